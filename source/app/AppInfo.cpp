@@ -13,10 +13,10 @@ AppInfo* AppInst()
     return &info;
 }
 
-void SetAppFileName(const char* name) { std::snprintf(AppInst()->fileName, sizeof(AppInfo::fileName), "%s", name); }
+void SetAppFileName(const char* path) { std::snprintf(AppInst()->fileName, sizeof(AppInfo::fileName), "%s", path); }
 void SetDDEServiceName(const char* name) { std::snprintf(AppInst()->ddeServiceName, sizeof(AppInfo::ddeServiceName), "%s", name); }
 
-static MgErr ReadTrailer(ConstPath path, AppFilesTrailer* trailer)
+static MgErr ReadTrailer(OrNull<ConstPath> path, AppFilesTrailer* trailer)
 {
     File file = nullptr;
     if (FMOpen(&file, path, kFMReadOnly, kFMDenyNone))
@@ -28,7 +28,7 @@ static MgErr ReadTrailer(ConstPath path, AppFilesTrailer* trailer)
     return err ? kArgErr : kNoErr;
 }
 
-MgErr ReadAppFilesInfo(AppFilesTrailer* trailer, const PathRef* path)
+MgErr ReadAppFilesInfo(AppFilesTrailer* trailer, OrNull<const PathRef*> path)
 {
     Path own = nullptr;
     if (!path)
@@ -54,7 +54,7 @@ bool IsBoundApp()
     return bound;
 }
 
-MgErr GetAppFilesFlags(const PathRef* path, int32_t* resourceFile, uint32_t* flags)
+MgErr GetAppFilesFlags(const PathRef* path, OrNull<int32_t*> resourceFile, OrNull<uint32_t*> flags)
 {
     AppFilesTrailer trailer;
     if (MgErr err = ROpenFile(path, kFMReadOnly, resourceFile, nullptr, nullptr))

@@ -10,7 +10,7 @@ struct AppInfo {
     char modDateString[256];
 };
 AppInfo* AppInst();
-void SetAppFileName(const char* name);  // keeps the first 1023 characters
+void SetAppFileName(const char* path);  // keeps the first 1023 characters
 void SetDDEServiceName(const char* name);
 
 // The last 16 bytes of an application file.
@@ -23,8 +23,8 @@ struct AppFilesTrailer {
 static_assert(sizeof(AppFilesTrailer) == 16);
 
 // kArgErr: the file cannot be read or is too short. 101: it has no trailer. Null: the running program's own file.
-[[nodiscard]] MgErr ReadAppFilesInfo(AppFilesTrailer* trailer, const PathRef* path);
+[[nodiscard]] MgErr ReadAppFilesInfo(AppFilesTrailer* trailer, OrNull<const PathRef*> path);
 [[nodiscard]] MgErr GetRunTimeAppFilesInfo(AppFilesTrailer* trailer);
 bool IsBoundApp();
 // Opens an application file as a resource file; the caller closes it.
-[[nodiscard]] MgErr GetAppFilesFlags(const PathRef* path, int32_t* resourceFile, uint32_t* flags);
+[[nodiscard]] MgErr GetAppFilesFlags(const PathRef* path, OrNull<int32_t*> resourceFile, OrNull<uint32_t*> flags);

@@ -8,7 +8,7 @@ class RFReader;
 class IAppState {
 public:
     virtual int32_t SystemStateActive() = 0;
-    virtual void SetSystemActive(int32_t active) = 0;
+    virtual void SetSystemActive(Bool32 active) = 0;
     virtual int32_t GetJQRsrcFileRefNum() = 0;  // the engine's own resource file; 0: not open
     virtual Path BoundAppPath() = 0;
     virtual int32_t AppRSRefnum() = 0;
@@ -25,7 +25,7 @@ protected:
 class AppState : public IAppState {
 public:
     int32_t SystemStateActive() override { return m_systemActive; }
-    void SetSystemActive(int32_t active) override { m_systemActive = active; }
+    void SetSystemActive(Bool32 active) override { m_systemActive = active; }
     int32_t GetJQRsrcFileRefNum() override { return m_resourceFile; }
     Path BoundAppPath() override { return m_boundAppPath; }
     int32_t AppRSRefnum() override { return m_boundAppResourceFile; }

@@ -12,7 +12,7 @@ public:
         return provided ? *provided : s_neutral;
     }
     // Null takes it back. The component outlives every call that may still run.
-    static void Provide(Interface* component) { s_provided.store(component, std::memory_order_release); }
+    static void Provide(OrNull<Interface*> component) { s_provided.store(component, std::memory_order_release); }
     static bool IsProvided() { return s_provided.load(std::memory_order_relaxed); }
 
 private:

@@ -3,6 +3,9 @@
 #include "core/MgErr.h"
 #include "core/Types.h"
 
+// Which clumps a thread takes. 0: any. Else IEditor::IsAcceptableFilterVal says it of their data space's.
+using ClumpFilter = uint32_t;
+
 class AppRefCore;
 class DataSpace;
 class DownLoadableLinkObj;

@@ -13,67 +13,71 @@ class ThisApp;
 class IAppServerExec {
 public:
     virtual int32_t AppServerActive() { return 0; }
-    virtual void AppServerShutDown(JQContext*) {}
+    virtual void AppServerShutDown(OrNull<JQContext*>) {}
     virtual void UninitCIntToKQServer() {}
 
     // The application object of a context, and the number of references to it.
     virtual ThisApp* CreateThisApp(JQContext&) { return nullptr; }
     virtual void DeleteThisApp(ThisApp*) {}
     virtual uint32_t GetSelfRef(ThisApp*) { return 0; }
-    virtual int32_t NAppRefs(ThisApp*) { return 0; }
+    virtual int32_t NAppRefs(OrNull<ThisApp*>) { return 0; }
     virtual JQContext* GetContextFromAppRef(uint32_t appRef) { return nullptr; }
     // An internal command by its name; kNoSuchCommandErr: there is none of that name.
-    virtual MgErr IntCmds_CallCommand(const char* command, JqVariant* in, JqVariant** out) { return kNoSuchCommandErr; }
+    virtual MgErr IntCmds_CallCommand(OrNull<const char*> command, JqVariant* in, OrNull<JqVariant**> out) { return kNoSuchCommandErr; }
 
     // References to units. A number that names none gives null, or kBadKQRefErr.
     virtual bool IsLocalKQRef(uint32_t ref) { return false; }
     virtual Gexon* TargetKQ(uint32_t ref) { return nullptr; }
     virtual DataSpace* TargetDS(uint32_t ref) { return nullptr; }
-    virtual MgErr KQRefGetByPtr(Gexon*, uint32_t* ref, uint32_t options, void*, void*)
+    virtual MgErr KQRefGetByPtr(Gexon*, OrNull<uint32_t*> ref, uint32_t kqRefOptions, OrNull<void*> errorText, OrNull<void*> caller)
     {
         *ref = 0;
         return kBadKQRefErr;
     }
-    virtual MgErr KQRefGetKQParamTable(uint32_t ref, KQParamTable** table, DSHeader** header, int32_t option)
+    virtual MgErr KQRefGetKQParamTable(uint32_t ref, OrNull<KQParamTable**> table, OrNull<DSHeader**> header, Bool32 asIs)
     {
         return kBadKQRefErr;
     }
-    virtual MgErr KQRefGetAttribute(uint32_t ref, int32_t property, void* value, const uint32_t* options, void*, void*) { return kBadKQRefErr; }
+    virtual MgErr KQRefGetAttribute(uint32_t ref, int32_t property, void* value, const uint32_t* propMethOptions, OrNull<void*> unused,
+                                    OrNull<void*> unused2)
+    {
+        return kBadKQRefErr;
+    }
     virtual MgErr KQRefRelease(uint32_t ref) { return kBadKQRefErr; }
     virtual MgErr ProjRefRelease(uint32_t ref) { return kBadKQRefErr; }
     virtual MgErr JQAppRefRelease(uint32_t appRef) { return kBadAppRefErr; }
     virtual MgErr JQObjRefRelease(uint32_t ref) { return kBadKQRefErr; }
     virtual void KQRefDestroy(uint32_t ref) {}  // later, on the main loop
     virtual void KQRefDestroyMessage(uint32_t ref) {}
-    virtual bool IsGetKQRefEventProc(void*) { return false; }
+    virtual bool IsGetKQRefEventProc(void* proc) { return false; }
     virtual void CallAllAutoKQRefReleaseProcs() {}
     virtual MgErr ReleaseKQReferenceFromAppRef(uint32_t ref) { return kBadKQRefErr; }
 
     // What references mean to a unit and its data spaces.
-    virtual bool KQHasReferences(Gexon*, void*) { return false; }
+    virtual bool KQHasReferences(Gexon*, OrNull<void*> count) { return false; }
     virtual bool GetJQObjClassTDR(Gexon*, TDR* type) { return false; }  // of references to it; false: nobody knows
     virtual void DisposeKQRefList(Gexon*) {}
     virtual void CleanUpKQObjReferences(Gexon*) {}
     virtual void UpdateKQRefsTargetDS(Gexon*, DataSpace*) {}
-    virtual bool DSHasKQRef(DataSpace*) { return false; }
+    virtual bool DSHasKQRef(OrNull<DataSpace*>) { return false; }
     virtual void ForgetDSInKQRefList(DataSpace*) {}
     virtual void ProtocolGlobals_RemotePanelCloseInstrument(Gexon*) {}
 
     // Runs that a reference asked for. kBadKQRefErr: no reference runs the data space.
-    virtual bool IsKqroReentrantTargetRunning(DataSpace*) { return false; }
+    virtual bool IsKqroReentrantTargetRunning(OrNull<DataSpace*>) { return false; }
     virtual MgErr KqroDoRunCommand(DataSpace*) { return kBadKQRefErr; }
     virtual MgErr KqroLocalGoRights(Gexon*, DataSpace*) { return kBadKQRefErr; }
-    virtual void KqroKQBecomeIdle(DataSpace*) {}
-    virtual bool ProxyCallerAsyncRef_InSyncGo(void*) { return false; }
-    virtual void ProxyCallerAsyncRef_RawSetStage(void*, bool succeeded) {}
-    virtual void ProxyCallerAsyncRef_SetInSyncGo(void*, bool on) {}
+    virtual void KqroKQBecomeIdle(OrNull<DataSpace*>) {}
+    virtual bool ProxyCallerAsyncRef_InSyncGo(OrNull<void*> ref) { return false; }
+    virtual void ProxyCallerAsyncRef_RawSetStage(OrNull<void*> ref, bool succeeded) {}
+    virtual void ProxyCallerAsyncRef_SetInSyncGo(OrNull<void*> ref, bool on) {}
     virtual void PxCallerDone(DataSpace*, bool wasReset) {}  // of a proxy unit's data space
     virtual void ResetPxCaller(DataSpace*) {}
 
     // A batch of references that close together; with no server it is empty, and null.
     virtual KQRefCloseBatchManager* CreateKQRefCloseBatchManager(bool start) { return nullptr; }  // all that it collects is posted
-    virtual MgErr KQRefCloseBatchManager_Finish(KQRefCloseBatchManager*) { return 0; }
-    virtual MgErr KQRefCloseBatchManager_GetError(KQRefCloseBatchManager*) { return 0; }
+    virtual MgErr KQRefCloseBatchManager_Finish(OrNull<KQRefCloseBatchManager*>) { return 0; }
+    virtual MgErr KQRefCloseBatchManager_GetError(OrNull<KQRefCloseBatchManager*>) { return 0; }
     virtual void KQRefCloseBatchManager_StripDyingKQPtrFromBatches(Gexon*) {}
     virtual void DeleteKQRefCloseBatchManager(KQRefCloseBatchManager*) {}
 };

@@ -5,7 +5,7 @@
 
 class IContextProfiler {
 public:
-    virtual void SetProfilerState(bool on, JQContext*) {}
+    virtual void SetProfilerState(bool on, OrNull<JQContext*>) {}
     virtual MgErr CollectProfileData(JQContext*) { return kNotSupportedErr; }
     virtual uint32_t ProfileDataSize(JQContext*) { return 0; }  // of what was collected
     virtual void WriteProfileData(uint8_t* buffer, uint32_t size, JQContext*) {}

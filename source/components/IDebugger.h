@@ -48,11 +48,11 @@ public:
     virtual void HiliteOff() {}                            // held nodes are fired, unless it steps
 
     // -- Marks of nodes. Clones share the breakpoints
-    virtual void ChangeBreakPoint(int32_t node, bool on, bool isNode) {}  // else it is on a wire
-    virtual void ChangeTempBreakPoint(int32_t node, bool on) {}           // taken once
-    virtual void ChangeHiliting(int32_t node, bool on) {}
-    virtual void ChangeSingleStepping(int32_t node, bool on) {}
-    virtual void ChgDSNodeDBGFlagsFlags(int32_t node, int32_t flags, bool on) {}  // NodeDebugFlags
+    virtual void ChangeBreakPoint(int32_t nodeOrAll, bool on, bool isNode) {}  // else it is on a wire
+    virtual void ChangeTempBreakPoint(int32_t nodeOrAll, bool on) {}      // taken once
+    virtual void ChangeHiliting(int32_t nodeOrAll, bool on) {}
+    virtual void ChangeSingleStepping(int32_t nodeOrAll, bool on) {}
+    virtual void ChgDSNodeDBGFlagsFlags(int32_t nodeOrAll, int32_t nodeDebugFlags, bool on) {}  // NodeDebugFlags
     virtual int32_t RemoveBreakPoints() { return 0; }                     // how many nodes had one
     virtual bool HasNodeBreakPoint(int32_t node) const { return false; }
     virtual bool HasSigBreakPoint(int32_t node) const { return false; }   // on a wire
@@ -63,33 +63,33 @@ public:
     virtual void SetOpenFPWhenSteppedIn(int32_t node) {}                  // the unit that is called there stops as it begins
 
     // -- Held nodes
-    virtual void Fire(int32_t node) {}                     // the first one that reports this node goes on
+    virtual void Fire(int32_t nodeOrAll) {}                // the first one that reports this node goes on
     virtual void StopStep() {}                             // all go on
     // Of the node that is shown first. False: none is held, or nobody called; the outputs, which may be null, stay as they are.
-    virtual bool GetPendingNodeIdx(int32_t* nodeToReport, int32_t* nodeToShow) const { return false; }
-    virtual bool GetCallerNIdx(Gexon** unit, int32_t* node) const { return false; }
+    virtual bool GetPendingNodeIdx(OrNull<int32_t*> nodeToReport, OrNull<int32_t*> nodeToShow) const { return false; }
+    virtual bool GetCallerNIdx(OrNull<Gexon**> unit, OrNull<int32_t*> node) const { return false; }
     virtual void GetKQCallStack(std::vector<Gexon*>& callers, std::vector<int32_t>& nodes) const {}  // the direct caller first; null: it is gone
-    virtual bool LastReportedCallerNIdx(Gexon** unit, int32_t* node) const { return false; }         // who has stepped into the unit
+    virtual bool LastReportedCallerNIdx(OrNull<Gexon**> unit, OrNull<int32_t*> node) const { return false; }  // who has stepped into the unit
 
     // -- Highlighting: held nodes that nobody has shown yet
-    virtual bool GetExecHiliteNode(int32_t* node) const { return false; }  // the latest one
+    virtual bool GetExecHiliteNode(OrNull<int32_t*> node) const { return false; }  // the latest one
     virtual bool DoneHiliting(int32_t node) { return false; }              // it has been shown; false: it wasn't waiting
     virtual void ClearHiliteQueue() {}
     virtual bool IsHiliteQueueEmpty() const { return true; }
-    virtual void PrimeNodes(int32_t first, int32_t count) {}
+    virtual void PrimeNodes(int32_t firstNodeOrAll, int32_t count) {}
     virtual void PrimeQElements(const std::set<int32_t>& elements) {}
 
     // -- Who observes it. A channel's owner removes it before it ends; when the last one goes, so do all marks, and what is held
     // goes on. Main thread
-    virtual MgErr AddObserver(fq::jq::remoteobject::RChannel*) { return kNoErr; }     // kMemErr
-    virtual MgErr RemoveObserver(fq::jq::remoteobject::RChannel*) { return kArgErr; }  // kArgErr: it didn't observe
+    virtual MgErr AddObserver(OrNull<fq::jq::remoteobject::RChannel*>) { return kNoErr; }  // kMemErr
+    virtual MgErr RemoveObserver(OrNull<fq::jq::remoteobject::RChannel*>) { return kArgErr; }  // kArgErr: it didn't observe
     virtual uint32_t GetServerRef() const { return 0; }    // the number by which observers name it; 0: it has none
-    virtual void SetServerRef(uint32_t ref) {}
+    virtual void SetServerRef(uint32_t refOrNone) {}
     virtual void ServerClientTransition(bool toServer) {}
     virtual void Flatten(BinDataWriter&) const {}          // its state, for an observer
     // Takes such a state over; with merge breakpoints are only added. *changed, which may be null: whether marks of nodes did.
     // kCorruptErr: nothing has changed.
-    virtual MgErr Sync(BinDataReader&, bool merge, bool* changed) { return kNoErr; }
+    virtual MgErr Sync(BinDataReader&, bool merge, OrNull<bool*> changed) { return kNoErr; }
 
     // -- What it shows, and nothing that runs. Nobody hears of it
     virtual void UNSAFE_SetPauseState() {}
@@ -100,8 +100,8 @@ public:
     virtual void UNSAFE_ResetPauseHiliteState() {}
 
     // -- From threads that run the unit
-    virtual MgErr KQInitProcStage(int32_t nodes) { return kNoErr; }  // its data space is new, and nothing is marked. kMemErr
+    virtual MgErr KQInitProcStage(int32_t nodeCount) { return kNoErr; }  // its data space is new, and nothing is marked. kMemErr
     virtual void SingleNodeExecEvent(const SingleNodeExecRec&) {}    // who gets a record fires its element, then or later
-    virtual void SubKQCall(bool entering, int32_t callerNode, uint32_t callerID) {}  // the server's number of the caller. Main thread
+    virtual void SubKQCall(bool entering, int32_t callerNode, uint32_t callerServerKQID) {}  // the server's number of the caller. Main thread
     virtual void SStepComplete() {}                                  // main thread
 };

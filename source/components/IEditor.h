@@ -6,6 +6,15 @@
 #include "components/IDebugger.h"
 #include <string>
 
+// Where an alert is shown, in pixels from the left or from above. 32767: anywhere.
+using AlertPlace = int32_t;
+
+// What an alert's text is, as messages to hosts number it: 53, a Pascal string.
+using AlertTextKind = int32_t;
+
+// Which of a unit's windows. 2: its panel. 3: the diagram, too.
+using HeapKind = int32_t;
+
 class ContextACL;
 class TagDataTable;
 
@@ -26,12 +35,12 @@ class IEditor {
 public:
     // Edits in progress and what they look like.
     virtual int32_t FinishTransaction(Gexon*) { return 0; }
-    virtual int32_t EmptyText(Gexon*, int32_t heap) { return 0; }
-    virtual int32_t EmptySelection(Gexon*, int32_t heap) { return 0; }
+    virtual int32_t EmptyText(Gexon*, HeapKind heap) { return 0; }
+    virtual int32_t EmptySelection(Gexon*, HeapKind heap) { return 0; }
     virtual int32_t ClearKQEdit(Gexon*, bool refresh, ClearedWhen) { return 0; }
     virtual void HInvalPanel(Gexon*) {}
     virtual void FlushPendingAutoSaves(Gexon*) {}
-    virtual void KQDocMod(Gexon*, uint64_t changes, int32_t mode) {}
+    virtual void KQDocMod(Gexon*, uint64_t changes, int32_t unused) {}
     virtual void SetTitles(Gexon*) {}
     virtual void RemoveHiliteKQ(Gexon*) {}
     virtual void UpdateVisibleKQFlag() {}  // main thread. Who looks at kKQVisible finds it as it is now
@@ -40,63 +49,63 @@ public:
 
     // Whether a unit can run.
     virtual int32_t GetKQCompileNeeded(Gexon*) { return 0; }
-    virtual void SetKQCompileNeeded(Gexon*, int32_t value) {}
+    virtual void SetKQCompileNeeded(Gexon*, int32_t unused) {}
     virtual int32_t TypePropNeeded(Gexon*) { return 0; }
     virtual void ForceCompile(Gexon*) {}
     virtual int32_t PrepareForRun(Gexon*) { return 0; }
     virtual int32_t OnRunningKQ(Gexon*) { return 1; }
     // Whether a thread with that filter may run elements of a data space with that value.
-    virtual bool IsAcceptableFilterVal(uint32_t value, uint32_t filter) { return value == filter; }
+    virtual bool IsAcceptableFilterVal(ClumpFilter ofDataSpace, ClumpFilter filter) { return ofDataSpace == filter; }
     virtual int32_t HasCtrlErr(Gexon*) { return 0; }
     virtual int32_t HasIndErr(Gexon*) { return 0; }
     virtual void ShowErrsForBadKQ(Gexon*) {}
-    virtual void KQExecStateIsChanging(Gexon*, int32_t state) {}
+    virtual void KQExecStateIsChanging(Gexon*, int32_t kqExecState) {}
     // Tells of an error that stopped a unit. The modifier may be null; it may change the text.
-    virtual void KQErrorNotify(Gexon*, DataSpace*, Gexon* called, int32_t unused, MgErr, IKQErrorNotifyModifyString*) {}
+    virtual void KQErrorNotify(Gexon* unit, DataSpace*, OrNull<Gexon*> called, int32_t unused, MgErr err, OrNull<IKQErrorNotifyModifyString*>) {}
 
     // Panels.
     virtual DataSpace* CurrentDS(Gexon*) { return nullptr; }
     void FPHeapOpValueUpdate(Gexon* unit, bool force) { FPHeapOpValueUpdatePrivateCore(unit, -1, force); }
-    virtual void FPHeapOpValueUpdatePrivateCore(Gexon*, int32_t element, Bool32 force) {}  // -1: of all; without force those that have a new value
-    virtual void OpValueChange(DataSpace*, int32_t element) {}
+    virtual void FPHeapOpValueUpdatePrivateCore(Gexon*, int32_t elementOrAll, Bool32 force) {}  // -1: of all; without force those that have a new value
+    virtual void OpValueChange(DataSpace*, int32_t elementOrAll) {}
     virtual void ClearIndicators(Gexon*) {}
     virtual void UpdateReservingCloneFP(Gexon*) {}
     virtual bool ResetKQForOpenFPCompleteIfNecessary(DSHeader*) { return false; }  // true: its run ends
     virtual void* DSFPHeap(DSHeader*) { return nullptr; }                  // of the panel, for the next two
-    virtual bool IsBoolTracking(DSHeader*, int32_t control) { return false; }  // a person holds the switch
-    virtual int32_t HeapUIDToObjID(void* heap, int32_t uid) { return 0; }
-    virtual MgErr ResetXScale(void* heap, int32_t object) { return 0; }  // of a chart
+    virtual bool IsBoolTracking(DSHeader*, int32_t uid) { return false; }  // a person holds the switch
+    virtual int32_t HeapUIDToObjID(OrNull<void*> heap, int32_t uid) { return 0; }
+    virtual MgErr ResetXScale(OrNull<void*> heap, int32_t objectOrNone) { return 0; }  // of a chart
     virtual void GetFPDCODisplayValMasks(DataSpace*, int32_t element, uint32_t* set, uint32_t* clear) {}
-    virtual void SetDataSpaceWindowStatus(DataSpace*, int32_t open) {}
-    virtual void ExecuteUpdateDCOFromExecData(void* method, void* object) {}
+    virtual void SetDataSpaceWindowStatus(DataSpace*, Bool32 isOpen) {}
+    virtual void ExecuteUpdateDCOFromExecData(void* remoteKQMethod, void* remoteKQObj) {}
     virtual void SubKQFinishFPLoggingService(DSHeader*, QElement*) {}
-    virtual int32_t GetStateButton(int32_t heap, int32_t slot) { return 0; }
+    virtual int32_t GetStateButton(int32_t unused, int32_t unused2) { return 0; }
 
     // Waiting.
     virtual void WaitReset(Gexon*) {}  // until no data space is being reset
     virtual void LoadWaitResetDlg() {}
     virtual void UnloadWaitResetDlg() {}
-    virtual int32_t StillBusy(Bool32 busy, int32_t behaviour) { return 0; }
+    virtual int32_t StillBusy(Bool32 busy, int32_t unused) { return 0; }
 
     // The error list.
     virtual void DeferErrWinUpdates() {}
     virtual void ResumeErrWinUpdates() {}
-    virtual int32_t UpdateErrWin(Gexon*) { return 0; }
+    virtual int32_t UpdateErrWin(OrNull<Gexon*>) { return 0; }
     virtual int32_t ErrWinIsShowing() { return 0; }
-    virtual int32_t OneButtonAlert(int32_t kind, ConstPStr text, ConstPStr button, int32_t x, int32_t y, ConstPStr help)
+    virtual int32_t OneButtonAlert(AlertTextKind kind, ConstPStr text, OrNull<ConstPStr> button, AlertPlace x, AlertPlace y, OrNull<ConstPStr> help)
     {
         return 0;
     }
     // The number of the button chosen; 0: nobody was asked.
-    virtual int32_t TwoButtonAlert(int32_t kind, ConstPStr text, ConstPStr first, ConstPStr second, int32_t defaultButton, int32_t x,
-                                   int32_t y)
+    virtual int32_t TwoButtonAlert(AlertTextKind kind, ConstPStr text, ConstPStr first, ConstPStr second, int32_t defaultButtonNumber, AlertPlace x,
+                                   AlertPlace y)
     {
         return 0;
     }
 
     virtual void ClearDBGFlagsForDiagSkipNodes(Gexon*, int32_t unused) {}
     // The caller's. Null where nothing debugs, or there is no memory; throwOnNoMemory throws std::bad_alloc then.
-    virtual IDebugger* CreateDebugger(Gexon*, JQContext*, bool local, bool throwOnNoMemory) { return nullptr; }
+    virtual IDebugger* CreateDebugger(OrNull<Gexon*>, JQContext*, bool local, bool throwOnNoMemory) { return nullptr; }
 
     // Contexts
     virtual ContextACL* CreateContextConfigDefaultACL() { return nullptr; }

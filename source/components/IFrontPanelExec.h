@@ -4,20 +4,24 @@
 #include "components/Component.h"
 #include "components/Forward.h"
 
+// What is wanted of the panel. 2: it shows an element's new value. 3: a clump goes on once the panel has caught up. 4: its indicators are
+// cleared. 5 to 7: the same for elements that are bound to data feeds.
+using UpdateCode = int32_t;
+
 struct UpdateQueue;
 
 class IFrontPanelExec {
 public:
     virtual int32_t GetUserActionGlobal() { return 0; }  // not 0 while a person operates a panel
-    virtual void SetUserActionGlobal(int32_t value) {}
-    virtual void SignalFPActivity(DSHeader*) {}
+    virtual void SetUserActionGlobal(Bool32 isActing) {}
+    virtual void SignalFPActivity(OrNull<DSHeader*>) {}
 
     // Null: the data space does without, and nothing waits for its panel.
     virtual UpdateQueue* NewUpdateQueue(int32_t capacity) { return nullptr; }
-    virtual void DisposeUpdateQueue(UpdateQueue*) {}
+    virtual void DisposeUpdateQueue(OrNull<UpdateQueue*>) {}
     // Kinds: 2 new value, 3 go on with the clump once the panel has caught up, 4 clear indicators.
-    virtual MgErr QueueUpdate(DSHeader*, int32_t element, int32_t queueElement, int32_t kind) { return 0; }
-    virtual void ProcessUpdateQueue(DataSpace*, Gexon*, int32_t fromEvent) {}
+    virtual MgErr QueueUpdate(DSHeader*, int32_t element, int32_t clumpIndexOrNone, UpdateCode updateKind) { return 0; }
+    virtual void ProcessUpdateQueue(OrNull<DataSpace*>, OrNull<Gexon*>, Bool32 fromEvent) {}
     virtual void ProcessUpdateDCOVal(DSHeader*, int32_t element, Bool32 notify) {}
 
     // All who show the unit hear of a value that its code has written, or that a program or a client has set. Flag: the run has ended.

@@ -4,24 +4,28 @@
 #include "components/Component.h"
 #include "components/Forward.h"
 
+// How a unit is taken out of use. 0: it is also removed if nobody holds it. 1: it stays loaded. 2: the same, and its run ends whoever holds it.
+// 3: it is removed in any case.
+using UnitRemoval = int32_t;
+
 class IKQExecutionState;
 
 class IGexon {
 public:
     virtual JQContext* GetContext(const Gexon*) { return nullptr; }
-    virtual IKQExecutionState* GetExecutionInterface(Gexon*) { return nullptr; }
+    virtual IKQExecutionState* GetExecutionInterface(OrNull<Gexon*>) { return nullptr; }
     virtual uint32_t GetKQExecState(const Gexon*) { return 0; }  // a KQExecState
     virtual int16_t GetReservedCount(const Gexon*) { return 0; }
     virtual int32_t CountCallers(Gexon*) { return 0; }        // units that call it
     virtual int32_t CountKQRefs(const Gexon*) { return -1; }  // references of clients to the unit; -1: no list
     virtual void GetKQName(const Gexon*, PStr name) { name[0] = 0; }         // its whole delimited name
-    virtual void GetKQDebugString(const Gexon*, PStr text) { text[0] = 0; }  // for messages
+    virtual void GetKQDebugString(OrNull<const Gexon*>, PStr text) { text[0] = 0; }  // for messages
     virtual Gexon* GetDataSpaceKQ(DataSpace*) { return nullptr; }
 
     // The units of a context, chained; null at the ends.
     virtual Gexon* GetNextInstrument(const Gexon*) { return nullptr; }
     virtual Gexon* GetPreviousInstrument(const Gexon*) { return nullptr; }
-    virtual bool OnTestSetCheap(const Gexon*, const Gexon* first) { return false; }
+    virtual bool OnTestSetCheap(const Gexon* unit, const Gexon* first) { return false; }
 
     // Units that are stored inside the file of another one.
     virtual bool IsEmbeddedInstanceIdentity(const LinkIdentity&) { return false; }
@@ -33,5 +37,5 @@ public:
 
     // Takes a unit out of use: its clients, its run, its panel. Requests: 0 also removes it if nobody holds it, 1 and 2
     // leave it loaded, 3 removes it in any case.
-    virtual void PhasedCloseDisconnectResetAndRemove(Gexon*, int32_t request) {}
+    virtual void PhasedCloseDisconnectResetAndRemove(Gexon*, UnitRemoval request) {}
 };

@@ -29,7 +29,7 @@ public:
     // The version that a unit's file was saved by. 15: it is none.
     [[nodiscard]] virtual MgErr GetKQVersion(int32_t refnum, uint32_t* version);
     // One unit of an archive as a resource file; it lies at the destination, or in memory when that is null.
-    [[nodiscard]] virtual MgErr ArchiveExtractResource(int32_t refnum, int32_t entryID, ConstPath destination, int32_t* out)
+    [[nodiscard]] virtual MgErr ArchiveExtractResource(int32_t refnum, int32_t id, OrNull<ConstPath> destination, OrNull<int32_t*> out)
     {
         return kNotFoundErr;
     }

@@ -5,6 +5,12 @@
 #include "components/Component.h"
 #include "components/Forward.h"
 
+// One of the constants k...Timer, which stand beside who registers for the timer.
+using TimerNumber = int32_t;
+
+// What an event loop is asked by: WLoopMask makes it of a LoopKind.
+using LoopMask = uint32_t;
+
 struct EContext;
 
 using PostedProc = void (*)(void*, void*, void*, void*);
@@ -45,18 +51,18 @@ public:
     // A CodeEvent for the application's event procedure, for any loop. Unique: dropped when an equal one is waiting.
     [[nodiscard]] virtual MgErr PostUserEvent(CodeEvent code, const uint32_t (&args)[8], Bool32 unique) { return kMemErr; }
     // From any thread. Whoever has registered for the timer is called once; one that runs already stays as it is.
-    virtual void StartTimer(int32_t id, uint32_t ms) {}
-    virtual void KillTimer(int32_t id) {}
+    virtual void StartTimer(TimerNumber timerId, uint32_t delayMs) {}
+    virtual void KillTimer(TimerNumber timerId) {}
     virtual MgErr ReleaseAppResources() { return kNoErr; }  // the file of the built application can be replaced
     virtual void WQuit() {}  // the engine stops soon
     virtual bool IsAppExiting() { return false; }  // what is posted may never run any more
-    virtual bool IgnoreDueToNestingFlags(uint32_t loops) { return false; }
+    virtual bool IgnoreDueToNestingFlags(LoopMask loops) { return false; }
     virtual uint32_t WLoopMask(LoopKind loopKind) { return 0x7FFF; }  // the loops of that kind, for the line above
 
-    virtual int32_t UIThreadExecutionStatus(EContext*) { return 0; }  // 1: the start-up thread is busy with a client
+    virtual int32_t UIThreadExecutionStatus(OrNull<EContext*>) { return 0; }  // 1: the start-up thread is busy with a client
     virtual int32_t AnxiousMemoryDeallocation() { return 0; }         // 1: units give back what they can after each run
     virtual void* GetJQInternalStructRect() { return nullptr; }
-    virtual void RecordStatusPStr(ConstPStr) {}  // one line for the log of what ran when, if the settings ask for it
+    virtual void RecordStatusPStr(ConstPStr line) {}  // one line for the log of what ran when, if the settings ask for it
     virtual int32_t SystemStateActive() { return 0; }  // then whoever ends a run looks whether another one goes on
-    virtual void SetSystemActive(int32_t active) {}
+    virtual void SetSystemActive(Bool32 active) {}
 };

@@ -11,27 +11,27 @@ template <class T> class GenericList;
 
 class IKQLinkerCallbacks {
 public:
-    virtual LinkObj* GetLinkObj(DataSpace*) { return nullptr; }
+    virtual LinkObj* GetLinkObj(OrNull<DataSpace*>) { return nullptr; }
     virtual LinkObj* GetLinkObj(Gexon*) { return nullptr; }
-    virtual Gexon* GetKQForLinkObj(const LinkObj*) { return nullptr; }  // null: not the object of a unit
+    virtual Gexon* GetKQForLinkObj(OrNull<const LinkObj*>) { return nullptr; }  // null: not the object of a unit
     // Gives a unit its link object. kArgErr: there is one of that identity.
     [[nodiscard]] virtual MgErr CreateKQLinkObj(Gexon*, const LinkIdentity&, QuadChar type) { return 0; }
     virtual Gexon* GetKQForLinkObj_ScaryImpending2010Release(const LinkObj*) { return nullptr; }
     virtual GenericList<DataSpace*>* GetMultiPubs(DSLinkObj*) { return nullptr; }
-    virtual void NotifyKQOfChangedLink(Gexon*, const LinkOffsetList*) {}  // null: no offsets
+    virtual void NotifyKQOfChangedLink(Gexon*, OrNull<const LinkOffsetList*>) {}  // null: no offsets
     // Finds or loads a unit for the reference, which may be null. *err: kNotFoundErr when there is none.
-    virtual LinkObj* KQLinkObj_Load(MgErr* err, const LinkIdentity&, QuadChar type, LoadState*, LinkRef*)
+    virtual LinkObj* KQLinkObj_Load(MgErr* err, const LinkIdentity&, QuadChar type, LoadState*, OrNull<LinkRef*>)
     {
         *err = kNotFoundErr;
         return nullptr;
     }
 
     // Who calls whom
-    virtual bool DetectIllegalRecursiveCycles(Gexon*, LinkObj*, uint32_t flags, GenericList<Gexon*>* found) { return false; }
+    virtual bool DetectIllegalRecursiveCycles(Gexon*, OrNull<LinkObj*>, uint32_t recCycleFlags, OrNull<GenericList<Gexon*>*> found) { return false; }
     virtual bool IsKQStaticlyCalledFromOtherKQ(Gexon* caller, Gexon* callee) { return false; }
     virtual bool IsKQStaticlyRecursive(Gexon*) { return false; }
     virtual bool ThisCallCreatesIllegalRecursion(Gexon* caller, Gexon* callee) { return false; }
-    virtual bool ThisCallCreatesIllegalRecursion(Gexon* caller, LinkObj* callee) { return false; }
+    virtual bool ThisCallCreatesIllegalRecursion(Gexon* caller, OrNull<LinkObj*> callee) { return false; }
 
     // What the linker itself asks of a unit, which it knows by nothing else
     virtual Gexon* GetOriginalOfClone(Gexon*) { return nullptr; }  // null: it is no clone

@@ -11,16 +11,16 @@ class IRTProtocol {
 public:
     // For a context that a development host may debug; null: contexts get the engine's own behaviour.
     virtual TargetExecBehavior* CreateRTEmbExecBehavior() { return nullptr; }
-    virtual bool RTProtocol_IsRemoteRTExecEngine(RTProtocol*) { return false; }
+    virtual bool RTProtocol_IsRemoteRTExecEngine(OrNull<RTProtocol*>) { return false; }
 
     virtual int32_t PostRJQDocMod(DownLoadableLinkObj*) { return 0; }
-    virtual void RJQSendAppState(DataSpace*) {}
-    virtual void RJQCloseInstrument(LinkObj*) {}
-    virtual void RJQKQStateInfo(DataSpace*) {}
+    virtual void RJQSendAppState(OrNull<DataSpace*>) {}
+    virtual void RJQCloseInstrument(OrNull<LinkObj*>) {}
+    virtual void RJQKQStateInfo(OrNull<DataSpace*>) {}
     virtual void EJQUpdateFPObserverExistence(Gexon*) {}
     virtual LoadInstrumentSource* GetRTDownloadKQRf() { return nullptr; }  // of the unit being downloaded; null: there is none
 
-    virtual bool HasDownloadSession(JQContext*) { return false; }
+    virtual bool HasDownloadSession(OrNull<JQContext*>) { return false; }
     virtual bool DownLoadableLinkObj_ShouldDownload(const LinkIdentity&) { return false; }
     virtual bool GetDownloadedSignature(const LinkIdentity&, uint8_t signature[16]) { return false; }  // false: it hasn't come from the host
     virtual DownLoadableLinkObj* DownLoadableLinkObj_Download(int32_t* error, const LinkIdentity&)
@@ -29,18 +29,18 @@ public:
         return nullptr;
     }
 
-    virtual bool IsRemoteExecution(DSHeader*) { return false; }
+    virtual bool IsRemoteExecution(OrNull<DSHeader*>) { return false; }
     virtual bool RecentProtocolActivity() { return false; }
-    virtual bool IsFPProtoServer(JQContext*) { return false; }
-    virtual int32_t RJQUQSynchronize(DataSpace*, int32_t element) { return 0; }
-    virtual void RJQUpdateFPDCO(DataSpace*, int32_t element) {}
-    virtual void EJQClearChartHistoryXValue(DataSpace*, int32_t element, int32_t chart) {}
-    virtual void SendClearChartHistory(DataSpace*, int32_t element, int32_t chart) {}  // it has been emptied here
-    virtual void HJQInitDisposeProtectedStripChartRec(DSHeader*, int32_t chart, Bool32 init) {}  // the code begins to write to it, or has ended
-    virtual void UpdateAutoProbeVal(DSHeader*, int32_t first, int32_t count) {}  // of the wires that a highlighted node has brought
+    virtual bool IsFPProtoServer(OrNull<JQContext*>) { return false; }
+    virtual int32_t RJQUQSynchronize(OrNull<DataSpace*>, int32_t clumpIndex) { return 0; }
+    virtual void RJQUpdateFPDCO(OrNull<DataSpace*>, int32_t element) {}
+    virtual void EJQClearChartHistoryXValue(OrNull<DataSpace*>, int32_t element, int32_t chartIndex) {}
+    virtual void SendClearChartHistory(DataSpace*, int32_t element, int32_t chartIndex) {}  // it has been emptied here
+    virtual void HJQInitDisposeProtectedStripChartRec(OrNull<DSHeader*>, int32_t chartOffset, Bool32 init) {}  // the code begins to write to it, or has ended
+    virtual void UpdateAutoProbeVal(OrNull<DSHeader*>, int32_t firstSignal, int32_t count) {}  // of the wires that a highlighted node has brought
 
     // The host opens or closes the panel of the element's unit. True: the element is queued once he has, or at once if he can't.
-    virtual bool SendExecOpenFP(DataSpace*, uint32_t flags, QElement*) { return false; }
-    virtual bool SendExecCloseFP(DataSpace*, QElement*) { return false; }
+    virtual bool SendExecOpenFP(DataSpace*, uint32_t panelWord, OrNull<QElement*> clump) { return false; }
+    virtual bool SendExecCloseFP(DataSpace*, OrNull<QElement*> clump) { return false; }
     virtual void ResumeStoppedClumps() {}  // which wait for a host: he may never answer, or only when the main thread has time for him
 };

@@ -12,7 +12,8 @@ class RDProtocolGlobals;
 class IRemotePanel {
 public:
     virtual bool KQIsPublishingDataToRemoteClient(Gexon*) { return false; }
-    virtual int32_t KQHasRemoteConnections(Gexon*, int32_t* panels, int32_t* embedded, int32_t* debug, int32_t* excluded)
+    virtual int32_t KQHasRemoteConnections(OrNull<Gexon*>, OrNull<int32_t*> panels, OrNull<int32_t*> embedded, OrNull<int32_t*> debug,
+                                           OrNull<int32_t*> excluded)
     {
         for (int32_t* count : {panels, embedded, debug, excluded})
             if (count)
@@ -20,7 +21,7 @@ public:
         return 0;
     }
     virtual FPServerConnection* RemoteController(Gexon*) { return nullptr; }
-    virtual void SetRemoteKQState(DataSpace*) {}
+    virtual void SetRemoteKQState(OrNull<DataSpace*>) {}
     virtual void FPDisconnectClientsOfKQ(Gexon*) {}
 
     // The observer that a unit's own panel has, and which may have control; null where there is none to attach.
@@ -30,23 +31,23 @@ public:
 
     // Whoever shows a panel gets the unit's file with it, also when another one lies in its place by then. Before the unit is loaded, which
     // changes what it reads; null: nobody may see it. Afterwards the copy is given away.
-    virtual UHandle CopyImage(const LinkIdentity&, LoadInstrumentSource*) { return nullptr; }
-    virtual void KeepImage(const Gexon*, UHandle image) {}
+    virtual UHandle CopyImage(const LinkIdentity&, OrNull<LoadInstrumentSource*>) { return nullptr; }
+    virtual void KeepImage(const Gexon*, OrNull<UHandle> image) {}
 
-    virtual void FPPUpdateFPControl(DataSpace*, int32_t element) {}
-    virtual void FPPUpdateFPDCO(DataSpace*, int32_t element) {}
+    virtual void FPPUpdateFPControl(OrNull<DataSpace*>, int32_t element) {}
+    virtual void FPPUpdateFPDCO(OrNull<DataSpace*>, int32_t element) {}
     virtual void FPPSendSignalFPActivity(Gexon*) {}  // to the panel that controls the unit
     virtual void FPPDrawSetKQReserved(Gexon*, Bool32 running) {}
     virtual void FPPCodeSetAllDfltMsg(DataSpace*, Bool32 toDefault) {}
     virtual void FPPCheckFPAsyncRefs() {}
-    virtual void FPServerClearChartHistoryXValues(Gexon*, int32_t element, int32_t chart) {}
-    virtual void FPPInitDisposeProtectedStripChartRec(DSHeader*, int32_t chart, Bool32 init) {}  // the code begins to write to it, or has ended
-    virtual void UpdateAutoProbeVal(DSHeader*, int32_t first, int32_t count) {}
+    virtual void FPServerClearChartHistoryXValues(OrNull<Gexon*>, int32_t element, int32_t chartIndex) {}
+    virtual void FPPInitDisposeProtectedStripChartRec(DSHeader*, int32_t chartOffset, Bool32 init) {}  // the code begins to write to it, or has ended
+    virtual void UpdateAutoProbeVal(DSHeader*, int32_t firstSignal, int32_t count) {}
 
     // A unit that compiled code calls opens its panel, or closes it. True: a client will queue the element once he has; it is null
     // where nothing waits. Flags: 8 if the call is logged.
-    virtual bool OpenSubPanel(Gexon*, QElement*, uint32_t flags) { return false; }
-    virtual bool CloseSubPanel(Gexon*, QElement*) { return false; }
+    virtual bool OpenSubPanel(Gexon*, OrNull<QElement*> waiting, uint32_t panelWord) { return false; }
+    virtual bool CloseSubPanel(Gexon*, OrNull<QElement*> waiting) { return false; }
 
     virtual MgErr PxCalleeCompile(Gexon*) { return 0; }  // gives a proxy callee its data space
     virtual void PxCalleeInitCodePtrsProc(DSHeader*) {}        // and its procedures

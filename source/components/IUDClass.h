@@ -11,15 +11,15 @@ class QualifiedName;
 class IUDClass {
 public:
     virtual bool ShouldDodgeRemoval(Gexon*) { return false; }  // its class still needs the unit
-    virtual LinkObj* GetEldestAPI(LinkObj*) { return nullptr; }
+    virtual LinkObj* GetEldestAPI(OrNull<LinkObj*>) { return nullptr; }
     virtual void GetImpliedRefees(LinkObj*, std::vector<LinkObj*>*) {}
-    virtual void GetImpliedAPIRefees(LinkObj* method, std::vector<LinkObj*>*) {}  // the methods of all children that override it
+    virtual void GetImpliedAPIRefees(OrNull<LinkObj*> method, std::vector<LinkObj*>*) {}  // the methods of all children that override it
     virtual bool OnlyCallsParent(const LinkRef* toMethod) { return false; }       // so overrides are never reached
     virtual Gexon* GetDispatchedKQ(const LinkObj* method) { return nullptr; }     // behind a method whose calls are dispatched
     // The unit that implements a method, by the method's identity. Else the error of the names.
     virtual MgErr APIIdentToKQIdent(const LinkIdentity& method, LinkIdentity* unit) { return kNotFoundErr; }
     virtual int32_t MarkAppRefers_API(Gexon*, uint64_t mark, uint64_t visited) { return 0; }
-    virtual int32_t FindDynamicDispatchInputTerminal(Gexon*) { return -1; }  // -1: it has none
+    virtual int32_t FindDynamicDispatchInputTerminal(OrNull<Gexon*>) { return -1; }  // -1: it has none
     // The units that may call a class's member by dispatch: through the class, or through a child that doesn't override it.
     virtual void GetDispatchedCallers(Gexon* member, std::vector<Gexon*>* callers) {}
     virtual bool OverridesMemberThatForbidsIt(Gexon*, Bool32 asksAPIs) { return false; }
@@ -27,10 +27,11 @@ public:
     virtual JQGuidType FindFriendshipGuid(const LinkObj* udClass, const QualifiedName& library) { return {}; }  // as units have them
 
     // Reservation of the classes whose methods a unit calls, and what follows once they are free again.
-    virtual MgErr ReserveUDClass(void* udClass, void* reservation) { return 0; }
-    virtual MgErr UnreserveUDClass(void* udClass, void* reservation) { return 0; }
-    virtual MgErr ReserveUDClassAPI(void* udClass, void* reservation, LinkObj* api) { return 0; }
-    virtual MgErr UnreserveUDClassAPI(void* udClass, void* reservation, LinkObj* api) { return 0; }
-    virtual void* GetTargetUDClass(LinkObj* api) { return nullptr; }
-    virtual void AfterUnreserveClearDynKQTable(void* udClass) {}
+    virtual MgErr ReserveUDClass(void* classLibrary, void* reservation) { return 0; }
+    virtual MgErr UnreserveUDClass(void* classLibrary, void* reservation) { return 0; }
+    virtual MgErr ReserveUDClassAPI(void* omUDClass, void* reservation, OrNull<LinkObj*> api) { return 0; }
+    virtual MgErr UnreserveUDClassAPI(void* omUDClass, void* reservation, OrNull<LinkObj*> api) { return 0; }
+    virtual void* GetTargetUDClass(OrNull<LinkObj*> api) { return nullptr; }
+    virtual void ReplaceOldValues(DataSpace*) {}  // of classes that others took the place of while the unit ran
+    virtual void AfterUnreserveClearDynKQTable(void* omUDClass) {}
 };

@@ -2,6 +2,12 @@
 #pragma once
 #include "text/strings/LString.h"
 
+// For the drivers of tags, and their own: the engine only hands them on.
+using TagObjectKind = uint32_t;
+using TagDriverFlags = int32_t;
+
+using TagNameFlags = int32_t;  // 1: searches again; else names that are known already will do
+
 class JqVariant;
 struct JqVariantArray;
 
@@ -11,28 +17,28 @@ class NameProvider {
 public:
     virtual ~NameProvider() = default;
 
-    [[nodiscard]] virtual MgErr GetIOControlNames(uint32_t appRef, const uint8_t* className, _LStrArray*** names,
-                                                  JqVariantArray*** details, const JqVariant* filter, int32_t flags, void*) = 0;
-    [[nodiscard]] virtual MgErr GetIOControlAttributes(uint32_t appRef, const uint8_t* className, LStr** name,
-                                                       _LStrArray*** attributes, const JqVariant* filter, void*) = 0;
-    virtual void ReleasingIOControlNameList(uint32_t appRef, const uint8_t* className, void*) {}
-    virtual MgErr GetIOControlRtClickMenuItems(uint32_t appRef, void*, uint32_t kind, const uint8_t* className,
-                                               const JqVariant*, LStr**, int32_t flags, JqVariantArray***)
+    [[nodiscard]] virtual MgErr GetIOControlNames(uint32_t appRef, ConstPStr className, _LStrArray*** names, OrNull<JqVariantArray***> details,
+                                                  OrNull<const JqVariant*> filter, TagNameFlags flags, OrNull<void*> argument) = 0;
+    [[nodiscard]] virtual MgErr GetIOControlAttributes(uint32_t appRef, ConstPStr className, LStr** name,
+                                                       _LStrArray*** attributes, OrNull<const JqVariant*> filter, OrNull<void*> argument) = 0;
+    virtual void ReleasingIOControlNameList(uint32_t appRef, ConstPStr className, void* context) {}
+    virtual MgErr GetIOControlRtClickMenuItems(uint32_t appRef, void* object, TagObjectKind kind, ConstPStr className,
+                                               const JqVariant* tag, LStr** text, TagDriverFlags flags, JqVariantArray*** items)
     {
         return kEndOfFileErr;
     }
-    virtual MgErr HandleIOControlMenuItem(uint32_t appRef, void*, uint32_t kind, const uint8_t* className, const JqVariant*,
-                                          LStr**, int32_t flags, int32_t moreFlags)
+    virtual MgErr HandleIOControlMenuItem(uint32_t appRef, void* object, TagObjectKind kind, ConstPStr className, const JqVariant* tag,
+                                          LStr** item, TagDriverFlags flags, TagDriverFlags moreFlags)
     {
         return kNoErr;
     }
-    virtual MgErr GetInfo(uint32_t appRef, void*, uint32_t kind, const uint8_t* className, const JqVariant*, int32_t flags,
-                          const JqVariant*, JqVariant*)
+    virtual MgErr GetInfo(uint32_t appRef, OrNull<void*> object, TagObjectKind kind, ConstPStr className, OrNull<const JqVariant*> tag,
+                          TagDriverFlags flags, OrNull<const JqVariant*> in, OrNull<JqVariant*> out)
     {
         return kEndOfFileErr;
     }
-    virtual MgErr DoAction(uint32_t appRef, void*, uint32_t kind, const uint8_t* className, const JqVariant*, int32_t flags,
-                           const JqVariant*, JqVariant*)
+    virtual MgErr DoAction(uint32_t appRef, void* object, TagObjectKind kind, ConstPStr className, const JqVariant* tag, TagDriverFlags flags,
+                           const JqVariant* in, JqVariant* out)
     {
         return kEndOfFileErr;
     }
@@ -40,5 +46,5 @@ public:
     // A provider begins without a reference, and goes with its last one.
     virtual void AddRef() = 0;
     virtual void ReleaseRef() = 0;
-    virtual void ReleasingAppRef(uint32_t appRef, const uint8_t* className, void*) {}
+    virtual void ReleasingAppRef(uint32_t appRef, ConstPStr className, OrNull<void*> context) {}
 };

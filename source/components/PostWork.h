@@ -49,8 +49,14 @@ template <class Result, class... Parameters, Result (*kWork)(Parameters...)> str
     {
         return kWork(PostedWord<Parameters>::Take(words.begin()[kIndex])...);
     }
-    static void Call(void* a, void* b, void* c, void* d) { (void)Do({a, b, c, d}, std::index_sequence_for<Parameters...>()); }
-    static int32_t Ask(void* a, void* b, void* c, void* d) { return Do({a, b, c, d}, std::index_sequence_for<Parameters...>()); }
+    static void Call(OrNull<void*> a, OrNull<void*> b, OrNull<void*> c, OrNull<void*> d)
+    {
+        (void)Do({a, b, c, d}, std::index_sequence_for<Parameters...>());
+    }
+    static int32_t Ask(OrNull<void*> a, OrNull<void*> b, OrNull<void*> c, OrNull<void*> d)
+    {
+        return Do({a, b, c, d}, std::index_sequence_for<Parameters...>());
+    }
 
     static MgErr Post(PostedCall call, typename PostedWord<Parameters>::Given... given)
     {
@@ -73,7 +79,7 @@ template <auto kWork, auto kWaits = nullptr, class... Given> [[nodiscard]] MgErr
 }
 
 // Takes back what waits with this first argument; the number of calls.
-template <auto kWork> int32_t PurgeWork(const void* first)
+template <auto kWork> int32_t PurgeWork(const void* firstArgument)
 {
-    return Component<IJQMain>::Get().PurgePostedProcs(PostedWork<kWork>::Call, const_cast<void*>(first));
+    return Component<IJQMain>::Get().PurgePostedProcs(PostedWork<kWork>::Call, const_cast<void*>(firstArgument));
 }

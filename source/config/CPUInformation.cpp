@@ -30,10 +30,10 @@ public:
     }
     uint32_t NumCPUPackages() const override { return Number(&MachineDescription::NumPackages); }
     uint32_t ActiveProcessorsMask() const override { return Number(&MachineDescription::ActiveProcessorsMask); }
-    const CpuDescription* GetCPUDescription(uint32_t cpu) const override
+    const CpuDescription* GetCPUDescription(uint32_t cpuOrEvery) const override
     {
         const MachineDescription* const machine = GetMachineDescription();
-        return machine ? machine->Describe(cpu) : nullptr;
+        return machine ? machine->Describe(cpuOrEvery) : nullptr;
     }
     // Asked for when somebody wants to know: few programs do, and it takes dozens of files.
     const MachineDescription* GetMachineDescription() const override

@@ -19,7 +19,7 @@ public:
     virtual uint32_t NumPhysicalCPUs() const = 0;
     virtual uint32_t NumCPUPackages() const = 0;
     virtual uint32_t ActiveProcessorsMask() const = 0;
-    virtual const CpuDescription* GetCPUDescription(uint32_t cpu) const = 0;  // a number or kEveryCpu; null: none
+    virtual const CpuDescription* GetCPUDescription(uint32_t cpuOrEvery) const = 0;  // a number or kEveryCpu; null: none
     virtual const MachineDescription* GetMachineDescription() const = 0;      // null: nothing is known
     virtual void ToDebugStream(DebugStream& stream) const = 0;
     virtual uint64_t FeatureFlags() const { return 0; }                       // instruction sets; 0: unknown

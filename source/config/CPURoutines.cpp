@@ -20,7 +20,7 @@ template <class T> static void Store(T* output, T value)
         *output = value;
 }
 
-void JQProcessorHierarchy(uint32_t* total, uint32_t* packages, uint32_t* coresOfPackage, uint32_t* threadsOfCore)
+void JQProcessorHierarchy(OrNull<uint32_t*> total, OrNull<uint32_t*> packages, OrNull<uint32_t*> coresOfPackage, OrNull<uint32_t*> threadsOfCore)
 {
     const CpuDescription* const cpu = DescribeCPUs("JQProcessorHierarchy: CPUs are not symmetric");
     const uint32_t count = GetDefCPUInfo()->NumCPUPackages();
@@ -33,11 +33,11 @@ void JQProcessorHierarchy(uint32_t* total, uint32_t* packages, uint32_t* coresOf
 
 int32_t JQCurrProcessorID() { return CurrProcessorID(0); }
 
-void JQDataCacheSizesForLevel(uint32_t level, uint32_t* size, uint32_t* lineSize)
+void JQDataCacheSizesForLevel(uint32_t levelNumber, OrNull<uint32_t*> size, OrNull<uint32_t*> lineSize)
 {
     constexpr uint32_t kHighestLevel = 3;
-    const CpuDescription* const cpu = level <= kHighestLevel ? DescribeCPUs("CPUs are not symmetric") : nullptr;
-    const CacheDescription* const cache = cpu ? cpu->Cache(level) : nullptr;
+    const CpuDescription* const cpu = levelNumber <= kHighestLevel ? DescribeCPUs("CPUs are not symmetric") : nullptr;
+    const CacheDescription* const cache = cpu ? cpu->Cache(levelNumber) : nullptr;
     Store(size, cache ? uint32_t(cache->size) : 0);
     Store(lineSize, cache ? cache->lineSize : 0);
 }

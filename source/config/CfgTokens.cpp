@@ -61,7 +61,7 @@ static constexpr NumberedToken kNumberedTokens[] = {
 };
 static_assert(std::ranges::is_sorted(kNumberedTokens, {}, &NumberedToken::number));
 
-std::string CfgToken(int32_t number)
+std::string CfgToken(SettingNumber number)
 {
     constexpr int32_t kNames = 11400;
     std::string name;

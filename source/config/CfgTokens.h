@@ -3,8 +3,11 @@
 #include <cstdint>
 #include <string>
 
+// By which CfgToken knows the name of a setting, from 1.
+using SettingNumber = int32_t;
+
 // That of the resource file, which may name settings differently; else the engine's own; else "token" and the number.
-std::string CfgToken(int32_t number);
+std::string CfgToken(SettingNumber number);
 
 // The start-up application's file.
 constexpr int32_t kApplicationPathSetting = 235;

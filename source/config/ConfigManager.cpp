@@ -62,7 +62,7 @@ MgErr ConfigManager::ValueToString(QuadChar type, const void* value, std::string
     return ConfigTypeValueToString(type, value, text);
 }
 
-MgErr ConfigManager::GetDefault(QuadChar type, TokenName name, void* value)
+MgErr ConfigManager::GetDefault(QuadChar type, TokenName name, OrNull<void*> value)
 {
     return CodeOf([&]() -> MgErr {
         const std::string token = name.Text();
@@ -95,7 +95,7 @@ MgErr ConfigManager::WriteText(const std::string& token, const std::string& text
     return err || !(isInMemory || inMemoryOnly) ? err : m_memory->WriteKey(token, text);
 }
 
-MgErr ConfigManager::Write(QuadChar type, TokenName name, const void* value, bool inMemoryOnly)
+MgErr ConfigManager::Write(QuadChar type, TokenName name, OrNull<const void*> value, bool inMemoryOnly)
 {
     return CodeOf([&]() -> MgErr {
         const std::string token = name.Text();
@@ -132,7 +132,7 @@ MgErr ConfigManager::Remove(QuadChar, TokenName name, bool inMemoryOnly)
     });
 }
 
-MgErr ConfigManager::Save(QuadChar type, TokenName name, const void* value, bool isDefault)
+MgErr ConfigManager::Save(QuadChar type, TokenName name, OrNull<const void*> value, bool isDefault)
 {
     // That the file has no such token must tell something.
     return isDefault && !m_memory->KeyExists(name.Text()) && !MayLack(name) ? Remove(type, name) : Write(type, name, value);
@@ -158,7 +158,7 @@ bool ConfigManager::MayLack(TokenName name) const { return !m_memory->KeyExists(
 
 // -- About the stores
 
-MgErr ConfigManager::GetPrefFilePath(Path* path) const { return m_path.CopyToPath(path); }
+MgErr ConfigManager::GetPrefFilePath(OrNull<Path*> path) const { return m_path.CopyToPath(path); }
 
 MgErr ConfigManager::GetHostPrefsSection(LStrHandle* section) const
 {
@@ -198,11 +198,11 @@ template <class Work> static MgErr InManager(Work work)
     return gConfigManager ? CodeOf([&] { return work(*gConfigManager); }) : kFailureErr;
 }
 
-MgErr CfgGetDefault(QuadChar type, TokenName name, void* value)
+MgErr CfgGetDefault(QuadChar type, TokenName name, OrNull<void*> value)
 {
     return InManager([&](ConfigManager& manager) { return manager.GetDefault(type, name, value); });
 }
-MgErr CfgWrite(QuadChar type, TokenName name, const void* value)
+MgErr CfgWrite(QuadChar type, TokenName name, OrNull<const void*> value)
 {
     return InManager([&](ConfigManager& manager) { return manager.Write(type, name, value); });
 }
@@ -210,16 +210,16 @@ MgErr CfgRemove(QuadChar type, TokenName name)
 {
     return InManager([&](ConfigManager& manager) { return manager.Remove(type, name); });
 }
-MgErr CfgSave(QuadChar type, TokenName name, const void* value, bool isDefault)
+MgErr CfgSave(QuadChar type, TokenName name, OrNull<const void*> value, bool isDefault)
 {
     return InManager([&](ConfigManager& manager) { return manager.Save(type, name, value, isDefault); });
 }
-MgErr CfgGetPrefFilePath(Path* path)
+MgErr CfgGetPrefFilePath(OrNull<Path*> path)
 {
     return InManager([&](ConfigManager& manager) { return manager.GetPrefFilePath(path); });
 }
 
-void CfgGetAccessRules(ConfigManager* settings, TokenName name, CPStrHandle rules, ConstPStr closed)
+void CfgGetAccessRules(OrNull<ConfigManager*> settings, TokenName name, CPStrHandle rules, OrNull<ConstPStr> closed)
 {
     const MgErr err = settings ? settings->GetDefault(kCfgCPStr, name, rules) : kConfigNotSetErr;
     if ((!err || err == kConfigNotSetErr) && !(settings && settings->MayLack(name)))
@@ -229,7 +229,7 @@ void CfgGetAccessRules(ConfigManager* settings, TokenName name, CPStrHandle rule
         DBG_REPORT(kDPrintf, "Nobody may come in: " << name.Text().c_str() << " can't be read, and memory is short");
 }
 
-MgErr CreateConfigManagerForPath(ConstPath file, ConfigManager** manager)
+MgErr CreateConfigManagerForPath(ConstPath file, OrNull<ConfigManager**> manager)
 {
     if (!manager || !FIsAPath(file))
         return kNoErr;
@@ -241,7 +241,7 @@ MgErr CreateConfigManagerForPath(ConstPath file, ConfigManager** manager)
     });
 }
 
-MgErr CfgGetDefaultFrom(ConstPath file, QuadChar type, TokenName name, void* value)
+MgErr CfgGetDefaultFrom(ConstPath file, QuadChar type, TokenName name, OrNull<void*> value)
 {
     ConfigManager* manager = nullptr;
     MgErr err = CreateConfigManagerForPath(file, &manager);

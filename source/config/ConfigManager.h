@@ -18,8 +18,8 @@
 // count. It looks at the caller's text.
 class TokenName {
 public:
-    TokenName(ConstPStr name) : TokenName(name ? std::string_view(reinterpret_cast<const char*>(name + 1), name[0]) : "") {}
-    TokenName(const char* name) : TokenName(std::string_view(name ? name : "")) {}
+    TokenName(OrNull<ConstPStr> name) : TokenName(name ? std::string_view(reinterpret_cast<const char*>(name + 1), name[0]) : "") {}
+    TokenName(OrNull<const char*> name) : TokenName(std::string_view(name ? name : "")) {}
     TokenName(const std::string& name) : TokenName(std::string_view(name)) {}
     std::string Text() const { return std::string(m_name); }
 
@@ -34,21 +34,21 @@ class ConfigManager;
 
 // Without a good value in the file, *value stays what it was: put the default there first. kConfigNotSetErr: there
 // is no such token. kConfigBadTextErr: its text is no value of the type, which is reported with its name.
-MgErr CfgGetDefault(SettingType type, TokenName name, void* value);
+MgErr CfgGetDefault(SettingType type, TokenName name, OrNull<void*> value);
 // When these return, the file on the disk has changed; after an error it has not.
-[[nodiscard]] MgErr CfgWrite(SettingType type, TokenName name, const void* value);
+[[nodiscard]] MgErr CfgWrite(SettingType type, TokenName name, OrNull<const void*> value);
 [[nodiscard]] MgErr CfgRemove(SettingType type, TokenName name);  // 0 without such a token; kNotFoundErr without a file
 // Keeps what somebody has changed for good. A default leaves no trace in the file, unless the application brings another value.
-[[nodiscard]] MgErr CfgSave(SettingType type, TokenName name, const void* value, bool isDefault);
-[[nodiscard]] MgErr CfgGetPrefFilePath(Path* path);            // *path may be null, and is the caller's
+[[nodiscard]] MgErr CfgSave(SettingType type, TokenName name, OrNull<const void*> value, bool isDefault);
+[[nodiscard]] MgErr CfgGetPrefFilePath(OrNull<Path*> path);    // *path may be null, and is the caller's
 // The paths of a list as people write it, with blanks and empty items between them.
 [[nodiscard]] MgErr CfgGetPaths(TokenName name, std::vector<PathRef>* paths);
 // Who may come in, or what he may use. A setting that isn't there leaves the rules as they are. One that can't be read, or may have got
 // lost, must not open the engine to everybody: then the closed rule holds.
 inline constexpr uint8_t kOnlyThisMachine[] = "\12+127.0.0.1", kNoUnits[] = "\2-*";
-void CfgGetAccessRules(ConfigManager* settings, TokenName name, CPStrHandle rules, ConstPStr closed);
+void CfgGetAccessRules(OrNull<ConfigManager*> settings, TokenName name, CPStrHandle rules, OrNull<ConstPStr> closed);
 // One token of another preference file.
-MgErr CfgGetDefaultFrom(ConstPath file, SettingType type, TokenName name, void* value);  // kFailureErr: no path
+MgErr CfgGetDefaultFrom(ConstPath file, SettingType type, TokenName name, OrNull<void*> value);  // kFailureErr: no path
 
 class ConfigOperationsInterface;
 
@@ -63,17 +63,17 @@ public:
     int32_t RemoveRef();  // both give the new count
 
     // As CfgGetDefault, CfgWrite, CfgRemove and CfgSave.
-    MgErr GetDefault(SettingType type, TokenName name, void* value);
-    [[nodiscard]] MgErr Write(SettingType type, TokenName name, const void* value, bool inMemoryOnly = false);
+    MgErr GetDefault(SettingType type, TokenName name, OrNull<void*> value);
+    [[nodiscard]] MgErr Write(SettingType type, TokenName name, OrNull<const void*> value, bool inMemoryOnly = false);
     [[nodiscard]] MgErr Remove(SettingType type, TokenName name, bool inMemoryOnly = false);
-    [[nodiscard]] MgErr Save(SettingType type, TokenName name, const void* value, bool isDefault);
+    [[nodiscard]] MgErr Save(SettingType type, TokenName name, OrNull<const void*> value, bool isDefault);
     // Whether the last of these has failed for that token, so that the file has another value than the caller wanted. Who changes
     // a setting that holds anyway asks this before he leaves the file alone.
     bool IsUnsaved(TokenName name) const;
     // Whether the file is damaged where the token may have stood.
     bool MayLack(TokenName name) const;
 
-    [[nodiscard]] MgErr GetPrefFilePath(Path* path) const;
+    [[nodiscard]] MgErr GetPrefFilePath(OrNull<Path*> path) const;
     [[nodiscard]] MgErr GetHostPrefsSection(LStrHandle* section) const;
     void UpdateSectionHeader(const std::string& section);  // of the file's tokens; at first "jqrt"
     // The tokens kept in memory, and their texts.
@@ -98,9 +98,9 @@ private:
 
 ConfigManager* GetConfigManager();  // adds no reference; null before the service starts and after it stops
 // *manager has one reference, the caller's. kArgErr: the path cannot be a file. For what is no path: 0 and no manager.
-[[nodiscard]] MgErr CreateConfigManagerForPath(ConstPath file, ConfigManager** manager);
+[[nodiscard]] MgErr CreateConfigManagerForPath(ConstPath file, OrNull<ConfigManager**> manager);
 
 BasicService* ConfigManagerService();
 
 // Libraries have no settings file on this target: the buffer stays as it is.
-inline void GetConfigPathForLibrary(const char* library, char* buffer, int32_t flag) {}
+inline void GetConfigPathForLibrary(const char* library, char* buffer, int32_t unused) {}

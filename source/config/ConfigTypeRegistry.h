@@ -39,13 +39,13 @@ void UnregisterConfigTypes(std::span<const ConfigTypeEntry> types);
 //     std::string FormatRect(const Rect& value);
 //     {kCfgRect, 1, ConfigParse<ParseRect>, ConfigFormat<FormatRect>}
 // Null is no value to read into. Written it is an empty one, for the types that have such a value.
-template <auto kParse> MgErr ConfigParse(const std::string& text, void* value)
+template <auto kParse> MgErr ConfigParse(const std::string& text, OrNull<void*> value)
 {
     if (!value)
         return kArgErr;
     return [&]<class T>(MgErr (*parse)(const std::string&, T&)) { return parse(text, *static_cast<T*>(value)); }(kParse);
 }
-template <auto kFormat> MgErr ConfigFormat(const void* value, std::string* text)
+template <auto kFormat> MgErr ConfigFormat(OrNull<const void*> value, std::string* text)
 {
     return [&]<class T>(std::string (*format)(const T&)) -> MgErr {
         constexpr bool kMayBeEmpty = std::is_pointer_v<T> || std::is_same_v<T, std::string> || std::is_same_v<T, PathRef>;

@@ -46,7 +46,7 @@ private:
 template <class T> class IniList {
 public:
     int32_t Count() const { return int32_t(m_items.size()); }
-    T* At(int32_t index) { return index >= 1 && index <= Count() ? &m_items[index - 1] : nullptr; }
+    T* At(int32_t number) { return number >= 1 && number <= Count() ? &m_items[number - 1] : nullptr; }
     T* Next(const T* item) { return At(int32_t(item - m_items.data()) + 2); }
     auto begin() { return m_items.begin(); }
     auto end() { return m_items.end(); }

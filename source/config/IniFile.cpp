@@ -68,10 +68,10 @@ void IniDispose(IniFile* ini) { delete ini; }
 
 void IniSetReadFlags(IniFile* ini, IniReadFlags flags) { ini->readFlags = flags; }
 
-void IniSetWriteOptions(IniFile* ini, int32_t maxLineLength, char splitChar, IniWriteFlags flags)
+void IniSetWriteOptions(IniFile* ini, int32_t maxLengthOrNone, char splitCharOrNone, IniWriteFlags flags)
 {
-    ini->maxLineLength = maxLineLength;
-    ini->splitChar = splitChar;
+    ini->maxLineLength = maxLengthOrNone;
+    ini->splitChar = splitCharOrNone;
     ini->writeFlags = flags;
 }
 
@@ -100,9 +100,9 @@ template <class T> static bool Give(const T* item, IniText T::*text, std::string
 }
 
 int32_t IniGetNumSections(IniFile* ini) { return Sections(ini).Count(); }
-bool IniGetSectionAt(IniFile* ini, int32_t index, std::string_view* name)
+bool IniGetSectionAt(IniFile* ini, int32_t number, std::string_view* name)
 {
-    return Give(Sections(ini).At(index), &IniSection::name, name);
+    return Give(Sections(ini).At(number), &IniSection::name, name);
 }
 bool IniSectionExists(IniFile* ini, std::string_view section) { return FindSection(ini, section); }
 
@@ -111,13 +111,13 @@ int32_t IniGetNumKeys(IniFile* ini, std::string_view section)
     IniSection* found = FindSection(ini, section);
     return found ? found->keys.Count() : 0;
 }
-bool IniGetKeyAt(IniFile* ini, std::string_view section, int32_t index, std::string_view* key)
+bool IniGetKeyAt(IniFile* ini, std::string_view section, int32_t number, std::string_view* key)
 {
-    return Give(KeyAt(ini, section, index), &IniEntry::name, key);
+    return Give(KeyAt(ini, section, number), &IniEntry::name, key);
 }
-bool IniGetValueAt(IniFile* ini, std::string_view section, int32_t index, std::string_view* value)
+bool IniGetValueAt(IniFile* ini, std::string_view section, int32_t number, std::string_view* value)
 {
-    return Give(KeyAt(ini, section, index), &IniEntry::value, value);
+    return Give(KeyAt(ini, section, number), &IniEntry::value, value);
 }
 bool IniKeyExists(IniFile* ini, std::string_view section, std::string_view key) { return FindKey(ini, section, key); }
 bool IniGetValue(IniFile* ini, std::string_view section, std::string_view key, std::string_view* value)

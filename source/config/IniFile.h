@@ -8,6 +8,7 @@
 // out stay valid until the next change of the object. One thread at a time uses an object.
 #pragma once
 #include "core/Flags.h"
+#include "core/Types.h"
 #include <cstdint>
 #include <memory>
 #include <string>
@@ -60,22 +61,22 @@ using IniFileHolder = std::unique_ptr<IniFile, IniDeletor>;
 void IniSetReadFlags(IniFile* ini, IniReadFlags flags);  // at first kIniReadDoubleQuotes
 // A longer line is split into "key Line0001=...", "key Line0002=..." and so on, behind a splitChar where there is
 // one; reading joins them again. -1: no limit. At first 80, 0, kIniWriteSpacedSeparator.
-void IniSetWriteOptions(IniFile* ini, int32_t maxLineLength, char splitChar, IniWriteFlags flags);
+void IniSetWriteOptions(IniFile* ini, int32_t maxLengthOrNone, char splitCharOrNone, IniWriteFlags flags);
 
 // After an error the object and the file are as they were.
 IniStatus IniLoadFile(IniFile* ini, const char* path);
 // Replaces the file in one step. kIniChangedErr: the file there is not the one last loaded or saved; load it first.
-IniStatus IniSaveFile(IniFile* ini, const char* path);
+IniStatus IniSaveFile(IniFile* ini, OrNull<const char*> path);
 IniStatus IniFileChanged(const IniFile* ini);  // kIniIsChanged: somebody else wrote the file since it was loaded or saved
 IniStatus IniParse(IniFile* ini, std::string text);
 IniStatus IniWriteBody(const IniFile* ini, std::string* text);  // appends
 
 int32_t IniGetNumSections(IniFile* ini);
-bool IniGetSectionAt(IniFile* ini, int32_t index, std::string_view* name);
+bool IniGetSectionAt(IniFile* ini, int32_t number, std::string_view* name);
 bool IniSectionExists(IniFile* ini, std::string_view section);
 int32_t IniGetNumKeys(IniFile* ini, std::string_view section);
-bool IniGetKeyAt(IniFile* ini, std::string_view section, int32_t index, std::string_view* key);
-bool IniGetValueAt(IniFile* ini, std::string_view section, int32_t index, std::string_view* value);
+bool IniGetKeyAt(IniFile* ini, std::string_view section, int32_t number, std::string_view* key);
+bool IniGetValueAt(IniFile* ini, std::string_view section, int32_t number, std::string_view* value);
 bool IniKeyExists(IniFile* ini, std::string_view section, std::string_view key);
 bool IniGetValue(IniFile* ini, std::string_view section, std::string_view key, std::string_view* value);
 // A power cut can leave zero bytes in a file. They end lines; whether the key, or the end of its value, may have stood in their place.

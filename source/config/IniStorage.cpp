@@ -109,7 +109,7 @@ static IniStatus Save(IniFile* ini, std::string path)
     return kIniOk;
 }
 
-IniStatus IniSaveFile(IniFile* ini, const char* path)
+IniStatus IniSaveFile(IniFile* ini, OrNull<const char*> path)
 {
     if (!path || !*path)
         return kIniPathErr;

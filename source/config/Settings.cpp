@@ -17,7 +17,7 @@ static bool gLanguageIsEnglish = true;
 
 static std::string TokenOf(const SettingEntry& entry) { return entry.number ? CfgToken(entry.number) : std::string(entry.name); }
 
-std::optional<SettingId> SettingId::ByNumber(int32_t number)
+std::optional<SettingId> SettingId::ByNumber(SettingNumber number)
 {
     SettingId id;
     for (id.m_index = 0; id.m_index < kCount; id.m_index++)
@@ -43,7 +43,7 @@ static QuadChar TypeOf(size_t index)
     return kSettings[index].type;
 }
 
-std::optional<int32_t> FindSetting(SettingId id, ConfigManager* of)
+std::optional<int32_t> FindSetting(SettingId id, OrNull<ConfigManager*> of)
 {
     int32_t value = 0;
     const MgErr err = CodeOf([&] {
@@ -53,7 +53,7 @@ std::optional<int32_t> FindSetting(SettingId id, ConfigManager* of)
     return err ? std::nullopt : std::optional(value);
 }
 
-int32_t ReadSetting(SettingId id, ConfigManager* of) { return FindSetting(id, of).value_or(GetDefaultSetting(id)); }
+int32_t ReadSetting(SettingId id, OrNull<ConfigManager*> of) { return FindSetting(id, of).value_or(GetDefaultSetting(id)); }
 
 MgErr SaveSetting(SettingId id)
 {
@@ -77,7 +77,7 @@ struct ApplicationPath {
 static ApplicationPath gApplicationPaths[] = {{235, {}}, {237, {}}};
 static std::string gSourceControlFolder = ".svn";  // empty: none is skipped
 
-AccessSetting* GetAccessSetting(int32_t number)
+AccessSetting* GetAccessSetting(SettingNumber number)
 {
     for (AccessSetting& setting : gAccess)
         if (setting.number == number && setting.rules)
@@ -85,7 +85,7 @@ AccessSetting* GetAccessSetting(int32_t number)
     return nullptr;
 }
 
-PathRef* GetApplicationPathSetting(int32_t number)
+PathRef* GetApplicationPathSetting(SettingNumber number)
 {
     for (ApplicationPath& setting : gApplicationPaths)
         if (setting.number == number)

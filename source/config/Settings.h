@@ -14,8 +14,8 @@ class ConfigManager;
 class SettingId {
 public:
     consteval SettingId(const char* name) : m_index(Find([&](const SettingEntry& entry) { return entry.name == name; })) {}
-    consteval SettingId(int32_t number) : m_index(Find([&](const SettingEntry& entry) { return entry.number == number; })) {}
-    static std::optional<SettingId> ByNumber(int32_t number);
+    consteval SettingId(SettingNumber number) : m_index(Find([&](const SettingEntry& entry) { return entry.number == number; })) {}
+    static std::optional<SettingId> ByNumber(SettingNumber number);
     size_t Index() const { return m_index; }
 
 private:
@@ -33,8 +33,8 @@ private:
 
 int32_t GetSetting(SettingId id);  // the default before the settings are read
 // As the file has it now, and not as it was read at the start; of another application, if its settings are given.
-std::optional<int32_t> FindSetting(SettingId id, ConfigManager* of = nullptr);  // nothing: it says nothing
-int32_t ReadSetting(SettingId id, ConfigManager* of = nullptr);                 // the default then
+std::optional<int32_t> FindSetting(SettingId id, OrNull<ConfigManager*> of = nullptr);  // nothing: it says nothing
+int32_t ReadSetting(SettingId id, OrNull<ConfigManager*> of = nullptr);         // the default then
 int32_t GetDefaultSetting(SettingId id);
 void SetSetting(SettingId id, int32_t value);  // for this run
 // Lets the next run find the value, too; a default leaves no trace in the preference file.
@@ -48,9 +48,9 @@ struct AccessSetting {
     ConstPStr closed;  // in place of rules that can't be read
     CPStrHandle rules = nullptr, defaultRules = nullptr;
 };
-AccessSetting* GetAccessSetting(int32_t number);
+AccessSetting* GetAccessSetting(SettingNumber number);
 
-PathRef* GetApplicationPathSetting(int32_t number);  // 235 or 237, else null
+PathRef* GetApplicationPathSetting(SettingNumber number);  // 235 or 237, else null
 
 // Folders of source-control systems hold copies of units, which are not to be found.
 bool IsSkippedSourceControlFolder(const std::string& name);

@@ -1,15 +1,17 @@
 // Every setting that is one number: its name, the number by which CfgToken knows it if it has one, and its default.
 // A setting that is added gets its row here. Paths, texts and lists are read where they are used, by CfgGetDefault.
 #pragma once
+#include "config/CfgTokens.h"
 #include "config/ConfigTypes.h"
 #include <iterator>
 #include <string_view>
 
 struct SettingEntry {
     consteval SettingEntry(const char* settingName, int32_t value) : name(settingName), defaultValue(value) {}
-    consteval SettingEntry(int32_t tokenNumber, int32_t value) : number(tokenNumber), defaultValue(value) {}
-    consteval SettingEntry(int32_t tokenNumber, const char* settingName, int32_t value) : number(tokenNumber), name(settingName), defaultValue(value) {}
-    consteval SettingEntry(QuadChar typeOfAllThatFollow) : type(typeOfAllThatFollow) {}
+    consteval SettingEntry(SettingNumber tokenNumber, int32_t value) : number(tokenNumber), defaultValue(value) {}
+    consteval SettingEntry(SettingNumber tokenNumber, const char* settingName,
+                           int32_t value) : number(tokenNumber), name(settingName), defaultValue(value) {}
+    consteval SettingEntry(SettingType typeOfAllThatFollow) : type(typeOfAllThatFollow) {}
 
     QuadChar type = 0;
     int32_t number = 0;

@@ -8,7 +8,7 @@
 #include "core/memory/AutoDeletor.h"
 #include "text/strings/PString.h"
 
-CompNode::CompNode(JQSystem* system, ConstPStr alias, std::unique_ptr<JQTarget> target, ConfigManager* cfgManager)
+CompNode::CompNode(JQSystem* system, OrNull<ConstPStr> alias, std::unique_ptr<JQTarget> target, OrNull<ConfigManager*> cfgManager)
     : m_cfgManager(cfgManager)
 {
     if (!alias || !alias[0])
@@ -65,7 +65,7 @@ uint32_t CompNode::ReleaseRef()
     return left;
 }
 
-CompNode* CompNode::Create(JQSystem* system, ConstPStr alias, std::unique_ptr<JQTarget> target, ConfigManager* cfgManager)
+CompNode* CompNode::Create(OrNull<JQSystem*> system, OrNull<ConstPStr> alias, std::unique_ptr<JQTarget> target, OrNull<ConfigManager*> cfgManager)
 {
     if (!system)
         throw JQExcept(kArgErr, "Computing Node can only be created under a valid JQSystem", _fileName_, __LINE__);
@@ -78,9 +78,9 @@ CompNode* CompNode::Create(JQSystem* system, ConstPStr alias, std::unique_ptr<JQ
     return node;
 }
 
-bool CompNode::IsIdentical(const JQTarget* other) const { return m_target && m_target->IsAMatch(other) == 0; }
+bool CompNode::IsIdentical(OrNull<const JQTarget*> other) const { return m_target && m_target->IsAMatch(other) == 0; }
 
-void CompNode::AddedTo(JQSystem* system)
+void CompNode::AddedTo(OrNull<JQSystem*> system)
 {
     if (!system)
         throw JQExcept(kArgErr, "CompNode::AddedTo compNode can not be child of null parent", _fileName_, __LINE__);
@@ -90,7 +90,7 @@ void CompNode::AddedTo(JQSystem* system)
     system->AddRef();
 }
 
-void CompNode::RemovedFrom(JQSystem* system)
+void CompNode::RemovedFrom(OrNull<JQSystem*> system)
 {
     if (!system)
         return;
@@ -185,7 +185,7 @@ bool CompNode::HoldOpen(JQContext* context)
     return true;
 }
 
-JQContext* CompNode::OpenJQContextObj(ConstPStr name, std::unique_ptr<JQContextBinding> binding, const NewContext& wanted)
+JQContext* CompNode::OpenJQContextObj(OrNull<ConstPStr> name, std::unique_ptr<JQContextBinding> binding, const NewContext& wanted)
 {
     OpeningTurn turn(this);
     JQContext* context = name ? HoldExisting(name, wanted.flags, wanted.mustBeNew) : nullptr;
@@ -207,7 +207,7 @@ JQContext* CompNode::OpenJQContextObj(ConstPStr name, std::unique_ptr<JQContextB
 
 // -- Nodes by pointer
 
-CompNode* CreateLocalHostNode(ConfigManager* cfgManager)
+CompNode* CreateLocalHostNode(OrNull<ConfigManager*> cfgManager)
 {
     if (gLocalHost)
         return gLocalHost;
@@ -222,7 +222,7 @@ CompNode* CreateLocalHostNode(ConfigManager* cfgManager)
     return gLocalHost = CompNode::Create(gDefaultJQSystem, kName, std::move(target), GetConfigManager());
 }
 
-bool IsValidCompNode(const CompNode* node)
+bool IsValidCompNode(OrNull<const CompNode*> node)
 {
     std::lock_guard lock(TheContextLists().lock);
     return Contains(TheContextLists().nodes, node);
@@ -236,7 +236,7 @@ void ReleaseCompNode(CompNode** node)
     *node = nullptr;
 }
 
-DebugStream& DebugStreamPutCompNode(DebugStream& stream, const CompNode* node)
+DebugStream& DebugStreamPutCompNode(DebugStream& stream, OrNull<const CompNode*> node)
 {
     return stream << "[CompNode \"" << DbgFmtPStr(node ? node->Name() : kEmptyPStr) << "\" (" << DbgFmtAddress(node) << ")]";
 }

@@ -14,10 +14,10 @@ class JQSystem;
 
 class CompNode {
 public:
-    CompNode(JQSystem* system, ConstPStr alias, std::unique_ptr<JQTarget> target, ConfigManager*);
+    CompNode(JQSystem* system, OrNull<ConstPStr> alias, std::unique_ptr<JQTarget> target, OrNull<ConfigManager*>);
     // Finds or makes the node of that name and target, and holds it once more for the caller. A target that isn't
     // needed ends here. Throws JQExcept: kArgErr without a system, kNoNodeNameErr.
-    static CompNode* Create(JQSystem* system, ConstPStr alias, std::unique_ptr<JQTarget> target, ConfigManager*);
+    static CompNode* Create(OrNull<JQSystem*> system, OrNull<ConstPStr> alias, std::unique_ptr<JQTarget> target, OrNull<ConfigManager*>);
     CompNode(const CompNode&) = delete;
     CompNode& operator=(const CompNode&) = delete;
 
@@ -27,7 +27,7 @@ public:
     ConstPStr Name() const { return m_name; }
     JQTarget* GetJQTarget() const { return m_target; }
     JQSystem* GetParent() const { return m_parent; }
-    bool IsIdentical(const JQTarget* other) const;
+    bool IsIdentical(OrNull<const JQTarget*> other) const;
 
     // The context of that name, made if there is none, with a reference for the caller. Throws JQExcept: kFileLockedErr
     // when there is one although it must be new, kOtherContextFlagsErr when it was opened with other flags, else
@@ -39,13 +39,13 @@ public:
         bool mustBeNew = false;
         ConfigManager* config = nullptr;
     };
-    JQContext* OpenJQContextObj(ConstPStr name, std::unique_ptr<JQContextBinding> binding, const NewContext& wanted);
+    JQContext* OpenJQContextObj(OrNull<ConstPStr> name, std::unique_ptr<JQContextBinding> binding, const NewContext& wanted);
     JQContext* FindJQContext(ConstPStr name) const;  // null: none; not held
     static bool HoldOpen(JQContext*);  // once more for the caller. False: it closes, and its units end
 
     // For the system and the contexts.
-    void AddedTo(JQSystem*);      // throws kArgErr when it has one already
-    void RemovedFrom(JQSystem*);
+    void AddedTo(OrNull<JQSystem*>);  // throws kArgErr when it has one already
+    void RemovedFrom(OrNull<JQSystem*>);
     void ForgetParent() { m_parent = nullptr; }
     void Add(JQContext*);         // with the lists' lock held
     void Remove(JQContext*);
@@ -63,7 +63,7 @@ private:
 };
 
 inline constinit CompNode* gLocalHost = nullptr;  // this machine
-CompNode* CreateLocalHostNode(ConfigManager*);   // once; throws JQExcept
-bool IsValidCompNode(const CompNode*);
+CompNode* CreateLocalHostNode(OrNull<ConfigManager*>);  // once; throws JQExcept
+bool IsValidCompNode(OrNull<const CompNode*>);
 void ReleaseCompNode(CompNode** node);           // what is no node any more is left alone
-DebugStream& DebugStreamPutCompNode(DebugStream&, const CompNode*);
+DebugStream& DebugStreamPutCompNode(DebugStream&, OrNull<const CompNode*>);

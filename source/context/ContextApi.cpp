@@ -14,7 +14,7 @@ uint8_t gDEFAULT_JQCONTEXT_NAME[256] = "\31Main Application Instance";
 
 // -- Opening and closing
 
-MgErr CloseJQContextObj(JQContext** context)
+MgErr CloseJQContextObj(OrNull<JQContext**> context)
 {
     if (!context || !*context)
         return kNoErr;
@@ -26,8 +26,8 @@ MgErr CloseJQContextObj(JQContext** context)
     return kNoErr;
 }
 
-JQContext* OpenJQContextUnder(JQContext* parent, ConstPStr name, JQContextFlags flags, uint32_t stateFlags, bool mustBeNew,
-                              ConfigManager* config, int32_t execSelector, MgErr* err)
+JQContext* OpenJQContextUnder(OrNull<JQContext*> parent, OrNull<ConstPStr> name, JQContextFlags flags, uint32_t stateFlags, bool mustBeNew,
+                              OrNull<ConfigManager*> config, ExecSelector execSelector, OrNull<MgErr*> err)
 {
     JQContext* opened = nullptr;
     const MgErr failure = CodeOf([&] {
@@ -42,7 +42,7 @@ JQContext* OpenJQContextUnder(JQContext* parent, ConstPStr name, JQContextFlags 
     return opened;
 }
 
-JQContext* OpenJQContextUnderMyComputer(ConstPStr name, ConfigManager* config, MgErr* err, JQContextFlags flags)
+JQContext* OpenJQContextUnderMyComputer(OrNull<ConstPStr> name, OrNull<ConfigManager*> config, OrNull<MgErr*> err, JQContextFlags flags)
 {
     return OpenJQContextUnder(gMyComputerJQContext, name, flags | kPrivateContext, 0, false, config, 1, err);
 }
@@ -66,7 +66,7 @@ static int32_t NextUntitledNumber()
     return int32_t(next);
 }
 
-void NewUntitledJQContextName(PStr out, ConstPStr prefix)
+void NewUntitledJQContextName(PStr out, OrNull<ConstPStr> prefix)
 {
     constexpr int32_t kLongestPrefix = 255 - int32_t(sizeof " Untitled  2147483647") + 1;
     uint8_t start[256];
@@ -100,7 +100,7 @@ static ConfigManager* SettingsOf(const JQContext* context)
     return context->GetBinding() ? context->GetBinding()->GetCfgAccess() : nullptr;
 }
 
-MgErr TargetAppGetConfigSettings(uint32_t appRef, QuadChar type, ConstPStr token, void* value)
+MgErr TargetAppGetConfigSettings(uint32_t appRef, SettingType type, OrNull<ConstPStr> token, OrNull<void*> value)
 {
     const JQContext* context = JQContextFromAppRef(appRef);
     if (!context)
@@ -109,7 +109,7 @@ MgErr TargetAppGetConfigSettings(uint32_t appRef, QuadChar type, ConstPStr token
     return settings ? settings->GetDefault(type, token, value) : kConfigNotSetErr;
 }
 
-MgErr TargetAppSetConfigSettings(uint32_t appRef, QuadChar type, ConstPStr token, const void* value, Bool32 inMemoryOnly)
+MgErr TargetAppSetConfigSettings(uint32_t appRef, SettingType type, OrNull<ConstPStr> token, OrNull<const void*> value, Bool32 inMemoryOnly)
 {
     if (!token || !token[0])
         return kArgErr;
@@ -120,7 +120,7 @@ MgErr TargetAppSetConfigSettings(uint32_t appRef, QuadChar type, ConstPStr token
     return settings ? settings->Write(type, token, value, inMemoryOnly) : kNotFoundErr;
 }
 
-MgErr TargetURL(uint32_t appRef, LStrHandle* out)
+MgErr TargetURL(uint32_t appRef, OrNull<LStrHandle*> out)
 {
     if (!out)
         return kArgErr;
@@ -128,7 +128,7 @@ MgErr TargetURL(uint32_t appRef, LStrHandle* out)
     return context ? PToLHStr(context->GetJQTarget()->URL(), out) : kNoContextErr;
 }
 
-MgErr TargetClassName(uint32_t appRef, LStrHandle* out)
+MgErr TargetClassName(uint32_t appRef, OrNull<LStrHandle*> out)
 {
     if (!out)
         return kArgErr;
@@ -136,7 +136,7 @@ MgErr TargetClassName(uint32_t appRef, LStrHandle* out)
     return context ? DSCopyHandle(out, context->GetJQTarget()->ClassName()) : kBadObjRefErr;
 }
 
-MgErr IsRunningBuiltAppKQs(uint32_t appRef, int32_t* out)
+MgErr IsRunningBuiltAppKQs(uint32_t appRef, OrNull<int32_t*> out)
 {
     const JQContext* context = JQContextFromAppRef(appRef);
     if (!context)

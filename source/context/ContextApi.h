@@ -4,14 +4,14 @@
 #include "context/JQContext.h"
 
 // Gives the caller's reference back and clears *context. kNoContextErr: that is no context; it stays.
-MgErr CloseJQContextObj(JQContext** context);
+MgErr CloseJQContextObj(OrNull<JQContext**> context);
 // The context of that name beside the parent, or on this machine without one, with a reference for the caller; it is
 // made if there is none. Null: *err (which may be null) says why.
-JQContext* OpenJQContextUnder(JQContext* parent, ConstPStr name, JQContextFlags flags, uint32_t stateFlags, bool mustBeNew,
-                              ConfigManager*, int32_t execSelector, MgErr* err);
-JQContext* OpenJQContextUnderMyComputer(ConstPStr name, ConfigManager*, MgErr* err, JQContextFlags flags);  // a private one
+JQContext* OpenJQContextUnder(OrNull<JQContext*> parent, OrNull<ConstPStr> name, JQContextFlags flags, uint32_t stateFlags, bool mustBeNew,
+                              OrNull<ConfigManager*>, ExecSelector execSelector, OrNull<MgErr*> err);
+JQContext* OpenJQContextUnderMyComputer(OrNull<ConstPStr> name, OrNull<ConfigManager*>, OrNull<MgErr*> err, JQContextFlags flags);  // a private one
 // "PREFIX Untitled  2": a name that no context has. Null: "AppInstance". A long prefix is cut.
-void NewUntitledJQContextName(PStr out, ConstPStr prefix);
+void NewUntitledJQContextName(PStr out, OrNull<ConstPStr> prefix);
 
 extern uint8_t gDEFAULT_JQCONTEXT_NAME[256];  // of the main context
 inline ConstPStr GetDefaultJQContextName() { return gDEFAULT_JQCONTEXT_NAME; }
@@ -22,11 +22,12 @@ MgErr TakeAllJQContextsOffline();  // the first error of any
 // -- The application behind a reference. kNoContextErr: there is none.
 JQContext* JQContextFromAppRef(uint32_t appRef);
 extern "C" {
-[[nodiscard]] MgErr TargetAppGetConfigSettings(uint32_t appRef, QuadChar type, ConstPStr token, void* value);
-[[nodiscard]] MgErr TargetAppSetConfigSettings(uint32_t appRef, QuadChar type, ConstPStr token, const void* value, Bool32 inMemoryOnly);
-[[nodiscard]] MgErr TargetURL(uint32_t appRef, LStrHandle* out);
-[[nodiscard]] MgErr TargetClassName(uint32_t appRef, LStrHandle* out);  // kBadObjRefErr without a context
-MgErr IsRunningBuiltAppKQs(uint32_t appRef, int32_t* out);
+[[nodiscard]] MgErr TargetAppGetConfigSettings(uint32_t appRef, SettingType type, OrNull<ConstPStr> token, OrNull<void*> value);
+[[nodiscard]] MgErr TargetAppSetConfigSettings(uint32_t appRef, SettingType type, OrNull<ConstPStr> token, OrNull<const void*> value,
+                                               Bool32 inMemoryOnly);
+[[nodiscard]] MgErr TargetURL(uint32_t appRef, OrNull<LStrHandle*> out);
+[[nodiscard]] MgErr TargetClassName(uint32_t appRef, OrNull<LStrHandle*> out);  // kBadObjRefErr without a context
+MgErr IsRunningBuiltAppKQs(uint32_t appRef, OrNull<int32_t*> out);
 // What this engine answers to everybody.
 inline MgErr TargetGetPPSymbol(...) { return kNotSupportedErr; }
 inline MgErr TargetModelName(...) { return kNotSupportedErr; }

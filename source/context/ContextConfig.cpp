@@ -42,7 +42,7 @@ ContextACL* ContextConfig::GetACL()
     return m_acl = Component<IEditor>::Get().CreateContextConfigDefaultACL();
 }
 
-MgErr CopyAccessPatterns(CPStrHandle* to, CPStrHandle from)
+MgErr CopyAccessPatterns(CPStrHandle* to, OrNull<CPStrHandle> from)
 {
     if (from)
         return DSCopyHandle(to, from);
@@ -52,7 +52,7 @@ MgErr CopyAccessPatterns(CPStrHandle* to, CPStrHandle from)
     return kNoErr;
 }
 
-static MgErr Append(CPStrHandle patterns, ConstPStr pattern) { return CPStrInsert(patterns, pattern, INT32_MAX); }
+static MgErr Append(CPStrHandle patterns, OrNull<ConstPStr> pattern) { return CPStrInsert(patterns, pattern, INT32_MAX); }
 
 void ContextConfig::InitDefaults()
 {
@@ -80,14 +80,14 @@ void ContextConfig::InitDefaults()
 
 // -- The settings of one context
 
-void JQContext::ReadAccess(int32_t token, CPStrHandle* patterns, CPStrHandle defaults, ConstPStr closed) const
+void JQContext::ReadAccess(int32_t settingNumber, CPStrHandle* patterns, OrNull<CPStrHandle> defaults, OrNull<ConstPStr> closed) const
 {
     if (CopyAccessPatterns(patterns, defaults))
         DBG_REPORT(kDWarn, "JQContext::LoadConfigEntries : Could not assign default config token.");
     else
-        CfgGetAccessRules(m_cfgManager, CfgToken(token), *patterns, closed);
+        CfgGetAccessRules(m_cfgManager, CfgToken(settingNumber), *patterns, closed);
     if (!(m_flags & kPrivateContext))  // those have the main application's
-        Component<IKQServerSecurity>::Get().TellOfUnusable(token, *patterns);
+        Component<IKQServerSecurity>::Get().TellOfUnusable(settingNumber, *patterns);
 }
 
 // By the numbers under which clients and hosts save them.
@@ -112,7 +112,7 @@ void JQContext::LoadConfigEntries()
     m_remoteDebug = std::make_unique<JQContextRemoteDebugAppHelper>(this);
 }
 
-MgErr JQContext::SetDefaultServiceName(ConstPStr contextName)
+MgErr JQContext::SetDefaultServiceName(OrNull<ConstPStr> contextName)
 {
     if (!contextName || !contextName[0])
         return kArgErr;
@@ -134,7 +134,7 @@ LStrHandle JQContext::GetConfigLStrOrDefault() const
     return LHStrLen(m_config->tcpServiceName) > 0 ? m_config->tcpServiceName : m_config->defaultServiceName;
 }
 
-void JQContext::SetServiceName(LStrHandle name)
+void JQContext::SetServiceName(OrNull<LStrHandle> name)
 {
     const LStrHandle effective = GetConfigLStrOrDefault();
     if (name && name == effective)

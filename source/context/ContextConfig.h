@@ -48,4 +48,4 @@ private:
 extern ContextConfig& gContextConfigDefaults;
 
 // Makes *to a copy of the pattern texts, never null; kMemErr.
-[[nodiscard]] MgErr CopyAccessPatterns(CPStrHandle* to, CPStrHandle from);
+[[nodiscard]] MgErr CopyAccessPatterns(CPStrHandle* to, OrNull<CPStrHandle> from);

@@ -16,8 +16,8 @@
 class IKQStuff {
 public:
     // Disposes of the units of a context (null: of all) that nobody needs. Not 0: some are left.
-    virtual MgErr CleanUpTestSet(Bool32 quitting, Bool32 direct, JQContext*) { return kNoErr; }
-    virtual void PurgeTestSet(JQContext*) {}  // disposes only of those that say they may go
+    virtual MgErr CleanUpTestSet(Bool32 quitting, Bool32 direct, OrNull<JQContext*>) { return kNoErr; }
+    virtual void PurgeTestSet(OrNull<JQContext*>) {}  // disposes only of those that say they may go
     virtual bool AvoidLaunchingStartupApp() { return false; }
 };
 
@@ -29,18 +29,18 @@ public:
 class IServer {
 public:
     // Announces (1) or withdraws (0) a service name at the host's service locator.
-    virtual MgErr UpdatePortWithServiceLocator(Bool32 announce, uint16_t port, LStrHandle name) { return kNoErr; }
+    virtual MgErr UpdatePortWithServiceLocator(Bool32 announce, uint16_t port, OrNull<LStrHandle> name) { return kNoErr; }
 };
 
 // Lists of hosts or units that clients may use, made of texts such as "+*" or "-*.example.org".
 class IKQServerSecurity {
 public:
     // Replaces the list; a null text frees it.
-    virtual void BuildAccessList(UHandle* list, CPStrHandle text) {}    // of hosts
-    virtual void BuildKQAccessList(UHandle* list, CPStrHandle text) {}  // of units
-    virtual void TellOfUnusable(int32_t setting, CPStrHandle text) {}   // what is no pattern, in the setting of that number
+    virtual void BuildAccessList(UHandle* list, OrNull<CPStrHandle> text) {}  // of hosts
+    virtual void BuildKQAccessList(UHandle* list, OrNull<CPStrHandle> text) {}  // of units
+    virtual void TellOfUnusable(int32_t settingNumber, OrNull<CPStrHandle> text) {}  // what is no pattern, in the setting of that number
     // Whether clients may open the unit. A list that is null lets nobody.
-    virtual bool ExportListAllows(UHandle list, const std::string& name, ConstPath path) { return false; }
+    virtual bool ExportListAllows(OrNull<UHandle> list, const std::string& name, OrNull<ConstPath> path) { return false; }
 };
 
 // What the start found out about the application; filled before the first context opens.

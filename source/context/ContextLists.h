@@ -22,7 +22,7 @@ struct ContextLists {
 };
 ContextLists& TheContextLists();  // outlives everything that may ask at the end of the process
 
-template <class T> bool Contains(const std::vector<T*>& list, const void* item)
+template <class T> bool Contains(const std::vector<T*>& list, OrNull<const void*> item)
 {
     return item && std::find(list.begin(), list.end(), item) != list.end();
 }
@@ -38,7 +38,7 @@ template <class T> bool EraseFirst(std::vector<T*>& list, const void* item)
 
 // For "(0x0012ab34)" in messages; a null pointer is NULL.
 struct DbgFmtAddress : DbgFmtToDebugStream {
-    explicit DbgFmtAddress(const void* address) : m_address(address) {}
+    explicit DbgFmtAddress(OrNull<const void*> address) : m_address(address) {}
     DebugStream& ToDebugStream(DebugStream& stream) const override
     {
         return m_address ? stream << DbgFmtPtr(m_address) : stream << "NULL";

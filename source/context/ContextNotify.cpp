@@ -15,7 +15,7 @@ static void Deliver(CntxtObserver& observer, const CntxtNotification& notificati
     }
 }
 
-void CntxtNotifyObservers(JQContext* context, int32_t kind, void* who, uint32_t oldName)
+void CntxtNotifyObservers(JQContext* context, int32_t kind, OrNull<void*> who, uint32_t oldName)
 {
     const std::vector<CntxtObserver*> observers = context->Observers();
     for (CntxtObserver* observer : observers) {
@@ -30,7 +30,7 @@ void CntxtNotifyObservers(JQContext* context, int32_t kind, void* who, uint32_t 
     context->CloseIfIdle(CntxtNotificationKind(kind));
 }
 
-void CntxtNotifyStateChange(JQContext* context, int32_t state)
+void CntxtNotifyStateChange(JQContext* context, ContextStateNumber state)
 {
     if (context->Observers().empty())
         return;

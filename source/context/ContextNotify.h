@@ -4,6 +4,9 @@
 #include "components/Forward.h"
 #include <memory>
 
+// 0 to 5: the observers get kContextState0 and those behind it. Any other: kContextOtherState.
+using ContextStateNumber = int32_t;
+
 enum CntxtNotificationKind : int32_t {
     kContextEnding = 3,         // each observer is dropped when it hears of it
     kContextState0 = 5,         // 5 to 10: execution states 0 to 5
@@ -36,5 +39,5 @@ public:
 };
 
 // A JQExcept of one observer keeps nothing from the others.
-void CntxtNotifyObservers(JQContext*, int32_t kind, void* who = nullptr, uint32_t oldName = 0);
-void CntxtNotifyStateChange(JQContext*, int32_t state);  // only for observers
+void CntxtNotifyObservers(JQContext*, int32_t kind, OrNull<void*> who = nullptr, uint32_t oldName = 0);
+void CntxtNotifyStateChange(JQContext*, ContextStateNumber state);  // only for observers

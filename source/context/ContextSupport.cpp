@@ -37,8 +37,8 @@ static JQContext* OpenBeside(JQContext* base, LStrHandle given, ConfigManager& s
     return context;
 }
 
-JQContext* CreateNewJQContext(JQContext* base, LStrHandle name, ConstPath path, JQContextFlags flags, uint32_t stateFlags,
-                              int32_t execSelector, MgErr* err)
+JQContext* CreateNewJQContext(OrNull<JQContext*> base, OrNull<LStrHandle> name, ConstPath path, JQContextFlags flags, uint32_t stateFlags,
+                              ExecSelector execSelector, OrNull<MgErr*> err)
 {
     struct RemoveRef { void operator()(ConfigManager* config) const { config->RemoveRef(); } };
     JQContext* made = nullptr;
@@ -65,7 +65,7 @@ void CloseCreatedJQContexts()
             CloseJQContextObj(&context);
 }
 
-bool IsLocalHostContext(const JQContext* context)
+bool IsLocalHostContext(OrNull<const JQContext*> context)
 {
     return JQContext::IsValidContext(context) && context->Node() && context->Node() == gLocalHost;
 }
@@ -77,7 +77,7 @@ void CollectTopLevelKQsInDark(JQContext* context)
             context->InDark()->Add(*unit);
 }
 
-void ContextRefHolder::Attach(JQContext* context)
+void ContextRefHolder::Attach(OrNull<JQContext*> context)
 {
     m_context = context;
     if (m_context)

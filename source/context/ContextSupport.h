@@ -6,10 +6,10 @@
 // A private context beside the base, with settings of its own. Without a name it takes that of the setting "url", else
 // an untitled one. Null: *err (which may be null) is kContextNameTakenErr, kArgErr without a base, or why it failed. The
 // context belongs to the engine, which closes it in the end; who closes it earlier holds it by a ContextRefHolder.
-JQContext* CreateNewJQContext(JQContext* base, LStrHandle name, ConstPath settings, JQContextFlags flags, uint32_t stateFlags,
-                              int32_t execSelector, MgErr* err);
+JQContext* CreateNewJQContext(OrNull<JQContext*> base, OrNull<LStrHandle> name, ConstPath settings, JQContextFlags flags, uint32_t stateFlags,
+                              ExecSelector execSelector, OrNull<MgErr*> err);
 void CloseCreatedJQContexts();
-bool IsLocalHostContext(const JQContext*);
+bool IsLocalHostContext(OrNull<const JQContext*>);
 
 // Remembers the units that nobody calls as those of the built application.
 void CollectTopLevelKQsInDark(JQContext*);
@@ -22,7 +22,7 @@ public:
     ContextRefHolder(const ContextRefHolder&) = delete;
     ContextRefHolder& operator=(const ContextRefHolder&) = delete;
 
-    void Attach(JQContext*);  // once; null: none
+    void Attach(OrNull<JQContext*>);  // once; null: none
     JQContext* Context() const { return m_context; }
     // Gives the references back and lets the units go that only they kept. keepLinks: libraries and classes stay.
     // kNotSupportedErr: there is no server.

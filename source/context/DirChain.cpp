@@ -8,9 +8,9 @@
 #include "files/paths/PathFunctions.h"
 #include "files/resources/ResourceManager.h"
 
-DirChain::DirChain(ConstPath folder) : m_path(folder ? std::make_unique<PathRef>(*folder) : nullptr) {}
+DirChain::DirChain(OrNull<ConstPath> folder) : m_path(folder ? std::make_unique<PathRef>(*folder) : nullptr) {}
 
-MgErr DirChain::ResolvePseudoPath(Path* path) const
+MgErr DirChain::ResolvePseudoPath(OrNull<Path*> path) const
 {
     if (!path || !*path)
         return kMemErr;
@@ -18,7 +18,7 @@ MgErr DirChain::ResolvePseudoPath(Path* path) const
     return kNoErr;
 }
 
-MgErr DirChain::EncodePathToPseudoPath(Path path, ConstPath base, int32_t mask) const
+MgErr DirChain::EncodePathToPseudoPath(Path path, OrNull<ConstPath> base, FolderMarkers mask) const
 {
     Component<IPaths>::Get().PathToPseudoOrRelPath(path, base, mask, this);
     return kNoErr;
@@ -30,9 +30,9 @@ const DirChain* LibDirChain::GetParentChain() const
     return above ? above->FirstAvailTargetLibChain() : nullptr;
 }
 
-MgErr LibDirChain::FLibDir(Path out) const { return FPathCpy(out, GetPath()); }
+MgErr LibDirChain::FLibDir(OrNull<Path> out) const { return FPathCpy(out, GetPath()); }
 
-JQTargetDirChain::JQTargetDirChain(ConstPath folder, std::unique_ptr<LibDirChain> libraries, ConfigManager* config)
+JQTargetDirChain::JQTargetDirChain(OrNull<ConstPath> folder, std::unique_ptr<LibDirChain> libraries, OrNull<ConfigManager*> config)
     : DirChain(folder), m_libraries(std::move(libraries)), m_config(config)
 {
     if (m_libraries)
@@ -47,7 +47,7 @@ JQTargetDirChain::~JQTargetDirChain()
         m_config->RemoveRef();
 }
 
-MgErr JQTargetDirChain::FLibDir(Path out) const
+MgErr JQTargetDirChain::FLibDir(OrNull<Path> out) const
 {
     if (m_libraries)
         return m_libraries->FLibDir(out);
@@ -64,7 +64,7 @@ const LibDirChain* JQTargetDirChain::FirstAvailTargetLibChain() const
     return nullptr;
 }
 
-MgErr JQTargetDirChain::SetParentChain(JQTargetDirChain* parent)
+MgErr JQTargetDirChain::SetParentChain(OrNull<JQTargetDirChain*> parent)
 {
     for (const JQTargetDirChain* chain = parent; chain; chain = chain->m_parent) {
         if (chain == this || FPathCmp(chain->GetPath(), GetPath()) == 0) {
@@ -89,7 +89,7 @@ std::shared_ptr<JQTargetDirChain> RunTimeDirChain()
     return chain;
 }
 
-MgErr DirChainGetDefault(const DirChain* chain, QuadChar type, const char* token, void* value)
+MgErr DirChainGetDefault(OrNull<const DirChain*> chain, SettingType type, OrNull<const char*> token, OrNull<void*> value)
 {
     for (; chain; chain = chain->GetParentChain()) {
         ConfigManager* const config = chain->GetCfgAccess();

@@ -1,5 +1,7 @@
 // Where a target's files are looked for: a folder, then those of the parent chain.
 #pragma once
+#include "config/ConfigTypes.h"
+#include "context/IPaths.h"
 #include "files/paths/PathRef.h"
 #include <memory>
 
@@ -8,7 +10,7 @@ class JQTargetDirChain;
 
 class DirChain {
 public:
-    explicit DirChain(ConstPath folder);  // null: none
+    explicit DirChain(OrNull<ConstPath> folder);  // null: none
     virtual ~DirChain() = default;
     DirChain(const DirChain&) = delete;
     DirChain& operator=(const DirChain&) = delete;
@@ -18,10 +20,10 @@ public:
     bool IsRoot() const { return !GetParentChain(); }
 
     // "<kqlib>/a.kq" and the like, in place; kMemErr without a path.
-    MgErr ResolvePseudoPath(Path* path) const;
-    MgErr EncodePathToPseudoPath(Path path, ConstPath base, int32_t mask) const;
+    MgErr ResolvePseudoPath(OrNull<Path*> path) const;
+    MgErr EncodePathToPseudoPath(Path path, OrNull<ConstPath> base, FolderMarkers mask) const;
 
-    virtual MgErr FLibDir(Path out) const = 0;
+    virtual MgErr FLibDir(OrNull<Path> out) const = 0;
     virtual ConstPath FLibDir() const = 0;  // null: none
     virtual ConfigManager* GetCfgAccess() const { return nullptr; }
 
@@ -34,7 +36,7 @@ class LibDirChain : public DirChain {
 public:
     using DirChain::DirChain;
     const DirChain* GetParentChain() const override;
-    MgErr FLibDir(Path out) const override;
+    MgErr FLibDir(OrNull<Path> out) const override;
     ConstPath FLibDir() const override { return GetPath(); }
     void SetOwningParent(const JQTargetDirChain* owner) { m_owner = owner; }
 
@@ -44,16 +46,16 @@ private:
 
 class JQTargetDirChain : public DirChain {
 public:
-    JQTargetDirChain(ConstPath folder, std::unique_ptr<LibDirChain> libraries, ConfigManager* config);
+    JQTargetDirChain(OrNull<ConstPath> folder, std::unique_ptr<LibDirChain> libraries, OrNull<ConfigManager*> config);
     ~JQTargetDirChain() override;
 
     const DirChain* GetParentChain() const override { return m_parent; }
-    MgErr FLibDir(Path out) const override;
+    MgErr FLibDir(OrNull<Path> out) const override;
     ConstPath FLibDir() const override;
     ConfigManager* GetCfgAccess() const override { return m_config; }
     const LibDirChain* TargetLibChain() const { return m_libraries.get(); }
     const LibDirChain* FirstAvailTargetLibChain() const;  // from here up, the first whose folder exists
-    MgErr SetParentChain(JQTargetDirChain* parent);        // kFailureErr, and nothing changes: it would go in a circle
+    MgErr SetParentChain(OrNull<JQTargetDirChain*> parent);  // kFailureErr, and nothing changes: it would go in a circle
 
 private:
     JQTargetDirChain* m_parent = nullptr;  // outlives this one
@@ -65,7 +67,7 @@ private:
 std::shared_ptr<JQTargetDirChain> RunTimeDirChain();
 
 // A token of the chain's settings or its parents'. kConfigNotSetErr: none has it, and the value stays.
-MgErr DirChainGetDefault(const DirChain*, QuadChar type, const char* token, void* value);
+MgErr DirChainGetDefault(OrNull<const DirChain*>, SettingType type, OrNull<const char*> token, OrNull<void*> value);
 
 extern Path gTargetsDir;  // the folder with what belongs to single targets; null before the start
 MgErr InitTargetDir();    // kNoTargetsPathErr: the setting names no path

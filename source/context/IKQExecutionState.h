@@ -4,6 +4,9 @@
 #include "context/KQTypes.h"
 #include "core/Flags.h"
 
+// When an element of the panel tells of new values, added up. 1: not for as long as the panel is open. 4: also while nobody sees it.
+using ElementNotices = uint32_t;
+
 struct AlignedBlock;
 
 // The low four bits of a unit's execution state. Bit 2 says that it has a run of its own, bit 4 that callers hold it, bit 8 that one is
@@ -87,11 +90,11 @@ public:
     // 0 when the run has been queued; else nothing runs, and the unit's state is what it was.
     [[nodiscard]] virtual MgErr Go() = 0;
     virtual void SetDSFPHeapStatus(bool panelPresent, Recording recording) = 0;
-    virtual void FPDCOOpFlagsSet(int32_t element, uint32_t set, uint32_t clear) = 0;
+    virtual void FPDCOOpFlagsSet(int32_t element, ElementNotices noticeFlagsToSet, ElementNotices noticeFlagsToClear) = 0;
     virtual void SetDSWindowStatus(bool open) = 0;
-    virtual void OpValueUpdate(int32_t element, int32_t value) = 0;
+    virtual void OpValueUpdate(int32_t elementOrAll, Bool32 force) = 0;
     virtual void UpdateRunningState() = 0;
-    virtual void SetDefaultVal(int32_t element, Bool32 toDefault) = 0;  // element -1: all
+    virtual void SetDefaultVal(int32_t elementOrAll, Bool32 toDefault) = 0;  // -1: all
     virtual void CallCleanupProcs() = 0;
     virtual void CallResetCleanupProcs() = 0;
     virtual void SignalFPActivity() = 0;

@@ -6,7 +6,7 @@ static constinit bool gClosing = false;
 
 bool ILinker::IsCloseOpInProgress() { return gClosing; }
 
-MgErr ILinker::DoOperationUnderCloseOperation(MgErr (*operation)(JQContext*), JQContext* context)
+MgErr ILinker::DoOperationUnderCloseOperation(MgErr (*operation)(JQContext*), OrNull<JQContext*> context)
 {
     if (gClosing)
         return operation(context);

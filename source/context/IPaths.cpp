@@ -6,7 +6,7 @@
 #include "files/paths/PathFunctions.h"
 #include <algorithm>
 
-MgErr IPaths::ResolveRelPathForLinker(ConstPath relative, ConstPath base, Path* out)
+MgErr IPaths::ResolveRelPathForLinker(OrNull<ConstPath> relative, OrNull<ConstPath> base, OrNull<Path*> out)
 {
     if (!out)
         return kArgErr;
@@ -27,7 +27,7 @@ MgErr IPaths::ResolveRelPathForLinker(ConstPath relative, ConstPath base, Path* 
     return FAddPath(base, relative, made);
 }
 
-MgErr IPaths::InsertIntoPathArray(PathArrayHandle* array, ConstPath path, int32_t index)
+MgErr IPaths::InsertIntoPathArray(OrNull<PathArrayHandle*> array, OrNull<ConstPath> path, int32_t index)
 {
     if (!array || !path)
         return kArgErr;
@@ -48,7 +48,7 @@ MgErr IPaths::InsertIntoPathArray(PathArrayHandle* array, ConstPath path, int32_
     return kNoErr;
 }
 
-void IPaths::DisposePathArray(PathArrayHandle* array)
+void IPaths::DisposePathArray(OrNull<PathArrayHandle*> array)
 {
     if (!array || !*array)
         return;
@@ -58,7 +58,7 @@ void IPaths::DisposePathArray(PathArrayHandle* array)
     *array = nullptr;
 }
 
-FileExistence IPaths::FExistsUseContainer(ConstPath path, JQContext*) { return FExists(path); }
-QuadChar IPaths::FindContainerKind(ConstPath path) { return path->Parent().IsFile() ? kInArchive : 0; }
+FileExistence IPaths::FExistsUseContainer(OrNull<ConstPath> path, OrNull<JQContext*>) { return FExists(path); }
+QuadChar IPaths::FindContainerKind(OrNull<ConstPath> path) { return path->Parent().IsFile() ? kInArchive : 0; }
 
-MgErr IPaths::FLibDir(Path out, const DirChain*) { return out ? FAppPath(&out) : kArgErr; }
+MgErr IPaths::FLibDir(OrNull<Path> out, OrNull<const DirChain*>) { return out ? FAppPath(&out) : kArgErr; }

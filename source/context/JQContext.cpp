@@ -21,8 +21,8 @@ ContextLists& TheContextLists()
 
 void JQContext::AppDeletor::operator()(ThisApp* app) const { Component<IAppServerExec>::Get().DeleteThisApp(app); }
 
-JQContext::JQContext(CompNode* node, ConstPStr name, std::unique_ptr<JQContextBinding> binding, JQContextFlags flags,
-                     uint32_t stateFlags, ConfigManager* cfgManager)
+JQContext::JQContext(CompNode* node, OrNull<ConstPStr> name, std::unique_ptr<JQContextBinding> binding, JQContextFlags flags,
+                     uint32_t stateFlags, OrNull<ConfigManager*> cfgManager)
     : m_cfgManager(cfgManager), m_flags(SanitizeFlags(flags, true)), m_stateFlags(stateFlags),
       m_config(std::make_unique<ContextConfig>()), m_profilingStats(std::make_unique<JQContextProfilingStatHelper>()),
       m_inDark(std::make_unique<JQContextInDarkHelper>())
@@ -94,7 +94,7 @@ uint32_t JQContext::AssignAtomicID(JQContextFlags flags)
     return id;
 }
 
-void JQContext::Init(int32_t execSelector, int32_t initArg)
+void JQContext::Init(ExecSelector execSelector, int32_t unused)
 {
     JQTarget* const target = GetJQTarget();
     if (MgErr err = target->Register(this))
@@ -106,20 +106,20 @@ void JQContext::Init(int32_t execSelector, int32_t initArg)
     try {
         m_binding->Init(this);
         CountedPtr<TargetExecBehavior> behavior(target->IExecSubSystem(this, execSelector, m_binding));
-        SetTargetExecBehavior(behavior, initArg);
+        SetTargetExecBehavior(behavior, unused);
     } catch (const JQExcept& thrown) {
         SetTargetExecBehavior(nullptr, 0);
         throw JQExcept(thrown.err(), "RE-THROW JQContext::Init() Failed to Initializing JQContext", _fileName_, __LINE__);
     }
 }
 
-bool JQContext::IsValidContext(const void* context)
+bool JQContext::IsValidContext(OrNull<const void*> context)
 {
     std::lock_guard lock(TheContextLists().lock);
     return Contains(TheContextLists().contexts, context);
 }
 
-void JQContext::SetGUID(const JQGuidType* guid)
+void JQContext::SetGUID(OrNull<const JQGuidType*> guid)
 {
     if (guid)
         m_guid = *guid;
@@ -135,7 +135,7 @@ JQContext* JQContext::Maker() const
     return maker ? maker : gMyComputerJQContext;
 }
 uint32_t JQContext::GetImportedHandle() const { return m_app ? Component<IAppServerExec>::Get().GetSelfRef(m_app.get()) : 0; }
-MgErr JQContext::GoOnline(int32_t first, int32_t second) { return GetJQTarget()->GoOnline(this, first, second); }
+MgErr JQContext::GoOnline(int32_t unused, int32_t unused2) { return GetJQTarget()->GoOnline(this, unused, unused2); }
 bool JQContext::IsOnline() const { return m_binding && m_binding->GetJQContextOnLineState() == 1; }
 
 const DirChain* JQContext::TargetLibChain() const
@@ -146,17 +146,17 @@ const DirChain* JQContext::TargetLibChain() const
 
 // -- Settings
 
-MgErr JQContext::CfgGetDefault(QuadChar type, const char* token, void* value) const
+MgErr JQContext::CfgGetDefault(SettingType type, OrNull<const char*> token, OrNull<void*> value) const
 {
     return m_cfgManager ? m_cfgManager->GetDefault(type, token, value) : kConfigNotSetErr;
 }
 
-MgErr JQContext::CfgWrite(QuadChar type, const char* token, const void* value, bool inMemoryOnly)
+MgErr JQContext::CfgWrite(SettingType type, OrNull<const char*> token, OrNull<const void*> value, bool inMemoryOnly)
 {
     return m_cfgManager ? m_cfgManager->Write(type, token, value, inMemoryOnly) : kConfigNotSetErr;
 }
 
-MgErr JQContext::GetPrefFilePath(Path* path) const
+MgErr JQContext::GetPrefFilePath(OrNull<Path*> path) const
 {
     return m_cfgManager ? m_cfgManager->GetPrefFilePath(path) : kConfigNotSetErr;
 }
@@ -168,13 +168,13 @@ MgErr JQContext::GetHostPrefsSection(LStrHandle* section) const
 
 // -- Bound file
 
-MgErr JQContext::SetBoundFile(ConstPath path, int32_t resourceFile, uint32_t magicFlags)
+MgErr JQContext::SetBoundFile(OrNull<ConstPath> path, int32_t resFileOrNone, BoundFileFlags magicFlags)
 {
-    const bool complete = path && resourceFile;
+    const bool complete = path && resFileOrNone;
     m_boundPath = complete ? *path : PathRef();
-    m_boundFile = complete ? resourceFile : 0;
+    m_boundFile = complete ? resFileOrNone : 0;
     m_boundMagicFlags = complete ? magicFlags : 0;
-    if (complete || (!path && !resourceFile))
+    if (complete || (!path && !resFileOrNone))
         return kNoErr;
     DBG_REPORT(kDWarn, "provided only one of path and rf " << DbgFmtAddress(path));
     return kArgErr;
@@ -185,7 +185,7 @@ MgErr JQContext::CopyBoundFile(const JQContext& other)
     return SetBoundFile(other.m_boundFile ? &other.m_boundPath : nullptr, other.m_boundFile, other.m_boundMagicFlags);
 }
 
-MgErr JQContext::GetBoundFilePath(Path* path) const
+MgErr JQContext::GetBoundFilePath(OrNull<Path*> path) const
 {
     if (m_boundFile)
         return m_boundPath.CopyToPath(path);
@@ -206,9 +206,9 @@ bool JQContext::NoKQsLoaded() const
 }
 
 bool JQContext::OnTestSet(Gexon* unit) const { return Component<IGexon>::Get().OnTestSetCheap(unit, m_firstKQ); }
-MgErr JQContext::CleanUpUnits(int32_t value) { return Component<IKQStuff>::Get().CleanUpTestSet(value, 0, this); }
+MgErr JQContext::CleanUpUnits(Bool32 quitting) { return Component<IKQStuff>::Get().CleanUpTestSet(quitting, 0, this); }
 
-static IKQExecutionState* StateOf(Gexon* unit) { return Component<IGexon>::Get().GetExecutionInterface(unit); }
+static IKQExecutionState* StateOf(OrNull<Gexon*> unit) { return Component<IGexon>::Get().GetExecutionInterface(unit); }
 
 void CheckSetSystemIdle()
 {
@@ -223,7 +223,7 @@ void CheckSetSystemIdle()
 
 // -- Running
 
-static bool HasBehavior(const TargetExecBehavior* behavior)
+static bool HasBehavior(OrNull<const TargetExecBehavior*> behavior)
 {
     if (!behavior)
         DBG_REPORT(kDWarnInternal, "Missing Execution Interface!!");
@@ -239,17 +239,17 @@ bool JQContext::IsRemoteRTExecEngine() const
 }
 bool JQContext::IsRemoteExecution() const { return !m_execBehavior || m_execBehavior->IsRemoteExecution(); }
 
-MgErr JQContext::DoRunCommand(Gexon* unit, Bool32 retrySuspended, Bool32 flushAutoSaves)
+MgErr JQContext::DoRunCommand(OrNull<Gexon*> unit, Bool32 retrySuspended, Bool32 flushAutoSaves)
 {
     return HasBehavior(m_execBehavior) ? m_execBehavior->DoRunCommand(StateOf(unit), retrySuspended, flushAutoSaves) : kWrongStateErr;
 }
 
-MgErr JQContext::DoResetCommand(Gexon* unit, uint8_t flag)
+MgErr JQContext::DoResetCommand(OrNull<Gexon*> unit, uint8_t unused)
 {
-    return HasBehavior(m_execBehavior) ? m_execBehavior->DoResetCommand(StateOf(unit), flag) : kNoExecBehaviorErr;
+    return HasBehavior(m_execBehavior) ? m_execBehavior->DoResetCommand(StateOf(unit), unused) : kNoExecBehaviorErr;
 }
 
-MgErr JQContext::DoPauseCommand(Gexon* unit)
+MgErr JQContext::DoPauseCommand(OrNull<Gexon*> unit)
 {
     return HasBehavior(m_execBehavior) ? m_execBehavior->DoPauseCommand(StateOf(unit)) : kNoExecBehaviorErr;
 }
@@ -265,7 +265,7 @@ void JQContext::Reset(DataSpace* ds, Bool32 wait)
         m_execBehavior->Reset(ds, wait);
 }
 
-static bool CanReset(Gexon* unit)
+static bool CanReset(OrNull<Gexon*> unit)
 {
     const IKQExecutionState* state = StateOf(unit);
     return state && state->CanReset();
@@ -279,7 +279,7 @@ static Gexon* FirstThatCanReset(const JQContext* context)
     return *unit;
 }
 
-MgErr JQContext::SetTargetExecBehavior(TargetExecBehavior* behavior, int32_t initArg)
+MgErr JQContext::SetTargetExecBehavior(OrNull<TargetExecBehavior*> behavior, int32_t unused)
 {
     if (behavior == m_execBehavior)
         return kNoErr;
@@ -296,7 +296,7 @@ MgErr JQContext::SetTargetExecBehavior(TargetExecBehavior* behavior, int32_t ini
     m_execBehavior = behavior;
     if (!m_execBehavior)
         return result;
-    result = m_execBehavior->Initialize(this, 0, initArg);
+    result = m_execBehavior->Initialize(this, 0, unused);
     if (result && result != kInProgressErr)
         throw JQExcept(result, "THROW JQContext::SetTargetExecBehavior() :: Error initializing Exec Sub System of the target", _fileName_, __LINE__);
     return result;
@@ -396,21 +396,21 @@ JQContext* JQContext::FromCookie(uint32_t cookie)
 
 // -- The interfaces to others
 
-const char* JQContextGetName(const JQContext* context) { return reinterpret_cast<const char*>(context ? context->Name() + 1 : kEmptyPStr); }
-const DirChain* JQContextGetTargetLibChain(const JQContext* context) { return context ? context->TargetLibChain() : nullptr; }
+const char* JQContextGetName(OrNull<const JQContext*> context) { return reinterpret_cast<const char*>(context ? context->Name() + 1 : kEmptyPStr); }
+const DirChain* JQContextGetTargetLibChain(OrNull<const JQContext*> context) { return context ? context->TargetLibChain() : nullptr; }
 
-MgErr JQContextGetBoundFileAndPath(const JQContext* context, int32_t* resourceFile, Path* path)
+MgErr JQContextGetBoundFileAndPath(const JQContext* context, int32_t* resourceFile, OrNull<Path*> path)
 {
     *resourceFile = context->GetBoundFile();
     return *resourceFile ? context->GetBoundFilePath(path) : kNoErr;
 }
 
-DebugStream& DebugStreamPutJQContext(DebugStream& stream, const JQContext* context)
+DebugStream& DebugStreamPutJQContext(DebugStream& stream, OrNull<const JQContext*> context)
 {
     return stream << "[JQContext \"" << DbgFmtPStr(context ? context->Name() : kEmptyPStr) << "\" (" << DbgFmtAddress(context) << ")]";
 }
 
-void JQContextGetDbgName(const JQContext* context, PStr out)
+void JQContextGetDbgName(OrNull<const JQContext*> context, PStr out)
 {
     if (context)
         PPrintf(out, "%p [%a]", context->Name(), context);

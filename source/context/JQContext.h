@@ -6,6 +6,7 @@
 // only. Who keeps a context without holding it asks IsValidContext before each use.
 #pragma once
 #include "components/Forward.h"
+#include "config/ConfigTypes.h"
 #include "context/ContextNotify.h"
 #include "context/TargetExecBehavior.h"
 #include "core/Flags.h"
@@ -18,6 +19,9 @@
 #include <atomic>
 #include <memory>
 #include <vector>
+
+// From the trailer of the built application's file. They are kept, and nobody here reads them.
+using BoundFileFlags = uint32_t;
 
 class CntxtObserver;
 class CompNode;
@@ -63,16 +67,16 @@ enum ContextMark : int32_t { kMarkClosing = 0, kMarkNoMoreAppRefs = 1, kMarkBoth
 class JQContext {
 public:
     // Only CompNode::OpenJQContextObj makes contexts. kNoContextNameErr: no name or no binding; kMemErr: no application object.
-    JQContext(CompNode* node, ConstPStr name, std::unique_ptr<JQContextBinding> binding, JQContextFlags flags,
-              uint32_t stateFlags, ConfigManager* cfgManager);
+    JQContext(CompNode* node, OrNull<ConstPStr> name, std::unique_ptr<JQContextBinding> binding, JQContextFlags flags,
+              uint32_t stateFlags, OrNull<ConfigManager*> cfgManager);
     ~JQContext();
     JQContext(const JQContext&) = delete;
     JQContext& operator=(const JQContext&) = delete;
 
-    void Init(int32_t execSelector, int32_t initArg);  // throws JQExcept
+    void Init(ExecSelector execSelector, int32_t unused);  // throws JQExcept
 
     // True from the end of its construction until its destruction. Any pointer may be asked about.
-    static bool IsValidContext(const void* context);
+    static bool IsValidContext(OrNull<const void*> context);
 
     // -- References (all give the new count of their kind)
     uint32_t AddRef();
@@ -96,7 +100,7 @@ public:
 
     // -- Identity
     ConstPStr Name() const { return m_name; }  // a 0 follows it
-    void SetGUID(const JQGuidType* guid);
+    void SetGUID(OrNull<const JQGuidType*> guid);
     JQContextFlags Flags() const { return JQContextFlags(m_flags.load()); }
     void SetFlag(JQContextFlags flag, bool on) { on ? m_flags |= flag : m_flags &= ~flag; }  // of those that say when it closes
     bool IsPrivate() const { return m_flags & kPrivateContext; }
@@ -113,21 +117,21 @@ public:
     JQTarget* GetJQTarget() const;
     const DirChain* TargetLibChain() const;              // null: the engine's own folders
     JQContextBinding* GetBinding() const { return m_binding; }
-    MgErr GoOnline(int32_t first, int32_t second);
+    MgErr GoOnline(int32_t unused, int32_t unused2);
     bool IsOnline() const;
 
     // -- Settings. kConfigNotSetErr without a configuration manager.
     ConfigManager* Settings() const { return m_cfgManager; }  // null: it has none of its own
     ContextConfig& Config() const { return *m_config; }
-    MgErr CfgGetDefault(QuadChar type, const char* token, void* value) const;
-    [[nodiscard]] MgErr CfgWrite(QuadChar type, const char* token, const void* value, bool inMemoryOnly);
-    [[nodiscard]] MgErr GetPrefFilePath(Path* path) const;
+    MgErr CfgGetDefault(SettingType type, OrNull<const char*> token, OrNull<void*> value) const;
+    [[nodiscard]] MgErr CfgWrite(SettingType type, OrNull<const char*> token, OrNull<const void*> value, bool inMemoryOnly);
+    [[nodiscard]] MgErr GetPrefFilePath(OrNull<Path*> path) const;
     [[nodiscard]] MgErr GetHostPrefsSection(LStrHandle* section) const;
     // Access patterns by the number of their setting; the defaults where there is no such token.
-    void ReadAccess(int32_t token, CPStrHandle* patterns, CPStrHandle defaults, ConstPStr closed) const;
+    void ReadAccess(int32_t settingNumber, CPStrHandle* patterns, OrNull<CPStrHandle> defaults, OrNull<ConstPStr> closed) const;
     LStrHandle GetConfigLStrOrDefault() const;           // the service name under which clients find it
-    void SetServiceName(LStrHandle name);                // takes it over; empty: the default name again
-    MgErr SetDefaultServiceName(ConstPStr contextName);  // kArgErr: no name
+    void SetServiceName(OrNull<LStrHandle> name);        // takes it over; empty: the default name again
+    MgErr SetDefaultServiceName(OrNull<ConstPStr> contextName);  // kArgErr: no name
     struct ServiceRegistration {
         bool registered;
         uint16_t port;
@@ -135,18 +139,18 @@ public:
     ServiceRegistration& Registration() { return m_registration; }
 
     // -- The file of the built application whose units it runs. The refnum stays the caller's.
-    MgErr SetBoundFile(ConstPath, int32_t resourceFile, uint32_t magicFlags);  // kArgErr: only one of both; then none
+    MgErr SetBoundFile(OrNull<ConstPath> path, int32_t resFileOrNone, BoundFileFlags magicFlags);  // kArgErr: only one of both; then none
     MgErr CopyBoundFile(const JQContext& other);
-    [[nodiscard]] MgErr GetBoundFilePath(Path* path) const;  // without one, *path is destroyed
+    [[nodiscard]] MgErr GetBoundFilePath(OrNull<Path*> path) const;  // without one, *path is destroyed
     int32_t GetBoundFile() const { return m_boundFile; }
 
     // -- Units. The linker keeps them chained; a context knows both ends. Main thread.
     Gexon* FirstKQ() const { return m_firstKQ; }
     Gexon* LastKQ() const { return m_lastKQ; }
-    void SetKQEnds(Gexon* first, Gexon* last) { m_firstKQ = first; m_lastKQ = last; }
+    void SetKQEnds(OrNull<Gexon*> first, OrNull<Gexon*> last) { m_firstKQ = first; m_lastKQ = last; }
     bool NoKQsLoaded() const;
     bool OnTestSet(Gexon*) const;
-    MgErr CleanUpUnits(int32_t value);
+    MgErr CleanUpUnits(Bool32 quitting);
     bool MayOpenKQ() const { return true; }
     bool HasPartialLoadWord() const { return m_partialLoads > 0; }  // a library is being loaded in part
     void SetPartialLoads(int32_t count) { m_partialLoads = count; }
@@ -154,14 +158,14 @@ public:
     // -- Running. Without an execution behaviour kWrongStateErr for a run, kNoExecBehaviorErr for the others.
     TargetExecBehavior* ExecBehavior() const { return m_execBehavior; }
     // Throws what the new one's Initialize fails with, except kInProgressErr, which it answers.
-    MgErr SetTargetExecBehavior(TargetExecBehavior*, int32_t initArg);
+    MgErr SetTargetExecBehavior(OrNull<TargetExecBehavior*>, int32_t unused);
     void* RTProtoServer() const;
     RTProtocol* GetRTProtocol() const;
     bool IsRemoteRTExecEngine() const;  // as its host says
     bool IsRemoteExecution() const;  // true without a behaviour
-    MgErr DoRunCommand(Gexon*, Bool32 retrySuspended, Bool32 flushAutoSaves);
-    MgErr DoResetCommand(Gexon*, uint8_t flag);
-    MgErr DoPauseCommand(Gexon*);
+    MgErr DoRunCommand(OrNull<Gexon*>, Bool32 retrySuspended, Bool32 flushAutoSaves);
+    MgErr DoResetCommand(OrNull<Gexon*>, uint8_t unused);
+    MgErr DoPauseCommand(OrNull<Gexon*>);
     MgErr ResetKQ(DataSpace*, Bool32 wait);
     void Reset(DataSpace*, Bool32 wait);
     void CheckKQStates();            // resets what still runs after the behaviour changed
@@ -182,7 +186,7 @@ public:
 
 private:
     friend class CompNode;
-    friend void CntxtNotifyObservers(JQContext*, int32_t kind, void*, uint32_t oldName);
+    friend void CntxtNotifyObservers(JQContext*, int32_t kind, OrNull<void*> who, uint32_t oldName);
 
     void DisposeCookie();
     void Publish(CompNode*);                  // from now on others find it
@@ -242,17 +246,17 @@ inline constinit int32_t gNitPickCntxtRefs = 0;                // not 0: each ch
 
 extern "C" {
 // Of null, an empty name and no folders.
-const char* JQContextGetName(const JQContext*);
-const DirChain* JQContextGetTargetLibChain(const JQContext*);
+const char* JQContextGetName(OrNull<const JQContext*>);
+const DirChain* JQContextGetTargetLibChain(OrNull<const JQContext*>);
 // *path stays as it is without a bound file.
-MgErr JQContextGetBoundFileAndPath(const JQContext*, int32_t* resourceFile, Path* path);
+MgErr JQContextGetBoundFileAndPath(const JQContext*, int32_t* resourceFile, OrNull<Path*> path);
 }
 
-void JQContextGetDbgName(const JQContext*, PStr out);  // for messages
+void JQContextGetDbgName(OrNull<const JQContext*>, PStr out);  // for messages
 
 // [JQContext "name" (0x...)]; null has an empty name.
-DebugStream& DebugStreamPutJQContext(DebugStream&, const JQContext*);
-inline DebugStream& operator<<(DebugStream& stream, const JQContext* context) { return DebugStreamPutJQContext(stream, context); }
+DebugStream& DebugStreamPutJQContext(DebugStream&, OrNull<const JQContext*>);
+inline DebugStream& operator<<(DebugStream& stream, OrNull<const JQContext*> context) { return DebugStreamPutJQContext(stream, context); }
 
 // Whether any unit of any context runs decides whether the system counts as active.
 void CheckSetSystemIdle();

@@ -1,6 +1,6 @@
 #include "context/JQContextBinding.h"
 
-TargetCfgAccess::TargetCfgAccess(ConfigManager* config) : m_config(config)
+TargetCfgAccess::TargetCfgAccess(OrNull<ConfigManager*> config) : m_config(config)
 {
     if (m_config)
         m_config->AddRef();
@@ -12,7 +12,7 @@ TargetCfgAccess::~TargetCfgAccess()
         m_config->RemoveRef();
 }
 
-JQContextBinding::JQContextBinding(ConfigManager* config, bool onLine) : m_config(config), m_onLine(onLine)
+JQContextBinding::JQContextBinding(OrNull<ConfigManager*> config, bool onLine) : m_config(config), m_onLine(onLine)
 {
     if (m_config)
         m_config->AddRef();

@@ -5,10 +5,13 @@
 #include "config/ConfigManager.h"
 #include "core/memory/Counted.h"
 
+// 1: on line. Any other: it isn't.
+using OnLineState = int32_t;
+
 // The settings of a target's application. This engine's are those of the file: nothing to apply or to compare.
 class TargetCfgAccess {
 public:
-    explicit TargetCfgAccess(ConfigManager*);
+    explicit TargetCfgAccess(OrNull<ConfigManager*>);
     ~TargetCfgAccess();
     TargetCfgAccess(const TargetCfgAccess&) = delete;
     MgErr Apply() { return kNoErr; }
@@ -21,7 +24,7 @@ private:
 
 class JQContextBinding : public RefCounted<JQContextBinding> {
 public:
-    explicit JQContextBinding(ConfigManager*, bool onLine = false);  // the settings may be null
+    explicit JQContextBinding(OrNull<ConfigManager*>, bool onLine = false);  // the settings may be null
     virtual ~JQContextBinding();
     JQContextBinding(const JQContextBinding&) = delete;
     JQContextBinding& operator=(const JQContextBinding&) = delete;
@@ -29,7 +32,7 @@ public:
     void Init(JQContext* context) { m_context = context; }
     JQContext* Context() const { return m_context; }
     int32_t GetJQContextOnLineState() const { return m_onLine; }
-    int32_t SetJQContextOnLineState(int32_t state) { return m_onLine.exchange(state); }  // gives the old one
+    int32_t SetJQContextOnLineState(OnLineState state) { return m_onLine.exchange(state); }  // gives the old one
     int32_t GetRTServerPort() const { return -1; }  // it has none of its own
     ConfigManager* GetCfgAccess() const { return m_config; }
     virtual TargetCfgAccess* GetTargetAppCfgAccess() = 0;  // the binding's
@@ -54,6 +57,6 @@ private:
 
 class LocalHostBinding : public TargetBinding {  // always on line at first
 public:
-    explicit LocalHostBinding(ConfigManager* config) : TargetBinding(config, 1) {}
+    explicit LocalHostBinding(OrNull<ConfigManager*> config) : TargetBinding(config, 1) {}
     std::unique_ptr<JQContextBinding> Clone() const override { return std::make_unique<LocalHostBinding>(GetCfgAccess()); }
 };

@@ -5,7 +5,7 @@
 #include "core/JQExcept.h"
 #include "text/strings/PString.h"
 
-JQSystem::JQSystem(JQSystem* parent, ConstPStr name)
+JQSystem::JQSystem(OrNull<JQSystem*> parent, OrNull<ConstPStr> name)
 {
     if (!name || !name[0])
         throw JQExcept(kArgErr, "JQSystem::JQSystem(): Name is missing", _fileName_, __LINE__);
@@ -84,7 +84,7 @@ void JQSystem::Remove(JQSystem* child)
         ReleaseRef();
 }
 
-CompNode* JQSystem::FindCompNode(ConstPStr name, const JQTarget* target) const
+CompNode* JQSystem::FindCompNode(ConstPStr name, OrNull<const JQTarget*> target) const
 {
     for (CompNode* node : m_nodes)
         if (PStrEqual(node->Name(), name) && (!target || node->IsIdentical(target)))
@@ -92,7 +92,7 @@ CompNode* JQSystem::FindCompNode(ConstPStr name, const JQTarget* target) const
     return nullptr;
 }
 
-template <class Systems> static JQSystem* FindByName(const Systems& systems, ConstPStr name)
+template <class Systems> static JQSystem* FindByName(const Systems& systems, OrNull<ConstPStr> name)
 {
     for (JQSystem* system : systems)
         if (name && name[0] && PStrEqual(system->Name(), name))
@@ -108,13 +108,13 @@ JQSystem* FindJQSystemByName(ConstPStr name)
     return FindByName(TheContextLists().systems, name);
 }
 
-bool IsListedJQSystem(const JQSystem* system)
+bool IsListedJQSystem(OrNull<const JQSystem*> system)
 {
     std::lock_guard lock(TheContextLists().lock);
     return Contains(TheContextLists().systems, system);
 }
 
-JQSystem* OpenJQSystem(ConstPStr name, bool openExisting, MgErr* err)
+JQSystem* OpenJQSystem(OrNull<ConstPStr> name, bool openExisting, OrNull<MgErr*> err)
 {
     uint8_t defaultName[32];
     if (!name || !name[0]) {

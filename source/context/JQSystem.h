@@ -8,7 +8,7 @@ class JQTarget;
 
 class JQSystem {
 public:
-    JQSystem(JQSystem* parent, ConstPStr name);  // throws kArgErr without a name
+    JQSystem(OrNull<JQSystem*> parent, OrNull<ConstPStr> name);  // throws kArgErr without a name
     JQSystem(const JQSystem&) = delete;
     JQSystem& operator=(const JQSystem&) = delete;
 
@@ -22,7 +22,7 @@ public:
     void Remove(JQSystem*);
 
     ConstPStr Name() const { return m_name; }
-    CompNode* FindCompNode(ConstPStr name, const JQTarget* target) const;  // null target: any
+    CompNode* FindCompNode(ConstPStr name, OrNull<const JQTarget*> target) const;  // null target: any
     JQSystem* FindJQSystem(ConstPStr name) const;                          // among the children
 
 private:
@@ -36,9 +36,9 @@ private:
 };
 
 // With one reference, the caller's; no name means "Default JQSystem". Null: *err says why. err may be null.
-JQSystem* OpenJQSystem(ConstPStr name, bool openExisting, MgErr* err);
+JQSystem* OpenJQSystem(OrNull<ConstPStr> name, bool openExisting, OrNull<MgErr*> err);
 JQSystem* FindJQSystemByName(ConstPStr name);
-bool IsListedJQSystem(const JQSystem*);
+bool IsListedJQSystem(OrNull<const JQSystem*>);
 void ReleaseJQSystemRef(JQSystem** system);  // what is no system any more is left alone
 
 inline constinit JQSystem* gDefaultJQSystem = nullptr;

@@ -20,7 +20,7 @@ const char* DeviceTypeName(DeviceType type)
     return kNames[std::min<uint32_t>(type, std::size(kNames) - 1)];
 }
 
-JQTarget::JQTarget(LStrHandle className, ConstPStr instanceName, ConfigManager* config, const JQGuidType* guid,
+JQTarget::JQTarget(OrNull<LStrHandle> className, OrNull<ConstPStr> instanceName, OrNull<ConfigManager*> config, OrNull<const JQGuidType*> guid,
                    std::unique_ptr<TargetPlatformInfo> platform)
     : m_config(config), m_platform(std::move(platform))
 {
@@ -76,7 +76,7 @@ MgErr JQTarget::UnInit()
     return err;
 }
 
-MgErr JQTarget::UnRegister(JQContext* context)
+MgErr JQTarget::UnRegister(OrNull<JQContext*> context)
 {
     if (m_tagService)
         m_tagService->RemoveContext(context ? context->GetImportedHandle() : 0);
@@ -85,7 +85,7 @@ MgErr JQTarget::UnRegister(JQContext* context)
 
 JQContext* JQTarget::ScratchCntxt() const { return gEditorJQContext; }
 
-MgErr JQTarget::SetShortClassName(ConstPStr name)
+MgErr JQTarget::SetShortClassName(OrNull<ConstPStr> name)
 {
     if (!name || !name[0])
         return kNoShortNameErr;
@@ -93,14 +93,14 @@ MgErr JQTarget::SetShortClassName(ConstPStr name)
     return kNoErr;
 }
 
-MgErr JQTarget::SetURL(ConstPStr url)
+MgErr JQTarget::SetURL(OrNull<ConstPStr> url)
 {
     if (url && url[0])
         PStrCpy(m_instanceName, url);
     return kNoErr;
 }
 
-MgErr JQTarget::Description(LStrHandle* out) const
+MgErr JQTarget::Description(OrNull<LStrHandle*> out) const
 {
     if (!out)
         return kNoErr;
@@ -119,14 +119,14 @@ bool JQTarget::operator==(const JQTarget& other) const
     return IsCompatible(other) && PStrCaseEqual(URL(), other.URL());
 }
 
-static std::string TextOf(LStrHandle text) { return {reinterpret_cast<const char*>(LHStrBuf(text)), size_t(LHStrLen(text))}; }
+static std::string TextOf(OrNull<LStrHandle> text) { return {reinterpret_cast<const char*>(LHStrBuf(text)), size_t(LHStrLen(text))}; }
 
-MgErr JQTarget::GetTargetAttributes(LStrHandle name, LStrHandle* value) const
+MgErr JQTarget::GetTargetAttributes(OrNull<LStrHandle> name, OrNull<LStrHandle*> value) const
 {
     return m_config && LHStrLen(name) > 0 ? m_config->GetDefault(kCfgLStr, TextOf(name), value) : kConfigNotSetErr;
 }
 
-MgErr JQTarget::SetTargetAttributes(LStrHandle name, LStrHandle value, bool inMemoryOnly)
+MgErr JQTarget::SetTargetAttributes(OrNull<LStrHandle> name, OrNull<LStrHandle> value, bool inMemoryOnly)
 {
     return m_config && LHStrLen(name) > 0 ? m_config->Write(kCfgLStr, TextOf(name), value, inMemoryOnly) : kConfigNotSetErr;
 }
@@ -147,10 +147,10 @@ static CacheDescription CacheOf(const TargetPlatformInfo& platform, uint32_t lev
     return cache ? *cache : CacheDescription{};
 }
 
-uint32_t JQTarget::DataCacheEntrySize(uint32_t level) const { return CacheOf(Platform(), level).lineSize; }
-uint64_t JQTarget::DataCacheSize(uint32_t level) const { return CacheOf(Platform(), level).size; }
+uint32_t JQTarget::DataCacheEntrySize(uint32_t levelNumber) const { return CacheOf(Platform(), levelNumber).lineSize; }
+uint64_t JQTarget::DataCacheSize(uint32_t levelNumber) const { return CacheOf(Platform(), levelNumber).size; }
 
-MgErr JQTarget::CallCommand(LStrHandle command, JqVariant* in, JqVariant** out)
+MgErr JQTarget::CallCommand(OrNull<LStrHandle> command, JqVariant* in, OrNull<JqVariant**> out)
 {
     constexpr int32_t kLongestCommand = 99;
     if (!command || LHStrLen(command) > kLongestCommand)
@@ -158,7 +158,8 @@ MgErr JQTarget::CallCommand(LStrHandle command, JqVariant* in, JqVariant** out)
     return Component<IAppServerExec>::Get().IntCmds_CallCommand(TextOf(command).c_str(), in, out);
 }
 
-RTLocalTarget::RTLocalTarget(LStrHandle className, ConstPStr instanceName, ConfigManager* config, const JQGuidType* guid)
+RTLocalTarget::RTLocalTarget(OrNull<LStrHandle> className, OrNull<ConstPStr> instanceName, OrNull<ConfigManager*> config,
+                             OrNull<const JQGuidType*> guid)
     : JQTarget(className, instanceName, config, guid, std::make_unique<DefTargetPlatformInfo>())
 {
 }
@@ -179,7 +180,7 @@ void SetRTTargetCPULoadMonitoringEnabledState(bool wanted)
         wanted ? CPULoadMonitorInit() : CPULoadMonitorUnInit();
 }
 
-static MgErr SetCPUMonitoring(JqVariant* in, JqVariant**)
+static MgErr SetCPUMonitoring(OrNull<JqVariant*> in, JqVariant**)
 {
     int32_t wanted = 0;
     if (!in)
@@ -190,7 +191,7 @@ static MgErr SetCPUMonitoring(JqVariant* in, JqVariant**)
     return kNoErr;
 }
 
-static MgErr GetCPUUsage(JqVariant*, JqVariant** out)
+static MgErr GetCPUUsage(JqVariant*, OrNull<JqVariant**> out)
 {
     if (!out)
         return kArgErr;
@@ -204,7 +205,7 @@ static MgErr GetCPUUsage(JqVariant*, JqVariant** out)
     return kNoErr;
 }
 
-static MgErr GetMemInfo(JqVariant*, JqVariant** out)
+static MgErr GetMemInfo(JqVariant*, OrNull<JqVariant**> out)
 {
     if (!out)
         return kArgErr;
@@ -220,7 +221,7 @@ static MgErr GetMemInfo(JqVariant*, JqVariant** out)
     return kNoErr;
 }
 
-MgErr RTLocalTarget::CallCommand(LStrHandle command, JqVariant* in, JqVariant** out)
+MgErr RTLocalTarget::CallCommand(OrNull<LStrHandle> command, JqVariant* in, OrNull<JqVariant**> out)
 {
     static constexpr struct {
         std::string_view name;

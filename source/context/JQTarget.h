@@ -21,7 +21,7 @@ class ITargetTagService {
 public:
     virtual ~ITargetTagService() = default;
     virtual MgErr UnInit() = 0;
-    virtual void RemoveContext(uint32_t importedHandle) = 0;
+    virtual void RemoveContext(uint32_t appRefOrNone) = 0;
 };
 using NewTagServiceProc = std::unique_ptr<ITargetTagService> (*)();
 inline constinit NewTagServiceProc gNewTargetTagService = nullptr;  // handed over at the start
@@ -40,8 +40,8 @@ public:
 
     // -- Contexts
     virtual MgErr Register(JQContext*) { return kNoErr; }
-    virtual MgErr UnRegister(JQContext*);
-    virtual TargetExecBehavior* IExecSubSystem(JQContext*, int32_t selector, JQContextBinding*) = 0;  // null: units can't run
+    virtual MgErr UnRegister(OrNull<JQContext*>);
+    virtual TargetExecBehavior* IExecSubSystem(JQContext*, int32_t unused, JQContextBinding*) = 0;  // null: units can't run
     virtual MgErr GoOnline(JQContext*, int32_t unused, int32_t unused2) { return kNoErr; }
     virtual bool CanTargetAppBeCalledFromProxyKQ(JQContext*) = 0;
     JQContext* ScratchCntxt() const;
@@ -50,19 +50,19 @@ public:
     // -- Names
     LStrHandle ClassName() const { return m_className; }  // null: none
     ConstPStr ShortClassName() const { return m_shortClassName; }
-    MgErr SetShortClassName(ConstPStr);                   // kNoShortNameErr, and the old one stays
+    MgErr SetShortClassName(OrNull<ConstPStr> name);      // kNoShortNameErr, and the old one stays
     ConstPStr InstanceName() const { return m_instanceName; }
     ConstPStr URL() const { return m_instanceName; }
-    MgErr SetURL(ConstPStr);                              // an empty one changes nothing
-    [[nodiscard]] MgErr Description(LStrHandle* out) const;
+    MgErr SetURL(OrNull<ConstPStr> url);                  // an empty one changes nothing
+    [[nodiscard]] MgErr Description(OrNull<LStrHandle*> out) const;
     virtual int32_t GetID() const = 0;
     bool IsCompatible(const JQTarget&) const;             // of the same class
     bool operator==(const JQTarget&) const;               // of the same class and URL
-    int32_t IsAMatch(const JQTarget* other) const { return other && *other == *this ? 0 : 1; }
+    int32_t IsAMatch(OrNull<const JQTarget*> other) const { return other && *other == *this ? 0 : 1; }
 
     // -- Settings. kConfigNotSetErr without a name, or without settings.
-    [[nodiscard]] MgErr GetTargetAttributes(LStrHandle name, LStrHandle* value) const;
-    [[nodiscard]] MgErr SetTargetAttributes(LStrHandle name, LStrHandle value, bool inMemoryOnly);
+    [[nodiscard]] MgErr GetTargetAttributes(OrNull<LStrHandle> name, OrNull<LStrHandle*> value) const;
+    [[nodiscard]] MgErr SetTargetAttributes(OrNull<LStrHandle> name, OrNull<LStrHandle> value, bool inMemoryOnly);
     MgErr ApplyTargetAppPropertyChanges(JQContext*, ConfigManager*) { return kNoErr; }
     bool IndicatorConstantsEnabled() const { return m_indicatorConstants; }
 
@@ -70,7 +70,7 @@ public:
     ConstPath GetTargetDir() const { return m_dirChain ? m_dirChain->GetPath() : nullptr; }
     const JQTargetDirChain* TargetDirChain() const { return m_dirChain.get(); }
     const DirChain* TargetLibChain() const { return m_libChain; }
-    MgErr LocateFile(Path, int32_t type, int32_t unused) const { return kNotSupportedErr; }
+    MgErr LocateFile(Path, int32_t unused2, int32_t unused) const { return kNotSupportedErr; }
 
     // -- Platform
     const TargetPlatformInfo& Platform() const { return *m_platform; }
@@ -85,11 +85,11 @@ public:
     uint32_t NumCPUPackages() const { return Platform().CPU_Info().NumCPUPackages(); }
     uint32_t NumCoresPerPackage() const;
     uint32_t NumLogProcsPerCore() const;
-    uint32_t DataCacheEntrySize(uint32_t level) const;    // 0: there is no such level
-    uint64_t DataCacheSize(uint32_t level) const;
+    uint32_t DataCacheEntrySize(uint32_t levelNumber) const;  // 0: there is no such level
+    uint64_t DataCacheSize(uint32_t levelNumber) const;
 
     // -- Services. kNoSuchCommandErr.
-    [[nodiscard]] virtual MgErr CallCommand(LStrHandle command, JqVariant* in, JqVariant** out);
+    [[nodiscard]] virtual MgErr CallCommand(OrNull<LStrHandle> command, JqVariant* in, OrNull<JqVariant**> out);
     ITargetTagService* TagService() const { return m_tagService.get(); }
     void* SymbolService() const { return nullptr; }
 
@@ -106,7 +106,7 @@ public:
 
 protected:
     // Copies what it gets. Without platform information, Init makes it from the target's folder.
-    JQTarget(LStrHandle className, ConstPStr instanceName, ConfigManager*, const JQGuidType* guid = nullptr,
+    JQTarget(OrNull<LStrHandle> className, OrNull<ConstPStr> instanceName, OrNull<ConfigManager*>, OrNull<const JQGuidType*> guid = nullptr,
              std::unique_ptr<TargetPlatformInfo> = nullptr);
 
 private:
@@ -128,11 +128,11 @@ void SetRTTargetCPULoadMonitoringEnabledState(bool on);  // measures what the pr
 // This machine. Its commands: SetCPUMonitoring, GetCPUUsage, GetMemInfo.
 class RTLocalTarget : public JQTarget {
 public:
-    RTLocalTarget(LStrHandle className, ConstPStr instanceName, ConfigManager*, const JQGuidType* guid = nullptr);
-    TargetExecBehavior* IExecSubSystem(JQContext*, int32_t selector, JQContextBinding*) override;
+    RTLocalTarget(OrNull<LStrHandle> className, OrNull<ConstPStr> instanceName, OrNull<ConfigManager*>, OrNull<const JQGuidType*> guid = nullptr);
+    TargetExecBehavior* IExecSubSystem(JQContext*, int32_t unused, JQContextBinding*) override;
     bool CanTargetAppBeCalledFromProxyKQ(JQContext*) override { return true; }
     int32_t GetID() const override { return 0; }
-    MgErr CallCommand(LStrHandle command, JqVariant* in, JqVariant** out) override;
+    MgErr CallCommand(OrNull<LStrHandle> command, JqVariant* in, OrNull<JqVariant**> out) override;
     bool AllowReentrantDebugging() const override { return false; }
 };
 

@@ -2,6 +2,7 @@
 #pragma once
 #include "config/CPUInformation.h"
 #include "config/OpSystemInfo.h"
+#include "platform/OrNull.h"
 #include <memory>
 
 class DirChain;
@@ -22,4 +23,4 @@ public:
 
 // A machine that the settings of a directory chain describe by the tokens OS, OSName, OSVersion and CPU, read once;
 // the codes serve where a token is missing.
-std::unique_ptr<TargetPlatformInfo> NewDirChainTargetPlatformInfo(const DirChain*, int32_t osCode, int32_t cpuCode);
+std::unique_ptr<TargetPlatformInfo> NewDirChainTargetPlatformInfo(OrNull<const DirChain*>, int32_t osCode, int32_t cpuCode);

@@ -5,6 +5,9 @@
 #include "context/IKQExecutionState.h"
 #include "core/memory/Counted.h"
 
+// Which execution behaviour a target makes for a context. This engine's targets have only one, and read no number.
+using ExecSelector = int32_t;
+
 class FPObserver;
 class IjqContextDownloadNotify;
 class RDProtocolGlobals;
@@ -18,7 +21,7 @@ public:
     TargetExecBehavior(const TargetExecBehavior&) = delete;
     TargetExecBehavior& operator=(const TargetExecBehavior&) = delete;
 
-    virtual MgErr Initialize(JQContext*, int32_t unused, int32_t argument) = 0;  // kInProgressErr also lets the context live
+    virtual MgErr Initialize(JQContext*, int32_t unused, int32_t unused2) = 0;  // kInProgressErr also lets the context live
     virtual MgErr Uninitialize() = 0;
 
     virtual MgErr DownloadApp(DownLoadableLinkObj*, int32_t unused, IjqContextDownloadNotify*) = 0;
@@ -31,12 +34,12 @@ public:
     virtual MgErr ForceCompile(Gexon*, int32_t unused) = 0;
     virtual MgErr DoFPCloseCommand(Gexon*) = 0;
 
-    [[nodiscard]] virtual MgErr Go(DataSpace*) { return kNoErr; }
+    [[nodiscard]] virtual MgErr Go(OrNull<DataSpace*>) { return kNoErr; }
     virtual void Resume(IKQExecutionState*) = 0;
     virtual void Retry(IKQExecutionState*) = 0;
     virtual void Reset(DataSpace*, Bool32 wait) = 0;
     virtual MgErr ResetKQ(DataSpace*, Bool32 wait) = 0;
-    virtual MgErr ResetTopLevelExecKQDS(IKQExecutionState*, DataSpace*) = 0;
+    virtual MgErr ResetTopLevelExecKQDS(IKQExecutionState*, OrNull<DataSpace*>) = 0;
 
     virtual JQTarget* GetJQTarget() = 0;
     virtual void* RTProtoServer() { return nullptr; }
@@ -46,7 +49,7 @@ public:
     virtual bool IsRemoteExecution() { return false; }
     virtual bool SupportsWiglets() = 0;
     virtual bool IsOnLine() { return false; }
-    virtual int32_t GetStateButton(int32_t heap, int32_t slot) = 0;
+    virtual int32_t GetStateButton(int32_t unused, int32_t unused2) = 0;
 
 protected:
     friend RefCounted;

@@ -10,7 +10,7 @@
     return context.CfgWrite(kCfgStdString, name.c_str(), &text, inMemoryOnly);
 }
 
-[[nodiscard]] inline MgErr WriteSetting(JQContext& context, const std::string& name, LStrHandle text, bool inMemoryOnly = false)
+[[nodiscard]] inline MgErr WriteSetting(JQContext& context, const std::string& name, OrNull<LStrHandle> text, bool inMemoryOnly = false)
 {
     return context.CfgWrite(kCfgLStr, name.c_str(), text, inMemoryOnly);
 }

@@ -14,7 +14,7 @@ DebugStream::DebugStream(const char* file, int32_t line, const char* rcsid, _Deb
     m_text[0] = 0;
 }
 
-DebugStream& DebugStream::AppendRange(const void* begin, const void* end)
+DebugStream& DebugStream::AppendRange(OrNull<const void*> begin, OrNull<const void*> end)
 {
     if (!begin || !end)
         return *this;
@@ -28,17 +28,17 @@ DebugStream& DebugStream::AppendRange(const void* begin, const void* end)
 
 DebugStream& DebugStream::operator<<(char c) { return AppendRange(&c, &c + 1); }
 
-DebugStream& DebugStream::operator<<(const char* text)
+DebugStream& DebugStream::operator<<(OrNull<const char*> text)
 {
     return text ? AppendRange(text, text + strnlen(text, m_end - m_cursor)) : *this;
 }
 
-DebugStream& DebugStream::operator<<(const LStr* text)
+DebugStream& DebugStream::operator<<(OrNull<const LStr*> text)
 {
     return text && text->cnt > 0 ? AppendRange(text->str, text->str + text->cnt) : *this;
 }
 
-DebugStream& DebugStream::operator<<(LStrHandle text) { return text ? *this << *text : *this; }
+DebugStream& DebugStream::operator<<(OrNull<LStrHandle> text) { return text ? *this << *text : *this; }
 
 DebugStream& DebugStream::AppendFormatted(const char* format, ...)
 {
@@ -81,7 +81,7 @@ DebugStream& DbgFmtPStr::ToDebugStream(DebugStream& stream) const
     return m_text ? stream.AppendRange(m_text + 1, m_text + 1 + m_text[0]) : stream;
 }
 
-bool FormatHasOneConversion(const char* format)
+bool FormatHasOneConversion(OrNull<const char*> format)
 {
     int conversions = 0;
     for (const char* at = format; at && *at && conversions < 2; at++) {
@@ -106,7 +106,7 @@ template <class T> DebugStream& DbgFmtType<T>::ToDebugStream(DebugStream& stream
 template class DbgFmtType<int>;
 template class DbgFmtType<unsigned int>;
 
-void SetDbgOutputHandler(DbgOutputHandler handler) { gHandler = handler; }
+void SetDbgOutputHandler(OrNull<DbgOutputHandler> handler) { gHandler = handler; }
 
 void DbgOutput(const char* file, int32_t line, const char* rcsid, _DebugOutputLevel severity, const char* text)
 {

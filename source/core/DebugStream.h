@@ -31,9 +31,9 @@ public:
     // Each appends what fits into 255 characters; null appends nothing. A Pascal string goes through
     // DbgFmtPStr: without it, its address is written.
     DebugStream& operator<<(char c);
-    DebugStream& operator<<(const char* text);
-    DebugStream& operator<<(const LStr* text);
-    DebugStream& operator<<(LStrHandle text);
+    DebugStream& operator<<(OrNull<const char*> text);
+    DebugStream& operator<<(OrNull<const LStr*> text);
+    DebugStream& operator<<(OrNull<LStrHandle> text);
     DebugStream& operator<<(const void* pointer);
     DebugStream& operator<<(unsigned int value);
     DebugStream& operator<<(unsigned short value);
@@ -41,7 +41,7 @@ public:
     DebugStream& operator<<(int value);
     DebugStream& operator<<(short value);
     DebugStream& operator<<(const DbgFmtToDebugStream& value);
-    DebugStream& AppendRange(const void* begin, const void* end);
+    DebugStream& AppendRange(OrNull<const void*> begin, OrNull<const void*> end);
 
     void Emit();
     const char* Text() const { return m_text; }
@@ -61,7 +61,7 @@ private:
 // Writes "0x" and eight hexadecimal digits.
 class DbgFmtPtr : public DbgFmtToDebugStream {
 public:
-    explicit DbgFmtPtr(const void* value) : m_value(value) {}
+    explicit DbgFmtPtr(OrNull<const void*> value) : m_value(value) {}
     DebugStream& ToDebugStream(DebugStream& stream) const override;
 
 private:
@@ -89,7 +89,7 @@ private:
 
 class DbgFmtPStr : public DbgFmtToDebugStream {
 public:
-    explicit DbgFmtPStr(ConstPStr text) : m_text(text) {}
+    explicit DbgFmtPStr(OrNull<ConstPStr> text) : m_text(text) {}
     DebugStream& ToDebugStream(DebugStream& stream) const override;
 
 private:
@@ -97,7 +97,7 @@ private:
 };
 
 // Whether a printf format holds exactly one conversion; "%%" is none.
-bool FormatHasOneConversion(const char* format);
+bool FormatHasOneConversion(OrNull<const char*> format);
 
 // Writes a number through a format of one conversion, cut to 31 characters:
 // DbgFmtNum(value, "%4d"), DbgFmtHex(value) with "0x%08x".
@@ -124,7 +124,7 @@ using DbgOutputHandler = void (*)(const char* file, int32_t line, const char* rc
                                   const char* text);
 
 // Null restores the fallback: severities 3 and 4 go to the standard error stream, 4 then ends the process.
-void SetDbgOutputHandler(DbgOutputHandler handler);
+void SetDbgOutputHandler(OrNull<DbgOutputHandler> handler);
 void DbgOutput(const char* file, int32_t line, const char* rcsid, _DebugOutputLevel severity, const char* text);
 
 #define _fileName_ __FILE__

@@ -39,8 +39,8 @@ template <size_t N> MgErr LookUp(const ErrorOfSystem (&table)[N], uint32_t code)
 
 }  // namespace
 
-MgErr ErrnoToMgErr(int32_t result)
+MgErr ErrnoToMgErr(int32_t resultOrErrno)
 {
-    uint32_t code = result < 0 ? errnoGet() : result;
+    uint32_t code = resultOrErrno < 0 ? errnoGet() : resultOrErrno;
     return code & 0x8000 ? LookUp(kLibraryErrors, code & 0xFFFF) : LookUp(kFileSystemErrors, code);
 }

@@ -76,7 +76,7 @@ public:
     MgErr Init() override { return kNoErr; }
     MgErr Uninit() override { return kNoErr; }
     const char* GetName() const override { return "FloatingPointConstants"; }
-    void GetDependencies(IServiceDependencyList*) const override {}
+    void GetDependencies(IServiceDependencyList* list) const override {}
 };
 inline FloatingPointConstants* FloatingPointConstantsService()
 {

@@ -1,6 +1,7 @@
 // The engine's exception: carries an error code across layers that throw, and is turned back
 // into a code at their edge.
 #pragma once
+#include "core/Types.h"
 #include "core/threads/StackChain.h"
 #include <exception>
 #include <new>
@@ -9,7 +10,7 @@
 class JQExcept : public std::exception {
 public:
     // Keeps the first 127 characters of the detail and the last 31 of the file; both may be null.
-    JQExcept(MgErr err, const char* detail, const char* file, int32_t line);
+    JQExcept(MgErr err, OrNull<const char*> detail, OrNull<const char*> file, int32_t line);
 
     const char* what() const noexcept override { return m_what; }
     virtual MgErr err() const { return m_err; }
@@ -52,10 +53,10 @@ inline void OrThrow(MgErr err, std::source_location where = std::source_location
     if (err)
         throw JQExcept(err, nullptr, where.file_name(), int32_t(where.line()));
 }
-template <class T> T* OrThrow(T* made)
+template <class T> T* OrThrow(OrNull<T*> made)
 {
     return made ? made : throw std::bad_alloc();
 }
 
 // The code of a failed call of the operating system: a negative result means the calling task's last error.
-MgErr ErrnoToMgErr(int32_t result);
+MgErr ErrnoToMgErr(int32_t resultOrErrno);

@@ -29,15 +29,15 @@ public:
     virtual int32_t GetIsRunTime() = 0;
     virtual int32_t GetIsFullFeatureRunTime() = 0;
     // 0 when there is such a text; any other result leaves the output as it was.
-    virtual int32_t GetApplicationString(int32_t selector, PStr text, ConstPStr defaultText) = 0;
+    virtual int32_t GetApplicationString(int32_t unused, PStr text, OrNull<ConstPStr> defaultText) = 0;
     virtual const char* GetAppLanguage() = 0;
-    virtual void DoBackgroundExec(int32_t flag) = 0;
+    virtual void DoBackgroundExec(Bool32 important) = 0;
     virtual int32_t BackgroundExecImportant() = 0;          // a WakeMode
     virtual int32_t AppHasPendingWork() = 0;
     virtual void DoAppsPendingWork() = 0;
     virtual int32_t GetJQRsrcFileRefNum() = 0;              // the engine's own resource file; 0: not open
-    virtual int32_t PharLapLoadLibrary(const char* name, const char* path, int32_t flags) = 0;
-    virtual MgErr EJQCreateInternalLogEntry(int32_t unused, int32_t unused2, const void*) = 0;
+    virtual int32_t PharLapLoadLibrary(const char* name, const char* path, int32_t unused) = 0;
+    virtual MgErr EJQCreateInternalLogEntry(int32_t unused, int32_t unused2, const void* unused3) = 0;
     virtual PathRef* GetSharedDirectory() = 0;              // null: none is set
 
 protected:

@@ -2,5 +2,5 @@
 #pragma once
 #include <cstdint>
 
-inline void* AsArgument(uint32_t number) { return reinterpret_cast<void*>(uintptr_t(number)); }
+inline void* AsArgument(uint32_t word) { return reinterpret_cast<void*>(uintptr_t(word)); }
 inline uint32_t AsNumber(const void* argument) { return uint32_t(uintptr_t(argument)); }

@@ -1,7 +1,11 @@
 // Records that compiled code, files and every folder of the engine share.
 #pragma once
 #include "core/MgErr.h"
+#include "platform/OrNull.h"
 #include <cstddef>
+
+// What a void* to a text is: 48 an LStrHandle, 52 a const char*, 53 a ConstPStr.
+using TextPointerKind = int32_t;
 
 // A truth value as compiled code, outside libraries and shared interfaces have it: any but 0 is true.
 using Bool32 = int32_t;

@@ -49,7 +49,7 @@ void VersionToPStrEx(uint32_t version, PStr text, VersionTextMode mode)
     std::memcpy(text + 1, s.data(), s.size());
 }
 
-int32_t BuildVersionString(uint32_t version, VersionTextMode mode, char* buffer, int32_t bufferSize)
+int32_t BuildVersionString(uint32_t version, VersionTextMode mode, OrNull<char*> buffer, int32_t bufferSize)
 {
     std::string text = VersionToString(version, mode);
     int32_t length = int32_t(text.size());

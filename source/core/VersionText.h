@@ -15,4 +15,4 @@ extern "C" void VersionToPStr(uint32_t version, PStr text);
 extern "C" void VersionToPStrEx(uint32_t version, PStr text, VersionTextMode mode);
 std::string VersionToString(uint32_t version, VersionTextMode mode);
 // The text's length. The buffer, which may be null, is cleared and gets the text only if it is longer than that.
-extern "C" int32_t BuildVersionString(uint32_t version, VersionTextMode mode, char* buffer, int32_t bufferSize);
+extern "C" int32_t BuildVersionString(uint32_t version, VersionTextMode mode, OrNull<char*> buffer, int32_t bufferSize);

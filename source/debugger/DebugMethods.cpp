@@ -80,7 +80,7 @@ void DebugMethod::DbgPrint(DebugStream& text) const
         PrintPattern(text, m_kind.text, m_node ? Words{m_node->qeIndex} : m_words);
 }
 
-void DebugMethod::Serialize(BinDataWriter& writer, RemoteObj*, const RChannel*) const
+void DebugMethod::Serialize(BinDataWriter& writer, OrNull<RemoteObj*>, OrNull<const RChannel*>) const
 {
     WriteHeader(writer, Flags());
     if (m_node)
@@ -104,7 +104,7 @@ MgErr DebugMethod::Read(BinDataReader& reader)
     });
 }
 
-void DebugMethod::Execute(RemoteObj* obj) const
+void DebugMethod::Execute(OrNull<RemoteObj*> obj) const
 {
     if (!obj || !obj->InheritsFrom(State::kType)) {
         DBG_REPORT(kDWarnInternal, "method " << ID() << " was sent to an object that is no debugger");

@@ -29,8 +29,8 @@ public:
     DebugMethod* Clone() const override { return new DebugMethod(*this); }
     bool Equal(const RMethod* other) const override;     // as far as a second one would say nothing new
     void DbgPrint(DebugStream& text) const override;
-    void Serialize(BinDataWriter& writer, RemoteObj* obj, const RChannel* channel) const override;
-    void Execute(RemoteObj* obj) const override;         // an object that is no debugger's: reported, and nothing happens
+    void Serialize(BinDataWriter& writer, OrNull<RemoteObj*> obj, OrNull<const RChannel*> channel) const override;
+    void Execute(OrNull<RemoteObj*> obj) const override;  // an object that is no debugger's: reported, and nothing happens
 
     // Behind number and flags. kCorruptErr: the record breaks off, or counts more than there is.
     [[nodiscard]] MgErr Read(BinDataReader& reader);

@@ -26,7 +26,7 @@ public:
 struct DbgEvent_KQPaused : DebuggerEventOf<DbgEvent_KQPaused, 1> { using DebuggerEventOf::DebuggerEventOf; };
 struct DbgEvent_KQUnpaused : DebuggerEventOf<DbgEvent_KQUnpaused, 2> { using DebuggerEventOf::DebuggerEventOf; };
 struct DbgEvent_ShowBreakObj : DebuggerEventOf<DbgEvent_ShowBreakObj, 4> {
-    DbgEvent_ShowBreakObj(Gexon* unit, uint32_t object, bool isNode) : DebuggerEventOf(unit), object(object), isNode(isNode) {}
+    DbgEvent_ShowBreakObj(Gexon* unit, uint32_t node, bool isNode) : DebuggerEventOf(unit), object(node), isNode(isNode) {}
     uint32_t object;
     bool isNode;  // else a wire
 };
@@ -38,8 +38,8 @@ struct DbgEvent_StartHiliting : DebuggerEventOf<DbgEvent_StartHiliting, 7> {
 };
 struct DbgEvent_RemoveHiliteKQ : DebuggerEventOf<DbgEvent_RemoveHiliteKQ, 8> { using DebuggerEventOf::DebuggerEventOf; };
 struct DbgEvent_SubKQCall : DebuggerEventOf<DbgEvent_SubKQCall, 10> {
-    DbgEvent_SubKQCall(Gexon* unit, bool entering, int32_t callerNode, int32_t callerID)
-        : DebuggerEventOf(unit), entering(entering), callerNode(callerNode), callerID(callerID)
+    DbgEvent_SubKQCall(Gexon* unit, bool entering, int32_t callerNode, int32_t callerRef)
+        : DebuggerEventOf(unit), entering(entering), callerNode(callerNode), callerID(callerRef)
     {
     }
     bool entering;

@@ -11,7 +11,7 @@
 
 using namespace fq::jq::remoteobject;
 
-DebuggerState::DebuggerState(Gexon* unit, uint32_t rDomain, bool isServer, const DebuggerState* model)
+DebuggerState::DebuggerState(Gexon* unit, RDomain rDomain, bool isServer, OrNull<const DebuggerState*> model)
     : ISetDebuggerState(rDomain, isServer), m_unit(unit), m_flags(model ? model->Flags() : kDebugOff), m_marks(model ? model->CopyMarks() : Marks())
 {
 }
@@ -37,11 +37,11 @@ DebuggerState::Nodes DebuggerState::GetPendingNodes() const
     return m_pending;
 }
 
-CountedPtr<PendingNode> DebuggerState::FirstPendingNode(int32_t nodeToReport) const
+CountedPtr<PendingNode> DebuggerState::FirstPendingNode(int32_t nodeOrAll) const
 {
     const std::lock_guard lock(m_lock);
     const auto first = std::ranges::find_if(m_pending, [=](const PendingNode* pending) {
-        return nodeToReport == kAllNodes || pending->nodeToReport == nodeToReport;
+        return nodeOrAll == kAllNodes || pending->nodeToReport == nodeOrAll;
     });
     return first == m_pending.end() ? nullptr : *first;
 }
@@ -54,21 +54,21 @@ bool DebuggerState::HoldsNodes() const
     return IsObserved() || (!WasObserved() && !ExecUnits().IsCloneKQ(m_unit) && (Flags() || HasMarks(kAnyMark)));
 }
 
-void DebuggerState::ExpectElement(int32_t element)
+void DebuggerState::ExpectElement(int32_t clumpIndex)
 {
     const std::lock_guard lock(m_lock);
-    m_expected.push_back(element);
+    m_expected.push_back(clumpIndex);
 }
 
-void DebuggerState::DontExpect(int32_t element)
+void DebuggerState::DontExpect(int32_t clumpIndex)
 {
     const std::lock_guard lock(m_lock);
-    (void)IsExpected(element);
+    (void)IsExpected(clumpIndex);
 }
 
-bool DebuggerState::IsExpected(int32_t element)
+bool DebuggerState::IsExpected(int32_t clumpIndex)
 {
-    const auto found = std::ranges::find(m_expected, element);
+    const auto found = std::ranges::find(m_expected, clumpIndex);
     if (found == m_expected.end())
         return false;
     m_expected.erase(found);
@@ -85,7 +85,7 @@ void DebuggerState::Insert(const CountedPtr<PendingNode>& node)
     m_pending.insert(isFirst ? m_pending.begin() : m_pending.end(), node);
 }
 
-static bool IsBeingReset(Gexon* unit, int32_t element)
+static bool IsBeingReset(OrNull<Gexon*> unit, int32_t element)
 {
     DSHeader* const header = ExecUnits().GetDSHeader(unit);
     const QElement* const held = header ? QEFromIdx(header, uint32_t(element)) : nullptr;
@@ -110,11 +110,11 @@ void DebuggerState::EnQPendingNode(const CountedPtr<PendingNode>& node)
         FireElement(m_unit, element);
 }
 
-bool DebuggerState::DeletePendingqEIndex(int32_t element)
+bool DebuggerState::DeletePendingqEIndex(int32_t clumpIndex)
 {
     CountedPtr<PendingNode> node;
     const std::lock_guard lock(m_lock);
-    const auto found = std::ranges::find(m_pending, element, [](const PendingNode* pending) { return pending->qeIndex; });
+    const auto found = std::ranges::find(m_pending, clumpIndex, [](const PendingNode* pending) { return pending->qeIndex; });
     if (found == m_pending.end())
         return false;
     node = *found;
@@ -137,24 +137,24 @@ void DebuggerState::ClearPendingQueue()
     }
 }
 
-bool DebuggerState::ClearFirstPendingNode(int32_t nodeToReport)
+bool DebuggerState::ClearFirstPendingNode(int32_t nodeOrAll)
 {
-    const CountedPtr<PendingNode> first = FirstPendingNode(nodeToReport);
+    const CountedPtr<PendingNode> first = FirstPendingNode(nodeOrAll);
     if (first && DeletePendingqEIndex(first->qeIndex) && IsServer())
         FireElement(m_unit, first->qeIndex);
     return bool(first);
 }
 
-void DebuggerState::SetServerRef(uint32_t ref)
+void DebuggerState::SetServerRef(uint32_t refOrNone)
 {
-    ISetDebuggerState::SetServerRef(ref);
-    if (!ref && !IsServer())
+    ISetDebuggerState::SetServerRef(refOrNone);
+    if (!refOrNone && !IsServer())
         ClearPendingQueue();
 }
 
 // -- Highlighting
 
-bool DebuggerState::GetExecHiliteNode(int32_t* node) const
+bool DebuggerState::GetExecHiliteNode(OrNull<int32_t*> node) const
 {
     const std::lock_guard lock(m_lock);
     const auto latest = std::find_if(m_pending.rbegin(), m_pending.rend(), [](const PendingNode* pending) { return pending->nodeFlags & kNodeHilite; });
@@ -200,11 +200,11 @@ void DebuggerState::SetOpenFPWhenSteppedIn(int32_t node)
         TheDebuggee().SetOpenFPWhenSteppedIn(header, node);
 }
 
-void DebuggerState::SubKQCall(Bool32 entering, int32_t callerNode, int32_t callerID)
+void DebuggerState::SubKQCall(Bool32 entering, int32_t callerNode, int32_t callerRef)
 {
-    Raise(DbgEvent_SubKQCall(m_unit, entering, callerNode, callerID));
+    Raise(DbgEvent_SubKQCall(m_unit, entering, callerNode, callerRef));
     const std::lock_guard lock(m_lock);
-    m_caller = entering ? Caller{entering, callerNode, callerID} : Caller();
+    m_caller = entering ? Caller{entering, callerNode, callerRef} : Caller();
 }
 
 bool DebuggerState::GetLastCaller(int32_t* callerID, int32_t* node) const

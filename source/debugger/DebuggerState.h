@@ -12,14 +12,14 @@ constexpr NodeDebugFlags kBreakPoints = kNodeSignalBreak | kNodeBreak;
 class DebuggerState final : public ISetDebuggerState {
 public:
     // With a model it begins with that one's flags and marks. Throws std::bad_alloc.
-    DebuggerState(Gexon* unit, uint32_t rDomain, bool isServer, const DebuggerState* model = nullptr);
+    DebuggerState(Gexon* unit, RDomain rDomain, bool isServer, OrNull<const DebuggerState*> model = nullptr);
 
     // -- DebugStateBits
     DebugStateBits Flags() const { return DebugStateBits(m_flags.load()); }
     void ShowFlags(DebugStateBits bits, bool on) { on ? m_flags |= bits : m_flags &= ~bits; }  // nobody hears of it
 
     // -- Marks: NodeDebugFlags
-    MgErr KQInitProcStage(int32_t nodes);  // none is marked. kMemErr: there are none
+    MgErr KQInitProcStage(int32_t nodeCount);  // none is marked. kMemErr: there are none
     int32_t CountNodes() const;            // and one more, which is none
     bool HasMark(int32_t node, NodeDebugFlags flags) const;
     bool HasMarks(NodeDebugFlags flags) const;  // on any node
@@ -27,16 +27,16 @@ public:
     // -- Held nodes
     using Nodes = std::vector<CountedPtr<PendingNode>>;
     Nodes GetPendingNodes() const;         // std::bad_alloc
-    CountedPtr<PendingNode> FirstPendingNode(int32_t nodeToReport = kAllNodes) const;  // null: none is held there
+    CountedPtr<PendingNode> FirstPendingNode(int32_t nodeOrAll = kAllNodes) const;  // null: none is held there
     // Where the unit runs, what was held goes on. That takes no memory, and observers don't hear of it.
     void ClearPendingQueue();
-    bool ClearFirstPendingNode(int32_t nodeToReport = kAllNodes);  // false: none is held there
+    bool ClearFirstPendingNode(int32_t nodeOrAll = kAllNodes);  // false: none is held there
     // Whether a clump may be held: somebody can see it there.
     bool HoldsNodes() const;
     // The element is held now. Where the unit runs, nodes of others aren't taken, whoever sends them. std::bad_alloc
-    void ExpectElement(int32_t element);
-    void DontExpect(int32_t element);
-    bool GetExecHiliteNode(int32_t* node) const;
+    void ExpectElement(int32_t clumpIndex);
+    void DontExpect(int32_t clumpIndex);
+    bool GetExecHiliteNode(OrNull<int32_t*> node) const;
     bool DoneHiliting(int32_t node);
     void ClearHiliteQueue();
 
@@ -44,22 +44,22 @@ public:
 
     // -- As bytes, and from them: see IDebugger
     void Flatten(BinDataWriter& writer) const;
-    MgErr Sync(BinDataReader& reader, bool merge, bool* changed);
+    MgErr Sync(BinDataReader& reader, bool merge, OrNull<bool*> changed);
     // Adds the breakpoints that another state of the same unit has; with replace also removes others. The procedure, which may be
     // null, hears of each. False: nothing has changed.
     using BreakPointChanged = void (*)(Gexon* unit, int32_t node, bool on, bool isNode);
-    bool MergeBreakPoints(const DebuggerState& other, bool replace, BreakPointChanged tell);
+    bool MergeBreakPoints(const DebuggerState& other, bool replace, OrNull<BreakPointChanged> tell);
 
     // -- Methods
-    void SetServerRef(uint32_t ref) override;  // a mirror without server forgets the held nodes
-    void ChangeUserBreakPoints(int32_t node, NodeDebugFlags flags, bool on) override;
+    void SetServerRef(uint32_t refOrNone) override;  // a mirror without server forgets the held nodes
+    void ChangeUserBreakPoints(int32_t nodeOrAll, NodeDebugFlags flags, bool on) override;
     void ChangeDebugState(DebugStateBits bits, bool on) override;
     void Fire(const std::vector<int32_t>& elements) override;
     void EnQPendingNode(const CountedPtr<PendingNode>& node) override;
     void ShowBreakNodeIdx(int32_t node, Bool32 isNode) override;
     void StartHiliting(int32_t lastNode) override;
     void SetTmpBreakPtAtCallerNIdx() override;
-    void SubKQCall(Bool32 entering, int32_t callerNode, int32_t callerID) override;
+    void SubKQCall(Bool32 entering, int32_t callerNode, int32_t callerRef) override;
     void SetOpenFPWhenSteppedIn(int32_t node) override;
 
 private:
@@ -69,12 +69,12 @@ private:
     };
 
     Marks CopyMarks() const;
-    void ChangeMarks(int32_t node, NodeDebugFlags flags, bool on);  // under the lock, so both places have the same order of changes
+    void ChangeMarks(int32_t nodeOrAll, NodeDebugFlags flags, bool on);  // under the lock, so both places have the same order of changes
     void SetMarks(int32_t node, NodeDebugFlags marks);       // which of them are on. Under the lock
     bool TakeMarks(const Marks& marks, bool merge);
-    bool IsExpected(int32_t element);       // once. Under the lock
+    bool IsExpected(int32_t clumpIndex);    // once. Under the lock
     void Insert(const CountedPtr<PendingNode>& node);
-    bool DeletePendingqEIndex(int32_t element);
+    bool DeletePendingqEIndex(int32_t clumpIndex);
 
     Gexon* const m_unit;
     std::atomic<uint32_t> m_flags;

@@ -16,7 +16,7 @@ void DebuggerState::Flatten(BinDataWriter& writer) const
         node->Flatten(writer);
 }
 
-MgErr DebuggerState::Sync(BinDataReader& reader, bool merge, bool* changed)
+MgErr DebuggerState::Sync(BinDataReader& reader, bool merge, OrNull<bool*> changed)
 {
     const uint32_t flags = reader.ReadU32();
     Marks marks;

@@ -5,7 +5,7 @@
 #include "units/Gexon.h"
 
 // Of the units of one application; null: of all applications.
-template <class Visit> void ForEachDataSpace(const JQContext* context, const Visit& visit)
+template <class Visit> void ForEachDataSpace(OrNull<const JQContext*> context, const Visit& visit)
 {
     if (!context) {
         for (ContextListIter all; const JQContext* each = all.GetContext(); all.NextContext())

@@ -3,7 +3,7 @@
 
 using namespace fq::jq::remoteobject;
 
-ISetDebuggerState::ISetDebuggerState(uint32_t rDomain, bool isServer)
+ISetDebuggerState::ISetDebuggerState(RDomain rDomain, bool isServer)
     : RemoteObj(rDomain, isServer), m_builder(this, nullptr, ServerRef(), rDomain)
 {
     if (RemoteObj::AddRChannel(&m_toItself))
@@ -12,20 +12,20 @@ ISetDebuggerState::ISetDebuggerState(uint32_t rDomain, bool isServer)
 
 ISetDebuggerState::~ISetDebuggerState() { (void)RemoteObj::RemoveRChannel(&m_toItself); }
 
-void ISetDebuggerState::SetServerRef(uint32_t ref)
+void ISetDebuggerState::SetServerRef(uint32_t refOrNone)
 {
-    RemoteObj::SetServerRef(ref);
-    m_builder.SetServerRef(ref);
+    RemoteObj::SetServerRef(refOrNone);
+    m_builder.SetServerRef(refOrNone);
 }
 
-MgErr ISetDebuggerState::AddRChannel(RChannel* channel)
+MgErr ISetDebuggerState::AddRChannel(OrNull<RChannel*> channel)
 {
     const MgErr err = RemoteObj::AddRChannel(channel);
     LookForObservers();
     return err;
 }
 
-MgErr ISetDebuggerState::RemoveRChannel(RChannel* channel)
+MgErr ISetDebuggerState::RemoveRChannel(OrNull<RChannel*> channel)
 {
     const MgErr err = RemoteObj::RemoveRChannel(channel);
     LookForObservers();

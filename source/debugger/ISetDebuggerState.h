@@ -15,14 +15,14 @@ public:
     static constexpr uint32_t kType = 0x44424753;  // "DBGS"
 
     // The server is the object of the engine where the unit runs. Throws std::bad_alloc.
-    ISetDebuggerState(uint32_t rDomain, bool isServer);
+    ISetDebuggerState(RDomain rDomain, bool isServer);
     ~ISetDebuggerState() override;
 
     uint32_t GetType() const { return kType; }
-    bool InheritsFrom(uint32_t type) const override { return type == kType; }
-    void SetServerRef(uint32_t ref) override;
-    MgErr AddRChannel(fq::jq::remoteobject::RChannel* channel) override;
-    MgErr RemoveRChannel(fq::jq::remoteobject::RChannel* channel) override;
+    bool InheritsFrom(QuadChar type) const override { return type == kType; }
+    void SetServerRef(uint32_t refOrNone) override;
+    MgErr AddRChannel(OrNull<fq::jq::remoteobject::RChannel*> channel) override;
+    MgErr RemoveRChannel(OrNull<fq::jq::remoteobject::RChannel*> channel) override;
 
     bool IsObserved() const { return m_isObserved; }
     bool WasObserved() const { return m_wasObserved; }  // at any time
@@ -32,14 +32,14 @@ public:
     void CommitMethod(const fq::jq::remoteobject::AsyncMethod& method);
 
     // -- What the methods do. Numbers of nodes are those of IDebugger
-    virtual void ChangeUserBreakPoints(int32_t node, NodeDebugFlags flags, bool on) = 0;
+    virtual void ChangeUserBreakPoints(int32_t nodeOrAll, NodeDebugFlags flags, bool on) = 0;
     virtual void ChangeDebugState(DebugStateBits bits, bool on) = 0;
     virtual void Fire(const std::vector<int32_t>& elements) = 0;  // they run on
     virtual void EnQPendingNode(const CountedPtr<PendingNode>& node) = 0;
     virtual void ShowBreakNodeIdx(int32_t node, Bool32 isNode) = 0;
     virtual void StartHiliting(int32_t lastNode) = 0;
     virtual void SetTmpBreakPtAtCallerNIdx() = 0;
-    virtual void SubKQCall(Bool32 entering, int32_t callerNode, int32_t callerID) = 0;
+    virtual void SubKQCall(Bool32 entering, int32_t callerNode, int32_t callerRef) = 0;
     virtual void SetOpenFPWhenSteppedIn(int32_t node) = 0;
 
 private:

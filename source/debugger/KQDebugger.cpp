@@ -16,7 +16,7 @@
 
 using namespace fq::jq::remoteobject;
 
-KQDebugger::KQDebugger(Gexon* unit, JQContext* context, bool isServer, const KQDebugger* model)
+KQDebugger::KQDebugger(OrNull<Gexon*> unit, JQContext* context, bool isServer, OrNull<const KQDebugger*> model)
     : KQStepping(unit), m_state(unit, uint32_t(reinterpret_cast<uintptr_t>(context)), isServer, model ? &model->m_state : nullptr)
 {
     if (!unit)
@@ -41,9 +41,9 @@ void KQDebugger::ChangeDebugState(DebugStateBits bits, bool on)
     Commit(kChangeDebugState, {int32_t(bits), on}, [&] { m_state.ChangeDebugState(bits, on); });
 }
 
-void KQDebugger::ChangeUserBreakPoints(int32_t node, NodeDebugFlags flags, bool on)
+void KQDebugger::ChangeUserBreakPoints(int32_t nodeOrAll, NodeDebugFlags flags, bool on)
 {
-    Commit(kChangeUserBreakPoints, {node, flags, on}, [&] { m_state.ChangeUserBreakPoints(node, flags, on); });
+    Commit(kChangeUserBreakPoints, {nodeOrAll, flags, on}, [&] { m_state.ChangeUserBreakPoints(nodeOrAll, flags, on); });
 }
 
 // -- A clump is held
@@ -54,7 +54,7 @@ static void ShowWires(DSHeader* header, const PendingNode& node)
     Component<IRemotePanel>::Get().UpdateAutoProbeVal(header, node.firstProbe, node.probeCount);
 }
 
-void KQDebugger::HandleSingleNodeExecEvent(const CountedPtr<PendingNode>& node, bool stops, int32_t breaks)
+void KQDebugger::HandleSingleNodeExecEvent(const CountedPtr<PendingNode>& node, bool stops, Bool32 breaks)
 {
     const AutoTransaction transaction(Transactions(), kExecDebugEventRTxID);
     if (DSHeader* const header = node->nodeFlags & kNodeHilite ? ExecUnits().GetDSHeader(m_unit) : nullptr)
@@ -80,23 +80,23 @@ void KQDebugger::HandleSingleNodeExecEvent(const CountedPtr<PendingNode>& node, 
 
 void KQDebugger::SingleNodeExecEvent(const SingleNodeExecRec& event) { HandOverNode(event); }
 
-void KQDebugger::Fire(int32_t node)
+void KQDebugger::Fire(int32_t nodeOrAll)
 {
     const auto collect = [&] {
         std::vector<int32_t> elements;
         for (const PendingNode* const held : m_state.GetPendingNodes())
-            if (node == kAllNodes || (held->nodeToReport == node && elements.empty()))
+            if (nodeOrAll == kAllNodes || (held->nodeToReport == nodeOrAll && elements.empty()))
                 elements.push_back(held->qeIndex);
         return elements;
     };
-    if (node == kAllNodes)
+    if (nodeOrAll == kAllNodes)
         FireNodesOf(m_unit);  // first: those that go on below may stop anew
     const MgErr err = CodeOf([&] { m_state.CommitMethod(DebugMethod(kFire, collect())); });
     if (err)
         m_state.MirrorsMissChange(err);
-    if (node != kAllNodes) {
+    if (nodeOrAll != kAllNodes) {
         if (err)
-            (void)m_state.ClearFirstPendingNode(node);
+            (void)m_state.ClearFirstPendingNode(nodeOrAll);
         return;
     }
     if (err || !m_state.IsObserved())
@@ -142,10 +142,10 @@ void KQDebugger::CopyHiliteTableInfo(DSHeader* clone) const
         (void)debugger->MergeBreakPoints(*this, false, nullptr);
 }
 
-void KQDebugger::PrimeNodes(int32_t first, int32_t count)
+void KQDebugger::PrimeNodes(int32_t firstNodeOrAll, int32_t count)
 {
     if (DSHeader* const header = ExecUnits().GetDSHeader(m_unit))
-        TheDebuggee().PrimeNodes(header, first, count);
+        TheDebuggee().PrimeNodes(header, firstNodeOrAll, count);
 }
 
 void KQDebugger::PrimeQElements(const std::set<int32_t>& elements)
@@ -172,9 +172,9 @@ void KQDebugger::SetOpenFPWhenSteppedIn(int32_t node)
     Commit(kSetOpenFPWhenSteppedIn, {node}, [&] { m_state.SetOpenFPWhenSteppedIn(node); });
 }
 
-void KQDebugger::SubKQCall(bool entering, int32_t callerNode, uint32_t callerID)
+void KQDebugger::SubKQCall(bool entering, int32_t callerNode, uint32_t callerServerKQID)
 {
-    Commit(kSubKQCall, {entering, callerNode, int32_t(callerID)}, [&] { m_state.SubKQCall(entering, callerNode, int32_t(callerID)); });
+    Commit(kSubKQCall, {entering, callerNode, int32_t(callerServerKQID)}, [&] { m_state.SubKQCall(entering, callerNode, int32_t(callerServerKQID)); });
 }
 
 template <class T> static void Store(T* out, T value)
@@ -185,7 +185,7 @@ template <class T> static void Store(T* out, T value)
 
 static Gexon* UnitOf(int32_t serverID, const Gexon* neighbour) { return ExecUnits().FindFromServerKQID(serverID, neighbour->GetContext()); }
 
-static bool StoreCaller(Gexon* caller, int32_t callerNode, Gexon** unit, int32_t* node)
+static bool StoreCaller(OrNull<Gexon*> caller, int32_t callerNode, Gexon** unit, int32_t* node)
 {
     if (!caller)
         return false;
@@ -194,7 +194,7 @@ static bool StoreCaller(Gexon* caller, int32_t callerNode, Gexon** unit, int32_t
     return true;
 }
 
-bool KQDebugger::GetPendingNodeIdx(int32_t* nodeToReport, int32_t* nodeToShow) const
+bool KQDebugger::GetPendingNodeIdx(OrNull<int32_t*> nodeToReport, OrNull<int32_t*> nodeToShow) const
 {
     const CountedPtr<PendingNode> first = m_state.FirstPendingNode();
     if (!first)
@@ -204,7 +204,7 @@ bool KQDebugger::GetPendingNodeIdx(int32_t* nodeToReport, int32_t* nodeToShow) c
     return true;
 }
 
-bool KQDebugger::GetCallerNIdx(Gexon** unit, int32_t* node) const
+bool KQDebugger::GetCallerNIdx(OrNull<Gexon**> unit, OrNull<int32_t*> node) const
 {
     const CountedPtr<PendingNode> first = m_state.FirstPendingNode();
     return first && StoreCaller(UnitOf(first->callerID, m_unit), first->callerNode, unit, node);
@@ -221,7 +221,7 @@ void KQDebugger::GetKQCallStack(std::vector<Gexon*>& callers, std::vector<int32_
     }
 }
 
-bool KQDebugger::LastReportedCallerNIdx(Gexon** unit, int32_t* node) const
+bool KQDebugger::LastReportedCallerNIdx(OrNull<Gexon**> unit, OrNull<int32_t*> node) const
 {
     int32_t callerID, callerNode;
     return m_state.GetLastCaller(&callerID, &callerNode) && StoreCaller(UnitOf(callerID, m_unit), callerNode, unit, node);
@@ -229,11 +229,11 @@ bool KQDebugger::LastReportedCallerNIdx(Gexon** unit, int32_t* node) const
 
 // -- Observers
 
-void KQDebugger::SetServerRef(uint32_t ref)
+void KQDebugger::SetServerRef(uint32_t refOrNone)
 {
-    if (ref && GetServerRef() && ref != GetServerRef())
+    if (refOrNone && GetServerRef() && refOrNone != GetServerRef())
         DBG_REPORT(kDWarn, "ServerRef Mismatch");
-    m_state.SetServerRef(ref);
+    m_state.SetServerRef(refOrNone);
 }
 
 static KQDebugger* DebuggerOf(const Gexon* unit) { return dynamic_cast<KQDebugger*>(unit->m_debugger.Get()); }
@@ -290,10 +290,10 @@ void KQDebugger::EndSuspension()
             EndSuspensionIn(clone);
 }
 
-void KQDebugger::AddWishes(KQParamTable* call, uint32_t wishes)
+void KQDebugger::AddWishes(KQParamTable* call, uint32_t callFlags)
 {
-    m_wishes[call->callerNode] |= wishes & ~call->flags;
-    ChangeWishes(call, wishes, true);
+    m_wishes[call->callerNode] |= callFlags & ~call->flags;
+    ChangeWishes(call, callFlags, true);
 }
 
 void KQDebugger::ForgetWishes()
@@ -325,7 +325,7 @@ void KQDebugger::KeepOwnState()
         m_own = {m_unit->m_instrState, m_unit->m_persistFlags1};
 }
 
-void KeepOwnStateOf(Gexon* unit)
+void KeepOwnStateOf(OrNull<Gexon*> unit)
 {
     if (auto* const debugger = unit ? dynamic_cast<KQDebugger*>(unit->GetDebugger()) : nullptr)
         debugger->KeepOwnState();
@@ -362,7 +362,7 @@ void KQDebugger::LetGo()
     Surely([&] { GiveBackOwnState(); });
 }
 
-MgErr KQDebugger::RemoveObserver(RChannel* channel)
+MgErr KQDebugger::RemoveObserver(OrNull<RChannel*> channel)
 {
     const MgErr err = m_state.RemoveRChannel(channel);
     if (!err)
@@ -370,7 +370,7 @@ MgErr KQDebugger::RemoveObserver(RChannel* channel)
     return err;
 }
 
-void KQDebugger::ObserverHasGone(RChannel* channel)
+void KQDebugger::ObserverHasGone(OrNull<RChannel*> channel)
 {
     (void)m_state.RemoveRChannel(channel);
     LetGo();

@@ -6,15 +6,15 @@
 
 using namespace fq::jq::remoteobject;
 
-void KQStepping::ChgDSNodeDBGFlagsFlags(int32_t node, int32_t flags, bool on)
+void KQStepping::ChgDSNodeDBGFlagsFlags(int32_t nodeOrAll, int32_t nodeDebugFlags, bool on)
 {
-    ChangeUserBreakPoints(node, NodeDebugFlags(uint8_t(flags)), on);
-    const bool isShared = flags == kNodeSignalBreak || flags == kNodeBreak;
+    ChangeUserBreakPoints(nodeOrAll, NodeDebugFlags(uint8_t(nodeDebugFlags)), on);
+    const bool isShared = nodeDebugFlags == kNodeSignalBreak || nodeDebugFlags == kNodeBreak;
     if (!isShared || !m_unit->HasClones())
         return;
     for (Gexon* const clone : *m_unit->m_clones)
         if (IDebugger* const debugger = on ? clone->GetDebugger() : clone->m_debugger.Get())  // without one it has no marks
-            debugger->ChgDSNodeDBGFlagsFlags(node, flags, on);
+            debugger->ChgDSNodeDBGFlagsFlags(nodeOrAll, nodeDebugFlags, on);
 }
 
 void KQStepping::KQUpdateSStepMask(bool on)

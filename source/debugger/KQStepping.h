@@ -12,12 +12,12 @@ public:
     void SetKQUnPaused();
     void SetKQOn() override;
     void KQUpdateSStepMask(bool on) override;
-    void ChgDSNodeDBGFlagsFlags(int32_t node, int32_t flags, bool on) override;
+    void ChgDSNodeDBGFlagsFlags(int32_t nodeOrAll, int32_t nodeDebugFlags, bool on) override;
 
 protected:
     // The debugger's state, and what it shows.
     virtual void ChangeDebugState(DebugStateBits bits, bool on) = 0;
-    virtual void ChangeUserBreakPoints(int32_t node, NodeDebugFlags flags, bool on) = 0;
+    virtual void ChangeUserBreakPoints(int32_t nodeOrAll, NodeDebugFlags flags, bool on) = 0;
     virtual fq::jq::remoteobject::TxBuilder& Transactions() = 0;
 
     Gexon* const m_unit;

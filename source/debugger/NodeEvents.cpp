@@ -101,10 +101,10 @@ void Handle(const HeldClump& clump)
 
 }  // namespace
 
-void FireElement(Gexon* unit, uint32_t element)
+void FireElement(OrNull<Gexon*> unit, uint32_t clumpIndex)
 {
     if (DSHeader* const header = ExecUnits().GetDSHeader(unit))
-        (void)Component<IDebuggee>::Get().Fire(header, element);  // it says what it misses
+        (void)Component<IDebuggee>::Get().Fire(header, clumpIndex);  // it says what it misses
 }
 
 void HandOverNode(const SingleNodeExecRec& event)

@@ -5,7 +5,7 @@
 
 void HandOverNode(const SingleNodeExecRec& event);  // from the thread that ran the clump, which leaves the element alone afterwards
 void FireNodesOf(const Gexon* unit);                // those that are under way go on. Any thread, as the next one
-void FireElement(Gexon* unit, uint32_t element);    // a held one runs on, unless its unit has no data space any more
+void FireElement(OrNull<Gexon*> unit, uint32_t clumpIndex);  // a held one runs on, unless its unit has no data space any more
 
 // -- Main thread
 bool DebuggerHasPendingWork();

@@ -8,12 +8,12 @@
 constexpr NodeDebugFlags kPeoplesMarks = kNodeStep | kNodeHilite | kBreakPoints;  // others belong to execution alone
 constexpr NodeDebugFlags kAllMarks = kPeoplesMarks | kNodeTempBreak | kNodePause | kNodePauseLater;
 
-MgErr DebuggerState::KQInitProcStage(int32_t nodes)
+MgErr DebuggerState::KQInitProcStage(int32_t nodeCount)
 {
     const std::lock_guard lock(m_lock);
     m_caller = {};
     m_marks.clear();
-    return CodeOf([&] { m_marks.resize(nodes); });
+    return CodeOf([&] { m_marks.resize(nodeCount); });
 }
 
 DebuggerState::Marks DebuggerState::CopyMarks() const
@@ -40,15 +40,15 @@ bool DebuggerState::HasMarks(NodeDebugFlags flags) const
     return !m_marks.empty() && std::any_of(m_marks.begin() + 1, m_marks.end(), [=](uint8_t mark) { return mark & flags; });
 }
 
-void DebuggerState::ChangeMarks(int32_t node, NodeDebugFlags flags, bool on)
+void DebuggerState::ChangeMarks(int32_t nodeOrAll, NodeDebugFlags flags, bool on)
 {
     flags &= kAllMarks;  // nobody would take off others that somebody sends
     const int32_t count = int32_t(m_marks.size());
-    const int32_t first = node == kAllNodes ? 1 : node, end = node == kAllNodes || node >= count ? count : node + 1;
+    const int32_t first = nodeOrAll == kAllNodes ? 1 : nodeOrAll, end = nodeOrAll == kAllNodes || nodeOrAll >= count ? count : nodeOrAll + 1;
     for (int32_t i = first; 0 < first && i < end; i++)
         m_marks[i] = on ? m_marks[i] | (flags & kPeoplesMarks) : m_marks[i] & ~(flags & kPeoplesMarks);
     if (DSHeader* const header = ExecUnits().GetDSHeader(m_unit))
-        Component<IDebuggee>::Get().ChangeNodeDebugSettings(header, node, flags, on);
+        Component<IDebuggee>::Get().ChangeNodeDebugSettings(header, nodeOrAll, flags, on);
 }
 
 void DebuggerState::SetMarks(int32_t node, NodeDebugFlags marks)
@@ -57,10 +57,10 @@ void DebuggerState::SetMarks(int32_t node, NodeDebugFlags marks)
     ChangeMarks(node, kPeoplesMarks & ~marks, false);
 }
 
-void DebuggerState::ChangeUserBreakPoints(int32_t node, NodeDebugFlags flags, bool on)
+void DebuggerState::ChangeUserBreakPoints(int32_t nodeOrAll, NodeDebugFlags flags, bool on)
 {
     const std::lock_guard lock(m_lock);
-    ChangeMarks(node, flags, on);
+    ChangeMarks(nodeOrAll, flags, on);
 }
 
 // Whether something has changed.
@@ -84,7 +84,7 @@ bool DebuggerState::TakeMarks(const Marks& marks, bool merge)
     return true;
 }
 
-bool DebuggerState::MergeBreakPoints(const DebuggerState& other, bool replace, BreakPointChanged tell)
+bool DebuggerState::MergeBreakPoints(const DebuggerState& other, bool replace, OrNull<BreakPointChanged> tell)
 {
     struct Change {
         int32_t node;

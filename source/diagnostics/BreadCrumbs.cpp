@@ -38,7 +38,7 @@ void DbgInfoBreadCrumb::DumpAll(StringOutput* output)
     output->Flush();
 }
 
-void DbgInfoBreadCrumb::DumpField(StringOutput* output, ConstPath path, const char* text, const char* label)
+void DbgInfoBreadCrumb::DumpField(StringOutput* output, OrNull<ConstPath> path, OrNull<const char*> text, const char* label)
 {
     if (path)
         output->PrintData("#** %s: \"%z\"\n", label, path);

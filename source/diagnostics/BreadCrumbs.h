@@ -20,7 +20,7 @@ public:
 
 protected:
     // One line: the label with the path, or without one with the text. Both may be null.
-    static void DumpField(StringOutput* output, ConstPath path, const char* text, const char* label);
+    static void DumpField(StringOutput* output, OrNull<ConstPath> path, OrNull<const char*> text, const char* label);
 
 private:
     DbgInfoBreadCrumb* m_next = nullptr;

@@ -54,7 +54,7 @@ static PathRef InLogFolder(const std::string& name)
 
 static PathRef PreviousLog() { return InLogFolder(LogNameStart() + "log.txt"); }
 
-MgErr GetLogFilePath(Path path)
+MgErr GetLogFilePath(OrNull<Path> path)
 {
     return path ? CodeOf([path] { return *path = PreviousLog(), kNoErr; }) : kArgErr;
 }
@@ -181,7 +181,7 @@ static std::unique_ptr<StringOutput> OpenLog()
     return log;
 }
 
-static CPStrHandle TextsOfSetting(const char* name)
+static CPStrHandle TextsOfSetting(OrNull<const char*> name)
 {
     CPStrHandle texts = NewHandleOf<CPStr>();
     if (texts)
@@ -216,7 +216,7 @@ void InitDbgLogFile(DbgInfoSettings* settings)
 
 // -- What stands in logs
 
-void WriteDbgLogHeader(StringOutput* output, const char* description, const char* rcs)
+void WriteDbgLogHeader(StringOutput* output, OrNull<const char*> description, OrNull<const char*> rcs)
 {
     char date[256];
     output->PrintData("####\n#Date: %s\n", DateTimeCStringInto(TimeInSecs(), date));

@@ -8,6 +8,6 @@ void InitDbgLogFile(DbgInfoSettings* settings);
 void ReadLogLimits(DbgInfoSettings* settings);  // the plain ones of these settings
 
 // What runs here, and when. description and rcs may be null.
-void WriteDbgLogHeader(StringOutput* output, const char* description, const char* rcs);
+void WriteDbgLogHeader(StringOutput* output, OrNull<const char*> description, OrNull<const char*> rcs);
 // detail 0: names of functions, too.
 void PrintStackCrawl(const StackChain& chain, StringOutput* output, bool detail);

@@ -11,7 +11,7 @@ void WriteFailureMessage(DebugStream& message, DbgString text, const char* detai
 // A text in the details, cut so that the place behind it is still seen. Null writes nothing.
 class DbgFmtShortText : public DbgFmtToDebugStream {
 public:
-    explicit DbgFmtShortText(const char* text) : m_text(text) {}
+    explicit DbgFmtShortText(OrNull<const char*> text) : m_text(text) {}
     DebugStream& ToDebugStream(DebugStream& stream) const override;
 
 private:

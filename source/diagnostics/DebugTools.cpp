@@ -95,7 +95,7 @@ private:
     uint8_t m_description[256] = {};
 };
 
-bool Contains(CPStrHandle texts, ConstPStr message)
+bool Contains(OrNull<CPStrHandle> texts, OrNull<ConstPStr> message)
 {
     auto occurs = [](const void* text, ConstPStr entry) -> int32_t {
         return PStrCaseSearch(static_cast<ConstPStr>(text), 0, entry) < 0;
@@ -118,8 +118,8 @@ private:
     void Keep(const char* text) const;
     void Tell(const char* text) const;
     // Without a message: whether it is possible at all.
-    bool ShouldLog(DbgInfoMessage* message) const;
-    bool ShouldAlert(DbgInfoMessage* message) const;
+    bool ShouldLog(OrNull<DbgInfoMessage*> message) const;
+    bool ShouldAlert(OrNull<DbgInfoMessage*> message) const;
     bool ShouldCache() const { return gCache && (m_level == kDWarnInternal || m_level == kDWarn); }
 
     bool WriteToLog(DbgInfoMessage& message) const;
@@ -139,7 +139,7 @@ bool DbgInfo::IsFailure() const
     return m_level == kDWarn || m_level == kDAbort || (m_level == kDWarnInternal && gDbgInfoSettings.PromotesDWarnInternal());
 }
 
-bool DbgInfo::ShouldLog(DbgInfoMessage* message) const
+bool DbgInfo::ShouldLog(OrNull<DbgInfoMessage*> message) const
 {
     const DbgInfoSettings& settings = gDbgInfoSettings;
     if (m_level >= kDAbort)
@@ -150,7 +150,7 @@ bool DbgInfo::ShouldLog(DbgInfoMessage* message) const
     return allowed && !(message && Contains(settings.logSkipList, message->Description()));
 }
 
-bool DbgInfo::ShouldAlert(DbgInfoMessage* message) const
+bool DbgInfo::ShouldAlert(OrNull<DbgInfoMessage*> message) const
 {
     const DbgInfoSettings& settings = gDbgInfoSettings;
     if (!IsFailure() || m_level == kDAbort)

@@ -148,7 +148,7 @@ bool EventLogDecoder::DecodeEvent()
     return true;
 }
 
-bool EventLogDecoder::DecodePayload(const EventKind& kind, uint32_t id)
+bool EventLogDecoder::DecodePayload(const EventKind& kind, uint32_t eventId)
 {
     Payload payload{m_log.data() + m_at, uint32_t(Room())};
     uint64_t size = kind.length + uint64_t(kind.countAt < 0 ? 0 : payload.Word(uint32_t(kind.countAt)));
@@ -159,7 +159,7 @@ bool EventLogDecoder::DecodePayload(const EventKind& kind, uint32_t id)
     payload.size = uint32_t(size);
     m_at += payload.size;
     if (kind.decode)
-        (this->*kind.decode)(id, payload);
+        (this->*kind.decode)(eventId, payload);
     return true;
 }
 
@@ -185,19 +185,19 @@ void EventLogDecoder::Stop()
     End();
 }
 
-int32_t EventLogDecoder::SwitchTo(int32_t task, int32_t priority)
+int32_t EventLogDecoder::SwitchTo(int32_t taskId, TaskPriority priorityOrNone)
 {
-    bool idle = uint32_t(priority) >= 254 && priority != kNoPriority;
-    m_task = idle ? kIdleTask : task;
-    if (priority != kNoPriority)
-        m_tracePriority = idle ? -15 : VxPriorityToTracePriority(priority);
+    bool idle = uint32_t(priorityOrNone) >= 254 && priorityOrNone != kNoPriority;
+    m_task = idle ? kIdleTask : taskId;
+    if (priorityOrNone != kNoPriority)
+        m_tracePriority = idle ? -15 : VxPriorityToTracePriority(priorityOrNone);
     return CurrentThread();
 }
 
-void EventLogDecoder::Emit(uint32_t time, uint32_t eventId, int32_t threadIndex, std::vector<uint32_t> data)
+void EventLogDecoder::Emit(uint32_t time, uint32_t eventId, int32_t threadIndexOrNone, std::vector<uint32_t> data)
 {
     m_lastTime = uint64_t(m_highWord) << 32 | time;
-    m_entry = TraceEntry{m_lastTime, threadIndex, eventId, std::move(data)};
+    m_entry = TraceEntry{m_lastTime, threadIndexOrNone, eventId, std::move(data)};
 }
 
 // -- Set-up and time
@@ -309,9 +309,9 @@ void EventLogDecoder::InterruptExit(uint32_t, const Payload& payload)
     Emit(payload.Word(0), kTraceSwitch, CurrentThread());
 }
 
-void EventLogDecoder::InterruptEntry(uint32_t id, const Payload& payload)
+void EventLogDecoder::InterruptEntry(uint32_t eventId, const Payload& payload)
 {
-    m_interrupt = int32_t(id - 102);
+    m_interrupt = int32_t(eventId - 102);
     Emit(payload.Word(0), kTraceSwitch, ThreadOrInterrupt());
 }
 
@@ -349,27 +349,27 @@ void EventLogDecoder::ObjectTakenBy(uint32_t, const Payload& payload)
     Emit(payload.Word(0), kTraceObjectTaken, gTaskInfo.IndexOf(payload.Number(8)));
 }
 
-void EventLogDecoder::TwoParts(uint32_t id, const Payload&) { DecodePayload({id, id, 12, 8}, id); }
+void EventLogDecoder::TwoParts(uint32_t eventId, const Payload&) { DecodePayload({eventId, eventId, 12, 8}, eventId); }
 
 // -- The engine's own events
 
-void EventLogDecoder::UserEvent(uint32_t id, const Payload& payload)
+void EventLogDecoder::UserEvent(uint32_t eventId, const Payload& payload)
 {
     int32_t task = payload.Number(4);
     if (!task && m_task == kIdleTask)
         DBG_REPORT(kDWarn, "VxWorksGetNextEntry: User event reported in the idle task.");
-    Emit(payload.Word(0), kTraceUser + id - kUserEvents, SwitchTo(task ? task : m_task, kNoPriority),
+    Emit(payload.Word(0), kTraceUser + eventId - kUserEvents, SwitchTo(task ? task : m_task, kNoPriority),
          ToWords(payload.bytes + 12, payload.size - 12));
 }
 
-void EventLogDecoder::ThreadInfo(uint32_t id, const Payload& payload)
+void EventLogDecoder::ThreadInfo(uint32_t eventId, const Payload& payload)
 {
-    UserEvent(id, payload);
+    UserEvent(eventId, payload);
     m_entry->data = ThreadTable();
 }
 
-void EventLogDecoder::RecordingStopped(uint32_t id, const Payload& payload)
+void EventLogDecoder::RecordingStopped(uint32_t eventId, const Payload& payload)
 {
-    UserEvent(id, payload);
+    UserEvent(eventId, payload);
     End();
 }

@@ -1,6 +1,7 @@
 // Takes a recorded log apart and turns its events into those of the trace tool.
 #pragma once
 #include "diagnostics/TraceTasks.h"
+#include "platform/Tasks.h"
 #include <optional>
 
 struct TraceEntry {
@@ -26,39 +27,39 @@ private:
     uint64_t Room() const { return m_log.size() - m_at; }
     void End() { m_at = m_log.size(); }
     bool DecodeEvent();
-    bool DecodePayload(const EventKind& kind, uint32_t id);
+    bool DecodePayload(const EventKind& kind, uint32_t eventId);
     void Stop();
 
     int32_t CurrentThread() const { return gTaskInfo.IndexOf(m_task); }
     int32_t ThreadOrInterrupt() const { return gTaskInfo.IndexOf(m_interrupt < 0 ? m_task : m_interrupt); }
-    int32_t SwitchTo(int32_t task, int32_t priority);
-    void Emit(uint32_t time, uint32_t eventId, int32_t threadIndex, std::vector<uint32_t> data = {});
+    int32_t SwitchTo(int32_t taskId, TaskPriority priorityOrNone);
+    void Emit(uint32_t time, uint32_t eventId, int32_t threadIndexOrNone, std::vector<uint32_t> data = {});
 
     // One for each kind of event.
-    void Rollover(uint32_t id, const Payload& payload);
-    void TaskInfo(uint32_t id, const Payload& payload);
-    void Configuration(uint32_t id, const Payload& payload);
-    void TaskName(uint32_t id, const Payload& payload);
-    void InterruptName(uint32_t id, const Payload& payload);
-    void Switch(uint32_t id, const Payload& payload);
-    void SwitchToIdle(uint32_t id, const Payload& payload);
-    void InterruptExit(uint32_t id, const Payload& payload);
-    void InterruptEntry(uint32_t id, const Payload& payload);
-    void TaskCreated(uint32_t id, const Payload& payload);
-    void TaskDestroyed(uint32_t id, const Payload& payload);
-    void TaskSleeps(uint32_t id, const Payload& payload);
-    void PriorityChanged(uint32_t id, const Payload& payload);
-    void ObjectGiven(uint32_t id, const Payload& payload);
-    void ObjectTaken(uint32_t id, const Payload& payload);
-    void ObjectGivenTo(uint32_t id, const Payload& payload);
-    void ObjectTakenBy(uint32_t id, const Payload& payload);
-    void InterruptCreated(uint32_t id, const Payload& payload);
-    void InterruptDestroyed(uint32_t id, const Payload& payload);
-    void TwoParts(uint32_t id, const Payload& payload);
-    void RecordingStopped(uint32_t id, const Payload& payload);
-    void TaskRenamed(uint32_t id, const Payload& payload);
-    void ThreadInfo(uint32_t id, const Payload& payload);
-    void UserEvent(uint32_t id, const Payload& payload);
+    void Rollover(uint32_t eventId, const Payload& payload);
+    void TaskInfo(uint32_t eventId, const Payload& payload);
+    void Configuration(uint32_t eventId, const Payload& payload);
+    void TaskName(uint32_t eventId, const Payload& payload);
+    void InterruptName(uint32_t eventId, const Payload& payload);
+    void Switch(uint32_t eventId, const Payload& payload);
+    void SwitchToIdle(uint32_t eventId, const Payload& payload);
+    void InterruptExit(uint32_t eventId, const Payload& payload);
+    void InterruptEntry(uint32_t eventId, const Payload& payload);
+    void TaskCreated(uint32_t eventId, const Payload& payload);
+    void TaskDestroyed(uint32_t eventId, const Payload& payload);
+    void TaskSleeps(uint32_t eventId, const Payload& payload);
+    void PriorityChanged(uint32_t eventId, const Payload& payload);
+    void ObjectGiven(uint32_t eventId, const Payload& payload);
+    void ObjectTaken(uint32_t eventId, const Payload& payload);
+    void ObjectGivenTo(uint32_t eventId, const Payload& payload);
+    void ObjectTakenBy(uint32_t eventId, const Payload& payload);
+    void InterruptCreated(uint32_t eventId, const Payload& payload);
+    void InterruptDestroyed(uint32_t eventId, const Payload& payload);
+    void TwoParts(uint32_t eventId, const Payload& payload);
+    void RecordingStopped(uint32_t eventId, const Payload& payload);
+    void TaskRenamed(uint32_t eventId, const Payload& payload);
+    void ThreadInfo(uint32_t eventId, const Payload& payload);
+    void UserEvent(uint32_t eventId, const Payload& payload);
 
     std::vector<uint8_t> m_log;
     size_t m_at = 0;

@@ -77,7 +77,7 @@ template <class T> static void Put(T* out, T value)
         *out = value;
 }
 
-static void PutData(Int32ArrayHandle data, const std::vector<uint32_t>& words)
+static void PutData(OrNull<Int32ArrayHandle> data, const std::vector<uint32_t>& words)
 {
     uint32_t count = uint32_t(words.size()) + 1, size = (count + 1) * sizeof(int32_t);
     if (!data || (DSGetHandleSize(data) < size && DSSetHandleSize(data, size)))
@@ -87,8 +87,8 @@ static void PutData(Int32ArrayHandle data, const std::vector<uint32_t>& words)
     (*data)->elements[count - 1] = 0;
 }
 
-int32_t EventLoggingEnumLogEntry(Bool32 restart, uint32_t* eventId, uint32_t* timeHigh, uint32_t* timeLow,
-                                 int32_t* threadIndex, uint32_t* dataWords, Int32ArrayHandle data)
+int32_t EventLoggingEnumLogEntry(Bool32 restart, OrNull<uint32_t*> eventId, OrNull<uint32_t*> timeHigh, OrNull<uint32_t*> timeLow,
+                                 OrNull<int32_t*> threadIndex, OrNull<uint32_t*> dataWords, OrNull<Int32ArrayHandle> data)
 {
     std::optional<TraceEntry> entry = NextEntry(restart != 0);
     if (entry)

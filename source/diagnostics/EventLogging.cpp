@@ -131,7 +131,7 @@ void EventLoggingUninit()
     gIsInitialised = false;
 }
 
-void EventLoggingConfigure(bool wasTracing, bool unitTracing, bool threadTracing, int32_t* bufferSize)
+void EventLoggingConfigure(bool wasTracing, bool unitTracing, bool threadTracing, OrNull<int32_t*> bufferSize)
 {
     EventLoggingLock lock;
     if (!lock)
@@ -192,7 +192,7 @@ static constexpr struct {
     {kSwitchClass, 0x00380000, 0x00000002},
 };
 
-void EventLoggingSetFlags(uint32_t subsystemFlags, uint32_t realtimeFlags)
+void EventLoggingSetFlags(SubsystemFlags subsystemFlags, RealtimeFlags realtimeFlags)
 {
     EventLoggingLock lock;
     if (!lock)
@@ -205,7 +205,7 @@ void EventLoggingSetFlags(uint32_t subsystemFlags, uint32_t realtimeFlags)
     gRealtimeFlags = realtimeFlags;
 }
 
-void EventLoggingGetFlags(uint32_t* subsystemFlags, uint32_t* realtimeFlags)
+void EventLoggingGetFlags(OrNull<uint32_t*> subsystemFlags, OrNull<uint32_t*> realtimeFlags)
 {
     EventLoggingLock lock;
     uint32_t classes = lock ? wvEvtClassGet() : 0, subsystem = 0, realtime = 0;
@@ -222,7 +222,7 @@ void EventLoggingGetFlags(uint32_t* subsystemFlags, uint32_t* realtimeFlags)
 
 // -- The engine's own events
 
-static void LogEvent(uint32_t eventId, uint32_t size, const void* data)
+static void LogEvent(uint32_t eventId, uint32_t size, OrNull<const void*> data)
 {
     evtLogPoint(eventId & 0xFFFF, taskIdSelf(), size, data);
 }
@@ -243,7 +243,7 @@ void EventLoggingLogUserEvent(uint32_t eventId, uint32_t argCount, ...)
     LogEvent(eventId, argCount * sizeof words[0], words);
 }
 
-void EventLoggingLogUserBuffer(uint32_t eventId, uint32_t size, const void* buffer)
+void EventLoggingLogUserBuffer(uint32_t eventId, uint32_t size, OrNull<const void*> buffer)
 {
     if (gLoggingEnabled && buffer)
         LogEvent(eventId, size, buffer);

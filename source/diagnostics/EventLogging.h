@@ -5,6 +5,12 @@
 // call. Logging an event neither allocates nor locks, and costs next to nothing while nothing is recorded.
 #pragma once
 #include "core/MgErr.h"
+#include "core/Types.h"
+
+// Any bit of 0x70000 records all events, any of 0x380000 switches between tasks.
+using SubsystemFlags = uint32_t;
+// The same in other bits: those of 0xF8003FFD, and 2.
+using RealtimeFlags = uint32_t;
 
 void InitEventLoggingMgr(bool unitTracing);
 void EventLoggingUninit();
@@ -12,7 +18,7 @@ void EventLoggingUninit();
 // What is to be traced: tasks, program units (before and now), or neither, which ends recording and empties the log.
 // bufferSize, which may be null, is the size that is asked for in bytes, at least 65536, and gives the one in effect:
 // it is fixed once there is a log.
-void EventLoggingConfigure(bool wasTracing, bool unitTracing, bool threadTracing, int32_t* bufferSize);
+void EventLoggingConfigure(bool wasTracing, bool unitTracing, bool threadTracing, OrNull<int32_t*> bufferSize);
 void EventLoggingEnable(bool on);     // starts or stops recording
 void EventLoggingLogThreadInfo();     // records the table of tasks
 
@@ -25,13 +31,13 @@ enum EventLoggingEvent : uint32_t {
 extern "C" {  // external code calls these by name
 
 // Both words select what is recorded. What Get reports follows from that, so more flags may be set in it.
-void EventLoggingSetFlags(uint32_t subsystemFlags, uint32_t realtimeFlags);
-void EventLoggingGetFlags(uint32_t* subsystemFlags, uint32_t* realtimeFlags);  // each may be null
+void EventLoggingSetFlags(SubsystemFlags subsystemFlags, RealtimeFlags realtimeFlags);
+void EventLoggingGetFlags(OrNull<uint32_t*> subsystemFlags, OrNull<uint32_t*> realtimeFlags);  // each may be null
 void EventLoggingClearLog();
 
 // Records an event of the calling task; the low 16 bits of its number count.
 void EventLoggingLogUserEvent(uint32_t eventId, uint32_t argCount, ...);  // at most four 32-bit arguments
-void EventLoggingLogUserBuffer(uint32_t eventId, uint32_t size, const void* buffer);
+void EventLoggingLogUserBuffer(uint32_t eventId, uint32_t size, OrNull<const void*> buffer);
 
 int32_t LookupThreadIdFromTaskId(int32_t taskId);  // the task's index in the trace; -1: none
 

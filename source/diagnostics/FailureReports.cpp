@@ -25,7 +25,7 @@ private:
     char m_text[512];
 };
 
-void WriteEntry(StringOutput* output, const char* message, const char* rcs)
+void WriteEntry(StringOutput* output, OrNull<const char*> message, OrNull<const char*> rcs)
 {
     output->PrintData("\n\n");
     WriteDbgLogHeader(output, message, rcs ? rcs : "unspecified");
@@ -34,7 +34,7 @@ void WriteEntry(StringOutput* output, const char* message, const char* rcs)
     PrintStackCrawl(chain, output, 0);
 }
 
-MgErr WriteFailureLog(const char* message, const char* rcs)
+MgErr WriteFailureLog(const char* message, OrNull<const char*> rcs)
 {
     std::unique_ptr<FileLoc> location(NewUnixFileLoc(kFileLocTrace, "Quormex_Failure_Log", true));
     StringOutputFile output(*location);
@@ -47,7 +47,7 @@ MgErr WriteFailureLog(const char* message, const char* rcs)
 }
 
 // 0, or what StopHere answered when the engine goes on.
-int32_t Die(const char* message, const char* rcs)
+int32_t Die(const char* message, OrNull<const char*> rcs)
 {
     if (CodeOf([&] { return WriteFailureLog(message, rcs); })) {
         StringOutputDPrintf console;
@@ -63,7 +63,7 @@ int32_t Die(const char* message, const char* rcs)
 
 }  // namespace
 
-int32_t DBAssert(const char* file, int32_t line, const char* text, const char* rcs)
+int32_t DBAssert(const char* file, int32_t line, OrNull<const char*> text, OrNull<const char*> rcs)
 {
     DebugStream details(file, line, rcs, kDAbort), message(file, line, rcs, kDAbort);
     details << DbgFmtShortText(text) << ": \"" << LastPathComponent(file) << "\" line " << line;
@@ -72,7 +72,7 @@ int32_t DBAssert(const char* file, int32_t line, const char* text, const char* r
     return 0;
 }
 
-int32_t DBMgErr(const char* file, int32_t line, MgErr err, const char* text, const char* rcs)
+int32_t DBMgErr(const char* file, int32_t line, MgErr err, OrNull<const char*> text, OrNull<const char*> rcs)
 {
     if (!err)
         return 0;
@@ -84,7 +84,7 @@ int32_t DBMgErr(const char* file, int32_t line, MgErr err, const char* text, con
     return 1;
 }
 
-int32_t StopHere(const char* text)
+int32_t StopHere(OrNull<const char*> text)
 {
     if (text)
         PrintConsoleLine(TextKind::kMustBeRead, "%s", text);

@@ -7,11 +7,11 @@ extern "C" {  // compiled and external code call these by name
 
 // file is the caller's source file; text and rcs, his revision text, may be null. Both return only if StopHere
 // answers that the engine goes on, which it never does by itself.
-int32_t DBAssert(const char* file, int32_t line, const char* text, const char* rcs);
-int32_t DBMgErr(const char* file, int32_t line, MgErr err, const char* text, const char* rcs);  // kNoErr: nothing happens
+int32_t DBAssert(const char* file, int32_t line, OrNull<const char*> text, OrNull<const char*> rcs);
+int32_t DBMgErr(const char* file, int32_t line, MgErr err, OrNull<const char*> text, OrNull<const char*> rcs);  // kNoErr: nothing happens
 
 // The place for a debugger's breakpoint: shows the text, which may be null, and returns gCont.
-int32_t StopHere(const char* text);
+int32_t StopHere(OrNull<const char*> text);
 
 }  // extern "C"
 

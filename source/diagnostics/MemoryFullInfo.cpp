@@ -24,7 +24,7 @@ void MMSetMemFullInfo(uint32_t size)
     gPending.compare_exchange_strong(none, size);
 }
 
-int32_t MMGetMemFullInfo(uint32_t* size)
+int32_t MMGetMemFullInfo(OrNull<uint32_t*> size)
 {
     uint32_t pending = gPending;
     if (size)

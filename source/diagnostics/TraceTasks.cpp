@@ -2,6 +2,7 @@
 #include "core/ByteOrder.h"
 #include "core/DebugStream.h"
 #include "diagnostics/EventLogging.h"
+#include "platform/Tasks.h"
 #include <algorithm>
 #include <cstring>
 
@@ -9,7 +10,7 @@ constinit TraceTasks gTaskInfo;
 
 int32_t LookupThreadIdFromTaskId(int32_t taskId) { return gTaskInfo.IndexOf(taskId); }
 
-int32_t VxPriorityToTracePriority(int32_t priority)
+int32_t VxPriorityToTracePriority(TaskPriority priority)
 {
     static constexpr struct {
         int32_t from;
@@ -21,9 +22,9 @@ int32_t VxPriorityToTracePriority(int32_t priority)
     return 15;
 }
 
-void TraceTask::Set(int32_t newId, int32_t newPriority, std::string_view newName)
+void TraceTask::Set(int32_t newTaskId, TaskPriority newPriority, std::string_view newName)
 {
-    id = newId;
+    id = newTaskId;
     priority = newPriority;
     sleeping = false;
     Rename(newName);
@@ -36,26 +37,26 @@ void TraceTask::Rename(std::string_view newName)
     name[length] = 0;
 }
 
-int32_t TraceTasks::IndexOf(int32_t id) const
+int32_t TraceTasks::IndexOf(int32_t taskId) const
 {
     for (int32_t i = 0; i < m_count; i++)
-        if (m_tasks[i].id == id)
+        if (m_tasks[i].id == taskId)
             return i;
     return -1;
 }
 
-TraceTask* TraceTasks::Find(int32_t id)
+TraceTask* TraceTasks::Find(int32_t taskId)
 {
-    int32_t index = IndexOf(id);
+    int32_t index = IndexOf(taskId);
     return index < 0 ? nullptr : &m_tasks[index];
 }
 
-void TraceTasks::Add(int32_t priority, int32_t id, std::string_view name)
+void TraceTasks::Add(TaskPriority priority, int32_t taskId, std::string_view name)
 {
-    if (Find(id))
+    if (Find(taskId))
         DBG_REPORT(kDWarn, "VxWorksAppendThreadInfo: Cannot have duplicate tasks in the task list!");
     else if (m_count < int32_t(m_tasks.size()))
-        m_tasks[m_count++].Set(id, priority, name);
+        m_tasks[m_count++].Set(taskId, priority, name);
 }
 
 static constexpr size_t kMostBytes = 16384;  // that the trace tool takes

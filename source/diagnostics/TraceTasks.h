@@ -1,10 +1,14 @@
 // The tasks that the execution trace knows. A task's place in the table is its number in the trace.
 #pragma once
+#include "platform/Tasks.h"
 #include <array>
 #include <cstdint>
 #include <span>
 #include <string_view>
 #include <vector>
+
+// The operating system's, of a task: from 0, the most urgent, to 255.
+using TaskPriority = int32_t;
 
 constexpr int32_t kIdleTask = -2;  // the processor has nothing to do
 
@@ -14,7 +18,7 @@ struct TraceTask {
     char name[64];     // as long as a task's name can be
     bool sleeping;
 
-    void Set(int32_t newId, int32_t newPriority, std::string_view newName);
+    void Set(int32_t newTaskId, TaskPriority newPriority, std::string_view newName);
     void Rename(std::string_view newName);
 };
 
@@ -22,10 +26,10 @@ struct TraceTask {
 class TraceTasks {
 public:
     void Clear() { m_count = 0; }
-    int32_t IndexOf(int32_t id) const;  // -1: not known
-    TraceTask* Find(int32_t id);        // null: not known
+    int32_t IndexOf(int32_t taskId) const;  // -1: not known
+    TraceTask* Find(int32_t taskId);    // null: not known
     // Reports a task that is there already. Of more than 255 tasks the last ones are left out.
-    void Add(int32_t priority, int32_t id, std::string_view name);
+    void Add(TaskPriority priority, int32_t taskId, std::string_view name);
     std::vector<uint8_t> Serialize() const;  // for the trace tool
 
 private:
@@ -35,4 +39,4 @@ private:
 extern TraceTasks gTaskInfo;
 
 // The trace has six steps: -15 idle, -2 background, 0 normal, 1 high, 2 very high, 15 critical and interrupts.
-int32_t VxPriorityToTracePriority(int32_t priority);
+int32_t VxPriorityToTracePriority(TaskPriority priority);

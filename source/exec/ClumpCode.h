@@ -4,6 +4,9 @@
 #pragma once
 #include <cstdint>
 
+// Any word: the code that runs finds it in a register. The engine gives 0.
+using ClumpArgument = uint32_t;
+
 struct DSHeader;
 struct QElement;
 
@@ -11,7 +14,7 @@ extern "C" {
 
 // Runs program code from the resume point on. The result is where it wants to be resumed, or null when the
 // clump is done.
-void* EnterClumpCode(void* resumePoint, DSHeader* dataSpace, int32_t* sliceCounter, QElement* clump, uint32_t argument);
+void* EnterClumpCode(void* resumePoint, DSHeader* dataSpace, int32_t* sliceCounter, QElement* clump, ClumpArgument argument);
 
 // Start and end of program code that is called like a C function. It saves its return address in its
 // caller's link-save word and calls the first with the argument word's value in r11; it ends by jumping to
@@ -21,7 +24,7 @@ void StdKQExitHelper();
 
 // Called by a clump that runs on EnterClumpCode's frame: runs procedure 0 of the data space's table, whose
 // result becomes the clump's.
-void* Skidoodle(uint32_t argument);
+void* Skidoodle(ClumpArgument argument);
 
 // The callee-saved floating-point registers, around what may unwind through program code.
 void SaveFR14ToFR31(double buffer[18]);

@@ -46,7 +46,7 @@ static MgErr LoadAsModule(const std::string& name, EXT_CODE_HEADER** header)
     return kNoErr;
 }
 
-MgErr PrepExternalCode(const void* code, int32_t size, EXT_CODE_HEADER** header, ConstPStr name, const void*, int32_t)
+MgErr PrepExternalCode(OrNull<const void*> code, int32_t size, OrNull<EXT_CODE_HEADER**> header, OrNull<ConstPStr> name, const void*, int32_t)
 {
     if (!header)
         return kArgErr;
@@ -58,7 +58,7 @@ MgErr PrepExternalCode(const void* code, int32_t size, EXT_CODE_HEADER** header,
     return PrepElfResource(code, uint32_t(size), header);
 }
 
-void ReleaseExternalCode(EXT_CODE_HEADER* header)
+void ReleaseExternalCode(OrNull<EXT_CODE_HEADER*> header)
 {
     if (!header)
         return;

@@ -37,9 +37,9 @@ inline const void* GetAppRTTable() { return nullptr; }
 
 // Loads the module "<name>.out" if there is one, else links the object. *header is null after a failure. kArgErr: no
 // code. kCodeLinkErr: it is no object for this processor, is broken, or lacks something. kMemErr
-[[nodiscard]] MgErr PrepExternalCode(const void* code, int32_t size, EXT_CODE_HEADER** header, ConstPStr name,
-                                     const void* runTimeTable, int32_t unused);
-void ReleaseExternalCode(EXT_CODE_HEADER* header);
+[[nodiscard]] MgErr PrepExternalCode(OrNull<const void*> code, int32_t size, OrNull<EXT_CODE_HEADER**> header, OrNull<ConstPStr> name,
+                                     const void* unused2, int32_t unused);
+void ReleaseExternalCode(OrNull<EXT_CODE_HEADER*> header);
 
 // Generated code needs no change of its protection here.
 inline void ProtectGeneratedCode(void* code, uint32_t size) {}

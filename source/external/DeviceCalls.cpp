@@ -26,11 +26,11 @@ DeviceCall::~DeviceCall()
         m_next->m_former = m_former;
 }
 
-uint32_t DeviceCallOf(int32_t task)
+uint32_t DeviceCallOf(int32_t taskId)
 {
     const std::lock_guard hold(gLock);
     const DeviceCall* call = gFirst;
-    while (call && call->m_task != task)
+    while (call && call->m_task != taskId)
         call = call->m_next;
     return call ? call->m_number : 0;
 }

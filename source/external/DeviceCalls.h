@@ -12,12 +12,12 @@ public:
     DeviceCall& operator=(const DeviceCall&) = delete;
 
 private:
-    friend uint32_t DeviceCallOf(int32_t task);
+    friend uint32_t DeviceCallOf(int32_t taskId);
     const int32_t m_task;
     uint32_t m_number;
     DeviceCall *m_next, *m_former = nullptr;
 };
-uint32_t DeviceCallOf(int32_t task);  // its number; 0: the task is in none
+uint32_t DeviceCallOf(int32_t taskId);  // its number; 0: the task is in none
 bool AnyDeviceCalls();
 
 // For the engine's own program, which can end the process while calls are inside. In others the waits have no such limit.

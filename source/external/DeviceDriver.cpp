@@ -11,14 +11,14 @@
 
 static constexpr QuadChar kCodeType = MakeQuadChar("JQSB"), kDriverKind = MakeQuadChar("DRVR");
 
-static MgErr OpenIn(const PathRef& folder, ConstPStr name, int32_t* file, QuadChar* type)
+static MgErr OpenIn(const PathRef& folder, ConstPStr name, OrNull<int32_t*> file, OrNull<QuadChar*> type)
 {
     PathRef path(folder);
     MgErr err = path.TryAppend(StdStringFromPStr(name));
     return err ? err : ROpenFile(&path, kFMReadOnly, file, type, nullptr);
 }
 
-static MgErr OpenDriverFile(ConstPStr name, int32_t* file, QuadChar* type)
+static MgErr OpenDriverFile(ConstPStr name, OrNull<int32_t*> file, OrNull<QuadChar*> type)
 {
     Path system = nullptr;
     MgErr err = FSystemDir(&system);
@@ -33,7 +33,7 @@ static MgErr OpenDriverFile(ConstPStr name, int32_t* file, QuadChar* type)
 
 // These give what went wrong, or null.
 
-static const char* TakeCode(int32_t file, QuadChar type, ConstPStr name, UHandle* code)
+static const char* TakeCode(int32_t file, QuadChar type, OrNull<ConstPStr> name, UHandle* code)
 {
     UHandle resource;
     if (type != kCodeType)
@@ -65,7 +65,7 @@ static const DriverFunctions* AskForFunctions(const EXT_CODE_HEADER& driver)
     return reinterpret_cast<const DriverFunctions*>(functions);
 }
 
-static const char* PrepareDriver(ConstPStr name, UHandle code, EXT_CODE_HEADER** driver)
+static const char* PrepareDriver(OrNull<ConstPStr> name, UHandle code, EXT_CODE_HEADER** driver)
 {
     if (PrepExternalCode(*code, int32_t(DSGetHandleSize(code)), driver, name, GetAppRTTable(), 1))
         return "PrepExternalCode error in LoadDRVR";

@@ -42,7 +42,7 @@ static bool gIsRunning;
 static int32_t gUseAsyncDeviceCalls;
 
 static constinit std::atomic<const DevicePrograms*> gPrograms = nullptr;
-void SetDevicePrograms(const DevicePrograms* programs) { gPrograms = programs; }
+void SetDevicePrograms(OrNull<const DevicePrograms*> programs) { gPrograms = programs; }
 static bool IsCallerStopped()
 {
     const DevicePrograms* const programs = gPrograms;
@@ -126,7 +126,7 @@ static bool Prod(DevRef_t& device)
     return isSound;
 }
 
-static void Abort(DevRef_t& device, const DevParamBlock* block);
+static void Abort(DevRef_t& device, OrNull<const DevParamBlock*> block);
 static void AbortAll(DevRef_t& device);
 
 // Its result, which is kDevBusy as long as the driver works.
@@ -227,7 +227,7 @@ static int16_t Call(DevRef_t& device, DevParamBlock* block, DevRequest request, 
     return result;
 }
 
-static int32_t CallFor(DevRef device, DevParamBlock* block, DevRequest request, bool async, uint32_t completion)
+static int32_t CallFor(DevRef device, OrNull<DevParamBlock*> block, DevRequest request, bool async, uint32_t completion)
 {
     if (!block)
         return kNoRequestBlockErr;
@@ -235,14 +235,14 @@ static int32_t CallFor(DevRef device, DevParamBlock* block, DevRequest request, 
     return caller ? Call(*caller, block, request, async != 0, completion) : block->result = kDeviceNotOpenErr;
 }
 
-int32_t DevWrtRd(DevRef device, DevParamBlock* block, Bool32 write, Bool32 async, uint32_t completion)
+int32_t DevWrtRd(DevRef device, OrNull<DevParamBlock*> block, Bool32 write, Bool32 async, uint32_t occurrenceOrNone)
 {
-    return CallFor(device, block, write ? kDevWrite : kDevRead, async, completion);
+    return CallFor(device, block, write ? kDevWrite : kDevRead, async, occurrenceOrNone);
 }
 
-int32_t DevCtrlStat(DevRef device, DevParamBlock* block, Bool32 control, Bool32 async, uint32_t completion)
+int32_t DevCtrlStat(DevRef device, OrNull<DevParamBlock*> block, Bool32 control, Bool32 async, uint32_t occurrenceOrNone)
 {
-    return CallFor(device, block, control ? kDevControl : kDevStatus, async, completion);
+    return CallFor(device, block, control ? kDevControl : kDevStatus, async, occurrenceOrNone);
 }
 
 static void FailPending(DevRef_t& device)
@@ -270,7 +270,7 @@ static void GiveUpDriver(DevRef_t& device)
 }
 
 // Afterwards the driver has no block any more that its caller may need for something else. Who waits for it is told.
-static void Abort(DevRef_t& device, const DevParamBlock* block)
+static void Abort(DevRef_t& device, OrNull<const DevParamBlock*> block)
 {
     device.aborts++;
     DevParamBlock request{};
@@ -292,7 +292,7 @@ static void AbortAll(DevRef_t& device)
     FailPending(device);
 }
 
-MgErr DevAbort(DevRef device, DevParamBlock* block, int32_t)
+MgErr DevAbort(DevRef device, OrNull<DevParamBlock*> block, int32_t)
 {
     if (!block)
         return kNoRequestBlockErr;
@@ -329,7 +329,7 @@ MgErr SetSignalHandler(...) { return kNotSupportedErr; }
 
 // -- Opening
 
-static DevRef FindDevice(ConstPStr name, const int16_t* unit)  // null: any unit
+static DevRef FindDevice(ConstPStr name, OrNull<const int16_t*> unit)  // null: any unit
 {
     auto device = std::ranges::find_if(gOpenDrivers, [=](DevRef open) {
         return PStrCaseEqual((*open)->name, name) && (!unit || (*open)->unit == *unit);
@@ -430,11 +430,11 @@ static MgErr Open(ConstPStr name, int16_t unit, DevRef* opened)
     return err == kDevicePending ? int32_t(kDriverErr) : err;
 }
 
-DevRef DevOpen(ConstPStr name, int32_t unit, MgErr* err)
+DevRef DevOpen(OrNull<ConstPStr> name, int32_t unitNumber, OrNull<MgErr*> err)
 {
     const DeviceCall call;
     DevRef device = nullptr;
-    MgErr result = name ? CodeOf([&] { return Open(name, int16_t(unit), &device); }) : kDriverErr;
+    MgErr result = name ? CodeOf([&] { return Open(name, int16_t(unitNumber), &device); }) : kDriverErr;
     if (err)
         *err = result;
     return device;

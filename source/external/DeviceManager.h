@@ -33,7 +33,7 @@ extern "C" {  // compiled code calls these by name
 
 // Everybody who opens the same name, in either case of letters, and unit gets the same device, and one DevClose closes
 // it for all. Null with kMemErr, or kDriverErr when the driver is missing or refuses; err may be null.
-DevRef DevOpen(ConstPStr name, int32_t unit, MgErr* err);
+DevRef DevOpen(OrNull<ConstPStr> name, int32_t unitNumber, OrNull<MgErr*> err);
 // Aborts what is pending and waits until nobody is inside. kDeviceNotOpenErr. kDriverErr: the driver's close failed; the
 // device is closed all the same.
 MgErr DevClose(DevRef device);
@@ -43,9 +43,9 @@ MgErr DevClose(DevRef device);
 // second for a program that is being stopped, does nothing more until the device is closed and opened again (kDriverErr).
 // kNoRequestBlockErr: no block. kDeviceNotOpenErr. With async, and the setting "useAsyncDeviceCalls" on, it may be kDevBusy: the completion
 // occurrence is set when the request has finished.
-int32_t DevWrtRd(DevRef device, DevParamBlock* block, Bool32 write, Bool32 async, uint32_t completion);
-int32_t DevCtrlStat(DevRef device, DevParamBlock* block, Bool32 control, Bool32 async, uint32_t completion);
-MgErr DevAbort(DevRef device, DevParamBlock* block, int32_t flag);  // kDeviceNotOpenErr, kNoRequestBlockErr
+int32_t DevWrtRd(DevRef device, OrNull<DevParamBlock*> block, Bool32 write, Bool32 async, uint32_t occurrenceOrNone);
+int32_t DevCtrlStat(DevRef device, OrNull<DevParamBlock*> block, Bool32 control, Bool32 async, uint32_t occurrenceOrNone);
+MgErr DevAbort(DevRef device, OrNull<DevParamBlock*> block, int32_t unused);  // kDeviceNotOpenErr, kNoRequestBlockErr
 
 // For drivers, which get their device when it is opened: some request may be finished, so work on.
 void ProdDriver(DevRef device);
@@ -60,7 +60,7 @@ struct DevicePrograms {
     void (*begins)(DevParamBlock* block);   // it goes on while its request is pending: when it is stopped, that has to be aborted
     void (*ends)(DevParamBlock* block);     // the request has finished. On any thread
 };
-void SetDevicePrograms(const DevicePrograms* programs);
+void SetDevicePrograms(OrNull<const DevicePrograms*> programs);
 void DevAbortOfStopped(DevParamBlock* block);  // which may have gone, unless it is still pending
 
 std::vector<DevRef> GetOpenDevices();

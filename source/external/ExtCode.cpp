@@ -59,7 +59,7 @@ static MgErr Load(const char* name, ExtLib_t** library)
     return *library ? kNoErr : kNotFoundErr;
 }
 
-MgErr LoadExternalLib(const char* name, ExtLib_t** library, LStrHandle* errorText, bool)
+MgErr LoadExternalLib(OrNull<const char*> name, OrNull<ExtLib_t**> library, OrNull<LStrHandle*> errorText, bool)
 {
     if (errorText)
         *errorText = nullptr;
@@ -69,7 +69,7 @@ MgErr LoadExternalLib(const char* name, ExtLib_t** library, LStrHandle* errorTex
     return name ? Load(name, library) : kArgErr;
 }
 
-MgErr LoadExternalLib(ConstPath path, ExtLib_t** library, LStrHandle* errorText, bool mayAsk)
+MgErr LoadExternalLib(OrNull<ConstPath> path, OrNull<ExtLib_t**> library, OrNull<LStrHandle*> errorText, bool mayAsk)
 {
     std::string text;
     bool hasText = path && path->ToStringCore(&text, PathRef::kStringUnix) == kNoErr;
@@ -77,7 +77,7 @@ MgErr LoadExternalLib(ConstPath path, ExtLib_t** library, LStrHandle* errorText,
     return path && !hasText ? kMemErr : err;
 }
 
-MgErr LoadExternalLibFromResDir(const char* fileName, ExtLib_t** library)
+MgErr LoadExternalLibFromResDir(OrNull<const char*> fileName, OrNull<ExtLib_t**> library)
 {
     if (!library)
         return kArgErr;
@@ -93,7 +93,7 @@ MgErr LoadExternalLibFromResDir(const char* fileName, ExtLib_t** library)
     return err ? err : LoadExternalLib(&file, library);
 }
 
-void UnloadExternalLib(ExtLib_t* library)
+void UnloadExternalLib(OrNull<ExtLib_t*> library)
 {
     if (library && library != gJQHandle && MayUnloadExtCode() && VxFreeLibrary(library, 1))
         DBG_REPORT(kDPrintf, "error unloading module\n");
@@ -101,7 +101,7 @@ void UnloadExternalLib(ExtLib_t* library)
 
 // -- Their routines
 
-MgErr LoadExternalFunc(const char* name, ExtLib_t* const* library, void** function)
+MgErr LoadExternalFunc(OrNull<const char*> name, OrNull<ExtLib_t* const*> library, OrNull<void**> function)
 {
     if (!function)
         return kArgErr;
@@ -124,7 +124,7 @@ void* FindExternalFunc(const char* name, ExtLib_t* library)
     return moduleSymbolFind(library, name, &address) ? nullptr : address;
 }
 
-MgErr ExtLibGetExportList(const char* name, UHandle* aliases, UHandle* exports)
+MgErr ExtLibGetExportList(OrNull<const char*> name, UHandle* aliases, UHandle* exports)
 {
     *aliases = *exports = nullptr;
     return name && *name ? kNoErr : kNotFoundErr;

@@ -1,7 +1,7 @@
 #include "external/LibraryFiles.h"
 #include "platform/FileSystem.h"
 
-MgErr PathForLibraries(ConstPath path, std::string* text)
+MgErr PathForLibraries(OrNull<ConstPath> path, std::string* text)
 {
     if (!path)
         return kArgErr;

@@ -3,5 +3,5 @@
 #pragma once
 #include "files/paths/PathRef.h"
 
-[[nodiscard]] MgErr PathForLibraries(ConstPath path, std::string* text);
+[[nodiscard]] MgErr PathForLibraries(OrNull<ConstPath> path, std::string* text);
 PathRef PathFromLibraries(const char* text);

@@ -25,9 +25,9 @@ struct ModuleEntry {
 // Finds the module and loads it: the name, and a module or an error.
 using ModuleOpener = MgErr (*)(const char* name, ExtLib_t** library);
 // The default: a bare name in the resource folder. ".out" is added to a name without an extension.
-[[nodiscard]] MgErr OpenModuleOfResDir(const char* name, ExtLib_t** library);
+[[nodiscard]] MgErr OpenModuleOfResDir(const char* name, OrNull<ExtLib_t**> library);
 // Also beside the application, and wherever else libraries of programs are found.
-[[nodiscard]] MgErr OpenModuleAnywhere(const char* name, ExtLib_t** library);
+[[nodiscard]] MgErr OpenModuleAnywhere(OrNull<const char*> name, OrNull<ExtLib_t**> library);
 
 // Loads a module and looks the names up in that one only. kResourceNotFoundErr: it lacks one that is needed. After a
 // failure nothing stays loaded.
@@ -42,7 +42,8 @@ public:
     using Start = MgErr (*)(const Entries&);
 
     // One row for each member.
-    constexpr ModuleEntries(const char* name, const ModuleEntry (&rows)[kCount], Start start = nullptr, ModuleOpener open = OpenModuleOfResDir)
+    constexpr ModuleEntries(const char* name, const ModuleEntry (&rows)[kCount], OrNull<Start> start = nullptr,
+                            ModuleOpener open = OpenModuleOfResDir)
         : m_name(name), m_rows(rows), m_start(start), m_open(open)
     {
         for (size_t i = 0; i < kCount; i++)
@@ -52,7 +53,7 @@ public:
     }
 
     // Loads the module at the first call. Null: *err, which may be null, says why, and the next call tries again.
-    const Entries* Get(MgErr* err = nullptr)
+    const Entries* Get(OrNull<MgErr*> err = nullptr)
     {
         const Entries* entries = m_published.load(std::memory_order_acquire);
         const MgErr result = entries ? kNoErr : Load(&entries);

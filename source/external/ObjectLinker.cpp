@@ -28,7 +28,7 @@ static const char* const gELFPPCFixupNames[] = {
 
 namespace {
 
-void Require(bool isSo, const char* problem)
+void Require(bool isSo, OrNull<const char*> problem)
 {
     if (!isSo)
         throw JQExcept(kCodeLinkErr, problem, _fileName_, __LINE__);

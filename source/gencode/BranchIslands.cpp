@@ -33,14 +33,14 @@ Island* NewIsland(uint32_t routine, Island* next)
 
 }  // namespace
 
-const uint32_t* BranchIslandTo(uint32_t routine)
+const uint32_t* BranchIslandTo(uint32_t address)
 {
     std::lock_guard lock(gIslandsLock);
-    Island*& first = gIslands[routine / 16 % kBuckets];
+    Island*& first = gIslands[address / 16 % kBuckets];
     for (const Island* island = first; island; island = island->next)
-        if (island->routine == routine)
+        if (island->routine == address)
             return island->code;
-    Island* const island = NewIsland(routine, first);
+    Island* const island = NewIsland(address, first);
     if (!island)
         return nullptr;
     first = island;

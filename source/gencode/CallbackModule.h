@@ -18,9 +18,9 @@ public:
     short NumCallbacks() const override { return count; }
     const char* CategoryName() const override { return Table::M_name; }
     int32_t GetCallbackInfoLevel() const override { return 1; }
-    RTRoutine GetCallback(short n) const override { return n >= 0 && n < count ? m_routines[n] : nullptr; }
-    const char* GetCallbackName(short) const override { return nullptr; }
-    int32_t GetCallbackArgCount(short) const override { return -1; }
+    RTRoutine GetCallback(short index) const override { return index >= 0 && index < count ? m_routines[index] : nullptr; }
+    const char* GetCallbackName(short index) const override { return nullptr; }
+    int32_t GetCallbackArgCount(short index) const override { return -1; }
 
     short FindCallback(RTRoutine routine) const override
     {

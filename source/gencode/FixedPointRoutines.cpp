@@ -151,7 +151,7 @@ void RTFXPDiv64by64(uint32_t dividendHigh, uint32_t dividendLow, int32_t dividen
                OperandOf(Join(divisorHigh, divisorLow), 64, divisorExp, divisorSigned), resultExp, dividendHigh, {overflow, high, low, dropped});
 }
 
-void RTFXPFloat32ToFXP(uint32_t* high, uint32_t* low, uint8_t* overflowed, int32_t wordLength, int32_t integerWordLength, Bool32 isSigned,
+void RTFXPFloat32ToFXP(uint32_t* high, uint32_t* low, OrNull<uint8_t*> overflowed, int32_t wordLength, int32_t integerWordLength, Bool32 isSigned,
                        OverflowMode overflowMode, QuantizationMode quantizationMode, float value)
 {
     RTFXPFloat64ToFXP(high, low, overflowed, wordLength, integerWordLength, isSigned, overflowMode, quantizationMode, value);
@@ -177,7 +177,7 @@ bool ConvertInto(const FXP& value, const Format& format, uint32_t* high, uint32_
 
 }  // namespace
 
-void RTFXPFloat64ToFXP(uint32_t* high, uint32_t* low, uint8_t* overflowed, int32_t wordLength, int32_t integerWordLength, Bool32 isSigned,
+void RTFXPFloat64ToFXP(uint32_t* high, uint32_t* low, OrNull<uint8_t*> overflowed, int32_t wordLength, int32_t integerWordLength, Bool32 isSigned,
                        OverflowMode overflowMode, QuantizationMode quantizationMode, double value)
 {
     if (std::isnan(value))
@@ -194,16 +194,16 @@ void RTFXPFloat64ToFXP(uint32_t* high, uint32_t* low, uint8_t* overflowed, int32
 }
 
 // The sign, 15 bits of exponent and 112 of fraction, of which the upper ones count.
-void RTFXPFloatExtToFXP(const void* value, uint32_t* high, uint32_t* low, uint8_t* overflowed, int32_t wordLength, int32_t integerWordLength,
-                        Bool32 isSigned, OverflowMode overflowMode, QuantizationMode quantizationMode)
+void RTFXPFloatExtToFXP(const void* extended, uint32_t* high, uint32_t* low, OrNull<uint8_t*> overflowed, int32_t wordLength,
+                        int32_t integerWordLength, Bool32 isSigned, OverflowMode overflowMode, QuantizationMode quantizationMode)
 {
     constexpr int32_t kSpecialExponent = 0x7FFF, kBias = 16383;
     uint64_t words[2];
-    std::memcpy(words, value, sizeof words);
+    std::memcpy(words, extended, sizeof words);
     const int32_t exponent = int32_t(words[0] >> 48 & kSpecialExponent);
     if (exponent == kSpecialExponent) {
         double special = 0;
-        FloatExtToFloat64(value, &special);
+        FloatExtToFloat64(extended, &special);
         return RTFXPFloat64ToFXP(high, low, overflowed, wordLength, integerWordLength, isSigned, overflowMode, quantizationMode, special);
     }
     const uint64_t fraction = (words[0] & LowBits64(48)) << 15 | words[1] >> 49;
@@ -228,7 +228,7 @@ uint32_t PairOf(uint64_t radicand, int32_t place, int32_t shift)
 
 // Digit by digit, with one bit more than asked for: it tells how to round.
 void RTFXPSqrt(uint32_t radicandHigh, uint32_t radicandLow, int32_t radicandLowExp, int32_t radicandHighExp, uint32_t* overflow,
-               uint32_t* high, uint32_t* low, int32_t resultExp, uint32_t* dropped, uint32_t* scratch, uint32_t scratchBytes)
+               uint32_t* high, uint32_t* low, int32_t resultExp, uint32_t* dropped, uint32_t* scratch, uint32_t scratchSize)
 {
     const Outputs out{overflow, high, low, dropped};
     const int32_t evenBits = radicandHighExp + 1 + ((radicandHighExp + 1) & 1);
@@ -236,7 +236,7 @@ void RTFXPSqrt(uint32_t radicandHigh, uint32_t radicandLow, int32_t radicandLowE
     if (count <= 0)
         return out.Store(0, 0, 0);
     const uint32_t bits = uint32_t(count) + 2, words = VarBitVector::WordsFor(bits);
-    if (scratchBytes / 16 < words) {
+    if (scratchSize / 16 < words) {
         DBG_REPORT(kDWarnInternal, "No enough memory in the KQ data space for sqrt");
         return;
     }

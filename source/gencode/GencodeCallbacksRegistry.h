@@ -11,7 +11,7 @@ constexpr RTIdx kInvalidRTIdx = 0;  // there is no category 0
 using RTRoutine = int (*)();
 template <class F> RTRoutine AsRTRoutine(F* function) { return reinterpret_cast<RTRoutine>(reinterpret_cast<void*>(function)); }
 
-constexpr RTIdx MakeRTIdx(int16_t category, int16_t number) { return RTIdx(uint32_t(uint16_t(category)) << 16 | uint16_t(number)); }
+constexpr RTIdx MakeRTIdx(int16_t category, int16_t index) { return RTIdx(uint32_t(uint16_t(category)) << 16 | uint16_t(index)); }
 
 // The numbered routines of one category. Compiled programs hold the numbers, so a number never changes.
 class ICallbackModule {
@@ -20,9 +20,9 @@ public:
     virtual short NumCallbacks() const = 0;
     virtual const char* CategoryName() const = 0;
     virtual int32_t GetCallbackInfoLevel() const = 0;
-    virtual RTRoutine GetCallback(short n) const = 0;           // null: no such number
-    virtual const char* GetCallbackName(short n) const = 0;     // null: no name recorded
-    virtual int32_t GetCallbackArgCount(short n) const = 0;     // -1: not recorded
+    virtual RTRoutine GetCallback(short index) const = 0;       // null: no such number
+    virtual const char* GetCallbackName(short index) const = 0;  // null: no name recorded
+    virtual int32_t GetCallbackArgCount(short index) const = 0;  // -1: not recorded
     virtual short FindCallback(RTRoutine routine) const = 0;    // -1: not found, as below
     virtual short FindCallbackByName(const char* name) const = 0;
     virtual short FindCallbackByNameWithinRange(const char* name, short first, short last) const = 0;

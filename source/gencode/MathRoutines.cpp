@@ -208,7 +208,7 @@ template <class T> static void StoreBoth(T* quotient, T* remainder, T q, T r)
         *remainder = r;
 }
 
-int64_t RTQRemiQ(const int64_t* x, const int64_t* y, int64_t* quotient, int64_t* remainder)
+int64_t RTQRemiQ(const int64_t* x, const int64_t* y, OrNull<int64_t*> quotient, OrNull<int64_t*> remainder)
 {
     const int64_t dividend = *x, divisor = *y;
     const bool overflows = dividend == std::numeric_limits<int64_t>::min() && divisor == -1;
@@ -222,7 +222,7 @@ int64_t RTQRemiQ(const int64_t* x, const int64_t* y, int64_t* quotient, int64_t*
     return q;
 }
 
-uint64_t RTQRemuQ(const uint64_t* x, const uint64_t* y, uint64_t* quotient, uint64_t* remainder)
+uint64_t RTQRemuQ(const uint64_t* x, const uint64_t* y, OrNull<uint64_t*> quotient, OrNull<uint64_t*> remainder)
 {
     const uint64_t dividend = *x, divisor = *y, q = divisor ? dividend / divisor : 0;
     StoreBoth(quotient, remainder, q, divisor ? dividend % divisor : dividend);

@@ -81,7 +81,7 @@ inline double iScale(double x, double y) { return std::ldexp(x, TruncateToInt32(
 inline double Mod(double x, double y) { return std::fmod(x, y); }
 
 template <double (*kFormula)(double), class T> void RTfOf(const T* x, T* result) { *result = T(kFormula(*x)); }
-template <double (*kFormula)(double, double), class T> void RTfOf2(const T* x, const T* y, T* result)
+template <double (*kFormula)(double, double), class T> void RTfOf2(const T* x, const T* y, OrNull<T*> result)
 {
     if (result)
         *result = T(kFormula(*x, *y));
@@ -102,13 +102,13 @@ RT_TEST(LT, <)
 #undef RT_TEST
 template <class T> int32_t RTfIsNan(const T* x) { return *x != *x; }
 
-template <class T> void Store(T* result, double value)
+template <class T> void Store(OrNull<T*> result, double value)
 {
     if (result)
         *result = T(value);
 }
 
-template <class T> void RTfGetMantExp(const T* x, T* mantissa, T* exponent)
+template <class T> void RTfGetMantExp(const T* x, OrNull<T*> mantissa, OrNull<T*> exponent)
 {
     double power = 0;
     const double value = Mantissa(*x, &power);
@@ -116,20 +116,20 @@ template <class T> void RTfGetMantExp(const T* x, T* mantissa, T* exponent)
     Store(exponent, power);
 }
 
-template <class T> void RTfRem(const T* x, const T* y, T* result)
+template <class T> void RTfRem(const T* x, const T* y, OrNull<T*> result)
 {
     constexpr T kSmall = T(1ull << std::numeric_limits<T>::digits);  // beyond it every number is whole
     Store(result, Remainder(*x, *y, T(*x / *y), kSmall));
 }
 
-template <class T> void RTfSinCos(const T* operand, T* sine, T* cosine)
+template <class T> void RTfSinCos(const T* operand, OrNull<T*> sine, OrNull<T*> cosine)
 {
     const double x = *operand;
     Store(sine, std::sin(x));
     Store(cosine, std::cos(x));
 }
 
-template <class T> void RTfMaxMin(const T* first, const T* second, T* max, T* min)
+template <class T> void RTfMaxMin(const T* first, const T* second, OrNull<T*> max, OrNull<T*> min)
 {
     const double x = *first, y = *second;
     Store(max, x >= y ? x : y > x ? y : gDNaN);
@@ -158,7 +158,7 @@ template <class T> void RTcAdd(const ComplexOf<T>* x, const ComplexOf<T>* y, Com
     *result = Complex{double(x->re) + y->re, double(x->im) + y->im};
 }
 template <class T> void RTcMul(const ComplexOf<T>* x, const ComplexOf<T>* y, ComplexOf<T>* result) { *result = Multiply(*x, *y); }
-template <class T> void RTcSinCos(const ComplexOf<T>* operand, ComplexOf<T>* sine, ComplexOf<T>* cosine)
+template <class T> void RTcSinCos(const ComplexOf<T>* operand, OrNull<ComplexOf<T>*> sine, OrNull<ComplexOf<T>*> cosine)
 {
     const Complex z = *operand;
     if (sine)
@@ -168,8 +168,8 @@ template <class T> void RTcSinCos(const ComplexOf<T>* operand, ComplexOf<T>* sin
 }
 
 // The quotient, rounded down; by 0 it is 0, and the remainder x.
-int64_t RTQRemiQ(const int64_t* x, const int64_t* y, int64_t* quotient, int64_t* remainder);
-uint64_t RTQRemuQ(const uint64_t* x, const uint64_t* y, uint64_t* quotient, uint64_t* remainder);
+int64_t RTQRemiQ(const int64_t* x, const int64_t* y, OrNull<int64_t*> quotient, OrNull<int64_t*> remainder);
+uint64_t RTQRemuQ(const uint64_t* x, const uint64_t* y, OrNull<uint64_t*> quotient, OrNull<uint64_t*> remainder);
 
 // In place.
 template <class T> void FComplexRToP(T* re, T* im)

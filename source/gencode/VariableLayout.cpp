@@ -2,7 +2,7 @@
 #include "types/kinds/containers/TDArray.h"
 #include "types/kinds/measurement/TDAnalogWaveform.h"
 
-int32_t ComputeScalarDataSizes(const TDR& type, uint32_t* elementSize, uint32_t* valueSize, ITargetPlatformAlignment* target)
+int32_t ComputeScalarDataSizes(const TDR& type, uint32_t* elementSize, uint32_t* valueSize, OrNull<ITargetPlatformAlignment*> target)
 {
     if (!type.DataShapeOne()) {
         *elementSize = type.DataSize(target);
@@ -15,7 +15,7 @@ int32_t ComputeScalarDataSizes(const TDR& type, uint32_t* elementSize, uint32_t*
     return 1;
 }
 
-int32_t ComputeVariableDataLayout(const TDR& type, uint32_t* elementSize, uint32_t* valueSize, ITargetPlatformAlignment* target)
+int32_t ComputeVariableDataLayout(const TDR& type, uint32_t* elementSize, uint32_t* valueSize, OrNull<ITargetPlatformAlignment*> target)
 {
     constexpr int32_t kCountSize = 4;
     if (type.IsArrayOnly()) {

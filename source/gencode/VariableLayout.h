@@ -6,6 +6,6 @@
 // *valueSize is that of one of its values; for others *valueSize stays as it is. Null as target means the one we run on.
 
 // The bytes in front of the elements: 0 for what is neither array nor string.
-int32_t ComputeVariableDataLayout(const TDR& type, uint32_t* elementSize, uint32_t* valueSize, ITargetPlatformAlignment* target);
+int32_t ComputeVariableDataLayout(const TDR& type, uint32_t* elementSize, uint32_t* valueSize, OrNull<ITargetPlatformAlignment*> target);
 // 0, and nothing stored, for other data that hold handles.
-int32_t ComputeScalarDataSizes(const TDR& type, uint32_t* elementSize, uint32_t* valueSize, ITargetPlatformAlignment* target);
+int32_t ComputeScalarDataSizes(const TDR& type, uint32_t* elementSize, uint32_t* valueSize, OrNull<ITargetPlatformAlignment*> target);

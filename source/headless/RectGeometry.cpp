@@ -40,7 +40,7 @@ void ScaleRect(const Rect* a, const Rect* b, Rect* c)
     MoveEdges(c, b->top - a->top, b->left - a->left, b->bottom - a->bottom, b->right - a->right);
 }
 
-int32_t DSectRect(const Rect* a, const Rect* b, Rect* section)
+int32_t DSectRect(const Rect* a, const Rect* b, OrNull<Rect*> section)
 {
     Rect r = {std::max(a->top, b->top), std::max(a->left, b->left), std::min(a->bottom, b->bottom), std::min(a->right, b->right)};
     r.bottom = std::max(r.bottom, r.top);
@@ -107,7 +107,7 @@ static int16_t Map(int32_t value, int32_t from, int32_t fromExtent, int32_t to, 
     return int16_t(std::clamp<int64_t>(offset + to, -15000, 15000));
 }
 
-void DMapPt(Point* p, const Rect* source, const Rect* destination)
+void DMapPt(Point* p, const Rect* source, OrNull<const Rect*> destination)
 {
     if (!destination)
         return;
@@ -117,7 +117,7 @@ void DMapPt(Point* p, const Rect* source, const Rect* destination)
 
 static int16_t KeepEmptiness(bool wasEmpty, int16_t low, int16_t high) { return wasEmpty ? low : high == low ? int16_t(low + 1) : high; }
 
-void DMapRect(Rect* r, const Rect* source, const Rect* destination)
+void DMapRect(Rect* r, const Rect* source, OrNull<const Rect*> destination)
 {
     bool noWidth = RectWidth(r) == 0, noHeight = RectHeight(r) == 0;
     Point topLeft = {r->top, r->left}, bottomRight = {r->bottom, r->right};

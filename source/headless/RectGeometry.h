@@ -2,6 +2,7 @@
 // to 16 bits where nothing else is said. A rectangle without width or height is empty.
 #pragma once
 #include "core/Rect.h"
+#include "core/Types.h"
 
 extern "C" {
 
@@ -15,7 +16,7 @@ void DSubPt(Point a, Point* b);
 void DOffsetRect(Rect* r, int32_t dh, int32_t dv);
 void DInsetRect(Rect* r, int32_t dh, int32_t dv);
 void ScaleRect(const Rect* a, const Rect* b, Rect* c);           // moves each edge of c by what b's differs from a's
-int32_t DSectRect(const Rect* a, const Rect* b, Rect* section);  // false: they don't meet; section may be null, a or b
+int32_t DSectRect(const Rect* a, const Rect* b, OrNull<Rect*> section);  // false: they don't meet; section may be null, a or b
 void DUnionRect(const Rect* a, Rect* b);
 int32_t DEqualRect(const Rect* a, const Rect* b);
 int32_t DEmptyRect(const Rect* r);
@@ -29,7 +30,7 @@ void CenterRect(Rect* r);                                        // around the o
 
 // From one rectangle's coordinates to another's, pinned to 15,000. A source without extent maps to the
 // destination's top or left. DMapRect keeps empty what was empty, and only that.
-void DMapPt(Point* p, const Rect* source, const Rect* destination);
-void DMapRect(Rect* r, const Rect* source, const Rect* destination);
+void DMapPt(Point* p, const Rect* source, OrNull<const Rect*> destination);
+void DMapRect(Rect* r, const Rect* source, OrNull<const Rect*> destination);
 
 }

@@ -37,14 +37,15 @@ static MgErr Find(const NodeNames& names, void** routine)
     return err;
 }
 
-int32_t PlugInDDOGenCodeCallBack(DSHeader* dataSpace, void*, void* a3, void* a4, void* a5, void* a6, int32_t names, int32_t state, void* a9, void* a10)
+int32_t PlugInDDOGenCodeCallBack(DSHeader* dataSpace, void* unused, void* argument3, void* argument4, void* argument5, void* argument6,
+                                 int32_t namesOffset, int32_t stateOffset, void* argument9, void* argument10)
 {
     auto* const bytes = reinterpret_cast<uint8_t*>(dataSpace);
-    auto& node = *reinterpret_cast<NodeState*>(bytes + state);
+    auto& node = *reinterpret_cast<NodeState*>(bytes + stateOffset);
     MgErr err = kNoErr;
     if (!node.isInitialised) {
         node.isInitialised = 1;
-        err = Find(*reinterpret_cast<const NodeNames*>(bytes + names), &node.routine);
+        err = Find(*reinterpret_cast<const NodeNames*>(bytes + namesOffset), &node.routine);
     }
-    return node.routine ? reinterpret_cast<Routine>(node.routine)(a9, dataSpace, a3, a4, a5, a6, a10) : err;
+    return node.routine ? reinterpret_cast<Routine>(node.routine)(argument9, dataSpace, argument3, argument4, argument5, argument6, argument10) : err;
 }

@@ -17,19 +17,19 @@
 #include "units/testset/TreeMarks.h"
 #include <atomic>
 
-int32_t OneButtonAlert(int32_t kind, const void* text, ConstPStr button, int32_t x, int32_t y, ConstPStr)
+int32_t OneButtonAlert(TextPointerKind kind, const void* text, OrNull<ConstPStr> button, int32_t x, int32_t y, OrNull<ConstPStr>)
 {
     return SendOneButtonAlert(kind, text, button, uint32_t(x), uint32_t(y));
 }
 
-int32_t TwoButtonAlert(int32_t kind, const void* text, ConstPStr first, ConstPStr second, int32_t defaultButton, int32_t x, int32_t y)
+int32_t TwoButtonAlert(TextPointerKind kind, const void* text, ConstPStr first, ConstPStr second, int32_t defaultButton, int32_t x, int32_t y)
 {
     return SendTwoButtonAlert(kind, text, {first, second, uint32_t(defaultButton)}, uint32_t(x), uint32_t(y));
 }
 
 void HandleBuildKQHier(const uint32_t[8]) { Component<IEditor>::Get().UpdateVisibleKQFlag(); }
 
-static void ErrorText(Gexon* unit, Gexon* called, PStr text)
+static void ErrorText(Gexon* unit, OrNull<Gexon*> called, PStr text)
 {
     constexpr int32_t kErrorTexts = 313;
     uint8_t format[256] = {};
@@ -66,7 +66,7 @@ public:
             ::UpdateVisibleKQFlag();
     }
 
-    IDebugger* CreateDebugger(Gexon* unit, JQContext* context, bool local, bool throwOnNoMemory) override
+    IDebugger* CreateDebugger(OrNull<Gexon*> unit, JQContext* context, bool local, bool throwOnNoMemory) override
     {
         try {
             return new KQDebugger(unit, context, local);
@@ -92,11 +92,11 @@ public:
         else
             *clear |= 4;
     }
-    void SetDataSpaceWindowStatus(DataSpace* dataSpace, int32_t open) override
+    void SetDataSpaceWindowStatus(DataSpace* dataSpace, Bool32 isOpen) override
     {
         DSHeader* const header = dataSpace->Header();
         const bool wasOpen = header->windowOpen;
-        header->windowOpen = open || KQIsProbe(header->unit);
+        header->windowOpen = isOpen || KQIsProbe(header->unit);
         if (!header->windowOpen) {
             HostGivesUpControl(header->unit);  // a closed window operates nothing, and others may wait
             header->unit->Close(kMarksAndPurges);
@@ -106,7 +106,7 @@ public:
 
     // -- The user
 
-    void KQErrorNotify(Gexon* unit, DataSpace*, Gexon* called, int32_t, MgErr err, IKQErrorNotifyModifyString* modifier) override
+    void KQErrorNotify(Gexon* unit, DataSpace*, OrNull<Gexon*> called, int32_t, MgErr err, OrNull<IKQErrorNotifyModifyString*> modifier) override
     {
         if (err == kCancelledErr)
             return;
@@ -119,13 +119,14 @@ public:
         if (err && unit->Kind() != kPxCallerKQ)
             DBG_REPORT(kDWarn, "Internal error " << err << " occurred. " << DbgFmtPStr(text) << (isKnown ? ": " : "") << DbgFmtPStr(meaning));
     }
-    int32_t OneButtonAlert(int32_t kind, ConstPStr text, ConstPStr button, int32_t x, int32_t y, ConstPStr help) override
+    int32_t OneButtonAlert(AlertTextKind kind, ConstPStr text, OrNull<ConstPStr> button, AlertPlace x, AlertPlace y, OrNull<ConstPStr> help) override
     {
         return ::OneButtonAlert(kind, text, button, x, y, help);
     }
-    int32_t TwoButtonAlert(int32_t kind, ConstPStr text, ConstPStr first, ConstPStr second, int32_t defaultButton, int32_t x, int32_t y) override
+    int32_t TwoButtonAlert(AlertTextKind kind, ConstPStr text, ConstPStr first, ConstPStr second, int32_t defaultButtonNumber, AlertPlace x,
+                           AlertPlace y) override
     {
-        return ::TwoButtonAlert(kind, text, first, second, defaultButton, x, y);
+        return ::TwoButtonAlert(kind, text, first, second, defaultButtonNumber, x, y);
     }
 
 private:

@@ -5,10 +5,10 @@
 #include "platform/Host.h"
 #include <new>
 
-MgErr RTExecBehavior::Initialize(JQContext* context, int32_t, int32_t argument)
+MgErr RTExecBehavior::Initialize(JQContext* context, int32_t, int32_t unused2)
 {
     m_context = context;
-    const MgErr err = m_protocol ? m_protocol->Init(this, argument) : kNoErr;
+    const MgErr err = m_protocol ? m_protocol->Init(this, unused2) : kNoErr;
     return err == kForbiddenErr ? kNoErr : err;
 }
 
@@ -51,7 +51,7 @@ MgErr RTEmbProtocol::unInit()
     return kNoErr;
 }
 
-MgErr RTEmbProtocol::GetJQRTHostIP(uint32_t* ip) const
+MgErr RTEmbProtocol::GetJQRTHostIP(OrNull<uint32_t*> ip) const
 {
     if (!ip)
         return kArgErr;

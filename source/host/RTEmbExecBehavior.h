@@ -6,7 +6,7 @@
 
 class RTExecBehavior : public DefaultExecBehavior {
 public:
-    MgErr Initialize(JQContext* context, int32_t unused, int32_t argument) override;
+    MgErr Initialize(JQContext* context, int32_t unused, int32_t unused2) override;
     MgErr Uninitialize() override;
     void* RTProtoServer() override { return m_protocol && m_protocol->RTProtoServer() ? m_protocol.get() : nullptr; }
     RTProtocol* GetRTProtocol() override { return m_protocol.get(); }
@@ -26,9 +26,9 @@ class RTEmbProtocol final : public RTProtocol {
 public:
     ~RTEmbProtocol() override = default;
     // kNoProtocolContextErr: without a context. kForbiddenErr: the target doesn't want it.
-    MgErr Init(RTExecBehavior* behavior, int32_t argument) override;
+    MgErr Init(RTExecBehavior* behavior, int32_t unused) override;
     MgErr unInit() override;
-    MgErr GetJQRTHostIP(uint32_t* ip) const override;  // 64: there is no host
+    MgErr GetJQRTHostIP(OrNull<uint32_t*> ip) const override;  // 64: there is no host
     MgErr SetJQRTHostIP(uint32_t ip) override { return m_hostIP = ip, kNoErr; }
 
 private:

@@ -24,10 +24,10 @@
 #include <algorithm>
 
 TargetExecBehavior* RTProtocolInterface::CreateRTEmbExecBehavior() { return new RTEmbExecBehavior; }
-bool RTProtocolInterface::RTProtocol_IsRemoteRTExecEngine(RTProtocol* protocol) { return protocol && protocol->isRemoteExecEngine; }
-bool RTProtocolInterface::IsFPProtoServer(JQContext* context) { return context && context->RTProtoServer(); }
+bool RTProtocolInterface::RTProtocol_IsRemoteRTExecEngine(OrNull<RTProtocol*> protocol) { return protocol && protocol->isRemoteExecEngine; }
+bool RTProtocolInterface::IsFPProtoServer(OrNull<JQContext*> context) { return context && context->RTProtoServer(); }
 bool RTProtocolInterface::RecentProtocolActivity() { return ::RecentProtocolActivity(); }
-bool RTProtocolInterface::HasDownloadSession(JQContext* context) { return ::HasDownloadSession(context); }
+bool RTProtocolInterface::HasDownloadSession(OrNull<JQContext*> context) { return ::HasDownloadSession(context); }
 bool RTProtocolInterface::DownLoadableLinkObj_ShouldDownload(const LinkIdentity& identity) { return IsToBeDownloaded(identity); }
 bool RTProtocolInterface::GetDownloadedSignature(const LinkIdentity& identity, uint8_t signature[16]) { return ::GetDownloadedSignature(identity, signature); }
 LoadInstrumentSource* RTProtocolInterface::GetRTDownloadKQRf() { return SourceOfDownload(); }
@@ -37,7 +37,7 @@ DownLoadableLinkObj* RTProtocolInterface::DownLoadableLinkObj_Download(int32_t* 
     return DownloadLinkObj(identity, error);
 }
 
-bool RTProtocolInterface::IsRemoteExecution(DSHeader* dataSpace)
+bool RTProtocolInterface::IsRemoteExecution(OrNull<DSHeader*> dataSpace)
 {
     Gexon* const unit = dataSpace ? dataSpace->unit : nullptr;
     const JQContext* const context = unit ? Component<IGexon>::Get().GetContext(unit) : nullptr;
@@ -46,52 +46,52 @@ bool RTProtocolInterface::IsRemoteExecution(DSHeader* dataSpace)
 
 // -- Notices; an engine without a host goes on all the same
 
-void RTProtocolInterface::RJQSendAppState(DataSpace* dataSpace) { (void)::RJQSendAppState(dataSpace); }
-void RTProtocolInterface::RJQKQStateInfo(DataSpace* dataSpace) { (void)::RJQKQStateInfo(dataSpace); }
-void RTProtocolInterface::RJQCloseInstrument(LinkObj* object) { (void)::RJQCloseInstrument(object); }
+void RTProtocolInterface::RJQSendAppState(OrNull<DataSpace*> dataSpace) { (void)::RJQSendAppState(dataSpace); }
+void RTProtocolInterface::RJQKQStateInfo(OrNull<DataSpace*> dataSpace) { (void)::RJQKQStateInfo(dataSpace); }
+void RTProtocolInterface::RJQCloseInstrument(OrNull<LinkObj*> object) { (void)::RJQCloseInstrument(object); }
 void RTProtocolInterface::EJQUpdateFPObserverExistence(Gexon* unit) { (void)UpdateFPObserverExistence(unit); }
-void RTProtocolInterface::RJQUpdateFPDCO(DataSpace* dataSpace, int32_t element) { (void)::RJQUpdateFPDCO(dataSpace, element); }
+void RTProtocolInterface::RJQUpdateFPDCO(OrNull<DataSpace*> dataSpace, int32_t element) { (void)::RJQUpdateFPDCO(dataSpace, element); }
 
-void RTProtocolInterface::SendClearChartHistory(DataSpace* dataSpace, int32_t element, int32_t chart)
+void RTProtocolInterface::SendClearChartHistory(DataSpace* dataSpace, int32_t element, int32_t chartIndex)
 {
-    (void)::SendClearChartHistory(dataSpace, element, chart);
+    (void)::SendClearChartHistory(dataSpace, element, chartIndex);
 }
 
-void RTProtocolInterface::HJQInitDisposeProtectedStripChartRec(DSHeader* header, int32_t chart, Bool32 init)
+void RTProtocolInterface::HJQInitDisposeProtectedStripChartRec(OrNull<DSHeader*> header, int32_t chartOffset, Bool32 init)
 {
-    (void)::HJQInitDisposeProtectedStripChartRec(header, chart, init);
+    (void)::HJQInitDisposeProtectedStripChartRec(header, chartOffset, init);
 }
 
-void RTProtocolInterface::EJQClearChartHistoryXValue(DataSpace* dataSpace, int32_t element, int32_t chart)
+void RTProtocolInterface::EJQClearChartHistoryXValue(OrNull<DataSpace*> dataSpace, int32_t element, int32_t chartIndex)
 {
     RTProtocol* protocol;
     RTConnection* connection;
     if (!GetActiveProtocolForDS(dataSpace, &protocol, &connection))
         return;
     if (const auto held = HeldConnection(protocol))
-        (void)static_cast<RTEmbConnection&>(*held).extraDCOInfo.ResetPreviousXValue(dataSpace, element, chart);
+        (void)static_cast<RTEmbConnection&>(*held).extraDCOInfo.ResetPreviousXValue(dataSpace, element, chartIndex);
 }
 
-void RTProtocolInterface::UpdateAutoProbeVal(DSHeader* header, int32_t first, int32_t count)
+void RTProtocolInterface::UpdateAutoProbeVal(OrNull<DSHeader*> header, int32_t firstSignal, int32_t count)
 {
-    const int32_t wires = header && first > 0 ? std::min(count, header->afterProbeCount - first) : 0;
+    const int32_t wires = header && firstSignal > 0 ? std::min(count, header->afterProbeCount - firstSignal) : 0;
     if (wires > 0)
-        KeepSignalValues(header->owner, first, wires);  // the clump may go on before they are sent
+        KeepSignalValues(header->owner, firstSignal, wires);  // the clump may go on before they are sent
     for (int32_t i = 0; i < wires; i++)
-        (void)::UpdateAutoProbeVal(header->owner, first + i);
+        (void)::UpdateAutoProbeVal(header->owner, firstSignal + i);
 }
 
 // -- Elements that go on when the host has seen what they did
 
 static constexpr int32_t kWaits = 1;  // without a host they queue the element themselves
 
-bool RTProtocolInterface::SendExecOpenFP(DataSpace* dataSpace, uint32_t flags, QElement* clump)
+bool RTProtocolInterface::SendExecOpenFP(DataSpace* dataSpace, uint32_t panelWord, OrNull<QElement*> clump)
 {
-    (void)::SendExecOpenFP(dataSpace, flags, clump, kWaits);
+    (void)::SendExecOpenFP(dataSpace, panelWord, clump, kWaits);
     return true;
 }
 
-bool RTProtocolInterface::SendExecCloseFP(DataSpace* dataSpace, QElement* clump)
+bool RTProtocolInterface::SendExecCloseFP(DataSpace* dataSpace, OrNull<QElement*> clump)
 {
     (void)::SendExecCloseFP(dataSpace, 0, clump, clump ? kWaits : 0);
     return true;
@@ -99,9 +99,9 @@ bool RTProtocolInterface::SendExecCloseFP(DataSpace* dataSpace, QElement* clump)
 
 void RTProtocolInterface::ResumeStoppedClumps() { ::ResumeStoppedClumps(); }
 
-int32_t RTProtocolInterface::RJQUQSynchronize(DataSpace* dataSpace, int32_t element)
+int32_t RTProtocolInterface::RJQUQSynchronize(OrNull<DataSpace*> dataSpace, int32_t clumpIndex)
 {
-    QElement* const waiting = dataSpace ? QEFromIdx(dataSpace->Header(), element) : nullptr;
+    QElement* const waiting = dataSpace ? QEFromIdx(dataSpace->Header(), clumpIndex) : nullptr;
     if (!waiting)
         return kArgErr;
     RTProtocol* protocol;
@@ -109,24 +109,24 @@ int32_t RTProtocolInterface::RJQUQSynchronize(DataSpace* dataSpace, int32_t elem
     const DownLoadableLinkObj* const object = LinkObjOfDataSpace(dataSpace);
     bool isParked = false;
     if (object && object->GetEjqChannel() && GetActiveProtocolForDS(dataSpace, &protocol, &connection))
-        (void)CodeOf([&] { isParked = ParkElement(protocol, {element, dataSpace}); });  // without memory it doesn't wait
+        (void)CodeOf([&] { isParked = ParkElement(protocol, {clumpIndex, dataSpace}); });  // without memory it doesn't wait
     if (!isParked) {
         EnQRunQ(waiting);
         return kNoErr;
     }
     MsgInfo message;
     RTMsgInfoInitForDS(protocol->Context(), &message, kOpUQSynchronize, dataSpace, protocol);
-    message.args[0] = element;
+    message.args[0] = clumpIndex;
     return RTProtocolQueueMessage(protocol, message);  // an error ends the connection, which lets the element go on
 }
 
 IRTProtocol* GetRTProtocolInterface() { return GetModularizationInterface<RTProtocolInterface>(); }
 
 static struct : IStatechartHost {
-    MgErr PostStatechartMessage(Gexon* unit, RTOpCode op, const std::string& session, int32_t a, int32_t b, bool* posted) override
+    MgErr PostStatechartMessage(OrNull<Gexon*> unit, RTOpCode op, const std::string& session, int32_t word1, int32_t word2, bool* posted) override
     {
         DataSpace* const dataSpace = unit ? unit->m_execution.DataBlock() : nullptr;
-        return dataSpace ? SendStatechartMessage(dataSpace, op, session, a, b, posted) : kNoErr;
+        return dataSpace ? SendStatechartMessage(dataSpace, op, session, word1, word2, posted) : kNoErr;
     }
 } gStatechartHost;
 
@@ -156,7 +156,7 @@ IServiceObject* GetRTProtocolService()
 
 // -- Exported
 
-int32_t GNumNonProxyCallers_For_RTSM_Only(const uint32_t* kqRef)
+int32_t GNumNonProxyCallers_For_RTSM_Only(OrNull<const uint32_t*> kqRef)
 {
     const KQRef* const ref = kqRef ? ResolveKQRef(*kqRef) : nullptr;
     int32_t count = -1;
@@ -171,7 +171,7 @@ int32_t RTConnectionActive(JQContext* context)
     return protocol && protocol->state >= RTProtocol::kEstablished;
 }
 
-MgErr GetJQRTHostIP(uint32_t* ip)
+MgErr GetJQRTHostIP(OrNull<uint32_t*> ip)
 {
     if (!ip)
         return kArgErr;

@@ -1,4 +1,5 @@
 #include "hyx/AutoBuffer.h"
+#include "core/Types.h"
 #include "hyx/Memory.h"
 #include "hyx/SafeInteger.h"
 #include <algorithm>
@@ -32,7 +33,7 @@ AutoBuffer::Shared* AutoBuffer::NewShared(uint32_t capacity)
     return shared.release();
 }
 
-void AutoBuffer::Release(Shared* shared)
+void AutoBuffer::Release(OrNull<Shared*> shared)
 {
     if (shared && !shared->references.decrement()) {
         Free(shared->begin);
@@ -62,10 +63,10 @@ void AutoBuffer::append(const void* bytes, uint32_t count)
     Release(old);
 }
 
-void CopyReversed(uint32_t count, void* to, const void* from)
+void CopyReversed(uint32_t size, void* to, const void* from)
 {
     auto bytes = static_cast<const uint8_t*>(from);
-    std::reverse_copy(bytes, bytes + count, static_cast<uint8_t*>(to));
+    std::reverse_copy(bytes, bytes + size, static_cast<uint8_t*>(to));
 }
 
 }  // namespace fq::hyx

@@ -1,5 +1,6 @@
 // Bytes that are shared until somebody appends to them.
 #pragma once
+#include "core/Types.h"
 #include "hyx/Forward.h"
 #include "hyx/osdep/AtomicInt32.h"
 
@@ -36,11 +37,11 @@ private:
         uint8_t* end = nullptr;
     };
     static Shared* NewShared(uint32_t capacity);
-    static void Release(Shared* shared);
+    static void Release(OrNull<Shared*> shared);
 
     Shared* m_shared = nullptr;
 };
 
-void CopyReversed(uint32_t count, void* to, const void* from);  // the last byte first
+void CopyReversed(uint32_t size, void* to, const void* from);  // the last byte first
 
 }  // namespace fq::hyx

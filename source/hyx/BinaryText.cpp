@@ -9,19 +9,19 @@ static constexpr uint8_t kFirstCharacter = '!';
 // Both walk in groups of three bytes and four characters. A last group that is cut short has one character
 // more than bytes, and the bits that are missing are 0.
 
-void EncodeBinaryText(String& text, const void* bytes, uint32_t count)
+void EncodeBinaryText(String& text, const void* bytes, uint32_t size)
 {
     auto from = static_cast<const uint8_t*>(bytes);
     String encoded;
-    for (; count; ) {
-        uint32_t taken = std::min(count, 3u);
+    for (; size; ) {
+        uint32_t taken = std::min(size, 3u);
         uint32_t bits = 0;
         for (uint32_t i = 0; i < 3; ++i)
             bits = bits << 8 | (i < taken ? from[i] : 0);
         for (uint32_t i = 0; i <= taken; ++i)
             encoded.append(1, char(kFirstCharacter + (bits >> (18 - 6 * i) & 0x3F)));
         from += taken;
-        count -= taken;
+        size -= taken;
     }
     text.swap(encoded);
 }

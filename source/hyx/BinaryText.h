@@ -6,7 +6,7 @@
 
 namespace fq::hyx {
 
-void EncodeBinaryText(String& text, const void* bytes, uint32_t count);
+void EncodeBinaryText(String& text, const void* bytes, uint32_t size);
 void EncodeBinaryText(String& text, const AutoBuffer& bytes);
 void DecodeBinaryText(AutoBuffer& bytes, const String& text);  // drops a lone last character
 

@@ -4,7 +4,7 @@
 
 namespace fq::hyx {
 
-int32_t ErrorCodeFromException(const std::exception* caught)
+int32_t ErrorCodeFromException(OrNull<const std::exception*> caught)
 {
     if (auto* own = dynamic_cast<const exception::Exception*>(caught))
         return own->getErrorCode();

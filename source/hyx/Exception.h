@@ -1,5 +1,6 @@
 // What the common library throws. Every failure is one of these or std::bad_alloc.
 #pragma once
+#include "core/Types.h"
 #include "hyx/StringBase.h"
 #include <exception>
 
@@ -10,7 +11,7 @@ namespace exception {
 // Carries the place that threw it: a static text and a line, or null and 0.
 class Exception : public std::exception {
 public:
-    explicit Exception(const char* file = nullptr, int32_t line = 0) : m_line(line), m_file(file) {}
+    explicit Exception(OrNull<const char*> file = nullptr, int32_t line = 0) : m_line(line), m_file(file) {}
 
     const char* what() const noexcept override { return "unspecified exception"; }
     virtual int32_t getErrorCode() const { return -1; }
@@ -57,7 +58,7 @@ FQ_HYX_EXCEPTION(LibraryNotLoaded, -1, "The library is not loaded")
 template <class Kind>
 class WithMessage : public Kind {
 public:
-    explicit WithMessage(const String& message, const char* file = nullptr, int32_t line = 0)
+    explicit WithMessage(const String& message, OrNull<const char*> file = nullptr, int32_t line = 0)
         : Kind(file, line), m_message(message) {}
     const char* what() const noexcept override { return m_message.c_str(); }
 
@@ -69,7 +70,7 @@ private:
 template <class Kind>
 class WithDetail : public WithMessage<Kind> {
 public:
-    explicit WithDetail(const String& detail, const char* file = nullptr, int32_t line = 0)
+    explicit WithDetail(const String& detail, OrNull<const char*> file = nullptr, int32_t line = 0)
         : WithMessage<Kind>(Kind().what() + (": " + detail), file, line) {}
 };
 using OutOfRange2 = WithDetail<OutOfRange>;
@@ -78,14 +79,14 @@ using NotFound2 = WithDetail<NotFound>;
 
 class AccessDenied : public WithMessage<Exception> {
 public:
-    explicit AccessDenied(const String& path, const char* file = nullptr, int32_t line = 0)
+    explicit AccessDenied(const String& path, OrNull<const char*> file = nullptr, int32_t line = 0)
         : WithMessage("Access denied: " + path, file, line) {}
     int32_t getErrorCode() const override { return int32_t(0x8ABC7019); }
 };
 
 class SyntaxError : public WithMessage<Exception> {
 public:
-    explicit SyntaxError(const WString& text, const char* file = nullptr, int32_t line = 0)
+    explicit SyntaxError(const WString& text, OrNull<const char*> file = nullptr, int32_t line = 0)
         : WithMessage(text.empty() ? String("SyntaxError") : "SyntaxError: " + String(text), file, line) {}
     int32_t getErrorCode() const override { return int32_t(0x8ABC7004); }
 };
@@ -98,6 +99,6 @@ using NonexistentException2 = WithMessage<NonexistentException>;
 }  // namespace exception
 
 // The engine's code of a library exception, 2 for std::bad_alloc, 0x80004005 for null and all others.
-int32_t ErrorCodeFromException(const std::exception* exception);
+int32_t ErrorCodeFromException(OrNull<const std::exception*> exception);
 
 }  // namespace fq::hyx

@@ -1,4 +1,5 @@
 #include "hyx/KavloURLParser.h"
+#include "core/Types.h"
 #include <algorithm>
 
 namespace fq::hyx::kurlparse {
@@ -137,6 +138,6 @@ private:
 
 }  // namespace
 
-Result Parse(std::u16string_view text, std::vector<Token>* tokens) { return Parser(text, tokens).Address(); }
+Result Parse(std::u16string_view text, OrNull<std::vector<Token>*> tokens) { return Parser(text, tokens).Address(); }
 
 }  // namespace fq::hyx::kurlparse

@@ -1,5 +1,6 @@
 // The grammar of network-transport addresses.
 #pragma once
+#include "core/Types.h"
 #include <cstdint>
 #include <string_view>
 #include <vector>
@@ -32,6 +33,6 @@ struct Token {
 };
 
 // The tokens are those up to the end or the error; they may be null.
-Result Parse(std::u16string_view text, std::vector<Token>* tokens);
+Result Parse(std::u16string_view text, OrNull<std::vector<Token>*> tokens);
 
 }  // namespace fq::hyx::kurlparse

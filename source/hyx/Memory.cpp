@@ -1,5 +1,6 @@
 #include "hyx/Memory.h"
 #include "core/ExportedInline.h"
+#include "core/Types.h"
 #include "core/memory/AllocTracker.h"
 #include <cstdint>
 #include <cstdlib>
@@ -25,7 +26,7 @@ void* Reallocate(void* block, size_t size)
     return moved;
 }
 
-void FreeArray(void* array) noexcept
+void FreeArray(OrNull<void*> array) noexcept
 {
     if (array)
         Free(static_cast<uint32_t*>(array) - 1);

@@ -1,6 +1,7 @@
 // Memory of the common library. It comes from the C library's heap, so that the outside libraries
 // which share its blocks with the engine can free them.
 #pragma once
+#include "core/Types.h"
 #include "core/memory/AllocTracker.h"
 #include <cstddef>
 #include <cstdlib>
@@ -19,8 +20,8 @@ void* ReallocateNoThrow(void* block, size_t size) noexcept;
 constexpr size_t kSmallestBlock = 8;  // that the C library gives, whatever was asked for
 size_t RoomIn(void* block) noexcept;  // at least as many bytes as were asked for; all can be used
 
-inline void Free(void* block) noexcept { std::free(block); }  // null is fine
-void FreeArray(void* array) noexcept;                         // a block whose 32-bit count lies before the array; null is fine
+inline void Free(OrNull<void*> block) noexcept { std::free(block); }  // null is fine
+void FreeArray(OrNull<void*> array) noexcept;                 // a block whose 32-bit count lies before the array; null is fine
 
 [[noreturn]] void ThrowBadAlloc();
 inline void* Allocate(size_t size)

@@ -1,5 +1,6 @@
 // Objects that are shared by counting who refers to them, and the pointer that does the counting.
 #pragma once
+#include "core/Types.h"
 #include "hyx/Memory.h"
 #include "hyx/osdep/AtomicInt32.h"
 #include <utility>
@@ -46,7 +47,7 @@ private:
 template <class T>
 class SmartPtr {
 public:
-    SmartPtr(T* object = nullptr) : m_object(object)
+    SmartPtr(OrNull<T*> object = nullptr) : m_object(object)
     {
         if (m_object)
             m_object->addRef();

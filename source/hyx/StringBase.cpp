@@ -68,8 +68,8 @@ STRING_BASE STRING::StringBase(View a, View b, View c)
         to = std::copy(part.begin(), part.end(), to);
 }
 
-STRING_BASE STRING::StringBase(const StringBase& other, size_t position, size_t count)
-    : StringBase(other.m_begin + other.CheckedPosition(position), std::min(count, other.size() - position))
+STRING_BASE STRING::StringBase(const StringBase& other, size_t position, size_t countOrAll)
+    : StringBase(other.m_begin + other.CheckedPosition(position), std::min(countOrAll, other.size() - position))
 {
 }
 
@@ -180,22 +180,22 @@ STRING_BASE STRING& STRING::AppendMany(size_t count, Char c)
     return *this;
 }
 
-STRING_BASE STRING& STRING::append(const StringBase& other, size_t position, size_t count)
+STRING_BASE STRING& STRING::append(const StringBase& other, size_t position, size_t countOrAll)
 {
-    count = std::min(count, other.size() - other.CheckedPosition(position));
-    if (count > size_t(m_capacityEnd - m_end))
-        Grow(count);
-    std::copy_n(other.m_begin + position, count, m_end);  // the other may be this one, which has just moved
-    SetSize(size() + count);
+    countOrAll = std::min(countOrAll, other.size() - other.CheckedPosition(position));
+    if (countOrAll > size_t(m_capacityEnd - m_end))
+        Grow(countOrAll);
+    std::copy_n(other.m_begin + position, countOrAll, m_end);  // the other may be this one, which has just moved
+    SetSize(size() + countOrAll);
     return *this;
 }
 
-STRING_BASE STRING& STRING::erase(size_t position, size_t count) { return Replace(position, count, View()); }
+STRING_BASE STRING& STRING::erase(size_t position, size_t countOrAll) { return Replace(position, countOrAll, View()); }
 
-STRING_BASE STRING& STRING::replace(size_t position, size_t count, const StringBase& other, size_t otherPosition,
-                                    size_t otherCount)
+STRING_BASE STRING& STRING::replace(size_t position, size_t countOrAll, const StringBase& other, size_t otherPosition,
+                                    size_t otherCountOrAll)
 {
-    return Replace(position, count, other.view().substr(other.CheckedPosition(otherPosition), otherCount));
+    return Replace(position, countOrAll, other.view().substr(other.CheckedPosition(otherPosition), otherCountOrAll));
 }
 
 STRING_BASE STRING& STRING::Replace(size_t position, size_t count, View text)
@@ -214,9 +214,9 @@ STRING_BASE size_t STRING::find(const StringBase& other, size_t position) const
 {
     return position < size() ? view().find(other.view(), position) : npos;
 }
-STRING_BASE size_t STRING::rfind(const StringBase& other, size_t position) const
+STRING_BASE size_t STRING::rfind(const StringBase& other, size_t positionOrEnd) const
 {
-    return view().rfind(other.view(), position);
+    return view().rfind(other.view(), positionOrEnd);
 }
 STRING_BASE size_t STRING::find_first_of(const StringBase& set, size_t position) const
 {

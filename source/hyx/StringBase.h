@@ -5,6 +5,7 @@
 // that needs more than 32 bits, std::bad_alloc, and those of AnsiToWide and WideToAnsi where text of
 // the other width is given. A null text is an empty one everywhere.
 #pragma once
+#include "core/Types.h"
 #include "hyx/Forward.h"
 #include "hyx/Memory.h"
 #include "hyx/osdep/Compare.h"
@@ -14,8 +15,8 @@
 namespace fq::hyx {
 
 // The text itself, or an empty one in place of null.
-inline const char* EmptyIfNull(const char* text) { return text ? text : ""; }
-inline const char16_t* EmptyIfNull(const char16_t* text) { return text ? text : u""; }
+inline const char* EmptyIfNull(OrNull<const char*> text) { return text ? text : ""; }
+inline const char16_t* EmptyIfNull(OrNull<const char16_t*> text) { return text ? text : u""; }
 
 template <class Char, class Other, class Wide>
 class StringBase {
@@ -31,7 +32,7 @@ public:
     StringBase(size_t count, Char c);
     StringBase(const StringBase& other);
     // exception::OutOfRange2: the position lies behind the end.
-    StringBase(const StringBase& other, size_t position, size_t count = npos);
+    StringBase(const StringBase& other, size_t position, size_t countOrAll = npos);
     StringBase(const OtherString& other);
     StringBase(const Other* text);
     StringBase(const Other* text, size_t count);
@@ -69,16 +70,16 @@ public:
         end[1] = 0;
         return *this;
     }
-    StringBase& append(const StringBase& other, size_t position = 0, size_t count = npos);
-    StringBase& erase(size_t position, size_t count = npos);
-    StringBase& replace(size_t position, size_t count, const StringBase& other, size_t otherPosition = 0,
-                        size_t otherCount = npos);
+    StringBase& append(const StringBase& other, size_t position = 0, size_t countOrAll = npos);
+    StringBase& erase(size_t position, size_t countOrAll = npos);
+    StringBase& replace(size_t position, size_t countOrAll, const StringBase& other, size_t otherPosition = 0,
+                        size_t otherCountOrAll = npos);
 
     // The first match at or after the position, rfind the last at or before it; npos without one, and
     // for a position at or behind the end.
     size_t find(Char c, size_t position = 0) const;
     size_t find(const StringBase& other, size_t position = 0) const;
-    size_t rfind(const StringBase& other, size_t position = npos) const;
+    size_t rfind(const StringBase& other, size_t positionOrEnd = npos) const;
     size_t find_first_of(const StringBase& set, size_t position = 0) const;
     size_t find_first_not_of(const StringBase& set, size_t position = 0) const;
 
@@ -88,12 +89,12 @@ public:
     {
         return osdep::CompareRangeNoCase(m_begin, m_end, other.m_begin, other.m_end);
     }
-    int32_t compare(const Char* text) const  // up to the first 0 of either
+    int32_t compare(OrNull<const Char*> text) const  // up to the first 0 of either
     {
         return osdep::CompareNoCase(m_begin, EmptyIfNull(text));
     }
     bool equalsNoCase(const StringBase& other) const { return compare(other) == 0; }
-    bool equalsNoCase(const Char* text) const { return compare(text) == 0; }
+    bool equalsNoCase(OrNull<const Char*> text) const { return compare(text) == 0; }
 
     friend bool operator==(const StringBase& a, const StringBase& b) { return a.compare(b) == 0; }
     friend bool operator==(const StringBase& a, const Char* b) { return a.compare(b) == 0; }

@@ -1,4 +1,5 @@
 #include "hyx/Utf8.h"
+#include "core/Types.h"
 #include "hyx/Exception.h"
 #include "hyx/SafeInteger.h"
 
@@ -17,19 +18,19 @@ size_t EncodedSize(uint32_t value)
 
 }  // namespace
 
-size_t EncodeUtf8(uint32_t value, char* bytes)
+size_t EncodeUtf8(uint32_t codePoint, OrNull<char*> bytes)
 {
     static constexpr uint8_t kLengthMarks[] = {0, 0, 0xC0, 0xE0, 0xF0, 0xF8, 0xFC};
-    size_t size = EncodedSize(value);
+    size_t size = EncodedSize(codePoint);
     if (!bytes)
         return size;
-    for (size_t i = size - 1; i > 0; --i, value >>= 6)
-        bytes[i] = char(0x80 | (value & 0x3F));
-    bytes[0] = char(kLengthMarks[size] | value);
+    for (size_t i = size - 1; i > 0; --i, codePoint >>= 6)
+        bytes[i] = char(0x80 | (codePoint & 0x3F));
+    bytes[0] = char(kLengthMarks[size] | codePoint);
     return size;
 }
 
-size_t DecodeUtf8(const char* text, const char* end, char16_t* unit)
+size_t DecodeUtf8(const char* text, const char* end, OrNull<char16_t*> unit)
 {
     uint8_t lead = *text;
     size_t size = lead < 0x80 ? 1 : lead < 0xE0 ? 2 : 3;
@@ -66,7 +67,7 @@ size_t Utf8Length(const char* text, size_t size)
     return length;
 }
 
-std::unique_ptr<char[]> ConvertWideToUtf8(const char16_t* first, const char16_t* last)
+std::unique_ptr<char[]> ConvertWideToUtf8(OrNull<const char16_t*> first, OrNull<const char16_t*> last)
 {
     if (!first)
         last = first;
@@ -78,12 +79,12 @@ std::unique_ptr<char[]> ConvertWideToUtf8(const char16_t* first, const char16_t*
     return bytes;
 }
 
-std::unique_ptr<char[]> WideToUtf8(const char16_t* text)
+std::unique_ptr<char[]> WideToUtf8(OrNull<const char16_t*> text)
 {
     return ConvertWideToUtf8(text, text ? text + std::char_traits<char16_t>::length(text) : nullptr);
 }
 
-std::unique_ptr<char16_t[]> ConvertUtf8ToWide(const char* text, size_t size)
+std::unique_ptr<char16_t[]> ConvertUtf8ToWide(OrNull<const char*> text, size_t size)
 {
     if (!text)
         size = 0;
@@ -95,6 +96,6 @@ std::unique_ptr<char16_t[]> ConvertUtf8ToWide(const char* text, size_t size)
     return units;
 }
 
-std::unique_ptr<char16_t[]> Utf8ToWide(const char* text, size_t size) { return ConvertUtf8ToWide(text, size); }
+std::unique_ptr<char16_t[]> Utf8ToWide(OrNull<const char*> text, size_t size) { return ConvertUtf8ToWide(text, size); }
 
 }  // namespace fq::hyx

@@ -26,7 +26,7 @@ void OculRegistryUninit() { gOculCookieJar.Dispose(); }
 
 // -- For drivers
 
-MgErr OculRegisterNewSesn(ConstPStr, uint32_t, uint32_t session, uint32_t* cookie) noexcept
+MgErr OculRegisterNewSesn(ConstPStr, uint32_t, uint32_t session, OrNull<uint32_t*> cookie) noexcept
 {
     if (!cookie || !session)
         return kArgErr;
@@ -34,7 +34,7 @@ MgErr OculRegisterNewSesn(ConstPStr, uint32_t, uint32_t session, uint32_t* cooki
     return *cookie ? kNoErr : kMemErr;
 }
 
-MgErr OculReturnIDs(const uint32_t* cookie, uint32_t* session) noexcept
+MgErr OculReturnIDs(OrNull<const uint32_t*> cookie, uint32_t* session) noexcept
 {
     if (!cookie || !*cookie)
         return kNoErr;
@@ -45,7 +45,7 @@ MgErr OculReturnIDs(const uint32_t* cookie, uint32_t* session) noexcept
     return err;
 }
 
-MgErr OculUnRegisterSesn(const uint32_t* cookie, uint32_t* session) noexcept
+MgErr OculUnRegisterSesn(OrNull<const uint32_t*> cookie, uint32_t* session) noexcept
 {
     OCULSESN gone{};
     if (!cookie || gOculCookieJar.DisposeCookie(*cookie, &gone))
@@ -86,11 +86,11 @@ static int32_t CallDriver(uint32_t cookie, const char* binding, OculAttributeFn 
     return err ? err : CallModule([&] { return (session.*function)(session.session, attribute, value); }, int32_t(kFailureErr));
 }
 
-int32_t OculGetAttribute(uint32_t cookie, const char* binding, uint32_t attribute, void* value) noexcept
+int32_t OculGetAttribute(uint32_t cookie, OculBinding binding, uint32_t attribute, void* value) noexcept
 {
     return CallDriver(cookie, binding, &OCULSESN::getAttribute, attribute, value);
 }
-int32_t OculSetAttribute(uint32_t cookie, const char* binding, uint32_t attribute, void* value) noexcept
+int32_t OculSetAttribute(uint32_t cookie, OculBinding binding, uint32_t attribute, void* value) noexcept
 {
     return CallDriver(cookie, binding, &OCULSESN::setAttribute, attribute, value);
 }

@@ -3,19 +3,22 @@
 #pragma once
 #include "text/strings/PString.h"
 
+// Four texts behind each other, each with a zero byte: one for others, the driver's file, its functions that read and write an attribute.
+using OculBinding = const char*;
+
 extern "C" {
 
 // For drivers. kArgErr: no place for the refnum, or session 0. kMemErr
-MgErr OculRegisterNewSesn(ConstPStr name, uint32_t unused, uint32_t session, uint32_t* cookie) noexcept;
+MgErr OculRegisterNewSesn(ConstPStr name, uint32_t unused, uint32_t session, OrNull<uint32_t*> cookie) noexcept;
 // Null and refnum 0 are fine and give nothing. kArgErr: no session has that refnum
-MgErr OculReturnIDs(const uint32_t* cookie, uint32_t* session) noexcept;
+MgErr OculReturnIDs(OrNull<const uint32_t*> cookie, uint32_t* session) noexcept;
 // kArgErr: no session has that refnum
-MgErr OculUnRegisterSesn(const uint32_t* cookie, uint32_t* session) noexcept;
+MgErr OculUnRegisterSesn(OrNull<const uint32_t*> cookie, uint32_t* session) noexcept;
 
 // For programs: the driver's own result, or why it can't be asked. binding has four C strings behind each other: one for
 // others, the driver's file, its functions that read and write an attribute.
-int32_t OculGetAttribute(uint32_t cookie, const char* binding, uint32_t attribute, void* value) noexcept;
-int32_t OculSetAttribute(uint32_t cookie, const char* binding, uint32_t attribute, void* value) noexcept;
+int32_t OculGetAttribute(uint32_t cookie, OculBinding binding, uint32_t attribute, void* value) noexcept;
+int32_t OculSetAttribute(uint32_t cookie, OculBinding binding, uint32_t attribute, void* value) noexcept;
 
 }
 

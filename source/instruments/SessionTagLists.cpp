@@ -12,8 +12,8 @@ constexpr int32_t kOpenSessionIcon = 1123;
 constexpr uint32_t kNeedsRefreshAttribute = 0x3FFF018F, kSearchModeAttribute = 0x3FFF0190;
 
 static int32_t IconOf(const TagRec& record) { return record.flags & kTagHasOpenSession ? kOpenSessionIcon : 0; }
-int32_t VISATagList::GetGlyph(const TagRec& record, int32_t) const { return IconOf(record); }
-int32_t IVITagList::GetGlyph(const TagRec& record, int32_t) const { return IconOf(record); }
+int32_t VISATagList::GetGlyph(const TagRec& record, TagTypeNumber) const { return IconOf(record); }
+int32_t IVITagList::GetGlyph(const TagRec& record, TagTypeNumber) const { return IconOf(record); }
 std::span<const int32_t> VISATagList::EndItems() const { return kEndItems; }
 std::span<const int32_t> IVITagList::EndItems() const { return kEndItems; }
 
@@ -85,18 +85,18 @@ static SearchChoice ChosenSearch()
     }
 }
 
-void VISATagList::Search(uint32_t manager)
+void VISATagList::Search(uint32_t managerSession)
 {
     ITagResources& visa = Component<ITagResources>::Get();
     const SearchChoice choice = ChosenSearch();
     uint32_t modeBefore = 0, found = 0, count = 0;
-    const bool restoresMode = visa.GetAttribute(manager, kSearchModeAttribute, &modeBefore) >= 0;
-    if (visa.SetAttribute(manager, kSearchModeAttribute, choice.mode) < 0)
-        (void)visa.SetAttribute(manager, kSearchModeAttribute, 2);
+    const bool restoresMode = visa.GetAttribute(managerSession, kSearchModeAttribute, &modeBefore) >= 0;
+    if (visa.SetAttribute(managerSession, kSearchModeAttribute, choice.mode) < 0)
+        (void)visa.SetAttribute(managerSession, kSearchModeAttribute, 2);
 
     std::vector<TagRec> names;
     char name[257] = {};  // ends, whatever the library writes
-    bool more = visa.FindRsrc(manager, choice.expression, &found, &count, name) >= 0;
+    bool more = visa.FindRsrc(managerSession, choice.expression, &found, &count, name) >= 0;
     const MgErr err = CodeOf([&] {
         for (uint32_t i = 0; more && i < count; i++) {
             DBG_REPORT(kDPrintf, "Resource #" << i << ": " << name);
@@ -108,7 +108,7 @@ void VISATagList::Search(uint32_t manager)
     if (found)
         (void)visa.Close(found);
     if (restoresMode)
-        (void)visa.SetAttribute(manager, kSearchModeAttribute, modeBefore);
+        (void)visa.SetAttribute(managerSession, kSearchModeAttribute, modeBefore);
     OrThrow(err);
     ChangeMaster().swap(names);
 }

@@ -7,13 +7,13 @@
 // What the search needs of the VISA library. Negative results are errors, as in all of its functions.
 class ITagResources {
 public:
-    virtual int32_t OpenTagSession(uint32_t* manager) { return -1; }  // of the resource manager; opened once, and kept
+    virtual int32_t OpenTagSession(uint32_t* managerSession) { return -1; }  // of the resource manager; opened once, and kept
     virtual int32_t GetAttribute(uint32_t session, uint32_t attribute, void* value) { return -1; }
     virtual int32_t SetAttribute(uint32_t session, uint32_t attribute, uint32_t value) { return -1; }
     // The name found goes into a buffer of 256 bytes.
-    virtual int32_t FindRsrc(uint32_t manager, const char* expression, uint32_t* found, uint32_t* count, char* name) { return -1; }
-    virtual int32_t FindNext(uint32_t found, char* name) { return -1; }
-    virtual int32_t Close(uint32_t found) { return -1; }
+    virtual int32_t FindRsrc(uint32_t managerSession, const char* expression, uint32_t* foundSession, uint32_t* count, char* name) { return -1; }
+    virtual int32_t FindNext(uint32_t foundSession, char* name) { return -1; }
+    virtual int32_t Close(uint32_t foundSession) { return -1; }
 };
 
 class SessionEnabledTagList : public TagList {
@@ -35,20 +35,20 @@ class VISATagList : public SessionEnabledTagList {
 public:
     using SessionEnabledTagList::SessionEnabledTagList;
     int32_t Master_Update(const CompatibilityTagInfo& info) override;
-    int32_t GetGlyph(const TagRec& record, int32_t tagType) const override;
+    int32_t GetGlyph(const TagRec& record, TagTypeNumber tagType) const override;
 
 protected:
     std::span<const int32_t> EndItems() const override;
     bool IsUrgent() const override { return SessionsChanged(); }
 
 private:
-    void Search(uint32_t manager);
+    void Search(uint32_t managerSession);
 };
 
 class IVITagList : public SessionEnabledTagList {  // the names come from elsewhere
 public:
     using SessionEnabledTagList::SessionEnabledTagList;
-    int32_t GetGlyph(const TagRec& record, int32_t tagType) const override;
+    int32_t GetGlyph(const TagRec& record, TagTypeNumber tagType) const override;
 
 protected:
     bool Filter_AddTo(const TagRec&, const CompatibilityTagInfo&, bool includeAll) const override { return false; }

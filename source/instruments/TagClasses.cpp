@@ -33,10 +33,10 @@ static constexpr struct {
 
 static ConstPStr PStrOf(const char* name) { return reinterpret_cast<ConstPStr>(name); }
 
-ConstPStr GetTagClass(int32_t tagType, const TDR& type)
+ConstPStr GetTagClass(TagTypeNumber tagType, const TDR& typeOrNone)
 {
     if (tagType == kGenericTag)
-        return TDRUserDefinedTag(type).GetTagClass();
+        return TDRUserDefinedTag(typeOrNone).GetTagClass();
     if (tagType == 1)
         return PStrOf("\3HYX");
     for (const auto& known : kClasses)
@@ -46,7 +46,7 @@ ConstPStr GetTagClass(int32_t tagType, const TDR& type)
     return nullptr;
 }
 
-TagType GetTagType(ConstPStr tagClass)
+TagType GetTagType(OrNull<ConstPStr> tagClass)
 {
     if (!tagClass)
         return TagType(0);
@@ -58,7 +58,7 @@ TagType GetTagType(ConstPStr tagClass)
     return TagType(kGenericTag);
 }
 
-int32_t IsVISATagClass(ConstPStr tagClass)
+int32_t IsVISATagClass(OrNull<ConstPStr> tagClass)
 {
     return tagClass && (!PStrCmp(tagClass, PStrOf("\4VISA")) || !PStrCmp(tagClass, PStrOf("\20VISAOpenSessions")));
 }
@@ -73,7 +73,7 @@ static MgErr ReadText(JqVariant* tag, const char* name, int32_t* index)
     return err == kNoAttributeErr ? kNoErr : err;
 }
 
-MgErr BuildCompatibilityTagInfo(const JqVariant* tag, CompatibilityTagInfo* info, ConstPStr tagClass, int32_t flags)
+MgErr BuildCompatibilityTagInfo(OrNull<const JqVariant*> tag, CompatibilityTagInfo* info, OrNull<ConstPStr> tagClass, TagNameFlags flags)
 {
     CompatibilityTagInfo read;
     if (tag) {

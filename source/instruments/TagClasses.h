@@ -2,17 +2,19 @@
 #pragma once
 #include "components/NameProvider.h"
 #include "instruments/TagLists.h"
+#include "types/kinds/refnums/TDTag.h"
 
 class TDR;
 
 // Null: the type has no class, which is reported unless it is one of the program's own types.
-ConstPStr GetTagClass(int32_t tagType, const TDR& type);
-TagType GetTagType(ConstPStr tagClass);     // 5, that of programs' own types, for a class that nobody knows; 0 for null
-int32_t IsVISATagClass(ConstPStr tagClass);
+ConstPStr GetTagClass(TagTypeNumber tagType, const TDR& typeOrNone);
+TagType GetTagType(OrNull<ConstPStr> tagClass);  // 5, that of programs' own types, for a class that nobody knows; 0 for null
+int32_t IsVISATagClass(OrNull<ConstPStr> tagClass);
 
 // What a control asks for, from the attributes of its tag; those that it lacks ask for nothing. flags 1: search again.
 // After an error the info is as it was.
-[[nodiscard]] MgErr BuildCompatibilityTagInfo(const JqVariant* tag, CompatibilityTagInfo* info, ConstPStr tagClass, int32_t flags);
+[[nodiscard]] MgErr BuildCompatibilityTagInfo(OrNull<const JqVariant*> tag, CompatibilityTagInfo* info, OrNull<ConstPStr> tagClass,
+                                              TagNameFlags flags);
 
 // Names of instruments. Each becomes a variant with the attributes "n" (name), "g" (icon) and "f", a fixed item one with
 // "id". kNotFoundErr: no such application, or nothing to ask; 1: the same as the last time, and the items stay.
@@ -20,6 +22,6 @@ NameProvider* GetTagCompatibilityNameProvider();
 
 // Open sessions of IVI drivers for the class "IVI", else of VISA. Results as above.
 extern "C" {
-MgErr GetIOControlOpenSessions(uint32_t appRef, const uint8_t* tagClass, const JqVariant* tag, int32_t flags, _LStrArray*** names);
-MgErr GetIOControlOpenSessionsEx(uint32_t appRef, const uint8_t* tagClass, const JqVariant* tag, int32_t flags, JqVariantArray*** items);
+MgErr GetIOControlOpenSessions(uint32_t appRef, const uint8_t* tagClass, const JqVariant* tag, TagNameFlags flags, OrNull<_LStrArray***> names);
+MgErr GetIOControlOpenSessionsEx(uint32_t appRef, const uint8_t* tagClass, const JqVariant* tag, TagNameFlags flags, OrNull<JqVariantArray***> items);
 }

@@ -31,7 +31,7 @@ struct TagDriver {
 // Controls are asked about, and drivers are unloaded, on one thread at a time.
 constinit std::vector<TagDriver> gTagDrivers;
 
-TagDriver* FindDriver(ConstPStr tagClass)
+TagDriver* FindDriver(OrNull<ConstPStr> tagClass)
 {
     for (TagDriver& driver : gTagDrivers)
         if (tagClass && driver.tagClass == StdStringFromPStr(tagClass))
@@ -39,7 +39,7 @@ TagDriver* FindDriver(ConstPStr tagClass)
     return nullptr;
 }
 
-TagDriver* FindOrAddDriver(ConstPStr tagClass, bool* isNew)
+TagDriver* FindOrAddDriver(OrNull<ConstPStr> tagClass, bool* isNew)
 {
     *isNew = false;
     if (!tagClass || tagClass[0] > kMaxTagClass) {
@@ -73,7 +73,7 @@ void Bind(TagDriver* driver, const std::string& prefix, const std::string& libra
 }
 
 // Types of tags are registered with the library that serves them.
-MgErr LoadDriverOf(ConstPStr tagClass, ConstPStr registeredAs, bool again)
+MgErr LoadDriverOf(OrNull<ConstPStr> tagClass, ConstPStr registeredAs, bool again)
 {
     const OMRCGenTypeProps* const props =
         GMGetClassProps(TDROMId(TDRUserDefinedDAZu(kUserDefinedTagKind, StdStringFromPStr(registeredAs).c_str(), nullptr)));
@@ -82,7 +82,7 @@ MgErr LoadDriverOf(ConstPStr tagClass, ConstPStr registeredAs, bool again)
 }
 
 // Calls the class's driver, if it has that routine. Nothing else may be thrown across it.
-template <class... Args> MgErr Ask(ConstPStr tagClass, EntryPoint entryPoint, MgErr otherwise, Args... args)
+template <class... Args> MgErr Ask(OrNull<ConstPStr> tagClass, EntryPoint entryPoint, MgErr otherwise, Args... args)
 {
     const TagDriver* const driver = FindDriver(tagClass);
     if (!driver || !driver->procs[entryPoint])
@@ -96,41 +96,41 @@ template <class... Args> MgErr Ask(ConstPStr tagClass, EntryPoint entryPoint, Mg
 
 class TagDriverNameProvider : public NameProvider {
 public:
-    MgErr GetIOControlNames(uint32_t appRef, const uint8_t* tagClass, _LStrArray*** names, JqVariantArray*** details,
-                            const JqVariant* filter, int32_t flags, void* context) override
+    MgErr GetIOControlNames(uint32_t appRef, ConstPStr tagClass, _LStrArray*** names, OrNull<JqVariantArray***> details,
+                            OrNull<const JqVariant*> filter, TagNameFlags flags, OrNull<void*> argument) override
     {
-        return Ask(tagClass, kNames, kEndOfFileErr, appRef, tagClass, names, details, filter, flags, context);
+        return Ask(tagClass, kNames, kEndOfFileErr, appRef, tagClass, names, details, filter, flags, argument);
     }
-    MgErr GetIOControlAttributes(uint32_t appRef, const uint8_t* tagClass, LStr** name, _LStrArray*** attributes, const JqVariant* filter,
-                                 void* context) override
+    MgErr GetIOControlAttributes(uint32_t appRef, ConstPStr tagClass, LStr** name, _LStrArray*** attributes, OrNull<const JqVariant*> filter,
+                                 OrNull<void*> argument) override
     {
-        return Ask(tagClass, kAttributes, kNotSupportedErr, appRef, tagClass, name, attributes, filter, context);
+        return Ask(tagClass, kAttributes, kNotSupportedErr, appRef, tagClass, name, attributes, filter, argument);
     }
-    MgErr GetIOControlRtClickMenuItems(uint32_t appRef, void*, uint32_t kind, const uint8_t* tagClass, const JqVariant* tag, LStr** text,
-                                       int32_t flags, JqVariantArray*** items) override
+    MgErr GetIOControlRtClickMenuItems(uint32_t appRef, void* object, TagObjectKind kind, ConstPStr tagClass, const JqVariant* tag, LStr** text,
+                                       TagDriverFlags flags, JqVariantArray*** items) override
     {
         return Ask(tagClass, kMenuItems, kEndOfFileErr, appRef, kind, tagClass, tag, text, flags, items);
     }
-    MgErr HandleIOControlMenuItem(uint32_t appRef, void*, uint32_t kind, const uint8_t* tagClass, const JqVariant* tag, LStr** item,
-                                  int32_t flags, int32_t moreFlags) override
+    MgErr HandleIOControlMenuItem(uint32_t appRef, void* object, TagObjectKind kind, ConstPStr tagClass, const JqVariant* tag, LStr** item,
+                                  TagDriverFlags flags, TagDriverFlags moreFlags) override
     {
         return Ask(tagClass, kHandleMenuItem, kNoErr, appRef, kind, tagClass, tag, item, flags, moreFlags);
     }
-    MgErr GetInfo(uint32_t appRef, void*, uint32_t kind, const uint8_t* tagClass, const JqVariant* tag, int32_t flags, const JqVariant* in,
-                  JqVariant* out) override
+    MgErr GetInfo(uint32_t appRef, OrNull<void*> object, TagObjectKind kind, ConstPStr tagClass, OrNull<const JqVariant*> tag, TagDriverFlags flags,
+                  OrNull<const JqVariant*> in, OrNull<JqVariant*> out) override
     {
         return Ask(tagClass, kInfo, kNotFoundErr, appRef, kind, tagClass, tag, flags, in, out);
     }
-    MgErr DoAction(uint32_t appRef, void*, uint32_t kind, const uint8_t* tagClass, const JqVariant* tag, int32_t flags, const JqVariant* in,
-                   JqVariant* out) override
+    MgErr DoAction(uint32_t appRef, void* object, TagObjectKind kind, ConstPStr tagClass, const JqVariant* tag, TagDriverFlags flags,
+                   const JqVariant* in, JqVariant* out) override
     {
         return Ask(tagClass, kAction, kNoActionErr, appRef, kind, tagClass, tag, flags, in, out);
     }
-    void ReleasingIOControlNameList(uint32_t appRef, const uint8_t* tagClass, void* context) override
+    void ReleasingIOControlNameList(uint32_t appRef, ConstPStr tagClass, void* context) override
     {
         (void)Ask(tagClass, kReleasingNameList, kNoErr, appRef, tagClass, context);
     }
-    void ReleasingAppRef(uint32_t appRef, const uint8_t* tagClass, void* context) override
+    void ReleasingAppRef(uint32_t appRef, ConstPStr tagClass, OrNull<void*> context) override
     {
         (void)Ask(tagClass, kReleasingAppRef, kNoErr, appRef, tagClass, context);
     }
@@ -146,7 +146,7 @@ NameProvider* GetTagDriverNameProvider()
     return &provider;
 }
 
-MgErr LoadTagDriver(ConstPStr tagClass, const OMRCPropsLibraryResolver& library, bool again)
+MgErr LoadTagDriver(OrNull<ConstPStr> tagClass, const OMRCPropsLibraryResolver& library, bool again)
 {
     return CodeOf([&]() -> MgErr {
         bool isNew = false;
@@ -168,7 +168,7 @@ MgErr LoadTagDriver(ConstPStr tagClass, const OMRCPropsLibraryResolver& library,
     });
 }
 
-bool IsTagDriverTagClass(uint32_t appRef, ConstPStr tagClass)
+bool IsTagDriverTagClass(uint32_t appRef, OrNull<ConstPStr> tagClass)
 {
     static constinit bool triedSampraTerminalOnce = false;
     static constexpr uint8_t kTerminal[] = "\012zbTerminal", kSampraTerminal[] = "\016SampraTerminal";

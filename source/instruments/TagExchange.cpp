@@ -47,13 +47,13 @@ private:
 
 // -- Requests
 
-uint32_t UnflattenCompatibilityTagInfo(const void* data, uint32_t length, CompatibilityTagInfo* info)
+uint32_t UnflattenCompatibilityTagInfo(OrNull<const void*> data, uint32_t size, CompatibilityTagInfo* info)
 {
     const auto* bytes = static_cast<const char*>(data);
-    if (!bytes || length < kInfoSize)
+    if (!bytes || size < kInfoSize)
         return 0;
     const uint32_t count = ReadBE32(bytes + 24);
-    if (count > (length - kInfoSize) / kSlotSize)
+    if (count > (size - kInfoSize) / kSlotSize)
         return 0;
     auto textAt = [&](uint32_t offset) {
         const int32_t place = int32_t(ReadBE32(bytes + offset));
@@ -101,7 +101,7 @@ static void PutRecord(std::string* out, const TagRec& record, TextBlock* texts)
     out->append(sizeof record.identifier, 0);
 }
 
-std::string FlattenTagList(const TagList* list)
+std::string FlattenTagList(OrNull<const TagList*> list)
 {
     if (!list)
         return {};
@@ -120,7 +120,7 @@ std::string FlattenTagList(const TagList* list)
     return out += body;
 }
 
-TagList* GetRemoteTagList(const CompatibilityTagInfo& info, ConstPStr address, int32_t port, int32_t* changed)
+TagList* GetRemoteTagList(const CompatibilityTagInfo& info, ConstPStr address, int32_t port, OrNull<int32_t*> changed)
 {
     static constexpr uint8_t kOwner[] = "\x09localhost";  // all development hosts share the lists
     TagList* list = nullptr;

@@ -12,7 +12,7 @@
 
 constexpr uint32_t kRefreshMs = 500;
 
-static std::string_view TextOf(LStrHandle text)
+static std::string_view TextOf(OrNull<LStrHandle> text)
 {
     return {reinterpret_cast<const char*>(LHStrBuf(text)), size_t(LHStrLen(text))};
 }
@@ -95,7 +95,7 @@ void TagList::Master_Sort()
 
 bool TagList::NamesMatch(std::string_view a, std::string_view b) const { return CompareNames(a, b) == 0; }
 
-const TagRec* TagList::Master_GetMatchingRec(LStrHandle name) const
+const TagRec* TagList::Master_GetMatchingRec(OrNull<LStrHandle> name) const
 {
     ThMutexHolder held(TagRights());
     for (const TagRec& record : m_master)
@@ -104,7 +104,7 @@ const TagRec* TagList::Master_GetMatchingRec(LStrHandle name) const
     return nullptr;
 }
 
-int32_t TagList::CountRecordsInCategory(TagDisplayFilter mask, int32_t* first, int32_t* last) const
+int32_t TagList::CountRecordsInCategory(TagDisplayFilter mask, OrNull<int32_t*> first, OrNull<int32_t*> last) const
 {
     ThMutexHolder held(TagRights());
     int32_t count = 0, begin = int32_t(m_master.size()), end = begin;
@@ -167,7 +167,7 @@ const TagRec* TagList::GetFilterItem(int32_t index)
     return index >= 0 && index < FilterCount() ? m_filtered[index] : nullptr;
 }
 
-const TagRec* TagList::Filter_GetMatchingRec(LStrHandle name)
+const TagRec* TagList::Filter_GetMatchingRec(OrNull<LStrHandle> name)
 {
     ThMutexHolder held(TagRights());
     RefreshFilter();
@@ -246,7 +246,7 @@ void TagListDepot::Shutdown()
     DisposeTagStrings();
 }
 
-TagList* TagListDepot::GetList(const CompatibilityTagInfo& info, bool create, ConstPStr ownerName, Bool32* created)
+TagList* TagListDepot::GetList(const CompatibilityTagInfo& info, bool create, ConstPStr ownerName, OrNull<Bool32*> created)
 {
     ThMutexHolder held(TagRights());
     if (created)
@@ -264,8 +264,8 @@ TagList* TagListDepot::GetList(const CompatibilityTagInfo& info, bool create, Co
     return list ? m_lists.emplace_back(std::move(list)).get() : nullptr;
 }
 
-MgErr TagListDepot::GetListForInfo(JQContext* context, const CompatibilityTagInfo* info, bool includeAll, bool refresh,
-                                   TagList** list)
+MgErr TagListDepot::GetListForInfo(OrNull<JQContext*> context, const CompatibilityTagInfo* info, bool includeAll, bool refresh,
+                                   OrNull<TagList**> list)
 {
     constexpr MgErr kNoListAsked = 5, kUnchanged = 1;
     if (!list)

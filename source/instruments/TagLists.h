@@ -11,6 +11,7 @@
 #include "core/JQGuid.h"
 #include "instruments/TagRequests.h"
 #include "text/strings/LString.h"
+#include "types/kinds/refnums/TDTag.h"
 #include <memory>
 #include <span>
 
@@ -53,19 +54,19 @@ public:
     // Looks for new names. 1: the master list has changed, and must be sent and filtered again.
     virtual int32_t Master_Update(const CompatibilityTagInfo&) { return 0; }
     void Master_Sort();
-    const TagRec* Master_GetMatchingRec(LStrHandle name) const;  // null: none
+    const TagRec* Master_GetMatchingRec(OrNull<LStrHandle> name) const;  // null: none
     const std::vector<TagRec>& Master() const { return m_master; }
     // first and last may be null: the first such record, and the place behind the last one.
-    int32_t CountRecordsInCategory(TagDisplayFilter mask, int32_t* first = nullptr, int32_t* last = nullptr) const;
+    int32_t CountRecordsInCategory(TagDisplayFilter mask, OrNull<int32_t*> first = nullptr, OrNull<int32_t*> last = nullptr) const;
 
     int32_t Filter_UpdateNeeded(const CompatibilityTagInfo& info, bool includeAll) const;
     void Filter_Build(const CompatibilityTagInfo& info, bool includeAll);  // a separator stands between two groups
     int32_t FilterCount();
     const TagRec* GetFilterItem(int32_t index);  // null: there is no such place
-    const TagRec* Filter_GetMatchingRec(LStrHandle name);
+    const TagRec* Filter_GetMatchingRec(OrNull<LStrHandle> name);
 
     // What stands in a menu: the number of an icon, 0 for none, and items before and behind the names, -1 for a separator.
-    virtual int32_t GetGlyph(const TagRec&, int32_t tagType) const { return 0; }
+    virtual int32_t GetGlyph(const TagRec&, TagTypeNumber tagType) const { return 0; }
     int32_t SpecialItemBeginSize() const { return int32_t(BeginItems().size()); }
     int32_t SpecialItemEndSize() const { return int32_t(EndItems().size()); }
     int32_t GetSpecialBeginItem(int32_t index) const;
@@ -116,10 +117,10 @@ public:
     static void Shutdown();           // nobody may use tags any more, until one begins anew
 
     // The list of that tag type and owner. Null: there is none, or none of that type can be. *created may be null.
-    TagList* GetList(const CompatibilityTagInfo& info, bool create, ConstPStr ownerName, Bool32* created);
+    TagList* GetList(const CompatibilityTagInfo& info, bool create, ConstPStr ownerName, OrNull<Bool32*> created);
     // The list of the context's target, filtered. 1: the same was asked before, and nothing has changed since; 5: list is
     // null; kNotFoundErr: the type has no list; kMemErr. With refresh, new names are looked for every half second.
-    MgErr GetListForInfo(JQContext* context, const CompatibilityTagInfo* info, bool includeAll, bool refresh, TagList** list);
+    MgErr GetListForInfo(OrNull<JQContext*> context, const CompatibilityTagInfo* info, bool includeAll, bool refresh, OrNull<TagList**> list);
     void MarkIPForUpdate(ConstPStr address, int32_t port);
 
 private:

@@ -40,7 +40,7 @@ public:
     void GiveTo(JqVariantArray*** items) { std::swap(*items, m_items); }
 
 private:
-    static void Dispose(JqVariantArray** items)
+    static void Dispose(OrNull<JqVariantArray**> items)
     {
         if (items)
             DisposeJqVariantAttrValueArrHdl(items);
@@ -88,7 +88,7 @@ void GiveItems(const std::vector<Item>& from, JqVariantArray*** items)
 
 // Calls give(list) with the names that fit, unless they were given before. What could not be given is asked for anew.
 template <class Give>
-MgErr GiveNames(uint32_t appRef, ConstPStr tagClass, const JqVariant* tag, int32_t flags, bool includeAll, Give give)
+MgErr GiveNames(uint32_t appRef, OrNull<ConstPStr> tagClass, OrNull<const JqVariant*> tag, int32_t flags, bool includeAll, Give give)
 {
     return CodeOf([&]() -> MgErr {
         CompatibilityTagInfo info;
@@ -108,8 +108,8 @@ MgErr GiveNames(uint32_t appRef, ConstPStr tagClass, const JqVariant* tag, int32
 
 class TagCompatibilityNameProvider : public NameProvider {
 public:
-    MgErr GetIOControlNames(uint32_t appRef, const uint8_t* tagClass, _LStrArray***, JqVariantArray*** items, const JqVariant* tag,
-                            int32_t flags, void*) override
+    MgErr GetIOControlNames(uint32_t appRef, ConstPStr tagClass, _LStrArray***, OrNull<JqVariantArray***> items, OrNull<const JqVariant*> tag,
+                            TagNameFlags flags, OrNull<void*> argument) override
     {
         DBG_REPORT(kDPrintf, "GetIOControlNames tagType=" << DbgFmtPStr(tagClass) << " -- in");
         return GiveNames(appRef, tagClass, tag, flags, false, [&](TagList& list) {
@@ -117,13 +117,16 @@ public:
                 GiveItems(ItemsOf(list, GetTagType(tagClass)), items);
         });
     }
-    MgErr GetIOControlAttributes(uint32_t, const uint8_t*, LStr**, _LStrArray***, const JqVariant*, void*) override { return kNoErr; }
-    void ReleasingIOControlNameList(uint32_t appRef, const uint8_t*, void*) override;
+    MgErr GetIOControlAttributes(uint32_t, ConstPStr, LStr**, _LStrArray***, OrNull<const JqVariant*>, OrNull<void*> argument) override
+    {
+        return kNoErr;
+    }
+    void ReleasingIOControlNameList(uint32_t appRef, ConstPStr, void* context) override;
     void AddRef() override {}
     void ReleaseRef() override {}
 };
 
-void TagCompatibilityNameProvider::ReleasingIOControlNameList(uint32_t appRef, const uint8_t*, void*)
+void TagCompatibilityNameProvider::ReleasingIOControlNameList(uint32_t appRef, ConstPStr, void*)
 {
     const JQContext* context = Component<IAppServerExec>::Get().GetContextFromAppRef(appRef);
     if (const JQTarget* target = context ? context->GetJQTarget() : nullptr)
@@ -153,8 +156,8 @@ void GiveSessions(TagList& list, JqVariantArray*** items)
     made.GiveTo(items);
 }
 
-MgErr TagCompatibility_GetOpenSessions(uint32_t appRef, ConstPStr tagClass, const JqVariant* tag, int32_t flags, _LStrArray*** names,
-                                       JqVariantArray*** items)
+MgErr TagCompatibility_GetOpenSessions(uint32_t appRef, ConstPStr tagClass, const JqVariant* tag, int32_t flags, OrNull<_LStrArray***> names,
+                                       OrNull<JqVariantArray***> items)
 {
     DBG_REPORT(kDPrintf, "TagCompatibility_GetOpenSessions for " << DbgFmtPStr(tagClass) << " -- in");
     if (!Component<IAppServerExec>::IsProvided())
@@ -179,12 +182,12 @@ NameProvider* GetTagCompatibilityNameProvider()
     return &provider;
 }
 
-MgErr GetIOControlOpenSessions(uint32_t appRef, const uint8_t* tagClass, const JqVariant* tag, int32_t flags, _LStrArray*** names)
+MgErr GetIOControlOpenSessions(uint32_t appRef, const uint8_t* tagClass, const JqVariant* tag, TagNameFlags flags, OrNull<_LStrArray***> names)
 {
     return TagCompatibility_GetOpenSessions(appRef, tagClass, tag, flags, names, nullptr);
 }
 
-MgErr GetIOControlOpenSessionsEx(uint32_t appRef, const uint8_t* tagClass, const JqVariant* tag, int32_t flags, JqVariantArray*** items)
+MgErr GetIOControlOpenSessionsEx(uint32_t appRef, const uint8_t* tagClass, const JqVariant* tag, TagNameFlags flags, OrNull<JqVariantArray***> items)
 {
     return TagCompatibility_GetOpenSessions(appRef, tagClass, tag, flags, nullptr, items);
 }

@@ -39,10 +39,10 @@ int32_t InternTagString(std::string_view text)
     return index;
 }
 
-std::string GetTagString(int32_t index)
+std::string GetTagString(int32_t indexOrNone)
 {
     ThMutexHolder held(TagRights());
-    return index >= 0 && size_t(index) < gTagStringTable.size() ? gTagStringTable[index] : std::string();
+    return indexOrNone >= 0 && size_t(indexOrNone) < gTagStringTable.size() ? gTagStringTable[indexOrNone] : std::string();
 }
 
 void DisposeTagStrings()

@@ -14,7 +14,7 @@ ThMutex TagRights();
 constexpr int32_t kNoTagString = -1;
 // The number of a text, whatever the case of its letters; the first 255 characters count. kNoTagString: an empty text, or no memory.
 int32_t InternTagString(std::string_view text);
-std::string GetTagString(int32_t index);  // empty for a number that no text has
+std::string GetTagString(int32_t indexOrNone);  // empty for a number that no text has
 void DisposeTagStrings();
 
 enum TagDisplayFilter : uint32_t {

@@ -12,11 +12,11 @@
 #include "types/core/variants/JqVariantInterface.h"
 #include <algorithm>
 
-static std::string TagClassText(ConstPStr tagClass) { return tagClass ? StdStringFromPStr(tagClass) : std::string(); }
+static std::string TagClassText(OrNull<ConstPStr> tagClass) { return tagClass ? StdStringFromPStr(tagClass) : std::string(); }
 
 // The list
 
-NameProvider* TargetTagService::FindNameProvider(uint32_t appRef, ConstPStr tagClass, bool search)
+NameProvider* TargetTagService::FindNameProvider(uint32_t appRef, OrNull<ConstPStr> tagClass, bool search)
 {
     const std::pair key(TagClassText(tagClass), appRef);
     if (const auto found = m_providers.find(key); found != m_providers.end())
@@ -30,7 +30,7 @@ NameProvider* TargetTagService::FindNameProvider(uint32_t appRef, ConstPStr tagC
     return nullptr;
 }
 
-void TargetTagService::RegisterNameProvider(uint32_t appRef, ConstPStr tagClass, NameProvider* provider, bool replace)
+void TargetTagService::RegisterNameProvider(uint32_t appRef, OrNull<ConstPStr> tagClass, OrNull<NameProvider*> provider, bool replace)
 {
     const auto [entry, isNew] = m_providers.try_emplace({TagClassText(tagClass), appRef}, nullptr);
     if (!isNew && !replace)
@@ -41,9 +41,9 @@ void TargetTagService::RegisterNameProvider(uint32_t appRef, ConstPStr tagClass,
         old->ReleaseRef();
 }
 
-void TargetTagService::RemoveContext(uint32_t appRef)
+void TargetTagService::RemoveContext(uint32_t appRefOrNone)
 {
-    const auto isOfContext = [=](const auto& entry) { return entry.first.second == appRef; };
+    const auto isOfContext = [=](const auto& entry) { return entry.first.second == appRefOrNone; };
     // Providers are called without the entry: they may ask for names once more.
     for (auto entry = m_providers.begin(); (entry = std::find_if(m_providers.begin(), m_providers.end(), isOfContext)) != m_providers.end();) {
         const auto removed = m_providers.extract(entry);
@@ -51,49 +51,49 @@ void TargetTagService::RemoveContext(uint32_t appRef)
             continue;
         uint8_t tagClass[256];
         StdStringToPStr(removed.key().first, tagClass);
-        removed.mapped()->ReleasingAppRef(appRef, tagClass, nullptr);
+        removed.mapped()->ReleasingAppRef(appRefOrNone, tagClass, nullptr);
         removed.mapped()->ReleaseRef();
     }
 }
 
 // What is asked
 
-MgErr TargetTagService::GetIOControlNames(uint32_t appRef, ConstPStr tagClass, _LStrArray*** names, JqVariantArray*** details,
-                                          const JqVariant* filter, int32_t flags, void* context)
+MgErr TargetTagService::GetIOControlNames(uint32_t appRef, ConstPStr tagClass, _LStrArray*** names, OrNull<JqVariantArray***> details,
+                                          OrNull<const JqVariant*> filter, TagNameFlags flags, OrNull<void*> argument)
 {
     NameProvider* const provider = FindNameProvider(appRef, tagClass, true);
-    return provider ? provider->GetIOControlNames(appRef, tagClass, names, details, filter, flags, context) : kNoProviderErr;
+    return provider ? provider->GetIOControlNames(appRef, tagClass, names, details, filter, flags, argument) : kNoProviderErr;
 }
 
 MgErr TargetTagService::GetIOControlAttributes(uint32_t appRef, ConstPStr tagClass, LStr** name, _LStrArray*** attributes,
-                                               const JqVariant* filter, void* context)
+                                               OrNull<const JqVariant*> filter, OrNull<void*> argument)
 {
     NameProvider* const provider = FindNameProvider(appRef, tagClass, true);
-    return provider ? provider->GetIOControlAttributes(appRef, tagClass, name, attributes, filter, context) : kArgErr;
+    return provider ? provider->GetIOControlAttributes(appRef, tagClass, name, attributes, filter, argument) : kArgErr;
 }
 
-MgErr TargetTagService::GetIOControlRtClickMenuItems(uint32_t appRef, void* object, uint32_t kind, ConstPStr tagClass, const JqVariant* tag,
-                                                     LStr** text, int32_t flags, JqVariantArray*** items)
+MgErr TargetTagService::GetIOControlRtClickMenuItems(uint32_t appRef, void* object, TagObjectKind kind, ConstPStr tagClass, const JqVariant* tag,
+                                                     LStr** text, TagDriverFlags flags, JqVariantArray*** items)
 {
     NameProvider* const provider = FindNameProvider(appRef, tagClass, true);
     return provider ? provider->GetIOControlRtClickMenuItems(appRef, object, kind, tagClass, tag, text, flags, items) : kNoProviderErr;
 }
 
-MgErr TargetTagService::HandleIOControlMenuItem(uint32_t appRef, void* object, uint32_t kind, ConstPStr tagClass, const JqVariant* tag,
-                                                LStr** item, int32_t flags, int32_t moreFlags)
+MgErr TargetTagService::HandleIOControlMenuItem(uint32_t appRef, void* object, TagObjectKind kind, ConstPStr tagClass, const JqVariant* tag,
+                                                LStr** item, TagDriverFlags flags, TagDriverFlags moreFlags)
 {
     NameProvider* const provider = FindNameProvider(appRef, tagClass, true);
     return provider ? provider->HandleIOControlMenuItem(appRef, object, kind, tagClass, tag, item, flags, moreFlags) : kNoErr;
 }
 
-MgErr TargetTagService::GetInfo(uint32_t appRef, void* object, uint32_t kind, ConstPStr tagClass, const JqVariant* tag, int32_t flags,
-                                const JqVariant* in, JqVariant* out)
+MgErr TargetTagService::GetInfo(uint32_t appRef, OrNull<void*> object, TagObjectKind kind, ConstPStr tagClass, OrNull<const JqVariant*> tag,
+                                TagDriverFlags flags, OrNull<const JqVariant*> in, OrNull<JqVariant*> out)
 {
     NameProvider* const provider = FindNameProvider(appRef, tagClass, true);
     return provider ? provider->GetInfo(appRef, object, kind, tagClass, tag, flags, in, out) : kNoProviderErr;
 }
 
-MgErr TargetTagService::DoAction(uint32_t appRef, void* object, uint32_t kind, ConstPStr tagClass, const JqVariant* tag, int32_t flags,
+MgErr TargetTagService::DoAction(uint32_t appRef, void* object, TagObjectKind kind, ConstPStr tagClass, const JqVariant* tag, TagDriverFlags flags,
                                  const JqVariant* in, JqVariant* out)
 {
     NameProvider* const provider = FindNameProvider(appRef, tagClass, true);
@@ -110,7 +110,7 @@ void TagUninit()
     UnloadAllTagDrivers();
 }
 
-TargetTagService* TagServiceOfContext(const JQContext* context)
+TargetTagService* TagServiceOfContext(OrNull<const JQContext*> context)
 {
     const JQTarget* const target = context ? context->GetJQTarget() : nullptr;
     return target ? dynamic_cast<TargetTagService*>(target->TagService()) : nullptr;
@@ -128,7 +128,7 @@ static NameProvider* ChooseNameProvider(uint32_t appRef, ConstPStr tagClass)
     return nullptr;
 }
 
-NameProvider* SearchNameProvider(uint32_t appRef, ConstPStr tagClass)
+NameProvider* SearchNameProvider(uint32_t appRef, OrNull<ConstPStr> tagClass)
 {
     NameProvider* const provider = tagClass ? ChooseNameProvider(appRef, tagClass) : nullptr;
     if (provider)
@@ -136,7 +136,7 @@ NameProvider* SearchNameProvider(uint32_t appRef, ConstPStr tagClass)
     return provider;
 }
 
-MgErr RegisterNameProviderForAppRef(uint32_t appRef, ConstPStr tagClass, NameProvider* provider)
+MgErr RegisterNameProviderForAppRef(uint32_t appRef, OrNull<ConstPStr> tagClass, OrNull<NameProvider*> provider)
 {
     if (!Component<IAppServerExec>::IsProvided())
         return kNotSupportedErr;
@@ -145,8 +145,8 @@ MgErr RegisterNameProviderForAppRef(uint32_t appRef, ConstPStr tagClass, NamePro
     return kNoErr;
 }
 
-MgErr GetIOControlNamesOfContext(JQContext* context, ConstPStr tagClass, _LStrArray*** names, JqVariantArray*** details,
-                                 const JqVariant* filter, int32_t flags, void* argument)
+MgErr GetIOControlNamesOfContext(OrNull<JQContext*> context, ConstPStr tagClass, _LStrArray*** names, OrNull<JqVariantArray***> details,
+                                 OrNull<const JqVariant*> filter, TagNameFlags flags, OrNull<void*> argument)
 {
     return CodeOf([&]() -> MgErr {
         TargetTagService* const service = TagServiceOfContext(context);
@@ -155,8 +155,8 @@ MgErr GetIOControlNamesOfContext(JQContext* context, ConstPStr tagClass, _LStrAr
     });
 }
 
-MgErr GetIOControlAttributesOfContext(JQContext* context, ConstPStr tagClass, LStr** name, _LStrArray*** attributes, const JqVariant* filter,
-                                      void* argument)
+MgErr GetIOControlAttributesOfContext(OrNull<JQContext*> context, ConstPStr tagClass, LStr** name, _LStrArray*** attributes,
+                                      OrNull<const JqVariant*> filter, OrNull<void*> argument)
 {
     return CodeOf([&]() -> MgErr {
         TargetTagService* const service = TagServiceOfContext(context);
@@ -188,7 +188,7 @@ MgErr ResolveMachineAliasProgrammatic(uint32_t appRef, LStrHandle alias, LStrHan
 // Applications
 
 // Calls ask(class, filter), where the filter names the server.
-template <class Ask> static MgErr AskForServer(LStrHandle tagClass, LStrHandle server, Ask ask)
+template <class Ask> static MgErr AskForServer(OrNull<LStrHandle> tagClass, OrNull<LStrHandle> server, Ask ask)
 {
     uint8_t name[256];
     LToPStr(tagClass ? *tagClass : nullptr, name);
@@ -198,7 +198,7 @@ template <class Ask> static MgErr AskForServer(LStrHandle tagClass, LStrHandle s
     return err ? err : ask(name, filter);
 }
 
-MgErr AppGetIOControlNames(JQContext* context, LStrHandle tagClass, LStrHandle server, _LStrArray*** names)
+MgErr AppGetIOControlNames(JQContext* context, OrNull<LStrHandle> tagClass, OrNull<LStrHandle> server, _LStrArray*** names)
 {
     if (const MgErr err = LStrArrayResize(names, 0))
         return err;
@@ -207,7 +207,7 @@ MgErr AppGetIOControlNames(JQContext* context, LStrHandle tagClass, LStrHandle s
     });
 }
 
-MgErr AppGetIOControlAttributes(JQContext* context, LStrHandle tagClass, LStrHandle name, LStrHandle server, _LStrArray*** attributes)
+MgErr AppGetIOControlAttributes(JQContext* context, OrNull<LStrHandle> tagClass, LStrHandle name, OrNull<LStrHandle> server, _LStrArray*** attributes)
 {
     return AskForServer(tagClass, server, [&](ConstPStr cls, const JqVariant* filter) {
         return GetIOControlAttributesOfContext(context, cls, name, attributes, filter, nullptr);

@@ -11,22 +11,22 @@ constexpr MgErr kNoProviderErr = 8;
 class TargetTagService : public ITargetTagService {
 public:
     // The answer of the class's provider; without one kNoProviderErr, but kArgErr for attributes and 0 for a menu item.
-    [[nodiscard]] MgErr GetIOControlNames(uint32_t appRef, ConstPStr tagClass, _LStrArray*** names, JqVariantArray*** details,
-                                          const JqVariant* filter, int32_t flags, void* context);
+    [[nodiscard]] MgErr GetIOControlNames(uint32_t appRef, ConstPStr tagClass, _LStrArray*** names, OrNull<JqVariantArray***> details,
+                                          OrNull<const JqVariant*> filter, TagNameFlags flags, OrNull<void*> argument);
     [[nodiscard]] MgErr GetIOControlAttributes(uint32_t appRef, ConstPStr tagClass, LStr** name, _LStrArray*** attributes,
-                                               const JqVariant* filter, void* context);
-    MgErr GetIOControlRtClickMenuItems(uint32_t appRef, void* object, uint32_t kind, ConstPStr tagClass, const JqVariant* tag, LStr** text,
-                                       int32_t flags, JqVariantArray*** items);
-    MgErr HandleIOControlMenuItem(uint32_t appRef, void* object, uint32_t kind, ConstPStr tagClass, const JqVariant* tag, LStr** item,
-                                  int32_t flags, int32_t moreFlags);
-    MgErr GetInfo(uint32_t appRef, void* object, uint32_t kind, ConstPStr tagClass, const JqVariant* tag, int32_t flags, const JqVariant* in,
-                  JqVariant* out);
-    MgErr DoAction(uint32_t appRef, void* object, uint32_t kind, ConstPStr tagClass, const JqVariant* tag, int32_t flags, const JqVariant* in,
-                   JqVariant* out);
+                                               OrNull<const JqVariant*> filter, OrNull<void*> argument);
+    MgErr GetIOControlRtClickMenuItems(uint32_t appRef, void* object, TagObjectKind kind, ConstPStr tagClass, const JqVariant* tag, LStr** text,
+                                       TagDriverFlags flags, JqVariantArray*** items);
+    MgErr HandleIOControlMenuItem(uint32_t appRef, void* object, TagObjectKind kind, ConstPStr tagClass, const JqVariant* tag, LStr** item,
+                                  TagDriverFlags flags, TagDriverFlags moreFlags);
+    MgErr GetInfo(uint32_t appRef, OrNull<void*> object, TagObjectKind kind, ConstPStr tagClass, OrNull<const JqVariant*> tag, TagDriverFlags flags,
+                  OrNull<const JqVariant*> in, OrNull<JqVariant*> out);
+    MgErr DoAction(uint32_t appRef, void* object, TagObjectKind kind, ConstPStr tagClass, const JqVariant* tag, TagDriverFlags flags,
+                   const JqVariant* in, JqVariant* out);
 
-    NameProvider* FindNameProvider(uint32_t appRef, ConstPStr tagClass, bool search);  // null: nobody serves the class
-    void RegisterNameProvider(uint32_t appRef, ConstPStr tagClass, NameProvider* provider, bool replace);
-    void RemoveContext(uint32_t appRef) override;
+    NameProvider* FindNameProvider(uint32_t appRef, OrNull<ConstPStr> tagClass, bool search);  // null: nobody serves the class
+    void RegisterNameProvider(uint32_t appRef, OrNull<ConstPStr> tagClass, OrNull<NameProvider*> provider, bool replace);
+    void RemoveContext(uint32_t appRefOrNone) override;
     MgErr UnInit() override { return kNoErr; }
 
 private:
@@ -35,15 +35,15 @@ private:
 
 std::unique_ptr<ITargetTagService> NewTargetTagService();
 void TagUninit();  // forgets all names and unloads their drivers; the next question begins anew
-TargetTagService* TagServiceOfContext(const JQContext* context);  // null: it has no target
+TargetTagService* TagServiceOfContext(OrNull<const JQContext*> context);  // null: it has no target
 
 // Chooses among the drivers of tags, the instruments and the names of machines, and registers the choice. Null: none fits.
-NameProvider* SearchNameProvider(uint32_t appRef, ConstPStr tagClass);
-[[nodiscard]] MgErr RegisterNameProviderForAppRef(uint32_t appRef, ConstPStr tagClass, NameProvider* provider);  // kNotSupportedErr: no server
+NameProvider* SearchNameProvider(uint32_t appRef, OrNull<ConstPStr> tagClass);
+[[nodiscard]] MgErr RegisterNameProviderForAppRef(uint32_t appRef, OrNull<ConstPStr> tagClass, OrNull<NameProvider*> provider);  // kNotSupportedErr: no server
 
 // For an application's users. server, which may be null, names the application server that is meant.
-[[nodiscard]] MgErr AppGetIOControlNames(JQContext* context, LStrHandle tagClass, LStrHandle server, _LStrArray*** names);
-[[nodiscard]] MgErr AppGetIOControlAttributes(JQContext* context, LStrHandle tagClass, LStrHandle name, LStrHandle server,
+[[nodiscard]] MgErr AppGetIOControlNames(JQContext* context, OrNull<LStrHandle> tagClass, OrNull<LStrHandle> server, _LStrArray*** names);
+[[nodiscard]] MgErr AppGetIOControlAttributes(JQContext* context, OrNull<LStrHandle> tagClass, LStrHandle name, OrNull<LStrHandle> server,
                                               _LStrArray*** attributes);
 
 // The name or address of the machine that an alias stands for. One that nobody knows comes back as it is, with the error of the
@@ -52,8 +52,8 @@ MgErr ResolveMachineAlias(JQContext* context, LStrHandle alias, LStrHandle* mach
 MgErr ResolveMachineAliasProgrammatic(uint32_t appRef, LStrHandle alias, LStrHandle* machine);
 
 extern "C" {
-MgErr GetIOControlNamesOfContext(JQContext* context, ConstPStr tagClass, _LStrArray*** names, JqVariantArray*** details,
-                                 const JqVariant* filter, int32_t flags, void* argument);
-MgErr GetIOControlAttributesOfContext(JQContext* context, ConstPStr tagClass, LStr** name, _LStrArray*** attributes,
-                                      const JqVariant* filter, void* argument);
+MgErr GetIOControlNamesOfContext(OrNull<JQContext*> context, ConstPStr tagClass, _LStrArray*** names, OrNull<JqVariantArray***> details,
+                                 OrNull<const JqVariant*> filter, TagNameFlags flags, OrNull<void*> argument);
+MgErr GetIOControlAttributesOfContext(OrNull<JQContext*> context, ConstPStr tagClass, LStr** name, _LStrArray*** attributes,
+                                      OrNull<const JqVariant*> filter, OrNull<void*> argument);
 }

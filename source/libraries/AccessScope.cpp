@@ -8,7 +8,7 @@
 #include "units/Gexon.h"
 
 // The member of a running unit that may use everything.
-static bool IsExempt(const LinkObj* caller)
+static bool IsExempt(OrNull<const LinkObj*> caller)
 {
     Gexon* const unit = caller && caller->InheritsFrom(kAnyKQLinkObjType) ? GetKQFromLinkObj(caller) : nullptr;
     return unit && unit->m_flags6 & kKQSmartProbe && unit->m_execution.GetKQExecState() != 0;
@@ -21,7 +21,7 @@ bool JQLibrary::IsInside(const LinkObj& caller) const
     return name.GetNumParts() > own.GetNumParts() && name.EqualsPrefix(own, own.GetNumParts());
 }
 
-AccessResult JQLibrary::CheckAccessScope(LibraryItem::Scope scope, const LinkObj* caller) const
+AccessResult JQLibrary::CheckAccessScope(LibraryItem::Scope scope, OrNull<const LinkObj*> caller) const
 {
     if (IsExempt(caller))
         return kMayUse;
@@ -40,7 +40,7 @@ bool JQLibrary::NeedsFriendedToReachCommunityScope(const LinkObj& caller) const
     return !IsAllowed(CheckAccessScope(LibraryItem::kPrivate, &caller));
 }
 
-AccessResult JQLibrary::CheckPositionAccess(ItemPosition position, const LinkObj* caller) const
+AccessResult JQLibrary::CheckPositionAccess(ItemPosition position, OrNull<const LinkObj*> caller) const
 {
     switch (position) {
     case kPublicItem: return CheckAccessScope(LibraryItem::kPublic, caller);
@@ -54,7 +54,7 @@ AccessResult JQLibrary::CheckPositionAccess(ItemPosition position, const LinkObj
 }
 
 // What the libraries around an object say to the caller.
-static AccessResult CheckPlaceOf(LinkObj* object, const LinkObj* caller)
+static AccessResult CheckPlaceOf(LinkObj* object, OrNull<const LinkObj*> caller)
 {
     JQLibrary* library = nullptr;
     switch (object->CheckContainingLibrary(LinkObj::kAccessLibrary, &library, nullptr)) {
@@ -66,14 +66,14 @@ static AccessResult CheckPlaceOf(LinkObj* object, const LinkObj* caller)
     }
 }
 
-AccessResult JQLibrary::CheckContainingLibraryAccess(const LinkObj* caller) const
+AccessResult JQLibrary::CheckContainingLibraryAccess(OrNull<const LinkObj*> caller) const
 {
     if (caller && IsInside(*caller))
         return kMayUse;
     return CheckPlaceOf(const_cast<JQLibrary*>(this), caller);
 }
 
-AccessResult JQLibrary::CheckForAccessControllingLibraryRestrictions(const LinkObj* caller, LinkObj* callee)
+AccessResult JQLibrary::CheckForAccessControllingLibraryRestrictions(OrNull<const LinkObj*> caller, OrNull<LinkObj*> callee)
 {
     return callee ? CheckPlaceOf(callee, caller) : kMayUse;
 }
@@ -109,7 +109,7 @@ bool JQLibrary::FriendshipGuidMatches(const _GUID& guid) const
     return SHA256Digest(&guid, sizeof(guid)) == m_facts.friendGUIDSignature;
 }
 
-AccessResult JQLibrary::CheckCommunityAccess(const LinkObj* caller) const
+AccessResult JQLibrary::CheckCommunityAccess(OrNull<const LinkObj*> caller) const
 {
     if (!caller)
         return kDeniedNoFriend;
@@ -156,7 +156,8 @@ JQLibrary::ItemPosition JQLibrary::GetScopeOfAccessControlledItem(const LinkObj&
     }
 }
 
-LinkObj::ContainingLibraryResult JQLibrary::CheckContainingLibrary(LinkObj::ContainingLibraryType type, JQLibrary** library, const LinkIdentity** identity)
+LinkObj::ContainingLibraryResult JQLibrary::CheckContainingLibrary(LinkObj::ContainingLibraryType type, OrNull<JQLibrary**> library,
+                                                                   OrNull<const LinkIdentity**> identity)
 {
     const bool isKnownType = type == kNearestLibrary || type == kAccessLibrary;
     const LinkRef* const container = isKnownType ? ContainerRef() : nullptr;

@@ -120,7 +120,7 @@ MgErr JQLibrary::AddFriend(const LinkIdentity& identity, bool isLibrary)
 
 // -- Completion
 
-MgErr JQLibrary::CompleteCreationHead(LoadState* load)
+MgErr JQLibrary::CompleteCreationHead(OrNull<LoadState*> load)
 {
     if (const MgErr err = DownLoadableLinkObj::CompleteCreationHead(load))
         return err;
@@ -186,4 +186,4 @@ bool IsLibraryFileType(QuadChar fileType)
     return false;
 }
 
-bool IsAnyLibraryTypeFile(const PathRef* path) { return path && IsLibraryFileType(PathRef::GetTypeFromExtension(path->Name())); }
+bool IsAnyLibraryTypeFile(OrNull<const PathRef*> path) { return path && IsLibraryFileType(PathRef::GetTypeFromExtension(path->Name())); }

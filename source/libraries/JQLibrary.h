@@ -37,11 +37,11 @@ public:
     // -- Reading. All of it, from the root item of its file; with reload, into a library that is there: what is listed
     // again stays the same object. With a record only the links are read, and nothing is made.
     [[nodiscard]] virtual MgErr Load(IjqProjectDataItem* root, bool reload, LoadState* load, ReadLibLinkInfoRec* rec);
-    virtual MgErr LoadAttribute(const std::string& name, const JqVariant& value, ReadLibLinkInfoRec* rec);
-    virtual MgErr MutateAttributes(uint32_t version, ReadLibLinkInfoRec*) { return kNoErr; }
+    virtual MgErr LoadAttribute(const std::string& name, const JqVariant& value, OrNull<ReadLibLinkInfoRec*> rec);
+    virtual MgErr MutateAttributes(uint32_t version, OrNull<ReadLibLinkInfoRec*>) { return kNoErr; }
     virtual MgErr Initialize(LoadState*) { return kNoErr; }
     virtual QuadChar PersistentGUIDToLibItemType(const _GUID& guid) const;
-    virtual bool ValidateItemIdent(const LinkIdentity&, KindCode type, MgErr*) const { return true; }  // false: it is passed over
+    virtual bool ValidateItemIdent(const LinkIdentity&, KindCode type, MgErr* err) const { return true; }  // false: it is passed over
     virtual LinkIdentity AdaptItemIdentity(const LinkIdentity& identity, KindCode type) { return identity; }  // of an item in its file
     // For kinds of items that only some libraries have. Null: *err says why.
     virtual std::unique_ptr<LibraryDocItem> NewSpecialDocItem(KindCode type, const _GUID& guid, MgErr* err);
@@ -67,25 +67,26 @@ public:
     LibraryItem* FindSubLibItem(const LinkIdentity& library);
 
     // -- Who may use what. The caller may be null.
-    virtual AccessResult CheckAccessScope(LibraryItem::Scope scope, const LinkObj* caller) const;
+    virtual AccessResult CheckAccessScope(LibraryItem::Scope scope, OrNull<const LinkObj*> caller) const;
     virtual bool NeedsFriendedToReachCommunityScope(const LinkObj& caller) const;
     virtual ItemPosition GetScopeOfAccessControlledItem(const LinkObj& item);
-    AccessResult CheckPositionAccess(ItemPosition position, const LinkObj* caller) const;
-    static AccessResult CheckForAccessControllingLibraryRestrictions(const LinkObj* caller, LinkObj* callee);
+    AccessResult CheckPositionAccess(ItemPosition position, OrNull<const LinkObj*> caller) const;
+    static AccessResult CheckForAccessControllingLibraryRestrictions(OrNull<const LinkObj*> caller, OrNull<LinkObj*> callee);
 
     // -- Good and bad. A bad member tells the units and libraries in this one, unless that is held back.
     virtual bool ShouldPassThisSubObjToOwnedKQs(const LinkObj*) const { return true; }
     virtual bool ShouldBreakKQsIfLibraryHasErrors() const { return true; }
     void SetSuppressBadLinkObjMessagingToOwnedObjs(bool suppress) { m_suppressCount += suppress ? 1 : -1; }
     bool GetSuppressBadLinkObjMessagingToOwnedObjs() const { return m_suppressCount != 0; }
-    int32_t SetSelfErrorsCORE(LinkObjSet* ownErrorObjs, bool* secondary) const override;
+    int32_t SetSelfErrorsCORE(OrNull<LinkObjSet*> ownErrorObjs, OrNull<bool*> secondary) const override;
     MgErr TellRefersThatSubObjStateChanged(LinkObj* subObj, LinkObjBadEnum state) override;
 
     bool InheritsFrom(KindCode type) const override { return type == kType || DownLoadableLinkObj::InheritsFrom(type); }
     QuadChar GetType() const override { return kType; }
-    LinkObj::ContainingLibraryResult CheckContainingLibrary(LinkObj::ContainingLibraryType type, JQLibrary** library, const LinkIdentity** identity) override;
+    LinkObj::ContainingLibraryResult CheckContainingLibrary(LinkObj::ContainingLibraryType type, OrNull<JQLibrary**> library,
+                                                            OrNull<const LinkIdentity**> identity) override;
     int32_t AllLinkRefsUnflattened() override { return HasFlags(kObjIncomplete) ? 2 : 1; }
-    MgErr CompleteCreationHead(LoadState* load) override;
+    MgErr CompleteCreationHead(OrNull<LoadState*> load) override;
     int32_t FinishPartialLoad(LoadState* load) override;
     MgErr UpdateNameSelf(const LinkIdentity& newIdentity, ReferAction action) override;
     void PasswordCacheHasChanged() override { m_passwordCacheIsValid = false; }
@@ -120,9 +121,9 @@ private:
     MgErr ReadContainerPath(const std::string& text);
     MgErr ReadHelpPath(const std::string& text);
     MgErr LoadMembers(LoadState* load, KindCode kind);
-    AccessResult CheckContainingLibraryAccess(const LinkObj* caller) const;
+    AccessResult CheckContainingLibraryAccess(OrNull<const LinkObj*> caller) const;
     bool IsInside(const LinkObj& caller) const;
-    AccessResult CheckCommunityAccess(const LinkObj* caller) const;
+    AccessResult CheckCommunityAccess(OrNull<const LinkObj*> caller) const;
     bool IsFriend(const LinkIdentity& identity) const;
     bool FriendshipGuidMatches(const _GUID& guid) const;
 
@@ -153,4 +154,4 @@ private:
 LibVersion ReadLibVersion(const std::string& text);
 
 bool IsLibraryFileType(QuadChar fileType);
-bool IsAnyLibraryTypeFile(const PathRef* path);
+bool IsAnyLibraryTypeFile(OrNull<const PathRef*> path);

@@ -10,7 +10,7 @@
 
 namespace {
 
-JQLibrary* AsLibrary(LinkObj* object) { return object && object->InheritsFrom(JQLibrary::kType) ? static_cast<JQLibrary*>(object) : nullptr; }
+JQLibrary* AsLibrary(OrNull<LinkObj*> object) { return object && object->InheritsFrom(JQLibrary::kType) ? static_cast<JQLibrary*>(object) : nullptr; }
 
 struct JQLibraryInterface : IJQLibrary {
     IJQLibrary::Scope GetScopeOfAccessControlledItem(JQLibrary* library, LinkObj* item) override { return IJQLibrary::Scope(library->GetScopeOfAccessControlledItem(*item)); }
@@ -20,7 +20,7 @@ struct JQLibraryInterface : IJQLibrary {
     }
     LinkObj* LinkObjOf(JQLibrary* library) override { return library; }
 
-    int32_t CheckKQAccessScope(Gexon* caller, Gexon* callee) override
+    int32_t CheckKQAccessScope(OrNull<Gexon*> caller, OrNull<Gexon*> callee) override
     {
         if (!callee)
             return kMayUse;
@@ -28,19 +28,19 @@ struct JQLibraryInterface : IJQLibrary {
             return callee->IsInLibrary() ? kNotControlled : kMayUse;
         return CheckForAccessControllingLibraryRestrictions(caller ? caller->m_linkObj : nullptr, callee->m_linkObj);
     }
-    int32_t CheckForAccessControllingLibraryRestrictions(LinkObj* accessor, LinkObj* object) override
+    int32_t CheckForAccessControllingLibraryRestrictions(OrNull<LinkObj*> accessor, OrNull<LinkObj*> object) override
     {
         return JQLibrary::CheckForAccessControllingLibraryRestrictions(accessor, object);
     }
 
     // Where the library lists the unit.
-    int32_t GetScopeOfMember(LinkObj* object, const LinkIdentity& member) override
+    int32_t GetScopeOfMember(OrNull<LinkObj*> object, const LinkIdentity& member) override
     {
         JQLibrary* const library = AsLibrary(object);
         const LibraryItem* const item = library ? library->FindKQItem(member) : nullptr;
         return item ? int32_t(item->GetScope()) : -1;
     }
-    LibVersion GetVersion(LinkObj* object) override
+    LibVersion GetVersion(OrNull<LinkObj*> object) override
     {
         const JQLibrary* const library = AsLibrary(object);
         return library ? library->Version() : LibVersion();
@@ -56,7 +56,7 @@ struct JQLibraryInterface : IJQLibrary {
     {
         return ::FindLibraryDataItemLinkObj(err, identity, load);
     }
-    const JqVariant* GetItemData(const LinkObj* dataItem) override
+    const JqVariant* GetItemData(OrNull<const LinkObj*> dataItem) override
     {
         return dataItem && dataItem->InheritsFrom(LibraryDataItemLinkObj::kType) ? static_cast<const LibraryDataItemLinkObj*>(dataItem)->GetItemData() : nullptr;
     }
@@ -75,4 +75,7 @@ IJQLibrary* GetJQLibraryInterface()
     return &libraries;
 }
 
-bool KQNotInAccessScope(Gexon* caller, Gexon* callee) { return !IsAllowed(AccessResult(GetJQLibraryInterface()->CheckKQAccessScope(caller, callee))); }
+bool KQNotInAccessScope(OrNull<Gexon*> caller, OrNull<Gexon*> callee)
+{
+    return !IsAllowed(AccessResult(GetJQLibraryInterface()->CheckKQAccessScope(caller, callee)));
+}

@@ -4,4 +4,4 @@
 
 IJQLibrary* GetJQLibraryInterface();
 
-bool KQNotInAccessScope(Gexon* caller, Gexon* callee);  // true: the callee's library forbids the call
+bool KQNotInAccessScope(OrNull<Gexon*> caller, OrNull<Gexon*> callee);  // true: the callee's library forbids the call

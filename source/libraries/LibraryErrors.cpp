@@ -5,7 +5,7 @@
 #include "linker/graph/LinkTable.h"
 #include <algorithm>
 
-int32_t JQLibrary::SetSelfErrorsCORE(LinkObjSet* ownErrorObjs, bool* secondary) const
+int32_t JQLibrary::SetSelfErrorsCORE(OrNull<LinkObjSet*> ownErrorObjs, OrNull<bool*> secondary) const
 {
     if (const int32_t errors = DownLoadableLinkObj::SetSelfErrorsCORE(ownErrorObjs, secondary))
         return errors;

@@ -13,7 +13,7 @@ static int32_t CountLeadingFolders(const std::vector<std::unique_ptr<LibraryItem
     return int32_t(std::find_if(items.begin(), items.end(), isNoFolder) - items.begin());
 }
 
-void LibraryFolder::AddChildInOrder(std::unique_ptr<LibraryItem> item, const LibraryItem* after, bool append)
+void LibraryFolder::AddChildInOrder(std::unique_ptr<LibraryItem> item, OrNull<const LibraryItem*> after, bool append)
 {
     const int32_t count = int32_t(m_children.size());
     int32_t place = append ? count : 0;
@@ -42,7 +42,7 @@ std::unique_ptr<LibraryItem> LibraryFolder::TakeChild(const LibraryItem* item)
     return taken;
 }
 
-static bool IsInside(const LibraryItem* item, const LibraryItem* folder)
+static bool IsInside(OrNull<const LibraryItem*> item, const LibraryItem* folder)
 {
     for (; item; item = item->Parent())
         if (item == folder)
@@ -50,7 +50,7 @@ static bool IsInside(const LibraryItem* item, const LibraryItem* folder)
     return false;
 }
 
-MgErr LibraryFolder::MoveItem(LibraryItem* item, const LibraryItem* after, bool append)
+MgErr LibraryFolder::MoveItem(LibraryItem* item, OrNull<const LibraryItem*> after, bool append)
 {
     if (after == item)
         return kNoErr;

@@ -28,18 +28,18 @@ public:
     // What it holds, until that changes.
     const std::vector<std::unique_ptr<LibraryItem>>& Children() const { return m_children; }
     // Behind the item after, or else first, or last with append. Throws std::bad_alloc, and then the item is gone.
-    virtual void AddChildInOrder(std::unique_ptr<LibraryItem> item, const LibraryItem* after, bool append);
+    virtual void AddChildInOrder(std::unique_ptr<LibraryItem> item, OrNull<const LibraryItem*> after, bool append);
     void AddChild(std::unique_ptr<LibraryItem> item) { AddChildInOrder(std::move(item), nullptr, true); }
     virtual std::unique_ptr<LibraryItem> TakeChild(const LibraryItem* item);  // null: it is none of its own
     // An item of the same library, from wherever it is. kArgErr: the item holds this folder, or is in none.
-    [[nodiscard]] MgErr MoveItem(LibraryItem* item, const LibraryItem* after, bool append);
+    [[nodiscard]] MgErr MoveItem(LibraryItem* item, OrNull<const LibraryItem*> after, bool append);
 
     // -- For reading the library from its file. The record: only links are read, and nothing is made.
     // Folders and named entries. The out pointer is null without an item. kCorruptErr: there is one of that name.
     [[nodiscard]] MgErr FindOrAddNamedItem(bool reload, const _GUID& guid, const std::string& name, KindCode type, IjqProjectDataItem* data,
-                                           LibraryItem** out, LoadState* load, ReadLibLinkInfoRec* rec);
+                                           LibraryItem** out, LoadState* load, OrNull<ReadLibLinkInfoRec*> rec);
     [[nodiscard]] virtual MgErr AddByIdentity(LoadState* load, const LinkIdentity& identity, KindCode type, const _GUID& guid, bool reload,
-                                              IjqProjectDataItem* data, ReadLibLinkInfoRec* rec);
+                                              OrNull<IjqProjectDataItem*> data, OrNull<ReadLibLinkInfoRec*> rec);
     virtual MgErr ContentsRead(LoadState*) { return kNoErr; }  // once all that it holds in the file is there
     void ClearMarks();
     void DeleteUnmarked();
@@ -85,6 +85,6 @@ public:
 
 // Reads all properties of the data item: the library gets those of its contents folder, an item its own. The first error,
 // after all of them. kArgErr: it has no properties.
-[[nodiscard]] MgErr LoadAttributesFromProjectItem(LibraryItem* item, IjqProjectDataItem* data, ReadLibLinkInfoRec* rec);
-[[nodiscard]] MgErr InitFromProjectItem(LibraryItem* item, bool reload, IjqProjectDataItem* data);  // data may be null
+[[nodiscard]] MgErr LoadAttributesFromProjectItem(LibraryItem* item, IjqProjectDataItem* data, OrNull<ReadLibLinkInfoRec*> rec);
+[[nodiscard]] MgErr InitFromProjectItem(LibraryItem* item, bool reload, OrNull<IjqProjectDataItem*> data);  // data may be null
 [[nodiscard]] MgErr ReadAgainFromProjectItem(LibraryItem* item, IjqProjectDataItem* data);          // and marks it

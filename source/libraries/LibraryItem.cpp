@@ -24,7 +24,7 @@ std::string TextOf(const JqVariant& value, MgErr* err)
     return StdStringFromLStr(text, 1);
 }
 
-MgErr LibraryItemAttributes::Get(const std::string& name, VariantValue* value, bool* persistent) const
+MgErr LibraryItemAttributes::Get(const std::string& name, OrNull<VariantValue*> value, OrNull<bool*> persistent) const
 {
     const auto found = m_attributes.find(name);
     const bool isThere = found != m_attributes.end();
@@ -47,7 +47,7 @@ MgErr LibraryItemAttributes::GetString(const std::string& name, std::string* tex
     return err == kMismatchedTypeErr ? kArgErr : err;
 }
 
-MgErr LibraryItemAttributes::Set(const std::string& name, const JqVariant* value, bool persistent)
+MgErr LibraryItemAttributes::Set(const std::string& name, OrNull<const JqVariant*> value, bool persistent)
 {
     return CodeOf([&] { m_attributes.insert_or_assign(name, Attribute{VariantValue(value), persistent}); });
 }
@@ -114,7 +114,7 @@ MgErr LibraryItem::SetScope(Scope scope)
     return kNoErr;
 }
 
-LibraryItem::Scope LibraryItem::GetScope(bool* inherited) const
+LibraryItem::Scope LibraryItem::GetScope(OrNull<bool*> inherited) const
 {
     if (inherited)
         *inherited = m_parent && m_parent->GetScope();
@@ -144,7 +144,7 @@ bool IsLibraryKindGUID(const _GUID& guid)
     return false;
 }
 
-QuadChar LibItemTypeFromGUID(const _GUID& guid, bool* isKnown)
+QuadChar LibItemTypeFromGUID(const _GUID& guid, OrNull<bool*> isKnown)
 {
     struct Kind {
         _GUID guid;

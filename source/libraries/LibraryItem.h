@@ -17,9 +17,9 @@ inline constexpr _GUID VariableItemID = GuidOf("9BA597C5-4996-4622-B9BB-44443183
 // Names are unique. kNoAttributeErr: there is none of that name.
 class LibraryItemAttributes {
 public:
-    [[nodiscard]] MgErr Get(const std::string& name, VariantValue* value, bool* persistent) const;  // each output may be null
+    [[nodiscard]] MgErr Get(const std::string& name, OrNull<VariantValue*> value, OrNull<bool*> persistent) const;  // each output may be null
     [[nodiscard]] MgErr GetString(const std::string& name, std::string* text) const;
-    [[nodiscard]] MgErr Set(const std::string& name, const JqVariant* value, bool persistent);
+    [[nodiscard]] MgErr Set(const std::string& name, OrNull<const JqVariant*> value, bool persistent);
     [[nodiscard]] MgErr SetString(const std::string& name, const std::string& text, bool persistent);
     [[nodiscard]] MgErr SetInt32(const std::string& name, int32_t value, bool persistent);
     [[nodiscard]] MgErr Remove(const std::string& name);
@@ -61,7 +61,7 @@ public:
 
     // kWrongStateErr: the folder decides. kMissingValueErr.
     [[nodiscard]] virtual MgErr SetScope(Scope scope);
-    Scope GetScope(bool* inherited = nullptr) const;  // inherited: from the folder
+    Scope GetScope(OrNull<bool*> inherited = nullptr) const;  // inherited: from the folder
     virtual void ResetScope();                        // takes that of its folder, else public unless it has one
 
     // Forgets what the library's file said of it; the next reading says it anew.
@@ -111,7 +111,7 @@ using LibraryHelpItem = LibraryTextItem<kHelpItem>;
 using LibraryHyperlinkItem = LibraryTextItem<kHyperlinkItem>;
 
 // The kind of item that a GUID in the library's file means; isKnown may be null. Any other GUID means a plain file.
-QuadChar LibItemTypeFromGUID(const _GUID& guid, bool* isKnown);
+QuadChar LibItemTypeFromGUID(const _GUID& guid, OrNull<bool*> isKnown);
 bool IsLibraryKindGUID(const _GUID& guid);  // of the items that are libraries themselves
 
 std::string TextOf(const JqVariant& value, MgErr* err);  // kMismatchedTypeErr: it is no text

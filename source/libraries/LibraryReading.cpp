@@ -21,7 +21,7 @@ using DataItem = InterfacePtr<IjqProjectDataItem>;
 
 // -- Attributes
 
-static std::string TextOfWide(const char16_t* text)
+static std::string TextOfWide(OrNull<const char16_t*> text)
 {
     CProjectStringHell narrow;
     OrThrow(narrow.SetFromWide(text));
@@ -29,7 +29,7 @@ static std::string TextOfWide(const char16_t* text)
 }
 
 // One that cannot be read says nothing. Without memory nobody knows what it says: it may be the one that makes an item private.
-static MgErr LoadProperty(LibraryItem* item, IjqProjectPropertyBag* bag, const std::string& name, ReadLibLinkInfoRec* rec)
+static MgErr LoadProperty(LibraryItem* item, IjqProjectPropertyBag* bag, const std::string& name, OrNull<ReadLibLinkInfoRec*> rec)
 {
     JqVariant* read = nullptr;
     int32_t found = 0;
@@ -41,7 +41,7 @@ static MgErr LoadProperty(LibraryItem* item, IjqProjectPropertyBag* bag, const s
     return item->IsContentsFolder() ? library->LoadAttribute(name, *value, rec) : item->LoadAttribute(name, *value);
 }
 
-static MgErr LoadProperties(LibraryItem* item, IjqProjectPropertyBag* bag, ReadLibLinkInfoRec* rec)
+static MgErr LoadProperties(LibraryItem* item, IjqProjectPropertyBag* bag, OrNull<ReadLibLinkInfoRec*> rec)
 {
     InterfacePtr<IjqEnumPropertyTag> names;
     if (bag->EnumProperties(names.Out()) < 0)
@@ -53,7 +53,7 @@ static MgErr LoadProperties(LibraryItem* item, IjqProjectPropertyBag* bag, ReadL
     return first;
 }
 
-MgErr LoadAttributesFromProjectItem(LibraryItem* item, IjqProjectDataItem* data, ReadLibLinkInfoRec* rec)
+MgErr LoadAttributesFromProjectItem(LibraryItem* item, IjqProjectDataItem* data, OrNull<ReadLibLinkInfoRec*> rec)
 {
     constexpr uint32_t kFirstVersionWithSortType = 0x10002094;
     const auto bag = InterfacePtr<IjqProjectPropertyBag>::Ask(data, IID_IjqProjectPropertyBag);
@@ -81,7 +81,7 @@ MgErr ReadAgainFromProjectItem(LibraryItem* item, IjqProjectDataItem* data)
     return err;
 }
 
-MgErr InitFromProjectItem(LibraryItem* item, bool reload, IjqProjectDataItem* data)
+MgErr InitFromProjectItem(LibraryItem* item, bool reload, OrNull<IjqProjectDataItem*> data)
 {
     if (!data)
         return kNoErr;
@@ -160,7 +160,7 @@ const JQLibrary::Attribute JQLibrary::kAttributes[] = {
      [](JQLibrary* l, const std::string& text) { return SHA256DigestFromHexText(&l->m_facts.friendGUIDSignature, text.c_str()); }},
 };
 
-MgErr JQLibrary::LoadAttribute(const std::string& name, const JqVariant& value, ReadLibLinkInfoRec* rec)
+MgErr JQLibrary::LoadAttribute(const std::string& name, const JqVariant& value, OrNull<ReadLibLinkInfoRec*> rec)
 {
     constexpr uint32_t kLastVersionWithEmptyMenus = 0x08006024;
     MgErr err = kNoErr;
@@ -220,7 +220,7 @@ std::unique_ptr<LibraryItem> LibraryFolder::NewNamedItem(const std::string& name
 }
 
 MgErr LibraryFolder::FindOrAddNamedItem(bool reload, const _GUID& guid, const std::string& name, QuadChar type, IjqProjectDataItem* data,
-                                        LibraryItem** out, LoadState* load, ReadLibLinkInfoRec* rec)
+                                        LibraryItem** out, LoadState* load, OrNull<ReadLibLinkInfoRec*> rec)
 {
     *out = nullptr;
     if (LibraryItem* const known = reload ? FindChild(type, name, true) : nullptr) {
@@ -267,7 +267,7 @@ static std::unique_ptr<LibraryDocItem> NewDocItem(JQLibrary* library, QuadChar t
 }
 
 MgErr LibraryFolder::AddByIdentity(LoadState* load, const LinkIdentity& identity, QuadChar type, const _GUID& guid, bool reload,
-                                   IjqProjectDataItem* data, ReadLibLinkInfoRec* rec)
+                                   OrNull<IjqProjectDataItem*> data, OrNull<ReadLibLinkInfoRec*> rec)
 {
     MgErr err = kNoErr;
     std::unique_ptr<LibraryDocItem> item = NewDocItem(OwningLibrary(), type, guid, GetScope(), &err);

@@ -29,7 +29,7 @@ LibraryLinkRef::~LibraryLinkRef()
         m_item->ForgetLinkRef(this);
 }
 
-MgErr LibraryLinkRef::PatchCore(LinkObj* newRefee)
+MgErr LibraryLinkRef::PatchCore(OrNull<LinkObj*> newRefee)
 {
     const MgErr err = LinkRef::PatchCore(newRefee);
     if (!err)
@@ -41,7 +41,7 @@ bool LibraryLinkRef::IsPackedRefer() const { return GetRefer()->IsJQLibp() || Ge
 
 bool LibraryLinkRef::MayLoadNow() const { return !m_refee && !HasFlags(kRefLoadTried) && !GetRefer()->HasFlags(kObjIncomplete); }
 
-static const JQTarget* TargetOf(const JQContext* context)
+static const JQTarget* TargetOf(OrNull<const JQContext*> context)
 {
     if (!context)
         DBG_REPORT(kDWarn, "Why no context?");
@@ -75,7 +75,7 @@ static int32_t MatchTypeAndIdentity(const LinkRef& ref, LinkObj* object)
     return object->InheritsFrom(ref.GetRefeeType()) && object->Identity() == ref.Identity() ? LinkRef::kFullMatch : LinkRef::kNoMatch;
 }
 
-int32_t LibToFileRef::LinkObjMatch(LinkObj* object, LoadState*) const { return MatchTypeAndIdentity(*this, object); }
+int32_t LibToFileRef::LinkObjMatch(LinkObj* object, OrNull<LoadState*>) const { return MatchTypeAndIdentity(*this, object); }
 
 // -- To members
 
@@ -91,7 +91,7 @@ void LibToMemberRef::UpdateNameCore(const LinkIdentity& newIdentity, LinkObj::Re
 
 static bool HasNoPlace(const LinkIdentity& identity) { return identity.HasEmptyPath(); }
 
-static void CheckLibraryOf(const LinkObj* object)
+static void CheckLibraryOf(OrNull<const LinkObj*> object)
 {
     if (Gexon* const unit = object ? GetKQFromLinkObj(object) : nullptr)
         (void)SetOrClearBadKQLibrary(unit, true, nullptr, nullptr);
@@ -106,7 +106,7 @@ bool LibToAbstractKQRef::DoesBadRefeeCauseBadRefer() const
     return back && back->GetRefee() == GetRefer() && !back->HasFlags(kRefPatching);
 }
 
-int32_t LibToAbstractKQRef::LinkObjMatch(LinkObj* object, LoadState*) const
+int32_t LibToAbstractKQRef::LinkObjMatch(LinkObj* object, OrNull<LoadState*>) const
 {
     const bool isUnit = object->InheritsFrom(kKQLinkObjType) || object->InheritsFrom(kControlKQLinkObjType);
     return isUnit && object->Identity() == Identity() ? kFullMatch : kNoMatch;
@@ -121,7 +121,7 @@ MgErr LibToAbstractKQRef::PossiblyLoadRefeeIfReferComplete(LoadState* load)
     return kNoErr;
 }
 
-MgErr LibToAbstractKQRef::PatchCore(LinkObj* newRefee)
+MgErr LibToAbstractKQRef::PatchCore(OrNull<LinkObj*> newRefee)
 {
     const MgErr err = LibraryLinkRef::PatchCore(newRefee);
     if (!err)
@@ -140,7 +140,7 @@ MgErr LibToAbstractKQRef::LoadRefeeInternal(LoadState* load)
 
 // -- To nested libraries
 
-int32_t LibToSubLibRef::LinkObjMatch(LinkObj* object, LoadState*) const { return MatchTypeAndIdentity(*this, object); }
+int32_t LibToSubLibRef::LinkObjMatch(LinkObj* object, OrNull<LoadState*>) const { return MatchTypeAndIdentity(*this, object); }
 
 MgErr LibToSubLibRef::PossiblyLoadRefeeIfReferComplete(LoadState* load)
 {
@@ -162,12 +162,12 @@ MgErr LibToSubLibRef::LoadRefeeInternal(LoadState* load)
 
 // -- To friends
 
-int32_t LibToFriendRef::LinkObjMatch(LinkObj* object, LoadState* load) const
+int32_t LibToFriendRef::LinkObjMatch(LinkObj* object, OrNull<LoadState*> load) const
 {
     return object->InheritsFrom(GetRefeeType()) ? LibraryLinkRef::LinkObjMatch(object, load) : kNoMatch;
 }
 
-MgErr LibToFriendRef::PatchCore(LinkObj* newRefee)
+MgErr LibToFriendRef::PatchCore(OrNull<LinkObj*> newRefee)
 {
     const MgErr err = LibraryLinkRef::PatchCore(newRefee);
     if (!err && !GetRefer()->HasFlags(kObjBeingRemoved))
@@ -177,12 +177,12 @@ MgErr LibToFriendRef::PatchCore(LinkObj* newRefee)
 
 // -- To the containing library
 
-int32_t ToContainerRef::LinkObjMatch(LinkObj* object, LoadState* load) const
+int32_t ToContainerRef::LinkObjMatch(LinkObj* object, OrNull<LoadState*> load) const
 {
     return object->InheritsFrom(kLibraryLinkObjType) ? LinkRef::LinkObjMatch(object, load) : kNoMatch;
 }
 
-MgErr ToContainerRef::PatchCore(LinkObj* newRefee)
+MgErr ToContainerRef::PatchCore(OrNull<LinkObj*> newRefee)
 {
     const MgErr err = LinkRef::PatchCore(newRefee);
     if (!err)
@@ -209,7 +209,7 @@ template <class Tell> static void ForUnitAndClones(Gexon* unit, Tell tell)
             tell(clone);
 }
 
-MgErr KQToLibRef::PatchCore(LinkObj* newRefee)
+MgErr KQToLibRef::PatchCore(OrNull<LinkObj*> newRefee)
 {
     if (const MgErr err = ToContainerRef::PatchCore(newRefee))
         return err;
@@ -267,7 +267,7 @@ void KQToLibRef::UpdateNameCore(const LinkIdentity& newIdentity, LinkObj::ReferA
 
 // -- ... of a nested library
 
-MgErr SubLibToLibRef::PatchCore(LinkObj* newRefee)
+MgErr SubLibToLibRef::PatchCore(OrNull<LinkObj*> newRefee)
 {
     const MgErr err = ToContainerRef::PatchCore(newRefee);
     if (err || !newRefee)
@@ -319,7 +319,7 @@ static MgErr FindLibraryOf(KQLinkObj& unit, const BasicLinkSaveInfo& saved, Link
     return kNoErr;
 }
 
-static MgErr KQToLibRefUnFlatten(JQDataReader* reader, LinkObj* refer, LoadState* load)
+static MgErr KQToLibRefUnFlatten(JQDataReader* reader, LinkObj* refer, OrNull<LoadState*> load)
 {
     BasicLinkSaveInfo saved(KQToLibRef::kType);
     MgErr err = saved.UnFlatten(reader, refer->Identity());

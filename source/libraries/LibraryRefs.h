@@ -28,9 +28,9 @@ public:
     virtual MgErr PossiblyLoadRefeeIfReferComplete(LoadState*) { return kNoErr; }
 
 protected:
-    LibraryLinkRef(const LinkIdentity& refee, LinkObj* library, LibraryDocItem* item) : LinkRef(refee, library), m_item(item) {}
+    LibraryLinkRef(const LinkIdentity& refee, LinkObj* library, OrNull<LibraryDocItem*> item) : LinkRef(refee, library), m_item(item) {}
     ~LibraryLinkRef() override;  // its item forgets it
-    MgErr PatchCore(LinkObj* newRefee) override;
+    MgErr PatchCore(OrNull<LinkObj*> newRefee) override;
     MgErr LoadRefeeInternal(LoadState*) override { return kNoErr; }
 
     bool IsPackedRefer() const;  // a packed library, or one inside of it
@@ -49,7 +49,7 @@ public:
     LibToFileRef(const LinkIdentity& refee, LinkObj* library, LibraryDocItem* item) : LinkKind(refee, library, item) {}
     QuadChar GetRefeeType() const override { return kFilePathLinkObjType; }
     bool PatchStatusBad() const override { return false; }
-    int32_t LinkObjMatch(LinkObj* object, LoadState* load) const override;
+    int32_t LinkObjMatch(LinkObj* object, OrNull<LoadState*> load) const override;
 };
 
 // Shared variables have no link objects here.
@@ -58,7 +58,7 @@ public:
     LibToVariableRef(const LinkIdentity& refee, LinkObj* library, LibraryDocItem* item) : LinkKind(refee, library, item) {}
     QuadChar GetRefeeType() const override { return kVariableLinkObjType; }
     bool PatchStatusBad() const override { return false; }
-    int32_t LinkObjMatch(LinkObj*, LoadState*) const override { return kNoMatch; }
+    int32_t LinkObjMatch(LinkObj*, OrNull<LoadState*>) const override { return kNoMatch; }
 };
 
 // To what bears the library's name before its own: one that gets another library's name has left.
@@ -78,11 +78,11 @@ public:
     QuadChar GetRefeeType() const override { return kAnyKQLinkObjType; }
     QuadChar GetReciprocatingLinkRefTypeForGoodBadState() const override { return kOwningLibraryRef; }
     bool DoesBadRefeeCauseBadRefer() const override;  // a unit that is in this library indeed
-    int32_t LinkObjMatch(LinkObj* object, LoadState* load) const override;
+    int32_t LinkObjMatch(LinkObj* object, OrNull<LoadState*> load) const override;
     MgErr PossiblyLoadRefeeIfReferComplete(LoadState* load) override;
 
 protected:
-    MgErr PatchCore(LinkObj* newRefee) override;
+    MgErr PatchCore(OrNull<LinkObj*> newRefee) override;
     MgErr LoadRefeeInternal(LoadState* load) override;
     virtual MgErr DoPostLoadRefeeInternal() { return kNoErr; }
 };
@@ -100,7 +100,7 @@ public:
     LibToSubLibRef(const LinkIdentity& refee, LinkObj* library, LibraryDocItem* item) : LinkKind(refee, library, item) {}
     QuadChar GetRefeeType() const override { return kLibraryLinkObjType; }
     bool ConsentsToPurgeRefee() const override { return MembersMayLeaveMemory(); }
-    int32_t LinkObjMatch(LinkObj* object, LoadState* load) const override;
+    int32_t LinkObjMatch(LinkObj* object, OrNull<LoadState*> load) const override;
     MgErr PossiblyLoadRefeeIfReferComplete(LoadState* load) override;
 
 protected:
@@ -114,11 +114,11 @@ public:
     bool InheritsFrom(KindCode type) const override { return type == kType || LibraryLinkRef::InheritsFrom(type); }
     bool PatchStatusBad() const override { return false; }
     bool ConsentsToPurgeRefee() const override { return true; }
-    int32_t LinkObjMatch(LinkObj* object, LoadState* load) const override;
+    int32_t LinkObjMatch(LinkObj* object, OrNull<LoadState*> load) const override;
 
 protected:
     LibToFriendRef(const LinkIdentity& friendIdentity, LinkObj* library) : LibraryLinkRef(friendIdentity, library, nullptr) {}
-    MgErr PatchCore(LinkObj* newRefee) override;
+    MgErr PatchCore(OrNull<LinkObj*> newRefee) override;
 };
 
 class LibToFriendLibRef final : public LinkKind<LibToFriendRef, MakeQuadChar("LFrL")> {
@@ -140,11 +140,11 @@ public:
     QuadChar GetRefeeType() const override { return kLibraryLinkObjType; }
     LinkObj* GetRefee() const override { return m_refee; }
     bool IsDependencyForDownload() const override { return true; }
-    int32_t LinkObjMatch(LinkObj* object, LoadState* load) const override;
+    int32_t LinkObjMatch(LinkObj* object, OrNull<LoadState*> load) const override;
 
 protected:
     using LinkRef::LinkRef;
-    MgErr PatchCore(LinkObj* newRefee) override;
+    MgErr PatchCore(OrNull<LinkObj*> newRefee) override;
     MgErr LoadLibrary(LoadState* load, LinkObj** library);
 
 private:
@@ -161,7 +161,7 @@ public:
     void UpdateNameCore(const LinkIdentity& newIdentity, LinkObj::ReferAction action) override;  // renames the unit, too
 
 protected:
-    MgErr PatchCore(LinkObj* newRefee) override;
+    MgErr PatchCore(OrNull<LinkObj*> newRefee) override;
     MgErr LoadRefeeInternal(LoadState* load) override;
 
 private:
@@ -176,7 +176,7 @@ public:
     void UpdateNameCore(const LinkIdentity& newIdentity, LinkObj::ReferAction action) override;
 
 protected:
-    MgErr PatchCore(LinkObj* newRefee) override;
+    MgErr PatchCore(OrNull<LinkObj*> newRefee) override;
     MgErr LoadRefeeInternal(LoadState* load) override;
 };
 

@@ -60,7 +60,7 @@ MgErr ComputeLibraryFileDigest(const char* bytes, uint32_t size, MD5Digest* dige
     });
 }
 
-MgErr CheckLibrarySignature(const char* bytes, uint32_t* size, const MD5Digest* known, MD5Digest* digest, bool* isSigned)
+MgErr CheckLibrarySignature(const char* bytes, uint32_t* size, OrNull<const MD5Digest*> known, MD5Digest* digest, bool* isSigned)
 {
     LibrarySignature signature;
     *size = SizeWithoutLineEnds(bytes, *size);

@@ -23,6 +23,6 @@ uint32_t SizeWithoutLineEnds(const char* bytes, uint32_t size);  // those at the
 
 // *size becomes that of the text without its signature. kSignatureErr: it is not the text's. The digest of what a host sends is
 // known, and may be that of another form of the text.
-[[nodiscard]] MgErr CheckLibrarySignature(const char* bytes, uint32_t* size, const MD5Digest* known, MD5Digest* digest, bool* isSigned);
+[[nodiscard]] MgErr CheckLibrarySignature(const char* bytes, uint32_t* size, OrNull<const MD5Digest*> known, MD5Digest* digest, bool* isSigned);
 // kSignatureErr: a library with a password is not signed, or one without is.
 [[nodiscard]] MgErr CheckLibraryLock(IjqProjectDataItem* root, bool isSigned, const LinkIdentity& identity);

@@ -20,8 +20,8 @@ class IProgressProc {
 public:
     // What somebody who watches wants. Looking for a file, kEndSearch and kBrowse end only that.
     enum Answer : int32_t { kGoOn = 1, kEndSearch = 3, kBrowse = 4, kCancelLoad = 5, kEndLoad = 6 };
-    virtual int32_t InstallLoadProgressProc(int32_t delay) { return 0; }
-    virtual void UninstallLoadProgressProc(int32_t handle) {}
+    virtual int32_t InstallLoadProgressProc(int32_t delayMsOrNever) { return 0; }
+    virtual void UninstallLoadProgressProc(int32_t token) {}
     virtual Answer LoadProgress(const std::string& name, ConstPath file, QuadChar fileType) { return kGoOn; }
     virtual Answer SearchProgress(ConstPath folder, QuadChar fileType) { return kGoOn; }
 };
@@ -43,19 +43,20 @@ public:
 // Clones carry the names of their original and of who calls them.
 class IJQClone {
 public:
-    // The clone for one place that calls the unit: callerClone is the number of the calling clone, else 0; the place's own
+    // The clone for one place that calls the unit: callerCloneNumberOrNone is the number of the calling clone, else 0; the place's own
     // number tells it from others. Null: none could be made.
-    virtual Gexon* NewCloneKQ(Gexon* original, const LinkIdentity& caller, int32_t callerClone, int32_t place, DSLinkObj*, bool preallocated)
+    virtual Gexon* NewCloneKQ(Gexon* original, const LinkIdentity& caller, int32_t callerCloneNumberOrNone, int32_t node, OrNull<DSLinkObj*>,
+                              bool preallocated)
     {
         return nullptr;
     }
     // That place uses its clone no more. The clone to keep for it, or null; forget: so is the place itself.
-    virtual void UnpatchCloneName(Gexon* original, int32_t clone, const LinkIdentity& caller, int32_t callerClone, int32_t place,
-                                  Gexon* cacheClone, bool forget)
+    virtual void UnpatchCloneName(Gexon* original, int32_t cloneNumber, const LinkIdentity& caller, int32_t callerCloneNumberOrNone, int32_t node,
+                                  OrNull<Gexon*> cacheClone, bool forget)
     {
     }
     virtual void CallerNameHasChanged(Gexon* original, const LinkIdentity& oldCaller, const LinkIdentity& newCaller) {}
-    virtual void RenameClones(Gexon* original, int32_t flags) {}
+    virtual void RenameClones(Gexon* original, Bool32 onlyFlagged) {}
 };
 
 // Libraries.
@@ -66,21 +67,21 @@ public:
     virtual bool NeedsFriendedToReachCommunityScope(JQLibrary*, LinkObj* accessor) { return false; }
     virtual LinkObj* LinkObjOf(JQLibrary*) { return nullptr; }
     virtual int32_t ValidateMember(LinkObj* library, Gexon* member) { return 0; }  // 0, or why the library refuses it
-    virtual int32_t GetScopeOfMember(LinkObj* library, const LinkIdentity& member) { return -1; }  // -1: no item of it
-    virtual int32_t CheckKQAccessScope(Gexon* caller, Gexon* callee) { return 0; }  // 0: it may; 1 to 4: not; 5, 7: nobody knows yet
-    virtual LibVersion GetVersion(LinkObj* library) { return {}; }
+    virtual int32_t GetScopeOfMember(OrNull<LinkObj*> library, const LinkIdentity& member) { return -1; }  // -1: no item of it
+    virtual int32_t CheckKQAccessScope(OrNull<Gexon*> caller, OrNull<Gexon*> callee) { return 0; }  // 0: it may; 1 to 4: not; 5, 7: nobody knows yet
+    virtual LibVersion GetVersion(OrNull<LinkObj*> library) { return {}; }
     // The units of that packed library were compiled for other types than callers outside of it see.
     virtual bool HasAdaptiveInplaceness(const PathRef& packedLibrary) { return false; }
     virtual bool IsKQHiddenInPackedLibrary(const Gexon*) { return false; }
     // How the object may be used by the accessor, given the library that controls access to it: 0, or why not; 5, 7: nobody knows yet.
-    virtual int32_t CheckForAccessControllingLibraryRestrictions(LinkObj* accessor, LinkObj* object) { return 0; }
+    virtual int32_t CheckForAccessControllingLibraryRestrictions(OrNull<LinkObj*> accessor, OrNull<LinkObj*> object) { return 0; }
     // The link object ('LDLO') of a library's data item, which may load the library. Null: *err says why.
     virtual LinkObj* FindLibraryDataItemLinkObj(MgErr* err, const LinkIdentity&, LoadState*)
     {
         *err = kNotFoundErr;
         return nullptr;
     }
-    virtual const JqVariant* GetItemData(const LinkObj* dataItem) { return nullptr; }  // null: an empty variant
+    virtual const JqVariant* GetItemData(OrNull<const LinkObj*> dataItem) { return nullptr; }  // null: an empty variant
     // Loads a packed library for the sake of one of its members. If isThere() doesn't find that, the library goes again.
     virtual MgErr LoadPackedLibraryFor(const LinkIdentity& packed, LoadState*, const std::function<bool()>& isThere, LinkObjWatcher* made)
     {

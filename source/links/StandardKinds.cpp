@@ -21,7 +21,7 @@ static LinkIdentity RefeeWithoutPath(const BasicLinkSaveInfo& info, const LinkOb
 // One reference for each refee. Offsets of a second record join those of the first. Null: loading the refee has shown that
 // another one leads there.
 template <class Ref, class Prepare = void (*)(Ref*)>
-static MgErr MakeOrMerge(Ref** ref, const LinkIdentity& refee, LinkObj* refer, const GenericList<int32_t>& offsets, LoadState* load,
+static MgErr MakeOrMerge(Ref** ref, const LinkIdentity& refee, LinkObj* refer, const GenericList<int32_t>& offsets, OrNull<LoadState*> load,
                          Prepare prepare = [](Ref*) {})
 {
     *ref = static_cast<Ref*>(FindLinkRefInList(refer->GetRefs(), refee, Ref::kType, false));
@@ -77,7 +77,7 @@ static MgErr DSToCallByRefLinkRefUnFlatten(JQDataReader* reader, LinkObj* refer,
 }
 
 // What cannot be found makes the unit bad, not the load.
-static void MarkIfMissing(const LinkObj* refer, const LinkRef* ref)
+static void MarkIfMissing(OrNull<const LinkObj*> refer, OrNull<const LinkRef*> ref)
 {
     if (Gexon* const unit = GetKQFromLinkObj(refer); unit && ref && !ref->GetRefee() && !unit->IsBad())
         MarkKQLinkChanged(unit);
@@ -134,7 +134,7 @@ static bool IsSkipped(QuadChar kind, const KQLinkObj* refer)
 }
 
 // A reference that cannot be completed goes on waiting for its refee.
-template <QuadChar kind> static MgErr KQToKQLinkRefUnFlatten(JQDataReader* reader, LinkObj* refer, LoadState* load)
+template <QuadChar kind> static MgErr KQToKQLinkRefUnFlatten(JQDataReader* reader, LinkObj* refer, OrNull<LoadState*> load)
 {
     KQToInlineSigSaveInfo info(kind);
     MgErr err = info.UnFlatten(reader, refer->Identity());
@@ -151,7 +151,7 @@ template <QuadChar kind> static MgErr KQToKQLinkRefUnFlatten(JQDataReader* reade
     return kNoErr;
 }
 
-static MgErr KQToStaticKQLinkRefUnFlatten(JQDataReader* reader, LinkObj* refer, LoadState* load)
+static MgErr KQToStaticKQLinkRefUnFlatten(JQDataReader* reader, LinkObj* refer, OrNull<LoadState*> load)
 {
     const LinkIdentity& own = refer->Identity();
     StaticLinkSaveInfo info(KQToStaticKQLinkRef::kType);

@@ -22,8 +22,8 @@
 #include "units/instances/InstanceNames.h"
 #include <algorithm>
 
-FileLocator::FileLocator(const LinkIdentity& identity, QuadChar fileType, LoadState* load)
-    : m_identity(identity), m_original(identity), m_fileType(fileType), m_load(load)
+FileLocator::FileLocator(const LinkIdentity& identity, QuadChar fileTypeOrAny, LoadState* load)
+    : m_identity(identity), m_original(identity), m_fileType(fileTypeOrAny), m_load(load)
 {
     if (!IsAmalgamationPieceIdentity(identity))
         return;
@@ -77,7 +77,7 @@ MgErr FileLocator::TryPath(const PathRef& path, bool isExpectedPlace, NameOfPath
 }
 
 // With the folders of each chain of the identity's target in turn, until the work answers something else than "not found".
-template <class Work> static MgErr ForEachMeaning(const PathRef& path, JQContext* context, Work work)
+template <class Work> static MgErr ForEachMeaning(const PathRef& path, OrNull<JQContext*> context, Work work)
 {
     IPaths& paths = Component<IPaths>::Get();
     if (!paths.PathIsPseudoPath(&path, false))

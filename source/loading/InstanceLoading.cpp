@@ -58,8 +58,8 @@ static bool OpenFromDownload(const std::string& name, LoadInstrumentSource** sou
 static LocaterResult OpenNestedOwner(LinkIdentity* identity, LoadInstrumentSource** source, LoadState* load);
 
 // ownerFile is null unless the owner's file is open already; then result says how it was found.
-static LocaterResult OpenFromOwner(LinkIdentity* identity, LoadInstrumentSource* ownerFile, LocaterResult result, LoadInstrumentSource** source,
-                                   LoadState* load)
+static LocaterResult OpenFromOwner(LinkIdentity* identity, OrNull<LoadInstrumentSource*> ownerFile, LocaterResult result,
+                                   LoadInstrumentSource** source, LoadState* load)
 {
     const std::string name = identity->SimpleName();
     LinkIdentity ownerIdentity = ComputeOwnerIdentity(*identity);
@@ -130,7 +130,7 @@ LocaterResult OpenInstanceKQSource(LinkIdentity* identity, LoadInstrumentSource*
 
 // -- Out of memory
 
-Gexon* LoadKQFromSource(MgErr* err, const LinkIdentity& identity, LoadInstrumentSource** source, LoadState* load)
+Gexon* LoadKQFromSource(MgErr* err, const LinkIdentity& identity, LoadInstrumentSource** source, OrNull<LoadState*> load)
 {
     constexpr uint64_t kOwnFlags = LoadStateFlags::kNoErrorDialog | LoadStateFlags::kLoadFromMemory | LoadStateFlags::kDoNotCloseKQRF;
     constexpr uint64_t kInherited = LoadStateFlags::kLoadUDClassPrivData | LoadStateFlags::kRemoteDbgKQ;
@@ -149,7 +149,7 @@ Gexon* LoadKQFromSource(MgErr* err, const LinkIdentity& identity, LoadInstrument
     return unit;
 }
 
-Gexon* ExtractAndLoadKQFromHandle(MgErr* err, const LinkIdentity& identity, UHandle bytes, LoadState* load)
+Gexon* ExtractAndLoadKQFromHandle(MgErr* err, const LinkIdentity& identity, UHandle bytes, OrNull<LoadState*> load)
 {
     *err = kNoErr;
     if (Gexon* const loaded = FindKQByIdentity(identity)) {

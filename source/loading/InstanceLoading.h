@@ -16,9 +16,9 @@ LoadState::LocaterResult OpenInstanceKQSource(LinkIdentity* identity, LoadInstru
 
 // Loads the unit out of a source that lies in memory, by a load of its own. The source is closed, and *source null, unless
 // the caller's load state, which may be null, keeps sources. Null after an error.
-Gexon* LoadKQFromSource(MgErr* err, const LinkIdentity& identity, LoadInstrumentSource** source, LoadState* load);
+Gexon* LoadKQFromSource(MgErr* err, const LinkIdentity& identity, LoadInstrumentSource** source, OrNull<LoadState*> load);
 // The same from the bytes of its file, which stay the caller's. A unit that is loaded already is given, and reported.
-Gexon* ExtractAndLoadKQFromHandle(MgErr* err, const LinkIdentity& identity, UHandle bytes, LoadState* load);
+Gexon* ExtractAndLoadKQFromHandle(MgErr* err, const LinkIdentity& identity, UHandle bytes, OrNull<LoadState*> load);
 
 // Earlier engines wrote units of that kind to temporary files, which one that was cut off left behind.
 MgErr RemoveInstanceExtractionFiles();

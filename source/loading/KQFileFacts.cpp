@@ -62,7 +62,7 @@ static MgErr ReadBytes(LoadInstrumentSource* source, QuadChar type, uint32_t off
     return kNoErr;
 }
 
-MgErr GetKQVersionOfFile(const PathRef& path, uint32_t* versionOut, std::string* text)
+MgErr GetKQVersionOfFile(const PathRef& path, OrNull<uint32_t*> versionOut, OrNull<std::string*> text)
 {
     if (!versionOut && !text)
         return kNoErr;
@@ -98,7 +98,7 @@ static LinkIdentity InstanceAt(const PathRef& path)
     return ComputeInstanceIdentity(LinkIdentity::LinkIdentityFromPath(&owner, gMyComputerJQContext), path.Name());
 }
 
-MgErr GetKQSignaturesFromFile(const PathRef& path, JQGuidType* first, JQGuidType* second, bool isInstance)
+MgErr GetKQSignaturesFromFile(const PathRef& path, JQGuidType* first, OrNull<JQGuidType*> second, bool isInstance)
 {
     const auto read = [&](LoadInstrumentSource* source) {
         MgErr err = kNoErr;
@@ -159,7 +159,7 @@ MgErr ReadTaggedDataOfFile(const PathRef& path, JQContext* context, TagDataTable
     });
 }
 
-static MgErr ReadConnectorPaneTypeFromSource(LoadInstrumentSource* source, const LinkIdentity& unit, TDR* type)
+static MgErr ReadConnectorPaneTypeFromSource(LoadInstrumentSource* source, const LinkIdentity& unit, OrNull<TDR*> type)
 {
     uint32_t version = 0;
     if (const MgErr err = ReadBytes(source, kKQHeaderResource, 0, &version, sizeof(version)))
@@ -171,12 +171,12 @@ static MgErr ReadConnectorPaneTypeFromSource(LoadInstrumentSource* source, const
     return err == kResourceNotFoundErr ? kNoErr : err;
 }
 
-MgErr GetConnectorPaneTypeOfFile(TDR* type, JQContext* context, const PathRef& path, QuadChar wanted)
+MgErr GetConnectorPaneTypeOfFile(TDR* type, JQContext* context, const PathRef& path, QuadChar wantedOrAny)
 {
     *type = TDR();
     return CodeOf([&]() -> MgErr {
         const LinkIdentity identity = LinkIdentity::LinkIdentityFromPath(&path, context);
-        if (GetKQFileType(identity, wanted, nullptr))
+        if (GetKQFileType(identity, wantedOrAny, nullptr))
             return kNoErr;
         if (Gexon* const unit = FindOriginalKQByIdentity(identity)) {
             *type = unit->GetCPTM();

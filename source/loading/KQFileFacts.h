@@ -14,10 +14,10 @@ class TagDataTable;
 
 bool IsKQTemplateFileName(const PathRef& path);
 
-[[nodiscard]] MgErr GetKQVersionOfFile(const PathRef& path, uint32_t* version, std::string* text);
+[[nodiscard]] MgErr GetKQVersionOfFile(const PathRef& path, OrNull<uint32_t*> version, OrNull<std::string*> text);
 [[nodiscard]] MgErr GetKQRevisionFromFile(const PathRef& path, int32_t* revision);  // 0: it has no history
 // An instance's path runs into its owner's file.
-[[nodiscard]] MgErr GetKQSignaturesFromFile(const PathRef& path, JQGuidType* first, JQGuidType* second, bool isInstance);
+[[nodiscard]] MgErr GetKQSignaturesFromFile(const PathRef& path, JQGuidType* first, OrNull<JQGuidType*> second, bool isInstance);
 
 // What is missing is empty.
 struct KQDescription {
@@ -31,4 +31,4 @@ struct KQDescription {
 [[nodiscard]] MgErr ReadTaggedDataOfFile(const PathRef& path, JQContext* context, TagDataTable* tags);
 
 // Of the unit in memory, if it is there. Null without an error: the file is no unit, or it has none.
-[[nodiscard]] MgErr GetConnectorPaneTypeOfFile(TDR* type, JQContext* context, const PathRef& path, QuadChar wanted);
+[[nodiscard]] MgErr GetConnectorPaneTypeOfFile(TDR* type, JQContext* context, const PathRef& path, QuadChar wantedOrAny);

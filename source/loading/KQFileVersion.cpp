@@ -17,12 +17,12 @@ static MgErr ReadWord(int32_t resFile, QuadChar type, int32_t resID, uint32_t of
     return kNoErr;
 }
 
-int32_t GetKQFileVersion(int32_t resID, int32_t resFile, uint32_t* version)
+int32_t GetKQFileVersion(int32_t resId, int32_t resFile, uint32_t* version)
 {
     constexpr uint32_t kOldVersionOffset = 0x60;
-    if (!ReadWord(resFile, kKQHeaderResource, resID, 0, version) || !ReadWord(resFile, kKQObjectHeaderResource, resID, 0, version))
+    if (!ReadWord(resFile, kKQHeaderResource, resId, 0, version) || !ReadWord(resFile, kKQObjectHeaderResource, resId, 0, version))
         return 0;
-    return ReadWord(resFile, MakeQuadChar("JQIN"), resID, kOldVersionOffset, version) ? kLoadNoUnit : kLoadTooOld;
+    return ReadWord(resFile, MakeQuadChar("JQIN"), resId, kOldVersionOffset, version) ? kLoadNoUnit : kLoadTooOld;
 }
 
 int32_t CompareWithCurrentVersion(uint32_t version)
@@ -32,7 +32,7 @@ int32_t CompareWithCurrentVersion(uint32_t version)
     return GetBranchCompatibleVersion(version) < kKQFileVersion ? kLoadTooOld : kLoadTooNew;
 }
 
-int32_t CheckVersionWord(uint32_t version, Bool32* isCurrent)
+int32_t CheckVersionWord(uint32_t version, OrNull<Bool32*> isCurrent)
 {
     if (!isCurrent)
         return kLoadNobodyAsks;
@@ -40,7 +40,7 @@ int32_t CheckVersionWord(uint32_t version, Bool32* isCurrent)
     return CompareWithCurrentVersion(version);
 }
 
-MgErr ReadEditorVersionResource(int32_t resFile, int32_t resID, uint32_t* version)
+MgErr ReadEditorVersionResource(int32_t resFile, int32_t resId, OrNull<uint32_t*> version)
 {
-    return version ? ReadWord(resFile, MakeQuadChar("vers"), resID, 0, version) : kArgErr;
+    return version ? ReadWord(resFile, MakeQuadChar("vers"), resId, 0, version) : kArgErr;
 }

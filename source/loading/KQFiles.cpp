@@ -88,7 +88,7 @@ LoadState::LocaterResult OpenKQSourceForIdentity(const LinkIdentity& identity, L
 
 // -- Types
 
-MgErr GetKQFileType(const LinkIdentity& identity, QuadChar wanted, QuadChar* typeOut)
+MgErr GetKQFileType(const LinkIdentity& identity, QuadChar wantedOrAny, OrNull<QuadChar*> typeOut)
 {
     const FilePlace place = FindPlace(identity);
     QuadChar type = place.info.type, creator = 0;
@@ -97,7 +97,7 @@ MgErr GetKQFileType(const LinkIdentity& identity, QuadChar wanted, QuadChar* typ
             return err;
     if (typeOut)
         *typeOut = type;
-    return IsAcceptableFileType(type, wanted, true) ? kNoErr : kNotResourceFileErr;
+    return IsAcceptableFileType(type, wantedOrAny, true) ? kNoErr : kNotResourceFileErr;
 }
 
 // -- Names in another case
@@ -133,7 +133,7 @@ static MgErr ListPlace(const PathRef& place, std::vector<FolderEntry>* entries)
     return kNoErr;
 }
 
-bool FindPathCaseInsensitive(Path path)
+bool FindPathCaseInsensitive(OrNull<Path> path)
 {
     if (!path || !path->IsOfType(PathRef::kAbsolute) || path->Depth() == 0)
         return false;

@@ -17,7 +17,7 @@
 
 // -- One unit
 
-static void ReleaseKQLoadSource(LoadInstrumentSource** source, Gexon* unit, const LoadState* load, bool force)
+static void ReleaseKQLoadSource(LoadInstrumentSource** source, OrNull<Gexon*> unit, const LoadState* load, bool force)
 {
     if (!*source || !(force || !load->flags.Has(LoadStateFlags::kDoNotCloseKQRF)))
         return;
@@ -67,7 +67,7 @@ static MgErr LoadFrom(const LinkIdentity& identity, LoadState* load, Gexon** uni
     return err;
 }
 
-MgErr CoreInstLoad(LinkIdentity identity, LoadState* load, Gexon** unit, LoadInstrumentSource** callersSource)
+MgErr CoreInstLoad(LinkIdentity identity, LoadState* load, Gexon** unit, OrNull<LoadInstrumentSource**> callersSource)
 {
     load->locaterResult = LoadState::kLocaterCleared;
     *unit = nullptr;
@@ -113,7 +113,8 @@ void AlertAboutOpening(OpeningText entry)
     AlertUser(text);
 }
 
-static MgErr LoadForCaller(const LinkIdentity& identity, LoadState* load, Gexon** unit, Bool32* alreadyThere, LoadInstrumentSource** source)
+static MgErr LoadForCaller(const LinkIdentity& identity, LoadState* load, Gexon** unit, OrNull<Bool32*> alreadyThere,
+                           OrNull<LoadInstrumentSource**> source)
 {
     const MgErr err = CoreInstLoad(identity, load, unit, source);
     if (alreadyThere && load->locaterResult == LoadState::kFoundBySearching)
@@ -131,7 +132,8 @@ static MgErr LoadForCaller(const LinkIdentity& identity, LoadState* load, Gexon*
     return err;
 }
 
-static MgErr FindOrLoad(const LinkIdentity& identity, Gexon** unit, LoadStateFlags flags, Bool32* alreadyThere, LoadInstrumentSource** source)
+static MgErr FindOrLoad(const LinkIdentity& identity, Gexon** unit, LoadStateFlags flags, OrNull<Bool32*> alreadyThere,
+                        OrNull<LoadInstrumentSource**> source)
 {
     constexpr uint64_t kOpenedByEditor = 0x2000000;
     CompleteWhatLackedMemory();
@@ -148,8 +150,8 @@ static MgErr FindOrLoad(const LinkIdentity& identity, Gexon** unit, LoadStateFla
     return err;
 }
 
-int32_t GetInstHandle(const LinkIdentity& identity, Gexon** unit, LoadStateFlags flags, Bool32* alreadyThere, MgErr* errOut,
-                      LoadInstrumentSource** source)
+int32_t GetInstHandle(const LinkIdentity& identity, Gexon** unit, LoadStateFlags flags, OrNull<Bool32*> alreadyThere, OrNull<MgErr*> errOut,
+                      OrNull<LoadInstrumentSource**> source)
 {
     *unit = nullptr;
     const MgErr err = CodeOf([&] { return FindOrLoad(identity, unit, flags, alreadyThere, source); });  // the caller closes his source
@@ -176,7 +178,7 @@ static LinkObj* Download(MgErr* err, const LinkIdentity& identity)
     return nullptr;
 }
 
-LinkObj* KQLinkObj__Load(MgErr* err, const LinkIdentity& identity, QuadChar refType, LoadState* load)
+LinkObj* KQLinkObj__Load(MgErr* err, const LinkIdentity& identity, KindCode refType, LoadState* load)
 {
     *err = kNoErr;
     if (!IsKQRefType(refType) || IsBeingLoaded(identity))

@@ -38,7 +38,7 @@ static bool HasArchiveMarker(int32_t refnum, bool directoryOnly = false)
     return exists;
 }
 
-MgErr KQRF::Attach(int32_t* refnum, uint32_t version, uint32_t* versionOut)
+MgErr KQRF::Attach(int32_t* refnum, uint32_t versionOrOwn, OrNull<uint32_t*> versionOut)
 {
     if (IsValid()) {
         DBG_REPORT(kDWarnInternal, "Unexpected");
@@ -46,16 +46,16 @@ MgErr KQRF::Attach(int32_t* refnum, uint32_t version, uint32_t* versionOut)
     }
     const bool isArchive = HasArchiveMarker(*refnum);
     if (!isArchive) {
-        if (version == 0)
-            if (const MgErr err = Component<IJQArchive>::Get().GetKQVersion(*refnum, &version))
+        if (versionOrOwn == 0)
+            if (const MgErr err = Component<IJQArchive>::Get().GetKQVersion(*refnum, &versionOrOwn))
                 return err;
         if (versionOut)
-            *versionOut = version;
+            *versionOut = versionOrOwn;
     }
     m_isArchive = isArchive;
     m_file = *refnum;
     // Without its conglomerate the unit is still there, in the file itself.
-    if (!isArchive && !VersionShouldMutate(version, kFirstVersionWithConglomerate))
+    if (!isArchive && !VersionShouldMutate(versionOrOwn, kFirstVersionWithConglomerate))
         (void)OpenConglomerate();
     *refnum = GetRF();
     return kNoErr;

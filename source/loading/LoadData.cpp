@@ -87,22 +87,23 @@ static LoadError MakeDataSpace(Gexon* unit, LoadInstrumentSource* source, int32_
     return unit->m_execution.dataBlock ? LoadError::kSuccess : LoadFailure(err, kLoadNoDataSpace);
 }
 
-LoadError LoadKQDataSpace(Gexon* unit, LoadInstrumentSource* source, int32_t resID, TMTypeList* types, Bool32* headerRepaired, std::string* misfit)
+LoadError LoadKQDataSpace(Gexon* unit, LoadInstrumentSource* source, int32_t resId, OrNull<TMTypeList*> types, Bool32* headerRepaired,
+                          std::string* misfit)
 {
     Component<IEditor>::Get().StillBusy(1, 0);
     LoadError error;
     const MgErr thrown = CodeOf([&] {
         JQDataOptions options = OptionsToRead(unit->m_identity, unit->m_versions.object, types ? types : unit->m_objTypes);
-        error = ReadTypeMap(unit, source, resID, options, headerRepaired);
+        error = ReadTypeMap(unit, source, resId, options, headerRepaired);
         if (!error.Failed())
-            error = MakeDataSpace(unit, source, resID, &options, misfit);
+            error = MakeDataSpace(unit, source, resId, &options, misfit);
         return kNoErr;
     });
     Component<IEditor>::Get().StillBusy(1, 0);
     return thrown ? LoadFailure(thrown, kLoadFailed) : error;
 }
 
-bool KQLoadStateIs(const Gexon* unit, QuadChar platform)
+bool KQLoadStateIs(const Gexon* unit, PlatformCode platform)
 {
     const AlignedBlock* const code = unit->m_execution.codeBlock;
     return code && code->data && reinterpret_cast<const CodeEntry*>(code->data)->platform == platform;
@@ -139,13 +140,13 @@ static LoadError ReadCodeResource(Gexon* unit, LoadInstrumentSource* source, int
     return *exists ? TakeCode(unit, packed) : LoadError::kSuccess;
 }
 
-LoadError LoadCodeBlock(Gexon* unit, LoadInstrumentSource* source, int32_t resID, LoadStateFlags flags, bool skipReading)
+LoadError LoadCodeBlock(Gexon* unit, LoadInstrumentSource* source, int32_t resId, LoadStateFlags flags, bool skipReading)
 {
     const bool needsNoCode = ExecUnits().RemoteClientPanel(unit) || flags.Has(LoadStateFlags::kLoadingDialogForEdit | LoadStateFlags::kLoadingDialog);
     if (!needsNoCode) {
         bool hasCode = false;
         if (!skipReading)
-            if (const LoadError error = ReadCodeResource(unit, source, resID, &hasCode); error.Failed())
+            if (const LoadError error = ReadCodeResource(unit, source, resId, &hasCode); error.Failed())
                 return error;
         if (!hasCode && unit->Kind() != kStatechartKQ)
             Component<IEditor>::Get().SetKQCompileNeeded(unit, 0);

@@ -91,7 +91,7 @@ static void ApplyKQHeader(Gexon* unit, const KQHeader& header)
 }
 
 // The bytes stay the file's.
-static LoadError ReadHeader(LoadInstrumentSource* source, int32_t resID, const uint8_t** header)
+static LoadError ReadHeader(LoadInstrumentSource* source, int32_t resID, OrNull<const uint8_t**> header)
 {
     int32_t size = 0;
     const QuadChar type = source->UsingObj() ? kKQObjectHeaderResource : kKQHeaderResource;
@@ -116,14 +116,14 @@ static LoadError FindOtherVersions(LoadInstrumentSource* source, Gexon* unit, ui
     return err ? LoadFailure(err, kLoadNoUnit) : LoadError::kSuccess;
 }
 
-LoadError CreateKQFromHeader(LoadInstrumentSource* source, int32_t resID, Gexon** unit, const LinkIdentity& identity,
+LoadError CreateKQFromHeader(LoadInstrumentSource* source, int32_t resId, Gexon** unit, const LinkIdentity& identity,
                              LoadStateFlags flags, uint32_t* version)
 {
     int32_t verdict = 0;
-    if (const MgErr err = source->CheckVersion(resID, &verdict, version); err || verdict)
+    if (const MgErr err = source->CheckVersion(resId, &verdict, version); err || verdict)
         return LoadFailure(err, verdict ? verdict : kLoadNoUnit);
     const uint8_t* bytes = nullptr;
-    if (const LoadError error = ReadHeader(source, resID, &bytes); error.Failed())
+    if (const LoadError error = ReadHeader(source, resId, &bytes); error.Failed())
         return error;
     const KQHeader header(bytes);
     MgErr err = kNoErr;

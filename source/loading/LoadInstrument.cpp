@@ -13,6 +13,7 @@
 #include "core/Temporarily.h"
 #include "diagnostics/LoadTracer.h"
 #include "exec/dataspace/CodeMsg.h"
+#include "exec/dataspace/FirstInit.h"
 #include "exec/dataspace/TableCheck.h"
 #include "exec/interfaces/IExecKQ.h"
 #include "exec/systems/ESystem.h"
@@ -346,7 +347,10 @@ LoadError UnitLoad::PrepareRun()
     } else if (KQLoadStateIs(m_unit, kThisPlatform) && !m_otherHeader) {
         if (!CodeAttachCodeMsg(m_unit->m_execution.codeBlock, data)) {
             CodeInitCodePtrsMsg(data);
-            (void)CodeSetExecSystemMsg(data);
+            if (!FirstInitKeepsToData(data)) {
+                m_misfit = "its code writes behind them";
+                return LoadFailure(kCorruptErr, kLoadNoDataSpace);
+            }
             (void)CodeConstantMsg(data);
             if (IKQExecutionState* const execution = ExecUnits().GetKQExecutionInterface(m_unit))
                 execution->SetDSFPHeapStatus(false, Recording::kOff);
@@ -405,7 +409,7 @@ LoadError UnitLoad::Run()
 
 }  // namespace
 
-static void CloseSource(LoadInstrumentSource** source, Gexon* unit, const LoadState* load)
+static void CloseSource(LoadInstrumentSource** source, OrNull<Gexon*> unit, const LoadState* load)
 {
     if (!*source || load->flags.Has(LoadStateFlags::kDoNotCloseKQRF))
         return;
@@ -427,7 +431,7 @@ static LoadError ResolveWaiting(Gexon* unit, LoadState* load)
 }
 
 // Others may have been bound to it by now, and have clones of it.
-static void Discard(Gexon* unit)
+static void Discard(OrNull<Gexon*> unit)
 {
     if (!unit)
         return;
@@ -475,7 +479,7 @@ static void KeepLoaded(const Gexon* unit, const AutoCloseOperation& closing)
 }
 
 // What the load has begun goes, whether or not there is memory to tell of it.
-static void Fail(const LinkIdentity& identity, LoadState* load, LoadError error, Gexon* unit, const std::string& misfit = "")
+static void Fail(const LinkIdentity& identity, LoadState* load, LoadError error, OrNull<Gexon*> unit, const std::string& misfit = "")
 {
     const LettingGo reserve;
     Surely([&] {

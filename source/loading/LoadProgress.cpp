@@ -17,7 +17,7 @@ bool IsBeingLoaded(const LinkIdentity& unit)
     return std::any_of(gKQsNotInTestSet.begin(), gKQsNotInTestSet.end(), [&](const Gexon* each) { return each->m_identity == unit; });
 }
 
-RegisterLoadInProgress::RegisterLoadInProgress(LoadState* load, bool counts) : m_load(load), m_counts(counts)
+RegisterLoadInProgress::RegisterLoadInProgress(OrNull<LoadState*> load, bool counts) : m_load(load), m_counts(counts)
 {
     if (m_counts)
         mgAnyLoadInProgress++;

@@ -31,7 +31,7 @@ public:
 // For the time of a load, or of something that counts as one. The last one to end lets classes do their work.
 class RegisterLoadInProgress {
 public:
-    explicit RegisterLoadInProgress(LoadState* load, bool counts = true);
+    explicit RegisterLoadInProgress(OrNull<LoadState*> load, bool counts = true);
     ~RegisterLoadInProgress();
     RegisterLoadInProgress(const RegisterLoadInProgress&) = delete;
     RegisterLoadInProgress& operator=(const RegisterLoadInProgress&) = delete;

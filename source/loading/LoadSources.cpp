@@ -37,20 +37,20 @@ public:
         return *version = editorVersion, kNoErr;
     }
 
-    MgErr GetHandle(_ResourceType type, int32_t id, UHandle* data) override { return RGet(File(), type, id, data); }
-    MgErr GetNamed(_ResourceType type, ConstPStr name, UHandle* data, int32_t* refnum) override
+    MgErr GetHandle(_ResourceType type, int32_t id, OrNull<UHandle*> data) override { return RGet(File(), type, id, data); }
+    MgErr GetNamed(_ResourceType type, OrNull<ConstPStr> name, OrNull<UHandle*> data, OrNull<int32_t*> refnum) override
     {
         if (refnum)
             *refnum = File();
         return RGetNamed(File(), type, name, data);
     }
-    MgErr Exists(_ResourceType type, int32_t id, Bool32* exists) override { return RExists(File(), type, id, exists); }
-    MgErr GetPath(_ResourceType type, int32_t id, Path* path) override { return RGetPath(File(), type, id, path); }
-    bool HeapResourceExists(uint32_t type, int32_t id) override { return ::HeapResourceExists(File(), type, id); }
+    MgErr Exists(_ResourceType type, int32_t id, OrNull<Bool32*> exists) override { return RExists(File(), type, id, exists); }
+    MgErr GetPath(_ResourceType type, int32_t id, OrNull<Path*> path) override { return RGetPath(File(), type, id, path); }
+    bool HeapResourceExists(_ResourceType type, int32_t id) override { return ::HeapResourceExists(File(), type, id); }
     bool IsInstanceKQ(ConstPStr name, bool inArchive) override { return IsEmbeddedKQInSource(File(), name, inArchive); }
     bool HasExamplesResource(int32_t id) override { return ::HasExamplesResource(File(), id); }
 
-    MgErr Close(Gexon* unit) override;
+    MgErr Close(OrNull<Gexon*> unit) override;
     void Clear() override { m_files.Clear(); }
     bool HasValidResourceFile() override { return File() != 0; }  // a refnum may be negative
     void DisallowLoadingConglomerate() override
@@ -158,7 +158,7 @@ MgErr LoadInstrumentSourceImpl::GetJQEditorVersionGivenJQAPIVersion(uint32_t api
     return kLoadNoUnit;
 }
 
-MgErr LoadInstrumentSourceImpl::Close(Gexon* unit)
+MgErr LoadInstrumentSourceImpl::Close(OrNull<Gexon*> unit)
 {
     const MgErr err = m_files.Close();
     if (unit)
@@ -193,7 +193,7 @@ MgErr OpenKQSourceFromHandle(LoadInstrumentSource** source, UHandle handle, Hand
     return MakeSource<MemorySourceImpl>(source, allowConglomerate, [&](MemorySourceImpl* made) { return made->OpenHandle(own.Detach()); });
 }
 
-MgErr OpenKQSourceFromResFileState(LoadInstrumentSource** source, KQRF* files)
+MgErr OpenKQSourceFromResFileState(LoadInstrumentSource** source, OrNull<KQRF*> files)
 {
     if (!files)
         return kArgErr;
@@ -219,7 +219,7 @@ MgErr OpenKQFileSourceAtPath(LoadInstrumentSource** source, const LinkIdentity& 
     return OpenKQFileSource(source, identity, FindPlaceToOpen(identity), allowConglomerate);
 }
 
-MgErr OpenMemResFileFromBuffer(const void* buffer, uint32_t size, int32_t* refnum)
+MgErr OpenMemResFileFromBuffer(OrNull<const void*> buffer, uint32_t size, OrNull<int32_t*> refnum)
 {
     constexpr uint32_t kHeader = 4;
     const uint32_t count = buffer && size > kHeader ? ReadBE32(buffer) : 0;
@@ -230,7 +230,7 @@ MgErr OpenMemResFileFromBuffer(const void* buffer, uint32_t size, int32_t* refnu
     return err ? err : OpenInMemory(&image, refnum);
 }
 
-QualifiedName ReadLibraryNames(int32_t resFile, JQContext* context)
+QualifiedName ReadLibraryNames(int32_t resFile, OrNull<JQContext*> context)
 {
     QualifiedName name;
     UHandle data = nullptr;
@@ -254,7 +254,7 @@ Gexon* QualifyKQIdentityFromResFile(int32_t resFile, LinkIdentity* identity)
     return FindKQByIdentity(*identity);
 }
 
-MgErr GetKQQualifiedNameFromFile(ConstPath path, LStrHandle* text)
+MgErr GetKQQualifiedNameFromFile(OrNull<ConstPath> path, LStrHandle* text)
 {
     return CodeOf([&]() -> MgErr {
         KQRF files;

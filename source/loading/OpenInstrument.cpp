@@ -25,7 +25,7 @@
 
 // -- When the run has ended
 
-void CleanupCloseKQ(void* unit)
+void CleanupCloseKQ(OrNull<void*> unit)
 {
     if (unit)
         (void)PostWork<RTCleanupCloseKQ>({.unique = true, .disturbs = Disturbs::kCalls}, static_cast<Gexon*>(unit));  // else it stays
@@ -115,7 +115,7 @@ static MgErr Open(const LinkIdentity& identity, Gexon** unit, LoadStateFlags fla
     return err;
 }
 
-MgErr OpenInstrument(JQContext* context, ConstPath path, Gexon** unitOut, LoadStateFlags flags)
+MgErr OpenInstrument(OrNull<JQContext*> context, OrNull<ConstPath> path, OrNull<Gexon**> unitOut, LoadStateFlags flags)
 {
     Gexon* unit = nullptr;
     if (unitOut)
@@ -142,7 +142,7 @@ MgErr OpenInstrument(JQContext* context, ConstPath path, Gexon** unitOut, LoadSt
 
 // -- Program files that hold many units
 
-static MgErr OpenEntry(JQContext* context, const PathRef& file, const std::string& name, bool isTemplate, LoadStateFlags flags)
+static MgErr OpenEntry(OrNull<JQContext*> context, const PathRef& file, const std::string& name, bool isTemplate, LoadStateFlags flags)
 {
     const Temporarily templateMode(&gTemplate, isTemplate ? int32_t(kInstantiatingTemplate) : gTemplate);
     Gexon* unit = nullptr;
@@ -159,7 +159,7 @@ static MgErr OpenEntry(JQContext* context, const PathRef& file, const std::strin
 }
 
 // The top-level ones come first in the list.
-static MgErr OpenListed(JQContext* context, const PathRef& file, int32_t refnum, LoadStateFlags flags)
+static MgErr OpenListed(OrNull<JQContext*> context, const PathRef& file, int32_t refnum, LoadStateFlags flags)
 {
     AutoDSHandle<CPStrHandle> names(NewHandleOf<CPStr>());
     AutoDSHandle<ContainedFileType**> types(NewHandleOf<ContainedFileType>());
@@ -182,7 +182,7 @@ static MgErr OpenListed(JQContext* context, const PathRef& file, int32_t refnum,
     return opened ? kNoErr : first;
 }
 
-MgErr OpenTopLevelKQs(JQContext* context, const PathRef* file, LoadStateFlags flags)
+MgErr OpenTopLevelKQs(OrNull<JQContext*> context, OrNull<const PathRef*> file, LoadStateFlags flags)
 {
     const BoundApp* const app = file ? nullptr : GetBoundApp();
     if (!file && !app)
@@ -206,13 +206,13 @@ enum OpenFileOption : int16_t { kPrintIt = 0x1, kInstantiateIt = 0x8 };
 
 static uint64_t PrintFlag(int16_t options) { return options & kPrintIt ? uint64_t(LoadStateFlags::kPrint) : 0; }
 
-static MgErr OpenKQFile(const PathRef& file, JQContext* context, int16_t options)
+static MgErr OpenKQFile(const PathRef& file, OrNull<JQContext*> context, int16_t options)
 {
     const Temporarily templateMode(&gTemplate, options & kInstantiateIt ? kInstantiatingTemplate : kOpeningTemplate);
     return OpenInstrument(context, &file, nullptr, LoadStateFlags::kOpenFP | LoadStateFlags::kIsATopLevelLoad | PrintFlag(options));
 }
 
-static MgErr OpenArchiveFile(const PathRef& file, JQContext* context, int16_t options)
+static MgErr OpenArchiveFile(const PathRef& file, OrNull<JQContext*> context, int16_t options)
 {
     return OpenTopLevelKQs(context, &file, LoadStateFlags::kOpenFP | PrintFlag(options));
 }

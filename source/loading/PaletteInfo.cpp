@@ -41,7 +41,7 @@ static MgErr FillPaletteInfo(PaletteInfo* info, LoadInstrumentSource* source, co
     return kNoErr;
 }
 
-static MgErr ReadAndClose(PaletteInfo* info, LoadInstrumentSource* source, uint32_t version, TMTypeList* types)
+static MgErr ReadAndClose(PaletteInfo* info, LoadInstrumentSource* source, uint32_t version, OrNull<TMTypeList*> types)
 {
     const MgErr err = CodeOf([&] {
         TMTypeList own;
@@ -55,7 +55,7 @@ static MgErr ReadAndClose(PaletteInfo* info, LoadInstrumentSource* source, uint3
     return err;
 }
 
-MgErr ReadKQInfoForPalette(PaletteInfo* info, uint32_t version, UHandle file, TMTypeList* types)
+MgErr ReadKQInfoForPalette(PaletteInfo* info, uint32_t version, UHandle file, OrNull<TMTypeList*> types)
 {
     LoadInstrumentSource* source = nullptr;
     const MgErr err = OpenKQSourceFromHandle(&source, file, kTakesHandle);

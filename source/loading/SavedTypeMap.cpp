@@ -72,14 +72,14 @@ static MgErr AddSavedEntry(DSTM* map, TDR td, uint32_t flags, uint32_t version, 
     return err ? err : map->AddEntry(TypeMapEntry(td, flags));
 }
 
-MgErr LoadDSTMFromResource(DSTM* map, int32_t resFile, int32_t resID, const JQDataOptions& options, Bool32* headerRepaired)
+MgErr LoadDSTMFromResource(DSTM* map, int32_t resFile, int32_t resId, const JQDataOptions& options, Bool32* headerRepaired)
 {
     constexpr uint32_t kLastWithoutMap = 0x08002128;
     if (!map->IsInitialized() || options.version <= kLastWithoutMap)
         return kFailureErr;
     // Each type with its flags. The last one is void, and has those of the whole map.
     std::vector<SavedType> entries;
-    if (const MgErr err = ReadMap(resFile, resID, options, &entries))
+    if (const MgErr err = ReadMap(resFile, resId, options, &entries))
         return err;
     if (entries.size() < 2)
         return kCorruptErr;

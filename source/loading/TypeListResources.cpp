@@ -11,7 +11,7 @@
 #include "units/LoadInstrumentSource.h"
 #include "units/OptionsToRead.h"
 
-static MgErr ReadList(const ResourceBytes& resource, const JQDataOptions& options, TMTypeList* types)
+static MgErr ReadList(const ResourceBytes& resource, const JQDataOptions& options, OrNull<TMTypeList*> types)
 {
     UnpackedBlock plain;
     if (const MgErr err = plain.Unpack(resource.Data(), resource.Size()))
@@ -19,10 +19,10 @@ static MgErr ReadList(const ResourceBytes& resource, const JQDataOptions& option
     return UnFlattenTypeList(options, plain.Data(), plain.Size(), types, nullptr, false, nullptr);
 }
 
-MgErr ReadTypeListResource(int32_t resFile, QuadChar resType, int32_t resID, const JQDataOptions& options, TMTypeList* types)
+MgErr ReadTypeListResource(int32_t resFile, QuadChar resType, int32_t resId, const JQDataOptions& options, OrNull<TMTypeList*> types)
 {
     constexpr uint32_t kFirstReliedOn = 0x08602039;
-    const ResourceBytes resource(resFile, resType, resID);
+    const ResourceBytes resource(resFile, resType, resId);
     const MgErr missing = resource.Error();
     if (!missing)
         return ReadList(resource, options, types);
@@ -34,16 +34,17 @@ MgErr ReadTypeListResource(int32_t resFile, QuadChar resType, int32_t resID, con
     return missing;
 }
 
-MgErr ReadConsolidatedSrcTypes(int32_t resFile, int32_t resID, const JQDataOptions& options, const TMTypeList* libraryTypes, TMTypeList* types)
+MgErr ReadConsolidatedSrcTypes(int32_t resFile, int32_t resId, const JQDataOptions& options, OrNull<const TMTypeList*> libraryTypes,
+                               TMTypeList* types)
 {
     if ((libraryTypes && libraryTypes->GetNumTypes()) || types->GetNumTypes())
         return kNoErr;
-    return ReadTypeListResource(resFile, kSrcTypesResource, resID, options, types);
+    return ReadTypeListResource(resFile, kSrcTypesResource, resId, options, types);
 }
 
-MgErr ReadConsolidatedObjTypes(int32_t resFile, int32_t resID, const JQDataOptions& options, TMTypeList* types)
+MgErr ReadConsolidatedObjTypes(int32_t resFile, int32_t resId, const JQDataOptions& options, OrNull<TMTypeList*> types)
 {
-    return ReadTypeListResource(resFile, kObjTypesResource, resID, options, types);
+    return ReadTypeListResource(resFile, kObjTypesResource, resId, options, types);
 }
 
 MgErr ReadSrcTypesOfFile(const LinkIdentity& unit, LoadInstrumentSource* source, uint32_t version, TMTypeList* types)

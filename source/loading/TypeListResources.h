@@ -13,13 +13,13 @@ constexpr QuadChar kObjTypesResource = MakeQuadChar("VCTO");
 
 // Appends the list in that resource of a file to types, which stays as it is after an error. The version is the file's; in
 // old ones the list may be missing. The loader's own code for an error is 1.
-[[nodiscard]] MgErr ReadTypeListResource(int32_t resFile, QuadChar resType, int32_t resID, const JQDataOptions& options, TMTypeList* types);
+[[nodiscard]] MgErr ReadTypeListResource(int32_t resFile, QuadChar resType, int32_t resId, const JQDataOptions& options, OrNull<TMTypeList*> types);
 
 // A unit's own types. Nothing is read for a list that has entries already, nor when the loaded packed library that holds
 // the unit, if any, has types: libraryTypes, which count instead.
-[[nodiscard]] MgErr ReadConsolidatedSrcTypes(int32_t resFile, int32_t resID, const JQDataOptions& options, const TMTypeList* libraryTypes,
+[[nodiscard]] MgErr ReadConsolidatedSrcTypes(int32_t resFile, int32_t resId, const JQDataOptions& options, OrNull<const TMTypeList*> libraryTypes,
                                              TMTypeList* types);
-[[nodiscard]] MgErr ReadConsolidatedObjTypes(int32_t resFile, int32_t resID, const JQDataOptions& options, TMTypeList* types);
+[[nodiscard]] MgErr ReadConsolidatedObjTypes(int32_t resFile, int32_t resId, const JQDataOptions& options, OrNull<TMTypeList*> types);
 
 // Those of a unit that isn't loaded. The members of a packed library may have them in its file.
 [[nodiscard]] MgErr ReadSrcTypesOfFile(const LinkIdentity& unit, LoadInstrumentSource* source, uint32_t version, TMTypeList* types);

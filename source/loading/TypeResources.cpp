@@ -26,7 +26,7 @@ static QuadChar OldTypeOf(QuadChar type)
 // The form of data changed a little later.
 constexpr uint32_t kLastOldNamesVersion = 0x08002170;
 
-MgErr ReadTypeResourceFromSource(const JQDataOptions& options, TDR* td, LoadInstrumentSource* source, QuadChar type, int32_t id)
+MgErr ReadTypeResourceFromSource(const JQDataOptions& options, OrNull<TDR*> td, LoadInstrumentSource* source, QuadChar type, int32_t id)
 {
     if (!td)
         return kArgErr;
@@ -50,10 +50,10 @@ bool HeapResourceExists(int32_t resFile, QuadChar type, int32_t id)
     return exists;
 }
 
-bool IsAcceptableFileType(QuadChar fileType, QuadChar wanted, bool allowTemplates)
+bool IsAcceptableFileType(QuadChar fileType, QuadChar wantedOrAny, bool allowTemplates)
 {
     static constexpr QuadChar kUnits[] = {MakeQuadChar("JQIN"), MakeQuadChar("JQCC"), MakeQuadChar("JQLD")};
     static constexpr QuadChar kTemplates[] = {MakeQuadChar("sKQN"), MakeQuadChar("sQCC")};
     const auto isOneOf = [&](const auto& types) { return std::find(std::begin(types), std::end(types), fileType) != std::end(types); };
-    return fileType == wanted || (wanted == kAnyKQFileType && (isOneOf(kUnits) || (allowTemplates && isOneOf(kTemplates))));
+    return fileType == wantedOrAny || (wantedOrAny == kAnyKQFileType && (isOneOf(kUnits) || (allowTemplates && isOneOf(kTemplates))));
 }

@@ -10,8 +10,9 @@ constexpr QuadChar kConnectorPaneResource = MakeQuadChar("CONP");
 constexpr QuadChar kAnyKQFileType = MakeQuadChar("KQ* ");
 
 // The options have the file's version and types. kArgErr: no output. kResourceNotFoundErr; kCorruptErr.
-[[nodiscard]] MgErr ReadTypeResourceFromSource(const JQDataOptions& options, TDR* td, LoadInstrumentSource* source, QuadChar type, int32_t id);
+[[nodiscard]] MgErr ReadTypeResourceFromSource(const JQDataOptions& options, OrNull<TDR*> td, LoadInstrumentSource* source, QuadChar type,
+                                               int32_t id);
 
 bool HeapResourceExists(int32_t resFile, QuadChar type, int32_t id);  // of panels
 // kAnyKQFileType takes units and controls, and their templates if they are allowed.
-bool IsAcceptableFileType(QuadChar fileType, QuadChar wanted, bool allowTemplates);
+bool IsAcceptableFileType(QuadChar fileType, QuadChar wantedOrAny, bool allowTemplates);

@@ -112,12 +112,12 @@ static void FillEntry(ConstPStr pattern, UnitAccessEntry* entry)
     StdStringToPStr(isUsable ? unit : text, entry->text);
 }
 
-template <class Entry> static std::span<Entry> EntriesOf(UHandle list)
+template <class Entry> static std::span<Entry> EntriesOf(OrNull<UHandle> list)
 {
     return list ? std::span(reinterpret_cast<Entry*>(*list + sizeof(uint32_t)), *reinterpret_cast<uint32_t*>(*list)) : std::span<Entry>();
 }
 
-template <class Entry> static MgErr Build(UHandle* list, CPStrHandle patterns)
+template <class Entry> static MgErr Build(UHandle* list, OrNull<CPStrHandle> patterns)
 {
     const uint32_t count = patterns ? (*patterns)->count : 0;
     DSDisposeHandleAndClear(list);
@@ -137,8 +137,8 @@ template <class Entry> static MgErr Build(UHandle* list, CPStrHandle patterns)
     return err;
 }
 
-MgErr BuildAccessList(UHandle* list, CPStrHandle patterns) { return Build<HostAccessEntry>(list, patterns); }
-MgErr BuildKQAccessList(UHandle* list, CPStrHandle patterns) { return Build<UnitAccessEntry>(list, patterns); }
+MgErr BuildAccessList(UHandle* list, OrNull<CPStrHandle> patterns) { return Build<HostAccessEntry>(list, patterns); }
+MgErr BuildKQAccessList(UHandle* list, OrNull<CPStrHandle> patterns) { return Build<UnitAccessEntry>(list, patterns); }
 
 template <class Entry> static std::vector<std::string> Unusable(UHandle list)
 {
@@ -149,8 +149,8 @@ template <class Entry> static std::vector<std::string> Unusable(UHandle list)
     return patterns;
 }
 
-std::vector<std::string> UnusableHostPatterns(UHandle list) { return Unusable<HostAccessEntry>(list); }
-std::vector<std::string> UnusableUnitPatterns(UHandle list) { return Unusable<UnitAccessEntry>(list); }
+std::vector<std::string> UnusableHostPatterns(OrNull<UHandle> list) { return Unusable<HostAccessEntry>(list); }
+std::vector<std::string> UnusableUnitPatterns(OrNull<UHandle> list) { return Unusable<UnitAccessEntry>(list); }
 
 // -- Hosts
 
@@ -247,7 +247,7 @@ static std::optional<const HostAccessEntry*> FindWithoutNames(UHandle list, uint
     return isSettled ? std::optional(entry) : std::nullopt;
 }
 
-const HostAccessEntry* FindAccessEntry(UHandle list, uint32_t ip, bool strict)
+const HostAccessEntry* FindAccessEntry(OrNull<UHandle> list, uint32_t ip, bool strict)
 {
     if (const auto known = FindWithoutNames(list, ip, strict))
         return *known;
@@ -257,7 +257,7 @@ const HostAccessEntry* FindAccessEntry(UHandle list, uint32_t ip, bool strict)
     return found == entries.rend() ? nullptr : &*found;
 }
 
-static bool Allows(const HostAccessEntry* entry) { return entry && entry->kind & kAccessAllowed; }
+static bool Allows(OrNull<const HostAccessEntry*> entry) { return entry && entry->kind & kAccessAllowed; }
 
 // By which it is known, too. Nothing: it isn't this machine.
 static std::optional<uint32_t> OtherOwnAddress(uint32_t ip)
@@ -269,7 +269,7 @@ static std::optional<uint32_t> OtherOwnAddress(uint32_t ip)
     return ip == own ? kThisMachine : own;
 }
 
-bool TcpAccessCheck(UHandle list, uint32_t ip, bool strict)
+bool TcpAccessCheck(OrNull<UHandle> list, uint32_t ip, bool strict)
 {
     if (!list)
         return false;
@@ -279,13 +279,13 @@ bool TcpAccessCheck(UHandle list, uint32_t ip, bool strict)
     return other && Allows(FindAccessEntry(list, *other, strict));
 }
 
-bool TcpAccessHasCRight(UHandle list, uint32_t ip, bool strict)
+bool TcpAccessHasCRight(OrNull<UHandle> list, uint32_t ip, bool strict)
 {
     const HostAccessEntry* const entry = FindAccessEntry(list, ip, strict);
     return entry && entry->kind & kAccessControls;
 }
 
-bool NeedsNames(UHandle list, uint32_t ip, bool strict)
+bool NeedsNames(OrNull<UHandle> list, uint32_t ip, bool strict)
 {
     const auto known = FindWithoutNames(list, ip, strict);
     const auto other = known && !Allows(*known) ? OtherOwnAddress(ip) : std::nullopt;
@@ -302,7 +302,7 @@ static MgErr BuildListOfSetting(int32_t number, UHandle* list)
 MgErr BuildHostAccessList(UHandle* list) { return BuildListOfSetting(233, list); }
 MgErr BuildPanelAccessList(UHandle* list) { return BuildListOfSetting(209, list); }
 
-int32_t JQSTcpAccessAllowed(const char* addressText)
+int32_t JQSTcpAccessAllowed(OrNull<const char*> addressText)
 {
     uint8_t text[256];
     uint32_t ip = 0;
@@ -417,7 +417,7 @@ private:
 
 }  // namespace
 
-const UnitAccessEntry* FindKQAccessEntry(UHandle list, std::string_view name, ConstPath file)
+const UnitAccessEntry* FindKQAccessEntry(OrNull<UHandle> list, std::string_view name, OrNull<ConstPath> file)
 try {
     ServedUnit unit(name, file);
     const auto entries = EntriesOf<UnitAccessEntry>(list);

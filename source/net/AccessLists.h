@@ -47,11 +47,11 @@ struct UnitAccessEntry {
 };
 
 // Each replaces the list. No patterns, or kMemErr: it becomes null.
-[[nodiscard]] MgErr BuildAccessList(UHandle* list, CPStrHandle patterns);
-[[nodiscard]] MgErr BuildKQAccessList(UHandle* list, CPStrHandle patterns);
+[[nodiscard]] MgErr BuildAccessList(UHandle* list, OrNull<CPStrHandle> patterns);
+[[nodiscard]] MgErr BuildKQAccessList(UHandle* list, OrNull<CPStrHandle> patterns);
 // The patterns of such a list that can't be used, as they stand in it.
-std::vector<std::string> UnusableHostPatterns(UHandle list);
-std::vector<std::string> UnusableUnitPatterns(UHandle list);
+std::vector<std::string> UnusableHostPatterns(OrNull<UHandle> list);
+std::vector<std::string> UnusableUnitPatterns(OrNull<UHandle> list);
 
 // How addresses and names find each other; tests bring their own. Empty: nobody knows.
 struct HostNames {
@@ -62,20 +62,20 @@ extern HostNames gHostNames;
 
 // The entry that decides about an address, which is in network byte order; null: none. Strict: a pattern that refuses and can't
 // be used, or looked up, refuses everybody.
-const HostAccessEntry* FindAccessEntry(UHandle list, uint32_t ip, bool strict);
-bool TcpAccessCheck(UHandle list, uint32_t ip, bool strict);  // this machine's own addresses count as one
-bool TcpAccessHasCRight(UHandle list, uint32_t ip, bool strict);
-bool NeedsNames(UHandle list, uint32_t ip, bool strict);  // false: these two answer at once for the address
+const HostAccessEntry* FindAccessEntry(OrNull<UHandle> list, uint32_t ip, bool strict);
+bool TcpAccessCheck(OrNull<UHandle> list, uint32_t ip, bool strict);  // this machine's own addresses count as one
+bool TcpAccessHasCRight(OrNull<UHandle> list, uint32_t ip, bool strict);
+bool NeedsNames(OrNull<UHandle> list, uint32_t ip, bool strict);  // false: these two answer at once for the address
 
 // A file with several names is refused by each of them. Where more files than these lie below a pattern that refuses, nobody looks
 // through them all while others wait: files with several names are refused then, wherever they are asked for.
 constexpr int32_t kMostNamesLookedAt = 2000;
 inline constinit uint32_t gDefaultUnitAccessLevel = 0;  // of patterns that name none; the server of panels sets it
 // The entry that decides about a unit; null: none fits, or there is no memory. The file may be null.
-const UnitAccessEntry* FindKQAccessEntry(UHandle list, std::string_view name, ConstPath file);
+const UnitAccessEntry* FindKQAccessEntry(OrNull<UHandle> list, std::string_view name, OrNull<ConstPath> file);
 
 // Whoever replaces the patterns of a setting holds it: those that ask below may be on any thread.
 inline constinit Lock<"gAccessPatternsLock"> gAccessPatternsLock;
 [[nodiscard]] MgErr BuildHostAccessList(UHandle* list);   // of the setting for development hosts
 [[nodiscard]] MgErr BuildPanelAccessList(UHandle* list);  // of that of the web server
-extern "C" int32_t JQSTcpAccessAllowed(const char* addressText);  // whether a panel client may watch. 1: yes
+extern "C" int32_t JQSTcpAccessAllowed(OrNull<const char*> addressText);  // whether a panel client may watch. 1: yes

@@ -29,7 +29,8 @@ using QuestionPtr = std::shared_ptr<Question>;
 
 static bool Allow(const AccessRules& rules, uint32_t ip) { return rules.allow(rules.list, ip, rules.strict); }
 
-static std::span<const uint8_t> BytesOf(UHandle list) { return list ? std::span<const uint8_t>(*list, DSGetHandleSize(list)) : std::span<const uint8_t>(); }
+static std::span<const uint8_t> BytesOf(OrNull<UHandle> list) { return list ? std::span<const uint8_t>(*list,
+    DSGetHandleSize(list)) : std::span<const uint8_t>(); }
 
 static bool AreSame(const AccessRules& a, const AccessRules& b)
 {

@@ -1,4 +1,5 @@
 #include "net/ConnWriteQueue.h"
+#include "core/Types.h"
 #include <new>
 #include <utility>
 
@@ -39,7 +40,7 @@ ConnWriteQueElm* ConnWriteQueue::Unlink(ConnWriteQueElm* element)
     return element;
 }
 
-void ConnWriteQueue::Link(ConnWriteQueElm* element, uint32_t key, bool atHead)
+void ConnWriteQueue::Link(ConnWriteQueElm* element, uint32_t keyOrNone, bool atHead)
 {
     element->m_passesOthers = element->PassesOthers();
     element->m_turn = atHead ? --m_firstTurn : ++m_lastTurn;
@@ -48,27 +49,27 @@ void ConnWriteQueue::Link(ConnWriteQueElm* element, uint32_t key, bool atHead)
     element->m_next = atHead ? list.head : nullptr;
     (element->m_previous ? element->m_previous->m_next : list.head) = element;
     (element->m_next ? element->m_next->m_previous : list.tail) = element;
-    m_alike.Add(element, key);
+    m_alike.Add(element, keyOrNone);
     m_ofChannels.Add(element, element->Channel());
     m_count.store(Count() + 1, std::memory_order_relaxed);
 }
 
 // Null: there is none.
-ConnWriteQueElm* ConnWriteQueue::FindDuplicateOf(const ConnWriteQueElm& element, uint32_t key, bool* replaceOld)
+ConnWriteQueElm* ConnWriteQueue::FindDuplicateOf(const ConnWriteQueElm& element, uint32_t keyOrNone, bool* replaceOld)
 {
-    ConnWriteQueElm* each = key ? m_alike.Bucket(key) : nullptr;
-    while (each && !(each->m_key.number == key && each->IsDuplicate(element, replaceOld)))
+    ConnWriteQueElm* each = keyOrNone ? m_alike.Bucket(keyOrNone) : nullptr;
+    while (each && !(each->m_key.number == keyOrNone && each->IsDuplicate(element, replaceOld)))
         each = each->m_key.next;
     return each;
 }
 
 // A peer who takes less than there is to tell hears the rest in short. The latest is asked first: what it says comes behind the others.
-ConnWriteQueElm* ConnWriteQueue::FindTakenOverBy(ConnWriteQueElm& element, uint32_t key)
+ConnWriteQueElm* ConnWriteQueue::FindTakenOverBy(ConnWriteQueElm& element, uint32_t keyOrNone)
 {
     constexpr int32_t kMany = 64;
-    if (!key || Count() < kMany)
+    if (!keyOrNone || Count() < kMany)
         return nullptr;
-    ConnWriteQueElm* each = m_alike.Bucket(key);
+    ConnWriteQueElm* each = m_alike.Bucket(keyOrNone);
     const auto isTakenOver = [&] {
         try {
             return element.TakesOver(*each);
@@ -76,12 +77,12 @@ ConnWriteQueElm* ConnWriteQueue::FindTakenOverBy(ConnWriteQueElm& element, uint3
             return false;
         }
     };
-    while (each && !(each->m_key.number == key && isTakenOver()))
+    while (each && !(each->m_key.number == keyOrNone && isTakenOver()))
         each = each->m_key.next;
     return each;
 }
 
-void ConnWriteQueue::Enqueue(std::unique_ptr<ConnWriteQueElm> element, Options options, bool* added)
+void ConnWriteQueue::Enqueue(std::unique_ptr<ConnWriteQueElm> element, Options options, OrNull<bool*> added)
 {
     Removed removed;
     const uint32_t key = element->DuplicateKey();

@@ -1,5 +1,6 @@
 // What a connection still has to send, message by message. Any thread may add; whoever writes takes the first.
 #pragma once
+#include "core/Types.h"
 #include "core/threads/ThMutex.h"
 #include <array>
 #include <atomic>
@@ -55,7 +56,7 @@ public:
         bool atHead = false;  // before all that waits
     };
     // Takes the element in every case. False in *added: a queued one makes it redundant.
-    void Enqueue(std::unique_ptr<ConnWriteQueElm> element, Options options = {true, false}, bool* added = nullptr);
+    void Enqueue(std::unique_ptr<ConnWriteQueElm> element, Options options = {true, false}, OrNull<bool*> added = nullptr);
     // The first one, or with onlyPassing the first that passes others. Null: there is none
     std::unique_ptr<ConnWriteQueElm> Dequeue(bool onlyPassing = false);
     void RemoveForChannel(uint32_t channel);
@@ -91,14 +92,14 @@ private:
     template <ConnWriteQueElm::Mark ConnWriteQueElm::*mark> class Index {
     public:
         ConnWriteQueElm*& Bucket(uint32_t number) { return m_buckets[(number * 0x9E3779B1u) >> 22]; }
-        void Add(ConnWriteQueElm* element, uint32_t number)
+        void Add(ConnWriteQueElm* element, uint32_t numberOrNone)
         {
-            ConnWriteQueElm* const next = number ? Bucket(number) : nullptr;
-            element->*mark = {number, next, nullptr};
+            ConnWriteQueElm* const next = numberOrNone ? Bucket(numberOrNone) : nullptr;
+            element->*mark = {numberOrNone, next, nullptr};
             if (next)
                 (next->*mark).previous = element;
-            if (number)
-                Bucket(number) = element;
+            if (numberOrNone)
+                Bucket(numberOrNone) = element;
         }
         void Remove(const ConnWriteQueElm* element)  // thousands may be about one unit
         {
@@ -115,10 +116,10 @@ private:
         std::array<ConnWriteQueElm*, 1024> m_buckets{};
     };
 
-    ConnWriteQueElm* FindTakenOverBy(ConnWriteQueElm& element, uint32_t key);
-    ConnWriteQueElm* FindDuplicateOf(const ConnWriteQueElm& element, uint32_t key, bool* replaceOld);
+    ConnWriteQueElm* FindTakenOverBy(ConnWriteQueElm& element, uint32_t keyOrNone);
+    ConnWriteQueElm* FindDuplicateOf(const ConnWriteQueElm& element, uint32_t keyOrNone, bool* replaceOld);
     ConnWriteQueElm* Unlink(ConnWriteQueElm* element);
-    void Link(ConnWriteQueElm* element, uint32_t key, bool atHead);
+    void Link(ConnWriteQueElm* element, uint32_t keyOrNone, bool atHead);
     ConnWriteQueElm* TakeTurn(ConnWriteQueElm* element, Removed& removed);
 
     ThMutex m_mutex = nullptr;

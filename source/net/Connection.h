@@ -20,9 +20,10 @@ public:
     ConnWriteQueue& Queue() { return m_queue; }
 
     // The other side's number of an object that this one knows by its reference. kArgErr: it has none.
-    virtual MgErr FindRemoteJQObjRefOrRecepe(uint32_t local, uint32_t* remote, JQObjReferenceInfo* info) { return kArgErr; }
+    virtual MgErr FindRemoteJQObjRefOrRecepe(uint32_t localRef, uint32_t* remote, OrNull<JQObjReferenceInfo*> info) { return kArgErr; }
     // Asks the other side for properties or methods of a panel; the answer ends the reference.
-    virtual MgErr SendAttrVector(DataSpace*, uint8_t* request, int32_t size, JQObjReferenceInfo*, AsyncRef*, int32_t word, int32_t kqRef)
+    virtual MgErr SendAttrVector(OrNull<DataSpace*> dataSpace, uint8_t* request, int32_t size, JQObjReferenceInfo* info, OrNull<AsyncRef*> ref,
+                                 Bool32 asksProperties, int32_t kqRef)
     {
         return kNotSupportedErr;
     }

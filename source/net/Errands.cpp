@@ -124,7 +124,7 @@ static Errands& ErrandsOf(ErrandFor whom)
     return errands[int32_t(whom)];
 }
 
-void SendOnErrand(std::function<void()> work, std::function<void()> afterwards, ErrandFor whom)
+void SendOnErrand(std::function<void()> work, OrNull<std::function<void()>> afterwards, ErrandFor whom)
 {
     ErrandsOf(whom).Add(ErrandPtr(new Errand{std::move(work), std::move(afterwards)}));
 }
@@ -176,7 +176,7 @@ private:
 
 }  // namespace
 
-MgErr AskForAddress(ConstPStr machine, uint32_t* ip, int32_t timeoutMs, AddressAnswer answer)
+MgErr AskForAddress(ConstPStr machine, OrNull<uint32_t*> ip, int32_t timeoutMs, AddressAnswer answer)
 {
     if (!NCHasToLookUp(machine))
         return NCStrToIPs(machine, ip);

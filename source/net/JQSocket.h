@@ -9,7 +9,7 @@
 
 class JQSocket : public DbgFmtToDebugStream {
 public:
-    explicit JQSocket(int32_t fd) : m_fd(fd) {}
+    explicit JQSocket(int32_t fdOrNone) : m_fd(fdOrNone) {}
     virtual ~JQSocket();
     JQSocket(const JQSocket&) = delete;
     JQSocket& operator=(const JQSocket&) = delete;

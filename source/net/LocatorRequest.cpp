@@ -234,7 +234,7 @@ void SendRequestStateMachine::Finish(MgErr err, std::string_view body)
 
 }  // namespace
 
-void SendLocatorRequest(uint32_t host, const std::string& pathAndQuery, uint32_t timeoutMs, bool ignoreReply, RequestDone done,
+void SendLocatorRequest(uint32_t ip, const std::string& pathAndQuery, uint32_t timeoutMs, bool ignoreReply, RequestDone done,
                         RequestIsWanted isWanted)
 {
     std::unique_ptr<SendRequestStateMachine> machine;
@@ -243,5 +243,5 @@ void SendLocatorRequest(uint32_t host, const std::string& pathAndQuery, uint32_t
     } catch (const std::bad_alloc&) {
         return done(kMemErr, {});
     }
-    machine.release()->Start(host, std::move(done));
+    machine.release()->Start(ip, std::move(done));
 }

@@ -16,7 +16,7 @@ using fq::hyx::WString;
 
 // -- The file
 
-MgErr MakeAliasFilePath(ConstPath path, Path out)
+MgErr MakeAliasFilePath(OrNull<ConstPath> path, OrNull<Path> out)
 {
     if (!path || !out)
         return kArgErr;
@@ -41,7 +41,7 @@ static void FindBoundAliasFile(const JQContext& context, PathRef* found)
         *found = aliases;
 }
 
-MgErr GetAliasFilePath(JQContext* context, Path out)
+MgErr GetAliasFilePath(OrNull<JQContext*> context, OrNull<Path> out)
 {
     PathRef found(PathRef::kAbsolute);
     if (context && context->CfgGetDefault(kCfgPath, "AliasFilePath", &found) == kConfigNotSetErr)
@@ -56,7 +56,7 @@ MgErr GetAliasFilePath(JQContext* context, Path out)
 
 // -- The store
 
-MachineAliasStore::MachineAliasStore(ConstPath file) : m_ini(OrThrow(IniNew(true)))
+MachineAliasStore::MachineAliasStore(OrNull<ConstPath> file) : m_ini(OrThrow(IniNew(true)))
 {
     OrThrow(ThMutexCreate(&m_mutex, "MachineAliasStore"));
     try {
@@ -67,7 +67,7 @@ MachineAliasStore::MachineAliasStore(ConstPath file) : m_ini(OrThrow(IniNew(true
     }
 }
 
-void MachineAliasStore::Load(ConstPath file)
+void MachineAliasStore::Load(OrNull<ConstPath> file)
 {
     std::string name;
     if (!file || file->ToStringCore(&name, PathRef::kStringUnix))
@@ -84,7 +84,7 @@ void MachineAliasStore::Load(ConstPath file)
     }
 }
 
-int32_t MachineAliasStore::Lookup(const WString& section, const WString& key, LStrHandle* value)
+int32_t MachineAliasStore::Lookup(const WString& section, const WString& key, OrNull<LStrHandle*> value)
 {
     const String narrowSection(section), narrowKey(key);
     std::string_view found;
@@ -95,9 +95,9 @@ int32_t MachineAliasStore::Lookup(const WString& section, const WString& key, LS
     return 1;
 }
 
-void MachineAliasStore::Set(const WString& section, const WString& key, const WString& value)
+void MachineAliasStore::Set(const WString& section, const WString& keyOrAll, const WString& valueOrNone)
 {
-    const String narrowSection(section), narrowKey(key), narrowValue(value);
+    const String narrowSection(section), narrowKey(keyOrAll), narrowValue(valueOrNone);
     if (narrowSection.empty())
         return;
     ThMutexHolder held(m_mutex);
@@ -109,9 +109,9 @@ void MachineAliasStore::Set(const WString& section, const WString& key, const WS
         DBG_REPORT(kDWarnInternal, "Refused alias " << narrowSection.c_str());
 }
 
-void MachineAliasStore::Set(const WString& name, const WString& address)
+void MachineAliasStore::Set(const WString& name, const WString& addressOrNone)
 {
-    Set(name, address.empty() ? WString() : name, address);
+    Set(name, addressOrNone.empty() ? WString() : name, addressOrNone);
 }
 
 MgErr MachineAliasStore::GetNames(LStrArrayHandle* names)
@@ -135,7 +135,7 @@ MgErr MachineAliasStore::GetNames(LStrArrayHandle* names)
     return err;
 }
 
-int32_t ResolveAlias(MachineAliasStore& store, LStrHandle name, LStrHandle* address)
+int32_t ResolveAlias(MachineAliasStore& store, OrNull<LStrHandle> name, OrNull<LStrHandle*> address)
 {
     const char* text = reinterpret_cast<const char*>(LHStrBuf(name));
     if (store.Lookup(WString(text, size_t(LHStrLen(name))), address))
@@ -160,8 +160,8 @@ void MachineAliasNameProvider::ReleaseRef()
         delete this;
 }
 
-MgErr MachineAliasNameProvider::GetIOControlNames(uint32_t, const uint8_t*, _LStrArray*** names, JqVariantArray***,
-                                                  const JqVariant*, int32_t, void*)
+MgErr MachineAliasNameProvider::GetIOControlNames(uint32_t, ConstPStr, _LStrArray*** names, OrNull<JqVariantArray***>,
+                                                  OrNull<const JqVariant*>, TagNameFlags, OrNull<void*> argument)
 {
     return Component<IAppServerExec>::IsProvided() && !m_aliases->GetNames(names) ? kNoErr : kNotFoundErr;
 }
@@ -182,8 +182,8 @@ static bool IsNameOfThisMachine(LStrHandle name)
     return thisMachine.Length() > 0 && LHStrCaseCmp(thisMachine.GetLStr(), name) == 0;
 }
 
-MgErr MachineAliasNameProvider::GetIOControlAttributes(uint32_t, const uint8_t*, LStr** name, _LStrArray*** attributes,
-                                                       const JqVariant*, void*)
+MgErr MachineAliasNameProvider::GetIOControlAttributes(uint32_t, ConstPStr, LStr** name, _LStrArray*** attributes,
+                                                       OrNull<const JqVariant*>, OrNull<void*> argument)
 {
     return CodeOf([&]() -> MgErr {
         AutoDSHandle<LStrHandle> address;
@@ -199,13 +199,13 @@ MgErr MachineAliasNameProvider::GetIOControlAttributes(uint32_t, const uint8_t*,
 }
 
 // Few controllers have one: only a file that the settings name is missed.
-static bool IsWanted(JQContext* context, ConstPath file)
+static bool IsWanted(OrNull<JQContext*> context, ConstPath file)
 {
     PathRef configured(PathRef::kAbsolute);
     return FExists(file) == kFileThere || (context && !context->CfgGetDefault(kCfgPath, "AliasFilePath", &configured));
 }
 
-MachineAliasNameProvider* GetDefaultMachineAliasNameProvider(JQContext* context)
+MachineAliasNameProvider* GetDefaultMachineAliasNameProvider(OrNull<JQContext*> context)
 {
     using Provider = MachineAliasNameProvider;
     PathRef file;

@@ -15,38 +15,38 @@
 class JQContext;
 
 // The alias file that belongs to a file: "/c/app/main.rtexe" has "/c/app/main.aliases". out may be the path itself.
-[[nodiscard]] MgErr MakeAliasFilePath(ConstPath path, Path out);
+[[nodiscard]] MgErr MakeAliasFilePath(OrNull<ConstPath> path, OrNull<Path> out);
 // The setting "AliasFilePath", else an alias file that exists beside the context's bound file, else that of the
 // application. The context may be null. An empty path: even the application's own place is unknown.
-[[nodiscard]] MgErr GetAliasFilePath(JQContext* context, Path out);
+[[nodiscard]] MgErr GetAliasFilePath(OrNull<JQContext*> context, OrNull<Path> out);
 
 // Any thread may use a store. Names match whatever the case of their letters. Throws when memory is short.
 class MachineAliasStore {
 public:
-    explicit MachineAliasStore(ConstPath file);  // JQExcept kIOErr: the file is there but can't be read
+    explicit MachineAliasStore(OrNull<ConstPath> file);  // JQExcept kIOErr: the file is there but can't be read
     ~MachineAliasStore() { ThMutexDestroy(m_mutex); }
     MachineAliasStore(const MachineAliasStore&) = delete;
     MachineAliasStore& operator=(const MachineAliasStore&) = delete;
 
     // 1: found, and *value holds it.
-    int32_t Lookup(const fq::hyx::WString& section, const fq::hyx::WString& key, LStrHandle* value);
-    int32_t Lookup(const fq::hyx::WString& name, LStrHandle* address) { return Lookup(name, name, address); }
+    int32_t Lookup(const fq::hyx::WString& section, const fq::hyx::WString& key, OrNull<LStrHandle*> value);
+    int32_t Lookup(const fq::hyx::WString& name, OrNull<LStrHandle*> address) { return Lookup(name, name, address); }
 
     // An empty value removes the key, an empty key the section. Without a section nothing changes.
-    void Set(const fq::hyx::WString& section, const fq::hyx::WString& key, const fq::hyx::WString& value);
-    void Set(const fq::hyx::WString& name, const fq::hyx::WString& address);  // an empty address removes the alias
+    void Set(const fq::hyx::WString& section, const fq::hyx::WString& keyOrAll, const fq::hyx::WString& valueOrNone);
+    void Set(const fq::hyx::WString& name, const fq::hyx::WString& addressOrNone);  // an empty address removes the alias
 
     [[nodiscard]] MgErr GetNames(LStrArrayHandle* names);  // sorted; none after an error
 
 private:
-    void Load(ConstPath file);
+    void Load(OrNull<ConstPath> file);
 
     ThMutex m_mutex = nullptr;
     IniFileHolder m_ini;
 };
 
 // 0 and the address, or 1 and a copy of the name when it is no alias.
-int32_t ResolveAlias(MachineAliasStore& store, LStrHandle name, LStrHandle* address);
+int32_t ResolveAlias(MachineAliasStore& store, OrNull<LStrHandle> name, OrNull<LStrHandle*> address);
 
 // Offers the aliases to I/O controls of the class "MachineAlias"; the attribute of a name is its address.
 class MachineAliasNameProvider : public NameProvider {
@@ -55,11 +55,11 @@ public:
     ~MachineAliasNameProvider() override;
 
     // kNotFoundErr: no application server, or the names can't be listed.
-    MgErr GetIOControlNames(uint32_t appRef, const uint8_t* className, _LStrArray*** names, JqVariantArray***,
-                            const JqVariant*, int32_t flags, void*) override;
+    MgErr GetIOControlNames(uint32_t appRef, ConstPStr className, _LStrArray*** names, OrNull<JqVariantArray***>,
+                            OrNull<const JqVariant*>, TagNameFlags flags, OrNull<void*> argument) override;
     // kArgErr: no alias. The name of this machine itself stands for "localhost".
-    MgErr GetIOControlAttributes(uint32_t appRef, const uint8_t* className, LStr** name, _LStrArray*** attributes,
-                                 const JqVariant*, void*) override;
+    MgErr GetIOControlAttributes(uint32_t appRef, ConstPStr className, LStr** name, _LStrArray*** attributes,
+                                 OrNull<const JqVariant*>, OrNull<void*> argument) override;
     void AddRef() override { m_references.Add(); }
     void ReleaseRef() override;
 
@@ -74,4 +74,4 @@ private:
 
 // The first caller's context decides about the file. Null: there is no place for one, or it can't be read; the next
 // call tries again. The first call and the last release have no lock, so no two threads make them at one time.
-MachineAliasNameProvider* GetDefaultMachineAliasNameProvider(JQContext* context);
+MachineAliasNameProvider* GetDefaultMachineAliasNameProvider(OrNull<JQContext*> context);

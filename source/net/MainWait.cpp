@@ -107,12 +107,12 @@ static void WaitFor(int32_t ms)
             NoteSeen(gWatched[i].conn);
 }
 
-void NCWaitForMain(int32_t ms, bool (*hasWork)())
+void NCWaitForMain(int32_t timeoutMs, bool (*hasWork)())
 {
     ++gTurns;
     NCPutOffSeen();
     if (!gWakeChannel.IsOpen()) {
-        taskDelay(ms);
+        taskDelay(timeoutMs);
         return;
     }
     gMainWaits = true;
@@ -123,11 +123,11 @@ void NCWaitForMain(int32_t ms, bool (*hasWork)())
         // A look takes as long as many a piece of work: between two of them there may be one without.
         gHasPassed = isBusy && !gHasPassed;
         if (isBusy)
-            ms = 0;
-        if (!gHasPassed && (ms || !gWatched.empty()))
-            WaitFor(ms);
+            timeoutMs = 0;
+        if (!gHasPassed && (timeoutMs || !gWatched.empty()))
+            WaitFor(timeoutMs);
     } catch (const std::bad_alloc&) {
-        taskDelay(std::min(ms, 5));  // others may give memory back meanwhile
+        taskDelay(std::min(timeoutMs, 5));  // others may give memory back meanwhile
     }
     gMainWaits = false;
 }

@@ -6,7 +6,7 @@
 // Ends when something has come for a stream of the main loop, when NCWakeMain is called, or after the limit. hasWork is
 // asked once everybody knows of the wait, so that no call gets lost in between; if it says yes, or with a limit of 0, this
 // only looks. The main thread only.
-void NCWaitForMain(int32_t ms, bool (*hasWork)());
+void NCWaitForMain(int32_t timeoutMs, bool (*hasWork)());
 // What has come in the last wait. Who doesn't serve it before he waits again, or leaves to the monitor, finds it among his occurrences.
 void NCServeSeen();
 bool NCHasSeen();

@@ -112,7 +112,7 @@ void MessageConnection::WatchPeer() const
 
 // -- Writing. What is long goes part by part: each shows that the peer still takes something.
 
-MgErr MessageConnection::Send(std::unique_ptr<ConnWriteQueElm> message, ConnWriteQueue::Options options, bool* added)
+MgErr MessageConnection::Send(std::unique_ptr<ConnWriteQueElm> message, ConnWriteQueue::Options options, OrNull<bool*> added)
 {
     constexpr int32_t kMostMessages = 65536;  // the units that run have more to tell than the peer takes
     if (m_stage >= kIsMute)
@@ -323,10 +323,10 @@ void MessageConnection::TakeHeader()
 }
 
 // Who only announces much doesn't get the memory. At the end the handle has the body's size.
-bool MessageConnection::MakeRoom(uint32_t part)
+bool MessageConnection::MakeRoom(uint32_t partSize)
 {
     const uint32_t room = m_body ? DSGetHandleSize(m_body) : 0;
-    if (m_bodySize + part <= room)
+    if (m_bodySize + partSize <= room)
         return true;
     const uint32_t size = std::min(m_bodySize + m_bodyLeft, std::max(2 * room, kPartSize));
     if (!m_body)

@@ -13,7 +13,7 @@ class MessageConnection : public Connection, public std::enable_shared_from_this
 public:
     // Takes the message in every case. It is sent when the main loop comes by, or by WriteOn. kConnClosedErr: nothing can be sent
     // any more. kMemErr: too many wait, and the connection ends.
-    MgErr Send(std::unique_ptr<ConnWriteQueElm> message, ConnWriteQueue::Options options = {}, bool* added = nullptr);
+    MgErr Send(std::unique_ptr<ConnWriteQueElm> message, ConnWriteQueue::Options options = {}, OrNull<bool*> added = nullptr);
     void EndSoon(MgErr why);  // for a message that got lost, say. Takes no memory
 
     // Any of these may carry out messages, and end the connection.
@@ -56,7 +56,7 @@ protected:
     virtual void RefuseBody() = 0;
     // Null: it has no body. False: the next message is read when somebody calls Listen, which may happen in here: then the body
     // stays, and the header is the next one's.
-    virtual bool HandleMessage(UHandle body) = 0;
+    virtual bool HandleMessage(OrNull<UHandle> body) = 0;
     virtual std::span<const uint8_t> PacketOf(ConnWriteQueElm& message) = 0;  // stays until it has been sent. Empty: nothing to send
     virtual bool TakesAll() const { return true; }  // else only messages that pass others are sent
     virtual void HasSent(const ConnWriteQueElm& message) {}
@@ -84,7 +84,7 @@ private:
     bool IsHeldBack();
     void ReadDone(MgErr err);
     void TakeHeader();
-    bool MakeRoom(uint32_t part);
+    bool MakeRoom(uint32_t partSize);
     void ReadBody();
     void SkipBody();
     void HandleWhole();

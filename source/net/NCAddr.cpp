@@ -35,7 +35,7 @@ void NCInitIPAddr(NCAddr* addr, uint16_t port)
     addr->port = port;
 }
 
-MgErr NCCopyIPList(const uint32_t* ips, uint32_t count, uint32_t* single, IPListHandle* list)
+MgErr NCCopyIPList(OrNull<const uint32_t*> ips, uint32_t count, OrNull<uint32_t*> single, OrNull<IPListHandle*> list)
 {
     if (single) {
         *single = count ? ips[0] : 0;
@@ -76,7 +76,7 @@ static std::optional<uint32_t> AddressOfDotted(const std::string& text)
     return parts[0] << 24 | parts[1] << 16 | parts[2] << 8 | parts[3];
 }
 
-bool NCHasToLookUp(ConstPStr host)
+bool NCHasToLookUp(OrNull<ConstPStr> host)
 {
     return host && host[0] && NCLooksUpNames() && !AddressOfDotted(std::string(reinterpret_cast<const char*>(host + 1), host[0]));
 }
@@ -93,7 +93,7 @@ static std::vector<uint32_t> LookUp(const std::string& host)
     return PStrCaseEqual(name, kLocalHost) ? std::vector{kThisMachine} : std::vector<uint32_t>();
 }
 
-static std::vector<uint32_t> AddressesOf(ConstPStr host)
+static std::vector<uint32_t> AddressesOf(OrNull<ConstPStr> host)
 {
     if (host && host[0])
         return LookUp(std::string(reinterpret_cast<const char*>(host + 1), host[0]));
@@ -106,7 +106,7 @@ static std::vector<uint32_t> AddressesOf(ConstPStr host)
     return AddressesOfHost(name);
 }
 
-MgErr NCStrToIPArray(ConstPStr host, uint32_t* single, IPListHandle* list)
+MgErr NCStrToIPArray(OrNull<ConstPStr> host, OrNull<uint32_t*> single, OrNull<IPListHandle*> list)
 {
     if (!single && !list)
         return kArgErr;
@@ -124,9 +124,9 @@ MgErr NCStrToIPArray(ConstPStr host, uint32_t* single, IPListHandle* list)
     }
 }
 
-MgErr NCStrToIPs(ConstPStr host, uint32_t* single) { return NCStrToIPArray(host, single, nullptr); }
+MgErr NCStrToIPs(OrNull<ConstPStr> host, OrNull<uint32_t*> single) { return NCStrToIPArray(host, single, nullptr); }
 
-MgErr NCStrToAddr(ConstPStr host, NCAddr* addr)
+MgErr NCStrToAddr(OrNull<ConstPStr> host, NCAddr* addr)
 {
     *addr = {};
     return NCStrToIPs(host, &addr->ip);

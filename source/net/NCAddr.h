@@ -46,11 +46,11 @@ void NCInitIPAddr(NCAddr* addr, uint16_t port);  // on every interface; the rest
 // The IPv4 addresses of a host, given by name or number; no text is this machine, whose loopback comes last. One of them
 // goes to single, or all to the handle, which is made when it is null. kBadAddressErr: nobody knows the host. kArgErr: neither
 // is given. kMemErr.
-[[nodiscard]] MgErr NCStrToIPArray(ConstPStr host, uint32_t* single, IPListHandle* list);
-[[nodiscard]] MgErr NCStrToIPs(ConstPStr host, uint32_t* single);
-[[nodiscard]] MgErr NCStrToAddr(ConstPStr host, NCAddr* addr);
-bool NCHasToLookUp(ConstPStr host);  // others are asked for it, which may take long: see Errands.h
-[[nodiscard]] MgErr NCCopyIPList(const uint32_t* ips, uint32_t count, uint32_t* single, IPListHandle* list);
+[[nodiscard]] MgErr NCStrToIPArray(OrNull<ConstPStr> host, OrNull<uint32_t*> single, OrNull<IPListHandle*> list);
+[[nodiscard]] MgErr NCStrToIPs(OrNull<ConstPStr> host, OrNull<uint32_t*> single);
+[[nodiscard]] MgErr NCStrToAddr(OrNull<ConstPStr> host, NCAddr* addr);
+bool NCHasToLookUp(OrNull<ConstPStr> host);  // others are asked for it, which may take long: see Errands.h
+[[nodiscard]] MgErr NCCopyIPList(OrNull<const uint32_t*> ips, uint32_t count, OrNull<uint32_t*> single, OrNull<IPListHandle*> list);
 
 // The host's name, or the number where it has none or is not wanted. 256 bytes.
 MgErr NCIPToStr2(uint32_t ip, PStr text, Bool32 numericOnly);

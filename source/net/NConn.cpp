@@ -155,7 +155,7 @@ NConnInfo* FindConn(uint32_t cookie)
     return gNCJar.IsValid() && !gNCJar.GetCookieInfo(cookie, &conn) ? conn : nullptr;
 }
 
-bool NCIsValidConnection(uint32_t number) { return gNCJar.IsACookie(number); }
+bool NCIsValidConnection(uint32_t conn) { return gNCJar.IsACookie(conn); }
 
 NConnInfo* NewConn(NCKind kind, bool monitorThread)
 {
@@ -250,7 +250,7 @@ MgErr NCClose(uint32_t cookie)
     return err;
 }
 
-MgErr NCSetConnCleanUpCallBack(uint32_t cookie, NCCleanUpProc proc, uint32_t arg)
+MgErr NCSetConnCleanUpCallBack(uint32_t cookie, OrNull<NCCleanUpProc> proc, uint32_t refcon)
 {
     ThMutexHolder lock(gNCRights);
     NConnInfo* conn = FindConn(cookie);
@@ -265,7 +265,7 @@ MgErr NCSetConnCleanUpCallBack(uint32_t cookie, NCCleanUpProc proc, uint32_t arg
         return kFailureErr;
     }
     conn->cleanUpProc = proc;
-    conn->cleanUpArg = arg;
+    conn->cleanUpArg = refcon;
     return kNoErr;
 }
 
@@ -292,7 +292,7 @@ MgErr NCGetRawNetObject(uint32_t cookie, int32_t* fd)
     return conn ? kNoErr : kArgErr;
 }
 
-static MgErr AdoptSocket(std::unique_ptr<JQSocket> socket, uint32_t* cookie)
+static MgErr AdoptSocket(std::unique_ptr<JQSocket> socket, OrNull<uint32_t*> cookie)
 {
     if (!cookie || !socket || !socket->IsValid())
         return kArgErr;

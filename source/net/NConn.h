@@ -53,18 +53,18 @@ enum NCReadMode : uint32_t {
 };
 
 // The bytes stay the caller's until the operation is over. *count: how many are wanted; then, how many there were.
-MgErr NCReadTimed(uint32_t conn, void* buf, int32_t* count, int32_t timeoutMs, NCCallback callback, uint32_t refcon, NCReadMode mode,
-                  const uint8_t* stopMark = nullptr);
+MgErr NCReadTimed(uint32_t conn, void* buf, int32_t* count, int32_t timeoutMs, OrNull<NCCallback> callback, uint32_t refcon, NCReadMode mode,
+                  OrNull<const uint8_t*> stopMark = nullptr);
 MgErr NCWriteTimed(uint32_t conn, const void* buf, int32_t* count, int32_t timeoutMs, NCCallback callback, uint32_t refcon,
-                   const uint8_t* stopMark = nullptr);
+                   OrNull<const uint8_t*> stopMark = nullptr);
 
-[[nodiscard]] MgErr NCCreateListenerLow(const NCAddr* addr, uint32_t* conn, bool monitorThread, uint16_t* port);
+[[nodiscard]] MgErr NCCreateListenerLow(const NCAddr* addr, uint32_t* conn, bool monitorThread, OrNull<uint16_t*> port);
 // The next client. kAddressInUseErr: somebody waits for it already. A new connection is handled where its listener is.
 [[nodiscard]] MgErr NCWaitOnListen(uint32_t listener, int32_t timeoutMs, NCCallback callback, uint32_t refcon, uint32_t* newConn,
-                                   NCAddr* peer, const uint8_t* stopMark = nullptr);
+                                   NCAddr* peer, OrNull<const uint8_t*> stopMark = nullptr);
 // Without a remote address, a datagram endpoint on the local one. *conn is valid at once; a connect that fails closes it.
-[[nodiscard]] MgErr NCConnectLow(const NCAddr* local, const NCAddr* remote, NCCallback callback, uint32_t refcon, int32_t timeoutMs,
-                                 uint32_t* conn, uint32_t reserved, uint16_t* port, bool monitorThread);
+[[nodiscard]] MgErr NCConnectLow(OrNull<const NCAddr*> local, OrNull<const NCAddr*> remote, OrNull<NCCallback> callback, uint32_t refcon,
+                                 int32_t timeoutMs, uint32_t* conn, uint32_t reserved, OrNull<uint16_t*> port, bool monitorThread);
 // For an open connection that somebody else made.
 [[nodiscard]] MgErr NCAdoptSocket(std::unique_ptr<JQSocket> socket, uint32_t* conn);
 MgErr NCClose(uint32_t conn);
@@ -73,10 +73,11 @@ MgErr NCEndStoppedWaits(uint32_t conn);
 
 // Datagrams. A group to join makes an endpoint that receives, a time to live one that sends; without either it sends. The
 // error codes say what such an endpoint refuses.
-[[nodiscard]] MgErr NCMulticastConnect(const NCAddr* local, const uint32_t* group, const uint16_t* ttl, uint32_t* conn, bool monitorThread);
-MgErr NCWriteTo(uint32_t conn, const void* buf, int32_t count, int32_t timeoutMs, NCCallback callback, uint32_t refcon, const NCAddr* to);
+[[nodiscard]] MgErr NCMulticastConnect(OrNull<const NCAddr*> local, OrNull<const uint32_t*> group, OrNull<const uint16_t*> ttl,
+                                       OrNull<uint32_t*> conn, bool monitorThread);
+MgErr NCWriteTo(uint32_t conn, const void* buf, int32_t count, int32_t timeoutMs, OrNull<NCCallback> callback, uint32_t refcon, const NCAddr* to);
 MgErr NCReadFrom(uint32_t conn, void* buf, int32_t* count, int32_t timeoutMs, NCCallback callback, uint32_t refcon, NCAddr* from,
-                 const uint8_t* stopMark = nullptr);
+                 OrNull<const uint8_t*> stopMark = nullptr);
 
 // A protocol whose messages are a header and as many bytes as that says.
 struct NCMessageKind {
@@ -94,13 +95,13 @@ uint32_t NCTakeRest(uint32_t conn);  // how much of it has gone
 
 using NCCleanUpProc = void (*)(uint32_t arg);
 // Called by NCClose before the connection ends. There is room for one: kFailureErr.
-[[nodiscard]] MgErr NCSetConnCleanUpCallBack(uint32_t conn, NCCleanUpProc proc, uint32_t arg);
+[[nodiscard]] MgErr NCSetConnCleanUpCallBack(uint32_t conn, OrNull<NCCleanUpProc> proc, uint32_t refcon);
 // kNCPeerTimeout: the milliseconds after which a peer who gives no signs of life any more, or takes nothing, is gone.
 // kNCMostUnsent: how many bytes at most the system takes before the line does.
 enum NCOption : uint32_t { kNCNoDelay, kNCPeerTimeout, kNCMostUnsent, kNCOptions };
 [[nodiscard]] MgErr NCSetOption(uint32_t conn, NCOption option, const int32_t* value);
 MgErr NCGetRawNetObject(uint32_t conn, int32_t* fd);
-bool NCIsValidConnection(uint32_t number);
+bool NCIsValidConnection(uint32_t conn);
 
 // The rest of the layer asks these. The first call sets it up.
 [[nodiscard]] MgErr NCInit();

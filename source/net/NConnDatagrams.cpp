@@ -2,7 +2,7 @@
 #include "core/Guarded.h"
 #include "net/NConnOpen.h"
 
-MgErr OpenDatagrams(NConnInfo& conn, const NCAddr* local, uint16_t* port)
+MgErr OpenDatagrams(NConnInfo& conn, OrNull<const NCAddr*> local, OrNull<uint16_t*> port)
 {
     if (MgErr err = OpenSocket(conn))
         return err;
@@ -15,7 +15,7 @@ MgErr OpenDatagrams(NConnInfo& conn, const NCAddr* local, uint16_t* port)
 
 static bool IsGroup(uint32_t ip) { return ip >> 28 == 14; }
 
-static MgErr OpenMulticast(NConnInfo& conn, const NCAddr& local, const uint32_t* group, const uint16_t* ttl)
+static MgErr OpenMulticast(NConnInfo& conn, const NCAddr& local, OrNull<const uint32_t*> group, OrNull<const uint16_t*> ttl)
 {
     conn.receivesMulticast = group;
     conn.sendsMulticast = ttl || !group;
@@ -30,7 +30,8 @@ static MgErr OpenMulticast(NConnInfo& conn, const NCAddr& local, const uint32_t*
     return err == kInProgressErr ? kFailureErr : err;
 }
 
-MgErr NCMulticastConnect(const NCAddr* local, const uint32_t* group, const uint16_t* ttl, uint32_t* cookie, bool monitorThread)
+MgErr NCMulticastConnect(OrNull<const NCAddr*> local, OrNull<const uint32_t*> group, OrNull<const uint16_t*> ttl, OrNull<uint32_t*> cookie,
+                         bool monitorThread)
 {
     if (!cookie || !local) {
         DBG_REPORT(kDWarnInternal, "NCMulticastConnect: nc and srcAddr must both be non-null");
@@ -54,7 +55,7 @@ static MgErr CheckSend(const NConnInfo& conn, uint32_t ip)
     return IsGroup(ip) ? kNoErr : kPlainOnMulticastErr;
 }
 
-MgErr NCWriteTo(uint32_t cookie, const void* buf, int32_t count, int32_t timeoutMs, NCCallback, uint32_t, const NCAddr* to)
+MgErr NCWriteTo(uint32_t cookie, const void* buf, int32_t count, int32_t timeoutMs, OrNull<NCCallback>, uint32_t, const NCAddr* to)
 {
     if (timeoutMs < -1 || count < 0)
         return kArgErr;
@@ -92,7 +93,7 @@ MgErr ReceiveDatagram(NConnInfo& conn, NCParamBlock& block)
     return kNoErr;
 }
 
-static MgErr ReadFrom(uint32_t cookie, void* buf, int32_t* count, int32_t timeoutMs, NCCallback callback, uint32_t refcon, NCAddr* from,
+static MgErr ReadFrom(uint32_t cookie, void* buf, int32_t* count, int32_t timeoutMs, OrNull<NCCallback> callback, uint32_t refcon, NCAddr* from,
                       const uint8_t* stopMark)
 {
     const int32_t wanted = std::exchange(*count, 0);
@@ -122,7 +123,7 @@ static MgErr ReadFrom(uint32_t cookie, void* buf, int32_t* count, int32_t timeou
 }
 
 MgErr NCReadFrom(uint32_t conn, void* buf, int32_t* count, int32_t timeoutMs, NCCallback callback, uint32_t refcon, NCAddr* from,
-                 const uint8_t* stopMark)
+                 OrNull<const uint8_t*> stopMark)
 {
     return Guarded<&ReadFrom, kErrorCode>(conn, buf, count, timeoutMs, callback, refcon, from, stopMark);
 }

@@ -15,7 +15,7 @@ MgErr Bind(const NConnInfo& conn, const SocketAddress& address)
     return SocketBind(conn.sock->GetFd(), address) ? LastErr(conn) : kNoErr;
 }
 
-MgErr GetPort(const NConnInfo& conn, uint16_t* port)
+MgErr GetPort(const NConnInfo& conn, OrNull<uint16_t*> port)
 {
     SocketAddress own;
     const bool failed = SocketGetAddress(conn.sock->GetFd(), &own);
@@ -24,7 +24,7 @@ MgErr GetPort(const NConnInfo& conn, uint16_t* port)
     return port && failed ? LastErr(conn) : kNoErr;
 }
 
-static MgErr Listen(NConnInfo& conn, const NCAddr& addr, uint16_t* port)
+static MgErr Listen(NConnInfo& conn, const NCAddr& addr, OrNull<uint16_t*> port)
 {
     if (addr.kind != kIPAddr)
         return kProtocolErr;
@@ -39,12 +39,12 @@ static MgErr Listen(NConnInfo& conn, const NCAddr& addr, uint16_t* port)
     return ChangeNotify(NetLoopEvent, conn.cookie, kWatchRead);
 }
 
-MgErr NCCreateListenerLow(const NCAddr* addr, uint32_t* cookie, bool monitorThread, uint16_t* port)
+MgErr NCCreateListenerLow(const NCAddr* addr, uint32_t* cookie, bool monitorThread, OrNull<uint16_t*> port)
 {
     return OpenWith(cookie, kListener, monitorThread, [&](NConnInfo& conn) { return Listen(conn, *addr, port); });
 }
 
-static MgErr WaitOnListen(uint32_t listener, int32_t timeoutMs, NCCallback callback, uint32_t refcon, uint32_t* newConn, NCAddr* peer,
+static MgErr WaitOnListen(uint32_t listener, int32_t timeoutMs, OrNull<NCCallback> callback, uint32_t refcon, uint32_t* newConn, NCAddr* peer,
                           const uint8_t* stopMark)
 {
     *newConn = 0;
@@ -76,12 +76,12 @@ static MgErr WaitOnListen(uint32_t listener, int32_t timeoutMs, NCCallback callb
 }
 
 MgErr NCWaitOnListen(uint32_t listener, int32_t timeoutMs, NCCallback callback, uint32_t refcon, uint32_t* newConn, NCAddr* peer,
-                     const uint8_t* stopMark)
+                     OrNull<const uint8_t*> stopMark)
 {
     return Guarded<&WaitOnListen, kErrorCode>(listener, timeoutMs, callback, refcon, newConn, peer, stopMark);
 }
 
-static MgErr Connect(NConnInfo& conn, const NCAddr* local, const NCAddr& remote, Operation operation)
+static MgErr Connect(NConnInfo& conn, OrNull<const NCAddr*> local, const NCAddr& remote, Operation operation)
 {
     if (remote.kind != kIPAddr)
         return kProtocolErr;
@@ -105,8 +105,8 @@ static MgErr Connect(NConnInfo& conn, const NCAddr* local, const NCAddr& remote,
     return WaitFor(conn, conn.write, std::move(operation));
 }
 
-MgErr NCConnectLow(const NCAddr* local, const NCAddr* remote, NCCallback callback, uint32_t refcon, int32_t timeoutMs, uint32_t* cookie,
-                   uint32_t, uint16_t* port, bool monitorThread)
+MgErr NCConnectLow(OrNull<const NCAddr*> local, OrNull<const NCAddr*> remote, OrNull<NCCallback> callback, uint32_t refcon, int32_t timeoutMs,
+                   uint32_t* cookie, uint32_t, OrNull<uint16_t*> port, bool monitorThread)
 {
     if (timeoutMs < -1 || (remote && timeoutMs && !callback))
         return kArgErr;

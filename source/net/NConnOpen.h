@@ -6,12 +6,12 @@ inline SocketAddress AddressOf(const NCAddr& addr) { return {addr.ip, addr.port}
 
 MgErr LastErr(const NConnInfo& conn);  // of its socket; never 0
 [[nodiscard]] MgErr Bind(const NConnInfo& conn, const SocketAddress& address);
-[[nodiscard]] MgErr GetPort(const NConnInfo& conn, uint16_t* port);  // of this side
-[[nodiscard]] MgErr OpenDatagrams(NConnInfo& conn, const NCAddr* local, uint16_t* port);
+[[nodiscard]] MgErr GetPort(const NConnInfo& conn, OrNull<uint16_t*> port);  // of this side
+[[nodiscard]] MgErr OpenDatagrams(NConnInfo& conn, OrNull<const NCAddr*> local, OrNull<uint16_t*> port);
 
 // Opens a connection with a procedure that gives 0, or kInProgressErr when its callback will follow. After any other error the
 // connection is gone.
-template <class Open> MgErr OpenWith(uint32_t* cookie, NCKind kind, bool monitorThread, Open open)
+template <class Open> MgErr OpenWith(OrNull<uint32_t*> cookie, NCKind kind, bool monitorThread, Open open)
 {
     if (!cookie)
         return kArgErr;

@@ -14,7 +14,7 @@ MgErr SetPacketSize(UHandle packet, uint32_t size, uint32_t* out)
     return err;
 }
 
-void PackageBlock(PacketWriter* cursor, uint32_t size, const void* bytes)
+void PackageBlock(PacketWriter* cursor, uint32_t size, OrNull<const void*> bytes)
 {
     if (cursor->room < kLength || cursor->room - kLength < size) {
         DBG_REPORT(kDAbort, "Error packaging");
@@ -26,7 +26,7 @@ void PackageBlock(PacketWriter* cursor, uint32_t size, const void* bytes)
     cursor->Pass(kLength + size);
 }
 
-void PackageHandle(PacketWriter* cursor, uint32_t size, UHandle handle) { PackageBlock(cursor, size, size ? *handle : nullptr); }
+void PackageHandle(PacketWriter* cursor, uint32_t size, OrNull<UHandle> handle) { PackageBlock(cursor, size, size ? *handle : nullptr); }
 
 bool TakeBlock(std::span<const uint8_t>* data, std::span<const uint8_t>* block)
 {
@@ -67,7 +67,7 @@ UHandle ExtractHandle(PacketReader* cursor, MgErr* err)
     return handle;
 }
 
-MgErr FlattenPathToHandle(ConstPath path, uint32_t* size, UHandle* handle)
+MgErr FlattenPathToHandle(OrNull<ConstPath> path, uint32_t* size, UHandle* handle)
 {
     *handle = nullptr;
     *size = 0;

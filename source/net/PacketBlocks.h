@@ -12,14 +12,14 @@
 template <class Byte> struct PacketCursor {
     Byte* at;
     uint32_t room;
-    void Pass(uint32_t n) { at += n, room -= n; }
+    void Pass(uint32_t size) { at += size, room -= size; }
 };
 using PacketWriter = PacketCursor<uint8_t>;
 using PacketReader = PacketCursor<const uint8_t>;
 
 // Without room for it, reported, nothing is written.
-void PackageBlock(PacketWriter* cursor, uint32_t size, const void* bytes);
-void PackageHandle(PacketWriter* cursor, uint32_t size, UHandle handle);
+void PackageBlock(PacketWriter* cursor, uint32_t size, OrNull<const void*> bytes);
+void PackageHandle(PacketWriter* cursor, uint32_t size, OrNull<UHandle> handle);
 
 // The next block, where it lies. False: a wrong length, and the data stay as they are.
 [[nodiscard]] bool TakeBlock(std::span<const uint8_t>* data, std::span<const uint8_t>* block);
@@ -28,4 +28,4 @@ void PackageHandle(PacketWriter* cursor, uint32_t size, UHandle handle);
 [[nodiscard]] UHandle ExtractHandle(PacketReader* cursor, MgErr* err);
 
 // A new handle. kFailureErr: it is no path; kMemErr, *size is right then. Null is the absent path.
-[[nodiscard]] MgErr FlattenPathToHandle(ConstPath path, uint32_t* size, UHandle* handle);
+[[nodiscard]] MgErr FlattenPathToHandle(OrNull<ConstPath> path, uint32_t* size, UHandle* handle);

@@ -222,10 +222,10 @@ RequestIsWanted IsWanted(const LocatorDone& done)
 
 }  // namespace
 
-void SvcLocUtil_GetServicePort(uint32_t host, std::string_view name, uint16_t* port, uint32_t timeoutMs, LocatorDone done)
+void SvcLocUtil_GetServicePort(uint32_t ip, std::string_view name, uint16_t* port, uint32_t timeoutMs, LocatorDone done)
 {
     Begun(done, [&] {
-        SendLocatorRequest(host, Normalized(name) + "?", timeoutMs, false, [port, done](MgErr err, std::string_view body) {
+        SendLocatorRequest(ip, Normalized(name) + "?", timeoutMs, false, [port, done](MgErr err, std::string_view body) {
             Complete(done, err ? err : PortInBody(body, port));
         }, IsWanted(done));
     });
@@ -288,7 +288,7 @@ const std::string& SvcLocUtil_GetJQTreeName()
     return name;
 }
 
-MgErr ServLocRememberRegisteredServiceName(const char* name)
+MgErr ServLocRememberRegisteredServiceName(OrNull<const char*> name)
 {
     if (!name)
         return kArgErr;
@@ -298,7 +298,7 @@ MgErr ServLocRememberRegisteredServiceName(const char* name)
     });
 }
 
-MgErr ServLocForgetRegisteredServiceName(const char* name) { return name ? gManageSLRegisteredJQServices.Forget(name) : kArgErr; }
+MgErr ServLocForgetRegisteredServiceName(OrNull<const char*> name) { return name ? gManageSLRegisteredJQServices.Forget(name) : kArgErr; }
 
 namespace {
 struct ServLocInterfaceService : BasicService {

@@ -4,6 +4,7 @@
 // Any thread may call. An operation ends with exactly one call of its procedure: on the start-up thread where that is asked
 // for, else on the one that finishes it. A name may begin with a slash, which doesn't count; it must not be empty.
 #pragma once
+#include "core/Types.h"
 #include "net/NetErrors.h"
 #include <string>
 #include <string_view>
@@ -18,7 +19,7 @@ struct LocatorDone {
 };
 
 // *port is written before the end, and stays valid until then; 0: the reply names none.
-void SvcLocUtil_GetServicePort(uint32_t host, std::string_view name, uint16_t* port, uint32_t timeoutMs, LocatorDone done);
+void SvcLocUtil_GetServicePort(uint32_t ip, std::string_view name, uint16_t* port, uint32_t timeoutMs, LocatorDone done);
 // At the locator of this machine. What is registered is remembered, and removed when the engine stops.
 void SvcLocUtil_RegisterService(std::string_view name, uint16_t port, uint32_t timeoutMs, LocatorDone done);
 void SvcLocUtil_RemoveService(std::string_view name, uint32_t timeoutMs, bool ignoreReply, LocatorDone done);
@@ -33,8 +34,8 @@ const std::string& SvcLocUtil_GetJQTreeName();   // above the names of this engi
 
 // For outside code that registers services by itself, afterwards, and wants them removed with the engine's. kArgErr: no name. kMemErr.
 // kFailureErr: it was not remembered.
-extern "C" MgErr ServLocRememberRegisteredServiceName(const char* name);
-extern "C" MgErr ServLocForgetRegisteredServiceName(const char* name);
+extern "C" MgErr ServLocRememberRegisteredServiceName(OrNull<const char*> name);
+extern "C" MgErr ServLocForgetRegisteredServiceName(OrNull<const char*> name);
 
 class BasicService;
 BasicService* GetServLocInterfaceService();

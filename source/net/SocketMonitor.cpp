@@ -267,18 +267,18 @@ void Monitor::Change(size_t at, NotifyOp op)
 
 MgErr InitNotify() { return gMonitor.Start(); }
 void StopNotifyThread() { gMonitor.Stop(); }
-MgErr StartNotify(int32_t fd, NotifyProc proc, uint32_t arg)
+MgErr StartNotify(int32_t fd, NotifyProc proc, uint32_t refcon)
 {
-    return gMonitor.Ask("StartNotify: ", {RequestKind::kStart, {proc, arg}, uint32_t(fd)});
+    return gMonitor.Ask("StartNotify: ", {RequestKind::kStart, {proc, refcon}, uint32_t(fd)});
 }
-MgErr StopNotify(NotifyProc proc, uint32_t arg) { return gMonitor.Ask("StopNotify:  ", {RequestKind::kStop, {proc, arg}, 0}); }
-MgErr ChangeNotify(NotifyProc proc, uint32_t arg, NotifyOp op)
+MgErr StopNotify(NotifyProc proc, uint32_t refcon) { return gMonitor.Ask("StopNotify:  ", {RequestKind::kStop, {proc, refcon}, 0}); }
+MgErr ChangeNotify(NotifyProc proc, uint32_t refcon, NotifyOp op)
 {
-    return gMonitor.Ask("ChangeNotify:\t ", {RequestKind::kChange, {proc, arg}, uint32_t(op)});
+    return gMonitor.Ask("ChangeNotify:\t ", {RequestKind::kChange, {proc, refcon}, uint32_t(op)});
 }
-MgErr NotifyAt(NotifyProc proc, uint32_t arg, uint32_t time)
+MgErr NotifyAt(NotifyProc proc, uint32_t refcon, ClockTime time)
 {
-    return gMonitor.Ask("NotifyAt: ", {RequestKind::kTime, {proc, arg}, time});
+    return gMonitor.Ask("NotifyAt: ", {RequestKind::kTime, {proc, refcon}, time});
 }
 
 int32_t NCAccurateTimerSetting()

@@ -6,6 +6,7 @@
 #pragma once
 #include "core/Flags.h"
 #include "core/MgErr.h"
+#include "core/times/Clock.h"
 
 enum NotifyEvents : uint32_t { kCanRead = 1, kCanWrite = 2, kTimeHasCome = 8 };
 FLAGS(NotifyEvents)
@@ -16,10 +17,10 @@ enum NotifyOp { kWatchRead, kWatchWrite, kIgnoreRead, kIgnoreWrite };
 void StopNotifyThread();           // no procedure is called any more
 
 // These give kFailureErr without memory: the request is lost.
-[[nodiscard]] MgErr StartNotify(int32_t fd, NotifyProc proc, uint32_t arg);
-MgErr StopNotify(NotifyProc proc, uint32_t arg);  // before the socket is closed
-[[nodiscard]] MgErr ChangeNotify(NotifyProc proc, uint32_t arg, NotifyOp op);
+[[nodiscard]] MgErr StartNotify(int32_t fd, NotifyProc proc, uint32_t refcon);
+MgErr StopNotify(NotifyProc proc, uint32_t refcon);  // before the socket is closed
+[[nodiscard]] MgErr ChangeNotify(NotifyProc proc, uint32_t refcon, NotifyOp op);
 // Calls the procedure at a time on the MilliSecs clock, which replaces the one set before.
-[[nodiscard]] MgErr NotifyAt(NotifyProc proc, uint32_t arg, uint32_t time);
+[[nodiscard]] MgErr NotifyAt(NotifyProc proc, uint32_t refcon, ClockTime time);
 
 int32_t NCAccurateTimerSetting();  // "accurateTimer": whether the main loop's timer is to be accurate

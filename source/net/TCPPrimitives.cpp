@@ -24,7 +24,7 @@ static_assert(offsetof(ListenRecord, service) == 16 && offsetof(UDPOpenRecord, t
 static_assert(offsetof(TCPWaitRecord, wantsName) == 32 && offsetof(UDPMulticastRecord, group) == 80);
 static_assert(offsetof(UDPReadRecord, clump) == 16 && offsetof(UDPWriteRecord, to) == 32 && offsetof(UDPWriteRecord, text) == 112);
 
-static std::string_view TextOf(LStrHandle text) { return {reinterpret_cast<const char*>(LHStrBuf(text)), size_t(LHStrLen(text))}; }
+static std::string_view TextOf(OrNull<LStrHandle> text) { return {reinterpret_cast<const char*>(LHStrBuf(text)), size_t(LHStrLen(text))}; }
 
 // -- Waiting clumps
 
@@ -61,7 +61,7 @@ static void EndStoppedWaits(void* conn) { (void)NCEndStoppedWaits(uint32_t(reint
 
 // The mark for a wait at that connection. Who stops the clump ends that wait: so the callback wakes it, as always, and nobody else ever does.
 // Other programs may wait there as well.
-static const uint8_t* StoppableAt(uint32_t conn, QElement* clump)
+static const uint8_t* StoppableAt(uint32_t conn, OrNull<QElement*> clump)
 {
     if (clump)
         (void)SetElementCleanup(clump, EndStoppedWaits, AsArgument(conn));
@@ -108,7 +108,7 @@ private:
 }  // namespace
 
 // For a look-up: the name is the clump's, which may be stopped, and gone, before anybody has been asked. Null: no memory.
-template <class Wait> static std::unique_ptr<Wait> WaitForPort(WaitRecord* record, LStrHandle service)
+template <class Wait> static std::unique_ptr<Wait> WaitForPort(WaitRecord* record, OrNull<LStrHandle> service)
 {
     std::unique_ptr<Wait> wait;
     (void)CodeOf([&] {
@@ -133,7 +133,7 @@ template <class Wait, class Ask> static MgErr AwaitService(std::unique_ptr<Wait>
 static void ActiveConnCleanup(void* conn) { NCClose(uint32_t(reinterpret_cast<uintptr_t>(conn))); }
 static void CloseWithProgram(uint32_t conn) { RTSetCleanupProc(ActiveConnCleanup, AsArgument(conn), kCleanupOnIdle); }
 
-static void CloseWithProgramOf(const QElement* clump, uint32_t conn)
+static void CloseWithProgramOf(OrNull<const QElement*> clump, uint32_t conn)
 {
     if (clump)
         RTSetCleanupProcForElement(clump, ActiveConnCleanup, AsArgument(conn), kCleanupOnIdle);
@@ -155,14 +155,14 @@ static void Opened(NCEvt* event, uint32_t conn)
     Wake(record, event->err);
 }
 
-static MgErr Resolve(LStrHandle address, NCAddr* remote)
+static MgErr Resolve(OrNull<LStrHandle> address, NCAddr* remote)
 {
     uint8_t host[256];
     CToPStr(std::string(TextOf(address)).c_str(), host);
     return NCStrToAddr(host, remote);
 }
 
-static MgErr Open(WaitRecord* record, int32_t timeoutMs, const uint16_t* localPort, uint16_t port, uint32_t* conn, LStrHandle address)
+static MgErr Open(WaitRecord* record, int32_t timeoutMs, OrNull<const uint16_t*> localPort, uint16_t port, uint32_t* conn, OrNull<LStrHandle> address)
 {
     NCAddr local{}, remote;
     if (MgErr err = Resolve(address, &remote)) {
@@ -181,7 +181,8 @@ static MgErr Open(WaitRecord* record, int32_t timeoutMs, const uint16_t* localPo
     return err;
 }
 
-MgErr TCPOpenConCover(WaitRecord* record, int32_t timeoutMs, const uint16_t* localPort, uint32_t port, uint32_t* conn, LStrHandle address)
+MgErr TCPOpenConCover(WaitRecord* record, int32_t timeoutMs, OrNull<const uint16_t*> localPort, uint32_t port, uint32_t* conn,
+                      OrNull<LStrHandle> address)
 {
     const MgErr err = Unprofiled(record->clump, [&] { return Open(record, timeoutMs, localPort, uint16_t(port), conn, address); });
     if (!err)
@@ -234,8 +235,8 @@ static void FoundPort(MgErr err, void* data)
         EndOpening(opening, err);
 }
 
-MgErr TCPOpenConCoverWithLookup(TCPLookupRecord* record, int32_t timeoutMs, const uint16_t* localPort, LStrHandle service, uint32_t* conn,
-                                LStrHandle address)
+MgErr TCPOpenConCoverWithLookup(TCPLookupRecord* record, int32_t timeoutMs, OrNull<const uint16_t*> localPort, OrNull<LStrHandle> service,
+                                uint32_t* conn, OrNull<LStrHandle> address)
 {
     record->conn = conn;
     record->wait.conn = 0;
@@ -305,7 +306,7 @@ static void HasWritten(NCEvt* event, uint32_t)
     Wake(&record->wait, event->err);
 }
 
-MgErr TCPWriteCover(uint32_t conn, LStrHandle text, int32_t timeoutMs, TCPRecord* record, TCPWriteMode mode)
+MgErr TCPWriteCover(uint32_t conn, OrNull<LStrHandle> text, int32_t timeoutMs, TCPRecord* record, TCPWriteMode mode)
 {
     static const LStr empty{};
     const LStr* const string = text ? *text : &empty;
@@ -365,8 +366,8 @@ static MgErr Publish(ListenRecord* record, LStrHandle service, uint32_t conn, ui
     return err;
 }
 
-MgErr TCPCreateListenCover(ListenRecord* record, int32_t timeoutMs, uint32_t port, LStrHandle service, const uint32_t* ip, uint32_t* listener,
-                           uint16_t* boundPort)
+MgErr TCPCreateListenCover(ListenRecord* record, int32_t timeoutMs, uint32_t port, OrNull<LStrHandle> service, OrNull<const uint32_t*> ip,
+                           OrNull<uint32_t*> listener, OrNull<uint16_t*> boundPort)
 {
     if (!listener) {
         DBG_REPORT(kDWarn, "TCPCreateListenCover : listenerID was NULL in TCPCreateListenCover");
@@ -446,7 +447,7 @@ MgErr TCPCloseConCover(uint32_t conn)
 
 // -- Datagrams
 
-MgErr UDPOpenCover(UDPOpenRecord* record, int32_t timeoutMs, LStrHandle service, uint32_t port, uint32_t* conn, uint16_t* boundPort)
+MgErr UDPOpenCover(UDPOpenRecord* record, int32_t timeoutMs, OrNull<LStrHandle> service, uint32_t port, uint32_t* conn, OrNull<uint16_t*> boundPort)
 {
     record->local.kind = kIPAddr;
     record->local.port = uint16_t(port);
@@ -500,7 +501,7 @@ MgErr UDPReadCover(UDPReadRecord* record, uint32_t conn, int32_t size, int32_t t
     return Received(record, err, from, count);
 }
 
-MgErr UDPWriteCover(UDPWriteRecord* record, int32_t timeoutMs, LStrHandle text, uint32_t conn, uint32_t ip, uint32_t port)
+MgErr UDPWriteCover(UDPWriteRecord* record, int32_t timeoutMs, OrNull<LStrHandle> text, uint32_t conn, uint32_t ip, uint32_t port)
 {
     NCAddr to{};
     to.ip = ip;
@@ -530,15 +531,16 @@ static void FoundPortToWriteTo(MgErr err, void* data)
     Wake(&record->wait, err ? err : UDPWriteCover(record, 0, record->text, record->wait.conn, record->host, record->port));
 }
 
-MgErr UDPWriteCoverWithLookup(UDPWriteRecord* record, int32_t timeoutMs, LStrHandle text, uint32_t conn, uint32_t host, LStrHandle service)
+MgErr UDPWriteCoverWithLookup(UDPWriteRecord* record, int32_t timeoutMs, OrNull<LStrHandle> text, uint32_t conn, uint32_t ip,
+                              OrNull<LStrHandle> service)
 {
     if (!LHStrLen(service))
         return Finish(&record->wait, kArgErr);
     record->wait.conn = conn;
-    record->host = host;
+    record->host = ip;
     record->text = text;
     auto writing = WaitForPort<ServiceWriting>(&record->wait, service);
     return AwaitService(std::move(writing), &record->wait, [&](ServiceWriting* begun) {
-        SvcLocUtil_GetServicePort(host, begun->service, &begun->port, uint32_t(timeoutMs), {FoundPortToWriteTo, begun, 0, ServiceWait::AskIfWanted});
+        SvcLocUtil_GetServicePort(ip, begun->service, &begun->port, uint32_t(timeoutMs), {FoundPortToWriteTo, begun, 0, ServiceWait::AskIfWanted});
     });
 }

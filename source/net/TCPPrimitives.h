@@ -71,18 +71,21 @@ struct UDPWriteRecord {
     uint16_t port, reservedToo;
 };
 
-MgErr TCPOpenConCover(WaitRecord* record, int32_t timeoutMs, const uint16_t* localPort, uint32_t port, uint32_t* conn, LStrHandle address);
-MgErr TCPOpenConCoverWithLookup(TCPLookupRecord* record, int32_t timeoutMs, const uint16_t* localPort, LStrHandle service, uint32_t* conn, LStrHandle address);
+MgErr TCPOpenConCover(WaitRecord* record, int32_t timeoutMs, OrNull<const uint16_t*> localPort, uint32_t port, uint32_t* conn,
+                      OrNull<LStrHandle> address);
+MgErr TCPOpenConCoverWithLookup(TCPLookupRecord* record, int32_t timeoutMs, OrNull<const uint16_t*> localPort, OrNull<LStrHandle> service,
+                                uint32_t* conn, OrNull<LStrHandle> address);
 MgErr TCPReadCover(uint32_t conn, int32_t size, int32_t timeoutMs, TCPRecord* record, NCReadMode mode);
 enum TCPWriteMode : int32_t { kWriteTextAlone = 0, kWriteLengthToo = 1 };
-MgErr TCPWriteCover(uint32_t conn, LStrHandle text, int32_t timeoutMs, TCPRecord* record, TCPWriteMode mode);
-MgErr TCPCreateListenCover(ListenRecord* record, int32_t timeoutMs, uint32_t port, LStrHandle service, const uint32_t* ip, uint32_t* listener,
-                           uint16_t* boundPort);
+MgErr TCPWriteCover(uint32_t conn, OrNull<LStrHandle> text, int32_t timeoutMs, TCPRecord* record, TCPWriteMode mode);
+MgErr TCPCreateListenCover(ListenRecord* record, int32_t timeoutMs, uint32_t port, OrNull<LStrHandle> service, OrNull<const uint32_t*> ip,
+                           OrNull<uint32_t*> listener, OrNull<uint16_t*> boundPort);
 MgErr TCPWaitListenCover(TCPWaitRecord* record);
 MgErr TCPFinishWait(TCPWaitRecord* record);  // once the clump goes on
 MgErr TCPCloseConCover(uint32_t conn);
-MgErr UDPOpenCover(UDPOpenRecord* record, int32_t timeoutMs, LStrHandle service, uint32_t port, uint32_t* conn, uint16_t* boundPort);
+MgErr UDPOpenCover(UDPOpenRecord* record, int32_t timeoutMs, OrNull<LStrHandle> service, uint32_t port, uint32_t* conn, OrNull<uint16_t*> boundPort);
 MgErr UDPMOpenCover(UDPMulticastRecord* record, uint32_t* conn);
 MgErr UDPReadCover(UDPReadRecord* record, uint32_t conn, int32_t size, int32_t timeoutMs);
-MgErr UDPWriteCover(UDPWriteRecord* record, int32_t timeoutMs, LStrHandle text, uint32_t conn, uint32_t ip, uint32_t port);
-MgErr UDPWriteCoverWithLookup(UDPWriteRecord* record, int32_t timeoutMs, LStrHandle text, uint32_t conn, uint32_t host, LStrHandle service);
+MgErr UDPWriteCover(UDPWriteRecord* record, int32_t timeoutMs, OrNull<LStrHandle> text, uint32_t conn, uint32_t ip, uint32_t port);
+MgErr UDPWriteCoverWithLookup(UDPWriteRecord* record, int32_t timeoutMs, OrNull<LStrHandle> text, uint32_t conn, uint32_t ip,
+                              OrNull<LStrHandle> service);

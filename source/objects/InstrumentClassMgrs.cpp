@@ -3,7 +3,7 @@
 #include "objects/OMRCProps.h"
 #include "types/catalogue/BuiltInTDs.h"
 
-OMRCClass::OMRCClass(ConstPath path) : m_path(path) {}
+OMRCClass::OMRCClass(OrNull<ConstPath> path) : m_path(path) {}
 OMRCClass::~OMRCClass() = default;
 
 void OMRCClass::SetProps(std::unique_ptr<OMRCPropsLibraryResolver> props) { m_props = std::move(props); }

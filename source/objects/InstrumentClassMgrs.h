@@ -8,7 +8,7 @@ class OMRCPropsLibraryResolver;
 // A class that a driver's library serves.
 class OMRCClass : public OMClass {
 public:
-    explicit OMRCClass(ConstPath path = nullptr);  // of the library; the class keeps a copy
+    explicit OMRCClass(OrNull<ConstPath> path = nullptr);  // of the library; the class keeps a copy
 
     const PathRef& GetPath() const { return m_path; }
     OMRCPropsLibraryResolver* GetProps() const { return m_props.get(); }  // null until somebody sets them
@@ -56,7 +56,7 @@ public:
     MgErr Init() override;
     using OMClassMgr::EqualsKind;
     bool EqualsKind(RefnumKind kind) const override { return kind == kRefEventReg; }
-    bool ProviderExists(const TDROMId&, const JQContext*) override { return true; }
+    bool ProviderExists(const TDROMId&, OrNull<const JQContext*>) override { return true; }
     using OMClassMgr::AddClass;
     MgErr AddClass(const TDROMId& id, const std::string& name, const std::string& localName, const std::string& dataName) override;
 

@@ -7,21 +7,21 @@
 
 static constinit std::array<std::atomic<IsARefnumFn>, kRefnumFactories> gIsARefnumFunctions{};
 
-MgErr RegisterIsARefnumFunction(int32_t kind, IsARefnumFn function)
+MgErr RegisterIsARefnumFunction(int32_t refnumKind, OrNull<IsARefnumFn> function)
 {
-    if (!function || uint32_t(kind) >= gIsARefnumFunctions.size()) {
+    if (!function || uint32_t(refnumKind) >= gIsARefnumFunctions.size()) {
         DBG_REPORT(kDWarnInternal, "RegisterIsARefnumFunction : fnPtr should not be NULL");
         return kArgErr;
     }
-    gIsARefnumFunctions[kind] = function;
+    gIsARefnumFunctions[refnumKind] = function;
     return kNoErr;
 }
 
-int32_t CallIsARefnumFunction(int32_t kind, JQContext* context, int32_t refnum, int32_t extra)
+int32_t CallIsARefnumFunction(int32_t refnumKind, JQContext* context, int32_t refnum, int32_t classId)
 {
-    if (const IsARefnumFn function = uint32_t(kind) < gIsARefnumFunctions.size() ? gIsARefnumFunctions[kind].load() : nullptr)
-        return function(context, refnum, extra);
-    DBG_REPORT(kDWarn, "CallIsARefnumFunction : bad refnum kind = " << kind);
+    if (const IsARefnumFn function = uint32_t(refnumKind) < gIsARefnumFunctions.size() ? gIsARefnumFunctions[refnumKind].load() : nullptr)
+        return function(context, refnum, classId);
+    DBG_REPORT(kDWarn, "CallIsARefnumFunction : bad refnum kind = " << refnumKind);
     return 0;
 }
 

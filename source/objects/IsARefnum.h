@@ -1,6 +1,7 @@
 // Whether a number is a live refnum. Only the owner of a kind of refnums can tell, so each registers a function for his kinds.
 #pragma once
 #include "core/MgErr.h"
+#include "core/Types.h"
 
 class JQContext;
 
@@ -8,11 +9,11 @@ class JQContext;
 using IsARefnumFn = int32_t (*)(JQContext* context, int32_t refnum, int32_t extra);
 
 // Replaces the former function of the kind. kArgErr, reported: null, or no kind of refnum.
-MgErr RegisterIsARefnumFunction(int32_t kind, IsARefnumFn function);
-int32_t CallIsARefnumFunction(int32_t kind, JQContext* context, int32_t refnum, int32_t extra);  // 0, reported: nobody owns the kind
+MgErr RegisterIsARefnumFunction(int32_t refnumKind, OrNull<IsARefnumFn> function);
+int32_t CallIsARefnumFunction(int32_t refnumKind, JQContext* context, int32_t refnum, int32_t classId);  // 0, reported: nobody owns the kind
 
 // For the kinds that belong to nobody else.
-int32_t IsGenericRefNum(JQContext*, int32_t refnum, int32_t extra);   // never
-int32_t IsDeviceRefNum(JQContext*, int32_t refnum, int32_t extra);    // any but 0
-int32_t IsGenClassRefNum(JQContext*, int32_t refnum, int32_t extra);  // an object with an open session
+int32_t IsGenericRefNum(JQContext*, int32_t refnum, int32_t unused);  // never
+int32_t IsDeviceRefNum(JQContext*, int32_t refnum, int32_t unused);   // any but 0
+int32_t IsGenClassRefNum(JQContext*, int32_t refnum, int32_t unused);  // an object with an open session
 [[nodiscard]] MgErr RegisterGenClassIsARefnumFunctions();

@@ -49,7 +49,7 @@ MgErr OMJQObjClassMgr::CreateCacheForId(const TDROMId& id)
     });
 }
 
-void GetUniqueKQTypeName(std::string* name)
+void GetUniqueKQTypeName(OrNull<std::string*> name)
 {
     static constinit std::atomic<int32_t> counter = 0;
     constexpr int32_t kFormatId = 15004;
@@ -64,7 +64,7 @@ void GetUniqueKQTypeName(std::string* name)
 }
 
 // It has its parent from the beginning: a class that memory has no room for is made by the next who asks, and whole.
-MgErr OMJQObjClassMgr::AddChildClass(const TDROMId& id, const std::string& name, OMClass* parent, uint32_t flags)
+MgErr OMJQObjClassMgr::AddChildClass(const TDROMId& id, const std::string& name, OrNull<OMClass*> parent, OMClassFlags flags)
 {
     const AutoRelease<OMClass> made(TDRJQObjDAZu(id).HasQualifiedName() ? new OMJQExternalClass : new OMJQClass);
     made->flags = flags;

@@ -17,7 +17,7 @@ public:
     MgErr Init() override { return LoadName(kJQObjectsName); }
     using OMClassMgr::EqualsKind;
     bool EqualsKind(RefnumKind kind) const override { return kind == kRefJQObj; }
-    bool ProviderExists(const TDROMId&, const JQContext*) override { return true; }
+    bool ProviderExists(const TDROMId&, OrNull<const JQContext*>) override { return true; }
     bool LinkerMgrExists() const override { return true; }
     OMLinkerMgr* CreateLinkerMgr() override;
     MgErr CreateCacheForId(const TDROMId& id) override;
@@ -30,9 +30,9 @@ private:
     MgErr CreateBuiltInClass(const TDROMId& id);
     MgErr CreateInterfaceClass(const TDROMId& id);
     MgErr CreateStrictClass(const TDROMId& id);
-    MgErr AddChildClass(const TDROMId& id, const std::string& name, OMClass* parent, uint32_t flags = 0);
+    MgErr AddChildClass(const TDROMId& id, const std::string& name, OrNull<OMClass*> parent, OMClassFlags flags = 0);
     [[nodiscard]] MgErr CreateBuiltInClasses();
 };
 
 TDROMId GetDAZuForJQClassId(int32_t classId);  // of a class of the table; null for others
-void GetUniqueKQTypeName(std::string* name);   // for the interface of a unit
+void GetUniqueKQTypeName(OrNull<std::string*> name);  // for the interface of a unit

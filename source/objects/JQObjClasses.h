@@ -7,7 +7,7 @@ struct JQObjMembers {  // the ids of a class's own properties or methods follow 
     uint32_t first;
     uint32_t count;
 
-    constexpr bool Has(uint32_t id) const { return id - first < count; }
+    constexpr bool Has(uint32_t member) const { return member - first < count; }
 };
 
 struct JQObjClassRec {

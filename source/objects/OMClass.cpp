@@ -16,10 +16,10 @@ ThMutex GetOMClassesMutex()
     return mutex;
 }
 
-bool IsSameOMId(const TDROMId& a, const TDROMId& b)
+bool IsSameOMId(const TDROMId& idOrNone, const TDROMId& otherOrNone)
 {
     // For user-defined refnums a plain comparison would look the classes up, and end here again.
-    return a && b && (a.IsUserDefinedDAZu() ? a.CompareWithoutTags(b) : a.Compare(b)) == 0;
+    return idOrNone && otherOrNone && (idOrNone.IsUserDefinedDAZu() ? idOrNone.CompareWithoutTags(otherOrNone) : idOrNone.Compare(otherOrNone)) == 0;
 }
 
 OMNames::OMNames(const std::string& aName, const std::string& aLocalName, const std::string& aDataName, const std::string& extraText)
@@ -30,7 +30,7 @@ OMNames::OMNames(const std::string& aName, const std::string& aLocalName, const 
 {
 }
 
-OMParent::OMParent(OMClass* parent, OMParentMark mark) : parent(parent), mark(mark)
+OMParent::OMParent(OrNull<OMClass*> parent, OMParentMark mark) : parent(parent), mark(mark)
 {
     if (parent)
         parent->AddRef();
@@ -78,20 +78,20 @@ OMClass* OMClass::LowestVisibleAncestor() const
     return !parent || parent->IsClassVisible() ? parent : parent->LowestVisibleAncestor();
 }
 
-MgErr OMClass::AddEvent(OMEvent* event)
+MgErr OMClass::AddEvent(OrNull<OMEvent*> event)
 {
     const ThMutexHolder lock(GetOMClassesMutex());
     OMEventList* const events = EventList();
     return event && events ? events->InsertSorted(event) : kArgErr;
 }
 
-OMEvent* OMClass::FindEvent(int32_t code) const
+OMEvent* OMClass::FindEvent(int32_t eventCode) const
 {
     const ThMutexHolder lock(GetOMClassesMutex());
-    return FindEvent(code, OMAncestorSearch());
+    return FindEvent(eventCode, OMAncestorSearch());
 }
 
-OMEvent* OMClass::FindEvent(int32_t code, const OMAncestorSearch& search) const
+OMEvent* OMClass::FindEvent(int32_t eventCode, const OMAncestorSearch& search) const
 {
     if (!search.Enters(*this))
         return nullptr;
@@ -100,12 +100,12 @@ OMEvent* OMClass::FindEvent(int32_t code, const OMAncestorSearch& search) const
         const OMParent* const link = parents->At(i);
         if (link->mark || !link->parent)
             continue;
-        if (OMEvent* event = link->parent->FindEvent(code, search))
+        if (OMEvent* event = link->parent->FindEvent(eventCode, search))
             return event;
     }
     const OMEventList* const events = EventList();
     for (int32_t i = 0; i < CountOf<OMEvent*>(events); i++)
-        if (events->At(i)->GetCode() == code)
+        if (events->At(i)->GetCode() == eventCode)
             return events->At(i);
     return nullptr;
 }

@@ -11,6 +11,8 @@
 #include <optional>
 #include <string>
 
+using OMClassFlags = uint32_t;  // of OMClass::Flags, added up
+
 class OMClass;
 class OMRCGenTypeProps;
 
@@ -19,7 +21,7 @@ class OMRCGenTypeProps;
 ThMutex GetOMClassesMutex();
 
 // Whether both name one class. Null is none. Comparing types asks the classes for their rules; this asks nobody.
-bool IsSameOMId(const TDROMId& a, const TDROMId& b);
+bool IsSameOMId(const TDROMId& idOrNone, const TDROMId& otherOrNone);
 
 // An empty name is the data name; then the others take the name where they are empty.
 struct OMNames {
@@ -39,7 +41,7 @@ enum OMParentMark : int32_t {
 // One link from a class to a parent, which it keeps alive.
 class OMParent : public IOMRefType {
 public:
-    OMParent(OMClass* parent, OMParentMark mark);
+    OMParent(OrNull<OMClass*> parent, OMParentMark mark);
 
     OMClass* const parent;
     const OMParentMark mark;
@@ -55,7 +57,7 @@ public:
     virtual bool UniqueIDStringMatchesArg(const std::string&) const { return false; }
 
 protected:
-    OMFunction(const OMNames& names, int32_t code) : m_names(names), m_code(code) {}
+    OMFunction(const OMNames& names, int32_t eventCode) : m_names(names), m_code(eventCode) {}
 
 private:
     const OMNames m_names;
@@ -69,8 +71,8 @@ protected:
 
 class OMEvent : public OMMethod {
 public:
-    // Tells those who wait for it. data is what the library handed over; only events of its types can be fired.
-    virtual MgErr Fire(uint32_t session, const TDROMId& id, void* data) { return kFailureErr; }
+    // Tells those who wait for it. eventData is what the library handed over; only events of its types can be fired.
+    virtual MgErr Fire(uint32_t session, const TDROMId& id, OrNull<void*> eventData) { return kFailureErr; }
 
     uint32_t eventCode = 0;  // these are for generic refnums
     uint32_t eventFlags = 0;
@@ -81,7 +83,7 @@ protected:
 
 class OMRCEvent : public OMEvent {
 public:
-    OMRCEvent(const std::string& name, int32_t code) : OMEvent(OMNames(name, {}, {}), code) {}
+    OMRCEvent(const std::string& name, int32_t eventCode) : OMEvent(OMNames(name, {}, {}), eventCode) {}
 };
 
 class OMEventList : public OMRefList<OMEvent*> {
@@ -107,7 +109,7 @@ public:
     public:
         virtual ~Visitor() = default;
         virtual int32_t PreVisit(OMClass* cls) = 0;  // 0: visits none of its parents, nor any that still wait
-        virtual void PostVisit(OMClass* cls, int32_t result) = 0;  // of every class visited; 0 once one was stopped
+        virtual void PostVisit(OMClass* cls, Bool32 goesOn) = 0;  // of every class visited; 0 once one was stopped
     };
 
     explicit OMClass(bool noEvents = false);
@@ -133,8 +135,8 @@ public:
     const std::string& GetLocalName() const { return m_names->localName; }
     const std::string& GetDataName() const { return m_names->dataName; }
 
-    [[nodiscard]] MgErr AddEvent(OMEvent* event);  // kArgErr: null, or the class can have none
-    OMEvent* FindEvent(int32_t code) const;        // a parent's before its own; null
+    [[nodiscard]] MgErr AddEvent(OrNull<OMEvent*> event);  // kArgErr: null, or the class can have none
+    OMEvent* FindEvent(int32_t eventCode) const;   // a parent's before its own; null
     int32_t Accept(Visitor* visitor);              // 0: stopped
     bool HasMarkedParent() const;                  // it implements one
 
@@ -146,7 +148,7 @@ protected:
 
 private:
     friend OMAncestorSearch;
-    OMEvent* FindEvent(int32_t code, const OMAncestorSearch& search) const;
+    OMEvent* FindEvent(int32_t eventCode, const OMAncestorSearch& search) const;
 
     TDROMId m_id;
     std::optional<OMNames> m_names;
@@ -158,4 +160,4 @@ private:
 inline bool OMAncestorSearch::Enters(const OMClass& cls) const { return std::exchange(cls.m_lastSearch, m_number) != m_number; }
 
 // A list that may be missing, read in its order.
-template <class T> int32_t CountOf(const OMRefList<T>* list) { return list ? list->Count() : 0; }
+template <class T> int32_t CountOf(OrNull<const OMRefList<T>*> list) { return list ? list->Count() : 0; }

@@ -21,38 +21,38 @@ MgErr OMClassMgr::LoadName(ManagerName index)
 
 // Classes
 
-OMClass* OMClassMgr::DAZuExists(const TDROMId& id, const JQContext*)
+OMClass* OMClassMgr::DAZuExists(const TDROMId& idOrNone, OrNull<const JQContext*>)
 {
-    if (!id)
+    if (!idOrNone)
         return nullptr;
-    if (OMClass* known = m_index.Find(id))
+    if (OMClass* known = m_index.Find(idOrNone))
         return known;
     const ThMutexHolder lock(GetOMClassesMutex());
     for (int32_t i = 0; i < m_classes.Count(); i++) {
         OMClass* const cls = m_classes.At(i);
-        if (!cls->Equals(id))
+        if (!cls->Equals(idOrNone))
             continue;
-        m_index.Note(id, cls);
+        m_index.Note(idOrNone, cls);
         return cls;
     }
     return nullptr;
 }
 
-OMClass* OMClassMgr::FindClass(const TDROMId& id, const JQContext* context, Bool32* created)
+OMClass* OMClassMgr::FindClass(const TDROMId& idOrNone, OrNull<const JQContext*> context, OrNull<Bool32*> created)
 {
     if (created)
         *created = 0;
-    if (OMClass* known = m_index.Find(id))
+    if (OMClass* known = m_index.Find(idOrNone))
         return known;
-    if (!id || !MayHaveClasses())
+    if (!idOrNone || !MayHaveClasses())
         return nullptr;
-    if (OMClass* cls = DAZuExists(id, context))
+    if (OMClass* cls = DAZuExists(idOrNone, context))
         return cls;
-    if (CreateCacheForId(id))
+    if (CreateCacheForId(idOrNone))
         return nullptr;
     if (created)
         *created = 1;
-    return DAZuExists(id, context);
+    return DAZuExists(idOrNone, context);
 }
 
 MgErr OMClassMgr::AddClass(OMClass* cls)
@@ -83,7 +83,7 @@ MgErr OMClassMgr::GetClassList(OMRefList<OMClass*>* classes)
     return kNoErr;
 }
 
-MgErr OMClassMgr::GetClassDataName(const TDROMId& id, std::string* name)
+MgErr OMClassMgr::GetClassDataName(const TDROMId& id, OrNull<std::string*> name)
 {
     if (!name)
         return kArgErr;
@@ -109,7 +109,7 @@ template <class Test> static bool HasAncestor(const OMClass& cls, const OMAncest
 }
 
 // Most classes have one parent: their ancestors take no recursion.
-static bool Descends(const OMClass* cls, const OMClass* from, const OMAncestorSearch& search = {})
+static bool Descends(OrNull<const OMClass*> cls, const OMClass* from, const OMAncestorSearch& search = {})
 {
     while (cls) {
         const OMRefList<OMParent*>* const parents = cls->ParentList();
@@ -126,24 +126,24 @@ static bool Descends(const OMClass* cls, const OMClass* from, const OMAncestorSe
     return false;
 }
 
-bool OMIsAncestor(const OMClass* ancestor, const OMClass* cls)
+bool OMIsAncestor(OrNull<const OMClass*> ancestor, OrNull<const OMClass*> cls)
 {
     const ThMutexHolder lock(GetOMClassesMutex());
     return ancestor && Descends(cls, ancestor);
 }
 
-bool OMClassMgr::IsParent(const TDROMId& ancestor, const TDROMId& id)
+bool OMClassMgr::IsParent(const TDROMId& ancestorOrNone, const TDROMId& id)
 {
-    const OMClass* const cls = ancestor ? FindClass(id) : nullptr;
+    const OMClass* const cls = ancestorOrNone ? FindClass(id) : nullptr;
     if (!cls)
         return false;
-    const OMClass* wanted = m_index.Find(ancestor);
+    const OMClass* wanted = m_index.Find(ancestorOrNone);
     if (!wanted)
-        wanted = DAZuExists(ancestor, nullptr);
+        wanted = DAZuExists(ancestorOrNone, nullptr);
     const ThMutexHolder lock(GetOMClassesMutex());
     if (wanted)
         return Descends(cls, wanted);
-    return HasAncestor(*cls, OMAncestorSearch(), [&](const OMClass& candidate) { return IsSameOMId(candidate.GetId(), ancestor); });
+    return HasAncestor(*cls, OMAncestorSearch(), [&](const OMClass& candidate) { return IsSameOMId(candidate.GetId(), ancestorOrNone); });
 }
 
 MgErr OMClassMgr::AddParentForClass(OMClass* cls, OMClass* parent, OMParentMark mark)
@@ -191,7 +191,7 @@ MgErr OMClassMgr::GetFirstParentId(const TDROMId& id, TDROMId* out)
     return kNoErr;
 }
 
-MgErr OMClassMgr::GetRootClass(OMClass* cls, OMClass** root)
+MgErr OMClassMgr::GetRootClass(OrNull<OMClass*> cls, OMClass** root)
 {
     const ThMutexHolder lock(GetOMClassesMutex());
     while (cls && CountOf(cls->ParentList()))

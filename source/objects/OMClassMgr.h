@@ -22,7 +22,7 @@ public:
     virtual bool IdBelongsTo(const TDROMId& id) const { return EqualsKind(id); }
     virtual bool EqualsKind(RefnumKind kind) const = 0;
     virtual bool EqualsKind(const TDROMId& id) const { return EqualsKind(id.GetKind()); }
-    virtual bool ProviderExists(const TDROMId&, const JQContext*) { return false; }  // of objects of the kind
+    virtual bool ProviderExists(const TDROMId&, OrNull<const JQContext*>) { return false; }  // of objects of the kind
     virtual bool LinkerMgrExists() const { return false; }
     virtual OMLinkerMgr* CreateLinkerMgr() { return nullptr; }  // the caller releases it
     virtual bool MayHaveClasses() const { return true; }
@@ -30,11 +30,11 @@ public:
     virtual const OMRCGenTypeProps* GetRCProps() const { return nullptr; }
 
     // The class that is there, without making one. Null: none.
-    virtual OMClass* DAZuExists(const TDROMId& id, const JQContext* context);
+    virtual OMClass* DAZuExists(const TDROMId& idOrNone, OrNull<const JQContext*> context);
     // May make the class of an id that has none. An error: it must not be looked up again.
     virtual MgErr CreateCacheForId(const TDROMId&) { return kNoErr; }
     // The class of the id, made if need be; null. *created says that the manager was asked to make it, which can come to nothing.
-    OMClass* FindClass(const TDROMId& id, const JQContext* context = nullptr, Bool32* created = nullptr);
+    OMClass* FindClass(const TDROMId& idOrNone, OrNull<const JQContext*> context = nullptr, OrNull<Bool32*> created = nullptr);
 
     // Appends; the caller's reference stays his. kArgErr: it belongs to another manager.
     [[nodiscard]] virtual MgErr AddClass(OMClass* cls);
@@ -46,16 +46,16 @@ public:
     // Makes a class a child of another, unless it descends from it already. kArgErr: it would be its own ancestor.
     [[nodiscard]] MgErr AddParentForClass(OMClass* cls, OMClass* parent, OMParentMark mark);
     [[nodiscard]] MgErr AddParentForClassId(const TDROMId& cls, const TDROMId& parent, OMParentMark mark);  // kArgErr also: unknown classes
-    virtual bool IsParent(const TDROMId& ancestor, const TDROMId& cls);  // any ancestor; not the class itself
+    virtual bool IsParent(const TDROMId& ancestorOrNone, const TDROMId& cls);  // any ancestor; not the class itself
     bool IsMarkedParent(const TDR& cls, const TDR& parent);              // of refnum types: a class implements the other
     [[nodiscard]] MgErr GetFirstParentId(const TDROMId& id, TDROMId* out);  // null at the top. kArgErr: an unknown class
-    static MgErr GetRootClass(OMClass* cls, OMClass** root);                // along the first parents. kArgErr: there is none
+    static MgErr GetRootClass(OrNull<OMClass*> cls, OMClass** root);        // along the first parents. kArgErr: there is none
 
     // These append to the caller's list.
     virtual MgErr GetClassList(OMRefList<OMClass*>* classes);  // the visible ones
     virtual MgErr GetChildren(OMClass* parent, OMRefList<OMClass*>* children);
 
-    virtual MgErr GetClassDataName(const TDROMId& id, std::string* name);  // kArgErr, kNoOMClassErr
+    virtual MgErr GetClassDataName(const TDROMId& id, OrNull<std::string*> name);  // kArgErr, kNoOMClassErr
     const std::string& GetName() const { return m_name; }
 
 protected:

@@ -30,11 +30,11 @@ int32_t DAZuJQObjClassCode(const TDROMId& id)
     return -1;
 }
 
-bool DAZuHandlesEventsItself(const TDROMId& id, int32_t code)
+bool DAZuHandlesEventsItself(const TDROMId& id, int32_t eventCode)
 {
     switch (id.GetKind()) {
     case kRefJQObj:
-        return code < 0 && id.IsJQObjControlDAZu();  // these are events of panels
+        return eventCode < 0 && id.IsJQObjControlDAZu();  // these are events of panels
     case kRefAuto:
     case kRefDotNet:
     case kRefUDClassInst:

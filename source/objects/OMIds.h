@@ -19,4 +19,4 @@ bool IsFQDAQOMId(const TDROMId& id);  // tasks of data acquisition
 TDROMId DAZuFromTDR(const TDR& type);
 int32_t DAZuJQObjClassCode(const TDROMId& id);  // -1, reported: no object of the application
 // Whether events of that code are not those of the id's class.
-bool DAZuHandlesEventsItself(const TDROMId& id, int32_t code);
+bool DAZuHandlesEventsItself(const TDROMId& id, int32_t eventCode);

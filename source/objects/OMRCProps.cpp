@@ -22,14 +22,14 @@ std::string OMRCPropsLibraryResolver::GetLibraryPathName() const
 }
 
 // A name with a dot before it may also mean the file without.
-MgErr OMRCPropsLibraryResolver::LoadByName(ExtLib_t** library) const
+MgErr OMRCPropsLibraryResolver::LoadByName(OrNull<ExtLib_t**> library) const
 {
     const std::string name = ReplaceWildcard(m_libraryName);
     const MgErr err = LoadExternalLib(name.c_str(), library);
     return err && name.starts_with('.') ? LoadExternalLib(name.c_str() + 1, library) : err;
 }
 
-MgErr OMRCPropsLibraryResolver::Load(ExtLib_t** library) const
+MgErr OMRCPropsLibraryResolver::Load(OrNull<ExtLib_t**> library) const
 {
     PathRef path = m_libraryPath.IsValid() ? m_libraryPath : PathRef(PathRef::kRelative);
     if (const MgErr err = path.TryAppend(ReplaceWildcard(m_libraryName)))
@@ -38,7 +38,7 @@ MgErr OMRCPropsLibraryResolver::Load(ExtLib_t** library) const
     return path.Depth() < 2 || LoadExternalLib(&path, library) ? LoadByName(library) : kNoErr;
 }
 
-MgErr OMRCPropsLibraryResolver::GetLibraryExtLib(ExtLib_t** library)
+MgErr OMRCPropsLibraryResolver::GetLibraryExtLib(OrNull<ExtLib_t**> library)
 {
     if (!library)
         return kArgErr;
@@ -82,7 +82,7 @@ const std::string& ProcNameAt(const OMRCProcNames& names, ProcSelection selectio
 
 std::string& ProcNameAt(OMRCProcNames& names, ProcSelection selection) { return names[IsProcSelection(selection) ? size_t(selection) : 0]; }
 
-ProcSelection ProcSelectionForPropFunction(int32_t function)
+ProcSelection ProcSelectionForPropFunction(PropFunction function)
 {
     if (function >= 0 && function <= 4)
         return ProcSelection(kProcPropGet + function);
@@ -90,7 +90,7 @@ ProcSelection ProcSelectionForPropFunction(int32_t function)
     return kProcPropGet;
 }
 
-ProcSelection ProcSelectionForFunction(int32_t function)
+ProcSelection ProcSelectionForFunction(SessionFunction function)
 {
     static constexpr ProcSelection kNone = kProcSelections;
     static constexpr ProcSelection kSelections[] = {
@@ -112,7 +112,7 @@ void OMRCHook::Set(OMRCPropsLibraryResolver* owner, const std::string& name)
     m_address = nullptr;
 }
 
-MgErr OMRCHook::Resolve(void** address) const
+MgErr OMRCHook::Resolve(OrNull<void**> address) const
 {
     if (!address)
         return kNoErr;
@@ -127,7 +127,7 @@ MgErr OMRCHook::Resolve(void** address) const
     return err;
 }
 
-MgErr OMRCHook::Call(void* a, void* b, void* c, void* d, void* e, bool* flag) const
+MgErr OMRCHook::Call(void* a, void* b, void* c, void* d, void* e, OrNull<bool*> flag) const
 {
     MgErr (*proc)(void*, void*, void*, void*, void*, uint8_t*) = nullptr;
     if (const MgErr err = Resolve(&proc); err || !proc)
@@ -144,8 +144,8 @@ MgErr OMRCHook::Call(void* a, void* b, void* c, void* d, void* e, bool* flag) co
 
 // The record
 
-void OMRCProps::Init(const std::string& libraryName, const PathRef& libraryPath, const OMRCProcNames& procNames, int32_t callingConvention,
-                     const OMRCPropValues& values, const OMRCAuxRecord* auxRecord)
+void OMRCProps::Init(const std::string& libraryName, const PathRef& libraryPath, const OMRCProcNames& procNames, CallingConvention callingConvention,
+                     const OMRCPropValues& values, OrNull<const OMRCAuxRecord*> auxRecord)
 {
     SetLibraryName(libraryName);
     SetLibraryPath(&libraryPath);
@@ -164,7 +164,7 @@ OMRCProcNames GetProcNames(const OMRCProps& props)
     return names;
 }
 
-MgErr PathToUnixNameString(ConstPath path, std::string* text)
+MgErr PathToUnixNameString(OrNull<ConstPath> path, OrNull<std::string*> text)
 {
     std::string unixText;
     if (!path || !text || path->ToStringCore(&unixText, PathRef::kStringUnix))

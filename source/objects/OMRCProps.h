@@ -3,9 +3,17 @@
 #pragma once
 #include "external/ExtCode.h"
 #include "files/paths/PathRef.h"
+#include "objects/sessions/SessionCleanup.h"
 #include <array>
 #include <atomic>
 #include <string>
+
+// How a library says that it wants to be called. It is only kept for it: on this target all are called alike.
+using CallingConvention = int32_t;
+// Which procedure for sessions a library is asked for: 0 (kProcUnflatten) to 14 (kProcLeafClassForTag), but not 6 to 8.
+using SessionFunction = int32_t;
+
+using PropFunction = int32_t;  // 0 gets, 1 sets, 2 resets a property; 3 and 4 do several, here and through another library
 
 // Finds and loads the library. Any thread may ask for it; the setters belong to whoever registers the type.
 class OMRCPropsLibraryResolver {
@@ -17,20 +25,20 @@ public:
 
     // Loads it when needed; it stays this object's. kNotFoundErr: no name, or the loader's error, and then the next call
     // tries again.
-    [[nodiscard]] virtual MgErr GetLibraryExtLib(ExtLib_t** library);
-    [[nodiscard]] MgErr Load(ExtLib_t** library) const;  // once more: the caller unloads it
+    [[nodiscard]] virtual MgErr GetLibraryExtLib(OrNull<ExtLib_t**> library);
+    [[nodiscard]] MgErr Load(OrNull<ExtLib_t**> library) const;  // once more: the caller unloads it
     virtual PathRef GetLibraryPathNameRef() const;   // folder and name; not a path when it can't be made
     virtual std::string GetLibraryPathName() const;  // the same as text
     virtual int32_t GetCallingConvention() const { return m_callingConvention; }  // all are called alike on this target
 
     const PathRef& GetLibraryPath() const { return m_libraryPath; }  // the folder
     const std::string& GetLibraryName() const { return m_libraryName; }  // "*" and the ending are the platform's
-    void SetLibraryPath(ConstPath path) { m_libraryPath = PathRef(path); }
+    void SetLibraryPath(OrNull<ConstPath> path) { m_libraryPath = PathRef(path); }
     void SetLibraryName(const std::string& name) { m_libraryName = name; }
-    void SetCallingConvention(int32_t convention) { m_callingConvention = convention; }
+    void SetCallingConvention(CallingConvention callingConvention) { m_callingConvention = callingConvention; }
 
 private:
-    MgErr LoadByName(ExtLib_t** library) const;
+    MgErr LoadByName(OrNull<ExtLib_t**> library) const;
 
     std::atomic<ExtLib_t*> m_library = nullptr;
     PathRef m_libraryPath;
@@ -56,8 +64,8 @@ const std::string& ProcNameAt(const OMRCProcNames& names, ProcSelection selectio
 std::string& ProcNameAt(OMRCProcNames& names, ProcSelection selection);
 // Numbers of procedures in calls for properties (0 to 4), and in messages about sessions. Others are reported and give
 // kProcPropGet and kProcCompareUserData.
-ProcSelection ProcSelectionForPropFunction(int32_t function);
-ProcSelection ProcSelectionForFunction(int32_t function);
+ProcSelection ProcSelectionForPropFunction(PropFunction function);
+ProcSelection ProcSelectionForFunction(SessionFunction function);
 
 // One procedure of a library. Any thread may resolve it.
 class OMRCHook {
@@ -66,7 +74,7 @@ public:
     void Set(OMRCPropsLibraryResolver* owner, const std::string& name);
 
     // Null, and no error, when there is no such procedure. An error of the loader leaves null.
-    [[nodiscard]] MgErr Resolve(void** address) const;
+    [[nodiscard]] MgErr Resolve(OrNull<void**> address) const;
     template <class Proc> [[nodiscard]] MgErr Resolve(Proc** proc) const
     {
         void* address = nullptr;
@@ -75,7 +83,7 @@ public:
         return err;
     }
     // Calls it, if there is one. *flag becomes true when the procedure says so.
-    [[nodiscard]] MgErr Call(void* a, void* b, void* c, void* d, void* e, bool* flag) const;
+    [[nodiscard]] MgErr Call(void* a, void* b, void* c, void* d, void* e, OrNull<bool*> flag) const;
 
 private:
     OMRCPropsLibraryResolver* m_owner = nullptr;
@@ -101,17 +109,17 @@ struct OMRCAuxRecord {
 
 class OMRCProps : public OMRCPropsLibraryResolver {
 public:
-    void Init(const std::string& libraryName, const PathRef& libraryPath, const OMRCProcNames& procNames, int32_t callingConvention,
-              const OMRCPropValues& values, const OMRCAuxRecord* auxRecord = nullptr);
+    void Init(const std::string& libraryName, const PathRef& libraryPath, const OMRCProcNames& procNames, CallingConvention callingConvention,
+              const OMRCPropValues& values, OrNull<const OMRCAuxRecord*> auxRecord = nullptr);
 
     OMRCHook& Hook(ProcSelection selection) { return m_hooks[selection]; }
     const OMRCHook& Hook(ProcSelection selection) const { return m_hooks[selection]; }
-    const OMRCHook& HookForPropFunction(int32_t function) const { return m_hooks[ProcSelectionForPropFunction(function)]; }
+    const OMRCHook& HookForPropFunction(PropFunction function) const { return m_hooks[ProcSelectionForPropFunction(function)]; }
 
     const OMRCPropValues& Values() const { return m_values; }
     int32_t GetInheritanceMode() const { return m_values.inheritanceMode; }
     int32_t GetCleanupMode() const { return m_values.cleanupMode; }
-    void SetCleanupMode(int32_t mode) { m_values.cleanupMode = mode; }
+    void SetCleanupMode(SessionCleanupMode mode) { m_values.cleanupMode = mode; }
 
 private:
     std::array<OMRCHook, kProcSelections> m_hooks;
@@ -124,4 +132,4 @@ class OMRCGenTypeProps final : public OMRCProps {};  // of the types that librar
 OMRCProcNames GetProcNames(const OMRCProps& props);
 
 // As flattened refnum data names libraries: without the first "/". What has no text leaves *text as it was.
-[[nodiscard]] MgErr PathToUnixNameString(ConstPath path, std::string* text);
+[[nodiscard]] MgErr PathToUnixNameString(OrNull<ConstPath> path, OrNull<std::string*> text);

@@ -98,26 +98,26 @@ MgErr ObjManagers::AddClassMgr(std::unique_ptr<OMClassMgr> mgr)
     });
 }
 
-OMClassMgr* ObjManagers::GetClassMgr(const TDROMId& id)
+OMClassMgr* ObjManagers::GetClassMgr(const TDROMId& idOrNone)
 {
-    const ManagerSet* const set = id ? m_objectMgrs.load() : nullptr;
+    const ManagerSet* const set = idOrNone ? m_objectMgrs.load() : nullptr;
     if (!set)
         return nullptr;
-    for (const size_t place : {PlaceOf(id), kOfWholeKinds})
+    for (const size_t place : {PlaceOf(idOrNone), kOfWholeKinds})
         for (const ManagerEntry* entry = set->places[place]; entry; entry = entry->nextAt)
-            if (entry->mgr->IdBelongsTo(id))
+            if (entry->mgr->IdBelongsTo(idOrNone))
                 return entry->mgr.get();
     return nullptr;
 }
 
 // Questions
 
-OMClass* ObjManagers::GetClass(const TDROMId& id, const JQContext* context, Bool32* created)
+OMClass* ObjManagers::GetClass(const TDROMId& idOrNone, OrNull<const JQContext*> context, OrNull<Bool32*> created)
 {
-    OMClassMgr* const mgr = GetClassMgr(id);
+    OMClassMgr* const mgr = GetClassMgr(idOrNone);
     if (created)
         *created = 0;
-    return mgr ? mgr->FindClass(id, context, created) : nullptr;
+    return mgr ? mgr->FindClass(idOrNone, context, created) : nullptr;
 }
 
 bool ObjManagers::IsParent(const TDROMId& ancestor, const TDROMId& cls)
@@ -144,13 +144,13 @@ MgErr ObjManagers::AddParentForClassId(const TDROMId& cls, const TDROMId& parent
     return mgr ? mgr->AddParentForClassId(cls, parent, mark) : kNoOMClassMgrErr;
 }
 
-MgErr ObjManagers::GetClassDataName(const TDROMId& id, std::string* name)
+MgErr ObjManagers::GetClassDataName(const TDROMId& id, OrNull<std::string*> name)
 {
     OMClassMgr* const mgr = GetClassMgr(id);
     return mgr ? mgr->GetClassDataName(id, name) : kNoOMClassErr;
 }
 
-MgErr OMGetClassDataName(const TDROMId& id, PStr name)
+MgErr OMGetClassDataName(const TDROMId& id, OrNull<PStr> name)
 {
     std::string text;
     const MgErr err = ObjManagers::GetClassDataName(id, &text);
@@ -194,16 +194,16 @@ bool OMIsGenClassRefnumTermHidden(const TDROMId& id)
     return cls && cls->HidesRefnumTerminals();
 }
 
-OMEvent* OMFindClassEvent(const TDROMId& id, int32_t code, const char*)
+OMEvent* OMFindClassEvent(const TDROMId& id, int32_t eventCode, const char*)
 {
     const OMClass* const cls = ObjManagers::GetClass(id);
-    return cls && !DAZuHandlesEventsItself(id, code) ? cls->FindEvent(code) : nullptr;
+    return cls && !DAZuHandlesEventsItself(id, eventCode) ? cls->FindEvent(eventCode) : nullptr;
 }
 
 // Events of libraries
 
 // kArgErr unless the arguments can name a class.
-static MgErr IdOfSession(uint32_t session, RefnumKind kind, LStrHandle kindName, LStrHandle className, TDROMId* id)
+static MgErr IdOfSession(uint32_t session, RefnumKind kind, OrNull<LStrHandle> kindName, OrNull<LStrHandle> className, TDROMId* id)
 {
     if (!session || !kindName || !*kindName || !className || !*className || !IsRCGenDAZuKind(kind))
         return kArgErr;
@@ -211,7 +211,8 @@ static MgErr IdOfSession(uint32_t session, RefnumKind kind, LStrHandle kindName,
     return kNoErr;
 }
 
-MgErr OMEventFired2(uint32_t session, RefnumKind kind, LStrHandle kindName, LStrHandle className, int32_t eventCode, void* data)
+MgErr OMEventFired2(uint32_t session, RefnumKind kind, OrNull<LStrHandle> kindName, OrNull<LStrHandle> className, int32_t eventCode,
+                    OrNull<void*> eventData)
 {
     return CodeOf([&]() -> MgErr {
         TDROMId id;
@@ -221,16 +222,16 @@ MgErr OMEventFired2(uint32_t session, RefnumKind kind, LStrHandle kindName, LStr
         if (!cls)
             return kNoOMClassErr;
         OMEvent* const event = cls->FindEvent(eventCode);
-        return event ? event->Fire(session, id, data) : kFailureErr;
+        return event ? event->Fire(session, id, eventData) : kFailureErr;
     });
 }
 
-MgErr OMEventFired(uint32_t session, LStrHandle kindName, LStrHandle className, int32_t eventCode, void* data)
+MgErr OMEventFired(uint32_t session, OrNull<LStrHandle> kindName, OrNull<LStrHandle> className, int32_t eventCode, OrNull<void*> eventData)
 {
-    return OMEventFired2(session, kRefUserDefinedTag, kindName, className, eventCode, data);
+    return OMEventFired2(session, kRefUserDefinedTag, kindName, className, eventCode, eventData);
 }
 
-MgErr OMFlushPendingEvents(uint32_t session, RefnumKind kind, LStrHandle kindName, LStrHandle className)
+MgErr OMFlushPendingEvents(uint32_t session, RefnumKind kind, OrNull<LStrHandle> kindName, OrNull<LStrHandle> className)
 {
     return CodeOf([&]() -> MgErr {
         TDROMId id;
@@ -246,21 +247,25 @@ MgErr OMFlushPendingEvents(uint32_t session, RefnumKind kind, LStrHandle kindNam
 static RefObject** RefnumAt(void* refnum) { return static_cast<RefObject**>(refnum); }
 
 static constinit struct : IObjectManagerForTDCore {
-    MgErr GMRegisterSesnTDR(uint32_t session, void* refnum, const TDR& type) override
+    MgErr GMRegisterSesnTDR(uint32_t session, void* refnumDatum, const TDR& type) override
     {
         if (::OMMatchExactTD(TDRRefnum(type).GetDAZu()) == kMatchParents)
             DBG_REPORT(kDWarnInternal, "IObjectManagerForTDCore::GMRegisterSesnTDR does not support classes with strict inheritances (i.e. multiple sessions)");
         const ThMutexHolder hold(gRefObjMutex);
-        return CodeOf([&] { return ::GMRegisterSesnTDR(nullptr, session, 0, RefnumAt(refnum), type, kModeOfClass, gMyComputerJQContext); });
+        return CodeOf([&] { return ::GMRegisterSesnTDR(nullptr, session, 0, RefnumAt(refnumDatum), type, kModeOfClass, gMyComputerJQContext); });
     }
-    MgErr GMCookieToSesn(const void* refnum, uint32_t* session, int32_t) override { return ::GMCookieToSesn(ObjectAt(refnum), session, nullptr); }
-    int32_t GMFlatRefnumDataSizeFlatten(const TDR& type, const void* refnum, Bool32 write, DSHeader* dataSpace, JQDataWriter* writer, int32_t mode) override
+    MgErr GMCookieToSesn(OrNull<const void*> refnumDatum, OrNull<uint32_t*> session, int32_t) override
     {
-        return ::GMFlatRefnumDataSizeFlatten(type, ObjectAt(refnum), write, dataSpace, writer && writer->IsRTDataWriter() ? refnum : nullptr, writer, mode);
+        return ::GMCookieToSesn(ObjectAt(refnumDatum), session, nullptr);
     }
-    MgErr GMFlatRefnumDataUnflatten(const TDR& type, void* refnum, JQDataReader* reader) override
+    int32_t GMFlatRefnumDataSizeFlatten(const TDR& type, const void* refnumDatum, Bool32 write, DSHeader* dataSpace, OrNull<JQDataWriter*> writer,
+                                        int32_t writerMode) override
     {
-        return ::GMFlatRefnumDataUnflatten(type, RefnumAt(refnum), reader);
+        return ::GMFlatRefnumDataSizeFlatten(type, ObjectAt(refnumDatum), write, dataSpace, writer && writer->IsRTDataWriter() ? refnumDatum : nullptr, writer, writerMode);
+    }
+    MgErr GMFlatRefnumDataUnflatten(const TDR& type, void* refnumDatum, JQDataReader* reader) override
+    {
+        return ::GMFlatRefnumDataUnflatten(type, RefnumAt(refnumDatum), reader);
     }
     bool OMProviderExists(const TDROMId& id) override
     {

@@ -17,35 +17,41 @@ public:
     // kArgErr: null, or there is no set; then the manager ends.
     [[nodiscard]] static MgErr AddClassMgr(std::unique_ptr<OMClassMgr> mgr);
 
-    static OMClassMgr* GetClassMgr(const TDROMId& id);  // null: nobody serves it
-    static OMClass* GetClass(const TDROMId& id, const JQContext* context = nullptr, Bool32* created = nullptr);
+    static OMClassMgr* GetClassMgr(const TDROMId& idOrNone);  // null: nobody serves it
+    static OMClass* GetClass(const TDROMId& idOrNone, OrNull<const JQContext*> context = nullptr, OrNull<Bool32*> created = nullptr);
     static bool IsParent(const TDROMId& ancestor, const TDROMId& cls);
     static bool IsSameClass(const TDROMId& a, const TDROMId& b);  // also when neither is known
 
     // kNoOMClassMgrErr answers an id that nobody serves; names of unknown classes give kNoOMClassErr.
     [[nodiscard]] static MgErr AddClass(const TDROMId& id, const std::string& name, const std::string& localName, const std::string& dataName);
     [[nodiscard]] static MgErr AddParentForClassId(const TDROMId& cls, const TDROMId& parent, OMParentMark mark);
-    static MgErr GetClassDataName(const TDROMId& id, std::string* name);
+    static MgErr GetClassDataName(const TDROMId& id, OrNull<std::string*> name);
 };
 
-MgErr OMGetClassDataName(const TDROMId& id, PStr name);  // name may be null
+MgErr OMGetClassDataName(const TDROMId& id, OrNull<PStr> name);  // name may be null
 MgErr OMGetFirstParent(const TDROMId& id, TDROMId* parent);  // null at the top
 bool OMHasImplementsRelation(const TDR& a, const TDR& b);    // of refnum types
-bool OMIsAncestor(const OMClass* ancestor, const OMClass* cls);
+bool OMIsAncestor(OrNull<const OMClass*> ancestor, OrNull<const OMClass*> cls);
 bool DAZuGenIsParentChild(const TDROMId& a, const TDROMId& b);  // either way round
 int32_t OMMatchExactTD(const TDROMId& id);  // a ClassMatch
 bool OMIsGenClassRefnumTermHidden(const TDROMId& id);
-OMEvent* OMFindClassEvent(const TDROMId& id, int32_t code, const char* name);  // null; the name doesn't matter
-inline OMClass* OMGetClassIfValid(const TDROMId& id, const JQContext* context) { return id ? ObjManagers::GetClass(id, context) : nullptr; }
+OMEvent* OMFindClassEvent(const TDROMId& id, int32_t eventCode, const char* unused);  // null; the name doesn't matter
+
+inline OMClass* OMGetClassIfValid(const TDROMId& idOrNone, OrNull<const JQContext*> context)
+{
+    return idOrNone ? ObjManagers::GetClass(idOrNone, context) : nullptr;
+}
+
 constexpr int32_t OMGetClassPropListIds() { return 53; }
 
 extern "C" {
 
-// Libraries tell of events of the sessions that they opened; data points to a pointer to the event's parameters.
+// Libraries tell of events of the sessions that they opened; eventData points to a pointer to the event's parameters.
 // kArgErr: no session, no names, or no kind that libraries define. kNoOMClassErr. kFailureErr: the class has no such event.
-MgErr OMEventFired2(uint32_t session, RefnumKind kind, LStrHandle kindName, LStrHandle className, int32_t eventCode, void* data);
-MgErr OMEventFired(uint32_t session, LStrHandle kindName, LStrHandle className, int32_t eventCode, void* data);
-MgErr OMFlushPendingEvents(uint32_t session, RefnumKind kind, LStrHandle kindName, LStrHandle className);
+MgErr OMEventFired2(uint32_t session, RefnumKind kind, OrNull<LStrHandle> kindName, OrNull<LStrHandle> className, int32_t eventCode,
+                    OrNull<void*> eventData);
+MgErr OMEventFired(uint32_t session, OrNull<LStrHandle> kindName, OrNull<LStrHandle> className, int32_t eventCode, OrNull<void*> eventData);
+MgErr OMFlushPendingEvents(uint32_t session, RefnumKind kind, OrNull<LStrHandle> kindName, OrNull<LStrHandle> className);
 
 }  // extern "C"
 

@@ -1,6 +1,8 @@
 // What the object manager needs of higher folders.
 #pragma once
 #include "components/Component.h"
+#include "core/times/Clock.h"
+#include "objects/sessions/SessionCleanup.h"
 #include "types/core/descriptors/TDR.h"
 #include "types/kinds/refnums/RefnumKinds.h"
 #include <vector>
@@ -13,13 +15,14 @@ public:
     virtual void UnInitUDObjMgr() {}  // user-defined classes let go of their manager
     virtual void CloseVisaSessions(RefObject* refnum) {}  // that were left open when the refnum ends
     // The cleanup of the program that the calling thread runs. 1: done
-    virtual int32_t SetCleanupProc(void (*proc)(void*), void* refnum, int32_t mode) { return 0; }
-    virtual int32_t SetCleanupProcWithKQ(void (*proc)(void*, Gexon*), void* refnum, int32_t mode) { return 0; }
+    virtual int32_t SetCleanupProc(void (*proc)(void*), OrNull<void*> refnum, SessionCleanupMode mode) { return 0; }
+    virtual int32_t SetCleanupProcWithKQ(void (*proc)(void*, Gexon*), OrNull<void*> refnum, SessionCleanupMode mode) { return 0; }
     virtual Gexon* GetRunningTopLevelUnit() { return nullptr; }
     // Events of sessions. The sender becomes the object by which somebody waits for the event.
-    virtual bool ShouldGenerateEvent(RefnumKind kind, uint32_t code, RefObject** sender) { return false; }
+    virtual bool ShouldGenerateEvent(RefnumKind kind, uint32_t eventCode, RefObject** sender) { return false; }
     // Takes over the data, a block of the memory manager.
-    virtual void CreateAndOccurEvent(uint32_t time, RefnumKind kind, uint32_t code, void* data, uint32_t session, const TDR& type, RefObject* sender) {}
+    virtual void CreateAndOccurEvent(ClockTime time, RefnumKind kind, uint32_t eventCode, void* eventData, uint32_t session, const TDR& type,
+                                     RefObject* sender) {}
     virtual MgErr FlushPendingUDRefnumEvents(RefObject* refnum) { return kNoErr; }  // there are none
     virtual std::vector<uint32_t> GetUDRefnumEvents(const RefObject* refnum) { return {}; }  // the codes of those that somebody waits for
     virtual void UnregisterUDRefnumEvents(RefObject* refnum) {}

@@ -5,9 +5,9 @@
 #include "types/kinds/refnums/RefnumServices.h"
 #include <string_view>
 
-bool IsReallyUnnamedObj(const RefObject* object) { return !object || LHStrLen(object->name) <= 0; }
+bool IsReallyUnnamedObj(OrNull<const RefObject*> object) { return !object || LHStrLen(object->name) <= 0; }
 
-bool IsUnnamedObj(const RefObject* object)
+bool IsUnnamedObj(OrNull<const RefObject*> object)
 {
     return IsReallyUnnamedObj(object) ||
            std::string_view(reinterpret_cast<const char*>(LHStrBuf(object->name)), LHStrLen(object->name)).starts_with("_unnamedTask<");
@@ -23,19 +23,19 @@ static int32_t CompareNames(LStrHandle a, LStrHandle b, bool caseSensitive, bool
     return caseSensitive ? LHStrCmp(a, b) : LHStrCaseCmp(a, b);
 }
 
-int32_t ResourceObjNameCmp(const RefObject* a, const RefObject* b, bool caseSensitive, bool reverse)
+int32_t ResourceObjNameCmp(OrNull<const RefObject*> a, OrNull<const RefObject*> b, bool caseSensitive, bool reverse)
 {
     const ThMutexHolder hold(gRefObjMutex);
     return CompareNames(NameOf(a), NameOf(b), caseSensitive, reverse);
 }
 
-int32_t ResourceObjNameStrCmp(const RefObject* object, LStrHandle text, bool caseSensitive, bool reverse)
+int32_t ResourceObjNameStrCmp(OrNull<const RefObject*> object, OrNull<LStrHandle> text, bool caseSensitive, bool reverse)
 {
     const ThMutexHolder hold(gRefObjMutex);
     return CompareNames(NameOf(object), text, caseSensitive, reverse);
 }
 
-int32_t ResourceObjNameSubStrCmp(const RefObject* object, ConstPStr text, bool caseSensitive, bool reverse)
+int32_t ResourceObjNameSubStrCmp(OrNull<const RefObject*> object, OrNull<ConstPStr> text, bool caseSensitive, bool reverse)
 {
     struct {
         int32_t cnt;
@@ -46,17 +46,17 @@ int32_t ResourceObjNameSubStrCmp(const RefObject* object, ConstPStr text, bool c
     return ResourceObjNameStrCmp(object, &longText, caseSensitive, reverse);
 }
 
-MgErr CopyRsrcObjNameToStr(const RefObject* object, LStrHandle* text, int32_t maxLength)
+MgErr CopyRsrcObjNameToStr(OrNull<const RefObject*> object, OrNull<LStrHandle*> text, int32_t maxLengthOrAll)
 {
     if (!text)
         return kArgErr;
     const ThMutexHolder hold(gRefObjMutex);
     if (!RefObjLookupRefnum(object, kLockIsHeld))
         return DSDisposeHandleAndClear(text);
-    return maxLength == -1 ? DSCopyHandle(text, object->name) : CopyBndFixString(object->name, text, maxLength);
+    return maxLengthOrAll == -1 ? DSCopyHandle(text, object->name) : CopyBndFixString(object->name, text, maxLengthOrAll);
 }
 
-int32_t ResourceObjNameLengthEx(const RefObject* object, bool reallyUnnamedOnly)
+int32_t ResourceObjNameLengthEx(OrNull<const RefObject*> object, bool reallyUnnamedOnly)
 {
     const ThMutexHolder hold(gRefObjMutex);
     if (!RefObjLookupRefnum(object, kLockIsHeld) || (!reallyUnnamedOnly && IsUnnamedObj(object)))
@@ -64,9 +64,9 @@ int32_t ResourceObjNameLengthEx(const RefObject* object, bool reallyUnnamedOnly)
     return LHStrLen(object->name);
 }
 
-int32_t ResourceObjNameLength(const RefObject* object) { return ResourceObjNameLengthEx(object, false); }
+int32_t ResourceObjNameLength(OrNull<const RefObject*> object) { return ResourceObjNameLengthEx(object, false); }
 
-void FlattenRsrcObjName(const RefObject* object, JQDataWriter* writer)
+void FlattenRsrcObjName(OrNull<const RefObject*> object, JQDataWriter* writer)
 {
     const ThMutexHolder hold(gRefObjMutex);
     const LStrHandle name = NameOf(object);
@@ -76,12 +76,12 @@ void FlattenRsrcObjName(const RefObject* object, JQDataWriter* writer)
 // For the types, which hand over the address of a refnum
 
 static constinit struct : IReferenceManagerForTDCore {
-    int32_t ResourceObjNameLength(const void* refnum) override { return ::ResourceObjNameLength(ObjectAt(refnum)); }
-    MgErr CopyRsrcObjNameToStr(const void* refnum, void* text, int32_t declaredSize) override
+    int32_t ResourceObjNameLength(OrNull<const void*> refnumDatum) override { return ::ResourceObjNameLength(ObjectAt(refnumDatum)); }
+    MgErr CopyRsrcObjNameToStr(OrNull<const void*> refnumDatum, void* text, DeclaredSize declaredSize) override
     {
-        return refnum ? ::CopyRsrcObjNameToStr(ObjectAt(refnum), static_cast<LStrHandle*>(text), declaredSize) : kArgErr;
+        return refnumDatum ? ::CopyRsrcObjNameToStr(ObjectAt(refnumDatum), static_cast<LStrHandle*>(text), declaredSize) : kArgErr;
     }
-    void FlattenRsrcObjName(const void* refnum, JQDataWriter* writer) override { ::FlattenRsrcObjName(ObjectAt(refnum), writer); }
+    void FlattenRsrcObjName(OrNull<const void*> refnumDatum, JQDataWriter* writer) override { ::FlattenRsrcObjName(ObjectAt(refnumDatum), writer); }
 } gNamesForTypes;
 
 IReferenceManagerForTDCore* GetReferenceManagerForTDCore() { return &gNamesForTypes; }

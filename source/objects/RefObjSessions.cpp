@@ -8,7 +8,7 @@
 
 // The tree of classes. Nodes stay: sessions point to them.
 
-static RefObjClassDef* FindOrAddClassDef(std::unique_ptr<RefObjClassDef>* first, const std::string& name, const RefObjClassDef* parent)
+static RefObjClassDef* FindOrAddClassDef(std::unique_ptr<RefObjClassDef>* first, const std::string& name, OrNull<const RefObjClassDef*> parent)
 {
     std::unique_ptr<RefObjClassDef>* place = first;
     while (*place && (*place)->name != name)
@@ -74,10 +74,10 @@ static RefObjSession* SessionAt(RefObject* object, int32_t index, const char* to
     return nullptr;
 }
 
-void SetRefObjSession(RefObject* object, uint32_t session, int32_t index)
+void SetRefObjSession(RefObject* object, uint32_t sessionOrNone, int32_t index)
 {
     if (RefObjSession* entry = SessionAt(object, index, "Need to allocate session before calling setSession"))
-        entry->session = session;
+        entry->session = sessionOrNone;
 }
 
 void SetRefObjSessionId(RefObject* object, const TDROMId& id, int32_t index)
@@ -95,14 +95,14 @@ int32_t RefObjFindSession(const RefObject* object, uint32_t session)
     return found == object->sessions.end() ? -1 : int32_t(found - object->sessions.begin());
 }
 
-RefObject* RefObjOwnerSession(RefObject* object)
+RefObject* RefObjOwnerSession(OrNull<RefObject*> object)
 {
     while (object && object->kind != kRefObjUserDefined && object->owner)
         object = object->owner;
     return object;
 }
 
-int32_t GMRefObjHasOpenSesn(const RefObject* refnum)
+int32_t GMRefObjHasOpenSesn(OrNull<const RefObject*> refnum)
 {
     const ThMutexHolder hold(gRefObjMutex);
     return RefObjLookupRefnum(refnum, kLockIsHeld) && refnum->HasOpenSessions() && refnum->sessions[0].session;

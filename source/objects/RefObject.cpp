@@ -18,7 +18,7 @@ ThMutex gRefObjMutex;
 static std::vector<RefObject*> gRefList, gVRefList;
 static std::unordered_set<const RefObject*> gListedRefObjs;  // of both
 
-static void ReadTableSize(const char* setting, int32_t* log2)
+static void ReadTableSize(OrNull<const char*> setting, int32_t* log2)
 {
     int32_t value = *log2;
     if (CfgGetDefault(kCfgI32, setting, &value) == kNoErr && value >= 2 && value <= 14)
@@ -60,7 +60,7 @@ static bool IsVariable(const RefObject& object)
     return object.kind == kRefObjUserDefined && (object.kindName == "Variable" || object.kindName == "DataExchange");
 }
 
-RefObject* IsSessionRefObj(RefObject* object) { return object && IsVariable(*object) ? object : nullptr; }
+RefObject* IsSessionRefObj(OrNull<RefObject*> object) { return object && IsVariable(*object) ? object : nullptr; }
 
 static int32_t CompareUniqueNumbers(const RefObject& a, const RefObject& b)
 {
@@ -169,7 +169,7 @@ static int32_t IndexIn(const std::vector<RefObject*>& list, const RefObject* obj
     return place == list.end() ? -1 : int32_t(place - list.begin());
 }
 
-bool RefObjLookupRefnum(const RefObject* refnum, LockUse lock, int32_t* index)
+bool RefObjLookupRefnum(OrNull<const RefObject*> refnum, LockUse lock, OrNull<int32_t*> index)
 {
     const ThMutexHolder hold(gRefObjMutex, lock);
     const bool isListed = gListedRefObjs.contains(refnum);
@@ -203,7 +203,7 @@ int32_t RefObjIndexOf(const RefObject* object, bool visa)
 // Looking up by name and type
 
 // Longer names don't fit into the records of libraries.
-static std::string ShortText(const char* text)
+static std::string ShortText(OrNull<const char*> text)
 {
     constexpr size_t kTooLong = 253;
     const std::string_view name(text ? text : "");
@@ -235,14 +235,14 @@ static std::unique_ptr<RefObject> NewRefObject(const TDR& type, const JQContext*
     return object;
 }
 
-static void SetName(RefObject& object, const LStr* name)
+static void SetName(RefObject& object, OrNull<const LStr*> name)
 {
     if (name && name->cnt > 0)
         OrThrow(LStrFromPtr(&object.name, name->cnt, name->str));
 }
 
-MgErr RefObjLookup(const LStr* name, RefObject** found, const TDR& type, bool createUnnamed, LockUse lock, bool* isNew, const JQContext* context,
-                   RefObjCase refObjCase)
+MgErr RefObjLookup(OrNull<const LStr*> name, RefObject** found, const TDR& type, bool createUnnamed, LockUse lock, OrNull<bool*> isNew,
+                   OrNull<const JQContext*> context, RefObjCase refObjCase)
 {
     *found = nullptr;
     if (isNew)
@@ -265,18 +265,18 @@ MgErr RefObjLookup(const LStr* name, RefObject** found, const TDR& type, bool cr
     });
 }
 
-MgErr RefObjFindOrCreate(const LStr* name, RefObject** found, const TDR& type, LockUse lock, bool* isNew, const JQContext* context,
-                         RefObjCase refObjCase)
+MgErr RefObjFindOrCreate(OrNull<const LStr*> name, RefObject** found, const TDR& type, LockUse lock, OrNull<bool*> isNew,
+                         OrNull<const JQContext*> context, RefObjCase refObjCase)
 {
     return RefObjLookup(name, found, type, true, lock, isNew, context, refObjCase);
 }
 
-MgErr RefObjFindNoCreate(const LStr* name, RefObject** found, const TDR& type, const JQContext* context)
+MgErr RefObjFindNoCreate(OrNull<const LStr*> name, RefObject** found, const TDR& type, const JQContext* context)
 {
     return RefObjLookup(name, found, type, false, kTakesLock, nullptr, context, kRefObjCaseOfClass);
 }
 
-MgErr FindRefObj(const LStr* name, RefObject** found, const DSTM& typeMap, uint32_t typeIndex)
+MgErr FindRefObj(OrNull<const LStr*> name, RefObject** found, const DSTM& typeMap, uint32_t typeIndex)
 {
     return RefObjFindNoCreate(name, found, typeMap.GetTME(typeIndex).GetTD(), gMyComputerJQContext);
 }
@@ -294,7 +294,7 @@ static std::unique_ptr<RefObject> CopyAsClosed(const RefObject& original)
     return copy;
 }
 
-MgErr NewUniquifiedRefObj(RefObject** object)
+MgErr NewUniquifiedRefObj(OrNull<RefObject**> object)
 {
     static constinit uint64_t lastNumber = RefObject::kExplicitlyOpenedThenClosed;  // under gRefObjMutex
     if (!object) {

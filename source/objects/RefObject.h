@@ -28,7 +28,7 @@ inline ThMutex GetRefObjMutex() { return gRefObjMutex; }
 // The classes of open sessions, as a tree: they may be gone from the object manager before the session is.
 class RefObjClassDef {
 public:
-    RefObjClassDef(const std::string& name, const RefObjClassDef* parent) : name(name), parent(parent) {}
+    RefObjClassDef(const std::string& name, OrNull<const RefObjClassDef*> parent) : name(name), parent(parent) {}
 
     const std::string name;
     const RefObjClassDef* const parent;  // null at the top
@@ -102,61 +102,61 @@ enum RefObjCase : int32_t { kRefObjIgnoresCase = 0, kRefObjMindsCase = 1, kRefOb
 // The object of that name and refnum type, made when there is none: a refnum may be named long before anybody opens it.
 // Unnamed objects are made on demand only, else the answer is null. isNew may be null. kArgErr: no refnum type of sessions.
 // The lock is the mutex of the reference objects.
-[[nodiscard]] MgErr RefObjLookup(const LStr* name, RefObject** found, const TDR& type, bool createUnnamed, LockUse lock, bool* isNew,
-                                 const JQContext* context, RefObjCase refObjCase);
-[[nodiscard]] MgErr RefObjFindOrCreate(const LStr* name, RefObject** found, const TDR& type, LockUse lock, bool* isNew, const JQContext* context,
-                                       RefObjCase refObjCase = kRefObjCaseOfClass);
-[[nodiscard]] MgErr RefObjFindNoCreate(const LStr* name, RefObject** found, const TDR& type, const JQContext* context);
-[[nodiscard]] MgErr FindRefObj(const LStr* name, RefObject** found, const DSTM& typeMap, uint32_t typeIndex);
+[[nodiscard]] MgErr RefObjLookup(OrNull<const LStr*> name, RefObject** found, const TDR& type, bool createUnnamed, LockUse lock, OrNull<bool*> isNew,
+                                 OrNull<const JQContext*> context, RefObjCase refObjCase);
+[[nodiscard]] MgErr RefObjFindOrCreate(OrNull<const LStr*> name, RefObject** found, const TDR& type, LockUse lock, OrNull<bool*> isNew,
+                                       OrNull<const JQContext*> context, RefObjCase refObjCase = kRefObjCaseOfClass);
+[[nodiscard]] MgErr RefObjFindNoCreate(OrNull<const LStr*> name, RefObject** found, const TDR& type, const JQContext* context);
+[[nodiscard]] MgErr FindRefObj(OrNull<const LStr*> name, RefObject** found, const DSTM& typeMap, uint32_t typeIndex);
 
 // *found is the listed equal of the object, or the object itself, which the list then owns. kArgErr: of no such kind
 [[nodiscard]] MgErr FindOrAddRefObj(RefObject* object, RefObject** found, LockUse lock);
 int32_t RefObjCompare(const RefObject& a, const RefObject& b);  // 0: one and the same. Takes no lock
 
 // Variables whose name is open several times: each gets an object with a number of its own. kFailureErr; kBadObjRefErr: null
-[[nodiscard]] MgErr NewUniquifiedRefObj(RefObject** object);
+[[nodiscard]] MgErr NewUniquifiedRefObj(OrNull<RefObject**> object);
 // Closed: its number becomes the one of closed objects, or the object goes.
 void ReleaseUniquifiedRefObj(RefObject* object, LockUse lock, bool remove);
-RefObject* IsSessionRefObj(RefObject* object);  // the object if it may have such a number, else null. Takes no lock
+RefObject* IsSessionRefObj(OrNull<RefObject*> object);  // the object if it may have such a number, else null. Takes no lock
 
 void RemoveRefObj(RefObject* object, LockUse lock = kTakesLock);  // ends it, if it is listed
 
 // -- The lists: of VISA and IVI sessions, and of all others
 
-bool RefObjLookupRefnum(const RefObject* refnum, LockUse lock, int32_t* index = nullptr);  // *index -1: not listed
+bool RefObjLookupRefnum(OrNull<const RefObject*> refnum, LockUse lock, OrNull<int32_t*> index = nullptr);  // *index -1: not listed
 int32_t RefObjListCount(bool visa);
 RefObject* RefObjAt(int32_t index, bool visa);  // null, reported, outside the list
 int32_t RefObjIndexOf(const RefObject* object, bool visa);
 
 // -- Names. A refnum that is no object has none.
 
-bool IsReallyUnnamedObj(const RefObject* object);  // these two take no lock, and the object exists
-bool IsUnnamedObj(const RefObject* object);        // also with a name that the engine made up
+bool IsReallyUnnamedObj(OrNull<const RefObject*> object);  // these two take no lock, and the object exists
+bool IsUnnamedObj(OrNull<const RefObject*> object);  // also with a name that the engine made up
 // As LHStrCmp and LHStrCaseCmp. reverse: the second is compared with the first.
-int32_t ResourceObjNameCmp(const RefObject* a, const RefObject* b, bool caseSensitive, bool reverse = false);
-int32_t ResourceObjNameStrCmp(const RefObject* object, LStrHandle text, bool caseSensitive, bool reverse = false);
-int32_t ResourceObjNameSubStrCmp(const RefObject* object, ConstPStr text, bool caseSensitive, bool reverse = false);
+int32_t ResourceObjNameCmp(OrNull<const RefObject*> a, OrNull<const RefObject*> b, bool caseSensitive, bool reverse = false);
+int32_t ResourceObjNameStrCmp(OrNull<const RefObject*> object, OrNull<LStrHandle> text, bool caseSensitive, bool reverse = false);
+int32_t ResourceObjNameSubStrCmp(OrNull<const RefObject*> object, OrNull<ConstPStr> text, bool caseSensitive, bool reverse = false);
 // Into the variable's handle, made if need be; null for a refnum that is no object. -1: the whole name, else as CopyBndFixString.
-[[nodiscard]] MgErr CopyRsrcObjNameToStr(const RefObject* object, LStrHandle* text, int32_t maxLength);
-int32_t ResourceObjNameLength(const RefObject* object);  // 0 for IsUnnamedObj
-int32_t ResourceObjNameLengthEx(const RefObject* object, bool reallyUnnamedOnly);
-void FlattenRsrcObjName(const RefObject* object, JQDataWriter* writer);
+[[nodiscard]] MgErr CopyRsrcObjNameToStr(OrNull<const RefObject*> object, OrNull<LStrHandle*> text, int32_t maxLengthOrAll);
+int32_t ResourceObjNameLength(OrNull<const RefObject*> object);  // 0 for IsUnnamedObj
+int32_t ResourceObjNameLengthEx(OrNull<const RefObject*> object, bool reallyUnnamedOnly);
+void FlattenRsrcObjName(OrNull<const RefObject*> object, JQDataWriter* writer);
 
 // -- Sessions of user-defined types. The caller holds the mutex.
 
 [[nodiscard]] MgErr AllocRefObjSessions(RefObject* object, int32_t count);  // empty ones, unless there are as many. kMemErr
 void FreeRefObjSessions(RefObject* object);
-void SetRefObjSession(RefObject* object, uint32_t session, int32_t index);  // reported: there is no such place
+void SetRefObjSession(RefObject* object, uint32_t sessionOrNone, int32_t index);  // reported: there is no such place
 void SetRefObjSessionId(RefObject* object, const TDROMId& id, int32_t index);
 int32_t RefObjFindSession(const RefObject* object, uint32_t session);  // -1: none
-RefObject* RefObjOwnerSession(RefObject* object);  // the first owner that is no duplicate, or of a user-defined type
+RefObject* RefObjOwnerSession(OrNull<RefObject*> object);  // the first owner that is no duplicate, or of a user-defined type
 bool RefObjHasUnit(const RefObject* object, Gexon* unit);
 int32_t RefObjAddUnit(RefObject* object, Gexon* unit);     // 1: it was added
 int32_t RefObjRemoveUnit(RefObject* object, Gexon* unit);  // 1: it was there
 
 // -- Takes the mutex
-int32_t GMRefObjHasOpenSesn(const RefObject* refnum);  // also for what is no object
+int32_t GMRefObjHasOpenSesn(OrNull<const RefObject*> refnum);  // also for what is no object
 
 class IReferenceManagerForTDCore;
 IReferenceManagerForTDCore* GetReferenceManagerForTDCore();  // the names, for the types
-inline const RefObject* ObjectAt(const void* refnum) { return refnum ? *static_cast<const RefObject* const*>(refnum) : nullptr; }
+inline const RefObject* ObjectAt(OrNull<const void*> refnum) { return refnum ? *static_cast<const RefObject* const*>(refnum) : nullptr; }

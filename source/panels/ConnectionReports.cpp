@@ -102,7 +102,7 @@ MgErr FPGetConnectionStatus(UHandle* array)
     });
 }
 
-MgErr KQConnectionStatus(const Gexon* unit, UHandle* array, int32_t* active)
+MgErr KQConnectionStatus(const Gexon* unit, UHandle* array, OrNull<int32_t*> active)
 {
     return CodeOf([&] {
         std::vector<Viewing> all;
@@ -135,7 +135,7 @@ static void FillLoad(const NetTraffic& traffic, uint32_t since, FPNetLoadEntry& 
     std::memcpy(*entry.bytes + sizeof count, load.bytes.data(), count * sizeof count);
 }
 
-MgErr FPGetNetLoadData(uint32_t since, UHandle* array)
+MgErr FPGetNetLoadData(uint32_t sinceSeconds, UHandle* array)
 {
     return CodeOf([&] {
         std::vector<Viewing> all;
@@ -151,8 +151,8 @@ MgErr FPGetNetLoadData(uint32_t since, UHandle* array)
                 OrThrow(ConvertStdStringToLStr(viewing.unitName, &load.unitName));
             OrThrow(ConvertStdStringToLStr(AddressOf(*viewing.connection), &load.remoteName));
             load.port = viewing.connection->Peer().port;
-            FillLoad(traffic.sent, since, load.sent);
-            FillLoad(traffic.received, since, load.received);
+            FillLoad(traffic.sent, sinceSeconds, load.sent);
+            FillLoad(traffic.received, sinceSeconds, load.received);
         });
     });
 }

@@ -6,6 +6,6 @@
 // The array is of the type GetFPConnStatusTD: each client with each unit that he shows.
 [[nodiscard]] MgErr FPGetConnectionStatus(UHandle* array);
 // Those who show one unit. *active, which may be null: which of them controls it; -1: none.
-[[nodiscard]] MgErr KQConnectionStatus(const Gexon* unit, UHandle* array, int32_t* active);
+[[nodiscard]] MgErr KQConnectionStatus(const Gexon* unit, UHandle* array, OrNull<int32_t*> active);
 // GetFPNetLoadTD: what has passed since that second for each client, and for each unit that he shows.
-[[nodiscard]] MgErr FPGetNetLoadData(uint32_t since, UHandle* array);
+[[nodiscard]] MgErr FPGetNetLoadData(uint32_t sinceSeconds, UHandle* array);

@@ -18,8 +18,11 @@ RDProtocolGlobals* StateOf(const JQContext* context) { return context->RemoteDeb
 class PanelServer final : public IPanelServer {
     // This engine shows nobody's panels.
     MgErr ConnectionStatus(bool servers, UHandle* records) override { return servers ? FPGetConnectionStatus(records) : kNoErr; }
-    MgErr ConnectionsOf(const Gexon* unit, UHandle* records, int32_t* active) override { return KQConnectionStatus(unit, records, active); }
-    MgErr NetLoad(bool servers, uint32_t since, UHandle* records) override { return servers ? FPGetNetLoadData(since, records) : kNoErr; }
+    MgErr ConnectionsOf(const Gexon* unit, UHandle* records, OrNull<int32_t*> active) override { return KQConnectionStatus(unit, records, active); }
+    MgErr NetLoad(bool servers, uint32_t sinceSeconds, UHandle* records) override
+    {
+        return servers ? FPGetNetLoadData(sinceSeconds, records) : kNoErr;
+    }
 
     MgErr EndPanelOf(Gexon* unit, uint32_t ip, uint16_t port) override
     {
@@ -29,7 +32,7 @@ class PanelServer final : public IPanelServer {
         return CloseRemotePanelForClient(unit, client);
     }
 
-    void ClosePanelOfController(Gexon* unit) override { CloseRemotePanelOfController(unit); }
+    void ClosePanelOfController(OrNull<Gexon*> unit) override { CloseRemotePanelOfController(unit); }
 
     bool CountsTraffic() override { return gFP.countsTraffic; }
     void CountTraffic(bool counts) override { gFP.countsTraffic = counts; }
@@ -44,7 +47,7 @@ class PanelServer final : public IPanelServer {
     }
     std::string DebuggerText(const JQContext* context) override { return StateOf(context) ? StateOf(context)->ServiceName() : std::string(); }
 
-    std::vector<IPanelObserver*> ObserversOf(const Gexon* unit) override
+    std::vector<IPanelObserver*> ObserversOf(OrNull<const Gexon*> unit) override
     {
         std::vector<IPanelObserver*> observers;
         for (FPObserver* const observer : unit ? FPObserversOf(unit) : std::vector<FPObserver*>())

@@ -20,7 +20,8 @@ class RemotePanelInterface final : public IRemotePanel {
         const FPObserver* const local = unit->m_remoteViewers ? nullptr : GetLocalFPObserver(unit);
         return unit->m_remoteViewers || (local && local->IsPublishingDataToRemoteObserver());
     }
-    int32_t KQHasRemoteConnections(Gexon* unit, int32_t* panels, int32_t* embedded, int32_t* debug, int32_t* excluded) override
+    int32_t KQHasRemoteConnections(OrNull<Gexon*> unit, OrNull<int32_t*> panels, OrNull<int32_t*> embedded, OrNull<int32_t*> debug,
+                                   OrNull<int32_t*> excluded) override
     {
         const ViewerKinds kinds = unit ? KindsOfViewers(unit) : ViewerKinds();
         const bool isShown = unit && unit->m_remoteViewers;  // perhaps a clone of it
@@ -31,7 +32,7 @@ class RemotePanelInterface final : public IRemotePanel {
                 *answer = is;
         return isShown;
     }
-    void SetRemoteKQState(DataSpace* dataSpace) override { ::SetRemoteKQState(dataSpace); }
+    void SetRemoteKQState(OrNull<DataSpace*> dataSpace) override { ::SetRemoteKQState(dataSpace); }
     void FPDisconnectClientsOfKQ(Gexon* unit) override { CloseRemotePanelsOfKQ(unit); }
 
     FPObserver* NewLocalFPObserver(bool controls) override
@@ -46,26 +47,26 @@ class RemotePanelInterface final : public IRemotePanel {
         ForgetKQImage(unit);
         ::DeleteAllFPObservers(unit);
     }
-    UHandle CopyImage(const LinkIdentity& unit, LoadInstrumentSource* source) override { return CopyKQImage(unit, source); }
-    void KeepImage(const Gexon* unit, UHandle image) override { KeepKQImage(unit, image); }
+    UHandle CopyImage(const LinkIdentity& unit, OrNull<LoadInstrumentSource*> source) override { return CopyKQImage(unit, source); }
+    void KeepImage(const Gexon* unit, OrNull<UHandle> image) override { KeepKQImage(unit, image); }
     void HostShowsPanel(Gexon* unit, bool shows) override { ::HostShowsPanel(unit, shows); }
 
-    void FPPUpdateFPControl(DataSpace* dataSpace, int32_t element) override { ::FPPUpdateFPControl(dataSpace, element); }
-    void FPPUpdateFPDCO(DataSpace* dataSpace, int32_t element) override { ::FPPUpdateFPDCO(dataSpace, element); }
+    void FPPUpdateFPControl(OrNull<DataSpace*> dataSpace, int32_t element) override { ::FPPUpdateFPControl(dataSpace, element); }
+    void FPPUpdateFPDCO(OrNull<DataSpace*> dataSpace, int32_t element) override { ::FPPUpdateFPDCO(dataSpace, element); }
     void FPPDrawSetKQReserved(Gexon* unit, Bool32 running) override { ::FPPDrawSetKQReserved(unit, running); }
-    void FPServerClearChartHistoryXValues(Gexon* unit, int32_t element, int32_t chart) override
+    void FPServerClearChartHistoryXValues(OrNull<Gexon*> unit, int32_t element, int32_t chartIndex) override
     {
-        ::FPServerClearChartHistoryXValues(unit, element, chart);
+        ::FPServerClearChartHistoryXValues(unit, element, chartIndex);
     }
 
-    void FPPInitDisposeProtectedStripChartRec(DSHeader* header, int32_t chart, Bool32 init) override
+    void FPPInitDisposeProtectedStripChartRec(DSHeader* header, int32_t chartOffset, Bool32 init) override
     {
-        ::FPPInitDisposeProtectedStripChartRec(header, chart, init);
+        ::FPPInitDisposeProtectedStripChartRec(header, chartOffset, init);
     }
 
-    void UpdateAutoProbeVal(DSHeader* header, int32_t first, int32_t count) override { SendProbeValues(*header, first, count); }
-    bool OpenSubPanel(Gexon* unit, QElement* waiting, uint32_t flags) override { return ::OpenSubPanel(unit, waiting, flags); }
-    bool CloseSubPanel(Gexon* unit, QElement* waiting) override { return ::CloseSubPanel(unit, waiting); }
+    void UpdateAutoProbeVal(DSHeader* header, int32_t firstSignal, int32_t count) override { SendProbeValues(*header, firstSignal, count); }
+    bool OpenSubPanel(Gexon* unit, OrNull<QElement*> waiting, uint32_t panelWord) override { return ::OpenSubPanel(unit, waiting, panelWord); }
+    bool CloseSubPanel(Gexon* unit, OrNull<QElement*> waiting) override { return ::CloseSubPanel(unit, waiting); }
     void FPPCheckFPAsyncRefs() override
     {
         for (const FPServerConnectionPtr& connection : AllFPConnections())

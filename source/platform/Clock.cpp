@@ -91,12 +91,12 @@ static int32_t StoreTime(int32_t clock, target::TimeSpec* time, uint64_t value)
     return 0;
 }
 
-int32_t target::clock_gettime(int32_t clock, TimeSpec* time)
+int32_t target::clock_gettime(ClockNumber clock, TimeSpec* time)
 {
     return StoreTime(clock, time, MovedTime(CLOCK_REALTIME, gHeldReal) + gSecondsSet * int64_t(kSecond));
 }
 
-int32_t target::clock_getres(int32_t clock, TimeSpec* resolution) { return StoreTime(clock, resolution, 1); }
+int32_t target::clock_getres(ClockNumber clock, TimeSpec* resolution) { return StoreTime(clock, resolution, 1); }
 
 // Waits that are over now end before the caller goes on; the others look at the clock again.
 static void RecheckTimedWaits()
@@ -125,16 +125,16 @@ void HoldClock(bool held)
     RecheckTimedWaits();
 }
 
-void AdvanceClock(uint32_t milliseconds)
+void AdvanceClock(uint32_t periodMs)
 {
     pthread_mutex_lock(&gMovedLock);
-    gAdvanced += milliseconds * kTick;
+    gAdvanced += periodMs * kTick;
     gMoved = true;
     pthread_mutex_unlock(&gMovedLock);
     RecheckTimedWaits();
 }
 
-void SetTimeOfDay(int32_t seconds) { gSecondsSet += seconds; }
+void SetTimeOfDay(int32_t secondsLater) { gSecondsSet += secondsLater; }
 
 static uint32_t TimedWaits()
 {

@@ -3,6 +3,9 @@
 #pragma once
 #include <cstdint>
 
+// target::kRealTimeClock: there is no other.
+using ClockNumber = int32_t;
+
 uint32_t tickGet();         // since the start; wraps
 int32_t sysClkRateGet();    // ticks a second: 1000
 
@@ -18,8 +21,8 @@ struct TimeSpec {
     uint32_t nanoseconds;
 };
 // 0, or -1 for another clock.
-int32_t clock_gettime(int32_t clock, TimeSpec* time);
-int32_t clock_getres(int32_t clock, TimeSpec* resolution);
+int32_t clock_gettime(ClockNumber clock, TimeSpec* time);
+int32_t clock_getres(ClockNumber clock, TimeSpec* resolution);
 }
 
 // For tests. HoldClock(true) stops all clocks: from then on only AdvanceClock moves them, and waits with
@@ -32,6 +35,6 @@ int32_t clock_getres(int32_t clock, TimeSpec* resolution);
 //     AdvanceClock(49);       // it still waits
 //     AdvanceClock(1);        // now it returns with kObjTimeout
 void HoldClock(bool held);
-void AdvanceClock(uint32_t milliseconds);
-void SetTimeOfDay(int32_t seconds);  // later than it was; only the real time, as when a person sets the clock
+void AdvanceClock(uint32_t periodMs);
+void SetTimeOfDay(int32_t secondsLater);  // later than it was; only the real time, as when a person sets the clock
 void AwaitTimedWaits(uint32_t count);  // returns once so many tasks wait with a limit or sleep

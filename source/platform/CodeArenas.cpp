@@ -163,7 +163,7 @@ void* CodeMemoryNew(uint32_t size)
     return AddArena(units) ? gArenas[gArenaCount - 1].Take(units) : nullptr;
 }
 
-void CodeMemoryDispose(void* code)
+void CodeMemoryDispose(OrNull<void*> code)
 {
     if (!code)
         return;

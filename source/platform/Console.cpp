@@ -58,7 +58,7 @@ void PrintConsoleLine(TextKind kind, const char* format, ...)
 }
 
 void WriteToOutput(std::string_view text) { gOutput.Write(text, TextKind::kMustBeRead); }
-void WriteToConsoleFromHandler(std::string_view text, int32_t milliseconds) { gErrors.WriteFromHandler(text, milliseconds); }
+void WriteToConsoleFromHandler(std::string_view text, int32_t mostMs) { gErrors.WriteFromHandler(text, mostMs); }
 
 void WhenReaderGoes(void (*act)())
 {
@@ -74,7 +74,7 @@ void WhenReaderGoes(void (*act)())
 
 static std::atomic<int> gCrashFile = -1;
 
-void KeepCrashesIn(const char* path)
+void KeepCrashesIn(OrNull<const char*> path)
 {
     FILE* const file = path ? target::fopenPrivate(path, "a") : nullptr;
     const int former = gCrashFile.exchange(file ? fcntl(fileno(file), F_DUPFD_CLOEXEC, 0) : -1);

@@ -1,6 +1,7 @@
 // Lines for the person who started the process, on its error stream. Nobody waits until they are read (StreamQueue.h). Who has a log calls
 // TellUser.
 #pragma once
+#include "platform/OrNull.h"
 #include "platform/StreamQueue.h"
 
 void WriteToConsole(std::string_view text, TextKind kind = TextKind::kMustBeRead);
@@ -11,10 +12,10 @@ void FinishConsole();  // who reads slowly still gets the last lines. The proces
 // For when the reader of the process's output or error stream has gone: of a pipe, as files and terminals have none. On a thread of its own, once
 void WhenReaderGoes(void (*act)());
 // For signals' handlers. It takes no longer than that.
-void WriteToConsoleFromHandler(std::string_view text, int32_t milliseconds);
+void WriteToConsoleFromHandler(std::string_view text, int32_t mostMs);
 
 // A file at whose end a crash is described, too; null: none. Any number of times, on one thread.
-void KeepCrashesIn(const char* path);
+void KeepCrashesIn(OrNull<const char*> path);
 void WriteToCrashFile(std::string_view text);  // for signals' handlers
 
 // A thread that makes the process crash first says where it was; then the process ends as it would have. The description is made

@@ -83,7 +83,7 @@ RingBuffer* rBuffCreate(const RingBufferParams* params)
     return ring;
 }
 
-int32_t rBuffDestroy(RingBuffer* ring)
+int32_t rBuffDestroy(OrNull<RingBuffer*> ring)
 {
     if (!ring)
         return -1;
@@ -255,9 +255,9 @@ void RecordTaskRenamed(const Task* task)
     RecordUserEvent(kEventTaskRenamed, taskIdSelf(), {words, sizeof words}, {task->name, words[1]});
 }
 
-int32_t evtLogPoint(uint32_t id, int32_t task, uint32_t size, const void* data)
+int32_t evtLogPoint(uint32_t eventNumber, int32_t task, uint32_t size, OrNull<const void*> data)
 {
-    return RecordUserEvent(uint16_t(kUserEvents + id), task, {data, size});
+    return RecordUserEvent(uint16_t(kUserEvents + eventNumber), task, {data, size});
 }
 
 int32_t wvLogListCreate()
@@ -268,7 +268,7 @@ int32_t wvLogListCreate()
     return 0;
 }
 
-int32_t wvLogListDelete(EventLogList* list)
+int32_t wvLogListDelete(OrNull<EventLogList*> list)
 {
     if (!list || list != gLogs)
         return -1;
@@ -288,7 +288,7 @@ static void SetCurrentLog(EventLog* log)
     PublishClasses();
 }
 
-EventLog* wvLogCreate(RingBuffer* ring)
+EventLog* wvLogCreate(OrNull<RingBuffer*> ring)
 {
     if (!gLogs || !ring || int32_t(gLogs->logs.size()) >= wvMaximumLogs)
         return nullptr;
@@ -302,7 +302,7 @@ EventLog* wvLogCreate(RingBuffer* ring)
     return gLogs->logs.back();
 }
 
-int32_t wvLogDelete(EventLogList* list, EventLog* log)
+int32_t wvLogDelete(OrNull<EventLogList*> list, EventLog* log)
 {
     if (!list || list != gLogs || !std::erase(list->logs, log))
         return -1;
@@ -313,18 +313,18 @@ int32_t wvLogDelete(EventLogList* list, EventLog* log)
 }
 
 EventLog* wvCurrentLogGet() { return gCurrentLog; }
-EventLog* wvLogFirstGet(EventLogList* list) { return list && !list->logs.empty() ? list->logs.front() : nullptr; }
-int32_t wvLogCountGet(EventLogList* list) { return list ? int32_t(list->logs.size()) : 0; }
+EventLog* wvLogFirstGet(OrNull<EventLogList*> list) { return list && !list->logs.empty() ? list->logs.front() : nullptr; }
+int32_t wvLogCountGet(OrNull<EventLogList*> list) { return list ? int32_t(list->logs.size()) : 0; }
 RingBuffer* wvLogRingBufferGet(EventLog* log) { return log->ring; }
 
-void wvEvtClassSet(uint32_t classes)
+void wvEvtClassSet(EventClasses classes)
 {
     RecorderLock lock;
     gClasses |= classes;
     PublishClasses();
 }
 
-void wvEvtClassClear(uint32_t classes)
+void wvEvtClassClear(EventClasses classes)
 {
     RecorderLock lock;
     gClasses &= ~classes;
@@ -333,12 +333,12 @@ void wvEvtClassClear(uint32_t classes)
 
 uint32_t wvEvtClassGet() { return gClasses; }
 
-int32_t wvObjInst(int32_t objectType, void*, bool on)
+int32_t wvObjInst(int32_t objectTypeIndex, OrNull<void*>, bool on)
 {
-    if (objectType < 0 || objectType > 31)
+    if (objectTypeIndex < 0 || objectTypeIndex > 31)
         return -1;
     RecorderLock lock;
-    const uint32_t type = 1u << objectType;
+    const uint32_t type = 1u << objectTypeIndex;
     gInstrumentedTypes = on ? gInstrumentedTypes | type : gInstrumentedTypes & ~type;
     PublishClasses();
     return 0;
@@ -470,7 +470,7 @@ struct UploadTask {
 };
 static int32_t gUploadStack = 5000, gUploadPriority = 100;
 
-void wvUploadTaskConfig(int32_t stackSize, int32_t priority)
+void wvUploadTaskConfig(int32_t stackSize, TaskPriority priority)
 {
     gUploadStack = stackSize;
     gUploadPriority = priority;

@@ -4,7 +4,12 @@
 // Results are 0, or -1 when the call cannot be carried out. Recording is safe on any task; all else is for
 // one task at a time, and a log is uploaded or deleted only while nothing is recorded.
 #pragma once
+#include "platform/OrNull.h"
+#include "platform/Tasks.h"
 #include <cstdint>
+
+// Which events are recorded, added up. 1: task switches. 2: what tasks do. 4: waits for semaphores.
+using EventClasses = uint32_t;
 
 struct MemoryPartition;
 extern MemoryPartition* const memSysPartId;
@@ -24,7 +29,7 @@ struct RingBufferParams {
 };
 static_assert(sizeof(RingBufferParams) == 28);
 RingBuffer* rBuffCreate(const RingBufferParams* params);  // null without memory
-int32_t rBuffDestroy(RingBuffer* ring);
+int32_t rBuffDestroy(OrNull<RingBuffer*> ring);
 extern int32_t wvRBuffMgrPriorityDefault;  // whoever records writes by itself, so nobody reads this
 
 // A list holds the logs; the newest one is the current one, into which events are recorded.
@@ -32,40 +37,40 @@ struct EventLogList;
 struct EventLog;
 extern int32_t wvMaximumLogs;
 int32_t wvLogListCreate();  // -1: there is one
-int32_t wvLogListDelete(EventLogList* list);
+int32_t wvLogListDelete(OrNull<EventLogList*> list);
 EventLogList* wvCurrentLogListGet();
-EventLog* wvLogCreate(RingBuffer* ring);  // owns the ring from then on; null without a list or beyond wvMaximumLogs
-int32_t wvLogDelete(EventLogList* list, EventLog* log);
+EventLog* wvLogCreate(OrNull<RingBuffer*> ring);  // owns the ring from then on; null without a list or beyond wvMaximumLogs
+int32_t wvLogDelete(OrNull<EventLogList*> list, EventLog* log);
 EventLog* wvCurrentLogGet();
-EventLog* wvLogFirstGet(EventLogList* list);
-int32_t wvLogCountGet(EventLogList* list);
+EventLog* wvLogFirstGet(OrNull<EventLogList*> list);
+int32_t wvLogCountGet(OrNull<EventLogList*> list);
 RingBuffer* wvLogRingBufferGet(EventLog* log);
 
 // Classes: 1 task switches; 2 tasks that begin, end, sleep, or change their priority; 4 semaphores for which
 // a task has to wait, as long as any object type is instrumented. User events belong to none.
-void wvEvtClassSet(uint32_t classes);    // in addition to those that are on
-void wvEvtClassClear(uint32_t classes);
+void wvEvtClassSet(EventClasses classes);  // in addition to those that are on
+void wvEvtClassClear(EventClasses classes);
 uint32_t wvEvtClassGet();
-int32_t wvObjInst(int32_t objectType, void* object, bool on);
+int32_t wvObjInst(int32_t objectTypeIndex, OrNull<void*> unused, bool on);
 int32_t wvEvtLogStart();  // -1: there is no log, or no memory for its table of tasks
 void wvEvtLogStop();
 extern int32_t gRolloverFirstRun;  // 1: the time stamps' high word is taken anew at the next event
 
 // Event 40000 + id with the data, for the task. Safe on any task; -1 while nothing is recorded.
-int32_t evtLogPoint(uint32_t id, int32_t task, uint32_t size, const void* data);
+int32_t evtLogPoint(uint32_t eventNumber, int32_t task, uint32_t size, OrNull<const void*> data);
 
 // Uploading a log: into a file, or into memory that a memory device names. It runs on a task of its own.
 int32_t memDevCreate(const char* name, char* memory, int32_t size);
 int32_t memDevDelete(const char* name);
 struct UploadPath;
 struct UploadTask;
-UploadPath* wvFileUploadPathCreate(const char* fileName, int32_t flags);
+UploadPath* wvFileUploadPathCreate(const char* fileName, int32_t unused);
 void wvFileUploadPathClose(UploadPath* path);
-void wvUploadTaskConfig(int32_t stackSize, int32_t priority);
-UploadTask* wvUploadStart(EventLog* log, UploadPath* path, int32_t flags);
+void wvUploadTaskConfig(int32_t stackSize, TaskPriority priority);
+UploadTask* wvUploadStart(EventLog* log, UploadPath* path, int32_t unused);
 int32_t wvUploadStop(UploadTask* task);  // waits until all is written; -1 when it did not fit
 
 struct IsrInfo {
     uint32_t words[3];  // the third one is the interrupt's number
 };
-int32_t isrInfoGet(int32_t isr, IsrInfo* info);  // there are no interrupts here: -1
+int32_t isrInfoGet(int32_t unused, IsrInfo* info);  // there are no interrupts here: -1

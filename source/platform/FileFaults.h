@@ -1,6 +1,7 @@
 // Each step by which the engine reads or changes files asks here first, so that a test can make any of them fail, and fill the
 // disk (tests/support/FailingFiles.h).
 #pragma once
+#include "platform/OrNull.h"
 #include <cerrno>
 #include <cstdint>
 
@@ -14,7 +15,7 @@ inline constinit FileRefuseProc gFileRefuseProc = nullptr;
 inline constinit bool gFilesAreSynced = true;
 
 // If so, errno says why.
-inline bool IsFileStepRefused(FileStep step, uint32_t* size = nullptr)
+inline bool IsFileStepRefused(FileStep step, OrNull<uint32_t*> size = nullptr)
 {
     const int error = gFileRefuseProc ? gFileRefuseProc(step, size) : 0;
     if (error)

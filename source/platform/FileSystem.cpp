@@ -355,7 +355,7 @@ static int OpenPath(const char* path, int flags, int32_t permissions, LastLink l
     return error ? FailWith(error) : OpenPlace(place, flags, permissions);
 }
 
-int32_t target::open(const char* path, int32_t flags, int32_t permissions)
+int32_t target::open(const char* path, OpenFlags flags, int32_t permissions)
 {
     int hostFlags = flags & kReadWrite ? O_RDWR : flags & kWriteOnly ? O_WRONLY : O_RDONLY;
     hostFlags |= (flags & kCreate ? O_CREAT : 0) | (flags & kTruncate ? O_TRUNC : 0) | (flags & kExclusive ? O_EXCL : 0);
@@ -533,14 +533,14 @@ bool target::isLink(const char* path)
     return !FindExisting(path, &place, kKeepLastLink) && S_ISLNK(place.status.st_mode);
 }
 
-int32_t target::utime(const char* path, uint32_t accessed, uint32_t modified)
+int32_t target::utime(const char* path, uint32_t accessedSeconds, uint32_t modifiedSeconds)
 {
     Place place;
     if (int error = FindExisting(path, &place))
         return FailWith(error);
     if (IsFileStepRefused(FileStep::kTimes))
         return FailWith(errno);
-    const timespec times[2] = {{time_t(accessed), 0}, {time_t(modified), 0}};
+    const timespec times[2] = {{time_t(accessedSeconds), 0}, {time_t(modifiedSeconds), 0}};
     return Checked(utimensat(place.folder, place.name.c_str(), times, AT_SYMLINK_NOFOLLOW));
 }
 

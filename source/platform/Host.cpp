@@ -54,9 +54,9 @@ template <class Match> static int32_t FindInterface(char* name, char* address, M
     return result;
 }
 
-int32_t ifIndexToIfName(uint32_t index, char* name)
+int32_t ifIndexToIfName(uint32_t interfaceNumber, char* name)
 {
-    return FindInterface(name, nullptr, [index](uint32_t found, const char*) { return found == index; });
+    return FindInterface(name, nullptr, [interfaceNumber](uint32_t found, const char*) { return found == interfaceNumber; });
 }
 
 int32_t ifAddrGet(const char* interfaceName, char* address)
@@ -64,10 +64,10 @@ int32_t ifAddrGet(const char* interfaceName, char* address)
     return FindInterface(nullptr, address, [&](uint32_t, const char* found) { return !strcmp(found, interfaceName); });
 }
 
-int32_t sysEnetAddrGet(int32_t unit, uint8_t address[6])
+int32_t sysEnetAddrGet(int32_t index, uint8_t address[6])
 {
     char name[kInterfaceNameSize];
-    if (ifIndexToIfName(unit + 2, name) != 0)
+    if (ifIndexToIfName(index + 2, name) != 0)
         return -1;
     std::ifstream file("/sys/class/net/" + std::string(name) + "/address");
     std::string text;
@@ -142,9 +142,9 @@ public:
     uint32_t NumPackages() const override { return m_packages; }
     uint32_t ActiveProcessorsMask() const override { return m_processors < 32 ? (1u << m_processors) - 1 : ~0u; }
     bool AllCpusAlike() const override { return m_packages * m_cpu.coresPerPackage * m_cpu.threadsPerCore == m_processors; }
-    const CpuDescription* Describe(uint32_t cpu) const override
+    const CpuDescription* Describe(uint32_t cpuOrEvery) const override
     {
-        return cpu == kEveryCpu || cpu < m_processors ? &m_cpu : nullptr;
+        return cpuOrEvery == kEveryCpu || cpuOrEvery < m_processors ? &m_cpu : nullptr;
     }
 
 private:

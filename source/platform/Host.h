@@ -11,12 +11,12 @@ int32_t hostGetByName(const char* name);  // IPv4 address in network order; -1: 
 
 // Network interfaces count from 1, the loopback; 2 is the first real one. 0, or -1 without such an interface.
 constexpr uint32_t kInterfaceNameSize = 16, kAddressTextSize = 16;
-int32_t ifIndexToIfName(uint32_t index, char* name);            // kInterfaceNameSize bytes
+int32_t ifIndexToIfName(uint32_t interfaceNumber, char* name);  // kInterfaceNameSize bytes
 int32_t ifAddrGet(const char* interfaceName, char* address);    // dotted text, kAddressTextSize bytes
-int32_t sysEnetAddrGet(int32_t unit, uint8_t address[6]);       // hardware address; unit 0 is interface 2
+int32_t sysEnetAddrGet(int32_t index, uint8_t address[6]);      // hardware address; unit 0 is interface 2
 
 int32_t NumLogicalProcessors();
-int32_t CurrProcessorID(int32_t reserved);  // number of the processor that runs the caller
+int32_t CurrProcessorID(int32_t unused);  // number of the processor that runs the caller
 
 struct CacheDescription {
     uint64_t size;
@@ -26,9 +26,9 @@ struct CpuDescription {
     uint32_t coresPerPackage = 1;
     uint32_t threadsPerCore = 1;
     std::vector<CacheDescription> caches;  // data caches, level 1 first
-    const CacheDescription* Cache(uint32_t level) const  // null: no such level
+    const CacheDescription* Cache(uint32_t levelNumber) const  // null: no such level
     {
-        return level - 1 < caches.size() ? &caches[level - 1] : nullptr;
+        return levelNumber - 1 < caches.size() ? &caches[levelNumber - 1] : nullptr;
     }
 };
 constexpr uint32_t kEveryCpu = 0x80000001;  // the one description that holds for all processors
@@ -40,7 +40,7 @@ public:
     virtual uint32_t NumPackages() const = 0;
     virtual uint32_t ActiveProcessorsMask() const = 0;
     virtual bool AllCpusAlike() const = 0;
-    virtual const CpuDescription* Describe(uint32_t cpu) const = 0;  // a processor's number or kEveryCpu; null: none
+    virtual const CpuDescription* Describe(uint32_t cpuOrEvery) const = 0;  // a processor's number or kEveryCpu; null: none
 };
 MachineDescription* GetMachineDescription();  // the caller deletes it; null when nothing is known
 using CPUInfoErrorReport_t = void (*)(int32_t severity, const char* text);

@@ -54,14 +54,14 @@ struct KernelLock : std::unique_lock<std::mutex> {
 };
 
 // All of these want the kernel lock held.
-Task* FindTask(int32_t id);  // null: there is none (any more)
+Task* FindTask(int32_t taskId);  // null: there is none (any more)
 // Waits until EndWait, or until the deadline. Gives the outcome, and the lock back. Does not return in a
 // deleted task.
 int32_t Wait(KernelLock& lock, Task* self, uint64_t deadline);
 void EndIfDeleted(Task* self);  // then it gives the lock back and does not return
-void EndWait(Task* task, int32_t outcome);  // Rouse it afterwards, best without the lock
+void EndWait(Task* task, int32_t err);  // Rouse it afterwards, best without the lock
 void LeaveQueue(Task* task);
-void UpdateUrgency(Task* task);  // after its priority has changed, or somebody no longer waits for it
+void UpdateUrgency(OrNull<Task*> task);  // after its priority has changed, or somebody no longer waits for it
 void PassUrgencyToHost(const Task* task);
 void GiveUpTaskLock(Task* self);
 

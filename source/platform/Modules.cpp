@@ -50,10 +50,10 @@ static std::vector<Module*>& Modules()  // in the order of their loading, the en
     return modules;
 }
 
-int32_t moduleIdListGet(MODULE_ID* modules, int32_t room)
+int32_t moduleIdListGet(MODULE_ID* modules, int32_t capacity)
 {
     std::lock_guard lock(gModulesLock);
-    int32_t count = std::min(room, int32_t(Modules().size()));
+    int32_t count = std::min(capacity, int32_t(Modules().size()));
     std::copy_n(Modules().begin(), count, modules);
     return count;
 }
@@ -115,7 +115,7 @@ static void* FindSymbol(const char* name)
     return dlsym(RTLD_DEFAULT, name);
 }
 
-int32_t symFindByName(SymbolTable*, const char* name, char** value, uint8_t* type)
+int32_t symFindByName(SymbolTable*, const char* name, char** value, OrNull<uint8_t*> type)
 {
     std::lock_guard lock(gModulesLock);
     void* address = FindSymbol(name);

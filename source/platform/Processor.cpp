@@ -4,9 +4,9 @@
 
 static constexpr uint32_t kCacheLine = 32;
 
-void FlushCodeRange(const void* start, uint32_t length)
+void FlushCodeRange(const void* start, uint32_t size)
 {
-    const uintptr_t first = uintptr_t(start) & ~(kCacheLine - 1), end = uintptr_t(start) + length;
+    const uintptr_t first = uintptr_t(start) & ~(kCacheLine - 1), end = uintptr_t(start) + size;
     for (uintptr_t line = first; line < end; line += kCacheLine)
         asm volatile("dcbst 0, %0" : : "r"(line) : "memory");
     asm volatile("sync" : : : "memory");
@@ -15,10 +15,10 @@ void FlushCodeRange(const void* start, uint32_t length)
     asm volatile("sync; isync" : : : "memory");
 }
 
-bool MakeWritable(void* start, uint32_t length)
+bool MakeWritable(void* start, uint32_t size)
 {
     const uintptr_t pageSize = uintptr_t(sysconf(_SC_PAGESIZE)), first = uintptr_t(start) & ~(pageSize - 1);
-    return mprotect(reinterpret_cast<void*>(first), uintptr_t(start) + length - first, PROT_READ | PROT_WRITE | PROT_EXEC) == 0;
+    return mprotect(reinterpret_cast<void*>(first), uintptr_t(start) + size - first, PROT_READ | PROT_WRITE | PROT_EXEC) == 0;
 }
 
 extern "C" const char __executable_start[], etext[];

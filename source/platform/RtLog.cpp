@@ -30,12 +30,12 @@ static Log& TheLog()
     return log;
 }
 
-int32_t RtLog_listLog(uint32_t severity, int32_t code, uint32_t source, const char* info, const char* context)
+int32_t RtLog_listLog(RtLogSeverity severity, int32_t code, uint32_t moduleNumber, OrNull<const char*> info, OrNull<const char*> context)
 try {
     target::TimeSpec now = {};
     (void)target::clock_gettime(target::kRealTimeClock, &now);
     const auto fraction = uint32_t((uint64_t(now.nanoseconds) << 32) / 1'000'000'000);
-    Entry entry = {{sizeof(RtLogMessage), 0, severity, code, source, {0, now.seconds, fraction, 0}}, info ? info : "", context ? context : ""};
+    Entry entry = {{sizeof(RtLogMessage), 0, severity, code, moduleNumber, {0, now.seconds, fraction, 0}}, info ? info : "", context ? context : ""};
     Log& log = TheLog();
     const std::lock_guard lock(log.lock);
     entry.message.number = log.newest + 1;
@@ -48,11 +48,11 @@ try {
     return -1;
 }
 
-int32_t RtLog_countAfter(uint32_t number)
+int32_t RtLog_countAfter(uint32_t entryNumber)
 {
     Log& log = TheLog();
     const std::lock_guard lock(log.lock);
-    return int32_t(std::min<size_t>(log.newest - number, log.entries.size()));
+    return int32_t(std::min<size_t>(log.newest - entryNumber, log.entries.size()));
 }
 
 RtLogList* RtLog_listCopy(uint32_t* after)

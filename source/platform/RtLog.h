@@ -1,6 +1,10 @@
 // The target's list of what went wrong, which development hosts fetch. It keeps the newest entries. Any task may call.
 #pragma once
+#include "platform/OrNull.h"
 #include <cstdint>
+
+// 0 to 3, the worst.
+using RtLogSeverity = uint32_t;
 
 struct RtLogMessage {
     uint32_t size;       // of this record
@@ -15,9 +19,9 @@ static_assert(sizeof(RtLogMessage) == 36);
 constexpr uint32_t kMostRtLogMessages = 1000;
 
 // The texts may be null. 0, or -1 without memory.
-int32_t RtLog_listLog(uint32_t severity, int32_t code, uint32_t source, const char* info, const char* context);
+int32_t RtLog_listLog(RtLogSeverity severity, int32_t code, uint32_t moduleNumber, OrNull<const char*> info, OrNull<const char*> context);
 
-int32_t RtLog_countAfter(uint32_t number);  // how many entries a copy would have
+int32_t RtLog_countAfter(uint32_t entryNumber);  // how many entries a copy would have
 
 // A copy of the entries behind that number, which becomes the newest one's. Null without memory.
 struct RtLogList;

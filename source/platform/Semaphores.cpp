@@ -50,8 +50,8 @@ static SEM_ID NewSemaphore(SemaphoreKind kind, int32_t options, uint32_t state)
     return semaphore;
 }
 
-SEM_ID semBCreate(int32_t options, int32_t state) { return NewSemaphore(kBinary, options, state == kSemFull ? kFull : 0); }
-SEM_ID semMCreate(int32_t options) { return NewSemaphore(kMutex, options, 0); }
+SEM_ID semBCreate(SemOptions options, SemState state) { return NewSemaphore(kBinary, options, state == kSemFull ? kFull : 0); }
+SEM_ID semMCreate(SemOptions options) { return NewSemaphore(kMutex, options, 0); }
 
 static void WakeAll(Semaphore* semaphore, int32_t outcome)
 {
@@ -61,7 +61,7 @@ static void WakeAll(Semaphore* semaphore, int32_t outcome)
     }
 }
 
-int32_t semDelete(SEM_ID semaphore)
+int32_t semDelete(OrNull<SEM_ID> semaphore)
 {
     KernelLock lock;
     if (!semaphore || semaphore->kind == kDeleted)
@@ -98,7 +98,7 @@ static void InheritFromWaiters(Task* owner, const Semaphore* mutex)
         Inherit(owner, mutex, waiter->urgency);
 }
 
-void UpdateUrgency(Task* task)
+void UpdateUrgency(OrNull<Task*> task)
 {
     while (task) {
         int32_t urgency = task->priority;
@@ -277,7 +277,7 @@ static void PassOnIfDeleted(Semaphore* semaphore, Task* self)
     EndIfDeleted(self);
 }
 
-int32_t semTake(SEM_ID semaphore, int32_t ticks)
+int32_t semTake(OrNull<SEM_ID> semaphore, int32_t ticks)
 {
     Task* self = CurrentTask();
     if (!semaphore)
@@ -353,7 +353,7 @@ static int32_t GiveSignal(Semaphore* semaphore)
     return 0;
 }
 
-int32_t semGive(SEM_ID semaphore)
+int32_t semGive(OrNull<SEM_ID> semaphore)
 {
     Task* self = CurrentTask();
     if (!semaphore || semaphore->kind == kDeleted)
@@ -361,7 +361,7 @@ int32_t semGive(SEM_ID semaphore)
     return semaphore->kind == kMutex ? GiveMutex(semaphore, self) : GiveSignal(semaphore);
 }
 
-int32_t semFlush(SEM_ID semaphore)
+int32_t semFlush(OrNull<SEM_ID> semaphore)
 {
     KernelLock lock;
     if (!semaphore || semaphore->kind != kBinary)

@@ -1,4 +1,5 @@
 #include "platform/Sockets.h"
+#include "platform/OrNull.h"
 #include "platform/ThreadOwn.h"
 #include <algorithm>
 #include <arpa/inet.h>
@@ -53,7 +54,7 @@ int32_t SocketConnect(int32_t fd, const SocketAddress& address)
     return connect(fd, Plain(system), sizeof system);
 }
 
-int32_t SocketReceive(int32_t fd, void* data, int32_t size, SocketAddress* from)
+int32_t SocketReceive(int32_t fd, void* data, int32_t size, OrNull<SocketAddress*> from)
 {
     sockaddr_in system{};
     socklen_t addressSize = sizeof system;
@@ -63,7 +64,7 @@ int32_t SocketReceive(int32_t fd, void* data, int32_t size, SocketAddress* from)
     return int32_t(received);
 }
 
-int32_t SocketSend(int32_t fd, const void* data, int32_t size, const SocketAddress* to)
+int32_t SocketSend(int32_t fd, const void* data, int32_t size, OrNull<const SocketAddress*> to)
 {
     const sockaddr_in system = to ? ToSystem(*to) : sockaddr_in{};
     return int32_t(sendto(fd, data, size, MSG_NOSIGNAL, to ? Plain(system) : nullptr, to ? sizeof system : 0));
@@ -89,15 +90,15 @@ int32_t SocketSetOption(int32_t fd, SocketOption option, int32_t value)
     return setsockopt(fd, one.level, one.name, &value, sizeof value);
 }
 
-int32_t SocketWatchPeer(int32_t fd, int32_t ms)
+int32_t SocketWatchPeer(int32_t fd, int32_t periodMs)
 {
     struct Setting {
         int level, name, value;
     };
-    const int interval = std::clamp(ms / 6000, 1, 32767);  // seconds, as many as the system takes
+    const int interval = std::clamp(periodMs / 6000, 1, 32767);  // seconds, as many as the system takes
     const Setting settings[] = {
         {IPPROTO_TCP, TCP_KEEPIDLE, interval}, {IPPROTO_TCP, TCP_KEEPINTVL, interval}, {IPPROTO_TCP, TCP_KEEPCNT, 5},
-        {IPPROTO_TCP, TCP_USER_TIMEOUT, ms},   {SOL_SOCKET, SO_KEEPALIVE, 1},
+        {IPPROTO_TCP, TCP_USER_TIMEOUT, periodMs},   {SOL_SOCKET, SO_KEEPALIVE, 1},
     };
     int32_t result = 0;
     for (const Setting& each : settings)
@@ -105,9 +106,9 @@ int32_t SocketWatchPeer(int32_t fd, int32_t ms)
     return result;
 }
 
-int32_t SocketJoinGroup(int32_t fd, uint32_t group, uint32_t interfaceIP)
+int32_t SocketJoinGroup(int32_t fd, uint32_t groupIP, uint32_t interfaceIP)
 {
-    const ip_mreq request{{group}, {interfaceIP}};
+    const ip_mreq request{{groupIP}, {interfaceIP}};
     return setsockopt(fd, IPPROTO_IP, IP_ADD_MEMBERSHIP, &request, sizeof request);
 }
 
@@ -144,14 +145,14 @@ void WakeUpDrain(int32_t readEnd)
     while (read(readEnd, bytes, sizeof bytes) == sizeof bytes) {}
 }
 
-int32_t SocketsWait(std::vector<SocketWait>& sockets, int32_t ms)
+int32_t SocketsWait(std::vector<SocketWait>& sockets, int32_t timeoutMs)
 {
     std::vector<pollfd>& polled = ThreadOwn<std::vector<pollfd>>();  // whoever waits does so again and again
     polled.clear();
     polled.reserve(sockets.size());
     for (const SocketWait& one : sockets)  // the system always tells of a hang-up: only a negative number stops that
         polled.push_back({one.read || one.write ? one.fd : -1, short((one.read ? POLLIN : 0) | (one.write ? POLLOUT : 0)), 0});
-    const int32_t ready = poll(polled.data(), polled.size(), ms);
+    const int32_t ready = poll(polled.data(), polled.size(), timeoutMs);
     for (size_t i = 0; ready >= 0 && i < sockets.size(); ++i) {
         const short seen = polled[i].revents;
         sockets[i].isBad = seen & POLLNVAL;

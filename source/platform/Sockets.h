@@ -1,6 +1,7 @@
 // IPv4 sockets and the wait for them. Addresses and ports are in network byte order. What fails gives -1, and
 // SocketError tells why, with the codes of <cerrno>.
 #pragma once
+#include "platform/OrNull.h"
 #include <cstdint>
 #include <string>
 #include <vector>
@@ -20,15 +21,15 @@ int32_t SocketListen(int32_t fd, int32_t backlog);
 int32_t SocketStopListening(int32_t fd);  // at once, also while somebody waits for it
 int32_t SocketAccept(int32_t fd, SocketAddress* peer);  // the new descriptor
 int32_t SocketConnect(int32_t fd, const SocketAddress& address);
-int32_t SocketReceive(int32_t fd, void* data, int32_t size, SocketAddress* from = nullptr);  // 0: the peer has closed
+int32_t SocketReceive(int32_t fd, void* data, int32_t size, OrNull<SocketAddress*> from = nullptr);  // 0: the peer has closed
 // A peer that has gone is an error, never a signal.
-int32_t SocketSend(int32_t fd, const void* data, int32_t size, const SocketAddress* to = nullptr);
+int32_t SocketSend(int32_t fd, const void* data, int32_t size, OrNull<const SocketAddress*> to = nullptr);
 int32_t SocketSetNonBlocking(int32_t fd);
 int32_t SocketSetOption(int32_t fd, SocketOption option, int32_t value);
 // The system asks a silent peer for signs of life. One who gives none for so long, or takes nothing of what waits for him, is gone: the
 // connection fails.
-int32_t SocketWatchPeer(int32_t fd, int32_t ms);
-int32_t SocketJoinGroup(int32_t fd, uint32_t group, uint32_t interfaceIP);
+int32_t SocketWatchPeer(int32_t fd, int32_t periodMs);
+int32_t SocketJoinGroup(int32_t fd, uint32_t groupIP, uint32_t interfaceIP);
 int32_t SocketSendThrough(int32_t fd, uint32_t interfaceIP);  // of multicasts
 int32_t SocketGetAddress(int32_t fd, SocketAddress* own);
 int32_t SocketGetPending(int32_t fd, int32_t* error);  // of a connect that went on in the background
@@ -46,7 +47,7 @@ struct SocketWait {
     bool isBad = false;  // it is not open
 };
 // The number that are ready. Below 0 milliseconds it waits without limit.
-int32_t SocketsWait(std::vector<SocketWait>& sockets, int32_t ms);
+int32_t SocketsWait(std::vector<SocketWait>& sockets, int32_t timeoutMs);
 
 // Names and interfaces. Empty: none, or nobody could tell.
 std::vector<uint32_t> AddressesOfHost(const char* name);

@@ -1,4 +1,5 @@
 #include "platform/StreamQueue.h"
+#include "platform/Clock.h"
 #include <algorithm>
 #include <cerrno>
 #include <csignal>
@@ -57,17 +58,25 @@ size_t WriteWhenTaken(int descriptor, std::string_view text)
 
 enum class Progress { kNone, kSome, kDone };
 
-// Looks again every millisecond or so, for at most a second without progress.
+// Sleeps for a millisecond; how long that was. On a busy machine it can be a hundred.
+int32_t PassAMoment()
+{
+    const uint32_t begin = tickGet();
+    usleep(1000);
+    return std::max(1, int32_t(tickGet() - begin));
+}
+
+// Without progress for a second. A busy machine's readers are slow, too: there it is up to two.
 template <class Look> void WaitWhileItGoesOn(int32_t* milliseconds, Look look)
 {
-    constexpr int32_t kPatience = 1000;
-    for (int32_t idle = 0; idle < kPatience && *milliseconds > 0; idle++, --*milliseconds) {
+    constexpr int32_t kPatience = 2000, kOfEachLook = 2;
+    for (int32_t idle = 0; idle < kPatience && *milliseconds > 0;) {
         const Progress progress = look();
         if (progress == Progress::kDone)
             return;
-        if (progress == Progress::kSome)
-            idle = 0;
-        usleep(1000);
+        const int32_t passed = PassAMoment();
+        idle = progress == Progress::kSome ? 0 : idle + std::max(passed, kOfEachLook);
+        *milliseconds -= passed;
     }
 }
 
@@ -175,10 +184,10 @@ void StreamQueue::Finish(int32_t* milliseconds) const
     });
 }
 
-void StreamQueue::WriteFromHandler(std::string_view text, int32_t milliseconds)
+void StreamQueue::WriteFromHandler(std::string_view text, int32_t mostMs)
 {
-    Finish(&milliseconds);
-    WaitWhileItGoesOn(&milliseconds, [&] {
+    Finish(&mostMs);
+    WaitWhileItGoesOn(&mostMs, [&] {
         const size_t done = WriteNow(m_descriptor, text);
         text.remove_prefix(done);
         return text.empty() ? Progress::kDone : done ? Progress::kSome : Progress::kNone;

@@ -41,10 +41,10 @@ void errnoSet(int32_t error) { errno = error; }
 // the state word of mutexes.
 constexpr int32_t SlotOf(int32_t id) { return id >> 1 & (kMaxTasks - 1); }
 
-Task* FindTask(int32_t id)
+Task* FindTask(int32_t taskId)
 {
-    Task* task = &gTaskRecords[SlotOf(id)];
-    return id && task->id == id && !task->ending ? task : nullptr;
+    Task* task = &gTaskRecords[SlotOf(taskId)];
+    return taskId && task->id == taskId && !task->ending ? task : nullptr;
 }
 
 static Task* NewTask(const char* name, int32_t priority, uint32_t stackSize)
@@ -164,7 +164,7 @@ static void* RunTask(void* argument)
     return nullptr;
 }
 
-int32_t taskSpawn(const char* name, int32_t priority, int32_t, uint32_t stackSize, std::function<int32_t()> entry)
+int32_t taskSpawn(OrNull<const char*> name, TaskPriority priority, int32_t, uint32_t stackSize, std::function<int32_t()> entry)
 {
     Task* task = NewTask(name, priority, stackSize);
     if (!task)
@@ -211,7 +211,7 @@ struct LockedTask {
     explicit LockedTask(int32_t id) : task(FindTask(id ? id : self)) {}
 };
 
-int32_t taskDelete(int32_t id)
+int32_t taskDelete(TaskId id)
 {
     LockedTask locked(id);
     Task* task = locked.task;
@@ -253,10 +253,10 @@ int32_t Wait(KernelLock& lock, Task* self, uint64_t deadline)
     return self->outcome;
 }
 
-void EndWait(Task* task, int32_t outcome)
+void EndWait(Task* task, int32_t err)
 {
     LeaveQueue(task);
-    task->outcome = outcome;
+    task->outcome = err;
     task->blocked = false;
 }
 
@@ -298,14 +298,14 @@ int32_t taskNameToId(const char* name)
     return id ? id : Fail(kObjIdError);
 }
 
-bool taskIsReady(int32_t id)
+bool taskIsReady(TaskId id)
 {
     LockedTask locked(id);
     Task* task = locked.task;
     return task && !task->blocked;
 }
 
-int32_t taskPriorityGet(int32_t id, int32_t* priority)
+int32_t taskPriorityGet(TaskId id, TaskPriority* priority)
 {
     LockedTask locked(id);
     Task* task = locked.task;
@@ -315,7 +315,7 @@ int32_t taskPriorityGet(int32_t id, int32_t* priority)
     return 0;
 }
 
-int32_t taskPrioritySet(int32_t id, int32_t priority)
+int32_t taskPrioritySet(TaskId id, TaskPriority priority)
 {
     LockedTask locked(id);
     Task* task = locked.task;
@@ -330,7 +330,7 @@ int32_t taskPrioritySet(int32_t id, int32_t priority)
     return 0;
 }
 
-int32_t objNameSet(int32_t id, const char* name)
+int32_t objNameSet(TaskId id, const char* name)
 {
     LockedTask locked(id);
     Task* task = locked.task;
@@ -343,7 +343,7 @@ int32_t objNameSet(int32_t id, const char* name)
     return 0;
 }
 
-int32_t taskInfoGet(int32_t id, TaskInfo* info)
+int32_t taskInfoGet(TaskId id, TaskInfo* info)
 {
     LockedTask locked(id);
     Task* task = locked.task;
@@ -393,7 +393,7 @@ int32_t taskVarAdd(void** cell)
     return 0;
 }
 
-int32_t taskVarSet(void** cell, void* value)
+int32_t taskVarSet(OrNull<void**> cell, void* value)
 {
     TaskVariable* variable = FindVariable(cell);
     if (!variable)
@@ -402,7 +402,7 @@ int32_t taskVarSet(void** cell, void* value)
     return 0;
 }
 
-void* taskVarGet(void** cell)
+void* taskVarGet(OrNull<void**> cell)
 {
     TaskVariable* variable = FindVariable(cell);
     return variable ? variable->value : nullptr;

@@ -4,39 +4,45 @@
 // call. Ids are never used twice, so a stale id is refused and hits nobody else. Where a call takes a
 // task id, 0 means the caller. Results are 0, or -1 with the reason in errnoGet().
 #pragma once
+#include "platform/OrNull.h"
 #include <cfenv>
 #include <cstdint>
 #include <functional>
+
+// From 0, the most urgent, to 255.
+using TaskPriority = int32_t;
+// Of taskSpawn and taskIdSelf; 0: the caller.
+using TaskId = int32_t;
 
 constexpr int32_t kTaskFloatingPoint = 0x01000000;  // the option that every task of the engine asks for
 
 // Starts entry on a new task and returns its id, -1 without one. Stacks have at least 256 KB, whatever
 // size is asked for. The new task may run before this returns.
-int32_t taskSpawn(const char* name, int32_t priority, int32_t options, uint32_t stackSize,
+int32_t taskSpawn(OrNull<const char*> name, TaskPriority priority, int32_t unused, uint32_t stackSize,
                   std::function<int32_t()> entry);
 
 // Ends a task. One that waits ends there and then; one that runs ends at its next wait, and until then
 // it still uses what it used before. Nothing is unwound: what the task holds stays held, as on the
 // target. It is spared while it owns a semaphore made with kSemDeleteSafe. Deleting oneself does not return.
 // An adopted thread is refused.
-int32_t taskDelete(int32_t task);
+int32_t taskDelete(TaskId task);
 
 // Whether another thread than the caller's has called in here that taskSpawn did not make, such as one of an outside library.
 bool OutsideThreadsRun();
 
 int32_t taskIdSelf();
 int32_t taskNameToId(const char* name);  // -1: nobody has that name
-bool taskIsReady(int32_t task);          // false while it waits or sleeps, and when it has ended
-int32_t taskPriorityGet(int32_t task, int32_t* priority);  // with what it inherits at the moment
-int32_t taskPrioritySet(int32_t task, int32_t priority);
-int32_t objNameSet(int32_t task, const char* name);
+bool taskIsReady(TaskId task);           // false while it waits or sleeps, and when it has ended
+int32_t taskPriorityGet(TaskId task, TaskPriority* priority);  // with what it inherits at the moment
+int32_t taskPrioritySet(TaskId task, TaskPriority priority);
+int32_t objNameSet(TaskId task, const char* name);
 
 struct TaskInfo {
     char name[64];
     int32_t priority;
     uint32_t stackSize;
 };
-int32_t taskInfoGet(int32_t task, TaskInfo* info);
+int32_t taskInfoGet(TaskId task, TaskInfo* info);
 
 // Sleeps until the tick counter has moved on by that many ticks; 0 lets others run.
 int32_t taskDelay(int32_t ticks);
@@ -50,8 +56,8 @@ void taskUnlock();
 // Task variables: cells that hold another word in each task. The cell's address is only their name:
 // read it with taskVarGet and write it with taskVarSet, never directly.
 int32_t taskVarAdd(void** cell);               // to the calling task, with the value null
-int32_t taskVarSet(void** cell, void* value);  // -1: the calling task doesn't have it
-void* taskVarGet(void** cell);                 // null without it
+int32_t taskVarSet(OrNull<void**> cell, void* value);  // -1: the calling task doesn't have it
+void* taskVarGet(OrNull<void**> cell);         // null without it
 
 // The calling task's last error: the target's numbers, for example 0x8002 after a file was not found.
 int32_t errnoGet();

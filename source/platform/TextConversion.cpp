@@ -37,23 +37,23 @@ template <class Character> static int32_t Count(uint32_t codePage, const Charact
     return room && room < length ? Refuse() : length;
 }
 
-int32_t MultiByteToWideChar(uint32_t codePage, uint32_t, const char* text, int32_t length, char16_t* wide, int32_t room)
+int32_t MultiByteToWideChar(uint32_t codePage, uint32_t, const char* text, int32_t lengthOrAll, OrNull<char16_t*> wide, int32_t capacity)
 {
-    int32_t count = Count(codePage, text, length, room);
-    if (room)
+    int32_t count = Count(codePage, text, lengthOrAll, capacity);
+    if (capacity)
         std::transform(text, text + count, wide, ToWide);
     return count;
 }
 
-int32_t WideCharToMultiByte(uint32_t codePage, uint32_t, const char16_t* wide, int32_t length, char* text, int32_t room,
-                            const char* defaultChar, int32_t* usedDefault)
+int32_t WideCharToMultiByte(uint32_t codePage, uint32_t, const char16_t* wide, int32_t lengthOrAll, OrNull<char*> text, int32_t capacity,
+                            OrNull<const char*> defaultChar, OrNull<int32_t*> usedDefault)
 {
-    int32_t count = Count(codePage, wide, length, room);
+    int32_t count = Count(codePage, wide, lengthOrAll, capacity);
     bool lacking = false;
     for (int32_t i = 0; i < count; ++i) {
         int32_t byte = ToByte(wide[i]);
         lacking |= byte < 0;
-        if (room)
+        if (capacity)
             text[i] = byte >= 0 ? char(byte) : defaultChar ? *defaultChar : '?';
     }
     if (usedDefault)

@@ -43,7 +43,7 @@ private:
             SetError(kFailureErr);
     }
 
-    MgErr ReadTerminal(TCPPacketInflateHelper& reader, const JQContext* context, uint32_t i, const FlatTerminal& terminal, uint32_t version)
+    MgErr ReadTerminal(TCPPacketInflateHelper& reader, OrNull<const JQContext*> context, uint32_t i, const FlatTerminal& terminal, uint32_t version)
     {
         uint32_t size = reader.ReadLong();
         if (!size)

@@ -58,7 +58,7 @@ void ConnInfo::DBPrint(const char* title, LogLevel) const
                                     << TSMessageName(m_header.msg) << "\"}");
 }
 
-void PrintConnection(const ConnInfo* connection, ConnInfo::LogLevel level, const char* title)
+void PrintConnection(OrNull<const ConnInfo*> connection, ConnInfo::LogLevel level, const char* title)
 {
     if (connection)
         connection->DBPrint(title, level);
@@ -82,7 +82,7 @@ struct TSConnWriteQueElm final : ConnWriteQueElm {
 }  // namespace
 
 // A client waits for this answer, and without it he would do so for ever. The goodbye is nobody's answer.
-MgErr ConnInfo::SendOrEnd(MgErr err, TCPServerPacket& packet, WriteAction afterwards)
+MgErr ConnInfo::SendOrEnd(MgErr err, TCPServerPacket& packet, OrNull<WriteAction> afterwards)
 {
     err = err ? err : SendPacket(packet, afterwards);
     if (err && err != kConnClosedErr && IsServer() && !m_saysGoodbye)
@@ -90,14 +90,14 @@ MgErr ConnInfo::SendOrEnd(MgErr err, TCPServerPacket& packet, WriteAction afterw
     return err;
 }
 
-MgErr ConnInfo::SendSimpleMessage(TSMessage msg, uint32_t uniqueID, WriteAction afterwards)
+MgErr ConnInfo::SendSimpleMessage(TSMessage msg, uint32_t uniqueID, OrNull<WriteAction> afterwards)
 {
     TCPServerPacket packet;
     const MgErr err = packet.Build([&] { WriteMessageHeader(packet, kNoErr, msg, uniqueID); });
     return SendOrEnd(err, packet, afterwards);
 }
 
-MgErr ConnInfo::SendErrorReply(TSMessage msg, uint32_t uniqueID, MgErr error, ConstPStr text)
+MgErr ConnInfo::SendErrorReply(TSMessage msg, uint32_t uniqueID, MgErr error, OrNull<ConstPStr> text)
 {
     TCPServerPacket packet;
     const MgErr err = packet.Build([&] {
@@ -107,7 +107,7 @@ MgErr ConnInfo::SendErrorReply(TSMessage msg, uint32_t uniqueID, MgErr error, Co
     return SendOrEnd(err, packet, nullptr);
 }
 
-MgErr ConnInfo::SendPacket(TCPServerPacket& packet, WriteAction afterwards)
+MgErr ConnInfo::SendPacket(TCPServerPacket& packet, OrNull<WriteAction> afterwards)
 {
     if (LoadFirst(m_state) != kOpen)
         return kConnClosedErr;
@@ -168,7 +168,7 @@ std::string ConnInfo::ErrorText() const
     return std::string(text + 1, text + 1 + std::min<uint32_t>(text[0], m_header.length - 1));
 }
 
-bool ConnInfo::HandleMessage(UHandle body)
+bool ConnInfo::HandleMessage(OrNull<UHandle> body)
 {
     m_body = body;
     LogHeader(kImportant, "Receiving message");

@@ -38,9 +38,9 @@ struct ConnInfo : PollingConnection, IRefnumExchange {
 
     // -- Sending. kConnClosedErr: it is closed, or not open yet. kMemErr: a client who would have got one of the first two loses his
     // connection, so that those who answer him need not look at the result.
-    MgErr SendSimpleMessage(TSMessage msg, uint32_t uniqueID, WriteAction afterwards = nullptr);
-    MgErr SendErrorReply(TSMessage msg, uint32_t uniqueID, MgErr err, ConstPStr text = nullptr);  // null: no text
-    MgErr SendPacket(TCPServerPacket& packet, WriteAction afterwards = nullptr);                  // takes what has been built
+    MgErr SendSimpleMessage(TSMessage msg, uint32_t uniqueID, OrNull<WriteAction> afterwards = nullptr);
+    MgErr SendErrorReply(TSMessage msg, uint32_t uniqueID, MgErr err, OrNull<ConstPStr> text = nullptr);  // null: no text
+    MgErr SendPacket(TCPServerPacket& packet, OrNull<WriteAction> afterwards = nullptr);          // takes what has been built
 
     // 0 says goodbye first, and closes when that has been sent; anything else is why it closes at once. kArgErr: it has never
     // been connected.
@@ -54,7 +54,7 @@ struct ConnInfo : PollingConnection, IRefnumExchange {
 
     MgErr ReceivedError() const override { return m_header.err; }
     virtual RefVisitor GetProxifyingProc(const AsyncRef& request) { return nullptr; }  // for the references in its answer
-    virtual void CloseIfServer(const JQContext* context) {}
+    virtual void CloseIfServer(OrNull<const JQContext*> context) {}
     virtual void HandleUserChangeIfClient() {}
     virtual void HandleACLChangeIfServer(JQContext* context) {}
 
@@ -84,13 +84,13 @@ private:
     uint32_t BodySize() override;
     uint32_t LongestBody() const override;
     void RefuseBody() override;
-    bool HandleMessage(UHandle body) override;
+    bool HandleMessage(OrNull<UHandle> body) override;
     std::span<const uint8_t> PacketOf(ConnWriteQueElm& message) override;
     void HasSent(const ConnWriteQueElm& message) override;
     void HasRead() override;
     void End(MgErr why) override { (void)Close(why); }
     std::string ErrorText() const;
-    MgErr SendOrEnd(MgErr err, TCPServerPacket& packet, WriteAction afterwards);
+    MgErr SendOrEnd(MgErr err, TCPServerPacket& packet, OrNull<WriteAction> afterwards);
 
     std::atomic<State> m_state = kNotConnected;
     const std::string m_peerName;
@@ -123,6 +123,11 @@ template <class Made, class... Args> std::shared_ptr<Made> NewConnection(Args&&.
 }
 
 // Without a connection, as this engine speaks.
-inline uint32_t GetPeerProtocolVersion(const ConnInfo* connection) { return connection ? connection->PeerVersion() : gJQEditorVersion; }
-inline bool IsPeerUsingOldTypeDescriptors(const ConnInfo* connection) { return GetPeerProtocolVersion(connection) <= kLastOldTypeDescriptorsVersion; }
-void PrintConnection(const ConnInfo* connection, ConnInfo::LogLevel level, const char* title);
+inline uint32_t GetPeerProtocolVersion(OrNull<const ConnInfo*> connection) { return connection ? connection->PeerVersion() : gJQEditorVersion; }
+
+inline bool IsPeerUsingOldTypeDescriptors(OrNull<const ConnInfo*> connection)
+{
+    return GetPeerProtocolVersion(connection) <= kLastOldTypeDescriptorsVersion;
+}
+
+void PrintConnection(OrNull<const ConnInfo*> connection, ConnInfo::LogLevel level, const char* title);

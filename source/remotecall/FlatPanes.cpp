@@ -45,7 +45,7 @@ int32_t FlatTerminal::Put(TCPServerPacket& packet, const void* value, uint32_t p
 }
 
 MgErr FlatTerminal::Read(TCPPacketInflateHelper& reader, uint32_t size, void* value, CmpFlags compareFlags, uint32_t peerVersion,
-                         const JQContext* context) const
+                         OrNull<const JQContext*> context) const
 {
     const uint32_t typeSize = reader.SizeOfTypeLike(type, flatType, compareFlags, peerVersion);
     if (!typeSize || typeSize > size)

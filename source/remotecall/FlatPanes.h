@@ -18,7 +18,7 @@ struct FlatTerminal {
     int32_t Put(TCPServerPacket& packet, const void* value, uint32_t peerVersion) const;  // how many bytes
     // From the next size bytes, which stay, into a value that exists. kFailureErr: there is one of another type, by those flags.
     [[nodiscard]] MgErr Read(TCPPacketInflateHelper& reader, uint32_t size, void* value, CmpFlags compareFlags, uint32_t peerVersion,
-                             const JQContext* context) const;
+                             OrNull<const JQContext*> context) const;
 };
 
 class FlatPanes {

@@ -8,7 +8,7 @@
 
 bool IsLaidOutAs(const TDR& type, const TDR& other) { return !(type.CmpTD(other, kCmpAnyTypedef) & ~(kDiffSlight | kDiffEnumItems)); }
 
-static void FreeDescriptor(void* descriptor)
+static void FreeDescriptor(OrNull<void*> descriptor)
 {
     if (!descriptor)
         return;
@@ -149,16 +149,16 @@ private:
     bool m_hasPath = false;
 };
 
-MgErr ParamVector::Read(TCPPacketInflateHelper& reader, SentTypes& types, Kind kind, uint32_t peerVersion, int32_t expected, int32_t optional,
+MgErr ParamVector::Read(TCPPacketInflateHelper& reader, SentTypes& types, Kind kind, uint32_t peerVersion, int32_t countOrAny, int32_t optionalCount,
                         const TypeOf& typeOf)
 {
     constexpr int32_t kSmallestEntry = 2 * sizeof(uint32_t);
     const auto count = int32_t(reader.ReadLong());
     if (count <= 0)
         return kMemErr;
-    if (expected >= 0 && count != expected) {
-        DBG_REPORT(kDPrintf, "ServerParamVectorRequest::InflateParamVector: expected " << expected << ", got " << count << " entries");
-        if (count > expected || count < expected - optional)
+    if (countOrAny >= 0 && count != countOrAny) {
+        DBG_REPORT(kDPrintf, "ServerParamVectorRequest::InflateParamVector: expected " << countOrAny << ", got " << count << " entries");
+        if (count > countOrAny || count < countOrAny - optionalCount)
             return kArgErr;
     }
     if (count > reader.Left() / kSmallestEntry)
@@ -208,7 +208,7 @@ int32_t ParamVector::PutEntry(TCPServerParamPacket& packet, uint32_t peerVersion
     return size + packet.Align2();
 }
 
-void ParamVector::Put(TCPServerParamPacket& packet, uint32_t peerVersion, const Outcome* outcome, bool hasOwnFlags) const
+void ParamVector::Put(TCPServerParamPacket& packet, uint32_t peerVersion, OrNull<const Outcome*> outcome, bool hasOwnFlags) const
 {
     const bool wholeFlags = hasOwnFlags || peerVersion >= kFirstWithFlags;
     packet.PutLong(uint32_t(Count()));

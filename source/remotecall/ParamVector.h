@@ -43,8 +43,8 @@ public:
 
     // A method has so many parameters, and the last ones may be missing; -1: any number. kArgErr: too many or too few, kMemErr: none,
     // kFailureErr: a type that doesn't fit.
-    [[nodiscard]] MgErr Read(TCPPacketInflateHelper& reader, SentTypes& types, Kind kind, uint32_t peerVersion, int32_t expected, int32_t optional,
-                             const TypeOf& typeOf);
+    [[nodiscard]] MgErr Read(TCPPacketInflateHelper& reader, SentTypes& types, Kind kind, uint32_t peerVersion, int32_t countOrAny,
+                             int32_t optionalCount, const TypeOf& typeOf);
 
     void DropValue(int32_t i);  // as if the client had sent none
 
@@ -58,7 +58,7 @@ public:
         ConstPStr text;
     };
     // Outcome null: parameters. Own flags go back whole to who sent them whole.
-    void Put(TCPServerParamPacket& packet, uint32_t peerVersion, const Outcome* outcome, bool hasOwnFlags) const;
+    void Put(TCPServerParamPacket& packet, uint32_t peerVersion, OrNull<const Outcome*> outcome, bool hasOwnFlags) const;
 
 private:
     struct Reading;

@@ -54,7 +54,7 @@ MgErr PollingConnection::AliveCheck()
     return CodeOf([this] { return SendPing(); }) ? RestartDelay(pingDelay) : kNoErr;  // without memory it asks later
 }
 
-MgErr PollingConnection::SendPing(CheckConnAsyncRef** waiter)
+MgErr PollingConnection::SendPing(OrNull<CheckConnAsyncRef**> waiter)
 {
     if (pingTimeout < 0)
         return kNoErr;

@@ -27,11 +27,11 @@ public:
 
     MgErr StartPingTimers();
     void StopPingTimers();
-    MgErr RestartDelay(int32_t ms) { return OccurWaitStart(&m_delayTimer, ms); }
+    MgErr RestartDelay(int32_t delayMsOrNever) { return OccurWaitStart(&m_delayTimer, delayMsOrNever); }
     MgErr AliveCheck();
     // Unless one is under way already. The waiter, which stays the connection's, ends with the answer; null in *waiter: there is
     // none. One that nobody keeps is handed out again.
-    MgErr SendPing(CheckConnAsyncRef** waiter = nullptr);
+    MgErr SendPing(OrNull<CheckConnAsyncRef**> waiter = nullptr);
     void KeepWaiters() { m_waitersAreKept = true; }
     void DropNewestWaiter();
 

@@ -79,7 +79,7 @@ private:
             m_packet.PutLong(uint32_t(flags));
     }
 
-    void PutDescriptor(const ParamDescriptor* descriptor)
+    void PutDescriptor(OrNull<const ParamDescriptor*> descriptor)
     {
         m_packet.PutLong(descriptor != nullptr);
         if (!descriptor)

@@ -44,7 +44,7 @@ struct MemberReply {
 // What waits for such an answer. Each value goes where the caller wants it, if it is of the type for which there is room.
 class PropAsyncRef final : public PropAsyncRefBase {
 public:
-    PropAsyncRef(AppRefCore* app, int32_t classId, uint32_t count, JQObjParamRec* entries, Gexon* owner)
+    PropAsyncRef(AppRefCore* app, int32_t classId, uint32_t count, JQObjParamRec* entries, OrNull<Gexon*> owner)
         : PropAsyncRefBase(app, classId, count, entries), ownerKQ(owner) {}
     const char* GetClassString() const override { return "PropAsyncRef"; }
     Gexon* GetOwnerKQ() const override { return ownerKQ; }
@@ -61,7 +61,8 @@ private:
 
 class ProxyAppMethAsyncRef final : public MethAsyncRef {
 public:
-    ProxyAppMethAsyncRef(AppRefCore* app, int32_t classId, int32_t method, int32_t count, JQObjParamRec* parameters, Gexon* owner, uint32_t kqRef)
+    ProxyAppMethAsyncRef(OrNull<AppRefCore*> app, int32_t classId, int32_t method, int32_t count, OrNull<JQObjParamRec*> parameters,
+                         OrNull<Gexon*> owner, uint32_t kqRef)
         : MethAsyncRef(app, classId, method, count, parameters), owKQ(owner), kqRefnum(kqRef) {}
     const char* GetClassString() const override { return "ProxyAppMethAsyncRef"; }
     Gexon* GetOwnerKQ() const override { return owKQ; }

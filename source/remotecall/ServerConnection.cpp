@@ -174,7 +174,7 @@ void ServerConnection::GiveUp(const JQContext* application)
     }
 }
 
-const JQContext* ApplicationOf(const JQContext* context)
+const JQContext* ApplicationOf(OrNull<const JQContext*> context)
 {
     const auto isOnItsOwn = [](const JQContext& one) { return one.Settings() || GetRemoteCallServer()->ListeningPort(&one); };
     while (context && context != gMyComputerJQContext && !isOnItsOwn(*context))
@@ -363,7 +363,7 @@ void ServerConnection::HandleACLChangeIfServer(JQContext* context)
     });
 }
 
-void ServerConnection::CloseIfServer(const JQContext* context)
+void ServerConnection::CloseIfServer(OrNull<const JQContext*> context)
 {
     if (!context || context == m_context)
         (void)Close(kNoErr);
@@ -371,7 +371,7 @@ void ServerConnection::CloseIfServer(const JQContext* context)
         GiveUp(context);
 }
 
-void TSCloseAllServerConns(const JQContext* context)
+void TSCloseAllServerConns(OrNull<const JQContext*> context)
 {
     for (const ConnInfoPtr& connection : AllConnections())
         connection->CloseIfServer(context);

@@ -35,7 +35,7 @@ public:
     SentTypes sentTypes;
 
     bool IsServer() const override { return true; }
-    void CloseIfServer(const JQContext* context) override;  // null: whatever its context is
+    void CloseIfServer(OrNull<const JQContext*> context) override;  // null: whatever its context is
     void HandleACLChangeIfServer(JQContext* context) override;
     void DBPrint(const char* title, LogLevel level) const override;
 
@@ -73,10 +73,10 @@ public:
 };
 
 // What has settings of its own, or a port, is an application of its own. All else belongs to the one that has made it.
-const JQContext* ApplicationOf(const JQContext* context);
+const JQContext* ApplicationOf(OrNull<const JQContext*> context);
 // Whether an application of this engine lets a client in who comes by way of another one.
 void AskWhetherAppAdmits(const JQContext* application, uint32_t ip, std::function<void(bool isAllowed)> answer);
 
-void TSCloseAllServerConns(const JQContext* context);       // null: of every context
+void TSCloseAllServerConns(OrNull<const JQContext*> context);  // null: of every context
 void TSHandleACLChange(JQContext* context);                 // its access settings have changed: who isn't allowed any more is told, and goes
 void TSPostACLChange(JQContext* context);                   // the same, but whoever has changed them gets his answer first

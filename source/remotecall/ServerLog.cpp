@@ -66,7 +66,7 @@ void TSFormatHeaderLog(TSrvrLogType type, const char* title, const ConnInfo& con
 static const char* Text(ConstPStr title, std::string* text) { return text->assign(title + 1, title + 1 + title[0]).c_str(); }
 
 // By its first time; an empty file may become one.
-static bool IsLog(File file)
+static bool IsLog(OrNull<File> file)
 {
     constexpr std::string_view kTime = "0000.00.00 - 00:00:00; ";
     char begin[kTime.size()];

@@ -65,14 +65,15 @@ MgErr ServerParamVectorRequest::CheckRefs(ServerConnection& connection)
     return err;
 }
 
-void ServerParamVectorRequest::ReadVector(TCPPacketInflateHelper& reader, ParamVector::Kind kind, int32_t expected, const ParamVector::TypeOf& typeOf)
+void ServerParamVectorRequest::ReadVector(TCPPacketInflateHelper& reader, ParamVector::Kind kind, int32_t countOrAny,
+                                          const ParamVector::TypeOf& typeOf)
 {
     const auto connection = ResolveConnection();
     if (!connection)
         return SetError(kConnClosedErr);
     reader.ExchangeRefnums(connection.get());
     const TheirObjects objects(reader);
-    const MgErr err = m_vector.Read(reader, connection->sentTypes, kind, GetPeerVersion(), expected, expected, typeOf);
+    const MgErr err = m_vector.Read(reader, connection->sentTypes, kind, GetPeerVersion(), countOrAny, countOrAny, typeOf);
     SetError(err ? err : CheckRefs(*connection));
 }
 

@@ -21,9 +21,9 @@ protected:
     uint32_t Ref() const;  // of an application: that of the connection, unless the client named another one
     Caller Client();
     void ReadAddressee(TCPPacketInflateHelper& reader);  // an error: the client was never given him
-    void ReadVector(TCPPacketInflateHelper& reader, ParamVector::Kind kind, int32_t expected, const ParamVector::TypeOf& typeOf);
+    void ReadVector(TCPPacketInflateHelper& reader, ParamVector::Kind kind, int32_t countOrAny, const ParamVector::TypeOf& typeOf);
     // For an answer that comes later: the request answers then, and ends.
-    template <class Async> MgErr AnswerLater(Async* async)
+    template <class Async> MgErr AnswerLater(OrNull<Async*> async)
     {
         if (!async)
             return kFailureErr;

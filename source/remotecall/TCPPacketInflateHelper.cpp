@@ -16,12 +16,12 @@
 #include <cstring>
 #include <vector>
 
-TCPPacketInflateHelper::TCPPacketInflateHelper(const JQContext* context, UHandle body, int32_t size)
+TCPPacketInflateHelper::TCPPacketInflateHelper(const JQContext* context, OrNull<UHandle> body, int32_t sizeOrAll)
     : m_context(context), m_body(body), m_room(body ? DSGetHandleSize(body) : 0)
 {
     if (body)
-        m_size = int32_t(size < 0 ? DSGetHandleSize(body) : std::min(uint32_t(size), DSGetHandleSize(body)));
-    else if (size < 0)
+        m_size = int32_t(sizeOrAll < 0 ? DSGetHandleSize(body) : std::min(uint32_t(sizeOrAll), DSGetHandleSize(body)));
+    else if (sizeOrAll < 0)
         DBG_REPORT(kDWarnInternal, "TCPPacketInflateHelper(data) : no data given");
 }
 
@@ -31,24 +31,24 @@ TCPPacketInflateHelper::~TCPPacketInflateHelper()
         DBG_REPORT(kDWarnInternal, "~TCPServerParamPacket : didn't read correct amount. offset=" << m_offset << ", size=" << m_size);
 }
 
-const uint8_t* TCPPacketInflateHelper::Take(const char* what, uint32_t count, bool advance)
+const uint8_t* TCPPacketInflateHelper::Take(const char* what, uint32_t byteCount, bool advance)
 {
-    if (count > uint32_t(Left())) {
-        DBG_REPORT(kDWarnInternal, "TCPPacketInflateHelper::" << what << ": ofst(" << m_offset << ")+" << count << " > size(" << m_size << ")");
+    if (byteCount > uint32_t(Left())) {
+        DBG_REPORT(kDWarnInternal, "TCPPacketInflateHelper::" << what << ": ofst(" << m_offset << ")+" << byteCount << " > size(" << m_size << ")");
         Fail();
         return nullptr;
     }
     const uint8_t* const at = m_body ? *m_body + m_offset : nullptr;
     if (advance)
-        m_offset += int32_t(count);
+        m_offset += int32_t(byteCount);
     return at;
 }
 
-bool TCPPacketInflateHelper::CopyAhead(void* to, uint32_t extra, uint32_t size) const
+bool TCPPacketInflateHelper::CopyAhead(void* to, uint32_t aheadOffset, uint32_t size) const
 {
-    if (extra > uint32_t(Left()) || size > Left() - extra)
+    if (aheadOffset > uint32_t(Left()) || size > Left() - aheadOffset)
         return false;
-    std::memcpy(to, *m_body + m_offset + extra, size);
+    std::memcpy(to, *m_body + m_offset + aheadOffset, size);
     return true;
 }
 
@@ -111,7 +111,7 @@ LStrHandle TCPPacketInflateHelper::ReadLStrHandle(bool advance)
     return copy;
 }
 
-TDR TCPPacketInflateHelper::ReadTypeDescriptor(bool advance, uint32_t peerVersion, uint32_t* bytes)
+TDR TCPPacketInflateHelper::ReadTypeDescriptor(bool advance, uint32_t peerVersion, OrNull<uint32_t*> bytes)
 {
     return peerVersion > kLastOldTypeDescriptorsVersion ? ReadTypeDescriptorFromFlatTDR(advance, peerVersion, bytes)
                                                         : ReadTypeDescriptorFromTDP(advance, bytes);
@@ -127,7 +127,7 @@ uint32_t TCPPacketInflateHelper::SizeOfTypeLike(const TDR& expected, std::string
     return type && !type.CmpTD(expected, compareFlags) ? size : 0;
 }
 
-TDR TCPPacketInflateHelper::ReadTypeDescriptorFromTDP(bool advance, uint32_t* bytes)
+TDR TCPPacketInflateHelper::ReadTypeDescriptorFromTDP(bool advance, OrNull<uint32_t*> bytes)
 {
     if (bytes)
         *bytes = 0;
@@ -146,7 +146,7 @@ TDR TCPPacketInflateHelper::ReadTypeDescriptorFromTDP(bool advance, uint32_t* by
     return type;
 }
 
-TDR TCPPacketInflateHelper::ReadTypeDescriptorFromFlatTDR(bool advance, uint32_t peerVersion, uint32_t* bytes)
+TDR TCPPacketInflateHelper::ReadTypeDescriptorFromFlatTDR(bool advance, uint32_t peerVersion, OrNull<uint32_t*> bytes)
 {
     if (bytes)
         *bytes = 0;
@@ -169,22 +169,22 @@ TDR TCPPacketInflateHelper::ReadTypeDescriptorFromFlatTDR(bool advance, uint32_t
     return type;
 }
 
-MgErr TCPPacketInflateHelper::UnFlattenData(const TDR& type, void* datum, uint32_t peerVersion, int32_t extra, int32_t size,
-                                            const JQContext* context, bool advance)
+MgErr TCPPacketInflateHelper::UnFlattenData(const TDR& type, OrNull<void*> datum, uint32_t peerVersion, int32_t aheadOffset, int32_t size,
+                                            OrNull<const JQContext*> context, bool advance)
 {
     if (!m_body)
         return kNoErr;
-    if (extra < 0 || extra > Left()) {
-        DBG_REPORT(kDWarnInternal, "TCPPacketInflateHelper::UnFlattenData: (ofst(" << m_offset << ")+extra(" << extra << ")) >= size(" << m_size << ")");
+    if (aheadOffset < 0 || aheadOffset > Left()) {
+        DBG_REPORT(kDWarnInternal, "TCPPacketInflateHelper::UnFlattenData: (ofst(" << m_offset << ")+extra(" << aheadOffset << ")) >= size(" << m_size << ")");
         Fail();
         return kFailureErr;
     }
     if (size <= 0)
         return kNoErr;
-    const auto there = uint32_t(std::min(size, Left() - extra));
+    const auto there = uint32_t(std::min(size, Left() - aheadOffset));
     constexpr int32_t kAsInFiles = 2;
     MgErr err;
-    const uint32_t read = UnflattenDataFromBuffer(*m_body + m_offset + extra, there, type, datum, context, &err, DataVersionFor(peerVersion),
+    const uint32_t read = UnflattenDataFromBuffer(*m_body + m_offset + aheadOffset, there, type, datum, context, &err, DataVersionFor(peerVersion),
                                                   GetNonSwappingEndianizer(), kAsInFiles, &m_room, m_refnums);
     const bool isWhole = read == uint32_t(size) || read + 1 == uint32_t(size);  // one byte may fill up an odd number
     if (!err && isWhole) {

@@ -47,12 +47,12 @@ int32_t TCPServerPacket::PutWord(uint16_t value) { return Put(2, [&](uint8_t* to
 int32_t TCPServerPacket::PutPoint(const int16_t coordinates[2]) { return PutWord(coordinates[0]) + PutWord(coordinates[1]); }
 int32_t TCPServerPacket::PutJQBounds(const JQBounds& bounds) { return PutLong(bounds.first) + PutLong(bounds.second); }
 
-int32_t TCPServerPacket::PutPStr(ConstPStr text)
+int32_t TCPServerPacket::PutPStr(OrNull<ConstPStr> text)
 {
     return text ? Put(text[0] + 1, [&](uint8_t* to) { MoveBlock(text, to, text[0] + 1); }) : 0;
 }
 
-int32_t TCPServerPacket::PutLStrPtr(const LStr* text)
+int32_t TCPServerPacket::PutLStrPtr(OrNull<const LStr*> text)
 {
     return text ? Put(kLStrHeader + text->cnt, [&](uint8_t* to) { MoveBlock(text, to, kLStrHeader + text->cnt); }) : PutLong(0);
 }
@@ -116,12 +116,12 @@ int32_t TCPServerPacket::PutTypeDescriptor(const TDR& type, uint32_t peerVersion
     return m_typesWritten < m_flatTypes.size() ? PutBytes(m_flatTypes[m_typesWritten++]) : 0;
 }
 
-int32_t TCPServerPacket::PutData(const void* datum, const TDR& type, uint32_t peerVersion)
+int32_t TCPServerPacket::PutData(OrNull<const void*> datum, const TDR& type, uint32_t peerVersion)
 {
     return PutFlat("PutData", datum, type, DataVersionFor(peerVersion));
 }
 
-int32_t TCPServerPacket::PutFlat(const char* caller, const void* datum, const TDR& type, uint32_t version)
+int32_t TCPServerPacket::PutFlat(const char* caller, OrNull<const void*> datum, const TDR& type, uint32_t version)
 {
     const auto size = uint32_t(FlatSizeTDR(type, datum, int32_t(version)));
     return Put(size, [&](uint8_t* to) {

@@ -45,21 +45,21 @@ public:
     int32_t PutWord(uint16_t value);
     int32_t PutPoint(const int16_t coordinates[2]);
     int32_t PutJQBounds(const JQBounds& bounds);
-    int32_t PutPStr(ConstPStr text);           // null takes no bytes at all
-    int32_t PutLStrHandle(LStrHandle text) { return PutLStrPtr(text ? *text : nullptr); }
-    int32_t PutLStrPtr(const LStr* text);
+    int32_t PutPStr(OrNull<ConstPStr> text);   // null takes no bytes at all
+    int32_t PutLStrHandle(OrNull<LStrHandle> text) { return PutLStrPtr(text ? *text : nullptr); }
+    int32_t PutLStrPtr(OrNull<const LStr*> text);
     int32_t PutLStr(const std::string& text);
     int32_t PutBytes(std::string_view bytes);
     int32_t PutPath(const PathRef& path);      // its length must travel ahead
     int32_t Align2();
     // The version is that of the peer. A type that its form can't hold takes no bytes.
     int32_t PutTypeDescriptor(const TDR& type, uint32_t peerVersion);
-    int32_t PutData(const void* datum, const TDR& type, uint32_t peerVersion);
+    int32_t PutData(OrNull<const void*> datum, const TDR& type, uint32_t peerVersion);
     void ExchangeRefnums(IRefnumExchange* with) { m_refnums = with; }  // for whom the data are
 
 private:
     template <class Fill> int32_t Put(uint32_t size, Fill fill);
-    int32_t PutFlat(const char* caller, const void* datum, const TDR& type, uint32_t version);
+    int32_t PutFlat(const char* caller, OrNull<const void*> datum, const TDR& type, uint32_t version);
 
     AutoDSPtr<uint8_t*> m_buffer;
     uint32_t m_offset = 0;

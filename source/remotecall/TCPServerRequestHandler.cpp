@@ -53,7 +53,7 @@ std::shared_ptr<ServerConnection> TCPServerRequestHandler::ResolveConnection() c
     return nullptr;
 }
 
-void TCPServerRequestHandler::RespondWithError(ConstPStr errorText)
+void TCPServerRequestHandler::RespondWithError(OrNull<ConstPStr> errorText)
 {
     const auto connection = ResolveConnection();
     if (connection && m_reply == kNoErrorReply)

@@ -39,7 +39,7 @@ protected:
     std::shared_ptr<ServerConnection> ResolveConnection() const;
     uint32_t GetPeerVersion() const { return m_source.peerVersion; }
     // With the error that is set; a null text is none.
-    void RespondWithError(ConstPStr errorText);
+    void RespondWithError(OrNull<ConstPStr> errorText);
     // Builds the reply: put gets the connection, is called twice, as by TCPServerPacket::Build, and finds the header written.
     template <class Put> MgErr Respond(TCPServerPacket& packet, Put put)
     {

@@ -266,7 +266,7 @@ static bool WaitForPort(const JQContext& context)
 }
 
 // At the port of the settings. Where it has listened before, it does so until then: a port that is taken leaves everything as it was.
-static MgErr TurnOn(JQContext* context, const Listener* former)
+static MgErr TurnOn(JQContext* context, OrNull<const Listener*> former)
 {
     const uint32_t formerSocket = former ? former->listener : 0;
     uint16_t port = 0;
@@ -339,7 +339,7 @@ MgErr TSSetServerStatus(JQContext* context, bool on)
     return err;
 }
 
-MgErr TSRestartServer(JQContext* context)
+MgErr TSRestartServer(OrNull<JQContext*> context)
 {
     if (!context)
         return kArgErr;
@@ -355,7 +355,7 @@ static void PutStatusText(PStr text, int32_t entry, int32_t value)
     PPrintfp(text, format, value);
 }
 
-bool TSGetServerStatusText(const JQContext* context, PStr text)
+bool TSGetServerStatusText(const JQContext* context, OrNull<PStr> text)
 {
     constexpr int32_t kListens = 1, kHasFailed = 2, kIsOff = 3;
     const Listener* const running = FindListener(context);
@@ -365,7 +365,7 @@ bool TSGetServerStatusText(const JQContext* context, PStr text)
     return running;
 }
 
-void TSShutdownServer(JQContext* context)
+void TSShutdownServer(OrNull<JQContext*> context)
 {
     if (context)
         (void)TSSetServerStatus(context, false);
@@ -449,7 +449,7 @@ class RemoteCallServer final : public IRemoteCallServer {
             return kForbiddenErr;
         return TSSetServerStatus(context, on);
     }
-    void ShutDown(JQContext* context) override { TSShutdownServer(context); }
+    void ShutDown(OrNull<JQContext*> context) override { TSShutdownServer(context); }
     bool IsConnected() override { return TSConnectionCount() > 0; }
     bool IsLogging() override { return IsServerLogging(); }
     PathRef LogPath() override { return ServerLogPath(); }
@@ -458,7 +458,7 @@ class RemoteCallServer final : public IRemoteCallServer {
 };
 
 class ServerNames final : public IServer {
-    MgErr UpdatePortWithServiceLocator(Bool32 announce, uint16_t port, LStrHandle name) override
+    MgErr UpdatePortWithServiceLocator(Bool32 announce, uint16_t port, OrNull<LStrHandle> name) override
     {
         AnnounceServer(name, announce ? port : 0);
         return kNoErr;

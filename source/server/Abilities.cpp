@@ -89,16 +89,16 @@ std::vector<GAbilityFault::Code> GAbility::Check(const Param& param, const TDRFu
     return faults;
 }
 
-bool GAbility::ValidateParamsAndGetErrors(const TDRFunction& pane, std::vector<GAbilityFault>* faults)
+bool GAbility::ValidateParamsAndGetErrors(const TDRFunction& paneOrNone, OrNull<std::vector<GAbilityFault>*> faults)
 {
     std::vector<GAbilityFault> found;
-    if (!pane)
+    if (!paneOrNone)
         return false;
-    if (!FitsPane(pane))
+    if (!FitsPane(paneOrNone))
         found.push_back({GAbilityFault::kOtherPane, {}});
     for (Param& param : m_params) {
-        param.terminal = TDRMultiContainer(pane).FindEltByName(param.info->name);
-        for (const GAbilityFault::Code code : Check(param, pane))
+        param.terminal = TDRMultiContainer(paneOrNone).FindEltByName(param.info->name);
+        for (const GAbilityFault::Code code : Check(param, paneOrNone))
             found.push_back({code, param.info->name});
     }
     if (faults)

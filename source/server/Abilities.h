@@ -67,7 +67,7 @@ public:
     void SetDataType(const TDR& type) { SetTypes(GAbilityParamInfo::kData, type); }
 
     // Whether the ability has its terminals. Remembers where they are, for calls. faults may be null.
-    bool ValidateParamsAndGetErrors(const TDRFunction& pane, std::vector<GAbilityFault>* faults);
+    bool ValidateParamsAndGetErrors(const TDRFunction& paneOrNone, OrNull<std::vector<GAbilityFault>*> faults);
     // One address for each parameter; those without one are left out. kArgErr, reported: another number of them.
     [[nodiscard]] MgErr ConstructCallParams(std::span<void* const> data, KQCallParams* params) const;
 

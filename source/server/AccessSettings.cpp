@@ -11,10 +11,11 @@
 #include <utility>
 
 static constinit struct : IKQServerSecurity {
-    void BuildAccessList(UHandle* list, CPStrHandle text) override { (void)::BuildAccessList(list, text); }  // without memory it refuses everybody
-    void BuildKQAccessList(UHandle* list, CPStrHandle text) override { (void)::BuildKQAccessList(list, text); }
-    void TellOfUnusable(int32_t setting, CPStrHandle text) override { TellOfUnusablePatterns(setting, text); }
-    bool ExportListAllows(UHandle list, const std::string& name, ConstPath file) override
+    void BuildAccessList(UHandle* list, OrNull<CPStrHandle> text) override { (void)::BuildAccessList(list,
+        text); }  // without memory it refuses everybody
+    void BuildKQAccessList(UHandle* list, OrNull<CPStrHandle> text) override { (void)::BuildKQAccessList(list, text); }
+    void TellOfUnusable(int32_t settingNumber, OrNull<CPStrHandle> text) override { TellOfUnusablePatterns(settingNumber, text); }
+    bool ExportListAllows(OrNull<UHandle> list, const std::string& name, OrNull<ConstPath> file) override
     {
         const UnitAccessEntry* const entry = FindKQAccessEntry(list, name, file);
         return entry && entry->kind & kAccessAllowed;
@@ -44,7 +45,7 @@ static bool IsPattern(AccessListKind kind, CPStrHandle one)
 }
 
 // Without memory nobody is told: the patterns hold all the same.
-void TellOfUnusablePatterns(int32_t setting, CPStrHandle patterns)
+void TellOfUnusablePatterns(SettingNumber setting, OrNull<CPStrHandle> patterns)
 {
     const bool areUnits = setting == 182 || setting == 210;
     (void)CodeOf([&] {
@@ -79,7 +80,7 @@ static MgErr ReadPatterns(const std::vector<std::string>& patterns, AccessListKi
 }
 
 static MgErr Replace(const std::vector<std::string>& texts, AccessListKind kind, Patterns check, SavedSetting saved, CPStrHandle* stored,
-                     UHandle* list, CPStrHandle defaults)
+                     OrNull<UHandle*> list, OrNull<CPStrHandle> defaults)
 {
     AutoDSHandle<CPStrHandle> patterns;
     if (const MgErr err = ReadPatterns(texts, kind, check, patterns.Slot()))
@@ -106,14 +107,14 @@ static MgErr Replace(const std::vector<std::string>& texts, AccessListKind kind,
     return kNoErr;
 }
 
-MgErr SetAppAccessList(const std::vector<std::string>& patterns, AccessListKind kind, SavedSetting saved, CPStrHandle* stored, UHandle* list,
-                       CPStrHandle defaults)
+MgErr SetAppAccessList(const std::vector<std::string>& patterns, AccessListKind kind, SavedSetting saved, CPStrHandle* stored, OrNull<UHandle*> list,
+                       OrNull<CPStrHandle> defaults)
 {
     return Replace(patterns, kind, Patterns::kChecked, saved, stored, list, defaults);
 }
 
-MgErr StoreAppAccessList(const std::vector<std::string>& patterns, AccessListKind kind, SavedSetting saved, CPStrHandle* stored, UHandle* list,
-                         CPStrHandle defaults)
+MgErr StoreAppAccessList(const std::vector<std::string>& patterns, AccessListKind kind, SavedSetting saved, CPStrHandle* stored,
+                         OrNull<UHandle*> list, OrNull<CPStrHandle> defaults)
 {
     return Replace(patterns, kind, Patterns::kAsTheyAre, saved, stored, list, defaults);
 }

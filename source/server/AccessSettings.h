@@ -1,5 +1,6 @@
 // The access lists that contexts and clients set.
 #pragma once
+#include "config/CfgTokens.h"
 #include "config/ConfigManager.h"
 #include "context/ContextConfig.h"
 #include "files/paths/PathRef.h"
@@ -14,18 +15,18 @@ bool MayAccessKQ(const ContextConfig& config, const LinkIdentity& unit);  // by 
 enum class AccessListKind { kHosts, kUnits };
 
 // Whoever has written one into the settings, by the setting's number, believes that it holds.
-void TellOfUnusablePatterns(int32_t setting, CPStrHandle patterns);
+void TellOfUnusablePatterns(SettingNumber setting, OrNull<CPStrHandle> patterns);
 
 // The number of a setting, and the application's settings that it belongs to. Null: it holds for this run.
 struct SavedSetting {
-    SavedSetting(int32_t number, ConfigManager* in = GetConfigManager()) : token(number), settings(in) {}
+    SavedSetting(SettingNumber setting, ConfigManager* in = GetConfigManager()) : token(setting), settings(in) {}
     int32_t token;
     ConfigManager* settings;
 };
 
 // New patterns in place of the old ones, which stay after an error. The next start finds them. kArgErr: one of them is no pattern.
 [[nodiscard]] MgErr SetAppAccessList(const std::vector<std::string>& patterns, AccessListKind kind, SavedSetting saved, CPStrHandle* stored,
-                                     UHandle* list, CPStrHandle defaults);
+                                     OrNull<UHandle*> list, OrNull<CPStrHandle> defaults);
 // The same for a list that a development host keeps: what is no pattern stays in it, and is not used.
 [[nodiscard]] MgErr StoreAppAccessList(const std::vector<std::string>& patterns, AccessListKind kind, SavedSetting saved, CPStrHandle* stored,
-                                       UHandle* list, CPStrHandle defaults);
+                                       OrNull<UHandle*> list, OrNull<CPStrHandle> defaults);

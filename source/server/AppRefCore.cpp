@@ -63,7 +63,7 @@ MgErr AppRefCore::FreeAppRef(uint32_t appRef)
     return err;
 }
 
-std::string AppRefCore::FormatLine(const char* format, va_list args, const char* withoutFormat)
+std::string AppRefCore::FormatLine(OrNull<const char*> format, va_list args, const char* withoutFormat)
 {
     char text[512];
     if (!format)
@@ -127,9 +127,12 @@ MgErr JQAppRefRelease(uint32_t appRef)
     return err;
 }
 
-void JQAppRefReleaseProc(void* appRef, void*, void*, void*) { (void)JQAppRefRelease(uint32_t(reinterpret_cast<uintptr_t>(appRef))); }
+void JQAppRefReleaseProc(void* appRef, void* unused, void* unused2, void* unused3)
+{
+    (void)JQAppRefRelease(uint32_t(reinterpret_cast<uintptr_t>(appRef)));
+}
 
-MgErr JQAppRefArrayRelease(const UHandle refs) { return RefnumArrayRelease(refs, JQAppRefRelease, CleanupOf(kReleaseJQAppRef)); }
+MgErr JQAppRefArrayRelease(OrNull<const UHandle> refs) { return RefnumArrayRelease(refs, JQAppRefRelease, CleanupOf(kReleaseJQAppRef)); }
 
 MgErr JQAppRefDoMethod(uint32_t appRef, const JQMethCallRec& call, MethodOutcome* outcome)
 {

@@ -11,6 +11,10 @@
 #include <cstdarg>
 #include <string>
 
+using KeptRefFlags = uint32_t;  // nobody here reads them: they are kept with the reference
+
+using PeersWord = int32_t;  // as compiled code gives it: only the engine that carries the request out knows what it means
+
 class AsyncRef;
 class GetKQAsyncRef;
 class GetObjAsyncRef;
@@ -69,7 +73,7 @@ public:
 
     // -- Units
     virtual MgErr GetRefByName(uint32_t appRef, const QualifiedName& name, const KQRefRequest& request, KQRef** ref, GetKQAsyncRef** async) = 0;
-    virtual MgErr GetRefByPath(uint32_t appRef, ConstPath path, const KQRefRequest& request, KQRef** ref, GetKQAsyncRef** async) = 0;
+    virtual MgErr GetRefByPath(uint32_t appRef, OrNull<ConstPath> path, const KQRefRequest& request, KQRef** ref, OrNull<GetKQAsyncRef**> async) = 0;
     virtual void CheckKQRefObj(KQRef* ref) = 0;
 
     // -- Properties and methods. An error of a vector: none of it was tried; else the outcome, which comes empty, has it.
@@ -78,8 +82,9 @@ public:
     virtual MgErr KQDoMethod(KQRef* ref, const JQMethCallRec& call, MethodOutcome* outcome) = 0;
     virtual MgErr AppDoMethod(uint32_t appRef, const JQMethCallRec& call, MethodOutcome* outcome) = 0;
     // Of an object in a unit, or, without a unit's refnum, in another object.
-    virtual MgErr GetObjRef(uint32_t kqRef, uint32_t objRef, const TDR& type, int32_t word, LStrHandle, _LStrArray** names, int32_t nextWord, LStrHandle,
-                            uint32_t unused, JQObjRef** ref, std::string* errorText, GetObjAsyncRef** async) = 0;
+    virtual MgErr GetObjRef(uint32_t kqRefOrNone, uint32_t objRef, const TDR& type, PeersWord word, OrNull<LStrHandle> lastText,
+                            OrNull<_LStrArray**> names, PeersWord nextWord, OrNull<LStrHandle> text, uint32_t unused, JQObjRef** ref,
+                            std::string* errorText, GetObjAsyncRef** async) = 0;
 
     // -- Release
     virtual MgErr ReleaseAppRef(uint32_t appRef) = 0;
@@ -87,27 +92,30 @@ public:
     virtual int32_t DieIfUnreferenced() = 0;
 
     // -- Objects, projects, targets
-    virtual MgErr ReleaseObjRef(JQObjRef* ref) = 0;
-    virtual MgErr DestroyObjRef(JQObjRef* ref) = 0;
+    virtual MgErr ReleaseObjRef(OrNull<JQObjRef*> ref) = 0;
+    virtual MgErr DestroyObjRef(OrNull<JQObjRef*> ref) = 0;
     virtual MgErr ReleaseProjRef(ProjRef* ref) = 0;
     virtual MgErr DestroyProjRef(ProjRef* ref) = 0;
-    virtual MgErr ReleaseJQTargetRef(JQTargetRef* ref) = 0;
-    virtual MgErr DestroyJQTargetRef(JQTargetRef* ref) = 0;
+    virtual MgErr ReleaseJQTargetRef(OrNull<JQTargetRef*> ref) = 0;
+    virtual MgErr DestroyJQTargetRef(OrNull<JQTargetRef*> ref) = 0;
     virtual MgErr ObjAttrVector(JQObjRef* ref, int32_t classId, const PropertyCall& call, VectorOutcome* outcome) = 0;
     virtual MgErr ObjDoMethod(JQObjRef* ref, int32_t classId, const JQMethCallRec& call, MethodOutcome* outcome) = 0;
-    virtual MgErr TypeCastObjRef(JQObjRef* ref, const TDR& from, const TDR& to, int32_t flags, PStr** out, PStr errorText, TypeCastAsyncRef** async) = 0;
+    virtual MgErr TypeCastObjRef(JQObjRef* ref, const TDR& from, const TDR& to, PeersWord flags, PStr** out, PStr errorText,
+                                 TypeCastAsyncRef** async) = 0;
     virtual MgErr ProjAttrVector(ProjRef* ref, int32_t classId, const PropertyCall& call, VectorOutcome* outcome) = 0;
     virtual MgErr ProjDoMethod(ProjRef* ref, int32_t classId, const JQMethCallRec& call, MethodOutcome* outcome) = 0;
-    virtual MgErr TypeCastProjRef(ProjRef* ref, const TDR& from, const TDR& to, int32_t flags, PStr** out, PStr errorText, TypeCastAsyncRef** async) = 0;
-    virtual MgErr TypeCastKQRef(KQRef* ref, const TDR& from, const TDR& to, int32_t flags, PStr** out, PStr errorText, TypeCastAsyncRef** async) = 0;
+    virtual MgErr TypeCastProjRef(ProjRef* ref, const TDR& from, const TDR& to, PeersWord flags, PStr** out, PStr errorText,
+                                  TypeCastAsyncRef** async) = 0;
+    virtual MgErr TypeCastKQRef(KQRef* ref, const TDR& from, const TDR& to, PeersWord flags, PStr** out, PStr errorText,
+                                TypeCastAsyncRef** async) = 0;
     virtual MgErr JQTargetAttrVector(JQTargetRef* ref, int32_t classId, const PropertyCall& call, VectorOutcome* outcome) = 0;
     virtual MgErr JQTargetDoMethod(JQTargetRef* ref, int32_t classId, const JQMethCallRec& call, MethodOutcome* outcome) = 0;
-    virtual MgErr TypeCastJQTargetRef(JQTargetRef* ref, const TDR& from, const TDR& to, int32_t flags, PStr** out, PStr errorText,
+    virtual MgErr TypeCastJQTargetRef(JQTargetRef* ref, const TDR& from, const TDR& to, PeersWord flags, PStr** out, PStr errorText,
                                       TypeCastAsyncRef** async) = 0;
 
     virtual bool Equal(const AppRefCore* other) const = 0;
     virtual bool IsThisApp() const = 0;
-    virtual void DPrintfAppRef(const char* format, ...) const = 0;
+    virtual void DPrintfAppRef(OrNull<const char*> format, ...) const = 0;
 
     // Any answer may release the last reference to an application elsewhere, which then ends. Whoever goes on with it after that is
     // inside of it. Main thread.
@@ -135,7 +143,7 @@ protected:
     uint32_t NewAppRef();  // one more refnum of this object, which NumAppRefs counts. 0: no memory
     uint32_t NewUncountedAppRef() { return gAppRefJar.NewCookie(this); }
     MgErr FreeAppRef(uint32_t appRef);  // either
-    static std::string FormatLine(const char* format, va_list args, const char* withoutFormat);  // for the log
+    static std::string FormatLine(OrNull<const char*> format, va_list args, const char* withoutFormat);  // for the log
 
     bool m_hasEnded = false;  // goes as soon as nobody is inside
 
@@ -155,8 +163,8 @@ bool JQAppRefIsARefNum(uint32_t appRef);
 bool CompareJQAppRefs(uint32_t a, uint32_t b);  // whether they lead to the same application
 uint32_t NewAppRefByContextName(const AppRefCore* app, ConstPStr name);  // 0: no such context, or it hands out none
 MgErr JQAppRefRelease(uint32_t appRef);        // kArgErr: it is none. Of another machine: the main thread does it later
-void JQAppRefReleaseProc(void* appRef, void*, void*, void*);
-MgErr JQAppRefArrayRelease(const UHandle refs);  // as compiled code has them: a count, then the refnums. The first error
+void JQAppRefReleaseProc(void* appRef, void* unused, void* unused2, void* unused3);
+MgErr JQAppRefArrayRelease(OrNull<const UHandle> refs);  // as compiled code has them: a count, then the refnums. The first error
 MgErr JQAppRefDoMethod(uint32_t appRef, const JQMethCallRec& call, MethodOutcome* outcome);
 inline MgErr JQAppRefDoMethod(uint32_t appRef, const JQMethCallRec& call)  // for those who neither wait nor read a text
 {

@@ -79,30 +79,34 @@ namespace {
 
 class AppServerExec final : public IAppServerExec {
     int32_t AppServerActive() override { return gKQRefJar.Size() > 0 || Component<IRemoteCallServer>::Get().IsConnected(); }
-    void AppServerShutDown(JQContext* context) override { Component<IRemoteCallServer>::Get().ShutDown(context); }
+    void AppServerShutDown(OrNull<JQContext*> context) override { Component<IRemoteCallServer>::Get().ShutDown(context); }
     void UninitCIntToKQServer() override { StopCInterface(); }
 
     ThisApp* CreateThisApp(JQContext& context) override { return gAppRefJar.IsValid() ? new (std::nothrow) ThisApp(&context) : nullptr; }
     void DeleteThisApp(ThisApp* app) override { delete app; }
     uint32_t GetSelfRef(ThisApp* app) override { return app->GetSelfRef(); }
-    int32_t NAppRefs(ThisApp* app) override { return app ? app->NumAppRefs() : 0; }
+    int32_t NAppRefs(OrNull<ThisApp*> app) override { return app ? app->NumAppRefs() : 0; }
     JQContext* GetContextFromAppRef(uint32_t ref) override { return ::GetContextFromAppRef(ref); }
-    MgErr IntCmds_CallCommand(const char* command, JqVariant* in, JqVariant** out) override { return ::IntCmds_CallCommand(command, in, out); }
+    MgErr IntCmds_CallCommand(OrNull<const char*> command, JqVariant* in, OrNull<JqVariant**> out) override
+    {
+        return ::IntCmds_CallCommand(command, in, out);
+    }
 
     bool IsLocalKQRef(uint32_t ref) override { return ::IsLocalKQRef(ref); }
     Gexon* TargetKQ(uint32_t ref) override { return ::TargetKQ(ref); }
     DataSpace* TargetDS(uint32_t ref) override { return ::TargetDS(ref); }
-    MgErr KQRefGetByPtr(Gexon* unit, uint32_t* ref, uint32_t options, void* errorText, void* caller) override
+    MgErr KQRefGetByPtr(Gexon* unit, OrNull<uint32_t*> ref, uint32_t kqRefOptions, OrNull<void*> errorText, OrNull<void*> caller) override
     {
-        return ::KQRefGetByPtr(unit, ref, KQRefOptions(options), static_cast<PStr>(errorText), static_cast<Gexon*>(caller));
+        return ::KQRefGetByPtr(unit, ref, KQRefOptions(kqRefOptions), static_cast<PStr>(errorText), static_cast<Gexon*>(caller));
     }
-    MgErr KQRefGetKQParamTable(uint32_t ref, KQParamTable** table, DSHeader** header, Bool32 asIs) override
+    MgErr KQRefGetKQParamTable(uint32_t ref, OrNull<KQParamTable**> table, OrNull<DSHeader**> header, Bool32 asIs) override
     {
         return ::KQRefGetKQParamTable(ref, table, header, asIs);
     }
-    MgErr KQRefGetAttribute(uint32_t ref, int32_t property, void* value, const uint32_t* options, void*, void*) override
+    MgErr KQRefGetAttribute(uint32_t ref, int32_t property, void* value, const uint32_t* propMethOptions, OrNull<void*> unused,
+                            OrNull<void*> unused2) override
     {
-        return ::KQRefGetAttribute(ref, uint32_t(property), value, PropMethOptions(*options).Has(PropMethOptions::kLocalCaller) ? kLocalCaller : Caller());
+        return ::KQRefGetAttribute(ref, uint32_t(property), value, PropMethOptions(*propMethOptions).Has(PropMethOptions::kLocalCaller) ? kLocalCaller : Caller());
     }
     MgErr KQRefRelease(uint32_t ref) override { return ::KQRefRelease(ref); }
     MgErr ProjRefRelease(uint32_t ref) override { return ::ProjRefRelease(ref); }
@@ -118,7 +122,7 @@ class AppServerExec final : public IAppServerExec {
         return record ? record->app->Release(record) : kNoErr;
     }
 
-    bool KQHasReferences(Gexon* unit, void* count) override { return ::KQHasReferences(unit, static_cast<int32_t*>(count)); }
+    bool KQHasReferences(Gexon* unit, OrNull<void*> count) override { return ::KQHasReferences(unit, static_cast<int32_t*>(count)); }
     bool GetJQObjClassTDR(Gexon* unit, TDR* type) override { return *type = ::GetJQObjClassTDR(unit), type->IsValid(); }
     void DisposeKQRefList(Gexon* unit) override { (void)::DisposeKQRefList(unit); }
     void CleanUpKQObjReferences(Gexon* unit) override
@@ -128,25 +132,25 @@ class AppServerExec final : public IAppServerExec {
             DetachAllFrom(unit);
     }
     void UpdateKQRefsTargetDS(Gexon* unit, DataSpace* old) override { (void)::UpdateKQRefsTargetDS(unit, old); }
-    bool DSHasKQRef(DataSpace* dataSpace) override { return ::DSHasKQRef(dataSpace); }
+    bool DSHasKQRef(OrNull<DataSpace*> dataSpace) override { return ::DSHasKQRef(dataSpace); }
     void ForgetDSInKQRefList(DataSpace* dataSpace) override { ::ForgetDSInKQRefList(dataSpace); }
 
-    bool IsKqroReentrantTargetRunning(DataSpace* dataSpace) override
+    bool IsKqroReentrantTargetRunning(OrNull<DataSpace*> dataSpace) override
     {
         const ThMutexHolder holder(gKQRefMutex);
         return ::IsKqroReentrantTargetRunning(::DSHasKQRef(dataSpace));
     }
     MgErr KqroDoRunCommand(DataSpace* dataSpace) override { return RunForRef(dataSpace); }
     MgErr KqroLocalGoRights(Gexon* unit, DataSpace* dataSpace) override { return PrepareForRef(unit, dataSpace); }
-    void KqroKQBecomeIdle(DataSpace* dataSpace) override { ::KqroKQBecomeIdle(::DSHasKQRef(dataSpace)); }
+    void KqroKQBecomeIdle(OrNull<DataSpace*> dataSpace) override { ::KqroKQBecomeIdle(::DSHasKQRef(dataSpace)); }
 
-    bool ProxyCallerAsyncRef_InSyncGo(void* ref) override { return ref && CallIn(ref)->InSyncGo(); }
-    void ProxyCallerAsyncRef_RawSetStage(void* ref, bool succeeded) override
+    bool ProxyCallerAsyncRef_InSyncGo(OrNull<void*> ref) override { return ref && CallIn(ref)->InSyncGo(); }
+    void ProxyCallerAsyncRef_RawSetStage(OrNull<void*> ref, bool succeeded) override
     {
         if (ref)
             CallIn(ref)->RawSetStage(succeeded);
     }
-    void ProxyCallerAsyncRef_SetInSyncGo(void* ref, bool on) override
+    void ProxyCallerAsyncRef_SetInSyncGo(OrNull<void*> ref, bool on) override
     {
         if (ref)
             CallIn(ref)->SetInSyncGo(on);
@@ -158,8 +162,8 @@ class AppServerExec final : public IAppServerExec {
     {
         return new (std::nothrow) KQRefCloseBatchManager(start, true);
     }
-    MgErr KQRefCloseBatchManager_Finish(KQRefCloseBatchManager* batch) override { return batch ? batch->Finish(), kNoErr : kNoErr; }
-    MgErr KQRefCloseBatchManager_GetError(KQRefCloseBatchManager* batch) override { return batch ? batch->GetError() : kMemErr; }
+    MgErr KQRefCloseBatchManager_Finish(OrNull<KQRefCloseBatchManager*> batch) override { return batch ? batch->Finish(), kNoErr : kNoErr; }
+    MgErr KQRefCloseBatchManager_GetError(OrNull<KQRefCloseBatchManager*> batch) override { return batch ? batch->GetError() : kMemErr; }
     void KQRefCloseBatchManager_StripDyingKQPtrFromBatches(Gexon* unit) override { KQRefCloseBatchManager::StripDyingKQPtrFromBatches(unit); }
     void DeleteKQRefCloseBatchManager(KQRefCloseBatchManager* batch) override { delete batch; }
 };

@@ -67,7 +67,7 @@ void GetAppAsyncRef::ReleaseOpened()
         (void)JQAppRefRelease(ref);
 }
 
-void GetAppAsyncRef::Finish(MgErr result, const std::string& errorText, ConnInfo* reply)
+void GetAppAsyncRef::Finish(MgErr result, const std::string& errorText, OrNull<ConnInfo*> reply)
 {
     AsyncRefWithCallback::Finish(result, errorText, reply);
     if (err)
@@ -94,7 +94,7 @@ void GetKQAsyncRef::DBPrint(const char* prefix) const
 
 // -- The lists. Units that go idle finish theirs on their own threads.
 
-static AsyncRef** FindLink(AsyncRef** link, const AsyncRef* ref)
+static AsyncRef** FindLink(AsyncRef** link, OrNull<const AsyncRef*> ref)
 {
     while (*link && *link != ref)
         link = &(*link)->next;
@@ -117,7 +117,7 @@ MgErr RemoveAsyncRef(AppRefCore* app, AsyncRef* ref)
     return kNoErr;
 }
 
-static AsyncRef* TakeNext(AppRefCore* app, AsyncRefTest test, const void* argument)
+static AsyncRef* TakeNext(AppRefCore* app, OrNull<AsyncRefTest> test, const void* argument)
 {
     const std::lock_guard lock(gAsyncRefsLock);
     for (AsyncRef** link = &app->AsyncRefs(); *link; link = &(*link)->next)
@@ -128,7 +128,7 @@ static AsyncRef* TakeNext(AppRefCore* app, AsyncRefTest test, const void* argume
     return nullptr;
 }
 
-void AwakenSleepers(AppRefCore* app, AsyncRefTest test, const void* argument, MgErr err, const std::string& errorText)
+void AwakenSleepers(AppRefCore* app, OrNull<AsyncRefTest> test, OrNull<const void*> argument, MgErr err, const std::string& errorText)
 {
     const AppRefCore::Inside inside(app);
     while (AsyncRef* const ref = TakeNext(app, test, argument)) {

@@ -25,7 +25,7 @@ public:
 
     virtual void UserCancel() = 0;  // the caller no longer waits: Finish will not call him
     // With the connection that brought the answer; null: there is nothing to read. Calls back once.
-    virtual void Finish(MgErr err, const std::string& errorText, ConnInfo* reply) = 0;
+    virtual void Finish(MgErr err, const std::string& errorText, OrNull<ConnInfo*> reply) = 0;
     virtual void FinishWith(const MemberReply&) { Finish(kNoErr, "", nullptr); }  // the answer came over another protocol
     virtual void ReleaseOpened() {}  // what was opened for the caller, who will never take it
     virtual const char* GetClassString() const = 0;
@@ -60,7 +60,7 @@ public:
         cbak = nullptr;
         ReleaseOpened();
     }
-    void Finish(MgErr result, const std::string& errorText, ConnInfo* reply) override
+    void Finish(MgErr result, const std::string& errorText, OrNull<ConnInfo*> reply) override
     {
         err = result;
         (void)CodeOf([&] { eStr = errorText; });  // without memory the error must do
@@ -103,7 +103,7 @@ public:
 
 class MethAsyncRef : public AsyncRefWithCallback<MethAsyncRef> {
 public:
-    MethAsyncRef(AppRefCore* app, int32_t classId, int32_t method, int32_t count, JQObjParamRec* parameters)
+    MethAsyncRef(OrNull<AppRefCore*> app, int32_t classId, int32_t method, int32_t count, OrNull<JQObjParamRec*> parameters)
         : AsyncRefWithCallback(app), clas(classId), msel(method), nPar(count), pVec(parameters) {}
     void DBPrint(const char* prefix) const override;
 
@@ -119,7 +119,7 @@ class GetAppAsyncRef : public AsyncRefWithCallback<GetAppAsyncRef> {
 public:
     GetAppAsyncRef(AppRefCore* app, uint32_t appRef) : AsyncRefWithCallback(app), aRef(appRef) {}
     const char* GetClassString() const override { return "GetAppAsyncRef"; }
-    void Finish(MgErr err, const std::string& errorText, ConnInfo* reply) override;  // the caller still hears the number of a failed one
+    void Finish(MgErr err, const std::string& errorText, OrNull<ConnInfo*> reply) override;  // the caller still hears the number of a failed one
     void ReleaseOpened() override;
     void DBPrint(const char* prefix) const override;
 
@@ -145,7 +145,7 @@ void AddAsyncRef(AsyncRef*);          // to the end of its application's list
 MgErr RemoveAsyncRef(AppRefCore* app, AsyncRef*);
 using AsyncRefTest = bool (*)(const AsyncRef*, const void* argument);
 // Finishes those that pass the test, in their order; without a test, all of them.
-void AwakenSleepers(AppRefCore* app, AsyncRefTest, const void* argument, MgErr err, const std::string& errorText);
+void AwakenSleepers(AppRefCore* app, OrNull<AsyncRefTest>, OrNull<const void*> argument, MgErr err, const std::string& errorText);
 inline void AwakenAllSleepers(AppRefCore* app, MgErr err, const std::string& errorText) { AwakenSleepers(app, nullptr, nullptr, err, errorText); }
 bool AwakenSleeperIfKQMatches(const AsyncRef*, const void* unit);
 uint32_t OldestAsyncRefAge(AppRefCore* app);  // in ms; 0: none waits

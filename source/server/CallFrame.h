@@ -6,7 +6,7 @@
 // Of who opens a unit: if he is not interested in the text or the asynchronous reference he passes null, and gets a place here.
 template <class Async> class CallFrame {
 public:
-    CallFrame(PStr& errorText, Async**& async) : m_mayWait(async)
+    CallFrame(OrNull<PStr>& errorText, OrNull<Async**>& async) : m_mayWait(async)
     {
         errorText = errorText ? errorText : m_text;
         async = async ? async : &m_async;
@@ -35,10 +35,10 @@ template <class Outcome, class Do> MgErr AskFor(const AppRefCore* app, Outcome* 
 
 constexpr bool IsRealError(MgErr err) { return err != kNoErr && err != kInProgressErr; }
 
-inline MgErr DefaultsAfterError(MgErr err, const PropertyCall& call, uint32_t from)
+inline MgErr DefaultsAfterError(MgErr err, const PropertyCall& call, uint32_t fromIndex)
 {
     if (IsRealError(err))
-        ResetVectToDefault(call.entries.data(), int32_t(from), int32_t(call.entries.size()));
+        ResetVectToDefault(call.entries.data(), int32_t(fromIndex), int32_t(call.entries.size()));
     return err;
 }
 inline MgErr DefaultsAfterError(MgErr err, const JQMethCallRec& call)

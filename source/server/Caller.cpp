@@ -5,7 +5,7 @@
 #include "server/members/Member.h"
 
 // The application where he came in may have ended since. Then nothing says what he may do.
-template <class Allows> static bool BothAllow(const JQContext& there, const JQContext* cameBy, Allows allows)
+template <class Allows> static bool BothAllow(const JQContext& there, OrNull<const JQContext*> cameBy, Allows allows)
 {
     const bool isElsewhere = cameBy && cameBy != &there;
     return allows(there.Config()) && (!isElsewhere || (JQContext::IsValidContext(cameBy) && allows(cameBy->Config())));

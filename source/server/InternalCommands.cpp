@@ -69,7 +69,7 @@ static MgErr CheckHeap(const JqVariant*, JqVariant**)
     return kNoErr;
 }
 
-static MgErr SetMirrorState(const JqVariant* parameters, JqVariant**)
+static MgErr SetMirrorState(OrNull<const JqVariant*> parameters, JqVariant**)
 {
     int32_t state = 0;
     if (!gDPrintfMirror)
@@ -99,7 +99,7 @@ static MgErr GetMirror(const JqVariant*, JqVariant** output)
 // Of engines for developers.
 static MgErr TestAliases(const JqVariant*, JqVariant**) { return kNotSupportedErr; }
 
-static MgErr Help(const JqVariant* parameters, JqVariant** output);
+static MgErr Help(OrNull<const JqVariant*> parameters, JqVariant** output);
 
 namespace {
 struct Command {
@@ -153,7 +153,7 @@ static std::string CommandList()
                    "help on.\\n";
 }
 
-static MgErr Help(const JqVariant* parameters, JqVariant** output)
+static MgErr Help(OrNull<const JqVariant*> parameters, JqVariant** output)
 {
     if (!parameters)
         return SetText(output, CommandList());
@@ -166,7 +166,7 @@ static MgErr Help(const JqVariant* parameters, JqVariant** output)
     return SetText(output, command ? std::string(command->help) + "\\n" : "Command Not Found\\n" + CommandList());
 }
 
-MgErr IntCmds_CallCommand(const char* name, const JqVariant* parameters, JqVariant** output)
+MgErr IntCmds_CallCommand(OrNull<const char*> name, OrNull<const JqVariant*> parameters, OrNull<JqVariant**> output)
 {
     if (!name)
         return kArgErr;

@@ -11,7 +11,7 @@ void JQTargetRefJarUninit() { gJQTargetRefJar.Dispose(); }
 
 bool IsJQTargetRefClass(int32_t classId) { return JQObjClassInherits(classId, kJQTargetClass); }
 
-MgErr NewJQTargetRefObj(AppRefCore* app, int32_t classId, uint32_t flags, JQTarget* target, JQTargetRef** out)
+MgErr NewJQTargetRefObj(AppRefCore* app, int32_t classId, KeptRefFlags flags, JQTarget* target, OrNull<JQTargetRef**> out)
 {
     if (!out)
         return kNoErr;
@@ -33,7 +33,7 @@ MgErr NewJQTargetRefObj(AppRefCore* app, int32_t classId, uint32_t flags, JQTarg
     return kNoErr;
 }
 
-MgErr NewJQTargetRefFromAppRef(uint32_t appRef, JQTarget* target, uint32_t* out, bool neverCloses)
+MgErr NewJQTargetRefFromAppRef(uint32_t appRef, JQTarget* target, OrNull<uint32_t*> out, bool neverCloses)
 {
     constexpr uint32_t kNeverCloses = 0x40000000;
     if (!out)
@@ -50,7 +50,7 @@ MgErr NewJQTargetRefFromAppRef(uint32_t appRef, JQTarget* target, uint32_t* out,
     return err;
 }
 
-MgErr JQTargetRef::Clone(JQTargetRef** out)
+MgErr JQTargetRef::Clone(OrNull<JQTargetRef**> out)
 {
     if (m_classId == kJQTargetClass)
         return NewJQTargetRefObj(m_app, m_classId, m_flags, m_target, out);
@@ -73,11 +73,11 @@ MgErr JQTargetRefRelease(uint32_t ref)
     return err ? err : record->App()->ReleaseJQTargetRef(record);
 }
 
-MgErr ThisApp::ReleaseJQTargetRef(JQTargetRef* ref) { return JQTargetRefReleaseCore(ref); }
-MgErr ThisApp::DestroyJQTargetRef(JQTargetRef* ref) { return JQTargetRefReleaseCore(ref); }
+MgErr ThisApp::ReleaseJQTargetRef(OrNull<JQTargetRef*> ref) { return JQTargetRefReleaseCore(ref); }
+MgErr ThisApp::DestroyJQTargetRef(OrNull<JQTargetRef*> ref) { return JQTargetRefReleaseCore(ref); }
 
 // The refnum first: nobody finds what is being deleted, and of two who release it one does.
-MgErr JQTargetRefReleaseCore(JQTargetRef* ref)
+MgErr JQTargetRefReleaseCore(OrNull<JQTargetRef*> ref)
 {
     if (!ref) {
         DBG_REPORT(kDWarn, "ObroReleaseCore : Null obro");
@@ -87,7 +87,7 @@ MgErr JQTargetRefReleaseCore(JQTargetRef* ref)
     return err ? err : ref->Release();
 }
 
-MgErr ThisApp::TypeCastJQTargetRef(JQTargetRef*, const TDR&, const TDR&, int32_t, PStr**, PStr, TypeCastAsyncRef**) { return kNotInThisSystemErr; }
+MgErr ThisApp::TypeCastJQTargetRef(JQTargetRef*, const TDR&, const TDR&, PeersWord, PStr**, PStr, TypeCastAsyncRef**) { return kNotInThisSystemErr; }
 
 MgErr JQTargetRefAttrVectorEntry(uint32_t number, int32_t classId, const PropertyCall& call, VectorOutcome* outcome)
 {

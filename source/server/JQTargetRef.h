@@ -12,12 +12,12 @@ public:
     JQTargetRef& operator=(const JQTargetRef&) = delete;
 
     virtual uint32_t GetObroFlags() { return m_flags; }
-    virtual void SetObroFlags(uint32_t flags) { m_flags = flags; }
+    virtual void SetObroFlags(KeptRefFlags flags) { m_flags = flags; }
     virtual int32_t IsProxy() const { return 0; }  // of another engine
     virtual MgErr Release() { return delete this, kNoErr; }
     virtual MgErr Disconnect() { return kNoErr; }
     virtual MgErr Register() { return kNoErr; }
-    virtual MgErr Clone(JQTargetRef** out);
+    virtual MgErr Clone(OrNull<JQTargetRef**> out);
     virtual JQTarget* GetJQTarget() { return m_target; }
 
     AppRefCore* App() const { return m_app; }
@@ -25,7 +25,7 @@ public:
     uint32_t SelfRef() const { return m_selfRef; }
 
 private:
-    friend MgErr NewJQTargetRefObj(AppRefCore*, int32_t classId, uint32_t flags, JQTarget*, JQTargetRef**);
+    friend MgErr NewJQTargetRefObj(AppRefCore*, int32_t classId, KeptRefFlags flags, JQTarget*, OrNull<JQTargetRef**>);
 
     AppRefCore* const m_app;
     uint32_t m_flags = 0;
@@ -43,12 +43,12 @@ void JQTargetRefJarUninit();
 bool IsJQTargetRefClass(int32_t classId);
 
 // The application releases the reference. Without a place for it, nothing happens. kMemErr: also any other class.
-[[nodiscard]] MgErr NewJQTargetRefObj(AppRefCore* app, int32_t classId, uint32_t flags, JQTarget* target, JQTargetRef** out);
-[[nodiscard]] MgErr NewJQTargetRefFromAppRef(uint32_t appRef, JQTarget* target, uint32_t* ref, bool neverCloses);
+[[nodiscard]] MgErr NewJQTargetRefObj(AppRefCore* app, int32_t classId, KeptRefFlags flags, JQTarget* target, OrNull<JQTargetRef**> out);
+[[nodiscard]] MgErr NewJQTargetRefFromAppRef(uint32_t appRef, JQTarget* target, OrNull<uint32_t*> ref, bool neverCloses);
 // kBadObjRefErr; checked, also for a reference without a target.
 MgErr ResolveJQTargetRef(uint32_t ref, JQTargetRef** out, bool checked);
 MgErr JQTargetRefRelease(uint32_t ref);
-MgErr JQTargetRefReleaseCore(JQTargetRef* ref);  // for those that carry out a release
+MgErr JQTargetRefReleaseCore(OrNull<JQTargetRef*> ref);  // for those that carry out a release
 inline MgErr JQTargetRefTypeCastRef() { return kNotSupportedErr; }
 
 MgErr JQTargetRefAttrVectorEntry(uint32_t ref, int32_t classId, const PropertyCall& call, VectorOutcome* outcome);

@@ -44,10 +44,10 @@ bool CompareProjRefs(uint32_t a, uint32_t b)
     return first->GetProjectItem() == second->GetProjectItem();
 }
 
-MgErr ProjRefArrayRelease(const UHandle refs) { return RefnumArrayRelease(refs, ProjRefRelease, CleanupOf(kReleaseProjRef)); }
+MgErr ProjRefArrayRelease(OrNull<const UHandle> refs) { return RefnumArrayRelease(refs, ProjRefRelease, CleanupOf(kReleaseProjRef)); }
 
 MgErr ThisApp::ReleaseProjRef(ProjRef*) { return kArgErr; }
 MgErr ThisApp::DestroyProjRef(ProjRef*) { return kArgErr; }
 MgErr ThisApp::ProjAttrVector(ProjRef*, int32_t, const PropertyCall&, VectorOutcome*) { return kArgErr; }
 MgErr ThisApp::ProjDoMethod(ProjRef*, int32_t, const JQMethCallRec&, MethodOutcome*) { return kArgErr; }
-MgErr ThisApp::TypeCastProjRef(ProjRef*, const TDR&, const TDR&, int32_t, PStr**, PStr, TypeCastAsyncRef**) { return kNotInThisSystemErr; }
+MgErr ThisApp::TypeCastProjRef(ProjRef*, const TDR&, const TDR&, PeersWord, PStr**, PStr, TypeCastAsyncRef**) { return kNotInThisSystemErr; }

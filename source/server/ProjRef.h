@@ -25,7 +25,7 @@ public:
     virtual void* GetCopyExpert() { return nullptr; }
 
     virtual uint32_t GetObroFlags() { return m_flags; }
-    virtual void SetObroFlags(uint32_t flags) { m_flags = flags; }
+    virtual void SetObroFlags(KeptRefFlags flags) { m_flags = flags; }
     virtual bool IsProxy() { return false; }
     virtual void Release() { delete this; }
     virtual MgErr Disconnect() { return kNoErr; }
@@ -63,4 +63,4 @@ MgErr GetProjRef(uint32_t ref, ProjRef** out, bool validates);  // kBadObjRefErr
 bool CompareProjRefs(uint32_t a, uint32_t b);                   // the same item, or provider
 inline int32_t CompareSceneRefs(uint32_t a, uint32_t b) { return 0; }
 inline MgErr ProjRefRelease(uint32_t ref) { return kNotInThisSystemErr; }
-MgErr ProjRefArrayRelease(const UHandle refs);
+MgErr ProjRefArrayRelease(OrNull<const UHandle> refs);

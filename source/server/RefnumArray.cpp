@@ -5,7 +5,7 @@ struct RefnumArray {
     uint32_t refs[1];
 };
 
-MgErr RefnumArrayRelease(const UHandle refs, MgErr (*release)(uint32_t), CleanupProc cleanup)
+MgErr RefnumArrayRelease(OrNull<const UHandle> refs, MgErr (*release)(uint32_t), OrNull<CleanupProc> cleanup)
 {
     MgErr first = kNoErr;
     for (int32_t i = 0; refs && i < reinterpret_cast<const RefnumArray*>(*refs)->count; i++) {

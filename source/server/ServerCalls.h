@@ -7,6 +7,8 @@
 #include "types/core/descriptors/TDR.h"
 #include <span>
 
+using PropMethBits = uint32_t;  // of PropMethOptions::Option, added up; others are reported, and kept
+
 enum JQObjParamFlags : uint32_t {
     kParamIsWritten = 0,
     kParamIsRead = 0x1,       // of a property. Else it is written
@@ -33,7 +35,7 @@ struct JQObjParamRec {
 static_assert(sizeof(JQObjParamRec) == 32);
 
 // Gives what entries [from, to) should have read the default of its type.
-void ResetVectToDefault(JQObjParamRec* vector, int32_t from, int32_t to);
+void ResetVectToDefault(JQObjParamRec* vector, int32_t fromIndex, int32_t endIndex);
 
 class PropMethOptions {
 public:
@@ -42,7 +44,7 @@ public:
         kGoOnAfterErrors = 0x1000,  // a vector is worked off to its end, and its first error reported
     };
     PropMethOptions() = default;
-    explicit PropMethOptions(uint32_t word);  // other bits are reported, and kept
+    explicit PropMethOptions(PropMethBits word);  // other bits are reported, and kept
     bool Has(Option option) const { return m_word & option; }
     uint32_t Word() const { return m_word; }
 

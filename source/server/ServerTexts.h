@@ -40,7 +40,7 @@ inline std::string WithArguments(std::string text, std::initializer_list<std::st
     return text;
 }
 
-inline void PutServerText(PStr errorText, ServerText index, std::initializer_list<std::string_view> arguments)
+inline void PutServerText(OrNull<PStr> errorText, ServerText index, std::initializer_list<std::string_view> arguments)
 {
     const std::string text = WithArguments(GetServerText(index), arguments);
     if (errorText && !text.empty())

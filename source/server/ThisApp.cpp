@@ -81,12 +81,12 @@ int32_t ThisApp::DieIfUnreferenced()
     return count;
 }
 
-MgErr ThisApp::TypeCastKQRef(KQRef*, const TDR&, const TDR&, int32_t, PStr**, PStr, TypeCastAsyncRef**)
+MgErr ThisApp::TypeCastKQRef(KQRef*, const TDR&, const TDR&, PeersWord, PStr**, PStr, TypeCastAsyncRef**)
 {
     return kNotInThisSystemErr;
 }
 
-void ThisApp::DPrintfAppRef(const char* format, ...) const
+void ThisApp::DPrintfAppRef(OrNull<const char*> format, ...) const
 {
     va_list args;
     va_start(args, format);

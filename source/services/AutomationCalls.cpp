@@ -12,15 +12,15 @@ AUTOMATION_CALLS(AUTOMATION_CALL)
 
 static bool NamesInterface(const TDR& type) { return TDRAutoDAZu(TDRRefnum(type).GetDAZu()).GetNumGUIDs() > 0; }
 
-MgErr AutoOpen(const DSTM* map, uint32_t entry)
+MgErr AutoOpen(const DSTM* map, uint32_t typeIndex)
 {
-    const TDR& type = map->GetTME(entry).GetTD();
+    const TDR& type = map->GetTME(typeIndex).GetTD();
     if (!type.IsAutoRef())
         return kArgErr;
     return NamesInterface(type) ? kAutomationErr : kNoErr;
 }
 
-static MgErr CloseOne(const TDR& type, const void* refnum)
+static MgErr CloseOne(const TDR& type, OrNull<const void*> refnum)
 {
     if (type.IsDotNetRef())
         return TDRDotNetRefnum(type).HasTypeName() ? kNotInThisSystemErr : kNoErr;
@@ -31,29 +31,29 @@ static MgErr CloseOne(const TDR& type, const void* refnum)
     return refnum ? kAutomationErr : kNothingToCloseErr;
 }
 
-MgErr AutoClose(const DSTM* map, uint32_t entry, const void* refnum)
+MgErr AutoClose(const DSTM* map, uint32_t typeIndex, OrNull<const void*> value)
 {
-    const TDR& type = map->GetTME(entry).GetTD();
+    const TDR& type = map->GetTME(typeIndex).GetTD();
     const TDRArrayBase array(type);
     if (array.GetNumDims() != 1)
-        return CloseOne(type, refnum);
+        return CloseOne(type, value);
     const TDR element = array.GetEltTD();
-    if (!refnum || !element.IsAutoRef())
-        return CloseOne(element, refnum);
-    const UHandle elements = *static_cast<const UHandle*>(refnum);
-    return elements && *reinterpret_cast<const int32_t*>(*elements) > 0 ? CloseOne(element, refnum) : kNoErr;
+    if (!value || !element.IsAutoRef())
+        return CloseOne(element, value);
+    const UHandle elements = *static_cast<const UHandle*>(value);
+    return elements && *reinterpret_cast<const int32_t*>(*elements) > 0 ? CloseOne(element, value) : kNoErr;
 }
 
-MgErr SetOLEVariantErrorIOClust(ErrorIOClust* cluster, Bool32 status, int32_t code, int32_t, DSHeader* header, int32_t extra)
+MgErr SetOLEVariantErrorIOClust(OrNull<ErrorIOClust*> cluster, Bool32 status, int32_t code, int32_t, OrNull<DSHeader*> header, int32_t node)
 {
-    return SetErrorIOClust(cluster, status, code, kErrSourceCStr, nullptr, header, extra);
+    return SetErrorIOClust(cluster, status, code, kErrSourceCStr, nullptr, header, node);
 }
 
-MgErr DotNetSetErrorIOClust(ErrorIOClust* cluster, Bool32 status, int32_t code, int32_t node, DSHeader* header, int32_t extra)
+MgErr DotNetSetErrorIOClust(OrNull<ErrorIOClust*> cluster, Bool32 status, int32_t code, int32_t listId, OrNull<DSHeader*> header, int32_t callingNode)
 {
     if (cluster && LHStrLen(cluster->source))
-        return SetErrorIOClust(cluster, status, code, kErrSourceLStr, cluster->source, header, extra);
+        return SetErrorIOClust(cluster, status, code, kErrSourceLStr, cluster->source, header, callingNode);
     uint8_t name[256];
-    const MgErr err = GetDiagramNameString(gRsrcFiles[0], node, 1, name, kUserName);
-    return SetErrorIOClust(cluster, status, code, kErrSourcePStr, err ? nullptr : name, header, extra);
+    const MgErr err = GetDiagramNameString(gRsrcFiles[0], listId, 1, name, kUserName);
+    return SetErrorIOClust(cluster, status, code, kErrSourcePStr, err ? nullptr : name, header, callingNode);
 }

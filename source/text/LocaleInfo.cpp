@@ -112,29 +112,29 @@ int32_t LocaleTime::LoadTimeZoneNames()
     return stored;
 }
 
-static MgErr CopyText(const LocaleRecord* record, uint32_t index, LStrHandle* out)
+static MgErr CopyText(OrNull<const LocaleRecord*> record, uint32_t index, OrNull<LStrHandle*> out)
 {
     const LStrHandle text = record ? record->texts[index] : nullptr;
     const MgErr err = LStrFromPtr(out, LHStrLen(text), LHStrBuf(text));
     return record ? err : kMemErr;
 }
 
-MgErr LocaleTime::GetFormat(uint32_t format, LStrHandle* out) const
+MgErr LocaleTime::GetFormat(uint32_t localeFormat, OrNull<LStrHandle*> out) const
 {
     if (!out) {
         DBG_REPORT(kDWarnInternal, "Bad Arg");
         return kArgErr;
     }
-    if (format >= kLocaleFormats) {
+    if (localeFormat >= kLocaleFormats) {
         DBG_REPORT(kDWarnInternal, "Unhandled format code");
         (void)LStrFromPtr(out, 0, nullptr);  // emptying needs no memory
         return kArgErr;
     }
-    const MgErr err = CopyText(m_record, kFormats + format, out);
+    const MgErr err = CopyText(m_record, kFormats + localeFormat, out);
     return err || LHStrLen(*out) ? err : kArgErr;
 }
 
-static MgErr GetName(const LocaleRecord* record, uint32_t table, int32_t index, uint32_t count, LStrHandle* out)
+static MgErr GetName(OrNull<const LocaleRecord*> record, uint32_t table, int32_t index, uint32_t count, OrNull<LStrHandle*> out)
 {
     if (!out || uint32_t(index) >= count) {
         DBG_REPORT(kDWarnInternal, "Bad args");
@@ -143,23 +143,23 @@ static MgErr GetName(const LocaleRecord* record, uint32_t table, int32_t index, 
     return CopyText(record, table + uint32_t(index), out);
 }
 
-MgErr LocaleTime::GetDayName(int32_t day, LStrHandle* out) const { return GetName(m_record, kDayNames, day, 7, out); }
-MgErr LocaleTime::GetShortDayName(int32_t day, LStrHandle* out) const
+MgErr LocaleTime::GetDayName(int32_t dayIndex, OrNull<LStrHandle*> out) const { return GetName(m_record, kDayNames, dayIndex, 7, out); }
+MgErr LocaleTime::GetShortDayName(int32_t dayIndex, OrNull<LStrHandle*> out) const
 {
-    return GetName(m_record, kShortDayNames, day, 7, out);
+    return GetName(m_record, kShortDayNames, dayIndex, 7, out);
 }
-MgErr LocaleTime::GetMonthName(int32_t month, LStrHandle* out) const
+MgErr LocaleTime::GetMonthName(int32_t monthIndex, OrNull<LStrHandle*> out) const
 {
-    return GetName(m_record, kMonthNames, month, 12, out);
+    return GetName(m_record, kMonthNames, monthIndex, 12, out);
 }
-MgErr LocaleTime::GetShortMonthName(int32_t month, LStrHandle* out) const
+MgErr LocaleTime::GetShortMonthName(int32_t monthIndex, OrNull<LStrHandle*> out) const
 {
-    return GetName(m_record, kShortMonthNames, month, 12, out);
+    return GetName(m_record, kShortMonthNames, monthIndex, 12, out);
 }
 
 static uint32_t AMPMPair(int32_t alternative) { return alternative ? kAMPM + 2 : kAMPM; }
 
-MgErr LocaleTime::GetAMPM(LStrHandle* out, int32_t index, bool alternative) const
+MgErr LocaleTime::GetAMPM(OrNull<LStrHandle*> out, int32_t index, bool alternative) const
 {
     if (!out || uint32_t(index) > 1) {
         DBG_REPORT(kDWarnInternal, "Bad storage");
@@ -168,7 +168,7 @@ MgErr LocaleTime::GetAMPM(LStrHandle* out, int32_t index, bool alternative) cons
     return CopyText(m_record, AMPMPair(alternative) + uint32_t(index), out);
 }
 
-MgErr LocaleTime::GetZoneName(LStrHandle* out, LocaleZone zone) const
+MgErr LocaleTime::GetZoneName(OrNull<LStrHandle*> out, LocaleZone zone) const
 {
     if (!out || zone >= kLocaleZones) {
         DBG_REPORT(kDWarnInternal, "Bad arg");
@@ -177,7 +177,7 @@ MgErr LocaleTime::GetZoneName(LStrHandle* out, LocaleZone zone) const
     return CopyText(m_record, kZoneNames + zone, out);
 }
 
-MgErr LocaleTime::GetGMTDelta(bool daylightSaving, int32_t* seconds, int32_t* state)
+MgErr LocaleTime::GetGMTDelta(bool daylightSaving, OrNull<int32_t*> seconds, OrNull<int32_t*> state)
 {
     if (!m_record)
         LoadTimeZoneNames();
@@ -232,7 +232,7 @@ int32_t LocaleTime::ParseAMPM(const uint8_t** cursor, const uint8_t* end, bool a
     return found < 0 ? found : found ^ first;
 }
 
-int32_t CompareStringLocaleAware(LStrHandle* a, LStrHandle* b, int32_t* error)
+int32_t CompareStringLocaleAware(OrNull<LStrHandle*> a, OrNull<LStrHandle*> b, int32_t* error)
 {
     if (*error)
         return 0;

@@ -31,16 +31,16 @@ public:
     int32_t LoadTimeZoneNames();  // 1: the system has a name for its zone
     void Release();
 
-    [[nodiscard]] MgErr GetFormat(uint32_t format, LStrHandle* out) const;  // kArgErr also for an empty one
-    [[nodiscard]] MgErr GetDayName(int32_t day, LStrHandle* out) const;     // 0 is Sunday
-    [[nodiscard]] MgErr GetShortDayName(int32_t day, LStrHandle* out) const;
-    [[nodiscard]] MgErr GetMonthName(int32_t month, LStrHandle* out) const;  // 0 is January
-    [[nodiscard]] MgErr GetShortMonthName(int32_t month, LStrHandle* out) const;
+    [[nodiscard]] MgErr GetFormat(uint32_t localeFormat, OrNull<LStrHandle*> out) const;  // kArgErr also for an empty one
+    [[nodiscard]] MgErr GetDayName(int32_t dayIndex, OrNull<LStrHandle*> out) const;  // 0 is Sunday
+    [[nodiscard]] MgErr GetShortDayName(int32_t dayIndex, OrNull<LStrHandle*> out) const;
+    [[nodiscard]] MgErr GetMonthName(int32_t monthIndex, OrNull<LStrHandle*> out) const;  // 0 is January
+    [[nodiscard]] MgErr GetShortMonthName(int32_t monthIndex, OrNull<LStrHandle*> out) const;
     // 0 is AM, 1 PM. The alternative texts, which are empty, stand beside an hour from 0 to 23.
-    [[nodiscard]] MgErr GetAMPM(LStrHandle* out, int32_t index, bool alternative) const;
-    [[nodiscard]] MgErr GetZoneName(LStrHandle* out, LocaleZone zone) const;
+    [[nodiscard]] MgErr GetAMPM(OrNull<LStrHandle*> out, int32_t index, bool alternative) const;
+    [[nodiscard]] MgErr GetZoneName(OrNull<LStrHandle*> out, LocaleZone zone) const;
     // The offset of local time from GMT in seconds. It isn't known on this target, so the result is kArgErr.
-    [[nodiscard]] MgErr GetGMTDelta(bool daylightSaving, int32_t* seconds, int32_t* state);
+    [[nodiscard]] MgErr GetGMTDelta(bool daylightSaving, OrNull<int32_t*> seconds, OrNull<int32_t*> state);
 
     // The index of the name at the cursor, which moves behind it; -1: none. The case of letters doesn't matter.
     int32_t ParseDayName(const uint8_t** cursor, const uint8_t* end) const;
@@ -57,6 +57,6 @@ LocaleTime& GetLocaleInstance();
 
 // What this target doesn't have: it knows no order of texts but that an empty one comes first, and sets
 // kNotSupportedErr for two others. An error that is already set stays, and the result is 0.
-int32_t CompareStringLocaleAware(LStrHandle* a, LStrHandle* b, int32_t* error);
+int32_t CompareStringLocaleAware(OrNull<LStrHandle*> a, OrNull<LStrHandle*> b, int32_t* error);
 [[nodiscard]] MgErr ConvertSystemStringToUTF8(LStrHandle from, LStrHandle* to);  // kNotSupportedErr
 [[nodiscard]] MgErr ConvertUTF8StringToSystem(LStrHandle from, LStrHandle* to);  // kNotSupportedErr

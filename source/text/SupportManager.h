@@ -30,7 +30,7 @@ public:
     MgErr Init() override;  // kMemErr: a text or a path cannot be had
     MgErr Uninit() override;
     const char* GetName() const override { return "SupportManager"; }
-    void GetDependencies(IServiceDependencyList*) const override {}
+    void GetDependencies(IServiceDependencyList* list) const override {}
 };
 inline SupportManager_Service* SupportManagerService() { return GetModularizationInterface<SupportManager_Service>(); }
 

@@ -39,14 +39,14 @@ static int32_t CompareNoCase(const Char* text, size_t position, size_t count, si
     return 0;
 }
 
-int32_t CharTraitsCompareNoCase(const char* text, size_t position, size_t count, size_t size, const char* other,
+int32_t CharTraitsCompareNoCase(const char* text, size_t position, size_t count, size_t textLength, const char* other,
                                 size_t otherLength)
 {
-    return CompareNoCase(text, position, count, size, other, otherLength);
+    return CompareNoCase(text, position, count, textLength, other, otherLength);
 }
 
-int32_t CharTraitsCompareNoCase(const char16_t* text, size_t position, size_t count, size_t size,
+int32_t CharTraitsCompareNoCase(const char16_t* text, size_t position, size_t count, size_t textLength,
                                 const char16_t* other, size_t otherLength)
 {
-    return CompareNoCase(text, position, count, size, other, otherLength);
+    return CompareNoCase(text, position, count, textLength, other, otherLength);
 }

@@ -140,23 +140,23 @@ Gexon* FindOriginalKQByIdentity(const LinkIdentity& identity)
 }
 
 // Half of the numbers are negative to those who keep them signed.
-Gexon* FindKQFromServerKQID(int32_t id, JQContext* context)
+Gexon* FindKQFromServerKQID(int32_t serverKQID, OrNull<JQContext*> context)
 {
-    if (!id || !context)
+    if (!serverKQID || !context)
         return nullptr;
     Gexon* unit = context->FirstKQ();
-    while (unit && unit->m_serverKQID.PublishedId() != uint32_t(id))
+    while (unit && unit->m_serverKQID.PublishedId() != uint32_t(serverKQID))
         unit = unit->m_testSet.next;
     return unit;
 }
 
-bool IsKQLinkObjPersist2Bit27(LinkObj* object)
+bool IsKQLinkObjPersist2Bit27(OrNull<LinkObj*> object)
 {
     Gexon* unit = object && object->Is(kAnyKQLinkObjType) ? Component<IKQLinkerCallbacks>::Get().GetKQForLinkObj(object) : nullptr;
     return unit && unit->HasPersist2Bit27();
 }
 
-DebugStream& DbgStreamPrintKQ(DebugStream& stream, const Gexon* unit)
+DebugStream& DbgStreamPrintKQ(DebugStream& stream, OrNull<const Gexon*> unit)
 {
     if (!unit)
         return stream << "[KQ \"\" (NULL)]";
@@ -164,7 +164,7 @@ DebugStream& DbgStreamPrintKQ(DebugStream& stream, const Gexon* unit)
     return stream << "[KQ \"" << unit->m_identity.GetDelimitedName().c_str() << "\" (" << address << ")]";
 }
 
-std::string GetKQDebugString(const Gexon* unit)
+std::string GetKQDebugString(OrNull<const Gexon*> unit)
 {
     DebugStream text("", 0, "", kDPrintf);
     return (text << unit).Text();

@@ -6,6 +6,7 @@
 // under the reservation lock. Another thread keeps a unit alive by SetPurgeability(false), or by running in its data
 // space. Only the main thread may ask IsValidKQ.
 #pragma once
+#include "components/IGexon.h"
 #include "config/KQFlags.h"
 #include "context/KQTypes.h"
 #include "core/JQGuid.h"
@@ -25,6 +26,9 @@
 #include <atomic>
 #include <memory>
 
+// Which of a unit's signatures. 0: its own. 1: its second one. 2: its run-time signature. 6: that of its code, for who inlines it.
+using UnitSignatureKind = int32_t;
+
 class CloneNumbers;
 class ClonePool;
 class ControlKQ;
@@ -41,7 +45,7 @@ struct GexonData;
 struct KQNameMap;
 
 // The kinds with a diagram of their own: they are debugged, compared and inlined.
-constexpr bool IsStandardFamily(int16_t kind) { return kKQsWithDiagram.Has(kind); }
+constexpr bool IsStandardFamily(int16_t kqType) { return kKQsWithDiagram.Has(kqType); }
 
 // What a unit knows of the units that are stored in its file.
 struct InstanceRecord {
@@ -114,8 +118,8 @@ public:
     // -- What differs by kind
     virtual int32_t GetDiagType() const { return 27; }  // the class number of its diagram
     // Null: there is none, or it failed and has been disposed of.
-    virtual Gexon* CreateClone(const LinkIdentity& identity, int32_t number);
-    virtual MgErr CloneKQInit(Gexon* original, int32_t number);
+    virtual Gexon* CreateClone(const LinkIdentity& identity, int32_t cloneNumber);
+    virtual MgErr CloneKQInit(Gexon* original, int32_t cloneNumber);
     virtual void CloneKQUninit();
     virtual bool IsStandardKQ() const { return false; }
     virtual bool IsControlKQ() const { return false; }
@@ -150,8 +154,8 @@ public:
     void SetCPTM(const TDR& td) { m_cpTM = td; }
     TDR& GetSecondaryTD() { return m_secondaryTD; }
     // Bits of CompareInterface: 0 equal, -1 no comparison was possible.
-    int32_t CompareInterface(LinkRef* member, void* errList, void* reply);
-    int32_t CheckDynamicDispatchInterface(void* errList, void* reply);  // 0: it may override what it overrides
+    int32_t CompareInterface(OrNull<LinkRef*> member, OrNull<void*> errList, OrNull<void*> reply);
+    int32_t CheckDynamicDispatchInterface(OrNull<void*> errList, OrNull<void*> reply);  // 0: it may override what it overrides
 
     void SetLoadSource(LoadInstrumentSource* source) { m_loadSource = source; }
     void ClearLoadSource() { m_loadSource = nullptr; }
@@ -161,17 +165,17 @@ public:
     int32_t CalleeIndex(Gexon* unit) const { return m_callees.Find(unit); }
     int32_t RemoveCaller(Gexon* unit) { return m_callers.Remove(unit); }  // 1: it was one
     int32_t RemoveCallee(Gexon* unit) { return m_callees.Remove(unit); }
-    MgErr InsertCaller(Gexon* unit, int32_t position) { return m_callers.Insert(unit, position); }
-    MgErr InsertCallee(Gexon* unit, int32_t position) { return m_callees.Insert(unit, position); }
+    MgErr InsertCaller(Gexon* unit, int32_t positionOrEnd) { return m_callers.Insert(unit, positionOrEnd); }
+    MgErr InsertCallee(Gexon* unit, int32_t positionOrEnd) { return m_callees.Insert(unit, positionOrEnd); }
 
     // -- Health (KQHealth.cpp)
     bool IsBad(KQErrorsAsked mode = kAllKQErrors);
     void SetExecState(KQExecState state, bool notify);
     bool CheckTargetSupport();     // whether it may be debugged on its target
     void ValidateCodeGenFlags();
-    uint32_t GetCodeGenField(int32_t field) const { return m_codeGenFlags >> 2 * field & 3; }
-    void SetCodeGenField(int32_t field, uint32_t value);
-    bool CanInline(std::vector<int32_t>* refusals);
+    uint32_t GetCodeGenField(int32_t fieldIndex) const { return m_codeGenFlags >> 2 * fieldIndex & 3; }
+    void SetCodeGenField(int32_t fieldIndex, uint32_t twoBits);
+    bool CanInline(OrNull<std::vector<int32_t>*> refusals);
     bool NeedsDSRecording();
     bool MayPatchNow();
     MgErr RenameControlTypedef();
@@ -183,9 +187,9 @@ public:
     bool IsPurgeable();
     void Close(PurgeMode mode);               // soon, on the main thread
     // These three answer whether the unit is gone. Inside a close operation it may go later.
-    bool Purge(Bool32 direct, int32_t second);
-    bool MarkAndPurge(int32_t first, int32_t second);
-    bool PhasedCloseDisconnectResetAndRemove(int32_t request);
+    bool Purge(Bool32 direct, int32_t unused);
+    bool MarkAndPurge(Bool32 direct, int32_t unused);
+    bool PhasedCloseDisconnectResetAndRemove(UnitRemoval request);
     bool HasClones() const;
 
     // -- Types and versions
@@ -262,14 +266,14 @@ private:
 Gexon* FindKQByName(const QualifiedName& name, const JQContext* context);
 Gexon* FindKQByIdentity(const LinkIdentity& identity);
 Gexon* FindOriginalKQByIdentity(const LinkIdentity& identity);  // looks further, and gives the original of a clone
-Gexon* FindKQFromServerKQID(int32_t id, JQContext* context);
-bool IsKQLinkObjPersist2Bit27(LinkObj*);
+Gexon* FindKQFromServerKQID(int32_t serverKQID, OrNull<JQContext*> context);
+bool IsKQLinkObjPersist2Bit27(OrNull<LinkObj*>);
 
 // Kinds 0, 1, 2 and 6; 3 to 5 mean 0.
-JQGuidType GetKQSignature(const Gexon*, int32_t kind);
-void UnsafeSetKQSignature(Gexon*, const JQGuidType& value, int32_t kind);
+JQGuidType GetKQSignature(const Gexon*, UnitSignatureKind kind);
+void UnsafeSetKQSignature(Gexon*, const JQGuidType& value, UnitSignatureKind kind);
 
 // [KQ "name" (0x...)]; null has an empty name.
-DebugStream& DbgStreamPrintKQ(DebugStream&, const Gexon*);
-inline DebugStream& operator<<(DebugStream& stream, const Gexon* unit) { return DbgStreamPrintKQ(stream, unit); }
-std::string GetKQDebugString(const Gexon*);
+DebugStream& DbgStreamPrintKQ(DebugStream&, OrNull<const Gexon*>);
+inline DebugStream& operator<<(DebugStream& stream, OrNull<const Gexon*> unit) { return DbgStreamPrintKQ(stream, unit); }
+std::string GetKQDebugString(OrNull<const Gexon*>);

@@ -80,7 +80,7 @@ static void InitLocks(DSHeader* header, Gexon* unit)
     header->panelActivity = int32_t(AllocOccur());
 }
 
-void InitDataSpace(DataSpace* dataSpace, DataSpaceInit mode)
+void InitDataSpace(OrNull<DataSpace*> dataSpace, DataSpaceInit mode)
 {
     DSHeader* const header = dataSpace ? dataSpace->Header() : nullptr;
     Gexon* const unit = header ? header->unit : nullptr;
@@ -143,14 +143,14 @@ static void Unchain(DataSpace* dataSpace)
 }
 
 // What the clones of a unit refer to is written into their data spaces by the unit's own references.
-static void LeaveReferences(DataSpace* first, DataSpace* dataSpace)
+static void LeaveReferences(OrNull<DataSpace*> first, DataSpace* dataSpace)
 {
     auto* const object = first ? static_cast<DSLinkObj*>(Component<IKQLinkerCallbacks>::Get().GetLinkObj(first)) : nullptr;
     if (object && object->GetMultiPubs()->PlaceOf(dataSpace) >= 0)
         object->RemoveParallelDS(dataSpace);
 }
 
-static void RemoveLinkObjOf(DataSpace* dataSpace, Gexon* unit)
+static void RemoveLinkObjOf(OrNull<DataSpace*> dataSpace, Gexon* unit)
 {
     LinkObj* const object = Component<IKQLinkerCallbacks>::Get().GetLinkObj(dataSpace);
     if (!object)

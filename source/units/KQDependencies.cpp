@@ -13,7 +13,7 @@ namespace {
 
 class DependencyWalk {
 public:
-    DependencyWalk(KQIdentities* identities, std::set<LinkObj*>* objects, const KQDependencyOptions& options)
+    DependencyWalk(OrNull<KQIdentities*> identities, std::set<LinkObj*>* objects, const KQDependencyOptions& options)
         : m_identities(identities ? *identities : m_ownIdentities), m_objects(objects), m_options(options)
     {
     }
@@ -197,7 +197,8 @@ MgErr DependencyWalk::Run(LinkObj* start)
 
 }  // namespace
 
-MgErr GetKQDependencies(Gexon* unit, KQIdentities* identities, std::set<LinkObj*>* objects, const KQDependencyOptions& options)
+MgErr GetKQDependencies(OrNull<Gexon*> unit, OrNull<KQIdentities*> identities, OrNull<std::set<LinkObj*>*> objects,
+                        const KQDependencyOptions& options)
 {
     if (!unit)
         return kArgErr;

@@ -27,4 +27,5 @@ struct KQDependencyOptions {
 using KQIdentities = std::set<LinkIdentity, IdentityLess>;
 
 // The outputs are emptied first; one may be null. kFailureErr: both are. kMemErr. kNoErr, and no units, for one without link object.
-[[nodiscard]] MgErr GetKQDependencies(Gexon* unit, KQIdentities* identities, std::set<LinkObj*>* objects, const KQDependencyOptions& options);
+[[nodiscard]] MgErr GetKQDependencies(OrNull<Gexon*> unit, OrNull<KQIdentities*> identities, OrNull<std::set<LinkObj*>*> objects,
+                                      const KQDependencyOptions& options);

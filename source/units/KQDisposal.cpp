@@ -144,7 +144,7 @@ void PostPurgeKQ(Gexon* unit, PurgeMode mode)
 
 static void CloseEnded(void* unit) { static_cast<Gexon*>(unit)->Close(kPurges); }
 
-void CloseAtEndOfRun(Gexon* unit)
+void CloseAtEndOfRun(OrNull<Gexon*> unit)
 {
     (void)RTSetCleanupProcForKey(unit, CloseEnded, unit, kCleanupRemove);  // of somebody before, in the same run
     if (!RTSetCleanupProcForKey(unit, CloseEnded, unit, kCleanupOnIdle))
@@ -189,21 +189,21 @@ bool GoesAfterItsCall(Gexon* unit, bool closes, PurgeMode mode)
     return true;
 }
 
-bool Gexon::Purge(int32_t first, int32_t second)
+bool Gexon::Purge(Bool32 direct, int32_t unused)
 {
-    if (GoesAfterItsCall(this, first, kPurges))
+    if (GoesAfterItsCall(this, direct, kPurges))
         return false;
-    return m_linkObj ? m_linkObj->Purge(first, second) : PhasedCloseDisconnectResetAndRemove(0);
+    return m_linkObj ? m_linkObj->Purge(direct, unused) : PhasedCloseDisconnectResetAndRemove(0);
 }
 
-bool Gexon::MarkAndPurge(int32_t first, int32_t second)
+bool Gexon::MarkAndPurge(Bool32 direct, int32_t unused)
 {
     if (m_linkObj)
-        return m_linkObj->MarkAndPurge(first, second);
-    return !GoesAfterItsCall(this, first, kMarksAndPurges) && PhasedCloseDisconnectResetAndRemove(0);
+        return m_linkObj->MarkAndPurge(direct, unused);
+    return !GoesAfterItsCall(this, direct, kMarksAndPurges) && PhasedCloseDisconnectResetAndRemove(0);
 }
 
-bool Gexon::PhasedCloseDisconnectResetAndRemove(int32_t request)
+bool Gexon::PhasedCloseDisconnectResetAndRemove(UnitRemoval request)
 {
     enum Request { kRemoveIfFree, kClean, kCleanForced, kRemove };
     IAppServerExec& server = Component<IAppServerExec>::Get();

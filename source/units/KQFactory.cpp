@@ -2,7 +2,7 @@
 #include "core/JQExcept.h"
 #include "units/KQKinds.h"
 
-template <class Kind> static Gexon* Make(const LinkIdentity& identity, MgErr* err)
+template <class Kind> static Gexon* Make(const LinkIdentity& identity, OrNull<MgErr*> err)
 {
     Gexon* unit = nullptr;
     const MgErr made = CodeOf([&] { unit = new Kind(identity); });
@@ -11,7 +11,7 @@ template <class Kind> static Gexon* Make(const LinkIdentity& identity, MgErr* er
     return unit;
 }
 
-static Gexon* Refuse(const LinkIdentity&, MgErr* err)
+static Gexon* Refuse(const LinkIdentity&, OrNull<MgErr*> err)
 {
     if (err)
         *err = kKQKindErr;

@@ -23,9 +23,9 @@ bool Gexon::IsBad(KQErrorsAsked mode)
            (m_flags4 & kKQInTwoContexts && GetSetting("editInMultipleContexts"));
 }
 
-static bool HasDynamicDispatchInput(Gexon* unit) { return Component<IUDClass>::Get().FindDynamicDispatchInputTerminal(unit) != -1; }
+static bool HasDynamicDispatchInput(OrNull<Gexon*> unit) { return Component<IUDClass>::Get().FindDynamicDispatchInputTerminal(unit) != -1; }
 
-static int32_t LibraryError(Gexon* unit, void* errList, void* reply)
+static int32_t LibraryError(Gexon* unit, OrNull<void*> errList, OrNull<void*> reply)
 {
     LinkRef* toLibrary = FindFirstRefOfType(unit->m_linkObj->GetRefs(), nullptr);
     if ((!toLibrary || (toLibrary->GetRefee() && !unit->IsClassMember())) && HasDynamicDispatchInput(unit))
@@ -43,7 +43,7 @@ static int32_t LibraryError(Gexon* unit, void* errList, void* reply)
     return breaksRules ? 16 : invalid;
 }
 
-int32_t SetOrClearBadKQLibrary(Gexon* unit, bool apply, void* errList, void* reply)
+int32_t SetOrClearBadKQLibrary(Gexon* unit, bool apply, OrNull<void*> errList, OrNull<void*> reply)
 {
     const bool canTell = !unit->m_deferLibraryCheck && !unit->IsClone() && unit->m_linkObj && !unit->m_linkObj->HasFlags(kObjIncomplete);
     const int32_t error = canTell ? LibraryError(unit, errList, reply) : 0;
@@ -108,9 +108,9 @@ bool Gexon::CheckTargetSupport()
     return bool(m_instrState & kKQDebugCapable);
 }
 
-void Gexon::SetCodeGenField(int32_t field, uint32_t value)
+void Gexon::SetCodeGenField(int32_t fieldIndex, uint32_t twoBits)
 {
-    m_codeGenFlags = (m_codeGenFlags & ~(3 << 2 * field)) | (value & 3) << 2 * field;
+    m_codeGenFlags = (m_codeGenFlags & ~(3 << 2 * fieldIndex)) | (twoBits & 3) << 2 * fieldIndex;
 }
 
 void Gexon::ValidateCodeGenFlags()
@@ -135,7 +135,7 @@ void Gexon::ValidateCodeGenFlags()
         DBG_REPORT(kDWarn, "Warning: CCodeGen flags contains more bits than expected. Ignoring extra bits in " << this);
 }
 
-bool Gexon::CanInline(std::vector<int32_t>* refusals)
+bool Gexon::CanInline(OrNull<std::vector<int32_t>*> refusals)
 {
     if (!IsStandardFamily(Kind()))
         DBG_REPORT(kDWarn, "Considering inlining of a non-standard KQ " << this);

@@ -20,11 +20,11 @@ template <class Kind> static Gexon* CloneAs(Kind* original, const LinkIdentity& 
     return nullptr;
 }
 
-Gexon* StandardKQ::CreateClone(const LinkIdentity& identity, int32_t number) { return CloneAs(this, identity, number); }
-Gexon* SubSystemKQ::CreateClone(const LinkIdentity& identity, int32_t number) { return CloneAs(this, identity, number); }
-Gexon* StatechartKQ::CreateClone(const LinkIdentity& identity, int32_t number) { return CloneAs(this, identity, number); }
-Gexon* LadderKQ::CreateClone(const LinkIdentity& identity, int32_t number) { return CloneAs(this, identity, number); }
-Gexon* FacadeKQ::CreateClone(const LinkIdentity& identity, int32_t number) { return CloneAs(this, identity, number); }
+Gexon* StandardKQ::CreateClone(const LinkIdentity& identity, int32_t cloneNumber) { return CloneAs(this, identity, cloneNumber); }
+Gexon* SubSystemKQ::CreateClone(const LinkIdentity& identity, int32_t cloneNumber) { return CloneAs(this, identity, cloneNumber); }
+Gexon* StatechartKQ::CreateClone(const LinkIdentity& identity, int32_t cloneNumber) { return CloneAs(this, identity, cloneNumber); }
+Gexon* LadderKQ::CreateClone(const LinkIdentity& identity, int32_t cloneNumber) { return CloneAs(this, identity, cloneNumber); }
+Gexon* FacadeKQ::CreateClone(const LinkIdentity& identity, int32_t cloneNumber) { return CloneAs(this, identity, cloneNumber); }
 
 void StandardKQ::CloneKQUninit()
 {
@@ -40,7 +40,7 @@ SubSystemKQ::SubSystemKQ(const SubSystemKQ& original, const LinkIdentity& identi
 
 SubSystemKQ::~SubSystemKQ() { JqVariantDestroy(m_simParams); }
 
-MgErr SubSystemKQ::SetSimParam(const JqVariant* value)
+MgErr SubSystemKQ::SetSimParam(OrNull<const JqVariant*> value)
 {
     if (value)
         return JqVariantCopy(value, &m_simParams);

@@ -9,7 +9,7 @@ public:
     explicit StandardKQ(const LinkIdentity& identity) : StandardKQ(kStandardKQ, identity) {}
     StandardKQ(const StandardKQ& original, const LinkIdentity& identity) : Gexon(original, identity), m_dataLog(original.m_dataLog) {}
 
-    Gexon* CreateClone(const LinkIdentity& identity, int32_t number) override;
+    Gexon* CreateClone(const LinkIdentity& identity, int32_t cloneNumber) override;
     void CloneKQUninit() override;
     bool IsStandardKQ() const override { return true; }
 
@@ -27,10 +27,10 @@ public:
     ~SubSystemKQ() override;
 
     int32_t GetDiagType() const override { return 253; }
-    Gexon* CreateClone(const LinkIdentity& identity, int32_t number) override;
+    Gexon* CreateClone(const LinkIdentity& identity, int32_t cloneNumber) override;
     MgErr LoadClassSpecificResources(LoadInstrumentSource* source, int32_t id) override;
     JqVariant** SimParamsPtr() { return &m_simParams; }
-    [[nodiscard]] MgErr SetSimParam(const JqVariant* value);  // null: none
+    [[nodiscard]] MgErr SetSimParam(OrNull<const JqVariant*> value);  // null: none
 
 private:
     JqVariant* m_simParams = nullptr;
@@ -42,7 +42,7 @@ public:
     StatechartKQ(const StatechartKQ& original, const LinkIdentity& identity) : StandardKQ(original, identity) {}
 
     int32_t GetDiagType() const override { return 322; }
-    Gexon* CreateClone(const LinkIdentity& identity, int32_t number) override;
+    Gexon* CreateClone(const LinkIdentity& identity, int32_t cloneNumber) override;
     bool IsStatechartKQ() const override { return true; }
 };
 
@@ -51,7 +51,7 @@ public:
     explicit LadderKQ(const LinkIdentity& identity) : StandardKQ(kLadderKQ, identity) {}
     LadderKQ(const LadderKQ& original, const LinkIdentity& identity) : StandardKQ(original, identity) {}
 
-    Gexon* CreateClone(const LinkIdentity& identity, int32_t number) override;
+    Gexon* CreateClone(const LinkIdentity& identity, int32_t cloneNumber) override;
     bool IsLadderKQ() const override { return true; }
 };
 
@@ -61,7 +61,7 @@ public:
     explicit FacadeKQ(const LinkIdentity& identity) : StandardKQ(kFacadeKQ, identity) { m_persistFlags1 |= kKQReentrant; }
     FacadeKQ(const FacadeKQ& original, const LinkIdentity& identity) : StandardKQ(original, identity) { m_persistFlags1 |= kKQReentrant; }
 
-    Gexon* CreateClone(const LinkIdentity& identity, int32_t number) override;
+    Gexon* CreateClone(const LinkIdentity& identity, int32_t cloneNumber) override;
     bool IsFacadeKQ() const override { return true; }
 };
 
@@ -77,7 +77,7 @@ public:
     bool IsControlKQ() const override { return true; }
     // The class library whose private data the control describes; null: none.
     LinkObj* GetOwningClass() const { return m_owningClass; }
-    void SetOwningClass(LinkObj* udClass) { m_owningClass = udClass; }
+    void SetOwningClass(OrNull<LinkObj*> udClass) { m_owningClass = udClass; }
 
 private:
     LinkObj* m_owningClass = nullptr;

@@ -201,7 +201,7 @@ void KQReservation::DoSubUnits(Gexon* unit)
     VisitTypedefs(unit);
 }
 
-void KQReservation::DoDataSpace(DataSpace* dataSpace)
+void KQReservation::DoDataSpace(OrNull<DataSpace*> dataSpace)
 {
     if (!dataSpace)
         return;
@@ -217,9 +217,9 @@ void KQReservation::DoNewPooledClone(DataSpace* dataSpace)
     VisitDataSpace(dataSpace);
 }
 
-bool KQReservation::WasVisited(const void* udClass) const { return m_pass->visited.Contains(udClass); }
-bool KQReservation::EnterOnce(const void* udClass) { return m_pass->visited.Add(udClass); }
-void KQReservation::AddToUnreserveAfterList(void* udClass) { m_pass->classesToFinish.push_back(udClass); }
+bool KQReservation::WasVisited(const void* omUDClass) const { return m_pass->visited.Contains(omUDClass); }
+bool KQReservation::EnterOnce(const void* omUDClass) { return m_pass->visited.Add(omUDClass); }
+void KQReservation::AddToUnreserveAfterList(void* omUDClass) { m_pass->classesToFinish.push_back(omUDClass); }
 
 // -- Units
 
@@ -244,7 +244,7 @@ bool KQReservation::CountUnit(Gexon* unit)
     return true;
 }
 
-void KQReservation::VisitUnit(Gexon* unit)
+void KQReservation::VisitUnit(OrNull<Gexon*> unit)
 {
     if (!unit) {
         DBG_REPORT(kDWarn, "NULL KQ is *not* valid here");
@@ -303,6 +303,8 @@ void KQReservation::RunProcs(DataSpace* dataSpace)
     DataSpace* const outer = std::exchange(m_pass->current, dataSpace);
     CallReserveProc(header);
     m_pass->current = outer;
+    if (m_reserve)
+        Component<IUDClass>::Get().ReplaceOldValues(dataSpace);
     if (!m_reserve)
         ForgetReservations(header);
     else if (header->paramTable)
@@ -340,7 +342,7 @@ void KQReservation::RunInvariantCode(DataSpace* dataSpace)
     }
 }
 
-void KQReservation::VisitDataSpace(DataSpace* dataSpace)
+void KQReservation::VisitDataSpace(OrNull<DataSpace*> dataSpace)
 {
     DSHeader* const header = dataSpace ? dataSpace->Header() : nullptr;
     Gexon* const unit = header ? header->unit : nullptr;
@@ -433,7 +435,7 @@ void ForgetReservations(DSHeader* header) { delete std::exchange(header->nestedR
 
 // -- For others
 
-void CountUnits(int32_t change) { gUnits += change; }
+void CountUnits(int32_t delta) { gUnits += delta; }
 
 template <class Request> static void Reserve(bool reserve, KQReservation::Kind kind, Request request)
 {
@@ -458,7 +460,7 @@ void ReserveUnreserveSubKQsOfKQCounted(Gexon* unit, bool reserve)
 {
     Reserve(reserve, KQReservation::kCounted, [=](KQReservation& request) { request.DoSubUnits(unit); });
 }
-void ReserveUnreserveDSCounted(DataSpace* dataSpace, bool reserve)
+void ReserveUnreserveDSCounted(OrNull<DataSpace*> dataSpace, bool reserve)
 {
     Reserve(reserve, KQReservation::kCounted, [=](KQReservation& request) { request.DoDataSpace(dataSpace); });
 }

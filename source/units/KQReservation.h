@@ -20,12 +20,12 @@ public:
     // One of these, once. They throw without memory, with what is reserved until then still reserved.
     void DoUnit(Gexon* unit);
     void DoSubUnits(Gexon* unit);              // all that it calls, but not the unit itself
-    void DoDataSpace(DataSpace* dataSpace);    // null does nothing
+    void DoDataSpace(OrNull<DataSpace*> dataSpace);  // null does nothing
     void DoNewPooledClone(DataSpace* dataSpace);
 
     // For what the request meets on its way: they go with the others.
-    void VisitUnit(Gexon* unit);
-    void VisitDataSpace(DataSpace* dataSpace);  // null does nothing
+    void VisitUnit(OrNull<Gexon*> unit);
+    void VisitDataSpace(OrNull<DataSpace*> dataSpace);  // null does nothing
 
     // What was asked for, to do it again.
     struct Root {
@@ -38,9 +38,9 @@ public:
     // For classes
     Kind GetKind() const { return m_kind; }
     const Root& GetRoot() const { return m_root; }
-    bool WasVisited(const void* udClass) const;  // in this pass
-    bool EnterOnce(const void* udClass);         // false: it was
-    void AddToUnreserveAfterList(void* udClass);  // something is left to do with it when everything is free
+    bool WasVisited(const void* omUDClass) const;  // in this pass
+    bool EnterOnce(const void* omUDClass);       // false: it was
+    void AddToUnreserveAfterList(void* omUDClass);  // something is left to do with it when everything is free
 
 private:
     struct Pass;
@@ -67,7 +67,7 @@ private:
 
 IKQReservation* GetKQReservationInterface();
 
-void CountUnits(int32_t change);  // of all that there are, so that there is memory to reserve them
+void CountUnits(int32_t delta);  // of all that there are, so that there is memory to reserve them
 
 void ForgetReservations(DSHeader* header);  // before the data space is freed
 
@@ -75,7 +75,7 @@ void ForgetReservations(DSHeader* header);  // before the data space is freed
 void ReserveUnreserveKQ(Gexon* unit, bool reserve);
 void ReserveUnreserveKQCounted(Gexon* unit, bool reserve);
 void ReserveUnreserveSubKQsOfKQCounted(Gexon* unit, bool reserve);
-void ReserveUnreserveDSCounted(DataSpace* dataSpace, bool reserve);
+void ReserveUnreserveDSCounted(OrNull<DataSpace*> dataSpace, bool reserve);
 
 // A unit that runs by itself makes its callers bad until it is idle again. (Reservable.cpp)
 void KQNotReservable(Gexon* unit);

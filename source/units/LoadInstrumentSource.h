@@ -26,16 +26,16 @@ public:
     virtual MgErr GetObjEditorVersionGivenSrcEditorVersion(uint32_t editorVersion, uint32_t* version) = 0;
 
     // Resources. A handle stays the source's until RDetach; RRelease gives it back. kResourceNotFoundErr.
-    [[nodiscard]] virtual MgErr GetHandle(_ResourceType type, int32_t id, UHandle* data) = 0;
-    [[nodiscard]] virtual MgErr GetNamed(_ResourceType type, ConstPStr name, UHandle* data, int32_t* refnum) = 0;
-    virtual MgErr Exists(_ResourceType type, int32_t id, Bool32* exists) = 0;
-    [[nodiscard]] virtual MgErr GetPath(_ResourceType type, int32_t id, Path* path) = 0;
-    virtual bool HeapResourceExists(uint32_t type, int32_t id) = 0;
+    [[nodiscard]] virtual MgErr GetHandle(_ResourceType type, int32_t id, OrNull<UHandle*> data) = 0;
+    [[nodiscard]] virtual MgErr GetNamed(_ResourceType type, OrNull<ConstPStr> name, OrNull<UHandle*> data, OrNull<int32_t*> refnum) = 0;
+    virtual MgErr Exists(_ResourceType type, int32_t id, OrNull<Bool32*> exists) = 0;
+    [[nodiscard]] virtual MgErr GetPath(_ResourceType type, int32_t id, OrNull<Path*> path) = 0;
+    virtual bool HeapResourceExists(_ResourceType type, int32_t id) = 0;
     virtual bool IsInstanceKQ(ConstPStr name, bool inArchive) = 0;
     virtual bool HasExamplesResource(int32_t id) = 0;
 
     // Ends the source and clears the unit's pointer to it; null: no unit has one.
-    virtual MgErr Close(Gexon* unit) = 0;
+    virtual MgErr Close(OrNull<Gexon*> unit) = 0;
     virtual void Clear() = 0;  // forgets its files without closing them
     virtual bool HasValidResourceFile() = 0;
     virtual void DisallowLoadingConglomerate() { m_allowConglomerate = false; }

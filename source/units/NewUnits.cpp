@@ -121,27 +121,27 @@ template <class MakeName> static std::string FreeName(JQContext* context, MakeNa
     }
 }
 
-std::string NewUntitledName(int32_t kind, JQContext* context, int32_t* number, std::string base)
+std::string NewUntitledName(UnitNameKind kind, JQContext* context, OrNull<int32_t*> number, std::string baseOrDefault)
 {
     if (kind < 0 || kind >= kNameKinds) {
         DBG_REPORT(kDWarn, "Invalid kqType passed to NewUntitledName");
         kind = 0;
     }
-    if (base.empty() || kind != kProbeKQ)
-        base = BaseName(kind);
-    base.resize(std::min(base.size(), kMaxNameBytes - kMaxCounterBytes));  // the counter has to show
+    if (baseOrDefault.empty() || kind != kProbeKQ)
+        baseOrDefault = BaseName(kind);
+    baseOrDefault.resize(std::min(baseOrDefault.size(), kMaxNameBytes - kMaxCounterBytes));  // the counter has to show
     int32_t* const last = GetLastAssignedNameNumber(kind);
     std::string name = FreeName(context, [&] {
         *last = int32_t((uint32_t(*last) + 1) & 0x7FFFFFFF);
         const std::string counter = std::to_string(*last);
-        return kind == kProbeKQ ? "[" + counter + "] " + base : base + " " + counter;
+        return kind == kProbeKQ ? "[" + counter + "] " + baseOrDefault : baseOrDefault + " " + counter;
     });
     if (number)
         *number = *last;
     return name;
 }
 
-LinkIdentity NewUntitledIdentity(int32_t kind, JQContext* context, int32_t* number)
+LinkIdentity NewUntitledIdentity(UnitNameKind kind, JQContext* context, OrNull<int32_t*> number)
 {
     const std::string name = NewUntitledName(kind, context, number);
     return LinkIdentity::LinkIdentityOrEmptyPath(QualifiedName(name), context, nullptr);
@@ -174,7 +174,7 @@ static std::string NameFromTemplate(const Gexon* unit, uint32_t load)
     });
 }
 
-static void SetTag(Gexon* unit, const char* name, const void* data, const TDR& type)
+static void SetTag(Gexon* unit, const char* name, OrNull<const void*> data, const TDR& type)
 {
     const MgErr err = CodeOf([&] {
         if (!unit->m_tagData)
@@ -226,7 +226,7 @@ void RenameTemplates(JQContext* context)
 
 // -- Small things
 
-MgErr SetKQTitle(Gexon* unit, ConstPStr text, bool* changed)
+MgErr SetKQTitle(Gexon* unit, OrNull<ConstPStr> text, OrNull<bool*> changed)
 {
     const LStrHandle old = unit->m_title;
     const auto* const oldText = old ? reinterpret_cast<ConstPStr>(*old) : nullptr;

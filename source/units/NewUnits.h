@@ -2,17 +2,19 @@
 #pragma once
 #include "units/Gexon.h"
 
+using UnitNameKind = int32_t;  // a KQTypes
+
 // A proxy, kind 8 or 9, with its link object and its place in the test set. Null: another kind, or no memory.
 Gexon* NewKQCore(KQTypes kind, const LinkIdentity& identity);
 
 // A name that nothing in the context has, and nothing waits for, and its number, which may be null. Without a base name, that of the kind.
-std::string NewUntitledName(int32_t kind, JQContext* context, int32_t* number, std::string base = "");
-LinkIdentity NewUntitledIdentity(int32_t kind, JQContext* context, int32_t* number);
+std::string NewUntitledName(UnitNameKind kind, JQContext* context, OrNull<int32_t*> number, std::string baseOrDefault = "");
+LinkIdentity NewUntitledIdentity(UnitNameKind kind, JQContext* context, OrNull<int32_t*> number);
 
-inline bool IsTemplate(const Gexon* unit) { return unit && unit->m_persistFlags2 & kKQTemplate; }
+inline bool IsTemplate(OrNull<const Gexon*> unit) { return unit && unit->m_persistFlags2 & kKQTemplate; }
 // Units that were just made of templates are no templates themselves, and get names of their own.
 void RenameTemplates(JQContext* context);
 
 // Null takes the title away. *changed, unless null: whether it was another one. kMemErr: the old one stays.
-[[nodiscard]] MgErr SetKQTitle(Gexon* unit, ConstPStr text, bool* changed);
+[[nodiscard]] MgErr SetKQTitle(Gexon* unit, OrNull<ConstPStr> text, OrNull<bool*> changed);
 bool UseDefaultErrorHandling(Gexon* unit);

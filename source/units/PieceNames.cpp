@@ -9,7 +9,7 @@ bool IsAmalgamationPieceName(const QualifiedName& name)
     return name.GetNumParts() >= 2 && IsAmalgamationFileName(name.GetPart(name.GetNumParts() - 2));
 }
 
-MgErr ComputeAmalgamatorName(const QualifiedName& piece, QualifiedName* out)
+MgErr ComputeAmalgamatorName(const QualifiedName& piece, OrNull<QualifiedName*> out)
 {
     if (!out)
         return kArgErr;

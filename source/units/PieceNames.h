@@ -8,7 +8,7 @@ bool IsAmalgamationPieceName(const QualifiedName& name);
 inline bool IsAmalgamationPieceIdentity(const LinkIdentity& identity) { return IsAmalgamationPieceName(identity.GetName()); }
 
 // kArgErr: null; kFailureErr: not a name of a piece.
-[[nodiscard]] MgErr ComputeAmalgamatorName(const QualifiedName& piece, QualifiedName* out);
+[[nodiscard]] MgErr ComputeAmalgamatorName(const QualifiedName& piece, OrNull<QualifiedName*> out);
 // The empty identity after an error.
 LinkIdentity ComputeAmalgamatorIdentity(const LinkIdentity& piece);
 LinkIdentity ComputePieceIdentity(const PathRef& amalgamation, const LinkIdentity& piece);  // the piece, as it lies there

@@ -14,7 +14,7 @@ static LinkObj* DataSpaceLinkObj(const Gexon* unit)
     return unit->m_execution.dataBlock ? Units().GetLinkObj(unit->m_execution.dataBlock) : nullptr;
 }
 
-LinkIdentity MakeRenamedKQIdentity(Gexon* unit, const std::string& newName, ConstPath newPath)
+LinkIdentity MakeRenamedKQIdentity(Gexon* unit, const std::string& newName, OrNull<ConstPath> newPath)
 {
     QualifiedName name;
     LinkObj* object = Units().GetLinkObj(unit);
@@ -24,18 +24,18 @@ LinkIdentity MakeRenamedKQIdentity(Gexon* unit, const std::string& newName, Cons
     return LinkIdentity(name, unit->GetContext(), newPath);
 }
 
-void ChangeKQNameWrapper(uint32_t unitRef, const std::string& newName, ConstPath newPath)
+void ChangeKQNameWrapper(uint32_t unitRef, const std::string& newName, OrNull<ConstPath> newPath)
 {
     if (Gexon* unit = Component<IAppServerExec>::Get().TargetKQ(unitRef))
         ChangeKQNameByName(unit, newName, newPath, false, 0);
 }
 
-void ChangeKQNameByName(Gexon* unit, const std::string& newName, ConstPath newPath, bool flag, int32_t extra)
+void ChangeKQNameByName(Gexon* unit, const std::string& newName, OrNull<ConstPath> newPath, bool onlyFlagged, int32_t unused)
 {
-    ChangeKQName(unit, MakeRenamedKQIdentity(unit, newName, newPath), flag, extra);
+    ChangeKQName(unit, MakeRenamedKQIdentity(unit, newName, newPath), onlyFlagged, unused);
 }
 
-static void RenameLinkObjs(Gexon* unit, LinkObj* object, const LinkIdentity& newIdentity, LinkObj::ReferAction action)
+static void RenameLinkObjs(Gexon* unit, OrNull<LinkObj*> object, const LinkIdentity& newIdentity, LinkObj::ReferAction action)
 {
     if (unit->m_persistFlags2 & kKQRemotePanel || unit->m_flags3 & kKQRemoteDebugged)
         return;
@@ -49,7 +49,7 @@ static void RenameLinkObjs(Gexon* unit, LinkObj* object, const LinkIdentity& new
         DBG_REPORT(kDWarn, "Null linkobj for kq:" << unit->m_identity);
 }
 
-static void TellClonesOfCallees(LinkObj* caller, QuadChar kind, const LinkIdentity& oldIdentity, const LinkIdentity& newIdentity)
+static void TellClonesOfCallees(OrNull<LinkObj*> caller, QuadChar kind, const LinkIdentity& oldIdentity, const LinkIdentity& newIdentity)
 {
     if (!caller)
         return;
@@ -60,13 +60,13 @@ static void TellClonesOfCallees(LinkObj* caller, QuadChar kind, const LinkIdenti
 }
 
 // The name says whether it is inside its library: who may call it, and whom it may call.
-static void TellOfOtherPlaceInLibrary(LinkObj* object)
+static void TellOfOtherPlaceInLibrary(OrNull<LinkObj*> object)
 {
     if (LinkRef* const toLibrary = object ? FindFirstRefOfType(object->GetRefs(), nullptr) : nullptr)
         (void)toLibrary->RefeeAccessScopeChanged();
 }
 
-void ChangeKQName(Gexon* unit, const LinkIdentity& newIdentity, int32_t flag, int32_t)
+void ChangeKQName(Gexon* unit, const LinkIdentity& newIdentity, Bool32 onlyFlagged, int32_t)
 {
     const LinkIdentity oldIdentity = unit->m_identity;
     if (oldIdentity.CompareFull(newIdentity) == 0)
@@ -78,7 +78,7 @@ void ChangeKQName(Gexon* unit, const LinkIdentity& newIdentity, int32_t flag, in
         unit->m_flags3 |= kKQLastPartChanged;
     {
         StateBookkeeping bookkeeping("ChangeKQName", object, true);
-        RenameLinkObjs(unit, object, newIdentity, flag ? LinkObj::kRefsFollowFlagged : LinkObj::kRefsFollow);
+        RenameLinkObjs(unit, object, newIdentity, onlyFlagged ? LinkObj::kRefsFollowFlagged : LinkObj::kRefsFollow);
         unit->m_identity = newIdentity;
         bookkeeping.Finish();
     }
@@ -86,12 +86,12 @@ void ChangeKQName(Gexon* unit, const LinkIdentity& newIdentity, int32_t flag, in
         return;
     TellOfOtherPlaceInLibrary(object);
     if (unit->IsReentrant())
-        Component<IJQClone>::Get().RenameClones(unit, flag);
+        Component<IJQClone>::Get().RenameClones(unit, onlyFlagged);
     TellClonesOfCallees(object, kAnyKQRef, oldIdentity, newIdentity);
     TellClonesOfCallees(DataSpaceLinkObj(unit), kDataSpaceRef, oldIdentity, newIdentity);
 }
 
-static bool Follow(LinkObj* object, const LinkIdentity& identity)
+static bool Follow(OrNull<LinkObj*> object, const LinkIdentity& identity)
 {
     if (!object || object->Identity().CompareFull(identity) == 0)
         return false;

@@ -5,9 +5,9 @@
 class Gexon;
 
 // The flag reaches the references and the clones, which may tell what kind of rename it is.
-void ChangeKQName(Gexon* unit, const LinkIdentity& newIdentity, int32_t flag, int32_t unused);
+void ChangeKQName(Gexon* unit, const LinkIdentity& newIdentity, Bool32 onlyFlagged, int32_t unused);
 // The new name replaces the last part; the unit stays in its library.
-void ChangeKQNameByName(Gexon* unit, const std::string& newName, ConstPath newPath, bool flag, int32_t extra);
-void ChangeKQNameWrapper(uint32_t unitRef, const std::string& newName, ConstPath newPath);  // of a client
+void ChangeKQNameByName(Gexon* unit, const std::string& newName, OrNull<ConstPath> newPath, bool onlyFlagged, int32_t unused);
+void ChangeKQNameWrapper(uint32_t unitRef, const std::string& newName, OrNull<ConstPath> newPath);  // of a client
 void SyncKQLinkObjNames(Gexon* unit);  // after somebody has given the unit another identity: its link objects follow
-LinkIdentity MakeRenamedKQIdentity(Gexon* unit, const std::string& newName, ConstPath newPath);
+LinkIdentity MakeRenamedKQIdentity(Gexon* unit, const std::string& newName, OrNull<ConstPath> newPath);

@@ -8,7 +8,7 @@ public:
     explicit ServerKQID(bool local) : m_published(local ? GetSelfRef() : 0) {}
 
     uint32_t PublishedId() const { return m_published; }  // 0: none
-    void SetPublishedId(uint32_t id) { m_published = id; }
+    void SetPublishedId(uint32_t serverKQID) { m_published = serverKQID; }
 
 private:
     uint32_t m_published;

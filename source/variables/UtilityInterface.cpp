@@ -12,8 +12,17 @@ namespace fq::variable {
 
 constinit VariableUtilities gVariableUtilities;
 
-int32_t UtilityInterface::RecreateVariableFromAssemblyResource(unsigned long, void*, uint32_t, hyx::Guid&, hyx::WString&) { return kNotSupportedErr; }
-int32_t UtilityInterface::DiffAgainstAssemblyResource(unsigned long, hyx::WString&, IjqProjectItem*, void*, uint32_t, hyx::WString*) { return kNotSupportedErr; }
+int32_t UtilityInterface::RecreateVariableFromAssemblyResource(unsigned long unused, void*, uint32_t, hyx::Guid&, hyx::WString&)
+{
+    return kNotSupportedErr;
+}
+
+
+int32_t UtilityInterface::DiffAgainstAssemblyResource(unsigned long unused, hyx::WString&, IjqProjectItem*, void*, uint32_t, hyx::WString*)
+{
+    return kNotSupportedErr;
+}
+
 int32_t UtilityInterface::GetVariableFixedPointSignature(IjqProjectItem*, hyx::WString*) { return kNotSupportedErr; }
 
 // -- Deployment
@@ -49,7 +58,7 @@ PathRef FileIn(PathRef folder, const char* name)
     return folder;
 }
 
-MgErr OpenTargetModule(const char* name, ExtLib_t** library)
+MgErr OpenTargetModule(const char* name, OrNull<ExtLib_t**> library)
 {
     const PathRef* const shared = gMGApp ? gMGApp->GetSharedDirectory() : nullptr;
     if (!shared)
@@ -63,7 +72,7 @@ MgErr OpenTargetModule(const char* name, ExtLib_t** library)
 constinit ModuleEntries<TargetEntries> gTargetModule("fqdp_target_end.dll", kEntries, nullptr, OpenTargetModule);
 bool gTargetRuns = false;
 
-void StartTarget(const char* configFileName)
+void StartTarget(OrNull<const char*> configFileName)
 {
     hyx::Vector<hyx::WString> handlerFolders;
     handlerFolders.push_back(TextOf(FileIn(FolderFrom(FResDir), "ScanEngineHandlers")));
@@ -77,7 +86,7 @@ void StartTarget(const char* configFileName)
 
 }  // namespace
 
-int32_t UtilityInterface::Start_fqdp_target_end(const char* configFileName)
+int32_t UtilityInterface::Start_fqdp_target_end(OrNull<const char*> configFileName)
 {
     constexpr int32_t kFailed = 0, kStarted = 1, kRunsAlready = 2, kHasStartedErr = int32_t(0x80DF000B), kHasStartedTooErr = int32_t(0x80DF001F);
     if (gTargetRuns)

@@ -10,17 +10,18 @@ namespace fq::variable {
 
 class UtilityInterface {
 public:
-    virtual int32_t RecreateVariableFromAssemblyResource(unsigned long, void* data, uint32_t size, hyx::Guid&, hyx::WString&);
+    virtual int32_t RecreateVariableFromAssemblyResource(unsigned long unused, void* data, uint32_t size, hyx::Guid&, hyx::WString&);
     virtual bool IsDynamicVariableAPIEnabled() { return false; }
-    virtual int32_t DiffAgainstAssemblyResource(unsigned long, hyx::WString&, IjqProjectItem*, void* data, uint32_t size, hyx::WString* result);
-    virtual bool VarsAreSameDatatype(unsigned long, unsigned long) { return false; }
+    virtual int32_t DiffAgainstAssemblyResource(unsigned long unused, hyx::WString&, IjqProjectItem*, void* data, uint32_t size,
+                                                hyx::WString* result);
+    virtual bool VarsAreSameDatatype(unsigned long unused, unsigned long unused2) { return false; }
     virtual void ShowVariableCallers(IjqProjectItem*) {}
     virtual bool IsVariableTypeFixedPoint(IjqProjectItem*) { return false; }
     virtual int32_t GetVariableFixedPointSignature(IjqProjectItem*, hyx::WString* result);
 
     // The module that takes variables from other machines. The name is that of a file beside the application, or null. 1: it runs.
     // 2: it did already. 0: it can't. One thread at a time starts and stops it.
-    virtual int32_t Start_fqdp_target_end(const char* configFileName);
+    virtual int32_t Start_fqdp_target_end(OrNull<const char*> configFileName);
     virtual void Stop_fqdp_target_end();
     virtual bool fqdp_target_end_started();
 

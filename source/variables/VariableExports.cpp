@@ -23,7 +23,7 @@ UtilityInterface* fq_variable_GetUtilityInterface() { return &gVariableUtilities
 
 // -- Addresses
 
-static bool HasText(LStrHandle text) { return text && LHStrLen(text) > 0; }
+static bool HasText(OrNull<LStrHandle> text) { return text && LHStrLen(text) > 0; }
 
 template <class Convert> static int32_t GiveConverted(LStrHandle* result, Convert convert)
 {
@@ -38,7 +38,7 @@ template <class Convert> static int32_t GiveConverted(LStrHandle* result, Conver
     }
 }
 
-int32_t fq_variable_VarURLFromKavloURL(LStrHandle kavloAddress, LStrHandle scheme, LStrHandle* address)
+int32_t fq_variable_VarURLFromKavloURL(OrNull<LStrHandle> kavloAddress, OrNull<LStrHandle> scheme, OrNull<LStrHandle*> address)
 {
     if (!HasText(kavloAddress) || !HasText(scheme) || !address)
         return kArgErr;
@@ -48,7 +48,7 @@ int32_t fq_variable_VarURLFromKavloURL(LStrHandle kavloAddress, LStrHandle schem
     });
 }
 
-int32_t fq_variable_KavloURLFromVarURL(LStrHandle address, LStrHandle* kavloAddress)
+int32_t fq_variable_KavloURLFromVarURL(OrNull<LStrHandle> address, OrNull<LStrHandle*> kavloAddress)
 {
     if (!HasText(address) || !kavloAddress)
         return kArgErr;

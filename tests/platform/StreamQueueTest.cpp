@@ -1,5 +1,7 @@
 #include "platform/StreamQueue.h"
+#include "platform/Clock.h"
 #include <algorithm>
+#include <atomic>
 #include <fcntl.h>
 #include <gtest/gtest.h>
 #include <memory>
@@ -73,6 +75,27 @@ TEST(StreamQueue, KeepsWhatMustBeReadAndSaysHowMuchElseIsMissing)
     pipe.queue.Finish(&patience);
     pipe.Write("more", TextKind::kPlain);
     EXPECT_EQ(pipe.ReadTo("more").size(), 1u);
+}
+
+// On a busy machine each look at the stream takes long, and a thousand of them took a minute.
+TEST(StreamQueue, CountsTimeByTheClockWhenNobodyReads)
+{
+    PipeQueue pipe;
+    for (int i = 0; i < 100; i++)
+        pipe.Write(std::string(1000, 'x'), TextKind::kMustBeRead);
+    std::atomic<bool> ends = false;
+    std::thread busyMachine([&] {
+        for (; !ends; usleep(1000))
+            AdvanceClock(100);
+    });
+    int32_t left = kMost;
+    pipe.queue.Finish(&left);
+    ends = true;
+    busyMachine.join();
+    EXPECT_LT(left, kMost - 1500);
+    pipe.Write("the end", TextKind::kMustBeRead);
+    (void)pipe.ReadTo("the end");
+    pipe.queue.Finish(&(left = kMost));  // its thread has ended
 }
 
 TEST(StreamQueue, WritesLastLinesBehindAllOthersIfSomebodyReads)

@@ -96,7 +96,7 @@ static int32_t CompareRefObjNameWithText(const RefObject* object, LStrHandle tex
 {
     return ResourceObjNameStrCmp(object, text, caseSensitive != 0, reverse != 0);
 }
-static int32_t CompareRefObjNameWithPStr(const RefObject* object, ConstPStr text, Bool32 caseSensitive, Bool32 reverse)
+static int32_t CompareRefObjNameWithPStr(const RefObject* object, OrNull<ConstPStr> text, Bool32 caseSensitive, Bool32 reverse)
 {
     return ResourceObjNameSubStrCmp(object, text, caseSensitive != 0, reverse != 0);
 }

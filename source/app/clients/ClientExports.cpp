@@ -11,7 +11,7 @@
     }
 CLASS_INSTANCE_COOKIE_CALLS(CLASS_INSTANCE_COOKIE_CALL)
 
-int32_t _CompatibleWithQuormexVersion(uint32_t version, uint32_t* engineVersion)
+int32_t _CompatibleWithQuormexVersion(uint32_t version, OrNull<uint32_t*> engineVersion)
 {
     constexpr uint32_t kMajorAndMinor = 0xFFF00000, kStage = 0xF000, kRelease = 0x8000;
     if (engineVersion)

@@ -21,12 +21,12 @@ MgErr JQAppGetAppServices(...) { return kNotSupportedErr; }
 
 // -- Values of user-defined classes, as cookies
 
-static MgErr GetCookieFromJQClassInstance(const void* value, uint32_t* cookie)
+static MgErr GetCookieFromJQClassInstance(OrNull<const void*> value, OrNull<uint32_t*> cookie)
 {
     return value && cookie ? CommonCreateCookieForJQClassInstance(value, cookie) : kArgErr;
 }
 
-static MgErr ReplaceCookieWithJQClassInstance(uint32_t kqRef, void* value)
+static MgErr ReplaceCookieWithJQClassInstance(uint32_t kqRef, OrNull<void*> value)
 {
     if (!value)
         return kArgErr;

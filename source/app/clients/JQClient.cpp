@@ -186,7 +186,7 @@ static MgErr CheckOptions(int32_t kind, uint32_t options)
     return kNoErr;
 }
 
-MgErr InitJQClient(CJQClient** out, uint32_t kindAndOptions, const void* argument)
+MgErr InitJQClient(OrNull<CJQClient**> out, JQClientKindAndOptions kindAndOptions, OrNull<const void*> entryPoints)
 {
     constexpr uint32_t kKind = 0xFFFFFF;
     if (!out)
@@ -195,7 +195,7 @@ MgErr InitJQClient(CJQClient** out, uint32_t kindAndOptions, const void* argumen
     if (const MgErr err = CheckOptions(kind, kindAndOptions & ~kKind))
         return err;
     return CodeOf([&]() -> MgErr {
-        const JQClientPtr client = MakeClient(kind, argument);
+        const JQClientPtr client = MakeClient(kind, entryPoints);
         if (!Register(client))
             return kUnspecifiedErr;
         const PostedCall how{.loopKind = client->LoopPostType()};

@@ -15,7 +15,7 @@
 #include <cstring>
 #include <unordered_map>
 
-static std::vector<std::optional<std::string>> CopyOf(const EntryPointList* list)
+static std::vector<std::optional<std::string>> CopyOf(OrNull<const EntryPointList*> list)
 {
     std::vector<std::optional<std::string>> strings;
     for (uint32_t i = 0; list && list->strings && i < list->count; i++)
@@ -23,7 +23,7 @@ static std::vector<std::optional<std::string>> CopyOf(const EntryPointList* list
     return strings;
 }
 
-CDLLClient::CDLLClient(const EntryPointList* list) : CJQClient(kLibraryClient), m_strings(CopyOf(list)), m_doesNotPump(list && list->doesNotPump) {}
+CDLLClient::CDLLClient(OrNull<const EntryPointList*> list) : CJQClient(kLibraryClient), m_strings(CopyOf(list)), m_doesNotPump(list && list->doesNotPump) {}
 
 CDLLClient::~CDLLClient()
 {
@@ -133,7 +133,7 @@ static JQClientPtr FindLibrary(const CJQClient* client)
     return found && found->Kind() == kLibraryClient ? found : nullptr;
 }
 
-static JQClientPtr FindReservation(uint32_t index, const CJQClient* client, const EPDSRecord* record, bool takes)
+static JQClientPtr FindReservation(uint32_t index, const CJQClient* client, OrNull<const EPDSRecord*> record, bool takes)
 {
     if (!record || !record->header)
         return nullptr;
@@ -174,7 +174,7 @@ static MgErr Reserve(uint32_t index, const JQClientPtr& client, EPDSRecord* reco
     return kNoErr;
 }
 
-MgErr ReserveEPDS(uint32_t index, CJQClient* client, EPDSRecord* record)
+MgErr ReserveEPDS(uint32_t index, CJQClient* client, OrNull<EPDSRecord*> record)
 {
     if (!record)
         return kUnspecifiedErr;
@@ -183,7 +183,7 @@ MgErr ReserveEPDS(uint32_t index, CJQClient* client, EPDSRecord* record)
     return found && !found->WaitUntilReady() ? Reserve(index, found, record) : kUnspecifiedErr;
 }
 
-MgErr CopyDefForJQDLL(const EPDSRecord* record, int32_t terminal)
+MgErr CopyDefForJQDLL(OrNull<const EPDSRecord*> record, int32_t terminal)
 {
     if (!record || !record->header)
         return kNoErr;
@@ -225,14 +225,14 @@ void ReleaseThreadEC()
         ReleaseEntryPointEC(kForGood);
 }
 
-MgErr WaitJQDLLReady(CJQClient* client, char* text, int32_t length)
+MgErr WaitJQDLLReady(CJQClient* client, OrNull<char*> text, int32_t size)
 {
     const JQClientPtr found = FindLibrary(client);
     const MgErr err = found ? found->WaitUntilReady() : kUnspecifiedErr;
     const std::string message = !found ? "Invalid client" : err && found->IsReady() ? LibraryOf(found).ErrorText() : "";
-    if (text && length > 0) {
-        std::strncpy(text, message.c_str(), size_t(length));
-        text[length - 1] = 0;
+    if (text && size > 0) {
+        std::strncpy(text, message.c_str(), size_t(size));
+        text[size - 1] = 0;
     }
     return err;
 }

@@ -27,7 +27,7 @@ struct EPDSRecord {
 
 class CDLLClient final : public CJQClient {
 public:
-    explicit CDLLClient(const EntryPointList* list);  // copies it
+    explicit CDLLClient(OrNull<const EntryPointList*> list);  // copies it
     ~CDLLClient() override;
 
     LoopKind LoopPostType() const override { return kOutermostLoop; }
@@ -58,9 +58,9 @@ private:
 extern "C" {
 
 // The text, which is cut to the length, is that of the unit that failed.
-MgErr WaitJQDLLReady(CJQClient* client, char* text, int32_t length);
-[[nodiscard]] MgErr ReserveEPDS(uint32_t index, CJQClient* client, EPDSRecord* record);
-MgErr CopyDefForJQDLL(const EPDSRecord* record, int32_t terminal);  // an input gets the unit's own value
+MgErr WaitJQDLLReady(CJQClient* client, OrNull<char*> text, int32_t size);
+[[nodiscard]] MgErr ReserveEPDS(uint32_t index, CJQClient* client, OrNull<EPDSRecord*> record);
+MgErr CopyDefForJQDLL(OrNull<const EPDSRecord*> record, int32_t terminal);  // an input gets the unit's own value
 MgErr CallKQFromDll(uint32_t index, CJQClient* client, const EPDSRecord* record);
 MgErr ReleaseEPDS(uint32_t index, CJQClient* client, const EPDSRecord* record);
 void ReleaseThreadEC();  // a thread that will call no more

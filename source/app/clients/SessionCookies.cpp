@@ -2,49 +2,49 @@
 #include "core/JQExcept.h"
 #include "instruments/visa/VisaReferences.h"
 
-static TDR OldTypeOf(TDP type)
+static TDR OldTypeOf(OrNull<TDP> type)
 {
     constexpr uint32_t kVersion = 0x07008000;
     return TypeOf(type, kVersion);
 }
 
-MgErr TSCookieToName(const RefObject* refnum, LStrHandle* name)
+MgErr TSCookieToName(OrNull<const RefObject*> refnum, OrNull<LStrHandle*> name)
 {
     return CodeOf([=] { return VCookieToName(refnum, name); });
 }
 
-MgErr TSNameToCookieTypeDesc(LStrHandle name, TypeDesc type, RefObject** refnum)
+MgErr TSNameToCookieTypeDesc(OrNull<LStrHandle> name, OrNull<TypeDesc> type, OrNull<RefObject**> refnum)
 {
     return CodeOf([=] { return VNameToCookie(name, TypeOf(type), refnum); });
 }
-MgErr TSNameToCookie(LStrHandle name, TDP type, RefObject** refnum)
+MgErr TSNameToCookie(OrNull<LStrHandle> name, OrNull<TDP> type, OrNull<RefObject**> refnum)
 {
     return CodeOf([=] { return VNameToCookie(name, OldTypeOf(type), refnum); });
 }
 
-MgErr TSSesnToCookieTypeDesc(uint32_t session, TypeDesc type, RefObject** refnum)
+MgErr TSSesnToCookieTypeDesc(uint32_t session, OrNull<TypeDesc> type, OrNull<RefObject**> refnum)
 {
     return CodeOf([=] { return SesnToCookieTDR(session, TypeOf(type), refnum); });
 }
-MgErr TSSesnToCookie(uint32_t session, TDP type, RefObject** refnum)
+MgErr TSSesnToCookie(uint32_t session, OrNull<TDP> type, OrNull<RefObject**> refnum)
 {
     return CodeOf([=] { return SesnToCookieTDR(session, OldTypeOf(type), refnum); });
 }
 
-MgErr TSCookieToSesnTypeDesc(RefObject* refnum, uint32_t* session, TypeDesc type)
+MgErr TSCookieToSesnTypeDesc(OrNull<RefObject*> refnum, OrNull<uint32_t*> session, OrNull<TypeDesc> type)
 {
     return CodeOf([=] { return CookieToSesn(refnum, session, TypeOf(type)); });
 }
-MgErr TSCookieToSesn(RefObject* refnum, uint32_t* session, TDP type)
+MgErr TSCookieToSesn(OrNull<RefObject*> refnum, OrNull<uint32_t*> session, OrNull<TDP> type)
 {
     return CodeOf([=] { return CookieToSesn(refnum, session, OldTypeOf(type)); });
 }
 
-MgErr TSCleanCookieTypeDesc(TypeDesc type, RefObject* refnum)
+MgErr TSCleanCookieTypeDesc(OrNull<TypeDesc> type, OrNull<RefObject*> refnum)
 {
     return CodeOf([&] { return VCleanCookieByType(TypeOf(type), &refnum); });
 }
-MgErr TSCleanCookieTDP(TDP type, RefObject* refnum)
+MgErr TSCleanCookieTDP(OrNull<TDP> type, OrNull<RefObject*> refnum)
 {
     return CodeOf([&] { return VCleanCookieByType(OldTypeOf(type), &refnum); });
 }

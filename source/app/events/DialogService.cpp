@@ -15,7 +15,7 @@
 // A label as the alerts take it; null without one.
 class Label {
 public:
-    explicit Label(LStrHandle text) : m_isThere(text != nullptr)
+    explicit Label(OrNull<LStrHandle> text) : m_isThere(text != nullptr)
     {
         if (text)
             LToPStr(*text, m_text);
@@ -41,16 +41,16 @@ static int32_t Show(RemoteDialog dialog, DialogPB* pb)
     return state == kDialogSent;
 }
 
-int32_t OneButtonDialogEventProc(void* block)
+int32_t OneButtonDialogEventProc(void* nButtonDialogPB)
 {
-    auto* const pb = static_cast<NButtonDialogPB*>(block);
+    auto* const pb = static_cast<NButtonDialogPB*>(nButtonDialogPB);
     const Label label(pb->first);
     return Show({.message = pb->message, .first = label}, pb);
 }
 
-int32_t TwoButtonDialogEventProc(void* block)
+int32_t TwoButtonDialogEventProc(void* nButtonDialogPB)
 {
-    auto* const pb = static_cast<NButtonDialogPB*>(block);
+    auto* const pb = static_cast<NButtonDialogPB*>(nButtonDialogPB);
     const Label first(pb->first), second(pb->second);
     if (Show({.message = pb->message, .first = first, .second = second, .asks = true, .tookFirst = pb->result}, pb))
         return 1;
@@ -84,9 +84,9 @@ static int32_t ShowKnownDialog(KnownNButtonDialogPB* pb, const KnownDialog& dial
     return Show({.message = message, .first = dialog.button, .asks = true, .button = &pb->result}, pb);
 }
 
-int32_t KnownNBDialogEventProc(void* block)
+int32_t KnownNBDialogEventProc(void* knownNButtonDialogPB)
 {
-    auto* const pb = static_cast<KnownNButtonDialogPB*>(block);
+    auto* const pb = static_cast<KnownNButtonDialogPB*>(knownNButtonDialogPB);
     if (pb->dialog) {
         DBG_REPORT(kDWarn, "unknown dialog " << pb->dialog);
         return 0;

@@ -20,8 +20,8 @@ struct KnownNButtonDialogPB : DialogPB {
 };
 
 // Each takes its block. 0: the dialog is over; 1: a remote client will answer.
-int32_t OneButtonDialogEventProc(void* block);
-int32_t TwoButtonDialogEventProc(void* block);
-int32_t KnownNBDialogEventProc(void* block);
+int32_t OneButtonDialogEventProc(void* nButtonDialogPB);
+int32_t TwoButtonDialogEventProc(void* nButtonDialogPB);
+int32_t KnownNBDialogEventProc(void* knownNButtonDialogPB);
 
 IServiceObject* GetDialogService();  // makes them known to compiled code

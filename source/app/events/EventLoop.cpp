@@ -13,7 +13,7 @@ EventLoop_Default* EventLoop_Default::Inst()
     return &instance;
 }
 
-int32_t EventLoop_Default::Run(int32_t wait, Bool32 handleOS)
+int32_t EventLoop_Default::Run(Bool32 wait, Bool32 handleOS)
 {
     MainLoop_Default* mainLoop = MainLoop_Default::Inst();
     while (m_running && !mainLoop->IsStopping()) {
@@ -34,7 +34,7 @@ void EventLoop_Default::Stop(int32_t exitCode)
     m_exitCode = exitCode;
 }
 
-int32_t WMainLoop(int32_t wait, Bool32 handleOS) { return EventLoop_Default::Inst()->Run(wait, handleOS); }
+int32_t WMainLoop(Bool32 wait, Bool32 handleOS) { return EventLoop_Default::Inst()->Run(wait, handleOS); }
 void WQuitNestedMainLoop() { EventLoop_Default::Inst()->Stop(0); }
 
 void PumpMessages(Bool32 handleOS)

@@ -17,7 +17,7 @@ public:
 
 class EventLoop {
 public:
-    virtual int32_t Run(int32_t wait, Bool32 handleOS) = 0;  // without waiting: one pass
+    virtual int32_t Run(Bool32 wait, Bool32 handleOS) = 0;  // without waiting: one pass
     virtual void Stop(int32_t exitCode) = 0;
     virtual ~EventLoop() = default;
 };
@@ -25,7 +25,7 @@ public:
 class EventLoop_Default : public EventLoop {
 public:
     static EventLoop_Default* Inst();
-    int32_t Run(int32_t wait, Bool32 handleOS) override;
+    int32_t Run(Bool32 wait, Bool32 handleOS) override;
     void Stop(int32_t exitCode) override;
 
 private:
@@ -37,7 +37,7 @@ private:
 void PumpMessages(Bool32 handleOS);
 
 extern "C" {
-int32_t WMainLoop(int32_t wait, Bool32 handleOS);
+int32_t WMainLoop(Bool32 wait, Bool32 handleOS);
 void WQuitNestedMainLoop();
 int32_t WGetNestingLevel();
 bool WIsAtRootLevel();

@@ -61,8 +61,8 @@ template <class Handlers, class Handler> static void Register(Handlers& handlers
         handlers.erase(number);
 }
 
-void RegisterCodeHandler(CodeEvent code, CodeHandler handler) { Register(gCodeHandlers, code, handler); }
-void RegisterTimerHandler(int32_t id, TimerHandler handler) { Register(gTimerHandlers, id, handler); }
+void RegisterCodeHandler(CodeEvent code, OrNull<CodeHandler> handler) { Register(gCodeHandlers, code, handler); }
+void RegisterTimerHandler(TimerNumber timerId, OrNull<TimerHandler> handler) { Register(gTimerHandlers, timerId, handler); }
 
 static void HandleTimer(int32_t id)
 {

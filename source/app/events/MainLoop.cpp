@@ -66,7 +66,7 @@ OSEventProcessor::OSEventProcessor() : BasicService("OSEventProcessor", {})
     m_accurateTimer = ReadSetting("accurateTimer");
 }
 
-MgErr OSEventProcessor::HandleEvent(bool wait, int32_t* result)
+MgErr OSEventProcessor::HandleEvent(bool wait, OrNull<int32_t*> result)
 {
     if (result)
         *result = 0;

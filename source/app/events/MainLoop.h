@@ -2,6 +2,7 @@
 // do its pending work. Some of that calls nobody: so no wait is long.
 #pragma once
 #include "core/ServiceRegistry.h"
+#include "core/Types.h"
 #include <atomic>
 
 class MainEventLoop {
@@ -44,7 +45,7 @@ void RunIdleStep(bool background);
 class OSEventProcessor : public BasicService {
 public:
     OSEventProcessor();
-    MgErr HandleEvent(bool wait, int32_t* result);
+    MgErr HandleEvent(bool wait, OrNull<int32_t*> result);
 
 private:
     int32_t MsToWait() const;

@@ -1,5 +1,6 @@
 // Files that somebody asks the application to open, whatever they are. Main thread.
 #pragma once
+#include "context/FileTypes.h"
 #include "files/paths/PathRef.h"
 #include <vector>
 
@@ -8,7 +9,7 @@ struct WEvent;
 
 // Also of files that lie in others. What reading the file met.
 [[nodiscard]] MgErr GetDocumentType(const PathRef& path, QuadChar* type);
-[[nodiscard]] MgErr OpenDocument(const PathRef& path, JQContext* context, int16_t flags);  // kNotSupportedErr: nobody opens these
+[[nodiscard]] MgErr OpenDocument(const PathRef& path, JQContext* context, OpenFileOptions flags);  // kNotSupportedErr: nobody opens these
 // All of them, but for those after a cancelled one. The first error.
 [[nodiscard]] MgErr OpenDocumentList(const std::vector<PathRef>& paths, JQContext* context);
 

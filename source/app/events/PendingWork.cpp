@@ -29,9 +29,9 @@ int32_t BackgroundWorkImportance()
     return importance;
 }
 
-void DoBackgroundWork(int32_t flag)
+void DoBackgroundWork(Bool32 important)
 {
     for (const PendingWork* work : gWorks)
         if (work->background)
-            work->background(flag);
+            work->background(important);
 }

@@ -1,6 +1,7 @@
 // Work that components leave to the main loop: network protocols, the debugger, background execution. A
 // component registers while it starts and unregisters while it stops, on the start-up thread.
 #pragma once
+#include "core/Types.h"
 #include <cstdint>
 
 // What a component doesn't need stays null.
@@ -16,4 +17,4 @@ void UnregisterPendingWork(const PendingWork* work);
 bool AnyWorkPending();
 void DoPendingWork();
 int32_t BackgroundWorkImportance();  // the most urgent component's
-void DoBackgroundWork(int32_t flag);
+void DoBackgroundWork(Bool32 important);

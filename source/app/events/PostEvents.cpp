@@ -28,8 +28,8 @@ MgErr WPostEventNested(WEvent event, bool unique, LoopKind loopKind, PostNesting
     return PostEvent(event, unique, loopKind);
 }
 
-MgErr PostAppEvent(WProc proc, bool unique, LoopKind loopKind, void* const args[4], PostNesting nestingMode, WHoldProc hold,
-                   WDuplicateProc duplicate, void* argument1, void* argument2)
+MgErr PostAppEvent(WProc proc, bool unique, LoopKind loopKind, void* const args[4], PostNesting nestingMode, OrNull<WHoldProc> hold,
+                   OrNull<WDuplicateProc> duplicate, OrNull<void*> argument1, OrNull<void*> argument2)
 {
     return WPostProcEvent(proc, unique, loopKind, EventNestingLevelFor(nestingMode), args[0], args[1], args[2], args[3], hold, duplicate, argument1, argument2);
 }
@@ -44,7 +44,7 @@ MgErr WPostCodeEvent(Wind window, CodeEvent code, const uint32_t args[8], bool u
     return WPostEventNested(event, unique, loopKind, nestingMode);
 }
 
-bool IgnoreDueToNestingFlags(uint32_t loops) { return (loops & kLoopNotWhileLoading) && gLoadState; }
+bool IgnoreDueToNestingFlags(LoopMask loops) { return (loops & kLoopNotWhileLoading) && gLoadState; }
 
 void NestedCallScope(bool enter, NestedCallState* state)
 {

@@ -13,13 +13,13 @@ int32_t EventNestingLevelFor(PostNesting nestingMode);
 extern "C" MgErr WPostEvent(WEvent event, bool unique, LoopKind loopKind);
 MgErr WPostEventNested(WEvent event, bool unique, LoopKind loopKind, PostNesting nestingMode);
 MgErr PostAppEvent(WProc proc, bool unique, LoopKind loopKind, void* const args[4], PostNesting nestingMode,
-                   WHoldProc hold = nullptr, WDuplicateProc duplicate = nullptr, void* argument1 = nullptr,
-                   void* argument2 = nullptr);
+                   OrNull<WHoldProc> hold = nullptr, OrNull<WDuplicateProc> duplicate = nullptr, OrNull<void*> argument1 = nullptr,
+                   OrNull<void*> argument2 = nullptr);
 // A command code for the main event procedure, with up to eight arguments.
 MgErr WPostCodeEvent(Wind window, CodeEvent code, const uint32_t args[8], bool unique, LoopKind loopKind, PostNesting nestingMode);
 
 // True while a load holds back the events that must not run during one.
-bool IgnoreDueToNestingFlags(uint32_t loops);
+bool IgnoreDueToNestingFlags(LoopMask loops);
 
 class LoadState;
 

@@ -70,7 +70,7 @@ std::string FirstText(int32_t list)
     return !list || RGetIndStringToStdString(gRsrcFiles[0], &text, list, 1) ? std::string() : text;
 }
 
-void Describe(UnhandledError* error, const DSHeader* header, const ErrorIOClust* cluster, int32_t nodeList)
+void Describe(UnhandledError* error, const DSHeader* header, OrNull<const ErrorIOClust*> cluster, int32_t nodeList)
 {
     constexpr int32_t kNoSourceText = 3000;
     std::string chain;

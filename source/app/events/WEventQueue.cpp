@@ -116,7 +116,8 @@ static MgErr Append(const WEvent& event, uint32_t loops, bool unique, bool* drop
     return kNoErr;
 }
 
-MgErr PostEvent(const WEvent& event, bool unique, LoopKind loopKind, WDuplicateProc duplicate, void* argument1, void* argument2)
+MgErr PostEvent(const WEvent& event, bool unique, LoopKind loopKind, OrNull<WDuplicateProc> duplicate, OrNull<void*> argument1,
+                OrNull<void*> argument2)
 try {
     if (event.window == wCURWIND)
         DBG_REPORT(kDAbort, "Can't PostEvent to wCURWIND!!");
@@ -142,7 +143,7 @@ MgErr WQueueEvent(WEvent event, bool unique, LoopKind loopKind)
     return PostEvent(event, unique, loopKind);
 }
 
-static WEvent ProcEvent(WProc proc, std::initializer_list<void*> args, int32_t level, WHoldProc hold)
+static WEvent ProcEvent(WProc proc, std::initializer_list<void*> args, int32_t level, OrNull<WHoldProc> hold)
 {
     WEvent event;
     event.what = kWEventProc;
@@ -155,10 +156,10 @@ static WEvent ProcEvent(WProc proc, std::initializer_list<void*> args, int32_t l
     return event;
 }
 
-MgErr WPostProcEvent(WProc proc, bool unique, LoopKind loopKind, int32_t level, void* a, void* b, void* c, void* d, WHoldProc hold,
-                     WDuplicateProc duplicate, void* argument1, void* argument2)
+MgErr WPostProcEvent(WProc proc, bool unique, LoopKind loopKind, int32_t nestingLevelOrAny, OrNull<void*> a, OrNull<void*> b, OrNull<void*> c,
+                     OrNull<void*> d, OrNull<WHoldProc> hold, OrNull<WDuplicateProc> duplicate, OrNull<void*> argument1, OrNull<void*> argument2)
 {
-    return PostEvent(ProcEvent(proc, {a, b, c, d}, level, hold), unique, loopKind, duplicate, argument1, argument2);
+    return PostEvent(ProcEvent(proc, {a, b, c, d}, nestingLevelOrAny, hold), unique, loopKind, duplicate, argument1, argument2);
 }
 
 MgErr WPostQuitEvent()
@@ -169,7 +170,7 @@ MgErr WPostQuitEvent()
     return WQueueEvent(event, true, 7);
 }
 
-void WSetEventFilterProc(WEventFilterProc filter)
+void WSetEventFilterProc(OrNull<WEventFilterProc> filter)
 {
     ThMutexHolder lock(gWEventQRights);
     if (gEventFilterProc && filter && gEventFilterProc != filter)
@@ -198,13 +199,13 @@ int32_t WGetNextEvent(WEvent* event)
     return WGetEventPostedUpTo(WLastPostedEvent(), event, &more);
 }
 
-int32_t WGetEventPostedUpTo(uint32_t last, WEvent* event, bool* more)
+int32_t WGetEventPostedUpTo(uint32_t lastNumber, WEvent* event, bool* more)
 {
     *more = false;
     ThMutexHolder lock(gWEventQRights);
     if (!gWEventQ || gPurgingEvents > 0)
         return 0;
-    for (auto entry = gWEventQ->begin(); entry != gWEventQ->end() && IsUpTo(last, *entry);) {
+    for (auto entry = gWEventQ->begin(); entry != gWEventQ->end() && IsUpTo(lastNumber, *entry);) {
         if (HeldByFilter(*entry) || HeldByItsPoster(entry->event)) {
             ++entry;
             continue;
@@ -215,7 +216,7 @@ int32_t WGetEventPostedUpTo(uint32_t last, WEvent* event, bool* more)
             continue;
         if (event->window == wAPPWIND)
             event->window = WRealWind(wAPPWIND, 0);
-        *more = !gWEventQ->empty() && IsUpTo(last, gWEventQ->front());
+        *more = !gWEventQ->empty() && IsUpTo(lastNumber, gWEventQ->front());
         return 1;
     }
     return 0;
@@ -288,14 +289,14 @@ static int32_t Purge(WEventPredicate predicate, void* argument, bool onlyCodeEve
 int32_t WPurgeEvents(WEventPredicate predicate, void* argument) { return Purge(predicate, argument, false); }
 int32_t WPurgeCodeEvents(WEventPredicate predicate, void* argument) { return Purge(predicate, argument, true); }
 
-int32_t WPurgeCallsAbout(WProc proc, const void* first)
+int32_t WPurgeCallsAbout(WProc proc, const void* firstArgument)
 {
     int32_t removed = 0;
     ThMutexHolder lock(gWEventQRights);
     if (!gWEventQ)
         return 0;
     for (WQEvent& entry : *gWEventQ) {
-        if (entry.event.what != kWEventProc || entry.event.call.proc != proc || entry.event.call.args[0] != first)
+        if (entry.event.what != kWEventProc || entry.event.call.proc != proc || entry.event.call.args[0] != firstArgument)
             continue;
         entry = {kLoopLevelMask, {}};
         removed++;
@@ -309,7 +310,7 @@ int32_t WPurgeWindowEvents(Wind window) { return WPurgeEvents(RemoveWindEvent, w
 static int32_t PurgeEventType(const WEvent* event, void* what) { return event->what == int32_t(what); }
 int32_t WPurgeEventsOfType(int32_t what) { return WPurgeEvents(PurgeEventType, reinterpret_cast<void*>(what)); }
 
-int32_t WPurgePostedProcEvents(WProc proc, void* a, void* b, void* c, void* d)
+int32_t WPurgePostedProcEvents(WProc proc, OrNull<void*> a, OrNull<void*> b, OrNull<void*> c, OrNull<void*> d)
 {
     WEvent event = ProcEvent(proc, {a, b, c, d}, 0, nullptr);
     return WPurgeEvents([](const WEvent* queued, void* wanted) { return int32_t(EventsEqual(*queued, *static_cast<WEvent*>(wanted))); }, &event);

@@ -21,27 +21,27 @@ using WDuplicateProc = void (*)(void*, void*);
 
 // Appends a copy. A unique event that equals a queued one is dropped: the duplicate procedure, if any, is
 // called instead, and the result is 0. kMemErr: no queue, or it cannot grow.
-MgErr PostEvent(const WEvent& event, bool unique, LoopKind loopKind, WDuplicateProc duplicate = nullptr,
-                void* argument1 = nullptr, void* argument2 = nullptr);
+MgErr PostEvent(const WEvent& event, bool unique, LoopKind loopKind, OrNull<WDuplicateProc> duplicate = nullptr,
+                OrNull<void*> argument1 = nullptr, OrNull<void*> argument2 = nullptr);
 extern "C" {
 MgErr WQueueEvent(WEvent event, bool unique, LoopKind loopKind);  // for events that are no unit's
-MgErr WPostProcEvent(WProc proc, bool unique, LoopKind loopKind, int32_t level, void* a = nullptr, void* b = nullptr,
-                     void* c = nullptr, void* d = nullptr, WHoldProc hold = nullptr, WDuplicateProc duplicate = nullptr, void* argument1 = nullptr,
-                     void* argument2 = nullptr);
+MgErr WPostProcEvent(WProc proc, bool unique, LoopKind loopKind, int32_t nestingLevelOrAny, OrNull<void*> a = nullptr, OrNull<void*> b = nullptr,
+                     OrNull<void*> c = nullptr, OrNull<void*> d = nullptr, OrNull<WHoldProc> hold = nullptr,
+                     OrNull<WDuplicateProc> duplicate = nullptr, OrNull<void*> argument1 = nullptr, OrNull<void*> argument2 = nullptr);
 MgErr WPostQuitEvent();
 }
 
 // Both are called with the queue locked: they must not post. Non-zero holds an event back for now.
 using WEventFilterProc = int32_t (*)(const WQEvent* entry);
 extern "C" {
-void WSetEventFilterProc(WEventFilterProc filter);
+void WSetEventFilterProc(OrNull<WEventFilterProc> filter);
 
 int32_t WGetNextEvent(WEvent* event);  // 1: taken
 int32_t WCountReadyEvents();
 }
 // Events are numbered as they are posted; the numbers wrap. *more: others up to that one are queued, or held back.
 uint32_t WLastPostedEvent();
-int32_t WGetEventPostedUpTo(uint32_t last, WEvent* event, bool* more);
+int32_t WGetEventPostedUpTo(uint32_t lastNumber, WEvent* event, bool* more);
 bool WIsEventReady();  // nobody holds it back, not even who posted it
 
 // The number of events removed. The predicate gets a copy, without a lock held; what it throws ends the purge.
@@ -50,8 +50,9 @@ extern "C" {
 int32_t WPurgeEvents(WEventPredicate predicate, void* argument);
 int32_t WPurgeWindowEvents(Wind window);
 int32_t WPurgeEventsOfType(int32_t what);
-int32_t WPurgePostedProcEvents(WProc proc, void* a = nullptr, void* b = nullptr, void* c = nullptr, void* d = nullptr);
+int32_t WPurgePostedProcEvents(WProc proc, OrNull<void*> a = nullptr, OrNull<void*> b = nullptr, OrNull<void*> c = nullptr,
+                               OrNull<void*> d = nullptr);
 }
 // Each object that ends asks for these two. The predicate sees events with command codes only.
 int32_t WPurgeCodeEvents(WEventPredicate predicate, void* argument);
-int32_t WPurgeCallsAbout(WProc proc, const void* first);  // calls of the procedure with this first argument
+int32_t WPurgeCallsAbout(WProc proc, const void* firstArgument);  // calls of the procedure with this first argument

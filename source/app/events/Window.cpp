@@ -25,17 +25,17 @@ static Wind gCurWind;  // there is no current window on this target
 
 WMgrCore* GWMgrCore() { return GetModularizationInterface<WMgrCore>(); }
 
-static bool IsLinked(Wind list, Wind window)
+static bool IsLinked(OrNull<Wind> list, OrNull<Wind> window)
 {
     while (list && list != window)
         list = (*list)->next;
     return list && window;
 }
 
-bool WMgrCore::IsValidWindow(Wind window) const { return IsLinked(m_windows, window); }
+bool WMgrCore::IsValidWindow(OrNull<Wind> window) const { return IsLinked(m_windows, window); }
 
 // Events name windows that may have gone since; their memory may hold something else by now.
-static bool IsAlive(Wind window) { return GWMgrCore()->IsValidWindow(window) || IsLinked(GWMgrCore()->m_unlisted, window); }
+static bool IsAlive(OrNull<Wind> window) { return GWMgrCore()->IsValidWindow(window) || IsLinked(GWMgrCore()->m_unlisted, window); }
 
 static void Link(Wind* list, Wind window)
 {
@@ -71,7 +71,7 @@ private:
     Wind m_window;
 };
 
-Wind WCreate(int32_t kind, ConstPStr, WEventProc proc, const Rect*, int32_t, int32_t, int32_t refcon)
+Wind WCreate(int32_t kind, OrNull<ConstPStr>, OrNull<WEventProc> proc, OrNull<const Rect*>, int32_t, int32_t, int32_t refcon)
 {
     Wind window = NewHandleOf<Wind_t>();
     if (!window)
@@ -195,7 +195,7 @@ int32_t WEventAvail()
     return WCountReadyEvents() > 0 || gMGApp->AppHasPendingWork();
 }
 
-Wind WRealWind(Wind window, Bool32 required)
+Wind WRealWind(OrNull<Wind> window, Bool32 required)
 {
     Wind real = window == wCURWIND ? gCurWind : window == wAPPWIND ? GWMgrCore()->m_appWindow : window;
     if (real || required <= 0)
@@ -230,7 +230,7 @@ int32_t WGetHostPort(Wind window)
 
 int32_t WBackgroundFlag() { return GWMgrCore()->m_flags >> 4 & 1; }
 
-Wind WFirstSubWindow(Wind parent)
+Wind WFirstSubWindow(OrNull<Wind> parent)
 {
     if (!parent)
         return GWMgrCore()->m_windows;
@@ -238,7 +238,7 @@ Wind WFirstSubWindow(Wind parent)
     return nullptr;
 }
 
-void WSleep(uint32_t ms) { ThSleep(ms); }
+void WSleep(uint32_t delayMs) { ThSleep(delayMs); }
 
 MgErr WMgrInit()
 {

@@ -14,7 +14,8 @@ enum WindowKind : int32_t {
 
 extern "C" {
 // Null: out of memory. Only kind, procedure and refcon matter here.
-Wind WCreate(int32_t kind, ConstPStr title, WEventProc proc, const Rect* rect, int32_t unused, int32_t unused2, int32_t refcon);
+Wind WCreate(int32_t kind, OrNull<ConstPStr> title, OrNull<WEventProc> proc, OrNull<const Rect*> rect, int32_t unused, int32_t unused2,
+             int32_t refcon);
 // The window gets a close event at once and nothing more; its record goes when the main loop comes by. A window
 // that is not there, or no more, is left alone.
 void WDestroy(Wind window);
@@ -25,24 +26,24 @@ int32_t WDispatchQueuedEvents();  // those that are ready now; what they post wa
 int32_t WEventAvail();
 
 // Resolves wCURWIND and wAPPWIND; when a window is required and there is none, the application window.
-Wind WRealWind(Wind window, Bool32 required);
+Wind WRealWind(OrNull<Wind> window, Bool32 required);
 void WSetEventProc(Wind window, WEventProc proc);
 int32_t WGetStyle(Wind window);
 int32_t WGetHostPort(Wind window);
 int32_t WBackgroundFlag();
-Wind WFirstSubWindow(Wind parent);
-void WSleep(uint32_t ms);
+Wind WFirstSubWindow(OrNull<Wind> parent);
+void WSleep(uint32_t delayMs);
 }
 
 class WMServer {
 public:
     virtual ~WMServer() = default;
-    virtual bool IsValidWindow(Wind window) const = 0;
+    virtual bool IsValidWindow(OrNull<Wind> window) const = 0;
 };
 
 class WMgrCore : public WMServer {
 public:
-    bool IsValidWindow(Wind window) const override;
+    bool IsValidWindow(OrNull<Wind> window) const override;
 
     uint32_t m_status = 0;
     Wind m_windows = nullptr;    // newest first, linked by the records

@@ -41,10 +41,10 @@ PathRef WithRest(PathRef folder, const PathRef& path, int32_t from)
     return folder;
 }
 
-bool IsPseudoPath(ConstPath path) { return path && path->IsOfType(PathRef::kAbsolute) && path->Depth() > 0 && path->ItemAt(0)[0] == '<'; }
+bool IsPseudoPath(OrNull<ConstPath> path) { return path && path->IsOfType(PathRef::kAbsolute) && path->Depth() > 0 && path->ItemAt(0)[0] == '<'; }
 
 // The path with the first marker whose folder it lies in, as that chain has it.
-bool Encode(Path path, int32_t mask, const DirChain* chain)
+bool Encode(Path path, int32_t mask, OrNull<const DirChain*> chain)
 {
     for (const PseudoPath& each : kPseudoPaths) {
         PathRef folder(PathRef::kAbsolute);
@@ -61,7 +61,7 @@ bool Encode(Path path, int32_t mask, const DirChain* chain)
 }
 
 // Also with the folders of the chain and those above it.
-bool EncodeInChains(Path path, int32_t mask, const DirChain* chain)
+bool EncodeInChains(Path path, int32_t mask, OrNull<const DirChain*> chain)
 {
     if (Encode(path, mask, nullptr))
         return true;
@@ -76,30 +76,31 @@ class PathsImpl final : public IPaths {
     {
         return IsPseudoPath(path) && (!strict || IsMarker(path->ItemAt(0), "<foundkq>") || FindPseudoPath(path->ItemAt(0)));
     }
-    int32_t PseudoPathToPath(Path path, const DirChain* chain) override;
-    MgErr ResolvePseudoPath(JQContext* context, Path* path) override
+    int32_t PseudoPathToPath(Path path, OrNull<const DirChain*> chain) override;
+    MgErr ResolvePseudoPath(OrNull<JQContext*> context, OrNull<Path*> path) override
     {
         const DirChain* const chain = context ? context->TargetLibChain() : nullptr;
         return chain ? chain->ResolvePseudoPath(path) : kNoErr;
     }
-    bool PathToPseudoOrRelPath(Path path, ConstPath base, int32_t mask, const DirChain* chain) override;
-    bool DoPseudoPathsMatch(ConstPath a, ConstPath b, JQContext* context) override;
-    MgErr FLibDir(Path out, const DirChain* chain) override { return ::FLibDir(out, chain); }
-    MgErr FGetSpecialDir(int32_t kind, Path out) override { return ::FGetSpecialDir(kind, out); }
+    bool PathToPseudoOrRelPath(Path path, OrNull<ConstPath> base, FolderMarkers mask, OrNull<const DirChain*> chain) override;
+    bool DoPseudoPathsMatch(OrNull<ConstPath> a, OrNull<ConstPath> b, OrNull<JQContext*> context) override;
+    MgErr FLibDir(OrNull<Path> out, OrNull<const DirChain*> chain) override { return ::FLibDir(out, chain); }
+    MgErr FGetSpecialDir(SpecialFolderNumber kind, OrNull<Path> out) override { return ::FGetSpecialDir(kind, out); }
     std::vector<PathRef> KQSearchPaths() override { return ::KQSearchPaths(); }
     MgErr SetKQSearchPaths(const std::vector<PathRef>& paths) override { return ::SetKQSearchPaths(paths); }
 
-    FileExistence FExistsUseContainer(ConstPath path, JQContext* context) override { return path ? FindPlace(*path, context).exists : kNothingThere; }
-    QuadChar FindContainerKind(ConstPath path) override { return path ? ::FindContainerKind(*path) : 0; }
-    MgErr JQLibpDivideJQLibpPath(ConstPath path, Path library, Path inside) override
+    FileExistence FExistsUseContainer(OrNull<ConstPath> path, OrNull<JQContext*> context) override { return path ? FindPlace(*path,
+        context).exists : kNothingThere; }
+    QuadChar FindContainerKind(OrNull<ConstPath> path) override { return path ? ::FindContainerKind(*path) : 0; }
+    MgErr JQLibpDivideJQLibpPath(OrNull<ConstPath> path, OrNull<Path> library, OrNull<Path> inside) override
     {
         return path ? ::JQLibpDivideJQLibpPath(*path, library, inside) : kArgErr;
     }
 
-    PathRef ResolvedInContext(const PathRef& path, JQContext* context);
+    PathRef ResolvedInContext(const PathRef& path, OrNull<JQContext*> context);
 };
 
-int32_t PathsImpl::PseudoPathToPath(Path path, const DirChain* chain)
+int32_t PathsImpl::PseudoPathToPath(Path path, OrNull<const DirChain*> chain)
 {
     if (!IsPseudoPath(path))
         return 0;
@@ -119,7 +120,7 @@ int32_t PathsImpl::PseudoPathToPath(Path path, const DirChain* chain)
     return 1;
 }
 
-bool PathsImpl::PathToPseudoOrRelPath(Path path, ConstPath base, int32_t mask, const DirChain* chain)
+bool PathsImpl::PathToPseudoOrRelPath(Path path, OrNull<ConstPath> base, FolderMarkers mask, OrNull<const DirChain*> chain)
 {
     const bool related = base && !base->IsEqual(*path, kIgnoreCase) && (path->IsWithin(*base, kIgnoreCase) || base->IsWithin(*path, kIgnoreCase));
     bool encoded = false;
@@ -132,7 +133,7 @@ bool PathsImpl::PathToPseudoOrRelPath(Path path, ConstPath base, int32_t mask, c
 }
 
 // By the first chain in which there is such a file, else by the last one.
-PathRef PathsImpl::ResolvedInContext(const PathRef& path, JQContext* context)
+PathRef PathsImpl::ResolvedInContext(const PathRef& path, OrNull<JQContext*> context)
 {
     const DirChain* chain = context ? context->TargetLibChain() : nullptr;
     for (;;) {
@@ -144,7 +145,7 @@ PathRef PathsImpl::ResolvedInContext(const PathRef& path, JQContext* context)
     }
 }
 
-bool PathsImpl::DoPseudoPathsMatch(ConstPath a, ConstPath b, JQContext* context)
+bool PathsImpl::DoPseudoPathsMatch(OrNull<ConstPath> a, OrNull<ConstPath> b, OrNull<JQContext*> context)
 {
     if (!a || !b || !a->IsValid() || !b->IsValid())
         return false;
@@ -184,7 +185,7 @@ int32_t PseudoPathToPath(Path path, const DirChain* chain)
 {
     return AnswerOf([=](IPaths& paths) { return paths.PseudoPathToPath(path, chain); });
 }
-int32_t PathToPseudoOrRelPath(Path path, ConstPath base, int32_t mask, const DirChain* chain)
+int32_t PathToPseudoOrRelPath(OrNull<Path> path, ConstPath base, FolderMarkers mask, const DirChain* chain)
 {
     return path ? AnswerOf([=](IPaths& paths) { return paths.PathToPseudoOrRelPath(path, base, mask, chain); }) : 0;
 }

@@ -9,7 +9,7 @@ extern "C" {
 
 int32_t PathIsPseudoPath(ConstPath path, Bool32 strict);
 int32_t PseudoPathToPath(Path path, const DirChain* chain);
-int32_t PathToPseudoOrRelPath(Path path, ConstPath base, int32_t mask, const DirChain* chain);
+int32_t PathToPseudoOrRelPath(OrNull<Path> path, ConstPath base, FolderMarkers mask, const DirChain* chain);
 int32_t DoPseudoPathsMatch(ConstPath a, ConstPath b, JQContext* context);
 
 }

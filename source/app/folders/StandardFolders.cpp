@@ -86,21 +86,21 @@ void ReadTmpDir()
     SetTmpDir(folder.ToString(PathRef::kStringUnix));
 }
 
-template <class Make> MgErr Write(Path out, Make make)
+template <class Make> MgErr Write(OrNull<Path> out, Make make)
 {
     if (!out || !gFolders)
         return out ? kNotFoundErr : kArgErr;
     return CodeOf([&] { *out = make(); });
 }
 
-PathRef LibraryBase(const DirChain* chain)
+PathRef LibraryBase(OrNull<const DirChain*> chain)
 {
     PathRef base = gFolders->application;
     if (chain)
         OrThrow(chain->FLibDir(&base));
     return base;
 }
-MgErr InLibraries(Path out, const DirChain* chain, const char* name)
+MgErr InLibraries(Path out, OrNull<const DirChain*> chain, const char* name)
 {
     return Write(out, [&] { return Below(LibraryBase(chain), {name}); });
 }
@@ -134,36 +134,36 @@ PathRef* SharedFolder() { return gFolders && gFolders->shared.Depth() > 0 ? &gFo
 const std::vector<PathRef>& KQSearchPaths() { return gFolders->search; }
 MgErr SetKQSearchPaths(const std::vector<PathRef>& paths) { return CodeOf([&] { gFolders->search = paths; }); }
 
-MgErr FLibDir(Path out, const DirChain* chain)
+MgErr FLibDir(Path out, OrNull<const DirChain*> chain)
 {
     return Write(out, [&] { return LibraryBase(chain); });
 }
-MgErr FKQLibDir(Path out, const DirChain* chain) { return InLibraries(out, chain, "kq.lib"); }
-MgErr FUserLibDir(Path out, const DirChain* chain) { return InLibraries(out, chain, "user.lib"); }
-MgErr FInstrLibDir(Path out, const DirChain* chain) { return InLibraries(out, chain, "instr.lib"); }
+MgErr FKQLibDir(Path out, OrNull<const DirChain*> chain) { return InLibraries(out, chain, "kq.lib"); }
+MgErr FUserLibDir(Path out, OrNull<const DirChain*> chain) { return InLibraries(out, chain, "user.lib"); }
+MgErr FInstrLibDir(Path out, OrNull<const DirChain*> chain) { return InLibraries(out, chain, "instr.lib"); }
 MgErr FUserLibrarySetting(Path out, const DirChain*)
 {
     return Write(out, [] { return gFolders->userLibrary; });
 }
-MgErr FMenusDir(Path out, const DirChain* chain) { return InLibraries(out, chain, "menus"); }
-MgErr FHelpDir(Path out, const DirChain* chain)
+MgErr FMenusDir(Path out, OrNull<const DirChain*> chain) { return InLibraries(out, chain, "menus"); }
+MgErr FHelpDir(Path out, OrNull<const DirChain*> chain)
 {
     return Write(out, [&] { return Below(chain && chain->GetPath() ? *chain->GetPath() : gFolders->application, {"help"}); });
 }
-MgErr FProjectDir(Path out, const DirChain*)
+MgErr FProjectDir(Path out, OrNull<const DirChain*>)
 {
     return Write(out, [] { return Below(gFolders->application, {"project"}); });
 }
-MgErr FTopKQDir(Path out, const DirChain*)
+MgErr FTopKQDir(Path out, OrNull<const DirChain*>)
 {
     const bool isKnown = gLoadState && gLoadState->topLevelFolder.Depth() > 0;  // not of a unit that was asked for by its name
     return Write(out, [=] { return isKnown ? gLoadState->topLevelFolder : PathRef(); });
 }
-MgErr FDefaultDataLocDir(Path out, const DirChain*)
+MgErr FDefaultDataLocDir(Path out, OrNull<const DirChain*>)
 {
     return Write(out, [] { return gFolders->data; });
 }
-MgErr FFQSharedDirOld(Path out, const DirChain*)
+MgErr FFQSharedDirOld(Path out, OrNull<const DirChain*>)
 {
     return Write(out, [] { return gFolders->shared; });
 }
@@ -184,14 +184,14 @@ MgErr FInstantiationCacheDir(Path out, const DirChain*)
     });
 }
 
-MgErr FLanguageResDir(Path out)
+MgErr FLanguageResDir(OrNull<Path> out)
 {
     const std::string language = GetJQLanguageName();
     const MgErr err = out ? FResDir(&out) : kArgErr;
     return err || language.empty() ? err : out->TryAppend(language);
 }
 
-MgErr NewAppPath(Path* out)
+MgErr NewAppPath(OrNull<Path*> out)
 {
     if (!out)
         return kArgErr;
@@ -202,7 +202,7 @@ MgErr NewAppPath(Path* out)
     return err;
 }
 
-MgErr FGetSpecialDir(int32_t kind, Path out)
+MgErr FGetSpecialDir(SpecialFolderNumber kind, OrNull<Path> out)
 {
     if (!out || !gFolders)
         return out ? kNotFoundErr : kArgErr;

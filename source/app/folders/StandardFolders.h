@@ -1,5 +1,6 @@
 // The folders of the installation, by what they are for. Settings may move some of them; they are read at the start.
 #pragma once
+#include "context/IPaths.h"
 #include "files/paths/PathRef.h"
 #include <vector>
 
@@ -14,23 +15,23 @@ PathRef EngineFolder();  // as the settings say now: later it is FLibDir's
 using FolderFunction = MgErr (*)(Path out, const DirChain* chain);
 extern "C" {
 
-[[nodiscard]] MgErr FLibDir(Path out, const DirChain* chain);
-[[nodiscard]] MgErr FKQLibDir(Path out, const DirChain* chain);
-[[nodiscard]] MgErr FUserLibDir(Path out, const DirChain* chain);
-[[nodiscard]] MgErr FUserLibrarySetting(Path out, const DirChain* chain);  // the one that the settings may have moved
-[[nodiscard]] MgErr FInstrLibDir(Path out, const DirChain* chain);
-[[nodiscard]] MgErr FMenusDir(Path out, const DirChain* chain);
-[[nodiscard]] MgErr FHelpDir(Path out, const DirChain* chain);
-[[nodiscard]] MgErr FProjectDir(Path out, const DirChain* chain);
-[[nodiscard]] MgErr FTopKQDir(Path out, const DirChain* chain);  // of the load in progress; else not a path
-[[nodiscard]] MgErr FDefaultDataLocDir(Path out, const DirChain* chain);
-[[nodiscard]] MgErr FFQSharedDirOld(Path out, const DirChain* chain);
-[[nodiscard]] MgErr FInstantiationCacheDir(Path out, const DirChain* chain);
-[[nodiscard]] MgErr FLanguageResDir(Path out);  // of the resources in the engine's language
-[[nodiscard]] MgErr NewAppPath(Path* out);      // a new path: that of the engine's folder. kMemErr
+[[nodiscard]] MgErr FLibDir(Path out, OrNull<const DirChain*> chain);
+[[nodiscard]] MgErr FKQLibDir(Path out, OrNull<const DirChain*> chain);
+[[nodiscard]] MgErr FUserLibDir(Path out, OrNull<const DirChain*> chain);
+[[nodiscard]] MgErr FUserLibrarySetting(Path out, const DirChain* unused);  // the one that the settings may have moved
+[[nodiscard]] MgErr FInstrLibDir(Path out, OrNull<const DirChain*> chain);
+[[nodiscard]] MgErr FMenusDir(Path out, OrNull<const DirChain*> chain);
+[[nodiscard]] MgErr FHelpDir(Path out, OrNull<const DirChain*> chain);
+[[nodiscard]] MgErr FProjectDir(Path out, OrNull<const DirChain*> unused);
+[[nodiscard]] MgErr FTopKQDir(Path out, OrNull<const DirChain*> unused);  // of the load in progress; else not a path
+[[nodiscard]] MgErr FDefaultDataLocDir(Path out, OrNull<const DirChain*> unused);
+[[nodiscard]] MgErr FFQSharedDirOld(Path out, OrNull<const DirChain*> unused);
+[[nodiscard]] MgErr FInstantiationCacheDir(Path out, const DirChain* unused);
+[[nodiscard]] MgErr FLanguageResDir(OrNull<Path> out);  // of the resources in the engine's language
+[[nodiscard]] MgErr NewAppPath(OrNull<Path*> out);  // a new path: that of the engine's folder. kMemErr
 
 // By a number that programs know. kNotSupportedErr: this target has none. kArgErr: no such number.
-[[nodiscard]] MgErr FGetSpecialDir(int32_t kind, Path out);
+[[nodiscard]] MgErr FGetSpecialDir(SpecialFolderNumber kind, OrNull<Path> out);
 
 }
 

@@ -35,7 +35,7 @@ const char* JQMGAppInterface::GetAppFileName() { return AppInst()->fileName; }
 const char* JQMGAppInterface::GetAppModDateString() { return AppInst()->modDateString; }
 int32_t JQMGAppInterface::GetIsTopLevel() { return AppInst()->isTopLevel; }
 int32_t JQMGAppInterface::GetIsBoundApp() { return IsBoundApp(); }
-void JQMGAppInterface::DoBackgroundExec(int32_t flag) { DoBackgroundWork(flag); }
+void JQMGAppInterface::DoBackgroundExec(Bool32 important) { DoBackgroundWork(important); }
 int32_t JQMGAppInterface::BackgroundExecImportant() { return BackgroundWorkImportance(); }
 int32_t JQMGAppInterface::AppHasPendingWork() { return AnyWorkPending(); }
 void JQMGAppInterface::DoAppsPendingWork() { DoPendingWork(); }

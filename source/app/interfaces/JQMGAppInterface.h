@@ -20,15 +20,15 @@ public:
     int32_t GetIsBoundApp() override;
     int32_t GetIsRunTime() override { return 1; }
     int32_t GetIsFullFeatureRunTime() override { return 0; }
-    int32_t GetApplicationString(int32_t selector, PStr, ConstPStr) override { return 1; }
+    int32_t GetApplicationString(int32_t unused, PStr text, OrNull<ConstPStr> defaultText) override { return 1; }
     const char* GetAppLanguage() override;
-    void DoBackgroundExec(int32_t flag) override;
+    void DoBackgroundExec(Bool32 important) override;
     int32_t BackgroundExecImportant() override;
     int32_t AppHasPendingWork() override;
     void DoAppsPendingWork() override;
     int32_t GetJQRsrcFileRefNum() override;
-    int32_t PharLapLoadLibrary(const char*, const char*, int32_t flags) override { return 0; }
-    MgErr EJQCreateInternalLogEntry(int32_t unused, int32_t unused2, const void*) override { return kNotSupportedErr; }
+    int32_t PharLapLoadLibrary(const char* name, const char* path, int32_t unused) override { return 0; }
+    MgErr EJQCreateInternalLogEntry(int32_t unused, int32_t unused2, const void* unused3) override { return kNotSupportedErr; }
     PathRef* GetSharedDirectory() override;
 };
 JQMGAppInterface* JQMGAppInterfaceGet();

@@ -19,7 +19,7 @@ public:
     int32_t IsShowHelpEventCallback(const WEvent*) override { return 0; }
     int32_t MGetMenuOfWindCallback(Wind) override { return 0; }
     void IconMenuGetSearchButtonImage(int32_t* unused, int32_t* unused2, int32_t* unused3) override {}
-    void IconMenuGetSearchButtonString(PStr) override {}
+    void IconMenuGetSearchButtonString(PStr text) override {}
     void EJQLogUnloadingLib(void* library) override;
 };
 JQMGUIAppInterface* JQMGUIAppInterfaceGet();

@@ -32,13 +32,13 @@ MgErr JQMainInterface::PostUserEvent(CodeEvent code, const uint32_t (&args)[8], 
     return WPostCodeEvent(wAPPWIND, code, args, unique, kAnyLoop, kPostAnyLevel);
 }
 
-void JQMainInterface::StartTimer(int32_t id, uint32_t ms) { (void)WStartTimer(wAPPWIND, ms, id); }
-void JQMainInterface::KillTimer(int32_t id) { (void)WKillTimer(wAPPWIND, id); }
+void JQMainInterface::StartTimer(TimerNumber timerId, uint32_t delayMs) { (void)WStartTimer(wAPPWIND, delayMs, timerId); }
+void JQMainInterface::KillTimer(TimerNumber timerId) { (void)WKillTimer(wAPPWIND, timerId); }
 
-bool JQMainInterface::IgnoreDueToNestingFlags(uint32_t loops) { return ::IgnoreDueToNestingFlags(loops); }
+bool JQMainInterface::IgnoreDueToNestingFlags(LoopMask loops) { return ::IgnoreDueToNestingFlags(loops); }
 uint32_t JQMainInterface::WLoopMask(LoopKind loopKind) { return ::WLoopMask(loopKind); }
 
-int32_t JQMainInterface::UIThreadExecutionStatus(EContext* runner)
+int32_t JQMainInterface::UIThreadExecutionStatus(OrNull<EContext*> runner)
 {
     const QElement* const running = runner ? runner->running.Get() : nullptr;
     const JQContext* const unitContext = running && running->dataSpace ? DSGetKQContext(running->dataSpace) : nullptr;
@@ -49,7 +49,7 @@ int32_t JQMainInterface::UIThreadExecutionStatus(EContext* runner)
 void* JQMainInterface::GetJQInternalStructRect() { return &gJQInternals; }
 void JQMainInterface::RecordStatusPStr(ConstPStr line) { ::RecordStatusPStr(line); }
 int32_t JQMainInterface::SystemStateActive() { return GetAppState()->SystemStateActive(); }
-void JQMainInterface::SetSystemActive(int32_t active) { GetAppState()->SetSystemActive(active); }
+void JQMainInterface::SetSystemActive(Bool32 active) { GetAppState()->SetSystemActive(active); }
 int32_t JQMainInterface::AnxiousMemoryDeallocation() { return GetSetting("AnxiousMemoryDeallocation"); }
 
 JQMainInterface* GetJQMainInterface()

@@ -16,7 +16,7 @@ static int32_t gUnitWaits = 0;  // of the main thread
 // Units also end without an event: who waits for them has to look again, whatever clumps of the main thread's own there are.
 int32_t JQManagerInterface::WEventAvail() { return gUnitWaits || WCountReadyEvents(); }
 
-int32_t JQManagerInterface::WPurgeEvents(int32_t (*filter)(const int32_t* event, void* argument), void* argument)
+int32_t JQManagerInterface::WPurgeEvents(int32_t (*filter)(const int32_t* event, void* argument), OrNull<void*> argument)
 {
     struct Filter {
         int32_t (*proc)(const int32_t*, void*);
@@ -30,7 +30,7 @@ int32_t JQManagerInterface::WPurgeEvents(int32_t (*filter)(const int32_t* event,
         &wanted);
 }
 
-void JQManagerInterface::PostCloseOrPurge(LinkObjWatcher* watcher)
+void JQManagerInterface::PostCloseOrPurge(OrNull<LinkObjWatcher*> watcher)
 {
     const std::unique_ptr<LinkObjWatcher> object(watcher);
     if (!object)

@@ -6,8 +6,8 @@ class JQManagerInterface : public IJQManager {
 public:
     void TriggerBGAppTasks() override;
     int32_t WEventAvail() override;
-    int32_t WPurgeEvents(int32_t (*filter)(const int32_t* event, void* argument), void* argument) override;
-    void PostCloseOrPurge(LinkObjWatcher* watcher) override;
+    int32_t WPurgeEvents(int32_t (*filter)(const int32_t* event, void* argument), OrNull<void*> argument) override;
+    void PostCloseOrPurge(OrNull<LinkObjWatcher*> watcher) override;
     void BeginUnitWait() override;
     void EndUnitWait() override;
     void DoRootLoopWork() override;

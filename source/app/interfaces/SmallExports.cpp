@@ -31,7 +31,7 @@ MgErr BtRfCommServiceQueryCover(...) { return kProtocolErr; }
 int32_t DbgPrintf(...) { return 0; }
 int32_t DbgPrintfv(...) { return 0; }
 
-MgErr RTMGetCurKQsMenu(const void*, uint32_t* menu)
+MgErr RTMGetCurKQsMenu(const void*, OrNull<uint32_t*> menu)
 {
     if (menu)
         *menu = 0;
@@ -48,18 +48,18 @@ int32_t GetHiResRelativeSeconds(double* seconds)
     return 0;
 }
 
-static void Refuse(MgErr* err)
+static void Refuse(OrNull<MgErr*> err)
 {
     if (err)
         *err = kNotSupportedErr;
 }
-void JQCloseLibRefs(void*, MgErr* err) { Refuse(err); }
-void JQOpenLibRefs(void*, MgErr* err) { Refuse(err); }
-void JQLaunchExample(void*, void*, void*, MgErr* err) { Refuse(err); }
-void JQGetSoftwareName(void*, void*, void*, MgErr* err) { Refuse(err); }
-void JQGetExamplesPath(void*, void*, void*, MgErr* err) { Refuse(err); }
-void JQGetExampleDescription(void*, void*, void*, void*, MgErr* err) { Refuse(err); }
-void JQGetInstalledDevices(void*, void*, void*, MgErr* err) { Refuse(err); }
+void JQCloseLibRefs(void* unused, OrNull<MgErr*> err) { Refuse(err); }
+void JQOpenLibRefs(void* unused, OrNull<MgErr*> err) { Refuse(err); }
+void JQLaunchExample(void* unused, void* unused2, void* unused3, OrNull<MgErr*> err) { Refuse(err); }
+void JQGetSoftwareName(void* unused, void* unused2, void* unused3, OrNull<MgErr*> err) { Refuse(err); }
+void JQGetExamplesPath(void* unused, void* unused2, void* unused3, OrNull<MgErr*> err) { Refuse(err); }
+void JQGetExampleDescription(void* unused, void* unused2, void* unused3, void* unused4, OrNull<MgErr*> err) { Refuse(err); }
+void JQGetInstalledDevices(void* unused, void* unused2, void* unused3, OrNull<MgErr*> err) { Refuse(err); }
 
 MgErr OnWSQDataUpdate(...) { return kNoErr; }
 MgErr OnWSQStatusUpdate(...) { return kNoErr; }

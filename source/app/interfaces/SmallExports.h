@@ -17,13 +17,13 @@ MgErr CopyGlobalWhoInvokedIconEditorToDiagram(...);
 MgErr InitAutoSaveHandler();
 MgErr SaveRunTimeDialogKQs(...);
 // These put it into their last argument, which may be null.
-void JQCloseLibRefs(void*, MgErr* err);
-void JQOpenLibRefs(void*, MgErr* err);
-void JQLaunchExample(void*, void*, void*, MgErr* err);
-void JQGetSoftwareName(void*, void*, void*, MgErr* err);
-void JQGetExamplesPath(void*, void*, void*, MgErr* err);
-void JQGetExampleDescription(void*, void*, void*, void*, MgErr* err);
-void JQGetInstalledDevices(void*, void*, void*, MgErr* err);
+void JQCloseLibRefs(void* unused, OrNull<MgErr*> err);
+void JQOpenLibRefs(void* unused, OrNull<MgErr*> err);
+void JQLaunchExample(void* unused, void* unused2, void* unused3, OrNull<MgErr*> err);
+void JQGetSoftwareName(void* unused, void* unused2, void* unused3, OrNull<MgErr*> err);
+void JQGetExamplesPath(void* unused, void* unused2, void* unused3, OrNull<MgErr*> err);
+void JQGetExampleDescription(void* unused, void* unused2, void* unused3, void* unused4, OrNull<MgErr*> err);
+void JQGetInstalledDevices(void* unused, void* unused2, void* unused3, OrNull<MgErr*> err);
 
 MgErr CINCopyWizardTemplate(...);
 MgErr CINGetObjType(...);
@@ -41,7 +41,7 @@ int32_t DbgPrintf(...);
 int32_t DbgPrintfv(...);
 
 // Programs have no menus here.
-MgErr RTMGetCurKQsMenu(const void* unit, uint32_t* menu);  // 0: none
+MgErr RTMGetCurKQsMenu(const void* unused, OrNull<uint32_t*> menu);  // 0: none
 MgErr RTMGetMenuItemString(...);
 MgErr RTMGetDefaultMenuShortcut(...);  // kArgErr
 int32_t ProgrammaticFind(...);
@@ -55,7 +55,7 @@ MgErr OnWSQStatusUpdate(...);
 MgErr OnWSQQualityUpdate(...);
 
 void LogFileHasBeenSaved();
-int32_t HasFileCacheOpenedFile(const void* path);  // 0: there is no such cache
+int32_t HasFileCacheOpenedFile(const void* unused);  // 0: there is no such cache
 int32_t EnableRefLeakReporting();  // 0: nothing is reported here
 int32_t MaxNewDialog();  // kNotSupportedErr
 

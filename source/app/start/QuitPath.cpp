@@ -102,7 +102,7 @@ void DoQuitExit()
 }
 
 // Outside code calls this, on any thread.
-MgErr InstallQuitNotification(uint32_t occurrence, bool install, uint32_t* aborted)
+MgErr InstallQuitNotification(uint32_t occurrence, bool install, OrNull<uint32_t*> aborted)
 {
     const std::lock_guard lock(gQuitNotificationLock);
     if (!gQuitAbortedOcc)

@@ -1,6 +1,7 @@
 // From a quit request to the end of the main loop. Others may ask for a say in it.
 #pragma once
 #include "core/MgErr.h"
+#include "core/Types.h"
 #include <cstdint>
 
 struct DSHeader;
@@ -11,7 +12,7 @@ void DoQuitExit();
 
 // Occurrences that a quit request fires instead of quitting: who installs one decides what happens. *aborted,
 // which may be null, gets the occurrence that fires when a quit is refused. kFailureErr: not installed.
-extern "C" MgErr InstallQuitNotification(uint32_t occurrence, bool install, uint32_t* aborted);
+extern "C" MgErr InstallQuitNotification(uint32_t occurrence, bool install, OrNull<uint32_t*> aborted);
 
 // Asked before the engine quits; an error refuses the quit. On the start-up thread, newest first.
 using QuitCheck = MgErr (*)();

@@ -67,6 +67,7 @@
 #include "diagnostics/MemoryFullInfo.h"
 #include "exec/cleanup/CleanupTable.h"
 #include "exec/notices/KQNotifications.h"
+#include "exec/panel/OwnValues.h"
 #include "exec/systems/BackgroundExec.h"
 #include "exec/systems/ESystem.h"
 #include "external/DeviceManager.h"
@@ -120,7 +121,7 @@
 #include "variables/feeds/UserSessions.h"
 #include <algorithm>
 
-static MgErr GetDefault(uint32_t type, ConstPStr name, void* value) { return CfgGetDefault(type, name, value); }
+static MgErr GetDefault(uint32_t type, OrNull<ConstPStr> name, OrNull<void*> value) { return CfgGetDefault(type, name, value); }
 
 static std::string StartupAppSetting()
 {
@@ -228,11 +229,13 @@ static MgErr StartExecution()
     if (err)
         return err;
     RegisterPendingWork(&kExecution);
+    RegisterTimerHandler(kNewDefaultsTimer, PutNewDefaults);
     return kNoErr;
 }
 
 static void StopExecution()
 {
+    RegisterTimerHandler(kNewDefaultsTimer, nullptr);
     UnregisterPendingWork(&kExecution);
     UninitExec();
 }

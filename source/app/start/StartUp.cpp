@@ -123,11 +123,11 @@ MgErr RunEngine(std::vector<StartStep> coreSteps, std::vector<StartStep> support
     return err;
 }
 
-int32_t EmbeddedAppRun(const char* appName)
+int32_t EmbeddedAppRun(const char* appPath)
 {
     SetDbgOutputHandler(CallDbgInfo);
-    SetAppFileName(appName);
-    if (!appName[0])
+    SetAppFileName(appPath);
+    if (!appPath[0])
         DBG_REPORT(kDAbort, "Empty appFileName sent to MGInitAppGlobals.");
     gMGApp = JQMGAppInterfaceGet();
     const MgErr err = CodeOf([] { return RunEngine(CoreSteps(), SupportSteps(), AppSteps()); });

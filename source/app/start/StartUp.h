@@ -4,7 +4,7 @@
 #include "app/start/StartSequence.h"
 
 extern "C" {
-int32_t EmbeddedAppRun(const char* appName);  // 0: a clean run; 1: the start failed
+int32_t EmbeddedAppRun(const char* appPath);  // 0: a clean run; 1: the start failed
 int32_t WQuit();                              // from any task
 }
 

@@ -16,7 +16,7 @@
 #include <algorithm>
 
 // The setting's path. Where there is none, that file of the engine's folder becomes it, so that a host finds it.
-static PathRef PathSetting(int32_t number, const char* defaultFile)
+static PathRef PathSetting(int32_t number, OrNull<const char*> defaultFile)
 {
     PathRef path(PathRef::kAbsolute);
     const std::string name = CfgToken(number);

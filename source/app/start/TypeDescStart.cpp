@@ -25,7 +25,7 @@
 #include "types/kinds/refnums/RefnumServices.h"
 
 static constinit struct : IDataObjects {
-    MgErr GetUHandleFromJQArrayHack(IJQArray* array, UHandle** handle) override { return ::GetUHandleFromJQArrayHack(array, handle); }
+    MgErr GetUHandleFromJQArrayHack(OrNull<IJQArray*> array, OrNull<UHandle**> handle) override { return ::GetUHandleFromJQArrayHack(array, handle); }
     MgErr GMCopyRufnumByVal(const TDR& type, const void* source, void* destination) override
     {
         return GMCopyRefnumByValCore(type, static_cast<RefObject* const*>(source), static_cast<RefObject**>(destination));
@@ -33,17 +33,17 @@ static constinit struct : IDataObjects {
 } gDataObjects;
 
 static constinit struct : ITypeStrings {
-    MgErr GetTypeDescForDiagram(const TDR& type, UHandle* words, int32_t flags) override
+    MgErr GetTypeDescForDiagram(const TDR& type, UHandle* words, Bool32 removeTypedefs) override
     {
-        return ::GetTypeDescForDiagram(type, reinterpret_cast<Int16Array***>(words), flags);
+        return ::GetTypeDescForDiagram(type, reinterpret_cast<Int16Array***>(words), removeTypedefs);
     }
-    MgErr GetTypeDescFromDiagram(UHandle words, TDR* type, const JQContext* context) override
+    MgErr GetTypeDescFromDiagram(OrNull<UHandle> words, OrNull<TDR*> type, OrNull<const JQContext*> context) override
     {
         return ::GetTypeDescFromDiagram(reinterpret_cast<Int16Array**>(words), type, context);
     }
 } gTypeStrings;
 
-static MgErr FindRefObjTDR(const LStr* name, void* refnum, const TDR& type)
+static MgErr FindRefObjTDR(OrNull<const LStr*> name, void* refnum, const TDR& type)
 {
     return RefObjFindNoCreate(name, static_cast<RefObject**>(refnum), type, gMyComputerJQContext);
 }

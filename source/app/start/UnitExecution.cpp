@@ -48,18 +48,26 @@ static struct : IObjMgrImports {
         VForgetRecord(refnum);
         IVIForgetRecord(refnum);
     }
-    int32_t SetCleanupProc(void (*proc)(void*), void* refnum, int32_t mode) override { return RTSetCleanupProc(proc, refnum, CleanupMode(mode)); }
-    int32_t SetCleanupProcWithKQ(void (*proc)(void*, Gexon*), void* refnum, int32_t mode) override { return RTSetCleanupProcWithKQ(proc, refnum, CleanupMode(mode)); }
+    int32_t SetCleanupProc(void (*proc)(void*), OrNull<void*> refnum, SessionCleanupMode mode) override { return RTSetCleanupProc(proc, refnum,
+        CleanupMode(mode)); }
+    int32_t SetCleanupProcWithKQ(void (*proc)(void*, Gexon*), OrNull<void*> refnum, SessionCleanupMode mode) override
+    {
+        return RTSetCleanupProcWithKQ(proc, refnum, CleanupMode(mode));
+    }
     Gexon* GetRunningTopLevelUnit() override
     {
         const QElement* const clump = GetCurrentQElement();
         DataSpace* const top = clump && clump->dataSpace ? FindTopLevelDataSpace(clump->dataSpace->owner, false, nullptr) : nullptr;
         return top ? top->Header()->unit : nullptr;
     }
-    bool ShouldGenerateEvent(RefnumKind kind, uint32_t code, RefObject** sender) override { return gEventOracle.ShouldGenerateEvent({EventSource(uint32_t(kind)), code, 0}, sender); }
-    void CreateAndOccurEvent(uint32_t time, RefnumKind kind, uint32_t code, void* data, uint32_t session, const TDR& type, RefObject* sender) override
+    bool ShouldGenerateEvent(RefnumKind kind, uint32_t eventCode, RefObject** sender) override
     {
-        (void)::CreateAndOccurEvent(time, EventSource(uint32_t(kind)), code, data, session, TDRCluster(type), sender);  // those who waited may be gone
+        return gEventOracle.ShouldGenerateEvent({EventSource(uint32_t(kind)), eventCode, 0}, sender);
+    }
+    void CreateAndOccurEvent(ClockTime time, RefnumKind kind, uint32_t eventCode, void* eventData, uint32_t session, const TDR& type,
+                             RefObject* sender) override
+    {
+        (void)::CreateAndOccurEvent(time, EventSource(uint32_t(kind)), eventCode, eventData, session, TDRCluster(type), sender);  // those who waited may be gone
     }
     MgErr FlushPendingUDRefnumEvents(RefObject* refnum) override { return gEventOracle.FlushPendingUDRefnumEvents(refnum); }
     std::vector<uint32_t> GetUDRefnumEvents(const RefObject* refnum) override { return ::GetUDRefnumEvents(refnum); }

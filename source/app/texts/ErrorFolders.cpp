@@ -24,7 +24,7 @@ MgErr StartErrorFolders()
 }
 void StopErrorFolders() { gAddErrorFolders = nullptr; }
 
-MgErr GetErrorPaths(PathArrayHandle* folders)
+MgErr GetErrorPaths(OrNull<PathArrayHandle*> folders)
 {
     if (!folders)
         return kArgErr;

@@ -35,7 +35,7 @@ void UDClassAPILinkObj::UnlinkRefdBy(LinkRef* ref)
     m_fromParents.Remove(ref);
 }
 
-UDClassAPILinkObj* GetEldestAPI(UDClassAPILinkObj* api)
+UDClassAPILinkObj* GetEldestAPI(OrNull<UDClassAPILinkObj*> api)
 {
     while (UDClassAPILinkObj* const parent = api ? api->GetParentAPI() : nullptr)
         api = parent;
@@ -51,14 +51,14 @@ std::vector<UDClassAPILinkObj*> UDClassAPILinkObj::ChildAPIs()
     return children;
 }
 
-static bool IsAtOrAbove(const UDClassAPILinkObj* above, const UDClassAPILinkObj* api)
+static bool IsAtOrAbove(const UDClassAPILinkObj* above, OrNull<const UDClassAPILinkObj*> api)
 {
     while (api && api != above)
         api = api->GetParentAPI();
     return api;
 }
 
-bool UDClassAPILinkObj::IsOverriddenBy(const LinkObj* unit)
+bool UDClassAPILinkObj::IsOverriddenBy(OrNull<const LinkObj*> unit)
 {
     LinkObj* const real = unit ? const_cast<LinkObj*>(unit)->GetRealLinkObj() : nullptr;
     const LinkRef* const ref = real ? LinkRefIterator(real->GetRefdBy(), UDClassLibToMemberKQLinkRef::kType).Current() : nullptr;
@@ -73,7 +73,7 @@ bool UDClassAPILinkObj::IsOverriddenBy(const LinkObj* unit)
 
 // -- The APIs of a member
 
-MgErr CreateAPIsInClass(UDClassLibrary* library, const UDClassLibToKQLinkRef* member, bool (*isLinked)(InvokeUsage), LoadState* load)
+MgErr CreateAPIsInClass(UDClassLibrary* library, const UDClassLibToKQLinkRef* member, OrNull<bool (*)(InvokeUsage)> isLinked, OrNull<LoadState*> load)
 {
     const std::string name = member->SimpleName();
     for (const InvokeUsage usage : member->GetUsageForLinkRef()) {
@@ -157,14 +157,14 @@ std::vector<LinkRef*> CollectDynamicCallerRefs(UDClassAPILinkObj* api)
 
 // -- What reaches the dynamic callers, too
 
-uint32_t UDClassAPILinkObj::MarkApp_(uint64_t mark, uint64_t visited)
+uint32_t UDClassAPILinkObj::MarkApp_(LinkObjFlags mark, LinkObjFlags visited)
 {
     const uint32_t count = AliasLinkObj::MarkApp_(mark, visited);
     LinkObj* const unit = m_unit ? m_unit->m_linkObj : nullptr;
     return unit && !unit->HasFlags(visited) ? count + unit->MarkApp(mark, visited) : count;
 }
 
-uint32_t UDClassAPILinkObj::MarkAppRefers_(uint64_t mark, uint64_t visited)
+uint32_t UDClassAPILinkObj::MarkAppRefers_(LinkObjFlags mark, LinkObjFlags visited)
 {
     uint32_t count = AliasLinkObj::MarkAppRefers_(mark, visited);
     for (LinkObj* const caller : CollectDynamicCallers(this))

@@ -60,7 +60,7 @@ MgErr UDClassKQAPISaveInfo::UnFlatten(JQDataReader* reader, const LinkIdentity& 
     return reader->GetError();
 }
 
-template <class Ref> static MgErr UnFlattenClassRef(JQDataReader* reader, LinkObj* refer, LoadState* load)
+template <class Ref> static MgErr UnFlattenClassRef(JQDataReader* reader, LinkObj* refer, OrNull<LoadState*> load)
 {
     UDClassKQAPISaveInfo info(Ref::kType);
     MgErr err = info.UnFlatten(reader, refer->Identity());

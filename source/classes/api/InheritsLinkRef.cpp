@@ -14,7 +14,7 @@ UDClassLibrary* UDClassLibInheritsLinkRef::GetClassLibrary() const { return stat
 UDClassLibrary* UDClassLibInheritsLinkRef::GetParentLibrary() const { return static_cast<UDClassLibrary*>(GetRefee()); }
 
 // Nobody descends from himself: a file that says so has no parent, and whoever walks up or down comes to an end.
-int32_t UDClassLibInheritsLinkRef::LinkObjMatch(LinkObj* object, LoadState* load) const
+int32_t UDClassLibInheritsLinkRef::LinkObjMatch(LinkObj* object, OrNull<LoadState*> load) const
 {
     if (!object->InheritsFrom(UDClassLibrary::kType) || static_cast<UDClassLibrary*>(object)->InheritsFromLibrary(GetClassLibrary()))
         return kNoMatch;
@@ -32,7 +32,7 @@ MgErr UDClassLibInheritsLinkRef::LoadRefeeInternal(LoadState* load)
 }
 
 // The child gets its class as soon as the parent has one.
-static MgErr TakeParentClass(UDClassLibrary* child, OMUDClass* parentClass)
+static MgErr TakeParentClass(UDClassLibrary* child, OrNull<OMUDClass*> parentClass)
 {
     if (!parentClass)
         return kNoErr;
@@ -41,7 +41,7 @@ static MgErr TakeParentClass(UDClassLibrary* child, OMUDClass* parentClass)
     return ClassCreation::UDClassPatchAll(load.Get());
 }
 
-MgErr UDClassLibInheritsLinkRef::PatchCore(LinkObj* newRefee)
+MgErr UDClassLibInheritsLinkRef::PatchCore(OrNull<LinkObj*> newRefee)
 {
     UDClassLibrary* const child = GetClassLibrary();
     const bool changes = newRefee != GetRefee();

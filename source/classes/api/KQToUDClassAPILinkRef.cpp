@@ -200,7 +200,7 @@ void KQToUDClassAPILinkRef::Bind(bool cacheChanged)
         MarkCaller();
 }
 
-MgErr KQToUDClassAPILinkRef::PatchCore(LinkObj* newRefee)
+MgErr KQToUDClassAPILinkRef::PatchCore(OrNull<LinkObj*> newRefee)
 {
     const bool hadChanged = m_refee && m_refee->NeedsRefresh();
     if (const MgErr err = LinkRefBetween::PatchCore(newRefee))
@@ -254,7 +254,7 @@ static const UDClassLibrary* FindLimitingClass(const UDClassLibrary* library)
     return limiting || !library->HasClassFlags(kClassRefsToSelfLimited) ? limiting : library;
 }
 
-MgErr DataValueRefKQToUDClassAPILinkRef::PatchCore(LinkObj* newRefee)
+MgErr DataValueRefKQToUDClassAPILinkRef::PatchCore(OrNull<LinkObj*> newRefee)
 {
     const UDClassLibrary* const limiting = newRefee ? FindLimitingClass(static_cast<UDClassAPILinkObj*>(newRefee)->GetClassLibrary()) : nullptr;
     const bool isForbidden = limiting && !limiting->Identity().IsOwnerOf(m_refer->Identity(), true);

@@ -50,7 +50,7 @@ public:
 
 protected:
     ~KQToUDClassAPILinkRef() override;
-    MgErr PatchCore(LinkObj* newRefee) override;
+    MgErr PatchCore(OrNull<LinkObj*> newRefee) override;
     MgErr LoadRefeeInternal(LoadState* load) override;
     void MarkCaller();  // it has to be compiled again
     void ForbidData(bool isForbidden) { m_isForbidden = isForbidden; }  // to who isn't a member
@@ -79,7 +79,7 @@ public:
     DataValueRefKQToUDClassAPILinkRef(const LinkIdentity& api, KQLinkObj* unit, const UDClassAPILinkCache& cache = {}) : LinkKind(api, unit, cache) {}
 
 protected:
-    MgErr PatchCore(LinkObj* newRefee) override;
+    MgErr PatchCore(OrNull<LinkObj*> newRefee) override;
 };
 
 std::span<const LinkRefKind> ClassLinkRefKinds();  // the two

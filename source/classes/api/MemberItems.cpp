@@ -119,7 +119,7 @@ LibraryItem::Scope MemberKQItem::GetMethodScope() const
 
 // -- Accessors
 
-template <class HasShape> static bool IsAccessor(MemberKQItem* member, const char* complaint, HasShape hasShape)
+template <class HasShape> static bool IsAccessor(OrNull<MemberKQItem*> member, const char* complaint, HasShape hasShape)
 {
     if (!member) {
         DBG_REPORT(kDWarn, complaint);

@@ -169,7 +169,7 @@ static MgErr RetestOverride(UDClassAPILinkObj* api)
     return err ? err : api->TellRefersIChanged();
 }
 
-static MgErr HandDown(const std::vector<UDClassAPILinkObj*>& from, Gexon* unit)
+static MgErr HandDown(const std::vector<UDClassAPILinkObj*>& from, OrNull<Gexon*> unit)
 {
     std::deque<UDClassAPILinkObj*> apis(from.begin(), from.end());
     MgErr first = kNoErr;
@@ -190,7 +190,7 @@ static MgErr HandDown(const std::vector<UDClassAPILinkObj*>& from, Gexon* unit)
 }
 
 // A unit that goes must leave all that it was for, whatever the member is now.
-std::vector<UDClassAPILinkObj*> UDClassLibToMemberKQLinkRef::ImplementAPIs(Gexon* unit)
+std::vector<UDClassAPILinkObj*> UDClassLibToMemberKQLinkRef::ImplementAPIs(OrNull<Gexon*> unit)
 {
     std::vector<UDClassAPILinkObj*> apis;
     bool isLastThere = false;
@@ -220,7 +220,7 @@ MgErr UDClassLibToMemberKQLinkRef::EnterClass(Gexon* unit)
     return library->GetClass()->SetMemberKQ(unit, int32_t(place - members.begin()), list);
 }
 
-MgErr UDClassLibToMemberKQLinkRef::PatchCore(LinkObj* newRefee)
+MgErr UDClassLibToMemberKQLinkRef::PatchCore(OrNull<LinkObj*> newRefee)
 {
     if (newRefee)
         m_isStubbedOut = false;

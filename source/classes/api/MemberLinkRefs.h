@@ -42,12 +42,12 @@ public:
     MgErr RemoveNoRecurse() override { return Remove(false); }
 
 protected:
-    MgErr PatchCore(LinkObj* newRefee) override;
+    MgErr PatchCore(OrNull<LinkObj*> newRefee) override;
     MgErr LoadRefeeInternal(LoadState* load) override;
 
 private:
     MgErr Remove(bool recurse);
-    std::vector<UDClassAPILinkObj*> ImplementAPIs(Gexon* unit);  // those to hand the unit down from
+    std::vector<UDClassAPILinkObj*> ImplementAPIs(OrNull<Gexon*> unit);  // those to hand the unit down from
     MgErr EnterClass(Gexon* unit);
 
     bool m_isStubbedOut = false;  // the member is of a kind that is never loaded
@@ -61,11 +61,11 @@ public:
     std::vector<InvokeUsage> GetUsageForLinkRef() const override { return {kAPIPrivateData}; }
     MgErr NewlyAdded(CreateOrLoad how) override;
     bool IsDependencyForDownload() const override { return true; }
-    int32_t LinkObjMatch(LinkObj* object, LoadState* load) const override;
+    int32_t LinkObjMatch(LinkObj* object, OrNull<LoadState*> load) const override;
     MgErr PossiblyLoadRefeeIfReferComplete(LoadState*) override { return kNoErr; }  // the library loads it before all else
 
 protected:
-    MgErr PatchCore(LinkObj* newRefee) override;
+    MgErr PatchCore(OrNull<LinkObj*> newRefee) override;
     MgErr LoadRefeeInternal(LoadState* load) override;
 };
 
@@ -81,12 +81,12 @@ public:
     bool DoesBadRefeeCauseBadRefer() const override { return true; }
     bool DoesBadReferCauseBadRefee() const override { return true; }
     int32_t UpdateNamePreflightRef(LoadState* load) override { return GetRefer()->FinishPartialLoad(load); }
-    int32_t LinkObjMatch(LinkObj* object, LoadState* load) const override;
+    int32_t LinkObjMatch(LinkObj* object, OrNull<LoadState*> load) const override;
     MgErr RefeeChanged() override;
     MgErr RefeeAccessScopeChanged() override;
     MgErr PossiblyLoadRefeeIfReferComplete(LoadState* load) override;
 
 protected:
-    MgErr PatchCore(LinkObj* newRefee) override;
+    MgErr PatchCore(OrNull<LinkObj*> newRefee) override;
     MgErr LoadRefeeInternal(LoadState* load) override;
 };

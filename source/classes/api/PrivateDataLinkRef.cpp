@@ -12,7 +12,7 @@
 
 MgErr UDClassLibToPrivDataCtlLinkRef::NewlyAdded(CreateOrLoad) { return CreateMemberAPIs(GetClassLibrary(), this, false); }
 
-int32_t UDClassLibToPrivDataCtlLinkRef::LinkObjMatch(LinkObj* object, LoadState* load) const
+int32_t UDClassLibToPrivDataCtlLinkRef::LinkObjMatch(LinkObj* object, OrNull<LoadState*> load) const
 {
     return object->InheritsFrom(kControlKQLinkObjType) ? LinkKind::LinkObjMatch(object, load) : int32_t(kNoMatch);
 }
@@ -61,13 +61,13 @@ MgErr UDClassLibToPrivDataCtlLinkRef::LoadRefeeInternal(LoadState* load)
 
 static bool HasClass(const UDClassLibrary& library) { return library.GetClass() && !library.GetClass()->IsPlaceholder(); }
 
-static void SetOwner(Gexon* control, UDClassLibrary* library)
+static void SetOwner(OrNull<Gexon*> control, OrNull<UDClassLibrary*> library)
 {
     if (control && control->IsControlKQ())
         static_cast<ControlKQ*>(control)->SetOwningClass(library);
 }
 
-static void BindControl(UDClassLibrary* library, Gexon* control)
+static void BindControl(UDClassLibrary* library, OrNull<Gexon*> control)
 {
     library->SetPrivDataCtlUnit(control);
     SetOwner(control, library);
@@ -75,7 +75,7 @@ static void BindControl(UDClassLibrary* library, Gexon* control)
         library->Creation().SetCreationPending(true);
 }
 
-MgErr UDClassLibToPrivDataCtlLinkRef::PatchCore(LinkObj* newRefee)
+MgErr UDClassLibToPrivDataCtlLinkRef::PatchCore(OrNull<LinkObj*> newRefee)
 {
     UDClassLibrary* const library = GetClassLibrary();
     const bool changes = newRefee != GetRefee();

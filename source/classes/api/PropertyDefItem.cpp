@@ -101,7 +101,7 @@ bool PropertyDefItem::RecomputeAccessors()
 }
 
 MgErr PropertyDefItem::AddByIdentity(LoadState* load, const LinkIdentity& identity, QuadChar type, const _GUID& guid, bool reload,
-                                     IjqProjectDataItem* data, ReadLibLinkInfoRec* rec)
+                                     OrNull<IjqProjectDataItem*> data, OrNull<ReadLibLinkInfoRec*> rec)
 {
     if (type != MemberKQItem::kType)
         DBG_REPORT(kDWarn, "Property Defs cannot have anything other than member KQs.");
@@ -114,7 +114,7 @@ MgErr PropertyDefItem::AddByIdentity(LoadState* load, const LinkIdentity& identi
     return err;
 }
 
-void PropertyDefItem::AddChildInOrder(std::unique_ptr<LibraryItem> item, const LibraryItem* after, bool append)
+void PropertyDefItem::AddChildInOrder(std::unique_ptr<LibraryItem> item, OrNull<const LibraryItem*> after, bool append)
 {
     LibraryFolder::AddChildInOrder(std::move(item), after, append);
     if (m_isAdding)
@@ -143,7 +143,7 @@ MgErr PropertyDefItem::Delete(bool loadIfMissing)
 
 // -- The class's APIs for reading and writing
 
-static MgErr TellAccessorAPI(UDClassLibrary* library, const MemberKQItem* accessor, InvokeUsage staticUsage, InvokeUsage dispatchedUsage)
+static MgErr TellAccessorAPI(UDClassLibrary* library, OrNull<const MemberKQItem*> accessor, InvokeUsage staticUsage, InvokeUsage dispatchedUsage)
 {
     if (!accessor)
         return kNoErr;

@@ -29,10 +29,10 @@ public:
     MgErr LoadAttribute(const std::string& name, const JqVariant& value) override;
     MgErr Delete(bool loadIfMissing) override;
     void Rename(const std::string& name) override;
-    MgErr AddByIdentity(LoadState* load, const LinkIdentity& identity, KindCode type, const _GUID& guid, bool reload, IjqProjectDataItem* data,
-                        ReadLibLinkInfoRec* rec) override;
+    MgErr AddByIdentity(LoadState* load, const LinkIdentity& identity, KindCode type, const _GUID& guid, bool reload,
+                        OrNull<IjqProjectDataItem*> data, OrNull<ReadLibLinkInfoRec*> rec) override;
     MgErr ContentsRead(LoadState* load) override;  // its class lists it from now on
-    void AddChildInOrder(std::unique_ptr<LibraryItem> item, const LibraryItem* after, bool append) override;
+    void AddChildInOrder(std::unique_ptr<LibraryItem> item, OrNull<const LibraryItem*> after, bool append) override;
     std::unique_ptr<LibraryItem> TakeChild(const LibraryItem* item) override;
 
 private:

@@ -27,7 +27,8 @@ UDClassAPILinkObj::~UDClassAPILinkObj()
 
 LinkObj* UDClassAPILinkObj::GetRealLinkObj() { return m_library; }
 
-LinkObj::ContainingLibraryResult UDClassAPILinkObj::CheckContainingLibrary(LinkObj::ContainingLibraryType type, JQLibrary** library, const LinkIdentity** identity)
+LinkObj::ContainingLibraryResult UDClassAPILinkObj::CheckContainingLibrary(LinkObj::ContainingLibraryType type, OrNull<JQLibrary**> library,
+                                                                           OrNull<const LinkIdentity**> identity)
 {
     if (type != kAccessLibrary)
         return AliasLinkObj::CheckContainingLibrary(type, library, identity);
@@ -39,7 +40,7 @@ LinkObj::ContainingLibraryResult UDClassAPILinkObj::CheckContainingLibrary(LinkO
 }
 
 // A new API hears what is wrong below its class.
-MgErr UDClassAPILinkObj::CompleteCreationTail(LoadState* load)
+MgErr UDClassAPILinkObj::CompleteCreationTail(OrNull<LoadState*> load)
 {
     const MgErr err = ConstructAndTellReferBad(this, m_library, true, nullptr, nullptr);
     return err ? err : AliasLinkObj::CompleteCreationTail(load);
@@ -53,7 +54,7 @@ UDClassLibToMemberKQLinkRef* UDClassAPILinkObj::GetMemberRef() const
     return static_cast<UDClassLibToMemberKQLinkRef*>(ref);
 }
 
-Gexon* UDClassAPILinkObj::TrySetKQ(Gexon* unit)
+Gexon* UDClassAPILinkObj::TrySetKQ(OrNull<Gexon*> unit)
 {
     if (!GetMemberRef())
         m_unit = unit;
@@ -62,7 +63,7 @@ Gexon* UDClassAPILinkObj::TrySetKQ(Gexon* unit)
 
 // -- Leaving
 
-bool UDClassAPILinkObj::Purge(Bool32 direct, int32_t second) { return m_library->Purge(direct, second); }
+bool UDClassAPILinkObj::Purge(Bool32 direct, int32_t unused) { return m_library->Purge(direct, unused); }
 
 MgErr UDClassAPILinkObj::RemoveRecurse()
 {
@@ -74,7 +75,10 @@ MgErr UDClassAPILinkObj::RemoveRecurse()
 
 // -- Finding
 
-LinkObj* FindAPILinkObj(const LinkIdentity& identity, QuadChar type) { return LinkObjFindByName(identity, type ? type : UDClassAPILinkObj::kType); }
+LinkObj* FindAPILinkObj(const LinkIdentity& identity, QuadChar typeOrDefault)
+{
+    return LinkObjFindByName(identity, typeOrDefault ? typeOrDefault : UDClassAPILinkObj::kType);
+}
 
 UDClassLibrary* FindClassLibraryLinkObj(const LinkIdentity& identity)
 {
@@ -88,7 +92,7 @@ LinkIdentity ClassAPIs::MakeClassAPIIdentity(InvokeUsage usage, const std::strin
     return ClassAPIIdentity(m_library->Identity(), usage, member);
 }
 
-UDClassAPILinkObj* ClassAPIs::FindClassAPI(InvokeUsage usage, const std::string& member, MgErr* err) const
+UDClassAPILinkObj* ClassAPIs::FindClassAPI(InvokeUsage usage, const std::string& member, OrNull<MgErr*> err) const
 {
     UDClassAPILinkObj* api = nullptr;
     const MgErr findErr = CodeOf([&] { api = FindAPI(MakeClassAPIIdentity(usage, member)); });
@@ -126,7 +130,7 @@ static UDClassAPILinkObj* LoadAPI(const LinkIdentity& identity, LoadState* load)
     return api;
 }
 
-UDClassAPILinkObj* LoadAPILinkObj(MgErr* err, const LinkIdentity& identity, LoadState* load)
+UDClassAPILinkObj* LoadAPILinkObj(OrNull<MgErr*> err, const LinkIdentity& identity, LoadState* load)
 {
     UDClassAPILinkObj* api = nullptr;
     MgErr result = CodeOf([&] { api = LoadAPI(identity, load); });
@@ -165,7 +169,7 @@ static UDClassLibToMemberKQLinkRef* FindNearestImplementation(UDClassAPILinkObj*
     return nullptr;
 }
 
-template <class Ref> static Ref* FindOrCreateAPIRef(MgErr* err, UDClassAPILinkObj* refer, const LinkIdentity& refee, LoadState* load)
+template <class Ref> static Ref* FindOrCreateAPIRef(MgErr* err, UDClassAPILinkObj* refer, const LinkIdentity& refee, OrNull<LoadState*> load)
 {
     if (LinkRef* const found = FindLinkRefInList(refer->GetRefs(), refee, Ref::kType, false))
         return static_cast<Ref*>(found);
@@ -184,7 +188,7 @@ static MgErr ReferToNearestImplementation(UDClassAPILinkObj* api, LoadState* loa
     return err;
 }
 
-UDClassAPILinkObj* FindOrCreateAPILinkObj(MgErr* err, const LinkIdentity& identity, UDClassLibrary* library, LoadState* load)
+UDClassAPILinkObj* FindOrCreateAPILinkObj(MgErr* err, const LinkIdentity& identity, UDClassLibrary* library, OrNull<LoadState*> load)
 {
     if (UDClassAPILinkObj* const known = FindAPI(identity)) {
         (void)known->Resolve(load);
@@ -201,7 +205,7 @@ UDClassAPILinkObj* FindOrCreateAPILinkObj(MgErr* err, const LinkIdentity& identi
 
 // -- The tree. At most one parent refers to an API.
 
-MgErr LinkAPIToParentAPI(UDClassAPILinkObj* api, LoadState* load)
+MgErr LinkAPIToParentAPI(UDClassAPILinkObj* api, OrNull<LoadState*> load)
 {
     const InvokeUsage usage = api->Usage();
     if (IsDataUsage(usage))

@@ -25,35 +25,36 @@ public:
     std::string MemberName() const { return APIIdentToMemberName(Identity()); }
 
     Gexon* GetKQ() const { return m_unit; }  // null: the unit isn't in memory
-    void SetKQ(Gexon* unit) { m_unit = unit; }
-    Gexon* TrySetKQ(Gexon* unit);            // unless its class has a member of its own. Gives the unit that it has then
+    void SetKQ(OrNull<Gexon*> unit) { m_unit = unit; }
+    Gexon* TrySetKQ(OrNull<Gexon*> unit);    // unless its class has a member of its own. Gives the unit that it has then
     UDClassLibToMemberKQLinkRef* GetMemberRef() const;  // of its own class; null: the class inherits the member
 
     bool NeedsRefresh() const { return m_needsRefresh; }  // its class found another implementation
     void SetNeedsRefresh() { m_needsRefresh = true; }
     int32_t DispatchIndex() const { return m_dispatchIndex; }  // -1: nobody has asked for one
-    void SetDispatchIndex(int32_t index) { m_dispatchIndex = index; }
+    void SetDispatchIndex(int32_t indexOrNone) { m_dispatchIndex = indexOrNone; }
 
     // -- The tree
     UDClassAPILinkObj* GetParentAPI() const;  // null: its class introduces the entry point
     std::vector<UDClassAPILinkObj*> ChildAPIs();
-    bool IsOverriddenBy(const LinkObj* unit);  // it implements this API, or one below it
+    bool IsOverriddenBy(OrNull<const LinkObj*> unit);  // it implements this API, or one below it
 
     // -- LinkObj
     bool InheritsFrom(KindCode type) const override { return type == kType || AliasLinkObj::InheritsFrom(type); }
     QuadChar GetType() const override { return kType; }
     LinkObj* GetRealLinkObj() override;
     LinkObj* GetRealLinkObjForErrReport() override { return this; }
-    LinkObj::ContainingLibraryResult CheckContainingLibrary(LinkObj::ContainingLibraryType type, JQLibrary** library, const LinkIdentity** identity) override;
-    bool Purge(Bool32 direct, int32_t second) override;
+    LinkObj::ContainingLibraryResult CheckContainingLibrary(LinkObj::ContainingLibraryType type, OrNull<JQLibrary**> library,
+                                                            OrNull<const LinkIdentity**> identity) override;
+    bool Purge(Bool32 direct, int32_t unused) override;
     MgErr RemoveRecurse() override;
     bool HasConsentToPurge() override;
-    uint32_t MarkAppRefers_(uint64_t mark, uint64_t visited) override;
-    uint32_t MarkApp_(uint64_t mark, uint64_t visited) override;
+    uint32_t MarkAppRefers_(LinkObjFlags mark, LinkObjFlags visited) override;
+    uint32_t MarkApp_(LinkObjFlags mark, LinkObjFlags visited) override;
     MgErr UpdateNameSelf(const LinkIdentity& newIdentity, ReferAction action) override;
     MgErr TellRefersIChanged() override;
     MgErr TellRefersThatSubObjStateChanged(LinkObj* subObj, LinkObjBadEnum state) override;  // classes/library
-    MgErr CompleteCreationTail(LoadState* load) override;
+    MgErr CompleteCreationTail(OrNull<LoadState*> load) override;
     void LinkRefdBy(LinkRef* ref) override;
     void UnlinkRefdBy(LinkRef* ref) override;
 
@@ -69,19 +70,20 @@ private:
     GenericList<LinkRef*> m_fromParents;  // one, but for the moment in which it moves. All units that call it refer to it, too
 };
 
-UDClassAPILinkObj* GetEldestAPI(UDClassAPILinkObj* api);  // of the class that introduces the entry point; may be null
+UDClassAPILinkObj* GetEldestAPI(OrNull<UDClassAPILinkObj*> api);  // of the class that introduces the entry point; may be null
 // Type 0 means APIs. Null: it isn't in memory.
-LinkObj* FindAPILinkObj(const LinkIdentity& identity, QuadChar type = 0);
+LinkObj* FindAPILinkObj(const LinkIdentity& identity, QuadChar typeOrDefault = 0);
 UDClassLibrary* FindClassLibraryLinkObj(const LinkIdentity& identity);
 // Null: kNotFoundErr, the class has no such entry point, or isn't there. The error may be null.
 UDClassLibrary* LoadClassLibraryForAPI(const LinkIdentity& api, LoadState* load);
-UDClassAPILinkObj* LoadAPILinkObj(MgErr* err, const LinkIdentity& api, LoadState* load);
+UDClassAPILinkObj* LoadAPILinkObj(OrNull<MgErr*> err, const LinkIdentity& api, LoadState* load);
 // A new one looks for the member that implements it, in its class and above. *err is only written when something was made.
-UDClassAPILinkObj* FindOrCreateAPILinkObj(MgErr* err, const LinkIdentity& api, UDClassLibrary* library, LoadState* load);
+UDClassAPILinkObj* FindOrCreateAPILinkObj(MgErr* err, const LinkIdentity& api, UDClassLibrary* library, OrNull<LoadState*> load);
 // Into the tree, and out of the place where it was.
-[[nodiscard]] MgErr LinkAPIToParentAPI(UDClassAPILinkObj* api, LoadState* load);
+[[nodiscard]] MgErr LinkAPIToParentAPI(UDClassAPILinkObj* api, OrNull<LoadState*> load);
 // The APIs of one member in one class. Those of the usages that are named go into the tree; null: none.
-[[nodiscard]] MgErr CreateAPIsInClass(UDClassLibrary* library, const UDClassLibToKQLinkRef* member, bool (*isLinked)(InvokeUsage), LoadState* load);
+[[nodiscard]] MgErr CreateAPIsInClass(UDClassLibrary* library, const UDClassLibToKQLinkRef* member, OrNull<bool (*)(InvokeUsage)> isLinked,
+                                      OrNull<LoadState*> load);
 // ... and in all that inherit it.
 [[nodiscard]] MgErr CreateMemberAPIs(UDClassLibrary* library, UDClassLibToKQLinkRef* member, bool linkToParents);
 

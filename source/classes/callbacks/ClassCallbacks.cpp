@@ -17,9 +17,9 @@
 MgErr UDClassInstCopy(const UDClassInstPtr* from, UDClassInstPtr* to) { return UDClassInstPtr::Copy(*from, to, nullptr); }
 MgErr UDClassInstSeparateFromDefaultDefault(UDClassInstPtr* value) { return value->SeparateFromDefaultDefault(); }
 
-MgErr DataContainingUDClassInstSeparateFromDefaultDefault(const DSTM* typeMap, int32_t index, void* data)
+MgErr DataContainingUDClassInstSeparateFromDefaultDefault(const DSTM* typeMap, int32_t tmi, OrNull<void*> data)
 {
-    return SeparateClassValues(typeMap->GetTME(index).GetTD(), data);
+    return SeparateClassValues(typeMap->GetTME(tmi).GetTD(), data);
 }
 
 MgErr UDClassInstCompareDowncast(const UDClassInstPtr* value, const UDClassInstPtr* target)
@@ -28,12 +28,16 @@ MgErr UDClassInstCompareDowncast(const UDClassInstPtr* value, const UDClassInstP
     return cls && !cls->CheckIsSameOrDescendant(target->GetClass()) ? kNoErr : kNotOfTargetClassErr;
 }
 
-MgErr UDClassInstDeflate(const DSTM* typeMap, int32_t index, UDClassInstPtr* value) { return value->ReinitToDefaultDefault(typeMap->GetTME(index).GetTD()); }
+MgErr UDClassInstDeflate(const DSTM* typeMap, int32_t tmi, UDClassInstPtr* value)
+{
+    return value->ReinitToDefaultDefault(typeMap->GetTME(tmi).GetTD());
+}
+
 MgErr UDClassInstResetForZeroIteration(const UDClassInstPtr* pattern, UDClassInstPtr* value) { return value->ResetForZeroIteration(*pattern); }
 bool UDClassInstNotEqualTest(const UDClassInstPtr* a, const UDClassInstPtr* b) { return UDClassInstPtr::NotEqual(*a, *b); }
 int32_t UDClassInstCompare(const UDClassInstPtr* a, const UDClassInstPtr* b) { return UDClassInstPtr::CompareData(*a, *b); }
 
-void GetOfstOfOneLvlDataOfstForOMUDClass(int32_t* offset)
+void GetOfstOfOneLvlDataOfstForOMUDClass(OrNull<int32_t*> offset)
 {
     if (offset)
         *offset = OMUDClass::OffsetOfOneLvlDataOfst();
@@ -41,7 +45,7 @@ void GetOfstOfOneLvlDataOfstForOMUDClass(int32_t* offset)
 
 // -- Calls that are dispatched
 
-int32_t UDClassInstGetDispatchIndex(const UDClassInstPtr* value, ConstPStr method, int32_t* index)
+int32_t UDClassInstGetDispatchIndex(const UDClassInstPtr* value, ConstPStr method, OrNull<int32_t*> index)
 {
     if (!index) {
         DBG_REPORT(kDWarn, "Cannot pass NULL to UDClassInstGetDispatchIndex");
@@ -80,13 +84,14 @@ private:
 
 }  // namespace
 
-static void StopCaller(const OMUDClass& cls, int32_t node, DSHeader* caller)
+static void StopCaller(const OMUDClass& cls, int32_t node, OrNull<DSHeader*> caller)
 {
     if (const DataSpace* const top = caller ? FindTopLevelDataSpace(caller->owner, false, nullptr) : nullptr)
         (void)PostErrorStop(top->Header(), node, kClassNotInMemoryErr, caller->unit, new UDClassNotInMemory_PanicStop_ModifyString(cls));
 }
 
-MgErr UDClassInstGetDispatchReservedDSH(const UDClassInstPtr* value, int32_t index, DSHeader** implementation, int32_t node, DSHeader* caller)
+MgErr UDClassInstGetDispatchReservedDSH(const UDClassInstPtr* value, int32_t index, OrNull<DSHeader**> implementation, int32_t node,
+                                        OrNull<DSHeader*> caller)
 {
     if (!implementation) {
         DBG_REPORT(kDWarn, "Cannot pass NULL to UDClassInstGetDispatchDSH");

@@ -9,22 +9,23 @@ struct DSHeader;
 
 MgErr UDClassInstCopy(const UDClassInstPtr* from, UDClassInstPtr* to);
 MgErr UDClassInstSeparateFromDefaultDefault(UDClassInstPtr* value);
-MgErr DataContainingUDClassInstSeparateFromDefaultDefault(const DSTM* typeMap, int32_t index, void* data);  // all values inside
+MgErr DataContainingUDClassInstSeparateFromDefaultDefault(const DSTM* typeMap, int32_t tmi, OrNull<void*> data);  // all values inside
 MgErr UDClassInstCompareDowncast(const UDClassInstPtr* value, const UDClassInstPtr* target);  // 0 or kNotOfTargetClassErr
-MgErr UDClassInstDeflate(const DSTM* typeMap, int32_t index, UDClassInstPtr* value);          // becomes a copy of the type's default
+MgErr UDClassInstDeflate(const DSTM* typeMap, int32_t tmi, UDClassInstPtr* value);            // becomes a copy of the type's default
 MgErr UDClassInstResetForZeroIteration(const UDClassInstPtr* pattern, UDClassInstPtr* value);
 bool UDClassInstNotEqualTest(const UDClassInstPtr* a, const UDClassInstPtr* b);
 int32_t UDClassInstCompare(const UDClassInstPtr* a, const UDClassInstPtr* b);
-void GetOfstOfOneLvlDataOfstForOMUDClass(int32_t* offset);
+void GetOfstOfOneLvlDataOfstForOMUDClass(OrNull<int32_t*> offset);
 
 // A call that is dispatched asks for the index of its method once, and for the implementation with every call.
-int32_t UDClassInstGetDispatchIndex(const UDClassInstPtr* value, ConstPStr method, int32_t* index);
+int32_t UDClassInstGetDispatchIndex(const UDClassInstPtr* value, ConstPStr method, OrNull<int32_t*> index);
 // kClassNotInMemoryErr: the unit that began the caller's run has been told to stop.
-MgErr UDClassInstGetDispatchReservedDSH(const UDClassInstPtr* value, int32_t index, DSHeader** implementation, int32_t node, DSHeader* caller);
+MgErr UDClassInstGetDispatchReservedDSH(const UDClassInstPtr* value, int32_t index, OrNull<DSHeader**> implementation, int32_t node,
+                                        OrNull<DSHeader*> caller);
 
 extern "C" {
-MgErr JQClassMyMutationHistoryToG(const UDClassInstPtr* value, UHandle* history);
+MgErr JQClassMyMutationHistoryToG(OrNull<const UDClassInstPtr*> value, OrNull<UHandle*> history);
 MgErr JQClassMyMutationHistoryFromG();
 // Replaces what is not a path. A class without a file has a relative path with its name.
-MgErr JQClassPathFromInstance(const UDClassInstPtr* value, Path* path);
+MgErr JQClassPathFromInstance(OrNull<const UDClassInstPtr*> value, OrNull<Path*> path);
 }

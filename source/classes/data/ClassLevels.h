@@ -8,7 +8,7 @@ struct ClassLevel {
     const TDR& Type() const { return cls->GetOneLvlTDR(); }
     bool HasData() const { return cls->LevelIndex() >= 0; }
     // In the data of all levels, of this class or a descendant.
-    void* In(void* allLevels) const { return allLevels && HasData() ? static_cast<uint8_t*>(allLevels) + cls->OneLvlDataOfst() : nullptr; }
+    void* In(OrNull<void*> allLevels) const { return allLevels && HasData() ? static_cast<uint8_t*>(allLevels) + cls->OneLvlDataOfst() : nullptr; }
 };
 
 inline bool IsUltimateBase(const OMUDClass* cls) { return !cls->GetParentClass(); }
@@ -18,4 +18,4 @@ uint32_t NumAncestors(const OMUDClass* cls);  // also that of its levels
 inline bool SharesDefault(const UDClassInstPtr& value) { return value.GetData() == value.GetClass()->GetDefaultData(); }
 
 // The level's data in a value. Null: the level has none, or they are what the class has by default.
-const void* ChangedLevelData(const OMUDClass* level, const UDClassInstPtr* value);
+const void* ChangedLevelData(const OMUDClass* level, OrNull<const UDClassInstPtr*> value);

@@ -14,6 +14,9 @@
 #include <string>
 #include <vector>
 
+// Which of a class's names: 0 is the current one; the former ones count from 1.
+using ClassNameIndex = uint8_t;
+
 class JQDataReader;
 class JQDataWriter;
 class OMUDClass;
@@ -33,14 +36,14 @@ struct MutationRecord {
     MutationRecord& operator=(MutationRecord&&) noexcept = default;
 
     // Old names first, in their order, then the current one; under one name the lowest version first.
-    static int32_t UDClassVersionCompare(const void* a, const void* b, void* context);
+    static int32_t UDClassVersionCompare(const void* a, const void* b, OrNull<void*> unused);
 
     [[nodiscard]] MgErr InitFromUDClass(OMUDClass* cls);  // what the class is now; kFailureErr: it has no parent
     [[nodiscard]] MgErr Write(JQDataWriter& writer) const;
     [[nodiscard]] MgErr Read(JQDataReader& reader);
     [[nodiscard]] MgErr ToFlattened(void* flattened) const;  // of GetUDClassMutationRecordTD
     // From the record before into this one.
-    [[nodiscard]] MgErr MutateData(const TDR& storedType, const void* storedData, const TDRCluster& newType, void* newData) const;
+    [[nodiscard]] MgErr MutateData(const TDR& storedType, const void* storedData, const TDRCluster& newType, OrNull<void*> newData) const;
     [[nodiscard]] MgErr ReplaceClassData(OMUDClass* cls);
 
     bool IsLayoutUnchanged() const { return recipe.size() == 1 && recipe[0] == kLayoutUnchanged; }
@@ -58,38 +61,38 @@ struct MutationRecord {
     uint16_t parentLevelsAdded = 0, parentLevelsRemoved = 0;
 
 private:
-    [[nodiscard]] MgErr AllocDefaultData(const void* source);  // null: the type's default value
+    [[nodiscard]] MgErr AllocDefaultData(OrNull<const void*> source);  // null: the type's default value
 };
 
 class MutationHistory {
 public:
     static constexpr uint32_t kLastVersionWithoutNames = 0x08502033;  // of data; names and changes of ancestors came later
 
-    [[nodiscard]] MgErr FromUDClass(OMUDClass* cls);  // a history without a past
+    [[nodiscard]] MgErr FromUDClass(OrNull<OMUDClass*> cls);  // a history without a past
 
-    int32_t FindRecord(uint8_t nameIndex, const LibVersion& version) const;  // negative: there is none
-    const MutationRecord* GetRecord(uint8_t nameIndex, const LibVersion& version) const;  // null
-    const MutationRecord* GetNextRecord(uint8_t nameIndex, const LibVersion& version) const;  // null behind the last
-    TDRCluster GetDataType(uint8_t nameIndex, const LibVersion& version) const;
-    LinkIdentity GetParentIdentity(uint8_t nameIndex, const LibVersion& version) const;
-    uint8_t GetParentOldNameIndex(uint8_t nameIndex, const LibVersion& version) const;
-    uint16_t GetParentLevelsAdded(uint8_t nameIndex, const LibVersion& version) const;
-    uint16_t GetParentLevelsRemoved(uint8_t nameIndex, const LibVersion& version) const;
+    int32_t FindRecord(ClassNameIndex nameIndex, const LibVersion& version) const;  // negative: there is none
+    const MutationRecord* GetRecord(ClassNameIndex nameIndex, const LibVersion& version) const;  // null
+    const MutationRecord* GetNextRecord(ClassNameIndex nameIndex, const LibVersion& version) const;  // null behind the last
+    TDRCluster GetDataType(ClassNameIndex nameIndex, const LibVersion& version) const;
+    LinkIdentity GetParentIdentity(ClassNameIndex nameIndex, const LibVersion& version) const;
+    uint8_t GetParentOldNameIndex(ClassNameIndex nameIndex, const LibVersion& version) const;
+    uint16_t GetParentLevelsAdded(ClassNameIndex nameIndex, const LibVersion& version) const;
+    uint16_t GetParentLevelsRemoved(ClassNameIndex nameIndex, const LibVersion& version) const;
     // Of the record behind. Without one: what was asked for, and true.
-    LibVersion GetNextVersion(uint8_t nameIndex, const LibVersion& version) const;
-    uint8_t GetNextNameIndex(uint8_t nameIndex, const LibVersion& version) const;
-    bool IsNextLayoutUnchanged(uint8_t nameIndex, const LibVersion& version) const;
+    LibVersion GetNextVersion(ClassNameIndex nameIndex, const LibVersion& version) const;
+    uint8_t GetNextNameIndex(ClassNameIndex nameIndex, const LibVersion& version) const;
+    bool IsNextLayoutUnchanged(ClassNameIndex nameIndex, const LibVersion& version) const;
 
-    const LibVersion& MaximumVersion(uint8_t nameIndex) const;  // kZeroVersion: none of that name
-    const LibVersion& MinimumVersion(uint8_t nameIndex) const;
-    const std::string& GetOldName(uint8_t nameIndex) const;     // from 1; else the empty text
+    const LibVersion& MaximumVersion(ClassNameIndex nameIndex) const;  // kZeroVersion: none of that name
+    const LibVersion& MinimumVersion(ClassNameIndex nameIndex) const;
+    const std::string& GetOldName(ClassNameIndex nameIndex) const;  // from 1; else the empty text
 
     const std::vector<MutationRecord>& Records() const { return m_records; }
     void SetRecords(std::vector<MutationRecord> records, std::vector<std::string> oldNames);  // in any order
 
     [[nodiscard]] MgErr Write(JQDataWriter& writer) const;
     [[nodiscard]] MgErr Read(JQDataReader& reader);
-    [[nodiscard]] MgErr ToFlattened(UHandle* array) const;  // of GetUDClassMutationHistoryTD
+    [[nodiscard]] MgErr ToFlattened(OrNull<UHandle*> array) const;  // of GetUDClassMutationHistoryTD
     [[nodiscard]] MgErr ReplaceClassData(OMUDClass* cls);   // all records; the first error ends it
 
 private:
@@ -105,7 +108,7 @@ class UDClassHistoryCache {
 public:
     using History = std::shared_ptr<const MutationHistory>;
 
-    History Get(LinkIdentity* identity = nullptr) const;  // and the class that it was made for, without its path
+    History Get(OrNull<LinkIdentity*> identity = nullptr) const;  // and the class that it was made for, without its path
     void Set(const LinkIdentity& identity, History history);
     void Clear() { Set(LinkIdentity::GetEmptyLinkIdentity(), nullptr); }
     [[nodiscard]] MgErr ReplaceClassData(OMUDClass* cls);  // in all records
@@ -117,9 +120,9 @@ private:
 };
 
 // Reads the history from the class library, or makes one when it doesn't fit the class. A class that can have none is no error.
-[[nodiscard]] MgErr EnsureCurrentMutationHistory(OMUDClass* cls);
-[[nodiscard]] MgErr GetCurrentMutationHistory(OMUDClass* cls, UDClassHistoryCache::History* history);  // the same; null: it can have none
+[[nodiscard]] MgErr EnsureCurrentMutationHistory(OrNull<OMUDClass*> cls);
+[[nodiscard]] MgErr GetCurrentMutationHistory(OrNull<OMUDClass*> cls, UDClassHistoryCache::History* history);  // the same; null: it can have none
 // Into the class library's genealogy. A class without library is left alone.
 [[nodiscard]] MgErr StoreClassGenealogy(OMUDClass* cls, uint32_t dataVersion = gJQAPIVersion);
 // For compiled code. kArgErr: no array
-[[nodiscard]] MgErr UDClassMutationHistoryToG(OMUDClass* cls, UHandle* array);
+[[nodiscard]] MgErr UDClassMutationHistoryToG(OrNull<OMUDClass*> cls, OrNull<UHandle*> array);

@@ -96,7 +96,7 @@ class PopulateUDClassTDPNode final : public OMClass::Visitor {
 public:
     PopulateUDClassTDPNode(const UDClassInstPtr& value, const TDP::TDPrint* printer) : m_value(value), m_printer(printer) {}
     int32_t PreVisit(OMClass*) override { return true; }
-    void PostVisit(OMClass* visited, int32_t) override
+    void PostVisit(OMClass* visited, Bool32) override
     {
         const auto* const cls = static_cast<const OMUDClass*>(visited);
         const ClassLevel level{cls};

@@ -13,7 +13,7 @@ class MatchUDClassProbe final : public OMClass::Visitor {
 public:
     MatchUDClassProbe(const TDRCluster& probe, uint32_t position) : m_probe(probe), m_position(position) {}
     int32_t PreVisit(OMClass*) override { return m_matches; }
-    void PostVisit(OMClass* visited, int32_t) override
+    void PostVisit(OMClass* visited, Bool32) override
     {
         const auto* const cls = static_cast<const OMUDClass*>(visited);
         if (!m_matches || cls->IsPrivateDataHidden() || !cls->GetOneLvlTDR().GetNumElts())
@@ -36,7 +36,7 @@ public:
     {
     }
     int32_t PreVisit(OMClass*) override { return !m_error; }
-    void PostVisit(OMClass* visited, int32_t) override
+    void PostVisit(OMClass* visited, Bool32) override
     {
         const auto* const cls = static_cast<const OMUDClass*>(visited);
         const ClassLevel level{cls};

@@ -21,14 +21,14 @@ public:
 
     virtual ~UDClassReader() = default;
     virtual int32_t ReadSize() = 0;  // of the next level, in units of the stream
-    virtual void ReadBytes(void* to, uint32_t units) = 0;  // null: passes over them
+    virtual void ReadBytes(OrNull<void*> to, uint32_t units) = 0;  // null: passes over them
     virtual uint32_t ReadNumLevels() = 0;
     virtual void ReadLibName(PStr name) = 0;  // 256 bytes
     // False: other bytes are next, or none, and it stays before them. Also when it can't tell.
     virtual bool SkipIfNext(std::string_view bytes) { return false; }
-    [[nodiscard]] virtual MgErr ParseLibNameToQualifiedName(ConstPStr text, QualifiedName& name) = 0;
+    [[nodiscard]] virtual MgErr ParseLibNameToQualifiedName(OrNull<ConstPStr> text, QualifiedName& name) = 0;
     virtual MgErr ReadLibVersion(LibVersion& version) = 0;
-    virtual int32_t ReadData(const TDR& type, void* to) = 0;  // null: passes over them. The units that they took
+    virtual int32_t ReadData(const TDR& type, OrNull<void*> to) = 0;  // null: passes over them. The units that they took
     virtual bool TakeRoom(double bytes) { return true; }  // see JQDataReader
     virtual uint32_t GetOptions() const = 0;
     virtual uint32_t GetVersion() const = 0;  // of the data
@@ -43,13 +43,13 @@ class UDClassReader_Bin final : public UDClassReader {
 public:
     explicit UDClassReader_Bin(JQDataReader* reader) : m_reader(*reader) {}
     int32_t ReadSize() override { return m_reader.ReadI32(); }
-    void ReadBytes(void* to, uint32_t units) override { m_reader.ReadBytes(to, units); }
+    void ReadBytes(OrNull<void*> to, uint32_t units) override { m_reader.ReadBytes(to, units); }
     uint32_t ReadNumLevels() override;
     void ReadLibName(PStr name) override;
     bool SkipIfNext(std::string_view bytes) override;
-    MgErr ParseLibNameToQualifiedName(ConstPStr text, QualifiedName& name) override;
+    MgErr ParseLibNameToQualifiedName(OrNull<ConstPStr> text, QualifiedName& name) override;
     MgErr ReadLibVersion(LibVersion& version) override;
-    int32_t ReadData(const TDR& type, void* to) override { return m_reader.ReadData(type, to, 1); }
+    int32_t ReadData(const TDR& type, OrNull<void*> to) override { return m_reader.ReadData(type, to, 1); }
     bool TakeRoom(double bytes) override;
     uint32_t GetOptions() const override;
     uint32_t GetVersion() const override;
@@ -67,12 +67,12 @@ class UDClassReader_XML final : public UDClassReader {
 public:
     explicit UDClassReader_XML(XMLDataReader* reader) : m_reader(*reader) {}
     int32_t ReadSize() override;
-    void ReadBytes(void* to, uint32_t units) override;  // only passes over them
+    void ReadBytes(OrNull<void*> to, uint32_t units) override;  // only passes over them
     uint32_t ReadNumLevels() override;
     void ReadLibName(PStr name) override;
-    MgErr ParseLibNameToQualifiedName(ConstPStr text, QualifiedName& name) override;
+    MgErr ParseLibNameToQualifiedName(OrNull<ConstPStr> text, QualifiedName& name) override;
     MgErr ReadLibVersion(LibVersion& version) override;
-    int32_t ReadData(const TDR& type, void* to) override;
+    int32_t ReadData(const TDR& type, OrNull<void*> to) override;
     uint32_t GetOptions() const override;
     uint32_t GetVersion() const override { return gJQAPIVersion; }
     MgErr GetError() override { return m_error; }
@@ -93,7 +93,7 @@ void WriteClassDataXML(XMLDataWriter* writer, const UDClassInstPtr& value);
 void WriteLibVersion(JQDataWriter* writer, const LibVersion& version);  // as UDClassReader_Bin reads it
 
 // The versions and levels of one value as they are. kMemErr: a level was passed over.
-[[nodiscard]] MgErr CopyStoredLevels(UDClassReader* reader, JQDataWriter* writer, uint32_t levels);
+[[nodiscard]] MgErr CopyStoredLevels(UDClassReader* reader, JQDataWriter* writer, uint32_t levelCount);
 
 // Shows or logs a problem with class data, and gives the code to go on with.
 MgErr ReportClassDataProblem(MgErr error, bool loadedClassesOnly, const std::string& text);
@@ -114,7 +114,7 @@ struct ReadInstruction {
 };
 using ReadPlan = std::vector<ReadInstruction>;  // for levels of the ancestry, the topmost at the end
 
-// Reads the levels of a value, from the top down to cls. The last `matched` levels are stored as they are now. kCancelledErr:
+// Reads the levels of a value, from the top down to cls. The last matchedCount levels are stored as they are now. kCancelledErr:
 // the value became the class's default, which was reported.
-[[nodiscard]] MgErr ApplyReadInstructions(UDClassInstPtr* value, ReadPlan& plan, uint32_t matched, uint32_t* remainingBlocks,
+[[nodiscard]] MgErr ApplyReadInstructions(UDClassInstPtr* value, ReadPlan& plan, uint32_t matchedCount, uint32_t* remainingBlocks,
                                           OMUDClass* cls, UDClassReader* reader, bool loadedClassesOnly);

@@ -17,7 +17,7 @@ uint32_t NumAncestors(const OMUDClass* cls)
     return count;
 }
 
-const void* ChangedLevelData(const OMUDClass* level, const UDClassInstPtr* value)
+const void* ChangedLevelData(const OMUDClass* level, OrNull<const UDClassInstPtr*> value)
 {
     const ClassLevel own{level};
     if (!value || !*value || value->IsDefaultDefault() || !own.HasData())
@@ -34,7 +34,7 @@ class ClassFlattener {
 public:
     explicit ClassFlattener(JQDataWriter* writer) : m_writer(*writer) {}
 
-    MgErr Value(const OMUDClass* cls, const UDClassInstPtr* value)
+    MgErr Value(const OMUDClass* cls, OrNull<const UDClassInstPtr*> value)
     {
         const bool isDefault = !IsUltimateBase(cls) && (cls->IsPlaceholder() || (value && (!*value || value->IsDefaultDefault())));
         if (const std::string_view head = isDefault ? std::string_view() : KnownHead(cls); !head.empty()) {
@@ -82,7 +82,7 @@ private:
 
 // -- Placeholders have the value as it was stored
 
-static LStrHandle StoredRecord(const OMUDClass* cls, const UDClassInstPtr* value)
+static LStrHandle StoredRecord(const OMUDClass* cls, OrNull<const UDClassInstPtr*> value)
 {
     return cls->IsPlaceholder() && value && value->GetData() ? *static_cast<LStrHandle*>(value->GetData()) : nullptr;
 }
@@ -120,7 +120,7 @@ MgErr OMUDClass::ComputeFlatHead()
 
 // -- For types
 
-static FoundClass ClassOf(const TDR& type, const UDClassInstPtr* value)
+static FoundClass ClassOf(const TDR& type, OrNull<const UDClassInstPtr*> value)
 {
     OMUDClass* cls = value ? value->GetClass() : nullptr;
     if (cls)
@@ -130,7 +130,7 @@ static FoundClass ClassOf(const TDR& type, const UDClassInstPtr* value)
     return FoundClass(cls);
 }
 
-MgErr OMUDClass::Flatten(JQDataWriter* writer, const TDR& type, const UDClassInstPtr* value, uint32_t* size)
+MgErr OMUDClass::Flatten(OrNull<JQDataWriter*> writer, const TDR& type, OrNull<const UDClassInstPtr*> value, OrNull<uint32_t*> size)
 {
     if (!writer) {
         DBG_REPORT(kDWarn, "Cannot proceed without datawriter.");

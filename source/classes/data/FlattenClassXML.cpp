@@ -38,7 +38,7 @@ void WriteClassDataXML(XMLDataWriter* writer, const UDClassInstPtr& value)
         WriteLevels(writer, cls, value);
 }
 
-static void WriteObject(XMLDataWriter* writer, ConstPStr label, const UDClassInstPtr* value)
+static void WriteObject(XMLDataWriter* writer, ConstPStr label, OrNull<const UDClassInstPtr*> value)
 {
     writer->Open("Object");
     writer->Child(kXMLNameTag, StdStringFromPStr(label));
@@ -47,7 +47,7 @@ static void WriteObject(XMLDataWriter* writer, ConstPStr label, const UDClassIns
     writer->Close("Object");
 }
 
-uint32_t OMUDClass::FlattenXML(XMLDataWriter* writer, ConstPStr label, const UDClassInstPtr* value)
+uint32_t OMUDClass::FlattenXML(OrNull<XMLDataWriter*> writer, ConstPStr label, OrNull<const UDClassInstPtr*> value)
 {
     std::string counted;
     XMLDataWriter counter(&counted);

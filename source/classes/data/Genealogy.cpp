@@ -16,7 +16,7 @@
 
 // -- What the class remembers
 
-UDClassHistoryCache::History UDClassHistoryCache::Get(LinkIdentity* identity) const
+UDClassHistoryCache::History UDClassHistoryCache::Get(OrNull<LinkIdentity*> identity) const
 {
     const std::lock_guard guard(m_mutex);
     if (identity)
@@ -106,7 +106,7 @@ static std::string EncodeGenealogy(const std::string& bytes)
 // Any thread may read data, and with it take the genealogy or store a new one.
 static Lock<"gGenealogyMutex"> gGenealogyMutex;
 
-static std::string TakeGenealogy(const UDClassLibrary* library)
+static std::string TakeGenealogy(OrNull<const UDClassLibrary*> library)
 {
     const std::lock_guard guard(gGenealogyMutex);
     return library ? library->Genealogy() : std::string();
@@ -145,7 +145,7 @@ static History Rebuild(OMUDClass* cls)
     return history;
 }
 
-MgErr GetCurrentMutationHistory(OMUDClass* cls, History* history)
+MgErr GetCurrentMutationHistory(OrNull<OMUDClass*> cls, History* history)
 {
     if (!cls)
         return kArgErr;
@@ -161,7 +161,7 @@ MgErr GetCurrentMutationHistory(OMUDClass* cls, History* history)
     });
 }
 
-MgErr EnsureCurrentMutationHistory(OMUDClass* cls)
+MgErr EnsureCurrentMutationHistory(OrNull<OMUDClass*> cls)
 {
     History history;
     return GetCurrentMutationHistory(cls, &history);
@@ -180,7 +180,7 @@ MgErr StoreClassGenealogy(OMUDClass* cls, uint32_t dataVersion)
     return CodeOf([&] { Store(cls, *history, identity, dataVersion); });
 }
 
-MgErr UDClassMutationHistoryToG(OMUDClass* cls, UHandle* array)
+MgErr UDClassMutationHistoryToG(OrNull<OMUDClass*> cls, OrNull<UHandle*> array)
 {
     if (!array)
         return kArgErr;

@@ -28,7 +28,7 @@ MgErr MutationRecord::ReplaceClassData(OMUDClass* cls)
     return ReplaceDataVisitorFunction(type, static_cast<uint8_t*>(defaultData.GetData()), cls);
 }
 
-MgErr MutationHistory::FromUDClass(OMUDClass* cls)
+MgErr MutationHistory::FromUDClass(OrNull<OMUDClass*> cls)
 {
     if (!cls) {
         DBG_REPORT(kDWarn, "do not pass NULL to MutationHistory::FromUDClass");

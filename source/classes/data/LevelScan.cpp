@@ -87,19 +87,19 @@ private:
     int64_t m_correction = 0;
 };
 
-MgErr LevelScan::Read(OMUDClass* cls, UDClassReader* reader, uint32_t levels, bool loadedClassesOnly)
+MgErr LevelScan::Read(OMUDClass* cls, UDClassReader* reader, uint32_t levelCount, bool loadedClassesOnly)
 {
     Step step(this, cls, loadedClassesOnly);
-    for (versionsLeft = levels; versionsLeft;) {
+    for (versionsLeft = levelCount; versionsLeft;) {
         LibVersion version;
         if (reader->ReadLibVersion(version))
             return kCorruptErr;
         versionsLeft--;
-        isDefaultValue = levels == 1 && version == kZeroVersion;
+        isDefaultValue = levelCount == 1 && version == kZeroVersion;
         if (isDefaultValue)
             return kNoErr;
         if (const MgErr err = step.Take(version))
             return err;
     }
-    return step.Finish(levels);
+    return step.Finish(levelCount);
 }

@@ -4,7 +4,7 @@
 
 struct LevelScan {
     // Reads the versions of so many levels, the first of them the class's own. An error was reported.
-    [[nodiscard]] MgErr Read(OMUDClass* cls, UDClassReader* reader, uint32_t levels, bool loadedClassesOnly);
+    [[nodiscard]] MgErr Read(OMUDClass* cls, UDClassReader* reader, uint32_t levelCount, bool loadedClassesOnly);
 
     bool isDefaultValue = false;  // no data follow
     uint32_t versionsLeft = 0;    // to be read, after an error

@@ -28,7 +28,7 @@ MutationRecord::MutationRecord(const MutationRecord& other)
         throw JQExcept(err, "MutationRecord copy constructor", __FILE__, __LINE__);
 }
 
-int32_t MutationRecord::UDClassVersionCompare(const void* a, const void* b, void*)
+int32_t MutationRecord::UDClassVersionCompare(const void* a, const void* b, OrNull<void*>)
 {
     const auto& left = *static_cast<const MutationRecord*>(a);
     const auto& right = *static_cast<const MutationRecord*>(b);
@@ -38,7 +38,7 @@ int32_t MutationRecord::UDClassVersionCompare(const void* a, const void* b, void
     return order < 0 ? -1 : order > 0;
 }
 
-MgErr MutationRecord::AllocDefaultData(const void* source)
+MgErr MutationRecord::AllocDefaultData(OrNull<const void*> source)
 {
     if (!type.GetNumElts())
         return defaultData.Clear(), kNoErr;
@@ -237,7 +237,7 @@ private:
 
 }  // namespace
 
-MgErr MutationRecord::MutateData(const TDR& storedType, const void* storedData, const TDRCluster& newType, void* newData) const
+MgErr MutationRecord::MutateData(const TDR& storedType, const void* storedData, const TDRCluster& newType, OrNull<void*> newData) const
 {
     if (!newType.GetNumElts())
         return kNoErr;

@@ -111,7 +111,7 @@ private:
         return m_reader->ReadSize();
     }
 
-    MgErr ReadBlock(const OMUDClass* cls, const ReadInstruction* from)  // null: it is stored as it is now
+    MgErr ReadBlock(const OMUDClass* cls, OrNull<const ReadInstruction*> from)  // null: it is stored as it is now
     {
         const int32_t size = TakeSize();
         if (size <= 0)  // also after an error
@@ -183,12 +183,12 @@ private:
 
 }  // namespace
 
-MgErr ApplyReadInstructions(UDClassInstPtr* value, ReadPlan& plan, uint32_t matched, uint32_t* remainingBlocks, OMUDClass* cls, UDClassReader* reader,
-                            bool loadedClassesOnly)
+MgErr ApplyReadInstructions(UDClassInstPtr* value, ReadPlan& plan, uint32_t matchedCount, uint32_t* remainingBlocks, OMUDClass* cls,
+                            UDClassReader* reader, bool loadedClassesOnly)
 {
     if (!*value)
         value->PointToDefaultDefault(cls);
     if (reader->IsBinary())
-        return LevelReader(value, &plan, remainingBlocks, static_cast<UDClassReader_Bin*>(reader), loadedClassesOnly).Read(cls, matched);
-    return LevelReader(value, &plan, remainingBlocks, reader, loadedClassesOnly).Read(cls, matched);
+        return LevelReader(value, &plan, remainingBlocks, static_cast<UDClassReader_Bin*>(reader), loadedClassesOnly).Read(cls, matchedCount);
+    return LevelReader(value, &plan, remainingBlocks, reader, loadedClassesOnly).Read(cls, matchedCount);
 }

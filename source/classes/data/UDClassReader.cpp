@@ -19,7 +19,7 @@ void UDClassReader_Bin::ReadLibName(PStr name)
     m_reader.SetError(TakeClassNameOfToday(*m_reader.GetDataOptions(), name));
 }
 
-MgErr UDClassReader_Bin::ParseLibNameToQualifiedName(ConstPStr text, QualifiedName& name) { return PStrHackToQualifiedName(&name, text); }
+MgErr UDClassReader_Bin::ParseLibNameToQualifiedName(OrNull<ConstPStr> text, QualifiedName& name) { return PStrHackToQualifiedName(&name, text); }
 bool UDClassReader_Bin::TakeRoom(double bytes) { return m_reader.TakeRoom(bytes); }
 uint32_t UDClassReader_Bin::GetOptions() const { return m_reader.GetOptions(); }
 uint32_t UDClassReader_Bin::GetVersion() const { return m_reader.GetVersion(); }
@@ -70,7 +70,7 @@ int32_t UDClassReader_XML::ReadSize()
     return size;
 }
 
-void UDClassReader_XML::ReadBytes(void*, uint32_t units)
+void UDClassReader_XML::ReadBytes(OrNull<void*>, uint32_t units)
 {
     Try([&] { m_reader.SetPosition(m_reader.GetPosition() + units); });
 }
@@ -88,7 +88,7 @@ void UDClassReader_XML::ReadLibName(PStr name)
     Try([&] { StdStringToPStr(m_reader.ReadClassName(), name); });
 }
 
-MgErr UDClassReader_XML::ParseLibNameToQualifiedName(ConstPStr text, QualifiedName& name)
+MgErr UDClassReader_XML::ParseLibNameToQualifiedName(OrNull<ConstPStr> text, QualifiedName& name)
 {
     return CodeOf([&] { return name.FromString(reinterpret_cast<const char*>(text + 1), text[0]); });
 }
@@ -102,7 +102,7 @@ MgErr UDClassReader_XML::ReadLibVersion(LibVersion& version)
     return m_error;
 }
 
-int32_t UDClassReader_XML::ReadData(const TDR& type, void* to)
+int32_t UDClassReader_XML::ReadData(const TDR& type, OrNull<void*> to)
 {
     const uint32_t start = m_reader.GetPosition();
     Try([&] {
@@ -144,16 +144,16 @@ static MgErr CopyLevelBlocks(UDClassReader* reader, JQDataWriter* writer, uint32
     return kNoErr;
 }
 
-MgErr CopyStoredLevels(UDClassReader* reader, JQDataWriter* writer, uint32_t levels)
+MgErr CopyStoredLevels(UDClassReader* reader, JQDataWriter* writer, uint32_t levelCount)
 {
-    for (uint32_t i = 0; i < levels && !reader->GetError() && !writer->GetError(); i++) {
+    for (uint32_t i = 0; i < levelCount && !reader->GetError() && !writer->GetError(); i++) {
         LibVersion version;
         (void)reader->ReadLibVersion(version);
         WriteLibVersion(writer, version);
-        if (levels == 1 && version == kZeroVersion)
-            levels = 0;  // a default value has no data
+        if (levelCount == 1 && version == kZeroVersion)
+            levelCount = 0;  // a default value has no data
     }
-    if (const MgErr err = CopyLevelBlocks(reader, writer, levels))
+    if (const MgErr err = CopyLevelBlocks(reader, writer, levelCount))
         return err;
     return reader->GetError() ? reader->GetError() : writer->GetError();
 }

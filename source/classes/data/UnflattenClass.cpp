@@ -35,7 +35,7 @@ struct RecordRest {
 class FormerValue {
 public:
     // The expected class has a value all the time, be it only its default: without one it could go.
-    FormerValue(UDClassInstPtr* datum, OMUDClass* expected) : m_datum(datum), m_expected(expected)
+    FormerValue(OrNull<UDClassInstPtr*> datum, OMUDClass* expected) : m_datum(datum), m_expected(expected)
     {
         if (!datum)
             return;
@@ -75,7 +75,7 @@ public:
     }
 
     // Compiled code writes into values as it finds them: whatever came of reading, none goes on sharing its class's default data.
-    MgErr Read(UDClassInstPtr* value)
+    MgErr Read(OrNull<UDClassInstPtr*> value)
     {
         const MgErr err = ReadOver(value);
         const MgErr ownErr = value && !m_dropsValues && SharesDefault(*value) ? value->SeparateFromDefaultDefault() : kNoErr;
@@ -102,7 +102,7 @@ private:
         return ReadLevels(value, former, scan, rest);
     }
 
-    MgErr ReadRecord(UDClassInstPtr* target, FormerValue* former, RecordRest* rest)
+    MgErr ReadRecord(OrNull<UDClassInstPtr*> target, FormerValue* former, RecordRest* rest)
     {
         const uint32_t levels = m_reader->ReadNumLevels();
         if (!levels)  // also after an error
@@ -117,7 +117,7 @@ private:
         return target ? ReadInto(target, former, levels, name, rest) : kNoErr;
     }
 
-    MgErr CheckIsUltimateBase(const UDClassInstPtr* target)
+    MgErr CheckIsUltimateBase(OrNull<const UDClassInstPtr*> target)
     {
         return target && !IsUltimateBase(m_expected) ? m_problems.NotOfExpectedClass(m_expected->GetIdentity(), g_kUltBaseClassLinkNameC) : kNoErr;
     }
@@ -164,7 +164,7 @@ private:
     }
 
     // As it stands, until its class is there.
-    MgErr Keep(UDClassInstPtr* value, uint32_t levels, ConstPStr name, RecordRest* rest)
+    MgErr Keep(UDClassInstPtr* value, uint32_t levels, OrNull<ConstPStr> name, RecordRest* rest)
     {
         constexpr uint32_t kNameAlignment = 4;
         if (m_reader->IsXML())
@@ -210,15 +210,16 @@ private:
 
 }  // namespace
 
-MgErr OMUDClass::Unflatten(OMUDClass* expected, uint16_t flags, UDClassInstPtr* values, int32_t count, UDClassReader* reader)
+MgErr OMUDClass::Unflatten(OrNull<OMUDClass*> foundOrNone, UDClassInstFlags flags, OrNull<UDClassInstPtr*> values, int32_t count,
+                           UDClassReader* reader)
 {
     constexpr uint16_t kDropValues = 1;
-    MgErr err = expected ? kNoErr : kNotFoundErr;
+    MgErr err = foundOrNone ? kNoErr : kNotFoundErr;
     if (err)
         DBG_REPORT(kDWarnInternal, "Cannot construct OMUDClassPtr from given data type. Read data failed with error " << err << ".");
     else
         err = CodeOf([&] {
-            ClassUnflattener unflattener(expected, flags & kDropValues, reader);
+            ClassUnflattener unflattener(foundOrNone, flags & kDropValues, reader);
             MgErr failed = kNoErr;
             for (int32_t i = 0; !failed && i < count; i++)
                 failed = unflattener.Read(values ? &values[i] : nullptr);

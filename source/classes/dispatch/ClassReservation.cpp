@@ -77,7 +77,7 @@ static bool UnreserveUDClassHierarchy(OMUDClass* cls, KQReservation& reservation
 }
 
 // The topmost class, unless a reservation of its hierarchy runs already.
-static OMUDClass* BeginWith(OMUDClass* cls)
+static OMUDClass* BeginWith(OrNull<OMUDClass*> cls)
 {
     OMUDClass* const top = cls ? cls->GetTopmostClass() : nullptr;
     const bool isFree = top && top->GetLibrary() && !top->GetLibrary()->HasClassFlags(kClassReserving);
@@ -95,7 +95,7 @@ struct HierarchyGuard {
 
 }  // namespace
 
-void ReserveUDClass_Internal(OMUDClass* cls, KQReservation& reservation)
+void ReserveUDClass_Internal(OrNull<OMUDClass*> cls, KQReservation& reservation)
 {
     OMUDClass* const top = BeginWith(cls);
     if (!top)
@@ -111,7 +111,7 @@ void ReserveUDClass_Internal(OMUDClass* cls, KQReservation& reservation)
     ReserveUDClassHierarchy(top, reservation);
 }
 
-bool UnreserveUDClass_Internal(OMUDClass* cls, KQReservation& reservation)
+bool UnreserveUDClass_Internal(OrNull<OMUDClass*> cls, KQReservation& reservation)
 {
     OMUDClass* const top = BeginWith(cls);
     if (!top)
@@ -148,7 +148,7 @@ static Gexon* OwnTarget(OMUDClass* cls, const Gexon* inherited, int32_t index)
     return unit && unit != inherited && !HasOwnRun(unit->m_execution.GetKQExecState()) ? unit : nullptr;
 }
 
-static void ReserveAPIHierarchy(OMUDClass* cls, KQReservation& reservation, UDClassAPILinkObj* api, const Gexon* inherited, int32_t index)
+static void ReserveAPIHierarchy(OMUDClass* cls, KQReservation& reservation, UDClassAPILinkObj* api, OrNull<const Gexon*> inherited, int32_t index)
 {
     if (Gexon* const unit = OwnTarget(cls, inherited, index)) {
         reservation.VisitDataSpace(unit->m_execution.dataBlock);
@@ -160,7 +160,7 @@ static void ReserveAPIHierarchy(OMUDClass* cls, KQReservation& reservation, UDCl
             ReserveAPIHierarchy(childClass, reservation, child, api->GetKQ(), index);
 }
 
-static bool UnreserveAPIHierarchy(OMUDClass* cls, KQReservation& reservation, UDClassAPILinkObj* api, const Gexon* inherited, int32_t index)
+static bool UnreserveAPIHierarchy(OMUDClass* cls, KQReservation& reservation, UDClassAPILinkObj* api, OrNull<const Gexon*> inherited, int32_t index)
 {
     Gexon* const unit = OwnTarget(cls, inherited, index);
     if (unit && !(unit->m_flags5 & kKQWasActive)) {

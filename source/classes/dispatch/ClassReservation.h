@@ -23,8 +23,8 @@ struct ClassReservationState {
     std::vector<Gexon*> callers;  // whose sub-units were reserved
 };
 
-void ReserveUDClass_Internal(OMUDClass* cls, KQReservation& reservation);
-bool UnreserveUDClass_Internal(OMUDClass* cls, KQReservation& reservation);  // true: the whole hierarchy is free
+void ReserveUDClass_Internal(OrNull<OMUDClass*> cls, KQReservation& reservation);
+bool UnreserveUDClass_Internal(OrNull<OMUDClass*> cls, KQReservation& reservation);  // true: the whole hierarchy is free
 void ReserveUDClassAPI_Internal(OMUDClass* cls, KQReservation& reservation, UDClassAPILinkObj* api);
 bool UnreserveUDClassAPI_Internal(OMUDClass* cls, KQReservation& reservation, UDClassAPILinkObj* api);
 void AfterUnreserveClearDynKQTable(OMUDClass* cls);

@@ -15,7 +15,7 @@ static int32_t EntryOf(int32_t index) { return index & 0xFF; }
 
 static constexpr int32_t kMostSteps = 255;
 
-void DispatchTable::Entry::SetUnit(Gexon* itsUnit)
+void DispatchTable::Entry::SetUnit(OrNull<Gexon*> itsUnit)
 {
     if (itsUnit && name != itsUnit->m_identity.SimpleName())
         name = itsUnit->m_identity.SimpleName();
@@ -72,7 +72,7 @@ int32_t DispatchTable::FindMethod(const std::string& name) const
 
 // -- Filling
 
-void DispatchTable::SetDispatchEntry(int32_t index, Gexon* unit)
+void DispatchTable::SetDispatchEntry(int32_t index, OrNull<Gexon*> unit)
 {
     const int32_t column = ColumnOf(index);
     if (column < 0 || column >= NumColumns())
@@ -110,15 +110,15 @@ void DispatchTable::CopyColumnsOf(const DispatchTable& parent)
     }
 }
 
-void DispatchTable::AddColumn(int32_t methods)
+void DispatchTable::AddColumn(int32_t methodCount)
 {
     std::unique_ptr<Node>* to = &m_columns.emplace_back();
     do {
-        const int32_t count = std::min(methods, kMostEntriesInNode);
+        const int32_t count = std::min(methodCount, kMostEntriesInNode);
         *to = std::make_unique<Node>(count);
         to = &(*to)->next;
-        methods -= count;
-    } while (methods);
+        methodCount -= count;
+    } while (methodCount);
 }
 
 void PropagateDispatchEntry(UDClassAPILinkObj* api, int32_t index)

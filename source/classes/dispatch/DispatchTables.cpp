@@ -29,11 +29,11 @@ static void StopForMemory()
 
 // -- APIs
 
-void SetDispatchIndexRecursively(UDClassAPILinkObj* api, int32_t index)
+void SetDispatchIndexRecursively(UDClassAPILinkObj* api, int32_t indexOrNone)
 {
-    api->SetDispatchIndex(index);
+    api->SetDispatchIndex(indexOrNone);
     for (UDClassAPILinkObj* const child : api->ChildAPIs())
-        SetDispatchIndexRecursively(child, index);
+        SetDispatchIndexRecursively(child, indexOrNone);
 }
 
 // The member usage of FindMemberKQ.
@@ -59,7 +59,7 @@ void ResolveImplementingUnit(UDClassAPILinkObj* api)
     api->SetKQ(cls ? cls->FindMemberKQ(IdentInvokeUsageToMemberKQUsage(api->Usage()), api->MemberName()) : nullptr);
 }
 
-int32_t DynamicDispatchTerminalIndex(const Gexon* unit)
+int32_t DynamicDispatchTerminalIndex(OrNull<const Gexon*> unit)
 {
     const TDRFunction pane(unit ? const_cast<Gexon*>(unit)->GetCPTM() : TDR());
     for (uint32_t i = 0; i < pane.NumTerminals(); i++)
@@ -68,7 +68,7 @@ int32_t DynamicDispatchTerminalIndex(const Gexon* unit)
     return -1;
 }
 
-Gexon* FindDynamicDispatchMember(const UDClassLibrary* library, const std::string& name)
+Gexon* FindDynamicDispatchMember(OrNull<const UDClassLibrary*> library, const std::string& name)
 {
     for (; library; library = library->GetParentClassLibrary())
         for (LinkRefIterator refs(const_cast<UDClassLibrary*>(library)->GetRefs(), UDClassLibToMemberKQLinkRef::kType); refs.More(); refs.Next())

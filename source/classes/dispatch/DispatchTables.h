@@ -25,7 +25,7 @@ public:
 
     struct Entry {
         bool IsFree() const { return name.empty(); }
-        void SetUnit(Gexon* itsUnit);  // null: keeps the name
+        void SetUnit(OrNull<Gexon*> itsUnit);  // null: keeps the name
         std::atomic<Gexon*> unit = nullptr;
         std::string name;  // of the member
     };
@@ -45,9 +45,9 @@ public:
     int32_t FindMethod(const std::string& name) const;               // that has a unit, whatever the case of its name; -1
 
     // These throw std::bad_alloc.
-    void SetDispatchEntry(int32_t index, Gexon* unit);  // outside of the table: nothing
+    void SetDispatchEntry(int32_t index, OrNull<Gexon*> unit);  // outside of the table: nothing
     void CopyColumnsOf(const DispatchTable& parent);
-    void AddColumn(int32_t methods);
+    void AddColumn(int32_t methodCount);
     // The place of a method that the table's class introduces. The API and those that override it get the index.
     int32_t FindOrAddInLastColumn(const std::string& name, UDClassAPILinkObj* api);
 
@@ -66,10 +66,10 @@ void UninitDispatchTableMutex();
 enum Relatives : uint8_t { kNoRelatives = 0, kAncestors = 1, kDescendants = 2, kAllRelatives = 3 };  // whose tables change with the class's own
 bool BuildDispatchTables(OMUDClass* cls, Relatives with);
 void ClearDispatchTables(OMUDClass* cls, Relatives with);
-void SetDispatchIndexRecursively(UDClassAPILinkObj* api, int32_t index);  // and of those that override it
+void SetDispatchIndexRecursively(UDClassAPILinkObj* api, int32_t indexOrNone);  // and of those that override it
 void PropagateDispatchEntry(UDClassAPILinkObj* api, int32_t index);       // also their units into the tables of their classes; throws
 
 void ResolveImplementingUnit(UDClassAPILinkObj* api);
 // The nearest member of that name, when it is dispatched; null.
-Gexon* FindDynamicDispatchMember(const UDClassLibrary* library, const std::string& name);
-int32_t DynamicDispatchTerminalIndex(const Gexon* unit);  // the first such input of its connector pane; -1
+Gexon* FindDynamicDispatchMember(OrNull<const UDClassLibrary*> library, const std::string& name);
+int32_t DynamicDispatchTerminalIndex(OrNull<const Gexon*> unit);  // the first such input of its connector pane; -1

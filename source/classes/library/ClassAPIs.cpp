@@ -30,7 +30,7 @@ static std::vector<LinkObjWatcher> Watched(const std::set<UDClassAPILinkObj*>& a
 static UDClassAPILinkObj* APIOf(const LinkObjWatcher& api) { return static_cast<UDClassAPILinkObj*>(api.Get()); }
 
 // False: the API has no place here any more, or not the one that it has.
-bool ClassAPIs::KeepsAPI(UDClassAPILinkObj* api, const UDClassLibrary* parent) const
+bool ClassAPIs::KeepsAPI(UDClassAPILinkObj* api, OrNull<const UDClassLibrary*> parent) const
 {
     const QualifiedName& name = api->Identity().GetName();
     const QualifiedName& own = m_library->Identity().GetName();
@@ -53,7 +53,7 @@ bool ClassAPIs::KeepsAPI(UDClassAPILinkObj* api, const UDClassLibrary* parent) c
     return false;
 }
 
-MgErr ClassAPIs::RefreshOwnAPIs(LoadState* load)
+MgErr ClassAPIs::RefreshOwnAPIs(OrNull<LoadState*> load)
 {
     const UDClassLibrary* const parent = m_library->GetParentClassLibrary();
     for (const LinkObjWatcher& api : Watched(m_apis)) {
@@ -68,7 +68,7 @@ MgErr ClassAPIs::RefreshOwnAPIs(LoadState* load)
     return err ? err : CreateAPIsForMembers(m_library, load);
 }
 
-MgErr ClassAPIs::RefreshClassAPIs(LoadState* load)
+MgErr ClassAPIs::RefreshClassAPIs(OrNull<LoadState*> load)
 {
     if (m_library->HasFlags(kObjIncomplete) || m_library->HasClassFlags(kClassRefreshesAPIs))
         return kNoErr;
@@ -83,7 +83,7 @@ MgErr ClassAPIs::RefreshClassAPIs(LoadState* load)
 }
 
 // Those of this library's members, and of its ancestors' members, for the class of another one.
-MgErr ClassAPIs::CreateAPIsForMembers(UDClassLibrary* target, LoadState* load)
+MgErr ClassAPIs::CreateAPIsForMembers(UDClassLibrary* target, OrNull<LoadState*> load)
 {
     for (const LinkRefWatcher& ref : WatchRefs(m_library->GetRefs(), UDClassLibToKQLinkRef::kType)) {
         const auto* const member = static_cast<const UDClassLibToKQLinkRef*>(ref.Get());

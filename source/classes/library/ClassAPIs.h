@@ -19,20 +19,20 @@ public:
     // They enter and leave the set themselves.
     std::set<UDClassAPILinkObj*>& All() { return m_apis; }
     // Null: it isn't in memory. The error may be null.
-    UDClassAPILinkObj* FindClassAPI(InvokeUsage usage, const std::string& member, MgErr* err) const;
+    UDClassAPILinkObj* FindClassAPI(InvokeUsage usage, const std::string& member, OrNull<MgErr*> err) const;
     LinkIdentity MakeClassAPIIdentity(InvokeUsage usage, const std::string& member) const;  // throws
 
     // Makes what is missing, and removes what another implementation has taken the place of; children follow.
-    MgErr RefreshClassAPIs(LoadState* load);
+    MgErr RefreshClassAPIs(OrNull<LoadState*> load);
     MgErr CheckBadAPIParents();
     // Those of one member go, also where children inherit it. A mark tells the units that use them.
     MgErr RemoveMemberAPIs(UDClassLibToKQLinkRef* member, bool mark);
     void RemoveAll();
 
 private:
-    MgErr RefreshOwnAPIs(LoadState* load);
-    bool KeepsAPI(UDClassAPILinkObj* api, const UDClassLibrary* parent) const;
-    MgErr CreateAPIsForMembers(UDClassLibrary* target, LoadState* load);
+    MgErr RefreshOwnAPIs(OrNull<LoadState*> load);
+    bool KeepsAPI(UDClassAPILinkObj* api, OrNull<const UDClassLibrary*> parent) const;
+    MgErr CreateAPIsForMembers(UDClassLibrary* target, OrNull<LoadState*> load);
 
     UDClassLibrary* const m_library;
     std::set<UDClassAPILinkObj*> m_apis;

@@ -6,7 +6,7 @@
 #include "linker/graph/LoadState.h"
 #include "units/Gexon.h"
 
-AccessResult UDClassLibrary::CheckAccessScope(LibraryItem::Scope scope, const LinkObj* caller) const
+AccessResult UDClassLibrary::CheckAccessScope(LibraryItem::Scope scope, OrNull<const LinkObj*> caller) const
 {
     if (scope == LibraryItem::kPublic || scope == LibraryItem::kPrivate || scope == LibraryItem::kCommunity)
         return JQLibrary::CheckAccessScope(scope, caller);
@@ -28,7 +28,7 @@ bool UDClassLibrary::IsGestatingChildOf(const UDClassLibrary& library)
            (m_gestationParent.CompareLastPart(library.Identity()) == 0 && m_gestationParent.GetName().GetNumParts() == 1);
 }
 
-AccessResult UDClassLibrary::CheckProtectedAccess(const LinkObj* caller) const
+AccessResult UDClassLibrary::CheckProtectedAccess(OrNull<const LinkObj*> caller) const
 {
     if (!caller)
         return kDeniedPrivate;

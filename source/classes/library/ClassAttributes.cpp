@@ -32,7 +32,7 @@ static MgErr ReadBytes(const JqVariant& value, std::string* bytes)
     return kNoErr;
 }
 
-MgErr UDClassLibrary::LoadAttribute(const std::string& name, const JqVariant& value, ReadLibLinkInfoRec* rec)
+MgErr UDClassLibrary::LoadAttribute(const std::string& name, const JqVariant& value, OrNull<ReadLibLinkInfoRec*> rec)
 {
     static constexpr std::pair<const char*, uint32_t> kSavedFlags[] = {
         {"FQ.JQClass.DataValRefToSelfLimitedLibFlag", kClassRefsToSelfLimited},

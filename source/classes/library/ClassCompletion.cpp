@@ -126,7 +126,7 @@ MgErr UDClassLibrary::CreateInheritsRef(const LinkIdentity& parent, LoadState* l
     return err || !watcher.Get() ? err : ref->PossiblyLoadRefeeIfReferComplete(load);
 }
 
-MgErr UDClassLibrary::FindParent(const LinkIdentity& parent, LoadState* load)
+MgErr UDClassLibrary::FindParent(const LinkIdentity& parent, OrNull<LoadState*> load)
 {
     if (load && load->cancelled)
         return kNoErr;
@@ -156,7 +156,7 @@ MgErr UDClassLibrary::CompleteMembers(LoadState* load)
     return err ? err : m_apis.RefreshClassAPIs(load);
 }
 
-MgErr UDClassLibrary::CompleteCreationHead(LoadState* load)
+MgErr UDClassLibrary::CompleteCreationHead(OrNull<LoadState*> load)
 {
     const LibraryHold hold(this);
     UDClassAtomicLoader loading;

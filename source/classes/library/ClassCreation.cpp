@@ -26,7 +26,7 @@ void ClassCreation::RecheckMemberUnits()
             child->Creation().RecheckMemberUnits();
 }
 
-MgErr ClassCreation::LoadMemberRefees(LoadState* load)
+MgErr ClassCreation::LoadMemberRefees(OrNull<LoadState*> load)
 {
     const ScopedLoadState scope(m_library->Identity(), LoadStateFlags::kNone, true, 0, load ? load : gLoadState);
     if (m_isPending)
@@ -60,7 +60,7 @@ MgErr ClassCreation::MakeClass(OMUDClass** made)
     return ReplaceLoadedClass(existing, m_library->Identity(), m_library->GetParentClass(), m_library->GetPrivDataCtlUnit(), made);
 }
 
-MgErr ClassCreation::AdoptClass(OMUDClass* cls, bool fromPatchAll, LoadState* load)
+MgErr ClassCreation::AdoptClass(OMUDClass* cls, bool fromPatchAll, OrNull<LoadState*> load)
 {
     m_library->SetClass(cls);
     if (cls->IsPlaceholder())
@@ -77,7 +77,7 @@ MgErr ClassCreation::AdoptClass(OMUDClass* cls, bool fromPatchAll, LoadState* lo
     return UDClassPatchAll(load);
 }
 
-MgErr ClassCreation::PatchClass(bool fromPatchAll, LoadState* load)
+MgErr ClassCreation::PatchClass(bool fromPatchAll, OrNull<LoadState*> load)
 {
     if (IsClassCreationBlocked())
         return kNoErr;
@@ -98,7 +98,7 @@ MgErr ClassCreation::PatchClass(bool fromPatchAll, LoadState* load)
     return err;
 }
 
-MgErr ClassCreation::ChangeParentClass(OMUDClass* newParent, Gexon* control)
+MgErr ClassCreation::ChangeParentClass(OrNull<OMUDClass*> newParent, OrNull<Gexon*> control)
 {
     m_library->SetPrivDataCtlUnit(control);
     OMUDClass* const oldParent = m_library->GetParentClass();
@@ -177,7 +177,7 @@ static MgErr PatchCollected(LoadState* load)
     return first;
 }
 
-MgErr ClassCreation::UDClassPatchAll(LoadState* load)
+MgErr ClassCreation::UDClassPatchAll(OrNull<LoadState*> load)
 {
     static bool isPatching = false;
     if (UDClassAtomicLoader::InProgress())

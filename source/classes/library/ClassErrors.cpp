@@ -109,7 +109,7 @@ bool HasNamesWithoutColon(const LibraryFolder& folder)
     return true;
 }
 
-bool MayOverride(const MemberKQItem* accessor, const MemberKQItem* inherited)
+bool MayOverride(OrNull<const MemberKQItem*> accessor, OrNull<const MemberKQItem*> inherited)
 {
     if (!accessor)
         return true;
@@ -191,7 +191,7 @@ bool HasGoodMembers(const UDClassLibrary& library)
 
 }  // namespace
 
-int32_t UDClassLibrary::SetSelfErrorsCORE(LinkObjSet* ownErrorObjs, bool* secondary) const
+int32_t UDClassLibrary::SetSelfErrorsCORE(OrNull<LinkObjSet*> ownErrorObjs, OrNull<bool*> secondary) const
 {
     if (JQLibrary::SetSelfErrorsCORE(ownErrorObjs, secondary) || HasClassFlags(kClassForcedBad))
         return 1;

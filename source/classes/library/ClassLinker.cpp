@@ -9,7 +9,7 @@
 #include "linker/graph/LinkTable.h"
 #include "linker/graph/LoadState.h"
 
-static MgErr OpenPrivateDataCtlImage(const std::string& image, int32_t* refnum)
+static MgErr OpenPrivateDataCtlImage(const std::string& image, OrNull<int32_t*> refnum)
 {
     if (image.empty())
         return kArgErr;
@@ -33,7 +33,7 @@ static LinkIdentity ClassOfControl(const LinkIdentity& control, const PathRef& l
     return LinkIdentity::LinkIdentityOrEmptyPath(name, control.GetContext(), &library);
 }
 
-static MgErr ExtractFrom(const LinkIdentity& identity, bool byPlace, int32_t* refnum)
+static MgErr ExtractFrom(const LinkIdentity& identity, bool byPlace, OrNull<int32_t*> refnum)
 {
     LinkObj* const known = byPlace ? LinkObjFindByNameEx(identity, UDClassLibrary::kType) : LinkObjFindByName(identity, UDClassLibrary::kType);
     if (known)
@@ -57,7 +57,7 @@ static bool IsMemberBeingLoaded(UDClassLibrary* library)
     return false;
 }
 
-static MgErr MakeWaitingClassOf(LinkObj* object, LoadState* load)
+static MgErr MakeWaitingClassOf(LinkObj* object, OrNull<LoadState*> load)
 {
     auto* const library = object->InheritsFrom(UDClassLibrary::kType) ? static_cast<UDClassLibrary*>(object) : nullptr;
     if (!library || !library->Creation().IsCreationPending() || IsMemberBeingLoaded(library))

@@ -19,7 +19,7 @@ void UDClassLibrary::GeneologyUnload()
         m_class->HistoryCache().Clear();
 }
 
-void UDClassLibrary::ReplaceAllWithPlaceHolder(OMUDClass* cls, bool keep)
+void UDClassLibrary::ReplaceAllWithPlaceHolder(OrNull<OMUDClass*> cls, bool keep)
 {
     if (!cls || cls->IsPlaceholder()) {
         DBG_REPORT(kDWarn, (cls ? "Should not pass a place holder class to UDClassLibrary::ReplaceAllWithPlaceHolder"
@@ -41,7 +41,7 @@ void UDClassLibrary::ReplaceAllWithPlaceHolder(OMUDClass* cls, bool keep)
 }
 
 // The class manager keeps the class. Another library of that name could not have its own while this one is registered.
-void UDClassLibrary::SetClass(OMUDClass* cls)
+void UDClassLibrary::SetClass(OrNull<OMUDClass*> cls)
 {
     OMUDClass* const old = std::exchange(m_class, cls);
     if (!old || old == cls)
@@ -74,7 +74,7 @@ MgErr UDClassLibrary::RemoveCore(bool recurse)
 // -- When it may go
 
 // In what the library's own class consists of: its control and its default value.
-int32_t UDClassLibrary::CountInClassData(OMUDClass* cls) const
+int32_t UDClassLibrary::CountInClassData(OrNull<OMUDClass*> cls) const
 {
     const int32_t inDefault = CountClassValues(cls, m_class->GetAllLvlTDR(), m_class->GetDefaultData());
     return inDefault + (m_privateDataUnit ? CountClassValuesInKQ(m_privateDataUnit, cls) : 0);
@@ -134,7 +134,7 @@ bool UDClassLibrary::ShouldDodgeRemoval()
     return !contextEnds && !Component<IJQMain>::Get().IsAppExiting() && DataInstOfHeritageExists();
 }
 
-bool UDClassLibrary::InheritsFromLibrary(const UDClassLibrary* ancestor) const
+bool UDClassLibrary::InheritsFromLibrary(OrNull<const UDClassLibrary*> ancestor) const
 {
     if (!ancestor) {
         DBG_REPORT(kDWarn, "UDClassLibrary::InheritsFromLibrary was NULLed");

@@ -46,7 +46,7 @@ MgErr UDClassLibrary::RecalculateSetOfBadSubObjs()
 }
 
 // A class that was replaced gives its place to its successor, unless that only keeps data for it.
-static OMUDClass* CurrentClass(OMUDClass* cls)
+static OMUDClass* CurrentClass(OrNull<OMUDClass*> cls)
 {
     return cls && !cls->Successor()->IsPlaceholder() ? cls->Successor() : nullptr;
 }

@@ -12,6 +12,19 @@
 #include "loading/LoadProgress.h"
 #include "text/strings/PString.h"
 #include "types/kinds/containers/TDContainer.h"
+#include "units/Gexon.h"
+
+template <class Visit> static void ForEachUnitOf(const JQContext* context, Visit visit)
+{
+    for (TestSetIterator unit(context); unit; ++unit)
+        visit(*unit);
+    for (Gexon* const unit : gKQsNotInTestSet) {
+        if (!unit)
+            DBG_REPORT(kDWarn, "NULL KQ on UDClass replacement list!");
+        else if (unit->GetContext() == context)
+            visit(unit);
+    }
+}
 
 MgErr ReplaceClassDataEverywhere(OMUDClass* cls)
 {
@@ -22,20 +35,18 @@ MgErr ReplaceClassDataEverywhere(OMUDClass* cls)
     JQContext* const context = cls->GetIdentity().GetContext();
     MgErr first = ReplaceClassDataInContext(cls);
     const auto note = [&first](MgErr err) { first = first ? first : err; };
-    for (TestSetIterator unit(context); unit; ++unit)
-        note(ReplaceClassValuesInKQ(*unit, cls));
-    for (Gexon* const unit : gKQsNotInTestSet) {
-        if (!unit)
-            DBG_REPORT(kDWarn, "NULL KQ on UDClass replacement list!");
-        else if (unit->GetContext() == context)
-            note(ReplaceClassValuesInKQ(unit, cls));
-    }
+    // Mostly only new units have such values, and no program is kept from running for them.
+    for (const bool inUse : {false, true})
+        ForEachUnitOf(context, [&](Gexon* unit) {
+            if (cls->InflationCount() > 0 && IsInUse(unit->m_execution.GetKQExecState()) == inUse)
+                note(ReplaceClassValuesInKQ(unit, cls, &OMUDClassMgr::MMgr->LeftOut()));
+        });
     if (UDClassLibrary* const library = cls->GetLibrary())
         note(library->TellRefersIChanged());
     return first;
 }
 
-MgErr ReplaceClassDataInRecord(const TDR& type, void* data, OMUDClass* cls)
+MgErr ReplaceClassDataInRecord(const TDR& type, OrNull<void*> data, OMUDClass* cls)
 {
     const bool hasElements = type.IsClust() && TDRCluster(type).GetNumElts();
     return hasElements ? ReplaceDataVisitorFunction(type, static_cast<uint8_t*>(data), cls) : kNoErr;

@@ -63,19 +63,19 @@ public:
 
     // -- The class. Null until it is made; the class manager keeps it.
     OMUDClass* GetClass() const { return m_class; }
-    void SetClass(OMUDClass* cls);  // the old one leaves its manager; a placeholder keeps its data
+    void SetClass(OrNull<OMUDClass*> cls);  // the old one leaves its manager; a placeholder keeps its data
     void ForgetClass() { m_class = nullptr; }
     OMUDClass* GetParentClass() const { return m_parentClass; }
-    void SetParentClass(OMUDClass* parent) { m_parentClass = parent; }
+    void SetParentClass(OrNull<OMUDClass*> parent) { m_parentClass = parent; }
     UDClassLibrary* GetParentClassLibrary() const;  // null: at the top, or it isn't in memory
-    bool InheritsFromLibrary(const UDClassLibrary* ancestor) const;  // itself counts
+    bool InheritsFromLibrary(OrNull<const UDClassLibrary*> ancestor) const;  // itself counts
     std::vector<UDClassLibrary*> ChildLibraries();
     UDClassLibInheritsLinkRef* GetInheritsRef() const { return m_inheritsRef; }  // null: at the top
     void InheritsBy(UDClassLibInheritsLinkRef* ref);  // the first of several counts, until it goes
     MgErr CreateInheritsRef(const LinkIdentity& parent, LoadState* load);
     UDClassLibToPrivDataCtlLinkRef* GetPrivDataCtlRef() const;
     Gexon* GetPrivDataCtlUnit() const { return m_privateDataUnit; }
-    void SetPrivDataCtlUnit(Gexon* control) { m_privateDataUnit = control; }
+    void SetPrivDataCtlUnit(OrNull<Gexon*> control) { m_privateDataUnit = control; }
 
     // -- Members
     std::vector<LinkIdentity>& MemberIdentities(int32_t list) { return m_members[list]; }
@@ -88,7 +88,7 @@ public:
     MgErr PropertyDefChanged(PropertyDefItem* folder, bool notifyAPIs);
 
     // -- Data that outlives its class
-    static void ReplaceAllWithPlaceHolder(OMUDClass* cls, bool keep);
+    static void ReplaceAllWithPlaceHolder(OrNull<OMUDClass*> cls, bool keep);
     bool DataInstOfHeritageExists();  // of it, a descendant, or a class that it holds and is held by
     void UpdateClassHoldingInflationCounts();
     void UpdateHeldByMethods();  // takes longer: for those who ask whether somebody else needs the class
@@ -99,20 +99,20 @@ public:
     // -- JQLibrary
     void SetLocalName(const std::string& name) override;
     MgErr Load(IjqProjectDataItem* root, bool reload, LoadState* load, ReadLibLinkInfoRec* rec) override;
-    MgErr LoadAttribute(const std::string& name, const JqVariant& value, ReadLibLinkInfoRec* rec) override;
+    MgErr LoadAttribute(const std::string& name, const JqVariant& value, OrNull<ReadLibLinkInfoRec*> rec) override;
     QuadChar PersistentGUIDToLibItemType(const _GUID& guid) const override;
     LinkIdentity AdaptItemIdentity(const LinkIdentity& identity, KindCode type) override;
     bool ValidateItemIdent(const LinkIdentity& identity, KindCode type, MgErr* err) const override;
     std::unique_ptr<LibraryDocItem> NewSpecialDocItem(KindCode type, const _GUID& guid, MgErr* err) override;
     std::unique_ptr<LibraryFolder> NewPropertyDefFolder(const std::string& name, const _GUID& guid, MgErr* err) override;
-    AccessResult CheckAccessScope(LibraryItem::Scope scope, const LinkObj* caller) const override;
+    AccessResult CheckAccessScope(LibraryItem::Scope scope, OrNull<const LinkObj*> caller) const override;
     JQLibrary::ItemPosition GetScopeOfAccessControlledItem(const LinkObj& item) override;
 
     // -- LinkObj
     bool InheritsFrom(KindCode type) const override { return type == kType || JQLibrary::InheritsFrom(type); }
     QuadChar GetType() const override { return kType; }
     void UnlinkMyRef(LinkRef* ref) override;
-    MgErr CompleteCreationHead(LoadState* load) override;
+    MgErr CompleteCreationHead(OrNull<LoadState*> load) override;
     int32_t FinishPartialLoad(LoadState* load) override;
     MgErr UpdateNameSelfHead(const LinkIdentity& newIdentity, ReferAction action) override;
     MgErr UpdateNameSelfTail(const LinkIdentity& newIdentity, ReferAction action) override;
@@ -123,7 +123,7 @@ public:
     bool ShouldDodgeRemoval() override;
     void HasDodgedRemoval() override { SetClassFlags(kClassDodgedRemoval); }
     void GeneologyUnload() override;
-    int32_t SetSelfErrorsCORE(LinkObjSet* ownErrorObjs, bool* secondary) const override;
+    int32_t SetSelfErrorsCORE(OrNull<LinkObjSet*> ownErrorObjs, OrNull<bool*> secondary) const override;
     MgErr ReactInternallyToPossibleSelfStateChange(LinkObjBadEnum) override { return kNoErr; }
     MgErr TellRefersThatSubObjStateChanged(LinkObj* subObj, LinkObjBadEnum state) override;
     MgErr RecalculateSetOfBadSubObjs() override;
@@ -134,17 +134,17 @@ private:
     ~UDClassLibrary() override;
 
     class Gestation;
-    int32_t CountInClassData(OMUDClass* cls) const;
+    int32_t CountInClassData(OrNull<OMUDClass*> cls) const;
     void AddWhoStaysWith(std::set<UDClassLibrary*>* libraries);
     static std::set<UDClassLibrary*>& GestationSet();  // of the libraries that look for their parents
     bool IsGestatingChildOf(const UDClassLibrary& library);
-    AccessResult CheckProtectedAccess(const LinkObj* caller) const;
+    AccessResult CheckProtectedAccess(OrNull<const LinkObj*> caller) const;
 
     LinkRef* FirstRefOfType(KindCode type) const;
     MgErr RemoveCore(bool recurse);
     MgErr CompleteMembers(LoadState* load);
     MgErr ReadParentIdentity(LinkIdentity* parent) const;
-    MgErr FindParent(const LinkIdentity& parent, LoadState* load);
+    MgErr FindParent(const LinkIdentity& parent, OrNull<LoadState*> load);
 
     UDClassLibInheritsLinkRef* m_inheritsRef = nullptr;  // members may ask for it thousands of times
     ClassAPIs m_apis{this};

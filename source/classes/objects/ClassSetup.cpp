@@ -128,7 +128,7 @@ MgErr OMUDClass::SetupTDs(OMUDClass* parent)
     return err;
 }
 
-void OMUDClass::UpdateHasDefinedData(const OMUDClass* parent)
+void OMUDClass::UpdateHasDefinedData(OrNull<const OMUDClass*> parent)
 {
     const bool isBuilt = !m_isPlaceholder && m_levelIndex != kNotKnownYet && m_control;
     const bool hasData = isBuilt && m_oneLvlTDR.IsValid() && (m_oneLvlTDR.GetNumElts() == 0 || HasData(m_oneLvlTDR));
@@ -139,7 +139,7 @@ void OMUDClass::UpdateHasDefinedData(const OMUDClass* parent)
         child->UpdateHasDefinedData(this);
 }
 
-int32_t OMUDClass::OneLvlDataOfst(ITargetPlatformAlignment* target) const
+int32_t OMUDClass::OneLvlDataOfst(OrNull<ITargetPlatformAlignment*> target) const
 {
     if (m_levelIndex != kNoLevel)
         return m_allLvlTDR.GetEltOffset(m_levelIndex, target);
@@ -198,7 +198,7 @@ MgErr OMUDClass::SetupFromLibrary()
     });
 }
 
-MgErr OMUDClass::SetupAsPlaceholder(const LinkIdentity& identity, Gexon* control)
+MgErr OMUDClass::SetupAsPlaceholder(const LinkIdentity& identity, OrNull<Gexon*> control)
 {
     return CodeOf([&]() -> MgErr {
         m_isPlaceholder = true;

@@ -5,13 +5,13 @@
 #include "types/core/descriptors/TDTraverse.h"
 #include "types/core/variants/DataContent.h"
 
-ClassContent TDRMayContainUDClassData(const TDR& type, MgErr* err)
+ClassContent TDRMayContainUDClassData(const TDR& typeOrNone, OrNull<MgErr*> err)
 {
     if (err)
         *err = kNoErr;
-    if (!type)
+    if (!typeOrNone)
         return kHoldsNoClasses;
-    const TDImp& td = *type.GetTDImpPtr();
+    const TDImp& td = *typeOrNone.GetTDImpPtr();
     return HoldsClasses(td) ? kHoldsClasses : HoldsVariants(td) ? kMayHoldClasses : kHoldsNoClasses;
 }
 

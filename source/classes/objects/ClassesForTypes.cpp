@@ -16,9 +16,9 @@ const UDClassInstPtr& ValueAt(const void* datum) { return *static_cast<const UDC
 // The class of a type until the end of the scope.
 class ClassOfType {
 public:
-    ClassOfType(const TDUDClassInstDAZuImp* id, ClassLookup lookup) : m_err(AddOrGetClass(id, nullptr, m_class.Slot(), lookup)) {}
+    ClassOfType(OrNull<const TDUDClassInstDAZuImp*> id, ClassLookup lookup) : m_err(AddOrGetClass(id, nullptr, m_class.Slot(), lookup)) {}
     // For a datum, which may be null and mostly has a value of that very class.
-    ClassOfType(const TDUDClassInstDAZuImp* id, ClassLookup lookup, const UDClassInstPtr* datum) : m_err(Find(id, lookup, datum)) {}
+    ClassOfType(const TDUDClassInstDAZuImp* id, ClassLookup lookup, OrNull<const UDClassInstPtr*> datum) : m_err(Find(id, lookup, datum)) {}
     ClassOfType(const TDROMId& id, ClassLookup lookup) : ClassOfType(TDRUDClassInstDAZu(id).Imp(), lookup) {}
     ClassOfType(const TDR& type, ClassLookup lookup) : ClassOfType(ClassIdOf(type), lookup) {}
 
@@ -28,7 +28,7 @@ public:
     MgErr Error() const { return m_err; }
 
 private:
-    MgErr Find(const TDUDClassInstDAZuImp* id, ClassLookup lookup, const UDClassInstPtr* datum)
+    MgErr Find(const TDUDClassInstDAZuImp* id, ClassLookup lookup, OrNull<const UDClassInstPtr*> datum)
     {
         OMUDClass* const cls = datum ? datum->GetClass() : nullptr;
         if (!cls || !cls->IsFoundBy(id))
@@ -58,7 +58,7 @@ public:
             *name = cls->GetIdentity().GetName();
         return bool(cls);
     }
-    int32_t DefinedType(const TDROMId& id, int32_t fallback) override
+    int32_t DefinedType(const TDROMId& id, Bool32 fallback) override
     {
         const ClassOfType cls(id, kFindLoadedClass);
         return cls ? cls->DefinedTypeAnswer() : fallback;
@@ -75,7 +75,7 @@ public:
             return kMemErr;
         return ValueAt(datum)->IsDefaultDefaultOf(cls.Get()) ? kNoErr : TakeDefaultOf(cls.Get(), ValueAt(datum));
     }
-    MgErr ReadData(const TDR& type, JQDataReader* reader, void* datum) override
+    MgErr ReadData(const TDR& type, JQDataReader* reader, OrNull<void*> datum) override
     {
         const TDUDClassInstDAZuImp* const id = ClassIdOf(type);
         const ClassOfType cls(id, kFindOrMakePlaceholder, ValueAt(datum));
@@ -86,14 +86,14 @@ public:
     {
         return OMUDClass::Flatten(writer, type, &ValueAt(datum), nullptr);
     }
-    int32_t FlatDataSize(const TDR& type, JQDataWriter* writer, const void* datum) override
+    int32_t FlatDataSize(const TDR& type, JQDataWriter* writer, OrNull<const void*> datum) override
     {
         uint32_t size = 0;
         if (const MgErr err = OMUDClass::Flatten(writer, type, &ValueAt(datum), &size))
             DBG_REPORT(kDWarn, "No size for a value of a class, error " << err);
         return int32_t(size);
     }
-    MgErr CopyData(const TDR& type, const void* source, void* destination, const JQContext* context) override
+    MgErr CopyData(const TDR& type, const void* source, void* destination, OrNull<const JQContext*> context) override
     {
         if (ValueAt(source))
             return UDClassInstPtr::Copy(ValueAt(source), ValueAt(destination), context);

@@ -6,6 +6,7 @@
 #include "classes/dispatch/DispatchTables.h"
 #include "classes/library/UDClassLibrary.h"
 #include "classes/objects/OMUDClass.h"
+#include "classes/objects/OMUDClassMgr.h"
 #include "core/JQExcept.h"
 #include "units/Gexon.h"
 #include "units/KQKinds.h"
@@ -15,7 +16,11 @@
 namespace {
 
 UDClassLibrary* LibraryOf(const Gexon* unit) { return unit->IsClassMember() ? static_cast<UDClassLibrary*>(unit->m_library) : nullptr; }
-UDClassAPILinkObj* APIOf(LinkObj* object) { return object && object->InheritsFrom(UDClassAPILinkObj::kType) ? static_cast<UDClassAPILinkObj*>(object) : nullptr; }
+
+UDClassAPILinkObj* APIOf(OrNull<LinkObj*> object)
+{
+    return object && object->InheritsFrom(UDClassAPILinkObj::kType) ? static_cast<UDClassAPILinkObj*>(object) : nullptr;
+}
 
 // The entry points that the unit implements in its class.
 std::vector<UDClassAPILinkObj*> APIsOfMember(const Gexon* unit)
@@ -51,7 +56,7 @@ void AddCallers(UDClassAPILinkObj* api, const Gexon* member, std::vector<Gexon*>
             AddCallers(child, member, callers);
 }
 
-bool MustNotBeOverridden(const UDClassLibToMemberKQLinkRef* member) { return member && member->Facts().isStatic; }
+bool MustNotBeOverridden(OrNull<const UDClassLibToMemberKQLinkRef*> member) { return member && member->Facts().isStatic; }
 
 class ClassesForUnits : public IUDClass {
 public:
@@ -60,7 +65,7 @@ public:
         LinkObj* const udClass = unit->IsControlKQ() ? static_cast<ControlKQ*>(unit)->GetOwningClass() : nullptr;
         return udClass && static_cast<UDClassLibrary*>(udClass)->DataInstOfHeritageExists();
     }
-    LinkObj* GetEldestAPI(LinkObj* api) override { return APIOf(api) ? ::GetEldestAPI(APIOf(api)) : nullptr; }
+    LinkObj* GetEldestAPI(OrNull<LinkObj*> api) override { return APIOf(api) ? ::GetEldestAPI(APIOf(api)) : nullptr; }
     void GetImpliedRefees(LinkObj* object, std::vector<LinkObj*>* refees) override
     {
         if (UDClassAPILinkObj* const own = APIOf(object))
@@ -69,7 +74,7 @@ public:
             if (UDClassAPILinkObj* const api = APIOf(refs.Current()->GetRefee()); api && !api->IsOverriddenBy(object))
                 AddOverridingAPIs(api, refees);
     }
-    void GetImpliedAPIRefees(LinkObj* method, std::vector<LinkObj*>* refees) override
+    void GetImpliedAPIRefees(OrNull<LinkObj*> method, std::vector<LinkObj*>* refees) override
     {
         if (UDClassAPILinkObj* const api = APIOf(method))
             AddOverridingAPIs(api, refees);
@@ -95,7 +100,7 @@ public:
                 count += LinkObj::MarkAppRefers(api, mark, visited);
         return count;
     }
-    int32_t FindDynamicDispatchInputTerminal(Gexon* unit) override { return DynamicDispatchTerminalIndex(unit); }
+    int32_t FindDynamicDispatchInputTerminal(OrNull<Gexon*> unit) override { return DynamicDispatchTerminalIndex(unit); }
     void GetDispatchedCallers(Gexon* member, std::vector<Gexon*>* callers) override
     {
         for (UDClassAPILinkObj* const api : APIsOfMember(member))
@@ -127,36 +132,41 @@ public:
         return static_cast<const UDClassLibrary*>(udClass)->GetFriendshipGUID(library);
     }
 
-    MgErr ReserveUDClass(void* udClass, void* reservation) override
+    MgErr ReserveUDClass(void* classLibrary, void* reservation) override
     {
-        if (OMUDClass* const cls = static_cast<UDClassLibrary*>(static_cast<LinkObj*>(udClass))->GetClass())
+        if (OMUDClass* const cls = static_cast<UDClassLibrary*>(static_cast<LinkObj*>(classLibrary))->GetClass())
             ReserveUDClass_Internal(cls, *static_cast<KQReservation*>(reservation));
         return kNoErr;
     }
-    MgErr UnreserveUDClass(void* udClass, void* reservation) override
+    MgErr UnreserveUDClass(void* classLibrary, void* reservation) override
     {
-        if (OMUDClass* const cls = static_cast<UDClassLibrary*>(static_cast<LinkObj*>(udClass))->GetClass())
+        if (OMUDClass* const cls = static_cast<UDClassLibrary*>(static_cast<LinkObj*>(classLibrary))->GetClass())
             (void)UnreserveUDClass_Internal(cls, *static_cast<KQReservation*>(reservation));
         return kNoErr;
     }
-    MgErr ReserveUDClassAPI(void* udClass, void* reservation, LinkObj* api) override
+    MgErr ReserveUDClassAPI(void* omUDClass, void* reservation, OrNull<LinkObj*> api) override
     {
-        ReserveUDClassAPI_Internal(static_cast<OMUDClass*>(udClass), *static_cast<KQReservation*>(reservation), APIOf(api));
+        ReserveUDClassAPI_Internal(static_cast<OMUDClass*>(omUDClass), *static_cast<KQReservation*>(reservation), APIOf(api));
         return kNoErr;
     }
-    MgErr UnreserveUDClassAPI(void* udClass, void* reservation, LinkObj* api) override
+    MgErr UnreserveUDClassAPI(void* omUDClass, void* reservation, OrNull<LinkObj*> api) override
     {
-        (void)UnreserveUDClassAPI_Internal(static_cast<OMUDClass*>(udClass), *static_cast<KQReservation*>(reservation), APIOf(api));
+        (void)UnreserveUDClassAPI_Internal(static_cast<OMUDClass*>(omUDClass), *static_cast<KQReservation*>(reservation), APIOf(api));
         return kNoErr;
     }
-    void* GetTargetUDClass(LinkObj* api) override
+    void* GetTargetUDClass(OrNull<LinkObj*> api) override
     {
         UDClassAPILinkObj* const target = APIOf(api);
         if (target && !target->GetKQ())
             ResolveImplementingUnit(target);
         return target && target->GetClassLibrary() ? target->GetClassLibrary()->GetClass() : nullptr;
     }
-    void AfterUnreserveClearDynKQTable(void* udClass) override { ::AfterUnreserveClearDynKQTable(static_cast<OMUDClass*>(udClass)); }
+    void ReplaceOldValues(DataSpace* dataSpace) override
+    {
+        if (OMUDClassMgr::MMgr)
+            OMUDClassMgr::MMgr->ReplaceOldValues(dataSpace);
+    }
+    void AfterUnreserveClearDynKQTable(void* omUDClass) override { ::AfterUnreserveClearDynKQTable(static_cast<OMUDClass*>(omUDClass)); }
 };
 
 }  // namespace

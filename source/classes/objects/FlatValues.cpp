@@ -12,7 +12,7 @@ static MgErr FlattenValue(const UDClassInstPtr& value, LStrHandle* text)
     return FlattenInLStrCore(text, value.GetClass()->GetInstanceType(), &value, kFlatDataVersion, 0, GetNonSwappingEndianizer());
 }
 
-MgErr CopyThroughFlatData(const UDClassInstPtr& from, UDClassInstPtr* to, OMUDClass* cls, MgErr misfit)
+MgErr CopyThroughFlatData(const UDClassInstPtr& from, UDClassInstPtr* to, OMUDClass* cls, MgErr errorIfMisfit)
 {
     AutoDSHandle<LStrHandle> text;
     if (const MgErr err = FlattenValue(from, text.Slot()))
@@ -29,7 +29,7 @@ MgErr CopyThroughFlatData(const UDClassInstPtr& from, UDClassInstPtr* to, OMUDCl
                                                   GetNonSwappingEndianizer(), 0);
     if (!err && read != length) {
         DBG_REPORT(kDWarn, "Data size mismatch in UDClassInstPtr::CopyCORE !");
-        return misfit;
+        return errorIfMisfit;
     }
     return err;
 }

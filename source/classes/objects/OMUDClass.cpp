@@ -41,7 +41,7 @@ OMUDClass* OMUDClass::GetTopmostClass()
     return top;
 }
 
-bool OMUDClass::IsAncestorOf(const OMUDClass* cls) const
+bool OMUDClass::IsAncestorOf(OrNull<const OMUDClass*> cls) const
 {
     for (const OMUDClass* parent = cls ? cls->GetParentClass() : nullptr; parent; parent = parent->GetParentClass())
         if (parent == this)
@@ -49,7 +49,7 @@ bool OMUDClass::IsAncestorOf(const OMUDClass* cls) const
     return false;
 }
 
-OMUDClass* OMUDClass::CommonAncestor(OMUDClass* a, OMUDClass* b)
+OMUDClass* OMUDClass::CommonAncestor(OrNull<OMUDClass*> a, OrNull<OMUDClass*> b)
 {
     if (!a || !b || a->IsPlaceholder() || b->IsPlaceholder())
         return nullptr;
@@ -60,14 +60,14 @@ OMUDClass* OMUDClass::CommonAncestor(OMUDClass* a, OMUDClass* b)
     return nullptr;
 }
 
-OMUDClass* OMUDClass::ChildOnPathTo(const OMUDClass* ancestor, OMUDClass* cls)
+OMUDClass* OMUDClass::ChildOnPathTo(const OMUDClass* ancestor, OrNull<OMUDClass*> cls)
 {
     while (cls && cls->GetParentClass() != ancestor)
         cls = cls->GetParentClass();
     return cls;
 }
 
-MgErr OMUDClass::CheckIsSameOrDescendant(const OMUDClass* target) const
+MgErr OMUDClass::CheckIsSameOrDescendant(OrNull<const OMUDClass*> target) const
 {
     return target && (target == this || target->IsAncestorOf(this)) ? kNoErr : kWrongClassErr;
 }
@@ -140,11 +140,11 @@ MgErr OMUDClass::FillMemberKQLists()
     return ConfirmLists(kAllLists);
 }
 
-MgErr OMUDClass::ConfirmLists(int32_t which) const
+MgErr OMUDClass::ConfirmLists(MemberListNumber listOrAll) const
 {
     if (!m_library || GetSetting("DbgSkipAssertIdentsAndKQsMatch"))
         return kNoErr;
-    for (int32_t list = which == kAllLists ? 0 : which; list < (which == kAllLists ? kAllLists : which + 1); list++) {
+    for (int32_t list = listOrAll == kAllLists ? 0 : listOrAll; list < (listOrAll == kAllLists ? kAllLists : listOrAll + 1); list++) {
         const std::vector<LinkIdentity>& identities = m_library->MemberIdentities(list);
         const std::vector<Gexon*>& units = m_members[list];
         if (units.size() != identities.size()) {
@@ -161,11 +161,11 @@ MgErr OMUDClass::ConfirmLists(int32_t which) const
     return kNoErr;
 }
 
-MgErr OMUDClass::SetMemberKQ(Gexon* unit, int32_t position, int32_t list)
+MgErr OMUDClass::SetMemberKQ(Gexon* unit, int32_t index, MemberListNumber list)
 {
-    if (uint32_t(position) >= m_members[list].size())
+    if (uint32_t(index) >= m_members[list].size())
         return kArgErr;
-    m_members[list][position] = unit;
+    m_members[list][index] = unit;
     return kNoErr;
 }
 
@@ -183,7 +183,7 @@ static Gexon* FindIn(const std::vector<Gexon*>& units, const std::string& name)
     return nullptr;
 }
 
-Gexon* OMUDClass::FindMemberKQ(int32_t usage, const std::string& name) const
+Gexon* OMUDClass::FindMemberKQ(MemberKQUsage usage, const std::string& name) const
 {
     enum { kAnyMember = 0, kControl = 1, kDynamic = 2, kDispatched = 3, kStatic = 4, kInheritedStatic = 5, kLastUsage = 9 };
     const bool isControl = m_control && (PathRef::StringsEqual(m_control->m_identity.SimpleName(), name, kIgnoreCase) || (usage == kControl && name.empty()));

@@ -15,6 +15,13 @@
 #include <atomic>
 #include <deque>
 
+// A UDClassLibrary::MemberList: 0 has the dynamic members, 1 the static ones, 2 all others. OMUDClass::kAllLists: each of them.
+using MemberListNumber = int32_t;
+
+// Which members are looked through. 0: all. 1: the control of the private data. 2: the dynamic ones. 3: what calls are dispatched to.
+// 4: the static ones. 5: those of the parents, too. 6 to 9: none.
+using MemberKQUsage = int32_t;
+
 class ITargetPlatformAlignment;
 class UDClassLibrary;
 class UDClassReader;
@@ -31,7 +38,7 @@ public:
     // -- Building, once. After an error it is of no use.
     [[nodiscard]] MgErr InitAsUltimateBaseClass();
     [[nodiscard]] MgErr SetupFromLibrary();
-    [[nodiscard]] MgErr SetupAsPlaceholder(const LinkIdentity& identity, Gexon* control);  // the control may be null
+    [[nodiscard]] MgErr SetupAsPlaceholder(const LinkIdentity& identity, OrNull<Gexon*> control);  // the control may be null
     [[nodiscard]] MgErr ComputeInstanceSize();
     [[nodiscard]] MgErr SetParentClass(OMUDClass* parent);  // who has it among its children then
     [[nodiscard]] MgErr ComputeFlatHead();                  // then
@@ -45,7 +52,7 @@ public:
     const std::deque<LinkIdentity>& FormerIdentities() const { return m_formerIdentities; }
     const LibVersion& GetVersion() const { return m_version; }
     UDClassLibrary* GetLibrary() const { return m_library; }  // null: of a placeholder, and of the class above all
-    void SetLibrary(UDClassLibrary* library) { m_library = library, m_hasLibrary = library; }
+    void SetLibrary(OrNull<UDClassLibrary*> library) { m_library = library, m_hasLibrary = library; }
     void Outlive(const UDClassLibrary* library);  // which goes, with its members, while data of the class may stay
     Gexon* GetControlKQ() const { return m_control; }         // whose type is the private data; null like the library
     // The same for other threads than the main one: it stays until the end of the scope.
@@ -83,10 +90,10 @@ public:
     OMUDClass* GetParentClass() const { return m_parent; }  // null: it is above all
     std::vector<OMUDClass*> Children() const;  // as they are now: any thread may add placeholders
     OMUDClass* GetTopmostClass();  // the ancestor just below the class above all
-    bool IsAncestorOf(const OMUDClass* cls) const;  // not of itself
-    static OMUDClass* CommonAncestor(OMUDClass* a, OMUDClass* b);  // null: one is null or a placeholder
-    static OMUDClass* ChildOnPathTo(const OMUDClass* ancestor, OMUDClass* cls);
-    [[nodiscard]] MgErr CheckIsSameOrDescendant(const OMUDClass* target) const;  // kWrongClassErr
+    bool IsAncestorOf(OrNull<const OMUDClass*> cls) const;  // not of itself
+    static OMUDClass* CommonAncestor(OrNull<OMUDClass*> a, OrNull<OMUDClass*> b);  // null: one is null or a placeholder
+    static OMUDClass* ChildOnPathTo(const OMUDClass* ancestor, OrNull<OMUDClass*> cls);
+    [[nodiscard]] MgErr CheckIsSameOrDescendant(OrNull<const OMUDClass*> target) const;  // kWrongClassErr
 
     // -- Its data
     const TDRUDClassInst& GetInstanceType() const { return m_instanceType; }
@@ -95,7 +102,7 @@ public:
     int32_t OneLvlDataOfst() const { return mOneLvlDataOfst; }
     const void* GetOneLvlData(const void* allLevels) const { return static_cast<const uint8_t*>(allLevels) + mOneLvlDataOfst; }
     void* GetOneLvlData(void* allLevels) const { return static_cast<uint8_t*>(allLevels) + mOneLvlDataOfst; }
-    int32_t OneLvlDataOfst(ITargetPlatformAlignment* target) const;
+    int32_t OneLvlDataOfst(OrNull<ITargetPlatformAlignment*> target) const;
     int32_t LevelIndex() const { return m_levelIndex; }
     int32_t DefinedTypeAnswer() const { return m_definedType; }
     const UDClassInstPtr& DefaultDefault() const { return m_defaultDefault; }
@@ -109,8 +116,8 @@ public:
     int32_t InflationCount() const { return m_inflationCount; }  // how many data are values of it
     // ... but for those in the data of classes that hold each other, and in its own methods; as they were when somebody last looked.
     int32_t ClassHoldingInflationCount() const { return m_inflationCount - m_heldByClasses - m_heldByMethods; }
-    void SetHeldByClasses(int32_t values) { m_heldByClasses = values; }
-    void SetHeldByMethods(int32_t values) { m_heldByMethods = values; }
+    void SetHeldByClasses(int32_t count) { m_heldByClasses = count; }
+    void SetHeldByMethods(int32_t count) { m_heldByMethods = count; }
     // Values keep their class: the one who found it may make the first just after it was removed. Both are for who has a
     // reference of his own.
     void CountInflation()
@@ -135,11 +142,11 @@ public:
     // -- Its members, in the order of the library's lists. kArgErr: no such place. kFailureErr: the lists don't fit.
     static constexpr int32_t kAllLists = 3;
     [[nodiscard]] MgErr FillMemberKQLists();
-    [[nodiscard]] MgErr ConfirmLists(int32_t which) const;
-    [[nodiscard]] MgErr SetMemberKQ(Gexon* unit, int32_t position, int32_t list);
-    void InsertMemberKQ(Gexon* unit, int32_t list) { m_members[list].push_back(unit); }
+    [[nodiscard]] MgErr ConfirmLists(MemberListNumber listOrAll) const;
+    [[nodiscard]] MgErr SetMemberKQ(Gexon* unit, int32_t index, MemberListNumber list);
+    void InsertMemberKQ(Gexon* unit, MemberListNumber list) { m_members[list].push_back(unit); }
     void ClearMemberKQ(Gexon* unit);
-    Gexon* FindMemberKQ(int32_t usage, const std::string& name) const;  // by the numbers of IdentInvokeUsageToMemberKQUsage
+    Gexon* FindMemberKQ(MemberKQUsage usage, const std::string& name) const;  // by the numbers of IdentInvokeUsageToMemberKQUsage
 
     // -- Dispatch and reservation (classes/dispatch)
     int32_t GetDispatchIndex(const std::string& method);
@@ -150,11 +157,12 @@ public:
     int32_t ReservationCount() const { return m_reservation.count; }
 
     // -- Stored values (classes/data)
-    [[nodiscard]] static MgErr Flatten(JQDataWriter* writer, const TDR& type, const UDClassInstPtr* value, uint32_t* size);
-    static uint32_t FlattenXML(XMLDataWriter* writer, ConstPStr label, const UDClassInstPtr* value);
+    [[nodiscard]] static MgErr Flatten(OrNull<JQDataWriter*> writer, const TDR& type, OrNull<const UDClassInstPtr*> value, OrNull<uint32_t*> size);
+    static uint32_t FlattenXML(OrNull<XMLDataWriter*> writer, ConstPStr label, OrNull<const UDClassInstPtr*> value);
     // What stands before the data of its values as they are written now, unless a look-up by that name would give another class.
     std::string_view FlatHead() const { return IsFoundById() ? m_flatHead : std::string_view(); }
-    [[nodiscard]] static MgErr Unflatten(OMUDClass* expected, uint16_t flags, UDClassInstPtr* values, int32_t count, UDClassReader* reader);
+    [[nodiscard]] static MgErr Unflatten(OrNull<OMUDClass*> foundOrNone, UDClassInstFlags flags, OrNull<UDClassInstPtr*> values, int32_t count,
+                                         UDClassReader* reader);
 
 private:
     ~OMUDClass() override;
@@ -164,7 +172,7 @@ private:
     MgErr ReadOneLvlType(TDR* type);
     MgErr SetupTDs(OMUDClass* parent);
     MgErr TakeTypes(const TDR& oneLevel, const TDR& allLevels);
-    void UpdateHasDefinedData(const OMUDClass* parent);
+    void UpdateHasDefinedData(OrNull<const OMUDClass*> parent);
     MgErr SetupClassIdentity();
 
     int32_t mOneLvlDataOfst = 0;  // compiled code reads it here

@@ -3,6 +3,7 @@
 #include "classes/library/UDClassLibrary.h"
 #include "classes/objects/ClassTypes.h"
 #include "classes/objects/OMUDClass.h"
+#include "classes/objects/ReplaceData.h"
 #include "components/Alert.h"
 #include "context/JQContext.h"
 #include "core/DebugStream.h"
@@ -81,40 +82,40 @@ MgErr InitUDClassObjMgr()
 
 // -- Looking up
 
-static bool IsInContext(const OMUDClass& cls, const JQContext* context)
+static bool IsInContext(const OMUDClass& cls, OrNull<const JQContext*> context)
 {
     const JQContext* const own = cls.GetIdentity().GetContext();
     return !context || own == context || IsAnyContext(own) || IsAnyContext(context);
 }
 
-OMClass* OMUDClassMgr::DAZuExists(const TDROMId& id, const JQContext* context)
+OMClass* OMUDClassMgr::DAZuExists(const TDROMId& idOrNone, OrNull<const JQContext*> context)
 {
-    if (!TDRUDClassInstDAZu(id)) {
+    if (!TDRUDClassInstDAZu(idOrNone)) {
         DBG_REPORT(kDWarn, "Only TDRUDClassInstDAZu should be passed to OMUDClassMgr::DAZuExists");
         return nullptr;
     }
     if (!IsAnyContext(context) && !JQContext::IsValidContext(context)) {
-        context = id.GetContext();
+        context = idOrNone.GetContext();
         if (context && !IsAnyContext(context) && !JQContext::IsValidContext(context))
             DBG_REPORT(kDWarn, "FixContextForDAZu : We are requesting UDClass for an invalid context.");
     }
-    return SearchRegistered(TDRUDClassInstDAZu(id).GetQualifiedName(), context);
+    return SearchRegistered(TDRUDClassInstDAZu(idOrNone).GetQualifiedName(), context);
 }
 
-bool OMUDClassMgr::IsParent(const TDROMId& ancestor, const TDROMId& id)
+bool OMUDClassMgr::IsParent(const TDROMId& ancestorOrNone, const TDROMId& id)
 {
     const ThMutexHolder lock(GetOMClassesMutex());  // placeholders come and go
-    const auto* const above = static_cast<OMUDClass*>(DAZuExists(ancestor, nullptr));
+    const auto* const above = static_cast<OMUDClass*>(DAZuExists(ancestorOrNone, nullptr));
     const auto* const cls = static_cast<OMUDClass*>(DAZuExists(id, nullptr));
     return above && cls && !cls->CheckIsSameOrDescendant(above);
 }
 
-static bool Fits(const OMUDClass& cls, const QualifiedName& name, const JQContext* context)
+static bool Fits(const OMUDClass& cls, const QualifiedName& name, OrNull<const JQContext*> context)
 {
     return IsInContext(cls, context) && cls.GetIdentity().GetName().Equals(name);
 }
 
-OMUDClass* OMUDClassMgr::SearchRegistered(const QualifiedName& name, const JQContext* context) const
+OMUDClass* OMUDClassMgr::SearchRegistered(const QualifiedName& name, OrNull<const JQContext*> context) const
 {
     const ThMutexHolder lock(GetOMClassesMutex());
     OMUDClass* renamed = nullptr;
@@ -128,7 +129,7 @@ OMUDClass* OMUDClassMgr::SearchRegistered(const QualifiedName& name, const JQCon
     return renamed;
 }
 
-OMUDClass* OMUDClassMgr::Search(const QualifiedName& name, const JQContext* context) const
+OMUDClass* OMUDClassMgr::Search(const QualifiedName& name, OrNull<const JQContext*> context) const
 {
     for (const Construction* each = m_underConstruction; each; each = each->next)
         if (each->thread == std::this_thread::get_id() && Fits(*each->cls, name, context))
@@ -154,7 +155,7 @@ OMUDClassMgr::Construction::~Construction()
 
 static constexpr int32_t kPlaceholdersCount = 1;  // in a ClassLookup
 
-static void Give(OMUDClass* cls, OMUDClass** out)
+static void Give(OMUDClass* cls, OrNull<OMUDClass**> out)
 {
     if (!out)
         return;
@@ -164,13 +165,13 @@ static void Give(OMUDClass* cls, OMUDClass** out)
 
 static bool IsUltimateName(const QualifiedName& name) { return name.GetNumParts() == 1 && name.GetLastPart() == g_kUltBaseClassLinkNameC; }
 
-bool FindClassByName(const QualifiedName& name, const JQContext* context, OMUDClass** found, ClassLookup lookup)
+bool FindClassByName(const QualifiedName& name, OrNull<const JQContext*> contextOrAny, OrNull<OMUDClass**> found, ClassLookup lookup)
 {
     OMUDClassMgr* const manager = OMUDClassMgr::MMgr;
     if (!manager)
         return false;
     const ThMutexHolder lock(GetOMClassesMutex());
-    OMUDClass* const cls = IsAnyContext(context) || IsUltimateName(name) ? UltimateBaseClass() : manager->Search(name, context);
+    OMUDClass* const cls = IsAnyContext(contextOrAny) || IsUltimateName(name) ? UltimateBaseClass() : manager->Search(name, contextOrAny);
     if (!cls || (cls->IsPlaceholder() && !(lookup & kPlaceholdersCount)))
         return false;
     Give(cls, found);
@@ -190,7 +191,7 @@ bool OMUDClassMgr::FindById(const TDUDClassInstDAZuImp& id, OMUDClass** found, C
     return true;
 }
 
-MgErr FindClassByIdentity(const LinkIdentity& identity, OMUDClass** found)
+MgErr FindClassByIdentity(const LinkIdentity& identity, OrNull<OMUDClass**> found)
 {
     (void)FindClassByName(identity.GetName(), identity.GetContext(), found, kFindClass);
     return kNoErr;
@@ -216,34 +217,34 @@ void FoundClassDeletor::operator()(OMUDClass* cls) const
         cls->Release();
 }
 
-MgErr AddOrGetClass(const QualifiedName& name, const JQContext* context, OMUDClass** found, ClassLookup lookup)
+MgErr AddOrGetClass(const QualifiedName& name, OrNull<const JQContext*> contextOrAny, OMUDClass** found, ClassLookup lookup)
 {
     *found = nullptr;
     if (lookup == 4) {
         DBG_REPORT(kDWarn, "AddOrGetClass (" << name.GetLastPart().c_str() << ") called for loading with insufficient information");
         lookup = kFindOrMakePlaceholder;
     }
-    if (FindClassByName(name, context, found, lookup))
+    if (FindClassByName(name, contextOrAny, found, lookup))
         return kNoErr;
-    return lookup == kFindOrMakePlaceholder && OMUDClassMgr::MMgr ? MakePlaceholderLike(name, context, found) : kNotFoundErr;
+    return lookup == kFindOrMakePlaceholder && OMUDClassMgr::MMgr ? MakePlaceholderLike(name, contextOrAny, found) : kNotFoundErr;
 }
 
-MgErr AddOrGetClass(const TDUDClassInstDAZuImp* id, const JQContext* context, OMUDClass** found, ClassLookup lookup)
+MgErr AddOrGetClass(OrNull<const TDUDClassInstDAZuImp*> id, OrNull<const JQContext*> contextOrAny, OMUDClass** found, ClassLookup lookup)
 {
     *found = nullptr;
     const JQContext* const own = id ? id->GetContext() : nullptr;
-    if (!context || IsAnyContext(own))
-        context = own;
-    else if (context != own)
-        DBG_REPORT(kDWarn, "Context mismatch between expectation " << context << " and the ctxt embedded in dazu " << own);
-    if (id && context == own && OMUDClassMgr::FindById(*id, found, lookup))
+    if (!contextOrAny || IsAnyContext(own))
+        contextOrAny = own;
+    else if (contextOrAny != own)
+        DBG_REPORT(kDWarn, "Context mismatch between expectation " << contextOrAny << " and the ctxt embedded in dazu " << own);
+    if (id && contextOrAny == own && OMUDClassMgr::FindById(*id, found, lookup))
         return kNoErr;
-    return AddOrGetClass(id ? id->GetQualifiedName() : QualifiedName::kEmpty, context, found, lookup);
+    return AddOrGetClass(id ? id->GetQualifiedName() : QualifiedName::kEmpty, contextOrAny, found, lookup);
 }
 
-MgErr AddOrGetClass(const TDR& type, const JQContext* context, OMUDClass** found, ClassLookup lookup)
+MgErr AddOrGetClass(const TDR& type, OrNull<const JQContext*> contextOrAny, OMUDClass** found, ClassLookup lookup)
 {
-    return AddOrGetClass(ClassIdOf(type), context, found, lookup);
+    return AddOrGetClass(ClassIdOf(type), contextOrAny, found, lookup);
 }
 
 // -- Registering
@@ -339,7 +340,7 @@ MgErr OMUDClassMgr::TakePlaceOfPlaceholder(OMUDClass* cls)
 }
 
 // Threads that find the class find it whole. *made gets a reference.
-template <class Setup> MgErr OMUDClassMgr::Build(OMUDClass* cls, OMUDClass* parent, OMUDClass** made, Setup setup)
+template <class Setup> MgErr OMUDClassMgr::Build(OMUDClass* cls, OMUDClass* parent, OrNull<OMUDClass**> made, Setup setup)
 {
     const AutoRelease<OMUDClass> held(cls);
     const Construction underConstruction(this, cls);
@@ -372,7 +373,7 @@ template <class Setup> MgErr OMUDClassMgr::Build(OMUDClass* cls, OMUDClass* pare
     return kNoErr;
 }
 
-MgErr RegisterLibraryClass(UDClassLibrary* library, OMUDClass** made)
+MgErr RegisterLibraryClass(UDClassLibrary* library, OrNull<OMUDClass**> made)
 {
     if (!library->GetParentClass() || !library->GetPrivDataCtlUnit()) {
         DBG_REPORT(kDAbort, "These should never be NULL for any UDClass other than ultimate base class");
@@ -384,7 +385,7 @@ MgErr RegisterLibraryClass(UDClassLibrary* library, OMUDClass** made)
     });
 }
 
-MgErr AddPlaceholderClass(const LinkIdentity& identity, Gexon* control, OMUDClass** made, bool goesWhenUnused)
+MgErr AddPlaceholderClass(const LinkIdentity& identity, OrNull<Gexon*> control, OrNull<OMUDClass**> made, bool goesWhenUnused)
 {
     return CodeOf([&] {
         auto* const cls = new OMUDClass(identity);
@@ -406,7 +407,8 @@ static MgErr LoadClassOf(const LinkIdentity& identity, UDClassLibrary** library)
     return err;
 }
 
-MgErr OMUDClassMgr::MakeSuccessor(UDClassLibrary* library, SummonMode mode, const LinkIdentity& identity, OMUDClass* parent, Gexon* control, OMUDClass** made)
+MgErr OMUDClassMgr::MakeSuccessor(OrNull<UDClassLibrary*> library, SummonMode mode, const LinkIdentity& identity, OrNull<OMUDClass*> parent,
+                                  OrNull<Gexon*> control, OMUDClass** made)
 {
     if (mode == kByClass && !library) {
         const MgErr err = LoadClassOf(identity, &library);
@@ -421,7 +423,8 @@ MgErr OMUDClassMgr::MakeSuccessor(UDClassLibrary* library, SummonMode mode, cons
     return AddPlaceholderClass(identity, control, made);
 }
 
-MgErr OMUDClassMgr::SummonZombie(OMUDClass* old, SummonMode mode, const LinkIdentity* identity, OMUDClass* parent, Gexon* control, OMUDClass** made)
+MgErr OMUDClassMgr::SummonZombie(OrNull<OMUDClass*> old, SummonMode mode, OrNull<const LinkIdentity*> identity, OrNull<OMUDClass*> parent,
+                                 OrNull<Gexon*> control, OrNull<OMUDClass**> made)
 {
     if (!old || !made) {
         DBG_REPORT(kDWarn, "Do not pass NULL to SummonZombie");
@@ -464,6 +467,23 @@ MgErr OMUDClassMgr::SummonZombie(OMUDClass* old, SummonMode mode, const LinkIden
     return err;
 }
 
+// The class that took the old one's place may have gone since.
+void OMUDClassMgr::ReplaceOldValues(DataSpace* dataSpace)
+{
+    if (!m_leftOut.erase(dataSpace))
+        return;
+    bool anyLeft = false;
+    for (int32_t i = 0; i < m_zombies.Count(); i++) {
+        OMUDClass *const old = UDClassAt(m_zombies, i), *now = nullptr;
+        const LinkIdentity& identity = old->GetIdentity();
+        if (FindClassByName(identity.GetName(), identity.GetContext(), &now, kFindClass))
+            ReplaceClassValuesInDS(dataSpace, old, FoundClass(now));
+        anyLeft |= old->InflationCount() > 0;
+    }
+    if (!anyLeft)
+        m_leftOut.clear();
+}
+
 // Not all values lie where a replacement finds them: some wait in queues.
 MgErr RemoveZombie(OMUDClass* cls)
 {
@@ -486,7 +506,7 @@ void OMUDClassMgr::RemoveUnused(OMUDClass* cls)
         (void)MMgr->RemoveClass(cls);
 }
 
-MgErr ReplaceLoadedClass(OMUDClass* old, const LinkIdentity& identity, OMUDClass* parent, Gexon* control, OMUDClass** made)
+MgErr ReplaceLoadedClass(OMUDClass* old, const LinkIdentity& identity, OrNull<OMUDClass*> parent, OrNull<Gexon*> control, OrNull<OMUDClass**> made)
 {
     OMUDClassMgr& manager = *OMUDClassMgr::MMgr;
     std::vector<LinkIdentity>& failed = manager.m_failedSummons;

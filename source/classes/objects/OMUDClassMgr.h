@@ -6,9 +6,11 @@
 #include "objects/OMClassMgr.h"
 #include "types/kinds/refnums/TDUDClassInst.h"
 #include <map>
+#include <set>
 #include <thread>
 #include <vector>
 
+class DataSpace;
 class Gexon;
 class LinkIdentity;
 class OMUDClass;
@@ -31,21 +33,27 @@ public:
     MgErr Init() override;
     bool EqualsKind(RefnumKind kind) const override { return kind == kRefUDClassInst; }
     bool EqualsKind(const TDROMId& id) const override { return EqualsKind(id.GetKind()); }
-    bool ProviderExists(const TDROMId&, const JQContext*) override { return !Init(); }
-    OMClass* DAZuExists(const TDROMId& id, const JQContext* context) override;
+    bool ProviderExists(const TDROMId&, OrNull<const JQContext*>) override { return !Init(); }
+    OMClass* DAZuExists(const TDROMId& idOrNone, OrNull<const JQContext*> context) override;
     MgErr CreateCacheForId(const TDROMId&) override { return kNotSupportedErr; }
     MgErr AddClass(OMClass* cls) override;
     MgErr RemoveClass(OMClass* cls) override;
-    MgErr AddClass(const TDROMId&, const std::string&, const std::string&, const std::string&) override { return kArgErr; }
-    bool IsParent(const TDROMId& ancestor, const TDROMId& cls) override;  // a class counts as its own
+    MgErr AddClass(const TDROMId&, const std::string& name, const std::string& localName, const std::string& dataName) override { return kArgErr; }
+    bool IsParent(const TDROMId& ancestorOrNone, const TDROMId& cls) override;  // a class counts as its own
 
     // Puts another class in the place of one that has data. The old one is kept until RemoveZombie.
-    [[nodiscard]] MgErr SummonZombie(OMUDClass* old, SummonMode mode, const LinkIdentity* identity, OMUDClass* parent, Gexon* control, OMUDClass** made);
+    [[nodiscard]] MgErr SummonZombie(OrNull<OMUDClass*> old, SummonMode mode, OrNull<const LinkIdentity*> identity, OrNull<OMUDClass*> parent,
+                                     OrNull<Gexon*> control, OrNull<OMUDClass**> made);
 
     // Data that waited for a class of that name are of this one from now on.
     [[nodiscard]] MgErr RenameClass(OMUDClass* cls, const LinkIdentity& identity);
     // Data of a placeholder by that class's name become data of the class. Without one nothing happens.
     MgErr TakePlaceOfPlaceholder(OMUDClass* cls);
+
+    // Data spaces that ran while a class was replaced, and keep its old values until they are reserved for their next run. Some may
+    // have gone since.
+    std::set<const DataSpace*>& LeftOut() { return m_leftOut; }
+    void ReplaceOldValues(DataSpace* dataSpace);  // if it is one of these
 
     // As FindClassByName. Ids remember what was found, since every value that is read, copied or made asks for the class of its
     // type.
@@ -56,10 +64,11 @@ public:
 private:
     friend MgErr RemoveZombie(OMUDClass* cls);
     friend MgErr ReplaceClassDataInContext(OMUDClass* old);
-    friend MgErr RegisterLibraryClass(UDClassLibrary* library, OMUDClass** made);
-    friend MgErr AddPlaceholderClass(const LinkIdentity& identity, Gexon* control, OMUDClass** made, bool goesWhenUnused);
-    friend MgErr ReplaceLoadedClass(OMUDClass* old, const LinkIdentity& identity, OMUDClass* parent, Gexon* control, OMUDClass** made);
-    friend bool FindClassByName(const QualifiedName& name, const JQContext* context, OMUDClass** found, ClassLookup lookup);
+    friend MgErr RegisterLibraryClass(UDClassLibrary* library, OrNull<OMUDClass**> made);
+    friend MgErr AddPlaceholderClass(const LinkIdentity& identity, OrNull<Gexon*> control, OrNull<OMUDClass**> made, bool goesWhenUnused);
+    friend MgErr ReplaceLoadedClass(OMUDClass* old, const LinkIdentity& identity, OrNull<OMUDClass*> parent, OrNull<Gexon*> control,
+                                    OrNull<OMUDClass**> made);
+    friend bool FindClassByName(const QualifiedName& name, OrNull<const JQContext*> contextOrAny, OrNull<OMUDClass**> found, ClassLookup lookup);
 
     // A class that isn't whole yet is found by the thread that builds it, and by nobody else.
     struct Construction {
@@ -76,13 +85,14 @@ private:
         OMUDClassMgr* const m_manager;
     };
 
-    OMUDClass* Search(const QualifiedName& name, const JQContext* context) const;
-    OMUDClass* SearchRegistered(const QualifiedName& name, const JQContext* context) const;
-    template <class Setup> MgErr Build(OMUDClass* cls, OMUDClass* parent, OMUDClass** made, Setup setup);
+    OMUDClass* Search(const QualifiedName& name, OrNull<const JQContext*> context) const;
+    OMUDClass* SearchRegistered(const QualifiedName& name, OrNull<const JQContext*> context) const;
+    template <class Setup> MgErr Build(OMUDClass* cls, OMUDClass* parent, OrNull<OMUDClass**> made, Setup setup);
     enum Wanted : bool { kAnyClass, kPlaceholder };
     OMUDClass* RegisteredAs(const LinkIdentity& identity, Wanted wanted) const;  // null: none
     MgErr Enter(OMUDClass* cls, AutoRelease<OMUDClass>* entered);
-    MgErr MakeSuccessor(UDClassLibrary* library, SummonMode mode, const LinkIdentity& identity, OMUDClass* parent, Gexon* control, OMUDClass** made);
+    MgErr MakeSuccessor(OrNull<UDClassLibrary*> library, SummonMode mode, const LinkIdentity& identity, OrNull<OMUDClass*> parent,
+                        OrNull<Gexon*> control, OMUDClass** made);
 
     // How often a name may have come to mean another class: what ids remember from before is out of date. Under the lock of the
     // classes; it goes on when another manager follows.
@@ -91,6 +101,7 @@ private:
     std::multimap<int32_t, OMUDClass*> m_byName;  // by the buckets of all names that the classes have and had
     OMRefList<OMClass*> m_zombies;
     Construction* m_underConstruction = nullptr;
+    std::set<const DataSpace*> m_leftOut;
     std::vector<LinkIdentity> m_failedSummons;
     bool m_isInitialized = false;
 };
@@ -105,16 +116,18 @@ struct FoundClassDeletor {
 using FoundClass = AutoRelease<OMUDClass, FoundClassDeletor>;
 
 OMUDClass* UltimateBaseClass();  // without a reference for the caller
-bool FindClassByName(const QualifiedName& name, const JQContext* context, OMUDClass** found, ClassLookup lookup);
-MgErr FindClassByIdentity(const LinkIdentity& identity, OMUDClass** found);  // always kNoErr; without a class *found stays
-[[nodiscard]] MgErr AddOrGetClass(const QualifiedName& name, const JQContext* context, OMUDClass** found, ClassLookup lookup);
+bool FindClassByName(const QualifiedName& name, OrNull<const JQContext*> contextOrAny, OrNull<OMUDClass**> found, ClassLookup lookup);
+MgErr FindClassByIdentity(const LinkIdentity& identity, OrNull<OMUDClass**> found);  // always kNoErr; without a class *found stays
+[[nodiscard]] MgErr AddOrGetClass(const QualifiedName& name, OrNull<const JQContext*> contextOrAny, OMUDClass** found, ClassLookup lookup);
 // A null id is one of no class.
-[[nodiscard]] MgErr AddOrGetClass(const TDUDClassInstDAZuImp* id, const JQContext* context, OMUDClass** found, ClassLookup lookup);
-[[nodiscard]] MgErr AddOrGetClass(const TDR& type, const JQContext* context, OMUDClass** found, ClassLookup lookup);
-[[nodiscard]] MgErr RegisterLibraryClass(UDClassLibrary* library, OMUDClass** made);
+[[nodiscard]] MgErr AddOrGetClass(OrNull<const TDUDClassInstDAZuImp*> id, OrNull<const JQContext*> contextOrAny, OMUDClass** found,
+                                  ClassLookup lookup);
+[[nodiscard]] MgErr AddOrGetClass(const TDR& type, OrNull<const JQContext*> contextOrAny, OMUDClass** found, ClassLookup lookup);
+[[nodiscard]] MgErr RegisterLibraryClass(UDClassLibrary* library, OrNull<OMUDClass**> made);
 // Gives the class itself if somebody has loaded it meanwhile.
-[[nodiscard]] MgErr AddPlaceholderClass(const LinkIdentity& identity, Gexon* control, OMUDClass** made, bool goesWhenUnused = false);
-[[nodiscard]] MgErr ReplaceLoadedClass(OMUDClass* old, const LinkIdentity& identity, OMUDClass* parent, Gexon* control, OMUDClass** made);
+[[nodiscard]] MgErr AddPlaceholderClass(const LinkIdentity& identity, OrNull<Gexon*> control, OrNull<OMUDClass**> made, bool goesWhenUnused = false);
+[[nodiscard]] MgErr ReplaceLoadedClass(OMUDClass* old, const LinkIdentity& identity, OrNull<OMUDClass*> parent, OrNull<Gexon*> control,
+                                       OrNull<OMUDClass**> made);
 MgErr RemoveZombie(OMUDClass* cls);  // kArgErr: it is none. One that still has values goes with the last of them
 MgErr ReplaceClassDataInContext(OMUDClass* old);
 

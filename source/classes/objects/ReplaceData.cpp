@@ -7,6 +7,8 @@
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "exec/dataspace/DataSpace.h"
+#include "exec/panel/OwnValues.h"
+#include "exec/panel/StatusLock.h"
 #include "platform/StackRoom.h"
 #include "types/catalogue/BuiltInTDs.h"
 #include "types/core/DSTM.h"
@@ -14,6 +16,7 @@
 #include "types/core/variants/DataPtr.h"
 #include "types/core/variants/TagDataTable.h"
 #include "units/Gexon.h"
+#include <optional>
 
 namespace {
 
@@ -38,13 +41,13 @@ public:
             DBG_REPORT(kDWarnInternal, "FindAndReplaceDataForUDClass_Recurse : array interface not handled");
         return type.IsClust() && VisitCluster(TDRCluster(type), static_cast<uint8_t*>(data));
     }
-    int32_t VisitData(const TDR& type, void* data) override
+    int32_t VisitData(const TDR& type, OrNull<void*> data) override
     {
         if (data)
             Visit(type, data);
         return 1;
     }
-    MgErr VisitAll(const TDR& type, void* data)
+    MgErr VisitAll(const TDR& type, OrNull<void*> data)
     {
         if (!data) {
             DBG_REPORT(kDWarnInternal, "NULL dsp cannot be handled. How did dsp become NULL?");
@@ -57,7 +60,7 @@ public:
 
 protected:
     ~Walk() = default;
-    virtual MgErr VisitValue(const TDR& type, UDClassInstPtr* value) = 0;
+    virtual MgErr VisitValue(const TDR& type, OrNull<UDClassInstPtr*> value) = 0;
 
     // A value may hold others.
     void VisitPrivateData(UDClassInstPtr* value)
@@ -94,20 +97,20 @@ private:
 };
 
 class SeparatingWalk final : public Walk {
-    MgErr VisitValue(const TDR&, UDClassInstPtr* value) override { return value->SeparateFromDefaultDefault(); }
+    MgErr VisitValue(const TDR&, OrNull<UDClassInstPtr*> value) override { return value->SeparateFromDefaultDefault(); }
 };
 
 class ResettingWalk final : public Walk {
-    MgErr VisitValue(const TDR& type, UDClassInstPtr* value) override { return type.ResetToDefaultData(value); }
+    MgErr VisitValue(const TDR& type, OrNull<UDClassInstPtr*> value) override { return type.ResetToDefaultData(value); }
 };
 
 class CountingWalk final : public Walk {
 public:
-    explicit CountingWalk(const OMUDClass* cls, bool countsAll = false) : m_class(cls), m_countsAll(countsAll) {}
+    explicit CountingWalk(OrNull<const OMUDClass*> cls, bool countsAll = false) : m_class(cls), m_countsAll(countsAll) {}
     int32_t Count() const { return m_count; }
 
 private:
-    MgErr VisitValue(const TDR&, UDClassInstPtr* value) override
+    MgErr VisitValue(const TDR&, OrNull<UDClassInstPtr*> value) override
     {
         m_count += m_countsAll || value->GetClass() == m_class;
         VisitPrivateData(value);
@@ -124,7 +127,7 @@ public:
     ReplacingWalk(OMUDClass* oldClass, OMUDClass* newClass) : m_old(oldClass), m_new(newClass) {}
 
 private:
-    MgErr VisitValue(const TDR& type, UDClassInstPtr* value) override
+    MgErr VisitValue(const TDR& type, OrNull<UDClassInstPtr*> value) override
     {
         if (value->GetClass() == m_old)
             return Replace(type, value);
@@ -156,32 +159,59 @@ private:
 
 }  // namespace
 
-MgErr SeparateClassValues(const TDR& type, void* data) { return SeparatingWalk().VisitAll(type, data); }
-MgErr ResetClassValues(const TDR& type, void* data) { return ResettingWalk().VisitAll(type, data); }
-MgErr ReplaceClassValues(OMUDClass* oldClass, OMUDClass* newClass, const TDR& type, void* data)
+MgErr SeparateClassValues(const TDR& type, OrNull<void*> data) { return SeparatingWalk().VisitAll(type, data); }
+MgErr ResetClassValues(const TDR& type, OrNull<void*> data) { return ResettingWalk().VisitAll(type, data); }
+MgErr ReplaceClassValues(OMUDClass* oldClass, OMUDClass* newClass, const TDR& type, OrNull<void*> data)
 {
     return ReplacingWalk(oldClass, newClass).VisitAll(type, data);
 }
 
-static int32_t Count(CountingWalk walk, const TDR& type, void* data)
+static int32_t Count(CountingWalk walk, const TDR& type, OrNull<void*> data)
 {
     (void)walk.VisitAll(type, data);
     return walk.Count();
 }
-int32_t CountClassValues(const OMUDClass* cls, const TDR& type, void* data) { return Count(CountingWalk(cls), type, data); }
-int32_t CountAllClassValues(const TDR& type, void* data) { return Count(CountingWalk(nullptr, true), type, data); }
+int32_t CountClassValues(OrNull<const OMUDClass*> cls, const TDR& type, OrNull<void*> data) { return Count(CountingWalk(cls), type, data); }
+int32_t CountAllClassValues(const TDR& type, OrNull<void*> data) { return Count(CountingWalk(nullptr, true), type, data); }
 
-MgErr ReplaceDataVisitorFunction(const TDR& type, uint8_t* data, void* oldClass)
+MgErr ReplaceDataVisitorFunction(const TDR& type, OrNull<uint8_t*> data, void* oldOMUDClass)
 {
-    auto* const cls = static_cast<OMUDClass*>(oldClass);
+    auto* const cls = static_cast<OMUDClass*>(oldOMUDClass);
     return ReplaceClassValues(cls, cls->Successor(), type, data);
 }
 
-static void VisitDataSpace(Walk* walk, const DSTM* typeMap, DataSpace* dataSpace)
+static void VisitEntry(Walk* walk, const TypeMapEntry& entry, DSHeader* header)
+{
+    if (HasDatum(entry))
+        walk->Visit(entry.GetTD(), DSData(header, entry.GetDSOffset()));
+}
+
+static void VisitDataSpace(Walk* walk, OrNull<const DSTM*> typeMap, OrNull<DataSpace*> dataSpace)
 {
     for (uint32_t i = 0; dataSpace && typeMap && i < typeMap->GetSize(); i++)
-        if (const TypeMapEntry& entry = typeMap->GetTME(i); HasDatum(entry))
-            walk->Visit(entry.GetTD(), DSData(dataSpace->Header(), entry.GetDSOffset()));
+        VisitEntry(walk, typeMap->GetTME(i), dataSpace->Header());
+}
+
+// Of the panel element that has its record there. Null: it is another value.
+static FPDCOStatus* StatusAt(DSHeader* header, uint32_t place)
+{
+    for (int32_t i = 0; i < header->fpElementCount; i++)
+        if (const FPDCOInfoTableEntry* const element = DSFPElement(header, i); element && uint32_t(element->tmi) == place)
+            return DSFPStatus(header, element);
+    return nullptr;
+}
+
+// False: somebody runs it, and has its values for himself.
+static bool VisitAtRest(Walk* walk, OrNull<const DSTM*> typeMap, DSHeader* header)
+{
+    const OwnValues own(header);
+    for (uint32_t i = 0; own.AreAtRest() && typeMap && i < typeMap->GetSize(); i++) {
+        std::optional<StatusLock> holder;  // programs use global variables though nobody runs their unit
+        if (FPDCOStatus* const status = StatusAt(header, i))
+            holder.emplace(status);
+        VisitEntry(walk, typeMap->GetTME(i), header);
+    }
+    return own.AreAtRest();
 }
 
 static void VisitPanelData(Walk* walk, const FPDCODataInterface& panel)
@@ -193,34 +223,46 @@ static void VisitPanelData(Walk* walk, const FPDCODataInterface& panel)
 }
 
 // The control of a class keeps its default value there.
-static void VisitTags(Walk* walk, const TagDataTable* tags)
+static void VisitTags(Walk* walk, OrNull<const TagDataTable*> tags)
 {
     for (int32_t i = 0; tags && i < tags->Count(); i++)
         if (JqVariant* value = tags->ValueAt(i))
             walk->Visit(GetJqVariantTD(), &value);
 }
 
-static void VisitUnit(Walk* walk, Gexon* unit)
+template <class Leave> static void VisitUnit(Walk* walk, Gexon* unit, Leave leave)
 {
-    for (DataSpace* each = unit->m_execution.dataBlock; each; each = each->Header()->nextClone)
-        if (each->Header()->unit == unit)  // clones of the unit are units themselves
+    const bool isInUse = IsInUse(unit->m_execution.GetKQExecState());
+    for (DataSpace* each = unit->m_execution.dataBlock; each; each = each->Header()->nextClone) {
+        if (each->Header()->unit != unit)  // clones of the unit are units themselves
+            continue;
+        if (!isInUse)
             VisitDataSpace(walk, unit->m_dstm, each);
+        else if (!VisitAtRest(walk, unit->m_dstm, each->Header()))
+            leave(each);
+    }
     if (GetSetting("sourceOnlyEnabled"))
         VisitDataSpace(walk, unit->m_dstmSrc, unit->m_srcDataBlock);
     VisitPanelData(walk, unit->m_fpData);
     VisitTags(walk, unit->m_tagData);
 }
 
-MgErr ReplaceClassValuesInKQ(Gexon* unit, OMUDClass* oldClass)
+MgErr ReplaceClassValuesInKQ(Gexon* unit, OMUDClass* oldClass, std::set<const DataSpace*>* running)
 {
     ReplacingWalk walk(oldClass, oldClass->Successor());
-    VisitUnit(&walk, unit);
-    return walk.FirstError();
+    const MgErr err = CodeOf([&] { VisitUnit(&walk, unit, [=](const DataSpace* dataSpace) { running->insert(dataSpace); }); });
+    return err ? err : walk.FirstError();
 }
 
-int32_t CountClassValuesInKQ(Gexon* unit, const OMUDClass* cls)
+void ReplaceClassValuesInDS(DataSpace* dataSpace, OMUDClass* oldClass, OMUDClass* newClass)
+{
+    ReplacingWalk walk(oldClass, newClass);
+    (void)VisitAtRest(&walk, dataSpace->Header()->unit->m_dstm, dataSpace->Header());  // nobody has begun to run it
+}
+
+int32_t CountClassValuesInKQ(Gexon* unit, OrNull<const OMUDClass*> cls)
 {
     CountingWalk walk(cls);
-    VisitUnit(&walk, unit);
+    VisitUnit(&walk, unit, [](const DataSpace*) {});
     return walk.Count();
 }

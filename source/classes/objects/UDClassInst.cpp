@@ -15,7 +15,7 @@
 #include "types/core/variants/TagDataTable.h"
 #include "units/Gexon.h"
 
-bool UDClassInstPtr::IsDefaultDefaultOf(const OMUDClass* cls) const { return cls && instance == cls->DefaultDefault().instance; }
+bool UDClassInstPtr::IsDefaultDefaultOf(OrNull<const OMUDClass*> cls) const { return cls && instance == cls->DefaultDefault().instance; }
 
 bool UDClassInstPtr::IsDefaultDefault() const
 {
@@ -44,7 +44,7 @@ MgErr UDClassInstPtr::NewZeroed(OMUDClass* cls)
 }
 
 // The values of the class's own level, from where its control has them.
-static MgErr CopyControlDefaults(OMUDClass* cls, void* to)
+static MgErr CopyControlDefaults(OMUDClass* cls, OrNull<void*> to)
 {
     const TDR type = cls->GetOneLvlTDR();
     Gexon* const control = cls->GetControlKQ();
@@ -60,7 +60,7 @@ static MgErr CopyControlDefaults(OMUDClass* cls, void* to)
     return values ? values->GetContents(to, type) : kNotFoundErr;
 }
 
-MgErr UDClassInstPtr::InflateForOMUDClass(OMUDClass* cls, OMUDClass* parent)
+MgErr UDClassInstPtr::InflateForOMUDClass(OMUDClass* cls, OrNull<OMUDClass*> parent)
 {
     MgErr err = NewZeroed(cls);
     if (!err)
@@ -78,7 +78,7 @@ MgErr UDClassInstPtr::InflateForOMUDClass(OMUDClass* cls, OMUDClass* parent)
 
 // -- Data of all levels
 
-static bool HasCompiledProcs(const OMUDClass& cls, const Gexon* control)
+static bool HasCompiledProcs(const OMUDClass& cls, OrNull<const Gexon*> control)
 {
     return !cls.IsPlaceholder() && control && !(control->m_instrState & (kKQNotReady | kKQCompileAgain)) && !(control->m_persistFlags1 & kKQChanged) && control->m_execution.dataBlock;
 }
@@ -173,16 +173,16 @@ MgErr UDClassInstPtr::SwapAndDeflate(UDClassInstPtr* a, UDClassInstPtr* b, MgErr
     return err;
 }
 
-MgErr UDClassInstPtr::CopyCORE(const UDClassInstPtr& from, UDClassInstPtr* to, OMUDClass* target, const JQContext* context)
+MgErr UDClassInstPtr::CopyCORE(const UDClassInstPtr& from, UDClassInstPtr* to, OrNull<OMUDClass*> target, OrNull<const JQContext*> contextOrAny)
 {
     if (!target)
         return kMemErr;
-    if (!context || context == AnyContext())
-        context = target->GetIdentity().GetContext();
-    if (!context || context == AnyContext())
-        context = from.GetClass()->GetIdentity().GetContext();
+    if (!contextOrAny || contextOrAny == AnyContext())
+        contextOrAny = target->GetIdentity().GetContext();
+    if (!contextOrAny || contextOrAny == AnyContext())
+        contextOrAny = from.GetClass()->GetIdentity().GetContext();
     OMUDClass* cls = nullptr;
-    if (AddOrGetClass(from.GetClass()->GetIdentity().GetName(), context, &cls, kFindClassOnly))
+    if (AddOrGetClass(from.GetClass()->GetIdentity().GetName(), contextOrAny, &cls, kFindClassOnly))
         return kMemErr;
     const FoundClass held(cls);
     if (!cls->IsPlaceholder() && !target->IsPlaceholder() && cls->CheckIsSameOrDescendant(target))
@@ -193,22 +193,22 @@ MgErr UDClassInstPtr::CopyCORE(const UDClassInstPtr& from, UDClassInstPtr* to, O
     return SwapAndDeflate(&copy, to, CopyThroughFlatData(from, &copy, cls));
 }
 
-MgErr UDClassInstPtr::Copy(const UDClassInstPtr& from, UDClassInstPtr* to, const JQContext* context)
+MgErr UDClassInstPtr::Copy(const UDClassInstPtr& from, UDClassInstPtr* to, OrNull<const JQContext*> contextOrAny)
 {
     if (!from) {
         DBG_REPORT(kDWarn, "NULL ptr.  'this' has not been inflated!");
         return kArgErr;
     }
     const JQContext* const own = from.GetClass()->GetIdentity().GetContext();
-    if (!context)
-        context = *to ? to->GetClass()->GetIdentity().GetContext() : own;
-    if (own == context || own == AnyContext() || context == AnyContext())
+    if (!contextOrAny)
+        contextOrAny = *to ? to->GetClass()->GetIdentity().GetContext() : own;
+    if (own == contextOrAny || own == AnyContext() || contextOrAny == AnyContext())
         return CopyInSameContext(from, to);
     OMUDClass* cls = nullptr;
-    if (const MgErr err = AddOrGetClass(from.GetClass()->GetIdentity().GetName(), context, &cls, kFindOrMakePlaceholder))
+    if (const MgErr err = AddOrGetClass(from.GetClass()->GetIdentity().GetName(), contextOrAny, &cls, kFindOrMakePlaceholder))
         return err;
     const FoundClass held(cls);
-    return CopyCORE(from, to, cls, context);
+    return CopyCORE(from, to, cls, contextOrAny);
 }
 
 MgErr UDClassInstPtr::CopyFromOtherType(const UDClassInstPtr& from, UDClassInstPtr* to, const TDR& type)

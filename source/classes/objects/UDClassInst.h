@@ -22,7 +22,7 @@ struct UDClassInstPtr {
     OMUDClass* GetClass() const { return instance ? instance->cls : nullptr; }
     void* GetData() const { return instance ? instance->data : nullptr; }
     bool IsDefaultDefault() const;  // it shares its class's default value
-    bool IsDefaultDefaultOf(const OMUDClass* cls) const;
+    bool IsDefaultDefaultOf(OrNull<const OMUDClass*> cls) const;
 
     // Counted. The datum's old value is released.
     void PointToDefaultDefault(OMUDClass* cls);
@@ -32,7 +32,7 @@ struct UDClassInstPtr {
     [[nodiscard]] MgErr AdoptFlatData(UHandle* flat);  // of a placeholder class; takes the handle in any case
 
     // A null context: that of the destination's class. kArgErr: no value. kMemErr. kNotSupportedErr: the destination's class is no relative.
-    [[nodiscard]] static MgErr Copy(const UDClassInstPtr& from, UDClassInstPtr* to, const JQContext* context);
+    [[nodiscard]] static MgErr Copy(const UDClassInstPtr& from, UDClassInstPtr* to, OrNull<const JQContext*> contextOrAny);
     [[nodiscard]] static MgErr CopyFromOtherType(const UDClassInstPtr& from, UDClassInstPtr* to, const TDR& type);
     static MgErr SwapAndDeflate(UDClassInstPtr* a, UDClassInstPtr* b, MgErr err);  // exchanged unless there is an error
 
@@ -43,14 +43,14 @@ struct UDClassInstPtr {
     int32_t Deflate(bool mayUnload);
 
     // -- For the classes themselves
-    [[nodiscard]] MgErr InflateForOMUDClass(OMUDClass* cls, OMUDClass* parent);  // the default value
+    [[nodiscard]] MgErr InflateForOMUDClass(OMUDClass* cls, OrNull<OMUDClass*> parent);  // the default value
     [[nodiscard]] MgErr NewZeroed(OMUDClass* cls);
     int32_t DeflateClassDefault();
 
 private:
     [[nodiscard]] MgErr AllocAndCopyLevels();
     static MgErr CopyInSameContext(const UDClassInstPtr& from, UDClassInstPtr* to);
-    static MgErr CopyCORE(const UDClassInstPtr& from, UDClassInstPtr* to, OMUDClass* target, const JQContext* context);
+    static MgErr CopyCORE(const UDClassInstPtr& from, UDClassInstPtr* to, OrNull<OMUDClass*> target, OrNull<const JQContext*> contextOrAny);
     int32_t FreeInstance();
     int32_t Release(bool mayUnload);
 };

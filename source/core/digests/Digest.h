@@ -16,8 +16,8 @@ struct MD5Digest {
 };
 static_assert(sizeof(MD5Digest) == 16);
 
-void ComputeScrambledMD5(MD5Digest* digest, const void* data, uint32_t size);
-void ComputeScrambledMD5OfLStr(MD5Digest* digest, LStrHandle text);
+void ComputeScrambledMD5(MD5Digest* digest, OrNull<const void*> data, uint32_t size);
+void ComputeScrambledMD5OfLStr(MD5Digest* digest, OrNull<LStrHandle> text);
 void ClearScrambledDigest(MD5Digest* digest);
 MD5Digest* SetScrambledDigest(MD5Digest* digest, const uint8_t clear[16]);
 void CopyScrambledDigest(MD5Digest* destination, const MD5Digest* source);
@@ -62,5 +62,5 @@ extern const MD5Digest kDefaultPassword;
 
 // Gives data 16 random bytes and digest their MD5. When digest holds the mode phrase instead, data stays and digest
 // gets its MD5. 0, or 1 for a null handle or without memory.
-extern "C" int32_t GetMD5Digest(LStrHandle data, LStrHandle digest);
+extern "C" int32_t GetMD5Digest(OrNull<LStrHandle> data, OrNull<LStrHandle> digest);
 void SetMD5DigestModePhrase(const char* phrase);  // a setting: install it before anybody asks for a digest

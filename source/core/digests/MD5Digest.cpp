@@ -108,14 +108,14 @@ MD5Digest* AssignScrambledDigest(MD5Digest* destination, const MD5Digest* source
 
 void CopyScrambledDigest(MD5Digest* destination, const MD5Digest* source) { AssignScrambledDigest(destination, source); }
 
-void ComputeScrambledMD5(MD5Digest* digest, const void* data, uint32_t size)
+void ComputeScrambledMD5(MD5Digest* digest, OrNull<const void*> data, uint32_t size)
 {
     uint8_t clear[16];
     ComputeMD5(data, size, clear);
     SetScrambledDigest(digest, clear);
 }
 
-void ComputeScrambledMD5OfLStr(MD5Digest* digest, LStrHandle text)
+void ComputeScrambledMD5OfLStr(MD5Digest* digest, OrNull<LStrHandle> text)
 {
     ComputeScrambledMD5(digest, text ? (*text)->str : nullptr, text ? (*text)->cnt : 0);
 }
@@ -163,7 +163,7 @@ static MgErr SizeTo16(LStrHandle text)
     return err;
 }
 
-int32_t GetMD5Digest(LStrHandle data, LStrHandle digest)
+int32_t GetMD5Digest(OrNull<LStrHandle> data, OrNull<LStrHandle> digest)
 {
     if (!data || !digest)
         return 1;

@@ -52,7 +52,7 @@ static Entry* EntryAt(MCJar jar, uint32_t index)  // null: its page does not exi
 }
 
 // Programs name nearly everything by cookies, so this is part of each look-up rather than a call. Null: not a live cookie.
-[[gnu::always_inline]] static inline Entry* FindEntry(MCJar jar, uint32_t cookie)
+[[gnu::always_inline]] static inline Entry* FindEntry(OrNull<MCJar> jar, uint32_t cookie)
 {
     if (!jar || cookie <= kIndexMask)
         return nullptr;
@@ -157,7 +157,7 @@ MCJar MCNewJarEx(uint32_t infoSize, Bool32 refCounted)
     return jar;
 }
 
-MgErr MCDisposeJar(MCJar jar)
+MgErr MCDisposeJar(OrNull<MCJar> jar)
 {
     if (!jar)
         return kNoErr;
@@ -171,7 +171,7 @@ MgErr MCDisposeJar(MCJar jar)
     return kNoErr;
 }
 
-uint32_t MCNewCookie(MCJar jar, const void* info)
+uint32_t MCNewCookie(OrNull<MCJar> jar, const void* info)
 {
     if (!jar)
         return 0;
@@ -189,7 +189,7 @@ uint32_t MCNewCookie(MCJar jar, const void* info)
     return cookie;
 }
 
-MgErr MCDisposeCookie(MCJar jar, uint32_t cookie, void* infoOut)
+MgErr MCDisposeCookie(OrNull<MCJar> jar, uint32_t cookie, OrNull<void*> infoOut)
 {
     ThMutexHolder lock(jar ? jar->rights : nullptr);
     Entry* entry = FindEntry(jar, cookie);
@@ -201,7 +201,7 @@ MgErr MCDisposeCookie(MCJar jar, uint32_t cookie, void* infoOut)
     return kNoErr;
 }
 
-int32_t MCIsACookie(MCJar jar, uint32_t cookie) { return FindEntry(jar, cookie) != nullptr; }
+int32_t MCIsACookie(OrNull<MCJar> jar, uint32_t cookie) { return FindEntry(jar, cookie) != nullptr; }
 
 // Another thread may change it meanwhile. A function of its own: most jars have a word a cookie, and those look-ups need no frame.
 [[gnu::noinline]] static MgErr CopyLongInfo(MCJar jar, uint32_t cookie, void* infoOut)
@@ -214,7 +214,7 @@ int32_t MCIsACookie(MCJar jar, uint32_t cookie) { return FindEntry(jar, cookie) 
     return kNoErr;
 }
 
-MgErr MCGetCookieInfo(MCJar jar, uint32_t cookie, void* infoOut)
+MgErr MCGetCookieInfo(OrNull<MCJar> jar, uint32_t cookie, void* infoOut)
 {
     Entry* entry = FindEntry(jar, cookie);
     if (!entry)
@@ -228,7 +228,7 @@ MgErr MCGetCookieInfo(MCJar jar, uint32_t cookie, void* infoOut)
     return kNoErr;
 }
 
-MgErr MCSetCookieInfo(MCJar jar, uint32_t cookie, const void* info)
+MgErr MCSetCookieInfo(OrNull<MCJar> jar, uint32_t cookie, const void* info)
 {
     ThMutexHolder lock(jar ? jar->rights : nullptr);
     Entry* entry = FindEntry(jar, cookie);
@@ -238,14 +238,14 @@ MgErr MCSetCookieInfo(MCJar jar, uint32_t cookie, const void* info)
     return kNoErr;
 }
 
-MgErr MCGetCookieInfoPtr(MCJar jar, uint32_t cookie, void** infoPtr)
+MgErr MCGetCookieInfoPtr(OrNull<MCJar> jar, uint32_t cookie, void** infoPtr)
 {
     Entry* entry = FindEntry(jar, cookie);
     *infoPtr = entry ? entry->Info() : nullptr;
     return entry ? kNoErr : kArgErr;
 }
 
-uint32_t MCGetCookieForInfo(MCJar jar, const void* info)
+uint32_t MCGetCookieForInfo(OrNull<MCJar> jar, const void* info)
 {
     if (!jar)
         return 0;
@@ -259,7 +259,7 @@ uint32_t MCGetCookieForInfo(MCJar jar, const void* info)
     return cookie;
 }
 
-MgErr MCGetCookieList(MCJar jar, MCCookieArray*** list)
+MgErr MCGetCookieList(OrNull<MCJar> jar, MCCookieArray*** list)
 {
     if (!jar)
         return kArgErr;
@@ -275,7 +275,7 @@ MgErr MCGetCookieList(MCJar jar, MCCookieArray*** list)
     return kNoErr;
 }
 
-MgErr MCJarSize(MCJar jar, int32_t* count)
+MgErr MCJarSize(OrNull<MCJar> jar, OrNull<int32_t*> count)
 {
     if (!jar || !count)
         return kArgErr;

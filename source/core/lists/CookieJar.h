@@ -26,18 +26,18 @@ extern "C" {
 MCJar MCNewJar();                       // for one pointer a cookie; null: no memory, like the next two
 MCJar MCNewBigJar(uint32_t infoSize);
 MCJar MCNewJarEx(uint32_t infoSize, Bool32 refCounted);  // at most kMaxCookieInfo bytes a cookie
-MgErr MCDisposeJar(MCJar jar);          // with the cookies that are still live; null is fine
-uint32_t MCNewCookie(MCJar jar, const void* info);  // 0: no memory, or the jar is full
-MgErr MCDisposeCookie(MCJar jar, uint32_t cookie, void* infoOut);  // infoOut may be null
-int32_t MCIsACookie(MCJar jar, uint32_t cookie);
-MgErr MCGetCookieInfo(MCJar jar, uint32_t cookie, void* infoOut);
-MgErr MCSetCookieInfo(MCJar jar, uint32_t cookie, const void* info);
+MgErr MCDisposeJar(OrNull<MCJar> jar);  // with the cookies that are still live; null is fine
+uint32_t MCNewCookie(OrNull<MCJar> jar, const void* info);  // 0: no memory, or the jar is full
+MgErr MCDisposeCookie(OrNull<MCJar> jar, uint32_t cookie, OrNull<void*> infoOut);  // infoOut may be null
+int32_t MCIsACookie(OrNull<MCJar> jar, uint32_t cookie);
+MgErr MCGetCookieInfo(OrNull<MCJar> jar, uint32_t cookie, void* infoOut);
+MgErr MCSetCookieInfo(OrNull<MCJar> jar, uint32_t cookie, const void* info);
 // The address stays readable until the jar is disposed, but the record there may end or change at any time.
-MgErr MCGetCookieInfoPtr(MCJar jar, uint32_t cookie, void** infoPtr);
-uint32_t MCGetCookieForInfo(MCJar jar, const void* info);  // the first in the jar's order, 0 when there is none
+MgErr MCGetCookieInfoPtr(OrNull<MCJar> jar, uint32_t cookie, void** infoPtr);
+uint32_t MCGetCookieForInfo(OrNull<MCJar> jar, const void* info);  // the first in the jar's order, 0 when there is none
 // Fills a handle, made when *list is null, with every live cookie in the jar's order. Also kMemErr.
-MgErr MCGetCookieList(MCJar jar, MCCookieArray*** list);
-MgErr MCJarSize(MCJar jar, int32_t* count);
+MgErr MCGetCookieList(OrNull<MCJar> jar, MCCookieArray*** list);
+MgErr MCJarSize(OrNull<MCJar> jar, OrNull<int32_t*> count);
 }
 
 // A snapshot of a jar's cookies.
@@ -74,7 +74,7 @@ public:
     MgErr Dispose();
     bool IsValid() const { return m_jar != nullptr; }
     MCJar GetJar() const { return m_jar; }
-    MgErr Size(int32_t* count) const { return MCJarSize(m_jar, count); }
+    MgErr Size(OrNull<int32_t*> count) const { return MCJarSize(m_jar, count); }
     int32_t Size() const;
     bool IsACookie(uint32_t cookie) const { return MCIsACookie(m_jar, cookie) != 0; }
     MgErr GetCookieList(CookieList& list) const;  // empty after an error
@@ -93,7 +93,7 @@ template <class T> class CookieJar : public BaseCookieJar {
 public:
     [[nodiscard]] MgErr Create() { return BaseCookieJar::Create(sizeof(T), false); }
     uint32_t NewCookie(const T& info) { return MCNewCookie(GetJar(), &info); }
-    MgErr DisposeCookie(uint32_t cookie, T* infoOut = nullptr) { return MCDisposeCookie(GetJar(), cookie, infoOut); }
+    MgErr DisposeCookie(uint32_t cookie, OrNull<T*> infoOut = nullptr) { return MCDisposeCookie(GetJar(), cookie, infoOut); }
     [[nodiscard]] MgErr GetCookieInfo(uint32_t cookie, T* infoOut) const { return MCGetCookieInfo(GetJar(), cookie, infoOut); }
     MgErr SetCookieInfo(uint32_t cookie, const T& info) { return MCSetCookieInfo(GetJar(), cookie, &info); }
     uint32_t GetCookieForInfo(const T& info) const { return MCGetCookieForInfo(GetJar(), &info); }

@@ -47,12 +47,12 @@ public:
     }
 
     // kListEnd appends. 0, kArgErr for a position beyond the end, or kMemErr.
-    MgErr Insert(const T& element, int32_t position)
+    MgErr Insert(const T& element, int32_t positionOrEnd)
     {
-        if (position == kListEnd)
-            position = Count();
-        if (position < 0 || position > Count()) {
-            DBG_REPORT(kDWarn, "GenericList::Insert tried to insert at " << position << " but valid range is zero to "
+        if (positionOrEnd == kListEnd)
+            positionOrEnd = Count();
+        if (positionOrEnd < 0 || positionOrEnd > Count()) {
+            DBG_REPORT(kDWarn, "GenericList::Insert tried to insert at " << positionOrEnd << " but valid range is zero to "
                                                                          << Count() << " ");
             return kArgErr;
         }
@@ -60,7 +60,7 @@ public:
             T added = element;  // which may lie in here
             if (m_gone > Count())
                 CloseGap();
-            m_elements.insert(m_elements.begin() + m_gone + position, std::move(added));
+            m_elements.insert(m_elements.begin() + m_gone + positionOrEnd, std::move(added));
             return kNoErr;
         } catch (...) {
             return GetExceptionInCatch(_fileName_, __LINE__).err();
@@ -156,7 +156,7 @@ public:
     int32_t Size() const { return m_list ? m_list->Count() : 0; }
     T& At(int32_t i) { return m_list->At(i); }
     int32_t Delete(int32_t i) { return m_list->Delete(i); }
-    MgErr Insert(const T& element, int32_t position) { return m_list->Insert(element, position); }
+    MgErr Insert(const T& element, int32_t positionOrEnd) { return m_list->Insert(element, positionOrEnd); }
 
 private:
     std::unique_ptr<GenericList<T>> m_list;

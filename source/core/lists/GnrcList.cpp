@@ -11,7 +11,7 @@ static uint8_t* ElementAt(FixedGenericList list, int32_t index)
     return reinterpret_cast<uint8_t*>(list + 1) + index * list->elementSize;
 }
 
-static bool Accepts(FixedGenericList list, int32_t elementSize, const char* refusal)
+static bool Accepts(OrNull<FixedGenericList> list, int32_t elementSize, const char* refusal)
 {
     if (list && list->elementSize == elementSize)
         return true;
@@ -19,9 +19,9 @@ static bool Accepts(FixedGenericList list, int32_t elementSize, const char* refu
     return false;
 }
 
-static FixedGenericList BlockOf(GnrcList list) { return list ? *list : nullptr; }
+static FixedGenericList BlockOf(OrNull<GnrcList> list) { return list ? *list : nullptr; }
 
-static int32_t Retrieve(FixedGenericList list, void* out, int32_t elementSize, int32_t index, const char* refusal)
+static int32_t Retrieve(FixedGenericList list, OrNull<void*> out, int32_t elementSize, int32_t index, const char* refusal)
 {
     bool found = Accepts(list, elementSize, refusal) && index >= 0 && index < list->count;
     if (out && found)
@@ -38,7 +38,7 @@ static void* Pointer(FixedGenericList list, int32_t elementSize, int32_t index, 
 }
 
 template <class Equal>
-static int32_t Search(FixedGenericList list, const void* candidate, int32_t elementSize, const char* refusal, Equal equal)
+static int32_t Search(FixedGenericList list, OrNull<const void*> candidate, int32_t elementSize, const char* refusal, Equal equal)
 {
     if (!Accepts(candidate ? list : nullptr, elementSize, refusal))
         return -1;
@@ -74,9 +74,9 @@ GnrcList GenericListNew(int32_t capacity, int32_t elementSize)
     return list;
 }
 
-MgErr GenericListDispose(GnrcList list) { return DSDisposeHandle(list); }
+MgErr GenericListDispose(OrNull<GnrcList> list) { return DSDisposeHandle(list); }
 
-int32_t GenericListNElts(GnrcList list, int32_t elementSize)
+int32_t GenericListNElts(OrNull<GnrcList> list, int32_t elementSize)
 {
     return list && (*list)->elementSize == elementSize ? (*list)->count : 0;
 }
@@ -100,7 +100,7 @@ static MgErr Grow(GnrcList list, int32_t growBy)
     return kNoErr;
 }
 
-MgErr GenericListInsert(GnrcList list, const void* element, int32_t elementSize, int32_t growBy, int32_t index)
+MgErr GenericListInsert(GnrcList list, const void* element, int32_t elementSize, int32_t growBy, int32_t positionOrEnd)
 {
     if (!Accepts(BlockOf(list), elementSize, "NULL or bogus GnrcList in GenericListInsert()"))
         return kArgErr;
@@ -115,10 +115,10 @@ MgErr GenericListInsert(GnrcList list, const void* element, int32_t elementSize,
         if (own >= 0)
             element = reinterpret_cast<uint8_t*>(*list) + own;
     }
-    return FixedGenericListInsert(*list, element, elementSize, index);
+    return FixedGenericListInsert(*list, element, elementSize, positionOrEnd);
 }
 
-MgErr FixedGenericListInsert(FixedGenericList list, const void* element, int32_t elementSize, int32_t index)
+MgErr FixedGenericListInsert(FixedGenericList list, const void* element, int32_t elementSize, int32_t positionOrEnd)
 {
     if (!Accepts(list, elementSize, "NULL or bogus FixedGenericList in FixedGenericListInsert()"))
         return kArgErr;
@@ -128,7 +128,7 @@ MgErr FixedGenericListInsert(FixedGenericList list, const void* element, int32_t
     }
     if (list->count == list->capacity)
         return kMemErr;
-    uint8_t* place = ElementAt(list, Pin(index, 0, list->count));
+    uint8_t* place = ElementAt(list, Pin(positionOrEnd, 0, list->count));
     const bool movesToo = OffsetInList(list, element) >= place - reinterpret_cast<uint8_t*>(list);
     std::memmove(place + elementSize, place, ElementAt(list, list->count) - place);
     std::memcpy(place, static_cast<const uint8_t*>(element) + (movesToo ? elementSize : 0), elementSize);
@@ -136,14 +136,14 @@ MgErr FixedGenericListInsert(FixedGenericList list, const void* element, int32_t
     return kNoErr;
 }
 
-int32_t GenericListDelete(GnrcList list, void* out, int32_t elementSize, int32_t index)
+int32_t GenericListDelete(GnrcList list, OrNull<void*> out, int32_t elementSize, int32_t indexOrEnd)
 {
     if (!Accepts(BlockOf(list), elementSize, "NULL or bogus GnrcList in GenericListDelete()"))
         return 0;
-    return FixedGenericListDelete(*list, out, elementSize, index);
+    return FixedGenericListDelete(*list, out, elementSize, indexOrEnd);
 }
 
-int32_t FixedGenericListDelete(FixedGenericList list, void* out, int32_t elementSize, int32_t index)
+int32_t FixedGenericListDelete(FixedGenericList list, OrNull<void*> out, int32_t elementSize, int32_t indexOrEnd)
 {
     if (!Accepts(list, elementSize, "NULL or bogus FixedGenericList in FixedGenericListDelete()"))
         return 0;
@@ -154,7 +154,7 @@ int32_t FixedGenericListDelete(FixedGenericList list, void* out, int32_t element
             ClearMem(out, elementSize);
         return 0;
     }
-    uint8_t* place = ElementAt(list, Pin(index, 0, list->count - 1));
+    uint8_t* place = ElementAt(list, Pin(indexOrEnd, 0, list->count - 1));
     uint8_t* last = ElementAt(list, list->count - 1);
     if (out)
         std::memcpy(out, place, elementSize);
@@ -164,17 +164,17 @@ int32_t FixedGenericListDelete(FixedGenericList list, void* out, int32_t element
     return 1;
 }
 
-int32_t GenericListRetrieveElt(GnrcList list, void* out, int32_t elementSize, int32_t index)
+int32_t GenericListRetrieveElt(OrNull<GnrcList> list, OrNull<void*> out, int32_t elementSize, int32_t index)
 {
     return Retrieve(BlockOf(list), out, elementSize, index, "NULL or bogus GnrcList in GenericListRetrieveElt()");
 }
 
-int32_t FixedGenericListRetrieveElt(FixedGenericList list, void* out, int32_t elementSize, int32_t index)
+int32_t FixedGenericListRetrieveElt(FixedGenericList list, OrNull<void*> out, int32_t elementSize, int32_t index)
 {
     return Retrieve(list, out, elementSize, index, "NULL or bogus FixedGenericList in FixedGenericListRetrieveElt()");
 }
 
-void* GenericListEltPtr(GnrcList list, int32_t elementSize, int32_t index)
+void* GenericListEltPtr(OrNull<GnrcList> list, int32_t elementSize, int32_t index)
 {
     return Pointer(BlockOf(list), elementSize, index, "NULL or bogus GnrcList in GenericListEltPtr()");
 }
@@ -184,7 +184,7 @@ void* FixedGenericListEltPtr(FixedGenericList list, int32_t elementSize, int32_t
     return Pointer(list, elementSize, index, "NULL or bogus FixedGenericList in FixedGenericListEltPtr()");
 }
 
-int32_t GenericListSearch(GnrcList list, const void* candidate, int32_t elementSize)
+int32_t GenericListSearch(OrNull<GnrcList> list, const void* candidate, int32_t elementSize)
 {
     return SearchEqual(BlockOf(list), candidate, elementSize, "NULL or bogus GnrcList or ep in GenericListSearch()");
 }
@@ -194,7 +194,7 @@ int32_t FixedGenericListSearch(FixedGenericList list, const void* candidate, int
     return SearchEqual(list, candidate, elementSize, "NULL or Bogus FixedGenericList or ep in FixedGenericListSearch()");
 }
 
-int32_t GenericListSearchEx(GnrcList list, const void* candidate, int32_t elementSize, ElementCompare compare)
+int32_t GenericListSearchEx(OrNull<GnrcList> list, const void* candidate, int32_t elementSize, ElementCompare compare)
 {
     return SearchCompared(BlockOf(list), candidate, elementSize, compare,
                           "NULL or Bogus GnrcList or candidate in GenericListSearchEx()");
@@ -213,7 +213,7 @@ MgErr GenericListSearchInsert(GnrcList list, const void* element, int32_t elemen
     return GenericListInsert(list, element, elementSize, growBy, INT32_MAX);
 }
 
-int32_t GenericListSearchDelete(GnrcList list, const void* candidate, int32_t elementSize)
+int32_t GenericListSearchDelete(OrNull<GnrcList> list, const void* candidate, int32_t elementSize)
 {
     if (!list) {
         DBG_REPORT(kDWarnInternal, "NULL GnrcList in GenericListSearchDelete()");

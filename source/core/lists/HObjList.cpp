@@ -12,7 +12,7 @@ struct HObjListRec {
 static uint32_t SizeFor(int32_t count) { return sizeof(int32_t) + count * sizeof(void*); }
 
 // Null, reported, for a null handle.
-static HObjListRec** ListOf(void* handle, const char* caller)
+static HObjListRec** ListOf(OrNull<void*> handle, const char* caller)
 {
     if (!handle)
         DBG_REPORT(kDAbort, "NULL list in " << caller);
@@ -22,7 +22,7 @@ static HObjListRec** ListOf(void* handle, const char* caller)
 // A handle that cannot shrink keeps spare slots, which do no harm.
 static void ShrinkTo(HObjListRec** list, uint32_t size) { (void)DSSetHandleSize(list, size); }
 
-MgErr HObjListInsert(void* handle, void* object, int32_t index)
+MgErr HObjListInsert(OrNull<void*> handle, OrNull<void*> object, int32_t positionOrEnd)
 {
     HObjListRec** list = ListOf(handle, "HObjListInsert");
     if (!list)
@@ -32,20 +32,20 @@ MgErr HObjListInsert(void* handle, void* object, int32_t index)
         if (MgErr err = DSSetHSzClr(list, (size + 16) & ~15u))  // room for four more
             return err;
     HObjListRec* record = *list;
-    void** place = record->objects + Pin(index, 0, record->count);
+    void** place = record->objects + Pin(positionOrEnd, 0, record->count);
     void** end = record->objects + record->count++;
     std::copy_backward(place, end, end + 1);
     *place = object;
     return kNoErr;
 }
 
-void* HObjListDelete(void* handle, int32_t index)
+void* HObjListDelete(OrNull<void*> handle, int32_t indexOrEnd)
 {
     HObjListRec** list = ListOf(handle, "HObjListDelete");
     if (!list || (*list)->count <= 0)
         return nullptr;
     HObjListRec* record = *list;
-    void** place = record->objects + Pin(index, 0, record->count - 1);
+    void** place = record->objects + Pin(indexOrEnd, 0, record->count - 1);
     void** end = record->objects + record->count;
     void* object = *place;
     std::copy(place + 1, end, place);
@@ -56,7 +56,7 @@ void* HObjListDelete(void* handle, int32_t index)
     return object;
 }
 
-int32_t HObjListSearch(void* handle, const void* object)
+int32_t HObjListSearch(OrNull<void*> handle, OrNull<const void*> object)
 {
     HObjListRec** list = ListOf(handle, "HObjListSearch");
     int32_t i = list ? (*list)->count - 1 : -1;
@@ -65,7 +65,7 @@ int32_t HObjListSearch(void* handle, const void* object)
     return i;
 }
 
-int32_t HObjListSearchDelete(void* list, const void* object)
+int32_t HObjListSearchDelete(OrNull<void*> list, OrNull<const void*> object)
 {
     int32_t index = HObjListSearch(list, object);
     if (index >= 0)
@@ -73,7 +73,7 @@ int32_t HObjListSearchDelete(void* list, const void* object)
     return index >= 0;
 }
 
-int32_t HObjListBringToFront(void* handle, void* object)
+int32_t HObjListBringToFront(OrNull<void*> handle, OrNull<void*> object)
 {
     HObjListRec** list = ListOf(handle, "HObjListBringToFront");
     if (!list)
@@ -88,21 +88,21 @@ int32_t HObjListBringToFront(void* handle, void* object)
     return 1;
 }
 
-void* HObjListSwap(void* handle, int32_t a, int32_t b)
+void* HObjListSwap(OrNull<void*> handle, int32_t indexA, int32_t indexB)
 {
     HObjListRec** list = ListOf(handle, "HObjListSwap");
     if (!list)
         return nullptr;
     HObjListRec* record = *list;
-    if (a < 0 || b < 0 || a >= record->count || b >= record->count) {
+    if (indexA < 0 || indexB < 0 || indexA >= record->count || indexB >= record->count) {
         DBG_REPORT(kDAbort, "HObjListSwap: pos out of range");
         return nullptr;
     }
-    std::swap(record->objects[a], record->objects[b]);
-    return &record->objects[a];
+    std::swap(record->objects[indexA], record->objects[indexB]);
+    return &record->objects[indexA];
 }
 
-void HCompactObjList(void* handle)
+void HCompactObjList(OrNull<void*> handle)
 {
     HObjListRec** list = ListOf(handle, "HCompactObjList");
     if (!list)

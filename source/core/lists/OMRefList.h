@@ -18,12 +18,12 @@ public:
     T At(int32_t i) const { return Holds(i) ? m_entries[i].Get() : nullptr; }  // null outside the list
 
     // An index from the count on appends. kArgErr: below 0. kMemErr
-    MgErr Insert(T element, int32_t index)
+    MgErr Insert(T element, int32_t positionOrEnd)
     {
-        if (index < 0)
+        if (positionOrEnd < 0)
             return kArgErr;
         try {
-            m_entries.insert(m_entries.begin() + std::min(index, Count()), element);
+            m_entries.insert(m_entries.begin() + std::min(positionOrEnd, Count()), element);
             return kNoErr;
         } catch (...) {
             DBG_REPORT(kDPrintf, "Error in Insert into Param List ");
@@ -40,13 +40,13 @@ public:
                 return RemoveAt(i);
         return kArgErr;
     }
-    MgErr RemoveAt(int32_t index)  // kEnd: the last one
+    MgErr RemoveAt(int32_t indexOrEnd)  // kEnd: the last one
     {
-        if (index == kEnd)
-            index = Count() - 1;
-        if (!Holds(index))
+        if (indexOrEnd == kEnd)
+            indexOrEnd = Count() - 1;
+        if (!Holds(indexOrEnd))
             return kArgErr;
-        m_entries.erase(m_entries.begin() + index);
+        m_entries.erase(m_entries.begin() + indexOrEnd);
         return kNoErr;
     }
     MgErr Clear()

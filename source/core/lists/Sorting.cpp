@@ -107,33 +107,33 @@ private:
 
 }  // namespace
 
-void QSort2Ex(void* base, int32_t count, int32_t size, int32_t distance, CompareExProc compare, void* context)
+void QSort2Ex(void* base, int32_t count, int32_t size, int32_t stride, CompareExProc compare, OrNull<void*> argument)
 {
     auto* first = static_cast<uint8_t*>(base);
     if (count > 1)
-        Sorter(size, distance, compare, context).Sort({first, first + (count - 1) * distance});
+        Sorter(size, stride, compare, argument).Sort({first, first + (count - 1) * stride});
 }
 
-void QSortEx(void* base, int32_t count, int32_t size, CompareExProc compare, void* context)
+void QSortEx(void* base, int32_t count, int32_t size, CompareExProc compare, OrNull<void*> argument)
 {
-    QSort2Ex(base, count, size, size, compare, context);
+    QSort2Ex(base, count, size, size, compare, argument);
 }
 
-void QSort2(void* base, int32_t count, int32_t size, int32_t distance, CompareProc compare)
+void QSort2(void* base, int32_t count, int32_t size, int32_t stride, CompareProc compare)
 {
-    QSort2Ex(base, count, size, distance, CmpToCmpEx, reinterpret_cast<void*>(compare));
+    QSort2Ex(base, count, size, stride, CmpToCmpEx, reinterpret_cast<void*>(compare));
 }
 
 void QSort(void* base, int32_t count, int32_t size, CompareProc compare) { QSort2(base, count, size, size, compare); }
 
 int32_t CmpToCmpEx(const void* a, const void* b, void* compare) { return reinterpret_cast<CompareProc>(compare)(a, b); }
 
-int32_t BinSearchEx(const void* base, int32_t count, int32_t size, const void* key, CompareExProc compare, void* context)
+int32_t BinSearchEx(const void* base, int32_t count, int32_t size, const void* key, CompareExProc compare, OrNull<void*> argument)
 {
     int32_t lo = 0, hi = count;
     while (lo < hi) {
         int32_t middle = lo + (hi - lo) / 2;
-        int32_t order = compare(key, static_cast<const uint8_t*>(base) + middle * size, context);
+        int32_t order = compare(key, static_cast<const uint8_t*>(base) + middle * size, argument);
         if (order == 0)
             return middle;
         if (order < 0)
@@ -155,4 +155,4 @@ int32_t CompareInt32s(const void* a, const void* b)
     return (x > y) - (x < y);
 }
 
-int32_t CompareInt32sEx(const void* a, const void* b, void*) { return CompareInt32s(a, b); }
+int32_t CompareInt32sEx(const void* a, const void* b, OrNull<void*>) { return CompareInt32s(a, b); }

@@ -31,8 +31,8 @@ private:
 template <class T> struct Deletor { void operator()(T object) const { delete object; } };
 template <class T> struct ArrayDeletor { void operator()(T array) const { delete[] array; } };
 template <class T> struct ReleaseDeletor { void operator()(T object) const { object->Release(); } };
-struct DSPtrDeletor { void operator()(void* pointer) const { DSDisposePtr(pointer); } };
-struct DSHandleDeletor { void operator()(void* handle) const { DSDisposeHandle(handle); } };
+struct DSPtrDeletor { void operator()(OrNull<void*> pointer) const { DSDisposePtr(pointer); } };
+struct DSHandleDeletor { void operator()(OrNull<void*> handle) const { DSDisposeHandle(handle); } };
 
 // AutoDSHandle<LStrHandle> text(NewHandleOf<LStr>());
 template <class T> using AutoDSPtr = AutoDeletor<T, DSPtrDeletor>;

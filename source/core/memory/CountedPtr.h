@@ -1,11 +1,12 @@
 // Pointer to an object that counts its references with AddRef and Release.
 #pragma once
+#include "core/Types.h"
 #include <cstddef>
 #include <utility>
 
 template <class T> class CountedPtr {
 public:
-    CountedPtr(T* object = nullptr) : m_object(object) { if (m_object) m_object->AddRef(); }
+    CountedPtr(OrNull<T*> object = nullptr) : m_object(object) { if (m_object) m_object->AddRef(); }
     CountedPtr(const CountedPtr& other) : CountedPtr(other.m_object) {}
     CountedPtr(CountedPtr&& other) noexcept : m_object(std::exchange(other.m_object, nullptr)) {}
     ~CountedPtr() { if (m_object) m_object->Release(); }
@@ -13,7 +14,7 @@ public:
     CountedPtr& operator=(const CountedPtr& other) { return *this = other.m_object; }
     CountedPtr& operator=(CountedPtr&& other) noexcept { std::swap(m_object, other.m_object); return *this; }
     // Takes the new reference first: the old object may hold the last one to the new.
-    CountedPtr& operator=(T* object)
+    CountedPtr& operator=(OrNull<T*> object)
     {
         CountedPtr taken(object);
         std::swap(m_object, taken.m_object);

@@ -113,7 +113,7 @@ bool FreeMasters::EndsWhereItShould() const
     return !master && steps == m_count;
 }
 
-void MemSetMutexAccessProc(MemMutexAccessProc proc) { gMemMutexAccessProc = proc; }
+void MemSetMutexAccessProc(OrNull<MemMutexAccessProc> proc) { gMemMutexAccessProc = proc; }
 
 bool MasterZoneIsOpen() { return gMasterZoneAge % 2; }
 MasterBlock* MasterBlocks() { return __atomic_load_n(&gMemZone.blocks, __ATOMIC_ACQUIRE); }

@@ -19,7 +19,7 @@ static_assert(sizeof(MasterBlock) == 40'004 && sizeof(MasterBlock) <= kMasterPag
 
 extern bool gIsMasterPage[0x10000];
 
-inline bool IsHandle(const void* handle)
+inline bool IsHandle(OrNull<const void*> handle)
 {
     auto address = reinterpret_cast<uintptr_t>(handle);
     if (!__atomic_load_n(&gIsMasterPage[address / kMasterPageSize], __ATOMIC_RELAXED))
@@ -47,9 +47,9 @@ public:
         m_head = master;
         m_count++;
     }
-    void TakeFrom(FreeMasters& other, int32_t count)
+    void TakeFrom(FreeMasters& other, int32_t most)
     {
-        for (count = std::min(count, other.m_count); count > 0; count--)
+        for (most = std::min(most, other.m_count); most > 0; most--)
             Put(other.Take());
     }
     int32_t Count() const { return m_count; }

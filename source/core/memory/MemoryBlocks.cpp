@@ -50,7 +50,7 @@ template <class Word> static void MoveTwoWords(const void* source, void* destina
 }
 
 // Most blocks are short: single numbers, a few characters. The C library takes longer to see that than to move them.
-void MoveBlock(const void* source, void* destination, uint32_t size)
+void MoveBlock(OrNull<const void*> source, void* destination, uint32_t size)
 {
     if (size > 32) {
         if (source != destination)  // the C library would move all of it

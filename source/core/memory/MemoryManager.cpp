@@ -45,7 +45,7 @@ static MgErr CheckOrAbort(const void* handle)
     return kHandleErr;
 }
 
-static UHandle GiveUpHandle(UHandle handle, uint32_t size)
+static UHandle GiveUpHandle(OrNull<UHandle> handle, uint32_t size)
 {
     if (handle)
         DisposeMaster(handle);
@@ -109,7 +109,7 @@ static void* NewPointer(uint32_t size, bool clear)
 
 static UHandle& Variable(void* handleVariable) { return *static_cast<UHandle*>(handleVariable); }
 
-static MgErr StoreNew(UHandle& variable, UHandle handle)
+static MgErr StoreNew(UHandle& variable, OrNull<UHandle> handle)
 {
     variable = handle;
     return handle ? kNoErr : kMemErr;
@@ -132,7 +132,7 @@ UHandle DSNewHClr(uint32_t size) { return NewHandle<NewClearData>(size); }
 void* DSNewPtr(uint32_t size) { return NewPointer(size, false); }
 void* DSNewPClr(uint32_t size) { return NewPointer(size, true); }
 
-MgErr DSDisposePtr(void* pointer)
+MgErr DSDisposePtr(OrNull<void*> pointer)
 {
     if (!pointer)
         return kArgErr;
@@ -140,7 +140,7 @@ MgErr DSDisposePtr(void* pointer)
     return kNoErr;
 }
 
-MgErr DSDisposeHandle(void* handle)
+MgErr DSDisposeHandle(OrNull<void*> handle)
 {
     if (!IsHandle(handle))
         return handle ? ReportError(kHandleErr, "DSDisposeHandle") : kNoErr;
@@ -180,7 +180,7 @@ MgErr DSSetHandleSizeOrDispose(void* handleVariable, uint32_t size)
     return size ? DSSetHandleSizeOrNewHandle(handleVariable, size) : DSDisposeHandleAndClear(handleVariable);
 }
 
-MgErr DSCopyBlockToHandle(void* handleVariable, const void* source, uint32_t size)
+MgErr DSCopyBlockToHandle(void* handleVariable, OrNull<const void*> source, uint32_t size)
 {
     if (MgErr err = DSSetHandleSizeOrNewHandle(handleVariable, size))
         return err;
@@ -188,7 +188,7 @@ MgErr DSCopyBlockToHandle(void* handleVariable, const void* source, uint32_t siz
     return kNoErr;
 }
 
-MgErr DSCopyHandle(void* destinationVariable, const void* sourceHandle)
+MgErr DSCopyHandle(void* destinationVariable, OrNull<const void*> sourceHandle)
 {
     if (!sourceHandle)
         return DSDisposeHandleAndClear(destinationVariable);
@@ -219,7 +219,7 @@ MgErr DSSwapHandles(void* a, void* b)
     return kNoErr;
 }
 
-UHandle DSRecoverHandle(const void* data)
+UHandle DSRecoverHandle(OrNull<const void*> data)
 {
     if (!data) {
         DBG_REPORT(kDAbort, "");
@@ -231,12 +231,12 @@ UHandle DSRecoverHandle(const void* data)
     return found;
 }
 
-MgErr DSCheckHandle(const void* handle) { return IsHandle(handle) ? kNoErr : kHandleErr; }
-int32_t DSIsValidHandle(const void* handle) { return IsHandle(handle); }
-MgErr DSCheckPtr(const void* pointer) { return pointer ? kNoErr : kHandleErr; }
+MgErr DSCheckHandle(OrNull<const void*> handle) { return IsHandle(handle) ? kNoErr : kHandleErr; }
+int32_t DSIsValidHandle(OrNull<const void*> handle) { return IsHandle(handle); }
+MgErr DSCheckPtr(OrNull<const void*> pointer) { return pointer ? kNoErr : kHandleErr; }
 uint32_t DSMaxMem() { return 0; }
 
-MgErr DSMemStats(MemStatsRec* stats)
+MgErr DSMemStats(OrNull<MemStatsRec*> stats)
 {
     if (gMemoryDebugger)
         CheckFreeMasters();
@@ -253,9 +253,9 @@ MgErr DSMemStats(MemStatsRec* stats)
     return err;
 }
 
-MgErr DSMemStats2(uint32_t* freeTotal, uint32_t* freeLargest, uint32_t* freeCount, uint32_t* allocTotal,
-                  uint32_t* allocLargest, uint32_t* pointerCount, uint32_t* unlockedHandles, uint32_t* lockedHandles,
-                  uint32_t* reserved0, uint32_t* reserved1, uint32_t* reserved2, uint32_t* reserved3)
+MgErr DSMemStats2(OrNull<uint32_t*> freeTotal, OrNull<uint32_t*> freeLargest, OrNull<uint32_t*> freeCount, OrNull<uint32_t*> allocTotal,
+                  OrNull<uint32_t*> allocLargest, OrNull<uint32_t*> pointerCount, OrNull<uint32_t*> unlockedHandles, OrNull<uint32_t*> lockedHandles,
+                  OrNull<uint32_t*> reserved0, OrNull<uint32_t*> reserved1, OrNull<uint32_t*> reserved2, OrNull<uint32_t*> reserved3)
 {
     uint32_t* outputs[] = {freeTotal, freeLargest, freeCount, allocTotal, allocLargest, pointerCount,
                            unlockedHandles, lockedHandles, reserved0, reserved1, reserved2, reserved3};
@@ -298,17 +298,17 @@ UHandle AZNewHandle(uint32_t size) { return DSNewHandle(size); }
 UHandle AZNewHClr(uint32_t size) { return DSNewHClr(size); }
 void* AZNewPtr(uint32_t size) { return DSNewPtr(size); }
 void* AZNewPClr(uint32_t size) { return DSNewPClr(size); }
-MgErr AZDisposePtr(void* pointer) { return DSDisposePtr(pointer); }
-MgErr AZDisposeHandle(void* handle) { return DSDisposeHandle(handle); }
+MgErr AZDisposePtr(OrNull<void*> pointer) { return DSDisposePtr(pointer); }
+MgErr AZDisposeHandle(OrNull<void*> handle) { return DSDisposeHandle(handle); }
 uint32_t AZGetHandleSize(const void* handle) { return DSGetHandleSize(handle); }
 MgErr AZSetHandleSize(void* handle, uint32_t size) { return DSSetHandleSize(handle, size); }
 MgErr AZSetHSzClr(void* handle, uint32_t size) { return DSSetHSzClr(handle, size); }
 MgErr AZHandToHand(void* handleVariable) { return DSHandToHand(handleVariable); }
-UHandle AZRecoverHandle(const void* data) { return DSRecoverHandle(data); }
-MgErr AZCheckHandle(const void* handle) { return DSCheckHandle(handle); }
-MgErr AZCheckPtr(const void* pointer) { return DSCheckPtr(pointer); }
+UHandle AZRecoverHandle(OrNull<const void*> data) { return DSRecoverHandle(data); }
+MgErr AZCheckHandle(OrNull<const void*> handle) { return DSCheckHandle(handle); }
+MgErr AZCheckPtr(OrNull<const void*> pointer) { return DSCheckPtr(pointer); }
 uint32_t AZMaxMem() { return DSMaxMem(); }
-MgErr AZMemStats(MemStatsRec* stats) { return DSMemStats(stats); }
+MgErr AZMemStats(OrNull<MemStatsRec*> stats) { return DSMemStats(stats); }
 MgErr AZHeapCheck(Bool32 verbose) { return DSHeapCheck(verbose); }
 
 static MgErr CheckAndReport(const void* handle, const char* operation)
@@ -323,7 +323,7 @@ void AZHNoPurge(void* handle) { CheckAndReport(handle, "AZHNoPurge"); }
 
 void MemSetMemoryChecking(bool on) { gMemoryDebugger = on; }
 void MemSetCheckHighWaterMarks(bool on) { gCheckHighWaterMarks = on; }
-void MemSetFullProc(MemFullProc proc) { gMemFullProc = proc ? proc : DefaultMemFullProc; }
+void MemSetFullProc(OrNull<MemFullProc> proc) { gMemFullProc = proc ? proc : DefaultMemFullProc; }
 int32_t MemIsInited() { return MasterZoneIsOpen(); }
 
 void ToggleMemoryChecking()
@@ -339,7 +339,7 @@ void DoHeapCheck()
     ToggleMemoryChecking();
 }
 
-void MemSetCounters(const MemCounters* counters)
+void MemSetCounters(OrNull<const MemCounters*> counters)
 {
     if (!counters)
         return;
@@ -347,7 +347,7 @@ void MemSetCounters(const MemCounters* counters)
     gMemCounters = *counters;
 }
 
-void MemGetCounters(MemCounters* counters)
+void MemGetCounters(OrNull<MemCounters*> counters)
 {
     if (!counters)
         return;

@@ -27,9 +27,9 @@ void* DSNewPtr(uint32_t size);
 void* DSNewPClr(uint32_t size);
 
 // kArgErr: null. Every other pointer is freed.
-MgErr DSDisposePtr(void* pointer);
+MgErr DSDisposePtr(OrNull<void*> pointer);
 // Null is fine; kHandleErr: not a handle.
-MgErr DSDisposeHandle(void* handle);
+MgErr DSDisposeHandle(OrNull<void*> handle);
 MgErr DSDisposeHandleAndClear(void* handleVariable);
 
 // 0 for what is no handle, which is also reported.
@@ -42,41 +42,41 @@ uint32_t DSGetHandleSize(const void* handle);
 [[nodiscard]] MgErr DSSetHandleSizeOrNewHandle(void* handleVariable, uint32_t size);
 [[nodiscard]] MgErr DSResizeHandleClr(void* handleVariable, uint32_t size);
 [[nodiscard]] MgErr DSSetHandleSizeOrDispose(void* handleVariable, uint32_t size);  // size 0 disposes
-[[nodiscard]] MgErr DSCopyBlockToHandle(void* handleVariable, const void* source, uint32_t size);
-[[nodiscard]] MgErr DSCopyHandle(void* destinationVariable, const void* sourceHandle);  // null source: disposes
+[[nodiscard]] MgErr DSCopyBlockToHandle(void* handleVariable, OrNull<const void*> source, uint32_t size);
+[[nodiscard]] MgErr DSCopyHandle(void* destinationVariable, OrNull<const void*> sourceHandle);  // null source: disposes
 // Replaces the handle by a copy of its own, or by null on failure; the old one still belongs to whoever
 // else holds it.
 [[nodiscard]] MgErr DSHandToHand(void* handleVariable);
 MgErr DSSwapHandles(void* a, void* b);  // they exchange their data
 
-UHandle DSRecoverHandle(const void* data);  // looks through every handle; null, reported, when none has it
-MgErr DSCheckHandle(const void* handle);    // 0 or kHandleErr, never reported
-int32_t DSIsValidHandle(const void* handle);
-MgErr DSCheckPtr(const void* pointer);      // only null is wrong
+UHandle DSRecoverHandle(OrNull<const void*> data);  // looks through every handle; null, reported, when none has it
+MgErr DSCheckHandle(OrNull<const void*> handle);  // 0 or kHandleErr, never reported
+int32_t DSIsValidHandle(OrNull<const void*> handle);
+MgErr DSCheckPtr(OrNull<const void*> pointer);  // only null is wrong
 uint32_t DSMaxMem();
-MgErr DSMemStats(MemStatsRec* stats);       // 0 or kCorruptErr; null only checks the zone
+MgErr DSMemStats(OrNull<MemStatsRec*> stats);  // 0 or kCorruptErr; null only checks the zone
 // The same, word by word; each may be null.
-MgErr DSMemStats2(uint32_t* freeTotal, uint32_t* freeLargest, uint32_t* freeCount, uint32_t* allocTotal,
-                  uint32_t* allocLargest, uint32_t* pointerCount, uint32_t* unlockedHandles,
-                  uint32_t* lockedHandles, uint32_t* reserved0, uint32_t* reserved1, uint32_t* reserved2,
-                  uint32_t* reserved3);
+MgErr DSMemStats2(OrNull<uint32_t*> freeTotal, OrNull<uint32_t*> freeLargest, OrNull<uint32_t*> freeCount, OrNull<uint32_t*> allocTotal,
+                  OrNull<uint32_t*> allocLargest, OrNull<uint32_t*> pointerCount, OrNull<uint32_t*> unlockedHandles,
+                  OrNull<uint32_t*> lockedHandles, OrNull<uint32_t*> reserved0, OrNull<uint32_t*> reserved1, OrNull<uint32_t*> reserved2,
+                  OrNull<uint32_t*> reserved3);
 MgErr DSHeapCheck(Bool32 verbose);
 
 UHandle AZNewHandle(uint32_t size);
 UHandle AZNewHClr(uint32_t size);
 void* AZNewPtr(uint32_t size);
 void* AZNewPClr(uint32_t size);
-MgErr AZDisposePtr(void* pointer);
-MgErr AZDisposeHandle(void* handle);
+MgErr AZDisposePtr(OrNull<void*> pointer);
+MgErr AZDisposeHandle(OrNull<void*> handle);
 uint32_t AZGetHandleSize(const void* handle);
 [[nodiscard]] MgErr AZSetHandleSize(void* handle, uint32_t size);
 [[nodiscard]] MgErr AZSetHSzClr(void* handle, uint32_t size);
 [[nodiscard]] MgErr AZHandToHand(void* handleVariable);
-UHandle AZRecoverHandle(const void* data);
-MgErr AZCheckHandle(const void* handle);
-MgErr AZCheckPtr(const void* pointer);
+UHandle AZRecoverHandle(OrNull<const void*> data);
+MgErr AZCheckHandle(OrNull<const void*> handle);
+MgErr AZCheckPtr(OrNull<const void*> pointer);
 uint32_t AZMaxMem();
-MgErr AZMemStats(MemStatsRec* stats);
+MgErr AZMemStats(OrNull<MemStatsRec*> stats);
 MgErr AZHeapCheck(Bool32 verbose);
 
 // Handles are never locked or purged here: these only check them.
@@ -86,7 +86,7 @@ void AZHPurge(void* handle);
 void AZHNoPurge(void* handle);
 
 void ClearMem(void* data, uint32_t size);
-void MoveBlock(const void* source, void* destination, uint32_t size);  // ranges may overlap
+void MoveBlock(OrNull<const void*> source, void* destination, uint32_t size);  // ranges may overlap
 void SwapBlock(void* a, void* b, uint32_t size);
 int32_t BlockCmp(const void* a, const void* b, uint32_t size);         // difference of the first differing bytes
 
@@ -101,15 +101,15 @@ int32_t MemIsInited();
 // For services that end: threads of outside libraries run, which may use whatever a service has at any moment. Whoever has heard so once
 // leaves it all, and so do those behind him, until memory is started anew.
 bool MustLeaveAllToOthers();
-void MemSetCounters(const MemCounters* counters);  // these two do nothing for null
-void MemGetCounters(MemCounters* counters);
+void MemSetCounters(OrNull<const MemCounters*> counters);  // these two do nothing for null
+void MemGetCounters(OrNull<MemCounters*> counters);
 
 // Called, without any lock, with the size that could not be allocated. Null restores one that does nothing.
 using MemFullProc = void (*)(uint32_t size);
-void MemSetFullProc(MemFullProc proc);
+void MemSetFullProc(OrNull<MemFullProc> proc);
 // Called with 0 before the zone's lock is asked for and with 1 once it is held, not at its release.
 using MemMutexAccessProc = void (*)(int32_t held);
-void MemSetMutexAccessProc(MemMutexAccessProc proc);
+void MemSetMutexAccessProc(OrNull<MemMutexAccessProc> proc);
 
 IServiceObject* MemoryManagerService();
 

@@ -17,12 +17,12 @@ static int32_t gCDRIntervalTicks;
 static ThThread gThCountDownThread;
 static ThEvent gStopTicker, gTickerStopped;  // kept from the first start on: a stalled ticker may still use them
 
-void CDMgrSetRegister(uint32_t value) { std::atomic_ref(gCDReg).store(value); }
+void CDMgrSetRegister(uint32_t ticks) { std::atomic_ref(gCDReg).store(ticks); }
 uint32_t CDMgrGetRegister() { return std::atomic_ref(gCDReg).load(); }
-void CDMgrSetSecondRegister(uint32_t* reg) { gSecondReg = reg; }
+void CDMgrSetSecondRegister(OrNull<uint32_t*> reg) { gSecondReg = reg; }
 void ResetCountDownRegCallback() { CDMgrSetRegister(0); }
 
-MgErr CDMgrSetProc(CountDownProc proc)
+MgErr CDMgrSetProc(OrNull<CountDownProc> proc)
 {
     gCDProc = proc;
     return kNoErr;

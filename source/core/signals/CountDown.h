@@ -2,6 +2,7 @@
 // registers at a fixed interval and then calls the execution system's break-out procedure.
 #pragma once
 #include "core/MgErr.h"
+#include "core/Types.h"
 
 using CountDownProc = void (*)();
 
@@ -9,8 +10,8 @@ using CountDownProc = void (*)();
 MgErr CDMgrFinish();              // the procedure is not called any more once this returns
 
 // The registers are plain words that stop at 0; any thread may write them at any time.
-void CDMgrSetRegister(uint32_t value);
+void CDMgrSetRegister(uint32_t ticks);
 uint32_t CDMgrGetRegister();
-void CDMgrSetSecondRegister(uint32_t* reg);  // the caller's own word, or null
+void CDMgrSetSecondRegister(OrNull<uint32_t*> reg);  // the caller's own word, or null
 void ResetCountDownRegCallback();            // clears the first register
-MgErr CDMgrSetProc(CountDownProc proc);      // runs on the ticker's thread; null removes it
+MgErr CDMgrSetProc(OrNull<CountDownProc> proc);  // runs on the ticker's thread; null removes it

@@ -33,9 +33,12 @@ MgErr InterruptSafeOccur(uint32_t occurrence)
                 (void)Occur(occurrence);  // it may be gone by now
 }
 
-int32_t OccurrencesPending(int32_t group) { return gInterruptsPending.load(std::memory_order_relaxed) || gOccState.groups[group].HasFired(); }
+int32_t OccurrencesPending(ThreadGroupIndex group)
+{
+    return gInterruptsPending.load(std::memory_order_relaxed) || gOccState.groups[group].HasFired();
+}
 
-void ProcessOccurrences(int32_t group)
+void ProcessOccurrences(ThreadGroupIndex group)
 {
     if (!gOccurJar.IsValid())
         return;

@@ -63,7 +63,7 @@ static void ReleaseNotifier(uint32_t cookie, Notifier* notifier)
     delete notifier;
 }
 
-static void CheckSubscription(const INotificationEventHandler* handler, const std::vector<uint32_t>& subscriptions)
+static void CheckSubscription(OrNull<const INotificationEventHandler*> handler, const std::vector<uint32_t>& subscriptions)
 {
     if (!handler) {
         DBG_REPORT(kDWarn, "callBackHndlr is not supplied while creating Notifier");
@@ -74,7 +74,7 @@ static void CheckSubscription(const INotificationEventHandler* handler, const st
             throw JQExcept(kArgErr, "unknown notification event", _fileName_, __LINE__);
 }
 
-uint32_t CreateNotifier(INotificationEventHandler* handler, const std::vector<uint32_t>* subscriptions)
+uint32_t CreateNotifier(INotificationEventHandler* handler, OrNull<const std::vector<uint32_t>*> subscriptions)
 {
     if (!gNotifierJar.IsValid()) {
         DBG_REPORT(kDWarn, "Notifier module is not initialized");
@@ -120,7 +120,7 @@ static void DeliverNotificationEvent(uint32_t cookie, const INotificationEvent* 
     ReleaseNotifier(cookie, notifier);
 }
 
-void BroadcastNotificationEvent(INotificationEvent* event, int32_t timeoutMs, uint32_t senderCookie)
+void BroadcastNotificationEvent(INotificationEvent* event, int32_t timeoutMs, uint32_t senderCookieOrNone)
 {
     uint32_t id = event->ID();
     if (id >= kNotificationEventIDs || gSubscriberCounts[id] == 0)
@@ -129,6 +129,6 @@ void BroadcastNotificationEvent(INotificationEvent* event, int32_t timeoutMs, ui
     if (gNotifierJar.GetCookieList(notifiers))
         return;
     for (int32_t i = 0; i < notifiers.Count(); i++)
-        if (notifiers.At(i) != senderCookie)
+        if (notifiers.At(i) != senderCookieOrNone)
             DeliverNotificationEvent(notifiers.At(i), event, timeoutMs);
 }

@@ -3,14 +3,14 @@
 
 void OccurWaitInit(OccurWait* wait) { *wait = {}; }
 
-MgErr OccurWaitCreate(OccurWait* wait, OccurProc proc, void* arg)
+MgErr OccurWaitCreate(OccurWait* wait, OrNull<OccurProc> proc, OrNull<void*> argument)
 {
     if (!proc)
         return kArgErr;
     if (wait->created)
         return kNoErr;
     wait->occurrence = AllocOccur();
-    wait->handler = wait->occurrence ? AllocOccurHdlr(wait->occurrence, proc, arg) : 0;
+    wait->handler = wait->occurrence ? AllocOccurHdlr(wait->occurrence, proc, argument) : 0;
     if (!wait->handler) {
         OccurWaitDispose(wait);
         return kMemErr;
@@ -19,15 +19,15 @@ MgErr OccurWaitCreate(OccurWait* wait, OccurProc proc, void* arg)
     return kNoErr;
 }
 
-MgErr OccurWaitStart(OccurWait* wait, int32_t ms)
+MgErr OccurWaitStart(OccurWait* wait, int32_t delayMsOrCancel)
 {
     if (!wait->created)
         return kNoOccurWaitErr;
     OccurWaitCancel(wait);
-    if (ms < 0)
+    if (delayMsOrCancel < 0)
         return kNoErr;
     MgErr err = OnOccurrence(wait->handler, 1);
-    return err ? err : OccurAtTime(wait->occurrence, MilliSecs() + ms);
+    return err ? err : OccurAtTime(wait->occurrence, MilliSecs() + delayMsOrCancel);
 }
 
 // The occurrence is the record's own, so these look-ups only fail when there is nothing to cancel or free.

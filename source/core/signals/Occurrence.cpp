@@ -46,7 +46,7 @@ MgErr Occur(uint32_t cookie)
 uint32_t OccurIfValid(uint32_t cookie) { return IsOccurrence(cookie) ? Occur(cookie) : cookie; }
 int32_t IsOccurrence(uint32_t cookie) { return gOccurJar.IsACookie(cookie); }
 
-MgErr OccurAtTime(uint32_t cookie, uint32_t time)
+MgErr OccurAtTime(uint32_t cookie, ClockTime time)
 {
     bool first;
     {
@@ -86,7 +86,7 @@ static void Unbind(occh* handler)
     handler->occurrence = nullptr;
 }
 
-static void ReportIf(const char* problem)  // without the lock: whoever writes the report may use occurrences
+static void ReportIf(OrNull<const char*> problem)  // without the lock: whoever writes the report may use occurrences
 {
     if (problem)
         DBG_REPORT(kDWarn, problem);
@@ -101,7 +101,7 @@ static void Bind(occh* handler, Occ* occurrence)
     occurrence->handlers.push_front(*handler);
 }
 
-static uint32_t NewHandler(uint32_t occurrence, OccurProc proc, void* arg, bool strict)
+static uint32_t NewHandler(uint32_t occurrence, OrNull<OccurProc> proc, void* arg, bool strict)
 {
     occh* handler = new (std::nothrow) occh;
     if (!handler)
@@ -121,10 +121,17 @@ static uint32_t NewHandler(uint32_t occurrence, OccurProc proc, void* arg, bool 
     return handler->cookie;
 }
 
-uint32_t AllocOccurHdlr(uint32_t occurrence, OccurProc proc, void* arg) { return NewHandler(occurrence, proc, arg, false); }
-uint32_t AllocOccurHdlrStrict(uint32_t occurrence, OccurProc proc, void* arg) { return NewHandler(occurrence, proc, arg, true); }
+uint32_t AllocOccurHdlr(uint32_t occurrenceOrNone, OrNull<OccurProc> proc, OrNull<void*> argument)
+{
+    return NewHandler(occurrenceOrNone, proc, argument, false);
+}
 
-MgErr BindOccurHdlr(uint32_t cookie, uint32_t occurrenceCookie, OccurProc proc, void* arg)
+uint32_t AllocOccurHdlrStrict(uint32_t occurrenceOrNone, OrNull<OccurProc> proc, OrNull<void*> argument)
+{
+    return NewHandler(occurrenceOrNone, proc, argument, true);
+}
+
+MgErr BindOccurHdlr(uint32_t cookie, uint32_t occurrenceCookie, OrNull<OccurProc> proc, OrNull<void*> argument)
 {
     const char* problem = nullptr;
     {
@@ -140,7 +147,7 @@ MgErr BindOccurHdlr(uint32_t cookie, uint32_t occurrenceCookie, OccurProc proc, 
         else if (!proc && handler->proc && (handler->armed || handler->firedLink.is_linked()))
             problem = "ARMED AND DANGEROUS! This occurrence is about to fire with a NULL callback proc!";
         handler->proc = proc;
-        handler->arg = arg;
+        handler->arg = argument;
         if (!stays)
             Unbind(handler);
         if (!stays && occurrence)
@@ -175,7 +182,7 @@ static bool StartTimeout(occh* handler, int32_t ms)  // true: the timer has to w
     return gOccState.handlerTimeouts.insert(*handler) == gOccState.handlerTimeouts.begin();
 }
 
-static MgErr Arm(uint32_t cookie, bool reset, int32_t ms, const uint8_t* mark = nullptr)
+static MgErr Arm(uint32_t cookie, bool reset, int32_t ms, OrNull<const uint8_t*> mark = nullptr)
 {
     ThMutexAcquire(gOccMutex);
     occh* handler = FindHandler(cookie);
@@ -204,8 +211,12 @@ static MgErr Arm(uint32_t cookie, bool reset, int32_t ms, const uint8_t* mark = 
 }
 
 MgErr OnOccurrence(uint32_t handler, Bool32 reset) { return Arm(handler, reset, -1); }
-MgErr OnOccurrenceWithTimeout(uint32_t handler, bool reset, int32_t ms) { return Arm(handler, reset, ms); }
-MgErr OnOccurrenceOrStop(uint32_t handler, bool reset, const uint8_t* mark, int32_t ms) { return Arm(handler, reset, ms, mark); }
+MgErr OnOccurrenceWithTimeout(uint32_t handler, bool reset, int32_t timeoutMs) { return Arm(handler, reset, timeoutMs); }
+
+MgErr OnOccurrenceOrStop(uint32_t handler, bool reset, OrNull<const uint8_t*> mark, int32_t timeoutMs)
+{
+    return Arm(handler, reset, timeoutMs, mark);
+}
 
 MgErr CancelOnOccur(uint32_t cookie)
 {

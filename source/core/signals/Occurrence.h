@@ -18,6 +18,10 @@
 #pragma once
 #include "core/ServiceRegistry.h"
 #include "core/Types.h"
+#include "core/times/Clock.h"
+
+// The index of a thread (ThThreadGetIndex) that stands for its group, or kNoThreadGroup.
+using ThreadGroupIndex = int32_t;
 
 using OccurProc = void (*)(void* arg);
 
@@ -29,7 +33,7 @@ MgErr DeallocOccur(uint32_t occurrence);
 MgErr Occur(uint32_t occurrence);
 uint32_t OccurIfValid(uint32_t occurrence);  // 0, or the value itself when it is no occurrence
 int32_t IsOccurrence(uint32_t occurrence);
-MgErr OccurAtTime(uint32_t occurrence, uint32_t time);  // on the MilliSecs clock; replaces the time set before
+MgErr OccurAtTime(uint32_t occurrence, ClockTime time);  // on the MilliSecs clock; replaces the time set before
 MgErr CancelOccurAtTime(uint32_t occurrence);
 // For interrupt level: takes no lock and allocates nothing. The main loop's next idle step sets the occurrence.
 // kOccurRingFullErr: too many are waiting, and this one is not noted.
@@ -39,15 +43,15 @@ MgErr InterruptSafeOccur(uint32_t occurrence);
 // one, armed again each time, once for every Occur.
 
 // 0: no memory. An occurrence that is 0 or gone leaves the handler unbound.
-uint32_t AllocOccurHdlr(uint32_t occurrence, OccurProc proc, void* arg);
-uint32_t AllocOccurHdlrStrict(uint32_t occurrence, OccurProc proc, void* arg);
+uint32_t AllocOccurHdlr(uint32_t occurrenceOrNone, OrNull<OccurProc> proc, OrNull<void*> argument);
+uint32_t AllocOccurHdlrStrict(uint32_t occurrenceOrNone, OrNull<OccurProc> proc, OrNull<void*> argument);
 // Also replaces the callback. With an occurrence of 0, or one that is gone, the handler ends up unbound.
-MgErr BindOccurHdlr(uint32_t handler, uint32_t occurrence, OccurProc proc, void* arg);
+MgErr BindOccurHdlr(uint32_t handler, uint32_t occurrenceOrNone, OrNull<OccurProc> proc, OrNull<void*> argument);
 MgErr DeallocOccurHdlr(uint32_t handler);
 // A reset other than 0 ignores what happened to the occurrence before. kOccurGoneErr: the occurrence is gone, and
 // the callback has been called, marked as timed out.
 MgErr OnOccurrence(uint32_t handler, Bool32 reset);
-MgErr OnOccurrenceWithTimeout(uint32_t handler, bool reset, int32_t ms);  // below 0: no time-out
+MgErr OnOccurrenceWithTimeout(uint32_t handler, bool reset, int32_t timeoutMs);  // below 0: no time-out
 // Also forgets a firing whose callback has not begun. kArgErr when the occurrence is gone; cancelled all the same.
 MgErr CancelOnOccur(uint32_t handler);
 MgErr FireOccurHdlr(uint32_t handler);       // fires it now if it is armed, marked as timed out
@@ -68,14 +72,14 @@ constexpr int32_t kNoThreadGroup = 2048;
 MgErr LinkThreadGroup(int32_t threadIndex, int32_t targetIndex);
 // Called for each handler that fires for the group, by the thread that fires it. When this returns, the old
 // procedure is neither called nor running any more: don't call it out of such a procedure.
-MgErr SetThreadGroupProc(int32_t threadIndex, OccurProc proc, void* arg);
+MgErr SetThreadGroupProc(int32_t threadIndex, OrNull<OccurProc> proc, OrNull<void*> argument);
 // The same for who set a procedure with that argument for a thread that may have ended: its index may belong to another
 // thread by now, whose procedure stays.
-MgErr RemoveThreadGroupProc(int32_t threadIndex, const void* arg);
+MgErr RemoveThreadGroupProc(int32_t threadIndex, OrNull<const void*> argument);
 int32_t GetOccurrenceManagerMainThreadGroupIndex();
-void SetOccurrenceManagerMainThreadGroupIndex(int32_t group);
-int32_t OccurrencesPending(int32_t group);
-void ProcessOccurrences(int32_t group);  // runs the callbacks that fired for the group, newest firing first
+void SetOccurrenceManagerMainThreadGroupIndex(ThreadGroupIndex group);
+int32_t OccurrencesPending(ThreadGroupIndex group);
+void ProcessOccurrences(ThreadGroupIndex group);  // runs the callbacks that fired for the group, newest firing first
 void ProcessThreadOccurrences();         // the same for the calling thread's group
 
 // A restartable one-shot timer: the callback runs on the group of the thread that started it.
@@ -86,8 +90,8 @@ struct OccurWait {
     int32_t created;
 };
 void OccurWaitInit(OccurWait* wait);
-[[nodiscard]] MgErr OccurWaitCreate(OccurWait* wait, OccurProc proc, void* arg);  // kArgErr: no proc. kMemErr
-MgErr OccurWaitStart(OccurWait* wait, int32_t ms);  // replaces a pending one; below 0 only cancels it. kNoOccurWaitErr
+[[nodiscard]] MgErr OccurWaitCreate(OccurWait* wait, OrNull<OccurProc> proc, OrNull<void*> argument);  // kArgErr: no proc. kMemErr
+MgErr OccurWaitStart(OccurWait* wait, int32_t delayMsOrCancel);  // replaces a pending one; below 0 only cancels it. kNoOccurWaitErr
 void OccurWaitCancel(OccurWait* wait);
 void OccurWaitDispose(OccurWait* wait);
 

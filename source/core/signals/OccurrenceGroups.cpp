@@ -177,7 +177,7 @@ void CallHandler(occh* handler)
         DBG_REPORT(kDWarn, "NULL callback for occurrence handler " << handler->cookie << "; skipped call");
 }
 
-void DispatchFiredHandlers(int32_t index)
+void DispatchFiredHandlers(ThreadGroupIndex index)
 {
     ThreadGroup& group = gOccState.groups[index];
     while (group.HasFired()) {
@@ -237,27 +237,27 @@ static void WaitForSignals(const ThreadGroup& group)
         ThSleep(1);
 }
 
-MgErr SetThreadGroupProc(int32_t threadIndex, OccurProc proc, void* arg)
+MgErr SetThreadGroupProc(int32_t threadIndex, OrNull<OccurProc> proc, OrNull<void*> argument)
 {
     if (!IsThreadIndex(threadIndex))
         return kArgErr;
     ThMutexAcquire(gOccMutex);
     ThreadGroup& group = gOccState.groups[RootGroup(threadIndex)];
     group.signalProc = proc;
-    group.signalArg = arg;
+    group.signalArg = argument;
     ThMutexRelease(gOccMutex);
     WaitForSignals(group);
     return kNoErr;
 }
 
-MgErr RemoveThreadGroupProc(int32_t threadIndex, const void* arg)
+MgErr RemoveThreadGroupProc(int32_t threadIndex, OrNull<const void*> argument)
 {
     if (!IsThreadIndex(threadIndex))
         return kArgErr;
     ThreadGroup& group = gOccState.groups[threadIndex];
     {
         ThMutexHolder lock(gOccMutex);
-        if (group.signalArg != arg)
+        if (group.signalArg != argument)
             return kNoErr;
         group.signalProc = nullptr;
         group.signalArg = nullptr;
@@ -267,4 +267,4 @@ MgErr RemoveThreadGroupProc(int32_t threadIndex, const void* arg)
 }
 
 int32_t GetOccurrenceManagerMainThreadGroupIndex() { return gMainThreadGroupIndex; }
-void SetOccurrenceManagerMainThreadGroupIndex(int32_t group) { gMainThreadGroupIndex = group; }
+void SetOccurrenceManagerMainThreadGroupIndex(ThreadGroupIndex group) { gMainThreadGroupIndex = group; }

@@ -89,7 +89,7 @@ void CallHandler(occh* handler);                 // releases the lock
 
 int32_t CallersGroup();
 void ReleaseHandler(occh* handler);
-void DispatchFiredHandlers(int32_t group);
+void DispatchFiredHandlers(ThreadGroupIndex group);
 void OccurrenceTimerPass();  // sets and fires what is due, and tells the timer when to wake up next
 MgErr StartOccurrenceTimer();
 void StopOccurrenceTimer();

@@ -1,6 +1,7 @@
 // Atomic operations on aligned 32-bit words, signed or unsigned. Each is also a full memory barrier.
 #pragma once
 #include "core/MgErr.h"
+#include "core/Types.h"
 #include <atomic>
 #include <concepts>
 
@@ -26,17 +27,19 @@ template <AtomicWord T> int32_t AtomicCompareExchange(std::type_identity_t<T> ex
 }
 // The same in the order that callers outside the lock layer use. The lock is for processors
 // that cannot do this by themselves; ours can.
-template <AtomicWord T> int32_t AtomicCompareAndSwap(T* word, std::type_identity_t<T> newValue, std::type_identity_t<T> expected, ThMutexRec* = nullptr)
+template <AtomicWord T> int32_t AtomicCompareAndSwap(T* word, std::type_identity_t<T> newValue, std::type_identity_t<T> expected,
+                                                     OrNull<ThMutexRec*> = nullptr)
 {
     return AtomicCompareExchange(expected, newValue, word);
 }
-template <class T> int32_t AtomicCompareAndSwapPtr(T** word, std::type_identity_t<T>* newValue, std::type_identity_t<T>* expected, ThMutexRec* = nullptr)
+template <class T> int32_t AtomicCompareAndSwapPtr(T** word, std::type_identity_t<T>* newValue, std::type_identity_t<T>* expected,
+                                                   OrNull<ThMutexRec*> = nullptr)
 {
     return __atomic_compare_exchange_n(word, &expected, newValue, false, __ATOMIC_SEQ_CST, __ATOMIC_SEQ_CST);
 }
 
 // Copies two words under the lock: into shared when write is set, else out of it.
-void ProtectedCopy64(uint32_t* local, uint32_t* shared, bool write, ThMutexRec* lock);
+void ProtectedCopy64(uint32_t* local, uint32_t* shared, bool write, OrNull<ThMutexRec*> lock);
 
 // An acquiring load with a fence of its own: the compiler's form ends the processor's look-ahead, and takes the emulator out of its
 // translated code.

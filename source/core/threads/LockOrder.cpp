@@ -21,7 +21,7 @@ static constinit thread_local struct {
 
 void WatchLockOrder() { gWatchesLockOrder = true; }
 
-uint8_t LockOrderClass(const char* name)
+uint8_t LockOrderClass(OrNull<const char*> name)
 {
     if (!gWatchesLockOrder || !name || !*name)
         return 0;
@@ -37,7 +37,7 @@ uint8_t LockOrderClass(const char* name)
     return 0;
 }
 
-void NoteLockTaken(uint8_t lockClass)
+void NoteLockTaken(LockClass lockClass)
 {
     uint8_t* const end = gHeld.classes + gHeld.count;
     if (lockClass && std::find(gHeld.classes, end, lockClass) == end)
@@ -50,13 +50,13 @@ void NoteLockTaken(uint8_t lockClass)
     NoteLockHeld(lockClass);
 }
 
-void NoteLockHeld(uint8_t lockClass)
+void NoteLockHeld(LockClass lockClass)
 {
     if (lockClass && gHeld.count < int32_t(sizeof gHeld.classes))
         gHeld.classes[gHeld.count++] = lockClass;
 }
 
-void NoteLockGiven(uint8_t lockClass)
+void NoteLockGiven(LockClass lockClass)
 {
     // Mostly the one taken last.
     for (int32_t i = gHeld.count; i-- > 0;)

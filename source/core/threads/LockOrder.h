@@ -2,12 +2,16 @@
 // on. Locks of one name count as one; those without a name are not watched.
 #pragma once
 #include "core/MgErr.h"
+#include "core/Types.h"
+
+// What LockOrderClass gave for a lock's name; 0: nobody watches it.
+using LockClass = uint8_t;
 
 extern constinit bool gWatchesLockOrder;
 void WatchLockOrder();  // a ThMutex from its creation on
 
 // For the lock layer. 0: not watched.
-uint8_t LockOrderClass(const char* name);
-void NoteLockTaken(uint8_t lockClass);  // before waiting for it; reports a wrong order and stops the engine
-void NoteLockHeld(uint8_t lockClass);   // was taken without waiting, which is right in any order
-void NoteLockGiven(uint8_t lockClass);
+uint8_t LockOrderClass(OrNull<const char*> name);
+void NoteLockTaken(LockClass lockClass);  // before waiting for it; reports a wrong order and stops the engine
+void NoteLockHeld(LockClass lockClass);  // was taken without waiting, which is right in any order
+void NoteLockGiven(LockClass lockClass);

@@ -1,10 +1,11 @@
 #include "core/threads/StackChain.h"
+#include "core/Types.h"
 
 std::unique_ptr<StackCrawl> NULLStackDecoder::GetStackCrawl() { return std::make_unique<StackCrawl>(); }
 
 uint32_t StackChain::Record(int32_t skip) { return RecordFrom(nullptr, nullptr, skip); }
 
 // The target's capture finds no frames, from wherever it starts.
-uint32_t StackChain::RecordFrom(void*, void*, int32_t) { return m_count = 0; }
+uint32_t StackChain::RecordFrom(OrNull<void*>, OrNull<void*>, int32_t) { return m_count = 0; }
 
 std::unique_ptr<StackDecoder> StackChain::FrameDecoder() const { return std::make_unique<NULLStackDecoder>(); }

@@ -1,6 +1,7 @@
 // Call stacks for diagnostics. The target's capture records no frames, so every crawl is empty.
 #pragma once
 #include "core/MgErr.h"
+#include "core/Types.h"
 #include <memory>
 
 struct StackCrawlFrame {
@@ -25,7 +26,7 @@ public:
 
 class NULLStackDecoder : public StackDecoder {
 public:
-    void SetDecodeLevel(StackInfo) override {}
+    void SetDecodeLevel(StackInfo level) override {}
     std::unique_ptr<StackCrawl> GetStackCrawl() override;
 };
 
@@ -33,7 +34,7 @@ class StackChain {
 public:
     virtual ~StackChain() = default;
     virtual uint32_t Record(int32_t skip);
-    virtual uint32_t RecordFrom(void* pc, void* sp, int32_t skip);
+    virtual uint32_t RecordFrom(OrNull<void*> pc, OrNull<void*> sp, int32_t skip);
     virtual std::unique_ptr<StackDecoder> FrameDecoder() const;
     virtual uint32_t* GetBuffer() = 0;
     virtual uint32_t GetBufferEntries() const = 0;

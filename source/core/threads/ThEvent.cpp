@@ -18,7 +18,7 @@ struct ThEventRec {
 };
 constexpr QuadChar kEventVerifier = MakeQuadChar("Evnt");
 
-static bool IsEvent(ThEvent event, const char* report = "")
+static bool IsEvent(OrNull<ThEvent> event, const char* report = "")
 {
     if (event && event->verifier != kEventVerifier)
         DBG_REPORT(kDAbort, report);
@@ -36,7 +36,7 @@ MgErr ThEventCreate(ThEvent* event, int32_t, bool initiallySignalled)
     return kMemErr;
 }
 
-void ThEventDestroy(ThEvent event)
+void ThEventDestroy(OrNull<ThEvent> event)
 {
     if (!event)
         DBG_REPORT(kDWarn, "Bad ThEvent in ThEventDestroy()");
@@ -62,7 +62,7 @@ int32_t ThEventSignal(ThEvent event)
 int32_t ThEventReset(ThEvent event) { return IsEvent(event) && event->TakeSignal(); }
 
 // Waits for the signal and takes it. Each time the limit has passed it pumps; without a pump it gives up.
-static MgErr Wait(ThEvent event, int32_t ms, ThPumpProc pump, int32_t arg)
+static MgErr Wait(ThEvent event, int32_t ms, OrNull<ThPumpProc> pump, int32_t arg)
 {
     if (event->TakeSignal())
         return kNoErr;
@@ -91,14 +91,14 @@ static MgErr Wait(ThEvent event, int32_t ms, ThPumpProc pump, int32_t arg)
     return err;
 }
 
-MgErr ThEventWaitWithTimeout(ThEvent event, int32_t ms) { return IsEvent(event) ? Wait(event, ms, nullptr, 0) : kArgErr; }
+MgErr ThEventWaitWithTimeout(ThEvent event, int32_t timeoutMs) { return IsEvent(event) ? Wait(event, timeoutMs, nullptr, 0) : kArgErr; }
 MgErr ThEventWait(ThEvent event) { return ThEventWaitWithTimeout(event, -1); }
 
-MgErr ThEventWaitAndPump(ThEvent event, ThPumpProc pump, int32_t intervalMs, int32_t arg)
+MgErr ThEventWaitAndPump(ThEvent event, OrNull<ThPumpProc> pump, int32_t periodMs, int32_t arg)
 {
     if (pump)
         pump(arg);
-    return IsEvent(event) ? Wait(event, pump ? intervalMs : -1, pump, arg) : kArgErr;
+    return IsEvent(event) ? Wait(event, pump ? periodMs : -1, pump, arg) : kArgErr;
 }
 
 IServiceObject* ThEventService()

@@ -5,7 +5,7 @@
 static constinit ThMsgPumpHook gMsgPumpHook = nullptr;
 static constinit std::atomic<ThWaitHook> gWaitHook = nullptr;
 
-void SetThWaitHook(ThWaitHook hook) { gWaitHook = hook; }
+void SetThWaitHook(OrNull<ThWaitHook> hook) { gWaitHook = hook; }
 
 void CallThWaitHook()
 {
@@ -15,13 +15,13 @@ void CallThWaitHook()
 
 void SetThMsgPumpHook(ThMsgPumpHook hook) { gMsgPumpHook = hook; }
 
-void ThMsgPump(int32_t arg)
+void ThMsgPump(Bool32 handleOS)
 {
     if (gMsgPumpHook && ThIsStartUpThread())
-        gMsgPumpHook(arg);
+        gMsgPumpHook(handleOS);
 }
 
-MgErr ThMsgEventWaitAndPump(ThEvent event, int32_t arg)
+MgErr ThMsgEventWaitAndPump(ThEvent event, Bool32 handleOS)
 {
-    return ThIsStartUpThread() ? ThEventWaitAndPump(event, ThMsgPump, 30, arg) : ThEventWait(event);
+    return ThIsStartUpThread() ? ThEventWaitAndPump(event, ThMsgPump, 30, handleOS) : ThEventWait(event);
 }

@@ -6,7 +6,7 @@
 
 constexpr uint32_t kMutexVerifier = 0x7874754D;
 
-MgErr ThMutexCreate(ThMutex* mutex, const char* name)
+MgErr ThMutexCreate(ThMutex* mutex, OrNull<const char*> name)
 {
     SEM_ID semaphore = semMCreate(kSemQueuePriority | kSemInversionSafe);
     *mutex = semaphore ? new (std::nothrow) ThMutexRec{semaphore, kMutexVerifier, WordsOf(semaphore), LockOrderClass(name)} : nullptr;
@@ -17,7 +17,7 @@ MgErr ThMutexCreate(ThMutex* mutex, const char* name)
     return kMemErr;
 }
 
-void ThMutexAcquire(ThMutex mutex)
+void ThMutexAcquire(OrNull<ThMutex> mutex)
 {
     if (!mutex)
         return;
@@ -27,7 +27,7 @@ void ThMutexAcquire(ThMutex mutex)
         DBG_REPORT(kDAbort, "PlatformMutex acquire failed");
 }
 
-void ThMutexRelease(ThMutex mutex)
+void ThMutexRelease(OrNull<ThMutex> mutex)
 {
     if (!mutex)
         return;
@@ -37,7 +37,7 @@ void ThMutexRelease(ThMutex mutex)
         DBG_REPORT(kDAbort, "PlatformMutex release failed");
 }
 
-void ThMutexDestroy(ThMutex mutex)
+void ThMutexDestroy(OrNull<ThMutex> mutex)
 {
     if (!mutex)
         return;

@@ -1,6 +1,7 @@
 // Recursive mutex whose owner inherits the priority of those who wait for it.
 #pragma once
 #include "core/MgErr.h"
+#include "core/Types.h"
 #include "platform/MutexWords.h"
 
 class IServiceObject;
@@ -14,11 +15,11 @@ struct ThMutexRec {
 using ThMutex = ThMutexRec*;
 
 // kMemErr: *mutex is null then. The name is for those who look for locks taken in the wrong order.
-[[nodiscard]] MgErr ThMutexCreate(ThMutex* mutex, const char* name);
+[[nodiscard]] MgErr ThMutexCreate(ThMutex* mutex, OrNull<const char*> name);
 // Each does nothing for null. The owner may acquire again, and then releases as often.
-void ThMutexAcquire(ThMutex mutex);
-void ThMutexRelease(ThMutex mutex);
-void ThMutexDestroy(ThMutex mutex);
+void ThMutexAcquire(OrNull<ThMutex> mutex);
+void ThMutexRelease(OrNull<ThMutex> mutex);
+void ThMutexDestroy(OrNull<ThMutex> mutex);
 
 IServiceObject* ThMutexService();
 
@@ -28,7 +29,7 @@ enum LockUse : uint8_t { kLockIsHeld, kTakesLock };
 // Holds a mutex, which may be null, until the end of the scope. Where nobody else wants it no function is called.
 class ThMutexHolder {
 public:
-    explicit ThMutexHolder(ThMutex mutex) : m_mutex(mutex)
+    explicit ThMutexHolder(OrNull<ThMutex> mutex) : m_mutex(mutex)
     {
         if (mutex && (mutex->orderClass || !mutex->words.TakeAtOnce())) [[unlikely]]
             ThMutexAcquire(mutex);

@@ -4,22 +4,22 @@
 #include "core/times/Clock.h"
 #include <algorithm>
 
-int32_t TicksForMillisecs(uint32_t ms)
+int32_t TicksForMillisecs(uint32_t delayMs)
 {
-    return std::min<uint64_t>(uint64_t(ms) * sysClkRateGet() / 1000, INT32_MAX);
+    return std::min<uint64_t>(uint64_t(delayMs) * sysClkRateGet() / 1000, INT32_MAX);
 }
 
-void ThSleep(uint32_t ms)
+void ThSleep(uint32_t delayMs)
 {
-    if (ms)
+    if (delayMs)
         CallThWaitHook();
-    int32_t ticks = TicksForMillisecs(ms);
+    int32_t ticks = TicksForMillisecs(delayMs);
     // One more, because part of the current tick has already passed.
-    taskDelay(ms && ticks < INT32_MAX ? ticks + 1 : ticks);
+    taskDelay(delayMs && ticks < INT32_MAX ? ticks + 1 : ticks);
 }
 
 // The tick that it names begins when the clock shows it. A tick may pass before the wait begins, hence the clock is read again.
-uint32_t ThSleepUntil(uint32_t target, uint32_t now)
+uint32_t ThSleepUntil(ClockTime target, ClockTime now)
 {
     if (MillisecCmp(target, now) <= 0)
         return now;

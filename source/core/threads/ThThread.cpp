@@ -38,14 +38,14 @@ struct SharedThreadRec : ThThreadRec {
 };
 constinit SharedThreadRec gUIThr = {};  // the start-up thread's
 
-void LeaveThread(ThThread thread)
+void LeaveThread(OrNull<ThThread> thread)
 {
     if (thread && thread != &gUIThr && AtomicDecrement(&static_cast<SharedThreadRec*>(thread)->users) == 0)
         DSDisposePtr(thread);
 }
 
 // Once for each record: the task counts among its users from the start.
-void SetCurrentThread(ThThread thread)
+void SetCurrentThread(OrNull<ThThread> thread)
 {
     static constinit thread_local ThreadEnd leaves;
     if (!leaves.proc)
@@ -53,7 +53,7 @@ void SetCurrentThread(ThThread thread)
     LeaveThread(std::exchange(gCurrentThread, thread));
 }
 
-bool IsThread(ThThread thread) { return thread && thread->verifier == kThreadVerifier; }
+bool IsThread(OrNull<ThThread> thread) { return thread && thread->verifier == kThreadVerifier; }
 
 bool EnterRegistry(ThThread thread)
 {
@@ -78,7 +78,7 @@ ThThreadRec LeaveRegistry(ThThread thread)
     return std::exchange(*thread, {});
 }
 
-ThThread NewThread(ThThreadProc proc, void* arg)
+ThThread NewThread(OrNull<ThThreadProc> proc, OrNull<void*> arg)
 {
     auto thread = static_cast<SharedThreadRec*>(DSNewPClr(sizeof(SharedThreadRec)));
     if (!thread)
@@ -128,9 +128,9 @@ bool Spawn(ThThread thread, const char* name) try {
 
 }  // namespace
 
-MgErr ThThreadCreate(ThThread* thread, ThThreadProc proc, void* arg, const char* name)
+MgErr ThThreadCreate(ThThread* thread, OrNull<ThThreadProc> proc, OrNull<void*> argument, OrNull<const char*> name)
 {
-    *thread = NewThread(proc, arg);
+    *thread = NewThread(proc, argument);
     if (!*thread)
         return kMemErr;
     if (Spawn(*thread, name))
@@ -164,7 +164,7 @@ void ThInitStartUpThread()
     UsePlainLocale();
 }
 
-void ThThreadDestroy(ThThread thread)
+void ThThreadDestroy(OrNull<ThThread> thread)
 {
     if (!thread)
         return;
@@ -193,7 +193,7 @@ bool SysThreadHasEnded(int32_t sysThread)
 ThThread ThThreadGetCurrent() { return gJQThIds[0] && IsThread(gCurrentThread) ? gCurrentThread : nullptr; }
 bool ThIsStartUpThread() { return gStartUpThreadID && taskIdSelf() == gStartUpThreadID; }
 
-int32_t ThThreadGetIndex(ThThread thread)
+int32_t ThThreadGetIndex(OrNull<ThThread> thread)
 {
     if (!thread)
         thread = ThThreadGetCurrent();
@@ -238,7 +238,7 @@ ThPriority ThThreadGetPriority(ThThread thread)
     return kThBackground;
 }
 
-MgErr ThSetSystemPriority(ThPriority level, const int32_t* newPriority, int32_t* oldPriority)
+MgErr ThSetSystemPriority(ThPriority level, OrNull<const int32_t*> newPriority, OrNull<int32_t*> oldPriority)
 {
     if (level < kThBackground || level >= kLevelCount)
         return kArgErr;
@@ -249,27 +249,27 @@ MgErr ThSetSystemPriority(ThPriority level, const int32_t* newPriority, int32_t*
     return kNoErr;
 }
 
-void ThThreadSetUserData(ThThread thread, void* data, QuadChar kind)
+void ThThreadSetUserData(OrNull<ThThread> thread, OrNull<void*> userData, QuadChar kind)
 {
     if (!thread)
         return;
-    thread->userData = data;
+    thread->userData = userData;
     thread->userDataKind = kind;
 }
 
-QuadChar ThThreadGetUserData(ThThread thread, void** data)
+QuadChar ThThreadGetUserData(OrNull<ThThread> thread, void** data)
 {
     *data = thread ? thread->userData : nullptr;
     return thread ? thread->userDataKind : 0;
 }
 
-void ThThreadGetSysHandle(ThThread thread, void** handle, int32_t* extra)
+void ThThreadGetSysHandle(OrNull<ThThread> thread, void** handle, int32_t* extra)
 {
     *handle = thread && thread->sysThread ? &thread->sysThread : nullptr;
     *extra = 0;
 }
 
-bool ThThreadIsReady(ThThread thread) { return thread && taskIsReady(thread->sysThread); }
+bool ThThreadIsReady(OrNull<ThThread> thread) { return thread && taskIsReady(thread->sysThread); }
 
 MgErr ThGetSystemTime(uint32_t secondsAndNanoseconds[2])
 {

@@ -28,19 +28,19 @@ enum ThPriority : int32_t { kThBackground, kThNormal, kThHigh, kThVeryHigh, kThC
 
 // kMemErr: no memory, no task, or the registry is full; *thread is null then. The record lives on
 // after the thread has ended, until ThThreadDestroy.
-[[nodiscard]] MgErr ThThreadCreate(ThThread* thread, ThThreadProc proc, void* arg, const char* name);
-void ThThreadDestroy(ThThread thread);
+[[nodiscard]] MgErr ThThreadCreate(ThThread* thread, OrNull<ThThreadProc> proc, OrNull<void*> argument, OrNull<const char*> name);
+void ThThreadDestroy(OrNull<ThThread> thread);
 [[nodiscard]] MgErr ThThreadRegisterCurrent(ThThread* thread);  // adopts the calling task
 void ThInitStartUpThread();
 ThThread ThThreadGetCurrent();  // null on a task that is neither ours nor adopted
 bool ThIsStartUpThread();
-int32_t ThThreadGetIndex(ThThread thread);  // null: the calling thread's; 2048: none
+int32_t ThThreadGetIndex(OrNull<ThThread> thread);  // null: the calling thread's; 2048: none
 
 MgErr ThThreadSetPriority(ThThread thread, ThPriority level);
 ThPriority ThThreadGetPriority(ThThread thread);
-MgErr ThSetSystemPriority(ThPriority level, const int32_t* newPriority, int32_t* oldPriority);
-void ThThreadSetUserData(ThThread thread, void* data, QuadChar kind);
-QuadChar ThThreadGetUserData(ThThread thread, void** data);
+MgErr ThSetSystemPriority(ThPriority level, OrNull<const int32_t*> newPriority, OrNull<int32_t*> oldPriority);
+void ThThreadSetUserData(OrNull<ThThread> thread, OrNull<void*> userData, QuadChar kind);
+QuadChar ThThreadGetUserData(OrNull<ThThread> thread, void** data);
 // The calling thread's, if it is of that kind; else null. Inline, because each call of a sub-unit asks.
 inline void* ThThreadOwnData(QuadChar kind)
 {
@@ -48,8 +48,8 @@ inline void* ThThreadOwnData(QuadChar kind)
     const bool isThread = gJQThIds[0] && thread && thread->verifier == kThreadVerifier;
     return isThread && thread->userDataKind == kind ? thread->userData : nullptr;
 }
-void ThThreadGetSysHandle(ThThread thread, void** handle, int32_t* extra);
-bool ThThreadIsReady(ThThread thread);
+void ThThreadGetSysHandle(OrNull<ThThread> thread, void** handle, int32_t* extra);
+bool ThThreadIsReady(OrNull<ThThread> thread);
 MgErr ThGetSystemTime(uint32_t secondsAndNanoseconds[2]);
 int32_t ThNumLogicalProcessors();
 void ThGetThreadPrioInfo(int32_t info[2]);

@@ -13,7 +13,7 @@ struct ThTmoEventRec {
 };
 constexpr QuadChar kTmoEventVerifier = MakeQuadChar("TmEv");
 
-static bool IsTmoEvent(ThTmoEvent event)
+static bool IsTmoEvent(OrNull<ThTmoEvent> event)
 {
     if (event && event->verifier != kTmoEventVerifier)
         DBG_REPORT(kDAbort, "");
@@ -31,7 +31,7 @@ MgErr ThTmoEventCreate(ThTmoEvent* event)
     return kMemErr;
 }
 
-void ThTmoEventDestroy(ThTmoEvent event)
+void ThTmoEventDestroy(OrNull<ThTmoEvent> event)
 {
     if (!event)
         return;
@@ -47,9 +47,9 @@ void ThTmoEventDestroy(ThTmoEvent event)
 static bool IsEarlier(uint32_t deadline, uint32_t than) { return deadline && (!than || MillisecCmp(deadline, than) < 0); }
 
 // Who waits for an earlier time finds the later one by itself: most time-outs are moved before they come.
-void ThTmoEventSetTime(ThTmoEvent event, uint32_t deadline)
+void ThTmoEventSetTime(ThTmoEvent event, ClockTime deadlineOrNone)
 {
-    if (IsTmoEvent(event) && IsEarlier(deadline, event->deadline.exchange(deadline)))
+    if (IsTmoEvent(event) && IsEarlier(deadlineOrNone, event->deadline.exchange(deadlineOrNone)))
         semGive(event->wake);
 }
 

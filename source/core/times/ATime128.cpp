@@ -27,7 +27,7 @@ ATime128::operator double() const
     return std::fma(m_secondsHigh, 0x1p32, m_secondsLow + fraction);
 }
 
-void ATime128::Get(int32_t* secondsHigh, uint32_t* secondsLow, uint32_t* fractionHigh, uint32_t* fractionLow) const
+void ATime128::Get(OrNull<int32_t*> secondsHigh, OrNull<uint32_t*> secondsLow, OrNull<uint32_t*> fractionHigh, OrNull<uint32_t*> fractionLow) const
 {
     if (secondsHigh)
         *secondsHigh = m_secondsHigh;

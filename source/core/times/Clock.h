@@ -3,6 +3,9 @@
 #include "core/Types.h"
 #include <compare>
 
+// A moment on the clock of MilliSecs, which wraps every 49 days.
+using ClockTime = uint32_t;
+
 // Seconds since 1904-01-01 00:00:00 UTC as a signed fixed-point number with 64 bits on either side of the
 // point, most significant word first. The fraction is never negative: 0.25 s before the epoch is -1 and 0.75.
 // Files, peers and compiled programs hold it as it lies here.
@@ -32,7 +35,7 @@ public:
     constexpr uint64_t GetFraction() const { return uint64_t(m_fractionHigh) << 32 | m_fractionLow; }
     constexpr uint32_t GetSeconds32() const { return m_secondsLow; }  // the seconds count of older interfaces
     constexpr void SetFraction(uint64_t fraction) { *this = FromParts(GetSeconds(), fraction); }
-    void Get(int32_t* secondsHigh, uint32_t* secondsLow, uint32_t* fractionHigh, uint32_t* fractionLow) const;
+    void Get(OrNull<int32_t*> secondsHigh, OrNull<uint32_t*> secondsLow, OrNull<uint32_t*> fractionHigh, OrNull<uint32_t*> fractionLow) const;
 
     ATime128& operator+=(const ATime128& other);  // wraps
     ATime128& operator-=(const ATime128& other);
@@ -81,4 +84,4 @@ void GetCurrentSecsAndMillis(SecsAndMillis* now);
 
 uint32_t MilliSecs();  // since some moment before start-up; it wraps every 49 days
 // a - b, right across the wrap: positive when a is later.
-constexpr int32_t MillisecCmp(uint32_t a, uint32_t b) { return int32_t(a - b); }
+constexpr int32_t MillisecCmp(ClockTime a, ClockTime b) { return int32_t(a - b); }

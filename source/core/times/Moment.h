@@ -10,7 +10,7 @@ using Moment = int64_t;
 
 inline Moment Now() { return Moment(fqTimestamp64() / (fqTimestampFreq() / 1000)); }
 // The one that MilliSecs calls so, up to 24 days from now.
-inline Moment MomentOf(uint32_t time)
+inline Moment MomentOf(ClockTime time)
 {
     const Moment now = Now();
     return now + MillisecCmp(time, uint32_t(now));

@@ -3,11 +3,11 @@
 #include "core/times/Clock.h"
 #include <algorithm>
 
-void SplitTimer::Start(uint32_t ms)
+void SplitTimer::Start(uint32_t timeoutMs)
 {
     m_isRunning = true;
     m_start = MilliSecs();
-    m_duration = ms;
+    m_duration = timeoutMs;
 }
 
 int32_t SplitTimer::TimeLeft() const

@@ -6,8 +6,8 @@ class SplitTimer {
 public:
     static constexpr uint32_t kEndless = 0xFFFFFFFF;
 
-    explicit SplitTimer(uint32_t ms) { Start(ms); }
-    void Start(uint32_t ms);
+    explicit SplitTimer(uint32_t timeoutMs) { Start(timeoutMs); }
+    void Start(uint32_t timeoutMs);
     void Stop() { m_isRunning = false; }
     bool IsRunning() const { return m_isRunning; }
     int32_t TimeLeft() const;  // in milliseconds; -1: endless. A stopped one reports that, and has none

@@ -16,9 +16,9 @@ inline int64_t SecsAheadOfUptime()
     return std::llrint(now - double(fqTimestamp64()) / double(fqTimestampFreq()));
 }
 
-inline uint32_t UptimeToSecs(uint32_t moment) { return uint32_t(moment + SecsAheadOfUptime()); }
+inline uint32_t UptimeToSecs(uint32_t uptimeInSecs) { return uint32_t(uptimeInSecs + SecsAheadOfUptime()); }
 // 0: before the machine started.
-inline uint32_t SecsToUptime(uint32_t seconds)
+inline uint32_t SecsToUptime(uint32_t secondsSince1904)
 {
-    return uint32_t(std::clamp(seconds - SecsAheadOfUptime(), int64_t(0), int64_t(UINT32_MAX)));
+    return uint32_t(std::clamp(secondsSince1904 - SecsAheadOfUptime(), int64_t(0), int64_t(UINT32_MAX)));
 }

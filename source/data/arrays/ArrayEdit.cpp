@@ -74,7 +74,7 @@ static MgErr MakeRoom(const ArrayBlock& block, UHandle* array, uint32_t count, b
     return DSSetHandleSizeOrNewHandle(array, block.BlockSize(count));
 }
 
-MgErr InitArray(const DSTM* map, int32_t index, const void* value, UHandle* array, int32_t dimensions, int32_t* sizes)
+MgErr InitArray(const DSTM* map, int32_t index, const void* value, UHandle* array, DimensionsOrRoom dimensions, WantedSizes sizes)
 {
     const bool onlyRoom = dimensions < 0;
     dimensions = std::abs(dimensions);
@@ -131,13 +131,13 @@ static MgErr NewArray(const ArrayBlock& block, const int32_t* sizes, int32_t dim
     return err;
 }
 
-static uint32_t CountIn(UHandle array, int32_t dimensions, int32_t* tooMany)
+static uint32_t CountIn(OrNull<UHandle> array, int32_t dimensions, int32_t* tooMany)
 {
     *tooMany = 0;
     return array ? NArrayElts(dimensions, SizesIn(array), tooMany) : 0;
 }
 
-static MgErr Dispose(const ArrayBlock& block, UHandle array, uint32_t from, uint32_t count)
+static MgErr Dispose(const ArrayBlock& block, OrNull<UHandle> array, uint32_t from, uint32_t count)
 {
     if (array)
         ReleaseElts(block, array, from, count);
@@ -154,7 +154,8 @@ static MgErr CopyElts(const ArrayBlock& block, const uint8_t* from, uint8_t* to,
     return err;
 }
 
-MgErr ReshapeArrayTDR(const TDR& element, UHandle* source, UHandle* destination, int32_t sourceDimensions, int32_t dimensions, int32_t* sizes)
+MgErr ReshapeArrayTDR(const TDR& element, OrNull<UHandle*> source, OrNull<UHandle*> destination, int32_t sourceDimensions, int32_t dimensions,
+                      WantedSizes sizes)
 {
     if (!destination || !IsDimensionCount(sourceDimensions) || !IsDimensionCount(dimensions))
         return kArgErr;
@@ -182,8 +183,8 @@ MgErr ReshapeArrayTDR(const TDR& element, UHandle* source, UHandle* destination,
     return Dispose(inPlace ? sourceBlock : block, old, inPlace ? taken : 0, oldCount);
 }
 
-MgErr ReshapeArray(const DSTM* map, int32_t index, UHandle* source, UHandle* destination, int32_t sourceDimensions, int32_t dimensions,
-                   int32_t* sizes)
+MgErr ReshapeArray(const DSTM* map, int32_t index, OrNull<UHandle*> source, OrNull<UHandle*> destination, int32_t sourceDimensions,
+                   int32_t dimensions, WantedSizes sizes)
 {
     return ReshapeArrayTDR(map->GetTME(index).GetTD(), source, destination, sourceDimensions, dimensions, sizes);
 }
@@ -213,8 +214,8 @@ struct Gathering {
 };
 }
 
-MgErr ReshapeSubArray(const DSTM* map, int32_t index, const SubArray* source, UHandle* destination, int32_t sourceDimensions,
-                      int32_t dimensions, int32_t* sizes)
+MgErr ReshapeSubArray(const DSTM* map, int32_t index, OrNull<const SubArray*> source, OrNull<UHandle*> destination, int32_t sourceDimensions,
+                      int32_t dimensions, WantedSizes sizes)
 {
     if (!source || !destination) {
         DBG_REPORT(kDWarnInternal, "ReshapeSubArray: sp=" << static_cast<const void*>(source) << ", dp=" << static_cast<const void*>(destination));
@@ -263,7 +264,7 @@ static bool IsDimensionOf(int32_t dimension, int32_t dimensions)
     return IsDimensionCount(dimensions) && dimension >= 0 && dimension < dimensions;
 }
 
-MgErr InsertSlices(UHandle* array, int32_t dimensions, int32_t eltSize, int32_t headerSize, int32_t dimension, int32_t index, int32_t count)
+MgErr InsertSlices(OrNull<UHandle*> array, int32_t dimensions, int32_t eltSize, int32_t headerSize, int32_t dimension, int32_t index, int32_t count)
 {
     if (!array || !IsDimensionOf(dimension, dimensions) || count < 1 || index < 0)
         return kArgErr;
@@ -347,7 +348,7 @@ static MgErr MakeDeletedArray(const int32_t* sizes, int32_t dimensions, int32_t 
 }
 
 // Where the type fixes the size, zeros take the place of what is deleted, behind the others.
-static void Compact(const Slices& slices, uint32_t index, uint32_t length, uint8_t* from, uint8_t* to, bool keepsSize, DeletedPart part)
+static void Compact(const Slices& slices, uint32_t index, uint32_t length, uint8_t* from, OrNull<uint8_t*> to, bool keepsSize, DeletedPart part)
 {
     const uint32_t head = index * slices.size, gap = length * slices.size, tail = slices.count * slices.size - head - gap;
     for (uint32_t i = 0; i < slices.blocks; i++, from += head + gap + tail) {
@@ -384,12 +385,12 @@ static MgErr FinishOutput(const int32_t* sizes, int32_t dimensions, int32_t eltS
     return DSSetHSzClr(*array, headerSize + bytes);
 }
 
-MgErr DeleteFromArray(UHandle* source, int32_t arrayIndex, UHandle* output, uint32_t dimensionCounts, int32_t eltSize, int32_t headerSize,
-                      int32_t dimension, int32_t index, int32_t length, int32_t deletedHeaderSize, void* deleted, const DSTM* map,
-                      int32_t outputIndex)
+MgErr DeleteFromArray(OrNull<UHandle*> source, int32_t arrayIndexOrNone, OrNull<UHandle*> output, PackedDimensions dimensionCounts, int32_t eltSize,
+                      int32_t headerSize, int32_t dimension, int32_t index, int32_t length, int32_t deletedHeaderSize, OrNull<void*> deleted,
+                      OrNull<const DSTM*> map, int32_t outputIndexOrNone)
 {
     const int32_t dimensions = dimensionCounts >> 16, deletedDimensions = deleted ? dimensionCounts & 0xFFFF : dimensions;
-    if (!map || outputIndex < -1 || !source || !*source || !IsDimensionOf(dimension, dimensions) || !SizesIn(*source)[0])
+    if (!map || outputIndexOrNone < -1 || !source || !*source || !IsDimensionOf(dimension, dimensions) || !SizesIn(*source)[0])
         return kArgErr;
     int32_t sizes[kMaxDimensions], tooMany;
     std::copy_n(SizesIn(*source), dimensions, sizes);
@@ -397,7 +398,7 @@ MgErr DeleteFromArray(UHandle* source, int32_t arrayIndex, UHandle* output, uint
     const bool isSlice = deletedDimensions == dimensions - 1;
     if (NArrayElts(dimensions, sizes, &tooMany), tooMany || (!isSlice && deletedDimensions != dimensions) || (isSlice && length > 1))
         return kArgErr;
-    const TDRArrayBase outputTD(outputIndex >= 0 ? map->GetTME(outputIndex).GetTD() : TDR());
+    const TDRArrayBase outputTD(outputIndexOrNone >= 0 ? map->GetTME(outputIndexOrNone).GetTD() : TDR());
     const int32_t capacity = outputTD ? GetFixedArrayEltCount(outputTD) : kVariableSize;
     const bool isFixed = capacity != kVariableSize;
     const bool keepsSize = outputTD && IsFixedSize(outputTD.GetDimSize(dimension));
@@ -408,7 +409,7 @@ MgErr DeleteFromArray(UHandle* source, int32_t arrayIndex, UHandle* output, uint
     if ((hasOutput && DSGetHandleSize(*output) < headerSize + keptBytes) || (deleted && !deletedHeaderSize && int32_t(deletedBytes) > eltSize))
         return kArgErr;
 
-    DeletedPart part{static_cast<uint8_t*>(deleted), arrayIndex >= 0 ? TDRArrayBase(map->GetTME(arrayIndex).GetTD()).GetEltTD() : TDR()};
+    DeletedPart part{static_cast<uint8_t*>(deleted), arrayIndexOrNone >= 0 ? TDRArrayBase(map->GetTME(arrayIndexOrNone).GetTD()).GetEltTD() : TDR()};
     if (deleted && deletedHeaderSize) {
         auto* const array = static_cast<UHandle*>(deleted);
         int32_t deletedSizes[kMaxDimensions];

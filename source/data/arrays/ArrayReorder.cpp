@@ -113,7 +113,7 @@ static void CopyTransposed(uint8_t* from, uint8_t* to, int32_t rows, int32_t col
     });
 }
 
-MgErr TransposeArray(UHandle array, int32_t eltSize)
+MgErr TransposeArray(OrNull<UHandle> array, int32_t eltSize)
 {
     if (!array)
         return kNoErr;
@@ -132,7 +132,7 @@ MgErr TransposeArray(UHandle array, int32_t eltSize)
     return kNoErr;
 }
 
-static MgErr TransposeMatrix(UHandle* matrix, TDTypeCode typeCode, int32_t eltSize)
+static MgErr TransposeMatrix(OrNull<UHandle*> matrix, TDTypeCode typeCode, int32_t eltSize)
 {
     if (!matrix)
         return kNoErr;
@@ -144,9 +144,9 @@ static MgErr TransposeMatrix(UHandle* matrix, TDTypeCode typeCode, int32_t eltSi
     return err;
 }
 
-MgErr RTTransposeMatrix_Real(UHandle* matrix) { return TransposeMatrix(matrix, kTCFloat64, 8); }
+MgErr RTTransposeMatrix_Real(OrNull<UHandle*> matrix) { return TransposeMatrix(matrix, kTCFloat64, 8); }
 
-MgErr RTTransposeMatrix_Complex(UHandle* matrix)
+MgErr RTTransposeMatrix_Complex(OrNull<UHandle*> matrix)
 {
     const MgErr err = TransposeMatrix(matrix, kTCComplex128, 16);
     if (err || !matrix || !*matrix)

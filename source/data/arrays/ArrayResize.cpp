@@ -11,7 +11,7 @@
 #include <algorithm>
 #include <cstring>
 
-static uint32_t FirstSize(UHandle array) { return array ? *SizesIn(array) : 0; }
+static uint32_t FirstSize(OrNull<UHandle> array) { return array ? *SizesIn(array) : 0; }
 static bool Fits(uint32_t count, uint32_t eltSize) { return (uint64_t(count) + 1) * eltSize <= 0x40000000; }
 
 static bool KeepsSizes(int32_t dimensions, const int32_t* sizes)
@@ -41,7 +41,7 @@ static MgErr NewBlock(UHandle* array, uint32_t size)
     return *array ? kNoErr : kMemErr;
 }
 
-static uint32_t CountIn(UHandle array, int32_t dimensions) { return array ? NArrayElts(dimensions, SizesIn(array), nullptr) : 0; }
+static uint32_t CountIn(OrNull<UHandle> array, int32_t dimensions) { return array ? NArrayElts(dimensions, SizesIn(array), nullptr) : 0; }
 
 // From so many elements to so many others, mostly in another block; the sizes in it are the caller's.
 [[gnu::noinline]] static MgErr ChangeBlock(uint32_t eltSize, uint32_t headerSize, UHandle* array, uint32_t oldCount, uint32_t count, bool keep)
@@ -85,9 +85,9 @@ MgErr ResizeVector(uint32_t eltSize, uint32_t headerSize, UHandle* array, uint32
     return err;
 }
 
-MgErr FlatVectorResize2(uint32_t eltSize, uint32_t headerSize, UHandle* array, UHandle a, UHandle b)
+MgErr FlatVectorResize2(uint32_t eltSize, uint32_t headerSize, UHandle* array, OrNull<UHandle> sizeOfA, OrNull<UHandle> sizeOfB)
 {
-    return ResizeVector(eltSize, headerSize, array, std::min(FirstSize(a), FirstSize(b)));
+    return ResizeVector(eltSize, headerSize, array, std::min(FirstSize(sizeOfA), FirstSize(sizeOfB)));
 }
 
 static MgErr ResizeToSizes(uint32_t eltSize, uint32_t headerSize, int32_t dimensions, UHandle* array, const int32_t* sizes)
@@ -104,21 +104,21 @@ static MgErr ResizeToSizes(uint32_t eltSize, uint32_t headerSize, int32_t dimens
 }
 
 
-MgErr FlatArrayResize(uint32_t eltSize, uint32_t headerSize, int32_t dimensions, UHandle* array, UHandle sizesOf)
+MgErr FlatArrayResize(uint32_t eltSize, uint32_t headerSize, int32_t dimensions, UHandle* array, OrNull<UHandle> sizesOf)
 {
     if (!IsDimensionCount(dimensions))
         return kArgErr;
     return ResizeToSizes(eltSize, headerSize, dimensions, array, sizesOf ? SizesIn(sizesOf) : kNoSizes);
 }
 
-MgErr FlatArrayResize2(uint32_t eltSize, uint32_t headerSize, int32_t dimensions, UHandle* array, UHandle a, UHandle b)
+MgErr FlatArrayResize2(uint32_t eltSize, uint32_t headerSize, int32_t dimensions, UHandle* array, OrNull<UHandle> sizesOfA, OrNull<UHandle> sizesOfB)
 {
-    if (!a || !b)
-        return FlatArrayResize(eltSize, headerSize, dimensions, array, a ? a : b);
+    if (!sizesOfA || !sizesOfB)
+        return FlatArrayResize(eltSize, headerSize, dimensions, array, sizesOfA ? sizesOfA : sizesOfB);
     if (!IsDimensionCount(dimensions))
         return kArgErr;
     int32_t sizes[kMaxDimensions];
-    std::transform(SizesIn(a), SizesIn(a) + dimensions, SizesIn(b), sizes, [](int32_t x, int32_t y) { return std::min(x, y); });
+    std::transform(SizesIn(sizesOfA), SizesIn(sizesOfA) + dimensions, SizesIn(sizesOfB), sizes, [](int32_t x, int32_t y) { return std::min(x, y); });
     return ResizeToSizes(eltSize, headerSize, dimensions, array, sizes);
 }
 
@@ -191,7 +191,7 @@ MgErr SetArraySzAndInflateNewEltTDR(const TDR& element, int32_t dimensions, UHan
     return err;
 }
 
-MgErr ArrayResizeTDR(const TDR& element, int32_t dimensions, UHandle* array, UHandle sizesOf)
+MgErr ArrayResizeTDR(const TDR& element, int32_t dimensions, UHandle* array, OrNull<UHandle> sizesOf)
 {
     if (!IsDimensionCount(dimensions))
         return kArgErr;
@@ -216,12 +216,12 @@ MgErr SetArraySzAndInflateNewEltDSTM(const DSTM* map, int32_t index, int32_t dim
     return SetArraySzAndInflateNewEltTDR(map->GetTME(index).GetTD(), dimensions, array, count);
 }
 
-MgErr ArrayResizeDSTM(const DSTM* map, int32_t index, int32_t dimensions, UHandle* array, UHandle sizesOf)
+MgErr ArrayResizeDSTM(const DSTM* map, int32_t index, int32_t dimensions, UHandle* array, OrNull<UHandle> sizesOf)
 {
     return ArrayResizeTDR(map->GetTME(index).GetTD(), dimensions, array, sizesOf);
 }
 
-MgErr VectorResizeRT(const DSTM* map, int32_t index, UHandle* array, UHandle sizeOf)
+MgErr VectorResizeRT(const DSTM* map, int32_t index, UHandle* array, OrNull<UHandle> sizeOf)
 {
     return Set1DArraySizeFromTDR(map->GetTME(index).GetTD(), array, FirstSize(sizeOf));
 }
@@ -235,7 +235,7 @@ static MgErr ErrorOf(const OwnedArray& array)
     return array.GetError();
 }
 
-MgErr ArrayInterfaceResizeTDR(const TDR& element, int32_t dimensions, IUnknown** array, IUnknown* sizesOf)
+MgErr ArrayInterfaceResizeTDR(const TDR& element, int32_t dimensions, OrNull<IUnknown**> array, OrNull<IUnknown*> sizesOf)
 {
     if (!array || !*array || !IsDimensionCount(dimensions))
         return kArgErr;
@@ -254,7 +254,7 @@ MgErr ArrayInterfaceResizeTDR(const TDR& element, int32_t dimensions, IUnknown**
     return ArrayResizeTDR(element, dimensions, slot, sizes);
 }
 
-MgErr ArrayInterfaceResizeDSTM(const DSTM* map, int32_t index, int32_t dimensions, IUnknown** array, IUnknown* sizesOf)
+MgErr ArrayInterfaceResizeDSTM(const DSTM* map, int32_t index, int32_t dimensions, OrNull<IUnknown**> array, OrNull<IUnknown*> sizesOf)
 {
     return ArrayInterfaceResizeTDR(map->GetTME(index).GetTD(), dimensions, array, sizesOf);
 }

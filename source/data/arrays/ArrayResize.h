@@ -13,11 +13,11 @@
 // Elements without handles, by their size and the offset of the first. Blocks have room to spare (RoundUpArrayEltNum),
 // so that growing by single elements is cheap; what lies behind the last element is zero. An empty array is null, unless
 // it has sizes to keep, such as 0 by 5.
-inline MgErr FlatVectorResize(uint32_t eltSize, uint32_t headerSize, UHandle* array, UHandle sizeOf);
-MgErr FlatVectorResize2(uint32_t eltSize, uint32_t headerSize, UHandle* array, UHandle a, UHandle b);  // the shorter one's
+inline MgErr FlatVectorResize(uint32_t eltSize, uint32_t headerSize, UHandle* array, OrNull<UHandle> sizeOf);
+MgErr FlatVectorResize2(uint32_t eltSize, uint32_t headerSize, UHandle* array, OrNull<UHandle> sizeOfA, OrNull<UHandle> sizeOfB);  // the shorter one's
 inline MgErr LStrHandleResize(LStrHandle* string, int32_t length);
-MgErr FlatArrayResize(uint32_t eltSize, uint32_t headerSize, int32_t dimensions, UHandle* array, UHandle sizesOf);
-MgErr FlatArrayResize2(uint32_t eltSize, uint32_t headerSize, int32_t dimensions, UHandle* array, UHandle a, UHandle b);
+MgErr FlatArrayResize(uint32_t eltSize, uint32_t headerSize, int32_t dimensions, UHandle* array, OrNull<UHandle> sizesOf);
+MgErr FlatArrayResize2(uint32_t eltSize, uint32_t headerSize, int32_t dimensions, UHandle* array, OrNull<UHandle> sizesOfA, OrNull<UHandle> sizesOfB);
 // The sizes of the dimensions are the caller's. Keep: a block for no elements. Without a header, blocks have no room to spare.
 MgErr FlatHandleResize(uint32_t eltSize, uint32_t headerSize, UHandle* array, uint32_t count, Bool32 keep);
 uint32_t RoundUpArrayEltNum(uint32_t count, int32_t eltSize);
@@ -29,14 +29,14 @@ MgErr NumericArrayResize(TDTypeCode typeCode, int32_t dimensions, UHandle* array
 // zeros are none. The first two leave the sizes to the caller.
 MgErr SetArraySizeDSTM(const DSTM* map, int32_t index, int32_t dimensions, UHandle* array, uint32_t count, Bool32 keep);
 MgErr SetArraySzAndInflateNewEltDSTM(const DSTM* map, int32_t index, int32_t dimensions, UHandle* array, uint32_t count);
-MgErr ArrayResizeDSTM(const DSTM* map, int32_t index, int32_t dimensions, UHandle* array, UHandle sizesOf);
-MgErr VectorResizeRT(const DSTM* map, int32_t index, UHandle* array, UHandle sizeOf);
+MgErr ArrayResizeDSTM(const DSTM* map, int32_t index, int32_t dimensions, UHandle* array, OrNull<UHandle> sizesOf);
+MgErr VectorResizeRT(const DSTM* map, int32_t index, UHandle* array, OrNull<UHandle> sizeOf);
 // Of the arrays behind two objects. Both have to own a whole array: else the query's error.
-MgErr ArrayInterfaceResizeDSTM(const DSTM* map, int32_t index, int32_t dimensions, IUnknown** array, IUnknown* sizesOf);
+MgErr ArrayInterfaceResizeDSTM(const DSTM* map, int32_t index, int32_t dimensions, OrNull<IUnknown**> array, OrNull<IUnknown*> sizesOf);
 
 [[nodiscard]] MgErr SetArraySzAndInflateNewEltTDR(const TDR& element, int32_t dimensions, UHandle* array, uint32_t count);
-[[nodiscard]] MgErr ArrayResizeTDR(const TDR& element, int32_t dimensions, UHandle* array, UHandle sizesOf);
-[[nodiscard]] MgErr ArrayInterfaceResizeTDR(const TDR& element, int32_t dimensions, IUnknown** array, IUnknown* sizesOf);
+[[nodiscard]] MgErr ArrayResizeTDR(const TDR& element, int32_t dimensions, UHandle* array, OrNull<UHandle> sizesOf);
+[[nodiscard]] MgErr ArrayInterfaceResizeTDR(const TDR& element, int32_t dimensions, OrNull<IUnknown**> array, OrNull<IUnknown*> sizesOf);
 
 inline int32_t* SizesIn(UHandle array) { return reinterpret_cast<int32_t*>(*array); }
 constexpr bool IsDimensionCount(int32_t dimensions) { return dimensions > 0 && uint32_t(dimensions) <= kMaxDimensions; }
@@ -60,7 +60,7 @@ template <uint32_t kEltSize> inline bool GrowsByOne(uint32_t headerSize, UHandle
     return true;
 }
 
-inline MgErr FlatVectorResize(uint32_t eltSize, uint32_t headerSize, UHandle* array, UHandle sizeOf)
+inline MgErr FlatVectorResize(uint32_t eltSize, uint32_t headerSize, UHandle* array, OrNull<UHandle> sizeOf)
 {
     const uint32_t count = sizeOf ? *SizesIn(sizeOf) : 0;
     if (*array && (eltSize == 4 ? GrowsByOne<4>(headerSize, *array, count) : eltSize == 8 && GrowsByOne<8>(headerSize, *array, count)))

@@ -12,12 +12,12 @@ template <class T> constexpr T kNotANumber = kNaN;
 template <> constexpr ComplexF64 kNotANumber<ComplexF64> = {kNaN, kNaN};
 
 template <class T> static T ValueAt(const T* address) { return address ? *address : T{}; }
-static int64_t IndexAt(const int32_t* address, int64_t missing = 0) { return address ? *address : missing; }
+static int64_t IndexAt(OrNull<const int32_t*> address, int64_t missing = 0) { return address ? *address : missing; }
 
 namespace {
 // A matrix as it lies in memory. Vectors are read as one row.
 template <class T> struct Cells {
-    explicit Cells(UHandle matrix, bool isVector = false)
+    explicit Cells(OrNull<UHandle> matrix, bool isVector = false)
     {
         if (!matrix)
             return;
@@ -38,7 +38,7 @@ template <class T> struct Cells {
 // What is read while the target changes, even if it is the target.
 class Source {
 public:
-    Source(UHandle source, UHandle target) : m_handle(source)
+    Source(OrNull<UHandle> source, UHandle target) : m_handle(source)
     {
         if (source && source == target && !(m_err = DSHandToHand(&m_handle)))
             m_copy.Reset(m_handle);
@@ -92,7 +92,7 @@ template <class T> static MgErr GrowTo(UHandle* matrix, int64_t rows, int64_t co
     return SetExtent<T>(matrix, std::max(old.rows, rows), std::max(old.columns, columns));
 }
 
-template <class T> static MgErr Resize(UHandle* matrix, const int32_t* rowCount, const int32_t* columnCount)
+template <class T> static MgErr Resize(OrNull<UHandle*> matrix, const int32_t* rowCount, const int32_t* columnCount)
 {
     if (!matrix)
         return kNoErr;
@@ -105,7 +105,8 @@ template <class T> static MgErr Resize(UHandle* matrix, const int32_t* rowCount,
 
 namespace {
 struct Range {
-    template <class T> Range(const Cells<T>& of, const int32_t* firstRow, const int32_t* lastRow, const int32_t* firstColumn, const int32_t* lastColumn)
+    template <class T> Range(const Cells<T>& of, OrNull<const int32_t*> firstRow, const int32_t* lastRow, OrNull<const int32_t*> firstColumn,
+                             const int32_t* lastColumn)
         : top(IndexAt(firstRow)), bottom(IndexAt(lastRow, std::max<int64_t>(of.rows - 1, 0))), left(IndexAt(firstColumn)),
           right(IndexAt(lastColumn, std::max<int64_t>(of.columns - 1, 0)))
     {
@@ -122,7 +123,7 @@ struct Range {
 };
 }
 
-template <class T> static MgErr GetPart(UHandle matrix, const int32_t* firstRow, const int32_t* lastRow, const int32_t* firstColumn,
+template <class T> static MgErr GetPart(OrNull<UHandle> matrix, const int32_t* firstRow, const int32_t* lastRow, const int32_t* firstColumn,
                                         const int32_t* lastColumn, UHandle* out)
 {
     const Cells<T> from(matrix);
@@ -149,7 +150,7 @@ template <class T, class Cell> static MgErr SetPart(UHandle* matrix, const Range
 
 // Diagonals
 
-static bool FindStart(const int32_t* row, const int32_t* column, int64_t* r, int64_t* c)
+static bool FindStart(OrNull<const int32_t*> row, OrNull<const int32_t*> column, int64_t* r, int64_t* c)
 {
     *r = IndexAt(row);
     *c = IndexAt(column);
@@ -161,7 +162,7 @@ static bool FindStart(const int32_t* row, const int32_t* column, int64_t* r, int
     return !row || !column;
 }
 
-template <class T> static MgErr GetDiagonal(UHandle matrix, const int32_t* row, const int32_t* column, UHandle* out)
+template <class T> static MgErr GetDiagonal(UHandle matrix, OrNull<const int32_t*> row, OrNull<const int32_t*> column, UHandle* out)
 {
     const Cells<T> from(matrix);
     int64_t r, c;
@@ -169,7 +170,8 @@ template <class T> static MgErr GetDiagonal(UHandle matrix, const int32_t* row, 
     return count ? Produce<T>(out, count, 1, [=](int64_t i, int64_t) { return from.At(r + i, c + i); }) : Empty<T>(out);
 }
 
-template <class T, class Value> static MgErr SetDiagonal(UHandle* matrix, const int32_t* row, const int32_t* column, int64_t count, Value value)
+template <class T, class Value> static MgErr SetDiagonal(OrNull<UHandle*> matrix, OrNull<const int32_t*> row, OrNull<const int32_t*> column,
+                                                         int64_t count, Value value)
 {
     if (!matrix || count < 1)
         return kNoErr;
@@ -185,14 +187,15 @@ template <class T, class Value> static MgErr SetDiagonal(UHandle* matrix, const 
     return kNoErr;
 }
 
-template <class T> static MgErr SetDiagonalScalar(UHandle* matrix, const int32_t* row, const int32_t* column, const T* value)
+template <class T> static MgErr SetDiagonalScalar(OrNull<UHandle*> matrix, const int32_t* row, const int32_t* column, const T* value)
 {
     int64_t r, c;
     const int64_t count = matrix && FindStart(row, column, &r, &c) ? Cells<T>(*matrix).DiagonalFrom(r, c) : 0;
     return SetDiagonal<T>(matrix, row, column, std::max<int64_t>(count, 1), [=](int64_t) { return ValueAt(value); });
 }
 
-template <class T> static MgErr SetDiagonalFrom(UHandle* matrix, const int32_t* row, const int32_t* column, UHandle from, bool isVector)
+template <class T> static MgErr SetDiagonalFrom(OrNull<UHandle*> matrix, const int32_t* row, const int32_t* column, OrNull<UHandle> from,
+                                                bool isVector)
 {
     const Source source(from, matrix ? *matrix : nullptr);
     if (source.Error())
@@ -209,7 +212,7 @@ namespace {
 // The indices along one axis.
 class Axis {
 public:
-    Axis(UHandle indices, const int32_t* index, int64_t size)
+    Axis(OrNull<UHandle> indices, OrNull<const int32_t*> index, int64_t size)
         : isWhole(index && *index == kMatrixElementsUnwiredIndex), count(isWhole ? size : index ? 1 : 0), m_indices(index)
     {
         if (!index && indices) {
@@ -263,9 +266,10 @@ template <class T, class Cell> static MgErr SetSelected(UHandle* matrix, const S
     return kNoErr;
 }
 
-static bool IsWired(const int32_t* index) { return index && *index != kMatrixElementsUnwiredIndex; }
+static bool IsWired(OrNull<const int32_t*> index) { return index && *index != kMatrixElementsUnwiredIndex; }
 
-template <class T> static MgErr SetSelectedFrom(UHandle* matrix, UHandle rows, const int32_t* row, UHandle columns, const int32_t* column, UHandle from)
+template <class T> static MgErr SetSelectedFrom(OrNull<UHandle*> matrix, OrNull<UHandle> rows, const int32_t* row, OrNull<UHandle> columns,
+                                                const int32_t* column, OrNull<UHandle> from)
 {
     if (!matrix)
         return kNoErr;
@@ -299,7 +303,7 @@ template <class T, class Cell> static MgErr Append(UHandle* matrix, int64_t rows
 template <class T> static T As(T value) { return value; }
 template <class T> static T As(double value) requires(!std::is_same_v<T, double>) { return {value, 0}; }
 
-template <class T, class From> static MgErr AppendFrom(UHandle* matrix, UHandle from, bool isVector, bool asRow)
+template <class T, class From> static MgErr AppendFrom(OrNull<UHandle*> matrix, OrNull<UHandle> from, bool isVector, bool asRow)
 {
     const Cells<From> cells(from, isVector);
     if (!matrix || !from || (isVector ? cells.columns < 1 : cells.rows <= 0 && cells.columns <= 0))
@@ -309,7 +313,7 @@ template <class T, class From> static MgErr AppendFrom(UHandle* matrix, UHandle 
     return Append<T>(matrix, cells.rows, cells.columns, asRow, [=](int64_t r, int64_t c) { return As<T>(cells.At(r, c)); });
 }
 
-template <class T, class From> static MgErr AppendValue(UHandle* matrix, const From* value, bool asRow)
+template <class T, class From> static MgErr AppendValue(OrNull<UHandle*> matrix, const From* value, bool asRow)
 {
     return matrix ? Append<T>(matrix, 1, 1, asRow, [=](int64_t, int64_t) { return As<T>(ValueAt(value)); }) : kNoErr;
 }

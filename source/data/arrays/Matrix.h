@@ -12,31 +12,36 @@ constexpr int32_t kMatrixElementsUnwiredIndex = -1;  // as an index: the whole r
 
 // A missing count stays as it is; a negative one empties the matrix. Diagonals start at (0, -row) or (-column, 0) for a
 // negative index; with both given, the result is empty.
-#define DECLARE_MATRIX_ROUTINES(Kind, T)                                                                                                  \
-    MgErr RTResizeMatrix_##Kind(UHandle* matrix, const int32_t* rows, const int32_t* columns);                                            \
-    MgErr RTGetMatrixElement_##Kind(UHandle matrix, int32_t row, int32_t column, T* value);                                               \
-    MgErr RTSetMatrixElement_##Kind(UHandle* matrix, UHandle rows, const int32_t* row, UHandle columns, const int32_t* column, const T* value); \
-    MgErr RTGetMatrixElements_##Kind(UHandle matrix, UHandle rows, const int32_t* row, UHandle columns, const int32_t* column, UHandle* out);   \
-    MgErr RTSetMatrixElements_##Kind(UHandle* matrix, UHandle rows, const int32_t* row, UHandle columns, const int32_t* column, UHandle from);  \
-    MgErr RTGetSubmatrix_##Kind(UHandle matrix, const int32_t* firstRow, const int32_t* lastRow, const int32_t* firstColumn,              \
-                                const int32_t* lastColumn, UHandle* out);                                                                 \
-    MgErr RTSetSubmatrix_##Kind(UHandle* matrix, const int32_t* firstRow, const int32_t* lastRow, const int32_t* firstColumn,             \
-                                const int32_t* lastColumn, UHandle from);                                                                 \
-    MgErr RTSetSubmatrixScalar_##Kind(UHandle* matrix, const int32_t* firstRow, const int32_t* lastRow, const int32_t* firstColumn,       \
-                                      const int32_t* lastColumn, const T* value);                                                         \
-    MgErr RTGetMatrixDiagonal_##Kind(UHandle matrix, const int32_t* row, const int32_t* column, UHandle* out);                            \
-    MgErr RTSetMatrixDiagonal_##Kind(UHandle* matrix, const int32_t* row, const int32_t* column, UHandle from);                           \
-    MgErr RTSetMatrixDiagonalVector_##Kind(UHandle* matrix, const int32_t* row, const int32_t* column, UHandle vector);                   \
-    MgErr RTSetMatrixDiagonalScalar_##Kind(UHandle* matrix, const int32_t* row, const int32_t* column, const T* value);
+#define DECLARE_MATRIX_ROUTINES(Kind, T)                                                                                                \
+    MgErr RTResizeMatrix_##Kind(UHandle* matrix, OrNull<const int32_t*> rows, OrNull<const int32_t*> columns);                          \
+    MgErr RTGetMatrixElement_##Kind(OrNull<UHandle> matrix, int32_t row, int32_t column, T* value);                                     \
+    MgErr RTSetMatrixElement_##Kind(UHandle* matrix, OrNull<UHandle> rows, OrNull<const int32_t*> row, OrNull<UHandle> columns,         \
+                                    OrNull<const int32_t*> column, OrNull<const T*> value);                                             \
+    MgErr RTGetMatrixElements_##Kind(OrNull<UHandle> matrix, OrNull<UHandle> rows, OrNull<const int32_t*> row, OrNull<UHandle> columns, \
+                                     OrNull<const int32_t*> column, UHandle* out);                                                      \
+    MgErr RTSetMatrixElements_##Kind(UHandle* matrix, OrNull<UHandle> rows, OrNull<const int32_t*> row, OrNull<UHandle> columns,        \
+                                     OrNull<const int32_t*> column, OrNull<UHandle> from);                                              \
+    MgErr RTGetSubmatrix_##Kind(OrNull<UHandle> matrix, OrNull<const int32_t*> firstRow, OrNull<const int32_t*> lastRow,                \
+                                OrNull<const int32_t*> firstColumn, OrNull<const int32_t*> lastColumn, UHandle* out);                   \
+    MgErr RTSetSubmatrix_##Kind(UHandle* matrix, OrNull<const int32_t*> firstRow, OrNull<const int32_t*> lastRow,                       \
+                                OrNull<const int32_t*> firstColumn, OrNull<const int32_t*> lastColumn, OrNull<UHandle> from);           \
+    MgErr RTSetSubmatrixScalar_##Kind(UHandle* matrix, OrNull<const int32_t*> firstRow, OrNull<const int32_t*> lastRow,                 \
+                                      OrNull<const int32_t*> firstColumn, OrNull<const int32_t*> lastColumn, OrNull<const T*> value);   \
+    MgErr RTGetMatrixDiagonal_##Kind(OrNull<UHandle> matrix, OrNull<const int32_t*> row, OrNull<const int32_t*> column, UHandle* out);  \
+    MgErr RTSetMatrixDiagonal_##Kind(UHandle* matrix, OrNull<const int32_t*> row, OrNull<const int32_t*> column, OrNull<UHandle> from); \
+    MgErr RTSetMatrixDiagonalVector_##Kind(UHandle* matrix, OrNull<const int32_t*> row, OrNull<const int32_t*> column,                  \
+                                           OrNull<UHandle> vector);                                                                     \
+    MgErr RTSetMatrixDiagonalScalar_##Kind(UHandle* matrix, OrNull<const int32_t*> row, OrNull<const int32_t*> column,                  \
+                                           OrNull<const T*> value);
 DECLARE_MATRIX_ROUTINES(Real, double)
 DECLARE_MATRIX_ROUTINES(Complex, ComplexF64)
 #undef DECLARE_MATRIX_ROUTINES
 
 // Behind the last row, or else behind the last column.
-#define DECLARE_MATRIX_BUILDERS(Kind, T)                                                  \
-    MgErr RTBuildMatrixAppendElem_##Kind(UHandle* matrix, const T* value, int32_t asRow);   \
-    MgErr RTBuildMatrixAppendVector_##Kind(UHandle* matrix, UHandle vector, int32_t asRow); \
-    MgErr RTBuildMatrixAppendMatrix_##Kind(UHandle* matrix, UHandle from, int32_t asRow);
+#define DECLARE_MATRIX_BUILDERS(Kind, T)                                                           \
+    MgErr RTBuildMatrixAppendElem_##Kind(UHandle* matrix, OrNull<const T*> value, Bool32 asRow);   \
+    MgErr RTBuildMatrixAppendVector_##Kind(UHandle* matrix, OrNull<UHandle> vector, Bool32 asRow); \
+    MgErr RTBuildMatrixAppendMatrix_##Kind(UHandle* matrix, OrNull<UHandle> from, Bool32 asRow);
 DECLARE_MATRIX_BUILDERS(Real, double)
 DECLARE_MATRIX_BUILDERS(Complex, ComplexF64)
 DECLARE_MATRIX_BUILDERS(ComplexReal, double)  // real numbers to a complex matrix

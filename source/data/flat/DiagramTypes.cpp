@@ -11,7 +11,7 @@
 #include "types/kinds/refnums/RefnumKinds.h"
 #include <algorithm>
 
-MgErr GetTypeDescFromDiagram(Int16Array** diagram, TDR* td, const JQContext* context)
+MgErr GetTypeDescFromDiagram(OrNull<Int16Array**> diagram, OrNull<TDR*> td, OrNull<const JQContext*> context)
 {
     if (!diagram || !td)
         return kArgErr;
@@ -157,7 +157,7 @@ static TDVintage Classify(const FlatTD& record)
     }
 }
 
-TDVintage ClassifyOldTD(const void* record, uint32_t length) { return Classify(FlatTD(record, length)); }
+TDVintage ClassifyOldTD(OrNull<const void*> record, uint32_t length) { return Classify(FlatTD(record, length)); }
 
 // Old clients
 
@@ -175,7 +175,7 @@ static MgErr ReadOldType(const Int16Array& array, bool toVersion4, TDR* td)
     return *td ? kNoErr : kArgErr;
 }
 
-static MgErr ConvertDatum(const TDR& td, LStrHandle data, LStrHandle* newData, const JQContext* context, bool toVersion4)
+static MgErr ConvertDatum(const TDR& td, OrNull<LStrHandle> data, OrNull<LStrHandle*> newData, OrNull<const JQContext*> context, bool toVersion4)
 {
     const uint32_t from = toVersion4 ? kFlatDataVersion : kOldFlatDataVersion, to = toVersion4 ? kOldFlatDataVersion : kFlatDataVersion;
     TempDatum datum;
@@ -193,8 +193,8 @@ static MgErr StoreOldType(const TDR& td, Int16Array*** newType, bool toVersion4)
     return StoreDiagram(old.View(), kVersion4, newType);
 }
 
-MgErr ConvertOldFlatData(Int16Array** type, Int16Array*** newType, LStrHandle data, LStrHandle* newData, const JQContext* context,
-                         bool toVersion4)
+MgErr ConvertOldFlatData(OrNull<Int16Array**> type, OrNull<Int16Array***> newType, OrNull<LStrHandle> data, OrNull<LStrHandle*> newData,
+                         OrNull<const JQContext*> context, bool toVersion4)
 {
     return CodeOf([&]() -> MgErr {
         const bool hasType = type && (*type)->count > 0;

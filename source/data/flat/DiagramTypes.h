@@ -13,7 +13,7 @@ constexpr uint32_t kDiagramTypeVersion = 0x07008000;
 
 // kArgErr: no array, or nowhere to put the type; kFlattenedDataErr: the array holds anything but one sound record.
 // After an error the type stays as it was.
-[[nodiscard]] MgErr GetTypeDescFromDiagram(Int16Array** diagram, TDR* td, const JQContext* context);
+[[nodiscard]] MgErr GetTypeDescFromDiagram(OrNull<Int16Array**> diagram, OrNull<TDR*> td, OrNull<const JQContext*> context);
 // Into an array of exactly its size, which is made if there is none. Views of strings and arrays become strings and arrays.
 // kArgErr: no type, or one that has no flat form or too long a one.
 [[nodiscard]] MgErr GetTypeDescForDiagram(const TDR& td, Int16Array*** diagram, Bool32 removeTypedefs);
@@ -26,9 +26,9 @@ enum TDVintage : int32_t {
     kVintageUnclear = 3,  // the name of a string fits neither
     kVintageDamaged = 4,
 };
-TDVintage ClassifyOldTD(const void* record, uint32_t length);
+TDVintage ClassifyOldTD(OrNull<const void*> record, uint32_t length);
 
 // A type and, if wanted, a datum of it, between what clients of version 4 know and this version. Either output may be
 // null. kArgErr: no type for the data, or something damaged; both outputs are as they were.
-[[nodiscard]] MgErr ConvertOldFlatData(Int16Array** type, Int16Array*** newType, LStrHandle data, LStrHandle* newData, const JQContext* context,
-                                       bool toVersion4);
+[[nodiscard]] MgErr ConvertOldFlatData(OrNull<Int16Array**> type, OrNull<Int16Array***> newType, OrNull<LStrHandle> data, OrNull<LStrHandle*> newData,
+                                       OrNull<const JQContext*> context, bool toVersion4);

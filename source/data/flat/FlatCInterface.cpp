@@ -15,7 +15,7 @@
 #include <atomic>
 #include <cstring>
 
-static TDR Read(const int16_t* type) { return TDIterReadWrite::UnflattenTD(type, nullptr, gJQAPIVersion); }
+static TDR Read(OrNull<const int16_t*> type) { return TDIterReadWrite::UnflattenTD(type, nullptr, gJQAPIVersion); }
 
 // Code asks about the same few types again and again. The first records of a place keep it until the types stop. Those of a context
 // are read each time: it may be closed before.
@@ -92,14 +92,14 @@ void KnownType::Keep(const int16_t* type, uint32_t length, const TDR& td)
 
 }  // namespace
 
-static const TDR* FindKnown(const int16_t* type, KnownType** free)
+static const TDR* FindKnown(OrNull<const int16_t*> type, KnownType** free)
 {
     const uint32_t size = type ? uint16_t(type[0]) : 0;
     return size >= 4 && size <= KnownType::kLongest ? KnownType::Find(type, size, free) : nullptr;
 }
 
 // Apart, so that the way of known types stays short.
-[[gnu::noinline]] static const TDR& ReadAndKeep(const int16_t* type, KnownType* free, TDR& read)
+[[gnu::noinline]] static const TDR& ReadAndKeep(const int16_t* type, OrNull<KnownType*> free, TDR& read)
 {
     read = Read(type);
     if (free)
@@ -115,7 +115,7 @@ static const TDR& TypeOf(const int16_t* type, TDR&& read = TDR())
     return known ? *known : ReadAndKeep(type, free, read);
 }
 
-template <class Ask> [[gnu::noinline]] static auto AskNew(const int16_t* type, KnownType* free, Ask ask)
+template <class Ask> [[gnu::noinline]] static auto AskNew(const int16_t* type, OrNull<KnownType*> free, Ask ask)
 {
     TDR read;
     return ask(ReadAndKeep(type, free, read));
@@ -142,7 +142,7 @@ static int32_t Compare(const int16_t* a, const int16_t* b) { return int32_t(Type
 
 int32_t CompareTD(int16_t** a, int16_t** b) { return Compare(*a, *b); }
 
-static const int16_t* ThroughSingleClusters(const int16_t* type)
+static const int16_t* ThroughSingleClusters(OrNull<const int16_t*> type)
 {
     FlatTD record = SkipTypedefs(FlatTD(type));
     while (record.TypeCode() == kTCCluster && record.U16(4) == 1)
@@ -152,17 +152,17 @@ static const int16_t* ThroughSingleClusters(const int16_t* type)
 
 int32_t CompareTDForCopy(int16_t** a, int16_t** b) { return Compare(ThroughSingleClusters(*a), ThroughSingleClusters(*b)); }
 
-int16_t* NthTDPtr(int16_t* type, int32_t index)
+int16_t* NthTDPtr(OrNull<int16_t*> type, int32_t index)
 {
     return reinterpret_cast<int16_t*>(const_cast<uint8_t*>(NthTD(FlatTD(type), index)));
 }
 
-MgErr TDStandardize(int16_t* type, Bool32 toStandard)
+MgErr TDStandardize(OrNull<int16_t*> type, Bool32 toStandard)
 {
     return type ? TDStandardize(reinterpret_cast<uint8_t*>(type), FlatTD(type).Size(), toStandard) : kArgErr;
 }
 
-int16_t* GetTypeFromJqVariant(const JqVariant* variant)
+int16_t* GetTypeFromJqVariant(OrNull<const JqVariant*> variant)
 {
     if (!variant)
         return nullptr;
@@ -171,34 +171,35 @@ int16_t* GetTypeFromJqVariant(const JqVariant* variant)
 
 // Data
 
-MgErr CopyDataI16Ptr(const int16_t* type, const void* source, void* destination)
+MgErr CopyDataI16Ptr(const int16_t* type, OrNull<const void*> source, OrNull<void*> destination)
 {
     if (!source || !destination)
         return kArgErr;
     return AskType(type, [=](const TDR& td) { return td.CopyData(source, destination, nullptr, 0); });
 }
 
-MgErr CopyData(int16_t** type, const void* source, void* destination) { return CopyDataI16Ptr(*type, source, destination); }
+MgErr CopyData(int16_t** type, OrNull<const void*> source, OrNull<void*> destination) { return CopyDataI16Ptr(*type, source, destination); }
 
-MgErr ResetToDefaultData(int16_t** type, void* datum) { return datum ? TypeOf(*type).ResetToDefaultData(datum) : kArgErr; }
+MgErr ResetToDefaultData(int16_t** type, OrNull<void*> datum) { return datum ? TypeOf(*type).ResetToDefaultData(datum) : kArgErr; }
 
 int32_t DataSize(int16_t** type)
 {
     return AskType(*type, [](const TDR& td) { return td.DataSize(); });
 }
 
-int32_t DeflateData(int16_t** type, void* start, void* end) { return TypeOf(*type).DeflateData(start, end, true); }
+int32_t DeflateData(int16_t** type, OrNull<void*> start, void* end) { return TypeOf(*type).DeflateData(start, end, true); }
 
-int32_t DeflateSubData(int16_t** type, void* start, void* end) { return TypeOf(*type).DeflateData(start, end, false); }
+int32_t DeflateSubData(int16_t** type, OrNull<void*> start, void* end) { return TypeOf(*type).DeflateData(start, end, false); }
 
-int32_t DeflateSubData_Old(int16_t** type, int32_t typeOffset, void* start, void* end)
+int32_t DeflateSubData_Old(int16_t** type, int32_t typeOffset, OrNull<void*> start, void* end)
 {
     return TypeAt(type, typeOffset).DeflateData(start, end, false);
 }
 
-int32_t FlatSize(int16_t** type, const void* datum) { return FlatSizeTDR(TypeOf(*type), datum, gJQAPIVersion); }
+int32_t FlatSize(int16_t** type, OrNull<const void*> datum) { return FlatSizeTDR(TypeOf(*type), datum, gJQAPIVersion); }
 
-void* FlattenData(void* buffer, int16_t** type, const void* datum) { return FlattenDataToBuffer(buffer, TypeOf(*type), datum, gJQAPIVersion); }
+void* FlattenData(void* buffer, int16_t** type, OrNull<const void*> datum) { return FlattenDataToBuffer(buffer, TypeOf(*type), datum,
+    gJQAPIVersion); }
 
 // Sizes
 
@@ -212,7 +213,7 @@ MgErr SetArraySzAndInflateNewElt(int16_t** type, int32_t typeOffset, int32_t dim
     return count < 0 ? kArgErr : SetArraySzAndInflateNewEltTDR(TypeAt(type, typeOffset), dimensions, array, count);
 }
 
-MgErr VectorResize(int16_t** type, UHandle* array, UHandle sizeOf)
+MgErr VectorResize(int16_t** type, UHandle* array, OrNull<UHandle> sizeOf)
 {
     return TDRVectorResize(TypeOf(*type), array, reinterpret_cast<int32_t**>(sizeOf));
 }
@@ -223,7 +224,7 @@ static MgErr SetArraySizeOf(UHandle array, const TDRArrayBase& td, int32_t count
     return SetArraySizeFromTDR(td.GetEltTD(), td.GetNumDims(), &array, count, true);
 }
 
-MgErr CINSetArraySize(UHandle array, const int16_t* cluster, int32_t elmtNum, int32_t count)
+MgErr CINSetArraySize(OrNull<UHandle> array, const int16_t* cluster, int32_t elmtNum, int32_t count)
 {
     const TDRCluster td(TypeOf(cluster));
     const int32_t elements = td.GetNumElts();

@@ -1,5 +1,7 @@
 // What components may ask of the type descriptors without knowing them. Components call by slot, so the order stays.
 #pragma once
+#include "text/numbers/KCode.h"
+#include "types/catalogue/BuiltInTDs.h"
 #include "types/core/descriptors/TDR.h"
 
 class JQContext;
@@ -11,7 +13,7 @@ struct Int16Array;  // a count and so many words, such as a flat type in a unit'
 class ITypeDesc {
 public:
     virtual int32_t GetNumTDTableEntriesHack() = 0;
-    virtual const TDR& GetOldTDTableEntryHack(int32_t index) = 0;
+    virtual const TDR& GetOldTDTableEntryHack(TDNumber number) = 0;
     virtual const TDR& GetCStrTD() = 0;
     virtual const TDR& GetPStrTD() = 0;
     virtual const TDR& GetGenClassTagRefTD() = 0;
@@ -21,35 +23,35 @@ public:
     virtual const TDR& GetEventRegRefTD() = 0;
     virtual const TDR& GetJQLibraryVersionTD() = 0;
     virtual const TDR& GetDCOOpDataFlagsDiagTD() = 0;
-    virtual TDR GetCompileTDTableEntry(int32_t index) = 0;
-    virtual MgErr ConvertTDROMIdToMenuDAZu(const TDROMId& id, int32_t* menuDAZu) = 0;
+    virtual TDR GetCompileTDTableEntry(int32_t unused) = 0;
+    virtual MgErr ConvertTDROMIdToMenuDAZu(const TDROMId& id, OrNull<int32_t*> menuDAZu) = 0;
 
-    virtual int32_t TypeManagerChgToSrcFromTDW(ObjectHeap* heap, uint32_t id, const TDW& td) = 0;  // not in this engine
-    virtual const TDR& TypeManagerTDRFromID(ObjectHeap* heap, uint32_t id) = 0;                    // not in this engine
-    virtual TDR CreateArrayInterfaceTDR(int32_t dimensions, const TDR& element, ConstPStr label) = 0;
+    virtual int32_t TypeManagerChgToSrcFromTDW(ObjectHeap* heap, uint32_t unused, const TDW& td) = 0;  // not in this engine
+    virtual const TDR& TypeManagerTDRFromID(ObjectHeap* heap, uint32_t unused) = 0;                // not in this engine
+    virtual TDR CreateArrayInterfaceTDR(int32_t dimensions, const TDR& element, OrNull<ConstPStr> label) = 0;
 
     // Flat types, see FlatWalk.h.
-    virtual MgErr TDStandardize(int16_t* flat, int32_t flags, uint32_t version) = 0;  // in place
-    virtual TDR TDIterReadWrite_UnflattenTD(const int16_t* flat, const JQContext* context, uint32_t version) = 0;
+    virtual MgErr TDStandardize(int16_t* flat, Bool32 toStandard, uint32_t version) = 0;  // in place
+    virtual TDR TDIterReadWrite_UnflattenTD(OrNull<const int16_t*> flat, OrNull<const JQContext*> context, uint32_t version) = 0;
     virtual int16_t* TDIterReadWrite_FlattenTD(const TDR& td, uint32_t version) = 0;  // DSDisposePtr releases it
 
     virtual TDR GetClusterForClustUDClassOrMeasData(const TDR& td) = 0;
     virtual bool TDContainsRefnumTagTD(const TDR& td) = 0;
 
     // Numbers and their text, in a format of text/numbers/KCode.h.
-    virtual bool TDFromText(const TDRNumeric& td, const uint8_t* text, int32_t length, void* value, const int16_t& format, uint8_t separator, int32_t* out,
-                            const uint8_t** end) = 0;
-    virtual int32_t TDToText(const TDRNumeric& td, const void* value, const int16_t& format, UPtr buffer, int32_t size, uint8_t separator,
-                             int32_t* length) = 0;
+    virtual bool TDFromText(const TDRNumeric& td, const uint8_t* text, int32_t length, void* value, const KCode& kCode, uint8_t decimalPoint,
+                            int32_t* unused, OrNull<const uint8_t**> end) = 0;
+    virtual int32_t TDToText(const TDRNumeric& td, const void* value, const KCode& kCode, UPtr buffer, int32_t size, uint8_t decimalPoint,
+                             OrNull<int32_t*> length) = 0;
 
-    virtual MgErr GetTypeDescFromDiagram(Int16Array** diagram, TDR* td, const JQContext* context) = 0;
+    virtual MgErr GetTypeDescFromDiagram(OrNull<Int16Array**> diagram, OrNull<TDR*> td, OrNull<const JQContext*> context) = 0;
     virtual MgErr GetTypeDescForDiagram(const TDR& td, Int16Array*** diagram, Bool32 removeTypedefs) = 0;
 
     virtual void DeferGarbageCollectDictionariesOnKQDispose(bool defer) = 0;
     virtual void GarbageCollectDictionariesOnKQDispose() = 0;
 
     virtual const TDR& GetVariableObjectRefTD() = 0;  // not in this engine
-    virtual int32_t CompareDataTDRExtData(const TDR& td, const void* a, const void* b, int32_t forInequality) = 0;
+    virtual int32_t CompareDataTDRExtData(const TDR& td, const void* a, const void* b, Bool32 forInequality) = 0;
 
 protected:
     ~ITypeDesc() = default;

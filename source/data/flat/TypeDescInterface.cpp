@@ -27,7 +27,7 @@ static bool ContainsRefnumTag(const TDR& td)
 class TypeDescInterface final : public ITypeDesc {
 public:
     int32_t GetNumTDTableEntriesHack() override { return ::GetNumTDTableEntriesHack(); }
-    const TDR& GetOldTDTableEntryHack(int32_t index) override { return ::GetOldTDTableEntryHack(index); }
+    const TDR& GetOldTDTableEntryHack(TDNumber number) override { return ::GetOldTDTableEntryHack(number); }
     const TDR& GetCStrTD() override { return ::GetCStrTD(); }
     const TDR& GetPStrTD() override { return ::GetPStrTD(); }
     const TDR& GetGenClassTagRefTD() override { return GNullTD(); }
@@ -39,7 +39,7 @@ public:
     const TDR& GetDCOOpDataFlagsDiagTD() override { return ::GetDCOOpDataFlagsDiagTD(); }
     TDR GetCompileTDTableEntry(int32_t) override { return TDRCluster(TDWCluster(nullptr)); }
     // The object's address serves as its number: menus only compare it.
-    MgErr ConvertTDROMIdToMenuDAZu(const TDROMId& id, int32_t* menuDAZu) override
+    MgErr ConvertTDROMIdToMenuDAZu(const TDROMId& id, OrNull<int32_t*> menuDAZu) override
     {
         if (!id || !menuDAZu)
             return kArgErr;
@@ -57,17 +57,17 @@ public:
         DBG_REPORT(kDWarn, "TypeDescInterface::TypeManagerTDRFromID : Should not be called this version of JQ.");
         return GNullTD();
     }
-    TDR CreateArrayInterfaceTDR(int32_t dimensions, const TDR& element, ConstPStr label) override
+    TDR CreateArrayInterfaceTDR(int32_t dimensions, const TDR& element, OrNull<ConstPStr> label) override
     {
         TDWArrayInterface td(dimensions, element);
         return label && td.SetName(label) ? TDR() : TDR(td);
     }
 
-    MgErr TDStandardize(int16_t* flat, int32_t flags, uint32_t version) override
+    MgErr TDStandardize(int16_t* flat, Bool32 toStandard, uint32_t version) override
     {
-        return ::TDStandardize(reinterpret_cast<uint8_t*>(flat), FlatTD(flat).Size(), flags, version);
+        return ::TDStandardize(reinterpret_cast<uint8_t*>(flat), FlatTD(flat).Size(), toStandard, version);
     }
-    TDR TDIterReadWrite_UnflattenTD(const int16_t* flat, const JQContext* context, uint32_t version) override
+    TDR TDIterReadWrite_UnflattenTD(OrNull<const int16_t*> flat, OrNull<const JQContext*> context, uint32_t version) override
     {
         return TDIterReadWrite::UnflattenTD(flat, context, version);
     }
@@ -76,21 +76,21 @@ public:
     TDR GetClusterForClustUDClassOrMeasData(const TDR& td) override { return ::GetClusterForClustUDClassOrMeasData(td); }
     bool TDContainsRefnumTagTD(const TDR& td) override { return ContainsRefnumTag(td); }
 
-    bool TDFromText(const TDRNumeric& td, const uint8_t* text, int32_t length, void* value, const int16_t& format, uint8_t separator, int32_t*,
-                    const uint8_t** end) override
+    bool TDFromText(const TDRNumeric& td, const uint8_t* text, int32_t length, void* value, const KCode& kCode, uint8_t decimalPoint, int32_t*,
+                    OrNull<const uint8_t**> end) override
     {
-        return ::TDFromText(td, text, length, value, format, separator, end);
+        return ::TDFromText(td, text, length, value, kCode, decimalPoint, end);
     }
-    int32_t TDToText(const TDRNumeric& td, const void* value, const int16_t& format, UPtr buffer, int32_t size, uint8_t separator,
-                     int32_t* length) override
+    int32_t TDToText(const TDRNumeric& td, const void* value, const KCode& kCode, UPtr buffer, int32_t size, uint8_t decimalPoint,
+                     OrNull<int32_t*> length) override
     {
-        const int32_t written = ::TDToText(td, value, format, reinterpret_cast<char*>(buffer), size, separator);
+        const int32_t written = ::TDToText(td, value, kCode, reinterpret_cast<char*>(buffer), size, decimalPoint);
         if (length)
             *length = written;
         return written;
     }
 
-    MgErr GetTypeDescFromDiagram(Int16Array** diagram, TDR* td, const JQContext* context) override
+    MgErr GetTypeDescFromDiagram(OrNull<Int16Array**> diagram, OrNull<TDR*> td, OrNull<const JQContext*> context) override
     {
         return ::GetTypeDescFromDiagram(diagram, td, context);
     }
@@ -107,7 +107,7 @@ public:
         DBG_REPORT(kDWarn, "Should never call GetVariableObjectRefTD in JQInDark");
         return GNullTD();
     }
-    int32_t CompareDataTDRExtData(const TDR& td, const void* a, const void* b, int32_t forInequality) override
+    int32_t CompareDataTDRExtData(const TDR& td, const void* a, const void* b, Bool32 forInequality) override
     {
         return CompareDataTDR(td, a, b, 0, forInequality);
     }

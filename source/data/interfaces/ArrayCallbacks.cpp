@@ -74,7 +74,7 @@ static uint32_t BytesFrom(const uint8_t* element, IJQArray* array)
 }
 
 // Compiled code gives a place of that size, and asks for elements of any.
-MgErr IndexArrayInterface(IJQArray** slot, uint32_t index, void* result)
+MgErr IndexArrayInterface(OrNull<IJQArray**> slot, uint32_t index, OrNull<void*> result)
 {
     if (!result)
         return kNoErr;
@@ -94,7 +94,7 @@ MgErr IndexArrayInterface(IJQArray** slot, uint32_t index, void* result)
     return kNoErr;
 }
 
-MgErr ResizeArrayInterface(uint32_t eltSize, uint32_t headerSize, IJQArray** slot, uint32_t** countPtr)
+MgErr ResizeArrayInterface(uint32_t eltSize, uint32_t headerSize, OrNull<IJQArray**> slot, OrNull<uint32_t**> countPtr)
 {
     if (!slot)
         return kArgErr;
@@ -109,7 +109,7 @@ MgErr ResizeArrayInterface(uint32_t eltSize, uint32_t headerSize, IJQArray** slo
     });
 }
 
-MgErr InsertIntoArrayInterface(IJQArray** slot, int32_t dimensions, int32_t eltSize, int32_t headerSize, int32_t dimension, int32_t index,
+MgErr InsertIntoArrayInterface(OrNull<IJQArray**> slot, int32_t dimensions, int32_t eltSize, int32_t headerSize, int32_t dimension, int32_t index,
                                int32_t count)
 {
     if (!slot || !*slot) {
@@ -132,7 +132,7 @@ MgErr InsertIntoArrayInterface(IJQArray** slot, int32_t dimensions, int32_t eltS
 
 // Copies
 
-MgErr CopyArrayInterfaceToInterface(int32_t, IJQData* source, IJQData** slot)
+MgErr CopyArrayInterfaceToInterface(int32_t, OrNull<IJQData*> source, OrNull<IJQData**> slot)
 {
     if (!source || !slot)
         return kArgErr;
@@ -159,7 +159,7 @@ static MgErr StoreArrayCopy(const TDR& storage, IJQData* source, UHandle* array)
     return owned.GetError();
 }
 
-MgErr CopyArrayInterfaceToHandle(int32_t, IJQData* source, UHandle* array)
+MgErr CopyArrayInterfaceToHandle(int32_t, OrNull<IJQData*> source, OrNull<UHandle*> array)
 {
     if (!source || !array) {
         DBG_REPORT(kDWarnInternal, "CopyArrayInterfaceToHandle : NULL destArray not handled");
@@ -172,7 +172,7 @@ MgErr CopyArrayInterfaceToHandle(int32_t, IJQData* source, UHandle* array)
     return StoreArrayCopy(*FindArrayStorage(source), source, array);
 }
 
-MgErr CopyArrayHandleToInterface(int32_t, UHandle source, IJQArray** slot)
+MgErr CopyArrayHandleToInterface(int32_t, OrNull<UHandle> source, OrNull<IJQArray**> slot)
 {
     if (!slot) {
         DBG_REPORT(kDWarnInternal, "CopyArrayHandleToInterface : Unhandled NULL apIn");
@@ -188,7 +188,7 @@ MgErr CopyArrayHandleToInterface(int32_t, UHandle source, IJQArray** slot)
 
 // Sizes
 
-MgErr GetArrayInterfaceDataPtr(IJQArray* array, uint8_t** first)
+MgErr GetArrayInterfaceDataPtr(OrNull<IJQArray*> array, OrNull<uint8_t**> first)
 {
     if (!first)
         return kNoErr;
@@ -205,7 +205,7 @@ static MgErr GetArrayInterfaceDims(IJQArray* array, uint32_t dimensions, uint32_
     return count == dimensions && count && count <= kMaxDimensions ? array->GetDimensions(sizes) : kArgErr;
 }
 
-MgErr GetArrayInterfaceDimSize(IJQArray* array, uint32_t dimensions, uint32_t* firstSize)
+MgErr GetArrayInterfaceDimSize(OrNull<IJQArray*> array, uint32_t dimensions, OrNull<uint32_t*> firstSize)
 {
     if (!firstSize)
         return kNoErr;
@@ -218,7 +218,7 @@ MgErr GetArrayInterfaceDimSize(IJQArray* array, uint32_t dimensions, uint32_t* f
     return err;
 }
 
-MgErr FlatArrayInterfaceResize(IJQArray** slot, IJQArray* sizesOf)
+MgErr FlatArrayInterfaceResize(OrNull<IJQArray**> slot, OrNull<IJQArray*> sizesOf)
 {
     if (!slot || !*slot || !sizesOf)
         return kArgErr;
@@ -232,7 +232,7 @@ MgErr FlatArrayInterfaceResize(IJQArray** slot, IJQArray* sizesOf)
     return err ? err : (*slot)->Resize(sizes);
 }
 
-MgErr GetArraySpecifier(IJQArray* array, uint32_t dimensions, ArraySpecifier* specifier)
+MgErr GetArraySpecifier(OrNull<IJQArray*> array, uint32_t dimensions, OrNull<ArraySpecifier*> specifier)
 {
     if (!specifier)
         return kNoErr;
@@ -246,7 +246,7 @@ MgErr GetArraySpecifier(IJQArray* array, uint32_t dimensions, ArraySpecifier* sp
 
 // Data of any type
 
-MgErr ConvertJQDataToInterface(const DSTM* map, int32_t index, void* datum, IJQData** object, Bool32 resizable)
+MgErr ConvertJQDataToInterface(OrNull<const DSTM*> map, int32_t index, OrNull<void*> datum, OrNull<IJQData**> object, Bool32 resizable)
 {
     return map && object ? JQDataInterfaceFactory(map->GetTME(index).GetTD(), datum, kReferToDatum, resizable == 1, object) : kArgErr;
 }
@@ -294,7 +294,7 @@ static MgErr StoreDatum(const TDR& type, IJQData* object, bool isShared, void* d
     return kNoErr;
 }
 
-MgErr ConvertInterfaceToJQData(IJQData* object, void* datum)
+MgErr ConvertInterfaceToJQData(OrNull<IJQData*> object, OrNull<void*> datum)
 {
     if (!object || !datum)
         return kArgErr;
@@ -307,12 +307,12 @@ MgErr ConvertInterfaceToJQData(IJQData* object, void* datum)
     return err;
 }
 
-int32_t ReleaseInterfaceToData(IJQData** slot)
+int32_t ReleaseInterfaceToData(OrNull<IJQData**> slot)
 {
     return slot && *slot ? std::exchange(*slot, nullptr)->Release() : 0;
 }
 
-MgErr SetInterfaceDataPtr(IJQData* object, void* datum)
+MgErr SetInterfaceDataPtr(OrNull<IJQData*> object, void* datum)
 {
     if (!object) {
         DBG_REPORT(kDWarn, "Invalid interface pointer in SetInterfaceDataPtr");

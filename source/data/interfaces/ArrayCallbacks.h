@@ -6,29 +6,29 @@
 #include "types/core/DSTM.h"
 
 // One-dimensional arrays. The result has room for eight bytes, and is all zeros for an index outside.
-MgErr IndexArrayInterface(IJQArray** slot, uint32_t index, void* result);
-MgErr ResizeArrayInterface(uint32_t eltSize, uint32_t headerSize, IJQArray** slot, uint32_t** count);
+MgErr IndexArrayInterface(OrNull<IJQArray**> slot, uint32_t index, OrNull<void*> result);
+MgErr ResizeArrayInterface(uint32_t eltSize, uint32_t headerSize, OrNull<IJQArray**> slot, OrNull<uint32_t**> count);
 // Slices of zeros, as InsertIntoArray.
-MgErr InsertIntoArrayInterface(IJQArray** slot, int32_t dimensions, int32_t eltSize, int32_t headerSize, int32_t dimension, int32_t index,
+MgErr InsertIntoArrayInterface(OrNull<IJQArray**> slot, int32_t dimensions, int32_t eltSize, int32_t headerSize, int32_t dimension, int32_t index,
                                int32_t count);
 
 // Copies; what was in the destination is released. The first argument says nothing.
-MgErr CopyArrayInterfaceToInterface(int32_t unused, IJQData* source, IJQData** slot);
-MgErr CopyArrayInterfaceToHandle(int32_t unused, IJQData* source, UHandle* array);
-MgErr CopyArrayHandleToInterface(int32_t unused, UHandle source, IJQArray** slot);
+MgErr CopyArrayInterfaceToInterface(int32_t unused, OrNull<IJQData*> source, OrNull<IJQData**> slot);
+MgErr CopyArrayInterfaceToHandle(int32_t unused, OrNull<IJQData*> source, OrNull<UHandle*> array);
+MgErr CopyArrayHandleToInterface(int32_t unused, OrNull<UHandle> source, OrNull<IJQArray**> slot);
 
 // The sizes of another array of as many dimensions.
-MgErr FlatArrayInterfaceResize(IJQArray** slot, IJQArray* sizesOf);
+MgErr FlatArrayInterfaceResize(OrNull<IJQArray**> slot, OrNull<IJQArray*> sizesOf);
 
 // Without elements, an array has no data and nothing but zeros in its specifier. kArgErr: it has another number of dimensions.
-MgErr GetArrayInterfaceDataPtr(IJQArray* array, uint8_t** first);
-MgErr GetArrayInterfaceDimSize(IJQArray* array, uint32_t dimensions, uint32_t* firstSize);
-MgErr GetArraySpecifier(IJQArray* array, uint32_t dimensions, ArraySpecifier* specifier);
+MgErr GetArrayInterfaceDataPtr(OrNull<IJQArray*> array, OrNull<uint8_t**> first);
+MgErr GetArrayInterfaceDimSize(OrNull<IJQArray*> array, uint32_t dimensions, OrNull<uint32_t*> firstSize);
+MgErr GetArraySpecifier(OrNull<IJQArray*> array, uint32_t dimensions, OrNull<ArraySpecifier*> specifier);
 
 // The object works in the datum, whose type is the map's entry. Resizable: 1.
-MgErr ConvertJQDataToInterface(const DSTM* map, int32_t index, void* datum, IJQData** object, Bool32 resizable);
+MgErr ConvertJQDataToInterface(OrNull<const DSTM*> map, int32_t index, OrNull<void*> datum, OrNull<IJQData**> object, Bool32 resizable);
 // Stores the object's datum, or a copy where others have it too, and ends the caller's reference. Clusters stay as they are: their
 // objects work in the data space itself.
-MgErr ConvertInterfaceToJQData(IJQData* object, void* datum);
-int32_t ReleaseInterfaceToData(IJQData** slot);  // the references left
-MgErr SetInterfaceDataPtr(IJQData* object, void* datum);
+MgErr ConvertInterfaceToJQData(OrNull<IJQData*> object, OrNull<void*> datum);
+int32_t ReleaseInterfaceToData(OrNull<IJQData**> slot);  // the references left
+MgErr SetInterfaceDataPtr(OrNull<IJQData*> object, void* datum);

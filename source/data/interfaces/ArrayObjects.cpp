@@ -70,7 +70,7 @@ static bool IsTyped(const TDR& array)
     return !element.IsVoid() && !element.IsAlignedBlock();
 }
 
-static bool HasRoomForElements(const TDR& storage, UHandle array)
+static bool HasRoomForElements(const TDR& storage, OrNull<UHandle> array)
 {
     const TDRArrayBase type(storage);
     const ArrayBlock elts(*type.Imp());
@@ -82,7 +82,7 @@ static bool HasRoomForElements(const TDR& storage, UHandle array)
 }
 
 // Elements of a size that nobody has told yet.
-static bool HasUnknownElements(const TDR& storage, UHandle array)
+static bool HasUnknownElements(const TDR& storage, OrNull<UHandle> array)
 {
     const ArrayBlock elts(*TDRArrayBase(storage).Imp());
     return array && !elts.size && uint32_t(DSGetHandleSize(array)) > elts.offset;
@@ -176,14 +176,14 @@ static MgErr ResizeByMoving(const TDR& storage, UHandle* array, const int32_t* s
 namespace {
 template <const _GUID& kClassId> class CJQArrayCommonImpl : public CJQDataImpl<IJQArray, IID_IJQArray, kClassId> {
 public:
-    MgErr GetNumDimensions(uint32_t* count) override
+    MgErr GetNumDimensions(OrNull<uint32_t*> count) override
     {
         if (!count)
             return kArgErr;
         *count = TDRArrayBase(m_storage).GetNumDims();
         return kNoErr;
     }
-    MgErr GetDimensions(uint32_t* sizes) override
+    MgErr GetDimensions(OrNull<uint32_t*> sizes) override
     {
         if (!sizes)
             return kArgErr;
@@ -191,7 +191,7 @@ public:
         std::transform(elements.dims, elements.dims + elements.numDims, sizes, SizeOf);
         return kNoErr;
     }
-    MgErr GetNumElements(uint32_t* count) override
+    MgErr GetNumElements(OrNull<uint32_t*> count) override
     {
         if (!count)
             return kArgErr;
@@ -205,7 +205,7 @@ public:
         return GetNumElements(&count) || !count;
     }
     void Clear() override {}
-    MgErr GetArraySpecifier(ArraySpecifier* specifier) override
+    MgErr GetArraySpecifier(OrNull<ArraySpecifier*> specifier) override
     {
         if (!specifier)
             return kNoErr;
@@ -217,7 +217,7 @@ public:
             std::fill_n(specifier->dimensions, elements.numDims, StridedDimension{0, elements.element->DataSizeCore(nullptr)});
         return kNoErr;
     }
-    MgErr GetElement(uint32_t* indices, Bool32 makeCopy, IJQData** element) override
+    MgErr GetElement(OrNull<uint32_t*> indices, Bool32 makeCopy, OrNull<IJQData**> element) override
     {
         if (!indices || !element)
             return kArgErr;
@@ -227,7 +227,7 @@ public:
             return err;
         return ObjectOfPart(TDR(elements.element), AddressAt(elements, indices), makeCopy, element);
     }
-    MgErr SetElement(uint32_t* indices, IJQData* value) override
+    MgErr SetElement(OrNull<uint32_t*> indices, OrNull<IJQData*> value) override
     {
         if (!indices || !value)
             return kArgErr;
@@ -237,7 +237,7 @@ public:
     }
     MgErr Resize(uint32_t*) override { return kFailureErr; }
     MgErr Reshape(uint32_t*) override { return kFailureErr; }
-    MgErr IndexArray(uint32_t* indices, IJQArray** part) override
+    MgErr IndexArray(OrNull<uint32_t*> indices, OrNull<IJQArray**> part) override
     {
         if (!indices || !part)
             return kArgErr;
@@ -271,13 +271,13 @@ public:
     {
     }
 
-    int32_t QueryInterface(const _GUID& id, void** object) override
+    int32_t QueryInterface(const _GUID& id, OrNull<void**> object) override
     {
         if (!object || id != kStorageInside)
             return CJQArrayCommonImpl::QueryInterface(id, object);
         return *object = &m_storage, 0;
     }
-    MgErr Copy(IJQData** copy) override
+    MgErr Copy(OrNull<IJQData**> copy) override
     {
         if (!copy)
             return kArgErr;
@@ -346,7 +346,7 @@ private:
         return true;
     }
     MgErr StoreSizes(const int32_t* sizes) { return Storage().TakeSizes(sizes, Slot()); }
-    template <class Change> MgErr ChangeSizes(const uint32_t* sizes, Change change)
+    template <class Change> MgErr ChangeSizes(OrNull<const uint32_t*> sizes, Change change)
     {
         if (!sizes || !Slot())
             return kArgErr;
@@ -374,7 +374,7 @@ class CJQSubArray final : public CJQArrayCommonImpl<IID_CJQSubArray> {
 public:
     CJQSubArray(IJQTypeDescriptor* typeDesc, const TDR& type, void* data) : CJQArrayCommonImpl(typeDesc, type, false), m_data(data) {}
 
-    MgErr Copy(IJQData** copy) override
+    MgErr Copy(OrNull<IJQData**> copy) override
     {
         if (!copy)
             return kArgErr;
@@ -407,8 +407,8 @@ static IJQData* NewReference(IJQTypeDescriptor* typeDesc, const TDR& type, void*
     return new CJQArray<UHandle*>(typeDesc, ArrayStorageTD(type), data, false, resizable);
 }
 
-MgErr JQUHandleArrayInterfaceFactory(IJQTypeDescriptor* typeDesc, void* data, bool makeCopy, bool interfaceOwnsData,
-                                     bool resizable, IJQData** object)
+MgErr JQUHandleArrayInterfaceFactory(OrNull<IJQTypeDescriptor*> typeDesc, OrNull<void*> data, bool makeCopy, bool interfaceOwnsData,
+                                     bool resizable, OrNull<IJQData**> object)
 {
     if (!object || !typeDesc || ((makeCopy || interfaceOwnsData) && !data))
         return kArgErr;
@@ -433,7 +433,7 @@ MgErr JQUHandleArrayInterfaceFactory(IJQTypeDescriptor* typeDesc, void* data, bo
     });
 }
 
-MgErr NewArrayObject(const TDR& type, UHandle array, IUnknown** object)
+MgErr NewArrayObject(const TDR& type, OrNull<UHandle> array, IUnknown** object)
 {
     IJQData* made;
     const MgErr err = JQDataInterfaceFactory(type, &array, kAdoptDatum, true, &made);
@@ -442,7 +442,7 @@ MgErr NewArrayObject(const TDR& type, UHandle array, IUnknown** object)
     return err;
 }
 
-MgErr GetUHandleFromJQArrayHack(IJQArray* array, UHandle** slot)
+MgErr GetUHandleFromJQArrayHack(OrNull<IJQArray*> array, OrNull<UHandle**> slot)
 {
     if (!array || !slot)
         return kArgErr;
@@ -519,7 +519,7 @@ uint32_t GetArrayElementSize(IJQArray* array)
     return size;
 }
 
-MgErr CopyIntoArrayObject(UHandle source, IJQArray* array)
+MgErr CopyIntoArrayObject(OrNull<UHandle> source, IJQArray* array)
 {
     OwnedArray owned(array);
     if (owned.GetError())
@@ -532,7 +532,7 @@ MgErr CopyIntoArrayObject(UHandle source, IJQArray* array)
     return HasRoomForElements(*storage, source) ? DSCopyHandle(owned.GetSlot(), source) : kArgErr;
 }
 
-MgErr GetArrayElementAddress(IJQArray* array, const uint32_t* indices, uint8_t** address)
+MgErr GetArrayElementAddress(OrNull<IJQArray*> array, OrNull<const uint32_t*> indices, OrNull<uint8_t**> address)
 {
     if (!address)
         return kNoErr;

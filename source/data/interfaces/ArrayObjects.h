@@ -5,16 +5,16 @@
 
 // Data: the slot of the array's handle, or the record of a view. An object that neither copies nor owns works there.
 // Resizable: else Clear does nothing, and Resize and Reshape are kFailureErr, as for all views. A copy of a view is an array.
-[[nodiscard]] MgErr JQUHandleArrayInterfaceFactory(IJQTypeDescriptor* typeDesc, void* data, bool makeCopy, bool interfaceOwnsData,
-                                                   bool resizable, IJQData** object);
+[[nodiscard]] MgErr JQUHandleArrayInterfaceFactory(OrNull<IJQTypeDescriptor*> typeDesc, OrNull<void*> data, bool makeCopy, bool interfaceOwnsData,
+                                                   bool resizable, OrNull<IJQData**> object);
 
 // The type of the block behind an array object, as long as that lives. Null: a view, or an object from outside.
 TDR* FindArrayStorage(IUnknown* array);
 
 // For SetNewArrayObjectProc.
-[[nodiscard]] MgErr NewArrayObject(const TDR& type, UHandle array, IUnknown** object);
+[[nodiscard]] MgErr NewArrayObject(const TDR& type, OrNull<UHandle> array, IUnknown** object);
 // The slot of the handle, as long as the object lives. kFailureErr, reported: a view, or an object from outside.
-[[nodiscard]] MgErr GetUHandleFromJQArrayHack(IJQArray* array, UHandle** slot);
+[[nodiscard]] MgErr GetUHandleFromJQArrayHack(OrNull<IJQArray*> array, OrNull<UHandle**> slot);
 
 // Where compiled code makes an array object, the type leaves out what the elements are. Only their size is known, once an
 // operation tells it; 0 tells nothing. Arrays with an element type, and objects from outside, take no notice. kArgErr: the
@@ -25,10 +25,10 @@ TDR* FindArrayStorage(IUnknown* array);
 bool HasUndescribedElements(IUnknown* array);   // nobody has told even their size
 uint32_t GetArrayElementSize(IJQArray* array);  // 0: nobody has told yet, or an object from outside
 // Stores a copy of an array whose elements are like the object's. kArgErr: its block has no room for as many of those.
-[[nodiscard]] MgErr CopyIntoArrayObject(UHandle source, IJQArray* array);
+[[nodiscard]] MgErr CopyIntoArrayObject(OrNull<UHandle> source, IJQArray* array);
 
 // The first element, or the one at the indices; null for an empty array. kNoSuchElementErr: an index outside.
-[[nodiscard]] MgErr GetArrayElementAddress(IJQArray* array, const uint32_t* indices, uint8_t** address);
+[[nodiscard]] MgErr GetArrayElementAddress(OrNull<IJQArray*> array, OrNull<const uint32_t*> indices, OrNull<uint8_t**> address);
 
 // Copies the elements that indices select, with kWholeDimension for all of one. The destination has the dimensions that
 // are selected as a whole or, without any, one of one element.

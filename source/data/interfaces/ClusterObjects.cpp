@@ -23,7 +23,7 @@ public:
     }
 
     // Without a copy, the caller shares the object that this one keeps for the field.
-    MgErr GetElement(uint32_t index, Bool32 makeCopy, IJQData** element) override
+    MgErr GetElement(uint32_t index, Bool32 makeCopy, OrNull<IJQData**> element) override
     {
         if (!element)
             return kArgErr;
@@ -38,7 +38,7 @@ public:
         (*element)->AddRef();
         return kNoErr;
     }
-    MgErr SetElement(uint32_t index, IJQData* value) override
+    MgErr SetElement(uint32_t index, OrNull<IJQData*> value) override
     {
         if (!value)
             return kArgErr;
@@ -46,14 +46,14 @@ public:
             return kNoSuchFieldErr;
         return StoreValue(m_type.GetEltTD(index), GetElementDataPtr(index), value);
     }
-    MgErr GetScalarElement(uint32_t index, uint32_t size, void* value) override
+    MgErr GetScalarElement(uint32_t index, uint32_t size, OrNull<void*> value) override
     {
         const MgErr err = CheckScalar(index, size, value);
         if (!err)
             MoveBlock(GetElementDataPtr(index), value, size);
         return err;
     }
-    MgErr SetScalarElement(uint32_t index, uint32_t size, void* value) override
+    MgErr SetScalarElement(uint32_t index, uint32_t size, OrNull<void*> value) override
     {
         const MgErr err = CheckScalar(index, size, value);
         if (!err)
@@ -61,7 +61,7 @@ public:
         return err;
     }
 
-    MgErr SetInternalDataPtr(void* datum) override
+    MgErr SetInternalDataPtr(OrNull<void*> datum) override
     {
         if (!datum)
             return kArgErr;
@@ -107,7 +107,7 @@ private:
             return kNoErr;
         });
     }
-    MgErr CheckScalar(uint32_t index, uint32_t size, void* value)
+    MgErr CheckScalar(uint32_t index, uint32_t size, OrNull<void*> value)
     {
         if (!value)
             return kArgErr;
@@ -128,7 +128,8 @@ private:
 };
 }
 
-MgErr JQClusterInterfaceFactory(IJQTypeDescriptor* typeDesc, void* data, bool makeCopy, bool interfaceOwnsData, IJQData** object)
+MgErr JQClusterInterfaceFactory(OrNull<IJQTypeDescriptor*> typeDesc, OrNull<void*> data, bool makeCopy, bool interfaceOwnsData,
+                                OrNull<IJQData**> object)
 {
     if (!object || !typeDesc)
         return kArgErr;

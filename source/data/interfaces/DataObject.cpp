@@ -20,7 +20,7 @@ static MgErr FindDatum(IJQData* object, void** datum)
 }
 
 // Of as many elements, whose type nobody knows. Behind them there may be room for more.
-static bool IsSameBlock(UHandle a, UHandle b)
+static bool IsSameBlock(OrNull<UHandle> a, OrNull<UHandle> b)
 {
     return !a || !b || !memcmp(*a, *b, std::min(DSGetHandleSize(a), DSGetHandleSize(b)));
 }
@@ -61,7 +61,7 @@ static MgErr CompareObjects(IJQData* object, IJQData* other, Bool32* equal)
     return kNoErr;
 }
 
-MgErr DataObjectEquals(IJQData* object, IJQData* other, Bool32* equal)
+MgErr DataObjectEquals(IJQData* object, OrNull<IJQData*> other, OrNull<Bool32*> equal)
 {
     if (!other || !equal)
         return kArgErr;

@@ -5,7 +5,7 @@
 #include "data/interfaces/JQDataInterface.h"
 #include <type_traits>
 
-MgErr DataObjectEquals(IJQData* object, IJQData* other, Bool32* equal);
+MgErr DataObjectEquals(IJQData* object, OrNull<IJQData*> other, OrNull<Bool32*> equal);
 // An object of an element or a field. Where an array interface is, that is the object which is there.
 [[nodiscard]] MgErr ObjectOfPart(const TDR& type, void* datum, bool makeCopy, IJQData** object);
 // Puts a copy of the value where a datum of that type is, which is released. kArgErr: the value is of another type.
@@ -17,7 +17,7 @@ inline constexpr _GUID kOwnershipInside = GuidOf("D94A6F0E-17B3-4E5D-A2C8-6B0F3E
 template <class I, const _GUID& kInterfaceId, const _GUID& kClassId>
 class CJQDataImpl : public CountedObject<I>, public JQDataInterfaceBase {
 public:
-    int32_t QueryInterface(const _GUID& id, void** object) override
+    int32_t QueryInterface(const _GUID& id, OrNull<void**> object) override
     {
         if (!object)
             return kBadArgumentResult;
@@ -31,7 +31,7 @@ public:
         return this->AddRef(), 0;
     }
 
-    MgErr GetType(IJQTypeDescriptor** type) override
+    MgErr GetType(OrNull<IJQTypeDescriptor**> type) override
     {
         if (!type)
             return kArgErr;
@@ -39,10 +39,10 @@ public:
         *type = m_typeDesc;
         return kNoErr;
     }
-    MgErr Equals(IJQData* other, Bool32* equal) override { return DataObjectEquals(this, other, equal); }
-    MgErr Copy(IJQData** copy) override { return JQDataInterfaceFactory(m_typeDesc, GetInternalDataPtr(false), kCopyDatum, true, copy); }
+    MgErr Equals(OrNull<IJQData*> other, OrNull<Bool32*> equal) override { return DataObjectEquals(this, other, equal); }
+    MgErr Copy(OrNull<IJQData**> copy) override { return JQDataInterfaceFactory(m_typeDesc, GetInternalDataPtr(false), kCopyDatum, true, copy); }
 
-    MgErr SetInternalDataPtr(void*) override
+    MgErr SetInternalDataPtr(void* datum) override
     {
         DBG_REPORT(kDWarn, "Invalid call to SetInternalDataPtr for non-pointer interface");
         return kArgErr;

@@ -28,7 +28,7 @@ static MgErr FindKind(IJQTypeDescriptor* type, int16_t* typeCode)
     return err;
 }
 
-MgErr JQDataInterfaceFactory(IJQTypeDescriptor* type, void* datum, DataObjectMode mode, bool resizable, IJQData** object)
+MgErr JQDataInterfaceFactory(OrNull<IJQTypeDescriptor*> type, OrNull<void*> datum, DataObjectMode mode, bool resizable, OrNull<IJQData**> object)
 {
     if (!object || !type)
         return kArgErr;
@@ -52,7 +52,7 @@ MgErr JQDataInterfaceFactory(IJQTypeDescriptor* type, void* datum, DataObjectMod
     return JQNumericInterfaceFactory(code, type, datum, makeCopy, object);
 }
 
-MgErr JQDataInterfaceFactory(const TDR& type, void* datum, DataObjectMode mode, bool resizable, IJQData** object)
+MgErr JQDataInterfaceFactory(const TDR& type, OrNull<void*> datum, DataObjectMode mode, bool resizable, OrNull<IJQData**> object)
 {
     if (!object)
         return kArgErr;

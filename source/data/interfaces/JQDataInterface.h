@@ -17,9 +17,9 @@ using ArraySpecifier = SubArray;
 
 class IJQData : public IUnknown {
 public:
-    virtual MgErr GetType(IJQTypeDescriptor** type) = 0;       // with a reference for the caller
-    virtual MgErr Equals(IJQData* other, Bool32* equal) = 0;   // type and value
-    virtual MgErr Copy(IJQData** copy) = 0;                    // with a datum of its own
+    virtual MgErr GetType(OrNull<IJQTypeDescriptor**> type) = 0;  // with a reference for the caller
+    virtual MgErr Equals(OrNull<IJQData*> other, OrNull<Bool32*> equal) = 0;  // type and value
+    virtual MgErr Copy(OrNull<IJQData**> copy) = 0;            // with a datum of its own
 
 protected:
     ~IJQData() = default;
@@ -31,18 +31,18 @@ constexpr uint32_t kWholeDimension = UINT32_MAX;
 // Sizes and indices come as one word a dimension.
 class IJQArray : public IJQData {
 public:
-    virtual MgErr GetNumDimensions(uint32_t* count) = 0;
-    virtual MgErr GetDimensions(uint32_t* sizes) = 0;
-    virtual MgErr GetNumElements(uint32_t* count) = 0;
+    virtual MgErr GetNumDimensions(OrNull<uint32_t*> count) = 0;
+    virtual MgErr GetDimensions(OrNull<uint32_t*> sizes) = 0;
+    virtual MgErr GetNumElements(OrNull<uint32_t*> count) = 0;
     virtual int32_t IsEmpty() = 0;
     virtual void Clear() = 0;
-    virtual MgErr GetArraySpecifier(ArraySpecifier* specifier) = 0;
+    virtual MgErr GetArraySpecifier(OrNull<ArraySpecifier*> specifier) = 0;
     // Unless it is a copy, the element object works in the array, and must not outlive a change of the array's size.
-    virtual MgErr GetElement(uint32_t* indices, Bool32 makeCopy, IJQData** element) = 0;
-    virtual MgErr SetElement(uint32_t* indices, IJQData* value) = 0;
-    virtual MgErr Resize(uint32_t* sizes) = 0;                        // elements keep their indices
-    virtual MgErr Reshape(uint32_t* sizes) = 0;                       // elements keep their order
-    virtual MgErr IndexArray(uint32_t* indices, IJQArray** part) = 0;  // a new array
+    virtual MgErr GetElement(OrNull<uint32_t*> indices, Bool32 makeCopy, OrNull<IJQData**> element) = 0;
+    virtual MgErr SetElement(OrNull<uint32_t*> indices, OrNull<IJQData*> value) = 0;
+    virtual MgErr Resize(OrNull<uint32_t*> sizes) = 0;                // elements keep their indices
+    virtual MgErr Reshape(OrNull<uint32_t*> sizes) = 0;               // elements keep their order
+    virtual MgErr IndexArray(OrNull<uint32_t*> indices, OrNull<IJQArray**> part) = 0;  // a new array
 
 protected:
     ~IJQArray() = default;
@@ -50,10 +50,10 @@ protected:
 
 class IJQCluster : public IJQData {
 public:
-    virtual MgErr GetElement(uint32_t index, Bool32 makeCopy, IJQData** element) = 0;
-    virtual MgErr SetElement(uint32_t index, IJQData* value) = 0;
-    virtual MgErr GetScalarElement(uint32_t index, uint32_t size, void* value) = 0;
-    virtual MgErr SetScalarElement(uint32_t index, uint32_t size, void* value) = 0;
+    virtual MgErr GetElement(uint32_t index, Bool32 makeCopy, OrNull<IJQData**> element) = 0;
+    virtual MgErr SetElement(uint32_t index, OrNull<IJQData*> value) = 0;
+    virtual MgErr GetScalarElement(uint32_t index, uint32_t size, OrNull<void*> value) = 0;
+    virtual MgErr SetScalarElement(uint32_t index, uint32_t size, OrNull<void*> value) = 0;
 
 protected:
     ~IJQCluster() = default;
@@ -62,24 +62,24 @@ protected:
 // Texts that a string hands out are its own, and stand until it changes.
 class IJQString : public IJQData {
 public:
-    virtual MgErr Get(const uint8_t** text, uint32_t* length) = 0;
-    virtual MgErr GetCStr(const uint8_t** text) = 0;
-    virtual MgErr Set(const uint8_t* text, uint32_t length) = 0;
-    virtual MgErr SetIJQString(const IJQString* text) = 0;
-    virtual MgErr Append(const uint8_t* text, uint32_t length) = 0;
-    virtual MgErr AppendIJQString(const IJQString* text) = 0;
-    virtual MgErr Insert(uint32_t position, const uint8_t* text, uint32_t length) = 0;
-    virtual MgErr InsertIJQString(uint32_t position, const IJQString* text) = 0;
-    virtual MgErr Replace(uint32_t position, const uint8_t* text, uint32_t length) = 0;
-    virtual MgErr ReplaceIJQString(uint32_t position, const IJQString* text) = 0;
-    virtual MgErr Erase(uint32_t position, uint32_t length) = 0;
+    virtual MgErr Get(OrNull<const uint8_t**> text, OrNull<uint32_t*> length) = 0;
+    virtual MgErr GetCStr(OrNull<const uint8_t**> text) = 0;
+    virtual MgErr Set(OrNull<const uint8_t*> text, uint32_t length) = 0;
+    virtual MgErr SetIJQString(OrNull<const IJQString*> text) = 0;
+    virtual MgErr Append(OrNull<const uint8_t*> text, uint32_t length) = 0;
+    virtual MgErr AppendIJQString(OrNull<const IJQString*> text) = 0;
+    virtual MgErr Insert(uint32_t offset, OrNull<const uint8_t*> text, uint32_t length) = 0;
+    virtual MgErr InsertIJQString(uint32_t offset, OrNull<const IJQString*> text) = 0;
+    virtual MgErr Replace(uint32_t offset, OrNull<const uint8_t*> text, uint32_t length) = 0;
+    virtual MgErr ReplaceIJQString(uint32_t offset, OrNull<const IJQString*> text) = 0;
+    virtual MgErr Erase(uint32_t offset, uint32_t length) = 0;
     virtual MgErr Clear() = 0;
-    virtual MgErr GetCapacity(uint32_t* capacity) = 0;
+    virtual MgErr GetCapacity(OrNull<uint32_t*> capacity) = 0;
     virtual MgErr SetCapacity(uint32_t capacity) = 0;
     virtual int32_t IsEmpty() = 0;
-    virtual MgErr SubString(uint32_t position, uint32_t length, IJQString** part) = 0;
-    virtual MgErr GetLength(uint32_t* length) = 0;
-    virtual MgErr GetElement(uint32_t position, uint8_t* byte) = 0;
+    virtual MgErr SubString(uint32_t offset, uint32_t length, OrNull<IJQString**> part) = 0;
+    virtual MgErr GetLength(OrNull<uint32_t*> length) = 0;
+    virtual MgErr GetElement(uint32_t offset, OrNull<uint8_t*> byte) = 0;
 
 protected:
     ~IJQString() = default;
@@ -130,10 +130,10 @@ JQ_NUMERIC_KINDS(JQ_DECLARE_NUMBER)
 
 class IJQTypeDescriptor : public IUnknown {
 public:
-    virtual MgErr Compare(IJQTypeDescriptor* other, int32_t* result) = 0;
-    virtual MgErr CompareWithOptions(IJQTypeDescriptor* other, CmpFlags options, int32_t* result) = 0;
-    virtual MgErr GetTypeCode(int16_t* code) = 0;
-    virtual MgErr GetInternalJQTypeDescriptor(void** type) = 0;  // the address of a TDR, the object's own
+    virtual MgErr Compare(OrNull<IJQTypeDescriptor*> other, OrNull<int32_t*> result) = 0;
+    virtual MgErr CompareWithOptions(OrNull<IJQTypeDescriptor*> other, CmpFlags options, OrNull<int32_t*> result) = 0;
+    virtual MgErr GetTypeCode(OrNull<int16_t*> code) = 0;
+    virtual MgErr GetInternalJQTypeDescriptor(OrNull<void**> type) = 0;  // the address of a TDR, the object's own
 
 protected:
     ~IJQTypeDescriptor() = default;
@@ -141,8 +141,8 @@ protected:
 
 class IJQArrayTypeDescriptor : public IJQTypeDescriptor {
 public:
-    virtual MgErr GetElementTypeDescriptor(IJQTypeDescriptor** type) = 0;
-    virtual MgErr GetNumDimensions(uint32_t* count) = 0;
+    virtual MgErr GetElementTypeDescriptor(OrNull<IJQTypeDescriptor**> type) = 0;
+    virtual MgErr GetNumDimensions(OrNull<uint32_t*> count) = 0;
 
 protected:
     ~IJQArrayTypeDescriptor() = default;
@@ -152,11 +152,11 @@ class IJQBooleanTypeDescriptor : public IJQTypeDescriptor {};
 
 class IJQClusterTypeDescriptor : public IJQTypeDescriptor {
 public:
-    virtual MgErr GetNumElements(uint32_t* count) = 0;
-    virtual MgErr GetNumElementsRecursive(uint32_t* count) = 0;  // also those of clusters inside this one
-    virtual MgErr GetElementTypeDescriptor(uint32_t index, IJQTypeDescriptor** type) = 0;
-    virtual MgErr GetElementName(uint32_t index, IJQString** name) = 0;
-    virtual MgErr GetElementIndex(IJQString* name, int32_t* index) = 0;  // kFailureErr: none has that name
+    virtual MgErr GetNumElements(OrNull<uint32_t*> count) = 0;
+    virtual MgErr GetNumElementsRecursive(OrNull<uint32_t*> count) = 0;  // also those of clusters inside this one
+    virtual MgErr GetElementTypeDescriptor(uint32_t index, OrNull<IJQTypeDescriptor**> type) = 0;
+    virtual MgErr GetElementName(uint32_t index, OrNull<IJQString**> name) = 0;
+    virtual MgErr GetElementIndex(OrNull<IJQString*> name, OrNull<int32_t*> index) = 0;  // kFailureErr: none has that name
 
 protected:
     ~IJQClusterTypeDescriptor() = default;
@@ -168,13 +168,13 @@ enum NumericInterfaceCode : int32_t { kNoNumericCode = 0 };
 // Questions about items: kFailureErr when there is no such item, or no enum.
 class IJQNumericTypeDescriptor : public IJQTypeDescriptor {
 public:
-    virtual MgErr GetNumericCode(NumericInterfaceCode* code) = 0;
+    virtual MgErr GetNumericCode(OrNull<NumericInterfaceCode*> code) = 0;
     virtual int32_t IsEnum() = 0;
-    virtual MgErr GetEnumNumElements(uint32_t* count) = 0;
-    virtual MgErr GetEnumElementName(uint32_t index, const uint8_t** name, uint32_t* length) = 0;  // the type's own text
-    virtual MgErr GetEnumElementNameIJQString(uint32_t index, IJQString** name) = 0;
-    virtual MgErr GetEnumElementNumber(const uint8_t* name, uint32_t length, uint32_t* index) = 0;
-    virtual MgErr GetEnumElementNumberIJQString(IJQString* name, uint32_t* index) = 0;
+    virtual MgErr GetEnumNumElements(OrNull<uint32_t*> count) = 0;
+    virtual MgErr GetEnumElementName(uint32_t index, OrNull<const uint8_t**> name, OrNull<uint32_t*> length) = 0;  // the type's own text
+    virtual MgErr GetEnumElementNameIJQString(uint32_t index, OrNull<IJQString**> name) = 0;
+    virtual MgErr GetEnumElementNumber(OrNull<const uint8_t*> name, uint32_t length, OrNull<uint32_t*> index) = 0;
+    virtual MgErr GetEnumElementNumberIJQString(OrNull<IJQString*> name, OrNull<uint32_t*> index) = 0;
 
 protected:
     ~IJQNumericTypeDescriptor() = default;
@@ -185,7 +185,7 @@ public:
     virtual int32_t IsVariableSize() = 0;
     virtual int32_t IsBoundedSize() = 0;
     virtual int32_t IsFixedSize() = 0;
-    virtual MgErr GetCapacity(uint32_t* capacity) = 0;  // UINT32_MAX: any
+    virtual MgErr GetCapacity(OrNull<uint32_t*> capacity) = 0;  // UINT32_MAX: any
 
 protected:
     ~IJQStringTypeDescriptor() = default;
@@ -218,9 +218,10 @@ enum DataObjectMode : int32_t {
 
 // Datum: for strings and arrays the slot of the handle. Resizable: for arrays.
 // kNotImplementedErr: no objects for this type. kFailureErr: a type object that isn't the engine's own.
-[[nodiscard]] MgErr JQDataInterfaceFactory(IJQTypeDescriptor* type, void* datum, DataObjectMode mode, bool resizable, IJQData** object);
-[[nodiscard]] MgErr JQDataInterfaceFactory(const TDR& type, void* datum, DataObjectMode mode, bool resizable, IJQData** object);
-[[nodiscard]] MgErr JQTypeDescInterfaceFactory(const TDR& type, IJQTypeDescriptor** object);
+[[nodiscard]] MgErr JQDataInterfaceFactory(OrNull<IJQTypeDescriptor*> type, OrNull<void*> datum, DataObjectMode mode, bool resizable,
+                                           OrNull<IJQData**> object);
+[[nodiscard]] MgErr JQDataInterfaceFactory(const TDR& type, OrNull<void*> datum, DataObjectMode mode, bool resizable, OrNull<IJQData**> object);
+[[nodiscard]] MgErr JQTypeDescInterfaceFactory(const TDR& type, OrNull<IJQTypeDescriptor**> object);
 
 // The type behind a type object. kFailureErr: none, or an object from outside.
-[[nodiscard]] MgErr GetTDRFromTypeDescriptor(IJQTypeDescriptor* object, TDR* type);
+[[nodiscard]] MgErr GetTDRFromTypeDescriptor(OrNull<IJQTypeDescriptor*> object, TDR* type);

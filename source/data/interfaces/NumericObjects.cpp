@@ -69,7 +69,8 @@ static MakeProc MakerOf(int16_t typeCode)
     return kTCInt8 <= plain && plain <= kTCComplexExt ? kMakers[plain - 1] : nullptr;
 }
 
-MgErr JQNumericInterfaceFactory(int16_t typeCode, IJQTypeDescriptor* typeDesc, void* data, bool makeCopy, IJQData** object)
+MgErr JQNumericInterfaceFactory(FileTypeCode typeCode, OrNull<IJQTypeDescriptor*> typeDesc, OrNull<void*> data, bool makeCopy,
+                                OrNull<IJQData**> object)
 {
     if (!object || !typeDesc || (makeCopy && !data))
         return kArgErr;
@@ -79,7 +80,7 @@ MgErr JQNumericInterfaceFactory(int16_t typeCode, IJQTypeDescriptor* typeDesc, v
     return kNotImplementedErr;
 }
 
-MgErr JQBooleanInterfaceFactory(IJQTypeDescriptor* typeDesc, void* data, bool makeCopy, IJQData** object)
+MgErr JQBooleanInterfaceFactory(OrNull<IJQTypeDescriptor*> typeDesc, OrNull<void*> data, bool makeCopy, OrNull<IJQData**> object)
 {
     if (!object || !typeDesc || (makeCopy && !data))
         return kArgErr;

@@ -14,9 +14,9 @@
 // A handle has no more than 2 GB, with its length.
 constexpr uint32_t kMaxLength = INT32_MAX - kLStrHeader;
 
-static uint32_t CapacityOf(LStrHandle string) { return string ? std::max(DSGetHandleSize(string), kLStrHeader) - kLStrHeader : 0; }
+static uint32_t CapacityOf(OrNull<LStrHandle> string) { return string ? std::max(DSGetHandleSize(string), kLStrHeader) - kLStrHeader : 0; }
 
-MgErr ReserveLStrCapacity(LStrHandle* string, uint32_t capacity)
+MgErr ReserveLStrCapacity(OrNull<LStrHandle*> string, uint32_t capacity)
 {
     if (!string || capacity > kMaxLength)
         return kArgErr;
@@ -33,7 +33,7 @@ namespace {
 // A text that may lie in the string which is about to change.
 class SourceText {
 public:
-    SourceText(LStrHandle target, const uint8_t* text, uint32_t length) : m_text(text)
+    SourceText(OrNull<LStrHandle> target, const uint8_t* text, uint32_t length) : m_text(text)
     {
         if (target && text >= (*target)->str && text < (*target)->str + (*target)->cnt)
             m_text = reinterpret_cast<const uint8_t*>(m_copy.assign(reinterpret_cast<const char*>(text), length).data());
@@ -50,7 +50,7 @@ template <class Stored> class CJQLStrString final : public CJQDataImpl<IJQString
 public:
     CJQLStrString(IJQTypeDescriptor* typeDesc, void* data, bool ownsData) : CJQDataImpl(typeDesc, ownsData), m_data(data) {}
 
-    MgErr Get(const uint8_t** text, uint32_t* length) override
+    MgErr Get(OrNull<const uint8_t**> text, OrNull<uint32_t*> length) override
     {
         if (!text || !length || !Slot())
             return kArgErr;
@@ -58,7 +58,7 @@ public:
         *text = LHStrBuf(*Slot());
         return kNoErr;
     }
-    MgErr GetCStr(const uint8_t** text) override
+    MgErr GetCStr(OrNull<const uint8_t**> text) override
     {
         if (!text || !Slot())
             return kArgErr;
@@ -73,7 +73,7 @@ public:
         return kNoErr;
     }
 
-    MgErr Set(const uint8_t* text, uint32_t length) override
+    MgErr Set(OrNull<const uint8_t*> text, uint32_t length) override
     {
         if (!text || !length)
             return Clear();
@@ -87,41 +87,41 @@ public:
         return kNoErr;
     }
     // Many texts grow byte by byte.
-    MgErr Append(const uint8_t* text, uint32_t length) override
+    MgErr Append(OrNull<const uint8_t*> text, uint32_t length) override
     {
         const bool isByte = !((length ^ 1) | !text | !Slot());
         return isByte && AppendsByte(*Slot(), *text) ? kNoErr : AppendPiece(text, length);
     }
-    MgErr Insert(uint32_t position, const uint8_t* text, uint32_t length) override
+    MgErr Insert(uint32_t offset, OrNull<const uint8_t*> text, uint32_t length) override
     {
-        if (!text || !length || !Slot() || position > Length() || length > kMaxLength - Length())
+        if (!text || !length || !Slot() || offset > Length() || length > kMaxLength - Length())
             return kArgErr;
         return CodeOf([&]() -> MgErr {
             const uint32_t oldLength = Length();
             const SourceText source(*Slot(), text, length);
             if (const MgErr err = Grow(oldLength + length))
                 return err;
-            uint8_t* const at = Bytes() + position;
-            MoveBlock(at, at + length, oldLength - position);
+            uint8_t* const at = Bytes() + offset;
+            MoveBlock(at, at + length, oldLength - offset);
             MoveBlock(source.Get(), at, length);
             (**Slot())->cnt = oldLength + length;
             return kNoErr;
         });
     }
-    MgErr Replace(uint32_t position, const uint8_t* text, uint32_t length) override
+    MgErr Replace(uint32_t offset, OrNull<const uint8_t*> text, uint32_t length) override
     {
-        if (!text || !IsPart(position, length))
+        if (!text || !IsPart(offset, length))
             return kArgErr;
-        MoveBlock(text, Bytes() + position, std::min(length, Length() - position));
+        MoveBlock(text, Bytes() + offset, std::min(length, Length() - offset));
         return kNoErr;
     }
-    MgErr Erase(uint32_t position, uint32_t length) override
+    MgErr Erase(uint32_t offset, uint32_t length) override
     {
-        if (!IsPart(position, length))
+        if (!IsPart(offset, length))
             return kArgErr;
-        const uint32_t erased = std::min(length, Length() - position);
-        uint8_t* const at = Bytes() + position;
-        MoveBlock(at + erased, at, Length() - position - erased);
+        const uint32_t erased = std::min(length, Length() - offset);
+        uint8_t* const at = Bytes() + offset;
+        MoveBlock(at + erased, at, Length() - offset - erased);
         (**Slot())->cnt -= erased;
         return kNoErr;
     }
@@ -134,24 +134,24 @@ public:
         return kNoErr;
     }
 
-    MgErr SetIJQString(const IJQString* text) override
+    MgErr SetIJQString(OrNull<const IJQString*> text) override
     {
         return WithText(text, [this](auto... source) { return Set(source...); });
     }
-    MgErr AppendIJQString(const IJQString* text) override
+    MgErr AppendIJQString(OrNull<const IJQString*> text) override
     {
         return WithText(text, [this](auto... source) { return Append(source...); });
     }
-    MgErr InsertIJQString(uint32_t position, const IJQString* text) override
+    MgErr InsertIJQString(uint32_t offset, OrNull<const IJQString*> text) override
     {
-        return WithText(text, [=, this](auto... source) { return Insert(position, source...); });
+        return WithText(text, [=, this](auto... source) { return Insert(offset, source...); });
     }
-    MgErr ReplaceIJQString(uint32_t position, const IJQString* text) override
+    MgErr ReplaceIJQString(uint32_t offset, OrNull<const IJQString*> text) override
     {
-        return WithText(text, [=, this](auto... source) { return Replace(position, source...); });
+        return WithText(text, [=, this](auto... source) { return Replace(offset, source...); });
     }
 
-    MgErr GetCapacity(uint32_t* capacity) override
+    MgErr GetCapacity(OrNull<uint32_t*> capacity) override
     {
         if (!capacity || !Slot())
             return kArgErr;
@@ -160,12 +160,12 @@ public:
     }
     MgErr SetCapacity(uint32_t capacity) override { return ReserveLStrCapacity(Slot(), capacity); }
     int32_t IsEmpty() override { return !Length(); }
-    MgErr SubString(uint32_t position, uint32_t length, IJQString** part) override
+    MgErr SubString(uint32_t offset, uint32_t length, OrNull<IJQString**> part) override
     {
-        if (!part || position >= Length() || length > INT32_MAX)
+        if (!part || offset >= Length() || length > INT32_MAX)
             return kArgErr;
-        const uint8_t* const text = Bytes() + position;
-        length = std::min(length, Length() - position);
+        const uint8_t* const text = Bytes() + offset;
+        length = std::min(length, Length() - offset);
         if (*part)
             return (*part)->Set(text, length);
         LStrHandle string = nullptr;
@@ -178,18 +178,18 @@ public:
         *part = static_cast<IJQString*>(object);
         return err;
     }
-    MgErr GetLength(uint32_t* length) override
+    MgErr GetLength(OrNull<uint32_t*> length) override
     {
         if (!length || !Slot())
             return kArgErr;
         *length = Length();
         return kNoErr;
     }
-    MgErr GetElement(uint32_t position, uint8_t* byte) override
+    MgErr GetElement(uint32_t offset, OrNull<uint8_t*> byte) override
     {
-        if (!byte || position >= Length())
+        if (!byte || offset >= Length())
             return kArgErr;
-        *byte = Bytes()[position];
+        *byte = Bytes()[offset];
         return kNoErr;
     }
 
@@ -213,7 +213,7 @@ private:
             DSDisposeHandle(*Slot());
     }
 
-    static bool AppendsByte(LStrHandle string, uint8_t byte)
+    static bool AppendsByte(OrNull<LStrHandle> string, uint8_t byte)
     {
         if (!string)
             return false;
@@ -225,7 +225,7 @@ private:
         text->cnt = end + 1;
         return true;
     }
-    [[gnu::noinline]] MgErr AppendPiece(const uint8_t* text, uint32_t length)
+    [[gnu::noinline]] MgErr AppendPiece(OrNull<const uint8_t*> text, uint32_t length)
     {
         if (!Slot())
             return kArgErr;
@@ -253,7 +253,7 @@ private:
             return kNoErr;
         return ReserveLStrCapacity(Slot(), length);
     }
-    template <class Use> static MgErr WithText(const IJQString* text, Use use)
+    template <class Use> static MgErr WithText(OrNull<const IJQString*> text, Use use)
     {
         if (!text)
             return kArgErr;
@@ -269,7 +269,7 @@ private:
 
 static IJQData* NewOwner(IJQTypeDescriptor* typeDesc, LStrHandle string) { return new CJQLStrString<LStrHandle>(typeDesc, &string, true); }
 
-static MgErr NewCopy(IJQTypeDescriptor* typeDesc, LStrHandle source, IJQData** object)
+static MgErr NewCopy(IJQTypeDescriptor* typeDesc, OrNull<LStrHandle> source, IJQData** object)
 {
     LStrHandle string = nullptr;
     if (const MgErr err = source ? DSCopyHandle(&string, source) : kNoErr)
@@ -280,7 +280,8 @@ static MgErr NewCopy(IJQTypeDescriptor* typeDesc, LStrHandle source, IJQData** o
     return err;
 }
 
-MgErr JQStringInterfaceFactory(IJQTypeDescriptor* typeDesc, void* data, bool makeCopy, bool interfaceOwnsData, IJQData** object)
+MgErr JQStringInterfaceFactory(OrNull<IJQTypeDescriptor*> typeDesc, OrNull<void*> data, bool makeCopy, bool interfaceOwnsData,
+                               OrNull<IJQData**> object)
 {
     if (!object || !typeDesc || ((makeCopy || interfaceOwnsData) && !data))
         return kArgErr;
@@ -296,7 +297,7 @@ MgErr JQStringInterfaceFactory(IJQTypeDescriptor* typeDesc, void* data, bool mak
     });
 }
 
-MgErr NewStringObject(const void* text, uint32_t length, IJQString** object)
+MgErr NewStringObject(OrNull<const void*> text, uint32_t length, IJQString** object)
 {
     return CodeOf([=] {
         const TDR& type = GetStringTD();
@@ -313,7 +314,7 @@ MgErr NewStringObject(const void* text, uint32_t length, IJQString** object)
     });
 }
 
-MgErr GetClusterElementName(uint32_t index, IJQString** name, const TDR& cluster)
+MgErr GetClusterElementName(uint32_t index, OrNull<IJQString**> name, const TDR& cluster)
 {
     const TDR element = TDRMultiContainer(cluster).GetEltTD(index);
     if (!name || !element)
@@ -322,7 +323,7 @@ MgErr GetClusterElementName(uint32_t index, IJQString** name, const TDR& cluster
     return NewStringObject(label + 1, label[0], name);
 }
 
-MgErr FindClusterElementByName(IJQString* name, int32_t* index, const TDR& cluster)
+MgErr FindClusterElementByName(OrNull<IJQString*> name, OrNull<int32_t*> index, const TDR& cluster)
 {
     if (!name || !index || !cluster)
         return kArgErr;

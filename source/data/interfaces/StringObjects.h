@@ -4,13 +4,13 @@
 #include "types/core/descriptors/TDR.h"
 
 // Data: the slot of the string's handle. An object that neither copies nor owns works in the slot.
-[[nodiscard]] MgErr JQStringInterfaceFactory(IJQTypeDescriptor* typeDesc, void* data, bool makeCopy, bool interfaceOwnsData,
-                                             IJQData** object);
-[[nodiscard]] MgErr NewStringObject(const void* text, uint32_t length, IJQString** object);
+[[nodiscard]] MgErr JQStringInterfaceFactory(OrNull<IJQTypeDescriptor*> typeDesc, OrNull<void*> data, bool makeCopy, bool interfaceOwnsData,
+                                             OrNull<IJQData**> object);
+[[nodiscard]] MgErr NewStringObject(OrNull<const void*> text, uint32_t length, IJQString** object);
 
 // Makes room for so many bytes and keeps the text; a new string is empty. It never shrinks.
-[[nodiscard]] MgErr ReserveLStrCapacity(LStrHandle* string, uint32_t capacity);
+[[nodiscard]] MgErr ReserveLStrCapacity(OrNull<LStrHandle*> string, uint32_t capacity);
 
 // Labels of a cluster's elements. kArgErr: no such element; kFailureErr: no element of that name.
-[[nodiscard]] MgErr GetClusterElementName(uint32_t index, IJQString** name, const TDR& cluster);
-[[nodiscard]] MgErr FindClusterElementByName(IJQString* name, int32_t* index, const TDR& cluster);
+[[nodiscard]] MgErr GetClusterElementName(uint32_t index, OrNull<IJQString**> name, const TDR& cluster);
+[[nodiscard]] MgErr FindClusterElementByName(OrNull<IJQString*> name, OrNull<int32_t*> index, const TDR& cluster);

@@ -16,7 +16,7 @@ template <class I, const _GUID& kInterfaceId> class CJQTypeDescriptorImpl : publ
 public:
     explicit CJQTypeDescriptorImpl(const TDR& td) : CountedObject<I>(CountedObject<I>::kOfItsMaker), m_tdr(td) {}
 
-    int32_t QueryInterface(const _GUID& id, void** object) override
+    int32_t QueryInterface(const _GUID& id, OrNull<void**> object) override
     {
         if (!object)
             return kArgErr;
@@ -28,8 +28,8 @@ public:
         return this->AddRef(), 0;
     }
 
-    MgErr Compare(IJQTypeDescriptor* other, int32_t* result) override { return CompareWithOptions(other, 0, result); }
-    MgErr CompareWithOptions(IJQTypeDescriptor* other, CmpFlags options, int32_t* result) override
+    MgErr Compare(OrNull<IJQTypeDescriptor*> other, OrNull<int32_t*> result) override { return CompareWithOptions(other, 0, result); }
+    MgErr CompareWithOptions(OrNull<IJQTypeDescriptor*> other, CmpFlags options, OrNull<int32_t*> result) override
     {
         if (!other || !result)
             return kArgErr;
@@ -37,14 +37,14 @@ public:
         const TDR* const td = FindTDR(other);
         return td ? CodeOf([&] { *result = m_tdr.CmpTD(*td, options); }) : kFailureErr;
     }
-    MgErr GetTypeCode(int16_t* code) override
+    MgErr GetTypeCode(OrNull<int16_t*> code) override
     {
         if (!code)
             return kArgErr;
         *code = m_tdr.GetTypeCode();
         return kNoErr;
     }
-    MgErr GetInternalJQTypeDescriptor(void** type) override
+    MgErr GetInternalJQTypeDescriptor(OrNull<void**> type) override
     {
         if (!type)
             return kArgErr;
@@ -66,11 +66,11 @@ protected:
 class CJQArrayTypeDescriptor final : public CJQTypeDescriptorImpl<IJQArrayTypeDescriptor, IID_IJQArrayTypeDescriptor> {
 public:
     using CJQTypeDescriptorImpl::CJQTypeDescriptorImpl;
-    MgErr GetElementTypeDescriptor(IJQTypeDescriptor** type) override
+    MgErr GetElementTypeDescriptor(OrNull<IJQTypeDescriptor**> type) override
     {
         return JQTypeDescInterfaceFactory(TDRArrayBase(m_tdr).GetEltTD(), type);
     }
-    MgErr GetNumDimensions(uint32_t* count) override
+    MgErr GetNumDimensions(OrNull<uint32_t*> count) override
     {
         if (!count)
             return kArgErr;
@@ -87,32 +87,32 @@ public:
 class CJQClusterTypeDescriptor final : public CJQTypeDescriptorImpl<IJQClusterTypeDescriptor, IID_IJQClusterTypeDescriptor> {
 public:
     using CJQTypeDescriptorImpl::CJQTypeDescriptorImpl;
-    MgErr GetNumElements(uint32_t* count) override
+    MgErr GetNumElements(OrNull<uint32_t*> count) override
     {
         if (!count)
             return kArgErr;
         *count = TDRCluster(m_tdr).GetNumElts();
         return kNoErr;
     }
-    MgErr GetNumElementsRecursive(uint32_t* count) override
+    MgErr GetNumElementsRecursive(OrNull<uint32_t*> count) override
     {
         if (!count)
             return kArgErr;
         *count = TDRCluster(m_tdr).GetNumEltsRecursive();
         return kNoErr;
     }
-    MgErr GetElementTypeDescriptor(uint32_t index, IJQTypeDescriptor** type) override
+    MgErr GetElementTypeDescriptor(uint32_t index, OrNull<IJQTypeDescriptor**> type) override
     {
         return JQTypeDescInterfaceFactory(TDRCluster(m_tdr).GetEltTD(index), type);
     }
-    MgErr GetElementName(uint32_t index, IJQString** name) override { return GetClusterElementName(index, name, m_tdr); }
-    MgErr GetElementIndex(IJQString* name, int32_t* index) override { return FindClusterElementByName(name, index, m_tdr); }
+    MgErr GetElementName(uint32_t index, OrNull<IJQString**> name) override { return GetClusterElementName(index, name, m_tdr); }
+    MgErr GetElementIndex(OrNull<IJQString*> name, OrNull<int32_t*> index) override { return FindClusterElementByName(name, index, m_tdr); }
 };
 
 class CJQNumericTypeDescriptor final : public CJQTypeDescriptorImpl<IJQNumericTypeDescriptor, IID_IJQNumericTypeDescriptor> {
 public:
     using CJQTypeDescriptorImpl::CJQTypeDescriptorImpl;
-    MgErr GetNumericCode(NumericInterfaceCode* code) override
+    MgErr GetNumericCode(OrNull<NumericInterfaceCode*> code) override
     {
         if (!code)
             return kArgErr;
@@ -122,7 +122,7 @@ public:
         return isPlain ? kNoErr : kArgErr;
     }
     int32_t IsEnum() override { return m_tdr.HasEnum(); }
-    MgErr GetEnumNumElements(uint32_t* count) override
+    MgErr GetEnumNumElements(OrNull<uint32_t*> count) override
     {
         if (!count)
             return kArgErr;
@@ -131,7 +131,7 @@ public:
         *count = Items().GetNumStrings();
         return kNoErr;
     }
-    MgErr GetEnumElementName(uint32_t index, const uint8_t** name, uint32_t* length) override
+    MgErr GetEnumElementName(uint32_t index, OrNull<const uint8_t**> name, OrNull<uint32_t*> length) override
     {
         if (!name || !length)
             return kArgErr;
@@ -142,7 +142,7 @@ public:
         *name = item + 1;
         return kNoErr;
     }
-    MgErr GetEnumElementNameIJQString(uint32_t index, IJQString** name) override
+    MgErr GetEnumElementNameIJQString(uint32_t index, OrNull<IJQString**> name) override
     {
         const uint8_t* text;
         uint32_t length;
@@ -151,7 +151,7 @@ public:
         const MgErr err = GetEnumElementName(index, &text, &length);
         return err ? err : NewStringObject(text, length, name);
     }
-    MgErr GetEnumElementNumber(const uint8_t* name, uint32_t length, uint32_t* index) override
+    MgErr GetEnumElementNumber(OrNull<const uint8_t*> name, uint32_t length, OrNull<uint32_t*> index) override
     {
         if (!name || !length || !index)
             return kArgErr;
@@ -163,7 +163,7 @@ public:
         }
         return kFailureErr;
     }
-    MgErr GetEnumElementNumberIJQString(IJQString* name, uint32_t* index) override
+    MgErr GetEnumElementNumberIJQString(OrNull<IJQString*> name, OrNull<uint32_t*> index) override
     {
         if (!name || !index)
             return kArgErr;
@@ -185,7 +185,7 @@ public:
     int32_t IsVariableSize() override { return Size() == kVariableSize; }
     int32_t IsBoundedSize() override { return Size() >= 0; }
     int32_t IsFixedSize() override { return ::IsFixedSize(Size()); }
-    MgErr GetCapacity(uint32_t* capacity) override
+    MgErr GetCapacity(OrNull<uint32_t*> capacity) override
     {
         if (!capacity)
             return kArgErr;
@@ -203,13 +203,13 @@ private:
 };
 }
 
-const TDR* FindTDR(IJQTypeDescriptor* object)
+const TDR* FindTDR(OrNull<IJQTypeDescriptor*> object)
 {
     void* td = nullptr;
     return object && object->QueryInterface(kTypeInside, &td) == 0 ? static_cast<const TDR*>(td) : nullptr;
 }
 
-MgErr GetTDRFromTypeDescriptor(IJQTypeDescriptor* object, TDR* type)
+MgErr GetTDRFromTypeDescriptor(OrNull<IJQTypeDescriptor*> object, TDR* type)
 {
     const TDR* const td = FindTDR(object);
     if (!td)
@@ -252,7 +252,7 @@ static IJQTypeDescriptor* NewTypeObject(const TDR& type)
     return kind ? new CJQClusterTypeDescriptor(type) : nullptr;
 }
 
-MgErr JQTypeDescInterfaceFactory(const TDR& type, IJQTypeDescriptor** object)
+MgErr JQTypeDescInterfaceFactory(const TDR& type, OrNull<IJQTypeDescriptor**> object)
 {
     if (!object)
         return kArgErr;

@@ -5,6 +5,6 @@
 
 // The type behind the object, as long as that lives. Null for objects from outside: what they hand out as the address of a
 // type could be anything.
-const TDR* FindTDR(IJQTypeDescriptor* object);
+const TDR* FindTDR(OrNull<IJQTypeDescriptor*> object);
 // The interface that the object for a type code has; null: there are no such objects.
 const _GUID* TypeInterfaceOf(TDTypeCode typeCode);

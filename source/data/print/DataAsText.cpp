@@ -37,18 +37,18 @@ private:
         m_text += buffer;
     }
     void Quoted(std::string_view text) { ((m_text += '"') += text) += '"'; }
-    void QuotedHandle(LStrHandle text) { Quoted({reinterpret_cast<const char*>(LHStrBuf(text)), size_t(LHStrLen(text))}); }
+    void QuotedHandle(OrNull<LStrHandle> text) { Quoted({reinterpret_cast<const char*>(LHStrBuf(text)), size_t(LHStrLen(text))}); }
 
-    void Number(const TDR& type, const void* data, int16_t format);
+    void Number(const TDR& type, OrNull<const void*> data, int16_t format);
     void Enum(const TDR& type, const void* data);
     void Text(const TDR& type, const void* data);
     void Path(const void* data);
     void Sizes(const StridedData& array, bool fromLast);
-    void Array(const TDR& type, const void* data, int32_t left);
-    void SubArray(const TDR& type, const void* data, int32_t left);
+    void Array(const TDR& type, OrNull<const void*> data, int32_t left);
+    void SubArray(const TDR& type, OrNull<const void*> data, int32_t left);
     void Element(const StridedData& array, int32_t index, int32_t left);
     void Cluster(const TDRCluster& type, const void* data, int32_t left);
-    void Variant(const JqVariant* variant, int32_t depth);
+    void Variant(OrNull<const JqVariant*> variant, int32_t depth);
     void Timestamp(const void* data);
     void FixedPoint(const TDRFixedPoint& type, const void* data);
     void Refnum(const TDR& type, const void* data);
@@ -56,7 +56,7 @@ private:
     std::string& m_text;
 };
 
-void DataText::Number(const TDR& type, const void* data, int16_t format)
+void DataText::Number(const TDR& type, OrNull<const void*> data, int16_t format)
 {
     char buffer[255];
     m_text.append(buffer, NumToTextEx(data, NumType(PlainTypeCode(type.GetTypeCode())), &format, buffer, sizeof buffer, '.'));
@@ -112,7 +112,7 @@ void DataText::Element(const StridedData& array, int32_t index, int32_t left)
 }
 
 // Of very long arrays the first thousand elements and the last one.
-void DataText::Array(const TDR& type, const void* data, int32_t left)
+void DataText::Array(const TDR& type, OrNull<const void*> data, int32_t left)
 {
     constexpr int32_t kMostElements = 1000;
     const StridedData array(static_cast<const TDArrayBaseImp&>(*type.GetTDImpPtr()), data);
@@ -134,7 +134,7 @@ void DataText::Array(const TDR& type, const void* data, int32_t left)
         m_text += ')';
 }
 
-void DataText::SubArray(const TDR& type, const void* data, int32_t left)
+void DataText::SubArray(const TDR& type, OrNull<const void*> data, int32_t left)
 {
     if (!data) {
         DBG_REPORT(kDWarn, "Can't have empty data for subarray");
@@ -167,7 +167,7 @@ void DataText::Cluster(const TDRCluster& type, const void* data, int32_t left)
 }
 
 // The value inside takes no level of its own.
-void DataText::Variant(const JqVariant* variant, int32_t depth)
+void DataText::Variant(OrNull<const JqVariant*> variant, int32_t depth)
 {
     m_text += '<';
     if (variant)

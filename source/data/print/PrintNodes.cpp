@@ -277,7 +277,7 @@ private:
 
 }  // namespace
 
-std::unique_ptr<Node> MakeArrayNode(const TDR& type, const void* data, const TDPrint* printer)
+std::unique_ptr<Node> MakeArrayNode(const TDR& type, OrNull<const void*> data, const TDPrint* printer)
 {
     return std::make_unique<ArrayNode>(type, StridedData(static_cast<const TDArrayBaseImp&>(*type.GetTDImpPtr()), data), printer);
 }

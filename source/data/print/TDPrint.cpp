@@ -119,19 +119,19 @@ static void PromoteNodesWithinBudget(Node* root, uint32_t budget)
     }
 }
 
-MgErr TDPrint::ConvertToString(const TDR& type, const void* data, std::string* text, uint32_t budget) const
+MgErr TDPrint::ConvertToString(const TDR& type, const void* data, OrNull<std::string*> text, uint32_t maxLength) const
 {
     if (!text)
         return kArgErr;
     if (IsBasicNumericCode(type.GetTypeCode())) {  // most of what probes show: one piece without nodes
         text->clear();
         AppendUnknown(type, data, text);
-        if (text->size() > budget)
+        if (text->size() > maxLength)
             text->clear();
         return kNoErr;
     }
     const std::unique_ptr<Node> root = CreateNode(type, data);
-    PromoteNodesWithinBudget(root.get(), budget);
+    PromoteNodesWithinBudget(root.get(), maxLength);
     text->clear();
     text->reserve(root->GetCharacterCountOfSelfAndChildren());
     root->AppendSelfAndChildrenToString(text);

@@ -22,13 +22,13 @@ public:
     static TDPrint* GetSingletonInstance();  // null, reported: none
 
     // The text of the datum, no longer than the budget. kArgErr: null text.
-    [[nodiscard]] MgErr ConvertToString(const TDR& type, const void* data, std::string* text, uint32_t budget) const;
+    [[nodiscard]] MgErr ConvertToString(const TDR& type, const void* data, OrNull<std::string*> text, uint32_t maxLength) const;
 
     // Refnums of a kind that a component knows more about than their number. kArgErr: somebody does already, or nobody.
     [[nodiscard]] MgErr RegisterRefnumNodeCreationFunctor(RefnumKind refnumKind, NodeCreationFunctor create);
     MgErr UnregisterRefnumNodeCreationFunctor(RefnumKind refnumKind);
     // For all types without a node of their own; null: "<???>" for each.
-    void SetUnknownTDRHandler(AppendTDRDescribedDataToStringFunctor handler) { m_unknownHandler = handler; }
+    void SetUnknownTDRHandler(OrNull<AppendTDRDescribedDataToStringFunctor> handler) { m_unknownHandler = handler; }
     void ClearUnknownTDRHandler() { m_unknownHandler = nullptr; }
     void SetBooleanTexts(BooleanTexts texts) { m_booleanTexts = std::move(texts); }
 

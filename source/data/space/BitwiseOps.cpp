@@ -98,7 +98,7 @@ void Store(uint64_t value, void* datum, int32_t bits)
     StoreAs<uint64_t>(value, datum);
 }
 
-void FlattenExtended(const void* datum, Bits* bits)
+void FlattenExtended(OrNull<const void*> datum, Bits* bits)
 {
     double value;
     uint64_t extended[2];
@@ -189,7 +189,7 @@ void UnflattenNumber(TDTypeCode code, Bits* bits, void* datum)
     Store(second, static_cast<uint8_t*>(datum) + NumSize(code) / 2, PartBits(code));
 }
 
-bool HasRoomFor(const ArrayBlock& block, UHandle array, int32_t count)
+bool HasRoomFor(const ArrayBlock& block, OrNull<UHandle> array, int32_t count)
 {
     return array && block.Fits(count) && DSGetHandleSize(array) >= block.BlockSize(count);
 }
@@ -272,7 +272,7 @@ MgErr FlattenInto(UHandle bits, uint32_t capacity, const TDR& type, const void* 
 
 uint32_t WordsFor(const TDR& type) { return (uint32_t(BitAccurateDataSize(type)) + kWordBits - 1) / kWordBits; }
 
-MgErr UnflattenFrom(const UHandle* bits, const TDR& type, void* datum)
+MgErr UnflattenFrom(OrNull<const UHandle*> bits, const TDR& type, OrNull<void*> datum)
 {
     const int32_t size = BitAccurateDataSize(type);
     if (!bits || !*bits || !datum)
@@ -292,7 +292,7 @@ MgErr UnflattenFrom(const UHandle* bits, const TDR& type, void* datum)
 
 }  // namespace
 
-MgErr BitwiseFlattenTDR(int32_t, JqVariant* const* value, UHandle* bits)
+MgErr BitwiseFlattenTDR(int32_t, OrNull<JqVariant* const*> value, OrNull<UHandle*> bits)
 {
     if (!value || !*value)
         return kArgErr;
@@ -311,7 +311,7 @@ MgErr BitwiseFlattenTDR(int32_t, JqVariant* const* value, UHandle* bits)
     return FlattenInto(*bits, words, type, (*value)->GetData());
 }
 
-MgErr BitwiseFlattenRTTDR(int32_t, JqVariant* const* type, const void* datum, UHandle* bits)
+MgErr BitwiseFlattenRTTDR(int32_t, OrNull<JqVariant* const*> type, OrNull<const void*> datum, OrNull<UHandle*> bits)
 {
     if (!type || !*type || !datum || !bits)
         return kArgErr;
@@ -325,7 +325,7 @@ MgErr BitwiseFlattenRTTDR(int32_t, JqVariant* const* type, const void* datum, UH
     return FlattenInto(*bits, size / 4 - 1, datumTD, datum);
 }
 
-MgErr BitwiseUnflattenTDR(int32_t, const UHandle* bits, JqVariant* const* type, JqVariant** value)
+MgErr BitwiseUnflattenTDR(int32_t, OrNull<const UHandle*> bits, OrNull<JqVariant* const*> type, OrNull<JqVariant**> value)
 {
     if (!type || !*type || !value)
         return kArgErr;
@@ -337,7 +337,7 @@ MgErr BitwiseUnflattenTDR(int32_t, const UHandle* bits, JqVariant* const* type, 
     return err ? err : SetJqVariantSlotContents(value, datum.GetData(), (*type)->GetType());
 }
 
-MgErr BitwiseUnflattenRTTDR(int32_t, const UHandle* bits, JqVariant* const* type, void* datum)
+MgErr BitwiseUnflattenRTTDR(int32_t, OrNull<const UHandle*> bits, OrNull<JqVariant* const*> type, OrNull<void*> datum)
 {
     return type && *type ? UnflattenFrom(bits, (*type)->GetType(), datum) : kArgErr;
 }

@@ -28,7 +28,7 @@ struct Comparison {
     int32_t CompareRun(const TDR& element, const void* a, const void* b, int32_t count) const;
     int32_t CompareFields(const TDRCluster& type, const void* a, const void* b) const;
     int32_t CompareArrays(const TDR& type, UHandle a, UHandle b) const;
-    int32_t CompareViews(const TDR& type, const void* a, const void* b) const;
+    int32_t CompareViews(const TDR& type, OrNull<const void*> a, OrNull<const void*> b) const;
     int32_t CompareViewElts(const TDR& element, const StridedData& a, const uint8_t* left, const StridedData& b, const uint8_t* right,
                             int32_t dimension) const;
     int32_t CompareRefnums(const TDR& type, const void* a, const void* b) const;
@@ -99,7 +99,7 @@ int32_t Comparison::CompareViewElts(const TDR& element, const StridedData& a, co
     return order;
 }
 
-int32_t Comparison::CompareViews(const TDR& type, const void* a, const void* b) const
+int32_t Comparison::CompareViews(const TDR& type, OrNull<const void*> a, OrNull<const void*> b) const
 {
     const TDRArrayBase view(type);
     const StridedData left(*view.Imp(), a), right(*view.Imp(), b);

@@ -22,55 +22,57 @@ MgErr InflateDefDataDSTM(const DSTM* map, int32_t index, void* datum)
 
 MgErr InflateDefDataForCINDSTM(const DSTM* map, int32_t index, void* datum) { return TypeAt(map, index).InflateDefData(datum, kKeepsContent, kClearsFirst); }
 
-int32_t DeflateDataDSTM(const DSTM* map, int32_t index, void* start, void* end) { return TypeAt(map, index).DeflateData(start, end, true); }
+int32_t DeflateDataDSTM(const DSTM* map, int32_t index, OrNull<void*> start, void* end) { return TypeAt(map, index).DeflateData(start, end, true); }
 
-int32_t DeflateSubDataDSTM(const DSTM* map, int32_t index, void* start, void* end) { return TypeAt(map, index).DeflateData(start, end, false); }
+int32_t DeflateSubDataDSTM(const DSTM* map, int32_t index, OrNull<void*> start, void* end) { return TypeAt(map, index).DeflateData(start,
+    end, false); }
 
-MgErr ResetToDefaultDataDSTM(const DSTM* map, int32_t index, void* datum) { return TypeAt(map, index).ResetToDefaultData(datum); }
+MgErr ResetToDefaultDataDSTM(const DSTM* map, int32_t index, OrNull<void*> datum) { return TypeAt(map, index).ResetToDefaultData(datum); }
 
-MgErr CopyDataDSTM(const DSTM* map, int32_t index, const void* source, void* destination, CopyFlags options)
+MgErr CopyDataDSTM(const DSTM* map, int32_t index, OrNull<const void*> source, OrNull<void*> destination, CopyFlags options)
 {
     return TypeAt(map, index).CopyData(source, destination, Component<IRunningCode>::Get().GetContextOfRunningClump(), options);
 }
 
-MgErr CopyDataTDRPtr(const TDR* type, const void* source, void* destination)
+MgErr CopyDataTDRPtr(OrNull<const TDR*> type, OrNull<const void*> source, OrNull<void*> destination)
 {
     return type ? type->CopyData(source, destination, nullptr, 0) : kFailureErr;
 }
 
 // Flattened strings
 
-MgErr FlattenInLStrDSTM(LStrHandle* string, const DSTM* map, int32_t index, const void* datum, uint32_t version, int32_t typeFlags,
-                        UHandle* type, Bool32 includeSizes, int16_t order)
+MgErr FlattenInLStrDSTM(OrNull<LStrHandle*> string, const DSTM* map, int32_t index, OrNull<const void*> datum, uint32_t version,
+                        Bool32 removeTypedefs, OrNull<UHandle*> type, Bool32 includeSizes, ByteOrderSelector16 order)
 {
     const TDR& datumTD = TypeAt(map, index);
-    const MgErr typeErr = type && Component<ITypeStrings>::Get().GetTypeDescForDiagram(datumTD, type, typeFlags) ? kXMLUnreadableErr : kNoErr;
+    const MgErr typeErr = type && Component<ITypeStrings>::Get().GetTypeDescForDiagram(datumTD, type, removeTypedefs) ? kXMLUnreadableErr : kNoErr;
     const uint32_t drop = includeSizes ? 0 : BytesOfLeadingSizes(datumTD);
     const MgErr err = FlattenInLStrCore(string, datumTD, datum, version, drop, EndianizerFromSelector(order));
     return err ? err : typeErr;
 }
 
-MgErr UnFlattenFromLStrDSTM(LStrHandle string, const DSTM* map, int32_t index, void* datum, int32_t options, Gexon* caller,
-                            Bool32 sizesIncluded, int32_t order, void* remaining, Bool32 asView)
+MgErr UnFlattenFromLStrDSTM(OrNull<LStrHandle> string, const DSTM* map, int32_t index, OrNull<void*> datum, FlatDataOptions options,
+                            OrNull<Gexon*> caller, Bool32 sizesIncluded, ByteOrderSelector order, OrNull<void*> remaining, Bool32 asView)
 {
     return UnFlattenFromLStr(string, TypeAt(map, index), datum, caller ? Component<IGexon>::Get().GetContext(caller) : nullptr,
                              options & kUseOldFlatData ? kOldFlatDataVersion : kFlatDataVersion, sizesIncluded, EndianizerFromSelector(order),
                              remaining, asView);
 }
 
-MgErr FlattenJQXMLDSTM(LStrHandle* text, const DSTM* map, int32_t index, const void* datum)
+MgErr FlattenJQXMLDSTM(OrNull<LStrHandle*> text, const DSTM* map, int32_t index, OrNull<const void*> datum)
 {
     return FlattenJQXML(text, TypeAt(map, index), datum);
 }
 
-MgErr UnFlattenJQXMLDSTM(LStrHandle text, const DSTM* map, int32_t index, void* datum, const void* variantTemplate, Gexon* caller)
+MgErr UnFlattenJQXMLDSTM(OrNull<LStrHandle> text, const DSTM* map, int32_t index, OrNull<void*> datum, OrNull<const void*> variantTemplate,
+                         OrNull<Gexon*> caller)
 {
     return UnFlattenJQXML(text, TypeAt(map, index), datum, variantTemplate, caller ? Component<IGexon>::Get().GetContext(caller) : nullptr);
 }
 
 // Plain copies
 
-MgErr CopyString(LStrHandle source, LStrHandle* destination)
+MgErr CopyString(OrNull<LStrHandle> source, OrNull<LStrHandle*> destination)
 {
     if (!destination)
         return kArgErr;
@@ -83,7 +85,7 @@ MgErr CopyString(LStrHandle source, LStrHandle* destination)
     return kNoErr;
 }
 
-MgErr CopyHandle(UHandle source, UHandle* destination)
+MgErr CopyHandle(OrNull<UHandle> source, OrNull<UHandle*> destination)
 {
     if (!destination)
         return kArgErr;
@@ -95,23 +97,23 @@ MgErr CopyHandle(UHandle source, UHandle* destination)
 }
 
 // The bytes of the block that are in use; more than any capacity where the sizes are wrong.
-static int64_t UsedBytes(UHandle source, int32_t headerSize, int32_t dimensions, int32_t eltSize)
+static int64_t UsedBytes(OrNull<UHandle> source, int32_t headerSize, int32_t dimensions, int32_t eltSize)
 {
     int32_t overflow = 0;
     const int32_t count = source ? NArrayElts(dimensions, reinterpret_cast<int32_t*>(*source), &overflow) : 0;
     return overflow ? INT64_MAX : headerSize + int64_t(count) * eltSize;
 }
 
-MgErr CopyFlatPreallocArray(int32_t capacity, int32_t headerSize, UHandle source, UHandle* destination, int32_t dimensions, int32_t eltSize,
-                            Bool32 allocate)
+MgErr CopyFlatPreallocArray(int32_t capacityInBytes, int32_t headerSize, OrNull<UHandle> source, OrNull<UHandle*> destination, int32_t dimensions,
+                            int32_t eltSize, Bool32 allocate)
 {
     if (!destination)
         return kArgErr;
     const int64_t size = UsedBytes(source, headerSize, dimensions, eltSize);
-    if (size > capacity)
+    if (size > capacityInBytes)
         return kArgErr;
     if (allocate > 0 && source && !*destination) {
-        const int64_t room = std::max(int64_t(eltSize) * capacity + 4, size);
+        const int64_t room = std::max(int64_t(eltSize) * capacityInBytes + 4, size);
         *destination = room <= INT32_MAX ? DSNewHandle(room) : nullptr;
         if (!*destination)
             return kMemErr;

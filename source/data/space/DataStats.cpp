@@ -29,7 +29,7 @@ struct Walk {
     void* context;
 
     int32_t Visit(const TDR& type, uint8_t* start, uint8_t* end) const;
-    int32_t VisitFields(const TDRCluster& type, uint8_t* start, uint8_t* end) const;
+    int32_t VisitFields(const TDRCluster& type, OrNull<uint8_t*> start, uint8_t* end) const;
     int32_t VisitRun(const TDR& element, uint8_t* start, uint8_t* end, uint32_t count) const;
     int32_t VisitArray(const TDR& type, UHandle* slot) const;
     int32_t VisitInstance(const TDR& type, uint8_t* datum) const;
@@ -47,7 +47,7 @@ struct Walk {
 };
 }
 
-int32_t Walk::VisitFields(const TDRCluster& type, uint8_t* start, uint8_t* end) const
+int32_t Walk::VisitFields(const TDRCluster& type, OrNull<uint8_t*> start, uint8_t* end) const
 {
     int32_t handles = 0;
     for (uint32_t i = 0; i < type.GetNumElts(); i++) {
@@ -129,9 +129,9 @@ int32_t Walk::Visit(const TDR& type, uint8_t* start, uint8_t* end) const
     return isBlock;
 }
 
-int32_t DSVisitProc(DataVisitProc visit, bool postOrder, void* context, const TDR& type, void* start, void* end)
+int32_t DSVisitProc(DataVisitProc visit, bool postOrder, OrNull<void*> argument, const TDR& type, void* start, void* end)
 {
-    return Walk{visit, postOrder, context}.Visit(type, static_cast<uint8_t*>(start), static_cast<uint8_t*>(end));
+    return Walk{visit, postOrder, argument}.Visit(type, static_cast<uint8_t*>(start), static_cast<uint8_t*>(end));
 }
 
 // Statistics
@@ -166,7 +166,7 @@ static void CalcDSStats(void* stats, void* datum, const TDR& type)
     static_cast<DSStats*>(stats)->bytes += own.bytes;
 }
 
-void CompleteDataSize(const void* datum, int32_t size, const TDR& type, int32_t* handles, int32_t* bytes)
+void CompleteDataSize(const void* datum, int32_t size, const TDR& type, OrNull<int32_t*> handles, OrNull<int32_t*> bytes)
 {
     if (!handles && !bytes)
         return;
@@ -184,7 +184,7 @@ void CompleteDataSize(const void* datum, int32_t size, const TDR& type, int32_t*
 
 // Default values
 
-static bool HasNoElements(const TDR& type, UHandle array)
+static bool HasNoElements(const TDR& type, OrNull<UHandle> array)
 {
     const auto* const sizes = array ? reinterpret_cast<const int32_t*>(*array) : kNoSizes;
     return std::all_of(sizes, sizes + TDRNumDims(type), [](int32_t size) { return size == 0; });
@@ -216,7 +216,7 @@ static bool AreDefaultElts(const TDRRepeatedBlock& type, const void* datum)
     return true;
 }
 
-int32_t IsDefaultDefaultValue(const TDR& type, const void* datum)
+int32_t IsDefaultDefaultValue(const TDR& type, OrNull<const void*> datum)
 {
     switch (type.GetTypeCode()) {
     case kTCJqVariant:

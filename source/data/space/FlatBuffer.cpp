@@ -4,7 +4,7 @@
 #include "types/core/variants/JQDataReader.h"
 #include "types/core/variants/JQDataWriter.h"
 
-uint8_t* FlattenDataToBuffer(void* buffer, const TDR& type, const void* datum, uint32_t version, IRefnumExchange* refnums)
+uint8_t* FlattenDataToBuffer(void* buffer, const TDR& type, OrNull<const void*> datum, uint32_t version, OrNull<IRefnumExchange*> refnums)
 {
     StaticOutputBuf output(buffer, INT32_MAX);
     JQDataWriter writer(&output, version, GetNonSwappingEndianizer());
@@ -13,8 +13,9 @@ uint8_t* FlattenDataToBuffer(void* buffer, const TDR& type, const void* datum, u
     return static_cast<uint8_t*>(buffer) + output.GetBytesWritten();
 }
 
-uint32_t UnflattenDataFromBuffer(const void* bytes, uint32_t length, const TDR& type, void* datum, const JQContext* context, MgErr* err,
-                                 uint32_t version, const Endianizer* order, int32_t options, RoomForData* room, IRefnumExchange* refnums)
+uint32_t UnflattenDataFromBuffer(const void* bytes, uint32_t length, const TDR& type, OrNull<void*> datum, OrNull<const JQContext*> context,
+                                 OrNull<MgErr*> err, uint32_t version, const Endianizer* order, ReaderOptions options, OrNull<RoomForData*> room,
+                                 OrNull<IRefnumExchange*> refnums)
 {
     const uint32_t read = datum ? UnflattenPlain(type, static_cast<const uint8_t*>(bytes), length, datum, version, order) : 0;
     if (!read)
@@ -24,8 +25,9 @@ uint32_t UnflattenDataFromBuffer(const void* bytes, uint32_t length, const TDR& 
     return read;
 }
 
-uint32_t UnflattenByStream(const void* bytes, uint32_t length, const TDR& type, void* datum, const JQContext* context, MgErr* err,
-                           uint32_t version, const Endianizer* order, int32_t options, RoomForData* room, IRefnumExchange* refnums)
+uint32_t UnflattenByStream(OrNull<const void*> bytes, uint32_t length, const TDR& type, OrNull<void*> datum, OrNull<const JQContext*> context,
+                           OrNull<MgErr*> err, uint32_t version, const Endianizer* order, ReaderOptions options, OrNull<RoomForData*> room,
+                           OrNull<IRefnumExchange*> refnums)
 {
     MemInputBuf input(bytes, length);
     JQDataReader reader(&input, version, context, order, options);

@@ -22,7 +22,7 @@ uint32_t BytesOfLeadingSizes(const TDR& type)
 
 bool HasFixedSize(const TDR& type) { return !type.DataShapeOne() && type.IsFlatDataFixedSize(); }
 
-static uint32_t FlatSize(const TDR& type, const void* datum, uint32_t version, const Endianizer* order)
+static uint32_t FlatSize(const TDR& type, OrNull<const void*> datum, uint32_t version, const Endianizer* order)
 {
     JQDataWriter writer(nullptr, version, order);
     return type.FlatDataSize(&writer, datum);
@@ -41,7 +41,7 @@ int32_t FlatSizeOfDefault(const TDR& type, uint32_t version, const Endianizer* o
 }
 
 // The writer has measured the datum.
-static MgErr WriteTo(void* block, uint32_t size, const TDR& type, const void* datum, JQDataWriter* writer)
+static MgErr WriteTo(void* block, uint32_t size, const TDR& type, OrNull<const void*> datum, JQDataWriter* writer)
 {
     StaticOutputBuf output(block, size);
     writer->SetBuffer(&output);
@@ -54,7 +54,7 @@ static MgErr WriteTo(void* block, uint32_t size, const TDR& type, const void* da
 // Flattening
 
 // What most programs flatten.
-static MgErr FlattenText(LStrHandle* string, LStrHandle text, const Endianizer* order)
+static MgErr FlattenText(LStrHandle* string, OrNull<LStrHandle> text, const Endianizer* order)
 {
     const int32_t length = LHStrLen(text);
     if (uint32_t(length) > INT32_MAX - 2 * kLStrHeader)
@@ -79,13 +79,14 @@ static MgErr FlattenNumbers(LStrHandle* string, const TDR& type, const void* dat
     return kNoErr;
 }
 
-MgErr FlattenInLStrCore(LStrHandle* string, const TDR& type, const void* datum, uint32_t version, uint32_t drop, const Endianizer* order)
+MgErr FlattenInLStrCore(OrNull<LStrHandle*> string, const TDR& type, OrNull<const void*> datum, uint32_t version, uint32_t dropSize,
+                        const Endianizer* order)
 {
     if (!string)
         return kNoErr;
-    if (!drop && datum && type.IsStringOnly())
+    if (!dropSize && datum && type.IsStringOnly())
         return FlattenText(string, *static_cast<const LStrHandle*>(datum), order);
-    if (const uint32_t plainSize = !drop && datum ? PlainFlatSize(type, version, order) : 0)
+    if (const uint32_t plainSize = !dropSize && datum ? PlainFlatSize(type, version, order) : 0)
         return FlattenNumbers(string, type, datum, plainSize, order);
     JQDataWriter writer(nullptr, version, order);
     const uint32_t size = type.FlatDataSize(&writer, datum);
@@ -99,14 +100,14 @@ MgErr FlattenInLStrCore(LStrHandle* string, const TDR& type, const void* datum, 
         text->cnt = 0;  // nobody is to take the rest of the block for data
         return err;
     }
-    if (!size || !drop)
+    if (!size || !dropSize)
         return kNoErr;
-    text->cnt = size - drop;
-    MoveBlock(text->str + drop, text->str, text->cnt);
+    text->cnt = size - dropSize;
+    MoveBlock(text->str + dropSize, text->str, text->cnt);
     return DSSetHandleSize(*string, kLStrHeader + text->cnt);
 }
 
-UHandle FlattenInHandle(UHandle handle, const TDR& type, const void* datum, uint32_t version, const Endianizer* order)
+UHandle FlattenInHandle(OrNull<UHandle> handle, const TDR& type, OrNull<const void*> datum, uint32_t version, const Endianizer* order)
 {
     JQDataWriter writer(nullptr, version, order);
     const uint32_t size = type.FlatDataSize(&writer, datum);
@@ -129,7 +130,7 @@ struct FlatBytes {
 }
 
 // Left over is what is shorter than any element. One that the text ends in counts: it is damaged, as reading it will show.
-static int32_t CountElements(const TDR& element, const FlatBytes& text, const JQContext* context, uint32_t version, const Endianizer* order)
+static int32_t CountElements(const TDR& element, const FlatBytes& text, OrNull<const JQContext*> context, uint32_t version, const Endianizer* order)
 {
     const int32_t shortest = HoldsClasses(*element.GetTDImpPtr()) ? kShortestClassValue : FlatSizeOfDefault(element, version, order);
     if (shortest <= 0 || HasFixedSize(element))
@@ -143,7 +144,7 @@ static int32_t CountElements(const TDR& element, const FlatBytes& text, const JQ
 }
 
 // What the text would have started with.
-static void WriteLeadingSizes(uint8_t* sizes, const TDR& type, const FlatBytes& text, const JQContext* context, uint32_t version,
+static void WriteLeadingSizes(uint8_t* sizes, const TDR& type, const FlatBytes& text, OrNull<const JQContext*> context, uint32_t version,
                               const Endianizer* order)
 {
     const int32_t last = BytesOfLeadingSizes(type) / 4 - 1;
@@ -162,8 +163,8 @@ static MgErr KeepRemaining(const FlatBytes& text, uint32_t left, void* remaining
     return kNoErr;
 }
 
-static MgErr UnflattenByStream(const FlatBytes& text, const TDR& type, void* datum, const JQContext* context, uint32_t version,
-                               int32_t sizesIncluded, const Endianizer* order, void* remaining, int32_t asView, int32_t options)
+static MgErr UnflattenByStream(const FlatBytes& text, const TDR& type, OrNull<void*> datum, OrNull<const JQContext*> context, uint32_t version,
+                               int32_t sizesIncluded, const Endianizer* order, OrNull<void*> remaining, int32_t asView, int32_t options)
 {
     FlatBytes input = text;
     AutoDSPtr<uint8_t*> withSizes;
@@ -184,8 +185,8 @@ static MgErr UnflattenByStream(const FlatBytes& text, const TDR& type, void* dat
     return KeepRemaining(text, input.length - read, remaining, asView);
 }
 
-MgErr UnFlattenFromLStrCore(LStrHandle string, const TDR& type, void* datum, const JQContext* context, uint32_t version,
-                            int32_t sizesIncluded, const Endianizer* order, void* remaining, int32_t asView, bool setReaderOption)
+MgErr UnFlattenFromLStrCore(OrNull<LStrHandle> string, const TDR& type, OrNull<void*> datum, OrNull<const JQContext*> context, uint32_t version,
+                            Bool32 sizesIncluded, const Endianizer* order, OrNull<void*> remaining, Bool32 asView, bool setReaderOption)
 {
     const FlatBytes text{LHStrBuf(string), uint32_t(LHStrLen(string))};
     if (string && text.length > DSGetHandleSize(string) - kLStrHeader) {
@@ -198,8 +199,8 @@ MgErr UnFlattenFromLStrCore(LStrHandle string, const TDR& type, void* datum, con
     return remaining ? KeepRemaining(text, text.length - read, remaining, asView) : kNoErr;
 }
 
-MgErr UnFlattenFromLStr(LStrHandle string, const TDR& type, void* datum, const JQContext* context, uint32_t version, int32_t sizesIncluded,
-                        const Endianizer* order, void* remaining, int32_t asView)
+MgErr UnFlattenFromLStr(OrNull<LStrHandle> string, const TDR& type, OrNull<void*> datum, OrNull<const JQContext*> context, uint32_t version,
+                        Bool32 sizesIncluded, const Endianizer* order, OrNull<void*> remaining, Bool32 asView)
 {
     return UnFlattenFromLStrCore(string, type, datum, context, version, sizesIncluded, order, remaining, asView, true);
 }

@@ -7,21 +7,25 @@
 #include "text/streams/Endianizer.h"
 #include "types/core/DSTM.h"
 
+// Option flags of compiled code. Only kUseOldFlatData means something here.
+using FlatDataOptions = int32_t;
+
 constexpr uint32_t kFlatDataVersion = 0x10008000;     // what this engine writes
 constexpr uint32_t kOldFlatDataVersion = 0x4008000;   // booleans take 16 bits
 constexpr int32_t kUseOldFlatData = 0x400000;         // in the option flags of compiled code
 
 // Leaves out the first bytes. Nothing for null; kMemErr and other errors leave a string that cannot be used.
-[[nodiscard]] MgErr FlattenInLStrCore(LStrHandle* string, const TDR& type, const void* datum, uint32_t version, uint32_t drop,
+[[nodiscard]] MgErr FlattenInLStrCore(OrNull<LStrHandle*> string, const TDR& type, OrNull<const void*> datum, uint32_t version, uint32_t dropSize,
                                       const Endianizer* order);
 // The data alone, without a length word. The handle given, a new one for null, or null without memory.
-UHandle FlattenInHandle(UHandle handle, const TDR& type, const void* datum, uint32_t version, const Endianizer* order);
+UHandle FlattenInHandle(OrNull<UHandle> handle, const TDR& type, OrNull<const void*> datum, uint32_t version, const Endianizer* order);
 
 // Remaining takes what the text has behind the datum: as an LStrHandle, or with asView as an SString that lies in the
 // source. Null: nobody wants it. kFlattenedDataErr: too few bytes. After an error the datum is empty and remaining
 // stays as it was.
-[[nodiscard]] MgErr UnFlattenFromLStr(LStrHandle string, const TDR& type, void* datum, const JQContext* context, uint32_t version,
-                                      int32_t sizesIncluded, const Endianizer* order, void* remaining = nullptr, int32_t asView = false);
-[[nodiscard]] MgErr UnFlattenFromLStrCore(LStrHandle string, const TDR& type, void* datum, const JQContext* context, uint32_t version,
-                                          int32_t sizesIncluded, const Endianizer* order, void* remaining, int32_t asView,
+[[nodiscard]] MgErr UnFlattenFromLStr(OrNull<LStrHandle> string, const TDR& type, OrNull<void*> datum, OrNull<const JQContext*> context,
+                                      uint32_t version, Bool32 sizesIncluded, const Endianizer* order, OrNull<void*> remaining = nullptr,
+                                      Bool32 asView = false);
+[[nodiscard]] MgErr UnFlattenFromLStrCore(OrNull<LStrHandle> string, const TDR& type, OrNull<void*> datum, OrNull<const JQContext*> context,
+                                          uint32_t version, Bool32 sizesIncluded, const Endianizer* order, OrNull<void*> remaining, Bool32 asView,
                                           bool setReaderOption);

@@ -23,7 +23,7 @@ template <class Visit> static bool ForEachPart(const TDR& type, Visit visit)
     return cluster || block;
 }
 
-static int32_t CountElts(const TDR& type, UHandle array)
+static int32_t CountElts(const TDR& type, OrNull<UHandle> array)
 {
     return array ? NArrayElts(TDRNumDims(type), reinterpret_cast<int32_t*>(*array), nullptr) : 0;
 }
@@ -35,7 +35,7 @@ class HandleList {
 public:
     HandleList(UHandle list, bool lock) : m_lock(lock), m_words(reinterpret_cast<uint32_t*>(*list)) {}
 
-    void Convert(const TDR& type, uint8_t* datum, uint8_t* copy)
+    void Convert(const TDR& type, uint8_t* datum, OrNull<uint8_t*> copy)
     {
         const TDTypeCode code = type.GetTypeCode();
         if (code == kTCPath || code == kTCPict || code == kTCJqVariant || code == kTCArrayInterface) {
@@ -52,7 +52,7 @@ public:
 private:
     uint32_t& Next() { return m_words[++m_words[0]]; }
 
-    void ConvertHandle(const TDR& type, void** datum, void** copy)
+    void ConvertHandle(const TDR& type, void** datum, OrNull<void**> copy)
     {
         UHandle handle = static_cast<UHandle>(*datum);
         if (m_lock)
@@ -80,17 +80,17 @@ private:
 };
 }
 
-void LockFlat(void* datum, void* copy, const DSTM* map, int32_t index, UHandle list)
+void LockFlat(void* datum, OrNull<void*> copy, const DSTM* map, int32_t index, UHandle list)
 {
     HandleList(list, true).Convert(map->GetTME(index).GetTD(), static_cast<uint8_t*>(datum), static_cast<uint8_t*>(copy));
 }
 
-void UnlockUnflat(void* datum, void* copy, const DSTM* map, int32_t index, UHandle list)
+void UnlockUnflat(void* datum, OrNull<void*> copy, const DSTM* map, int32_t index, UHandle list)
 {
     HandleList(list, false).Convert(map->GetTME(index).GetTD(), static_cast<uint8_t*>(datum), static_cast<uint8_t*>(copy));
 }
 
-static int32_t CountHandles(const TDR& type, const uint8_t* datum, int32_t* count)
+static int32_t CountHandles(const TDR& type, OrNull<const uint8_t*> datum, int32_t* count)
 {
     if (!type.DataShapeOne() || type.IsSubType() || type.IsRefnum())
         return 0;
@@ -109,7 +109,7 @@ static int32_t CountHandles(const TDR& type, const uint8_t* datum, int32_t* coun
     return 1;
 }
 
-int32_t CountDSHandlesDSTM(const DSTM* map, int32_t index, const void* datum, int32_t* count)
+int32_t CountDSHandlesDSTM(const DSTM* map, int32_t index, OrNull<const void*> datum, int32_t* count)
 {
     *count = 0;
     return CountHandles(map->GetTME(index).GetTD(), static_cast<const uint8_t*>(datum), count);
@@ -123,7 +123,7 @@ static MgErr MustBeArray(const TDR& type, const char* complaint)
     return kArgErr;
 }
 
-MgErr CopyArrayFixedSizeDSTM(const DSTM* map, int32_t destinationIndex, void* destination, int32_t sourceIndex, const void* source)
+MgErr CopyArrayFixedSizeDSTM(const DSTM* map, int32_t destinationIndex, OrNull<void*> destination, int32_t sourceIndex, OrNull<const void*> source)
 {
     const TDR &to = map->GetTME(destinationIndex).GetTD(), &from = map->GetTME(sourceIndex).GetTD();
     if (MustBeArray(to, "Destination") || MustBeArray(from, "Source"))

@@ -5,16 +5,16 @@
 
 static const TDClusterImp* AsCluster(const TDImp& type) { return type.IsClust() ? static_cast<const TDClusterImp*>(&type) : nullptr; }
 
-static uint32_t SizeIn(const TDImp& type, const TDClusterImp* cluster, uint32_t version, const Endianizer* order)
+static uint32_t SizeIn(const TDImp& type, OrNull<const TDClusterImp*> cluster, uint32_t version, const Endianizer* order)
 {
     if (version <= kLastBooleanU16Version)
         return 0;
     return cluster ? cluster->PlainSizeIn(order) : type.PlainSize();
 }
 
-uint32_t PlainFlatSize(const TDR& type, uint32_t version, const Endianizer* order)
+uint32_t PlainFlatSize(const TDR& typeOrNone, uint32_t version, const Endianizer* order)
 {
-    return type ? SizeIn(*type.GetTDImpPtr(), AsCluster(*type.GetTDImpPtr()), version, order) : 0;
+    return typeOrNone ? SizeIn(*typeOrNone.GetTDImpPtr(), AsCluster(*typeOrNone.GetTDImpPtr()), version, order) : 0;
 }
 
 // The same in both directions.
@@ -37,11 +37,11 @@ void FlattenPlain(const TDR& type, const void* datum, uint8_t* flat, const Endia
         MoveNumber(td, data, flat, order);
 }
 
-uint32_t UnflattenPlain(const TDR& type, const uint8_t* flat, uint32_t length, void* datum, uint32_t version, const Endianizer* order)
+uint32_t UnflattenPlain(const TDR& typeOrNone, const uint8_t* flat, uint32_t length, void* datum, uint32_t version, const Endianizer* order)
 {
-    if (!type)
+    if (!typeOrNone)
         return 0;
-    const TDImp& td = *type.GetTDImpPtr();
+    const TDImp& td = *typeOrNone.GetTDImpPtr();
     const TDClusterImp* const cluster = AsCluster(td);
     const uint32_t size = SizeIn(td, cluster, version, order);
     if (!size || size > length)

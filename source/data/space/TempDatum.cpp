@@ -5,11 +5,11 @@
 #include "types/kinds/containers/ArrayData.h"
 #include <utility>
 
-void TempDatum::Init(const TDR& type, int32_t size)
+void TempDatum::Init(const TDR& type, int32_t sizeOrDefault)
 {
     (void)Release(true);
     m_type = type;
-    m_size = size > 0 ? size : type.DataSize();
+    m_size = sizeOrDefault > 0 ? sizeOrDefault : type.DataSize();
     if (m_size > kInlineSize) {
         m_data = DSNewPClr(m_size);
     } else {
@@ -20,7 +20,7 @@ void TempDatum::Init(const TDR& type, int32_t size)
         (void)Release(true);
 }
 
-MgErr TempDatum::Read(const TDR& type, LStrHandle flat, const JQContext* context, uint32_t version)
+MgErr TempDatum::Read(const TDR& type, OrNull<LStrHandle> flat, OrNull<const JQContext*> context, uint32_t version)
 {
     const auto read = [&](void* datum) {
         return UnFlattenFromLStr(flat, type, datum, context, version, true, GetNonSwappingEndianizer());

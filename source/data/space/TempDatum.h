@@ -11,10 +11,10 @@ public:
     TempDatum& operator=(const TempDatum&) = delete;
 
     // Size 0 is that of the type. Without memory there are no data. Releases what it held before.
-    void Init(const TDR& type, int32_t size = 0);
+    void Init(const TDR& type, int32_t sizeOrDefault = 0);
     // Reads flattened data, with their sizes, of a type that came along with them. The type may ask for far more room than they need: some
     // bytes can declare a text of 2 GB. Without data after an error.
-    [[nodiscard]] MgErr Read(const TDR& type, LStrHandle flat, const JQContext* context, uint32_t version);
+    [[nodiscard]] MgErr Read(const TDR& type, OrNull<LStrHandle> flat, OrNull<const JQContext*> context, uint32_t version);
     void* GetData() const { return m_data; }
     // With deflate also what the datum holds: without it, somebody else has taken that over. The bytes released;
     // kArgErr: there is none.

@@ -119,7 +119,7 @@ static MgErr Flatten(const Elements& from, uint32_t version, Image* image)
     return kNoErr;
 }
 
-static MgErr NameOfRefnum(const void* refnum, Image* image)
+static MgErr NameOfRefnum(OrNull<const void*> refnum, Image* image)
 {
     AutoDSHandle<LStrHandle> name;
     const MgErr err = gReferenceManagerForTDCore->CopyRsrcObjNameToStr(refnum, name.Slot(), kVariableSize);
@@ -216,7 +216,7 @@ public:
         : MemInputBuf(image.bytes, image.length), m_image(image), m_type(type), m_version(version), m_first(image.bytes)
     {
     }
-    const uint8_t* GetDataPointer(uint32_t n, MgErr& err, uint32_t* actual, int32_t peek) override
+    const uint8_t* GetDataPointer(uint32_t n, MgErr& err, OrNull<uint32_t*> actual, int32_t peek) override
     {
         if (!Has(n))
             if (const MgErr failure = Pad())
@@ -256,7 +256,7 @@ private:
 };
 }
 
-static MgErr ReadValue(const TDR& type, const Image& image, void* datum, uint32_t version, const JQContext* context)
+static MgErr ReadValue(const TDR& type, const Image& image, OrNull<void*> datum, uint32_t version, OrNull<const JQContext*> context)
 {
     PaddedInputBuf buffer(image, type, version);
     JQDataReader reader(&buffer, version, context, GetNonSwappingEndianizer(), 0);
@@ -265,7 +265,8 @@ static MgErr ReadValue(const TDR& type, const Image& image, void* datum, uint32_
 }
 
 // Longer values than the shortest ones leave the last elements as they are.
-static MgErr ReadValues(const TDR& type, const void* bytes, uint32_t length, void* data, int32_t count, uint32_t version, const JQContext* context)
+static MgErr ReadValues(const TDR& type, OrNull<const void*> bytes, uint32_t length, void* data, int32_t count, uint32_t version,
+                        OrNull<const JQContext*> context)
 {
     MemInputBuf buffer(bytes, length);
     JQDataReader reader(&buffer, version, context, GetNonSwappingEndianizer(), 0);
@@ -278,7 +279,7 @@ static MgErr ReadValues(const TDR& type, const void* bytes, uint32_t length, voi
     return reader.GetError();
 }
 
-static MgErr StoreArray(const TDR& type, const Image& image, UHandle* destination, uint32_t version, const JQContext* context)
+static MgErr StoreArray(const TDR& type, const Image& image, UHandle* destination, uint32_t version, OrNull<const JQContext*> context)
 {
     const TDRArrayBase array(type);
     const TDR element = array.GetEltTD();
@@ -301,7 +302,7 @@ static MgErr StoreArray(const TDR& type, const Image& image, UHandle* destinatio
     return kNoErr;
 }
 
-static MgErr StoreValue(const TDR& type, const Image& image, void* destination, uint32_t version, const JQContext* context)
+static MgErr StoreValue(const TDR& type, const Image& image, void* destination, uint32_t version, OrNull<const JQContext*> context)
 {
     if (type.IsUDClassInst())
         return kFailureErr;
@@ -333,8 +334,8 @@ static bool CastTextToNumbers(const TDR& from, const TDR& to, const void* source
     return text && text->cnt > 0 && UnflattenPlain(to, text->str, text->cnt, destination, version, GetNonSwappingEndianizer());
 }
 
-MgErr TypeCast(const DSTM* map, int32_t sourceIndex, int32_t destinationIndex, const void* source, void* destination, int32_t flags,
-               Gexon* caller)
+MgErr TypeCast(const DSTM* map, int32_t sourceIndex, int32_t destinationIndex, OrNull<const void*> source, void* destination, FlatDataOptions flags,
+               OrNull<Gexon*> caller)
 {
     const TDR &from = map->GetTME(sourceIndex).GetTD(), &to = map->GetTME(destinationIndex).GetTD();
     if (!source) {

@@ -21,7 +21,7 @@ template <class Copy> [[nodiscard]] MgErr CopyAside(const TDR& type, void* desti
     return kNoErr;
 }
 
-template <class Copy> [[nodiscard]] MgErr CopyWhole(const TDR& type, const void* source, void* destination, Copy copyTo)
+template <class Copy> [[nodiscard]] MgErr CopyWhole(const TDR& type, OrNull<const void*> source, OrNull<void*> destination, Copy copyTo)
 {
     if (!source || !destination)
         return kArgErr;

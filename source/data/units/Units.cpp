@@ -179,12 +179,12 @@ public:
     UnitParser(const char** cursor, UnitConversion* conversion, bool allowNumbers)
         : m_cursor(cursor), m_to(*conversion), m_allowNumbers(allowNumbers)
     {}
-    UnitError Parse(int32_t* prefixPower);
+    UnitError Parse(OrNull<int32_t*> prefixPower);
 
 private:
     UnitError ReadOperator();
     UnitError ReadDivision();
-    int32_t ReadUnit(int32_t* prefixPower);
+    int32_t ReadUnit(OrNull<int32_t*> prefixPower);
     UnitError AddDefined(const UnitConversion& unit, int32_t exponent);
 
     const char** m_cursor;
@@ -237,7 +237,7 @@ UnitError UnitParser::AddDefined(const UnitConversion& unit, int32_t exponent)
     return kUnitOk;
 }
 
-int32_t UnitParser::ReadUnit(int32_t* prefixPower)
+int32_t UnitParser::ReadUnit(OrNull<int32_t*> prefixPower)
 {
     NamedUnit unit;
     int32_t exponent;
@@ -259,7 +259,7 @@ int32_t UnitParser::ReadUnit(int32_t* prefixPower)
     return 0;
 }
 
-UnitError UnitParser::Parse(int32_t* prefixPower)
+UnitError UnitParser::Parse(OrNull<int32_t*> prefixPower)
 {
     UnitError err = kUnitOk;
     while (!err) {
@@ -304,7 +304,7 @@ std::string BaseUnitText(int32_t index)
 
 }  // namespace
 
-int32_t ParseUnitString(const char** cursor, UnitConversion* conversion, bool allowNumbers, int32_t* prefixPower)
+int32_t ParseUnitString(const char** cursor, UnitConversion* conversion, bool allowNumbers, OrNull<int32_t*> prefixPower)
 {
     *conversion = {};
     if (prefixPower)
@@ -316,7 +316,7 @@ int32_t ParseUnitString(const char** cursor, UnitConversion* conversion, bool al
     return UnitParser(cursor, conversion, allowNumbers).Parse(prefixPower);
 }
 
-bool UnitStringToFactorOffset(const char* text, double* offset, double* factor, const TDR& type, int32_t* prefixPower)
+bool UnitStringToFactorOffset(const char* text, double* offset, double* factor, const TDR& type, OrNull<int32_t*> prefixPower)
 {
     UnitConversion conversion;
     *offset = *factor = 0;

@@ -162,7 +162,8 @@ MgErr TDGetProperties(const TDRNumeric& td, FixedPointProperty id, const TDR& pr
     return kNoErr;
 }
 
-MgErr SetFixedPointProperties(TDWFixedPoint& td, FixedPointProperty id, bool get, const TDR& propertyTD, void* property, const ICompilerTargetInfo* target)
+MgErr SetFixedPointProperties(TDWFixedPoint& td, FixedPointProperty id, bool get, const TDR& propertyTD, void* property,
+                              OrNull<const ICompilerTargetInfo*> target)
 {
     if (!td)
         return kArgErr;

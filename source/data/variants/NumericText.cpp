@@ -89,7 +89,8 @@ static FXP ScanFixedPoint(std::string text, const FXP& format, KCode kCode, char
     }
 }
 
-bool TDFromText(const TDRNumeric& td, const uint8_t* text, int32_t length, void* value, KCode kCode, uint8_t decimalPoint, const uint8_t** end)
+bool TDFromText(const TDRNumeric& td, const uint8_t* text, int32_t length, void* value, KCode kCode, uint8_t decimalPoint,
+                OrNull<const uint8_t**> end)
 {
     if (!td.IsFixedPoint()) {
         if (end)

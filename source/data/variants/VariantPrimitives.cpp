@@ -18,12 +18,12 @@
 
 static const TDR& TypeAt(const DSTM* map, uint32_t index) { return map->GetTME(index).GetTD(); }
 
-MgErr ConvertGDataToJqVariantExec(const void* datum, const DSTM* map, uint32_t index, JqVariant** variant)
+MgErr ConvertGDataToJqVariantExec(OrNull<const void*> datum, const DSTM* map, uint32_t index, OrNull<JqVariant**> variant)
 {
     return JqVariantSetContents(variant, datum, &TypeAt(map, index));
 }
 
-MgErr ConvertJqVariantToGDataExec(JqVariant* variant, void* datum, const DSTM* map, uint32_t index)
+MgErr ConvertJqVariantToGDataExec(OrNull<JqVariant*> variant, OrNull<void*> datum, const DSTM* map, uint32_t index)
 {
     TDR type = TypeAt(map, index);
     const MgErr err = JqVariantGetContents(variant, datum, &type);
@@ -33,26 +33,26 @@ MgErr ConvertJqVariantToGDataExec(JqVariant* variant, void* datum, const DSTM* m
 }
 
 // What the variant holds goes with the variant: nobody looks there any more.
-MgErr SwapJqVariantWithGData(JqVariant* variant, void* datum, const DSTM* map, uint32_t index)
+MgErr SwapJqVariantWithGData(OrNull<JqVariant*> variant, OrNull<void*> datum, const DSTM* map, uint32_t index)
 {
     return JqVariantGetContentsAs(variant, datum, TypeAt(map, index));
 }
 
-MgErr SwapGDataWithJqVariant(void* datum, const DSTM* map, uint32_t index, JqVariant** variant)
+MgErr SwapGDataWithJqVariant(OrNull<void*> datum, const DSTM* map, uint32_t index, OrNull<JqVariant**> variant)
 {
     return JqVariantSwapContents(variant, datum, &TypeAt(map, index));
 }
 
 // Flattened
 
-static MgErr ReadFlatDatum(LStrHandle flat, const TDR& type, JqVariant** variant, const JQContext* context)
+static MgErr ReadFlatDatum(OrNull<LStrHandle> flat, const TDR& type, OrNull<JqVariant**> variant, OrNull<const JQContext*> context)
 {
     TempDatum datum;
     const MgErr err = datum.Read(type, flat, context, kFlatDataVersion);
     return err || !variant ? err : SetJqVariantSlotContents(variant, datum.GetData(), type);
 }
 
-MgErr ConvertFlatGDataToJqVariant(LStrHandle flat, UHandle type, JqVariant** variant, Gexon* caller)
+MgErr ConvertFlatGDataToJqVariant(OrNull<LStrHandle> flat, OrNull<UHandle> type, OrNull<JqVariant**> variant, OrNull<Gexon*> caller)
 {
     const JQContext* const context = caller ? Component<IGexon>::Get().GetContext(caller) : nullptr;
     TDR datumTD;
@@ -64,7 +64,7 @@ MgErr ConvertFlatGDataToJqVariant(LStrHandle flat, UHandle type, JqVariant** var
     return err;
 }
 
-MgErr ConvertJqVariantToFlatGData(const JqVariant* variant, LStrHandle* flat, UHandle* type)
+MgErr ConvertJqVariantToFlatGData(OrNull<const JqVariant*> variant, OrNull<LStrHandle*> flat, OrNull<UHandle*> type)
 {
     const TDR& datumTD = variant ? variant->GetType() : GetVoidTD();
     const void* const datum = variant ? variant->GetData() : nullptr;
@@ -73,7 +73,7 @@ MgErr ConvertJqVariantToFlatGData(const JqVariant* variant, LStrHandle* flat, UH
     return type ? Component<ITypeStrings>::Get().GetTypeDescForDiagram(datumTD, type, 1) : kNoErr;
 }
 
-static MgErr Flatten(const JqVariant* variant, LStrHandle* flat, uint32_t version)
+static MgErr Flatten(OrNull<const JqVariant*> variant, LStrHandle* flat, uint32_t version)
 {
     LStrOutputBuf buffer(nullptr, 0);
     JQDataWriter writer(&buffer, version, GetNonSwappingEndianizer());
@@ -84,12 +84,12 @@ static MgErr Flatten(const JqVariant* variant, LStrHandle* flat, uint32_t versio
     return text ? DSDisposeHandle(std::exchange(*flat, text)) : kMemErr;
 }
 
-MgErr JqVariantFlattenExp(const JqVariant* variant, LStrHandle* flat, uint32_t version)
+MgErr JqVariantFlattenExp(OrNull<const JqVariant*> variant, OrNull<LStrHandle*> flat, uint32_t version)
 {
     return flat ? CodeOf([=] { return Flatten(variant, flat, version); }) : kArgErr;
 }
 
-static MgErr UnFlatten(JqVariant** variant, const void* bytes, uint32_t length, uint32_t version, const JQContext* context)
+static MgErr UnFlatten(JqVariant** variant, OrNull<const void*> bytes, uint32_t length, uint32_t version, OrNull<const JQContext*> context)
 {
     if (const MgErr err = JqVariantAllocateIfNeeded(variant))
         return err;
@@ -100,18 +100,18 @@ static MgErr UnFlatten(JqVariant** variant, const void* bytes, uint32_t length, 
     return err;
 }
 
-MgErr JqVariantUnFlattenExp(JqVariant** variant, const void* bytes, uint32_t length, uint32_t version, uint32_t application)
+MgErr JqVariantUnFlattenExp(JqVariant** variant, OrNull<const void*> bytes, uint32_t length, uint32_t version, uint32_t appRefOrOwn)
 {
     constexpr uint32_t kThisMachines = UINT32_MAX;
-    const JQContext* const context = Component<IAppServerExec>::Get().GetContextFromAppRef(application ? application : kThisMachines);
-    if (application && !context)
+    const JQContext* const context = Component<IAppServerExec>::Get().GetContextFromAppRef(appRefOrOwn ? appRefOrOwn : kThisMachines);
+    if (appRefOrOwn && !context)
         return kBadAppRefErr;
     return CodeOf([=] { return UnFlatten(variant, bytes, length, version, context); });
 }
 
-MgErr JqVariantGetContentsAsText(const JqVariant*, int32_t, LStrHandle* text) { return text ? kNotSupportedErr : kNoErr; }
+MgErr JqVariantGetContentsAsText(OrNull<const JqVariant*>, int32_t, OrNull<LStrHandle*> text) { return text ? kNotSupportedErr : kNoErr; }
 
-static MgErr ReadTypeString(UHandle type, TDR* td)
+static MgErr ReadTypeString(OrNull<UHandle> type, TDR* td)
 {
     constexpr uint32_t kCountSize = 4;
     const uint32_t size = type ? DSGetHandleSize(type) : 0;
@@ -125,7 +125,7 @@ static MgErr ReadTypeString(UHandle type, TDR* td)
     return *td ? kNoErr : kFlattenedDataErr;
 }
 
-MgErr TypeStringToJqVariant(UHandle type, JqVariant** variant)
+MgErr TypeStringToJqVariant(OrNull<UHandle> type, JqVariant** variant)
 {
     return CodeOf([=] {
         TDR td;
@@ -138,19 +138,21 @@ MgErr TypeStringToJqVariant(UHandle type, JqVariant** variant)
 
 // Attributes, and looking without a copy
 
-static const TDR& AttributeTD(const DSTM* map, uint32_t index) { return map ? TypeAt(map, index) : GetJqVariantTD(); }
+static const TDR& AttributeTD(OrNull<const DSTM*> map, uint32_t index) { return map ? TypeAt(map, index) : GetJqVariantTD(); }
 
-MgErr JqVariantSetAttribute(JqVariant** variant, LStrHandle name, const void* datum, const DSTM* map, uint32_t index, bool* replaced)
+MgErr JqVariantSetAttribute(JqVariant** variant, OrNull<LStrHandle> name, OrNull<const void*> datum, OrNull<const DSTM*> map, uint32_t index,
+                            OrNull<bool*> replaced)
 {
     return JqVariantLStrSetAttribute(variant, name, datum, AttributeTD(map, index), replaced);
 }
 
-MgErr JqVariantGetAttribute(JqVariant** variant, LStrHandle name, void* datum, const DSTM* map, uint32_t index, bool* found)
+MgErr JqVariantGetAttribute(OrNull<JqVariant**> variant, OrNull<LStrHandle> name, OrNull<void*> datum, OrNull<const DSTM*> map, uint32_t index,
+                            OrNull<bool*> found)
 {
     return JqVariantLStrGetAttribute(variant, name, datum, AttributeTD(map, index), found);
 }
 
-MgErr GetVariantPtrIfValid(JqVariant* variant, void** datum, const void* fallback, void* buffer, const DSTM* map, uint32_t index)
+MgErr GetVariantPtrIfValid(OrNull<JqVariant*> variant, void** datum, OrNull<const void*> fallback, void* buffer, const DSTM* map, uint32_t index)
 {
     const TDR& type = TypeAt(map, index);
     const bool isValid = variant && variant->GetData() && !(variant->GetType().CmpTD(type, 0) & ~kDiffSlight);

@@ -5,31 +5,33 @@
 #include "types/core/DSTM.h"
 #include "types/core/variants/JqVariant.h"
 
-MgErr ConvertGDataToJqVariantExec(const void* datum, const DSTM* map, uint32_t index, JqVariant** variant);
+MgErr ConvertGDataToJqVariantExec(OrNull<const void*> datum, const DSTM* map, uint32_t index, OrNull<JqVariant**> variant);
 // Converted where the types differ; a default value after a failure.
-MgErr ConvertJqVariantToGDataExec(JqVariant* variant, void* datum, const DSTM* map, uint32_t index);
-MgErr SwapJqVariantWithGData(JqVariant* variant, void* datum, const DSTM* map, uint32_t index);
+MgErr ConvertJqVariantToGDataExec(OrNull<JqVariant*> variant, OrNull<void*> datum, const DSTM* map, uint32_t index);
+MgErr SwapJqVariantWithGData(OrNull<JqVariant*> variant, OrNull<void*> datum, const DSTM* map, uint32_t index);
 // The datum goes into the variant without a copy, and gets what that held.
-MgErr SwapGDataWithJqVariant(void* datum, const DSTM* map, uint32_t index, JqVariant** variant);
+MgErr SwapGDataWithJqVariant(OrNull<void*> datum, const DSTM* map, uint32_t index, OrNull<JqVariant**> variant);
 
 // With a type as diagrams have it; either output may be null. After a failure the variant is empty.
-MgErr ConvertFlatGDataToJqVariant(LStrHandle flat, UHandle type, JqVariant** variant, Gexon* caller);
-MgErr ConvertJqVariantToFlatGData(const JqVariant* variant, LStrHandle* flat, UHandle* type);
+MgErr ConvertFlatGDataToJqVariant(OrNull<LStrHandle> flat, OrNull<UHandle> type, OrNull<JqVariant**> variant, OrNull<Gexon*> caller);
+MgErr ConvertJqVariantToFlatGData(OrNull<const JqVariant*> variant, OrNull<LStrHandle*> flat, OrNull<UHandle*> type);
 
 // Without a map, the value is a variant itself. The flags may be null. kNoAttributeErr
-MgErr JqVariantSetAttribute(JqVariant** variant, LStrHandle name, const void* datum, const DSTM* map, uint32_t index, bool* replaced);
-MgErr JqVariantGetAttribute(JqVariant** variant, LStrHandle name, void* datum, const DSTM* map, uint32_t index, bool* found);
+MgErr JqVariantSetAttribute(JqVariant** variant, OrNull<LStrHandle> name, OrNull<const void*> datum, OrNull<const DSTM*> map, uint32_t index,
+                            OrNull<bool*> replaced);
+MgErr JqVariantGetAttribute(OrNull<JqVariant**> variant, OrNull<LStrHandle> name, OrNull<void*> datum, OrNull<const DSTM*> map, uint32_t index,
+                            OrNull<bool*> found);
 
 // *datum becomes the variant's own value if it has that type, or else the buffer, which gets a copy of the fallback.
-MgErr GetVariantPtrIfValid(JqVariant* variant, void** datum, const void* fallback, void* buffer, const DSTM* map, uint32_t index);
+MgErr GetVariantPtrIfValid(OrNull<JqVariant*> variant, void** datum, OrNull<const void*> fallback, void* buffer, const DSTM* map, uint32_t index);
 
 extern "C" {  // external code calls these by name
 // A whole variant. After a failure the handle, and the variant, are as they were.
-MgErr JqVariantFlattenExp(const JqVariant* variant, LStrHandle* flat, uint32_t version);
+MgErr JqVariantFlattenExp(OrNull<const JqVariant*> variant, OrNull<LStrHandle*> flat, uint32_t version);
 // In the context of an application that is referred to; 0: the engine's own. kBadAppRefErr: there is none.
-MgErr JqVariantUnFlattenExp(JqVariant** variant, const void* bytes, uint32_t length, uint32_t version, uint32_t application);
+MgErr JqVariantUnFlattenExp(JqVariant** variant, OrNull<const void*> bytes, uint32_t length, uint32_t version, uint32_t appRefOrOwn);
 // The default value of a type as diagrams have it; null and the empty array leave the variant empty. kFlattenedDataErr: a damaged type.
-MgErr TypeStringToJqVariant(UHandle type, JqVariant** variant);
+MgErr TypeStringToJqVariant(OrNull<UHandle> type, JqVariant** variant);
 // kNotSupportedErr: variants have no text here; kNoErr: nobody wants it.
-MgErr JqVariantGetContentsAsText(const JqVariant* variant, int32_t style, LStrHandle* text);
+MgErr JqVariantGetContentsAsText(OrNull<const JqVariant*> variant, int32_t unused, OrNull<LStrHandle*> text);
 }

@@ -114,18 +114,19 @@ static MgErr CopyFromMDT(const MDTClass& from, const void* source, const MDTClas
     return sourceTD.CopyDataConvert(destinationTD, source, destination, flags);
 }
 
-MgErr CopyConvertMeasureData(const void* source, void* destination, MeasureDataFlavor sourceFlavor, MeasureDataFlavor destinationFlavor, ConvertFlags flags)
+MgErr CopyConvertMeasureData(OrNull<const void*> source, void* destination, MeasureDataFlavor sourceFlavorOrCode,
+                             MeasureDataFlavor destinationFlavorOrCode, ConvertFlags flags)
 {
-    if (sourceFlavor < 0 || destinationFlavor < 0)
+    if (sourceFlavorOrCode < 0 || destinationFlavorOrCode < 0)
         DBG_REPORT(kDWarnInternal, "Outdated CopyConvertMeasureData call");
-    if (source && (sourceFlavor == kExpressDynamic) != (destinationFlavor == kExpressDynamic))
-        return CopyConvertDynamicData(source, destination, sourceFlavor, destinationFlavor, flags);
-    if (!destinationFlavor || (source && !sourceFlavor)) {
+    if (source && (sourceFlavorOrCode == kExpressDynamic) != (destinationFlavorOrCode == kExpressDynamic))
+        return CopyConvertDynamicData(source, destination, sourceFlavorOrCode, destinationFlavorOrCode, flags);
+    if (!destinationFlavorOrCode || (source && !sourceFlavorOrCode)) {
         DBG_REPORT(kDWarnInternal, "Not a flavor in CopyConvertMeasureData call" << (source ? "" : " without pSrc"));
         return kArgErr;
     }
-    MDTClass* const to = GetMDTClass(destinationFlavor);
-    MDTClass* const from = source ? GetMDTClass(sourceFlavor) : to;
+    MDTClass* const to = GetMDTClass(destinationFlavorOrCode);
+    MDTClass* const from = source ? GetMDTClass(sourceFlavorOrCode) : to;
     if (!from || !to)
         return kFailureErr;
     return source ? CopyFromMDT(*from, source, *to, destination, flags) : to->GetTDR().ResetToDefaultData(destination);
@@ -188,7 +189,7 @@ static MgErr NumberToDynamic(const void* source, MeasureDataFlavor flavor, void*
     return err;
 }
 
-static MgErr DynamicToWaveform(const void* source, const TDR& type, void* destination)
+static MgErr DynamicToWaveform(const void* source, const TDR& type, OrNull<void*> destination)
 {
     const uint8_t* const signal = FirstSignal(source);
     return signal ? Signal().GetTDR().CopyDataConvert(type, signal, destination, 0) : type.ResetToDefaultData(destination);
@@ -196,30 +197,31 @@ static MgErr DynamicToWaveform(const void* source, const TDR& type, void* destin
 
 static bool IsNumberFlavor(MeasureDataFlavor flavor) { return IsBasicNumericCode(-flavor) || flavor == -kTCBoolean; }
 
-MgErr CopyConvertDynamicData(const void* source, void* destination, MeasureDataFlavor sourceFlavor, MeasureDataFlavor destinationFlavor, ConvertFlags flags)
+MgErr CopyConvertDynamicData(const void* source, void* destination, MeasureDataFlavor sourceFlavorOrCode, MeasureDataFlavor destinationFlavorOrCode,
+                             ConvertFlags flags)
 {
-    if (sourceFlavor == -kTCArray || destinationFlavor == -kTCArray)
+    if (sourceFlavorOrCode == -kTCArray || destinationFlavorOrCode == -kTCArray)
         return Signal().GetTDRArray().CopyDataConvert(Signal().GetTDRArray(), source, destination, flags);
-    if (sourceFlavor == -kTCSubArray)
+    if (sourceFlavorOrCode == -kTCSubArray)
         return TDRSubArray(1, Signal().GetTDR()).CopyDataConvert(Signal().GetTDRArray(), source, destination, flags);
-    if (sourceFlavor == kExpressDynamic && IsNumberFlavor(destinationFlavor))
-        return StoreNumber(LastSample(source), destination, destinationFlavor, flags);
-    if (sourceFlavor == kTimestamp && IsNumberFlavor(destinationFlavor))
-        return StoreNumber(JQDataPtr(gMDTClasses[kTimestamp].GetTDR(), const_cast<void*>(source)).GetDatumAsDouble(), destination, destinationFlavor, flags);
-    if (IsAnalogWaveformFlavor(sourceFlavor) && destinationFlavor == kExpressDynamic) {
+    if (sourceFlavorOrCode == kExpressDynamic && IsNumberFlavor(destinationFlavorOrCode))
+        return StoreNumber(LastSample(source), destination, destinationFlavorOrCode, flags);
+    if (sourceFlavorOrCode == kTimestamp && IsNumberFlavor(destinationFlavorOrCode))
+        return StoreNumber(JQDataPtr(gMDTClasses[kTimestamp].GetTDR(), const_cast<void*>(source)).GetDatumAsDouble(), destination, destinationFlavorOrCode, flags);
+    if (IsAnalogWaveformFlavor(sourceFlavorOrCode) && destinationFlavorOrCode == kExpressDynamic) {
         const MgErr err = MakeOneSignal(destination);
-        return err ? err : gMDTClasses[sourceFlavor].GetTDR().CopyDataConvert(Signal().GetTDR(), source, FirstSignal(destination), 0);
+        return err ? err : gMDTClasses[sourceFlavorOrCode].GetTDR().CopyDataConvert(Signal().GetTDR(), source, FirstSignal(destination), 0);
     }
-    if (sourceFlavor == kExpressDynamic && IsAnalogWaveformFlavor(destinationFlavor))
-        return DynamicToWaveform(source, gMDTClasses[destinationFlavor].GetTDR(), destination);
-    if (IsNumberFlavor(sourceFlavor) && destinationFlavor == kTimestamp) {
-        const double seconds = JQDataPtr(PlainTD(sourceFlavor), const_cast<void*>(source)).GetDatumAsDouble();
+    if (sourceFlavorOrCode == kExpressDynamic && IsAnalogWaveformFlavor(destinationFlavorOrCode))
+        return DynamicToWaveform(source, gMDTClasses[destinationFlavorOrCode].GetTDR(), destination);
+    if (IsNumberFlavor(sourceFlavorOrCode) && destinationFlavorOrCode == kTimestamp) {
+        const double seconds = JQDataPtr(PlainTD(sourceFlavorOrCode), const_cast<void*>(source)).GetDatumAsDouble();
         JQDataPtr(gMDTClasses[kTimestamp].GetTDR(), destination).SetDatumFromDouble(seconds);
         return kNoErr;
     }
-    if (sourceFlavor < 0 && destinationFlavor == kExpressDynamic)
-        return NumberToDynamic(source, sourceFlavor, destination);
-    DBG_REPORT(kDWarnInternal, "No way from measurement data " << sourceFlavor << " to " << destinationFlavor);
+    if (sourceFlavorOrCode < 0 && destinationFlavorOrCode == kExpressDynamic)
+        return NumberToDynamic(source, sourceFlavorOrCode, destination);
+    DBG_REPORT(kDWarnInternal, "No way from measurement data " << sourceFlavorOrCode << " to " << destinationFlavorOrCode);
     return kFailureErr;
 }
 

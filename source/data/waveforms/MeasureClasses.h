@@ -27,9 +27,11 @@ MDTClass* GetMDTClass(MeasureDataFlavor flavor);  // null, reported, for a numbe
 int16_t WaveformFlavorFromTypeCode(TDTypeCode typeCode);  // of waveforms with such samples; 0: none
 
 // A null source gives the default value. kArgErr: flavor 0; kFailureErr: there is no way from one to the other.
-MgErr CopyConvertMeasureData(const void* source, void* destination, MeasureDataFlavor sourceFlavor, MeasureDataFlavor destinationFlavor, ConvertFlags flags);
+MgErr CopyConvertMeasureData(OrNull<const void*> source, void* destination, MeasureDataFlavor sourceFlavorOrCode,
+                             MeasureDataFlavor destinationFlavorOrCode, ConvertFlags flags);
 // Between dynamic data and anything else. The flavor of plain data is their negated type code.
-MgErr CopyConvertDynamicData(const void* source, void* destination, MeasureDataFlavor sourceFlavor, MeasureDataFlavor destinationFlavor, ConvertFlags flags);
+MgErr CopyConvertDynamicData(const void* source, void* destination, MeasureDataFlavor sourceFlavorOrCode, MeasureDataFlavor destinationFlavorOrCode,
+                             ConvertFlags flags);
 
 // What measurement data and instances of classes are laid out as; other types as they are.
 TDR GetClusterForClustUDClassOrMeasData(const TDR& type);

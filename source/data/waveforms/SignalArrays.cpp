@@ -10,7 +10,7 @@ static const TDR& GetSignalTD()
     return StaticTD(holder, [] { return TDRFloat64Waveform(nullptr); });
 }
 
-static uint32_t CountIn(UHandle array) { return array ? *reinterpret_cast<uint32_t*>(*array) : 0; }
+static uint32_t CountIn(OrNull<UHandle> array) { return array ? *reinterpret_cast<uint32_t*>(*array) : 0; }
 static uint8_t* SignalAt(UHandle array, uint32_t index) { return *array + GetSignalTD().AlignDatum(4) + index * GetSignalTD().DataSize(); }
 
 MgErr MergeSignalsRT(UHandle* from, UHandle* to, Bool32 replace)

@@ -34,7 +34,7 @@ public:
         m_datum.Init(m_type);
         OrThrow(m_datum.GetData());
     }
-    void Take(const TDR& type, const void* datum)
+    void Take(const TDR& type, OrNull<const void*> datum)
     {
         OrThrow(CopyConvertMeasureData(datum, m_datum.GetData(), TDRMeasureData(type).GetFlavor(), kFloat64Waveform, 0));
     }
@@ -49,13 +49,13 @@ private:
     TempDatum m_datum;
 };
 
-void CopySamples(const void* from, WDType fromType, void* to, WDType toType, int32_t count)
+void CopySamples(OrNull<const void*> from, WDType fromType, OrNull<void*> to, WDType toType, int32_t count)
 {
     if (from && to && count > 0 && fromType == kWDFloat64 && toType == kWDFloat64)
         std::copy_n(static_cast<const double*>(from), count, static_cast<double*>(to));
 }
 
-void ToForeign(const TDR& type, const void* datum, IWaveform* object)
+void ToForeign(const TDR& type, OrNull<const void*> datum, IWaveform* object)
 {
     AsDoubles source;
     source.Take(type, datum);
@@ -106,7 +106,7 @@ MgErr Refuse(const char* routine)
 
 }  // namespace
 
-MgErr BldDllConvertJQDataToFQCOMTDR(void* datum, const TDR* type, void* object, WaveShape shape)
+MgErr BldDllConvertJQDataToFQCOMTDR(void* datum, const TDR* type, OrNull<void*> object, WaveShape shape)
 {
     if (!object || (shape != kOneWave && shape != kWaveArray))
         return Refuse("BldDllConvertJQDataToFQCOMTDR");
@@ -124,7 +124,7 @@ MgErr BldDllConvertJQDataToFQCOMTDR(void* datum, const TDR* type, void* object, 
     });
 }
 
-MgErr BldDllConvertFQCOMToJQDataTDR(void* object, const TDR* type, void* datum, WaveShape shape)
+MgErr BldDllConvertFQCOMToJQDataTDR(OrNull<void*> object, const TDR* type, void* datum, WaveShape shape)
 {
     if (!object || (shape != kOneWave && shape != kWaveArray))
         return Refuse("BldDllConvertFQCOMToJQDataTDR");

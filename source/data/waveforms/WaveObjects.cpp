@@ -34,7 +34,7 @@ static bool HasAnalogSamples(WDType type) { return type > kWDFloat32 && !IsDigit
 static bool HasHeader(WDType type) { return HasAnalogSamples(type) || type == kWDDigitalWaveform; }
 
 // Null: there is no such field.
-static JQDataPtr FieldOf(const TDR& type, void* datum, uint32_t field)
+static JQDataPtr FieldOf(const TDR& type, OrNull<void*> datum, uint32_t field)
 {
     const TDRCluster cluster(type.IsMDT() ? TDR(TDRMeasureData(type).GetMDTElement()) : type);
     if (field >= cluster.GetNumElts())
@@ -57,22 +57,22 @@ static MgErr ResizeVector(const TDR& type, void* array, int32_t count)
     return DataPtr(static_cast<UHandle*>(array), type).SetNumElts(count);
 }
 
-MgErr ResizeWaveformSamples(const TDR& type, void* datum, int32_t count)
+MgErr ResizeWaveformSamples(const TDR& type, OrNull<void*> datum, int32_t count)
 {
     const JQDataPtr samples = FieldOf(type, datum, kSamples);
     return ResizeVector(samples.GetTD(), samples.GetData(), count);
 }
 
-MgErr ResizeWaveformArray(const TDR& type, UHandle* array, int32_t count, int32_t samples)
+MgErr ResizeWaveformArray(const TDR& type, UHandle* array, int32_t count, int32_t samplesOrKeep)
 {
     const TDR element = TDRArrayBase(type).GetEltTD();
     MgErr err = ResizeVector(type, array, count);
-    if (err || samples < 0)
+    if (err || samplesOrKeep < 0)
         return err;
     if (count && !element.IsAnalogWaveform())
         return kFailureErr;
     for (int32_t i = 0; i < count && !err; i++)
-        err = ResizeWaveformSamples(element, GetEltPtr(type, *array, &i), samples);
+        err = ResizeWaveformSamples(element, GetEltPtr(type, *array, &i), samplesOrKeep);
     return err;
 }
 
@@ -128,9 +128,9 @@ public:
         const MgErr err = ResizeWaveformSamples(m_type, m_datum, count);
         return MgErrToHResult(err ? err : ResetHeader());
     }
-    int32_t AccessSamples(WDAccessModes mode, WDBuffer* buffer) override;
-    int32_t UnaccessSamples(WDBuffer* buffer) override;
-    int32_t SetError(int32_t code, const char*) override
+    int32_t AccessSamples(WDAccessModes mode, OrNull<WDBuffer*> buffer) override;
+    int32_t UnaccessSamples(OrNull<WDBuffer*> buffer) override;
+    int32_t SetError(int32_t code, OrNull<const char*>) override
     {
         const JQDataPtr error = Field(kError), status = FieldOf(error.GetTD(), error.GetData(), 0);
         if (!status.GetData())
@@ -140,9 +140,9 @@ public:
         return 0;
     }
     int32_t GetVersion(int32_t* version) override { return *version = kWaveVersion, 0; }
-    int32_t AllocateDigitalSamples(int32_t samples, int32_t signals, int32_t flags) override;
-    int32_t AccessSamples_v2(WDAccessModes mode, WDBuffer_v2* buffer) override;
-    int32_t UnaccessSamples_v2(WDBuffer_v2* buffer) override;
+    int32_t AllocateDigitalSamples(int32_t samples, int32_t signals, int32_t unused) override;
+    int32_t AccessSamples_v2(WDAccessModes mode, OrNull<WDBuffer_v2*> buffer) override;
+    int32_t UnaccessSamples_v2(OrNull<WDBuffer_v2*> buffer) override;
 
     int32_t HasAttribute(const char* name) override
     {
@@ -156,9 +156,9 @@ public:
     }
     int32_t GetAttributeStr(const char* name, int32_t size, char* buffer) override;
     int32_t SetAttributeI32(const char* name, int32_t value) override { return MgErrToHResult(SetAttribute(name, &value, GetiL())); }
-    int32_t GetAttributeI32(const char* name, int32_t* value) override { return GetNumber(name, value, GetiL()); }
+    int32_t GetAttributeI32(const char* name, OrNull<int32_t*> value) override { return GetNumber(name, value, GetiL()); }
     int32_t SetAttributeF64(const char* name, double value) override { return MgErrToHResult(SetAttribute(name, &value, GetfD())); }
-    int32_t GetAttributeF64(const char* name, double* value) override { return GetNumber(name, value, GetfD()); }
+    int32_t GetAttributeF64(const char* name, OrNull<double*> value) override { return GetNumber(name, value, GetfD()); }
     int32_t SetAttributeBool(const char* name, Bool32 value) override
     {
         const uint8_t truth = value != 0;
@@ -172,7 +172,7 @@ public:
         return result;
     }
     int32_t SetArrayAttribute(const char* name, TDTypeCode typeCode, const void* data, int32_t count) override;
-    int32_t GetArrayAttribute(const char* name, TDTypeCode typeCode, void* data, int32_t size, int32_t* count) override;
+    int32_t GetArrayAttribute(const char* name, TDTypeCode typeCode, OrNull<void*> data, WDCapacity size, int32_t* count) override;
 
 private:
     JQDataPtr Field(uint32_t field) const { return FieldOf(m_type, m_datum, field); }
@@ -208,7 +208,7 @@ private:
         return !attributes ? kArgErr : CodeOf([=] { return JqVariantSetAttributeByName(attributes, name, value, type); });
     }
     // Without a type only whether there is one.
-    MgErr GetAttribute(const char* name, void* value, const TDR& type) const
+    MgErr GetAttribute(const char* name, OrNull<void*> value, const TDR& type) const
     {
         JqVariant** const attributes = Attributes();
         return CodeOf([=]() -> MgErr {
@@ -219,7 +219,7 @@ private:
             return type ? (*attributes)->GetAttribute(name, value, type) : kNoErr;
         });
     }
-    int32_t GetNumber(const char* name, void* value, const TDR& type) const { return MgErrToHResult(GetAttribute(name, value, type)); }
+    int32_t GetNumber(const char* name, OrNull<void*> value, const TDR& type) const { return MgErrToHResult(GetAttribute(name, value, type)); }
 
     template <class Buffer> bool MayTakeBack(const Buffer* buffer) const
     {
@@ -230,7 +230,7 @@ private:
     }
 };
 
-int32_t Waveform::AccessSamples(WDAccessModes mode, WDBuffer* buffer)
+int32_t Waveform::AccessSamples(WDAccessModes mode, OrNull<WDBuffer*> buffer)
 {
     if (!buffer) {
         BROKEN_RULE();
@@ -257,7 +257,7 @@ int32_t Waveform::AccessSamples(WDAccessModes mode, WDBuffer* buffer)
     return 0;
 }
 
-int32_t Waveform::UnaccessSamples(WDBuffer* buffer)
+int32_t Waveform::UnaccessSamples(OrNull<WDBuffer*> buffer)
 {
     if (!MayTakeBack(buffer))
         return kFailedResult;
@@ -267,7 +267,7 @@ int32_t Waveform::UnaccessSamples(WDBuffer* buffer)
     return SetError(buffer->errorCode, nullptr);
 }
 
-int32_t Waveform::AccessSamples_v2(WDAccessModes mode, WDBuffer_v2* buffer)
+int32_t Waveform::AccessSamples_v2(WDAccessModes mode, OrNull<WDBuffer_v2*> buffer)
 {
     if (!buffer) {
         BROKEN_RULE();
@@ -291,7 +291,7 @@ int32_t Waveform::AccessSamples_v2(WDAccessModes mode, WDBuffer_v2* buffer)
     return 0;
 }
 
-int32_t Waveform::UnaccessSamples_v2(WDBuffer_v2* buffer)
+int32_t Waveform::UnaccessSamples_v2(OrNull<WDBuffer_v2*> buffer)
 {
     if (!MayTakeBack(buffer))
         return kFailedResult;
@@ -337,7 +337,7 @@ int32_t Waveform::SetArrayAttribute(const char* name, TDTypeCode typeCode, const
     }));
 }
 
-int32_t Waveform::GetArrayAttribute(const char* name, TDTypeCode typeCode, void* data, int32_t size, int32_t* count)
+int32_t Waveform::GetArrayAttribute(const char* name, TDTypeCode typeCode, OrNull<void*> data, WDCapacity size, int32_t* count)
 {
     if (JqVariant** const attributes = Attributes(); attributes && !*attributes)
         return 0;  // unlike other values, an array may lack
@@ -367,26 +367,26 @@ public:
         BROKEN_RULE();
         return kFailedResult;
     }
-    int32_t Allocate(WDType type, int32_t count, int32_t samples) override
+    int32_t Allocate(WDType type, int32_t count, int32_t samplesOrKeep) override
     {
-        return type == kWDSameType || type == m_waveType ? MgErrToHResult(ResizeWaveformArray(m_type, Array(), count, samples)) : kFailedResult;
+        return type == kWDSameType || type == m_waveType ? MgErrToHResult(ResizeWaveformArray(m_type, Array(), count, samplesOrKeep)) : kFailedResult;
     }
     int32_t RemoveAll() override { return MgErrToHResult(ResizeWaveformArray(m_type, Array(), 0, -1)); }
-    int32_t SetError(int32_t, const char*) override { return kFailedResult; }
+    int32_t SetError(int32_t, OrNull<const char*>) override { return kFailedResult; }
 
-    int32_t AccessSamples(WDAccessModes mode, int32_t count, WDBuffer* buffers) override
+    int32_t AccessSamples(WDAccessModes mode, int32_t count, OrNull<WDBuffer*> buffers) override
     {
         return ForEach(count, buffers, [=](Waveform& waveform, WDBuffer* buffer) { return waveform.AccessSamples(mode, buffer); });
     }
-    int32_t UnaccessSamples(int32_t count, WDBuffer* buffers) override
+    int32_t UnaccessSamples(int32_t count, OrNull<WDBuffer*> buffers) override
     {
         return ForEach(count, buffers, [](Waveform& waveform, WDBuffer* buffer) { return waveform.UnaccessSamples(buffer); });
     }
-    int32_t AccessSamples_v2(WDAccessModes mode, int32_t count, WDBuffer_v2* buffers) override
+    int32_t AccessSamples_v2(WDAccessModes mode, int32_t count, OrNull<WDBuffer_v2*> buffers) override
     {
         return ForEach(count, buffers, [=](Waveform& waveform, WDBuffer_v2* buffer) { return waveform.AccessSamples_v2(mode, buffer); });
     }
-    int32_t UnaccessSamples_v2(int32_t count, WDBuffer_v2* buffers) override
+    int32_t UnaccessSamples_v2(int32_t count, OrNull<WDBuffer_v2*> buffers) override
     {
         return ForEach(count, buffers, [](Waveform& waveform, WDBuffer_v2* buffer) { return waveform.UnaccessSamples_v2(buffer); });
     }
@@ -429,12 +429,12 @@ public:
         return *item ? 0 : kNoMemoryResult;
     }
     int32_t Remove(int32_t) override { return kFailedResult; }
-    int32_t Allocate(WDType, int32_t count, int32_t samples) override
+    int32_t Allocate(WDType, int32_t count, int32_t samplesOrKeep) override
     {
-        return count == 1 ? MgErrToHResult(ResizeWaveformSamples(m_type, m_datum, samples)) : kBadArgumentResult;
+        return count == 1 ? MgErrToHResult(ResizeWaveformSamples(m_type, m_datum, samplesOrKeep)) : kBadArgumentResult;
     }
     int32_t RemoveAll() override { return kFailedResult; }
-    int32_t SetError(int32_t code, const char* text) override { return Waveform(m_type, m_datum, Waveform::kTemporary).SetError(code, text); }
+    int32_t SetError(int32_t code, OrNull<const char*> text) override { return Waveform(m_type, m_datum, Waveform::kTemporary).SetError(code, text); }
 };
 
 const void* TableOf(const IUnknown& object) { return *reinterpret_cast<const void* const*>(&object); }
@@ -452,7 +452,7 @@ const void* GetComVTable(WaveTable kind)
     return nullptr;
 }
 
-WaveObjectData DataOfWaveObject(IUnknown* object)
+WaveObjectData DataOfWaveObject(OrNull<IUnknown*> object)
 {
     static const void* const waveformTable = GetComVTable(kWaveformTable);
     static const void* const wavesTable = GetComVTable(kWavesTable);

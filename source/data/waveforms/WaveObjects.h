@@ -10,6 +10,9 @@
 #include "types/core/descriptors/TDR.h"
 #include "types/kinds/measurement/TDMeasureData.h"
 
+// How many elements there is room for.
+using WDCapacity = int32_t;
+
 class IWaveform;
 
 // What waveforms hold, as outside code numbers it.
@@ -62,26 +65,26 @@ static_assert(sizeof(WDBuffer_v2) == 64);
 class IWaveform : public IUnknown {
 public:
     virtual int32_t AllocateSamples(int32_t count) = 0;  // and resets all else
-    virtual int32_t AccessSamples(WDAccessModes mode, WDBuffer* buffer) = 0;
-    virtual int32_t UnaccessSamples(WDBuffer* buffer) = 0;  // takes over the times and the error
-    virtual int32_t SetError(int32_t code, const char* text) = 0;
+    virtual int32_t AccessSamples(WDAccessModes mode, OrNull<WDBuffer*> buffer) = 0;
+    virtual int32_t UnaccessSamples(OrNull<WDBuffer*> buffer) = 0;  // takes over the times and the error
+    virtual int32_t SetError(int32_t code, OrNull<const char*> text) = 0;
     virtual int32_t GetVersion(int32_t* version) = 0;
     // kBadArgumentResult: there is no such attribute.
     virtual int32_t HasAttribute(const char* name) = 0;
     virtual int32_t SetAttributeStr(const char* name, const char* value) = 0;
     virtual int32_t GetAttributeStr(const char* name, int32_t size, char* buffer) = 0;  // all of it or nothing
     virtual int32_t SetAttributeI32(const char* name, int32_t value) = 0;
-    virtual int32_t GetAttributeI32(const char* name, int32_t* value) = 0;
+    virtual int32_t GetAttributeI32(const char* name, OrNull<int32_t*> value) = 0;
     virtual int32_t SetAttributeF64(const char* name, double value) = 0;
-    virtual int32_t GetAttributeF64(const char* name, double* value) = 0;
+    virtual int32_t GetAttributeF64(const char* name, OrNull<double*> value) = 0;
     virtual int32_t SetAttributeBool(const char* name, Bool32 value) = 0;
     virtual int32_t GetAttributeBool(const char* name, int32_t* value) = 0;
-    virtual int32_t AllocateDigitalSamples(int32_t samples, int32_t signals, int32_t flags) = 0;
-    virtual int32_t AccessSamples_v2(WDAccessModes mode, WDBuffer_v2* buffer) = 0;
-    virtual int32_t UnaccessSamples_v2(WDBuffer_v2* buffer) = 0;
+    virtual int32_t AllocateDigitalSamples(int32_t samples, int32_t signals, int32_t unused) = 0;
+    virtual int32_t AccessSamples_v2(WDAccessModes mode, OrNull<WDBuffer_v2*> buffer) = 0;
+    virtual int32_t UnaccessSamples_v2(OrNull<WDBuffer_v2*> buffer) = 0;
     // Elements by their type code. Without data only the count; what the attribute lacks becomes zero.
     virtual int32_t SetArrayAttribute(const char* name, TDTypeCode typeCode, const void* data, int32_t count) = 0;
-    virtual int32_t GetArrayAttribute(const char* name, TDTypeCode typeCode, void* data, int32_t size, int32_t* count) = 0;
+    virtual int32_t GetArrayAttribute(const char* name, TDTypeCode typeCode, OrNull<void*> data, WDCapacity size, int32_t* count) = 0;
 
 protected:
     ~IWaveform() = default;
@@ -93,9 +96,9 @@ public:
     virtual int32_t Count(int32_t* count) = 0;
     virtual int32_t Item(int32_t index, IWaveform** item) = 0;  // with a reference for the caller
     virtual int32_t Remove(int32_t index) = 0;
-    virtual int32_t Allocate(WDType type, int32_t count, int32_t samples) = 0;  // samples -1: they stay
+    virtual int32_t Allocate(WDType type, int32_t count, int32_t samplesOrKeep) = 0;  // -1: the samples stay
     virtual int32_t RemoveAll() = 0;
-    virtual int32_t SetError(int32_t code, const char* text) = 0;
+    virtual int32_t SetError(int32_t code, OrNull<const char*> text) = 0;
 
 protected:
     ~ISomeWaves() = default;
@@ -104,10 +107,10 @@ protected:
 class IWaves : public ISomeWaves {
 public:
     // The first count waveforms, each in its buffer; the first failure ends it.
-    virtual int32_t AccessSamples(WDAccessModes mode, int32_t count, WDBuffer* buffers) = 0;
-    virtual int32_t UnaccessSamples(int32_t count, WDBuffer* buffers) = 0;
-    virtual int32_t AccessSamples_v2(WDAccessModes mode, int32_t count, WDBuffer_v2* buffers) = 0;
-    virtual int32_t UnaccessSamples_v2(int32_t count, WDBuffer_v2* buffers) = 0;
+    virtual int32_t AccessSamples(WDAccessModes mode, int32_t count, OrNull<WDBuffer*> buffers) = 0;
+    virtual int32_t UnaccessSamples(int32_t count, OrNull<WDBuffer*> buffers) = 0;
+    virtual int32_t AccessSamples_v2(WDAccessModes mode, int32_t count, OrNull<WDBuffer_v2*> buffers) = 0;
+    virtual int32_t UnaccessSamples_v2(int32_t count, OrNull<WDBuffer_v2*> buffers) = 0;
 
 protected:
     ~IWaves() = default;
@@ -127,8 +130,8 @@ struct WaveObjectData {
     TDR type;
     void* datum = nullptr;
 };
-WaveObjectData DataOfWaveObject(IUnknown* object);
+WaveObjectData DataOfWaveObject(OrNull<IUnknown*> object);
 
 // Samples are resized with everything else as it is; kFailureErr: the array holds no waveforms of numbers.
-[[nodiscard]] MgErr ResizeWaveformSamples(const TDR& type, void* datum, int32_t count);
-[[nodiscard]] MgErr ResizeWaveformArray(const TDR& type, UHandle* array, int32_t count, int32_t samples);
+[[nodiscard]] MgErr ResizeWaveformSamples(const TDR& type, OrNull<void*> datum, int32_t count);
+[[nodiscard]] MgErr ResizeWaveformArray(const TDR& type, UHandle* array, int32_t count, int32_t samplesOrKeep);

@@ -34,7 +34,7 @@ static bool RemoveComments(std::string* text)
     return true;
 }
 
-XMLDataReader::XMLDataReader(std::string_view text, const JQContext* context) : m_text(text), m_context(context)
+XMLDataReader::XMLDataReader(std::string_view text, OrNull<const JQContext*> context) : m_text(text), m_context(context)
 {
     if (!RemoveComments(&m_text))
         Fail(kXMLNoEndErr);
@@ -42,15 +42,15 @@ XMLDataReader::XMLDataReader(std::string_view text, const JQContext* context) : 
 
 // Tags
 
-uint32_t XMLDataReader::Find(std::string_view text, uint32_t from, MgErr notFound) const
+uint32_t XMLDataReader::Find(std::string_view text, uint32_t offset, MgErr errorIfMissing) const
 {
-    const size_t found = m_text.find(text, from);
-    return found == m_text.npos ? Fail(notFound), 0 : found;
+    const size_t found = m_text.find(text, offset);
+    return found == m_text.npos ? Fail(errorIfMissing), 0 : found;
 }
 
-XMLDataReader::Tag XMLDataReader::PeekTag(MgErr notFound) const
+XMLDataReader::Tag XMLDataReader::PeekTag(MgErr errorIfMissing) const
 {
-    const uint32_t start = Find("<", m_position, notFound), end = Find(">", start, notFound);
+    const uint32_t start = Find("<", m_position, errorIfMissing), end = Find(">", start, errorIfMissing);
     const std::string_view inside(m_text.data() + start + 1, end - start - 1);
     if (inside.ends_with('/'))
         return {inside.substr(0, inside.size() - 1), TagKind::kEmpty, start};
@@ -228,13 +228,13 @@ struct XMLDataReader::Nesting {
     int32_t& levels;
 };
 
-void XMLDataReader::ReadData(const TDR& type, void* data, const void* variantTemplate)
+void XMLDataReader::ReadData(const TDR& type, void* data, OrNull<const void*> variantTemplate)
 {
     const Nesting nesting(*this);
     WithStackLeft([&] { ReadWrapped(type, data, variantTemplate); });
 }
 
-void XMLDataReader::ReadWrapped(const TDR& type, void* data, const void* variantTemplate)
+void XMLDataReader::ReadWrapped(const TDR& type, void* data, OrNull<const void*> variantTemplate)
 {
     uint32_t wrappers;
     if (OpenVariantWrappers(&wrappers)) {
@@ -258,7 +258,7 @@ void XMLDataReader::ReadWrapped(const TDR& type, void* data, const void* variant
     CloseVariantWrappers(wrappers);
 }
 
-static MgErr ReadXMLText(LStrHandle text, const TDR& type, void* datum, const void* variantTemplate, const JQContext* context)
+static MgErr ReadXMLText(OrNull<LStrHandle> text, const TDR& type, void* datum, OrNull<const void*> variantTemplate, const JQContext* context)
 {
     return CodeOf([&] {
         const std::string_view bytes(reinterpret_cast<const char*>(LHStrBuf(text)), LHStrLen(text));
@@ -266,7 +266,8 @@ static MgErr ReadXMLText(LStrHandle text, const TDR& type, void* datum, const vo
     });
 }
 
-MgErr UnFlattenJQXML(LStrHandle text, const TDR& type, void* datum, const void* variantTemplate, const JQContext* context)
+MgErr UnFlattenJQXML(OrNull<LStrHandle> text, const TDR& type, OrNull<void*> datum, OrNull<const void*> variantTemplate,
+                     OrNull<const JQContext*> context)
 {
     if (!text)
         return kXMLNoTextErr;

@@ -13,15 +13,15 @@ class TDRCluster;
 
 class XMLDataReader {
 public:
-    XMLDataReader(std::string_view text, const JQContext* context);
+    XMLDataReader(std::string_view text, OrNull<const JQContext*> context);
 
     // The next value. Those of variants are read as the type that the template's has: it is a variant's datum, or null.
-    void ReadData(const TDR& type, void* data, const void* variantTemplate = nullptr);
+    void ReadData(const TDR& type, void* data, OrNull<const void*> variantTemplate = nullptr);
 
     // For classes, which read their instances themselves.
     const JQContext* GetContext() const { return m_context; }
     uint32_t GetPosition() const { return m_position; }
-    void SetPosition(uint32_t position) { m_position = position; }
+    void SetPosition(uint32_t offset) { m_position = offset; }
     uint32_t ReadNumLevels();
     std::string ReadClassName();
     std::array<uint16_t, 4> ReadLibVersion();
@@ -45,8 +45,8 @@ private:
     };
 
     [[noreturn]] static void Fail(MgErr err);
-    uint32_t Find(std::string_view text, uint32_t from, MgErr notFound) const;
-    Tag PeekTag(MgErr notFound = kXMLNoChildErr) const;
+    uint32_t Find(std::string_view text, uint32_t offset, MgErr errorIfMissing) const;
+    Tag PeekTag(MgErr errorIfMissing = kXMLNoChildErr) const;
     Tag GetNextTag();
     Tag FindFirstTag();  // of a value
     void SkipToEndOf(const Tag& tag);
@@ -59,7 +59,7 @@ private:
     std::string_view ReadVal(std::string_view element);   // the last child, and the element's end with it
     int32_t ReadCount(std::string_view name);
 
-    void ReadWrapped(const TDR& type, void* data, const void* variantTemplate);
+    void ReadWrapped(const TDR& type, void* data, OrNull<const void*> variantTemplate);
     // The wrappers of a value that was written as a variant. True: there is no value inside.
     bool OpenVariantWrappers(uint32_t* depth);
     void CloseVariantWrappers(uint32_t depth);
@@ -75,7 +75,7 @@ private:
     void ReadElements(const TDR& type, void* data, const int32_t* sizes);
     void SkipSample();
     void ReadCluster(std::string_view element, const TDRCluster& type, void* data);
-    void ReadVariant(JqVariant** slot, const JqVariant* variantTemplate);
+    void ReadVariant(JqVariant** slot, OrNull<const JqVariant*> variantTemplate);
     void ReadMeasureData(std::string_view element, const TDR& type, void* data);
     void ReadOldWaveform(const TDR& cluster, void* data);
     void ReadRefnum(std::string_view element, const TDR& type, void* data);
@@ -92,4 +92,5 @@ private:
 };
 
 // Where a datum couldn't be read it becomes the type's default value. Without a datum the text is only checked.
-[[nodiscard]] MgErr UnFlattenJQXML(LStrHandle text, const TDR& type, void* datum, const void* variantTemplate, const JQContext* context);
+[[nodiscard]] MgErr UnFlattenJQXML(OrNull<LStrHandle> text, const TDR& type, OrNull<void*> datum, OrNull<const void*> variantTemplate,
+                                   OrNull<const JQContext*> context);

@@ -25,11 +25,11 @@
 #include <cinttypes>
 #include <cstdio>
 
-static std::string_view BytesOf(LStrHandle string) { return {reinterpret_cast<const char*>(LHStrBuf(string)), size_t(LHStrLen(string))}; }
+static std::string_view BytesOf(OrNull<LStrHandle> string) { return {reinterpret_cast<const char*>(LHStrBuf(string)), size_t(LHStrLen(string))}; }
 
 // Numbers
 
-static std::string NumberText(int32_t code, const void* value, int16_t format)
+static std::string NumberText(int32_t code, OrNull<const void*> value, int16_t format)
 {
     char text[255];
     return {text, size_t(NumToTextEx(value, NumType(code), &format, text, sizeof text, '.'))};
@@ -39,7 +39,7 @@ static std::string NumberText(int32_t code, const void* value, int16_t format)
 constexpr int16_t kUsualDigits[] = {5, 14, 19}, kAllDigits[] = {9, 17, 19};
 
 // Small numbers have an exponent, so that their digits are not all zeros.
-static int16_t FormatOfReal(int32_t code, const void* value, const int16_t* digits)
+static int16_t FormatOfReal(int32_t code, OrNull<const void*> value, const int16_t* digits)
 {
     double number;
     ConvertNum(code, value, kTCFloat64, &number);
@@ -59,7 +59,7 @@ static std::string RealText(TDTypeCode code, const void* value, const int16_t* d
     return NumberText(partCode, value, format) + " +" + NumberText(partCode, imaginary, imaginaryFormat) + " i";
 }
 
-static bool ReadsAs(std::string_view text, TDTypeCode code, const void* value)
+static bool ReadsAs(std::string_view text, TDTypeCode code, OrNull<const void*> value)
 {
     std::array<double, 2> read, written;
     int16_t format = FixedKCode(0);
@@ -102,7 +102,7 @@ void XMLDataWriter::Child(std::string_view name, std::string_view text, std::str
     Close(name);
 }
 
-void XMLDataWriter::WriteData(const TDR& type, const void* data)
+void XMLDataWriter::WriteData(const TDR& type, OrNull<const void*> data)
 {
     if (m_nesting >= kMaxXMLLevels)
         OrThrow(kArgErr);
@@ -131,7 +131,7 @@ void XMLDataWriter::Array(const StridedData& array)
         WriteData(element, array.data + i * size);
 }
 
-void XMLDataWriter::Cluster(const TDRCluster& type, const void* data)
+void XMLDataWriter::Cluster(const TDRCluster& type, OrNull<const void*> data)
 {
     RawChild("NumElts", std::to_string(type.GetNumElts()));
     for (uint32_t i = 0; i < type.GetNumElts(); i++)
@@ -178,7 +178,7 @@ static std::string RefnumText(const TDR& type, const void* data)
     return text;
 }
 
-void XMLDataWriter::Refnum(const TDR& type, const void* data)
+void XMLDataWriter::Refnum(const TDR& type, OrNull<const void*> data)
 {
     RawChild("RefKind", XMLRefnumKind(TDRRefnum(type).GetDAZuKind()));
     if (type.IsAnyUserDefinedRefKind()) {
@@ -210,7 +210,7 @@ void XMLDataWriter::Object(const TDR& type, const void* data)
     }
 }
 
-void XMLDataWriter::WriteBody(const TDR& type, const void* data)
+void XMLDataWriter::WriteBody(const TDR& type, OrNull<const void*> data)
 {
     const TDTypeCode code = type.GetTypeCode();
     if (IsBasicNumericCode(code)) {
@@ -253,7 +253,7 @@ void XMLDataWriter::WriteBody(const TDR& type, const void* data)
     }
 }
 
-MgErr FlattenJQXML(LStrHandle* string, const TDR& type, const void* datum)
+MgErr FlattenJQXML(OrNull<LStrHandle*> string, const TDR& type, OrNull<const void*> datum)
 {
     if (!string)
         return kNoErr;
@@ -266,7 +266,7 @@ MgErr FlattenJQXML(LStrHandle* string, const TDR& type, const void* datum)
     });
 }
 
-MgErr JqVariantOutputXMLString(JqVariant** variant, LStrHandle* string)
+MgErr JqVariantOutputXMLString(OrNull<JqVariant**> variant, OrNull<LStrHandle*> string)
 {
     if (!variant || !string)
         return kArgErr;

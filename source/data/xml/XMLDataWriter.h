@@ -12,7 +12,7 @@ class XMLDataWriter {
 public:
     explicit XMLDataWriter(std::string* text) : m_text(*text) {}
 
-    void WriteData(const TDR& type, const void* data);  // null: all elements, without values
+    void WriteData(const TDR& type, OrNull<const void*> data);  // null: all elements, without values
 
     // For classes, which write their instances themselves.
     void Open(std::string_view element) { ((m_text += '<') += element) += ">\n"; }
@@ -22,13 +22,13 @@ public:
     uint32_t GetLength() const { return m_text.size(); }
 
 private:
-    void WriteBody(const TDR& type, const void* data);
+    void WriteBody(const TDR& type, OrNull<const void*> data);
     void Array(const StridedData& array);
-    void Cluster(const TDRCluster& type, const void* data);
+    void Cluster(const TDRCluster& type, OrNull<const void*> data);
     void Choices(const TDR& type);
     void FixedPoint(const TDRFixedPoint& type, const void* data);
     void Format(const TDRFixedPoint& type);
-    void Refnum(const TDR& type, const void* data);
+    void Refnum(const TDR& type, OrNull<const void*> data);
     void Object(const TDR& type, const void* data);
 
     std::string& m_text;
@@ -36,6 +36,6 @@ private:
 };
 
 // Into the string, which may hold null; no string, no text. Without a datum the string is empty: kArgErr.
-[[nodiscard]] MgErr FlattenJQXML(LStrHandle* string, const TDR& type, const void* datum);
+[[nodiscard]] MgErr FlattenJQXML(OrNull<LStrHandle*> string, const TDR& type, OrNull<const void*> datum);
 // The value of a variant, in a new string. kArgErr: no variable for the one or the other
-[[nodiscard]] MgErr JqVariantOutputXMLString(JqVariant** variant, LStrHandle* string);
+[[nodiscard]] MgErr JqVariantOutputXMLString(OrNull<JqVariant**> variant, OrNull<LStrHandle*> string);

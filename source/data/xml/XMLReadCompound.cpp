@@ -183,7 +183,7 @@ void XMLDataReader::ReadClusterData(const TDRCluster& type, void* data)
 
 // Variants, whose text does not say their type
 
-void XMLDataReader::ReadVariant(JqVariant** slot, const JqVariant* variantTemplate)
+void XMLDataReader::ReadVariant(JqVariant** slot, OrNull<const JqVariant*> variantTemplate)
 {
     const TDR type = variantTemplate ? variantTemplate->GetType() : GetVoidTD();
     if (PeekTag(kXMLNoValueErr).name == kXMLDefaultTag) {

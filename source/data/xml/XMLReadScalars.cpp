@@ -11,7 +11,7 @@
 #include "types/kinds/texts/TDStringBase.h"
 #include <cstdlib>
 
-static bool TextToNumber(std::string_view text, TDTypeCode code, void* data, int16_t format)
+static bool TextToNumber(std::string_view text, TDTypeCode code, OrNull<void*> data, int16_t format)
 {
     return NarrowStringToNumCore(text.data(), int32_t(text.size()), code, data, &format, '.');
 }

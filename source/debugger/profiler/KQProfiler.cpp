@@ -68,7 +68,7 @@ void DisposeAllProfStatsIfOff()
     ForEachDataSpace(nullptr, [](DataSpace* each) { (void)DisposeProfStats(each); });
 }
 
-MgErr InitAllocProfStats(DataSpace* dataSpace)
+MgErr InitAllocProfStats(OrNull<DataSpace*> dataSpace)
 {
     Gexon* const unit = dataSpace ? dataSpace->Header()->unit : nullptr;
     return unit && gProfiled.Has(unit->GetContext()) ? InitProfStats(dataSpace) : kNoErr;
@@ -84,7 +84,7 @@ static bool HasRecord(const Gexon* unit)
 namespace {
 
 class KQProfiler final : public IContextProfiler {
-    void SetProfilerState(bool on, JQContext* context) override
+    void SetProfilerState(bool on, OrNull<JQContext*> context) override
     {
         if (!on || !context)
             return Stop(context);
@@ -102,7 +102,7 @@ class KQProfiler final : public IContextProfiler {
     }
 
     // Other contexts go on. Threads that run units stop measuring by themselves; the last one posts the event that frees the records.
-    void Stop(const JQContext* context)
+    void Stop(OrNull<const JQContext*> context)
     {
         if (context)
             gProfiled.Set(context, false);

@@ -10,6 +10,6 @@ void DisposeAllProfStatsIfOff();  // once no thread measures any more. Main thre
 extern "C" {
 
 // What compiled code calls for data spaces that it makes while it runs.
-MgErr InitAllocProfStats(DataSpace* dataSpace);
+MgErr InitAllocProfStats(OrNull<DataSpace*> dataSpace);
 
 }

@@ -126,7 +126,7 @@ static KQParamTable* OwnRecordOf(const QElement* caller)
 }
 
 // Where the caller adds up what its call has cost. Its own run takes that over when it ends.
-static ProfRec* RecordOfCall(const QElement* caller, const DSHeader* called)
+static ProfRec* RecordOfCall(OrNull<const QElement*> caller, const DSHeader* called)
 {
     ProfStats* const stats = caller && caller->dataSpace && caller->dataSpace != called ? caller->dataSpace->profile : nullptr;
     KQParamTable* const call = stats ? OwnRecordOf(caller) : nullptr;
@@ -135,7 +135,7 @@ static ProfRec* RecordOfCall(const QElement* caller, const DSHeader* called)
     return call ? call->profile : nullptr;
 }
 
-void EndProfiledRun(const QElement* caller, DSHeader* header)
+void EndProfiledRun(OrNull<const QElement*> caller, DSHeader* header)
 {
     const AutoProfProtect lock;
     if (!header->profile)
@@ -148,13 +148,13 @@ void EndProfiledRun(const QElement* caller, DSHeader* header)
 
 // -- Global variables
 
-void ProfStartGlobalAccess(QElement* clump, GlobProfRec* record)
+void ProfStartGlobalAccess(OrNull<QElement*> clump, OrNull<GlobProfRec*> record)
 {
     if (ElementClock* const clock = ClockOf(clump))
         StopKQClock(clock, record ? &record->start : &clock->globalStart);
 }
 
-void ProfStopGlobalAccess(QElement* clump, GlobProfRec* record)
+void ProfStopGlobalAccess(OrNull<QElement*> clump, OrNull<GlobProfRec*> record)
 {
     ElementClock* const clock = ClockOf(clump);
     if (!clock)
@@ -180,12 +180,12 @@ static void Note(ProfRec::Figures* figures, uint32_t value, uint32_t count)
     figures->maximum = count ? std::max(figures->maximum, value) : value;
 }
 
-void UpdateGlobalAccessMemory(const void* data, const TDR& type, GlobProfRec* record)
+void UpdateGlobalAccessMemory(OrNull<const void*> data, const TDR& typeOrNone, GlobProfRec* record)
 {
-    if (!gKQProfile.withMemory || !data || !type)
+    if (!gKQProfile.withMemory || !data || !typeOrNone)
         return;
     int32_t blocks = 0, bytes = 0;
-    CompleteDataSize(data, type.DataSize(), type, &blocks, &bytes);
+    CompleteDataSize(data, typeOrNone.DataSize(), typeOrNone, &blocks, &bytes);
     Note(&record->bytes, uint32_t(bytes), record->accesses);
     Note(&record->blocks, uint32_t(blocks), record->accesses);
 }

@@ -1,6 +1,7 @@
 // The records of what units cost. A data space has one while the application of its unit is profiled.
 #pragma once
 #include "core/MgErr.h"
+#include "core/Types.h"
 #include "core/threads/ThMutex.h"
 
 class DataSpace;
@@ -25,7 +26,7 @@ public:
 };
 
 // From the threads that run the units.
-void EndProfiledRun(const QElement* caller, DSHeader* header);  // takes the profile lock
-void ProfStartGlobalAccess(QElement* clump, GlobProfRec* record);  // the record may be null; so below
-void ProfStopGlobalAccess(QElement* clump, GlobProfRec* record);
-void UpdateGlobalAccessMemory(const void* data, const TDR& type, GlobProfRec* record);
+void EndProfiledRun(OrNull<const QElement*> caller, DSHeader* header);  // takes the profile lock
+void ProfStartGlobalAccess(OrNull<QElement*> clump, OrNull<GlobProfRec*> record);  // the record may be null; so below
+void ProfStopGlobalAccess(OrNull<QElement*> clump, OrNull<GlobProfRec*> record);
+void UpdateGlobalAccessMemory(OrNull<const void*> data, const TDR& typeOrNone, GlobProfRec* record);

@@ -59,8 +59,8 @@ MgErr TraceObserver::DetachThingFromExec(TracingThing thing)
 
 static constexpr uint32_t kProfiles = 1, kTraces = 2;
 
-static bool Profiles(const EContext* runner) { return runner && runner->profiling & kProfiles; }
-static bool Traces(const EContext* runner) { return runner && runner->profiling & kTraces; }
+static bool Profiles(OrNull<const EContext*> runner) { return runner && runner->profiling & kProfiles; }
+static bool Traces(OrNull<const EContext*> runner) { return runner && runner->profiling & kTraces; }
 
 // When the thread let go of a clump. The next one that it runs begins there, which spares a reading of the clock, unless the thread
 // does something else before.
@@ -91,7 +91,7 @@ static void JoinProfiler(EContext* runner)
         EndProfiling(runner);
 }
 
-void TraceObserver::SyncronizeState(SyncronizeExtent extent, EContext* runner, QElement*)
+void TraceObserver::SyncronizeState(SyncronizeExtent extent, EContext* runner, QElement* clump)
 {
     if (extent != kBeforeClump && extent != kAfterExit) {
         DBG_REPORT(kDWarn, "SyncronizeState should be passed a SyncronizeExtent!");
@@ -120,7 +120,7 @@ void TraceObserver::TurnOffProfiling(EContext* runner)
 
 static bool GoesFromClumpToClump(const EContext* runner) { return !runner->OnUISystem() && !runner->synchronous; }
 
-static void StopClock(const EContext* runner, const QElement* clump)
+static void StopClock(const EContext* runner, OrNull<const QElement*> clump)
 {
     StopKQClock(ClockOf(clump), GoesFromClumpToClump(runner) ? &tLetGo : nullptr);
 }
@@ -140,7 +140,7 @@ static void StartClock(const QElement* clump)
 void TraceObserver::SuspendExecution(QElement* clump) { SuspendExecution(clump->runner, clump); }
 void TraceObserver::ResumeExecution(QElement* clump) { ResumeExecution(clump->runner, clump); }
 
-void TraceObserver::SuspendExecution(EContext* runner, QElement* clump)
+void TraceObserver::SuspendExecution(OrNull<EContext*> runner, QElement* clump)
 {
     if (Traces(runner))
         TraceSuspension(clump);
@@ -158,7 +158,7 @@ void TraceObserver::SuspendExecutionAndSync(EContext* runner, QElement* clump)
     LeaveProfiler(runner);
 }
 
-void TraceObserver::ResumeExecution(EContext* runner, QElement* clump)
+void TraceObserver::ResumeExecution(OrNull<EContext*> runner, QElement* clump)
 {
     if (Profiles(runner))
         StartClock(clump);
@@ -186,7 +186,7 @@ void TraceObserver::SubKQEntrance(EContext* runner, QElement* caller, QElement* 
 }
 
 // The caller goes on here, or the next one has the unit.
-void TraceObserver::SubKQEntranceFromExit(EContext* runner, KQEntryRec* entry, QElement*, QElement* caller, QElement* running)
+void TraceObserver::SubKQEntranceFromExit(EContext* runner, KQEntryRec* entry, OrNull<QElement*> unused, QElement* caller, OrNull<QElement*> running)
 {
     LeaveProfiler(runner);
     if (running && running == caller)
@@ -216,19 +216,20 @@ void TraceObserver::KQExit(EContext* runner, QElement* caller, KQEntryRec* entry
 
 // -- Global variables
 
-void TraceObserver::StartGlobalAccess(QElement* clump, GlobProfRec* record)
+void TraceObserver::StartGlobalAccess(OrNull<QElement*> clump, OrNull<GlobProfRec*> record)
 {
     if (clump && Profiles(clump->runner))
         ProfStartGlobalAccess(clump, record);
 }
 
-void TraceObserver::StopGlobalAccess(QElement* clump, GlobProfRec* record)
+void TraceObserver::StopGlobalAccess(OrNull<QElement*> clump, OrNull<GlobProfRec*> record)
 {
     if (clump && Profiles(clump->runner))
         ProfStopGlobalAccess(clump, record);
 }
 
-void TraceObserver::StartGlobalAccessWithData(QElement* clump, GlobProfRec* record, DSHeader* header, const uint8_t* data, FPDCOInfoTableEntry* entry)
+void TraceObserver::StartGlobalAccessWithData(OrNull<QElement*> clump, OrNull<GlobProfRec*> record, DSHeader* header, OrNull<const uint8_t*> data,
+                                              OrNull<FPDCOInfoTableEntry*> entry)
 {
     if (!clump || !Profiles(clump->runner))
         return;

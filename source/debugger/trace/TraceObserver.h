@@ -1,5 +1,6 @@
 // Follows what execution threads run, for the profiler and for the trace tool. It is attached while one of them is on.
 #pragma once
+#include "core/Types.h"
 #include "core/threads/Lock.h"
 #include "exec/systems/ExecObserver.h"
 
@@ -15,30 +16,31 @@ public:
     bool IsAttached(TracingThing thing) const { return m_isAttached[thing]; }
 
     void SubKQEntrance(EContext* runner, QElement* caller, QElement* callee, int32_t observerWord) override;
-    void SubKQEntranceFromExit(EContext* runner, KQEntryRec* entry, QElement* a, QElement* caller, QElement* running) override;
+    void SubKQEntranceFromExit(EContext* runner, KQEntryRec* entry, OrNull<QElement*> unused, QElement* caller, OrNull<QElement*> running) override;
     void SuspendExecution(QElement* clump) override;
-    void SuspendExecution(EContext* runner, QElement* clump) override;
+    void SuspendExecution(OrNull<EContext*> runner, QElement* clump) override;
     void SuspendExecutionAndSync(EContext* runner, QElement* clump) override;
     void ResumeExecution(QElement* clump) override;
-    void ResumeExecution(EContext* runner, QElement* clump) override;
+    void ResumeExecution(OrNull<EContext*> runner, QElement* clump) override;
     void KQExit(EContext* runner, QElement* caller, KQEntryRec* entry, DSHeader* header) override;
     void SyncronizeState(SyncronizeExtent extent, EContext* runner, QElement* clump) override;
     void NormalKQInit(DSHeader* header) override;
     void NormalKQDispose(DSHeader* header) override;
-    void StartGlobalAccess(QElement* clump, GlobProfRec* record) override;
-    void StopGlobalAccess(QElement* clump, GlobProfRec* record) override;
-    void StartGlobalAccessWithData(QElement* clump, GlobProfRec* record, DSHeader* header, const uint8_t* data, FPDCOInfoTableEntry* entry) override;
+    void StartGlobalAccess(OrNull<QElement*> clump, OrNull<GlobProfRec*> record) override;
+    void StopGlobalAccess(OrNull<QElement*> clump, OrNull<GlobProfRec*> record) override;
+    void StartGlobalAccessWithData(OrNull<QElement*> clump, OrNull<GlobProfRec*> record, DSHeader* header, OrNull<const uint8_t*> data,
+                                   OrNull<FPDCOInfoTableEntry*> entry) override;
     void TurnOffProfiling(EContext* runner) override;
     void SuspendProfiling(QElement* clump) override;
     void ResumeProfiling(QElement* clump) override;
 
-    void EnqueuedElement(QElement*) override {}
+    void EnqueuedElement(QElement* clump) override {}
     void SuspendElement(int32_t token) override {}
-    void PrepareToSuspendElement(QElement*, int32_t* token) override {}
-    void ErrorIO(DSHeader*, int32_t code, int32_t extra) override {}
-    void TraceGo(QElement*, DSHeader*) override {}
-    void TraceFinish(QElement*, DSHeader*) override {}
-    void CallChainIDUpdate(EContext*, QElement*, DSHeader*, int32_t id) override {}
+    void PrepareToSuspendElement(QElement* clump, int32_t* token) override {}
+    void ErrorIO(DSHeader*, int32_t code, int32_t node) override {}
+    void TraceGo(QElement* clump, DSHeader*) override {}
+    void TraceFinish(QElement* clump, DSHeader*) override {}
+    void CallChainIDUpdate(EContext*, QElement* clump, DSHeader*, int32_t id) override {}
 
 private:
     Lock<"TraceObserver"> m_lock;  // of attaching

@@ -26,7 +26,7 @@ void UninitTraceTool()
     UninitTracedSpaces();
 }
 
-void TraceToolConfigure(Bool32 units, Bool32 threads, int32_t* bufferSize)
+void TraceToolConfigure(Bool32 units, Bool32 threads, OrNull<int32_t*> bufferSize)
 {
     EventLoggingConfigure(gKQTracingEnabled, units, threads, bufferSize);
     // The observer hears when a data space goes: it is there for as long as any has a number.

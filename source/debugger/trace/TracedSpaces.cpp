@@ -180,7 +180,10 @@ static int32_t CountDown(DSHeader* header)
     return now > 0 ? now - 1 : 0;
 }
 
-static bool IsTraced(const QElement* clump) { return gLogKQEvents && clump && clump->dataSpace && NumberOf(clump->dataSpace) >= kFirstNumber; }
+static bool IsTraced(OrNull<const QElement*> clump)
+{
+    return gLogKQEvents && clump && clump->dataSpace && NumberOf(clump->dataSpace) >= kFirstNumber;
+}
 
 static void Log(uint32_t unitEvent, uint32_t clumpEvent, bool isUnit, const QElement* clump)
 {

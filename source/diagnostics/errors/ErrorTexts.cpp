@@ -151,9 +151,9 @@ std::string OwnText(MgErr code)
     return (Texts().ownOnlyRead ? Texts().ownOnly : Texts().all).GetCodeText(code);
 }
 
-void SetText(LStrHandle* to, const std::string& text) { OrThrow(SetLStrHandleText(to, text.data(), int32_t(text.size()))); }
+void SetText(OrNull<LStrHandle*> to, const std::string& text) { OrThrow(SetLStrHandleText(to, text.data(), int32_t(text.size()))); }
 
-std::string TextOf(LStrHandle text) { return {reinterpret_cast<const char*>(LHStrBuf(text)), size_t(LHStrLen(text))}; }
+std::string TextOf(OrNull<LStrHandle> text) { return {reinterpret_cast<const char*>(LHStrBuf(text)), size_t(LHStrLen(text))}; }
 
 }  // namespace
 
@@ -183,7 +183,7 @@ static void CopyText(const std::string& from, PStr to)
     StdStringToPStr(from.substr(0, 255), to);
 }
 
-bool GetErrorText(MgErr code, PStr text, LStrHandle* handle)
+bool GetErrorText(MgErr code, OrNull<PStr> text, OrNull<LStrHandle*> handle)
 {
     if (text)
         text[0] = 0;
@@ -231,7 +231,7 @@ MgErr SetHostErrorTexts(const std::vector<HostErrorText>& texts)
 
 // -- For external code
 
-int32_t GGetOneErrorCode(int32_t code, LStrHandle* text)
+int32_t GGetOneErrorCode(int32_t code, OrNull<LStrHandle*> text)
 {
     if (!text)
         return 0;
@@ -243,14 +243,14 @@ int32_t GGetOneErrorCode(int32_t code, LStrHandle* text)
         return int32_t(!found.empty());
     }, 0);
 }
-int32_t FQGetOneErrorCode(int32_t code, LStrHandle* text) { return GGetOneErrorCode(code, text); }
+int32_t FQGetOneErrorCode(int32_t code, OrNull<LStrHandle*> text) { return GGetOneErrorCode(code, text); }
 
-int32_t GValidateErrorCodes(int32_t first)
+int32_t GValidateErrorCodes(int32_t firstCode)
 {
     constexpr std::pair<int32_t, int32_t> kRanges[] = {{1, 125}, {1000, 1574}};
     const auto firstWithout = [&](auto hasText) {
         for (const auto& [begin, end] : kRanges)
-            for (int32_t code = std::max(begin, first); code <= end; code++)
+            for (int32_t code = std::max(begin, firstCode); code <= end; code++)
                 if (!hasText(code))
                     return code;
         return 0;
@@ -259,7 +259,7 @@ int32_t GValidateErrorCodes(int32_t first)
                         firstWithout([](int32_t) { return false; }));
 }
 
-int32_t GGetNumErrorFamilies(int32_t* number)
+int32_t GGetNumErrorFamilies(OrNull<int32_t*> number)
 {
     if (!number) {
         DBG_REPORT(kDWarn, "numFamilies cannot be NULL");
@@ -268,7 +268,7 @@ int32_t GGetNumErrorFamilies(int32_t* number)
     return *number = WithAllTexts([](const ErrorCodeCache& cache) { return int32_t(cache.GetNumFamilies()); }, 0);
 }
 
-static bool IsThere(const void* handle, const char* name)
+static bool IsThere(OrNull<const void*> handle, const char* name)
 {
     const bool isThere = handle && *static_cast<const void* const*>(handle);
     if (!isThere)
@@ -288,7 +288,7 @@ static int32_t RoomOf(int32_t a, int32_t b)
     return 0;
 }
 
-int32_t GGetAllErrorFamilies(LStrArrayHandle names, LStrArrayHandle displayNames)
+int32_t GGetAllErrorFamilies(OrNull<LStrArrayHandle> names, OrNull<LStrArrayHandle> displayNames)
 {
     if (!IsThere(names, "familyNames") || !IsThere(displayNames, "familyDisplayNames"))
         return 0;
@@ -303,7 +303,7 @@ int32_t GGetAllErrorFamilies(LStrArrayHandle names, LStrArrayHandle displayNames
     }, 0);
 }
 
-void GGetNumErrorCodesInFamily(LStrHandle family, int32_t* number)
+void GGetNumErrorCodesInFamily(OrNull<LStrHandle> family, OrNull<int32_t*> number)
 {
     if (!number)
         DBG_REPORT(kDWarn, "numCodes cannot be NULL");
@@ -311,7 +311,7 @@ void GGetNumErrorCodesInFamily(LStrHandle family, int32_t* number)
         *number = WithAllTexts([&](const ErrorCodeCache& cache) { return int32_t(cache.GetCodesInFamily(TextOf(family)).size()); }, 0);
 }
 
-int32_t GGetErrorCodes(LStrHandle family, Int32ArrayHandle codes, LStrArrayHandle texts)
+int32_t GGetErrorCodes(OrNull<LStrHandle> family, OrNull<Int32ArrayHandle> codes, OrNull<LStrArrayHandle> texts)
 {
     if (!IsThere(family, "inputFamilyName") || !IsThere(codes, "ecArray") || !IsThere(texts, "errMsgArray"))
         return 0;

@@ -67,7 +67,7 @@ static DSHeader* PooledReentrantKQAcquireDSStaticProc(DSHeader* header, QElement
     return false;
 }
 
-static inline bool IsCall(const DSHeader* header, const QElement* caller)
+static inline bool IsCall(OrNull<const DSHeader*> header, OrNull<const QElement*> caller)
 {
     if (!header || header->entry.tag != kKQEntryRecTag)
         return RefuseCall("NULL or bad KQEntry pointer in ReleaseDS");

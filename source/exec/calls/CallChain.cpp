@@ -6,7 +6,7 @@
 
 static const QElement* CallerOf(const DSHeader* header) { return __atomic_load_n(&header->entry.caller, __ATOMIC_ACQUIRE); }
 
-DataSpace* FindTopLevelDataSpace(DataSpace* dataSpace, bool stopAtRetrying, bool* keepsHeldUnits)
+DataSpace* FindTopLevelDataSpace(DataSpace* dataSpace, bool stopAtRetrying, OrNull<bool*> keepsHeldUnits)
 {
     DSHeader* header = dataSpace->Header();
     const ThMutexHolder holder(header->entry.rights);

@@ -17,7 +17,7 @@ const QElement* GetCallingElement(const DSHeader* header)
     return caller && caller->dataSpace != header ? caller : nullptr;
 }
 
-DSHeader* GetCallerDS(const DSHeader* header, Gexon** unit)
+DSHeader* GetCallerDS(const DSHeader* header, OrNull<Gexon**> unit)
 {
     const QElement* const caller = GetCallingElement(header);
     DSHeader* const calling = caller ? caller->dataSpace : nullptr;
@@ -26,7 +26,7 @@ DSHeader* GetCallerDS(const DSHeader* header, Gexon** unit)
     return calling;
 }
 
-bool IsTopCallerProxyKQ(const DSHeader* header)
+bool IsTopCallerProxyKQ(OrNull<const DSHeader*> header)
 {
     if (!header)
         return false;
@@ -35,9 +35,9 @@ bool IsTopCallerProxyKQ(const DSHeader* header)
     return DSUnitKind(header) == kPxCallerKQ;
 }
 
-bool IsDynamicDispatchKQ(Gexon* unit) { return Component<IUDClass>::Get().FindDynamicDispatchInputTerminal(unit) != -1; }
+bool IsDynamicDispatchKQ(OrNull<Gexon*> unit) { return Component<IUDClass>::Get().FindDynamicDispatchInputTerminal(unit) != -1; }
 
-bool GetCallerNIdx(DSHeader* header, Gexon** unit, int32_t* node)
+bool GetCallerNIdx(DSHeader* header, OrNull<Gexon**> unit, OrNull<int32_t*> node)
 {
     const ThMutexHolder holder(header->entry.rights);
     const QElement* const caller = GetCallingElement(header);
@@ -60,7 +60,7 @@ static DSHeader* ProbedDS(const DSHeader* header, Names& names)
     return header->probedElement->dataSpace;
 }
 
-static Names NamesOfCallers(const DSHeader* header)
+static Names NamesOfCallers(OrNull<const DSHeader*> header)
 {
     Names names;
     const ThMutexHolder holder(header->entry.rights);
@@ -84,7 +84,7 @@ static MgErr StoreNames(const Names& names, UHandle* array, int32_t* size)
     return kNoErr;
 }
 
-MgErr GetCallChain(DSHeader* header, UHandle* names, int32_t* count, int32_t* size)
+MgErr GetCallChain(OrNull<DSHeader*> header, OrNull<UHandle*> names, OrNull<int32_t*> count, OrNull<int32_t*> size)
 {
     int32_t unused;
     int32_t& number = *(count ? count : &unused);

@@ -7,11 +7,11 @@
 // The clump that called the data space. Null: the unit was started by itself, or the call is over. Look once.
 const QElement* GetCallingElement(const DSHeader* header);
 // Its data space, and the unit of that (may be null).
-DSHeader* GetCallerDS(const DSHeader* header, Gexon** unit);
-bool IsTopCallerProxyKQ(const DSHeader* header);  // the chain of callers begins outside of program units
-bool IsDynamicDispatchKQ(Gexon* unit);            // which of several units runs depends on an object
+DSHeader* GetCallerDS(const DSHeader* header, OrNull<Gexon**> unit);
+bool IsTopCallerProxyKQ(OrNull<const DSHeader*> header);  // the chain of callers begins outside of program units
+bool IsDynamicDispatchKQ(OrNull<Gexon*> unit);    // which of several units runs depends on an object
 // The unit that called, and the node of its diagram (both may be null). False: there is no caller.
-bool GetCallerNIdx(DSHeader* header, Gexon** unit, int32_t* node);
+bool GetCallerNIdx(DSHeader* header, OrNull<Gexon**> unit, OrNull<int32_t*> node);
 
 // What a debugger wishes of a call: KQCallFlag. He does so while it runs.
 inline void ChangeWishes(KQParamTable* call, uint32_t wishes, bool on)
@@ -34,7 +34,7 @@ extern "C" {
 
 // The names of the running unit, of its caller and so on, as an array of strings; the number of names and that of all their
 // characters (both may be null). kArgErr: the calling thread doesn't run that data space.
-MgErr GetCallChain(DSHeader* header, UHandle* names, int32_t* count, int32_t* size);
+MgErr GetCallChain(OrNull<DSHeader*> header, OrNull<UHandle*> names, OrNull<int32_t*> count, OrNull<int32_t*> size);
 
 }
 MgErr CallChain(UHandle names);  // of what the calling thread runs, into an array that exists

@@ -4,7 +4,7 @@
 #include "exec/calls/SubKQCalls.h"
 #include "exec/calls/Turns.h"
 
-static bool IsEntry(const KQEntryRec* entry, const char* report)
+static bool IsEntry(OrNull<const KQEntryRec*> entry, const char* report)
 {
     if (entry && entry->tag == kKQEntryRecTag)
         return true;
@@ -96,7 +96,7 @@ static QElement* EndCall(KQEntryRec* entry)
     return caller;
 }
 
-QElement* KQExit(KQEntryRec* entry) noexcept
+QElement* KQExit(OrNull<KQEntryRec*> entry) noexcept
 {
     DSHeader* const header = HeaderOf(entry);
     QElement* const caller = entry && entry->tag == kKQEntryRecTag ? entry->caller : nullptr;

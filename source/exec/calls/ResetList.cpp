@@ -253,7 +253,7 @@ void EntryReset::TellOthers() const
 
 }  // namespace
 
-DSHeader* RemQEKQEntry(QElement* clump, KQEntryRec* entry)
+DSHeader* RemQEKQEntry(OrNull<QElement*> clump, KQEntryRec* entry)
 {
     DSHeader* const header = HeaderOf(entry);
     if (CloneListInstances(header))
@@ -299,7 +299,7 @@ static bool LetElementsEnd(DSHeader* header)
 }
 
 static constinit LongResetHook gLongResetHook = nullptr;
-void SetLongResetHook(LongResetHook hook) { gLongResetHook = hook; }
+void SetLongResetHook(OrNull<LongResetHook> hook) { gLongResetHook = hook; }
 
 int32_t ProcessResetDataSpaces()
 {
@@ -362,7 +362,7 @@ private:
 
 uint32_t LastReset() { return gHResetDataSpaces.LastNumber(); }
 
-void WaitForResets(DataSpace* dataSpace, uint32_t since)
+void WaitForResets(DataSpace* dataSpace, ResetNumber since)
 {
     ResetWait([=](const DataSpace* marked, uint32_t number) { return marked == dataSpace || int32_t(number - since) > 0; }).UntilAllHaveEnded();
 }
@@ -372,16 +372,16 @@ void WaitForAllResets()
     ResetWait([](const DataSpace*, uint32_t) { return true; }).UntilAllHaveEnded();
 }
 
-bool HaveResetsEnded(const JQContext* context, uint32_t mostMilliseconds)
+bool HaveResetsEnded(const JQContext* context, uint32_t timeoutMs)
 {
     const auto isOfContext = [=](const DataSpace* marked, uint32_t) { return ExecUnits().GetKQContext(marked->Header()->unit) == context; };
-    return ResetWait(isOfContext).UntilAllHaveEnded(mostMilliseconds);
+    return ResetWait(isOfContext).UntilAllHaveEnded(timeoutMs);
 }
 
-bool HaveResetsEnded(const std::vector<DataSpace*>& dataSpaces, uint32_t since, uint32_t mostMilliseconds)
+bool HaveResetsEnded(const std::vector<DataSpace*>& dataSpaces, ResetNumber since, uint32_t timeoutMs)
 {
     const auto isOwn = [&](const DataSpace* marked, uint32_t number) { return std::ranges::count(dataSpaces, marked) || int32_t(number - since) > 0; };
-    return ResetWait(isOwn).UntilAllHaveEnded(mostMilliseconds);
+    return ResetWait(isOwn).UntilAllHaveEnded(timeoutMs);
 }
 
 // False: nobody is inside, who would take off the marks as he leaves.
@@ -415,7 +415,7 @@ void EndCallIn(DataSpace* dataSpace)
     ThSleep(1);  // the caller's thread has to say that the call is over
 }
 
-int32_t ResetExecOpenCloseFPEvents(const int32_t* event, void*)
+int32_t ResetExecOpenCloseFPEvents(const int32_t* event, void* unused)
 {
     QElement* const clump = static_cast<QElement*>(QueuedCodeEvent(event).Named(kNamesClump));
     if (!clump || clump->isBeingStopped != 1)

@@ -64,11 +64,11 @@ static DSHeader* TakeSubroutine(DSHeader* header, QElement* caller, bool copyInp
     return Answer(kCalleeBusy);
 }
 
-DSHeader* ReentrantSubroutineKQAcquireDSStaticProc(DSHeader* header, QElement* caller, int32_t)
+DSHeader* ReentrantSubroutineKQAcquireDSStaticProc(DSHeader* header, QElement* caller, Bool32)
 {
     if (IsStopped(BeginTurn(caller), caller))
         return Refuse(caller);
-    *header->entry.busy = 1;
+    (void)TryTake(header);  // it is this caller's alone
     return EnterSubroutine(header, caller);
 }
 

@@ -16,7 +16,7 @@ void KQEnt();  // programs name it; it has nothing to do
 }
 
 // The same for callers that acquire the unit: see SubKQCalls.h.
-DSHeader* ReentrantSubroutineKQAcquireDSStaticProc(DSHeader* header, QElement* caller, int32_t copyInputs);
+DSHeader* ReentrantSubroutineKQAcquireDSStaticProc(DSHeader* header, QElement* caller, Bool32 unused);
 DSHeader* SerialSubroutineKQAcquireDSStaticProc(DSHeader* header, QElement* caller, Bool32 copyInputs);
 int32_t SubroutineKQReleaseDSStaticProc(DSHeader* header, QElement* caller);
 

@@ -4,7 +4,7 @@
 #include "exec/systems/EContext.h"
 
 // Prepares the go clump, and queues it if asked to. The clump.
-QElement* GoDS(DataSpace* dataSpace, int32_t priority, bool enqueue);
+QElement* GoDS(DataSpace* dataSpace, UnitPriority priority, bool enqueue);
 
 enum SynchGoElement : int32_t { kSynchGoCall, kSynchGoInvariant };
 

@@ -246,7 +246,7 @@ void NotifyDSRunState(const EContext* runner, Gexon* unit, DSRunState what, DSHe
 // -- Pools
 
 // Some parameters of the call lie in the data space that the caller knows.
-static void MoveParams(KQParamTable* call, intptr_t distance)
+static void MoveParams(OrNull<KQParamTable*> call, intptr_t distance)
 {
     constexpr uint32_t kInCalleesDataSpace = 0x10000000;
     for (int32_t i = 0; call && i < call->count; i++)

@@ -49,9 +49,9 @@ enum WaitKind : uint8_t { kCalleeRunsForIt, kRunsItself };  // of a waiting call
 enum Turn { kTurnTaken, kTurnQueued, kTurnRefused };       // refused: the caller is being reset
 
 // Only who has the data space counts: so it needs no atomic operation.
-inline void CountTurn(DSHeader* header, int32_t turns = 1)
+inline void CountTurn(DSHeader* header, int32_t delta = 1)
 {
-    __atomic_store_n(&header->turnCounter, header->turnCounter + turns, __ATOMIC_RELAXED);
+    __atomic_store_n(&header->turnCounter, header->turnCounter + delta, __ATOMIC_RELAXED);
 }
 
 Turn WaitForTurn(DSHeader* header, QElement* caller, WaitKind kind);

@@ -19,7 +19,7 @@ bool Turnstile::WorksForNext(const QElement* caller)
     return caller->index >= kQEFirstClump && caller->isBeingStopped != 1 && !caller->dataSpace->isSubroutine;
 }
 
-bool Turnstile::Stop(QElement* caller) const
+bool Turnstile::Stop(OrNull<QElement*> caller) const
 {
     QElement* const before = m_header->stoppedCaller;
     __atomic_store_n(&m_header->stoppedCaller, caller ? caller : Anybody(), __ATOMIC_RELAXED);
@@ -31,7 +31,7 @@ bool Turnstile::Stop(QElement* caller) const
     return true;
 }
 
-bool Turnstile::IsStopping(const QElement* caller) const
+bool Turnstile::IsStopping(OrNull<const QElement*> caller) const
 {
     return m_header->entry.callee.isBeingStopped == 1 && (!caller || !m_header->stoppedCaller || IsMeant(caller));
 }

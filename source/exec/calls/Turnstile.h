@@ -55,7 +55,7 @@ public:
     // -- With the lock
 
     bool HasToWait(QElement* caller) const;  // he is in the queue; false: he has the data space after all, and has left the queue
-    bool IsInside(const QElement* caller) const
+    bool IsInside(OrNull<const QElement*> caller) const
     {
         std::atomic_thread_fence(std::memory_order_seq_cst);
         return m_header->entry.caller == caller;
@@ -72,9 +72,9 @@ public:
 
     // Null stops whoever is inside, or comes next. False: the caller isn't inside any more, or works for somebody else, and nothing
     // has happened.
-    bool Stop(QElement* caller) const;
+    bool Stop(OrNull<QElement*> caller) const;
     static bool WorksForNext(const QElement* caller);
-    bool IsStopping(const QElement* caller) const;  // the marks are there, and meant for him
+    bool IsStopping(OrNull<const QElement*> caller) const;  // the marks are there, and meant for him
     void TakeOffMarks() const;
     void TakeOffOthersMarks(const QElement* caller) const
     {

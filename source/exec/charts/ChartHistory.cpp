@@ -129,7 +129,7 @@ static const Waveform& WaveformAt(const uint8_t* points, int32_t eltSize, int32_
 
 // Several plots come in one write: what begins with the one before is no step back in time. That one is null for the first of a write.
 static MgErr AppendWaveforms(int32_t eltSize, int32_t dataOffset, const void* waveforms, int32_t count, ChartHistory* history, const TDR& type,
-                             const ChartPlace& place, const Waveform* previous)
+                             const ChartPlace& place, OrNull<const Waveform*> previous)
 {
     const int32_t capacity = SizeOf(*history, 0);
     if (eltSize < kWaveformSize || !CanTake(*history, dataOffset, eltSize))
@@ -346,7 +346,7 @@ MgErr UpdateChartHistory(StripChart* chart, const TDR& pointType, const ChartPla
     return chart->update.total ? ChartUpdate(chart, pointType, place).Move() : kNoErr;
 }
 
-void GetChartHistoryEltTD(int32_t* index, const DSTM* typeMap, int32_t tmi, TDR* type)
+void GetChartHistoryEltTD(OrNull<int32_t*> index, const DSTM* typeMap, int32_t tmi, OrNull<TDR*> type)
 {
     if (!index) {
         DBG_REPORT(kDWarn, "Missing tm index.");

@@ -20,11 +20,11 @@ std::span<uint32_t> ChartPrevXValue::GetPreviousXValues(int32_t element)
     return found == m_records.end() ? std::span<uint32_t>() : found->values;
 }
 
-MgErr ChartPrevXValue::ResetPreviousXValue(int32_t element, int32_t chart)
+MgErr ChartPrevXValue::ResetPreviousXValue(int32_t element, int32_t chartIndex)
 {
     const std::span<uint32_t> values = GetPreviousXValues(element);
-    if (chart < 0 || uint32_t(chart) >= values.size())
+    if (chartIndex < 0 || uint32_t(chartIndex) >= values.size())
         return kArgErr;
-    values[chart] = 0;
+    values[chartIndex] = 0;
     return kNoErr;
 }

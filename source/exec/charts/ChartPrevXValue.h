@@ -9,7 +9,7 @@ public:
     // From the unit's charts, all at 0. kMemErr.
     [[nodiscard]] MgErr Init(DSHeader* header);
     std::span<uint32_t> GetPreviousXValues(int32_t element);     // one for each chart of the element
-    MgErr ResetPreviousXValue(int32_t element, int32_t chart);  // kArgErr: there is none
+    MgErr ResetPreviousXValue(int32_t element, int32_t chartIndex);  // kArgErr: there is none
 
 private:
     struct Record {

@@ -75,7 +75,7 @@ private:
 
 }  // namespace
 
-static int32_t CountNewPoints(const ChartHistory& history, uint32_t* previousX)
+static int32_t CountNewPoints(const ChartHistory& history, OrNull<uint32_t*> previousX)
 {
     if (!previousX)
         return history.filled;
@@ -86,7 +86,7 @@ static int32_t CountNewPoints(const ChartHistory& history, uint32_t* previousX)
     return std::min(int32_t(history.total - *previousX), history.filled);
 }
 
-SentPoints GetStripChartHistory(StripChart* chart, const TDR& pointType, OutputBuf* output, uint32_t* previousX)
+SentPoints GetStripChartHistory(StripChart* chart, const TDR& pointType, OrNull<OutputBuf*> output, OrNull<uint32_t*> previousX)
 {
     const ThMutexHolder holder(chart->lock);
     const ChartHistory& history = previousX ? chart->history : chart->update;

@@ -2,7 +2,7 @@
 #include "core/DebugStream.h"
 #include "exec/dataspace/DataSpace.h"
 
-static DSInit* InitBlockOf(DSHeader* header) { return header && header->initialized ? DSInitBlock(header) : nullptr; }
+static DSInit* InitBlockOf(OrNull<DSHeader*> header) { return header && header->initialized ? DSInitBlock(header) : nullptr; }
 
 ChartGroups::ChartGroups(DSHeader* header) : m_header(header), m_left(0), m_offset(0)
 {

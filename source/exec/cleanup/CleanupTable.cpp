@@ -91,12 +91,12 @@ public:
     }
     MgErr Init() { return ThMutexCreate(&m_mutex, "CleanupTable::mutex_"); }
 
-    bool Add(Entry entry, DataSpace* registering);                 // false: no memory
+    bool Add(Entry entry, OrNull<DataSpace*> registering);         // false: no memory
     bool Remove(CleanupProc proc, void* argument, Gexon** heldUnit);
     bool HandOver(const Entry& entry, Gexon** heldUnit);           // false: there was none
     // Each that is chosen, of one unit or of all, also those added meanwhile. They go, and are called unless told otherwise.
     template <class Chosen> bool Run(std::optional<const Gexon*> unit, Chosen chosen, bool calls = true);
-    void Report(DataSpace* dataSpace, const char* label);
+    void Report(OrNull<DataSpace*> dataSpace, const char* label);
 
 private:
     using Turns = bi::set<Place, bi::base_hook<TurnHook>, bi::key_of_value<TurnOf>>;
@@ -179,7 +179,7 @@ Entry CleanupTable::Take(Place& place)
     return place.entry;
 }
 
-bool CleanupTable::Add(Entry entry, DataSpace* registering)
+bool CleanupTable::Add(Entry entry, OrNull<DataSpace*> registering)
 {
     const ThMutexHolder holder(m_mutex);
     Place* const known = Find(entry);
@@ -223,7 +223,7 @@ bool CleanupTable::HandOver(const Entry& entry, Gexon** heldUnit)
 }
 
 // Nobody needs the unit for this entry any more. It may be time for it to go.
-void ReleaseHeldUnit(Gexon* unit)
+void ReleaseHeldUnit(OrNull<Gexon*> unit)
 {
     if (!unit)
         return;
@@ -259,7 +259,7 @@ template <class Chosen> bool CleanupTable::Run(std::optional<const Gexon*> unit,
     return ran;
 }
 
-void CleanupTable::Report(DataSpace* dataSpace, const char* label)
+void CleanupTable::Report(OrNull<DataSpace*> dataSpace, const char* label)
 {
     if (!m_reporter || !dataSpace)
         return;
@@ -295,7 +295,7 @@ static void ForgetProcsOf(const MODULE_INFO& module)
         gCleanupTbl->Run({}, isIn, false);
 }
 
-MgErr InitCleanupTable(ICleanupLeakReporter* reporter)
+MgErr InitCleanupTable(OrNull<ICleanupLeakReporter*> reporter)
 {
     return CodeOf([&] {
         auto table = std::make_unique<CleanupTable>(reporter);
@@ -307,8 +307,8 @@ MgErr InitCleanupTable(ICleanupLeakReporter* reporter)
 
 void DisposeCleanupTable() { gCleanupTbl.reset(); }
 
-int32_t CleanupTableUpdate(Gexon* key, DataSpace* dataSpace, CleanupProc proc, void* argument, CleanupMode mode, Gexon* heldUnit,
-                           DataSpace* registering)
+int32_t CleanupTableUpdate(OrNull<Gexon*> key, OrNull<DataSpace*> dataSpace, OrNull<CleanupProc> proc, OrNull<void*> argument, CleanupMode mode,
+                           OrNull<Gexon*> heldUnit, OrNull<DataSpace*> registering)
 {
     if (!gCleanupTbl)
         return 0;
@@ -332,7 +332,7 @@ int32_t CleanupTableUpdate(Gexon* key, DataSpace* dataSpace, CleanupProc proc, v
 
 // -- Registration by a clump
 
-int32_t RTSetCleanupProcForElement(const QElement* current, CleanupProc proc, void* argument, CleanupMode mode)
+int32_t RTSetCleanupProcForElement(const QElement* current, OrNull<CleanupProc> proc, OrNull<void*> argument, CleanupMode mode)
 {
     DataSpace* const own = current->dataSpace->owner;
     Gexon* heldUnit = current->stage == kStageInLibrary ? ExecUnits().RealKQ(current->dataSpace->unit) : nullptr;
@@ -345,7 +345,7 @@ int32_t RTSetCleanupProcForElement(const QElement* current, CleanupProc proc, vo
     return CleanupTableUpdate(top->Header()->unit, top, proc, argument, mode, keepsHeldUnits ? heldUnit : nullptr, own);
 }
 
-static int32_t RTSetCleanupProcForCurrent(CleanupProc proc, void* argument, CleanupMode mode)
+static int32_t RTSetCleanupProcForCurrent(OrNull<CleanupProc> proc, OrNull<void*> argument, CleanupMode mode)
 {
     const QElement* const current = GetCurrentQElement();
     if (current)
@@ -354,7 +354,7 @@ static int32_t RTSetCleanupProcForCurrent(CleanupProc proc, void* argument, Clea
     return 0;
 }
 
-int32_t RTSetCleanupProc(CleanupProc proc, void* argument, CleanupMode mode)
+int32_t RTSetCleanupProc(OrNull<CleanupProc> proc, OrNull<void*> argument, CleanupMode mode)
 {
     switch (mode) {
     case kCleanOnIdleWithKQ:
@@ -366,7 +366,7 @@ int32_t RTSetCleanupProc(CleanupProc proc, void* argument, CleanupMode mode)
     }
 }
 
-int32_t RTSetCleanupProcWithKQ(CleanupProcWithKQ proc, void* argument, CleanupMode mode)
+int32_t RTSetCleanupProcWithKQ(CleanupProcWithKQ proc, OrNull<void*> argument, CleanupMode mode)
 {
     const auto plain = reinterpret_cast<CleanupProc>(reinterpret_cast<void (*)()>(proc));
     if (mode == kCleanupRemove)
@@ -377,7 +377,7 @@ int32_t RTSetCleanupProcWithKQ(CleanupProcWithKQ proc, void* argument, CleanupMo
     return 0;
 }
 
-int32_t RTSetCleanupProcForKey(Gexon* key, CleanupProc proc, void* argument, CleanupMode mode)
+int32_t RTSetCleanupProcForKey(OrNull<Gexon*> key, OrNull<CleanupProc> proc, OrNull<void*> argument, CleanupMode mode)
 {
     return mode == kCleanupOfElement ? 0 : CleanupTableUpdate(key, nullptr, proc, argument, mode, nullptr, nullptr);
 }
@@ -394,7 +394,7 @@ int32_t HandOverCleanupProc(Gexon* key, CleanupProc proc, void* argument)
     return 1;
 }
 
-MgErr SetElementCleanup(QElement* waiting, CleanupProc proc, void* argument)
+MgErr SetElementCleanup(OrNull<QElement*> waiting, OrNull<CleanupProc> proc, OrNull<void*> argument)
 {
     if (!waiting)
         return kArgErr;
@@ -417,7 +417,7 @@ MgErr SetElementCleanup(QElement* waiting, CleanupProc proc, void* argument)
 
 // -- Calls
 
-template <class When> static void RunEntriesOf(DataSpace* dataSpace, When when)
+template <class When> static void RunEntriesOf(OrNull<DataSpace*> dataSpace, When when)
 {
     if (!gCleanupTbl)
         return;
@@ -430,7 +430,7 @@ template <class When> static void RunEntriesOf(DataSpace* dataSpace, When when)
     editor.StillBusy(0, 0);
 }
 
-void CallCleanupProcsNow(DataSpace* dataSpace)
+void CallCleanupProcsNow(OrNull<DataSpace*> dataSpace)
 {
     if (gCleanupTbl)
         gCleanupTbl->Report(dataSpace, "Normal CallCleanupProcs");
@@ -448,7 +448,7 @@ void CallCleanupProcsOfLeaving(const Gexon* unit)
 }
 
 // Proxy units have no state that mirrors follow.
-static IKQExecutionState* MirroredState(DataSpace* dataSpace)
+static IKQExecutionState* MirroredState(OrNull<DataSpace*> dataSpace)
 {
     if (!dataSpace || DSUnitKind(dataSpace->Header()) == kPxCallerKQ)
         return nullptr;
@@ -456,7 +456,7 @@ static IKQExecutionState* MirroredState(DataSpace* dataSpace)
     return DSExecutionState(dataSpace->Header());
 }
 
-void CallCleanupProcs(DataSpace* dataSpace)
+void CallCleanupProcs(OrNull<DataSpace*> dataSpace)
 {
     if (IKQExecutionState* const state = MirroredState(dataSpace))
         state->CallCleanupProcs();

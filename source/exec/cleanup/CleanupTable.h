@@ -21,31 +21,31 @@ extern "C" {
 
 // For the clump that the calling thread runs. 1: done. 0: there is nothing to do, or no memory. The registrations of a library
 // go when it is unloaded, without a call.
-int32_t RTSetCleanupProc(CleanupProc proc, void* argument, CleanupMode mode);
+int32_t RTSetCleanupProc(OrNull<CleanupProc> proc, OrNull<void*> argument, CleanupMode mode);
 
 }
 using CleanupProcWithKQ = void (*)(void* argument, Gexon* unit);
-int32_t RTSetCleanupProcWithKQ(CleanupProcWithKQ proc, void* argument, CleanupMode mode);  // modes 0 and 8
+int32_t RTSetCleanupProcWithKQ(CleanupProcWithKQ proc, OrNull<void*> argument, CleanupMode mode);  // modes 0 and 8
 // For a clump that waits, whose work another thread finishes. Modes 1 to 5.
-int32_t RTSetCleanupProcForElement(const QElement* clump, CleanupProc proc, void* argument, CleanupMode mode);
-int32_t RTSetCleanupProcForKey(Gexon* key, CleanupProc proc, void* argument, CleanupMode mode);  // for any unit
+int32_t RTSetCleanupProcForElement(const QElement* clump, OrNull<CleanupProc> proc, OrNull<void*> argument, CleanupMode mode);
+int32_t RTSetCleanupProcForKey(OrNull<Gexon*> key, OrNull<CleanupProc> proc, OrNull<void*> argument, CleanupMode mode);  // for any unit
 // When that unit is idle, whoever was to call it before. 0: no memory; then it is as before.
 int32_t HandOverCleanupProc(Gexon* key, CleanupProc proc, void* argument);
 
 // The held unit stays loaded while it is registered. The key decides when the procedure runs; the data space narrows it
 // to one instance, null to none. Any thread.
-int32_t CleanupTableUpdate(Gexon* key, DataSpace* dataSpace, CleanupProc proc, void* argument, CleanupMode mode, Gexon* heldUnit,
-                           DataSpace* registering);
+int32_t CleanupTableUpdate(OrNull<Gexon*> key, OrNull<DataSpace*> dataSpace, OrNull<CleanupProc> proc, OrNull<void*> argument, CleanupMode mode,
+                           OrNull<Gexon*> heldUnit, OrNull<DataSpace*> registering);
 
 // While a reset calls them, the clump's data space is locked: who is called then waits for no other thread.
 inline constinit thread_local bool tCallsElementCleanups = false;
 // One for each clump; null takes it back. kArgErr: no element. kMemErr. kElementResetErr: it is being reset.
-MgErr SetElementCleanup(QElement* clump, CleanupProc proc, void* argument);
+MgErr SetElementCleanup(OrNull<QElement*> clump, OrNull<CleanupProc> proc, OrNull<void*> argument);
 
 // The unit of the data space has ended, or was stopped. Through its execution state, so that mirrors follow.
-void CallCleanupProcs(DataSpace* dataSpace);       // null: all that are left, when the engine stops
+void CallCleanupProcs(OrNull<DataSpace*> dataSpace);  // null: all that are left, when the engine stops
 void CallResetCleanupProcs(DataSpace* dataSpace);
-void CallCleanupProcsNow(DataSpace* dataSpace);
+void CallCleanupProcsNow(OrNull<DataSpace*> dataSpace);
 void CallResetCleanupProcsNow(DataSpace* dataSpace);
 // The unit leaves memory. What waited for the end of a run of its would else be called for the next unit in that place. Main thread.
 void CallCleanupProcsOfLeaving(const Gexon* unit);
@@ -55,14 +55,14 @@ class ICleanupLeakReporter {
 public:
     virtual uint32_t Register(Gexon* unit, uint32_t callCounter) = 0;  // a token; 0: none
     virtual void Unregister(uint32_t token) = 0;
-    virtual bool Report(DataSpace*, CleanupProc proc, uint32_t token, void* argument, uint32_t go, Gexon* heldUnit,
+    virtual bool Report(DataSpace*, CleanupProc proc, uint32_t token, OrNull<void*> argument, uint32_t callCounter, OrNull<Gexon*> heldUnit,
                         const char* label, bool first) = 0;              // whether it did
-    virtual void Summary(int32_t reported, int32_t matching, Bool32 all) = 0;
+    virtual void Summary(int32_t reportedCount, int32_t matchingCount, int32_t count) = 0;
     virtual void Finish() = 0;
 
 protected:
     ~ICleanupLeakReporter() = default;
 };
 
-[[nodiscard]] MgErr InitCleanupTable(ICleanupLeakReporter* reporter);  // null: nobody looks for leaks
+[[nodiscard]] MgErr InitCleanupTable(OrNull<ICleanupLeakReporter*> reporter);  // null: nobody looks for leaks
 void DisposeCleanupTable();

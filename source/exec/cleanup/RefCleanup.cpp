@@ -25,7 +25,7 @@ static const ReleaseRoutine& RoutineFor(const TDR& type)
     return kReleasesKQ;
 }
 
-uint32_t GetCallbackFromTDR(const TDR& type, CleanupProc* proc)
+uint32_t GetCallbackFromTDR(const TDR& type, OrNull<CleanupProc*> proc)
 {
     if (!Component<IAppServerExec>::IsProvided())
         return 0;
@@ -49,7 +49,7 @@ int32_t RTSetCleanupProcForKQRefsTDR(const TDR& type, const void* data)
     return 0;
 }
 
-int32_t RTSetCleanupProcForKQRefs(const DSTM* typeMap, int32_t index, const void* data)
+int32_t RTSetCleanupProcForKQRefs(const DSTM* typeMap, int32_t tmi, const void* data)
 {
-    return RTSetCleanupProcForKQRefsTDR(typeMap->GetTME(index).GetTD(), data);
+    return RTSetCleanupProcForKQRefsTDR(typeMap->GetTME(tmi).GetTD(), data);
 }

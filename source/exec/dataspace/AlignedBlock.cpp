@@ -16,9 +16,9 @@ void AlignedBlockInit(AlignedBlock* record)
 }
 
 // Takes the place of what the record has, which the caller has looked after.
-static MgErr TakeNewBlock(AlignedBlock* record, int32_t alignment, int32_t size)
+static MgErr TakeNewBlock(AlignedBlock* record, int32_t alignment, int32_t size, uint32_t room = 0)
 {
-    const uint32_t rawSize = uint32_t(size) + uint32_t(alignment);
+    const uint32_t rawSize = uint32_t(size) + uint32_t(alignment) + room;
     void* const raw = DSNewPClr(rawSize);
     if (!raw)
         return kMemErr;
@@ -31,11 +31,11 @@ static MgErr TakeNewBlock(AlignedBlock* record, int32_t alignment, int32_t size)
     return kNoErr;
 }
 
-MgErr AlignedBlockAlloc(AlignedBlock* record, int32_t alignment, int32_t size)
+MgErr AlignedBlockAlloc(AlignedBlock* record, int32_t alignment, int32_t size, uint32_t room)
 {
     if (record->data || size < 0 || alignment <= 0 || (alignment & (alignment - 1)))
         return kArgErr;
-    return TakeNewBlock(record, alignment, size);
+    return TakeNewBlock(record, alignment, size, room);
 }
 
 MgErr AlignedBlockResize(AlignedBlock* record, int32_t newSize)
@@ -99,12 +99,12 @@ AlignedBlock* NewCodeBlock(int32_t size)
     return record;
 }
 
-int32_t AlignedBlockRecordSize(const AlignedBlock* record)
+int32_t AlignedBlockRecordSize(OrNull<const AlignedBlock*> record)
 {
     return record && record->tag == kAlignedBlockTag && record->data ? record->size : 0;
 }
 
-int32_t DisposeAlignedBlock(AlignedBlock* record)
+int32_t DisposeAlignedBlock(OrNull<AlignedBlock*> record)
 {
     if (!record || record->tag != kAlignedBlockTag)
         return 1;

@@ -18,7 +18,8 @@ static_assert(sizeof(AlignedBlock) == 28);
 
 void AlignedBlockInit(AlignedBlock* record);
 // Cleared memory. kArgErr: no power of two, a negative size, or it has a block. kMemErr: it has none.
-[[nodiscard]] MgErr AlignedBlockAlloc(AlignedBlock* record, int32_t alignment, int32_t size);
+// Room lies behind it, where it can grow.
+[[nodiscard]] MgErr AlignedBlockAlloc(AlignedBlock* record, int32_t alignment, int32_t size, uint32_t room = 0);
 // The block may move. kArgErr: there is none. kMemErr: it stays as it is.
 [[nodiscard]] MgErr AlignedBlockResize(AlignedBlock* record, int32_t newSize);
 void AlignedBlockFree(AlignedBlock* record);
@@ -28,5 +29,5 @@ inline UHandle AlignedBlockHandle(AlignedBlock* record) { return &record->data; 
 // A record of its own with its block. Null: no memory.
 AlignedBlock* NewAlignedBlock(int32_t size);
 AlignedBlock* NewCodeBlock(int32_t size);  // the processor can run it, and it is near the engine's routines
-int32_t AlignedBlockRecordSize(const AlignedBlock* record);  // 0: there is no block
-int32_t DisposeAlignedBlock(AlignedBlock* record);           // either kind. 1: null or no such record, nothing done
+int32_t AlignedBlockRecordSize(OrNull<const AlignedBlock*> record);  // 0: there is no block
+int32_t DisposeAlignedBlock(OrNull<AlignedBlock*> record);   // either kind. 1: null or no such record, nothing done

@@ -2,6 +2,7 @@
 // CodeMsg.h calls them through the unit's table, and compiled code calls some by their numbers.
 #pragma once
 #include "context/KQTypes.h"
+#include "exec/dataspace/CodeMsg.h"
 #include "exec/dataspace/DSHeader.h"
 #include "exec/panel/DCOTransfer.h"
 
@@ -21,7 +22,7 @@ MgErr NormalKQInitProc(DSHeader* header);
 int32_t NormalKQDisposeProc(DSHeader* header);
 MgErr NormalKQLoadProc(DSHeader* header);
 int32_t NormalKQReserveUnReserveProc(DSHeader* header);
-MgErr WriteJQGlobal(DSHeader* header, int32_t index, void* data, QElement* clump, GlobProfRec* record);
+MgErr WriteJQGlobal(DSHeader* header, int32_t index, void* data, OrNull<QElement*> clump, OrNull<GlobProfRec*> record);
 SubKQCallClass GetSubKQCallClass(DSHeader* header);
 
 }
@@ -29,16 +30,16 @@ SubKQCallClass GetSubKQCallClass(DSHeader* header);
 int32_t NormalKQGoProc(DSHeader* header);
 QElement* NormalKQResumeProc(DSHeader* header);
 QElement* NormalKQRetryProc(DSHeader* header);
-DSHeader* NormalKQResetProc(DSHeader* header, QElement* clump);  // see CodeResetMsg
-int32_t NormalKQErrorStopProc(DSHeader* header, int32_t node, MgErr error, Gexon* unit);
+DSHeader* NormalKQResetProc(DSHeader* header, OrNull<QElement*> clump);  // see CodeResetMsg
+int32_t NormalKQErrorStopProc(DSHeader* header, ErrorNode node, MgErr error, Gexon* unit);
 // To the application. The modifier may add to the text about the error; null: none. It is deleted then, in any case.
-MgErr PostErrorStop(DSHeader* header, int32_t node, MgErr error, Gexon* unit, IKQErrorNotifyModifyString* modifier = nullptr);
+MgErr PostErrorStop(DSHeader* header, ErrorNode node, MgErr error, Gexon* unit, OrNull<IKQErrorNotifyModifyString*> modifier = nullptr);
 
 // Values of panel elements: the unit's, the panel's (operate values), and the defaults. Modes are those of DCOTransfer.h.
 MgErr NormalKQSetAllDfltsProc(DSHeader* header, Bool32 toDefault);
 MgErr NormalKQDCODfltProc(DSHeader* header, int32_t index, Bool32 toDefault);
-MgErr NormalKQDCOCopyToOpProc(DSHeader* header, int32_t index, void* source, TransferMode mode, Bool32 convert);
-MgErr NormalKQDCOCopyFrOpProc(DSHeader* header, int32_t index, void* destination, TransferMode mode);
+MgErr NormalKQDCOCopyToOpProc(DSHeader* header, int32_t index, OrNull<void*> source, TransferMode mode, Bool32 convert);
+MgErr NormalKQDCOCopyFrOpProc(DSHeader* header, int32_t index, OrNull<void*> destination, TransferMode mode);
 MgErr NormalKQCopyOutIndicators(DSHeader* header);                 // after a run
 bool IsOwnParent(const FPDCOInfoTableEntry* element);              // it shares no connector slot with another
 inline int32_t OperateOffset(const FPDCOInfoTableEntry* element)   // without a value for the panel: the unit's

@@ -274,7 +274,7 @@ QElement* CodeResumeMsg(DataSpace* dataSpace)
     return RefuseBad(dataSpace, "CodeResumeMsg") ? nullptr : CallProc<QElement*>(dataSpace, kProcResume, nullptr);
 }
 
-DSHeader* CodeResetMsg(DataSpace* dataSpace, QElement* clump)
+DSHeader* CodeResetMsg(DataSpace* dataSpace, OrNull<QElement*> clump)
 {
     if (RefuseBad(dataSpace, "CodeResetMsg"))
         return nullptr;
@@ -283,7 +283,7 @@ DSHeader* CodeResetMsg(DataSpace* dataSpace, QElement* clump)
     return running;
 }
 
-void CodeErrorStopMsg(DataSpace* dataSpace, int32_t node, MgErr error, Gexon* unit)
+void CodeErrorStopMsg(DataSpace* dataSpace, ErrorNode node, MgErr error, Gexon* unit)
 {
     if (!IsCompileBad(dataSpace->Header()))
         CallProc<int32_t>(dataSpace, kProcErrorStop, 0, node, error, unit);
@@ -291,38 +291,38 @@ void CodeErrorStopMsg(DataSpace* dataSpace, int32_t node, MgErr error, Gexon* un
 
 // -- Values of panel elements
 
-int32_t CodeSetDefaultsMsg(DataSpace* dataSpace, int32_t value)
+int32_t CodeSetDefaultsMsg(DataSpace* dataSpace, Bool32 toDefault)
 {
     constexpr int32_t kAllElements = -1;
     DSCheckDataBlock(dataSpace->Header());
     if (IKQExecutionState* const state = DSExecutionState(dataSpace->Header()))
-        state->SetDefaultVal(kAllElements, value);
+        state->SetDefaultVal(kAllElements, toDefault);
     return 0;
 }
 
-MgErr CodeSetAllDfltsMsg(DataSpace* dataSpace, int32_t value) { return CallGoodProc(dataSpace, kProcSetAllDefaults, value); }
+MgErr CodeSetAllDfltsMsg(DataSpace* dataSpace, Bool32 toDefault) { return CallGoodProc(dataSpace, kProcSetAllDefaults, toDefault); }
 
 MgErr CodeDCODfltMsg(DataSpace* dataSpace, int32_t element, bool toDefault)
 {
-    return CallGoodProc(dataSpace, kProcDefault, element, toDefault);
+    return CallGoodProc(dataSpace, kProcDefault, element, Bool32(toDefault));
 }
 
-MgErr CodeDCOCopyToOpMsg(DataSpace* dataSpace, int32_t element, void* source)
+MgErr CodeDCOCopyToOpMsg(DataSpace* dataSpace, int32_t element, OrNull<void*> source)
 {
     return CallGoodProc(dataSpace, kProcCopyToOp, element, source, int32_t(kTransferAlways), 0);
 }
 
-MgErr CodeDCOCopyFrOpMsg(DataSpace* dataSpace, int32_t element, void* destination, TransferMode mode)
+MgErr CodeDCOCopyFrOpMsg(DataSpace* dataSpace, int32_t element, OrNull<void*> destination, TransferMode mode)
 {
     return CallGoodProc(dataSpace, kProcCopyFrOp, element, destination, mode);
 }
 
-int32_t CodeCompareMsg(DataSpace* dataSpace, void* a, void* b, void* c)
+int32_t CodeCompareMsg(DataSpace* dataSpace, void* a, void* b, void* argument)
 {
-    return IsCompileBad(dataSpace->Header()) ? 0 : CallProc<int32_t>(dataSpace, kProcCompare, 0, a, b, c);
+    return IsCompileBad(dataSpace->Header()) ? 0 : CallProc<int32_t>(dataSpace, kProcCompare, 0, a, b, argument);
 }
 
-MgErr CallFPDCOCopyProc(DataSpace* dataSpace, int32_t element, void* source, void* destination)
+MgErr CallFPDCOCopyProc(OrNull<DataSpace*> dataSpace, int32_t element, void* source, void* destination)
 {
     if (!dataSpace) {
         DBG_REPORT(kDWarnInternal, "NULL ds passed");

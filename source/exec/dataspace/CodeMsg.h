@@ -8,6 +8,9 @@
 #include "exec/dataspace/DSHeader.h"
 #include "exec/panel/DCOTransfer.h"
 
+// Where a run stopped: a node's number; 0: at none; below 0: an element of the panel, negated.
+using ErrorNode = int32_t;
+
 // What stands at the start of a unit's code, and what its word endRecord leads to.
 struct CodeEntry {
     int32_t initCodePtrs;        // offset of the routine that fills the procedure table
@@ -44,18 +47,18 @@ void CodeGoMsg(DataSpace* dataSpace);                             // prepares th
 QElement* CodeRetryMsg(DataSpace* dataSpace);
 QElement* CodeResumeMsg(DataSpace* dataSpace);
 // Takes the element out of the unit. Null: nothing of the data space runs any more; else its header, or that of a clone.
-DSHeader* CodeResetMsg(DataSpace* dataSpace, QElement* clump);
+DSHeader* CodeResetMsg(DataSpace* dataSpace, OrNull<QElement*> clump);
 // Stops the caller, or tells the application for a unit that nobody called.
-void CodeErrorStopMsg(DataSpace* dataSpace, int32_t node, MgErr error, Gexon* unit);
+void CodeErrorStopMsg(DataSpace* dataSpace, ErrorNode node, MgErr error, Gexon* unit);
 
 // Values of panel elements. The mode is that of transfer values (see DCOTransfer.h).
-int32_t CodeSetDefaultsMsg(DataSpace* dataSpace, int32_t value);
-[[nodiscard]] MgErr CodeSetAllDfltsMsg(DataSpace* dataSpace, int32_t value);
+int32_t CodeSetDefaultsMsg(DataSpace* dataSpace, Bool32 toDefault);
+[[nodiscard]] MgErr CodeSetAllDfltsMsg(DataSpace* dataSpace, Bool32 toDefault);
 [[nodiscard]] MgErr CodeDCODfltMsg(DataSpace* dataSpace, int32_t element, bool toDefault);
-[[nodiscard]] MgErr CodeDCOCopyToOpMsg(DataSpace* dataSpace, int32_t element, void* source);
-[[nodiscard]] MgErr CodeDCOCopyFrOpMsg(DataSpace* dataSpace, int32_t element, void* destination, TransferMode mode);
-int32_t CodeCompareMsg(DataSpace* dataSpace, void* a, void* b, void* c);
-[[nodiscard]] MgErr CallFPDCOCopyProc(DataSpace* dataSpace, int32_t element, void* source, void* destination);
+[[nodiscard]] MgErr CodeDCOCopyToOpMsg(DataSpace* dataSpace, int32_t element, OrNull<void*> source);
+[[nodiscard]] MgErr CodeDCOCopyFrOpMsg(DataSpace* dataSpace, int32_t element, OrNull<void*> destination, TransferMode mode);
+int32_t CodeCompareMsg(DataSpace* dataSpace, void* a, void* b, void* argument);
+[[nodiscard]] MgErr CallFPDCOCopyProc(OrNull<DataSpace*> dataSpace, int32_t element, void* source, void* destination);
 
 // Tables that units share: those shown from elsewhere, and those made from dialog resources.
 extern CodeProc gKQFPClientCodePtrs[kCodeProcs];

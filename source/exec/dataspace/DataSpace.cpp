@@ -32,9 +32,9 @@ static void FreeObject(DataSpace* dataSpace)
     delete dataSpace;
 }
 
-static MgErr FillNewDataSpace(DataSpace* dataSpace, Gexon* unit, int32_t size, DSTM* typeMap)
+static MgErr FillNewDataSpace(DataSpace* dataSpace, OrNull<Gexon*> unit, int32_t size, DSTM* typeMap, uint32_t room)
 {
-    if (const MgErr err = AlignedBlockAlloc(&dataSpace->m_block, dataSpace->m_alignment, size))
+    if (const MgErr err = AlignedBlockAlloc(&dataSpace->m_block, dataSpace->m_alignment, size, room))
         return err;
     DSHeader* const header = dataSpace->m_header = reinterpret_cast<DSHeader*>(dataSpace->m_block.data);
     const MgErr err = DataSpaceInflateDefaults(dataSpace, typeMap);
@@ -47,13 +47,14 @@ static MgErr FillNewDataSpace(DataSpace* dataSpace, Gexon* unit, int32_t size, D
     return err;
 }
 
-DataSpace* DataSpaceCreate(MgErr* err, Gexon* unit, int32_t alignment, int32_t size, DSTM* typeMap)
+DataSpace* DataSpaceCreate(MgErr* err, OrNull<Gexon*> unit, int32_t alignment, int32_t sizeOrDefault, OrNull<DSTM*> typeMap,
+                           uint32_t room)
 {
     if (!typeMap)
         typeMap = ExecUnits().GetDSTM(unit);
-    if (size < 1 && typeMap)
-        size = typeMap->GetDSSize();
-    if (!typeMap || size < int32_t(sizeof(DSHeader))) {
+    if (sizeOrDefault < 1 && typeMap)
+        sizeOrDefault = typeMap->GetDSSize();
+    if (!typeMap || sizeOrDefault < int32_t(sizeof(DSHeader))) {
         *err = kArgErr;
         return nullptr;
     }
@@ -64,14 +65,14 @@ DataSpace* DataSpaceCreate(MgErr* err, Gexon* unit, int32_t alignment, int32_t s
     }
     AlignedBlockInit(&dataSpace->m_block);
     dataSpace->m_alignment = alignment;
-    *err = FillNewDataSpace(dataSpace, unit, size, typeMap);
+    *err = FillNewDataSpace(dataSpace, unit, sizeOrDefault, typeMap, room);
     if (!*err)
         return dataSpace;
     DataSpaceDispose(dataSpace);
     return nullptr;
 }
 
-void DataSpaceDispose(DataSpace* dataSpace)
+void DataSpaceDispose(OrNull<DataSpace*> dataSpace)
 {
     if (!dataSpace)
         return;
@@ -124,7 +125,7 @@ int32_t DataSpaceShrinkData(DataSpace* dataSpace, bool onlyMarked)
     return released;
 }
 
-MgErr DataSpaceAddEntry(DataSpace* dataSpace, const TDR& td, uint32_t* index, uint32_t flags)
+MgErr DataSpaceAddEntry(DataSpace* dataSpace, const TDR& td, OrNull<uint32_t*> index, TMEFlags flags)
 {
     return CodeOf([&]() -> MgErr {
         DSTM* const map = dataSpace->Header()->typeMap;
@@ -205,10 +206,10 @@ bool DSIsLocked(const DataSpace* dataSpace)
     return context && context->DoNotPatchDSLinks();
 }
 
-void* DSEntryData(DataSpace* dataSpace, uint32_t index)
+void* DSEntryData(DataSpace* dataSpace, uint32_t tmi)
 {
     const DSTM* const map = dataSpace->Header()->typeMap;
-    return map && index < map->GetSize() ? DSData(dataSpace->Header(), map->GetDSOffset(index)) : nullptr;
+    return map && tmi < map->GetSize() ? DSData(dataSpace->Header(), map->GetDSOffset(tmi)) : nullptr;
 }
 
 bool PurgeDSHeaderEvents(const int32_t* event, DataSpace* dataSpace)

@@ -36,20 +36,21 @@ public:
 };
 
 // These give null after an error, which goes to *err: kMemErr, or that of the first datum that could not be filled.
-// Without a type map, the unit's own. A size below 1: what the map needs.
-DataSpace* DataSpaceCreate(MgErr* err, Gexon* unit, int32_t alignment, int32_t size = 0, DSTM* typeMap = nullptr);
+// Without a type map, the unit's own. A size below 1: what the map needs. Room: see AlignedBlockAlloc.
+DataSpace* DataSpaceCreate(MgErr* err, OrNull<Gexon*> unit, int32_t alignment, int32_t sizeOrDefault = 0, OrNull<DSTM*> typeMap = nullptr,
+                           uint32_t room = 0);
 // With the data of the source. The unit has an equal type map.
 DataSpace* DataSpaceClone(MgErr* err, Gexon* unit, DataSpace* source);
 // With the saved data of a unit's file, in the order of the map.
-DataSpace* DataSpaceCreateFromFlatData(MgErr* err, Gexon* unit, int32_t alignment, const void* buffer, uint32_t length,
+DataSpace* DataSpaceCreateFromFlatData(MgErr* err, Gexon* unit, int32_t alignment, OrNull<const void*> buffer, uint32_t size,
                                        JQDataOptions* readerOptions);
-void DataSpaceDispose(DataSpace* dataSpace);  // and everything that its data hold; null is ignored
+void DataSpaceDispose(OrNull<DataSpace*> dataSpace);  // and everything that its data hold; null is ignored
 
 [[nodiscard]] MgErr DataSpaceInflateDefaults(DataSpace* dataSpace, const DSTM* typeMap);
 int32_t DataSpaceDeflateAll(DataSpace* dataSpace);                       // the sum of what the types answer
 int32_t DataSpaceShrinkData(DataSpace* dataSpace, bool onlyMarked);      // bytes given back
 // Only while the unit is being built.
-[[nodiscard]] MgErr DataSpaceAddEntry(DataSpace* dataSpace, const TDR& td, uint32_t* index, uint32_t flags);
+[[nodiscard]] MgErr DataSpaceAddEntry(DataSpace* dataSpace, const TDR& td, OrNull<uint32_t*> index, TMEFlags flags);
 [[nodiscard]] MgErr DataSpaceGrow(DataSpace* dataSpace);                 // until the map fits
 void DataSpaceMemoryUsage(DataSpace* dataSpace, int32_t* handles, int32_t* bytes);
 
@@ -57,12 +58,12 @@ void DataSpaceMemoryUsage(DataSpace* dataSpace, int32_t* handles, int32_t* bytes
 bool DSOffsetInBounds(const DataSpace* dataSpace, int32_t offset, int32_t size);
 inline void DSSetLocked(DataSpace* dataSpace, bool locked) { dataSpace->Header()->locked = locked; }
 bool DSIsLocked(const DataSpace* dataSpace);                             // linking must leave its offsets alone
-inline void DSSetFPHeapState(DataSpace* dataSpace, int32_t state) { dataSpace->Header()->fpHeapStatus = state; }
+inline void DSSetFPHeapState(DataSpace* dataSpace, Bool32 isShown) { dataSpace->Header()->fpHeapStatus = isShown; }
 inline void DSSetLinkerFlag(DataSpace* dataSpace, bool on) { dataSpace->m_linkerFlag = on; }
 inline bool DSGetLinkerFlag(const DataSpace* dataSpace) { return dataSpace->m_linkerFlag; }
 inline FPDCOInfoTableEntry* DSFPElementTable(DataSpace* dataSpace) { return DSFPElements(dataSpace->Header()); }
-inline int32_t DSEntryOffset(const DSTM* typeMap, uint32_t index) { return typeMap->GetDSOffset(index); }
-void* DSEntryData(DataSpace* dataSpace, uint32_t index);                 // null: no such entry
+inline int32_t DSEntryOffset(const DSTM* typeMap, uint32_t tmi) { return typeMap->GetDSOffset(tmi); }
+void* DSEntryData(DataSpace* dataSpace, uint32_t tmi);                   // null: no such entry
 
 // For the application's event queue when a data space goes away: whether the event speaks of it.
 bool PurgeDSHeaderEvents(const int32_t* event, DataSpace* dataSpace);

@@ -3,14 +3,14 @@
 #include "exec/dataspace/DataSpace.h"
 
 // The one of which that is true; null: none.
-template <class Predicate> const DataSpace* FindDataSpace(const DataSpace* first, Predicate isIt)
+template <class Predicate> const DataSpace* FindDataSpace(OrNull<const DataSpace*> first, Predicate isIt)
 {
     while (first && !isIt(first))
         first = first->Header()->nextClone;
     return first;
 }
 // Any pointer may be asked about.
-inline bool IsInChain(const DataSpace* dataSpace, const DataSpace* first)
+inline bool IsInChain(const DataSpace* dataSpace, OrNull<const DataSpace*> first)
 {
     return FindDataSpace(first, [=](const DataSpace* each) { return each == dataSpace; });
 }

@@ -4,6 +4,7 @@
 #include "core/JQExcept.h"
 #include "config/Settings.h"
 #include "exec/dataspace/DataSpace.h"
+#include "exec/dataspace/FirstInit.h"
 #include "context/KQTypes.h"
 #include "exec/interfaces/IExecKQ.h"
 #include "text/streams/InputBuf.h"
@@ -55,7 +56,7 @@ public:
 
 private:
     MgErr CopyEntry(int32_t index, const TypeMapEntry& entry) const;
-    MgErr CopyModified(const TypeMapEntry& entry, const uint8_t* from, uint8_t* to, uint32_t clearedWords) const;
+    MgErr CopyModified(const TypeMapEntry& entry, const uint8_t* from, OrNull<uint8_t*> to, uint32_t clearedWords) const;
 
     DSHeader* m_source;
     DSHeader* m_clone;
@@ -97,7 +98,7 @@ MgErr DataCloner::CopyEntry(int32_t index, const TypeMapEntry& entry) const
 }
 
 // Every other word, from the first, belongs to the source alone.
-MgErr DataCloner::CopyModified(const TypeMapEntry& entry, const uint8_t* from, uint8_t* to, uint32_t clearedWords) const
+MgErr DataCloner::CopyModified(const TypeMapEntry& entry, const uint8_t* from, OrNull<uint8_t*> to, uint32_t clearedWords) const
 {
     const uint32_t size = entry.GetTD().DataSize();
     std::vector<uint32_t> copy((size + 3) / 4);
@@ -124,7 +125,7 @@ MgErr ReadEntry(JQDataReader* reader, const TypeMapEntry& entry, uint8_t* datum,
     });
 }
 
-MgErr ReadAll(DataSpace* dataSpace, const void* buffer, uint32_t length, JQDataOptions* options, uint32_t version)
+MgErr ReadAll(DataSpace* dataSpace, OrNull<const void*> buffer, uint32_t length, JQDataOptions* options, uint32_t version)
 {
     const DSTM& map = *dataSpace->Header()->typeMap;
     MemInputBuf input(buffer, length);
@@ -142,7 +143,7 @@ MgErr ReadAll(DataSpace* dataSpace, const void* buffer, uint32_t length, JQDataO
 bool IsKeptAsSource(Gexon* unit) { return GetSetting("sourceOnlyEnabled") && ExecUnits().GetFlags6(unit) & kKQKeptAsSource; }
 
 // Keeps a new data space only if it could be filled.
-template <class Fill> DataSpace* FilledOrNull(MgErr* err, DataSpace* dataSpace, Fill fill)
+template <class Fill> DataSpace* FilledOrNull(MgErr* err, OrNull<DataSpace*> dataSpace, Fill fill)
 {
     if (dataSpace)
         *err = CodeOf(fill);
@@ -162,11 +163,11 @@ DataSpace* DataSpaceClone(MgErr* err, Gexon* unit, DataSpace* source)
     return FilledOrNull(err, clone, [&] { return DataCloner(source, clone, unit).CopyAll(); });
 }
 
-DataSpace* DataSpaceCreateFromFlatData(MgErr* err, Gexon* unit, int32_t alignment, const void* buffer, uint32_t length,
+DataSpace* DataSpaceCreateFromFlatData(MgErr* err, Gexon* unit, int32_t alignment, OrNull<const void*> buffer, uint32_t size,
                                        JQDataOptions* readerOptions)
 {
     const bool source = IsKeptAsSource(unit);
     const uint32_t version = source ? ExecUnits().GetSrcAPIVersion(unit) : ExecUnits().GetObjAPIVersion(unit);
-    DataSpace* const dataSpace = DataSpaceCreate(err, unit, alignment, 0, source ? ExecUnits().GetDSTMSrc(unit) : nullptr);
-    return FilledOrNull(err, dataSpace, [&] { return ReadAll(dataSpace, buffer, length, readerOptions, version); });
+    DataSpace* const dataSpace = DataSpaceCreate(err, unit, alignment, 0, source ? ExecUnits().GetDSTMSrc(unit) : nullptr, kRoomForFirstInit);
+    return FilledOrNull(err, dataSpace, [&] { return ReadAll(dataSpace, buffer, size, readerOptions, version); });
 }

@@ -199,7 +199,7 @@ void TableCheck::CheckLists()
         return;
     const auto elements = words.subspan(init.countA + init.countB, init.countC + init.countD + init.countE);
     for (const uint32_t entry : elements)
-        Expect((entry & ~kConditionalElement) < uint32_t(init.fpElementCount), "the lists");
+        Expect((entry & ~kConditionalElement) < Elements().size(), "the lists");
     // What a run begins with is found by these pointers alone. Globals and subroutines never begin one, and need none.
     const bool runsByItself = IsCallableKind(m_header) && !IsSubroutineKQ(m_header);
     for (size_t i = init.countC + init.countD; runsByItself && m_misfit.empty() && i < elements.size(); i++)
@@ -241,7 +241,7 @@ void TableCheck::CheckCharts()
     for (int32_t i = 0; i < m_init->chartCount && m_misfit.empty(); i++) {
         auto* const group = DSDatum<ChartGroup>(m_header, offset);
         Expect(IsPlain(offset, sizeof(ChartGroup)) && group->count >= 0 && IsPlain(offset, group->Size()) &&
-                   uint32_t(group->element) < uint32_t(m_init->fpElementCount), "the charts");
+                   uint32_t(group->element) < Elements().size(), "the charts");
         for (int32_t chart = 0; m_misfit.empty() && chart < group->count; chart++)
             Expect(IsChart(group->Entries()[chart]), "the charts");
         if (m_misfit.empty() && group->count)

@@ -86,7 +86,7 @@ constexpr NodeDebugFlags kBreaks[] = {kNodeTempBreak | kNodeBreak | kNodePauseLa
 
 // What the marks of a node mean for an element that has come there.
 struct Stop {
-    Stop(uint8_t* entry, const SStepArgs& args) : found(entry ? Read(entry[kFlags]) : 0)
+    Stop(OrNull<uint8_t*> entry, const SStepArgs& args) : found(entry ? Read(entry[kFlags]) : 0)
     {
         if (args.stage == 2)
             After(entry);
@@ -180,27 +180,27 @@ private:
 
 class Debuggee final : public IDebuggee {
 public:
-    void ChangeNodeDebugSettings(DSHeader* header, int32_t node, NodeDebugFlags flags, bool on) override
+    void ChangeNodeDebugSettings(DSHeader* header, int32_t nodeOrAll, NodeDebugFlags flags, bool on) override
     {
         const int32_t count = header->debugNodeCount;
-        if (node != -1 && (node < 1 || node >= count))
+        if (nodeOrAll != -1 && (nodeOrAll < 1 || nodeOrAll >= count))
             return;
-        const int32_t first = node == -1 ? 1 : node;
-        for (int32_t i = first; i < (node == -1 ? count : node + 1); i++)
+        const int32_t first = nodeOrAll == -1 ? 1 : nodeOrAll;
+        for (int32_t i = first; i < (nodeOrAll == -1 ? count : nodeOrAll + 1); i++)
             Change(EntryOf(header, i)[kFlags], flags, on);
         if (first == kUnitNode)
             DSRecalcNeedsDebugCheck(header);
     }
 
-    void ChangeTempBreakPoint(DSHeader* header, int32_t node, bool on) override
+    void ChangeTempBreakPoint(DSHeader* header, int32_t nodeOrAll, bool on) override
     {
-        ChangeNodeDebugSettings(header, node, kNodeTempBreak, on);
+        ChangeNodeDebugSettings(header, nodeOrAll, kNodeTempBreak, on);
     }
 
-    void ChangeProbeFlag(DSHeader* header, int32_t node, uint8_t mask, bool on) override
+    void ChangeProbeFlag(DSHeader* header, int32_t node, uint8_t probeFlags, bool on) override
     {
         if (uint8_t* const entry = node > 0 ? EntryOf(header, node) : nullptr)
-            Change(entry[kProbes], NodeDebugFlags(mask), on);
+            Change(entry[kProbes], NodeDebugFlags(probeFlags), on);
     }
 
     uint8_t ProbeFlag(DSHeader* header, const SStepArgs* args) override
@@ -211,12 +211,12 @@ public:
 
     NodeDebugFlags SStepFlag(DSHeader* header, int32_t node) override { return FlagsOf(header, node); }
 
-    void SetNodeHState(DSHeader* header, int32_t node, uint8_t state) override
+    void SetNodeHState(DSHeader* header, int32_t node, uint8_t isHilited) override
     {
         if (gNewStyleNodeDebug)
             DBG_REPORT(kDWarnInternal, "In SetNodeHState with new-style node debugging, which shouldn't happen! Fix calling code.");
         if (uint8_t* const entry = EntryOf(header, node))
-            entry[kHilited] = state;
+            entry[kHilited] = isHilited;
     }
 
     int32_t LoadSStepFlags(DSHeader* header, int32_t count, const uint8_t* flags) override
@@ -245,13 +245,13 @@ public:
             EntryOf(clone, node)[kFlags] = FlagsOf(source, node) & (kNodeSignalBreak | kNodeBreak);
     }
 
-    void PrimeNodes(DSHeader* header, int32_t first, int32_t count) override
+    void PrimeNodes(DSHeader* header, int32_t firstNodeOrAll, int32_t count) override
     {
         if (gNewStyleNodeDebug)
-            return PrimeAllQElements(header, first);
-        first = first == -1 ? 1 : std::max(first, 0);
-        for (int32_t left = std::min(count, header->debugNodeCount - first); left > 0; left--)
-            SetNodeHState(header, first++, 1);
+            return PrimeAllQElements(header, firstNodeOrAll);
+        firstNodeOrAll = firstNodeOrAll == -1 ? 1 : std::max(firstNodeOrAll, 0);
+        for (int32_t left = std::min(count, header->debugNodeCount - firstNodeOrAll); left > 0; left--)
+            SetNodeHState(header, firstNodeOrAll++, 1);
     }
 
     void PrimeQElements(DSHeader* header, const std::set<int32_t>& elements) override
@@ -310,7 +310,7 @@ public:
         return 0;
     }
 
-    bool GetCallerNIdx(DSHeader* header, Gexon** unit, int32_t* node) override { return ::GetCallerNIdx(header, unit, node); }
+    bool GetCallerNIdx(DSHeader* header, OrNull<Gexon**> unit, OrNull<int32_t*> node) override { return ::GetCallerNIdx(header, unit, node); }
 
     void GetKQCallStack(DSHeader* header, std::vector<std::pair<uint32_t, int32_t>>& callers) override
     {

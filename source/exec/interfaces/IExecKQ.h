@@ -24,12 +24,12 @@ public:
     virtual void FileName(const Gexon*, PStr name) { name[0] = 0; }
     virtual void DelimitedName(const Gexon*, PStr name) { name[0] = 0; }    // the whole qualified name
     virtual std::string QualifiedName(const Gexon*) { return {}; }          // the same, however long
-    virtual void GetKQDebugString(const Gexon*, PStr text) { text[0] = 0; }  // for messages; of null, too
+    virtual void GetKQDebugString(OrNull<const Gexon*>, PStr text) { text[0] = 0; }  // for messages; of null, too
     virtual ConstPath GetKQPath(const Gexon*) { return nullptr; }
     virtual JQContext* GetKQContext(const Gexon*) { return nullptr; }
-    virtual bool IsValidKQ(const Gexon*) { return false; }
-    virtual bool IsKQAtPathLoading(ConstPath, JQContext*) { return false; }
-    virtual Gexon* FindFromServerKQID(int32_t id, JQContext*) { return nullptr; }
+    virtual bool IsValidKQ(OrNull<const Gexon*>) { return false; }
+    virtual bool IsKQAtPathLoading(OrNull<ConstPath> path, JQContext*) { return false; }
+    virtual Gexon* FindFromServerKQID(int32_t serverKQID, OrNull<JQContext*>) { return nullptr; }
     virtual uint32_t GetServerKQID(const Gexon*) { return 0; }
 
     // Kind and flags.
@@ -39,7 +39,7 @@ public:
     virtual KQPersistFlags1 GetFlags1(const Gexon*) { return KQPersistFlags1(); }
     virtual KQPersistFlags2 GetFlags2(const Gexon*) { return KQPersistFlags2(); }
     virtual KQFlags6 GetFlags6(const Gexon*) { return KQFlags6(); }
-    virtual KQInstrState GetInstrState(const Gexon*) { return KQInstrState(); }
+    virtual KQInstrState GetInstrState(OrNull<const Gexon*>) { return KQInstrState(); }
     virtual bool IsSystemKQ(const Gexon*) { return false; }
     virtual bool IsADialogResourceKQ(const Gexon*) { return false; }
     virtual bool RemoteClientPanel(const Gexon*) { return false; }          // it only shows a unit that runs elsewhere
@@ -50,10 +50,10 @@ public:
     virtual bool MemberOfUDClass(const Gexon*) { return false; }
 
     // Health and execution.
-    virtual IKQExecutionState* GetKQExecutionInterface(Gexon*) { return nullptr; }
-    virtual DSHeader* GetDSHeader(Gexon*) { return nullptr; }               // of its data space, if it has one
+    virtual IKQExecutionState* GetKQExecutionInterface(OrNull<Gexon*>) { return nullptr; }
+    virtual DSHeader* GetDSHeader(OrNull<Gexon*>) { return nullptr; }       // of its data space, if it has one
     virtual bool IsKQBad(Gexon*) { return false; }
-    virtual bool IsKQPaused(Gexon*) { return false; }
+    virtual bool IsKQPaused(OrNull<Gexon*>) { return false; }
     virtual bool HasBadSubKQLink(const Gexon*) { return false; }
     virtual void ChgKQState(Gexon*, bool bad) {}                            // computes whether it can run again
     virtual void SetKQWasActive(Gexon*, bool on) {}
@@ -75,7 +75,7 @@ public:
     virtual void ResetPxCaller(DataSpace*) {}
 
     // Types and data.
-    virtual DSTM* GetDSTM(const Gexon*) { return nullptr; }
+    virtual DSTM* GetDSTM(OrNull<const Gexon*>) { return nullptr; }
     virtual DSTM* GetDSTMSrc(const Gexon*) { return nullptr; }              // of a unit that is kept as source
     virtual uint32_t GetSrcAPIVersion(const Gexon*) { return 0; }
     virtual uint32_t GetObjAPIVersion(const Gexon*) { return 0; }
@@ -100,14 +100,14 @@ public:
     virtual GenericList<Gexon*>* Callees(Gexon*) { return nullptr; }
     virtual ICallerCalleeListIter* GetCallerListIter(Gexon*, bool skipDisabled) { return nullptr; }
     virtual ICallerCalleeListIter* GetCalleeListIter(Gexon*, bool skipDisabled) { return nullptr; }
-    virtual LinkObjWatcher* GetLinkObjWatcherForKQ(Gexon*) { return nullptr; }
+    virtual LinkObjWatcher* GetLinkObjWatcherForKQ(OrNull<Gexon*>) { return nullptr; }
     virtual void DeleteLinkObjWatcher(LinkObjWatcher*) {}
-    virtual Gexon* WatchedKQ(const LinkObjWatcher*) { return nullptr; }     // on the main thread; null: it is gone
+    virtual Gexon* WatchedKQ(OrNull<const LinkObjWatcher*>) { return nullptr; }  // on the main thread; null: it is gone
 };
 // Whether units of that kind can run by themselves; only the low 16 bits count.
-constexpr bool IsRunnableKQType(int32_t type)
+constexpr bool IsRunnableKQType(int32_t kqType)
 {
-    const KQTypes kind = KQTypes(int16_t(type));
+    const KQTypes kind = KQTypes(int16_t(kqType));
     return kind == kStandardKQ || (kind >= kSubSystemKQ && kind <= kLadderKQ);
 }
 

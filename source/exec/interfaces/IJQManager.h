@@ -12,10 +12,10 @@ public:
     virtual void TriggerBGAppTasks() {}          // the main loop comes back soon, for background work
     virtual int32_t WEventAvail() { return 0; }  // events wait, or the main thread does, for units
     // Takes out the events that the filter answers with other than 0; their number. It gets those with a command code, as words (QueuedCodeEvent).
-    virtual int32_t WPurgeEvents(int32_t (*filter)(const int32_t* event, void* argument), void* argument) { return 0; }
+    virtual int32_t WPurgeEvents(int32_t (*filter)(const int32_t* event, void* argument), OrNull<void*> argument) { return 0; }
     // Removes the object, soon, unless somebody needs it. The watcher is the callee's, and may be null: then everything
     // that nobody needs goes.
-    virtual void PostCloseOrPurge(LinkObjWatcher* watcher) {}
+    virtual void PostCloseOrPurge(OrNull<LinkObjWatcher*> watcher) {}
 
     // While the main thread waits for units, its loops go on behind a stop of the engine: units end by posted events.
     virtual void BeginUnitWait() {}

@@ -9,7 +9,7 @@
 
 using namespace fq::jq::remoteobject;
 
-RemoteKQObj::RemoteKQObj(uint32_t rDomain, bool isServer)
+RemoteKQObj::RemoteKQObj(RDomain rDomain, bool isServer)
     : RemoteObj(rDomain, isServer), m_builder(this, nullptr, ServerRef(), rDomain)
 {
     OrThrow(RemoteObj::AddRChannel(&m_toItself));
@@ -17,20 +17,20 @@ RemoteKQObj::RemoteKQObj(uint32_t rDomain, bool isServer)
 
 RemoteKQObj::~RemoteKQObj() { RemoteObj::RemoveRChannel(&m_toItself); }
 
-void RemoteKQObj::SetServerRef(uint32_t ref)
+void RemoteKQObj::SetServerRef(uint32_t refOrNone)
 {
-    RemoteObj::SetServerRef(ref);
-    m_builder.SetServerRef(ref);
+    RemoteObj::SetServerRef(refOrNone);
+    m_builder.SetServerRef(refOrNone);
 }
 
-MgErr RemoteKQObj::AddRChannel(RChannel* channel)
+MgErr RemoteKQObj::AddRChannel(OrNull<RChannel*> channel)
 {
     const MgErr err = RemoteObj::AddRChannel(channel);
     CountMirrors();
     return err;
 }
 
-MgErr RemoteKQObj::RemoveRChannel(RChannel* channel)
+MgErr RemoteKQObj::RemoveRChannel(OrNull<RChannel*> channel)
 {
     const MgErr err = RemoteObj::RemoveRChannel(channel);
     CountMirrors();
@@ -48,7 +48,7 @@ void RemoteKQObj::CountMirrors()
     m_hasMirrors = CountChannels() > 1;
 }
 
-std::span<uint32_t> RemoteKQObj::PreviousXValues(const RChannel* channel, int32_t element)
+std::span<uint32_t> RemoteKQObj::PreviousXValues(OrNull<const RChannel*> channel, int32_t element)
 {
     ChartGroup* const group = channel && DataBlock() ? FindChartGroup(DataBlock()->Header(), element) : nullptr;
     if (!group)
@@ -60,11 +60,11 @@ std::span<uint32_t> RemoteKQObj::PreviousXValues(const RChannel* channel, int32_
     return charts.GetPreviousXValues(element);
 }
 
-void RemoteKQObj::RestartChart(int32_t element, int32_t chart)
+void RemoteKQObj::RestartChart(int32_t element, int32_t chartIndex)
 {
     const std::lock_guard lock(m_chartLock);
     for (auto& [channel, charts] : m_charts)
-        (void)charts.ResetPreviousXValue(element, chart);  // nothing of it was sent there
+        (void)charts.ResetPreviousXValue(element, chartIndex);  // nothing of it was sent there
 }
 
 void RemoteKQObj::ForgetCharts()

@@ -12,22 +12,22 @@
 class RemoteKQObj : public fq::jq::remoteobject::RemoteObj {
 public:
     // The server is the object of the engine where the unit runs. Throws std::bad_alloc.
-    RemoteKQObj(uint32_t rDomain, bool isServer);
+    RemoteKQObj(RDomain rDomain, bool isServer);
     ~RemoteKQObj() override;
 
     virtual DataSpace* DataBlock() const = 0;
     virtual Gexon* OwnerKQ() const = 0;
 
-    bool InheritsFrom(uint32_t id) const override { return id == MakeQuadChar("RKQO"); }
-    void SetServerRef(uint32_t ref) override;
+    bool InheritsFrom(QuadChar type) const override { return type == MakeQuadChar("RKQO"); }
+    void SetServerRef(uint32_t refOrNone) override;
     virtual fq::jq::remoteobject::TxBuilder* GetTxBuilder() { return &m_builder; }
 
-    MgErr AddRChannel(fq::jq::remoteobject::RChannel* channel) override;
-    MgErr RemoveRChannel(fq::jq::remoteobject::RChannel* channel) override;
+    MgErr AddRChannel(OrNull<fq::jq::remoteobject::RChannel*> channel) override;
+    MgErr RemoveRChannel(OrNull<fq::jq::remoteobject::RChannel*> channel) override;
     bool HasMirrors() const { return m_hasMirrors.load(std::memory_order_relaxed); }
     // How much of each of the element's charts went by the channel. For whoever sends by it just now.
-    std::span<uint32_t> PreviousXValues(const fq::jq::remoteobject::RChannel* channel, int32_t element);
-    void RestartChart(int32_t element, int32_t chart);  // its points are counted from 0 again. Who calls holds the chart's lock
+    std::span<uint32_t> PreviousXValues(OrNull<const fq::jq::remoteobject::RChannel*> channel, int32_t element);
+    void RestartChart(int32_t element, int32_t chartIndex);  // its points are counted from 0 again. Who calls holds the chart's lock
     void ForgetCharts();                                // with the unit's data space
 
 private:

@@ -294,7 +294,7 @@ bool RemoteKQMethod::Equal(const RMethod* other) const
 
 void RemoteKQMethod::DbgPrint(DebugStream& text) const { PrintPattern(text, m_kind.text, m_words, uint32_t(m_data.size())); }
 
-void RemoteKQMethod::Serialize(BinDataWriter& writer, RemoteObj* obj, const RChannel* channel) const
+void RemoteKQMethod::Serialize(BinDataWriter& writer, OrNull<RemoteObj*> obj, OrNull<const RChannel*> channel) const
 {
     Words words = m_words;
     std::string data = m_data;
@@ -334,7 +334,7 @@ MgErr RemoteKQMethod::Read(BinDataReader& reader)
     return data ? CodeOf([&] { m_data.assign(data, data + size); }) : err;
 }
 
-void RemoteKQMethod::Execute(RemoteObj* obj) const
+void RemoteKQMethod::Execute(OrNull<RemoteObj*> obj) const
 {
     if (obj && obj->InheritsFrom(MakeQuadChar("KQRS")))
         m_kind.execute(*this, static_cast<ISetKQRunState&>(*obj));

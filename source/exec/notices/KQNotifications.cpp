@@ -9,23 +9,32 @@ template <class Event, class... Args> static void Notify(uint32_t sender, Args..
     BroadcastNotificationEvent(&event, kNoTimeout, sender);
 }
 
-void Notify_KQExecStateIsChanged(Gexon* unit, uint32_t stateBefore, uint32_t state, uint32_t sender)
+void Notify_KQExecStateIsChanged(Gexon* unit, uint32_t stateBefore, uint32_t state, uint32_t senderCookieOrNone)
 {
-    Notify<KQExecStateIsChanged>(sender, unit, stateBefore, state);
+    Notify<KQExecStateIsChanged>(senderCookieOrNone, unit, stateBefore, state);
 }
-void Notify_KQExecStateReserved(Gexon* unit, bool running, int32_t stateBefore, uint32_t sender)
+void Notify_KQExecStateReserved(Gexon* unit, bool running, int32_t stateBefore, uint32_t senderCookieOrNone)
 {
-    Notify<KQExecStateReserved>(sender, unit, stateBefore, running);
+    Notify<KQExecStateReserved>(senderCookieOrNone, unit, stateBefore, running);
 }
-void Notify_KQExecStateClearReserved(Gexon* unit, uint32_t sender) { Notify<KQExecStateClearReserved>(sender, unit); }
-void Notify_KQExecStateIsFreeRun(Gexon* unit, bool on, uint32_t sender) { Notify<KQExecStateIsFreeRun>(sender, unit, on); }
-void Notify_KQExecStateSetKQIdle(Gexon* unit, uint32_t value, uint32_t sender) { Notify<KQExecStateSetKQIdle>(sender, unit, value); }
-void Notify_KQExecDSRunStateChanged(Gexon* unit, uint32_t sender) { Notify<KQExecDSRunStateChanged>(sender, unit); }
-void Notify_DCOExecValueChanged(Gexon* unit, uint32_t element, bool flag, uint32_t sender)
+void Notify_KQExecStateClearReserved(Gexon* unit, uint32_t senderCookieOrNone) { Notify<KQExecStateClearReserved>(senderCookieOrNone, unit); }
+void Notify_KQExecStateIsFreeRun(Gexon* unit, bool on, uint32_t senderCookieOrNone) { Notify<KQExecStateIsFreeRun>(senderCookieOrNone, unit, on); }
+
+void Notify_KQExecStateSetKQIdle(Gexon* unit, uint32_t state, uint32_t senderCookieOrNone)
 {
-    Notify<DCOExecValueChanged>(sender, unit, element, flag);
+    Notify<KQExecStateSetKQIdle>(senderCookieOrNone, unit, state);
 }
-void Notify_DCOOperateValueChanged(Gexon* unit, uint32_t element, uint32_t sender) { Notify<DCOOperateValueChanged>(sender, unit, element); }
+
+void Notify_KQExecDSRunStateChanged(Gexon* unit, uint32_t senderCookieOrNone) { Notify<KQExecDSRunStateChanged>(senderCookieOrNone, unit); }
+void Notify_DCOExecValueChanged(Gexon* unit, uint32_t element, bool flag, uint32_t senderCookieOrNone)
+{
+    Notify<DCOExecValueChanged>(senderCookieOrNone, unit, element, flag);
+}
+
+void Notify_DCOOperateValueChanged(Gexon* unit, uint32_t element, uint32_t senderCookieOrNone)
+{
+    Notify<DCOOperateValueChanged>(senderCookieOrNone, unit, element);
+}
 
 void ReportLeakedKQNotificationEvents()
 {

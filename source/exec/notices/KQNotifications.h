@@ -26,11 +26,11 @@ protected:
 };
 
 struct KQExecStateIsChanged final : KQNotificationOf<KQExecStateIsChanged, 16> {
-    KQExecStateIsChanged(Gexon* aUnit, uint32_t a, uint32_t b) : KQNotificationOf(aUnit), values{a, b} {}
+    KQExecStateIsChanged(Gexon* aUnit, uint32_t stateBefore, uint32_t state) : KQNotificationOf(aUnit), values{stateBefore, state} {}
     uint32_t values[2];
 };
 struct KQExecStateReserved final : KQNotificationOf<KQExecStateReserved, 17> {
-    KQExecStateReserved(Gexon* aUnit, int32_t aValue, bool aFlag) : KQNotificationOf(aUnit), value(aValue), flag(aFlag) {}
+    KQExecStateReserved(Gexon* aUnit, int32_t stateBefore, bool running) : KQNotificationOf(aUnit), value(stateBefore), flag(running) {}
     int32_t value;
     bool flag;
 };
@@ -42,14 +42,14 @@ struct KQExecStateIsFreeRun final : KQNotificationOf<KQExecStateIsFreeRun, 19> {
     int32_t on;
 };
 struct KQExecStateSetKQIdle final : KQNotificationOf<KQExecStateSetKQIdle, 20> {
-    KQExecStateSetKQIdle(Gexon* aUnit, uint32_t aValue) : KQNotificationOf(aUnit), value(aValue) {}
+    KQExecStateSetKQIdle(Gexon* aUnit, uint32_t state) : KQNotificationOf(aUnit), value(state) {}
     uint32_t value;
 };
 struct KQExecDSRunStateChanged final : KQNotificationOf<KQExecDSRunStateChanged, 21> {
     explicit KQExecDSRunStateChanged(Gexon* aUnit) : KQNotificationOf(aUnit) {}
 };
 struct DCOExecValueChanged final : KQNotificationOf<DCOExecValueChanged, 25> {
-    DCOExecValueChanged(Gexon* aUnit, uint32_t anElement, int32_t aFlag) : KQNotificationOf(aUnit), element(anElement), flag(aFlag) {}
+    DCOExecValueChanged(Gexon* aUnit, uint32_t anElement, Bool32 hasEnded) : KQNotificationOf(aUnit), element(anElement), flag(hasEnded) {}
     uint32_t element;
     int32_t flag;
 };
@@ -58,13 +58,13 @@ struct DCOOperateValueChanged final : KQNotificationOf<struct DCOOperateValueCha
     uint32_t element;
 };
 
-void Notify_KQExecStateIsChanged(Gexon* unit, uint32_t stateBefore, uint32_t state, uint32_t sender);
-void Notify_KQExecStateReserved(Gexon* unit, bool running, int32_t stateBefore, uint32_t sender);
-void Notify_KQExecStateClearReserved(Gexon* unit, uint32_t sender);
-void Notify_KQExecStateIsFreeRun(Gexon* unit, bool on, uint32_t sender);
-void Notify_KQExecStateSetKQIdle(Gexon* unit, uint32_t value, uint32_t sender);
-void Notify_KQExecDSRunStateChanged(Gexon* unit, uint32_t sender);
-void Notify_DCOExecValueChanged(Gexon* unit, uint32_t element, bool hasEnded, uint32_t sender);
-void Notify_DCOOperateValueChanged(Gexon* unit, uint32_t element, uint32_t sender);
+void Notify_KQExecStateIsChanged(Gexon* unit, uint32_t stateBefore, uint32_t state, uint32_t senderCookieOrNone);
+void Notify_KQExecStateReserved(Gexon* unit, bool running, int32_t stateBefore, uint32_t senderCookieOrNone);
+void Notify_KQExecStateClearReserved(Gexon* unit, uint32_t senderCookieOrNone);
+void Notify_KQExecStateIsFreeRun(Gexon* unit, bool on, uint32_t senderCookieOrNone);
+void Notify_KQExecStateSetKQIdle(Gexon* unit, uint32_t state, uint32_t senderCookieOrNone);
+void Notify_KQExecDSRunStateChanged(Gexon* unit, uint32_t senderCookieOrNone);
+void Notify_DCOExecValueChanged(Gexon* unit, uint32_t element, bool hasEnded, uint32_t senderCookieOrNone);
+void Notify_DCOOperateValueChanged(Gexon* unit, uint32_t element, uint32_t senderCookieOrNone);
 
 void ReportLeakedKQNotificationEvents();

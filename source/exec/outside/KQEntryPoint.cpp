@@ -35,7 +35,7 @@ static uint32_t ClassOf(const TDRFunction& pane, uint32_t terminal)
     return (SharesItsBuffer(pane, terminal) ? kParamInPlace : kParamByValue) | uint32_t(pane.GetEltTD(terminal).DataSize());
 }
 
-MgErr InitParamTableFlags(KQParam* params, const TDR& connectorPane)
+MgErr InitParamTableFlags(OrNull<KQParam*> params, const TDR& connectorPane)
 {
     const TDRFunction pane(connectorPane);
     if (!pane || !params)
@@ -60,7 +60,7 @@ static MgErr RunCall(DSHeader* header, EContext* runner, Bool32 keepPauseMark)
     return ran ? kNoErr : kUnspecifiedErr;
 }
 
-MgErr CallKQEntryOnECTX(DSHeader* header, EContext* runner, Bool32 keepPauseMark)
+MgErr CallKQEntryOnECTX(OrNull<DSHeader*> header, OrNull<EContext*> runner, Bool32 keepPauseMark)
 {
     if (!header)
         return kUnspecifiedErr;
@@ -88,7 +88,7 @@ static void PauseForDebugger(Gexon* unit)
 }
 
 // A reference with a data space of its own.
-static MgErr NewKQEntryRef(Gexon* unit, uint32_t* ref)
+static MgErr NewKQEntryRef(OrNull<Gexon*> unit, OrNull<uint32_t*> ref)
 {
     constexpr uint32_t kWithDataSpace = 0xA00;
     if (!unit || !ref)
@@ -188,13 +188,13 @@ int32_t KQEntryPoint::CacheExhausted()
     return 1;
 }
 
-static void PassAll(KQParamTable* table)
+static void PassAll(OrNull<KQParamTable*> table)
 {
     for (int32_t i = 0; table && i < table->count; i++)
         table->Params()[i].size = 0;
 }
 
-MgErr KQEntryPoint::ReserveDS(DSHeader** header)
+MgErr KQEntryPoint::ReserveDS(OrNull<DSHeader**> header)
 {
     if (!header)
         return kUnspecifiedErr;
@@ -217,7 +217,7 @@ MgErr KQEntryPoint::ReserveDS(DSHeader** header)
     return err;
 }
 
-MgErr KQEntryPoint::ReleaseDS(DSHeader* header)
+MgErr KQEntryPoint::ReleaseDS(OrNull<DSHeader*> header)
 {
     if (!header)
         return kUnspecifiedErr;
@@ -294,7 +294,7 @@ void DisposeKQEntryPoint(KQEntryPoint** entryPoint)
         old->Dispose();
 }
 
-MgErr ReserveKQEPDS(KQEntryPoint* entryPoint, DSHeader** header, const TDR* const** paramTDs)
+MgErr ReserveKQEPDS(OrNull<KQEntryPoint*> entryPoint, DSHeader** header, OrNull<const TDR* const**> paramTDs)
 {
     if (!entryPoint) {
         *header = nullptr;
@@ -305,7 +305,7 @@ MgErr ReserveKQEPDS(KQEntryPoint* entryPoint, DSHeader** header, const TDR* cons
     return entryPoint->ReserveDS(header);
 }
 
-MgErr ReleaseKQEPDS(KQEntryPoint* entryPoint, DSHeader* header)
+MgErr ReleaseKQEPDS(OrNull<KQEntryPoint*> entryPoint, OrNull<DSHeader*> header)
 {
     return entryPoint ? entryPoint->ReleaseDS(header) : kUnspecifiedErr;
 }

@@ -14,11 +14,11 @@
 enum ParamClass : uint32_t { kParamOut = 0x20000000, kParamByValue = 0x40000000, kParamInPlace = 0x80000000 };
 
 // Classifies those that aren't 0. kArgErr: no function type, or no parameters.
-MgErr InitParamTableFlags(KQParam* params, const TDR& connectorPane);
+MgErr InitParamTableFlags(OrNull<KQParam*> params, const TDR& connectorPane);
 
 // Runs the unit that the proxy caller's data space stands for. Without a context, on one of its own for the calling thread.
 // kUnspecifiedErr: nothing ran. keepPauseMark: a single step stops inside the unit.
-MgErr CallKQEntryOnECTX(DSHeader* header, EContext* runner, Bool32 keepPauseMark);
+MgErr CallKQEntryOnECTX(OrNull<DSHeader*> header, OrNull<EContext*> runner, Bool32 keepPauseMark);
 
 // Data spaces of one reentrant unit, so that several threads can call it at the same time. More are made on the main
 // thread when all are taken; until then a caller waits. After the first failure to make one, everybody gets that error.
@@ -31,8 +31,8 @@ public:
 
     // Any thread. The calling thread has an execution context between these two. Its caller passes every value and wants every
     // output, until he says otherwise of a terminal.
-    [[nodiscard]] MgErr ReserveDS(DSHeader** header);
-    MgErr ReleaseDS(DSHeader* header);
+    [[nodiscard]] MgErr ReserveDS(OrNull<DSHeader**> header);
+    MgErr ReleaseDS(OrNull<DSHeader*> header);
 
     MgErr GetRefAttribute(void* data) const;
     bool IsClosing() const { return m_closing; }
@@ -64,5 +64,5 @@ private:
 // The same for callers that don't throw. A null entry point or data space: kUnspecifiedErr.
 MgErr CreateKQEntryPoint(KQEntryPoint** entryPoint, uint32_t kqRef);
 void DisposeKQEntryPoint(KQEntryPoint** entryPoint);
-MgErr ReserveKQEPDS(KQEntryPoint* entryPoint, DSHeader** header, const TDR* const** paramTDs);
-MgErr ReleaseKQEPDS(KQEntryPoint* entryPoint, DSHeader* header);
+MgErr ReserveKQEPDS(OrNull<KQEntryPoint*> entryPoint, DSHeader** header, OrNull<const TDR* const**> paramTDs);
+MgErr ReleaseKQEPDS(OrNull<KQEntryPoint*> entryPoint, OrNull<DSHeader*> header);

@@ -56,12 +56,12 @@ void UnitRun::DeliverOutputs()
     }
 }
 
-bool UnitRun::HasToHopTo(int32_t systemIndex) const
+bool UnitRun::HasToHopTo(ESystemIndex systemIndex) const
 {
     return m_header->paramTable->flags & kCallReturnsHome && m_clump->runner->index != systemIndex;
 }
 
-void* UnitRun::HopTo(int32_t systemIndex, RunStage nextStage)
+void* UnitRun::HopTo(ESystemIndex systemIndex, RunStage nextStage)
 {
     m_clump->stage = nextStage;
     EnqESystemRunQ(GetESystem(systemIndex), m_clump);

@@ -19,7 +19,7 @@
 
 using Element = FPDCOInfoTableEntry;
 
-static UHandle HandleAt(const void* datum) { return datum ? *static_cast<const UHandle*>(datum) : nullptr; }
+static UHandle HandleAt(OrNull<const void*> datum) { return datum ? *static_cast<const UHandle*>(datum) : nullptr; }
 
 static TDR FieldOfRecord(const DSHeader* header, const Element* element)
 {
@@ -50,7 +50,7 @@ static MgErr CopyFlatBytes(DSHeader*, const Element* element, const uint8_t* sou
     return kNoErr;
 }
 
-static MgErr CopyStringData(DSHeader*, const Element*, const uint8_t* source, uint8_t* destination)
+static MgErr CopyStringData(DSHeader*, const Element*, OrNull<const uint8_t*> source, uint8_t* destination)
 {
     return CopyLStr(LStrHandle(HandleAt(source)), reinterpret_cast<LStrHandle*>(destination));
 }
@@ -65,7 +65,7 @@ static MgErr CopyPathData(DSHeader*, const Element*, const uint8_t* source, uint
 // Some arrays are objects, which keep a handle of their own.
 static bool HoldsArrayObject(const DSHeader* header, const Element* element) { return FieldOfRecord(header, element).IsArrayInterface(); }
 
-static MgErr HandleOfObject(const void* datum, UHandle** handle)
+static MgErr HandleOfObject(const void* datum, OrNull<UHandle**> handle)
 {
     return Component<IDataObjects>::Get().GetUHandleFromJQArrayHack(*static_cast<IJQArray* const*>(datum), handle);
 }
@@ -100,7 +100,7 @@ static void CutRows(int32_t* sizes, const Element* element, uint32_t room)
     sizes[0] = rowSize ? (room - element->hdrSize) / rowSize : 0;
 }
 
-static MgErr CopyFixBndFlatArrayData(DSHeader* header, const Element* element, const uint8_t* source, uint8_t* destination)
+static MgErr CopyFixBndFlatArrayData(DSHeader* header, const Element* element, OrNull<const uint8_t*> source, OrNull<uint8_t*> destination)
 {
     if (HoldsArrayObject(header, element)) {
         DBG_REPORT(kDWarnInternal, "CopyFixBndFlatArrayData : Unhandled array interface");
@@ -125,7 +125,7 @@ static MgErr CopyFixBndFlatArrayData(DSHeader* header, const Element* element, c
     return kNoErr;
 }
 
-static MgErr CopyFixBndStringData(DSHeader*, const Element*, const uint8_t* source, uint8_t* destination)
+static MgErr CopyFixBndStringData(DSHeader*, const Element*, OrNull<const uint8_t*> source, OrNull<uint8_t*> destination)
 {
     const LStrHandle from = LStrHandle(HandleAt(source)), to = LStrHandle(HandleAt(destination));
     if (!from)
@@ -160,7 +160,7 @@ static MgErr CopyErrorCluster(DSHeader* header, const Element* element, const ui
     return err ? err : CopyBytes<kText>(header, element, source, destination);
 }
 
-static MgErr CopyRufnumByVal(DSHeader* header, const Element* element, const uint8_t* source, uint8_t* destination)
+static MgErr CopyRufnumByVal(DSHeader* header, const Element* element, OrNull<const uint8_t*> source, OrNull<uint8_t*> destination)
 {
     const TDR type = DCOValueType(header, element);
     if (!type.IsAnyUserDefinedRefKind())
@@ -221,7 +221,7 @@ bool FitsDCOCopyRoutine(int32_t index, const TDR& type)
     }
 }
 
-DCOCopyRoutine GetDCOCopyRoutine(int32_t index, DSHeader* header)
+DCOCopyRoutine GetDCOCopyRoutine(int32_t index, OrNull<DSHeader*> header)
 {
     if (index < 0 || index >= kDCOCopyRoutines) {
         DBG_REPORT(kDWarn, "copyProcIdx is out of range fpe->copyProcIdx:" << index);

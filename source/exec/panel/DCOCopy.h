@@ -15,7 +15,7 @@ MgErr NormalKQDCOCopyProcCore(DSHeader* header, const FPDCOInfoTableEntry* eleme
 // Whether the routine of that number can copy such values: a file may name any.
 bool FitsDCOCopyRoutine(int32_t index, const TDR& type);
 // Null, reported: no such number. Compiled routines are left out for a header whose code isn't for this engine.
-DCOCopyRoutine GetDCOCopyRoutine(int32_t index, DSHeader* header);
+DCOCopyRoutine GetDCOCopyRoutine(int32_t index, OrNull<DSHeader*> header);
 // By the element's own routine. kArgErr: it names none.
 [[nodiscard]] MgErr CopyDCOValue(DSHeader* header, const FPDCOInfoTableEntry* element, const void* source, void* destination);
 // The connected elements of a unit into the slots of a call. The first error ends it.

@@ -90,7 +90,7 @@ MgErr NormalKQDCODfltProc(DSHeader* header, int32_t index, Bool32 toDefault)
 
 // -- To the panel and back
 
-MgErr NormalKQDCOCopyToOpProc(DSHeader* header, int32_t index, void* source, TransferMode mode, Bool32 convert)
+MgErr NormalKQDCOCopyToOpProc(DSHeader* header, int32_t index, OrNull<void*> source, TransferMode mode, Bool32 convert)
 {
     const FPDCOInfoTableEntry* const element = DSFPElement(header, index);
     if (!element)
@@ -123,7 +123,7 @@ static void RefreshView(DSHeader* header, const FPDCOInfoTableEntry* element)
     PointSlotAt(header, element, DSData(header, element->valueSlot + int32_t(sizeof(void*))));
 }
 
-MgErr NormalKQDCOCopyFrOpProc(DSHeader* header, int32_t index, void* destination, TransferMode mode)
+MgErr NormalKQDCOCopyFrOpProc(DSHeader* header, int32_t index, OrNull<void*> destination, TransferMode mode)
 {
     const FPDCOInfoTableEntry* const element = DSFPElement(header, index);
     if (!element)
@@ -146,7 +146,7 @@ MgErr NormalKQDCOCopyFrOpProc(DSHeader* header, int32_t index, void* destination
     return err;
 }
 
-MgErr WriteJQGlobal(DSHeader* header, int32_t index, void* data, QElement* clump, GlobProfRec* record)
+MgErr WriteJQGlobal(DSHeader* header, int32_t index, void* data, OrNull<QElement*> clump, OrNull<GlobProfRec*> record)
 {
     TellObservers(&IExecutionObserver::StartGlobalAccessWithData, clump, record, header, static_cast<const uint8_t*>(data),
                   DSFPElements(header));

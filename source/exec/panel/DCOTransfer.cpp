@@ -184,7 +184,7 @@ bool TransferWrite::IsWatched() const
 // -- Handles of flat elements
 
 // How many bytes of the handle's data are to be copied; see DCOTransfer.h for the size.
-MgErr BytesToCopy(const FPDCOInfoTableEntry* element, UHandle handle, int32_t size, uint32_t* bytes)
+MgErr BytesToCopy(const FPDCOInfoTableEntry* element, OrNull<UHandle> handle, int32_t size, uint32_t* bytes)
 {
     *bytes = 0;
     const uint32_t dimensions = element->nDims ? element->nDims : 1;
@@ -214,7 +214,7 @@ MgErr MakeRoom(UHandle* handle, uint32_t bytes, bool exactly)
 }
 
 // An empty value keeps its handle, which then says so itself.
-MgErr MakeEmpty(const FPDCOInfoTableEntry* element, UHandle handle, int32_t size)
+MgErr MakeEmpty(const FPDCOInfoTableEntry* element, OrNull<UHandle> handle, int32_t size)
 {
     const uint32_t head = element->hdrSize > 4 ? element->hdrSize : 4;
     if (!handle)
@@ -228,8 +228,8 @@ MgErr MakeEmpty(const FPDCOInfoTableEntry* element, UHandle handle, int32_t size
 
 }  // namespace
 
-MgErr WriteDCOTransferData(DSHeader* header, int32_t index, const void* source, TransferMode mode, QElement* clump,
-                           GlobProfRec* record, Bool32 convert)
+MgErr WriteDCOTransferData(DSHeader* header, int32_t index, const void* source, TransferMode mode, OrNull<QElement*> clump,
+                           OrNull<GlobProfRec*> record, Bool32 convert)
 {
     const Transfer transfer(header, index);
     const bool forced = header->panelUpdateLatch || mode == kTransferPanel || mode == kTransferForced;
@@ -249,7 +249,7 @@ static uint8_t* WaitingValue(FPDCOStatus* status, TransferMode mode)
     }
 }
 
-MgErr ReadDCOTransferData(DSHeader* header, int32_t index, void* destination, TransferMode mode, QElement* clump, GlobProfRec* record)
+MgErr ReadDCOTransferData(DSHeader* header, int32_t index, void* destination, TransferMode mode, OrNull<QElement*> clump, OrNull<GlobProfRec*> record)
 {
     const Transfer transfer(header, index);
     if (!transfer)
@@ -288,7 +288,7 @@ static MgErr WriteFlatSeen(DSHeader* header, int32_t index, const void* source, 
     return kNoErr;
 }
 
-MgErr WriteFlatTransferData(DSHeader* header, int32_t index, const void* source, QElement* clump, GlobProfRec* record) noexcept
+MgErr WriteFlatTransferData(DSHeader* header, int32_t index, const void* source, OrNull<QElement*> clump, OrNull<GlobProfRec*> record) noexcept
 {
     const Transfer transfer(header, index);
     if (!transfer)
@@ -299,7 +299,7 @@ MgErr WriteFlatTransferData(DSHeader* header, int32_t index, const void* source,
     return kNoErr;
 }
 
-MgErr ReadFlatTransferData(DSHeader* header, int32_t index, void* destination, QElement* clump, GlobProfRec* record)
+MgErr ReadFlatTransferData(DSHeader* header, int32_t index, void* destination, OrNull<QElement*> clump, OrNull<GlobProfRec*> record)
 {
     const Transfer transfer(header, index);
     if (!transfer)
@@ -310,7 +310,8 @@ MgErr ReadFlatTransferData(DSHeader* header, int32_t index, void* destination, Q
     return kNoErr;
 }
 
-MgErr WriteFlatHandleTransferData(DSHeader* header, int32_t index, UHandle* source, QElement* clump, GlobProfRec* record, int32_t size)
+MgErr WriteFlatHandleTransferData(DSHeader* header, int32_t index, UHandle* source, OrNull<QElement*> clump, OrNull<GlobProfRec*> record,
+                                  TransferSize size)
 {
     const Transfer transfer(header, index);
     if (!transfer)
@@ -332,7 +333,8 @@ MgErr WriteFlatHandleTransferData(DSHeader* header, int32_t index, UHandle* sour
     return kNoErr;
 }
 
-MgErr ReadFlatHandleTransferData(DSHeader* header, int32_t index, UHandle* destination, QElement* clump, GlobProfRec* record, int32_t size)
+MgErr ReadFlatHandleTransferData(DSHeader* header, int32_t index, UHandle* destination, OrNull<QElement*> clump, OrNull<GlobProfRec*> record,
+                                 TransferSize size)
 {
     const Transfer transfer(header, index);
     if (!transfer)

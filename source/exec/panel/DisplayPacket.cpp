@@ -23,7 +23,7 @@ void WriteZeros(OutputBuf* output, uint32_t size)
     OrThrow(err);
 }
 
-ChartLine WriteChart(DSHeader* header, const ChartEntry& entry, OutputBuf* output, uint32_t* previousX)
+ChartLine WriteChart(DSHeader* header, const ChartEntry& entry, OutputBuf* output, OrNull<uint32_t*> previousX)
 {
     StripChart* const chart = ChartAt(header, entry.offset);
     if (!chart)
@@ -69,7 +69,7 @@ std::span<uint8_t> DisplayPacket::Bytes()
     return bytes ? std::span(*bytes, output.GetBytesWritten()) : std::span<uint8_t>();
 }
 
-MgErr BuildPacketForOpScheduleUpdateDCODisplay(DataSpace* dataSpace, int32_t element, uint32_t headerSize, std::span<uint32_t> previousX,
+MgErr BuildPacketForOpScheduleUpdateDCODisplay(OrNull<DataSpace*> dataSpace, int32_t element, uint32_t headerSize, std::span<uint32_t> previousX,
                                                DisplayPacket* packet)
 {
     if (!dataSpace || !dataSpace->Header())

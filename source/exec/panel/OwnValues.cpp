@@ -1,4 +1,5 @@
 #include "exec/panel/OwnValues.h"
+#include "components/IJQMain.h"
 #include "core/JQExcept.h"
 #include "core/threads/Atomic.h"
 #include "core/threads/Lock.h"
@@ -17,25 +18,32 @@ namespace {
 // Each value is used only with its unit's lock.
 class NewDefaults {
 public:
-    TempDatum* Find(const DSHeader* header, int32_t element)
+    TempDatum* Find(DSHeader* header, int32_t element)
     {
         const std::lock_guard guard(m_lock);
         const auto found = m_values.find({header, element});
         return found == m_values.end() ? nullptr : &found->second;
     }
     // Below 0: there is none.
-    int32_t FirstOf(const DSHeader* header)
+    int32_t FirstOf(DSHeader* header)
     {
         const std::lock_guard guard(m_lock);
         const auto first = m_values.lower_bound({header, 0});
         return first == m_values.end() || first->first.first != header ? -1 : first->first.second;
     }
-    TempDatum& Make(const DSHeader* header, int32_t element)
+    // Behind that one; null: there is none.
+    DSHeader* NextUnit(OrNull<DSHeader*> header)
+    {
+        const std::lock_guard guard(m_lock);
+        const auto next = m_values.upper_bound({header, INT32_MAX});
+        return next == m_values.end() ? nullptr : next->first.first;
+    }
+    TempDatum& Make(DSHeader* header, int32_t element)
     {
         const std::lock_guard guard(m_lock);
         return m_values[{header, element}];
     }
-    void Remove(const DSHeader* header, int32_t element)
+    void Remove(DSHeader* header, int32_t element)
     {
         std::unique_lock guard(m_lock);
         const auto removed = m_values.extract({header, element});
@@ -44,7 +52,7 @@ public:
 
 private:
     Lock<"new defaults"> m_lock;
-    std::map<std::pair<const DSHeader*, int32_t>, TempDatum> m_values;
+    std::map<std::pair<DSHeader*, int32_t>, TempDatum> m_values;
 };
 
 }  // namespace
@@ -55,11 +63,14 @@ static NewDefaults& Waiting()
     return defaults;
 }
 
-void ForgetNewDefaults(const DSHeader* header)
+void ForgetNewDefaults(DSHeader* header)
 {
     for (int32_t element = Waiting().FirstOf(header); element >= 0; element = Waiting().FirstOf(header))
         Waiting().Remove(header, element);
 }
+
+// Who leaves a unit says nothing. Programs may call it for months without anybody reserving it anew.
+static void LookAgainSoon() { Component<IJQMain>::Get().StartTimer(kNewDefaultsTimer, 1000); }
 
 static MgErr KeepAsNewDefault(DSHeader* header, const FPDCOInfoTableEntry* element, const void* value)
 {
@@ -74,6 +85,7 @@ static MgErr KeepAsNewDefault(DSHeader* header, const FPDCOInfoTableEntry* eleme
         if (err && isFirst)
             Waiting().Remove(header, element->dcoIdx);
         OrThrow(err);
+        LookAgainSoon();
     });
 }
 
@@ -86,11 +98,7 @@ static bool TryVisit(DSHeader* header)
 {
     if (!TakesTurns(header))
         return true;
-    if (!header->isSubroutine)
-        return Turnstile(header).TryVisit();
-    if (header->subKQCallClass == kCallReentrantSubroutine && header->reservationCount)
-        return false;  // its caller comes in without asking
-    return !AtomicExchangeSet(header->entry.busy);
+    return header->isSubroutine ? !AtomicExchangeSet(header->entry.busy) : Turnstile(header).TryVisit();
 }
 
 static void EndVisit(DSHeader* header)
@@ -155,6 +163,14 @@ void OwnValues::PutWhatWaits() const
             return;
         Waiting().Remove(m_header, i);
     }
+}
+
+void PutNewDefaults()
+{
+    for (DSHeader* header = Waiting().NextUnit(nullptr); header; header = Waiting().NextUnit(header))
+        const OwnValues own(header);
+    if (Waiting().NextUnit(nullptr))
+        LookAgainSoon();
 }
 
 MgErr CopyOwnValue(DSHeader* header, const FPDCOInfoTableEntry* element, void* destination)

@@ -5,7 +5,8 @@
 // this:
 //
 //                 while the unit rests    while it runs
-//     inputs      read and set            read: these are its defaults, which no code changes. Set as soon as it rests
+//     inputs      read and set            read: these are its defaults, which no code changes. Set before its next reservation, or about a
+//                                         second after the run
 //     outputs     read and set            neither. What panels see is what the code has written
 #pragma once
 #include "core/threads/ThMutex.h"
@@ -36,4 +37,7 @@ private:
 
 // A copy; of what panels see while the code may be changing the value itself.
 [[nodiscard]] MgErr CopyOwnValue(DSHeader* header, const FPDCOInfoTableEntry* element, void* destination);
-void ForgetNewDefaults(const DSHeader* header);  // the data space goes
+void ForgetNewDefaults(DSHeader* header);  // the data space goes
+
+constexpr int32_t kNewDefaultsTimer = 23;
+void PutNewDefaults();  // where the units have come to rest. Main thread

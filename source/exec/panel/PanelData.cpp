@@ -34,7 +34,7 @@ static int32_t ShrinkOperateValue(DSHeader* header, const FPDCOInfoTableEntry* e
     return released;
 }
 
-int32_t ShrinkFPDCOData(DataSpace* dataSpace)
+int32_t ShrinkFPDCOData(OrNull<DataSpace*> dataSpace)
 {
     DSHeader* const header = dataSpace ? dataSpace->Header() : nullptr;
     if (!header || !header->initialized || IsSubroutineKQ(header))
@@ -93,14 +93,14 @@ bool RefreshDCOFromOperateData(DSHeader* header, int32_t index)
     return !(DSFPStatus(header, element)->noticeFlags & kNeverTold);
 }
 
-OperateValue OperateValueOf(DSHeader* header, int32_t element)
+OperateValue OperateValueOf(OrNull<DSHeader*> header, int32_t element)
 {
     if (!header || !header->unit || !DSFPElement(header, element) || !ExecUnits().GetIsDSInSync(header->unit))
         return {};
     return {ExecUnits().GetOpDataTDR(header->unit, element), ExecUnits().GetOperateDataPtr(header->unit, element)};
 }
 
-MgErr GetFPDCOInfo(DSHeader* header, int32_t index, int32_t* offset, TDR* type, bool* isChart)
+MgErr GetFPDCOInfo(DSHeader* header, int32_t index, OrNull<int32_t*> offset, OrNull<TDR*> type, OrNull<bool*> isChart)
 {
     if (!DSFPElements(header))
         return kNoErr;
@@ -134,14 +134,14 @@ static MgErr ReplaceValue(DSHeader* header, const OperateValue& value, const voi
     return kNoErr;
 }
 
-MgErr UpdateDCOFromOperateBuffer(DSHeader* header, int32_t element, const void* bytes, uint32_t length)
+MgErr UpdateDCOFromOperateBuffer(DSHeader* header, int32_t element, OrNull<const void*> bytes, uint32_t size)
 {
     const OperateValue value = OperateValueOf(header, element);
     if (!value)
         return kNoErr;
     return CodeOf([&] {
         if (bytes)
-            OrThrow(ReplaceValue(header, value, bytes, length));
+            OrThrow(ReplaceValue(header, value, bytes, size));
         OrThrow(WriteDCOTransferData(header, element, value.datum, kTransferPanel, nullptr, nullptr, 0));
         Component<IFeedlink>::Get().FeedlinkPublishFPDCOOpValueChange(header->unit, element);
     });

@@ -6,7 +6,7 @@
 
 // Gives back what the panel's values hold, and what the unit's own data may give back, once the unit is idle: the panel
 // asks for them again. The bytes; null has none.
-int32_t ShrinkFPDCOData(DataSpace* dataSpace);
+int32_t ShrinkFPDCOData(OrNull<DataSpace*> dataSpace);
 // Before anybody shows the panel: from now on the code can have values shown. kMemErr. Main thread
 [[nodiscard]] MgErr EnsureUpdateQueue(DSHeader* header);
 // How much the panel wants to hear of one element.
@@ -26,15 +26,15 @@ struct OperateValue {
         std::swap_ranges(shown, shown + type.DataSize(), static_cast<uint8_t*>(other));
     }
 };
-OperateValue OperateValueOf(DSHeader* header, int32_t element);  // none: there is no such element, or it has no value
+OperateValue OperateValueOf(OrNull<DSHeader*> header, int32_t element);  // none: there is no such element, or it has no value
 
 // Where an element's data lie in the data space and what they are; each may be null. kArgErr, reported: there is no
 // such entry.
-[[nodiscard]] MgErr GetFPDCOInfo(DSHeader* header, int32_t element, int32_t* offset, TDR* type, bool* isChart);
+[[nodiscard]] MgErr GetFPDCOInfo(DSHeader* header, int32_t element, OrNull<int32_t*> offset, OrNull<TDR*> type, OrNull<bool*> isChart);
 
 // A flattened value from a remote panel becomes the element's value, for the code and for whoever else shows it. Without
 // bytes, the operate value has been changed already. Bytes that are no such value change nothing: kFlattenedDataErr.
-[[nodiscard]] MgErr UpdateDCOFromOperateBuffer(DSHeader* header, int32_t element, const void* bytes, uint32_t length);
+[[nodiscard]] MgErr UpdateDCOFromOperateBuffer(DSHeader* header, int32_t element, OrNull<const void*> bytes, uint32_t size);
 // After a change of the operate value by other means. On an error the code keeps what it has, and the panel shows that again.
 [[nodiscard]] MgErr DCOOperateValueChanged(DSHeader* header, int32_t element, bool updateRemotePanel);
 // For everybody, also for who has just set another value, which wasn't taken.

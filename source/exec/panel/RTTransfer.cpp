@@ -2,7 +2,7 @@
 #include "core/DebugStream.h"
 #include "data/space/FlatString.h"
 
-RTTransferDataWriter::RTTransferDataWriter(OutputBuf* buffer, int32_t mode, DSHeader* header)
+RTTransferDataWriter::RTTransferDataWriter(OrNull<OutputBuf*> buffer, RTTransferMode mode, DSHeader* header)
     : JQDataWriter(buffer, kFlatDataVersion, GetNonSwappingEndianizer()), m_header(header), m_mode(mode)
 {
 }
@@ -13,16 +13,16 @@ RTTransferDataWriter::~RTTransferDataWriter()
         DBG_REPORT(kDPrintf, "RTTransferDataWriter finished with " << KeptError() << " error");
 }
 
-uint32_t RTTransferFlatSize(const TDR& type, const void* datum, int32_t mode, DSHeader* header)
+uint32_t RTTransferFlatSize(const TDR& type, OrNull<const void*> datum, RTTransferMode mode, DSHeader* header)
 {
     PreflightOutputBuf counter;
     RTTransferDataWriter writer(&counter, mode, header);
     return type.FlatDataSize(&writer, datum);
 }
 
-uint8_t* RTTransferFlattenToBuffer(void* buffer, uint32_t room, const TDR& type, const void* datum, int32_t mode, DSHeader* header)
+uint8_t* RTTransferFlattenToBuffer(void* buffer, uint32_t capacity, const TDR& type, OrNull<const void*> datum, RTTransferMode mode, DSHeader* header)
 {
-    StaticOutputBuf output(buffer, room);
+    StaticOutputBuf output(buffer, capacity);
     RTTransferDataWriter writer(&output, mode, header);
     writer.WriteData(type, datum, 1);
     return writer.GetError() ? nullptr : static_cast<uint8_t*>(buffer) + output.GetBytesWritten();

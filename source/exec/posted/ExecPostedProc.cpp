@@ -47,7 +47,7 @@ PostedProcs GetExecPostedProcFromSelector(int32_t selector)
 }
 
 // Null: no memory.
-ExecPostedProcRec* NewRecord(DSHeader* header, ExecPostedProcPB* pb, ExecPostedProc proc)
+ExecPostedProcRec* NewRecord(OrNull<DSHeader*> header, ExecPostedProcPB* pb, ExecPostedProc proc)
 {
     ExecPostedProcRec* record = gEPPCache ? gEPPCache->GetElt() : nullptr;
     if (!record && !(record = new (std::nothrow) ExecPostedProcRec))
@@ -64,7 +64,7 @@ ExecPostedProcRec* NewRecord(DSHeader* header, ExecPostedProcPB* pb, ExecPostedP
     return nullptr;
 }
 
-bool OwnsDataSpace(Gexon* unit, const DataSpace* dataSpace)
+bool OwnsDataSpace(OrNull<Gexon*> unit, const DataSpace* dataSpace)
 {
     const IKQExecutionState* const state = ExecUnits().GetKQExecutionInterface(unit);
     return state && IsInChain(dataSpace, state->DataBlock());
@@ -120,7 +120,7 @@ bool HandlerFilter(ExecPostedProcRec* record)
 
 class ReserveUnless {
 public:
-    explicit ReserveUnless(ExecPostedProc refuse)
+    explicit ReserveUnless(OrNull<ExecPostedProc> refuse)
     {
         if (!refuse)
             m_reserve.emplace();
@@ -258,7 +258,7 @@ void ExecPostedProcRec::Dispose(ExecPostedProcRec* record)
         delete record;
 }
 
-MgErr RegisterExecPostedProc(int32_t selector, ExecPostedProc proc, ExecPostedProc refuse)
+MgErr RegisterExecPostedProc(PostedProcNumber selector, OrNull<ExecPostedProc> proc, OrNull<ExecPostedProc> refuse)
 {
     if (!proc) {
         DBG_REPORT(kDWarnInternal, "RegisterExecPostedProc : fnPtr should not be NULL");
@@ -282,7 +282,7 @@ void InitEPPCache()
 
 void UninitEPPCache() { gEPPCache.reset(); }
 
-int32_t ExecPostedProcRecPost(DSHeader* header, ExecPostedProcPB* pb, int32_t selector, uint32_t loopKind)
+int32_t ExecPostedProcRecPost(OrNull<DSHeader*> header, ExecPostedProcPB* pb, PostedProcNumber selector, PostedLoopKind loopKind)
 {
     const auto [proc, refuse] = GetExecPostedProcFromSelector(selector);
     if (header && header->isSubroutine)

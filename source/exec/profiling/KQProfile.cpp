@@ -18,7 +18,7 @@ static void Add(_HRTime* sum, const _HRTime& time)
 
 // -- Clocks
 
-void StopKQClock(ElementClock* clock, _HRTime* nextStart)
+void StopKQClock(OrNull<ElementClock*> clock, OrNull<_HRTime*> nextStart)
 {
     const bool isRunning = clock && clock->IsRunning();
     if (!isRunning && !nextStart)
@@ -33,7 +33,7 @@ void StopKQClock(ElementClock* clock, _HRTime* nextStart)
         *nextStart = now;
 }
 
-void SwitchKQClock(const QElement* from, const QElement* to)
+void SwitchKQClock(OrNull<const QElement*> from, OrNull<const QElement*> to)
 {
     ElementClock* const next = ClockOf(to);
     StopKQClock(ClockOf(from), next ? &next->start : nullptr);
@@ -75,12 +75,12 @@ void MergeProfileBlock(const ProfRec& source, ProfRec* destination, bool withMem
     destination->runs += source.runs;
 }
 
-ProfStats::Site* FindOrClaimCallEntry(ProfStats* stats, int32_t key)
+ProfStats::Site* FindOrClaimCallEntry(ProfStats* stats, int32_t node)
 {
-    const auto found = std::find_if(stats->sites.begin(), stats->sites.end(), [=](auto& site) { return site.key == key || !site.key; });
+    const auto found = std::find_if(stats->sites.begin(), stats->sites.end(), [=](auto& site) { return site.key == node || !site.key; });
     if (found == stats->sites.end())
         return nullptr;
-    found->key = key;
+    found->key = node;
     return &*found;
 }
 

@@ -74,19 +74,19 @@ struct ProfStats {
     int32_t blocksAtStart = 0, bytesAtStart = 0;
 };
 
-inline ElementClock* ClockOf(const QElement* clump)  // null: its data space isn't measured
+inline ElementClock* ClockOf(OrNull<const QElement*> clump)  // null: its data space isn't measured
 {
     ProfStats* const stats = clump && clump->dataSpace ? clump->dataSpace->profile : nullptr;
     return stats && clump->index < stats->clocks.size() ? &stats->clocks[clump->index] : nullptr;
 }
 // Charges the time since its start to the clock, if it was running; the next one starts at the same moment. Both may be
 // null.
-void StopKQClock(ElementClock* clock, _HRTime* nextStart);
-void SwitchKQClock(const QElement* from, const QElement* to);  // both may be null, or have no clock
+void StopKQClock(OrNull<ElementClock*> clock, OrNull<_HRTime*> nextStart);
+void SwitchKQClock(OrNull<const QElement*> from, OrNull<const QElement*> to);  // both may be null, or have no clock
 void ProfileKQBegin(DSHeader* header);                         // a run begins, if it hasn't: what its data take is there already
 void ProfileKQExit(DSHeader* header);                          // it is over: adds it to its data space's record
 
 // Averages weigh the runs; sums add what several instances use at one time.
 void MergeProfileBlock(const ProfRec& source, ProfRec* destination, bool withMemory, bool summing);
-ProfStats::Site* FindOrClaimCallEntry(ProfStats* stats, int32_t key);  // null: all are taken
+ProfStats::Site* FindOrClaimCallEntry(ProfStats* stats, int32_t node);  // null: all are taken
 void PostProfileUpdate();                                      // posts it

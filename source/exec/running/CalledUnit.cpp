@@ -103,7 +103,7 @@ void* UnitRun::TakeInputsOnly()
 static uint32_t Word(const void* object) { return uint32_t(reinterpret_cast<uintptr_t>(object)); }
 
 // A reset finds the clump waiting, with its event, or running: else it would go on twice.
-RunStatus UnitRun::SuspendAndTell(QElementState state, CodeEvent code, uint32_t flags)
+RunStatus UnitRun::SuspendAndTell(QElementState state, CodeEvent code, uint32_t panelWord)
 {
     TellObservers<QElement*>(&IExecutionObserver::SuspendExecution, &Callee());
     const ThMutexHolder holder(m_header->entry.rights);
@@ -111,7 +111,7 @@ RunStatus UnitRun::SuspendAndTell(QElementState state, CodeEvent code, uint32_t 
         return kRunIsReset;
     Callee().state = state;
     const MgErr err = Component<IJQMain>::Get().PostUserEvent(
-        code, {Word(m_header->unit), Word(&Callee()), Word(m_header), DSCallCounter(m_header), flags}, 0);
+        code, {Word(m_header->unit), Word(&Callee()), Word(m_header), DSCallCounter(m_header), panelWord}, 0);
     if (!err)
         return kRunWaits;
     Callee().state = kQEBusy;  // nobody would wake it

@@ -19,7 +19,7 @@ static IAppServerExec& Server() { return Component<IAppServerExec>::Get(); }
 // Writes the name of a unit into a message.
 class DebugName {
 public:
-    explicit DebugName(const Gexon* unit) { ExecUnits().GetKQDebugString(unit, m_text); }
+    explicit DebugName(OrNull<const Gexon*> unit) { ExecUnits().GetKQDebugString(unit, m_text); }
     operator DbgFmtPStr() const { return DbgFmtPStr(m_text); }
 
 private:
@@ -118,7 +118,7 @@ static void ShowStart(IKQExecutionState* state, DataSpace* dataSpace)
         Editor().ClearIndicators(unit);
 }
 
-MgErr DefaultExecBehavior::Go(DataSpace* dataSpace)
+MgErr DefaultExecBehavior::Go(OrNull<DataSpace*> dataSpace)
 {
     DSHeader* const header = dataSpace ? dataSpace->Header() : nullptr;
     IKQExecutionState* const state = header ? DSExecutionState(header) : nullptr;
@@ -172,7 +172,7 @@ MgErr DefaultExecBehavior::DoPauseCommand(IKQExecutionState* state)
 
 MgErr DefaultExecBehavior::DoResetCommand(IKQExecutionState* state, uint8_t) { return ResetTopLevelExecKQDS(state, CurrentDS(state)); }
 
-MgErr DefaultExecBehavior::ResetTopLevelExecKQDS(IKQExecutionState* state, DataSpace* dataSpace)
+MgErr DefaultExecBehavior::ResetTopLevelExecKQDS(IKQExecutionState* state, OrNull<DataSpace*> dataSpace)
 {
     DataSpace* target = dataSpace ? FindTopLevelDataSpace(dataSpace, true, nullptr) : nullptr;
     if (!target && dataSpace && dataSpace == state->DataBlock() && (state->GetKQFreeRun() || dataSpace->Header()->goElement.state))
@@ -272,7 +272,7 @@ static bool MarkElements(DataSpace* dataSpace, int32_t wait)
 }
 
 // Both may have gone during a wait.
-static bool HasDataSpace(const Gexon* unit, const IKQExecutionState* state, const DataSpace* dataSpace)
+static bool HasDataSpace(OrNull<const Gexon*> unit, OrNull<const IKQExecutionState*> state, const DataSpace* dataSpace)
 {
     if (!ExecUnits().IsValidKQ(unit))
         return false;
@@ -308,4 +308,4 @@ MgErr DefaultExecBehavior::ForceCompile(Gexon* unit, int32_t)
 
 JQTarget* DefaultExecBehavior::GetJQTarget() { return m_context ? m_context->GetJQTarget() : nullptr; }
 FPObserver* DefaultExecBehavior::GenerateLocalFPObserver(Gexon*) { return Component<IRemotePanel>::Get().NewLocalFPObserver(); }
-int32_t DefaultExecBehavior::GetStateButton(int32_t heap, int32_t slot) { return Editor().GetStateButton(heap, slot); }
+int32_t DefaultExecBehavior::GetStateButton(int32_t unused, int32_t unused2) { return Editor().GetStateButton(unused, unused2); }

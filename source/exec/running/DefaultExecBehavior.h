@@ -4,7 +4,7 @@
 
 class DefaultExecBehavior : public TargetExecBehavior {
 public:
-    MgErr Initialize(JQContext* context, int32_t unused, int32_t argument) override { return m_context = context, kNoErr; }
+    MgErr Initialize(JQContext* context, int32_t unused, int32_t unused2) override { return m_context = context, kNoErr; }
     MgErr Uninitialize() override { return kNoErr; }
     MgErr DownloadApp(DownLoadableLinkObj*, int32_t unused, IjqContextDownloadNotify*) override { return kNoErr; }
 
@@ -16,18 +16,18 @@ public:
     MgErr ForceCompile(Gexon* unit, int32_t unused) override;
     MgErr DoFPCloseCommand(Gexon*) override { return kNoErr; }
 
-    MgErr Go(DataSpace* dataSpace) override;
+    MgErr Go(OrNull<DataSpace*> dataSpace) override;
     void Resume(IKQExecutionState* state) override;
     void Retry(IKQExecutionState* state) override;
     void Reset(DataSpace* dataSpace, Bool32 wait) override;
     MgErr ResetKQ(DataSpace* dataSpace, Bool32 wait) override;
-    MgErr ResetTopLevelExecKQDS(IKQExecutionState* state, DataSpace* dataSpace) override;
+    MgErr ResetTopLevelExecKQDS(IKQExecutionState* state, OrNull<DataSpace*> dataSpace) override;
 
     JQTarget* GetJQTarget() override;
     FPObserver* GenerateLocalFPObserver(Gexon*) override;
     bool SupportsWiglets() override { return true; }
     bool IsOnLine() override { return true; }
-    int32_t GetStateButton(int32_t heap, int32_t slot) override;
+    int32_t GetStateButton(int32_t unused, int32_t unused2) override;
 };
 
 TargetExecBehavior* NewDefaultExecBehavior();  // see gNewDefaultExecBehavior

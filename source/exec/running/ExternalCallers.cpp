@@ -10,7 +10,7 @@
 
 static constinit std::vector<ExternalCallerAbortProc> gAbortProcs;
 
-MgErr SetupExternalCallerAbortNotification(ExternalCallerAbortProc proc)
+MgErr SetupExternalCallerAbortNotification(OrNull<ExternalCallerAbortProc> proc)
 {
     if (!proc || std::ranges::count(gAbortProcs, proc))
         return kArgErr;
@@ -38,7 +38,7 @@ void KQCodeFailure(DSHeader* header, int32_t procIndex)
     DBG_REPORT(kDAbort, "Failure in proc " << procIndex << " of " << DbgFmtPStr(name));
 }
 
-MgErr GetCurrentExecutingKQPath(char* buffer, int32_t size)
+MgErr GetCurrentExecutingKQPath(OrNull<char*> buffer, int32_t size)
 {
     const QElement* const running = GetCurrentQElement();
     Gexon* const unit = running && running->dataSpace->unit ? ExecUnits().RealKQ(running->dataSpace->unit) : nullptr;

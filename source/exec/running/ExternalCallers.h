@@ -5,7 +5,7 @@
 
 // Is called with the file name of each unit that stops at an error. On the main thread, as are the first two functions.
 using ExternalCallerAbortProc = void (*)(ConstPStr fileName);
-MgErr SetupExternalCallerAbortNotification(ExternalCallerAbortProc proc);  // kArgErr: null, or it is registered
+MgErr SetupExternalCallerAbortNotification(OrNull<ExternalCallerAbortProc> proc);  // kArgErr: null, or it is registered
 MgErr ClearExternalCallerAbortNotification(ExternalCallerAbortProc proc);  // kArgErr: null, or it isn't
 void NotifyExternalCallerAbort(ConstPStr fileName);
 
@@ -16,6 +16,6 @@ extern "C" {
 // A procedure of compiled code reports that it has failed. The engine stops.
 void KQCodeFailure(DSHeader* header, int32_t procIndex);
 // The path of the unit that the calling thread runs. kArgErr: none. kMemErr
-MgErr GetCurrentExecutingKQPath(char* buffer, int32_t size);
+MgErr GetCurrentExecutingKQPath(OrNull<char*> buffer, int32_t size);
 
 }

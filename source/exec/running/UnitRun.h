@@ -36,8 +36,8 @@ private:
     // A unit that runs for a caller from outside
     void* CalleeDone();
     void DeliverOutputs();
-    bool HasToHopTo(int32_t systemIndex) const;           // the call asks for it, and this is another system
-    void* HopTo(int32_t systemIndex, RunStage nextStage);  // goes on there
+    bool HasToHopTo(ESystemIndex systemIndex) const;      // the call asks for it, and this is another system
+    void* HopTo(ESystemIndex systemIndex, RunStage nextStage);  // goes on there
     void* EnterCaller();
     void* CallerDone();
     void* EndOfCall();
@@ -52,7 +52,7 @@ private:
     void* TakeInputs();
     MgErr CopyInputs(bool alsoForPanel);
     MgErr CopyToPanel(int32_t index);
-    RunStatus SuspendAndTell(QElementState state, CodeEvent code, uint32_t flags);
+    RunStatus SuspendAndTell(QElementState state, CodeEvent code, uint32_t panelWord);
     void* PanelNotice(bool isAsked);
     void* AfterPanel();
     void* StopNotice();

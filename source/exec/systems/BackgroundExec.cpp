@@ -51,7 +51,7 @@ static void RunOnce(EContext* runner)
 }
 
 // Of the clump's callers, too.
-template <class Test> static bool IsForAny(const QElement* clump, Test test)
+template <class Test> static bool IsForAny(OrNull<const QElement*> clump, Test test)
 {
     const DSHeader* header = clump ? clump->dataSpace : nullptr;
     while (header && !test(*header))
@@ -163,14 +163,14 @@ void RunOwnInsideOfWait()
 
 int32_t BackgroundExecImportant() { return IsUIExecSystemThread() ? WorkLeft(GetCurrentECTX()) : 0; }
 
-static bool WaitsByItself(const EContext* runner)
+static bool WaitsByItself(OrNull<const EContext*> runner)
 {
     if (!runner)
         return true;
     return (runner->threadLevel == kThCritical && GetHardWaitTimeCritical()) || (runner->threadLevel == kThVeryHigh && GetHardWaitVeryHigh());
 }
 
-int32_t RealWait(const EContext* runner, uint32_t until, uint32_t now, Bool32 spin)
+int32_t RealWait(OrNull<const EContext*> runner, ClockTime until, ClockTime now, Bool32 spin)
 {
     if (!WaitsByItself(runner))
         return 0;

@@ -2,6 +2,7 @@
 #pragma once
 #include "core/MgErr.h"
 #include "core/Types.h"
+#include "core/times/Clock.h"
 
 class DataSpace;
 class JQContext;
@@ -19,7 +20,7 @@ void RunOwnInsideOfWait();
 // A clump of the start-up thread that is inside of a call: the thread runs others meanwhile.
 class SetAside {
 public:
-    explicit SetAside(const QElement* clump) : m_clump(clump) { s_latest = this; }
+    explicit SetAside(OrNull<const QElement*> clump) : m_clump(clump) { s_latest = this; }
     ~SetAside() { s_latest = m_outer; }
     SetAside(const SetAside&) = delete;
     SetAside& operator=(const SetAside&) = delete;
@@ -38,4 +39,4 @@ private:
 
 // Waits by itself where the thread is of a kind that does: 1. Else 0, and the caller lets the scheduler wait. A null
 // context waits here. Spin: to the exact millisecond.
-int32_t RealWait(const EContext* runner, uint32_t until, uint32_t now, Bool32 spin);
+int32_t RealWait(OrNull<const EContext*> runner, ClockTime until, ClockTime now, Bool32 spin);

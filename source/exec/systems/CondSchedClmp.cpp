@@ -13,7 +13,7 @@ static void Adopt(QElement* clump, const QElement* caller)
 }
 
 // Whether that was the last one.
-[[gnu::noinline]] static bool CountInput(QElement* clump, const QElement* caller)
+[[gnu::noinline]] static bool CountInput(QElement* clump, OrNull<const QElement*> caller)
 {
     std::atomic_ref<int32_t> missing(clump->shortCount);
     if (missing.load(std::memory_order_relaxed) == 0) {
@@ -43,7 +43,7 @@ static inline CondSchedResult RunInline(EContext* runner, QElement* clump, bool 
 
 // Leaves the clump to the loop of this thread, which takes it when the caller's clump returns. Only when the
 // thread's own system is to run it, and nothing more urgent waits there.
-static bool KeepReady(EContext* runner, const PrEQ* system, QElement* clump, const QElement* caller)
+static bool KeepReady(EContext* runner, const PrEQ* system, QElement* clump, OrNull<const QElement*> caller)
 {
     if (!caller || runner->system != system || !runner->keepsReady || runner->ready || runner->running != caller || clump->state)
         return false;
@@ -54,7 +54,8 @@ static bool KeepReady(EContext* runner, const PrEQ* system, QElement* clump, con
     return true;
 }
 
-[[gnu::noinline]] static CondSchedResult Schedule(QElement* clump, int32_t systemClass, int32_t enqueue, int32_t observe, QElement* caller) noexcept
+[[gnu::noinline]] static CondSchedResult Schedule(QElement* clump, int32_t systemClass, int32_t enqueue, int32_t observe,
+                                                  OrNull<QElement*> caller) noexcept
 {
     EContext* runner = (caller ? caller : clump)->runner;
     if (observe)
@@ -74,7 +75,7 @@ static bool KeepReady(EContext* runner, const PrEQ* system, QElement* clump, con
     return kClumpNotMine;
 }
 
-CondSchedResult CondSchedClmp(QElement* clump, int32_t systemClass, Bool32 enqueue, Bool32 observe, QElement* caller) noexcept
+CondSchedResult CondSchedClmp(QElement* clump, ESystemClassNumber systemClass, Bool32 enqueue, Bool32 observe, OrNull<QElement*> caller) noexcept
 {
     // Each call of a unit comes here for its first clump, which waits for nothing.
     const bool isPlain = !enqueue && caller && std::atomic_ref(clump->shortCount).load(std::memory_order_relaxed) == 1 && !ExecObserverDispatcher::HasObservers();

@@ -7,6 +7,14 @@
 #include "exec/systems/Shared.h"
 #include <cstddef>
 
+// A unit's: from 0, in the background, to 4, time-critical; 5: a subroutine, which runs where its caller does.
+using UnitPriority = int32_t;
+
+// Which execution system: kUISystem, 1 to 25 for the standard ones, or kExtraESystem | 26 to 153 (ESystem.h).
+using ESystemIndex = int32_t;
+// Which class of them: 0 is the main thread's, 1 to 5 are those that units choose. -1: no choice.
+using ESystemClassNumber = int32_t;
+
 struct PrEQ;
 
 constexpr QuadChar kEContextTag = MakeQuadChar("ECTX");
@@ -78,7 +86,7 @@ inline EContext* GetCurrentECTX()  // null: the thread belongs to no execution s
     return static_cast<EContext*>(ThThreadOwnData(kEContextTag));
 }
 // Whether the context is the calling thread's: asks less than GetCurrentECTX, for calls of units. Null isn't.
-inline bool IsOfThisThread(const EContext* runner) { return runner && runner->thread == gCurrentThread; }
+inline bool IsOfThisThread(OrNull<const EContext*> runner) { return runner && runner->thread == gCurrentThread; }
 QElement* GetCurrentQElement();  // what it runs, or null
 // Whoever waits inside of a clump's call looks at this: the main thread may be waiting for the clump to end.
 bool IsCurrentClumpStopped();
@@ -88,11 +96,11 @@ QElement& StoppedFor(QElement& clump);
 bool IsStopped(const QElement& clump);
 
 // Whether the clump of a synchronous run is done. Null isn't.
-inline bool QEFinished(const QElement* clump)
+inline bool QEFinished(OrNull<const QElement*> clump)
 {
     return clump && !__atomic_load_n(&clump->state, __ATOMIC_RELAXED) && !__atomic_load_n(&clump->isBeingStopped, __ATOMIC_RELAXED);
 }
 
 inline int32_t GetPauseWord(const EContext* runner) { return runner->pauseWord; }
-inline void SetPauseWord(EContext* runner, int32_t value) { runner->pauseWord = value; }
-int32_t TakePauseWord(EContext* runner, int32_t keep);  // clears it unless it is to be kept
+inline void SetPauseWord(EContext* runner, Bool32 value) { runner->pauseWord = value; }
+int32_t TakePauseWord(EContext* runner, Bool32 keep);  // clears it unless it is to be kept

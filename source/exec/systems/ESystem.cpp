@@ -191,13 +191,13 @@ void UninitExec()
     DBG_REPORT(kDPrintf, "FINISH EXEC: Completed");
 }
 
-PrEQ* GetESystem(int32_t index)
+PrEQ* GetESystem(ESystemIndex index)
 {
     const ESystem& entry = gESystems[PlaceOf(index)];
     return (entry.system ? entry : gESystems[entry.alias]).system.get();
 }
 
-int32_t ESystemClass(int32_t index)
+int32_t ESystemClass(ESystemIndex index)
 {
     if (IsExtraESystem(index))
         return kExtraESystemClass;
@@ -205,9 +205,9 @@ int32_t ESystemClass(int32_t index)
 }
 
 // Units of subroutine priority, which is above all of these, come here too when they run by themselves.
-const int32_t* ESystemIndexEntry(int32_t priority) { return gESysByPriority[std::clamp(priority, 0, kESystemPriorities - 1)]; }
+const int32_t* ESystemIndexEntry(UnitPriority priority) { return gESysByPriority[std::clamp(priority, 0, kESystemPriorities - 1)]; }
 
-int32_t ESystemIndexFor(int32_t priority, int32_t systemClass)
+int32_t ESystemIndexFor(UnitPriority priority, ESystemClassNumber systemClass)
 {
     return ESystemIndexEntry(priority)[systemClass >= 0 && systemClass < kESystemClasses ? systemClass : 1];
 }
@@ -218,7 +218,7 @@ static void Mark(bool& used)
     used = true;
 }
 
-void MarkESystemUsed(int32_t priority, int32_t systemClass)
+void MarkESystemUsed(UnitPriority priority, ESystemClassNumber systemClass)
 {
     if (priority >= 0 && priority < kESystemPriorities)
         Mark(gUsedPriorities[priority]);
@@ -226,7 +226,7 @@ void MarkESystemUsed(int32_t priority, int32_t systemClass)
         Mark(gUsedExecClasses[systemClass < 0 ? 1 : systemClass]);
 }
 
-MgErr StartThreadsForUsedPriorities(int32_t priority)
+MgErr StartThreadsForUsedPriorities(UnitPriority priority)
 {
     if (priority >= 0 && priority < kESystemPriorities)
         Mark(gUsedPriorities[priority]);

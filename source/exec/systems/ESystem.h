@@ -5,11 +5,16 @@
 // threads from outside and for single runs.
 #pragma once
 #include "core/threads/Lock.h"
+#include "core/times/Clock.h"
 #include "exec/systems/EContext.h"
 #include "exec/systems/ExecQ.h"
 #include <memory>
 #include <span>
 #include <vector>
+
+// What outside code asks about the words that its thread has. 0: the first one. 1: the same, which becomes the value. 2: they lie where
+// the value says. 3: where the second one lies. 4: the engine's own record.
+using JQInfoRequest = int32_t;
 
 class Gexon;
 
@@ -52,30 +57,30 @@ private:
     std::vector<std::unique_ptr<EContext*[]>> m_tables;
 };
 
-constexpr bool IsExtraESystem(int32_t index)
+constexpr bool IsExtraESystem(ESystemIndex index)
 {
     return (index & ~0xFFFF) == kExtraESystem && uint32_t((index & 0xFFFF) - kStandardESystems) < uint32_t(kExtraESystems);
 }
-constexpr bool IsESystem(int32_t index) { return uint32_t(index) < uint32_t(kStandardESystems) || IsExtraESystem(index); }
+constexpr bool IsESystem(ESystemIndex index) { return uint32_t(index) < uint32_t(kStandardESystems) || IsExtraESystem(index); }
 
 // Start and end, on the start-up thread.
 [[nodiscard]] MgErr InitExec();
 void UninitExec();
 
 // Systems. A system without threads of its own is served by another, which these find; an index must be valid.
-PrEQ* GetESystem(int32_t index);
-int32_t ESystemClass(int32_t index);
-int32_t ESystemIndexFor(int32_t priority, int32_t systemClass);  // class -1, "same as caller", counts as 1
-const int32_t* ESystemIndexEntry(int32_t priority);              // the systems of that priority by class
+PrEQ* GetESystem(ESystemIndex index);
+int32_t ESystemClass(ESystemIndex index);
+int32_t ESystemIndexFor(UnitPriority priority, ESystemClassNumber systemClass);  // class -1, "same as caller", counts as 1
+const int32_t* ESystemIndexEntry(UnitPriority priority);         // the systems of that priority by class
 PrEQ* ESystemOf(const QElement* clump);                        // where its data space wants it to run
 
 // Threads start when the first unit needs their system. On the start-up thread.
 void MarkExecSystem(Gexon* unit);                                // notes which one a unit will run on
-void MarkESystemUsed(int32_t priority, int32_t systemClass);
-MgErr StartThreadsForUsedPriorities(int32_t priority);           // 5 and above mark nothing
-[[nodiscard]] MgErr StartESystemThreads(int32_t index);          // kArgErr: no such system
+void MarkESystemUsed(UnitPriority priority, ESystemClassNumber systemClass);
+MgErr StartThreadsForUsedPriorities(UnitPriority priority);      // 5 and above mark nothing
+[[nodiscard]] MgErr StartESystemThreads(ESystemIndex index);     // kArgErr: no such system
 // More threads for a context's system, never fewer; 0 and below: the usual number.
-[[nodiscard]] MgErr SpecifyNumOfThreadsForExecSystem(EContext* runner, int32_t count);
+[[nodiscard]] MgErr SpecifyNumOfThreadsForExecSystem(EContext* runner, int32_t countOrDefault);
 
 // Around a run that a clump waits for, of a unit that outside code has called there. The thread runs only what that needs: another one takes its
 // place. Else two such clumps on one thread could end in reverse order only.
@@ -88,19 +93,19 @@ EContext* GetEntryPointEC();
 void ReleaseEntryPointEC(Bool32 force);
 // An extra system with a thread of its own; -1: none is free.
 extern "C" int32_t StartNewExtraESystem() noexcept;
-extern "C" int32_t StopExtraESystem(int32_t index) noexcept;     // 1: no extra system that is in use
+extern "C" int32_t StopExtraESystem(ESystemIndex index) noexcept;  // 1: no extra system that is in use
 
 // The thread counts that the settings give, as a handle of 28 words: the number 27, those of systems 1 to 25 (-2: the
 // built-in rule), the parallel count (-2: the default), the number of processors.
 enum ConfigExecMode : int32_t { kConfigExecCurrent, kConfigExecSettings, kConfigExecWrite };
-extern "C" MgErr ConfigExec(int32_t** handle, ConfigExecMode mode);  // kArgErr. kFailureErr: there are no settings
+extern "C" MgErr ConfigExec(OrNull<int32_t**> handle, ConfigExecMode mode);  // kArgErr. kFailureErr: there are no settings
 
 // Occurrences that clumps wait for run their callbacks on threads of the clumps' system.
 void ExecSignalProc(void* system);                               // the procedure of a system's thread group
 void FireESystemOccurrences(EContext* runner);                  // on the context's thread
 // As the functions without "ForExec", for the clump that is about to wait. Occurrence 0: none is set at the time.
-MgErr OnOccurrenceWithTimeoutForExec(uint32_t handler, Bool32 reset, int32_t ms, QElement* clump);
-MgErr OnOccurrenceAndOccurAtTimeForExec(uint32_t handler, Bool32 reset, uint32_t occurrence, uint32_t time, QElement* clump);
+MgErr OnOccurrenceWithTimeoutForExec(uint32_t handler, Bool32 reset, int32_t timeoutMs, QElement* clump);
+MgErr OnOccurrenceAndOccurAtTimeForExec(uint32_t handler, Bool32 reset, uint32_t occurrenceOrNone, ClockTime time, QElement* clump);
 
 // Time slices and resets.
 void ExecBreakOutRoutine();                                      // at every tick: long clumps give way to waiting ones
@@ -118,4 +123,4 @@ int32_t IsInExec();                                              // it is inside
 int32_t SetInExec(bool inExec);                                  // the start-up thread's; the value before
 extern int32_t gExecFiltering;                                   // synchronous runs on it take fitting clumps only
 int32_t AnyEContextObserved();
-extern "C" void* GetSetJQInfo(int32_t selector, void* value) noexcept;
+extern "C" void* GetSetJQInfo(JQInfoRequest selector, OrNull<void*> value) noexcept;

@@ -13,7 +13,7 @@ extern ThMutex gExtraESystemRights;
 // Written by the start-up thread before others look. The free extra systems change under gExtraESystemRights.
 extern ESystem gESystems[kESystems];
 extern Shared<int32_t> gESystemsEverUsed;  // extra systems are taken in their order: no thread ever had one behind these
-constexpr int32_t PlaceOf(int32_t index) { return index & 0xFFFF; }
+constexpr int32_t PlaceOf(ESystemIndex index) { return index & 0xFFFF; }
 
 extern bool gExecInitialized;
 extern int32_t gNProcessors, gDefNParallelExecs, gNParallelExecs;
@@ -22,7 +22,7 @@ constexpr int32_t kParallelToken = 139;  // of the parallel count; those of syst
 constexpr int32_t kBuiltInRule = -2;
 
 // These two throw without memory.
-PrEQ* NewESystem(int32_t index, ThPriority level, int32_t threadCount);
+PrEQ* NewESystem(ESystemIndex index, ThPriority level, int32_t threadCount);
 void InitExtraESystems();
 void UninitExtraESystems();
 

@@ -37,7 +37,7 @@ void PrEQ::GrowTo(int32_t count, ThPriority level)
     m_count = count;
 }
 
-PrEQ* NewESystem(int32_t index, ThPriority level, int32_t threadCount)
+PrEQ* NewESystem(ESystemIndex index, ThPriority level, int32_t threadCount)
 {
     auto system = std::make_unique<PrEQ>();
     system->index = index;
@@ -89,7 +89,7 @@ static MgErr StartThread(EContext* runner, const EContext* leader, int32_t posit
     return kNoErr;
 }
 
-MgErr StartESystemThreads(int32_t index)
+MgErr StartESystemThreads(ESystemIndex index)
 {
     if (!IsESystem(index))
         return kArgErr;

@@ -24,7 +24,7 @@ void ExecObserverDispatcher::Uninit()
 }
 
 // Puts an observer in the first place that holds the other one. Hooks read the places without the lock.
-MgErr ExecObserverDispatcher::Replace(IExecutionObserver* old, IExecutionObserver* observer, MgErr errWithout)
+MgErr ExecObserverDispatcher::Replace(OrNull<IExecutionObserver*> old, OrNull<IExecutionObserver*> observer, MgErr errWithout)
 {
     if (!m_lock)
         return kFailureErr;
@@ -49,7 +49,7 @@ IExecutionObserver* ExecObserverDispatcher::FindListener()
     return only;
 }
 
-MgErr ExecObserverDispatcher::AttachObserver(IExecutionObserver* observer)
+MgErr ExecObserverDispatcher::AttachObserver(OrNull<IExecutionObserver*> observer)
 {
     if (observer)
         return Replace(nullptr, observer, kMemErr);
@@ -57,7 +57,7 @@ MgErr ExecObserverDispatcher::AttachObserver(IExecutionObserver* observer)
     return kArgErr;
 }
 
-MgErr ExecObserverDispatcher::DetachObserver(IExecutionObserver* observer)
+MgErr ExecObserverDispatcher::DetachObserver(OrNull<IExecutionObserver*> observer)
 {
     if (observer)
         return Replace(observer, nullptr, kArgErr);
@@ -76,15 +76,15 @@ MgErr ExecObserverDispatcher::DetachObserver(IExecutionObserver* observer)
     }
 
 HOOK(SubKQEntrance, (EContext* runner, QElement* caller, QElement* callee, int32_t word), (runner, caller, callee, word))
-HOOK(SubKQEntranceFromExit, (EContext* runner, KQEntryRec* entry, QElement* a, QElement* b, QElement* c), (runner, entry, a, b, c))
+HOOK(SubKQEntranceFromExit, (EContext* runner, KQEntryRec* entry, OrNull<QElement*> unused, QElement* b, OrNull<QElement*> c), (runner, entry, unused, b, c))
 HOOK(EnqueuedElement, (QElement* clump), (clump))
 HOOK(SuspendElement, (int32_t token), (token))
 HOOK(PrepareToSuspendElement, (QElement* clump, int32_t* token), (clump, token))
 HOOK(SuspendExecution, (QElement* clump), (clump))
-HOOK(SuspendExecution, (EContext* runner, QElement* clump), (runner, clump))
+HOOK(SuspendExecution, (OrNull<EContext*> runner, QElement* clump), (runner, clump))
 HOOK(SuspendExecutionAndSync, (EContext* runner, QElement* clump), (runner, clump))
 HOOK(ResumeExecution, (QElement* clump), (clump))
-HOOK(ResumeExecution, (EContext* runner, QElement* clump), (runner, clump))
+HOOK(ResumeExecution, (OrNull<EContext*> runner, QElement* clump), (runner, clump))
 HOOK(KQExit, (EContext* runner, QElement* clump, KQEntryRec* entry, DSHeader* header), (runner, clump, entry, header))
 HOOK(SyncronizeState, (SyncronizeExtent extent, EContext* runner, QElement* clump), (extent, runner, clump))
 HOOK(NormalKQInit, (DSHeader* header), (header))
@@ -93,9 +93,9 @@ HOOK(ErrorIO, (DSHeader* header, int32_t a, int32_t b), (header, a, b))
 HOOK(TraceGo, (QElement* clump, DSHeader* header), (clump, header))
 HOOK(TraceFinish, (QElement* clump, DSHeader* header), (clump, header))
 HOOK(CallChainIDUpdate, (EContext* runner, QElement* clump, DSHeader* header, int32_t id), (runner, clump, header, id))
-HOOK(StartGlobalAccess, (QElement* clump, GlobProfRec* record), (clump, record))
-HOOK(StopGlobalAccess, (QElement* clump, GlobProfRec* record), (clump, record))
-HOOK(StartGlobalAccessWithData, (QElement* clump, GlobProfRec* record, DSHeader* header, const uint8_t* data, FPDCOInfoTableEntry* entry),
+HOOK(StartGlobalAccess, (OrNull<QElement*> clump, OrNull<GlobProfRec*> record), (clump, record))
+HOOK(StopGlobalAccess, (OrNull<QElement*> clump, OrNull<GlobProfRec*> record), (clump, record))
+HOOK(StartGlobalAccessWithData, (OrNull<QElement*> clump, OrNull<GlobProfRec*> record, DSHeader* header, OrNull<const uint8_t*> data, OrNull<FPDCOInfoTableEntry*> entry),
      (clump, record, header, data, entry))
 HOOK(TurnOffProfiling, (EContext* runner), (runner))
 HOOK(SuspendProfiling, (QElement* clump), (clump))

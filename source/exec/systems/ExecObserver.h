@@ -1,6 +1,7 @@
 // Components that follow what running clumps do, such as profilers, and the one object that tells them.
 #pragma once
 #include "core/MgErr.h"
+#include "core/Types.h"
 #include "core/threads/ThMutex.h"
 #include <atomic>
 #include <cstdint>
@@ -18,29 +19,30 @@ public:
     enum SyncronizeExtent : int32_t { kBeforeClump, kAfterExit };
 
     virtual void SubKQEntrance(EContext*, QElement* caller, QElement* callee, int32_t observerWord) = 0;
-    virtual void SubKQEntranceFromExit(EContext*, KQEntryRec*, QElement*, QElement*, QElement*) = 0;
-    virtual void EnqueuedElement(QElement*) = 0;
+    virtual void SubKQEntranceFromExit(EContext*, KQEntryRec*, OrNull<QElement*> unused, QElement* caller, OrNull<QElement*> running) = 0;
+    virtual void EnqueuedElement(QElement* clump) = 0;
     virtual void SuspendElement(int32_t token) = 0;
-    virtual void PrepareToSuspendElement(QElement*, int32_t* token) = 0;
-    virtual void SuspendExecution(QElement*) = 0;             // it gives up its thread to wait
-    virtual void SuspendExecution(EContext*, QElement*) = 0;  // it is set aside while its thread does other work
-    virtual void SuspendExecutionAndSync(EContext*, QElement*) = 0;
-    virtual void ResumeExecution(QElement*) = 0;
-    virtual void ResumeExecution(EContext*, QElement*) = 0;
-    virtual void KQExit(EContext*, QElement*, KQEntryRec*, DSHeader*) = 0;
-    virtual void SyncronizeState(SyncronizeExtent, EContext*, QElement*) = 0;
+    virtual void PrepareToSuspendElement(QElement* clump, int32_t* token) = 0;
+    virtual void SuspendExecution(QElement* clump) = 0;       // it gives up its thread to wait
+    virtual void SuspendExecution(OrNull<EContext*>, QElement* clump) = 0;  // it is set aside while its thread does other work
+    virtual void SuspendExecutionAndSync(EContext*, QElement* clump) = 0;
+    virtual void ResumeExecution(QElement* clump) = 0;
+    virtual void ResumeExecution(OrNull<EContext*>, QElement* clump) = 0;
+    virtual void KQExit(EContext*, QElement* clump, KQEntryRec*, DSHeader*) = 0;
+    virtual void SyncronizeState(SyncronizeExtent, EContext*, QElement* clump) = 0;
     virtual void NormalKQInit(DSHeader*) = 0;
     virtual void NormalKQDispose(DSHeader*) = 0;
-    virtual void ErrorIO(DSHeader*, int32_t code, int32_t extra) = 0;
-    virtual void TraceGo(QElement*, DSHeader*) = 0;
-    virtual void TraceFinish(QElement*, DSHeader*) = 0;
-    virtual void CallChainIDUpdate(EContext*, QElement*, DSHeader*, int32_t id) = 0;
-    virtual void StartGlobalAccess(QElement*, GlobProfRec*) = 0;
-    virtual void StopGlobalAccess(QElement*, GlobProfRec*) = 0;
-    virtual void StartGlobalAccessWithData(QElement*, GlobProfRec*, DSHeader*, const uint8_t* data, FPDCOInfoTableEntry*) = 0;
+    virtual void ErrorIO(DSHeader*, int32_t code, int32_t node) = 0;
+    virtual void TraceGo(QElement* clump, DSHeader*) = 0;
+    virtual void TraceFinish(QElement* clump, DSHeader*) = 0;
+    virtual void CallChainIDUpdate(EContext*, QElement* clump, DSHeader*, int32_t id) = 0;
+    virtual void StartGlobalAccess(OrNull<QElement*> clump, OrNull<GlobProfRec*>) = 0;
+    virtual void StopGlobalAccess(OrNull<QElement*> clump, OrNull<GlobProfRec*>) = 0;
+    virtual void StartGlobalAccessWithData(OrNull<QElement*> clump, OrNull<GlobProfRec*>, DSHeader*, OrNull<const uint8_t*> data,
+                                           OrNull<FPDCOInfoTableEntry*>) = 0;
     virtual void TurnOffProfiling(EContext*) = 0;
-    virtual void SuspendProfiling(QElement*) = 0;  // around a blocking network call
-    virtual void ResumeProfiling(QElement*) = 0;
+    virtual void SuspendProfiling(QElement* clump) = 0;  // around a blocking network call
+    virtual void ResumeProfiling(QElement* clump) = 0;
 
 protected:
     ~IExecutionObserver() = default;
@@ -50,8 +52,8 @@ class IExecutionObserverManager {
 public:
     // kArgErr: null, or not attached. kMemErr: no room. kFailureErr: the execution system isn't running.
     // An observer attached twice hears everything twice; the manager never deletes one.
-    virtual MgErr AttachObserver(IExecutionObserver* observer) = 0;
-    virtual MgErr DetachObserver(IExecutionObserver* observer) = 0;
+    virtual MgErr AttachObserver(OrNull<IExecutionObserver*> observer) = 0;
+    virtual MgErr DetachObserver(OrNull<IExecutionObserver*> observer) = 0;
 
 protected:
     ~IExecutionObserverManager() = default;
@@ -66,19 +68,19 @@ public:
 
     [[nodiscard]] MgErr Init(int32_t capacity);  // kArgErr: it is initialised. kMemErr
     void Uninit();
-    MgErr AttachObserver(IExecutionObserver* observer) override;
-    MgErr DetachObserver(IExecutionObserver* observer) override;
+    MgErr AttachObserver(OrNull<IExecutionObserver*> observer) override;
+    MgErr DetachObserver(OrNull<IExecutionObserver*> observer) override;
 
     void SubKQEntrance(EContext* runner, QElement* caller, QElement* callee, int32_t observerWord) override;
-    void SubKQEntranceFromExit(EContext* runner, KQEntryRec* entry, QElement* a, QElement* b, QElement* c) override;
+    void SubKQEntranceFromExit(EContext* runner, KQEntryRec* entry, OrNull<QElement*> unused, QElement* b, OrNull<QElement*> c) override;
     void EnqueuedElement(QElement* clump) override;
     void SuspendElement(int32_t token) override;
     void PrepareToSuspendElement(QElement* clump, int32_t* token) override;
     void SuspendExecution(QElement* clump) override;
-    void SuspendExecution(EContext* runner, QElement* clump) override;
+    void SuspendExecution(OrNull<EContext*> runner, QElement* clump) override;
     void SuspendExecutionAndSync(EContext* runner, QElement* clump) override;
     void ResumeExecution(QElement* clump) override;
-    void ResumeExecution(EContext* runner, QElement* clump) override;
+    void ResumeExecution(OrNull<EContext*> runner, QElement* clump) override;
     void KQExit(EContext* runner, QElement* clump, KQEntryRec* entry, DSHeader* header) override;
     void SyncronizeState(SyncronizeExtent extent, EContext* runner, QElement* clump) override;
     void NormalKQInit(DSHeader* header) override;
@@ -87,10 +89,10 @@ public:
     void TraceGo(QElement* clump, DSHeader* header) override;
     void TraceFinish(QElement* clump, DSHeader* header) override;
     void CallChainIDUpdate(EContext* runner, QElement* clump, DSHeader* header, int32_t id) override;
-    void StartGlobalAccess(QElement* clump, GlobProfRec* record) override;
-    void StopGlobalAccess(QElement* clump, GlobProfRec* record) override;
-    void StartGlobalAccessWithData(QElement* clump, GlobProfRec* record, DSHeader* header, const uint8_t* data,
-                                   FPDCOInfoTableEntry* entry) override;
+    void StartGlobalAccess(OrNull<QElement*> clump, OrNull<GlobProfRec*> record) override;
+    void StopGlobalAccess(OrNull<QElement*> clump, OrNull<GlobProfRec*> record) override;
+    void StartGlobalAccessWithData(OrNull<QElement*> clump, OrNull<GlobProfRec*> record, DSHeader* header, OrNull<const uint8_t*> data,
+                                   OrNull<FPDCOInfoTableEntry*> entry) override;
     void TurnOffProfiling(EContext* runner) override;
     void SuspendProfiling(QElement* clump) override;
     void ResumeProfiling(QElement* clump) override;
@@ -98,7 +100,7 @@ public:
 private:
     static constexpr int32_t kMaxObservers = 16;
 
-    MgErr Replace(IExecutionObserver* old, IExecutionObserver* observer, MgErr errWithout);
+    MgErr Replace(OrNull<IExecutionObserver*> old, OrNull<IExecutionObserver*> observer, MgErr errWithout);
     IExecutionObserver* FindListener();
 
     static ExecObserverDispatcher s_instance;

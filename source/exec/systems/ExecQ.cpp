@@ -66,7 +66,7 @@ static void Append(ExecQ* queue, QElement* clump, int32_t level)
 }
 
 // Takes the clump after the previous one, which is null for the first.
-static QElement* Unlink(ExecQ* queue, int32_t level, QElement* previous)
+static QElement* Unlink(ExecQ* queue, int32_t level, OrNull<QElement*> previous)
 {
     ExecQ::List& list = queue->lists[level];
     QElement*& link = previous ? previous->link : list.head;
@@ -105,14 +105,14 @@ static constexpr auto kAny = [](const QElement*) { return true; };
 
 const QElement* FirstUnprotected(const ExecQ* queue) { return queue->Top() ? queue->lists[queue->Top() - 1].head : nullptr; }
 
-bool WorksFor(const QElement* clump, const QElement* run)
+bool WorksFor(OrNull<const QElement*> clump, const QElement* run)
 {
     while (clump && clump != run)
         clump = clump->index < kQECallee ? nullptr : __atomic_load_n(&clump->dataSpace->entry.caller, __ATOMIC_ACQUIRE);
     return clump;
 }
 
-static auto AcceptedBy(uint32_t filter, const QElement* run)
+static auto AcceptedBy(uint32_t filter, OrNull<const QElement*> run)
 {
     return [=](const QElement* clump) {
         return (!filter || Component<IEditor>::Get().IsAcceptableFilterVal(clump->dataSpace->filter, filter)) && (!run || WorksFor(clump, run));
@@ -122,19 +122,19 @@ static auto AcceptedBy(uint32_t filter, const QElement* run)
 void EnQUnprotected(ExecQ* queue, QElement* clump) { Append(queue, clump, LevelOf(queue, clump)); }
 QElement* DeqUnprotected(ExecQ* queue) { return TakeHighest(queue, 0, kAny); }
 
-QElement* DeqExecQFiltered(ExecQ* queue, uint32_t filter, const QElement* run)
+QElement* DeqExecQFiltered(ExecQ* queue, ClumpFilter filter, OrNull<const QElement*> run)
 {
     return filter || run ? TakeHighest(queue, 0, AcceptedBy(filter, run)) : DeqUnprotected(queue);
 }
 
-QElement* DeqInPlaceOfSubroutine(ExecQ* queue, uint32_t filter)
+QElement* DeqInPlaceOfSubroutine(ExecQ* queue, ClumpFilter filter)
 {
     const auto isAccepted = AcceptedBy(filter, nullptr);
     QElement* const other = TakeHighest(queue, 0, [=](const QElement* clump) { return !clump->dataSpace->isSubroutine && isAccepted(clump); });
     return other ? other : DeqExecQFiltered(queue, filter);
 }
 
-int32_t RemQUnprotected(ExecQ* queue, QElement* clump)
+int32_t RemQUnprotected(OrNull<ExecQ*> queue, OrNull<QElement*> clump)
 {
     if (!clump || (gExecSystemCheckQElements && !QEIsValid(clump))) {
         DBG_REPORT(kDWarn, "bad QE in RemQUnprotected! qe:" << static_cast<const void*>(clump));
@@ -149,7 +149,7 @@ int32_t RemQUnprotected(ExecQ* queue, QElement* clump)
 }
 
 // A clump gives way to those of its own level and above, and goes behind the ones that wait there already.
-QElement* RequeueAndDeq(ExecQ* queue, QElement* clump, uint32_t filter, const QElement* run)
+QElement* RequeueAndDeq(ExecQ* queue, QElement* clump, ClumpFilter filter, OrNull<const QElement*> run)
 {
     const bool lowest = std::exchange(clump->lowestOnce, 0);
     // Not capped as for queuing: a clump above all levels never gives way.

@@ -1,7 +1,9 @@
 // Queues of clumps by priority: the run queue of an execution system, and queues of clumps that wait their turn
 // for a unit or a device.
 #pragma once
+#include "components/Forward.h"
 #include "core/Types.h"
+#include "exec/systems/EContext.h"
 #include "exec/systems/QElement.h"
 #include "exec/systems/Shared.h"
 
@@ -37,23 +39,23 @@ void DisposeExecQ(ExecQ* queue);
 void EnQUnprotected(ExecQ* queue, QElement* clump);
 QElement* DeqUnprotected(ExecQ* queue);                      // null: empty
 // The first that the filter accepts, and that works for the clump of a synchronous run; 0 and null: as above.
-QElement* DeqExecQFiltered(ExecQ* queue, uint32_t filter, const QElement* run = nullptr);
-QElement* DeqInPlaceOfSubroutine(ExecQ* queue, uint32_t filter);  // another subroutine's only if there is nothing else
-int32_t RemQUnprotected(ExecQ* queue, QElement* clump);    // 1: it was there
+QElement* DeqExecQFiltered(ExecQ* queue, ClumpFilter filter, OrNull<const QElement*> run = nullptr);
+QElement* DeqInPlaceOfSubroutine(ExecQ* queue, ClumpFilter filter);  // another subroutine's only if there is nothing else
+int32_t RemQUnprotected(OrNull<ExecQ*> queue, OrNull<QElement*> clump);  // 1: it was there
 const QElement* FirstUnprotected(const ExecQ* queue);        // which stays there; null: empty
-bool WorksFor(const QElement* clump, const QElement* run);  // whoever has called a unit waits while any of its clumps is queued
+bool WorksFor(OrNull<const QElement*> clump, const QElement* run);  // whoever has called a unit waits while any of its clumps is queued
 // Takes what should run instead of a yielding clump, and puts that one in. Null, or the clump itself: it runs on.
-QElement* RequeueAndDeq(ExecQ* queue, QElement* clump, uint32_t filter, const QElement* run = nullptr);
+QElement* RequeueAndDeq(ExecQ* queue, QElement* clump, ClumpFilter filter, OrNull<const QElement*> run = nullptr);
 
 // Run queues. These take the queue's lock, and any thread may call them.
 void EnqESystemRunQ(PrEQ* system, QElement* clump);        // and wakes a thread
 int32_t RemESystemRunQ(PrEQ* system, QElement* clump);     // 1: it was ready to run, and isn't any more
 extern "C" void EnQRunQ(QElement* clump) noexcept;                  // on the system that the clump belongs to
-extern "C" void EnqPrRunQ(int32_t systemIndex, QElement* clump) noexcept;
+extern "C" void EnqPrRunQ(ESystemIndex systemIndex, OrNull<QElement*> clump) noexcept;
 void SignalESystemThreads(PrEQ* system, bool all);           // one that waits, or all
 
 // For a thread of the system. Null: the context is no longer alive, or the queue is empty and there is no waiting.
-QElement* DeqExecQ(PrEQ* system, int32_t wait, EContext* runner);
+QElement* DeqExecQ(PrEQ* system, Bool32 wait, EContext* runner);
 QElement* YieldExecQ(PrEQ* system, QElement* clump, EContext* runner);  // what to run next
 bool HasToRest(const EContext* runner);  // the thread has stood in for one that is back
 // Hands the clump that only the context's thread would take to the others, too. Threads that sleep or wait for an

@@ -29,7 +29,7 @@ QElement* QEFromIdx(DSHeader* dataSpace, uint32_t index)
     return clump;
 }
 
-void* GetSetJQInfo(int32_t selector, void* value) noexcept
+void* GetSetJQInfo(JQInfoRequest selector, OrNull<void*> value) noexcept
 {
     EContext* runner = GetCurrentECTX();
     if (!runner)
@@ -45,17 +45,17 @@ void* GetSetJQInfo(int32_t selector, void* value) noexcept
     return nullptr;
 }
 
-MgErr OnOccurrenceWithTimeoutForExec(uint32_t handler, Bool32 reset, int32_t ms, QElement* clump)
+MgErr OnOccurrenceWithTimeoutForExec(uint32_t handler, Bool32 reset, int32_t timeoutMs, QElement* clump)
 {
     TellObservers<QElement*>(&IExecutionObserver::SuspendExecution, clump);
-    return OnOccurrenceOrStop(handler, reset, StopMarkOf(clump), ms);
+    return OnOccurrenceOrStop(handler, reset, StopMarkOf(clump), timeoutMs);
 }
 
-MgErr OnOccurrenceAndOccurAtTimeForExec(uint32_t handler, Bool32 reset, uint32_t occurrence, uint32_t time, QElement* clump)
+MgErr OnOccurrenceAndOccurAtTimeForExec(uint32_t handler, Bool32 reset, uint32_t occurrenceOrNone, ClockTime time, QElement* clump)
 {
     TellObservers<QElement*>(&IExecutionObserver::SuspendExecution, clump);
     const MgErr err = OnOccurrenceOrStop(handler, reset, StopMarkOf(clump));
-    return err || !occurrence ? err : OccurAtTime(occurrence, time);
+    return err || !occurrenceOrNone ? err : OccurAtTime(occurrenceOrNone, time);
 }
 
 void MarkExecSystem(Gexon* unit)

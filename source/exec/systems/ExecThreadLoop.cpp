@@ -20,8 +20,8 @@ class ThreadLoop {
 public:
     ThreadLoop(EContext* runner, int32_t wait);
     ~ThreadLoop();
-    QElement* Start(QElement* clump);        // prepares its run, or that of the next one; null: the loop ends
-    [[gnu::noinline]] QElement* Continue(void* resumePoint);  // what runs after the clump that has just returned
+    QElement* Start(OrNull<QElement*> clump);  // prepares its run, or that of the next one; null: the loop ends
+    [[gnu::noinline]] QElement* Continue(OrNull<void*> resumePoint);  // what runs after the clump that has just returned
     QElement* TakeCalled(void* resumePoint);
     bool HasReady() const { return m_runner->ready && m_runner->slice; }
     [[gnu::noinline]] QElement* TakeReady();
@@ -52,13 +52,13 @@ private:
 extern "C" {
 // Enters the clump's code, then that of whatever NextElement names, until it names none.
 void RunClumps(ThreadLoop* loop, QElement* first);
-QElement* NextElement(ThreadLoop* loop, void* resumePoint);
+QElement* NextElement(ThreadLoop* loop, OrNull<void*> resumePoint);
 }
 static_assert(offsetof(QElement, dataSpace) == 8 && offsetof(QElement, resumePoint) == 12);
 
 // Most clumps end after they have made one other ready, or call a unit. Nothing but that matters then. Each way ends in one other
 // function, so that this one needs no frame.
-QElement* NextElement(ThreadLoop* loop, void* resumePoint)
+QElement* NextElement(ThreadLoop* loop, OrNull<void*> resumePoint)
 {
     if (!resumePoint)
         return loop->HasReady() ? loop->TakeReady() : loop->Continue(nullptr);
@@ -124,7 +124,7 @@ QElement* ThreadLoop::TakeQueued()
 }
 
 // Null: the clump is that of no subroutine. With a context the callers on the way are its own from now on.
-static QElement* CallerOfSubroutine(QElement* clump, EContext* runner = nullptr)
+static QElement* CallerOfSubroutine(QElement* clump, OrNull<EContext*> runner = nullptr)
 {
     QElement* caller = nullptr;
     while (clump->dataSpace && clump == &clump->dataSpace->entry.callee && clump->dataSpace->isSubroutine && clump->dataSpace->entry.caller) {
@@ -135,7 +135,7 @@ static QElement* CallerOfSubroutine(QElement* clump, EContext* runner = nullptr)
     return caller;
 }
 
-QElement* ThreadLoop::Start(QElement* clump)
+QElement* ThreadLoop::Start(OrNull<QElement*> clump)
 {
     m_hurried = 0;
     for (;; clump = nullptr) {
@@ -241,7 +241,7 @@ QElement* ThreadLoop::GiveWay(QElement* clump)
     return YieldExecQ(m_runner->system, clump, m_runner);
 }
 
-QElement* ThreadLoop::Continue(void* resumePoint)
+QElement* ThreadLoop::Continue(OrNull<void*> resumePoint)
 {
     m_runner->inCode = kOutsideCode;
     m_runner->hasCalled = false;
@@ -337,7 +337,7 @@ bool IsCurrentClumpStopped()
     return clump && IsStopped(*clump);
 }
 
-int32_t TakePauseWord(EContext* runner, int32_t keep)
+int32_t TakePauseWord(EContext* runner, Bool32 keep)
 {
     return keep ? runner->pauseWord : std::exchange(runner->pauseWord, 0);
 }

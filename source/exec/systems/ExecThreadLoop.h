@@ -11,7 +11,8 @@ enum CondSchedResult : int32_t {
 
 // An input of the clump has arrived. The class is that of the system it is queued on, -1: its data space's.
 // Enqueue 0 asks to run it inline; the caller is the clump that runs. Compiled code calls this all the time.
-extern "C" CondSchedResult CondSchedClmp(QElement* clump, int32_t systemClass, Bool32 enqueue, Bool32 observe, QElement* caller) noexcept;
+extern "C" CondSchedResult CondSchedClmp(QElement* clump, ESystemClassNumber systemClass, Bool32 enqueue, Bool32 observe,
+                                         OrNull<QElement*> caller) noexcept;
 
 // Runs clumps on the calling thread, which the context belongs to. Waiting: until the context is no longer alive, or its
 // synchronous clump has finished. Else: until nothing is ready, or the start-up thread has events to handle.
@@ -20,4 +21,4 @@ int32_t ExecThreadLoop(EContext* runner, bool wait);
 QElement* QEFromIdx(DSHeader* dataSpace, uint32_t index);  // null: the data space has none of that number
 
 // Set to 1 once the clump has to end, which may be just before its wait, where nobody could wake it yet. Null: there is none.
-inline const uint8_t* StopMarkOf(QElement* clump) { return clump ? &StoppedFor(*clump).isBeingStopped : nullptr; }
+inline const uint8_t* StopMarkOf(OrNull<QElement*> clump) { return clump ? &StoppedFor(*clump).isBeingStopped : nullptr; }

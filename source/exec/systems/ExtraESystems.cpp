@@ -177,7 +177,7 @@ static bool ClaimForEnd(ESystem& entry)
     return std::exchange(entry.isTaken, false);
 }
 
-int32_t StopExtraESystem(int32_t index) noexcept
+int32_t StopExtraESystem(ESystemIndex index) noexcept
 {
     DBG_REPORT(kDPrintf, "StopExtraESystem: ESystemIndex=" << index);
     if (!IsExtraESystem(index))
@@ -197,11 +197,11 @@ int32_t StopExtraESystem(int32_t index) noexcept
     return 0;
 }
 
-MgErr SpecifyNumOfThreadsForExecSystem(EContext* runner, int32_t count)
+MgErr SpecifyNumOfThreadsForExecSystem(EContext* runner, int32_t countOrDefault)
 {
     const MgErr err = CodeOf([&] {
         ThMutexHolder lock(gExtraESystemRights);
-        runner->system->GrowTo((count > 0 ? count : gDefNParallelExecs) + runner->system->standIns, runner->threadLevel);
+        runner->system->GrowTo((countOrDefault > 0 ? countOrDefault : gDefNParallelExecs) + runner->system->standIns, runner->threadLevel);
     });
     return err ? err : StartESystemThreads(runner->index);
 }

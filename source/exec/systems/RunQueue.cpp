@@ -25,13 +25,13 @@ static void JoinIdle(PrEQ* system, EContext* runner)
 
 bool HasToRest(const EContext* runner) { return !runner->synchronous && runner->standIn > runner->system->calling; }
 
-static bool MayRun(const EContext* runner, const QElement* clump)
+static bool MayRun(const EContext* runner, OrNull<const QElement*> clump)
 {
     return !clump || (!HasToRest(runner) && (!runner->isReplaced || WorksFor(clump, runner->synchronous)));
 }
 
 // Null stands for no clump: any will do.
-static EContext* TakeIdle(PrEQ* system, const QElement* clump)
+static EContext* TakeIdle(PrEQ* system, OrNull<const QElement*> clump)
 {
     EContext** link = &system->idle;
     while (*link && !MayRun(*link, clump))
@@ -67,7 +67,7 @@ static void LeaveIdle(PrEQ* system, EContext* runner)
 
 // Without the lock from here on.
 
-static void Wake(EContext* idle)
+static void Wake(OrNull<EContext*> idle)
 {
     if (idle)
         ThEventSignal(idle->event);
@@ -162,7 +162,7 @@ static QElement* TakeNext(PrEQ* system, EContext* runner)
                                                       : DeqExecQFiltered(&system->queue, runner->filter, OwnRun(runner));
 }
 
-QElement* DeqExecQ(PrEQ* system, int32_t wait, EContext* runner)
+QElement* DeqExecQ(PrEQ* system, Bool32 wait, EContext* runner)
 {
     for (;;) {
         if (QEFinished(runner->synchronous))
@@ -225,7 +225,7 @@ void EnQRunQ(QElement* clump) noexcept
     EnqESystemRunQ(clump->runner ? clump->runner->system : ESystemOf(clump), clump);
 }
 
-void EnqPrRunQ(int32_t systemIndex, QElement* clump) noexcept
+void EnqPrRunQ(ESystemIndex systemIndex, OrNull<QElement*> clump) noexcept
 {
     if (!clump || (gExecSystemCheckQElements && !QEIsValid(clump))) {
         DBG_REPORT(kDWarn, "NULL or bad QE in EnqPrRunQ! qe:" << static_cast<const void*>(clump) << ", esIdx:" << systemIndex);

@@ -5,7 +5,7 @@
 #include "exec/systems/ExecObserver.h"
 #include <utility>
 
-static bool IsUnitAccessRecord(const UnitAccessRec* record)
+static bool IsUnitAccessRecord(OrNull<const UnitAccessRec*> record)
 {
     if (record && (record->tag == kUnitAccessible || record->tag == kUnitNotAccessible))
         return true;

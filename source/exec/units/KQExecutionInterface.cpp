@@ -104,10 +104,10 @@ void KQExecutionInterface::SetKQFreeRunPrivate(bool on)
     Notify_KQExecStateIsFreeRun(ownerKQ, on, 0);
 }
 
-void KQExecutionInterface::SetDSRunningFlagPrivate(uint8_t running)
+void KQExecutionInterface::SetDSRunningFlagPrivate(uint8_t isRunning)
 {
     if (dataBlock)
-        Header()->running = running;
+        Header()->running = isRunning;
 }
 
 void KQExecutionInterface::SetSuspendOnCallPrivate(bool on)
@@ -315,7 +315,7 @@ static void LeaveSuspendedState(KQExecutionInterface* unit, KQExecState next)
         unit->SetKQExecState(next, true);
 }
 
-void KQExecutionInterface::Requeue(QElement* clump, const char* reportWithout)
+void KQExecutionInterface::Requeue(OrNull<QElement*> clump, const char* reportWithout)
 {
     if (!clump) {
         DBG_REPORT(kDWarn, reportWithout);
@@ -383,18 +383,18 @@ void KQExecutionInterface::SetDSFPHeapStatusPrivate(bool panelPresent, bool reco
     DSRecalcNeedsDebugCheck(header);
 }
 
-void KQExecutionInterface::FPDCOOpFlagsSet(int32_t element, uint32_t set, uint32_t clear)
+void KQExecutionInterface::FPDCOOpFlagsSet(int32_t element, ElementNotices noticeFlagsToSet, ElementNotices noticeFlagsToClear)
 {
-    Change(kFPDCOOpFlagsSetPrivate, &ISetKQRunState::FPDCOOpFlagsSetPrivate, element, set, clear);
+    Change(kFPDCOOpFlagsSetPrivate, &ISetKQRunState::FPDCOOpFlagsSetPrivate, element, noticeFlagsToSet, noticeFlagsToClear);
 }
 
-void KQExecutionInterface::FPDCOOpFlagsSetPrivate(int32_t index, uint32_t set, uint32_t clear)
+void KQExecutionInterface::FPDCOOpFlagsSetPrivate(int32_t index, ElementNotices noticeFlagsToSet, ElementNotices noticeFlagsToClear)
 {
     FPDCOInfoTableEntry* const element = dataBlock ? DSFPElement(Header(), index) : nullptr;
     if (!element)
         return;
     uint8_t& flags = DSFPStatus(Header(), element)->noticeFlags;
-    flags = uint8_t((flags & ~clear) | set);
+    flags = uint8_t((flags & ~noticeFlagsToClear) | noticeFlagsToSet);
 }
 
 void KQExecutionInterface::SetDSWindowStatus(bool open) { Change(kSetDSWindowStatusPrivate, &ISetKQRunState::SetDSWindowStatusPrivate, open); }
@@ -404,23 +404,31 @@ void KQExecutionInterface::SetDSWindowStatusPrivate(bool open)
         Component<IEditor>::Get().SetDataSpaceWindowStatus(dataBlock, open);
 }
 
-void KQExecutionInterface::OpValueUpdate(int32_t element, int32_t value) { Change(kOpValueUpdatePrivate, &ISetKQRunState::OpValueUpdatePrivate, element, value); }
-void KQExecutionInterface::OpValueUpdatePrivate(int32_t element, int32_t force) { Component<IEditor>::Get().FPHeapOpValueUpdatePrivateCore(ownerKQ, element, force); }
+void KQExecutionInterface::OpValueUpdate(int32_t elementOrAll, Bool32 force)
+{
+    Change(kOpValueUpdatePrivate, &ISetKQRunState::OpValueUpdatePrivate, elementOrAll, force);
+}
 
-void KQExecutionInterface::SetDefaultVal(int32_t element, Bool32 toDefault)
+
+void KQExecutionInterface::OpValueUpdatePrivate(int32_t elementOrAll, Bool32 force)
+{
+    Component<IEditor>::Get().FPHeapOpValueUpdatePrivateCore(ownerKQ, elementOrAll, force);
+}
+
+void KQExecutionInterface::SetDefaultVal(int32_t elementOrAll, Bool32 toDefault)
 {
     IRemotePanel& panel = Component<IRemotePanel>::Get();
     if (panel.RemoteController(ownerKQ))
         panel.FPPCodeSetAllDfltMsg(dataBlock, toDefault);
     else
-        Change(kSetDefaultValPrivate, &ISetKQRunState::SetDefaultValPrivate, element, toDefault);
+        Change(kSetDefaultValPrivate, &ISetKQRunState::SetDefaultValPrivate, elementOrAll, toDefault);
 }
 
-void KQExecutionInterface::SetDefaultValPrivate(int32_t element, Bool32 toDefault)
+void KQExecutionInterface::SetDefaultValPrivate(int32_t elementOrAll, Bool32 toDefault)
 {
     if (!dataBlock)
         return;
-    const MgErr err = element == -1 ? CodeSetAllDfltsMsg(dataBlock, toDefault) : CodeDCODfltMsg(dataBlock, element, toDefault);
+    const MgErr err = elementOrAll == -1 ? CodeSetAllDfltsMsg(dataBlock, toDefault) : CodeDCODfltMsg(dataBlock, elementOrAll, toDefault);
     (void)err;  // a unit without such code has no defaults
 }
 

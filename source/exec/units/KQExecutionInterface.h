@@ -8,6 +8,7 @@
 #include "context/IKQExecutionState.h"
 #include "context/KQTypes.h"
 #include "exec/mirror/RemoteKQObjMethods.h"
+#include "exec/systems/EContext.h"
 #include "exec/units/KQExecutionRecord.h"
 
 class KQExecutionInterface final : public ISetKQRunState, public IKQExecutionState, public KQExecutionRecord {
@@ -21,7 +22,7 @@ public:
     // RunsHere: units of the context run in this engine.
     KQExecutionInterface(Gexon* owner, KQTypes type, const Settings& settings, const JQContext* context, bool runsHere);
 
-    bool InheritsFrom(uint32_t id) const override { return id == MakeQuadChar("KQEX") || ISetKQRunState::InheritsFrom(id); }
+    bool InheritsFrom(QuadChar type) const override { return type == MakeQuadChar("KQEX") || ISetKQRunState::InheritsFrom(type); }
 
     // -- Questions
     bool IsReentrantKQ() const override { return Has(kKQAnyReentrant); }
@@ -71,26 +72,26 @@ public:
 
     // -- Panel
     void SetDSFPHeapStatus(bool panelPresent, Recording recording) override;
-    void FPDCOOpFlagsSet(int32_t element, uint32_t set, uint32_t clear) override;  // clears first
+    void FPDCOOpFlagsSet(int32_t element, ElementNotices noticeFlagsToSet, ElementNotices noticeFlagsToClear) override;  // clears first
     void SetDSWindowStatus(bool open) override;
-    void OpValueUpdate(int32_t element, int32_t value) override;
-    void SetDefaultVal(int32_t element, Bool32 toDefault) override;
+    void OpValueUpdate(int32_t elementOrAll, Bool32 force) override;
+    void SetDefaultVal(int32_t elementOrAll, Bool32 toDefault) override;
     void SignalFPActivity() override;
 
 private:
     void SetKQExecStatePrivate(KQExecState state, bool notify) override;
     void SetKQFreeRunPrivate(bool on) override;
     void SetSubKQNotReservablePrivate(bool notReservable) override { SetFlag(kKQSubKQNotReservable, notReservable); }
-    void SetDSRunningFlagPrivate(uint8_t running) override;
+    void SetDSRunningFlagPrivate(uint8_t isRunning) override;
     void IncDecReservedCountPrivate(int16_t delta) override;
     void SetSuspendOnCallPrivate(bool on) override;
     MgErr GoPrivate() override;
     void SetDSFPHeapStatusPrivate(bool panelPresent, bool record) override;
     void SetDSWindowStatusPrivate(bool open) override;
-    void FPDCOOpFlagsSetPrivate(int32_t element, uint32_t set, uint32_t clear) override;
-    void OpValueUpdatePrivate(int32_t element, int32_t value) override;
+    void FPDCOOpFlagsSetPrivate(int32_t element, ElementNotices noticeFlagsToSet, ElementNotices noticeFlagsToClear) override;
+    void OpValueUpdatePrivate(int32_t elementOrAll, Bool32 value) override;
     void UpdateRunningStatePrivate() override;
-    void SetDefaultValPrivate(int32_t element, Bool32 toDefault) override;
+    void SetDefaultValPrivate(int32_t elementOrAll, Bool32 toDefault) override;
     void KQIsReservedPrivate(bool running, KQExecState oldState) override;
     void KQIsReservedClearPrivate() override;
     void ResumePrivate() override;
@@ -115,10 +116,10 @@ private:
     void PrepareHierarchy();
     void GiveUpRun();
     bool EndSuspension();
-    void Requeue(QElement* clump, const char* reportWithout);
+    void Requeue(OrNull<QElement*> clump, const char* reportWithout);
     int32_t PriorityOfCallers(DSHeader* header, bool* refresh) const;
     void AdjustPriorityOf(DSHeader* header);
-    void AdjustPriorityOf(DSHeader* header, int32_t callers, bool refresh);
+    void AdjustPriorityOf(DSHeader* header, UnitPriority callersPriority, bool refresh);
 
     const Settings m_settings;
 };

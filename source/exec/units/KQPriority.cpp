@@ -16,7 +16,7 @@ struct DisposeIterator {
 };
 using UnitList = std::unique_ptr<ICallerCalleeListIter, DisposeIterator>;
 
-template <class Visit> void ForEachDataSpace(DataSpace* first, Visit visit)
+template <class Visit> void ForEachDataSpace(OrNull<DataSpace*> first, Visit visit)
 {
     for (; first; first = first->Header()->nextClone)
         visit(first->Header());
@@ -74,13 +74,13 @@ void KQExecutionInterface::AdjustPriorityOf(DSHeader* header)
     AdjustPriorityOf(header, callers, refresh);
 }
 
-void KQExecutionInterface::AdjustPriorityOf(DSHeader* header, int32_t callers, bool refresh)
+void KQExecutionInterface::AdjustPriorityOf(DSHeader* header, UnitPriority callersPriority, bool refresh)
 {
     const int32_t old = header->lookupPriority;
     header->priority = uint8_t(old);
     header->prefEClass = int8_t(m_settings.prefExecSystem);
     SetLookupPriority(header, old);
-    const int32_t priority = std::max(callers, old);
+    const int32_t priority = std::max(callersPriority, old);
     if ((priority == old && !refresh) || priority == kSubroutinePriority)
         return;
     if (StartThreadsForUsedPriorities(priority))

@@ -28,7 +28,7 @@ static std::string ConfiguredApp()
     return text;
 }
 
-MgErr FAppCStr(char* buffer, int32_t size)
+MgErr FAppCStr(OrNull<char*> buffer, int32_t size)
 try {
     std::string text = ConfiguredApp();
     if (text.empty() && gMGApp)
@@ -41,7 +41,7 @@ try {
     return kMemErr;
 }
 
-MgErr FGetAppPath(Path* path)
+MgErr FGetAppPath(OrNull<Path*> path)
 {
     static char application[kMaxUnixPath];
     static bool known = false;
@@ -60,7 +60,7 @@ MgErr FAppPath(Path* path)
     return err ? err : FDirName(*path, *path);
 }
 
-int32_t FindModulePathOfAddress(char* buffer, int32_t size, const void* address)
+int32_t FindModulePathOfAddress(OrNull<char*> buffer, int32_t size, const void* address)
 {
     MODULE_ID modules[64];
     int32_t count = moduleIdListGet(modules, std::size(modules));

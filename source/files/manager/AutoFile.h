@@ -4,7 +4,7 @@
 #include "files/manager/FileManager.h"
 #include "platform/FileSystem.h"
 
-struct FileCloser { void operator()(File file) const { FMClose(file); } };
+struct FileCloser { void operator()(OrNull<File> file) const { FMClose(file); } };
 struct FolderCloser { void operator()(target::Folder* folder) const { target::closedir(folder); } };
 using AutoFile = AutoDeletor<File, FileCloser>;
 using AutoFolder = AutoDeletor<target::Folder*, FolderCloser>;

@@ -1,7 +1,8 @@
 #include "files/manager/DefaultDir.h"
+#include "core/Types.h"
 #include "platform/FileSystem.h"
 
-void GetDefaultDirString(std::string* out)
+void GetDefaultDirString(OrNull<std::string*> out)
 {
     char folder[1024];
     if (!out)

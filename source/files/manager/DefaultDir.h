@@ -1,5 +1,6 @@
 // The folder from which the operating system resolves relative paths.
 #pragma once
+#include "core/Types.h"
 #include <string>
 
-void GetDefaultDirString(std::string* out);  // does nothing for null
+void GetDefaultDirString(OrNull<std::string*> out);  // does nothing for null

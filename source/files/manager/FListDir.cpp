@@ -98,12 +98,12 @@ private:
     std::vector<uint8_t> m_sizes;
 };
 
-bool FitsPattern(const char* name, ConstPStr pattern)
+bool FitsPattern(const char* name, OrNull<ConstPStr> pattern)
 {
     return !pattern || FStrFitsPat(pattern + 1, reinterpret_cast<const uint8_t*>(name), pattern[0], int32_t(std::strlen(name)));
 }
 
-MgErr ReadNames(const char* folder, ConstPStr pattern, Names* names)
+MgErr ReadNames(const char* folder, OrNull<ConstPStr> pattern, Names* names)
 {
     const AutoFolder open(target::opendir(folder));
     if (!open)
@@ -171,14 +171,14 @@ MgErr StoreTypes(const std::vector<Entry>& entries, ListedType** types)
 
 }  // namespace
 
-MgErr FListDir(ConstPath folder, UHandle names, ListedType** types) { return FListDirPat(folder, names, types, 0, nullptr); }
+MgErr FListDir(ConstPath folder, UHandle names, OrNull<ListedType**> types) { return FListDirPat(folder, names, types, 0, nullptr); }
 
-MgErr FListDirOpt(ConstPath folder, UHandle names, ListedType** types, int32_t options)
+MgErr FListDirOpt(ConstPath folder, UHandle names, OrNull<ListedType**> types, ListOptions options)
 {
     return FListDirPat(folder, names, types, options, nullptr);
 }
 
-static MgErr ReadFolder(ConstPath folder, ConstPStr pattern, bool withTypes, int32_t options, Names* found, std::vector<Entry>* entries)
+static MgErr ReadFolder(ConstPath folder, OrNull<ConstPStr> pattern, bool withTypes, int32_t options, Names* found, std::vector<Entry>* entries)
 {
     UnixPath text(folder);
     target::FileStatus status;
@@ -195,7 +195,7 @@ static MgErr ReadFolder(ConstPath folder, ConstPStr pattern, bool withTypes, int
     return kNoErr;
 }
 
-MgErr FListDirPat(ConstPath folder, UHandle names, ListedType** types, int32_t options, ConstPStr pattern)
+MgErr FListDirPat(ConstPath folder, UHandle names, OrNull<ListedType**> types, ListOptions options, OrNull<ConstPStr> pattern)
 {
     return CodeOf([&]() -> MgErr {
         Names found;
@@ -209,7 +209,7 @@ MgErr FListDirPat(ConstPath folder, UHandle names, ListedType** types, int32_t o
     });
 }
 
-MgErr ListFolder(ConstPath folder, int32_t options, std::vector<FolderEntry>* out)
+MgErr ListFolder(ConstPath folder, ListOptions options, std::vector<FolderEntry>* out)
 {
     return CodeOf([&]() -> MgErr {
         Names found;

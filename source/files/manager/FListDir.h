@@ -4,6 +4,9 @@
 #include "files/paths/PathRef.h"
 #include <vector>
 
+// kListTypesOfResourceFiles, or 0.
+using ListOptions = int32_t;
+
 enum ListedFlags : int32_t {
     kListedNothing = 0,
     kListedFile = 0x01,
@@ -22,9 +25,9 @@ extern "C" {
 
 // names becomes a count and packed Pascal strings, types, which may be null, as many ListedTypes; both handles
 // must exist and keep what they held after an error. kNotFoundErr: no such folder.
-[[nodiscard]] MgErr FListDir(ConstPath folder, UHandle names, ListedType** types);
-[[nodiscard]] MgErr FListDirOpt(ConstPath folder, UHandle names, ListedType** types, int32_t options);
-[[nodiscard]] MgErr FListDirPat(ConstPath folder, UHandle names, ListedType** types, int32_t options, ConstPStr pattern);
+[[nodiscard]] MgErr FListDir(ConstPath folder, UHandle names, OrNull<ListedType**> types);
+[[nodiscard]] MgErr FListDirOpt(ConstPath folder, UHandle names, OrNull<ListedType**> types, ListOptions options);
+[[nodiscard]] MgErr FListDirPat(ConstPath folder, UHandle names, OrNull<ListedType**> types, ListOptions options, OrNull<ConstPStr> pattern);
 
 }
 
@@ -34,4 +37,4 @@ struct FolderEntry {
     QuadChar type;
 };
 // Appends to the entries; types are looked for.
-[[nodiscard]] MgErr ListFolder(ConstPath folder, int32_t options, std::vector<FolderEntry>* entries);
+[[nodiscard]] MgErr ListFolder(ConstPath folder, ListOptions options, std::vector<FolderEntry>* entries);

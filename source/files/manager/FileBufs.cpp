@@ -70,7 +70,7 @@ void FileInputBuf::Fail(MgErr err)
     m_end = m_next;
 }
 
-const uint8_t* FileInputBuf::GetDataPointer(uint32_t n, MgErr& err, uint32_t* actual, Bool32 peek)
+const uint8_t* FileInputBuf::GetDataPointer(uint32_t n, MgErr& err, OrNull<uint32_t*> actual, Bool32 peek)
 {
     if (actual)
         *actual = 0;

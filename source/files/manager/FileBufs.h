@@ -13,7 +13,7 @@ public:
     ~FileInputBuf() override;
     FileInputBuf(const FileInputBuf&) = delete;
     FileInputBuf& operator=(const FileInputBuf&) = delete;
-    const uint8_t* GetDataPointer(uint32_t n, MgErr& err, uint32_t* actual = nullptr, Bool32 peek = 0) override;
+    const uint8_t* GetDataPointer(uint32_t n, MgErr& err, OrNull<uint32_t*> actual = nullptr, Bool32 peek = 0) override;
     uint32_t GetBytesRead() override { return m_taken + uint32_t(m_next - m_start); }
     uint32_t GetSize() override;
 

@@ -4,7 +4,7 @@
 #include "text/strings/FormattedText.h"
 #include <algorithm>
 
-MgErr FileByteStream::Attach(File file)
+MgErr FileByteStream::Attach(OrNull<File> file)
 {
     int32_t size = 0, position = 0;
     if (MgErr err = FGetEOF(file, &size))
@@ -50,7 +50,7 @@ MgErr FileByteStream::GetCh(uint8_t& c)
     return err;
 }
 
-MgErr FileByteStream::ReadBytes(int32_t n, int32_t* actual, uint8_t* to)
+MgErr FileByteStream::ReadBytes(int32_t n, OrNull<int32_t*> actual, uint8_t* to)
 {
     if (n <= 0)
         return n < 0 ? kArgErr : kNoErr;

@@ -6,14 +6,14 @@
 
 class FileByteStream : public ByteStream {
 public:
-    [[nodiscard]] MgErr Attach(File file);  // the caller keeps the file and closes it later
+    [[nodiscard]] MgErr Attach(OrNull<File> file);  // the caller keeps the file and closes it later
 
     int32_t GetPos() override;
     bool IsValid() override { return m_file; }
     MgErr Move(int32_t distance) override;
     MgErr PeekCh(uint8_t& c) const override;
     MgErr GetCh(uint8_t& c) override;
-    MgErr ReadBytes(int32_t n, int32_t* actual, uint8_t* to) override;
+    MgErr ReadBytes(int32_t n, OrNull<int32_t*> actual, uint8_t* to) override;
     MgErr PutCh(uint8_t c) override { return WriteBytes(&c, 1); }
     MgErr WriteBytes(const uint8_t* from, int32_t n) override;
     MgErr FillBytes(uint8_t c, int32_t n) override;

@@ -95,7 +95,7 @@ BasicService* FileManagerService()
 void UnixUserUtil_GetUserName(int32_t, PStr name) { CToPStr("user", name); }
 void UnixUserUtil_GetGroupName(int32_t, PStr name) { CToPStr("group", name); }
 
-FileExistence FExists(ConstPath path)
+FileExistence FExists(OrNull<ConstPath> path)
 {
     target::FileStatus status;
     if (UnixPath(path).Stat(&status))
@@ -103,13 +103,13 @@ FileExistence FExists(ConstPath path)
     return status.IsFolder() ? kFolderThere : kFileThere;
 }
 
-int32_t FIsSpecialFile(ConstPath path)
+int32_t FIsSpecialFile(OrNull<ConstPath> path)
 {
     target::FileStatus status;
     return !UnixPath(path).Stat(&status) && !status.IsFile();
 }
 
-MgErr FNewDir(ConstPath path, int32_t)
+MgErr FNewDir(OrNull<ConstPath> path, int32_t)
 {
     UnixPath text = UnixPath::Fresh(path);
     return text.Error() ? text.Error() : CheckedFileCall(target::mkdir(text));
@@ -153,7 +153,7 @@ try {
     return kMemErr;
 }
 
-MgErr FRemove(ConstPath path)
+MgErr FRemove(OrNull<ConstPath> path)
 {
     UnixPath text = UnixPath::Fresh(path);
     target::FileStatus status;
@@ -168,7 +168,7 @@ MgErr FRemove(ConstPath path)
 
 enum CopyEnd { kNothingThereYet, kNothingThereAndSynced, kOverOld };
 
-static MgErr Copy(ConstPath source, ConstPath destination, CopyEnd end)
+static MgErr Copy(OrNull<ConstPath> source, OrNull<ConstPath> destination, CopyEnd end)
 {
     target::FileStatus status;
     File opened;
@@ -197,13 +197,13 @@ static MgErr CopyAsNew(ConstPath source, ConstPath destination, CopyEnd end)
     return FExists(destination) ? kExistsErr : CodeOf([&] { return Copy(source, destination, end); });
 }
 
-MgErr FCopy(ConstPath source, ConstPath destination) { return CopyAsNew(source, destination, kNothingThereYet); }
-MgErr FCopyOver(ConstPath source, ConstPath destination)
+MgErr FCopy(OrNull<ConstPath> source, OrNull<ConstPath> destination) { return CopyAsNew(source, destination, kNothingThereYet); }
+MgErr FCopyOver(OrNull<ConstPath> source, OrNull<ConstPath> destination)
 {
     return CodeOf([&] { return Copy(source, destination, kOverOld); });
 }
 
-MgErr FMoveOver(ConstPath source, ConstPath destination)
+MgErr FMoveOver(OrNull<ConstPath> source, OrNull<ConstPath> destination)
 {
     const UnixPath from = UnixPath::Fresh(source), to = UnixPath::Fresh(destination);
     if (const MgErr err = from.Error() ? from.Error() : to.Error())
@@ -217,7 +217,7 @@ MgErr FMoveOver(ConstPath source, ConstPath destination)
 }
 
 // Behind a copy. If the source can't go, the copy does: nothing has moved.
-static MgErr RemoveMoved(ConstPath source, ConstPath destination)
+static MgErr RemoveMoved(OrNull<ConstPath> source, OrNull<ConstPath> destination)
 {
     const MgErr err = FRemove(source);
     if (err)
@@ -225,7 +225,7 @@ static MgErr RemoveMoved(ConstPath source, ConstPath destination)
     return err;
 }
 
-MgErr FMove(ConstPath source, ConstPath destination)
+MgErr FMove(OrNull<ConstPath> source, OrNull<ConstPath> destination)
 {
     const UnixPath from = UnixPath::Fresh(source), to = UnixPath::Fresh(destination);
     if (const MgErr err = from.Error() ? from.Error() : to.Error())
@@ -236,7 +236,7 @@ MgErr FMove(ConstPath source, ConstPath destination)
     return err ? err : RemoveMoved(source, destination);
 }
 
-MgErr FGetInfo(ConstPath path, FileInfoRec* info)
+MgErr FGetInfo(OrNull<ConstPath> path, OrNull<FileInfoRec*> info)
 {
     if (!info)
         return kArgErr;
@@ -247,9 +247,9 @@ MgErr FGetInfo(ConstPath path, FileInfoRec* info)
     return err;
 }
 
-MgErr FGetInfoOpt(ConstPath path, CFInfoRec* info, int32_t) { return FGetInfo64(path, info); }
+MgErr FGetInfoOpt(OrNull<ConstPath> path, OrNull<CFInfoRec*> info, int32_t) { return FGetInfo64(path, info); }
 
-MgErr FGetInfo64(ConstPath path, CFInfoRec* info)
+MgErr FGetInfo64(OrNull<ConstPath> path, OrNull<CFInfoRec*> info)
 {
     if (!info)
         return kArgErr;
@@ -272,7 +272,7 @@ MgErr FGetInfo64(ConstPath path, CFInfoRec* info)
     return FGetAccessRights(path, info->owner, info->group, &info->permissions);
 }
 
-MgErr FSetInfo(ConstPath path, FileInfoRec* info)
+MgErr FSetInfo(OrNull<ConstPath> path, OrNull<FileInfoRec*> info)
 {
     if (!info)
         return kArgErr;
@@ -280,7 +280,7 @@ MgErr FSetInfo(ConstPath path, FileInfoRec* info)
     return FSetInfo64(path, &wide);
 }
 
-MgErr FSetInfo64(ConstPath path, CFInfoRec* info)
+MgErr FSetInfo64(OrNull<ConstPath> path, OrNull<CFInfoRec*> info)
 {
     if (!info)
         return kArgErr;
@@ -289,7 +289,7 @@ MgErr FSetInfo64(ConstPath path, CFInfoRec* info)
     return text.Error() ? text.Error() : CheckedFileCall(target::utime(text, modified, modified));
 }
 
-MgErr FGetAccessRights(ConstPath path, PStr owner, PStr group, int32_t* permissions)
+MgErr FGetAccessRights(OrNull<ConstPath> path, OrNull<PStr> owner, OrNull<PStr> group, OrNull<int32_t*> permissions)
 {
     if (!owner || !group || !permissions)
         return kArgErr;
@@ -302,10 +302,10 @@ MgErr FGetAccessRights(ConstPath path, PStr owner, PStr group, int32_t* permissi
     return kNoErr;
 }
 
-MgErr FSetAccessRights(ConstPath path, ConstPStr, ConstPStr, int32_t) { return FIsAbsPath(path) ? kNoErr : kArgErr; }
+MgErr FSetAccessRights(OrNull<ConstPath> path, ConstPStr, ConstPStr, int32_t) { return FIsAbsPath(path) ? kNoErr : kArgErr; }
 int32_t FGetDefPerm(int32_t permissions) { return permissions; }
 
-LStrHandle FGetDefGroup(LStrHandle group)
+LStrHandle FGetDefGroup(OrNull<LStrHandle> group)
 {
     if (DSSetHandleSizeOrNewHandle(&group, kLStrHeader))
         return nullptr;
@@ -313,7 +313,7 @@ LStrHandle FGetDefGroup(LStrHandle group)
     return group;
 }
 
-MgErr FIsShortcut(ConstPath path, Bool32* isShortcut)
+MgErr FIsShortcut(OrNull<ConstPath> path, OrNull<Bool32*> isShortcut)
 {
     if (!FIsAbsPath(path)) {
         DBG_REPORT(kDWarnInternal, "FIsShortcut: relative path passed in!");
@@ -327,7 +327,7 @@ MgErr FIsShortcut(ConstPath path, Bool32* isShortcut)
     return kNoErr;
 }
 
-MgErr FGetCanonicalPath(ConstPath path, Path* resolved)
+MgErr FGetCanonicalPath(ConstPath path, OrNull<Path*> resolved)
 {
     if (!FIsAbsPath(path)) {
         DBG_REPORT(kDWarnInternal, "FGetCanonicalPath: relative path passed in!");
@@ -346,7 +346,7 @@ MgErr FGetCanonicalPath(ConstPath path, Path* resolved)
     return kNoErr;
 }
 
-Path FMakeCanonicalPath(Path destination, ConstPath path)
+Path FMakeCanonicalPath(OrNull<Path> destination, OrNull<ConstPath> path)
 {
     const UnixPath text(path);
     const std::string location = text.Error() ? "" : target::location(text);
@@ -360,7 +360,7 @@ bool FCorrectCase(Path path)
     return !onDisk.empty() && onDisk != static_cast<const char*>(text) && !FFileSystemCStrToPath(onDisk.c_str(), &path);
 }
 
-FileId FGetFileId(ConstPath path)
+FileId FGetFileId(OrNull<ConstPath> path)
 {
     target::FileStatus status;
     return UnixPath::Fresh(path).Stat(&status) ? FileId{} : FileId{status.disk, status.id};

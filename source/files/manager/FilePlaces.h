@@ -32,7 +32,7 @@ inline MgErr WritePlace(File file, int64_t place, int32_t size, const void* data
 }
 
 // From the file's position to its end.
-inline MgErr BytesLeft(File file, int64_t* left)
+inline MgErr BytesLeft(OrNull<File> file, int64_t* left)
 {
     int64_t position, size;
     MgErr err = FMTell64(file, &position);
@@ -42,7 +42,7 @@ inline MgErr BytesLeft(File file, int64_t* left)
     return err;
 }
 
-inline MgErr CheckPlace(File file, int64_t place)
+inline MgErr CheckPlace(OrNull<File> file, int64_t place)
 {
     int64_t end;
     const MgErr err = FGetEOF64(file, &end);
@@ -50,4 +50,4 @@ inline MgErr CheckPlace(File file, int64_t place)
 }
 
 // What FGetModDate tells, for whoever has looked at the file already.
-void GetModDateOf(const target::FileStatus& status, uint32_t* date, Bool32* locked);
+void GetModDateOf(const target::FileStatus& status, uint32_t* date, OrNull<Bool32*> locked);

@@ -9,7 +9,7 @@
 static constexpr int32_t kAccess[] = {  // ORDER FileOpenMode
     target::kReadWrite, target::kReadOnly, target::kWriteOnly, target::kWriteOnly | target::kTruncate};
 
-static MgErr Open(File* file, ConstPath path, FileOpenMode openMode, FileDenyMode denyMode, int32_t flags)
+static MgErr Open(OrNull<File*> file, OrNull<ConstPath> path, FileOpenMode openMode, FileDenyMode denyMode, int32_t flags)
 {
     if (!file)
         return kArgErr;
@@ -37,20 +37,22 @@ static int64_t SaturatingAdd(int64_t a, int64_t b)
     return __builtin_add_overflow(a, b, &sum) ? (b < 0 ? INT64_MIN : INT64_MAX) : sum;
 }
 
-MgErr FMOpen(File* file, ConstPath path, FileOpenMode openMode, FileDenyMode denyMode) { return Open(file, path, openMode, denyMode, 0); }
-MgErr FMOpenRegularFile(File* file, ConstPath path, FileOpenMode openMode) { return Open(file, path, openMode, kFMDenyNone, target::kOnlyRegular); }
+MgErr FMOpen(OrNull<File*> file, OrNull<ConstPath> path, FileOpenMode openMode, FileDenyMode denyMode) { return Open(file, path, openMode,
+    denyMode, 0); }
+MgErr FMOpenRegularFile(OrNull<File*> file, OrNull<ConstPath> path, FileOpenMode openMode) { return Open(file, path, openMode, kFMDenyNone,
+    target::kOnlyRegular); }
 
-MgErr FCreate(File* file, ConstPath path, int32_t, FileOpenMode openMode, FileDenyMode denyMode, ConstPStr)
+MgErr FCreate(OrNull<File*> file, OrNull<ConstPath> path, int32_t, FileOpenMode openMode, FileDenyMode denyMode, OrNull<ConstPStr>)
 {
     return Open(file, path, openMode, denyMode, target::kCreate | target::kTruncate | target::kExclusive);
 }
 
-MgErr FCreateAlways(File* file, ConstPath path, int32_t, FileOpenMode openMode, FileDenyMode denyMode, ConstPStr)
+MgErr FCreateAlways(OrNull<File*> file, OrNull<ConstPath> path, int32_t, FileOpenMode openMode, FileDenyMode denyMode, OrNull<ConstPStr>)
 {
     return Open(file, path, openMode, denyMode, target::kCreate | target::kTruncate);
 }
 
-MgErr FMClose(File file)
+MgErr FMClose(OrNull<File> file)
 {
     if (!file)
         return kArgErr;
@@ -59,7 +61,7 @@ MgErr FMClose(File file)
     return err ? kIOErr : kNoErr;
 }
 
-MgErr FMRead(File file, int32_t count, int32_t* actual, void* buffer)
+MgErr FMRead(OrNull<File> file, int32_t count, OrNull<int32_t*> actual, void* buffer)
 {
     uint32_t read = 0;
     MgErr err = kArgErr;
@@ -73,7 +75,7 @@ MgErr FMRead(File file, int32_t count, int32_t* actual, void* buffer)
     return err;
 }
 
-MgErr FMWrite(File file, int32_t count, int32_t* actual, const void* buffer)
+MgErr FMWrite(OrNull<File> file, int32_t count, OrNull<int32_t*> actual, const void* buffer)
 {
     uint32_t written = 0;
     MgErr err = kArgErr;
@@ -86,9 +88,9 @@ MgErr FMWrite(File file, int32_t count, int32_t* actual, const void* buffer)
     return err;
 }
 
-MgErr FWriteNewline(File file) { return FMWrite(file, 1, nullptr, "\n"); }
+MgErr FWriteNewline(OrNull<File> file) { return FMWrite(file, 1, nullptr, "\n"); }
 
-int32_t FPrintf(File file, const char* format, ...)
+int32_t FPrintf(OrNull<File> file, const char* format, ...)
 {
     va_list args;
     va_start(args, format);
@@ -97,7 +99,7 @@ int32_t FPrintf(File file, const char* format, ...)
     return !text.Error() && !FMWrite(file, text.Length(), nullptr, text.Text()) ? text.Length() : -1;
 }
 
-MgErr FFlush(File file)
+MgErr FFlush(OrNull<File> file)
 {
     if (!file)
         return kArgErr;
@@ -105,9 +107,9 @@ MgErr FFlush(File file)
     return file->Sync() ? kIOErr : kNoErr;
 }
 
-MgErr FMSeek(File file, int32_t offset, FileSeekMode mode) { return FMSeek64(file, offset, mode); }
+MgErr FMSeek(OrNull<File> file, int32_t offset, FileSeekMode mode) { return FMSeek64(file, offset, mode); }
 
-MgErr FMSeek64(File file, int64_t offset, FileSeekMode mode)
+MgErr FMSeek64(OrNull<File> file, int64_t offset, FileSeekMode mode)
 {
     if (!file)
         return kArgErr;
@@ -135,7 +137,7 @@ static MgErr Narrow(int64_t wide, int32_t* narrow)
     return kNoErr;
 }
 
-MgErr FMTell(File file, int32_t* position)
+MgErr FMTell(OrNull<File> file, OrNull<int32_t*> position)
 {
     if (!position)
         return kArgErr;
@@ -145,7 +147,7 @@ MgErr FMTell(File file, int32_t* position)
     return err ? err : Narrow(wide, position);
 }
 
-MgErr FMTell64(File file, int64_t* position)
+MgErr FMTell64(OrNull<File> file, OrNull<int64_t*> position)
 {
     if (!file || !position)
         return kArgErr;
@@ -154,14 +156,14 @@ MgErr FMTell64(File file, int64_t* position)
     return kNoErr;
 }
 
-MgErr FGetEOF(File file, int32_t* size)
+MgErr FGetEOF(OrNull<File> file, OrNull<int32_t*> size)
 {
     int64_t wide = 0;
     const MgErr err = size ? FGetEOF64(file, &wide) : kArgErr;
     return err ? err : Narrow(wide, size);
 }
 
-MgErr FGetEOF64(File file, int64_t* size)
+MgErr FGetEOF64(OrNull<File> file, OrNull<int64_t*> size)
 {
     if (!file || !size)
         return kArgErr;
@@ -173,9 +175,9 @@ MgErr FGetEOF64(File file, int64_t* size)
     return kNoErr;
 }
 
-MgErr FSetEOF(File file, int32_t size) { return FSetEOF64(file, size); }
+MgErr FSetEOF(OrNull<File> file, int32_t size) { return FSetEOF64(file, size); }
 
-MgErr FSetEOF64(File file, int64_t size)
+MgErr FSetEOF64(OrNull<File> file, int64_t size)
 {
     if (!file || size < 0)
         return kArgErr;
@@ -184,9 +186,9 @@ MgErr FSetEOF64(File file, int64_t size)
     return err ? err : file->SetSize(size);
 }
 
-MgErr FLockOrUnlockRange(File file, ...) { return file ? kNoErr : kArgErr; }
+MgErr FLockOrUnlockRange(OrNull<File> file, ...) { return file ? kNoErr : kArgErr; }
 
-MgErr FGetModDate(ConstPath path, File file, uint32_t* date, Bool32* locked)
+MgErr FGetModDate(OrNull<ConstPath> path, OrNull<File> file, OrNull<uint32_t*> date, OrNull<Bool32*> locked)
 {
     if (!date)
         return kArgErr;
@@ -198,7 +200,7 @@ MgErr FGetModDate(ConstPath path, File file, uint32_t* date, Bool32* locked)
     return kNoErr;
 }
 
-void GetModDateOf(const target::FileStatus& status, uint32_t* date, Bool32* locked)
+void GetModDateOf(const target::FileStatus& status, uint32_t* date, OrNull<Bool32*> locked)
 {
     *date = TToStd(status.modified);
     if (locked)

@@ -16,7 +16,7 @@ static MgErr StatVolume(ConstPath path, target::VolumeStatus* status)
     return text.Error() ? text.Error() : CheckedFileCall(target::statfs(text, status));
 }
 
-MgErr FMGetVolInfo64(ConstPath path, uint64_t* freeBytes, uint64_t* totalBytes, uint32_t* blockSize)
+MgErr FMGetVolInfo64(OrNull<ConstPath> path, OrNull<uint64_t*> freeBytes, OrNull<uint64_t*> totalBytes, OrNull<uint32_t*> blockSize)
 {
     target::VolumeStatus status;
     MgErr err = StatVolume(path, &status);
@@ -34,7 +34,7 @@ MgErr FMGetVolInfo64(ConstPath path, uint64_t* freeBytes, uint64_t* totalBytes, 
     return kNoErr;
 }
 
-MgErr FMGetVolInfo(ConstPath path, double* totalBytes, double* freeBytes)
+MgErr FMGetVolInfo(OrNull<ConstPath> path, OrNull<double*> totalBytes, OrNull<double*> freeBytes)
 {
     uint64_t total = 0, free = 0;
     if (MgErr err = FMGetVolInfo64(path, &free, &total, nullptr))
@@ -46,7 +46,7 @@ MgErr FMGetVolInfo(ConstPath path, double* totalBytes, double* freeBytes)
     return kNoErr;
 }
 
-MgErr FMGetVolPath(ConstPath path, Path* volume)
+MgErr FMGetVolPath(OrNull<ConstPath> path, OrNull<Path*> volume)
 {
     target::VolumeStatus status, above;
     if (!volume)
@@ -65,7 +65,7 @@ MgErr FMGetVolPath(ConstPath path, Path* volume)
     return top.CopyToPath(volume);
 }
 
-MgErr FGetVolInfo(Path path, VInfoRec* info)
+MgErr FGetVolInfo(Path path, OrNull<VInfoRec*> info)
 {
     target::VolumeStatus status;
     if (!info)
@@ -85,15 +85,15 @@ MgErr FResDir(Path* path)
     return err || runTime ? err : FAppendName(*path, kResource);
 }
 
-MgErr FSystemDir(Path* path) { return FFileSystemCStrToPath(kSystemFolder, path); }
-MgErr FGetTempDir(Path* path) { return FFileSystemCStrToPath(kTempFolder, path); }
+MgErr FSystemDir(OrNull<Path*> path) { return FFileSystemCStrToPath(kSystemFolder, path); }
+MgErr FGetTempDir(OrNull<Path*> path) { return FFileSystemCStrToPath(kTempFolder, path); }
 
 static std::string gTmpDir = kTempFolder;
 
-void SetTmpDir(const std::string& folder) { gTmpDir = folder.empty() ? kTempFolder : folder; }
-MgErr FTmpDir(Path* path) { return FFileSystemCStrToPath(gTmpDir.c_str(), path); }
+void SetTmpDir(const std::string& folderOrDefault) { gTmpDir = folderOrDefault.empty() ? kTempFolder : folderOrDefault; }
+MgErr FTmpDir(OrNull<Path*> path) { return FFileSystemCStrToPath(gTmpDir.c_str(), path); }
 
-Path FTmpFilePath(const char* format, Path path)
+Path FTmpFilePath(const char* format, OrNull<Path> path)
 {
     static const int32_t engine = taskIdSelf();  // whichever task came first: one number for all
     uint8_t name[256];
@@ -106,7 +106,7 @@ Path FTmpFilePath(const char* format, Path path)
     return path;
 }
 
-MgErr FGetWorkingDir(Path* path)
+MgErr FGetWorkingDir(OrNull<Path*> path)
 {
     char folder[kMaxUnixPath];
     if (!target::getcwd(folder, sizeof(folder)) || !folder[0])
@@ -116,7 +116,7 @@ MgErr FGetWorkingDir(Path* path)
 
 MgErr FGetOSFolderPath(Path*, int32_t kind) { return kind == 0 ? kArgErr : kNotFoundErr; }
 
-MgErr GetSystemDir(int32_t kind, Bool32 create, Path* path)
+MgErr GetSystemDir(SystemDirKind kind, Bool32 create, OrNull<Path*> path)
 {
     static constexpr const char* kFolders[14] = {nullptr, nullptr, nullptr, nullptr, nullptr, kTempFolder, nullptr,
                                                  nullptr, nullptr, kSystemFolder, kSystemFolder, nullptr, kVolume, nullptr};

@@ -7,17 +7,17 @@ const char PathRef::CachedItem::MclassName[] = "CachedItem";
 const char CachedBool::MclassName[] = "CachedBool";
 const char CachedPath::MclassName[] = "CachedPath";
 
-PathRef::CachedItem::CachedItem(uint32_t lifetime, bool keep)
-    : m_since(MilliSecs()), m_lifetime(lifetime), m_dropOnInvalidate(!keep)
+PathRef::CachedItem::CachedItem(uint32_t lifetimeMs, bool keep)
+    : m_since(MilliSecs()), m_lifetime(lifetimeMs), m_dropOnInvalidate(!keep)
 {
 }
 
 bool PathRef::CachedItem::IsA(const char* className) const { return StrEqual(className, MclassName); }
 bool PathRef::CachedItem::Expired() const { return MilliSecs() - m_since >= m_lifetime; }
-void PathRef::CachedItem::Reset(uint32_t lifetime)
+void PathRef::CachedItem::Reset(uint32_t lifetimeMs)
 {
     m_since = MilliSecs();
-    m_lifetime = lifetime;
+    m_lifetime = lifetimeMs;
 }
 int32_t PathRef::CachedItem::Rotten() const
 {
@@ -30,9 +30,9 @@ bool CachedBool::IsA(const char* className) const
     return StrEqual(className, MclassName) || CachedItem::IsA(className);
 }
 
-void CachedBool::ResetBool(uint32_t lifetime, bool value)
+void CachedBool::ResetBool(uint32_t lifetimeMs, bool value)
 {
-    Reset(lifetime);
+    Reset(lifetimeMs);
     m_value = value;
 }
 
@@ -41,9 +41,9 @@ bool CachedPath::IsA(const char* className) const
     return StrEqual(className, MclassName) || CachedItem::IsA(className);
 }
 
-void CachedPath::ResetPath(uint32_t lifetime, const PathRef& path)
+void CachedPath::ResetPath(uint32_t lifetimeMs, const PathRef& path)
 {
-    Reset(lifetime);
+    Reset(lifetimeMs);
     m_path = path;
 }
 
@@ -54,8 +54,8 @@ CachedPath::~CachedPath()
         m_path.SetItem(nullptr, kLockIsHeld);
 }
 
-PathRef::CachedItem* PathItemElement::FindCache(PathItemElement* item, const char* key, const char* className,
-                                                PathCacheScope scope, PathItemElement** holder)
+PathRef::CachedItem* PathItemElement::FindCache(OrNull<PathItemElement*> item, const char* key, const char* className,
+                                                PathCacheScope scope, OrNull<PathItemElement**> holder)
 {
     const auto next = [top = item, scope](PathItemElement* at) {
         return scope == kCacheParentsToo    ? at->m_parent
@@ -75,7 +75,7 @@ PathRef::CachedItem* PathItemElement::FindCache(PathItemElement* item, const cha
     return nullptr;
 }
 
-MgErr PathItemElement::SetCache(PathItemElement* item, const char* key, PathRef::CachedItem* entry)
+MgErr PathItemElement::SetCache(PathItemElement* item, const char* key, OrNull<PathRef::CachedItem*> entry)
 {
     ThMutexHolder lock(mMutex);
     if (!entry) {
@@ -140,12 +140,12 @@ int32_t PathItemElement::PurgeSubtree(PathItemElement* top)
 }
 
 PathRef::CachedItem* PathRef::FindCache(const char* key, const char* className, PathCacheScope scope,
-                                        PathItemElement** holder) const
+                                        OrNull<PathItemElement**> holder) const
 {
     return PathItemElement::FindCache(m_pathElement, key, className, scope, holder);
 }
 
-MgErr PathRef::SetCache(const char* key, CachedItem* entry) const
+MgErr PathRef::SetCache(const char* key, OrNull<CachedItem*> entry) const
 {
     return m_pathElement ? PathItemElement::SetCache(m_pathElement, key, entry) : kArgErr;
 }
@@ -163,7 +163,7 @@ ThMutex* PathRef::ElementMutex() { return &PathItemElement::mMutex; }
 // Runs read on the entry under the element lock. Path texts, which debug mode makes of every change, are
 // made after it.
 template <class Entry, class Read>
-static bool ReadCached(const PathRef& path, const char* key, PathCacheScope scope, PathRef* holder, Read read)
+static bool ReadCached(const PathRef& path, const char* key, PathCacheScope scope, OrNull<PathRef*> holder, Read read)
 {
     PathItemElement* holderItem = nullptr;
     Entry* entry;
@@ -181,7 +181,7 @@ static bool ReadCached(const PathRef& path, const char* key, PathCacheScope scop
     return entry;
 }
 
-bool PathRef::GetCachedBool(const PathRef& path, const char* key, bool* found, PathCacheScope scope, PathRef* holder)
+bool PathRef::GetCachedBool(const PathRef& path, const char* key, OrNull<bool*> found, PathCacheScope scope, OrNull<PathRef*> holder)
 {
     bool value = false;
     const bool there = ReadCached<CachedBool>(path, key, scope, holder,
@@ -191,7 +191,7 @@ bool PathRef::GetCachedBool(const PathRef& path, const char* key, bool* found, P
     return value;
 }
 
-PathRef PathRef::GetCachedPath(const PathRef& path, const char* key, bool* found, PathCacheScope scope, PathRef* holder)
+PathRef PathRef::GetCachedPath(const PathRef& path, const char* key, OrNull<bool*> found, PathCacheScope scope, OrNull<PathRef*> holder)
 {
     PathItemElement* item = nullptr;
     const bool there = ReadCached<CachedPath>(path, key, scope, holder, [&](const CachedPath& entry) {

@@ -7,7 +7,7 @@ public:
     static const char MclassName[];  // "CachedItem"
 
     // Lifetime in milliseconds. Without keep, the entry goes as soon as the file system may have changed.
-    CachedItem(uint32_t lifetime, bool keep);
+    CachedItem(uint32_t lifetimeMs, bool keep);
     CachedItem(const CachedItem&) = delete;
     CachedItem& operator=(const CachedItem&) = delete;
 
@@ -15,7 +15,7 @@ public:
     virtual ~CachedItem() = default;
     virtual bool Expired() const;
     virtual bool Invalidate() const { return m_dropOnInvalidate; }
-    virtual void Reset(uint32_t lifetime);
+    virtual void Reset(uint32_t lifetimeMs);
     virtual uint32_t Size() const { return sizeof(*this); }
     virtual int32_t Rotten() const;  // milliseconds since it expired
     virtual void Accepted() {}       // the cache owns it now
@@ -29,10 +29,10 @@ class CachedBool : public PathRef::CachedItem {
 public:
     static const char MclassName[];  // "CachedBool"
 
-    CachedBool(uint32_t lifetime, bool value, bool keep) : CachedItem(lifetime, keep), m_value(value) {}
+    CachedBool(uint32_t lifetimeMs, bool value, bool keep) : CachedItem(lifetimeMs, keep), m_value(value) {}
     bool IsA(const char* className) const override;
     uint32_t Size() const override { return sizeof(*this); }
-    virtual void ResetBool(uint32_t lifetime, bool value);
+    virtual void ResetBool(uint32_t lifetimeMs, bool value);
     bool Value() const { return m_value; }
 
 private:
@@ -43,12 +43,12 @@ class CachedPath : public PathRef::CachedItem {
 public:
     static const char MclassName[];  // "CachedPath"
 
-    CachedPath(uint32_t lifetime, const PathRef& path, bool keep) : CachedItem(lifetime, keep), m_path(path) {}
+    CachedPath(uint32_t lifetimeMs, const PathRef& path, bool keep) : CachedItem(lifetimeMs, keep), m_path(path) {}
     ~CachedPath() override;
     bool IsA(const char* className) const override;
     uint32_t Size() const override { return sizeof(*this); }
     void Accepted() override { m_accepted = true; }
-    virtual void ResetPath(uint32_t lifetime, const PathRef& path);
+    virtual void ResetPath(uint32_t lifetimeMs, const PathRef& path);
     const PathRef& Path() const { return m_path; }
 
 private:

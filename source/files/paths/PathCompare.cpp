@@ -25,7 +25,7 @@ static PathItemElement* AncestorAtDepth(PathItemElement* item, int32_t depth)
     return item;
 }
 
-static bool ItemsEqual(const PathItemElement* a, const PathItemElement* b, PathCaseMode caseMode)
+static bool ItemsEqual(OrNull<const PathItemElement*> a, OrNull<const PathItemElement*> b, PathCaseMode caseMode)
 {
     if (IsExactCaseMode(caseMode) || PathItemDepth(a) != PathItemDepth(b))
         return a == b;
@@ -146,9 +146,9 @@ PathRef PathRef::GetRelativePathFromThisToThat(const PathRef& that, PathCaseMode
     return relative;
 }
 
-int32_t FPathEqual(ConstPath a, ConstPath b) { return a == b || (a && b && a->IsEqual(*b, kIgnoreCase)); }
+int32_t FPathEqual(OrNull<ConstPath> a, OrNull<ConstPath> b) { return a == b || (a && b && a->IsEqual(*b, kIgnoreCase)); }
 
-int32_t FPathCmp(ConstPath a, ConstPath b)
+int32_t FPathCmp(OrNull<ConstPath> a, OrNull<ConstPath> b)
 {
     if (a == b)
         return 0;
@@ -159,21 +159,21 @@ int32_t FPathCmp(ConstPath a, ConstPath b)
     return std::abs(PathRef::Compare(*a, *b, kIgnoreCase));
 }
 
-int32_t FPathCmpLexical(ConstPath a, ConstPath b)
+int32_t FPathCmpLexical(OrNull<ConstPath> a, OrNull<ConstPath> b)
 {
     if (a && b)
         return PathRef::Compare(*a, *b, kIgnoreCaseOrderKinds);
     return (a == nullptr) - (b == nullptr);
 }
 
-int32_t PathCompareOrdered(ConstPath a, ConstPath b)
+int32_t PathCompareOrdered(OrNull<ConstPath> a, OrNull<ConstPath> b)
 {
     if (a && b)
         return PathRef::Compare(*a, *b, kExactCase);
     return (a != nullptr) - (b != nullptr);
 }
 
-int32_t PathCompareFromEnd(ConstPath a, ConstPath b)
+int32_t PathCompareFromEnd(OrNull<ConstPath> a, OrNull<ConstPath> b)
 {
     if (a == b)
         return 0;

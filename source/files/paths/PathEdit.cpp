@@ -3,15 +3,15 @@
 #include <algorithm>
 
 // A failed edit leaves no path behind that could pass for its result.
-void PathRef::Fail(MgErr err, const char* detail, std::source_location where)
+void PathRef::Fail(MgErr err, OrNull<const char*> detail, std::source_location where)
 {
     SetItem(nullptr);
     ThrowPathError(err, detail, where);
 }
 
-MgErr PathRef::StepDown(std::string_view name, LockUse lock)
+MgErr PathRef::StepDown(std::string_view nameOrUpDir, LockUse lock)
 {
-    PathItemElement* child = PathItemElement::FindOrCreateChild(m_pathElement, name, lock);
+    PathItemElement* child = PathItemElement::FindOrCreateChild(m_pathElement, nameOrUpDir, lock);
     if (!child)
         return kMemErr;
     AdoptItem(child, lock);
@@ -52,7 +52,7 @@ void PathRef::Append(const PathRef& relativePath)
         Append(element->Name());
 }
 
-void PathRef::replace(int32_t index, std::string_view name)
+void PathRef::replace(PathIndex index, std::string_view name)
 {
     if (!m_pathElement)
         Fail(kArgErr, "PathRef replace, NULL parameter");

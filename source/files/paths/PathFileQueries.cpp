@@ -17,7 +17,7 @@ PathRef PathRef::Volume() const
     return volume;
 }
 
-MgErr FVolName(ConstPath p, Path out)
+MgErr FVolName(OrNull<ConstPath> p, OrNull<Path> out)
 {
     if (!p || !out)
         return kArgErr;
@@ -27,7 +27,7 @@ MgErr FVolName(ConstPath p, Path out)
     });
 }
 
-int64_t PathRef::Size(int32_t sizeKind) const
+int64_t PathRef::Size(PathSizeKind sizeKind) const
 {
     constexpr int32_t kLogicalSize = 1;
     CFInfoRec info;

@@ -22,7 +22,7 @@ static_assert(sizeof(ExtensionRecord) == 12 && offsetof(ExtensionList, records) 
 // The general list is searched before the platform's. Written at start-up, before other threads use paths.
 static ExtensionList** gExtensionLists[2];
 
-void PathRef::SetExtensionLists(UHandle general, UHandle platform)
+void PathRef::SetExtensionLists(OrNull<UHandle> general, OrNull<UHandle> platform)
 {
     if (gExtensionLists[0] || gExtensionLists[1])
         DBG_REPORT(kDWarn, "The extension lists should only be set once");
@@ -38,7 +38,7 @@ void PathRef::DisposeExtensionLists()
 }
 
 // As many as the list counts and its handle holds.
-static std::span<const ExtensionRecord> RecordsOf(ExtensionList** list)
+static std::span<const ExtensionRecord> RecordsOf(OrNull<ExtensionList**> list)
 {
     const uint32_t size = list ? DSGetHandleSize(list) : 0;
     if (size < offsetof(ExtensionList, records) || (*list)->count <= 0)

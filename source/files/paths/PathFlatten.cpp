@@ -39,7 +39,7 @@ static void WriteHeader(uint8_t* to, uint32_t length, int16_t type, int16_t coun
     endianizer->Write2ByteVal(&count, to + 10);
 }
 
-static void WritePath(uint8_t* to, ConstPath path, uint32_t size, const Endianizer* endianizer)
+static void WritePath(uint8_t* to, OrNull<ConstPath> path, uint32_t size, const Endianizer* endianizer)
 {
     if (!path)
         return WriteHeader(to, 0, 0, 0, endianizer);
@@ -50,7 +50,7 @@ static void WritePath(uint8_t* to, ConstPath path, uint32_t size, const Endianiz
         to += 1 + *StdStringToPStr(element->Name(), to);
 }
 
-uint32_t FlattenPathToOutputBuf(ConstPath path, OutputBuf* output, const Endianizer* endianizer)
+uint32_t FlattenPathToOutputBuf(OrNull<ConstPath> path, OrNull<OutputBuf*> output, OrNull<const Endianizer*> endianizer)
 {
     uint32_t size = 0;
     (void)CodeOf([&] {  // without memory there is no size, which says it all
@@ -63,7 +63,7 @@ uint32_t FlattenPathToOutputBuf(ConstPath path, OutputBuf* output, const Endiani
     return size;
 }
 
-uint32_t FFlattenPath(ConstPath path, void* destination)
+uint32_t FFlattenPath(OrNull<ConstPath> path, OrNull<void*> destination)
 {
     StaticOutputBuf output(destination, std::numeric_limits<int32_t>::max());
     return FlattenPathToOutputBuf(path, destination ? &output : nullptr, GetNonSwappingEndianizer());
@@ -71,7 +71,7 @@ uint32_t FFlattenPath(ConstPath path, void* destination)
 
 // The next bytes. What a damaged record announces is never asked of a buffer that hasn't got it: some would
 // first make room for it.
-static const uint8_t* Take(InputBuf* input, uint32_t size, const char* detail)
+static const uint8_t* Take(InputBuf* input, uint32_t size, OrNull<const char*> detail)
 {
     if (input->Has(size)) [[likely]]
         return input->BytesAhead::Take(size);
@@ -172,7 +172,7 @@ static PathRef ReadLongNames(InputBuf* input, const Endianizer* endianizer, int3
     return path;
 }
 
-PathRef::PathRef(InputBuf* input, const Endianizer* endianizer) : PathRef()
+PathRef::PathRef(OrNull<InputBuf*> input, OrNull<const Endianizer*> endianizer) : PathRef()
 {
     if (!input || !endianizer)
         ThrowPathError(kArgErr, "PathRef unflatten constructor, NULL parameter");
@@ -187,7 +187,7 @@ PathRef::PathRef(InputBuf* input, const Endianizer* endianizer) : PathRef()
         ThrowPathError(kCorruptErr, "PathRef unflatten constructor, corrupt flattened format");
 }
 
-MgErr UnflattenPathFromInputBuf(InputBuf* input, Path* out, const Endianizer* endianizer)
+MgErr UnflattenPathFromInputBuf(OrNull<InputBuf*> input, OrNull<Path*> out, OrNull<const Endianizer*> endianizer)
 {
     return CodeOf([&]() -> MgErr {
         const PathRef path(input, endianizer);
@@ -198,18 +198,18 @@ MgErr UnflattenPathFromInputBuf(InputBuf* input, Path* out, const Endianizer* en
 }
 
 // 0 when the reading fails.
-static uint32_t Unflatten(const void* source, Path* out, uint32_t size)
+static uint32_t Unflatten(OrNull<const void*> source, OrNull<Path*> out, uint32_t size)
 {
     MemInputBuf input(source, size);
     return UnflattenPathFromInputBuf(&input, out, GetNonSwappingEndianizer()) ? 0 : input.GetBytesRead();
 }
 
-uint32_t FUnFlattenPath(const void* source, Path* out)
+uint32_t FUnFlattenPath(OrNull<const void*> source, OrNull<Path*> out)
 {
     return Unflatten(source, out, std::numeric_limits<int32_t>::max());
 }
 
-uint32_t FUnFlattenPathSized(const void* source, Path* out, uint32_t size)
+uint32_t FUnFlattenPathSized(OrNull<const void*> source, OrNull<Path*> out, uint32_t size)
 {
     const uint32_t read = Unflatten(source, out, size);
     return read > 0 ? read : size + 1;

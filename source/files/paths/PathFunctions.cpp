@@ -11,10 +11,10 @@
 // The given path or a new one, made to hold the value; null on failure.
 static Path StorePath(Path p, const PathRef& value) { return value.CopyToPath(&p) ? nullptr : p; }
 
-Path FEmptyPath(Path p) { return StorePath(p, PathRef(PathRef::kAbsolute)); }
-Path FNotAPath(Path p) { return StorePath(p, PathRef()); }
+Path FEmptyPath(OrNull<Path> p) { return StorePath(p, PathRef(PathRef::kAbsolute)); }
+Path FNotAPath(OrNull<Path> p) { return StorePath(p, PathRef()); }
 
-Path FMakePath(Path p, PathCode type, ...)
+Path FMakePath(OrNull<Path> p, PathCode type, ...)
 {
     PathRef::PathType kind;
     if (PathKindFromCode(PathCode(uint16_t(type)), &kind) || (p && !FIsAPathOrNotAPath(p)))
@@ -31,12 +31,12 @@ Path FMakePath(Path p, PathCode type, ...)
     return err ? nullptr : StorePath(p, made);
 }
 
-MgErr FPathCpy(Path destination, ConstPath source)
+MgErr FPathCpy(OrNull<Path> destination, OrNull<ConstPath> source)
 {
     return destination && source ? source->CopyToPath(&destination) : kArgErr;
 }
 
-MgErr FPathToPath(Path* p)
+MgErr FPathToPath(OrNull<Path*> p)
 {
     if (!p || !*p)
         return kArgErr;
@@ -47,7 +47,7 @@ MgErr FPathToPath(Path* p)
     return err;
 }
 
-void FDestroyPath(Path* p)
+void FDestroyPath(OrNull<Path*> p)
 {
     if (p)
         PathRef::DisposePath(p);
@@ -55,14 +55,14 @@ void FDestroyPath(Path* p)
         DBG_REPORT(kDWarnInternal, "This is a noop.");
 }
 
-MgErr FDisposePath(Path p)
+MgErr FDisposePath(OrNull<Path> p)
 {
     DBG_REPORT(kDWarnInternal, "FDisposePath is deprecated within JQ code; use FDestroyPath instead.");
     FDestroyPath(&p);
     return kNoErr;
 }
 
-PathCode PathTypeCode(ConstPath p)
+PathCode PathTypeCode(OrNull<ConstPath> p)
 {
     switch (p ? PathKindOfItem(p->Item()) : PathRef::kNotAPath) {
     case PathRef::kAbsolute: return kAbsPathCode;
@@ -72,26 +72,26 @@ PathCode PathTypeCode(ConstPath p)
     }
 }
 
-int32_t FIsAPath(ConstPath p) { return p && p->Item(); }
+int32_t FIsAPath(OrNull<ConstPath> p) { return p && p->Item(); }
 
-int32_t FIsAPathOrNotAPath(ConstPath p)
+int32_t FIsAPathOrNotAPath(OrNull<ConstPath> p)
 {
     return p && p->IsSane(true) && (!p->Item() || p->IsValid());
 }
 
-int32_t FIsAPathOfType(ConstPath p, int32_t type)
+int32_t FIsAPathOfType(OrNull<ConstPath> p, int32_t pathCode)
 {
     PathRef::PathType kind;
-    if (PathKindFromCode(PathCode(uint32_t(type)), &kind))
+    if (PathKindFromCode(PathCode(uint32_t(pathCode)), &kind))
         kind = PathRef::kNotAPath;
     return p && p->IsOfType(kind);
 }
 
-int32_t FIsAbsPath(ConstPath p) { return p && p->IsOfType(PathRef::kAbsolute); }
-int32_t FIsEmptyPath(ConstPath p) { return FIsAPath(p) && p->Depth() == 0; }
-int32_t FDepth(ConstPath p) { return p && p->IsValid() ? p->Depth() : -1; }
+int32_t FIsAbsPath(OrNull<ConstPath> p) { return p && p->IsOfType(PathRef::kAbsolute); }
+int32_t FIsEmptyPath(OrNull<ConstPath> p) { return FIsAPath(p) && p->Depth() == 0; }
+int32_t FDepth(OrNull<ConstPath> p) { return p && p->IsValid() ? p->Depth() : -1; }
 
-MgErr FGetPathType(ConstPath p, PathCode* type)
+MgErr FGetPathType(OrNull<ConstPath> p, PathCode* type)
 {
     const bool isKnown = FIsAPathOrNotAPath(p);
     *type = isKnown ? PathTypeCode(p) : kNotAPathCode;
@@ -109,7 +109,7 @@ template <class Edit> static MgErr EditPath(Path p, Edit edit)
     });
 }
 
-MgErr FSetPathType(Path p, PathCode type)
+MgErr FSetPathType(OrNull<Path> p, PathCode type)
 {
     PathRef::PathType kind;
     if (!FIsAPath(p) || PathKindFromCode(type, &kind) || kind == PathRef::kNotAPath)
@@ -126,7 +126,7 @@ MgErr FSetPathType(Path p, PathCode type)
     return err;
 }
 
-MgErr FNamePtr(ConstPath p, PStr name)
+MgErr FNamePtr(OrNull<ConstPath> p, OrNull<PStr> name)
 {
     if (name)
         *name = 0;
@@ -136,9 +136,9 @@ MgErr FNamePtr(ConstPath p, PStr name)
     return kNoErr;
 }
 
-PStr FNameToPStr(ConstPath p, PStr name) { return FNamePtr(p, name) ? nullptr : name; }
+PStr FNameToPStr(OrNull<ConstPath> p, PStr name) { return FNamePtr(p, name) ? nullptr : name; }
 
-MgErr FName(ConstPath p, UHandle name)
+MgErr FName(OrNull<ConstPath> p, OrNull<UHandle> name)
 {
     uint8_t text[256];
     if (!name || FNamePtr(p, text))
@@ -146,7 +146,7 @@ MgErr FName(ConstPath p, UHandle name)
     return DSCopyBlockToHandle(&name, text, 1 + *text);
 }
 
-MgErr FGetPathComponent(ConstPath p, int32_t index, PStr name)
+MgErr FGetPathComponent(OrNull<ConstPath> p, PathIndex index, OrNull<PStr> name)
 {
     if (name)
         *name = 0;
@@ -157,19 +157,19 @@ MgErr FGetPathComponent(ConstPath p, int32_t index, PStr name)
     return kNoErr;
 }
 
-PStr FPathComponentToPStr(ConstPath p, int32_t index, PStr name)
+PStr FPathComponentToPStr(OrNull<ConstPath> p, PathIndex index, PStr name)
 {
     return FGetPathComponent(p, index, name) ? nullptr : name;
 }
 
-MgErr FSetPathComponent(Path p, ConstPStr name, int32_t index)
+MgErr FSetPathComponent(OrNull<Path> p, OrNull<ConstPStr> name, PathIndex index)
 {
     if (!p || !name)
         return kArgErr;
     return EditPath(p, [&](PathRef& edited) { edited.replace(index, StdStringFromPStr(name)); });
 }
 
-MgErr FDirName(ConstPath p, Path out)
+MgErr FDirName(OrNull<ConstPath> p, OrNull<Path> out)
 {
     if (!p || !out || p->Depth() == 0 || !p->IsValid())
         return kArgErr;
@@ -182,7 +182,7 @@ void FGetFileExtension(const char* name, char* extension)
     std::strcpy(extension, dot && dot != name ? dot : "");
 }
 
-MgErr FAppendName(Path p, ConstPStr name)
+MgErr FAppendName(OrNull<Path> p, OrNull<ConstPStr> name)
 {
     if (!FIsAPath(p) || (FIsAbsPath(p) && (!name || *name == 0)))
         return kArgErr;
@@ -199,7 +199,7 @@ static int32_t CountUpDirs(const PathItemChain& elements)
     return int32_t(named - elements.begin());
 }
 
-MgErr FAddPath(ConstPath base, ConstPath relative, Path out)
+MgErr FAddPath(OrNull<ConstPath> base, OrNull<ConstPath> relative, OrNull<Path> out)
 {
     if (!base || !relative || !out)
         return kArgErr;
@@ -221,14 +221,14 @@ MgErr FAddPath(ConstPath base, ConstPath relative, Path out)
     });
 }
 
-MgErr FRelPath(ConstPath from, ConstPath to, Path out)
+MgErr FRelPath(OrNull<ConstPath> from, OrNull<ConstPath> to, OrNull<Path> out)
 {
     if (!from || !to || !out)
         return kArgErr;
     return EditPath(out, [&](PathRef& way) { way = from->GetRelativePathFromThisToThat(*to, kIgnoreCase); });
 }
 
-MgErr FCommonPath(Path p, ConstPath q)
+MgErr FCommonPath(OrNull<Path> p, OrNull<ConstPath> q)
 {
     if (!p || !q)
         return kArgErr;
@@ -239,10 +239,10 @@ MgErr FCommonPath(Path p, ConstPath q)
     });
 }
 
-int32_t PathDataIsSound(ConstPath p) { return p && p->IsSane(false); }
-int32_t PathDataShrink(ConstPath p) { return p ? p->PurgeCache() : 0; }
-int32_t PathDataStatSize(ConstPath p) { return p ? int32_t(sizeof(*p)) : 0; }
-int16_t PathDepthInt16(ConstPath p) { return int16_t(p ? p->Depth() : 0); }
+int32_t PathDataIsSound(OrNull<ConstPath> p) { return p && p->IsSane(false); }
+int32_t PathDataShrink(OrNull<ConstPath> p) { return p ? p->PurgeCache() : 0; }
+int32_t PathDataStatSize(OrNull<ConstPath> p) { return p ? int32_t(sizeof(*p)) : 0; }
+int16_t PathDepthInt16(OrNull<ConstPath> p) { return int16_t(p ? p->Depth() : 0); }
 
 PathVec::~PathVec()
 {

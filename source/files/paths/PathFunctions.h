@@ -26,83 +26,83 @@ enum PathCode : int32_t { kAbsPathCode = 0, kRelPathCode = 1, kNotAPathCode = 2,
 extern "C" {  // external code calls these by name
 
 // -- Making and releasing. Null for p makes a new Path; the result is null on failure.
-Path FEmptyPath(Path p);  // the empty absolute path
-Path FNotAPath(Path p);
-Path FMakePath(Path p, PathCode type, ...);  // Pascal-string names, then a null pointer
-[[nodiscard]] MgErr FPathCpy(Path destination, ConstPath source);
-[[nodiscard]] MgErr FPathToPath(Path* p);  // a copy takes the place of *p, whose owner keeps the old one
-void FDestroyPath(Path* p);                // *p may be null, and is null afterwards
-MgErr FDisposePath(Path p);                // reports its use: for external code only
+Path FEmptyPath(OrNull<Path> p);  // the empty absolute path
+Path FNotAPath(OrNull<Path> p);
+Path FMakePath(OrNull<Path> p, PathCode type, ...);  // Pascal-string names, then a null pointer
+[[nodiscard]] MgErr FPathCpy(OrNull<Path> destination, OrNull<ConstPath> source);
+[[nodiscard]] MgErr FPathToPath(OrNull<Path*> p);  // a copy takes the place of *p, whose owner keeps the old one
+void FDestroyPath(OrNull<Path*> p);        // *p may be null, and is null afterwards
+MgErr FDisposePath(OrNull<Path> p);        // reports its use: for external code only
 
 // -- Asking. A null path is no path.
-int32_t FIsAPath(ConstPath p);
-int32_t FIsAPathOrNotAPath(ConstPath p);  // 1: absolute, relative or not a path
-int32_t FIsAPathOfType(ConstPath p, int32_t type);
-int32_t FIsAbsPath(ConstPath p);
-int32_t FIsEmptyPath(ConstPath p);
-int32_t FDepth(ConstPath p);  // -1 unless absolute or relative
-MgErr FGetPathType(ConstPath p, PathCode* type);
-PathCode PathTypeCode(ConstPath p);
+int32_t FIsAPath(OrNull<ConstPath> p);
+int32_t FIsAPathOrNotAPath(OrNull<ConstPath> p);  // 1: absolute, relative or not a path
+int32_t FIsAPathOfType(OrNull<ConstPath> p, int32_t pathCode);
+int32_t FIsAbsPath(OrNull<ConstPath> p);
+int32_t FIsEmptyPath(OrNull<ConstPath> p);
+int32_t FDepth(OrNull<ConstPath> p);  // -1 unless absolute or relative
+MgErr FGetPathType(OrNull<ConstPath> p, PathCode* type);
+PathCode PathTypeCode(OrNull<ConstPath> p);
 // Keeps the elements and changes the root. On failure the path stays as it was.
-[[nodiscard]] MgErr FSetPathType(Path p, PathCode type);
+[[nodiscard]] MgErr FSetPathType(OrNull<Path> p, PathCode type);
 
 // -- Names. A Pascal buffer has 256 bytes and is emptied on failure.
-MgErr FNamePtr(ConstPath p, PStr name);
-PStr FNameToPStr(ConstPath p, PStr name);  // null on failure
-[[nodiscard]] MgErr FName(ConstPath p, UHandle name);
-MgErr FGetPathComponent(ConstPath p, int32_t index, PStr name);  // 0 is the first element, -1 the last
-PStr FPathComponentToPStr(ConstPath p, int32_t index, PStr name);
-[[nodiscard]] MgErr FSetPathComponent(Path p, ConstPStr name, int32_t index);
-[[nodiscard]] MgErr FVolName(ConstPath p, Path out);
-[[nodiscard]] MgErr FDirName(ConstPath p, Path out);  // out may be p itself
+MgErr FNamePtr(OrNull<ConstPath> p, OrNull<PStr> name);
+PStr FNameToPStr(OrNull<ConstPath> p, PStr name);  // null on failure
+[[nodiscard]] MgErr FName(OrNull<ConstPath> p, OrNull<UHandle> name);
+MgErr FGetPathComponent(OrNull<ConstPath> p, PathIndex index, OrNull<PStr> name);  // 0 is the first element, -1 the last
+PStr FPathComponentToPStr(OrNull<ConstPath> p, PathIndex index, PStr name);
+[[nodiscard]] MgErr FSetPathComponent(OrNull<Path> p, OrNull<ConstPStr> name, PathIndex index);
+[[nodiscard]] MgErr FVolName(OrNull<ConstPath> p, OrNull<Path> out);
+[[nodiscard]] MgErr FDirName(OrNull<ConstPath> p, OrNull<Path> out);  // out may be p itself
 void FGetFileExtension(const char* name, char* extension);  // with its dot; has room for the name
 
 // -- Comparing
-int32_t FPathEqual(ConstPath a, ConstPath b);  // ignoring case
-int32_t FPathCmp(ConstPath a, ConstPath b);    // 0 when equal ignoring case; otherwise no order
+int32_t FPathEqual(OrNull<ConstPath> a, OrNull<ConstPath> b);  // ignoring case
+int32_t FPathCmp(OrNull<ConstPath> a, OrNull<ConstPath> b);  // 0 when equal ignoring case; otherwise no order
 // Three-way orders: ignoring case, null last; with case, null first.
-int32_t FPathCmpLexical(ConstPath a, ConstPath b);
-int32_t PathCompareOrdered(ConstPath a, ConstPath b);
-int32_t PathCompareFromEnd(ConstPath a, ConstPath b);  // 0 when every name matches; else 1 + matching last names
+int32_t FPathCmpLexical(OrNull<ConstPath> a, OrNull<ConstPath> b);
+int32_t PathCompareOrdered(OrNull<ConstPath> a, OrNull<ConstPath> b);
+int32_t PathCompareFromEnd(OrNull<ConstPath> a, OrNull<ConstPath> b);  // 0 when every name matches; else 1 + matching last names
 int32_t FileNameEqual(ConstPStr a, ConstPStr b);
 // "?" is one character, "*" any run, neither crosses "/"; "**" does. Letters match in either case.
 int32_t FStrFitsPat(const uint8_t* pattern, const uint8_t* text, int32_t patternLength, int32_t textLength);
 
 // -- Combining. out may be one of the arguments.
-[[nodiscard]] MgErr FAppendName(Path p, ConstPStr name);
-[[nodiscard]] MgErr FAddPath(ConstPath base, ConstPath relative, Path out);
-[[nodiscard]] MgErr FRelPath(ConstPath from, ConstPath to, Path out);
-[[nodiscard]] MgErr FCommonPath(Path p, ConstPath q);  // p becomes what both have in common
+[[nodiscard]] MgErr FAppendName(OrNull<Path> p, OrNull<ConstPStr> name);
+[[nodiscard]] MgErr FAddPath(OrNull<ConstPath> base, OrNull<ConstPath> relative, OrNull<Path> out);
+[[nodiscard]] MgErr FRelPath(OrNull<ConstPath> from, OrNull<ConstPath> to, OrNull<Path> out);
+[[nodiscard]] MgErr FCommonPath(OrNull<Path> p, OrNull<ConstPath> q);  // p becomes what both have in common
 
 // -- Text, "/" between the names unless said otherwise
 // Measure first: with a negative buffer->cnt only the length is stored. Else the buffer must have room.
-[[nodiscard]] MgErr FPathToText(ConstPath p, LStr* buffer);
-[[nodiscard]] MgErr FTextToPath(const void* text, int32_t length, Path* out);
-[[nodiscard]] MgErr FStringToPath(LStrHandle text, Path* out);
-[[nodiscard]] MgErr FFileSystemStringToPath(LStrHandle text, Path* out);
-[[nodiscard]] MgErr FFileSystemCStrToPath(const char* text, Path* out);
+[[nodiscard]] MgErr FPathToText(OrNull<ConstPath> p, OrNull<LStr*> buffer);
+[[nodiscard]] MgErr FTextToPath(OrNull<const void*> text, int32_t length, OrNull<Path*> out);
+[[nodiscard]] MgErr FStringToPath(OrNull<LStrHandle> text, OrNull<Path*> out);
+[[nodiscard]] MgErr FFileSystemStringToPath(OrNull<LStrHandle> text, OrNull<Path*> out);
+[[nodiscard]] MgErr FFileSystemCStrToPath(OrNull<const char*> text, OrNull<Path*> out);
 // A zero byte follows the text, and the length does not count it.
-[[nodiscard]] MgErr FPathToDSString(ConstPath p, LStrHandle* text);
-[[nodiscard]] MgErr FPathToAZString(ConstPath p, LStrHandle* text);
-[[nodiscard]] MgErr FPathToFileSystemDSString(ConstPath p, LStrHandle* text);
-[[nodiscard]] MgErr PathToUnixLStr(ConstPath p, LStrHandle* text);
+[[nodiscard]] MgErr FPathToDSString(OrNull<ConstPath> p, OrNull<LStrHandle*> text);
+[[nodiscard]] MgErr FPathToAZString(OrNull<ConstPath> p, OrNull<LStrHandle*> text);
+[[nodiscard]] MgErr FPathToFileSystemDSString(OrNull<ConstPath> p, OrNull<LStrHandle*> text);
+[[nodiscard]] MgErr PathToUnixLStr(OrNull<ConstPath> p, OrNull<LStrHandle*> text);
 // A new handle that holds a C string; null on failure.
-char** PathToCString(ConstPath p);
-char** PathToCStringEx(ConstPath p, int32_t unused);
+char** PathToCString(OrNull<ConstPath> p);
+char** PathToCStringEx(OrNull<ConstPath> p, int32_t unused);
 // A new pointer, freed with DSDisposePtr. kMemErr also for a text of more than 1024 bytes.
-[[nodiscard]] MgErr FPathToNewCStr(ConstPath p, char** out);
-[[nodiscard]] MgErr ConvertPathToPlatformIndependentText(ConstPath p, LStrHandle* text);
-[[nodiscard]] MgErr ConvertPlatformIndependentTextToPath(Path* out, const char* text);
+[[nodiscard]] MgErr FPathToNewCStr(OrNull<ConstPath> p, OrNull<char**> out);
+[[nodiscard]] MgErr ConvertPathToPlatformIndependentText(OrNull<ConstPath> p, OrNull<LStrHandle*> text);
+[[nodiscard]] MgErr ConvertPlatformIndependentTextToPath(OrNull<Path*> out, OrNull<const char*> text);
 MgErr FPathToURL(ConstPath p, LStrHandle* url);  // always kNotFoundErr
-DebugStream& DebugStreamPutPath(DebugStream& stream, ConstPath p);
+DebugStream& DebugStreamPutPath(DebugStream& stream, OrNull<ConstPath> p);
 ConstPStr GetPathTooLongText();  // what messages show in place of a longer text
 void PathCStrToNative(char* text);  // into the operating system's encoding, which is ours here
 
 // -- For the path type of data spaces
-int32_t PathDataIsSound(ConstPath p);
-int32_t PathDataShrink(ConstPath p);    // gives the bytes freed
-int32_t PathDataStatSize(ConstPath p);
-int16_t PathDepthInt16(ConstPath p);
+int32_t PathDataIsSound(OrNull<ConstPath> p);
+int32_t PathDataShrink(OrNull<ConstPath> p);  // gives the bytes freed
+int32_t PathDataStatSize(OrNull<ConstPath> p);
+int16_t PathDepthInt16(OrNull<ConstPath> p);
 
 }  // extern "C"
 

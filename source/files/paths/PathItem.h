@@ -8,6 +8,9 @@
 #include <map>
 #include <vector>
 
+// 0: nothing is freed. All others: what nobody uses.
+using PathCollectMode = int32_t;
+
 using PathItemCache = std::map<std::string, std::unique_ptr<PathRef::CachedItem>>;
 
 class PathItemElement {
@@ -22,18 +25,18 @@ public:
     static PathItemElement* FindOrCreateChild(PathItemElement* parent, std::string_view name, LockUse lock);
     static PathItemElement* FindChild(const PathItemElement* parent, std::string_view name, uint32_t hash);  // without one; with the lock
     // Drops a reference. Only the last one needs the lock: whoever finds an item through its parent holds it.
-    static void Release(PathItemElement* item, LockUse lock)
+    static void Release(OrNull<PathItemElement*> item, LockUse lock)
     {
         if (item && !item->DropSharedReference())
             item->DropLastReference(lock);
     }
-    static bool SanityCheck(const PathItemElement* item);  // of the ancestors too; reports what is wrong
+    static bool SanityCheck(OrNull<const PathItemElement*> item);  // of the ancestors too; reports what is wrong
 
     // Caches. FindCache and PurgeCache need the element lock.
-    static PathRef::CachedItem* FindCache(PathItemElement* item, const char* key, const char* className,
-                                          PathCacheScope scope, PathItemElement** holder);
+    static PathRef::CachedItem* FindCache(OrNull<PathItemElement*> item, const char* key, const char* className,
+                                          PathCacheScope scope, OrNull<PathItemElement**> holder);
     // The cache owns the entry from now on; null removes the key. On kMemErr it stays the caller's.
-    static MgErr SetCache(PathItemElement* item, const char* key, PathRef::CachedItem* entry);
+    static MgErr SetCache(PathItemElement* item, const char* key, OrNull<PathRef::CachedItem*> entry);
     static int32_t PurgeCache(PathItemElement* item, PathPurgeMode mode);  // gives the bytes freed
 
     // These never change while somebody holds the item.
@@ -49,7 +52,7 @@ public:
 
 private:
     friend class PathItemStorage;
-    friend void RetainPathItem(PathItemElement* item);
+    friend void RetainPathItem(OrNull<PathItemElement*> item);
 
     // All items below roots, by parent and name: a folder may have thousands, and each is soon found, added and removed.
     struct TableLink {
@@ -103,12 +106,12 @@ public:
     static MgErr Uninit();  // blocks that somebody still uses stay
 
     // With the element lock held.
-    static PathItemElement* CreateElement(std::string_view name, uint32_t hash, PathItemElement* parent);
-    static void SetStandard(uint32_t kind, PathItemElement* item);
-    static void SetNamed(const char* name, PathItemElement* item);
-    static bool RegisterNamed(const char* name, PathItemElement* item);  // false: the name has an item
+    static PathItemElement* CreateElement(std::string_view name, uint32_t hash, OrNull<PathItemElement*> parent);
+    static void SetStandard(uint32_t pathType, OrNull<PathItemElement*> item);
+    static void SetNamed(const char* name, OrNull<PathItemElement*> item);
+    static bool RegisterNamed(const char* name, OrNull<PathItemElement*> item);  // false: the name has an item
     static bool IsInStorage(const void* pointer);
-    static uint32_t GarbageCollect(int32_t mode);  // 0 frees nothing; gives the bytes freed
+    static uint32_t GarbageCollect(PathCollectMode mode);  // 0 frees nothing; gives the bytes freed
 
     static ThMutex mMutex;      // the storage lock: named paths, and blocks that come or go
     static ThMutex mBaseMutex;  // the base lock: the chain of blocks
@@ -139,18 +142,18 @@ inline PathItemElement* PathItemElement::FindChild(const PathItemElement* parent
                                          [&](const PathItemElement* item) { return item->m_parent == parent && item->m_name == name; });
 }
 
-inline void RetainPathItem(PathItemElement* item)
+inline void RetainPathItem(OrNull<PathItemElement*> item)
 {
     if (item)
         item->m_count.fetch_add(1, std::memory_order_relaxed);
 }
-MgErr ClearPathItemSlot(PathItemElement** slot);  // releases what it holds
-inline int32_t PathItemDepth(const PathItemElement* item) { return item ? item->Depth() : 0; }
+MgErr ClearPathItemSlot(OrNull<PathItemElement**> slot);  // releases what it holds
+inline int32_t PathItemDepth(OrNull<const PathItemElement*> item) { return item ? item->Depth() : 0; }
 // Index 0 is the first element below the root, -1 the item itself. Never a root.
-PathItemElement* PathItemAncestor(PathItemElement* item, int32_t index);
-PathRef::PathType PathKindOfItem(const PathItemElement* item);
+PathItemElement* PathItemAncestor(OrNull<PathItemElement*> item, PathIndex index);
+PathRef::PathType PathKindOfItem(OrNull<const PathItemElement*> item);
 // The slot gets a reference on the root of that kind, none for kNotAPath.
-MgErr GetStandardPathItem(PathItemElement** slot, PathRef::PathType kind);
+MgErr GetStandardPathItem(OrNull<PathItemElement**> slot, PathRef::PathType kind);
 inline bool IsExactCaseMode(PathCaseMode caseMode) { return caseMode == kExactCase; }
 
 // Codes of kinds elsewhere: the path functions' numbers, and the characters of flattened paths. kArgErr: none.
@@ -161,7 +164,7 @@ MgErr PathKindFromFourCC(QuadChar code, PathRef::PathType* kind);
 class PathItemChain {
 public:
     // Throws kCorruptErr with the detail when parents are missing, and when memory is exhausted.
-    explicit PathItemChain(PathItemElement* last, const char* detail = "Corrupt Path");
+    explicit PathItemChain(OrNull<PathItemElement*> last, OrNull<const char*> detail = "Corrupt Path");
     PathItemChain(const PathItemChain&) = delete;
     PathItemChain& operator=(const PathItemChain&) = delete;
 

@@ -123,7 +123,7 @@ bool PathItemElement::ChildrenAreSound() const
     return m_childrenVerified;
 }
 
-bool PathItemElement::SanityCheck(const PathItemElement* item)
+bool PathItemElement::SanityCheck(OrNull<const PathItemElement*> item)
 {
     constexpr int32_t kMaxLevel = 512;
     ThMutexHolder lock(mMutex);
@@ -139,7 +139,7 @@ bool PathItemElement::SanityCheck(const PathItemElement* item)
     return true;
 }
 
-MgErr ClearPathItemSlot(PathItemElement** slot)
+MgErr ClearPathItemSlot(OrNull<PathItemElement**> slot)
 {
     if (!slot)
         return kArgErr;
@@ -148,7 +148,7 @@ MgErr ClearPathItemSlot(PathItemElement** slot)
     return kNoErr;
 }
 
-PathItemElement* PathItemAncestor(PathItemElement* item, int32_t index)
+PathItemElement* PathItemAncestor(OrNull<PathItemElement*> item, PathIndex index)
 {
     const int32_t depth = PathItemDepth(item);
     if (index >= depth || index < -depth)
@@ -179,7 +179,7 @@ MgErr PathKindFromFourCC(QuadChar code, PathRef::PathType* kind)
     }
 }
 
-PathItemChain::PathItemChain(PathItemElement* last, const char* detail) : m_count(PathItemDepth(last))
+PathItemChain::PathItemChain(OrNull<PathItemElement*> last, OrNull<const char*> detail) : m_count(PathItemDepth(last))
 {
     if (m_count > int32_t(std::size(m_few))) {
         m_many = std::make_unique_for_overwrite<PathItemElement*[]>(uint32_t(m_count));

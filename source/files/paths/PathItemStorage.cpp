@@ -72,7 +72,7 @@ void PathItemStorage::FreeSlot(PathItemElement* item)
     mFirstFree = item;
 }
 
-PathItemElement* PathItemStorage::CreateElement(std::string_view name, uint32_t hash, PathItemElement* parent)
+PathItemElement* PathItemStorage::CreateElement(std::string_view name, uint32_t hash, OrNull<PathItemElement*> parent)
 {
     if (!mFirstFree && !AddBlock())
         return nullptr;
@@ -100,17 +100,17 @@ PathItemElement* PathItemStorage::CreateElement(std::string_view name, uint32_t 
     return item;
 }
 
-void PathItemStorage::SetStandard(uint32_t kind, PathItemElement* item)
+void PathItemStorage::SetStandard(uint32_t pathType, OrNull<PathItemElement*> item)
 {
     if (!gOkToSetStandardLocations.load(std::memory_order_relaxed))
         DBG_REPORT(kDWarnInternal,
                    "Possible threading issue, see documentation note for PathItemStorage::SetStandard!");
     RetainPathItem(item);
-    PathItemElement::Release(mStandard[kind], kTakesLock);
-    mStandard[kind] = item;
+    PathItemElement::Release(mStandard[pathType], kTakesLock);
+    mStandard[pathType] = item;
 }
 
-MgErr GetStandardPathItem(PathItemElement** slot, PathRef::PathType kind)
+MgErr GetStandardPathItem(OrNull<PathItemElement**> slot, PathRef::PathType kind)
 {
     if (!slot || kind > PathRef::kNull)
         return kArgErr;
@@ -122,7 +122,7 @@ MgErr GetStandardPathItem(PathItemElement** slot, PathRef::PathType kind)
     return root || kind == PathRef::kNotAPath ? kNoErr : kNotFoundErr;
 }
 
-PathRef::PathType PathKindOfItem(const PathItemElement* item)
+PathRef::PathType PathKindOfItem(OrNull<const PathItemElement*> item)
 {
     if (!item)
         return PathRef::kNotAPath;
@@ -131,7 +131,7 @@ PathRef::PathType PathKindOfItem(const PathItemElement* item)
                                                         : PathRef::PathType(root - PathItemStorage::mStandard);
 }
 
-void PathItemStorage::SetNamed(const char* name, PathItemElement* item)
+void PathItemStorage::SetNamed(const char* name, OrNull<PathItemElement*> item)
 {
     PathItemElement* replaced = nullptr;
     {
@@ -149,7 +149,7 @@ void PathItemStorage::SetNamed(const char* name, PathItemElement* item)
     PathItemElement::Release(replaced, kTakesLock);
 }
 
-bool PathItemStorage::RegisterNamed(const char* name, PathItemElement* item)
+bool PathItemStorage::RegisterNamed(const char* name, OrNull<PathItemElement*> item)
 {
     ThMutexHolder lock(mMutex);
     const auto entry = gNames->find(name);
@@ -174,7 +174,7 @@ int32_t PathItemStorage::LiveItems() const
     return int32_t(std::ranges::count_if(m_slots, &PathItemElement::InUse));
 }
 
-uint32_t PathItemStorage::GarbageCollect(int32_t mode)
+uint32_t PathItemStorage::GarbageCollect(PathCollectMode mode)
 {
     ThMutexHolder elementLock(PathItemElement::mMutex);
     ThMutexHolder storageLock(mMutex);

@@ -9,12 +9,12 @@
 
 int32_t gPathsAreMultibyte = 0;
 
-static uint32_t FlattenForStream(PathRef* path, OutputBuf* output, const Endianizer* endianizer)
+static uint32_t FlattenForStream(OrNull<PathRef*> path, OrNull<OutputBuf*> output, const Endianizer* endianizer)
 {
     return FlattenPathToOutputBuf(path, output, endianizer);
 }
 
-static int32_t TextForPrinting(const PathRef* path, char* to, int32_t size)
+static int32_t TextForPrinting(OrNull<const PathRef*> path, char* to, int32_t size)
 {
     DebugStream text(__FILE__, __LINE__, "", kDPrintf);  // composes on the stack, and is never sent
     DebugStreamPutPath(text, path);

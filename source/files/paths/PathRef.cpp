@@ -75,17 +75,17 @@ const PathRef& PathRef::GetNotAPath()
 void PathRef::SetNotAPathText(const std::string& text) { NotAPathText() = text; }
 const std::string& PathRef::GetNotAPathText() { return NotAPathText(); }
 
-void PathRef::SetDebugMode(const char* mode)
+void PathRef::SetDebugMode(const char* debugOrNodebug)
 {
-    if (!std::strcmp(mode, "debug"))
+    if (!std::strcmp(debugOrNodebug, "debug"))
         m_debugModeEnabled = true;
-    else if (!std::strcmp(mode, "nodebug"))
+    else if (!std::strcmp(debugOrNodebug, "nodebug"))
         m_debugModeEnabled = false;
 }
 
 PathRef::PathRef(const PathRef& other) { SetItem(other.m_pathElement); }
 PathRef::PathRef(PathType kind) { (void)GetStandardPathItem(&m_pathElement, kind); }  // without a root: not a path
-PathRef::PathRef(ConstPath path) { AssignFromPath(path); }
+PathRef::PathRef(OrNull<ConstPath> path) { AssignFromPath(path); }
 PathRef::~PathRef() { PathItemElement::Release(m_pathElement, kTakesLock); }
 
 PathRef& PathRef::operator=(const PathRef& other)
@@ -94,22 +94,22 @@ PathRef& PathRef::operator=(const PathRef& other)
     return *this;
 }
 
-void PathRef::AssignFromPath(ConstPath path) { SetItem(path ? path->m_pathElement : nullptr); }
+void PathRef::AssignFromPath(OrNull<ConstPath> path) { SetItem(path ? path->m_pathElement : nullptr); }
 
-void PathRef::SetItem(PathItemElement* item, LockUse lock)
+void PathRef::SetItem(OrNull<PathItemElement*> item, LockUse lock)
 {
     RetainPathItem(item);
     AdoptItem(item, lock);
 }
 
-void PathRef::AdoptItem(PathItemElement* item, LockUse lock)
+void PathRef::AdoptItem(OrNull<PathItemElement*> item, LockUse lock)
 {
     PathItemElement::Release(std::exchange(m_pathElement, item), lock);
     if (m_debugModeEnabled)
         (void)CodeOf([this] { return ToString(kStringDisplay), kNoErr; });  // only for whoever looks at it
 }
 
-MgErr PathRef::CopyToPath(Path* out) const
+MgErr PathRef::CopyToPath(OrNull<Path*> out) const
 {
     if (!out)
         return kArgErr;
@@ -136,7 +136,7 @@ MgErr PathRef::RegisterNamedPath(const char* name) const
 
 int32_t PathRef::Depth() const { return PathItemDepth(m_pathElement); }
 
-const std::string& PathRef::ItemAt(int32_t index) const
+const std::string& PathRef::ItemAt(PathIndex index) const
 {
     const PathItemElement* item = PathItemAncestor(m_pathElement, index);
     if (!item)
@@ -149,7 +149,7 @@ const std::string& PathRef::Name() const
     return Depth() == 0 ? StringUtils::kEmptyNarrowString : m_pathElement->Name();
 }
 
-MgErr PathRef::GetElementName(int32_t index, std::string* out) const
+MgErr PathRef::GetElementName(PathIndex index, OrNull<std::string*> out) const
 {
     const PathItemElement* item = PathItemAncestor(m_pathElement, index);
     if (!out || !item)

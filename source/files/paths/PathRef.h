@@ -10,6 +10,12 @@
 #include <string_view>
 #include <utility>
 
+// 1: what a program reads of the file. There is no other.
+using PathSizeKind = int32_t;
+
+// Which element of a path: from 0, or from the end with -1 for the last.
+using PathIndex = int32_t;
+
 enum PathCacheScope : int32_t;
 
 class DebugStream;
@@ -52,14 +58,14 @@ public:
     static const PathRef& GetNotAPath();  // only between Init and Uninit
     static void SetNotAPathText(const std::string& text);
     static const std::string& GetNotAPathText();  // stands for paths that have no text form
-    static void SetDebugMode(const char* mode);   // "debug" or "nodebug"
+    static void SetDebugMode(const char* debugOrNodebug);  // "debug" or "nodebug"
 
     // None of these throws. Without an item a path is not a path.
     PathRef() = default;
     PathRef(const PathRef& other);
     PathRef(PathRef&& other) noexcept : m_pathElement(std::exchange(other.m_pathElement, nullptr)), m_text(std::move(other.m_text)) {}
     explicit PathRef(PathType kind);   // the empty path of that kind
-    explicit PathRef(ConstPath path);  // null: not a path
+    explicit PathRef(OrNull<ConstPath> path);  // null: not a path
     PathRef& operator=(const PathRef& other);
     PathRef& operator=(PathRef&& other) noexcept
     {
@@ -69,29 +75,29 @@ public:
             m_pathElement = std::exchange(other.m_pathElement, nullptr);
         return *this;
     }
-    void AssignFromPath(ConstPath path);
+    void AssignFromPath(OrNull<ConstPath> path);
     ~PathRef();
 
     // These throw JQExcept: 53 for an unknown form; what the reading of a flattened path can give.
     PathRef(const std::string& text, StringType format);
-    PathRef(InputBuf* input, const Endianizer* endianizer);
+    PathRef(OrNull<InputBuf*> input, OrNull<const Endianizer*> endianizer);
     // The longest common leading part; not a path when the two lie under different roots.
     PathRef(const PathRef& a, const PathRef& b, PathCaseMode caseMode);
 
-    MgErr CopyToPath(Path* out) const;  // makes the Path when *out is null; kArgErr: null out
+    MgErr CopyToPath(OrNull<Path*> out) const;  // makes the Path when *out is null; kArgErr: null out
     static MgErr DisposePath(Path* path);
     MgErr RegisterNamedPath(const char* name) const;  // 1: the name is taken, and stays as it was
 
     // The second takes over the caller's reference on the item. The lock is ElementMutex.
-    void SetItem(PathItemElement* item, LockUse lock = kTakesLock);
-    void AdoptItem(PathItemElement* item, LockUse lock = kTakesLock);
+    void SetItem(OrNull<PathItemElement*> item, LockUse lock = kTakesLock);
+    void AdoptItem(OrNull<PathItemElement*> item, LockUse lock = kTakesLock);
     PathItemElement* Item() const { return m_pathElement; }
 
     int32_t Depth() const;  // the number of elements
     // Index 0 is the first element below the root, -1 the last. ".." is the empty name.
-    const std::string& ItemAt(int32_t index) const;  // throws 74 when there is none
+    const std::string& ItemAt(PathIndex index) const;  // throws 74 when there is none
     const std::string& Name() const;                 // of the last element, else empty
-    MgErr GetElementName(int32_t index, std::string* out) const;
+    MgErr GetElementName(PathIndex index, OrNull<std::string*> out) const;
 
     bool IsOfType(PathType kind) const;
     bool IsValid() const;               // absolute or relative
@@ -109,7 +115,7 @@ public:
     void Append(std::string_view name);  // "." changes nothing, ".." or "" takes the last name away
     void AppendCStr(const char* name);
     void Append(const PathRef& relativePath);
-    void replace(int32_t index, std::string_view name);
+    void replace(PathIndex index, std::string_view name);
 
     // Append without an exception: a failure leaves the path as it was. The lock as in SetItem.
     [[nodiscard]] MgErr TryAppend(std::string_view name, LockUse lock = kTakesLock);
@@ -118,32 +124,32 @@ public:
     PathRef GetRelativePathFromThisToThat(const PathRef& that, PathCaseMode caseMode) const;
 
     // The reference stays valid until the next ToString of this PathRef. Throws JQExcept.
-    const std::string& ToString(StringType format) const;
-    MgErr ToStringCore(std::string* out, StringType format) const;
+    const std::string& ToString(OrNull<StringType> format) const;
+    MgErr ToStringCore(OrNull<std::string*> out, OrNull<StringType> format) const;
 
     // These ask the file system.
     bool Exists() const;
     bool IsDirectory() const;
     bool IsFile() const;
     PathRef Volume() const;                // throws JQExcept
-    int64_t Size(int32_t sizeKind) const;  // 1, the logical size of a file, is the only kind; throws JQExcept
+    int64_t Size(PathSizeKind sizeKind) const;  // 1, the logical size of a file, is the only kind; throws JQExcept
     bool IsSpecialFile() const;            // neither a regular file nor missing
 
     // Facts that are kept with the path's item (PathCache.h).
     class CachedItem;
-    CachedItem* FindCache(const char* key, const char* className, PathCacheScope scope, PathItemElement** holder) const;
-    MgErr SetCache(const char* key, CachedItem* entry) const;
+    CachedItem* FindCache(const char* key, const char* className, PathCacheScope scope, OrNull<PathItemElement**> holder) const;
+    MgErr SetCache(const char* key, OrNull<CachedItem*> entry) const;
     int32_t PurgeCache() const;  // drops what the file system may have changed; gives the bytes freed
     // The typed look-ups: a missing, expired or foreign entry reads as false, or not a path. found may be
     // null; holder, if given, receives the path that carries the entry. The scope is a PathCacheScope.
-    static bool GetCachedBool(const PathRef& path, const char* key, bool* found, PathCacheScope scope,
-                              PathRef* holder = nullptr);
-    static PathRef GetCachedPath(const PathRef& path, const char* key, bool* found, PathCacheScope scope,
-                                 PathRef* holder = nullptr);
+    static bool GetCachedBool(const PathRef& path, const char* key, OrNull<bool*> found, PathCacheScope scope,
+                              OrNull<PathRef*> holder = nullptr);
+    static PathRef GetCachedPath(const PathRef& path, const char* key, OrNull<bool*> found, PathCacheScope scope,
+                                 OrNull<PathRef*> holder = nullptr);
     static ThMutex* ElementMutex();
 
     // File types by a name's extension; 0 is no type.
-    static void SetExtensionLists(UHandle general, UHandle platform);  // takes both handles over
+    static void SetExtensionLists(OrNull<UHandle> general, OrNull<UHandle> platform);  // takes both handles over
     static QuadChar GetTypeFromExtension(const std::string& name);
     static bool HasExtensionOfType(const std::string& name, QuadChar type);
     static std::string GetExtension(const std::string& name);  // without the dot
@@ -152,9 +158,9 @@ public:
 
 private:
     static void DisposeExtensionLists();
-    [[noreturn]] void Fail(MgErr err, const char* detail,
+    [[noreturn]] void Fail(MgErr err, OrNull<const char*> detail,
                            std::source_location where = std::source_location::current());
-    MgErr StepDown(std::string_view name, LockUse lock = kTakesLock);  // to the child of exactly that name
+    MgErr StepDown(std::string_view nameOrUpDir, LockUse lock = kTakesLock);  // to the child of exactly that name
 
     PathItemElement* m_pathElement = nullptr;
     mutable std::unique_ptr<std::string> m_text;  // made by the first ToString, never copied

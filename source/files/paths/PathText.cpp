@@ -6,12 +6,12 @@
 #include <cstring>
 
 // A null path is printed as not a path.
-static MgErr TextOf(ConstPath p, PathRef::StringType format, std::string* text)
+static MgErr TextOf(OrNull<ConstPath> p, OrNull<PathRef::StringType> format, OrNull<std::string*> text)
 {
     return CodeOf([&] { return (p ? *p : PathRef()).ToStringCore(text, format); });
 }
 
-MgErr FPathToText(ConstPath p, LStr* buffer)
+MgErr FPathToText(OrNull<ConstPath> p, OrNull<LStr*> buffer)
 {
     std::string text;
     if (!buffer)
@@ -24,7 +24,7 @@ MgErr FPathToText(ConstPath p, LStr* buffer)
     return kNoErr;
 }
 
-MgErr FTextToPath(const void* text, int32_t length, Path* out)
+MgErr FTextToPath(OrNull<const void*> text, int32_t length, OrNull<Path*> out)
 {
     if (!out || length < 0)
         return kArgErr;
@@ -34,10 +34,10 @@ MgErr FTextToPath(const void* text, int32_t length, Path* out)
     });
 }
 
-MgErr FStringToPath(LStrHandle text, Path* out) { return FTextToPath(LHStrBuf(text), LHStrLen(text), out); }
-MgErr FFileSystemStringToPath(LStrHandle text, Path* out) { return FStringToPath(text, out); }
+MgErr FStringToPath(OrNull<LStrHandle> text, OrNull<Path*> out) { return FTextToPath(LHStrBuf(text), LHStrLen(text), out); }
+MgErr FFileSystemStringToPath(OrNull<LStrHandle> text, OrNull<Path*> out) { return FStringToPath(text, out); }
 
-MgErr FFileSystemCStrToPath(const char* text, Path* out)
+MgErr FFileSystemCStrToPath(OrNull<const char*> text, OrNull<Path*> out)
 {
     if (text)
         return FTextToPath(text, StrLen(text), out);
@@ -45,7 +45,7 @@ MgErr FFileSystemCStrToPath(const char* text, Path* out)
     return kArgErr;
 }
 
-static MgErr WriteText(ConstPath p, PathRef::StringType format, LStrHandle* out)
+static MgErr WriteText(OrNull<ConstPath> p, OrNull<PathRef::StringType> format, OrNull<LStrHandle*> out)
 {
     std::string text;
     if (!out)
@@ -60,12 +60,12 @@ static MgErr WriteText(ConstPath p, PathRef::StringType format, LStrHandle* out)
     return kNoErr;
 }
 
-MgErr FPathToDSString(ConstPath p, LStrHandle* text) { return WriteText(p, PathRef::kStringDisplay, text); }
-MgErr FPathToAZString(ConstPath p, LStrHandle* text) { return FPathToDSString(p, text); }
-MgErr FPathToFileSystemDSString(ConstPath p, LStrHandle* text) { return p ? FPathToDSString(p, text) : kArgErr; }
-MgErr PathToUnixLStr(ConstPath p, LStrHandle* text) { return p ? WriteText(p, PathRef::kStringUnix, text) : kArgErr; }
+MgErr FPathToDSString(OrNull<ConstPath> p, OrNull<LStrHandle*> text) { return WriteText(p, PathRef::kStringDisplay, text); }
+MgErr FPathToAZString(OrNull<ConstPath> p, OrNull<LStrHandle*> text) { return FPathToDSString(p, text); }
+MgErr FPathToFileSystemDSString(OrNull<ConstPath> p, OrNull<LStrHandle*> text) { return p ? FPathToDSString(p, text) : kArgErr; }
+MgErr PathToUnixLStr(OrNull<ConstPath> p, OrNull<LStrHandle*> text) { return p ? WriteText(p, PathRef::kStringUnix, text) : kArgErr; }
 
-char** PathToCString(ConstPath p)
+char** PathToCString(OrNull<ConstPath> p)
 {
     std::string text;
     char** handle = nullptr;
@@ -74,9 +74,9 @@ char** PathToCString(ConstPath p)
     return DSCopyBlockToHandle(&handle, text.c_str(), uint32_t(text.size()) + 1) ? nullptr : handle;
 }
 
-char** PathToCStringEx(ConstPath p, int32_t unused) { return PathToCString(p); }
+char** PathToCStringEx(OrNull<ConstPath> p, int32_t unused) { return PathToCString(p); }
 
-MgErr FPathToNewCStr(ConstPath p, char** out)
+MgErr FPathToNewCStr(OrNull<ConstPath> p, OrNull<char**> out)
 {
     constexpr uint32_t kLongestText = 1024;
     if (!out)
@@ -93,7 +93,7 @@ MgErr FPathToNewCStr(ConstPath p, char** out)
     return kNoErr;
 }
 
-MgErr ConvertPathToPlatformIndependentText(ConstPath p, LStrHandle* out)
+MgErr ConvertPathToPlatformIndependentText(OrNull<ConstPath> p, OrNull<LStrHandle*> out)
 {
     std::string text;
     if (!p || !out)
@@ -102,7 +102,7 @@ MgErr ConvertPathToPlatformIndependentText(ConstPath p, LStrHandle* out)
     return err ? err : ConvertStdStringToLStr(text, out);
 }
 
-MgErr ConvertPlatformIndependentTextToPath(Path* out, const char* text)
+MgErr ConvertPlatformIndependentTextToPath(OrNull<Path*> out, OrNull<const char*> text)
 {
     if (!text)
         DBG_REPORT(kDPrintf, "ConvertPlatformIndependentTextToPathNew: NULL text passed in");
@@ -124,7 +124,7 @@ DebugStream& operator<<(DebugStream& stream, const PathRef& path)
     }
 }
 
-DebugStream& DebugStreamPutPath(DebugStream& stream, ConstPath p) { return p ? stream << *p : stream << "NULL"; }
+DebugStream& DebugStreamPutPath(DebugStream& stream, OrNull<ConstPath> p) { return p ? stream << *p : stream << "NULL"; }
 
 ConstPStr GetPathTooLongText() { return reinterpret_cast<ConstPStr>("\017<path too long>"); }
 

@@ -49,7 +49,7 @@ void PathTextFormatPlatformIndependent::AppendElement(std::string* out, const st
 }
 
 static void WriteElements(const PathItemChain& elements, PathTextFormat* writer, std::string* out,
-                          const std::vector<bool>* abbreviated)
+                          OrNull<const std::vector<bool>*> abbreviated)
 {
     const int32_t depth = elements.Count();
     size_t length = out->size() + size_t(depth);
@@ -79,8 +79,8 @@ static void WriteElements(const PathItemChain& elements, PathTextFormat* writer,
         writer->Finalize(out, depth);
 }
 
-MgErr ToStringNoThrowCore(PathItemElement* item, PathTextFormat* writer, std::string* out,
-                          const std::vector<bool>* abbreviated)
+MgErr ToStringNoThrowCore(OrNull<PathItemElement*> item, PathTextFormat* writer, std::string* out,
+                          OrNull<const std::vector<bool>*> abbreviated)
 {
     const int32_t depth = PathItemDepth(item);
     switch (PathKindOfItem(item)) {
@@ -119,7 +119,7 @@ PathTextForm PathTextFormOf(PathRef::StringType format)
     return kUnknownForm;
 }
 
-MgErr PathRef::ToStringCore(std::string* out, StringType format) const
+MgErr PathRef::ToStringCore(OrNull<std::string*> out, OrNull<StringType> format) const
 {
     if (!out || !format)
         return kArgErr;
@@ -136,7 +136,7 @@ MgErr PathRef::ToStringCore(std::string* out, StringType format) const
     }
 }
 
-const std::string& PathRef::ToString(StringType format) const
+const std::string& PathRef::ToString(OrNull<StringType> format) const
 {
     if (!m_text)
         m_text = std::make_unique<std::string>();

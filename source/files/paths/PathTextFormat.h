@@ -18,7 +18,7 @@ public:
     virtual ~PathTextFormat() = default;
     virtual void SetToAbsolutePath(std::string* out, int32_t depth) { m_absolute = true; }
     virtual void SetToRelativePath(std::string* out, int32_t depth) = 0;
-    virtual void SetToUNCPath(std::string* out, const std::string& host, int32_t depth) { m_unc = true; }
+    virtual void SetToUNCPath(std::string* out, const std::string& unused, int32_t depth) { m_unc = true; }
     virtual void AppendElement(std::string* out, const std::string& name, int32_t index) { *out += name; }
     virtual void AppendSeparator(std::string* out) = 0;
     virtual void AppendAbbreviationMark(std::string* out) { *out += "..."; }  // for elements left out
@@ -43,7 +43,7 @@ class PathTextFormatWin : public PathTextFormat {
 public:
     void SetToAbsolutePath(std::string* out, int32_t depth) override;
     void SetToRelativePath(std::string* out, int32_t depth) override;
-    void SetToUNCPath(std::string* out, const std::string& host, int32_t depth) override { out->clear(); }
+    void SetToUNCPath(std::string* out, const std::string& unused, int32_t depth) override { out->clear(); }
     void AppendElement(std::string* out, const std::string& name, int32_t index) override;
     void AppendSeparator(std::string* out) override { *out += '\\'; }
     void AppendUpDir(std::string* out, int32_t index, int32_t depth) override { *out += ".."; }
@@ -58,5 +58,5 @@ public:
 
 // With a bit for each element, a run of elements whose bits are set becomes one abbreviation mark.
 // kArgErr: a path without a text form; out holds the text that stands for such paths.
-MgErr ToStringNoThrowCore(PathItemElement* item, PathTextFormat* writer, std::string* out,
-                          const std::vector<bool>* abbreviated = nullptr);
+MgErr ToStringNoThrowCore(OrNull<PathItemElement*> item, PathTextFormat* writer, std::string* out,
+                          OrNull<const std::vector<bool>*> abbreviated = nullptr);

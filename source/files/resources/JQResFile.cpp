@@ -104,7 +104,7 @@ try {
     return kMemErr;
 }
 
-MgErr JQResFile::RGet(_ResourceType type, int32_t id, Resource** out)
+MgErr JQResFile::RGet(_ResourceType type, int32_t id, OrNull<Resource**> out)
 {
     if (!out)
         return kArgErr;
@@ -116,7 +116,7 @@ MgErr JQResFile::RGet(_ResourceType type, int32_t id, Resource** out)
     return entry ? Load(type, *entry, out) : kResourceNotFoundErr;
 }
 
-MgErr JQResFile::RGetInd(_ResourceType type, int32_t index, Resource** out)
+MgErr JQResFile::RGetInd(_ResourceType type, int32_t number, OrNull<Resource**> out)
 {
     if (!out)
         return kArgErr;
@@ -125,9 +125,9 @@ MgErr JQResFile::RGetInd(_ResourceType type, int32_t index, Resource** out)
     if (!m_open)
         return kNotResourceFileErr;
     ResTypeList* list = m_map.FindType(type);
-    if (!list || index < 1 || size_t(index) > list->entries.size())
+    if (!list || number < 1 || size_t(number) > list->entries.size())
         return kResourceNotFoundErr;
-    return Load(type, list->entries[size_t(index) - 1], out);
+    return Load(type, list->entries[size_t(number) - 1], out);
 }
 
 static std::string NameKey(_ResourceType type, const std::string& name) { return std::string(reinterpret_cast<char*>(&type), 4) + name; }
@@ -142,7 +142,7 @@ void JQResFile::FindNames()
     m_namesKnown = true;
 }
 
-MgErr JQResFile::RGetNamed(_ResourceType type, ConstPStr name, Resource** out)
+MgErr JQResFile::RGetNamed(_ResourceType type, OrNull<ConstPStr> name, OrNull<Resource**> out)
 {
     if (!out || !name)
         return kArgErr;
@@ -158,7 +158,7 @@ MgErr JQResFile::RGetNamed(_ResourceType type, ConstPStr name, Resource** out)
     });
 }
 
-MgErr JQResFile::RExists(_ResourceType type, int32_t id, int32_t* out)
+MgErr JQResFile::RExists(_ResourceType type, int32_t id, OrNull<int32_t*> out)
 {
     if (!out)
         return kArgErr;
@@ -170,7 +170,7 @@ MgErr JQResFile::RExists(_ResourceType type, int32_t id, int32_t* out)
     return *out ? kNoErr : kResourceNotFoundErr;
 }
 
-MgErr JQResFile::RIsLoaded(_ResourceType type, int32_t id, bool* out)
+MgErr JQResFile::RIsLoaded(_ResourceType type, int32_t id, OrNull<bool*> out)
 {
     if (!out)
         return kArgErr;
@@ -197,7 +197,7 @@ static ConstPStr StringAt(const uint8_t* data, uint32_t size, int32_t index)
     return nullptr;
 }
 
-MgErr JQResFile::RGetIndStringPtr(ConstPStr* out, int32_t id, int32_t index, _ResourceType type)
+MgErr JQResFile::RGetIndStringPtr(OrNull<ConstPStr*> out, int32_t id, int32_t number, _ResourceType type)
 {
     if (!out)
         return kArgErr;
@@ -206,11 +206,11 @@ MgErr JQResFile::RGetIndStringPtr(ConstPStr* out, int32_t id, int32_t index, _Re
     Resource* list = nullptr;
     if (MgErr err = RGet(type, id, &list))
         return err;
-    *out = StringAt(list->GetData(), uint32_t(list->GetSize()), index);
+    *out = StringAt(list->GetData(), uint32_t(list->GetSize()), number);
     return *out ? kNoErr : kResourceNotFoundErr;
 }
 
-MgErr JQResFile::GetResourceForHandle(UHandle handle, Resource** out)
+MgErr JQResFile::GetResourceForHandle(UHandle handle, OrNull<Resource**> out)
 {
     if (!out)
         return kArgErr;
@@ -220,7 +220,7 @@ MgErr JQResFile::GetResourceForHandle(UHandle handle, Resource** out)
     return *out ? kNoErr : kResourceNotFoundErr;
 }
 
-MgErr JQResFile::RAdd(UHandle handle, _ResourceType type, int32_t id, ConstPStr name)
+MgErr JQResFile::RAdd(OrNull<UHandle> handle, _ResourceType type, int32_t id, OrNull<ConstPStr> name)
 try {
     if (!handle)
         return kDuplicateResourceErr;
@@ -248,7 +248,7 @@ try {
     return GetExceptionInCatch(_fileName_, __LINE__).err();
 }
 
-MgErr JQResFile::RAddPtr(const void* data, int32_t size, _ResourceType type, int32_t id, ConstPStr name)
+MgErr JQResFile::RAddPtr(OrNull<const void*> data, int32_t size, _ResourceType type, int32_t id, OrNull<ConstPStr> name)
 {
     if (!data || size < 0)
         return kDuplicateResourceErr;
@@ -275,17 +275,17 @@ MgErr JQResFile::Replace(_ResourceType type, int32_t id, const void* data, uint3
     return resource->RChanged();
 }
 
-MgErr JQResFile::RReplacePtr(const void* data, int32_t size, _ResourceType type, int32_t id)
+MgErr JQResFile::RReplacePtr(OrNull<const void*> data, int32_t size, _ResourceType type, int32_t id)
 {
     return data && size >= 0 ? Replace(type, id, data, uint32_t(size)) : kDuplicateResourceErr;
 }
 
-MgErr JQResFile::RReplaceDSHandle(UHandle handle, _ResourceType type, int32_t id)
+MgErr JQResFile::RReplaceDSHandle(OrNull<UHandle> handle, _ResourceType type, int32_t id)
 {
     return handle ? Replace(type, id, *handle, DSGetHandleSize(handle)) : kDuplicateResourceErr;
 }
 
-MgErr JQResFile::RRemove(Resource* resource)
+MgErr JQResFile::RRemove(OrNull<Resource*> resource)
 {
     ThMutexHolder lock(gRsrcRights);
     int32_t id = 0;
@@ -308,7 +308,7 @@ MgErr JQResFile::RRemove(Resource* resource)
     return kNoErr;
 }
 
-MgErr JQResFile::RCount(_ResourceType type, int32_t* out)
+MgErr JQResFile::RCount(_ResourceType type, OrNull<int32_t*> out)
 {
     if (!out)
         return kArgErr;
@@ -321,7 +321,7 @@ MgErr JQResFile::RCount(_ResourceType type, int32_t* out)
     return kNoErr;
 }
 
-MgErr JQResFile::RCountTypes(int32_t* out)
+MgErr JQResFile::RCountTypes(OrNull<int32_t*> out)
 {
     if (!out)
         return kArgErr;
@@ -330,7 +330,7 @@ MgErr JQResFile::RCountTypes(int32_t* out)
     return m_open ? kNoErr : kNotResourceFileErr;
 }
 
-MgErr JQResFile::RGetIndType(_ResourceType* out, int32_t index)
+MgErr JQResFile::RGetIndType(OrNull<_ResourceType*> out, int32_t number)
 {
     if (!out)
         return kArgErr;
@@ -338,9 +338,9 @@ MgErr JQResFile::RGetIndType(_ResourceType* out, int32_t index)
     ThMutexHolder lock(gRsrcRights);
     if (!m_open)
         return kNotResourceFileErr;
-    if (index < 1 || size_t(index) > m_map.types.size())
+    if (number < 1 || size_t(number) > m_map.types.size())
         return kResourceNotFoundErr;
-    *out = m_map.types[size_t(index) - 1].type;
+    *out = m_map.types[size_t(number) - 1].type;
     return kNoErr;
 }
 
@@ -360,7 +360,7 @@ int32_t JQResFile::RUniqueID(_ResourceType type)
     return id;
 }
 
-MgErr JQResFile::RGetModDate(const PathRef&, uint32_t* date, Bool32* readOnly)
+MgErr JQResFile::RGetModDate(const PathRef&, OrNull<uint32_t*> date, OrNull<Bool32*> readOnly)
 {
     if (!date) {
         DBG_REPORT(kDWarnInternal, "JQResFile::RGetModDate modDate is NULL");
@@ -370,7 +370,7 @@ MgErr JQResFile::RGetModDate(const PathRef&, uint32_t* date, Bool32* readOnly)
     return m_open ? m_store->GetModDate(date, readOnly) : kNotResourceFileErr;
 }
 
-MgErr JQResFile::RGetFileAttrs(ResAttribute* out)
+MgErr JQResFile::RGetFileAttrs(OrNull<ResAttribute*> out)
 {
     if (!out)
         return kArgErr;
@@ -413,7 +413,7 @@ MgErr JQResFile::RPreAllocFile(int32_t size)
     return m_store->Flush();
 }
 
-MgErr JQResFile::RGetUHandleOwnership(UHandle* out)
+MgErr JQResFile::RGetUHandleOwnership(OrNull<UHandle*> out)
 {
     if (!out)
         return kArgErr;
@@ -422,7 +422,7 @@ MgErr JQResFile::RGetUHandleOwnership(UHandle* out)
     return *out ? kNoErr : kFailureErr;
 }
 
-MgErr JQResFile::RGetMemFileHandle(UHandle* out)
+MgErr JQResFile::RGetMemFileHandle(OrNull<UHandle*> out)
 {
     if (!out)
         return kArgErr;
@@ -489,17 +489,17 @@ uint32_t JQResFile::KeptInPlace()
 }
 
 // Everything behind the kept bytes: the blocks, whose entries get their new places.
-MgErr JQResFile::Append(std::vector<uint8_t>* data, uint32_t kept)
+MgErr JQResFile::Append(std::vector<uint8_t>* data, uint32_t keptSize)
 {
     const size_t before = data->size();
     std::vector<uint8_t> block;
     std::vector<std::pair<ResEntry*, uint32_t>> places;
     for (ResEntry* entry : Entries(m_map)) {
-        if (!entry->unsaved && entry->dataOffset < kept)
+        if (!entry->unsaved && entry->dataOffset < keptSize)
             continue;
         if (MgErr err = ReadBlock(*entry, &block))
             return err;
-        places.push_back({entry, kept + uint32_t(data->size() - before)});
+        places.push_back({entry, keptSize + uint32_t(data->size() - before)});
         data->insert(data->end(), block.begin(), block.end());
     }
     for (auto [entry, place] : places)

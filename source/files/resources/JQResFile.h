@@ -15,29 +15,29 @@ public:
     const RsrcHeader& Header() const { return m_map.header; }
 
     MgErr RCloseFile() override;
-    MgErr RGet(_ResourceType type, int32_t id, Resource** out) override;
-    MgErr RExists(_ResourceType type, int32_t id, int32_t* out) override;
-    MgErr RGetNamed(_ResourceType type, ConstPStr name, Resource** out) override;
-    MgErr RIsLoaded(_ResourceType type, int32_t id, bool* out) override;
-    MgErr RGetIndStringPtr(ConstPStr* out, int32_t id, int32_t index, _ResourceType type) override;
-    MgErr GetResourceForHandle(UHandle handle, Resource** out) override;
+    MgErr RGet(_ResourceType type, int32_t id, OrNull<Resource**> out) override;
+    MgErr RExists(_ResourceType type, int32_t id, OrNull<int32_t*> out) override;
+    MgErr RGetNamed(_ResourceType type, OrNull<ConstPStr> name, OrNull<Resource**> out) override;
+    MgErr RIsLoaded(_ResourceType type, int32_t id, OrNull<bool*> out) override;
+    MgErr RGetIndStringPtr(OrNull<ConstPStr*> out, int32_t id, int32_t number, _ResourceType type) override;
+    MgErr GetResourceForHandle(UHandle handle, OrNull<Resource**> out) override;
     MgErr RUpdateFile() override;
-    MgErr RAddPtr(const void* data, int32_t size, _ResourceType type, int32_t id, ConstPStr name) override;
-    MgErr RAdd(UHandle handle, _ResourceType type, int32_t id, ConstPStr name) override;
-    MgErr RReplacePtr(const void* data, int32_t size, _ResourceType type, int32_t id) override;
-    MgErr RReplaceDSHandle(UHandle handle, _ResourceType type, int32_t id) override;
-    MgErr RRemove(Resource* resource) override;
-    MgErr RCount(_ResourceType type, int32_t* out) override;
-    MgErr RCountTypes(int32_t* out) override;
-    MgErr RGetInd(_ResourceType type, int32_t index, Resource** out) override;
-    MgErr RGetIndType(_ResourceType* out, int32_t index) override;
+    MgErr RAddPtr(OrNull<const void*> data, int32_t size, _ResourceType type, int32_t id, OrNull<ConstPStr> name) override;
+    MgErr RAdd(OrNull<UHandle> handle, _ResourceType type, int32_t id, OrNull<ConstPStr> name) override;
+    MgErr RReplacePtr(OrNull<const void*> data, int32_t size, _ResourceType type, int32_t id) override;
+    MgErr RReplaceDSHandle(OrNull<UHandle> handle, _ResourceType type, int32_t id) override;
+    MgErr RRemove(OrNull<Resource*> resource) override;
+    MgErr RCount(_ResourceType type, OrNull<int32_t*> out) override;
+    MgErr RCountTypes(OrNull<int32_t*> out) override;
+    MgErr RGetInd(_ResourceType type, int32_t number, OrNull<Resource**> out) override;
+    MgErr RGetIndType(OrNull<_ResourceType*> out, int32_t number) override;
     int32_t RUniqueID(_ResourceType type) override;
-    MgErr RGetModDate(const PathRef& path, uint32_t* date, Bool32* readOnly) override;
-    MgErr RGetFileAttrs(ResAttribute* out) override;
+    MgErr RGetModDate(const PathRef& path, OrNull<uint32_t*> date, OrNull<Bool32*> readOnly) override;
+    MgErr RGetFileAttrs(OrNull<ResAttribute*> out) override;
     MgErr RSetFileAttrs(ResAttribute attributes) override;
     MgErr RPreAllocFile(int32_t size) override;
-    MgErr RGetUHandleOwnership(UHandle* out) override;
-    MgErr RGetMemFileHandle(UHandle* out) override;
+    MgErr RGetUHandleOwnership(OrNull<UHandle*> out) override;
+    MgErr RGetMemFileHandle(OrNull<UHandle*> out) override;
 
 private:
     friend class JQResource;
@@ -53,7 +53,7 @@ private:
     std::vector<uint8_t> PlaceMap(uint32_t place, uint32_t dataSize);
     [[nodiscard]] MgErr WriteContents(ResFileMap* onDisk);
     [[nodiscard]] MgErr WriteTail(uint32_t place, const std::vector<uint8_t>& data, ResFileMap* onDisk);
-    [[nodiscard]] MgErr Append(std::vector<uint8_t>* data, uint32_t kept);
+    [[nodiscard]] MgErr Append(std::vector<uint8_t>* data, uint32_t keptSize);
     uint32_t KeptInPlace();
     void FindNames();
     void Forget();

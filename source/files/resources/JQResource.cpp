@@ -23,7 +23,7 @@ JQResource* FindResourceOfHandle(UHandle handle)
     return gResourcesByHandle.Find(JQResource::HandleLink::Hash(handle), hasIt);
 }
 
-JQResource::JQResource(JQResFile* file, _ResourceType type, int32_t id, UHandle handle) : m_file(file), m_type(type), m_id(id)
+JQResource::JQResource(JQResFile* file, _ResourceType type, int32_t id, OrNull<UHandle> handle) : m_file(file), m_type(type), m_id(id)
 {
     SetHandle(handle);
 }
@@ -41,7 +41,7 @@ JQResource::~JQResource()
     DSDisposeHandle(handle);
 }
 
-void JQResource::SetHandle(UHandle handle) const
+void JQResource::SetHandle(OrNull<UHandle> handle) const
 {
     if (m_handle)
         gResourcesByHandle.Remove(const_cast<JQResource*>(this));
@@ -130,7 +130,7 @@ MgErr JQResource::RSetAttrs(ResAttribute attributes)
     return kNoErr;
 }
 
-MgErr JQResource::RGetAttrs(ResAttribute* attributes) const
+MgErr JQResource::RGetAttrs(OrNull<ResAttribute*> attributes) const
 {
     ThMutexHolder lock(gRsrcRights);
     ResEntry* entry = Entry();
@@ -140,7 +140,7 @@ MgErr JQResource::RGetAttrs(ResAttribute* attributes) const
     return kNoErr;
 }
 
-MgErr JQResource::RSize(int32_t* size) const
+MgErr JQResource::RSize(OrNull<int32_t*> size) const
 {
     if (!size)
         return kArgErr;
@@ -148,7 +148,7 @@ MgErr JQResource::RSize(int32_t* size) const
     return kNoErr;
 }
 
-MgErr JQResource::RGetInfo(int32_t* id, _ResourceType* type, PStr name) const
+MgErr JQResource::RGetInfo(OrNull<int32_t*> id, OrNull<_ResourceType*> type, OrNull<PStr> name) const
 {
     ThMutexHolder lock(gRsrcRights);
     ResEntry* entry = Entry();

@@ -9,7 +9,7 @@ class JQResource : public Resource {
 public:
     struct HandleLink;  // the chains of resources by their handles
 
-    JQResource(JQResFile* file, _ResourceType type, int32_t id, UHandle handle);
+    JQResource(JQResFile* file, _ResourceType type, int32_t id, OrNull<UHandle> handle);
     JQResource(JQResFile* file, _ResourceType type, int32_t id, const uint8_t* mapped, int32_t size);
     ~JQResource() override;
 
@@ -17,14 +17,14 @@ public:
     MgErr RChanged() override;
     MgErr DetachResource() override;
     MgErr RSetAttrs(ResAttribute attributes) override;
-    MgErr RSize(int32_t* size) const override;
-    MgErr RGetInfo(int32_t* id, _ResourceType* type, PStr name) const override;
-    MgErr RGetAttrs(ResAttribute* attributes) const override;
+    MgErr RSize(OrNull<int32_t*> size) const override;
+    MgErr RGetInfo(OrNull<int32_t*> id, OrNull<_ResourceType*> type, OrNull<PStr> name) const override;
+    MgErr RGetAttrs(OrNull<ResAttribute*> attributes) const override;
     UHandle GetSharedDSHandle() const override;
     MgErr DetachHandle() override;
     int32_t GetSize() const override;
     const uint8_t* GetData() const override;
-    bool ContainsHandle(UHandle handle) const override { return handle && handle == m_handle; }
+    bool ContainsHandle(OrNull<UHandle> handle) const override { return handle && handle == m_handle; }
 
     _ResourceType Type() const { return m_type; }
     int32_t Id() const { return m_id; }
@@ -33,7 +33,7 @@ public:
 
 private:
     ResEntry* Entry() const;  // null once detached
-    void SetHandle(UHandle handle) const;
+    void SetHandle(OrNull<UHandle> handle) const;
 
     JQResFile* m_file;
     _ResourceType m_type;

@@ -19,7 +19,7 @@ RFReader::~RFReader()
 
 RFReader* NewRFReader(int32_t refnum) { return new RFReader(refnum); }
 
-MgErr RFReader::OpenFile(ConstPath path, FileOpenMode mode, QuadChar* type, QuadChar* creator)
+MgErr RFReader::OpenFile(ConstPath path, FileOpenMode mode, OrNull<QuadChar*> type, OrNull<QuadChar*> creator)
 {
     ResFile* file = nullptr;
     if (m_opened)
@@ -49,7 +49,7 @@ ResChain* RFReader::GetChain() const
     return m_chain;
 }
 
-static MgErr Show(MgErr err, const Resource* resource, const uint8_t** data, int32_t* size)
+static MgErr Show(MgErr err, const Resource* resource, OrNull<const uint8_t**> data, OrNull<int32_t*> size)
 {
     if (data)
         *data = err ? nullptr : resource->GetData();
@@ -58,13 +58,13 @@ static MgErr Show(MgErr err, const Resource* resource, const uint8_t** data, int
     return err;
 }
 
-MgErr RFReader::GetResourcePtr(_ResourceType type, int32_t id, const uint8_t** data, int32_t* size) const
+MgErr RFReader::GetResourcePtr(_ResourceType type, int32_t id, OrNull<const uint8_t**> data, OrNull<int32_t*> size) const
 {
     Resource* resource = nullptr;
     return Show(m_chain ? m_chain->RGet(type, id, &resource) : kResourceNotFoundErr, resource, data, size);
 }
 
-MgErr RFReader::GetNamedResourcePtr(_ResourceType type, ConstPStr name, const uint8_t** data, int32_t* size) const
+MgErr RFReader::GetNamedResourcePtr(_ResourceType type, OrNull<ConstPStr> name, OrNull<const uint8_t**> data, OrNull<int32_t*> size) const
 {
     Resource* resource = nullptr;
     return Show(m_chain ? m_chain->RGetNamed(type, name, &resource) : kResourceNotFoundErr, resource, data, size);
@@ -82,11 +82,11 @@ MgErr RFReader::GetString(int32_t id, PStr text) const
     return kNoErr;
 }
 
-MgErr RFReader::GetIndString(PStr text, int32_t id, int32_t index) const
+MgErr RFReader::GetIndString(PStr text, int32_t id, int32_t number) const
 {
     ConstPStr found = nullptr;
     text[0] = 0;
-    if (MgErr err = m_chain ? m_chain->RGetIndStringPtr(&found, id, index, MakeQuadChar("STR#")) : kResourceNotFoundErr)
+    if (MgErr err = m_chain ? m_chain->RGetIndStringPtr(&found, id, number, MakeQuadChar("STR#")) : kResourceNotFoundErr)
         return err;
     std::memcpy(text, found, 1 + found[0]);
     return kNoErr;
@@ -110,7 +110,7 @@ static const LStr* LStringAt(const uint8_t* data, uint32_t size, int32_t index)
     return nullptr;
 }
 
-MgErr RFReader::GetIndLString(LStrHandle* text, int32_t id, int32_t index, _ResourceType type) const
+MgErr RFReader::GetIndLString(OrNull<LStrHandle*> text, int32_t id, int32_t number, _ResourceType type) const
 {
     const uint8_t* data = nullptr;
     int32_t size = 0;
@@ -118,11 +118,11 @@ MgErr RFReader::GetIndLString(LStrHandle* text, int32_t id, int32_t index, _Reso
         return kArgErr;
     if (MgErr err = GetResourcePtr(type, id, &data, &size))
         return err;
-    const LStr* found = LStringAt(data, uint32_t(size), index);
+    const LStr* found = LStringAt(data, uint32_t(size), number);
     return found ? LStrFromPtr(text, found->cnt, found->str) : kResourceNotFoundErr;
 }
 
-MgErr RFReader::GetPath(_ResourceType type, int32_t id, Path* path) const
+MgErr RFReader::GetPath(_ResourceType type, int32_t id, OrNull<Path*> path) const
 {
     const uint8_t* data = nullptr;
     int32_t size = 0;
@@ -150,7 +150,7 @@ ResFile* RFReadWrite::GetResFile() const
     return m_file;
 }
 
-MgErr RFReadWrite::AddFromPtr(const void* data, int32_t size, _ResourceType type, int32_t id, ConstPStr name)
+MgErr RFReadWrite::AddFromPtr(OrNull<const void*> data, int32_t size, _ResourceType type, int32_t id, OrNull<ConstPStr> name)
 {
     return m_file ? m_file->RAddPtr(data, size, type, id, name) : kNotResourceFileErr;
 }

@@ -5,23 +5,23 @@
 class RFReader {
 public:
     RFReader() = default;
-    explicit RFReader(ResChain* chain) : m_chain(chain) {}
+    explicit RFReader(OrNull<ResChain*> chain) : m_chain(chain) {}
     explicit RFReader(int32_t refnum) : m_chain(RGetResChain(refnum)) {}
     virtual ~RFReader();
     RFReader(const RFReader&) = delete;
     RFReader& operator=(const RFReader&) = delete;
 
-    [[nodiscard]] MgErr OpenFile(ConstPath path, FileOpenMode mode, QuadChar* type = nullptr, QuadChar* creator = nullptr);
+    [[nodiscard]] MgErr OpenFile(ConstPath path, FileOpenMode mode, OrNull<QuadChar*> type = nullptr, OrNull<QuadChar*> creator = nullptr);
     MgErr Close();
     ResChain* GetChain() const;  // null: nothing is open
 
     // Each output may be null. The data stays the file's.
-    [[nodiscard]] MgErr GetResourcePtr(_ResourceType type, int32_t id, const uint8_t** data, int32_t* size) const;
-    [[nodiscard]] MgErr GetNamedResourcePtr(_ResourceType type, ConstPStr name, const uint8_t** data, int32_t* size) const;
+    [[nodiscard]] MgErr GetResourcePtr(_ResourceType type, int32_t id, OrNull<const uint8_t**> data, OrNull<int32_t*> size) const;
+    [[nodiscard]] MgErr GetNamedResourcePtr(_ResourceType type, OrNull<ConstPStr> name, OrNull<const uint8_t**> data, OrNull<int32_t*> size) const;
     MgErr GetString(int32_t id, PStr text) const;
-    MgErr GetIndString(PStr text, int32_t id, int32_t index) const;
-    [[nodiscard]] MgErr GetIndLString(LStrHandle* text, int32_t id, int32_t index, _ResourceType type) const;
-    [[nodiscard]] MgErr GetPath(_ResourceType type, int32_t id, Path* path) const;
+    MgErr GetIndString(PStr text, int32_t id, int32_t number) const;
+    [[nodiscard]] MgErr GetIndLString(OrNull<LStrHandle*> text, int32_t id, int32_t number, _ResourceType type) const;
+    [[nodiscard]] MgErr GetPath(_ResourceType type, int32_t id, OrNull<Path*> path) const;
 
     // A refnum for older interfaces. It stays the reader's: never close it.
     virtual int32_t MapToObsoleteRsrcFile();
@@ -40,7 +40,7 @@ public:
     RFReadWrite() = default;
     explicit RFReadWrite(int32_t refnum) : RFReader(RGetResFile(refnum)), m_file(RGetResFile(refnum)) {}
     ResFile* GetResFile() const;
-    [[nodiscard]] MgErr AddFromPtr(const void* data, int32_t size, _ResourceType type, int32_t id, ConstPStr name);
+    [[nodiscard]] MgErr AddFromPtr(OrNull<const void*> data, int32_t size, _ResourceType type, int32_t id, OrNull<ConstPStr> name);
     [[nodiscard]] static MgErr Create(ConstPath path, bool replace, QuadChar creator, QuadChar type, int32_t permissions);
     int32_t MapToObsoleteRsrcFile() override;
 

@@ -14,29 +14,29 @@ namespace {
 class NULLResFile : public ResFile {
 public:
     MgErr RCloseFile() override { return kNotResourceFileErr; }
-    MgErr RGet(_ResourceType, int32_t, Resource**) override { return kNotResourceFileErr; }
-    MgErr RExists(_ResourceType, int32_t, int32_t*) override { return kNotResourceFileErr; }
-    MgErr RGetNamed(_ResourceType, ConstPStr, Resource**) override { return kNotResourceFileErr; }
-    MgErr RIsLoaded(_ResourceType, int32_t, bool*) override { return kResourceNotFoundErr; }
-    MgErr RGetIndStringPtr(ConstPStr*, int32_t, int32_t, _ResourceType) override { return kNotResourceFileErr; }
-    MgErr GetResourceForHandle(UHandle, Resource**) override { return kResourceNotFoundErr; }
+    MgErr RGet(_ResourceType, int32_t, OrNull<Resource**>) override { return kNotResourceFileErr; }
+    MgErr RExists(_ResourceType, int32_t, OrNull<int32_t*>) override { return kNotResourceFileErr; }
+    MgErr RGetNamed(_ResourceType, OrNull<ConstPStr>, OrNull<Resource**>) override { return kNotResourceFileErr; }
+    MgErr RIsLoaded(_ResourceType, int32_t, OrNull<bool*>) override { return kResourceNotFoundErr; }
+    MgErr RGetIndStringPtr(OrNull<ConstPStr*>, int32_t, int32_t, _ResourceType) override { return kNotResourceFileErr; }
+    MgErr GetResourceForHandle(UHandle, OrNull<Resource**>) override { return kResourceNotFoundErr; }
     MgErr RUpdateFile() override { return kNotResourceFileErr; }
-    MgErr RAddPtr(const void*, int32_t, _ResourceType, int32_t, ConstPStr) override { return kNotResourceFileErr; }
-    MgErr RAdd(UHandle, _ResourceType, int32_t, ConstPStr) override { return kNotResourceFileErr; }
-    MgErr RReplacePtr(const void*, int32_t, _ResourceType, int32_t) override { return kNotResourceFileErr; }
-    MgErr RReplaceDSHandle(UHandle, _ResourceType, int32_t) override { return kNotResourceFileErr; }
-    MgErr RRemove(Resource*) override { return kNotResourceFileErr; }
-    MgErr RCount(_ResourceType, int32_t*) override { return kNotResourceFileErr; }
-    MgErr RCountTypes(int32_t*) override { return kNotResourceFileErr; }
-    MgErr RGetInd(_ResourceType, int32_t, Resource**) override { return kNotResourceFileErr; }
-    MgErr RGetIndType(_ResourceType*, int32_t) override { return kNotResourceFileErr; }
+    MgErr RAddPtr(OrNull<const void*>, int32_t, _ResourceType, int32_t, OrNull<ConstPStr>) override { return kNotResourceFileErr; }
+    MgErr RAdd(OrNull<UHandle>, _ResourceType, int32_t, OrNull<ConstPStr>) override { return kNotResourceFileErr; }
+    MgErr RReplacePtr(OrNull<const void*>, int32_t, _ResourceType, int32_t) override { return kNotResourceFileErr; }
+    MgErr RReplaceDSHandle(OrNull<UHandle>, _ResourceType, int32_t) override { return kNotResourceFileErr; }
+    MgErr RRemove(OrNull<Resource*>) override { return kNotResourceFileErr; }
+    MgErr RCount(_ResourceType, OrNull<int32_t*>) override { return kNotResourceFileErr; }
+    MgErr RCountTypes(OrNull<int32_t*>) override { return kNotResourceFileErr; }
+    MgErr RGetInd(_ResourceType, int32_t, OrNull<Resource**>) override { return kNotResourceFileErr; }
+    MgErr RGetIndType(OrNull<_ResourceType*>, int32_t) override { return kNotResourceFileErr; }
     int32_t RUniqueID(_ResourceType) override { return kNotResourceFileErr; }
-    MgErr RGetModDate(const PathRef&, uint32_t*, int32_t*) override { return kNotResourceFileErr; }
-    MgErr RGetFileAttrs(ResAttribute*) override { return kNotResourceFileErr; }
+    MgErr RGetModDate(const PathRef&, OrNull<uint32_t*>, OrNull<int32_t*>) override { return kNotResourceFileErr; }
+    MgErr RGetFileAttrs(OrNull<ResAttribute*>) override { return kNotResourceFileErr; }
     MgErr RSetFileAttrs(ResAttribute) override { return kNotResourceFileErr; }
     MgErr RPreAllocFile(int32_t) override { return kPermissionErr; }
-    MgErr RGetUHandleOwnership(UHandle*) override { return kPermissionErr; }
-    MgErr RGetMemFileHandle(UHandle*) override { return kPermissionErr; }
+    MgErr RGetUHandleOwnership(OrNull<UHandle*>) override { return kPermissionErr; }
+    MgErr RGetMemFileHandle(OrNull<UHandle*>) override { return kPermissionErr; }
 };
 
 class NULLResource : public Resource {
@@ -49,14 +49,14 @@ public:
     MgErr RChanged() override { return kResourceNotFoundErr; }
     MgErr DetachResource() override { return kResourceNotFoundErr; }
     MgErr RSetAttrs(ResAttribute) override { return kResourceNotFoundErr; }
-    MgErr RSize(int32_t*) const override { return kResourceNotFoundErr; }
-    MgErr RGetInfo(int32_t*, _ResourceType*, PStr) const override { return kResourceNotFoundErr; }
-    MgErr RGetAttrs(ResAttribute*) const override { return kResourceNotFoundErr; }
+    MgErr RSize(OrNull<int32_t*>) const override { return kResourceNotFoundErr; }
+    MgErr RGetInfo(OrNull<int32_t*>, OrNull<_ResourceType*>, OrNull<PStr>) const override { return kResourceNotFoundErr; }
+    MgErr RGetAttrs(OrNull<ResAttribute*>) const override { return kResourceNotFoundErr; }
     UHandle GetSharedDSHandle() const override { return nullptr; }
     MgErr DetachHandle() override { return kResourceNotFoundErr; }
     int32_t GetSize() const override { return 0; }
     const uint8_t* GetData() const override { return nullptr; }
-    bool ContainsHandle(UHandle) const override { return false; }
+    bool ContainsHandle(OrNull<UHandle>) const override { return false; }
 };
 
 class JQResChain : public ResChain {
@@ -71,30 +71,30 @@ public:
                 (void)member->RCloseFile();
         return kNoErr;
     }
-    MgErr RGet(_ResourceType type, int32_t id, Resource** out) override
+    MgErr RGet(_ResourceType type, int32_t id, OrNull<Resource**> out) override
     {
         return !out ? kArgErr : Ask([&](ResChain* member) { return member->RGet(type, id, out); });
     }
-    MgErr RExists(_ResourceType type, int32_t id, int32_t* out) override
+    MgErr RExists(_ResourceType type, int32_t id, OrNull<int32_t*> out) override
     {
         return Ask([&](ResChain* member) { return member->RExists(type, id, out); });
     }
-    MgErr RGetNamed(_ResourceType type, ConstPStr name, Resource** out) override
+    MgErr RGetNamed(_ResourceType type, OrNull<ConstPStr> name, OrNull<Resource**> out) override
     {
         return Ask([&](ResChain* member) { return member->RGetNamed(type, name, out); });
     }
-    MgErr RIsLoaded(_ResourceType type, int32_t id, bool* out) override
+    MgErr RIsLoaded(_ResourceType type, int32_t id, OrNull<bool*> out) override
     {
         if (!out)
             return kArgErr;
         *out = false;
         return Ask([&](ResChain* member) { return member->RIsLoaded(type, id, out); });
     }
-    MgErr RGetIndStringPtr(ConstPStr* out, int32_t id, int32_t index, _ResourceType type) override
+    MgErr RGetIndStringPtr(OrNull<ConstPStr*> out, int32_t id, int32_t number, _ResourceType type) override
     {
-        return !out ? kArgErr : Ask([&](ResChain* member) { return member->RGetIndStringPtr(out, id, index, type); });
+        return !out ? kArgErr : Ask([&](ResChain* member) { return member->RGetIndStringPtr(out, id, number, type); });
     }
-    MgErr GetResourceForHandle(UHandle, Resource**) override { return kResourceNotFoundErr; }
+    MgErr GetResourceForHandle(UHandle, OrNull<Resource**>) override { return kResourceNotFoundErr; }
 
 private:
     // The first answer that is more than "not here".
@@ -111,7 +111,7 @@ private:
 };
 
 // What was given stays the caller's when it is no resource file.
-MgErr OpenStore(std::unique_ptr<ResFileStore> store, bool given, ResFile** out, QuadChar* type, QuadChar* creator)
+MgErr OpenStore(std::unique_ptr<ResFileStore> store, bool given, ResFile** out, OrNull<QuadChar*> type, OrNull<QuadChar*> creator)
 {
     ResFileStore& opened = *store;
     std::unique_ptr<JQResFile> file;
@@ -159,7 +159,7 @@ Resource* GetNULLResource()
     return &none;
 }
 
-MgErr NewJQResChain(ResChain** out, const std::vector<ResChain*>& members, bool ownsFiles)
+MgErr NewJQResChain(OrNull<ResChain**> out, const std::vector<ResChain*>& members, bool ownsFiles)
 try {
     if (!out)
         return kArgErr;
@@ -170,7 +170,7 @@ try {
     return kMemErr;
 }
 
-MgErr ResFileFactory::ROpenFile(ConstPath path, FileOpenMode mode, ResFile** file, QuadChar* type, QuadChar* creator)
+MgErr ResFileFactory::ROpenFile(OrNull<ConstPath> path, FileOpenMode mode, OrNull<ResFile**> file, OrNull<QuadChar*> type, OrNull<QuadChar*> creator)
 try {
     if (!path || !file || mode < kFMReadWrite || mode > kFMReadOnly)
         return kArgErr;
@@ -183,7 +183,7 @@ try {
     return GetExceptionInCatch(_fileName_, __LINE__).err();
 }
 
-MgErr ResFileFactory::ROpenFileOrApp(ConstPath path, FileOpenMode mode, ResFile** file)
+MgErr ResFileFactory::ROpenFileOrApp(OrNull<ConstPath> path, FileOpenMode mode, OrNull<ResFile**> file)
 {
     if (!path || !file)
         return kArgErr;
@@ -197,7 +197,7 @@ MgErr ResFileFactory::ROpenFileOrApp(ConstPath path, FileOpenMode mode, ResFile*
     return err;
 }
 
-MgErr ResFileFactory::ROpenFMFile(File open, FileOpenMode mode, ResFile** file, QuadChar* type, QuadChar* creator)
+MgErr ResFileFactory::ROpenFMFile(OrNull<File> open, FileOpenMode mode, OrNull<ResFile**> file, OrNull<QuadChar*> type, OrNull<QuadChar*> creator)
 try {
     if (!open || !file || mode < kFMReadWrite || mode > kFMReadOnly)
         return kArgErr;
@@ -207,7 +207,7 @@ try {
     return GetExceptionInCatch(_fileName_, __LINE__).err();
 }
 
-MgErr ResFileFactory::ROpenMemFile(UHandle data, FileOpenMode mode, ResFile** file, QuadChar* type, QuadChar* creator)
+MgErr ResFileFactory::ROpenMemFile(OrNull<UHandle> data, FileOpenMode mode, OrNull<ResFile**> file, OrNull<QuadChar*> type, OrNull<QuadChar*> creator)
 try {
     if (!data || !file || mode < kFMReadWrite || mode > kFMReadOnly)
         return kArgErr;
@@ -217,7 +217,7 @@ try {
     return GetExceptionInCatch(_fileName_, __LINE__).err();
 }
 
-MgErr ResFileFactory::RCreateMemFile(ResFile** file, QuadChar creator, QuadChar type)
+MgErr ResFileFactory::RCreateMemFile(OrNull<ResFile**> file, QuadChar creator, QuadChar type)
 try {
     if (!file)
         return kArgErr;
@@ -241,7 +241,7 @@ MgErr ResFileFactory::RCreateFile(ConstPath path, Bool32 replace, QuadChar creat
     return err ? err : closed;
 }
 
-MgErr ResFileFactory::RGetModDate(ConstPath path, uint32_t* date, Bool32* readOnly)
+MgErr ResFileFactory::RGetModDate(OrNull<ConstPath> path, OrNull<uint32_t*> date, OrNull<Bool32*> readOnly)
 {
     if (!date) {
         DBG_REPORT(kDWarnInternal, "ResFileFactory::RGetModDate, modDate==NULL.");

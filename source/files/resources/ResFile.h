@@ -27,15 +27,15 @@ public:
     virtual MgErr RChanged() = 0;      // to be called after its data was changed in place
     virtual MgErr DetachResource() = 0;  // the caller owns data and object from now on; refused for a changed one
     virtual MgErr RSetAttrs(ResAttribute attributes) = 0;
-    virtual MgErr RSize(int32_t* size) const = 0;
-    virtual MgErr RGetInfo(int32_t* id, _ResourceType* type, PStr name) const = 0;  // each output may be null
-    virtual MgErr RGetAttrs(ResAttribute* attributes) const = 0;
+    virtual MgErr RSize(OrNull<int32_t*> size) const = 0;
+    virtual MgErr RGetInfo(OrNull<int32_t*> id, OrNull<_ResourceType*> type, OrNull<PStr> name) const = 0;  // each output may be null
+    virtual MgErr RGetAttrs(OrNull<ResAttribute*> attributes) const = 0;
     virtual UHandle GetSharedDSHandle() const = 0;  // null: no memory, or nothing loaded
     // The caller owns the handle from now on; a changed resource keeps a copy for the next update.
     virtual MgErr DetachHandle() = 0;
     virtual int32_t GetSize() const = 0;
     virtual const uint8_t* GetData() const = 0;
-    virtual bool ContainsHandle(UHandle handle) const = 0;
+    virtual bool ContainsHandle(OrNull<UHandle> handle) const = 0;
 };
 
 // Anything in which resources can be looked up.
@@ -43,35 +43,35 @@ class ResChain {
 public:
     virtual ~ResChain() = default;
     virtual MgErr RCloseFile() = 0;
-    virtual MgErr RGet(_ResourceType type, int32_t id, Resource** out) = 0;
-    virtual MgErr RExists(_ResourceType type, int32_t id, int32_t* out) = 0;
-    virtual MgErr RGetNamed(_ResourceType type, ConstPStr name, Resource** out) = 0;
-    virtual MgErr RIsLoaded(_ResourceType type, int32_t id, bool* out) = 0;
+    virtual MgErr RGet(_ResourceType type, int32_t id, OrNull<Resource**> out) = 0;
+    virtual MgErr RExists(_ResourceType type, int32_t id, OrNull<int32_t*> out) = 0;
+    virtual MgErr RGetNamed(_ResourceType type, OrNull<ConstPStr> name, OrNull<Resource**> out) = 0;
+    virtual MgErr RIsLoaded(_ResourceType type, int32_t id, OrNull<bool*> out) = 0;
     // Points into the resource's data.
-    virtual MgErr RGetIndStringPtr(ConstPStr* out, int32_t id, int32_t index, _ResourceType type) = 0;
-    virtual MgErr GetResourceForHandle(UHandle handle, Resource** out) = 0;
+    virtual MgErr RGetIndStringPtr(OrNull<ConstPStr*> out, int32_t id, int32_t number, _ResourceType type) = 0;
+    virtual MgErr GetResourceForHandle(UHandle handle, OrNull<Resource**> out) = 0;
 };
 
 class ResFile : public ResChain {
 public:
     virtual MgErr RUpdateFile() = 0;  // an interrupted one leaves the old or the new file
     // A null name is none. RAdd takes the handle over when it succeeds; the others copy.
-    virtual MgErr RAddPtr(const void* data, int32_t size, _ResourceType type, int32_t id, ConstPStr name) = 0;
-    virtual MgErr RAdd(UHandle handle, _ResourceType type, int32_t id, ConstPStr name) = 0;
-    virtual MgErr RReplacePtr(const void* data, int32_t size, _ResourceType type, int32_t id) = 0;
-    virtual MgErr RReplaceDSHandle(UHandle handle, _ResourceType type, int32_t id) = 0;
-    virtual MgErr RRemove(Resource* resource) = 0;
-    virtual MgErr RCount(_ResourceType type, int32_t* out) = 0;
-    virtual MgErr RCountTypes(int32_t* out) = 0;
-    virtual MgErr RGetInd(_ResourceType type, int32_t index, Resource** out) = 0;  // from 1, in the order of ids
-    virtual MgErr RGetIndType(_ResourceType* out, int32_t index) = 0;              // from 1
+    virtual MgErr RAddPtr(OrNull<const void*> data, int32_t size, _ResourceType type, int32_t id, OrNull<ConstPStr> name) = 0;
+    virtual MgErr RAdd(OrNull<UHandle> handle, _ResourceType type, int32_t id, OrNull<ConstPStr> name) = 0;
+    virtual MgErr RReplacePtr(OrNull<const void*> data, int32_t size, _ResourceType type, int32_t id) = 0;
+    virtual MgErr RReplaceDSHandle(OrNull<UHandle> handle, _ResourceType type, int32_t id) = 0;
+    virtual MgErr RRemove(OrNull<Resource*> resource) = 0;
+    virtual MgErr RCount(_ResourceType type, OrNull<int32_t*> out) = 0;
+    virtual MgErr RCountTypes(OrNull<int32_t*> out) = 0;
+    virtual MgErr RGetInd(_ResourceType type, int32_t number, OrNull<Resource**> out) = 0;  // from 1, in the order of ids
+    virtual MgErr RGetIndType(OrNull<_ResourceType*> out, int32_t number) = 0;     // from 1
     virtual int32_t RUniqueID(_ResourceType type) = 0;                             // 0: none is left
-    virtual MgErr RGetModDate(const PathRef& path, uint32_t* date, Bool32* readOnly) = 0;
-    virtual MgErr RGetFileAttrs(ResAttribute* out) = 0;
+    virtual MgErr RGetModDate(const PathRef& path, OrNull<uint32_t*> date, OrNull<Bool32*> readOnly) = 0;
+    virtual MgErr RGetFileAttrs(OrNull<ResAttribute*> out) = 0;
     virtual MgErr RSetFileAttrs(ResAttribute attributes) = 0;
     virtual MgErr RPreAllocFile(int32_t size) = 0;
-    virtual MgErr RGetUHandleOwnership(UHandle* out) = 0;  // memory files: the handle that holds the file
-    virtual MgErr RGetMemFileHandle(UHandle* out) = 0;     // the whole file in a handle of the caller's
+    virtual MgErr RGetUHandleOwnership(OrNull<UHandle*> out) = 0;  // memory files: the handle that holds the file
+    virtual MgErr RGetMemFileHandle(OrNull<UHandle*> out) = 0;  // the whole file in a handle of the caller's
 };
 
 // Answer for files and resources that are not there.
@@ -79,17 +79,17 @@ ResFile* GetNULLResFile();
 Resource* GetNULLResource();
 
 // Looks into each member until one has an answer. Members stay the caller's unless it owns them.
-[[nodiscard]] MgErr NewJQResChain(ResChain** out, const std::vector<ResChain*>& members, bool ownsFiles);
+[[nodiscard]] MgErr NewJQResChain(OrNull<ResChain**> out, const std::vector<ResChain*>& members, bool ownsFiles);
 
 // *file is the caller's: close it, then delete it. Type and creator may be null. Mode 0 reads and writes, 1 reads.
 namespace ResFileFactory {
-[[nodiscard]] MgErr ROpenFile(ConstPath path, FileOpenMode mode, ResFile** file, QuadChar* type, QuadChar* creator);
-[[nodiscard]] MgErr ROpenFileOrApp(ConstPath path, FileOpenMode mode, ResFile** file);  // an empty path: the application's own file
-[[nodiscard]] MgErr ROpenFMFile(File open, FileOpenMode mode, ResFile** file, QuadChar* type, QuadChar* creator);  // closes it later
-[[nodiscard]] MgErr ROpenMemFile(UHandle data, FileOpenMode mode, ResFile** file, QuadChar* type, QuadChar* creator);  // takes it over
-[[nodiscard]] MgErr RCreateMemFile(ResFile** file, QuadChar creator, QuadChar type);
+[[nodiscard]] MgErr ROpenFile(OrNull<ConstPath> path, FileOpenMode mode, OrNull<ResFile**> file, OrNull<QuadChar*> type, OrNull<QuadChar*> creator);
+[[nodiscard]] MgErr ROpenFileOrApp(OrNull<ConstPath> path, FileOpenMode mode, OrNull<ResFile**> file);  // an empty path: the application's own file
+[[nodiscard]] MgErr ROpenFMFile(OrNull<File> open, FileOpenMode mode, OrNull<ResFile**> file, OrNull<QuadChar*> type, OrNull<QuadChar*> creator);  // closes it later
+[[nodiscard]] MgErr ROpenMemFile(OrNull<UHandle> data, FileOpenMode mode, OrNull<ResFile**> file, OrNull<QuadChar*> type, OrNull<QuadChar*> creator);  // takes it over
+[[nodiscard]] MgErr RCreateMemFile(OrNull<ResFile**> file, QuadChar creator, QuadChar type);
 [[nodiscard]] MgErr RCreateFile(ConstPath path, Bool32 replace, QuadChar creator, QuadChar type, int32_t permissions);
-[[nodiscard]] MgErr RGetModDate(ConstPath path, uint32_t* date, Bool32* readOnly);
+[[nodiscard]] MgErr RGetModDate(OrNull<ConstPath> path, OrNull<uint32_t*> date, OrNull<Bool32*> readOnly);
 }
 
 // Another component may hold a file's bytes already: it gives them, and how many, and keeps them. It has two more words to note what it

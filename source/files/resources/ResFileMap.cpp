@@ -230,7 +230,7 @@ ResEntry* ResFileMap::Find(_ResourceType type, int32_t id)
     return found == list->entries.end() || found->id != id ? nullptr : &*found;
 }
 
-ResEntry* ResFileMap::Insert(_ResourceType type, int32_t id, ConstPStr name)
+ResEntry* ResFileMap::Insert(_ResourceType type, int32_t id, OrNull<ConstPStr> name)
 {
     if (Find(type, id))
         return nullptr;

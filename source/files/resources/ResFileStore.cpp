@@ -23,24 +23,24 @@ public:
         return m_status.IsFile() && m_status.size <= UINT32_MAX ? uint32_t(m_status.size) : 0;
     }
 
-    MgErr Read(uint32_t offset, void* to, uint32_t count) override
+    MgErr Read(uint32_t offset, void* to, uint32_t size) override
     {
-        if (count > kAhead / 2)
-            return ReadFile(offset, count, nullptr, to);
+        if (size > kAhead / 2)
+            return ReadFile(offset, size, nullptr, to);
         if (!m_room)
             m_ahead = (m_room = std::unique_ptr<uint8_t[]>(new (std::nothrow) uint8_t[IsKnown() ? std::min(kAhead, Size()) : kAhead])).get();
         if (!m_room)
-            return ReadFile(offset, count, nullptr, to);
-        if (!AtHand(offset, count))
+            return ReadFile(offset, size, nullptr, to);
+        if (!AtHand(offset, size))
             if (MgErr err = HasAll() ? kNotResourceFileErr : ReadAhead(offset))
                 return err;
-        if (!Holds(m_aheadSize, 0, count))
+        if (!Holds(m_aheadSize, 0, size))
             return kNotResourceFileErr;
-        std::memcpy(to, AtHand(offset, count), count);
+        std::memcpy(to, AtHand(offset, size), size);
         return kNoErr;
     }
 
-    MgErr Write(uint32_t offset, const void* from, uint32_t count) override
+    MgErr Write(uint32_t offset, const void* from, uint32_t size) override
     {
         m_aheadSize = 0;
         if (offset > Size())
@@ -48,7 +48,7 @@ public:
                 return err;
         if (MgErr err = FMSeek64(m_file, offset, kFMFromStart))
             return err;
-        return FMWrite(m_file, int32_t(count), nullptr, from);
+        return FMWrite(m_file, int32_t(size), nullptr, from);
     }
 
     MgErr SetSize(uint32_t size) override
@@ -58,7 +58,7 @@ public:
     }
     MgErr Flush() override { return FFlush(m_file); }
     MgErr Close() override { return m_file ? FMClose(std::exchange(m_file, nullptr)) : kNoErr; }
-    MgErr GetModDate(uint32_t* date, Bool32* readOnly) override
+    MgErr GetModDate(uint32_t* date, OrNull<Bool32*> readOnly) override
     {
         if (!IsKnown())
             return FGetModDate(nullptr, m_file, date, readOnly);
@@ -85,7 +85,7 @@ private:
     // Whoever loads a file asks for one small block after the other: they come together.
     static constexpr uint32_t kAhead = 16384;
 
-    MgErr ReadFile(uint32_t offset, uint32_t count, int32_t* actual, void* to)
+    MgErr ReadFile(uint32_t offset, uint32_t count, OrNull<int32_t*> actual, void* to)
     {
         if (count > INT32_MAX)
             return kNotResourceFileErr;
@@ -128,7 +128,7 @@ private:
 
 class Memory : public ResFileStore {
 public:
-    explicit Memory(UHandle data, bool readOnly) : m_handle(data), m_wasGiven(data)
+    explicit Memory(OrNull<UHandle> data, bool readOnly) : m_handle(data), m_wasGiven(data)
     {
         isReadOnly = readOnly;
         isMemory = true;
@@ -137,23 +137,23 @@ public:
 
     uint32_t Size() override { return m_handle ? DSGetHandleSize(m_handle) : 0; }
 
-    MgErr Read(uint32_t offset, void* to, uint32_t count) override
+    MgErr Read(uint32_t offset, void* to, uint32_t size) override
     {
-        if (!Holds(Size(), offset, count))
+        if (!Holds(Size(), offset, size))
             return kNotResourceFileErr;
-        if (count)
-            std::memcpy(to, *m_handle + offset, count);
+        if (size)
+            std::memcpy(to, *m_handle + offset, size);
         return kNoErr;
     }
 
-    MgErr Write(uint32_t offset, const void* from, uint32_t count) override
+    MgErr Write(uint32_t offset, const void* from, uint32_t size) override
     {
-        if (count > UINT32_MAX - offset)
+        if (size > UINT32_MAX - offset)
             return kMemErr;
-        if (offset + count > Size())
-            if (MgErr err = SetSize(offset + count))
+        if (offset + size > Size())
+            if (MgErr err = SetSize(offset + size))
                 return err;
-        std::memcpy(*m_handle + offset, from, count);
+        std::memcpy(*m_handle + offset, from, size);
         return kNoErr;
     }
 
@@ -169,7 +169,7 @@ public:
     UHandle TakeHandle() override { return m_wasGiven && std::exchange(m_isOwn, false) ? m_handle : nullptr; }
     void Abandon() override { m_handle = nullptr; }
 
-    MgErr GetModDate(uint32_t* date, Bool32* readOnly) override
+    MgErr GetModDate(uint32_t* date, OrNull<Bool32*> readOnly) override
     {
         *date = 0;
         if (readOnly)
@@ -187,11 +187,11 @@ class ForeignImage : public ResFileStore {
 public:
     ForeignImage(const uint8_t* data, uint32_t size) : m_data(data), m_size(size) { isReadOnly = true; }
     uint32_t Size() override { return m_size; }
-    MgErr Read(uint32_t offset, void* to, uint32_t count) override
+    MgErr Read(uint32_t offset, void* to, uint32_t size) override
     {
-        if (!Holds(m_size, offset, count))
+        if (!Holds(m_size, offset, size))
             return kNotResourceFileErr;
-        std::memcpy(to, m_data + offset, count);
+        std::memcpy(to, m_data + offset, size);
         return kNoErr;
     }
     MgErr Write(uint32_t, const void*, uint32_t) override { return kPermissionErr; }
@@ -199,7 +199,7 @@ public:
     MgErr Flush() override { return kNoErr; }
     MgErr Close() override { return kNoErr; }
     const uint8_t* Image() override { return m_data; }
-    MgErr GetModDate(uint32_t* date, Bool32* readOnly) override
+    MgErr GetModDate(uint32_t* date, OrNull<Bool32*> readOnly) override
     {
         *date = 0;
         if (readOnly)
@@ -216,7 +216,7 @@ private:
 
 std::unique_ptr<ResFileStore> FileStore(File file, bool readOnly) { return std::make_unique<OpenFile>(file, readOnly); }
 
-MgErr OpenFileStore(ConstPath path, FileOpenMode mode, std::unique_ptr<ResFileStore>* store)
+MgErr OpenFileStore(OrNull<ConstPath> path, FileOpenMode mode, std::unique_ptr<ResFileStore>* store)
 {
     File file = nullptr;
     if (MgErr err = FMOpenRegularFile(&file, path, mode))
@@ -228,5 +228,5 @@ MgErr OpenFileStore(ConstPath path, FileOpenMode mode, std::unique_ptr<ResFileSt
     return kMemErr;
 }
 
-std::unique_ptr<ResFileStore> HandleStore(UHandle data, bool readOnly) { return std::make_unique<Memory>(data, readOnly); }
+std::unique_ptr<ResFileStore> HandleStore(OrNull<UHandle> data, bool readOnly) { return std::make_unique<Memory>(data, readOnly); }
 std::unique_ptr<ResFileStore> ImageStore(const uint8_t* data, uint32_t size) { return std::make_unique<ForeignImage>(data, size); }

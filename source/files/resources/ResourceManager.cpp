@@ -18,7 +18,7 @@ namespace {
 
 // A chain, with the lowest bit set for one that is only searchable. What a jar has in one word it gives without its lock.
 struct Published {
-    static Published Of(ResChain* chain, const ResFile* file) { return {uint32_t(reinterpret_cast<uintptr_t>(chain)) | !file}; }
+    static Published Of(ResChain* chain, OrNull<const ResFile*> file) { return {uint32_t(reinterpret_cast<uintptr_t>(chain)) | !file}; }
     ResChain* Chain() const { return reinterpret_cast<ResChain*>(uintptr_t(word & ~1u)); }
     ResFile* File() const { return word & 1 ? nullptr : static_cast<ResFile*>(Chain()); }
     uint32_t word;
@@ -63,7 +63,7 @@ MgErr Publish(MgErr err, ResFile* file, int32_t* refnum, Source source = Source:
     return kMemErr;
 }
 
-MgErr HandleOf(MgErr err, Resource* resource, UHandle* handle)
+MgErr HandleOf(MgErr err, Resource* resource, OrNull<UHandle*> handle)
 {
     if (!handle)
         return kArgErr;
@@ -90,7 +90,7 @@ BasicService* ResourceManagerService()
     return &service;
 }
 
-int32_t PublishChain(ResChain* chain, ResFile* file) { return int32_t(gMap.NewCookie(Published::Of(chain, file))); }
+int32_t PublishChain(ResChain* chain, OrNull<ResFile*> file) { return int32_t(gMap.NewCookie(Published::Of(chain, file))); }
 MgErr UnpublishChain(int32_t refnum) { return gMap.DisposeCookie(uint32_t(refnum)); }
 
 ResChain* RGetResChain(int32_t refnum)
@@ -112,31 +112,31 @@ MgErr RCreateFile(ConstPath path, Bool32 replace, QuadChar creator, QuadChar typ
     return ResFileFactory::RCreateFile(path, replace, creator, type, permissions);
 }
 
-MgErr ROpenFile(ConstPath path, FileOpenMode mode, int32_t* refnum, QuadChar* type, QuadChar* creator)
+MgErr ROpenFile(ConstPath path, FileOpenMode mode, OrNull<int32_t*> refnum, OrNull<QuadChar*> type, OrNull<QuadChar*> creator)
 {
     ResFile* file = nullptr;
     return !refnum ? kArgErr : Publish(ResFileFactory::ROpenFile(path, mode, &file, type, creator), file, refnum);
 }
 
-MgErr ROpenFileOrApp(ConstPath path, FileOpenMode mode, int32_t* refnum)
+MgErr ROpenFileOrApp(OrNull<ConstPath> path, FileOpenMode mode, OrNull<int32_t*> refnum)
 {
     ResFile* file = nullptr;
     return !refnum ? kArgErr : Publish(ResFileFactory::ROpenFileOrApp(path, mode, &file), file, refnum);
 }
 
-MgErr ROpenFMFile(File open, FileOpenMode mode, int32_t* refnum, QuadChar* type, QuadChar* creator)
+MgErr ROpenFMFile(File open, FileOpenMode mode, OrNull<int32_t*> refnum, OrNull<QuadChar*> type, OrNull<QuadChar*> creator)
 {
     ResFile* file = nullptr;
     return !refnum ? kArgErr : Publish(ResFileFactory::ROpenFMFile(open, mode, &file, type, creator), file, refnum, Source::kGiven);
 }
 
-MgErr ROpenMemFile(UHandle data, FileOpenMode mode, int32_t* refnum, QuadChar* type, QuadChar* creator)
+MgErr ROpenMemFile(UHandle data, FileOpenMode mode, OrNull<int32_t*> refnum, OrNull<QuadChar*> type, OrNull<QuadChar*> creator)
 {
     ResFile* file = nullptr;
     return !refnum ? kArgErr : Publish(ResFileFactory::ROpenMemFile(data, mode, &file, type, creator), file, refnum, Source::kGiven);
 }
 
-MgErr RChain(const int32_t* refnums, int32_t count, int32_t* refnum)
+MgErr RChain(const int32_t* refnums, int32_t count, OrNull<int32_t*> refnum)
 {
     if (!refnum)
         return kArgErr;
@@ -157,7 +157,7 @@ MgErr RChain(const int32_t* refnums, int32_t count, int32_t* refnum)
     });
 }
 
-MgErr RGetFileTypeAndCreator(ConstPath path, QuadChar* type, QuadChar* creator)
+MgErr RGetFileTypeAndCreator(OrNull<ConstPath> path, OrNull<QuadChar*> type, OrNull<QuadChar*> creator)
 {
     std::unique_ptr<ResFileStore> file;
     ResFileMap map;
@@ -199,27 +199,27 @@ MgErr RCloseFileRetry(int32_t refnum)
     return err ? err : closed;
 }
 
-MgErr RGet(int32_t refnum, _ResourceType type, int32_t id, UHandle* handle)
+MgErr RGet(int32_t refnum, _ResourceType type, int32_t id, OrNull<UHandle*> handle)
 {
     Resource* resource = nullptr;
     return HandleOf(RGetResChain(refnum)->RGet(type, id, &resource), resource, handle);
 }
 
-MgErr RGetNamed(int32_t refnum, _ResourceType type, ConstPStr name, UHandle* handle)
+MgErr RGetNamed(int32_t refnum, _ResourceType type, OrNull<ConstPStr> name, OrNull<UHandle*> handle)
 {
     Resource* resource = nullptr;
     return HandleOf(RGetResChain(refnum)->RGetNamed(type, name, &resource), resource, handle);
 }
 
-MgErr RGetInd(int32_t refnum, _ResourceType type, int32_t index, UHandle* handle)
+MgErr RGetInd(int32_t refnum, _ResourceType type, int32_t number, OrNull<UHandle*> handle)
 {
     Resource* resource = nullptr;
-    return HandleOf(RGetResFile(refnum)->RGetInd(type, index, &resource), resource, handle);
+    return HandleOf(RGetResFile(refnum)->RGetInd(type, number, &resource), resource, handle);
 }
 
 static constexpr _ResourceType kStringType = MakeQuadChar("STR ");
-MgErr RGetString(int32_t refnum, int32_t id, UHandle* handle) { return RGet(refnum, kStringType, id, handle); }
-MgErr RExists(int32_t refnum, _ResourceType type, int32_t id, Bool32* exists) { return RGetResChain(refnum)->RExists(type, id, exists); }
+MgErr RGetString(int32_t refnum, int32_t id, OrNull<UHandle*> handle) { return RGet(refnum, kStringType, id, handle); }
+MgErr RExists(int32_t refnum, _ResourceType type, int32_t id, OrNull<Bool32*> exists) { return RGetResChain(refnum)->RExists(type, id, exists); }
 
 int32_t RIsLoaded(int32_t refnum, _ResourceType type, int32_t id)
 {
@@ -227,33 +227,40 @@ int32_t RIsLoaded(int32_t refnum, _ResourceType type, int32_t id)
     return RGetResChain(refnum)->RIsLoaded(type, id, &loaded) == kNoErr && loaded;
 }
 
-MgErr RGetIndStringPtr(int32_t refnum, ConstPStr* text, int32_t id, int32_t index, _ResourceType type)
+MgErr RGetIndStringPtr(int32_t refnum, OrNull<ConstPStr*> text, int32_t id, int32_t number, _ResourceType type)
 {
-    return RGetResChain(refnum)->RGetIndStringPtr(text, id, index, type);
+    return RGetResChain(refnum)->RGetIndStringPtr(text, id, number, type);
 }
 
 static MgErr NotOpenIsNotFound(MgErr err) { return err == kNotResourceFileErr ? kResourceNotFoundErr : err; }
 
-MgErr RGetIndString(int32_t refnum, PStr text, int32_t id, int32_t index) { return NotOpenIsNotFound(RFReader(refnum).GetIndString(text, id, index)); }
-MgErr RGetStringToPStr(int32_t refnum, int32_t id, PStr text) { return NotOpenIsNotFound(RFReader(refnum).GetString(id, text)); }
-
-MgErr RGetIndLString(int32_t refnum, LStrHandle* text, int32_t id, int32_t index, _ResourceType type)
+MgErr RGetIndString(int32_t refnum, PStr text, int32_t id, int32_t number)
 {
-    return NotOpenIsNotFound(RFReader(refnum).GetIndLString(text, id, index, type));
+    return NotOpenIsNotFound(RFReader(refnum).GetIndString(text, id, number));
 }
 
-MgErr RGetPath(int32_t refnum, _ResourceType type, int32_t id, Path* path) { return NotOpenIsNotFound(RFReader(refnum).GetPath(type, id, path)); }
+MgErr RGetStringToPStr(int32_t refnum, int32_t id, PStr text) { return NotOpenIsNotFound(RFReader(refnum).GetString(id, text)); }
 
-MgErr RGetIndStringToStdString(int32_t refnum, std::string* text, int32_t id, int32_t index)
+MgErr RGetIndLString(int32_t refnum, OrNull<LStrHandle*> text, int32_t id, int32_t number, _ResourceType type)
+{
+    return NotOpenIsNotFound(RFReader(refnum).GetIndLString(text, id, number, type));
+}
+
+MgErr RGetPath(int32_t refnum, _ResourceType type, int32_t id, OrNull<Path*> path)
+{
+    return NotOpenIsNotFound(RFReader(refnum).GetPath(type, id, path));
+}
+
+MgErr RGetIndStringToStdString(int32_t refnum, OrNull<std::string*> text, int32_t id, int32_t number)
 {
     uint8_t buffer[256];
     if (!text)
         return kArgErr;
-    MgErr err = RGetIndString(refnum, buffer, id, index);
+    MgErr err = RGetIndString(refnum, buffer, id, number);
     return err ? err : ConvertPStrToStdString(buffer, text);
 }
 
-MgErr RGetStringToStdString(int32_t refnum, std::string* text, int32_t id)
+MgErr RGetStringToStdString(int32_t refnum, OrNull<std::string*> text, int32_t id)
 {
     uint8_t buffer[256];
     if (!text)
@@ -262,39 +269,44 @@ MgErr RGetStringToStdString(int32_t refnum, std::string* text, int32_t id)
     return err ? err : ConvertPStrToStdString(buffer, text);
 }
 
-MgErr RGetIndLStringToStdString(int32_t refnum, std::string* text, int32_t id, int32_t index, _ResourceType type)
+MgErr RGetIndLStringToStdString(int32_t refnum, OrNull<std::string*> text, int32_t id, int32_t number, _ResourceType type)
 {
     LStrHandle handle = nullptr;
     if (!text)
         return kArgErr;
-    if (MgErr err = RGetIndLString(refnum, &handle, id, index, type))
+    if (MgErr err = RGetIndLString(refnum, &handle, id, number, type))
         return err;
     text->assign(reinterpret_cast<char*>((*handle)->str), size_t((*handle)->cnt));
     return DSDisposeHandle(handle);
 }
 
-MgErr RCount(int32_t refnum, _ResourceType type, int32_t* count) { return RGetResFile(refnum)->RCount(type, count); }
-MgErr RCountTypes(int32_t refnum, int32_t* count) { return RGetResFile(refnum)->RCountTypes(count); }
-MgErr RGetIndType(int32_t refnum, _ResourceType* type, int32_t index) { return RGetResFile(refnum)->RGetIndType(type, index); }
+MgErr RCount(int32_t refnum, _ResourceType type, OrNull<int32_t*> count) { return RGetResFile(refnum)->RCount(type, count); }
+MgErr RCountTypes(int32_t refnum, OrNull<int32_t*> count) { return RGetResFile(refnum)->RCountTypes(count); }
+MgErr RGetIndType(int32_t refnum, OrNull<_ResourceType*> type, int32_t number) { return RGetResFile(refnum)->RGetIndType(type, number); }
 int32_t RUniqueID(int32_t refnum, _ResourceType type) { return RGetResFile(refnum)->RUniqueID(type); }
 MgErr RSetFileAttrs(int32_t refnum, ResAttribute attributes) { return RGetResFile(refnum)->RSetFileAttrs(attributes); }
-MgErr RGetFileAttrs(int32_t refnum, ResAttribute* attributes) { return RGetResFile(refnum)->RGetFileAttrs(attributes); }
+MgErr RGetFileAttrs(int32_t refnum, OrNull<ResAttribute*> attributes) { return RGetResFile(refnum)->RGetFileAttrs(attributes); }
 
-MgErr RGetModDate(ConstPath path, int32_t refnum, uint32_t* date, Bool32* readOnly)
+MgErr RGetModDate(OrNull<ConstPath> path, int32_t refnumOrNone, OrNull<uint32_t*> date, OrNull<Bool32*> readOnly)
 {
-    return refnum ? RGetResFile(refnum)->RGetModDate(PathRef(path), date, readOnly) : ResFileFactory::RGetModDate(path, date, readOnly);
+    return refnumOrNone ? RGetResFile(refnumOrNone)->RGetModDate(PathRef(path), date, readOnly) : ResFileFactory::RGetModDate(path, date, readOnly);
 }
 
-MgErr RAdd(UHandle handle, int32_t refnum, _ResourceType type, int32_t id, ConstPStr name)
+MgErr RAdd(UHandle handle, int32_t refnum, _ResourceType type, int32_t id, OrNull<ConstPStr> name)
 {
     return RGetResFile(refnum)->RAdd(handle, type, id, name);
 }
 
 MgErr RChanged(UHandle handle) { return ResourceOf(handle)->RChanged(); }
 MgErr RSetAttrs(UHandle handle, ResAttribute attributes) { return ResourceOf(handle)->RSetAttrs(attributes); }
-MgErr RGetAttrs(UHandle handle, ResAttribute* attributes) { return ResourceOf(handle)->RGetAttrs(attributes); }
-MgErr RGetInfo(UHandle handle, int32_t* id, _ResourceType* type, PStr name) { return ResourceOf(handle)->RGetInfo(id, type, name); }
-MgErr RSize(UHandle handle, int32_t* size) { return ResourceOf(handle)->RSize(size); }
+MgErr RGetAttrs(UHandle handle, OrNull<ResAttribute*> attributes) { return ResourceOf(handle)->RGetAttrs(attributes); }
+
+MgErr RGetInfo(UHandle handle, OrNull<int32_t*> id, OrNull<_ResourceType*> type, OrNull<PStr> name)
+{
+    return ResourceOf(handle)->RGetInfo(id, type, name);
+}
+
+MgErr RSize(UHandle handle, OrNull<int32_t*> size) { return ResourceOf(handle)->RSize(size); }
 MgErr RRelease(UHandle handle) { return ResourceOf(handle)->RRelease(); }
 
 MgErr RDetach(UHandle handle)
@@ -327,9 +339,9 @@ MgErr RRemove(UHandle handle, int32_t refnum)
     return file->RRemove(resource);
 }
 
-MgErr ROpenResFileIntoList(ConstPath path, int32_t entry)
+MgErr ROpenResFileIntoList(ConstPath path, int32_t index)
 {
-    if (entry < 0 || entry >= int32_t(std::size(gRsrcFiles)))
+    if (index < 0 || index >= int32_t(std::size(gRsrcFiles)))
         return kArgErr;
-    return ROpenFile(path, kFMReadOnly, &gRsrcFiles[entry], nullptr, nullptr);
+    return ROpenFile(path, kFMReadOnly, &gRsrcFiles[index], nullptr, nullptr);
 }

@@ -8,56 +8,56 @@ extern "C" {
 
 // -- Files. Type, creator and other outputs that say "may be null" may be null.
 [[nodiscard]] MgErr RCreateFile(ConstPath path, Bool32 replace, QuadChar creator, QuadChar type, int32_t permissions);
-[[nodiscard]] MgErr ROpenFile(ConstPath path, FileOpenMode mode, int32_t* refnum, QuadChar* type, QuadChar* creator);
-[[nodiscard]] MgErr ROpenFileOrApp(ConstPath path, FileOpenMode mode, int32_t* refnum);  // an empty path: the application's own
-[[nodiscard]] MgErr ROpenFMFile(File file, FileOpenMode mode, int32_t* refnum, QuadChar* type, QuadChar* creator);
-[[nodiscard]] MgErr ROpenMemFile(UHandle data, FileOpenMode mode, int32_t* refnum, QuadChar* type, QuadChar* creator);
-[[nodiscard]] MgErr RChain(const int32_t* refnums, int32_t count, int32_t* refnum);  // searched in this order
-[[nodiscard]] MgErr RGetFileTypeAndCreator(ConstPath path, QuadChar* type, QuadChar* creator);  // 0 after an error
+[[nodiscard]] MgErr ROpenFile(ConstPath path, FileOpenMode mode, OrNull<int32_t*> refnum, OrNull<QuadChar*> type, OrNull<QuadChar*> creator);
+[[nodiscard]] MgErr ROpenFileOrApp(OrNull<ConstPath> path, FileOpenMode mode, OrNull<int32_t*> refnum);  // an empty path: the application's own
+[[nodiscard]] MgErr ROpenFMFile(File file, FileOpenMode mode, OrNull<int32_t*> refnum, OrNull<QuadChar*> type, OrNull<QuadChar*> creator);
+[[nodiscard]] MgErr ROpenMemFile(UHandle data, FileOpenMode mode, OrNull<int32_t*> refnum, OrNull<QuadChar*> type, OrNull<QuadChar*> creator);
+[[nodiscard]] MgErr RChain(const int32_t* refnums, int32_t count, OrNull<int32_t*> refnum);  // searched in this order
+[[nodiscard]] MgErr RGetFileTypeAndCreator(OrNull<ConstPath> path, OrNull<QuadChar*> type, OrNull<QuadChar*> creator);  // 0 after an error
 MgErr RCloseFile(int32_t refnum);  // writes what has changed; the refnum ends even after an error
 MgErr RCloseFileForced(int32_t refnum);
 MgErr RDisposeFile(int32_t refnum);
 [[nodiscard]] MgErr RUpdateFile(int32_t refnum);
 
 // -- Looking resources up. The handle stays the file's.
-[[nodiscard]] MgErr RGet(int32_t refnum, _ResourceType type, int32_t id, UHandle* handle);
-[[nodiscard]] MgErr RGetNamed(int32_t refnum, _ResourceType type, ConstPStr name, UHandle* handle);
-[[nodiscard]] MgErr RGetInd(int32_t refnum, _ResourceType type, int32_t index, UHandle* handle);
-[[nodiscard]] MgErr RGetString(int32_t refnum, int32_t id, UHandle* handle);
-MgErr RExists(int32_t refnum, _ResourceType type, int32_t id, Bool32* exists);
+[[nodiscard]] MgErr RGet(int32_t refnum, _ResourceType type, int32_t id, OrNull<UHandle*> handle);
+[[nodiscard]] MgErr RGetNamed(int32_t refnum, _ResourceType type, OrNull<ConstPStr> name, OrNull<UHandle*> handle);
+[[nodiscard]] MgErr RGetInd(int32_t refnum, _ResourceType type, int32_t number, OrNull<UHandle*> handle);
+[[nodiscard]] MgErr RGetString(int32_t refnum, int32_t id, OrNull<UHandle*> handle);
+MgErr RExists(int32_t refnum, _ResourceType type, int32_t id, OrNull<Bool32*> exists);
 int32_t RIsLoaded(int32_t refnum, _ResourceType type, int32_t id);
-[[nodiscard]] MgErr RGetIndStringPtr(int32_t refnum, ConstPStr* text, int32_t id, int32_t index, _ResourceType type);
+[[nodiscard]] MgErr RGetIndStringPtr(int32_t refnum, OrNull<ConstPStr*> text, int32_t id, int32_t number, _ResourceType type);
 
 // -- Texts and paths. Lists count from 1; texts are emptied after an error.
-MgErr RGetIndString(int32_t refnum, PStr text, int32_t id, int32_t index);  // of "STR#"
+MgErr RGetIndString(int32_t refnum, PStr text, int32_t id, int32_t number);  // of "STR#"
 MgErr RGetStringToPStr(int32_t refnum, int32_t id, PStr text);              // "STR ", cut at 255 characters
-[[nodiscard]] MgErr RGetIndLString(int32_t refnum, LStrHandle* text, int32_t id, int32_t index, _ResourceType type);
-[[nodiscard]] MgErr RGetPath(int32_t refnum, _ResourceType type, int32_t id, Path* path);
+[[nodiscard]] MgErr RGetIndLString(int32_t refnum, OrNull<LStrHandle*> text, int32_t id, int32_t number, _ResourceType type);
+[[nodiscard]] MgErr RGetPath(int32_t refnum, _ResourceType type, int32_t id, OrNull<Path*> path);
 
-[[nodiscard]] MgErr RCount(int32_t refnum, _ResourceType type, int32_t* count);
-[[nodiscard]] MgErr RCountTypes(int32_t refnum, int32_t* count);
-[[nodiscard]] MgErr RGetIndType(int32_t refnum, _ResourceType* type, int32_t index);
+[[nodiscard]] MgErr RCount(int32_t refnum, _ResourceType type, OrNull<int32_t*> count);
+[[nodiscard]] MgErr RCountTypes(int32_t refnum, OrNull<int32_t*> count);
+[[nodiscard]] MgErr RGetIndType(int32_t refnum, OrNull<_ResourceType*> type, int32_t number);
 int32_t RUniqueID(int32_t refnum, _ResourceType type);
 MgErr RSetFileAttrs(int32_t refnum, ResAttribute attributes);
-MgErr RGetFileAttrs(int32_t refnum, ResAttribute* attributes);
-[[nodiscard]] MgErr RGetModDate(ConstPath path, int32_t refnum, uint32_t* date, Bool32* readOnly);
-[[nodiscard]] MgErr RAdd(UHandle handle, int32_t refnum, _ResourceType type, int32_t id, ConstPStr name);  // takes the handle
+MgErr RGetFileAttrs(int32_t refnum, OrNull<ResAttribute*> attributes);
+[[nodiscard]] MgErr RGetModDate(OrNull<ConstPath> path, int32_t refnumOrNone, OrNull<uint32_t*> date, OrNull<Bool32*> readOnly);
+[[nodiscard]] MgErr RAdd(UHandle handle, int32_t refnum, _ResourceType type, int32_t id, OrNull<ConstPStr> name);  // takes the handle
 
 // -- By the handle that RGet gave
 MgErr RChanged(UHandle handle);
 MgErr RSetAttrs(UHandle handle, ResAttribute attributes);
-MgErr RGetAttrs(UHandle handle, ResAttribute* attributes);
-MgErr RGetInfo(UHandle handle, int32_t* id, _ResourceType* type, PStr name);
-MgErr RSize(UHandle handle, int32_t* size);
+MgErr RGetAttrs(UHandle handle, OrNull<ResAttribute*> attributes);
+MgErr RGetInfo(UHandle handle, OrNull<int32_t*> id, OrNull<_ResourceType*> type, OrNull<PStr> name);
+MgErr RSize(UHandle handle, OrNull<int32_t*> size);
 MgErr RRelease(UHandle handle);                 // the handle ends
 MgErr RDetach(UHandle handle);                  // the handle is the caller's
 MgErr RRemove(UHandle handle, int32_t refnum);  // the same, and the resource leaves its file
 
 }  // extern "C"
 
-[[nodiscard]] MgErr RGetIndStringToStdString(int32_t refnum, std::string* text, int32_t id, int32_t index);
-[[nodiscard]] MgErr RGetStringToStdString(int32_t refnum, std::string* text, int32_t id);
-[[nodiscard]] MgErr RGetIndLStringToStdString(int32_t refnum, std::string* text, int32_t id, int32_t index, _ResourceType type);
+[[nodiscard]] MgErr RGetIndStringToStdString(int32_t refnum, OrNull<std::string*> text, int32_t id, int32_t number);
+[[nodiscard]] MgErr RGetStringToStdString(int32_t refnum, OrNull<std::string*> text, int32_t id);
+[[nodiscard]] MgErr RGetIndLStringToStdString(int32_t refnum, OrNull<std::string*> text, int32_t id, int32_t number, _ResourceType type);
 
 inline void DebugStreamFileType(DebugStream& stream, const QuadChar* type) { stream << DbgFmtQuadChar(*type); }
 
@@ -67,7 +67,7 @@ ResFile* RGetResFile(int32_t refnum);
 
 // Up to six files that the engine keeps open; entry 0 is the application's.
 extern int32_t gRsrcFiles[6];
-[[nodiscard]] MgErr ROpenResFileIntoList(ConstPath path, int32_t entry);
+[[nodiscard]] MgErr ROpenResFileIntoList(ConstPath path, int32_t index);
 // Closes a file whose changes cannot be written, too: they are given up then.
 MgErr RCloseFileRetry(int32_t refnum);
 

@@ -4,12 +4,12 @@
 #include "text/strings/PString.h"
 #include "text/strings/StringUtils.h"
 
-QuadChar HasRezExt(ConstPath path) { return path ? PathRef::GetTypeFromExtension(path->Name()) : 0; }
+QuadChar HasRezExt(OrNull<ConstPath> path) { return path ? PathRef::GetTypeFromExtension(path->Name()) : 0; }
 QuadChar PStrHasRezExt(ConstPStr name) { return PathRef::GetTypeFromExtension(StdStringFromPStr(name)); }
 
-int32_t PStrStripRezExt(PStr name, QuadChar type)
+int32_t PStrStripRezExt(PStr name, QuadChar typeOrAny)
 {
-    if (type && type != PStrHasRezExt(name))
+    if (typeOrAny && typeOrAny != PStrHasRezExt(name))
         return 0;
     size_t dot = StdStringFromPStr(name).rfind('.');
     if (dot == std::string::npos)

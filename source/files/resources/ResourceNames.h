@@ -3,8 +3,8 @@
 #include "files/paths/PathRef.h"
 
 // The file type by the name's extension, 0 when there is none.
-QuadChar HasRezExt(ConstPath path);
+QuadChar HasRezExt(OrNull<ConstPath> path);
 QuadChar PStrHasRezExt(ConstPStr name);
 // Cuts the name before its last dot; the number of characters cut. With a type other than 0 only an extension of it.
-int32_t PStrStripRezExt(PStr name, QuadChar type);
+int32_t PStrStripRezExt(PStr name, QuadChar typeOrAny);
 MgErr PStrAppendRezExt(PStr name, QuadChar type);  // cut at 255 characters

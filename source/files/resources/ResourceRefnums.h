@@ -2,5 +2,5 @@
 #pragma once
 #include "files/resources/ResFile.h"
 
-int32_t PublishChain(ResChain* chain, ResFile* file);  // file: null when it is only searchable. 0: no memory
+int32_t PublishChain(ResChain* chain, OrNull<ResFile*> file);  // file: null when it is only searchable. 0: no memory
 MgErr UnpublishChain(int32_t refnum);                  // the chain stays

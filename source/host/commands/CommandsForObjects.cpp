@@ -40,7 +40,7 @@ static void LetGoOfViewersAndClients(Gexon* unit)
     LetGoOfClients(unit);
 }
 
-static Gexon* UnitOf(LinkObj* object) { return object && object->InheritsFrom(kAnyKQLinkObjType) ? GetKQFromLinkObj(object) : nullptr; }
+static Gexon* UnitOf(OrNull<LinkObj*> object) { return object && object->InheritsFrom(kAnyKQLinkObjType) ? GetKQFromLinkObj(object) : nullptr; }
 
 // By a unit without that mark, and not for a client or a probe.
 static bool IsCalledByOthers(const Gexon* unit, uint64_t mark)
@@ -64,7 +64,7 @@ static bool StaysForOthers(const Gexon* unit)
 }
 
 // With its viewers and clients, unless somebody has it. kWrongStateErr: it runs on, and stays.
-static MgErr CloseInTime(DownLoadableLinkObj* object)
+static MgErr CloseInTime(OrNull<DownLoadableLinkObj*> object)
 {
     const DownLoadableWatcher watcher(object);
     if (const Gexon* const unit = UnitOf(object); !IsHeld(unit) && !StaysForOthers(unit))

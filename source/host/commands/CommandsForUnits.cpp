@@ -219,7 +219,7 @@ static void DoStatechart(HostCommand& command)
     HandleStatechartRTOp(command.Unit(), name, command.Header().opCode);
 }
 
-static MgErr MergeClones(Gexon* unit, std::span<const uint8_t> data, const JQContext* context)
+static MgErr MergeClones(Gexon* unit, std::span<const uint8_t> data, OrNull<const JQContext*> context)
 {
     MemInputBuf buffer(data.data(), data.size());
     JQDataReader reader(&buffer, gJQAPIVersion, context, GetNonSwappingEndianizer(), 0);

@@ -45,10 +45,10 @@ MgErr HostCommand::NameChannel(DownLoadableLinkObj* object, const char* who) con
     return kNoCodeLoadedErr;
 }
 
-void HostCommand::Answer(DownLoadableLinkObj* object, uint32_t hostChannel, MgErr err, uint32_t dataWord, std::string_view data)
+void HostCommand::Answer(OrNull<DownLoadableLinkObj*> object, uint32_t hostChannelOrNone, MgErr err, uint32_t dataWord, std::string_view data)
 {
     RTAnswer answer = AnswerLater();
-    answer.hostChannel = hostChannel;
+    answer.hostChannel = hostChannelOrNone;
     answer.object.Watch(object);
     answer.error = err;
     answer.dataWord = dataWord;

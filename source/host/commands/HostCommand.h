@@ -37,7 +37,7 @@ public:
     // Says how it went, and about what; bare, only how. The command's kind knows by which message.
     void Acknowledge(MgErr err = kNoErr, uint32_t dataWord = 0) { Answer(Object(), m_header.hostChannel, err, dataWord); }
     void AcknowledgeBare(MgErr err = kNoErr, std::string_view data = {}) { Answer(nullptr, 0, err, 0, data); }
-    void Answer(DownLoadableLinkObj* object, uint32_t hostChannel, MgErr err, uint32_t dataWord = 0, std::string_view data = {});
+    void Answer(OrNull<DownLoadableLinkObj*> object, uint32_t hostChannelOrNone, MgErr err, uint32_t dataWord = 0, std::string_view data = {});
     RTAnswer AnswerLater();  // to be filled, and sent by who does the work
     bool Waits() const { return m_kind.answer && !m_isAnswered; }  // the host does
 

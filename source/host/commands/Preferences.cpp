@@ -53,7 +53,7 @@ static constexpr Preference kPreferences[] = {
 
 std::span<const Preference> GetPrefsToSend() { return kPreferences; }
 
-const Preference* IndexToPref(int32_t index)
+const Preference* IndexToPref(SettingNumber index)
 {
     const auto found = std::ranges::find(kPreferences, index, &Preference::index);
     if (found != std::end(kPreferences))
@@ -103,7 +103,7 @@ static std::string Flat(const PreferenceValue& value) { return std::visit(Flatte
 
 // -- Reading
 
-static std::optional<PreferenceValue> AccessValue(const AccessSetting* setting, bool isDefault)
+static std::optional<PreferenceValue> AccessValue(OrNull<const AccessSetting*> setting, bool isDefault)
 {
     return setting ? std::optional<PreferenceValue>(CPStrTexts(isDefault ? setting->defaultRules : setting->rules)) : std::nullopt;
 }
@@ -132,7 +132,7 @@ static ConfigManager* SettingsOf(const Preference& preference, const JQContext* 
     return preference.kind == Preference::kContextNumber || preference.kind == Preference::kContextAccess ? context->Settings() : GetConfigManager();
 }
 
-static void Save(const Preference& preference, const JQContext* context, QuadChar type, const void* value, bool isDefault)
+static void Save(const Preference& preference, const JQContext* context, QuadChar type, OrNull<const void*> value, bool isDefault)
 {
     const std::string name = CfgToken(preference.token);
     ConfigManager* const settings = SettingsOf(preference, context);

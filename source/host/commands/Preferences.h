@@ -2,6 +2,7 @@
 // connect, and the start-up application. Both sides know them by number. Main thread.
 #pragma once
 #include "components/Forward.h"
+#include "config/CfgTokens.h"
 #include "files/paths/PathRef.h"
 #include <cstdint>
 #include <optional>
@@ -16,7 +17,7 @@ enum class PreferenceOf { kNow, kDefault };
 
 struct Preference;
 std::span<const Preference> GetPrefsToSend();
-const Preference* IndexToPref(int32_t index);  // null, reported: there is none of that number
+const Preference* IndexToPref(SettingNumber index);  // null, reported: there is none of that number
 
 // Of this context, or of the whole application. Nothing: it has no value.
 std::optional<PreferenceValue> ReadPreference(const Preference& preference, JQContext* context, PreferenceOf which);

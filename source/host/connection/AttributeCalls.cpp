@@ -7,7 +7,7 @@
 #include "units/graph/DownLoadableLinkObj.h"
 
 // The host finds an object without a number by its unit.
-static MgErr NameUnit(RTProtocol* protocol, JQObjReferenceInfo* info)
+static MgErr NameUnit(OrNull<RTProtocol*> protocol, JQObjReferenceInfo* info)
 {
     if (info->remote)
         return kNoErr;
@@ -16,8 +16,8 @@ static MgErr NameUnit(RTProtocol* protocol, JQObjReferenceInfo* info)
     return info->hostChannel ? kNoErr : kNotConnectedErr;
 }
 
-MgErr RTEmbConnection::SendAttrVector(DataSpace* dataSpace, uint8_t* request, int32_t size, JQObjReferenceInfo* info, AsyncRef* ref,
-                                      int32_t word, int32_t)
+MgErr RTEmbConnection::SendAttrVector(OrNull<DataSpace*> dataSpace, uint8_t* request, int32_t size, JQObjReferenceInfo* info, OrNull<AsyncRef*> ref,
+                                      Bool32 asksProperties, int32_t)
 {
     AutoDSPtr<uint8_t*> block(request);
     RTProtocol* const protocol = Protocol();
@@ -28,7 +28,7 @@ MgErr RTEmbConnection::SendAttrVector(DataSpace* dataSpace, uint8_t* request, in
         return err;
     MsgInfo message;
     RTMsgInfoInitForDS(Context(), &message, kOpDoDDOAttrCall, dataSpace, protocol);
-    const uint32_t args[] = {uint32_t(size),    reinterpret_cast<uint32_t>(request), uint32_t(word),   info->remote,    info->recipeA,
+    const uint32_t args[] = {uint32_t(size),    reinterpret_cast<uint32_t>(request), uint32_t(asksProperties),   info->remote,    info->recipeA,
                              info->hostChannel, info->recipeB[0],                    info->recipeB[1], info->recipeB[2]};
     std::copy(std::begin(args), std::end(args), message.args);
     if (ref)  // before the host can answer

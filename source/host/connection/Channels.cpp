@@ -12,7 +12,7 @@
 #include "units/graph/KQLinkObj.h"
 #include "units/KQDisposal.h"
 
-DownLoadableLinkObj* LinkObjOfDataSpace(DataSpace* dataSpace)
+DownLoadableLinkObj* LinkObjOfDataSpace(OrNull<DataSpace*> dataSpace)
 {
     Gexon* const unit = dataSpace ? dataSpace->Header()->unit : nullptr;
     return unit ? static_cast<KQLinkObj*>(unit->m_linkObj) : nullptr;
@@ -20,7 +20,7 @@ DownLoadableLinkObj* LinkObjOfDataSpace(DataSpace* dataSpace)
 
 // -- Look-ups
 
-static DownLoadableLinkObj* Find(RTProtocol* protocol, uint32_t channel, ChanInfo** info)
+static DownLoadableLinkObj* Find(OrNull<RTProtocol*> protocol, uint32_t channel, OrNull<ChanInfo**> info)
 {
     ChanInfo* found = nullptr;
     if (!protocol || !channel || !protocol->channels.IsValid() || protocol->channels.GetCookieInfo(channel, &found))
@@ -30,14 +30,14 @@ static DownLoadableLinkObj* Find(RTProtocol* protocol, uint32_t channel, ChanInf
     return found ? found->linkObj.Get() : nullptr;
 }
 
-DownLoadableLinkObj* LookupChannel(RTProtocol* protocol, uint32_t channel, ChanInfo** info) { return Find(protocol, channel, info); }
+DownLoadableLinkObj* LookupChannel(OrNull<RTProtocol*> protocol, uint32_t channel, OrNull<ChanInfo**> info) { return Find(protocol, channel, info); }
 
-DownLoadableLinkObj* ChannelLookupInContext(JQContext* context, uint32_t channel, ChanInfo** info)
+DownLoadableLinkObj* ChannelLookupInContext(OrNull<JQContext*> context, uint32_t channel, OrNull<ChanInfo**> info)
 {
     return Find(context ? context->GetRTProtocol() : nullptr, channel, info);
 }
 
-uint32_t LookupHostChannel(RTProtocol* protocol, DownLoadableLinkObj* linkObj, ChanInfo** info)
+uint32_t LookupHostChannel(OrNull<RTProtocol*> protocol, OrNull<DownLoadableLinkObj*> linkObj, OrNull<ChanInfo**> info)
 {
     const ThMutexHolder holder(gRTRights);  // the record stays meanwhile
     ChanInfo* found = nullptr;
@@ -47,7 +47,7 @@ uint32_t LookupHostChannel(RTProtocol* protocol, DownLoadableLinkObj* linkObj, C
     return found ? found->hostChannel : 0;
 }
 
-DataSpace* GetKQDataSpaceOfChannel(JQContext* context, uint32_t channel, ChanInfo** info)
+DataSpace* GetKQDataSpaceOfChannel(OrNull<JQContext*> context, uint32_t channel, OrNull<ChanInfo**> info)
 {
     DownLoadableLinkObj* const object = ChannelLookupInContext(context, channel, info);
     if (!object)
@@ -58,12 +58,12 @@ DataSpace* GetKQDataSpaceOfChannel(JQContext* context, uint32_t channel, ChanInf
     return nullptr;
 }
 
-DownLoadableLinkObj* FindDownloadedLinkObj(const LinkIdentity& identity, QuadChar kind)
+DownLoadableLinkObj* FindDownloadedLinkObj(const LinkIdentity& identity, KindCode kindOrDefault)
 {
-    return static_cast<DownLoadableLinkObj*>(LinkObjFindByName(identity, kind ? kind : DownLoadableLinkObj::kType));
+    return static_cast<DownLoadableLinkObj*>(LinkObjFindByName(identity, kindOrDefault ? kindOrDefault : DownLoadableLinkObj::kType));
 }
 
-DownLoadableLinkObj* FindDownloadedLinkObjByHostChannel(uint32_t hostChannel, JQContext* context)
+DownLoadableLinkObj* FindDownloadedLinkObjByHostChannel(uint32_t hostChannel, OrNull<JQContext*> context)
 {
     RTProtocol* const protocol = context ? context->GetRTProtocol() : nullptr;
     CookieList cookies;
@@ -80,7 +80,7 @@ DownLoadableLinkObj* FindDownloadedLinkObjByHostChannel(uint32_t hostChannel, JQ
 
 // -- Who has a host
 
-bool GetActiveProtocolForLinkObj(DownLoadableLinkObj* linkObj, RTProtocol** protocol, RTConnection** connection)
+bool GetActiveProtocolForLinkObj(OrNull<DownLoadableLinkObj*> linkObj, RTProtocol** protocol, RTConnection** connection)
 {
     JQContext* const context = linkObj ? linkObj->Identity().GetContext() : nullptr;
     *protocol = context ? context->GetRTProtocol() : nullptr;
@@ -89,7 +89,7 @@ bool GetActiveProtocolForLinkObj(DownLoadableLinkObj* linkObj, RTProtocol** prot
     return held != nullptr;
 }
 
-bool GetActiveProtocolForDS(DataSpace* dataSpace, RTProtocol** protocol, RTConnection** connection)
+bool GetActiveProtocolForDS(OrNull<DataSpace*> dataSpace, RTProtocol** protocol, RTConnection** connection)
 {
     return GetActiveProtocolForLinkObj(LinkObjOfDataSpace(dataSpace), protocol, connection);
 }

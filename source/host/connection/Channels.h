@@ -1,6 +1,7 @@
 // Host and engine name the objects that they talk about by channels. Each side has its own number for each.
 #pragma once
 #include "host/connection/RTProtocol.h"
+#include "linker/graph/KindNames.h"
 #include "units/graph/DownLoadableLinkObj.h"
 
 struct ChanInfo {
@@ -14,36 +15,36 @@ struct ChanInfo {
 // A flag of units with which a host watches a wire. They go with him, also when the wire has gone before.
 constexpr uint64_t kSentAsProbe = 1 << 18;
 
-DownLoadableLinkObj* LinkObjOfDataSpace(DataSpace* dataSpace);  // of the unit that runs in it; null: none
+DownLoadableLinkObj* LinkObjOfDataSpace(OrNull<DataSpace*> dataSpace);  // of the unit that runs in it; null: none
 
 // Null: there is no such channel. *info, where given, gets its record or null.
-DownLoadableLinkObj* LookupChannel(RTProtocol* protocol, uint32_t channel, ChanInfo** info = nullptr);
-DownLoadableLinkObj* ChannelLookupInContext(JQContext* context, uint32_t channel, ChanInfo** info = nullptr);
-uint32_t LookupHostChannel(RTProtocol* protocol, DownLoadableLinkObj* linkObj, ChanInfo** info = nullptr);  // 0: none
-DataSpace* GetKQDataSpaceOfChannel(JQContext* context, uint32_t channel, ChanInfo** info = nullptr);
+DownLoadableLinkObj* LookupChannel(OrNull<RTProtocol*> protocol, uint32_t channel, OrNull<ChanInfo**> info = nullptr);
+DownLoadableLinkObj* ChannelLookupInContext(OrNull<JQContext*> context, uint32_t channel, OrNull<ChanInfo**> info = nullptr);
+uint32_t LookupHostChannel(OrNull<RTProtocol*> protocol, OrNull<DownLoadableLinkObj*> linkObj, OrNull<ChanInfo**> info = nullptr);  // 0: none
+DataSpace* GetKQDataSpaceOfChannel(OrNull<JQContext*> context, uint32_t channel, OrNull<ChanInfo**> info = nullptr);
 
 // Gives the object's channel, old or new. Whoever knows the host's number stores it.
 [[nodiscard]] MgErr CreateChannel(DownLoadableLinkObj* linkObj, ChanInfo** info);
 MgErr CloseChannel(RTConnection* connection, uint32_t channel);
 void CloseAllConnChannels(RTConnection* connection);
 
-DownLoadableLinkObj* FindDownloadedLinkObj(const LinkIdentity& identity, QuadChar kind = 0);
-DownLoadableLinkObj* FindDownloadedLinkObjByHostChannel(uint32_t hostChannel, JQContext* context);
+DownLoadableLinkObj* FindDownloadedLinkObj(const LinkIdentity& identity, KindCode kindOrDefault = 0);
+DownLoadableLinkObj* FindDownloadedLinkObjByHostChannel(uint32_t hostChannel, OrNull<JQContext*> context);
 
 // What the host has sent into the context goes as soon as nobody needs it.
 void ReleaseDownloadedObjects(const JQContext* context);
 
 // False: no host is there for it.
-bool GetActiveProtocolForLinkObj(DownLoadableLinkObj* linkObj, RTProtocol** protocol, RTConnection** connection);
-bool GetActiveProtocolForDS(DataSpace* dataSpace, RTProtocol** protocol, RTConnection** connection);
+bool GetActiveProtocolForLinkObj(OrNull<DownLoadableLinkObj*> linkObj, RTProtocol** protocol, RTConnection** connection);
+bool GetActiveProtocolForDS(OrNull<DataSpace*> dataSpace, RTProtocol** protocol, RTConnection** connection);
 
 // Queues the message and waits for its answer, while the main loop's work goes on. 66: no host, or called out of a command.
 // 56: the host went away. 57: too many wait. *error gets the answer's error.
-[[nodiscard]] MgErr MakeSyncCall(JQContext* context, const MsgInfo& message, RTOpCode awaited, MgErr* error, uint32_t size = 0,
-                                 void* result = nullptr, bool resultIsHandle = false);
+[[nodiscard]] MgErr MakeSyncCall(OrNull<JQContext*> context, const MsgInfo& message, RTOpCode awaited, OrNull<MgErr*> error, uint32_t size = 0,
+                                 OrNull<void*> result = nullptr, bool resultIsHandle = false);
 void ReceivedAck(RTConnection* connection);  // hands the answer just received to whoever waits for it
 inline constinit bool gInCommandAction = false;
 
 // Until the predicate says *done or gives an error. 64: no protocol; 56: the host went away.
 using WaitPredicate = MgErr (*)(void* argument, bool* done);
-MgErr RTProtocolWaitUntil(JQContext* context, WaitPredicate predicate, void* argument);
+MgErr RTProtocolWaitUntil(OrNull<JQContext*> context, WaitPredicate predicate, void* argument);

@@ -58,7 +58,7 @@ template <class Test> static void ResumeIf(RTConnection& connection, Test test)
     }
 }
 
-void ResumeWaitingElements(RTConnection& connection, const Gexon* unit)
+void ResumeWaitingElements(RTConnection& connection, OrNull<const Gexon*> unit)
 {
     ResumeIf(connection, [=](const RTPendingSync& waiting) {
         return !unit || (IsLiveDataSpace(waiting.dataSpace) && waiting.dataSpace->Header()->unit == unit);

@@ -36,7 +36,7 @@ bool RTConnectionIsListed(const RTConnection* connection)
     return std::ranges::count(gRTConnectionList, connection);
 }
 
-uint32_t NextRTSequence(RTProtocol* protocol, RTConnection* connection)
+uint32_t NextRTSequence(RTProtocol* protocol, OrNull<RTConnection*> connection)
 {
     const ThMutexHolder holder(gRTRights);
     RTConnection* const own = RTProtocolIsListed(protocol) ? protocol->ListedConnection() : nullptr;

@@ -102,7 +102,7 @@ protected:
 
 private:
     friend class RTProtocol;
-    friend uint32_t NextRTSequence(RTProtocol* protocol, RTConnection* connection);
+    friend uint32_t NextRTSequence(RTProtocol* protocol, OrNull<RTConnection*> connection);
 
     void Accept(uint32_t socket);
     void Detach();  // from its protocol, with its socket; the object stays while somebody works with it
@@ -111,7 +111,7 @@ private:
     uint32_t BodySize() override { return m_established ? m_received.command.tailLength : 0; }
     uint32_t LongestBody() const override { return 256 << 20; }  // far more than this engine could load
     void RefuseBody() override;
-    bool HandleMessage(UHandle body) override;
+    bool HandleMessage(OrNull<UHandle> body) override;
     std::span<const uint8_t> PacketOf(ConnWriteQueElm& message) override;
     void HasSent(const ConnWriteQueElm& message) override;
     int32_t TimeLeft() const override { return m_established ? -1 : 60000; }  // who says nothing would keep the real host out
@@ -137,17 +137,17 @@ extern constinit std::vector<RTConnection*> gRTConnectionList;  // changed by th
 bool RTConnectionIsListed(const RTConnection* connection);
 
 // The number of the next message to the host. Without connection, the protocol's own; 0 without a host.
-uint32_t NextRTSequence(RTProtocol* protocol, RTConnection* connection = nullptr);
+uint32_t NextRTSequence(RTProtocol* protocol, OrNull<RTConnection*> connection = nullptr);
 
 // The element stays out of its run queue until the host resumes it, or goes. False: there is no host. std::bad_alloc
 bool ParkElement(RTProtocol* protocol, const RTPendingSync& waiting);
 // Takes the element off the list and puts it back on its run queue. False: it doesn't wait.
 bool ResumeWaitingElement(RTConnection& connection, const RTPendingSync& waiting);
-void ResumeWaitingElements(RTConnection& connection, const Gexon* unit = nullptr);  // those of the unit, or all
+void ResumeWaitingElements(RTConnection& connection, OrNull<const Gexon*> unit = nullptr);  // those of the unit, or all
 void ResumeStoppedClumps();  // of all hosts
 
 // Puts a copy on the queue of the protocol's connection, on any thread; nothing happens without a host. The main loop sends it.
-MgErr RTProtocolQueueMessage(RTProtocol* protocol, const MsgInfo& message, RTConnection* connection = nullptr);
+MgErr RTProtocolQueueMessage(RTProtocol* protocol, const MsgInfo& message, OrNull<RTConnection*> connection = nullptr);
 // What a host hears of something that he has asked for. Without memory for that he is disconnected: he would wait for ever.
 struct RTAnswer {
     RTOpCode opCode;

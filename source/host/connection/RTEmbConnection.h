@@ -16,23 +16,23 @@ public:
     int32_t CommandAction(MgErr error) override;
     MgErr BuildPacket(MsgInfo* message, UHandle packet, uint32_t* size) override;
 
-    MgErr FindRemoteJQObjRefOrRecepe(uint32_t local, uint32_t* remote, JQObjReferenceInfo* info) override
+    MgErr FindRemoteJQObjRefOrRecepe(uint32_t localRef, uint32_t* remote, OrNull<JQObjReferenceInfo*> info) override
     {
-        return FindRemoteObject(objects, local, remote, info);
+        return FindRemoteObject(objects, localRef, remote, info);
     }
     // kInProgressErr: the reference gets the answer, or the connection's error. The request (DSNewPtr) is no longer the caller's in any case.
     // 64: there is no host, or it doesn't know the object's unit.
-    MgErr SendAttrVector(DataSpace* dataSpace, uint8_t* request, int32_t size, JQObjReferenceInfo* info, AsyncRef* ref, int32_t word,
-                         int32_t kqRef) override;
+    MgErr SendAttrVector(OrNull<DataSpace*> dataSpace, uint8_t* request, int32_t size, JQObjReferenceInfo* info, OrNull<AsyncRef*> ref,
+                         Bool32 asksProperties, int32_t kqRef) override;
 
     EJQExtraDCOInfoList extraDCOInfo;
     RJQObjectReferenceMapping objects;  // of panels there
     RJQAsyncRefList attributeCalls;
     // What waits for the person there, by the number of the message that asks him. Main loop.
     std::map<uint32_t, std::unique_ptr<FPAsyncRef>> dialogs;
-    void FinishDialog(uint32_t message, int32_t button);  // nothing happens if there is none. 0: he has chosen nothing
+    void FinishDialog(uint32_t sequence, int32_t buttonOrNone);  // nothing happens if there is none. 0: he has chosen nothing
     void FinishDialogs();
     bool reportsHierarchy = false;
 };
 
-void ForgetObjectAtHosts(uint32_t local);  // it has ended here. Any thread
+void ForgetObjectAtHosts(uint32_t localRef);  // it has ended here. Any thread

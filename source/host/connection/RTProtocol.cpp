@@ -73,11 +73,11 @@ void RTProtocol::SetDeploying(bool on)
     m_deploying = on;
 }
 
-void ForgetObjectAtHosts(uint32_t local)
+void ForgetObjectAtHosts(uint32_t localRef)
 {
     const ThMutexHolder holder(gRTRights);
     for (RTConnection* const connection : gRTConnectionList)
-        (void)static_cast<RTEmbConnection*>(connection)->objects.Delete(local);
+        (void)static_cast<RTEmbConnection*>(connection)->objects.Delete(localRef);
 }
 
 static constinit std::atomic<uint32_t> gLastProtocolActivity = 0;

@@ -20,10 +20,10 @@ public:
     RTProtocol(const RTProtocol&) = delete;
     RTProtocol& operator=(const RTProtocol&) = delete;
 
-    virtual MgErr Init(RTExecBehavior* behavior, int32_t argument) = 0;
+    virtual MgErr Init(RTExecBehavior* behavior, int32_t unused) = 0;
     virtual MgErr unInit() = 0;
     virtual int32_t RTProtoServer() const { return 1; }
-    virtual MgErr GetJQRTHostIP(uint32_t* ip) const { return 1; }  // in network byte order
+    virtual MgErr GetJQRTHostIP(OrNull<uint32_t*> ip) const { return 1; }  // in network byte order
     virtual MgErr SetJQRTHostIP(uint32_t ip) { return 1; }
 
     JQContext* Context() const { return m_context; }
@@ -84,7 +84,7 @@ void ListenForHostsAgain();  // when the timer says so
 std::shared_ptr<RTConnection> HeldConnection(RTProtocol* protocol);
 
 MgErr RTProtocolDisconnect(RTProtocol* protocol, bool reportLost);  // tells the host, and waits until it knows
-bool HasDownloadSession(JQContext* context);  // what it has sent is being loaded
+bool HasDownloadSession(OrNull<JQContext*> context);  // what it has sent is being loaded
 
 // When the last message was sent or carried out.
 void NoteProtocolActivity();

@@ -17,7 +17,7 @@ void RTConnection::RefuseBody()
 }
 
 // The next one is read when all is done that this one has posted: of "reset, run" the second would come first.
-bool RTConnection::HandleMessage(UHandle body)
+bool RTConnection::HandleMessage(OrNull<UHandle> body)
 {
     int32_t readsOn = 0;
     const MgErr err = CodeOf([&] {

@@ -17,7 +17,7 @@ static bool ClosesItsObject(RTOpCode opCode)
     return std::ranges::count(kClosing, opCode);
 }
 
-MgErr RTProtocolQueueMessage(RTProtocol* protocol, const MsgInfo& message, RTConnection* wanted)
+MgErr RTProtocolQueueMessage(RTProtocol* protocol, const MsgInfo& message, OrNull<RTConnection*> wanted)
 {
     const auto connection = HeldConnection(protocol);
     if (!connection || protocol->state < RTProtocol::kEstablished || (wanted && wanted != connection.get())) {

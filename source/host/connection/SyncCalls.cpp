@@ -42,7 +42,8 @@ static MgErr SyncCallIsReturned(void* argument, bool* done)
     return isGone ? kNetTimeoutErr : !*done && IsMainLoopEnding() ? kStoppedErr : kNoErr;  // an engine that ends waits for no host
 }
 
-MgErr MakeSyncCall(JQContext* context, const MsgInfo& message, RTOpCode awaited, MgErr* error, uint32_t size, void* result, bool resultIsHandle)
+MgErr MakeSyncCall(OrNull<JQContext*> context, const MsgInfo& message, RTOpCode awaited, OrNull<MgErr*> error, uint32_t size, OrNull<void*> result,
+                   bool resultIsHandle)
 {
     RTProtocol* const protocol = context ? context->GetRTProtocol() : nullptr;
     if (!protocol)
@@ -77,7 +78,7 @@ MgErr MakeSyncCall(JQContext* context, const MsgInfo& message, RTOpCode awaited,
     return err;
 }
 
-MgErr RTProtocolWaitUntil(JQContext* context, WaitPredicate predicate, void* argument)
+MgErr RTProtocolWaitUntil(OrNull<JQContext*> context, WaitPredicate predicate, void* argument)
 {
     constexpr uint32_t kStepMs = 10;
     RTProtocol* const protocol = context ? context->GetRTProtocol() : nullptr;
@@ -129,12 +130,12 @@ void ReceivedAck(RTConnection* connection)
 
 // -- Dialogs of programs. Nobody waits here: each program goes on with its own answer.
 
-void RTEmbConnection::FinishDialog(uint32_t message, int32_t button)
+void RTEmbConnection::FinishDialog(uint32_t sequence, int32_t buttonOrNone)
 {
-    const auto dialog = dialogs.extract(message);
+    const auto dialog = dialogs.extract(sequence);
     if (!dialog)
         return;
-    dialog.mapped()->TakeAnswer(std::max(button, 0));
+    dialog.mapped()->TakeAnswer(std::max(buttonOrNone, 0));
     dialog.mapped()->Finish();
 }
 

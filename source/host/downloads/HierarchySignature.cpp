@@ -45,7 +45,7 @@ static Signature Digest(const std::set<Signature>& signatures)
     return clear;
 }
 
-MgErr ComputeKQHierarchySignature(Gexon* unit, LStrHandle* out, int32_t kind)
+MgErr ComputeKQHierarchySignature(OrNull<Gexon*> unit, OrNull<LStrHandle*> out, UnitSignatureKind kind)
 {
     if (!unit || !out)
         return kArgErr;

@@ -45,8 +45,8 @@ void MsgInfo::DisposeBlock() const
         DSDisposePtr(reinterpret_cast<void*>(args[word]));
 }
 
-void RTMsgInfoInit(JQContext* context, MsgInfo* message, RTOpCode opCode, DownLoadableLinkObj* linkObj, RTProtocol* protocol,
-                   RTConnection* connection)
+void RTMsgInfoInit(OrNull<JQContext*> context, MsgInfo* message, RTOpCode opCode, OrNull<DownLoadableLinkObj*> linkObj, OrNull<RTProtocol*> protocol,
+                   OrNull<RTConnection*> connection)
 {
     if (!protocol && !(protocol = context ? context->GetRTProtocol() : nullptr))
         return;
@@ -64,7 +64,8 @@ void RTMsgInfoInit(JQContext* context, MsgInfo* message, RTOpCode opCode, DownLo
     }
 }
 
-void RTMsgInfoInitForDS(JQContext* context, MsgInfo* message, RTOpCode opCode, DataSpace* dataSpace, RTProtocol* protocol, RTConnection* connection)
+void RTMsgInfoInitForDS(OrNull<JQContext*> context, MsgInfo* message, RTOpCode opCode, OrNull<DataSpace*> dataSpace, OrNull<RTProtocol*> protocol,
+                        OrNull<RTConnection*> connection)
 {
     RTMsgInfoInit(context, message, opCode, LinkObjOfDataSpace(dataSpace), protocol, connection);
 }
@@ -79,7 +80,7 @@ static LStrHandle NewLongString(const char* text, size_t size)
     return string;
 }
 
-static MgErr CopyText(int32_t kind, const void* text, UHandle* copy)
+static MgErr CopyText(int32_t kind, OrNull<const void*> text, UHandle* copy)
 {
     enum { kHandle = 48, kCString = 52, kPString = 53 };
     *copy = nullptr;
@@ -94,7 +95,7 @@ static MgErr CopyText(int32_t kind, const void* text, UHandle* copy)
     return *copy ? kNoErr : kMemErr;
 }
 
-MgErr MsgInfoSetStringData(MsgInfo* message, int32_t kind, const void* text, ConstPStr name, uint32_t word1, uint32_t word2)
+MgErr MsgInfoSetStringData(MsgInfo* message, TextPointerKind kind, OrNull<const void*> text, OrNull<ConstPStr> name, uint32_t word1, uint32_t word2)
 {
     UHandle copy;
     if (MgErr err = CopyText(kind, text, &copy))

@@ -48,10 +48,11 @@ struct MsgInfo {
 };
 
 // Gives the message its kind, object and number. Without protocol, the context's; without connection, the protocol's.
-void RTMsgInfoInit(JQContext* context, MsgInfo* message, RTOpCode opCode, DownLoadableLinkObj* linkObj, RTProtocol* protocol = nullptr,
-                   RTConnection* connection = nullptr);
+void RTMsgInfoInit(OrNull<JQContext*> context, MsgInfo* message, RTOpCode opCode, OrNull<DownLoadableLinkObj*> linkObj,
+                   OrNull<RTProtocol*> protocol = nullptr, OrNull<RTConnection*> connection = nullptr);
 // About the unit that runs in a data space.
-void RTMsgInfoInitForDS(JQContext* context, MsgInfo* message, RTOpCode opCode, DataSpace* dataSpace, RTProtocol* protocol = nullptr,
-                        RTConnection* connection = nullptr);
+void RTMsgInfoInitForDS(OrNull<JQContext*> context, MsgInfo* message, RTOpCode opCode, OrNull<DataSpace*> dataSpace,
+                        OrNull<RTProtocol*> protocol = nullptr, OrNull<RTConnection*> connection = nullptr);
 // kind 52: a C string, 53: a Pascal string, 48: a handle of handles. kArgErr, kMemErr.
-[[nodiscard]] MgErr MsgInfoSetStringData(MsgInfo* message, int32_t kind, const void* text, ConstPStr name, uint32_t word1, uint32_t word2);
+[[nodiscard]] MgErr MsgInfoSetStringData(MsgInfo* message, TextPointerKind kind, OrNull<const void*> text, OrNull<ConstPStr> name, uint32_t word1,
+                                         uint32_t word2);

@@ -7,7 +7,7 @@
 #include "units/graph/KQLinkObj.h"
 #include <cstring>
 
-TailBuf::TailBuf(uint32_t room) : HandleOutputBuf(PacketBuilder::kHeaderSize + room)
+TailBuf::TailBuf(uint32_t size) : HandleOutputBuf(PacketBuilder::kHeaderSize + size)
 {
     MgErr err = kNoErr;
     if (uint8_t* const header = GetDataPointer(PacketBuilder::kHeaderSize, err))

@@ -46,7 +46,7 @@ private:
 // A buffer for TakeTail.
 class TailBuf : public HandleOutputBuf {
 public:
-    explicit TailBuf(uint32_t room = 1024);
+    explicit TailBuf(uint32_t size = 1024);
 };
 
 template <class Write> void PacketBuilder::WriteTail(Write write)

@@ -146,7 +146,7 @@ private:
             m_writer.WriteU32(size);
         m_writer.WriteBytes(bytes, size);
     }
-    void WriteData(const TDR& type, const void* datum)
+    void WriteData(const TDR& type, OrNull<const void*> datum)
     {
         const AutoDSHandle<UHandle> flat(OrThrow(FlattenInHandle(nullptr, type, datum, gJQAPIVersion, GetNonSwappingEndianizer())));
         WriteBlock(*flat.Get(), DSGetHandleSize(flat), false);

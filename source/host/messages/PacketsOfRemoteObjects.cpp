@@ -6,7 +6,7 @@
 
 using namespace fq::jq::remoteobject;
 
-static void NoteValue(PacketBuilder& packet, const RemoteObj* object, const RMethod& method)
+static void NoteValue(PacketBuilder& packet, OrNull<const RemoteObj*> object, const RMethod& method)
 {
     int32_t element;
     if (const auto* const unit = object && IsValue(method, &element) ? dynamic_cast<const RemoteKQObj*>(object) : nullptr)

@@ -197,7 +197,7 @@ void PrintLine(const RTConnection* connection, const PrintedMessage& message, bo
 
 }  // namespace
 
-void PrintMessage(bool received, const RTConnection* connection, std::span<const uint8_t> packet)
+void PrintMessage(bool received, OrNull<const RTConnection*> connection, std::span<const uint8_t> packet)
 {
     if (!connection || !gDebugging)
         return;

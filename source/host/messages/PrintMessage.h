@@ -6,4 +6,4 @@
 class RTConnection;
 
 // The message just received, or the packet that is about to be written. Nothing happens while gDebugging is off.
-void PrintMessage(bool received, const RTConnection* connection, std::span<const uint8_t> packet = {});
+void PrintMessage(bool received, OrNull<const RTConnection*> connection, std::span<const uint8_t> packet = {});

@@ -16,7 +16,7 @@ struct CodeArray {
     } elements[1];
 };
 
-static std::vector<HostErrorText> TextsOf(CodeArray** codes)
+static std::vector<HostErrorText> TextsOf(OrNull<CodeArray**> codes)
 {
     std::vector<HostErrorText> texts;
     for (int32_t i = 0; codes && i < (*codes)->count; i++) {
@@ -26,7 +26,7 @@ static std::vector<HostErrorText> TextsOf(CodeArray** codes)
     return texts;
 }
 
-MgErr LoadErrorCodesFromData(LStrHandle data)
+MgErr LoadErrorCodesFromData(OrNull<LStrHandle> data)
 {
     if (!data) {
         DBG_REPORT(kDWarn, "errorCodeData cannot be NULL");

@@ -3,4 +3,4 @@
 #include "core/Types.h"
 
 // data: flattened, an array of clusters of a code and its text. kArgErr, reported: null. kFlattenedDataErr: nothing changes.
-[[nodiscard]] MgErr LoadErrorCodesFromData(LStrHandle data);
+[[nodiscard]] MgErr LoadErrorCodesFromData(OrNull<LStrHandle> data);

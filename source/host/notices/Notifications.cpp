@@ -78,12 +78,12 @@ Gexon* UnitOf(const DataSpace* dataSpace) { return dataSpace->Header()->unit; }
 
 // -- Units
 
-MgErr RJQKQStateInfo(DataSpace* dataSpace)
+MgErr RJQKQStateInfo(OrNull<DataSpace*> dataSpace)
 {
     return dataSpace ? UnitMessage(dataSpace, kOpKQStateInfo, kChannel).Send() : kArgErr;
 }
 
-MgErr RJQSendAppState(DataSpace* dataSpace)
+MgErr RJQSendAppState(OrNull<DataSpace*> dataSpace)
 {
     if (!dataSpace)
         return kArgErr;
@@ -110,7 +110,7 @@ static void ForgetUnit(Gexon* unit)
         connection->extraDCOInfo.Remove(unit);
 }
 
-MgErr RJQCloseInstrument(LinkObj* object)
+MgErr RJQCloseInstrument(OrNull<LinkObj*> object)
 {
     if (!object)
         return kArgErr;
@@ -130,12 +130,12 @@ MgErr RJQCloseInstrument(LinkObj* object)
     return RTProtocolQueueMessage(protocol, message);
 }
 
-MgErr SendHiliteFlags(DataSpace* dataSpace)
+MgErr SendHiliteFlags(OrNull<DataSpace*> dataSpace)
 {
     return dataSpace ? UnitMessage(dataSpace, kOpRJQRetHiliteFlags, kHost).Send() : kArgErr;
 }
 
-MgErr SendProfileData(JQContext* context)
+MgErr SendProfileData(OrNull<JQContext*> context)
 {
     RTProtocol* const protocol = context ? context->GetRTProtocol() : nullptr;
     if (!protocol)
@@ -159,7 +159,7 @@ MgErr UpdateFPObserverExistence(Gexon* unit)
     return UnitMessage(dataSpace, kOpUpdateFPObserverStatus, kChannel).With({uint32_t(local->GetStatus()), uint32_t(panels)}).Send();
 }
 
-MgErr RJQUpdateFPDCO(DataSpace* dataSpace, int32_t element)
+MgErr RJQUpdateFPDCO(OrNull<DataSpace*> dataSpace, int32_t element)
 {
     if (!dataSpace)
         return kArgErr;
@@ -168,26 +168,26 @@ MgErr RJQUpdateFPDCO(DataSpace* dataSpace, int32_t element)
     return UnitMessage(dataSpace, kOpScheduleUpdateDCODisplay, kOpenWindow).With({uint32_t(element)}).Send();
 }
 
-MgErr UpdateAutoProbeVal(DataSpace* dataSpace, int32_t probe)
+MgErr UpdateAutoProbeVal(OrNull<DataSpace*> dataSpace, int32_t signal)
 {
-    return dataSpace ? UnitMessage(dataSpace, kOpAutoProbeVal, kOpenWindow).With({uint32_t(probe)}).Send() : kArgErr;
+    return dataSpace ? UnitMessage(dataSpace, kOpAutoProbeVal, kOpenWindow).With({uint32_t(signal)}).Send() : kArgErr;
 }
 
-MgErr SendInvalAfterProbesButton(DataSpace* dataSpace, int32_t flag)
+MgErr SendInvalAfterProbesButton(OrNull<DataSpace*> dataSpace, Bool32 areOn)
 {
-    return dataSpace ? UnitMessage(dataSpace, kOpInvalAfterProbesButton, kChannel).With({0, uint32_t(flag)}).Send()
+    return dataSpace ? UnitMessage(dataSpace, kOpInvalAfterProbesButton, kChannel).With({0, uint32_t(areOn)}).Send()
                      : kArgErr;
 }
 
 // The main loop sends it: the code may be in the midst of its unit's loading or removal, which the end of a connection would disturb.
-MgErr HJQInitDisposeProtectedStripChartRec(DSHeader* header, int32_t offset, Bool32 init)
+MgErr HJQInitDisposeProtectedStripChartRec(OrNull<DSHeader*> header, int32_t chartOffset, Bool32 init)
 {
     if (!header)
         return kArgErr;
     UnitMessage message(header->owner, kOpInitDisposeProtectedStripChartRec, kHost);
     if (!message.HasHost())
         return kNoErr;
-    const std::optional<ChartName> name = NameOfChart(header, offset);
+    const std::optional<ChartName> name = NameOfChart(header, chartOffset);
     return name ? message.With({uint32_t(name->element), uint32_t(name->chart), uint32_t(init)}).Send() : kArgErr;
 }
 
@@ -200,7 +200,7 @@ MgErr SendClearChartHistory(DataSpace* dataSpace, int32_t element, int32_t chart
 
 // -- Opening and closing panels for the code
 
-static MgErr RequestPanel(RTOpCode opCode, DataSpace* dataSpace, uint32_t word, QElement* clump, int32_t wait, bool* isHeld)
+static MgErr RequestPanel(RTOpCode opCode, DataSpace* dataSpace, uint32_t word, OrNull<QElement*> clump, int32_t wait, bool* isHeld)
 {
     const RTPendingSync waiting = clump ? RTPendingSync{int32_t(clump->index), clump->dataSpace->owner} : RTPendingSync{0, dataSpace};
     UnitMessage message(dataSpace, opCode, kHost);
@@ -218,7 +218,7 @@ static MgErr RequestPanel(RTOpCode opCode, DataSpace* dataSpace, uint32_t word, 
     return err;
 }
 
-static MgErr SendPanelRequest(RTOpCode opCode, DataSpace* dataSpace, uint32_t word, QElement* clump, bool wait)
+static MgErr SendPanelRequest(RTOpCode opCode, DataSpace* dataSpace, uint32_t word, OrNull<QElement*> clump, bool wait)
 {
     bool isHeld = false;
     const MgErr err = RequestPanel(opCode, dataSpace, word, clump, wait, &isHeld);
@@ -227,21 +227,21 @@ static MgErr SendPanelRequest(RTOpCode opCode, DataSpace* dataSpace, uint32_t wo
     return err;
 }
 
-static bool HasProtocol(const DataSpace* dataSpace)
+static bool HasProtocol(OrNull<const DataSpace*> dataSpace)
 {
     const JQContext* const context = dataSpace ? DSGetKQContext(dataSpace->Header()) : nullptr;
     return context && context->GetRTProtocol();
 }
 
-MgErr SendExecOpenFP(DataSpace* dataSpace, uint32_t word, QElement* clump, bool wait)
+MgErr SendExecOpenFP(DataSpace* dataSpace, uint32_t panelWord, OrNull<QElement*> clump, bool wait)
 {
-    const MgErr err = SendPanelRequest(kOpExecOpenFP, dataSpace, word, clump, wait);
+    const MgErr err = SendPanelRequest(kOpExecOpenFP, dataSpace, panelWord, clump, wait);
     return err || HasProtocol(dataSpace) ? err : kNotConnectedErr;
 }
 
-MgErr SendExecCloseFP(DataSpace* dataSpace, uint32_t word, QElement* clump, bool wait)
+MgErr SendExecCloseFP(DataSpace* dataSpace, uint32_t panelWord, OrNull<QElement*> clump, bool wait)
 {
-    return SendPanelRequest(kOpExecCloseFP, dataSpace, word, clump, wait);
+    return SendPanelRequest(kOpExecCloseFP, dataSpace, panelWord, clump, wait);
 }
 
 // -- Questions
@@ -264,7 +264,7 @@ static RTProtocol* ProtocolForAlerts()
     return protocol && protocol->RTProtoServer() ? protocol : nullptr;
 }
 
-static MgErr Write(const Alert& alert, RTProtocol* protocol, MsgInfo* message)
+static MgErr Write(const Alert& alert, OrNull<RTProtocol*> protocol, MsgInfo* message)
 {
     constexpr int kSecondLabel = 260, kStandard = 516;
     RTMsgInfoInit(gMyComputerJQContext, message, alert.opCode, nullptr, protocol);
@@ -293,7 +293,7 @@ template <class SendMessage> static MgErr Send(const Alert& alert, SendMessage s
 }
 
 // The main thread has no use for the news that somebody has read it.
-MgErr SendOneButtonAlert(int32_t kind, const void* text, ConstPStr label, uint32_t word1, uint32_t word2)
+MgErr SendOneButtonAlert(TextPointerKind kind, const void* text, OrNull<ConstPStr> label, uint32_t word1, uint32_t word2)
 {
     return Send({kOpOneButtonAlert, kind, text, {label, nullptr, 0}, word1, word2}, [](RTProtocol* protocol, const MsgInfo& message) {
         return ThIsStartUpThread() ? RTProtocolQueueMessage(protocol, message)
@@ -301,7 +301,7 @@ MgErr SendOneButtonAlert(int32_t kind, const void* text, ConstPStr label, uint32
     });
 }
 
-int32_t SendTwoButtonAlert(int32_t kind, const void* text, const TwoButtons& buttons, uint32_t word1, uint32_t word2)
+int32_t SendTwoButtonAlert(TextPointerKind kind, const void* text, const TwoButtons& buttons, uint32_t word1, uint32_t word2)
 {
     int32_t answer = 0;
     const MgErr err = Send({kOpTwoButtonAlert, kind, text, buttons, word1, word2}, [&](RTProtocol*, const MsgInfo& message) {
@@ -341,7 +341,7 @@ RemoteDialogState ShowDialogOnHost(const RemoteDialog& dialog)
 
 // -- Statecharts
 
-MgErr SendStatechartMessage(DataSpace* dataSpace, RTOpCode opCode, const std::string& name, uint32_t a, uint32_t b, bool* sent)
+MgErr SendStatechartMessage(OrNull<DataSpace*> dataSpace, RTOpCode opCode, const std::string& name, uint32_t word1, uint32_t word2, bool* sent)
 {
     constexpr int kWords = 256 / sizeof(uint32_t);
     if (!dataSpace)
@@ -351,8 +351,8 @@ MgErr SendStatechartMessage(DataSpace* dataSpace, RTOpCode opCode, const std::st
         return kNoErr;
     if (const MgErr err = ConvertStdStringToPStr(name, message.Message().bytes))
         return err;
-    message.Message().args[kWords] = a;
-    message.Message().args[kWords + 1] = b;
+    message.Message().args[kWords] = word1;
+    message.Message().args[kWords + 1] = word2;
     const MgErr err = message.Send();
     *sent = *sent || !err;
     return err;

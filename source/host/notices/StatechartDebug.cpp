@@ -60,8 +60,8 @@ public:
     void Read(std::vector<Activity>* activities, Data* data);
 
     // Tells the host, if one is connected. True: the code has to wait for its answer.
-    MgErr Report(Gexon* unit, RTOpCode op, int32_t a, int32_t b, int32_t* wait);
-    void Connect(Gexon* unit);
+    MgErr Report(OrNull<Gexon*> unit, RTOpCode op, int32_t a, int32_t b, int32_t* wait);
+    void Connect(OrNull<Gexon*> unit);
     void Disconnect();
 
     bool m_isRegistered = false;  // for the end of the run; guarded by the table's lock
@@ -155,14 +155,14 @@ bool ScDbgSession::Advance(State from, State to)
     return m_state != kNotConnected;
 }
 
-static MgErr Post(Gexon* unit, RTOpCode op, const std::string& session, int32_t a = 0, int32_t b = 0, bool* posted = nullptr)
+static MgErr Post(OrNull<Gexon*> unit, RTOpCode op, const std::string& session, int32_t a = 0, int32_t b = 0, OrNull<bool*> posted = nullptr)
 {
     bool unused = false;
     return Component<IStatechartHost>::Get().PostStatechartMessage(unit, op, session, a, b, posted ? posted : &unused);
 }
 
 // The first message to a host that has just connected tells it everything.
-MgErr ScDbgSession::Report(Gexon* unit, RTOpCode op, int32_t a, int32_t b, int32_t* wait)
+MgErr ScDbgSession::Report(OrNull<Gexon*> unit, RTOpCode op, int32_t a, int32_t b, int32_t* wait)
 {
     const State state = GetState();
     if (state == kNotConnected)
@@ -174,7 +174,7 @@ MgErr ScDbgSession::Report(Gexon* unit, RTOpCode op, int32_t a, int32_t b, int32
     return err;
 }
 
-void ScDbgSession::Connect(Gexon* unit)
+void ScDbgSession::Connect(OrNull<Gexon*> unit)
 {
     (void)Post(unit, kOpStatechartSyncDbgNoOcc, m_id.name);  // a host that doesn't get it connects again
     (void)Advance(kNotConnected, kConnected);
@@ -251,7 +251,7 @@ void StateDbgMgr::Disconnect(const JQContext* context)
 
 // -- From the code of statecharts
 
-static MgErr FindUnit(const uint32_t* unitRef, Gexon** unit)
+static MgErr FindUnit(OrNull<const uint32_t*> unitRef, Gexon** unit)
 {
     if (!Component<IAppServerExec>::IsProvided())
         return kNotSupportedErr;
@@ -275,7 +275,8 @@ static Session SessionOf(Gexon* unit, const JQGuidType* statechart)
     return session;
 }
 
-template <class Step> static MgErr Report(const uint32_t* unitRef, const JQGuidType* statechart, int32_t* wait, uint32_t* occurrence, Step step)
+template <class Step> static MgErr Report(OrNull<const uint32_t*> unitRef, OrNull<const JQGuidType*> statechart, OrNull<int32_t*> wait,
+                                          OrNull<uint32_t*> occurrence, Step step)
 {
     if (!statechart || !wait || !occurrence)
         return kArgErr;
@@ -291,15 +292,16 @@ template <class Step> static MgErr Report(const uint32_t* unitRef, const JQGuidT
     });
 }
 
-MgErr SCDbgNotify(const uint32_t* unitRef, const JQGuidType* statechart, int32_t component, int32_t kind, int32_t* wait, uint32_t* occurrence)
+MgErr SCDbgNotify(OrNull<const uint32_t*> unitRef, OrNull<const JQGuidType*> statechart, int32_t component, StatechartEventKind kind,
+                  OrNull<int32_t*> mustWait, OrNull<uint32_t*> occurrence)
 {
-    return Report(unitRef, statechart, wait, occurrence, [&](ScDbgSession& session, Gexon* unit) {
+    return Report(unitRef, statechart, mustWait, occurrence, [&](ScDbgSession& session, Gexon* unit) {
         session.Note({component, kind});
-        return session.Report(unit, kOpStatechartHilite, component, kind, wait);
+        return session.Report(unit, kOpStatechartHilite, component, kind, mustWait);
     });
 }
 
-static MgErr CopyData(const JqVariant* source, Data* data)
+static MgErr CopyData(OrNull<const JqVariant*> source, Data* data)
 {
     JqVariant* copy = nullptr;
     const MgErr err = JqVariantCopy(source, &copy);
@@ -307,23 +309,23 @@ static MgErr CopyData(const JqVariant* source, Data* data)
     return err;
 }
 
-MgErr SCDbgUpdateGencodeCluster(const uint32_t* unitRef, const JQGuidType* statechart, int32_t count, JqVariant* const* data, int32_t* wait,
-                                uint32_t* occurrence)
+MgErr SCDbgUpdateGencodeCluster(OrNull<const uint32_t*> unitRef, OrNull<const JQGuidType*> statechart, int32_t count, OrNull<JqVariant* const*> data,
+                                OrNull<int32_t*> mustWait, OrNull<uint32_t*> occurrence)
 {
-    return Report(unitRef, statechart, wait, occurrence, [&](ScDbgSession& session, Gexon* unit) {
+    return Report(unitRef, statechart, mustWait, occurrence, [&](ScDbgSession& session, Gexon* unit) {
         Data copy;
         if (const MgErr err = CopyData(data ? *data : nullptr, &copy))
             return err;
         session.SetData(std::move(copy));
-        return session.Report(unit, kOpStatechartUpProbe, count, 0, wait);
+        return session.Report(unit, kOpStatechartUpProbe, count, 0, mustWait);
     });
 }
 
 // -- From the host
 
-static SessionId IdOf(const Gexon* unit, LStrHandle name) { return {unit->m_identity, StdStringFromLStr(name)}; }
+static SessionId IdOf(const Gexon* unit, OrNull<LStrHandle> name) { return {unit->m_identity, StdStringFromLStr(name)}; }
 
-void HandleStatechartRTOp(Gexon* unit, LStrHandle name, RTOpCode op)
+void HandleStatechartRTOp(Gexon* unit, OrNull<LStrHandle> name, RTOpCode op)
 {
     (void)CodeOf([&]() -> MgErr {  // without memory for it, the request is lost
         const Session session = StateDbg().Find(IdOf(unit, name));
@@ -350,7 +352,7 @@ static MgErr StoreList(const std::vector<Activity>& activities, UHandle* list)
     return kNoErr;
 }
 
-MgErr GetStatechartDebugSessionData(Gexon* unit, LStrHandle name, UHandle* list, JqVariant** data)
+MgErr GetStatechartDebugSessionData(Gexon* unit, OrNull<LStrHandle> name, OrNull<UHandle*> list, OrNull<JqVariant**> data)
 {
     return CodeOf([&]() -> MgErr {
         const Session session = StateDbg().Find(IdOf(unit, name));

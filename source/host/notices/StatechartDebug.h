@@ -11,14 +11,17 @@
 #include "types/core/descriptors/TDR.h"
 #include <string>
 
+// From 1 to 12. The odd ones begin an activity, the even ones behind them end it.
+using StatechartEventKind = int32_t;
+
 class JqVariant;
 
 // The connection to the development host.
 class IStatechartHost {
 public:
-    // Queues a message about that session; a and b are the component and the event's kind, or a number of data. *posted stays
+    // Queues a message about that session; the words are the component and the event's kind, or a number of data. *posted stays
     // as it is when no host is connected to the unit, and becomes true when the message is on its way.
-    virtual MgErr PostStatechartMessage(Gexon* unit, RTOpCode op, const std::string& session, int32_t a, int32_t b, bool* posted)
+    virtual MgErr PostStatechartMessage(OrNull<Gexon*> unit, RTOpCode op, const std::string& session, int32_t word1, int32_t word2, bool* posted)
     {
         return kNoErr;
     }
@@ -26,21 +29,21 @@ public:
 
 extern "C" {
 
-// From the code of statecharts. unitRef points to the server's reference to their unit. *wait becomes 1 when the code has to
+// From the code of statecharts. unitRef points to the server's reference to their unit. *mustWait becomes 1 when the code has to
 // wait for *occurrence before it goes on. kNotSupportedErr: there is no server. kArgErr: the reference leads to no unit.
 //
 // Odd kinds from 1 to 11 begin an activity of the component, the even ones behind them end it.
-MgErr SCDbgNotify(const uint32_t* unitRef, const JQGuidType* statechart, int32_t component, int32_t kind, int32_t* wait,
-                  uint32_t* occurrence);
-MgErr SCDbgUpdateGencodeCluster(const uint32_t* unitRef, const JQGuidType* statechart, int32_t count, JqVariant* const* data, int32_t* wait,
-                                uint32_t* occurrence);
+MgErr SCDbgNotify(OrNull<const uint32_t*> unitRef, OrNull<const JQGuidType*> statechart, int32_t component, StatechartEventKind kind,
+                  OrNull<int32_t*> mustWait, OrNull<uint32_t*> occurrence);
+MgErr SCDbgUpdateGencodeCluster(OrNull<const uint32_t*> unitRef, OrNull<const JQGuidType*> statechart, int32_t count, OrNull<JqVariant* const*> data,
+                                OrNull<int32_t*> mustWait, OrNull<uint32_t*> occurrence);
 
 }  // extern "C"
 
 // For the host's protocol. A request for a session that doesn't exist is ignored.
-void HandleStatechartRTOp(Gexon* unit, LStrHandle session, RTOpCode op);
+void HandleStatechartRTOp(Gexon* unit, OrNull<LStrHandle> session, RTOpCode op);
 // What the messages about a session carry: the activities that have begun, as data of the list's type, and what its code last
 // published. Both are copies for the caller, who may leave out either. kArgErr: no such session; nothing is written then.
-[[nodiscard]] MgErr GetStatechartDebugSessionData(Gexon* unit, LStrHandle session, UHandle* list, JqVariant** data);
+[[nodiscard]] MgErr GetStatechartDebugSessionData(Gexon* unit, OrNull<LStrHandle> session, OrNull<UHandle*> list, OrNull<JqVariant**> data);
 TDR GetStatechartDebugListTD();
 void DisconnectStatechartDebugSessions(const JQContext* context);  // its host has gone: nobody waits for it any longer

@@ -24,7 +24,7 @@ struct DeleteLog {
 using LogCopy = std::unique_ptr<RtLogList, DeleteLog>;
 }  // namespace
 
-MgErr EJQLog(int32_t level, int32_t code, const char* text)
+MgErr EJQLog(TargetErrorLevel level, int32_t code, const char* text)
 {
     constexpr uint32_t kThisEngine = 41, kWorst = 3;
     const uint32_t severity = uint32_t(level) < kWorst ? uint32_t(level) : kWorst;
@@ -39,7 +39,7 @@ MgErr EJQLogUnloadingLib(const void* library)
 }
 
 // Asked for each message about a unit.
-int32_t HasTargetErrors(uint32_t fetched) { return RtLog_countAfter(fetched); }
+int32_t HasTargetErrors(uint32_t lastFetched) { return RtLog_countAfter(lastFetched); }
 
 // -- The package
 
@@ -135,12 +135,12 @@ void LogReasons(const std::vector<std::string>& reasons)
     }
 }
 
-static bool IsOpenedFrom(const Gexon* unit, ConstPath application)
+static bool IsOpenedFrom(const Gexon* unit, OrNull<ConstPath> application)
 {
     return bool(unit->m_flags5 & kKQFromProgramFile) || FPathEqual(unit->m_identity.GetPath(), application);
 }
 
-MgErr LogStartupAppDependencies(JQContext* context, ConstPath application)
+MgErr LogStartupAppDependencies(JQContext* context, OrNull<ConstPath> application)
 {
     if (RTProtocol* const protocol = context->GetRTProtocol())
         protocol->hierarchyWord = 1;

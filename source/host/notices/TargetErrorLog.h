@@ -5,15 +5,18 @@
 #include <string>
 #include <vector>
 
+// From 0 to 3, the worst.
+using TargetErrorLevel = int32_t;
+
 constexpr MgErr kTagEngineMissingErr = -2223;
 
 // Level 0 to 3; any other counts as 3. Any thread. kMemErr: it is lost.
-MgErr EJQLog(int32_t level, int32_t code, const char* text);
+MgErr EJQLog(TargetErrorLevel level, int32_t code, const char* text);
 inline MgErr EJQLogLevel0(int32_t code, const char* text) { return EJQLog(0, code, text); }
 MgErr EJQLogUnloadingLib(const void* library);
 
 // How many came behind that one, the last that a host has fetched.
-int32_t HasTargetErrors(uint32_t fetched);
+int32_t HasTargetErrors(uint32_t lastFetched);
 // Those, from byte 100 of the packet on; its header gets their length, and *fetched is their last one. Without room for them the header's
 // length is 0.
 void PackageTargetErrorLog(UHandle packet, uint32_t* size, uint32_t* fetched);
@@ -23,4 +26,4 @@ MgErr LogMissingDependencies(const LinkIdentity& identity);
 MgErr LogKQLoadErrors(Gexon* unit);  // if it cannot run
 void LogReasons(const std::vector<std::string>& reasons);  // as GetKQBrokenReasons gives them: also what is there, and doesn't fit
 // The same for the units that were opened out of the start-up application's file. The host is told of them when it connects.
-MgErr LogStartupAppDependencies(JQContext* context, ConstPath application);
+MgErr LogStartupAppDependencies(JQContext* context, OrNull<ConstPath> application);

@@ -14,12 +14,12 @@ void StringToLStr(const String& from, LStrHandle* text)
 
 void WideStringToLStr(const WString& from, LStrHandle* text) { StringToLStr(String(from), text); }
 
-String LStrToString(LStrHandle text)
+String LStrToString(OrNull<LStrHandle> text)
 {
     return text ? String(reinterpret_cast<const char*>((*text)->str), size_t((*text)->cnt)) : String();
 }
 
-WString WideStringFromLStr(LStrHandle text)
+WString WideStringFromLStr(OrNull<LStrHandle> text)
 {
     return text ? WString(reinterpret_cast<const char*>((*text)->str), size_t((*text)->cnt)) : WString();
 }

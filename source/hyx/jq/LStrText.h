@@ -9,7 +9,7 @@ namespace fq::hyx::jq {
 void StringToLStr(const String& from, LStrHandle* text);
 void WideStringToLStr(const WString& from, LStrHandle* text);
 
-String LStrToString(LStrHandle text);
-WString WideStringFromLStr(LStrHandle text);
+String LStrToString(OrNull<LStrHandle> text);
+WString WideStringFromLStr(OrNull<LStrHandle> text);
 
 }  // namespace fq::hyx::jq

@@ -8,7 +8,7 @@ namespace fq::hyx::jq {
 
 static std::atomic<ErrorTextProc> gErrorTextProc;
 
-void SetErrorTextProc(ErrorTextProc proc) { gErrorTextProc = proc; }
+void SetErrorTextProc(OrNull<ErrorTextProc> proc) { gErrorTextProc = proc; }
 
 String GetJQErrorText(MgErr err)
 {

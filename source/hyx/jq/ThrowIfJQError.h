@@ -7,7 +7,7 @@ namespace fq::hyx::jq {
 
 class JQErrorException : public exception::WithMessage<exception::Exception> {
 public:
-    JQErrorException(MgErr err, const String& message, const char* file = nullptr, int32_t line = 0)
+    JQErrorException(MgErr err, const String& message, OrNull<const char*> file = nullptr, int32_t line = 0)
         : WithMessage(message, file, line), m_err(err) {}
     int32_t getErrorCode() const override { return m_err; }
 
@@ -24,6 +24,6 @@ String GetJQErrorText(MgErr err);
 // Fills a null handle with the code's text and returns non-zero, or returns 0. The caller disposes the
 // handle in both cases. The component that reads the error-code files installs it; null: no texts.
 using ErrorTextProc = int32_t (*)(MgErr err, LStrHandle* text);
-void SetErrorTextProc(ErrorTextProc proc);
+void SetErrorTextProc(OrNull<ErrorTextProc> proc);
 
 }  // namespace fq::hyx::jq

@@ -1,4 +1,5 @@
 #include "hyx/osdep/CText.h"
+#include "core/Types.h"
 #include "hyx/Memory.h"
 #include "hyx/SafeInteger.h"
 #include <cstring>
@@ -6,7 +7,7 @@
 
 namespace fq::hyx::osdep {
 
-char16_t* AllocCountedString(const char16_t* text)
+char16_t* AllocCountedString(OrNull<const char16_t*> text)
 {
     if (!text)
         return nullptr;

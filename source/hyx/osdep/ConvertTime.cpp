@@ -7,7 +7,7 @@ namespace fq::hyx::osdep {
 
 namespace {
 
-void Report(int32_t* status, int32_t err)
+void Report(OrNull<int32_t*> status, int32_t err)
 {
     if (status && *status >= 0)
         *status = err;
@@ -80,7 +80,7 @@ private:
     std::array<uint32_t, 6> m_words;
 };
 
-bool RoundsAway(const Magnitude& count, bool negative, TimeRounding rounding, int32_t* status)
+bool RoundsAway(const Magnitude& count, bool negative, TimeRounding rounding, OrNull<int32_t*> status)
 {
     constexpr uint64_t kHalf = uint64_t(1) << 63;
     uint64_t fraction = count.Fraction();
@@ -93,7 +93,7 @@ bool RoundsAway(const Magnitude& count, bool negative, TimeRounding rounding, in
     }
 }
 
-int64_t WithSign(uint64_t whole, bool negative, int32_t* status)
+int64_t WithSign(uint64_t whole, bool negative, OrNull<int32_t*> status)
 {
     uint64_t most = uint64_t(INT64_MAX) + negative;
     if (whole > most)
@@ -104,7 +104,7 @@ int64_t WithSign(uint64_t whole, bool negative, int32_t* status)
 
 }  // namespace
 
-int64_t ConvertTime(const ATime128& time, int32_t epochYear, TimeUnit unitCode, TimeRounding rounding, int32_t* status)
+int64_t ConvertTime(const ATime128& time, EpochYear epochYear, TimeUnit unitCode, TimeRounding rounding, OrNull<int32_t*> status)
 {
     int64_t seconds = time.GetSeconds();
     uint64_t fraction = time.GetFraction();

@@ -1,3 +1,4 @@
+#include "core/Types.h"
 #include "hyx/Exception.h"
 #include "hyx/osdep/NumberText.h"
 #include <locale>
@@ -7,7 +8,7 @@ namespace fq::hyx::osdep {
 
 static constexpr char kFloatToStringFile[] = "fq/hyx/osdep/FloatToString";
 
-static void PrepareFloatStream(const char* locale, bool scientific, int32_t precision, std::ostream& stream)
+static void PrepareFloatStream(OrNull<const char*> locale, bool scientific, int32_t precision, std::ostream& stream)
 {
     if (precision < 0)
         throw exception::UnableToConvert(kFloatToStringFile, 17);
@@ -20,7 +21,7 @@ static void PrepareFloatStream(const char* locale, bool scientific, int32_t prec
     }
 }
 
-void Float64ToString(String& text, double value, const char* locale, bool scientific, int32_t precision)
+void Float64ToString(String& text, double value, OrNull<const char*> locale, bool scientific, int32_t precision)
 {
     std::ostringstream stream;
     PrepareFloatStream(locale, scientific, precision, stream);

@@ -83,11 +83,11 @@ private:
 
 }  // namespace
 
-bool IsLocalAddress(uint32_t address)
+bool IsLocalAddress(uint32_t ip)
 {
-    if (!address)
+    if (!ip)
         return false;
-    return (address >= kLoopback && address <= kLastLoopback) || HostInfo::instance().HasAddress(address);
+    return (ip >= kLoopback && ip <= kLastLoopback) || HostInfo::instance().HasAddress(ip);
 }
 
 bool IsLocalHost(const WString& host)

@@ -5,7 +5,7 @@
 namespace fq::hyx::osdep {
 
 // An IPv4 address in network order.
-bool IsLocalAddress(uint32_t address);
+bool IsLocalAddress(uint32_t ip);
 // A name or a dotted address. A name that isn't known yet is looked up, which may take time. False for an
 // empty text and one of more than 512 characters.
 bool IsLocalHost(const WString& host);

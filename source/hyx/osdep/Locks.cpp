@@ -1,4 +1,5 @@
 #include "hyx/osdep/Locks.h"
+#include "core/Types.h"
 #include "platform/Semaphores.h"
 #include "platform/Tasks.h"
 #include <mutex>
@@ -6,14 +7,14 @@
 
 namespace fq::hyx::osdep {
 
-static SEM_ID Checked(SEM_ID semaphore)
+static SEM_ID Checked(OrNull<SEM_ID> semaphore)
 {
     if (!semaphore)
         throw std::bad_alloc();
     return semaphore;
 }
 
-int32_t WaitSemaphore(Semaphore* semaphore, int32_t ticks) { return semTake(semaphore, ticks); }
+int32_t WaitSemaphore(OrNull<Semaphore*> semaphore, int32_t timeoutTicks) { return semTake(semaphore, timeoutTicks); }
 
 CriticalSection::CriticalSection()
     : m_semaphore(Checked(semMCreate(kSemQueuePriority | kSemDeleteSafe | kSemInversionSafe)))

@@ -1,5 +1,6 @@
 // Locks and events of the library. Making one throws std::bad_alloc when memory is exhausted.
 #pragma once
+#include "core/Types.h"
 #include "hyx/osdep/AtomicInt32.h"
 
 struct Semaphore;
@@ -7,7 +8,7 @@ struct Semaphore;
 namespace fq::hyx::osdep {
 
 // 0, or -1 when the semaphore was not taken in time. A negative time has no limit.
-int32_t WaitSemaphore(Semaphore* semaphore, int32_t ticks);
+int32_t WaitSemaphore(OrNull<Semaphore*> semaphore, int32_t timeoutTicks);
 
 // A lock that its owner may enter again; he leaves it as often.
 class CriticalSection {

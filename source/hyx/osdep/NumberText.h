@@ -1,5 +1,6 @@
 // Numbers and Booleans as text. What cannot be converted throws exception::UnableToConvert.
 #pragma once
+#include "core/Types.h"
 #include "hyx/StringBase.h"
 
 namespace fq::hyx::osdep {
@@ -21,8 +22,8 @@ template <class Unsigned> WString IntegerToString(Unsigned value, uint32_t radix
 template <class Unsigned> Unsigned StringToInteger(const WString& text, uint32_t radix, bool& negative);
 
 // A null locale is the C library's current one.
-void Float64ToString(String& text, double value, const char* locale, bool scientific, int32_t precision);
-double StringToFloat64(const String& text, const char* locale);
+void Float64ToString(String& text, double value, OrNull<const char*> locale, bool scientific, int32_t precision);
+double StringToFloat64(const String& text, OrNull<const char*> locale);
 
 bool StringToBoolean(const String& text);  // "True" or "False", in any case
 bool StringToBoolean(const String& text, bool defaultValue) noexcept;  // the default for any other text

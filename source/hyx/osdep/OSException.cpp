@@ -1,5 +1,6 @@
 #include "hyx/osdep/OSException.h"
 #include "core/MgErr.h"
+#include "core/Types.h"
 #include "platform/FileSystem.h"
 #include "platform/Tasks.h"
 
@@ -7,7 +8,7 @@ namespace fq::hyx::osdep {
 
 int32_t OSException::getErrorCode() const { return kFailureErr; }
 
-PosixError::PosixError(const char* file, int32_t line) : OSException(target::strerror(errnoGet()), errnoGet(), file, line) {}
+PosixError::PosixError(OrNull<const char*> file, int32_t line) : OSException(target::strerror(errnoGet()), errnoGet(), file, line) {}
 
 int32_t PosixError::getErrorCode() const
 {

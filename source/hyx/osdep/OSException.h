@@ -1,12 +1,13 @@
 // Failures of the operating system.
 #pragma once
+#include "core/Types.h"
 #include "hyx/Exception.h"
 
 namespace fq::hyx::osdep {
 
 class OSException : public exception::WithMessage<exception::Exception> {
 public:
-    OSException(const String& message, int32_t code, const char* file = nullptr, int32_t line = 0)
+    OSException(const String& message, int32_t code, OrNull<const char*> file = nullptr, int32_t line = 0)
         : WithMessage(message, file, line), m_code(code) {}
     int32_t getErrorCode() const override;
     virtual int32_t whatcode() const { return m_code; }  // the operating system's own
@@ -18,7 +19,7 @@ private:
 // The last error of the calling task, with the system's text for it.
 class PosixError : public OSException {
 public:
-    explicit PosixError(const char* file = nullptr, int32_t line = 0);
+    explicit PosixError(OrNull<const char*> file = nullptr, int32_t line = 0);
     int32_t getErrorCode() const override;  // 0, 7 for what does not exist, else 42
 };
 

@@ -1,3 +1,4 @@
+#include "core/Types.h"
 #include "hyx/Exception.h"
 #include "hyx/osdep/NumberText.h"
 #include <locale>
@@ -7,7 +8,7 @@ namespace fq::hyx::osdep {
 
 static constexpr char kStringToFloatFile[] = "fq/hyx/osdep/StringToFloat";
 
-double StringToFloat64(const String& text, const char* locale)
+double StringToFloat64(const String& text, OrNull<const char*> locale)
 {
     std::istringstream stream(text.c_str());
     try {

@@ -1,4 +1,5 @@
 #include "hyx/osdep/Thread.h"
+#include "core/Types.h"
 #include "hyx/osdep/AtomicInt32.h"
 #include "hyx/osdep/Locks.h"
 #include "hyx/osdep/OSException.h"
@@ -55,14 +56,14 @@ struct SemaphoreHolder {
 
 }  // namespace
 
-void Thread::start(uint32_t stackSize)
+void Thread::start(uint32_t stackSizeOrOwn)
 {
     SemaphoreHolder done(432), start(437);
     constexpr uint32_t kMinimumStack = 32768;
-    stackSize = std::max(stackSize ? stackSize : CallersStackSize(), kMinimumStack);
+    stackSizeOrOwn = std::max(stackSizeOrOwn ? stackSizeOrOwn : CallersStackSize(), kMinimumStack);
 
     constexpr int32_t kPriority = 100;
-    int32_t task = taskSpawn(NextTaskName().text, kPriority, kTaskFloatingPoint, stackSize,
+    int32_t task = taskSpawn(NextTaskName().text, kPriority, kTaskFloatingPoint, stackSizeOrOwn,
                              [this, begin = start.semaphore] { return thread_func(this, begin); });
     if (task == -1)
         throw PosixError(kThreadFile, 478);
@@ -72,7 +73,7 @@ void Thread::start(uint32_t stackSize)
     semGive(start.Detach());  // only now, for proc may ask for its task
 }
 
-int32_t Thread::thread_func(Thread* thread, Semaphore* start)
+int32_t Thread::thread_func(Thread* thread, OrNull<Semaphore*> start)
 {
     WaitSemaphore(start, kWaitForever);
     semDelete(start);

@@ -1,5 +1,6 @@
 // A thread as an object: derived classes say in proc what it does.
 #pragma once
+#include "core/Types.h"
 #include "hyx/Memory.h"
 #include <cstdint>
 
@@ -16,7 +17,7 @@ public:
     virtual ~Thread() = default;
 
     // A stack size of 0 means the caller's. PosixError: there is no thread, and start may be tried again.
-    void start(uint32_t stackSize = 0);
+    void start(uint32_t stackSizeOrOwn = 0);
     void waitForExit();  // returns at once when nothing was started or proc has returned
     void release();      // waits too; then the thread may be started anew
     void setName(const char* name);
@@ -25,7 +26,7 @@ protected:
     virtual int32_t proc() = 0;
 
 private:
-    static int32_t thread_func(Thread* thread, Semaphore* start);
+    static int32_t thread_func(Thread* thread, OrNull<Semaphore*> start);
 
     int32_t m_task = 0;
     Semaphore* m_done = nullptr;  // given when proc has returned

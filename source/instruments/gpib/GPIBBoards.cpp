@@ -18,14 +18,14 @@ static GPIBBoard* NewBoard(int32_t number)
     return board;
 }
 
-GPIBBoard* GetGPIBBoard(int32_t number)
+GPIBBoard* GetGPIBBoard(int32_t boardIndex)
 {
-    if (number < 0 || number >= gMaxGPIBUnits)
+    if (boardIndex < 0 || boardIndex >= gMaxGPIBUnits)
         return nullptr;
     const ThMutexHolder hold(gAllGPIBUnitsRights);
-    GPIBBoard*& board = gAllGPIBUnits[size_t(number)];
+    GPIBBoard*& board = gAllGPIBUnits[size_t(boardIndex)];
     if (!board)
-        board = NewBoard(number);
+        board = NewBoard(boardIndex);
     return board;
 }
 
@@ -48,13 +48,13 @@ static void CloseDevices(GPIBBoard* board, uint16_t address, bool all)
     }
 }
 
-int32_t GPIBCloseDevOrUnit(int32_t number, uint32_t address)
+int32_t GPIBCloseDevOrUnit(int32_t number, uint32_t addressOrAll)
 {
     GPIBBoard* const board = GetGPIBBoard(number);
     if (!board)
         return kGPIBBoardErr;
-    const bool all = uint16_t(address) == 0xFFFF;
-    CloseDevices(board, uint16_t(address), all);
+    const bool all = uint16_t(addressOrAll) == 0xFFFF;
+    CloseDevices(board, uint16_t(addressOrAll), all);
     if (all)
         SetUnitAccessAvailable(&board->access, true);  // nobody has it any more
     return kNoErr;

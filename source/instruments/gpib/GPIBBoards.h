@@ -19,14 +19,14 @@ struct GPIBBoard {
 
 // A board's record is made when it is first asked for, and stays until the engine stops, since clumps wait in it. Null: no
 // such board, or no memory.
-GPIBBoard* GetGPIBBoard(int32_t number);
+GPIBBoard* GetGPIBBoard(int32_t boardIndex);
 
 extern "C" {
 
 // See UnitAccess. -1: there is no such board
 UnitAccessAnswer GPIBUnitAccess(int32_t board, QElement* clump, UnitAccessFn fn) noexcept;
 // Address 0xFFFF stands for the board itself: who has it loses it, and who waits for it asks again. 39: there is no such board
-int32_t GPIBCloseDevOrUnit(int32_t board, uint32_t address);
+int32_t GPIBCloseDevOrUnit(int32_t board, uint32_t addressOrAll);
 
 }
 

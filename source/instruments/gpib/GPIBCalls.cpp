@@ -19,7 +19,7 @@ static void FailLong(GPIBStatusRec* record)
     record->longCount = 0;
 }
 
-static MgErr FillBits(GPIBStatusBitsHandle* bits)
+static MgErr FillBits(OrNull<GPIBStatusBitsHandle*> bits)
 {
     if (!bits)
         return kNoErr;
@@ -32,60 +32,63 @@ static MgErr FillBits(GPIBStatusBitsHandle* bits)
     return kNoErr;
 }
 
-static MgErr Empty(LStrHandle* text) { return text && *text ? DSDisposeHandleAndClear(text) : kNoErr; }
+static MgErr Empty(OrNull<LStrHandle*> text) { return text && *text ? DSDisposeHandleAndClear(text) : kNoErr; }
 
-static void SetWord(uint16_t* word)
+static void SetWord(OrNull<uint16_t*> word)
 {
     if (word)
         *word = 0xFFFF;
 }
 
-int32_t TradGPIBWrite(uint32_t, uint32_t, uint32_t, uint32_t, uint32_t, GPIBStatusBitsHandle* bits, GPIBStatusRec* record) noexcept
+int32_t TradGPIBWrite(uint32_t, uint32_t, uint32_t, uint32_t, uint32_t, OrNull<GPIBStatusBitsHandle*> bits, GPIBStatusRec* record) noexcept
 {
     FailLong(record);
     return FillBits(bits);
 }
 
-int32_t TradGPIBRead(uint32_t, uint32_t, LStrHandle* data, uint32_t, uint32_t, uint32_t, GPIBStatusBitsHandle* bits, GPIBStatusRec* record) noexcept
+int32_t TradGPIBRead(uint32_t, uint32_t, OrNull<LStrHandle*> data, uint32_t, uint32_t, uint32_t, OrNull<GPIBStatusBitsHandle*> bits,
+                     GPIBStatusRec* record) noexcept
 {
     FailLong(record);
     const MgErr err = Empty(data), errOfBits = FillBits(bits);
     return err ? err : errOfBits;
 }
 
-int32_t TradGPIBClr(uint32_t, uint32_t, GPIBStatusBitsHandle* bits, GPIBStatusRec* record) noexcept
+int32_t TradGPIBClr(uint32_t, uint32_t, OrNull<GPIBStatusBitsHandle*> bits, GPIBStatusRec* record) noexcept
 {
     Fail(record);
     return FillBits(bits);
 }
 
-int32_t TradGPIBTrg(uint32_t, uint32_t, GPIBStatusBitsHandle* bits, GPIBStatusRec* record) noexcept
+int32_t TradGPIBTrg(uint32_t, uint32_t, OrNull<GPIBStatusBitsHandle*> bits, GPIBStatusRec* record) noexcept
 {
     Fail(record);
     return FillBits(bits);
 }
 
-int32_t TradGPIBWait(uint32_t, uint32_t, uint16_t* reached, uint32_t, uint32_t, GPIBStatusBitsHandle* bits, GPIBStatusRec* record) noexcept
+int32_t TradGPIBWait(uint32_t, uint32_t, OrNull<uint16_t*> reached, uint32_t, uint32_t, OrNull<GPIBStatusBitsHandle*> bits,
+                     GPIBStatusRec* record) noexcept
 {
     Fail(record);
     SetWord(reached);
     return FillBits(bits);
 }
 
-int32_t TradGPIBStatus(uint32_t, GPIBStatusBitsHandle* bits, GPIBStatusRec* record) noexcept
+int32_t TradGPIBStatus(uint32_t, OrNull<GPIBStatusBitsHandle*> bits, GPIBStatusRec* record) noexcept
 {
     Fail(record);
     return FillBits(bits);
 }
 
-int32_t TradGPIBSPoll(uint32_t, uint32_t, uint16_t* answer, GPIBStatusBitsHandle* bits, GPIBStatusRec* record) noexcept
+int32_t TradGPIBSPoll(uint32_t, uint32_t, OrNull<uint16_t*> answer, OrNull<GPIBStatusBitsHandle*> bits, GPIBStatusRec* record) noexcept
 {
     Fail(record);
     SetWord(answer);
     return FillBits(bits);
 }
 
-int32_t TradGPIBMisc(uint32_t, uint32_t, uint32_t, uint32_t, LStrHandle* answer, GPIBStatusBitsHandle* bits, GPIBStatusRec* record) noexcept
+int32_t TradGPIBMisc(uint32_t, uint32_t, uint32_t, uint32_t, OrNull<LStrHandle*> answer, OrNull<GPIBStatusBitsHandle*> bits,
+                     GPIBStatusRec* record) noexcept
 {
     FailLong(record);
     const MgErr err = Empty(answer);
@@ -98,13 +101,13 @@ int32_t TradGPIBInit(uint32_t, uint32_t, uint32_t, GPIBStatusRec* record) noexce
     return kNoErr;
 }
 
-int32_t GPIB4882(uint32_t, GPIBStatusBitsHandle* bits, uint32_t, GPIBStatusRec* record) noexcept
+int32_t GPIB4882(uint32_t, OrNull<GPIBStatusBitsHandle*> bits, uint32_t, GPIBStatusRec* record) noexcept
 {
     FailLong(record);
     return FillBits(bits);
 }
 
-int32_t GPIB4882WaitSRQ(uint32_t, GPIBStatusBitsHandle* bits, GPIBStatusRec* record) noexcept
+int32_t GPIB4882WaitSRQ(uint32_t, OrNull<GPIBStatusBitsHandle*> bits, GPIBStatusRec* record) noexcept
 {
     FailLong(record);
     return FillBits(bits);

@@ -26,16 +26,21 @@ using GPIBStatusBitsHandle = GPIBStatusBits**;
 extern "C" {
 
 // 0, or what went wrong with the memory of the answer. bits may be null, and so may every other result but the record.
-int32_t TradGPIBWrite(uint32_t unused, uint32_t address, uint32_t unused2, uint32_t unused3, uint32_t unused4, GPIBStatusBitsHandle* bits, GPIBStatusRec* record) noexcept;
-int32_t TradGPIBRead(uint32_t unused, uint32_t address, LStrHandle* data, uint32_t unused2, uint32_t unused3, uint32_t unused4, GPIBStatusBitsHandle* bits, GPIBStatusRec* record) noexcept;
-int32_t TradGPIBClr(uint32_t unused, uint32_t address, GPIBStatusBitsHandle* bits, GPIBStatusRec* record) noexcept;
-int32_t TradGPIBTrg(uint32_t unused, uint32_t address, GPIBStatusBitsHandle* bits, GPIBStatusRec* record) noexcept;
-int32_t TradGPIBWait(uint32_t unused, uint32_t address, uint16_t* reached, uint32_t unused2, uint32_t unused3, GPIBStatusBitsHandle* bits, GPIBStatusRec* record) noexcept;
-int32_t TradGPIBStatus(uint32_t unused, GPIBStatusBitsHandle* bits, GPIBStatusRec* record) noexcept;
-int32_t TradGPIBSPoll(uint32_t unused, uint32_t address, uint16_t* answer, GPIBStatusBitsHandle* bits, GPIBStatusRec* record) noexcept;
-int32_t TradGPIBMisc(uint32_t unused, uint32_t unused2, uint32_t address, uint32_t unused3, LStrHandle* answer, GPIBStatusBitsHandle* bits, GPIBStatusRec* record) noexcept;
+int32_t TradGPIBWrite(uint32_t unused, uint32_t address, uint32_t unused2, uint32_t unused3, uint32_t unused4, OrNull<GPIBStatusBitsHandle*> bits,
+                      GPIBStatusRec* record) noexcept;
+int32_t TradGPIBRead(uint32_t unused, uint32_t address, OrNull<LStrHandle*> data, uint32_t unused2, uint32_t unused3, uint32_t unused4,
+                     OrNull<GPIBStatusBitsHandle*> bits, GPIBStatusRec* record) noexcept;
+int32_t TradGPIBClr(uint32_t unused, uint32_t address, OrNull<GPIBStatusBitsHandle*> bits, GPIBStatusRec* record) noexcept;
+int32_t TradGPIBTrg(uint32_t unused, uint32_t address, OrNull<GPIBStatusBitsHandle*> bits, GPIBStatusRec* record) noexcept;
+int32_t TradGPIBWait(uint32_t unused, uint32_t address, OrNull<uint16_t*> reached, uint32_t unused2, uint32_t unused3,
+                     OrNull<GPIBStatusBitsHandle*> bits, GPIBStatusRec* record) noexcept;
+int32_t TradGPIBStatus(uint32_t unused, OrNull<GPIBStatusBitsHandle*> bits, GPIBStatusRec* record) noexcept;
+int32_t TradGPIBSPoll(uint32_t unused, uint32_t address, OrNull<uint16_t*> answer, OrNull<GPIBStatusBitsHandle*> bits,
+                      GPIBStatusRec* record) noexcept;
+int32_t TradGPIBMisc(uint32_t unused, uint32_t unused2, uint32_t address, uint32_t unused3, OrNull<LStrHandle*> answer,
+                     OrNull<GPIBStatusBitsHandle*> bits, GPIBStatusRec* record) noexcept;
 int32_t TradGPIBInit(uint32_t unused, uint32_t unused2, uint32_t unused3, GPIBStatusRec* record) noexcept;
-int32_t GPIB4882(uint32_t unused, GPIBStatusBitsHandle* bits, uint32_t unused2, GPIBStatusRec* record) noexcept;
-int32_t GPIB4882WaitSRQ(uint32_t unused, GPIBStatusBitsHandle* bits, GPIBStatusRec* record) noexcept;
+int32_t GPIB4882(uint32_t unused, OrNull<GPIBStatusBitsHandle*> bits, uint32_t unused2, GPIBStatusRec* record) noexcept;
+int32_t GPIB4882WaitSRQ(uint32_t unused, OrNull<GPIBStatusBitsHandle*> bits, GPIBStatusRec* record) noexcept;
 
 }

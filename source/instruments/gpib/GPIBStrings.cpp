@@ -13,7 +13,7 @@ namespace {
 
 class TextScan {
 public:
-    explicit TextScan(LStrHandle text)
+    explicit TextScan(OrNull<LStrHandle> text)
         : m_at(text ? reinterpret_cast<const char*>((*text)->str) : nullptr), m_end(m_at + (text ? std::max((*text)->cnt, 0) : 0))
     {
     }
@@ -84,14 +84,14 @@ static uint32_t ReadAddress(TextScan text, uint32_t* board, uint16_t* address)
     return ReadDevice(text, text.TakeNumber(), address);
 }
 
-void ParseAddressString(LStrHandle text, uint32_t* board, uint16_t* address, uint32_t* error) noexcept
+void ParseAddressString(OrNull<LStrHandle> text, uint32_t* board, uint16_t* address, uint32_t* error) noexcept
 {
     *board = 0;
     *address = kNoGPIBAddress;
     *error = ReadAddress(TextScan(text), board, address);
 }
 
-int32_t MakeAddress(uint32_t primary, uint32_t secondary, uint16_t* address) noexcept
+int32_t MakeAddress(GPIBAddressPart primary, GPIBAddressPart secondary, uint16_t* address) noexcept
 {
     const bool isDevice = primary <= kLastGPIBAddress, hasSecondary = secondary <= kLastGPIBAddress;
     *address = isDevice ? BusAddress(primary, hasSecondary ? std::optional(secondary) : std::nullopt) : kNoGPIBAddress;
@@ -199,7 +199,7 @@ static uint32_t ReadCommand(TextScan& text, MiscCommand* command, MiscResult* re
     return *command != kNoMiscCommand && ReadOperand(found->operand, text, result) ? uint32_t(kNoErr) : kGPIBCommandErr;
 }
 
-void ParseMiscString(LStrHandle text, uint32_t* board, MiscCommand* command, uint16_t* address, uint32_t* value, const uint8_t** data,
+void ParseMiscString(OrNull<LStrHandle> text, uint32_t* board, MiscCommand* command, uint16_t* address, uint32_t* value, const uint8_t** data,
                      uint32_t* dataLength, uint32_t* error) noexcept
 {
     TextScan scan(text);
@@ -228,8 +228,8 @@ static int16_t TimeoutCode(uint32_t milliseconds)
     return int16_t(std::min(found, std::end(gTimeOutBoundaries) - 1) - gTimeOutBoundaries);
 }
 
-uint32_t SetGPIBTimeout(uint32_t milliseconds) noexcept
+uint32_t SetGPIBTimeout(uint32_t timeoutMsOrAsk) noexcept
 {
     constexpr uint32_t kOnlyAsk = 0xFFFFFFFF;
-    return gTimeOutBoundaries[milliseconds == kOnlyAsk ? g4482tmoSelect.load() : g4482tmoSelect.exchange(TimeoutCode(milliseconds))];
+    return gTimeOutBoundaries[timeoutMsOrAsk == kOnlyAsk ? g4482tmoSelect.load() : g4482tmoSelect.exchange(TimeoutCode(timeoutMsOrAsk))];
 }

@@ -2,6 +2,8 @@
 #pragma once
 #include "core/Types.h"
 
+using GPIBAddressPart = uint32_t;  // 0 to 30; 31: none
+
 // A device on the bus: its primary address in the lower byte; in the upper one 0, or its secondary address and 96.
 constexpr uint16_t kNoGPIBAddress = 0xFFFF;
 
@@ -17,17 +19,17 @@ extern "C" {
 
 // "5", "5+3" or "2:5+3": board 2, primary address 5, secondary address 3. *error is 0 or kGPIBAddressErr; what was read before
 // the mistake counts.
-void ParseAddressString(LStrHandle text, uint32_t* board, uint16_t* address, uint32_t* error) noexcept;
+void ParseAddressString(OrNull<LStrHandle> text, uint32_t* board, uint16_t* address, uint32_t* error) noexcept;
 
 // "sre 1" or "2:loc 5+3": maybe a board, then a command and what belongs to it. *data points into the text. *error is 0,
 // kGPIBCommandErr or kGPIBBoardErr.
-void ParseMiscString(LStrHandle text, uint32_t* board, MiscCommand* command, uint16_t* address, uint32_t* value, const uint8_t** data,
+void ParseMiscString(OrNull<LStrHandle> text, uint32_t* board, MiscCommand* command, uint16_t* address, uint32_t* value, const uint8_t** data,
                      uint32_t* dataLength, uint32_t* error) noexcept;
 
 // 31 stands for "none". 0 or kGPIBCommandErr
-int32_t MakeAddress(uint32_t primary, uint32_t secondary, uint16_t* address) noexcept;
+int32_t MakeAddress(GPIBAddressPart primary, GPIBAddressPart secondary, uint16_t* address) noexcept;
 
 // In milliseconds, rounded up to what boards know. The former one; 0xFFFFFFFF only asks for it
-uint32_t SetGPIBTimeout(uint32_t milliseconds) noexcept;
+uint32_t SetGPIBTimeout(uint32_t timeoutMsOrAsk) noexcept;
 
 }

@@ -21,14 +21,15 @@ static void AppendExplanation(const IVISesnRecord::Entry& entry, int32_t status,
     (void)CodeOf([&] { return LStrAppendCStr(&error->source, entry.driver->Explain(entry.session, status).c_str()); });
 }
 
-int32_t IVIAttributeDSTM(IVIAttrOp op, RefObject* refnum, LStrHandle channel, const char* names, uint32_t attribute, void* value, TDTypeCode typeCode,
-                         ErrorIOClust* error, int32_t argument, DSHeader* header, Bool32 quiet, const DSTM* map, int32_t index, int32_t extra)
+int32_t IVIAttributeDSTM(IVIAttrOp op, OrNull<RefObject*> refnum, OrNull<LStrHandle> channel, OrNull<IVIDriverNames> names, uint32_t attribute,
+                         void* value, TDTypeCode typeCode, OrNull<ErrorIOClust*> error, int32_t textIndex, DSHeader* header, Bool32 quiet,
+                         OrNull<const DSTM*> map, int32_t typeIndex, int32_t node)
 {
     constexpr int32_t kLongestChannel = 255, kSourceTexts = 1920;
     IVISesnRecord::Entry entry;
     IVIStatus status;
     status.code = CodeOf([&]() -> int32_t {
-        if (const int32_t found = IVIGetEntry(refnum, IVISessionIndexOf(TypeAt(map, index)), names, &entry))
+        if (const int32_t found = IVIGetEntry(refnum, IVISessionIndexOf(TypeAt(map, typeIndex)), names, &entry))
             return found;
         if (LHStrLen(channel) > kLongestChannel)
             return kIVIChannelTooLong;
@@ -38,7 +39,7 @@ int32_t IVIAttributeDSTM(IVIAttrOp op, RefObject* refnum, LStrHandle channel, co
     if (!status.code || !error || quiet)
         return status.code;
     const bool isWarning = status.isOfDriver && status.code > 0;
-    const MgErr err = SetErrorIOClustWithArg(error, !isWarning, status.code, kSourceTexts, argument + 1, header, extra);
+    const MgErr err = SetErrorIOClustWithArg(error, !isWarning, status.code, kSourceTexts, textIndex + 1, header, node);
     if (!err && status.isOfDriver)
         AppendExplanation(entry, status.code, error);
     return status.code;

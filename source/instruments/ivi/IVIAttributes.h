@@ -10,8 +10,9 @@ extern "C" {
 // names: see LoadIVIDriver; a text value is the place of a handle. Below 0: errors, above: warnings, or one of the engine's
 // small codes: kArgErr for a type that no attribute has, kResourceNotFoundErr for what the driver lacks. The error, which may be
 // null, gets it, with the driver's explanation, unless quiet; the last two of its arguments go to SetErrorIOClustWithArg.
-int32_t IVIAttributeDSTM(IVIAttrOp op, RefObject* refnum, LStrHandle channel, const char* names, uint32_t attribute, void* value, TDTypeCode typeCode,
-                         ErrorIOClust* error, int32_t argument, DSHeader* header, Bool32 quiet, const DSTM* map, int32_t index, int32_t extra);
+int32_t IVIAttributeDSTM(IVIAttrOp op, OrNull<RefObject*> refnum, OrNull<LStrHandle> channel, OrNull<IVIDriverNames> names, uint32_t attribute,
+                         void* value, TDTypeCode typeCode, OrNull<ErrorIOClust*> error, int32_t textIndex, DSHeader* header, Bool32 quiet,
+                         OrNull<const DSTM*> map, int32_t typeIndex, int32_t node);
 
 }
 

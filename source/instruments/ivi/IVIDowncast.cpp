@@ -57,9 +57,9 @@ static int32_t GetClassEntry(RefObject* refnum, const OMRCClass& cls, IVISesnRec
     return IVIGetEntry(refnum, kIVIClassSession, names.c_str(), entry);
 }
 
-MgErr IVIPrepareDowncastSesn(RefObject* refnum, const DSTM* map, int32_t targetIndex, int32_t sourceIndex)
+MgErr IVIPrepareDowncastSesn(OrNull<RefObject*> refnum, OrNull<const DSTM*> map, int32_t targetTypeIndex, int32_t sourceTypeIndex)
 {
-    const auto* const source = refnum ? dynamic_cast<const OMRCClass*>(ClassOf(TypeAt(map, sourceIndex))) : nullptr;
+    const auto* const source = refnum ? dynamic_cast<const OMRCClass*>(ClassOf(TypeAt(map, sourceTypeIndex))) : nullptr;
     if (!source)
         return kNoIVIClassErr;
     IVISesnRecord::Entry entry;
@@ -69,6 +69,6 @@ MgErr IVIPrepareDowncastSesn(RefObject* refnum, const DSTM* map, int32_t targetI
     const int32_t status = GetSpecificPrefix(entry, &prefix);
     if (status || prefix.empty())
         return status;
-    const OMClass* const target = ClassOf(TypeAt(map, targetIndex));
+    const OMClass* const target = ClassOf(TypeAt(map, targetTypeIndex));
     return target && StdStringEqualNoCase(target->GetName(), prefix) ? GetSpecificSession(refnum, entry) : int32_t(kOtherIVIDriverErr);
 }

@@ -34,7 +34,7 @@ template <class... Params, class... Args> static IVIStatus CallDriver(int32_t (*
     return {function(args...), true};
 }
 
-IVIStatus IVIDriver::GetText(const IVIPlace& place, LStrHandle* value) const
+IVIStatus IVIDriver::GetText(const IVIPlace& place, OrNull<LStrHandle*> value) const
 {
     IVIStatus status = ReadText(place, 0, nullptr);
     std::string text;
@@ -146,7 +146,8 @@ public:
     }
 
 protected:
-    IVIStatus ReadText(const IVIPlace& place, int32_t size, char* text) const override { return CallAt(place, m_entries.getString, size, text); }
+    IVIStatus ReadText(const IVIPlace& place, int32_t size, OrNull<char*> text) const override { return CallAt(place, m_entries.getString,
+        size, text); }
 
 private:
     template <class Function, class... Args> static IVIStatus CallAt(const IVIPlace& place, Function function, Args... args)
@@ -222,7 +223,8 @@ public:
     }
 
 protected:
-    IVIStatus ReadText(const IVIPlace& place, int32_t size, char* text) const override { return Call(place, m_entries.getString, size, text); }
+    IVIStatus ReadText(const IVIPlace& place, int32_t size, OrNull<char*> text) const override { return Call(place, m_entries.getString,
+        size, text); }
 
 private:
     static constexpr uint32_t kOptions = 1;
@@ -293,7 +295,7 @@ MgErr LoadInstrument(const std::string& library, const std::string& prefix, IVID
 
 }  // namespace
 
-MgErr LoadIVIDriver(const char* names, IVIDriverPtr* driver)
+MgErr LoadIVIDriver(OrNull<IVIDriverNames> names, IVIDriverPtr* driver)
 {
     constexpr size_t kLongestPrefix = 230, kLongestLibrary = 255;
     if (!names)
@@ -311,7 +313,7 @@ MgErr LoadIVIDriver(const char* names, IVIDriverPtr* driver)
     });
 }
 
-int32_t IVIGetEntry(const RefObject* refnum, IVISessionIndex index, const char* names, IVISesnRecord::Entry* entry)
+int32_t IVIGetEntry(OrNull<const RefObject*> refnum, IVISessionIndex index, OrNull<IVIDriverNames> names, IVISesnRecord::Entry* entry)
 {
     if (!IVIFindEntry(refnum, index, entry))
         return kVisaInvalidObject;

@@ -28,7 +28,7 @@ public:
     virtual IVIStatus Set(const IVIPlace& place, TDTypeCode typeCode, const void* value) const = 0;
     virtual IVIStatus SetText(const IVIPlace& place, const char* value) const = 0;
     virtual IVIStatus Reset(const IVIPlace& place) const = 0;
-    IVIStatus GetText(const IVIPlace& place, LStrHandle* value) const;  // an empty text gives null, as an error does
+    IVIStatus GetText(const IVIPlace& place, OrNull<LStrHandle*> value) const;  // an empty text gives null, as an error does
 
     // The session of the instrument's own driver behind that of a class. kVisaInvalidObject: it can't tell
     virtual int32_t GetSpecificSession(uint32_t session, uint32_t* specific) const;
@@ -37,7 +37,7 @@ public:
 protected:
     explicit IVIDriver(ExtLib_t* library) : m_library(library) {}
     // Without room: the size that the text needs, with its end.
-    virtual IVIStatus ReadText(const IVIPlace& place, int32_t size, char* text) const = 0;
+    virtual IVIStatus ReadText(const IVIPlace& place, int32_t size, OrNull<char*> text) const = 0;
 
 private:
     ExtLib_t* const m_library;
@@ -45,6 +45,6 @@ private:
 
 // names: texts that end with a 0 byte: the prefix, the library, and for "ivi.dll" its functions that get and set values.
 // kArgErr: too long. kResourceNotFoundErr: it lacks functions that are needed. Or the loader's error.
-[[nodiscard]] MgErr LoadIVIDriver(const char* names, IVIDriverPtr* driver);
+[[nodiscard]] MgErr LoadIVIDriver(OrNull<IVIDriverNames> names, IVIDriverPtr* driver);
 // A session with its driver, which is loaded if need be. kVisaInvalidObject: the refnum has no sessions.
-int32_t IVIGetEntry(const RefObject* refnum, IVISessionIndex index, const char* names, IVISesnRecord::Entry* entry);
+int32_t IVIGetEntry(OrNull<const RefObject*> refnum, IVISessionIndex index, OrNull<IVIDriverNames> names, IVISesnRecord::Entry* entry);

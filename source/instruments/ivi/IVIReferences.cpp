@@ -16,7 +16,7 @@ IVISessionIndex IVISessionIndexOf(const TDR& type)
 
 // -- Looking up
 
-bool IVIFindEntry(const RefObject* refnum, IVISessionIndex index, IVISesnRecord::Entry* entry)
+bool IVIFindEntry(OrNull<const RefObject*> refnum, IVISessionIndex index, IVISesnRecord::Entry* entry)
 {
     const ThMutexHolder hold(gRefObjMutex);
     if (!RefObjLookupRefnum(refnum, kLockIsHeld) || !refnum->iviRecord)
@@ -25,7 +25,7 @@ bool IVIFindEntry(const RefObject* refnum, IVISessionIndex index, IVISesnRecord:
     return true;
 }
 
-void IVIKeepDriver(const RefObject* refnum, IVISessionIndex index, const IVISesnRecord::Entry& entry)
+void IVIKeepDriver(OrNull<const RefObject*> refnum, IVISessionIndex index, const IVISesnRecord::Entry& entry)
 {
     const ThMutexHolder hold(gRefObjMutex);
     if (!RefObjLookupRefnum(refnum, kLockIsHeld) || !refnum->iviRecord)
@@ -35,7 +35,7 @@ void IVIKeepDriver(const RefObject* refnum, IVISessionIndex index, const IVISesn
         kept.driver = entry.driver;
 }
 
-MgErr IVICookieToSesn(RefObject* refnum, uint32_t* session, IVISessionIndex index)
+MgErr IVICookieToSesn(OrNull<RefObject*> refnum, OrNull<uint32_t*> session, IVISessionIndex index)
 {
     if (!session)
         return kArgErr;
@@ -44,9 +44,9 @@ MgErr IVICookieToSesn(RefObject* refnum, uint32_t* session, IVISessionIndex inde
     *session = entry.session;
     return refnum ? kNoErr : kArgErr;
 }
-MgErr IVICookieToSesnDSTM(RefObject* refnum, uint32_t* session, const DSTM* map, int32_t index)
+MgErr IVICookieToSesnDSTM(OrNull<RefObject*> refnum, OrNull<uint32_t*> session, OrNull<const DSTM*> map, int32_t typeIndex)
 {
-    return IVICookieToSesn(refnum, session, IVISessionIndexOf(TypeAt(map, index)));
+    return IVICookieToSesn(refnum, session, IVISessionIndexOf(TypeAt(map, typeIndex)));
 }
 
 // -- The records

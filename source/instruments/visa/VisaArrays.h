@@ -8,8 +8,8 @@ template <class Value> struct VisaArray {
     Value values[1];
 };
 
-template <class Value> Value* FirstOf(UHandle array) { return array ? reinterpret_cast<VisaArray<Value>*>(*array)->values : nullptr; }
-inline uint32_t CountOf(UHandle array) { return array ? uint32_t(reinterpret_cast<VisaArray<uint32_t>*>(*array)->count) : 0; }
+template <class Value> Value* FirstOf(OrNull<UHandle> array) { return array ? reinterpret_cast<VisaArray<Value>*>(*array)->values : nullptr; }
+inline uint32_t CountOf(OrNull<UHandle> array) { return array ? uint32_t(reinterpret_cast<VisaArray<uint32_t>*>(*array)->count) : 0; }
 
-// width: a type code. Gives the array its size, and says so in it. kArgErr: no code of numbers; kMemErr
-[[nodiscard]] MgErr SetVisaArraySize(int32_t width, UHandle* array, uint32_t count);
+// typeCode: of its elements. Gives the array its size, and says so in it. kArgErr: no code of numbers; kMemErr
+[[nodiscard]] MgErr SetVisaArraySize(int32_t typeCode, UHandle* array, uint32_t count);

@@ -6,9 +6,9 @@
 #include "types/core/descriptors/TDTypeCode.h"
 #include <cstring>
 
-int32_t VisaSetAttribute(RefObject* refnum, uint32_t attribute, uint32_t value, const DSTM* map, int32_t index)
+int32_t VisaSetAttribute(OrNull<RefObject*> refnum, VisaValue32 attribute, VisaValue32 value, OrNull<const DSTM*> map, int32_t typeIndex)
 {
-    return CallOnSession(refnum, map, index, &VisaCalls::viSetAttribute, attribute, value);
+    return CallOnSession(refnum, map, typeIndex, &VisaCalls::viSetAttribute, attribute, value);
 }
 
 static int32_t GetBoolean(uint32_t session, uint32_t attribute, uint8_t* value)
@@ -30,10 +30,11 @@ static int32_t GetNumber(uint32_t session, uint32_t attribute, void* value, TDTy
     return status;
 }
 
-int32_t VisaGetAttribute(RefObject* refnum, uint32_t attribute, void* value, TDTypeCode typeCode, const DSTM* map, int32_t index)
+int32_t VisaGetAttribute(OrNull<RefObject*> refnum, VisaValue32 attribute, OrNull<void*> value, TDTypeCode typeCode, OrNull<const DSTM*> map,
+                         int32_t typeIndex)
 {
     VisaHold hold;
-    const int32_t found = VGetSesnRecord(refnum, TypeAt(map, index), &hold);
+    const int32_t found = VGetSesnRecord(refnum, TypeAt(map, typeIndex), &hold);
     if (found < 0)
         return found;
     if (!value)
@@ -45,12 +46,13 @@ int32_t VisaGetAttribute(RefObject* refnum, uint32_t attribute, void* value, TDT
     }
 }
 
-int32_t VisaStatusDesc(RefObject* refnum, const ErrorIOClust* error, LStrHandle* text, const DSTM* map, int32_t index)
+int32_t VisaStatusDesc(OrNull<RefObject*> refnum, OrNull<const ErrorIOClust*> error, OrNull<LStrHandle*> text, OrNull<const DSTM*> map,
+                       int32_t typeIndex)
 {
     if (const int32_t status = VisaNeedRM())
         return status;
     uint32_t session = 0;  // statuses have texts without one, too
-    (void)VGetSession(refnum, TypeAt(map, index), &session);
+    (void)VGetSession(refnum, TypeAt(map, typeIndex), &session);
     char buffer[kVisaTextRoom] = {};
     const int32_t status = CallVisa(&VisaCalls::viStatusDesc, session, error ? error->code : 0, buffer);
     if (HasVisaFailed(status) || !text)
@@ -64,7 +66,7 @@ int32_t VisaStatusDesc(RefObject* refnum, const ErrorIOClust* error, LStrHandle*
 
 // -- Locks
 
-static int32_t LockShared(const VisaHold& hold, uint32_t timeout, LStrHandle requestedKey, LStrHandle* accessKey)
+static int32_t LockShared(const VisaHold& hold, uint32_t timeout, OrNull<LStrHandle> requestedKey, OrNull<LStrHandle*> accessKey)
 {
     const std::string requested = StdStringFromLStr(requestedKey);
     char key[kVisaTextRoom] = {};
@@ -78,16 +80,21 @@ static int32_t LockShared(const VisaHold& hold, uint32_t timeout, LStrHandle req
     return err ? err : status;
 }
 
-int32_t VisaLock(RefObject* refnum, uint32_t timeout, uint32_t lockType, LStrHandle requestedKey, LStrHandle* accessKey, const DSTM* map, int32_t index)
+int32_t VisaLock(OrNull<RefObject*> refnum, uint32_t timeoutMs, VisaValue32 lockType, OrNull<LStrHandle> requestedKey, OrNull<LStrHandle*> accessKey,
+                 OrNull<const DSTM*> map, int32_t typeIndex)
 {
     VisaHold hold;
-    int32_t status = VGetSesnRecord(refnum, TypeAt(map, index), &hold);
+    int32_t status = VGetSesnRecord(refnum, TypeAt(map, typeIndex), &hold);
     if (status >= 0)
         status = lockType == kVisaSharedLock
-                     ? LockShared(hold, timeout, requestedKey, accessKey)
-                     : CallVisaAndWait(hold, &VisaCalls::viLock, lockType, timeout, static_cast<const char*>(nullptr), static_cast<char*>(nullptr));
+                     ? LockShared(hold, timeoutMs, requestedKey, accessKey)
+                     : CallVisaAndWait(hold, &VisaCalls::viLock, lockType, timeoutMs, static_cast<const char*>(nullptr), static_cast<char*>(nullptr));
     if (status < 0 && accessKey)
         DSDisposeHandle(std::exchange(*accessKey, nullptr));
     return status;
 }
-int32_t VisaUnlock(RefObject* refnum, const DSTM* map, int32_t index) { return CallOnSession(refnum, map, index, &VisaCalls::viUnlock); }
+
+int32_t VisaUnlock(OrNull<RefObject*> refnum, OrNull<const DSTM*> map, int32_t typeIndex)
+{
+    return CallOnSession(refnum, map, typeIndex, &VisaCalls::viUnlock);
+}

@@ -1,18 +1,22 @@
 // Attributes of instruments and events, the texts of statuses, and locks against other programs of the site.
 #pragma once
+#include "instruments/visa/VisaLibrary.h"
 #include "objects/RefObject.h"
 #include "services/errors/ErrorClusters.h"
 
 extern "C" {
 
-int32_t VisaSetAttribute(RefObject* refnum, uint32_t attribute, uint32_t value, const DSTM* map, int32_t index);
+int32_t VisaSetAttribute(OrNull<RefObject*> refnum, VisaValue32 attribute, VisaValue32 value, OrNull<const DSTM*> map, int32_t typeIndex);
 // typeCode says what value is: the place of a text's handle, a byte for a Boolean, or a number of that width.
-int32_t VisaGetAttribute(RefObject* refnum, uint32_t attribute, void* value, TDTypeCode typeCode, const DSTM* map, int32_t index);
-int32_t VisaStatusDesc(RefObject* refnum, const ErrorIOClust* error, LStrHandle* text, const DSTM* map, int32_t index);
+int32_t VisaGetAttribute(OrNull<RefObject*> refnum, VisaValue32 attribute, OrNull<void*> value, TDTypeCode typeCode, OrNull<const DSTM*> map,
+                         int32_t typeIndex);
+int32_t VisaStatusDesc(OrNull<RefObject*> refnum, OrNull<const ErrorIOClust*> error, OrNull<LStrHandle*> text, OrNull<const DSTM*> map,
+                       int32_t typeIndex);
 
 // Who gives the key of a shared lock has it, too; without one the library makes it. *accessKey, which may be null, is null after
 // an error.
-int32_t VisaLock(RefObject* refnum, uint32_t timeout, uint32_t lockType, LStrHandle requestedKey, LStrHandle* accessKey, const DSTM* map, int32_t index);
-int32_t VisaUnlock(RefObject* refnum, const DSTM* map, int32_t index);
+int32_t VisaLock(OrNull<RefObject*> refnum, uint32_t timeoutMs, VisaValue32 lockType, OrNull<LStrHandle> requestedKey, OrNull<LStrHandle*> accessKey,
+                 OrNull<const DSTM*> map, int32_t typeIndex);
+int32_t VisaUnlock(OrNull<RefObject*> refnum, OrNull<const DSTM*> map, int32_t typeIndex);
 
 }

@@ -4,21 +4,24 @@
 #include "instruments/visa/VisaSession.h"
 #include "text/strings/StringUtils.h"
 
-int32_t VisaAssertTrigger(RefObject* refnum, uint16_t protocol, const DSTM* map, int32_t index)
+int32_t VisaAssertTrigger(OrNull<RefObject*> refnum, VisaValue16 protocol, OrNull<const DSTM*> map, int32_t typeIndex)
 {
-    return CallOnSession(refnum, map, index, &VisaCalls::viAssertTrigger, protocol);
+    return CallOnSession(refnum, map, typeIndex, &VisaCalls::viAssertTrigger, protocol);
 }
 
-int32_t VisaReadSTB(RefObject* refnum, uint16_t* statusByte, const DSTM* map, int32_t index)
+int32_t VisaReadSTB(OrNull<RefObject*> refnum, OrNull<uint16_t*> statusByte, OrNull<const DSTM*> map, int32_t typeIndex)
 {
     uint16_t value = 0;
-    const int32_t status = CallOnSession(refnum, map, index, &VisaCalls::viReadSTB, &value);
+    const int32_t status = CallOnSession(refnum, map, typeIndex, &VisaCalls::viReadSTB, &value);
     if (!status && statusByte)
         *statusByte = value;
     return status;
 }
 
-int32_t VisaClear(RefObject* refnum, const DSTM* map, int32_t index) { return CallOnSession(refnum, map, index, &VisaCalls::viClear); }
+int32_t VisaClear(OrNull<RefObject*> refnum, OrNull<const DSTM*> map, int32_t typeIndex)
+{
+    return CallOnSession(refnum, map, typeIndex, &VisaCalls::viClear);
+}
 
 // The engine uses no formatted data: a program may only touch the buffers below it.
 template <class... Args>
@@ -33,53 +36,59 @@ static int32_t CallOnBuffers(RefObject* refnum, const DSTM* map, int32_t index, 
     return status < 0 ? status : int32_t(kVisaInvalidMask);
 }
 
-int32_t VisaSetBuf(RefObject* refnum, uint16_t mask, uint32_t size, const DSTM* map, int32_t index)
+int32_t VisaSetBuf(OrNull<RefObject*> refnum, VisaValue16 mask, uint32_t size, OrNull<const DSTM*> map, int32_t typeIndex)
 {
-    return CallOnBuffers(refnum, map, index, &VisaCalls::viSetBuf, mask, size);
+    return CallOnBuffers(refnum, map, typeIndex, &VisaCalls::viSetBuf, mask, size);
 }
-int32_t VisaFlush(RefObject* refnum, uint16_t mask, const DSTM* map, int32_t index)
+int32_t VisaFlush(OrNull<RefObject*> refnum, VisaValue16 mask, OrNull<const DSTM*> map, int32_t typeIndex)
 {
-    return CallOnBuffers(refnum, map, index, &VisaCalls::viFlush, mask);
+    return CallOnBuffers(refnum, map, typeIndex, &VisaCalls::viFlush, mask);
 }
 
-int32_t VisaGPIBREN(RefObject* refnum, uint16_t mode, const DSTM* map, int32_t index)
+int32_t VisaGPIBREN(OrNull<RefObject*> refnum, VisaValue16 mode, OrNull<const DSTM*> map, int32_t typeIndex)
 {
-    return CallOnSession(refnum, map, index, &VisaCalls::viGpibControlREN, mode);
+    return CallOnSession(refnum, map, typeIndex, &VisaCalls::viGpibControlREN, mode);
 }
-int32_t VisaCommandQuery(RefObject* refnum, uint16_t mode, uint32_t command, uint32_t* response, const DSTM* map, int32_t index)
+int32_t VisaCommandQuery(OrNull<RefObject*> refnum, VisaValue16 mode, VisaValue32 command, uint32_t* response, OrNull<const DSTM*> map,
+                         int32_t typeIndex)
 {
-    return CallOnSession(refnum, map, index, &VisaCalls::viVxiCommandQuery, mode, command, response);
+    return CallOnSession(refnum, map, typeIndex, &VisaCalls::viVxiCommandQuery, mode, command, response);
 }
-int32_t VisaAssertIntSig(RefObject* refnum, int16_t mode, uint32_t statusId, const DSTM* map, int32_t index)
+int32_t VisaAssertIntSig(OrNull<RefObject*> refnum, VisaSigned16 mode, VisaValue32 statusId, OrNull<const DSTM*> map, int32_t typeIndex)
 {
-    return CallOnSession(refnum, map, index, &VisaCalls::viAssertIntrSignal, mode, statusId);
+    return CallOnSession(refnum, map, typeIndex, &VisaCalls::viAssertIntrSignal, mode, statusId);
 }
-int32_t VisaAssertUtilSig(RefObject* refnum, uint16_t line, const DSTM* map, int32_t index)
+int32_t VisaAssertUtilSig(OrNull<RefObject*> refnum, VisaValue16 line, OrNull<const DSTM*> map, int32_t typeIndex)
 {
-    return CallOnSession(refnum, map, index, &VisaCalls::viAssertUtilSignal, line);
+    return CallOnSession(refnum, map, typeIndex, &VisaCalls::viAssertUtilSignal, line);
 }
-int32_t VisaMapTrigger(RefObject* refnum, int16_t source, int16_t target, uint16_t mode, const DSTM* map, int32_t index)
+int32_t VisaMapTrigger(OrNull<RefObject*> refnum, VisaSigned16 source, VisaSigned16 target, VisaValue16 mode, OrNull<const DSTM*> map,
+                       int32_t typeIndex)
 {
-    return CallOnSession(refnum, map, index, &VisaCalls::viMapTrigger, source, target, mode);
+    return CallOnSession(refnum, map, typeIndex, &VisaCalls::viMapTrigger, source, target, mode);
 }
-int32_t VisaUnMapTrigger(RefObject* refnum, int16_t source, int16_t target, const DSTM* map, int32_t index)
+int32_t VisaUnMapTrigger(OrNull<RefObject*> refnum, VisaSigned16 source, VisaSigned16 target, OrNull<const DSTM*> map, int32_t typeIndex)
 {
-    return CallOnSession(refnum, map, index, &VisaCalls::viUnmapTrigger, source, target);
+    return CallOnSession(refnum, map, typeIndex, &VisaCalls::viUnmapTrigger, source, target);
 }
-int32_t VisaGpibControlAtn(RefObject* refnum, uint16_t mode, const DSTM* map, int32_t index)
+int32_t VisaGpibControlAtn(OrNull<RefObject*> refnum, VisaValue16 mode, OrNull<const DSTM*> map, int32_t typeIndex)
 {
-    return CallOnSession(refnum, map, index, &VisaCalls::viGpibControlATN, mode);
+    return CallOnSession(refnum, map, typeIndex, &VisaCalls::viGpibControlATN, mode);
 }
-int32_t VisaGpibPassControl(RefObject* refnum, uint16_t primary, uint16_t secondary, const DSTM* map, int32_t index)
+int32_t VisaGpibPassControl(OrNull<RefObject*> refnum, VisaValue16 primary, VisaValue16 secondary, OrNull<const DSTM*> map, int32_t typeIndex)
 {
-    return CallOnSession(refnum, map, index, &VisaCalls::viGpibPassControl, primary, secondary);
+    return CallOnSession(refnum, map, typeIndex, &VisaCalls::viGpibPassControl, primary, secondary);
 }
-int32_t VisaGpibSIC(RefObject* refnum, const DSTM* map, int32_t index) { return CallOnSession(refnum, map, index, &VisaCalls::viGpibSendIFC); }
+
+int32_t VisaGpibSIC(OrNull<RefObject*> refnum, OrNull<const DSTM*> map, int32_t typeIndex)
+{
+    return CallOnSession(refnum, map, typeIndex, &VisaCalls::viGpibSendIFC);
+}
 
 // -- Files of the target
 
-static int32_t CallWithFile(RefObject* refnum, int32_t (*VisaCalls::*function)(uint32_t, const char*, uint32_t, uint32_t*), ConstPath file,
-                            uint32_t limit, uint32_t* count, const DSTM* map, int32_t index)
+static int32_t CallWithFile(RefObject* refnum, int32_t (*VisaCalls::*function)(uint32_t, const char*, uint32_t, uint32_t*), OrNull<ConstPath> file,
+                            uint32_t limit, uint32_t* count, OrNull<const DSTM*> map, int32_t index)
 {
     VisaHold hold;
     const int32_t status = VGetSesnRecord(refnum, TypeAt(map, index), &hold);
@@ -90,19 +99,20 @@ static int32_t CallWithFile(RefObject* refnum, int32_t (*VisaCalls::*function)(u
     return err ? int32_t(kMemErr) : CallVisaAndWait(hold, function, name.c_str(), limit, count);
 }
 
-int32_t VisaReadToFile(RefObject* refnum, Path file, uint32_t limit, uint32_t* count, const DSTM* map, int32_t index)
+int32_t VisaReadToFile(OrNull<RefObject*> refnum, OrNull<Path> file, uint32_t maxBytes, uint32_t* count, OrNull<const DSTM*> map, int32_t typeIndex)
 {
-    return CallWithFile(refnum, &VisaCalls::viReadToFile, file, limit, count, map, index);
+    return CallWithFile(refnum, &VisaCalls::viReadToFile, file, maxBytes, count, map, typeIndex);
 }
-int32_t VisaWriteFromFile(RefObject* refnum, Path file, uint32_t limit, uint32_t* count, const DSTM* map, int32_t index)
+int32_t VisaWriteFromFile(OrNull<RefObject*> refnum, OrNull<Path> file, uint32_t maxBytes, uint32_t* count, OrNull<const DSTM*> map,
+                          int32_t typeIndex)
 {
-    return CallWithFile(refnum, &VisaCalls::viWriteFromFile, file, limit, count, map, index);
+    return CallWithFile(refnum, &VisaCalls::viWriteFromFile, file, maxBytes, count, map, typeIndex);
 }
 
-int32_t VisaGpibCommand(RefObject* refnum, LStrHandle commands, uint32_t* count, const DSTM* map, int32_t index)
+int32_t VisaGpibCommand(OrNull<RefObject*> refnum, OrNull<LStrHandle> commands, uint32_t* count, OrNull<const DSTM*> map, int32_t typeIndex)
 {
     VisaHold hold;
-    const int32_t status = VGetSesnRecord(refnum, TypeAt(map, index), &hold);
+    const int32_t status = VGetSesnRecord(refnum, TypeAt(map, typeIndex), &hold);
     if (status < 0)
         return status;
     if (!commands || (*commands)->cnt < 0)

@@ -1,27 +1,31 @@
 // Routines that are one call of the VISA library: triggers, status bytes, buffers, the GPIB and VXI buses, files.
 #pragma once
 #include "files/paths/PathRef.h"
+#include "instruments/visa/VisaLibrary.h"
 #include "objects/RefObject.h"
 
 extern "C" {
 
-int32_t VisaAssertTrigger(RefObject* refnum, uint16_t protocol, const DSTM* map, int32_t index);
-int32_t VisaReadSTB(RefObject* refnum, uint16_t* statusByte, const DSTM* map, int32_t index);
-int32_t VisaClear(RefObject* refnum, const DSTM* map, int32_t index);
+int32_t VisaAssertTrigger(OrNull<RefObject*> refnum, VisaValue16 protocol, OrNull<const DSTM*> map, int32_t typeIndex);
+int32_t VisaReadSTB(OrNull<RefObject*> refnum, OrNull<uint16_t*> statusByte, OrNull<const DSTM*> map, int32_t typeIndex);
+int32_t VisaClear(OrNull<RefObject*> refnum, OrNull<const DSTM*> map, int32_t typeIndex);
 // kVisaInvalidMask: a mask with the buffers of formatted data
-int32_t VisaSetBuf(RefObject* refnum, uint16_t mask, uint32_t size, const DSTM* map, int32_t index);
-int32_t VisaFlush(RefObject* refnum, uint16_t mask, const DSTM* map, int32_t index);
-int32_t VisaGPIBREN(RefObject* refnum, uint16_t mode, const DSTM* map, int32_t index);
-int32_t VisaCommandQuery(RefObject* refnum, uint16_t mode, uint32_t command, uint32_t* response, const DSTM* map, int32_t index);
-int32_t VisaAssertIntSig(RefObject* refnum, int16_t mode, uint32_t statusId, const DSTM* map, int32_t index);
-int32_t VisaAssertUtilSig(RefObject* refnum, uint16_t line, const DSTM* map, int32_t index);
-int32_t VisaMapTrigger(RefObject* refnum, int16_t source, int16_t target, uint16_t mode, const DSTM* map, int32_t index);
-int32_t VisaUnMapTrigger(RefObject* refnum, int16_t source, int16_t target, const DSTM* map, int32_t index);
-int32_t VisaReadToFile(RefObject* refnum, Path file, uint32_t limit, uint32_t* count, const DSTM* map, int32_t index);
-int32_t VisaWriteFromFile(RefObject* refnum, Path file, uint32_t limit, uint32_t* count, const DSTM* map, int32_t index);
-int32_t VisaGpibCommand(RefObject* refnum, LStrHandle commands, uint32_t* count, const DSTM* map, int32_t index);
-int32_t VisaGpibControlAtn(RefObject* refnum, uint16_t mode, const DSTM* map, int32_t index);
-int32_t VisaGpibPassControl(RefObject* refnum, uint16_t primary, uint16_t secondary, const DSTM* map, int32_t index);
-int32_t VisaGpibSIC(RefObject* refnum, const DSTM* map, int32_t index);
+int32_t VisaSetBuf(OrNull<RefObject*> refnum, VisaValue16 mask, uint32_t size, OrNull<const DSTM*> map, int32_t typeIndex);
+int32_t VisaFlush(OrNull<RefObject*> refnum, VisaValue16 mask, OrNull<const DSTM*> map, int32_t typeIndex);
+int32_t VisaGPIBREN(OrNull<RefObject*> refnum, VisaValue16 mode, OrNull<const DSTM*> map, int32_t typeIndex);
+int32_t VisaCommandQuery(OrNull<RefObject*> refnum, VisaValue16 mode, VisaValue32 command, uint32_t* response, OrNull<const DSTM*> map,
+                         int32_t typeIndex);
+int32_t VisaAssertIntSig(OrNull<RefObject*> refnum, VisaSigned16 mode, VisaValue32 statusId, OrNull<const DSTM*> map, int32_t typeIndex);
+int32_t VisaAssertUtilSig(OrNull<RefObject*> refnum, VisaValue16 line, OrNull<const DSTM*> map, int32_t typeIndex);
+int32_t VisaMapTrigger(OrNull<RefObject*> refnum, VisaSigned16 source, VisaSigned16 target, VisaValue16 mode, OrNull<const DSTM*> map,
+                       int32_t typeIndex);
+int32_t VisaUnMapTrigger(OrNull<RefObject*> refnum, VisaSigned16 source, VisaSigned16 target, OrNull<const DSTM*> map, int32_t typeIndex);
+int32_t VisaReadToFile(OrNull<RefObject*> refnum, OrNull<Path> file, uint32_t maxBytes, uint32_t* count, OrNull<const DSTM*> map, int32_t typeIndex);
+int32_t VisaWriteFromFile(OrNull<RefObject*> refnum, OrNull<Path> file, uint32_t maxBytes, uint32_t* count, OrNull<const DSTM*> map,
+                          int32_t typeIndex);
+int32_t VisaGpibCommand(OrNull<RefObject*> refnum, OrNull<LStrHandle> commands, uint32_t* count, OrNull<const DSTM*> map, int32_t typeIndex);
+int32_t VisaGpibControlAtn(OrNull<RefObject*> refnum, VisaValue16 mode, OrNull<const DSTM*> map, int32_t typeIndex);
+int32_t VisaGpibPassControl(OrNull<RefObject*> refnum, VisaValue16 primary, VisaValue16 secondary, OrNull<const DSTM*> map, int32_t typeIndex);
+int32_t VisaGpibSIC(OrNull<RefObject*> refnum, OrNull<const DSTM*> map, int32_t typeIndex);
 
 }

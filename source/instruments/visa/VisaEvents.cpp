@@ -43,14 +43,14 @@ static void NoteEnabled(const VisaHold& hold, uint32_t eventType)
         events.push_back(eventType);
 }
 
-int32_t VisaEnableEvent(RefObject* refnum, uint32_t eventType, uint16_t mechanism, uint32_t, const DSTM* map, int32_t index)
+int32_t VisaEnableEvent(OrNull<RefObject*> refnum, VisaValue32 eventType, VisaValue16 mechanism, uint32_t, OrNull<const DSTM*> map, int32_t typeIndex)
 {
     if (const int32_t status = VisaNeedRM())
         return status;
     if (const int32_t status = CheckEnabling(eventType, mechanism))
         return status;
     VisaHold hold;
-    const int32_t found = VGetSesnRecord(refnum, TypeAt(map, index), &hold);
+    const int32_t found = VGetSesnRecord(refnum, TypeAt(map, typeIndex), &hold);
     if (found < 0)
         return found;
     const ThMutexHolder rights(hold.record->rights);
@@ -92,14 +92,14 @@ static int32_t DisableAll(const VisaHold& hold, uint16_t mechanism)
     return first;
 }
 
-int32_t VisaDisableEvent(RefObject* refnum, uint32_t eventType, uint16_t mechanism, const DSTM* map, int32_t index)
+int32_t VisaDisableEvent(OrNull<RefObject*> refnum, VisaValue32 eventType, VisaValue16 mechanism, OrNull<const DSTM*> map, int32_t typeIndex)
 {
     if (const int32_t status = VisaNeedRM())
         return status;
     if (const int32_t status = CheckMechanism(mechanism))
         return status;
     VisaHold hold;
-    const int32_t found = VGetSesnRecord(refnum, TypeAt(map, index), &hold);
+    const int32_t found = VGetSesnRecord(refnum, TypeAt(map, typeIndex), &hold);
     if (found < 0)
         return found;
     if (eventType == kVisaIOCompletion)
@@ -108,7 +108,7 @@ int32_t VisaDisableEvent(RefObject* refnum, uint32_t eventType, uint16_t mechani
     return eventType == kVisaAllEnabledEvents ? DisableAll(hold, mechanism) : Disable(hold, eventType, mechanism);
 }
 
-int32_t VisaDiscardEvents(RefObject* refnum, uint32_t eventType, uint16_t mechanism, const DSTM* map, int32_t index)
+int32_t VisaDiscardEvents(OrNull<RefObject*> refnum, VisaValue32 eventType, VisaValue16 mechanism, OrNull<const DSTM*> map, int32_t typeIndex)
 {
     if (eventType == kVisaIOCompletion)
         return kVisaInvalidEvent;
@@ -117,7 +117,7 @@ int32_t VisaDiscardEvents(RefObject* refnum, uint32_t eventType, uint16_t mechan
     if (const int32_t status = CheckMechanism(mechanism))
         return status;
     VisaHold hold;
-    int32_t status = VGetSesnRecord(refnum, TypeAt(map, index), &hold);
+    int32_t status = VGetSesnRecord(refnum, TypeAt(map, typeIndex), &hold);
     if (status < 0)
         return status;
     status = kNoErr;
@@ -231,8 +231,8 @@ static bool IsPending(VisaIOState* state, uint32_t timeout)
     return state->pending;
 }
 
-int32_t VisaWaitOnEvent(RefObject* refnum, uint32_t eventType, uint32_t timeout, const DSTM* map, int32_t index, uint32_t* cameType, RefObject** event,
-                        VisaIOState* state)
+int32_t VisaWaitOnEvent(OrNull<RefObject*> refnum, VisaValue32 eventType, uint32_t timeoutMs, OrNull<const DSTM*> map, int32_t typeIndex,
+                        OrNull<uint32_t*> cameType, OrNull<RefObject**> event, OrNull<VisaIOState*> state)
 {
     const bool waits = !state || state->mode == kVisaIOWaits || state->mode > kVisaIOAborts;
     if (!waits)
@@ -247,11 +247,11 @@ int32_t VisaWaitOnEvent(RefObject* refnum, uint32_t eventType, uint32_t timeout,
     if (const int32_t status = VGetSesnRecord(refnum, TDR(), &hold))
         return status == kVisaInvalidObject && !waits && state->mode == kVisaIOPolls ? int32_t(kVisaAborted) : status;
     uint32_t context = 0;
-    const int32_t status = WaitFor(hold, eventType, waits ? timeout : 0, {cameType, event ? &context : nullptr});
-    if (status == kVisaTimeout && !waits && IsPending(state, timeout))
+    const int32_t status = WaitFor(hold, eventType, waits ? timeoutMs : 0, {cameType, event ? &context : nullptr});
+    if (status == kVisaTimeout && !waits && IsPending(state, timeoutMs))
         return kNoErr;
     if (status < 0 || !context)
         return status;
-    const MgErr err = CreateEventSession(refnum, context, TypeAt(map, index), event);
+    const MgErr err = CreateEventSession(refnum, context, TypeAt(map, typeIndex), event);
     return err ? err : status;
 }

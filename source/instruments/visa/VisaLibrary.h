@@ -13,6 +13,13 @@
 #include <functional>
 #include <type_traits>
 
+// What the VISA standard, or the instrument, has for that argument. The library gets it as it is.
+using VisaValue16 = uint16_t;
+using VisaValue32 = uint32_t;
+using VisaSigned16 = int16_t;
+using VisaObject = uint32_t;  // the library's number of a session, a list or an event
+using VisaResult = int32_t;   // below 0 an error, above 0 a warning, or one of the engine's small codes
+
 extern VisaCalls gVisaLib;                    // filled when the library is loaded
 extern std::atomic<uint32_t> gDefaultRMSesn;  // the resource manager by which sessions are opened. 0: not open yet
 extern std::atomic<uint32_t> gVISATagRMSesn;  // the one that finds names for controls
@@ -68,14 +75,14 @@ int32_t CallVisaUntil(VisaCallers last, Result (*VisaCalls::*function)(Params...
 }
 
 // kResourceNotFoundErr: the library lacks the function. Those that answer nothing give kNoErr then, too.
-inline bool HasVisaFailed(int32_t status) { return status < 0 || status == kResourceNotFoundErr; }
+inline bool HasVisaFailed(VisaResult status) { return status < 0 || status == kResourceNotFoundErr; }
 template <class Result, class... Params, class... Args> int32_t CallVisa(Result (*VisaCalls::*function)(Params...), Args... args)
 {
     return CallVisaUntil(kVisaServesAll, function, args...);
 }
 
 // Sessions, lists and events.
-inline int32_t CloseVisaObject(uint32_t object) { return CallVisaUntil(kVisaOnlyCloses, &VisaCalls::viClose, object); }
+inline int32_t CloseVisaObject(VisaObject object) { return CallVisaUntil(kVisaOnlyCloses, &VisaCalls::viClose, object); }
 
 // An instrument that has been unplugged may keep the library for seconds, and the main loop serves everybody: so other threads do what calls
 // it and isn't done by a clump. Here only if there is no memory for that.

@@ -16,7 +16,7 @@
 
 // -- What a session is
 
-int32_t VisaGetStringAttr(uint32_t object, uint32_t attribute, LStrHandle* value)
+int32_t VisaGetStringAttr(VisaObject object, VisaValue32 attribute, OrNull<LStrHandle*> value)
 {
     char text[kVisaTextRoom] = {};
     const int32_t status = CallVisa(&VisaCalls::viGetAttribute, object, attribute, static_cast<void*>(text));
@@ -47,7 +47,7 @@ static int32_t GetBoard(uint32_t session, int32_t* board)
 }
 
 // A session without a name has none, and that is no error.
-int32_t VisaDescribe(uint32_t session, VisaSessionFacts* facts, int32_t openStatus)
+int32_t VisaDescribe(uint32_t session, VisaSessionFacts* facts, VisaResult openStatus)
 {
     AutoDSHandle<LStrHandle> name;
     if (const int32_t status = VisaGetStringAttr(session, kVisaResourceName, name.Slot()))
@@ -64,13 +64,13 @@ int32_t VisaDescribe(uint32_t session, VisaSessionFacts* facts, int32_t openStat
 // -- Opening
 
 static void CloseWithProgram(void* refnum);
-void VCloseWithProgram(RefObject* refnum)
+void VCloseWithProgram(OrNull<RefObject*> refnum)
 {
     if (GetSetting("visa.autoClose"))
         VWhenProgramEnds(CloseWithProgram, refnum);
 }
 
-void VForgetCleanups(RefObject* refnum)
+void VForgetCleanups(OrNull<RefObject*> refnum)
 {
     for (const auto proc : {CloseWithProgram, VDisposeWithProgram})
         VForgetCleanup(proc, refnum);
@@ -177,14 +177,14 @@ MgErr VisaOpener::Register(RefObject* object, RefObject** out)
 
 }  // namespace
 
-int32_t VisaOpenCore(RefObject* refnum, uint32_t accessMode, uint32_t timeout, const TDR& type, RefObject** out, bool duplicate)
+int32_t VisaOpenCore(OrNull<RefObject*> refnum, VisaValue32 accessMode, uint32_t timeoutMs, const TDR& type, OrNull<RefObject**> out, bool duplicate)
 {
     if (const int32_t status = VisaNeedRM())
         return status;
     if (!refnum || !out)
         return kArgErr;
     RefObject* opened = nullptr;
-    const int32_t status = VisaOpener(accessMode, timeout, type, duplicate).Open(refnum, &opened);
+    const int32_t status = VisaOpener(accessMode, timeoutMs, type, duplicate).Open(refnum, &opened);
     if (!opened)
         return status;
     *out = opened;
@@ -192,9 +192,10 @@ int32_t VisaOpenCore(RefObject* refnum, uint32_t accessMode, uint32_t timeout, c
     return status;
 }
 
-int32_t VisaOpen(RefObject* refnum, uint32_t accessMode, uint32_t timeout, const DSTM* map, int32_t index, RefObject** out, Bool32 duplicate)
+int32_t VisaOpen(OrNull<RefObject*> refnum, VisaValue32 accessMode, uint32_t timeoutMs, OrNull<const DSTM*> map, int32_t typeIndex,
+                 OrNull<RefObject**> out, Bool32 duplicate)
 {
-    return VisaOpenCore(refnum, accessMode, timeout, TypeAt(map, index), out, duplicate);
+    return VisaOpenCore(refnum, accessMode, timeoutMs, TypeAt(map, typeIndex), out, duplicate);
 }
 
 // -- Closing
@@ -212,7 +213,7 @@ static VisaLostSession TakeSessionOf(RefObject* refnum)
     return lost;
 }
 
-int32_t VisaClose(RefObject* refnum)
+int32_t VisaClose(OrNull<RefObject*> refnum)
 {
     if (!gDefaultRMSesn)
         if (const int32_t status = VisaInitRM())

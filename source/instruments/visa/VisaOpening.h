@@ -8,18 +8,19 @@ extern "C" {
 
 // An open refnum stays as it is, unless duplicate asks for a second session: that gets a refnum of its own, *out. kArgErr: no
 // such refnum. kVisaInvalidName: it has no name.
-int32_t VisaOpen(RefObject* refnum, uint32_t accessMode, uint32_t timeout, const DSTM* map, int32_t index, RefObject** out, Bool32 duplicate);
-int32_t VisaClose(RefObject* refnum);  // kVisaNullObject: there was no session
+int32_t VisaOpen(OrNull<RefObject*> refnum, VisaValue32 accessMode, uint32_t timeoutMs, OrNull<const DSTM*> map, int32_t typeIndex,
+                 OrNull<RefObject**> out, Bool32 duplicate);
+int32_t VisaClose(OrNull<RefObject*> refnum);  // kVisaNullObject: there was no session
 
 }
 
 // The caller doesn't hold gRefObjMutex. Others who want to open the same refnum wait.
-int32_t VisaOpenCore(RefObject* refnum, uint32_t accessMode, uint32_t timeout, const TDR& type, RefObject** out, bool duplicate);
+int32_t VisaOpenCore(OrNull<RefObject*> refnum, VisaValue32 accessMode, uint32_t timeoutMs, const TDR& type, OrNull<RefObject**> out, bool duplicate);
 // What the library says about an open session: as much as it knows.
-int32_t VisaDescribe(uint32_t session, VisaSessionFacts* facts, int32_t openStatus = kNoErr);
-void VCloseWithProgram(RefObject* refnum);  // with the running one, if the site wants that
-void VForgetCleanups(RefObject* refnum);  // the running program needn't end the refnum's session any more
-int32_t VisaGetStringAttr(uint32_t object, uint32_t attribute, LStrHandle* value);  // a failure leaves the value
+int32_t VisaDescribe(uint32_t session, VisaSessionFacts* facts, VisaResult openStatus = kNoErr);
+void VCloseWithProgram(OrNull<RefObject*> refnum);  // with the running one, if the site wants that
+void VForgetCleanups(OrNull<RefObject*> refnum);  // the running program needn't end the refnum's session any more
+int32_t VisaGetStringAttr(VisaObject object, VisaValue32 attribute, OrNull<LStrHandle*> value);  // a failure leaves the value
 
 [[nodiscard]] MgErr VisaMgrInit();
 // The engine is about to stop: calls that wait end, and no new ones begin. Sessions can still be closed.

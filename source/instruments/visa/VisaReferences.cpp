@@ -27,13 +27,13 @@ int32_t IsVisaOrIVIReqRefNum(JQContext*, int32_t refnum, int32_t)
 
 // -- Registering
 
-static MgErr FindOrCreate(LStrHandle name, RefObject** refnum, const TDR& type)
+static MgErr FindOrCreate(OrNull<LStrHandle> name, RefObject** refnum, const TDR& type)
 {
     return RefObjFindOrCreate(name ? *name : nullptr, refnum, type, kLockIsHeld, nullptr, gMyComputerJQContext);
 }
 
 // One name may stand for several IVI sessions: the second gets a refnum of its own.
-static MgErr FindPlace(LStrHandle name, uint32_t session, RefObject** refnum, const TDR& type)
+static MgErr FindPlace(OrNull<LStrHandle> name, uint32_t session, RefObject** refnum, const TDR& type)
 {
     if (const MgErr err = FindOrCreate(name, refnum, type))
         return err;
@@ -54,25 +54,25 @@ static void AttachVisa(RefObject* object, uint32_t session, const VisaSessionFac
         VAttachSession(object, session, facts, replaced);
 }
 
-MgErr VNewSesnCore(LStrHandle name, uint32_t session, RefObject** refnum, const TDR& type)
+MgErr VNewSesnCore(OrNull<LStrHandle> name, uint32_t session, OrNull<RefObject**> refnum, const TDR& typeOrNone)
 {
-    if (refnum && type)
+    if (refnum && typeOrNone)
         *refnum = nullptr;
-    if (!refnum || (!*refnum && !type) || !session)
+    if (!refnum || (!*refnum && !typeOrNone) || !session)
         return kArgErr;
     VisaSessionFacts facts;
-    if (!type.IsIVIRef() && !VisaNeedRM())
+    if (!typeOrNone.IsIVIRef() && !VisaNeedRM())
         (void)VisaDescribe(session, &facts);  // what isn't known doesn't keep anybody from using it
     IVIDriverPtr driverBefore;
     VisaLostSession replaced;
     const MgErr err = CodeOf([&]() -> MgErr {
         const ThMutexHolder hold(gRefObjMutex);
-        if (type)
-            OrThrow(FindPlace(name, session, refnum, type));
+        if (typeOrNone)
+            OrThrow(FindPlace(name, session, refnum, typeOrNone));
         else if (!RefObjLookupRefnum(*refnum, kLockIsHeld))
             return kArgErr;
         if ((*refnum)->kind == kRefObjIVI)
-            driverBefore = AttachIVI(*refnum, session, type);
+            driverBefore = AttachIVI(*refnum, session, typeOrNone);
         else
             AttachVisa(*refnum, session, facts, &replaced);
         return kNoErr;
@@ -81,14 +81,14 @@ MgErr VNewSesnCore(LStrHandle name, uint32_t session, RefObject** refnum, const 
     return err;
 }
 
-MgErr VNewSesn(LStrHandle name, uint32_t session, RefObject** refnum, const DSTM* map, int32_t index)
+MgErr VNewSesn(OrNull<LStrHandle> name, uint32_t session, OrNull<RefObject**> refnum, OrNull<const DSTM*> map, int32_t typeIndex)
 {
-    return VNewSesnCore(name, session, refnum, TypeAt(map, index));
+    return VNewSesnCore(name, session, refnum, TypeAt(map, typeIndex));
 }
 
 // -- Forgetting
 
-int32_t VDisposeSesn(RefObject* refnum)
+int32_t VDisposeSesn(OrNull<RefObject*> refnum)
 {
     VisaLostSession visa;
     std::unique_ptr<IVISesnRecord> ivi;  // ends without the mutex
@@ -106,7 +106,7 @@ int32_t VDisposeSesn(RefObject* refnum)
 
 void VDisposeWithProgram(void* refnum) { (void)VDisposeSesn(static_cast<RefObject*>(refnum)); }
 
-int32_t VCleanCookieByType(const TDR& type, RefObject** refnum)
+int32_t VCleanCookieByType(const TDR& type, OrNull<RefObject**> refnum)
 {
     if (!IsInstrumentRef(type) && !type.IsAnyUserDefinedRefKind())
         return kArgErr;
@@ -117,7 +117,7 @@ int32_t VCleanCookieByType(const TDR& type, RefObject** refnum)
 
 // -- The session of a refnum
 
-MgErr VCookieToSesn(RefObject* refnum, uint32_t* session)
+MgErr VCookieToSesn(OrNull<RefObject*> refnum, OrNull<uint32_t*> session)
 {
     if (!session)
         return kArgErr;
@@ -132,7 +132,7 @@ MgErr VCookieToSesn(RefObject* refnum, uint32_t* session)
     return kNoErr;
 }
 
-MgErr CookieToSesn(RefObject* refnum, uint32_t* session, const TDR& type)
+MgErr CookieToSesn(OrNull<RefObject*> refnum, OrNull<uint32_t*> session, const TDR& type)
 {
     if (type.IsVisaRef())
         return VCookieToSesn(refnum, session);
@@ -163,7 +163,7 @@ static RefObject* FindBySession(uint32_t session, const TDR& type)
 }
 
 // Under the mutex
-static MgErr NameUnknown(LStrHandle* name)
+static MgErr NameUnknown(OrNull<LStrHandle*> name)
 {
     static constinit int32_t num = 0;
     return VAppendSesnNum(name, "_unnamedTask<", num++);
@@ -188,7 +188,7 @@ static MgErr RegisterUnknown(LStrHandle name, uint32_t session, RefObject** refn
     return err;
 }
 
-MgErr SesnToCookieCore(uint32_t session, const TDR& type, RefObject** refnum, bool endsWithProgram)
+MgErr SesnToCookieCore(uint32_t session, const TDR& type, OrNull<RefObject**> refnum, bool endsWithProgram)
 {
     if (!refnum || (!IsInstrumentRef(type) && !type.IsAnyUserDefinedRefKind()))
         return kArgErr;
@@ -205,12 +205,12 @@ MgErr SesnToCookieCore(uint32_t session, const TDR& type, RefObject** refnum, bo
     return RegisterUnknown(name, session, refnum, type, endsWithProgram);
 }
 
-MgErr SesnToCookieTDR(uint32_t session, const TDR& type, RefObject** refnum) { return SesnToCookieCore(session, type, refnum, true); }
-MgErr SesnToCookieDSTM(uint32_t session, const DSTM* map, int32_t index, RefObject** refnum)
+MgErr SesnToCookieTDR(uint32_t session, const TDR& type, OrNull<RefObject**> refnum) { return SesnToCookieCore(session, type, refnum, true); }
+MgErr SesnToCookieDSTM(uint32_t session, OrNull<const DSTM*> map, int32_t typeIndex, OrNull<RefObject**> refnum)
 {
-    return SesnToCookieTDR(session, TypeAt(map, index), refnum);
+    return SesnToCookieTDR(session, TypeAt(map, typeIndex), refnum);
 }
-MgErr SesnToCookie(uint32_t session, const int16_t* flatType, RefObject** refnum)
+MgErr SesnToCookie(uint32_t session, OrNull<const int16_t*> flatType, OrNull<RefObject**> refnum)
 {
     if (!flatType)
         return kArgErr;
@@ -219,7 +219,7 @@ MgErr SesnToCookie(uint32_t session, const int16_t* flatType, RefObject** refnum
 
 // -- Names
 
-MgErr VNameToCookie(LStrHandle name, const TDR& type, RefObject** refnum)
+MgErr VNameToCookie(OrNull<LStrHandle> name, const TDR& type, OrNull<RefObject**> refnum)
 {
     if (name)
         return RefObjFindOrCreate(*name, refnum, type, kTakesLock, nullptr, gMyComputerJQContext);
@@ -227,7 +227,7 @@ MgErr VNameToCookie(LStrHandle name, const TDR& type, RefObject** refnum)
         *refnum = nullptr;
     return kNoErr;
 }
-MgErr VCookieToName(const RefObject* refnum, LStrHandle* name) { return CopyRsrcObjNameToStr(refnum, name, -1); }
+MgErr VCookieToName(OrNull<const RefObject*> refnum, OrNull<LStrHandle*> name) { return CopyRsrcObjNameToStr(refnum, name, -1); }
 
 // -- All of them
 
@@ -241,7 +241,7 @@ static std::vector<RefObject*> OpenVisaRefnums()
     return open;
 }
 
-MgErr VGetAllOpenSessions(int32_t*** list)
+MgErr VGetAllOpenSessions(OrNull<int32_t***> list)
 {
     if (!list)
         return kArgErr;

@@ -5,12 +5,12 @@
 #include "instruments/visa/VisaWidths.h"
 #include <cstring>
 
-static uint64_t ValueOf(const uint64_t* offset) { return offset ? *offset : 0; }
+static uint64_t ValueOf(OrNull<const uint64_t*> offset) { return offset ? *offset : 0; }
 
 // -- One register
 
 template <class Offset>
-static int32_t In(RefObject* refnum, uint16_t space, Offset offset, void* value, const DSTM* map, int32_t index, int32_t width)
+static int32_t In(RefObject* refnum, uint16_t space, Offset offset, OrNull<void*> value, OrNull<const DSTM*> map, int32_t index, int32_t width)
 {
     VisaHold hold;
     const int32_t found = VGetSesnRecord(refnum, TypeAt(map, index), &hold);
@@ -23,17 +23,19 @@ static int32_t In(RefObject* refnum, uint16_t space, Offset offset, void* value,
         return status;
     });
 }
-int32_t VisaInXX(RefObject* refnum, uint16_t space, uint32_t offset, void* value, const DSTM* map, int32_t index, int32_t width)
+int32_t VisaInXX(OrNull<RefObject*> refnum, VisaValue16 space, uint32_t offset, OrNull<void*> value, OrNull<const DSTM*> map, int32_t typeIndex,
+                 int32_t typeCode)
 {
-    return In(refnum, space, offset, value, map, index, width);
+    return In(refnum, space, offset, value, map, typeIndex, typeCode);
 }
-int32_t VisaInXXEx(RefObject* refnum, uint16_t space, const uint64_t* offset, void* value, const DSTM* map, int32_t index, int32_t width)
+int32_t VisaInXXEx(OrNull<RefObject*> refnum, VisaValue16 space, OrNull<const uint64_t*> offset, OrNull<void*> value, OrNull<const DSTM*> map,
+                   int32_t typeIndex, int32_t typeCode)
 {
-    return In(refnum, space, ValueOf(offset), value, map, index, width);
+    return In(refnum, space, ValueOf(offset), value, map, typeIndex, typeCode);
 }
 
 template <class Offset>
-static int32_t Out(RefObject* refnum, uint16_t space, Offset offset, const void* value, const DSTM* map, int32_t index, int32_t width)
+static int32_t Out(RefObject* refnum, uint16_t space, Offset offset, OrNull<const void*> value, OrNull<const DSTM*> map, int32_t index, int32_t width)
 {
     VisaHold hold;
     const int32_t found = VGetSesnRecord(refnum, TypeAt(map, index), &hold);
@@ -45,20 +47,22 @@ static int32_t Out(RefObject* refnum, uint16_t space, Offset offset, const void*
         return CallVisaAndWait(hold, VisaAccessOf<Value>::Out(offset), space, offset, written);
     });
 }
-int32_t VisaOutXX(RefObject* refnum, uint16_t space, uint32_t offset, const void* value, const DSTM* map, int32_t index, int32_t width)
+int32_t VisaOutXX(OrNull<RefObject*> refnum, VisaValue16 space, uint32_t offset, OrNull<const void*> value, OrNull<const DSTM*> map,
+                  int32_t typeIndex, int32_t typeCode)
 {
-    return Out(refnum, space, offset, value, map, index, width);
+    return Out(refnum, space, offset, value, map, typeIndex, typeCode);
 }
-int32_t VisaOutXXEx(RefObject* refnum, uint16_t space, const uint64_t* offset, const void* value, const DSTM* map, int32_t index, int32_t width)
+int32_t VisaOutXXEx(OrNull<RefObject*> refnum, VisaValue16 space, OrNull<const uint64_t*> offset, OrNull<const void*> value, OrNull<const DSTM*> map,
+                    int32_t typeIndex, int32_t typeCode)
 {
-    return Out(refnum, space, ValueOf(offset), value, map, index, width);
+    return Out(refnum, space, ValueOf(offset), value, map, typeIndex, typeCode);
 }
 
 // -- Many
 
-MgErr SetVisaArraySize(int32_t width, UHandle* array, uint32_t count)
+MgErr SetVisaArraySize(int32_t typeCode, UHandle* array, uint32_t count)
 {
-    if (const MgErr err = NumericArrayResize(TDTypeCode(width), 1, array, count))
+    if (const MgErr err = NumericArrayResize(TDTypeCode(typeCode), 1, array, count))
         return err;
     if (!*array)
         return kMemErr;
@@ -69,7 +73,8 @@ MgErr SetVisaArraySize(int32_t width, UHandle* array, uint32_t count)
 static bool KeepsWhatCame(int32_t status) { return status >= 0 || status == kVisaBusError || status == kVisaIOError; }
 
 template <class Offset>
-static int32_t MoveIn(RefObject* refnum, uint16_t space, Offset offset, uint32_t length, UHandle* values, int32_t width, const DSTM* map, int32_t index)
+static int32_t MoveIn(RefObject* refnum, uint16_t space, Offset offset, uint32_t length, OrNull<UHandle*> values, int32_t width,
+                      OrNull<const DSTM*> map, int32_t index)
 {
     AutoDSHandle<UHandle> unwanted;
     UHandle* const array = values ? values : unwanted.Slot();
@@ -86,18 +91,19 @@ static int32_t MoveIn(RefObject* refnum, uint16_t space, Offset offset, uint32_t
         (void)SetVisaArraySize(width, array, 0);  // an array can always become smaller
     return status;
 }
-int32_t VisaMInXX(RefObject* refnum, uint16_t space, uint32_t offset, uint32_t length, UHandle* values, int32_t width, const DSTM* map, int32_t index)
+int32_t VisaMInXX(OrNull<RefObject*> refnum, VisaValue16 space, uint32_t offset, uint32_t count, OrNull<UHandle*> values, int32_t typeCode,
+                  OrNull<const DSTM*> map, int32_t typeIndex)
 {
-    return MoveIn(refnum, space, offset, length, values, width, map, index);
+    return MoveIn(refnum, space, offset, count, values, typeCode, map, typeIndex);
 }
-int32_t VisaMInXXEx(RefObject* refnum, uint16_t space, const uint64_t* offset, uint32_t length, UHandle* values, int32_t width, const DSTM* map,
-                    int32_t index)
+int32_t VisaMInXXEx(OrNull<RefObject*> refnum, VisaValue16 space, OrNull<const uint64_t*> offset, uint32_t count, OrNull<UHandle*> values,
+                    int32_t typeCode, OrNull<const DSTM*> map, int32_t typeIndex)
 {
-    return MoveIn(refnum, space, ValueOf(offset), length, values, width, map, index);
+    return MoveIn(refnum, space, ValueOf(offset), count, values, typeCode, map, typeIndex);
 }
 
 template <class Offset>
-static int32_t MoveOut(RefObject* refnum, uint16_t space, Offset offset, void* values, int32_t width, const DSTM* map, int32_t index)
+static int32_t MoveOut(RefObject* refnum, uint16_t space, Offset offset, OrNull<void*> values, int32_t width, OrNull<const DSTM*> map, int32_t index)
 {
     const auto array = static_cast<UHandle>(HandleOrItsPlace(values));
     const uint32_t count = CountOf(array);
@@ -111,24 +117,27 @@ static int32_t MoveOut(RefObject* refnum, uint16_t space, Offset offset, void* v
         return CallVisaAndWait(hold, VisaAccessOf<Value>::MoveOut(offset), space, offset, count, static_cast<const Value*>(FirstOf<Value>(array)));
     });
 }
-int32_t VisaMOutXX(RefObject* refnum, uint16_t space, uint32_t offset, void* values, int32_t width, const DSTM* map, int32_t index)
+int32_t VisaMOutXX(OrNull<RefObject*> refnum, VisaValue16 space, uint32_t offset, OrNull<void*> arrayOrPlace, int32_t typeCode,
+                   OrNull<const DSTM*> map, int32_t typeIndex)
 {
-    return MoveOut(refnum, space, offset, values, width, map, index);
+    return MoveOut(refnum, space, offset, arrayOrPlace, typeCode, map, typeIndex);
 }
-int32_t VisaMOutXXEx(RefObject* refnum, uint16_t space, const uint64_t* offset, void* values, int32_t width, const DSTM* map, int32_t index)
+int32_t VisaMOutXXEx(OrNull<RefObject*> refnum, VisaValue16 space, OrNull<const uint64_t*> offset, OrNull<void*> arrayOrPlace, int32_t typeCode,
+                     OrNull<const DSTM*> map, int32_t typeIndex)
 {
-    return MoveOut(refnum, space, ValueOf(offset), values, width, map, index);
+    return MoveOut(refnum, space, ValueOf(offset), arrayOrPlace, typeCode, map, typeIndex);
 }
 
-int32_t VisaMove(RefObject* refnum, uint16_t fromSpace, uint32_t fromOffset, uint16_t fromWidth, uint16_t toSpace, uint32_t toOffset, uint16_t toWidth,
-                 uint32_t length, const DSTM* map, int32_t index)
+int32_t VisaMove(OrNull<RefObject*> refnum, VisaValue16 fromSpace, uint32_t fromOffset, uint16_t fromElementSize, VisaValue16 toSpace,
+                 uint32_t toOffset, uint16_t toElementSize, uint32_t count, OrNull<const DSTM*> map, int32_t typeIndex)
 {
-    return CallOnSession(refnum, map, index, &VisaCalls::viMove, fromSpace, fromOffset, fromWidth, toSpace, toOffset, toWidth, length);
+    return CallOnSession(refnum, map, typeIndex, &VisaCalls::viMove, fromSpace, fromOffset, fromElementSize, toSpace, toOffset, toElementSize, count);
 }
-int32_t VisaMoveEx(RefObject* refnum, uint16_t fromSpace, const uint64_t* fromOffset, uint16_t fromWidth, uint16_t toSpace, const uint64_t* toOffset,
-                   uint16_t toWidth, uint32_t length, const DSTM* map, int32_t index)
+int32_t VisaMoveEx(OrNull<RefObject*> refnum, VisaValue16 fromSpace, OrNull<const uint64_t*> fromOffset, uint16_t fromElementSize,
+                   VisaValue16 toSpace, OrNull<const uint64_t*> toOffset, uint16_t toElementSize, uint32_t count, OrNull<const DSTM*> map,
+                   int32_t typeIndex)
 {
-    return CallOnSession(refnum, map, index, &VisaCalls::viMoveEx, fromSpace, ValueOf(fromOffset), fromWidth, toSpace, ValueOf(toOffset), toWidth, length);
+    return CallOnSession(refnum, map, typeIndex, &VisaCalls::viMoveEx, fromSpace, ValueOf(fromOffset), fromElementSize, toSpace, ValueOf(toOffset), toElementSize, count);
 }
 
 // -- Memory of the instrument
@@ -142,19 +151,19 @@ static int32_t Allocate(RefObject* refnum, uint32_t size, Offset* offset, const 
         *offset = allocated;
     return status;
 }
-int32_t VisaMemAlloc(RefObject* refnum, uint32_t size, uint32_t* offset, const DSTM* map, int32_t index)
+int32_t VisaMemAlloc(OrNull<RefObject*> refnum, uint32_t size, uint32_t* offset, OrNull<const DSTM*> map, int32_t typeIndex)
 {
-    return Allocate(refnum, size, offset, map, index, &VisaCalls::viMemAlloc);
+    return Allocate(refnum, size, offset, map, typeIndex, &VisaCalls::viMemAlloc);
 }
-int32_t VisaMemAllocEx(RefObject* refnum, uint32_t size, uint64_t* offset, const DSTM* map, int32_t index)
+int32_t VisaMemAllocEx(OrNull<RefObject*> refnum, uint32_t size, uint64_t* offset, OrNull<const DSTM*> map, int32_t typeIndex)
 {
-    return Allocate(refnum, size, offset, map, index, &VisaCalls::viMemAllocEx);
+    return Allocate(refnum, size, offset, map, typeIndex, &VisaCalls::viMemAllocEx);
 }
-int32_t VisaMemFree(RefObject* refnum, uint32_t offset, const DSTM* map, int32_t index)
+int32_t VisaMemFree(OrNull<RefObject*> refnum, uint32_t offset, OrNull<const DSTM*> map, int32_t typeIndex)
 {
-    return CallOnSession(refnum, map, index, &VisaCalls::viMemFree, offset);
+    return CallOnSession(refnum, map, typeIndex, &VisaCalls::viMemFree, offset);
 }
-int32_t VisaMemFreeEx(RefObject* refnum, const uint64_t* offset, const DSTM* map, int32_t index)
+int32_t VisaMemFreeEx(OrNull<RefObject*> refnum, OrNull<const uint64_t*> offset, OrNull<const DSTM*> map, int32_t typeIndex)
 {
-    return CallOnSession(refnum, map, index, &VisaCalls::viMemFreeEx, ValueOf(offset));
+    return CallOnSession(refnum, map, typeIndex, &VisaCalls::viMemFreeEx, ValueOf(offset));
 }

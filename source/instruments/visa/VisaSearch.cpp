@@ -52,7 +52,7 @@ static MgErr Fill(LStrArrayHandle* list, const Names& names)
     return err;
 }
 
-int32_t VisaFindRsrc(LStrHandle expression, LStrArrayHandle* list, uint32_t* count, uint32_t findMode)
+int32_t VisaFindRsrc(OrNull<LStrHandle> expression, OrNull<LStrArrayHandle*> list, OrNull<uint32_t*> count, VisaValue32 findMode)
 {
     if (!list && !count)
         return kNoErr;
@@ -69,10 +69,10 @@ int32_t VisaFindRsrc(LStrHandle expression, LStrArrayHandle* list, uint32_t* cou
 // -- For the lists of names
 
 static struct : ITagResources {
-    int32_t OpenTagSession(uint32_t* manager) override
+    int32_t OpenTagSession(uint32_t* managerSession) override
     {
         const int32_t status = VisaInitTagRM();
-        *manager = gVISATagRMSesn;
+        *managerSession = gVISATagRMSesn;
         const bool canSearch = gVisaLib.viFindRsrc && gVisaLib.viFindNext && gVisaLib.viClose && gVisaLib.viSetAttribute && gVisaLib.viGetAttribute;
         return gDefaultRMSesn && !canSearch ? -2 : status;
     }
@@ -88,12 +88,12 @@ static struct : ITagResources {
     {
         return CallVisa(&VisaCalls::viSetAttribute, session, attribute, value);
     }
-    int32_t FindRsrc(uint32_t manager, const char* expression, uint32_t* found, uint32_t* count, char* name) override
+    int32_t FindRsrc(uint32_t managerSession, const char* expression, uint32_t* foundSession, uint32_t* count, char* name) override
     {
-        return CallVisa(&VisaCalls::viFindRsrc, manager, expression, found, count, name);
+        return CallVisa(&VisaCalls::viFindRsrc, managerSession, expression, foundSession, count, name);
     }
-    int32_t FindNext(uint32_t found, char* name) override { return CallVisa(&VisaCalls::viFindNext, found, name); }
-    int32_t Close(uint32_t found) override { return CloseVisaObject(found); }
+    int32_t FindNext(uint32_t foundSession, char* name) override { return CallVisa(&VisaCalls::viFindNext, foundSession, name); }
+    int32_t Close(uint32_t foundSession) override { return CloseVisaObject(foundSession); }
 } gVisaTagResources;
 
 ITagResources* GetVisaTagResources() { return &gVisaTagResources; }

@@ -1,12 +1,13 @@
 // Finding instruments.
 #pragma once
 #include "instruments/SessionTagLists.h"
+#include "instruments/visa/VisaLibrary.h"
 #include "text/strings/LString.h"
 
 extern "C" {
 
 // Both outputs may be null. An empty expression finds all.
-int32_t VisaFindRsrc(LStrHandle expression, LStrArrayHandle* list, uint32_t* count, uint32_t findMode);
+int32_t VisaFindRsrc(OrNull<LStrHandle> expression, OrNull<LStrArrayHandle*> list, OrNull<uint32_t*> count, VisaValue32 findMode);
 
 }
 

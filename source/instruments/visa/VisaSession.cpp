@@ -44,11 +44,11 @@ static bool FindSession(const RefObject* refnum, bool waitsForOpening, VisaHold*
     return true;
 }
 
-int32_t VGetSesnRecord(RefObject* refnum, const TDR& type, VisaHold* hold)
+int32_t VGetSesnRecord(OrNull<RefObject*> refnum, const TDR& typeOrNone, VisaHold* hold)
 {
     if (const int32_t status = VisaNeedRM())
         return status;
-    const bool opens = type && type.IsVisaRef();
+    const bool opens = typeOrNone && typeOrNone.IsVisaRef();
     if (!FindSession(refnum, opens, hold))
         return kVisaInvalidObject;
     if (hold->session)
@@ -56,7 +56,7 @@ int32_t VGetSesnRecord(RefObject* refnum, const TDR& type, VisaHold* hold)
     if (!opens)
         return kVisaInvalidObject;
     RefObject* opened = nullptr;
-    const int32_t status = VisaOpenCore(refnum, kVisaLoadConfig, 0, type, &opened, false);
+    const int32_t status = VisaOpenCore(refnum, kVisaLoadConfig, 0, typeOrNone, &opened, false);
     if (status < 0)
         return status;
     if (!FindSession(refnum, false, hold) || !hold->session)
@@ -64,10 +64,10 @@ int32_t VGetSesnRecord(RefObject* refnum, const TDR& type, VisaHold* hold)
     return status == kVisaConfigNotLoaded ? int32_t(kNoErr) : status;
 }
 
-int32_t VGetSession(RefObject* refnum, const TDR& type, uint32_t* session)
+int32_t VGetSession(OrNull<RefObject*> refnum, const TDR& typeOrNone, uint32_t* session)
 {
     VisaHold hold;
-    const int32_t status = VGetSesnRecord(refnum, type, &hold);
+    const int32_t status = VGetSesnRecord(refnum, typeOrNone, &hold);
     *session = hold.session;
     return status;
 }
@@ -169,7 +169,7 @@ void VFreeKeptMemory()
 
 // -- Duplicates
 
-MgErr VAppendSesnNum(LStrHandle* name, const char* text, int32_t number)
+MgErr VAppendSesnNum(OrNull<LStrHandle*> name, OrNull<const char*> text, int32_t number)
 {
     return CodeOf([&] { OrThrow(LStrAppendCStr(name, ((text ? text : "") + (" (" + std::to_string(number) + ")")).c_str())); });
 }
@@ -212,12 +212,12 @@ void VForgetDuplicate(RefObject* duplicate)
         all.pop_back();
 }
 
-void VWhenProgramEnds(void (*proc)(void*), void* argument)
+void VWhenProgramEnds(void (*proc)(void*), OrNull<void*> argument)
 {
     if (GetCurrentQElement())
         (void)RTSetCleanupProc(proc, argument, kCleanupOnIdle);
 }
-void VForgetCleanup(void (*proc)(void*), void* argument)
+void VForgetCleanup(void (*proc)(void*), OrNull<void*> argument)
 {
     while (RTSetCleanupProc(proc, argument, kCleanupRemove)) {
     }
@@ -227,7 +227,7 @@ void VForgetCleanup(void (*proc)(void*), void* argument)
 
 bool VIsBeingReset(const QElement* clump) { return IsStopped(*clump); }
 
-VisaWait::VisaWait(VisaSesnRecord* record) : m_record(record), m_clump(record ? GetCurrentQElement() : nullptr)
+VisaWait::VisaWait(OrNull<VisaSesnRecord*> record) : m_record(record), m_clump(record ? GetCurrentQElement() : nullptr)
 {
     CallThWaitHook();
     if (!m_record)

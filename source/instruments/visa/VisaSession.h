@@ -75,8 +75,8 @@ struct VisaHold {
 
 // The session of a refnum. With a type of VISA's, one that is closed is opened first; the null type opens nothing. Below 0:
 // there is no session. kVisaInvalidObject: no such refnum, or closed; the record is there if there is one.
-int32_t VGetSesnRecord(RefObject* refnum, const TDR& type, VisaHold* hold);
-int32_t VGetSession(RefObject* refnum, const TDR& type, uint32_t* session);  // 0 when there is none
+int32_t VGetSesnRecord(OrNull<RefObject*> refnum, const TDR& typeOrNone, VisaHold* hold);
+int32_t VGetSession(OrNull<RefObject*> refnum, const TDR& typeOrNone, uint32_t* session);  // 0 when there is none
 
 bool VIsClosed(const VisaHold& hold);  // since it was found: the library may have given its number to another one
 
@@ -112,13 +112,13 @@ void VFreeKeptMemory();  // the library has gone
 // again when its session has been closed. kMemErr
 [[nodiscard]] MgErr VNewDuplicate(RefObject* original, const TDR& type, RefObject** duplicate);
 void VForgetDuplicate(RefObject* duplicate);  // does nothing for others
-[[nodiscard]] MgErr VAppendSesnNum(LStrHandle* name, const char* text, int32_t number);  // text, which may be null, and " (1)"
+[[nodiscard]] MgErr VAppendSesnNum(OrNull<LStrHandle*> name, OrNull<const char*> text, int32_t number);  // text, which may be null, and " (1)"
 
 // -- What is left to do when a program forgot it
 
 // Called when the calling clump's program has ended, or was stopped. Who calls from elsewhere cleans up himself.
-void VWhenProgramEnds(void (*proc)(void*), void* argument);
-void VForgetCleanup(void (*proc)(void*), void* argument);
+void VWhenProgramEnds(void (*proc)(void*), OrNull<void*> argument);
+void VForgetCleanup(void (*proc)(void*), OrNull<void*> argument);
 
 // -- Calls that may last
 
@@ -127,7 +127,7 @@ bool VIsBeingReset(const QElement* clump);
 // The calling clump waits inside the library: who ends its program finds the session by it.
 class VisaWait {
 public:
-    explicit VisaWait(VisaSesnRecord* record);
+    explicit VisaWait(OrNull<VisaSesnRecord*> record);
     ~VisaWait();
     VisaWait(const VisaWait&) = delete;
     VisaWait& operator=(const VisaWait&) = delete;
@@ -151,9 +151,10 @@ int32_t CallVisaAndWait(const VisaHold& hold, int32_t (*VisaCalls::*function)(ui
 
 // For routines that are one call: with the refnum's session, which is opened if need be.
 template <class... Params, class... Args>
-int32_t CallOnSession(RefObject* refnum, const DSTM* map, int32_t index, int32_t (*VisaCalls::*function)(uint32_t, Params...), Args... args)
+int32_t CallOnSession(OrNull<RefObject*> refnum, OrNull<const DSTM*> map, int32_t typeIndex, int32_t (*VisaCalls::*function)(uint32_t, Params...),
+                      Args... args)
 {
     VisaHold hold;
-    const int32_t status = VGetSesnRecord(refnum, TypeAt(map, index), &hold);
+    const int32_t status = VGetSesnRecord(refnum, TypeAt(map, typeIndex), &hold);
     return status < 0 ? status : CallVisaAndWait(hold, function, args...);
 }

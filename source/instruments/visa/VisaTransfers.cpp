@@ -10,16 +10,19 @@
 #include <iterator>
 #include <utility>
 
-uint32_t VisaDeadline(uint32_t timeout)
+uint32_t VisaDeadline(uint32_t timeoutMs)
 {
-    if (timeout == kVisaNoTimeout)
+    if (timeoutMs == kVisaNoTimeout)
         return kVisaNoTimeout;
-    const uint32_t deadline = MilliSecs() + std::min(timeout, uint32_t(INT32_MAX));
+    const uint32_t deadline = MilliSecs() + std::min(timeoutMs, uint32_t(INT32_MAX));
     return deadline == kVisaNoTimeout ? deadline - 1 : deadline;
 }
-bool VisaDeadlineHasPassed(uint32_t deadline) { return deadline != kVisaNoTimeout && MillisecCmp(MilliSecs(), deadline) >= 0; }
+bool VisaDeadlineHasPassed(ClockTime deadline) { return deadline != kVisaNoTimeout && MillisecCmp(MilliSecs(), deadline) >= 0; }
 
-void* HandleOrItsPlace(void* argument) { return !argument || DSCheckHandle(argument) == kNoErr ? argument : *static_cast<void**>(argument); }
+void* HandleOrItsPlace(OrNull<void*> handleOrPlace)
+{
+    return !handleOrPlace || DSCheckHandle(handleOrPlace) == kNoErr ? handleOrPlace : *static_cast<void**>(handleOrPlace);
+}
 
 // -- The ends of transfers
 
@@ -34,20 +37,20 @@ static bool IsStarting(const VisaTransfer& transfer) { return transfer.phase == 
 
 // Null: it belongs to one that is starting. The number of one that is over may be in use again, and some libraries tell none,
 // or another.
-VisaTransfer* VisaTransfers::FindByJob(uint32_t job) const
+VisaTransfer* VisaTransfers::FindByJob(uint32_t jobOrNone) const
 {
-    VisaTransfer* const known = FindThat(*this, [=](const VisaTransfer& each) { return job && each.job == job && !each.isOver; });
+    VisaTransfer* const known = FindThat(*this, [=](const VisaTransfer& each) { return jobOrNone && each.job == jobOrNone && !each.isOver; });
     VisaTransfer* const starting = known ? nullptr : FindThat(*this, IsStarting);
     if (known || starting)
-        return job ? known : starting;
+        return jobOrNone ? known : starting;
     return FindThat(*this, [](const VisaTransfer& each) { return each.phase == VisaTransfer::kRunning; });
 }
 
 static bool IsDone(const VisaTransferPtr& transfer) { return transfer->phase == VisaTransfer::kAbandoned && transfer->isOver; }
 
-void VisaTransfers::CountEnds(size_t ofUnknown)
+void VisaTransfers::CountEnds(size_t unknownCount)
 {
-    m_endsOfUnknown += ofUnknown;
+    m_endsOfUnknown += unknownCount;
     if (m_endsOfUnknown < size_t(std::ranges::count_if(m_all, [](const VisaTransferPtr& each) { return !each->isOver; })))
         return;
     for (const VisaTransferPtr& each : m_all)
@@ -205,7 +208,7 @@ public:
         : m_data(data), m_limit(limit), m_count(count), m_state(state), m_isRead(isRead)
     {
     }
-    int32_t Run(RefObject* refnum, const TDR& type);
+    int32_t Run(OrNull<RefObject*> refnum, const TDR& type);
 
 private:
     bool HasTimeLeft(uint32_t begin);
@@ -494,7 +497,7 @@ void VisaIO::EndFormer()
     m_state->status = 0;
 }
 
-int32_t VisaIO::Run(RefObject* refnum, const TDR& type)
+int32_t VisaIO::Run(OrNull<RefObject*> refnum, const TDR& type)
 {
     *m_count = 0;
     const VisaIOMode mode = m_state->mode;
@@ -524,20 +527,22 @@ int32_t VisaIO::Run(RefObject* refnum, const TDR& type)
     return status < 0 ? status : result;
 }
 
-int32_t VisaReadWriteCore(RefObject* refnum, LStrHandle* data, uint32_t limit, uint32_t* count, VisaIOState* state, bool isRead, const DSTM* map,
-                          int32_t index)
+int32_t VisaReadWriteCore(OrNull<RefObject*> refnum, LStrHandle* data, uint32_t maxBytes, OrNull<uint32_t*> count, VisaIOState* state, bool isRead,
+                          OrNull<const DSTM*> map, int32_t typeIndex)
 {
     uint32_t unused;
-    return VisaIO(data, limit, count ? count : &unused, state, isRead).Run(refnum, TypeAt(map, index));
+    return VisaIO(data, maxBytes, count ? count : &unused, state, isRead).Run(refnum, TypeAt(map, typeIndex));
 }
 
-int32_t VisaRead(RefObject* refnum, LStrHandle* data, uint32_t limit, uint32_t* count, VisaIOState* state, const DSTM* map, int32_t index)
+int32_t VisaRead(OrNull<RefObject*> refnum, LStrHandle* data, uint32_t maxBytes, OrNull<uint32_t*> count, VisaIOState* state, OrNull<const DSTM*> map,
+                 int32_t typeIndex)
 {
-    return VisaReadWriteCore(refnum, data, limit, count, state, true, map, index);
+    return VisaReadWriteCore(refnum, data, maxBytes, count, state, true, map, typeIndex);
 }
 
-int32_t VisaWrite(RefObject* refnum, void* data, uint32_t* count, VisaIOState* state, const DSTM* map, int32_t index)
+int32_t VisaWrite(OrNull<RefObject*> refnum, OrNull<void*> textOrPlace, OrNull<uint32_t*> count, VisaIOState* state, OrNull<const DSTM*> map,
+                  int32_t typeIndex)
 {
-    auto text = static_cast<LStrHandle>(HandleOrItsPlace(data));
-    return VisaReadWriteCore(refnum, &text, 0, count, state, false, map, index);
+    auto text = static_cast<LStrHandle>(HandleOrItsPlace(textOrPlace));
+    return VisaReadWriteCore(refnum, &text, 0, count, state, false, map, typeIndex);
 }

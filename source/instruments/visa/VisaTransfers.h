@@ -3,6 +3,7 @@
 #include "core/memory/AutoDeletor.h"
 #include "core/memory/Counted.h"
 #include "core/memory/CountedPtr.h"
+#include "core/times/Clock.h"
 #include <atomic>
 #include <vector>
 
@@ -26,7 +27,7 @@ static_assert(sizeof(VisaIOState) == 16);
 struct VisaTransfer : RefCounted<VisaTransfer> {
     enum Phase { kStarting, kRunning, kEnded, kAbandoned };  // abandoned: nobody waits, and the library isn't done
 
-    VisaTransfer(const VisaIOState* owner, const QElement* clump, bool isRead) : owner(owner), clump(clump), isRead(isRead) {}
+    VisaTransfer(const VisaIOState* owner, OrNull<const QElement*> clump, bool isRead) : owner(owner), clump(clump), isRead(isRead) {}
 
     const VisaIOState* const owner;  // these two say whose it is. Never read: they may be gone
     const QElement* const clump;     // null: no clump's
@@ -77,28 +78,30 @@ public:
     auto end() const { return m_all.end(); }
 
 private:
-    VisaTransfer* FindByJob(uint32_t job) const;
-    void CountEnds(size_t ofUnknown);
+    VisaTransfer* FindByJob(uint32_t jobOrNone) const;
+    void CountEnds(size_t unknownCount);
 
     std::vector<VisaTransferPtr> m_all;
     size_t m_endsOfUnknown = 0;  // each is of another one in the list that isn't over
 };
 
 // From now on; infinite stays so. Never kVisaNoTimeout by chance, and never so late that it counts as passed.
-uint32_t VisaDeadline(uint32_t timeout);
-bool VisaDeadlineHasPassed(uint32_t deadline);
+uint32_t VisaDeadline(uint32_t timeoutMs);
+bool VisaDeadlineHasPassed(ClockTime deadline);
 
 // Programs give some arguments as a handle or as the place of one. Null: there is none
-void* HandleOrItsPlace(void* argument);
+void* HandleOrItsPlace(OrNull<void*> handleOrPlace);
 
 extern "C" {
 
 // The result is that of finding the session, and of memory. *count, which may be null, becomes the number of bytes.
-int32_t VisaRead(RefObject* refnum, LStrHandle* data, uint32_t limit, uint32_t* count, VisaIOState* state, const DSTM* map, int32_t index);
-// data is a string's handle, or the place of one: programs give either.
-int32_t VisaWrite(RefObject* refnum, void* data, uint32_t* count, VisaIOState* state, const DSTM* map, int32_t index);
+int32_t VisaRead(OrNull<RefObject*> refnum, LStrHandle* data, uint32_t maxBytes, OrNull<uint32_t*> count, VisaIOState* state, OrNull<const DSTM*> map,
+                 int32_t typeIndex);
+// textOrPlace is a string's handle, or the place of one: programs give either.
+int32_t VisaWrite(OrNull<RefObject*> refnum, OrNull<void*> textOrPlace, OrNull<uint32_t*> count, VisaIOState* state, OrNull<const DSTM*> map,
+                  int32_t typeIndex);
 
 }
 
-int32_t VisaReadWriteCore(RefObject* refnum, LStrHandle* data, uint32_t limit, uint32_t* count, VisaIOState* state, bool isRead, const DSTM* map,
-                          int32_t index);
+int32_t VisaReadWriteCore(OrNull<RefObject*> refnum, LStrHandle* data, uint32_t maxBytes, OrNull<uint32_t*> count, VisaIOState* state, bool isRead,
+                          OrNull<const DSTM*> map, int32_t typeIndex);

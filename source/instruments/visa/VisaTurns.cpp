@@ -27,7 +27,7 @@ static bool KnowsBoard(const RefObject* refnum, int32_t* board, std::string* nam
     return false;
 }
 
-int32_t VisaGetGPIBBoard(const RefObject* refnum, int32_t* board)
+int32_t VisaGetGPIBBoard(OrNull<const RefObject*> refnum, int32_t* board)
 {
     *board = -1;
     std::string name;
@@ -43,13 +43,14 @@ int32_t VisaGetGPIBBoard(const RefObject* refnum, int32_t* board)
     return status;
 }
 
-int32_t VisaCallNeedsUnitAccess(RefObject* refnum, RefObject** found, LStrHandle name, int32_t* board, const DSTM* map, int32_t index)
+int32_t VisaCallNeedsUnitAccess(OrNull<RefObject*> refnum, RefObject** found, OrNull<LStrHandle> name, int32_t* board, OrNull<const DSTM*> map,
+                                int32_t typeIndex)
 {
     *board = -1;
     if (const int32_t status = VisaNeedRM())
         return status;
     if (name) {
-        if (const MgErr err = RefObjFindOrCreate(*name, found, TypeAt(map, index), kTakesLock, nullptr, gMyComputerJQContext))
+        if (const MgErr err = RefObjFindOrCreate(*name, found, TypeAt(map, typeIndex), kTakesLock, nullptr, gMyComputerJQContext))
             return err;
         refnum = *found;
     }
@@ -97,7 +98,7 @@ static int32_t Access(RefObject* refnum, QElement* clump, UnitAccessFn fn, bool 
     return status || onlyBoards ? status : AccessSession(refnum, clump, fn, answer);
 }
 
-UnitAccessAnswer VisaAccess(RefObject** refnum, QElement* clump, int32_t fn, int32_t noSessionUnit, int32_t* status) noexcept
+UnitAccessAnswer VisaAccess(OrNull<RefObject**> refnum, QElement* clump, int32_t fn, Bool32 noSessionUnit, OrNull<int32_t*> status) noexcept
 {
     int32_t answer = kUnitAccessRefused;
     const int32_t result = CodeOf([&] { return Access(refnum ? *refnum : nullptr, clump, UnitAccessFn(fn), noSessionUnit, &answer); });

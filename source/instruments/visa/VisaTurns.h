@@ -10,10 +10,11 @@ extern "C" {
 
 // For fn and the answer see UnitAccess; a clump that was woken asks again. kUnitAccessRefused: *status says why, 0 when there is
 // nothing to share. noSessionUnit: only boards are shared.
-UnitAccessAnswer VisaAccess(RefObject** refnum, QElement* clump, int32_t fn, int32_t noSessionUnit, int32_t* status) noexcept;
+UnitAccessAnswer VisaAccess(OrNull<RefObject**> refnum, QElement* clump, int32_t fn, Bool32 noSessionUnit, OrNull<int32_t*> status) noexcept;
 // Which GPIB board the refnum's calls share; -1: none. A name stands for its refnum, which goes to *found.
-int32_t VisaCallNeedsUnitAccess(RefObject* refnum, RefObject** found, LStrHandle name, int32_t* board, const DSTM* map, int32_t index);
+int32_t VisaCallNeedsUnitAccess(OrNull<RefObject*> refnum, RefObject** found, OrNull<LStrHandle> name, int32_t* board, OrNull<const DSTM*> map,
+                                int32_t typeIndex);
 
 }
 
-int32_t VisaGetGPIBBoard(const RefObject* refnum, int32_t* board);  // the caller doesn't hold gRefObjMutex
+int32_t VisaGetGPIBBoard(OrNull<const RefObject*> refnum, int32_t* board);  // the caller doesn't hold gRefObjMutex

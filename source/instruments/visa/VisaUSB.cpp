@@ -3,8 +3,8 @@
 #include "instruments/visa/VisaSession.h"
 #include "types/core/descriptors/TDTypeCode.h"
 
-int32_t VisaUSBCtrlOut(RefObject* refnum, uint16_t value, uint16_t index, uint16_t requestType, uint16_t request, LStrHandle data, const DSTM* map,
-                       int32_t typeIndex)
+int32_t VisaUSBCtrlOut(OrNull<RefObject*> refnum, USBField value, USBField index, USBField requestType, USBField request, OrNull<LStrHandle> data,
+                       OrNull<const DSTM*> map, int32_t typeIndex)
 {
     VisaHold hold;
     if (const int32_t status = VGetSesnRecord(refnum, TypeAt(map, typeIndex), &hold))
@@ -16,8 +16,8 @@ int32_t VisaUSBCtrlOut(RefObject* refnum, uint16_t value, uint16_t index, uint16
                            static_cast<const uint8_t*>(length ? LHStrBuf(data) : nullptr));
 }
 
-int32_t VisaUSBCtrlIn(RefObject* refnum, uint16_t value, uint16_t index, uint16_t requestType, uint16_t request, uint16_t length, UHandle* data,
-                      const DSTM* map, int32_t typeIndex)
+int32_t VisaUSBCtrlIn(OrNull<RefObject*> refnum, USBField value, USBField index, USBField requestType, USBField request, uint16_t size,
+                      OrNull<UHandle*> data, OrNull<const DSTM*> map, int32_t typeIndex)
 {
     AutoDSHandle<UHandle> unwanted;
     UHandle* const array = data ? data : unwanted.Slot();
@@ -25,17 +25,17 @@ int32_t VisaUSBCtrlIn(RefObject* refnum, uint16_t value, uint16_t index, uint16_
     const int32_t found = VGetSesnRecord(refnum, TypeAt(map, typeIndex), &hold);
     if (found < 0)
         return found;
-    if (const MgErr err = SetVisaArraySize(kTCUInt8, array, length))
+    if (const MgErr err = SetVisaArraySize(kTCUInt8, array, size))
         return err;
     uint16_t came = 0;
-    const int32_t status = CallVisaAndWait(hold, &VisaCalls::viUsbControlIn, int16_t(requestType), int16_t(request), value, index, length,
-                                           length ? FirstOf<uint8_t>(*array) : nullptr, &came);
-    if (came < length)
+    const int32_t status = CallVisaAndWait(hold, &VisaCalls::viUsbControlIn, int16_t(requestType), int16_t(request), value, index, size,
+                                           size ? FirstOf<uint8_t>(*array) : nullptr, &came);
+    if (came < size)
         (void)SetVisaArraySize(kTCUInt8, array, came);  // an array can always become smaller
     return status;
 }
 
-int32_t VisaGetUSBIntData(uint32_t event, UHandle* data)
+int32_t VisaGetUSBIntData(VisaObject event, OrNull<UHandle*> data)
 {
     (void)VisaNeedRM();  // the calls say so, too
     AutoDSHandle<UHandle> unwanted;

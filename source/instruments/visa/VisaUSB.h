@@ -1,16 +1,19 @@
 // Control transfers and interrupts of USB instruments.
 #pragma once
+#include "instruments/visa/VisaLibrary.h"
 #include "objects/RefObject.h"
+
+using USBField = uint16_t;  // of the set-up packet, as the device wants it
 
 extern "C" {
 
 // The array gets as many bytes as came.
-int32_t VisaUSBCtrlIn(RefObject* refnum, uint16_t value, uint16_t index, uint16_t requestType, uint16_t request, uint16_t length, UHandle* data,
-                      const DSTM* map, int32_t typeIndex);
+int32_t VisaUSBCtrlIn(OrNull<RefObject*> refnum, USBField value, USBField index, USBField requestType, USBField request, uint16_t size,
+                      OrNull<UHandle*> data, OrNull<const DSTM*> map, int32_t typeIndex);
 // kVisaInvalidLength: more than 65535 bytes
-int32_t VisaUSBCtrlOut(RefObject* refnum, uint16_t value, uint16_t index, uint16_t requestType, uint16_t request, LStrHandle data, const DSTM* map,
-                       int32_t typeIndex);
+int32_t VisaUSBCtrlOut(OrNull<RefObject*> refnum, USBField value, USBField index, USBField requestType, USBField request, OrNull<LStrHandle> data,
+                       OrNull<const DSTM*> map, int32_t typeIndex);
 // What an interrupt brought. event is the library's number; data may be null.
-int32_t VisaGetUSBIntData(uint32_t event, UHandle* data);
+int32_t VisaGetUSBIntData(VisaObject event, OrNull<UHandle*> data);
 
 }

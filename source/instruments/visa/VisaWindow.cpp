@@ -34,8 +34,8 @@ static void AskForAccess(uint32_t session, VisaWindow* window)
 }
 
 template <class Offset, class Function>
-static int32_t Map(RefObject* refnum, uint16_t space, Offset offset, uint32_t size, int32_t access, uint32_t suggested, const DSTM* map, int32_t index,
-                   Function function)
+static int32_t Map(RefObject* refnum, uint16_t space, Offset offset, uint32_t size, int32_t access, uint32_t suggested, OrNull<const DSTM*> map,
+                   int32_t index, Function function)
 {
     VisaHold hold;
     const int32_t found = VGetSesnRecord(refnum, TypeAt(map, index), &hold);
@@ -50,18 +50,18 @@ static int32_t Map(RefObject* refnum, uint16_t space, Offset offset, uint32_t si
     AskForAccess(hold.session, &window);
     return KeepWindow(refnum, hold, window) ? int32_t(kNoErr) : int32_t(kVisaInvalidObject);
 }
-int32_t VisaMapAddress(RefObject* refnum, uint16_t space, uint32_t offset, uint32_t size, int32_t access, uint32_t suggested, const DSTM* map,
-                       int32_t index)
+int32_t VisaMapAddress(OrNull<RefObject*> refnum, VisaValue16 space, uint32_t offset, uint32_t size, Bool32 owns, uint32_t suggestedAddress,
+                       OrNull<const DSTM*> map, int32_t typeIndex)
 {
-    return Map(refnum, space, offset, size, access, suggested, map, index, &VisaCalls::viMapAddress);
+    return Map(refnum, space, offset, size, owns, suggestedAddress, map, typeIndex, &VisaCalls::viMapAddress);
 }
-int32_t VisaMapAddressEx(RefObject* refnum, uint16_t space, const uint64_t* offset, uint32_t size, int32_t access, uint32_t suggested, const DSTM* map,
-                         int32_t index)
+int32_t VisaMapAddressEx(OrNull<RefObject*> refnum, VisaValue16 space, OrNull<const uint64_t*> offset, uint32_t size, Bool32 owns,
+                         uint32_t suggestedAddress, OrNull<const DSTM*> map, int32_t typeIndex)
 {
-    return Map(refnum, space, offset ? *offset : 0, size, access, suggested, map, index, &VisaCalls::viMapAddressEx);
+    return Map(refnum, space, offset ? *offset : 0, size, owns, suggestedAddress, map, typeIndex, &VisaCalls::viMapAddressEx);
 }
 
-int32_t VisaUnmapAddress(RefObject* refnum)
+int32_t VisaUnmapAddress(OrNull<RefObject*> refnum)
 {
     VisaHold hold;
     if (const int32_t status = VGetSesnRecord(refnum, TDR(), &hold))
@@ -193,9 +193,9 @@ template <class Access> static int32_t AccessWindow(RefObject* refnum, uint32_t 
     return AccessByCall(refnum, offset, width, access);
 }
 
-int32_t VisaPeekXX(RefObject* refnum, uint32_t offset, void* value, int32_t width)
+int32_t VisaPeekXX(OrNull<RefObject*> refnum, uint32_t offset, OrNull<void*> value, int32_t typeCode)
 {
-    return WithWidth(width, kNoErr, [&]<class Value>(Value) {
+    return WithWidth(typeCode, kNoErr, [&]<class Value>(Value) {
         Peek<Value> peek;
         const int32_t status = AccessWindow(refnum, offset, sizeof(Value), &peek);
         if (value)
@@ -204,9 +204,9 @@ int32_t VisaPeekXX(RefObject* refnum, uint32_t offset, void* value, int32_t widt
     });
 }
 
-int32_t VisaPokeXX(RefObject* refnum, uint32_t offset, const void* value, int32_t width)
+int32_t VisaPokeXX(OrNull<RefObject*> refnum, uint32_t offset, OrNull<const void*> value, int32_t typeCode)
 {
-    return WithWidth(width, kNoErr, [&]<class Value>(Value written) {
+    return WithWidth(typeCode, kNoErr, [&]<class Value>(Value written) {
         if (value)
             std::memcpy(&written, value, sizeof written);
         Poke<Value> poke{written};

@@ -63,7 +63,7 @@ _GUID ReadBracedGUID(const char16_t* name)
 
 }  // namespace
 
-void TypeNameToGUID(const char16_t* name, _GUID* guid)
+void TypeNameToGUID(OrNull<const char16_t*> name, _GUID* guid)
 {
     name = fq::hyx::EmptyIfNull(name);
     const _GUID* found = GAliases().Find(name);

@@ -41,4 +41,4 @@ FQ_PROJECT_ITEM_TYPES(FQ_DECLARE_TYPE)
 #undef FQ_DECLARE_TYPE
 
 // Of a type name in any case, also an older one, or of "{a GUID}". The null GUID for everything else.
-void TypeNameToGUID(const char16_t* name, _GUID* guid);
+void TypeNameToGUID(OrNull<const char16_t*> name, _GUID* guid);

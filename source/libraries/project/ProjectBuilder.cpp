@@ -44,7 +44,7 @@ template <class Step> void CProjectDataBuilder::Guarded(const Step& step)
     }
 }
 
-void CProjectDataBuilder::OnStartElementHandler(void* builder, const char* name, const char** attributes)
+void CProjectDataBuilder::OnStartElementHandler(void* builder, const char* name, XmlAttributes attributes)
 {
     auto self = static_cast<CProjectDataBuilder*>(builder);
     self->Guarded([&] { self->OnStartElement(name, attributes); });
@@ -63,12 +63,12 @@ void CProjectDataBuilder::OnStartCdataSectionHandler(void* builder) { static_cas
 void CProjectDataBuilder::OnEndCdataSectionHandler(void* builder) { static_cast<CProjectDataBuilder*>(builder)->m_isInCdata = false; }
 
 // Its entities could make a small file a huge text.
-void CProjectDataBuilder::OnStartDoctypeHandler(void* builder, const char*, const char*, const char*, int)
+void CProjectDataBuilder::OnStartDoctypeHandler(void* builder, const char* unused, const char* unused2, const char* unused3, int unused4)
 {
     static_cast<CProjectDataBuilder*>(builder)->Fail(kFailedResult);
 }
 
-void CProjectDataBuilder::OnStartElement(const char* name, const char** attributes)
+void CProjectDataBuilder::OnStartElement(const char* name, XmlAttributes attributes)
 {
     if (m_stack.size() + m_captureDepth >= kMaxLevels)
         return Fail(kFailedResult);
@@ -83,7 +83,7 @@ void CProjectDataBuilder::OnStartElement(const char* name, const char** attribut
         StartItem(kind, attributes);
 }
 
-void CProjectDataBuilder::CaptureStartTag(const char* name, const char** attributes)
+void CProjectDataBuilder::CaptureStartTag(const char* name, XmlAttributes attributes)
 {
     ++m_captureDepth;
     m_text.append("<").append(name);
@@ -95,7 +95,7 @@ void CProjectDataBuilder::CaptureStartTag(const char* name, const char** attribu
     m_text += '>';
 }
 
-void CProjectDataBuilder::StartItem(_jqProjectDataType kind, const char** attributes)
+void CProjectDataBuilder::StartItem(_jqProjectDataType kind, XmlAttributes attributes)
 {
     Entry entry;
     InterfacePtr<CProjectDataItem> item;
@@ -110,7 +110,7 @@ void CProjectDataBuilder::StartItem(_jqProjectDataType kind, const char** attrib
     m_stack.push_back(std::move(entry));
 }
 
-int32_t CProjectDataBuilder::SetAttributes(CProjectDataItem* item, const char** attributes)
+int32_t CProjectDataBuilder::SetAttributes(CProjectDataItem* item, XmlAttributes attributes)
 {
     bool hasLabel = false, hasType = false;
     for (; *attributes; attributes += 2) {
@@ -126,7 +126,7 @@ int32_t CProjectDataBuilder::SetAttributes(CProjectDataItem* item, const char** 
     return item->Kind() != kItemElement || (hasLabel && hasType) ? kYesResult : kFailedResult;
 }
 
-void CProjectDataBuilder::StartProperty(const char** attributes)
+void CProjectDataBuilder::StartProperty(XmlAttributes attributes)
 {
     const char *name = nullptr, *type = nullptr;
     for (; *attributes; attributes += 2) {

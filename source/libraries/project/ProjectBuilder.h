@@ -3,6 +3,9 @@
 #include "libraries/project/ProjectDocument.h"
 #include "libraries/project/ProjectItem.h"
 
+// Names and values in turn, and null behind them.
+using XmlAttributes = const char**;
+
 struct XML_ParserStruct;
 
 // Reads one text. Items that were read before an error stay in the document, whose observers hear nothing of all this.
@@ -22,27 +25,27 @@ private:
         CProjectDataProperty* property = nullptr;  // of that item; null: the entry is the item itself
     };
 
-    static void OnStartElementHandler(void* builder, const char* name, const char** attributes);
+    static void OnStartElementHandler(void* builder, const char* name, XmlAttributes attributes);
     static void OnEndElementHandler(void* builder, const char* name);
     static void OnCharacterDataHandler(void* builder, const char* text, int length);
     static void OnStartCdataSectionHandler(void* builder);
     static void OnEndCdataSectionHandler(void* builder);
-    static void OnStartDoctypeHandler(void* builder, const char*, const char*, const char*, int);
+    static void OnStartDoctypeHandler(void* builder, const char* unused, const char* unused2, const char* unused3, int unused4);
 
-    void OnStartElement(const char* name, const char** attributes);
+    void OnStartElement(const char* name, XmlAttributes attributes);
     void OnEndElement(const char* name);
     void OnCharacterData(std::string_view text);
-    void StartItem(_jqProjectDataType kind, const char** attributes);
-    int32_t SetAttributes(CProjectDataItem* item, const char** attributes);
-    void StartProperty(const char** attributes);
+    void StartItem(_jqProjectDataType kind, XmlAttributes attributes);
+    int32_t SetAttributes(CProjectDataItem* item, XmlAttributes attributes);
+    void StartProperty(XmlAttributes attributes);
     void EndProperty(CProjectDataProperty* property);
-    void CaptureStartTag(const char* name, const char** attributes);
+    void CaptureStartTag(const char* name, XmlAttributes attributes);
 
     template <class Step> void Guarded(const Step& step);  // no exception may reach the parser, which is C
     void Fail(int32_t result);
     bool Parse(const char* bytes, uint32_t size, bool isLast);
-    int32_t ParseStream(ConstPath path);
-    int32_t ParseContents(UHandle contents);
+    int32_t ParseStream(OrNull<ConstPath> path);
+    int32_t ParseContents(OrNull<UHandle> contents);
 
     XML_ParserStruct* m_parser;
     CountedPtr<CProjectData> m_document;

@@ -5,8 +5,8 @@
 // for (ChildItemIterator children(item); children.Next(child.Out());) ...
 class ChildItemIterator {
 public:
-    explicit ChildItemIterator(IjqProjectDataItem* item) { Init(item); }
-    void Init(IjqProjectDataItem* item);  // null: nothing to walk
+    explicit ChildItemIterator(OrNull<IjqProjectDataItem*> item) { Init(item); }
+    void Init(OrNull<IjqProjectDataItem*> item);  // null: nothing to walk
     bool Next(IjqProjectDataItem** child);  // false at the end; the child then stays as it was
 
 private:

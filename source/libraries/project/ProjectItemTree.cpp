@@ -5,7 +5,7 @@
 
 namespace {
 
-int32_t GiveItem(CProjectDataItem* item, IjqProjectDataItem** out)
+int32_t GiveItem(OrNull<CProjectDataItem*> item, OrNull<IjqProjectDataItem**> out)
 {
     if (!out)
         return kNullPointerResult;
@@ -18,22 +18,31 @@ int32_t GiveItem(CProjectDataItem* item, IjqProjectDataItem** out)
 
 }  // namespace
 
-int32_t CProjectDataItem::GetParent(IjqProjectDataItem** parent) { return GiveItem(m_parent, parent); }
-int32_t CProjectDataItem::GetFirstChild(IjqProjectDataItem** child) { return GiveItem(m_children.empty() ? nullptr : m_children.front(), child); }
-int32_t CProjectDataItem::GetLastChild(IjqProjectDataItem** child) { return GiveItem(m_children.empty() ? nullptr : m_children.back(), child); }
+int32_t CProjectDataItem::GetParent(OrNull<IjqProjectDataItem**> parent) { return GiveItem(m_parent, parent); }
 
-int32_t CProjectDataItem::GetNextSibling(IjqProjectDataItem** sibling)
+int32_t CProjectDataItem::GetFirstChild(OrNull<IjqProjectDataItem**> child)
+{
+    return GiveItem(m_children.empty() ? nullptr : m_children.front(), child);
+}
+
+
+int32_t CProjectDataItem::GetLastChild(OrNull<IjqProjectDataItem**> child)
+{
+    return GiveItem(m_children.empty() ? nullptr : m_children.back(), child);
+}
+
+int32_t CProjectDataItem::GetNextSibling(OrNull<IjqProjectDataItem**> sibling)
 {
     const bool isLast = !m_parent || m_parent->m_children.back() == this;
     return GiveItem(isLast ? nullptr : m_parent->m_children[m_index + 1], sibling);
 }
 
-int32_t CProjectDataItem::GetPreviousSibling(IjqProjectDataItem** sibling)
+int32_t CProjectDataItem::GetPreviousSibling(OrNull<IjqProjectDataItem**> sibling)
 {
     return GiveItem(m_parent && m_index > 0 ? m_parent->m_children[m_index - 1] : nullptr, sibling);
 }
 
-int32_t CProjectDataItem::GetParentIndex(int32_t* index) { return GiveValue(m_index, index); }
+int32_t CProjectDataItem::GetParentIndex(OrNull<int32_t*> index) { return GiveValue(m_index, index); }
 
 // Changes
 
@@ -46,7 +55,7 @@ int32_t CProjectDataItem::Delete()
     return parent->DeleteChild(this);
 }
 
-int32_t CProjectDataItem::DeleteChild(IjqProjectDataItem* item)
+int32_t CProjectDataItem::DeleteChild(OrNull<IjqProjectDataItem*> item)
 {
     if (!item)
         return kNullPointerResult;
@@ -125,7 +134,7 @@ void CProjectDataItem::Insert(CProjectDataItem* child, size_t index)
     child->RegisterID();
 }
 
-int32_t CProjectDataItem::AppendChild(IjqProjectDataItem* item, IjqProjectDataItem** added)
+int32_t CProjectDataItem::AppendChild(OrNull<IjqProjectDataItem*> item, OrNull<IjqProjectDataItem**> added)
 {
     if (added)
         *added = nullptr;
@@ -144,10 +153,18 @@ int32_t CProjectDataItem::AppendChild(IjqProjectDataItem* item, IjqProjectDataIt
     return kYesResult;
 }
 
-int32_t CProjectDataItem::InsertSiblingBefore(IjqProjectDataItem* item, IjqProjectDataItem** added) { return InsertSibling(item, added, 0); }
-int32_t CProjectDataItem::InsertSiblingAfter(IjqProjectDataItem* item, IjqProjectDataItem** added) { return InsertSibling(item, added, 1); }
+int32_t CProjectDataItem::InsertSiblingBefore(OrNull<IjqProjectDataItem*> item, OrNull<IjqProjectDataItem**> added)
+{
+    return InsertSibling(item, added, 0);
+}
 
-int32_t CProjectDataItem::InsertSibling(IjqProjectDataItem* item, IjqProjectDataItem** added, int32_t offset)
+
+int32_t CProjectDataItem::InsertSiblingAfter(OrNull<IjqProjectDataItem*> item, OrNull<IjqProjectDataItem**> added)
+{
+    return InsertSibling(item, added, 1);
+}
+
+int32_t CProjectDataItem::InsertSibling(OrNull<IjqProjectDataItem*> item, OrNull<IjqProjectDataItem**> added, Bool32 behind)
 {
     if (added)
         *added = nullptr;
@@ -166,7 +183,7 @@ int32_t CProjectDataItem::InsertSibling(IjqProjectDataItem* item, IjqProjectData
         sibling->Leave();
         if (m_parent != parent)  // whoever was told of that took this item away
             return kFailedResult;
-        parent->Insert(sibling, m_index + offset);  // the index may have changed just now
+        parent->Insert(sibling, m_index + behind);  // the index may have changed just now
         if (parent->m_persistingChildren)
             parent->MarkModified();
     }
@@ -210,7 +227,7 @@ WideText CProjectDataItem::BuildLabelPath() const
     return path.empty() ? u"/" : path;
 }
 
-int32_t CProjectDataItem::GetLabelPath(char16_t** path) { return GiveText(BuildLabelPath(), path); }
+int32_t CProjectDataItem::GetLabelPath(OrNull<char16_t**> path) { return GiveText(BuildLabelPath(), path); }
 
 namespace {
 

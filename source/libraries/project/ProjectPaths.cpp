@@ -16,7 +16,7 @@ struct OwnedPath {
     Path path = nullptr;
 };
 
-bool TextOf(const PathRef& path, PathRef::StringType form, WideText* text)
+bool TextOf(const PathRef& path, OrNull<PathRef::StringType> form, WideText* text)
 {
     std::string narrow;
     if (path.ToStringCore(&narrow, form))
@@ -27,7 +27,7 @@ bool TextOf(const PathRef& path, PathRef::StringType form, WideText* text)
 
 }  // namespace
 
-FolderPathHolder::FolderPathHolder(ConstPath path)
+FolderPathHolder::FolderPathHolder(OrNull<ConstPath> path)
 {
     if (path && (path->CopyToPath(&m_folder) || FDirName(m_folder, m_folder)))
         FDestroyPath(&m_folder);
@@ -35,7 +35,7 @@ FolderPathHolder::FolderPathHolder(ConstPath path)
 
 FolderPathHolder::~FolderPathHolder() { FDestroyPath(&m_folder); }
 
-int32_t MakeProjectRelativePath(ConstPath projectFile, Path path, const JQContext* context, uint32_t version, bool noRelativize)
+int32_t MakeProjectRelativePath(OrNull<ConstPath> projectFile, Path path, OrNull<const JQContext*> context, uint32_t version, bool noRelativize)
 {
     constexpr int32_t kFoldersOfLinks = 1;
     const FolderPathHolder folder(projectFile);
@@ -44,7 +44,7 @@ int32_t MakeProjectRelativePath(ConstPath projectFile, Path path, const JQContex
     return 0;
 }
 
-MgErr ResolveProjectPathText(const char* text, ConstPath projectFile, uint32_t version, Path* out)
+MgErr ResolveProjectPathText(OrNull<const char*> text, OrNull<ConstPath> projectFile, uint32_t version, OrNull<Path*> out)
 {
     OwnedPath read;
     if (const MgErr err = ConvertPlatformIndependentTextToPath(&read.path, text))
@@ -61,7 +61,7 @@ MgErr ResolveProjectPathText(const char* text, ConstPath projectFile, uint32_t v
     return err ? err : joined.path->CopyToPath(out);
 }
 
-bool ConvertPathText(const WideText& text, PathRef::StringType from, PathRef::StringType to, WideText* out)
+bool ConvertPathText(const WideText& text, PathRef::StringType from, OrNull<PathRef::StringType> to, WideText* out)
 {
     std::string narrow;
     if (!NarrowText(text, &narrow))
@@ -73,7 +73,7 @@ bool ConvertPathText(const WideText& text, PathRef::StringType from, PathRef::St
     }
 }
 
-bool CProjectData::RelativizeUrl(const WideText& text, WideText* out, const JQContext* context)
+bool CProjectData::RelativizeUrl(const WideText& text, WideText* out, OrNull<const JQContext*> context)
 {
     *out = text;
     if (!m_convertsURLs || text.empty())

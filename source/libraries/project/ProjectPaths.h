@@ -7,7 +7,7 @@ class JQContext;
 // The folder that a path lies in, or null for want of one.
 class FolderPathHolder {
 public:
-    explicit FolderPathHolder(ConstPath path);
+    explicit FolderPathHolder(OrNull<ConstPath> path);
     FolderPathHolder(const FolderPathHolder&) = delete;
     FolderPathHolder& operator=(const FolderPathHolder&) = delete;
     ~FolderPathHolder();
@@ -21,11 +21,11 @@ private:
 // Before, they were relative to its folder.
 
 // Rewrites the path in place. noRelativize: only markers are put in, other paths stay absolute.
-int32_t MakeProjectRelativePath(ConstPath projectFile, Path path, const JQContext* context, uint32_t version, bool noRelativize);
+int32_t MakeProjectRelativePath(OrNull<ConstPath> projectFile, Path path, OrNull<const JQContext*> context, uint32_t version, bool noRelativize);
 
 // The absolute path of a platform-independent text. projectFile may be null, and then a relative path gives kArgErr.
 // *out may be null and is the caller's.
-[[nodiscard]] MgErr ResolveProjectPathText(const char* text, ConstPath projectFile, uint32_t version, Path* out);
+[[nodiscard]] MgErr ResolveProjectPathText(OrNull<const char*> text, OrNull<ConstPath> projectFile, uint32_t version, OrNull<Path*> out);
 
 // The text of a path in another form. False: the engine's paths can't hold it, and *out stays.
-bool ConvertPathText(const WideText& text, PathRef::StringType from, PathRef::StringType to, WideText* out);
+bool ConvertPathText(const WideText& text, PathRef::StringType from, OrNull<PathRef::StringType> to, WideText* out);

@@ -43,7 +43,7 @@ void CProjectDataProperty::SetText(WideView text, _jqProjectPropType type)
     Changed();
 }
 
-void CProjectDataProperty::SetPath(ConstPath path, _jqProjectPropType type)
+void CProjectDataProperty::SetPath(OrNull<ConstPath> path, _jqProjectPropType type)
 {
     std::string text;
     if (!path || path->ToStringCore(&text, PathRef::kStringPlatformIndependent))
@@ -156,7 +156,7 @@ int32_t CProjectDataProperty::ParseValue(const WideText& text)
     return kYesResult;
 }
 
-int32_t CProjectDataProperty::GetText(char16_t** text) const
+int32_t CProjectDataProperty::GetText(OrNull<char16_t**> text) const
 {
     if (m_type > kRelativePathProperty)
         DBG_REPORT(kDWarnInternal, "CProjectDataProperty::GetText: value added to enumeration jqProjectPropType"

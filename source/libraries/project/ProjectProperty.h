@@ -24,7 +24,7 @@ public:
     // Each tells the owner when all is done: whoever listens may remove the property.
     void Clear();
     void SetText(WideView text, _jqProjectPropType type);
-    void SetPath(ConstPath path, _jqProjectPropType type);  // as platform-independent text
+    void SetPath(OrNull<ConstPath> path, _jqProjectPropType type);  // as platform-independent text
     void SetNumber(uint32_t value, _jqProjectPropType type);
     void SetDouble(double value);
     void SetBinary(const uint8_t* bytes, uint32_t size);
@@ -33,7 +33,7 @@ public:
     void SetTypeFromName(WideView typeName);  // the types' names in files
     // The text of a file in the type that the property has. kFailedResult: no number of 32 bits; there is no value then.
     int32_t ParseText(const WideText& text);
-    int32_t GetText(char16_t** text) const;  // empty for types without text
+    int32_t GetText(OrNull<char16_t**> text) const;  // empty for types without text
 
 private:
     int32_t ParseValue(const WideText& text);

@@ -12,14 +12,14 @@
 
 using fq::hyx::WString;
 
-CProjectStringHell::CProjectStringHell(int32_t stringList, int32_t index)
+CProjectStringHell::CProjectStringHell(int32_t listId, int32_t number)
 {
     uint8_t text[256];
-    if (gMGApp && RGetIndString(gMGApp->GetJQRsrcFileRefNum(), text, stringList, index) == kNoErr)
+    if (gMGApp && RGetIndString(gMGApp->GetJQRsrcFileRefNum(), text, listId, number) == kNoErr)
         SetFromPStr(text);
 }
 
-CProjectStringHell::CProjectStringHell(LStrHandle text)
+CProjectStringHell::CProjectStringHell(OrNull<LStrHandle> text)
 {
     if (LHStrLen(text) > 0 && SetFromLStr(*text))
         DBG_REPORT(kDWarnInternal, "new failed.");
@@ -43,27 +43,27 @@ MgErr CProjectStringHell::Store(const void* text, int32_t length)
     return m_text ? kNoErr : kMemErr;
 }
 
-void CProjectStringHell::SetFromCString(const char* text, int32_t length)
+void CProjectStringHell::SetFromCString(OrNull<const char*> text, int32_t lengthOrAll)
 {
-    if (text && Store(text, length < 0 ? StrLen(text) : length))
+    if (text && Store(text, lengthOrAll < 0 ? StrLen(text) : lengthOrAll))
         DBG_REPORT(kDWarnInternal, "new failed.");
 }
 
-void CProjectStringHell::SetFromPStr(ConstPStr text)
+void CProjectStringHell::SetFromPStr(OrNull<ConstPStr> text)
 {
     if (text && Store(text + 1, text[0]))
         DBG_REPORT(kDWarnInternal, "new failed.");
 }
 
-MgErr CProjectStringHell::SetFromLStrHandle(LStrHandle text)
+MgErr CProjectStringHell::SetFromLStrHandle(OrNull<LStrHandle> text)
 {
     return text ? SetFromLStr(*text) : Store("", 0);
 }
 
-MgErr CProjectStringHell::SetFromLStr(const LStr* text) { return text ? Store(text->str, text->cnt) : kNoErr; }
+MgErr CProjectStringHell::SetFromLStr(OrNull<const LStr*> text) { return text ? Store(text->str, text->cnt) : kNoErr; }
 
 // What the system's text has no characters for stays UTF-8, as in flattened paths: question marks would make one name of many.
-MgErr CProjectStringHell::SetFromWide(const char16_t* text)
+MgErr CProjectStringHell::SetFromWide(OrNull<const char16_t*> text)
 {
     if (!text)
         return kNoErr;
@@ -80,7 +80,7 @@ MgErr CProjectStringHell::SetFromWide(const char16_t* text)
     }
 }
 
-bool CProjectStringHell::SetFromPath(ConstPath path, CProjectStringHell* target, PStr name)
+bool CProjectStringHell::SetFromPath(OrNull<ConstPath> path, CProjectStringHell* target, OrNull<PStr> name)
 {
     if (name)
         name[0] = 0;
@@ -137,7 +137,7 @@ WString CProjectStringHell::ToWide() const { return WString(m_text.get()); }
 
 ProjectLocation::~ProjectLocation() { FDestroyPath(&m_path); }
 
-void ProjectLocation::SetPath(ConstPath path)
+void ProjectLocation::SetPath(OrNull<ConstPath> path)
 {
     Path copy = nullptr;
     if (path && path->CopyToPath(&copy))

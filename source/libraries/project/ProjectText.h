@@ -10,23 +10,23 @@
 class CProjectStringHell {
 public:
     CProjectStringHell() = default;
-    CProjectStringHell(const char* text) { SetFromCString(text); }
-    CProjectStringHell(int32_t stringList, int32_t index);  // from the engine's own texts; empty when there is none
-    explicit CProjectStringHell(LStrHandle text);
-    explicit CProjectStringHell(const char16_t* text) { (void)SetFromWide(text); }
+    CProjectStringHell(OrNull<const char*> text) { SetFromCString(text); }
+    CProjectStringHell(int32_t listId, int32_t number);  // from the engine's own texts; empty when there is none
+    explicit CProjectStringHell(OrNull<LStrHandle> text);
+    explicit CProjectStringHell(OrNull<const char16_t*> text) { (void)SetFromWide(text); }
     explicit CProjectStringHell(const fq::hyx::WString& text) { (void)SetFromWide(text.c_str()); }
     CProjectStringHell(const CProjectStringHell&) = delete;
     CProjectStringHell& operator=(const CProjectStringHell&) = delete;
     virtual ~CProjectStringHell();
 
-    void SetFromCString(const char* text, int32_t length = -1);  // -1: up to its end
-    void SetFromPStr(ConstPStr text);
-    [[nodiscard]] MgErr SetFromLStrHandle(LStrHandle text);  // null is an empty text here
-    [[nodiscard]] MgErr SetFromLStr(const LStr* text);
-    [[nodiscard]] MgErr SetFromWide(const char16_t* text);
+    void SetFromCString(OrNull<const char*> text, int32_t lengthOrAll = -1);  // -1: up to its end
+    void SetFromPStr(OrNull<ConstPStr> text);
+    [[nodiscard]] MgErr SetFromLStrHandle(OrNull<LStrHandle> text);  // null is an empty text here
+    [[nodiscard]] MgErr SetFromLStr(OrNull<const LStr*> text);
+    [[nodiscard]] MgErr SetFromWide(OrNull<const char16_t*> text);
 
     // The path's text and, where asked for, its last name. False: no path or an empty one, and the target stays.
-    static bool SetFromPath(ConstPath path, CProjectStringHell* target, PStr name);
+    static bool SetFromPath(OrNull<ConstPath> path, CProjectStringHell* target, OrNull<PStr> name);
 
     const char* CStr() const { return m_text.get(); }  // null: nothing stored
     int32_t Length() const;
@@ -48,12 +48,12 @@ private:
 class ProjectLocation {
 public:
     ProjectLocation() = default;
-    explicit ProjectLocation(const char16_t* text) : m_text(text), m_textIsValid(true) {}
+    explicit ProjectLocation(OrNull<const char16_t*> text) : m_text(text), m_textIsValid(true) {}
     ProjectLocation(const ProjectLocation&) = delete;
     ProjectLocation& operator=(const ProjectLocation&) = delete;
     ~ProjectLocation();
 
-    void SetPath(ConstPath path);  // null: none
+    void SetPath(OrNull<ConstPath> path);  // null: none
     ConstPath GetPath();           // null: the text names none
     fq::hyx::WString ToFileSystemText();
     fq::hyx::WString GetWideText();

@@ -15,7 +15,7 @@
 namespace {
 
 // What the bag said, or the error of storing the value.
-MgErr Stored(int32_t result, JqVariant** slot, const void* value, const TDR& type)
+MgErr Stored(int32_t result, JqVariant** slot, OrNull<const void*> value, const TDR& type)
 {
     return Succeeded(result) ? SetJqVariantSlotContents(slot, value, type) : kArgErr;
 }
@@ -31,7 +31,7 @@ MgErr StoreText(int32_t result, const OwnedText& wide, JqVariant** slot)
     return text.CStr() && narrow ? SetJqVariantSlotContents(slot, &narrow, GetStringTD()) : kMemErr;
 }
 
-MgErr StorePath(IjqProjectPropertyBag* bag, const char16_t* name, JqVariant** slot)
+MgErr StorePath(IjqProjectPropertyBag* bag, OrNull<const char16_t*> name, JqVariant** slot)
 {
     Path path = nullptr;
     const MgErr err = Stored(bag->GetPathProperty(name, &path), slot, &path, GetPathTD());
@@ -39,7 +39,7 @@ MgErr StorePath(IjqProjectPropertyBag* bag, const char16_t* name, JqVariant** sl
     return err;
 }
 
-MgErr StoreRelativePath(IjqProjectPropertyBag* anyBag, const char16_t* name, JqVariant** slot)
+MgErr StoreRelativePath(IjqProjectPropertyBag* anyBag, OrNull<const char16_t*> name, JqVariant** slot)
 {
     const auto bag = InterfacePtr<IjqProjectPropertyBag3>::Ask(anyBag, IID_IjqProjectPropertyBag3);
     if (!bag) {
@@ -53,7 +53,7 @@ MgErr StoreRelativePath(IjqProjectPropertyBag* anyBag, const char16_t* name, JqV
     return err ? err : JqVariantSetAttributeByName(slot, kPersistRelativeAttribute, &kTrue, GetBoolTD());
 }
 
-MgErr StoreFlattened(const JQContext* context, IjqProjectPropertyBag* bag, const char16_t* name, JqVariant** slot)
+MgErr StoreFlattened(OrNull<const JQContext*> context, IjqProjectPropertyBag* bag, OrNull<const char16_t*> name, JqVariant** slot)
 {
     uint32_t size = 0;
     uint8_t* taken = nullptr;
@@ -70,7 +70,8 @@ MgErr StoreFlattened(const JQContext* context, IjqProjectPropertyBag* bag, const
     return kNoErr;
 }
 
-MgErr StoreProperty(const JQContext* context, IjqProjectPropertyBag* bag, const char16_t* name, _jqProjectPropType type, JqVariant** slot)
+MgErr StoreProperty(OrNull<const JQContext*> context, IjqProjectPropertyBag* bag, OrNull<const char16_t*> name, _jqProjectPropType type,
+                    JqVariant** slot)
 {
     OwnedText text;
     int32_t integer = 0;
@@ -100,8 +101,8 @@ MgErr StoreProperty(const JQContext* context, IjqProjectPropertyBag* bag, const 
 
 }  // namespace
 
-MgErr GetPropertyBagItem(JQContext* context, IjqProjectPropertyBag* bag, const CProjectStringHell& name, JqVariant** variant,
-                         int32_t* found, int32_t* found2, int32_t unused)
+MgErr GetPropertyBagItem(OrNull<JQContext*> context, IjqProjectPropertyBag* bag, const CProjectStringHell& name, OrNull<JqVariant**> variant,
+                         OrNull<int32_t*> found, OrNull<int32_t*> found2, int32_t unused)
 {
     if (variant)
         JqVariantSetToEmpty(variant);

@@ -15,7 +15,7 @@
 bool gOutOfOrderClose = false;
 
 static IKQLinkerCallbacks& Units() { return Component<IKQLinkerCallbacks>::Get(); }
-static Gexon* UnitOf(const LinkObj* object) { return Units().GetKQForLinkObj(object); }
+static Gexon* UnitOf(OrNull<const LinkObj*> object) { return Units().GetKQForLinkObj(object); }
 
 // -- The scope
 
@@ -138,7 +138,7 @@ void LinkObj::CloseOperation::QueueMarked(LinkObjQueue& queue)
 
 // -- Disposal
 
-static bool IsRunning(const Gexon* unit)
+static bool IsRunning(OrNull<const Gexon*> unit)
 {
     return unit && HasOwnRun(KQExecState(Component<IGexon>::Get().GetKQExecState(unit)));
 }
@@ -277,14 +277,14 @@ void LinkObj::CloseOperation::RemoveQueued(LinkObjQueue& queue)
 static constinit LinkObj::LeakProofer gLeakProofer;
 LinkObj::LeakProofer& LinkObj::LeakProofer::GLeakProofer() { return gLeakProofer; }
 
-void LinkObj::LeakProofer::Start(int32_t purgeMode)
+void LinkObj::LeakProofer::Start(int32_t unused)
 {
     if (m_running) {
         DBG_REPORT(kDWarn, "Starting leak proofer while leak proofer is already running");
         return;
     }
     m_running = true;
-    m_purgeMode = purgeMode;
+    m_purgeMode = unused;
     m_list.clear();
 }
 
@@ -297,7 +297,7 @@ void LinkObj::LeakProofer::Finish()
         object->Purge(0, m_purgeMode);
 }
 
-bool LinkObj::LeakProofer::Add(LinkObj* object)
+bool LinkObj::LeakProofer::Add(OrNull<LinkObj*> object)
 {
     if (!object || !m_running)
         return false;
@@ -308,13 +308,13 @@ bool LinkObj::LeakProofer::Add(LinkObj* object)
 
 bool LinkObj::LeakProofer::Remove(LinkObj* object) { return std::erase(m_list, object) > 0; }
 
-LeakProofScope::LeakProofScope(bool start, int32_t purgeMode) : m_active(start && !LinkObj::LeakProofer::GLeakProofer().IsRunning())
+LeakProofScope::LeakProofScope(bool start, int32_t unused) : m_active(start && !LinkObj::LeakProofer::GLeakProofer().IsRunning())
 {
     if (!m_active)
         return;
     if (!LinkObj::CloseOperation::GCloseOp().IsInProgress())
         DBG_REPORT(kDWarn, "Running leak proofer while no CloseOp is in progress!");
-    LinkObj::LeakProofer::GLeakProofer().Start(purgeMode);
+    LinkObj::LeakProofer::GLeakProofer().Start(unused);
 }
 
 LeakProofScope::~LeakProofScope()

@@ -42,9 +42,9 @@ public:
     static LeakProofer& GLeakProofer();
 
     bool IsRunning() const { return m_running; }
-    void Start(int32_t purgeMode);
+    void Start(int32_t unused);
     void Finish();
-    bool Add(LinkObj* object);     // true: collected
+    bool Add(OrNull<LinkObj*> object);  // true: collected
     bool Remove(LinkObj* object);  // true: it was there
     std::vector<LinkObj*> TakeList() { return std::exchange(m_list, {}); }
 
@@ -57,7 +57,7 @@ private:
 // Inside another one it does nothing.
 class LeakProofScope {
 public:
-    LeakProofScope(bool start, int32_t purgeMode);
+    LeakProofScope(bool start, int32_t unused);
     ~LeakProofScope();
     LeakProofScope(const LeakProofScope&) = delete;
     LeakProofScope& operator=(const LeakProofScope&) = delete;

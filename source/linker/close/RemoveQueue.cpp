@@ -100,7 +100,7 @@ bool LinkObj::HasConsentToPurge()
     return true;
 }
 
-bool LinkObj::Purge(Bool32 direct, int32_t second)
+bool LinkObj::Purge(Bool32 direct, int32_t unused)
 {
     const LettingGo reserve;
     const LinkIdentity identity = Identity();
@@ -123,7 +123,7 @@ template <class Visit> static void VisitKeptRefees(LinkRefList& refList, Visit v
             visit(refee);
 }
 
-int32_t LinkObj::BroadcastNeedsRemoveMark(std::set<JQContext*>* contexts, uint64_t mark)
+int32_t LinkObj::BroadcastNeedsRemoveMark(OrNull<std::set<JQContext*>*> contexts, LinkObjFlags mark)
 {
     if (HasFlags(kObjNeedsRemove))
         return 1;

@@ -13,7 +13,7 @@ constexpr QuadChar kInterfaceRefs[] = {MakeQuadChar("HQXI"), MakeQuadChar("KQHQ"
 
 // -- Creation
 
-MgErr LinkRef::CompleteCreation(LinkRef* ref, LoadState* load, bool loadRefee)
+MgErr LinkRef::CompleteCreation(OrNull<LinkRef*> ref, OrNull<LoadState*> load, bool loadRefee)
 {
     if (!ref)
         return kMemErr;
@@ -21,7 +21,7 @@ MgErr LinkRef::CompleteCreation(LinkRef* ref, LoadState* load, bool loadRefee)
     return err ? err : ref->CompleteCreationTail(load, loadRefee);
 }
 
-MgErr LinkRef::CompleteCreationHead(LoadState*, int32_t)
+MgErr LinkRef::CompleteCreationHead(OrNull<LoadState*>, Bool32)
 {
     if (!HasFlags(kRefIncomplete))
         DBG_REPORT(kDWarn, "calling complete multiple times for " << Identity());
@@ -29,7 +29,7 @@ MgErr LinkRef::CompleteCreationHead(LoadState*, int32_t)
     return kNoErr;
 }
 
-MgErr LinkRef::CompleteCreationTail(LoadState* load, int32_t loadRefee)
+MgErr LinkRef::CompleteCreationTail(OrNull<LoadState*> load, Bool32 loadRefee)
 {
     if (LinkObj::m_gUpdateNameInProgress && !LinkObj::m_gUpdateNamePreflightInProgress)
         SetFlags(kRefRenamed);
@@ -47,7 +47,7 @@ MgErr LinkRef::CompleteCreationTail(LoadState* load, int32_t loadRefee)
 
 // -- Finding the refee in memory
 
-void LinkRef::Resolve(LoadState* load)
+void LinkRef::Resolve(OrNull<LoadState*> load)
 {
     if (GetRefer()->HasFlags(kObjIncomplete))
         return;
@@ -69,7 +69,7 @@ void LinkRef::Resolve(LoadState* load)
 }
 
 // Whether the load replaces what the reference names by the object.
-static bool IsReplacement(const LinkRef* ref, const LinkObj* object, const LoadState* load)
+static bool IsReplacement(const LinkRef* ref, const LinkObj* object, OrNull<const LoadState*> load)
 {
     LinkIdentity mapped = ref->Identity();
     if (!load || !load->replaceList.Map(mapped) || !(object->Identity() == mapped))
@@ -78,7 +78,7 @@ static bool IsReplacement(const LinkRef* ref, const LinkObj* object, const LoadS
     return true;
 }
 
-int32_t LinkRef::LinkObjMatch(LinkObj* object, LoadState* load) const
+int32_t LinkRef::LinkObjMatch(LinkObj* object, OrNull<LoadState*> load) const
 {
     if (object->Identity() == Identity())
         return kFullMatch;
@@ -130,7 +130,7 @@ MgErr LinkRef::LoadRefee(LoadState* load)
     return err == kNotFoundErr || err == kCancelledErr ? kNoErr : err;
 }
 
-MgErr LinkRef::LoadKQRefee(QuadChar refeeType, LoadState* load)
+MgErr LinkRef::LoadKQRefee(KindCode refeeType, LoadState* load)
 {
     MgErr err = kNoErr;
     (void)Component<IKQLinkerCallbacks>::Get().KQLinkObj_Load(&err, Identity(), refeeType, load, this);
@@ -139,16 +139,16 @@ MgErr LinkRef::LoadKQRefee(QuadChar refeeType, LoadState* load)
 
 // -- Binding it
 
-static LinkObj* RealOf(LinkObj* object) { return object ? object->GetRealLinkObjForErrReport() : nullptr; }
+static LinkObj* RealOf(OrNull<LinkObj*> object) { return object ? object->GetRealLinkObjForErrReport() : nullptr; }
 static bool IsPacked(LinkObj* object) { return object->IsJQLibp() || object->Identity().IsInPackedLibrary(); }
 
-static MgErr TestUnlessPacked(LinkObj* object)
+static MgErr TestUnlessPacked(OrNull<LinkObj*> object)
 {
     return object && !object->HasFlags(kObjBeingRemoved) && !IsPacked(object) ? object->TestIfSelfChangedGoodBadState() : kNoErr;
 }
 
 // Whether a bad refer has no other reference that waits: binding this one may make it good altogether.
-static bool IsLastToBind(const LinkRef* ref, LinkObj* refer)
+static bool IsLastToBind(const LinkRef* ref, OrNull<LinkObj*> refer)
 {
     if (!refer || ref->GetRefee() || ref->ConsentsToPurgeRefee() || !refer->HasOwnErrors() ||
         refer->HasFlags(kObjBeingRemoved | kObjRecalcPending))
@@ -160,13 +160,13 @@ static bool IsLastToBind(const LinkRef* ref, LinkObj* refer)
 }
 
 // An object that is bad only because of this refer tests itself without it.
-MgErr LinkRef::RetestRefeeBadState(LinkObj* newRefee)
+MgErr LinkRef::RetestRefeeBadState(OrNull<LinkObj*> newRefee)
 {
     LinkObj* real = RealOf(newRefee);
     return real && real->IsSelfBad() && !real->IsSelfBad(GetRefer()) ? real->TestIfSelfChangedGoodBadState(GetRefer()) : kNoErr;
 }
 
-static MgErr TellBadAcross(const LinkRef* ref, LinkObj* refer, LinkObj* refee)
+static MgErr TellBadAcross(const LinkRef* ref, OrNull<LinkObj*> refer, OrNull<LinkObj*> refee)
 {
     if (!refer || !refee)
         return kNoErr;
@@ -176,7 +176,7 @@ static MgErr TellBadAcross(const LinkRef* ref, LinkObj* refer, LinkObj* refee)
     return ref->DoesBadReferCauseBadRefee() ? LinkObj::ConstructAndTellReferBad(refee, refer, true, nullptr, nullptr) : kNoErr;
 }
 
-MgErr LinkRef::Rebind(LinkObj* newRefee, LinkObj* realRefer)
+MgErr LinkRef::Rebind(OrNull<LinkObj*> newRefee, OrNull<LinkObj*> realRefer)
 {
     const LinkObjWatcher oldReal(RealOf(GetRefee()));
     MgErr err = RetractBadStateAcrossLinkRef(this);
@@ -195,7 +195,7 @@ MgErr LinkRef::Rebind(LinkObj* newRefee, LinkObj* realRefer)
     return err ? err : TestUnlessPacked(oldReal.Get());
 }
 
-MgErr LinkRef::ChangeRefee(LinkObj* newRefee)
+MgErr LinkRef::ChangeRefee(OrNull<LinkObj*> newRefee)
 {
     const LettingGo reserve;
     LinkObj* realRefer = RealOf(GetRefer());
@@ -229,7 +229,7 @@ static LinkRef* FindDuplicate(const LinkRef* ref)
     return nullptr;
 }
 
-MgErr LinkRef::PatchCore(LinkObj* newRefee)
+MgErr LinkRef::PatchCore(OrNull<LinkObj*> newRefee)
 {
     LinkObj* oldRefee = GetRefee();
     if (!newRefee) {
@@ -252,7 +252,7 @@ MgErr LinkRef::PatchCore(LinkObj* newRefee)
     return kNoErr;
 }
 
-MgErr LinkRef::MergeRef(LinkRef* duplicate) { return duplicate->RemoveNoRecurse(); }
+MgErr LinkRef::MergeRef(LinkRef* other) { return other->RemoveNoRecurse(); }
 
 // -- Following a new name
 

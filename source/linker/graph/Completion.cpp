@@ -3,7 +3,7 @@
 #include "linker/graph/LinkTable.h"
 #include "linker/graph/LoadState.h"
 
-MgErr LinkObj::CompleteCreation(LinkObj* object, LoadState* load)
+MgErr LinkObj::CompleteCreation(OrNull<LinkObj*> object, OrNull<LoadState*> load)
 {
     if (!object)
         return kMemErr;
@@ -11,7 +11,7 @@ MgErr LinkObj::CompleteCreation(LinkObj* object, LoadState* load)
     return err ? err : object->CompleteCreationTail(load);
 }
 
-MgErr LinkObj::CompleteCreationHead(LoadState* load)
+MgErr LinkObj::CompleteCreationHead(OrNull<LoadState*> load)
 {
     if (!HasFlags(kObjIncomplete)) {
         DBG_REPORT(kDWarn, "calling complete multiple times for " << Identity());
@@ -25,7 +25,7 @@ MgErr LinkObj::CompleteCreationHead(LoadState* load)
     return kNoErr;
 }
 
-MgErr LinkObj::CompleteCreationTail(LoadState* load)
+MgErr LinkObj::CompleteCreationTail(OrNull<LoadState*> load)
 {
     MgErr err = kNoErr;
     LinkObj* real = GetRealLinkObjForErrReport();
@@ -37,10 +37,10 @@ MgErr LinkObj::CompleteCreationTail(LoadState* load)
 
 // -- Binding the references that wait for an object
 
-static bool IsCancelled(const LoadState* load) { return load && load->cancelled; }
+static bool IsCancelled(OrNull<const LoadState*> load) { return load && load->cancelled; }
 
 // Gathers them before any is bound: binding deletes duplicates, and reorders the list.
-static void GatherWaiting(LinkObj* object, LoadState* load, LinkRefList& list, std::vector<LinkRefWatcher>& waiting)
+static void GatherWaiting(LinkObj* object, OrNull<LoadState*> load, LinkRefList& list, std::vector<LinkRefWatcher>& waiting)
 {
     for (AllRefsIterator refs(list); refs.More(); refs.Next()) {
         LinkRef* ref = refs.Current();
@@ -53,7 +53,7 @@ static void GatherWaiting(LinkObj* object, LoadState* load, LinkRefList& list, s
     }
 }
 
-MgErr LinkObj::Resolve(LoadState* load)
+MgErr LinkObj::Resolve(OrNull<LoadState*> load)
 {
     std::vector<LinkRefWatcher> waiting;
     try {
@@ -134,15 +134,15 @@ static void LoadUntilCancelled(const std::vector<LinkRefWatcher>& refs, LoadStat
 
 // Loads happen from the last reference to the first, outside libraries before all others. References that come up
 // meanwhile have their turn in the last pass.
-MgErr LinkObj::LoadRefees(LoadState* load, bool withUnit, QuadChar kindToSkip)
+MgErr LinkObj::LoadRefees(LoadState* load, bool withUnit, KindCode kindToSkipOrNone)
 {
     return CodeOf([&] {
-        const std::vector<LinkRefWatcher> ofCallees = withUnit ? RefsOfCallees(this, kindToSkip) : std::vector<LinkRefWatcher>();
+        const std::vector<LinkRefWatcher> ofCallees = withUnit ? RefsOfCallees(this, kindToSkipOrNone) : std::vector<LinkRefWatcher>();
         for (bool librariesOnly : {true, false, false}) {
             std::vector<LinkRefWatcher> refs;
             for (int32_t i = GetRefs().Count(); i-- > 0;) {
                 LinkRef* ref = GetRefs().At(i);
-                if (MayLoad(ref, withUnit, kindToSkip) &&
+                if (MayLoad(ref, withUnit, kindToSkipOrNone) &&
                     (!librariesOnly || PathRef::GetTypeFromExtension(ref->Identity().FileName()) == kClassLinkObjType))
                     refs.emplace_back(ref);
             }

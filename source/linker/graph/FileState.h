@@ -3,7 +3,7 @@
 #include "context/IPaths.h"
 #include "linker/graph/LinkIdentity.h"
 
-inline LinkFileState FileStateIn(QuadChar containerKind)  // 0: on the disk
+inline LinkFileState FileStateIn(ContainerKind containerKind)  // 0: on the disk
 {
     switch (containerKind) {
     case kInArchive: return kFileInContainer;

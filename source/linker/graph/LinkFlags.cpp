@@ -23,7 +23,7 @@ uint64_t LinkObj::AllocDynFlag(AutoLinkObjFlags::Kind kind)
     return flag;
 }
 
-void LinkObj::ReleaseDynFlags(uint64_t flags)
+void LinkObj::ReleaseDynFlags(LinkObjFlags flags)
 {
     ClearFlagsOnAllLinkObjs(flags);
     m_usedDynFlags &= ~flags;
@@ -36,14 +36,14 @@ AutoLinkObjFlags::AutoLinkObjFlags(int32_t count, Kind kind)
 {
 }
 
-void AutoLinkObjFlags::Reserve(int32_t count, uint64_t persistent, uint64_t transient)
+void AutoLinkObjFlags::Reserve(int32_t count, uint64_t persistentBits, uint64_t transientBits)
 {
     if (count < 0)
         DBG_REPORT(kDWarn, "bad number of flags to reserve");
-    for (int32_t i = 0; i < count; i++, persistent >>= 1, transient >>= 1) {
-        if (persistent & transient & 1)
+    for (int32_t i = 0; i < count; i++, persistentBits >>= 1, transientBits >>= 1) {
+        if (persistentBits & transientBits & 1)
             DBG_REPORT(kDWarnInternal, "Persistent and transient bits both set. Persistence will trump transience.");
-        m_mask |= LinkObj::AllocDynFlag(persistent & 1 ? kPersistent : transient & 1 ? kTransient : kNeither);
+        m_mask |= LinkObj::AllocDynFlag(persistentBits & 1 ? kPersistent : transientBits & 1 ? kTransient : kNeither);
     }
 }
 

@@ -48,12 +48,12 @@ public:
     AutoLinkObjFlags() = default;
     AutoLinkObjFlags(int32_t count, Kind kind);
     // Bit i of a mask says what the i-th bit is.
-    AutoLinkObjFlags(int32_t count, uint64_t persistent, uint64_t transient) { Reserve(count, persistent, transient); }
+    AutoLinkObjFlags(int32_t count, uint64_t persistentBits, uint64_t transientBits) { Reserve(count, persistentBits, transientBits); }
     ~AutoLinkObjFlags();
     AutoLinkObjFlags(const AutoLinkObjFlags&) = delete;
     AutoLinkObjFlags& operator=(const AutoLinkObjFlags&) = delete;
 
-    void Reserve(int32_t count, uint64_t persistent, uint64_t transient);
+    void Reserve(int32_t count, uint64_t persistentBits, uint64_t transientBits);
     uint64_t Mask() const { return m_mask; }
     uint64_t Flag(int32_t i) const;  // the i-th bit of a row of neighbours
 

@@ -72,7 +72,7 @@ uint32_t LinkIdentity::HashIgnoringPath(const QualifiedName& named, const JQCont
 
 struct LinkIdentity::LIInstance {
     // Takes the name. Behind the record stands it as a Pascal string, and a zero.
-    static LIInstance* New(QualifiedName&& name, JQContext* context, ConstPath path, uint32_t hash)
+    static LIInstance* New(QualifiedName&& name, JQContext* context, OrNull<ConstPath> path, uint32_t hash)
     {
         std::string joined;
         if (name.GetNumParts() > 1)
@@ -103,7 +103,7 @@ struct LinkIdentity::LIInstance {
     const std::string joinedName;  // of several parts
 
 private:
-    LIInstance(QualifiedName&& itsName, JQContext* itsContext, ConstPath itsPath, uint32_t itsHash, std::string&& joined) noexcept
+    LIInstance(QualifiedName&& itsName, JQContext* itsContext, OrNull<ConstPath> itsPath, uint32_t itsHash, std::string&& joined) noexcept
         : name(std::move(itsName)), context(itsContext), hash(itsHash), path(itsPath), hasValidPath(path.IsValid()),
           bucket(LinkIdentityBucketHash(name)), joinedName(std::move(joined))
     {
@@ -122,7 +122,7 @@ private:
 class LinkIdentity::InternTable {
 public:
     // The path may be null. A new record takes the name if it may.
-    static LIInstance* Intern(const QualifiedName& name, JQContext* context, ConstPath path, QualifiedName* taken = nullptr)
+    static LIInstance* Intern(const QualifiedName& name, JQContext* context, OrNull<ConstPath> path, OrNull<QualifiedName*> taken = nullptr)
     {
         const uint32_t hash = HashIgnoringPath(name, context);
         const PathItemElement* const pathItem = path ? path->Item() : nullptr;
@@ -192,13 +192,13 @@ private:
 
 // -- Making
 
-LinkIdentity::LinkIdentity(const QualifiedName& name, JQContext* context, ConstPath path, int32_t fileState)
+LinkIdentity::LinkIdentity(const QualifiedName& name, OrNull<JQContext*> context, OrNull<ConstPath> path, int32_t fileState)
     : m_instance(InternTable::Intern(NameOrEmptyPart(name), context, path))
 {
     SetFileStateIfUnchecked(fileState);
 }
 
-LinkIdentity LinkIdentity::LinkIdentityOrEmptyPath(const QualifiedName& name, JQContext* context, ConstPath path, int32_t fileState)
+LinkIdentity LinkIdentity::LinkIdentityOrEmptyPath(const QualifiedName& name, OrNull<JQContext*> context, OrNull<ConstPath> path, int32_t fileState)
 {
     if (path)
         return LinkIdentity(name, context, path, fileState);
@@ -206,36 +206,36 @@ LinkIdentity LinkIdentity::LinkIdentityOrEmptyPath(const QualifiedName& name, JQ
     return LinkIdentity(name, context, &empty, fileState);
 }
 
-LinkIdentity LinkIdentity::LinkIdentityOrEmptyPath(QualifiedName&& name, JQContext* context, ConstPath path)
+LinkIdentity LinkIdentity::LinkIdentityOrEmptyPath(QualifiedName&& name, OrNull<JQContext*> context, OrNull<ConstPath> path)
 {
     if (!path || !name.GetNumParts())
         return LinkIdentityOrEmptyPath(std::as_const(name), context, path);
     return LinkIdentity(InternTable::Intern(name, context, path, &name));
 }
 
-LinkIdentity LinkIdentity::LinkIdentityFromPath(ConstPath path, JQContext* context, int32_t fileState)
+LinkIdentity LinkIdentity::LinkIdentityFromPath(OrNull<ConstPath> path, OrNull<JQContext*> context, int32_t fileState)
 {
     return LinkIdentity(QualifiedName(path ? path->Name() : std::string()), context, path, fileState);
 }
 
-LinkIdentity LinkIdentity::LinkIdentityRenamed(const LinkIdentity& other, const QualifiedName& newName)
+LinkIdentity LinkIdentity::LinkIdentityRenamed(const LinkIdentity& identityOrNone, const QualifiedName& newName)
 {
-    return other ? LinkIdentity(newName, other.GetContext(), other.GetRawPath(), other.m_instance->fileState) : LinkIdentity();
+    return identityOrNone ? LinkIdentity(newName, identityOrNone.GetContext(), identityOrNone.GetRawPath(), identityOrNone.m_instance->fileState) : LinkIdentity();
 }
 
-LinkIdentity LinkIdentity::LinkIdentityInContext(const LinkIdentity& other, JQContext* context)
+LinkIdentity LinkIdentity::LinkIdentityInContext(const LinkIdentity& identityOrNone, OrNull<JQContext*> context)
 {
-    return other ? LinkIdentity(other.GetName(), context, other.GetRawPath(), other.m_instance->fileState) : LinkIdentity();
+    return identityOrNone ? LinkIdentity(identityOrNone.GetName(), context, identityOrNone.GetRawPath(), identityOrNone.m_instance->fileState) : LinkIdentity();
 }
 
-LinkIdentity LinkIdentity::LinkIdentityWithPath(const LinkIdentity& other, ConstPath path, int32_t fileState)
+LinkIdentity LinkIdentity::LinkIdentityWithPath(const LinkIdentity& identityOrNone, OrNull<ConstPath> path, int32_t fileState)
 {
-    return other ? LinkIdentity(other.GetName(), other.GetContext(), path, fileState) : LinkIdentity();
+    return identityOrNone ? LinkIdentity(identityOrNone.GetName(), identityOrNone.GetContext(), path, fileState) : LinkIdentity();
 }
 
-LinkIdentity LinkIdentity::LinkIdentityWithPathOrEmpty(const LinkIdentity& other, ConstPath path, int32_t fileState)
+LinkIdentity LinkIdentity::LinkIdentityWithPathOrEmpty(const LinkIdentity& identityOrNone, OrNull<ConstPath> path, int32_t fileState)
 {
-    return other ? LinkIdentityOrEmptyPath(other.GetName(), other.GetContext(), path, fileState) : LinkIdentity();
+    return identityOrNone ? LinkIdentityOrEmptyPath(identityOrNone.GetName(), identityOrNone.GetContext(), path, fileState) : LinkIdentity();
 }
 
 LinkIdentity LinkIdentity::GetEmptyLinkIdentity() { return LinkIdentityOrEmptyPath(QualifiedName::kEmpty, nullptr, nullptr); }
@@ -276,14 +276,14 @@ static QualifiedName NameWithLastPart(const QualifiedName& name, const std::stri
     return changed;
 }
 
-MgErr LinkIdentity::SetPath(ConstPath path, NameOfPath mode, int32_t fileState)
+MgErr LinkIdentity::SetPath(OrNull<ConstPath> path, NameOfPath mode, int32_t fileState)
 {
     return Become([&] {
         return LinkIdentity(mode == kNameFollowsPath && path ? NameWithLastPart(GetName(), path->Name()) : GetName(), GetContext(), path, fileState);
     });
 }
 
-MgErr LinkIdentity::SetPathOrEmpty(ConstPath path, NameOfPath mode, int32_t fileState)
+MgErr LinkIdentity::SetPathOrEmpty(OrNull<ConstPath> path, NameOfPath mode, int32_t fileState)
 {
     const PathRef empty(PathRef::kAbsolute);
     return SetPath(path ? path : &empty, mode, fileState);
@@ -316,7 +316,7 @@ bool LinkIdentity::HasEmptyPath() const
 
 // -- Where the path leads
 
-static bool LiesInBoundFile(const JQContext* context, const PathRef& path)
+static bool LiesInBoundFile(OrNull<const JQContext*> context, const PathRef& path)
 {
     Path boundPath = nullptr;
     const bool lies = context && context->GetBoundFile() && !context->GetBoundFilePath(&boundPath) &&
@@ -371,7 +371,7 @@ bool LinkIdentity::IsInPackedLibrary() const
     return GetDelimitedName().find(".jqlibp:") != std::string::npos;
 }
 
-static PathRef RealPath(const PathRef& path, JQContext* context)
+static PathRef RealPath(const PathRef& path, OrNull<JQContext*> context)
 {
     if (!Component<IPaths>::Get().PathIsPseudoPath(&path, false))
         return path;
@@ -494,7 +494,7 @@ static MgErr AppendPascalParts(const std::string& text, QualifiedName& name)
     return kNoErr;
 }
 
-static MgErr ReadOldForm(JQDataReader* reader, const LinkIdentity* relativeTo, QualifiedName& name, PathRef& path)
+static MgErr ReadOldForm(JQDataReader* reader, OrNull<const LinkIdentity*> relativeTo, QualifiedName& name, PathRef& path)
 {
     std::string text;
     reader->ReadLStrAsNarrow(&text);
@@ -521,7 +521,8 @@ static MgErr ReadNewForm(JQDataReader* reader, QualifiedName& name, PathRef& pat
     return ReadPathTo(reader, path);
 }
 
-LinkIdentity LinkIdentity::LinkIdentityUnflatten(MgErr* err, JQDataReader* reader, const LinkIdentity* relativeTo, JQContext* context)
+LinkIdentity LinkIdentity::LinkIdentityUnflatten(OrNull<MgErr*> err, JQDataReader* reader, OrNull<const LinkIdentity*> relativeTo,
+                                                 OrNull<JQContext*> context)
 {
     LinkIdentity identity;
     const MgErr result = CodeOf([&]() -> MgErr {
@@ -547,7 +548,7 @@ LinkIdentity LinkIdentity::LinkIdentityUnflatten(MgErr* err, JQDataReader* reade
 // The class that all others descend from belongs to every context, and to none.
 static const JQContext* OwnContext(const LinkIdentity& identity) { return identity.GetContext() == AnyContext() ? nullptr : identity.GetContext(); }
 
-MgErr LinkIdentity::Flatten(JQDataWriter* writer, const LinkIdentity* relativeTo) const
+MgErr LinkIdentity::Flatten(JQDataWriter* writer, OrNull<const LinkIdentity*> relativeTo) const
 {
     Path saved = nullptr;
     if (GetPath()) {

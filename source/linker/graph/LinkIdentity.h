@@ -28,20 +28,21 @@ class LinkIdentity {
 public:
     LinkIdentity() = default;  // the null identity: every question has an answer, but it equals nothing
     // A file state other than kFileUnchecked is kept only by the first who gives one for this record.
-    LinkIdentity(const QualifiedName& name, JQContext* context, ConstPath path, int32_t fileState = kFileUnchecked);
-    static LinkIdentity LinkIdentityOrEmptyPath(const QualifiedName& name, JQContext* context, ConstPath path,
+    LinkIdentity(const QualifiedName& name, OrNull<JQContext*> context, OrNull<ConstPath> path, int32_t fileState = kFileUnchecked);
+    static LinkIdentity LinkIdentityOrEmptyPath(const QualifiedName& name, OrNull<JQContext*> context, OrNull<ConstPath> path,
                                                 int32_t fileState = kFileUnchecked);
-    static LinkIdentity LinkIdentityOrEmptyPath(QualifiedName&& name, JQContext* context, ConstPath path);  // may keep the name
-    static LinkIdentity LinkIdentityFromPath(ConstPath path, JQContext* context, int32_t fileState = kFileUnchecked);
+    static LinkIdentity LinkIdentityOrEmptyPath(QualifiedName&& name, OrNull<JQContext*> context, OrNull<ConstPath> path);  // may keep the name
+    static LinkIdentity LinkIdentityFromPath(OrNull<ConstPath> path, OrNull<JQContext*> context, int32_t fileState = kFileUnchecked);
     // The same but for one thing; null from null.
-    static LinkIdentity LinkIdentityRenamed(const LinkIdentity& other, const QualifiedName& newName);
-    static LinkIdentity LinkIdentityInContext(const LinkIdentity& other, JQContext* context);
-    static LinkIdentity LinkIdentityWithPath(const LinkIdentity& other, ConstPath path, int32_t fileState = kFileUnchecked);
-    static LinkIdentity LinkIdentityWithPathOrEmpty(const LinkIdentity& other, ConstPath path,
+    static LinkIdentity LinkIdentityRenamed(const LinkIdentity& identityOrNone, const QualifiedName& newName);
+    static LinkIdentity LinkIdentityInContext(const LinkIdentity& identityOrNone, OrNull<JQContext*> context);
+    static LinkIdentity LinkIdentityWithPath(const LinkIdentity& identityOrNone, OrNull<ConstPath> path, int32_t fileState = kFileUnchecked);
+    static LinkIdentity LinkIdentityWithPathOrEmpty(const LinkIdentity& identityOrNone, OrNull<ConstPath> path,
                                                     int32_t fileState = kFileUnchecked);
     // One of relativeTo and context may be null. An error gives null and goes to *err: kFailureErr for neither of
     // the two, or what the reader met.
-    static LinkIdentity LinkIdentityUnflatten(MgErr* err, JQDataReader* reader, const LinkIdentity* relativeTo, JQContext* context);
+    static LinkIdentity LinkIdentityUnflatten(OrNull<MgErr*> err, JQDataReader* reader, OrNull<const LinkIdentity*> relativeTo,
+                                              OrNull<JQContext*> context);
     static LinkIdentity GetEmptyLinkIdentity();  // no name, context or path; all share one record
 
     LinkIdentity(const LinkIdentity& other) noexcept;
@@ -57,8 +58,8 @@ public:
     // Each makes this another identity. kArgErr: this is null. kMemErr. A failure changes nothing.
     [[nodiscard]] MgErr SetName(const QualifiedName& newName);
     // A name that follows takes the path's last element as its last part.
-    [[nodiscard]] MgErr SetPath(ConstPath path, NameOfPath mode = kNameStays, int32_t fileState = kFileUnchecked);
-    [[nodiscard]] MgErr SetPathOrEmpty(ConstPath path, NameOfPath mode = kNameStays, int32_t fileState = kFileUnchecked);
+    [[nodiscard]] MgErr SetPath(OrNull<ConstPath> path, NameOfPath mode = kNameStays, int32_t fileState = kFileUnchecked);
+    [[nodiscard]] MgErr SetPathOrEmpty(OrNull<ConstPath> path, NameOfPath mode = kNameStays, int32_t fileState = kFileUnchecked);
 
     const QualifiedName& GetName() const;
     JQContext* GetContext() const;
@@ -99,7 +100,7 @@ public:
     static uint32_t HashIgnoringPath(const QualifiedName& name, const JQContext* context);
 
     // The path is stored relative to that of relativeTo, which may be null. kMemErr: nothing was written.
-    [[nodiscard]] MgErr Flatten(JQDataWriter* writer, const LinkIdentity* relativeTo) const;
+    [[nodiscard]] MgErr Flatten(JQDataWriter* writer, OrNull<const LinkIdentity*> relativeTo) const;
 
     static void Shutdown();  // reports identities that are still held; these may be dropped later
 

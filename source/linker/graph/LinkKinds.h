@@ -18,7 +18,7 @@ protected:
 template <class Base, QuadChar kind, QuadChar refeeKind> class LinkRefKindTo : public LinkKind<Base, kind> {
 public:
     QuadChar GetRefeeType() const override { return refeeKind; }
-    int32_t LinkObjMatch(LinkObj* object, LoadState* load) const override
+    int32_t LinkObjMatch(LinkObj* object, OrNull<LoadState*> load) const override
     {
         return object->InheritsFrom(refeeKind) ? Base::LinkObjMatch(object, load) : int32_t(LinkRef::kNoMatch);
     }
@@ -39,7 +39,7 @@ protected:
     LinkRefBetween(const LinkIdentity& refee, Refer* refer, const More&... more) : LinkRefKindTo<Base, kind, refeeKind>(refee, refer, more...), m_refer(refer)
     {
     }
-    MgErr PatchCore(LinkObj* newRefee) override
+    MgErr PatchCore(OrNull<LinkObj*> newRefee) override
     {
         const MgErr err = Base::PatchCore(newRefee);
         if (!err)

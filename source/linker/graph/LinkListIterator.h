@@ -10,8 +10,8 @@ class LinkObj;
 class LinkRef;
 
 constexpr int32_t kLinkBuckets = 751;
-GenericList<LinkObj*>& ListOfBucket(int32_t bucket, const LinkObj*);
-GenericList<LinkRef*>& ListOfBucket(int32_t bucket, const LinkRef*);
+GenericList<LinkObj*>& ListOfBucket(int32_t bucketIndex, const LinkObj*);
+GenericList<LinkRef*>& ListOfBucket(int32_t bucketIndex, const LinkRef*);
 
 template <class Element> class LinkListIterator {
 public:

@@ -98,10 +98,10 @@ void LinkObj::AdjustPurgeability(bool take)
 
 bool LinkObj::CanBeRemovedAlone() { return m_purgeHolds == 0 && !HasFlags(kObjIncomplete); }
 
-bool LinkObj::MarkAndPurge(int32_t first, int32_t second)
+bool LinkObj::MarkAndPurge(Bool32 direct, int32_t unused)
 {
     SetFlags(kObjMarkedForPurge);
-    return Purge(first, second);
+    return Purge(direct, unused);
 }
 
 // -- Application marks
@@ -114,7 +114,7 @@ static uint64_t VisitedMask(uint64_t given, AutoLinkObjFlags& own)
     return given | own.Mask();
 }
 
-uint32_t LinkObj::MarkApp(uint64_t mark, uint64_t visited)
+uint32_t LinkObj::MarkApp(LinkObjFlags mark, LinkObjFlags visited)
 {
     if (HasFlags(mark | visited))
         return 0;
@@ -127,7 +127,7 @@ uint32_t LinkObj::MarkApp(uint64_t mark, uint64_t visited)
     return self + MarkApp_(mark, visited);
 }
 
-uint32_t LinkObj::MarkApp_(uint64_t mark, uint64_t visited)
+uint32_t LinkObj::MarkApp_(LinkObjFlags mark, LinkObjFlags visited)
 {
     uint32_t count = 0;
     for (AllRefsIterator refs(GetRefs()); refs.More(); refs.Next())
@@ -137,7 +137,7 @@ uint32_t LinkObj::MarkApp_(uint64_t mark, uint64_t visited)
     return count;
 }
 
-uint32_t LinkObj::MarkAppRefers(LinkObj* object, uint64_t mark, uint64_t visited)
+uint32_t LinkObj::MarkAppRefers(OrNull<LinkObj*> object, LinkObjFlags mark, LinkObjFlags visited)
 {
     if (!object) {
         DBG_REPORT(kDWarn, "MarkAppRefers(): NULL linkobj - nothing marked");
@@ -151,7 +151,7 @@ uint32_t LinkObj::MarkAppRefers(LinkObj* object, uint64_t mark, uint64_t visited
     return object->MarkAppRefers_(mark, visited);
 }
 
-uint32_t LinkObj::MarkAppRefers_(uint64_t mark, uint64_t visited)
+uint32_t LinkObj::MarkAppRefers_(LinkObjFlags mark, LinkObjFlags visited)
 {
     uint32_t count = 0;
     for (AllRefsIterator refs(GetRefdBy()); refs.More(); refs.Next())
@@ -169,7 +169,7 @@ JQLibrary* LinkObj::GetContainingLibrary(ContainingLibraryType type)
     return library;
 }
 
-bool LinkObj::DiscoverFriendingLibsNeededForAccess(LinkObj* accessor, FriendingLibFunctor& functor)
+bool LinkObj::DiscoverFriendingLibsNeededForAccess(OrNull<LinkObj*> accessor, FriendingLibFunctor& functor)
 {
     JQLibrary* library = nullptr;
     const int32_t answer = CheckContainingLibrary(kAccessLibrary, &library, nullptr);

@@ -83,7 +83,7 @@ public:
 
     // -- Flags
     uint64_t Flags() const { return m_flags; }
-    bool HasFlags(uint64_t anyOf) const { return m_flags & anyOf; }
+    bool HasFlags(LinkObjFlags anyOf) const { return m_flags & anyOf; }
     void SetFlags(LinkObjFlags flags)
     {
         m_flags |= flags;
@@ -94,7 +94,7 @@ public:
     void ClearFlags(LinkObjFlags flags) { m_flags = (m_flags & ~flags) | m_permanentFlags; }
     static void ClearFlagsOnAllLinkObjs(LinkObjFlags flags);
     static uint64_t AllocDynFlag(AutoLinkObjFlags::Kind kind);  // AutoLinkObjFlags does this, and gives it back
-    static void ReleaseDynFlags(uint64_t flags);
+    static void ReleaseDynFlags(LinkObjFlags flags);
 
     // -- References. Only references themselves link and unlink.
     virtual LinkRefList& GetRefs() { return m_refs; }
@@ -108,9 +108,10 @@ public:
     MgErr UnFlattenRefs(JQDataOptions* options, UHandle block, LoadState* load);
 
     // -- Libraries. Either output may be null.
-    virtual ContainingLibraryResult CheckContainingLibrary(ContainingLibraryType type, JQLibrary** library, const LinkIdentity** identity) = 0;
+    virtual ContainingLibraryResult CheckContainingLibrary(ContainingLibraryType type, OrNull<JQLibrary**> library,
+                                                           OrNull<const LinkIdentity**> identity) = 0;
     JQLibrary* GetContainingLibrary(ContainingLibraryType type);
-    virtual bool DiscoverFriendingLibsNeededForAccess(LinkObj* accessor, FriendingLibFunctor& functor);
+    virtual bool DiscoverFriendingLibsNeededForAccess(OrNull<LinkObj*> accessor, FriendingLibFunctor& functor);
     virtual bool IsJQLibp() const { return false; }
     virtual PackedLibraryFile* GetPackedFile() { return nullptr; }  // of a packed library
     virtual void PasswordCacheHasChanged() {}
@@ -129,15 +130,15 @@ public:
     virtual bool HasWarningsCore() { return false; }
 
     // -- Creation: the constructor, then the references, then this, once. kMemErr for null.
-    static MgErr CompleteCreation(LinkObj* object, LoadState* load);
-    virtual MgErr CompleteCreationHead(LoadState* load);
-    virtual MgErr CompleteCreationTail(LoadState* load);
-    virtual MgErr Resolve(LoadState* load);  // binds the references that wait for this object
+    static MgErr CompleteCreation(OrNull<LinkObj*> object, OrNull<LoadState*> load);
+    virtual MgErr CompleteCreationHead(OrNull<LoadState*> load);
+    virtual MgErr CompleteCreationTail(OrNull<LoadState*> load);
+    virtual MgErr Resolve(OrNull<LoadState*> load);  // binds the references that wait for this object
     virtual int32_t AllLinkRefsUnflattened();
     virtual int32_t FinishPartialLoad(LoadState*) { return 0; }  // not 0: something changed
     virtual MgErr ProjectLinkAdded(ProjectLinkRef*, LoadState*) { return kNoErr; }
     // Loads what the references name and is not there. References of the kind to skip (0: none) are left alone.
-    MgErr LoadRefees(LoadState* load, bool withUnit, QuadChar kindToSkip);
+    MgErr LoadRefees(LoadState* load, bool withUnit, KindCode kindToSkipOrNone);
     virtual bool TryFixRecursion();  // true: a unit was told
 
     // -- Renaming (linker/rename)
@@ -163,8 +164,8 @@ public:
     bool CanBePurged();                  // nobody else needs it
     virtual bool CanBePurged_Recurse();
     virtual bool HasConsentToPurge();
-    virtual bool Purge(Bool32 direct, int32_t second);  // true: it is gone; otherwise it may go later
-    bool MarkAndPurge(int32_t first, int32_t second);
+    virtual bool Purge(Bool32 direct, int32_t unused);  // true: it is gone; otherwise it may go later
+    bool MarkAndPurge(Bool32 direct, int32_t unused);
     virtual bool SpecialCloseHelper() { return Purge(0, 1); }
     virtual MgErr RemoveRecurse();         // with what only it needed; the object is deleted
     virtual MgErr RemoveNoRecurse();
@@ -178,7 +179,7 @@ public:
     virtual int32_t LeakProofRemove() { return 0; }
     virtual MgErr ClosePrincipalWindow_FOR_CLOSE_OP(bool unused) { return kNoErr; }
     // Each stops where it has been before, and answers 1 there.
-    virtual int32_t BroadcastNeedsRemoveMark(std::set<JQContext*>* contexts, uint64_t mark);
+    virtual int32_t BroadcastNeedsRemoveMark(OrNull<std::set<JQContext*>*> contexts, LinkObjFlags mark);
     virtual int32_t BroadcastNeedsRemoveTestClear();
     virtual int32_t BroadcastNeedsRemoveClear();
     virtual MgErr EnqueueRefees(LinkObjQueue* queue);
@@ -190,25 +191,25 @@ public:
     // -- What an application consists of. Each gives the number of objects that it marked. Without a visited mask
     // the walk reserves one.
     virtual bool ShouldMarkForDownload() { return false; }
-    uint32_t MarkApp(uint64_t mark, uint64_t visited);
-    static uint32_t MarkAppRefers(LinkObj* object, uint64_t mark, uint64_t visited);
-    virtual uint32_t MarkApp_(uint64_t mark, uint64_t visited);
-    virtual uint32_t MarkAppRefers_(uint64_t mark, uint64_t visited);
+    uint32_t MarkApp(LinkObjFlags mark, LinkObjFlags visited);
+    static uint32_t MarkAppRefers(OrNull<LinkObj*> object, LinkObjFlags mark, LinkObjFlags visited);
+    virtual uint32_t MarkApp_(LinkObjFlags mark, LinkObjFlags visited);
+    virtual uint32_t MarkAppRefers_(LinkObjFlags mark, LinkObjFlags visited);
 
     // -- Good and bad (linker/state). The disregarded object, if any, doesn't count among the causes.
     bool IsInert() const { return HasFlags(kObjIncomplete | kObjFrozen); }
-    bool HasOwnErrors(LinkObj* disregarded = nullptr) const;
-    bool IsSelfBad(LinkObj* disregarded = nullptr) const;      // own errors, or the secondary flag
-    bool HasBadSubObjs(LinkObj* disregarded = nullptr) const;
-    bool IsBadByErrors(LinkObj* disregarded = nullptr) const;  // own errors, or a bad object below
-    bool IsBad(LinkObj* disregarded = nullptr) const;
+    bool HasOwnErrors(OrNull<LinkObj*> disregarded = nullptr) const;
+    bool IsSelfBad(OrNull<LinkObj*> disregarded = nullptr) const;  // own errors, or the secondary flag
+    bool HasBadSubObjs(OrNull<LinkObj*> disregarded = nullptr) const;
+    bool IsBadByErrors(OrNull<LinkObj*> disregarded = nullptr) const;  // own errors, or a bad object below
+    bool IsBad(OrNull<LinkObj*> disregarded = nullptr) const;
     const LinkObjErrorReport& ErrorReport() const { return m_errorReport; }
     void FreezeGoodBadStateIfGood();
 
     // Kinds override these: they call the base first, then find their own errors, and react to what changed.
-    virtual int32_t SetSelfErrorsCORE(LinkObjSet* ownErrorObjs, bool* secondary) const;
+    virtual int32_t SetSelfErrorsCORE(OrNull<LinkObjSet*> ownErrorObjs, OrNull<bool*> secondary) const;
     virtual MgErr ReactInternallyToPossibleSelfStateChange(LinkObjBadEnum before) { return kNoErr; }
-    virtual MgErr ReactInternallyToPossibleSubObjStateChange(LinkObj* subObj, LinkObjBadEnum before, LinkObjBadEnum now)
+    virtual MgErr ReactInternallyToPossibleSubObjStateChange(OrNull<LinkObj*> subObj, LinkObjBadEnum before, LinkObjBadEnum now)
     {
         return kNoErr;
     }
@@ -222,27 +223,28 @@ public:
     MgErr HandleSubObjStateChange(LinkObj* subObj, LinkObjBadEnum state);  // this is the refer that gets the news
     // Takes this bad object out of the sets above the refer or the reference (either may be null), and leaves it with
     // all who still reach it another way.
-    MgErr RedoTellRefersThatIAmBad(LinkObj* refer, LinkRef* ref);
-    static MgErr RedoTellRefersForEach(const LinkObjSet& objects, LinkObj* refer, LinkRef* ref);
+    MgErr RedoTellRefersThatIAmBad(OrNull<LinkObj*> refer, OrNull<LinkRef*> ref);
+    static MgErr RedoTellRefersForEach(const LinkObjSet& objects, OrNull<LinkObj*> refer, OrNull<LinkRef*> ref);
 
     // Recalculation, for real error objects (GetRealLinkObjForErrReport gives the object itself).
     MgErr RecalculateGoodBadState();                                     // all of the following at once
-    MgErr TestIfSelfChangedGoodBadState(LinkObj* disregarded = nullptr); // own errors only
-    MgErr StartLinkObjErrRecalculation(RecalcLinkObjDeferMgr* manager, bool* wasBad);
+    MgErr TestIfSelfChangedGoodBadState(OrNull<LinkObj*> disregarded = nullptr); // own errors only
+    MgErr StartLinkObjErrRecalculation(RecalcLinkObjDeferMgr* manager, OrNull<bool*> wasBad);
     virtual MgErr RecalculateSetOfBadSubObjs() { return RecalculateSetOfBadSubObjsCore(nullptr); }
-    MgErr RecalculateSetOfBadSubObjsCore(LinkObjSet* needToRedo);
-    virtual MgErr RecalculateSetOfBadSubObjsCoreCore(WhichBadObjs which, LinkObjSet* needToRedo);
+    MgErr RecalculateSetOfBadSubObjsCore(OrNull<LinkObjSet*> needToRedo);
+    virtual MgErr RecalculateSetOfBadSubObjsCoreCore(WhichBadObjs which, OrNull<LinkObjSet*> needToRedo);
     MgErr FinishLinkObjErrRecalculation(RecalcLinkObjDeferMgr* manager, bool wasBad);
     virtual MgErr AddRefeesSubObjsToNeedToRedoSet(WhichBadObjs which, LinkObjSet* needToRedo);
     virtual MgErr AllowAliasesToExtendNeedToRedoSet(WhichBadObjs which, LinkObjSet* needToRedo) { return kNoErr; }
     MgErr AddBadSubObjsAndSelfToSet(LinkObjSet* needToRedo) const;
-    MgErr RecomputeSelfErrors(LinkObj* disregarded);
+    MgErr RecomputeSelfErrors(OrNull<LinkObj*> disregarded);
     // The sets may be null, but not the output of the first.
-    static MgErr ConstructSetOfBadSubObjs(LinkObj* object, bool withSubObjs, const LinkObjSet* extra, LinkObjSet* out);
-    static MgErr ConstructAndRedoTell(LinkObj* object, bool withSubObjs, const LinkObjSet* extra,
-                                      const LinkObjSet* alreadyHandled, LinkObj* refer, LinkRef* ref, LinkObjSet* out);
-    static MgErr ConstructAndTellReferBad(LinkObj* refer, LinkObj* object, bool withSubObjs, const LinkObjSet* extra,
-                                          LinkObjSet* out);
+    static MgErr ConstructSetOfBadSubObjs(OrNull<LinkObj*> object, bool withSubObjs, OrNull<const LinkObjSet*> extra, OrNull<LinkObjSet*> out);
+    static MgErr ConstructAndRedoTell(OrNull<LinkObj*> object, bool withSubObjs, OrNull<const LinkObjSet*> extra,
+                                      OrNull<const LinkObjSet*> alreadyHandled, OrNull<LinkObj*> refer, OrNull<LinkRef*> ref,
+                                      OrNull<LinkObjSet*> out);
+    static MgErr ConstructAndTellReferBad(LinkObj* refer, OrNull<LinkObj*> object, bool withSubObjs, OrNull<const LinkObjSet*> extra,
+                                          OrNull<LinkObjSet*> out);
 
 protected:
     // Not listed: the object stays out of the link table, and nobody finds it.

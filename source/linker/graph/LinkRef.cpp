@@ -44,7 +44,7 @@ LinkRef::~LinkRef()
 const QualifiedName& LinkRef::Name() const { return (GetRefee() ? GetRefee()->Identity() : m_identity).GetName(); }
 ConstPath LinkRef::GetPath() const { return GetRefee() ? GetRefee()->GetPath() : m_identity.GetPath(); }
 
-int32_t LinkRef::CheckLinkErrs(LinkObj* refee)
+int32_t LinkRef::CheckLinkErrs(OrNull<LinkObj*> refee)
 {
     if (!refee)
         refee = GetRefee();

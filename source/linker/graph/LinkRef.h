@@ -40,24 +40,24 @@ public:
     void ClearFlags(LinkRefFlag flags) { m_flags &= ~flags; }
     static void ClearFlagsOnAllRefs(LinkRefFlag flags);
     bool IsBeingRemoved() const { return HasFlags(kRefBeingRemoved); }
-    virtual int32_t CheckLinkErrs(LinkObj* refee);  // null: the refee that is bound
+    virtual int32_t CheckLinkErrs(OrNull<LinkObj*> refee);  // null: the refee that is bound
     virtual bool PatchStatusBad() const { return HasFlags(kRefLoadTried) && !GetRefee(); }
     MgErr WhyNotLoaded() const { return m_loadErr; }  // the last try; kCorruptErr also when another reference had tried before
 
     // -- Creation: the constructor, then this, once. kMemErr for null.
-    static MgErr CompleteCreation(LinkRef* ref, LoadState* load, bool loadRefee);
-    virtual MgErr CompleteCreationHead(LoadState* load, int32_t loadRefee);
-    virtual MgErr CompleteCreationTail(LoadState* load, int32_t loadRefee);
+    static MgErr CompleteCreation(OrNull<LinkRef*> ref, OrNull<LoadState*> load, bool loadRefee);
+    virtual MgErr CompleteCreationHead(OrNull<LoadState*> load, Bool32 loadRefee);
+    virtual MgErr CompleteCreationTail(OrNull<LoadState*> load, Bool32 loadRefee);
 
     // -- Finding, loading and binding the refee
-    virtual void Resolve(LoadState* load);       // to an object that is in memory
+    virtual void Resolve(OrNull<LoadState*> load);  // to an object that is in memory
     virtual MgErr LoadRefee(LoadState* load);    // once; "not found" and "cancelled" count as success
     virtual bool ShouldLoadWithKQ() const { return true; }
     // The kinds check the object's kind first, then ask this.
-    virtual int32_t LinkObjMatch(LinkObj* object, LoadState* load) const;
-    MgErr ChangeRefee(LinkObj* newRefee);        // null unbinds: the reference waits again
+    virtual int32_t LinkObjMatch(LinkObj* object, OrNull<LoadState*> load) const;
+    MgErr ChangeRefee(OrNull<LinkObj*> newRefee);  // null unbinds: the reference waits again
     // Takes the place of another reference of the same refer, and deletes that.
-    virtual MgErr MergeRef(LinkRef* duplicate);
+    virtual MgErr MergeRef(LinkRef* other);
     virtual MgErr RefeeChanged() = 0;            // overrides call the base first, which gives 0
     virtual MgErr RefeeAccessScopeChanged() { return kNoErr; }
 
@@ -80,7 +80,7 @@ public:
     virtual MgErr AddRefeeSubObjsToNeedToRedoSet(bool fromReferSide, LinkObjSet* needToRedo) const;
     // True: a library reference has dealt with the news, and the refer needs none.
     virtual bool CheckForLibForKQChgGoodBad(Gexon*, LinkObjBadEnum, LinkObj* subObj, MgErr*) { return false; }
-    virtual bool IsRefDisabled(BasicObject*) const { return false; }
+    virtual bool IsRefDisabled(OrNull<BasicObject*>) const { return false; }
     virtual bool IsDependencyForDownload() const { return false; }
 
     // Filled and emptied by classes, whose types change when a reference is bound.
@@ -93,10 +93,10 @@ protected:
     virtual LinkIdentity FileOf(const LinkIdentity& refee) const { return refee; }  // what brings a refee of that name
     // Overrides call the base, then keep the refee, and write it to where their refer expects it. kCancelledErr counts
     // as success.
-    virtual MgErr PatchCore(LinkObj* newRefee);
+    virtual MgErr PatchCore(OrNull<LinkObj*> newRefee);
     // Finds the refee or has it loaded; the new object binds the references that wait for it.
     virtual MgErr LoadRefeeInternal(LoadState* load) = 0;
-    MgErr LoadKQRefee(QuadChar refeeType, LoadState* load);  // ... of references to units
+    MgErr LoadKQRefee(KindCode refeeType, LoadState* load);  // ... of references to units
 
     void AddToLinkTable();
     void RemoveFromLinkTable();
@@ -105,8 +105,8 @@ private:
     friend LinkWatcher<LinkRef>;
     void ResolveRelativeRefeePath(LinkObj* refer);
     void ChangeIdentity(const LinkIdentity& identity);
-    MgErr RetestRefeeBadState(LinkObj* newRefee);
-    MgErr Rebind(LinkObj* newRefee, LinkObj* realRefer);
+    MgErr RetestRefeeBadState(OrNull<LinkObj*> newRefee);
+    MgErr Rebind(OrNull<LinkObj*> newRefee, OrNull<LinkObj*> realRefer);
     MgErr RemoveCore(bool recurse);
 
     LinkRefFlag m_flags = kRefIncomplete;

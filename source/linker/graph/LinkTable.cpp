@@ -143,8 +143,8 @@ void LinkRef::ClearFlagsOnAllRefs(LinkRefFlag flags)
 
 // -- Walks
 
-LinkObjList& ListOfBucket(int32_t bucket, const LinkObj*) { return gBuckets[bucket].objects; }
-LinkRefList& ListOfBucket(int32_t bucket, const LinkRef*) { return gBuckets[bucket].refs; }
+LinkObjList& ListOfBucket(int32_t bucketIndex, const LinkObj*) { return gBuckets[bucketIndex].objects; }
+LinkRefList& ListOfBucket(int32_t bucketIndex, const LinkRef*) { return gBuckets[bucketIndex].refs; }
 
 template <class Watcher, class Iterator> static std::vector<Watcher> WatchAll(Iterator elements)
 {
@@ -186,8 +186,8 @@ LinkObj* LinkObjFindByExactName(const LinkIdentity& identity, QuadChar type)
                        [&](const LinkObj* object) { return object->Identity().GetName().EqualsExact(identity.GetName()); });
 }
 
-LinkObj* FindLinkObjsByIdentity(LinkObjList& list, const LinkIdentity& identity, QuadChar type, bool anyContext, LinkObjList* out,
-                                MgErr* err)
+LinkObj* FindLinkObjsByIdentity(LinkObjList& list, const LinkIdentity& identity, QuadChar type, bool anyContext, OrNull<LinkObjList*> out,
+                                OrNull<MgErr*> err)
 {
     MgErr result = kNoErr;
     LinkObj* found = FirstOfType(list, type, [&](LinkObj* object) {
@@ -217,7 +217,7 @@ LinkRef* FindLinkRefInList(LinkRefList& list, const LinkIdentity& identity, Quad
     return FindRefTo(list, identity, [&](const LinkRef* ref) { return ref->GetType() == type || (!exactType && ref->InheritsFrom(type)); });
 }
 
-LinkRef* FindFirstRefOfType(LinkRefList& list, int32_t* next)
+LinkRef* FindFirstRefOfType(LinkRefList& list, OrNull<int32_t*> next)
 {
     for (int32_t i = next ? *next : 0; i < list.Count(); i++)
         if (list.At(i)->Is(kOwningLibraryRef)) {

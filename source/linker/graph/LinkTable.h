@@ -38,12 +38,12 @@ LinkObj* LinkObjFindByExactName(const LinkIdentity& identity, KindCode type);  /
 LinkObj* LinkObjFindByNameEx(const LinkIdentity& identity, KindCode type);     // by LinkObj::IsMyIdentity
 LinkObj* LinkObjFindByIdentityAnyContext(const LinkIdentity& identity, KindCode type);
 // As the last two, in one list. With out, gives null and appends all to that; *err (may be null then) is 0 or kMemErr.
-LinkObj* FindLinkObjsByIdentity(LinkObjList& list, const LinkIdentity& identity, KindCode type, bool anyContext, LinkObjList* out,
-                                MgErr* err);
+LinkObj* FindLinkObjsByIdentity(LinkObjList& list, const LinkIdentity& identity, KindCode type, bool anyContext, OrNull<LinkObjList*> out,
+                                OrNull<MgErr*> err);
 // Whether an object has the name, or a reference waits for it: by its last part only, or whole.
 bool IsLinkNameInUse(const LinkIdentity& identity, bool byFileName);
 // From *next (may be null: the first) on; *next then stands behind it.
-LinkRef* FindFirstRefOfType(LinkRefList& list, int32_t* next);  // of kind 'KQLB', the owning library
+LinkRef* FindFirstRefOfType(LinkRefList& list, OrNull<int32_t*> next);  // of kind 'KQLB', the owning library
 
 using LinkObjIterator = LinkListIterator<LinkObj>;  // LinkObjIteratorBucket: made with a list, too
 

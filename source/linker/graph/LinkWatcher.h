@@ -1,6 +1,7 @@
 // Knows whether a link object or a reference still lives. Its owner makes and drops it, on any thread; what is watched
 // clears it at its end, on the linker's.
 #pragma once
+#include "core/Types.h"
 #include "core/threads/ThMutex.h"
 #include <utility>
 
@@ -8,7 +9,7 @@ ThMutex LinkWatcherLock();  // of all chains: unlinking without it could touch a
 
 template <class Watched> class LinkWatcher {
 public:
-    explicit LinkWatcher(Watched* object) { Watch(object); }
+    explicit LinkWatcher(OrNull<Watched*> object) { Watch(object); }
     LinkWatcher(const LinkWatcher& other) { Watch(other.m_object); }
     LinkWatcher& operator=(const LinkWatcher& other)
     {
@@ -19,7 +20,7 @@ public:
 
     Watched* Get() const { return m_object; }  // null: it is gone, or there never was one
 
-    void Watch(Watched* object)  // instead of the present one
+    void Watch(OrNull<Watched*> object)  // instead of the present one
     {
         if (object == m_object)
             return;

@@ -17,7 +17,7 @@ static bool IsClone(const LinkObj* object)
     return unit && units.GetOriginalOfClone(unit);
 }
 
-MgErr LinkerInterface::CloseAllLinkObjs(JQContext* context, const CloseOptions& options)
+MgErr LinkerInterface::CloseAllLinkObjs(OrNull<JQContext*> context, const CloseOptions& options)
 {
     IProject& projects = Component<IProject>::Get();
     if (!context)
@@ -40,7 +40,7 @@ MgErr LinkerInterface::CloseAllLinkObjs(JQContext* context, const CloseOptions& 
     return scope.Finish();
 }
 
-MgErr LinkerInterface::DoOperationUnderCloseOperation(MgErr (*operation)(JQContext*), JQContext* context)
+MgErr LinkerInterface::DoOperationUnderCloseOperation(MgErr (*operation)(JQContext*), OrNull<JQContext*> context)
 {
     const AutoCloseOperation scope;
     return operation(context);
@@ -61,18 +61,18 @@ void LinkerInterface::NotifyLinkRefsContextBeingDestroyed(JQContext* context)
 
 // -- Passing on
 
-LinkObj* LinkerInterface::ExtLibObjFindByName(const LinkIdentity& identity, QuadChar type)
+LinkObj* LinkerInterface::ExtLibObjFindByName(const LinkIdentity& identity, QuadChar typeOrDefault)
 {
-    return ::LinkObjFindByName(identity, type ? type : kExtLibLinkObjType);
+    return ::LinkObjFindByName(identity, typeOrDefault ? typeOrDefault : kExtLibLinkObjType);
 }
 
 LoadState* LinkerInterface::GetgLoadState() { return gLoadState; }
 
-void LinkerInterface::UninstallLoadProgressProc(int32_t handle) { Component<IProgressProc>::Get().UninstallLoadProgressProc(handle); }
+void LinkerInterface::UninstallLoadProgressProc(int32_t token) { Component<IProgressProc>::Get().UninstallLoadProgressProc(token); }
 
-MgErr LinkerInterface::PostCloseOrPurgeLinkObj(LinkObj* object, Bool32 purgeOnly, int32_t first, int32_t second)
+MgErr LinkerInterface::PostCloseOrPurgeLinkObj(LinkObj* object, Bool32 purgeOnly, Bool32 direct, int32_t unused)
 {
-    return ::PostCloseOrPurgeLinkObj(object, purgeOnly, first, second);
+    return ::PostCloseOrPurgeLinkObj(object, purgeOnly, direct, unused);
 }
 
 // -- Requests that wait for the main loop
@@ -109,7 +109,7 @@ static MgErr Post(std::unique_ptr<CloseRequest> request)
     return PostWork<CloseOrPurgeLinkObjProc>({.disturbs = Disturbs::kCalls}, std::move(request));
 }
 
-MgErr PostCloseOrPurgeLinkObj(LinkObj* object, bool purgeOnly, bool first, bool second)
+MgErr PostCloseOrPurgeLinkObj(LinkObj* object, bool purgeOnly, bool direct, bool unused)
 {
     const uint64_t before = object->Flags();
     if (before & (purgeOnly ? kObjPostPending : kObjClosePostPending))
@@ -119,7 +119,7 @@ MgErr PostCloseOrPurgeLinkObj(LinkObj* object, bool purgeOnly, bool first, bool 
     const MgErr err = CodeOf([&] {
         auto request = std::make_unique<CloseRequest>();
         request->objects.emplace_back(object);
-        request->purgeOnly = purgeOnly, request->first = first, request->second = second;
+        request->purgeOnly = purgeOnly, request->first = direct, request->second = unused;
         return Post(std::move(request));
     });
     if (err)  // else the object could never be closed
@@ -127,8 +127,8 @@ MgErr PostCloseOrPurgeLinkObj(LinkObj* object, bool purgeOnly, bool first, bool 
     return err;
 }
 
-MgErr PostCloseOrPurgeLinkObjWatcherList(std::vector<LinkObjWatcher> objects, bool purgeOnly, bool first, bool second)
+MgErr PostCloseOrPurgeLinkObjWatcherList(std::vector<LinkObjWatcher> objects, bool purgeOnly, bool direct, bool unused)
 {
     const LettingGo reserve;
-    return CodeOf([&] { return Post(std::make_unique<CloseRequest>(CloseRequest{std::move(objects), purgeOnly, first, second})); });
+    return CodeOf([&] { return Post(std::make_unique<CloseRequest>(CloseRequest{std::move(objects), purgeOnly, direct, unused})); });
 }

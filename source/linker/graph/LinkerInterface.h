@@ -5,15 +5,15 @@
 
 class LinkerInterface : public ILinker {
 public:
-    MgErr CloseAllLinkObjs(JQContext* context, const CloseOptions& options) override;
+    MgErr CloseAllLinkObjs(OrNull<JQContext*> context, const CloseOptions& options) override;
     void NotifyLinkRefsContextBeingDestroyed(JQContext* context) override;
-    MgErr DoOperationUnderCloseOperation(MgErr (*operation)(JQContext*), JQContext* context) override;
+    MgErr DoOperationUnderCloseOperation(MgErr (*operation)(JQContext*), OrNull<JQContext*> context) override;
     bool IsCloseOpInProgress() override;
     LinkObj* LinkObjFindByName(const LinkIdentity& identity, KindCode type) override { return ::LinkObjFindByName(identity, type); }
-    LinkObj* ExtLibObjFindByName(const LinkIdentity& identity, KindCode type) override;  // 0: an outside library
+    LinkObj* ExtLibObjFindByName(const LinkIdentity& identity, KindCode typeOrDefault) override;  // 0: an outside library
     LoadState* GetgLoadState() override;
-    MgErr PostCloseOrPurgeLinkObj(LinkObj* object, Bool32 purgeOnly, int32_t first, int32_t second) override;
-    void UninstallLoadProgressProc(int32_t handle) override;
+    MgErr PostCloseOrPurgeLinkObj(LinkObj* object, Bool32 purgeOnly, Bool32 direct, int32_t unused) override;
+    void UninstallLoadProgressProc(int32_t token) override;
 };
 
 // Asks whether everything may be closed; any answer but 0 keeps it open. Null: nobody asks.
@@ -21,6 +21,6 @@ extern MgErr (*gCloseAllCancelProc)(JQContext*);
 
 // Purges an object soon, on the main loop; without purgeOnly its window closes, too. Nothing happens if it is gone by
 // then, or if the same was posted already. kMemErr: nothing was posted.
-[[nodiscard]] MgErr PostCloseOrPurgeLinkObj(LinkObj* object, bool purgeOnly, bool first = false, bool second = false);
+[[nodiscard]] MgErr PostCloseOrPurgeLinkObj(LinkObj* object, bool purgeOnly, bool direct = false, bool unused = false);
 // The same for many at once, which then leave in one close operation.
-[[nodiscard]] MgErr PostCloseOrPurgeLinkObjWatcherList(std::vector<LinkObjWatcher> objects, bool purgeOnly, bool first = false, bool second = false);
+[[nodiscard]] MgErr PostCloseOrPurgeLinkObjWatcherList(std::vector<LinkObjWatcher> objects, bool purgeOnly, bool direct = false, bool unused = false);

@@ -32,18 +32,18 @@ void MissingFileList::AddName(const QualifiedName& name)
 
 bool FailedFileList::Less::operator()(const PathRef& a, const PathRef& b) const { return FPathCmpLexical(&a, &b) < 0; }
 
-void FailedFileList::AddPath(ConstPath path)
+void FailedFileList::AddPath(OrNull<ConstPath> path)
 {
     const DispensableMemory memory;  // without it, the file is tried again
     if (path)
         (void)CodeOf([&] { m_paths.insert(*path); });
 }
 
-bool FailedFileList::Contains(ConstPath path) const { return path && m_paths.contains(*path); }
+bool FailedFileList::Contains(OrNull<ConstPath> path) const { return path && m_paths.contains(*path); }
 
 SearchPathList::~SearchPathList() { Component<IPaths>::Get().DisposePathArray(&m_array); }
 
-void SearchPathList::AddPathAndMarkDirty(ConstPath path)
+void SearchPathList::AddPathAndMarkDirty(OrNull<ConstPath> path)
 {
     AddPath(path);
     m_stale = true;
@@ -55,7 +55,7 @@ void SearchPathList::ClearAndMarkDirty()
     m_stale = true;
 }
 
-void SearchPathList::SetFromPathArray(PathArrayHandle paths)
+void SearchPathList::SetFromPathArray(OrNull<PathArrayHandle> paths)
 {
     ClearAndMarkDirty();
     for (int32_t i = 0; paths && i < (*paths)->count; i++)
@@ -75,20 +75,20 @@ PathArrayHandle SearchPathList::GetPathArray()
 
 // -- Replaced identities
 
-void LoadReplaceList::AddFile(const LinkIdentity& oldIdentity, const LinkIdentity& newIdentity)
+void LoadReplaceList::AddFile(const LinkIdentity& oldIdentityOrNone, const LinkIdentity& newIdentity)
 {
     (void)CodeOf([&] {
-        if (oldIdentity && m_replaced.try_emplace(oldIdentity, newIdentity).second)
-            DBG_REPORT(kDPrintf, "LoadReplaceList::AddFile: added " << oldIdentity << " -> " << newIdentity);
+        if (oldIdentityOrNone && m_replaced.try_emplace(oldIdentityOrNone, newIdentity).second)
+            DBG_REPORT(kDPrintf, "LoadReplaceList::AddFile: added " << oldIdentityOrNone << " -> " << newIdentity);
     });
 }
 
-bool LoadReplaceList::Map(LinkIdentity& identity) const
+bool LoadReplaceList::Map(LinkIdentity& identityOrNone) const
 {
-    const auto replaced = identity ? m_replaced.find(identity) : m_replaced.end();
+    const auto replaced = identityOrNone ? m_replaced.find(identityOrNone) : m_replaced.end();
     if (replaced == m_replaced.end())
         return false;
-    identity = replaced->second;
+    identityOrNone = replaced->second;
     return true;
 }
 
@@ -163,18 +163,18 @@ void LoadState::NoteOtherFile(const LinkIdentity& wanted, const LinkIdentity& fo
 
 void ClearTopLevelLoadStateFlags(LoadState* load) { load->flags.Clear(LoadStateFlags::kTopLevelOnly); }
 
-ScopedLoadState::ScopedLoadState(const LinkIdentity& identity, LoadStateFlags flags, bool create, bool forceNew, LoadState* caller)
+ScopedLoadState::ScopedLoadState(const LinkIdentity& identity, LoadStateFlags flags, bool create, bool forceNew, OrNull<LoadState*> caller)
     : m_caller(caller), m_savedFlags(flags)
 {
     if (create && (!caller || forceNew > 0))
         m_created = std::make_unique<LoadState>(identity, flags);
 }
 
-void ScopedLoadState::SetFlags(LoadStateFlags& flags, int32_t mode)
+void ScopedLoadState::SetFlags(LoadStateFlags& flags, Bool32 takesOwn)
 {
     if (!Get())
         return;
-    if (mode == 1)
+    if (takesOwn == 1)
         flags = m_savedFlags;
     m_savedFlags = std::exchange(Get()->flags, flags);
     m_restore = !m_created;  // a load state of our own goes with the scope

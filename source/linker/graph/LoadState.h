@@ -9,6 +9,8 @@
 #include <memory>
 #include <set>
 
+using LoadStateMask = int32_t;  // the lower 32 of LoadStateFlags; the sign stands for all that have no bit here
+
 class Gexon;
 class LoadInstrumentSource;
 class TMTypeList;
@@ -94,8 +96,8 @@ private:
 
 class FailedFileList {
 public:
-    void AddPath(ConstPath path);  // null: nothing
-    bool Contains(ConstPath path) const;
+    void AddPath(OrNull<ConstPath> path);  // null: nothing
+    bool Contains(OrNull<ConstPath> path) const;
     void Clear() { m_paths.clear(); }
 
 protected:
@@ -113,9 +115,9 @@ public:
     SearchPathList(const SearchPathList&) = delete;
     SearchPathList& operator=(const SearchPathList&) = delete;
 
-    void AddPathAndMarkDirty(ConstPath path);
+    void AddPathAndMarkDirty(OrNull<ConstPath> path);
     void ClearAndMarkDirty();
-    void SetFromPathArray(PathArrayHandle paths);  // null: none
+    void SetFromPathArray(OrNull<PathArrayHandle> paths);  // null: none
     PathArrayHandle GetPathArray();                // the list keeps it; null: none
 
 private:
@@ -126,8 +128,8 @@ private:
 // Identities that were found as another one.
 class LoadReplaceList {
 public:
-    void AddFile(const LinkIdentity& oldIdentity, const LinkIdentity& newIdentity);  // the first one stays
-    bool Map(LinkIdentity& identity) const;  // true: it was an old one, and is the new one now
+    void AddFile(const LinkIdentity& oldIdentityOrNone, const LinkIdentity& newIdentity);  // the first one stays
+    bool Map(LinkIdentity& identityOrNone) const;  // true: it was an old one, and is the new one now
     // The buckets in which references may wait for the identity under an old one, each once.
     void AddOldBucketsOf(const LinkIdentity& identity, std::vector<int16_t>& buckets) const;
 
@@ -206,14 +208,14 @@ private:
 // The caller's load state, or one of its own when create is set and the caller has none or forceNew is positive.
 class ScopedLoadState {
 public:
-    ScopedLoadState(const LinkIdentity& topLevelIdentity, LoadStateFlags flags, bool create, bool forceNew, LoadState* caller);
+    ScopedLoadState(const LinkIdentity& topLevelIdentity, LoadStateFlags flags, bool create, bool forceNew, OrNull<LoadState*> caller);
     ~ScopedLoadState();
     ScopedLoadState(const ScopedLoadState&) = delete;
     ScopedLoadState& operator=(const ScopedLoadState&) = delete;
 
     LoadState* Get() const { return m_created ? m_created.get() : m_caller; }  // null: neither
     // Until the end of the scope. Mode 1 takes the scope's own flags, and returns them in the argument.
-    void SetFlags(LoadStateFlags& flags, int32_t mode = 0);
+    void SetFlags(LoadStateFlags& flags, Bool32 takesOwn = 0);
 
 private:
     std::unique_ptr<LoadState> m_created;

@@ -1,7 +1,8 @@
 #include "linker/graph/RealLinkObj.h"
 #include "linker/close/CloseOperation.h"
 
-LinkObj::ContainingLibraryResult LooseLinkObj::CheckContainingLibrary(LinkObj::ContainingLibraryType, JQLibrary** library, const LinkIdentity** identity)
+LinkObj::ContainingLibraryResult LooseLinkObj::CheckContainingLibrary(LinkObj::ContainingLibraryType, OrNull<JQLibrary**> library,
+                                                                      OrNull<const LinkIdentity**> identity)
 {
     if (library)
         *library = nullptr;
@@ -12,7 +13,7 @@ LinkObj::ContainingLibraryResult LooseLinkObj::CheckContainingLibrary(LinkObj::C
 
 // -- The aliases of a real object
 
-MgErr RealLinkObj::CheckAlias(AliasLinkObj* alias, const char* verb, const char* preposition)
+MgErr RealLinkObj::CheckAlias(OrNull<AliasLinkObj*> alias, const char* verb, const char* preposition)
 {
     if (!alias)
         DBG_REPORT(kDWarn, "Trying to " << verb << " NULL AliasLinkObj " << preposition << " RealLinkObj " << Identity() << "'s alias list.");
@@ -49,7 +50,7 @@ bool RealLinkObj::CanBePurged_Recurse()
     return true;
 }
 
-int32_t RealLinkObj::BroadcastNeedsRemoveMark(std::set<JQContext*>* contexts, uint64_t mark)
+int32_t RealLinkObj::BroadcastNeedsRemoveMark(OrNull<std::set<JQContext*>*> contexts, LinkObjFlags mark)
 {
     if (LinkObj::BroadcastNeedsRemoveMark(contexts, mark))
         return 1;
@@ -84,7 +85,7 @@ MgErr RealLinkObj::EnqueueRefees(LinkObjQueue* queue)
     return err;
 }
 
-uint32_t RealLinkObj::MarkAppRefers_(uint64_t mark, uint64_t visited)
+uint32_t RealLinkObj::MarkAppRefers_(LinkObjFlags mark, LinkObjFlags visited)
 {
     uint32_t count = LinkObj::MarkAppRefers_(mark, visited);
     for (AliasLinkObj* alias : GetAliasLinkObjSet())
@@ -166,7 +167,8 @@ bool AliasLinkObj::IsMyIdentity(const LinkIdentity& identity, Bool32 anyContext)
     return RealOf(this) && RealOf(this)->IsMyIdentity(identity, anyContext);
 }
 
-LinkObj::ContainingLibraryResult AliasLinkObj::CheckContainingLibrary(LinkObj::ContainingLibraryType type, JQLibrary** library, const LinkIdentity** identity)
+LinkObj::ContainingLibraryResult AliasLinkObj::CheckContainingLibrary(LinkObj::ContainingLibraryType type, OrNull<JQLibrary**> library,
+                                                                      OrNull<const LinkIdentity**> identity)
 {
     if (LinkObj* real = GetRealLinkObj())
         return real->CheckContainingLibrary(type, library, identity);
@@ -183,18 +185,18 @@ int32_t AliasLinkObj::AllLinkRefsUnflattened()
     return real ? real->AllLinkRefsUnflattened() : LinkObj::AllLinkRefsUnflattened();
 }
 
-bool AliasLinkObj::Purge(Bool32 direct, int32_t second)
+bool AliasLinkObj::Purge(Bool32 direct, int32_t unused)
 {
     LinkObj* real = GetRealLinkObj();
     if (!real)
-        return LinkObj::Purge(direct, second);
+        return LinkObj::Purge(direct, unused);
     if (!HasFlags(kObjMarkedForPurge))
-        return real->Purge(direct, second);
+        return real->Purge(direct, unused);
     ClearFlags(kObjMarkedForPurge);
-    return real->MarkAndPurge(direct, second);
+    return real->MarkAndPurge(direct, unused);
 }
 
-int32_t AliasLinkObj::BroadcastNeedsRemoveMark(std::set<JQContext*>* contexts, uint64_t mark)
+int32_t AliasLinkObj::BroadcastNeedsRemoveMark(OrNull<std::set<JQContext*>*> contexts, LinkObjFlags mark)
 {
     if (LinkObj::BroadcastNeedsRemoveMark(contexts, mark))
         return 1;
@@ -221,7 +223,7 @@ int32_t AliasLinkObj::BroadcastNeedsRemoveClear()
     return 0;
 }
 
-uint32_t AliasLinkObj::MarkApp_(uint64_t mark, uint64_t visited)
+uint32_t AliasLinkObj::MarkApp_(LinkObjFlags mark, LinkObjFlags visited)
 {
     const uint32_t count = LinkObj::MarkApp_(mark, visited);
     return count + (GetRealLinkObj() ? GetRealLinkObj()->MarkApp(mark, visited) : 0);

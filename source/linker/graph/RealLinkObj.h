@@ -20,11 +20,11 @@ public:
     void ClearAliasSet() { m_aliases.clear(); }
 
     bool CanBePurged_Recurse() override;
-    int32_t BroadcastNeedsRemoveMark(std::set<JQContext*>* contexts, uint64_t mark) override;
+    int32_t BroadcastNeedsRemoveMark(OrNull<std::set<JQContext*>*> contexts, LinkObjFlags mark) override;
     int32_t BroadcastNeedsRemoveTestClear() override;
     int32_t BroadcastNeedsRemoveClear() override;
     MgErr EnqueueRefees(LinkObjQueue* queue) override;
-    uint32_t MarkAppRefers_(uint64_t mark, uint64_t visited) override;
+    uint32_t MarkAppRefers_(LinkObjFlags mark, LinkObjFlags visited) override;
     MgErr UpdateNameSelfHead(const LinkIdentity& newIdentity, ReferAction action) override;
     bool UpdateNamePreflight_MainLoop(LoadState* load) override;
     MgErr TellRefersThatSubObjStateChanged(LinkObj* subObj, LinkObjBadEnum state) override;
@@ -34,7 +34,7 @@ protected:
     RealLinkObj(const LinkIdentity& identity, bool listed) : LinkObj(identity, listed) {}
 
 private:
-    MgErr CheckAlias(AliasLinkObj* alias, const char* verb, const char* preposition);
+    MgErr CheckAlias(OrNull<AliasLinkObj*> alias, const char* verb, const char* preposition);
 
     std::set<AliasLinkObj*> m_aliases;
 };
@@ -42,7 +42,8 @@ private:
 // No library has it.
 class LooseLinkObj : public RealLinkObj {
 public:
-    LinkObj::ContainingLibraryResult CheckContainingLibrary(LinkObj::ContainingLibraryType type, JQLibrary** library, const LinkIdentity** identity) override;
+    LinkObj::ContainingLibraryResult CheckContainingLibrary(LinkObj::ContainingLibraryType type, OrNull<JQLibrary**> library,
+                                                            OrNull<const LinkIdentity**> identity) override;
 
 protected:
     explicit LooseLinkObj(const LinkIdentity& identity) : RealLinkObj(identity, 1) {}
@@ -78,13 +79,14 @@ public:
     virtual MgErr RealLinkObjNameChanging(const LinkIdentity&, ReferAction) { return kNoErr; }
 
     bool IsMyIdentity(const LinkIdentity& identity, Bool32 anyContext) const override;
-    LinkObj::ContainingLibraryResult CheckContainingLibrary(LinkObj::ContainingLibraryType type, JQLibrary** library, const LinkIdentity** identity) override;
+    LinkObj::ContainingLibraryResult CheckContainingLibrary(LinkObj::ContainingLibraryType type, OrNull<JQLibrary**> library,
+                                                            OrNull<const LinkIdentity**> identity) override;
     int32_t AllLinkRefsUnflattened() override;
-    bool Purge(Bool32 direct, int32_t second) override;
-    int32_t BroadcastNeedsRemoveMark(std::set<JQContext*>* contexts, uint64_t mark) override;
+    bool Purge(Bool32 direct, int32_t unused) override;
+    int32_t BroadcastNeedsRemoveMark(OrNull<std::set<JQContext*>*> contexts, LinkObjFlags mark) override;
     int32_t BroadcastNeedsRemoveTestClear() override;
     int32_t BroadcastNeedsRemoveClear() override;
-    uint32_t MarkApp_(uint64_t mark, uint64_t visited) override;
+    uint32_t MarkApp_(LinkObjFlags mark, LinkObjFlags visited) override;
     MgErr TellRefersIChanged() override;
 
 protected:

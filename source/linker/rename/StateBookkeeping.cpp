@@ -1,7 +1,7 @@
 #include "linker/rename/StateBookkeeping.h"
 #include "linker/graph/LinkObj.h"
 
-StateBookkeeping::StateBookkeeping(const char* operation, LinkObj* object, bool defer)
+StateBookkeeping::StateBookkeeping(const char* operation, OrNull<LinkObj*> object, bool defer)
     : m_operation(operation), m_manager(defer), m_object(object && !object->HasFlags(kObjRecalcPending) ? object : nullptr)
 {
     const MgErr err = m_object ? m_object->StartLinkObjErrRecalculation(&m_manager, &m_wasBad) : kNoErr;

@@ -1,5 +1,6 @@
 // Around a rename: good and bad are worked out once, after it, and not at each reference that moves.
 #pragma once
+#include "core/Types.h"
 #include "linker/state/RecalcLinkObjDeferMgr.h"
 
 class LinkObj;
@@ -7,7 +8,7 @@ class LinkObj;
 class StateBookkeeping {
 public:
     // The operation is named in reports. A null object, or one that is being recalculated already, needs nothing.
-    StateBookkeeping(const char* operation, LinkObj* object, bool defer);
+    StateBookkeeping(const char* operation, OrNull<LinkObj*> object, bool defer);
     void Finish();
 
 private:

@@ -36,7 +36,7 @@ const LinkRefKind* FindLinkRefKind(QuadChar kind)
     return place != gKinds.end() && place->kind == kind ? &*place : nullptr;
 }
 
-QuadChar MapOldLinkRefType(QuadChar referType, QuadChar code)
+QuadChar MapOldLinkRefType(KindCode referType, QuadChar oldKind)
 {
     struct OldType {
         QuadChar newKind, referType, oldCode;
@@ -54,9 +54,9 @@ QuadChar MapOldLinkRefType(QuadChar referType, QuadChar code)
         {kControlRef, kControlKQLinkObjType, MakeQuadChar("CCCC")},
     };
     for (const OldType& old : kOldTypes)
-        if (old.referType == referType && old.oldCode == code)
+        if (old.referType == referType && old.oldCode == oldKind)
             return old.newKind;
-    return code;
+    return oldKind;
 }
 
 static const LinkRefKind* FindReader(const LinkObj* refer, const JQDataReader& reader, QuadChar referType, QuadChar code)

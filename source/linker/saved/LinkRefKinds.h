@@ -18,7 +18,7 @@ void UnregisterLinkRefKinds();  // all of them
 const LinkRefKind* FindLinkRefKind(KindCode kind);
 
 // Old files name the kind of the refee instead. What is no such name stays as it is.
-QuadChar MapOldLinkRefType(QuadChar referType, QuadChar code);
+QuadChar MapOldLinkRefType(KindCode referType, QuadChar oldKind);
 
 // For readers. A damaged file may have records in the block of another kind of refer.
 template <QuadChar referType, auto unFlatten> MgErr OnlyFor(JQDataReader* reader, LinkObj* refer, LoadState* load)

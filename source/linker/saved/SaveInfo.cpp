@@ -48,7 +48,7 @@ std::string ReadSavedText(JQDataReader* reader)
     return text;
 }
 
-MgErr ReadGuidText(JQDataReader* reader, JQGuidType* guid)
+MgErr ReadGuidText(JQDataReader* reader, OrNull<JQGuidType*> guid)
 {
     char text[37] = {};
     reader->ReadBytes(text, sizeof text - 1);
@@ -102,7 +102,7 @@ static void ResolveRelativeSaveInfoName(uint32_t count, const QualifiedName& ref
     *name = whole;
 }
 
-MgErr ResolveRelativeLinkPath(PathRef* path, ConstPath base, bool keepBareNames)
+MgErr ResolveRelativeLinkPath(PathRef* path, OrNull<ConstPath> base, bool keepBareNames)
 {
     if (!path->IsOfType(PathRef::kRelative) || (keepBareNames && FDepth(path) == 1))
         return kNoErr;
@@ -148,7 +148,7 @@ static TDR ReadWordsOfOldType(JQDataReader* reader)
     return type;
 }
 
-MgErr TypedLinkSaveInfo::ReadOld(JQDataReader* reader, GenericList<int32_t>* offsets)
+MgErr TypedLinkSaveInfo::ReadOld(JQDataReader* reader, OrNull<GenericList<int32_t>*> offsets)
 {
     constexpr uint32_t kLastReplacedName = 0x08001FFF, kLastWithoutTail = 0x06002037;
     std::string part;

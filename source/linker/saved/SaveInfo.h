@@ -3,6 +3,7 @@
 #pragma once
 #include "core/JQGuid.h"
 #include "core/lists/GenericList.h"
+#include "linker/graph/KindNames.h"
 #include "linker/graph/LinkIdentity.h"
 #include "types/core/descriptors/TDR.h"
 
@@ -28,7 +29,7 @@ struct KQLinkRefInfo {
 // Every UnFlatten answers the reader's error, or its own. They throw JQExcept or std::bad_alloc without memory.
 class BasicLinkSaveInfo {
 public:
-    explicit BasicLinkSaveInfo(QuadChar itsKind) : kind(itsKind) {}
+    explicit BasicLinkSaveInfo(KindCode itsKind) : kind(itsKind) {}
     virtual ~BasicLinkSaveInfo() = default;
     [[nodiscard]] virtual MgErr UnFlatten(JQDataReader* reader, const LinkIdentity& refer);
 
@@ -47,7 +48,7 @@ public:
     KQLinkRefInfo info;
 
 protected:
-    MgErr ReadOld(JQDataReader* reader, GenericList<int32_t>* offsets);  // null: they are passed over
+    MgErr ReadOld(JQDataReader* reader, OrNull<GenericList<int32_t>*> offsets);  // null: they are passed over
 };
 
 class StaticLinkSaveInfo : public TypedLinkSaveInfo {
@@ -112,11 +113,11 @@ std::string ReadSavedText(JQDataReader* reader);  // of any length
 uint32_t BytesLeft(JQDataReader* reader);         // 0 after an error
 
 // The 36 characters of a GUID without braces. 121: it is none.
-[[nodiscard]] MgErr ReadGuidText(JQDataReader* reader, JQGuidType* guid);
+[[nodiscard]] MgErr ReadGuidText(JQDataReader* reader, OrNull<JQGuidType*> guid);
 
 // Appends a count and so many offsets. More than the data can hold: kCorruptErr, as the reader's error.
 void ReadLinkOffsets(JQDataReader* reader, GenericList<int32_t>* offsets);
 
 // A saved path is relative to the file of the refer. kMemErr; what cannot be joined stays as it is. keepBareNames: a path
 // of one part says that nobody knew where the file is.
-[[nodiscard]] MgErr ResolveRelativeLinkPath(PathRef* path, ConstPath base, bool keepBareNames);
+[[nodiscard]] MgErr ResolveRelativeLinkPath(PathRef* path, OrNull<ConstPath> base, bool keepBareNames);

@@ -2,6 +2,7 @@
 // far below. Kept up to date message by message, so that a repair needs no look at the whole graph.
 #pragma once
 #include "core/MgErr.h"
+#include "core/Types.h"
 #include <algorithm>
 #include <functional>
 #include <vector>
@@ -29,7 +30,7 @@ public:
         for (; first != last; ++first)
             insert(*first);
     }
-    size_t erase(LinkObj* object)
+    size_t erase(OrNull<LinkObj*> object)
     {
         const const_iterator place = PlaceOf(object);
         const bool isMember = IsAt(place, object);
@@ -66,7 +67,7 @@ public:
     LinkObj* Owner() const { return m_owner; }
     const LinkObjSet& Members() const { return m_members; }
     void Clear() { m_members.clear(); }
-    void SetInFlight(LinkObj* object) { m_inFlight = object; }
+    void SetInFlight(OrNull<LinkObj*> object) { m_inFlight = object; }
 
 private:
     bool MayChange(LinkObj* object) const { return object != m_owner && object != m_inFlight; }

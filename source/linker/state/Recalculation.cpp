@@ -13,7 +13,7 @@ static MgErr Misused(const char* text)
 
 // -- Own errors
 
-MgErr LinkObj::RecomputeSelfErrors(LinkObj* disregarded)
+MgErr LinkObj::RecomputeSelfErrors(OrNull<LinkObj*> disregarded)
 {
     return CodeOf([&] {
         LinkObjSet objects;
@@ -26,7 +26,7 @@ MgErr LinkObj::RecomputeSelfErrors(LinkObj* disregarded)
     });
 }
 
-MgErr LinkObj::TestIfSelfChangedGoodBadState(LinkObj* disregarded)
+MgErr LinkObj::TestIfSelfChangedGoodBadState(OrNull<LinkObj*> disregarded)
 {
     if (GetRealLinkObjForErrReport() != this)
         (void)Misused("Can only call LinkObj::TestIfSelfChangedGoodBadState on real error objects");
@@ -58,7 +58,7 @@ MgErr LinkObj::RecalculateGoodBadState()
     return err;
 }
 
-MgErr LinkObj::StartLinkObjErrRecalculation(RecalcLinkObjDeferMgr* manager, bool* wasBad)
+MgErr LinkObj::StartLinkObjErrRecalculation(RecalcLinkObjDeferMgr* manager, OrNull<bool*> wasBad)
 {
     const bool before = IsSelfBad();
     if (wasBad)
@@ -84,7 +84,7 @@ MgErr LinkObj::StartLinkObjErrRecalculation(RecalcLinkObjDeferMgr* manager, bool
     return err;
 }
 
-MgErr LinkObj::RecalculateSetOfBadSubObjsCore(LinkObjSet* needToRedo)
+MgErr LinkObj::RecalculateSetOfBadSubObjsCore(OrNull<LinkObjSet*> needToRedo)
 {
     LinkObj* real = GetRealLinkObjForErrReport();
     if (!real)
@@ -96,7 +96,7 @@ MgErr LinkObj::RecalculateSetOfBadSubObjsCore(LinkObjSet* needToRedo)
     return RecalculateSetOfBadSubObjsCoreCore(kAllBadObjs, needToRedo);
 }
 
-MgErr LinkObj::RecalculateSetOfBadSubObjsCoreCore(WhichBadObjs which, LinkObjSet* needToRedo)
+MgErr LinkObj::RecalculateSetOfBadSubObjsCoreCore(WhichBadObjs which, OrNull<LinkObjSet*> needToRedo)
 {
     LinkObjSet own;
     if (!needToRedo)
@@ -164,7 +164,7 @@ MgErr LinkObj::AddBadSubObjsAndSelfToSet(LinkObjSet* needToRedo) const
     });
 }
 
-MgErr LinkObj::ConstructSetOfBadSubObjs(LinkObj* object, bool withSubObjs, const LinkObjSet* extra, LinkObjSet* out)
+MgErr LinkObj::ConstructSetOfBadSubObjs(OrNull<LinkObj*> object, bool withSubObjs, OrNull<const LinkObjSet*> extra, OrNull<LinkObjSet*> out)
 {
     if (!out)
         return Misused("Do not pass NULL needToRedoPtr to LinkObj::ConstructSetOfBadSubObjs");
@@ -179,7 +179,8 @@ MgErr LinkObj::ConstructSetOfBadSubObjs(LinkObj* object, bool withSubObjs, const
     });
 }
 
-MgErr LinkObj::ConstructAndTellReferBad(LinkObj* refer, LinkObj* object, bool withSubObjs, const LinkObjSet* extra, LinkObjSet* out)
+MgErr LinkObj::ConstructAndTellReferBad(LinkObj* refer, OrNull<LinkObj*> object, bool withSubObjs, OrNull<const LinkObjSet*> extra,
+                                        OrNull<LinkObjSet*> out)
 {
     LinkObjSet own;
     LinkObjSet& bad = out ? *out : own;
@@ -191,8 +192,8 @@ MgErr LinkObj::ConstructAndTellReferBad(LinkObj* refer, LinkObj* object, bool wi
     return err;
 }
 
-MgErr LinkObj::ConstructAndRedoTell(LinkObj* object, bool withSubObjs, const LinkObjSet* extra, const LinkObjSet* alreadyHandled,
-                                    LinkObj* refer, LinkRef* ref, LinkObjSet* out)
+MgErr LinkObj::ConstructAndRedoTell(OrNull<LinkObj*> object, bool withSubObjs, OrNull<const LinkObjSet*> extra,
+                                    OrNull<const LinkObjSet*> alreadyHandled, OrNull<LinkObj*> refer, OrNull<LinkRef*> ref, OrNull<LinkObjSet*> out)
 {
     LinkObjSet own;
     LinkObjSet& bad = out ? *out : own;

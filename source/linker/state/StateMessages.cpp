@@ -7,23 +7,23 @@ uint32_t gGoodBadPassCount = 0;
 
 static bool HasOther(const LinkObjSet& objects, LinkObj* disregarded) { return objects.size() > size_t(objects.contains(disregarded)); }
 
-bool LinkObj::HasOwnErrors(LinkObj* disregarded) const
+bool LinkObj::HasOwnErrors(OrNull<LinkObj*> disregarded) const
 {
     return !IsInert() && (m_errorReport.ownError || HasOther(m_errorReport.ownErrorObjs, disregarded));
 }
 
-bool LinkObj::IsSelfBad(LinkObj* disregarded) const
+bool LinkObj::IsSelfBad(OrNull<LinkObj*> disregarded) const
 {
     return !IsInert() && (m_errorReport.secondaryError || HasOwnErrors(disregarded));
 }
 
-bool LinkObj::HasBadSubObjs(LinkObj* disregarded) const
+bool LinkObj::HasBadSubObjs(OrNull<LinkObj*> disregarded) const
 {
     return !IsInert() && HasOther(m_errorReport.badSubObjs.Members(), disregarded);
 }
 
-bool LinkObj::IsBadByErrors(LinkObj* disregarded) const { return HasOwnErrors(disregarded) || HasBadSubObjs(disregarded); }
-bool LinkObj::IsBad(LinkObj* disregarded) const { return IsSelfBad(disregarded) || HasBadSubObjs(disregarded); }
+bool LinkObj::IsBadByErrors(OrNull<LinkObj*> disregarded) const { return HasOwnErrors(disregarded) || HasBadSubObjs(disregarded); }
+bool LinkObj::IsBad(OrNull<LinkObj*> disregarded) const { return IsSelfBad(disregarded) || HasBadSubObjs(disregarded); }
 
 void LinkObj::FreezeGoodBadStateIfGood()
 {
@@ -31,7 +31,7 @@ void LinkObj::FreezeGoodBadStateIfGood()
         SetFlags(kObjFrozen);
 }
 
-int32_t LinkObj::SetSelfErrorsCORE(LinkObjSet*, bool* secondary) const
+int32_t LinkObj::SetSelfErrorsCORE(OrNull<LinkObjSet*>, OrNull<bool*> secondary) const
 {
     if (secondary)
         *secondary = false;
@@ -56,7 +56,7 @@ MgErr LinkObj::TellRefersIAmBad()
 namespace {
 class InFlight {
 public:
-    InFlight(LinkObjBadExternSet& set, LinkObj* subObj) : m_set(set) { m_set.SetInFlight(subObj); }
+    InFlight(LinkObjBadExternSet& set, OrNull<LinkObj*> subObj) : m_set(set) { m_set.SetInFlight(subObj); }
     ~InFlight() { m_set.SetInFlight(nullptr); }
     InFlight(const InFlight&) = delete;
     InFlight& operator=(const InFlight&) = delete;
@@ -108,7 +108,7 @@ static LinkRef* ReciprocatingRef(const LinkRef* ref)
     return type && ref->GetRefee() ? FindLinkRefInList(ref->GetRefee()->GetRefs(), ref->GetRefer()->Identity(), type, false) : nullptr;
 }
 
-static MgErr TellGood(LinkObj* end, LinkObj* subObj)
+static MgErr TellGood(OrNull<LinkObj*> end, LinkObj* subObj)
 {
     LinkObj* real = end ? end->GetRealLinkObjForErrReport() : nullptr;
     return real ? real->HandleSubObjStateChange(subObj, kLinkObjGood) : kNoErr;
@@ -143,7 +143,7 @@ private:
 };
 }
 
-static MgErr TellAgain(LinkObj* bad, LinkObj* refer, LinkRef* ref)
+static MgErr TellAgain(LinkObj* bad, OrNull<LinkObj*> refer, OrNull<LinkRef*> ref)
 {
     LinkRef* reciprocating = ref ? ReciprocatingRef(ref) : nullptr;
     {
@@ -163,7 +163,7 @@ static MgErr TellAgain(LinkObj* bad, LinkObj* refer, LinkRef* ref)
     return !err && reciprocating ? TellGood(reciprocating->GetRefer(), bad) : err;
 }
 
-MgErr LinkObj::RedoTellRefersThatIAmBad(LinkObj* refer, LinkRef* ref)
+MgErr LinkObj::RedoTellRefersThatIAmBad(OrNull<LinkObj*> refer, OrNull<LinkRef*> ref)
 {
     static constinit bool running = false;
     if (running) {
@@ -180,7 +180,7 @@ MgErr LinkObj::RedoTellRefersThatIAmBad(LinkObj* refer, LinkRef* ref)
     return err;
 }
 
-MgErr LinkObj::RedoTellRefersForEach(const LinkObjSet& objects, LinkObj* refer, LinkRef* ref)
+MgErr LinkObj::RedoTellRefersForEach(const LinkObjSet& objects, OrNull<LinkObj*> refer, OrNull<LinkRef*> ref)
 {
     for (LinkObj* object : objects)
         if (MgErr err = object->RedoTellRefersThatIAmBad(refer, ref))

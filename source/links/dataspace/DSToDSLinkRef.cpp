@@ -70,11 +70,11 @@ void DSToDSLinkRef::AddPreAllocatedOffset(int32_t offset)
         OrThrow(m_preallocated.Insert(offset, kListEnd));
 }
 
-MgErr DSToDSLinkRef::MergeRef(LinkRef* duplicate)
+MgErr DSToDSLinkRef::MergeRef(LinkRef* other)
 {
-    for (int32_t offset : static_cast<DSToDSLinkRef*>(duplicate)->m_preallocated)
+    for (int32_t offset : static_cast<DSToDSLinkRef*>(other)->m_preallocated)
         AddPreAllocatedOffset(offset);
-    return DataSpaceLinkRef::MergeRef(duplicate);
+    return DataSpaceLinkRef::MergeRef(other);
 }
 
 DSToDSLinkRef* DSToDSLinkRef::Create(MgErr* err, const LinkIdentity& refee, DSLinkObj* refer, int32_t offset, bool preallocate)

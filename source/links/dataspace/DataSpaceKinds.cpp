@@ -58,7 +58,7 @@ DSToCallByRefLinkRef::~DSToCallByRefLinkRef()
         WriteEverywhere(offset, nullptr);
 }
 
-void DSToCallByRefLinkRef::WriteEverywhere(int32_t offset, const DSToCallByRefLinkRef* value)
+void DSToCallByRefLinkRef::WriteEverywhere(int32_t offset, OrNull<const DSToCallByRefLinkRef*> value)
 {
     const auto write = [&](DataSpace* dataSpace) {
         if (MayWrite(dataSpace, offset, sizeof(void*), nullptr))
@@ -83,7 +83,7 @@ int32_t DSToCallByRefLinkRef::RemoveRef(int32_t offset)
     return DataSpaceLinkRef::RemoveRef(offset);
 }
 
-MgErr DSToCallByRefLinkRef::RepatchOffsets(DataSpace* dataSpace)
+MgErr DSToCallByRefLinkRef::RepatchOffsets(OrNull<DataSpace*> dataSpace)
 {
     if (!dataSpace)
         DBG_REPORT(kDWarn, "referDataSpace should not be NULL");
@@ -93,7 +93,7 @@ MgErr DSToCallByRefLinkRef::RepatchOffsets(DataSpace* dataSpace)
     return kNoErr;
 }
 
-MgErr DSToCallByRefLinkRef::PatchCore(LinkObj* newRefee)
+MgErr DSToCallByRefLinkRef::PatchCore(OrNull<LinkObj*> newRefee)
 {
     const MgErr err = DataSpaceLinkRef::PatchCore(newRefee);
     if (!err)

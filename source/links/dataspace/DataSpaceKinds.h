@@ -34,17 +34,17 @@ public:
     void UpdateNameCore(const LinkIdentity& newIdentity, LinkObj::ReferAction action) override;
     int32_t InsertOffset(int32_t offset) override;
     int32_t RemoveRef(int32_t offset) override;
-    MgErr RepatchOffsets(DataSpace* dataSpace) override;
+    MgErr RepatchOffsets(OrNull<DataSpace*> dataSpace) override;
     MgErr PatchOffset(DataSpace*, LinkObj*, int32_t offset) override { return kNoErr; }
     MgErr UnPatchOffset(DataSpace*, int32_t offset) override { return kNoErr; }
 
 protected:
-    MgErr PatchCore(LinkObj* newRefee) override;
+    MgErr PatchCore(OrNull<LinkObj*> newRefee) override;
     MgErr LoadRefeeInternal(LoadState*) override { return kNoErr; }  // who calls loads it
 
 private:
     ~DSToCallByRefLinkRef() override;
-    void WriteEverywhere(int32_t offset, const DSToCallByRefLinkRef* value);
+    void WriteEverywhere(int32_t offset, OrNull<const DSToCallByRefLinkRef*> value);
 
     PathRef m_path;
 };

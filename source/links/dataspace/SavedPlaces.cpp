@@ -90,13 +90,13 @@ static bool SuitsCalls(const OwnParts& own, QuadChar kind, const DSRange& calls)
     });
 }
 
-MgErr CheckPlaces(QuadChar kind, const QualifiedName& refee, const GenericList<int32_t>& offsets, LinkObj* refer)
+MgErr CheckPlaces(QuadChar kind, const QualifiedName& refee, const GenericList<int32_t>& offsets, LinkObj* dataSpaceRefer)
 {
-    DataSpace* const dataSpace = static_cast<DSLinkObj*>(refer)->GetDS();
+    DataSpace* const dataSpace = static_cast<DSLinkObj*>(dataSpaceRefer)->GetDS();
     const PlacesOf places(dataSpace);
     const OwnParts own(places, kind, offsets);
     const bool areSound = std::ranges::all_of(own.All(), [&](const Part& part) { return places.IsSound(part); }) && !own.OverlapEachOther() &&
                           SuitsCalls(own, kind, RangeOfCalls(dataSpace->Header())) &&
                           std::ranges::none_of(RangesOfEngine(dataSpace->Header()), [&](const DSRange& range) { return own.At(range); });
-    return areSound && !LieOverOthers(own, kind, refee, places, refer) ? kNoErr : kCorruptErr;
+    return areSound && !LieOverOthers(own, kind, refee, places, dataSpaceRefer) ? kNoErr : kCorruptErr;
 }

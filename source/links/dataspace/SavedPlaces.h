@@ -8,4 +8,4 @@ class LinkObj;
 
 // kCorruptErr: something would be written over the program's own data, over what the engine keeps there, or over a part of
 // another place. One place may be named twice for the same refee.
-[[nodiscard]] MgErr CheckPlaces(KindCode kind, const QualifiedName& refee, const GenericList<int32_t>& offsets, LinkObj* refer);
+[[nodiscard]] MgErr CheckPlaces(KindCode kind, const QualifiedName& refee, const GenericList<int32_t>& offsets, LinkObj* dataSpaceRefer);

@@ -28,7 +28,7 @@ static void SendMessage(EXT_CODE_HEADER* code, Message message)
     reinterpret_cast<void (*)(void*)>(code->entry)(nullptr);
 }
 
-int32_t CINGetInfo(const EXT_CODE_HEADER* code, MgErr* err)
+int32_t CINGetInfo(OrNull<const EXT_CODE_HEADER*> code, MgErr* err)
 {
     int32_t value = 0;
     *err = code && code->version >= kFirstTableVersion ? EntryOf<MgErr(int32_t, int32_t*)>(code, kInfo)(0, &value) : kArgErr;
@@ -76,7 +76,7 @@ CINLinkObj::~CINLinkObj()
 
 // -- Loading
 
-CINLinkObj* CreateCINLinkObjFromCode(MgErr* err, const LinkIdentity& identity, LoadState* load, const void* code, int32_t size)
+CINLinkObj* CreateCINLinkObjFromCode(MgErr* err, const LinkIdentity& identity, OrNull<LoadState*> load, OrNull<const void*> code, int32_t size)
 {
     EXT_CODE_HEADER* header = nullptr;
     uint8_t name[256];
@@ -105,16 +105,16 @@ CINLinkObj* CreateCINLinkObjFromCode(MgErr* err, const LinkIdentity& identity, L
     return object;
 }
 
-CINLinkObj* LoadCINFromResFile(MgErr* err, const LinkIdentity& identity, LoadState* load, int32_t file)
+CINLinkObj* LoadCINFromResFile(MgErr* err, const LinkIdentity& identity, OrNull<LoadState*> load, int32_t resFile)
 {
     constexpr QuadChar kOldForm = MakeQuadChar("LIsb"), kPlatform = MakeQuadChar("PLAT");
     uint8_t name[256];
     StdStringToPStr(identity.SimpleName(), name);  // the file knows nothing of libraries
     UHandle data = nullptr;
-    *err = RGetNamed(file, kOldForm, name, &data) ? kNoErr : kOldCodeErr;
+    *err = RGetNamed(resFile, kOldForm, name, &data) ? kNoErr : kOldCodeErr;
     for (const QuadChar type : {kPlatform, CINLinkObj::kType})
         if (!*err)
-            *err = RGetNamed(file, type, name, &data);
+            *err = RGetNamed(resFile, type, name, &data);
     if (!*err)
         return CreateCINLinkObjFromCode(err, identity, load, *data, DSGetHandleSize(data));
     DBG_REPORT(kDPrintf, "missing resource for " << DbgFmtPStr(name));

@@ -18,10 +18,10 @@ private:
 };
 
 // Null: *err says why. kResourceNotFoundErr: it is other code.
-CINLinkObj* CreateCINLinkObjFromCode(MgErr* err, const LinkIdentity& identity, LoadState* load, const void* code, int32_t size);
+CINLinkObj* CreateCINLinkObjFromCode(MgErr* err, const LinkIdentity& identity, OrNull<LoadState*> load, OrNull<const void*> code, int32_t size);
 // Its name in the open resource file. kResourceNotFoundErr. 24: as below.
-CINLinkObj* LoadCINFromResFile(MgErr* err, const LinkIdentity& identity, LoadState* load, int32_t file);
+CINLinkObj* LoadCINFromResFile(MgErr* err, const LinkIdentity& identity, OrNull<LoadState*> load, int32_t resFile);
 // From the file that is being loaded; without one, from a file of its own. kResourceNotFoundErr, kNotFoundErr. 24: it is there
 // in a form that nobody can run.
 CINLinkObj* LoadCINLinkObjForRef(MgErr* err, const LinkIdentity& identity, LoadState* load);
-int32_t CINGetInfo(const EXT_CODE_HEADER* code, MgErr* err);  // *err is 1 for old code, which has none
+int32_t CINGetInfo(OrNull<const EXT_CODE_HEADER*> code, MgErr* err);  // *err is 1 for old code, which has none

@@ -36,7 +36,7 @@ MgErr DSToExtFuncLinkRef::LoadRefeeInternal(LoadState* load)
 }
 
 // Where the record lies is said by the unit's file.
-DSToExtFuncLinkRef::Record* DSToExtFuncLinkRef::RecordAt(DataSpace* dataSpace, int32_t offset, LinkObj* refee) const
+DSToExtFuncLinkRef::Record* DSToExtFuncLinkRef::RecordAt(DataSpace* dataSpace, int32_t offset, OrNull<LinkObj*> refee) const
 {
     if (!MayWrite(dataSpace, offset, sizeof(Place), refee))
         return nullptr;
@@ -50,14 +50,14 @@ DSToExtFuncLinkRef::Record* DSToExtFuncLinkRef::RecordAt(DataSpace* dataSpace, i
 }
 
 // What lies there comes from the unit's file, too.
-static void* FindNamed(const ExtFuncLinkObj& function, const PStr* name)
+static void* FindNamed(const ExtFuncLinkObj& function, OrNull<const PStr*> name)
 {
     const uint32_t size = name && !DSCheckHandle(name) ? DSGetHandleSize(name) : 0;
     const uint8_t* const text = size ? *name : nullptr;
     return text && text[0] && text[0] < size ? function.Find(std::string(text + 1, text + 1 + text[0])) : nullptr;
 }
 
-static bool NeedsLibraries(const Gexon* unit) { return unit && !IgnoresMissingLibraries(unit->GetContext()); }
+static bool NeedsLibraries(OrNull<const Gexon*> unit) { return unit && !IgnoresMissingLibraries(unit->GetContext()); }
 
 static void MarkUnresolved(Gexon* unit)
 {

@@ -29,7 +29,7 @@ protected:
 
 private:
     // Null: outside the data space, which is reported where there is a refee.
-    Record* RecordAt(DataSpace* dataSpace, int32_t offset, LinkObj* refee) const;
+    Record* RecordAt(DataSpace* dataSpace, int32_t offset, OrNull<LinkObj*> refee) const;
     void ClearRecord(DataSpace* dataSpace, int32_t offset);
 };
 static_assert(sizeof(DSToExtFuncLinkRef::Place) == 20);

@@ -8,7 +8,7 @@
 #include "linker/graph/LoadState.h"
 #include "loading/FileLocator.h"
 
-bool IgnoresMissingLibraries(JQContext* context)
+bool IgnoresMissingLibraries(OrNull<JQContext*> context)
 {
     const JQTarget* const target = context ? context->GetJQTarget() : nullptr;
     return target && target->IgnoreUnresolvedDLLRef(context);
@@ -25,14 +25,14 @@ static void* FindFunction(const std::string& name, ExtLib_t* library)
 
 void* ExtFuncLinkObj::Find(const std::string& function) const { return m_library ? FindFunction(function, m_library) : nullptr; }
 
-void ExtFuncLinkObj::SetLibrary(ExtLib_t* library)
+void ExtFuncLinkObj::SetLibrary(OrNull<ExtLib_t*> library)
 {
     ExtFuncName name;
     m_library = library;
     m_address = library && ParseExtFuncName(Identity().FileName(), &name) ? FindFunction(name.function, library) : nullptr;
 }
 
-int32_t ExtFuncLinkObj::SetSelfErrorsCORE(LinkObjSet* ownErrorObjs, bool* secondary) const
+int32_t ExtFuncLinkObj::SetSelfErrorsCORE(OrNull<LinkObjSet*> ownErrorObjs, OrNull<bool*> secondary) const
 {
     if (LinkObj::SetSelfErrorsCORE(ownErrorObjs, secondary))
         return 1;
@@ -62,7 +62,7 @@ MgErr ExtFuncToLibRef::LoadRefeeInternal(LoadState* load)
 }
 
 // Whoever calls the function gets its new address.
-MgErr ExtFuncToLibRef::PatchCore(LinkObj* newRefee)
+MgErr ExtFuncToLibRef::PatchCore(OrNull<LinkObj*> newRefee)
 {
     if (const MgErr err = LinkRefBetween::PatchCore(newRefee))
         return err;
@@ -137,7 +137,7 @@ static MgErr MakeExtLibObj(const LinkIdentity& identity, LoadState* load, ExtLib
     return LinkObj::CompleteCreation(*object, load);
 }
 
-ExtLibObj* LoadExtLibObj(MgErr* err, const LinkIdentity& identity, LoadState* load)
+ExtLibObj* LoadExtLibObj(MgErr* err, const LinkIdentity& identity, OrNull<LoadState*> load)
 {
     *err = kNoErr;
     if (LinkObj* const loaded = LinkObjFindByName(identity, ExtLibObj::kType))
@@ -162,7 +162,7 @@ LinkIdentity LibraryOf(const LinkIdentity& function)
 }
 
 // The function as the library that was loaded has it. References find it by their own name, too.
-static LinkIdentity FunctionIn(const LinkIdentity& library, const LinkIdentity& function, ExtFuncName name, LoadState* load)
+static LinkIdentity FunctionIn(const LinkIdentity& library, const LinkIdentity& function, ExtFuncName name, OrNull<LoadState*> load)
 {
     const LinkIdentity moved = LinkIdentity::LinkIdentityWithPathOrEmpty(function, library.GetRawPath());
     if (ReplaceWildcard(name.library) == library.FileName())
@@ -175,7 +175,7 @@ static LinkIdentity FunctionIn(const LinkIdentity& library, const LinkIdentity& 
     return renamed;
 }
 
-ExtFuncLinkObj* ExtFuncLinkObj_Load(MgErr* err, const LinkIdentity& identity, LoadState* load)
+ExtFuncLinkObj* ExtFuncLinkObj_Load(MgErr* err, const LinkIdentity& identity, OrNull<LoadState*> load)
 {
     ExtFuncLinkObj* object = nullptr;
     *err = CodeOf([&] {

@@ -7,7 +7,7 @@
 
 class ExtLibObj final : public LinkKind<LooseLinkObj, kExtLibLinkObjType> {
 public:
-    ExtLibObj(const LinkIdentity& identity, ExtLib_t* library) : LinkKind(identity), m_library(library) {}
+    ExtLibObj(const LinkIdentity& identity, OrNull<ExtLib_t*> library) : LinkKind(identity), m_library(library) {}
     ExtLib_t* Library() const { return m_library; }
 
 private:
@@ -21,9 +21,9 @@ public:
     explicit ExtFuncLinkObj(const LinkIdentity& identity) : LinkKind(identity) {}
     void* Address() const { return m_address; }      // null: the library is not there, or doesn't have it
     void* Find(const std::string& function) const;   // another one of the same library; null: there is none
-    void SetLibrary(ExtLib_t* library);              // null: it is gone
+    void SetLibrary(OrNull<ExtLib_t*> library);      // null: it is gone
 
-    int32_t SetSelfErrorsCORE(LinkObjSet* ownErrorObjs, bool* secondary) const override;
+    int32_t SetSelfErrorsCORE(OrNull<LinkObjSet*> ownErrorObjs, OrNull<bool*> secondary) const override;
     MgErr TellRefersThatSubObjStateChanged(LinkObj* subObj, LinkObjBadEnum state) override;
 
 private:
@@ -38,17 +38,17 @@ public:
     void UpdateNameCore(const LinkIdentity& newIdentity, LinkObj::ReferAction action) override;
 
 protected:
-    MgErr PatchCore(LinkObj* newRefee) override;
+    MgErr PatchCore(OrNull<LinkObj*> newRefee) override;
     MgErr LoadRefeeInternal(LoadState* load) override;
 };
 
 // Some targets let units run although a library is not there.
-bool IgnoresMissingLibraries(JQContext* context);
+bool IgnoresMissingLibraries(OrNull<JQContext*> context);
 
 LinkIdentity LibraryOf(const LinkIdentity& function);  // which lies in the folder of the function's path
 
 // What is loaded already, or loaded now. Null: *err says why; kNotFoundErr: there is no such library.
-ExtLibObj* LoadExtLibObj(MgErr* err, const LinkIdentity& identity, LoadState* load);
+ExtLibObj* LoadExtLibObj(MgErr* err, const LinkIdentity& identity, OrNull<LoadState*> load);
 // The name is one of ExtFuncName.h. The function comes without an address when the library doesn't have it, and with the
 // library's path, and its name, when that was found elsewhere.
-ExtFuncLinkObj* ExtFuncLinkObj_Load(MgErr* err, const LinkIdentity& identity, LoadState* load);
+ExtFuncLinkObj* ExtFuncLinkObj_Load(MgErr* err, const LinkIdentity& identity, OrNull<LoadState*> load);

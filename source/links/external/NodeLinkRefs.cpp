@@ -6,7 +6,7 @@
 #include "units/graph/DSLinkObj.h"
 #include "units/graph/KQToKQBaseLinkRef.h"
 
-bool DSToNodeLinkRef::Write(DataSpace* dataSpace, LinkObj* refee, int32_t offset, void* word)
+bool DSToNodeLinkRef::Write(DataSpace* dataSpace, OrNull<LinkObj*> refee, int32_t offset, OrNull<void*> word)
 {
     const bool may = MayWrite(dataSpace, offset, sizeof word, refee);
     if (may)

@@ -11,7 +11,7 @@ public:
 
 protected:
     using DataSpaceLinkRef::DataSpaceLinkRef;
-    bool Write(DataSpace* dataSpace, LinkObj* refee, int32_t offset, void* word);  // false: nothing was written
+    bool Write(DataSpace* dataSpace, OrNull<LinkObj*> refee, int32_t offset, OrNull<void*> word);  // false: nothing was written
 };
 
 // To a code-interface node: the word is the address of its code.

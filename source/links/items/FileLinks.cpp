@@ -15,7 +15,8 @@ FilePathLinkObj::FilePathLinkObj(const LinkIdentity& identity) : LinkKind(identi
         DBG_REPORT(kDPrintf, "FilePathLinkObj: err=" << err << "; Couldn't get mod date on file \"" << *identity.GetRawPath() << "\"");
 }
 
-LinkObj::ContainingLibraryResult FilePathLinkObj::CheckContainingLibrary(LinkObj::ContainingLibraryType type, JQLibrary** library, const LinkIdentity** identity)
+LinkObj::ContainingLibraryResult FilePathLinkObj::CheckContainingLibrary(LinkObj::ContainingLibraryType type, OrNull<JQLibrary**> library,
+                                                                         OrNull<const LinkIdentity**> identity)
 {
     return type == kAccessLibrary ? LooseLinkObj::CheckContainingLibrary(type, library, identity) : kNoLibraryAnswer;
 }
@@ -70,7 +71,7 @@ bool KQToFileLinkRef::IsAtPathOf(const LinkObj* refee) const
     return !FIsAPath(own) || FPathEqual(own, found) || Component<IPaths>::Get().DoPseudoPathsMatch(own, found, Identity().GetContext());
 }
 
-MgErr KQToFileLinkRef::PatchCore(LinkObj* newRefee)
+MgErr KQToFileLinkRef::PatchCore(OrNull<LinkObj*> newRefee)
 {
     const bool isWhereItWas = newRefee && IsAtPathOf(newRefee);  // binding takes the new path
     if (const MgErr err = LinkRefBetween::PatchCore(newRefee))
@@ -140,7 +141,7 @@ struct OffsetFileLinkSaveInfo final : BasicLinkSaveInfo {
 
 }  // namespace
 
-template <class Ref> static MgErr KQToFileLinkRefUnFlatten(JQDataReader* reader, LinkObj* refer, LoadState* load)
+template <class Ref> static MgErr KQToFileLinkRefUnFlatten(JQDataReader* reader, LinkObj* refer, OrNull<LoadState*> load)
 {
     BaseToFileSaveInfo saved(Ref::kType);
     const MgErr err = saved.UnFlatten(reader, refer->Identity());

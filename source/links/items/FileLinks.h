@@ -7,7 +7,8 @@ class FilePathLinkObj final : public LinkKind<LooseLinkObj, kFilePathLinkObjType
 public:
     explicit FilePathLinkObj(const LinkIdentity& identity);
     uint32_t ModificationTime() const { return m_modificationTime; }  // when the object was made; 0: nobody knows
-    LinkObj::ContainingLibraryResult CheckContainingLibrary(LinkObj::ContainingLibraryType type, JQLibrary** library, const LinkIdentity** identity) override;
+    LinkObj::ContainingLibraryResult CheckContainingLibrary(LinkObj::ContainingLibraryType type, OrNull<JQLibrary**> library,
+                                                            OrNull<const LinkIdentity**> identity) override;
 
 private:
     uint32_t m_modificationTime = 0;
@@ -32,7 +33,7 @@ public:
     bool DoesBadRefeeCauseBadRefer() const override { return false; }
 
 protected:
-    MgErr PatchCore(LinkObj* newRefee) override;
+    MgErr PatchCore(OrNull<LinkObj*> newRefee) override;
     MgErr LoadRefeeInternal(LoadState* load) override;
 
 private:

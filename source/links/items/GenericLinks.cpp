@@ -51,13 +51,14 @@ GUIDLinkObj::~GUIDLinkObj()
         (void)PostWork<LoadGuidLinkObj>({.disturbs = Disturbs::kEvents}, std::move(wanted));
 }
 
-LinkObj::ContainingLibraryResult GUIDLinkObj::CheckContainingLibrary(LinkObj::ContainingLibraryType type, JQLibrary** library, const LinkIdentity** identity)
+LinkObj::ContainingLibraryResult GUIDLinkObj::CheckContainingLibrary(LinkObj::ContainingLibraryType type, OrNull<JQLibrary**> library,
+                                                                     OrNull<const LinkIdentity**> identity)
 {
     (void)LooseLinkObj::CheckContainingLibrary(type, library, identity);
     return kNoLibraryAnswer;
 }
 
-GUIDLinkObj* FindOrCreateGuidLinkObj(MgErr* err, const LinkIdentity& identity, const JQGuidType& guid, LoadState* load)
+GUIDLinkObj* FindOrCreateGuidLinkObj(MgErr* err, const LinkIdentity& identity, const JQGuidType& guid, OrNull<LoadState*> load)
 {
     *err = kNoErr;
     if (LinkObj* const found = LinkObjFindByName(identity, GUIDLinkObj::kType)) {
@@ -136,7 +137,7 @@ MgErr KQToInstantiationKQLinkSaveInfo::UnFlatten(JQDataReader* reader, const Lin
 
 }  // namespace
 
-static MgErr KQToGenKQLinkRefUnFlatten(JQDataReader* reader, LinkObj* refer, LoadState* load)
+static MgErr KQToGenKQLinkRefUnFlatten(JQDataReader* reader, LinkObj* refer, OrNull<LoadState*> load)
 {
     SaveInfoWithGUID<TypedLinkSaveInfo> saved(KQToGUIDLinkObjLinkRef::kType);
     if (const MgErr err = saved.UnFlatten(reader, refer->Identity()))
@@ -149,7 +150,7 @@ static MgErr KQToGenKQLinkRefUnFlatten(JQDataReader* reader, LinkObj* refer, Loa
     return kNoErr;
 }
 
-static MgErr KQToInstantiationKQLinkRefUnFlatten(JQDataReader* reader, LinkObj* refer, LoadState* load)
+static MgErr KQToInstantiationKQLinkRefUnFlatten(JQDataReader* reader, LinkObj* refer, OrNull<LoadState*> load)
 {
     KQToInstantiationKQLinkSaveInfo saved(KQToInstantiationKQLinkRef::kType);
     const MgErr err = saved.UnFlatten(reader, refer->Identity());

@@ -8,7 +8,8 @@ class GUIDLinkObj final : public LinkKind<LooseLinkObj, MakeQuadChar("GULO")> {
 public:
     GUIDLinkObj(const LinkIdentity& identity, const JQGuidType& guid) : LinkKind(identity), m_guid(guid) {}
     const JQGuidType& GetGuid() const { return m_guid; }  // of the version
-    LinkObj::ContainingLibraryResult CheckContainingLibrary(LinkObj::ContainingLibraryType type, JQLibrary** library, const LinkIdentity** identity) override;
+    LinkObj::ContainingLibraryResult CheckContainingLibrary(LinkObj::ContainingLibraryType type, OrNull<JQLibrary**> library,
+                                                            OrNull<const LinkIdentity**> identity) override;
 
 private:
     ~GUIDLinkObj() override;  // who wants another version gets a placeholder of that, later
@@ -17,7 +18,7 @@ private:
 };
 
 // The placeholder of that name, of whatever version. Null: kMemErr.
-GUIDLinkObj* FindOrCreateGuidLinkObj(MgErr* err, const LinkIdentity& identity, const JQGuidType& guid, LoadState* load);
+GUIDLinkObj* FindOrCreateGuidLinkObj(MgErr* err, const LinkIdentity& identity, const JQGuidType& guid, OrNull<LoadState*> load);
 
 class KQToGUIDLinkObjLinkRef final : public LinkRefBetween<KQToXLinkRef, MakeQuadChar("KQGV"), GUIDLinkObj::kType> {
 public:

@@ -24,7 +24,7 @@ protected:
     virtual MgErr LoadItem(LoadState* load) = 0;  // it binds this reference
     void SetValue(Value value) { m_info.value = std::move(value); }
 
-    MgErr PatchCore(LinkObj* newRefee) override
+    MgErr PatchCore(OrNull<LinkObj*> newRefee) override
     {
         Value value = newRefee ? ValueOf(newRefee) : Value{};  // first: a failure changes nothing
         if (const MgErr err = Base::PatchCore(newRefee))
@@ -53,7 +53,7 @@ private:
     using Base = LinkRefBetween<KQToXLinkRefShim, kind, itemKind>;
 
     // Null: there is no such item.
-    bool Differs(const Value* now) const
+    bool Differs(OrNull<const Value*> now) const
     {
         if (m_info.keep)
             return !now;
@@ -73,7 +73,8 @@ template <class Value> struct ItemValueSaveInfo : BasicLinkSaveInfo {
 };
 
 // One reference for each item and linkage name. kMemErr: it cannot be completed.
-template <class Ref, class Value> MgErr FindOrCreateItemValueRef(LinkObj* refer, const LinkIdentity& item, const ItemValueSaveInfo<Value>& saved, LoadState* load)
+template <class Ref, class Value> MgErr FindOrCreateItemValueRef(LinkObj* refer, const LinkIdentity& item, const ItemValueSaveInfo<Value>& saved,
+                                                                 OrNull<LoadState*> load)
 {
     if (FindItemLinkRef<Ref>(refer, item, saved.linkageName))
         return kNoErr;

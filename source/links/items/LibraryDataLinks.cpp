@@ -5,7 +5,7 @@
 
 // -- Values
 
-VariantValue::VariantValue(const JqVariant* source)
+VariantValue::VariantValue(OrNull<const JqVariant*> source)
 {
     MgErr err = kNoErr;
     m_variant = CloneJqVariant(source, &err);
@@ -16,7 +16,11 @@ bool VariantValue::operator==(const VariantValue& other) const { return JqVarian
 
 // -- References
 
-VariantValue KQToLibraryDataLinkRef::ValueOf(const LinkObj* item) const { return VariantValue(Component<IJQLibrary>::Get().GetItemData(item)); }
+VariantValue KQToLibraryDataLinkRef::ValueOf(OrNull<const LinkObj*> item) const
+{
+    return VariantValue(Component<IJQLibrary>::Get().GetItemData(item));
+}
+
 MgErr KQToLibraryDataLinkRef::LoadItem(LoadState* load)
 {
     MgErr err = kNoErr;

@@ -7,7 +7,7 @@
 class VariantValue {
 public:
     VariantValue() = default;  // the empty variant
-    explicit VariantValue(const JqVariant* source);
+    explicit VariantValue(OrNull<const JqVariant*> source);
     explicit VariantValue(std::unique_ptr<JqVariant> variant) : m_variant(std::move(variant)) {}
     VariantValue(const VariantValue& other) : VariantValue(other.Get()) {}
     VariantValue(VariantValue&&) = default;
@@ -33,7 +33,7 @@ public:
     MgErr RefeeChanged() override;
 
 protected:
-    VariantValue ValueOf(const LinkObj* item) const override;
+    VariantValue ValueOf(OrNull<const LinkObj*> item) const override;
     MgErr LoadItem(LoadState* load) override;
 };
 

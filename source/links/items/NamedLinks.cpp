@@ -3,7 +3,7 @@
 
 bool KQToKQNamedLinkRef::IsDependencyForDownload() const { return Callee() && Callee()->Kind() != kPolyKQ; }
 
-MgErr KQToKQNamedLinkRef::PatchCore(LinkObj* newRefee)
+MgErr KQToKQNamedLinkRef::PatchCore(OrNull<LinkObj*> newRefee)
 {
     const MgErr err = KQToKQLinkRef::PatchCore(newRefee);
     if (err && GetRefee())
@@ -27,7 +27,7 @@ struct KQToKQSigSaveInfo final : TypedLinkSaveInfo {
 };
 }  // namespace
 
-static MgErr KQToKQNamedLinkRefUnFlatten(JQDataReader* reader, LinkObj* refer, LoadState* load)
+static MgErr KQToKQNamedLinkRefUnFlatten(JQDataReader* reader, LinkObj* refer, OrNull<LoadState*> load)
 {
     KQToKQSigSaveInfo saved(KQToKQNamedLinkRef::kType);
     MgErr err = saved.UnFlatten(reader, refer->Identity());

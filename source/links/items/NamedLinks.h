@@ -18,7 +18,7 @@ public:
     bool IsDependencyForDownload() const override;
 
 protected:
-    MgErr PatchCore(LinkObj* newRefee) override;
+    MgErr PatchCore(OrNull<LinkObj*> newRefee) override;
 
 private:
     const std::string m_linkageName;

@@ -11,7 +11,7 @@
 
 // -- Paths that name no real folder
 
-static MgErr MakeConcrete(PathRef* path, JQContext* context)
+static MgErr MakeConcrete(PathRef* path, OrNull<JQContext*> context)
 {
     IPaths& paths = Component<IPaths>::Get();
     if (!paths.PathIsPseudoPath(path, false))
@@ -40,7 +40,7 @@ MgErr QuantiqLinkObj::TellRefersThatSubObjStateChanged(LinkObj* subObj, LinkObjB
     return err ? err : TellRefersThroughRefdBy(subObj, state);
 }
 
-QuantiqLinkObj* CreateQuantiqLinkObj(MgErr* err, const LinkIdentity& identity, LoadState* load, const LinkIdentity& implementation)
+QuantiqLinkObj* CreateQuantiqLinkObj(MgErr* err, const LinkIdentity& identity, OrNull<LoadState*> load, const LinkIdentity& implementation)
 {
     *err = kNoErr;
     if (LinkObj* const found = LinkObjFindByName(identity, QuantiqLinkObj::kType)) {
@@ -152,7 +152,7 @@ private:
 // -- Scripts that call other scripts, whose files have moved
 
 // What isn't there makes its callers bad, not the load. kMemErr.
-static MgErr CreateFromSearchPaths(const KQToQNLinkRef* ref, const std::vector<PathRef>& paths, LoadState* load)
+static MgErr CreateFromSearchPaths(const KQToQNLinkRef* ref, const std::vector<PathRef>& paths, OrNull<LoadState*> load)
 {
     MgErr err = kNoErr;
     const LinkIdentity wanted = ref->Identity(), implementation = ref->Implementation();  // the reference may go meanwhile
@@ -163,7 +163,7 @@ static MgErr CreateFromSearchPaths(const KQToQNLinkRef* ref, const std::vector<P
     return kNoErr;
 }
 
-static MgErr RepairCalledScripts(QuantiqLinkObj* script, const std::vector<PathRef>& paths, LoadState* load)
+static MgErr RepairCalledScripts(QuantiqLinkObj* script, const std::vector<PathRef>& paths, OrNull<LoadState*> load)
 {
     std::vector<LinkObjWatcher> queue{LinkObjWatcher(script)};
     std::set<const LinkObj*> visited{script};

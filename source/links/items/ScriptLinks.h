@@ -11,7 +11,7 @@ public:
 };
 
 // With its implementation, without which there is no script function: null, and *err says why.
-QuantiqLinkObj* CreateQuantiqLinkObj(MgErr* err, const LinkIdentity& identity, LoadState* load, const LinkIdentity& implementation);
+QuantiqLinkObj* CreateQuantiqLinkObj(MgErr* err, const LinkIdentity& identity, OrNull<LoadState*> load, const LinkIdentity& implementation);
 
 class QNToQNImplKQLinkRef final : public LinkRefBetween<LinkRef, MakeQuadChar("QNIM"), kAnyKQLinkObjType> {
 public:

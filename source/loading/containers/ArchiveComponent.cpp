@@ -6,9 +6,9 @@
 namespace {
 
 struct : IJQArchive {
-    MgErr ArchiveExtractResource(int32_t refnum, int32_t entryID, ConstPath destination, int32_t* out) override
+    MgErr ArchiveExtractResource(int32_t refnum, int32_t id, OrNull<ConstPath> destination, OrNull<int32_t*> out) override
     {
-        return ::ArchiveExtractResource(refnum, entryID, destination, out);
+        return ::ArchiveExtractResource(refnum, id, destination, out);
     }
     const ADEntry* GetADEntryForName(int32_t refnum, ConstPStr name) override { return ::GetADEntryForName(refnum, name); }
     std::shared_ptr<const RenamedLibrary> FindRenamedLibraryAround(const LinkIdentity& member) override { return ::FindRenamedLibraryAround(member); }
@@ -45,7 +45,7 @@ MgErr ReadFileIntoHandle(const PathRef& path, UHandle* contents, bool asCountedS
     return err ? err : ReadFileIntoHandle(file, contents, asCountedString);
 }
 
-MgErr ReadFileIntoHandle(File file, UHandle* contents, bool asCountedString)
+MgErr ReadFileIntoHandle(OrNull<File> file, UHandle* contents, bool asCountedString)
 {
     *contents = nullptr;
     int32_t size = 0;

@@ -62,7 +62,7 @@ public:
 private:
     static uint32_t BitmapSize(uint32_t size) { return size / 8 + (size % 8 != 0); }
 
-    static bool Expand(const uint8_t* bitmap, uint8_t* out, uint32_t count, const uint8_t** next, const uint8_t* end)
+    static bool Expand(const uint8_t* bitmap, OrNull<uint8_t*> out, uint32_t count, const uint8_t** next, const uint8_t* end)
     {
         for (uint32_t i = 0; i < count; i++) {
             const bool isStored = bitmap[i / 8] >> (i % 8) & 1;
@@ -137,7 +137,7 @@ MgErr ReadArchiveData(ArchiveData* data, UHandle* contents)
     return err;
 }
 
-MgErr ArchiveExtractResourceHandle(int32_t refnum, ConstPStr name, UHandle* contents)
+MgErr ArchiveExtractResourceHandle(int32_t refnum, OrNull<ConstPStr> name, UHandle* contents)
 {
     *contents = nullptr;
     std::unique_ptr<ArchiveData> data;
@@ -145,7 +145,7 @@ MgErr ArchiveExtractResourceHandle(int32_t refnum, ConstPStr name, UHandle* cont
     return err ? err : ReadArchiveData(data.get(), contents);
 }
 
-MgErr OpenInMemory(AutoDSHandle<UHandle>* contents, int32_t* refnum)
+MgErr OpenInMemory(AutoDSHandle<UHandle>* contents, OrNull<int32_t*> refnum)
 {
     const MgErr err = ROpenMemFile(*contents, kFMReadOnly, refnum, nullptr, nullptr);
     if (!err)

@@ -72,7 +72,7 @@ ADEntry* GetADEntryForID(int32_t refnum, int32_t id)
     return FindEntry(refnum, [id](const ADEntry& entry) { return entry.id == id; });
 }
 
-MgErr FileInArcRefNum(int32_t refnum, ConstPStr name, QuadChar* type, int32_t* id, int32_t* version)
+MgErr FileInArcRefNum(int32_t refnum, ConstPStr name, OrNull<QuadChar*> type, OrNull<int32_t*> id, OrNull<int32_t*> version)
 {
     if (id)
         *id = -1;
@@ -121,10 +121,10 @@ static QuadChar ListedTypeOf(const ADEntry& entry, int32_t options)
     return byName == MakeQuadChar("sKQN") || byName == MakeQuadChar("sQCC") ? byName : type;  // templates
 }
 
-static bool Fits(ConstPStr name, ConstPStr pattern) { return !pattern || FStrFitsPat(pattern + 1, name + 1, pattern[0], name[0]); }
+static bool Fits(ConstPStr name, OrNull<ConstPStr> pattern) { return !pattern || FStrFitsPat(pattern + 1, name + 1, pattern[0], name[0]); }
 
-MgErr ArchiveDirList(int32_t refnum, CPStrHandle names, ContainedFileType** records, ListedType** details, ListingOrder order, int32_t options,
-                     ConstPStr pattern)
+MgErr ArchiveDirList(int32_t refnum, CPStrHandle names, OrNull<ContainedFileType**> records, OrNull<ListedType**> details, ListingOrder order,
+                     ListOptions options, OrNull<ConstPStr> pattern)
 {
     ArchiveDirectory directory;
     if (const MgErr err = directory.Read(refnum))
@@ -140,7 +140,8 @@ MgErr ArchiveDirList(int32_t refnum, CPStrHandle names, ContainedFileType** reco
     });
 }
 
-MgErr ArcRefNumDirList(int32_t refnum, CPStrHandle names, ContainedFileType** records, ListedType** details, ListingOrder order, int32_t options)
+MgErr ArcRefNumDirList(int32_t refnum, CPStrHandle names, OrNull<ContainedFileType**> records, OrNull<ListedType**> details, ListingOrder order,
+                       ListOptions options)
 {
     return ArchiveDirList(refnum, names, records, details, order, options, nullptr);
 }

@@ -23,7 +23,7 @@ class ArchiveDirectory {
 public:
     class Iterator {
     public:
-        Iterator(uint8_t* at, int32_t left) : m_at(at), m_left(left) {}
+        Iterator(OrNull<uint8_t*> at, int32_t size) : m_at(at), m_left(size) {}
         ADEntry& operator*() const { return *reinterpret_cast<ADEntry*>(m_at); }
         Iterator& operator++();
         bool operator!=(const Iterator& other) const { return m_left != other.m_left; }
@@ -55,12 +55,12 @@ ADEntry* GetADEntryForName(int32_t refnum, ConstPStr name);
 ADEntry* GetADEntryForID(int32_t refnum, int32_t id);
 
 // kNotFoundErr: the archive has no such file. Each output may be null.
-[[nodiscard]] MgErr FileInArcRefNum(int32_t refnum, ConstPStr name, QuadChar* type, int32_t* id, int32_t* version);
+[[nodiscard]] MgErr FileInArcRefNum(int32_t refnum, ConstPStr name, OrNull<QuadChar*> type, OrNull<int32_t*> id, OrNull<int32_t*> version);
 [[nodiscard]] MgErr ArcGetInfoRefNum(int32_t refnum, ConstPStr name, CFInfoRec* info);
 [[nodiscard]] MgErr ArcGetEntryFlags(int32_t refnum, ConstPStr name, int32_t* flags);
 
 // Options as for FListDirOpt; the pattern may be null. The order is a ListingOrder.
-[[nodiscard]] MgErr ArchiveDirList(int32_t refnum, CPStrHandle names, ContainedFileType** records, ListedType** details, ListingOrder order,
-                                   int32_t options, ConstPStr pattern);
-[[nodiscard]] MgErr ArcRefNumDirList(int32_t refnum, CPStrHandle names, ContainedFileType** records, ListedType** details, ListingOrder order,
-                                     int32_t options);
+[[nodiscard]] MgErr ArchiveDirList(int32_t refnum, CPStrHandle names, OrNull<ContainedFileType**> records, OrNull<ListedType**> details,
+                                   ListingOrder order, ListOptions options, OrNull<ConstPStr> pattern);
+[[nodiscard]] MgErr ArcRefNumDirList(int32_t refnum, CPStrHandle names, OrNull<ContainedFileType**> records, OrNull<ListedType**> details,
+                                     ListingOrder order, ListOptions options);

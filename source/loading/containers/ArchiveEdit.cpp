@@ -21,7 +21,7 @@ static bool IsUnitType(QuadChar type) { return type == kUnitFileType || type == 
 // -- Making archives
 
 // The resource takes the handle over, or leaves it as it is. Null adds nothing.
-static MgErr AddHandle(int32_t refnum, QuadChar type, int32_t id, ConstPStr name, AutoDSHandle<UHandle>* handle)
+static MgErr AddHandle(int32_t refnum, QuadChar type, int32_t id, OrNull<ConstPStr> name, AutoDSHandle<UHandle>* handle)
 {
     const MgErr err = *handle ? RAdd(*handle, refnum, type, id, name) : kNoErr;
     if (!err)
@@ -100,7 +100,7 @@ public:
         }
         return kNoErr;
     }
-    void PutBack(ConstPStr name)
+    void PutBack(OrNull<ConstPStr> name)
     {
         for (Taken& taken : m_taken)
             if (!RAdd(taken.handle, m_refnum, taken.type, m_id, name))
@@ -123,7 +123,7 @@ MgErr RemoveEntryResources(int32_t refnum, int32_t id)
     return CodeOf([&] { return TakenResources(refnum, id).Take(); });
 }
 
-static MgErr AddType(int32_t refnum, QuadChar type, int32_t id, ConstPStr name, uint32_t version, const TDR& td)
+static MgErr AddType(int32_t refnum, QuadChar type, int32_t id, OrNull<ConstPStr> name, uint32_t version, const TDR& td)
 {
     JQDataOptions options(version);
     AutoDSHandle<UHandle> flat;
@@ -132,7 +132,7 @@ static MgErr AddType(int32_t refnum, QuadChar type, int32_t id, ConstPStr name, 
 }
 
 // What menus show of a unit; the unit is as good without it, so the first failure only ends this.
-static MgErr AddPaletteResources(int32_t refnum, int32_t id, ConstPStr name, uint32_t version, PaletteInfo* info)
+static MgErr AddPaletteResources(int32_t refnum, int32_t id, OrNull<ConstPStr> name, uint32_t version, PaletteInfo* info)
 {
     MgErr err = AddHandle(refnum, MakeQuadChar("ICON"), id, name, &info->icon);
     if (!err)
@@ -240,7 +240,8 @@ static MgErr AddEntry(int32_t refnum, const ArchiveDirectory& directory, AutoDSH
     return err;
 }
 
-static MgErr AddArchiveEntry(int32_t refnum, AutoDSHandle<UHandle>* data, ConstPStr name, const ArchiveNewFile& file, int32_t* idOut, PaletteInfo* info)
+static MgErr AddArchiveEntry(int32_t refnum, AutoDSHandle<UHandle>* data, ConstPStr name, const ArchiveNewFile& file, OrNull<int32_t*> idOut,
+                             PaletteInfo* info)
 {
     ArchiveDirectory directory;
     if (const MgErr err = directory.Read(refnum))
@@ -256,7 +257,7 @@ static MgErr AddArchiveEntry(int32_t refnum, AutoDSHandle<UHandle>* data, ConstP
     return err;
 }
 
-MgErr ArchiveAddMemoryFile(int32_t refnum, UHandle data, ConstPStr name, const ArchiveNewFile& file, int32_t* id, TMTypeList* types)
+MgErr ArchiveAddMemoryFile(int32_t refnum, UHandle data, ConstPStr name, const ArchiveNewFile& file, OrNull<int32_t*> id, OrNull<TMTypeList*> types)
 {
     AutoDSHandle<UHandle> owned(data);
     return CodeOf([&] {
@@ -279,13 +280,13 @@ MgErr ArchiveRemoveFile(int32_t refnum, ConstPStr name)
     return err ? err : GetADEntryForName(refnum, name) ? kNotSupportedErr : kResourceNotFoundErr;
 }
 
-MgErr ArcSetEntryFlags(int32_t refnum, ConstPStr name, uint32_t set, uint32_t clear)
+MgErr ArcSetEntryFlags(int32_t refnum, ConstPStr name, uint32_t entryFlagsToSet, uint32_t entryFlagsToClear)
 {
     ArchiveDirectory directory;
     ADEntry* const entry = GetADEntryForName(refnum, name);
     if (!entry || directory.Read(refnum))
         return kNotFoundErr;
-    entry->flags = (entry->flags | set) & ~clear;
+    entry->flags = (entry->flags | entryFlagsToSet) & ~entryFlagsToClear;
     return RChanged(directory.Handle());
 }
 
@@ -304,7 +305,7 @@ static void RecountStringList(CPStrHandle list)
     (void)RChanged(UHandle(list));  // a file that is only read keeps its count
 }
 
-static MgErr FindMenuName(int32_t refnum, QuadChar type, ConstPStr name, const char* caller, CPStrHandle* list, int32_t* index)
+static MgErr FindMenuName(int32_t refnum, QuadChar type, OrNull<ConstPStr> name, const char* caller, CPStrHandle* list, int32_t* index)
 {
     if (!IsUnitType(type)) {
         DBG_REPORT(kDWarnInternal, "invalid fileType: " << type << " passed to " << caller);
@@ -319,7 +320,7 @@ static MgErr FindMenuName(int32_t refnum, QuadChar type, ConstPStr name, const c
     return kNoErr;
 }
 
-MgErr RenamePALMEntry(int32_t refnum, QuadChar type, ConstPStr oldName, ConstPStr newName)
+MgErr RenamePALMEntry(int32_t refnum, QuadChar type, OrNull<ConstPStr> oldName, OrNull<ConstPStr> newName)
 {
     CPStrHandle list = nullptr;
     int32_t index = 0;
@@ -329,7 +330,7 @@ MgErr RenamePALMEntry(int32_t refnum, QuadChar type, ConstPStr oldName, ConstPSt
     return err ? err : RChanged(UHandle(list));
 }
 
-MgErr ExistsPALMEntry(int32_t refnum, ConstPStr name, QuadChar type, bool* exists)
+MgErr ExistsPALMEntry(int32_t refnum, OrNull<ConstPStr> name, QuadChar type, OrNull<bool*> exists)
 {
     if (!exists) {
         DBG_REPORT(kDWarn, "null return pointer rexists passed into ExistsPALMEntry!");
@@ -397,7 +398,7 @@ static MgErr MoveFile(const PathRef& source, const PathRef* destination, Archive
     return err;
 }
 
-MgErr ArchiveMoveFile(const PathRef& source, const PathRef* destination, PStr errorText, ArchiveMoveMode mode, QuadChar* type)
+MgErr ArchiveMoveFile(const PathRef& source, OrNull<const PathRef*> destination, OrNull<PStr> errorText, ArchiveMoveMode mode, QuadChar* type)
 {
     constexpr int32_t kStepTexts = 14551;
     MoveStep step = kNoStep;

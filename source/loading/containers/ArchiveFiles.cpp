@@ -182,12 +182,13 @@ template <class Ask> static MgErr AskArchive(const PathRef& archive, Ask ask)
     return err;
 }
 
-MgErr FileInArchive(const PathRef& archive, ConstPStr name, QuadChar* type)
+MgErr FileInArchive(const PathRef& archive, ConstPStr name, OrNull<QuadChar*> type)
 {
     return AskArchive(archive, [&](int32_t refnum) { return FileInArcRefNum(refnum, name, type, nullptr, nullptr); });
 }
 
-MgErr ArchiveDirListPat(const PathRef& archive, CPStrHandle names, ListedType** details, ListingOrder order, int32_t options, ConstPStr pattern)
+MgErr ArchiveDirListPat(const PathRef& archive, CPStrHandle names, OrNull<ListedType**> details, ListingOrder order, ListOptions options,
+                        OrNull<ConstPStr> pattern)
 {
     return AskArchive(archive, [&](int32_t refnum) { return ArchiveDirList(refnum, names, nullptr, details, order, options, pattern); });
 }
@@ -208,7 +209,7 @@ static MgErr SetDatesOfEntry(int32_t archive, int32_t id, ConstPath file)
     return kNoErr;
 }
 
-static MgErr ExtractToFile(int32_t archive, int32_t id, ArchiveData* data, ConstPath destination, int32_t* refnum)
+static MgErr ExtractToFile(int32_t archive, int32_t id, ArchiveData* data, ConstPath destination, OrNull<int32_t*> refnum)
 {
     FileOutputBuf buffer(destination);
     MgErr err = CodeOf([&] { return data->WriteToOutput(&buffer); });
@@ -219,7 +220,7 @@ static MgErr ExtractToFile(int32_t archive, int32_t id, ArchiveData* data, Const
     return err || !refnum ? err : ROpenFile(destination, kFMReadOnly, refnum, nullptr, nullptr);
 }
 
-static MgErr ExtractToMemory(ArchiveData* data, int32_t* refnum)
+static MgErr ExtractToMemory(ArchiveData* data, OrNull<int32_t*> refnum)
 {
     AutoDSHandle<UHandle> contents;
     const MgErr err = ReadArchiveData(data, contents.Slot());
@@ -242,7 +243,7 @@ struct TemporaryFile {
 TemporaryFile gTemporaryFiles[] = {{"uarc%ld.tmp", nullptr, 0}, {"uarc2%ld.tmp", nullptr, 0}};
 }  // namespace
 
-static MgErr CreateTemporaryFile(TemporaryFile** out, File* file)
+static MgErr CreateTemporaryFile(TemporaryFile** out, OrNull<File*> file)
 {
     for (TemporaryFile& temporary : gTemporaryFiles) {
         if (temporary.IsBusy())
@@ -290,9 +291,9 @@ static uint32_t MaxSizeInMemory()
     return uint32_t(size);
 }
 
-static bool IsDestination(ConstPath path) { return path && path->IsValid() && path->Depth() > 0; }
+static bool IsDestination(OrNull<ConstPath> path) { return path && path->IsValid() && path->Depth() > 0; }
 
-MgErr ArchiveExtractResource(int32_t archive, int32_t id, ConstPath destination, int32_t* refnum)
+MgErr ArchiveExtractResource(int32_t archiveRef, int32_t id, OrNull<ConstPath> destination, OrNull<int32_t*> refnum)
 {
     const bool toFile = IsDestination(destination);
     if (refnum)
@@ -300,21 +301,21 @@ MgErr ArchiveExtractResource(int32_t archive, int32_t id, ConstPath destination,
     else if (!toFile)
         return kArgErr;
     std::unique_ptr<ArchiveData> data;
-    if (const MgErr err = GetArchiveData(archive, id, &data))
+    if (const MgErr err = GetArchiveData(archiveRef, id, &data))
         return err;
     if (toFile)
-        return ExtractToFile(archive, id, data.get(), destination, refnum);
+        return ExtractToFile(archiveRef, id, data.get(), destination, refnum);
     return data->GetSize() < MaxSizeInMemory() ? ExtractToMemory(data.get(), refnum) : ExtractToTemporaryFile(data.get(), refnum);
 }
 
-MgErr ArchiveExtractResource(int32_t archive, ConstPStr name, ConstPath destination, int32_t* refnum)
+MgErr ArchiveExtractResource(int32_t archiveRef, ConstPStr name, OrNull<ConstPath> destination, OrNull<int32_t*> refnum)
 {
     int32_t id = 0;
-    const MgErr err = FileInArcRefNum(archive, name, nullptr, &id, nullptr);
-    return err ? err : ArchiveExtractResource(archive, id, destination, refnum);
+    const MgErr err = FileInArcRefNum(archiveRef, name, nullptr, &id, nullptr);
+    return err ? err : ArchiveExtractResource(archiveRef, id, destination, refnum);
 }
 
-MgErr ArchiveExtractFile(const PathRef& file, ConstPath destination, int32_t* refnum, QuadChar* type)
+MgErr ArchiveExtractFile(const PathRef& file, OrNull<ConstPath> destination, OrNull<int32_t*> refnum, OrNull<QuadChar*> type)
 {
     if (refnum)
         *refnum = 0;

@@ -19,14 +19,14 @@ void CloseArchiveFiles();  // when the engine stops
 uint32_t ArcEntryModDate(const ADEntry* entry, int32_t refnum);  // of the entry, else of the archive; 0: unknown
 uint32_t ArcEntryCreateDate(const ADEntry* entry, int32_t refnum);
 
-[[nodiscard]] MgErr FileInArchive(const PathRef& archive, ConstPStr name, QuadChar* type);  // may be null
-[[nodiscard]] MgErr ArchiveDirListPat(const PathRef& archive, CPStrHandle names, ListedType** details, ListingOrder order, int32_t options,
-                                      ConstPStr pattern);
+[[nodiscard]] MgErr FileInArchive(const PathRef& archive, ConstPStr name, OrNull<QuadChar*> type);  // may be null
+[[nodiscard]] MgErr ArchiveDirListPat(const PathRef& archive, CPStrHandle names, OrNull<ListedType**> details, ListingOrder order,
+                                      ListOptions options, OrNull<ConstPStr> pattern);
 
 // To the destination, or, when that is null or not a path, into memory or a temporary file. refnum receives the
 // open resource file that it is; it may be null only with a destination.
-[[nodiscard]] MgErr ArchiveExtractResource(int32_t archive, int32_t id, ConstPath destination, int32_t* refnum);
-[[nodiscard]] MgErr ArchiveExtractResource(int32_t archive, ConstPStr name, ConstPath destination, int32_t* refnum);
-[[nodiscard]] MgErr ArchiveExtractFile(const PathRef& file, ConstPath destination, int32_t* refnum, QuadChar* type);  // type may be null
+[[nodiscard]] MgErr ArchiveExtractResource(int32_t archiveRef, int32_t id, OrNull<ConstPath> destination, OrNull<int32_t*> refnum);
+[[nodiscard]] MgErr ArchiveExtractResource(int32_t archiveRef, ConstPStr name, OrNull<ConstPath> destination, OrNull<int32_t*> refnum);
+[[nodiscard]] MgErr ArchiveExtractFile(const PathRef& file, OrNull<ConstPath> destination, OrNull<int32_t*> refnum, OrNull<QuadChar*> type);  // type may be null
 
 constexpr int32_t kMaxSizeInMemory = 0x400000;

@@ -28,7 +28,7 @@ static uint32_t NamesSize(const std::vector<ContainedFile>& files)
     return size;
 }
 
-MgErr StoreListing(const std::vector<ContainedFile>& files, CPStrHandle names, ContainedFileType** records, ListedType** details)
+MgErr StoreListing(const std::vector<ContainedFile>& files, CPStrHandle names, OrNull<ContainedFileType**> records, OrNull<ListedType**> details)
 {
     if (records)
         if (const MgErr err = DSSetHandleSize(records, files.size() * sizeof(ContainedFileType)))
@@ -51,7 +51,7 @@ MgErr StoreListing(const std::vector<ContainedFile>& files, CPStrHandle names, C
     return kNoErr;
 }
 
-MgErr ZipDirList(const Zip& zip, CPStrHandle names, ContainedFileType** records, ListedType** details, ListingOrder order)
+MgErr ZipDirList(const Zip& zip, CPStrHandle names, OrNull<ContainedFileType**> records, OrNull<ListedType**> details, ListingOrder order)
 {
     return CodeOf([&] {
         std::vector<ContainedFile> files;
@@ -62,7 +62,8 @@ MgErr ZipDirList(const Zip& zip, CPStrHandle names, ContainedFileType** records,
     });
 }
 
-MgErr ContainerRefNumDirList(int32_t refnum, CPStrHandle names, ContainedFileType** records, ListedType** details, ListingOrder order, int32_t options)
+MgErr ContainerRefNumDirList(int32_t refnum, OrNull<CPStrHandle> names, OrNull<ContainedFileType**> records, OrNull<ListedType**> details,
+                             ListingOrder order, ListOptions options)
 {
     if (!names) {
         DBG_REPORT(kDWarnInternal, "NULL contentsList");

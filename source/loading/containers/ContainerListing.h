@@ -25,10 +25,12 @@ struct ContainedFile {
 void SortListing(std::vector<ContainedFile>* files, ListingOrder order, bool (*isLess)(const std::string&, const std::string&));
 
 // Each handle but names may be null; all get one record for each file. kMemErr.
-[[nodiscard]] MgErr StoreListing(const std::vector<ContainedFile>& files, CPStrHandle names, ContainedFileType** records, ListedType** details);
+[[nodiscard]] MgErr StoreListing(const std::vector<ContainedFile>& files, CPStrHandle names, OrNull<ContainedFileType**> records,
+                                 OrNull<ListedType**> details);
 
 // Of an open resource file: its zip, else its archive. Options as for FListDirOpt; the order is a ListingOrder.
-[[nodiscard]] MgErr ContainerRefNumDirList(int32_t refnum, CPStrHandle names, ContainedFileType** records, ListedType** details,
-                                           ListingOrder order, int32_t options);
+[[nodiscard]] MgErr ContainerRefNumDirList(int32_t refnum, OrNull<CPStrHandle> names, OrNull<ContainedFileType**> records,
+                                           OrNull<ListedType**> details, ListingOrder order, ListOptions options);
 class Zip;
-[[nodiscard]] MgErr ZipDirList(const Zip& zip, CPStrHandle names, ContainedFileType** records, ListedType** details, ListingOrder order);
+[[nodiscard]] MgErr ZipDirList(const Zip& zip, CPStrHandle names, OrNull<ContainedFileType**> records, OrNull<ListedType**> details,
+                               ListingOrder order);

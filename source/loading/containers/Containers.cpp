@@ -64,7 +64,7 @@ std::shared_ptr<PackedContainer> OpenPackedLibrary(const PathRef& file) { return
 
 // -- The application's own file
 
-static BoundApp AppOf(const JQContext* context)
+static BoundApp AppOf(OrNull<const JQContext*> context)
 {
     Path file = nullptr;
     if (!context || !context->GetBoundFile())
@@ -105,7 +105,7 @@ QuadChar FindContainerKind(const PathRef& path)
 }
 
 // A context has one packed library of a name, and what isn't in that isn't there.
-static std::shared_ptr<Container> PackedLibraryAt(const PathRef& file, JQContext* context)
+static std::shared_ptr<Container> PackedLibraryAt(const PathRef& file, OrNull<JQContext*> context)
 {
     LinkObj* const loaded = context ? FindLoadedPackedLibrary(file.Name(), context) : nullptr;
     if (loaded && !loaded->Identity().GetRawPath()->IsEqual(file, kIgnoreCase))
@@ -114,7 +114,7 @@ static std::shared_ptr<Container> PackedLibraryAt(const PathRef& file, JQContext
     return open && open->Container() ? open->Container() : OpenPackedLibrary(file);
 }
 
-static std::shared_ptr<Container> ContainerAround(const PathRef& path, JQContext* context)
+static std::shared_ptr<Container> ContainerAround(const PathRef& path, OrNull<JQContext*> context)
 {
     for (const BoundApp& app : {AppOf(context), gBoundApp})
         if (Holds(app, path))
@@ -148,7 +148,7 @@ static MgErr LookInArchive(FilePlace* place, const PathRef& path)
     return LookInside(place, archive.GetRelativePathFromThisToThat(path, kIgnoreCase));
 }
 
-static MgErr LookInContainers(FilePlace* place, const PathRef& path, JQContext* context, const std::string* qualifiedName)
+static MgErr LookInContainers(FilePlace* place, const PathRef& path, OrNull<JQContext*> context, OrNull<const std::string*> qualifiedName)
 {
     place->container = ContainerAround(path, context);
     if (!place->container)
@@ -176,7 +176,7 @@ static std::shared_ptr<int32_t> OpenOnDisk(const PathRef& path)
     return err ? nullptr : opened;
 }
 
-static FilePlace Find(const PathRef& path, JQContext* context, const std::string* qualifiedName)
+static FilePlace Find(const PathRef& path, OrNull<JQContext*> context, OrNull<const std::string*> qualifiedName)
 {
     FilePlace place{.path = path, .exists = FExists(&path)};
     if (place.exists)
@@ -188,7 +188,7 @@ static FilePlace Find(const PathRef& path, JQContext* context, const std::string
     return place;
 }
 
-FilePlace FindPlace(const PathRef& path, JQContext* context) { return Find(path, context, nullptr); }
+FilePlace FindPlace(const PathRef& path, OrNull<JQContext*> context) { return Find(path, context, nullptr); }
 
 static void NoteFileState(const LinkIdentity& identity, const FilePlace& place)
 {
@@ -216,7 +216,7 @@ FilePlace FindPlaceToOpen(const LinkIdentity& identity)
     return place;
 }
 
-MgErr FileInContainer(const PathRef& path, QuadChar* type)
+MgErr FileInContainer(const PathRef& path, OrNull<QuadChar*> type)
 {
     const FilePlace place = FindPlace(path, nullptr);
     if (type)

@@ -22,7 +22,7 @@ struct FilePlace {
 };
 
 // The context, which may be null, knows the application's own file and the packed libraries that are loaded.
-FilePlace FindPlace(const PathRef& path, JQContext* context);
+FilePlace FindPlace(const PathRef& path, OrNull<JQContext*> context);
 // Members of packed libraries are found by their names, too. The identity remembers the kind of place.
 FilePlace FindPlace(const LinkIdentity& identity);
 // The same for whoever expects a resource file there, and is going to open it: the disk is asked once for both.
@@ -32,7 +32,7 @@ FilePlace FindPlaceToOpen(const LinkIdentity& identity);
 QuadChar FindContainerKind(const PathRef& path);
 
 // kArgErr: it lies on the disk. kNotFoundErr: nowhere. The type may be null.
-[[nodiscard]] MgErr FileInContainer(const PathRef& path, QuadChar* type);
+[[nodiscard]] MgErr FileInContainer(const PathRef& path, OrNull<QuadChar*> type);
 
 // A load reads many files of few containers, so the last ones stay open for it.
 class PackedContainer;

@@ -8,7 +8,7 @@
 #include "loading/containers/ArchiveFiles.h"
 #include <bit>
 
-static MgErr SetFourChars(LStrHandle* text, QuadChar code) { return LStrFromPtr(text, sizeof(code), &code); }
+static MgErr SetFourChars(OrNull<LStrHandle*> text, QuadChar code) { return LStrFromPtr(text, sizeof(code), &code); }
 
 // The high byte is 1 to 16, and the stage 2, 4, 6 or 8; some archives have the bytes the other way round.
 static bool IsVersion(uint32_t word)
@@ -87,7 +87,7 @@ template <class Work> static MgErr WithArchive(const PathRef& path, FileOpenMode
     return err ? err : closeErr;
 }
 
-static MgErr Info(const PathRef& path, LibrarynInfo* info, bool set)
+static MgErr Info(const PathRef& path, OrNull<LibrarynInfo*> info, bool set)
 {
     uint8_t name[256];
     if (!info)
@@ -102,7 +102,7 @@ static MgErr Info(const PathRef& path, LibrarynInfo* info, bool set)
 static bool IsArchiveName(const PathRef& path) { return PathRef::HasExtensionOfType(path.Name(), kArchiveFileType); }
 
 // The destination's folder is made when there is none, and goes again with a failure.
-static MgErr TakeOut(const PathRef& source, const PathRef& destination, bool move, PStr errorText)
+static MgErr TakeOut(const PathRef& source, const PathRef& destination, bool move, OrNull<PStr> errorText)
 {
     const PathRef folder = destination.Parent();
     QuadChar type = 0;
@@ -116,7 +116,7 @@ static MgErr TakeOut(const PathRef& source, const PathRef& destination, bool mov
     return err;
 }
 
-static MgErr CopyOrMove(const PathRef& source, const PathRef& destination, bool move, PStr errorText)
+static MgErr CopyOrMove(const PathRef& source, const PathRef& destination, bool move, OrNull<PStr> errorText)
 {
     const PathRef from = source.Parent(), to = destination.Parent();
     const bool fromArchive = from.IsFile() && !source.IsFile();
@@ -158,7 +158,7 @@ static MgErr DescribeForList(int32_t archive, const ADEntry& entry, LibrarynEntr
     return err ? err : SetFourChars(&out->creator, kArchiveCreator);
 }
 
-static MgErr List(const PathRef& path, LibrarynList** list)
+static MgErr List(const PathRef& path, OrNull<LibrarynList**> list)
 {
     if (!list)
         return kArgErr;
@@ -181,7 +181,8 @@ static MgErr List(const PathRef& path, LibrarynList** list)
     return err;
 }
 
-static MgErr Perform(LibrarynOperation operation, ConstPath path, ConstPath path2, LibrarynInfo* info, LibrarynList** list, PStr errorText)
+static MgErr Perform(LibrarynOperation operation, ConstPath path, ConstPath path2, OrNull<LibrarynInfo*> info, OrNull<LibrarynList**> list,
+                     OrNull<PStr> errorText)
 {
     if (!FIsAbsPath(path))
         return kArgErr;
@@ -197,8 +198,8 @@ static MgErr Perform(LibrarynOperation operation, ConstPath path, ConstPath path
     }
 }
 
-int32_t Libraryn(LibrarynOperation operation, Path path, Path path2, LibrarynInfo* info, LibrarynList** list, uint8_t* failed, int32_t* error,
-                 LStrHandle errorText)
+int32_t Libraryn(LibrarynOperation operation, Path path, Path path2, OrNull<LibrarynInfo*> info, OrNull<LibrarynList**> list, uint8_t* failed,
+                 int32_t* error, OrNull<LStrHandle> errorText)
 {
     uint8_t text[256] = {0};
     *error = list ? EmptyList(list) : kNoErr;

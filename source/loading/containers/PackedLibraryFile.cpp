@@ -33,7 +33,7 @@ MgErr ReadText(int32_t refnum, int32_t id, std::string* text)
     return CodeOf([&] { text->assign(reinterpret_cast<const char*>(stored->str), uint32_t(stored->cnt)); });
 }
 
-MgErr ReadTypeList(PackedContainer* library, const JQContext* context, uint32_t version, TMTypeList* types)
+MgErr ReadTypeList(PackedContainer* library, const JQContext* context, uint32_t version, OrNull<TMTypeList*> types)
 {
     UHandle packed = nullptr;
     if (const MgErr err = RGet(library->Refnum(), kData, kSharedTypes, &packed))
@@ -97,7 +97,7 @@ MgErr PackedLibraryFile::CheckTargetPlatform() const
     return built && built == GetPlatformCodeForTarget(kOSVxWorks, kCPUPowerPC) ? kNoErr : kOtherPlatformErr;
 }
 
-MgErr JQLibpReadTypeList(const LinkIdentity& unit, TMTypeList* types)
+MgErr JQLibpReadTypeList(const LinkIdentity& unit, OrNull<TMTypeList*> types)
 {
     return CodeOf([&] {
         PathRef library;

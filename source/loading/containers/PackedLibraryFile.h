@@ -37,7 +37,7 @@ private:
 
 // The types that the members of the unit's packed library share; it needn't be loaded. kResourceNotFoundErr: each has its own.
 // kArgErr: the unit lies in none. Else what reading the file met.
-[[nodiscard]] MgErr JQLibpReadTypeList(const LinkIdentity& unit, TMTypeList* types);
+[[nodiscard]] MgErr JQLibpReadTypeList(const LinkIdentity& unit, OrNull<TMTypeList*> types);
 
 // The exported items' whole names and files, as many of both; the library itself has an empty path, and the last of both
 // may be null. What the arrays held is disposed of first. Both are null after an error.

@@ -6,7 +6,7 @@
 
 bool IsJQLibpFileName(const std::string& name) { return StdStringEqualNoCase(PathRef::GetExtension(name), "jqlibp"); }
 
-MgErr JQLibpDivideJQLibpPath(const PathRef& path, PathRef* libraryOut, PathRef* insideOut)
+MgErr JQLibpDivideJQLibpPath(const PathRef& path, OrNull<PathRef*> libraryOut, OrNull<PathRef*> insideOut)
 {
     if (!path.IsValid())
         return kArgErr;

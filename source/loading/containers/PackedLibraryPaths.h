@@ -11,7 +11,7 @@ inline bool IsJQLibpPath(const PathRef& path) { return IsJQLibpFileName(path.Nam
 
 // At the last name of a packed library; each output may be null. kArgErr: there is none, and both are null paths, or the
 // path is none at all, and they stay as they are.
-[[nodiscard]] MgErr JQLibpDivideJQLibpPath(const PathRef& path, PathRef* library, PathRef* inside);
+[[nodiscard]] MgErr JQLibpDivideJQLibpPath(const PathRef& path, OrNull<PathRef*> library, OrNull<PathRef*> inside);
 
 // The identity's name begins with that of the library's file from now on, however the file is called today.
 [[nodiscard]] MgErr JQLibpFixIdentityName(LinkIdentity* identity);

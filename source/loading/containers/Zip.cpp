@@ -101,7 +101,7 @@ MgErr Zip::OpenZipFile(const PathRef& path, FileOpenMode mode)
     return Open(&path, functions, kNotFoundErr);
 }
 
-MgErr Zip::OpenZipInMemory(const void* base, uint32_t size)
+MgErr Zip::OpenZipInMemory(OrNull<const void*> base, uint32_t size)
 {
     if (!base || !size)
         return kArgErr;

@@ -17,7 +17,7 @@ template <class Method, auto kID> MgErr MakeFromStream(uint32_t flags, BinDataRe
     });
 }
 
-template <class Method, auto kID> MgErr ExecuteFromStream(uint32_t flags, BinDataReader& reader, RemoteObj* obj, CallReturned*)
+template <class Method, auto kID> MgErr ExecuteFromStream(uint32_t flags, BinDataReader& reader, OrNull<RemoteObj*> obj, CallReturned*)
 {
     return CodeOf([&] {
         const CountedPtr method = new Method(kID, {}, RMethodFlags(flags));

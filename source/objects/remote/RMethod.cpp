@@ -10,12 +10,12 @@ namespace fq::jq::remoteobject {
 
 static std::atomic<int32_t> gRMethodCnt;
 
-RMethod::RMethod(uint32_t id, RMethodFlags flags) : m_id(id), m_flags(flags) { gRMethodCnt++; }
+RMethod::RMethod(uint32_t methodId, RMethodFlags flags) : m_id(methodId), m_flags(flags) { gRMethodCnt++; }
 RMethod::RMethod(const RMethod& other) : RMethod(other.m_id, other.m_flags) {}
 RMethod::~RMethod() { gRMethodCnt--; }
 int32_t RMethod::LiveCount() { return gRMethodCnt; }
 
-void RMethod::Serialize(BinDataWriter& writer, RemoteObj*, const RChannel*) const { WriteHeader(writer, m_flags); }
+void RMethod::Serialize(BinDataWriter& writer, OrNull<RemoteObj*>, OrNull<const RChannel*>) const { WriteHeader(writer, m_flags); }
 
 void RMethod::WriteHeader(BinDataWriter& writer, RMethodFlags flags) const
 {
@@ -72,14 +72,14 @@ static auto& DeSerializeAndExecuteProcTable()
     return table;
 }
 
-MgErr RMethodDeSerializers::RegisterQueryUnFlattenProc(uint32_t id, QueryUnFlattenProc proc)
+MgErr RMethodDeSerializers::RegisterQueryUnFlattenProc(uint32_t methodId, QueryUnFlattenProc proc)
 {
-    return QueryUnFlattenProcTable().Register(id, proc);
+    return QueryUnFlattenProcTable().Register(methodId, proc);
 }
 
-MgErr RMethodDeSerializers::RegisterDeSerializeAndExecuteProc(uint32_t id, DeSerializeAndExecuteProc proc)
+MgErr RMethodDeSerializers::RegisterDeSerializeAndExecuteProc(uint32_t methodId, DeSerializeAndExecuteProc proc)
 {
-    return DeSerializeAndExecuteProcTable().Register(id, proc);
+    return DeSerializeAndExecuteProcTable().Register(methodId, proc);
 }
 
 template <class Table, class... Arguments> static MgErr ReadRecord(Table& table, BinDataReader& reader, Arguments... arguments)

@@ -5,8 +5,11 @@
 // record that breaks off latches their error.
 #pragma once
 #include "core/Flags.h"
+#include "core/Types.h"
 #include "core/memory/CountedPtr.h"
 #include "core/signals/NotificationEvent.h"
+
+using RDomain = uint32_t;  // objects with one server reference are told apart by it: their context's address as a number, or 0
 
 class BinDataReader;
 class BinDataWriter;
@@ -32,7 +35,7 @@ public:
 
     // Overrides write what the base does, then their own data. obj is the object that the method is sent for, channel
     // the way it takes. Either may be null.
-    virtual void Serialize(BinDataWriter& writer, RemoteObj* obj, const RChannel* channel) const;
+    virtual void Serialize(BinDataWriter& writer, OrNull<RemoteObj*> obj, OrNull<const RChannel*> channel) const;
     virtual bool Equal(const RMethod* other) const { return m_id == other->m_id; }
     bool operator==(const RMethod& other) const { return Equal(&other); }
     virtual void DbgPrint(DebugStream& text) const = 0;
@@ -40,7 +43,7 @@ public:
     static int32_t LiveCount();
 
 protected:
-    RMethod(uint32_t id, RMethodFlags flags);  // the number is never 0
+    RMethod(uint32_t methodId, RMethodFlags flags);  // the number is never 0
     RMethod(const RMethod& other);
     ~RMethod() override;
     void WriteHeader(BinDataWriter& writer, RMethodFlags flags) const;
@@ -53,7 +56,7 @@ private:
 class AsyncMethod : public RMethod {
 public:
     AsyncMethod* Clone() const override = 0;
-    virtual void Execute(RemoteObj* obj) const = 0;
+    virtual void Execute(OrNull<RemoteObj*> obj) const = 0;
 
 protected:
     using RMethod::RMethod;
@@ -71,8 +74,8 @@ public:
     using DeSerializeAndExecuteProc = MgErr (*)(uint32_t flags, BinDataReader& reader, RemoteObj* obj, CallReturned* result);
 
     // Kinds register at the start, before the first record is read; a second procedure replaces the first. kMemErr.
-    [[nodiscard]] static MgErr RegisterQueryUnFlattenProc(uint32_t id, QueryUnFlattenProc proc);
-    [[nodiscard]] static MgErr RegisterDeSerializeAndExecuteProc(uint32_t id, DeSerializeAndExecuteProc proc);
+    [[nodiscard]] static MgErr RegisterQueryUnFlattenProc(uint32_t methodId, QueryUnFlattenProc proc);
+    [[nodiscard]] static MgErr RegisterDeSerializeAndExecuteProc(uint32_t methodId, DeSerializeAndExecuteProc proc);
 
     // The next record. kCorruptErr: a number that nobody registered, or a record that breaks off.
     [[nodiscard]] static MgErr QueryUnFlatten(BinDataReader& reader, CountedPtr<RMethod>* method);

@@ -17,7 +17,7 @@ static constexpr const char* gRTxName[] = {  // ORDER RTXNAMES
 };
 static_assert(std::size(gRTxName) == kLastTxID);
 
-RTransaction::RTransaction(uint32_t rDomain, RTxID txID, uint32_t serverRef, uint32_t lockUI)
+RTransaction::RTransaction(RDomain rDomain, RTxID txID, uint32_t serverRef, uint32_t lockUI)
     : m_rDomain(rDomain), m_txID(txID), m_serverRef(serverRef), m_lockUI(lockUI)
 {
     M_RTransactionCnt++;
@@ -40,7 +40,7 @@ static bool IsMismatch(uint32_t given, uint32_t own, const char* report)
     return true;
 }
 
-MgErr RTransaction::Reset(uint32_t rDomain, uint32_t serverRef, RTxID txID, uint32_t lockUI)
+MgErr RTransaction::Reset(RDomain rDomain, uint32_t serverRef, RTxID txID, uint32_t lockUI)
 {
     if (!m_methods.empty()) {
         DBG_REPORT(kDWarnInternal, "Can not reset RTransaction with pending methods");
@@ -71,7 +71,7 @@ void RTransaction::Print(const char* before) const
     }
 }
 
-void RTransaction::Flatten(BinDataWriter& writer, RemoteObj* obj, const RChannel* channel) const
+void RTransaction::Flatten(BinDataWriter& writer, OrNull<RemoteObj*> obj, OrNull<const RChannel*> channel) const
 {
     for (uint32_t word : {uint32_t(m_txID), m_lockUI, m_serverRef, uint32_t(m_methods.size())})
         writer.WriteU32(word);
@@ -87,7 +87,7 @@ struct Header {
 };
 }  // namespace
 
-MgErr RTransaction::UnFlatten(uint32_t rDomain, BinDataReader& reader, CountedPtr<RTransaction>* transaction)
+MgErr RTransaction::UnFlatten(RDomain rDomain, BinDataReader& reader, CountedPtr<RTransaction>* transaction)
 {
     return CodeOf([&] {
         const Header header(reader);
@@ -106,7 +106,7 @@ MgErr RTransaction::UnFlatten(uint32_t rDomain, BinDataReader& reader, CountedPt
     });
 }
 
-MgErr RTransaction::ExecuteFlattened(uint32_t rDomain, BinDataReader& reader, RemoteObj* obj, CallReturned* result)
+MgErr RTransaction::ExecuteFlattened(RDomain rDomain, BinDataReader& reader, OrNull<RemoteObj*> obj, CallReturned* result)
 {
     const Header header(reader);
     MgErr err = reader.GetError();

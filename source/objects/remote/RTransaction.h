@@ -3,6 +3,7 @@
 // In a stream: number of the transaction's kind, whether panels are locked meanwhile, the object's server reference,
 // the count of methods, and their records.
 #pragma once
+#include "core/Types.h"
 #include "core/memory/Counted.h"
 #include "objects/remote/RMethod.h"
 #include <string>
@@ -32,7 +33,7 @@ enum RTxID : uint32_t {  // ORDER RTXNAMES
 // Any thread may hold one. Who builds it fills it before he hands it on; then it stays as it is.
 class RTransaction : public RefCounted<RTransaction> {
 public:
-    RTransaction(uint32_t rDomain, RTxID txID, uint32_t serverRef, uint32_t lockUI);
+    RTransaction(RDomain rDomain, RTxID txID, uint32_t serverRef, uint32_t lockUI);
     RTransaction(const RTransaction& other);  // shares the methods
     RTransaction& operator=(const RTransaction&) = delete;
 
@@ -45,18 +46,18 @@ public:
     void Add(RMethod* method) { m_methods.emplace_back(method); }  // std::bad_alloc
 
     // For other methods. kArgErr: it still holds some, or belongs to another domain or object (0 fits all).
-    MgErr Reset(uint32_t rDomain, uint32_t serverRef, RTxID txID, uint32_t lockUI);
+    MgErr Reset(RDomain rDomain, uint32_t serverRef, RTxID txID, uint32_t lockUI);
 
     bool operator==(const RTransaction& other) const;
     void Print(const char* before) const;  // to the debug stream
 
     // Once for each channel, and never only to measure: what a channel has got is not sent to it again.
-    void Flatten(BinDataWriter& writer, RemoteObj* obj, const RChannel* channel) const;
+    void Flatten(BinDataWriter& writer, OrNull<RemoteObj*> obj, OrNull<const RChannel*> channel) const;
     // kCorruptErr, kMemErr, or the error of a method's reader.
-    [[nodiscard]] static MgErr UnFlatten(uint32_t rDomain, BinDataReader& reader, CountedPtr<RTransaction>* transaction);
+    [[nodiscard]] static MgErr UnFlatten(RDomain rDomain, BinDataReader& reader, CountedPtr<RTransaction>* transaction);
     // Carries each method out as it is read, up to the first that can't be. Without an object, the one whose server
     // reference the stream names.
-    [[nodiscard]] static MgErr ExecuteFlattened(uint32_t rDomain, BinDataReader& reader, RemoteObj* obj, CallReturned* result);
+    [[nodiscard]] static MgErr ExecuteFlattened(RDomain rDomain, BinDataReader& reader, OrNull<RemoteObj*> obj, CallReturned* result);
 
     static int32_t LiveCount();
 

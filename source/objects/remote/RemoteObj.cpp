@@ -68,7 +68,7 @@ static ObjectList& GAllObjList()
     return list;
 }
 
-RemoteObj::RemoteObj(uint32_t rDomain, bool isServer)
+RemoteObj::RemoteObj(RDomain rDomain, bool isServer)
     : m_rDomain(rDomain), m_isServer(isServer), m_serverRef(isServer ? GetSelfRef() : 0)
 {
     ObjectList& all = GAllObjList();
@@ -92,7 +92,7 @@ int32_t RemoteObj::LiveCount()
     return all.objects.size();
 }
 
-RemoteObj* RemoteObj::Find(uint32_t serverRef, uint32_t rDomain)
+RemoteObj* RemoteObj::Find(uint32_t serverRef, RDomain rDomain)
 {
     ObjectList& all = GAllObjList();
     const std::lock_guard lock(all.lock);
@@ -136,7 +136,7 @@ bool RemoteObj::Lists(const RChannel* channel) const
     return std::find(m_channels.begin(), m_channels.end(), channel) != m_channels.end();
 }
 
-MgErr RemoteObj::AddRChannel(RChannel* channel)
+MgErr RemoteObj::AddRChannel(OrNull<RChannel*> channel)
 {
     if (!m_isServer && CountChannels() >= 2)
         DBG_REPORT(kDWarn, "At present client obj is expected to have at the most one local and one remote observer");
@@ -146,7 +146,7 @@ MgErr RemoteObj::AddRChannel(RChannel* channel)
     return CodeOf([&] { return m_channels.push_back(channel), kNoErr; });
 }
 
-MgErr RemoteObj::RemoveRChannel(RChannel* channel)
+MgErr RemoteObj::RemoveRChannel(OrNull<RChannel*> channel)
 {
     Deliveries& deliveries = GDeliveries();
     std::unique_lock lock(deliveries.lock);
@@ -170,7 +170,7 @@ MgErr RemoteObj::RemoveRChannel(RChannel* channel)
 }
 
 // A delivery may add or remove channels.
-template <class Send> void RemoteObj::ForEachChannel(uint32_t exceptRef, Send send)
+template <class Send> void RemoteObj::ForEachChannel(uint32_t exceptRefOrNone, Send send)
 {
     Deliveries& deliveries = GDeliveries();
     std::unique_lock lock(deliveries.lock);
@@ -178,7 +178,7 @@ template <class Send> void RemoteObj::ForEachChannel(uint32_t exceptRef, Send se
     delivery.next = std::exchange(deliveries.running, &delivery);
     while (delivery.place < delivery.end) {
         RChannel* const channel = m_channels[delivery.place++];
-        if (exceptRef && channel->GetSelfRef() == exceptRef)
+        if (exceptRefOrNone && channel->GetSelfRef() == exceptRefOrNone)
             continue;
         delivery.channel = channel;
         lock.unlock();
@@ -193,16 +193,16 @@ template <class Send> void RemoteObj::ForEachChannel(uint32_t exceptRef, Send se
     deliveries.Remove(&delivery);
 }
 
-CallReturned RemoteObj::Commit(const RTransaction& transaction, uint32_t exceptRef)
+CallReturned RemoteObj::Commit(const RTransaction& transaction, uint32_t exceptRefOrNone)
 {
-    ForEachChannel(exceptRef, [&](RChannel* channel) { channel->SendCommit(transaction); });
+    ForEachChannel(exceptRefOrNone, [&](RChannel* channel) { channel->SendCommit(transaction); });
     return nullptr;
 }
 
-CallReturned RemoteObj::Commit(const AsyncMethod& method, uint32_t exceptRef)
+CallReturned RemoteObj::Commit(const AsyncMethod& method, uint32_t exceptRefOrNone)
 {
     if (!(method.Flags() & kServerOnly))
-        ForEachChannel(exceptRef, [&](RChannel* channel) { channel->SendCommit(m_serverRef, method); });
+        ForEachChannel(exceptRefOrNone, [&](RChannel* channel) { channel->SendCommit(m_serverRef, method); });
     else if (m_isServer)
         method.Execute(this);
     return nullptr;
@@ -268,19 +268,19 @@ MgErr RemoteObj::CommitLocal(BinDataReader& reader, CallReturned* result)
     return RTransaction::ExecuteFlattened(m_rDomain, reader, this, result);
 }
 
-MgErr RChannel::ReceiveCommit(const RTransaction& transaction, uint32_t except)
+MgErr RChannel::ReceiveCommit(const RTransaction& transaction, uint32_t exceptRefOrNone)
 {
     if (RemoteObj* const object = RemoteObj::Find(transaction.ServerRef(), transaction.Domain()))
-        object->Commit(transaction, except);
+        object->Commit(transaction, exceptRefOrNone);
     return kNoErr;
 }
 
-MgErr RChannel::ReceiveCommit(uint32_t rDomain, BinDataReader& reader, uint32_t except)
+MgErr RChannel::ReceiveCommit(RDomain rDomain, BinDataReader& reader, uint32_t exceptRefOrNone)
 {
     CountedPtr<RTransaction> transaction;
     if (const MgErr err = RTransaction::UnFlatten(rDomain, reader, &transaction))
         return err;
-    return transaction->Methods().empty() ? kNoErr : ReceiveCommit(*transaction, except);
+    return transaction->Methods().empty() ? kNoErr : ReceiveCommit(*transaction, exceptRefOrNone);
 }
 
 MgErr LocalChannel::SendCommit(const RTransaction& transaction)

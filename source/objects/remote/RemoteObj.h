@@ -16,9 +16,9 @@ class RChannel : public LocalRef {
 public:
     virtual MgErr SendCommit(const RTransaction& transaction) = 0;
     virtual MgErr SendCommit(uint32_t serverRef, const AsyncMethod& method) = 0;
-    // What came from the other side goes to the object that it names; except leaves out the channel it came by.
-    virtual MgErr ReceiveCommit(const RTransaction& transaction, uint32_t except);
-    virtual MgErr ReceiveCommit(uint32_t rDomain, BinDataReader& reader, uint32_t except);
+    // What came from the other side goes to the object that it names; exceptRefOrNone leaves out the channel it came by.
+    virtual MgErr ReceiveCommit(const RTransaction& transaction, uint32_t exceptRefOrNone);
+    virtual MgErr ReceiveCommit(RDomain rDomain, BinDataReader& reader, uint32_t exceptRefOrNone);
     virtual bool IsLocal() const { return false; }
     // Something couldn't be sent. The peer would go on with what is no longer so: better it comes anew.
     virtual void MissesChange(MgErr why) {}
@@ -26,30 +26,30 @@ public:
 
 class RemoteObj : public LocalRef, public TxCommitter {
 public:
-    explicit RemoteObj(uint32_t rDomain, bool isServer);
+    explicit RemoteObj(RDomain rDomain, bool isServer);
     ~RemoteObj() override;
 
     // Null, reported: there is none.
-    static RemoteObj* Find(uint32_t serverRef, uint32_t rDomain);
+    static RemoteObj* Find(uint32_t serverRef, RDomain rDomain);
     static int32_t LiveCount();
 
     uint32_t Domain() const { return m_rDomain; }
     uint32_t ServerRef() const { return m_serverRef; }
     bool IsServer() const { return m_isServer; }
-    virtual void SetServerRef(uint32_t ref) { m_serverRef = ref; }
+    virtual void SetServerRef(uint32_t refOrNone) { m_serverRef = refOrNone; }
     virtual void ServerClientTransition(bool toServer);
-    virtual bool InheritsFrom(uint32_t type) const { return false; }
+    virtual bool InheritsFrom(QuadChar type) const { return false; }
 
     // The channel's owner removes it before it ends. Adding one twice, or null, does nothing. kMemErr.
-    virtual MgErr AddRChannel(RChannel* channel);
+    virtual MgErr AddRChannel(OrNull<RChannel*> channel);
     // Waits for what other threads are just sending by it. kArgErr: it wasn't there.
-    virtual MgErr RemoveRChannel(RChannel* channel);
+    virtual MgErr RemoveRChannel(OrNull<RChannel*> channel);
     virtual bool ObservedByRChannel(RChannel* channel) const;
     size_t CountChannels() const;
 
     // To all channels but one (0: to all).
-    virtual CallReturned Commit(const RTransaction& transaction, uint32_t exceptRef);
-    virtual CallReturned Commit(const AsyncMethod& method, uint32_t exceptRef);
+    virtual CallReturned Commit(const RTransaction& transaction, uint32_t exceptRefOrNone);
+    virtual CallReturned Commit(const AsyncMethod& method, uint32_t exceptRefOrNone);
     // On this object itself.
     virtual CallReturned CommitLocal(const AsyncMethod& method);
     virtual CallReturned CommitLocal(const RTransaction& transaction);
@@ -59,7 +59,7 @@ public:
     void MirrorsMissChange(MgErr why);  // one that couldn't even be committed
 
 private:
-    template <class Send> void ForEachChannel(uint32_t exceptRef, Send send);
+    template <class Send> void ForEachChannel(uint32_t exceptRefOrNone, Send send);
     void ExecuteThroughStream(const RTransaction& transaction);
     bool Lists(const RChannel* channel) const;  // under the lock
 

@@ -29,7 +29,7 @@ private:
 };
 }  // namespace
 
-TxBuilder::TxBuilder(TxCommitter* committer, RemoteObj* localExecutor, uint32_t serverRef, uint32_t rDomain)
+TxBuilder::TxBuilder(OrNull<TxCommitter*> committer, OrNull<RemoteObj*> localExecutor, uint32_t serverRef, RDomain rDomain)
     : m_committer(committer), m_localExecutor(localExecutor), m_serverRef(serverRef), m_rDomain(rDomain)
 {
 }
@@ -106,19 +106,19 @@ MgErr TxBuilder::EndTransaction()
     return CodeOf([&] { Flush(lock); });  // scopes end with this: nothing may leave it
 }
 
-void TxBuilder::SetServerRef(uint32_t serverRef)
+void TxBuilder::SetServerRef(uint32_t serverRefOrNone)
 {
     std::unique_lock lock(m_lock);
-    if (serverRef == m_serverRef)
+    if (serverRefOrNone == m_serverRef)
         return;
-    if (m_serverRef && serverRef)
-        DBG_REPORT(kDWarnInternal, "Changing the m_ServerRef from " << m_serverRef << " serverRef " << serverRef);
+    if (m_serverRef && serverRefOrNone)
+        DBG_REPORT(kDWarnInternal, "Changing the m_ServerRef from " << m_serverRef << " serverRef " << serverRefOrNone);
     if (HasMethods()) {
         DBG_REPORT(kDWarnInternal, "Should not change the serverRef when transaction has pending methods");
         Flush(lock);
     }
     m_open = nullptr;
-    m_serverRef = serverRef;
+    m_serverRef = serverRefOrNone;
 }
 
 static void Commit(TxCommitter* committer, const RTransaction& transaction, int32_t* count, std::unique_lock<Lock<"TxBuilder">>* lock)

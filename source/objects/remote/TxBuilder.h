@@ -2,6 +2,7 @@
 // begun and ended while a commit runs is committed right after it, never inside. Any thread may begin and end: what
 // overlaps makes one transaction.
 #pragma once
+#include "core/Types.h"
 #include "core/threads/Lock.h"
 #include "objects/remote/RTransaction.h"
 #include <list>
@@ -20,7 +21,7 @@ class TxBuilder {
 public:
     // Without a committer the builder does nothing but execute. With a local executor each method also runs on that
     // object at once. Both outlive the builder.
-    TxBuilder(TxCommitter* committer, RemoteObj* localExecutor, uint32_t serverRef, uint32_t rDomain);
+    TxBuilder(OrNull<TxCommitter*> committer, OrNull<RemoteObj*> localExecutor, uint32_t serverRef, RDomain rDomain);
     virtual ~TxBuilder() = default;
     TxBuilder(const TxBuilder&) = delete;
     TxBuilder& operator=(const TxBuilder&) = delete;
@@ -30,7 +31,7 @@ public:
     [[nodiscard]] virtual MgErr BeginTransaction(const AsyncMethod& method, RTxID txID, bool lockUI = false, bool forceEnd = false);
     virtual MgErr EndTransaction();
 
-    void SetServerRef(uint32_t serverRef);
+    void SetServerRef(uint32_t serverRefOrNone);
 
 private:
     bool HasMethods() const { return m_open && !m_open->Methods().empty(); }

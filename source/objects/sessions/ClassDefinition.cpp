@@ -3,7 +3,7 @@
 #include "objects/sessions/GMSession.h"
 #include "objects/sessions/GenClass.h"
 
-const GMRCClassDefinition* ClassDefFindDescendant(const GMRCClassDefinition* definition, const std::string& name)
+const GMRCClassDefinition* ClassDefFindDescendant(OrNull<const GMRCClassDefinition*> definition, const std::string& name)
 {
     if (!definition || definition->Text(definition->className) == name)
         return definition;
@@ -26,12 +26,12 @@ static GMClassInfo InfoOf(const GMRCClassDefinition& definition)
     return info;
 }
 
-MgErr GMRegisterRCGenSessionInfoViaClassDef(const GMRCClassDefinition* definition)
+MgErr GMRegisterRCGenSessionInfoViaClassDef(OrNull<const GMRCClassDefinition*> definition)
 {
     return definition ? CodeOf([&] { return GMRegisterClass(InfoOf(*definition)); }) : kArgErr;
 }
 
-static void RegisterMember(const GMRCClassDefinition& definition, const GMRCClassDefinition* parent)
+static void RegisterMember(const GMRCClassDefinition& definition, OrNull<const GMRCClassDefinition*> parent)
 {
     uint8_t& isRegistered = definition.Marks()[0];
     if (isRegistered)
@@ -66,7 +66,7 @@ static void RegisterDescendants(const GMRCClassDefinition& definition)
     areRegistered = true;
 }
 
-MgErr GMRegisterRCGenSessionInfoWithParent(GMRCClassDefinition* definition)
+MgErr GMRegisterRCGenSessionInfoWithParent(OrNull<GMRCClassDefinition*> definition)
 {
     return definition ? CodeOf([&] {
         RegisterWithAncestors(*definition);

@@ -1,6 +1,7 @@
 // A class as compiled code describes it, with the classes around it: all in one block, whose links and texts are offsets
 // from the record. 0: there is none.
 #pragma once
+#include "core/Types.h"
 #include "types/kinds/refnums/RefnumKinds.h"
 #include <cstdint>
 #include <string>
@@ -16,11 +17,14 @@ struct GMRCClassDefinition {
     int32_t callingConvention;
     uint32_t open, close, closeProxy, registerEvent, unregisterEvent, openWithContext, openProxy, leafClass;
 
-    const char* Text(uint32_t offset) const { return offset ? reinterpret_cast<const char*>(this) + offset : ""; }
-    GMRCClassDefinition* At(uint32_t offset) const { return offset ? reinterpret_cast<GMRCClassDefinition*>(uintptr_t(this) + offset) : nullptr; }
+    const char* Text(uint32_t offsetOrNone) const { return offsetOrNone ? reinterpret_cast<const char*>(this) + offsetOrNone : ""; }
+    GMRCClassDefinition* At(uint32_t offsetOrNone) const
+    {
+        return offsetOrNone ? reinterpret_cast<GMRCClassDefinition*>(uintptr_t(this) + offsetOrNone) : nullptr;
+    }
     uint8_t* Marks() const { return reinterpret_cast<uint8_t*>(uintptr_t(this) + marks); }
 };
 static_assert(sizeof(GMRCClassDefinition) == 72);
 
 // The definition of the class with that name, among this one and those below it; null. Names are compared letter by letter.
-const GMRCClassDefinition* ClassDefFindDescendant(const GMRCClassDefinition* definition, const std::string& name);
+const GMRCClassDefinition* ClassDefFindDescendant(OrNull<const GMRCClassDefinition*> definition, const std::string& name);

@@ -34,7 +34,7 @@ bool OMRCGenClassMgr::EqualsKind(const TDROMId& id) const
 
 static OMRCGenClassMgr* FindGenClassMgr(const TDROMId& id) { return dynamic_cast<OMRCGenClassMgr*>(ObjManagers::GetClassMgr(id)); }
 
-const OMRCGenTypeProps* GMGetClassProps(const OMClassMgr* mgr, const OMClass* cls)
+const OMRCGenTypeProps* GMGetClassProps(OrNull<const OMClassMgr*> mgr, OrNull<const OMClass*> cls)
 {
     const OMRCGenTypeProps* const props = cls ? cls->GetRCProps() : nullptr;
     return props || !mgr ? props : mgr->GetRCProps();
@@ -184,9 +184,9 @@ MgErr GMRegisterClass(const GMClassInfo& info)
     });
 }
 
-MgErr GMRegisterRCGenSessionInfo(const char* kindName, const char* className, const char* library, const char* open, const char* close,
-                                 int32_t cleanupMode, RefnumKind kind, int32_t callingConvention, const char* registerEvent,
-                                 const char* unregisterEvent, const char* openWithContext)
+MgErr GMRegisterRCGenSessionInfo(OrNull<const char*> kindName, OrNull<const char*> className, OrNull<const char*> library, OrNull<const char*> open,
+                                 OrNull<const char*> close, int32_t cleanupMode, RefnumKind kind, CallingConvention callingConvention,
+                                 OrNull<const char*> registerEvent, OrNull<const char*> unregisterEvent, OrNull<const char*> openWithContext)
 {
     return CodeOf([&] {
         const auto textOf = [](const char* text) { return text ? text : ""; };

@@ -33,10 +33,10 @@ static TDR DataTypeOf(const TDR& param)
 
 static MgErr Append(TDWCluster& cluster, const TDR& field) { return field ? cluster.AppendEltTD(field) : kMemErr; }
 
-OMRCGenEvent::OMRCGenEvent(int32_t code) : OMRCEvent("", code)
+OMRCGenEvent::OMRCGenEvent(int32_t itsEventCode) : OMRCEvent("", itsEventCode)
 {
     constexpr uint32_t kOfRefnum = 0x40000000;
-    eventCode = code | kOfRefnum;
+    eventCode = itsEventCode | kOfRefnum;
     eventFlags = kOfRefnum;
 }
 
@@ -57,7 +57,7 @@ MgErr OMRCGenEvent::SetParamType(const TDRCluster& params)
     return m_dataType && m_libraryType ? kNoErr : kMemErr;
 }
 
-static TDR TypeOf(const GMEventParam& param, const DSTM* map)
+static TDR TypeOf(const GMEventParam& param, OrNull<const DSTM*> map)
 {
     const TDR type = param.type & GMEventParam::kOfTypeMap       ? (map ? map->GetTME(param.type & ~GMEventParam::kOfTypeMap).GetTD() : TDR())
                      : param.type & GMEventParam::kCString       ? GetCStrTD()
@@ -69,7 +69,7 @@ static TDR TypeOf(const GMEventParam& param, const DSTM* map)
     return named && (!param.name || named.SetName(param.name) == kNoErr) ? TDR(named) : TDR();
 }
 
-MgErr BuildEventParamCluster(const GMEventParam* params, const DSTM* map, int32_t count, TDR* out)
+MgErr BuildEventParamCluster(OrNull<const GMEventParam*> params, OrNull<const DSTM*> map, int32_t count, OrNull<TDR*> out)
 {
     if (!params || !out)
         return kArgErr;
@@ -95,7 +95,7 @@ static MgErr CopyField(const TDR& libraryType, const void* source, const TDR& ty
     }
 }
 
-static MgErr CopyFields(const TDRCluster& libraryType, const void* source, const TDRCluster& type, void* datum)
+static MgErr CopyFields(const TDRCluster& libraryType, OrNull<const void*> source, const TDRCluster& type, OrNull<void*> datum)
 {
     if (!source && type.GetNumElts())
         return kMemErr;
@@ -123,7 +123,7 @@ struct EventSender : RefObject {
 };
 }  // namespace
 
-MgErr OMRCGenEvent::Fire(uint32_t session, const TDROMId& id, void* data)
+MgErr OMRCGenEvent::Fire(uint32_t session, const TDROMId& id, OrNull<void*> eventData)
 {
     if (!m_dataType)
         return kMemErr;
@@ -134,7 +134,7 @@ MgErr OMRCGenEvent::Fire(uint32_t session, const TDROMId& id, void* data)
         if (!events.ShouldGenerateEvent(id.GetKind(), eventCode, &sender))
             return kArgErr;
         AutoDSPtr<void*> datum(OrThrow(DSNewPClr(std::max(m_dataType.DataSize(), 1))));
-        if (const MgErr err = CopyFields(m_libraryType, data ? *static_cast<void**>(data) : nullptr, m_dataType, datum)) {
+        if (const MgErr err = CopyFields(m_libraryType, eventData ? *static_cast<void**>(eventData) : nullptr, m_dataType, datum)) {
             ReleaseDatum(m_dataType, datum);
             return err;
         }

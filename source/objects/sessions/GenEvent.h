@@ -8,12 +8,12 @@ class DSTM;
 
 class OMRCGenEvent final : public OMRCEvent {
 public:
-    explicit OMRCGenEvent(int32_t code);
+    explicit OMRCGenEvent(int32_t itsEventCode);
 
     // The parameters of the library's procedure, of which the first four are no data. kArgErr: none; kMemErr
     [[nodiscard]] MgErr SetParamType(const TDRCluster& params);
     // kArgErr: nobody waits for the event; kMemErr
-    MgErr Fire(uint32_t session, const TDROMId& id, void* data) override;
+    MgErr Fire(uint32_t session, const TDROMId& id, OrNull<void*> eventData) override;
 
 private:
     TDRCluster m_dataType;      // as those see it who wait for the event
@@ -30,4 +30,4 @@ struct GMEventParam {
 };
 static_assert(sizeof(GMEventParam) == 12);
 
-[[nodiscard]] MgErr BuildEventParamCluster(const GMEventParam* params, const DSTM* map, int32_t count, TDR* out);  // kArgErr, kMemErr
+[[nodiscard]] MgErr BuildEventParamCluster(OrNull<const GMEventParam*> params, OrNull<const DSTM*> map, int32_t count, OrNull<TDR*> out);  // kArgErr, kMemErr

@@ -56,7 +56,7 @@ template <class... Args> MgErr Opener::CallWith(Args... args)
     return CallLibrary([&] { return reinterpret_cast<MgErr (*)(Args...)>(m_proc)(args...); });
 }
 
-MgErr Opener::Call(LStrHandle* name, uint32_t* session)
+MgErr Opener::Call(OrNull<LStrHandle*> name, uint32_t* session)
 {
     if (m_isProxied) {
         CProxyArgs args = m_proxyArgs.ForCall();

@@ -37,7 +37,7 @@ struct LeafClassAnswer {
 class Opener {
 public:
     // Types without such an answer give null.
-    explicit Opener(const LeafClassAnswer* leafClass = nullptr, bool isProxied = false) : m_leafClass(leafClass), m_isProxied(isProxied) {}
+    explicit Opener(OrNull<const LeafClassAnswer*> leafClass = nullptr, bool isProxied = false) : m_leafClass(leafClass), m_isProxied(isProxied) {}
 
     // Finds the procedure. There may be none, and no error: then nothing is to be opened. kMemErr: no program runs in a
     // context that the procedure could be told.
@@ -47,7 +47,7 @@ public:
     [[nodiscard]] MgErr Open(RefObject* object, const TDR& type, int32_t index, bool byName);
 
 private:
-    MgErr Call(LStrHandle* name, uint32_t* session);
+    MgErr Call(OrNull<LStrHandle*> name, uint32_t* session);
     template <class... Args> MgErr CallWith(Args... args);
     MgErr CloseAgain(uint32_t session, MgErr err) const;
 
@@ -72,5 +72,5 @@ bool WaitWhileBusy(const RefObject* object);  // false: the object has gone
 bool WaitToOpen(const RefObject* object);
 
 // Types whose classes may belong to several libraries have a session for each of them.
-[[nodiscard]] MgErr OpenSessionsOfAllLibraries(const GMRCClassDefinition* definition, const TDRUserDefinedDAZu& id, RefObject** refnum, const TDR& type,
-                                               bool byName);
+[[nodiscard]] MgErr OpenSessionsOfAllLibraries(OrNull<const GMRCClassDefinition*> definition, const TDRUserDefinedDAZu& id, RefObject** refnum,
+                                               const TDR& type, bool byName);

@@ -4,7 +4,7 @@
 
 class PendingCloses {
 public:
-    void Reserve(int32_t sessions) { m_sessions.reserve(sessions); }  // Gather then needs no memory
+    void Reserve(int32_t count) { m_sessions.reserve(count); }  // Gather then needs no memory
     void Gather(const RefObject& object);                            // the caller holds the mutex
     // The last session first. An error keeps no other call from being made; the first one is the result.
     MgErr Call();

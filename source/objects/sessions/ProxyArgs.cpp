@@ -10,7 +10,7 @@ CProxyArgs ProxyArgs::ForCall() const
     return args;
 }
 
-MgErr ProxyArgs::Describe(Purpose purpose, const OMRCGenTypeProps& props, const OMClass* cls)
+MgErr ProxyArgs::Describe(Purpose purpose, const OMRCGenTypeProps& props, OrNull<const OMClass*> cls)
 {
     (void)props.GetLibraryPathNameRef().ToStringCore(&m_library, PathRef::kStringPlatformIndependent);
     m_function = props.Hook(purpose == kOpen ? kProcOpenWithContext : kProcClose).GetName();
@@ -25,7 +25,7 @@ MgErr ProxyArgs::Describe(Purpose purpose, const OMRCGenTypeProps& props, const 
     return kArgErr;
 }
 
-MgErr ProxyArgs::Find(Purpose purpose, const OMClassMgr* mgr, const OMClass* cls, int32_t index, int32_t lastIndex, void** proc,
+MgErr ProxyArgs::Find(Purpose purpose, OrNull<const OMClassMgr*> mgr, OrNull<const OMClass*> cls, int32_t index, int32_t lastIndex, void** proc,
                       const OMRCGenTypeProps** props)
 {
     *proc = nullptr;

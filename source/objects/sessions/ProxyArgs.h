@@ -21,12 +21,12 @@ public:
 
     // Finds the library's procedure, from the class up along the first parents; the description is of the class itself.
     // kArgErr, reported: there is none, or nobody knows what it should call.
-    [[nodiscard]] MgErr Find(Purpose purpose, const OMClassMgr* mgr, const OMClass* cls, int32_t index, int32_t lastIndex, void** proc,
-                             const OMRCGenTypeProps** props);
+    [[nodiscard]] MgErr Find(Purpose purpose, OrNull<const OMClassMgr*> mgr, OrNull<const OMClass*> cls, int32_t index, int32_t lastIndex,
+                             void** proc, const OMRCGenTypeProps** props);
     CProxyArgs ForCall() const;  // as long as this lives and stays where it is
 
 private:
-    MgErr Describe(Purpose purpose, const OMRCGenTypeProps& props, const OMClass* cls);
+    MgErr Describe(Purpose purpose, const OMRCGenTypeProps& props, OrNull<const OMClass*> cls);
 
     std::string m_library, m_function, m_className;
     CProxyArgs m_args = {};

@@ -66,7 +66,7 @@ static MgErr KeepCopy(const TDR& type, std::unique_ptr<KeptRefnumData> data, con
     return KeepRefnumData(std::move(data), destination, type);
 }
 
-MgErr GMCopyRefnumByValCore(const TDR& type, RefObject* const* source, RefObject** destination)
+MgErr GMCopyRefnumByValCore(const TDR& type, OrNull<RefObject* const*> source, OrNull<RefObject**> destination)
 {
     if (!source || !destination)
         return kArgErr;
@@ -92,7 +92,7 @@ static const TDR& GetGenericRefObjSession1DTD()
     return StaticTD(typeContainer, [] { return TDRArray(1, GetPtrTD()); });
 }
 
-static MgErr Convert(const TDR& sourceType, const void* source, const TDR& type, void* destination)
+static MgErr Convert(const TDR& sourceType, OrNull<const void*> source, const TDR& type, OrNull<void*> destination)
 {
     if (!source || !destination)
         return kArgErr;
@@ -101,25 +101,25 @@ static MgErr Convert(const TDR& sourceType, const void* source, const TDR& type,
 
 static const TDR& TypeAt(const DSTM* map, int32_t index) { return map->GetTME(index).GetTD(); }
 
-MgErr CpyCvtStrArrayToUDRefnumArrayDSTM(const DSTM* map, int32_t index, const void* source, void* destination)
+MgErr CpyCvtStrArrayToUDRefnumArrayDSTM(OrNull<const DSTM*> map, int32_t typeIndex, OrNull<const void*> source, OrNull<void*> destination)
 {
-    return Convert(GetStr1DTD(), source, TypeAt(map, index), destination);
+    return Convert(GetStr1DTD(), source, TypeAt(map, typeIndex), destination);
 }
 
-MgErr CpyCvtUDRefnumArrayToStrArrayDSTM(const DSTM* map, int32_t index, const void* source, void* destination, int32_t)
+MgErr CpyCvtUDRefnumArrayToStrArrayDSTM(OrNull<const DSTM*> map, int32_t typeIndex, OrNull<const void*> source, OrNull<void*> destination, int32_t)
 {
     if (!destination)
         return kArgErr;
     const MgErr err = GetStr1DTD().InflateDefData(destination, kForNewDatum, kIsClear);
-    return err ? err : Convert(TypeAt(map, index), source, GetStr1DTD(), destination);
+    return err ? err : Convert(TypeAt(map, typeIndex), source, GetStr1DTD(), destination);
 }
 
-MgErr CpyCvtUDRefnumArrayToSessionArrayDSTM(const DSTM* map, int32_t index, const void* source, void* destination)
+MgErr CpyCvtUDRefnumArrayToSessionArrayDSTM(OrNull<const DSTM*> map, int32_t typeIndex, OrNull<const void*> source, OrNull<void*> destination)
 {
-    return Convert(TypeAt(map, index), source, GetGenericRefObjSession1DTD(), destination);
+    return Convert(TypeAt(map, typeIndex), source, GetGenericRefObjSession1DTD(), destination);
 }
 
-MgErr CpyCvtSessionArrayToUDRefnumArrayDSTM(const DSTM* map, int32_t index, const void* source, void* destination)
+MgErr CpyCvtSessionArrayToUDRefnumArrayDSTM(OrNull<const DSTM*> map, int32_t typeIndex, OrNull<const void*> source, OrNull<void*> destination)
 {
-    return Convert(GetGenericRefObjSession1DTD(), source, TypeAt(map, index), destination);
+    return Convert(GetGenericRefObjSession1DTD(), source, TypeAt(map, typeIndex), destination);
 }

@@ -35,7 +35,7 @@ struct Flattener {
             (void)props.Hook(kProcFlatten).Resolve(&flatten);
     }
     bool IsFound() const { return flatten || flatten2; }
-    MgErr Call(int32_t* length, LStrHandle* data) const
+    MgErr Call(int32_t* length, OrNull<LStrHandle*> data) const
     {
         return CallLibrary([&] { return flatten2 ? flatten2(session, length, data, mode, dataSpace, datum) : flatten(session, length, data); });
     }
@@ -84,14 +84,14 @@ static int32_t WriteSession(const Flattener& flattener, int32_t length, JQDataWr
     return length + 4;
 }
 
-const KeptRefnumData* KeptDataOf(const RefObject* refnum)
+const KeptRefnumData* KeptDataOf(OrNull<const RefObject*> refnum)
 {
     const bool isObject = RefObjLookupRefnum(refnum, kLockIsHeld);
     return isObject && !(refnum->HasOpenSessions() && refnum->sessions[0].session) ? refnum->keptData.get() : nullptr;
 }
 
 // Where the class can be found again. Gives the bytes.
-static int32_t WriteOrigin(const std::string& library, const std::string& provider, int32_t callingConvention, JQDataWriter* writer)
+static int32_t WriteOrigin(const std::string& library, const std::string& provider, int32_t callingConvention, OrNull<JQDataWriter*> writer)
 {
     if (writer) {
         writer->WriteLStrFromNarrow(library);
@@ -102,7 +102,7 @@ static int32_t WriteOrigin(const std::string& library, const std::string& provid
 }
 
 // 0: there are none.
-static int32_t WriteKeptData(const RefObject* refnum, JQDataWriter* writer)
+static int32_t WriteKeptData(const RefObject* refnum, OrNull<JQDataWriter*> writer)
 {
     const ThMutexHolder hold(gRefObjMutex);
     const KeptRefnumData* const kept = KeptDataOf(refnum);
@@ -135,7 +135,7 @@ static int32_t MeasureSession(const RefObject* refnum, const Flattener& flattene
 }
 
 // The writer is null when only the size is asked for.
-static int32_t WriteState(const RefObject* refnum, Flattener* flattener, const OMRCGenTypeProps* props, JQDataWriter* writer)
+static int32_t WriteState(const RefObject* refnum, Flattener* flattener, OrNull<const OMRCGenTypeProps*> props, OrNull<JQDataWriter*> writer)
 {
     if (props && GMCookieToSesn(refnum, &flattener->session, nullptr) == kNoErr && flattener->session)
         flattener->Find(*props);
@@ -146,7 +146,7 @@ static int32_t WriteState(const RefObject* refnum, Flattener* flattener, const O
     return 4;
 }
 
-static int32_t Flatten(const TDROMId& id, const RefObject* refnum, Flattener* flattener, JQDataWriter* writer)
+static int32_t Flatten(const TDROMId& id, const RefObject* refnum, Flattener* flattener, OrNull<JQDataWriter*> writer)
 {
     if (const int32_t size = WriteKeptData(refnum, writer))
         return size;
@@ -156,8 +156,8 @@ static int32_t Flatten(const TDROMId& id, const RefObject* refnum, Flattener* fl
     return size + WriteState(refnum, flattener, props, writer);
 }
 
-int32_t GMFlatRefnumDataSizeFlatten(const TDR& type, const RefObject* refnum, bool write, DSHeader* dataSpace, const void* datum,
-                                    JQDataWriter* writer, int32_t mode)
+int32_t GMFlatRefnumDataSizeFlatten(const TDR& type, OrNull<const RefObject*> refnum, bool write, DSHeader* dataSpace, OrNull<const void*> datum,
+                                    OrNull<JQDataWriter*> writer, int32_t mode)
 {
     int32_t size = 0;
     Flattener flattener{.dataSpace = dataSpace, .datum = datum, .mode = mode};
@@ -172,7 +172,7 @@ int32_t GMFlatRefnumDataSizeFlatten(const TDR& type, const RefObject* refnum, bo
 using UnflattenProc = MgErr (*)(uint32_t* session, LStrHandle* data);
 
 // The library gets a copy: it may change the data before it refuses them.
-static MgErr Unflatten(const OMRCGenTypeProps& props, LStrHandle data, uint32_t* session)
+static MgErr Unflatten(const OMRCGenTypeProps& props, OrNull<LStrHandle> data, uint32_t* session)
 {
     UnflattenProc unflatten = nullptr;
     if (const MgErr err = props.Hook(kProcUnflatten).Resolve(&unflatten); err || !unflatten)
@@ -214,7 +214,7 @@ static const OMRCGenTypeProps* FindClassOfData(const TDROMId& id, int32_t conven
     return GMGetClassProps(id);
 }
 
-MgErr GMFlatRefnumDataUnflatten(const TDR& type, RefObject** refnum, JQDataReader* reader)
+MgErr GMFlatRefnumDataUnflatten(const TDR& type, OrNull<RefObject**> refnum, JQDataReader* reader)
 {
     return CodeOf([&]() -> MgErr {
         auto data = std::make_unique<KeptRefnumData>();

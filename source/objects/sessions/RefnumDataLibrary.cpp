@@ -45,9 +45,9 @@ static MgErr AskForProcs(ProviderProc provider, GMClassInfo* info)
     return kNoErr;
 }
 
-MgErr GMRegisterClassFromFlatInfo(const TDROMId& id, int32_t convention, const std::string& library, const std::string& provider)
+MgErr GMRegisterClassFromFlatInfo(const TDROMId& id, CallingConvention callingConvention, const std::string& library, const std::string& provider)
 {
-    GMClassInfo info{TDRUserDefinedDAZu(id), library, {}, -1, convention, false, {}, {}, library};
+    GMClassInfo info{TDRUserDefinedDAZu(id), library, {}, -1, callingConvention, false, {}, {}, library};
     info.procs[kProcClassInfo] = provider;
     ExtLib_t* loaded = nullptr;
     MgErr err = kNotFoundErr;

@@ -17,7 +17,7 @@
 // Cleanup
 
 static void CloseAtCleanup(void* refnum);
-static void CloseForUnit(void* refnum, Gexon* unit);
+static void CloseForUnit(void* refnum, OrNull<Gexon*> unit);
 
 static int32_t CleanupModeOf(const RefObject& object)
 {
@@ -48,7 +48,7 @@ void RegisterSessionCleanup(RefObject* object, int32_t mode)
 }
 
 // What stayed in the table would close the next sessions of this object, or of another one that gets its place.
-static void ForgetCleanup(RefObject* object)
+static void ForgetCleanup(OrNull<RefObject*> object)
 {
     constexpr int32_t kRemove = 0;
     IObjMgrImports& imports = Component<IObjMgrImports>::Get();
@@ -118,7 +118,7 @@ MgErr PendingCloses::Call()
 // Closing
 
 // False: other units still use the sessions. An object with a name stays, for others that know the name.
-static bool EndSessions(RefObject* object, Gexon* unit, bool removeNamed)
+static bool EndSessions(RefObject* object, OrNull<Gexon*> unit, bool removeNamed)
 {
     RefObjRemoveUnit(object, unit ? unit : Component<IObjMgrImports>::Get().GetRunningTopLevelUnit());
     if (object->units.Count())
@@ -130,7 +130,7 @@ static bool EndSessions(RefObject* object, Gexon* unit, bool removeNamed)
 }
 
 // The caller holds the mutex. What is to be closed afterwards is noted, if no other unit uses it.
-static void TakeSessions(RefObject* refnum, Gexon* unit, PendingCloses* closes)
+static void TakeSessions(RefObject* refnum, OrNull<Gexon*> unit, PendingCloses* closes)
 {
     if (!RefObjLookupRefnum(refnum, kLockIsHeld) || !refnum->HasOpenSessions())
         return;  // who is opening them closes them, too
@@ -143,7 +143,7 @@ static void TakeSessions(RefObject* refnum, Gexon* unit, PendingCloses* closes)
         *closes = PendingCloses();
 }
 
-static PendingCloses TakeSessions(RefObject* refnum, Gexon* unit)
+static PendingCloses TakeSessions(RefObject* refnum, OrNull<Gexon*> unit)
 {
     PendingCloses closes;
     const ThMutexHolder hold(gRefObjMutex);
@@ -151,7 +151,7 @@ static PendingCloses TakeSessions(RefObject* refnum, Gexon* unit)
     return closes;
 }
 
-MgErr GMCloseSesn(RefObject* refnum)
+MgErr GMCloseSesn(OrNull<RefObject*> refnum)
 {
     return CodeOf([&] { return TakeSessions(refnum, nullptr).Call(); });
 }
@@ -160,7 +160,7 @@ static constinit BeingClosed<const RefObject*> gObjectsBeingClosed;
 void AwaitCloseOf(const RefObject* object) { gObjectsBeingClosed.Await(object); }
 
 // Nobody waits for the result.
-static void CloseForUnit(void* argument, Gexon* unit)
+static void CloseForUnit(void* argument, OrNull<Gexon*> unit)
 {
     (void)CodeOf([&] {
         RefObject* const refnum = static_cast<RefObject*>(argument);
@@ -189,7 +189,7 @@ static void DisposeAndClear(RefObject** refnum)
         *refnum = nullptr;
 }
 
-MgErr GMDisposeSesnInternal(RefObject** refnum)
+MgErr GMDisposeSesnInternal(OrNull<RefObject**> refnum)
 {
     if (!refnum)
         return kArgErr;
@@ -204,7 +204,7 @@ MgErr GMDisposeSesnInternal(RefObject** refnum)
     });
 }
 
-MgErr GMDisposeSesnPrivate(RefObject** refnum)
+MgErr GMDisposeSesnPrivate(OrNull<RefObject**> refnum)
 {
     if (!refnum)
         return kArgErr;
@@ -213,10 +213,10 @@ MgErr GMDisposeSesnPrivate(RefObject** refnum)
     return kNoErr;
 }
 
-MgErr UDUnregisterSesn(RefObject** refnum) { return GMDisposeSesnPrivate(refnum); }
+MgErr UDUnregisterSesn(OrNull<RefObject**> refnum) { return GMDisposeSesnPrivate(refnum); }
 void GMCloseRefObjSesn(RefObject* refnum) { Dispose(refnum, false); }
 
-MgErr GMRegisterCleanupForCleanOnIdleWithKQ(RefObject* refnum)
+MgErr GMRegisterCleanupForCleanOnIdleWithKQ(OrNull<RefObject*> refnum)
 {
     const ThMutexHolder hold(gRefObjMutex);
     if (RefObjLookupRefnum(refnum, kLockIsHeld))
@@ -226,7 +226,7 @@ MgErr GMRegisterCleanupForCleanOnIdleWithKQ(RefObject* refnum)
 
 // By the session
 
-MgErr UDRemoveSesnKind(uint32_t session, LStrHandle kindName, LStrHandle className, RefnumKind kind, int32_t)
+MgErr UDRemoveSesnKind(uint32_t session, OrNull<LStrHandle> kindName, OrNull<LStrHandle> className, RefnumKind kind, int32_t)
 {
     return CodeOf([&]() -> MgErr {
         if (!TDRRefnum(TDRUserDefinedDAZu(kind, StdStringFromLStr(kindName).c_str(), StdStringFromLStr(className).c_str())))
@@ -237,7 +237,7 @@ MgErr UDRemoveSesnKind(uint32_t session, LStrHandle kindName, LStrHandle classNa
     });
 }
 
-MgErr UDRemoveSesn(uint32_t session, LStrHandle kindName, LStrHandle className, Bool32 unregister)
+MgErr UDRemoveSesn(uint32_t session, OrNull<LStrHandle> kindName, OrNull<LStrHandle> className, Bool32 unregister)
 {
     return UDRemoveSesnKind(session, kindName, className, kRefUserDefined, unregister);
 }

@@ -16,31 +16,31 @@ static MgErr AddEvent(OMClass* cls, int32_t code, const TDRCluster& params)
     return cls->FindEvent(code) ? kNoErr : cls->AddEvent(event);
 }
 
-MgErr GMAddRCGenEventInfo(RefnumKind kind, const char* kindName, const char* className, int32_t count, const GMEventParam* params, const DSTM* map,
-                          int32_t code)
+MgErr GMAddRCGenEventInfo(RefnumKind kind, OrNull<const char*> kindName, OrNull<const char*> className, int32_t count,
+                          OrNull<const GMEventParam*> params, OrNull<const DSTM*> map, int32_t eventCode)
 {
     constexpr int32_t kCodeBits = 0x1FFFFFFF;
     return CodeOf([&]() -> MgErr {
         OMClass* const cls = ObjManagers::GetClass(TDRUserDefinedDAZu(kind, kindName, className));
         if (!cls)
             return kNoOMClassErr;
-        if (cls->FindEvent(code & kCodeBits))
+        if (cls->FindEvent(eventCode & kCodeBits))
             return kNoErr;
         TDR type;
         const MgErr err = BuildEventParamCluster(params, map, count, &type);
-        return err ? err : AddEvent(cls, code & kCodeBits, TDRCluster(type));
+        return err ? err : AddEvent(cls, eventCode & kCodeBits, TDRCluster(type));
     });
 }
 
-MgErr GMUnregisterSesnEvents(uint32_t session, const TDROMId& id, int32_t first, int32_t second)
+MgErr GMUnregisterSesnEvents(uint32_t session, const TDROMId& idOrNone, int32_t eventCode, int32_t eventArgument)
 {
-    if (!id)
+    if (!idOrNone)
         return kNoErr;
-    if (!IsRCGenDAZu(id)) {
+    if (!IsRCGenDAZu(idOrNone)) {
         DBG_REPORT(kDWarn, "Events are not valid for this refnum type");
         return kNoErr;
     }
-    const OMRCGenTypeProps* const props = GMGetClassProps(id);
+    const OMRCGenTypeProps* const props = GMGetClassProps(idOrNone);
     if (!props) {
         DBG_REPORT(kDWarn, "There is not enough information to complete event unregistration.");
         return kNoErr;
@@ -50,7 +50,7 @@ MgErr GMUnregisterSesnEvents(uint32_t session, const TDROMId& id, int32_t first,
     if (err || !unregister)
         return err;
     return CallLibrary([&] {
-        return props->Values().eventProcTakesArgument ? reinterpret_cast<MgErr (*)(uint32_t, int32_t, int32_t)>(unregister)(session, first, second)
-                                                      : reinterpret_cast<MgErr (*)(uint32_t, int32_t)>(unregister)(session, first);
+        return props->Values().eventProcTakesArgument ? reinterpret_cast<MgErr (*)(uint32_t, int32_t, int32_t)>(unregister)(session, eventCode, eventArgument)
+                                                      : reinterpret_cast<MgErr (*)(uint32_t, int32_t)>(unregister)(session, eventCode);
     });
 }

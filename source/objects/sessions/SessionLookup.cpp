@@ -49,7 +49,7 @@ struct Details {
     uint32_t* pair = nullptr;
 };
 
-static void Read(const RefObject* refnum, const GMRCClassDefinition* definition, uint32_t* session, const Details& details)
+static void Read(const RefObject* refnum, OrNull<const GMRCClassDefinition*> definition, uint32_t* session, const Details& details)
 {
     const PinnedObject pinned(refnum);
     const RefObject* const object = pinned.Get();
@@ -70,7 +70,8 @@ static void Read(const RefObject* refnum, const GMRCClassDefinition* definition,
         *details.info = {found.classDef ? found.classDef->name.c_str() : nullptr, uint32_t(index), uint32_t(object->sessions.size() - 1), object->isProxied};
 }
 
-static MgErr GetSession(const RefObject* refnum, const GMRCClassDefinition* definition, uint32_t* session, const Details& details)
+static MgErr GetSession(OrNull<const RefObject*> refnum, OrNull<const GMRCClassDefinition*> definition, OrNull<uint32_t*> session,
+                        const Details& details)
 {
     if (session)
         *session = 0;
@@ -85,29 +86,36 @@ static MgErr GetSession(const RefObject* refnum, const GMRCClassDefinition* defi
     return kNoErr;
 }
 
-MgErr GMCookieToSesn(const RefObject* refnum, uint32_t* session, Bool32* hasId) { return GetSession(refnum, nullptr, session, {.hasId = hasId}); }
+MgErr GMCookieToSesn(OrNull<const RefObject*> refnum, OrNull<uint32_t*> session, OrNull<Bool32*> hasId) { return GetSession(refnum, nullptr,
+    session, {.hasId = hasId}); }
 
-MgErr GMHandleToSesn(const RefObject* const* refnum, uint32_t* session, Bool32* hasId)
+MgErr GMHandleToSesn(OrNull<const RefObject* const*> refnum, OrNull<uint32_t*> session, OrNull<Bool32*> hasId)
 {
     return refnum && *refnum ? GMCookieToSesn(*refnum, session, hasId) : kArgErr;
 }
 
-MgErr UDCookieToSesn(const RefObject* const* refnum, uint32_t* session) { return GMCookieToSesn(refnum ? *refnum : nullptr, session, nullptr); }
+MgErr UDCookieToSesn(OrNull<const RefObject* const*> refnum, OrNull<uint32_t*> session) { return GMCookieToSesn(refnum ? *refnum : nullptr,
+    session, nullptr); }
 
-MgErr UDCookieToName(LStrHandle* name, const RefObject* const* refnum) { return CopyRsrcObjNameToStr(refnum ? *refnum : nullptr, name, -1); }
+MgErr UDCookieToName(OrNull<LStrHandle*> name, OrNull<const RefObject* const*> refnum)
+{
+    return CopyRsrcObjNameToStr(refnum ? *refnum : nullptr, name, -1);
+}
 
-MgErr GMCookieAndClassToSesn(const RefObject* refnum, const GMRCClassDefinition* definition, uint32_t* session, Bool32* hasId)
+MgErr GMCookieAndClassToSesn(OrNull<const RefObject*> refnum, OrNull<const GMRCClassDefinition*> definition, OrNull<uint32_t*> session,
+                             OrNull<Bool32*> hasId)
 {
     return GetSession(refnum, definition, session, {.hasId = hasId});
 }
 
-MgErr GMCookieAndClassToSesnExt(const RefObject* refnum, const GMRCClassDefinition* definition, uint32_t* session, GMSesnInfo* info, Bool32* hasId)
+MgErr GMCookieAndClassToSesnExt(OrNull<const RefObject*> refnum, OrNull<const GMRCClassDefinition*> definition, OrNull<uint32_t*> session,
+                                OrNull<GMSesnInfo*> info, OrNull<Bool32*> hasId)
 {
     return info ? GetSession(refnum, definition, session, {hasId, info}) : kArgErr;
 }
 
-MgErr GMCookieAndClassToSesnExt2(const RefObject* refnum, const GMRCClassDefinition* definition, uint32_t* session, GMSesnInfo* info, uint32_t* pair,
-                                 Bool32* hasId)
+MgErr GMCookieAndClassToSesnExt2(OrNull<const RefObject*> refnum, OrNull<const GMRCClassDefinition*> definition, OrNull<uint32_t*> session,
+                                 OrNull<GMSesnInfo*> info, OrNull<uint32_t*> pair, OrNull<Bool32*> hasId)
 {
     return pair ? GetSession(refnum, definition, session, {hasId, info, pair}) : kArgErr;
 }

@@ -46,8 +46,8 @@ static bool HasStrictInheritance(const TDROMId& id)
     return mgr && mgr->GetRCProps() && mgr->GetRCProps()->GetInheritanceMode() == kMatchParents;
 }
 
-static MgErr GMOpenSesnCore(const GMRCClassDefinition* definition, const char* kindName, const char* className, RefnumKind kind, RefObject** refnum,
-                            const DSTM* map, int32_t index, bool byName)
+static MgErr GMOpenSesnCore(OrNull<const GMRCClassDefinition*> definition, OrNull<const char*> kindName, OrNull<const char*> className,
+                            RefnumKind kind, OrNull<RefObject**> refnum, OrNull<const DSTM*> map, int32_t index, bool byName)
 {
     return CodeOf([&]() -> MgErr {
         if (!refnum || !map || !map->GetTME(index).GetTD())
@@ -58,17 +58,19 @@ static MgErr GMOpenSesnCore(const GMRCClassDefinition* definition, const char* k
     });
 }
 
-MgErr GMOpenSesn(const char* kindName, const char* className, RefnumKind kind, RefObject** refnum, const DSTM* map, int32_t index, Bool32 byName)
+MgErr GMOpenSesn(OrNull<const char*> kindName, OrNull<const char*> className, RefnumKind kind, OrNull<RefObject**> refnum, OrNull<const DSTM*> map,
+                 int32_t typeIndex, Bool32 byName)
 {
-    return GMOpenSesnCore(nullptr, kindName, className, kind, refnum, map, index, byName);
+    return GMOpenSesnCore(nullptr, kindName, className, kind, refnum, map, typeIndex, byName);
 }
 
-MgErr GMOpenSesnWithClassDef(const GMRCClassDefinition* definition, RefnumKind kind, RefObject** refnum, const DSTM* map, int32_t index, Bool32 byName)
+MgErr GMOpenSesnWithClassDef(OrNull<const GMRCClassDefinition*> definition, RefnumKind kind, OrNull<RefObject**> refnum, OrNull<const DSTM*> map,
+                             int32_t typeIndex, Bool32 byName)
 {
     if (!definition)
         return kArgErr;
     const MgErr err = GMOpenSesnCore(definition, definition->Text(definition->kindName), definition->Text(definition->className), kind, refnum, map,
-                                     index, byName);
+                                     typeIndex, byName);
     if (!err || !refnum)
         return err;
     const ThMutexHolder hold(gRefObjMutex);

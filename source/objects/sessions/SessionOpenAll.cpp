@@ -67,7 +67,7 @@ static MgErr AskForLeafClass(const TDRUserDefinedDAZu& id, const RefObject* refn
 }
 
 // The class itself or its next ancestor that compiled code knows. Null: none.
-static OMClass* FindLeafmostClassDef(const GMRCClassDefinition* definition, OMClass* cls)
+static OMClass* FindLeafmostClassDef(OrNull<const GMRCClassDefinition*> definition, OrNull<OMClass*> cls)
 {
     if (!ClassDefFindDescendant(definition, cls->GetDataName()))
         DBG_REPORT(kDPrintf, "Unable to get class def from id " << cls->GetDataName().c_str());
@@ -76,7 +76,7 @@ static OMClass* FindLeafmostClassDef(const GMRCClassDefinition* definition, OMCl
     return cls;
 }
 
-static MgErr FindLeafClass(const GMRCClassDefinition* definition, const TDRUserDefinedDAZu& id, const RefObject* refnum, LeafClass* leaf)
+static MgErr FindLeafClass(OrNull<const GMRCClassDefinition*> definition, const TDRUserDefinedDAZu& id, const RefObject* refnum, LeafClass* leaf)
 {
     const TDRUserDefinedDAZu chosen = ClassOfObject(refnum, id);
     if (const MgErr err = AskForLeafClass(chosen, refnum, leaf))
@@ -154,7 +154,8 @@ static MgErr OpenUnlessOpen(RefObject** refnum, const TDR& type, const LeafClass
     return WaitToOpen(object) ? OpenSessions(object, leaf, byName, closes) : kNoErr;
 }
 
-MgErr OpenSessionsOfAllLibraries(const GMRCClassDefinition* definition, const TDRUserDefinedDAZu& id, RefObject** refnum, const TDR& type, bool byName)
+MgErr OpenSessionsOfAllLibraries(OrNull<const GMRCClassDefinition*> definition, const TDRUserDefinedDAZu& id, RefObject** refnum, const TDR& type,
+                                 bool byName)
 {
     LeafClass leaf;
     if (const MgErr err = FindLeafClass(definition, id, *refnum, &leaf))

@@ -9,8 +9,8 @@
 #include "types/core/DSTM.h"
 #include "types/kinds/refnums/TDRefnum.h"
 
-MgErr GMRegisterSesnTDR(const LStr* name, uint32_t session, int32_t index, RefObject** refnum, const TDR& type, SessionCleanupMode cleanupMode,
-                        const JQContext* context)
+MgErr GMRegisterSesnTDR(OrNull<const LStr*> name, uint32_t sessionOrNone, int32_t index, RefObject** refnum, const TDR& type,
+                        SessionCleanupMode cleanupMode, OrNull<const JQContext*> context)
 {
     if (!type.IsRefnum())
         return kArgErr;
@@ -36,15 +36,16 @@ MgErr GMRegisterSesnTDR(const LStr* name, uint32_t session, int32_t index, RefOb
                 FreeRefObjSessions(object);
             return err;
         }
-    SetRefObjSession(object, session, index);
-    if (!index && session)
+    SetRefObjSession(object, sessionOrNone, index);
+    if (!index && sessionOrNone)
         object->keptData = nullptr;  // the library knows better by now
     if (!index)
         RegisterSessionCleanup(object, cleanupMode);
     return kNoErr;
 }
 
-MgErr GMRegisterSesn(const LStrHandle* name, uint32_t session, RefObject** refnum, RefObject** out, const DSTM* map, int32_t index, SessionCleanupMode cleanupMode)
+MgErr GMRegisterSesn(OrNull<const LStrHandle*> name, uint32_t session, OrNull<RefObject**> refnum, OrNull<RefObject**> out, const DSTM* map,
+                     int32_t typeIndex, SessionCleanupMode cleanupMode)
 {
     if (!refnum)
         return kArgErr;
@@ -54,7 +55,7 @@ MgErr GMRegisterSesn(const LStrHandle* name, uint32_t session, RefObject** refnu
         if (!text && !out && !RefObjLookupRefnum(*refnum, kLockIsHeld))
             return kNoErr;  // nobody could ever ask for it
         RefObject* object = *refnum;
-        const MgErr err = GMRegisterSesnTDR(text, session, 0, &object, map->GetTME(index).GetTD(), cleanupMode, gMyComputerJQContext);
+        const MgErr err = GMRegisterSesnTDR(text, session, 0, &object, map->GetTME(typeIndex).GetTD(), cleanupMode, gMyComputerJQContext);
         if (!err && out)
             *out = object;
         return err;
@@ -81,7 +82,7 @@ struct OtherProcs {
     LStrHandle openWithContext = nullptr, flatten = nullptr, flatten2 = nullptr, unflatten = nullptr, registerEvent = nullptr, unregisterEvent = nullptr;
 };
 
-std::string Text(LStrHandle text) { return StdStringFromLStr(text); }
+std::string Text(OrNull<LStrHandle> text) { return StdStringFromLStr(text); }
 
 GMClassInfo InfoOf(const OwnSession& own, const OtherProcs& others)
 {
@@ -164,57 +165,64 @@ template <class Register> MgErr RegisterSpecial(const OwnSession& own, const cha
 
 #define OWN_SESSION(kind) {name, session, kindName, className, kind, refnum, cleanupMode, library, callingConvention, open, close}
 
-MgErr UDRegisterSesn(LStrHandle name, uint32_t session, LStrHandle kindName, LStrHandle className, RefObject** refnum, SessionCleanupMode cleanupMode,
-                     LStrHandle library, int32_t callingConvention, LStrHandle open, LStrHandle close)
+MgErr UDRegisterSesn(OrNull<LStrHandle> name, uint32_t session, OrNull<LStrHandle> kindName, OrNull<LStrHandle> className, OrNull<RefObject**> refnum,
+                     SessionCleanupMode cleanupMode, OrNull<LStrHandle> library, CallingConvention callingConvention, OrNull<LStrHandle> open,
+                     OrNull<LStrHandle> close)
 {
     return RegisterSpecial(OWN_SESSION(kRefUserDefined), "OCULImage", RegisterImage);
 }
 
-MgErr UDRegisterSesnKind(LStrHandle name, uint32_t session, LStrHandle kindName, LStrHandle className, RefnumKind kind, RefObject** refnum,
-                         SessionCleanupMode cleanupMode, LStrHandle library, int32_t callingConvention, LStrHandle open, LStrHandle close)
+MgErr UDRegisterSesnKind(OrNull<LStrHandle> name, uint32_t session, OrNull<LStrHandle> kindName, OrNull<LStrHandle> className, RefnumKind kind,
+                         OrNull<RefObject**> refnum, SessionCleanupMode cleanupMode, OrNull<LStrHandle> library, CallingConvention callingConvention,
+                         OrNull<LStrHandle> open, OrNull<LStrHandle> close)
 {
     return RegisterSpecial(OWN_SESSION(kind), "FQDAQ", RegisterTask);
 }
 
-MgErr UDRegisterSesnKind2(LStrHandle name, uint32_t session, LStrHandle kindName, LStrHandle className, RefnumKind kind, RefObject** refnum,
-                          SessionCleanupMode cleanupMode, LStrHandle library, int32_t callingConvention, LStrHandle open, LStrHandle close,
-                          LStrHandle registerEvent, LStrHandle unregisterEvent)
+MgErr UDRegisterSesnKind2(OrNull<LStrHandle> name, uint32_t session, OrNull<LStrHandle> kindName, OrNull<LStrHandle> className, RefnumKind kind,
+                          OrNull<RefObject**> refnum, SessionCleanupMode cleanupMode, OrNull<LStrHandle> library, CallingConvention callingConvention,
+                          OrNull<LStrHandle> open, OrNull<LStrHandle> close, OrNull<LStrHandle> registerEvent, OrNull<LStrHandle> unregisterEvent)
 {
     return RegisterOwn(OWN_SESSION(kind), {.registerEvent = registerEvent, .unregisterEvent = unregisterEvent});
 }
 
-MgErr UDRegisterSesnKind3(LStrHandle name, uint32_t session, LStrHandle kindName, LStrHandle className, RefnumKind kind, RefObject** refnum,
-                          SessionCleanupMode cleanupMode, LStrHandle library, int32_t callingConvention, LStrHandle open, LStrHandle close,
-                          LStrHandle registerEvent, LStrHandle unregisterEvent, Bool32 unique)
+MgErr UDRegisterSesnKind3(OrNull<LStrHandle> name, uint32_t session, OrNull<LStrHandle> kindName, OrNull<LStrHandle> className, RefnumKind kind,
+                          OrNull<RefObject**> refnum, SessionCleanupMode cleanupMode, OrNull<LStrHandle> library, CallingConvention callingConvention,
+                          OrNull<LStrHandle> open, OrNull<LStrHandle> close, OrNull<LStrHandle> registerEvent, OrNull<LStrHandle> unregisterEvent,
+                          Bool32 unique)
 {
     return RegisterOwn(OWN_SESSION(kind), {.registerEvent = registerEvent, .unregisterEvent = unregisterEvent}, CaseOf(unique));
 }
 
-MgErr UDRegisterSesnKind4(LStrHandle name, uint32_t session, LStrHandle kindName, LStrHandle className, RefnumKind kind, RefObject** refnum,
-                          SessionCleanupMode cleanupMode, LStrHandle library, int32_t callingConvention, LStrHandle open, LStrHandle openWithContext,
-                          LStrHandle close, LStrHandle registerEvent, LStrHandle unregisterEvent, Bool32 unique)
+MgErr UDRegisterSesnKind4(OrNull<LStrHandle> name, uint32_t session, OrNull<LStrHandle> kindName, OrNull<LStrHandle> className, RefnumKind kind,
+                          OrNull<RefObject**> refnum, SessionCleanupMode cleanupMode, OrNull<LStrHandle> library, CallingConvention callingConvention,
+                          OrNull<LStrHandle> open, OrNull<LStrHandle> openWithContext, OrNull<LStrHandle> close, OrNull<LStrHandle> registerEvent,
+                          OrNull<LStrHandle> unregisterEvent, Bool32 unique)
 {
     return RegisterOwn(OWN_SESSION(kind), {.openWithContext = openWithContext, .registerEvent = registerEvent, .unregisterEvent = unregisterEvent},
                        CaseOf(unique));
 }
 
-MgErr UDRegisterSesnFlatten(LStrHandle name, uint32_t session, LStrHandle kindName, LStrHandle className, RefnumKind kind, RefObject** refnum,
-                            SessionCleanupMode cleanupMode, LStrHandle library, int32_t callingConvention, LStrHandle open, LStrHandle close,
-                            LStrHandle flatten, LStrHandle unflatten)
+MgErr UDRegisterSesnFlatten(OrNull<LStrHandle> name, uint32_t session, OrNull<LStrHandle> kindName, OrNull<LStrHandle> className, RefnumKind kind,
+                            OrNull<RefObject**> refnum, SessionCleanupMode cleanupMode, OrNull<LStrHandle> library,
+                            CallingConvention callingConvention, OrNull<LStrHandle> open, OrNull<LStrHandle> close, OrNull<LStrHandle> flatten,
+                            OrNull<LStrHandle> unflatten)
 {
     return RegisterOwn(OWN_SESSION(kind), {.flatten = flatten, .unflatten = unflatten});
 }
 
-MgErr UDRegisterSesnFlatten2(LStrHandle name, uint32_t session, LStrHandle kindName, LStrHandle className, RefnumKind kind, RefObject** refnum,
-                             SessionCleanupMode cleanupMode, LStrHandle library, int32_t callingConvention, LStrHandle open, LStrHandle close,
-                             LStrHandle flatten2, LStrHandle unflatten)
+MgErr UDRegisterSesnFlatten2(OrNull<LStrHandle> name, uint32_t session, OrNull<LStrHandle> kindName, OrNull<LStrHandle> className, RefnumKind kind,
+                             OrNull<RefObject**> refnum, SessionCleanupMode cleanupMode, OrNull<LStrHandle> library,
+                             CallingConvention callingConvention, OrNull<LStrHandle> open, OrNull<LStrHandle> close, OrNull<LStrHandle> flatten2,
+                             OrNull<LStrHandle> unflatten)
 {
     return RegisterOwn(OWN_SESSION(kind), {.flatten2 = flatten2, .unflatten = unflatten});
 }
 
-MgErr UDRegisterSesnFlattenEvents(LStrHandle name, uint32_t session, LStrHandle kindName, LStrHandle className, RefnumKind kind, RefObject** refnum,
-                                  SessionCleanupMode cleanupMode, LStrHandle library, int32_t callingConvention, LStrHandle open, LStrHandle close,
-                                  LStrHandle flatten2, LStrHandle unflatten, LStrHandle registerEvent, LStrHandle unregisterEvent)
+MgErr UDRegisterSesnFlattenEvents(OrNull<LStrHandle> name, uint32_t session, OrNull<LStrHandle> kindName, OrNull<LStrHandle> className,
+                                  RefnumKind kind, OrNull<RefObject**> refnum, SessionCleanupMode cleanupMode, OrNull<LStrHandle> library,
+                                  CallingConvention callingConvention, OrNull<LStrHandle> open, OrNull<LStrHandle> close, OrNull<LStrHandle> flatten2,
+                                  OrNull<LStrHandle> unflatten, OrNull<LStrHandle> registerEvent, OrNull<LStrHandle> unregisterEvent)
 {
     return RegisterOwn(OWN_SESSION(kind), {.flatten2 = flatten2, .unflatten = unflatten, .registerEvent = registerEvent, .unregisterEvent = unregisterEvent});
 }

@@ -67,7 +67,7 @@ MgErr GMSetEmbeddedDataType(const TDROMId& id, JqVariant** data, const JQContext
 
 // What types call. User data from different contexts are never compared: a library serves one of them.
 
-static bool IsOneContext(const JQContext* a, const JQContext* b) { return a && a == b; }
+static bool IsOneContext(OrNull<const JQContext*> a, const JQContext* b) { return a && a == b; }
 
 static MgErr CompareTDRCRefnum(const TDROMId& id, const JqVariant* a, const JqVariant* b, const JQContext* contextA, const JQContext* contextB,
                                int32_t* result)
@@ -100,12 +100,12 @@ static MgErr GetUserDataErrorTDRCRefnum(const TDROMId& id, const JqVariant* a, c
     return IsOneContext(contextA, contextB) ? GMGetUserDataError(id, a, b, contextA, text) : kArgErr;
 }
 
-static MgErr TDRCRefnumHasEmbeddedDataType(const TDROMId& id, const JqVariant* data, const JQContext* context, Bool32* has)
+static MgErr TDRCRefnumHasEmbeddedDataType(const TDROMId& id, const JqVariant* data, OrNull<const JQContext*> context, Bool32* has)
 {
     return context ? GMHasEmbeddedDataType(id, data, context, has) : kArgErr;
 }
 
-static MgErr TDRCRefnumGetEmbeddedDataType(const TDROMId& id, const JqVariant* data, const JQContext* context, TDR* type)
+static MgErr TDRCRefnumGetEmbeddedDataType(const TDROMId& id, const JqVariant* data, OrNull<const JQContext*> context, TDR* type)
 {
     if (!context)
         return kArgErr;
@@ -116,7 +116,7 @@ static MgErr TDRCRefnumGetEmbeddedDataType(const TDROMId& id, const JqVariant* d
     return err;
 }
 
-static MgErr TDRCRefnumSetEmbeddedDataType(const TDROMId& id, JqVariant** data, const JQContext* context, const TDW& type)
+static MgErr TDRCRefnumSetEmbeddedDataType(const TDROMId& id, JqVariant** data, OrNull<const JQContext*> context, const TDW& type)
 {
     if (!context)
         return kArgErr;

@@ -42,15 +42,15 @@ MgErr FPAsyncRefList::Add(std::unique_ptr<FPAsyncRef> ref, uint32_t* number)
     });
 }
 
-std::unique_ptr<FPAsyncRef> FPAsyncRefList::Take(uint32_t number)
+std::unique_ptr<FPAsyncRef> FPAsyncRefList::Take(uint32_t asyncRef)
 {
-    const auto node = m_refs.extract(number);
+    const auto node = m_refs.extract(asyncRef);
     return node ? std::move(node.mapped()) : nullptr;
 }
 
-void FPAsyncRefList::Finish(uint32_t number)
+void FPAsyncRefList::Finish(uint32_t asyncRef)
 {
-    if (const std::unique_ptr<FPAsyncRef> ref = Take(number))
+    if (const std::unique_ptr<FPAsyncRef> ref = Take(asyncRef))
         ref->Finish();
 }
 
@@ -65,7 +65,7 @@ template <class Test> void FPAsyncRefList::FinishIf(Test test)
     }
 }
 
-void FPAsyncRefList::FinishAll(const Gexon* unit)
+void FPAsyncRefList::FinishAll(OrNull<const Gexon*> unit)
 {
     FinishIf([=](const FPAsyncRef& ref) { return !unit || ref.unit == unit; });
 }
@@ -75,9 +75,9 @@ void FPAsyncRefList::FinishThoseOfResets()
     FinishIf([](FPAsyncRef& ref) { return ref.NeedReset(); });
 }
 
-bool FPAsyncRefList::Cancel(uint32_t number)
+bool FPAsyncRefList::Cancel(uint32_t asyncRef)
 {
-    const auto found = m_refs.find(number);
+    const auto found = m_refs.find(asyncRef);
     if (found != m_refs.end())
         found->second->UserCancel();
     return found != m_refs.end();
@@ -90,8 +90,8 @@ static void Kill(uint32_t number)
             return;
 }
 
-void KillFPAsyncRef(uint32_t number)
+void KillFPAsyncRef(uint32_t asyncRef)
 {
-    if (PostWork<Kill>({}, number))
+    if (PostWork<Kill>({}, asyncRef))
         DBG_REPORT(kDWarn, "an answer comes that nobody wants any more");
 }

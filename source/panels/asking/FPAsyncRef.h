@@ -8,12 +8,12 @@
 
 class FPAsyncRef {
 public:
-    explicit FPAsyncRef(const Gexon* forUnit) : unit(forUnit) {}
+    explicit FPAsyncRef(OrNull<const Gexon*> forUnit) : unit(forUnit) {}
     virtual ~FPAsyncRef() = default;
     FPAsyncRef(const FPAsyncRef&) = delete;
     FPAsyncRef& operator=(const FPAsyncRef&) = delete;
 
-    virtual void TakeAnswer(int32_t button) {}         // before it finishes, where there is something to choose
+    virtual void TakeAnswer(int32_t buttonOrNone) {}   // before it finishes, where there is something to choose
     virtual void Finish() = 0;                         // he has answered, or won't
     virtual void UserCancel() { m_isCancelled = true; }  // nobody waits for the answer any more
     virtual bool NeedReset() { return false; }         // the run that waits is being reset: who asks finishes it
@@ -25,7 +25,7 @@ protected:
 };
 
 // For compiled code that wants no answer any more, by the number that it was given. Any thread; what waited may be gone.
-extern "C" void KillFPAsyncRef(uint32_t number);
+extern "C" void KillFPAsyncRef(uint32_t asyncRef);
 
 // A clump whose call goes on once a client has opened or closed the called unit's panel.
 class FPSubKQAsyncRef final : public FPAsyncRef {
@@ -45,11 +45,11 @@ private:
 class FPAsyncRefList {
 public:
     [[nodiscard]] MgErr Add(std::unique_ptr<FPAsyncRef> ref, uint32_t* number);  // kMemErr: it is gone, and hasn't been finished
-    std::unique_ptr<FPAsyncRef> Take(uint32_t number);  // null: there is none
-    void Finish(uint32_t number);                       // nothing, if there is none
-    void FinishAll(const Gexon* unit = nullptr);        // of a unit, or all
+    std::unique_ptr<FPAsyncRef> Take(uint32_t asyncRef);  // null: there is none
+    void Finish(uint32_t asyncRef);                     // nothing, if there is none
+    void FinishAll(OrNull<const Gexon*> unit = nullptr);  // of a unit, or all
     void FinishThoseOfResets();
-    bool Cancel(uint32_t number);                       // false: it isn't one of these
+    bool Cancel(uint32_t asyncRef);                     // false: it isn't one of these
 
 private:
     template <class Test> void FinishIf(Test test);

@@ -30,12 +30,12 @@ static MgErr Describe(uint32_t local, JQObjReferenceInfo* info)
     return kNoErr;
 }
 
-MgErr FindRemoteObject(RJQObjectReferenceMapping& objects, uint32_t local, uint32_t* remote, JQObjReferenceInfo* info)
+MgErr FindRemoteObject(RJQObjectReferenceMapping& objects, uint32_t localRef, uint32_t* remoteRef, OrNull<JQObjReferenceInfo*> info)
 {
-    if (!objects.GetRemoteRefOrRecipe(local, remote, info))
+    if (!objects.GetRemoteRefOrRecipe(localRef, remoteRef, info))
         return kNoErr;
     JQObjReferenceInfo made{};
-    if (const MgErr err = Describe(local, &made))
+    if (const MgErr err = Describe(localRef, &made))
         return err;
     if (info)
         *info = made;
@@ -104,15 +104,15 @@ MgErr ObjectCalls::SendMethod(JQObjRef& object, int32_t classId, const JQMethCal
     return Ask(object, request, std::move(reply), async);
 }
 
-MgErr FPServerConnection::SendAttrVector(DataSpace* dataSpace, uint8_t* request, int32_t size, JQObjReferenceInfo* info, AsyncRef* ref, int32_t word,
-                                         int32_t kqRef)
+MgErr FPServerConnection::SendAttrVector(OrNull<DataSpace*> dataSpace, uint8_t* request, int32_t size, JQObjReferenceInfo* info,
+                                         OrNull<AsyncRef*> ref, Bool32 asksProperties, int32_t kqRef)
 {
     const AutoDSPtr<uint8_t*> block(request);
     const uint32_t object = info->remote ? info->remote : uint32_t(kqRef);
     if (!IsOpen() || !object)
         return kNotConnectedErr;
     FPMsgInfo message(kFPAttrVector, uint32_t(kqRef));
-    message.Saying(FPObjectCallWords{uint32_t(size), object, uint32_t(word)});
+    message.Saying(FPObjectCallWords{uint32_t(size), object, uint32_t(asksProperties)});
     const uint32_t recipe[] = {info->recipeA, info->hostChannel, info->recipeB[0], info->recipeB[1], info->recipeB[2], 0};
     message.data.Reset(DSNewHandle(uint32_t(size) + sizeof recipe));
     if (!message.data)

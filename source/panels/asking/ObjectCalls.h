@@ -29,7 +29,7 @@ private:
 };
 
 // The other side's number of an object. One that it hasn't been asked about yet is entered, with what it is found by: *remote is 0 then.
-MgErr FindRemoteObject(RJQObjectReferenceMapping& objects, uint32_t local, uint32_t* remote, JQObjReferenceInfo* info);
+MgErr FindRemoteObject(RJQObjectReferenceMapping& objects, uint32_t localRef, uint32_t* remoteRef, OrNull<JQObjReferenceInfo*> info);
 
 struct ObjectAnswer {
     uint32_t sequence;  // of the message that asked

@@ -14,7 +14,7 @@ class FPDialogAsyncRef final : public FPAsyncRef {
 public:
     FPDialogAsyncRef(const Gexon* controlled, const RemoteDialog& dialog) : FPAsyncRef(controlled), m_dialog(dialog) {}
 
-    void TakeAnswer(int32_t button) override { m_answer = button; }
+    void TakeAnswer(int32_t buttonOrNone) override { m_answer = buttonOrNone; }
     void Finish() override
     {
         if (!m_isCancelled && ExecPostedProcRec::StillValid(m_dialog.record))
@@ -39,12 +39,12 @@ private:
 
 }  // namespace
 
-std::unique_ptr<FPAsyncRef> NewDialogAnswer(const Gexon* controlled, const RemoteDialog& dialog)
+std::unique_ptr<FPAsyncRef> NewDialogAnswer(OrNull<const Gexon*> controlled, const RemoteDialog& dialog)
 {
     return std::make_unique<FPDialogAsyncRef>(controlled, dialog);
 }
 
-static void WriteLabel(BinDataWriter& writer, ConstPStr label)
+static void WriteLabel(BinDataWriter& writer, OrNull<ConstPStr> label)
 {
     static constexpr uint8_t kNone[1] = {};
     writer.WritePStr(label ? label : kNone, 1);
@@ -74,7 +74,7 @@ static MgErr Send(FPServerConnection& connection, const RemoteDialog& dialog, ui
 }
 
 // He answers as long as he shows the panel that he controls, which may be that of a caller.
-static MgErr Ask(FPServerConnection& connection, const Gexon* controlled, const RemoteDialog& dialog)
+static MgErr Ask(FPServerConnection& connection, OrNull<const Gexon*> controlled, const RemoteDialog& dialog)
 {
     uint32_t number = 0;
     if (const MgErr err = connection.questions.Add(NewDialogAnswer(controlled, dialog), &number))

@@ -7,4 +7,4 @@
 RemoteDialogState ShowRemoteDialog(const RemoteDialog& dialog);
 
 // Gives the program the answer, and lets it go on. The unit is the one whose panel the person controls; null: none.
-std::unique_ptr<FPAsyncRef> NewDialogAnswer(const Gexon* controlled, const RemoteDialog& dialog);  // std::bad_alloc
+std::unique_ptr<FPAsyncRef> NewDialogAnswer(OrNull<const Gexon*> controlled, const RemoteDialog& dialog);  // std::bad_alloc

@@ -15,8 +15,8 @@ static constexpr uint32_t gMsgWindowSize = 10;
 
 constexpr int32_t kStrangerMs = 60000;
 
-FPConnection::FPConnection(ProtocolGlobals& globals, uint32_t number, const NCAddr& peer, bool debugs)
-    : MessageConnection(peer), m_number(number), m_globals(globals), m_debugs(debugs), m_lastProgress(UptimeInSecs()), m_timeToAskIn(kStrangerMs),
+FPConnection::FPConnection(ProtocolGlobals& globals, uint32_t conn, const NCAddr& peer, bool debugs)
+    : MessageConnection(peer), m_number(conn), m_globals(globals), m_debugs(debugs), m_lastProgress(UptimeInSecs()), m_timeToAskIn(kStrangerMs),
       m_packet(OrThrow(DSNewHandle(4096)))
 {
 }
@@ -175,7 +175,7 @@ void FPConnection::CommandEnded(FPOpCode opCode, MgErr err)
         End(err);
 }
 
-bool FPConnection::HandleMessage(UHandle body)
+bool FPConnection::HandleMessage(OrNull<UHandle> body)
 {
     const uint32_t sequence = m_header.sequence;
     const FPOpCode opCode = m_header.opCode;

@@ -31,7 +31,7 @@ public:
     void Close(MgErr why);
 
 protected:
-    FPConnection(ProtocolGlobals& globals, uint32_t number, const NCAddr& peer, bool debugs);
+    FPConnection(ProtocolGlobals& globals, uint32_t conn, const NCAddr& peer, bool debugs);
 
     void SetEstablished() { m_established = true; }
     virtual void CommandAction() = 0;                    // carries out the message received last
@@ -45,7 +45,7 @@ protected:
     virtual void LogNetTraffic(const Passed& message) {}
 
     uint32_t NextSequence() const { return m_nextSequence; }  // of the message that is being filled
-    void ExpectValues(int32_t more) { m_valueCount += more; }  // so many may wait at once, besides all else: one for each element
+    void ExpectValues(int32_t delta) { m_valueCount += delta; }  // so many may wait at once, besides all else: one for each element
 
     void AcknowledgedUpTo(uint32_t sequence);  // by the client
     bool IsStalled();  // he has taken nothing for long, though something waits for him
@@ -54,7 +54,7 @@ private:
     std::span<uint8_t> HeaderPlace() override { return {reinterpret_cast<uint8_t*>(&m_header), sizeof m_header}; }
     uint32_t BodySize() override;
     void RefuseBody() override;
-    bool HandleMessage(UHandle body) override;
+    bool HandleMessage(OrNull<UHandle> body) override;
     std::span<const uint8_t> PacketOf(ConnWriteQueElm& message) override;
     bool TakesAll() const override;
     void HasSent(const ConnWriteQueElm& message) override;

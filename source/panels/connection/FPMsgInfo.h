@@ -24,7 +24,8 @@ static_assert(sizeof(FPHeader) == 52);
 
 class FPMsgInfo {
 public:
-    explicit FPMsgInfo(FPOpCode kind, uint32_t unit = 0, uint32_t clientUnit = 0) : opCode(kind), serverRef(unit), clientRef(clientUnit) {}
+    explicit FPMsgInfo(FPOpCode kind, uint32_t serverUnitRef = 0,
+                       uint32_t clientUnitRef = 0) : opCode(kind), serverRef(serverUnitRef), clientRef(clientUnitRef) {}
 
     FPMsgInfo& Answering(const FPHeader& command, MgErr err = kNoErr)
     {

@@ -62,10 +62,10 @@ ConnTable& Table()
 
 }  // namespace
 
-FPServerConnectionPtr HeldFPConnection(uint32_t number)
+FPServerConnectionPtr HeldFPConnection(uint32_t conn)
 {
     const std::lock_guard lock(Table().lock);
-    const auto found = Table().connections.find(number);
+    const auto found = Table().connections.find(conn);
     return found == Table().connections.end() ? nullptr : found->second;
 }
 
@@ -96,11 +96,11 @@ FPServerConnectionPtr NewFPServerConnection(ProtocolGlobals& globals, const NCAd
     return made;
 }
 
-void ForgetFPConnection(uint32_t number)
+void ForgetFPConnection(uint32_t conn)
 {
     FPServerConnectionPtr ended;  // without the lock
     const std::lock_guard lock(Table().lock);
-    if (auto node = Table().connections.extract(number))
+    if (auto node = Table().connections.extract(conn))
         ended = std::move(node.mapped());
 }
 

@@ -35,11 +35,11 @@ public:
 extern FPProtocolGlobals gFP;
 
 // -- The connections. Each has a number, which is never used again, and lives until it ends. Others keep the number.
-FPServerConnectionPtr HeldFPConnection(uint32_t number);  // any thread. Null: it has ended
+FPServerConnectionPtr HeldFPConnection(uint32_t conn);  // any thread. Null: it has ended
 std::vector<FPServerConnectionPtr> AllFPConnections();
 // For a socket of the connection layer. Null: no memory, and the socket is closed.
 FPServerConnectionPtr NewFPServerConnection(ProtocolGlobals& globals, const NCAddr& peer, uint32_t socket, bool debugs);
-void ForgetFPConnection(uint32_t number);
+void ForgetFPConnection(uint32_t conn);
 
 // Says goodbye to all clients; those who don't listen are still there.
 void CleanUpFPPConnections();

@@ -6,14 +6,14 @@
 
 class NetTraffic {
 public:
-    void Add(uint32_t bytes, uint32_t second);  // without memory nothing is counted
+    void Add(uint32_t size, uint32_t inSecond);  // without memory nothing is counted
 
     struct Load {
         uint32_t start;               // the second of the first interval
         std::vector<uint32_t> bytes;  // in each interval; empty: nothing has passed
     };
     // The last day's at most. std::bad_alloc
-    Load Since(uint32_t second, uint32_t now, uint32_t interval) const;
+    Load Since(uint32_t sinceSecond, uint32_t nowSecond, uint32_t intervalSeconds) const;
 
 private:
     static constexpr int32_t kSeconds = 240;

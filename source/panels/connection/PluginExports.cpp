@@ -5,7 +5,7 @@
 #include <cstring>
 #include <utility>
 
-void GetPluginCompatVers(uint32_t* version, uint32_t* oldestVersion)
+void GetPluginCompatVers(OrNull<uint32_t*> version, OrNull<uint32_t*> oldestVersion)
 {
     if (version)
         *version = 0x10008000;
@@ -22,7 +22,7 @@ void NPGetRemotePanelErrorString(int32_t, char* text)
     strcpy(text, why[0] ? StdStringFromPStr(why).c_str() : "The remote panel cannot be shown.");
 }
 
-void NPThreadFunc(PluginWait* wait, int32_t command)
+void NPThreadFunc(OrNull<PluginWait*> wait, PluginWaitCommand command)
 {
     if (!wait)
         return;

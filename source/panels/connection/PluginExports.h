@@ -1,7 +1,11 @@
 // What the plug-in of a browser asks of the engine that shows panels in it. Any thread.
 #pragma once
+#include "core/Types.h"
 #include "core/threads/ThEvent.h"
 #include <cstdint>
+
+// 0 makes the event, 1 waits for it, 2 signals it, 3 ends it.
+using PluginWaitCommand = int32_t;
 
 struct PluginWait {
     ThEvent event;
@@ -9,9 +13,9 @@ struct PluginWait {
 };
 
 extern "C" {
-void GetPluginCompatVers(uint32_t* version, uint32_t* oldestVersion);  // either may be null
+void GetPluginCompatVers(OrNull<uint32_t*> version, OrNull<uint32_t*> oldestVersion);  // either may be null
 void NPGetRemotePanelErrorString(int32_t code, char* text);            // 256 bytes
-void NPThreadFunc(PluginWait* wait, int32_t command);                  // 0 makes the event, 1 waits for it, 2 signals it, 3 ends it
+void NPThreadFunc(OrNull<PluginWait*> wait, PluginWaitCommand command);  // 0 makes the event, 1 waits for it, 2 signals it, 3 ends it
 MgErr PostCreateNewPluginClient();                                     // not here
 void FPBrowserPluginDrawForPrinting();
 }

@@ -4,7 +4,7 @@
 
 class RDRChannel final : public fq::jq::remoteobject::RChannel {
 public:
-    explicit RDRChannel(uint32_t connection) : m_connection(connection) {}  // its number
+    explicit RDRChannel(uint32_t conn) : m_connection(conn) {}  // its number
 
     MgErr SendCommit(const fq::jq::remoteobject::RTransaction& transaction) override;
     MgErr SendCommit(uint32_t serverRef, const fq::jq::remoteobject::AsyncMethod& method) override;

@@ -8,10 +8,10 @@
 #include "units/Gexon.h"
 #include <algorithm>
 
-void SendRefusal(FPServerConnection& connection, uint32_t answers, MgErr why, const std::string& name)
+void SendRefusal(FPServerConnection& connection, uint32_t answeredSequence, MgErr why, const std::string& name)
 {
     FPMsgInfo message(kFPKQRefused);
-    message.answers = answers;
+    message.answers = answeredSequence;
     message.error = why;
     uint8_t text[256];
     StdStringToPStr(name, text);
@@ -21,10 +21,10 @@ void SendRefusal(FPServerConnection& connection, uint32_t answers, MgErr why, co
         (void)connection.SendPacket(std::move(message));  // it ends the connection itself
 }
 
-MgErr SendKQDownloadInfo(FPServerConnection& connection, uint32_t ref, uint32_t answers)
+MgErr SendKQDownloadInfo(FPServerConnection& connection, uint32_t ref, uint32_t answeredSequence)
 {
     FPMsgInfo message(kFPKQDownload, ref);
-    message.answers = answers;
+    message.answers = answeredSequence;
     const MgErr err = connection.SendPacket(std::move(message));
     Gexon* const unit = err || !connection.Debugs() ? nullptr : UnitOfRefnum(ref);
     return unit ? ObserveForDebugger(&connection.GetRChannel(), unit) : err;
@@ -48,15 +48,15 @@ MgErr SendAllControlValues(FPServerConnection& connection, uint32_t ref)
     return err;
 }
 
-void SendProbeValues(const DSHeader& header, int32_t first, int32_t count)
+void SendProbeValues(const DSHeader& header, int32_t firstSignal, int32_t count)
 {
-    if (!header.windowOpen || first <= 0)
+    if (!header.windowOpen || firstSignal <= 0)
         return;
     ForEachViewer(header.unit, [&](const PanelViewer& viewer) {
         const FPServerConnectionPtr connection = viewer.debugs ? HeldFPConnection(viewer.connection) : nullptr;
-        for (int32_t i = 0; connection && i < std::min(count, header.afterProbeCount - first); i++) {
+        for (int32_t i = 0; connection && i < std::min(count, header.afterProbeCount - firstSignal); i++) {
             FPMsgInfo message(kFPProbeValue, viewer.serverRef, viewer.clientRef);
-            (void)connection->SendPacket(std::move(message.Saying(FPProbeWords{first + i})));  // a debugger who takes nothing is gone soon
+            (void)connection->SendPacket(std::move(message.Saying(FPProbeWords{firstSignal + i})));  // a debugger who takes nothing is gone soon
         }
     });
 }

@@ -40,7 +40,7 @@ MgErr CloseRemotePanelForClient(Gexon* unit, const NCAddr& client)
     return kArgErr;
 }
 
-void CloseRemotePanelOfController(Gexon* unit)
+void CloseRemotePanelOfController(OrNull<Gexon*> unit)
 {
     const RemoteFPObserver* const observer = KQIsControlledByRemoteClient(unit);
     const FPServerConnectionPtr connection = observer ? HeldFPConnection(observer->AsViewer().connection) : nullptr;

@@ -7,4 +7,4 @@
 void CloseRemotePanelsOfKQ(Gexon* unit);
 // kArgErr: nobody at that address shows it.
 MgErr CloseRemotePanelForClient(Gexon* unit, const NCAddr& client);
-void CloseRemotePanelOfController(Gexon* unit);  // of the client who operates it, if there is one
+void CloseRemotePanelOfController(OrNull<Gexon*> unit);  // of the client who operates it, if there is one

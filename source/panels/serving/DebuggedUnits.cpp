@@ -16,14 +16,14 @@
 #include "units/Gexon.h"
 #include <algorithm>
 
-MgErr ObserveForDebugger(fq::jq::remoteobject::RChannel* channel, Gexon* unit)
+MgErr ObserveForDebugger(OrNull<fq::jq::remoteobject::RChannel*> channel, Gexon* unit)
 {
     const MgErr err = unit->m_execution.AddRChannel(channel);
     IDebugger* const debugger = err ? nullptr : unit->GetDebugger();
     return debugger ? debugger->AddObserver(channel) : err;
 }
 
-MgErr ShowToDebugger(FPServerConnection& connection, Gexon* unit, bool shows)
+MgErr ShowToDebugger(FPServerConnection& connection, OrNull<Gexon*> unit, bool shows)
 {
     RemoteFPObserver* const observer = unit ? FindRemoteFPObserver(unit, &connection) : nullptr;
     DataSpace* const space = observer ? unit->m_execution.dataBlock : nullptr;
@@ -181,7 +181,7 @@ private:
 };
 
 class RDKQRefs final : public IKQRefOpenHook {
-    MgErr Opened(Gexon* unit, AppRefCore* app, uint32_t kqRef, GetKQAsyncRef** async) override
+    MgErr Opened(Gexon* unit, AppRefCore* app, uint32_t kqRef, OrNull<GetKQAsyncRef**> async) override
     {
         const FPServerConnectionPtr connection = unit->IsClone() ? nullptr : FindDebugServerConnectionByContext(unit->GetContext());
         if (!connection || connection->units.ServerRefnumOfKQ(unit))
@@ -199,7 +199,7 @@ class RDKQRefs final : public IKQRefOpenHook {
     }
 
     // He answers for the unit itself; what it calls comes with it.
-    static MgErr Announce(FPServerConnection& connection, Gexon* unit, AsyncRef* waiting)
+    static MgErr Announce(FPServerConnection& connection, Gexon* unit, OrNull<AsyncRef*> waiting)
     {
         uint32_t ref = 0;
         MgErr err = SendLibraries(connection);
@@ -218,7 +218,7 @@ class RDKQRefs final : public IKQRefOpenHook {
         return connection.SendPacket(FPMsgInfo(kFPKQsAnnounced));
     }
 
-    static MgErr SendOpened(FPServerConnection& connection, const Gexon* unit, uint32_t ref, AsyncRef* waiting)
+    static MgErr SendOpened(FPServerConnection& connection, const Gexon* unit, uint32_t ref, OrNull<AsyncRef*> waiting)
     {
         uint32_t question = 0;
         const uint32_t cookie = waiting ? waiting->GetCookie() : 0;

@@ -4,10 +4,10 @@
 #include "server/refs/KQRefOpenHook.h"
 
 // Who is behind the channel hears what the unit does, and what happens to its marks.
-[[nodiscard]] MgErr ObserveForDebugger(fq::jq::remoteobject::RChannel* channel, Gexon* unit);  // kMemErr
+[[nodiscard]] MgErr ObserveForDebugger(OrNull<fq::jq::remoteobject::RChannel*> channel, Gexon* unit);  // kMemErr
 
 // He opens the unit's panel, or closes it. kArgErr: he hasn't got the unit. kMemErr
-MgErr ShowToDebugger(FPServerConnection& connection, Gexon* unit, bool shows);
+MgErr ShowToDebugger(FPServerConnection& connection, OrNull<Gexon*> unit, bool shows);
 
 void SendDbgKQs(ClientCommand& command);  // all units that he hasn't got, and their libraries
 void SendSubKQs(FPServerConnection& connection);  // clones of the units that he has

@@ -21,8 +21,8 @@
 #include "units/testset/TestSet.h"
 #include <algorithm>
 
-FPServerConnection::FPServerConnection(ProtocolGlobals& globals, uint32_t number, const NCAddr& peer, bool debugs)
-    : FPConnection(globals, number, peer, debugs), m_channel(number), m_lastRead(MilliSecs())
+FPServerConnection::FPServerConnection(ProtocolGlobals& globals, uint32_t conn, const NCAddr& peer, bool debugs)
+    : FPConnection(globals, conn, peer, debugs), m_channel(conn), m_lastRead(MilliSecs())
 {
 }
 
@@ -33,7 +33,7 @@ JQContext* FPServerConnection::GetJQContext() const { return GetProtocolGlobals(
 // -- Messages
 
 // Who has the control of a unit's panel, if he is a client.
-static const FPServerConnection* RemoteControllerOf(const Gexon* unit)
+static const FPServerConnection* RemoteControllerOf(OrNull<const Gexon*> unit)
 {
     const FPObserver* const observer = unit ? FindControllingFPObserver(unit) : nullptr;
     return observer ? observer->GetConnection() : nullptr;
@@ -76,7 +76,7 @@ void FPServerConnection::CommandAction()
 constexpr uint32_t kLongText = 64 << 20;
 
 // Only for values whose type says so can a client send much.
-static uint64_t LongestValuesOf(DataSpace* dataSpace)
+static uint64_t LongestValuesOf(OrNull<DataSpace*> dataSpace)
 {
     DSHeader* const header = dataSpace ? dataSpace->Header() : nullptr;
     uint64_t size = 0;

@@ -13,7 +13,7 @@
 
 class FPServerConnection final : public FPConnection {
 public:
-    FPServerConnection(ProtocolGlobals& globals, uint32_t number, const NCAddr& peer, bool debugs);
+    FPServerConnection(ProtocolGlobals& globals, uint32_t conn, const NCAddr& peer, bool debugs);
     ~FPServerConnection() override;
 
     bool IsServer() const override { return true; }
@@ -39,13 +39,13 @@ public:
     // Takes one unit off the connection. Now: the unit is about to go. kBadKQRefErr: the connection hasn't got it.
     MgErr CloseKQForConnection(uint32_t ref, bool now = false);
 
-    MgErr FindRemoteJQObjRefOrRecepe(uint32_t local, uint32_t* remote, JQObjReferenceInfo* info) override
+    MgErr FindRemoteJQObjRefOrRecepe(uint32_t localRef, uint32_t* remote, OrNull<JQObjReferenceInfo*> info) override
     {
-        return FindRemoteObject(objects, local, remote, info);
+        return FindRemoteObject(objects, localRef, remote, info);
     }
     // kInProgressErr: the reference gets the answer, or kConnClosedErr. The request (DSNewPtr) is no longer the caller's in any case.
-    MgErr SendAttrVector(DataSpace* dataSpace, uint8_t* request, int32_t size, JQObjReferenceInfo* info, AsyncRef* ref, int32_t word,
-                         int32_t kqRef) override;
+    MgErr SendAttrVector(OrNull<DataSpace*> dataSpace, uint8_t* request, int32_t size, JQObjReferenceInfo* info, OrNull<AsyncRef*> ref,
+                         Bool32 asksProperties, int32_t kqRef) override;
 
     ServedUnits units;
     std::vector<LinkObjWatcher> libraries;  // that a debugger gets with them. The first one has number 1

@@ -12,7 +12,7 @@ static LinkIdentity PanelCaller(const KQRef* ref)
 }
 
 // Null: the clone has gone, or is just going with its original.
-static DataSpace* CloneSpaceOf(const KQRef* ref)
+static DataSpace* CloneSpaceOf(OrNull<const KQRef*> ref)
 {
     DataSpace* const space = ref && ref->targetKQ ? ref->targetDS : nullptr;
     const Gexon* const unit = space ? space->Header()->unit : nullptr;

@@ -29,7 +29,7 @@ struct ServedUnit {
 class ServedUnits {
 public:
     [[nodiscard]] MgErr Add(const ServedUnit& unit);  // kMemErr
-    bool Remove(uint32_t ref);                   // false: it isn't there
+    bool Remove(uint32_t ref);                 // false: it isn't there
     const ServedUnit* Find(uint32_t ref) const;  // null: none
     uint32_t ServerRefnumOfKQ(const Gexon* unit) const;  // 0: it isn't there. The oldest one, if he has it by several
     size_t Count() const { return m_units.size(); }

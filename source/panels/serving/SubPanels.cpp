@@ -8,7 +8,7 @@
 #include "units/Gexon.h"
 
 // The client's answer repeats the number, and lets the clump go on.
-static MgErr Ask(FPServerConnection& connection, FPMsgInfo&& message, uint32_t flags, const Gexon* unit, const QElement* waiting)
+static MgErr Ask(FPServerConnection& connection, FPMsgInfo&& message, uint32_t flags, const Gexon* unit, OrNull<const QElement*> waiting)
 {
     uint32_t number = 0;
     const MgErr err = CodeOf([&] {
@@ -23,7 +23,7 @@ static MgErr Ask(FPServerConnection& connection, FPMsgInfo&& message, uint32_t f
 
 // -- Opening
 
-static bool ShowForCall(FPServerConnection& connection, Gexon* unit, const QElement* waiting, uint32_t flags)
+static bool ShowForCall(FPServerConnection& connection, Gexon* unit, OrNull<const QElement*> waiting, uint32_t flags)
 {
     if (unit->IsEmbedded() || unit->IsClone()) {
         (void)connection.SendPacket(FPMsgInfo(kFPPanelRefresh));
@@ -60,13 +60,14 @@ static void GiveControl(FPServerConnection& connection, Gexon* unit, RemoteFPObs
         (void)connection.SendPacket(FPMsgInfo(kFPShowPanel, observer->GetKQRefS(), observer->GetKQRefC()));
 }
 
-static bool ShowToDebugger(FPServerConnection& connection, Gexon* unit, const RemoteFPObserver& observer, const QElement* waiting, uint32_t flags)
+static bool ShowToDebugger(FPServerConnection& connection, Gexon* unit, const RemoteFPObserver& observer, OrNull<const QElement*> waiting,
+                           uint32_t flags)
 {
     return !SendAllControlValues(connection, observer.GetKQRefS()) &&
            !Ask(connection, FPMsgInfo(kFPSubKQShown, observer.GetKQRefS(), observer.GetKQRefC()), flags, unit, waiting) && waiting;
 }
 
-bool OpenSubPanel(Gexon* unit, QElement* waiting, uint32_t flags)
+bool OpenSubPanel(Gexon* unit, OrNull<QElement*> waiting, uint32_t panelWord)
 {
     DataSpace* const space = unit->m_execution.dataBlock;
     FPServerConnection* const connection = space ? CheckCallersForRemoteController(space->Header()).connection : nullptr;
@@ -74,18 +75,18 @@ bool OpenSubPanel(Gexon* unit, QElement* waiting, uint32_t flags)
         return false;
     RemoteFPObserver* const observer = FindRemoteFPObserver(unit, connection);
     if (!observer)
-        return ShowForCall(*connection, unit, waiting, flags);
+        return ShowForCall(*connection, unit, waiting, panelWord);
     if (!observer->HasControl())
-        GiveControl(*connection, unit, observer, flags);
+        GiveControl(*connection, unit, observer, panelWord);
     else if (connection->Debugs())
-        return ShowToDebugger(*connection, unit, *observer, waiting, flags);
+        return ShowToDebugger(*connection, unit, *observer, waiting, panelWord);
     return false;
 }
 
 // -- Closing
 
 // Who operated it closes it, and says so; the others only hear that it is closed.
-static bool CloseAt(const PanelViewer& viewer, Gexon* unit, const QElement* waiting)
+static bool CloseAt(const PanelViewer& viewer, Gexon* unit, OrNull<const QElement*> waiting)
 {
     const FPServerConnectionPtr connection = HeldFPConnection(viewer.connection);
     if (!connection)
@@ -99,7 +100,7 @@ static bool CloseAt(const PanelViewer& viewer, Gexon* unit, const QElement* wait
     return false;
 }
 
-bool CloseSubPanel(Gexon* unit, QElement* waiting)
+bool CloseSubPanel(Gexon* unit, OrNull<QElement*> waiting)
 {
     const std::vector<PanelViewer> viewers = ViewersOf(unit);
     FPObserver* const local = viewers.empty() ? GetLocalFPObserver(unit) : nullptr;

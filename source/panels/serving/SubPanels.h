@@ -3,5 +3,5 @@
 #include "components/Forward.h"
 
 // Both as in IRemotePanel.
-bool OpenSubPanel(Gexon* unit, QElement* waiting, uint32_t flags);
-bool CloseSubPanel(Gexon* unit, QElement* waiting);
+bool OpenSubPanel(Gexon* unit, OrNull<QElement*> waiting, uint32_t panelWord);
+bool CloseSubPanel(Gexon* unit, OrNull<QElement*> waiting);

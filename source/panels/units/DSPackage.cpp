@@ -76,7 +76,7 @@ bool AllDefaults(DSHeader* header, const std::vector<PanelValue>& values)
     return true;
 }
 
-void WriteValues(DSHeader* header, const std::vector<PanelValue>& values, uint8_t* at, const uint8_t* end)
+void WriteValues(DSHeader* header, const std::vector<PanelValue>& values, OrNull<uint8_t*> at, const uint8_t* end)
 {
     WriteBE32(at, uint32_t(header->fpElementCount));
     at += kWord;
@@ -165,7 +165,7 @@ static MgErr ReadValues(DSHeader* header, std::span<const uint8_t> package, bool
     return kNoErr;
 }
 
-MgErr UnpackDSData(DataSpace* dataSpace, std::span<const uint8_t> package, bool direct)
+MgErr UnpackDSData(OrNull<DataSpace*> dataSpace, std::span<const uint8_t> package, bool direct)
 {
     DSHeader* const header = dataSpace ? dataSpace->Header() : nullptr;
     if (package.empty())

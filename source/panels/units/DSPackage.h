@@ -16,7 +16,7 @@
 
 // Puts the values of a package into the data space. Direct: onto the panel, too; else only where the code takes them from.
 // kFailureErr, reported: the package doesn't fit the data space, or breaks off. Elements before the wrong one have changed.
-[[nodiscard]] MgErr UnpackDSData(DataSpace* dataSpace, std::span<const uint8_t> package, bool direct);
+[[nodiscard]] MgErr UnpackDSData(OrNull<DataSpace*> dataSpace, std::span<const uint8_t> package, bool direct);
 
 // A value that a remote panel has set. Behind so many records of 12 bytes, which nobody needs here, come the value's bytes. What
 // is no such value, element or data space changes nothing, and who has sent it is told what the element shows.

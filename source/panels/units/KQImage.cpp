@@ -46,7 +46,7 @@ static MgErr CheckSignature(const Gexon* unit, const PathRef& file)
     return kNotFoundErr;
 }
 
-static MgErr ReadUnitFile(const Gexon* unit, UHandle* image)
+static MgErr ReadUnitFile(const Gexon* unit, OrNull<UHandle*> image)
 {
     LoadInstrumentSource* source = nullptr;
     LinkIdentity identity = unit->m_identity;
@@ -65,7 +65,7 @@ static MgErr ReadUnitFile(const Gexon* unit, UHandle* image)
     return err;
 }
 
-MgErr GetKQImage(Gexon* unit, QuadChar platform, bool allowNone, UHandle* image)
+MgErr GetKQImage(Gexon* unit, PlatformCode platform, bool allowNone, UHandle* image)
 {
     *image = nullptr;
     if (unit->m_persistFlags1 & kKQNoDiagram) {
@@ -91,7 +91,7 @@ struct Blocks {
     Block image, path, templatePath, panelValues;
 };
 
-Block Flatten(ConstPath path)
+Block Flatten(OrNull<ConstPath> path)
 {
     uint32_t size = 0;
     Block flat;
@@ -195,7 +195,7 @@ static bool HasClone(const DataSpace* original, const DataSpace* dataSpace)
     return dataSpace != original && IsInChain(dataSpace, original);
 }
 
-bool IsCloneDataSpace(DataSpace* original, const DataSpace* dataSpace)
+bool IsCloneDataSpace(OrNull<DataSpace*> original, const DataSpace* dataSpace)
 {
     if (original)
         return HasClone(original, dataSpace);

@@ -27,7 +27,7 @@ JQObjReferenceInfo* RJQObjectReferenceMapping::Find(Word word, uint32_t value)
     return found == m_infos.end() ? nullptr : &*found;
 }
 
-MgErr RJQObjectReferenceMapping::Get(Word word, uint32_t value, JQObjReferenceInfo* info) const
+MgErr RJQObjectReferenceMapping::Get(Word word, uint32_t value, OrNull<JQObjReferenceInfo*> info) const
 {
     const std::lock_guard lock(m_lock);
     const JQObjReferenceInfo* const found = const_cast<RJQObjectReferenceMapping*>(this)->Find(word, value);
@@ -44,30 +44,30 @@ MgErr RJQObjectReferenceMapping::Add(const JQObjReferenceInfo& info)
     });
 }
 
-MgErr RJQObjectReferenceMapping::Delete(uint32_t local)
+MgErr RJQObjectReferenceMapping::Delete(uint32_t localRef)
 {
     const std::lock_guard lock(m_lock);
-    return std::erase_if(m_infos, [=](const JQObjReferenceInfo& info) { return info.local == local; }) ? kNoErr : kArgErr;
+    return std::erase_if(m_infos, [=](const JQObjReferenceInfo& info) { return info.local == localRef; }) ? kNoErr : kArgErr;
 }
 
-MgErr RJQObjectReferenceMapping::AssociateRemoteRefWithLocalRef(uint32_t local, uint32_t remote)
+MgErr RJQObjectReferenceMapping::AssociateRemoteRefWithLocalRef(uint32_t localRef, uint32_t remoteRef)
 {
     const std::lock_guard lock(m_lock);
-    JQObjReferenceInfo* const found = Find(&JQObjReferenceInfo::local, local);
+    JQObjReferenceInfo* const found = Find(&JQObjReferenceInfo::local, localRef);
     if (found)
-        found->remote = remote;
+        found->remote = remoteRef;
     return found ? kNoErr : kArgErr;
 }
 
-MgErr RJQObjectReferenceMapping::AssociateLocalRefWithRemoteRef(uint32_t local, uint32_t remote)
+MgErr RJQObjectReferenceMapping::AssociateLocalRefWithRemoteRef(uint32_t localRef, uint32_t remoteRef)
 {
     const std::lock_guard lock(m_lock);
-    JQObjReferenceInfo* const found = Find(&JQObjReferenceInfo::remote, remote);
+    JQObjReferenceInfo* const found = Find(&JQObjReferenceInfo::remote, remoteRef);
     if (!found)
         return kArgErr;
-    found->local = local;
+    found->local = localRef;
     // What was noted before it had a number would be found first.
-    std::erase_if(m_infos, [=](const JQObjReferenceInfo& info) { return info.local == local && !info.remote; });
+    std::erase_if(m_infos, [=](const JQObjReferenceInfo& info) { return info.local == localRef && !info.remote; });
     return kNoErr;
 }
 
@@ -88,16 +88,16 @@ MgErr RJQObjectReferenceMapping::GetNext(JQObjReferenceInfo* info)
     return kNoErr;
 }
 
-MgErr RJQObjectReferenceMapping::GetByRemote(uint32_t remote, JQObjReferenceInfo* info) const
+MgErr RJQObjectReferenceMapping::GetByRemote(uint32_t remoteRef, OrNull<JQObjReferenceInfo*> info) const
 {
-    return Get(&JQObjReferenceInfo::remote, remote, info);
+    return Get(&JQObjReferenceInfo::remote, remoteRef, info);
 }
 
-MgErr RJQObjectReferenceMapping::GetRemoteRefOrRecipe(uint32_t local, uint32_t* remote, JQObjReferenceInfo* info) const
+MgErr RJQObjectReferenceMapping::GetRemoteRefOrRecipe(uint32_t localRef, uint32_t* remoteRef, OrNull<JQObjReferenceInfo*> info) const
 {
     JQObjReferenceInfo found = {};
-    const MgErr err = Get(&JQObjReferenceInfo::local, local, &found);
-    *remote = found.remote;
+    const MgErr err = Get(&JQObjReferenceInfo::local, localRef, &found);
+    *remoteRef = found.remote;
     if (info && !err)
         *info = found;
     return err;
@@ -117,15 +117,15 @@ void RJQObjectReferenceMapping::Clear()
 
 // -- Calls
 
-MgErr RJQAsyncRefList::Add(AsyncRef* ref, uint32_t sequence, uint32_t extra, const Gexon* unit)
+MgErr RJQAsyncRefList::Add(AsyncRef* ref, uint32_t sequence, uint32_t localRef, OrNull<const Gexon*> unit)
 {
     return CodeOf([&] {
         const std::lock_guard lock(m_lock);
-        m_calls.push_back({ref, extra, sequence, unit});
+        m_calls.push_back({ref, localRef, sequence, unit});
     });
 }
 
-AsyncRef* RJQAsyncRefList::Get(uint32_t sequence, uint32_t* extra)
+AsyncRef* RJQAsyncRefList::Get(uint32_t sequence, uint32_t* localRef)
 {
     const std::lock_guard lock(m_lock);
     const auto found = std::ranges::find(m_calls, sequence, &Call::sequence);
@@ -133,25 +133,25 @@ AsyncRef* RJQAsyncRefList::Get(uint32_t sequence, uint32_t* extra)
         return nullptr;
     const Call call = *found;
     m_calls.erase(found);
-    *extra = call.extra;
+    *localRef = call.extra;
     return call.ref;
 }
 
-void RJQAsyncRefList::Renumber(uint32_t before, uint32_t sequence)
+void RJQAsyncRefList::Renumber(uint32_t formerSequence, uint32_t sequence)
 {
     const std::lock_guard lock(m_lock);
-    if (const auto found = std::ranges::find(m_calls, before, &Call::sequence); found != m_calls.end())
+    if (const auto found = std::ranges::find(m_calls, formerSequence, &Call::sequence); found != m_calls.end())
         found->sequence = sequence;
 }
 
-MgErr RJQAsyncRefList::AfterSending(MgErr err, const AsyncRef* ref, uint32_t sequence)
+MgErr RJQAsyncRefList::AfterSending(MgErr err, OrNull<const AsyncRef*> ref, uint32_t sequence)
 {
     uint32_t extra = 0;
     const bool isCallers = !ref || (err && Get(sequence, &extra));  // else the connection's end was faster
     return isCallers ? err : kInProgressErr;
 }
 
-AsyncRef* RJQAsyncRefList::TakeLast(const Gexon* unit)
+AsyncRef* RJQAsyncRefList::TakeLast(OrNull<const Gexon*> unit)
 {
     const std::lock_guard lock(m_lock);
     for (size_t i = m_calls.size(); i-- > 0;) {
@@ -165,7 +165,7 @@ AsyncRef* RJQAsyncRefList::TakeLast(const Gexon* unit)
 }
 
 // Without the lock: who is called back may ask again.
-void RJQAsyncRefList::SignalAll(MgErr err, const Gexon* unit)
+void RJQAsyncRefList::SignalAll(MgErr err, OrNull<const Gexon*> unit)
 {
     while (AsyncRef* const ref = TakeLast(unit)) {
         ref->Finish(err, "", nullptr);

@@ -30,22 +30,22 @@ static bool WriteSizes(const void* datum, const TDRArrayBase& type, const MakeRo
     return true;
 }
 
-bool WriteProbeValue(const void* datum, const TDR& type, const MakeRoom& makeRoom)
+bool WriteProbeValue(OrNull<const void*> datum, const TDR& typeOrNone, const MakeRoom& makeRoom)
 {
-    if (!datum || !type || type.IsSubStringOnly())
+    if (!datum || !typeOrNone || typeOrNone.IsSubStringOnly())
         return false;
-    if (type.IsArray())
-        return WriteSizes(datum, TDRArrayBase(type), makeRoom);
-    const uint32_t size = FlatSizeTDR(type, datum, gJQAPIVersion);
-    (void)FlattenDataToBuffer(makeRoom(size), type, datum, gJQAPIVersion);
+    if (typeOrNone.IsArray())
+        return WriteSizes(datum, TDRArrayBase(typeOrNone), makeRoom);
+    const uint32_t size = FlatSizeTDR(typeOrNone, datum, gJQAPIVersion);
+    (void)FlattenDataToBuffer(makeRoom(size), typeOrNone, datum, gJQAPIVersion);
     return true;
 }
 
-bool WriteProbeOf(DataSpace* dataSpace, int32_t probe, const MakeRoom& makeRoom)
+bool WriteProbeOf(DataSpace* dataSpace, int32_t signal, const MakeRoom& makeRoom)
 {
     const ThMutexHolder lock(dataSpace->Header()->entry.rights);  // the unit may run on
     TDR type;
-    const void* const datum = probe < 1 ? nullptr : Component<IProbeRuntime>::Get().GetProbeData(probe, dataSpace, &type);
+    const void* const datum = signal < 1 ? nullptr : Component<IProbeRuntime>::Get().GetProbeData(signal, dataSpace, &type);
     return WriteProbeValue(datum, type, makeRoom);
 }
 

@@ -17,7 +17,7 @@ static std::map<const Gexon*, AutoDSHandle<UHandle>>& Images()
     return images;
 }
 
-UHandle CopyKQImage(const LinkIdentity& unit, LoadInstrumentSource* source)
+UHandle CopyKQImage(const LinkIdentity& unit, OrNull<LoadInstrumentSource*> source)
 {
     const DispensableMemory withoutIt;  // its file may still be there when somebody asks
     UHandle image = nullptr;
@@ -28,7 +28,7 @@ UHandle CopyKQImage(const LinkIdentity& unit, LoadInstrumentSource* source)
     return err ? nullptr : image;
 }
 
-void KeepKQImage(const Gexon* unit, UHandle image)
+void KeepKQImage(const Gexon* unit, OrNull<UHandle> image)
 {
     const DispensableMemory withoutIt;
     AutoDSHandle<UHandle> kept(image);

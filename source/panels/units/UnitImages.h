@@ -5,7 +5,7 @@
 
 class LoadInstrumentSource;
 
-UHandle CopyKQImage(const LinkIdentity& unit, LoadInstrumentSource* source);  // null: nobody may see it, or there is no memory
-void KeepKQImage(const Gexon* unit, UHandle image);                           // which is no longer the caller's; null: none
+UHandle CopyKQImage(const LinkIdentity& unit, OrNull<LoadInstrumentSource*> source);  // null: nobody may see it, or there is no memory
+void KeepKQImage(const Gexon* unit, OrNull<UHandle> image);                   // which is no longer the caller's; null: none
 [[nodiscard]] MgErr GetKeptKQImage(const Gexon* unit, UHandle* image);        // a new handle. kNotFoundErr, kMemErr
 void ForgetKQImage(const Gexon* unit);

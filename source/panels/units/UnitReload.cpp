@@ -8,7 +8,7 @@
 #include "text/strings/LString.h"
 #include "units/Gexon.h"
 
-MgErr FlattenKQForReload(Gexon* unit, QuadChar platform, LStrHandle* out)
+MgErr FlattenKQForReload(OrNull<Gexon*> unit, PlatformCode platform, OrNull<LStrHandle*> out)
 {
     if (!unit || !out || !platform)
         return kArgErr;
@@ -19,7 +19,7 @@ MgErr FlattenKQForReload(Gexon* unit, QuadChar platform, LStrHandle* out)
     return err ? err : SetLStrHandleText(out, *image.Get(), int32_t(DSGetHandleSize(image)));
 }
 
-static Gexon* LoadOrFind(MgErr* err, const LinkIdentity& identity, LStrHandle data, LoadState* state)
+static Gexon* LoadOrFind(MgErr* err, const LinkIdentity& identity, OrNull<LStrHandle> data, OrNull<LoadState*> state)
 {
     if (Gexon* const loaded = FindKQByIdentity(identity))
         return loaded;
@@ -28,7 +28,8 @@ static Gexon* LoadOrFind(MgErr* err, const LinkIdentity& identity, LStrHandle da
     return *err ? nullptr : ExtractAndLoadKQFromHandle(err, identity, bytes, state);
 }
 
-MgErr LoadKQFromFlatData(JQContext* context, LStrHandle data, LoadState* state, ConstPath path, uint32_t* ref, Gexon** unit)
+MgErr LoadKQFromFlatData(JQContext* context, OrNull<LStrHandle> data, OrNull<LoadState*> state, OrNull<ConstPath> path, OrNull<uint32_t*> ref,
+                         OrNull<Gexon**> unit)
 {
     if (!Component<IAppServerExec>::IsProvided())
         return kNotSupportedErr;

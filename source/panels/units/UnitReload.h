@@ -2,11 +2,13 @@
 #pragma once
 #include "components/Forward.h"
 #include "files/paths/PathRef.h"
+#include "types/core/DSTM.h"
 
 class LoadState;
 
 // The unit's file. *out is made when it is null. kArgErr; else the errors of GetKQImage, and *out stays as it is.
-[[nodiscard]] MgErr FlattenKQForReload(Gexon* unit, QuadChar platform, LStrHandle* out);
+[[nodiscard]] MgErr FlattenKQForReload(OrNull<Gexon*> unit, PlatformCode platform, OrNull<LStrHandle*> out);
 // The path's last name is the unit's. A unit of that name that is loaded is given as it is. Either output may be null; the
 // reference is the caller's. kNotSupportedErr: there is no server of references. kArgErr: no data, or no path.
-[[nodiscard]] MgErr LoadKQFromFlatData(JQContext* context, LStrHandle data, LoadState* state, ConstPath path, uint32_t* ref, Gexon** unit);
+[[nodiscard]] MgErr LoadKQFromFlatData(JQContext* context, OrNull<LStrHandle> data, OrNull<LoadState*> state, OrNull<ConstPath> path,
+                                       OrNull<uint32_t*> ref, OrNull<Gexon**> unit);

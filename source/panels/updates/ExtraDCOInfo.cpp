@@ -9,7 +9,7 @@
 #include "units/Gexon.h"
 #include <algorithm>
 
-std::span<uint32_t> EJQExtraDCOInfoList::GetPreviousXValues(DataSpace* dataSpace, int32_t element, fq::jq::remoteobject::RChannel* channel)
+std::span<uint32_t> EJQExtraDCOInfoList::GetPreviousXValues(DataSpace* dataSpace, int32_t element, OrNull<fq::jq::remoteobject::RChannel*> channel)
 {
     Gexon* const unit = dataSpace->Header()->unit;
     if (channel && unit && unit->m_execution.ObservedByRChannel(channel))
@@ -31,14 +31,14 @@ MgErr EJQExtraDCOInfoList::ResetPreviousXValue(const DataSpace* dataSpace, int32
     return found == m_charts.end() ? kArgErr : found->second.ResetPreviousXValue(element, chart);
 }
 
-void EJQExtraDCOInfoList::SendAllOf(DataSpace* dataSpace, int32_t element, int32_t chart, fq::jq::remoteobject::RChannel* channel)
+void EJQExtraDCOInfoList::SendAllOf(DataSpace* dataSpace, int32_t element, int32_t chartOrAll, OrNull<fq::jq::remoteobject::RChannel*> channel)
 {
     const std::span<uint32_t> sent = GetPreviousXValues(dataSpace, element, channel);
-    if (chart >= 0 && uint32_t(chart) < sent.size())
-        sent[chart] = 0;
+    if (chartOrAll >= 0 && uint32_t(chartOrAll) < sent.size())
+        sent[chartOrAll] = 0;
 }
 
-void EJQExtraDCOInfoList::SendAllCharts(DataSpace* dataSpace, fq::jq::remoteobject::RChannel* channel)
+void EJQExtraDCOInfoList::SendAllCharts(DataSpace* dataSpace, OrNull<fq::jq::remoteobject::RChannel*> channel)
 {
     ChartGroups groups(dataSpace->Header());
     while (const ChartGroup* const group = groups.Next())
@@ -52,7 +52,7 @@ void EJQExtraDCOInfoList::Remove(const Gexon* unit)
         m_charts.erase(each);  // behind a clone's own lie those of others
 }
 
-MgErr ClearChartHistoryOfDCO(DataSpace* dataSpace, int32_t element, int32_t index)
+MgErr ClearChartHistoryOfDCO(OrNull<DataSpace*> dataSpace, int32_t element, int32_t index)
 {
     DSHeader* const header = dataSpace ? dataSpace->Header() : nullptr;
     const std::span<ChartEntry> charts = header ? FindDCOExtraData(header, element) : std::span<ChartEntry>();

@@ -11,12 +11,12 @@ class EJQExtraDCOInfoList {
 public:
     // One for each chart of the element, which the sender moves on. None: it has no charts. std::bad_alloc
     // By that channel the same side may follow the unit's changes, and has got points, too.
-    std::span<uint32_t> GetPreviousXValues(DataSpace* dataSpace, int32_t element, fq::jq::remoteobject::RChannel* channel = nullptr);
+    std::span<uint32_t> GetPreviousXValues(DataSpace* dataSpace, int32_t element, OrNull<fq::jq::remoteobject::RChannel*> channel = nullptr);
     MgErr ResetPreviousXValue(const DataSpace* dataSpace, int32_t element, int32_t chart);  // kArgErr: there is none
     // The other side is just told to empty the chart: also what it got since it was emptied here comes again. std::bad_alloc
-    void SendAllOf(DataSpace* dataSpace, int32_t element, int32_t chart, fq::jq::remoteobject::RChannel* channel);
+    void SendAllOf(DataSpace* dataSpace, int32_t element, int32_t chartOrAll, OrNull<fq::jq::remoteobject::RChannel*> channel);
     // The other side gets the unit anew, and has forgotten all charts of it. std::bad_alloc
-    void SendAllCharts(DataSpace* dataSpace, fq::jq::remoteobject::RChannel* channel);
+    void SendAllCharts(DataSpace* dataSpace, OrNull<fq::jq::remoteobject::RChannel*> channel);
     void Remove(const Gexon* unit);
 
 private:
@@ -27,4 +27,4 @@ private:
 // Empties one chart of an element here, and wherever it is shown once its turn comes there.
 void ClearChartHistory(DataSpace* dataSpace, int32_t element, int32_t chart);
 // The same, but for development hosts. kArgErr: there is none.
-MgErr ClearChartHistoryOfDCO(DataSpace* dataSpace, int32_t element, int32_t chart);
+MgErr ClearChartHistoryOfDCO(OrNull<DataSpace*> dataSpace, int32_t element, int32_t chart);

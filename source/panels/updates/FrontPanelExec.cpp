@@ -9,16 +9,17 @@ namespace {
 
 class FrontPanelExec final : public IFrontPanelExec {
     int32_t GetUserActionGlobal() override { return m_userAction; }
-    void SetUserActionGlobal(int32_t value) override { m_userAction = value; }
-    void SignalFPActivity(DSHeader* header) override { ::SignalFPActivity(header); }
+    void SetUserActionGlobal(Bool32 isActing) override { m_userAction = isActing; }
+    void SignalFPActivity(OrNull<DSHeader*> header) override { ::SignalFPActivity(header); }
 
     UpdateQueue* NewUpdateQueue(int32_t capacity) override { return ::NewUpdateQueue(capacity); }
-    void DisposeUpdateQueue(UpdateQueue* queue) override { ::DisposeUpdateQueue(queue); }
-    MgErr QueueUpdate(DSHeader* header, int32_t element, int32_t queueElement, int32_t kind) override
+    void DisposeUpdateQueue(OrNull<UpdateQueue*> queue) override { ::DisposeUpdateQueue(queue); }
+    MgErr QueueUpdate(DSHeader* header, int32_t element, int32_t clumpIndexOrNone, UpdateCode updateKind) override
     {
-        return ::QueueUpdate(header, element, queueElement, UpdateKind(kind));
+        return ::QueueUpdate(header, element, clumpIndexOrNone, UpdateKind(updateKind));
     }
-    void ProcessUpdateQueue(DataSpace* dataSpace, Gexon* unit, int32_t fromEvent) override { ::ProcessUpdateQueue(dataSpace, unit, fromEvent); }
+    void ProcessUpdateQueue(OrNull<DataSpace*> dataSpace, OrNull<Gexon*> unit, Bool32 fromEvent) override { ::ProcessUpdateQueue(dataSpace,
+        unit, fromEvent); }
     void ProcessUpdateDCOVal(DSHeader* header, int32_t element, Bool32 notify) override { ::ProcessUpdateDCOVal(header, element, notify); }
     void TellOfExecValue(Gexon* unit, int32_t element, Bool32 hasEnded) override { ::TellOfExecValue(unit, element, hasEnded); }
     void TellOfOperateValue(Gexon* unit, int32_t element) override { ::TellOfOperateValue(unit, element); }

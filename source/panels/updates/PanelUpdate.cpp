@@ -84,7 +84,7 @@ static bool HasNews(DSHeader* header, int32_t element)
     return DSFPStatus(header, DSFPElement(header, element))->hasTransferData || HasNewPoints(header, element);
 }
 
-void RefreshFPDCOs(DataSpace* dataSpace, bool notify, Refreshed elements)
+void RefreshFPDCOs(OrNull<DataSpace*> dataSpace, bool notify, Refreshed elements)
 {
     DSHeader* const header = dataSpace ? dataSpace->Header() : nullptr;
     for (int32_t i = 0; header && i < header->fpElementCount; i++)

@@ -5,4 +5,4 @@
 // One element: its value, and the new points of its charts.
 void ProcessUpdateDCOVal(DSHeader* header, int32_t element, Bool32 notify);
 enum class Refreshed { kNews, kAll };
-void RefreshFPDCOs(DataSpace* dataSpace, bool notify, Refreshed elements);
+void RefreshFPDCOs(OrNull<DataSpace*> dataSpace, bool notify, Refreshed elements);

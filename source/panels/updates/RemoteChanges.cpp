@@ -32,7 +32,7 @@ static uint32_t RunStateIn(const RMethod& method)
     }
 }
 
-static bool IsRunState(const RTransaction* transaction)
+static bool IsRunState(OrNull<const RTransaction*> transaction)
 {
     return transaction && !transaction->Methods().empty() && std::ranges::all_of(transaction->Methods(), [](const RMethod* method) { return RunStateIn(*method); });
 }
@@ -67,7 +67,7 @@ CountedPtr<RTransaction> JoinRunStates(const RTransaction* queued, const RTransa
     return joined;
 }
 
-uint32_t KeyOfUpdate(const RTransaction* transaction)
+uint32_t KeyOfUpdate(OrNull<const RTransaction*> transaction)
 {
     if (IsRunState(transaction))
         return transaction->ServerRef() | 1;
@@ -76,32 +76,33 @@ uint32_t KeyOfUpdate(const RTransaction* transaction)
     return (KeyOfElement(*transaction->Methods().front()) ^ transaction->ServerRef()) | 1;
 }
 
-uint32_t KeyOfUpdate(uint32_t target, const AsyncMethod* method)
+uint32_t KeyOfUpdate(uint32_t targetRef, OrNull<const AsyncMethod*> method)
 {
-    return method && method->ID() == kUpdateDCOFromExecData ? (KeyOfElement(*method) ^ target) | 1 : 0;
+    return method && method->ID() == kUpdateDCOFromExecData ? (KeyOfElement(*method) ^ targetRef) | 1 : 0;
 }
 
-bool IsSameUpdate(const RTransaction* queued, const RTransaction* newer)
+bool IsSameUpdate(OrNull<const RTransaction*> queued, OrNull<const RTransaction*> newer)
 {
     return queued && newer && queued->TxID() == kUpdateDCOValueRtxID && newer->TxID() == kUpdateDCOValueRtxID && *queued == *newer;
 }
 
-bool IsSameUpdate(const AsyncMethod* queued, const AsyncMethod* newer)
+bool IsSameUpdate(OrNull<const AsyncMethod*> queued, OrNull<const AsyncMethod*> newer)
 {
     return queued && newer && queued->ID() == kUpdateDCOFromExecData && *queued == *newer;
 }
 
-RemoteObj* WriteChange(BinDataWriter& writer, const RTransaction& transaction, const RChannel* channel)
+RemoteObj* WriteChange(BinDataWriter& writer, const RTransaction& transaction, OrNull<const RChannel*> channel)
 {
     RemoteObj* const object = RemoteObj::Find(transaction.ServerRef(), transaction.Domain());
     transaction.Flatten(writer, object, channel);
     return object;
 }
 
-RemoteObj* WriteChange(BinDataWriter& writer, uint32_t target, const AsyncMethod& method, const JQContext* context, const RChannel* channel)
+RemoteObj* WriteChange(BinDataWriter& writer, uint32_t targetRef, const AsyncMethod& method, const JQContext* context,
+                       OrNull<const RChannel*> channel)
 {
-    RemoteObj* const object = RemoteObj::Find(target, reinterpret_cast<uint32_t>(context));
-    writer.WriteU32(target);
+    RemoteObj* const object = RemoteObj::Find(targetRef, reinterpret_cast<uint32_t>(context));
+    writer.WriteU32(targetRef);
     method.Serialize(writer, object, channel);
     return object;
 }
@@ -131,14 +132,14 @@ void ReceivedChanges::Note(uint32_t ref, RemoteObj* object, const RMethod& metho
 }
 
 // Marks in a running unit come only from who observes its debugger: what he leaves behind is forgotten when he goes.
-static bool MayChange(RemoteObj* object, RChannel& channel)
+static bool MayChange(OrNull<RemoteObj*> object, RChannel& channel)
 {
     return !object || !object->IsServer() || !object->InheritsFrom(ISetDebuggerState::kType) || object->ObservedByRChannel(&channel);
 }
 
 // A value for an element that the unit hasn't got, or a clump that is said to be held: which ones are is known only here. Everybody
 // else would be told of it, too.
-static bool IsForNobody(const RMethod& method, RemoteObj* object)
+static bool IsForNobody(const RMethod& method, OrNull<RemoteObj*> object)
 {
     if (method.ID() == kEnQPendingNode)
         return object && object->IsServer();
@@ -151,7 +152,7 @@ static bool IsForNobody(const RMethod& method, RemoteObj* object)
     return true;
 }
 
-static void DropWhatIsForNobody(CountedPtr<RTransaction>* transaction, RemoteObj* object)
+static void DropWhatIsForNobody(CountedPtr<RTransaction>* transaction, OrNull<RemoteObj*> object)
 {
     const RTransaction& all = **transaction;
     const auto isForNobody = [&](const CountedPtr<RMethod>& method) { return IsForNobody(*method, object); };

@@ -8,11 +8,11 @@
 class BinDataWriter;
 
 // Those that could be the same update have the same key. 0: no other one is. Null is no update, here as below.
-uint32_t KeyOfUpdate(const fq::jq::remoteobject::RTransaction* transaction);
-uint32_t KeyOfUpdate(uint32_t target, const fq::jq::remoteobject::AsyncMethod* method);
+uint32_t KeyOfUpdate(OrNull<const fq::jq::remoteobject::RTransaction*> transaction);
+uint32_t KeyOfUpdate(uint32_t targetRef, OrNull<const fq::jq::remoteobject::AsyncMethod*> method);
 // Whether the newer one, which may be null like the queued one, tells nothing more: values are fetched when they are sent.
-bool IsSameUpdate(const fq::jq::remoteobject::RTransaction* queued, const fq::jq::remoteobject::RTransaction* newer);
-bool IsSameUpdate(const fq::jq::remoteobject::AsyncMethod* queued, const fq::jq::remoteobject::AsyncMethod* newer);
+bool IsSameUpdate(OrNull<const fq::jq::remoteobject::RTransaction*> queued, OrNull<const fq::jq::remoteobject::RTransaction*> newer);
+bool IsSameUpdate(OrNull<const fq::jq::remoteobject::AsyncMethod*> queued, OrNull<const fq::jq::remoteobject::AsyncMethod*> newer);
 
 // Two changes of one unit's run state as one, which leads to the same. Null: either is something else. std::bad_alloc
 CountedPtr<fq::jq::remoteobject::RTransaction> JoinRunStates(const fq::jq::remoteobject::RTransaction* queued,
@@ -20,9 +20,9 @@ CountedPtr<fq::jq::remoteobject::RTransaction> JoinRunStates(const fq::jq::remot
 
 // What they answer is the object that changes. Null: it has gone.
 fq::jq::remoteobject::RemoteObj* WriteChange(BinDataWriter& writer, const fq::jq::remoteobject::RTransaction& transaction,
-                                             const fq::jq::remoteobject::RChannel* channel);
-fq::jq::remoteobject::RemoteObj* WriteChange(BinDataWriter& writer, uint32_t target, const fq::jq::remoteobject::AsyncMethod& method, const JQContext* context,
-                                             const fq::jq::remoteobject::RChannel* channel);
+                                             OrNull<const fq::jq::remoteobject::RChannel*> channel);
+fq::jq::remoteobject::RemoteObj* WriteChange(BinDataWriter& writer, uint32_t targetRef, const fq::jq::remoteobject::AsyncMethod& method,
+                                             const JQContext* context, OrNull<const fq::jq::remoteobject::RChannel*> channel);
 
 struct ValueOfElement {
     uint32_t ref;  // of the unit's execution
@@ -34,7 +34,8 @@ bool IsValue(const fq::jq::remoteobject::RMethod& method, int32_t* element);  //
 class ReceivedChanges {
 public:
     using MaySend = bool (*)(const fq::jq::remoteobject::RMethod& method);  // who has sent them. Null: any
-    ReceivedChanges(std::span<const uint8_t> data, const JQContext* context, fq::jq::remoteobject::RChannel& channel, MaySend maySend = nullptr)
+    ReceivedChanges(std::span<const uint8_t> data, const JQContext* context, fq::jq::remoteobject::RChannel& channel,
+                    OrNull<MaySend> maySend = nullptr)
         : m_input(data.data(), uint32_t(data.size())), m_domain(reinterpret_cast<uint32_t>(context)), m_channel(channel), m_maySend(maySend) {}
 
     BinDataReader& Reader() { return m_reader; }

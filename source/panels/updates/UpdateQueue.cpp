@@ -1,6 +1,7 @@
 #include "panels/updates/UpdateQueue.h"
 #include "components/IEditor.h"
 #include "components/IFeedlink.h"
+#include "components/IFrontPanelExec.h"
 #include "components/IJQMain.h"
 #include "components/IRTProtocol.h"
 #include "core/DebugStream.h"
@@ -54,7 +55,7 @@ UpdateQueue* NewUpdateQueue(int32_t capacity)
     return made;
 }
 
-void DisposeUpdateQueue(UpdateQueue* queue)
+void DisposeUpdateQueue(OrNull<UpdateQueue*> queue)
 {
     if (!queue)
         return;
@@ -134,10 +135,10 @@ static void AddRequest(UpdateQueue* queue, const UpdateRequest& request)
     queue->news[element] = request.dataSpace;
 }
 
-MgErr QueueUpdate(DSHeader* header, int32_t element, int32_t queueElement, UpdateKind kind)
+MgErr QueueUpdate(DSHeader* header, int32_t element, int32_t clumpIndex, UpdateKind kind)
 {
     UpdateQueue* const queue = QueueOf(header);
-    QElement* const clump = kind == kUQSynchronize ? QEFromIdx(header, uint32_t(queueElement)) : nullptr;
+    QElement* const clump = kind == kUQSynchronize ? QEFromIdx(header, uint32_t(clumpIndex)) : nullptr;
     if (clump)
         TellObservers<QElement*>(&IExecutionObserver::SuspendExecution, clump);
     if (clump && !queue)
@@ -150,7 +151,7 @@ MgErr QueueUpdate(DSHeader* header, int32_t element, int32_t queueElement, Updat
     uint32_t delay = 0;
     {
         const std::lock_guard lock(queue->lock);
-        if (const MgErr err = CodeOf([&] { AddRequest(queue, {header->owner, element, queueElement, kind}); })) {
+        if (const MgErr err = CodeOf([&] { AddRequest(queue, {header->owner, element, clumpIndex, kind}); })) {
             if (kind != kUQNewValue)
                 return err;
             queue->hasMore = true;
@@ -225,7 +226,7 @@ static bool Take(UpdateQueue* queue, bool fromEvent)
     return std::exchange(queue->hasMore, false);
 }
 
-void ProcessUpdateQueue(DataSpace* dataSpace, Gexon* unit, bool fromEvent)
+void ProcessUpdateQueue(OrNull<DataSpace*> dataSpace, OrNull<Gexon*> unit, bool fromEvent)
 {
     UpdateQueue* const queue = dataSpace && unit && IsDataSpaceOf(unit, dataSpace) ? QueueOf(dataSpace->Header()) : nullptr;
     if (!queue)

@@ -16,14 +16,14 @@ enum UpdateKind : int32_t {
 };
 
 UpdateQueue* NewUpdateQueue(int32_t capacity);  // null: no memory
-void DisposeUpdateQueue(UpdateQueue* queue);
+void DisposeUpdateQueue(OrNull<UpdateQueue*> queue);
 
 // Any thread; compiled code knows the routine by its number. Without a queue nobody is told, and a clump goes on at once. kMemErr:
 // the request is lost, and a clump doesn't wait.
-extern "C" MgErr QueueUpdate(DSHeader* header, int32_t element, int32_t queueElement, UpdateKind kind);
+extern "C" MgErr QueueUpdate(DSHeader* header, int32_t element, int32_t clumpIndex, UpdateKind kind);
 
 // What waits for the unit's panel. Nothing for a data space that isn't the unit's. Main loop
-void ProcessUpdateQueue(DataSpace* dataSpace, Gexon* unit, bool fromEvent);
+void ProcessUpdateQueue(OrNull<DataSpace*> dataSpace, OrNull<Gexon*> unit, bool fromEvent);
 
 constexpr int32_t kUpdateBatchTimer = 18;
 void HandleUpdateQueueEvent(const uint32_t args[8]);

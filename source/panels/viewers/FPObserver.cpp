@@ -74,7 +74,7 @@ private:
 void AddFPObserver(Gexon* unit, FPObserver* observer) { FPObserverList(unit).Add(observer); }
 
 // Outside the lock: who goes may have something to say.
-static bool Delete(FPObserver* observer)
+static bool Delete(OrNull<FPObserver*> observer)
 {
     if (observer)
         observer->DeleteSelf();
@@ -102,7 +102,7 @@ std::vector<FPObserver*> FPObserversOf(const Gexon* unit)
     return all;
 }
 
-RemoteFPObserver* FindRemoteFPObserver(const Gexon* unit, const FPServerConnection* connection)
+RemoteFPObserver* FindRemoteFPObserver(const Gexon* unit, OrNull<const FPServerConnection*> connection)
 {
     return static_cast<RemoteFPObserver*>(FPObserverList(unit).Find([=](const FPObserver* observer) {
         return connection && observer->IsRemotePanelObserver() &&
@@ -197,7 +197,7 @@ FPObserver* NeedLocalFPObserver(Gexon* unit)
     return observer ? observer : MakeLocalFPObserver(unit);
 }
 
-MgErr EnsureLocalFPObserver(Gexon* unit, FPObserver** out)
+MgErr EnsureLocalFPObserver(Gexon* unit, OrNull<FPObserver**> out)
 {
     const bool isNeeded = NeedsPanel(unit);
     FPObserver* const observer = isNeeded ? NeedLocalFPObserver(unit) : GetLocalFPObserver(unit);

@@ -66,5 +66,5 @@ FPObserver* FindControllingFPObserver(const Gexon* unit);  // null: none
 void RemoveLocalFPObserver(Gexon* unit);
 void SetLocalFPObserver(Gexon* unit, FPObserver* observer);  // instead of the one that it has
 // Gives a unit that runs or is reserved a local observer, unless it has one. kMemErr. The output may be null.
-[[nodiscard]] MgErr EnsureLocalFPObserver(Gexon* unit, FPObserver** observer);
+[[nodiscard]] MgErr EnsureLocalFPObserver(Gexon* unit, OrNull<FPObserver**> observer);
 FPObserver* NeedLocalFPObserver(Gexon* unit);  // also to one that doesn't run. Null: no memory

@@ -79,7 +79,7 @@ static MgErr Queue(Observer* requester, FPObserver* controller, const Gexon* uni
     return AnswerRequest(*requester, kQueued);
 }
 
-static MgErr Grant(Observer* requester, FPObserver* controller)
+static MgErr Grant(Observer* requester, OrNull<FPObserver*> controller)
 {
     if (controller)
         (void)controller->GiveupControlRight();
@@ -89,7 +89,7 @@ static MgErr Grant(Observer* requester, FPObserver* controller)
     return err;
 }
 
-static bool YieldsToClients(const FPObserver* controller)
+static bool YieldsToClients(OrNull<const FPObserver*> controller)
 {
     return !controller || (controller->IsLocalPanelObserver() && controller->GetStatus() == FPObserver::kControls);
 }
@@ -225,7 +225,7 @@ void FollowOuterPanel(Observer* inside, Gexon* unit, FPObserver::Status status)
 
 // -- Who has it
 
-Observer* KQIsControlledByRemoteClient(const Gexon* unit)
+Observer* KQIsControlledByRemoteClient(OrNull<const Gexon*> unit)
 {
     if (!unit || !unit->m_remoteViewers)
         return nullptr;

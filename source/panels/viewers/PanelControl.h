@@ -21,7 +21,7 @@ void HostGivesUpControl(Gexon* unit);  // it is gone; who waits gets it
 RemoteFPObserver* NextControlRequester(const Gexon* unit);  // null: nobody waits
 
 // -- Who controls. Null: no client does
-RemoteFPObserver* KQIsControlledByRemoteClient(const Gexon* unit);
+RemoteFPObserver* KQIsControlledByRemoteClient(OrNull<const Gexon*> unit);
 struct RemoteControllerOfCall {
     FPServerConnection* connection = nullptr;  // null: no client controls the unit, nor one that calls it
     Gexon* unit = nullptr;                     // the one that he controls

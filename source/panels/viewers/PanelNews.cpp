@@ -20,14 +20,14 @@ template <class Words, class Wants> static void Tell(const Gexon* unit, FPOpCode
 
 static bool All(const PanelViewer&) { return true; }
 
-void FPPUpdateFPDCO(DataSpace* dataSpace, int32_t element)
+void FPPUpdateFPDCO(OrNull<DataSpace*> dataSpace, int32_t element)
 {
     if (dataSpace)
         Tell(dataSpace->Header()->unit, kFPControlValue, FPValueWords{element}, All);
 }
 
 // An older value that is on its way to who has control would replace the one that he has set.
-void FPPUpdateFPControl(DataSpace* dataSpace, int32_t element)
+void FPPUpdateFPControl(OrNull<DataSpace*> dataSpace, int32_t element)
 {
     const auto doesNotKnow = [=](const PanelViewer& viewer) {
         const FPServerConnectionPtr controller = viewer.hasControl ? HeldFPConnection(viewer.connection) : nullptr;
@@ -45,7 +45,7 @@ void ChartHistoryChanged(const Gexon* unit, int32_t element, int32_t chart)
     Tell(unit, kFPControlValue, FPValueWords{element}, All);
 }
 
-void FPServerClearChartHistoryXValues(const Gexon* unit, int32_t element, int32_t chart)
+void FPServerClearChartHistoryXValues(OrNull<const Gexon*> unit, int32_t element, int32_t chart)
 {
     if (!unit || !unit->m_remoteViewers || !unit->m_execution.dataBlock)
         return;
@@ -55,16 +55,16 @@ void FPServerClearChartHistoryXValues(const Gexon* unit, int32_t element, int32_
     });
 }
 
-void FPPInitDisposeProtectedStripChartRec(DSHeader* header, int32_t offset, bool init)
+void FPPInitDisposeProtectedStripChartRec(DSHeader* header, int32_t chartOffset, bool init)
 {
     const Gexon* const unit = header->unit;
     if (!unit || !unit->m_remoteViewers)
         return;
-    if (const std::optional<ChartName> name = NameOfChart(header, offset))
+    if (const std::optional<ChartName> name = NameOfChart(header, chartOffset))
         Tell(unit, kFPStripChartRec, FPChartWords{name->element, name->chart, init}, All);
 }
 
-void SetRemoteKQState(DataSpace* dataSpace)
+void SetRemoteKQState(OrNull<DataSpace*> dataSpace)
 {
     Gexon* const unit = dataSpace ? dataSpace->Header()->unit : nullptr;
     if (!unit)

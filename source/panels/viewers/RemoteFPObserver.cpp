@@ -58,15 +58,15 @@ static void TellHost(Gexon* unit)
         Component<IRTProtocol>::Get().EJQUpdateFPObserverExistence(unit->GetOriginal());
 }
 
-MgErr AddRemoteFPObserver(Gexon* unit, FPServerConnection& connection, uint32_t clientRef, uint32_t serverRef, uint32_t owner)
+MgErr AddRemoteFPObserver(Gexon* unit, FPServerConnection& connection, uint32_t clientRefOrNone, uint32_t serverRef, uint32_t ownerRefOrNone)
 {
     if (!unit->m_execution.dataBlock)
         return kArgErr;
     if (const MgErr err = EnsureUpdateQueue(unit->m_execution.dataBlock->Header()))
         return err;
     return CodeOf([&] {
-        auto observer = std::make_unique<RemoteFPObserver>(PanelViewer{connection.Number(), clientRef, serverRef, connection.Debugs()});
-        observer->owner = owner;
+        auto observer = std::make_unique<RemoteFPObserver>(PanelViewer{connection.Number(), clientRefOrNone, serverRef, connection.Debugs()});
+        observer->owner = ownerRefOrNone;
         OrThrow(EnsureLocalFPObserver(unit, nullptr));
         AddFPObserver(unit, observer.release());
         TellHost(unit);

@@ -51,11 +51,12 @@ private:
     std::vector<uint32_t> m_subPanels;
 };
 
-RemoteFPObserver* FindRemoteFPObserver(const Gexon* unit, const FPServerConnection* connection);  // null: he doesn't have it
+RemoteFPObserver* FindRemoteFPObserver(const Gexon* unit, OrNull<const FPServerConnection*> connection);  // null: he doesn't have it
 
 // The client gets the unit. From now on its values reach him; before, it has taken over those that nobody had
 // fetched. Owner: the engine's number of the unit inside whose panel it is shown; 0: it is a panel of its own. kMemErr
-[[nodiscard]] MgErr AddRemoteFPObserver(Gexon* unit, FPServerConnection& connection, uint32_t clientRef, uint32_t serverRef, uint32_t owner = 0);
+[[nodiscard]] MgErr AddRemoteFPObserver(Gexon* unit, FPServerConnection& connection, uint32_t clientRefOrNone, uint32_t serverRef,
+                                        uint32_t ownerRefOrNone = 0);
 // He has it no more, or is gone: control passes on.
 void RemoveRemoteFPObserver(Gexon* unit, FPServerConnection& connection);
 

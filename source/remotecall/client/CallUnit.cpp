@@ -36,7 +36,7 @@ static void PutTerminals(TCPServerParamPacket& packet, const TDRFunction& pane, 
     }
 }
 
-MgErr TSMarshallPxCallBase(uint32_t kqRef, KQParamTable* table, ProxyCalleeAsyncRef* request)
+MgErr TSMarshallPxCallBase(uint32_t kqRef, OrNull<KQParamTable*> table, OrNull<ProxyCalleeAsyncRef*> request)
 {
     if (!table || !request) {
         DBG_REPORT(kDWarn, "TSMarshallPxCallBase: " << (table ? "ProxyCalleeAsyncRef" : "KQParamTable") << " must be specified.");

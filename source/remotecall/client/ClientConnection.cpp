@@ -86,7 +86,7 @@ ConnInfo::MessageValidity ClientConnection::CheckMessageValidity(TSMessage msg) 
     return gMsgProp[msg].flags & kTSToServer ? kWrongDirection : kValidMessage;
 }
 
-void ClientConnection::EndRequest(MgErr err, const std::string& text, ConnInfo* reply)
+void ClientConnection::EndRequest(MgErr err, const std::string& text, OrNull<ConnInfo*> reply)
 {
     if (!m_app || !m_app->EndRequest(AsyncRef::FindByCookie(Header().uniqueID), err, text, reply))
         DBG_REPORT(kDPrintf, "ClientConnection::HandleCompletedMessageSelf: no asyncRef for msg: \"" << TSMessageName(Header().msg) << "\" ("
@@ -213,15 +213,15 @@ void ClientConnection::HandleUserChangeIfClient()
 
 // -- The end
 
-void ClientConnection::GiveBack(TSMessage release, uint32_t server)
+void ClientConnection::GiveBack(TSMessage release, uint32_t serverRef)
 {
     const LettingGo reserve;
-    (void)SendSimpleMessage(release, server);  // also to one who is silent just now. Else it goes with the connection
+    (void)SendSimpleMessage(release, serverRef);  // also to one who is silent just now. Else it goes with the connection
 }
 
-void ClientConnection::ReleaseServerRef(CRefPair& pairs, uint32_t client)
+void ClientConnection::ReleaseServerRef(CRefPair& pairs, uint32_t clientRef)
 {
-    const uint32_t server = pairs.TakeServer(client);
+    const uint32_t server = pairs.TakeServer(clientRef);
     if (server && !pairs.FindClient(server) && IsEstablished())  // the peer keeps a thing once, however often he gave it
         GiveBack(pairs.release, server);
 }

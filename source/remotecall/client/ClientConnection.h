@@ -24,8 +24,8 @@ public:
     // By the kinds of things. What the peer gave is released there when this engine's own reference is.
     CRefPair jqObjRefs{kTSReleaseObjRef}, kqRefs{kTSReleaseRef}, projRefs{kTSReleaseProjRef}, jqTargetRefs{kTSReleaseJQTargetRef},
         jqAppRefs{kTSReleaseJQAppRef};
-    void ReleaseServerRef(CRefPair& pairs, uint32_t client);  // the pair ends, and the peer is told
-    void GiveBack(TSMessage release, uint32_t server);        // what the peer has just given, and nobody here takes
+    void ReleaseServerRef(CRefPair& pairs, uint32_t clientRef);  // the pair ends, and the peer is told
+    void GiveBack(TSMessage release, uint32_t serverRef);     // what the peer has just given, and nobody here takes
 
     bool IsServer() const override { return false; }
     void HandleUserChangeIfClient() override;
@@ -46,7 +46,7 @@ private:
     MgErr Connected();
     void HandleGreeting();
     void EndRequests(MgErr err, const std::string& text = "");
-    void EndRequest(MgErr err, const std::string& text, ConnInfo* reply);  // the one that the received message answers
+    void EndRequest(MgErr err, const std::string& text, OrNull<ConnInfo*> reply);  // the one that the received message answers
     void ReleaseLocalRefs();
     const CRefPair& PairsOf(int32_t classId) const;
 

@@ -72,7 +72,7 @@ private:
 
 }  // namespace
 
-RefVisitor ProxifyObjRefs(ProxyApp& app, ClientConnection& connection, Gexon* owner)
+RefVisitor ProxifyObjRefs(ProxyApp& app, ClientConnection& connection, OrNull<Gexon*> owner)
 {
     return [refs = LocalRefs(app, connection, owner)](const TDR& type, uint32_t* ref) mutable {
         uint32_t local = 0;

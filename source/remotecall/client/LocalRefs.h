@@ -8,4 +8,4 @@ class ProxyApp;
 
 // For an answer that this connection has brought. The owner is the stand-in of the unit that was asked; null: none was. What is refused
 // becomes 0: here the peer's number may name something else.
-RefVisitor ProxifyObjRefs(ProxyApp& app, ClientConnection& connection, Gexon* owner);
+RefVisitor ProxifyObjRefs(ProxyApp& app, ClientConnection& connection, OrNull<Gexon*> owner);

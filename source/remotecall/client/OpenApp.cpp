@@ -80,8 +80,8 @@ static MgErr OpenFirst(ProxyApp* app, const std::string& machine, int32_t timeou
     return err;
 }
 
-MgErr NewAppRefObjByTCP(JQContext* context, ConstPStr machine, uint16_t port, int32_t timeoutMs, uint32_t* ref, PStr, GetAppAsyncRef** async,
-                        uint32_t address)
+MgErr NewAppRefObjByTCP(JQContext* context, OrNull<ConstPStr> machine, uint16_t port, int32_t timeoutMs, uint32_t* ref, PStr,
+                        OrNull<GetAppAsyncRef**> async, uint32_t ip)
 {
     *ref = kLocalAppRef;
     if (!machine || !machine[0])
@@ -95,8 +95,8 @@ MgErr NewAppRefObjByTCP(JQContext* context, ConstPStr machine, uint16_t port, in
     const std::string name = StdStringFromPStr(machine);
     NCAddr peer{};
     NCInitIPAddr(&peer, port);
-    peer.ip = address;
-    if (const MgErr err = address ? kNoErr : NCStrToIPs(machine, &peer.ip)) {
+    peer.ip = ip;
+    if (const MgErr err = ip ? kNoErr : NCStrToIPs(machine, &peer.ip)) {
         DBG_REPORT(kDPrintf, "NewAppRefObjByTCP: bad machine name (\"" << name.c_str() << "\"), err=" << err);
         return err;
     }

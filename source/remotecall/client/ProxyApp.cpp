@@ -39,7 +39,7 @@ bool ProxyApp::Equal(const AppRefCore* other) const
     return m_connection && proxy->m_connection && NCAddrEqual(&m_peer, &proxy->m_peer);
 }
 
-void ProxyApp::DPrintfAppRef(const char* format, ...) const
+void ProxyApp::DPrintfAppRef(OrNull<const char*> format, ...) const
 {
     va_list args;
     va_start(args, format);
@@ -51,7 +51,7 @@ void ProxyApp::DPrintfAppRef(const char* format, ...) const
 
 // -- Requests
 
-bool ProxyApp::EndRequest(AsyncRef* request, MgErr err, const std::string& text, ConnInfo* reply)
+bool ProxyApp::EndRequest(OrNull<AsyncRef*> request, MgErr err, const std::string& text, OrNull<ConnInfo*> reply)
 {
     if (!request || RemoveAsyncRef(this, request))
         return false;
@@ -184,9 +184,11 @@ static MgErr ReleaseRef(const ProxyApp& app, CRefPair ClientConnection::*pairs, 
     return status ? status : err;
 }
 
-MgErr ProxyApp::ReleaseObjRef(JQObjRef* ref) { return ReleaseRef(*this, &ClientConnection::jqObjRefs, ref, false, ObroReleaseCore); }
-MgErr ProxyApp::DestroyObjRef(JQObjRef* ref) { return ReleaseRef(*this, &ClientConnection::jqObjRefs, ref, true, ObroReleaseCore); }
+MgErr ProxyApp::ReleaseObjRef(OrNull<JQObjRef*> ref) { return ReleaseRef(*this, &ClientConnection::jqObjRefs, ref, false, ObroReleaseCore); }
+MgErr ProxyApp::DestroyObjRef(OrNull<JQObjRef*> ref) { return ReleaseRef(*this, &ClientConnection::jqObjRefs, ref, true, ObroReleaseCore); }
 MgErr ProxyApp::ReleaseProjRef(ProjRef* ref) { return ReleaseRef(*this, &ClientConnection::projRefs, ref, false, [](ProjRef*) { return kNoErr; }); }
 MgErr ProxyApp::DestroyProjRef(ProjRef* ref) { return ReleaseRef(*this, &ClientConnection::projRefs, ref, true, [](ProjRef*) { return kNoErr; }); }
-MgErr ProxyApp::ReleaseJQTargetRef(JQTargetRef* ref) { return ReleaseRef(*this, &ClientConnection::jqTargetRefs, ref, false, JQTargetRefReleaseCore); }
-MgErr ProxyApp::DestroyJQTargetRef(JQTargetRef* ref) { return ReleaseRef(*this, &ClientConnection::jqTargetRefs, ref, true, JQTargetRefReleaseCore); }
+MgErr ProxyApp::ReleaseJQTargetRef(OrNull<JQTargetRef*> ref) { return ReleaseRef(*this, &ClientConnection::jqTargetRefs, ref, false,
+    JQTargetRefReleaseCore); }
+MgErr ProxyApp::DestroyJQTargetRef(OrNull<JQTargetRef*> ref) { return ReleaseRef(*this, &ClientConnection::jqTargetRefs, ref, true,
+    JQTargetRefReleaseCore); }

@@ -27,10 +27,10 @@ public:
     uint32_t NewMirroredRefnum() { return NewUncountedAppRef(); }  // for one that the peer gave; it ends with the connection
     uint32_t SelfRef() const { return m_selfRef; }                // lives as long as the object
     // To a unit there, which a local one without code stands for. A type of its connector pane: it may be called.
-    [[nodiscard]] MgErr MakeProxyKQRef(uint32_t appRef, const QualifiedName& name, const TDR& type, bool clonesHere, KQRef** ref);
+    [[nodiscard]] MgErr MakeProxyKQRef(uint32_t appRef, const QualifiedName& name, const TDR& typeOrNone, bool clonesHere, KQRef** ref);
     [[nodiscard]] MgErr MakeKQRefForOwner(Gexon* standIn, int32_t classId, KQRef** ref);  // one more to a unit that has one
     // To an object there. It belongs to the unit, or without one to the connection.
-    [[nodiscard]] MgErr NewProxyJQObjRef(Gexon* owner, int32_t classId, JQObroFlags flags, JQObjRef** ref);
+    [[nodiscard]] MgErr NewProxyJQObjRef(OrNull<Gexon*> owner, int32_t classId, JQObroFlags flags, JQObjRef** ref);
 
     // The answer goes to the request, which *async gets; kInProgressErr. After an error the request is gone. Its cookie, by which the
     // answer finds it, stands in the packet already.
@@ -45,47 +45,50 @@ public:
     }
 
     // Ends one that waits. False: it is null, or has ended already.
-    bool EndRequest(AsyncRef* request, MgErr err, const std::string& text, ConnInfo* reply);
+    bool EndRequest(OrNull<AsyncRef*> request, MgErr err, const std::string& text, OrNull<ConnInfo*> reply);
     static void TimeIsUp(void* cookie);  // for the timer of a request that waits no longer: kUnresponsiveErr
 
     // -- AppRefCore
     MgErr GetRefByName(uint32_t appRef, const QualifiedName& name, const KQRefRequest& request, KQRef** ref, GetKQAsyncRef** async) override;
-    MgErr GetRefByPath(uint32_t appRef, ConstPath path, const KQRefRequest& request, KQRef** ref, GetKQAsyncRef** async) override;
+    MgErr GetRefByPath(uint32_t appRef, OrNull<ConstPath> path, const KQRefRequest& request, KQRef** ref, OrNull<GetKQAsyncRef**> async) override;
     void CheckKQRefObj(KQRef*) override {}
 
     MgErr KQAttrVector(KQRef* ref, const PropertyCall& call, VectorOutcome* outcome) override;
     MgErr AppAttrVector(uint32_t appRef, const PropertyCall& call, VectorOutcome* outcome) override;
     MgErr KQDoMethod(KQRef* ref, const JQMethCallRec& call, MethodOutcome* outcome) override;
     MgErr AppDoMethod(uint32_t appRef, const JQMethCallRec& call, MethodOutcome* outcome) override;
-    MgErr GetObjRef(uint32_t kqRef, uint32_t objRef, const TDR& type, int32_t word, LStrHandle, _LStrArray** names, int32_t nextWord, LStrHandle, uint32_t unused,
-                    JQObjRef** ref, std::string* errorText, GetObjAsyncRef** async) override;
+    MgErr GetObjRef(uint32_t kqRefOrNone, uint32_t objRef, const TDR& type, PeersWord word, OrNull<LStrHandle> lastText, OrNull<_LStrArray**> names,
+                    PeersWord nextWord, OrNull<LStrHandle> text, uint32_t unused, JQObjRef** ref, std::string* errorText,
+                    GetObjAsyncRef** async) override;
 
     MgErr ReleaseAppRef(uint32_t appRef) override;
     MgErr Release(KQRef* ref) override;
     int32_t DieIfUnreferenced() override;
 
     // Those of a unit's own end with it: a release leaves them alone.
-    MgErr ReleaseObjRef(JQObjRef* ref) override;
-    MgErr DestroyObjRef(JQObjRef* ref) override;
+    MgErr ReleaseObjRef(OrNull<JQObjRef*> ref) override;
+    MgErr DestroyObjRef(OrNull<JQObjRef*> ref) override;
     MgErr ReleaseProjRef(ProjRef* ref) override;
     MgErr DestroyProjRef(ProjRef* ref) override;
-    MgErr ReleaseJQTargetRef(JQTargetRef* ref) override;
-    MgErr DestroyJQTargetRef(JQTargetRef* ref) override;
+    MgErr ReleaseJQTargetRef(OrNull<JQTargetRef*> ref) override;
+    MgErr DestroyJQTargetRef(OrNull<JQTargetRef*> ref) override;
     MgErr ObjAttrVector(JQObjRef* ref, int32_t classId, const PropertyCall& call, VectorOutcome* outcome) override;
     MgErr ObjDoMethod(JQObjRef* ref, int32_t classId, const JQMethCallRec& call, MethodOutcome* outcome) override;
-    MgErr TypeCastObjRef(JQObjRef* ref, const TDR& from, const TDR& to, int32_t flags, PStr** out, PStr errorText, TypeCastAsyncRef** async) override;
+    MgErr TypeCastObjRef(JQObjRef* ref, const TDR& from, const TDR& to, PeersWord flags, PStr** out, PStr errorText,
+                         TypeCastAsyncRef** async) override;
     MgErr ProjAttrVector(ProjRef* ref, int32_t classId, const PropertyCall& call, VectorOutcome* outcome) override;
     MgErr ProjDoMethod(ProjRef* ref, int32_t classId, const JQMethCallRec& call, MethodOutcome* outcome) override;
-    MgErr TypeCastProjRef(ProjRef* ref, const TDR& from, const TDR& to, int32_t flags, PStr** out, PStr errorText, TypeCastAsyncRef** async) override;
-    MgErr TypeCastKQRef(KQRef* ref, const TDR& from, const TDR& to, int32_t flags, PStr** out, PStr errorText, TypeCastAsyncRef** async) override;
+    MgErr TypeCastProjRef(ProjRef* ref, const TDR& from, const TDR& to, PeersWord flags, PStr** out, PStr errorText,
+                          TypeCastAsyncRef** async) override;
+    MgErr TypeCastKQRef(KQRef* ref, const TDR& from, const TDR& to, PeersWord flags, PStr** out, PStr errorText, TypeCastAsyncRef** async) override;
     MgErr JQTargetAttrVector(JQTargetRef* ref, int32_t classId, const PropertyCall& call, VectorOutcome* outcome) override;
     MgErr JQTargetDoMethod(JQTargetRef* ref, int32_t classId, const JQMethCallRec& call, MethodOutcome* outcome) override;
-    MgErr TypeCastJQTargetRef(JQTargetRef* ref, const TDR& from, const TDR& to, int32_t flags, PStr** out, PStr errorText,
+    MgErr TypeCastJQTargetRef(JQTargetRef* ref, const TDR& from, const TDR& to, PeersWord flags, PStr** out, PStr errorText,
                               TypeCastAsyncRef** async) override;
 
     bool Equal(const AppRefCore* other) const override;  // the same machine and port, and both are connected. Any thread
     bool IsThisApp() const override { return false; }
-    void DPrintfAppRef(const char* format, ...) const override;
+    void DPrintfAppRef(OrNull<const char*> format, ...) const override;
 
 private:
     ~ProxyApp() override;
@@ -96,15 +99,16 @@ private:
     [[nodiscard]] MgErr ReleaseUnit(KQRef* ref);
     void UnitHasNoRefs(Gexon* standIn);
     // The peer's number of it. kBadAppRefErr, kBadObjRefErr: he doesn't know it. A unit that he doesn't know is 0.
-    [[nodiscard]] MgErr ServerRefOf(const ClientConnection& connection, CRefPair ClientConnection::*pairs, uint32_t client, uint32_t* server) const;
+    [[nodiscard]] MgErr ServerRefOf(const ClientConnection& connection, CRefPair ClientConnection::*pairs, uint32_t clientRef,
+                                    uint32_t* server) const;
 
-    MgErr GetRemoteKQRefCommon(uint32_t appRef, ConstPath path, const QualifiedName& name, const KQRefRequest& wanted, KQRef** ref,
+    MgErr GetRemoteKQRefCommon(uint32_t appRef, OrNull<ConstPath> path, const QualifiedName& name, const KQRefRequest& wanted, KQRef** ref,
                                GetKQAsyncRef** async);
     struct Asked;
     template <class Request, class Out> MgErr Ask(const Asked& whom, MemberRequest message, std::unique_ptr<Request> request, Out** async);
     MgErr AskProperties(const Asked& whom, const PropertyCall& call, VectorOutcome* outcome);
     MgErr CallMethod(const Asked& whom, const JQMethCallRec& call, MethodOutcome* outcome);
-    MgErr Cast(CRefPair ClientConnection::*pairs, TSMessage message, uint32_t client, const TDR& from, const TDR& to, int32_t flags,
+    MgErr Cast(CRefPair ClientConnection::*pairs, TSMessage message, uint32_t clientRef, const TDR& from, const TDR& to, PeersWord flags,
                TypeCastAsyncRef** async);
 
     const std::string m_machine;

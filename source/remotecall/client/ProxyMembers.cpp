@@ -14,13 +14,13 @@ struct ProxyApp::Asked {
     Gexon* owner = nullptr;             // the unit to which it belongs
 };
 
-MgErr ProxyApp::ServerRefOf(const ClientConnection& connection, CRefPair ClientConnection::*pairs, uint32_t client, uint32_t* server) const
+MgErr ProxyApp::ServerRefOf(const ClientConnection& connection, CRefPair ClientConnection::*pairs, uint32_t clientRef, uint32_t* server) const
 {
-    *server = (connection.*pairs).FindServer(client);
+    *server = (connection.*pairs).FindServer(clientRef);
     if (*server || pairs == &ClientConnection::kqRefs)
         return kNoErr;
     if (pairs == &ClientConnection::jqAppRefs)  // 0 is the peer's own application
-        return ResolveJQAppRef(client) == this ? kNoErr : kBadAppRefErr;
+        return ResolveJQAppRef(clientRef) == this ? kNoErr : kBadAppRefErr;
     return kBadObjRefErr;
 }
 

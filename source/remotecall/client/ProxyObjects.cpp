@@ -30,7 +30,7 @@ private:
 
 }  // namespace
 
-MgErr ProxyApp::NewProxyJQObjRef(Gexon* owner, int32_t classId, JQObroFlags flags, JQObjRef** ref)
+MgErr ProxyApp::NewProxyJQObjRef(OrNull<Gexon*> owner, int32_t classId, JQObroFlags flags, JQObjRef** ref)
 {
     std::unique_ptr<JQObjRef> made(new (std::nothrow) ProxyJQObjRef(this, owner, classId));
     if (made)
@@ -64,7 +64,7 @@ void GetObjAsyncRef::DBPrint(const char* prefix) const
     DBG_REPORT(kDPrintf, "... (GetObjAsyncRef continued)\n\t\tcbak=" << reinterpret_cast<const void*>(cbak) << "; oRef=" << oRef);
 }
 
-static void PutNames(TCPServerPacket& packet, _LStrArray** names)
+static void PutNames(TCPServerPacket& packet, OrNull<_LStrArray**> names)
 {
     const int32_t count = names && *names ? (*names)->count : 0;
     packet.PutLong(uint32_t(count));
@@ -74,17 +74,18 @@ static void PutNames(TCPServerPacket& packet, _LStrArray** names)
     }
 }
 
-MgErr ProxyApp::GetObjRef(uint32_t kqRef, uint32_t objRef, const TDR& type, int32_t word, LStrHandle lastText, _LStrArray** names, int32_t nextWord,
-                          LStrHandle text, uint32_t, JQObjRef**, std::string*, GetObjAsyncRef** async)
+MgErr ProxyApp::GetObjRef(uint32_t kqRefOrNone, uint32_t objRef, const TDR& type, PeersWord word, OrNull<LStrHandle> lastText,
+                          OrNull<_LStrArray**> names, PeersWord nextWord, OrNull<LStrHandle> text, uint32_t, JQObjRef**, std::string*,
+                          GetObjAsyncRef** async)
 {
     ClientConnectionPtr connection;
     if (const MgErr err = Connected(&connection))
         return err;
-    const KQRef* const unit = kqRef ? ResolveKQRef(kqRef) : nullptr;
+    const KQRef* const unit = kqRefOrNone ? ResolveKQRef(kqRefOrNone) : nullptr;
     JQObjRef* parent = nullptr;
     if (!unit && ResolveJQObjRef(objRef, &parent))
         return kArgErr;
-    const uint32_t serverUnit = unit ? connection->kqRefs.FindServer(kqRef) : 0, serverObject = unit ? 0 : connection->jqObjRefs.FindServer(objRef);
+    const uint32_t serverUnit = unit ? connection->kqRefs.FindServer(kqRefOrNone) : 0, serverObject = unit ? 0 : connection->jqObjRefs.FindServer(objRef);
     if (!serverUnit && !serverObject)
         return kArgErr;
     return CodeOf([&] {
@@ -136,15 +137,15 @@ void TypeCastAsyncRef::DBPrint(const char* prefix) const
     DBG_REPORT(kDPrintf, "... (TypeCastAsyncRef continued)\n\t\tcbak=" << reinterpret_cast<const void*>(cbak) << "; lRef=" << lRef << ", cRef=" << cRef);
 }
 
-MgErr ProxyApp::Cast(CRefPair ClientConnection::*pairs, TSMessage message, uint32_t client, const TDR& from, const TDR& to, int32_t flags,
+MgErr ProxyApp::Cast(CRefPair ClientConnection::*pairs, TSMessage message, uint32_t clientRef, const TDR& from, const TDR& to, PeersWord flags,
                      TypeCastAsyncRef** async)
 {
     const auto connection = Connection();
-    const uint32_t server = connection ? (*connection.*pairs).FindServer(client) : 0;
+    const uint32_t server = connection ? (*connection.*pairs).FindServer(clientRef) : 0;
     if (!server)
         return kArgErr;
     return CodeOf([&] {
-        auto request = std::make_unique<TypeCastAsyncRef>(this, client, server, (*connection.*pairs).release);
+        auto request = std::make_unique<TypeCastAsyncRef>(this, clientRef, server, (*connection.*pairs).release);
         TCPServerPacket packet;
         OrThrow(packet.Build([&] {
             WriteMessageHeader(packet, kNoErr, message, request->GetCookie());
@@ -157,19 +158,19 @@ MgErr ProxyApp::Cast(CRefPair ClientConnection::*pairs, TSMessage message, uint3
     });
 }
 
-MgErr ProxyApp::TypeCastObjRef(JQObjRef* ref, const TDR& from, const TDR& to, int32_t flags, PStr**, PStr, TypeCastAsyncRef** async)
+MgErr ProxyApp::TypeCastObjRef(JQObjRef* ref, const TDR& from, const TDR& to, PeersWord flags, PStr**, PStr, TypeCastAsyncRef** async)
 {
     return Cast(&ClientConnection::jqObjRefs, kTSTypeCastObjSend, ref->SelfRef(), from, to, flags, async);
 }
-MgErr ProxyApp::TypeCastProjRef(ProjRef* ref, const TDR& from, const TDR& to, int32_t flags, PStr**, PStr, TypeCastAsyncRef** async)
+MgErr ProxyApp::TypeCastProjRef(ProjRef* ref, const TDR& from, const TDR& to, PeersWord flags, PStr**, PStr, TypeCastAsyncRef** async)
 {
     return Cast(&ClientConnection::projRefs, kTSTypeCastProjRefSend, ref->SelfRef(), from, to, flags, async);
 }
-MgErr ProxyApp::TypeCastKQRef(KQRef* ref, const TDR& from, const TDR& to, int32_t flags, PStr**, PStr, TypeCastAsyncRef** async)
+MgErr ProxyApp::TypeCastKQRef(KQRef* ref, const TDR& from, const TDR& to, PeersWord flags, PStr**, PStr, TypeCastAsyncRef** async)
 {
     return Cast(&ClientConnection::kqRefs, kTSKQTypeCastObjSend, ref->selfRef, from, to, flags, async);
 }
-MgErr ProxyApp::TypeCastJQTargetRef(JQTargetRef* ref, const TDR& from, const TDR& to, int32_t flags, PStr**, PStr, TypeCastAsyncRef** async)
+MgErr ProxyApp::TypeCastJQTargetRef(JQTargetRef* ref, const TDR& from, const TDR& to, PeersWord flags, PStr**, PStr, TypeCastAsyncRef** async)
 {
     return Cast(&ClientConnection::jqTargetRefs, kTSTypeCastJQTargetRefSend, ref->SelfRef(), from, to, flags, async);
 }

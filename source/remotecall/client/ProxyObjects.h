@@ -20,8 +20,8 @@ private:
 class TypeCastAsyncRef final : public AsyncRefWithCallback<TypeCastAsyncRef> {
 public:
     // The release is for a reference that comes back in place of the old one.
-    TypeCastAsyncRef(AppRefCore* app, uint32_t local, uint32_t server, TSMessage releaseMessage)
-        : AsyncRefWithCallback(app), lRef(local), cRef(server), release(releaseMessage) {}
+    TypeCastAsyncRef(AppRefCore* app, uint32_t localRef, uint32_t serverRef, TSMessage releaseMessage)
+        : AsyncRefWithCallback(app), lRef(localRef), cRef(serverRef), release(releaseMessage) {}
     const char* GetClassString() const override { return "TypeCastAsyncRef"; }
     void DBPrint(const char* prefix) const override;
 

@@ -18,7 +18,7 @@ static TDR PaneOf(const TDR& type)
     return type && type.IsFunction() ? type : TDR();
 }
 
-MgErr ProxyApp::MakeProxyKQRef(uint32_t appRef, const QualifiedName& name, const TDR& type, bool clonesHere, KQRef** ref)
+MgErr ProxyApp::MakeProxyKQRef(uint32_t appRef, const QualifiedName& name, const TDR& typeOrNone, bool clonesHere, KQRef** ref)
 {
     *ref = nullptr;
     return CodeOf([&] {
@@ -26,8 +26,8 @@ MgErr ProxyApp::MakeProxyKQRef(uint32_t appRef, const QualifiedName& name, const
         OrThrow(name.ToString(text));
         text += "@" + m_machine + ":" + std::to_string(m_peer.port);
         const auto identity = LinkIdentity::LinkIdentityOrEmptyPath(QualifiedName(text), GetContext(), nullptr);
-        const TDR pane = PaneOf(type);
-        const int32_t classId = type && type.IsJQObjRef() ? TDRJQObjRefnum(type).GetClassID() : int32_t(kClassUnit);
+        const TDR pane = PaneOf(typeOrNone);
+        const int32_t classId = typeOrNone && typeOrNone.IsJQObjRef() ? TDRJQObjRefnum(typeOrNone).GetClassID() : int32_t(kClassUnit);
         Gexon* standIn = nullptr;
         OrThrow(PxCalleeFindOrCreate(identity, pane, &standIn));
         if (const MgErr err = NewKQRefObj(standIn, appRef, pane ? kKqroReservedAtOpening : kKqroPlain, clonesHere ? kKQRefClonesHere : kKQRefPlain, ref, classId)) {
@@ -145,7 +145,7 @@ private:
 
 }  // namespace
 
-MgErr ProxyApp::GetRemoteKQRefCommon(uint32_t appRef, ConstPath path, const QualifiedName& name, const KQRefRequest& wanted, KQRef** ref,
+MgErr ProxyApp::GetRemoteKQRefCommon(uint32_t appRef, OrNull<ConstPath> path, const QualifiedName& name, const KQRefRequest& wanted, KQRef** ref,
                                      GetKQAsyncRef** async)
 {
     *ref = nullptr;
@@ -186,7 +186,7 @@ MgErr ProxyApp::GetRefByName(uint32_t appRef, const QualifiedName& name, const K
     return GetRemoteKQRefCommon(appRef, nullptr, name, request, ref, async);
 }
 
-MgErr ProxyApp::GetRefByPath(uint32_t appRef, ConstPath path, const KQRefRequest& request, KQRef** ref, GetKQAsyncRef** async)
+MgErr ProxyApp::GetRefByPath(uint32_t appRef, OrNull<ConstPath> path, const KQRefRequest& request, KQRef** ref, OrNull<GetKQAsyncRef**> async)
 {
     if (!path || path->Name().empty())
         return kArgErr;

@@ -14,11 +14,11 @@ public:
 
     explicit CRefPair(TSMessage releaseMessage) : release(releaseMessage) {}
 
-    [[nodiscard]] MgErr AddPair(uint32_t client, uint32_t server);  // kMemErr
+    [[nodiscard]] MgErr AddPair(uint32_t clientRef, uint32_t serverRef);  // kMemErr
     // The first of the kind; 0: there is none.
-    uint32_t FindServer(uint32_t client) const;
-    uint32_t FindClient(uint32_t server) const;
-    uint32_t TakeServer(uint32_t client);  // the pair ends
+    uint32_t FindServer(uint32_t clientRef) const;
+    uint32_t FindClient(uint32_t serverRef) const;
+    uint32_t TakeServer(uint32_t clientRef);  // the pair ends
     std::span<const Pair> Pairs() const { return m_pairs; }
     std::vector<Pair> TakeAll() { return std::exchange(m_pairs, {}); }
 

@@ -30,7 +30,7 @@ static MgErr Start(uint32_t ref, const KQCallParams& params, ProxyCallerAsyncRef
     return async->TransitionTo(ProxyCallerAsyncRef::kNNRunning, kNoErr, "");
 }
 
-MgErr CallInstrumentAsync(ConstPath path, ProxyCallerAsyncRef::Callback callback, void* userData, uint32_t* ref, KQRefReservation* reservation,
+MgErr CallInstrumentAsync(ConstPath path, ProxyCallerAsyncRef::Callback callback, void* argument, uint32_t* ref, KQRefReservation* reservation,
                           const KQCallParams& params)
 {
     *ref = 0;
@@ -42,7 +42,7 @@ MgErr CallInstrumentAsync(ConstPath path, ProxyCallerAsyncRef::Callback callback
     ReservedForCall reserved(opened.Ref());
     if (reserved.Error())
         return reserved.Error();
-    if (const MgErr err = CodeOf([&] { return Start(opened.Ref(), params, callback, userData); }))
+    if (const MgErr err = CodeOf([&] { return Start(opened.Ref(), params, callback, argument); }))
         return err;
     *reservation = reserved.Before();
     reserved.Keep();
@@ -73,7 +73,7 @@ static void SetControl(uint32_t ref, const KQCallParam& param)
     OrThrow(KQRefSetControlValueFromC(ref, name, param.type, param.data, nullptr));
 }
 
-void CallKQAsynchronously(uint32_t ref, const KQCallParams& params, bool waits, bool releases, MethAsyncRef** async)
+void CallKQAsynchronously(uint32_t ref, const KQCallParams& params, bool waits, bool releases, OrNull<MethAsyncRef**> async)
 {
     for (const KQCallParam& param : params)
         SetControl(ref, param);

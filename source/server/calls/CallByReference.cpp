@@ -14,14 +14,14 @@ static TDRFunction PaneOf(const DataSpace* callee) { return TDRFunction(callee->
 static uint32_t CountOf(const TDRFunction& pane) { return std::min(pane.NumTerminals(), kMaxTerminals); }
 
 // A list of bytes as programs have it: their number, then they. -1: it has none for the terminal.
-static int32_t PlaceAt(const UHandle places, uint32_t terminal)
+static int32_t PlaceAt(OrNull<const UHandle> places, uint32_t terminal)
 {
     if (!places || terminal >= *reinterpret_cast<const uint32_t*>(*places))
         return -1;
     return reinterpret_cast<const uint8_t*>(*places)[sizeof(uint32_t) + terminal];
 }
 
-int32_t IsAdaptiveInplaceness(DataSpace* callee, UHandle places, uint32_t stomped, uint32_t inplace)
+int32_t IsAdaptiveInplaceness(DataSpace* callee, OrNull<UHandle> places, TerminalBits stomped, TerminalBits inplace)
 {
     const TDRFunction pane = PaneOf(callee);
     for (uint32_t i = 0; i < CountOf(pane); i++) {
@@ -101,7 +101,7 @@ private:
 
 }  // namespace
 
-static void NotePlace(const TDRFunction& pane, uint32_t output, uint32_t with, const UHandle places, uint32_t* mask)
+static void NotePlace(const TDRFunction& pane, uint32_t output, uint32_t with, OrNull<const UHandle> places, uint32_t* mask)
 {
     if (!places || PlaceAt(places, output) == int32_t(with))
         *mask &= ~(1u << output);
@@ -114,8 +114,8 @@ static void CopyTable(KQParamTable* to, const KQParamTable* from, uint32_t termi
     std::memcpy(static_cast<void*>(to), from, sizeof(KQParamTable) + terminals * sizeof(KQParam));
 }
 
-MgErr CBRPrepareCall(uint32_t ref, DataSpace* callee, DSHeader* caller, KQParamTable* working, KQParamTable* pristine, UHandle places,
-                     uint32_t* inputMask, Bool32 keepsWorking)
+MgErr CBRPrepareCall(uint32_t refOrNone, DataSpace* callee, DSHeader* caller, KQParamTable* working, KQParamTable* pristine, OrNull<UHandle> places,
+                     OrNull<uint32_t*> inputMask, Bool32 keepsWorking)
 {
     const TDRFunction pane = PaneOf(callee);
     CallStatus* const status = StatusOf(*pristine);
@@ -124,11 +124,11 @@ MgErr CBRPrepareCall(uint32_t ref, DataSpace* callee, DSHeader* caller, KQParamT
     if (pristine->tag != kKQParamTableTag)
         DBG_REPORT(kDWarn, "CBRPrepareCall: unrecognizable pristine Table");
     if (WouldRecurse(caller, callee->Header())) {
-        if (ref)
-            (void)KQRefFinishNativeCall(ref);
+        if (refOrNone)
+            (void)KQRefFinishNativeCall(refOrNone);
         return status->status = kRecursionErr;
     }
-    status->ref = ref;
+    status->ref = refOrNone;
     if (!keepsWorking)
         CopyTable(working, pristine, pane.NumTerminals());
     ChangeWishes(pristine, kCallPausesAtStart, false);
@@ -145,7 +145,7 @@ MgErr CBRPrepareCall(uint32_t ref, DataSpace* callee, DSHeader* caller, KQParamT
     return status->status = kNoErr;
 }
 
-MgErr CBRHandleNonStomperCallingStomper(DataSpace* callee, KQParamTable* working, KQParamTable* pristine, uint32_t* inputMask)
+MgErr CBRHandleNonStomperCallingStomper(DataSpace* callee, KQParamTable* working, KQParamTable* pristine, OrNull<uint32_t*> inputMask)
 {
     const TDRFunction pane = PaneOf(callee);
     CopyTable(working, pristine, pane.NumTerminals());

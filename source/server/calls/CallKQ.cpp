@@ -47,7 +47,7 @@ private:
 };
 }  // namespace
 
-static MgErr RunProxyCaller(DSHeader* header, CallOptions options, EContext* runner = nullptr)
+static MgErr RunProxyCaller(DSHeader* header, CallOptions options, OrNull<EContext*> runner = nullptr)
 {
     const auto* const async = static_cast<const ProxyCallerAsyncRef*>(header->proxyCallerRef);
     if (const MgErr err = CallKQEntryOnECTX(header, runner, options.messages))
@@ -78,7 +78,7 @@ MgErr CallReservedKQRefv(uint32_t ref, const KQCallParams& params, CallOptions o
     });
 }
 
-MgErr CallFilledKQRef(uint32_t ref, uint32_t recordFlags, EContext* runner, CallOptions options)
+MgErr CallFilledKQRef(uint32_t ref, KQCallFlags recordFlags, OrNull<EContext*> runner, CallOptions options)
 {
     const RefInUse used(ref);
     if (used.Error())
@@ -109,7 +109,7 @@ static OpenedRef OpenReserved(uint32_t appRef, const PathRef& path)
     return {err, err ? 0 : opened.Take()};
 }
 
-MgErr CallInstrumentInApp(uint32_t appRef, ConstPath path, const KQCallParams& params, CallOptions options)
+MgErr CallInstrumentInApp(uint32_t appRef, OrNull<ConstPath> path, const KQCallParams& params, CallOptions options)
 {
     const OpenedRef opened = OpenOnMainThread([appRef, file = PathRef(path)] { return OpenReserved(appRef, file); });
     if (opened.err)

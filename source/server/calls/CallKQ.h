@@ -9,6 +9,8 @@
 #include "server/proxy/ProxyCallerAsyncRef.h"
 #include "server/refs/KQRef.h"
 
+using KQCallFlags = uint32_t;  // of KQCallFlag, added up
+
 class TDRFunction;
 
 struct CallKQArg {
@@ -16,7 +18,7 @@ struct CallKQArg {
     TDR type;
     void* data;
 };
-KQCallParams MakeKQCallParams(int32_t inputs, int32_t outputs, const CallKQArg* args);
+KQCallParams MakeKQCallParams(int32_t inputCount, int32_t outputCount, const CallKQArg* args);
 
 // The terminal of a parameter. kArgErr: there is none of that name, or index, and direction.
 [[nodiscard]] MgErr MatchKQCallParam(const KQCallParam& param, const TDRFunction& pane, int32_t* terminal);
@@ -29,23 +31,23 @@ struct CallOptions {
 [[nodiscard]] MgErr CallReservedKQRefv(uint32_t ref, const KQCallParams& params, CallOptions options = {});
 [[nodiscard]] MgErr CallKQRef(uint32_t ref, const KQCallParams& params, CallOptions options = {});
 // The caller has filled the reference's call record himself, and finds the outputs there. The flags are those of the record.
-[[nodiscard]] MgErr CallFilledKQRef(uint32_t ref, uint32_t recordFlags, EContext* runner, CallOptions options = {});
+[[nodiscard]] MgErr CallFilledKQRef(uint32_t ref, KQCallFlags recordFlags, OrNull<EContext*> runner, CallOptions options = {});
 // From any thread, while the main loop runs.
-[[nodiscard]] MgErr CallInstrumentInApp(uint32_t appRef, ConstPath path, const KQCallParams& params, CallOptions options = {});
+[[nodiscard]] MgErr CallInstrumentInApp(uint32_t appRef, OrNull<ConstPath> path, const KQCallParams& params, CallOptions options = {});
 
 // -- In the background, on the main thread. The callback reads the outputs from the record's pTab; CleanupAfterCallInstrumentAsyncCore
 // takes what CallInstrumentAsync gave.
-[[nodiscard]] MgErr CallInstrumentAsync(ConstPath path, ProxyCallerAsyncRef::Callback callback, void* userData, uint32_t* ref,
+[[nodiscard]] MgErr CallInstrumentAsync(ConstPath path, ProxyCallerAsyncRef::Callback callback, void* argument, uint32_t* ref,
                                         KQRefReservation* reservation, const KQCallParams& params);
 MgErr CleanupAfterCallInstrumentAsyncCore(uint32_t ref, KQRefReservation reservation);
 // Sets the unit's panel values by their names, and has it run by itself. Throws JQExcept.
-void CallKQAsynchronously(uint32_t ref, const KQCallParams& params, bool waits, bool releases, MethAsyncRef** async);
+void CallKQAsynchronously(uint32_t ref, const KQCallParams& params, bool waits, bool releases, OrNull<MethAsyncRef**> async);
 
 // The call record of a reserved reference's proxy caller, ready for a new call unless another one is in progress. asIs: as it
 // stands. Remote: of another engine's unit. Both outputs may be null. kNotReservedErr: it isn't reserved; kWrongStateErr.
-[[nodiscard]] MgErr KQRefGetKQParamTable(uint32_t ref, KQParamTable** table, DSHeader** header, bool asIs, bool remote = false);
+[[nodiscard]] MgErr KQRefGetKQParamTable(uint32_t ref, OrNull<KQParamTable**> table, OrNull<DSHeader**> header, bool asIs, bool remote = false);
 
 extern "C" {
 // For external code: after nIn inputs come nOut outputs, each a name (Pascal string), a flat type and a pointer to the data.
-MgErr CallInstrument(ConstPath path, int32_t option, int32_t nIn, int32_t nOut, ...);
+MgErr CallInstrument(OrNull<ConstPath> path, int32_t unused, int32_t nIn, int32_t nOut, ...);
 }

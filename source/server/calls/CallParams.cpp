@@ -3,11 +3,11 @@
 #include "text/strings/StringUtils.h"
 #include "types/kinds/containers/TDFunction.h"
 
-KQCallParams MakeKQCallParams(int32_t inputs, int32_t outputs, const CallKQArg* args)
+KQCallParams MakeKQCallParams(int32_t inputCount, int32_t outputCount, const CallKQArg* args)
 {
     KQCallParams params;
-    for (int32_t i = 0; i < inputs + outputs; i++)
-        params.push_back({.isOutput = i >= inputs, .name = StdStringFromPStr(args[i].name), .type = args[i].type, .data = args[i].data});
+    for (int32_t i = 0; i < inputCount + outputCount; i++)
+        params.push_back({.isOutput = i >= inputCount, .name = StdStringFromPStr(args[i].name), .type = args[i].type, .data = args[i].data});
     return params;
 }
 

@@ -34,7 +34,7 @@ static uint32_t RecordFlagsFor(JQCallFlags flags)
     return word;
 }
 
-static MgErr CallLocalKQ(uint32_t kqRef, JQCallFlags flags, EContext* runner)
+static MgErr CallLocalKQ(uint32_t kqRef, JQCallFlags flags, OrNull<EContext*> runner)
 {
     const MgErr err = CallFilledKQRef(kqRef, RecordFlagsFor(flags), runner, {.messages = !(flags & kCallIgnoresPause)});
     DataSpace* const called = flags & kCallRunsCleanups ? TargetDS(kqRef) : nullptr;
@@ -43,7 +43,7 @@ static MgErr CallLocalKQ(uint32_t kqRef, JQCallFlags flags, EContext* runner)
     return err;
 }
 
-static MgErr Call(uint32_t kqRef, JQCallFlags flags, EContext* runner, char* errorText)
+static MgErr Call(uint32_t kqRef, JQCallFlags flags, OrNull<EContext*> runner, OrNull<char*> errorText)
 {
     if (!IsCInterfaceReady())
         return kFailureErr;
@@ -59,7 +59,7 @@ static MgErr Call(uint32_t kqRef, JQCallFlags flags, EContext* runner, char* err
     return IsLocalKQRef(kqRef) ? CallLocalKQ(kqRef, flags, runner) : CallRemoteKQ(kqRef, errorText);
 }
 
-MgErr JQCallEx(uint32_t kqRef, JQCallFlags flags, EContext* runner, char* errorText)
+MgErr JQCallEx(uint32_t kqRef, JQCallFlags flags, OrNull<EContext*> runner, OrNull<char*> errorText)
 {
     if (errorText)
         errorText[0] = 0;
@@ -90,7 +90,7 @@ MgErr SetParamTableFlags(uint32_t kqRef)
 
 // -- Functions on the main thread
 
-MgErr RunFuncInUIThread(Bool32 waitsForRootLoop, UIThreadFunction function, void* a, void* b, void* c, void* d)
+MgErr RunFuncInUIThread(Bool32 waitsForRootLoop, OrNull<UIThreadFunction> function, void* a, void* b, void* c, void* d)
 {
     if (!function)
         return kArgErr;
@@ -98,7 +98,7 @@ MgErr RunFuncInUIThread(Bool32 waitsForRootLoop, UIThreadFunction function, void
                    waitsForRootLoop ? MainThreadWork::kAtRootLevel : MainThreadWork::kInAnyLoop);
 }
 
-MgErr FileInArchiveWrapper(const PathRef* archive, const char* name, QuadChar* type)
+MgErr FileInArchiveWrapper(OrNull<const PathRef*> archive, OrNull<const char*> name, OrNull<QuadChar*> type)
 {
     if (!archive || !name)
         return kArgErr;
@@ -109,13 +109,13 @@ MgErr FileInArchiveWrapper(const PathRef* archive, const char* name, QuadChar* t
     });
 }
 
-MgErr FileInContainerWrapper(const PathRef* path, QuadChar* type)
+MgErr FileInContainerWrapper(OrNull<const PathRef*> path, OrNull<QuadChar*> type)
 {
     return path ? AskMain([=](PStr) { return FileInContainer(*path, type); }) : kArgErr;
 }
-MgErr FileInContainer(const PathRef* path, QuadChar* type) { return FileInContainerWrapper(path, type); }
+MgErr FileInContainer(OrNull<const PathRef*> path, OrNull<QuadChar*> type) { return FileInContainerWrapper(path, type); }
 
-FileExistence FExistsUseContainer(const PathRef* path, QuadChar* kind, JQContext* context)
+FileExistence FExistsUseContainer(OrNull<const PathRef*> path, OrNull<QuadChar*> kind, OrNull<JQContext*> context)
 {
     FileExistence found = kNothingThere;
     const MgErr err = !path ? kArgErr : AskMain([&](PStr) {
@@ -136,7 +136,7 @@ FileExistence FExistsUseContainer(const PathRef* path, QuadChar* kind, JQContext
 EContext* GetEntryPointECWrapper() { return GetEntryPointEC(); }
 MgErr SpecifyNumOfThreadsForExecSystemWrapper(EContext* runner, int32_t count) { return SpecifyNumOfThreadsForExecSystem(runner, count); }
 
-MgErr GetAllThreadsForExecSystem(const EContext* runner, JQThreadArray*** threads)
+MgErr GetAllThreadsForExecSystem(OrNull<const EContext*> runner, OrNull<JQThreadArray***> threads)
 {
     if (!runner || !threads || !IsESystem(runner->index))
         return kArgErr;
@@ -162,4 +162,4 @@ void GetErrorStringC(MgErr code, char* text)
     PToCStr(found, text);
 }
 
-MgErr OccurrenceSet(const uint32_t* occurrence) { return occurrence ? Occur(*occurrence), kNoErr : kArgErr; }
+MgErr OccurrenceSet(OrNull<const uint32_t*> occurrence) { return occurrence ? Occur(*occurrence), kNoErr : kArgErr; }

@@ -15,25 +15,25 @@ static uint8_t* FirstElement(const TDRArrayBase& array, void* data)
     return Bytes(data) + array.GetEltTD().AlignDatum(int32_t(array.GetNumDims() * sizeof(int32_t)));
 }
 
-void* JQArrayGetNthElt(TypeDesc type, void* data, int32_t n, TypeDesc* element)
+void* JQArrayGetNthElt(OrNull<TypeDesc> type, OrNull<void*> data, int32_t index, OrNull<TypeDesc*> element)
 {
     const TDRArrayBase array(TypeOf(type));
-    if (!array || !data || n < 0)
+    if (!array || !data || index < 0)
         return nullptr;
     const TDR& elementType = array.GetEltTD();
     if (element)
         *element = DescOf(elementType);
-    return FirstElement(array, data) + size_t(n) * size_t(elementType.DataSize());
+    return FirstElement(array, data) + size_t(index) * size_t(elementType.DataSize());
 }
 
-void* JQClustGetNthElt(TypeDesc type, void* data, int32_t n, TypeDesc* element)
+void* JQClustGetNthElt(OrNull<TypeDesc> type, OrNull<void*> data, int32_t index, OrNull<TypeDesc*> element)
 {
     const TDRCluster cluster(TypeOf(type));
-    if (!cluster || !data || n < 0 || uint32_t(n) >= cluster.GetNumElts())
+    if (!cluster || !data || index < 0 || uint32_t(index) >= cluster.GetNumElts())
         return nullptr;
     if (element)
-        *element = DescOf(cluster.GetEltTD(uint32_t(n)));
-    return cluster.GetEltDataPtr(uint32_t(n), data);
+        *element = DescOf(cluster.GetEltTD(uint32_t(index)));
+    return cluster.GetEltDataPtr(uint32_t(index), data);
 }
 
 // -- By flat records, which begin with their size and type
@@ -42,7 +42,7 @@ constexpr uint32_t kBehindHead = 6;  // and the number of dimensions, or of elem
 
 static TDP RecordAt(const FlatTD& record, uint32_t offset) { return reinterpret_cast<TDP>(record.Start() + offset); }
 
-void* JQArrayFirstEltTDP(TDP* type, void* data, int32_t* size)
+void* JQArrayFirstEltTDP(OrNull<TDP*> type, OrNull<void*> data, OrNull<int32_t*> size)
 {
     if (!type || !data || !size)
         return nullptr;
@@ -55,9 +55,9 @@ void* JQArrayFirstEltTDP(TDP* type, void* data, int32_t* size)
     return FirstElement(array, data);
 }
 
-void* JQArrayNextEltTDP(TDP, void* current, int32_t size) { return current ? Bytes(current) + size : nullptr; }
+void* JQArrayNextEltTDP(TDP, OrNull<void*> current, int32_t size) { return current ? Bytes(current) + size : nullptr; }
 
-TDP JQClustGetFirstEltTDP(TDP type)
+TDP JQClustGetFirstEltTDP(OrNull<TDP> type)
 {
     if (!type)
         return nullptr;
@@ -67,7 +67,7 @@ TDP JQClustGetFirstEltTDP(TDP type)
     return record.Size() > kBehindHead ? RecordAt(record, kBehindHead) : nullptr;
 }
 
-void* JQClustNextEltTDP(TDP* element, void* current)
+void* JQClustNextEltTDP(OrNull<TDP*> element, OrNull<void*> current)
 {
     if (!element || !*element || !current)
         return nullptr;
@@ -83,13 +83,13 @@ static std::nullptr_t ReportOldCall(const char* called, const char* instead)
     return nullptr;
 }
 void* JQArrayFirstEltTypeDesc(TypeDesc*, void*, int32_t*) { return ReportOldCall("JQArrayFirstEltFn", "JQArrayGetNthEltFn"); }
-void* JQArrayNextEltTypeDesc(TypeDesc, void*, int32_t) { return ReportOldCall("JQArrayNextEltFn", "JQArrayGetNthEltFn"); }
-TypeDesc JQClustGetFirstEltTypeDesc(TypeDesc) { return ReportOldCall("GetClustFirstEltTDPFn", "JQClustGetNthEltFn"); }
+void* JQArrayNextEltTypeDesc(OrNull<TypeDesc>, void*, int32_t) { return ReportOldCall("JQArrayNextEltFn", "JQArrayGetNthEltFn"); }
+TypeDesc JQClustGetFirstEltTypeDesc(OrNull<TypeDesc>) { return ReportOldCall("GetClustFirstEltTDPFn", "JQClustGetNthEltFn"); }
 void* JQClustNextEltTypeDesc(TypeDesc*, void*) { return ReportOldCall("ClustNextEltFn", "JQClustGetNthEltFn"); }
 
 // -- Memory
 
-static MgErr ResizeArray(const TDRArrayBase& array, int32_t count, UHandle* data)
+static MgErr ResizeArray(const TDRArrayBase& array, int32_t count, OrNull<UHandle*> data)
 {
     constexpr int32_t kKeepsHeader = 1;
     if (!array || !data || count < 0)
@@ -101,23 +101,28 @@ static UHandle AllocateArray(const TDR& type, int32_t count)
     UHandle data = nullptr;
     return ResizeArray(TDRArrayBase(type), count, &data) ? nullptr : data;
 }
-UHandle JQAllocateArrayTypeDesc(TypeDesc array, int32_t count) { return AllocateArray(TypeOf(array), count); }
-UHandle JQAllocateArrayTDP(TDP array, int32_t count) { return AllocateArray(TypeOf(array), count); }
-MgErr JQResizeArrayTypeDesc(TypeDesc array, int32_t count, UHandle* data) { return ResizeArray(TDRArrayBase(TypeOf(array)), count, data); }
-MgErr JQResizeArrayTDP(TDP array, int32_t count, UHandle* data) { return ResizeArray(TDRArrayBase(TypeOf(array)), count, data); }
+UHandle JQAllocateArrayTypeDesc(OrNull<TypeDesc> array, int32_t count) { return AllocateArray(TypeOf(array), count); }
+UHandle JQAllocateArrayTDP(OrNull<TDP> array, int32_t count) { return AllocateArray(TypeOf(array), count); }
 
-static void* AllocateCluster(const TDR& type, int32_t* size)
+MgErr JQResizeArrayTypeDesc(OrNull<TypeDesc> array, int32_t count, OrNull<UHandle*> data)
+{
+    return ResizeArray(TDRArrayBase(TypeOf(array)), count, data);
+}
+
+MgErr JQResizeArrayTDP(OrNull<TDP> array, int32_t count, OrNull<UHandle*> data) { return ResizeArray(TDRArrayBase(TypeOf(array)), count, data); }
+
+static void* AllocateCluster(const TDR& type, OrNull<int32_t*> size)
 {
     if (!type.IsClust() || !size)
         return nullptr;
     *size = type.DataSize();
     return DSNewPClr(uint32_t(*size));
 }
-void* JQAllocateClusterTypeDesc(TypeDesc cluster, int32_t* size) { return AllocateCluster(TypeOf(cluster), size); }
-void* JQAllocateClusterTDP(TDP cluster, int32_t* size) { return AllocateCluster(TypeOf(cluster), size); }
-void JQDisposeCluster(void* data) { DSDisposePtr(data); }
+void* JQAllocateClusterTypeDesc(OrNull<TypeDesc> cluster, OrNull<int32_t*> size) { return AllocateCluster(TypeOf(cluster), size); }
+void* JQAllocateClusterTDP(OrNull<TDP> cluster, OrNull<int32_t*> size) { return AllocateCluster(TypeOf(cluster), size); }
+void JQDisposeCluster(OrNull<void*> data) { DSDisposePtr(data); }
 
-static MgErr Release(const TDR& type, void* datum)
+static MgErr Release(const TDR& type, OrNull<void*> datum)
 {
     constexpr int32_t kDisposes = 1;
     if (!type || !datum)
@@ -125,10 +130,10 @@ static MgErr Release(const TDR& type, void* datum)
     (void)type.DeflateDatum(datum, kDisposes);  // the bytes that are free now
     return kNoErr;
 }
-MgErr DeflateDataWrapperTypeDesc(TypeDesc type, void* datum) { return Release(TypeOf(type), datum); }
-MgErr DeflateDataWrapperTDP(TDP type, void* datum) { return Release(TypeOf(type), datum); }
+MgErr DeflateDataWrapperTypeDesc(OrNull<TypeDesc> type, OrNull<void*> datum) { return Release(TypeOf(type), datum); }
+MgErr DeflateDataWrapperTDP(OrNull<TDP> type, OrNull<void*> datum) { return Release(TypeOf(type), datum); }
 
-MgErr CopyDataTypeDesc(TypeDesc type, const void* source, void* destination)
+MgErr CopyDataTypeDesc(OrNull<TypeDesc> type, OrNull<const void*> source, OrNull<void*> destination)
 {
     if (!source || !destination)
         return kArgErr;

@@ -85,7 +85,8 @@ static MgErr Ask(uint32_t ref, std::vector<JQObjParamRec> entries, MemberFlags f
 
 // -- Properties
 
-template <class Transaction> static MgErr AskProperty(uint32_t ref, int32_t classId, uint32_t property, void* value, bool reads, char* errorText)
+template <class Transaction> static MgErr AskProperty(uint32_t ref, int32_t classId, uint32_t property, OrNull<void*> value, bool reads,
+                                                      char* errorText)
 {
     if (!ref || !value)
         return Explain(kArgErr, errorText);
@@ -98,19 +99,19 @@ template <class Transaction> static MgErr AskProperty(uint32_t ref, int32_t clas
 
 static uint32_t AppOrLocal(uint32_t appRef) { return appRef ? appRef : kLocalAppRef; }
 
-MgErr JQGetAppProperty(uint32_t appRef, uint32_t property, void* value, char* errorText)
+MgErr JQGetAppProperty(uint32_t appRefOrOwn, uint32_t property, OrNull<void*> value, OrNull<char*> errorText)
 {
-    return AskProperty<AppTransaction>(AppOrLocal(appRef), kClassApplication, property, value, true, errorText);
+    return AskProperty<AppTransaction>(AppOrLocal(appRefOrOwn), kClassApplication, property, value, true, errorText);
 }
-MgErr JQSetAppProperty(uint32_t appRef, uint32_t property, const void* value, char* errorText)
+MgErr JQSetAppProperty(uint32_t appRefOrOwn, uint32_t property, OrNull<const void*> value, OrNull<char*> errorText)
 {
-    return AskProperty<AppTransaction>(AppOrLocal(appRef), kClassApplication, property, const_cast<void*>(value), false, errorText);
+    return AskProperty<AppTransaction>(AppOrLocal(appRefOrOwn), kClassApplication, property, const_cast<void*>(value), false, errorText);
 }
-MgErr JQGetKQProperty(uint32_t kqRef, uint32_t property, void* value, char* errorText)
+MgErr JQGetKQProperty(uint32_t kqRef, uint32_t property, OrNull<void*> value, OrNull<char*> errorText)
 {
     return AskProperty<KQTransaction>(kqRef, kClassUnit, property, value, true, errorText);
 }
-MgErr JQSetKQProperty(uint32_t kqRef, uint32_t property, const void* value, char* errorText)
+MgErr JQSetKQProperty(uint32_t kqRef, uint32_t property, OrNull<const void*> value, OrNull<char*> errorText)
 {
     return AskProperty<KQTransaction>(kqRef, kClassUnit, property, const_cast<void*>(value), false, errorText);
 }
@@ -118,7 +119,7 @@ MgErr JQSetKQProperty(uint32_t kqRef, uint32_t property, const void* value, char
 // -- Methods
 
 template <class Transaction>
-static MgErr CallMethod(uint32_t ref, int32_t classId, uint32_t number, int32_t count, void* const* parameters, char* errorText)
+static MgErr CallMethod(uint32_t ref, int32_t classId, uint32_t number, int32_t count, OrNull<void* const*> parameters, char* errorText)
 {
     constexpr int32_t kMostParameters = 64;
     if (!ref || count < 0 || count > kMostParameters || (count && !parameters))
@@ -136,19 +137,19 @@ static MgErr CallMethod(uint32_t ref, int32_t classId, uint32_t number, int32_t 
     });
 }
 
-MgErr AppInvokeMeth(uint32_t appRef, uint32_t method, int32_t count, void* const* parameters, char* errorText)
+MgErr AppInvokeMeth(uint32_t appRefOrOwn, uint32_t method, int32_t count, OrNull<void* const*> parameters, OrNull<char*> errorText)
 {
-    return CallMethod<AppTransaction>(AppOrLocal(appRef), kClassApplication, method, count, parameters, errorText);
+    return CallMethod<AppTransaction>(AppOrLocal(appRefOrOwn), kClassApplication, method, count, parameters, errorText);
 }
-MgErr KQInvokeMeth(uint32_t kqRef, uint32_t method, int32_t count, void* const* parameters, char* errorText)
+MgErr KQInvokeMeth(uint32_t kqRef, uint32_t method, int32_t count, OrNull<void* const*> parameters, OrNull<char*> errorText)
 {
     return CallMethod<KQTransaction>(kqRef, kClassUnit, method, count, parameters, errorText);
 }
 
 // -- Projects and libraries
 
-MgErr OpenProjRef(const char*, uint32_t, uint32_t*, char* errorText) { return Explain(kNotInThisSystemErr, errorText); }
+MgErr OpenProjRef(const char*, uint32_t, uint32_t*, OrNull<char*> errorText) { return Explain(kNotInThisSystemErr, errorText); }
 MgErr CloseProjRef(uint32_t*) { return kNotInThisSystemErr; }
 MgErr CloseProjItemRef(uint32_t*) { return kNotInThisSystemErr; }
-MgErr JQProjectProperty(uint32_t, uint32_t, void*, char* errorText) { return Explain(kNotInThisSystemErr, errorText); }
-MgErr ProjectInvokeMeth(uint32_t, uint32_t, int32_t, void* const*, char* errorText) { return Explain(kNotInThisSystemErr, errorText); }
+MgErr JQProjectProperty(uint32_t, uint32_t, void*, OrNull<char*> errorText) { return Explain(kNotInThisSystemErr, errorText); }
+MgErr ProjectInvokeMeth(uint32_t, uint32_t, int32_t, void* const*, OrNull<char*> errorText) { return Explain(kNotInThisSystemErr, errorText); }

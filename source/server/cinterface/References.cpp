@@ -59,7 +59,7 @@ private:
 
 }  // namespace
 
-MgErr OpenAppRef(const char* machine, uint32_t port, int32_t timeoutMs, uint32_t* appRef, char* errorText)
+MgErr OpenAppRef(OrNull<const char*> machine, uint32_t port, int32_t timeoutMs, OrNull<uint32_t*> appRef, OrNull<char*> errorText)
 {
     if (!appRef)
         return Explain(kArgErr, errorText);
@@ -75,7 +75,7 @@ MgErr OpenAppRef(const char* machine, uint32_t port, int32_t timeoutMs, uint32_t
     });
 }
 
-MgErr CloseAppRef(uint32_t* appRef)
+MgErr CloseAppRef(OrNull<uint32_t*> appRef)
 {
     if (!appRef || !*appRef)
         return kArgErr;
@@ -158,7 +158,7 @@ public:
     bool isRemote = false;
 
 private:
-    MgErr Open(GetKQAsyncRef** async)
+    MgErr Open(OrNull<GetKQAsyncRef**> async)
     {
         constexpr auto kFromOutside = KQRefOptions(0x7F);
         const KQRefOptions reserves = isRemote ? kKQRefClonesHere : m_panes.AreWanted() ? kKQRefReserve : KQRefOptions(0);
@@ -191,8 +191,8 @@ static MgErr OpenPlace(const KQPlace& place, LStrHandle password, KQRefOptions o
 }
 
 template <class Fill>
-static MgErr OpenKQ(uint32_t appRef, const char* text, LStrHandle password, KQRefOptions options, MainThreadWork::Place level, uint32_t* kqRef,
-                    const KQPanes& panes, char* errorText, Fill fill)
+static MgErr OpenKQ(uint32_t appRef, OrNull<const char*> text, LStrHandle password, KQRefOptions options, MainThreadWork::Place level,
+                    OrNull<uint32_t*> kqRef, const KQPanes& panes, char* errorText, Fill fill)
 {
     if (!IsCInterfaceReady())
         return Explain(kFailureErr, errorText);
@@ -214,33 +214,34 @@ static auto ByPath(const char* text)
     };
 }
 
-MgErr OpenKQRefByPath(uint32_t appRef, const char* path, LStrHandle password, KQRefOptions options, uint32_t* kqRef, KQParam** params, TypeDesc* pane,
-                      char* errorText)
+MgErr OpenKQRefByPath(uint32_t appRefOrOwn, OrNull<const char*> path, OrNull<LStrHandle> password, KQRefOptions options, OrNull<uint32_t*> kqRef,
+                      OrNull<KQParam**> params, OrNull<TypeDesc*> pane, OrNull<char*> errorText)
 {
     constexpr uint32_t kInAnyLoop = 0x10000;
     const auto level = options & kInAnyLoop ? MainThreadWork::kInAnyLoop : MainThreadWork::kAtRootLevel;
-    return OpenKQ(appRef, path, password, options, level, kqRef, {params, {.type = pane}, false}, errorText, ByPath(path));
+    return OpenKQ(appRefOrOwn, path, password, options, level, kqRef, {params, {.type = pane}, false}, errorText, ByPath(path));
 }
 
-MgErr OpenKQRefByName(uint32_t appRef, const char* name, LStrHandle password, KQRefOptions options, uint32_t* kqRef, KQParam** params, TypeDesc* pane,
-                      char* errorText)
+MgErr OpenKQRefByName(uint32_t appRefOrOwn, OrNull<const char*> name, OrNull<LStrHandle> password, KQRefOptions options, OrNull<uint32_t*> kqRef,
+                      OrNull<KQParam**> params, OrNull<TypeDesc*> pane, OrNull<char*> errorText)
 {
     const auto byName = [=](KQPlace* place) { return place->name.FromString(name); };
-    return OpenKQ(appRef, name, password, options, MainThreadWork::kInAnyLoop, kqRef, {params, {.type = pane}, false}, errorText, byName);
+    return OpenKQ(appRefOrOwn, name, password, options, MainThreadWork::kInAnyLoop, kqRef, {params, {.type = pane}, false}, errorText, byName);
 }
 
-MgErr OpenKQRefTypeDesc(uint32_t appRef, const char* path, LStrHandle password, KQRefOptions options, uint32_t* kqRef, KQParam** params, TypeDesc* pane,
-                        char* errorText)
+MgErr OpenKQRefTypeDesc(uint32_t appRefOrOwn, OrNull<const char*> path, OrNull<LStrHandle> password, KQRefOptions options, OrNull<uint32_t*> kqRef,
+                        OrNull<KQParam**> params, OrNull<TypeDesc*> pane, OrNull<char*> errorText)
 {
-    return OpenKQ(appRef, path, password, options, MainThreadWork::kInAnyLoop, kqRef, {params, {.type = pane}, false}, errorText, ByPath(path));
+    return OpenKQ(appRefOrOwn, path, password, options, MainThreadWork::kInAnyLoop, kqRef, {params, {.type = pane}, false}, errorText, ByPath(path));
 }
 
-MgErr OpenKQRefTDP(uint32_t appRef, const char* path, LStrHandle password, KQRefOptions options, uint32_t* kqRef, KQParam** params, TDP* pane, char* errorText)
+MgErr OpenKQRefTDP(uint32_t appRefOrOwn, OrNull<const char*> path, OrNull<LStrHandle> password, KQRefOptions options, OrNull<uint32_t*> kqRef,
+                   OrNull<KQParam**> params, OrNull<TDP*> pane, OrNull<char*> errorText)
 {
-    return OpenKQ(appRef, path, password, options, MainThreadWork::kInAnyLoop, kqRef, {params, {.record = pane}, true}, errorText, ByPath(path));
+    return OpenKQ(appRefOrOwn, path, password, options, MainThreadWork::kInAnyLoop, kqRef, {params, {.record = pane}, true}, errorText, ByPath(path));
 }
 
-MgErr CloseKQRef(uint32_t* kqRef)
+MgErr CloseKQRef(OrNull<uint32_t*> kqRef)
 {
     if (!kqRef || !*kqRef)
         return kArgErr;
@@ -268,16 +269,16 @@ static MgErr Reserve(uint32_t kqRef, const KQPanes& panes, char* errorText)
     return AskMain(reserve, errorText);
 }
 
-MgErr ReserveKQForCallTypeDesc(uint32_t kqRef, KQParam** params, TypeDesc* pane, char* errorText)
+MgErr ReserveKQForCallTypeDesc(uint32_t kqRef, OrNull<KQParam**> params, OrNull<TypeDesc*> pane, OrNull<char*> errorText)
 {
     return Reserve(kqRef, {params, {.type = pane}, false}, errorText);
 }
-MgErr ReserveKQForCallTDP(uint32_t kqRef, KQParam** params, TDP* pane, char* errorText)
+MgErr ReserveKQForCallTDP(uint32_t kqRef, OrNull<KQParam**> params, OrNull<TDP*> pane, OrNull<char*> errorText)
 {
     return Reserve(kqRef, {params, {.record = pane}, true}, errorText);
 }
 
-MgErr UnReserveKQ(uint32_t kqRef, char* errorText)
+MgErr UnReserveKQ(uint32_t kqRef, OrNull<char*> errorText)
 {
     if (!KQRefIsARefNum(kqRef))
         return Explain(kBadKQRefErr, errorText);

@@ -26,7 +26,7 @@ constexpr uint32_t kAppVersion = 55, kReservation = 504, kFlatPane = 569, kTypeO
 
 // -- What the other engine says of the unit's connector pane
 
-static MgErr ReadPane(uint32_t kqRef, TDR* pane, char* errorText)
+static MgErr ReadPane(uint32_t kqRef, TDR* pane, OrNull<char*> errorText)
 {
     JqVariant* value = nullptr;
     const MgErr err = JQGetKQProperty(kqRef, kTypeOfPane, &value, errorText);
@@ -59,7 +59,7 @@ static MgErr ReadFlatPane(uint32_t kqRef, TDR* pane, char* errorText)
 // -- Records
 
 struct RemoteRecord {
-    RemoteRecord(Gexon* unit, const TDRFunction& itsPane) : pane(itsPane), map(CreateCallDSTM(itsPane))
+    RemoteRecord(OrNull<Gexon*> unit, const TDRFunction& itsPane) : pane(itsPane), map(CreateCallDSTM(itsPane))
     {
         constexpr int32_t kCacheLine = 64;
         MgErr err = map ? kNoErr : kMemErr;
@@ -69,7 +69,7 @@ struct RemoteRecord {
     }
 
     struct Disposes {
-        void operator()(DataSpace* old) const { DataSpaceDispose(old); }
+        void operator()(OrNull<DataSpace*> old) const { DataSpaceDispose(old); }
     };
     const TDR pane;
     const std::unique_ptr<DSTM> map;
@@ -106,7 +106,7 @@ std::span<KQParam> GivenParamsOfRemoteKQ(uint32_t kqRef)
     RemoteRecord* const record = FindRecord(kqRef);
     return record ? std::span(record->given) : std::span<KQParam>();
 }
-static KQParamTable* TableOf(const RemoteRecord* record) { return record ? record->dataSpace->Header()->paramTable : nullptr; }
+static KQParamTable* TableOf(OrNull<const RemoteRecord*> record) { return record ? record->dataSpace->Header()->paramTable : nullptr; }
 
 // One that fits stays: the caller may still have its address.
 static MgErr KQCreateParamTableForRemoteKQ(KQRef* ref)
@@ -145,7 +145,7 @@ static MgErr Adopt(uint32_t kqRef, const TDR& pane)
     return kNoErr;
 }
 
-MgErr ReserveRemoteKQ(uint32_t kqRef, char* errorText)
+MgErr ReserveRemoteKQ(uint32_t kqRef, OrNull<char*> errorText)
 {
     constexpr KQRefReservation kReserved = kKQRefReserved;
     if (const MgErr err = AskMain([=](PStr) { return MayRunKQ(kqRef); }, errorText))
@@ -159,7 +159,7 @@ MgErr ReserveRemoteKQ(uint32_t kqRef, char* errorText)
     return AskMain([&](PStr) { return Adopt(kqRef, pane); }, errorText);
 }
 
-MgErr UnreserveRemoteKQ(uint32_t kqRef, char* errorText)
+MgErr UnreserveRemoteKQ(uint32_t kqRef, OrNull<char*> errorText)
 {
     constexpr KQRefReservation kFree = kKQRefFree;
     if (const MgErr err = JQSetKQProperty(kqRef, kReservation, &kFree, errorText))
@@ -236,7 +236,7 @@ private:
 
 }  // namespace
 
-MgErr CallRemoteKQ(uint32_t kqRef, char* errorText)
+MgErr CallRemoteKQ(uint32_t kqRef, OrNull<char*> errorText)
 {
     const CountedPtr<RemoteCall> call(new RemoteCall(kqRef));  // JQCallEx catches what this throws
     return Explain(call->Ask(), errorText, call->ErrorText());

@@ -12,8 +12,8 @@
 #include <map>
 #include <set>
 
-TDR TypeOf(TypeDesc type) { return TDR(static_cast<const TDImp*>(type)); }
-TDR TypeOf(TDP record, uint32_t version)
+TDR TypeOf(OrNull<TypeDesc> type) { return TDR(static_cast<const TDImp*>(type)); }
+TDR TypeOf(OrNull<TDP> record, uint32_t version)
 {
     TDR type;
     (void)CodeOf([&] { type = TDIterReadWrite::UnflattenTD(record, nullptr, version); });
@@ -99,9 +99,9 @@ void ReleaseTypeForms()
     given.flatTypes.clear();
 }
 
-TypeDesc ConvertTDRToCInterfaceTypeDesc(const TDR* type) { return type ? DescOf(*type) : nullptr; }
+TypeDesc ConvertTDRToCInterfaceTypeDesc(OrNull<const TDR*> type) { return type ? DescOf(*type) : nullptr; }
 
-TDR* ConvertCInterfaceTypeDescToTDR(TypeDesc type)
+TDR* ConvertCInterfaceTypeDescToTDR(OrNull<TypeDesc> type)
 {
     if (!type || !IsCInterfaceReady())
         return nullptr;
@@ -125,19 +125,19 @@ void ReleaseCInterfaceAllocatedTDR(TDR* type)
 
 // -- Parts of types
 
-TypeDesc TypeDescNFromCPTM(TypeDesc pane, int32_t terminal)
+TypeDesc TypeDescNFromCPTM(OrNull<TypeDesc> pane, int32_t terminal)
 {
     const TDRFunction function(TypeOf(pane));
     return function && terminal >= 0 && uint32_t(terminal) < function.NumTerminals() ? DescOf(function.GetEltTD(uint32_t(terminal))) : nullptr;
 }
 
-TDP TDPNFromCPTM(TDP pane, int32_t terminal)
+TDP TDPNFromCPTM(OrNull<TDP> pane, int32_t terminal)
 {
     const FlatTD function = SkipTypedefs(FlatTD(pane));
     return function.TypeCode() == kTCFunction && terminal >= 0 ? reinterpret_cast<TDP>(NthTD(function, terminal)) : nullptr;
 }
 
-int32_t GetScalarTypeFromTypeDesc(TypeDesc type)
+int32_t GetScalarTypeFromTypeDesc(OrNull<TypeDesc> type)
 {
     // By type code.
     static constexpr int8_t kScalars[] = {15, 0, 2, 4, 6, 1, 3, 5, 7, 10, 9, 8, 13, 12, 11};
@@ -153,13 +153,13 @@ static const TDMeasureDataImp* MeasureDataOf(TypeDesc type)
     return td && td->IsMDT() ? static_cast<const TDMeasureDataImp*>(td) : nullptr;
 }
 
-TypeDesc GetClusterTypeDescFromMeasData(TypeDesc type)
+TypeDesc GetClusterTypeDescFromMeasData(OrNull<TypeDesc> type)
 {
     const TDMeasureDataImp* const data = MeasureDataOf(type);
     return data ? data->GetWaveformWave().Get() : nullptr;
 }
 
-int32_t IsDigitalTable(TypeDesc type)
+int32_t IsDigitalTable(OrNull<TypeDesc> type)
 {
     const TDMeasureDataImp* const data = MeasureDataOf(type);
     return data && data->GetFlavor() == kDigitalTable;

@@ -9,8 +9,8 @@ using TypeDesc = const void*;
 using TDP = const int16_t*;
 
 // Null also without memory.
-TDR TypeOf(TypeDesc type);
-TDR TypeOf(TDP record, uint32_t version = gJQAPIVersion);
+TDR TypeOf(OrNull<TypeDesc> type);
+TDR TypeOf(OrNull<TDP> record, uint32_t version = gJQAPIVersion);
 inline TypeDesc DescOf(const TDR& type) { return type.GetTDImpPtr().Get(); }
 
 // The connector pane of a reference, which goes with it.
@@ -21,13 +21,13 @@ void ReleaseTypeForms();  // at the engine's end, also types that outside code s
 extern "C" {
 
 // A reference that the caller gives back. Null: also when the engine ends.
-TypeDesc ConvertTDRToCInterfaceTypeDesc(const TDR* type);
-TDR* ConvertCInterfaceTypeDescToTDR(TypeDesc type);
+TypeDesc ConvertTDRToCInterfaceTypeDesc(OrNull<const TDR*> type);
+TDR* ConvertCInterfaceTypeDescToTDR(OrNull<TypeDesc> type);
 void ReleaseCInterfaceAllocatedTDR(TDR* type);
 
 // Of one terminal.
-TypeDesc TypeDescNFromCPTM(TypeDesc pane, int32_t terminal);
-TDP TDPNFromCPTM(TDP pane, int32_t terminal);
+TypeDesc TypeDescNFromCPTM(OrNull<TypeDesc> pane, int32_t terminal);
+TDP TDPNFromCPTM(OrNull<TDP> pane, int32_t terminal);
 
 // Of properties and methods' parameters. The reference isn't looked at.
 TypeDesc GetAppPropertyTypeDesc(uint32_t ref, uint32_t property);
@@ -43,8 +43,8 @@ TypeDesc ProjectPropertyTypeDesc(uint32_t ref, uint32_t property);
 TypeDesc ProjectMethParamTypeDesc(uint32_t ref, uint32_t method, int32_t parameter);
 
 constexpr int32_t kNoScalar = 15;
-int32_t GetScalarTypeFromTypeDesc(TypeDesc type);         // of numbers and Booleans, by a numbering of its own
-TypeDesc GetClusterTypeDescFromMeasData(TypeDesc type);   // of a waveform's samples
-int32_t IsDigitalTable(TypeDesc type);
+int32_t GetScalarTypeFromTypeDesc(OrNull<TypeDesc> type);  // of numbers and Booleans, by a numbering of its own
+TypeDesc GetClusterTypeDescFromMeasData(OrNull<TypeDesc> type);  // of a waveform's samples
+int32_t IsDigitalTable(OrNull<TypeDesc> type);
 
 }

@@ -30,7 +30,7 @@ static MemberFlags FlagForKind(KQTypes kind)
     }
 }
 
-static MgErr CheckMember(const Gexon* unit, MemberFlags flags, PStr errorText)
+static MgErr CheckMember(const Gexon* unit, MemberFlags flags, OrNull<PStr> errorText)
 {
     const MemberFlags needed = FlagForKind(unit->Kind());
     if (needed && !(flags & needed))
@@ -57,7 +57,7 @@ MgErr ThisApp::KQAttrVector(KQRef* ref, const PropertyCall& call, VectorOutcome*
         &outcome->async);
 }
 
-static MgErr DoProperty(KQRef* ref, ServedKQ& served, bool& reserved, const Caller& caller, const JQObjParamRec& entry, PStr text)
+static MgErr DoProperty(KQRef* ref, ServedKQ& served, bool& reserved, const Caller& caller, const JQObjParamRec& entry, OrNull<PStr> text)
 {
     const Gexon* const unit = KQOfRef(ref);
     if (!unit)

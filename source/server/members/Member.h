@@ -79,8 +79,9 @@ struct PropertyFacts {
 // Functions throw JQExcept with the error. The names are for those who read the tables, and for explanations of errors.
 template <class... Owner> struct Property : PropertyFacts {
     using Function = void (*)(Owner..., ValueCell value);
-    constexpr Property(uint32_t id, const char* itsName, MemberType itsType, Work<Function> reads, Work<Function> writes, MemberFlags itsFlags = kUsual)
-        : PropertyFacts{id, itsType, itsFlags, reads.why, writes.why, itsName}, read(reads.does), write(writes.does)
+    constexpr Property(uint32_t property, const char* itsName, MemberType itsType, Work<Function> reads, Work<Function> writes,
+                       MemberFlags itsFlags = kUsual)
+        : PropertyFacts{property, itsType, itsFlags, reads.why, writes.why, itsName}, read(reads.does), write(writes.does)
     {
     }
 
@@ -116,8 +117,9 @@ struct MethodFacts {
 
 template <class Call> struct Method : MethodFacts {
     using Function = MgErr (*)(const Call& call);  // these may throw
-    constexpr Method(uint32_t id, const char* itsName, std::span<const MethodParameter> itsTypes, Work<Function> calls, MemberFlags itsFlags = kUsual)
-        : MethodFacts{id, itsTypes, itsFlags, calls.why, itsName}, call(calls.does)
+    constexpr Method(uint32_t method, const char* itsName, std::span<const MethodParameter> itsTypes, Work<Function> calls,
+                     MemberFlags itsFlags = kUsual)
+        : MethodFacts{method, itsTypes, itsFlags, calls.why, itsName}, call(calls.does)
     {
     }
 
@@ -132,10 +134,10 @@ template <class Call> MgErr GiveOne(const Call& call)
 
 // -- Tables
 
-template <class Row> const Row* FindRow(std::initializer_list<std::span<const Row>> tables, uint32_t number)
+template <class Row> const Row* FindRow(std::initializer_list<std::span<const Row>> tables, uint32_t member)
 {
     for (const std::span<const Row> table : tables)
-        if (const auto found = std::ranges::lower_bound(table, number, {}, &Row::number); found != table.end() && found->number == number)
+        if (const auto found = std::ranges::lower_bound(table, member, {}, &Row::number); found != table.end() && found->number == member)
             return &*found;
     return nullptr;
 }

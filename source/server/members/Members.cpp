@@ -16,20 +16,20 @@ constexpr MemberFlags kOfPanel = kUsual | kHandsOutRefs;
 
 // -- Properties
 
-PropertyFacts FindProperty(int32_t classId, uint32_t number)
+PropertyFacts FindProperty(int32_t classId, uint32_t property)
 {
     if (JQObjClassInherits(classId, kClassUnit))
-        return FindKQProperty(number);
+        return FindKQProperty(property);
     if (classId == kClassApplication)
-        return FindAppProperty(number);
+        return FindAppProperty(property);
     if (classId == kClassTarget)
-        return FindJQTargetProperty(number);
-    const Reason why = FindPropertyOwner(classId, number) ? kIsDone : kNowhere;
-    return {number, nullptr, kOfPanel, why, why};
+        return FindJQTargetProperty(property);
+    const Reason why = FindPropertyOwner(classId, property) ? kIsDone : kNowhere;
+    return {property, nullptr, kOfPanel, why, why};
 }
 
 // Each object on the way is the value of a property of the one before.
-static PropertyFacts FollowPath(int32_t classId, const uint32_t* path)
+static PropertyFacts FollowPath(int32_t classId, OrNull<const uint32_t*> path)
 {
     const uint32_t count = path ? path[0] : 0;
     for (uint32_t i = 1; i < count; i++)
@@ -60,9 +60,9 @@ bool AnyAttrFlag(int32_t classId, PropertyVector vector, MemberFlags mask)
     return std::ranges::any_of(vector, [=](const JQObjParamRec& entry) { return FindProperty(classId, entry).flags & mask; });
 }
 
-bool BringsOtherType(const JQObjParamRec& entry, const TDR& declared)
+bool BringsOtherType(const JQObjParamRec& entry, const TDR& declaredOrNone)
 {
-    return declared && entry.data && entry.type.CmpTD(declared, kCmpAnyTypedef) > kDiffSlight;
+    return declaredOrNone && entry.data && entry.type.CmpTD(declaredOrNone, kCmpAnyTypedef) > kDiffSlight;
 }
 
 const TDR& TypeOfProperty(int32_t classId, const JQObjParamRec& entry)
@@ -84,15 +84,15 @@ void InitObjParamRec(JQObjParamRec* entry, uint32_t property, void* data, bool r
 
 // -- Methods
 
-MethodFacts FindMethod(int32_t classId, uint32_t number)
+MethodFacts FindMethod(int32_t classId, uint32_t method)
 {
     if (JQObjClassInherits(classId, kClassUnit))
-        return FindKQMethod(number);
+        return FindKQMethod(method);
     if (classId == kClassApplication)
-        return FindAppMethod(number);
+        return FindAppMethod(method);
     if (classId == kClassTarget)
-        return FindJQTargetMethod(number);
-    return {number, {}, kOfPanel, FindMethodOwner(classId, number) ? kIsDone : kNoMethod};
+        return FindJQTargetMethod(method);
+    return {method, {}, kOfPanel, FindMethodOwner(classId, method) ? kIsDone : kNoMethod};
 }
 
 bool BringsOtherTypes(const MethodFacts& method, int32_t count, const JQObjParamRec* parameters)

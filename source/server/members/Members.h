@@ -6,10 +6,10 @@
 #include "server/members/Member.h"
 #include "server/ServerCalls.h"
 
-PropertyFacts FindProperty(int32_t classId, uint32_t number);
+PropertyFacts FindProperty(int32_t classId, uint32_t property);
 // The entry names one by its number, or by its path through other objects.
 PropertyFacts FindProperty(int32_t classId, const JQObjParamRec& entry);
-MethodFacts FindMethod(int32_t classId, uint32_t number);
+MethodFacts FindMethod(int32_t classId, uint32_t method);
 
 // For those who don't follow paths: there the entry has a pointer in place of a number, and no class has this one.
 inline uint32_t NumberOf(const JQObjParamRec& entry) { return entry.flags & kParamHasPath ? ~0u : entry.id; }
@@ -22,7 +22,7 @@ bool AnyAttrFlag(int32_t classId, PropertyVector vector, MemberFlags mask);
 
 // Clients elsewhere bring the types of objects from outside along. What the engine itself reads or writes is of the declared type,
 // or it would run over the value.
-bool BringsOtherType(const JQObjParamRec& entry, const TDR& declared);  // null: any
+bool BringsOtherType(const JQObjParamRec& entry, const TDR& declaredOrNone);  // null: any
 bool BringsOtherTypes(const MethodFacts& method, int32_t count, const JQObjParamRec* parameters);
 
 // As the entry says, or else as the class declares it, for which compiled code has made room. Null: nobody knows.

@@ -18,25 +18,25 @@ template <class Run, size_t kCount> constexpr bool AreInOrder(const Run (&runs)[
     return std::ranges::adjacent_find(runs, [](const Run& a, const Run& b) { return b.first <= a.last || b.last < b.first; }) == std::end(runs);
 }
 
-template <class Run, size_t kCount> const Run* FindRun(const Run (&runs)[kCount], uint32_t number)
+template <class Run, size_t kCount> const Run* FindRun(const Run (&runs)[kCount], uint32_t member)
 {
-    const auto found = std::ranges::lower_bound(runs, number, {}, &Run::last);
-    return found != std::end(runs) && found->first <= number ? found : nullptr;
+    const auto found = std::ranges::lower_bound(runs, member, {}, &Run::last);
+    return found != std::end(runs) && found->first <= member ? found : nullptr;
 }
 
 // What the class doesn't have, none of its kinds has.
-template <class Row, size_t kCount> Row OtherProperty(int32_t classId, const OtherProperties (&others)[kCount], uint32_t number)
+template <class Row, size_t kCount> Row OtherProperty(int32_t classId, const OtherProperties (&others)[kCount], uint32_t property)
 {
-    if (!FindPropertyOwner(classId, number))
-        return Row(number, "", nullptr, kNowhere, kNowhere, kOfRunning);
-    const OtherProperties* const run = FindRun(others, number);
-    return Row(number, "", nullptr, run ? run->notRead : kElsewhere, run ? run->notWritten : kElsewhere);
+    if (!FindPropertyOwner(classId, property))
+        return Row(property, "", nullptr, kNowhere, kNowhere, kOfRunning);
+    const OtherProperties* const run = FindRun(others, property);
+    return Row(property, "", nullptr, run ? run->notRead : kElsewhere, run ? run->notWritten : kElsewhere);
 }
 
-template <class Row, size_t kCount> Row OtherMethod(int32_t classId, const OtherMethods (&others)[kCount], uint32_t number)
+template <class Row, size_t kCount> Row OtherMethod(int32_t classId, const OtherMethods (&others)[kCount], uint32_t method)
 {
-    if (!FindMethodOwner(classId, number))
-        return Row(number, "", {}, kNoMethod, kOfRunning);
-    const OtherMethods* const run = FindRun(others, number);
-    return Row(number, "", {}, run ? run->notCalled : kElsewhere);
+    if (!FindMethodOwner(classId, method))
+        return Row(method, "", {}, kNoMethod, kOfRunning);
+    const OtherMethods* const run = FindRun(others, method);
+    return Row(method, "", {}, run ? run->notCalled : kElsewhere);
 }

@@ -22,7 +22,7 @@ static constinit TagDataTable* gGlobalData = nullptr;  // main thread
 
 void DisposeGlobalData() { delete std::exchange(gGlobalData, nullptr); }
 
-static TagDataTable& Existing(TagDataTable* table)
+static TagDataTable& Existing(OrNull<TagDataTable*> table)
 {
     static TagDataTable none;
     return table ? *table : none;

@@ -21,6 +21,6 @@ std::span<const AppMethod> AppContextMethods();
 std::span<const AppMethod> AppDataMethods();
 std::span<const AppMethod> AppFileMethods();
 
-AppMethod FindAppMethod(uint32_t number);  // one that refuses, where there is none
+AppMethod FindAppMethod(uint32_t method);  // one that refuses, where there is none
 
 void DisposeGlobalData();  // what clients have stored by name; for the end of the engine

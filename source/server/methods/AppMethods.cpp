@@ -19,8 +19,8 @@ static constexpr OtherMethods kOtherAppMethods[] = {
 };
 static_assert(AreInOrder(kOtherAppMethods));
 
-AppMethod FindAppMethod(uint32_t number)
+AppMethod FindAppMethod(uint32_t method)
 {
-    const AppMethod* const row = FindRow({AppContextMethods(), AppDataMethods(), AppFileMethods()}, number);
-    return row ? *row : OtherMethod<AppMethod>(kClassApplication, kOtherAppMethods, number);
+    const AppMethod* const row = FindRow({AppContextMethods(), AppDataMethods(), AppFileMethods()}, method);
+    return row ? *row : OtherMethod<AppMethod>(kClassApplication, kOtherAppMethods, method);
 }

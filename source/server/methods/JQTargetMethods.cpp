@@ -17,7 +17,7 @@ static MgErr CallCommand(const JQTargetMethodCall& call)
     return command ? call.target.CallCommand(command, call.Value<JqVariant*>(2), call.VariantPlace(3)) : kNoSuchCommandErr;
 }
 
-static std::vector<PathRef> Resolved(const PathRef& path, const DirChain* chain)
+static std::vector<PathRef> Resolved(const PathRef& path, OrNull<const DirChain*> chain)
 {
     std::vector<PathRef> found;
     for (; chain; chain = chain->GetParentChain()) {
@@ -50,7 +50,7 @@ static MgErr EncodePath(const JQTargetMethodCall& call)
     return kNoErr;
 }
 
-JQTargetMethod FindJQTargetMethod(uint32_t number)
+JQTargetMethod FindJQTargetMethod(uint32_t method)
 {
     static constexpr JQTargetMethod kTable[] = {
         {0x5D37BC00, "Attribute", Takes<GNullTD, GetStringTD, Out<GetStringTD>>, GetAttribute},
@@ -62,6 +62,6 @@ JQTargetMethod FindJQTargetMethod(uint32_t number)
         {0x5D37C006, "Encode path", Takes<GetPathTD, GetPathTD, Out<GetPathTD>>, EncodePath},
     };
     static_assert(std::ranges::is_sorted(kTable, {}, &JQTargetMethod::number));
-    const JQTargetMethod* const row = FindRow<JQTargetMethod>({kTable}, number);
-    return row ? *row : JQTargetMethod(number, "", {}, kNoMethod);
+    const JQTargetMethod* const row = FindRow<JQTargetMethod>({kTable}, method);
+    return row ? *row : JQTargetMethod(method, "", {}, kNoMethod);
 }

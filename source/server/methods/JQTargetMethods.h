@@ -12,4 +12,4 @@ struct JQTargetMethodCall : MethodCall {
 };
 using JQTargetMethod = Method<JQTargetMethodCall>;
 
-JQTargetMethod FindJQTargetMethod(uint32_t number);  // one that refuses, where there is none
+JQTargetMethod FindJQTargetMethod(uint32_t method);  // one that refuses, where there is none

@@ -22,4 +22,4 @@ std::span<const KQMethod> KQValueMethods();
 std::span<const KQMethod> KQTagMethods();
 std::span<const KQMethod> KQLinkMethods();
 
-KQMethod FindKQMethod(uint32_t number);  // one that refuses, where there is none
+KQMethod FindKQMethod(uint32_t method);  // one that refuses, where there is none

@@ -13,10 +13,10 @@ static constexpr OtherMethods kOtherKQMethods[] = {
 };
 static_assert(AreInOrder(kOtherKQMethods));
 
-KQMethod FindKQMethod(uint32_t number)
+KQMethod FindKQMethod(uint32_t method)
 {
-    const KQMethod* const row = FindRow({KQRunMethods(), KQValueMethods(), KQTagMethods(), KQLinkMethods()}, number);
-    return row ? *row : OtherMethod<KQMethod>(kClassUnit, kOtherKQMethods, number);
+    const KQMethod* const row = FindRow({KQRunMethods(), KQValueMethods(), KQTagMethods(), KQLinkMethods()}, method);
+    return row ? *row : OtherMethod<KQMethod>(kClassUnit, kOtherKQMethods, method);
 }
 
 MgErr KQDoMethod(KQRef* ref, const KQMethod& method, const JQMethCallRec& call, MethodOutcome* outcome)

@@ -51,7 +51,7 @@ public:
 
 }  // namespace
 
-static MgErr Stop(const KQMethodCall& call, DataSpace* dataSpace)
+static MgErr Stop(const KQMethodCall& call, OrNull<DataSpace*> dataSpace)
 {
     constexpr int32_t kWithoutWaiting = 0;
     if (!dataSpace)

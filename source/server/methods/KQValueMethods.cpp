@@ -79,7 +79,7 @@ static DSHeader* DataOf(const KQMethodCall& call)
     return dataSpace ? dataSpace->Header() : nullptr;
 }
 
-static int32_t CountOf(DSHeader* header) { return header && DSFPElements(header) ? header->fpElementCount : 0; }
+static int32_t CountOf(OrNull<DSHeader*> header) { return header && DSFPElements(header) ? header->fpElementCount : 0; }
 
 // Of two with one label, the first.
 static PanelValue Find(const KQMethodCall& call)

@@ -23,7 +23,7 @@ PathRef FolderForUnits()
     return folder;
 }
 
-static PathRef PathOrNewOne(ConstPath path, JQContext* context)
+static PathRef PathOrNewOne(OrNull<ConstPath> path, JQContext* context)
 {
     if (path && FIsAbsPath(path))
         return *path;
@@ -48,7 +48,7 @@ static MgErr Load(const LinkIdentity& identity, LStrHandle buffer, LoadStateFlag
     return err;
 }
 
-MgErr OpenKQFromBuffer(JQContext* context, LStrHandle buffer, ConstPath path, int32_t options, Gexon** unit)
+MgErr OpenKQFromBuffer(JQContext* context, OrNull<LStrHandle> buffer, OrNull<ConstPath> path, LoadStateMask options, Gexon** unit)
 {
     *unit = nullptr;
     if (!buffer || !LHStrLen(buffer))

@@ -68,7 +68,7 @@ static MgErr ReadIcon(LoadInstrumentSource* source, const IconKind& icon, ImageR
     return kNoErr;
 }
 
-MgErr GetKQIconImage(Gexon* unit, ImageRec* image, int32_t depthCode)
+MgErr GetKQIconImage(OrNull<Gexon*> unit, ImageRec* image, IconDepthCode depthCode)
 {
     for (UHandle* handle : {&image->mask, &image->colors})
         DSDisposeHandle(std::exchange(*handle, nullptr));

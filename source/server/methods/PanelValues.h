@@ -3,6 +3,8 @@
 #include "exec/dataspace/DSHeader.h"
 #include "text/strings/PString.h"
 
+using IconDepthCode = int32_t;  // 1, 2 and 3 for 1, 4 and 8 bits
+
 class JqVariant;
 
 void GetCtlTypeName(const DataSpace* dataSpace, const FPDCOInfoTableEntry* element, PStr name);  // empty: it has none
@@ -21,4 +23,4 @@ struct ImageRec {
 };
 // Depth codes: 1, 2 and 3 for 1, 4 and 8 bits. kArgErr: another one, or the unit's file has no such icon; mask and colors
 // are gone even then.
-[[nodiscard]] MgErr GetKQIconImage(Gexon* unit, ImageRec* image, int32_t depthCode);
+[[nodiscard]] MgErr GetKQIconImage(OrNull<Gexon*> unit, ImageRec* image, IconDepthCode depthCode);

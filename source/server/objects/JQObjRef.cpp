@@ -94,7 +94,8 @@ MgErr EnterJQObjRef(std::unique_ptr<JQObjRef> ref, JQObjRef** out)
     return kNoErr;
 }
 
-MgErr JQObjNewRef(Gexon* unit, int32_t uid, uint32_t key, JQObroFlags flags, uint32_t kqRefFlags, int32_t index, int32_t subKind, JQObjRef** out)
+MgErr JQObjNewRef(Gexon* unit, int32_t uid, uint32_t keyOrNone, JQObroFlags flags, uint32_t kqRefFlags, int32_t partIndexOrNone, int32_t subKind,
+                  JQObjRef** out)
 {
     *out = nullptr;
     if (!uid)
@@ -104,13 +105,13 @@ MgErr JQObjNewRef(Gexon* unit, int32_t uid, uint32_t key, JQObroFlags flags, uin
         return kMemErr;
     ref->m_flags = flags;
     ref->m_kqRefFlags = kqRefFlags;
-    ref->m_key = key;
-    ref->SetObjIndex(index);
+    ref->m_key = keyOrNone;
+    ref->SetObjIndex(partIndexOrNone);
     ref->SetObjSubKind(subKind);
     return EnterJQObjRef(std::move(ref), out);
 }
 
-MgErr JQObjUIDGetImplicitControlRef(Gexon* unit, int32_t uid, uint32_t key, int32_t index, int32_t subKind, uint32_t* out)
+MgErr JQObjUIDGetImplicitControlRef(Gexon* unit, int32_t uid, uint32_t keyOrAny, int32_t partIndexOrNone, int32_t subKind, OrNull<uint32_t*> out)
 {
     constexpr JQObroFlags kImplicit = kObroAuthenticated | kObroOwnedByKQ;
     if (!out)
@@ -121,13 +122,13 @@ MgErr JQObjUIDGetImplicitControlRef(Gexon* unit, int32_t uid, uint32_t key, int3
     if (const MgErr err = CodeOf([&] { refs = RefsIn(unit); }))
         return err;
     for (size_t i = refs.size(); i-- > 0;)
-        if (const JQObjRef& ref = *refs[i]; ref.GetUID() == uid && (!key || ref.Key() == key) && ref.GetObjIndex() == index &&
+        if (const JQObjRef& ref = *refs[i]; ref.GetUID() == uid && (!keyOrAny || ref.Key() == keyOrAny) && ref.GetObjIndex() == partIndexOrNone &&
                                             ref.GetObjSubKind() == subKind && (ref.GetObroFlags() & kImplicit) == kImplicit) {
             *out = ref.SelfRef();
             return kNoErr;
         }
     JQObjRef* made = nullptr;
-    const MgErr err = JQObjNewRef(unit, uid, key, kObroImplicit, 0, index, subKind, &made);
+    const MgErr err = JQObjNewRef(unit, uid, keyOrAny, kObroImplicit, 0, partIndexOrNone, subKind, &made);
     *out = made ? made->SelfRef() : 0;
     return err;
 }
@@ -193,7 +194,7 @@ static MgErr EndRefnum(const JQObjRef& ref)
     return kNoErr;
 }
 
-MgErr ObroReleaseCore(JQObjRef* ref)
+MgErr ObroReleaseCore(OrNull<JQObjRef*> ref)
 {
     if (!ref) {
         DBG_REPORT(kDWarn, "ObroReleaseCore : Null obro");
@@ -207,8 +208,8 @@ MgErr ObroReleaseCore(JQObjRef* ref)
     return kNoErr;
 }
 
-MgErr ThisApp::ReleaseObjRef(JQObjRef* ref) { return ref && ref->GetObroFlags() & kObroOwnedByKQ ? kNoErr : ObroReleaseCore(ref); }
-MgErr ThisApp::DestroyObjRef(JQObjRef* ref) { return ObroReleaseCore(ref); }
+MgErr ThisApp::ReleaseObjRef(OrNull<JQObjRef*> ref) { return ref && ref->GetObroFlags() & kObroOwnedByKQ ? kNoErr : ObroReleaseCore(ref); }
+MgErr ThisApp::DestroyObjRef(OrNull<JQObjRef*> ref) { return ObroReleaseCore(ref); }
 
 static void EndReleased(uint32_t number)
 {
@@ -241,9 +242,9 @@ MgErr JQObjRefRelease(uint32_t number)
     return err ? err : ref->App()->ReleaseObjRef(ref);
 }
 
-MgErr JQObjRefArrayRelease(const UHandle refs) { return RefnumArrayRelease(refs, JQObjRefRelease, CleanupOf(kReleaseJQObjRef)); }
+MgErr JQObjRefArrayRelease(OrNull<const UHandle> refs) { return RefnumArrayRelease(refs, JQObjRefRelease, CleanupOf(kReleaseJQObjRef)); }
 
-MgErr CleanUpKQObjReferences(Gexon* unit)
+MgErr CleanUpKQObjReferences(OrNull<Gexon*> unit)
 {
     if (!unit)
         return kArgErr;
@@ -253,7 +254,7 @@ MgErr CleanUpKQObjReferences(Gexon* unit)
     return kNoErr;
 }
 
-void DestroyObjRefsIn(Gexon* unit, const AppRefCore* app)
+void DestroyObjRefsIn(Gexon* unit, OrNull<const AppRefCore*> app)
 {
     const LettingGo reserve;
     const std::vector<JQObjRef*> refs = RefsIn(unit);
@@ -264,9 +265,9 @@ void DestroyObjRefsIn(Gexon* unit, const AppRefCore* app)
 
 // -- What only a system with panels of its own can do
 
-MgErr ThisApp::GetObjRef(uint32_t, uint32_t, const TDR&, int32_t, LStrHandle, _LStrArray**, int32_t, LStrHandle, uint32_t, JQObjRef**, std::string*,
-                         GetObjAsyncRef**)
+MgErr ThisApp::GetObjRef(uint32_t, uint32_t, const TDR&, PeersWord, OrNull<LStrHandle> lastText, OrNull<_LStrArray**>, PeersWord,
+                         OrNull<LStrHandle> text, uint32_t, JQObjRef**, std::string*, GetObjAsyncRef**)
 {
     return kNotSupportedErr;
 }
-MgErr ThisApp::TypeCastObjRef(JQObjRef*, const TDR&, const TDR&, int32_t, PStr**, PStr, TypeCastAsyncRef**) { return kNotInThisSystemErr; }
+MgErr ThisApp::TypeCastObjRef(JQObjRef*, const TDR&, const TDR&, PeersWord, PStr**, PStr, TypeCastAsyncRef**) { return kNotInThisSystemErr; }

@@ -21,7 +21,7 @@ FLAGS(JQObroFlags)
 
 class JQObjRef {
 public:
-    JQObjRef(AppRefCore* app, Gexon* unit, int32_t uid) : m_app(app), m_owner(unit), m_uid(uid) {}
+    JQObjRef(AppRefCore* app, OrNull<Gexon*> unit, int32_t uid) : m_app(app), m_owner(unit), m_uid(uid) {}
     virtual ~JQObjRef() = default;
     JQObjRef(const JQObjRef&) = delete;
     JQObjRef& operator=(const JQObjRef&) = delete;
@@ -29,9 +29,9 @@ public:
     Gexon* GetOwnerKQ() const { return m_owner; }
     int32_t GetUID() const { return m_uid; }
     virtual int32_t GetObjIndex() const { return m_index; }  // of a part of the object; -1: the object itself
-    virtual void SetObjIndex(int32_t index) { m_index = index; }
+    virtual void SetObjIndex(int32_t partIndexOrNone) { m_index = partIndexOrNone; }
     virtual int32_t GetObjSubKind() const { return m_subKind; }
-    virtual void SetObjSubKind(int32_t kind) { m_subKind = kind; }
+    virtual void SetObjSubKind(int32_t subKind) { m_subKind = subKind; }
     JQObroFlags GetObroFlags() const { return JQObroFlags(m_flags.load()); }
     void SetObroFlags(JQObroFlags flags) { m_flags = flags; }
     uint32_t GetKqRefFlags() const { return m_kqRefFlags; }
@@ -41,7 +41,8 @@ public:
     uint32_t Key() const { return m_key; }
 
 private:
-    friend MgErr JQObjNewRef(Gexon*, int32_t uid, uint32_t key, JQObroFlags, uint32_t kqRefFlags, int32_t index, int32_t subKind, JQObjRef**);
+    friend MgErr JQObjNewRef(Gexon*, int32_t uid, uint32_t keyOrNone, JQObroFlags, uint32_t kqRefFlags, int32_t partIndexOrNone, int32_t subKind,
+                             JQObjRef**);
     friend MgErr EnterJQObjRef(std::unique_ptr<JQObjRef>, JQObjRef**);
 
     AppRefCore* const m_app;
@@ -60,14 +61,15 @@ extern CookieJar<JQObjRef*> gJQObjRefJar;
 void JQObjRefJarUninit();
 
 // kMemErr. Keys and kinds of parts are the makers'.
-[[nodiscard]] MgErr JQObjNewRef(Gexon* unit, int32_t uid, uint32_t key, JQObroFlags flags, uint32_t kqRefFlags, int32_t index, int32_t subKind,
-                                JQObjRef** out);
+[[nodiscard]] MgErr JQObjNewRef(Gexon* unit, int32_t uid, uint32_t keyOrNone, JQObroFlags flags, uint32_t kqRefFlags, int32_t partIndexOrNone,
+                                int32_t subKind, JQObjRef** out);
 // The unit's own for that object, made on the first call. Key 0: any.
-[[nodiscard]] MgErr JQObjUIDGetImplicitControlRef(Gexon* unit, int32_t uid, uint32_t key, int32_t index, int32_t subKind, uint32_t* ref);
+[[nodiscard]] MgErr JQObjUIDGetImplicitControlRef(Gexon* unit, int32_t uid, uint32_t keyOrAny, int32_t partIndexOrNone, int32_t subKind,
+                                                  OrNull<uint32_t*> ref);
 
 // Gives a new one its refnum, and its place in the list of its unit, if it has one. kMemErr: it is gone.
 [[nodiscard]] MgErr EnterJQObjRef(std::unique_ptr<JQObjRef> ref, JQObjRef** out);
-MgErr ObroReleaseCore(JQObjRef* ref);  // for those that carry out a release
+MgErr ObroReleaseCore(OrNull<JQObjRef*> ref);  // for those that carry out a release
 
 MgErr ResolveJQObjRef(uint32_t ref, JQObjRef** out);                      // kBadObjRefErr
 MgErr ResolveUnmarkedJQObjRef(uint32_t ref, JQObjRef** out);              // kBadObjRefErr also once somebody has released it
@@ -76,9 +78,9 @@ DSHeader* GetDSFromRef(uint32_t ref, Bool32 isKQRef);
 bool CompareJQObjRefs(uint32_t a, uint32_t b);                            // the same object
 int32_t IsJQObjRefNum(JQContext* context, int32_t ref, int32_t classId);  // of any class of objects, also applications and units
 MgErr JQObjRefRelease(uint32_t ref);
-MgErr JQObjRefArrayRelease(const UHandle refs);
-MgErr CleanUpKQObjReferences(Gexon* unit);                                // all of a unit that goes
-void DestroyObjRefsIn(Gexon* unit, const AppRefCore* app);                // those of one application; null: of all
+MgErr JQObjRefArrayRelease(OrNull<const UHandle> refs);
+MgErr CleanUpKQObjReferences(OrNull<Gexon*> unit);                        // all of a unit that goes
+void DestroyObjRefsIn(Gexon* unit, OrNull<const AppRefCore*> app);        // those of one application; null: of all
 
 // For the refnum, which may be none.
 MgErr JQObjRefAttrVector(uint32_t ref, int32_t classId, const PropertyCall& call, VectorOutcome* outcome);

@@ -28,7 +28,7 @@ constexpr uint32_t kOwnRef = ~0u;
 
 // -- Whom they ask
 
-MgErr GetKQRefForUnit(Gexon* unit, uint32_t* ref, PStr errorText)
+MgErr GetKQRefForUnit(Gexon* unit, uint32_t* ref, OrNull<PStr> errorText)
 {
     constexpr KQRefOptions kOwn = kKQRefThisKQ | kKQRefTrusted;
     *ref = unit->m_clientRefs.own;
@@ -239,7 +239,7 @@ template <class Ref, class Block> static int32_t AskFor(Block* pb, MgErr (*ask)(
     return 0;
 }
 
-int32_t JQObjAttrEventProc(void* block)
+int32_t JQObjAttrEventProc(PostedBlock block)
 {
     auto* const pb = static_cast<KQRefAttrPB*>(block);
     pb->entryError = kNoErr;
@@ -247,7 +247,7 @@ int32_t JQObjAttrEventProc(void* block)
     return AskFor(pb, ReadOrWrite, pb->entryError);
 }
 
-int32_t JQObjMethEventProc(void* block)
+int32_t JQObjMethEventProc(PostedBlock block)
 {
     auto* const pb = static_cast<KQRefMethPB*>(block);
     return AskFor(pb, Call, pb->error);

@@ -6,6 +6,8 @@
 #include "server/ServerCalls.h"
 #include "server/refs/KQRef.h"
 
+using PostedBlock = void*;  // a record that begins as PostedRefPB: the one for this procedure
+
 class DSTM;
 
 // Opens an application on another machine; who speaks the protocol installs it. kInProgressErr: the answer comes through *async. The
@@ -73,18 +75,18 @@ struct TypeCastRefPB : PostedRefPB {    // 12
 static_assert(sizeof(GetKQRefPB) == 17 * 4 && sizeof(ReleaseRefPB) == 11 * 4 && sizeof(GetAppRefPB) == 17 * 4 && sizeof(GetObjRefPB) == 17 * 4 &&
               sizeof(TypeCastRefPB) == 14 * 4);
 
-int32_t GetKQRefEventProc(void* block);
-int32_t JQObjAttrEventProc(void* block);     // 4: KQRefAttrPB
-int32_t JQObjMethEventProc(void* block);     // 6: KQRefMethPB
-int32_t ReleaseKQRefEventProc(void* block);
-int32_t GetJQAppRefEventProc(void* block);
-int32_t GetJQObjRefEventProc(void* block);
-int32_t TypeCastObjRefEventProc(void* block);
+int32_t GetKQRefEventProc(PostedBlock block);
+int32_t JQObjAttrEventProc(PostedBlock block);  // 4: KQRefAttrPB
+int32_t JQObjMethEventProc(PostedBlock block);  // 6: KQRefMethPB
+int32_t ReleaseKQRefEventProc(PostedBlock block);
+int32_t GetJQAppRefEventProc(PostedBlock block);
+int32_t GetJQObjRefEventProc(PostedBlock block);
+int32_t TypeCastObjRefEventProc(PostedBlock block);
 
 [[nodiscard]] MgErr RegisterPostedRefProcs();
 
 // The unit's own reference, which is made when somebody first asks for it.
-[[nodiscard]] MgErr GetKQRefForUnit(Gexon* unit, uint32_t* ref, PStr errorText);
+[[nodiscard]] MgErr GetKQRefForUnit(Gexon* unit, uint32_t* ref, OrNull<PStr> errorText);
 // For compiled code: the same, and the refnum of the unit's application.
 MgErr JQObjGetThisKQRef(Gexon* unit, uint32_t* ref);
 MgErr JQObjGetThisAppRef(const Gexon* unit, uint32_t* ref);

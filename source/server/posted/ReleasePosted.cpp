@@ -32,7 +32,7 @@ static MgErr ReleaseRefs(const ReleaseRefPB& pb)
 }
 
 // The unit that posted may end with its reference.
-int32_t ReleaseKQRefEventProc(void* block)
+int32_t ReleaseKQRefEventProc(PostedBlock block)
 {
     auto* const pb = static_cast<ReleaseRefPB*>(block);
     const ExecPostedProcRec* const record = pb->record;
@@ -44,7 +44,7 @@ int32_t ReleaseKQRefEventProc(void* block)
 
 // -- What this engine doesn't offer
 
-int32_t GetJQObjRefEventProc(void* block)
+int32_t GetJQObjRefEventProc(PostedBlock block)
 {
     auto* const pb = static_cast<GetObjRefPB*>(block);
     pb->ref = 0;
@@ -52,7 +52,7 @@ int32_t GetJQObjRefEventProc(void* block)
     return 0;
 }
 
-int32_t TypeCastObjRefEventProc(void* block)
+int32_t TypeCastObjRefEventProc(PostedBlock block)
 {
     auto* const pb = static_cast<TypeCastRefPB*>(block);
     const TDR from = pb->typeMap ? pb->typeMap->GetTME(pb->from).GetTD() : TDR();

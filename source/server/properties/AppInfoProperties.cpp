@@ -72,7 +72,7 @@ static void UnitsForClients(ThisApp& app, ValueCell value)
     PutUnits(app, value, [&](const Gexon* unit) { return IsExported(unit) && isOpen && client.MayOpen(unit->m_identity); });
 }
 
-static void Libraries(ValueCell value, const JQContext* context)
+static void Libraries(ValueCell value, OrNull<const JQContext*> context)
 {
     std::vector<std::string> names;
     for (const LinkObjWatcher& watcher : WatchLinkObjs(kLibraryLinkObjType))
@@ -83,7 +83,7 @@ static void Libraries(ValueCell value, const JQContext* context)
 
 // -- Other applications
 
-static uint32_t NewRef(const JQContext* context)
+static uint32_t NewRef(OrNull<const JQContext*> context)
 {
     return context && context->GetThisApp() ? context->GetThisApp()->CreateJQAppReference() : 0;
 }

@@ -26,10 +26,10 @@ static constexpr OtherProperties kOtherAppProperties[] = {
 };
 static_assert(AreInOrder(kOtherAppProperties));
 
-AppProperty FindAppProperty(uint32_t number)
+AppProperty FindAppProperty(uint32_t property)
 {
-    const AppProperty* const row = FindRow({AppInfoProperties(), AppSettingProperties(), AppNetworkProperties()}, number);
-    return row ? *row : OtherProperty<AppProperty>(kClassApplication, kOtherAppProperties, number);
+    const AppProperty* const row = FindRow({AppInfoProperties(), AppSettingProperties(), AppNetworkProperties()}, property);
+    return row ? *row : OtherProperty<AppProperty>(kClassApplication, kOtherAppProperties, property);
 }
 
 static MgErr Refuse(const AppProperty& property, Reason why, const char* who)
@@ -46,7 +46,7 @@ MgErr AppGetAttribute(ThisApp& app, const AppProperty& property, void* data, con
     return CodeOf([&] { property.read(app, ValueCell(data, reader)); });
 }
 
-MgErr AppSetAttribute(ThisApp& app, const AppProperty& property, void* data, JQObjParamRec* entry, PropAsyncRefBase** async)
+MgErr AppSetAttribute(ThisApp& app, const AppProperty& property, void* data, OrNull<JQObjParamRec*> entry, OrNull<PropAsyncRefBase**> async)
 {
     if (!property.write)
         return Refuse(property, property.notWritten, "AppSetAttribute");

@@ -5,9 +5,9 @@
 
 class ThisApp;
 
-Property<ThisApp&> FindAppProperty(uint32_t number);  // one that refuses, where there is none
+Property<ThisApp&> FindAppProperty(uint32_t property);  // one that refuses, where there is none
 
 // The datum is of the property's type.
 MgErr AppGetAttribute(ThisApp& app, const Property<ThisApp&>& property, void* data, const Caller& reader = kLocalCaller);
 // The entry and the place for an answer that comes later may be null: some properties need them. kInProgressErr: it has been used.
-MgErr AppSetAttribute(ThisApp& app, const Property<ThisApp&>& property, void* data, JQObjParamRec* entry, PropAsyncRefBase** async);
+MgErr AppSetAttribute(ThisApp& app, const Property<ThisApp&>& property, void* data, OrNull<JQObjParamRec*> entry, OrNull<PropAsyncRefBase**> async);

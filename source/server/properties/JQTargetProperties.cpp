@@ -17,7 +17,7 @@ static void ScratchApp(const JQTarget& target, ValueCell value)
     value.PutNumber(ref);
 }
 
-JQTargetProperty FindJQTargetProperty(uint32_t number)
+JQTargetProperty FindJQTargetProperty(uint32_t property)
 {
     using Target = const JQTarget&;
     using Cell = ValueCell;
@@ -35,6 +35,6 @@ JQTargetProperty FindJQTargetProperty(uint32_t number)
         {0x5D37C00A, "Scratch application", GetJQObjAppRefTD, ScratchApp, kFixed, kUsual | kHandsOutRefs},
     };
     static_assert(std::ranges::is_sorted(kTable, {}, &JQTargetProperty::number));
-    const JQTargetProperty* const row = FindRow<JQTargetProperty>({kTable}, number);
-    return row ? *row : JQTargetProperty(number, "", nullptr, kNowhere, kNowhere);
+    const JQTargetProperty* const row = FindRow<JQTargetProperty>({kTable}, property);
+    return row ? *row : JQTargetProperty(property, "", nullptr, kNowhere, kNowhere);
 }

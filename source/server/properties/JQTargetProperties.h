@@ -5,4 +5,4 @@
 class JQTarget;
 using JQTargetProperty = Property<const JQTarget&>;
 
-JQTargetProperty FindJQTargetProperty(uint32_t number);  // one that refuses, where there is none
+JQTargetProperty FindJQTargetProperty(uint32_t property);  // one that refuses, where there is none

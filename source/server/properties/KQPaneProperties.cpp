@@ -44,7 +44,7 @@ std::vector<int16_t> FlatWords(const TDR& type)
     return words;
 }
 
-TDR TypeOfWords(const UHandle words, JQContext* context)
+TDR TypeOfWords(OrNull<const UHandle> words, OrNull<JQContext*> context)
 {
     if (!words)
         return TDR();
@@ -52,12 +52,12 @@ TDR TypeOfWords(const UHandle words, JQContext* context)
     return TDIterReadWrite::UnflattenTD(flat, context, gJQAPIVersion);
 }
 
-void PutConPaneData(const TDR& pane, void* data)
+void PutConPaneData(const TDR& pane, void* conPaneData)
 {
     constexpr uint16_t kFirstPattern = 4800;
     const TDRFunction function(pane);
     const uint32_t count = function.NumTerminals();
-    ConPaneData& out = *static_cast<ConPaneData*>(data);
+    ConPaneData& out = *static_cast<ConPaneData*>(conPaneData);
     out.pattern = uint16_t(kFirstPattern + (function.GetConPanePattern() >> 3));
     out.orientation = function.GetConPanePattern() & 3;
     out.flags = function.GetFunctionFlags() | kTCFunction;

@@ -13,7 +13,7 @@ void PutProfileResults(const Gexon& unit, UHandle* results)
                       : Set1DArraySizeFromTDR(TDRArrayBase(GetGeneratedCodeProfileKQServerResultTD()).GetEltTD(), results, 0));
 }
 
-void ResetProfileResults(DSHeader* header)
+void ResetProfileResults(OrNull<DSHeader*> header)
 {
     if (header)
         (void)ResetGencodeProfileResults(header->owner);  // it has one

@@ -28,10 +28,10 @@ static constexpr KQProperty kOfSubsystems[] = {
     {0x06A53401, "Data of the simulation node", GetSimNodeNewPrivDataTD, kNoSubsystem, kNowhere},
 };
 
-KQProperty FindKQProperty(uint32_t number)
+KQProperty FindKQProperty(uint32_t property)
 {
-    const KQProperty* const row = FindRow<KQProperty>({KQInfoProperties(), KQFlagProperties(), kOfSubsystems}, number);
-    return row ? *row : OtherProperty<KQProperty>(kClassUnit, kOtherKQProperties, number);
+    const KQProperty* const row = FindRow<KQProperty>({KQInfoProperties(), KQFlagProperties(), kOfSubsystems}, property);
+    return row ? *row : OtherProperty<KQProperty>(kClassUnit, kOtherKQProperties, property);
 }
 
 static MgErr Refuse(const KQProperty& property, Reason why, const char* who)
@@ -41,7 +41,7 @@ static MgErr Refuse(const KQProperty& property, Reason why, const char* who)
     return why;
 }
 
-MgErr KQGetAttribute(KQRef* ref, const KQProperty& property, void* data)
+MgErr KQGetAttribute(KQRef* ref, const KQProperty& property, OrNull<void*> data)
 {
     if (!data)
         return kNoErr;

@@ -3,8 +3,8 @@
 #include "server/members/Member.h"
 #include "server/refs/KQRef.h"
 
-Property<KQRef&, Gexon&> FindKQProperty(uint32_t number);  // one that refuses, where there is none
+Property<KQRef&, Gexon&> FindKQProperty(uint32_t property);  // one that refuses, where there is none
 
 // The datum is of the property's type; null: nothing is read.
-MgErr KQGetAttribute(KQRef* ref, const Property<KQRef&, Gexon&>& property, void* data);
+MgErr KQGetAttribute(KQRef* ref, const Property<KQRef&, Gexon&>& property, OrNull<void*> data);
 MgErr KQSetAttribute(KQRef* ref, const Property<KQRef&, Gexon&>& property, void* data);

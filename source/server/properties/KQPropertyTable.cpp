@@ -18,7 +18,7 @@
 
 [[noreturn]] static void Fail(MgErr err) { throw JQExcept(err, nullptr, _fileName_, __LINE__); }
 
-static int32_t HasPanelClients(Gexon* unit)
+static int32_t HasPanelClients(OrNull<Gexon*> unit)
 {
     int32_t panels = 0;
     (void)Component<IRemotePanel>::Get().KQHasRemoteConnections(unit, &panels, nullptr, nullptr, nullptr);

@@ -13,9 +13,9 @@ std::span<const KQProperty> KQInfoProperties();
 std::span<const KQProperty> KQFlagProperties();
 
 // The connector pane, as the type GetConPaneDataTD has it. Throws.
-void PutConPaneData(const TDR& pane, void* data);
+void PutConPaneData(const TDR& pane, void* conPaneData);
 std::vector<int16_t> FlatWords(const TDR& type);  // the type in its flat form
-TDR TypeOfWords(const UHandle words, JQContext* context);  // back from there; null: none
+TDR TypeOfWords(OrNull<const UHandle> words, OrNull<JQContext*> context);  // back from there; null: none
 // A number that tells whether two types are equal for callers. The old form is that of peers before version 8.
 [[nodiscard]] MgErr ComputeTDCRC(const TDR& type, uint32_t* crc, bool oldForm);
 
@@ -26,4 +26,4 @@ void KeepInMemory(Gexon* unit, bool keeps);
 // What the nodes of a unit that was compiled for it have cost, and how it is measured. The results' type is
 // GetGeneratedCodeProfileKQServerResultTD. Throws.
 void PutProfileResults(const Gexon& unit, UHandle* results);
-void ResetProfileResults(DSHeader* header);
+void ResetProfileResults(OrNull<DSHeader*> header);

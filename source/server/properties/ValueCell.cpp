@@ -7,7 +7,7 @@
 #include "types/kinds/containers/ArrayData.h"
 #include "types/kinds/texts/TDPath.h"
 
-std::string_view TextOf(LStrHandle text) { return {reinterpret_cast<const char*>(LHStrBuf(text)), size_t(LHStrLen(text))}; }
+std::string_view TextOf(OrNull<LStrHandle> text) { return {reinterpret_cast<const char*>(LHStrBuf(text)), size_t(LHStrLen(text))}; }
 
 std::vector<std::string> ValueCell::Texts() const
 {
@@ -29,7 +29,7 @@ std::vector<PathRef> ValueCell::Paths() const
 
 void ValueCell::PutText(std::string_view text) const { OrThrow(LStrFromPtr(&As<LStrHandle>(), int32_t(text.size()), text.data())); }
 
-void ValueCell::PutPath(ConstPath path) const
+void ValueCell::PutPath(OrNull<ConstPath> path) const
 {
     Path& place = As<Path>();
     if (!place)
@@ -48,7 +48,7 @@ void ValueCell::PutTexts(const std::vector<std::string>& texts) const
         ValueCell(&(*array)->elements[i]).PutText(texts[i]);
 }
 
-void ValueCell::PutTexts(CPStrHandle texts) const { PutTexts(CPStrTexts(texts)); }
+void ValueCell::PutTexts(OrNull<CPStrHandle> texts) const { PutTexts(CPStrTexts(texts)); }
 
 void ValueCell::PutPaths(const std::vector<PathRef>& paths) const
 {
@@ -74,7 +74,7 @@ void ValueCell::PutWords(const std::vector<int16_t>& words) const
         std::copy(words.begin(), words.end(), reinterpret_cast<int16_t*>(*array + sizeof(int32_t)));
 }
 
-void ValueCell::PutVariant(const TDR& type, const void* data) const
+void ValueCell::PutVariant(const TDR& type, OrNull<const void*> data) const
 {
     JqVariant*& variant = As<JqVariant*>();
     if (!variant)

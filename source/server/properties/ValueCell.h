@@ -13,12 +13,12 @@ class JqVariant;
 class PropAsyncRefBase;
 struct JQObjParamRec;
 
-std::string_view TextOf(LStrHandle text);
+std::string_view TextOf(OrNull<LStrHandle> text);
 
 class ValueCell {
 public:
     explicit ValueCell(void* data, const Caller& theReader = kLocalCaller) : reader(theReader), m_data(data) {}
-    ValueCell(void* data, JQObjParamRec* theEntry, PropAsyncRefBase** theAnswer) : entry(theEntry), later(theAnswer), m_data(data) {}
+    ValueCell(void* data, OrNull<JQObjParamRec*> theEntry, OrNull<PropAsyncRefBase**> theAnswer) : entry(theEntry), later(theAnswer), m_data(data) {}
 
     const Caller& reader = kLocalCaller;  // of a property
     // Of a property that is set later: the request, and the place for what will answer. Null: nobody would get it.
@@ -36,13 +36,13 @@ public:
     void PutNumber(uint32_t value) const { As<uint32_t>() = value; }
     void PutText(std::string_view text) const;
     void PutText(ConstPStr text) const { PutText(std::string_view(reinterpret_cast<const char*>(text + 1), text[0])); }
-    void PutPath(ConstPath path) const;  // null: what is no path. A path that is there keeps its place
+    void PutPath(OrNull<ConstPath> path) const;  // null: what is no path. A path that is there keeps its place
     void PutTexts(const std::vector<std::string>& texts) const;
-    void PutTexts(CPStrHandle texts) const;
+    void PutTexts(OrNull<CPStrHandle> texts) const;
     void PutPaths(const std::vector<PathRef>& paths) const;
     void PutNumbers(const TDR& element, const std::vector<uint32_t>& numbers) const;
     void PutWords(const std::vector<int16_t>& words) const;
-    void PutVariant(const TDR& type, const void* data) const;  // in a variant that is there, else in a new one
+    void PutVariant(const TDR& type, OrNull<const void*> data) const;  // in a variant that is there, else in a new one
 
 private:
     void* m_data;

@@ -8,7 +8,7 @@
 #include "units/Gexon.h"
 #include <algorithm>
 
-static std::vector<KQParam> ParamsOf(KQParamTable* table)
+static std::vector<KQParam> ParamsOf(OrNull<KQParamTable*> table)
 {
     return table ? std::vector<KQParam>(table->Params(), table->Params() + table->count) : std::vector<KQParam>();
 }
@@ -90,7 +90,8 @@ void ProxyCallerAsyncRef::UserCancel()
         DBG_REPORT(kDPrintf, "ProxyCallerAsyncRef: call to " << m_kqRef << " " << m_dataSpace->Header()->unit << " no longer in progress");
 }
 
-void ProxyCallerAsyncRef::Finish(MgErr, const std::string&, ConnInfo*) { DBG_REPORT(kDWarnInternal, "ProxyCallerAsyncRef::Finish: who called me??"); }
+void ProxyCallerAsyncRef::Finish(MgErr, const std::string&, OrNull<ConnInfo*>) { DBG_REPORT(kDWarnInternal,
+    "ProxyCallerAsyncRef::Finish: who called me??"); }
 
 void ProxyCallerAsyncRef::DBPrint(const char* prefix) const
 {

@@ -17,7 +17,7 @@ public:
     // To running: kWrongStateErr while a call is in progress. To one of the ends: calls back, then it is idle.
     MgErr TransitionTo(CallStage stage, MgErr err, const std::string& errorText);
     void UserCancel() override;  // stops the call; its caller is told so
-    void Finish(MgErr err, const std::string& errorText, ConnInfo* reply) override;
+    void Finish(MgErr err, const std::string& errorText, OrNull<ConnInfo*> reply) override;
     const char* GetClassString() const override { return "ProxyCallerAsyncRef"; }
     void DBPrint(const char* prefix) const override;
 

@@ -190,16 +190,16 @@ static MgErr Adopt(Gexon* unit, const TDR& pane)
     return kNoErr;
 }
 
-MgErr PxCalleeFindOrCreate(const LinkIdentity& identity, const TDR& pane, Gexon** unit)
+MgErr PxCalleeFindOrCreate(const LinkIdentity& identity, const TDR& paneOrNone, Gexon** unit)
 {
     *unit = nullptr;
-    if (pane && !TDRFunction(pane))
+    if (paneOrNone && !TDRFunction(paneOrNone))
         return kArgErr;
     Gexon* const known = FindKQByIdentity(identity);
     Gexon* const found = known ? known : NewKQCore(kPxCalleeKQ, identity);
     if (!found || found->Kind() != kPxCalleeKQ)
         return kArgErr;
-    const MgErr err = CodeOf([&] { return Adopt(found, pane); });
+    const MgErr err = CodeOf([&] { return Adopt(found, paneOrNone); });
     if (!err)
         *unit = found;
     else if (!known)

@@ -33,7 +33,7 @@ void PxCalleeReplied(DSHeader* callee, MgErr err, const std::string& errorText);
 
 // The unit for that name, with a connector pane of that type unless it is null. kArgErr: another kind of unit has the name, or the
 // type is none. kWrongPaneErr: the unit has another type, and somebody is about to call it.
-[[nodiscard]] MgErr PxCalleeFindOrCreate(const LinkIdentity& identity, const TDR& pane, Gexon** unit);
+[[nodiscard]] MgErr PxCalleeFindOrCreate(const LinkIdentity& identity, const TDR& paneOrNone, Gexon** unit);
 // For one reference to a unit that several may call at the same time; kArgErr: to any other.
 [[nodiscard]] MgErr PxCalleeCreateDS(Gexon* unit, DataSpace** dataSpace);
 void DisposePxCalleeDS(Gexon* unit, DataSpace* dataSpace);

@@ -126,7 +126,7 @@ MgErr AttachPxCaller(KQRef* ref)
     return kNoErr;
 }
 
-static bool IsCalling(const DataSpace* proxyCaller)
+static bool IsCalling(OrNull<const DataSpace*> proxyCaller)
 {
     const ProxyCallerAsyncRef* const async = proxyCaller ? AsyncRefOf(proxyCaller) : nullptr;
     return async && async->Stage() == ProxyCallerAsyncRef::kNNRunning;

@@ -37,7 +37,7 @@ static MgErr DefaultInstanceFromLibrary(const UDClassLibrary* library, const JQC
 }
 
 // A class that others keep may have come when its parent, or one further up, couldn't be read.
-static MgErr LoadMissingParent(const UDClassLibrary* library, LoadState* load)
+static MgErr LoadMissingParent(OrNull<const UDClassLibrary*> library, LoadState* load)
 {
     for (; library; library = library->GetParentClassLibrary())
         if (UDClassLibInheritsLinkRef* const toParent = library->GetInheritsRef(); toParent && !toParent->GetRefee()) {
@@ -84,14 +84,14 @@ static MgErr FindAndLoad(ConstPath path, uint32_t application, int32_t options, 
     return err;
 }
 
-MgErr JQClassDefaultInstanceFromPath(ConstPath path, uint32_t application, int32_t loadOptions, UDClassInstPtr* value)
+MgErr JQClassDefaultInstanceFromPath(OrNull<ConstPath> path, uint32_t appRef, LoadStateMask loadOptions, OrNull<UDClassInstPtr*> value)
 {
     if (!Component<IAppServerExec>::IsProvided())
         return kNotSupportedErr;
     if (!path || !value || !UltimateBaseClass())
         return kArgErr;
     const auto load = [=] {
-        const MgErr err = CodeOf([=] { return FindAndLoad(path, application, loadOptions, value); });
+        const MgErr err = CodeOf([=] { return FindAndLoad(path, appRef, loadOptions, value); });
         if (err && !value->IsDefaultDefaultOf(UltimateBaseClass()))
             value->PointToDefaultDefault(UltimateBaseClass());
         return OpenedRef{err, 0};

@@ -34,7 +34,7 @@ static MgErr EnterInList(Gexon* unit, KQRef& ref)
     return err;
 }
 
-MgErr NewKQRefObj(Gexon* unit, uint32_t appRef, KqroFlags kqroFlags, KQRefOptions options, KQRef** out, int32_t classId)
+MgErr NewKQRefObj(OrNull<Gexon*> unit, uint32_t appRef, KqroFlags kqroFlags, KQRefOptions options, KQRef** out, int32_t classIdOrDefault)
 {
     if (!unit)
         return kArgErr;
@@ -51,7 +51,7 @@ MgErr NewKQRefObj(Gexon* unit, uint32_t appRef, KqroFlags kqroFlags, KQRefOption
     ref->refFlags = options;
     ref->targetDS = unit->m_execution.dataBlock;
     ref->targetKQ = unit->GetOriginal();
-    ref->classId = classId ? classId : GetJQObjClass(unit);
+    ref->classId = classIdOrDefault ? classIdOrDefault : GetJQObjClass(unit);
     ref->selfRef = gKQRefJar.NewCookie(ref.get());
     if (!ref->selfRef)
         return kMemErr;

@@ -73,7 +73,8 @@ const TDR& GetJQObjClassTDR(const Gexon* unit);
 
 // -- Records
 // kArgErr: no unit. kMemErr: no such application, or no memory. Without a class, the unit's.
-[[nodiscard]] MgErr NewKQRefObj(Gexon* unit, uint32_t appRef, KqroFlags kqroFlags, KQRefOptions options, KQRef** ref, int32_t classId = 0);
+[[nodiscard]] MgErr NewKQRefObj(OrNull<Gexon*> unit, uint32_t appRef, KqroFlags kqroFlags, KQRefOptions options, KQRef** ref,
+                                int32_t classIdOrDefault = 0);
 // Ends the refnum, the unit's entry for it and the record. False: the unit had no entry.
 bool DeleteKQRefObj(KQRef* ref);
 std::vector<uint32_t> RefsOfKQ(const Gexon* unit);  // as they are now
@@ -95,13 +96,13 @@ DataSpace* KQRefEffectiveDS(const KQRef* ref, bool ownChoice);
 DSHeader* GetDSFromKQRef(uint32_t ref);             // the effective one; null: none
 
 // -- Opening, on the main thread. kBadAppRefErr: no application has that refnum; kInProgressErr: the answer comes through *async.
-[[nodiscard]] MgErr KQRefGetByPath(uint32_t appRef, ConstPath path, KQRefRequest request, uint32_t* ref, GetKQAsyncRef** async = nullptr);
+[[nodiscard]] MgErr KQRefGetByPath(uint32_t appRef, ConstPath path, KQRefRequest request, uint32_t* ref, OrNull<GetKQAsyncRef**> async = nullptr);
 // Of a unit that is in memory.
 [[nodiscard]] MgErr KQRefGetByName(uint32_t appRef, const QualifiedName& name, KQRefRequest request, uint32_t* ref,
-                                   GetKQAsyncRef** async = nullptr);
+                                   OrNull<GetKQAsyncRef**> async = nullptr);
 // Of that unit. After an error it closes, unless somebody else needs it.
 [[nodiscard]] MgErr GetKQRefCommon(Gexon* unit, const KQRefRequest& request, KQRef** ref);
-[[nodiscard]] MgErr KQRefGetByPtr(Gexon* unit, uint32_t* ref, KQRefOptions options, PStr errorText, Gexon* caller);
+[[nodiscard]] MgErr KQRefGetByPtr(Gexon* unit, OrNull<uint32_t*> ref, KQRefOptions options, OrNull<PStr> errorText, OrNull<Gexon*> caller);
 
 // -- Methods and properties. kBadKQRefErr also for a reference that will be released.
 MgErr KQRefDoMethod(uint32_t ref, const JQMethCallRec& call, MethodOutcome* outcome);
@@ -113,7 +114,7 @@ inline MgErr KQRefDoMethod(uint32_t ref, const JQMethCallRec& call)  // for thos
 MgErr KQRefAttrVector(uint32_t ref, const PropertyCall& call, VectorOutcome* outcome);
 MgErr KQRefGetAttribute(uint32_t ref, uint32_t property, void* data, const Caller& caller);  // one, of a unit of this machine
 MgErr KQRefAbort(uint32_t ref);
-MgErr KQRefSetControlValueFromC(uint32_t ref, LStrHandle control, const TDR& type, void* data, PStr errorText);
+MgErr KQRefSetControlValueFromC(uint32_t ref, LStrHandle control, const TDR& type, void* data, OrNull<PStr> errorText);
 inline MgErr KQRefTypeCastRef() { return kNotSupportedErr; }
 
 
@@ -125,25 +126,25 @@ bool KQIsCalledByRef(const Gexon* unit);  // by a program or outside code, which
 
 // -- Release, any thread
 MgErr KQRefRelease(uint32_t ref);
-void KQRefReleaseProc(void* ref, void*, void*, void*);
-MgErr KQRefPtrRelease(uint32_t* slot);              // null and 0 are fine
+void KQRefReleaseProc(void* ref, void* unused, void* unused2, void* unused3);
+MgErr KQRefPtrRelease(OrNull<uint32_t*> slot);      // null and 0 are fine
 MgErr PostKQRefRelease(uint32_t ref);               // on the main loop
-MgErr KQRefArrayRelease(const UHandle refs);
+MgErr KQRefArrayRelease(OrNull<const UHandle> refs);
 MgErr RemoveAutoRefReleaseFlag(uint32_t ref);
-MgErr RemoveAutoRefArrayReleaseFlag(const UHandle refs);
+MgErr RemoveAutoRefArrayReleaseFlag(OrNull<const UHandle> refs);
 MgErr KQRefDestroyMessage(uint32_t ref);            // also the unit's own
 int32_t DisposeKQRefList(Gexon* unit);              // all of a unit that goes
 
 // -- What the references mean to a unit and its data spaces
-bool KQHasReferences(const Gexon* unit, int32_t* count);  // count may be null
+bool KQHasReferences(const Gexon* unit, OrNull<int32_t*> count);  // count may be null
 bool KQHasRefsInXReservation(const Gexon* unit, KQRefReservation state);
-KQRef* DSHasKQRef(DataSpace* dataSpace);            // that runs it. Null: none
+KQRef* DSHasKQRef(OrNull<DataSpace*> dataSpace);    // that runs it. Null: none
 // For a data space that goes. References that ran it run the unit's own from then on, or none, when that is the one.
 int32_t UpdateKQRefsTargetDS(Gexon* unit, DataSpace* old);
 void ForgetDSInKQRefList(DataSpace* dataSpace);
-inline bool IsKqroReentrantTargetRunning(const KQRef* ref) { return ref && ref->kqroFlags & kKqroRunning; }
-void KqroDoRunCommand(KQRef* ref);
-void KqroKQBecomeIdle(KQRef* ref);
+inline bool IsKqroReentrantTargetRunning(OrNull<const KQRef*> ref) { return ref && ref->kqroFlags & kKqroRunning; }
+void KqroDoRunCommand(OrNull<KQRef*> ref);
+void KqroKQBecomeIdle(OrNull<KQRef*> ref);
 
 // -- References that a unit holds for its static calls. The caller's clump tells unit and data space.
 enum StatKQRefFlags : uint32_t { kStatKQRefPlain = 0, kStatKQRefMayMiss = 0x40000000, kStatKQRefReserves = 0x10000000 };

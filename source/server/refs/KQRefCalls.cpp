@@ -56,7 +56,7 @@ MgErr KQRefAbort(uint32_t ref)
     return err == kInProgressErr ? kNoErr : err;  // the other machine has been told
 }
 
-MgErr KQRefSetControlValueFromC(uint32_t ref, LStrHandle control, const TDR& type, void* data, PStr errorText)
+MgErr KQRefSetControlValueFromC(uint32_t ref, LStrHandle control, const TDR& type, void* data, OrNull<PStr> errorText)
 {
     constexpr int32_t kSetControlValue = 1051;
     JqVariant made;

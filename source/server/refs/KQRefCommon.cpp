@@ -23,7 +23,7 @@ static bool IsOpenTo(const Gexon* unit, KQRefOptions options)
 }
 
 // As kqro flags: the caller's library decides, at the latest when he reserves the reference.
-static KqroFlags AccessFlags(Gexon* unit, Gexon* caller, KQRefOptions options)
+static KqroFlags AccessFlags(Gexon* unit, OrNull<Gexon*> caller, KQRefOptions options)
 {
     constexpr int32_t kAllowed = 0, kInNoLibrary = 5;
     if (options & kKQRefNoAccessCheck)
@@ -61,7 +61,7 @@ static KqroFlags RecordFlags(KQRefOptions options, KqroFlags access)
     return flags;
 }
 
-static MgErr MakeReady(KQRef* ref, Gexon* unit, const TDR& type, PStr errorText)
+static MgErr MakeReady(KQRef* ref, Gexon* unit, const TDR& type, OrNull<PStr> errorText)
 {
     bool fits = false;
     if (const MgErr err = CheckRefType(type, unit, &fits, errorText))

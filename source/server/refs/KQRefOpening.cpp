@@ -117,7 +117,7 @@ MgErr StatKQRefReserve(const QElement* clump, uint32_t* slot, StatKQRefFlags fla
 
 // -- Opening by the unit itself
 
-MgErr KQRefGetByPtr(Gexon* unit, uint32_t* out, KQRefOptions options, PStr errorText, Gexon* caller)
+MgErr KQRefGetByPtr(Gexon* unit, OrNull<uint32_t*> out, KQRefOptions options, OrNull<PStr> errorText, OrNull<Gexon*> caller)
 {
     if (!out)
         return kBadKQRefErr;

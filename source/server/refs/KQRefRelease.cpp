@@ -48,16 +48,16 @@ MgErr KQRefRelease(uint32_t ref)
     return LetAppRelease(ref);
 }
 
-void KQRefReleaseProc(void* ref, void*, void*, void*) { (void)KQRefRelease(uint32_t(reinterpret_cast<uintptr_t>(ref))); }
+void KQRefReleaseProc(void* ref, void* unused, void* unused2, void* unused3) { (void)KQRefRelease(uint32_t(reinterpret_cast<uintptr_t>(ref))); }
 
-MgErr KQRefPtrRelease(uint32_t* slot) { return slot && *slot ? KQRefRelease(std::exchange(*slot, 0)) : kNoErr; }
+MgErr KQRefPtrRelease(OrNull<uint32_t*> slot) { return slot && *slot ? KQRefRelease(std::exchange(*slot, 0)) : kNoErr; }
 
 MgErr PostKQRefRelease(uint32_t ref)
 {
     return ref ? PostWork<KQRefRelease>({.disturbs = Disturbs::kEvents}, ref) : kNoErr;
 }
 
-MgErr KQRefArrayRelease(const UHandle refs)
+MgErr KQRefArrayRelease(OrNull<const UHandle> refs)
 {
     const KQRefCloseBatchManager batch;
     return RefnumArrayRelease(refs, KQRefRelease, CleanupOf(kReleaseKQRef));
@@ -71,7 +71,7 @@ MgErr RemoveAutoRefReleaseFlag(uint32_t ref)
     return kNoErr;
 }
 
-MgErr RemoveAutoRefArrayReleaseFlag(const UHandle refs) { return RefnumArrayRelease(refs, RemoveAutoRefReleaseFlag, nullptr); }
+MgErr RemoveAutoRefArrayReleaseFlag(OrNull<const UHandle> refs) { return RefnumArrayRelease(refs, RemoveAutoRefReleaseFlag, nullptr); }
 
 MgErr KQRefDestroyMessage(uint32_t ref)
 {

@@ -5,7 +5,7 @@
 #include "server/refs/Opening.h"
 #include "units/Gexon.h"
 
-bool KQHasReferences(const Gexon* unit, int32_t* out)
+bool KQHasReferences(const Gexon* unit, OrNull<int32_t*> out)
 {
     int32_t count = 0;
     {
@@ -37,7 +37,7 @@ bool KQHasRefsInXReservation(const Gexon* unit, KQRefReservation state)
     return FindRef(unit, [&](const KQRef& ref) { return ref.selfRef != unit->m_clientRefs.own && ref.reservation == uint32_t(state); });
 }
 
-KQRef* DSHasKQRef(DataSpace* dataSpace)
+KQRef* DSHasKQRef(OrNull<DataSpace*> dataSpace)
 {
     const Gexon* const unit = dataSpace && dataSpace->Header()->unit ? dataSpace->Header()->unit->GetOriginal() : nullptr;
     if (!unit || !unit->IsReentrant() || dataSpace == unit->m_execution.dataBlock)
@@ -85,7 +85,7 @@ static void ChangeFlags(KQRef* ref, KqroFlags set, KqroFlags clear)
     ref->kqroFlags = (ref->kqroFlags & ~clear) | set;
 }
 
-void KqroDoRunCommand(KQRef* ref)
+void KqroDoRunCommand(OrNull<KQRef*> ref)
 {
     if (!ref)
         return;
@@ -94,7 +94,7 @@ void KqroDoRunCommand(KQRef* ref)
         state->SetKQExecState(state->GetKQExecState() | kKQActive, true);
 }
 
-void KqroKQBecomeIdle(KQRef* ref)
+void KqroKQBecomeIdle(OrNull<KQRef*> ref)
 {
     if (!ref)
         return;

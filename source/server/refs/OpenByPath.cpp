@@ -89,7 +89,7 @@ static MgErr Load(const LinkIdentity& identity, const KQRefRequest& request, Gex
 
 // -- Opening
 
-MgErr ThisApp::GetRefByPath(uint32_t, ConstPath path, const KQRefRequest& request, KQRef** out, GetKQAsyncRef** async)
+MgErr ThisApp::GetRefByPath(uint32_t, OrNull<ConstPath> path, const KQRefRequest& request, KQRef** out, OrNull<GetKQAsyncRef**> async)
 {
     *out = nullptr;
     if (GetContext()->StateFlags() & kContextCloseBegun)

@@ -2,7 +2,7 @@
 #include "server/refs/Opening.h"
 
 // The error's code goes without a text when there is no memory for one.
-void AddRefText(PStr errorText, ServerText entry, std::string_view argument)
+void AddRefText(OrNull<PStr> errorText, ServerText entry, std::string_view argument)
 {
     if (!errorText)
         return;
@@ -14,7 +14,7 @@ void AddRefText(PStr errorText, ServerText entry, std::string_view argument)
     });
 }
 
-void AddRefText(PStr errorText, ServerText entry, ConstPath path)
+void AddRefText(OrNull<PStr> errorText, ServerText entry, ConstPath path)
 {
     uint8_t text[256];
     PPrintf(text, "%z", path);

@@ -8,14 +8,14 @@
 
 constexpr uint32_t kCallerNotices = kCmpSkipTags | kCmpNoThralls | kCmpNoElementSizes | kCmpCallable | kCmpAnyTypedef;
 
-static void ExplainRequired(const TDRFunction& wanted, const TDRFunction& pane, PStr errorText)
+static void ExplainRequired(const TDRFunction& wanted, const TDRFunction& pane, OrNull<PStr> errorText)
 {
     for (uint32_t i = 0; i < std::min(wanted.NumTerminals(), pane.NumTerminals()); i++)
         if (wanted.IsRequiredTerminal(i) != pane.IsRequiredTerminal(i))
             return AddRefText(errorText, kRequiredTerminalText, StdStringFromPStr(pane.GetEltTD(i).GetName()));
 }
 
-static MgErr CheckPane(const TDRFunction& wanted, Gexon* unit, PStr errorText)
+static MgErr CheckPane(const TDRFunction& wanted, Gexon* unit, OrNull<PStr> errorText)
 {
     const TDRFunction pane(unit->GetCPTM());
     const uint32_t difference = wanted.CmpTD(pane, int32_t(kCallerNotices));
@@ -32,12 +32,12 @@ static bool IsOfClass(const TDRJQObjRefnum& type, const Gexon* unit)
     return JQObjClassInherits(actual, wanted);
 }
 
-MgErr CheckRefType(const TDR& type, Gexon* unit, bool* fits, PStr errorText)
+MgErr CheckRefType(const TDR& typeOrNone, Gexon* unit, bool* fits, OrNull<PStr> errorText)
 {
     *fits = false;
-    if (!type || type.IsVoid())
+    if (!typeOrNone || typeOrNone.IsVoid())
         return kNoErr;
-    const TDW own = type.CloneOrCheckOut();
+    const TDW own = typeOrNone.CloneOrCheckOut();
     own.SetContextRecursive(unit->GetContext());
     const TDR bound = own.CheckIn();
     TDRFunction pane(bound);

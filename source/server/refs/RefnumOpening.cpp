@@ -2,7 +2,7 @@
 #include "server/refs/Opening.h"
 #include "types/core/descriptors/QualifiedName.h"
 
-MgErr KQRefGetByPath(uint32_t appRef, ConstPath path, KQRefRequest request, uint32_t* ref, GetKQAsyncRef** async)
+MgErr KQRefGetByPath(uint32_t appRef, ConstPath path, KQRefRequest request, uint32_t* ref, OrNull<GetKQAsyncRef**> async)
 {
     const CallFrame frame(request.errorText, async);
     *ref = 0;
@@ -20,7 +20,7 @@ MgErr KQRefGetByPath(uint32_t appRef, ConstPath path, KQRefRequest request, uint
     return err;
 }
 
-MgErr KQRefGetByName(uint32_t appRef, const QualifiedName& name, KQRefRequest request, uint32_t* ref, GetKQAsyncRef** async)
+MgErr KQRefGetByName(uint32_t appRef, const QualifiedName& name, KQRefRequest request, uint32_t* ref, OrNull<GetKQAsyncRef**> async)
 {
     const CallFrame frame(request.errorText, async);
     *ref = 0;

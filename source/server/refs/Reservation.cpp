@@ -142,7 +142,7 @@ static void Unreserve(Gexon* unit, DataSpace* dataSpace)
     ReserveUnreserveKQ(unit, false);
 }
 
-static void UseOwnDataSpace(KQRef* ref, DataSpace* disposed)
+static void UseOwnDataSpace(KQRef* ref, OrNull<DataSpace*> disposed)
 {
     {
         const ThMutexHolder holder(gKQRefMutex);

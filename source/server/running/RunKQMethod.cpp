@@ -44,7 +44,7 @@ private:
     static void HasEnded(void* self) { Held(static_cast<ThisAppKQMethAsyncRef*>(self))->End(kNoErr); }
     static void WasReset(void* self) { Held(static_cast<ThisAppKQMethAsyncRef*>(self))->End(kStoppedErr); }
     static void ReleaseAtEnd(void* self);
-    bool SetCleanup(CleanupProc proc, CleanupMode mode);
+    bool SetCleanup(OrNull<CleanupProc> proc, CleanupMode mode);
     void End(MgErr result);
     void ForgetCleanups();
 
@@ -64,7 +64,7 @@ void ThisAppKQMethAsyncRef::TakeRelease(bool removesOther)
     m_disposeKQRef = true;
 }
 
-bool ThisAppKQMethAsyncRef::SetCleanup(CleanupProc proc, CleanupMode mode)
+bool ThisAppKQMethAsyncRef::SetCleanup(OrNull<CleanupProc> proc, CleanupMode mode)
 {
     AddRef();
     const bool isSet = RTSetCleanupProcForKey(m_unit, proc, this, mode);
@@ -187,7 +187,7 @@ static MgErr Run(KQRef* ref, Gexon* unit, const RunKQOptions& options, MethAsync
     return err;
 }
 
-MgErr RunKQ(KQRef* ref, const RunKQOptions& options, PStr errorText, MethAsyncRef** async)
+MgErr RunKQ(KQRef* ref, const RunKQOptions& options, OrNull<PStr> errorText, MethAsyncRef** async)
 {
     Gexon* const unit = KQOfRef(ref);
     if (!unit)

@@ -69,7 +69,7 @@ template <class Outcome, class Run> MgErr Replay(const Run& run, Outcome* outcom
 
 class SerializeMethAsyncRef final : public MethAsyncRef {
 public:
-    SerializeMethAsyncRef(AppRefCore* app, int32_t classId, const JQMethCallRec& call, ReplayedMethod replay)
+    SerializeMethAsyncRef(OrNull<AppRefCore*> app, int32_t classId, const JQMethCallRec& call, ReplayedMethod replay)
         : MethAsyncRef(app, classId, call.method, call.count, call.parameters), m_call(std::move(replay))
     {
     }

@@ -26,7 +26,7 @@ struct Entries {
 };
 }  // namespace
 
-static MgErr OpenLibrary(const char*, ExtLib_t** library)
+static MgErr OpenLibrary(const char*, OrNull<ExtLib_t**> library)
 {
     const MgErr err = LoadExternalLibFromResDir((WebServerFileName(kWebServerLibrary) + ".out").c_str(), library);
     if (err)

@@ -8,13 +8,13 @@
 // The library's object, which is compiled apart: the order of its functions never changes, and it has no destructor.
 class IWebServer {
 public:
-    virtual void Start(const char* root, const char* configFile, int32_t retriesSuspended) = 0;
+    virtual void Start(const char* root, const char* configFile, Bool32 retriesSuspended) = 0;
     virtual void Stop() = 0;
     virtual void End() = 0;  // after Stop
     virtual uint32_t Status() = 0;
     virtual MgErr GetRootPath(char* text, int32_t size) = 0;
     virtual MgErr SetRootPath(const char* text) = 0;
-    virtual MgErr GetLogging(char* path, int32_t size, Bool32* isOn) = 0;  // isOn may be null
+    virtual MgErr GetLogging(char* path, int32_t size, OrNull<Bool32*> isOn) = 0;  // isOn may be null
     virtual MgErr SetLogging(Bool32 on) = 0;
     virtual MgErr SetLogPath(const char* path) = 0;
     virtual uint32_t Value() = 0;

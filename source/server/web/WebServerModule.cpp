@@ -64,8 +64,8 @@ public:
     bool Finish();  // false: the library doesn't return, and its thread needs this object
 
     bool IsOn() override { return m_library.Ask([](IWebServer& server) { return server.Status() != 0; }, false); }
-    MgErr SetStatus(bool on, PropAsyncRefBase* answer) override { return Request(on, answer); }
-    MgErr SetConfigFile(const PathRef* path, MethAsyncRef* answer) override;
+    MgErr SetStatus(bool on, OrNull<PropAsyncRefBase*> answer) override { return Request(on, answer); }
+    MgErr SetConfigFile(OrNull<const PathRef*> path, OrNull<MethAsyncRef*> answer) override;
 
     MgErr GetRootPath(PathRef* path) override;
     MgErr SetRootPath(const PathRef& path) override;
@@ -73,7 +73,7 @@ public:
     MgErr SetPort(uint16_t port) override;
     uint32_t Value() override { return m_library.Ask([](IWebServer& server) { return server.Value(); }, 0u); }
     MgErr SetValue(uint32_t value) override { return m_library.Ask([=](IWebServer& server) { return server.SetValue(value); }, kNoErr); }
-    MgErr GetLogging(PathRef* path, bool* on) override;
+    MgErr GetLogging(OrNull<PathRef*> path, OrNull<bool*> on) override;
     MgErr SetLogging(bool on) override;
     MgErr SetLogPath(const PathRef& path) override;
     PathRef ConfigFile() override { return m_configuredFile; }
@@ -92,7 +92,7 @@ private:
     static void PostedGoOn(WebServerModule* self) { self->GoOn(); }
     [[nodiscard]] MgErr Post() { return PostWork<PostedGoOn>({}, this); }
 
-    [[nodiscard]] MgErr Request(bool on, AsyncRef* answer);
+    [[nodiscard]] MgErr Request(bool on, OrNull<AsyncRef*> answer);
     [[nodiscard]] MgErr Begin(bool on);
     [[nodiscard]] MgErr StartServer(const PathRef& configFile);
     void GoOn();
@@ -151,7 +151,7 @@ void WebServerModule::Answer(uint32_t answer, MgErr err)
         ref->Finish(err, "", nullptr);
 }
 
-MgErr WebServerModule::Request(bool on, AsyncRef* answer)
+MgErr WebServerModule::Request(bool on, OrNull<AsyncRef*> answer)
 {
     constexpr int32_t kOff = 0, kOn = 1;
     DBG_REPORT(kDPrintf, "WebServerSetStatus: " << (on ? kOn : kOff));
@@ -254,7 +254,7 @@ bool WebServerModule::Finish()
     return true;
 }
 
-MgErr WebServerModule::SetConfigFile(const PathRef* path, MethAsyncRef* answer)
+MgErr WebServerModule::SetConfigFile(OrNull<const PathRef*> path, OrNull<MethAsyncRef*> answer)
 {
     m_currentFile = path ? *path : m_configuredFile;
     if (!GetSetting("WebServer.Enabled"))
@@ -303,7 +303,7 @@ MgErr WebServerModule::SetPort(uint16_t port)
     return m_library.Ask([=](IWebServer& server) { return server.SetPort(port); }, kNoErr);
 }
 
-MgErr WebServerModule::GetLogging(PathRef* path, bool* on)
+MgErr WebServerModule::GetLogging(OrNull<PathRef*> path, OrNull<bool*> on)
 {
     DBG_REPORT(kDPrintf, "WebServer WebServerGetServerLoggingInfo");
     return m_library.Ask(

@@ -39,10 +39,10 @@ int32_t FindErrorStringTag(std::string_view text)
 
 using Source = std::optional<std::string>;
 
-static std::string_view ViewOf(LStrHandle text) { return {reinterpret_cast<const char*>(LHStrBuf(text)), size_t(LHStrLen(text))}; }
+static std::string_view ViewOf(OrNull<LStrHandle> text) { return {reinterpret_cast<const char*>(LHStrBuf(text)), size_t(LHStrLen(text))}; }
 static std::string_view ViewOf(ConstPStr text) { return {reinterpret_cast<const char*>(text + 1), text[0]}; }
 
-static std::string_view SourceView(ErrorSourceKind kind, const void* source)
+static std::string_view SourceView(ErrorSourceKind kind, OrNull<const void*> source)
 {
     switch (source ? kind : 0) {
     case kErrSourceLStr: return ViewOf(static_cast<LStrHandle>(const_cast<void*>(source)));
@@ -52,7 +52,7 @@ static std::string_view SourceView(ErrorSourceKind kind, const void* source)
     return {};
 }
 
-static std::string NamesOfCallers(DSHeader* header)
+static std::string NamesOfCallers(OrNull<DSHeader*> header)
 {
     LStrArrayHandle names = nullptr;
     std::string chain;
@@ -78,7 +78,7 @@ static std::string WithCallers(std::string source, const std::string& chain)
     return format.replace(second, kPlace.size(), chain).replace(first, kPlace.size(), source);
 }
 
-static std::string FullSource(std::string_view source, LStrHandle appendInfo, DSHeader* header)
+static std::string FullSource(std::string_view source, OrNull<LStrHandle> appendInfo, OrNull<DSHeader*> header)
 {
     std::string text(source);
     if (const std::string chain = header ? NamesOfCallers(header) : ""; !chain.empty())
@@ -89,7 +89,7 @@ static std::string FullSource(std::string_view source, LStrHandle appendInfo, DS
 }
 
 // Without memory for all of it, what has room: a text from before would tell of another error.
-static MgErr StoreSource(ErrorIOClust* cluster, std::string_view source, LStrHandle appendInfo, DSHeader* header)
+static MgErr StoreSource(ErrorIOClust* cluster, std::string_view source, OrNull<LStrHandle> appendInfo, OrNull<DSHeader*> header)
 {
     const MgErr err = CodeOf([&] {
         const std::string text = FullSource(source, appendInfo, header);
@@ -105,8 +105,8 @@ static MgErr StoreSource(ErrorIOClust* cluster, std::string_view source, LStrHan
 }
 
 // The program has to see that there is an error, also when there is no memory for its text. So the text is made last.
-template <class MakeSource> static MgErr Set(ErrorIOClust* cluster, int32_t status, int32_t code, MakeSource makeSource, LStrHandle appendInfo,
-                                             DSHeader* header, int32_t extra)
+template <class MakeSource> static MgErr Set(OrNull<ErrorIOClust*> cluster, int32_t status, int32_t code, MakeSource makeSource,
+                                             LStrHandle appendInfo, OrNull<DSHeader*> header, int32_t extra)
 {
     if (!cluster) {
         DBG_REPORT(kDWarn, "NULL error cluster");
@@ -122,17 +122,17 @@ template <class MakeSource> static MgErr Set(ErrorIOClust* cluster, int32_t stat
     return err ? err : storing;
 }
 
-MgErr SetErrorIOClustWithAppendInfo(ErrorIOClust* cluster, Bool32 status, int32_t code, ErrorSourceKind sourceKind, const void* source,
-                                    LStrHandle appendInfo, DSHeader* header, int32_t extra)
+MgErr SetErrorIOClustWithAppendInfo(OrNull<ErrorIOClust*> cluster, Bool32 status, int32_t code, ErrorSourceKind sourceKind,
+                                    OrNull<const void*> source, OrNull<LStrHandle> appendInfo, OrNull<DSHeader*> header, int32_t node)
 {
-    return Set(cluster, status, code, [=] { return SourceView(sourceKind, source); }, appendInfo, header, extra);
+    return Set(cluster, status, code, [=] { return SourceView(sourceKind, source); }, appendInfo, header, node);
 }
 
 // -- Errors that nobody reads
 
 constinit std::atomic<const DSHeader*> gErrorHandlerCall = nullptr;
 
-static bool RunsForErrorHandler(const DSHeader* header)
+static bool RunsForErrorHandler(OrNull<const DSHeader*> header)
 {
     const DSHeader* const call = gErrorHandlerCall;
     while (call && header && header != call)
@@ -140,27 +140,28 @@ static bool RunsForErrorHandler(const DSHeader* header)
     return call && header;
 }
 
-static bool HasErrorsHandled(const DSHeader* header)
+static bool HasErrorsHandled(OrNull<const DSHeader*> header)
 {
     Gexon* const unit = gPathDefaultErrorHandlerKQ && header ? ExecUnits().RealKQ(header->unit) : nullptr;
     return unit && unit->m_persistFlags2 & kKQHandlesErrors && UseDefaultErrorHandling(unit) && !RunsForErrorHandler(header);
 }
 
-int32_t ErrorOutOccurred(DSHeader* header, QElement* clump, const ErrorIOClust* cluster, int32_t code, int32_t nodeName, int32_t extra, Bool32 notify)
+int32_t ErrorOutOccurred(OrNull<DSHeader*> header, OrNull<QElement*> clump, OrNull<const ErrorIOClust*> cluster, int32_t code, int32_t nameListId,
+                         int32_t node, Bool32 notify)
 {
     const int32_t itsCode = cluster && cluster->status ? cluster->code : code;
     if (notify)
-        TellObservers(&IExecutionObserver::ErrorIO, header, itsCode, extra);
+        TellObservers(&IExecutionObserver::ErrorIO, header, itsCode, node);
     if (!clump || !HasErrorsHandled(header))
         return 1;
     const auto word = [](const void* pointer) { return uint32_t(reinterpret_cast<uintptr_t>(pointer)); };
-    return Component<IJQMain>::Get().PostUserEvent(kUnhandledErrorEvent, {uint32_t(itsCode), word(clump), word(cluster), uint32_t(nodeName)}, 0) != kNoErr;
+    return Component<IJQMain>::Get().PostUserEvent(kUnhandledErrorEvent, {uint32_t(itsCode), word(clump), word(cluster), uint32_t(nameListId)}, 0) != kNoErr;
 }
 
-MgErr SetErrorIOClust(ErrorIOClust* cluster, Bool32 status, int32_t code, ErrorSourceKind sourceKind, const void* source, DSHeader* header,
-                      int32_t extra)
+MgErr SetErrorIOClust(OrNull<ErrorIOClust*> cluster, Bool32 status, int32_t code, ErrorSourceKind sourceKind, OrNull<const void*> source,
+                      OrNull<DSHeader*> header, int32_t node)
 {
-    return SetErrorIOClustWithAppendInfo(cluster, status, code, sourceKind, source, nullptr, header, extra);
+    return SetErrorIOClustWithAppendInfo(cluster, status, code, sourceKind, source, nullptr, header, node);
 }
 
 // -- With texts of the application
@@ -179,36 +180,37 @@ static std::string ListTextWithArgument(int32_t listId, int32_t argument)
     return text.empty() || !argument ? text : text + ArgumentText(argument);
 }
 
-MgErr SetErrorIOClustFromRsrc(ErrorIOClust* cluster, Bool32 status, int32_t code, int32_t listId, DSHeader* header, int32_t extra)
+MgErr SetErrorIOClustFromRsrc(OrNull<ErrorIOClust*> cluster, Bool32 status, int32_t code, int32_t listId, OrNull<DSHeader*> header, int32_t node)
 {
-    return Set(cluster, status, code, [=] { return ListText(listId); }, nullptr, header, extra);
+    return Set(cluster, status, code, [=] { return ListText(listId); }, nullptr, header, node);
 }
 
-MgErr SetErrorIOClustWithArg(ErrorIOClust* cluster, Bool32 status, int32_t code, int32_t listId, int32_t argument, DSHeader* header,
-                             int32_t extra)
+MgErr SetErrorIOClustWithArg(OrNull<ErrorIOClust*> cluster, Bool32 status, int32_t code, int32_t listId, int32_t argumentNumber,
+                             OrNull<DSHeader*> header, int32_t node)
 {
-    return Set(cluster, status, code, [=] { return ListTextWithArgument(listId, std::max(argument, 0)); }, nullptr, header, extra);
+    return Set(cluster, status, code, [=] { return ListTextWithArgument(listId, std::max(argumentNumber, 0)); }, nullptr, header, node);
 }
 
-MgErr SetErrorIOClustWithArgAndSrc(ErrorIOClust* cluster, Bool32 status, int32_t code, int32_t listId, int32_t argument, LStrHandle source,
-                                   DSHeader* header, Bool32 listTextFirst, Bool32 hasName, ConstPStr name, int32_t extra)
+MgErr SetErrorIOClustWithArgAndSrc(OrNull<ErrorIOClust*> cluster, Bool32 status, int32_t code, int32_t listId, int32_t argumentNumber,
+                                   OrNull<LStrHandle> source, OrNull<DSHeader*> header, Bool32 listTextFirst, Bool32 hasName, OrNull<ConstPStr> name,
+                                   int32_t node)
 {
     if (!LHStrLen(source))
-        return SetErrorIOClustWithArg(cluster, status, code, listId, argument, header, extra);
+        return SetErrorIOClustWithArg(cluster, status, code, listId, argumentNumber, header, node);
     const auto makeText = [=] {
         std::string text = ListText(listId);
         const bool found = !text.empty();
         if (hasName && name)
             (text += ' ') += ViewOf(name);
-        if (found && argument > 0)
-            text += ArgumentText(argument);
+        if (found && argumentNumber > 0)
+            text += ArgumentText(argumentNumber);
         const std::string own(ViewOf(source));
         return listTextFirst ? text + ' ' + own : own + ' ' + text;
     };
-    return Set(cluster, status, code, makeText, nullptr, header, extra);
+    return Set(cluster, status, code, makeText, nullptr, header, node);
 }
 
-static MgErr SetWithInfo(ErrorIOClust* cluster, Bool32 status, int32_t code, int32_t listId, int32_t argument, LStrHandle* appendInfo,
+static MgErr SetWithInfo(ErrorIOClust* cluster, Bool32 status, int32_t code, int32_t listId, int32_t argument, OrNull<LStrHandle*> appendInfo,
                          DSHeader* header, int32_t extra)
 {
     const auto makeText = [=] { return ListTextWithArgument(listId, argument); };
@@ -218,26 +220,26 @@ static MgErr SetWithInfo(ErrorIOClust* cluster, Bool32 status, int32_t code, int
     return err;
 }
 
-MgErr SetErrorIOClustWithRsrcAndErrString(ErrorIOClust* cluster, Bool32 status, int32_t code, int32_t listId, LStrHandle* appendInfo,
-                                          DSHeader* header, int32_t extra)
+MgErr SetErrorIOClustWithRsrcAndErrString(OrNull<ErrorIOClust*> cluster, Bool32 status, int32_t code, int32_t listId, OrNull<LStrHandle*> appendInfo,
+                                          OrNull<DSHeader*> header, int32_t node)
 {
-    return SetWithInfo(cluster, status, code, listId, 0, appendInfo, header, extra);
+    return SetWithInfo(cluster, status, code, listId, 0, appendInfo, header, node);
 }
 
 // Where a property node has the information, and the number of the argument that failed.
-static LStrHandle* InfoOf(int32_t* params) { return params ? reinterpret_cast<LStrHandle*>(&params[7]) : nullptr; }
-static int32_t ArgumentOf(const int32_t* params) { return params ? params[15] : 0; }
+static LStrHandle* InfoOf(OrNull<int32_t*> params) { return params ? reinterpret_cast<LStrHandle*>(&params[7]) : nullptr; }
+static int32_t ArgumentOf(OrNull<const int32_t*> params) { return params ? params[15] : 0; }
 
-MgErr SetErrorIOClustWithRsrcAndParamBlock(ErrorIOClust* cluster, Bool32 status, int32_t code, int32_t listId, int32_t* params,
-                                           DSHeader* header, int32_t extra)
+MgErr SetErrorIOClustWithRsrcAndParamBlock(OrNull<ErrorIOClust*> cluster, Bool32 status, int32_t code, int32_t listId, OrNull<int32_t*> params,
+                                           OrNull<DSHeader*> header, int32_t node)
 {
-    return SetWithInfo(cluster, status, code, listId, 0, InfoOf(params), header, extra);
+    return SetWithInfo(cluster, status, code, listId, 0, InfoOf(params), header, node);
 }
 
-MgErr SetErrorIOClustForPropNode(ErrorIOClust* cluster, Bool32 status, int32_t code, int32_t listId, int32_t* params, DSHeader* header,
-                                 int32_t extra)
+MgErr SetErrorIOClustForPropNode(OrNull<ErrorIOClust*> cluster, Bool32 status, int32_t code, int32_t listId, OrNull<int32_t*> params,
+                                 OrNull<DSHeader*> header, int32_t node)
 {
-    return SetWithInfo(cluster, status, code, listId, ArgumentOf(params), InfoOf(params), header, extra);
+    return SetWithInfo(cluster, status, code, listId, ArgumentOf(params), InfoOf(params), header, node);
 }
 
 // -- Names of nodes
@@ -260,19 +262,19 @@ static std::string BothNames(const std::string& user, const std::string& data, i
     return data.empty() || data == user ? shown : shown + "\n[" + data + "]";
 }
 
-MgErr GetDiagramNameString(int32_t rsrcFile, int32_t listId, int32_t index, PStr name, DiagramNameMode mode)
+MgErr GetDiagramNameString(int32_t rsrcFileRef, int32_t listId, int32_t number, PStr name, DiagramNameMode mode)
 {
     constexpr _ResourceType kUserNames = MakeQuadChar("STR#"), kDataNames = MakeQuadChar("DNm#");
     name[0] = 0;
     if (mode < kDataName || mode > kBothNames)
         return kNoErr;
     std::string user, data;
-    MgErr err = GetName(rsrcFile, listId, index, kUserNames, &user);
-    if (mode != kUserName && !GetName(rsrcFile, listId, index, kDataNames, &data))
+    MgErr err = GetName(rsrcFileRef, listId, number, kUserNames, &user);
+    if (mode != kUserName && !GetName(rsrcFileRef, listId, number, kDataNames, &data))
         err = kNoErr;
     else if (mode == kDataName)
-        DBG_REPORT(kDWarn, "Missing data name 'DNm#'(" << listId << ")[" << index << "]");
-    const std::string text = mode == kBothNames ? BothNames(user, data, listId, index) : data.empty() ? user : data;
+        DBG_REPORT(kDWarn, "Missing data name 'DNm#'(" << listId << ")[" << number << "]");
+    const std::string text = mode == kBothNames ? BothNames(user, data, listId, number) : data.empty() ? user : data;
     StdStringToPStr(text, name);
     return mode == kBothNames ? kNoErr : err;
 }

@@ -23,30 +23,32 @@ enum ErrorSourceKind : int32_t {  // what the source argument points to; of othe
 // reported. The only error is that of a source text without memory: status and code are set then, too.
 extern "C" {
 
-MgErr SetErrorIOClust(ErrorIOClust* cluster, Bool32 status, int32_t code, ErrorSourceKind sourceKind, const void* source, DSHeader* header,
-                      int32_t extra);
-MgErr SetErrorIOClustWithAppendInfo(ErrorIOClust* cluster, Bool32 status, int32_t code, ErrorSourceKind sourceKind, const void* source,
-                                    LStrHandle appendInfo, DSHeader* header, int32_t extra);
+MgErr SetErrorIOClust(OrNull<ErrorIOClust*> cluster, Bool32 status, int32_t code, ErrorSourceKind sourceKind, OrNull<const void*> source,
+                      OrNull<DSHeader*> header, int32_t node);
+MgErr SetErrorIOClustWithAppendInfo(OrNull<ErrorIOClust*> cluster, Bool32 status, int32_t code, ErrorSourceKind sourceKind,
+                                    OrNull<const void*> source, OrNull<LStrHandle> appendInfo, OrNull<DSHeader*> header, int32_t node);
 
 // The source is the first text of a list of the application.
-MgErr SetErrorIOClustFromRsrc(ErrorIOClust* cluster, Bool32 status, int32_t code, int32_t listId, DSHeader* header, int32_t extra);
-MgErr SetErrorIOClustWithArg(ErrorIOClust* cluster, Bool32 status, int32_t code, int32_t listId, int32_t argument, DSHeader* header,
-                             int32_t extra);
+MgErr SetErrorIOClustFromRsrc(OrNull<ErrorIOClust*> cluster, Bool32 status, int32_t code, int32_t listId, OrNull<DSHeader*> header, int32_t node);
+MgErr SetErrorIOClustWithArg(OrNull<ErrorIOClust*> cluster, Bool32 status, int32_t code, int32_t listId, int32_t argumentNumber,
+                             OrNull<DSHeader*> header, int32_t node);
 // Joined with a text of the caller's, which stays as it is. name may be null without hasName.
-MgErr SetErrorIOClustWithArgAndSrc(ErrorIOClust* cluster, Bool32 status, int32_t code, int32_t listId, int32_t argument, LStrHandle source,
-                                   DSHeader* header, Bool32 listTextFirst, Bool32 hasName, ConstPStr name, int32_t extra);
+MgErr SetErrorIOClustWithArgAndSrc(OrNull<ErrorIOClust*> cluster, Bool32 status, int32_t code, int32_t listId, int32_t argumentNumber,
+                                   OrNull<LStrHandle> source, OrNull<DSHeader*> header, Bool32 listTextFirst, Bool32 hasName, OrNull<ConstPStr> name,
+                                   int32_t node);
 
 // With further information, which they dispose of and clear. A property node has it in its parameters.
-MgErr SetErrorIOClustWithRsrcAndErrString(ErrorIOClust* cluster, Bool32 status, int32_t code, int32_t listId, LStrHandle* appendInfo,
-                                          DSHeader* header, int32_t extra);
-MgErr SetErrorIOClustWithRsrcAndParamBlock(ErrorIOClust* cluster, Bool32 status, int32_t code, int32_t listId, int32_t* params,
-                                           DSHeader* header, int32_t extra);
-MgErr SetErrorIOClustForPropNode(ErrorIOClust* cluster, Bool32 status, int32_t code, int32_t listId, int32_t* params, DSHeader* header,
-                                 int32_t extra);
+MgErr SetErrorIOClustWithRsrcAndErrString(OrNull<ErrorIOClust*> cluster, Bool32 status, int32_t code, int32_t listId, OrNull<LStrHandle*> appendInfo,
+                                          OrNull<DSHeader*> header, int32_t node);
+MgErr SetErrorIOClustWithRsrcAndParamBlock(OrNull<ErrorIOClust*> cluster, Bool32 status, int32_t code, int32_t listId, OrNull<int32_t*> params,
+                                           OrNull<DSHeader*> header, int32_t node);
+MgErr SetErrorIOClustForPropNode(OrNull<ErrorIOClust*> cluster, Bool32 status, int32_t code, int32_t listId, OrNull<int32_t*> params,
+                                 OrNull<DSHeader*> header, int32_t node);
 
 // For an error that reaches an output which nobody reads. Observers hear of it, with the cluster's code if it has an error. 0: the clump
 // waits until the unit that the client has named for such errors has run. 1: there is none, or the program handles its errors itself.
-int32_t ErrorOutOccurred(DSHeader* header, QElement* clump, const ErrorIOClust* cluster, int32_t code, int32_t nodeName, int32_t extra, Bool32 notify);
+int32_t ErrorOutOccurred(OrNull<DSHeader*> header, OrNull<QElement*> clump, OrNull<const ErrorIOClust*> cluster, int32_t code, int32_t nameListId,
+                         int32_t node, Bool32 notify);
 
 }  // extern "C"
 
@@ -55,7 +57,7 @@ extern constinit std::atomic<const DSHeader*> gErrorHandlerCall;
 
 // The name of a node: that of its data, which a diagram shows only to its author, or that for the user.
 enum DiagramNameMode : int32_t { kDataName = 0, kUserName = 1, kBothNames = 2 };
-MgErr GetDiagramNameString(int32_t rsrcFile, int32_t listId, int32_t index, PStr name, DiagramNameMode mode);
+MgErr GetDiagramNameString(int32_t rsrcFileRef, int32_t listId, int32_t number, PStr name, DiagramNameMode mode);
 
 // Source texts mark what follows: 0 "", 1 "<ERR>", 2 "<APPEND>", 3 "<OBJ>". An index outside counts as the nearest.
 const char* GetErrorStringTag(int32_t index);

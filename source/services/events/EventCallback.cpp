@@ -46,14 +46,14 @@ void EventCallback::OpenPosted(Opening* posted)
     ThEventSignal(opening->done);
 }
 
-MgErr EventCallback::Create(uint32_t kqRef, const TDR& parameterType, const void* parameter, std::shared_ptr<EventCallback>* callback)
+MgErr EventCallback::Create(uint32_t kqRef, const TDR& parameterTypeOrNone, OrNull<const void*> parameter, std::shared_ptr<EventCallback>* callback)
 {
     constexpr int32_t kLookAgain = 20;
     std::shared_ptr<EventCallback> made(new EventCallback);
-    if (parameterType) {
-        if (const MgErr err = parameter ? NewDatumCopy(parameterType, parameter, &made->m_parameter) : kMemErr)
+    if (parameterTypeOrNone) {
+        if (const MgErr err = parameter ? NewDatumCopy(parameterTypeOrNone, parameter, &made->m_parameter) : kMemErr)
             return err;
-        made->m_parameterType = parameterType;
+        made->m_parameterType = parameterTypeOrNone;
     }
     if (ThIsStartUpThread()) {
         if (const MgErr err = made->OpenUnit(kqRef))
@@ -137,7 +137,7 @@ MgErr EventCallback::Supply(DSHeader* header, const EventPtr& event, uint32_t re
     return InitParamTableFlags(params, m_pane);
 }
 
-static void TakeChanges(const TDRCluster& changed, const void* from, const TDRCluster& type, void* to)
+static void TakeChanges(const TDRCluster& changed, const void* from, const TDRCluster& type, OrNull<void*> to)
 {
     for (uint32_t i = 0; i < changed.GetNumElts(); i++)
         for (uint32_t k = 0; k < type.GetNumElts(); k++)

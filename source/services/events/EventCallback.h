@@ -11,7 +11,8 @@ class EventCallback {
 public:
     // The parameter is copied; a null type: there is none. Waits for the main thread, so hold no lock. kBadKQRefErr: no such unit.
     // kCancelledErr: the calling clump is being stopped, or the engine
-    [[nodiscard]] static MgErr Create(uint32_t kqRef, const TDR& parameterType, const void* parameter, std::shared_ptr<EventCallback>* callback);
+    [[nodiscard]] static MgErr Create(uint32_t kqRef, const TDR& parameterTypeOrNone, OrNull<const void*> parameter,
+                                      std::shared_ptr<EventCallback>* callback);
     EventCallback(const EventCallback&) = delete;
     EventCallback& operator=(const EventCallback&) = delete;
     ~EventCallback();  // any thread

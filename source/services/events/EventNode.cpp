@@ -11,7 +11,7 @@
 #include <span>
 #include <utility>
 
-static std::span<const EventCase> CasesOf(const EventNodeRec* node)
+static std::span<const EventCase> CasesOf(OrNull<const EventNodeRec*> node)
 {
     if (!node || !node->cases || DSCheckHandle(node->cases) || !*node->cases)
         return {};
@@ -20,7 +20,7 @@ static std::span<const EventCase> CasesOf(const EventNodeRec* node)
     return {(*node->cases)->Cases(), std::min(uint32_t(std::max((*node->cases)->count, 0)), room)};
 }
 
-MgErr EventNodeRTInit(void*, const EventNodeRec* node, uint32_t* queue, uint32_t* queueInHand, Bool32 begins)
+MgErr EventNodeRTInit(void* unused, OrNull<const EventNodeRec*> node, OrNull<uint32_t*> queue, OrNull<uint32_t*> queueInHand, Bool32 begins)
 {
     if (!Component<IAppServerExec>::IsProvided() || !node || !node->cases || DSCheckHandle(node->cases) || !node->occurrence || !queue)
         return kArgErr;
@@ -58,7 +58,7 @@ int32_t GetPendingEventRTInfo(uint32_t* queue, int32_t count, const uint32_t* re
 
 // -- The case
 
-static uint32_t PanelOf(DSHeader* header, const EventKind& kind)
+static uint32_t PanelOf(OrNull<DSHeader*> header, const EventKind& kind)
 {
     const bool isOfPanel = (kind.source == kPanelEvents && !(kind.flags & 1)) || kind.source == kPanelVariantEvents;
     return isOfPanel && header ? uint32_t(uintptr_t(Component<IEditor>::Get().DSFPHeap(header))) : 0;
@@ -76,7 +76,8 @@ static int32_t TimedOut(std::span<const EventCase> cases, uint32_t key)
     return found == cases.end() ? kNoEventYetErr : found->result;
 }
 
-int32_t GetEventRTData(DSHeader* header, const EventNodeRec* node, uint32_t queue, void** data, uint32_t key, uint32_t timer)
+int32_t GetEventRTData(OrNull<DSHeader*> header, OrNull<const EventNodeRec*> node, uint32_t queue, OrNull<void**> data,
+                       uint32_t registrationKeyOrNone, uint32_t timeoutHandlerOrNone)
 {
     if (!data || !node || !node->cases)
         return kNoEventNodeErr;
@@ -84,15 +85,15 @@ int32_t GetEventRTData(DSHeader* header, const EventNodeRec* node, uint32_t queu
     uint32_t ref = 0;
     AbstractEvent* const event = gEventOracle.GetEventData(queue, &ref);
     if (!event)
-        return timer && !HandlerTimedOut(timer) ? kNoEventYetErr : TimedOut(cases, key);
+        return timeoutHandlerOrNone && !HandlerTimedOut(timeoutHandlerOrNone) ? kNoEventYetErr : TimedOut(cases, registrationKeyOrNone);
     EventData* const common = event->DataPtr();
     const EventKind kind = event->Kind();
     const uint32_t panel = PanelOf(header, kind);
-    if (!panel && !key && kind.source == kPanelEvents && !(kind.flags & 1))
+    if (!panel && !registrationKeyOrNone && kind.source == kPanelEvents && !(kind.flags & 1))
         return kNoPanelErr;
     *data = common;
     for (const EventCase& each : cases)
-        if (IsCaseFor(each, kind, key) && (key || (panel == common->m_heap && each.panelItem == common->m_uid))) {
+        if (IsCaseFor(each, kind, registrationKeyOrNone) && (registrationKeyOrNone || (panel == common->m_heap && each.panelItem == common->m_uid))) {
             if (common->m_ref != ref)  // others may be reading it
                 common->m_ref = ref;
             return each.result;
@@ -102,7 +103,8 @@ int32_t GetEventRTData(DSHeader* header, const EventNodeRec* node, uint32_t queu
     return kNoEventYetErr;
 }
 
-MgErr EventNodeDoneProcessing(uint32_t queue, const EventNodeRec* node, uint32_t, uint32_t, uint32_t, QElement** waiting, Bool32 skipsDone, uint32_t)
+MgErr EventNodeDoneProcessing(uint32_t queue, OrNull<const EventNodeRec*> node, uint32_t, uint32_t, uint32_t, OrNull<QElement**> waiting,
+                              Bool32 skipsDone, uint32_t)
 {
     if (!node)
         return kNoErr;

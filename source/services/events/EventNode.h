@@ -31,14 +31,16 @@ constexpr MgErr kNoEventNodeErr = -1, kNoPanelErr = -26, kNoEventYetErr = -43;
 extern "C" {
 
 // Begins with a queue, or ends: then the event in hand, if any, is given back. kArgErr
-MgErr EventNodeRTInit(void*, const EventNodeRec* node, uint32_t* queue, uint32_t* queueInHand, Bool32 begins);
+MgErr EventNodeRTInit(void* unused, OrNull<const EventNodeRec*> node, OrNull<uint32_t*> queue, OrNull<uint32_t*> queueInHand, Bool32 begins);
 // From 1, the registration whose queue has the oldest event; 0: the node's own queue, or there is none. The queue goes to *queue.
 int32_t GetPendingEventRTInfo(uint32_t* queue, int32_t count, const uint32_t* registrations, DynEventRegHandle* registration, uint32_t* type,
                               EventSource* source, uint32_t* flags, uint32_t* ref);
 // The case's result. The event stays in the queue until EventNodeDoneProcessing, also when no case handles it (kNoEventYetErr, as for
 // an empty queue whose time has not run out). Without a timer, an empty queue has timed out.
-int32_t GetEventRTData(DSHeader* header, const EventNodeRec* node, uint32_t queue, void** data, uint32_t key, uint32_t timer);
+int32_t GetEventRTData(OrNull<DSHeader*> header, OrNull<const EventNodeRec*> node, uint32_t queue, OrNull<void**> data,
+                       uint32_t registrationKeyOrNone, uint32_t timeoutHandlerOrNone);
 // Wakes the clump that waits, if there is one.
-MgErr EventNodeDoneProcessing(uint32_t queue, const EventNodeRec* node, uint32_t unused, uint32_t unused2, uint32_t unused3, QElement** waiting, Bool32 skipsDone, uint32_t unused4);
+MgErr EventNodeDoneProcessing(uint32_t queue, OrNull<const EventNodeRec*> node, uint32_t unused, uint32_t unused2, uint32_t unused3,
+                              OrNull<QElement**> waiting, Bool32 skipsDone, uint32_t unused4);
 
 }

@@ -11,6 +11,9 @@
 #include <span>
 #include <vector>
 
+// A queue, or -1: all.
+using EventQueueOrAll = int32_t;
+
 struct RefObject;
 
 // One wish of one queue.
@@ -35,7 +38,7 @@ public:
 
     // -- Queues. 0 is never one, and kArgErr is the answer to what is none.
     // The occurrence, which may be 0, is set whenever an event comes.
-    [[nodiscard]] MgErr CreateQueueObject(uint32_t* queue, uint32_t occurrence);
+    [[nodiscard]] MgErr CreateQueueObject(uint32_t* queue, uint32_t occurrenceOrNone);
     // Also ends its registrations. An event that is being handled stays until its handler is done.
     MgErr DestroyQueueObject(uint32_t queue, Bool32 force);
     MgErr ObserveQueue(uint32_t queue, uint32_t occurrence);    // sets it for each event that is there already
@@ -60,7 +63,7 @@ public:
     bool ShouldGenerateEvent(const EventKind& kind, RefObject** object);
     // Only to queues that registered behind startAfter, unless that is -1. Whether a queue got it. Callbacks have run then. Throws
     // without memory: nobody gets it.
-    bool OccurEvent(const EventPtr& event, int32_t startAfter = -1);
+    bool OccurEvent(const EventPtr& event, EventQueueOrAll startAfter = -1);
     MgErr FlushPendingUDRefnumEvents(const RefObject* object);
 
 private:
@@ -87,7 +90,7 @@ private:
     static Events Flush(QueueObject& queue);
     Registrations* FindKey(const EventKind& kind);
     template <class Test> void TakeRegistrations(Registrations* taken, Test test);
-    void Deliver(const EventPtr& event, int32_t startAfter, Delivery* delivery);
+    void Deliver(const EventPtr& event, EventQueueOrAll startAfter, Delivery* delivery);
     bool Enqueue(const EventPtr& event, const EventRegistration& registration, std::vector<uint32_t>* observers);
     void TakeBack(const EventPtr& event, std::span<const EventRegistration> registrations);
 
@@ -102,7 +105,7 @@ private:
 extern constinit EventOracle gEventOracle;
 
 // Events of refnum types that libraries define.
-bool IsUDRefnumEventSource(uint32_t source);
+bool IsUDRefnumEventSource(uint32_t eventSource);
 // The first may be any number. The caller holds the mutex of the reference objects.
 inline RefObject* AsObject(uint32_t refnum) { return reinterpret_cast<RefObject*>(uintptr_t(refnum)); }
 bool StandsForSameSession(const RefObject* refnum, const RefObject* object);

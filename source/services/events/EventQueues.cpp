@@ -17,7 +17,7 @@ bool EventOracle::IsQueue(uint32_t queue)
     return Find(queue);
 }
 
-MgErr EventOracle::CreateQueueObject(uint32_t* queue, uint32_t occurrence)
+MgErr EventOracle::CreateQueueObject(uint32_t* queue, uint32_t occurrenceOrNone)
 {
     return CodeOf([&] {
         const ThMutexHolder lock(m_queuesLock);
@@ -25,8 +25,8 @@ MgErr EventOracle::CreateQueueObject(uint32_t* queue, uint32_t occurrence)
             OrThrow(kFailureErr);  // events have stopped
         auto place = std::find_if(m_queues.begin() + 1, m_queues.end(), [](const QueueObject& each) { return each.state == kFree; });
         QueueObject made;
-        if (occurrence)
-            made.observers.push_back(occurrence);
+        if (occurrenceOrNone)
+            made.observers.push_back(occurrenceOrNone);
         if (place == m_queues.end())
             place = m_queues.emplace(place);
         *place = std::move(made);

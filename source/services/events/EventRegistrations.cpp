@@ -67,7 +67,7 @@ static RegistrationPtr New(int32_t count, bool isForCallbacks, uint32_t* refnum)
     return made;
 }
 
-DynEventRegHandle DynEventAllocRegInfo(int32_t count, Bool32 isForCallbacks, uint32_t* refnum)
+DynEventRegHandle DynEventAllocRegInfo(int32_t count, Bool32 isForCallbacks, OrNull<uint32_t*> refnum)
 {
     constexpr int32_t kMostEntries = INT32_MAX / sizeof(DynEventEntry) - 1;
     if (!refnum || count < 0 || count > kMostEntries)
@@ -90,7 +90,7 @@ MgErr DynEventRegister(DSHeader*, uint32_t refnum, DynEventRegHandle info, Bool3
     return registers ? registration->Register() : registration->UnregisterAll();
 }
 
-MgErr DynEventFreeRegInfo(DSHeader*, uint32_t refnum, Bool32 force, int32_t unregisterArgument, int32_t)
+MgErr DynEventFreeRegInfo(OrNull<DSHeader*>, uint32_t refnum, Bool32 force, int32_t unregisterArgument, int32_t)
 {
     EventRegistrationObject* ended = nullptr;
     RTSetCleanupProc(EndWithRun, AsArgument(refnum), kCleanupRemove);
@@ -138,7 +138,7 @@ static MgErr Observe(std::span<const uint32_t> now, std::span<uint32_t> observed
     return err;
 }
 
-MgErr DynEventCheckRegInfo(int32_t count, const uint32_t* current, uint32_t* observed, uint32_t occurrence)
+MgErr DynEventCheckRegInfo(int32_t count, OrNull<const uint32_t*> current, OrNull<uint32_t*> observed, uint32_t occurrence)
 {
     constexpr uint32_t kPause = 10;
     if (!current || !observed || count <= 0)

@@ -7,19 +7,20 @@
 
 static struct : INotifierEvents {
     bool IsWanted() override { return gEventOracle.ShouldGenerateEvent({kNotifierEvents, kValueEvent, 0}); }
-    void Sent(uint32_t refnum, const TDR& type, void* copy, uint32_t time) override
+    void Sent(uint32_t refnum, const TDR& type, void* copy, uint32_t timeMs) override
     {
-        OccurValueEvent(kNotifierEvents, refnum, new UserEventTypeRec(type), copy, time);
+        OccurValueEvent(kNotifierEvents, refnum, new UserEventTypeRec(type), copy, timeMs);
     }
 } gNotifierEvents;
 
 INotifierEvents* GetNotifierEvents() { return &gNotifierEvents; }
 
-bool CreateAndOccurEvent(uint32_t time, EventSource source, uint32_t type, void* data, uint32_t session, const TDRCluster& dataType, const RefObject* object)
+bool CreateAndOccurEvent(ClockTime time, EventSource source, uint32_t eventCode, void* data, uint32_t session, const TDRCluster& dataType,
+                         const RefObject* object)
 {
     GenClassEventD event;
     event.m_eSource = source;
-    event.m_eType = type;
+    event.m_eType = eventCode;
     event.time = time;
     event.m_ref = uint32_t(uintptr_t(object));
     event.value = data;

@@ -14,14 +14,14 @@ static constexpr uint8_t gEventTypeMap[] = {
 };
 static_assert(std::size(gEventTypeMap) == 77);
 
-void EventToEventTypeEnum(uint32_t code, uint32_t* ordinal)
+void EventToEventTypeEnum(uint32_t eventCode, OrNull<uint32_t*> ordinal)
 {
-    code &= 0x1FFFFFFF;
+    eventCode &= 0x1FFFFFFF;
     if (!ordinal)
         return;
     *ordinal = 0;
-    if (code < std::size(gEventTypeMap))
-        *ordinal = gEventTypeMap[code];
+    if (eventCode < std::size(gEventTypeMap))
+        *ordinal = gEventTypeMap[eventCode];
     else
-        DBG_REPORT(kDWarn, "Event out of range " << DbgFmtHex(code));
+        DBG_REPORT(kDWarn, "Event out of range " << DbgFmtHex(eventCode));
 }

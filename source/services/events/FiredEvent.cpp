@@ -4,7 +4,7 @@
 #include "types/core/descriptors/ReleaseData.h"
 #include <algorithm>
 
-MgErr NewConvertedCopy(const TDR& type, const void* source, const TDR& copyType, void** copy)
+MgErr NewConvertedCopy(const TDR& type, OrNull<const void*> source, const TDR& copyType, void** copy)
 {
     *copy = nullptr;
     if (!source && type.DataSize() > 0)
@@ -21,9 +21,9 @@ MgErr NewConvertedCopy(const TDR& type, const void* source, const TDR& copyType,
     return kNoErr;
 }
 
-MgErr NewDatumCopy(const TDR& type, const void* source, void** copy) { return NewConvertedCopy(type, source, type, copy); }
+MgErr NewDatumCopy(const TDR& type, OrNull<const void*> source, void** copy) { return NewConvertedCopy(type, source, type, copy); }
 
-void DisposeDatum(const TDR& type, void* datum)
+void DisposeDatum(const TDR& type, OrNull<void*> datum)
 {
     if (!datum)
         return;

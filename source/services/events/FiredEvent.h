@@ -55,15 +55,15 @@ public:
 using EventPtr = CountedPtr<AbstractEvent>;
 
 // A datum in a block of its own, which DSNewPtr made. A type without data needs no source.
-[[nodiscard]] MgErr NewDatumCopy(const TDR& type, const void* source, void** copy);  // kArgErr: no source. kMemErr
+[[nodiscard]] MgErr NewDatumCopy(const TDR& type, OrNull<const void*> source, void** copy);  // kArgErr: no source. kMemErr
 // As a datum of another type.
-[[nodiscard]] MgErr NewConvertedCopy(const TDR& type, const void* source, const TDR& copyType, void** copy);  // also kMismatchedTypeErr
-void DisposeDatum(const TDR& type, void* datum);                                     // null is fine
+[[nodiscard]] MgErr NewConvertedCopy(const TDR& type, OrNull<const void*> source, const TDR& copyType, void** copy);  // also kMismatchedTypeErr
+void DisposeDatum(const TDR& type, OrNull<void*> datum);                             // null is fine
 
 // What all values that one user event sends have in common. They outlive it.
 class UserEventTypeRec : public RefCounted<UserEventTypeRec> {
 public:
-    explicit UserEventTypeRec(const TDR& type, JQContext* owner = nullptr) : type(type), owner(owner) {}
+    explicit UserEventTypeRec(const TDR& type, OrNull<JQContext*> owner = nullptr) : type(type), owner(owner) {}
     const TDR type;
     JQContext* const owner;  // who may send and end it; null: it was made outside of programs
 };

@@ -4,7 +4,7 @@
 #include "components/IRemotePanel.h"
 #include "context/IKQExecutionState.h"
 
-void SignalFPActivity(DSHeader* header)
+void SignalFPActivity(OrNull<DSHeader*> header)
 {
     if (!header)
         return;
@@ -24,8 +24,8 @@ static bool GoBack(BoolLatch* latch, uint8_t* value, bool rest)
     return needsUpdate;
 }
 
-MgErr LatchedBoolTxDataHasBeenRead(DSHeader* header, int32_t element, BoolLatch* latch, int32_t offset, int32_t innerOffset, int32_t control,
-                                   uint8_t* data, uint32_t modes, Bool32 mayBeTracked)
+MgErr LatchedBoolTxDataHasBeenRead(DSHeader* header, int32_t element, OrNull<BoolLatch*> latch, int32_t offset, int32_t innerOffset, int32_t control,
+                                   OrNull<uint8_t*> data, LatchValues modes, Bool32 mayBeTracked)
 {
     constexpr int32_t kNewValue = 2;
     const bool value = modes & 1, rest = modes & 2;

@@ -3,6 +3,9 @@
 #include "core/threads/ThMutex.h"
 #include "exec/dataspace/DSHeader.h"
 
+// Bit 0: what the program has read. Bit 1: what the switch goes back to.
+using LatchValues = uint32_t;
+
 // Of a switch that goes back when the program has read it. The panel's side keeps it.
 struct BoolLatch {
     uint8_t isRead;
@@ -16,10 +19,10 @@ static_assert(sizeof(BoolLatch) == 8);
 extern "C" {
 
 // Whoever waits for something to happen on the unit's panel, here or on another machine, looks again. Null: nothing to do
-void SignalFPActivity(DSHeader* header);
+void SignalFPActivity(OrNull<DSHeader*> header);
 // Modes: the value that the program has read, and the one that the switch goes back to, in bits 0 and 1. That one is stored in the
 // data, at the sum of the offsets. kArgErr: no latch, or no data
-MgErr LatchedBoolTxDataHasBeenRead(DSHeader* header, int32_t element, BoolLatch* latch, int32_t offset, int32_t innerOffset, int32_t control,
-                                   uint8_t* data, uint32_t modes, Bool32 mayBeTracked);
+MgErr LatchedBoolTxDataHasBeenRead(DSHeader* header, int32_t element, OrNull<BoolLatch*> latch, int32_t offset, int32_t innerOffset, int32_t control,
+                                   OrNull<uint8_t*> data, LatchValues modes, Bool32 mayBeTracked);
 
 }

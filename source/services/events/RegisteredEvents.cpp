@@ -12,7 +12,10 @@ EventRegistrationObject::EventRegistrationObject(int32_t count, bool isForCallba
     **m_info.Get() = {m_queue, isForCallbacks, count};
 }
 
-static TDR TypeOf(const DSTM* map, int32_t index, int32_t first) { return map && index >= first ? map->GetTME(uint32_t(index)).GetTD() : TDR(); }
+static TDR TypeOf(OrNull<const DSTM*> map, int32_t index, int32_t first)
+{
+    return map && index >= first ? map->GetTME(uint32_t(index)).GetTD() : TDR();
+}
 
 EventRegistrationObject::~EventRegistrationObject()
 {

@@ -22,7 +22,7 @@ static CountedPtr<UserEventTypeRec> FindUserEvent(uint32_t refnum)  // null: the
 }
 
 // A null caller may end any event.
-static MgErr End(uint32_t refnum, const JQContext* caller, UserEventTypeRec** event)
+static MgErr End(uint32_t refnum, OrNull<const JQContext*> caller, UserEventTypeRec** event)
 {
     const std::lock_guard lock(gUserEventsLock);
     if (const MgErr err = gUserEventRefJar.GetCookieInfo(refnum, event))
@@ -40,9 +40,9 @@ static void EndEventWithRun(void* refnum)
         event->Release();
 }
 
-uint32_t UserEventCreate(const DSTM* map, int32_t type)
+uint32_t UserEventCreate(OrNull<const DSTM*> map, int32_t typeIndex)
 {
-    CountedPtr<UserEventTypeRec> event = new UserEventTypeRec(map ? map->GetTME(uint32_t(type)).GetTD() : TDR(), GetCurrentKQContext());
+    CountedPtr<UserEventTypeRec> event = new UserEventTypeRec(map ? map->GetTME(uint32_t(typeIndex)).GetTD() : TDR(), GetCurrentKQContext());
     const uint32_t refnum = gUserEventRefJar.NewCookie(event);
     if (!refnum)
         return 0;
@@ -52,7 +52,7 @@ uint32_t UserEventCreate(const DSTM* map, int32_t type)
     return refnum;
 }
 
-MgErr UserEventDestroy(void*, uint32_t refnum)
+MgErr UserEventDestroy(OrNull<void*> unused, uint32_t refnum)
 {
     UserEventTypeRec* event = nullptr;
     if (const MgErr err = End(refnum, GetCurrentKQContext(), &event))
@@ -64,7 +64,7 @@ MgErr UserEventDestroy(void*, uint32_t refnum)
 
 // -- Sending
 
-void OccurValueEvent(EventSource source, uint32_t refnum, const CountedPtr<UserEventTypeRec>& type, void* value, uint32_t time)
+void OccurValueEvent(EventSource source, uint32_t refnum, const CountedPtr<UserEventTypeRec>& type, void* value, ClockTime time)
 {
     UserEventFiredD data;
     data.m_eSource = source;
@@ -84,7 +84,7 @@ void OccurValueEvent(EventSource source, uint32_t refnum, const CountedPtr<UserE
 static bool AnybodyWaits() { return gEventOracle.ShouldGenerateEvent({kUserEvents, kValueEvent, 0}); }
 
 // The value may be of another type than the event: who waits gets it as the event's.
-static MgErr Send(uint32_t refnum, const CountedPtr<UserEventTypeRec>& type, const TDR& valueType, const void* value)
+static MgErr Send(uint32_t refnum, const CountedPtr<UserEventTypeRec>& type, const TDR& valueType, OrNull<const void*> value)
 {
     void* copy = nullptr;
     if (const MgErr err = NewConvertedCopy(valueType, value, type->type, &copy))
@@ -93,14 +93,14 @@ static MgErr Send(uint32_t refnum, const CountedPtr<UserEventTypeRec>& type, con
     return kNoErr;
 }
 
-MgErr UserEventPost(void*, uint32_t refnum, const DSTM* map, int32_t type, const void* value, void*)
+MgErr UserEventPost(void* unused, uint32_t refnum, OrNull<const DSTM*> map, int32_t typeIndex, OrNull<const void*> value, void* unused2)
 {
     const CountedPtr<UserEventTypeRec> event = FindUserEvent(refnum);
     if (!event)
         return kArgErr;
     if (event->owner != GetCurrentKQContext())
         return kOthersEventErr;
-    return AnybodyWaits() ? Send(refnum, event, map ? map->GetTME(uint32_t(type)).GetTD() : TDR(), value) : kNoErr;
+    return AnybodyWaits() ? Send(refnum, event, map ? map->GetTME(uint32_t(typeIndex)).GetTD() : TDR(), value) : kNoErr;
 }
 
 MgErr PostJQUserEvent(uint32_t refnum, const void* value)

@@ -2,22 +2,23 @@
 // copy of each value. The routines that programs call check what they are given; no thread of theirs ever waits here.
 #pragma once
 #include "core/lists/CookieJar.h"
+#include "core/times/Clock.h"
 #include "services/events/FiredEvent.h"
 #include "types/core/DSTM.h"
 
 extern "C" {
 
-uint32_t UserEventCreate(const DSTM* map, int32_t type);  // its refnum; 0: no memory. It ends with the run that makes it
+uint32_t UserEventCreate(OrNull<const DSTM*> map, int32_t typeIndex);  // its refnum; 0: no memory. It ends with the run that makes it
 // kArgErr: no such event, or no value; kOthersEventErr; kMemErr; kMismatchedTypeErr
-MgErr UserEventPost(void*, uint32_t refnum, const DSTM* map, int32_t type, const void* value, void*);
-MgErr UserEventDestroy(void*, uint32_t refnum);           // values that wait stay. kArgErr; kOthersEventErr
+MgErr UserEventPost(void* unused, uint32_t refnum, OrNull<const DSTM*> map, int32_t typeIndex, OrNull<const void*> value, void* unused2);
+MgErr UserEventDestroy(OrNull<void*> unused, uint32_t refnum);  // values that wait stay. kArgErr; kOthersEventErr
 // The same for external code, which has no context: the value is one of the event's type.
 MgErr PostJQUserEvent(uint32_t refnum, const void* value);
 
 }
 
 // Fires an event of such a source; takes over the value, a block of DSNewPtr.
-void OccurValueEvent(EventSource source, uint32_t refnum, const CountedPtr<UserEventTypeRec>& type, void* value, uint32_t time);
+void OccurValueEvent(EventSource source, uint32_t refnum, const CountedPtr<UserEventTypeRec>& type, void* value, ClockTime time);
 
 [[nodiscard]] MgErr InitUserEvents();  // kMemErr
 void UninitUserEvents();

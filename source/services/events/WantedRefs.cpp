@@ -43,7 +43,7 @@ MgErr CollectRefs(const TDR& type, const void* value, WantedRefs* refs)
     return kArgErr;
 }
 
-MgErr CheckEventSource(const EventKind& kind, uint32_t ref)
+MgErr CheckEventSource(const EventKind& kind, uint32_t refOrOwn)
 {
     constexpr uint32_t kOfApplication = 1, kOfUnit = 2, kOfPanelItem = 4;
     constexpr uint32_t kOwn = ~0u;
@@ -53,9 +53,9 @@ MgErr CheckEventSource(const EventKind& kind, uint32_t ref)
     if (kind.source != kPanelEvents)
         return kNoErr;
     switch (kind.flags) {
-    case kOfUnit: return ref == kOwn || server.TargetDS(ref) ? kNoPanelEventsErr : kBadKQRefErr;
+    case kOfUnit: return refOrOwn == kOwn || server.TargetDS(refOrOwn) ? kNoPanelEventsErr : kBadKQRefErr;
     case kOfPanelItem: return kNotInThisSystemErr;
-    case kOfApplication: return ref == kOwn || server.GetContextFromAppRef(ref) ? kNoErr : kBadAppRefErr;
+    case kOfApplication: return refOrOwn == kOwn || server.GetContextFromAppRef(refOrOwn) ? kNoErr : kBadAppRefErr;
     }
     return kNoErr;
 }

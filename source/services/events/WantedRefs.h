@@ -8,4 +8,4 @@ using WantedRefs = std::vector<uint32_t>;
 // several dimensions
 [[nodiscard]] MgErr CollectRefs(const TDR& type, const void* value, WantedRefs* refs);
 // Whether programs can wait for such events of that source. kNotInThisSystemErr: of panels; kBadAppRefErr, kBadKQRefErr: it is gone
-[[nodiscard]] MgErr CheckEventSource(const EventKind& kind, uint32_t ref);
+[[nodiscard]] MgErr CheckEventSource(const EventKind& kind, uint32_t refOrOwn);

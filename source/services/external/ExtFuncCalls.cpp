@@ -18,9 +18,9 @@ template <class Call> static int32_t CallFunction(Bool32 setRTEHandle, bool mayC
     return result;
 }
 
-int32_t ExtFuncWrapper(ExtFuncGlue glue, Bool32 setRTEHandle, Bool32 noCatch, DSHeader* header, int32_t elementPlace)
+int32_t ExtFuncWrapper(ExtFuncGlue glue, Bool32 setRTEHandle, Bool32 noCatch, DSHeader* header, int32_t elementOffset)
 {
-    auto* const clump = DSDatum<QElement>(header, elementPlace);
+    auto* const clump = DSDatum<QElement>(header, elementOffset);
     EContext* const runner = clump->runner;
     const uint32_t stage = std::exchange(clump->stage, kStageInLibrary);
     if (runner)
@@ -55,7 +55,7 @@ MgErr ExtFuncCBWrapper(ExtFuncCallback callback, Bool32 setRTEHandle, void** arg
 
 // -- Libraries by path
 
-static PathRef PlatformPath(ConstPath path)
+static PathRef PlatformPath(OrNull<ConstPath> path)
 {
     PathRef result(path);
     if (const std::string name = result.IsValid() && result.Depth() ? result.Name() : ""; !name.empty())
@@ -63,7 +63,7 @@ static PathRef PlatformPath(ConstPath path)
     return result;
 }
 
-static MgErr FindRoutine(const ExtFuncRecord& record, LStrHandle name, void** routine)
+static MgErr FindRoutine(const ExtFuncRecord& record, OrNull<LStrHandle> name, void** routine)
 {
     *routine = nullptr;
     const std::string text = StdStringFromLStr(name);
@@ -103,9 +103,9 @@ static MgErr Load(ExtFuncRecord* record, const DynLibCallDesc& names, const Path
     return err || !record->callbacks[kExtFuncReserve] ? err : RunCallback(record, kExtFuncReserve);
 }
 
-MgErr ExtFuncDynLibWrapper(ConstPath path, DSHeader* header, int32_t descriptorPlace)
+MgErr ExtFuncDynLibWrapper(OrNull<ConstPath> path, DSHeader* header, int32_t descriptorOffset)
 {
-    const DynLibCallDesc& names = *DSDatum<DynLibCallDesc>(header, descriptorPlace);
+    const DynLibCallDesc& names = *DSDatum<DynLibCallDesc>(header, descriptorOffset);
     auto* const record = DSDatum<ExtFuncRecord>(header, names.record);
     const PathRef wanted = PlatformPath(path);
     if (record->library && wanted.IsEqual(PlatformPath(record->path), kIgnoreCase))

@@ -12,9 +12,9 @@ constexpr int32_t kNarrowSize = 4, kWideSize = 8;
 static int32_t GuardLength(int32_t elemSize) { return std::max(elemSize, 8); }
 static bool IsText(ExtFuncParamKind kind) { return kind == kParamCStr || kind == kParamPStr; }
 static bool IsWideArray(ExtFuncParamKind kind) { return kind == kParamArrayData || kind == kParamArrayHandle || kind == kParamArrayInterface; }
-static int32_t FirstWord(UHandle data) { return data && *data ? *reinterpret_cast<const int32_t*>(*data) : 0; }
+static int32_t FirstWord(OrNull<UHandle> data) { return data && *data ? *reinterpret_cast<const int32_t*>(*data) : 0; }
 
-static int32_t CountOf(UHandle data, int32_t dims)
+static int32_t CountOf(OrNull<UHandle> data, int32_t dims)
 {
     return dims <= 1 || !data || !*data ? std::max(FirstWord(data), 0) : NArrayElts(dims, reinterpret_cast<const int32_t*>(*data), nullptr);
 }
@@ -103,48 +103,50 @@ static MgErr WidenReturned(void* target, int32_t dims, int32_t headerBytes, ExtF
     return kNoErr;
 }
 
-MgErr ExtFuncParamSizeWrapper(UHandle source, void* target, int32_t minCount, int32_t headerBytes, int32_t elemSize, ExtFuncParamKind kind, ExtFuncParamFlags flags)
+MgErr ExtFuncParamSizeWrapper(OrNull<UHandle> source, void* target, int32_t minCountOrDimensions, int32_t headerSize, int32_t elemSize,
+                              ExtFuncParamKind kind, ExtFuncParamFlags flags)
 {
     if (flags & kParamReturned)
-        return WidenReturned(target, minCount, headerBytes, kind, flags);
+        return WidenReturned(target, minCountOrDimensions, headerSize, kind, flags);
     const int32_t count = CountOf(source, 1);
-    const Buffer buffer{headerBytes, elemSize, std::max(minCount, count) + IsText(kind), flags};
+    const Buffer buffer{headerSize, elemSize, std::max(minCountOrDimensions, count) + IsText(kind), flags};
     auto* const out = static_cast<UHandle*>(target);
     if (const MgErr err = Resize(out, buffer.Size()))
         return err;
     *reinterpret_cast<int32_t*>(**out) = buffer.total;
-    uint8_t* const elements = **out + headerBytes;
+    uint8_t* const elements = **out + headerSize;
     if (!count)
         std::memset(elements, 0, size_t(buffer.total) * buffer.Stride());
     else if (IsText(kind))
         PutText(*source + sizeof(int32_t), count, elements, kind);
     else if (kind == kParamArrayHandle && flags & kParamNarrow)
-        Narrow(*source + headerBytes, elements, count);
+        Narrow(*source + headerSize, elements, count);
     buffer.SetGuard(*out);
     return kNoErr;
 }
 
 // -- Inputs
 
-MgErr ExtFuncParamSrcGuardWrapper(UHandle source, UHandle* target, int32_t dims, int32_t headerBytes, int32_t elemSize, ExtFuncParamKind kind, ExtFuncParamFlags flags)
+MgErr ExtFuncParamSrcGuardWrapper(OrNull<UHandle> source, UHandle* target, int32_t dimCount, int32_t headerSize, int32_t elemSize,
+                                  ExtFuncParamKind kind, ExtFuncParamFlags flags)
 {
     const bool isText = IsText(kind);
     const bool hasSource = source && *source;
     if (!hasSource && !(isText && flags & kParamGuard))
         return kNoErr;
-    const int32_t count = CountOf(source, dims);
-    const Buffer buffer{headerBytes, elemSize, count + isText, flags};
-    if (const MgErr err = Resize(target, buffer.Size() + 4 * std::max(dims, 0)))
+    const int32_t count = CountOf(source, dimCount);
+    const Buffer buffer{headerSize, elemSize, count + isText, flags};
+    if (const MgErr err = Resize(target, buffer.Size() + 4 * std::max(dimCount, 0)))
         return err;
-    uint8_t* const elements = **target + headerBytes;
+    uint8_t* const elements = **target + headerSize;
     if (isText) {
         *reinterpret_cast<int32_t*>(**target) = buffer.total;
         PutText(hasSource ? *source + sizeof(int32_t) : nullptr, count, elements, kind);
     } else {
         const bool narrows = IsWideArray(kind) && flags & kParamNarrow;
-        std::memcpy(**target, *source, headerBytes + (narrows ? 0 : size_t(count) * elemSize));
+        std::memcpy(**target, *source, headerSize + (narrows ? 0 : size_t(count) * elemSize));
         if (narrows)
-            Narrow(*source + headerBytes, elements, count);
+            Narrow(*source + headerSize, elements, count);
     }
     buffer.SetGuard(*target);
     return kNoErr;
@@ -161,18 +163,18 @@ static MgErr CheckGuard(UHandle data, int64_t place, int32_t elemSize)
     return std::all_of(guard, guard + length, [](uint8_t byte) { return byte == kGuardByte; }) ? kNoErr : kDamagedGuardErr;
 }
 
-MgErr ExtFuncParamCheckGuardWrapper(UHandle* target, int32_t, int32_t headerBytes, int32_t elemSize)
+MgErr ExtFuncParamCheckGuardWrapper(OrNull<UHandle*> target, int32_t, int32_t headerSize, int32_t elemSize)
 {
     const int32_t count = target ? FirstWord(*target) : 0;
-    return count ? CheckGuard(*target, headerBytes + int64_t(count) * elemSize, elemSize) : kNoErr;
+    return count ? CheckGuard(*target, headerSize + int64_t(count) * elemSize, elemSize) : kNoErr;
 }
 
-MgErr ExtFuncParamSrcCheckGuardWrapper(UHandle* target, int32_t dims, int32_t headerBytes, int32_t elemSize, ExtFuncParamKind kind)
+MgErr ExtFuncParamSrcCheckGuardWrapper(OrNull<UHandle*> target, int32_t dimCount, int32_t headerSize, int32_t elemSize, ExtFuncParamKind kind)
 {
     if (!target || !*target || !**target)
         return kNoErr;
-    int32_t count = CountOf(*target, dims);
+    int32_t count = CountOf(*target, dimCount);
     if (!count && IsText(kind))
         count = 1;
-    return count ? CheckGuard(*target, headerBytes + int64_t(count) * elemSize, elemSize) : kNoErr;
+    return count ? CheckGuard(*target, headerSize + int64_t(count) * elemSize, elemSize) : kNoErr;
 }

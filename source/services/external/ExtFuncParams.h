@@ -21,10 +21,11 @@ FLAGS(ExtFuncParamFlags)
 // Sources are handles of counted data; a target is the address of a handle, which is made or resized. headerBytes lie before the
 // first element. kMemErr; also what no memory would hold.
 
-// For at least minCount elements. After the call: of an array with so many dimensions, or of one number at target.
-MgErr ExtFuncParamSizeWrapper(UHandle source, void* target, int32_t minCount, int32_t headerBytes, int32_t elemSize, ExtFuncParamKind kind, ExtFuncParamFlags flags);
-MgErr ExtFuncParamSrcGuardWrapper(UHandle source, UHandle* target, int32_t dims, int32_t headerBytes, int32_t elemSize, ExtFuncParamKind kind,
-                                  ExtFuncParamFlags flags);
+// Before the call minCountOrDimensions is how many elements there are at least. After it: of an array with so many dimensions, or of one number at target.
+MgErr ExtFuncParamSizeWrapper(OrNull<UHandle> source, void* target, int32_t minCountOrDimensions, int32_t headerSize, int32_t elemSize,
+                              ExtFuncParamKind kind, ExtFuncParamFlags flags);
+MgErr ExtFuncParamSrcGuardWrapper(OrNull<UHandle> source, UHandle* target, int32_t dimCount, int32_t headerSize, int32_t elemSize,
+                                  ExtFuncParamKind kind, ExtFuncParamFlags flags);
 // kDamagedGuardErr: the function has written behind the buffer.
-MgErr ExtFuncParamCheckGuardWrapper(UHandle* target, int32_t unused, int32_t headerBytes, int32_t elemSize);
-MgErr ExtFuncParamSrcCheckGuardWrapper(UHandle* target, int32_t dims, int32_t headerBytes, int32_t elemSize, ExtFuncParamKind kind);
+MgErr ExtFuncParamCheckGuardWrapper(OrNull<UHandle*> target, int32_t unused, int32_t headerSize, int32_t elemSize);
+MgErr ExtFuncParamSrcCheckGuardWrapper(OrNull<UHandle*> target, int32_t dimCount, int32_t headerSize, int32_t elemSize, ExtFuncParamKind kind);

@@ -117,7 +117,7 @@ MgErr WithFifoInstance(uint32_t refnum, const std::function<MgErr(CNBFIFOInstanc
     return fifo ? use(fifo.Instance()) : kBadFifoRefErr;
 }
 
-int32_t IsFIFORefNum(JQContext*, int32_t refnum, int32_t) { return bool(FifoUse(uint32_t(refnum))); }
+int32_t IsFIFORefNum(OrNull<JQContext*> context, int32_t refnum, int32_t) { return bool(FifoUse(uint32_t(refnum))); }
 
 MgErr RTFIFOSysInit()
 {
@@ -198,7 +198,7 @@ static MgErr NewRefnum(const std::shared_ptr<Fifo>& fifo, bool cleansUp, uint32_
     return kNoErr;
 }
 
-MgErr RTFIFOCreateFromTD(const TDR& type, const FifoShape& given, LStrHandle nameHandle, FifoOpening how, uint8_t* created, uint32_t* refnum)
+MgErr RTFIFOCreateFromTD(const TDR& type, const FifoShape& given, OrNull<LStrHandle> nameHandle, FifoOpening how, uint8_t* created, uint32_t* refnum)
 {
     *created = 0;
     *refnum = 0;
@@ -230,13 +230,13 @@ MgErr RTFIFOCreateFromTD(const TDR& type, const FifoShape& given, LStrHandle nam
     });
 }
 
-MgErr RTFIFOCreate(DSHeader* header, int32_t type, int32_t depth, int32_t eltsPerSlot, int32_t samples, LStrHandle* name, uint32_t dataKind,
-                   int32_t eltSize, int32_t sampleSize, int32_t arrayOffset, uint8_t mayCreate, uint8_t* created, uint32_t* refnum,
-                   const uint16_t* options)
+MgErr RTFIFOCreate(DSHeader* header, int32_t typeIndex, int32_t slotCount, int32_t countPerSlot, int32_t sampleCount, OrNull<LStrHandle*> name,
+                   uint32_t dataKind, int32_t eltSize, int32_t sampleSize, int32_t arrayOffset, uint8_t mayCreate, uint8_t* created, uint32_t* refnum,
+                   OrNull<const uint16_t*> options)
 {
-    const FifoShape shape{dataKind,    depth,   eltsPerSlot, eltSize,
-                          arrayOffset, samples, sampleSize,  {options ? options[0] : uint16_t(0), options ? options[1] : uint16_t(0)}};
-    return RTFIFOCreateFromTD(header->typeMap->GetTME(type).GetTD(), shape, name ? *name : nullptr, {.mayCreate = mayCreate != 0, .cleansUp = true}, created, refnum);
+    const FifoShape shape{dataKind,    slotCount,   countPerSlot, eltSize,
+                          arrayOffset, sampleCount, sampleSize,  {options ? options[0] : uint16_t(0), options ? options[1] : uint16_t(0)}};
+    return RTFIFOCreateFromTD(header->typeMap->GetTME(typeIndex).GetTD(), shape, name ? *name : nullptr, {.mayCreate = mayCreate != 0, .cleansUp = true}, created, refnum);
 }
 
 // -- Deleting
@@ -272,8 +272,8 @@ MgErr RTFIFODelete(const uint32_t* refnum, Bool32 all, Bool32 removesCleanup)
     return err;
 }
 
-MgErr RTFIFOReset(void* argument) { return gFifoLibrary.resetCallback(argument), kNoErr; }
-MgErr RTFIFOUnreserve(void* argument) { return gFifoLibrary.unreserveCallback(argument), kNoErr; }
+MgErr RTFIFOReset(void* libraryData) { return gFifoLibrary.resetCallback(libraryData), kNoErr; }
+MgErr RTFIFOUnreserve(void* libraryData) { return gFifoLibrary.unreserveCallback(libraryData), kNoErr; }
 
 // -- Transfers
 
@@ -309,30 +309,34 @@ struct Transfer {
 
 }  // namespace
 
-MgErr RTFIFOWrite(const uint32_t* refnum, const void* data, ATime128* time, uint8_t* status, int32_t timeout, uint32_t* a, void* b)
+MgErr RTFIFOWrite(const uint32_t* refnum, const void* data, OrNull<ATime128*> time, OrNull<uint8_t*> status, int32_t libraryTimeout,
+                  uint32_t* libraryWord, void* libraryData)
 {
     const FifoUse fifo(*refnum);
-    return fifo ? Transfer{time, status, timeout, a, b}.Write(fifo, data, fifo->shape.eltSize) : kBadFifoRefErr;
+    return fifo ? Transfer{time, status, libraryTimeout, libraryWord, libraryData}.Write(fifo, data, fifo->shape.eltSize) : kBadFifoRefErr;
 }
 
-MgErr RTFIFORead(const uint32_t* refnum, void* data, ATime128* time, uint8_t* status, int32_t timeout, uint32_t* a, void* b)
+MgErr RTFIFORead(const uint32_t* refnum, void* data, OrNull<ATime128*> time, OrNull<uint8_t*> status, int32_t libraryTimeout, uint32_t* libraryWord,
+                 void* libraryData)
 {
     const FifoUse fifo(*refnum);
     int32_t bytes = fifo ? fifo->shape.eltSize : 0;
-    return fifo ? Transfer{time, status, timeout, a, b}.Read(fifo, data, &bytes) : kBadFifoRefErr;
+    return fifo ? Transfer{time, status, libraryTimeout, libraryWord, libraryData}.Read(fifo, data, &bytes) : kBadFifoRefErr;
 }
 
-MgErr RTFIFOWriteArray(const uint32_t* refnum, UHandle array, ATime128* time, uint8_t* status, int32_t timeout, uint32_t* a, void* b)
+MgErr RTFIFOWriteArray(const uint32_t* refnum, OrNull<UHandle> array, OrNull<ATime128*> time, OrNull<uint8_t*> status, int32_t libraryTimeout,
+                       uint32_t* libraryWord, void* libraryData)
 {
     const FifoUse fifo(*refnum);
     if (!fifo)
         return kBadFifoRefErr;
     const int32_t there = array ? *reinterpret_cast<const int32_t*>(*array) : 0;
     const int32_t count = std::clamp(there, 0, fifo->shape.eltsPerSlot);  // a slot has no more room
-    return Transfer{time, status, timeout, a, b}.Write(fifo, array ? *array + fifo->shape.arrayOffset : nullptr, count * fifo->shape.eltSize);
+    return Transfer{time, status, libraryTimeout, libraryWord, libraryData}.Write(fifo, array ? *array + fifo->shape.arrayOffset : nullptr, count * fifo->shape.eltSize);
 }
 
-MgErr RTFIFOReadArray(const uint32_t* refnum, UHandle* array, ATime128* time, uint8_t* status, int32_t timeout, uint32_t* a, void* b)
+MgErr RTFIFOReadArray(const uint32_t* refnum, UHandle* array, OrNull<ATime128*> time, OrNull<uint8_t*> status, int32_t libraryTimeout,
+                      uint32_t* libraryWord, void* libraryData)
 {
     const FifoUse fifo(*refnum);
     if (!fifo)
@@ -345,14 +349,15 @@ MgErr RTFIFOReadArray(const uint32_t* refnum, UHandle* array, ATime128* time, ui
     if (!*array)
         return kMemErr;
     int32_t bytes = SlotBytes(fifo->shape);
-    Transfer transfer{time, status, timeout, a, b};
+    Transfer transfer{time, status, libraryTimeout, libraryWord, libraryData};
     const MgErr err = transfer.Read(fifo, **array + (fifo->shape.arrayOffset & ~3), &bytes);
     if (!err && !transfer.state)
         *reinterpret_cast<int32_t*>(**array) = std::clamp(bytes, 0, SlotBytes(fifo->shape)) / fifo->shape.eltSize;
     return err;
 }
 
-MgErr RTFIFOWriteWaveform(const uint32_t* refnum, const void* waveform, ATime128* time, uint8_t* status, int32_t timeout, uint32_t* a, void* b)
+MgErr RTFIFOWriteWaveform(const uint32_t* refnum, const void* waveform, OrNull<ATime128*> time, OrNull<uint8_t*> status, int32_t libraryTimeout,
+                          uint32_t* libraryWord, void* libraryData)
 {
     const FifoUse fifo(*refnum);
     if (!fifo || !fifo->writing)
@@ -360,7 +365,7 @@ MgErr RTFIFOWriteWaveform(const uint32_t* refnum, const void* waveform, ATime128
     const std::lock_guard lock(fifo->writeLock);
     int32_t bytes = 0;
     const MgErr err = fifo->writing->WriteWaveforms(waveform, &bytes);
-    return err ? err : Transfer{time, status, timeout, a, b}.Write(fifo, fifo->writing->Buffer(), bytes);
+    return err ? err : Transfer{time, status, libraryTimeout, libraryWord, libraryData}.Write(fifo, fifo->writing->Buffer(), bytes);
 }
 
 // Once it has left the library's FIFO, nobody else has it.
@@ -380,13 +385,14 @@ static MgErr TakeWaveforms(const FifoUse& fifo, Transfer* transfer)
     return err;
 }
 
-MgErr RTFIFOReadWaveform(const uint32_t* refnum, void* waveform, ATime128* time, uint8_t* status, int32_t timeout, uint32_t* a, void* b)
+MgErr RTFIFOReadWaveform(const uint32_t* refnum, void* waveform, OrNull<ATime128*> time, OrNull<uint8_t*> status, int32_t libraryTimeout,
+                         uint32_t* libraryWord, void* libraryData)
 {
     const FifoUse fifo(*refnum);
     if (!fifo || !fifo->reading)
         return kBadFifoRefErr;
     const std::lock_guard lock(fifo->readLock);
-    Transfer transfer{time, status, timeout, a, b};
+    Transfer transfer{time, status, libraryTimeout, libraryWord, libraryData};
     MgErr err = TakeWaveforms(fifo, &transfer);
     if (err || transfer.state)
         return err;

@@ -29,23 +29,29 @@ MgErr RTFIFOSysInit();
 struct FifoOpening {
     bool mayCreate = false, timestamped = false, cleansUp = false;  // the last: it goes when the run ends
 };
-MgErr RTFIFOCreateFromTD(const TDR& type, const FifoShape& shape, LStrHandle name, FifoOpening how, uint8_t* created, uint32_t* refnum);
-MgErr RTFIFOCreate(DSHeader* header, int32_t type, int32_t depth, int32_t eltsPerSlot, int32_t samples, LStrHandle* name, uint32_t dataKind,
-                   int32_t eltSize, int32_t sampleSize, int32_t arrayOffset, uint8_t mayCreate, uint8_t* created, uint32_t* refnum,
-                   const uint16_t* options);
+MgErr RTFIFOCreateFromTD(const TDR& type, const FifoShape& shape, OrNull<LStrHandle> name, FifoOpening how, uint8_t* created, uint32_t* refnum);
+MgErr RTFIFOCreate(DSHeader* header, int32_t typeIndex, int32_t slotCount, int32_t countPerSlot, int32_t sampleCount, OrNull<LStrHandle*> name,
+                   uint32_t dataKind, int32_t eltSize, int32_t sampleSize, int32_t arrayOffset, uint8_t mayCreate, uint8_t* created, uint32_t* refnum,
+                   OrNull<const uint16_t*> options);
 MgErr RTFIFODelete(const uint32_t* refnum, Bool32 all, Bool32 removesCleanup);
-MgErr RTFIFOReset(void* argument);
-MgErr RTFIFOUnreserve(void* argument);
+MgErr RTFIFOReset(void* libraryData);
+MgErr RTFIFOUnreserve(void* libraryData);
 
-MgErr RTFIFOWrite(const uint32_t* refnum, const void* data, ATime128* time, uint8_t* status, int32_t timeout, uint32_t* a, void* b);
-MgErr RTFIFORead(const uint32_t* refnum, void* data, ATime128* time, uint8_t* status, int32_t timeout, uint32_t* a, void* b);
-MgErr RTFIFOWriteArray(const uint32_t* refnum, UHandle array, ATime128* time, uint8_t* status, int32_t timeout, uint32_t* a, void* b);
-MgErr RTFIFOReadArray(const uint32_t* refnum, UHandle* array, ATime128* time, uint8_t* status, int32_t timeout, uint32_t* a, void* b);
-MgErr RTFIFOWriteWaveform(const uint32_t* refnum, const void* waveform, ATime128* time, uint8_t* status, int32_t timeout, uint32_t* a, void* b);
-MgErr RTFIFOReadWaveform(const uint32_t* refnum, void* waveform, ATime128* time, uint8_t* status, int32_t timeout, uint32_t* a, void* b);
+MgErr RTFIFOWrite(const uint32_t* refnum, const void* data, OrNull<ATime128*> time, OrNull<uint8_t*> status, int32_t libraryTimeout,
+                  uint32_t* libraryWord, void* libraryData);
+MgErr RTFIFORead(const uint32_t* refnum, void* data, OrNull<ATime128*> time, OrNull<uint8_t*> status, int32_t libraryTimeout, uint32_t* libraryWord,
+                 void* libraryData);
+MgErr RTFIFOWriteArray(const uint32_t* refnum, OrNull<UHandle> array, OrNull<ATime128*> time, OrNull<uint8_t*> status, int32_t libraryTimeout,
+                       uint32_t* libraryWord, void* libraryData);
+MgErr RTFIFOReadArray(const uint32_t* refnum, UHandle* array, OrNull<ATime128*> time, OrNull<uint8_t*> status, int32_t libraryTimeout,
+                      uint32_t* libraryWord, void* libraryData);
+MgErr RTFIFOWriteWaveform(const uint32_t* refnum, const void* waveform, OrNull<ATime128*> time, OrNull<uint8_t*> status, int32_t libraryTimeout,
+                          uint32_t* libraryWord, void* libraryData);
+MgErr RTFIFOReadWaveform(const uint32_t* refnum, void* waveform, OrNull<ATime128*> time, OrNull<uint8_t*> status, int32_t libraryTimeout,
+                         uint32_t* libraryWord, void* libraryData);
 
 // For whoever moves values to the FIFO or from there by himself: the library's buffer behind the refnum (FifoLibrary.h), which
 // is there while the call lasts. kBadFifoRefErr
 [[nodiscard]] MgErr WithFifoInstance(uint32_t refnum, const std::function<MgErr(struct CNBFIFOInstance*)>& use);
 
-int32_t IsFIFORefNum(JQContext*, int32_t refnum, int32_t unused);
+int32_t IsFIFORefNum(OrNull<JQContext*> context, int32_t refnum, int32_t unused);

@@ -12,25 +12,25 @@ static TDRCluster WaveformOf(const TDR& type, bool isArray)
     return TDRCluster(GetClusterForClustUDClassOrMeasData(isArray ? TDRArrayBase(type).GetEltTD() : type));
 }
 
-WaveformTranslator::WaveformTranslator(const TDR& type, int32_t bufferBytes, int32_t count, int32_t sampleSize, bool isArray)
-    : m_array(isArray ? type : TDR()), m_waveform(WaveformOf(type, isArray)), m_sampleSize(sampleSize), m_recordSize(bufferBytes / count),
-      m_buffer(size_t(bufferBytes))
+WaveformTranslator::WaveformTranslator(const TDR& type, int32_t bufferSize, int32_t count, int32_t sampleSize, bool isArray)
+    : m_array(isArray ? type : TDR()), m_waveform(WaveformOf(type, isArray)), m_sampleSize(sampleSize), m_recordSize(bufferSize / count),
+      m_buffer(size_t(bufferSize))
 {
 }
 
-std::unique_ptr<WaveformTranslator> WaveformTranslator::New(const TDR& type, int32_t bufferBytes, int32_t count, int32_t sampleSize, bool isArray)
+std::unique_ptr<WaveformTranslator> WaveformTranslator::New(const TDR& type, int32_t bufferSize, int32_t count, int32_t sampleSize, bool isArray)
 {
     const TDRCluster waveform = WaveformOf(type, isArray);
     if (waveform.GetNumElts() <= kSamples || !waveform.GetEltTD(kSamples).IsArray()) {
         DBG_REPORT(kDWarn, "Unexpected type descriptor encountered in NBWaveformTranslator");
         return nullptr;
     }
-    if (count <= 0 || sampleSize <= 0 || bufferBytes % count || bufferBytes / count <= kTimes)
+    if (count <= 0 || sampleSize <= 0 || bufferSize % count || bufferSize / count <= kTimes)
         return nullptr;
-    return std::unique_ptr<WaveformTranslator>(new WaveformTranslator(type, bufferBytes, count, sampleSize, isArray));
+    return std::unique_ptr<WaveformTranslator>(new WaveformTranslator(type, bufferSize, count, sampleSize, isArray));
 }
 
-static UHandle* ArrayAt(const TDRCluster& waveform, void* datum) { return static_cast<UHandle*>(waveform.GetEltDataPtr(kSamples, datum)); }
+static UHandle* ArrayAt(const TDRCluster& waveform, OrNull<void*> datum) { return static_cast<UHandle*>(waveform.GetEltDataPtr(kSamples, datum)); }
 
 void WaveformTranslator::ReadRecord(void* waveform, const uint8_t* record) const
 {
@@ -57,12 +57,12 @@ void WaveformTranslator::WriteRecord(const void* waveform, uint8_t* record) cons
     std::memset(record + kTimes + taken, 0, size_t(SampleBytes()) - taken);
 }
 
-MgErr WaveformTranslator::ReadWaveforms(void* data, int32_t bytes)
+MgErr WaveformTranslator::ReadWaveforms(void* data, int32_t size)
 {
     return CodeOf([&] {
         if (!m_array)
             return ReadRecord(data, m_buffer.data());
-        const int32_t count = std::clamp(bytes, 0, BufferSize()) / m_recordSize;
+        const int32_t count = std::clamp(size, 0, BufferSize()) / m_recordSize;
         auto* const array = static_cast<UHandle*>(data);
         OrThrow(Set1DArraySizeFromTDR(TDRArrayBase(m_array).GetEltTD(), array, uint32_t(count)));
         auto* waveform = count ? static_cast<uint8_t*>(TDRArray(m_array).GetFirstEltPtr(*array)) : nullptr;
@@ -71,12 +71,12 @@ MgErr WaveformTranslator::ReadWaveforms(void* data, int32_t bytes)
     });
 }
 
-MgErr WaveformTranslator::WriteWaveforms(const void* data, int32_t* bytes)
+MgErr WaveformTranslator::WriteWaveforms(const void* data, int32_t* size)
 {
     return CodeOf([&] {
         if (!m_array) {
             WriteRecord(data, m_buffer.data());
-            *bytes = BufferSize();
+            *size = BufferSize();
             return;
         }
         const UHandle array = *static_cast<const UHandle*>(data);
@@ -84,6 +84,6 @@ MgErr WaveformTranslator::WriteWaveforms(const void* data, int32_t* bytes)
         const auto* waveform = count ? static_cast<const uint8_t*>(TDRArray(m_array).GetFirstEltPtr(array)) : nullptr;
         for (int32_t i = 0; i < count; i++, waveform += m_waveform.DataSize())
             WriteRecord(waveform, m_buffer.data() + i * m_recordSize);
-        *bytes = count * m_recordSize;
+        *size = count * m_recordSize;
     });
 }

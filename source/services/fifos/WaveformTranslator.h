@@ -8,17 +8,17 @@
 class WaveformTranslator {
 public:
     // Null: the type is none of waveforms, or the records would have no room for samples.
-    static std::unique_ptr<WaveformTranslator> New(const TDR& type, int32_t bufferBytes, int32_t count, int32_t sampleSize, bool isArray);
+    static std::unique_ptr<WaveformTranslator> New(const TDR& type, int32_t bufferSize, int32_t count, int32_t sampleSize, bool isArray);
 
     uint8_t* Buffer() { return m_buffer.data(); }
     int32_t BufferSize() const { return int32_t(m_buffer.size()); }
-    [[nodiscard]] MgErr ReadWaveforms(void* data, int32_t bytes);        // from so many bytes of the buffer
-    [[nodiscard]] MgErr WriteWaveforms(const void* data, int32_t* bytes); // into the buffer; what doesn't fit is left out
+    [[nodiscard]] MgErr ReadWaveforms(void* data, int32_t size);         // from so many bytes of the buffer
+    [[nodiscard]] MgErr WriteWaveforms(const void* data, int32_t* size); // into the buffer; what doesn't fit is left out
 
 private:
     static constexpr int32_t kTimes = 24;  // before the samples
 
-    WaveformTranslator(const TDR& type, int32_t bufferBytes, int32_t count, int32_t sampleSize, bool isArray);
+    WaveformTranslator(const TDR& type, int32_t bufferSize, int32_t count, int32_t sampleSize, bool isArray);
     int32_t SampleBytes() const { return m_recordSize - kTimes; }
     void ReadRecord(void* waveform, const uint8_t* record) const;  // throws JQExcept
     void WriteRecord(const void* waveform, uint8_t* record) const;

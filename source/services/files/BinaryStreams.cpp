@@ -15,7 +15,7 @@
 // -- Numbers. Programs read and write them one by one, in loops.
 
 // 0: it is none, or it doesn't lie in files as it does in memory, but for the order of its bytes.
-static uint32_t SizeOfNumber(const TDR& type, const void* data)
+static uint32_t SizeOfNumber(const TDR& type, OrNull<const void*> data)
 {
     const TDTypeCode code = type && data ? type.GetTDImpPtr()->GetTypeCode() : kTCVoid;
     return code >= kTCInt8 && code <= kTCFloat64 ? uint32_t(NumSize(code)) : 0;
@@ -61,7 +61,7 @@ static MgErr WriteString(FileArgument* file, const uint8_t* text, int32_t length
 }
 
 // Elements that are in memory as they are in the file.
-static MgErr WriteStraight(FileArgument* file, const TDR& type, const void* data, bool withSizes)
+static MgErr WriteStraight(FileArgument* file, const TDR& type, OrNull<const void*> data, bool withSizes)
 {
     const StridedData array(*TDRArrayBase(type).Imp(), data);
     int32_t sizes[kMaxDimensions];
@@ -71,7 +71,7 @@ static MgErr WriteStraight(FileArgument* file, const TDR& type, const void* data
     return err ? err : file->Write(array.data, array.data ? array.CountFrom(0) * array.element->DataSizeCore(nullptr) : 0);
 }
 
-static MgErr WriteFlattened(FileArgument* file, const TDR& type, const void* data, const DataFormat& format, bool withSizes)
+static MgErr WriteFlattened(FileArgument* file, const TDR& type, OrNull<const void*> data, const DataFormat& format, bool withSizes)
 {
     FlattenBuffer buffer;
     auto* const flat = reinterpret_cast<LStrHandle*>(buffer.Slot());
@@ -97,8 +97,8 @@ static MgErr WriteDatum(FileArgument* file, const TDR& type, const void* data, c
     return format.IsAsInMemory() && IsFlatArrayTD(type, data) ? WriteStraight(file, type, data, withSizes) : WriteFlattened(file, type, data, format, withSizes);
 }
 
-MgErr FPWriteBinary(uintptr_t file, Bool32 isPath, const void* data, const DSTM* map, int32_t typeIndex, uint32_t* refnumOut, WriteBinaryFlags flags,
-                    ByteOrderSelector byteOrder)
+MgErr FPWriteBinary(PathOrRefnum file, Bool32 isPath, OrNull<const void*> data, OrNull<const DSTM*> map, int32_t typeIndex,
+                    OrNull<uint32_t*> refnumOut, WriteBinaryFlags flags, ByteOrderSelector byteOrder)
 {
     const TDR& type = TypeAt(map, typeIndex);
     if (!isPath && WriteHeldNumber(uint32_t(file), type, data, byteOrder)) {
@@ -128,7 +128,7 @@ static MgErr ReadCounted(const UsedFile& file, int32_t* count, const TDR& countT
     return err == kEndOfFileErr && wantsAll ? kNoErr : err;
 }
 
-static MgErr ReadText(File file, const int32_t* count, const TDR& type, void* data)
+static MgErr ReadText(OrNull<File> file, OrNull<const int32_t*> count, const TDR& type, OrNull<void*> data)
 {
     if (data && !type.IsStringOnly())
         return kArgErr;
@@ -139,12 +139,13 @@ static MgErr ReadText(File file, const int32_t* count, const TDR& type, void* da
     return err == kEndOfFileErr && wanted == -1 ? kNoErr : err;
 }
 
-MgErr FPReadBinary(uintptr_t file, Bool32 isPath, uint32_t* refnumOut, int32_t* count, void* data, const DSTM* map, int32_t countTypeIndex,
-                   int32_t dataTypeIndex, int32_t outTypeIndex, ByteOrderSelector byteOrder, int32_t flags, const DSHeader* dataSpace)
+MgErr FPReadBinary(PathOrRefnum file, Bool32 isPath, OrNull<uint32_t*> refnumOut, OrNull<int32_t*> countOrAll, OrNull<void*> data,
+                   OrNull<const DSTM*> map, int32_t countTypeIndex, int32_t dataTypeIndex, int32_t outTypeIndex, ByteOrderSelector byteOrder,
+                   FlatDataOptions flags, OrNull<const DSHeader*> dataSpace)
 {
     const bool isText = dataTypeIndex < 0;
-    const TDR& type = TypeAt(map, count || isText ? outTypeIndex : dataTypeIndex);
-    if (!isPath && !count && !isText && ReadHeldNumber(uint32_t(file), type, data, byteOrder)) {
+    const TDR& type = TypeAt(map, countOrAll || isText ? outTypeIndex : dataTypeIndex);
+    if (!isPath && !countOrAll && !isText && ReadHeldNumber(uint32_t(file), type, data, byteOrder)) {
         if (refnumOut)
             *refnumOut = uint32_t(file);
         return kNoErr;
@@ -156,12 +157,12 @@ MgErr FPReadBinary(uintptr_t file, Bool32 isPath, uint32_t* refnumOut, int32_t* 
     }
     ReadingPlace place(from.Used());
     if (isText)
-        return from.Close(CheckUnbufferedIOSize(place.Leave(ReadText(from.Stream(), count, type, data)), from.Refnum(), 0, true));
+        return from.Close(CheckUnbufferedIOSize(place.Leave(ReadText(from.Stream(), countOrAll, type, data)), from.Refnum(), 0, true));
     if (!type || !data)
         return place.Leave(kArgErr);
     const DataFormat format{flags & kUseOldFlatData ? kOldFlatDataVersion : kFlatDataVersion, ContextOf(dataSpace),
                             EndianizerFromSelector(int16_t(byteOrder))};
-    const MgErr err = place.Leave(count ? ReadCounted(from.Used(), count, TypeAt(map, countTypeIndex), type, data, format)
+    const MgErr err = place.Leave(countOrAll ? ReadCounted(from.Used(), countOrAll, TypeAt(map, countTypeIndex), type, data, format)
                                         : ReadFileDatum(from.Stream(), type, data, format));
     return from.Close(CheckUnbufferedIOSize(err, from.Refnum(), 0, true));
 }

@@ -25,7 +25,7 @@ struct RecordsInDatum {
     uint32_t count, start;
 };
 
-static MgErr FindRecords(const TDR& type, const TDR& record, LStrHandle flat, RecordsInDatum* found)
+static MgErr FindRecords(const TDR& type, const TDR& record, OrNull<LStrHandle> flat, RecordsInDatum* found)
 {
     *found = {1, 0};
     if (IsRecord(type, record, kCmpAnySizes))  // views, too: they flatten as what they show
@@ -41,7 +41,7 @@ static MgErr FindRecords(const TDR& type, const TDR& record, LStrHandle flat, Re
     return kNoErr;
 }
 
-static MgErr AppendDatum(const UsedFile& file, const TDR& type, const void* data)
+static MgErr AppendDatum(const UsedFile& file, const TDR& type, OrNull<const void*> data)
 {
     const RecordFormat& records = file->records;
     FlattenBuffer buffer;
@@ -67,7 +67,7 @@ static MgErr AppendDatum(const UsedFile& file, const TDR& type, const void* data
     return err;
 }
 
-MgErr FPWriteDatalog(uint32_t refnum, const DSTM* map, int32_t, int32_t dataTypeIndex, const void* data)
+MgErr FPWriteDatalog(uint32_t refnum, OrNull<const DSTM*> map, int32_t, int32_t dataTypeIndex, OrNull<const void*> data)
 {
     const UsedFile file(refnum);
     const TDR& type = TypeAt(map, dataTypeIndex);
@@ -78,7 +78,7 @@ MgErr FPWriteDatalog(uint32_t refnum, const DSTM* map, int32_t, int32_t dataType
 
 // -- Reading
 
-static MgErr ReadRecord(const UsedFile& file, const TDR& type, void* data, const DataFormat& format)
+static MgErr ReadRecord(const UsedFile& file, const TDR& type, OrNull<void*> data, const DataFormat& format)
 {
     DatalogHeader header;
     MgErr err = ReadDatalogHeader(file->file, &header);
@@ -106,26 +106,26 @@ static MgErr ReadRecords(const UsedFile& file, int32_t* count, const TDR& type, 
     return err == kEndOfFileErr && wantsAll ? kNoErr : err;
 }
 
-MgErr FPReadDatalog(uint32_t refnum, int32_t* count, void* data, const DSTM* map, int32_t outTypeIndex, int32_t countTypeIndex,
-                    int32_t, int32_t, const DSHeader* dataSpace)
+MgErr FPReadDatalog(uint32_t refnum, OrNull<int32_t*> countOrAll, OrNull<void*> data, OrNull<const DSTM*> map, int32_t outTypeIndex,
+                    int32_t countTypeIndex, int32_t, int32_t, OrNull<const DSHeader*> dataSpace)
 {
     const UsedFile file(refnum);
     const TDR& type = TypeAt(map, outTypeIndex);
-    if (!file || !type || !data || (count && *count < -1))
+    if (!file || !type || !data || (countOrAll && *countOrAll < -1))
         return kArgErr;
     const TDR& record = file->records.type;
-    if (!record || !IsRecord(count ? TDR(TDRArrayBase(type).GetEltTD()) : type, record))
+    if (!record || !IsRecord(countOrAll ? TDR(TDRArrayBase(type).GetEltTD()) : type, record))
         return kNoDatalogErr;
     const DataFormat format{file->records.version, ContextOf(dataSpace), GetNonSwappingEndianizer()};
     const FileHolder turn(file->file->Lock());
     ReadingPlace place(file);
-    const MgErr err = place.Leave(count ? ReadRecords(file, count, type, data, TypeAt(map, countTypeIndex), format) : ReadRecord(file, type, data, format));
+    const MgErr err = place.Leave(countOrAll ? ReadRecords(file, countOrAll, type, data, TypeAt(map, countTypeIndex), format) : ReadRecord(file, type, data, format));
     return CheckUnbufferedIOSize(err, refnum, 0, true);
 }
 
 // -- Cutting
 
-MgErr FPSetNumRecords(uint32_t refnum, const DSTM* map, int32_t refnumTypeIndex, uint32_t count)
+MgErr FPSetNumRecords(uint32_t refnum, OrNull<const DSTM*> map, int32_t refnumTypeIndex, uint32_t count)
 {
     const UsedFile file(refnum);
     if (!file || !TypeAt(map, refnumTypeIndex).IsDataLogFileRefType())
@@ -207,7 +207,7 @@ static MgErr MakeConverted(const UsedFile& from, const JQContext* context, Recor
     return err ? err : converted.Finish();
 }
 
-MgErr UpgradeDatalogFile(uint32_t refnum, FileDenyMode deny, const JQContext* context)
+MgErr UpgradeDatalogFile(uint32_t refnum, FileDenyMode deny, OrNull<const JQContext*> context)
 {
     const UsedFile from(refnum);
     if (!from || !from->records.type)

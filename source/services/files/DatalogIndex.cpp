@@ -20,40 +20,40 @@ static uint32_t EntryAt(int32_t level, uint32_t record) { return record >> kBits
 // Whether the record is the first one that a block of that level covers.
 static bool BeginsBlock(int32_t level, uint32_t record) { return !(record & ((1ull << kBitsOfLevel * (level + 1)) - 1)); }
 
-MgErr DatalogIndex::CheckBlock(uint32_t block) const
+MgErr DatalogIndex::CheckBlock(uint32_t blockPlace) const
 {
-    return block < m_dataStart ? kCorruptErr : CheckPlace(m_file, int64_t(block) + kBlockSize);
+    return blockPlace < m_dataStart ? kCorruptErr : CheckPlace(m_file, int64_t(blockPlace) + kBlockSize);
 }
 
-MgErr DatalogIndex::ReadEntry(uint32_t block, uint32_t entry, uint32_t* place) const
+MgErr DatalogIndex::ReadEntry(uint32_t blockPlace, uint32_t entryIndex, uint32_t* place) const
 {
-    const MgErr err = block < m_dataStart ? kCorruptErr : ReadPlace(m_file, int64_t(block) + 4 * entry, 4, place);
+    const MgErr err = blockPlace < m_dataStart ? kCorruptErr : ReadPlace(m_file, int64_t(blockPlace) + 4 * entryIndex, 4, place);
     *place = ReadBE32(place);
     return err;
 }
 
-MgErr DatalogIndex::FindLeaf(uint32_t record, uint32_t* leaf) const
+MgErr DatalogIndex::FindLeaf(uint32_t recordIndex, uint32_t* leaf) const
 {
     *leaf = m_header->root;
     MgErr err = kNoErr;
     for (int32_t level = HeightFor(m_header->count - 1); level > 0 && !err; level--)
-        err = ReadEntry(*leaf, EntryAt(level, record), leaf);
+        err = ReadEntry(*leaf, EntryAt(level, recordIndex), leaf);
     return err ? err : *leaf >= m_dataStart ? kNoErr : kCorruptErr;
 }
 
-MgErr DatalogIndex::FindRecord(uint32_t record, uint32_t* place) const
+MgErr DatalogIndex::FindRecord(uint32_t recordIndex, uint32_t* place) const
 {
     uint32_t leaf;
-    MgErr err = FindLeaf(record, &leaf);
+    MgErr err = FindLeaf(recordIndex, &leaf);
     if (!err)
-        err = ReadEntry(leaf, EntryAt(0, record), place);
+        err = ReadEntry(leaf, EntryAt(0, recordIndex), place);
     return err ? err : *place >= int64_t(leaf) + kBlockSize ? kNoErr : kCorruptErr;  // a record comes after the block that names it
 }
 
-MgErr DatalogIndex::ReadLeaf(uint32_t record, PlaceBlock* places) const
+MgErr DatalogIndex::ReadLeaf(uint32_t recordIndex, PlaceBlock* places) const
 {
     uint32_t leaf;
-    MgErr err = FindLeaf(record, &leaf);
+    MgErr err = FindLeaf(recordIndex, &leaf);
     if (!err)
         err = ReadPlace(m_file, leaf, kBlockSize, places->data());
     for (uint32_t& place : *places)
@@ -100,12 +100,12 @@ MgErr DatalogIndex::AddRoot()
     return err;
 }
 
-int64_t DatalogIndex::SizeOfBlocksBefore(uint32_t record)
+int64_t DatalogIndex::SizeOfBlocksBefore(uint32_t recordIndex)
 {
-    const int32_t height = HeightFor(record);
-    int64_t blocks = !record || height > HeightFor(record - 1);  // a new root
+    const int32_t height = HeightFor(recordIndex);
+    int64_t blocks = !recordIndex || height > HeightFor(recordIndex - 1);  // a new root
     for (int32_t level = 0; level < height; level++)
-        blocks += BeginsBlock(level, record);
+        blocks += BeginsBlock(level, recordIndex);
     return blocks * kBlockSize;
 }
 

@@ -13,18 +13,18 @@ public:
     // The header's root follows the tree; writing the header is the caller's.
     DatalogIndex(File file, uint32_t dataStart, DatalogHeader* header) : m_file(file), m_dataStart(dataStart), m_header(header) {}
 
-    [[nodiscard]] MgErr FindRecord(uint32_t record, uint32_t* place) const;
-    [[nodiscard]] MgErr ReadLeaf(uint32_t record, PlaceBlock* places) const;  // the places of it and its neighbours
+    [[nodiscard]] MgErr FindRecord(uint32_t recordIndex, uint32_t* place) const;
+    [[nodiscard]] MgErr ReadLeaf(uint32_t recordIndex, PlaceBlock* places) const;  // the places of it and its neighbours
     // At the end of the file: records that fit into the present lowest block. The header gets their count, too.
     [[nodiscard]] MgErr Append(const uint8_t* data, std::span<const uint32_t> sizes);
     [[nodiscard]] MgErr LowerTo(uint32_t count);  // the root for so few records
-    static int64_t SizeOfBlocksBefore(uint32_t record);  // those that are made with it
+    static int64_t SizeOfBlocksBefore(uint32_t recordIndex);  // those that are made with it
 
 private:
     MgErr FindEnd(int64_t* end) const;
-    MgErr CheckBlock(uint32_t block) const;
-    MgErr ReadEntry(uint32_t block, uint32_t entry, uint32_t* place) const;
-    MgErr FindLeaf(uint32_t record, uint32_t* leaf) const;
+    MgErr CheckBlock(uint32_t blockPlace) const;
+    MgErr ReadEntry(uint32_t blockPlace, uint32_t entryIndex, uint32_t* place) const;
+    MgErr FindLeaf(uint32_t recordIndex, uint32_t* leaf) const;
     MgErr AddBlock(uint32_t* block) const;
     MgErr AddRoot();
     MgErr CheckLast() const;

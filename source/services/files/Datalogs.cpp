@@ -48,7 +48,7 @@ static uint32_t TypeVersionOf(uint32_t fileVersion)
     return fileVersion > kLastOldTDVersion && fileVersion <= kLastOldDatalogVersion ? kLastOldTDVersion : DataVersionOf(fileVersion);
 }
 
-MgErr ReadDatalogFormat(File file, const JQContext* context, DatalogHeader* header, RecordFormat* records)
+MgErr ReadDatalogFormat(File file, OrNull<const JQContext*> context, DatalogHeader* header, RecordFormat* records)
 {
     MgErr err = ReadDatalogHeader(file, header);
     if (!err)
@@ -70,7 +70,7 @@ static uint32_t VersionOfNewRecords(const RecordFormat& records)
     return HoldsVariants(type) && !HoldsClasses(type) ? kFlatDataVersion : records.version;
 }
 
-MgErr CheckDatalogFile(File file, const JQContext* context, RecordFormat* records, bool* isOld)
+MgErr CheckDatalogFile(File file, OrNull<const JQContext*> context, RecordFormat* records, bool* isOld)
 {
     int64_t position;
     if (const MgErr err = FMTell64(file, &position))

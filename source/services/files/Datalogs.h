@@ -28,9 +28,9 @@ constexpr int64_t kDatalogHeaderSize = 16;
 [[nodiscard]] MgErr ReadDatalogHeader(File file, DatalogHeader* header);
 [[nodiscard]] MgErr WriteDatalogHeader(File file, const DatalogHeader& header);
 // The type, its end and the version of the records.
-[[nodiscard]] MgErr ReadDatalogFormat(File file, const JQContext* context, DatalogHeader* header, RecordFormat* records);
+[[nodiscard]] MgErr ReadDatalogFormat(File file, OrNull<const JQContext*> context, DatalogHeader* header, RecordFormat* records);
 // Whether the file is a datalog of records of that type, and the rest of their format. Its position stays.
-[[nodiscard]] MgErr CheckDatalogFile(File file, const JQContext* context, RecordFormat* records, bool* isOld);
+[[nodiscard]] MgErr CheckDatalogFile(File file, OrNull<const JQContext*> context, RecordFormat* records, bool* isOld);
 // A new file for records of that type.
 [[nodiscard]] MgErr StartDatalog(File file, RecordFormat* records);
 // The oldest version that can say the type: as many engines as possible are to read the file. For objects the newest.
@@ -82,10 +82,10 @@ struct WholeRecords {
 [[nodiscard]] MgErr AppendDatalogRecords(File file, const RecordFormat& records, const uint8_t* data, uint32_t size, uint32_t count,
                                          DatalogHeader* header);
 // A new file of the present version takes the old one's place, and its refnum.
-[[nodiscard]] MgErr UpgradeDatalogFile(uint32_t refnum, FileDenyMode deny, const JQContext* context);
+[[nodiscard]] MgErr UpgradeDatalogFile(uint32_t refnum, FileDenyMode deny, OrNull<const JQContext*> context);
 
 // For programs. Types are places in the map: the first is that of the refnum.
-MgErr FPWriteDatalog(uint32_t refnum, const DSTM* map, int32_t refnumTypeIndex, int32_t dataTypeIndex, const void* data);  // one or an array
-MgErr FPReadDatalog(uint32_t refnum, int32_t* count, void* data, const DSTM* map, int32_t outTypeIndex, int32_t countTypeIndex,
-                    int32_t refnumTypeIndex, int32_t flags, const DSHeader* dataSpace);
-MgErr FPSetNumRecords(uint32_t refnum, const DSTM* map, int32_t refnumTypeIndex, uint32_t count);  // kArgErr: more than there are
+MgErr FPWriteDatalog(uint32_t refnum, OrNull<const DSTM*> map, int32_t refnumTypeIndex, int32_t dataTypeIndex, OrNull<const void*> data);  // one or an array
+MgErr FPReadDatalog(uint32_t refnum, OrNull<int32_t*> countOrAll, OrNull<void*> data, OrNull<const DSTM*> map, int32_t outTypeIndex,
+                    int32_t countTypeIndex, int32_t refnumTypeIndex, int32_t unused, OrNull<const DSHeader*> dataSpace);
+MgErr FPSetNumRecords(uint32_t refnum, OrNull<const DSTM*> map, int32_t refnumTypeIndex, uint32_t count);  // kArgErr: more than there are

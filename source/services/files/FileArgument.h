@@ -20,7 +20,7 @@ template <class Use> bool UseBuffer(uint32_t refnum, Use use)
 class FileArgument {
 public:
     // A path is opened; without a place for its refnum it is closed at the end.
-    FileArgument(uintptr_t file, bool isPath, FileOperation operation, FileOpenMode access, uint32_t* refnumOut);
+    FileArgument(PathOrRefnum file, bool isPath, FileOperation operation, FileOpenMode access, OrNull<uint32_t*> refnumOut);
     ~FileArgument() { (void)Close(kNoErr); }
     FileArgument(const FileArgument&) = delete;
     FileArgument& operator=(const FileArgument&) = delete;

@@ -56,7 +56,7 @@ static int32_t FlatSizeOfType(const TDR& type, const DataFormat& format)
     return type.FlatDataSize(&writer, nullptr);
 }
 
-static MgErr ReadInto(File file, const TDR& type, void* datum, const DataFormat& format)
+static MgErr ReadInto(File file, const TDR& type, OrNull<void*> datum, const DataFormat& format)
 {
     if (datum && IsPlainString(type))
         return ReadString(file, static_cast<LStrHandle*>(datum), format.order);
@@ -80,7 +80,7 @@ static MgErr ReadInto(File file, const TDR& type, void* datum, const DataFormat&
     return reader.GetError();
 }
 
-MgErr ReadFileDatum(File file, const TDR& type, void* datum, const DataFormat& format)
+MgErr ReadFileDatum(File file, const TDR& type, OrNull<void*> datum, const DataFormat& format)
 {
     const MgErr err = ReadInto(file, type, datum, format);
     if (err)
@@ -150,7 +150,7 @@ public:
         (void)m_buffer.GetDataPointer(1, err, &there, true);
         return !err && !there;
     }
-    MgErr Read(const TDR& type, void* datum)
+    MgErr Read(const TDR& type, OrNull<void*> datum)
     {
         m_reader.ReadData(type, datum, 1);
         return m_reader.GetError();
@@ -170,7 +170,7 @@ public:
     {
     }
     bool IsAtEnd() const { return m_file->currentRecord >= m_end; }
-    MgErr Read(const TDR& type, void* datum)
+    MgErr Read(const TDR& type, OrNull<void*> datum)
     {
         if (const MgErr err = GoToRecord(m_file->currentRecord))
             return err;

@@ -16,7 +16,7 @@ struct DataFormat {
 };
 
 // One datum at the file's position, for who has the stream's lock. After an error it is empty.
-[[nodiscard]] MgErr ReadFileDatum(File file, const TDR& type, void* datum, const DataFormat& format);
+[[nodiscard]] MgErr ReadFileDatum(File file, const TDR& type, OrNull<void*> datum, const DataFormat& format);
 
 // Where a program reads. What it had no memory for is there for its next call.
 class ReadingPlace {

@@ -3,9 +3,9 @@
 #include "files/manager/FileManager.h"
 #include "files/paths/PathFunctions.h"
 
-int32_t FPDialogEventProc(void* block)
+int32_t FPDialogEventProc(void* fileDialogPB)
 {
-    static_cast<FileDialogPB*>(block)->result = kCancelledErr;
+    static_cast<FileDialogPB*>(fileDialogPB)->result = kCancelledErr;
     return 0;
 }
 
@@ -33,9 +33,9 @@ static void Cancel(FileDialogPB* pb)
         *pb->inPath = *pb->outPath;
 }
 
-int32_t FPFilePathUseDialogEventProc(void* block)
+int32_t FPFilePathUseDialogEventProc(void* fileDialogPB)
 {
-    auto* const pb = static_cast<FileDialogPB*>(block);
+    auto* const pb = static_cast<FileDialogPB*>(fileDialogPB);
     if (!pb->outPath) {
         DBG_REPORT(kDWarn, "FPFilePathUseDialogEventProc: pb->outPath isn't allocated, workaround will leak memory.");
         pb->outPath = FNotAPath(nullptr);

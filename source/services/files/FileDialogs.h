@@ -18,7 +18,7 @@ struct FileDialogPB {
 enum FileDialogMode : int32_t { kDialogNewFile = 2, kDialogNewFileHere = 5, kDialogNewFolderHere = 6, kDialogExisting = 8 };
 
 // Each takes its block, and is done when it returns 0.
-int32_t FPDialogEventProc(void* block);             // cancelled
-int32_t FPFilePathUseDialogEventProc(void* block);  // takes the start path, as if somebody had agreed to it
+int32_t FPDialogEventProc(void* fileDialogPB);      // cancelled
+int32_t FPFilePathUseDialogEventProc(void* fileDialogPB);  // takes the start path, as if somebody had agreed to it
 
 [[nodiscard]] MgErr RegisterFileDialogs();

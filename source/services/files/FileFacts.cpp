@@ -14,7 +14,7 @@ template <class T> static void Give(T* out, std::type_identity_t<T> value)
         *out = value;
 }
 
-static MgErr GiveText(LStrHandle* out, MgErr err, const void* text, int32_t length)
+static MgErr GiveText(OrNull<LStrHandle*> out, MgErr err, OrNull<const void*> text, int32_t length)
 {
     if (err && out)
         return DSDisposeHandleAndClear(out), err;
@@ -23,7 +23,7 @@ static MgErr GiveText(LStrHandle* out, MgErr err, const void* text, int32_t leng
 
 // -- Files
 
-static MgErr ReadInfo(ConstPath path, bool withInfo, CFInfoRec* info, Path resolved, Bool32* isShortcut)
+static MgErr ReadInfo(OrNull<ConstPath> path, bool withInfo, OrNull<CFInfoRec*> info, OrNull<Path> resolved, OrNull<Bool32*> isShortcut)
 {
     if (!FIsAPath(path))
         return path ? kArgErr : kNotFoundErr;
@@ -33,7 +33,8 @@ static MgErr ReadInfo(ConstPath path, bool withInfo, CFInfoRec* info, Path resol
     return err || !resolved ? err : FGetCanonicalPath(path, &resolved);
 }
 
-MgErr FPInfo(ConstPath path, uint8_t* isFolder, int64_t* size, ATime128* modified, Path resolved, uint8_t* isShortcut)
+MgErr FPInfo(OrNull<ConstPath> path, OrNull<uint8_t*> isFolder, OrNull<int64_t*> size, OrNull<ATime128*> modified, OrNull<Path> resolved,
+             OrNull<uint8_t*> isShortcut)
 {
     CFInfoRec info{};
     int32_t shortcut = 0;
@@ -50,7 +51,8 @@ MgErr FPInfo(ConstPath path, uint8_t* isFolder, int64_t* size, ATime128* modifie
     return err;
 }
 
-MgErr FPGetVolumeInfo(ConstPath path, Path volumePath, uint64_t* total, uint64_t* used, uint64_t* free, uint32_t* blockSize)
+MgErr FPGetVolumeInfo(OrNull<ConstPath> path, OrNull<Path> volumePath, OrNull<uint64_t*> total, OrNull<uint64_t*> used, OrNull<uint64_t*> free,
+                      OrNull<uint32_t*> blockSize)
 {
     uint64_t all = 0, left = 0;
     uint32_t block = 0;
@@ -73,7 +75,7 @@ MgErr FPGetVolumeInfo(ConstPath path, Path volumePath, uint64_t* total, uint64_t
 
 // -- Rights and types
 
-static MgErr SetRights(ConstPath path, LStrHandle owner, LStrHandle group, const int16_t* permissions)
+static MgErr SetRights(OrNull<ConstPath> path, OrNull<LStrHandle> owner, OrNull<LStrHandle> group, OrNull<const int16_t*> permissions)
 {
     if (!FIsAPath(path) || LHStrLen(owner) < 0 || LHStrLen(group) < 0)
         return kArgErr;
@@ -87,8 +89,8 @@ static MgErr SetRights(ConstPath path, LStrHandle owner, LStrHandle group, const
     return FSetAccessRights(path, names[0], names[1], permissions ? *permissions : 0);
 }
 
-MgErr FPAccessRights(ConstPath path, LStrHandle newOwner, LStrHandle newGroup, const int16_t* newPermissions, LStrHandle* owner, LStrHandle* group,
-                     int16_t* permissions)
+MgErr FPAccessRights(OrNull<ConstPath> path, OrNull<LStrHandle> newOwner, OrNull<LStrHandle> newGroup, OrNull<const int16_t*> newPermissions,
+                     OrNull<LStrHandle*> owner, OrNull<LStrHandle*> group, OrNull<int16_t*> permissions)
 {
     uint8_t names[2][256] = {};
     int32_t rights = 0;
@@ -115,7 +117,8 @@ static MgErr ReadType(ConstPath path, CFInfoRec* info)
     return kNoErr;
 }
 
-MgErr FPTypeAndCreator(ConstPath path, LStrHandle newType, LStrHandle newCreator, LStrHandle* type, LStrHandle* creator)
+MgErr FPTypeAndCreator(ConstPath path, OrNull<LStrHandle> newType, OrNull<LStrHandle> newCreator, OrNull<LStrHandle*> type,
+                       OrNull<LStrHandle*> creator)
 {
     const auto isType = [](LStrHandle text) { return !text || LHStrLen(text) == 4; };
     CFInfoRec info{};
@@ -131,14 +134,14 @@ MgErr FPTypeAndCreator(ConstPath path, LStrHandle newType, LStrHandle newCreator
 
 constexpr int32_t kTimeTextSize = 128;
 
-MgErr DateLStr(LStrHandle* text, uint32_t seconds, int32_t format)
+MgErr DateLStr(OrNull<LStrHandle*> text, uint32_t seconds, int32_t dateStyle)
 {
     char buffer[kTimeTextSize] = {};
-    DateCStringInto(seconds, DateStyle(std::clamp(format, int32_t(0), int32_t(2))), buffer);
+    DateCStringInto(seconds, DateStyle(std::clamp(dateStyle, int32_t(0), int32_t(2))), buffer);
     return SetLStrHandleText(text, buffer, int32_t(std::strlen(buffer)));
 }
 
-MgErr TimeLStr(LStrHandle* text, uint32_t seconds, int32_t withSeconds)
+MgErr TimeLStr(OrNull<LStrHandle*> text, uint32_t seconds, Bool32 withSeconds)
 {
     char buffer[kTimeTextSize] = {};
     TimeCStringInto(seconds, withSeconds, buffer);

@@ -5,14 +5,17 @@
 #include "text/strings/LString.h"
 
 // The size is that of a file in bytes, or the number of a folder's entries. The resolved path is the canonical one.
-MgErr FPInfo(ConstPath path, uint8_t* isFolder, int64_t* size, ATime128* modified, Path resolved, uint8_t* isShortcut);
-MgErr FPGetVolumeInfo(ConstPath path, Path volumePath, uint64_t* total, uint64_t* used, uint64_t* free, uint32_t* blockSize);
+MgErr FPInfo(OrNull<ConstPath> path, OrNull<uint8_t*> isFolder, OrNull<int64_t*> size, OrNull<ATime128*> modified, OrNull<Path> resolved,
+             OrNull<uint8_t*> isShortcut);
+MgErr FPGetVolumeInfo(OrNull<ConstPath> path, OrNull<Path> volumePath, OrNull<uint64_t*> total, OrNull<uint64_t*> used, OrNull<uint64_t*> free,
+                      OrNull<uint32_t*> blockSize);
 
 // Null for what is to stay. This target takes no new rights, and refuses new types: kFileTypeErr.
-MgErr FPAccessRights(ConstPath path, LStrHandle newOwner, LStrHandle newGroup, const int16_t* newPermissions, LStrHandle* owner, LStrHandle* group,
-                     int16_t* permissions);
-MgErr FPTypeAndCreator(ConstPath path, LStrHandle newType, LStrHandle newCreator, LStrHandle* type, LStrHandle* creator);
+MgErr FPAccessRights(OrNull<ConstPath> path, OrNull<LStrHandle> newOwner, OrNull<LStrHandle> newGroup, OrNull<const int16_t*> newPermissions,
+                     OrNull<LStrHandle*> owner, OrNull<LStrHandle*> group, OrNull<int16_t*> permissions);
+MgErr FPTypeAndCreator(ConstPath path, OrNull<LStrHandle> newType, OrNull<LStrHandle> newCreator, OrNull<LStrHandle*> type,
+                       OrNull<LStrHandle*> creator);
 
 // Local times; the text is made when it is null. Formats 0 to 2: 12/31/03, Wednesday, December 31, 2003, and the same shorter.
-MgErr DateLStr(LStrHandle* text, uint32_t seconds, int32_t format);
-MgErr TimeLStr(LStrHandle* text, uint32_t seconds, int32_t withSeconds);
+MgErr DateLStr(OrNull<LStrHandle*> text, uint32_t seconds, int32_t dateStyle);
+MgErr TimeLStr(OrNull<LStrHandle*> text, uint32_t seconds, Bool32 withSeconds);

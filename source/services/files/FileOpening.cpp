@@ -11,7 +11,7 @@
 
 constexpr int32_t kUnbuffered = 4;  // added to the access
 
-const JQContext* ContextOf(const DSHeader* dataSpace)
+const JQContext* ContextOf(OrNull<const DSHeader*> dataSpace)
 {
     return dataSpace && dataSpace->unit ? Component<IGexon>::Get().GetContext(dataSpace->unit) : nullptr;
 }
@@ -22,20 +22,20 @@ static void SetCleanup(uint32_t refnum, CleanupMode mode)
     RTSetCleanupProc(CloseWithProgram, reinterpret_cast<void*>(uintptr_t(refnum)), mode);
 }
 
-MgErr CheckPath(ConstPath path) { return FIsAbsPath(path) && !FIsEmptyPath(path) ? kNoErr : kNotAbsolutePathErr; }
+MgErr CheckPath(OrNull<ConstPath> path) { return FIsAbsPath(path) && !FIsEmptyPath(path) ? kNoErr : kNotAbsolutePathErr; }
 
-MgErr CreateFileWithRefNum(ConstPath path, FileOpenMode access, FileDenyMode deny, const TDR& recordType, bool always, uint32_t* refnum)
+MgErr CreateFileWithRefNum(ConstPath path, FileOpenMode access, FileDenyMode deny, const TDR& recordTypeOrNone, bool always, uint32_t* refnum)
 {
     *refnum = 0;
     if (deny < kFMDenyAll || deny > kFMDenyNone)
         return kArgErr;
     File file = nullptr;
-    const FileOpenMode mode = recordType ? kFMReadWrite : access;  // its header is written and read
+    const FileOpenMode mode = recordTypeOrNone ? kFMReadWrite : access;  // its header is written and read
     const auto create = always ? FCreateAlways : FCreate;
     if (const MgErr err = create(&file, path, FGetDefPerm(0666), FileOpenMode(mode), FileDenyMode(deny), nullptr))
         return err;
-    RecordFormat records{recordType};
-    MgErr err = recordType ? CodeOf([&] { return StartDatalog(file, &records); }) : kNoErr;
+    RecordFormat records{recordTypeOrNone};
+    MgErr err = recordTypeOrNone ? CodeOf([&] { return StartDatalog(file, &records); }) : kNoErr;
     if (!err)
         err = NewFileRefNum(path, file, refnum, access, records);
     if (err)
@@ -80,7 +80,7 @@ static MgErr OpenFileByOperation(ConstPath path, FileOperation operation, FileOp
     }
 }
 
-static MgErr GiveRefnum(ConstPath path, FileOpenMode access, const RecordFormat& records, OpenedFile* opened)
+static MgErr GiveRefnum(OrNull<ConstPath> path, FileOpenMode access, const RecordFormat& records, OpenedFile* opened)
 {
     if (!opened->file)
         return kNoErr;
@@ -90,19 +90,19 @@ static MgErr GiveRefnum(ConstPath path, FileOpenMode access, const RecordFormat&
     return err;
 }
 
-MgErr FPOpenFilePrim(ConstPath path, FileOperation operation, int32_t access, uint32_t* refnum, Bool32 unbuffered)
+MgErr FPOpenFilePrim(OrNull<ConstPath> path, FileOperation operation, int32_t fileOpenMode, OrNull<uint32_t*> refnum, Bool32 unbuffered)
 {
     if (refnum)
         *refnum = 0;
     if (const MgErr err = CheckPath(path))
         return err;
-    access = uint16_t(access) + (unbuffered ? kUnbuffered : 0);
-    if (access > 7)
+    fileOpenMode = uint16_t(fileOpenMode) + (unbuffered ? kUnbuffered : 0);
+    if (fileOpenMode > 7)
         return kArgErr;
     OpenedFile opened;
-    MgErr err = OpenFileByOperation(path, FileOperation(uint16_t(operation)), FileOpenMode(access), kFMDenyNone, TDR(), &opened);
+    MgErr err = OpenFileByOperation(path, FileOperation(uint16_t(operation)), FileOpenMode(fileOpenMode), kFMDenyNone, TDR(), &opened);
     if (!err)
-        err = GiveRefnum(path, FileOpenMode(access), {}, &opened);
+        err = GiveRefnum(path, FileOpenMode(fileOpenMode), {}, &opened);
     if (err || !opened.refnum)
         return err;
     if (!refnum)
@@ -114,7 +114,7 @@ MgErr FPOpenFilePrim(ConstPath path, FileOperation operation, int32_t access, ui
 
 // -- With datalogs
 
-static MgErr ConvertDatalog(uint32_t* refnum, FileDenyMode deny, const DSHeader* dataSpace)
+static MgErr ConvertDatalog(uint32_t* refnum, FileDenyMode deny, OrNull<const DSHeader*> dataSpace)
 {
     const MgErr err = CodeOf([&] { return UpgradeDatalogFile(*refnum, deny, ContextOf(dataSpace)); });
     if (err)
@@ -124,8 +124,8 @@ static MgErr ConvertDatalog(uint32_t* refnum, FileDenyMode deny, const DSHeader*
     return err;
 }
 
-MgErr RTFPOpen(ConstPath path, FileOperation operation, FileOpenMode access, FileDenyMode deny, const DSTM* map, int32_t typeIndex, uint32_t* refnum,
-               Bool32 convert, const DSHeader* dataSpace)
+MgErr RTFPOpen(OrNull<ConstPath> path, FileOperation operation, FileOpenMode access, FileDenyMode deny, OrNull<const DSTM*> map, int32_t typeIndex,
+               OrNull<uint32_t*> refnum, Bool32 convert, OrNull<const DSHeader*> dataSpace)
 {
     operation = FileOperation(uint16_t(operation));
     access = FileOpenMode(uint16_t(access));
@@ -234,7 +234,7 @@ MgErr FPFlush(uint32_t refnum)
     return file ? FFlush(file->file) : file.Error();
 }
 
-MgErr FPRefnumToPath(uint32_t refnum, Path* path)
+MgErr FPRefnumToPath(uint32_t refnum, OrNull<Path*> path)
 {
     if (!path)
         return kArgErr;
@@ -244,12 +244,12 @@ MgErr FPRefnumToPath(uint32_t refnum, Path* path)
     return err == kArgErr ? kNoErr : err;
 }
 
-int32_t FPIsARefnumDSP(const DSHeader* dataSpace, uint32_t value, int32_t kind, int32_t flags)
+int32_t FPIsARefnumDSP(OrNull<const DSHeader*> dataSpace, uint32_t refnum, int32_t refnumKind, int32_t kindWord)
 {
-    return CallIsARefnumFunction(kind, const_cast<JQContext*>(ContextOf(dataSpace)), int32_t(value), flags) != 0;
+    return CallIsARefnumFunction(refnumKind, const_cast<JQContext*>(ContextOf(dataSpace)), int32_t(refnum), kindWord) != 0;
 }
 
-MgErr SetFileIOErrorText(LStrHandle* text, uint32_t refnum, ConstPath path, MgErr err)
+MgErr SetFileIOErrorText(OrNull<LStrHandle*> text, uint32_t refnum, OrNull<ConstPath> path, MgErr err)
 {
     if (!err || !text)
         return err;
@@ -262,13 +262,13 @@ MgErr SetFileIOErrorText(LStrHandle* text, uint32_t refnum, ConstPath path, MgEr
     return err;
 }
 
-MgErr UnbufferedIOSizeErr(uint32_t refnum, uint32_t count, bool isTransfer)
+MgErr UnbufferedIOSizeErr(uint32_t refnum, uint32_t size, bool isTransfer)
 {
     const UsedFile file(refnum);
     uint32_t sector = 0;
     if (!file || file->access < kUnbuffered || FMGetVolInfo64(&file->path, nullptr, nullptr, &sector) || !sector)
         return kArgErr;
-    return count % sector ? kSectorSizeErr : isTransfer ? kSectorAlignmentErr : kArgErr;
+    return size % sector ? kSectorSizeErr : isTransfer ? kSectorAlignmentErr : kArgErr;
 }
 
 MgErr InitFileIO()

@@ -6,7 +6,10 @@
 #include "services/files/FileRefnums.h"
 #include "types/core/TypeAt.h"
 
-MgErr CheckPath(ConstPath path);  // kNotAbsolutePathErr or none
+// With isPath a ConstPath, else a refnum.
+using PathOrRefnum = uintptr_t;
+
+MgErr CheckPath(OrNull<ConstPath> path);  // kNotAbsolutePathErr or none
 
 enum FileOperation : int32_t {
     kOpenFile = 0,
@@ -18,34 +21,35 @@ enum FileOperation : int32_t {
 };
 
 // The refnum may be null: then the file is closed again at once.
-MgErr FPOpenFilePrim(ConstPath path, FileOperation operation, int32_t access, uint32_t* refnum, Bool32 unbuffered);
+MgErr FPOpenFilePrim(OrNull<ConstPath> path, FileOperation operation, int32_t fileOpenMode, OrNull<uint32_t*> refnum, Bool32 unbuffered);
 
 // With a type the file is a datalog of such records. kConvertFirst: it is an old one, which has to be converted before it is
 // written to: the refnum is open, and the next call, with convert set, does that.
 constexpr MgErr kConvertFirst = -1;
-MgErr RTFPOpen(ConstPath path, FileOperation operation, FileOpenMode access, FileDenyMode deny, const DSTM* map, int32_t typeIndex, uint32_t* refnum,
-               Bool32 convert, const DSHeader* dataSpace);
+MgErr RTFPOpen(OrNull<ConstPath> path, FileOperation operation, FileOpenMode access, FileDenyMode deny, OrNull<const DSTM*> map, int32_t typeIndex,
+               OrNull<uint32_t*> refnum, Bool32 convert, OrNull<const DSHeader*> dataSpace);
 
 MgErr FPClose(uint32_t refnum);
 MgErr RTFPClose(uint32_t refnum);  // by the program itself
 MgErr FPDenyAccess(uint32_t refnum, FileDenyMode deny);
 MgErr FPFlush(uint32_t refnum);
-MgErr FPRefnumToPath(uint32_t refnum, Path* path);  // not a path for an unknown refnum, which is no error
-int32_t FPIsARefnumDSP(const DSHeader* dataSpace, uint32_t value, int32_t kind, int32_t flags);
+MgErr FPRefnumToPath(uint32_t refnum, OrNull<Path*> path);  // not a path for an unknown refnum, which is no error
+int32_t FPIsARefnumDSP(OrNull<const DSHeader*> dataSpace, uint32_t refnum, int32_t refnumKind, int32_t kindWord);
 
 // The file's path as the source of an error, which it answers. The text belongs to the caller; null: there is no path.
-MgErr SetFileIOErrorText(LStrHandle* text, uint32_t refnum, ConstPath path, MgErr err);
+MgErr SetFileIOErrorText(OrNull<LStrHandle*> text, uint32_t refnum, OrNull<ConstPath> path, MgErr err);
 
 // Files without a buffer take whole sectors only: says so in place of kArgErr.
-MgErr UnbufferedIOSizeErr(uint32_t refnum, uint32_t count, bool isTransfer);
-inline MgErr CheckUnbufferedIOSize(MgErr err, uint32_t refnum, uint32_t count, bool isTransfer)
+MgErr UnbufferedIOSizeErr(uint32_t refnum, uint32_t size, bool isTransfer);
+inline MgErr CheckUnbufferedIOSize(MgErr err, uint32_t refnum, uint32_t size, bool isTransfer)
 {
-    return err == kArgErr ? UnbufferedIOSizeErr(refnum, count, isTransfer) : err;
+    return err == kArgErr ? UnbufferedIOSizeErr(refnum, size, isTransfer) : err;
 }
 
 // For other primitives: a null type makes a byte stream. A new datalog's header is written.
-[[nodiscard]] MgErr CreateFileWithRefNum(ConstPath path, FileOpenMode access, FileDenyMode deny, const TDR& recordType, bool always, uint32_t* refnum);
-const JQContext* ContextOf(const DSHeader* dataSpace);  // null: none
+[[nodiscard]] MgErr CreateFileWithRefNum(ConstPath path, FileOpenMode access, FileDenyMode deny, const TDR& recordTypeOrNone, bool always,
+                                         uint32_t* refnum);
+const JQContext* ContextOf(OrNull<const DSHeader*> dataSpace);  // null: none
 
 [[nodiscard]] MgErr InitFileIO();
 void UninitFileIO();

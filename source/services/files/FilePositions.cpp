@@ -8,7 +8,7 @@ static FileSeekMode SeekModeOf(int32_t mode) { return FileSeekMode(mode + 1); } 
 static_assert(kPositionFromCurrent + 1 == int32_t(kFMFromCurrent) && kPositionFromEnd + 1 == int32_t(kFMFromEnd));
 static bool IsMode(FilePositionMode mode) { return mode >= kPositionFromStart && mode <= kPositionFromCurrent; }
 
-static MgErr BaseOf(File file, FilePositionMode mode, int64_t* base)
+static MgErr BaseOf(OrNull<File> file, FilePositionMode mode, int64_t* base)
 {
     *base = 0;
     return mode == kPositionFromStart ? kNoErr : mode == kPositionFromEnd ? FGetEOF64(file, base) : FMTell64(file, base);
@@ -32,7 +32,7 @@ static MgErr MoveTo(File file, FilePositionMode mode, int64_t distance)
     return err;
 }
 
-static MgErr Seek(const UsedFile& file, bool isDatalog, FilePositionMode mode, int64_t distance, int64_t* position, bool report)
+static MgErr Seek(const UsedFile& file, bool isDatalog, FilePositionMode mode, int64_t distance, OrNull<int64_t*> position, bool report)
 {
     if (report) {
         *position = isDatalog ? file->currentRecord : 0;
@@ -46,7 +46,8 @@ static MgErr Seek(const UsedFile& file, bool isDatalog, FilePositionMode mode, i
     return err;
 }
 
-MgErr FPSeek(uint32_t refnum, const DSTM* map, int32_t typeIndex, FilePositionMode mode, const int64_t* offset, int64_t* position, Bool32 report)
+MgErr FPSeek(uint32_t refnum, OrNull<const DSTM*> map, int32_t typeIndex, FilePositionMode mode, OrNull<const int64_t*> offset,
+             OrNull<int64_t*> position, Bool32 report)
 {
     mode = FilePositionMode(int16_t(mode));
     const UsedFile file(refnum);
@@ -79,7 +80,8 @@ static MgErr GetSize(const UsedFile& file, bool isDatalog, int64_t* size)
     return err;
 }
 
-MgErr FPEOF(uint32_t refnum, const DSTM* map, int32_t typeIndex, FilePositionMode mode, Bool32 set, int32_t* size32, int64_t* size64)
+MgErr FPEOF(uint32_t refnum, OrNull<const DSTM*> map, int32_t typeIndex, FilePositionMode mode, Bool32 set, OrNull<int32_t*> size32,
+            OrNull<int64_t*> size64)
 {
     mode = FilePositionMode(int16_t(mode));
     const UsedFile file(refnum);
@@ -109,8 +111,8 @@ static FileOpenMode AccessTo(uintptr_t file, bool isPath)
     return kFMReadWrite;
 }
 
-MgErr FPGetOrSetFileSize(uintptr_t file, Bool32 isPath, const DSTM* map, int32_t typeIndex, FilePositionMode mode, Bool32 set, int64_t* size64,
-                         uint32_t* refnumOut)
+MgErr FPGetOrSetFileSize(PathOrRefnum file, Bool32 isPath, OrNull<const DSTM*> map, int32_t typeIndex, FilePositionMode mode, Bool32 set,
+                         OrNull<int64_t*> size64, OrNull<uint32_t*> refnumOut)
 {
     FileArgument to(file, isPath, kOpenFile, AccessTo(file, isPath), refnumOut);
     if (to.Error()) {

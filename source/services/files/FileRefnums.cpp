@@ -44,7 +44,7 @@ FlattenBuffer::~FlattenBuffer()
 // wanted.
 class FileRecords {
 public:
-    static FileRefNumInfo* Make(ConstPath path, File file, FileOpenMode access, const RecordFormat& records, uint32_t currentRecord)
+    static FileRefNumInfo* Make(OrNull<ConstPath> path, File file, FileOpenMode access, const RecordFormat& records, uint32_t currentRecord)
     {
         FileRefNumInfo* const info = Take();
         if (!info)
@@ -138,7 +138,7 @@ UsedFile::~UsedFile()
         (void)FileRecords::Leave(m_info);  // who closed the refnum has had his answer
 }
 
-MgErr NewFileRefNum(ConstPath path, File file, uint32_t* refnum, FileOpenMode access, const RecordFormat& records)
+MgErr NewFileRefNum(OrNull<ConstPath> path, File file, uint32_t* refnum, FileOpenMode access, const RecordFormat& records)
 {
     *refnum = 0;
     FileRefNumInfo* const info = FileRecords::Make(path, file, access, records, 0);
@@ -193,7 +193,8 @@ MgErr ExchangeFile(uint32_t refnum, File file, const RecordFormat& records, uint
     return kNoErr;
 }
 
-MgErr FNewRefNum(ConstPath path, File file, uint32_t* refnum) { return refnum ? NewFileRefNum(path, file, refnum, kFMReadWrite, {}) : kArgErr; }
+MgErr FNewRefNum(OrNull<ConstPath> path, File file, OrNull<uint32_t*> refnum) { return refnum ? NewFileRefNum(path, file, refnum,
+    kFMReadWrite, {}) : kArgErr; }
 
 MgErr FDisposeRefNum(uint32_t refnum)
 {
@@ -204,7 +205,7 @@ MgErr FDisposeRefNum(uint32_t refnum)
     return FileRecords::LeaveTable(info);
 }
 
-MgErr FRefNumToPath(uint32_t refnum, Path path)
+MgErr FRefNumToPath(uint32_t refnum, OrNull<Path> path)
 {
     if (!path)
         return kArgErr;
@@ -213,7 +214,7 @@ MgErr FRefNumToPath(uint32_t refnum, Path path)
     return file.Error();
 }
 
-MgErr FRefNumToFD(uint32_t refnum, File* out)
+MgErr FRefNumToFD(uint32_t refnum, OrNull<File*> out)
 {
     if (!out)
         return kArgErr;

@@ -21,7 +21,7 @@ struct Listing {
 };
 
 // Without the archives that the main thread keeps open: any thread may list one.
-MgErr ListArchive(ConstPath path, ConstPStr pattern, const Listing& listing)
+MgErr ListArchive(ConstPath path, OrNull<ConstPStr> pattern, const Listing& listing)
 {
     int32_t refnum;
     if (ROpenFile(path, kFMReadOnly, &refnum, nullptr, nullptr))
@@ -51,7 +51,7 @@ private:
 
 }  // namespace
 
-static bool IsDatalogOf(const TDR& type, ConstPath folder, std::string_view name)
+static bool IsDatalogOf(const TDR& type, OrNull<ConstPath> folder, std::string_view name)
 {
     PathRef path(folder);
     File file = nullptr;
@@ -64,7 +64,7 @@ static bool IsDatalogOf(const TDR& type, ConstPath folder, std::string_view name
     return !err;
 }
 
-static MgErr ListFolderInto(ConstPath folder, LStrHandle pattern, const TDR& type, LStrArrayHandle* files, LStrArrayHandle* folders)
+static MgErr ListFolderInto(OrNull<ConstPath> folder, OrNull<LStrHandle> pattern, const TDR& type, LStrArrayHandle* files, LStrArrayHandle* folders)
 {
     if (!FIsAbsPath(folder))
         return folder ? kNotAbsolutePathErr : kNotFoundErr;
@@ -95,7 +95,8 @@ static MgErr ListFolderInto(ConstPath folder, LStrHandle pattern, const TDR& typ
     return kNoErr;
 }
 
-MgErr FPListFolder(ConstPath folder, LStrHandle pattern, const DSTM* map, int32_t typeIndex, LStrArrayHandle* files, LStrArrayHandle* folders)
+MgErr FPListFolder(OrNull<ConstPath> folder, OrNull<LStrHandle> pattern, OrNull<const DSTM*> map, int32_t typeIndex, LStrArrayHandle* files,
+                   LStrArrayHandle* folders)
 {
     const MgErr err = CodeOf([&] { return ListFolderInto(folder, pattern, TypeAt(map, typeIndex), files, folders); });
     for (LStrArrayHandle* const names : {files, folders})
@@ -357,7 +358,8 @@ MgErr Transfer::Move(const PathRef& source, PathRef* target)
 
 using TransferPath = MgErr (Transfer::*)(const PathRef& source, PathRef* target);
 
-static MgErr CopyOrMovePath(TransferPath run, Transfer transfer, ConstPath source, ConstPath target, Path result, Path errorPath)
+static MgErr CopyOrMovePath(TransferPath run, Transfer transfer, ConstPath source, OrNull<ConstPath> target, OrNull<Path> result,
+                            OrNull<Path> errorPath)
 {
     PathRef to(target);
     const MgErr err = CodeOf([&] {
@@ -372,12 +374,12 @@ static MgErr CopyOrMovePath(TransferPath run, Transfer transfer, ConstPath sourc
     return err;
 }
 
-MgErr FPCopy(ConstPath source, ConstPath target, Path result, Bool32 overwrite, Path errorPath)
+MgErr FPCopy(OrNull<ConstPath> source, OrNull<ConstPath> target, OrNull<Path> result, Bool32 overwrite, OrNull<Path> errorPath)
 {
     return CopyOrMovePath(&Transfer::Copy, Transfer(kCopying, overwrite), source, target, result, errorPath);
 }
 
-MgErr FPMove(ConstPath source, ConstPath target, Path result, Bool32 overwrite, Path errorPath)
+MgErr FPMove(OrNull<ConstPath> source, OrNull<ConstPath> target, OrNull<Path> result, Bool32 overwrite, OrNull<Path> errorPath)
 {
     return CopyOrMovePath(&Transfer::Move, Transfer(kMoving, overwrite), source, target, result, errorPath);
 }

@@ -6,7 +6,7 @@
 #include "services/files/FileOpening.h"
 #include "types/kinds/containers/DataCopy.h"
 
-static MgErr OrNotAPath(MgErr err, Path path)
+static MgErr OrNotAPath(MgErr err, OrNull<Path> path)
 {
     if (err)
         FNotAPath(path);
@@ -26,7 +26,7 @@ static MgErr NameToPath(const TDR& type, const void* name, Path* path)
     }
 }
 
-MgErr FPBuildPath(ConstPath base, const void* name, const DSTM* map, int32_t typeIndex, Path result)
+MgErr FPBuildPath(OrNull<ConstPath> base, const void* name, OrNull<const DSTM*> map, int32_t typeIndex, OrNull<Path> result)
 {
     if (!result)
         return kArgErr;
@@ -39,7 +39,7 @@ MgErr FPBuildPath(ConstPath base, const void* name, const DSTM* map, int32_t typ
     return OrNotAPath(err, result);
 }
 
-MgErr FPStripPath(ConstPath path, Path parent, LStrHandle* name)
+MgErr FPStripPath(OrNull<ConstPath> path, OrNull<Path> parent, OrNull<LStrHandle*> name)
 {
     const PathRef whole(path);  // the parent may take its place
     MgErr err = whole.IsValid() && whole.Depth() > 0 ? kNoErr : kArgErr;
@@ -54,7 +54,7 @@ MgErr FPStripPath(ConstPath path, Path parent, LStrHandle* name)
     return err;
 }
 
-void FPathToArr(ConstPath path, uint8_t* relative, LStrArrayHandle* names)
+void FPathToArr(OrNull<ConstPath> path, OrNull<uint8_t*> relative, OrNull<LStrArrayHandle*> names)
 {
     if (!path || !(path->IsValid() || path->IsOfType(PathRef::kUNC)))
         OrThrow(kMemErr);
@@ -70,7 +70,7 @@ void FPathToArr(ConstPath path, uint8_t* relative, LStrArrayHandle* names)
     }
 }
 
-MgErr FPPathToArr(ConstPath path, uint8_t* relative, LStrArrayHandle* names)
+MgErr FPPathToArr(OrNull<ConstPath> path, OrNull<uint8_t*> relative, OrNull<LStrArrayHandle*> names)
 {
     const MgErr err = CodeOf([&] { FPathToArr(path, relative, names); });
     if (err && names)
@@ -78,7 +78,7 @@ MgErr FPPathToArr(ConstPath path, uint8_t* relative, LStrArrayHandle* names)
     return err;
 }
 
-void FArrToPath(LStrArrayHandle names, bool relative, Path path)
+void FArrToPath(OrNull<LStrArrayHandle> names, bool relative, Path path)
 {
     PathRef made(relative ? PathRef::kRelative : PathRef::kAbsolute);
     for (int32_t i = 0; names && i < (*names)->count; i++) {
@@ -94,12 +94,12 @@ void FArrToPath(LStrArrayHandle names, bool relative, Path path)
     *path = made;
 }
 
-MgErr FPArrToPath(LStrArrayHandle names, int32_t relative, Path path)
+MgErr FPArrToPath(OrNull<LStrArrayHandle> names, Bool32 relative, OrNull<Path> path)
 {
     return path ? OrNotAPath(CodeOf([&] { FArrToPath(names, relative > 0, path); }), path) : kArgErr;
 }
 
-MgErr FPPathType(ConstPath path, PathCode* type)
+MgErr FPPathType(OrNull<ConstPath> path, OrNull<PathCode*> type)
 {
     if (!type)
         return kArgErr;
@@ -111,16 +111,16 @@ MgErr FPPathType(ConstPath path, PathCode* type)
 
 // -- Folders of the installation
 
-static MgErr SpecialFolder(int32_t kind, Path path)
+static MgErr SpecialFolder(int32_t kind, OrNull<Path> path)
 {
     return path ? OrNotAPath(Component<IPaths>::Get().FGetSpecialDir(kind, path), path) : kArgErr;
 }
 
-MgErr FPKQLib(Path path) { return SpecialFolder(1, path); }
-MgErr FPDefaultFolder(Path path) { return SpecialFolder(21, path); }
-MgErr FPTmpDir(Path path) { return path ? OrNotAPath(FTmpDir(&path), path) : kArgErr; }
+MgErr FPKQLib(OrNull<Path> path) { return SpecialFolder(1, path); }
+MgErr FPDefaultFolder(OrNull<Path> path) { return SpecialFolder(21, path); }
+MgErr FPTmpDir(OrNull<Path> path) { return path ? OrNotAPath(FTmpDir(&path), path) : kArgErr; }
 
-MgErr FPKQPath(ConstPath unitPath, Path result)
+MgErr FPKQPath(OrNull<ConstPath> unitPath, OrNull<Path> result)
 {
     if (!result)
         return kArgErr;

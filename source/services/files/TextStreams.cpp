@@ -62,12 +62,13 @@ static MgErr WriteLines(FileArgument* file, const StridedData& lines, bool conve
     return err;
 }
 
-static bool WriteHeldText(uint32_t refnum, LStrHandle text)
+static bool WriteHeldText(uint32_t refnum, OrNull<LStrHandle> text)
 {
     return text && UseBuffer(refnum, [=](FileStream& stream) { return stream.WriteHeld((*text)->str, uint32_t((*text)->cnt)); });
 }
 
-MgErr FPWriteText(uintptr_t file, Bool32 isPath, const void* data, const DSTM* map, int32_t typeIndex, uint32_t* refnumOut, int32_t flags)
+MgErr FPWriteText(PathOrRefnum file, Bool32 isPath, OrNull<const void*> data, OrNull<const DSTM*> map, int32_t typeIndex, OrNull<uint32_t*> refnumOut,
+                  WriteTextFlags flags)
 {
     const TDR& type = TypeAt(map, typeIndex);
     bool convert = flags & kConvertLineEnds;
@@ -189,7 +190,7 @@ static MgErr ReadLines(File file, int32_t count, LStrArrayHandle* lines)
     return err ? err : isAtEnd && count >= 0 ? kEndOfFileErr : kNoErr;
 }
 
-static MgErr ReadLine(File file, LStrHandle* text)
+static MgErr ReadLine(File file, OrNull<LStrHandle*> text)
 {
     LineReader reader(file);
     LineReader::Line line;
@@ -199,12 +200,12 @@ static MgErr ReadLine(File file, LStrHandle* text)
     return err ? err : line.end ? kNoErr : kEndOfFileErr;
 }
 
-MgErr FPReadText(uintptr_t file, Bool32 isPath, const int32_t* count, Bool32 lines, Bool32 convertEOL, void* data, const DSTM* map,
-                 int32_t typeIndex, int32_t, uint32_t* refnumOut, const DSHeader*)
+MgErr FPReadText(PathOrRefnum file, Bool32 isPath, OrNull<const int32_t*> countOrAll, Bool32 lines, Bool32 convertEOL, OrNull<void*> data,
+                 const DSTM* map, int32_t typeIndex, int32_t, OrNull<uint32_t*> refnumOut, const DSHeader*)
 {
     FileArgument from(file, isPath, kOpenFile, kFMReadOnly, refnumOut);
-    const int32_t wanted = count ? *count : -1;
-    const bool areLines = lines && count;
+    const int32_t wanted = countOrAll ? *countOrAll : -1;
+    const bool areLines = lines && countOrAll;
     MgErr err = from.Error() ? from.Error() : wanted < -1 ? kArgErr : kNoErr;
     LStrArrayHandle ownLines = nullptr;
     auto* const array = areLines && data ? static_cast<LStrArrayHandle*>(data) : &ownLines;
@@ -226,5 +227,5 @@ MgErr FPReadText(uintptr_t file, Bool32 isPath, const int32_t* count, Bool32 lin
         if (text)
             DSDisposeHandle(std::exchange(*text, nullptr));
     }
-    return from.Close(isShort && wanted < 0 && !(lines && !count) ? kNoErr : err);
+    return from.Close(isShort && wanted < 0 && !(lines && !countOrAll) ? kNoErr : err);
 }

@@ -35,13 +35,13 @@ static TDR TypeOfSignal(const DSHeader* header, int32_t signal)
     return header->typeMap && entry < header->typeMap->GetSize() ? TypeOfData(header->typeMap->GetTME(entry).GetTD()) : TDR();
 }
 
-TDR GetKeptType(DataSpace* dataSpace, int32_t signal)
+TDR GetKeptType(OrNull<DataSpace*> dataSpace, int32_t signal)
 {
     const DSHeader* const header = dataSpace ? dataSpace->Header() : nullptr;
     return header && header->signals && 0 < signal && signal < header->afterProbeCount ? TypeOfSignal(header, signal) : TDR();
 }
 
-const void* GetProbedValue(DataSpace* dataSpace, int32_t signal, bool kept, TDR* type)
+const void* GetProbedValue(OrNull<DataSpace*> dataSpace, int32_t signal, bool kept, TDR* type)
 {
     if (!kept)
         return GetSignalDataPtr(signal, dataSpace, type, nullptr);
@@ -49,7 +49,7 @@ const void* GetProbedValue(DataSpace* dataSpace, int32_t signal, bool kept, TDR*
     return GetAfterProbeDataPtr(signal, dataSpace);
 }
 
-TDR GetProbeDataType(const TDR& type, const void* value)
+TDR GetProbeDataType(const TDR& type, OrNull<const void*> value)
 {
     TDR actual = type;
     if (value && type.IsUDClassInst())
@@ -57,12 +57,12 @@ TDR GetProbeDataType(const TDR& type, const void* value)
     return actual;
 }
 
-MgErr CopyProbeValue(const TDR& type, const void* value, const TDR& shownType, void* shown)
+MgErr CopyProbeValue(const TDR& type, OrNull<const void*> value, const TDR& shownType, OrNull<void*> shown)
 {
     return CodeOf([&] { return type == shownType ? type.CopyData(value, shown, nullptr, 0) : type.CopyDataConvert(shownType, value, shown, 0); });
 }
 
-MgErr ConvertForProbe(const TDR& type, const void* value, const Gexon* probed, const TDR& shownType, void* shown)
+MgErr ConvertForProbe(const TDR& type, OrNull<const void*> value, OrNull<const Gexon*> probed, const TDR& shownType, OrNull<void*> shown)
 {
     const TDR actual = GetProbeDataType(type, value);
     if (actual == shownType)
@@ -138,7 +138,7 @@ static MgErr MakeFields(DSHeader* header)
     return kNoErr;
 }
 
-MgErr EnableAfterProbesForDS(Gexon* unit)
+MgErr EnableAfterProbesForDS(OrNull<Gexon*> unit)
 {
     DataSpace* const dataSpace = unit ? unit->m_execution.dataBlock : nullptr;
     if (!dataSpace)
@@ -151,7 +151,7 @@ MgErr EnableAfterProbesForDS(Gexon* unit)
     return err == kNoErr || err == kArgErr ? err : kMemErr;
 }
 
-void DisableAfterProbes(Gexon* unit)
+void DisableAfterProbes(OrNull<Gexon*> unit)
 {
     if (!unit)
         DBG_REPORT(kDWarnInternal, "NULL kq passed to DisableAfterProbes");
@@ -161,7 +161,7 @@ void DisableAfterProbes(Gexon* unit)
         DisposeAfterProbeFields(unit->m_execution.dataBlock);
 }
 
-void DisposeAfterProbeFields(DataSpace* dataSpace)
+void DisposeAfterProbeFields(OrNull<DataSpace*> dataSpace)
 {
     if (!dataSpace) {
         DBG_REPORT(kDWarnInternal, "Bad DSHeader passed to DisposeAfterProbeFields");
@@ -172,13 +172,13 @@ void DisposeAfterProbeFields(DataSpace* dataSpace)
     Dispose(header);
 }
 
-void StoreAfterProbeValues(DataSpace* dataSpace, int32_t first, int32_t count)
+void StoreAfterProbeValues(DataSpace* dataSpace, int32_t firstSignal, int32_t count)
 {
     DSHeader* const header = dataSpace->Header();
     if (!header->afterProbeOffsets || !header->afterProbeBuffer)
         return;
-    const int32_t left = std::min(count, header->afterProbeCount - first);
-    for (int32_t signal = first; signal < first + left; signal++) {
+    const int32_t left = std::min(count, header->afterProbeCount - firstSignal);
+    for (int32_t signal = firstSignal; signal < firstSignal + left; signal++) {
         TDR type;
         const void* const value = GetSignalDataPtr(signal, dataSpace, &type, nullptr);
         if (value && !CopyProbeValue(type, value, TypeOfSignal(header, signal), KeptDatum(header, signal)))
@@ -186,10 +186,10 @@ void StoreAfterProbeValues(DataSpace* dataSpace, int32_t first, int32_t count)
     }
 }
 
-void KeepSignalValues(DataSpace* dataSpace, int32_t first, int32_t count)
+void KeepSignalValues(DataSpace* dataSpace, int32_t firstSignal, int32_t count)
 {
     DSHeader* const header = dataSpace->Header();
     const ThMutexHolder lock(header->entry.rights);
-    if (first > 0 && (header->afterProbeOffsets || !MakeFields(header)))
-        StoreAfterProbeValues(dataSpace, first, count);
+    if (firstSignal > 0 && (header->afterProbeOffsets || !MakeFields(header)))
+        StoreAfterProbeValues(dataSpace, firstSignal, count);
 }

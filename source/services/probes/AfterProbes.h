@@ -6,21 +6,22 @@
 class DataSpace;
 class Gexon;
 
-MgErr EnableAfterProbesForDS(Gexon* unit);  // from now on. kArgErr: not all its wires have types; kMemErr
-void DisableAfterProbes(Gexon* unit);
-void DisposeAfterProbeFields(DataSpace* dataSpace);  // null is reported
+MgErr EnableAfterProbesForDS(OrNull<Gexon*> unit);  // from now on. kArgErr: not all its wires have types; kMemErr
+void DisableAfterProbes(OrNull<Gexon*> unit);
+void DisposeAfterProbeFields(OrNull<DataSpace*> dataSpace);  // null is reported
 // Keeps what these wires have now, whether or not the others are kept.
-void KeepSignalValues(DataSpace* dataSpace, int32_t first, int32_t count);
+void KeepSignalValues(DataSpace* dataSpace, int32_t firstSignal, int32_t count);
 
 // For those who hold the lock.
-void StoreAfterProbeValues(DataSpace* dataSpace, int32_t first, int32_t count);  // where values are kept
-TDR GetKeptType(DataSpace* dataSpace, int32_t signal);  // a wire's own type; of a view, that of the data that it shows. Null: no such wire
+void StoreAfterProbeValues(DataSpace* dataSpace, int32_t firstSignal, int32_t count);  // where values are kept
+TDR GetKeptType(OrNull<DataSpace*> dataSpace, int32_t signal);  // a wire's own type; of a view, that of the data that it shows. Null: no such wire
 // What is on a wire, or the last value of it that was kept. Null: there is none.
-const void* GetProbedValue(DataSpace* dataSpace, int32_t signal, bool kept, TDR* type);
+const void* GetProbedValue(OrNull<DataSpace*> dataSpace, int32_t signal, bool kept, TDR* type);
 // Of a value of a class, that of the class that it really has.
-TDR GetProbeDataType(const TDR& type, const void* value);
+TDR GetProbeDataType(const TDR& type, OrNull<const void*> value);
 // Into a datum of any type that the value can be converted to.
-[[nodiscard]] MgErr CopyProbeValue(const TDR& type, const void* value, const TDR& shownType, void* shown);
+[[nodiscard]] MgErr CopyProbeValue(const TDR& type, OrNull<const void*> value, const TDR& shownType, OrNull<void*> shown);
 // What a probe shows of it, whose type says how: a queue also as its name, a value of a class also as a cluster. The probed unit's
 // application knows them.
-[[nodiscard]] MgErr ConvertForProbe(const TDR& type, const void* value, const Gexon* probed, const TDR& shownType, void* shown);
+[[nodiscard]] MgErr ConvertForProbe(const TDR& type, OrNull<const void*> value, OrNull<const Gexon*> probed, const TDR& shownType,
+                                    OrNull<void*> shown);

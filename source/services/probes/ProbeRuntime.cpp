@@ -13,18 +13,18 @@ class ProbeRunTimeIterface final : public IProbeRuntime {
     int32_t SetSmartProbeParams(DSHeader* header, bool probedData) override { return ::SetSmartProbeParams(header, probedData); }
     void ResetSmartProbes(DSHeader* header) override { ::ResetSmartProbes(header); }
     int32_t ScheduleProbedQE(QElement* clump) override { return ::ScheduleProbedQE(clump); }
-    int32_t EnableAfterProbes(Gexon* unit) override { return EnableAfterProbesForDS(unit); }
-    void DisposeAfterProbeFields(DataSpace* dataSpace) override { ::DisposeAfterProbeFields(dataSpace); }
-    int32_t NodeProbeUpdate(int32_t first, int32_t count, DataSpace* dataSpace, QElement* clump, uint8_t flags) override
+    int32_t EnableAfterProbes(OrNull<Gexon*> unit) override { return EnableAfterProbesForDS(unit); }
+    void DisposeAfterProbeFields(OrNull<DataSpace*> dataSpace) override { ::DisposeAfterProbeFields(dataSpace); }
+    int32_t NodeProbeUpdate(int32_t firstSignal, int32_t count, DataSpace* dataSpace, QElement* clump, uint8_t probeFlags) override
     {
-        return ::NodeProbeUpdate(first, count, dataSpace, clump, ProbeFlags(flags));
+        return ::NodeProbeUpdate(firstSignal, count, dataSpace, clump, ProbeFlags(probeFlags));
     }
-    int32_t IsSmartProbe(const Gexon* unit) override { return ::IsSmartProbe(unit); }
+    int32_t IsSmartProbe(OrNull<const Gexon*> unit) override { return ::IsSmartProbe(unit); }
     int32_t GetProbedSignal(const Gexon* unit) override { return unit->m_probe.signal; }
     int32_t IsSubKQOfSmartProbe(int32_t& result, Gexon* unit) override { return result = ::IsSubKQOfSmartProbe(unit); }
     int32_t IsAfterProbesOn(Gexon* unit) override { return bool(unit->m_instrState & kKQAfterProbesOn); }
     void AfterProbesOff(Gexon* unit) override { unit->m_instrState &= ~kKQAfterProbesOn; }
-    int32_t IsProbeOfTestSetKQ(Gexon* unit) override { return ::IsProbeOfTestSetKQ(unit); }
+    int32_t IsProbeOfTestSetKQ(OrNull<Gexon*> unit) override { return ::IsProbeOfTestSetKQ(unit); }
     int32_t GetProbeBreakParmIdx(KQParamTable* table) override { return ::GetProbeBreakParmIdx(table); }
     void UnhookProbe(Gexon* unit) override { ::UnhookProbe(unit); }
     void ReserveProbe(Gexon* unit) override { ::ReserveProbe(unit); }
@@ -43,7 +43,7 @@ class ProbeRunTimeIterface final : public IProbeRuntime {
     }
 
     // Wires change while the code runs: what others see are copies.
-    void* GetProbeData(int32_t signal, DataSpace* dataSpace, TDR* type) override
+    void* GetProbeData(int32_t signal, OrNull<DataSpace*> dataSpace, TDR* type) override
     {
         void* const value = GetAfterProbeDataPtr(signal, dataSpace);
         *type = GetProbeDataType(GetKeptType(dataSpace, signal), value);

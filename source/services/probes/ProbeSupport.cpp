@@ -14,9 +14,9 @@ static bool IsSimple(const KQParamTable* table) { return table->count == 2; }
 int32_t GetProbeBreakParmIdx(const KQParamTable* table) { return IsSimple(table) ? 0 : 3; }
 int32_t GetProbeValueParmIdx(const KQParamTable* table) { return IsSimple(table) ? 1 : 11; }
 
-static DSHeader* HeaderOf(DataSpace* dataSpace) { return dataSpace ? dataSpace->Header() : nullptr; }
+static DSHeader* HeaderOf(OrNull<DataSpace*> dataSpace) { return dataSpace ? dataSpace->Header() : nullptr; }
 
-bool ListsProbe(const DSHeader* header, const Gexon* unit)
+bool ListsProbe(OrNull<const DSHeader*> header, const Gexon* unit)
 {
     const auto* probe = header ? static_cast<const Gexon*>(header->probeUnits) : nullptr;
     while (probe && probe != unit)
@@ -24,7 +24,7 @@ bool ListsProbe(const DSHeader* header, const Gexon* unit)
     return probe;
 }
 
-bool IsProbeOfTestSetKQ(const Gexon* unit)
+bool IsProbeOfTestSetKQ(OrNull<const Gexon*> unit)
 {
     if (!unit || unit->Kind() != kProbeKQ || !unit->GetContext())
         return false;
@@ -34,13 +34,13 @@ bool IsProbeOfTestSetKQ(const Gexon* unit)
     return false;
 }
 
-void HookProbe(Gexon* probe, DataSpace* probed, int32_t clump, int32_t signal)
+void HookProbe(Gexon* probe, OrNull<DataSpace*> probed, int32_t node, int32_t signal)
 {
     if (probe->m_probe.dataSpace)
         UnhookProbe(probe);
     probe->m_flags5 &= ~kKQProbeMayGo;
     probe->m_probe.dataSpace = probed;
-    probe->m_probe.clump = clump;
+    probe->m_probe.clump = node;
     probe->m_probe.signal = signal;
     DSHeader* const header = HeaderOf(probed);
     if (!header)
@@ -55,7 +55,7 @@ void HookProbe(Gexon* probe, DataSpace* probed, int32_t clump, int32_t signal)
         probe->SetPurgeability(false);
     }
     if (header->unit && !(header->unit->m_instrState & kKQNeedsCompile))
-        Component<IDebuggee>::Get().ChangeProbeFlag(header, clump, kHasProbes, true);
+        Component<IDebuggee>::Get().ChangeProbeFlag(header, node, kHasProbes, true);
 }
 
 // False: it was on none.
@@ -125,7 +125,7 @@ void MarkProbePanelElements(Gexon* probe)
     }
 }
 
-void* GetSignalDataPtr(int32_t signal, DataSpace* dataSpace, TDR* type, int32_t* flag)
+void* GetSignalDataPtr(int32_t signal, OrNull<DataSpace*> dataSpace, OrNull<TDR*> type, OrNull<int32_t*> flag)
 {
     DSHeader* const header = HeaderOf(dataSpace);
     const bool exists = header && header->signals && 0 < signal && signal < header->afterProbeCount;
@@ -140,7 +140,7 @@ void* GetSignalDataPtr(int32_t signal, DataSpace* dataSpace, TDR* type, int32_t*
     return found.storage & kSignalIsPointer ? *reinterpret_cast<void**>(place) : place;
 }
 
-void* GetAfterProbeDataPtr(int32_t signal, DataSpace* dataSpace)
+void* GetAfterProbeDataPtr(int32_t signal, OrNull<DataSpace*> dataSpace)
 {
     const DSHeader* const header = HeaderOf(dataSpace);
     const bool keeps = header && header->afterProbeOffsets && header->afterProbeBuffer && 0 < signal && signal < header->afterProbeCount;

@@ -2,6 +2,7 @@
 #pragma once
 #include "core/Flags.h"
 #include "core/MgErr.h"
+#include "core/Types.h"
 
 class DataSpace;
 class Gexon;
@@ -17,16 +18,16 @@ int32_t GetProbeBreakParmIdx(const KQParamTable* table);
 int32_t GetProbeValueParmIdx(const KQParamTable* table);
 
 // Whether the unit, of the kind of probes, hangs on another one of its application. Main thread, as the next three.
-bool IsProbeOfTestSetKQ(const Gexon* unit);
+bool IsProbeOfTestSetKQ(OrNull<const Gexon*> unit);
 // Puts a probe in front of those that the data space has; the clump, unless it is 0, reports its signals from now on. A clump is known
 // by the node that brings the signal.
-void HookProbe(Gexon* probe, DataSpace* probed, int32_t clump, int32_t signal);
+void HookProbe(Gexon* probe, OrNull<DataSpace*> probed, int32_t node, int32_t signal);
 void UnhookProbe(Gexon* probe);  // what waits for it goes on. Units that are no probes stay as they are
 // Makes a probe keep values for its panel, which lies elsewhere and asks for them.
 void MarkProbePanelElements(Gexon* probe);
 
 // Under the data space's lock.
-bool ListsProbe(const DSHeader* header, const Gexon* probe);
+bool ListsProbe(OrNull<const DSHeader*> header, const Gexon* probe);
 // Null: there is no such signal, or no value of it. The outputs may be null.
-void* GetSignalDataPtr(int32_t signal, DataSpace* dataSpace, TDR* type, int32_t* flag);
-void* GetAfterProbeDataPtr(int32_t signal, DataSpace* dataSpace);  // the last value that was kept
+void* GetSignalDataPtr(int32_t signal, OrNull<DataSpace*> dataSpace, OrNull<TDR*> type, OrNull<int32_t*> flag);
+void* GetAfterProbeDataPtr(int32_t signal, OrNull<DataSpace*> dataSpace);  // the last value that was kept

@@ -197,18 +197,18 @@ private:
 }  // namespace
 
 // Without memory the clump goes on without its probes.
-bool NodeProbeUpdate(int32_t first, int32_t count, DataSpace* dataSpace, QElement* clump, ProbeFlags flags)
+bool NodeProbeUpdate(int32_t firstSignal, int32_t count, DataSpace* dataSpace, QElement* clump, ProbeFlags flags)
 {
     bool waits = false;
-    if (first > 0 && count > 0)
+    if (firstSignal > 0 && count > 0)
         (void)CodeOf([&]() -> MgErr {
-            waits = BroughtValues(first, count, dataSpace, clump).Show(flags);
+            waits = BroughtValues(firstSignal, count, dataSpace, clump).Show(flags);
             return kNoErr;
         });
     return waits;
 }
 
-bool RefreshProbe(DataSpace* dataSpace, int32_t signal, Gexon* probe)
+bool RefreshProbe(OrNull<DataSpace*> dataSpace, int32_t signal, OrNull<Gexon*> probe)
 {
     if (!dataSpace || !probe || signal < 1)
         return false;

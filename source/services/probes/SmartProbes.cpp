@@ -28,7 +28,7 @@ static DSHeader* HeaderOf(const Gexon* unit)
     return dataSpace ? dataSpace->Header() : nullptr;
 }
 
-bool IsSmartProbe(const Gexon* unit) { return unit && unit->Kind() == kStandardKQ && unit->m_probe.dataSpace; }
+bool IsSmartProbe(OrNull<const Gexon*> unit) { return unit && unit->Kind() == kStandardKQ && unit->m_probe.dataSpace; }
 
 // -- Terminals
 
@@ -160,7 +160,7 @@ static bool TakeValue(DSHeader* probe, int32_t element, const TDR& type, const v
     return true;
 }
 
-bool StartSmartProbe(Gexon* probe, DataSpace* probed, QElement* clump, bool keptValue)
+bool StartSmartProbe(Gexon* probe, OrNull<DataSpace*> probed, OrNull<QElement*> clump, bool keptValue)
 {
     DSHeader* const header = HeaderOf(probe);
     if (!header || !header->procs || IsCompileBad(header))
@@ -223,7 +223,7 @@ void StopSmartProbe(Gexon* probe)
 
 static int32_t ReservedCount(const Gexon* unit) { return unit->m_execution.reservedCount + unit->m_execution.reservedCount2; }
 
-static bool IsReserved(DataSpace* dataSpace)
+static bool IsReserved(OrNull<DataSpace*> dataSpace)
 {
     const DSHeader* const header = dataSpace ? dataSpace->Header() : nullptr;
     return header && (header->reservationCount || (header->unit && ReservedCount(header->unit) > 0));
@@ -249,7 +249,7 @@ void UnreserveProbe(Gexon* probe)
 
 static std::atomic<int32_t> gSmartProbes = 0;
 
-void CountSmartProbes(int32_t more) { gSmartProbes += more; }
+void CountSmartProbes(int32_t change) { gSmartProbes += change; }
 
 bool IsSubKQOfSmartProbe(Gexon* unit)
 {

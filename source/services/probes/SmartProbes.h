@@ -8,14 +8,14 @@ class Gexon;
 struct DSHeader;
 struct QElement;
 
-bool IsSmartProbe(const Gexon* unit);
+bool IsSmartProbe(OrNull<const Gexon*> unit);
 
 // Whether the probe's terminals show the values that it was given, or its own. The panel element that takes the value; -1: it has none.
 int32_t SetSmartProbeParams(DSHeader* probe, bool probedData);
 
 // Starts the probe with what is on its wire, or with the last value that was kept. False: it is busy, or there is no value. The
 // element, which may be null, waits for it. Under the probed data space's lock.
-bool StartSmartProbe(Gexon* probe, DataSpace* probed, QElement* clump, bool keptValue);
+bool StartSmartProbe(Gexon* probe, OrNull<DataSpace*> probed, OrNull<QElement*> clump, bool keptValue);
 // The element waits until the probe is free. False: it is already. Under the same lock.
 bool WaitForBusyProbe(Gexon* probe, QElement* clump);
 
@@ -28,4 +28,4 @@ void StopSmartProbe(Gexon* probe);  // which is on no list any more. Main thread
 void ReserveProbe(Gexon* probe);    // it belongs to the run of the unit that it watches
 void UnreserveProbe(Gexon* probe);
 bool IsSubKQOfSmartProbe(Gexon* unit);  // such a probe calls it, or another one that does
-void CountSmartProbes(int32_t more);    // who hooks and unhooks them tells it here: most of the time there are none
+void CountSmartProbes(int32_t change);  // who hooks and unhooks them tells it here: most of the time there are none

@@ -15,7 +15,7 @@
 static constexpr uint32_t kLongestText = 4096;
 
 // Refnums are looked up in the probed unit's application.
-static MgErr Print(const TDR& type, const void* data, const Gexon* probed, std::string* text)
+static MgErr Print(const TDR& type, const void* data, OrNull<const Gexon*> probed, OrNull<std::string*> text)
 {
     const TDP::TDPrint* const printer = TDP::TDPrint::GetSingletonInstance();
     if (!printer)
@@ -24,7 +24,7 @@ static MgErr Print(const TDR& type, const void* data, const Gexon* probed, std::
     return CodeOf([&] { return printer->ConvertToString(type, data, text, kLongestText); });
 }
 
-std::string MakeProbeString(const TDR& type, const void* data, const Gexon* probed)
+std::string MakeProbeString(const TDR& type, const void* data, OrNull<const Gexon*> probed)
 {
     std::string text;
     return Print(type, data, probed, &text) ? "Error Creating String" : text;
@@ -37,7 +37,8 @@ static std::string TextForOtherUnits()
     return gMGApp && !RGetStringToStdString(gMGApp->GetJQRsrcFileRefNum(), &text, kOnlyInProbes) ? text : std::string();
 }
 
-MgErr GetToProbeString(const Gexon* unit, const DSTM* types, int32_t entry, const void* data, int32_t print, LStrHandle* text)
+MgErr GetToProbeString(const Gexon* unit, OrNull<const DSTM*> types, int32_t typeIndex, OrNull<const void*> data, Bool32 print,
+                       OrNull<LStrHandle*> text)
 {
     if (!IsSmartProbe(unit)) {
         const std::string answer = TextForOtherUnits();
@@ -46,10 +47,10 @@ MgErr GetToProbeString(const Gexon* unit, const DSTM* types, int32_t entry, cons
     }
     if (!print)
         return kNoErr;
-    if (!types || !data || entry < 0 || uint32_t(entry) >= types->GetSize())
+    if (!types || !data || typeIndex < 0 || uint32_t(typeIndex) >= types->GetSize())
         return kArgErr;
     std::string printed;
     const DataSpace* const probed = unit->m_probe.dataSpace;
-    const MgErr err = Print(types->GetTME(entry).GetTD(), data, probed->Header()->unit, &printed);
+    const MgErr err = Print(types->GetTME(typeIndex).GetTD(), data, probed->Header()->unit, &printed);
     return err ? err : SetLStrHandleText(text, printed.data(), int32_t(printed.size()));
 }

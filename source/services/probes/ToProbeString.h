@@ -7,12 +7,13 @@
 class DSTM;
 class Gexon;
 
-std::string MakeProbeString(const TDR& type, const void* data, const Gexon* probed);
+std::string MakeProbeString(const TDR& type, const void* data, OrNull<const Gexon*> probed);
 
 extern "C" {
 
 // What the code of smart probes calls for a datum of that type-map entry. Unless asked to print, the text stays.
 // kWrongKQKindErr: another unit calls, and gets a text that says so; kFailureErr: nobody prints.
-MgErr GetToProbeString(const Gexon* unit, const DSTM* types, int32_t entry, const void* data, int32_t print, LStrHandle* text);
+MgErr GetToProbeString(const Gexon* unit, OrNull<const DSTM*> types, int32_t typeIndex, OrNull<const void*> data, Bool32 print,
+                       OrNull<LStrHandle*> text);
 
 }

@@ -9,8 +9,8 @@
 
 TDR ArrayElementOf(const TDR& element) { return element.IsArray() ? TDR(TDWCluster("") << element) : element; }
 
-CircularJQDataBuffer::CircularJQDataBuffer(int32_t capacity, int32_t maximum, const ElementType& type, bool lossy)
-    : m_type(type), m_arrayElement(ArrayElementOf(type.Td())), m_maximum(maximum), m_lossy(lossy)
+CircularJQDataBuffer::CircularJQDataBuffer(int32_t capacity, int32_t limitOrNone, const ElementType& type, bool lossy)
+    : m_type(type), m_arrayElement(ArrayElementOf(type.Td())), m_maximum(limitOrNone), m_lossy(lossy)
 {
     if (!m_maximum) {
         DBG_REPORT(kDWarn, "Max space cannot be zero; changing to -1 (unbounded)");
@@ -41,22 +41,22 @@ int32_t CircularJQDataBuffer::AutomaticCapacity() const
     return int32_t(std::min<int64_t>(more, m_maximum > 0 ? m_maximum : INT_MAX));
 }
 
-MgErr CircularJQDataBuffer::Grow(int32_t capacity)
+MgErr CircularJQDataBuffer::Grow(int32_t capacityOrAuto)
 {
     if (m_capacity == INT_MAX || (m_maximum > 0 && m_capacity >= m_maximum))
         return kBufferFullErr;
-    if (capacity < 0) {
-        capacity = AutomaticCapacity();
-    } else if (m_maximum > 0 && capacity > m_maximum) {
+    if (capacityOrAuto < 0) {
+        capacityOrAuto = AutomaticCapacity();
+    } else if (m_maximum > 0 && capacityOrAuto > m_maximum) {
         DBG_REPORT(kDWarnInternal, "Cannot allocate more space than maximum");
-        capacity = m_maximum;
+        capacityOrAuto = m_maximum;
     }
-    if (capacity <= m_capacity) {
+    if (capacityOrAuto <= m_capacity) {
         DBG_REPORT(kDWarn, "Do not call to deallocate space.");
         return kArgErr;
     }
-    const MgErr err = MoveTo(capacity);
-    return err && capacity > m_capacity + 1 ? MoveTo(m_capacity + 1) : err;
+    const MgErr err = MoveTo(capacityOrAuto);
+    return err && capacityOrAuto > m_capacity + 1 ? MoveTo(m_capacity + 1) : err;
 }
 
 MgErr CircularJQDataBuffer::Fill(uint8_t* slots, int32_t first, int32_t end) const
@@ -98,18 +98,18 @@ MgErr CircularJQDataBuffer::MoveTo(int32_t capacity)
 }
 
 // Full: the place behind the newest element is that of the oldest.
-void CircularJQDataBuffer::Replace(void* element, bool atBack)
+void CircularJQDataBuffer::Replace(void* datum, bool atBack)
 {
     if (!atBack)
         m_read = m_write = Before(m_write);
-    m_type.Swap(element, Slot(m_write));
+    m_type.Swap(datum, Slot(m_write));
     if (atBack)
         m_read = m_write = Next(m_write);
 }
 
-MgErr CircularJQDataBuffer::Insert(void* element, bool atBack, uint8_t* overflow)
+MgErr CircularJQDataBuffer::Insert(OrNull<void*> datum, bool atBack, OrNull<uint8_t*> overflow)
 {
-    if (!element) {
+    if (!datum) {
         DBG_REPORT(kDWarn, "Element to add is a required input.");
         return kArgErr;
     }
@@ -117,7 +117,7 @@ MgErr CircularJQDataBuffer::Insert(void* element, bool atBack, uint8_t* overflow
         if (m_count == m_maximum && (m_lossy || overflow)) {
             if (overflow)
                 *overflow = 1;
-            Replace(element, atBack);
+            Replace(datum, atBack);
             return kNoErr;
         }
         if (const MgErr err = Grow(-1))
@@ -125,14 +125,14 @@ MgErr CircularJQDataBuffer::Insert(void* element, bool atBack, uint8_t* overflow
     }
     if (!atBack)
         m_read = Before(m_read);
-    m_type.Swap(element, Slot(atBack ? m_write : m_read));
+    m_type.Swap(datum, Slot(atBack ? m_write : m_read));
     if (atBack)
         m_write = Next(m_write);
     m_count++;
     return kNoErr;
 }
 
-MgErr CircularJQDataBuffer::Remove(void* destination, bool copy)
+MgErr CircularJQDataBuffer::Remove(OrNull<void*> destination, bool copy)
 {
     if (!m_count)
         return kBufferEmptyErr;
@@ -158,7 +158,7 @@ MgErr CircularJQDataBuffer::TakeInto(uint8_t* elements, bool keep)
 
 MgErr CircularJQDataBuffer::EmptyArray(UHandle* array) const { return Set1DArraySizeFromTDR(m_arrayElement, array, 0); }
 
-MgErr CircularJQDataBuffer::GetAll(const TDR& arrayType, UHandle* destination, bool keep)
+MgErr CircularJQDataBuffer::GetAll(const TDR& arrayType, OrNull<UHandle*> destination, bool keep)
 {
     if (arrayType.IsArrayInterface()) {
         DBG_REPORT(kDWarnInternal, "CircularJQDataBuffer::GetAll : Array interface not handled");

@@ -9,7 +9,7 @@ TDR ArrayElementOf(const TDR& element);
 class CircularJQDataBuffer {
 public:
     // A maximum below 1: no limit. Lossy: when the ring is full, a new element takes the place of an old one.
-    CircularJQDataBuffer(int32_t capacity, int32_t maximum, const ElementType& type, bool lossy);
+    CircularJQDataBuffer(int32_t capacity, int32_t limitOrNone, const ElementType& type, bool lossy);
     ~CircularJQDataBuffer();
     CircularJQDataBuffer(const CircularJQDataBuffer&) = delete;
     CircularJQDataBuffer& operator=(const CircularJQDataBuffer&) = delete;
@@ -20,16 +20,16 @@ public:
     bool HasRoom() const { return m_maximum < 1 || m_count < m_maximum; }
 
     // Below 0: as many slots as seem right. kBufferFullErr: the limit. kMemErr and others: nothing has changed.
-    [[nodiscard]] MgErr Grow(int32_t capacity);
+    [[nodiscard]] MgErr Grow(int32_t capacityOrAuto);
     // An empty buffer then has room for the next element. kMemErr: there was no memory from the beginning.
     [[nodiscard]] MgErr HaveSlots() { return m_capacity ? kNoErr : Grow(-1); }
     // The caller's datum then holds what the slot held; it is the caller's to release. With an overflow flag the buffer
     // takes the element even when it is full, as a lossy one does, and sets the flag. kBufferFullErr; kMemErr
-    [[nodiscard]] MgErr Insert(void* element, bool atBack, uint8_t* overflow = nullptr);
+    [[nodiscard]] MgErr Insert(OrNull<void*> datum, bool atBack, OrNull<uint8_t*> overflow = nullptr);
     // The front element; with copy it stays. kBufferEmptyErr; the error of the copy. Null: the element is dropped.
-    [[nodiscard]] MgErr Remove(void* destination, bool copy);
+    [[nodiscard]] MgErr Remove(OrNull<void*> destination, bool copy);
     // All, as an array in place of the old one. kBufferEmptyErr: an empty array. Else a failure keeps the elements here.
-    [[nodiscard]] MgErr GetAll(const TDR& arrayType, UHandle* destination, bool keep);
+    [[nodiscard]] MgErr GetAll(const TDR& arrayType, OrNull<UHandle*> destination, bool keep);
     [[nodiscard]] MgErr EmptyArray(UHandle* array) const;  // one of such elements
     void Clear() { m_read = m_write = m_count = 0; }
 
@@ -40,7 +40,7 @@ private:
     int32_t AutomaticCapacity() const;
     MgErr MoveTo(int32_t capacity);
     MgErr Fill(uint8_t* slots, int32_t first, int32_t end) const;
-    void Replace(void* element, bool atBack);
+    void Replace(void* datum, bool atBack);
     MgErr TakeInto(uint8_t* elements, bool keep);
 
     ElementType m_type;

@@ -6,12 +6,12 @@
 
 class ElementType {
 public:
-    ElementType(const TDR& td, const JQContext* context) : m_td(td), m_context(context), m_size(uint32_t(td.DataSize())) {}
+    ElementType(const TDR& td, OrNull<const JQContext*> context) : m_td(td), m_context(context), m_size(uint32_t(td.DataSize())) {}
 
     const TDR& Td() const { return m_td; }
     uint32_t Size() const { return m_size; }
     bool HoldsMemory() const { return m_td.GetTDImpPtr()->DataShape(kShapeHoldsHandles); }  // else a copy needs none
-    [[nodiscard]] MgErr Copy(const void* from, void* to) const { return m_td.CopyData(from, to, m_context, 0); }
+    [[nodiscard]] MgErr Copy(OrNull<const void*> from, OrNull<void*> to) const { return m_td.CopyData(from, to, m_context, 0); }
     // What the elements hold changes its owner with them.
     void Swap(void* a, void* b) const
     {

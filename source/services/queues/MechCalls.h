@@ -4,7 +4,7 @@
 #include "types/core/TypeAt.h"
 
 // Waits are begun by a record that the last one no longer knows. kArgErr: no record, or a refnum of 0.
-inline MgErr BeginWait(const MechCall& call, bool preview, void* destination)
+inline MgErr BeginWait(const MechCall& call, bool preview, OrNull<void*> destination)
 {
     if (!call.record) {
         DBG_REPORT(kDWarn, "RelaunchData cannot be NULL");
@@ -15,9 +15,12 @@ inline MgErr BeginWait(const MechCall& call, bool preview, void* destination)
 }
 
 // The factory is null while the service is stopped: then no refnum is alive.
-template <class Call> MgErr WithFactory(MechFactory* factory, uint32_t refnum, Call call) { return factory && refnum ? call(*factory) : kArgErr; }
+template <class Call> MgErr WithFactory(OrNull<MechFactory*> factory, uint32_t refnum, Call call)
+{
+    return factory && refnum ? call(*factory) : kArgErr;
+}
 
-inline MgErr TimeOutOf(MechFactory* factory, SynchRec MechUnit::*list, RelaunchData* record)
+inline MgErr TimeOutOf(OrNull<MechFactory*> factory, SynchRec MechUnit::*list, OrNull<RelaunchData*> record)
 {
     if (!record)
         return kArgErr;
@@ -28,13 +31,13 @@ inline MgErr TimeOutOf(MechFactory* factory, SynchRec MechUnit::*list, RelaunchD
 }
 
 // Outputs that the program did not ask for.
-template <class T> void Give(T* output, T value)
+template <class T> void Give(OrNull<T*> output, T value)
 {
     if (output)
         *output = value;
 }
 
-inline void GiveNoName(LStrHandle* name)
+inline void GiveNoName(OrNull<LStrHandle*> name)
 {
     if (name)
         DSDisposeHandle(std::exchange(*name, nullptr));

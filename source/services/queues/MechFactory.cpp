@@ -8,13 +8,13 @@
 #include <mutex>
 #include <utility>
 
-static void CreateMutex(ThMutex* mutex, const char* name, const char* failure)
+static void CreateMutex(ThMutex* mutex, OrNull<const char*> name, OrNull<const char*> failure)
 {
     if (const MgErr err = ThMutexCreate(mutex, name))
         throw JQExcept(err, failure, __FILE__, __LINE__);
 }
 
-MechFactory::MechFactory(CleanupProc release, uint32_t* sequenceCounter) : m_release(release), m_sequenceCounter(sequenceCounter)
+MechFactory::MechFactory(CleanupProc release, OrNull<uint32_t*> sequenceCounter) : m_release(release), m_sequenceCounter(sequenceCounter)
 {
     if (const MgErr err = m_jar.Create())
         throw JQExcept(err, "Failed create main jar1 in MechFactory", __FILE__, __LINE__);
@@ -33,24 +33,24 @@ MechFactory::~MechFactory()
         ThMutexDestroy(mutex);
 }
 
-std::unique_ptr<MechUnit> QueueMechFactory::BuildMechType(JQContext* context, std::string_view name, int32_t initialSpace, int32_t maxSpace,
+std::unique_ptr<MechUnit> QueueMechFactory::BuildMechType(OrNull<JQContext*> context, std::string_view name, int32_t capacity, int32_t limitOrNone,
                                                           const TDR& elementType, bool lossy)
 {
-    if (!maxSpace)
+    if (!limitOrNone)
         throw JQExcept(kZeroLengthErr, "cannot have zero length queue", __FILE__, __LINE__);
-    return std::make_unique<QueueUnit>(context, name, initialSpace, maxSpace, elementType, lossy);
+    return std::make_unique<QueueUnit>(context, name, capacity, limitOrNone, elementType, lossy);
 }
 
-NotifierMechFactory::NotifierMechFactory(CleanupProc release, uint32_t* sequenceCounter) : MechFactory(release, sequenceCounter)
+NotifierMechFactory::NotifierMechFactory(CleanupProc release, OrNull<uint32_t*> sequenceCounter) : MechFactory(release, sequenceCounter)
 {
     CreateMutex(&m_wakeMutex, "mIGetToWakeSleepingWaitNodesMutex", "Failed to create mIGetToWakeSleepingWaitNodesMutex");
     CreateMutex(&m_acquireMutex, "mIGetToAcquireUnitsMutex", "Failed to create mIGetToAcquireUnitsMutex");
 }
 
-std::unique_ptr<MechUnit> NotifierMechFactory::BuildMechType(JQContext* context, std::string_view name, int32_t initialSpace, int32_t maxSpace,
+std::unique_ptr<MechUnit> NotifierMechFactory::BuildMechType(OrNull<JQContext*> context, std::string_view name, int32_t capacity, int32_t limitOrNone,
                                                              const TDR& elementType, bool lossy)
 {
-    return std::make_unique<NotifierUnit>(context, name, initialSpace, maxSpace, elementType, lossy);
+    return std::make_unique<NotifierUnit>(context, name, capacity, limitOrNone, elementType, lossy);
 }
 
 // -- Units by their refnums
@@ -83,7 +83,7 @@ MechPlace* MechFactory::FreePlace()
     return m_freePlaces.back();
 }
 
-MgErr MechFactory::ReportContext(const JQContext* context, const char* caller) const
+MgErr MechFactory::ReportContext(OrNull<const JQContext*> context, const char* caller) const
 {
     if (!context)
         DBG_REPORT(kDWarn, "NULL context in MechFactory::" << caller);
@@ -118,11 +118,11 @@ MgErr MechFactory::Find(const Name& name, const TDR& type, uint32_t* refnum)
     return kNoErr;
 }
 
-void MechFactory::Make(const Name& name, const TDR& type, uint32_t* refnum, int32_t maxSize, bool lossy)
+void MechFactory::Make(const Name& name, const TDR& type, uint32_t* refnum, int32_t limitOrNone, bool lossy)
 {
     constexpr int32_t kUsualSpace = 16;
     MechPlace* const place = FreePlace();
-    place->unit = BuildMechType(name.first, name.second, maxSize > 0 ? maxSize : kUsualSpace, maxSize, type, lossy);
+    place->unit = BuildMechType(name.first, name.second, limitOrNone > 0 ? limitOrNone : kUsualSpace, limitOrNone, type, lossy);
     try {
         if (!name.second.empty())
             m_names[name] = place;
@@ -135,8 +135,8 @@ void MechFactory::Make(const Name& name, const TDR& type, uint32_t* refnum, int3
     m_freePlaces.pop_back();
 }
 
-MgErr MechFactory::ObtainMech(QElement* clump, LStrHandle name, const TDR& type, bool create, uint8_t* isNew, uint32_t* refnum, int32_t maxSize,
-                              bool lossy)
+MgErr MechFactory::ObtainMech(OrNull<QElement*> clump, OrNull<LStrHandle> name, const TDR& type, bool create, OrNull<uint8_t*> isNew,
+                              OrNull<uint32_t*> refnum, int32_t limitOrNone, bool lossy)
 {
     if (isNew)
         *isNew = 0;
@@ -152,7 +152,7 @@ MgErr MechFactory::ObtainMech(QElement* clump, LStrHandle name, const TDR& type,
         const MgErr notFound = Find(key, type, refnum);
         if (notFound != kNoSuchNameErr || !create)
             return notFound;
-        Make(key, type, refnum, maxSize, lossy);
+        Make(key, type, refnum, limitOrNone, lossy);
         if (isNew)
             *isNew = 1;
         return kNoErr;
@@ -189,7 +189,8 @@ void MechFactory::WakeWaiters(MechUnit* unit, uint32_t refnum, bool onlyMatching
     unit->readers.WakeAll(1, refnum, onlyMatching);
 }
 
-MgErr MechFactory::ReleaseMech(const QElement* clump, uint32_t refnum, bool force, const TDR& type, void* elements, LStrHandle* name)
+MgErr MechFactory::ReleaseMech(OrNull<const QElement*> clump, uint32_t refnum, bool force, const TDR& typeOrNone, OrNull<void*> elements,
+                               OrNull<LStrHandle*> name)
 {
     const LettingGo reserve;
     JQContext* const context = ContextOf(clump);
@@ -215,7 +216,7 @@ MgErr MechFactory::ReleaseMech(const QElement* clump, uint32_t refnum, bool forc
             ended = std::move(place->unit);
             m_freePlaces.push_back(place);
         }
-        const MgErr dataErr = !livesOn || elements ? unit->GetAll(type, elements, livesOn) : kNoErr;
+        const MgErr dataErr = !livesOn || elements ? unit->GetAll(typeOrNone, elements, livesOn) : kNoErr;
         WakeWaiters(unit, refnum, livesOn);
         return dataErr ? dataErr : nameErr;
     });
@@ -225,8 +226,8 @@ MgErr MechFactory::ReleaseMech(const QElement* clump, uint32_t refnum, bool forc
     return err;
 }
 
-MgErr MechFactory::GetStatusOfMech(JQContext* context, uint32_t refnum, LStrHandle* name, MechStatus* status, const TDR& type, void* elements,
-                                   bool returnElements)
+MgErr MechFactory::GetStatusOfMech(OrNull<JQContext*> context, uint32_t refnum, OrNull<LStrHandle*> name, OrNull<MechStatus*> status,
+                                   const TDR& typeOrNone, OrNull<void*> elements, bool returnElements)
 {
     const HeldUnit unit(*this, refnum);
     if (!unit)
@@ -238,5 +239,5 @@ MgErr MechFactory::GetStatusOfMech(JQContext* context, uint32_t refnum, LStrHand
     const MgErr nameErr = name ? ConvertStdStringToLStr(unit->name, name) : kNoErr;
     if (nameErr || !elements)
         return nameErr;
-    return returnElements ? unit->GetAll(type, elements, true) : unit->buffer.EmptyArray(static_cast<UHandle*>(elements));
+    return returnElements ? unit->GetAll(typeOrNone, elements, true) : unit->buffer.EmptyArray(static_cast<UHandle*>(elements));
 }

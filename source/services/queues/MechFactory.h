@@ -48,31 +48,32 @@ struct MechStatus {
 
 class MechFactory {
 public:
-    MechFactory(CleanupProc release, uint32_t* sequenceCounter);  // throws JQExcept
+    MechFactory(CleanupProc release, OrNull<uint32_t*> sequenceCounter);  // throws JQExcept
     virtual ~MechFactory();                                       // ends all that are left
     MechFactory(const MechFactory&) = delete;
     MechFactory& operator=(const MechFactory&) = delete;
 
     // Throws JQExcept or std::bad_alloc.
-    virtual std::unique_ptr<MechUnit> BuildMechType(JQContext* context, std::string_view name, int32_t initialSpace, int32_t maxSpace,
+    virtual std::unique_ptr<MechUnit> BuildMechType(OrNull<JQContext*> context, std::string_view name, int32_t capacity, int32_t limitOrNone,
                                                     const TDR& elementType, bool lossy) = 0;
     virtual MgErr GetCtxtError() const = 0;
 
     // The refnum ends with the program that obtained it. After an error it is 0. isNew may be null.
-    [[nodiscard]] MgErr ObtainMech(QElement* clump, LStrHandle name, const TDR& type, bool create, uint8_t* isNew, uint32_t* refnum,
-                                   int32_t maxSize, bool lossy);
+    [[nodiscard]] MgErr ObtainMech(OrNull<QElement*> clump, OrNull<LStrHandle> name, const TDR& type, bool create, OrNull<uint8_t*> isNew,
+                                   OrNull<uint32_t*> refnum, int32_t limitOrNone, bool lossy);
     // With force, all refnums of the unit. Outputs may be null; the elements are those left, or copies if the unit lives on.
-    MgErr ReleaseMech(const QElement* clump, uint32_t refnum, bool force, const TDR& type, void* elements, LStrHandle* name);
-    [[nodiscard]] MgErr GetStatusOfMech(JQContext* context, uint32_t refnum, LStrHandle* name, MechStatus* status, const TDR& type,
-                                        void* elements, bool returnElements = true);  // else an array that is given is emptied
+    MgErr ReleaseMech(OrNull<const QElement*> clump, uint32_t refnum, bool force, const TDR& typeOrNone, OrNull<void*> elements,
+                      OrNull<LStrHandle*> name);
+    [[nodiscard]] MgErr GetStatusOfMech(OrNull<JQContext*> context, uint32_t refnum, OrNull<LStrHandle*> name, OrNull<MechStatus*> status,
+                                        const TDR& typeOrNone, OrNull<void*> elements, bool returnElements = true);  // else an array that is given is emptied
 
     // These three give kCompletedErr, 0 when the clump has to wait, or an error, after which nothing has changed. Once the
     // clump waits, it may already run again on another thread: its record, destination and pointers are no longer the caller's.
-    [[nodiscard]] MgErr InsertMech(const MechCall& call, int32_t position, void* datum, uint8_t* overflow);
-    [[nodiscard]] MgErr FetchMech(const MechCall& call, void* destination, const SeenNotification& seen);
+    [[nodiscard]] MgErr InsertMech(const MechCall& call, QueuePlace position, OrNull<void*> datum, OrNull<uint8_t*> overflow);
+    [[nodiscard]] MgErr FetchMech(const MechCall& call, OrNull<void*> destination, const SeenNotification& seen);
     [[nodiscard]] MgErr WaitForMany(const MechCall& call, const ManyWait& wait);
 
-    [[nodiscard]] MgErr FlushMech(const QElement* clump, uint32_t refnum, const TDR& type, void* output);
+    [[nodiscard]] MgErr FlushMech(OrNull<const QElement*> clump, uint32_t refnum, const TDR& type, OrNull<void*> output);
     // Ends a wait that lasts too long. kArgErr: nobody has such a refnum.
     MgErr TimeOut(uint32_t refnum, SynchRec MechUnit::*list, uint32_t occurrence);
     bool IsLive(uint32_t refnum) const { return m_jar.IsACookie(refnum); }
@@ -87,17 +88,17 @@ private:
     MechPlace* LockPlaceOf(uint32_t refnum);    // the same; while it is locked, the refnum stays alive
     MechPlace* FreePlace();
     MgErr Find(const Name& name, const TDR& type, uint32_t* refnum);
-    void Make(const Name& name, const TDR& type, uint32_t* refnum, int32_t maxSize, bool lossy);
+    void Make(const Name& name, const TDR& type, uint32_t* refnum, int32_t limitOrNone, bool lossy);
     uint32_t AddRefnum(MechPlace* place);
     std::vector<uint32_t> TakeRefnums(MechPlace* place, uint32_t refnum, bool force);
     void WakeWaiters(MechUnit* unit, uint32_t refnum, bool onlyMatching);
-    MgErr CheckContext(const MechUnit& unit, const JQContext* context, const char* caller) const
+    MgErr CheckContext(const MechUnit& unit, OrNull<const JQContext*> context, const char* caller) const
     {
         return context == unit.context ? kNoErr : ReportContext(context, caller);
     }
-    MgErr ReportContext(const JQContext* context, const char* caller) const;
+    MgErr ReportContext(OrNull<const JQContext*> context, const char* caller) const;
     MgErr Publish(MechUnit& unit, uint32_t refnum, void* notification);
-    MgErr FetchTop(MechUnit& unit, const MechCall& call, void* destination, const SeenNotification& seen);
+    MgErr FetchTop(MechUnit& unit, const MechCall& call, OrNull<void*> destination, const SeenNotification& seen);
 
     ThMutex m_mutex = nullptr;      // of the names, and who obtains or releases
     CookieJar<MechPlace*> m_jar;
@@ -115,15 +116,15 @@ protected:
 class QueueMechFactory final : public MechFactory {
 public:
     explicit QueueMechFactory(CleanupProc release) : MechFactory(release, nullptr) {}
-    std::unique_ptr<MechUnit> BuildMechType(JQContext* context, std::string_view name, int32_t initialSpace, int32_t maxSpace,
+    std::unique_ptr<MechUnit> BuildMechType(OrNull<JQContext*> context, std::string_view name, int32_t capacity, int32_t limitOrNone,
                                             const TDR& elementType, bool lossy) override;
     MgErr GetCtxtError() const override { return kQueueContextErr; }
 };
 
 class NotifierMechFactory final : public MechFactory {
 public:
-    NotifierMechFactory(CleanupProc release, uint32_t* sequenceCounter);
-    std::unique_ptr<MechUnit> BuildMechType(JQContext* context, std::string_view name, int32_t initialSpace, int32_t maxSpace,
+    NotifierMechFactory(CleanupProc release, OrNull<uint32_t*> sequenceCounter);
+    std::unique_ptr<MechUnit> BuildMechType(OrNull<JQContext*> context, std::string_view name, int32_t capacity, int32_t limitOrNone,
                                             const TDR& elementType, bool lossy) override;
     MgErr GetCtxtError() const override { return kNotifierContextErr; }
 };
@@ -149,11 +150,11 @@ private:
 };
 
 // The application context of its unit; null for null.
-inline JQContext* ContextOf(const QElement* clump) { return clump && clump->dataSpace ? DSGetKQContext(clump->dataSpace) : nullptr; }
+inline JQContext* ContextOf(OrNull<const QElement*> clump) { return clump && clump->dataSpace ? DSGetKQContext(clump->dataSpace) : nullptr; }
 
 // Lists the clump in each list, and lets it wait. Their units are locked, so nobody wakes it before it waits in earnest.
 [[nodiscard]] MgErr WaitIn(std::span<SynchRec* const> lists, const MechCall& call);
 
 // Lets the clump wait for the occurrence, or for the time to pass. 0. kCompletedErr: there is nothing to wait for. Else it
 // can't wait, and goes on.
-[[nodiscard]] MgErr SuspendUntilRelaunch(bool mustSuspend, QElement* clump, uint32_t occurrence, uint32_t handler, int32_t timeout);
+[[nodiscard]] MgErr SuspendUntilRelaunch(bool mustSuspend, OrNull<QElement*> clump, uint32_t occurrence, uint32_t handler, int32_t timeoutMs);

@@ -15,7 +15,7 @@ static MgErr Stomped(MgErr err)
     return err;
 }
 
-MgErr SuspendUntilRelaunch(bool mustSuspend, QElement* clump, uint32_t occurrence, uint32_t handler, int32_t timeout)
+MgErr SuspendUntilRelaunch(bool mustSuspend, OrNull<QElement*> clump, uint32_t occurrence, uint32_t handler, int32_t timeoutMs)
 {
     if (!mustSuspend)
         return kCompletedErr;
@@ -26,8 +26,8 @@ MgErr SuspendUntilRelaunch(bool mustSuspend, QElement* clump, uint32_t occurrenc
     MgErr err = kNoErr;
     if (stopped && __atomic_load_n(&stopped->isBeingStopped, __ATOMIC_SEQ_CST) == 1)
         err = FireOccurHdlr(handler);
-    else if (timeout >= 0)
-        err = OccurAtTime(occurrence, MilliSecs() + uint32_t(timeout));
+    else if (timeoutMs >= 0)
+        err = OccurAtTime(occurrence, MilliSecs() + uint32_t(timeoutMs));
     return err ? Stomped(err) : kNoErr;
 }
 
@@ -93,7 +93,7 @@ MgErr MechFactory::Publish(MechUnit& unit, uint32_t refnum, void* notification)
     return kNoErr;
 }
 
-static MgErr PutIn(MechUnit& unit, uint32_t refnum, int32_t position, void* datum, uint8_t* overflow)
+static MgErr PutIn(MechUnit& unit, uint32_t refnum, int32_t position, void* datum, OrNull<uint8_t*> overflow)
 {
     if (const MgErr err = unit.buffer.HaveSlots())  // or somebody would have seen what isn't here
         return err;
@@ -103,7 +103,7 @@ static MgErr PutIn(MechUnit& unit, uint32_t refnum, int32_t position, void* datu
     return unit.buffer.Insert(datum, position == kAtBack, overflow);
 }
 
-MgErr MechFactory::InsertMech(const MechCall& call, int32_t position, void* datum, uint8_t* overflow)
+MgErr MechFactory::InsertMech(const MechCall& call, QueuePlace position, OrNull<void*> datum, OrNull<uint8_t*> overflow)
 {
     const HeldUnit unit(*this, call.refnum);
     if (!unit || !datum)
@@ -119,7 +119,7 @@ MgErr MechFactory::InsertMech(const MechCall& call, int32_t position, void* datu
 // -- Taking out
 
 // 0: there is nothing for this caller yet.
-MgErr MechFactory::FetchTop(MechUnit& unit, const MechCall& call, void* destination, const SeenNotification& seen)
+MgErr MechFactory::FetchTop(MechUnit& unit, const MechCall& call, OrNull<void*> destination, const SeenNotification& seen)
 {
     const bool isSeen = seen.last && *seen.last && MillisecCmp(unit.sequence, *seen.last) <= 0;
     const bool waitsForNext = isSeen || seen.ignorePrevious;
@@ -136,7 +136,7 @@ MgErr MechFactory::FetchTop(MechUnit& unit, const MechCall& call, void* destinat
     return err || waitsForNext ? err : kCompletedErr;
 }
 
-MgErr MechFactory::FetchMech(const MechCall& call, void* destination, const SeenNotification& seen)
+MgErr MechFactory::FetchMech(const MechCall& call, OrNull<void*> destination, const SeenNotification& seen)
 {
     if (!call.record) {
         DBG_REPORT(kDWarn, "RelaunchData cannot be NULL");
@@ -155,7 +155,7 @@ MgErr MechFactory::FetchMech(const MechCall& call, void* destination, const Seen
     return err;
 }
 
-MgErr MechFactory::FlushMech(const QElement* clump, uint32_t refnum, const TDR& type, void* output)
+MgErr MechFactory::FlushMech(OrNull<const QElement*> clump, uint32_t refnum, const TDR& type, OrNull<void*> output)
 {
     const HeldUnit unit(*this, refnum);
     if (!unit)

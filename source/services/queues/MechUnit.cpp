@@ -1,17 +1,17 @@
 #include "services/queues/MechUnit.h"
 
-MechUnit::MechUnit(JQContext* owner, std::string_view text, int32_t initialSpace, int32_t maxSpace, const TDR& elementType, bool lossy)
-    : buffer(initialSpace, maxSpace, ElementType(elementType, owner), lossy), context(owner), name(text)
+MechUnit::MechUnit(OrNull<JQContext*> owner, std::string_view text, int32_t capacity, int32_t limitOrNone, const TDR& elementType, bool lossy)
+    : buffer(capacity, limitOrNone, ElementType(elementType, owner), lossy), context(owner), name(text)
 {
 }
 
-MgErr QueueUnit::GetAll(const TDR& arrayType, void* destination, bool keep)
+MgErr QueueUnit::GetAll(const TDR& arrayType, OrNull<void*> destination, bool keep)
 {
     const MgErr err = buffer.GetAll(arrayType, static_cast<UHandle*>(destination), keep);
     return err == kBufferEmptyErr ? kNoErr : err;
 }
 
-MgErr NotifierUnit::GetAll(const TDR&, void* destination, bool keep)
+MgErr NotifierUnit::GetAll(const TDR&, OrNull<void*> destination, bool keep)
 {
     const MgErr err = buffer.Remove(destination, keep);
     if (err != kBufferEmptyErr)

@@ -12,13 +12,13 @@
 class MechUnit {
 public:
     // Throws JQExcept or std::bad_alloc.
-    MechUnit(JQContext* context, std::string_view name, int32_t initialSpace, int32_t maxSpace, const TDR& elementType, bool lossy);
+    MechUnit(OrNull<JQContext*> context, std::string_view name, int32_t capacity, int32_t limitOrNone, const TDR& elementType, bool lossy);
     virtual ~MechUnit() = default;  // wakes who still waits
     MechUnit(const MechUnit&) = delete;
     MechUnit& operator=(const MechUnit&) = delete;
 
     // Everything in the buffer; without keep it leaves the unit. A destination may be null. None is no error.
-    [[nodiscard]] virtual MgErr GetAll(const TDR& type, void* destination, bool keep) = 0;
+    [[nodiscard]] virtual MgErr GetAll(const TDR& typeOrNone, OrNull<void*> destination, bool keep) = 0;
 
     CircularJQDataBuffer buffer;
     SynchRec readers;
@@ -40,11 +40,11 @@ struct MechPlace {
 class QueueUnit final : public MechUnit {
 public:
     using MechUnit::MechUnit;
-    MgErr GetAll(const TDR& arrayType, void* destination, bool keep) override;  // as an array
+    MgErr GetAll(const TDR& arrayType, OrNull<void*> destination, bool keep) override;  // as an array
 };
 
 class NotifierUnit final : public MechUnit {
 public:
     using MechUnit::MechUnit;
-    MgErr GetAll(const TDR& type, void* destination, bool keep) override;       // the notification, or the type's default value
+    MgErr GetAll(const TDR& typeOrNone, OrNull<void*> destination, bool keep) override;  // the notification, or the type's default value
 };

@@ -73,7 +73,7 @@ private:
     UHandle m_array = nullptr;
 };
 
-void GiveRefnums(const std::vector<uint32_t>& refnums, Int32ArrayHandle* output)
+void GiveRefnums(const std::vector<uint32_t>& refnums, OrNull<Int32ArrayHandle*> output)
 {
     if (!output)
         return;
@@ -102,11 +102,11 @@ public:
         call.record->sequence = wait.last ? *wait.last : 0;
     }
 
-    void Look(uint32_t refnum, MechUnit* unit);
+    void Look(uint32_t refnum, OrNull<MechUnit*> unit);
     MgErr Finish();  // 0: there was nothing
 
 private:
-    MgErr Fetch(MechUnit* unit, uint32_t* last);
+    MgErr Fetch(OrNull<MechUnit*> unit, uint32_t* last);
 
     MechFactory& m_factory;
     const MechCall& m_call;
@@ -117,7 +117,7 @@ private:
     MgErr m_err = kNoErr;
 };
 
-MgErr MechFactory::ManyFetch::Fetch(MechUnit* unit, uint32_t* last)
+MgErr MechFactory::ManyFetch::Fetch(OrNull<MechUnit*> unit, uint32_t* last)
 {
     if (!unit)
         return kArgErr;
@@ -128,7 +128,7 @@ MgErr MechFactory::ManyFetch::Fetch(MechUnit* unit, uint32_t* last)
     return m_factory.FetchTop(*unit, m_call, m_notifications ? m_notifications->Next() : nullptr, {m_wait.ignorePrevious, last});
 }
 
-void MechFactory::ManyFetch::Look(uint32_t refnum, MechUnit* unit)
+void MechFactory::ManyFetch::Look(uint32_t refnum, OrNull<MechUnit*> unit)
 {
     uint32_t last = LastSeen(m_wait, refnum);
     const MgErr err = Fetch(unit, &last);

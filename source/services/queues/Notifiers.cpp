@@ -7,29 +7,30 @@
 #include "services/queues/QueuesAndNotifiersService.h"
 #include "types/kinds/containers/ArrayData.h"
 
-MgErr NotifierObtain(QElement* clump, LStrHandle* name, const DSTM* map, int32_t index, Bool32 create, uint8_t* isNew, uint32_t* refnum, void*)
+MgErr NotifierObtain(OrNull<QElement*> clump, OrNull<LStrHandle*> name, OrNull<const DSTM*> map, int32_t typeIndex, Bool32 create,
+                     OrNull<uint8_t*> isNew, OrNull<uint32_t*> refnum, void* unused)
 {
     if (!g_NMF) {
         DBG_REPORT(kDWarn, "notifiermechfactory not initialized. Why?");
         return kFailureErr;
     }
-    return g_NMF->ObtainMech(clump, name ? *name : nullptr, TypeAt(map, index), create == 1, isNew, refnum, 1, true);
+    return g_NMF->ObtainMech(clump, name ? *name : nullptr, TypeAt(map, typeIndex), create == 1, isNew, refnum, 1, true);
 }
 
-MgErr NotifierRelease1(QElement* clump, uint32_t refnum, Bool32 destroy, void* notification, const DSTM* map, int32_t index, LStrHandle* name,
-                       void*)
+MgErr NotifierRelease1(OrNull<QElement*> clump, uint32_t refnum, Bool32 destroy, OrNull<void*> notification, OrNull<const DSTM*> map,
+                       int32_t typeIndex, OrNull<LStrHandle*> name, OrNull<void*> unused)
 {
     return WithFactory(g_NMF, refnum, [=](MechFactory& notifiers) {
-        return notifiers.ReleaseMech(clump, refnum, destroy, TypeAt(map, index), notification, name);
+        return notifiers.ReleaseMech(clump, refnum, destroy, TypeAt(map, typeIndex), notification, name);
     });
 }
 
-MgErr NotifierStatus(QElement* clump, uint32_t refnum, LStrHandle* name, int32_t* pendingReaders, const DSTM* map, int32_t index,
-                     void* notification, void*)
+MgErr NotifierStatus(OrNull<QElement*> clump, uint32_t refnum, OrNull<LStrHandle*> name, OrNull<int32_t*> pendingReaders, OrNull<const DSTM*> map,
+                     int32_t typeIndex, OrNull<void*> notification, void* unused)
 {
     MechStatus status;
     const MgErr err = WithFactory(g_NMF, refnum, [&](MechFactory& notifiers) {
-        return notifiers.GetStatusOfMech(ContextOf(clump), refnum, name, &status, TypeAt(map, index), notification);
+        return notifiers.GetStatusOfMech(ContextOf(clump), refnum, name, &status, TypeAt(map, typeIndex), notification);
     });
     if (err)
         GiveNoName(name);
@@ -44,7 +45,7 @@ namespace {
 // Taken before the notification goes to a reader, who gives something else in its place.
 class EventCopy {
 public:
-    EventCopy(const TDR& type, const void* notification) : m_type(type)
+    EventCopy(const TDR& type, OrNull<const void*> notification) : m_type(type)
     {
         if (!notification || !Component<INotifierEvents>::Get().IsWanted())
             return;
@@ -76,9 +77,9 @@ private:
 
 }  // namespace
 
-MgErr NotifierSend(QElement* clump, uint32_t refnum, void* notification, const DSTM* map, int32_t index, void*)
+MgErr NotifierSend(QElement* clump, uint32_t refnum, OrNull<void*> notification, OrNull<const DSTM*> map, int32_t typeIndex, void* unused)
 {
-    EventCopy event(TypeAt(map, index), notification);
+    EventCopy event(TypeAt(map, typeIndex), notification);
     const MgErr err = WithFactory(g_NMF, refnum, [=](MechFactory& notifiers) {
         return notifiers.InsertMech({clump, refnum}, 0, notification, nullptr);
     });
@@ -94,10 +95,10 @@ static MgErr WaitForNext(const MechCall& call, void* destination, bool preview, 
     return WithFactory(g_NMF, call.refnum, [&](MechFactory& notifiers) { return notifiers.FetchMech(call, destination, seen); });
 }
 
-MgErr NotifierWait(QElement* clump, uint32_t refnum, void* destination, int32_t timeout, RelaunchData* record, Bool32 preview,
-                   Bool32 ignorePrevious, uint32_t* lastSeen)
+MgErr NotifierWait(QElement* clump, uint32_t refnum, OrNull<void*> destination, int32_t timeoutMs, RelaunchData* record, Bool32 preview,
+                   Bool32 ignorePrevious, OrNull<uint32_t*> lastSeen)
 {
-    return lastSeen ? WaitForNext({clump, refnum, record, timeout}, destination, preview, {ignorePrevious != 0, lastSeen}) : kArgErr;
+    return lastSeen ? WaitForNext({clump, refnum, record, timeoutMs}, destination, preview, {ignorePrevious != 0, lastSeen}) : kArgErr;
 }
 
 // A program may make a notifier for each wait.
@@ -116,35 +117,35 @@ static SeqCountMap* HistoryIn(SeqCountMap** history)
     return *history;
 }
 
-MgErr NotifierWaitWithHist(QElement* clump, uint32_t refnum, void* destination, int32_t timeout, RelaunchData* record, Bool32 preview,
-                           Bool32 ignorePrevious, SeqCountMap** history)
+MgErr NotifierWaitWithHist(QElement* clump, uint32_t refnum, OrNull<void*> destination, int32_t timeoutMs, RelaunchData* record, Bool32 preview,
+                           Bool32 ignorePrevious, OrNull<SeqCountMap**> history)
 {
     if (!history)
         return kFailureErr;
     // Once the clump waits, the map belongs to it again: the entry has to be there before.
     SeqCountMap& seen = *HistoryIn(history);
     const auto [entry, isNew] = seen.try_emplace(refnum, 0);
-    const MgErr err = WaitForNext({clump, refnum, record, timeout}, destination, preview, {ignorePrevious != 0, &entry->second});
+    const MgErr err = WaitForNext({clump, refnum, record, timeoutMs}, destination, preview, {ignorePrevious != 0, &entry->second});
     if (err && err != kCompletedErr && isNew)
         seen.erase(entry);
     return err;
 }
 
-int32_t SetSeqNumIntoSeqCountMap(uint32_t refnum, uint32_t sequence, SeqCountMap** history)
+int32_t SetSeqNumIntoSeqCountMap(uint32_t refnum, uint32_t sequence, OrNull<SeqCountMap**> history)
 {
     if (history && *history)
         (**history)[refnum] = sequence;
     return 0;
 }
 
-int32_t UninitSeqCountMap(SeqCountMap** history)
+int32_t UninitSeqCountMap(OrNull<SeqCountMap**> history)
 {
     if (history)
         delete std::exchange(*history, nullptr);
     return 0;
 }
 
-static MgErr WaitForAny(const MechCall& call, int32_t count, const uint32_t* refnums, Int32ArrayHandle keys, ManyWait wait)
+static MgErr WaitForAny(const MechCall& call, int32_t count, OrNull<const uint32_t*> refnums, OrNull<Int32ArrayHandle> keys, ManyWait wait)
 {
     if (!call.record || !refnums || count < 1)
         return kArgErr;
@@ -156,37 +157,37 @@ static MgErr WaitForAny(const MechCall& call, int32_t count, const uint32_t* ref
     return g_NMF ? g_NMF->WaitForMany(call, wait) : kArgErr;
 }
 
-MgErr NotifierWaitMany(QElement* clump, const uint32_t* refnums, int32_t count, int32_t timeout, const DSTM* map, int32_t index,
-                       UHandle* notifications, RelaunchData* record, uint8_t ignorePrevious, uint32_t* lastSeen, Int32ArrayHandle keys,
+MgErr NotifierWaitMany(QElement* clump, OrNull<const uint32_t*> refnums, int32_t count, int32_t timeoutMs, OrNull<const DSTM*> map, int32_t typeIndex,
+                       UHandle* notifications, RelaunchData* record, uint8_t ignorePrevious, uint32_t* lastSeen, OrNull<Int32ArrayHandle> keys,
                        Int32ArrayHandle* refnumsOut)
 {
-    return WaitForAny({clump, 0, record, timeout}, count, refnums, keys,
-                      {{}, TypeAt(map, index), notifications, refnumsOut, ignorePrevious != 0, lastSeen, nullptr});
+    return WaitForAny({clump, 0, record, timeoutMs}, count, refnums, keys,
+                      {{}, TypeAt(map, typeIndex), notifications, refnumsOut, ignorePrevious != 0, lastSeen, nullptr});
 }
 
-MgErr NotifierWaitManyWithHist(QElement* clump, const uint32_t* refnums, int32_t count, int32_t timeout, const DSTM* map, int32_t index,
-                               UHandle* notifications, RelaunchData* record, uint8_t ignorePrevious, SeqCountMap** history, Int32ArrayHandle keys,
-                               Int32ArrayHandle* refnumsOut)
+MgErr NotifierWaitManyWithHist(QElement* clump, OrNull<const uint32_t*> refnums, int32_t count, int32_t timeoutMs, OrNull<const DSTM*> map,
+                               int32_t typeIndex, UHandle* notifications, RelaunchData* record, uint8_t ignorePrevious, OrNull<SeqCountMap**> history,
+                               OrNull<Int32ArrayHandle> keys, Int32ArrayHandle* refnumsOut)
 {
     if (!history)
         return kFailureErr;
-    return WaitForAny({clump, 0, record, timeout}, count, refnums, keys,
-                      {{}, TypeAt(map, index), notifications, refnumsOut, ignorePrevious != 0, nullptr, HistoryIn(history)});
+    return WaitForAny({clump, 0, record, timeoutMs}, count, refnums, keys,
+                      {{}, TypeAt(map, typeIndex), notifications, refnumsOut, ignorePrevious != 0, nullptr, HistoryIn(history)});
 }
 
-MgErr NotifierCancel(QElement* clump, uint32_t refnum, const DSTM* map, int32_t index, void* notification, void*)
+MgErr NotifierCancel(OrNull<QElement*> clump, uint32_t refnum, OrNull<const DSTM*> map, int32_t typeIndex, OrNull<void*> notification, void* unused)
 {
-    return WithFactory(g_NMF, refnum, [=](MechFactory& notifiers) { return notifiers.FlushMech(clump, refnum, TypeAt(map, index), notification); });
+    return WithFactory(g_NMF, refnum, [=](MechFactory& notifiers) { return notifiers.FlushMech(clump, refnum, TypeAt(map, typeIndex), notification); });
 }
 
-MgErr NotifierTimeout(RelaunchData* record) { return TimeOutOf(g_NMF, &MechUnit::readers, record); }
+MgErr NotifierTimeout(OrNull<RelaunchData*> record) { return TimeOutOf(g_NMF, &MechUnit::readers, record); }
 
 MgErr NotifierSpecialTimeoutForMultiple(uint32_t refnum, uint32_t occurrence)
 {
     return WithFactory(g_NMF, refnum, [=](MechFactory& notifiers) { return notifiers.TimeOut(refnum, &MechUnit::readers, occurrence); });
 }
 
-int32_t IsNotifierRefNum(JQContext* context, int32_t refnum, int32_t)
+int32_t IsNotifierRefNum(OrNull<JQContext*> context, int32_t refnum, int32_t)
 {
     return !WithFactory(g_NMF, uint32_t(refnum), [=](MechFactory& notifiers) {
         return notifiers.GetStatusOfMech(context, uint32_t(refnum), nullptr, nullptr, GNullTD(), nullptr);

@@ -6,43 +6,44 @@
 
 class DSTM;
 
-MgErr NotifierObtain(QElement* clump, LStrHandle* name, const DSTM* map, int32_t index, Bool32 create, uint8_t* isNew, uint32_t* refnum, void*);
-MgErr NotifierRelease1(QElement* clump, uint32_t refnum, Bool32 destroy, void* notification, const DSTM* map, int32_t index, LStrHandle* name,
-                       void*);
-MgErr NotifierStatus(QElement* clump, uint32_t refnum, LStrHandle* name, int32_t* pendingReaders, const DSTM* map, int32_t index,
-                     void* notification, void*);
+MgErr NotifierObtain(OrNull<QElement*> clump, OrNull<LStrHandle*> name, OrNull<const DSTM*> map, int32_t typeIndex, Bool32 create,
+                     OrNull<uint8_t*> isNew, OrNull<uint32_t*> refnum, void* unused);
+MgErr NotifierRelease1(OrNull<QElement*> clump, uint32_t refnum, Bool32 destroy, OrNull<void*> notification, OrNull<const DSTM*> map,
+                       int32_t typeIndex, OrNull<LStrHandle*> name, OrNull<void*> unused);
+MgErr NotifierStatus(OrNull<QElement*> clump, uint32_t refnum, OrNull<LStrHandle*> name, OrNull<int32_t*> pendingReaders, OrNull<const DSTM*> map,
+                     int32_t typeIndex, OrNull<void*> notification, void* unused);
 
 // Never waits. The datum then holds something else to release.
-MgErr NotifierSend(QElement* clump, uint32_t refnum, void* notification, const DSTM* map, int32_t index, void*);
+MgErr NotifierSend(QElement* clump, uint32_t refnum, OrNull<void*> notification, OrNull<const DSTM*> map, int32_t typeIndex, void* unused);
 // The last notification, unless the caller has seen it; then the next one. lastSeen is its number, 0 before the first.
-MgErr NotifierWait(QElement* clump, uint32_t refnum, void* destination, int32_t timeout, RelaunchData* record, Bool32 preview,
-                   Bool32 ignorePrevious, uint32_t* lastSeen);
+MgErr NotifierWait(QElement* clump, uint32_t refnum, OrNull<void*> destination, int32_t timeoutMs, RelaunchData* record, Bool32 preview,
+                   Bool32 ignorePrevious, OrNull<uint32_t*> lastSeen);
 // For a node that may get another notifier each time: it has a number for each.
-MgErr NotifierWaitWithHist(QElement* clump, uint32_t refnum, void* destination, int32_t timeout, RelaunchData* record, Bool32 preview,
-                           Bool32 ignorePrevious, SeqCountMap** history);
-int32_t SetSeqNumIntoSeqCountMap(uint32_t refnum, uint32_t sequence, SeqCountMap** history);
-int32_t UninitSeqCountMap(SeqCountMap** history);
+MgErr NotifierWaitWithHist(QElement* clump, uint32_t refnum, OrNull<void*> destination, int32_t timeoutMs, RelaunchData* record, Bool32 preview,
+                           Bool32 ignorePrevious, OrNull<SeqCountMap**> history);
+int32_t SetSeqNumIntoSeqCountMap(uint32_t refnum, uint32_t sequence, OrNull<SeqCountMap**> history);
+int32_t UninitSeqCountMap(OrNull<SeqCountMap**> history);
 
 // Whatever has not been seen of several notifiers, or the next one of them. keys holds their refnums as long as the clump waits.
-MgErr NotifierWaitMany(QElement* clump, const uint32_t* refnums, int32_t count, int32_t timeout, const DSTM* map, int32_t index,
-                       UHandle* notifications, RelaunchData* record, uint8_t ignorePrevious, uint32_t* lastSeen, Int32ArrayHandle keys,
+MgErr NotifierWaitMany(QElement* clump, OrNull<const uint32_t*> refnums, int32_t count, int32_t timeoutMs, OrNull<const DSTM*> map, int32_t typeIndex,
+                       UHandle* notifications, RelaunchData* record, uint8_t ignorePrevious, uint32_t* lastSeen, OrNull<Int32ArrayHandle> keys,
                        Int32ArrayHandle* refnumsOut);
-MgErr NotifierWaitManyWithHist(QElement* clump, const uint32_t* refnums, int32_t count, int32_t timeout, const DSTM* map, int32_t index,
-                               UHandle* notifications, RelaunchData* record, uint8_t ignorePrevious, SeqCountMap** history, Int32ArrayHandle keys,
-                               Int32ArrayHandle* refnumsOut);
+MgErr NotifierWaitManyWithHist(QElement* clump, OrNull<const uint32_t*> refnums, int32_t count, int32_t timeoutMs, OrNull<const DSTM*> map,
+                               int32_t typeIndex, UHandle* notifications, RelaunchData* record, uint8_t ignorePrevious, OrNull<SeqCountMap**> history,
+                               OrNull<Int32ArrayHandle> keys, Int32ArrayHandle* refnumsOut);
 // Takes the notification back; without one, the output gets the type's default value.
-MgErr NotifierCancel(QElement* clump, uint32_t refnum, const DSTM* map, int32_t index, void* notification, void*);
+MgErr NotifierCancel(OrNull<QElement*> clump, uint32_t refnum, OrNull<const DSTM*> map, int32_t typeIndex, OrNull<void*> notification, void* unused);
 
 // The time-out routine of records; and for a wait for several, to take its record off the list of each.
-MgErr NotifierTimeout(RelaunchData* record);
+MgErr NotifierTimeout(OrNull<RelaunchData*> record);
 MgErr NotifierSpecialTimeoutForMultiple(uint32_t refnum, uint32_t occurrence);
 
-int32_t IsNotifierRefNum(JQContext* context, int32_t refnum, int32_t unused);
+int32_t IsNotifierRefNum(OrNull<JQContext*> context, int32_t refnum, int32_t unused);
 
 // Event structures can wait for notifications, too. Whoever runs them provides this.
 class INotifierEvents {
 public:
     virtual bool IsWanted() { return false; }
     // The copy is a datum of that type in a block of DSNewPtr; both are the callee's.
-    virtual void Sent(uint32_t refnum, const TDR& type, void* copy, uint32_t time) {}
+    virtual void Sent(uint32_t refnum, const TDR& type, void* copy, uint32_t timeMs) {}
 };

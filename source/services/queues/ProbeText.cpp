@@ -26,7 +26,7 @@ static std::string CountText(const TDR& type, const MechStatus& status)
     return text;
 }
 
-static MgErr StatusOf(const TDR& type, const JQContext* context, uint32_t refnum, std::string* name, MechStatus* status)
+static MgErr StatusOf(const TDR& type, const JQContext* context, uint32_t refnum, std::string* name, OrNull<MechStatus*> status)
 {
     MechFactory* const factory = type.IsQueueRef() ? static_cast<MechFactory*>(g_QMF) : type.IsNotifierRef() ? g_NMF : nullptr;
     LStrHandle text = nullptr;
@@ -56,11 +56,11 @@ static std::string Describe(const TDR& type, const JQContext* context, uint32_t 
     return (text.empty() ? TextOf(kNoName) : text) + count + number;
 }
 
-MgErr CopyDSMechToStringForProbe(const TDR& type, const JQContext* context, const void* refnum, void* string)
+MgErr CopyDSMechToStringForProbe(const TDR& type, OrNull<const JQContext*> context, OrNull<const void*> value, OrNull<void*> string)
 {
-    if (!refnum || !string)
+    if (!value || !string)
         return kArgErr;
-    return CodeOf([&] { return ConvertStdStringToLStr(Describe(type, context, *static_cast<const uint32_t*>(refnum), false), static_cast<LStrHandle*>(string)); });
+    return CodeOf([&] { return ConvertStdStringToLStr(Describe(type, context, *static_cast<const uint32_t*>(value), false), static_cast<LStrHandle*>(string)); });
 }
 
 namespace {
@@ -81,4 +81,4 @@ private:
 
 }  // namespace
 
-std::unique_ptr<TDP::Node> MakeMechNode(const TDR& type, const void* refnum, const TDP::TDPrint*) { return std::make_unique<MechNode>(type, refnum); }
+std::unique_ptr<TDP::Node> MakeMechNode(const TDR& type, const void* value, const TDP::TDPrint*) { return std::make_unique<MechNode>(type, value); }

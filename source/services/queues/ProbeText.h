@@ -2,5 +2,5 @@
 #pragma once
 #include "data/print/TDPrint.h"
 
-MgErr CopyDSMechToStringForProbe(const TDR& type, const JQContext* context, const void* refnum, void* string);
-std::unique_ptr<TDP::Node> MakeMechNode(const TDR& type, const void* refnum, const TDP::TDPrint* printer);  // the same for the printer
+MgErr CopyDSMechToStringForProbe(const TDR& type, OrNull<const JQContext*> context, OrNull<const void*> value, OrNull<void*> string);
+std::unique_ptr<TDP::Node> MakeMechNode(const TDR& type, const void* value, const TDP::TDPrint* printer);  // the same for the printer

@@ -3,29 +3,31 @@
 #include "services/queues/MechCalls.h"
 #include "services/queues/QueuesAndNotifiersService.h"
 
-MgErr QueueObtain(QElement* clump, LStrHandle* name, const DSTM* map, int32_t index, Bool32 create, uint8_t* isNew, uint32_t* refnum,
-                  int32_t maxSize, void*)
+MgErr QueueObtain(OrNull<QElement*> clump, OrNull<LStrHandle*> name, OrNull<const DSTM*> map, int32_t typeIndex, Bool32 create,
+                  OrNull<uint8_t*> isNew, OrNull<uint32_t*> refnum, int32_t limitOrNone, void* unused)
 {
     if (!g_QMF) {
         DBG_REPORT(kDWarn, "queuemechfactory not initialized. Why?");
         return kFailureErr;
     }
-    return g_QMF->ObtainMech(clump, name ? *name : nullptr, TypeAt(map, index), create == 1, isNew, refnum, maxSize, false);
+    return g_QMF->ObtainMech(clump, name ? *name : nullptr, TypeAt(map, typeIndex), create == 1, isNew, refnum, limitOrNone, false);
 }
 
-MgErr QueueRelease1(QElement* clump, uint32_t refnum, Bool32 destroy, void* elements, const DSTM* map, int32_t index, LStrHandle* name, void*)
+MgErr QueueRelease1(OrNull<QElement*> clump, uint32_t refnum, Bool32 destroy, OrNull<void*> elements, OrNull<const DSTM*> map, int32_t typeIndex,
+                    OrNull<LStrHandle*> name, OrNull<void*> unused)
 {
     return WithFactory(g_QMF, refnum, [=](MechFactory& queues) {
-        return queues.ReleaseMech(clump, refnum, destroy, TypeAt(map, index), elements, name);
+        return queues.ReleaseMech(clump, refnum, destroy, TypeAt(map, typeIndex), elements, name);
     });
 }
 
-MgErr QueueStatus(QElement* clump, uint32_t refnum, LStrHandle* name, int32_t* pendingRemove, int32_t* pendingInsert, int32_t* count,
-                  int32_t* maxSize, const DSTM* map, int32_t index, void* elements, uint8_t returnElements, void*)
+MgErr QueueStatus(OrNull<QElement*> clump, uint32_t refnum, OrNull<LStrHandle*> name, OrNull<int32_t*> pendingRemove, OrNull<int32_t*> pendingInsert,
+                  OrNull<int32_t*> count, OrNull<int32_t*> limitOrNone, OrNull<const DSTM*> map, int32_t typeIndex, OrNull<void*> elements,
+                  uint8_t returnElements, void* unused)
 {
     MechStatus status;
     MgErr err = WithFactory(g_QMF, refnum, [&](MechFactory& queues) {
-        return queues.GetStatusOfMech(ContextOf(clump), refnum, name, &status, TypeAt(map, index), elements, returnElements == 1);
+        return queues.GetStatusOfMech(ContextOf(clump), refnum, name, &status, TypeAt(map, typeIndex), elements, returnElements == 1);
     });
     if (err) {
         status = {};
@@ -34,19 +36,19 @@ MgErr QueueStatus(QElement* clump, uint32_t refnum, LStrHandle* name, int32_t* p
     Give(pendingRemove, status.pendingRemove);
     Give(pendingInsert, status.pendingInsert);
     Give(count, status.count);
-    Give(maxSize, status.maxSize);
+    Give(limitOrNone, status.maxSize);
     return err;
 }
 
-MgErr QueueEnqueue(QElement* clump, uint32_t refnum, int32_t place, void* datum, int32_t timeout, RelaunchData* record)
+MgErr QueueEnqueue(QElement* clump, uint32_t refnum, QueuePlace place, OrNull<void*> datum, int32_t timeoutMs, RelaunchData* record)
 {
-    const MechCall call{clump, refnum, record, timeout};
+    const MechCall call{clump, refnum, record, timeoutMs};
     if (const MgErr err = BeginWait(call, false, datum))
         return err;
     return WithFactory(g_QMF, refnum, [&](MechFactory& queues) { return queues.InsertMech(call, place, datum, nullptr); });
 }
 
-MgErr QueueLossyEnqueue(QElement* clump, uint32_t refnum, void* datum, uint8_t* overflow, void*)
+MgErr QueueLossyEnqueue(QElement* clump, uint32_t refnum, OrNull<void*> datum, OrNull<uint8_t*> overflow, void* unused)
 {
     uint8_t unwanted;
     if (!overflow) {
@@ -58,28 +60,28 @@ MgErr QueueLossyEnqueue(QElement* clump, uint32_t refnum, void* datum, uint8_t* 
     return err == kCompletedErr ? kNoErr : err;
 }
 
-MgErr QueueDequeue(QElement* clump, uint32_t refnum, void* destination, int32_t timeout, RelaunchData* record, Bool32 preview)
+MgErr QueueDequeue(QElement* clump, uint32_t refnum, OrNull<void*> destination, int32_t timeoutMs, RelaunchData* record, Bool32 preview)
 {
-    const MechCall call{clump, refnum, record, timeout};
+    const MechCall call{clump, refnum, record, timeoutMs};
     if (const MgErr err = BeginWait(call, preview, destination))
         return err;
     return WithFactory(g_QMF, refnum, [&](MechFactory& queues) { return queues.FetchMech(call, destination, {}); });
 }
 
-MgErr QueuePreview(QElement* clump, uint32_t refnum, void* destination, int32_t timeout, RelaunchData* record, Bool32 preview)
+MgErr QueuePreview(QElement* clump, uint32_t refnum, OrNull<void*> destination, int32_t timeoutMs, RelaunchData* record, Bool32 preview)
 {
-    return QueueDequeue(clump, refnum, destination, timeout, record, preview);
+    return QueueDequeue(clump, refnum, destination, timeoutMs, record, preview);
 }
 
-MgErr QueueFlush(QElement* clump, uint32_t refnum, const DSTM* map, int32_t index, void* elements, void*)
+MgErr QueueFlush(OrNull<QElement*> clump, uint32_t refnum, OrNull<const DSTM*> map, int32_t typeIndex, OrNull<void*> elements, void* unused)
 {
-    return WithFactory(g_QMF, refnum, [=](MechFactory& queues) { return queues.FlushMech(clump, refnum, TypeAt(map, index), elements); });
+    return WithFactory(g_QMF, refnum, [=](MechFactory& queues) { return queues.FlushMech(clump, refnum, TypeAt(map, typeIndex), elements); });
 }
 
-MgErr QueueTimeoutRead(RelaunchData* record) { return TimeOutOf(g_QMF, &MechUnit::readers, record); }
-MgErr QueueTimeoutWrite(RelaunchData* record) { return TimeOutOf(g_QMF, &MechUnit::writers, record); }
+MgErr QueueTimeoutRead(OrNull<RelaunchData*> record) { return TimeOutOf(g_QMF, &MechUnit::readers, record); }
+MgErr QueueTimeoutWrite(OrNull<RelaunchData*> record) { return TimeOutOf(g_QMF, &MechUnit::writers, record); }
 
-int32_t IsQueueRefNum(JQContext* context, int32_t refnum, int32_t)
+int32_t IsQueueRefNum(OrNull<JQContext*> context, int32_t refnum, int32_t)
 {
     return !WithFactory(g_QMF, uint32_t(refnum), [=](MechFactory& queues) {
         return queues.GetStatusOfMech(context, uint32_t(refnum), nullptr, nullptr, GNullTD(), nullptr);

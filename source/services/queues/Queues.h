@@ -13,22 +13,24 @@ class JQContext;
 // Types are those of entries of a type map; a negative index: none. Outputs may be null unless a line says otherwise.
 
 // kFailureErr: no type, or queues are not there. kNoSuchNameErr; kTypeDiffersErr; kZeroLengthErr; kMemErr
-MgErr QueueObtain(QElement* clump, LStrHandle* name, const DSTM* map, int32_t index, Bool32 create, uint8_t* isNew, uint32_t* refnum,
-                  int32_t maxSize, void*);
-MgErr QueueRelease1(QElement* clump, uint32_t refnum, Bool32 destroy, void* elements, const DSTM* map, int32_t index, LStrHandle* name, void*);
-MgErr QueueStatus(QElement* clump, uint32_t refnum, LStrHandle* name, int32_t* pendingRemove, int32_t* pendingInsert, int32_t* count,
-                  int32_t* maxSize, const DSTM* map, int32_t index, void* elements, uint8_t returnElements, void*);
+MgErr QueueObtain(OrNull<QElement*> clump, OrNull<LStrHandle*> name, OrNull<const DSTM*> map, int32_t typeIndex, Bool32 create,
+                  OrNull<uint8_t*> isNew, OrNull<uint32_t*> refnum, int32_t limitOrNone, void* unused);
+MgErr QueueRelease1(OrNull<QElement*> clump, uint32_t refnum, Bool32 destroy, OrNull<void*> elements, OrNull<const DSTM*> map, int32_t typeIndex,
+                    OrNull<LStrHandle*> name, OrNull<void*> unused);
+MgErr QueueStatus(OrNull<QElement*> clump, uint32_t refnum, OrNull<LStrHandle*> name, OrNull<int32_t*> pendingRemove, OrNull<int32_t*> pendingInsert,
+                  OrNull<int32_t*> count, OrNull<int32_t*> limitOrNone, OrNull<const DSTM*> map, int32_t typeIndex, OrNull<void*> elements,
+                  uint8_t returnElements, void* unused);
 
 // At place 2 the element goes to the back, at all others to the front. The datum then holds something else to release.
-MgErr QueueEnqueue(QElement* clump, uint32_t refnum, int32_t place, void* datum, int32_t timeout, RelaunchData* record);
+MgErr QueueEnqueue(QElement* clump, uint32_t refnum, QueuePlace place, OrNull<void*> datum, int32_t timeoutMs, RelaunchData* record);
 // Never waits. Overflow: there was no room, and the datum holds the oldest element.
-MgErr QueueLossyEnqueue(QElement* clump, uint32_t refnum, void* datum, uint8_t* overflow, void*);
-MgErr QueuePreview(QElement* clump, uint32_t refnum, void* destination, int32_t timeout, RelaunchData* record, Bool32 preview);
-MgErr QueueDequeue(QElement* clump, uint32_t refnum, void* destination, int32_t timeout, RelaunchData* record, Bool32 preview);
-MgErr QueueFlush(QElement* clump, uint32_t refnum, const DSTM* map, int32_t index, void* elements, void*);
+MgErr QueueLossyEnqueue(QElement* clump, uint32_t refnum, OrNull<void*> datum, OrNull<uint8_t*> overflow, void* unused);
+MgErr QueuePreview(QElement* clump, uint32_t refnum, OrNull<void*> destination, int32_t timeoutMs, RelaunchData* record, Bool32 preview);
+MgErr QueueDequeue(QElement* clump, uint32_t refnum, OrNull<void*> destination, int32_t timeoutMs, RelaunchData* record, Bool32 preview);
+MgErr QueueFlush(OrNull<QElement*> clump, uint32_t refnum, OrNull<const DSTM*> map, int32_t typeIndex, OrNull<void*> elements, void* unused);
 
 // The time-out routines of records.
-MgErr QueueTimeoutRead(RelaunchData* record);
-MgErr QueueTimeoutWrite(RelaunchData* record);
+MgErr QueueTimeoutRead(OrNull<RelaunchData*> record);
+MgErr QueueTimeoutWrite(OrNull<RelaunchData*> record);
 
-int32_t IsQueueRefNum(JQContext* context, int32_t refnum, int32_t unused);
+int32_t IsQueueRefNum(OrNull<JQContext*> context, int32_t refnum, int32_t unused);

@@ -11,23 +11,23 @@ static EndLock& EndLockOf(uint32_t occurrence)
 
 LiveRecord::LiveRecord(uint32_t occurrence) : m_holder(EndLockOf(occurrence)), m_isThere(IsOccurrence(occurrence)) {}
 
-int32_t InitRelaunchData(RelaunchData* record, QElement* clump, uint32_t key, Bool32 preview, TimeOutRoutine timedOut, void* destination,
-                         uint32_t word0, uint32_t word1)
+int32_t InitRelaunchData(OrNull<RelaunchData*> record, QElement* clump, uint32_t refnum, Bool32 preview, TimeOutRoutine timedOut,
+                         OrNull<void*> destination, uint32_t nodeWord0, uint32_t nodeWord1)
 {
     if (!record)
         return 0;
     *record = {};
-    record->nodeWords[0] = word0;
-    record->nodeWords[1] = word1;
+    record->nodeWords[0] = nodeWord0;
+    record->nodeWords[1] = nodeWord1;
     if (!ThMutexCreate(&record->lock, "relaunch data"))
         record->occurrence = AllocOccur();
     if (record->occurrence)
         record->handler = AllocOccurHdlr(record->occurrence, reinterpret_cast<OccurProc>(reinterpret_cast<void (*)()>(timedOut)), record);
-    ResetRelaunchData(record, clump, key, preview, destination, nullptr);
+    ResetRelaunchData(record, clump, refnum, preview, destination, nullptr);
     return 0;
 }
 
-int32_t UninitRelaunchData(RelaunchData* record)
+int32_t UninitRelaunchData(OrNull<RelaunchData*> record)
 {
     if (!record)
         return 0;
@@ -49,7 +49,7 @@ int32_t UninitRelaunchData(RelaunchData* record)
     return 0;
 }
 
-void ResetRelaunchData(RelaunchData* record, QElement* clump, uint32_t key, bool preview, void* destination, Int32ArrayHandle keys)
+void ResetRelaunchData(RelaunchData* record, QElement* clump, uint32_t refnum, bool preview, OrNull<void*> destination, OrNull<Int32ArrayHandle> keys)
 {
     if (record->mustSuspend) {
         (void)CancelOnOccur(record->handler);
@@ -58,7 +58,7 @@ void ResetRelaunchData(RelaunchData* record, QElement* clump, uint32_t key, bool
         record->mustSuspend = 0;
     }
     record->clump = clump;
-    record->key = key;
+    record->key = refnum;
     record->preview = preview;
     record->destination = destination;
     record->keys = keys;

@@ -11,6 +11,9 @@
 #include "exec/systems/QElement.h"
 #include <cstddef>
 
+// Where an element goes in a queue: kAtBack (MechFactory.h), or any other number for its front.
+using QueuePlace = int32_t;
+
 enum RelaunchState : int32_t;
 
 struct RelaunchData {
@@ -37,9 +40,9 @@ constexpr uint32_t kLetIn = 0xFFFFFFFF;
 using TimeOutRoutine = MgErr (*)(RelaunchData* record);
 
 // These always answer 0: a wait with a record that got no memory says so.
-int32_t InitRelaunchData(RelaunchData* record, QElement* clump, uint32_t key, Bool32 preview, TimeOutRoutine timedOut, void* destination,
-                         uint32_t word0, uint32_t word1);
-int32_t UninitRelaunchData(RelaunchData* record);
+int32_t InitRelaunchData(OrNull<RelaunchData*> record, QElement* clump, uint32_t refnum, Bool32 preview, TimeOutRoutine timedOut,
+                         OrNull<void*> destination, uint32_t nodeWord0, uint32_t nodeWord1);
+int32_t UninitRelaunchData(OrNull<RelaunchData*> record);
 
 using EndLock = Lock<"end of a waiter's record">;
 
@@ -56,4 +59,5 @@ private:
 };
 
 // For the next wait. Hold no lock: it lets the time-out of the last one finish.
-void ResetRelaunchData(RelaunchData* record, QElement* clump, uint32_t key, bool preview, void* destination, Int32ArrayHandle keys);
+void ResetRelaunchData(RelaunchData* record, QElement* clump, uint32_t refnum, bool preview, OrNull<void*> destination,
+                       OrNull<Int32ArrayHandle> keys);

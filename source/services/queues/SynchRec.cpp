@@ -113,11 +113,11 @@ template <class Fill> MgErr SynchRec::WakeUntilConsumed(Fill fill, bool comesBac
     return kNoErr;
 }
 
-int32_t SynchRec::LetNextIn(uint32_t value)
+int32_t SynchRec::LetNextIn(uint32_t refnum)
 {
     const ThMutexHolder holder(m_lock);
     const auto letIn = [=](RelaunchData* waiting) {
-        waiting->key = value;
+        waiting->key = refnum;
         waiting->sequence = kLetIn;
         return kNoErr;
     };
@@ -134,7 +134,7 @@ static bool TakesTheElement(uint32_t occurrence, RelaunchData* record)
 }
 
 // The first one isn't among them: he is woken first, and gets his copy then.
-MgErr SynchRec::CopyAhead(const ElementType& type, const void* element, Copies* copies)
+MgErr SynchRec::CopyAhead(const ElementType& type, OrNull<const void*> datum, Copies* copies)
 {
     return CodeOf([&]() -> MgErr {
         for (Iterator waiter = First(); waiter != m_waiters.end() && !TakesTheElement(waiter->occurrence, waiter->record); ++waiter) {
@@ -142,32 +142,32 @@ MgErr SynchRec::CopyAhead(const ElementType& type, const void* element, Copies* 
                 continue;
             TempDatum& copy = (*copies)[waiter->occurrence];
             copy.Init(type.Td());
-            if (const MgErr err = copy.GetData() ? type.Copy(element, copy.GetData()) : kMemErr)
+            if (const MgErr err = copy.GetData() ? type.Copy(datum, copy.GetData()) : kMemErr)
                 return err;
         }
         return kNoErr;
     });
 }
 
-MgErr SynchRec::GiveToNext(const ElementType& type, void* element, uint32_t sequence, uint32_t key, std::span<const uint32_t> refnums)
+MgErr SynchRec::GiveToNext(const ElementType& type, void* datum, uint32_t sequence, uint32_t ownRefnum, std::span<const uint32_t> refnums)
 {
     const ThMutexHolder holder(m_lock);
     Copies copies;
     if (WaiterCount() > 1 && type.HoldsMemory())
-        if (const MgErr err = CopyAhead(type, element, &copies))
+        if (const MgErr err = CopyAhead(type, datum, &copies))
             return err;
     return WakeUntilConsumed([&](RelaunchData* waiting) -> MgErr {
         if (waiting->destination && waiting->preview) {
             if (const auto copy = copies.find(waiting->occurrence); copy != copies.end())
                 type.Swap(copy->second.GetData(), waiting->destination);
-            else if (const MgErr err = type.Copy(element, waiting->destination))
+            else if (const MgErr err = type.Copy(datum, waiting->destination))
                 return err;
         }
         const auto named = std::ranges::find_if(refnums, [&](uint32_t refnum) { return Contains(KeysOf(waiting), refnum); });
-        waiting->key = named == refnums.end() ? key : *named;
+        waiting->key = named == refnums.end() ? ownRefnum : *named;
         waiting->sequence = sequence;
         if (waiting->destination && !waiting->preview)
-            type.Swap(element, waiting->destination);
+            type.Swap(datum, waiting->destination);
         return kNoErr;
     }, false);
 }
@@ -178,7 +178,7 @@ static bool WaitsForOthers(RelaunchData* record, uint32_t refnum)
     return record->state == kWaiting && !WaitsThrough(record, refnum);
 }
 
-void SynchRec::WakeAll(int32_t status, uint32_t refnum, bool onlyMatching)
+void SynchRec::WakeAll(Bool32 hasGone, uint32_t refnum, bool onlyMatching)
 {
     const ThMutexHolder holder(m_lock);
     const auto leaves = [=](const Waiter& waiter) {
@@ -188,7 +188,7 @@ void SynchRec::WakeAll(int32_t status, uint32_t refnum, bool onlyMatching)
         if (onlyMatching && WaitsForOthers(waiter.record, refnum))
             return false;
         Wake(waiter.record, [=](RelaunchData* waiting) {
-            waiting->unsatisfied = waiting->invalidated = status;
+            waiting->unsatisfied = waiting->invalidated = hasGone;
             waiting->key = refnum;
             return true;
         });
@@ -198,7 +198,7 @@ void SynchRec::WakeAll(int32_t status, uint32_t refnum, bool onlyMatching)
     Recount();
 }
 
-int32_t SynchRec::TimeOutWaiter(uint32_t occurrence, uint32_t value)
+int32_t SynchRec::TimeOutWaiter(uint32_t occurrence, uint32_t refnum)
 {
     const ThMutexHolder holder(m_lock);
     const Iterator found = Find(occurrence);
@@ -209,7 +209,7 @@ int32_t SynchRec::TimeOutWaiter(uint32_t occurrence, uint32_t value)
     const LiveRecord live(occurrence);
     return live && Wake(record, [=](RelaunchData* waiting) {
         waiting->unsatisfied = 1;
-        waiting->key = value;
+        waiting->key = refnum;
         return true;
     });
 }

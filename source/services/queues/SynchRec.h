@@ -17,30 +17,30 @@ public:
 
     void AddWaiter(RelaunchData* record);  // nothing when it is listed. Throws std::bad_alloc
     int32_t WaiterCount() const { return m_count.load(std::memory_order_relaxed); }
-    void SetAbandonValue(uint32_t value) { m_abandonValue = value; }  // the key of those whom the end of the list wakes
+    void SetAbandonValue(uint32_t refnum) { m_abandonValue = refnum; }  // the key of those whom the end of the list wakes
 
     // These wake in order up to the first waiter that takes more than a copy. 1: there was one. With the first he comes back for what he
     // waits for; if he is stopped before, his time-out routine is called all the same.
-    int32_t WakeNext(uint32_t value) { return WaiterCount() ? LetNextIn(value) : 0; }
-    // That one gets the element, and the element gets what lay there before; the others get copies. The key is the first of
+    int32_t WakeNext(uint32_t refnum) { return WaiterCount() ? LetNextIn(refnum) : 0; }
+    // That one gets the element, and the element gets what lay there before; the others get copies. ownRefnum is the first of
     // the refnums that the waiter named, if it named several, else the one given. kCompletedErr: it was taken; 0: nobody takes it.
     // With any other error there was no memory for a copy: nobody gets anything, and all wait on.
-    MgErr WakeNextWithData(const ElementType& type, void* element, uint32_t sequence, uint32_t key, std::span<const uint32_t> refnums)
+    MgErr WakeNextWithData(const ElementType& type, void* datum, uint32_t sequence, uint32_t ownRefnum, std::span<const uint32_t> refnums)
     {
-        return WaiterCount() ? GiveToNext(type, element, sequence, key, refnums) : kNoErr;
+        return WaiterCount() ? GiveToNext(type, datum, sequence, ownRefnum, refnums) : kNoErr;
     }
     // With onlyMatching, those who wait through the refnum.
-    void WakeAll(int32_t status, uint32_t refnum, bool onlyMatching);
+    void WakeAll(Bool32 hasGone, uint32_t refnum, bool onlyMatching);
     // 1: it was waiting, and is woken without what it waited for.
-    int32_t TimeOutWaiter(uint32_t occurrence, uint32_t value);
+    int32_t TimeOutWaiter(uint32_t occurrence, uint32_t refnum);
     void RemoveWaiter(uint32_t occurrence);  // without waking it
 
 private:
     using Copies = std::map<uint32_t, TempDatum>;  // by their waiter's occurrence
 
-    int32_t LetNextIn(uint32_t value);
-    MgErr CopyAhead(const ElementType& type, const void* element, Copies* copies);
-    MgErr GiveToNext(const ElementType& type, void* element, uint32_t sequence, uint32_t key, std::span<const uint32_t> refnums);
+    int32_t LetNextIn(uint32_t refnum);
+    MgErr CopyAhead(const ElementType& type, OrNull<const void*> datum, Copies* copies);
+    MgErr GiveToNext(const ElementType& type, void* datum, uint32_t sequence, uint32_t ownRefnum, std::span<const uint32_t> refnums);
 
     struct Waiter {
         uint32_t occurrence = 0;

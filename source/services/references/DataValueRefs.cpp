@@ -50,7 +50,7 @@ static VarStore* StoreOf(DSHeader* header)
     return static_cast<VarStore*>(header->variableStore);
 }
 
-int32_t IsDataValRefNum(JQContext* context, int32_t refnum, int32_t)
+int32_t IsDataValRefNum(OrNull<JQContext*> context, int32_t refnum, int32_t)
 {
     VarStore* const store = refnum ? GetVarStore(context) : nullptr;
     return store && store->IsLive(uint32_t(refnum));
@@ -84,7 +84,7 @@ static bool DVRTypesCompatible(const TDR& stored, const TDR& type)
 }
 
 // What a class value really is, so that it keeps its class when its reference is read as one of an ancestor.
-static TDR TypeOfValue(const TDR& type, const void* value)
+static TDR TypeOfValue(const TDR& type, OrNull<const void*> value)
 {
     if (value && type.IsUDClassInst())
         if (const OMUDClass* const cls = static_cast<const UDClassInstPtr*>(value)->GetClass())
@@ -92,7 +92,7 @@ static TDR TypeOfValue(const TDR& type, const void* value)
     return type;
 }
 
-MgErr NewDataValueReference(DSHeader* header, uint32_t* refnum, void* value, int32_t type)
+MgErr NewDataValueReference(OrNull<DSHeader*> header, OrNull<uint32_t*> refnum, OrNull<void*> value, int32_t typeIndex)
 {
     if (!header || !refnum)
         return kNoErr;
@@ -101,13 +101,13 @@ MgErr NewDataValueReference(DSHeader* header, uint32_t* refnum, void* value, int
     if (!store)
         return kMemErr;
     auto variant = std::make_unique<JqVariant>();
-    if (const MgErr err = variant->SetContents(value, TypeOfValue(TypeAt(header, type), value), kExchangeData))
+    if (const MgErr err = variant->SetContents(value, TypeOfValue(TypeAt(header, typeIndex), value), kExchangeData))
         return err;
     *refnum = store->Keep(std::move(variant));
     return *refnum ? kNoErr : kMemErr;
 }
 
-static MgErr Delete(DSHeader* header, uint32_t refnum, void* value, const TDR& type)
+static MgErr Delete(DSHeader* header, uint32_t refnum, OrNull<void*> value, const TDR& type)
 {
     VarStore* const store = StoreOf(header);
     if (!store)
@@ -124,14 +124,14 @@ static MgErr Delete(DSHeader* header, uint32_t refnum, void* value, const TDR& t
     return kNoErr;
 }
 
-MgErr DeleteDataValueReference(DSHeader* header, uint32_t* refnum, void* value, int32_t type)
+MgErr DeleteDataValueReference(DSHeader* header, OrNull<uint32_t*> refnum, OrNull<void*> value, int32_t typeIndex)
 {
     if (!refnum || !*refnum)
         return kBadDataValueRefErr;
-    return Delete(header, std::exchange(*refnum, 0), value, TypeAt(header, type));
+    return Delete(header, std::exchange(*refnum, 0), value, TypeAt(header, typeIndex));
 }
 
-MgErr DataValueReferenceCheckValidityOfDowncast(DSHeader* header, const uint32_t* refnum, int32_t type)
+MgErr DataValueReferenceCheckValidityOfDowncast(DSHeader* header, OrNull<const uint32_t*> refnum, int32_t typeIndex)
 {
     if (!refnum || !*refnum)
         return kBadDataValueRefErr;
@@ -141,7 +141,7 @@ MgErr DataValueReferenceCheckValidityOfDowncast(DSHeader* header, const uint32_t
     TDR stored;
     if (const MgErr err = store->GetType(*refnum, &stored))
         return err;
-    const TDR& target = TypeAt(header, type);
+    const TDR& target = TypeAt(header, typeIndex);
     if (!stored.IsUDClassInst() || !target.IsUDClassInst())
         return kNotOfTargetClassErr;
     return OMUDClassMgr::MMgr->IsParent(TDRUDClassInst(target).GetDAZu(), TDRUDClassInst(stored).GetDAZu()) ? kNoErr : kNotOfTargetClassErr;
@@ -265,11 +265,11 @@ struct Locking {
 
 }  // namespace
 
-int32_t DataValueReferenceLock(DataRefLockTable* table, QElement* clump, int32_t* error, int32_t source)
+int32_t DataValueReferenceLock(DataRefLockTable* table, QElement* clump, OrNull<int32_t*> error, int32_t node)
 {
     if (!table->isPrepared)
         Prepare(table);
-    Locking locking{table, clump, StoreOf(clump->dataSpace), source};
+    Locking locking{table, clump, StoreOf(clump->dataSpace), node};
     if (!locking.LockAll())
         return 0;  // the clump may go on elsewhere already: nothing here is touched any more
     if (error)

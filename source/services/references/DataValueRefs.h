@@ -3,6 +3,7 @@
 // program doesn't delete goes when the run that made it ends. Any thread.
 #pragma once
 #include "core/MgErr.h"
+#include "core/Types.h"
 
 class IVarStorage;
 class JQContext;
@@ -40,17 +41,17 @@ struct DataRefLockTable {
 static_assert(sizeof(DataRefLockTable) == 16);
 
 // Takes the value out of the caller's datum, which has a default value then.
-MgErr NewDataValueReference(DSHeader* header, uint32_t* refnum, void* value, int32_t type);
+MgErr NewDataValueReference(OrNull<DSHeader*> header, OrNull<uint32_t*> refnum, OrNull<void*> value, int32_t typeIndex);
 // The value goes into the caller's datum, if there is one. kBadDataValueRefErr also while others work on the value: it goes
 // when they have finished. kOtherValueTypeErr: it is gone, too.
-MgErr DeleteDataValueReference(DSHeader* header, uint32_t* refnum, void* value, int32_t type);
+MgErr DeleteDataValueReference(DSHeader* header, OrNull<uint32_t*> refnum, OrNull<void*> value, int32_t typeIndex);
 // 1: all entries have been dealt with. 0: the clump waits, and calls again when it is relaunched. An entry without a lock has its
 // fallback value. A table of one entry gives its error in *error, too.
-int32_t DataValueReferenceLock(DataRefLockTable* table, QElement* clump, int32_t* error, int32_t source);
+int32_t DataValueReferenceLock(DataRefLockTable* table, QElement* clump, OrNull<int32_t*> error, int32_t node);
 void DataValueReferenceUnlock(DataRefLockTable* table, QElement* clump);
 void DataValueReferenceCancelLock(DataRefLockTable* table, QElement* clump);  // no longer waits
 void DataValueStoreDSInit(DSHeader* header);
-MgErr DataValueReferenceCheckValidityOfDowncast(DSHeader* header, const uint32_t* refnum, int32_t type);
+MgErr DataValueReferenceCheckValidityOfDowncast(DSHeader* header, OrNull<const uint32_t*> refnum, int32_t typeIndex);
 
-int32_t IsDataValRefNum(JQContext* context, int32_t refnum, int32_t unused);
+int32_t IsDataValRefNum(OrNull<JQContext*> context, int32_t refnum, int32_t unused);
 IVarStorage* GetVarStorage();

@@ -29,7 +29,7 @@ std::string Hex(uint32_t reference)
     return text;
 }
 
-void PutText(LStrHandle* to, const std::string& text) { OrThrow(SetLStrHandleText(to, text.data(), int32_t(text.size()))); }
+void PutText(OrNull<LStrHandle*> to, const std::string& text) { OrThrow(SetLStrHandleText(to, text.data(), int32_t(text.size()))); }
 
 }  // namespace
 
@@ -84,8 +84,8 @@ private:
     CookieJar<StoredObject*> m_jar;
     std::map<std::string, uint32_t> m_names;
     uint32_t m_static = 0, m_created = 0, m_listChanged = 0;
-    friend MgErr RefStoreSupport_Run(RefStore**, int16_t, uint32_t*, LStrHandle*, LStrHandle*, RefStoreFlags*, uint32_t, RefStoreReferences***, LStrHandle*,
-                                     RefStoreObjectInfo*);
+    friend MgErr RefStoreSupport_Run(RefStore**, int16_t, uint32_t*, LStrHandle*, LStrHandle*, RefStoreFlags*, uint32_t, RefStoreReferences***,
+                                     OrNull<LStrHandle*>, RefStoreObjectInfo*);
 };
 
 // -- Finding and making
@@ -314,8 +314,9 @@ MgErr RefStoreSupport_Dispose(RefStore** instance)
     return kNoErr;
 }
 
-MgErr RefStoreSupport_Run(RefStore** instance, int16_t operation, uint32_t* reference, LStrHandle* name, LStrHandle* data, RefStoreFlags* flags,
-                          uint32_t occurrence, RefStoreReferences*** references, LStrHandle* message, RefStoreObjectInfo* info)
+MgErr RefStoreSupport_Run(RefStore** instance, int16_t refStoreOperation, uint32_t* reference, LStrHandle* name, LStrHandle* data,
+                          RefStoreFlags* flags, uint32_t occurrence, RefStoreReferences*** references, OrNull<LStrHandle*> message,
+                          RefStoreObjectInfo* info)
 {
     RefStore* const store = *instance;
     if (!store)
@@ -323,7 +324,7 @@ MgErr RefStoreSupport_Run(RefStore** instance, int16_t operation, uint32_t* refe
     return CodeOf([&] {
         const std::lock_guard lock(store->m_lock);
         RefStore::Call call{reference, name, data, flags, occurrence, references, info};
-        const MgErr err = store->Run(RefStoreOperation(operation), &call);
+        const MgErr err = store->Run(RefStoreOperation(refStoreOperation), &call);
         if (!call.message.empty())
             PutText(message, call.message);
         return err;

@@ -46,7 +46,8 @@ MgErr RefStoreSupport_Dispose(RefStore** instance);  // kArgErr: there is none
 // All but the operation and the occurrence go in and out; handles that are null are made when they are needed. message says what was
 // wrong. kArgErr: no such object, name or operation. kNotLockedErr: data can be written under the lock only.
 constexpr MgErr kNotLockedErr = 5;
-MgErr RefStoreSupport_Run(RefStore** instance, int16_t operation, uint32_t* reference, LStrHandle* name, LStrHandle* data, RefStoreFlags* flags,
-                          uint32_t occurrence, RefStoreReferences*** references, LStrHandle* message, RefStoreObjectInfo* info);
+MgErr RefStoreSupport_Run(RefStore** instance, int16_t refStoreOperation, uint32_t* reference, LStrHandle* name, LStrHandle* data,
+                          RefStoreFlags* flags, uint32_t occurrence, RefStoreReferences*** references, OrNull<LStrHandle*> message,
+                          RefStoreObjectInfo* info);
 
 }

@@ -78,7 +78,7 @@ static MgErr Save(ResFile* file, const ResourceRecord& record)
 }
 
 // The file's whole contents, in memory.
-static MgErr Collect(const ResourceRecords* const* list, QuadChar fileCode, UHandle* contents)
+static MgErr Collect(OrNull<const ResourceRecords* const*> list, QuadChar fileCode, OrNull<UHandle*> contents)
 {
     ResFile* made = nullptr;
     if (const MgErr err = ResFileFactory::RCreateMemFile(&made, MakeQuadChar("KTWQ"), fileCode))
@@ -93,7 +93,7 @@ static MgErr Collect(const ResourceRecords* const* list, QuadChar fileCode, UHan
     return err ? err : closed;
 }
 
-MgErr REdSaveResFile(ConstPath path, ResourceRecords** list, QuadChar fileCode)
+MgErr REdSaveResFile(OrNull<ConstPath> path, OrNull<ResourceRecords**> list, QuadChar fileCode)
 {
     if (FExists(path))
         return kExistsErr;

@@ -35,7 +35,7 @@ PathRef ScriptServerFolder()
     return folder;
 }
 
-static MgErr LoadServer(const LinkIdentity& identity, ExtLib_t** library)
+static MgErr LoadServer(const LinkIdentity& identity, OrNull<ExtLib_t**> library)
 {
     return CodeOf([&] {
         PathRef file = ScriptServerFolder();
@@ -44,7 +44,7 @@ static MgErr LoadServer(const LinkIdentity& identity, ExtLib_t** library)
     });
 }
 
-static MgErr CreateScriptDLLObj(const LinkIdentity& identity, LoadState* load)
+static MgErr CreateScriptDLLObj(const LinkIdentity& identity, OrNull<LoadState*> load)
 {
     ExtLib_t* library = nullptr;
     if (const MgErr err = LoadServer(identity, &library))

@@ -10,8 +10,8 @@
 
 static MgErr Negative(MgErr err) { return err == kMemErr || err < 0 ? err : MgErr(-err); }
 
-MgErr DoFilPrintfNode(LStrHandle format, uintptr_t file, Bool32 isPath, uint32_t* refnumOut, int32_t count, int32_t* failIndex,
-                      const ArgumentRecord* arguments, const DSTM* typeMap)
+MgErr DoFilPrintfNode(OrNull<LStrHandle> format, PathOrRefnum file, Bool32 isPath, OrNull<uint32_t*> refnumOut, int32_t count,
+                      OrNull<int32_t*> failIndex, OrNull<const ArgumentRecord*> arguments, OrNull<const DSTM*> typeMap)
 {
     std::string text;
     if (const MgErr err = PrintValues(format, count, failIndex, arguments, typeMap, true, &text))
@@ -75,15 +75,16 @@ template <class Scan> static MgErr ScanWindows(File file, Scan scan)
     }
 }
 
-static MgErr ScanFile(File file, LStrHandle format, const FormatArguments& outputs, const void* const* defaults, int32_t* failIndex)
+static MgErr ScanFile(File file, OrNull<LStrHandle> format, const FormatArguments& outputs, const void* const* defaults, OrNull<int32_t*> failIndex)
 {
     const auto scan = [&](std::string_view text, int32_t* used) { return ReadValues(format, outputs, defaults, text, true, failIndex, used); };
     MgErr err;
     return ScanAhead(file, scan, &err) ? err : ScanWindows(file, scan);
 }
 
-MgErr DoFilScanfNode(LStrHandle format, uintptr_t file, Bool32 isPath, uint32_t* refnumOut, int32_t count, int32_t* failIndex,
-                     const void* const* defaults, const ArgumentRecord* outputs, const DSTM* typeMap)
+MgErr DoFilScanfNode(OrNull<LStrHandle> format, PathOrRefnum file, Bool32 isPath, OrNull<uint32_t*> refnumOut, int32_t count,
+                     OrNull<int32_t*> failIndex, OrNull<const void* const*> defaults, OrNull<const ArgumentRecord*> outputs,
+                     OrNull<const DSTM*> typeMap)
 {
     FileArgument from(file, isPath, kOpenFile, kFMReadOnly, refnumOut);
     if (from.Error())

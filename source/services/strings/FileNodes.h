@@ -2,13 +2,15 @@
 // services/files/FileArgument.h. Formats, values and their errors are those of FormatNodes.h; the errors of files are negative, too, but
 // for kMemErr.
 #pragma once
+#include "services/files/FileOpening.h"
 #include "services/strings/FormatArguments.h"
 #include "text/strings/LString.h"
 
 // Writes where the file stands. A path's file is made if need be.
-MgErr DoFilPrintfNode(LStrHandle format, uintptr_t file, Bool32 isPath, uint32_t* refnumOut, int32_t count, int32_t* failIndex,
-                      const ArgumentRecord* arguments, const DSTM* typeMap);
+MgErr DoFilPrintfNode(OrNull<LStrHandle> format, PathOrRefnum file, Bool32 isPath, OrNull<uint32_t*> refnumOut, int32_t count,
+                      OrNull<int32_t*> failIndex, OrNull<const ArgumentRecord*> arguments, OrNull<const DSTM*> typeMap);
 
 // The file then stands behind what was read.
-MgErr DoFilScanfNode(LStrHandle format, uintptr_t file, Bool32 isPath, uint32_t* refnumOut, int32_t count, int32_t* failIndex,
-                     const void* const* defaults, const ArgumentRecord* outputs, const DSTM* typeMap);
+MgErr DoFilScanfNode(OrNull<LStrHandle> format, PathOrRefnum file, Bool32 isPath, OrNull<uint32_t*> refnumOut, int32_t count,
+                     OrNull<int32_t*> failIndex, OrNull<const void* const*> defaults, OrNull<const ArgumentRecord*> outputs,
+                     OrNull<const DSTM*> typeMap);

@@ -46,7 +46,7 @@ static MgErr CheckConversion(const FormatConversion& conversion, const TDR& type
     return fits && (!conversion.hasLabel || type.HasUnits()) ? kNoErr : kFormatTypeErr;
 }
 
-MgErr CheckFormatString(const FormatParts& format, const FormatArguments& arguments, int32_t* failIndex)
+MgErr CheckFormatString(const FormatParts& format, const FormatArguments& arguments, OrNull<int32_t*> failIndex)
 {
     int32_t reached = 0;
     bool hasPositions = false;
@@ -79,7 +79,7 @@ static const char* DefaultConversion(const TDR& type)
     }
 }
 
-MgErr BuildDefaultFormat(const FormatArguments& arguments, std::string* format, int32_t* failIndex)
+MgErr BuildDefaultFormat(const FormatArguments& arguments, std::string* format, OrNull<int32_t*> failIndex)
 {
     constexpr size_t kLongestFormat = 254;
     format->clear();
@@ -100,7 +100,7 @@ MgErr BuildDefaultFormat(const FormatArguments& arguments, std::string* format, 
     return kNoErr;
 }
 
-MgErr PrepareFormat(LStrHandle given, const FormatArguments& arguments, std::optional<FormatParts>* format, int32_t* failIndex)
+MgErr PrepareFormat(OrNull<LStrHandle> given, const FormatArguments& arguments, std::optional<FormatParts>* format, OrNull<int32_t*> failIndex)
 {
     if (LHStrLen(given) > 0)
         return CheckFormatString(format->emplace(std::string_view(reinterpret_cast<const char*>(LHStrBuf(given)), size_t(LHStrLen(given)))),

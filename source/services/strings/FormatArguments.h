@@ -15,11 +15,11 @@ static_assert(sizeof(ArgumentRecord) == 8);
 
 class FormatArguments {
 public:
-    FormatArguments(int32_t count, const ArgumentRecord* records, const DSTM* typeMap)
+    FormatArguments(int32_t count, OrNull<const ArgumentRecord*> records, OrNull<const DSTM*> typeMap)
         : m_count(count), m_records(records), m_typeMap(typeMap)
     {}
     // A single value: only the first conversion of a format takes it, and any format will do.
-    FormatArguments(const TDR& type, const void* datum) : m_count(1), m_type(type), m_datum(const_cast<void*>(datum)) {}
+    FormatArguments(const TDR& type, OrNull<const void*> datum) : m_count(1), m_type(type), m_datum(const_cast<void*>(datum)) {}
 
     bool IsSingle() const { return !m_records; }
     int32_t Count() const { return m_count; }
@@ -58,10 +58,11 @@ enum FormatErr : int32_t {
 };
 
 // 0 or one of the first four. *failIndex, unless null, becomes the number of the argument that is to blame, or 0.
-[[nodiscard]] MgErr CheckFormatString(const FormatParts& format, const FormatArguments& arguments, int32_t* failIndex);
+[[nodiscard]] MgErr CheckFormatString(const FormatParts& format, const FormatArguments& arguments, OrNull<int32_t*> failIndex);
 
 // A conversion for each argument, and a blank behind it. kFormatTypeErr: then the number counts from 0.
-[[nodiscard]] MgErr BuildDefaultFormat(const FormatArguments& arguments, std::string* format, int32_t* failIndex);
+[[nodiscard]] MgErr BuildDefaultFormat(const FormatArguments& arguments, std::string* format, OrNull<int32_t*> failIndex);
 
 // The program's format once it is checked, or for an empty one the default. Throws std::bad_alloc.
-[[nodiscard]] MgErr PrepareFormat(LStrHandle given, const FormatArguments& arguments, std::optional<FormatParts>* format, int32_t* failIndex);
+[[nodiscard]] MgErr PrepareFormat(OrNull<LStrHandle> given, const FormatArguments& arguments, std::optional<FormatParts>* format,
+                                  OrNull<int32_t*> failIndex);

@@ -205,13 +205,13 @@ struct FormatParts::Keeper {
     std::unique_ptr<Kept> places[32];
 };
 
-FormatParts::FormatParts(std::string_view format, int32_t conversions)
+FormatParts::FormatParts(std::string_view format, int32_t conversionCount)
     : m_place(ThreadOwn<Keeper>().PlaceOf(format)), m_kept(std::move(m_place))
 {
     if (!m_kept)
         m_kept = std::make_unique<Kept>();
-    if (!m_kept->Is(format, conversions))
-        m_kept->Read(format, conversions);
+    if (!m_kept->Is(format, conversionCount))
+        m_kept->Read(format, conversionCount);
 }
 
 FormatParts::~FormatParts()

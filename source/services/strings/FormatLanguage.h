@@ -78,7 +78,7 @@ struct FormatPart {
 class FormatParts {
 public:
     // What would be conversions behind the first so many is text. Throws std::bad_alloc.
-    explicit FormatParts(std::string_view format, int32_t conversions = INT32_MAX);
+    explicit FormatParts(std::string_view format, int32_t conversionCount = INT32_MAX);
     ~FormatParts();
     FormatParts(const FormatParts&) = delete;
     FormatParts& operator=(const FormatParts&) = delete;

@@ -7,8 +7,8 @@
 #include "text/strings/LString.h"
 #include <algorithm>
 
-MgErr PrintValues(LStrHandle format, int32_t count, int32_t* failIndex, const ArgumentRecord* records, const DSTM* typeMap, bool toFile,
-                  std::string* text)
+MgErr PrintValues(OrNull<LStrHandle> format, int32_t count, OrNull<int32_t*> failIndex, OrNull<const ArgumentRecord*> records,
+                  OrNull<const DSTM*> typeMap, bool toFile, std::string* text)
 {
     const FormatArguments arguments(records ? std::max(count, 0) : 0, records, typeMap);
     std::optional<FormatParts> checked;
@@ -17,8 +17,8 @@ MgErr PrintValues(LStrHandle format, int32_t count, int32_t* failIndex, const Ar
     return FormatValues(arguments, *checked, toFile, text);
 }
 
-MgErr DoStrPrintfNode(LStrHandle format, LStrHandle initial, LStrHandle* output, int32_t count, int32_t* failIndex,
-                      const ArgumentRecord* arguments, const DSTM* typeMap)
+MgErr DoStrPrintfNode(OrNull<LStrHandle> format, OrNull<LStrHandle> initial, OrNull<LStrHandle*> output, int32_t count, OrNull<int32_t*> failIndex,
+                      OrNull<const ArgumentRecord*> arguments, OrNull<const DSTM*> typeMap)
 {
     if (!output) {
         DBG_REPORT(kDWarn, "NULL output string pointer passed to printf node");
@@ -44,8 +44,8 @@ std::string_view DefaultFormatOf(const TDR& type)
     return kind == kStringValue || kind == kSubStringValue || kind == kRefnumValue ? "%s" : "%g";
 }
 
-MgErr FormatConcat(int32_t prefixLength, const uint8_t* prefix, const DSTM* typeMap, int32_t typeIndex, const void* datum,
-                   int32_t formatLength, const uint8_t* format, LStrHandle* result)
+MgErr FormatConcat(int32_t prefixLength, const uint8_t* prefix, OrNull<const DSTM*> typeMap, int32_t typeIndex, const void* datum,
+                   int32_t formatLength, const uint8_t* format, OrNull<LStrHandle*> result)
 {
     if (!typeMap || !result)
         return kArgErr;
@@ -72,7 +72,7 @@ static MgErr CodeOfScan(MgErr err)
 }
 
 // Whether reading would change the text or the format under way.
-static bool HasOutputIn(LStrHandle text, const FormatArguments& outputs)
+static bool HasOutputIn(OrNull<LStrHandle> text, const FormatArguments& outputs)
 {
     for (int32_t i = 0; text && i < outputs.Count(); i++) {
         const ValueKind kind = KindOfValue(outputs.TypeOf(i));
@@ -83,8 +83,8 @@ static bool HasOutputIn(LStrHandle text, const FormatArguments& outputs)
     return false;
 }
 
-MgErr ReadValues(LStrHandle given, const FormatArguments& outputs, const void* const* defaults, std::string_view text, bool fromFile,
-                 int32_t* failIndex, int32_t* used)
+MgErr ReadValues(OrNull<LStrHandle> given, const FormatArguments& outputs, OrNull<const void* const*> defaults, std::string_view text, bool fromFile,
+                 OrNull<int32_t*> failIndex, int32_t* used)
 {
     std::optional<FormatParts> format;
     if (const MgErr err = PrepareFormat(given, outputs, &format, failIndex))
@@ -96,8 +96,9 @@ MgErr ReadValues(LStrHandle given, const FormatArguments& outputs, const void* c
     return CodeOfScan(result.err);
 }
 
-MgErr DoStrScanfNode(LStrHandle format, LStrHandle input, LStrHandle* remaining, int32_t offset, int32_t* offsetPast, int32_t count,
-                     int32_t* failIndex, const void* const* defaults, const ArgumentRecord* outputs, const DSTM* typeMap)
+MgErr DoStrScanfNode(OrNull<LStrHandle> format, OrNull<LStrHandle> input, OrNull<LStrHandle*> remaining, int32_t offset, OrNull<int32_t*> offsetPast,
+                     int32_t count, OrNull<int32_t*> failIndex, OrNull<const void* const*> defaults, OrNull<const ArgumentRecord*> outputs,
+                     OrNull<const DSTM*> typeMap)
 {
     if (count <= 0 || !outputs)
         return MgErr(-1);
@@ -118,8 +119,8 @@ MgErr DoStrScanfNode(LStrHandle format, LStrHandle input, LStrHandle* remaining,
     return err;
 }
 
-MgErr FormatStrip(int32_t length, const uint8_t* text, const DSTM* typeMap, int32_t typeIndex, const void* byDefault, void* output,
-                  int32_t formatLength, const uint8_t* format, void* rest, Bool32 restByReference)
+MgErr FormatStrip(int32_t length, const uint8_t* text, OrNull<const DSTM*> typeMap, int32_t typeIndex, OrNull<const void*> byDefault,
+                  OrNull<void*> output, int32_t formatLength, const uint8_t* format, OrNull<void*> rest, Bool32 restByReference)
 {
     if (!typeMap)
         return kArgErr;

@@ -7,12 +7,12 @@
 #include "text/strings/LString.h"
 
 // The text follows the initial one, which may be in the output's own handle. After an error the output is empty.
-MgErr DoStrPrintfNode(LStrHandle format, LStrHandle initial, LStrHandle* output, int32_t count, int32_t* failIndex,
-                      const ArgumentRecord* arguments, const DSTM* typeMap);
+MgErr DoStrPrintfNode(OrNull<LStrHandle> format, OrNull<LStrHandle> initial, OrNull<LStrHandle*> output, int32_t count, OrNull<int32_t*> failIndex,
+                      OrNull<const ArgumentRecord*> arguments, OrNull<const DSTM*> typeMap);
 
 // The prefix and one value. What a format does not understand is text.
-MgErr FormatConcat(int32_t prefixLength, const uint8_t* prefix, const DSTM* typeMap, int32_t typeIndex, const void* datum,
-                   int32_t formatLength, const uint8_t* format, LStrHandle* result);
+MgErr FormatConcat(int32_t prefixLength, const uint8_t* prefix, OrNull<const DSTM*> typeMap, int32_t typeIndex, const void* datum,
+                   int32_t formatLength, const uint8_t* format, OrNull<LStrHandle*> result);
 
 // For values that stand alone: "%s" for texts, else "%g".
 std::string_view DefaultFormatOf(const TDR& type);
@@ -21,16 +21,17 @@ std::string_view DefaultFormatOf(const TDR& type);
 // their defaults (ValueScanner.h).
 
 // From the offset on. What is left goes to remaining and the place where it begins to *offsetPast; both may be null.
-MgErr DoStrScanfNode(LStrHandle format, LStrHandle input, LStrHandle* remaining, int32_t offset, int32_t* offsetPast, int32_t count,
-                     int32_t* failIndex, const void* const* defaults, const ArgumentRecord* outputs, const DSTM* typeMap);
+MgErr DoStrScanfNode(OrNull<LStrHandle> format, OrNull<LStrHandle> input, OrNull<LStrHandle*> remaining, int32_t offset, OrNull<int32_t*> offsetPast,
+                     int32_t count, OrNull<int32_t*> failIndex, OrNull<const void* const*> defaults, OrNull<const ArgumentRecord*> outputs,
+                     OrNull<const DSTM*> typeMap);
 
 // One value; the rest of the text goes where StoreRestOfString puts it.
-MgErr FormatStrip(int32_t length, const uint8_t* text, const DSTM* typeMap, int32_t typeIndex, const void* byDefault, void* output,
-                  int32_t formatLength, const uint8_t* format, void* rest, Bool32 restByReference);
+MgErr FormatStrip(int32_t length, const uint8_t* text, OrNull<const DSTM*> typeMap, int32_t typeIndex, OrNull<const void*> byDefault,
+                  OrNull<void*> output, int32_t formatLength, const uint8_t* format, OrNull<void*> rest, Bool32 restByReference);
 
 // What the nodes for strings and those for files have in common. The program's format is checked first.
-[[nodiscard]] MgErr PrintValues(LStrHandle format, int32_t count, int32_t* failIndex, const ArgumentRecord* records, const DSTM* typeMap,
-                                bool toFile, std::string* text);
+[[nodiscard]] MgErr PrintValues(OrNull<LStrHandle> format, int32_t count, OrNull<int32_t*> failIndex, OrNull<const ArgumentRecord*> records,
+                                OrNull<const DSTM*> typeMap, bool toFile, std::string* text);
 // *used becomes the number of bytes that were read.
-[[nodiscard]] MgErr ReadValues(LStrHandle format, const FormatArguments& outputs, const void* const* defaults, std::string_view text,
-                               bool fromFile, int32_t* failIndex, int32_t* used);
+[[nodiscard]] MgErr ReadValues(OrNull<LStrHandle> format, const FormatArguments& outputs, OrNull<const void* const*> defaults, std::string_view text,
+                               bool fromFile, OrNull<int32_t*> failIndex, int32_t* used);

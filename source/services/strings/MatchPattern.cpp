@@ -148,7 +148,7 @@ struct Item {
 };
 
 struct Pattern {
-    explicit Pattern(LStrHandle compiled);
+    explicit Pattern(OrNull<LStrHandle> compiled);
 
     std::vector<Item> items;
     bool isAnchored = false;
@@ -172,7 +172,7 @@ Bytes ReadSet(const uint8_t* text, size_t length)
 }
 
 // Whatever the handle holds: what lies behind its end reads as the pattern's end.
-Pattern::Pattern(LStrHandle compiled)
+Pattern::Pattern(OrNull<LStrHandle> compiled)
 {
     const uint8_t* cursor = LHStrBuf(compiled);
     const uint8_t* const end = cursor + LHStrLen(compiled);
@@ -299,7 +299,7 @@ int32_t Matcher::MatchAt(int32_t at)
 
 }  // namespace
 
-MgErr MakePattern(int32_t length, const uint8_t* pattern, LStrHandle* compiled)
+MgErr MakePattern(int32_t length, const uint8_t* pattern, OrNull<LStrHandle*> compiled)
 {
     if (!compiled) {
         DBG_REPORT(kDWarnInternal, "MakePat: no result ptr?");
@@ -309,7 +309,7 @@ MgErr MakePattern(int32_t length, const uint8_t* pattern, LStrHandle* compiled)
     return LStrFromPtr(compiled, int32_t(code.size()), code.data());
 }
 
-static bool FindMatch(LStrHandle compiled, int32_t length, const uint8_t* text, int32_t* start, int32_t* end)
+static bool FindMatch(OrNull<LStrHandle> compiled, int32_t length, const uint8_t* text, int32_t* start, int32_t* end)
 {
     const Pattern pattern(compiled);
     Matcher matcher(pattern, text, length);
@@ -324,13 +324,13 @@ static bool FindMatch(LStrHandle compiled, int32_t length, const uint8_t* text, 
     return false;
 }
 
-static bool IsIn(const uint8_t* text, const void* piece, bool byReference)
+static bool IsIn(const uint8_t* text, OrNull<const void*> piece, bool byReference)
 {
     return piece && !byReference && LiesIn(text, *static_cast<const LStrHandle*>(piece));
 }
 
-MgErr MatchPattern(LStrHandle compiled, int32_t length, const uint8_t* text, int32_t offset, void* before, void* match, void* after,
-                   int32_t* offsetPast, int32_t byReference)
+MgErr MatchPattern(OrNull<LStrHandle> compiled, int32_t length, const uint8_t* text, int32_t offset, OrNull<void*> before, OrNull<void*> match,
+                   OrNull<void*> after, OrNull<int32_t*> offsetPast, MatchPieces byReference)
 {
     enum { kBefore = 1, kMatch = 2, kAfter = 4 };
     length = std::max(length, 0);

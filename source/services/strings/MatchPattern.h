@@ -7,13 +7,16 @@
 #pragma once
 #include "types/kinds/containers/DataCopy.h"
 
+// Of 1: what lies before the match, 2: the match, 4: what lies behind it; added up.
+using MatchPieces = int32_t;
+
 enum CharacterClass : int32_t { kNoClass, kControlClass, kSpaceClass, kDigitClass, kUpperClass, kLowerClass, kPunctClass };
 CharacterClass LexClass(uint8_t c);  // kNoClass from 128 on
 
-MgErr MakePattern(int32_t length, const uint8_t* pattern, LStrHandle* compiled);
+MgErr MakePattern(int32_t length, const uint8_t* pattern, OrNull<LStrHandle*> compiled);
 
 // Looks from the offset on; a match starts before the end of the text. The pieces go where StoreRestOfString puts them: byReference has a
 // bit for each. Without a match the whole text is before it and *offsetPast becomes -1. The time grows with the length of the text times
 // that of the pattern, whatever they are.
-MgErr MatchPattern(LStrHandle compiled, int32_t length, const uint8_t* text, int32_t offset, void* before, void* match, void* after,
-                   int32_t* offsetPast, int32_t byReference);
+MgErr MatchPattern(OrNull<LStrHandle> compiled, int32_t length, const uint8_t* text, int32_t offset, OrNull<void*> before, OrNull<void*> match,
+                   OrNull<void*> after, OrNull<int32_t*> offsetPast, MatchPieces byReference);

@@ -25,7 +25,7 @@ MgErr PadLeftToLStr(int32_t width, LStrHandle* output, int32_t length, const cha
     return kNoErr;
 }
 
-MgErr RTMakeIntStr(int32_t width, NumType numType, const void* value, LStrHandle* output, int32_t base, Bool32 isSigned)
+MgErr RTMakeIntStr(int32_t width, NumType numType, OrNull<const void*> value, LStrHandle* output, NumberBase base, Bool32 isSigned)
 {
     const bool isDecimal = base == 10;
     if (!value || (!isDecimal && base != 2 && base != 8 && base != 16))
@@ -44,7 +44,7 @@ MgErr RTMakeIntStr(int32_t width, NumType numType, const void* value, LStrHandle
     return PadLeftToLStr(width, output, length, text, isDecimal ? ' ' : '0');
 }
 
-static MgErr MakeRealStr(int32_t width, KCode kCode, bool localDecimal, LStrHandle* output, NumType numType, const void* value)
+static MgErr MakeRealStr(int32_t width, KCode kCode, bool localDecimal, LStrHandle* output, NumType numType, OrNull<const void*> value)
 {
     char text[kNumberBuffer];
     int32_t noPrefix = kNoSIPrefix;
@@ -53,27 +53,27 @@ static MgErr MakeRealStr(int32_t width, KCode kCode, bool localDecimal, LStrHand
     return PadLeftToLStr(width, output, length, text, ' ');
 }
 
-MgErr RTMakeExpStr(int32_t width, int32_t precision, Bool32 localDecimal, LStrHandle* output, NumType numType, const void* value)
+MgErr RTMakeExpStr(int32_t width, int32_t precision, Bool32 localDecimal, LStrHandle* output, NumType numType, OrNull<const void*> value)
 {
     return MakeRealStr(width, ScientificKCode(std::clamp(precision, 0, kMaxKCodePrecision - 1)), localDecimal, output, numType, value);
 }
 
-MgErr RTMakeFraStr(int32_t width, int32_t precision, Bool32 localDecimal, LStrHandle* output, NumType numType, const void* value)
+MgErr RTMakeFraStr(int32_t width, int32_t precision, Bool32 localDecimal, LStrHandle* output, NumType numType, OrNull<const void*> value)
 {
     return MakeRealStr(width, FixedKCode(std::clamp<int32_t>(precision, 0, kMaxKCodePrecision)), localDecimal, output, numType, value);
 }
 
-MgErr RTMakeEngStr(int32_t width, int32_t precision, Bool32 localDecimal, LStrHandle* output, NumType numType, const void* value)
+MgErr RTMakeEngStr(int32_t width, int32_t precision, Bool32 localDecimal, LStrHandle* output, NumType numType, OrNull<const void*> value)
 {
     return MakeRealStr(width, int16_t(kEngineeringClass + std::clamp(precision, 0, 31)), localDecimal, output, numType, value);
 }
 
-static TDRNumeric NumericTypeOf(const DSTM* typeMap, int32_t typeIndex)
+static TDRNumeric NumericTypeOf(OrNull<const DSTM*> typeMap, int32_t typeIndex)
 {
     return typeMap ? TDRNumeric(typeMap->GetTME(uint32_t(typeIndex)).GetTD()) : TDRNumeric();
 }
 
-MgErr RTMakeStrTDR(const DSTM* typeMap, int32_t typeIndex, const void* value, int32_t width, KCode kCode, Bool32 localDecimal,
+MgErr RTMakeStrTDR(OrNull<const DSTM*> typeMap, int32_t typeIndex, OrNull<const void*> value, int32_t width, KCode kCode, Bool32 localDecimal,
                    LStrHandle* output)
 {
     const TDRNumeric type = NumericTypeOf(typeMap, typeIndex);
@@ -87,7 +87,7 @@ MgErr RTMakeStrTDR(const DSTM* typeMap, int32_t typeIndex, const void* value, in
 }
 
 // Plain numbers. The cursor moves behind them.
-static void ReadNumber(const uint8_t** cursor, int32_t length, int32_t numType, KCode kCode, uint8_t decimalPoint, void* value)
+static void ReadNumber(const uint8_t** cursor, int32_t length, int32_t numType, KCode kCode, uint8_t decimalPoint, OrNull<void*> value)
 {
     static constexpr int32_t kBases[] = {10, 10, 16, 8, 2};
     if (kCode >= kDecimalKCode && kCode <= kBinaryKCode && NumClass(numType) <= kUnsignedInt) {
@@ -99,8 +99,8 @@ static void ReadNumber(const uint8_t** cursor, int32_t length, int32_t numType, 
         SciStrToNum(cursor, length, numType | kAllowSIPrefix, value, decimalPoint);
 }
 
-MgErr RTStrToNumTDR(int32_t* offset, LStrHandle text, KCode kCode, Bool32 localDecimal, const DSTM* typeMap, int32_t typeIndex,
-                    void* output)
+MgErr RTStrToNumTDR(OrNull<int32_t*> offset, OrNull<LStrHandle> text, KCode kCode, Bool32 localDecimal, OrNull<const DSTM*> typeMap,
+                    int32_t typeIndex, OrNull<void*> output)
 {
     const TDRNumeric type = NumericTypeOf(typeMap, typeIndex);
     if (!type || !output)

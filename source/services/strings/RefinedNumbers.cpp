@@ -9,7 +9,7 @@
 #include <cmath>
 #include <cstdlib>
 
-static std::string Print(const void* value, NumType numType, KCode kCode, uint8_t decimalPoint, int32_t* exponent)
+static std::string Print(OrNull<const void*> value, NumType numType, KCode kCode, uint8_t decimalPoint, OrNull<int32_t*> exponent)
 {
     char text[1024];
     const int32_t length = NumToTextEx(value, numType, &kCode, text, sizeof text, decimalPoint, exponent);
@@ -36,7 +36,7 @@ struct RoundedNumber {
     double value;
 };
 
-static std::string PrintSignificant(double x, KCode kCode, int32_t precision, uint8_t decimalPoint, int32_t* exponent)
+static std::string PrintSignificant(double x, KCode kCode, int32_t precision, uint8_t decimalPoint, OrNull<int32_t*> exponent)
 {
     const int32_t count = std::clamp<int32_t>(precision, 1, kMaxKCodePrecision);
     const RoundedNumber rounded(x, count);
@@ -68,8 +68,8 @@ static void TrimZeros(std::string* text, uint8_t decimalPoint)
     text->erase(kept, end - kept);
 }
 
-static std::string FormatOnePart(const void* value, NumType numType, KCode kCode, int32_t precision, bool significantDigits, bool trimZeros,
-                              uint8_t decimalPoint, int32_t* exponent)
+static std::string FormatOnePart(OrNull<const void*> value, NumType numType, KCode kCode, int32_t precision, bool significantDigits, bool trimZeros,
+                                 uint8_t decimalPoint, OrNull<int32_t*> exponent)
 {
     double x;
     ConvertNum(numType, value, fD, &x);
@@ -83,7 +83,7 @@ static std::string FormatOnePart(const void* value, NumType numType, KCode kCode
 }
 
 std::string FormatNumberRefined(const void* value, NumType numType, KCode kCode, int32_t precision, bool significantDigits,
-                                bool trimZeros, uint8_t decimalPoint, int32_t* exponent)
+                                bool trimZeros, uint8_t decimalPoint, OrNull<int32_t*> exponent)
 {
     if (NumClass(numType) != kComplex)
         return FormatOnePart(value, numType, kCode, precision, significantDigits, trimZeros, decimalPoint, exponent);

@@ -409,8 +409,8 @@ std::string InsertEverywhere(std::string_view string, std::string_view text)
 
 }  // namespace
 
-MgErr RegExpCompileAndMatch(const char* pattern, int32_t patternLength, const char* subject, int32_t subjectLength, bool caseInsensitive,
-                            bool multiline, int32_t startOffset, Int32ArrayHandle* offsets)
+MgErr RegExpCompileAndMatch(OrNull<const char*> pattern, int32_t patternLength, const char* subject, int32_t subjectLength, bool caseInsensitive,
+                            bool multiline, int32_t startOffset, OrNull<Int32ArrayHandle*> offsets)
 {
     if (!offsets)
         return kArgErr;
@@ -429,8 +429,8 @@ MgErr RegExpCompileAndMatch(const char* pattern, int32_t patternLength, const ch
     return err;
 }
 
-MgErr MatchRegExp(LStrHandle pattern, LStrHandle subject, bool caseInsensitive, bool multiline, bool literal, int32_t startOffset,
-                  Int32ArrayHandle* offsets)
+MgErr MatchRegExp(OrNull<LStrHandle> pattern, OrNull<LStrHandle> subject, bool caseInsensitive, bool multiline, bool literal, int32_t startOffset,
+                  OrNull<Int32ArrayHandle*> offsets)
 {
     const std::string escaped = literal ? Escaped(ViewOf(pattern)) : std::string();
     const std::string_view used = literal ? escaped : ViewOf(pattern), text = ViewOf(subject);
@@ -527,7 +527,7 @@ bool DifferInCaseOnly(char a, char b) { return !((a ^ b) & ~0x20); }
 
 }  // namespace
 
-RegExpFilter::RegExpFilter(LStrHandle pattern, bool caseInsensitive)
+RegExpFilter::RegExpFilter(OrNull<LStrHandle> pattern, bool caseInsensitive)
 {
     if (!LHStrLen(pattern))
         return;
@@ -553,7 +553,7 @@ bool RegExpFilter::Matches(std::string_view text)
     return !m_expression || (!m_isBad && HasNeeded(text) && m_expression->IsFoundIn(text));
 }
 
-MgErr EscapeRegExp(LStrHandle text)
+MgErr EscapeRegExp(OrNull<LStrHandle> text)
 {
     if (!text)
         return kArgErr;
@@ -584,8 +584,8 @@ static MgErr ReplaceMatches(std::string_view pattern, std::string_view replaceme
     return err;
 }
 
-MgErr RegExpReplace(LStrHandle pattern, LStrHandle replacement, LStrHandle* string, Bool32 caseInsensitive, Bool32 multiline,
-                    Bool32 literal, int32_t startOffset, Bool32 replaceAll, int32_t* replacements, int32_t* past)
+MgErr RegExpReplace(OrNull<LStrHandle> pattern, OrNull<LStrHandle> replacement, OrNull<LStrHandle*> string, Bool32 caseInsensitive, Bool32 multiline,
+                    Bool32 literal, int32_t startOffset, Bool32 replaceAll, OrNull<int32_t*> replacements, OrNull<int32_t*> past)
 {
     int32_t count = 0, next = -1;
     if (replacements)

@@ -17,16 +17,16 @@ enum RegExpErr : int32_t {
 
 // Pairs of start and end, first of the whole match, then of each group; -1 for what had no part in it. After an error there
 // are none. The handle variable may hold null.
-[[nodiscard]] MgErr RegExpCompileAndMatch(const char* pattern, int32_t patternLength, const char* subject, int32_t subjectLength,
-                                          bool caseInsensitive, bool multiline, int32_t startOffset, Int32ArrayHandle* offsets);
+[[nodiscard]] MgErr RegExpCompileAndMatch(OrNull<const char*> pattern, int32_t patternLength, const char* subject, int32_t subjectLength,
+                                          bool caseInsensitive, bool multiline, int32_t startOffset, OrNull<Int32ArrayHandle*> offsets);
 // With literal the pattern is plain text.
-[[nodiscard]] MgErr MatchRegExp(LStrHandle pattern, LStrHandle subject, bool caseInsensitive, bool multiline, bool literal,
-                                int32_t startOffset, Int32ArrayHandle* offsets);
+[[nodiscard]] MgErr MatchRegExp(OrNull<LStrHandle> pattern, OrNull<LStrHandle> subject, bool caseInsensitive, bool multiline, bool literal,
+                                int32_t startOffset, OrNull<Int32ArrayHandle*> offsets);
 
 // One pattern for many texts, compiled once. A bad one matches nothing, an empty one all.
 class RegExpFilter {
 public:
-    RegExpFilter(LStrHandle pattern, bool caseInsensitive);
+    RegExpFilter(OrNull<LStrHandle> pattern, bool caseInsensitive);
     ~RegExpFilter();
     bool Matches(std::string_view text);
 
@@ -38,9 +38,9 @@ private:
     bool m_isBad = false;
 };
 
-[[nodiscard]] MgErr EscapeRegExp(LStrHandle text);  // in place
+[[nodiscard]] MgErr EscapeRegExp(OrNull<LStrHandle> text);  // in place
 
 // The replacement holds $1 or ${12} for groups, and \ before a character that is meant literally. *past becomes where to look
 // on in the result, or -1 without a match; both outputs may be null.
-MgErr RegExpReplace(LStrHandle pattern, LStrHandle replacement, LStrHandle* string, Bool32 caseInsensitive, Bool32 multiline,
-                    Bool32 literal, int32_t startOffset, Bool32 replaceAll, int32_t* replacements, int32_t* past);
+MgErr RegExpReplace(OrNull<LStrHandle> pattern, OrNull<LStrHandle> replacement, OrNull<LStrHandle*> string, Bool32 caseInsensitive, Bool32 multiline,
+                    Bool32 literal, int32_t startOffset, Bool32 replaceAll, OrNull<int32_t*> replacements, OrNull<int32_t*> past);

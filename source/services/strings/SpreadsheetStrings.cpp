@@ -10,7 +10,7 @@
 
 static std::string_view View(int32_t length, const void* text) { return {static_cast<const char*>(text), size_t(std::max(length, 0))}; }
 
-static TDRArrayBase ArrayType(const DSTM* typeMap, int32_t typeIndex)
+static TDRArrayBase ArrayType(OrNull<const DSTM*> typeMap, int32_t typeIndex)
 {
     const TDR type = typeMap ? typeMap->GetTME(uint32_t(typeIndex)).GetTD() : TDR();
     return type.IsArrayOnly() ? TDRArrayBase(type) : TDRArrayBase();
@@ -77,8 +77,8 @@ void TableWriter::WriteTableLevel(size_t level)
 
 static std::string_view Given(std::string_view text, std::string_view otherwise) { return text.empty() ? otherwise : text; }
 
-MgErr ArrayToTable(UHandle array, const DSTM* typeMap, int32_t typeIndex, int32_t formatLength, const uint8_t* format, LStrHandle* result,
-                   int32_t delimiterLength, const uint8_t* delimiter)
+MgErr ArrayToTable(OrNull<UHandle> array, OrNull<const DSTM*> typeMap, int32_t typeIndex, int32_t formatLength, const uint8_t* format,
+                   OrNull<LStrHandle*> result, int32_t delimiterLength, const uint8_t* delimiter)
 {
     const TDRArrayBase type = ArrayType(typeMap, typeIndex);
     if (!type || !type.GetNumDims() || !result)
@@ -242,8 +242,8 @@ std::vector<std::string_view> Delimiters(int32_t length, const void* delimiter, 
 
 }  // namespace
 
-MgErr TableToArray(int32_t length, const uint8_t* text, int32_t formatLength, const uint8_t* format, const DSTM* typeMap, int32_t typeIndex,
-                   UHandle* array, int32_t delimiterLength, const void* delimiter, Bool32 delimiterIsArray)
+MgErr TableToArray(int32_t length, const uint8_t* text, int32_t formatLength, const uint8_t* format, OrNull<const DSTM*> typeMap, int32_t typeIndex,
+                   OrNull<UHandle*> array, int32_t delimiterLength, const void* delimiter, Bool32 delimiterIsArray)
 {
     const TDRArrayBase type = ArrayType(typeMap, typeIndex);
     if (!type || !type.GetNumDims() || !array)

@@ -10,7 +10,7 @@
 #include <utility>
 #include <vector>
 
-MgErr StoreRestOfString(int32_t length, const uint8_t* text, void* rest, bool byReference)
+MgErr StoreRestOfString(int32_t length, const uint8_t* text, OrNull<void*> rest, bool byReference)
 {
     if (!rest || length < 0)
         return kArgErr;
@@ -20,9 +20,9 @@ MgErr StoreRestOfString(int32_t length, const uint8_t* text, void* rest, bool by
     return kNoErr;
 }
 
-bool LiesIn(const uint8_t* text, LStrHandle h) { return h && text >= LHStrBuf(h) && text < LHStrBuf(h) + LHStrLen(h); }
+bool LiesIn(const uint8_t* text, OrNull<LStrHandle> h) { return h && text >= LHStrBuf(h) && text < LHStrBuf(h) + LHStrLen(h); }
 
-MgErr StoreJoined(int32_t prefixLength, const uint8_t* prefix, std::string_view added, LStrHandle* result)
+MgErr StoreJoined(int32_t prefixLength, const uint8_t* prefix, std::string_view added, OrNull<LStrHandle*> result)
 {
     if (prefixLength <= 0 || !result)
         return LStrFromPtr(result, int32_t(added.size()), added.data());
@@ -40,13 +40,13 @@ bool HasPrefix(int32_t length, const uint8_t* text, int32_t prefixLength, const 
     return prefixLength <= 0 || (prefixLength <= length && std::memcmp(text, prefix, size_t(prefixLength)) == 0);
 }
 
-MgErr CopySubLStr(LStrHandle source, int32_t offset, int32_t length, LStrHandle* destination)
+MgErr CopySubLStr(OrNull<LStrHandle> source, int32_t offset, int32_t length, OrNull<LStrHandle*> destination)
 {
     offset = std::clamp(offset, 0, LHStrLen(source));
     return LStrFromPtr(destination, std::clamp(length, 0, LHStrLen(source) - offset), LHStrBuf(source) + offset);
 }
 
-int32_t GetNextCharacter(LStrHandle string, int32_t offset, LStrHandle* character)
+int32_t GetNextCharacter(OrNull<LStrHandle> string, int32_t offset, OrNull<LStrHandle*> character)
 {
     offset = std::clamp(offset, 0, LHStrLen(string));
     const int32_t next = offset < LHStrLen(string) ? NextCharIndex(LHStrBuf(string), offset) : offset;
@@ -60,7 +60,7 @@ int32_t GetNextCharacter(LStrHandle string, int32_t offset, LStrHandle* characte
     return next;
 }
 
-int32_t SubStrCmp(const SString* a, const SString* b)
+int32_t SubStrCmp(OrNull<const SString*> a, OrNull<const SString*> b)
 {
     if (a == b)
         return 0;
@@ -88,13 +88,13 @@ static std::string_view LineOf(std::string_view text, int32_t index)
 }
 
 MgErr IndexLineConcat(int32_t prefixLength, const uint8_t* prefix, int32_t lineIndex, int32_t length, const uint8_t* text,
-                      LStrHandle* result)
+                      OrNull<LStrHandle*> result)
 {
     return StoreJoined(prefixLength, prefix, LineOf(AsView(length, text), lineIndex), result);
 }
 
 MgErr SelectStrip(int32_t length, const uint8_t* text, int32_t firstLength, const uint8_t* first, int32_t secondLength,
-                  const uint8_t* second, uint8_t* isFirst, void* rest, Bool32 restByReference)
+                  const uint8_t* second, OrNull<uint8_t*> isFirst, OrNull<void*> rest, Bool32 restByReference)
 {
     const bool hasFirst = HasPrefix(length, text, firstLength, first);
     if (isFirst)
@@ -107,7 +107,8 @@ MgErr SelectStrip(int32_t length, const uint8_t* text, int32_t firstLength, cons
     return StoreRestOfString(length - taken, text + taken, rest, restByReference);
 }
 
-MgErr IndexStrip(int32_t length, const uint8_t* text, const StringElements* strings, int32_t* index, void* rest, Bool32 restByReference)
+MgErr IndexStrip(int32_t length, const uint8_t* text, OrNull<const StringElements*> strings, OrNull<int32_t*> index, OrNull<void*> rest,
+                 Bool32 restByReference)
 {
     int32_t found = -1, taken = 0;
     for (int32_t i = 0; strings && strings->first && i < strings->count && found < 0; i++) {
@@ -124,7 +125,7 @@ MgErr IndexStrip(int32_t length, const uint8_t* text, const StringElements* stri
 }
 
 // What the locale cannot compare counts as equal, so the comparison may contradict itself. Merging copes with that.
-MgErr LocaleAwareStringArraySort(uint8_t* elements, int32_t count, int32_t stride)
+MgErr LocaleAwareStringArraySort(OrNull<uint8_t*> elements, int32_t count, int32_t stride)
 {
     if (!elements || count < 2)
         return kNoErr;
@@ -146,7 +147,7 @@ MgErr LocaleAwareStringArraySort(uint8_t* elements, int32_t count, int32_t strid
 
 // -- C and Pascal strings
 
-static void PutXStr(LStrHandle source, uint8_t* to, int32_t length, bool isPascal)
+static void PutXStr(OrNull<LStrHandle> source, uint8_t* to, int32_t length, bool isPascal)
 {
     if (isPascal)
         *to++ = uint8_t(length);
@@ -155,7 +156,7 @@ static void PutXStr(LStrHandle source, uint8_t* to, int32_t length, bool isPasca
         to[length] = 0;
 }
 
-MgErr LStrToXStr(LStrHandle source, void* destination, XStrFlag flags)
+MgErr LStrToXStr(OrNull<LStrHandle> source, OrNull<void*> destination, XStrFlag flags)
 {
     if (!destination)
         return kArgErr;
@@ -170,7 +171,7 @@ MgErr LStrToXStr(LStrHandle source, void* destination, XStrFlag flags)
     return kNoErr;
 }
 
-MgErr XStrToLStr(void* source, LStrHandle* destination, XStrFlag flags)
+MgErr XStrToLStr(OrNull<void*> source, OrNull<LStrHandle*> destination, XStrFlag flags)
 {
     if (source && !(flags & kXStrPointer))
         source = *static_cast<UHandle>(source);
@@ -189,7 +190,7 @@ static bool AreInnerFlags(XStrFlag flags, const char* routine)
     return false;
 }
 
-MgErr LStrToInnerLStrXStr(LStrHandle source, LStrHandle* destination, XStrFlag flags)
+MgErr LStrToInnerLStrXStr(OrNull<LStrHandle> source, OrNull<LStrHandle*> destination, XStrFlag flags)
 {
     if (!AreInnerFlags(flags, "LStrToInnerLStrXStr"))
         return kFailureErr;
@@ -201,7 +202,7 @@ MgErr LStrToInnerLStrXStr(LStrHandle source, LStrHandle* destination, XStrFlag f
 }
 
 // The string may lack its terminator, or be shorter than its length byte says.
-MgErr InnerLStrXStrToLStr(LStrHandle source, LStrHandle* destination, XStrFlag flags)
+MgErr InnerLStrXStrToLStr(OrNull<LStrHandle> source, OrNull<LStrHandle*> destination, XStrFlag flags)
 {
     if (!AreInnerFlags(flags, "InnerLStrXStrToLStr"))
         return kFailureErr;

@@ -18,7 +18,7 @@ static int32_t NumTypeOf(const JQDataPtr& value) { return PlainTypeCode(value.Ge
 static bool IsNumber(const JQDataPtr& value) { return IsBasicNumericCode(value.GetTD().GetTypeCode()); }
 static bool IsReal(const JQDataPtr& value) { return IsNumber(value) && NumClass(NumTypeOf(value)) != kComplex; }
 
-static MgErr PutText(LStrHandle* text, bool append, const char* made, int32_t length)
+static MgErr PutText(LStrHandle* text, bool append, OrNull<const char*> made, int32_t length)
 {
     return append ? JQSubString(text).Append(made, length) : LStrFromPtr(text, length, made);
 }
@@ -114,7 +114,7 @@ MgErr TextToRelTime(const JQSubString& format, const JQSubString& text, int32_t*
 }
 
 // The conversion as the time formats' parser knows it, without positions and units.
-static MgErr ExpandFormat(const FormatConversion& how, bool isRelative, const JQSubString& text, LStrHandle* format, double value)
+static MgErr ExpandFormat(const FormatConversion& how, bool isRelative, const JQSubString& text, OrNull<LStrHandle*> format, double value)
 {
     std::string conversion = "%";
     if (how.precision >= 0)
@@ -199,17 +199,17 @@ MgErr TextToTime(const FormatConversion& how, const JQSubString& text, int32_t* 
     return TextToAbsTime(expanded, WithoutTextBehindZone(expanded, text, *offset), offset, JQDataPtr(GetATime128TD(), &initial), output);
 }
 
-MgErr FormatDateTimeString(LStrHandle format, NumType typeCode, void* datum, Bool32 utc, LStrHandle* output)
+MgErr FormatDateTimeString(OrNull<LStrHandle> format, NumType numTypeOrTimestamp, OrNull<void*> datum, Bool32 utc, LStrHandle* output)
 {
     AutoDSHandle<LStrHandle> expanded;
     const JQSubString given = LHStrLen(format) ? JQSubString(format) : JQSubString("%c");
     if (const MgErr err = GetExpandedTimeFormat(nullptr, given, expanded.Slot(), 0))
         return err;
-    const bool isNumber = IsBasicNumericCode(typeCode & 0xFF);
-    if (!isNumber && typeCode != kTimeStampCode) {
+    const bool isNumber = IsBasicNumericCode(numTypeOrTimestamp & 0xFF);
+    if (!isNumber && numTypeOrTimestamp != kTimeStampCode) {
         DBG_REPORT(kDWarn, "FormatDateTimeString called with bad datatype");
         return kArgErr;
     }
-    const TDR type = isNumber ? TDR(MakeDefault(PlainTypeCode(TDTypeCode(typeCode & 0xFF)))) : GetATime128TD();
+    const TDR type = isNumber ? TDR(MakeDefault(PlainTypeCode(TDTypeCode(numTypeOrTimestamp & 0xFF)))) : GetATime128TD();
     return AbsTimeToText(JQSubString(expanded.Get()), JQDataPtr(type, datum), output, 0, utc);
 }

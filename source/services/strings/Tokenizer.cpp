@@ -119,7 +119,7 @@ int32_t MatchOperator(const uint8_t** position, const uint8_t* end, const uint8_
 
 namespace {
 
-int32_t CountOf(LStrArrayHandle list) { return list ? (*list)->count : 0; }
+int32_t CountOf(OrNull<LStrArrayHandle> list) { return list ? (*list)->count : 0; }
 
 // Empty for an index that the list doesn't have: the cache may have been made for another one.
 std::string_view StringOf(LStrArrayHandle list, int32_t index)
@@ -317,8 +317,9 @@ std::string_view Tokenizer::Read(const uint8_t* start, int32_t* index, const uin
 
 static bool IsCacheOf(const TokenizeCache& cache) { return cache.operatorOrder && cache.delimiterOrder && cache.firstWithByte; }
 
-MgErr TokenizeString(const uint8_t* text, int32_t length, LStrArrayHandle* delimiters, LStrArrayHandle operators, int32_t* offset,
-                     Bool32 emptyTokens, LStrHandle* token, int32_t* tokenIndex, TokenizeCache* cache)
+MgErr TokenizeString(const uint8_t* text, int32_t length, OrNull<LStrArrayHandle*> delimiters, OrNull<LStrArrayHandle> operators,
+                     OrNull<int32_t*> offset, Bool32 emptyTokens, OrNull<LStrHandle*> token, OrNull<int32_t*> tokenIndex,
+                     OrNull<TokenizeCache*> cache)
 {
     if (!offset || length < 0)
         return kArgErr;

@@ -93,7 +93,7 @@ static int16_t IntegerKCode(uint8_t code)  // 0: the code is that of a real numb
     return 0;
 }
 
-static void PutNumber(const FormatConversion& how, uint8_t decimalPoint, int32_t numType, const void* value, KCode kCode, std::string* to)
+static void PutNumber(const FormatConversion& how, uint8_t decimalPoint, int32_t numType, OrNull<const void*> value, KCode kCode, std::string* to)
 {
     char text[1024];
     const int32_t length = NumToTextEx(value, NumType(numType), &kCode, text, sizeof text, decimalPoint);
@@ -104,14 +104,14 @@ namespace {
 
 class NumberFormatter {
 public:
-    NumberFormatter(const FormatConversion& how, uint8_t decimalPoint, ValueKind kind, const TDR& type, const void* datum);
+    NumberFormatter(const FormatConversion& how, uint8_t decimalPoint, ValueKind kind, const TDR& type, OrNull<const void*> datum);
     void Put(std::string* to);
 
 private:
     void ConvertToLabel(const TDR& type);
     int16_t ChooseKCode() const;
-    bool IsLarge(const void* value, int32_t numType) const;
-    std::string Print(KCode kCode, int32_t* decade) const;
+    bool IsLarge(OrNull<const void*> value, int32_t numType) const;
+    std::string Print(KCode kCode, OrNull<int32_t*> decade) const;
     std::string PrintWithPrefix(KCode kCode);
 
     const FormatConversion& m_how;
@@ -126,7 +126,7 @@ private:
     int32_t m_decade = kNoUnitPrefix;  // of the label's prefix
 };
 
-NumberFormatter::NumberFormatter(const FormatConversion& how, uint8_t decimalPoint, ValueKind kind, const TDR& type, const void* datum)
+NumberFormatter::NumberFormatter(const FormatConversion& how, uint8_t decimalPoint, ValueKind kind, const TDR& type, OrNull<const void*> datum)
     : m_how(how), m_decimalPoint(decimalPoint), m_numType(type.GetTypeCode()), m_value(datum),
       m_precision(how.precision < 0 ? 6 : std::min<int32_t>(how.precision, kMaxKCodePrecision)),
       m_hasUnits(m_numType >= kTCUnitFloat32 && m_numType <= kTCUnitComplexExt)
@@ -163,7 +163,7 @@ void NumberFormatter::ConvertToLabel(const TDR& type)
 }
 
 // Whether fixed notation would not suit it: the first digit is too far from the decimal point.
-bool NumberFormatter::IsLarge(const void* value, int32_t numType) const
+bool NumberFormatter::IsLarge(OrNull<const void*> value, int32_t numType) const
 {
     double x;
     ConvertNum(numType, value, fD, &x);
@@ -196,7 +196,7 @@ int16_t NumberFormatter::ChooseKCode() const
     return isLarge ? int16_t(scientific) : fixed;
 }
 
-std::string NumberFormatter::Print(KCode kCode, int32_t* decade) const
+std::string NumberFormatter::Print(KCode kCode, OrNull<int32_t*> decade) const
 {
     if (m_how.significantDigits || m_how.trimZeros)
         return FormatNumberRefined(m_value, NumType(m_numType), kCode, m_precision, m_how.significantDigits, m_how.trimZeros, m_decimalPoint,
@@ -241,11 +241,11 @@ public:
     void Run(const FormatParts& format);
 
 private:
-    void PutValue(const TDR& type, const void* datum);
+    void PutValue(const TDR& type, OrNull<const void*> datum);
     void PutString(std::string_view value);
-    void PutView(const SString* view);
-    void PutEnum(const TDR& type, const void* datum);
-    void PutPath(ConstPath path);
+    void PutView(OrNull<const SString*> view);
+    void PutEnum(const TDR& type, OrNull<const void*> datum);
+    void PutPath(OrNull<ConstPath> path);
     void PutRefnum(const RefObject* object);
     void PutTime(const TDR& type, const void* datum);
 
@@ -271,7 +271,7 @@ void Formatter::Run(const FormatParts& format)
     }
 }
 
-void Formatter::PutValue(const TDR& type, const void* datum)
+void Formatter::PutValue(const TDR& type, OrNull<const void*> datum)
 {
     const FormatConversion& how = m_part->conversion;
     const TDTypeCode typeCode = type.GetTypeCode();
@@ -308,7 +308,7 @@ void Formatter::PutString(std::string_view value)
     PutText(m_part->conversion, copy, m_text);
 }
 
-void Formatter::PutView(const SString* view)
+void Formatter::PutView(OrNull<const SString*> view)
 {
     const int32_t length = view ? std::max(view->length, 0) : 0;
     if (!length || view->stride == 1)
@@ -319,7 +319,7 @@ void Formatter::PutView(const SString* view)
     PutString(copy);
 }
 
-void Formatter::PutEnum(const TDR& type, const void* datum)
+void Formatter::PutEnum(const TDR& type, OrNull<const void*> datum)
 {
     const TDREnum items = TDRBasicNumeric(type).GetEnum();
     uint32_t item = 0;
@@ -329,7 +329,7 @@ void Formatter::PutEnum(const TDR& type, const void* datum)
     PutText(m_part->conversion, text ? std::string_view(reinterpret_cast<const char*>(text + 1), text[0]) : std::string_view(), m_text);
 }
 
-void Formatter::PutPath(ConstPath path)
+void Formatter::PutPath(OrNull<ConstPath> path)
 {
     AutoDSHandle<LStrHandle> text;
     if (path)

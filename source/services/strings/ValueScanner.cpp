@@ -31,7 +31,7 @@ void SetToZero(const TDR& type, void* datum)
     }
 }
 
-void SetToDefault(const TDR& type, const void* byDefault, void* datum)
+void SetToDefault(const TDR& type, OrNull<const void*> byDefault, OrNull<void*> datum)
 {
     if (!datum || datum == byDefault)
         return;
@@ -65,7 +65,7 @@ private:
     Outcome ReadItem(const uint8_t** cursor, const uint8_t* end);
     Outcome ReadTime(const uint8_t** cursor, const uint8_t* end);
     Outcome ReadNumber(const uint8_t** cursor, const uint8_t* end);
-    void ReadInteger(const uint8_t** cursor, int32_t length, int32_t base, NumType numType, void* value) const;
+    void ReadInteger(const uint8_t** cursor, int32_t length, int32_t base, NumType numType, OrNull<void*> value) const;
 
     const FormatConversion& m_how;
     uint8_t m_decimalPoint;
@@ -177,7 +177,7 @@ Outcome ValueReader::ReadBooleanWord(const uint8_t** cursor, const uint8_t* end)
     return kUseDefault;
 }
 
-void StoreItem(const TDR& type, uint32_t item, void* output)
+void StoreItem(const TDR& type, uint32_t item, OrNull<void*> output)
 {
     if (output)
         ConvertNum(uL, &item, PlainTypeCode(type.GetTypeCode()), output);
@@ -213,7 +213,7 @@ Outcome ValueReader::ReadTime(const uint8_t** cursor, const uint8_t* end)
     return offset ? kRead : kNotThere;
 }
 
-void ValueReader::ReadInteger(const uint8_t** cursor, int32_t length, int32_t base, NumType numType, void* value) const
+void ValueReader::ReadInteger(const uint8_t** cursor, int32_t length, int32_t base, NumType numType, OrNull<void*> value) const
 {
     const bool isSigned = m_how.code == 'd', isInteger = NumClass(numType) <= kUnsignedInt;
     if (isInteger && NumSize(numType) == 8) {
@@ -364,15 +364,15 @@ ScanResult Scanner::Run()
 
 }  // namespace
 
-ScanResult ScanValues(const FormatArguments& outputs, const void* const* defaults, std::string_view format, std::string_view text,
+ScanResult ScanValues(const FormatArguments& outputs, OrNull<const void* const*> defaults, std::string_view format, std::string_view text,
                       bool fromFile)
 {
     return Scanner(outputs, defaults, format, text, fromFile).Run();
 }
 
-int32_t ScanSingleValue(const TDR& type, std::string_view format, std::string_view text, const void* byDefault, void* output)
+int32_t ScanSingleValue(const TDR& type, std::string_view formatOrDefault, std::string_view text, OrNull<const void*> byDefault, OrNull<void*> output)
 {
-    if (format.empty())
-        format = type.IsStringOnly() ? "%s" : "%g";
-    return int32_t(text.size()) - Scanner(FormatArguments(type, output), &byDefault, format, text, false).Run().used;
+    if (formatOrDefault.empty())
+        formatOrDefault = type.IsStringOnly() ? "%s" : "%g";
+    return int32_t(text.size()) - Scanner(FormatArguments(type, output), &byDefault, formatOrDefault, text, false).Run().used;
 }

@@ -13,9 +13,10 @@ struct ScanResult {
 
 // The format is one that CheckFormatString takes. Outputs are read in order, whatever positions the format gives. defaults has a
 // pointer for each output, which may be null or the output's own, or is null. fromFile: line ends in strings become the engine's.
-ScanResult ScanValues(const FormatArguments& outputs, const void* const* defaults, std::string_view format, std::string_view text,
+ScanResult ScanValues(const FormatArguments& outputs, OrNull<const void* const*> defaults, std::string_view format, std::string_view text,
                       bool fromFile);
 
 // One value; the number of bytes left. A string takes the whole text with %s. A text that differs from the format is left whole, and
 // gives the default. An empty format is the usual one of the type.
-int32_t ScanSingleValue(const TDR& type, std::string_view format, std::string_view text, const void* byDefault, void* output);
+int32_t ScanSingleValue(const TDR& type, std::string_view formatOrDefault, std::string_view text, OrNull<const void*> byDefault,
+                        OrNull<void*> output);

@@ -107,20 +107,20 @@ static int32_t ReserveController(uint32_t controller, bool reserves)
     return engine.unreserve(controller) ? int32_t(kControllerReleaseErr) : 0;
 }
 
-int32_t TimedLoopIOScanUpdate(uint32_t controller, int32_t* status)
+int32_t TimedLoopIOScanUpdate(uint32_t controllerRef, OrNull<int32_t*> status)
 {
     ControllerEngine engine;
     if (!status)
-        return int32_t(controller);
+        return int32_t(controllerRef);
     if (const MgErr err = FindControllerEngine(&engine)) {
         *status = kNoControllerEngineErr;
         return err;
     }
-    if (!controller) {
+    if (!controllerRef) {
         *status = kNoControllerErr;
         return 0;
     }
-    const int32_t answer = engine.state(controller, status);
+    const int32_t answer = engine.state(controllerRef, status);
     if (answer)
         *status = kControllerStateErr;
     return answer;
@@ -128,7 +128,7 @@ int32_t TimedLoopIOScanUpdate(uint32_t controller, int32_t* status)
 
 // -- Reserving a loop: its timing source and its alarm
 
-static void Report(ErrorIOClust* error, MgErr code, const char* source)
+static void Report(ErrorIOClust* error, MgErr code, OrNull<const char*> source)
 {
     (void)SetErrorIOClust(error, true, code, kErrSourceCStr, source, nullptr, 0);
 }
@@ -154,7 +154,7 @@ static int32_t MakeSource(TimingSource kind, bool skips, uint32_t argument, Timi
 // In place of an alarm's reference. A release takes back what was made, and nothing twice: references are used again, by others' loops.
 enum : int32_t { kNoAlarm = -1, kNothingReserved = -2 };
 
-static void MakeAlarm(const char* name, int32_t number, uint32_t argument, TimedLoopAlarmRecord* alarm, ErrorIOClust* error)
+static void MakeAlarm(OrNull<const char*> name, int32_t number, uint32_t argument, TimedLoopAlarmRecord* alarm, ErrorIOClust* error)
 {
     char whole[256];  // without memory of its own: the source is there already, and would stay
     if (error->status)
@@ -165,8 +165,9 @@ static void MakeAlarm(const char* name, int32_t number, uint32_t argument, Timed
         alarm->reference = kNoAlarm;
 }
 
-int32_t TimedLoopReserveUnreserveProc(const char* name, TimedLoopAlarmRecord* alarm, ErrorIOClust* error, uint32_t alarmArgument, int32_t number,
-                                      uint32_t sourceArgument, const char* sourceKind, Bool32 skipsSource, Bool32 reserves, uint32_t controller)
+int32_t TimedLoopReserveUnreserveProc(OrNull<const char*> name, TimedLoopAlarmRecord* alarm, ErrorIOClust* error, uint32_t alarmWord,
+                                      int32_t namePrefix, uint32_t sourceWord, OrNull<const char*> sourceKind, Bool32 skipsSource, Bool32 reserves,
+                                      uint32_t controllerRefOrNone)
 {
     error->status = 0;
     error->code = kNoErr;
@@ -183,27 +184,27 @@ int32_t TimedLoopReserveUnreserveProc(const char* name, TimedLoopAlarmRecord* al
             Report(error, kBadTimingSourceErr, "Invalid timing source type");
             return 0;
         }
-        if (const int32_t answer = MakeSource(kind, skipsSource, sourceArgument, &source, error))
+        if (const int32_t answer = MakeSource(kind, skipsSource, sourceWord, &source, error))
             return answer;
-        MakeAlarm(name, number, alarmArgument, alarm, error);
+        MakeAlarm(name, namePrefix, alarmWord, alarm, error);
     } else {
         if (!skipsSource && alarm->reference != kNothingReserved && HasOwnSource(kind))
-            gRoutines.deleteSource(sourceArgument, &source, error);
+            gRoutines.deleteSource(sourceWord, &source, error);
         if (alarm->reference >= 0)
             gRoutines.deleteAlarm(alarm, error);
         alarm->reference = kNothingReserved;
     }
     DSDisposeHandle(source.left);
-    return ReserveController(controller, reserves);
+    return ReserveController(controllerRefOrNone, reserves);
 }
 
 // -- Running loops
 
-int32_t ScheduleWait(TimedLoopDataNode* node, uint32_t, uint32_t a, uint32_t b, uint32_t c, uint32_t d)
+int32_t ScheduleWait(TimedLoopDataNode* node, uint32_t, uint32_t libraryWord1, uint32_t libraryWord2, uint32_t libraryWord3, uint32_t libraryWord4)
 {
     if (const MgErr err = gLibraryError)
         return err;
-    const int32_t answer = gRoutines.wait(node, a, a, b, c, d);
+    const int32_t answer = gRoutines.wait(node, libraryWord1, libraryWord1, libraryWord2, libraryWord3, libraryWord4);
     if (answer && !node->error.status) {
         node->error.code = answer;
         node->error.status = 1;
@@ -211,7 +212,7 @@ int32_t ScheduleWait(TimedLoopDataNode* node, uint32_t, uint32_t a, uint32_t b, 
     return answer;
 }
 
-static TimingSource KindOf(LStrHandle text) { return TimingSource(std::atoi(StdStringFromLStr(text).c_str())); }
+static TimingSource KindOf(OrNull<LStrHandle> text) { return TimingSource(std::atoi(StdStringFromLStr(text).c_str())); }
 
 static int32_t PrimaryCode(TimingSource kind)
 {
@@ -225,7 +226,7 @@ static int32_t PrimaryCode(TimingSource kind)
 }
 
 // -1: there is no such kind for it.
-static int32_t SecondaryCode(LStrHandle kind, int32_t mode)
+static int32_t SecondaryCode(OrNull<LStrHandle> kind, int32_t mode)
 {
     enum { kAbsent = 3, kUnused = 4 };
     if (mode != 1 && mode != 2)
@@ -236,7 +237,7 @@ static int32_t SecondaryCode(LStrHandle kind, int32_t mode)
     return number == kFirstOther ? 1 : number == kSecondOther ? 2 : -1;
 }
 
-int32_t TimedLoopActivateAlarm(TimedLoopAlarmRecord* alarm, TimedLoopDataNode* node, int32_t mode, DSHeader** dataSpace, Bool32 keepsName)
+int32_t TimedLoopActivateAlarm(TimedLoopAlarmRecord* alarm, TimedLoopDataNode* node, TimedLoopMode mode, DSHeader** dataSpace, Bool32 keepsName)
 {
     static constexpr char kScanEngine[] = "Synchronize to Scan Engine";
     if (const MgErr err = gLibraryError)
@@ -258,20 +259,21 @@ int32_t TimedLoopActivateAlarm(TimedLoopAlarmRecord* alarm, TimedLoopDataNode* n
     return 0;
 }
 
-int32_t TimedLoopDeActivateAlarm(uint32_t a, uint32_t b)
+int32_t TimedLoopDeActivateAlarm(uint32_t libraryWord1, uint32_t libraryWord2)
 {
     DBG_REPORT(kDPrintf, "DEACTIVATE");
     if (const MgErr err = gLibraryError)
         return err;
-    (void)gRoutines.deactivate(a, b);
+    (void)gRoutines.deactivate(libraryWord1, libraryWord2);
     return 0;
 }
 
-int32_t TimedLoopAbortAlarm(uint32_t a, uint32_t b, uint32_t c, uint32_t d, uint32_t e, uint32_t f)
+int32_t TimedLoopAbortAlarm(uint32_t libraryWord1, uint32_t libraryWord2, uint32_t libraryWord3, uint32_t libraryWord4, uint32_t libraryWord5,
+                            uint32_t libraryWord6)
 {
     if (const MgErr err = gLibraryError)
         return err;
-    (void)gRoutines.abort(a, b, c, d, e, f);
+    (void)gRoutines.abort(libraryWord1, libraryWord2, libraryWord3, libraryWord4, libraryWord5, libraryWord6);
     return 0;
 }
 

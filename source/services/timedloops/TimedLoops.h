@@ -3,6 +3,9 @@
 #pragma once
 #include "services/errors/ErrorClusters.h"
 
+// 1 and 2: the loop has a secondary timing source. The rest is the library's.
+using TimedLoopMode = int32_t;
+
 constexpr MgErr kTimedLoopsNotLoadedErr = -823, kTimedLoopRoutineErr = -822, kBadTimingSourceErr = -817, kNoControllerEngineErr = -7,
                 kControllerReserveErr = -840, kControllerStateErr = -841, kControllerReleaseErr = -842, kNoControllerErr = -843;
 
@@ -44,13 +47,16 @@ void TimedLoopLoadLibrary();    // counted
 void TimedLoopUnloadLibrary();
 
 // The library's answer, or why it can't be asked: kTimedLoopsNotLoadedErr.
-int32_t ScheduleWait(TimedLoopDataNode* node, uint32_t unused, uint32_t a, uint32_t b, uint32_t c, uint32_t d);
+int32_t ScheduleWait(TimedLoopDataNode* node, uint32_t unused, uint32_t libraryWord1, uint32_t libraryWord2, uint32_t libraryWord3,
+                     uint32_t libraryWord4);
 // Errors come in the cluster. kNotFoundErr: the library or the controller engine is missing. The controller may be null.
-int32_t TimedLoopReserveUnreserveProc(const char* name, TimedLoopAlarmRecord* alarm, ErrorIOClust* error, uint32_t alarmArgument, int32_t number,
-                                      uint32_t sourceArgument, const char* sourceKind, Bool32 skipsSource, Bool32 reserves, uint32_t controller);
-int32_t TimedLoopActivateAlarm(TimedLoopAlarmRecord* alarm, TimedLoopDataNode* node, int32_t mode, DSHeader** dataSpace, Bool32 keepsName);
-int32_t TimedLoopDeActivateAlarm(uint32_t a, uint32_t b);
-int32_t TimedLoopAbortAlarm(uint32_t a, uint32_t b, uint32_t c, uint32_t d, uint32_t e, uint32_t f);
-int32_t TimedLoopIOScanUpdate(uint32_t controller, int32_t* status);
+int32_t TimedLoopReserveUnreserveProc(OrNull<const char*> name, TimedLoopAlarmRecord* alarm, ErrorIOClust* error, uint32_t alarmWord,
+                                      int32_t namePrefix, uint32_t sourceWord, OrNull<const char*> sourceKind, Bool32 skipsSource, Bool32 reserves,
+                                      uint32_t controllerRefOrNone);
+int32_t TimedLoopActivateAlarm(TimedLoopAlarmRecord* alarm, TimedLoopDataNode* node, TimedLoopMode mode, DSHeader** dataSpace, Bool32 keepsName);
+int32_t TimedLoopDeActivateAlarm(uint32_t libraryWord1, uint32_t libraryWord2);
+int32_t TimedLoopAbortAlarm(uint32_t libraryWord1, uint32_t libraryWord2, uint32_t libraryWord3, uint32_t libraryWord4, uint32_t libraryWord5,
+                            uint32_t libraryWord6);
+int32_t TimedLoopIOScanUpdate(uint32_t controllerRef, OrNull<int32_t*> status);
 
 int32_t DataNodeSpecialCopy(const TimedLoopDataNode* from, TimedLoopDataNode* to, Bool32 all);  // 0

@@ -11,7 +11,7 @@
 
 // -- Opening and closing
 
-MgErr VNTAdvFileOpen(ConstPath path, uint32_t* refnum, int32_t operation, uint32_t* alwaysZero)
+MgErr VNTAdvFileOpen(OrNull<ConstPath> path, OrNull<uint32_t*> refnum, VntOpenOperation operation, OrNull<uint32_t*> alwaysZero)
 {
     AwaitVantrelCloses();
     return CallVantrel([=] {
@@ -30,7 +30,7 @@ MgErr VNTAdvFileOpen(ConstPath path, uint32_t* refnum, int32_t operation, uint32
     });
 }
 
-static int32_t Milliseconds(const double* seconds)
+static int32_t Milliseconds(OrNull<const double*> seconds)
 {
     constexpr int32_t kUsual = 10000;
     if (!seconds)
@@ -41,7 +41,7 @@ static int32_t Milliseconds(const double* seconds)
     return int32_t(milliseconds < UINT32_MAX ? uint32_t(milliseconds) : UINT32_MAX);
 }
 
-MgErr VNTAdvFileClose(uint32_t refnum, const double* timeout, int32_t flag)
+MgErr VNTAdvFileClose(uint32_t refnum, OrNull<const double*> timeoutSeconds, Bool32 flag)
 {
     return CallVantrel([=] {
         const int32_t file = VantrelRefnumToFileId(refnum);
@@ -54,20 +54,20 @@ MgErr VNTAdvFileClose(uint32_t refnum, const double* timeout, int32_t flag)
         if (gVantrel.VntFileBufIsTransactionPending(file))
             gVantrel.VntAdvFlushBufedMetaData(1, file);
         ResetVantrelFileBuffer(kNoErr, file);
-        gVantrel.VntAdvFileClose(flag != 0, Milliseconds(timeout), file);
+        gVantrel.VntAdvFileClose(flag != 0, Milliseconds(timeoutSeconds), file);
         DisposeVantrelRefnum(refnum);
     });
 }
 
 // -- Layout
 
-MgErr VNTSetChannelInfo(uint32_t refnum, LStrHandle group, const void* names, int32_t namesType, const DSTM* map, int32_t dataType,
-                        uint32_t valuesPerChannel, int32_t layout)
+MgErr VNTSetChannelInfo(uint32_t refnum, OrNull<LStrHandle> group, OrNull<const void*> names, int32_t namesTypeIndex, OrNull<const DSTM*> map,
+                        int32_t dataTypeIndex, uint32_t valuesPerChannel, VntLayout layout)
 {
     return CallVantrelFile(refnum, FileBuffer::kKeepsResult, [=](int32_t file) {
-        const TDR& type = TypeAt(map, dataType);
+        const TDR& type = TypeAt(map, dataTypeIndex);
         const std::string groupName = VantrelName(group);
-        const std::vector<std::string> channels = ListVantrelNames(names, TypeAt(map, namesType));
+        const std::vector<std::string> channels = ListVantrelNames(names, TypeAt(map, namesTypeIndex));
         const uint32_t scanBytes = layout == kVntOneScanAfterTheOther ? channels.size() * type.DataSize() : 0;
         EnsureVantrelGroup(groupName, file);
         int32_t object = -1;
@@ -79,17 +79,18 @@ MgErr VNTSetChannelInfo(uint32_t refnum, LStrHandle group, const void* names, in
     });
 }
 
-MgErr VNTReserveFileSpace(uint32_t refnum, uint64_t values, int32_t flag, const DSTM* map, int32_t elementType)
+MgErr VNTReserveFileSpace(uint32_t refnum, uint64_t valueCount, Bool32 flag, OrNull<const DSTM*> map, int32_t elementTypeIndex)
 {
     return CallVantrelFile(refnum, FileBuffer::kKeepsResult, [=](int32_t file) {
         uint64_t bytes;
-        if (__builtin_mul_overflow(values, uint64_t(TypeAt(map, elementType).DataSize()), &bytes))
+        if (__builtin_mul_overflow(valueCount, uint64_t(TypeAt(map, elementTypeIndex).DataSize()), &bytes))
             throw vntException(kArgErr);
         gVantrel.VntAdvReserveFileSize(bytes, flag == 0, file);
     });
 }
 
-static MgErr SetVantrelNextFilePosition(uint32_t refnum, const uint64_t* position, int32_t mode, LStrHandle channel, LStrHandle group, bool forWriting)
+static MgErr SetVantrelNextFilePosition(uint32_t refnum, OrNull<const uint64_t*> position, int32_t mode, LStrHandle channel, LStrHandle group,
+                                        bool forWriting)
 {
     return CallVantrelFile(refnum, forWriting ? FileBuffer::kEndsWriting : FileBuffer::kEndsReading, [=](int32_t file) {
         uint32_t flags = 0;
@@ -106,11 +107,12 @@ static MgErr SetVantrelNextFilePosition(uint32_t refnum, const uint64_t* positio
     });
 }
 
-MgErr VNTSetNextWritePos(uint32_t refnum, const uint64_t* position, int32_t mode, LStrHandle channel, LStrHandle group)
+MgErr VNTSetNextWritePos(uint32_t refnum, OrNull<const uint64_t*> position, VntPositionMode mode, OrNull<LStrHandle> channel,
+                         OrNull<LStrHandle> group)
 {
     return SetVantrelNextFilePosition(refnum, position, mode, channel, group, true);
 }
-MgErr VNTSetNextReadPos(uint32_t refnum, const uint64_t* position, int32_t mode, LStrHandle channel, LStrHandle group)
+MgErr VNTSetNextReadPos(uint32_t refnum, OrNull<const uint64_t*> position, VntPositionMode mode, OrNull<LStrHandle> channel, OrNull<LStrHandle> group)
 {
     return SetVantrelNextFilePosition(refnum, position, mode, channel, group, false);
 }
@@ -132,13 +134,13 @@ static uint32_t RawSize(const TDR& element)
     return element.DataSize();
 }
 
-MgErr VNTAdvFileSyncWrite(uint32_t refnum, const void* array, const DSTM* map, int32_t arrayType)
+MgErr VNTAdvFileSyncWrite(uint32_t refnum, const void* array, OrNull<const DSTM*> map, int32_t arrayTypeIndex)
 {
     return CallVantrelFile(refnum, FileBuffer::kEndsWriting, [=](int32_t file) {
         if (IsAsync(file))
             throw vntException(kVntAsyncErr);
         gVantrel.VntAdvFlushBufedMetaData(0, file);
-        const VantrelInput input(TypeAt(map, arrayType), array, kMaxDimensions);
+        const VantrelInput input(TypeAt(map, arrayTypeIndex), array, kMaxDimensions);
         const uint32_t size = RawSize(input.Element());
         if (input.Count())
             gVantrel.VntAdvWriteRawData(input.At(0), input.Count() * size, 0, file);
@@ -146,7 +148,7 @@ MgErr VNTAdvFileSyncWrite(uint32_t refnum, const void* array, const DSTM* map, i
 }
 
 // How many elements there are to read, at most those asked for.
-static uint32_t CountReady(const uint64_t* count, uint32_t size, int32_t file)
+static uint32_t CountReady(OrNull<const uint64_t*> count, uint32_t size, int32_t file)
 {
     if (count && *count > UINT32_MAX)
         throw vntException(kVntTooLargeErr);
@@ -158,7 +160,8 @@ static uint32_t CountReady(const uint64_t* count, uint32_t size, int32_t file)
     return uint32_t(wanted);
 }
 
-MgErr VNTAdvFileSyncRead(uint32_t refnum, void* array, const DSTM* map, int32_t arrayType, uint8_t* isEnd, const uint64_t* count)
+MgErr VNTAdvFileSyncRead(uint32_t refnum, OrNull<void*> array, OrNull<const DSTM*> map, int32_t arrayTypeIndex, OrNull<uint8_t*> isEnd,
+                         OrNull<const uint64_t*> count)
 {
     bool hasEnded = false;
     const MgErr err = CallVantrelFile(refnum, FileBuffer::kEndsReading, [&](int32_t file) {
@@ -166,7 +169,7 @@ MgErr VNTAdvFileSyncRead(uint32_t refnum, void* array, const DSTM* map, int32_t 
             return;
         if (IsAsync(file))
             throw vntException(kVntFailedErr);
-        const TDRArray type(TypeAt(map, arrayType));
+        const TDRArray type(TypeAt(map, arrayTypeIndex));
         if (type.GetNumDims() != 1)
             throw vntException(kVntDimensionsErr);
         const uint32_t size = RawSize(type.GetEltTD()), ready = CountReady(count, size, file);
@@ -215,7 +218,7 @@ static void FillRandomly(uint8_t* data, uint32_t size)
     }
 }
 
-MgErr VNTGenerateRandomData(UHandle* array, int32_t count, int32_t eltSize)
+MgErr VNTGenerateRandomData(OrNull<UHandle*> array, int32_t count, int32_t eltSize)
 {
     const int64_t total = int64_t(count) * eltSize + int64_t(sizeof count);
     if (!array || count < 0 || eltSize < 0 || total > UINT32_MAX)

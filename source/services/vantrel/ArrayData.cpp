@@ -7,7 +7,7 @@
 
 // -- Objects
 
-std::vector<int32_t> ListVantrelObjects(int32_t file)
+std::vector<int32_t> ListVantrelObjects(VntFile file)
 {
     std::vector<int32_t> objects;
     int32_t object = -1;
@@ -21,7 +21,7 @@ std::vector<int32_t> ListVantrelObjects(int32_t file)
     return objects;
 }
 
-std::vector<int32_t> ListVantrelChannels(int32_t file)
+std::vector<int32_t> ListVantrelChannels(VntFile file)
 {
     std::vector<int32_t> objects = ListVantrelObjects(file);
     std::erase_if(objects, [=](int32_t object) {
@@ -32,21 +32,21 @@ std::vector<int32_t> ListVantrelChannels(int32_t file)
     return objects;
 }
 
-uint64_t CountVantrelValues(int32_t file, int32_t object, const VantrelRange& range)
+uint64_t CountVantrelValues(VntFile file, VntObject object, const VantrelRange& range)
 {
     uint64_t count = range.count ? *range.count : UINT64_MAX;
     gVantrel.VntObjRawGetCntIM(&count, range.offset, 1, file, object, 1);
     return count;
 }
 
-int32_t VantrelStoredType(int32_t file, int32_t object)
+int32_t VantrelStoredType(VntFile file, VntObject object)
 {
     int32_t type = kVntNoData;
     gVantrel.VntObjRawGetType(&type, file, object);
     return type;
 }
 
-void IsVantrelEndOfData(bool* isEnd, const VantrelRange& range, int32_t file, int32_t object)
+void IsVantrelEndOfData(bool* isEnd, const VantrelRange& range, VntFile file, VntObject object)
 {
     if (!*isEnd || !range.count)
         return;
@@ -57,12 +57,12 @@ void IsVantrelEndOfData(bool* isEnd, const VantrelRange& range, int32_t file, in
 
 // -- Input
 
-VantrelInput::VantrelInput(const TDR& type, const void* array, uint32_t mostDimensions)
+VantrelInput::VantrelInput(const TDR& type, const void* array, uint32_t maxDimCount)
 {
     if (!type.IsArrayOnly() && !type.IsSubArrayOnly())
         throw vntException(kVntChannelTypeErr);
     const TDRArrayBase arrayTD(type);
-    if (arrayTD.GetNumDims() == 0 || arrayTD.GetNumDims() > mostDimensions)
+    if (arrayTD.GetNumDims() == 0 || arrayTD.GetNumDims() > maxDimCount)
         throw vntException(kVntDimensionsErr);
     m_data.emplace(*arrayTD.Imp(), array);
     if (!Count() || m_data->DenseFrom() == 0)
@@ -102,9 +102,9 @@ static void* Resize(UHandle* array, const TDRArray& type, const uint64_t* sizes)
 
 void* ResizeVantrelOutput(void* array, const TDRArray& type, uint64_t count) { return Resize(static_cast<UHandle*>(array), type, &count); }
 
-void* ResizeVantrelOutput2D(void* array, const TDRArray& type, uint64_t rows, uint64_t columns)
+void* ResizeVantrelOutput2D(void* array, const TDRArray& type, uint64_t rowCount, uint64_t columnCount)
 {
-    const uint64_t sizes[] = {rows, columns};
+    const uint64_t sizes[] = {rowCount, columnCount};
     return Resize(static_cast<UHandle*>(array), type, sizes);
 }
 
@@ -127,11 +127,11 @@ struct Strings {
 
 }  // namespace
 
-void ReadVantrelStrings(int32_t file, int32_t object, uint64_t first, uint32_t count, LStrHandle* to)
+void ReadVantrelStrings(VntFile file, VntObject object, uint64_t firstIndex, uint32_t count, LStrHandle* to)
 {
     constexpr uint32_t kLongest = 0x3FFFFFFF - kLStrHeader;
     Strings strings;
-    gVantrel.VntObjRawGetString64A(strings.texts.Slot(), strings.lengths.Slot(), first, strings.count, file, object, 1);
+    gVantrel.VntObjRawGetString64A(strings.texts.Slot(), strings.lengths.Slot(), firstIndex, strings.count, file, object, 1);
     for (uint32_t i = 0; i < std::min(count, strings.Count()); i++) {
         const uint32_t length = strings.lengths.Get()[i];
         if (length > kLongest)

@@ -1,28 +1,30 @@
 // The arrays of programs, as the module gets and fills them, and the channels whose values they hold. Everything here throws.
 #pragma once
+#include "services/vantrel/Routines.h"
 #include "types/kinds/containers/StridedData.h"
 #include <optional>
 #include <vector>
 
 // Which values of a channel a program wants.
 struct VantrelRange {
-    VantrelRange(const uint64_t* offsetOrNull, const uint64_t* countOrNull) : offset(offsetOrNull ? *offsetOrNull : 0), count(countOrNull) {}
+    VantrelRange(OrNull<const uint64_t*> offsetOrNull,
+                 OrNull<const uint64_t*> countOrNull) : offset(offsetOrNull ? *offsetOrNull : 0), count(countOrNull) {}
 
     uint64_t offset;
     const uint64_t* count;  // null: all
 };
 
-std::vector<int32_t> ListVantrelObjects(int32_t file);   // in the file's buffer
-std::vector<int32_t> ListVantrelChannels(int32_t file);
-uint64_t CountVantrelValues(int32_t file, int32_t object, const VantrelRange& range);  // those that are there
-int32_t VantrelStoredType(int32_t file, int32_t object);
+std::vector<int32_t> ListVantrelObjects(VntFile file);   // in the file's buffer
+std::vector<int32_t> ListVantrelChannels(VntFile file);
+uint64_t CountVantrelValues(VntFile file, VntObject object, const VantrelRange& range);  // those that are there
+int32_t VantrelStoredType(VntFile file, VntObject object);
 // isEnd stays true only if no value lies behind those of the range. Without a count the module knows best.
-void IsVantrelEndOfData(bool* isEnd, const VantrelRange& range, int32_t file, int32_t object);
+void IsVantrelEndOfData(bool* isEnd, const VantrelRange& range, VntFile file, VntObject object);
 
 // An array to be written, with one or two dimensions where the caller allows no more. A view whose elements lie apart is copied.
 class VantrelInput {
 public:
-    VantrelInput(const TDR& type, const void* array, uint32_t mostDimensions = 2);  // kVntDimensionsErr, kVntChannelTypeErr
+    VantrelInput(const TDR& type, const void* array, uint32_t maxDimCount = 2);  // kVntDimensionsErr, kVntChannelTypeErr
     ~VantrelInput();
     VantrelInput(const VantrelInput&) = delete;
     VantrelInput& operator=(const VantrelInput&) = delete;
@@ -45,7 +47,7 @@ private:
 // The array gets so many elements, and its first one is the answer: null without any. Strings and waveforms are new ones; numbers
 // keep the former values. kVntTooLargeErr: the array would have 4 GB.
 void* ResizeVantrelOutput(void* array, const TDRArray& type, uint64_t count);
-void* ResizeVantrelOutput2D(void* array, const TDRArray& type, uint64_t rows, uint64_t columns);
+void* ResizeVantrelOutput2D(void* array, const TDRArray& type, uint64_t rowCount, uint64_t columnCount);
 template <class T> T* ResizeVantrelOutput(void* array, const TDRArray& type, uint64_t count) { return static_cast<T*>(ResizeVantrelOutput(array, type, count)); }
 
-void ReadVantrelStrings(int32_t file, int32_t object, uint64_t first, uint32_t count, LStrHandle* to);
+void ReadVantrelStrings(VntFile file, VntObject object, uint64_t firstIndex, uint32_t count, LStrHandle* to);

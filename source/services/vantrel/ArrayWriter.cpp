@@ -38,7 +38,7 @@ static void WriteStrings(uint32_t count, const LStrHandle* strings, int32_t file
         gVantrel.VntObjRawSetStringA(kVntString, count, texts.data(), lengths.data(), file, object);
 }
 
-void WriteVantrelChannel(const TDR& element, uint32_t count, const void* values, const std::string& path, int32_t file, std::vector<int32_t>* written)
+void WriteVantrelChannel(const TDR& element, uint32_t count, const void* values, const std::string& path, VntFile file, std::vector<int32_t>* written)
 {
     const int32_t type = ChannelType(element);
     written->push_back(EnsureVantrelObject(path, kVntChannel, file));
@@ -48,19 +48,19 @@ void WriteVantrelChannel(const TDR& element, uint32_t count, const void* values,
     gVantrel.VntObjRawSet(type, count, values, file, written->back());
 }
 
-void WriteVantrelArrayChannels(const TDR& type, const void* array, const VantrelPlace& place, uint32_t firstName, const char* rowProperty,
+void WriteVantrelArrayChannels(const TDR& type, const void* array, const VantrelPlace& place, uint32_t firstNameIndex, const char* rowProperty,
                                std::vector<int32_t>* written)
 {
     const VantrelInput input(type, array);
     if (!input.IsTable())
-        return WriteVantrelChannel(input.Element(), input.Count(), input.At(0), place.ChannelPath(firstName), place.file, written);
+        return WriteVantrelChannel(input.Element(), input.Count(), input.At(0), place.ChannelPath(firstNameIndex), place.file, written);
     for (uint32_t row = 0; row < input.Rows(); row++) {
-        WriteVantrelChannel(input.Element(), input.Columns(), input.At(row), place.ChannelPath(firstName + row), place.file, written);
+        WriteVantrelChannel(input.Element(), input.Columns(), input.At(row), place.ChannelPath(firstNameIndex + row), place.file, written);
         PutVantrelProperty(rowProperty, int32_t(row), place.file, written->back());
     }
 }
 
-void WriteVantrelInterleaved(const TDR& type, const void* array, const VantrelPlace& place, uint32_t firstName, const char* columnProperty,
+void WriteVantrelInterleaved(const TDR& type, const void* array, const VantrelPlace& place, uint32_t firstNameIndex, const char* columnProperty,
                              std::vector<int32_t>* written)
 {
     const VantrelInput input(type, array);
@@ -68,7 +68,7 @@ void WriteVantrelInterleaved(const TDR& type, const void* array, const VantrelPl
     const uint32_t columns = input.IsTable() ? input.Columns() : input.Count(), rows = input.IsTable() ? input.Rows() : 1;
     const uint32_t scanBytes = input.Element().DataSize() * columns;
     for (uint32_t column = 0; column < columns; column++) {
-        const int32_t object = EnsureVantrelObject(place.ChannelPath(firstName + column), kVntChannel, place.file);
+        const int32_t object = EnsureVantrelObject(place.ChannelPath(firstNameIndex + column), kVntChannel, place.file);
         written->push_back(object);
         PutVantrelProperty(columnProperty, int32_t(column), place.file, object);
         PutUnit(input.Element(), place.file, object);

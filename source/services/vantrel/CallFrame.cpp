@@ -33,7 +33,7 @@ static void ClearVantrelFileBuffer(int32_t file)
         (void)ResultOfVantrel([=] { gWithLeftovers.push_back(file); });
 }
 
-void ClearVantrelLeftovers(int32_t file)
+void ClearVantrelLeftovers(VntFile file)
 {
     if (std::ranges::find(gWithLeftovers, file) == gWithLeftovers.end())
         return;
@@ -41,13 +41,13 @@ void ClearVantrelLeftovers(int32_t file)
     std::erase(gWithLeftovers, file);
 }
 
-void ResetVantrelFileBuffer(MgErr err, int32_t file)
+void ResetVantrelFileBuffer(MgErr err, VntFile file)
 {
     ClearVantrelFileBuffer(file);
     SetVantrelFileBufferError(err, file);
 }
 
-void EndVantrelBuffer(FileBuffer end, MgErr err, int32_t file)
+void EndVantrelBuffer(FileBuffer end, MgErr err, VntFile file)
 {
     switch (end) {
     case FileBuffer::kStays: break;

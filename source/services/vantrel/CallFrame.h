@@ -36,9 +36,9 @@ enum class FileBuffer {
     kEndsWriting,  // is cleared, and keeps the result
     kEndsReading,  // the same, but for errors: what has been written is none the worse for them
 };
-void ResetVantrelFileBuffer(MgErr err, int32_t file);
-void ClearVantrelLeftovers(int32_t file);  // of a call whose buffer could not be cleared. What the module throws
-void EndVantrelBuffer(FileBuffer end, MgErr err, int32_t file);
+void ResetVantrelFileBuffer(MgErr err, VntFile file);
+void ClearVantrelLeftovers(VntFile file);  // of a call whose buffer could not be cleared. What the module throws
+void EndVantrelBuffer(FileBuffer end, MgErr err, VntFile file);
 
 // The work gets the number of the refnum's file.
 template <class Work> MgErr CallVantrelFile(uint32_t refnum, FileBuffer end, const Work& work)

@@ -19,7 +19,10 @@
 
 static constinit CookieJar<int32_t> gVntCookieJar;
 
-int32_t IsVantrelFileRefNum(JQContext*, int32_t refnum, int32_t) { return gVntCookieJar.IsValid() && gVntCookieJar.IsACookie(uint32_t(refnum)); }
+int32_t IsVantrelFileRefNum(OrNull<JQContext*> context, int32_t refnum, int32_t)
+{
+    return gVntCookieJar.IsValid() && gVntCookieJar.IsACookie(uint32_t(refnum));
+}
 
 // -- For all calls
 
@@ -65,7 +68,7 @@ static void VNTCleanUpCallback(void* refnum)
     });
 }
 
-uint32_t NewVantrelRefnum(int32_t file)
+uint32_t NewVantrelRefnum(VntFile file)
 {
     const uint32_t refnum = gVntCookieJar.IsValid() ? gVntCookieJar.NewCookie(file) : 0;
     if (!refnum) {
@@ -83,7 +86,7 @@ void DisposeVantrelRefnum(uint32_t refnum)
     gVntCookieJar.DisposeCookie(refnum);
 }
 
-std::string TextOfVantrelPath(ConstPath path)
+std::string TextOfVantrelPath(OrNull<ConstPath> path)
 {
     std::string text;
     if (!FIsAbsPath(path))
@@ -92,7 +95,7 @@ std::string TextOfVantrelPath(ConstPath path)
     return text;
 }
 
-void CreateVantrelFileObject(int32_t file)
+void CreateVantrelFileObject(VntFile file)
 {
     const std::string path = MakeVantrelObjPath("", "");
     int32_t object = -1;
@@ -101,7 +104,7 @@ void CreateVantrelFileObject(int32_t file)
         gVantrel.VntObjCreateExA(path.c_str(), kVntFileObject, file, &object);
 }
 
-void RefuseAdvancedVantrelFile(int32_t file)
+void RefuseAdvancedVantrelFile(VntFile file)
 {
     int32_t isAdvanced = 1;
     gVantrel.VntIsFileAdv(&isAdvanced, file);
@@ -110,7 +113,7 @@ void RefuseAdvancedVantrelFile(int32_t file)
 }
 
 // Each call that writes leaves either all that it has written pending, or nothing.
-void CommitVantrelFileBuffer(int32_t file)
+void CommitVantrelFileBuffer(VntFile file)
 {
     if (gVantrel.VntFileBufIsTransactionPending(file))
         gVantrel.VntFileBufFlush(kVntCommit, file);
@@ -128,14 +131,14 @@ static int32_t VntFileVersionCode(int32_t format)
     return format ? kNewest : kOldest;
 }
 
-MgErr VNTFileOpen(ConstPath path, uint32_t* refnum, int32_t operation, int32_t options, int32_t, int32_t format)
+MgErr VNTFileOpen(OrNull<ConstPath> path, OrNull<uint32_t*> refnum, VntOpenOperation operation, VntOpenOptions options, int32_t, Bool32 isNewFormat)
 {
     AwaitVantrelCloses();
     uint32_t made = 0;
     const MgErr err = CallVantrel([&] {
         LoadVantrelLibrary();
         const std::string text = TextOfVantrelPath(path);
-        const int32_t version = VntFileVersionCode(int16_t(format));
+        const int32_t version = VntFileVersionCode(int16_t(isNewFormat));
         constexpr int32_t kFlag = 0x80;
         int32_t file = 0;
         gVantrel.VntFileOpenExA(text.c_str(), operation, uint16_t(options) <= 1 ? kFlag : 0, version, &file);
@@ -168,7 +171,7 @@ MgErr VNTFileFlush(uint32_t refnum)
     return CallVantrelFile(refnum, FileBuffer::kStays, [](int32_t file) { gVantrel.VntFileBufFlush(kVntToDisk, file); });
 }
 
-MgErr VNTFileDefragment(ConstPath path)
+MgErr VNTFileDefragment(OrNull<ConstPath> path)
 {
     return CallVantrel([=] {
         LoadVantrelLibrary();
@@ -182,7 +185,7 @@ MgErr VNTFileDefragment(ConstPath path)
 
 // -- What refnums stand for
 
-MgErr VNTRefNumToPath(uint32_t refnum, Path* path)
+MgErr VNTRefNumToPath(uint32_t refnum, OrNull<Path*> path)
 {
     if (!path)
         return kNoErr;
@@ -199,7 +202,8 @@ MgErr VNTRefNumToPath(uint32_t refnum, Path* path)
     return err == kArgErr ? kNoErr : err;
 }
 
-MgErr VNTFileRefnumToFileID(uint32_t refnum, LStrHandle group, LStrHandle channel, uint64_t* fileOut, uint64_t* objectOut)
+MgErr VNTFileRefnumToFileID(uint32_t refnum, OrNull<LStrHandle> group, OrNull<LStrHandle> channel, OrNull<uint64_t*> fileOut,
+                            OrNull<uint64_t*> objectOut)
 {
     int32_t knownFile = -1, object = -1;
     const MgErr err = CallVantrelFile(refnum, FileBuffer::kStays, [&](int32_t file) {

@@ -4,6 +4,11 @@
 #include "files/paths/PathRef.h"
 #include "services/vantrel/VantrelLibrary.h"
 
+// kVntOpenExisting, or another of the module's, which create the file.
+using VntOpenOperation = int32_t;
+// 0 and 1 ask the module for its flag 0x80, others for none.
+using VntOpenOptions = int32_t;
+
 class JQContext;
 
 MgErr InitVantrelSupport();
@@ -13,25 +18,26 @@ void UninitVantrelSupport();
 bool AreVantrelFilesBeingClosed();
 void AwaitVantrelCloses();
 
-int32_t IsVantrelFileRefNum(JQContext*, int32_t refnum, int32_t unused);
+int32_t IsVantrelFileRefNum(OrNull<JQContext*> context, int32_t refnum, int32_t unused);
 
 // These throw, and need gVntMutex.
 int32_t VantrelRefnumToFileId(uint32_t refnum);  // kVntBadRefnumErr
 // Of a file that has just been opened; it closes at the end of the program. kIOErr: none could be made, and the file is closed
-uint32_t NewVantrelRefnum(int32_t file);
+uint32_t NewVantrelRefnum(VntFile file);
 void DisposeVantrelRefnum(uint32_t refnum);
-std::string TextOfVantrelPath(ConstPath path);
-void RefuseAdvancedVantrelFile(int32_t file);    // kVntAdvancedErr: it has calls of its own
-void CreateVantrelFileObject(int32_t file);      // unless the file has it
+std::string TextOfVantrelPath(OrNull<ConstPath> path);
+void RefuseAdvancedVantrelFile(VntFile file);    // kVntAdvancedErr: it has calls of its own
+void CreateVantrelFileObject(VntFile file);      // unless the file has it
 // What has been written since the last time is committed.
-void CommitVantrelFileBuffer(int32_t file);
+void CommitVantrelFileBuffer(VntFile file);
 
 // What programs call. Options 0 and 1 ask for the flag 0x80, formats 0 and 1 for the versions 4712 and 4713.
 enum : int32_t { kVntOpenExisting = 4 };  // of the operations, which are the module's: nothing is created
-MgErr VNTFileOpen(ConstPath path, uint32_t* refnum, int32_t operation, int32_t options, int32_t unused, int32_t format);
+MgErr VNTFileOpen(OrNull<ConstPath> path, OrNull<uint32_t*> refnum, VntOpenOperation operation, VntOpenOptions options, int32_t unused,
+                  Bool32 isNewFormat);
 MgErr VNTFileClose(uint32_t refnum);
 MgErr VNTFileFlush(uint32_t refnum);
-MgErr VNTFileDefragment(ConstPath path);
-MgErr VNTRefNumToPath(uint32_t refnum, Path* path);  // not a path, and no error, for what is no refnum
+MgErr VNTFileDefragment(OrNull<ConstPath> path);
+MgErr VNTRefNumToPath(uint32_t refnum, OrNull<Path*> path);  // not a path, and no error, for what is no refnum
 // The numbers by which outside code finds the object in the module; 0xFFFFFFFF: none.
-MgErr VNTFileRefnumToFileID(uint32_t refnum, LStrHandle group, LStrHandle channel, uint64_t* file, uint64_t* object);
+MgErr VNTFileRefnumToFileID(uint32_t refnum, OrNull<LStrHandle> group, OrNull<LStrHandle> channel, OrNull<uint64_t*> file, OrNull<uint64_t*> object);

@@ -19,7 +19,7 @@ static void StoreList(const Texts& texts, void* array)
     StoreTexts(texts, ResizeVantrelOutput<LStrHandle>(array, TDRArray(GetStr1DTD()), texts.size()));
 }
 
-static void ListAll(void* groups, void* contents, int32_t file)
+static void ListAll(OrNull<void*> groups, OrNull<void*> contents, int32_t file)
 {
     int32_t count = 0;
     gVantrel.VntFileGetObjCnt(&count, file);
@@ -58,13 +58,13 @@ static void ListGroup(const std::string& group, void* contents, int32_t file)
     StoreList(channels, contents);
 }
 
-MgErr VNTFileListContents(uint32_t refnum, LStrHandle group, void* groups, void* contents)
+MgErr VNTFileListContents(uint32_t refnum, OrNull<LStrHandle> groupOrAll, OrNull<void*> groups, OrNull<void*> contents)
 {
     return CallVantrelFile(refnum, FileBuffer::kEndsReading, [=](int32_t file) {
-        if (group == kVntAllGroups)
+        if (groupOrAll == kVntAllGroups)
             ListAll(groups, contents, file);
-        else if (contents && group && !DSCheckHandle(group))
-            ListGroup(VantrelName(group), contents, file);
+        else if (contents && groupOrAll && !DSCheckHandle(groupOrAll))
+            ListGroup(VantrelName(groupOrAll), contents, file);
         else if (contents)
             StoreList({}, contents);
     });

@@ -7,4 +7,4 @@ inline const LStrHandle kVntAllGroups = reinterpret_cast<LStrHandle>(intptr_t(-1
 
 // Of everything, groups gets the names of the groups, and contents a table with two rows: the group of each object, and its
 // channel, which is empty for the group itself. Of a group, contents gets a list of its channels. Both may lack.
-MgErr VNTFileListContents(uint32_t refnum, LStrHandle group, void* groups, void* contents);
+MgErr VNTFileListContents(uint32_t refnum, OrNull<LStrHandle> groupOrAll, OrNull<void*> groups, OrNull<void*> contents);

@@ -22,7 +22,7 @@ void ReadVantrelUntitledName()
 
 std::string MakeVantrelDefaultName(uint32_t index) { return index ? gUntitledName + " " + std::to_string(index) : gUntitledName; }
 
-std::string VantrelName(LStrHandle name) { return name && !DSCheckHandle(name) ? StdStringFromLStr(name) : std::string(); }
+std::string VantrelName(OrNull<LStrHandle> name) { return name && !DSCheckHandle(name) ? StdStringFromLStr(name) : std::string(); }
 
 // -- Lists of names
 
@@ -34,7 +34,7 @@ static bool IsNameList(const TDR& type)
 
 static LStrHandle NameIn(const StridedData& list, uint32_t index) { return *reinterpret_cast<const LStrHandle*>(list.data + index * list.dims[0].stride); }
 
-std::string ChnNameFromArray(const void* names, const TDR& type, uint32_t index)
+std::string ChnNameFromArray(OrNull<const void*> names, const TDR& type, uint32_t index)
 {
     if (!names)
         return MakeVantrelDefaultName(index);
@@ -52,7 +52,7 @@ std::string ChnNameFromArray(const void* names, const TDR& type, uint32_t index)
     return text.empty() ? MakeVantrelDefaultName(index) : text;
 }
 
-std::vector<std::string> ListVantrelNames(const void* names, const TDR& type)
+std::vector<std::string> ListVantrelNames(OrNull<const void*> names, const TDR& type)
 {
     std::vector<std::string> list;
     if (names && type.IsStringOnly()) {
@@ -76,26 +76,26 @@ std::string MakeVantrelObjPath(const std::string& group, const std::string& chan
     return path;
 }
 
-std::string MakeVantrelObjPathWithDefaults(const std::string& group, const std::string& channel)
+std::string MakeVantrelObjPathWithDefaults(const std::string& groupOrDefault, const std::string& channelOrDefault)
 {
-    return MakeVantrelObjPath(group.empty() ? gUntitledName : group, channel.empty() ? gUntitledName : channel);
+    return MakeVantrelObjPath(groupOrDefault.empty() ? gUntitledName : groupOrDefault, channelOrDefault.empty() ? gUntitledName : channelOrDefault);
 }
 
-std::string MakeVantrelChannelObjPath(const std::string& group, const void* names, uint32_t index, const TDR& type)
+std::string MakeVantrelChannelObjPath(const std::string& groupOrDefault, OrNull<const void*> names, uint32_t index, const TDR& type)
 {
-    return MakeVantrelObjPathWithDefaults(group, ChnNameFromArray(names, type, index));
+    return MakeVantrelObjPathWithDefaults(groupOrDefault, ChnNameFromArray(names, type, index));
 }
 
-int32_t EnsureVantrelObject(const std::string& path, VntObjectKind kind, int32_t file)
+int32_t EnsureVantrelObject(const std::string& path, VntObjectKind kind, VntFile file)
 {
     int32_t object = -1;
     gVantrel.VntObjCreateOrGetExA(path.c_str(), kind, file, &object);
     return object;
 }
 
-int32_t EnsureVantrelGroup(const std::string& group, int32_t file)
+int32_t EnsureVantrelGroup(const std::string& groupOrDefault, VntFile file)
 {
-    return EnsureVantrelObject(MakeVantrelObjPath(group.empty() ? gUntitledName : group, ""), kVntGroup, file);
+    return EnsureVantrelObject(MakeVantrelObjPath(groupOrDefault.empty() ? gUntitledName : groupOrDefault, ""), kVntGroup, file);
 }
 
 // -- Names that the module gives
@@ -123,12 +123,12 @@ static std::string PathOf(int32_t file, int32_t object)
     return TextOf(path);
 }
 
-std::string VantrelGroupName(int32_t file, int32_t object) { return GroupOfVantrelPath(PathOf(file, object).c_str()); }
-std::string VantrelChannelName(int32_t file, int32_t object) { return ChannelOfVantrelPath(PathOf(file, object).c_str()); }
+std::string VantrelGroupName(VntFile file, VntObject object) { return GroupOfVantrelPath(PathOf(file, object).c_str()); }
+std::string VantrelChannelName(VntFile file, VntObject object) { return ChannelOfVantrelPath(PathOf(file, object).c_str()); }
 
-void StoreVantrelText(const std::string& text, LStrHandle* to) { OrThrow(SetLStrHandleText(to, text.data(), int32_t(text.size()))); }
+void StoreVantrelText(const std::string& text, OrNull<LStrHandle*> to) { OrThrow(SetLStrHandleText(to, text.data(), int32_t(text.size()))); }
 
-void GetVantrelChannelNames(LStrHandle* group, void* names, const TDR& type, int32_t file)
+void GetVantrelChannelNames(OrNull<LStrHandle*> group, OrNull<void*> names, const TDR& type, VntFile file)
 {
     const std::vector<int32_t> channels = ListVantrelChannels(file);
     if (channels.empty())

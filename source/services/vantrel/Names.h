@@ -9,26 +9,26 @@
 void ReadVantrelUntitledName();  // from the engine's texts, once
 std::string MakeVantrelDefaultName(uint32_t index);  // "Untitled", "Untitled 1"
 
-std::string VantrelName(LStrHandle name);  // empty for what is no handle, too
+std::string VantrelName(OrNull<LStrHandle> name);  // empty for what is no handle, too
 
 // The names are those of a string or of an array of strings; those that lack or are empty have their default. kArgErr: another type
-std::string ChnNameFromArray(const void* names, const TDR& type, uint32_t index);
-std::vector<std::string> ListVantrelNames(const void* names, const TDR& type);
+std::string ChnNameFromArray(OrNull<const void*> names, const TDR& type, uint32_t index);
+std::vector<std::string> ListVantrelNames(OrNull<const void*> names, const TDR& type);
 
 // The path of the file, of a group or of a channel: an empty name lacks.
 std::string MakeVantrelObjPath(const std::string& group, const std::string& channel);
-std::string MakeVantrelObjPathWithDefaults(const std::string& group, const std::string& channel);  // always of a channel
-std::string MakeVantrelChannelObjPath(const std::string& group, const void* names, uint32_t index, const TDR& type);
-int32_t EnsureVantrelObject(const std::string& path, VntObjectKind kind, int32_t file);  // makes it if it lacks
-int32_t EnsureVantrelGroup(const std::string& group, int32_t file);
+std::string MakeVantrelObjPathWithDefaults(const std::string& groupOrDefault, const std::string& channelOrDefault);  // always of a channel
+std::string MakeVantrelChannelObjPath(const std::string& groupOrDefault, OrNull<const void*> names, uint32_t index, const TDR& type);
+int32_t EnsureVantrelObject(const std::string& path, VntObjectKind kind, VntFile file);  // makes it if it lacks
+int32_t EnsureVantrelGroup(const std::string& groupOrDefault, VntFile file);
 
 std::string GroupOfVantrelPath(const char* path);
 std::string ChannelOfVantrelPath(const char* path);
 // Of an object in the file's buffer.
-std::string VantrelGroupName(int32_t file, int32_t object);
-std::string VantrelChannelName(int32_t file, int32_t object);
+std::string VantrelGroupName(VntFile file, VntObject object);
+std::string VantrelChannelName(VntFile file, VntObject object);
 
-void StoreVantrelText(const std::string& text, LStrHandle* to);
+void StoreVantrelText(const std::string& text, OrNull<LStrHandle*> to);
 // The names of the channels in the file's buffer: all of them for an array of strings, else the first one, whose group goes
 // to group. Without a channel both stay as they are; they may lack.
-void GetVantrelChannelNames(LStrHandle* group, void* names, const TDR& type, int32_t file);
+void GetVantrelChannelNames(OrNull<LStrHandle*> group, OrNull<void*> names, const TDR& type, VntFile file);

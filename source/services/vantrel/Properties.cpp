@@ -42,7 +42,7 @@ int32_t VntDataTypeSize(TDTypeCode type)
     return found ? found->size : throw vntException(kArgErr);
 }
 
-const TDR& MapVNTDataTypeToTDR(int32_t type)
+const TDR& MapVNTDataTypeToTDR(VntStoredType type)
 {
     const StoredType* const found = FindType(type);
     const TDR& td = found ? found->type() : GNullTD();
@@ -55,14 +55,14 @@ static bool IsPropertyNumber(TDTypeCode type) { return (type >= kTCInt8 && type 
 
 // -- Reading
 
-int32_t FindVantrelProperty(const char* name, int32_t file, int32_t object)
+int32_t FindVantrelProperty(const char* name, VntFile file, VntObject object)
 {
     int32_t index = -1;
     gVantrel.VntPropGetIdByNameA(name, &index, file, object);
     return index;
 }
 
-VantrelProperty::VantrelProperty(int32_t file, int32_t object, int32_t index) : m_file(file), m_object(object), m_index(index)
+VantrelProperty::VantrelProperty(VntFile file, VntObject object, int32_t index) : m_file(file), m_object(object), m_index(index)
 {
     VntText name;
     gVantrel.VntPropGetInfoA(name.Slot(), &m_storedType, file, object, index);
@@ -85,7 +85,7 @@ const void* VantrelProperty::Read()
     return m_value;
 }
 
-void PropertyToVariant(JqVariant** slot, int32_t file, int32_t object, int32_t index)
+void PropertyToVariant(JqVariant** slot, VntFile file, VntObject object, int32_t index)
 {
     VantrelProperty property(file, object, index);
     const void* const value = property.Read();
@@ -104,22 +104,36 @@ template <class T> static bool Get(const char* name, T* value, VntDataType type,
     return true;
 }
 
-bool GetVantrelProperty(const char* name, ATime128* value, int32_t file, int32_t object) { return Get(name, value, kVntTime, file, object); }
-bool GetVantrelProperty(const char* name, double* value, int32_t file, int32_t object) { return Get(name, value, kVntFloat64, file, object); }
-bool GetVantrelProperty(const char* name, int32_t* value, int32_t file, int32_t object) { return Get(name, value, kVntInt32, file, object); }
+bool GetVantrelProperty(const char* name, ATime128* value, VntFile file, VntObject object) { return Get(name, value, kVntTime, file, object); }
+bool GetVantrelProperty(const char* name, double* value, VntFile file, VntObject object) { return Get(name, value, kVntFloat64, file, object); }
+bool GetVantrelProperty(const char* name, int32_t* value, VntFile file, VntObject object) { return Get(name, value, kVntInt32, file, object); }
 
 // -- Writing
 
-void PutVantrelProperty(const char* name, const ATime128& value, int32_t file, int32_t object) { gVantrel.VntPropSetA(name, kVntTime, &value, file, object); }
-void PutVantrelProperty(const char* name, double value, int32_t file, int32_t object) { gVantrel.VntPropSetA(name, kVntFloat64, &value, file, object); }
-void PutVantrelProperty(const char* name, int32_t value, int32_t file, int32_t object) { gVantrel.VntPropSetA(name, kVntInt32, &value, file, object); }
-void PutVantrelProperty(const char* name, const std::string& value, int32_t file, int32_t object)
+void PutVantrelProperty(const char* name, const ATime128& value, VntFile file, VntObject object)
+{
+    gVantrel.VntPropSetA(name, kVntTime, &value, file, object);
+}
+
+
+void PutVantrelProperty(const char* name, double value, VntFile file, VntObject object)
+{
+    gVantrel.VntPropSetA(name, kVntFloat64, &value, file, object);
+}
+
+
+void PutVantrelProperty(const char* name, int32_t value, VntFile file, VntObject object)
+{
+    gVantrel.VntPropSetA(name, kVntInt32, &value, file, object);
+}
+
+void PutVantrelProperty(const char* name, const std::string& value, VntFile file, VntObject object)
 {
     gVantrel.VntPropSetA(name, kVntString, value.c_str(), file, object);
 }
 
 // Settings of the file or of a channel that look like properties.
-static bool PutSetting(std::string_view name, const void* value, TDTypeCode typeCode, int32_t file, int32_t object)
+static bool PutSetting(std::string_view name, OrNull<const void*> value, TDTypeCode typeCode, int32_t file, int32_t object)
 {
     uint32_t number = 0;
     ConvertNum(typeCode, value, uL, &number);
@@ -170,7 +184,7 @@ static void SetBoolean(const std::string& name, const uint8_t* value, int32_t fi
         PutVantrelProperty(kVntTimePreference, std::string(*value ? "relative" : "absolute"), file, object);
 }
 
-void SetVantrelProperty(const std::string& name, const void* value, const TDR& type, int32_t file, int32_t object)
+void SetVantrelProperty(const std::string& name, const void* value, const TDR& type, VntFile file, VntObject object)
 {
     const TDTypeCode typeCode = type.HasEnum() ? PlainTypeCode(type.GetTypeCode()) : type.GetTypeCode();
     if (name == kVntChannelLength || name == kVntDataTypeName)
@@ -187,7 +201,7 @@ void SetVantrelProperty(const std::string& name, const void* value, const TDR& t
         gVantrel.VntPropSetA(name.c_str(), typeCode, value, file, object);
 }
 
-void SetVantrelPropertiesFromAttributes(const JqVariant* variant, int32_t file, int32_t object)
+void SetVantrelPropertiesFromAttributes(OrNull<const JqVariant*> variant, VntFile file, VntObject object)
 {
     if (!variant)
         return;

@@ -2,10 +2,11 @@
 // throws, and needs the module.
 #pragma once
 #include "core/times/Clock.h"
+#include "services/vantrel/Routines.h"
 #include "types/core/variants/JqVariant.h"
 
 int32_t VntDataTypeSize(TDTypeCode type);         // in bytes; kArgErr: there is no such type
-const TDR& MapVNTDataTypeToTDR(int32_t type);     // null, reported, for what no program can hold
+const TDR& MapVNTDataTypeToTDR(VntStoredType type);  // null, reported, for what no program can hold
 
 // The names that mean something here.
 #define VANTREL_PROPERTIES(X)                                                                                                             \
@@ -20,12 +21,12 @@ VANTREL_PROPERTIES(VANTREL_PROPERTY_NAME)
 #undef VANTREL_PROPERTY_NAME
 #undef VANTREL_PROPERTIES
 
-int32_t FindVantrelProperty(const char* name, int32_t file, int32_t object);  // -1: the object has none of that name
+int32_t FindVantrelProperty(const char* name, VntFile file, VntObject object);  // -1: the object has none of that name
 
 // One of an object's properties.
 class VantrelProperty {
 public:
-    VantrelProperty(int32_t file, int32_t object, int32_t index);
+    VantrelProperty(VntFile file, VntObject object, int32_t index);
     ~VantrelProperty();
     VantrelProperty(const VantrelProperty&) = delete;
     VantrelProperty& operator=(const VantrelProperty&) = delete;
@@ -43,18 +44,18 @@ private:
     LStrHandle m_text = nullptr;
 };
 
-void PropertyToVariant(JqVariant** slot, int32_t file, int32_t object, int32_t index);
+void PropertyToVariant(JqVariant** slot, VntFile file, VntObject object, int32_t index);
 // False, and the value stays: the object has no such property of that type.
-bool GetVantrelProperty(const char* name, ATime128* value, int32_t file, int32_t object);
-bool GetVantrelProperty(const char* name, double* value, int32_t file, int32_t object);
-bool GetVantrelProperty(const char* name, int32_t* value, int32_t file, int32_t object);
+bool GetVantrelProperty(const char* name, ATime128* value, VntFile file, VntObject object);
+bool GetVantrelProperty(const char* name, double* value, VntFile file, VntObject object);
+bool GetVantrelProperty(const char* name, int32_t* value, VntFile file, VntObject object);
 
-void PutVantrelProperty(const char* name, const ATime128& value, int32_t file, int32_t object);
-void PutVantrelProperty(const char* name, double value, int32_t file, int32_t object);
-void PutVantrelProperty(const char* name, int32_t value, int32_t file, int32_t object);
-void PutVantrelProperty(const char* name, const std::string& value, int32_t file, int32_t object);
+void PutVantrelProperty(const char* name, const ATime128& value, VntFile file, VntObject object);
+void PutVantrelProperty(const char* name, double value, VntFile file, VntObject object);
+void PutVantrelProperty(const char* name, int32_t value, VntFile file, VntObject object);
+void PutVantrelProperty(const char* name, const std::string& value, VntFile file, VntObject object);
 
 // As programs set them: some names are settings of the file, and those that describe an axis also set the waveform's own.
 // kVntReadOnlyErr; kVntPropertyTypeErr: no property can hold it
-void SetVantrelProperty(const std::string& name, const void* value, const TDR& type, int32_t file, int32_t object);
-void SetVantrelPropertiesFromAttributes(const JqVariant* variant, int32_t file, int32_t object);
+void SetVantrelProperty(const std::string& name, const void* value, const TDR& type, VntFile file, VntObject object);
+void SetVantrelPropertiesFromAttributes(OrNull<const JqVariant*> variant, VntFile file, VntObject object);

@@ -15,7 +15,8 @@
 
 static uint64_t CountAllValues(int32_t file, int32_t object) { return CountVantrelValues(file, object, VantrelRange(nullptr, nullptr)); }
 
-static void ResizeLists(void* names, void* values, const TDR& valuesTD, uint32_t count, LStrHandle** firstName, JqVariant*** firstValue)
+static void ResizeLists(OrNull<void*> names, OrNull<void*> values, const TDR& valuesTD, uint32_t count, LStrHandle** firstName,
+                        JqVariant*** firstValue)
 {
     const TDRArray list(valuesTD);
     if (list.GetNumDims() != 1 || !list.GetEltTD().IsJqVariant())
@@ -24,7 +25,7 @@ static void ResizeLists(void* names, void* values, const TDR& valuesTD, uint32_t
     *firstValue = values ? ResizeVantrelOutput<JqVariant*>(values, list, count) : nullptr;
 }
 
-static void ListProperties(void* names, void* values, const TDR& valuesTD, int32_t file, int32_t object)
+static void ListProperties(OrNull<void*> names, OrNull<void*> values, const TDR& valuesTD, int32_t file, int32_t object)
 {
     int32_t stored = 0;
     gVantrel.VntObjGetPropCnt(&stored, file, object);
@@ -49,7 +50,7 @@ static void ListProperties(void* names, void* values, const TDR& valuesTD, int32
 
 // -- One of them
 
-static void ClearValue(void* value, const TDR& type)
+static void ClearValue(OrNull<void*> value, const TDR& type)
 {
     if (value && (type.IsJqVariant() || type.IsNumeric() || type.IsBool() || type.IsTimestamp() || type.IsStringOnly()))
         OrThrow(type.ResetToDefaultData(value));
@@ -92,7 +93,7 @@ static bool FitsInto(const TDR& type, const VantrelProperty& property)
 }
 
 // Whether there is one that fits; else the value is cleared.
-static bool GetProperty(const std::string& name, void* value, const TDR& type, int32_t file, int32_t object)
+static bool GetProperty(const std::string& name, OrNull<void*> value, const TDR& type, int32_t file, int32_t object)
 {
     const int32_t index = name.empty() ? -1 : FindVantrelProperty(name.c_str(), file, object);
     uint64_t fact = 0;
@@ -120,7 +121,7 @@ static bool GetProperty(const std::string& name, void* value, const TDR& type, i
 
 // -- The calls
 
-static void ClearVantrelPropertyOutputs(void* names, void* value, const TDR& type)
+static void ClearVantrelPropertyOutputs(OrNull<void*> names, OrNull<void*> value, const TDR& type)
 {
     if (type.IsArrayOnly()) {
         LStrHandle* name;
@@ -132,10 +133,10 @@ static void ClearVantrelPropertyOutputs(void* names, void* value, const TDR& typ
     ClearValue(value, type);
 }
 
-MgErr VNTFileGetProperties(uint32_t refnum, LStrHandle* group, LStrHandle* channel, void* names, void* value, LStrHandle name, const DSTM* map,
-                           int32_t valueType)
+MgErr VNTFileGetProperties(uint32_t refnum, OrNull<LStrHandle*> group, OrNull<LStrHandle*> channel, OrNull<void*> namesOrFound, OrNull<void*> value,
+                           OrNull<LStrHandle> name, OrNull<const DSTM*> map, int32_t valueTypeIndex)
 {
-    const TDR& type = TypeAt(map, valueType);
+    const TDR& type = TypeAt(map, valueTypeIndex);
     return CallVantrelFile(refnum, FileBuffer::kEndsReading, [&](int32_t file) {
         const std::string path = MakeVantrelObjPath(VantrelName(group ? *group : nullptr), VantrelName(channel ? *channel : nullptr));
         uint32_t flags = 0;
@@ -146,17 +147,17 @@ MgErr VNTFileGetProperties(uint32_t refnum, LStrHandle* group, LStrHandle* chann
         int32_t count = 0, object = -1;
         gVantrel.VntFileBufGetObjCnt(&count, file);
         if (!count) {
-            ClearVantrelPropertyOutputs(names, value, type);
+            ClearVantrelPropertyOutputs(namesOrFound, value, type);
             throw vntException(kVntNoObjectErr);
         }
         gVantrel.VntFileBufGetFirstObjId(&object, file);
         if (object == -1)
             return;
         if (type.IsArrayOnly())
-            return ListProperties(names, value, type, file, object);
+            return ListProperties(namesOrFound, value, type, file, object);
         const bool found = GetProperty(VantrelName(name), value, type, file, object);
-        if (names)
-            *static_cast<uint8_t*>(names) = found;
+        if (namesOrFound)
+            *static_cast<uint8_t*>(namesOrFound) = found;
     });
 }
 
@@ -170,7 +171,7 @@ static void SetOne(const std::string& name, const void* value, const TDR& type, 
         SetVantrelProperty(name, variant->GetData(), variant->GetType(), file, object);
 }
 
-static void SetAll(const void* names, const TDR& namesTD, const void* values, const TDR& valuesTD, int32_t file, int32_t object)
+static void SetAll(OrNull<const void*> names, const TDR& namesTD, const void* values, const TDR& valuesTD, int32_t file, int32_t object)
 {
     const bool isList = valuesTD.IsArrayOnly() || valuesTD.IsSubArrayOnly();
     if (!(isList ? TDRArrayBase(namesTD).GetEltTD() : namesTD).IsStringOnly())
@@ -191,14 +192,15 @@ static int32_t EnsureObject(const std::string& group, const std::string& channel
     return EnsureVantrelObject(MakeVantrelObjPathWithDefaults(group, channel), kVntChannel, file);
 }
 
-MgErr VNTFileSetProperties(uint32_t refnum, LStrHandle group, LStrHandle channel, LStrHandle* groupOut, LStrHandle* channelOut, const void* names,
-                           const void* values, const DSTM* map, int32_t valuesType, int32_t namesType)
+MgErr VNTFileSetProperties(uint32_t refnum, OrNull<LStrHandle> group, OrNull<LStrHandle> channel, OrNull<LStrHandle*> groupOut,
+                           OrNull<LStrHandle*> channelOut, OrNull<const void*> names, OrNull<const void*> values, OrNull<const DSTM*> map,
+                           int32_t valuesTypeIndex, int32_t namesTypeIndex)
 {
     if (!names || !values)
         return kNoErr;
     return CallVantrelFile(refnum, FileBuffer::kEndsWriting, [=](int32_t file) {
         const int32_t object = EnsureObject(VantrelName(group), VantrelName(channel), file);
-        SetAll(names, TypeAt(map, namesType), values, TypeAt(map, valuesType), file, object);
+        SetAll(names, TypeAt(map, namesTypeIndex), values, TypeAt(map, valuesTypeIndex), file, object);
         if (groupOut)
             StoreVantrelText(VantrelGroupName(file, object), groupOut);
         if (channelOut)

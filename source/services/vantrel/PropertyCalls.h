@@ -5,10 +5,11 @@
 // Of an array type, names and values get all properties, with the length and the type of a channel's values first. Of any other
 // type, value gets the property of that name, and names is a Boolean: whether there is one that fits. Both may lack.
 // kVntNoObjectErr
-MgErr VNTFileGetProperties(uint32_t refnum, LStrHandle* group, LStrHandle* channel, void* names, void* value, LStrHandle name,
-                           const DSTM* map, int32_t valueType);
+MgErr VNTFileGetProperties(uint32_t refnum, OrNull<LStrHandle*> group, OrNull<LStrHandle*> channel, OrNull<void*> namesOrFound, OrNull<void*> value,
+                           OrNull<LStrHandle> name, OrNull<const DSTM*> map, int32_t valueTypeIndex);
 
 // The names are one string for one value, and a list for an array of values. What the object is called then goes to the last two
 // strings, which may lack.
-MgErr VNTFileSetProperties(uint32_t refnum, LStrHandle group, LStrHandle channel, LStrHandle* groupOut, LStrHandle* channelOut,
-                           const void* names, const void* values, const DSTM* map, int32_t valuesType, int32_t namesType);
+MgErr VNTFileSetProperties(uint32_t refnum, OrNull<LStrHandle> group, OrNull<LStrHandle> channel, OrNull<LStrHandle*> groupOut,
+                           OrNull<LStrHandle*> channelOut, OrNull<const void*> names, OrNull<const void*> values, OrNull<const DSTM*> map,
+                           int32_t valuesTypeIndex, int32_t namesTypeIndex);

@@ -15,7 +15,7 @@ static AutoDSPtr<uint8_t*> NewBuffer(uint32_t count, int32_t storedType)
     return AutoDSPtr<uint8_t*>(static_cast<uint8_t*>(OrThrow(DSNewPtr(uint32_t(bytes)))));
 }
 
-VantrelReadTarget::VantrelReadTarget(int32_t itsObject, void* itsDestination, uint32_t itsCount, const TDR& itsElement, int32_t type)
+VantrelReadTarget::VantrelReadTarget(VntObject itsObject, void* itsDestination, uint32_t itsCount, const TDR& itsElement, VntStoredType type)
     : object(itsObject), destination(static_cast<uint8_t*>(itsDestination)), place(destination), count(itsCount), element(itsElement), storedType(type)
 {
     const TDTypeCode elementType = TDTypeCode(element.GetTypeCode() & ~kTCWithAttribute);
@@ -59,22 +59,22 @@ void VantrelReadTarget::Convert() const
         ConvertNumericData(storedTD, buffer + i * from, element, destination + i * to, 0);
 }
 
-void VantrelReadTargets::Add(int32_t file, int32_t object, const VantrelRange& range, void* destination, uint32_t room, const TDR& element)
+void VantrelReadTargets::Add(VntFile file, VntObject object, const VantrelRange& range, void* destination, uint32_t maxCount, const TDR& element)
 {
-    const auto count = uint32_t(std::min<uint64_t>(CountVantrelValues(file, object, range), room));
+    const auto count = uint32_t(std::min<uint64_t>(CountVantrelValues(file, object, range), maxCount));
     if (!count)
-        return ClearMem(destination, room * element.DataSize());
+        return ClearMem(destination, maxCount * element.DataSize());
     const int32_t storedType = VantrelStoredType(file, object);
     if (storedType != kVntString || !element.IsStringOnly()) {
         m_targets.emplace_back(object, destination, count, element, storedType);
-        return ClearMem(static_cast<uint8_t*>(destination) + count * element.DataSize(), (room - count) * element.DataSize());
+        return ClearMem(static_cast<uint8_t*>(destination) + count * element.DataSize(), (maxCount - count) * element.DataSize());
     }
     ReadVantrelStrings(file, object, range.offset, count, static_cast<LStrHandle*>(destination));
 }
 
 // The module fills a place for each channel of the buffer that has such values, but strings. Those that nobody wants go
 // to memory of their own.
-void VantrelReadTargets::Read(int32_t file, const VantrelRange& range)
+void VantrelReadTargets::Read(VntFile file, const VantrelRange& range)
 {
     if (m_targets.empty())
         return;
@@ -103,7 +103,7 @@ void VantrelReadTargets::Read(int32_t file, const VantrelRange& range)
     m_targets.clear();
 }
 
-void ReadVantrelChannel(int32_t file, int32_t object, const TDRArray& type, void* array, const VantrelRange& range, VantrelReadTargets* targets,
+void ReadVantrelChannel(VntFile file, VntObject object, const TDRArray& type, void* array, const VantrelRange& range, VantrelReadTargets* targets,
                         bool* isEnd)
 {
     const uint64_t count = CountVantrelValues(file, object, range);
@@ -112,7 +112,7 @@ void ReadVantrelChannel(int32_t file, int32_t object, const TDRArray& type, void
     IsVantrelEndOfData(isEnd, range, file, object);
 }
 
-void ReadVantrelRows(int32_t file, const std::vector<int32_t>& channels, const TDRArray& type, void* array, const VantrelRange& range,
+void ReadVantrelRows(VntFile file, const std::vector<int32_t>& channels, const TDRArray& type, void* array, const VantrelRange& range,
                      VantrelReadTargets* targets, bool* isEnd)
 {
     uint64_t longest = 0;

@@ -7,7 +7,7 @@
 // One channel's share.
 struct VantrelReadTarget {
     // kVntOtherTypeErr: the stored values don't become elements.
-    VantrelReadTarget(int32_t object, void* destination, uint32_t count, const TDR& element, int32_t storedType);
+    VantrelReadTarget(VntObject object, void* destination, uint32_t count, const TDR& element, VntStoredType storedType);
     void Convert() const;  // once the values have come
 
     int32_t object;
@@ -25,16 +25,16 @@ private:
 class VantrelReadTargets {
 public:
     // The range's values of a channel go to so many elements, strings at once. What is left of the room is cleared.
-    void Add(int32_t file, int32_t object, const VantrelRange& range, void* destination, uint32_t room, const TDR& element);
-    void Read(int32_t file, const VantrelRange& range);  // the rest; then there are no targets any more
+    void Add(VntFile file, VntObject object, const VantrelRange& range, void* destination, uint32_t maxCount, const TDR& element);
+    void Read(VntFile file, const VantrelRange& range);  // the rest; then there are no targets any more
 
 private:
     std::vector<VantrelReadTarget> m_targets;
 };
 
 // All the range's values of one channel, into an array with one dimension.
-void ReadVantrelChannel(int32_t file, int32_t object, const TDRArray& type, void* array, const VantrelRange& range, VantrelReadTargets* targets,
+void ReadVantrelChannel(VntFile file, VntObject object, const TDRArray& type, void* array, const VantrelRange& range, VantrelReadTargets* targets,
                         bool* isEnd);
 // Of several: a row for each, as long as the longest.
-void ReadVantrelRows(int32_t file, const std::vector<int32_t>& channels, const TDRArray& type, void* array, const VantrelRange& range,
+void ReadVantrelRows(VntFile file, const std::vector<int32_t>& channels, const TDRArray& type, void* array, const VantrelRange& range,
                      VantrelReadTargets* targets, bool* isEnd);

@@ -91,10 +91,11 @@ static void Read(int32_t file, const std::vector<int32_t>& channels, const TDR& 
     targets.Read(file, range);
 }
 
-MgErr VNTFileRead(uint32_t refnum, void* output, const DSTM* map, int32_t outputType, LStrHandle* group, const void* names, void* namesOut,
-                  int32_t namesType, int32_t, const uint64_t* offset, const uint64_t* count, uint8_t* isEndOut)
+MgErr VNTFileRead(uint32_t refnum, OrNull<void*> output, OrNull<const DSTM*> map, int32_t outputTypeIndex, OrNull<LStrHandle*> group,
+                  OrNull<const void*> names, OrNull<void*> namesOut, int32_t namesTypeIndex, int32_t, OrNull<const uint64_t*> offset,
+                  OrNull<const uint64_t*> count, OrNull<uint8_t*> isEndOut)
 {
-    const TDR &type = TypeAt(map, outputType), &namesTD = TypeAt(map, namesType);
+    const TDR &type = TypeAt(map, outputTypeIndex), &namesTD = TypeAt(map, namesTypeIndex);
     const MgErr err = CallVantrelFile(refnum, FileBuffer::kEndsReading, [&](int32_t file) {
         RefuseAdvancedVantrelFile(file);
         Select(VantrelName(group ? *group : nullptr), ListVantrelNames(names, namesTD), file);

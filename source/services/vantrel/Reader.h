@@ -6,5 +6,6 @@
 // of them. Without names, those of the group; without a group, those of the file. What they are called then goes to group and
 // namesOut. A failure empties the output; all addresses but the map's may lack. kVntAdvancedErr; kVntNothingErr;
 // kVntOtherTypeErr; kVntTooLargeErr; kVntPropertyTypeErr for a waveform's property
-MgErr VNTFileRead(uint32_t refnum, void* output, const DSTM* map, int32_t outputType, LStrHandle* group, const void* names, void* namesOut,
-                  int32_t namesType, int32_t unused, const uint64_t* offset, const uint64_t* count, uint8_t* isEnd);
+MgErr VNTFileRead(uint32_t refnum, OrNull<void*> output, OrNull<const DSTM*> map, int32_t outputTypeIndex, OrNull<LStrHandle*> group,
+                  OrNull<const void*> names, OrNull<void*> namesOut, int32_t namesTypeIndex, int32_t unused, OrNull<const uint64_t*> offset,
+                  OrNull<const uint64_t*> count, OrNull<uint8_t*> isEnd);

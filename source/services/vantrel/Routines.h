@@ -6,6 +6,12 @@
 #pragma once
 #include <stdint.h>
 
+/* The numbers of files and objects; see above. */
+typedef int32_t VntFile;
+typedef int32_t VntObject;
+/* A VntDataType, or the code of another of the engine's numbers. */
+typedef int32_t VntStoredType;
+
 enum VntObjectKind { kVntFileObject = 0, kVntGroup = 1, kVntChannel = 2 };
 
 /* What a value is, in channels and properties. Numbers have the codes of the engine's types. */

@@ -69,7 +69,7 @@ MgErr UnloadVantrelLibraryIfIdle()
     });
 }
 
-void FreeVantrelMemory(void* memory) noexcept
+void FreeVantrelMemory(OrNull<void*> memory) noexcept
 {
     if (memory)
         (void)ResultOfVantrel([=] { gVantrel.VntMemFree(memory); });

@@ -1,6 +1,7 @@
 // The module that reads and writes streaming data files. It is loaded for the first call that needs it, and leaves memory when
 // no file is open any more. Everything here is called under gVntMutex, which a call of a program holds from its start to its end.
 #pragma once
+#include "core/Types.h"
 #include "core/threads/ThMutex.h"
 #include "services/vantrel/Routines.h"
 
@@ -67,5 +68,5 @@ private:
 };
 using VntText = VntMemHolder<char>;
 
-void FreeVantrelMemory(void* memory) noexcept;
+void FreeVantrelMemory(OrNull<void*> memory) noexcept;
 template <class T> VntMemHolder<T>::~VntMemHolder() { FreeVantrelMemory(m_memory); }

@@ -18,7 +18,7 @@ static std::vector<int32_t> ChannelsFrom(int32_t file, int32_t object)
 
 // -- Digital tables
 
-void ReadVantrelDigitalTable(int32_t file, int32_t object, const TDR& type, void* datum, const VantrelRange& range, VantrelReadTargets* targets,
+void ReadVantrelDigitalTable(VntFile file, VntObject object, const TDR& type, void* datum, const VantrelRange& range, VantrelReadTargets* targets,
                              bool* isEnd)
 {
     const DigitalFields table(type, datum);
@@ -94,7 +94,7 @@ static void AddLineNames(int32_t file, int32_t object, JqVariant** slot)
     OrThrow(JqVariantSetAttributeByName(slot, kVntLineNames, &text, GetStringTD()));
 }
 
-void ReadVantrelWaveform(int32_t file, int32_t object, const TDR& type, void* datum, const VantrelRange& range, VantrelReadTargets* targets,
+void ReadVantrelWaveform(VntFile file, VntObject object, const TDR& type, void* datum, const VantrelRange& range, VantrelReadTargets* targets,
                          bool* isEnd)
 {
     const WaveformFields waveform(type, datum);

@@ -3,8 +3,8 @@
 #include "services/vantrel/ReadTargets.h"
 
 // From one channel, a digital waveform also from those behind it. What the channel doesn't say stays; attributes are replaced.
-void ReadVantrelWaveform(int32_t file, int32_t object, const TDR& type, void* waveform, const VantrelRange& range, VantrelReadTargets* targets,
+void ReadVantrelWaveform(VntFile file, VntObject object, const TDR& type, void* waveform, const VantrelRange& range, VantrelReadTargets* targets,
                          bool* isEnd);
 // A column for each channel from that one on. If it holds transitions, they are the table's.
-void ReadVantrelDigitalTable(int32_t file, int32_t object, const TDR& type, void* table, const VantrelRange& range, VantrelReadTargets* targets,
+void ReadVantrelDigitalTable(VntFile file, VntObject object, const TDR& type, void* table, const VantrelRange& range, VantrelReadTargets* targets,
                              bool* isEnd);

@@ -21,7 +21,7 @@ public:
 
 private:
     void WriteArray(const TDRArrayBase& type, const void* array);
-    void WriteWaveforms(const TDRArrayBase& type, const void* array);
+    void WriteWaveforms(const TDRArrayBase& type, OrNull<const void*> array);
     void WriteWaveform(const TDR& type, const void* datum);
     uint32_t WriteSamples(const JQDataPtr& samples, const VantrelPlace& place);  // how many
     uint32_t WriteDigitalTable(const TDR& type, const void* table, const VantrelPlace& place);
@@ -64,7 +64,7 @@ void Writing::WriteArray(const TDRArrayBase& type, const void* array)
     WriteVantrelArrayChannels(type, array, m_place, 0, kVntArrayColumn, &m_written);
 }
 
-void Writing::WriteWaveforms(const TDRArrayBase& type, const void* array)
+void Writing::WriteWaveforms(const TDRArrayBase& type, OrNull<const void*> array)
 {
     if (type.GetNumDims() != 1)
         throw vntException(kVntDimensionsErr);
@@ -75,7 +75,7 @@ void Writing::WriteWaveforms(const TDRArrayBase& type, const void* array)
 
 // -- Waveforms
 
-std::string NameOfWaveform(const JqVariant* attributes)
+std::string NameOfWaveform(OrNull<const JqVariant*> attributes)
 {
     for (const char* const name : {"name", "FQ_ChannelName"})
         if (attributes && attributes->GetAttributeType(name).IsStringOnly())
@@ -169,8 +169,8 @@ void Writing::WriteLines(const JQDataPtr& states, const VantrelPlace& place)
 
 }  // namespace
 
-MgErr VNTFileWrite(uint32_t refnum, const void* data, const DSTM* map, int32_t dataType, const void* names, void* namesOut, int32_t namesType,
-                   LStrHandle* group, int32_t layout)
+MgErr VNTFileWrite(uint32_t refnum, const void* data, OrNull<const DSTM*> map, int32_t dataTypeIndex, OrNull<const void*> names,
+                   OrNull<void*> namesOut, int32_t namesTypeIndex, OrNull<LStrHandle*> group, VntLayout layout)
 {
     MgErr warning = kNoErr;
     const bool interleaved = int16_t(layout) == kVntInterleaved;
@@ -178,10 +178,10 @@ MgErr VNTFileWrite(uint32_t refnum, const void* data, const DSTM* map, int32_t d
         RefuseAdvancedVantrelFile(file);
         if (interleaved)
             CommitVantrelFileBuffer(file);
-        const VantrelPlace place{file, VantrelName(group ? *group : nullptr), names, TypeAt(map, namesType)};
+        const VantrelPlace place{file, VantrelName(group ? *group : nullptr), names, TypeAt(map, namesTypeIndex)};
         EnsureVantrelGroup(place.group, file);
         Writing writing(place, interleaved);
-        writing.Write(TypeAt(map, dataType), data);
+        writing.Write(TypeAt(map, dataTypeIndex), data);
         GetVantrelChannelNames(group, namesOut, place.namesTD, file);
         gVantrel.VntFileBufFlush(kVntKeep, file);
         warning = writing.Warning();

@@ -3,9 +3,9 @@
 #include "types/kinds/refnums/TDSessionDAZu.h"
 #include "types/kinds/refnums/TDUDClassInst.h"
 
-static MgErr CopyPart(const std::string& part, LStrHandle* text) { return SetLStrHandleText(text, part.data(), int32_t(part.size())); }
+static MgErr CopyPart(const std::string& part, OrNull<LStrHandle*> text) { return SetLStrHandleText(text, part.data(), int32_t(part.size())); }
 
-MgErr GVariantTDR_GetJQClassInfo(JqVariant** slot, LStrHandle* className, UHandle* nameParts)
+MgErr GVariantTDR_GetJQClassInfo(OrNull<JqVariant**> slot, OrNull<LStrHandle*> className, OrNull<UHandle*> nameParts)
 {
     if (!HoldsVariant(slot) || !className || !nameParts)
         return kArgErr;
@@ -25,8 +25,9 @@ MgErr GVariantTDR_GetJQClassInfo(JqVariant** slot, LStrHandle* className, UHandl
     return err;
 }
 
-MgErr GVariantTDR_GetUserDefinedClassRelationship(const char* className1, const char* kindName1, const char* className2, const char* kindName2,
-                                                  Bool32* isSameClass, Bool32* secondIsAncestor, Bool32* firstIsAncestor)
+MgErr GVariantTDR_GetUserDefinedClassRelationship(OrNull<const char*> className1, OrNull<const char*> kindName1, OrNull<const char*> className2,
+                                                  OrNull<const char*> kindName2, OrNull<Bool32*> isSameClass, OrNull<Bool32*> secondIsAncestor,
+                                                  OrNull<Bool32*> firstIsAncestor)
 {
     if (!isSameClass || !secondIsAncestor || !firstIsAncestor)
         return kArgErr;

@@ -17,7 +17,7 @@ static MgErr CopyTypedef(const TDRTypedef& typedefAttr, TypedefInfo* info)
     return err ? kMemErr : kNoErr;
 }
 
-MgErr GVariantTDR_GetInfo(JqVariant** slot, int16_t* typeCode, LStrHandle* label, TypedefInfo* typedefInfo)
+MgErr GVariantTDR_GetInfo(OrNull<JqVariant**> slot, OrNull<int16_t*> typeCode, OrNull<LStrHandle*> label, OrNull<TypedefInfo*> typedefInfo)
 {
     if (!slot || !typeCode || !label || !typedefInfo)
         return kArgErr;
@@ -34,7 +34,7 @@ MgErr GVariantTDR_GetInfo(JqVariant** slot, int16_t* typeCode, LStrHandle* label
     return err;
 }
 
-MgErr GVariantTDR_GetTypedefPath(JqVariant** slot, Path* path)
+MgErr GVariantTDR_GetTypedefPath(OrNull<JqVariant**> slot, OrNull<Path*> path)
 {
     if (!slot || !path)
         return kArgErr;
@@ -42,9 +42,9 @@ MgErr GVariantTDR_GetTypedefPath(JqVariant** slot, Path* path)
     return type.IsTypedef() ? CodeOf([&] { return FPathCpy(*path, type.GetTypedef().GetPath()); }) : kNoErr;
 }
 
-int32_t GVariantTDR_ContainsTypeDef(JqVariant** slot) { return TypeInSlot(slot).ContainsTypedef(); }
+int32_t GVariantTDR_ContainsTypeDef(OrNull<JqVariant**> slot) { return TypeInSlot(slot).ContainsTypedef(); }
 
-MgErr GVariantTDR_DisconnectFromTypeDef(JqVariant** slot)
+MgErr GVariantTDR_DisconnectFromTypeDef(OrNull<JqVariant**> slot)
 {
     if (!slot)
         return kArgErr;
@@ -57,7 +57,7 @@ MgErr GVariantTDR_DisconnectFromTypeDef(JqVariant** slot)
     });
 }
 
-MgErr GVariantTDR_GetGenericity(JqVariant** slot, Bool32* isGeneric, Bool32* isSemiGeneric)
+MgErr GVariantTDR_GetGenericity(OrNull<JqVariant**> slot, OrNull<Bool32*> isGeneric, OrNull<Bool32*> isSemiGeneric)
 {
     if (!slot || !isGeneric || !isSemiGeneric)
         return kArgErr;
@@ -67,7 +67,7 @@ MgErr GVariantTDR_GetGenericity(JqVariant** slot, Bool32* isGeneric, Bool32* isS
     return kNoErr;
 }
 
-MgErr GVariantTDR_ModifyGenericity(JqVariant** slot, Bool32 generic)
+MgErr GVariantTDR_ModifyGenericity(OrNull<JqVariant**> slot, Bool32 generic)
 {
     if (!slot)
         return kArgErr;
@@ -83,7 +83,7 @@ static MgErr SetTypedefLink(TDW& td, const TypedefInfo& info)
     return err ? err : td.SetTypedef(TDRTypedef(name, info.typedefFlags));
 }
 
-MgErr GVariantTDR_ModifyName(JqVariant** slot, const char* label, TypedefInfo* typedefInfo)
+MgErr GVariantTDR_ModifyName(OrNull<JqVariant**> slot, OrNull<const char*> label, OrNull<TypedefInfo*> typedefInfo)
 {
     if (!HoldsVariant(slot))
         return kArgErr;
@@ -107,6 +107,6 @@ template <class Type, class Output, class Question> static MgErr Ask(JqVariant**
     return type ? kNoErr : kArgErr;
 }
 
-MgErr GVariantTDR_GetStringInfo(JqVariant** slot, int32_t* size) { return Ask<TDRStringBase>(slot, size, &TDRStringBase::GetSize); }
-MgErr GVariantTDR_GetTagInfo(JqVariant** slot, int16_t* tagKind) { return Ask<TDRTagBase>(slot, tagKind, &TDRTagBase::GetTagType); }
-MgErr GVariantTDR_GetPolyKQInfo(JqVariant** slot, int32_t* value) { return Ask<TDRPolyKQ>(slot, value, &TDRPolyKQ::GetTimeStamp); }
+MgErr GVariantTDR_GetStringInfo(OrNull<JqVariant**> slot, OrNull<int32_t*> size) { return Ask<TDRStringBase>(slot, size, &TDRStringBase::GetSize); }
+MgErr GVariantTDR_GetTagInfo(OrNull<JqVariant**> slot, OrNull<int16_t*> tagKind) { return Ask<TDRTagBase>(slot, tagKind, &TDRTagBase::GetTagType); }
+MgErr GVariantTDR_GetPolyKQInfo(OrNull<JqVariant**> slot, OrNull<int32_t*> value) { return Ask<TDRPolyKQ>(slot, value, &TDRPolyKQ::GetTimeStamp); }

@@ -43,8 +43,9 @@ static ATime128 TimeOf(const TDRFunction& type)
     return ATime128(double(seconds), millis / kMillisInSecond);
 }
 
-MgErr GVariantTDR_GetKQInfo(JqVariant** slot, int16_t* patternId, uint16_t* patternVariant, ATime128* timeStamp, UHandle* terminalFlags,
-                            UHandle* terminalTypes, uint8_t* flag100, uint8_t* flag200, uint8_t* flag400, uint8_t* flag800, UHandle* thrallLists)
+MgErr GVariantTDR_GetKQInfo(OrNull<JqVariant**> slot, OrNull<int16_t*> patternId, OrNull<uint16_t*> patternVariant, OrNull<ATime128*> timeStamp,
+                            OrNull<UHandle*> terminalFlags, OrNull<UHandle*> terminalTypes, OrNull<uint8_t*> flag100, OrNull<uint8_t*> flag200,
+                            OrNull<uint8_t*> flag400, OrNull<uint8_t*> flag800, OrNull<UHandle*> thrallLists)
 {
     for (UHandle* array : {terminalFlags, terminalTypes, thrallLists})
         if (const MgErr err = NeedArray(array, sizeof(uint32_t)))
@@ -80,8 +81,9 @@ static void SetTime(TDWFunction& td, const ATime128& time)
     td.SetExtraFlagWords(time.GetSeconds32(), uint32_t(fraction * kMillisInSecond));
 }
 
-MgErr GVariantTDR_ModifyKQ(JqVariant** slot, int32_t patternId, int32_t patternVariant, const ATime128* timeStamp, UHandle* terminalFlags,
-                           UHandle* terminalTypes, int32_t flag100, int32_t flag200, uint8_t flag400, uint8_t flag800)
+MgErr GVariantTDR_ModifyKQ(OrNull<JqVariant**> slot, int32_t patternId, int32_t patternVariant, OrNull<const ATime128*> timeStamp,
+                           OrNull<UHandle*> terminalFlags, OrNull<UHandle*> terminalTypes, Bool32 flag100, Bool32 flag200, uint8_t flag400,
+                           uint8_t flag800)
 {
     for (UHandle* array : {terminalFlags, terminalTypes})
         if (const MgErr err = NeedArray(array, sizeof(uint32_t)))

@@ -18,19 +18,20 @@ static TDR TypeOfClass(int32_t classCode, const TDR& contained)
     }
 }
 
-MgErr GVariantTDR_GetRefnumInfo(JqVariant** slot, RefnumKind* kind, int32_t* classCode, JqVariant** containedType, LStrHandle* name)
+MgErr GVariantTDR_GetRefnumInfo(OrNull<JqVariant**> slot, OrNull<RefnumKind*> kind, OrNull<int32_t*> classId, OrNull<JqVariant**> containedType,
+                                OrNull<LStrHandle*> name)
 {
-    if (!HoldsVariant(slot) || !kind || !classCode || !containedType || !name)
+    if (!HoldsVariant(slot) || !kind || !classId || !containedType || !name)
         return kArgErr;
     const TDRRefnum type(TypeInSlot(slot));
     *kind = type ? type.GetDAZuKind() : RefnumKind(int16_t(kRefGeneric));
-    *classCode = TDRJQObjRefnum(type).GetClassID();
+    *classId = TDRJQObjRefnum(type).GetClassID();
     DSDisposeHandleAndClear(name);
     const MgErr err = !type ? kArgErr : CodeOf([&] {
-        return StoreType(containedType, TypeOfClass(*classCode, TDRContainerRefnum(type).GetContainedType()));
+        return StoreType(containedType, TypeOfClass(*classId, TDRContainerRefnum(type).GetContainedType()));
     });
     if (err)
-        *kind = kRefGeneric, *classCode = 0;
+        *kind = kRefGeneric, *classId = 0;
     return OrEmpty(containedType, err);
 }
 
@@ -54,17 +55,17 @@ static TDW NewRefnumType(RefnumKind kind, int16_t classCode, const TDR& containe
     }
 }
 
-MgErr GVariantTDR_ModifyRefnum(JqVariant** slot, int32_t kind, int32_t classCode, JqVariant** containedType)
+MgErr GVariantTDR_ModifyRefnum(OrNull<JqVariant**> slot, int32_t refnumKind, int32_t classId, OrNull<JqVariant**> containedType)
 {
     if (!HoldsVariant(slot))
         return kArgErr;
     return OrEmpty(slot, CodeOf([&] {
-        const TDW td = NewRefnumType(RefnumKind(int16_t(kind)), int16_t(classCode), TypeInSlot(containedType));
+        const TDW td = NewRefnumType(RefnumKind(int16_t(refnumKind)), int16_t(classId), TypeInSlot(containedType));
         return td ? StoreType(slot, td.CheckIn()) : kArgErr;
     }));
 }
 
-MgErr GVariantTDR_ModifyRefnumContainedType(JqVariant** slot, JqVariant** containedType)
+MgErr GVariantTDR_ModifyRefnumContainedType(OrNull<JqVariant**> slot, OrNull<JqVariant**> containedType)
 {
     if (!HoldsVariant(slot))
         return kArgErr;

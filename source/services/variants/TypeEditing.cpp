@@ -2,21 +2,21 @@
 #include "types/kinds/containers/TDContainer.h"
 #include "types/kinds/numbers/TDVoid.h"
 
-TDR TypeInSlot(JqVariant* const* slot) { return HoldsVariant(slot) ? (*slot)->GetType() : GetVoidTD(); }
+TDR TypeInSlot(OrNull<JqVariant* const*> slot) { return HoldsVariant(slot) ? (*slot)->GetType() : GetVoidTD(); }
 
 MgErr StoreType(JqVariant** slot, const TDR& type)
 {
     return CodeOf([&] { return SetJqVariantSlotContents(slot, nullptr, type); });
 }
 
-MgErr OrEmpty(JqVariant** slot, MgErr err)
+MgErr OrEmpty(OrNull<JqVariant**> slot, MgErr err)
 {
     if (err)
         (void)JqVariantSetToEmpty(slot);  // the first error counts
     return err;
 }
 
-MgErr NeedArray(UHandle* array, uint32_t elementSize)
+MgErr NeedArray(OrNull<UHandle*> array, uint32_t elementSize)
 {
     if (!array)
         return kArgErr;
@@ -36,7 +36,7 @@ MgErr FillTypes(const TDRMultiContainer& type, UHandle elements)
                                  [&](JqVariant*& element, uint32_t i) { return StoreType(&element, type.GetEltTD(i)); });
 }
 
-MgErr AppendTypes(TDWMultiContainer& td, UHandle* elements)
+MgErr AppendTypes(TDWMultiContainer& td, OrNull<UHandle*> elements)
 {
     std::span<JqVariant* const> types;
     MgErr err = ReadArray(elements, &types);

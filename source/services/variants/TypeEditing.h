@@ -6,11 +6,11 @@
 #include "types/core/variants/JqVariantInterface.h"
 #include <span>
 
-TDR TypeInSlot(JqVariant* const* slot);  // void for an empty variant and without a slot
-inline bool HoldsVariant(JqVariant* const* slot) { return slot && *slot; }
+TDR TypeInSlot(OrNull<JqVariant* const*> slot);  // void for an empty variant and without a slot
+inline bool HoldsVariant(OrNull<JqVariant* const*> slot) { return slot && *slot; }
 
 MgErr StoreType(JqVariant** slot, const TDR& type);  // with its default value
-MgErr OrEmpty(JqVariant** slot, MgErr err);  // gives the error; after one the variant is empty
+MgErr OrEmpty(OrNull<JqVariant**> slot, MgErr err);  // gives the error; after one the variant is empty
 
 // Gives the work a writable copy of the type, if that is of the kind, and then checks it in and stores it.
 template <class Writable, class Work> MgErr ChangeType(JqVariant** slot, Work change)
@@ -36,9 +36,9 @@ template <class Element> std::span<Element> ElementsOf(UHandle array)
 }
 
 // An empty array where there is none. kArgErr: null, or too small for its elements; kMemErr.
-MgErr NeedArray(UHandle* array, uint32_t elementSize);
+MgErr NeedArray(OrNull<UHandle*> array, uint32_t elementSize);
 // Null is an empty array, too.
-template <class Element> MgErr ReadArray(UHandle* array, std::span<const Element>* elements)
+template <class Element> MgErr ReadArray(OrNull<UHandle*> array, std::span<const Element>* elements)
 {
     const MgErr err = array ? NeedArray(array, sizeof(Element)) : kNoErr;
     if (!err && array)
@@ -83,4 +83,4 @@ template <class Element, class Work> MgErr FillArray(UHandle array, uint32_t cou
 class TDRMultiContainer;
 class TDWMultiContainer;
 MgErr FillTypes(const TDRMultiContainer& type, UHandle elements);
-MgErr AppendTypes(TDWMultiContainer& td, UHandle* elements);
+MgErr AppendTypes(TDWMultiContainer& td, OrNull<UHandle*> elements);

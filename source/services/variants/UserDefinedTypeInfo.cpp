@@ -1,15 +1,15 @@
 #include "services/variants/TypeEditing.h"
 #include "types/kinds/refnums/TDSessionRefnums.h"
 
-static MgErr CopyName(const char* name, LStrHandle* text) { return CToLHStr(name ? name : "", text); }
+static MgErr CopyName(OrNull<const char*> name, OrNull<LStrHandle*> text) { return CToLHStr(name ? name : "", text); }
 
-static MgErr CopyUserData(const JqVariant* data, JqVariant** slot)
+static MgErr CopyUserData(OrNull<const JqVariant*> data, JqVariant** slot)
 {
     return CodeOf([&] { return CopyJqVariant(data, slot, nullptr); });
 }
 
 // After an error all outputs are empty.
-static MgErr OrEmptyAll(MgErr err, std::initializer_list<LStrHandle*> names, JqVariant** data)
+static MgErr OrEmptyAll(MgErr err, std::initializer_list<LStrHandle*> names, OrNull<JqVariant**> data)
 {
     for (LStrHandle* name : names)
         if (err)
@@ -30,14 +30,15 @@ static const char* KindNameOf(const TDRIOBaseDAZu& id)  // null: such refnums ha
     return id.IsIVIOMId() ? "IVI" : nullptr;
 }
 
-static MgErr CopyNames(const TDRIOBaseDAZu& id, LStrHandle* className, LStrHandle* kindName)
+static MgErr CopyNames(const TDRIOBaseDAZu& id, OrNull<LStrHandle*> className, OrNull<LStrHandle*> kindName)
 {
     const char* const kind = KindNameOf(id);
     const MgErr err = kind ? CopyName(kind, kindName) : kArgErr;
     return err ? err : CopyName(id.GetIOClassName(), className);
 }
 
-MgErr GVariantTDR_GetUserDefinedRefnumInfo(JqVariant** slot, LStrHandle* className, LStrHandle* kindName, JqVariant** userData)
+MgErr GVariantTDR_GetUserDefinedRefnumInfo(OrNull<JqVariant**> slot, OrNull<LStrHandle*> className, OrNull<LStrHandle*> kindName,
+                                           OrNull<JqVariant**> userData)
 {
     if (!slot || !className || !kindName || !userData)
         return kArgErr;
@@ -48,7 +49,7 @@ MgErr GVariantTDR_GetUserDefinedRefnumInfo(JqVariant** slot, LStrHandle* classNa
     return OrEmptyAll(err, {className, kindName}, userData);
 }
 
-static MgErr SetNames(TDWRCRefnum& td, const char* className, const char* kindName)
+static MgErr SetNames(TDWRCRefnum& td, OrNull<const char*> className, OrNull<const char*> kindName)
 {
     TDWUserDefinedDAZu id(td.GetDAZu());
     MgErr err = id ? id.SetIOClassName(className) : kArgErr;
@@ -69,7 +70,8 @@ template <class Writable, class Work> static MgErr ChangeRefnumType(JqVariant** 
     });
 }
 
-MgErr GVariantTDR_ModifyUserDefinedRefnum(JqVariant** slot, const char* className, const char* kindName, JqVariant** userData)
+MgErr GVariantTDR_ModifyUserDefinedRefnum(OrNull<JqVariant**> slot, OrNull<const char*> className, OrNull<const char*> kindName,
+                                          OrNull<JqVariant**> userData)
 {
     if (!slot || !userData)
         return kArgErr;
@@ -81,7 +83,7 @@ MgErr GVariantTDR_ModifyUserDefinedRefnum(JqVariant** slot, const char* classNam
 
 // -- Tags
 
-MgErr GVariantTDR_GetUserDefinedTagInfo(JqVariant** slot, LStrHandle* tagClass, JqVariant** tagData)
+MgErr GVariantTDR_GetUserDefinedTagInfo(OrNull<JqVariant**> slot, OrNull<LStrHandle*> tagClass, OrNull<JqVariant**> tagData)
 {
     if (!slot || !tagClass || !tagData)
         return kArgErr;
@@ -92,7 +94,7 @@ MgErr GVariantTDR_GetUserDefinedTagInfo(JqVariant** slot, LStrHandle* tagClass, 
     return OrEmptyAll(err, {tagClass}, tagData);
 }
 
-MgErr GVariantTDR_ModifyUserDefinedTag(JqVariant** slot, const char* tagClass, JqVariant** tagData)
+MgErr GVariantTDR_ModifyUserDefinedTag(OrNull<JqVariant**> slot, OrNull<const char*> tagClass, OrNull<JqVariant**> tagData)
 {
     if (!slot || !tagData)
         return kArgErr;
@@ -104,7 +106,8 @@ MgErr GVariantTDR_ModifyUserDefinedTag(JqVariant** slot, const char* tagClass, J
 
 // -- Refnums that are tags
 
-MgErr GVariantTDR_GetUserDefinedTagRefnumInfo(JqVariant** slot, LStrHandle* className, LStrHandle* kindName, JqVariant** tagData)
+MgErr GVariantTDR_GetUserDefinedTagRefnumInfo(OrNull<JqVariant**> slot, OrNull<LStrHandle*> className, OrNull<LStrHandle*> kindName,
+                                              OrNull<JqVariant**> tagData)
 {
     if (!slot || !className || !kindName || !tagData)
         return kArgErr;
@@ -115,7 +118,8 @@ MgErr GVariantTDR_GetUserDefinedTagRefnumInfo(JqVariant** slot, LStrHandle* clas
     return OrEmptyAll(err, {className, kindName}, tagData);
 }
 
-MgErr GVariantTDR_ModifyUserDefinedTagRefnum(JqVariant** slot, const char* className, const char* kindName, JqVariant** tagData)
+MgErr GVariantTDR_ModifyUserDefinedTagRefnum(OrNull<JqVariant**> slot, OrNull<const char*> className, OrNull<const char*> kindName,
+                                             OrNull<JqVariant**> tagData)
 {
     if (!slot || !tagData)
         return kArgErr;

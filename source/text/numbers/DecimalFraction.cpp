@@ -21,7 +21,7 @@ static uint64_t RoundForDigits(uint64_t fraction, int32_t digits)
     return fraction + addend < fraction ? fraction : fraction + addend;
 }
 
-MgErr FractionToDecimalDigits(uint64_t fraction, int32_t digits, JQSubString* text)
+MgErr FractionToDecimalDigits(uint64_t fraction, int32_t digits, OrNull<JQSubString*> text)
 {
     if (!text || digits < 0 || digits > INT32_MAX - 2)
         return kArgErr;
@@ -38,7 +38,7 @@ MgErr FractionToDecimalDigits(uint64_t fraction, int32_t digits, JQSubString* te
     return kNoErr;
 }
 
-int32_t ParseDecimalFraction(const uint8_t** cursor, const uint8_t* end, uint64_t* fraction)
+int32_t ParseDecimalFraction(const uint8_t** cursor, const uint8_t* end, OrNull<uint64_t*> fraction)
 {
     const uint8_t* first = std::find_if_not(*cursor, end, isspace);
     if (end - first < 2 || *first != GetDecimalPoint() || !IsDigit(first[1]))

@@ -1,8 +1,9 @@
 #include "text/numbers/FloatClass.h"
+#include "core/Types.h"
 #include "text/numbers/NumericSupport.h"
 #include <cmath>
 
-FloatClass ClassifyFloatNumber(const void* value, NumType numType)
+FloatClass ClassifyFloatNumber(OrNull<const void*> value, NumType numType)
 {
     if (NumClass(numType) != kFloat)
         return kFinite;

@@ -70,7 +70,7 @@ int32_t PrintDate(char* to, KCodeTimeFlag flags)
     return length;
 }
 
-MgErr AbsTimeToFormat(KCodeTimeFlag flags, LStrHandle* format)
+MgErr AbsTimeToFormat(KCodeTimeFlag flags, OrNull<LStrHandle*> format)
 {
     char text[64];
     int32_t length = SPrintf(text, "%%<");
@@ -84,7 +84,7 @@ MgErr AbsTimeToFormat(KCodeTimeFlag flags, LStrHandle* format)
     return SetLStrHandleText(format, text, length);
 }
 
-MgErr RelTimeToFormat(int32_t digits, LStrHandle* format)
+MgErr RelTimeToFormat(int32_t digits, OrNull<LStrHandle*> format)
 {
     char text[32];
     int32_t length = SPrintf(text, "%%<%%H:%%M:%%S%%%du>t", digits);
@@ -161,7 +161,7 @@ static int32_t FormatInGroup(int32_t group, int32_t precision)
     return 0;
 }
 
-void SetFormatKCode(KCode* kCode, int32_t group) { *kCode = int16_t(FormatInGroup(group, KCodeValue(*kCode))); }
+void SetFormatKCode(KCode* kCode, KCodeGroup group) { *kCode = int16_t(FormatInGroup(group, KCodeValue(*kCode))); }
 
 KCodeClasses KCodeClass(KCode kCode) { return KCodeClasses(SplitKCode(kCode).kind); }
 int32_t KCodeValue(KCode kCode) { return SplitKCode(kCode).value; }
@@ -186,10 +186,10 @@ MgErr KCodeToFormat(const KCode* kCode, LStrHandle* format)
     return err;
 }
 
-void FormatInfoToKCode(KCode* kCode, const JQSubString& embedded, uint8_t pad, bool leftJustify, int32_t width,
+void FormatInfoToKCode(KCode* kCode, const JQSubString& embeddedOrNone, uint8_t pad, bool leftJustify, int32_t width,
                        uint8_t conversion, int32_t precision, bool engineering, KCodeExtra* extra)
 {
-    if (!embedded.length)
+    if (!embeddedOrNone.length)
         *extra = {leftJustify, pad == '0', width};
     switch (conversion) {
     case 'd': *kCode = kDecimalKCode; break;
@@ -204,7 +204,7 @@ void FormatInfoToKCode(KCode* kCode, const JQSubString& embedded, uint8_t pad, b
     case 'g': *kCode = CodeInRange(engineering ? kEngineering : kScientific, precision); break;
     case 't': *kCode = CodeInRange(kRelTime, precision); break;
     case 'T':
-        *kCode = int16_t(kAbsTimeClass + (embedded.length ? TimeFlagsOfFormat(embedded)
+        *kCode = int16_t(kAbsTimeClass + (embeddedOrNone.length ? TimeFlagsOfFormat(embeddedOrNone)
                                                           : kTimeSystem | kDateSystem | (precision & kTimeDigits)));
         break;
     case '.': break;
@@ -226,7 +226,7 @@ MgErr FormatParserToKCode(KCode* kCode, FormatStringParser* parser, KCodeExtra* 
     return kNoErr;
 }
 
-MgErr FormatStringToKCode(KCode* kCode, LStrHandle format, KCodeExtra* extra)
+MgErr FormatStringToKCode(KCode* kCode, OrNull<LStrHandle> format, KCodeExtra* extra)
 {
     FormatStringParser parser;
     parser.Init(JQSubString(format), true);
@@ -240,7 +240,7 @@ MgErr FormatStringToKCode(KCode* kCode, LStrHandle format, KCodeExtra* extra)
     return parser.GetStatus();
 }
 
-MgErr FormatStringToKCodeDefault(KCode* kCode, LStrHandle format)
+MgErr FormatStringToKCodeDefault(KCode* kCode, OrNull<LStrHandle> format)
 {
     *kCode = kDefaultKCode;
     KCodeExtra extra;
@@ -258,7 +258,7 @@ void DisplayFormatToKCode(KCode* kCode, const DisplayFormat* format)
                       precision, format->engineering, &extra);
 }
 
-int32_t StringToNumByKCode(const KCode* kCode, const void* text, int32_t length, NumType numType, void* value)
+int32_t StringToNumByKCode(const KCode* kCode, const void* text, int32_t length, NumType numType, OrNull<void*> value)
 {
     int32_t kind = KCodeClass(*kCode);
     int32_t base = kind == kHexKCode ? 16 : kind == kOctalKCode ? 8 : kind == kBinaryKCode ? 2 : 10;

@@ -5,6 +5,9 @@
 #include "core/Types.h"
 #include "text/numbers/NumericSupport.h"
 
+// One of KCodeClasses, or one of the codes from 64 to 68, which have no precision.
+using KCodeGroup = int32_t;
+
 class FormatStringParser;
 class JQSubString;
 struct FormatSpec;
@@ -30,7 +33,7 @@ struct KCodeParts { int32_t kind, value; };
 KCodeParts SplitKCode(KCode kCode);  // both at once
 
 // Moves a code to the same precision in another class, or to a code that has none.
-void SetFormatKCode(KCode* kCode, int32_t group);
+void SetFormatKCode(KCode* kCode, KCodeGroup group);
 
 // Of absolute times; the low four bits count the digits of the second's fraction.
 enum KCodeTimeFlag : int32_t {
@@ -49,15 +52,15 @@ struct KCodeExtra { int32_t leftJustify, padWithZeros, width; };
 [[nodiscard]] MgErr KCodeToFormat(const KCode* kCode, LStrHandle* format);
 
 // -- From a format to its k-code. A conversion that has none is reported and leaves *kCode alone.
-void FormatInfoToKCode(KCode* kCode, const JQSubString& embedded, uint8_t pad, bool leftJustify, int32_t width,
+void FormatInfoToKCode(KCode* kCode, const JQSubString& embeddedOrNone, uint8_t pad, bool leftJustify, int32_t width,
                        uint8_t conversion, int32_t precision, bool engineering, KCodeExtra* extra);
 // -641: the parser stands at literal text.
 [[nodiscard]] MgErr FormatParserToKCode(KCode* kCode, FormatStringParser* parser, KCodeExtra* extra);
 // The first conversion of the format string counts. Without one: the status of the search.
-[[nodiscard]] MgErr FormatStringToKCode(KCode* kCode, LStrHandle format, KCodeExtra* extra);
-[[nodiscard]] MgErr FormatStringToKCodeDefault(KCode* kCode, LStrHandle format);  // -2 when there is none
+[[nodiscard]] MgErr FormatStringToKCode(KCode* kCode, OrNull<LStrHandle> format, KCodeExtra* extra);
+[[nodiscard]] MgErr FormatStringToKCodeDefault(KCode* kCode, OrNull<LStrHandle> format);  // -2 when there is none
 void DisplayFormatToKCode(KCode* kCode, const DisplayFormat* format);
 
 // Reads an integer under an integer k-code; under others it is decimal. 1: the whole text, but for blanks, was one.
 // A number with something behind it is stored all the same.
-int32_t StringToNumByKCode(const KCode* kCode, const void* text, int32_t length, NumType numType, void* value);
+int32_t StringToNumByKCode(const KCode* kCode, const void* text, int32_t length, NumType numType, OrNull<void*> value);

@@ -186,7 +186,7 @@ char* PutMantissa(char* to, const Scientific& number, int32_t moved, int32_t dig
     return to;
 }
 
-char* PrintEngineering(char* to, NumType type, const void* value, KCodeParts format, int32_t* shared)
+char* PrintEngineering(char* to, NumType type, const void* value, KCodeParts format, OrNull<int32_t*> shared)
 {
     bool siPrefix = format.kind == kSIPrefixClass;
     if (shared && *shared == kNoSIPrefix) {
@@ -214,7 +214,7 @@ char* PrintEngineering(char* to, NumType type, const void* value, KCodeParts for
     return PutExponent(to, exponent);
 }
 
-char* PrintPart(char* to, NumType type, const void* value, KCodeParts format, int32_t* shared)
+char* PrintPart(char* to, NumType type, const void* value, KCodeParts format, OrNull<int32_t*> shared)
 {
     bool plain = format.kind == kFixedClass || format.kind == kScientificClass;
     return plain ? PrintPlain(to, type, value, format) : PrintEngineering(to, type, value, format, shared);
@@ -222,7 +222,7 @@ char* PrintPart(char* to, NumType type, const void* value, KCodeParts format, in
 
 // -- Complex numbers
 
-char* PrintPair(char* to, int32_t part, const uint8_t* value, KCodeParts format, int32_t* shared, bool polar)
+char* PrintPair(char* to, int32_t part, const uint8_t* value, KCodeParts format, OrNull<int32_t*> shared, bool polar)
 {
     int32_t entry = shared ? *shared : 0;
     char* end = PrintPart(to, NumType(part), value, format, shared);
@@ -242,7 +242,7 @@ char* PrintPair(char* to, int32_t part, const uint8_t* value, KCodeParts format,
 
 struct DoublePair { double first, second; };
 
-DoublePair ToPolar(NumType type, const void* value)
+DoublePair ToPolar(NumType type, OrNull<const void*> value)
 {
     DoublePair z;
     ConvertNum(type, value, cD, &z);
@@ -252,7 +252,7 @@ DoublePair ToPolar(NumType type, const void* value)
 // -- Choosing
 
 // Size is the room of the caller, which decides whether fixed notation is too long.
-char* PrintReal(char* to, NumType type, const void* value, KCode kCode, int32_t size, int32_t* shared)
+char* PrintReal(char* to, NumType type, const void* value, KCode kCode, int32_t size, OrNull<int32_t*> shared)
 {
     bool isComplex = NumClass(type) == kComplex;
     KCodeParts format = SplitKCode(kCode);
@@ -288,7 +288,7 @@ char* PrintReal(char* to, NumType type, const void* value, KCode kCode, int32_t 
 
 bool IsIntegerFormat(KCode kCode) { return kCode >= kDecimalKCode && kCode <= kBinaryKCode; }
 
-char* PrintNumber(char* to, NumType type, const void* value, KCode kCode, int32_t size, int32_t* shared)
+char* PrintNumber(char* to, NumType type, OrNull<const void*> value, KCode kCode, int32_t size, OrNull<int32_t*> shared)
 {
     bool isInteger = IsIntegerFormat(kCode);
     if (!value)
@@ -307,7 +307,7 @@ int32_t Magnitude(double x) { return x == 0 ? 1 : Abs(int32_t(std::log10(std::fa
 
 }  // namespace
 
-bool FitsFixedNotation(const void* value, NumType numType, int32_t width)
+bool FitsFixedNotation(OrNull<const void*> value, NumType numType, int32_t width)
 {
     if (!value)
         return true;
@@ -331,8 +331,8 @@ bool FitsFixedNotation(const void* value, NumType numType, int32_t width)
     return needed <= width;
 }
 
-int32_t NumToTextEx(const void* value, NumType numType, const KCode* kCode, char* to, int32_t size,
-                    uint8_t decimalPoint, int32_t* exponent)
+int32_t NumToTextEx(OrNull<const void*> value, NumType numType, const KCode* kCode, char* to, int32_t size,
+                    uint8_t decimalPoint, OrNull<int32_t*> exponent)
 {
     if (size < 1)
         return 0;
@@ -355,12 +355,12 @@ int32_t NumToTextEx(const void* value, NumType numType, const KCode* kCode, char
     return length;
 }
 
-int32_t NumToText(const void* value, NumType numType, KCode kCode, char* to, int32_t size)
+int32_t NumToText(OrNull<const void*> value, NumType numType, KCode kCode, char* to, int32_t size)
 {
     return NumToTextEx(value, numType, &kCode, to, size, gDecimalPoint);
 }
 
-int32_t IntToStr(const void* value, char* to, int32_t size, int32_t base, Bool32 isSigned, NumType numType)
+int32_t IntToStr(const void* value, char* to, int32_t size, NumberBase base, Bool32 isSigned, NumType numType)
 {
     if (NumSize(numType) == 8 && NumClass(numType) <= kUnsignedInt) {
         uint64_t bits;
@@ -372,7 +372,7 @@ int32_t IntToStr(const void* value, char* to, int32_t size, int32_t base, Bool32
     return isSigned ? NumToStrI32(int32_t(bits), to, size, base) : NumToStrU32(bits, to, size, base);
 }
 
-int32_t MakeIntStr(const void* value, char* to, int32_t size, int32_t base, Bool32 isSigned, NumType numType)
+int32_t MakeIntStr(const void* value, char* to, int32_t size, NumberBase base, Bool32 isSigned, NumType numType)
 {
     return IntToStr(value, to, size, base, isSigned, numType);
 }

@@ -1,6 +1,10 @@
 // Numeric type codes, which describe every numeric value of the engine, and the conversion between them.
 #pragma once
+#include "core/Types.h"
 #include <cstdint>
+
+using NumberBase = int32_t;     // to write a number: 2, 8, 10 or 16
+using AnyNumberBase = int32_t;  // to read one: 2 to 36
 
 // Callers keep flags above the low four bits, so every function here looks at those four only.
 // In memory the extended types are doubles; a complex value is its real part, then its imaginary part.
@@ -20,12 +24,12 @@ extern "C" {
 inline NumTypeClass NumClass(NumTypeWord type) { return NumTypeClass(gNumClass[type & 15]); }
 inline int32_t NumSize(NumTypeWord type) { return gNumSize[type & 15]; }                // in bytes; 0: not numeric
 }
-inline int32_t ComplexPartType(NumTypeWord type) { return (type & 15) - (int32_t(cS) - fS); }  // of a complex type
+inline int32_t ComplexPartType(NumTypeWord complexType) { return (complexType & 15) - (int32_t(cS) - fS); }  // of a complex type
 
 // Between integers the low bits are kept, so values wrap. From a float the nearest integer is taken (ties go to
 // the even one) and pinned to the target's range; what is not a number gives the largest. A real value becomes
 // the real part of a complex one, and a complex value gives its real part. Source and target may be one place.
-extern "C" void ConvertNum(NumTypeWord sourceType, const void* source, NumTypeWord targetType, void* target);
+extern "C" void ConvertNum(NumTypeWord sourceType, OrNull<const void*> source, NumTypeWord targetType, OrNull<void*> target);
 // So many, one after the other. The places must not overlap.
 void ConvertNumRun(NumTypeWord sourceType, const void* source, NumTypeWord targetType, void* target, int32_t count);
 

@@ -135,7 +135,7 @@ int32_t ReadFloat(TextCursor cursor, uint8_t decimalPoint, double* value)
     return ReadReal(cursor, decimalPoint, value) && EndsHere(cursor);
 }
 
-int32_t ReadNumber(const void* text, int32_t length, NumType numType, void* value, KCode* kCode,
+int32_t ReadNumber(OrNull<const void*> text, int32_t length, NumType numType, OrNull<void*> value, KCode* kCode,
                    uint8_t decimalPoint, bool readPrefixes)
 {
     if (!text)
@@ -186,7 +186,7 @@ const uint8_t* ScanNumberSyntax(const void* text, int32_t length, uint8_t decima
     return static_cast<const uint8_t*>(text) + cursor.Position();
 }
 
-int32_t ScanNumberSyntaxInStream(ByteStream& stream, int32_t length, uint8_t decimalPoint, Bool32* negative)
+int32_t ScanNumberSyntaxInStream(ByteStream& stream, int32_t length, uint8_t decimalPoint, OrNull<Bool32*> negative)
 {
     ByteStreamIterator at(stream);
     StreamCursor cursor(at, length);
@@ -235,13 +235,13 @@ double SciTextToFloat64(const uint8_t** cursor, int32_t length, uint8_t decimalP
     return value;
 }
 
-void SciStrToNum(const uint8_t** cursor, int32_t length, NumTypeWord typeAndFlags, void* value, uint8_t decimalPoint)
+void SciStrToNum(const uint8_t** cursor, int32_t length, NumTypeWord typeAndFlags, OrNull<void*> value, uint8_t decimalPoint)
 {
     double x = SciTextToFloat64(cursor, length, decimalPoint, typeAndFlags >> 16);
     ConvertNum(fX, &x, typeAndFlags & 0xFFFF, value);
 }
 
-void SciStrToComplex(const uint8_t** cursor, int32_t length, NumTypeWord typeAndFlags, void* value, uint8_t decimalPoint)
+void SciStrToComplex(const uint8_t** cursor, int32_t length, NumTypeWord typeAndFlags, OrNull<void*> value, uint8_t decimalPoint)
 {
     const int32_t allowPrefix = typeAndFlags >> 16;
     TextCursor end(*cursor, length), whole = end;
@@ -257,12 +257,12 @@ void SciStrToComplex(const uint8_t** cursor, int32_t length, NumTypeWord typeAnd
 }
 
 void RTSciStrToNum(const uint8_t** cursor, int32_t length, Bool32 useLocaleDecimalPoint, NumTypeWord typeAndFlags,
-                   void* value)
+                   OrNull<void*> value)
 {
     SciStrToNum(cursor, length, typeAndFlags, value, useLocaleDecimalPoint ? GetDecimalPoint() : '.');
 }
 
-MgErr SciStreamToNum(ByteStream& stream, int32_t length, NumTypeWord typeAndFlags, void* value, uint8_t decimalPoint)
+MgErr SciStreamToNum(ByteStream& stream, int32_t length, NumTypeWord typeAndFlags, OrNull<void*> value, uint8_t decimalPoint)
 {
     MgErr err = kNoErr;
     double x = 0;
@@ -286,18 +286,18 @@ MgErr SciStreamToNum(ByteStream& stream, int32_t length, NumTypeWord typeAndFlag
     return err;
 }
 
-int32_t NarrowStringToNumCore(const void* text, int32_t length, NumTypeWord numType, void* value, KCode* kCode,
+int32_t NarrowStringToNumCore(OrNull<const void*> text, int32_t length, NumTypeWord numType, OrNull<void*> value, KCode* kCode,
                               uint8_t decimalPoint)
 {
     return ReadNumber(text, length, NumType(numType), value, kCode, decimalPoint, *kCode != kHexKCode);
 }
 
-int32_t TextToNum(const void* text, int32_t length, NumType numType, void* value, KCode kCode)
+int32_t TextToNum(OrNull<const void*> text, int32_t length, NumType numType, OrNull<void*> value, KCode kCode)
 {
     return NarrowStringToNumCore(text, length, numType, value, &kCode, GetDecimalPoint());
 }
 
-int32_t TextToNumWithMode(const void* text, int32_t length, NumType numType, void* value, KCode kCode, int32_t mode,
+int32_t TextToNumWithMode(OrNull<const void*> text, int32_t length, NumType numType, OrNull<void*> value, KCode kCode, TextToNumMode mode,
                           uint8_t decimalPoint)
 {
     constexpr int32_t kReadPrefixes = 100;

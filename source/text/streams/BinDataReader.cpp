@@ -19,9 +19,9 @@ MgErr BinDataReader::GetErrorOfBuffer()
     return m_error;
 }
 
-void BinDataReader::Align(uint32_t n)
+void BinDataReader::Align(uint32_t align)
 {
-    if (const uint32_t padding = Padding(m_buffer->GetBytesRead(), n))
+    if (const uint32_t padding = Padding(m_buffer->GetBytesRead(), align))
         Skip(padding);
 }
 
@@ -95,7 +95,7 @@ void BinDataReader::ReadLStrAsNarrow(std::string* out)
     }
 }
 
-void BinDataReader::ReadBytes(void* to, uint32_t n)
+void BinDataReader::ReadBytes(OrNull<void*> to, uint32_t n)
 {
     const uint8_t* data = n ? Next(n) : nullptr;
     if (!to)

@@ -15,7 +15,7 @@ public:
     BinDataReader(InputBuf* buffer, const Endianizer* endianizer)
         : m_inOrder(endianizer->IsSwapping() ? &gNothingAhead : buffer), m_ahead(buffer), m_endianizer(endianizer), m_buffer(buffer) {}
 
-    virtual void Align(uint32_t n);  // to the next multiple of n bytes from the buffer's start
+    virtual void Align(uint32_t align);  // to the next multiple of align bytes from the buffer's start
     virtual InputBuf* GetBuffer() final { return m_buffer; }
     virtual MgErr GetError() final { return m_error || m_ahead->Has(1) ? m_error : GetErrorOfBuffer(); }
     virtual int8_t ReadI8() final { return ReadNumber<int8_t>(); }
@@ -49,7 +49,7 @@ public:
     virtual void ReadLStrAsNarrow(std::string* out);
     // A new handle of the caller, also when the text ends early (it is zero then); null for an empty text.
     virtual LStrHandle ReadLStr();
-    virtual void ReadBytes(void* to, uint32_t n);  // null: passes over them. Zeros after an error
+    virtual void ReadBytes(OrNull<void*> to, uint32_t n);  // null: passes over them. Zeros after an error
     virtual void Skip(uint32_t n) { ReadBytes(nullptr, n); }
     virtual ~BinDataReader() = default;
 

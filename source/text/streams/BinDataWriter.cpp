@@ -38,17 +38,17 @@ MgErr BinDataWriter::GetErrorOfBuffer()
     return m_error;
 }
 
-OutputBuf* BinDataWriter::SetBuffer(OutputBuf* buffer)
+OutputBuf* BinDataWriter::SetBuffer(OrNull<OutputBuf*> buffer)
 {
     OutputBuf* const previous = std::exchange(m_buffer, buffer);
     LookAhead();
     return previous;
 }
 
-uint32_t BinDataWriter::Align(uint32_t n)
+uint32_t BinDataWriter::Align(uint32_t align)
 {
     uint32_t position = m_buffer->GetBytesWritten();
-    uint32_t padding = RoundedUp(position, n) - position;
+    uint32_t padding = RoundedUp(position, align) - position;
     return Put(padding, [=](uint8_t* data) { ClearMem(data, padding); });
 }
 
@@ -62,7 +62,7 @@ uint32_t BinDataWriter::WriteFX(double value)
     return Put(m_endianizer->SizeOfExt(), [=, this](uint8_t* data) { m_endianizer->WriteExtVal(&value, data); });
 }
 
-uint32_t BinDataWriter::WritePath(PathRef* path)
+uint32_t BinDataWriter::WritePath(OrNull<PathRef*> path)
 {
     if (m_error)
         return 0;
@@ -72,7 +72,7 @@ uint32_t BinDataWriter::WritePath(PathRef* path)
     return size;
 }
 
-uint32_t BinDataWriter::WritePStr(ConstPStr p, uint32_t align)
+uint32_t BinDataWriter::WritePStr(OrNull<ConstPStr> p, uint32_t align)
 {
     uint32_t size = p ? p[0] + 1 : 0;
     uint32_t total = RoundedUp(size, align);
@@ -97,7 +97,7 @@ uint32_t BinDataWriter::WriteText(const void* text, uint32_t length)
 }
 
 uint32_t BinDataWriter::WriteLStrFromNarrow(const std::string& s) { return WriteText(s.data(), uint32_t(s.size())); }
-uint32_t BinDataWriter::WriteLStr(const LStr* s) { return s ? WriteText(s->str, uint32_t(s->cnt)) : WriteText("", 0); }
+uint32_t BinDataWriter::WriteLStr(OrNull<const LStr*> s) { return s ? WriteText(s->str, uint32_t(s->cnt)) : WriteText("", 0); }
 
 uint32_t BinDataWriter::WriteBytes(const void* from, uint32_t n)
 {

@@ -12,12 +12,12 @@ class PathRef;
 class BinDataWriter {
 public:
     // Neither is owned.
-    BinDataWriter(OutputBuf* buffer, const Endianizer* endianizer) : m_endianizer(endianizer), m_buffer(buffer) { LookAhead(); }
+    BinDataWriter(OrNull<OutputBuf*> buffer, const Endianizer* endianizer) : m_endianizer(endianizer), m_buffer(buffer) { LookAhead(); }
 
     virtual MgErr GetError() final { return m_error || m_ahead->Has(1) ? m_error : GetErrorOfBuffer(); }
     virtual OutputBuf* GetBuffer() { return m_buffer; }
-    virtual OutputBuf* SetBuffer(OutputBuf* buffer);  // the previous one; an error stays
-    virtual uint32_t Align(uint32_t n);  // zeros up to the next multiple of n bytes from the buffer's start
+    virtual OutputBuf* SetBuffer(OrNull<OutputBuf*> buffer);  // the previous one; an error stays
+    virtual uint32_t Align(uint32_t align);  // zeros up to the next multiple of align bytes from the buffer's start
     virtual uint32_t WriteI8(int8_t value) final { return WriteNumber(value); }
     virtual uint32_t WriteU8(uint8_t value) final { return WriteNumber(value); }
     virtual uint32_t WriteI16(int16_t value) final { return WriteNumber(value); }
@@ -31,12 +31,12 @@ public:
     virtual uint32_t WriteF64(double value) final { return WriteNumber(value); }
     virtual uint32_t WriteFX(double value);
     virtual uint32_t WriteBool(uint8_t value) { return WriteU8(value); }
-    virtual uint32_t WritePath(PathRef* path);
+    virtual uint32_t WritePath(OrNull<PathRef*> path);
     // The length byte, the text, and zeros up to a multiple of align for the whole. Nothing for null.
-    virtual uint32_t WritePStr(ConstPStr p, uint32_t align);
+    virtual uint32_t WritePStr(OrNull<ConstPStr> p, uint32_t align);
     virtual uint32_t WritePStrFromNarrow(const std::string& s, uint32_t align);  // cut at 255 characters
     virtual uint32_t WriteLStrFromNarrow(const std::string& s);
-    virtual uint32_t WriteLStr(const LStr* s);  // null is the empty text
+    virtual uint32_t WriteLStr(OrNull<const LStr*> s);  // null is the empty text
     virtual uint32_t WriteBytes(const void* from, uint32_t n);
     virtual ~BinDataWriter();  // an error that is left goes to the debug stream
 

@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <cstring>
 
-StringByteStream::StringByteStream(LStrHandle h) { Attach(h); }
+StringByteStream::StringByteStream(OrNull<LStrHandle> h) { Attach(h); }
 
 StringByteStream::StringByteStream(const void* text, int32_t length)
     : m_start(static_cast<uint8_t*>(const_cast<void*>(text))), m_cursor(m_start)
@@ -13,7 +13,7 @@ StringByteStream::StringByteStream(const void* text, int32_t length)
     m_remaining = length;
 }
 
-void StringByteStream::Attach(LStrHandle h) { *this = StringByteStream(LHStrBuf(h), LHStrLen(h)); }
+void StringByteStream::Attach(OrNull<LStrHandle> h) { *this = StringByteStream(LHStrBuf(h), LHStrLen(h)); }
 
 int32_t StringByteStream::GetPos() { return int32_t(m_cursor - m_start); }
 
@@ -48,7 +48,7 @@ MgErr StringByteStream::GetCh(uint8_t& c)
     return err;
 }
 
-MgErr StringByteStream::ReadBytes(int32_t n, int32_t* actual, uint8_t* to)
+MgErr StringByteStream::ReadBytes(int32_t n, OrNull<int32_t*> actual, uint8_t* to)
 {
     if (n == 0)
         return kNoErr;

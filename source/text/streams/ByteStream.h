@@ -11,7 +11,7 @@ public:
     virtual MgErr Move(int32_t distance) = 0;
     virtual MgErr PeekCh(uint8_t& c) const = 0;  // c is 0 when there is none
     virtual MgErr GetCh(uint8_t& c) = 0;
-    virtual MgErr ReadBytes(int32_t n, int32_t* actual, uint8_t* to) = 0;  // n = 0 leaves actual alone
+    virtual MgErr ReadBytes(int32_t n, OrNull<int32_t*> actual, uint8_t* to) = 0;  // n = 0 leaves actual alone
     virtual MgErr PutCh(uint8_t c) = 0;
     virtual MgErr WriteBytes(const uint8_t* from, int32_t n) = 0;
     virtual MgErr FillBytes(uint8_t c, int32_t n) = 0;
@@ -31,16 +31,16 @@ protected:
 class StringByteStream : public ByteStream {
 public:
     StringByteStream() = default;
-    explicit StringByteStream(LStrHandle h);  // valid while the handle isn't resized
+    explicit StringByteStream(OrNull<LStrHandle> h);  // valid while the handle isn't resized
     StringByteStream(const void* text, int32_t length);
-    void Attach(LStrHandle h);
+    void Attach(OrNull<LStrHandle> h);
 
     int32_t GetPos() override;
     bool IsValid() override { return m_start != nullptr; }
     MgErr Move(int32_t distance) override;
     MgErr PeekCh(uint8_t& c) const override;
     MgErr GetCh(uint8_t& c) override;
-    MgErr ReadBytes(int32_t n, int32_t* actual, uint8_t* to) override;
+    MgErr ReadBytes(int32_t n, OrNull<int32_t*> actual, uint8_t* to) override;
     MgErr PutCh(uint8_t c) override;
     MgErr WriteBytes(const uint8_t* from, int32_t n) override;
     MgErr FillBytes(uint8_t c, int32_t n) override;

@@ -5,9 +5,9 @@
 #include <algorithm>
 #include <utility>
 
-MemInputBuf::MemInputBuf(const void* data, uint32_t length) : MemInputBuf(data, length, "MemInputBuf", kNoErr) {}
+MemInputBuf::MemInputBuf(OrNull<const void*> data, uint32_t length) : MemInputBuf(data, length, "MemInputBuf", kNoErr) {}
 
-MemInputBuf::MemInputBuf(const void* data, uint32_t length, const char* name, MgErr error)
+MemInputBuf::MemInputBuf(OrNull<const void*> data, uint32_t length, const char* name, MgErr error)
     : m_name(name), m_error(error), m_start(static_cast<const uint8_t*>(data))
 {
     m_next = m_start;
@@ -20,7 +20,7 @@ MemInputBuf::~MemInputBuf()
         DBG_REPORT(kDPrintf, m_name << " finished with " << m_error << " error");
 }
 
-const uint8_t* MemInputBuf::GetDataPointer(uint32_t n, MgErr& err, uint32_t* actual, Bool32 peek)
+const uint8_t* MemInputBuf::GetDataPointer(uint32_t n, MgErr& err, OrNull<uint32_t*> actual, Bool32 peek)
 {
     if (!m_error && !Has(n) && !actual) {
         m_error = kCorruptErr;
@@ -35,7 +35,7 @@ const uint8_t* MemInputBuf::GetDataPointer(uint32_t n, MgErr& err, uint32_t* act
     return peek ? m_next : Take(granted);
 }
 
-InputBuf* NewMemInputBuf(const void* data, uint32_t length) { return new MemInputBuf(data, length); }
+InputBuf* NewMemInputBuf(OrNull<const void*> data, uint32_t length) { return new MemInputBuf(data, length); }
 
 LStrInputBuf::LStrInputBuf(LStrHandle* h)
     : MemInputBuf(LHStrBuf(*h), uint32_t(LHStrLen(*h)), "LStrInputBuf", *h ? kNoErr : kArgErr),

@@ -1,5 +1,6 @@
 #include "text/streams/TaggedRecord.h"
 #include "core/ByteOrder.h"
+#include "core/Types.h"
 #include <algorithm>
 #include <bit>
 
@@ -50,7 +51,7 @@ uint32_t MdtRecordSize(const uint8_t* record, const uint8_t* end)
     return size <= room ? size : 0;
 }
 
-const uint8_t* MdtNextRecord(const uint8_t* record, const uint8_t* end, uint16_t* header)
+const uint8_t* MdtNextRecord(const uint8_t* record, const uint8_t* end, OrNull<uint16_t*> header)
 {
     const uint32_t size = MdtRecordSize(record, end);
     if (!size)
@@ -61,7 +62,7 @@ const uint8_t* MdtNextRecord(const uint8_t* record, const uint8_t* end, uint16_t
     return next;
 }
 
-static bool IsTagged(const uint8_t* record, const uint8_t* end)
+static bool IsTagged(OrNull<const uint8_t*> record, const uint8_t* end)
 {
     return record && end - record >= 2 && (ReadLE16(record) & kKindMask) != kPlainKind;
 }
@@ -88,4 +89,4 @@ const uint8_t* MdtFindTaggedPayload(const uint8_t* records, const uint8_t* end, 
     return record ? record + 2 : nullptr;
 }
 
-uint32_t MdtUnitCount(uint32_t bytes) { return std::bit_ceil(std::max(bytes / 8 + (bytes % 8 != 0), 1u)); }
+uint32_t MdtUnitCount(uint32_t size) { return std::bit_ceil(std::max(size / 8 + (size % 8 != 0), 1u)); }

@@ -130,7 +130,7 @@ static MgErr UncompressToHandle(const void* bytes, uint32_t size, uint32_t heade
     return err;
 }
 
-MgErr ZUncompressData(UHandle block, UHandle* out, bool checkSize)
+MgErr ZUncompressData(OrNull<UHandle> block, OrNull<UHandle*> out, bool checkSize)
 {
     if (!block || !*block || !out)
         return kArgErr;
@@ -138,9 +138,9 @@ MgErr ZUncompressData(UHandle block, UHandle* out, bool checkSize)
     return UncompressToHandle(*block, DSGetHandleSize(block), 0, checkSize, out);
 }
 
-MgErr ZUncompressDataChecked(UHandle block, UHandle* out) { return ZUncompressData(block, out, true); }
+MgErr ZUncompressDataChecked(OrNull<UHandle> block, OrNull<UHandle*> out) { return ZUncompressData(block, out, true); }
 
-static MgErr UncompressText(const LStrHandle* in, LStrHandle* out, bool checkSize)
+static MgErr UncompressText(OrNull<const LStrHandle*> in, OrNull<LStrHandle*> out, bool checkSize)
 {
     if (!in || !*in || !out)
         return kArgErr;
@@ -158,8 +158,8 @@ static MgErr UncompressText(const LStrHandle* in, LStrHandle* out, bool checkSiz
     return err;
 }
 
-MgErr ZUncompressLStr(const LStrHandle* in, LStrHandle* out) { return UncompressText(in, out, true); }
-MgErr ZUncompressLStrNoSizeCheck(const LStrHandle* in, LStrHandle* out) { return UncompressText(in, out, false); }
+MgErr ZUncompressLStr(OrNull<const LStrHandle*> in, OrNull<LStrHandle*> out) { return UncompressText(in, out, true); }
+MgErr ZUncompressLStrNoSizeCheck(OrNull<const LStrHandle*> in, OrNull<LStrHandle*> out) { return UncompressText(in, out, false); }
 
 UnpackedBlock::~UnpackedBlock()
 {
@@ -167,7 +167,7 @@ UnpackedBlock::~UnpackedBlock()
         DSDisposePtr(m_data);
 }
 
-MgErr UnpackedBlock::Unpack(const void* bytes, uint32_t size)
+MgErr UnpackedBlock::Unpack(OrNull<const void*> bytes, uint32_t size)
 {
     Block block;
     if (!bytes)
@@ -189,12 +189,12 @@ MgErr UnpackedBlock::Unpack(const void* bytes, uint32_t size)
     return err;
 }
 
-MgErr ZDecompressToOutputBuf(UHandle handle, OutputBuf* buffer)
+MgErr ZDecompressToOutputBuf(OrNull<UHandle> handle, OutputBuf* buffer)
 {
     return handle ? ZDecompressToOutputBuf(*handle, DSGetHandleSize(handle), buffer) : kArgErr;
 }
 
-MgErr ZDecompressToOutputBuf(const void* bytes, uint32_t size, OutputBuf* buffer)
+MgErr ZDecompressToOutputBuf(OrNull<const void*> bytes, uint32_t size, OutputBuf* buffer)
 {
     Block block;
     if (!bytes || ReadHeader(bytes, size, block) || !block.plainSize || !block.streamSize)

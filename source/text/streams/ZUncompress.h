@@ -7,17 +7,17 @@
 
 class OutputBuf;
 
-[[nodiscard]] MgErr ZUncompressDataChecked(UHandle block, UHandle* out);
+[[nodiscard]] MgErr ZUncompressDataChecked(OrNull<UHandle> block, OrNull<UHandle*> out);
 // Without checkSize, data that end early are filled up with zeros, and data that are too long are kArgErr.
-[[nodiscard]] MgErr ZUncompressData(UHandle block, UHandle* out, bool checkSize);
+[[nodiscard]] MgErr ZUncompressData(OrNull<UHandle> block, OrNull<UHandle*> out, bool checkSize);
 
 // The same for a block in a long string. *out is resized, or made when it is null; an error leaves it as it is.
-[[nodiscard]] MgErr ZUncompressLStr(const LStrHandle* in, LStrHandle* out);
-[[nodiscard]] MgErr ZUncompressLStrNoSizeCheck(const LStrHandle* in, LStrHandle* out);
+[[nodiscard]] MgErr ZUncompressLStr(OrNull<const LStrHandle*> in, OrNull<LStrHandle*> out);
+[[nodiscard]] MgErr ZUncompressLStrNoSizeCheck(OrNull<const LStrHandle*> in, OrNull<LStrHandle*> out);
 
 // kArgErr also for a block without data.
-[[nodiscard]] MgErr ZDecompressToOutputBuf(UHandle block, OutputBuf* buffer);
-[[nodiscard]] MgErr ZDecompressToOutputBuf(const void* block, uint32_t size, OutputBuf* buffer);
+[[nodiscard]] MgErr ZDecompressToOutputBuf(OrNull<UHandle> block, OutputBuf* buffer);
+[[nodiscard]] MgErr ZDecompressToOutputBuf(OrNull<const void*> block, uint32_t size, OutputBuf* buffer);
 
 // A block's plain data, checked, for whoever reads them once. Small ones need no memory of their own.
 class UnpackedBlock {
@@ -27,7 +27,7 @@ public:
     UnpackedBlock(const UnpackedBlock&) = delete;
     UnpackedBlock& operator=(const UnpackedBlock&) = delete;
 
-    [[nodiscard]] MgErr Unpack(const void* block, uint32_t size);  // once
+    [[nodiscard]] MgErr Unpack(OrNull<const void*> block, uint32_t size);  // once
     const uint8_t* Data() const { return m_data; }                 // null before that, and after an error
     uint32_t Size() const { return m_size; }
 

@@ -28,7 +28,7 @@ int32_t CPStrCmp(const CPStr* a, const CPStr* b)
 
 bool CPStrEqual(const CPStr* a, const CPStr* b) { return a->count == b->count && CPStrCmp(a, b) == 0; }
 
-static bool IsNull(CPStrHandle h) { return !h || !*h; }
+static bool IsNull(OrNull<CPStrHandle> h) { return !h || !*h; }
 
 // Only the engine itself can forget an argument, so this is fatal.
 static bool Refuse(bool missing, const char* operation)
@@ -46,7 +46,7 @@ ConstPStr CPStrIndex(CPStrHandle h, int32_t index)
     return reinterpret_cast<ConstPStr>(*h) + OffsetOf(*h, std::clamp(index, 0, (*h)->count - 1));
 }
 
-std::vector<std::string> CPStrTexts(CPStrHandle h)
+std::vector<std::string> CPStrTexts(OrNull<CPStrHandle> h)
 {
     std::vector<std::string> texts;
     for (int32_t i = 0; h && i < (*h)->count; i++)
@@ -55,7 +55,7 @@ std::vector<std::string> CPStrTexts(CPStrHandle h)
 }
 
 // Puts the new string, or nothing, in the place of oldSize bytes; the count is the caller's.
-static MgErr Splice(CPStrHandle h, int32_t offset, int32_t oldSize, ConstPStr p, bool exact)
+static MgErr Splice(CPStrHandle h, int32_t offset, int32_t oldSize, OrNull<ConstPStr> p, bool exact)
 {
     int32_t newSize = p ? p[0] + 1 : 0;
     int32_t listSize = CPStrSize(*h);
@@ -72,7 +72,7 @@ static MgErr Splice(CPStrHandle h, int32_t offset, int32_t oldSize, ConstPStr p,
     return kNoErr;
 }
 
-MgErr CPStrInsertEfficient(CPStrHandle h, ConstPStr p, int32_t index, Bool32 exact)
+MgErr CPStrInsertEfficient(OrNull<CPStrHandle> h, OrNull<ConstPStr> p, int32_t index, Bool32 exact)
 {
     if (IsNull(h) || !p) {
         DBG_REPORT(kDWarn, "Bad inputs to CPStrInsertEfficient");
@@ -86,9 +86,9 @@ MgErr CPStrInsertEfficient(CPStrHandle h, ConstPStr p, int32_t index, Bool32 exa
     return kNoErr;
 }
 
-MgErr CPStrInsert(CPStrHandle h, ConstPStr p, int32_t index) { return CPStrInsertEfficient(h, p, index, 1); }
+MgErr CPStrInsert(OrNull<CPStrHandle> h, OrNull<ConstPStr> p, int32_t index) { return CPStrInsertEfficient(h, p, index, 1); }
 
-static MgErr ReplaceItem(CPStrHandle h, int32_t index, ConstPStr p)
+static MgErr ReplaceItem(CPStrHandle h, int32_t index, OrNull<ConstPStr> p)
 {
     if ((*h)->count < 1)
         return kArgErr;
@@ -114,7 +114,7 @@ MgErr CPStrReplace(CPStrHandle h, ConstPStr p, int32_t index)
     return ReplaceItem(h, index, PStrCpy(own, p));
 }
 
-MgErr CPStrClear(CPStrHandle h)
+MgErr CPStrClear(OrNull<CPStrHandle> h)
 {
     if (IsNull(h))
         return kArgErr;
@@ -124,13 +124,13 @@ MgErr CPStrClear(CPStrHandle h)
     return err;
 }
 
-int32_t CPStrSearch(CPStrHandle h, const void* key, CPStrMatchProc match)
+int32_t CPStrSearch(CPStrHandle h, const void* argument, CPStrMatchProc match)
 {
-    if (Refuse(IsNull(h) || !key, "CPStrSearch"))
+    if (Refuse(IsNull(h) || !argument, "CPStrSearch"))
         return -1;
     ConstPStr p = (*h)->strings;
     for (int32_t i = 0; i < (*h)->count; i++, p = NextPStr(p))
-        if (match(key, p) == 0)
+        if (match(argument, p) == 0)
             return i;
     return -1;
 }

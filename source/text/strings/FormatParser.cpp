@@ -53,7 +53,7 @@ static MgErr TakeLiteral(const uint8_t** cursor, const uint8_t* end, uint32_t pl
     return kNoErr;
 }
 
-MgErr UnescapeLiteral(const uint8_t** cursor, const uint8_t* end, JQSubString* literal, std::string* storage)
+MgErr UnescapeLiteral(OrNull<const uint8_t**> cursor, OrNull<const uint8_t*> end, OrNull<JQSubString*> literal, OrNull<std::string*> storage)
 {
     if (!cursor || !*cursor || !end || !literal || !storage) {
         DBG_REPORT(kDWarnInternal, "Bad Args");
@@ -175,7 +175,7 @@ static void ReadWidthAndPrecision(const uint8_t** cursor, const uint8_t* end, Fo
         spec->precision = DecStrToNum(cursor, int32_t(end - *cursor), iL);
 }
 
-int32_t ParseFormatSpec(const uint8_t** cursor, const uint8_t* end, FormatSpec* spec)
+int32_t ParseFormatSpec(OrNull<const uint8_t**> cursor, OrNull<const uint8_t*> end, OrNull<FormatSpec*> spec)
 {
     if (!cursor || !*cursor || !end || !spec) {
         DBG_REPORT(kDWarnInternal, "Bad Arguments");
@@ -205,7 +205,7 @@ int32_t ParseFormatSpec(const uint8_t** cursor, const uint8_t* end, FormatSpec* 
     return kFormatOk;
 }
 
-MgErr ParseFormatSpecInView(const JQSubString& text, int32_t* offset, FormatSpec* spec)
+MgErr ParseFormatSpecInView(const JQSubString& text, int32_t* offset, OrNull<FormatSpec*> spec)
 {
     if (*offset < 0 || *offset >= text.length)
         return kFailureErr;

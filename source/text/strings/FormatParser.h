@@ -37,9 +37,9 @@ struct FormatSpec {
 };
 
 // The conversion at the cursor, which moves behind what was read. 0 or a negative FormatStatus.
-[[nodiscard]] int32_t ParseFormatSpec(const uint8_t** cursor, const uint8_t* end, FormatSpec* spec);
+[[nodiscard]] int32_t ParseFormatSpec(OrNull<const uint8_t**> cursor, OrNull<const uint8_t*> end, OrNull<FormatSpec*> spec);
 // kFailureErr: no good conversion there.
-[[nodiscard]] MgErr ParseFormatSpecInView(const JQSubString& text, int32_t* offset, FormatSpec* spec);
+[[nodiscard]] MgErr ParseFormatSpecInView(const JQSubString& text, int32_t* offset, OrNull<FormatSpec*> spec);
 // With append 0 the text is replaced. kFailureErr: the conversion letter is missing.
 [[nodiscard]] MgErr FormatSpecToString(const FormatSpec* spec, LStrHandle* text, bool append);
 int32_t DefaultPrecision(uint8_t conversion);
@@ -49,8 +49,8 @@ int32_t SkipTimeFormatBrackets(const uint8_t** cursor, const uint8_t* end);
 
 // The text up to the next single percent sign, with %% as %; one that ends the format is text too. The literal
 // is a view of the format where that is possible and otherwise of the storage.
-[[nodiscard]] MgErr UnescapeLiteral(const uint8_t** cursor, const uint8_t* end, JQSubString* literal,
-                                    std::string* storage);
+[[nodiscard]] MgErr UnescapeLiteral(OrNull<const uint8_t**> cursor, OrNull<const uint8_t*> end, OrNull<JQSubString*> literal,
+                                    OrNull<std::string*> storage);
 
 enum class FormatText {
     kCopied,
@@ -204,5 +204,5 @@ private:
 // Without a parser the text is the format of an absolute time. Otherwise the parser stands on the conversion. A
 // relative time without a format of its own gets the units that the text has, which is about to be read, or those
 // that the value needs when the text is empty.
-extern "C" [[nodiscard]] MgErr GetExpandedTimeFormat(const FormatStringParser* parser, const JQSubString& text,
-                                          LStrHandle* format, double value);
+extern "C" [[nodiscard]] MgErr GetExpandedTimeFormat(OrNull<const FormatStringParser*> parser, const JQSubString& text, OrNull<LStrHandle*> format,
+                                                     double value);

@@ -9,7 +9,7 @@
 #include <string_view>
 
 JQSubString::JQSubString(const char* s) : JQSubString(s, StrLen(s)) {}
-JQSubString::JQSubString(LStrHandle h) : JQSubString(LHStrBuf(h), LHStrLen(h)) {}
+JQSubString::JQSubString(OrNull<LStrHandle> h) : JQSubString(LHStrBuf(h), LHStrLen(h)) {}
 JQSubString::JQSubString(const LStrHandle* h) : JQSubString(*h) {}
 
 JQSubString::JQSubString(LStrHandle* h) : JQSubString(LHStrBuf(*h), LHStrLen(*h), kHandleVariable, h) {}
@@ -132,7 +132,7 @@ MgErr JQSubString::Resize(int32_t newLength)
 }
 
 // With room for capacity bytes, the last of them for a terminator.
-MgErr JQSubString::ResizeInBuffer(int32_t newLength, int32_t capacity, PStr lengthByte)
+MgErr JQSubString::ResizeInBuffer(int32_t newLength, int32_t capacity, OrNull<PStr> lengthByte)
 {
     if (newLength >= capacity)
         return kArgErr;
@@ -203,13 +203,13 @@ bool JQSubString::Holds(const void* text) const
     return text >= dataPtr && text < dataPtr + length;
 }
 
-MgErr JQSubString::Replace(const void* text, int32_t textLength, int32_t at, int32_t count)
+MgErr JQSubString::Replace(OrNull<const void*> text, int32_t textLength, int32_t atOrEnd, int32_t count)
 {
-    if (at < 0 || at > length)
-        at = length;
-    if (textLength < 0 || count < 0 || count > length - at) {
+    if (atOrEnd < 0 || atOrEnd > length)
+        atOrEnd = length;
+    if (textLength < 0 || count < 0 || count > length - atOrEnd) {
         DBG_REPORT(kDWarn, "BadParams");
-        DBG_REPORT(kDPrintf, "Bad Params:at:" << at << "\tdstLen:" << count << "\tSize:" << length << " \n");
+        DBG_REPORT(kDPrintf, "Bad Params:at:" << atOrEnd << "\tdstLen:" << count << "\tSize:" << length << " \n");
         return kArgErr;
     }
     if (m_class == kReadOnly) {
@@ -219,19 +219,19 @@ MgErr JQSubString::Replace(const void* text, int32_t textLength, int32_t at, int
     if (Holds(text)) {
         JQLocalString copy;
         MgErr err = copy.Set(text, textLength);
-        return err ? err : Replace(copy, at, count);
+        return err ? err : Replace(copy, atOrEnd, count);
     }
 
-    int32_t rest = length - at - count;
+    int32_t rest = length - atOrEnd - count;
     if (textLength > INT32_MAX - length)
         return kMemErr;
     if (textLength > count)
         if (MgErr err = Resize(length + textLength - count))
             return err;
-    MoveBlock(dataPtr + at + count, dataPtr + at + textLength, uint32_t(rest));
+    MoveBlock(dataPtr + atOrEnd + count, dataPtr + atOrEnd + textLength, uint32_t(rest));
     if (text)
-        MoveBlock(text, dataPtr + at, uint32_t(textLength));
-    return textLength < count ? Resize(at + textLength + rest) : kNoErr;
+        MoveBlock(text, dataPtr + atOrEnd, uint32_t(textLength));
+    return textLength < count ? Resize(atOrEnd + textLength + rest) : kNoErr;
 }
 
 MgErr JQSubString::Set(const void* text, int32_t textLength)
@@ -252,16 +252,16 @@ MgErr JQSubString::Set(ConstPStr p) { return Set(p + 1, p[0]); }
 MgErr JQSubString::Set(const JQSubString& s) { return Set(s.dataPtr, s.length); }
 MgErr JQSubString::Set(const LStrHandle* h) { return Set(LHStrBuf(*h), LHStrLen(*h)); }
 
-MgErr JQSubString::Replace(const JQSubString& text, int32_t at, int32_t count)
+MgErr JQSubString::Replace(const JQSubString& text, int32_t atOrEnd, int32_t count)
 {
-    return Replace(text.dataPtr, text.length, at, count);
+    return Replace(text.dataPtr, text.length, atOrEnd, count);
 }
 
-MgErr JQSubString::Insert(const void* text, int32_t textLength, int32_t at) { return Replace(text, textLength, at, 0); }
-MgErr JQSubString::Insert(const char* s, int32_t at) { return Insert(s, StrLen(s), at); }
+MgErr JQSubString::Insert(OrNull<const void*> text, int32_t textLength, int32_t atOrEnd) { return Replace(text, textLength, atOrEnd, 0); }
+MgErr JQSubString::Insert(const char* s, int32_t atOrEnd) { return Insert(s, StrLen(s), atOrEnd); }
 
 // Most text grows in a handle, piece by piece: that needs nothing of what an insertion elsewhere does.
-MgErr JQSubString::Append(const void* text, int32_t textLength)
+MgErr JQSubString::Append(OrNull<const void*> text, int32_t textLength)
 {
     if (m_class != kHandleVariable || textLength <= 0 || !text || Holds(text))
         return Insert(text, textLength, length);
@@ -281,7 +281,7 @@ MgErr JQSubString::Append(const void* text, int32_t textLength)
 MgErr JQSubString::Append(const char* s) { return Append(s, StrLen(s)); }
 MgErr JQSubString::Append(const JQSubString& s) { return Append(s.dataPtr, s.length); }
 
-MgErr JQSubString::ReplaceAll(const JQSubString& find, const JQSubString& replacement, int32_t* count)
+MgErr JQSubString::ReplaceAll(const JQSubString& find, const JQSubString& replacement, OrNull<int32_t*> count)
 {
     try {
         std::string text(View(dataPtr, length));
@@ -297,7 +297,7 @@ MgErr JQSubString::ReplaceAll(const JQSubString& find, const JQSubString& replac
 
 // -- Formatting
 
-MgErr JQSubStringPrintf(JQSubString* s, const char* format, va_list args, bool append)
+MgErr JQSubStringPrintf(OrNull<JQSubString*> s, const char* format, va_list args, bool append)
 {
     if (!s) {
         DBG_REPORT(kDWarn, "Bad string ptr");
@@ -309,7 +309,7 @@ MgErr JQSubStringPrintf(JQSubString* s, const char* format, va_list args, bool a
     return append ? s->Append(text.Text(), text.Length()) : s->Set(text.Text(), text.Length());
 }
 
-MgErr Printf(JQSubString* s, const char* format, ...)
+MgErr Printf(OrNull<JQSubString*> s, const char* format, ...)
 {
     va_list args;
     va_start(args, format);
@@ -318,7 +318,7 @@ MgErr Printf(JQSubString* s, const char* format, ...)
     return err;
 }
 
-MgErr AppendPrintf(JQSubString* s, const char* format, ...)
+MgErr AppendPrintf(OrNull<JQSubString*> s, const char* format, ...)
 {
     va_list args;
     va_start(args, format);

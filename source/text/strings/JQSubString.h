@@ -15,7 +15,7 @@ public:
     // Read-only views.
     JQSubString() = default;
     explicit JQSubString(const LStrHandle* h);
-    explicit JQSubString(LStrHandle h);
+    explicit JQSubString(OrNull<LStrHandle> h);
     JQSubString(const void* text, int32_t textLength)
         : dataPtr(static_cast<uint8_t*>(const_cast<void*>(text))), length(textLength)
     {
@@ -59,15 +59,15 @@ public:
     [[nodiscard]] MgErr Set(const LStrHandle* h);
     // The count characters at this position make way for the text; a null text only makes room.
     // A position outside the text means its end.
-    [[nodiscard]] MgErr Replace(const void* text, int32_t textLength, int32_t at, int32_t count);
-    [[nodiscard]] MgErr Replace(const JQSubString& text, int32_t at, int32_t count);
-    [[nodiscard]] MgErr Insert(const void* text, int32_t textLength, int32_t at);
-    [[nodiscard]] MgErr Insert(const char* s, int32_t at);
-    [[nodiscard]] MgErr Append(const void* text, int32_t textLength);
+    [[nodiscard]] MgErr Replace(OrNull<const void*> text, int32_t textLength, int32_t atOrEnd, int32_t count);
+    [[nodiscard]] MgErr Replace(const JQSubString& text, int32_t atOrEnd, int32_t count);
+    [[nodiscard]] MgErr Insert(OrNull<const void*> text, int32_t textLength, int32_t atOrEnd);
+    [[nodiscard]] MgErr Insert(const char* s, int32_t atOrEnd);
+    [[nodiscard]] MgErr Append(OrNull<const void*> text, int32_t textLength);
     [[nodiscard]] MgErr Append(const char* s);
     [[nodiscard]] MgErr Append(const JQSubString& s);
     // The count of replacements goes to count, which may be null.
-    [[nodiscard]] MgErr ReplaceAll(const JQSubString& find, const JQSubString& replacement, int32_t* count = nullptr);
+    [[nodiscard]] MgErr ReplaceAll(const JQSubString& find, const JQSubString& replacement, OrNull<int32_t*> count = nullptr);
 
 protected:
     // What lies behind the text; m_store is its own to interpret.
@@ -89,7 +89,7 @@ protected:
     }
 
 private:
-    MgErr ResizeInBuffer(int32_t newLength, int32_t capacity, PStr lengthByte);
+    MgErr ResizeInBuffer(int32_t newLength, int32_t capacity, OrNull<PStr> lengthByte);
     MgErr ResizeHandle(int32_t newLength, LStrHandle* h);
     MgErr ResizePStrInHandle(int32_t newLength, UHandle h);
     MgErr ResizeLocal(int32_t newLength, LocalStore* local);
@@ -112,9 +112,9 @@ private:
 };
 
 // Formatted text as SPrintf makes it replaces the view's text, or is appended to it.
-[[nodiscard]] MgErr JQSubStringPrintf(JQSubString* s, const char* format, va_list args, bool append);
-[[nodiscard]] MgErr Printf(JQSubString* s, const char* format, ...);
-[[nodiscard]] MgErr AppendPrintf(JQSubString* s, const char* format, ...);
+[[nodiscard]] MgErr JQSubStringPrintf(OrNull<JQSubString*> s, const char* format, va_list args, bool append);
+[[nodiscard]] MgErr Printf(OrNull<JQSubString*> s, const char* format, ...);
+[[nodiscard]] MgErr AppendPrintf(OrNull<JQSubString*> s, const char* format, ...);
 
 void LHStrToCStr(const LStrHandle* h, char* to, int32_t size);
 void LHStrToPStr(const LStrHandle* h, PStr to);

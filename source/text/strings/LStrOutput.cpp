@@ -8,14 +8,14 @@
 static constexpr uint32_t kEmptySize = 68;  // so that the first short pieces don't move the text
 static constexpr int32_t kMaxPiece = 2096;
 
-static LStrHandle Checked(LStrHandle text)
+static LStrHandle Checked(OrNull<LStrHandle> text)
 {
     if (!text)
         throw JQExcept(kMemErr, "LStrOutput could not allocate LStr Handle", _fileName_, __LINE__);
     return text;
 }
 
-static LStrHandle CopyOf(LStrHandle text)
+static LStrHandle CopyOf(OrNull<LStrHandle> text)
 {
     LStrHandle copy = nullptr;
     return DSCopyHandle(&copy, text) ? nullptr : copy;

@@ -6,7 +6,7 @@
 #include <cstring>
 
 template <int32_t (*compare)(const void*, const void*, uint32_t)>
-static int32_t CompareTexts(const void* a, int32_t aLength, const void* b, int32_t bLength)
+static int32_t CompareTexts(OrNull<const void*> a, int32_t aLength, OrNull<const void*> b, int32_t bLength)
 {
     if (!a || !b)
         return (a && aLength > 0) - (b && bLength > 0);
@@ -14,21 +14,21 @@ static int32_t CompareTexts(const void* a, int32_t aLength, const void* b, int32
     return difference ? difference : aLength - bLength;
 }
 
-int32_t PtrLenStrCmp(const void* a, int32_t aLength, const void* b, int32_t bLength)
+int32_t PtrLenStrCmp(OrNull<const void*> a, int32_t aLength, OrNull<const void*> b, int32_t bLength)
 {
     return CompareTexts<BlockCmp>(a, aLength, b, bLength);
 }
 
-int32_t PtrLenStrCaseCmp(const void* a, int32_t aLength, const void* b, int32_t bLength)
+int32_t PtrLenStrCaseCmp(OrNull<const void*> a, int32_t aLength, OrNull<const void*> b, int32_t bLength)
 {
     return CompareTexts<BlockCaseCmp>(a, aLength, b, bLength);
 }
 
-static int32_t Length(const LStr* s) { return s ? s->cnt : 0; }
-static const uint8_t* Text(const LStr* s) { return s ? s->str : nullptr; }
+static int32_t Length(OrNull<const LStr*> s) { return s ? s->cnt : 0; }
+static const uint8_t* Text(OrNull<const LStr*> s) { return s ? s->str : nullptr; }
 
-int32_t LStrCmp(const LStr* a, const LStr* b) { return PtrLenStrCmp(Text(a), Length(a), Text(b), Length(b)); }
-int32_t LStrCaseCmp(const LStr* a, const LStr* b) { return PtrLenStrCaseCmp(Text(a), Length(a), Text(b), Length(b)); }
+int32_t LStrCmp(OrNull<const LStr*> a, OrNull<const LStr*> b) { return PtrLenStrCmp(Text(a), Length(a), Text(b), Length(b)); }
+int32_t LStrCaseCmp(OrNull<const LStr*> a, OrNull<const LStr*> b) { return PtrLenStrCaseCmp(Text(a), Length(a), Text(b), Length(b)); }
 
 template <class Compare> static int32_t CompareHandles(LStrHandle a, LStrHandle b, Compare compare)
 {
@@ -37,14 +37,14 @@ template <class Compare> static int32_t CompareHandles(LStrHandle a, LStrHandle 
     return compare(*a, *b);
 }
 
-int32_t LHStrCmp(LStrHandle a, LStrHandle b) { return CompareHandles(a, b, LStrCmp); }
-int32_t LHStrCaseCmp(LStrHandle a, LStrHandle b) { return CompareHandles(a, b, LStrCaseCmp); }
-bool LHStrEqual(LStrHandle a, LStrHandle b) { return LHStrLen(a) == LHStrLen(b) && LHStrCmp(a, b) == 0; }
-int32_t PStrLStrCaseCmp(ConstPStr a, const LStr* b) { return PtrLenStrCaseCmp(a + 1, a[0], Text(b), Length(b)); }
+int32_t LHStrCmp(OrNull<LStrHandle> a, OrNull<LStrHandle> b) { return CompareHandles(a, b, LStrCmp); }
+int32_t LHStrCaseCmp(OrNull<LStrHandle> a, OrNull<LStrHandle> b) { return CompareHandles(a, b, LStrCaseCmp); }
+bool LHStrEqual(OrNull<LStrHandle> a, OrNull<LStrHandle> b) { return LHStrLen(a) == LHStrLen(b) && LHStrCmp(a, b) == 0; }
+int32_t PStrLStrCaseCmp(ConstPStr a, OrNull<const LStr*> b) { return PtrLenStrCaseCmp(a + 1, a[0], Text(b), Length(b)); }
 
-int32_t LToCStr(const LStr* s, char* to) { return LToCStrN(s, to, INT32_MAX); }
+int32_t LToCStr(OrNull<const LStr*> s, char* to) { return LToCStrN(s, to, INT32_MAX); }
 
-int32_t LToCStrN(const LStr* s, char* to, int32_t size)
+int32_t LToCStrN(OrNull<const LStr*> s, char* to, int32_t size)
 {
     if (size <= 0)
         return 0;
@@ -54,7 +54,7 @@ int32_t LToCStrN(const LStr* s, char* to, int32_t size)
     return length;
 }
 
-MgErr LToCStrNCheckNul(const LStr* s, char* to, int32_t size, int32_t* outLength)
+MgErr LToCStrNCheckNul(OrNull<const LStr*> s, char* to, int32_t size, OrNull<int32_t*> outLength)
 {
     if (size <= 0)
         return kNoErr;
@@ -64,7 +64,7 @@ MgErr LToCStrNCheckNul(const LStr* s, char* to, int32_t size, int32_t* outLength
     return StrLen(to) < length ? kZeroByteErr : kNoErr;
 }
 
-int32_t LToPStr(const LStr* s, PStr to)
+int32_t LToPStr(OrNull<const LStr*> s, PStr to)
 {
     if (Length(s) > 255)
         DBG_REPORT(kDWarnInternal, "LStr truncated when converting to PStr. Original LStr length=" << s->cnt);
@@ -75,7 +75,7 @@ int32_t LToPStr(const LStr* s, PStr to)
 }
 
 // Such a string may lie anywhere in flattened data.
-static int32_t StoreUnaligned(const void* text, int32_t length, LStr* to)
+static int32_t StoreUnaligned(OrNull<const void*> text, int32_t length, LStr* to)
 {
     auto bytes = reinterpret_cast<uint8_t*>(to);
     MoveBlock(text, bytes + kLStrHeader, uint32_t(length));
@@ -83,12 +83,12 @@ static int32_t StoreUnaligned(const void* text, int32_t length, LStr* to)
     return length;
 }
 
-int32_t PToLStr(ConstPStr p, LStr* to) { return p ? StoreUnaligned(p + 1, p[0], to) : StoreUnaligned(nullptr, 0, to); }
-int32_t CStrToLStrBuf(const char* s, LStr* to) { return StoreUnaligned(s, s ? StrLen(s) : 0, to); }
+int32_t PToLStr(OrNull<ConstPStr> p, LStr* to) { return p ? StoreUnaligned(p + 1, p[0], to) : StoreUnaligned(nullptr, 0, to); }
+int32_t CStrToLStrBuf(OrNull<const char*> s, LStr* to) { return StoreUnaligned(s, s ? StrLen(s) : 0, to); }
 
 static constexpr int32_t kMaxLength = INT32_MAX - int32_t(kLStrHeader);
 
-MgErr SetLStrHandleSize(LStrHandle* h, int32_t length)
+MgErr SetLStrHandleSize(OrNull<LStrHandle*> h, int32_t length)
 {
     if (!h || length < 0 || length > kMaxLength)
         return kArgErr;
@@ -99,13 +99,13 @@ MgErr SetLStrHandleSize(LStrHandle* h, int32_t length)
 }
 
 // Where text lies in the handle's own; -1: elsewhere.
-static int32_t OffsetInside(LStrHandle h, const void* text)
+static int32_t OffsetInside(OrNull<LStrHandle> h, const void* text)
 {
     auto offset = reinterpret_cast<uintptr_t>(text) - reinterpret_cast<uintptr_t>(LHStrBuf(h));
     return offset < uint32_t(LHStrLen(h)) ? int32_t(offset) : -1;
 }
 
-MgErr LStrFromPtr(LStrHandle* h, int32_t length, const void* text)
+MgErr LStrFromPtr(OrNull<LStrHandle*> h, int32_t length, OrNull<const void*> text)
 {
     if (!text)
         length = 0;
@@ -120,15 +120,15 @@ MgErr LStrFromPtr(LStrHandle* h, int32_t length, const void* text)
     return err;
 }
 
-MgErr SetLStrHandleText(LStrHandle* h, const void* text, int32_t length) { return LStrFromPtr(h, length, text); }
+MgErr SetLStrHandleText(OrNull<LStrHandle*> h, OrNull<const void*> text, int32_t length) { return LStrFromPtr(h, length, text); }
 
-static void ReportFailure(const char* operation, const DbgFmtToDebugStream& text, int32_t length, const LStrHandle* h)
+static void ReportFailure(const char* operation, const DbgFmtToDebugStream& text, int32_t length, OrNull<const LStrHandle*> h)
 {
     const void* handle = h ? *h : nullptr;
     DBG_REPORT(kDPrintf, operation << " FAILED:" << text << ", size " << length << ", " << handle);
 }
 
-MgErr CToLHStr(const char* s, LStrHandle* h)
+MgErr CToLHStr(OrNull<const char*> s, OrNull<LStrHandle*> h)
 {
     int32_t length = s ? StrLen(s) : 0;
     MgErr err = LStrFromPtr(h, length, s);
@@ -137,7 +137,7 @@ MgErr CToLHStr(const char* s, LStrHandle* h)
     return err;
 }
 
-MgErr PToLHStr(ConstPStr p, LStrHandle* h)
+MgErr PToLHStr(ConstPStr p, OrNull<LStrHandle*> h)
 {
     MgErr err = LStrFromPtr(h, p[0], p + 1);
     if (err)
@@ -163,16 +163,16 @@ static MgErr AppendText(LStrHandle* h, const void* text, int32_t length, bool ex
     return kNoErr;
 }
 
-MgErr LStrAppendCStr(LStrHandle* h, const char* s)
+MgErr LStrAppendCStr(OrNull<LStrHandle*> h, OrNull<const char*> s)
 {
     if (!h)
         return kArgErr;
     return s ? AppendText(h, s, StrLen(s), true) : kNoErr;
 }
 
-MgErr LStrAppendLStr(LStrHandle h, const LStr* s) { return h ? AppendText(&h, Text(s), Length(s), true) : kArgErr; }
+MgErr LStrAppendLStr(OrNull<LStrHandle> h, OrNull<const LStr*> s) { return h ? AppendText(&h, Text(s), Length(s), true) : kArgErr; }
 
-MgErr LStrAppendLStrEfficient(LStrHandle h, const LStr* s)
+MgErr LStrAppendLStrEfficient(OrNull<LStrHandle> h, OrNull<const LStr*> s)
 {
     if (!h || !s)
         return h ? kNoErr : kArgErr;
@@ -185,9 +185,9 @@ MgErr LStrAppendLStrEfficient(LStrHandle h, const LStr* s)
     return kNoErr;
 }
 
-MgErr LStrAppendNulChar(LStrHandle h) { return h ? AppendText(&h, "", 1, true) : kArgErr; }
+MgErr LStrAppendNulChar(OrNull<LStrHandle> h) { return h ? AppendText(&h, "", 1, true) : kArgErr; }
 
-MgErr LStrPrintf(LStrHandle h, const char* format, ...)
+MgErr LStrPrintf(OrNull<LStrHandle> h, const char* format, ...)
 {
     if (!h)
         return kArgErr;
@@ -205,7 +205,7 @@ MgErr LStrPrintf(LStrHandle h, const char* format, ...)
     return err;
 }
 
-MgErr LStrAppendPrintf(LStrHandle h, const char* format, ...)
+MgErr LStrAppendPrintf(OrNull<LStrHandle> h, const char* format, ...)
 {
     if (!h)
         return kArgErr;
@@ -216,10 +216,10 @@ MgErr LStrAppendPrintf(LStrHandle h, const char* format, ...)
     return text.Error() ? text.Error() : AppendText(&h, text.Text(), text.Length(), true);
 }
 
-void LStrToLower(LStrHandle h) { StrToLower(LHStrBuf(h), LHStrLen(h)); }
-void LStrToUpper(LStrHandle h) { StrToUpper(LHStrBuf(h), LHStrLen(h)); }
+void LStrToLower(OrNull<LStrHandle> h) { StrToLower(LHStrBuf(h), LHStrLen(h)); }
+void LStrToUpper(OrNull<LStrHandle> h) { StrToUpper(LHStrBuf(h), LHStrLen(h)); }
 
-MgErr LStrArrayResize(LStrArrayHandle* array, int32_t count)
+MgErr LStrArrayResize(OrNull<LStrArrayHandle*> array, int32_t count)
 {
     constexpr uint32_t kHeader = offsetof(LStrArray, elements);
     if (!array || count < 0)

@@ -20,7 +20,7 @@ template <class Char> static uint32_t ConvertIn(Char* text, uint32_t length)
 
 uint32_t ConvertLineEnds(uint8_t* text, uint32_t length) { return ConvertIn(text, length); }
 
-static MgErr Convert(void* handle, int32_t start, int32_t wide, const char* operation)
+static MgErr Convert(OrNull<void*> handle, int32_t start, int32_t wide, const char* operation)
 {
     if (!handle) {
         DBG_REPORT(kDWarn, "NULL handle in " << operation);
@@ -36,12 +36,12 @@ static MgErr Convert(void* handle, int32_t start, int32_t wide, const char* oper
     return DSSetHandleSize(handle, offset + length);
 }
 
-MgErr StrHConvertToNative(void* handle, int32_t start, int32_t wide)
+MgErr StrHConvertToNative(OrNull<void*> handle, int32_t offset, Bool32 wide)
 {
-    return Convert(handle, start, wide, "StrHConvertToNative");
+    return Convert(handle, offset, wide, "StrHConvertToNative");
 }
 
-MgErr StrHConvertFromNative(void* handle, int32_t start, int32_t wide)
+MgErr StrHConvertFromNative(OrNull<void*> handle, int32_t offset, Bool32 wide)
 {
-    return Convert(handle, start, wide, "StrHConvertFromNative");
+    return Convert(handle, offset, wide, "StrHConvertFromNative");
 }

@@ -126,9 +126,9 @@ int32_t PPrintfp(PStr to, ConstPStr format, ...)
     return length;
 }
 
-uint32_t PStrHash(ConstPStr p, Bool32 upper) { return p ? TextHash(p + 1, p[0], upper != 0) : 0; }
+uint32_t PStrHash(OrNull<ConstPStr> p, Bool32 upper) { return p ? TextHash(p + 1, p[0], upper != 0) : 0; }
 
-PStr PStrDup(ConstPStr p)
+PStr PStrDup(OrNull<ConstPStr> p)
 {
     if (!p)
         return nullptr;

@@ -33,6 +33,6 @@ int32_t PStrReplaceAll(PStr out, ConstPStr in, const char* find, const char* rep
 int32_t PPrintf(PStr to, const char* format, ...);
 int32_t PPrintfp(PStr to, ConstPStr format, ...);
 
-uint32_t PStrHash(ConstPStr p, Bool32 upper);   // 0 for null and for the empty string
-PStr PStrDup(ConstPStr p);                      // a new pointer; null for null and when memory is exhausted
+uint32_t PStrHash(OrNull<ConstPStr> p, Bool32 upper);  // 0 for null and for the empty string
+PStr PStrDup(OrNull<ConstPStr> p);              // a new pointer; null for null and when memory is exhausted
 }

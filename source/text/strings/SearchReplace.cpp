@@ -8,7 +8,7 @@
 using Bytes = std::string_view;
 
 static Bytes BytesIn(const void* text, int32_t length) { return Bytes(static_cast<const char*>(text), std::max(length, 0)); }
-static Bytes BytesOf(LStrHandle string) { return BytesIn(LHStrBuf(string), LHStrLen(string)); }
+static Bytes BytesOf(OrNull<LStrHandle> string) { return BytesIn(LHStrBuf(string), LHStrLen(string)); }
 
 namespace {
 // Text that stays when the string it may lie in changes.
@@ -40,7 +40,7 @@ static MgErr SetLength(LStrHandle* string, int64_t length)
     return err;
 }
 
-MgErr ReplaceSubString(LStrHandle* string, const void* text, int32_t textLength, int32_t offset, int32_t length, LStrHandle* replaced)
+MgErr ReplaceSubString(OrNull<LStrHandle*> string, const void* text, int32_t textLength, int32_t offset, int32_t length, OrNull<LStrHandle*> replaced)
 {
     if (!string)
         return kArgErr;
@@ -132,8 +132,8 @@ static MgErr ReplaceFrom(LStrHandle* string, int32_t start, Replacing& replacing
     return to - first < length ? SetLength(string, to - first) : kNoErr;
 }
 
-MgErr SearchReplaceString(LStrHandle* string, const void* pattern, int32_t patternLength, const void* text, int32_t textLength, int32_t start,
-                          Bool32 all, Bool32 ignoreCase, int32_t* count, int32_t* past)
+MgErr SearchReplaceString(OrNull<LStrHandle*> string, const void* pattern, int32_t patternLength, const void* text, int32_t textLength, int32_t start,
+                          Bool32 all, Bool32 ignoreCase, OrNull<int32_t*> count, OrNull<int32_t*> past)
 {
     int32_t none;
     int32_t &replaced = count ? *count : none, &behind = past ? *past : none;

@@ -71,7 +71,7 @@ struct Directive {
 // What would not fit is dropped. Without a buffer everything fits and is only counted.
 class Output {
 public:
-    Output(void* to, int32_t size) : m_to(static_cast<uint8_t*>(to))
+    Output(OrNull<void*> to, int32_t size) : m_to(static_cast<uint8_t*>(to))
     {
         m_room = !to || size == kNoPrintLimit ? INT32_MAX : std::max(size, 0);
     }
@@ -107,7 +107,7 @@ private:
 
 class Formatter {
 public:
-    Formatter(void* to, int32_t size, const void* format, int32_t formatLength, va_list args)
+    Formatter(OrNull<void*> to, int32_t size, const void* format, int32_t formatLength, va_list args)
         : m_output(to, size), m_format(static_cast<const uint8_t*>(format)), m_end(m_format + formatLength)
     {
         va_copy(m_args, args);
@@ -135,13 +135,13 @@ private:
 
     void Print(const Directive& d, ArgKind kind, const Argument& arg);
     void PrintText(const Directive& d, const void* text, int32_t length);
-    void PrintPointer(const Directive& d, const void* pointer);
+    void PrintPointer(const Directive& d, OrNull<const void*> pointer);
     void PrintCharacters(const Directive& d, int32_t characters);
     void PrintNumber(const Directive& d, const char* text, int32_t length);
     void PrintInteger(const Directive& d, NumType numType, const void* value);
-    void PrintValue(const Directive& d, NumType numType, const void* value);
+    void PrintValue(const Directive& d, NumType numType, OrNull<const void*> value);
     void PrintFields(const char* name, const char* separator, std::initializer_list<int16_t> fields);
-    void PrintPath(const void* path);
+    void PrintPath(OrNull<const void*> path);
 
     Output m_output;
     const uint8_t* m_format;
@@ -390,7 +390,7 @@ void Formatter::PrintCharacters(const Directive& d, int32_t characters)
 }
 
 // The kinds of text, and records.
-void Formatter::PrintPointer(const Directive& d, const void* pointer)
+void Formatter::PrintPointer(const Directive& d, OrNull<const void*> pointer)
 {
     if (!pointer)
         return;
@@ -434,7 +434,7 @@ void Formatter::PrintFields(const char* name, const char* separator, std::initia
     m_output.Put(")");
 }
 
-void Formatter::PrintPath(const void* path)
+void Formatter::PrintPath(OrNull<const void*> path)
 {
     char text[256];
     if (!path)
@@ -473,7 +473,7 @@ void Formatter::PrintInteger(const Directive& d, NumType numType, const void* va
     PrintNumber(d, text, IntToStr(value, text, sizeof text, base, isSigned, numType));
 }
 
-int16_t KCodeOfConversion(const Directive& d, NumType numType, const void* value)
+int16_t KCodeOfConversion(const Directive& d, NumType numType, OrNull<const void*> value)
 {
     switch (d.conversion) {
     case 'd': case 'i': return kDecimalKCode;
@@ -489,7 +489,7 @@ int16_t KCodeOfConversion(const Directive& d, NumType numType, const void* value
     return ScientificKCode(std::min(digits, 16));
 }
 
-void Formatter::PrintValue(const Directive& d, NumType numType, const void* value)
+void Formatter::PrintValue(const Directive& d, NumType numType, OrNull<const void*> value)
 {
     char text[256];
     int16_t kCode = KCodeOfConversion(d, numType, value);
@@ -516,12 +516,12 @@ bool IsEscapeDigit(uint8_t c) { return (c >= '0' && c <= '9') || (c >= 'A' && c 
 
 }  // namespace
 
-int32_t SPrintfv(void* to, int32_t size, const void* format, int32_t formatLength, va_list args)
+int32_t SPrintfv(OrNull<void*> to, int32_t size, const void* format, int32_t formatLength, va_list args)
 {
     return Formatter(to, size, format, formatLength, args).Run();
 }
 
-int32_t SPrintf(char* to, const char* format, ...)
+int32_t SPrintf(OrNull<char*> to, const char* format, ...)
 {
     va_list args;
     va_start(args, format);
@@ -532,7 +532,7 @@ int32_t SPrintf(char* to, const char* format, ...)
     return length;
 }
 
-int32_t SPrintfp(char* to, ConstPStr format, ...)
+int32_t SPrintfp(OrNull<char*> to, ConstPStr format, ...)
 {
     va_list args;
     va_start(args, format);
@@ -543,7 +543,7 @@ int32_t SPrintfp(char* to, ConstPStr format, ...)
     return length;
 }
 
-int32_t SNPrintf(char* to, int32_t size, const char* format, ...)
+int32_t SNPrintf(OrNull<char*> to, int32_t size, const char* format, ...)
 {
     va_list args;
     va_start(args, format);
@@ -554,7 +554,7 @@ int32_t SNPrintf(char* to, int32_t size, const char* format, ...)
     return length;
 }
 
-char** HPrintf(char** h, const char* format, ...)
+char** HPrintf(OrNull<char**> h, const char* format, ...)
 {
     va_list args;
     va_start(args, format);

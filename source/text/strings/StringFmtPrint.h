@@ -30,16 +30,16 @@ constexpr int32_t kNoPrintLimit = -1;
 
 extern "C" {
 // At most size bytes, without a terminator; their number. A null buffer only measures the whole text.
-int32_t SPrintfv(void* to, int32_t size, const void* format, int32_t formatLength, va_list args);
+int32_t SPrintfv(OrNull<void*> to, int32_t size, const void* format, int32_t formatLength, va_list args);
 
 // These put a terminator behind the text, and give its length; a null buffer only measures.
-int32_t SPrintf(char* to, const char* format, ...);     // to has the room
-int32_t SPrintfp(char* to, ConstPStr format, ...);
-int32_t SNPrintf(char* to, int32_t size, const char* format, ...);  // text that doesn't fit is cut, and size returned
+int32_t SPrintf(OrNull<char*> to, const char* format, ...);  // to has the room
+int32_t SPrintfp(OrNull<char*> to, ConstPStr format, ...);
+int32_t SNPrintf(OrNull<char*> to, int32_t size, const char* format, ...);  // text that doesn't fit is cut, and size returned
 
 // The handle, resized to the text and its terminator; a null handle gives a new one.
 // Without memory: null for a new one, else the handle as it was.
-char** HPrintf(char** h, const char* format, ...);
+char** HPrintf(OrNull<char**> h, const char* format, ...);
 }
 
 // Appends. Throws std::length_error or std::bad_alloc, and leaves the string as it was then.

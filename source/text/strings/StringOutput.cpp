@@ -70,7 +70,7 @@ void StringOutputFile::Flush()
 
 // -- StringOutputFork
 
-StringOutputFork::StringOutputFork(StringOutput* first, StringOutput* second, bool owns)
+StringOutputFork::StringOutputFork(OrNull<StringOutput*> first, OrNull<StringOutput*> second, bool owns)
     : m_first(first), m_second(second), m_owns(owns)
 {
 }

@@ -59,7 +59,7 @@ StringOutput* NewStringOutputFile(const FileLoc& location);
 // Prints to two outputs, either of which may be null.
 class StringOutputFork : public StringOutput {
 public:
-    StringOutputFork(StringOutput* first, StringOutput* second, bool owns);
+    StringOutputFork(OrNull<StringOutput*> first, OrNull<StringOutput*> second, bool owns);
     ~StringOutputFork() override;
     StringOutputFork(const StringOutputFork&) = delete;
     StringOutputFork& operator=(const StringOutputFork&) = delete;

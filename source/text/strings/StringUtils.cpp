@@ -34,7 +34,7 @@ PStr StdStringToPStr(const std::string& s, PStr to)
     return to;
 }
 
-MgErr ConvertStdStringToPStr(const std::string& s, PStr to)
+MgErr ConvertStdStringToPStr(const std::string& s, OrNull<PStr> to)
 {
     if (!to)
         return kArgErr;
@@ -46,15 +46,15 @@ MgErr ConvertStdStringToPStr(const std::string& s, PStr to)
 
 std::string* PStrToStdString(ConstPStr p, std::string* out) { return &out->assign(p + 1, p + 1 + p[0]); }
 std::string StdStringFromPStr(ConstPStr p) { return std::string(p + 1, p + 1 + p[0]); }
-std::string StdStringFromLStrPtr(const LStr* s) { return s ? std::string(s->str, s->str + s->cnt) : std::string(); }
+std::string StdStringFromLStrPtr(OrNull<const LStr*> s) { return s ? std::string(s->str, s->str + s->cnt) : std::string(); }
 
-std::string* LStrPtrToStdString(const LStr* s, std::string* out)
+std::string* LStrPtrToStdString(OrNull<const LStr*> s, std::string* out)
 {
     *out = StdStringFromLStrPtr(s);
     return out;
 }
 
-std::string* LStrToStdString(LStrHandle h, std::string* out, int32_t dispose)
+std::string* LStrToStdString(OrNull<LStrHandle> h, std::string* out, Bool32 dispose)
 {
     LStrPtrToStdString(h ? *h : nullptr, out);
     if (dispose == 1)
@@ -62,7 +62,7 @@ std::string* LStrToStdString(LStrHandle h, std::string* out, int32_t dispose)
     return out;
 }
 
-std::string StdStringFromLStr(LStrHandle h, int32_t dispose)
+std::string StdStringFromLStr(OrNull<LStrHandle> h, Bool32 dispose)
 {
     std::string s;
     return std::move(*LStrToStdString(h, &s, dispose));
@@ -70,7 +70,7 @@ std::string StdStringFromLStr(LStrHandle h, int32_t dispose)
 
 // -- The same without exceptions
 
-template <class Work> static MgErr Convert(const void* out, Work work)
+template <class Work> static MgErr Convert(OrNull<const void*> out, Work work)
 {
     if (!out)
         return kArgErr;
@@ -82,17 +82,17 @@ template <class Work> static MgErr Convert(const void* out, Work work)
     }
 }
 
-MgErr ConvertStdStringToLStr(const std::string& s, LStrHandle* h) { return Convert(h, [&] { StdStringToLStr(s, h); }); }
-MgErr ConvertPStrToStdString(ConstPStr p, std::string* out) { return Convert(out, [&] { PStrToStdString(p, out); }); }
-MgErr ConvertCStrToStdString(std::string* out, const char* s) { return Convert(out, [&] { *out = s; }); }
-MgErr CopyStdString(std::string* out, const std::string& in) { return Convert(out, [&] { *out = in; }); }
+MgErr ConvertStdStringToLStr(const std::string& s, OrNull<LStrHandle*> h) { return Convert(h, [&] { StdStringToLStr(s, h); }); }
+MgErr ConvertPStrToStdString(ConstPStr p, OrNull<std::string*> out) { return Convert(out, [&] { PStrToStdString(p, out); }); }
+MgErr ConvertCStrToStdString(OrNull<std::string*> out, const char* s) { return Convert(out, [&] { *out = s; }); }
+MgErr CopyStdString(OrNull<std::string*> out, const std::string& in) { return Convert(out, [&] { *out = in; }); }
 
-MgErr ConvertLStrPtrToStdString(const LStr* s, std::string* out)
+MgErr ConvertLStrPtrToStdString(OrNull<const LStr*> s, OrNull<std::string*> out)
 {
     return Convert(out, [&] { LStrPtrToStdString(s, out); });
 }
 
-MgErr ConvertLStrToStdString(LStrHandle h, std::string* out, int32_t dispose)
+MgErr ConvertLStrToStdString(OrNull<LStrHandle> h, OrNull<std::string*> out, Bool32 dispose)
 {
     return Convert(out, [&] { LStrToStdString(h, out, dispose); });
 }
@@ -129,7 +129,7 @@ bool StdStringIsQuoted(const std::string& s)
 void StdStringToLower(std::string& s) { StrToLower(s.data(), int32_t(s.size())); }
 void StdStringToUpper(std::string& s) { StrToUpper(s.data(), int32_t(s.size())); }
 
-void TrimStdString(std::string& s, int32_t sides)
+void TrimStdString(std::string& s, TrimSides sides)
 {
     if (sides & kTrimStart)
         s.erase(0, std::min(s.find_first_not_of(" \t"), s.size()));
@@ -237,12 +237,12 @@ LStrHandle StdWideStringToLStr(const std::u16string& w, LStrHandle* h)
 
 LStrHandle NewLStrFromWideString(const std::u16string& w) { return NewLStrFromStdString(WideToNarrowString(w)); }
 
-std::u16string* LStrToWideStringInto(LStrHandle h, std::u16string* out, int32_t dispose)
+std::u16string* LStrToWideStringInto(OrNull<LStrHandle> h, std::u16string* out, Bool32 dispose)
 {
     return NarrowToWide(StdStringFromLStr(h, dispose), out);
 }
 
-std::u16string LStrToWideString(LStrHandle h, int32_t dispose)
+std::u16string LStrToWideString(OrNull<LStrHandle> h, Bool32 dispose)
 {
     return NarrowToWideString(StdStringFromLStr(h, dispose));
 }

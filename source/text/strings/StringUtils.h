@@ -6,6 +6,9 @@
 #include <string>
 #include <vector>
 
+// kTrimStart, kTrimEnd or kTrimBoth.
+using TrimSides = int32_t;
+
 namespace StringUtils {
 extern const std::string kEmptyNarrowString;
 extern const std::u16string kEmptyWideString;
@@ -13,23 +16,23 @@ extern const std::u16string kEmptyWideString;
 
 // To the engine's strings. A handle variable may hold null.
 LStrHandle StdStringToLStr(const std::string& s, LStrHandle* h);
-[[nodiscard]] MgErr ConvertStdStringToLStr(const std::string& s, LStrHandle* h);
+[[nodiscard]] MgErr ConvertStdStringToLStr(const std::string& s, OrNull<LStrHandle*> h);
 LStrHandle NewLStrFromStdString(const std::string& s);
 PStr StdStringToPStr(const std::string& s, PStr to);  // cut at 255 characters
-[[nodiscard]] MgErr ConvertStdStringToPStr(const std::string& s, PStr to);
+[[nodiscard]] MgErr ConvertStdStringToPStr(const std::string& s, OrNull<PStr> to);
 
 // To std::string. With dispose 1 the handle is disposed of afterwards.
 std::string* PStrToStdString(ConstPStr p, std::string* out);
 std::string StdStringFromPStr(ConstPStr p);
-[[nodiscard]] MgErr ConvertPStrToStdString(ConstPStr p, std::string* out);
-[[nodiscard]] MgErr ConvertCStrToStdString(std::string* out, const char* s);
-std::string* LStrPtrToStdString(const LStr* s, std::string* out);
-[[nodiscard]] MgErr ConvertLStrPtrToStdString(const LStr* s, std::string* out);
-std::string StdStringFromLStrPtr(const LStr* s);
-std::string* LStrToStdString(LStrHandle h, std::string* out, int32_t dispose = 0);
-[[nodiscard]] MgErr ConvertLStrToStdString(LStrHandle h, std::string* out, int32_t dispose = 0);
-std::string StdStringFromLStr(LStrHandle h, int32_t dispose = 0);
-[[nodiscard]] MgErr CopyStdString(std::string* out, const std::string& in);
+[[nodiscard]] MgErr ConvertPStrToStdString(ConstPStr p, OrNull<std::string*> out);
+[[nodiscard]] MgErr ConvertCStrToStdString(OrNull<std::string*> out, const char* s);
+std::string* LStrPtrToStdString(OrNull<const LStr*> s, std::string* out);
+[[nodiscard]] MgErr ConvertLStrPtrToStdString(OrNull<const LStr*> s, OrNull<std::string*> out);
+std::string StdStringFromLStrPtr(OrNull<const LStr*> s);
+std::string* LStrToStdString(OrNull<LStrHandle> h, std::string* out, Bool32 dispose = 0);
+[[nodiscard]] MgErr ConvertLStrToStdString(OrNull<LStrHandle> h, OrNull<std::string*> out, Bool32 dispose = 0);
+std::string StdStringFromLStr(OrNull<LStrHandle> h, Bool32 dispose = 0);
+[[nodiscard]] MgErr CopyStdString(OrNull<std::string*> out, const std::string& in);
 
 // -1, 0 or 1.
 int32_t StdStringCompareNoCase(const std::string& a, const std::string& b);
@@ -42,7 +45,7 @@ void StdStringToLower(std::string& s);
 void StdStringToUpper(std::string& s);
 
 enum : int32_t { kTrimStart = 1, kTrimEnd = 2, kTrimBoth = 3 };
-void TrimStdString(std::string& s, int32_t sides);  // blanks and tabs
+void TrimStdString(std::string& s, TrimSides sides);  // blanks and tabs
 
 uint32_t StdStringHash(const std::string& s, bool upper);  // up to the first 0 byte; as PStrHash
 
@@ -63,7 +66,7 @@ LStrHandle StdWideStringToLStr(const std::u16string& w, LStrHandle* h);
 LStrHandle NewLStrFromWideString(const std::u16string& w);
 std::u16string* NarrowToWide(const std::string& s, std::u16string* out, bool utf8 = 0);  // utf8 must be 0
 std::u16string NarrowToWideString(const std::string& s, bool utf8 = 0);
-std::u16string* LStrToWideStringInto(LStrHandle h, std::u16string* out, int32_t dispose = 0);
-std::u16string LStrToWideString(LStrHandle h, int32_t dispose = 0);
+std::u16string* LStrToWideStringInto(OrNull<LStrHandle> h, std::u16string* out, Bool32 dispose = 0);
+std::u16string LStrToWideString(OrNull<LStrHandle> h, Bool32 dispose = 0);
 std::string* WideToNarrowTruncated(const std::u16string& w, std::string* out);  // the low 8 bits of each
 std::string* NarrowToSingleByte(const std::string& s, std::string* out);

@@ -3,7 +3,7 @@
 
 FontRec** gFtab;
 
-int32_t MatchNameListAt(const LStrHandle* names, int32_t count, const void* text, int32_t length, int32_t* offset)
+int32_t MatchNameListAt(const LStrHandle* names, int32_t count, const void* text, int32_t length, OrNull<int32_t*> offset)
 {
     int32_t start = offset ? *offset : 0;
     const uint8_t* at = static_cast<const uint8_t*>(text) + start;
@@ -18,17 +18,17 @@ int32_t MatchNameListAt(const LStrHandle* names, int32_t count, const void* text
     return -1;
 }
 
-int32_t ReadSizedField(const void* value, int32_t width, int32_t)
+int32_t ReadSizedField(const void* value, int32_t size, int32_t)
 {
     int32_t low = static_cast<const int32_t*>(value)[1];
-    return width == 4 || width == 8 ? low : low & 0xFFFF;
+    return size == 4 || size == 8 ? low : low & 0xFFFF;
 }
 
 int32_t ReadSizedField32(const void* value) { return ReadSizedField(value, 4); }
 
-int32_t NextCharIndexInFont(const void*, int32_t index, int32_t font)
+int32_t NextCharIndexInFont(const void*, int32_t index, int32_t fontIndex)
 {
-    uint16_t flags = gFtab ? (*gFtab)[font].flags : uint16_t(kFontSystemRules);
+    uint16_t flags = gFtab ? (*gFtab)[fontIndex].flags : uint16_t(kFontSystemRules);
     bool twoBytes = !(flags & kFontSystemRules) && (flags & kFontTwoByte) && index % 2 == 0;
     return index + (twoBytes ? 2 : 1);
 }

@@ -4,10 +4,10 @@
 
 // The first name that stands at *offset (0 for a null offset), ignoring the case of letters; -1: none does.
 // A null handle is an empty name, which stands everywhere. The offset moves behind the name.
-int32_t MatchNameListAt(const LStrHandle* names, int32_t count, const void* text, int32_t length, int32_t* offset);
+int32_t MatchNameListAt(const LStrHandle* names, int32_t count, const void* text, int32_t length, OrNull<int32_t*> offset);
 
 // A value kept in 64 bits, by the width that is asked for: 4 or 8 give its low word, others that word's low half.
-int32_t ReadSizedField(const void* value, int32_t width, int32_t unused = 0);
+int32_t ReadSizedField(const void* value, int32_t size, int32_t unused = 0);
 int32_t ReadSizedField32(const void* value);
 
 enum : uint16_t { kFontSystemRules = 1, kFontTwoByte = 2 };
@@ -16,4 +16,4 @@ struct FontRec {
     uint16_t flags;
 };
 extern FontRec** gFtab;  // null: there are no fonts, and every character is one byte
-int32_t NextCharIndexInFont(const void* text, int32_t index, int32_t font);
+int32_t NextCharIndexInFont(const void* text, int32_t index, int32_t fontIndex);

@@ -54,7 +54,7 @@ static void DayToTm(uint32_t julianDay, struct tm* fields)
     fields->tm_yday = cumulativeDays[fields->tm_mon + (IsLeapYear(year) ? 12 : 0)] + fields->tm_mday - 1;
 }
 
-int32_t ATime128ToUTCTm(const ATime128& t, struct tm* fields, uint64_t* fraction)
+int32_t ATime128ToUTCTm(const ATime128& t, struct tm* fields, OrNull<uint64_t*> fraction)
 {
     const int64_t seconds = t.GetSeconds();
     if (seconds < kFirstSecond || seconds >= kEndOfCalendar)
@@ -72,7 +72,7 @@ int32_t ATime128ToUTCTm(const ATime128& t, struct tm* fields, uint64_t* fraction
     return 0;
 }
 
-int32_t UTCTmToATime128(const struct tm* fields, const uint64_t* fraction, ATime128* t)
+int32_t UTCTmToATime128(const struct tm* fields, OrNull<const uint64_t*> fraction, ATime128* t)
 {
     *t = ATime128();
     const uint32_t day = JulianDayOf(fields);
@@ -85,7 +85,7 @@ int32_t UTCTmToATime128(const struct tm* fields, const uint64_t* fraction, ATime
 
 // Local time. The C library knows it from 1970 to 2037; other years borrow the rules of one with the same calendar.
 
-void MapToProxyYear(struct tm* fields, int32_t* yearOffset)
+void MapToProxyYear(struct tm* fields, OrNull<int32_t*> yearOffset)
 {
     static constexpr int16_t proxyYears[7][4] = {
         {2006, 2017, 1995, 2012}, {2018, 2001, 2007, 1996}, {2002, 2013, 1991, 2008}, {2014, 1997, 2003, 1992},
@@ -129,7 +129,7 @@ static int32_t ProxiedTimeToLocalTm(const ATime128& t, struct tm* fields)
     return 0;
 }
 
-int32_t ATime128ToTm(const ATime128& t, struct tm* fields, uint64_t* fraction, bool utc)
+int32_t ATime128ToTm(const ATime128& t, struct tm* fields, OrNull<uint64_t*> fraction, bool utc)
 {
     static constexpr ATime128 firstProxied = ATime128::FromParts(k1970Time.GetSeconds() - 315'360'000, 0);
     int32_t err = 0;
@@ -146,7 +146,7 @@ int32_t ATime128ToTm(const ATime128& t, struct tm* fields, uint64_t* fraction, b
     return err;
 }
 
-int32_t ATime128ToTmAndFraction(const ATime128& t, struct tm* fields, double* fraction, bool utc)
+int32_t ATime128ToTmAndFraction(const ATime128& t, struct tm* fields, OrNull<double*> fraction, bool utc)
 {
     // With 15 digits, as many as a double has, what is later would be shown as 1.
     static constexpr uint64_t lastFraction = 0xFFFF'FFFF'FFFF'DBFF;
@@ -206,7 +206,7 @@ static int32_t LocalTmToTime(const struct tm* fields, ATime128* t)
     return KnownLocalTmToTime(&copy, "Logic error. timeFields should be out of range", t);
 }
 
-int32_t TmToATime128(const struct tm* fields, const uint64_t* fraction, ATime128* t, bool utc)
+int32_t TmToATime128(const struct tm* fields, OrNull<const uint64_t*> fraction, ATime128* t, bool utc)
 {
     if (utc)
         return UTCTmToATime128(fields, fraction, t);
@@ -218,7 +218,7 @@ int32_t TmToATime128(const struct tm* fields, const uint64_t* fraction, ATime128
     return 0;
 }
 
-int32_t TmToATime128Float(const struct tm* fields, const double* fraction, ATime128* t, bool utc)
+int32_t TmToATime128Float(const struct tm* fields, OrNull<const double*> fraction, ATime128* t, bool utc)
 {
     const uint64_t bits = fraction ? ATime128(*fraction).GetFraction() : 0;
     return TmToATime128(fields, &bits, t, utc);

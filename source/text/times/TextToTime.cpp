@@ -138,7 +138,7 @@ int32_t RelTimeFormatParser::IterText(const uint8_t** cursor, const uint8_t* end
 // last status tells whether the text followed the format.
 template <class Store>
 static int32_t ReadPieces(TimeFormatParser* format, const uint8_t** cursor, const uint8_t* end, Store store,
-                          bool* hasPlaceholder = nullptr)
+                          OrNull<bool*> hasPlaceholder = nullptr)
 {
     int32_t status = 0;
     for (format->Restart(); format->HasMore(); format->Next()) {

@@ -195,12 +195,12 @@ static MgErr DefaultRelTimeFormat(const JQSubString& text, double value, int32_t
     return err || precision <= 0 ? err : AppendPrintf(format, "%%%du", precision);
 }
 
-static MgErr DefaultAbsTimeFormat(int32_t precision, JQSubString* format)
+static MgErr DefaultAbsTimeFormat(int32_t precision, OrNull<JQSubString*> format)
 {
     return Printf(format, "%%.%dX %%x", precision);
 }
 
-MgErr GetExpandedTimeFormat(const FormatStringParser* parser, const JQSubString& text, LStrHandle* format, double value)
+MgErr GetExpandedTimeFormat(OrNull<const FormatStringParser*> parser, const JQSubString& text, OrNull<LStrHandle*> format, double value)
 {
     if (!format) {
         DBG_REPORT(kDWarnInternal, "Bad arg");

@@ -24,14 +24,14 @@ char* TimeCStringInto(uint32_t seconds, Bool32 withSeconds, char* buffer)
     return LocalTimeText(seconds, withSeconds ? "%I:%M:%S %p" : "%I:%M %p", buffer);
 }
 
-char* DateCStringInto(uint32_t seconds, DateStyle mode, char* buffer)
+char* DateCStringInto(uint32_t seconds, DateStyle style, char* buffer)
 {
     static constexpr const char* formats[] = {"%m/%d/%y", "%A, %B %d, %Y", "%a, %b %d, %Y", "%m/%d/%Y"};
-    if (uint32_t(mode) >= std::size(formats)) {
+    if (uint32_t(style) >= std::size(formats)) {
         DBG_REPORT(kDWarnInternal, "Invalid mode");
         return buffer;
     }
-    return LocalTimeText(seconds, formats[mode], buffer);
+    return LocalTimeText(seconds, formats[style], buffer);
 }
 
 char* TimeCStringWithMillisInto(const SecsAndMillis* time, char* buffer)
@@ -70,10 +70,10 @@ char* TimeCString(uint32_t seconds, bool withSeconds)
     return TimeCStringInto(seconds, withSeconds, buffer);
 }
 
-char* DateCString(uint32_t seconds, DateStyle mode)
+char* DateCString(uint32_t seconds, DateStyle style)
 {
     static char buffer[2 * kTextSize];
-    return DateCStringInto(seconds, DateStyle(std::clamp(mode, kShortDate, kMediumDate)), buffer);
+    return DateCStringInto(seconds, DateStyle(std::clamp(style, kShortDate, kMediumDate)), buffer);
 }
 
 char* ASCIITime(uint32_t seconds)

@@ -25,20 +25,20 @@ struct JQDateRec {
 uint32_t DateToJulianDay(uint16_t day, uint16_t month, uint16_t year);  // 0: no such month
 
 // The fraction goes to a pointer that may be null.
-[[nodiscard]] int32_t ATime128ToUTCTm(const ATime128& t, struct tm* fields, uint64_t* fraction);
-[[nodiscard]] int32_t ATime128ToTm(const ATime128& t, struct tm* fields, uint64_t* fraction, bool utc);
+[[nodiscard]] int32_t ATime128ToUTCTm(const ATime128& t, struct tm* fields, OrNull<uint64_t*> fraction);
+[[nodiscard]] int32_t ATime128ToTm(const ATime128& t, struct tm* fields, OrNull<uint64_t*> fraction, bool utc);
 // A time less than 10^-15 s before a whole second counts as that second.
-[[nodiscard]] int32_t ATime128ToTmAndFraction(const ATime128& t, struct tm* fields, double* fraction, bool utc);
+[[nodiscard]] int32_t ATime128ToTmAndFraction(const ATime128& t, struct tm* fields, OrNull<double*> fraction, bool utc);
 
 // Hours, minutes and seconds out of range carry. A null fraction is 0; only the part of a double behind the
 // point counts. On failure t is 0.
-[[nodiscard]] int32_t UTCTmToATime128(const struct tm* fields, const uint64_t* fraction, ATime128* t);
-[[nodiscard]] int32_t TmToATime128(const struct tm* fields, const uint64_t* fraction, ATime128* t, bool utc);
-[[nodiscard]] int32_t TmToATime128Float(const struct tm* fields, const double* fraction, ATime128* t, bool utc);
+[[nodiscard]] int32_t UTCTmToATime128(const struct tm* fields, OrNull<const uint64_t*> fraction, ATime128* t);
+[[nodiscard]] int32_t TmToATime128(const struct tm* fields, OrNull<const uint64_t*> fraction, ATime128* t, bool utc);
+[[nodiscard]] int32_t TmToATime128Float(const struct tm* fields, OrNull<const double*> fraction, ATime128* t, bool utc);
 
 // Replaces the year by one between 1991 and 2018 with the same calendar, for which the C library knows local
 // time. The day of the week and of the year must be set. yearOffset may be null: real year - new year.
-void MapToProxyYear(struct tm* fields, int32_t* yearOffset);
+void MapToProxyYear(struct tm* fields, OrNull<int32_t*> yearOffset);
 
 [[nodiscard]] int32_t ATime128ToJQDateRec(const ATime128& t, Bool32 utc, JQDateRec* date);
 [[nodiscard]] int32_t JQDateRecToATime128(const JQDateRec* date, Bool32 utc, ATime128* t);
@@ -48,23 +48,23 @@ uint32_t DateToSecs(const DateRec* date);          // local time; 0 when there i
 // Fractions of a second as decimal digits, and back.
 
 // "0", the decimal point and the digits replace the text.
-[[nodiscard]] MgErr FractionToDecimalDigits(uint64_t fraction, int32_t digits, JQSubString* text);
+[[nodiscard]] MgErr FractionToDecimalDigits(uint64_t fraction, int32_t digits, OrNull<JQSubString*> text);
 // Reads a decimal point and digits, behind white space. 1: there are none, and the cursor stays.
-[[nodiscard]] int32_t ParseDecimalFraction(const uint8_t** cursor, const uint8_t* end, uint64_t* fraction);
+[[nodiscard]] int32_t ParseDecimalFraction(const uint8_t** cursor, const uint8_t* end, OrNull<uint64_t*> fraction);
 
 enum DateStyle : int32_t { kShortDate = 0, kLongDate = 1, kMediumDate = 2, kShortDateWithCentury = 3 };
 // Local times as text. The buffers have room for 128 bytes, where date and time come together for 256.
 
 char* TimeCStringInto(uint32_t seconds, Bool32 withSeconds, char* buffer);
 // 12/31/03; Wednesday, December 31, 2003; Wed, Dec 31, 2003; 12/31/2003.
-char* DateCStringInto(uint32_t seconds, DateStyle mode, char* buffer);
+char* DateCStringInto(uint32_t seconds, DateStyle style, char* buffer);
 char* TimeCStringWithMillisInto(const SecsAndMillis* time, char* buffer);
 char* DateTimeCStringInto(uint32_t seconds, char* buffer);
 char* DateTimeWithMillisCString(const SecsAndMillis* time, char* buffer);
 
 // The same in buffers of their own, which the next call overwrites: not for several threads.
 char* TimeCString(uint32_t seconds, bool withSeconds);
-char* DateCString(uint32_t seconds, DateStyle mode);  // not the last: it gives the one before it
+char* DateCString(uint32_t seconds, DateStyle style);  // not the last: it gives the one before it
 char* ASCIITime(uint32_t seconds);
 
 // The names and formats that dates are written with (text/LocaleInfo.h): made first, completed later in start-up.

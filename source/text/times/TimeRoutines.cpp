@@ -9,7 +9,7 @@ template <class T> static void Write(void* number, T value) { *static_cast<T*>(n
 
 static bool IsNumber(TimeOrNumType type) { return (type & 0xFF) >= 1 && (type & 0xFF) <= 30; }
 
-static ATime128 Seconds(TimeOrNumType type, const void* number)
+static ATime128 Seconds(TimeOrNumType type, OrNull<const void*> number)
 {
     double seconds = 0;
     ConvertNum(type, number, fD, &seconds);
@@ -79,7 +79,7 @@ int32_t CmpTime(TimeOrNumType xType, const void* x, TimeOrNumType yType, const v
     return (first > second) - (first < second);
 }
 
-void AddAbsTime(const ATime128* time, TimeOrNumType numType, const void* seconds, ATime128* sum) { *sum = *time + Seconds(numType, seconds); }
+void AddAbsTime(const ATime128* time, TimeOrNumType numType, OrNull<const void*> seconds, ATime128* sum) { *sum = *time + Seconds(numType, seconds); }
 
 void SubAbsTime(const ATime128* time, TimeOrNumType type, const void* subtrahend, void* difference)
 {

@@ -41,10 +41,10 @@ inline constexpr RelTimeUnit kRelTimeUnits[] = {
     {'W', 604800, kMondayWeekErr}, {'D', 86400, kDayErr}, {'H', 3600, kHourErr}, {'M', 60, kMinuteErr},
     {'S', 1, kSecondErr},
 };
-constexpr const RelTimeUnit* FindRelTimeUnit(uint8_t code)  // null: none
+constexpr const RelTimeUnit* FindRelTimeUnit(uint8_t letter)  // null: none
 {
     for (const RelTimeUnit& unit : kRelTimeUnits)
-        if (unit.code == code)
+        if (unit.code == letter)
             return &unit;
     return nullptr;
 }
@@ -61,13 +61,13 @@ extern "C" {
                                   int32_t fractionDigits, Bool32 utc);
 // Each unit of the format takes the whole count of its seconds, the largest first. Outside libraries hand over a second
 // argument that means nothing any more.
-[[nodiscard]] MgErr RelTimeToText(const JQSubString& format, const void*, LStrHandle* text, Bool32 append, double seconds);
+[[nodiscard]] MgErr RelTimeToText(const JQSubString& format, OrNull<const void*> unused, LStrHandle* text, Bool32 append, double seconds);
 
 // The decimal point and digits of a fraction.
 [[nodiscard]] MgErr FractionText(LStrHandle* text, int32_t digits, Bool32 append, int32_t minDigits,
                                  double fraction);
 // What stands for the parser's current code when there is no value.
-[[nodiscard]] MgErr TimeCodePlaceholder(const TimeFormatParser& parser, LStrHandle* text, Bool32 append);
+[[nodiscard]] MgErr TimeCodePlaceholder(const TimeFormatParser& parser, OrNull<LStrHandle*> text, Bool32 append);
 
 // Reading starts at the offset, which moves behind what was read. Results are 0 or kArgErr.
 

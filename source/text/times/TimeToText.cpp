@@ -124,7 +124,7 @@ static MgErr AppendRelTime(const JQSubString& format, double seconds, std::strin
     return err || parser.GetStatus() >= 0 ? err : kArgErr;
 }
 
-MgErr RelTimeToText(const JQSubString& format, const void*, LStrHandle* text, Bool32 append, double seconds)
+MgErr RelTimeToText(const JQSubString& format, OrNull<const void*> unused, LStrHandle* text, Bool32 append, double seconds)
 {
     return PutText(text, append, [&](std::string& made) { return AppendRelTime(format, seconds, made); });
 }
@@ -190,7 +190,7 @@ static MgErr AppendPlaceholder(const TimeFormatParser& format, std::string& text
     return kNoErr;
 }
 
-MgErr TimeCodePlaceholder(const TimeFormatParser& parser, LStrHandle* text, Bool32 append)
+MgErr TimeCodePlaceholder(const TimeFormatParser& parser, OrNull<LStrHandle*> text, Bool32 append)
 {
     if (!text) {
         DBG_REPORT(kDWarn, "Bad arg");

@@ -3,7 +3,7 @@
 #include "types/catalogue/Recipe.h"
 
 namespace recipe {
-consteval auto Rect(const char* label, const char* left, const char* top, const char* right, const char* bottom)
+consteval auto Rect(const char* label, OrNull<const char*> left, OrNull<const char*> top, OrNull<const char*> right, OrNull<const char*> bottom)
 {
     return Cluster(label, I16(left), I16(top), I16(right), I16(bottom));
 }

@@ -4,8 +4,8 @@
 #include "types/catalogue/Recipe.h"
 
 namespace recipe {
-consteval auto Point(const char* label, const char* x = "X", const char* y = "Y") { return Cluster(label, DBL(x), DBL(y)); }
-consteval auto Ramp(const char* label) { return Array(label, Cluster(nullptr, DBL(), U32())); }
+consteval auto Point(const char* label, OrNull<const char*> x = "X", OrNull<const char*> y = "Y") { return Cluster(label, DBL(x), DBL(y)); }
+consteval auto Ramp(OrNull<const char*> label) { return Array(label, Cluster(nullptr, DBL(), U32())); }
 }  // namespace recipe
 
 CATALOGUE_TD(GetXScaleInfoTD, Cluster(nullptr, U8("X Scale Fit"), Cluster("Xo and delta X", DBL("Xo"), DBL("delta X")), U8("X style"),

@@ -39,7 +39,7 @@ static TDW NewScalar(NodeKind kind)
 
 // For want of memory a descriptor can lose its label, and it would be without it for the rest of the run: so it is set here,
 // where that shows.
-static TDR CheckInLabelled(TDW td, const char* label) { return td && !td.SetName(label) ? td.CheckIn() : TDR(); }
+static TDR CheckInLabelled(TDW td, OrNull<const char*> label) { return td && !td.SetName(label) ? td.CheckIn() : TDR(); }
 
 namespace {
 

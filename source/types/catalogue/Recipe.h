@@ -48,12 +48,12 @@ template <class... Text> consteval auto Enum(const Recipe<1>& integer, Text... i
 {
     return Join(integer[0], Recipe<1>{{{.kind = kItem, .label = items}}}...);
 }
-template <size_t... kNodes> consteval auto Cluster(const char* label, const Recipe<kNodes>&... elements)
+template <size_t... kNodes> consteval auto Cluster(OrNull<const char*> label, const Recipe<kNodes>&... elements)
 {
     return Join({.kind = kCluster, .label = label}, elements...);
 }
 // Of one dimension and variable size.
-template <size_t kNodes> consteval auto Array(const char* label, const Recipe<kNodes>& element)
+template <size_t kNodes> consteval auto Array(OrNull<const char*> label, const Recipe<kNodes>& element)
 {
     return Join({.kind = kArray, .label = label}, element);
 }
@@ -63,14 +63,18 @@ template <size_t kNodes> consteval auto Typedef(const char* library, const char*
     return Join({.kind = kTypedef, .label = file, .library = library}, td);
 }
 // Another built-in descriptor, with another label if one is given.
-consteval Recipe<1> Copy(const TDR& (*source)(), const char* label = nullptr) { return {{{.kind = kCopy, .label = label, .source = source}}}; }
-consteval Recipe<1> ObjRef(int16_t classCode, const char* label = nullptr)
+consteval Recipe<1> Copy(const TDR& (*source)(), OrNull<const char*> label = nullptr)
 {
-    return {{{.kind = kObjRef, .classCode = classCode, .label = label}}};
+    return {{{.kind = kCopy, .label = label, .source = source}}};
 }
-template <size_t kNodes> consteval auto ObjRefTo(int16_t classCode, const Recipe<kNodes>& contained)
+
+consteval Recipe<1> ObjRef(int16_t classId, OrNull<const char*> label = nullptr)
 {
-    return Join({.kind = kObjRef, .classCode = classCode}, contained);
+    return {{{.kind = kObjRef, .classCode = classId, .label = label}}};
+}
+template <size_t kNodes> consteval auto ObjRefTo(int16_t classId, const Recipe<kNodes>& contained)
+{
+    return Join({.kind = kObjRef, .classCode = classId}, contained);
 }
 
 // The checked-in descriptor; null if any part of it could not be made.

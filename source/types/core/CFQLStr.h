@@ -6,14 +6,14 @@
 
 class CFQLStr final : public IFQStr {
 public:
-    explicit CFQLStr(LStrHandle text) { (void)SetFromLStr(text); }  // a copy; empty when memory is short
+    explicit CFQLStr(OrNull<LStrHandle> text) { (void)SetFromLStr(text); }  // a copy; empty when memory is short
     ~CFQLStr();
     CFQLStr(const CFQLStr&) = delete;
     CFQLStr& operator=(const CFQLStr&) = delete;
 
-    [[nodiscard]] MgErr SetFromLStr(LStrHandle text) { return SetLStrHandleText(&m_text, LHStrBuf(text), LHStrLen(text)); }
+    [[nodiscard]] MgErr SetFromLStr(OrNull<LStrHandle> text) { return SetLStrHandleText(&m_text, LHStrBuf(text), LHStrLen(text)); }
 
-    int32_t QueryInterface(const _GUID&, void**) override { return kFailedResult; }
+    int32_t QueryInterface(const _GUID& id, OrNull<void**> object) override { return kFailedResult; }
     uint32_t AddRef() override { return 0; }
     uint32_t Release() override { return 0; }
     const char* GetReadPtr() const override { return reinterpret_cast<const char*>(LHStrBuf(m_text)); }  // null: empty

@@ -14,14 +14,14 @@ const TDR& GetRepeatedBlockDSHeaderTD()
     return StaticTD(typeContainer, [] { return TDRRepeatedBlock(TDWRepeatedBlock(kDSHeaderSize, GetuB(), nullptr)); });
 }
 
-TDRCluster MakeParamTableClusterTD(uint32_t parameters)
+TDRCluster MakeParamTableClusterTD(uint32_t parameterCount)
 {
     TDWCluster table(nullptr);
     const TDR pointer = TDRPtr(nullptr), number = GetiL(), count = GetuL();
     for (const TDR& td : {pointer, pointer, pointer, number, number, count, count, pointer, number})
         if (table.AppendEltTD(td))
             return TDRCluster();
-    for (uint32_t i = 0; i < parameters; i++)
+    for (uint32_t i = 0; i < parameterCount; i++)
         if (table.AppendEltTD(pointer) || table.AppendEltTD(count))
             return TDRCluster();
     return TDRCluster(table);

@@ -8,7 +8,7 @@ class TDRFunction;
 
 constexpr int32_t kDSHeaderSize = 516;
 const TDR& GetRepeatedBlockDSHeaderTD();                  // the bytes at the start of every data space
-TDRCluster MakeParamTableClusterTD(uint32_t parameters);  // null without memory
+TDRCluster MakeParamTableClusterTD(uint32_t parameterCount);  // null without memory
 
 // For a unit with that connector pane: header, table of parameters, parameters. Null: the parameters cannot be put
 // together, or there is no memory for the map. Throws when the map cannot hold them.

@@ -15,20 +15,20 @@ DSTM::DSTM(QuadChar platform) : m_platform(platform)
 }
 
 // The end of a datum at that offset; negative when offsets don't reach it.
-static int32_t EndOf(const TypeMapEntry& entry, int32_t offset, ITargetPlatformAlignment* target)
+static int32_t EndOf(const TypeMapEntry& entry, int32_t offset, OrNull<ITargetPlatformAlignment*> target)
 {
     constexpr int32_t kLastOffset = INT32_MAX - 0xFFFF;  // aligning must not wrap
     const int32_t size = entry.HasStorage() ? entry.GetTD().DataSize(target) : 0;
     return offset >= 0 && size >= 0 && size <= kLastOffset - offset ? offset + size : -1;
 }
 
-static int32_t PlaceBehind(const TypeMapEntry& last, int32_t offset, const TypeMapEntry& next, ITargetPlatformAlignment* target)
+static int32_t PlaceBehind(const TypeMapEntry& last, int32_t offset, const TypeMapEntry& next, OrNull<ITargetPlatformAlignment*> target)
 {
     const int32_t end = EndOf(last, offset, target);
     return end >= 0 && next.HasStorage() ? next.GetTD().AlignDatum(end, target) : end;
 }
 
-MgErr DSTM::AddEntry(const TypeMapEntry& entry, uint32_t* index, ITargetPlatformAlignment* target)
+MgErr DSTM::AddEntry(const TypeMapEntry& entry, OrNull<uint32_t*> index, OrNull<ITargetPlatformAlignment*> target)
 {
     if (index)
         *index = 0;

@@ -7,6 +7,14 @@
 #include "types/core/descriptors/TDR.h"
 #include <vector>
 
+// Compiled code's name for a target: kThisPlatform, or another.
+using PlatformCode = QuadChar;
+
+// Of an entry: kTMENoStorage and the others below, added up, with whatever bits a file has for those who read them.
+using TMEFlags = uint32_t;
+// Of a map: the bits that its file has, which are only kept here.
+using DSTMFlags = uint32_t;
+
 // Compiled code's name for the target we run on.
 constexpr QuadChar kThisPlatform = MakeQuadChar("POWE");
 
@@ -21,7 +29,7 @@ enum : uint32_t {
 class TypeMapEntry {
 public:
     constexpr TypeMapEntry() = default;  // without a type
-    TypeMapEntry(const TDR& td, uint32_t flags) : m_td(td), m_flags(flags) {}
+    TypeMapEntry(const TDR& td, TMEFlags flags) : m_td(td), m_flags(flags) {}
 
     const TDR& GetTD() const { return m_td; }
     uint32_t GetFlags() const { return m_flags; }
@@ -49,7 +57,7 @@ public:
     // Places the datum behind the last one; the entry's own offsets don't matter. *index, unless null, becomes the new
     // entry's index, or 0. target lays out the second offset. kArgErr: the data space would outgrow its offsets;
     // kFailureErr: a map without memory. Throws std::bad_alloc. No failure changes the map.
-    [[nodiscard]] MgErr AddEntry(const TypeMapEntry& entry, uint32_t* index = nullptr, ITargetPlatformAlignment* target = nullptr);
+    [[nodiscard]] MgErr AddEntry(const TypeMapEntry& entry, OrNull<uint32_t*> index = nullptr, OrNull<ITargetPlatformAlignment*> target = nullptr);
 
     bool IsInitialized() const { return m_entries.capacity(); }
     uint32_t GetSize() const { return m_entries.size(); }
@@ -59,7 +67,7 @@ public:
     int32_t GetDSSize() const;  // the bytes that all data take
 
     uint32_t GetFlags() const { return m_flags; }
-    void SetFlags(uint32_t flags) { m_flags = flags; }
+    void SetFlags(DSTMFlags flags) { m_flags = flags; }
 
 private:
     std::vector<TypeMapEntry> m_entries;  // with room for some from the start

@@ -12,17 +12,17 @@ public:
     // Of classes that are loaded. A class is its own parent.
     virtual bool IsParent(const TDROMId& parent, const TDROMId& child) { return false; }
     virtual bool GetCurrentName(const TDROMId& id, QualifiedName* name) { return false; }  // it may have been renamed
-    virtual int32_t DefinedType(const TDROMId& id, int32_t fallback) { return fallback; }
+    virtual int32_t DefinedType(const TDROMId& id, Bool32 fallback) { return fallback; }
     // Whether a cluster is what a probe shows of the class's data.
     virtual bool MatchesProbe(const TDROMId& id, const TDR& cluster) { return false; }
 
     // Data of a type, whose class is loaded when it is not.
     virtual MgErr TakeDefault(const TDR& type, void* datum) { return kNotFoundErr; }  // which was null; a copy of its own
     virtual MgErr ResetToDefaultData(const TDR& type, void* datum) { return kNotFoundErr; }
-    virtual MgErr ReadData(const TDR& type, JQDataReader* reader, void* datum) { return kNotFoundErr; }  // null: passes over it
+    virtual MgErr ReadData(const TDR& type, JQDataReader* reader, OrNull<void*> datum) { return kNotFoundErr; }  // null: passes over it
     virtual MgErr WriteData(const TDR& type, JQDataWriter* writer, const void* datum) { return kNotFoundErr; }
-    virtual int32_t FlatDataSize(const TDR& type, JQDataWriter* writer, const void* datum) { return 0; }
-    virtual MgErr CopyData(const TDR& type, const void* source, void* destination, const JQContext* context) { return kNotFoundErr; }
+    virtual int32_t FlatDataSize(const TDR& type, JQDataWriter* writer, OrNull<const void*> datum) { return 0; }
+    virtual MgErr CopyData(const TDR& type, const void* source, void* destination, OrNull<const JQContext*> context) { return kNotFoundErr; }
     // Into a datum of another class, or into the cluster of a probe.
     virtual MgErr CopyDataConvert(const TDR& type, const TDR& destinationTD, const void* source, void* destination, ConvertFlags flags)
     {

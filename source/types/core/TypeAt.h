@@ -4,4 +4,7 @@
 #include "types/core/descriptors/StaticTD.h"
 
 // The null type for no map and for an index below 0.
-inline const TDR& TypeAt(const DSTM* map, int32_t index) { return map && index >= 0 ? map->GetTME(uint32_t(index)).GetTD() : GNullTD(); }
+inline const TDR& TypeAt(OrNull<const DSTM*> map, int32_t indexOrNone)
+{
+    return map && indexOrNone >= 0 ? map->GetTME(uint32_t(indexOrNone)).GetTD() : GNullTD();
+}

@@ -5,7 +5,7 @@
 
 void MakeTDRFromDSTM(const DSTM* map, int32_t index, TDR* out) { *out = map->GetTME(index).GetTD(); }
 
-void ClearTDR(TDR* td)
+void ClearTDR(OrNull<TDR*> td)
 {
     if (td)
         *td = TDR();
@@ -14,7 +14,7 @@ void ClearTDR(TDR* td)
 int32_t DataSizeTDR(const TDR& td) { return td.DataSize(); }
 int32_t IsErrorClusterTDR(const TDR& td, Bool32 anyInteger) { return td.IsErrorCluster(anyInteger); }
 
-MgErr ResetTypeInJqVariant(JqVariant* variant)
+MgErr ResetTypeInJqVariant(OrNull<JqVariant*> variant)
 {
     return variant ? CodeOf([&] { return variant->SetContents(nullptr, GetVoidTD()); }) : kArgErr;
 }

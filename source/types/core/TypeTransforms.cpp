@@ -168,7 +168,7 @@ static bool Unbound(TDW& td)
     return ChangeElement(TDWSingleContainer(td), Unbound) || bounded;
 }
 
-bool MakeTDUnbounded(const TDR& td, TDR* result)
+bool MakeTDUnbounded(const TDR& td, OrNull<TDR*> result)
 {
     TDW copy = td.CloneOrCheckOut();
     const bool bounded = Unbound(copy);

@@ -14,7 +14,7 @@ void NormalizeTDW(TDW& td);
 
 // The same type, with strings and arrays of any size where it bounds or fixes them. True when it does; result may be null.
 // Throws std::bad_alloc.
-bool MakeTDUnbounded(const TDR& td, TDR* result);
+bool MakeTDUnbounded(const TDR& td, OrNull<TDR*> result);
 
 // The same type, whose fixed-point numbers may have every value that their format holds. Throws std::bad_alloc.
 TDR RemoveFXPRangeAndDelta(const TDR& td);

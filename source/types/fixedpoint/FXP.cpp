@@ -1,9 +1,10 @@
 #include "types/fixedpoint/FXP.h"
+#include "core/Types.h"
 #include <cmath>
 
 static FXPAssertFunction g_fxpAssertFunc;
 
-void FXP::registerAssertFunction(FXPAssertFunction function) { g_fxpAssertFunc = function; }
+void FXP::registerAssertFunction(OrNull<FXPAssertFunction> function) { g_fxpAssertFunc = function; }
 
 // The number tells the checks apart in logs that people compare over the years; it never changes.
 static void Check(bool holds, uint32_t number, const char* expression, const char* message)
@@ -264,7 +265,7 @@ FXP FXP::Sum(const FXP& a, const FXP& b, bool subtract, QuantizationMode mode)
 }
 
 FXP FXP::ConvertFormat(const FXP& source, int32_t wordLength, int32_t integerWordLength, bool isSigned, OverflowMode overflowMode,
-                       QuantizationMode quantizationMode, const FXP* rangeMin, const FXP* rangeMax, bool* overflowed)
+                       QuantizationMode quantizationMode, OrNull<const FXP*> rangeMin, OrNull<const FXP*> rangeMax, OrNull<bool*> overflowed)
 {
     FXP result(wordLength, integerWordLength, isSigned);
     const FXP value = FXPQuantize(source, result.LsbExponent(), quantizationMode);

@@ -1,5 +1,6 @@
 // Binary fixed-point numbers: a word of up to 64 bits that is read as word * 2^(integer word length - word length).
 #pragma once
+#include "core/Types.h"
 #include <algorithm>
 #include <bit>
 #include <compare>
@@ -54,8 +55,8 @@ public:
     static FXP PowerOfTwo(int32_t exponent) { return FXP(1, 1, exponent + 1, false); }
     // Source in another format, rounded once. Saturating keeps to a range within the format, when there is one.
     static FXP ConvertFormat(const FXP& source, int32_t wordLength, int32_t integerWordLength, bool isSigned, OverflowMode overflowMode,
-                             QuantizationMode quantizationMode, const FXP* rangeMin = nullptr, const FXP* rangeMax = nullptr,
-                             bool* overflowed = nullptr);
+                             QuantizationMode quantizationMode, OrNull<const FXP*> rangeMin = nullptr, OrNull<const FXP*> rangeMax = nullptr,
+                             OrNull<bool*> overflowed = nullptr);
 
     int32_t WordLength() const { return m_wl; }                // in bits
     int32_t IntegerWordLength() const { return m_iwl; }        // the bits above the binary point; may lie outside the word
@@ -93,7 +94,7 @@ public:
     friend bool operator==(const FXP& a, const FXP& b) { return Compare(a, b) == 0; }
     friend std::weak_ordering operator<=>(const FXP& a, const FXP& b) { return Compare(a, b) <=> 0; }
 
-    static void registerAssertFunction(FXPAssertFunction function);
+    static void registerAssertFunction(OrNull<FXPAssertFunction> function);
 
 private:
     friend FXP FXPQuantize(const FXP& source, int32_t lsbExponent, QuantizationMode mode);

@@ -116,14 +116,14 @@ std::string RadixText(const FXP& value, int32_t bitsPerDigit)
 
 }  // namespace
 
-std::string FXPToDecimalText(const FXP& value, int32_t precision, FXPNotation notation, char separator)
+std::string FXPToDecimalText(const FXP& value, int32_t precisionOrAll, FXPNotation notation, char separator)
 {
     DecimalDigits digits(value);
     const bool isPlain = notation < kFXPScientific || notation > kFXPPrefix;
-    if (precision >= 0)
-        digits.Round(isPlain ? -precision : digits.Top() - ExtraDigits(notation, digits.Top()) - precision);
+    if (precisionOrAll >= 0)
+        digits.Round(isPlain ? -precisionOrAll : digits.Top() - ExtraDigits(notation, digits.Top()) - precisionOrAll);
     const int32_t units = isPlain ? 0 : digits.Top() - ExtraDigits(notation, digits.Top());
-    const int32_t bottom = isPlain && precision >= 0 ? -precision : std::min(digits.Bottom(), units);
+    const int32_t bottom = isPlain && precisionOrAll >= 0 ? -precisionOrAll : std::min(digits.Bottom(), units);
     std::string text = value.IsNegative() ? "-" : "";
     AppendDigits(text, digits, std::max(digits.Top(), units), units);
     if (bottom < units)
@@ -132,7 +132,7 @@ std::string FXPToDecimalText(const FXP& value, int32_t precision, FXPNotation no
     return isPlain ? text : text + ExponentText(units, notation);
 }
 
-std::string FXPToBinaryText(const FXP& value, char separator)
+std::string FXPToBinaryText(const FXP& value, char separatorOrNone)
 {
     const int32_t top = value.IntegerWordLength() - 1, bottom = value.LsbExponent();
     const auto bitAt = [&](int32_t position) {
@@ -141,8 +141,8 @@ std::string FXPToBinaryText(const FXP& value, char separator)
     };
     std::string text;
     for (int32_t position = std::max(top, 0); position >= std::min(bottom, 0); position--) {
-        if (position == -1 && separator)
-            text += separator;
+        if (position == -1 && separatorOrNone)
+            text += separatorOrNone;
         text += bitAt(position) ? '1' : '0';
     }
     return text;

@@ -11,8 +11,8 @@ enum FXPNotation : int32_t {
     kFXPPrefix = 3,       // 12.3k
 };
 // Precision counts the digits behind the separator; below 0 all are shown. Only the plain notation shows zeros at the end.
-std::string FXPToDecimalText(const FXP& value, int32_t precision, FXPNotation notation, char separator = '.');
-std::string FXPToBinaryText(const FXP& value, char separator);  // the word as it is, shifted to its place; separator 0: none
+std::string FXPToDecimalText(const FXP& value, int32_t precisionOrAll, FXPNotation notation, char separator = '.');
+std::string FXPToBinaryText(const FXP& value, char separatorOrNone);  // the word as it is, shifted to its place; separator 0: none
 std::string FXPToOctalText(const FXP& value);                   // the word as it is, then "x2^" and its last bit's exponent
 std::string FXPToHexText(const FXP& value);
 

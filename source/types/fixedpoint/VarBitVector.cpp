@@ -2,10 +2,10 @@
 #include "core/DebugStream.h"
 #include <algorithm>
 
-void VarBitVector::Attach(uint32_t* words, uint32_t bits)
+void VarBitVector::Attach(uint32_t* words, uint32_t bitCount)
 {
-    m_words = {words, WordsFor(bits)};
-    m_bits = bits;
+    m_words = {words, WordsFor(bitCount)};
+    m_bits = bitCount;
     std::ranges::fill(m_words, 0);
 }
 

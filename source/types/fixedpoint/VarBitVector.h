@@ -6,13 +6,13 @@
 class VarBitVector {
 public:
     VarBitVector() = default;
-    VarBitVector(uint32_t* words, uint32_t bits) { Attach(words, bits); }
+    VarBitVector(uint32_t* words, uint32_t bitCount) { Attach(words, bitCount); }
     VarBitVector(const VarBitVector&) = delete;  // two would share their words
     VarBitVector& operator=(const VarBitVector&) = delete;
 
     // So many words take that many bits.
-    static constexpr uint32_t WordsFor(uint32_t bits) { return bits / 32 + (bits % 32 != 0); }
-    void Attach(uint32_t* words, uint32_t bits);  // 0 from now on
+    static constexpr uint32_t WordsFor(uint32_t bitCount) { return bitCount / 32 + (bitCount % 32 != 0); }
+    void Attach(uint32_t* words, uint32_t bitCount);  // 0 from now on
 
     uint64_t GetLow64() const;
     bool IsZero() const;  // false for one without bits

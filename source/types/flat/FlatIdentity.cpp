@@ -9,14 +9,14 @@ static constexpr int32_t kRefUserDefinedTagClass = 2000;
 
 int32_t DAZuKind(const FlatTD& refnum) { return refnum.TypeCode() == kTCRefnum ? refnum.U16(4) : int32_t(kRefNone); }
 
-bool IsUserDefinedIdentity(int32_t kind)
+bool IsUserDefinedIdentity(int32_t refnumKind)
 {
-    return kind == kRefUserDefined || kind == kRefUserDefinedTag || kind == kRefUserDefinedTagFlatten || kind == kRefUserDefinedTagClass;
+    return refnumKind == kRefUserDefined || refnumKind == kRefUserDefinedTag || refnumKind == kRefUserDefinedTagFlatten || refnumKind == kRefUserDefinedTagClass;
 }
 
-bool IsContainerIdentity(int32_t kind)
+bool IsContainerIdentity(int32_t refnumKind)
 {
-    switch (kind) {
+    switch (refnumKind) {
     case kRefDataLog: case kRefNotifier: case kRefQueue: case kRefUserEvent: case kRefDataValue: case kRefFIFO:
         return true;
     default:

@@ -19,8 +19,8 @@ constexpr bool HasTagClassName(uint32_t version) { return version > kLastWithout
 constexpr bool HasFlatJQObjFlags(uint32_t version) { return version > kLastWithoutJQObjFlags; }
 
 int32_t DAZuKind(const FlatTD& refnum);       // kRefNone for other types
-bool IsUserDefinedIdentity(int32_t kind);     // it has two names, the second of which is the class's
-bool IsContainerIdentity(int32_t kind);       // it may have a type, and nothing else
+bool IsUserDefinedIdentity(int32_t refnumKind);  // it has two names, the second of which is the class's
+bool IsContainerIdentity(int32_t refnumKind);  // it may have a type, and nothing else
 bool IsSpecialPathRefnum(const FlatTD& record);  // a user-defined refnum, in typedefs or not
 
 // To a record's label.

@@ -41,7 +41,7 @@ struct Origin {
     bool isOwnProcess;  // its cookies may be believed
 };
 
-std::string TextOf(ConstPStr text) { return text ? std::string(reinterpret_cast<const char*>(text + 1), text[0]) : std::string(); }
+std::string TextOf(OrNull<ConstPStr> text) { return text ? std::string(reinterpret_cast<const char*>(text + 1), text[0]) : std::string(); }
 
 // New descriptors
 
@@ -65,7 +65,7 @@ TDImpPtr NewExtData(int32_t kind)
     }
 }
 
-TDImpPtr NewRefnum(const FlatTD& element, const JQContext* context)
+TDImpPtr NewRefnum(const FlatTD& element, OrNull<const JQContext*> context)
 {
     const int32_t kind = element.U16(4);
     if (kind == kRefDotNet && !context) {
@@ -86,7 +86,7 @@ TDTypeCode KindOf(TDTypeCode typeCode)
     return hasAttribute ? plain : typeCode;
 }
 
-TDImpPtr NewTD(const FlatTD& element, const JQContext* context)
+TDImpPtr NewTD(const FlatTD& element, OrNull<const JQContext*> context)
 {
     switch (int32_t(KindOf(element.TypeCode()))) {
     case kTCVoid:
@@ -591,14 +591,17 @@ TDR UnflattenAny(const FlatTD& flat, const Origin& origin)
 }
 }  // namespace
 
-TDR TDIterReadWrite::UnflattenTD(const FlatTD& flat, const JQContext* context, uint32_t version)
+TDR TDIterReadWrite::UnflattenTD(const FlatTD& flat, OrNull<const JQContext*> context, uint32_t version)
 {
     return UnflattenAny(flat, {context, version, false});
 }
 
-TDR TDIterReadWrite::UnflattenTD(const int16_t* flat, const JQContext* context, uint32_t version)
+TDR TDIterReadWrite::UnflattenTD(OrNull<const int16_t*> flat, OrNull<const JQContext*> context, uint32_t version)
 {
     return UnflattenAny(FlatTD(flat), {context, version, true});
 }
 
-TDImpPtr ConstructEltTD(const FlatTD& element, const JQContext* context, uint32_t version) { return Construct(element, {context, version, false}); }
+TDImpPtr ConstructEltTD(const FlatTD& element, OrNull<const JQContext*> context, uint32_t version)
+{
+    return Construct(element, {context, version, false});
+}

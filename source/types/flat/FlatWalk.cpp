@@ -5,7 +5,7 @@
 #include "types/flat/FlatIdentity.h"
 #include <bit>
 
-FlatTD::FlatTD(const uint8_t* start, uint32_t room, int32_t level)
+FlatTD::FlatTD(OrNull<const uint8_t*> start, uint32_t room, int32_t level)
 {
     if (!start || room < 4 || level > kMaxTypeLevels)
         return;
@@ -95,7 +95,7 @@ FlatTD SkipTypedefs(FlatTD record)
     return record;
 }
 
-const uint8_t* NthTD(const FlatTD& record, int32_t index)
+const uint8_t* NthTD(const FlatTD& record, int32_t indexOrCount)
 {
     const FlatTD container = SkipTypedefs(record);
     FlatFields fields(container);
@@ -113,11 +113,11 @@ const uint8_t* NthTD(const FlatTD& record, int32_t index)
         DBG_REPORT(kDWarnInternal, "bad type code");
         return nullptr;
     }
-    if (index < 0 || index > count) {
+    if (indexOrCount < 0 || indexOrCount > count) {
         DBG_REPORT(kDWarnInternal, "index out of range");
         return nullptr;
     }
-    fields.SkipParts(index);
+    fields.SkipParts(indexOrCount);
     return fields.Failed() ? nullptr : container.Start() + fields.Offset();
 }
 
@@ -195,12 +195,12 @@ static bool SkipBody(const FlatTD& record, FlatFields& fields, uint32_t version)
     }
 }
 
-ConstPStr TDNameLocation(const FlatTD& record, uint32_t version)
+ConstPStr TDNameLocation(const FlatTD& record, uint32_t versionOrOwn)
 {
     if (!record.HasFlag(kFlatLabel))
         return nullptr;
     FlatFields fields(record);
-    if (!SkipBody(record, fields, version ? version : gJQAPIVersion))
+    if (!SkipBody(record, fields, versionOrOwn ? versionOrOwn : gJQAPIVersion))
         return nullptr;
     const ConstPStr label = fields.PaddedPStr();
     if (!label)
@@ -208,9 +208,9 @@ ConstPStr TDNameLocation(const FlatTD& record, uint32_t version)
     return label && label[0] ? label : nullptr;
 }
 
-FlatTD WithoutLabel(const FlatTD& record, uint32_t version)
+FlatTD WithoutLabel(const FlatTD& record, uint32_t versionOrOwn)
 {
-    const ConstPStr label = TDNameLocation(record, version);
+    const ConstPStr label = TDNameLocation(record, versionOrOwn);
     return label ? record.CutAt(label - record.Start()) : record;
 }
 

@@ -6,6 +6,9 @@
 #include "types/core/descriptors/TDTypeCode.h"
 #include "types/core/variants/DataVersion.h"
 
+// In the upper byte of a record's second word: one of those below.
+using FlatFlag = uint16_t;
+
 constexpr uint16_t kFlatMark = 0x8000;
 constexpr uint16_t kFlatLabel = 0x4000;
 constexpr uint16_t kFlatExtraWords = 0x0800;  // of a function: two records of kTCPolyKQ follow its elements
@@ -21,9 +24,9 @@ class FlatTD {
 public:
     FlatTD() = default;
     // Null when the room is too small for the record.
-    FlatTD(const void* start, uint32_t room) : FlatTD(static_cast<const uint8_t*>(start), room, 0) {}
+    FlatTD(OrNull<const void*> start, uint32_t room) : FlatTD(static_cast<const uint8_t*>(start), room, 0) {}
     // As this process's external code hands it over, which vouches for the size.
-    explicit FlatTD(const int16_t* start) : FlatTD(start, start ? kMaxFlatSize : 0) {}
+    explicit FlatTD(OrNull<const int16_t*> start) : FlatTD(start, start ? kMaxFlatSize : 0) {}
 
     explicit operator bool() const { return m_start; }
     const uint8_t* Start() const { return m_start; }
@@ -31,7 +34,7 @@ public:
     uint32_t Size() const { return m_size; }
     uint16_t TypeWord() const { return U16(2); }
     TDTypeCode TypeCode() const { return m_start ? TDTypeCode(m_start[3]) : kTCNone; }
-    bool HasFlag(uint16_t flag) const { return TypeWord() & flag; }
+    bool HasFlag(FlatFlag flag) const { return TypeWord() & flag; }
 
     // Offsets count from the record's start. What lies outside is 0 or null.
     bool Has(uint32_t offset, uint32_t count) const { return offset <= m_size && count <= m_size - offset; }
@@ -45,7 +48,7 @@ public:
     FlatTD CutAt(uint32_t offset) const;
 
 private:
-    FlatTD(const uint8_t* start, uint32_t room, int32_t level);
+    FlatTD(OrNull<const uint8_t*> start, uint32_t room, int32_t level);
 
     const uint8_t* m_start = nullptr;
     uint32_t m_size = 0;
@@ -87,12 +90,12 @@ FlatTD SkipTypedefs(FlatTD record);
 
 // The element of a cluster, a function or a repeated block; for the number of elements, where the last one ends. Null,
 // reported, for others.
-const uint8_t* NthTD(const FlatTD& record, int32_t index);
+const uint8_t* NthTD(const FlatTD& record, int32_t indexOrCount);
 
-// The label; null without one. version is the record's.
-ConstPStr TDNameLocation(const FlatTD& record, uint32_t version = gJQAPIVersion);
+// The label; null without one. versionOrOwn is the record's.
+ConstPStr TDNameLocation(const FlatTD& record, uint32_t versionOrOwn = gJQAPIVersion);
 // The record without its label. A field that may be missing is there if this has more bytes.
-FlatTD WithoutLabel(const FlatTD& record, uint32_t version = gJQAPIVersion);
+FlatTD WithoutLabel(const FlatTD& record, uint32_t versionOrOwn = gJQAPIVersion);
 
 // Of measurement data; 0 for others.
 int32_t GetMDTFlavor(const FlatTD& record);

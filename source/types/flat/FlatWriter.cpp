@@ -32,7 +32,7 @@ namespace {
 // Big-endian fields one after another. Without a block they are only counted.
 class FlatOutput {
 public:
-    FlatOutput(void* block, uint32_t room) : m_block(static_cast<uint8_t*>(block)), m_room(block ? room : 0) {}
+    FlatOutput(OrNull<void*> block, uint32_t room) : m_block(static_cast<uint8_t*>(block)), m_room(block ? room : 0) {}
 
     uint32_t Size() const { return m_size; }
     bool Overflowed() const { return m_block && m_size > m_room; }
@@ -113,7 +113,7 @@ private:
 // of the more general kinds do.
 class TDIterFlattenVisitor final : public TDVisitor {
 public:
-    TDIterFlattenVisitor(void* block, uint32_t room, uint32_t version) : m_out(block, room), m_version(version) {}
+    TDIterFlattenVisitor(OrNull<void*> block, uint32_t room, uint32_t version) : m_out(block, room), m_version(version) {}
 
     void WriteRecord(const TDR& td);  // nothing for null
     uint32_t Size() const { return m_failed ? 0 : m_out.Size(); }
@@ -339,7 +339,7 @@ void TDIterFlattenVisitor::Write(const TDRAlignmentMarker&)
 
 // Refnums
 
-std::string_view TextOf(const char* text) { return text ? std::string_view(text) : std::string_view(); }
+std::string_view TextOf(OrNull<const char*> text) { return text ? std::string_view(text) : std::string_view(); }
 
 void TDIterFlattenVisitor::Write(const TDRIOOMId& id)
 {
@@ -462,7 +462,7 @@ void TDIterFlattenVisitor::Write(const TDREventRegDAZu& id)
 }
 
 // Others get a number for the context, which only this process can turn back into it.
-uint32_t CookieOf(const JQContext* context)
+uint32_t CookieOf(OrNull<const JQContext*> context)
 {
     if (!context || context == AnyContext())
         return context ? UINT32_MAX : 0;
@@ -478,7 +478,7 @@ void TDIterFlattenVisitor::Write(const TDRUDClassInstDAZu& id)
     m_out.PaddedPStr(name);
 }
 
-bool Flatten(void* block, uint32_t room, const TDR& td, uint32_t version)
+bool Flatten(OrNull<void*> block, uint32_t room, const TDR& td, uint32_t version)
 {
     TDIterFlattenVisitor visitor(block, room, version);
     visitor.WriteRecord(td);
@@ -508,4 +508,4 @@ int16_t* TDIterReadWrite::FlattenTD(const TDR& td, uint32_t version)
     return static_cast<int16_t*>(block);
 }
 
-bool TDIterReadWrite::FlattenTDInto(void* buffer, const TDR& td, uint32_t version) { return Flatten(buffer, kMaxFlatSize, td, version); }
+bool TDIterReadWrite::FlattenTDInto(OrNull<void*> buffer, const TDR& td, uint32_t version) { return Flatten(buffer, kMaxFlatSize, td, version); }

@@ -5,7 +5,7 @@
 #include "types/kinds/containers/TDCluster.h"
 #include "types/kinds/refnums/TDRefnum.h"
 
-static MgErr VisitFields(const TDRCluster& type, void* data, const RefVisitor& visit, RefsInVariants also)
+static MgErr VisitFields(const TDRCluster& type, OrNull<void*> data, const RefVisitor& visit, RefsInVariants also)
 {
     MgErr err = kNoErr;
     for (uint32_t i = 0; i < type.GetNumElts() && !err; i++)
@@ -13,7 +13,7 @@ static MgErr VisitFields(const TDRCluster& type, void* data, const RefVisitor& v
     return err;
 }
 
-static MgErr VisitElements(const TDRArray& type, UHandle array, const RefVisitor& visit, RefsInVariants also)
+static MgErr VisitElements(const TDRArray& type, OrNull<UHandle> array, const RefVisitor& visit, RefsInVariants also)
 {
     if (!array)
         return kNoErr;
@@ -28,7 +28,7 @@ static MgErr VisitElements(const TDRArray& type, UHandle array, const RefVisitor
     return err;
 }
 
-static MgErr VisitVariant(const JqVariant* variant, const RefVisitor& visit)
+static MgErr VisitVariant(OrNull<const JqVariant*> variant, const RefVisitor& visit)
 {
     if (!variant)
         return kNoErr;
@@ -38,22 +38,22 @@ static MgErr VisitVariant(const JqVariant* variant, const RefVisitor& visit)
     return err;
 }
 
-MgErr VisitAllRefs(const TDR& type, void* data, const RefVisitor& visit, RefsInVariants also)
+MgErr VisitAllRefs(const TDR& typeOrNone, OrNull<void*> data, const RefVisitor& visit, RefsInVariants also)
 {
-    if (!data || !type)
+    if (!data || !typeOrNone)
         return kNoErr;
-    switch (type.GetTypeCode()) {
-    case kTCCluster: return VisitFields(TDRCluster(type), data, visit, also);
-    case kTCArray: return VisitElements(TDRArray(type), *static_cast<const UHandle*>(data), visit, also);
+    switch (typeOrNone.GetTypeCode()) {
+    case kTCCluster: return VisitFields(TDRCluster(typeOrNone), data, visit, also);
+    case kTCArray: return VisitElements(TDRArray(typeOrNone), *static_cast<const UHandle*>(data), visit, also);
     case kTCJqVariant: return also ? VisitVariant(*static_cast<JqVariant* const*>(data), visit) : kNoErr;
-    case kTCRefnum: return *static_cast<uint32_t*>(data) ? visit(type, static_cast<uint32_t*>(data)) : kNoErr;
+    case kTCRefnum: return *static_cast<uint32_t*>(data) ? visit(typeOrNone, static_cast<uint32_t*>(data)) : kNoErr;
     case kTCArrayInterface: DBG_REPORT(kDWarnInternal, "VisitAllObjRefs : array interface not handled"); return kNoErr;
     default: return kNoErr;
     }
 }
 
-MgErr VisitAllObjRefs(const TDR& type, void* data, const RefVisitor& visit, RefsInVariants also)
+MgErr VisitAllObjRefs(const TDR& typeOrNone, OrNull<void*> data, const RefVisitor& visit, RefsInVariants also)
 {
     const auto visitObject = [&](const TDR& refnum, uint32_t* ref) { return TDRRefnum(refnum).GetDAZuKind() == kRefJQObj ? visit(refnum, ref) : kNoErr; };
-    return VisitAllRefs(type, data, visitObject, also);
+    return VisitAllRefs(typeOrNone, data, visitObject, also);
 }

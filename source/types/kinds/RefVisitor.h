@@ -8,5 +8,5 @@ using RefVisitor = std::function<MgErr(const TDR& type, uint32_t* ref)>;
 
 enum RefsInVariants { kNotInVariants, kAlsoInVariants };
 
-MgErr VisitAllRefs(const TDR& type, void* data, const RefVisitor& visit, RefsInVariants also = kNotInVariants);     // but 0
-MgErr VisitAllObjRefs(const TDR& type, void* data, const RefVisitor& visit, RefsInVariants also = kNotInVariants);  // only those of the application's objects
+MgErr VisitAllRefs(const TDR& typeOrNone, OrNull<void*> data, const RefVisitor& visit, RefsInVariants also = kNotInVariants);  // but 0
+MgErr VisitAllObjRefs(const TDR& typeOrNone, OrNull<void*> data, const RefVisitor& visit, RefsInVariants also = kNotInVariants);  // only those of the application's objects

@@ -140,7 +140,7 @@ static void KeepClone(KQNameMap* place, Gexon* clone)
 
 // -- Taking and giving back
 
-static Gexon* MakeClone(Gexon* original, const KQNameMap* place, DSLinkObj* object, bool preallocated)
+static Gexon* MakeClone(Gexon* original, const KQNameMap* place, OrNull<DSLinkObj*> object, bool preallocated)
 {
     DataSpace* const dataSpace =
         CreateParallelDS(original, object, CloneIdentity(original, place->cloneNumber), place->cloneNumber, preallocated);
@@ -149,7 +149,7 @@ static Gexon* MakeClone(Gexon* original, const KQNameMap* place, DSLinkObj* obje
     return dataSpace ? dataSpace->Header()->unit : nullptr;
 }
 
-Gexon* NewCloneKQ(Gexon* original, const LinkIdentity& caller, int32_t callerCloneNumber, int32_t node, DSLinkObj* object, bool preallocated)
+Gexon* NewCloneKQ(Gexon* original, const LinkIdentity& caller, int32_t callerCloneNumber, int32_t node, OrNull<DSLinkObj*> object, bool preallocated)
 {
     if (node == 0)
         DBG_REPORT(kDPrintf, "why is this called with NULL?");
@@ -178,7 +178,7 @@ static int32_t FindPlaceOfClone(const KQNameMapList& map, KQNameMap place, int32
 }
 
 void UnpatchCloneName(Gexon* original, int32_t cloneNumber, const LinkIdentity& caller, int32_t callerCloneNumber, int32_t node,
-                      Gexon* cacheClone, bool forget)
+                      OrNull<Gexon*> cacheClone, bool forget)
 {
     if (node == 0)
         DBG_REPORT(kDPrintf, "why is this called with NULL?");
@@ -219,14 +219,14 @@ void ForgetNameMap(Gexon* original)
 
 // -- Renaming
 
-void RenameClones(Gexon* original, int32_t flags)
+void RenameClones(Gexon* original, Bool32 onlyFlagged)
 {
     if (!original->IsReentrant() || !original->HasClones())
         return;
     DBG_REPORT(kDPrintf, "RenameClones of kq " << original->m_identity << ", has " << original->m_clones->Count() << " clones");
     const MgErr err = CodeOf([&] {
         for (Gexon* clone : std::vector(original->m_clones->begin(), original->m_clones->end()))
-            ChangeKQName(clone, CloneIdentity(original, clone->m_clone.number), flags, 0);
+            ChangeKQName(clone, CloneIdentity(original, clone->m_clone.number), onlyFlagged, 0);
     });
     if (err)
         DBG_REPORT(kDWarnInternal, "Out of memory in RenameClones");

@@ -12,19 +12,19 @@ public:
             m_next++;
         return m_released.empty() ? m_next : *m_released.begin();
     }
-    void Take(int32_t number)
+    void Take(int32_t cloneNumber)
     {
-        if (++m_users[number] == 1)
-            m_released.erase(number);
+        if (++m_users[cloneNumber] == 1)
+            m_released.erase(cloneNumber);
     }
-    void Release(int32_t number)
+    void Release(int32_t cloneNumber)
     {
-        const auto found = m_users.find(number);
+        const auto found = m_users.find(cloneNumber);
         if (found == m_users.end() || --found->second)
             return;
         m_users.erase(found);
-        if (number > 0 && number < m_next)
-            m_released.insert(number);
+        if (cloneNumber > 0 && cloneNumber < m_next)
+            m_released.insert(cloneNumber);
     }
 
 private:

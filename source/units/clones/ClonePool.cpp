@@ -61,7 +61,7 @@ void ClonePool::PostedExpand(Gexon* unit)
         pool->WakeWaiters();  // some have to give up
 }
 
-static bool IsTooDeep(const EContext* runner)
+static bool IsTooDeep(OrNull<const EContext*> runner)
 {
     constexpr int32_t kDeep = 15001;
     const DSHeader* header = runner && runner->running ? runner->running->dataSpace : nullptr;

@@ -11,10 +11,10 @@
 #include "units/KQImports.h"
 #include "units/testset/TestSet.h"
 
-MgErr Gexon::CloneKQInit(Gexon* original, int32_t number)
+MgErr Gexon::CloneKQInit(Gexon* original, int32_t cloneNumber)
 {
     m_library = original->m_library;
-    return ::CloneKQInit(original, this, number);
+    return ::CloneKQInit(original, this, cloneNumber);
 }
 
 void Gexon::CloneKQUninit() { ::CloneKQUninit(this); }
@@ -79,19 +79,19 @@ void KeepDataForClones(DataSpace* dataSpace)
         object->KeepDataForClones();
 }
 
-MgErr CloneKQInit(Gexon* original, Gexon* clone, int32_t number)
+MgErr CloneKQInit(Gexon* original, Gexon* clone, int32_t cloneNumber)
 {
     return CodeOf([&] {
         TakeFlags(original, clone);
         clone->m_clone.original = original;
         clone->m_clone.caller = nullptr;
-        clone->m_clone.number = number;
+        clone->m_clone.number = cloneNumber;
         clone->SetExecState(kKQIdle, false);
         CopyTexts(original, clone);
         if (!original->m_clones)
             original->m_clones = std::make_unique<GenericList<Gexon*>>();
         OrThrow(original->m_clones->Insert(clone, kListEnd));
-        CountCloneNumber(original, number, true);
+        CountCloneNumber(original, cloneNumber, true);
         clone->m_fpObservers = Component<IRemotePanel>::Get().NewLocalFPObserver(true);
         CloneData(original, clone);
         OrThrow(Component<IKQLinkerCallbacks>::Get().CreateKQLinkObj(clone, clone->m_identity, kKQLinkObjType));
@@ -109,7 +109,7 @@ static void Unlist(CloneRecord& clone)
     clone.listedBy = clone.next = clone.previous = nullptr;
 }
 
-void GiveCloneTo(Gexon* clone, Gexon* caller)
+void GiveCloneTo(Gexon* clone, OrNull<Gexon*> caller)
 {
     Unlist(clone->m_clone);
     clone->m_clone.caller = caller;
@@ -172,20 +172,21 @@ void DropReentrantClones(Gexon* unit)
 namespace {
 
 class JQCloneInterface final : public IJQClone {
-    Gexon* NewCloneKQ(Gexon* original, const LinkIdentity& caller, int32_t callerClone, int32_t place, DSLinkObj* object, bool preallocated) override
+    Gexon* NewCloneKQ(Gexon* original, const LinkIdentity& caller, int32_t callerCloneNumberOrNone, int32_t node, OrNull<DSLinkObj*> object,
+                      bool preallocated) override
     {
-        return ::NewCloneKQ(original, caller, callerClone, place, object, preallocated);
+        return ::NewCloneKQ(original, caller, callerCloneNumberOrNone, node, object, preallocated);
     }
-    void UnpatchCloneName(Gexon* original, int32_t clone, const LinkIdentity& caller, int32_t callerClone, int32_t place,
-                          Gexon* cacheClone, bool forget) override
+    void UnpatchCloneName(Gexon* original, int32_t cloneNumber, const LinkIdentity& caller, int32_t callerCloneNumberOrNone, int32_t node,
+                          OrNull<Gexon*> cacheClone, bool forget) override
     {
-        ::UnpatchCloneName(original, clone, caller, callerClone, place, cacheClone, forget);
+        ::UnpatchCloneName(original, cloneNumber, caller, callerCloneNumberOrNone, node, cacheClone, forget);
     }
     void CallerNameHasChanged(Gexon* original, const LinkIdentity& oldCaller, const LinkIdentity& newCaller) override
     {
         ::CallerNameHasChanged(original, oldCaller, newCaller);
     }
-    void RenameClones(Gexon* original, int32_t flags) override { ::RenameClones(original, flags); }
+    void RenameClones(Gexon* original, Bool32 onlyFlagged) override { ::RenameClones(original, onlyFlagged); }
 };
 
 }  // namespace

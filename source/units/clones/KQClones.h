@@ -11,8 +11,8 @@ class JQDataReader;
 // A place that calls a reentrant unit, and the clone that belongs to it.
 struct KQNameMap {
     KQNameMap() = default;
-    KQNameMap(const LinkIdentity& whoCalls, int32_t whichClone, int32_t place)
-        : callerCloneNumber(whichClone), node(place), caller(whoCalls)
+    KQNameMap(const LinkIdentity& whoCalls, int32_t itsCallerCloneNumber, int32_t itsNode)
+        : callerCloneNumber(itsCallerCloneNumber), node(itsNode), caller(whoCalls)
     {
     }
 
@@ -29,26 +29,26 @@ using KQNameMapList = GenericList<KQNameMap*>;
 
 // The clone for a place: the one that was kept for it, or a new one. The object is that of the original's data space; null:
 // it is looked up. Null: there was no memory, or the unit can't be cloned.
-Gexon* NewCloneKQ(Gexon* original, const LinkIdentity& caller, int32_t callerCloneNumber, int32_t node, DSLinkObj* object, bool preallocated);
+Gexon* NewCloneKQ(Gexon* original, const LinkIdentity& caller, int32_t callerCloneNumber, int32_t node, OrNull<DSLinkObj*> object, bool preallocated);
 // The place uses its clone no more. cacheClone is kept for it, and belongs to the name map from now on; null: the caller
 // disposes of the clone. A place without clone is forgotten if it was only for a while, or with forget.
 void UnpatchCloneName(Gexon* original, int32_t cloneNumber, const LinkIdentity& caller, int32_t callerCloneNumber, int32_t node,
-                      Gexon* cacheClone, bool forget);
+                      OrNull<Gexon*> cacheClone, bool forget);
 void PurgeNameMap(Gexon* original, bool onlyClones);  // forgets places that use no clone, or only what is kept for them
 void ForgetNameMap(Gexon* original);                  // the end of it
 
 // A place of the caller has the clone from now on; null: none has.
-void GiveCloneTo(Gexon* clone, Gexon* caller);
+void GiveCloneTo(Gexon* clone, OrNull<Gexon*> caller);
 void UnlistCalledClones(Gexon* caller);  // it ends
 
 // -- Names
 
-void RenameClones(Gexon* original, int32_t flags);  // after their original
+void RenameClones(Gexon* original, Bool32 onlyFlagged);  // after their original
 void CallerNameHasChanged(Gexon* original, const LinkIdentity& oldCaller, const LinkIdentity& newCaller);
 
 // Places keep their numbers in the unit's file. Without them there, nothing happens. kCorruptErr, kMemErr: the unit has none.
 [[nodiscard]] MgErr LoadCloneNames(Gexon* unit, LoadInstrumentSource* source);
-[[nodiscard]] MgErr UnflattenNameMap(std::unique_ptr<KQNameMapList>* map, JQDataReader* reader, const LinkIdentity& unit);
+[[nodiscard]] MgErr UnflattenNameMap(std::unique_ptr<KQNameMapList>* map, OrNull<JQDataReader*> reader, const LinkIdentity& unit);
 // The places that a development host knows, instead of those of the unit; what is left in the map is deleted. kFailureErr: it lacks or
 // renumbers one whose clone is in use, and nothing changes.
 [[nodiscard]] MgErr MergeNameMapFromHost(std::unique_ptr<KQNameMapList> newMap, Gexon* original);
@@ -60,7 +60,7 @@ void DropReentrantClones(Gexon* unit);   // and is it no more, until then
 
 // -- What the kinds call for every clone: flags, types, data space, link object, test set
 
-[[nodiscard]] MgErr CloneKQInit(Gexon* original, Gexon* clone, int32_t number);
+[[nodiscard]] MgErr CloneKQInit(Gexon* original, Gexon* clone, int32_t cloneNumber);
 void CloneKQUninit(Gexon* clone);
 void KeepDataForClones(DataSpace* dataSpace);  // before a reentrant unit runs itself
 

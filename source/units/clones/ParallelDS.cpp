@@ -47,7 +47,7 @@ static void Discard(DataSpace* dataSpace)
         DisposeDataSpace(dataSpace);
 }
 
-DataSpace* CreateParallelDS(Gexon* unit, DSLinkObj* object, const LinkIdentity& cloneName, int32_t cloneNumber, bool preallocated)
+DataSpace* CreateParallelDS(Gexon* unit, OrNull<DSLinkObj*> object, const LinkIdentity& cloneName, int32_t cloneNumber, bool preallocated)
 {
     if (!object)
         object = FindDSLinkObjForKQ(unit->m_execution.dataBlock);

@@ -32,7 +32,7 @@ private:
 
 }  // namespace
 
-static std::unique_ptr<KQNameMap> ReadPlace(JQDataReader* reader, JQContext* context)
+static std::unique_ptr<KQNameMap> ReadPlace(JQDataReader* reader, OrNull<JQContext*> context)
 {
     auto place = std::make_unique<KQNameMap>();
     reader->ReadNumbers(place->cloneNumber, place->node, place->callerCloneNumber);
@@ -43,7 +43,7 @@ static std::unique_ptr<KQNameMap> ReadPlace(JQDataReader* reader, JQContext* con
     return place;
 }
 
-MgErr UnflattenNameMap(std::unique_ptr<KQNameMapList>* map, JQDataReader* reader, const LinkIdentity& unit)
+MgErr UnflattenNameMap(std::unique_ptr<KQNameMapList>* map, OrNull<JQDataReader*> reader, const LinkIdentity& unit)
 {
     if (!reader || *map)
         return kArgErr;
@@ -100,7 +100,7 @@ static MgErr CheckMerge(const KQNameMapList& newMap, const KQNameMapList& old)
 }
 
 // The number is the host's. A clone that is kept goes by the old one, and can't be called any more.
-static void TakeNumber(Gexon* original, KQNameMap* place, int32_t number)
+static void TakeNumber(OrNull<Gexon*> original, KQNameMap* place, int32_t number)
 {
     if (place->cloneNumber == number)
         return;

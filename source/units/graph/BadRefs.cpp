@@ -2,7 +2,7 @@
 #include "components/IKQLinkerCallbacks.h"
 #include "units/graph/KQToKQBaseLinkRef.h"
 
-void MarkBadKQRefs(Gexon* unit, LinkObj* object, QuadChar refType)
+void MarkBadKQRefs(Gexon* unit, OrNull<LinkObj*> object, KindCode refType)
 {
     if (!object || unit->m_flags5 & kKQLoadingRefs || unit->m_persistFlags1 & kKQBadSubKQLink)
         return;

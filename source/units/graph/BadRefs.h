@@ -3,7 +3,8 @@
 #pragma once
 #include "components/Forward.h"
 #include "core/Types.h"
+#include "linker/graph/KindNames.h"
 
-void MarkBadKQRefs(Gexon* unit, LinkObj* object, QuadChar refType);  // by those of the object that are of this type
+void MarkBadKQRefs(Gexon* unit, OrNull<LinkObj*> object, KindCode refType);  // by those of the object that are of this type
 void MarkBadRefs(Gexon* unit);                                       // by all that count, also those of its data space
 void RecheckKQBaseRefs(Gexon* unit, bool quiet);                     // later, when a reference was bound: it may be good again

@@ -19,7 +19,7 @@ public:
 private:
     MgErr AddFor(Gexon* unit);
     bool AddForRefs(const LinkIdentity& who, LinkObj* object, MgErr* err);  // true: there was a reason
-    bool AddForClass(const LinkIdentity& user, LinkObj* cls, MgErr* err);
+    bool AddForClass(const LinkIdentity& user, OrNull<LinkObj*> cls, MgErr* err);
     void Add(const std::string& text)
     {
         m_found = true;
@@ -121,7 +121,7 @@ const Reason* ReasonOfCall(const LinkRef* ref)
     return static_cast<const KQToKQBaseLinkRef*>(ref)->IsForOtherTerminals() ? &kOtherTerminals : &kOtherRules;
 }
 
-bool Reasons::AddForClass(const LinkIdentity& user, LinkObj* cls, MgErr* err)
+bool Reasons::AddForClass(const LinkIdentity& user, OrNull<LinkObj*> cls, MgErr* err)
 {
     if (!cls || !cls->IsBad() || !m_seen.insert(cls).second)
         return false;

@@ -158,7 +158,7 @@ bool IsCalledFrom(Gexon* callee, Gexon* caller, Follow follow)
 bool IsKQStaticlyCalledFromOtherKQ(Gexon* caller, Gexon* callee) { return IsCalledFrom(callee, caller, Follow(0)); }
 bool IsCalledFromForReservation(Gexon* callee, Gexon* caller) { return IsCalledFrom(callee, caller, Follow(kDispatchedCalls | kStaticReferences)); }
 
-bool DetectIllegalRecursiveCycles(Gexon* caller, LinkObj* callee, RecCycleFlags flags)
+bool DetectIllegalRecursiveCycles(Gexon* caller, OrNull<LinkObj*> callee, RecCycleFlags flags)
 {
     Gexon* const called = Component<IKQLinkerCallbacks>::Get().GetKQForLinkObj(callee);
     if (!called)

@@ -14,4 +14,4 @@ FLAGS(RecCycleFlags)
 
 // Whether that call closes a circle in which a unit would wait for itself. With kReportOnlySelfError: whether it is the caller
 // that would. kPropSelf, kPropOthers: the caller, or the others, learn that their calls don't fit.
-bool DetectIllegalRecursiveCycles(Gexon* caller, LinkObj* callee, RecCycleFlags flags);
+bool DetectIllegalRecursiveCycles(Gexon* caller, OrNull<LinkObj*> callee, RecCycleFlags flags);

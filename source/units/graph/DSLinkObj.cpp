@@ -13,7 +13,7 @@
 
 static Gexon* UnitOf(const DataSpace* dataSpace) { return dataSpace->Header()->unit; }
 
-DSLinkObj* FindDSLinkObjForKQ(DataSpace* dataSpace)
+DSLinkObj* FindDSLinkObjForKQ(OrNull<DataSpace*> dataSpace)
 {
     const Gexon* const unit = dataSpace ? UnitOf(dataSpace) : nullptr;
     if (!unit)
@@ -104,7 +104,7 @@ static void DisposeCloneOf(Gexon* clone)
     DisposeInstrument(clone, true);
 }
 
-void DisposeParallelDS(DataSpace* dataSpace, DSLinkObj* object)
+void DisposeParallelDS(DataSpace* dataSpace, OrNull<DSLinkObj*> object)
 {
     Gexon* const unit = UnitOf(dataSpace);
     if (unit->IsClone())

@@ -21,7 +21,7 @@ public:
     QuadChar GetType() const override { return kDSLinkObjType; }
     LinkObj* GetRealLinkObj() override;
     bool CanBePurged_Recurse() override { return true; }
-    MgErr Resolve(LoadState* load) override { return LinkObj::Resolve(load); }
+    MgErr Resolve(OrNull<LoadState*> load) override { return LinkObj::Resolve(load); }
 
 private:
     ~DSLinkObj() override;
@@ -31,9 +31,9 @@ private:
     GenericList<DataSpace*> m_parallel;
 };
 
-DSLinkObj* FindDSLinkObjForKQ(DataSpace* dataSpace);  // null: it has none, or there is no data space
+DSLinkObj* FindDSLinkObjForKQ(OrNull<DataSpace*> dataSpace);  // null: it has none, or there is no data space
 // Null: *err says why; kArgErr: that identity's data space has one.
 DSLinkObj* FindOrCreateDSLinkObj(MgErr* err, DataSpace* dataSpace, const LinkIdentity& identity);
 
 // Ends one of the data spaces that a unit's clones have, and with it the clone. Without an object, that of the unit.
-void DisposeParallelDS(DataSpace* dataSpace, DSLinkObj* object);
+void DisposeParallelDS(DataSpace* dataSpace, OrNull<DSLinkObj*> object);

@@ -8,7 +8,7 @@ DataSpaceLinkRef::DataSpaceLinkRef(const LinkIdentity& refeeIdentity, DSLinkObj*
 {
 }
 
-bool DataSpaceLinkRef::MayWrite(const DataSpace* dataSpace, int32_t offset, int32_t size, const LinkObj* refee) const
+bool DataSpaceLinkRef::MayWrite(const DataSpace* dataSpace, int32_t offset, int32_t size, OrNull<const LinkObj*> refee) const
 {
     if (DSIsLocked(dataSpace))
         return false;
@@ -43,10 +43,10 @@ int32_t DataSpaceLinkRef::RemoveRef(int32_t offset)
     return 1;
 }
 
-MgErr DataSpaceLinkRef::MergeRef(LinkRef* duplicate)
+MgErr DataSpaceLinkRef::MergeRef(LinkRef* other)
 {
-    const GenericList<int32_t> offsets = static_cast<DataSpaceLinkRef*>(duplicate)->m_offsets;
-    if (const MgErr err = LinkRef::MergeRef(duplicate))  // it gives its places back first, with the clones that it has there
+    const GenericList<int32_t> offsets = static_cast<DataSpaceLinkRef*>(other)->m_offsets;
+    if (const MgErr err = LinkRef::MergeRef(other))  // it gives its places back first, with the clones that it has there
         return err;
     for (int32_t offset : offsets)
         InsertOffset(offset);
@@ -60,7 +60,7 @@ void DataSpaceLinkRef::CopyPlace(DataSpace* dataSpace, int32_t offset)
         *DSDatum<void*>(dataSpace->Header(), offset) = *DSDatum<void*>(m_refer->GetDS()->Header(), offset);
 }
 
-MgErr DataSpaceLinkRef::RepatchOffsets(DataSpace* dataSpace)
+MgErr DataSpaceLinkRef::RepatchOffsets(OrNull<DataSpace*> dataSpace)
 {
     MgErr err = kNoErr;
     for (int32_t offset : m_offsets)
@@ -72,7 +72,7 @@ MgErr DataSpaceLinkRef::RepatchOffsets(DataSpace* dataSpace)
 }
 
 // Clones first when a refee goes: theirs depend on the places of the original.
-MgErr DataSpaceLinkRef::PatchCore(LinkObj* newRefee)
+MgErr DataSpaceLinkRef::PatchCore(OrNull<LinkObj*> newRefee)
 {
     if (const MgErr err = LinkRef::PatchCore(newRefee))
         return err;

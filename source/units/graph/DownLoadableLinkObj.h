@@ -10,7 +10,7 @@ public:
     bool InheritsFrom(KindCode type) const override { return type == kType || SavableLinkObj::InheritsFrom(type); }
     bool ShouldMarkForDownload() override { return true; }
     bool CanBeRemovedAlone() override { return LinkObj::CanBeRemovedAlone() && !HasFlags(kDownloaded); }
-    uint32_t MarkAppRefers_(uint64_t mark, uint64_t visited) override
+    uint32_t MarkAppRefers_(LinkObjFlags mark, LinkObjFlags visited) override
     {
         SetFlags(mark);
         return SavableLinkObj::MarkAppRefers_(mark, visited) + 1;
@@ -33,6 +33,6 @@ private:
 // For who names the object later: it may have gone by then, and another one may lie in its place.
 class DownLoadableWatcher : public LinkObjWatcher {
 public:
-    DownLoadableWatcher(DownLoadableLinkObj* object = nullptr) : LinkObjWatcher(object) {}
+    DownLoadableWatcher(OrNull<DownLoadableLinkObj*> object = nullptr) : LinkObjWatcher(object) {}
     DownLoadableLinkObj* Get() const { return static_cast<DownLoadableLinkObj*>(LinkObjWatcher::Get()); }
 };

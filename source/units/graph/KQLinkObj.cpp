@@ -17,7 +17,7 @@
 #include "units/KQReservation.h"
 #include "units/instances/InstanceNames.h"
 
-KQLinkObj::KQLinkObj(QuadChar type, Gexon* unit, const LinkIdentity& identity) : DownLoadableLinkObj(identity, 1), m_type(type), m_unit(unit)
+KQLinkObj::KQLinkObj(QuadChar unitType, Gexon* unit, const LinkIdentity& identity) : DownLoadableLinkObj(identity, 1), m_type(unitType), m_unit(unit)
 {
     if (unit->m_deferLibraryCheck)
         SetFlags(kObjRecalcPending);
@@ -28,15 +28,15 @@ KQLinkObj::KQLinkObj(QuadChar type, Gexon* unit, const LinkIdentity& identity) :
 
 KQLinkObj::~KQLinkObj() { m_unit->m_linkObj = nullptr; }
 
-KQLinkObj* CreateKQLinkObj(MgErr* err, LoadState* load, Gexon* unit, QuadChar type, const LinkIdentity& identity, bool frozen)
+KQLinkObj* CreateKQLinkObj(MgErr* err, OrNull<LoadState*> load, Gexon* unit, QuadChar typeOrAny, const LinkIdentity& identity, bool frozen)
 {
-    if (LinkObjFindByName(identity, type ? type : kAnyKQLinkObjType)) {
+    if (LinkObjFindByName(identity, typeOrAny ? typeOrAny : kAnyKQLinkObjType)) {
         *err = kArgErr;
         return nullptr;
     }
     KQLinkObj* object = nullptr;
     *err = CodeOf([&] {
-        object = new KQLinkObj(type, unit, identity);
+        object = new KQLinkObj(typeOrAny, unit, identity);
         if (frozen)
             object->SetFlags(kObjFrozen);
         return LinkObj::CompleteCreation(object, load);
@@ -44,7 +44,7 @@ KQLinkObj* CreateKQLinkObj(MgErr* err, LoadState* load, Gexon* unit, QuadChar ty
     return object;
 }
 
-Gexon* GetKQFromLinkObj(const LinkObj* object)
+Gexon* GetKQFromLinkObj(OrNull<const LinkObj*> object)
 {
     if (!object)
         return nullptr;
@@ -108,7 +108,8 @@ bool KQLinkObj::IsMyIdentity(const LinkIdentity& identity, Bool32 anyContext) co
     return SameNestedNames(identity.GetName(), Identity().GetName());
 }
 
-LinkObj::ContainingLibraryResult KQLinkObj::CheckContainingLibrary(LinkObj::ContainingLibraryType type, JQLibrary** library, const LinkIdentity** identity)
+LinkObj::ContainingLibraryResult KQLinkObj::CheckContainingLibrary(LinkObj::ContainingLibraryType type, OrNull<JQLibrary**> library,
+                                                                   OrNull<const LinkIdentity**> identity)
 {
     LinkObj* const own = type == kNearestLibrary || type == kAccessLibrary ? m_unit->m_library : nullptr;
     if (library)
@@ -146,7 +147,7 @@ void KQLinkObj::MarkRenameFollowers()
 
 // Removal
 
-bool KQLinkObj::Purge(Bool32 direct, int32_t second)
+bool KQLinkObj::Purge(Bool32 direct, int32_t unused)
 {
     const bool isMarked = HasFlags(kObjMarkedForPurge);
     if (isMarked && GoesAfterItsCall(m_unit, direct, kMarksAndPurges)) {
@@ -155,7 +156,7 @@ bool KQLinkObj::Purge(Bool32 direct, int32_t second)
     }
     if (isMarked)
         Component<IProbeRuntime>::Get().PurgeProbesOf(m_unit, direct);
-    return LinkObj::Purge(direct, second);
+    return LinkObj::Purge(direct, unused);
 }
 
 uint32_t KQLinkObj::QueuePriority()
@@ -170,8 +171,8 @@ uint32_t KQLinkObj::QueuePriority()
     return base + kOther + (m_unit->Kind() == kPxCallerKQ ? 0 : kNoProxyCaller) + isActive;
 }
 
-static bool ContextEndsUnits(const JQContext* context) { return context && context->StateFlags() & kContextCloseBegun; }
-static bool ContextIsMarked(const JQContext* context) { return context && context->StateFlags() & kContextMarked; }
+static bool ContextEndsUnits(OrNull<const JQContext*> context) { return context && context->StateFlags() & kContextCloseBegun; }
+static bool ContextIsMarked(OrNull<const JQContext*> context) { return context && context->StateFlags() & kContextMarked; }
 
 bool KQLinkObj::ShouldDodgeRemoval()
 {
@@ -197,7 +198,7 @@ template <class Tell> void KQLinkObj::TellImplied(Tell tell)
             DBG_REPORT(kDWarn, "how did a NULL apiObj get in here?");
 }
 
-int32_t KQLinkObj::BroadcastNeedsRemoveMark(std::set<JQContext*>* contexts, uint64_t mark)
+int32_t KQLinkObj::BroadcastNeedsRemoveMark(OrNull<std::set<JQContext*>*> contexts, LinkObjFlags mark)
 {
     if (DownLoadableLinkObj::BroadcastNeedsRemoveMark(contexts, mark))
         return 1;
@@ -314,7 +315,7 @@ bool KQLinkObj::ShouldMarkForDownload()
 }
 
 // The probes on a unit's wires refer to nothing, and belong to it all the same.
-uint32_t KQLinkObj::MarkApp_(uint64_t mark, uint64_t visited)
+uint32_t KQLinkObj::MarkApp_(LinkObjFlags mark, LinkObjFlags visited)
 {
     uint32_t count = DownLoadableLinkObj::MarkApp_(mark, visited);
     if (!m_unit->m_execution.dataBlock || !m_unit->CheckTargetSupport())
@@ -325,7 +326,7 @@ uint32_t KQLinkObj::MarkApp_(uint64_t mark, uint64_t visited)
     return count;
 }
 
-uint32_t KQLinkObj::MarkAppRefers_(uint64_t mark, uint64_t visited)
+uint32_t KQLinkObj::MarkAppRefers_(LinkObjFlags mark, LinkObjFlags visited)
 {
     return DownLoadableLinkObj::MarkAppRefers_(mark, visited) + Component<IUDClass>::Get().MarkAppRefers_API(m_unit, mark, visited);
 }
@@ -345,7 +346,7 @@ static int32_t RefreshLibraryError(Gexon* unit)
     return error;
 }
 
-int32_t KQLinkObj::SetSelfErrorsCORE(LinkObjSet* ownErrorObjs, bool* secondary) const
+int32_t KQLinkObj::SetSelfErrorsCORE(OrNull<LinkObjSet*> ownErrorObjs, OrNull<bool*> secondary) const
 {
     constexpr int32_t kLibraryDoesNotKnowIt = 7;
     const int32_t libraryError = HasFlags(kObjBeingRemoved) ? 0 : RefreshLibraryError(m_unit);
@@ -375,7 +376,7 @@ MgErr KQLinkObj::ReactInternallyToPossibleSelfStateChange(LinkObjBadEnum before)
     return err;
 }
 
-MgErr KQLinkObj::ReactInternallyToPossibleSubObjStateChange(LinkObj*, LinkObjBadEnum, LinkObjBadEnum now)
+MgErr KQLinkObj::ReactInternallyToPossibleSubObjStateChange(OrNull<LinkObj*>, LinkObjBadEnum, LinkObjBadEnum now)
 {
     if (HasFlags(kObjBeingRemoved))
         return kNoErr;

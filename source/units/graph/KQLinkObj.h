@@ -10,7 +10,7 @@ class JQDataReader;
 
 class KQLinkObj final : public DownLoadableLinkObj {
 public:
-    KQLinkObj(KindCode type, Gexon* unit, const LinkIdentity& identity);
+    KQLinkObj(KindCode unitType, Gexon* unit, const LinkIdentity& identity);
 
     Gexon* GetKQ() const { return m_unit; }
     // The unit is a clone that ends with this object.
@@ -28,31 +28,32 @@ public:
     bool Is(KindCode type) const override { return type == kAnyKQLinkObjType || type == m_type; }
     QuadChar GetType() const override { return m_type; }
     bool IsMyIdentity(const LinkIdentity& identity, Bool32 anyContext) const override;
-    LinkObj::ContainingLibraryResult CheckContainingLibrary(LinkObj::ContainingLibraryType type, JQLibrary** library, const LinkIdentity** identity) override;
+    LinkObj::ContainingLibraryResult CheckContainingLibrary(LinkObj::ContainingLibraryType type, OrNull<JQLibrary**> library,
+                                                            OrNull<const LinkIdentity**> identity) override;
     bool HasWarningsCore() override;
     int32_t AllLinkRefsUnflattened() override;
     int32_t FinishPartialLoad(LoadState* load) override;
     void MarkRenameFollowers() override;
 
-    bool Purge(Bool32 direct, int32_t second) override;
+    bool Purge(Bool32 direct, int32_t unused) override;
     MgErr RemoveRecurse() override { return RemoveUnit(true); }
     MgErr RemoveNoRecurse() override { return RemoveUnit(false); }
     uint32_t QueuePriority() override;
     bool CanBeRemovedAlone() override;
     bool ShouldDodgeRemoval() override;
-    int32_t BroadcastNeedsRemoveMark(std::set<JQContext*>* contexts, uint64_t mark) override;
+    int32_t BroadcastNeedsRemoveMark(OrNull<std::set<JQContext*>*> contexts, LinkObjFlags mark) override;
     int32_t BroadcastNeedsRemoveTestClear() override;
     int32_t BroadcastNeedsRemoveClear() override;
     MgErr EnqueueRefees(LinkObjQueue* queue) override;
     MgErr ClosePrincipalWindow_FOR_CLOSE_OP(bool unused) override;
 
     bool ShouldMarkForDownload() override;
-    uint32_t MarkApp_(uint64_t mark, uint64_t visited) override;
-    uint32_t MarkAppRefers_(uint64_t mark, uint64_t visited) override;
+    uint32_t MarkApp_(LinkObjFlags mark, LinkObjFlags visited) override;
+    uint32_t MarkAppRefers_(LinkObjFlags mark, LinkObjFlags visited) override;
 
-    int32_t SetSelfErrorsCORE(LinkObjSet* ownErrorObjs, bool* secondary) const override;
+    int32_t SetSelfErrorsCORE(OrNull<LinkObjSet*> ownErrorObjs, OrNull<bool*> secondary) const override;
     MgErr ReactInternallyToPossibleSelfStateChange(LinkObjBadEnum before) override;
-    MgErr ReactInternallyToPossibleSubObjStateChange(LinkObj* subObj, LinkObjBadEnum before, LinkObjBadEnum now) override;
+    MgErr ReactInternallyToPossibleSubObjStateChange(OrNull<LinkObj*> subObj, LinkObjBadEnum before, LinkObjBadEnum now) override;
     MgErr TellRefersThatSubObjStateChanged(LinkObj* subObj, LinkObjBadEnum state) override;
 
 private:
@@ -76,7 +77,7 @@ private:
 
 // Gives the unit its object and binds those who wait for it. Type 0 looks for any unit of that identity. Null: *err says
 // why; kArgErr: there is one. Frozen objects take no part in good and bad.
-KQLinkObj* CreateKQLinkObj(MgErr* err, LoadState* load, Gexon* unit, KindCode type, const LinkIdentity& identity, bool frozen);
+KQLinkObj* CreateKQLinkObj(MgErr* err, OrNull<LoadState*> load, Gexon* unit, KindCode typeOrAny, const LinkIdentity& identity, bool frozen);
 
 // Null: not the object of a unit or of its data space.
-Gexon* GetKQFromLinkObj(const LinkObj* object);
+Gexon* GetKQFromLinkObj(OrNull<const LinkObj*> object);

@@ -5,9 +5,9 @@
 #include "units/graph/DSLinkObj.h"
 #include "units/graph/KQToKQBaseLinkRef.h"
 
-LinkObj* KQLinkerCallbacks::GetLinkObj(DataSpace* dataSpace) { return FindDSLinkObjForKQ(dataSpace); }
+LinkObj* KQLinkerCallbacks::GetLinkObj(OrNull<DataSpace*> dataSpace) { return FindDSLinkObjForKQ(dataSpace); }
 LinkObj* KQLinkerCallbacks::GetLinkObj(Gexon* unit) { return unit->m_linkObj; }
-Gexon* KQLinkerCallbacks::GetKQForLinkObj(const LinkObj* object) { return GetKQFromLinkObj(object); }
+Gexon* KQLinkerCallbacks::GetKQForLinkObj(OrNull<const LinkObj*> object) { return GetKQFromLinkObj(object); }
 Gexon* KQLinkerCallbacks::GetKQForLinkObj_ScaryImpending2010Release(const LinkObj* object)
 {
     Gexon* const unit = GetKQFromLinkObj(object);
@@ -23,19 +23,19 @@ MgErr KQLinkerCallbacks::CreateKQLinkObj(Gexon* unit, const LinkIdentity& identi
     return err;
 }
 
-void KQLinkerCallbacks::NotifyKQOfChangedLink(Gexon* unit, const LinkOffsetList*) { MarkKQLinkChanged(unit); }
+void KQLinkerCallbacks::NotifyKQOfChangedLink(Gexon* unit, OrNull<const LinkOffsetList*>) { MarkKQLinkChanged(unit); }
 
 // -- Who calls whom
 
-bool KQLinkerCallbacks::DetectIllegalRecursiveCycles(Gexon* caller, LinkObj* callee, uint32_t flags, GenericList<Gexon*>*)
+bool KQLinkerCallbacks::DetectIllegalRecursiveCycles(Gexon* caller, OrNull<LinkObj*> callee, uint32_t recCycleFlags, OrNull<GenericList<Gexon*>*>)
 {
-    return ::DetectIllegalRecursiveCycles(caller, callee, RecCycleFlags(flags));
+    return ::DetectIllegalRecursiveCycles(caller, callee, RecCycleFlags(recCycleFlags));
 }
 
 bool KQLinkerCallbacks::IsKQStaticlyCalledFromOtherKQ(Gexon* caller, Gexon* callee) { return ::IsKQStaticlyCalledFromOtherKQ(caller, callee); }
 bool KQLinkerCallbacks::IsKQStaticlyRecursive(Gexon* unit) { return ::IsKQStaticlyCalledFromOtherKQ(unit, unit); }
 
-bool KQLinkerCallbacks::ThisCallCreatesIllegalRecursion(Gexon* caller, LinkObj* callee)
+bool KQLinkerCallbacks::ThisCallCreatesIllegalRecursion(Gexon* caller, OrNull<LinkObj*> callee)
 {
     return ::DetectIllegalRecursiveCycles(caller, callee, kNoTypeProp | kReportOnlySelfError);
 }

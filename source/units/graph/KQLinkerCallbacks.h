@@ -4,19 +4,19 @@
 
 class KQLinkerCallbacks : public IKQLinkerCallbacks {
 public:
-    LinkObj* GetLinkObj(DataSpace* dataSpace) override;
+    LinkObj* GetLinkObj(OrNull<DataSpace*> dataSpace) override;
     LinkObj* GetLinkObj(Gexon* unit) override;
-    Gexon* GetKQForLinkObj(const LinkObj* object) override;
+    Gexon* GetKQForLinkObj(OrNull<const LinkObj*> object) override;
     [[nodiscard]] MgErr CreateKQLinkObj(Gexon* unit, const LinkIdentity& identity, QuadChar type) override;
     Gexon* GetKQForLinkObj_ScaryImpending2010Release(const LinkObj* object) override;
     GenericList<DataSpace*>* GetMultiPubs(DSLinkObj* object) override;
-    void NotifyKQOfChangedLink(Gexon* unit, const LinkOffsetList*) override;
+    void NotifyKQOfChangedLink(Gexon* unit, OrNull<const LinkOffsetList*>) override;
 
-    bool DetectIllegalRecursiveCycles(Gexon* caller, LinkObj* callee, uint32_t flags, GenericList<Gexon*>*) override;
+    bool DetectIllegalRecursiveCycles(Gexon* caller, OrNull<LinkObj*> callee, uint32_t recCycleFlags, OrNull<GenericList<Gexon*>*>) override;
     bool IsKQStaticlyCalledFromOtherKQ(Gexon* caller, Gexon* callee) override;
     bool IsKQStaticlyRecursive(Gexon* unit) override;
     bool ThisCallCreatesIllegalRecursion(Gexon* caller, Gexon* callee) override;
-    bool ThisCallCreatesIllegalRecursion(Gexon* caller, LinkObj* callee) override;
+    bool ThisCallCreatesIllegalRecursion(Gexon* caller, OrNull<LinkObj*> callee) override;
 
     Gexon* GetOriginalOfClone(Gexon* unit) override;
     bool IsLoadingWithCode(const Gexon* unit) override;

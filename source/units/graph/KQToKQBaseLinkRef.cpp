@@ -27,7 +27,7 @@ void MarkKQOutdated(Gexon* unit)
 
 // -- The callee's library
 
-void UpdateKQAccessState(KQLinkRefInfo* info, Gexon* callee, Gexon* caller)
+void UpdateKQAccessState(KQLinkRefInfo* info, Gexon* callee, OrNull<Gexon*> caller)
 {
     if (callee->m_library) {
         switch (Component<IJQLibrary>::Get().CheckKQAccessScope(caller, callee)) {
@@ -56,11 +56,11 @@ void RefreshKQLibVersion(KQLinkRefInfo* info, const Gexon* callee)
 
 TDR KQToKQBaseLinkRef::GetRefeeDescriptor() const { return m_refee ? Callee()->GetCPTM() : TDR(); }
 
-uint32_t KQToKQBaseLinkRef::TypedefOptions(const TDR& current) const
+uint32_t KQToKQBaseLinkRef::TypedefOptions(const TDR& currentOrNone) const
 {
     if (Caller()->m_persistFlags1 & kKQNoDiagram)
         return kCmpAnyTypedef;
-    return kCmpLabels | (current && current.IsFunction() ? kCmpNoTypedefFlags : 0);
+    return kCmpLabels | (currentOrNone && currentOrNone.IsFunction() ? kCmpNoTypedefFlags : 0);
 }
 
 // The types of a packed library's units may have been narrowed for each other. Who calls in from outside sees the wide ones.
@@ -77,11 +77,11 @@ uint32_t KQToKQBaseLinkRef::CompareOptions(const TDR& current) const
     return kCmpGeneric | kCmpOverride | kCmpClassesOnly | callable | TypedefOptions(current);
 }
 
-bool KQToKQBaseLinkRef::DescriptorsEqual(const TDR& current, const TDR& stored) const
+bool KQToKQBaseLinkRef::DescriptorsEqual(const TDR& currentOrNone, const TDR& storedOrNone) const
 {
-    if (!current || !stored)
-        return !current && !stored;
-    return current.CmpTD(stored, int32_t(CompareOptions(current))) == 0;
+    if (!currentOrNone || !storedOrNone)
+        return !currentOrNone && !storedOrNone;
+    return currentOrNone.CmpTD(storedOrNone, int32_t(CompareOptions(currentOrNone))) == 0;
 }
 
 // Units that are called like C functions are called in another way.

@@ -33,7 +33,7 @@ public:
 
     virtual TDR GetDescriptor() const { return m_type; }  // of the callee, when the caller last looked
     virtual TDR GetRefeeDescriptor() const;               // what it is now; null while unbound
-    bool DescriptorsEqual(const TDR& current, const TDR& stored) const;
+    bool DescriptorsEqual(const TDR& currentOrNone, const TDR& storedOrNone) const;
     virtual bool ShouldCheckForRecursionInRefeeChanged() const = 0;
     bool CheckInstInstMismatch() const;                   // true: the caller's code isn't for such a callee
 
@@ -51,7 +51,7 @@ protected:
     }
     // Which differences between descriptors count, as CmpTD takes them.
     virtual uint32_t CompareOptions(const TDR& current) const;
-    uint32_t TypedefOptions(const TDR& current) const;  // those that go with the caller
+    uint32_t TypedefOptions(const TDR& currentOrNone) const;  // those that go with the caller
     virtual bool FitsCallee() const { return !CheckInstInstMismatch(); }
     bool FitsDescriptor() const { return DescriptorsEqual(GetRefeeDescriptor(), m_compiledFor); }
     bool TakeCalleesState();                            // what a binding ends with. False: the caller doesn't fit
@@ -80,5 +80,5 @@ inline void MarkKQLinkChanged(Gexon* unit) { MarkKQPersistFlags(unit, kKQBadSubK
 void MarkKQOutdated(Gexon* unit);
 
 // Whether the callee's library lets the caller use it, and that library's version.
-void UpdateKQAccessState(KQLinkRefInfo* info, Gexon* callee, Gexon* caller);
+void UpdateKQAccessState(KQLinkRefInfo* info, Gexon* callee, OrNull<Gexon*> caller);
 void RefreshKQLibVersion(KQLinkRefInfo* info, const Gexon* callee);

@@ -32,17 +32,17 @@ bool KQToKQLinkRef::CheckForCompileNeededByInlining(KQLinkObj* refee) const
 
 // -- Calls
 
-KQToKQLinkRef* KQToKQLinkRef::Create(MgErr* err, const LinkIdentity& refee, KQLinkObj* refer, const TDR& type, QuadChar kind, bool inlined,
+KQToKQLinkRef* KQToKQLinkRef::Create(MgErr* err, const LinkIdentity& refee, KQLinkObj* refer, const TDR& type, QuadChar callKind, bool inlined,
                                      const JQGuidType& signature)
 {
     *err = kNoErr;
-    if (LinkRef* const found = FindLinkRefInList(refer->GetRefs(), refee, kind, false)) {
+    if (LinkRef* const found = FindLinkRefInList(refer->GetRefs(), refee, callKind, false)) {
         auto* const call = static_cast<KQToKQLinkRef*>(found);
         if (call->m_inlined != inlined)
             DBG_REPORT(kDWarn, "Cannot have inline & non-inline KQLinkRefs to the same KQ coexisting. From " << refer->Identity() << " to " << refee);
         return call;
     }
-    auto* const call = new KQToKQLinkRef(refee, refer, kind, type, {}, inlined, signature);
+    auto* const call = new KQToKQLinkRef(refee, refer, callKind, type, {}, inlined, signature);
     *err = CompleteCreation(call, nullptr, false);
     return call;
 }
@@ -52,7 +52,7 @@ MgErr KQToKQLinkRef::LoadRefeeInternal(LoadState* load)
     return LoadKQRefee(m_kind == kControlRef ? kControlKQLinkObjType : kKQLinkObjType, load);
 }
 
-int32_t KQToKQLinkRef::LinkObjMatch(LinkObj* object, LoadState* load) const
+int32_t KQToKQLinkRef::LinkObjMatch(LinkObj* object, OrNull<LoadState*> load) const
 {
     const QuadChar type = object->GetType();
     const bool fits = m_kind == kControlRef ? type == kControlKQLinkObjType : type == kKQLinkObjType || type == kPolyKQLinkObjType;
@@ -112,7 +112,7 @@ void KQToKQLinkRef::Bind()
         MarkKQLinkChanged(caller);
 }
 
-MgErr KQToKQLinkRef::PatchCore(LinkObj* newRefee)
+MgErr KQToKQLinkRef::PatchCore(OrNull<LinkObj*> newRefee)
 {
     auto* const refee = static_cast<KQLinkObj*>(newRefee);
     if (refee)
@@ -172,7 +172,7 @@ void KQToStaticKQLinkRef::Bind()
         MarkKQPersistFlags(caller, kKQSubKQNotReservable);
 }
 
-MgErr KQToStaticKQLinkRef::PatchCore(LinkObj* newRefee)
+MgErr KQToStaticKQLinkRef::PatchCore(OrNull<LinkObj*> newRefee)
 {
     if (const MgErr err = KQToKQBaseLinkRef::PatchCore(newRefee))
         return err;

@@ -7,13 +7,13 @@
 class KQToKQLinkRef : public KQToKQBaseLinkRef {
 public:
     // Inlined: the caller has the callee's code in its own, made from the callee of that signature (null: of any).
-    KQToKQLinkRef(const LinkIdentity& refee, KQLinkObj* refer, KindCode kind, const TDR& type, const KQLinkRefInfo& info, bool inlined,
+    KQToKQLinkRef(const LinkIdentity& refee, KQLinkObj* refer, KindCode callKind, const TDR& type, const KQLinkRefInfo& info, bool inlined,
                   const JQGuidType& signature)
-        : KQToKQBaseLinkRef(refee, refer, type, info), m_kind(kind), m_inlined(inlined), m_inlineSignature(signature)
+        : KQToKQBaseLinkRef(refee, refer, type, info), m_kind(callKind), m_inlined(inlined), m_inlineSignature(signature)
     {
     }
     // That of the refer, or a new one. *err is that of its completion.
-    static KQToKQLinkRef* Create(MgErr* err, const LinkIdentity& refee, KQLinkObj* refer, const TDR& type, KindCode kind, bool inlined,
+    static KQToKQLinkRef* Create(MgErr* err, const LinkIdentity& refee, KQLinkObj* refer, const TDR& type, KindCode callKind, bool inlined,
                                  const JQGuidType& signature);
 
     bool IsInlined() const { return m_inlined; }
@@ -22,14 +22,14 @@ public:
     bool Is(KindCode type) const override { return type == kAnyKQLinkObjType || type == m_kind; }
     bool InheritsFrom(KindCode type) const override { return Is(type) || KQToKQBaseLinkRef::InheritsFrom(type); }
     QuadChar GetType() const override { return m_kind; }
-    int32_t LinkObjMatch(LinkObj* object, LoadState* load) const override;
+    int32_t LinkObjMatch(LinkObj* object, OrNull<LoadState*> load) const override;
     bool IsDependencyForDownload() const override;
     TDR GetRefeeDescriptor() const override;
     bool ShouldCheckForRecursionInRefeeChanged() const override { return true; }
     bool ClosesIllegalCircle() const override;
 
 protected:
-    MgErr PatchCore(LinkObj* newRefee) override;
+    MgErr PatchCore(OrNull<LinkObj*> newRefee) override;
     MgErr LoadRefeeInternal(LoadState* load) override;
 
 private:
@@ -60,7 +60,7 @@ public:
     bool DoesBadRefeeCauseBadRefer() const override;
 
 protected:
-    MgErr PatchCore(LinkObj* newRefee) override;
+    MgErr PatchCore(OrNull<LinkObj*> newRefee) override;
     MgErr LoadRefeeInternal(LoadState* load) override;
     uint32_t CompareOptions(const TDR& current) const override;
     bool FitsCallee() const override;

@@ -14,14 +14,14 @@
 
 // -- References
 
-int32_t NonKQNonHeapToTypedefLinkRef::LinkObjMatch(LinkObj* object, LoadState* load) const
+int32_t NonKQNonHeapToTypedefLinkRef::LinkObjMatch(LinkObj* object, OrNull<LoadState*> load) const
 {
     return object->InheritsFrom(kControlKQLinkObjType) ? LinkRef::LinkObjMatch(object, load) : kNoMatch;
 }
 
 MgErr NonKQNonHeapToTypedefLinkRef::LoadRefeeInternal(LoadState* load) { return LoadKQRefee(kControlKQLinkObjType, load); }
 
-bool NonKQNonHeapToTypedefLinkRef::IsAccessRestricted(LinkObj* accessor) const
+bool NonKQNonHeapToTypedefLinkRef::IsAccessRestricted(OrNull<LinkObj*> accessor) const
 {
     const int32_t state = m_refee ? Component<IJQLibrary>::Get().CheckForAccessControllingLibraryRestrictions(accessor, m_refee) : 0;
     return state != 0 && state != 5 && state != 7;
@@ -69,7 +69,7 @@ MgErr NonKQNonHeapToTypedefLinkRef::PropagateRefeeType()
 
 MgErr NonKQNonHeapToTypedefLinkRef::RefeeChanged() { return PropagateRefeeType(); }
 
-MgErr NonKQNonHeapToTypedefLinkRef::PatchCore(LinkObj* newRefee)
+MgErr NonKQNonHeapToTypedefLinkRef::PatchCore(OrNull<LinkObj*> newRefee)
 {
     if (newRefee && newRefee->Identity().CompareFull(Identity()) != 0)
         if (const MgErr err = TypedefNameOrPathChanging(newRefee->Identity()))
@@ -129,7 +129,7 @@ MgErr NonKQNonHeapToTypedefSaveInfo::UnFlatten(JQDataReader* reader, const LinkI
 
 // -- Owners
 
-bool AbstractNonKQNonHeapTypedefReferHelper::HasBrokenTypedefRefs(LinkObj* accessor) const
+bool AbstractNonKQNonHeapTypedefReferHelper::HasBrokenTypedefRefs(OrNull<LinkObj*> accessor) const
 {
     for (LinkRefIterator refs = Refs(); refs.More(); refs.Next())
         if (!refs.Current()->GetRefee() || static_cast<NonKQNonHeapToTypedefLinkRef*>(refs.Current())->IsAccessRestricted(accessor))

@@ -12,16 +12,16 @@ public:
     NonKQNonHeapToTypedefLinkRef(const LinkIdentity& typedefKQ, LinkObj* owner, const TDR& type) : LinkRefBetween(typedefKQ, owner), m_type(type) {}
 
     const TDR& GetTypedefType() const { return m_type; }  // as the owner has it
-    bool IsAccessRestricted(LinkObj* accessor) const;     // by the definition's library
+    bool IsAccessRestricted(OrNull<LinkObj*> accessor) const;  // by the definition's library
     void ApplyTo(TDW* ownerType) const;                   // replaces what is embedded there by this type
 
-    int32_t LinkObjMatch(LinkObj* object, LoadState* load) const override;
+    int32_t LinkObjMatch(LinkObj* object, OrNull<LoadState*> load) const override;
     MgErr RefeeChanged() override;
     MgErr RefeeAccessScopeChanged() override { return m_refer->TestIfSelfChangedGoodBadState(); }
     void UpdateNameCore(const LinkIdentity& newIdentity, LinkObj::ReferAction action) override;
 
 protected:
-    MgErr PatchCore(LinkObj* newRefee) override;
+    MgErr PatchCore(OrNull<LinkObj*> newRefee) override;
     MgErr LoadRefeeInternal(LoadState* load) override;
     virtual MgErr InternalRefeeChanged(const TDR& type) { return m_type = type, kNoErr; }
     virtual MgErr TypedefNameOrPathChanging(const LinkIdentity& newIdentity);
@@ -47,7 +47,7 @@ class AbstractNonKQNonHeapTypedefReferHelper {
 public:
     virtual bool NeedsUpdateFromTypedefLinkRefs() const { return m_needsUpdate; }
     void SetNeedsUpdate(bool needsUpdate = true) { m_needsUpdate = needsUpdate; }  // the owner clears it after its update
-    bool HasBrokenTypedefRefs(LinkObj* accessor) const;                            // one leads nowhere, or where the accessor may not
+    bool HasBrokenTypedefRefs(OrNull<LinkObj*> accessor) const;                    // one leads nowhere, or where the accessor may not
 
     // With all whom the owner's users reserve. Called while that request is in progress.
     virtual void ReserveUnreserveTypedefs(KQReservation& reservation) const;

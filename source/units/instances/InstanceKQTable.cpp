@@ -19,7 +19,7 @@ static int32_t EntryCount(const uint8_t* count, uint32_t bytesBehind, uint32_t e
     return std::clamp(int32_t(ReadBE32(count)), 0, int32_t(bytesBehind / entrySize));
 }
 
-void InstanceKQTable::Build(LoadInstrumentSource* source, const uint32_t* version)
+void InstanceKQTable::Build(LoadInstrumentSource* source, OrNull<const uint32_t*> version)
 {
     uint32_t found = 0;
     if (!version && Component<IJQArchive>::Get().GetKQVersion(source->UsingObj() ? source->GetRFForObj() : source->GetRFForHeap(), &found)) {
@@ -45,12 +45,12 @@ void InstanceKQTable::Build(LoadInstrumentSource* source, const uint32_t* versio
     RRelease(block);
 }
 
-void InstanceKQTable::Insert(const std::string& name, int32_t resourceID)
+void InstanceKQTable::Insert(const std::string& name, int32_t resId)
 {
-    if (!m_names.emplace(name, resourceID).second)
-        DBG_REPORT(kDWarn, "Tried to insert duplicate name entry (" << name.c_str() << ", " << resourceID << ") into InstanceKQTable");
-    if (!m_ids.emplace(resourceID, name).second)
-        DBG_REPORT(kDWarn, "Tried to insert duplicate RsrcID entry (" << resourceID << ", " << name.c_str() << ") into InstanceKQTable");
+    if (!m_names.emplace(name, resId).second)
+        DBG_REPORT(kDWarn, "Tried to insert duplicate name entry (" << name.c_str() << ", " << resId << ") into InstanceKQTable");
+    if (!m_ids.emplace(resId, name).second)
+        DBG_REPORT(kDWarn, "Tried to insert duplicate RsrcID entry (" << resId << ", " << name.c_str() << ") into InstanceKQTable");
 }
 
 int32_t InstanceKQTable::FindByName(const std::string& name) const

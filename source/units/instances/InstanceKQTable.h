@@ -10,12 +10,12 @@ class LoadInstrumentSource;
 class InstanceKQTable {
 public:
     InstanceKQTable() = default;
-    InstanceKQTable(LoadInstrumentSource* source, const uint32_t* version) { Build(source, version); }
+    InstanceKQTable(LoadInstrumentSource* source, OrNull<const uint32_t*> version) { Build(source, version); }
 
     // From the owner's file; no version: the source is asked. What can't be read leaves the table as it is. Throws
     // std::bad_alloc.
-    void Build(LoadInstrumentSource* source, const uint32_t* version);
-    void Insert(const std::string& name, int32_t resourceID);  // an entry that is there already stays
+    void Build(LoadInstrumentSource* source, OrNull<const uint32_t*> version);
+    void Insert(const std::string& name, int32_t resId);  // an entry that is there already stays
 
     int32_t FindByName(const std::string& name) const;  // -1: none
     std::vector<std::string> GetNames() const;

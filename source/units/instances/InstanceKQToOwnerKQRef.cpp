@@ -10,7 +10,7 @@
 
 InstanceKQToOwnerKQRef::InstanceKQToOwnerKQRef(const LinkIdentity& owner, KQLinkObj* instance) : LinkRefKindTo(owner, instance), m_refer(instance) {}
 
-MgErr InstanceKQToOwnerKQRef::UnFlatten(JQDataReader* reader, LinkObj* refer, LoadState* load)
+MgErr InstanceKQToOwnerKQRef::UnFlatten(JQDataReader* reader, LinkObj* refer, OrNull<LoadState*> load)
 {
     BasicLinkSaveInfo record(kType);
     if (const MgErr err = record.UnFlatten(reader, refer->Identity()))
@@ -33,7 +33,7 @@ static void LoseInstance(Gexon* owner)
     owner->m_instances.numPatchedInstanceKQs = 0;
 }
 
-MgErr InstanceKQToOwnerKQRef::PatchCore(LinkObj* newRefee)
+MgErr InstanceKQToOwnerKQRef::PatchCore(OrNull<LinkObj*> newRefee)
 {
     if (const MgErr err = LinkRef::PatchCore(newRefee))
         return err;

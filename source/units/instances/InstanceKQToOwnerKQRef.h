@@ -10,7 +10,7 @@ class InstanceKQToOwnerKQRef final : public LinkRefKindTo<LinkRef, kOwnerRef, kA
 public:
     InstanceKQToOwnerKQRef(const LinkIdentity& owner, KQLinkObj* instance);
     // The owner follows from the instance's own name; what the record says is passed over.
-    static MgErr UnFlatten(JQDataReader* reader, LinkObj* refer, LoadState* load);
+    static MgErr UnFlatten(JQDataReader* reader, LinkObj* refer, OrNull<LoadState*> load);
 
     LinkObj* GetRefee() const override;
     bool PatchStatusBad() const override { return false; }
@@ -20,7 +20,7 @@ public:
     void UpdateNameCore(const LinkIdentity& newOwner, LinkObj::ReferAction action) override;
 
 protected:
-    MgErr PatchCore(LinkObj* newRefee) override;
+    MgErr PatchCore(OrNull<LinkObj*> newRefee) override;
     MgErr LoadRefeeInternal(LoadState*) override { return kNoErr; }  // an instance comes after its owner
 
 private:

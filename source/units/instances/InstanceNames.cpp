@@ -19,7 +19,7 @@ bool IsInstanceFormatName(const QualifiedName& name)
 
 bool IsEmbeddedInstanceIdentity(const LinkIdentity& identity) { return IsInstanceFormatName(identity.GetName()); }
 
-MgErr ComputeOwnerName(const QualifiedName& instance, QualifiedName* out)
+MgErr ComputeOwnerName(const QualifiedName& instance, OrNull<QualifiedName*> out)
 {
     if (!out)
         return kArgErr;
@@ -37,7 +37,7 @@ MgErr ComputeOwnerName(const QualifiedName& instance, QualifiedName* out)
     });
 }
 
-MgErr ComputeInstanceName(const QualifiedName& owner, const std::string& simpleName, QualifiedName* out)
+MgErr ComputeInstanceName(const QualifiedName& owner, const std::string& simpleName, OrNull<QualifiedName*> out)
 {
     if (!out)
         return kArgErr;
@@ -153,7 +153,7 @@ static int32_t ParseDecimalField(std::string_view field)
     return number;
 }
 
-bool ParseUniqueInstanceName(const std::string& text, std::string* name, int32_t* number)
+bool ParseUniqueInstanceName(const std::string& text, OrNull<std::string*> name, OrNull<int32_t*> number)
 {
     if (text.size() < kUniqueHead || strncasecmp(text.c_str(), kInstanceKQNameUnique, kUniqueWord))
         return false;

@@ -14,8 +14,8 @@ bool IsInstanceFormatName(const QualifiedName& name);
 bool IsEmbeddedInstanceIdentity(const LinkIdentity& identity);
 
 // *out may be the name itself. kArgErr: null; kFailureErr: not a name of an instance.
-[[nodiscard]] MgErr ComputeOwnerName(const QualifiedName& instance, QualifiedName* out);
-[[nodiscard]] MgErr ComputeInstanceName(const QualifiedName& owner, const std::string& simpleName, QualifiedName* out);
+[[nodiscard]] MgErr ComputeOwnerName(const QualifiedName& instance, OrNull<QualifiedName*> out);
+[[nodiscard]] MgErr ComputeInstanceName(const QualifiedName& owner, const std::string& simpleName, OrNull<QualifiedName*> out);
 // The empty identity after an error. An instance without a path has no owner that could be found.
 LinkIdentity ComputeOwnerIdentity(const LinkIdentity& instance);
 LinkIdentity ComputeInstanceIdentity(const LinkIdentity& owner, const std::string& simpleName);  // cut at 255 bytes
@@ -29,7 +29,7 @@ bool IsEmbeddedKQInSource(int32_t refnum, ConstPStr name, bool inArchive);
 // The name that older files give an instance: "Instance", its number, and another name in one text. A name is cut at 228
 // bytes. Reading answers false for other texts; its outputs may be null.
 std::string MakeUniqueInstanceName(std::string name, int32_t number);
-bool ParseUniqueInstanceName(const std::string& text, std::string* name, int32_t* number);
+bool ParseUniqueInstanceName(const std::string& text, OrNull<std::string*> name, OrNull<int32_t*> number);
 
 // The units that are stored in an owner's file and loaded now, in no particular order.
 class OwnedInstanceKQsIterator {

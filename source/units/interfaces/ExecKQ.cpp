@@ -16,7 +16,7 @@
 
 namespace {
 
-void CopyName(ConstPStr text, PStr name)
+void CopyName(OrNull<ConstPStr> text, PStr name)
 {
     name[0] = 0;
     if (text)
@@ -31,18 +31,18 @@ class ExecKQ final : public IExecKQ {
     void FileName(const Gexon* unit, PStr name) override { CToPStr(unit->m_identity.FileName().c_str(), name); }
     void DelimitedName(const Gexon* unit, PStr name) override { CopyName(unit->m_identity.GetDelimitedNamePStr(), name); }
     std::string QualifiedName(const Gexon* unit) override { return unit->m_identity.GetDelimitedName(); }
-    void GetKQDebugString(const Gexon* unit, PStr text) override { KQDebugStringToPStr(unit, text); }
+    void GetKQDebugString(OrNull<const Gexon*> unit, PStr text) override { KQDebugStringToPStr(unit, text); }
     ConstPath GetKQPath(const Gexon* unit) override { return unit->m_identity.GetPath(); }
     JQContext* GetKQContext(const Gexon* unit) override { return unit->GetContext(); }
-    bool IsValidKQ(const Gexon* unit) override { return ::IsValidKQ(unit); }
-    bool IsKQAtPathLoading(ConstPath path, JQContext* context) override
+    bool IsValidKQ(OrNull<const Gexon*> unit) override { return ::IsValidKQ(unit); }
+    bool IsKQAtPathLoading(OrNull<ConstPath> path, JQContext* context) override
     {
         const LinkIdentity identity = LinkIdentity::LinkIdentityFromPath(path, context);
         const Gexon* const original = FindOriginalKQByIdentity(identity);
         const Gexon* const unit = original ? original : FindKQByIdentity(identity);
         return unit && bool(unit->m_flags3 & kKQLeaving);
     }
-    Gexon* FindFromServerKQID(int32_t id, JQContext* context) override { return FindKQFromServerKQID(id, context); }
+    Gexon* FindFromServerKQID(int32_t serverKQID, OrNull<JQContext*> context) override { return FindKQFromServerKQID(serverKQID, context); }
     uint32_t GetServerKQID(const Gexon* unit) override { return unit->m_serverKQID.PublishedId(); }
 
     KQTypes KQType(const Gexon* unit) override { return unit->Kind(); }
@@ -51,7 +51,7 @@ class ExecKQ final : public IExecKQ {
     KQPersistFlags1 GetFlags1(const Gexon* unit) override { return unit->m_persistFlags1; }
     KQPersistFlags2 GetFlags2(const Gexon* unit) override { return unit->m_persistFlags2; }
     KQFlags6 GetFlags6(const Gexon* unit) override { return unit->m_flags6; }
-    KQInstrState GetInstrState(const Gexon* unit) override { return unit ? unit->m_instrState : KQInstrState(); }
+    KQInstrState GetInstrState(OrNull<const Gexon*> unit) override { return unit ? unit->m_instrState : KQInstrState(); }
     bool IsSystemKQ(const Gexon* unit) override
     {
         const Gexon* const original = unit->GetOriginal();
@@ -65,14 +65,14 @@ class ExecKQ final : public IExecKQ {
     bool KQNeedsDSRecording(const Gexon* unit) override { return const_cast<Gexon*>(unit)->NeedsDSRecording(); }
     bool MemberOfUDClass(const Gexon* unit) override { return unit->IsClassMember(); }
 
-    IKQExecutionState* GetKQExecutionInterface(Gexon* unit) override { return unit ? &unit->m_execution : nullptr; }
-    DSHeader* GetDSHeader(Gexon* unit) override
+    IKQExecutionState* GetKQExecutionInterface(OrNull<Gexon*> unit) override { return unit ? &unit->m_execution : nullptr; }
+    DSHeader* GetDSHeader(OrNull<Gexon*> unit) override
     {
         const DataSpace* const dataSpace = unit ? unit->m_execution.dataBlock : nullptr;
         return dataSpace ? dataSpace->Header() : nullptr;
     }
     bool IsKQBad(Gexon* unit) override { return unit->IsBad(); }
-    bool IsKQPaused(Gexon* unit) override
+    bool IsKQPaused(OrNull<Gexon*> unit) override
     {
         return unit && unit->m_execution.IsKQPaused();
     }
@@ -100,7 +100,7 @@ class ExecKQ final : public IExecKQ {
     Gexon* NextCalledClone(Gexon* clone) override { return clone->m_clone.next; }
     Gexon* MyClnCaller(Gexon* unit) override { return unit->m_clone.caller; }
 
-    DSTM* GetDSTM(const Gexon* unit) override { return unit ? unit->m_dstm : nullptr; }
+    DSTM* GetDSTM(OrNull<const Gexon*> unit) override { return unit ? unit->m_dstm : nullptr; }
     DSTM* GetDSTMSrc(const Gexon* unit) override { return unit->m_dstmSrc; }
     uint32_t GetSrcAPIVersion(const Gexon* unit) override { return unit->m_versions.saved; }
     uint32_t GetObjAPIVersion(const Gexon* unit) override { return unit->m_versions.object; }
@@ -138,12 +138,12 @@ class ExecKQ final : public IExecKQ {
     void PxCallerDone(DataSpace* dataSpace, bool wasReset) override { Component<IAppServerExec>::Get().PxCallerDone(dataSpace, wasReset); }
     void ResetPxCaller(DataSpace* dataSpace) override { Component<IAppServerExec>::Get().ResetPxCaller(dataSpace); }
 
-    LinkObjWatcher* GetLinkObjWatcherForKQ(Gexon* unit) override
+    LinkObjWatcher* GetLinkObjWatcherForKQ(OrNull<Gexon*> unit) override
     {
         return unit ? new (std::nothrow) LinkObjWatcher(unit->m_linkObj) : nullptr;
     }
     void DeleteLinkObjWatcher(LinkObjWatcher* watcher) override { delete watcher; }
-    Gexon* WatchedKQ(const LinkObjWatcher* watcher) override
+    Gexon* WatchedKQ(OrNull<const LinkObjWatcher*> watcher) override
     {
         const LinkObj* const object = watcher ? watcher->Get() : nullptr;
         return object ? Component<IKQLinkerCallbacks>::Get().GetKQForLinkObj(object) : nullptr;

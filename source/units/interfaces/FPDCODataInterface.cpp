@@ -35,7 +35,7 @@ MgErr FPDCOData::MakeData()
     return kNoErr;
 }
 
-MgErr FPDCOData::Init(const TDR& type, const void* operate, const void* defaultData, JQContext* context)
+MgErr FPDCOData::Init(const TDR& type, OrNull<const void*> operate, OrNull<const void*> defaultData, OrNull<JQContext*> context)
 {
     return CodeOf([&] {
         m_type = type;
@@ -51,7 +51,7 @@ MgErr FPDCOData::Init(const TDR& type, const void* operate, const void* defaultD
     });
 }
 
-FPDCODataInterface::FPDCODataInterface(const FPDCODataInterface& source, JQContext* context, Gexon* owner) : m_inSync(source.m_inSync)
+FPDCODataInterface::FPDCODataInterface(const FPDCODataInterface& source, OrNull<JQContext*> context, Gexon* owner) : m_inSync(source.m_inSync)
 {
     for (FPDCOData* original : source.m_data) {
         m_data.push_back(original ? new FPDCOData(owner) : nullptr);

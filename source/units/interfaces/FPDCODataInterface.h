@@ -15,7 +15,7 @@ public:
     FPDCOData& operator=(const FPDCOData&) = delete;
 
     // Sources are data of that type. A context makes the type one of that context.
-    [[nodiscard]] MgErr Init(const TDR& type, const void* operate, const void* defaultData, JQContext* context);
+    [[nodiscard]] MgErr Init(const TDR& type, OrNull<const void*> operate, OrNull<const void*> defaultData, OrNull<JQContext*> context);
 
     void* Operate() const { return m_operate; }
     void* Default() const { return m_default; }
@@ -39,7 +39,7 @@ class FPDCODataInterface {
 public:
     FPDCODataInterface() = default;
     // For a clone: copies of the records, in the clone's context if one is given. Throws.
-    FPDCODataInterface(const FPDCODataInterface& source, JQContext* context, Gexon* owner);
+    FPDCODataInterface(const FPDCODataInterface& source, OrNull<JQContext*> context, Gexon* owner);
     FPDCODataInterface& operator=(const FPDCODataInterface&) = delete;
 
     // One record for each panel object of the data space. The first error; later slots are null then.

@@ -7,7 +7,7 @@
 #include "units/instances/InstanceNames.h"
 #include "units/KQImports.h"
 
-void KQDebugStringToPStr(const Gexon* unit, PStr text)
+void KQDebugStringToPStr(OrNull<const Gexon*> unit, PStr text)
 {
     DebugStream stream("", 0, "", kDPrintf);
     CToPStr((stream << unit).Text(), text);
@@ -17,7 +17,7 @@ namespace {
 
 class GexonInterface final : public IGexon {
     JQContext* GetContext(const Gexon* unit) override { return unit->GetContext(); }
-    IKQExecutionState* GetExecutionInterface(Gexon* unit) override { return unit ? &unit->m_execution : nullptr; }
+    IKQExecutionState* GetExecutionInterface(OrNull<Gexon*> unit) override { return unit ? &unit->m_execution : nullptr; }
     uint32_t GetKQExecState(const Gexon* unit) override { return unit->m_execution.GetKQExecState(); }
     int16_t GetReservedCount(const Gexon* unit) override
     {
@@ -37,7 +37,7 @@ class GexonInterface final : public IGexon {
         if (text)
             PStrCpy(name, text);
     }
-    void GetKQDebugString(const Gexon* unit, PStr text) override { KQDebugStringToPStr(unit, text); }
+    void GetKQDebugString(OrNull<const Gexon*> unit, PStr text) override { KQDebugStringToPStr(unit, text); }
     Gexon* GetDataSpaceKQ(DataSpace* dataSpace) override { return dataSpace->Header()->unit; }
 
     Gexon* GetNextInstrument(const Gexon* unit) override { return unit->m_testSet.next; }
@@ -54,7 +54,7 @@ class GexonInterface final : public IGexon {
         return name.GetNumParts() == 1 && ParseUniqueInstanceName(name.GetPart(0), nullptr, nullptr) &&
                ::IsEmbeddedInstanceIdentity(candidate) && ComputeInstanceIdentity(refer, name.GetPart(0)) == candidate;
     }
-    void PhasedCloseDisconnectResetAndRemove(Gexon* unit, int32_t request) override
+    void PhasedCloseDisconnectResetAndRemove(Gexon* unit, UnitRemoval request) override
     {
         unit->PhasedCloseDisconnectResetAndRemove(request);
     }

@@ -5,4 +5,4 @@
 IGexon* GetGexonInterface();
 
 // [KQ "name" (0x...)], without any allocation.
-void KQDebugStringToPStr(const Gexon* unit, PStr text);
+void KQDebugStringToPStr(OrNull<const Gexon*> unit, PStr text);

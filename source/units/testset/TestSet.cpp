@@ -66,7 +66,7 @@ static Gexon* LastCalleeInSet(Gexon* unit)
     return last;
 }
 
-static void LinkBehind(Gexon* unit, Gexon* member)  // null: in front of all
+static void LinkBehind(Gexon* unit, OrNull<Gexon*> member)  // null: in front of all
 {
     JQContext* context = unit->GetContext();
     Gexon* next = member ? member->m_testSet.next : context->FirstKQ();
@@ -168,13 +168,13 @@ template <class Test> static bool AnyLoadedKQ(Test test)
     return false;
 }
 
-bool IsValidKQ(const Gexon* unit)
+bool IsValidKQ(OrNull<const Gexon*> unit)
 {
     const auto isMember = [=](const Gexon* member) { return member == unit; };  // most are, and this takes little for each
     return unit && (AnyLoadedKQ(isMember) || AnyLoadedKQ([=](const Gexon* member) { return IsProbeUnitOf(member, unit); }));
 }
 
-bool IsLiveDataSpace(const DataSpace* dataSpace)
+bool IsLiveDataSpace(OrNull<const DataSpace*> dataSpace)
 {
     return dataSpace && AnyLoadedKQ([=](const Gexon* member) { return IsInChain(dataSpace, member->m_execution.dataBlock); });
 }

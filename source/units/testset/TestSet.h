@@ -8,7 +8,7 @@ void AddKQToTestSet(Gexon* unit);
 bool RemoveKQFromTestSet(Gexon* unit);  // false: it was in none
 
 // Whether any context has such a unit; any pointer may be asked about.
-bool IsValidKQ(const Gexon* unit);
-bool IsLiveDataSpace(const DataSpace* dataSpace);  // the same for data spaces
+bool IsValidKQ(OrNull<const Gexon*> unit);
+bool IsLiveDataSpace(OrNull<const DataSpace*> dataSpace);  // the same for data spaces
 Gexon* FindKQByName(const std::string& name);  // of one part, in the main context; null: none
 bool KQOwnsDataSpace(const Gexon* unit, const DSHeader* header);

@@ -12,7 +12,7 @@
 #include "units/KQImports.h"
 #include "units/testset/TestSet.h"
 
-template <class Visit> static void ForEachContext(JQContext* context, Visit visit)  // null: all
+template <class Visit> static void ForEachContext(OrNull<JQContext*> context, Visit visit)  // null: all
 {
     if (context)
         return visit(context);
@@ -29,7 +29,7 @@ static void PurgeUnitsOf(JQContext* context)
     }
 }
 
-void PurgeTestSet_DEPRECATED(JQContext* context)
+void PurgeTestSet_DEPRECATED(OrNull<JQContext*> context)
 {
     static bool isNested = false;
     const bool wasNested = std::exchange(isNested, true);
@@ -94,7 +94,7 @@ static void CloseWhatStayed()
     (void)Component<ILinker>::Get().CloseAllLinkObjs(nullptr, {});  // the units go anyway
 }
 
-MgErr CleanUpTestSet(Bool32 quitting, Bool32 direct, JQContext* context, bool shutDownServer)
+MgErr CleanUpTestSet(Bool32 quitting, Bool32 direct, OrNull<JQContext*> context, bool shutDownServer)
 {
     if (shutDownServer)
         Component<IAppServerExec>::Get().AppServerShutDown(context);
@@ -113,11 +113,11 @@ MgErr CleanUpTestSet(Bool32 quitting, Bool32 direct, JQContext* context, bool sh
 namespace {
 
 class KQStuffInterface final : public IKQStuff {
-    MgErr CleanUpTestSet(Bool32 quitting, Bool32 direct, JQContext* context) override
+    MgErr CleanUpTestSet(Bool32 quitting, Bool32 direct, OrNull<JQContext*> context) override
     {
         return ::CleanUpTestSet(quitting, direct, context, true);
     }
-    void PurgeTestSet(JQContext* context) override { PurgeTestSet_DEPRECATED(context); }
+    void PurgeTestSet(OrNull<JQContext*> context) override { PurgeTestSet_DEPRECATED(context); }
     bool AvoidLaunchingStartupApp() override
     {
         return !ReadSetting("RTTarget.LaunchAppAtBoot") || NoAppEnabled();

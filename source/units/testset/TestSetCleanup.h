@@ -3,11 +3,11 @@
 #include "context/ContextImports.h"
 
 // The units that nobody holds.
-void PurgeTestSet_DEPRECATED(JQContext* context);
+void PurgeTestSet_DEPRECATED(OrNull<JQContext*> context);
 void PostPurgeTSEvt();  // the same for all, soon. Any thread
 
 // Every unit, whoever holds it. kArgErr: the linker refused, and they stay.
-MgErr CleanUpTestSet(Bool32 quitting, Bool32 direct, JQContext* context, bool shutDownServer);
+MgErr CleanUpTestSet(Bool32 quitting, Bool32 direct, OrNull<JQContext*> context, bool shutDownServer);
 
 // The component behind IKQStuff.
 IKQStuff* GetKQStuffInterface();

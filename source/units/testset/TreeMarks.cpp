@@ -9,7 +9,7 @@
 
 // -- Link objects
 
-static bool GetsMark(const Gexon* unit) { return !unit || !(unit->HasInstanceOwner() || unit->IsClone()); }
+static bool GetsMark(OrNull<const Gexon*> unit) { return !unit || !(unit->HasInstanceOwner() || unit->IsClone()); }
 
 int32_t MarkTreeMembers(Gexon* unit, const TreeMarking& marking)
 {

@@ -1,4 +1,5 @@
 #include "variables/addresses/URL.h"
+#include "core/Types.h"
 #include "hyx/osdep/Compare.h"
 #include "hyx/osdep/LocalHost.h"
 #include "variables/addresses/CharacterSet.h"
@@ -112,7 +113,7 @@ static std::unique_ptr<URL> MakeOfScheme(WideView scheme)
 }
 
 // Takes the text away.
-static std::unique_ptr<URL> TakeURL(WString& text, JQStatus& status, const char16_t* defaultScheme)
+static std::unique_ptr<URL> TakeURL(WString& text, JQStatus& status, OrNull<const char16_t*> defaultScheme)
 {
     if (status.failed())
         return nullptr;
@@ -135,23 +136,24 @@ static std::unique_ptr<URL> TakeURL(WString& text, JQStatus& status, const char1
     return status.failed() ? nullptr : std::move(url);
 }
 
-std::unique_ptr<URL> createURL(const WString& text, JQStatus& status, const char16_t* defaultScheme)
+std::unique_ptr<URL> createURL(const WString& text, JQStatus& status, OrNull<const char16_t*> defaultScheme)
 {
     WString copy(text);
     return TakeURL(copy, status, defaultScheme);
 }
 
-std::unique_ptr<URL> createURL(const std::string& text, JQStatus& status, const char* defaultScheme)
+std::unique_ptr<URL> createURL(const std::string& text, JQStatus& status, OrNull<const char*> defaultScheme)
 {
     WString wide(text.data(), text.size());
     return TakeURL(wide, status, defaultScheme ? WString(defaultScheme).c_str() : nullptr);
 }
 
-std::unique_ptr<URL> buildURL(const WString& scheme, const WString& host, const WString& port, const std::vector<WString>& segments, JQStatus& status)
+std::unique_ptr<URL> buildURL(const WString& schemeOrNone, const WString& hostOrNone, const WString& portOrNone, const std::vector<WString>& segments,
+                              JQStatus& status)
 {
-    std::string text = scheme.empty() ? "" : URLEscape(scheme) + ':';
-    if (!host.empty() || !port.empty())
-        text += "//" + (host.empty() ? "localhost" : URLEscape(host)) + (port.empty() ? "" : ':' + URLEscape(port));
+    std::string text = schemeOrNone.empty() ? "" : URLEscape(schemeOrNone) + ':';
+    if (!hostOrNone.empty() || !portOrNone.empty())
+        text += "//" + (hostOrNone.empty() ? "localhost" : URLEscape(hostOrNone)) + (portOrNone.empty() ? "" : ':' + URLEscape(portOrNone));
     for (const WString& segment : segments)
         text += '/' + URLEscape(segment);
     return createURL(text, status);
@@ -166,7 +168,7 @@ std::unique_ptr<URL> WSQ_URL::clone() const { return std::make_unique<WSQ_URL>(*
 std::unique_ptr<URL> NetworkURL::clone() const { return std::make_unique<NetworkURL>(*this); }
 std::unique_ptr<URL> IO_URL::clone() const { return std::make_unique<IO_URL>(*this); }
 
-std::unique_ptr<URL> URL::cloneWithNewScheme(const char16_t* scheme, JQStatus& status) const
+std::unique_ptr<URL> URL::cloneWithNewScheme(OrNull<const char16_t*> scheme, JQStatus& status) const
 {
     return scheme ? createURL(WString(scheme) + WString(u":") + Whole(Part(m_rest)), status) : nullptr;
 }

@@ -2,6 +2,7 @@
 // and a port, and the way to the variable. Texts are UTF-16 and may have any character as "%" and two digits. Comparisons
 // ignore case. An address isn't changed once others know it, and may then be read by any thread.
 #pragma once
+#include "core/Types.h"
 #include "hyx/KavloURL.h"
 #include "variables/JQStatus.h"
 #include <atomic>
@@ -25,7 +26,7 @@ public:
     virtual ~URL() = default;
     virtual std::unique_ptr<URL> clone() const;
     // Null on a failed status, and whenever createURL would fail.
-    virtual std::unique_ptr<URL> cloneWithNewScheme(const char16_t* scheme, JQStatus& status) const;
+    virtual std::unique_ptr<URL> cloneWithNewScheme(OrNull<const char16_t*> scheme, JQStatus& status) const;
     virtual std::unique_ptr<URL> cloneWithNewHost(const hyx::WString& host, JQStatus& status) const;
     virtual std::unique_ptr<URL> parent() const;  // null without a path
     std::unique_ptr<URL> withoutPath() const;     // of the host only
@@ -145,9 +146,9 @@ public:
 };
 
 // Null with a failed status. The scheme says which class it is; a text without one gets the default, which may be null.
-std::unique_ptr<URL> createURL(const hyx::WString& text, JQStatus& status, const char16_t* defaultScheme = nullptr);
-std::unique_ptr<URL> createURL(const std::string& text, JQStatus& status, const char* defaultScheme = nullptr);
-std::unique_ptr<URL> buildURL(const hyx::WString& scheme, const hyx::WString& host, const hyx::WString& port,
+std::unique_ptr<URL> createURL(const hyx::WString& text, JQStatus& status, OrNull<const char16_t*> defaultScheme = nullptr);
+std::unique_ptr<URL> createURL(const std::string& text, JQStatus& status, OrNull<const char*> defaultScheme = nullptr);
+std::unique_ptr<URL> buildURL(const hyx::WString& schemeOrNone, const hyx::WString& hostOrNone, const hyx::WString& portOrNone,
                               const std::vector<hyx::WString>& segments, JQStatus& status);
 std::unique_ptr<URL> createURLFromKavlo(const hyx::KavloURL& address, JQStatus& status, const char16_t* scheme);
 std::unique_ptr<URL> createURLFromKavloText(const std::string& text, JQStatus& status, const char16_t* scheme);  // exception::SyntaxError

@@ -83,12 +83,12 @@ uint32_t CFqJqAsyncSocketImp::Release()
 }
 
 // The callback may disconnect the socket, or release it.
-template <class Call> int32_t CFqJqAsyncSocketImp::Tell(uint32_t connection, Call call)
+template <class Call> int32_t CFqJqAsyncSocketImp::Tell(uint32_t conn, Call call)
 {
     IFQAsyncSocketCallback* callback = nullptr;
     {
         const std::lock_guard hold(m_lock);
-        if (connection != m_connection || !m_callback)
+        if (conn != m_connection || !m_callback)
             return 0;
         (callback = m_callback)->AddRef();
     }
@@ -99,7 +99,7 @@ template <class Call> int32_t CFqJqAsyncSocketImp::Tell(uint32_t connection, Cal
 
 // -- Connecting
 
-int32_t CFqJqAsyncSocketImp::Connect(IFQAsyncSocketCallback* callback, const IFQStr* address, const IFQStr*, int32_t timeoutMs)
+int32_t CFqJqAsyncSocketImp::Connect(OrNull<IFQAsyncSocketCallback*> callback, OrNull<const IFQStr*> address, const IFQStr*, int32_t timeoutMs)
 {
     (void)Disconnect();
     if (!callback || !address)
@@ -248,67 +248,67 @@ static void HasReadProc(NCEvt* event, uint32_t connection)
     PostNews(event->refcon, connection, CFqJqAsyncSocketImp::kDataNews, event->err);
 }
 
-void CFqJqAsyncSocketImp::HasRead(uint32_t connection, int32_t count)
+void CFqJqAsyncSocketImp::HasRead(uint32_t conn, int32_t count)
 {
     const std::lock_guard hold(m_lock);
-    if (connection != m_connection)
+    if (conn != m_connection)
         return;
     m_waitsForData = false;
     m_held = count;
 }
 
-void CFqJqAsyncSocketImp::StartWaitForData(uint32_t connection)
+void CFqJqAsyncSocketImp::StartWaitForData(uint32_t conn)
 {
     MgErr err = kNoErr;
     {
         const std::lock_guard hold(m_lock);
-        if (connection != m_connection)
+        if (conn != m_connection)
             return;
         if (m_waitsForData)
             DBG_REPORT(kDWarn, "Start waiting for data at unexpected state\n");
         m_waitsForData = true;
         m_held = m_taken = 0;
         int32_t count = sizeof m_buffer;
-        err = NCReadTimed(connection, m_buffer, &count, -1, HasReadProc, m_cookie, kReadSome);
+        err = NCReadTimed(conn, m_buffer, &count, -1, HasReadProc, m_cookie, kReadSome);
         if (err == kInProgressErr)
             return;
         m_waitsForData = false;
         m_held = err ? 0 : count;
     }
-    PostNews(m_cookie, connection, err && err != kConnClosedErr ? kBrokenNews : kDataNews, err);
+    PostNews(m_cookie, conn, err && err != kConnClosedErr ? kBrokenNews : kDataNews, err);
 }
 
-void CFqJqAsyncSocketImp::Hear(uint32_t connection, News news, MgErr err)
+void CFqJqAsyncSocketImp::Hear(uint32_t conn, News news, MgErr err)
 {
-    m_calls->Add([cookie = m_cookie, connection, news, err] {
+    m_calls->Add([cookie = m_cookie, conn, news, err] {
         if (const SocketUse socket(cookie); socket)
-            socket->HearInTurn(connection, news, err);
+            socket->HearInTurn(conn, news, err);
     });
 }
 
-void CFqJqAsyncSocketImp::HearInTurn(uint32_t connection, News news, MgErr err)
+void CFqJqAsyncSocketImp::HearInTurn(uint32_t conn, News news, MgErr err)
 {
     const int32_t result = MgErrToFeedlinkHResult(err);
     if (news == kConnectedNews)
         m_status = result;
     const bool isClosed = news == kDataNews && err == kConnClosedErr;
-    (void)Tell(connection, [&](IFQAsyncSocketCallback* callback) {
+    (void)Tell(conn, [&](IFQAsyncSocketCallback* callback) {
         return isClosed ? callback->OnClosed(result) : news == kConnectedNews ? callback->OnConnected(result) : callback->OnDataAvailable(result);
     });
     if (!isClosed && news != kDemonstrationNews && (news == kDataNews || !err))  // who is told of a broken connection disconnects
-        StartWaitForData(connection);
+        StartWaitForData(conn);
 }
 
-int32_t CFqJqAsyncSocketImp::Read(void* buffer, int32_t length, int32_t* count)
+int32_t CFqJqAsyncSocketImp::Read(void* buffer, int32_t size, int32_t* count)
 {
     const std::lock_guard hold(m_lock);
     *count = 0;
-    if (m_waitsForData || !m_connection || length <= 0)
+    if (m_waitsForData || !m_connection || size <= 0)
         return 0;
-    const int32_t held = std::min(length, m_held - m_taken);
+    const int32_t held = std::min(size, m_held - m_taken);
     std::memcpy(buffer, m_buffer + m_taken, size_t(held));
     m_taken += held;
-    int32_t more = length - held;
+    int32_t more = size - held;
     if (more)
         (void)NCReadTimed(m_connection, static_cast<uint8_t*>(buffer) + held, &more, 0, nullptr, 0, kReadSome);  // the next wait hears of errors
     *count = held + more;
@@ -340,7 +340,7 @@ static MgErr WriteAll(uint32_t connection, const void* data, int32_t length, int
     return err;
 }
 
-int32_t CFqJqAsyncSocketImp::Write(const void* data, int32_t length, int32_t timeoutMs)
+int32_t CFqJqAsyncSocketImp::Write(const void* data, int32_t size, int32_t timeoutMs)
 {
     (void)AddRef();
     uint32_t connection = 0;
@@ -348,10 +348,10 @@ int32_t CFqJqAsyncSocketImp::Write(const void* data, int32_t length, int32_t tim
         const std::lock_guard hold(m_lock);
         connection = m_connection;
     }
-    MgErr err = WriteAll(connection, data, length, timeoutMs);
+    MgErr err = WriteAll(connection, data, size, timeoutMs);
     while (err == kConnBusyErr && timeoutMs == -1) {
         ServeThread();
-        err = WriteAll(connection, data, length, timeoutMs);
+        err = WriteAll(connection, data, size, timeoutMs);
     }
     const int32_t result = m_status = MgErrToFeedlinkHResult(err);
     if (m_references < 2)

@@ -5,6 +5,7 @@
 #include "core/signals/Occurrence.h"
 #include "core/threads/Lock.h"
 #include "text/strings/InterfaceString.h"
+#include "variables/feeds/FeedModule.h"
 #include "variables/feeds/ModuleCalls.h"
 #include <atomic>
 #include <string>
@@ -12,11 +13,11 @@
 // Results are those of the module: MgErrToFeedlinkHResult.
 class IFQAsyncSocketCallback : public IUnknown {
 public:
-    virtual int32_t OnConnected(int32_t result) = 0;
+    virtual int32_t OnConnected(FeedResult result) = 0;
     virtual int32_t Reserved4() = 0;
-    virtual int32_t OnDataAvailable(int32_t result) = 0;  // it reads now, or the data are gone
-    virtual int32_t OnWriteFinished(int32_t result) = 0;  // inside of Write
-    virtual int32_t OnClosed(int32_t result) = 0;
+    virtual int32_t OnDataAvailable(FeedResult result) = 0;  // it reads now, or the data are gone
+    virtual int32_t OnWriteFinished(FeedResult result) = 0;  // inside of Write
+    virtual int32_t OnClosed(FeedResult result) = 0;
 
 protected:
     ~IFQAsyncSocketCallback() = default;
@@ -25,14 +26,14 @@ protected:
 // The module knows the order of these.
 class IFQAsyncSocket : public IUnknown {
 public:
-    virtual int32_t Connect(IFQAsyncSocketCallback* callback, const IFQStr* address, const IFQStr* source, int32_t timeoutMs) = 0;
+    virtual int32_t Connect(OrNull<IFQAsyncSocketCallback*> callback, OrNull<const IFQStr*> address, const IFQStr* source, int32_t timeoutMs) = 0;
     virtual int32_t GetActualSrcAddr(IFQStr* address) = 0;
     virtual int32_t GetSrcAddr(IFQStr* address) = 0;
     virtual int32_t GetDstAddr(IFQStr* address) = 0;
     virtual int32_t Listen(IFQAsyncSocketCallback* callback, const IFQStr* address) = 0;
     virtual int32_t Disconnect() = 0;
-    virtual int32_t Read(void* buffer, int32_t length, int32_t* count) = 0;  // what there is
-    virtual int32_t Write(const void* data, int32_t length, int32_t timeoutMs) = 0;
+    virtual int32_t Read(void* buffer, int32_t size, int32_t* count) = 0;  // what there is
+    virtual int32_t Write(const void* data, int32_t size, int32_t timeoutMs) = 0;
     virtual int32_t GetStatus() = 0;
     virtual ~IFQAsyncSocket() = default;
     virtual int32_t SetStatus(int32_t status) = 0;
@@ -45,37 +46,37 @@ class CFqJqAsyncSocketImp final : public IFQAsyncSocket {
 public:
     static CFqJqAsyncSocketImp* New();  // null: no memory
 
-    int32_t QueryInterface(const _GUID&, void**) override { return kFailedResult; }
+    int32_t QueryInterface(const _GUID& id, OrNull<void**> object) override { return kFailedResult; }
     uint32_t AddRef() override { return ++m_references; }
     uint32_t Release() override;  // the last one closes it
-    int32_t Connect(IFQAsyncSocketCallback* callback, const IFQStr* address, const IFQStr* source, int32_t timeoutMs) override;
+    int32_t Connect(OrNull<IFQAsyncSocketCallback*> callback, OrNull<const IFQStr*> address, const IFQStr* source, int32_t timeoutMs) override;
     int32_t GetActualSrcAddr(IFQStr*) override { return kNotImplementedResult; }
     int32_t GetSrcAddr(IFQStr*) override { return kNotImplementedResult; }
     int32_t GetDstAddr(IFQStr* address) override;
     int32_t Listen(IFQAsyncSocketCallback*, const IFQStr*) override { return kNotImplementedResult; }
     int32_t Disconnect() override;
-    int32_t Read(void* buffer, int32_t length, int32_t* count) override;
-    int32_t Write(const void* data, int32_t length, int32_t timeoutMs) override;
+    int32_t Read(void* buffer, int32_t size, int32_t* count) override;
+    int32_t Write(const void* data, int32_t size, int32_t timeoutMs) override;
     int32_t GetStatus() override { return m_status; }
     int32_t SetStatus(int32_t status) override { return m_status = status, 0; }
 
     enum News : uint32_t { kConnectedNews, kDataNews, kBrokenNews, kDemonstrationNews };  // broken: there is no use in waiting for data
     // On the main loop
-    void Hear(uint32_t connection, News news, MgErr err);
+    void Hear(uint32_t conn, News news, MgErr err);
     void WaitForDemonstration();
-    void HasRead(uint32_t connection, int32_t count);  // on any thread
+    void HasRead(uint32_t conn, int32_t count);  // on any thread
 
 private:
     CFqJqAsyncSocketImp() : m_calls(ModuleCalls::New(ModuleCalls::kOften)) {}
     ~CFqJqAsyncSocketImp() override = default;
-    void HearInTurn(uint32_t connection, News news, MgErr err);
+    void HearInTurn(uint32_t conn, News news, MgErr err);
     friend class SocketUse;
 
-    template <class Call> int32_t Tell(uint32_t connection, Call call);  // 0 without a callback
+    template <class Call> int32_t Tell(uint32_t conn, Call call);  // 0 without a callback
     int32_t ConnectTo(const std::string& address, int32_t timeoutMs);
     int32_t ShowDemonstration();
     void EndDemonstration();
-    void StartWaitForData(uint32_t connection);
+    void StartWaitForData(uint32_t conn);
 
     std::atomic<uint32_t> m_references = 1;
     std::atomic<int32_t> m_status = -1;

@@ -20,7 +20,7 @@
 constinit FeedTimes gFeedTimes;
 static constinit CookieJar<DiagramFL*> gFLCookieJar;
 
-FeedRef::FeedRef(DiagramFL* feed) : m_feed(feed)
+FeedRef::FeedRef(OrNull<DiagramFL*> feed) : m_feed(feed)
 {
     if (m_feed)
         m_feed->AddRef();
@@ -62,7 +62,7 @@ bool UninitDiagramFL()
     return true;
 }
 
-int32_t IsFeedlinkRefNum(JQContext*, int32_t refnum, int32_t) { return gFLCookieJar.IsValid() && gFLCookieJar.IsACookie(uint32_t(refnum)); }
+int32_t IsFeedlinkRefNum(OrNull<JQContext*>, int32_t refnum, int32_t) { return gFLCookieJar.IsValid() && gFLCookieJar.IsACookie(uint32_t(refnum)); }
 
 DiagramFL::DiagramFL() : m_calls(ModuleCalls::New(ModuleCalls::kSeldom)), m_buffer(CreateFeedlinkBuffer()) {}
 
@@ -144,7 +144,7 @@ FeedRef DiagramFL::Find(uint32_t refnum)
     return FeedRef(gFLCookieJar.IsValid() && !gFLCookieJar.GetCookieInfo(refnum, &feed) ? feed : nullptr);
 }
 
-FeedRef DiagramFL::FindOperation(uint32_t refnum, uint32_t operation)
+FeedRef DiagramFL::FindOperation(uint32_t refnum, FeedOperation operation)
 {
     FeedRef feed = Find(refnum);
     return feed && feed->m_operation == operation ? std::move(feed) : FeedRef();
@@ -162,7 +162,7 @@ FeedRef DiagramFL::TakeOut(uint32_t refnum)
 
 // -- Operations
 
-MgErr DiagramFL::Run(FeedLock& lock, Action action, DiagramFLParamBlock* block, const std::string* url)
+MgErr DiagramFL::Run(FeedLock& lock, Action action, DiagramFLParamBlock* block, OrNull<const std::string*> url)
 {
     const uint32_t operation = ++m_operation;
     m_action = action;
@@ -178,7 +178,7 @@ MgErr DiagramFL::Run(FeedLock& lock, Action action, DiagramFLParamBlock* block, 
     return err;
 }
 
-MgErr DiagramFL::Start(FeedLock& lock, const std::string* url)
+MgErr DiagramFL::Start(FeedLock& lock, OrNull<const std::string*> url)
 {
     if (m_action == kClose)
         return StartClose();
@@ -282,7 +282,7 @@ MgErr DiagramFL::StartConnect(int32_t timeoutMs)
     return postErr ? postErr : err;
 }
 
-void DiagramFL::LeaveToOthers(ModuleCall call, uint32_t refnum, uint32_t operation)
+void DiagramFL::LeaveToOthers(ModuleCall call, uint32_t refnum, FeedOperation operation)
 {
     FeedRef feed;
     {
@@ -301,9 +301,9 @@ void DiagramFL::LeaveToOthers(ModuleCall call, uint32_t refnum, uint32_t operati
 
 static constinit BeingClosed<std::string> gURLsBeingLeft;
 
-void DiagramFL::HandleStartConnect(uint32_t refnum, uint32_t operation) { LeaveToOthers(&DiagramFL::Connect, refnum, operation); }
+void DiagramFL::HandleStartConnect(uint32_t refnum, FeedOperation operation) { LeaveToOthers(&DiagramFL::Connect, refnum, operation); }
 
-void DiagramFL::Connect(FeedLock& lock, uint32_t operation)
+void DiagramFL::Connect(FeedLock& lock, FeedOperation operation)
 {
     const std::shared_ptr<const std::string> url = m_strippedURL;
     lock.Give();
@@ -327,7 +327,7 @@ void DiagramFL::Connect(FeedLock& lock, uint32_t operation)
         End(lock, err);
 }
 
-MgErr DiagramFL::PrepareConnection(FeedLock& lock, const std::string* url, Status* status)
+MgErr DiagramFL::PrepareConnection(FeedLock& lock, OrNull<const std::string*> url, Status* status)
 {
     if (url && *url != m_url) {
         ApplyURL(*url);
@@ -450,10 +450,10 @@ MgErr DiagramFL::SendValue(FeedLock& lock)
     return WaitFor(m_waitingFor, TimeLimit());
 }
 
-void DiagramFL::HandleWriteAndWakeup(uint32_t refnum, uint32_t operation) { LeaveToOthers(&DiagramFL::WriteAtLast, refnum, operation); }
+void DiagramFL::HandleWriteAndWakeup(uint32_t refnum, FeedOperation operation) { LeaveToOthers(&DiagramFL::WriteAtLast, refnum, operation); }
 
 // There is a connection.
-void DiagramFL::WriteAtLast(FeedLock& lock, uint32_t operation)
+void DiagramFL::WriteAtLast(FeedLock& lock, FeedOperation operation)
 {
     if (m_waitingFor != kConnection || std::exchange(m_isSending, true))
         return;
@@ -493,9 +493,9 @@ MgErr DiagramFL::StartClose()
     return err == kInProgressErr ? err : PostWork<HandleReleaseRefNum>({}, m_refnum);
 }
 
-void DiagramFL::HandleStartDisconnect(uint32_t refnum, uint32_t operation) { LeaveToOthers(&DiagramFL::AskToLeave, refnum, operation); }
+void DiagramFL::HandleStartDisconnect(uint32_t refnum, FeedOperation operation) { LeaveToOthers(&DiagramFL::AskToLeave, refnum, operation); }
 
-void DiagramFL::AskToLeave(FeedLock& lock, uint32_t operation)
+void DiagramFL::AskToLeave(FeedLock& lock, FeedOperation operation)
 {
     m_wasAskedToLeave = true;
     lock.Give();
@@ -589,7 +589,7 @@ void DiagramFL::DiagramFLCleanup(void* argument)
 
 // -- What the module says. These run inside of its client, which waits for them before it ends: they keep no reference.
 
-int32_t DiagramFL::OnDataUpdated(int32_t, const IFlexData* value)
+int32_t DiagramFL::OnDataUpdated(FeedContext, OrNull<const IFlexData*> value)
 {
     if (!IsLive())  // the engine may be ending without the module
         return 0;
@@ -607,7 +607,7 @@ int32_t DiagramFL::OnDataUpdated(int32_t, const IFlexData* value)
     return 0;
 }
 
-int32_t DiagramFL::OnStatusUpdated(int32_t context, int32_t status, int32_t code, const IFQStr* message)
+int32_t DiagramFL::OnStatusUpdated(FeedContext context, FeedStatus status, FeedResult code, OrNull<const IFQStr*> message)
 {
     std::string text;
     if (message && message->GetSize() > 0)
@@ -615,7 +615,7 @@ int32_t DiagramFL::OnStatusUpdated(int32_t context, int32_t status, int32_t code
     return OnStatusUpdated2(context, status, code, text.c_str());
 }
 
-int32_t DiagramFL::OnStatusUpdated2(int32_t, int32_t status, int32_t code, const char* message)
+int32_t DiagramFL::OnStatusUpdated2(FeedContext, FeedStatus status, FeedResult code, OrNull<const char*> message)
 {
     if (!IsLive())
         return 0;
@@ -640,7 +640,7 @@ int32_t DiagramFL::OnStatusUpdated2(int32_t, int32_t status, int32_t code, const
     return 0;
 }
 
-void DiagramFL::HearWhileConnecting(FeedLock& lock, int32_t status, int32_t code)
+void DiagramFL::HearWhileConnecting(FeedLock& lock, FeedStatus status, FeedResult code)
 {
     if (m_urlOfClient != m_strippedURL)
         return;  // it is about the one before
@@ -664,7 +664,7 @@ void DiagramFL::HearWhileConnecting(FeedLock& lock, int32_t status, int32_t code
     m_wait.SetTime(m_block->timeoutMs);
 }
 
-void DiagramFL::HearWhileReading(FeedLock& lock, int32_t status)
+void DiagramFL::HearWhileReading(FeedLock& lock, FeedStatus status)
 {
     if (status == kFLReconnecting) {
         ForgetValues();
@@ -682,7 +682,7 @@ static bool FindNumber(const char* message, const char* before, uint32_t* number
     return digits && std::from_chars(digits, digits + std::strlen(digits), *number).ec == std::errc();
 }
 
-void DiagramFL::HearWhileWriting(FeedLock& lock, int32_t status, int32_t code, const char* message)
+void DiagramFL::HearWhileWriting(FeedLock& lock, FeedStatus status, FeedResult code, const char* message)
 {
     static constexpr const char* kSteps[] = {"Write ack: ", "Write begin: ", "Write end: "};  // in the order of the states
     if (status == kFLError || (status == kFLUnconnected && m_waitingFor != kWriteAck))

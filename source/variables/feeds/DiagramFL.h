@@ -10,13 +10,15 @@
 #include "variables/feeds/FeedWaits.h"
 #include "variables/feeds/ModuleCalls.h"
 
+using FeedOperation = uint32_t;  // counts the operations of a feed: one that has another number by now is over
+
 class DiagramFL;
 
 // Keeps a feed. End it without the lock: the last one releases the module's client.
 class FeedRef {
 public:
     FeedRef() = default;
-    explicit FeedRef(DiagramFL* feed);  // one more reference
+    explicit FeedRef(OrNull<DiagramFL*> feed);  // one more reference
     FeedRef(const FeedRef& other) : FeedRef(other.m_feed) {}
     FeedRef(FeedRef&& other) noexcept : m_feed(std::exchange(other.m_feed, nullptr)) {}
     FeedRef& operator=(FeedRef&& other) noexcept
@@ -45,21 +47,21 @@ public:
 
     // An operation, on the clump's thread and under the lock; nothing else may be in progress. kInProgressErr: the clump waits, and the
     // block isn't its own any more. A URL that isn't the feed's is connected to first; opening needs one.
-    MgErr Run(FeedLock& lock, Action action, DiagramFLParamBlock* block, const std::string* url = nullptr);
+    MgErr Run(FeedLock& lock, Action action, DiagramFLParamBlock* block, OrNull<const std::string*> url = nullptr);
 
     // -- From the module
     uint32_t Release() override;
-    int32_t OnDataUpdated(int32_t context, const IFlexData* value) override;
-    int32_t OnStatusUpdated(int32_t context, int32_t status, int32_t code, const IFQStr* message) override;
-    virtual int32_t OnStatusUpdated2(int32_t context, int32_t status, int32_t code, const char* message);
+    int32_t OnDataUpdated(FeedContext context, OrNull<const IFlexData*> value) override;
+    int32_t OnStatusUpdated(FeedContext context, FeedStatus status, FeedResult code, OrNull<const IFQStr*> message) override;
+    virtual int32_t OnStatusUpdated2(FeedContext context, FeedStatus status, FeedResult code, OrNull<const char*> message);
 
     // -- On the main loop, without the lock
-    static void HandleStartConnect(uint32_t refnum, uint32_t operation);
-    static void HandleStartDisconnect(uint32_t refnum, uint32_t operation);
+    static void HandleStartConnect(uint32_t refnum, FeedOperation operation);
+    static void HandleStartDisconnect(uint32_t refnum, FeedOperation operation);
     static void HandleReleaseRefNum(uint32_t refnum);
     static void HandleReleaseAndWakeup(uint32_t refnum, MgErr result);
     static void HandleReleaseAfterTimeOut(uint32_t refnum);
-    static void HandleWriteAndWakeup(uint32_t refnum, uint32_t operation);
+    static void HandleWriteAndWakeup(uint32_t refnum, FeedOperation operation);
     static void DiagramFLCleanup(void* refnum);  // the program that opened it has ended
     static void DeleteDeafOnes();                // the module has ended
 
@@ -84,21 +86,21 @@ private:
     DiagramFL();
     ~DiagramFL() override;
     void BecomeDeaf();
-    static FeedRef FindOperation(uint32_t refnum, uint32_t operation);
+    static FeedRef FindOperation(uint32_t refnum, FeedOperation operation);
     static FeedRef TakeOut(uint32_t refnum);
     static void ReleaseAndWakeup(uint32_t refnum, MgErr result, bool timedOut);
     static void LeaveClient(FeedRef feed);
 
     // Calls of the module, made by another thread unless the operation is over by then.
     using ModuleCall = void (DiagramFL::*)(FeedLock& lock, uint32_t operation);
-    static void LeaveToOthers(ModuleCall call, uint32_t refnum, uint32_t operation);
-    void Connect(FeedLock& lock, uint32_t operation);
-    void AskToLeave(FeedLock& lock, uint32_t operation);
-    void WriteAtLast(FeedLock& lock, uint32_t operation);
+    static void LeaveToOthers(ModuleCall call, uint32_t refnum, FeedOperation operation);
+    void Connect(FeedLock& lock, FeedOperation operation);
+    void AskToLeave(FeedLock& lock, FeedOperation operation);
+    void WriteAtLast(FeedLock& lock, FeedOperation operation);
 
     bool IsLive() const;
     // The operation may have ended whenever the lock was given up: its number tells.
-    MgErr Start(FeedLock& lock, const std::string* url);
+    MgErr Start(FeedLock& lock, OrNull<const std::string*> url);
     MgErr StartClose();
     void End(FeedLock& lock, MgErr result, bool timedOut = false);
     MgErr WaitFor(WaitingFor what, int32_t timeoutMs);
@@ -110,7 +112,7 @@ private:
     void ApplyURL(const std::string& url);
     void ForgetValues();
     MgErr StartConnect(int32_t timeoutMs);
-    MgErr PrepareConnection(FeedLock& lock, const std::string* url, Status* status);
+    MgErr PrepareConnection(FeedLock& lock, OrNull<const std::string*> url, Status* status);
     MgErr DoRead(FeedLock& lock, const Status& status);
     MgErr DoWrite(FeedLock& lock, const Status& status);
     MgErr SendValue(FeedLock& lock);
@@ -118,9 +120,9 @@ private:
     void FinishRead(FeedLock& lock, bool timedOut);
     void EndDisconnect(FeedLock& lock, MgErr result, bool timedOut);
 
-    void HearWhileConnecting(FeedLock& lock, int32_t status, int32_t code);
-    void HearWhileReading(FeedLock& lock, int32_t status);
-    void HearWhileWriting(FeedLock& lock, int32_t status, int32_t code, const char* message);
+    void HearWhileConnecting(FeedLock& lock, FeedStatus status, FeedResult code);
+    void HearWhileReading(FeedLock& lock, FeedStatus status);
+    void HearWhileWriting(FeedLock& lock, FeedStatus status, FeedResult code, const char* message);
     void WriteIsOver(FeedLock& lock, MgErr result);
     void WriteTimeOut(FeedLock& lock);
 
@@ -160,4 +162,4 @@ extern constinit FeedTimes gFeedTimes;
 [[nodiscard]] MgErr InitDiagramFL();  // nothing stays after a failure
 // Ends all feeds. False: the module doesn't return from some call, and needs the rest of the engine until the process ends.
 bool UninitDiagramFL();
-int32_t IsFeedlinkRefNum(JQContext*, int32_t refnum, int32_t unused);
+int32_t IsFeedlinkRefNum(OrNull<JQContext*>, int32_t refnum, int32_t unused);

@@ -5,22 +5,27 @@
 #include "text/strings/InterfaceString.h"
 #include "types/core/variants/IFlexData.h"
 
+using FeedResult = int32_t;   // 0, or one of the module's result codes: MgErrToFeedlinkHResult
+using FeedStatus = int32_t;   // a YRFLStatus, or one that newer modules know
+using FeedAccess = uint32_t;  // of YRFLAccessModes, added up
+using FeedContext = int32_t;  // any number that SetCallback was given: it comes back with each call
+
 constexpr int32_t kNoClientResult = int32_t(0x800401F8);
 
 // The engine's errors travel as result codes of a facility of their own.
 int32_t MgErrToFeedlinkHResult(MgErr err);
-MgErr FeedlinkHResultToMgErr(int32_t result);
+MgErr FeedlinkHResultToMgErr(FeedResult result);
 
 enum YRFLStatus : int32_t { kFLUnconnected = 1, kFLConnected, kFLIdle, kFLError, kFLReconnecting };
-constexpr bool HasNoConnection(int32_t status) { return status == kFLUnconnected || status == kFLReconnecting; }
+constexpr bool HasNoConnection(FeedStatus status) { return status == kFLUnconnected || status == kFLReconnecting; }
 
 enum YRFLAccessModes : uint32_t { kFLRead = 0x2, kFLWrite = 0x4, kFLBuffered = 0x8 };
 
 // What the module calls, from any of its threads, perhaps under locks of its own.
 class IFeedlinkCallback : public IUnknown {
 public:
-    virtual int32_t OnDataUpdated(int32_t context, const IFlexData* value) = 0;
-    virtual int32_t OnStatusUpdated(int32_t context, int32_t status, int32_t code, const IFQStr* message) = 0;
+    virtual int32_t OnDataUpdated(FeedContext context, OrNull<const IFlexData*> value) = 0;
+    virtual int32_t OnStatusUpdated(FeedContext context, FeedStatus status, FeedResult code, OrNull<const IFQStr*> message) = 0;
     virtual int32_t GetUserSession(const IFQStr* name, const IFQStr* user, IUnknown** session) = 0;
     virtual ~IFeedlinkCallback() = default;
 };
@@ -28,15 +33,15 @@ public:
 // The module's end of one connection.
 class IFeedlinkClient : public IUnknown {
 public:
-    virtual int32_t SetCallback(int32_t context, IFeedlinkCallback* callback) = 0;
-    virtual int32_t ConnectTo(const IFQStr* url, uint32_t access, int32_t flags) = 0;
+    virtual int32_t SetCallback(FeedContext context, OrNull<IFeedlinkCallback*> callback) = 0;
+    virtual int32_t ConnectTo(const IFQStr* url, FeedAccess access, int32_t reserved) = 0;
     virtual int32_t Disconnect() = 0;
-    virtual int32_t Update(uint32_t access) = 0;
+    virtual int32_t Update(FeedAccess access) = 0;
     virtual int32_t GetFDTarget(IFlexData** target) = 0;
     virtual int32_t SetFDTarget(IFlexData* target) = 0;
     virtual int32_t SetFlexData(IFlexData* value) = 0;  // which the module may keep, and then counts
     virtual int32_t GetFlexData(IFlexData* value) = 0;
-    virtual int32_t GetLastStatus(int32_t* context, int32_t* status, int32_t* code, IFQStr* message) = 0;  // each may be null
+    virtual int32_t GetLastStatus(OrNull<int32_t*> context, OrNull<int32_t*> status, OrNull<int32_t*> code, OrNull<IFQStr*> message) = 0;  // each may be null
     virtual int32_t Reserved12() = 0;
     virtual int32_t Reserved13() = 0;
     virtual int32_t GetActualURL(IFQStr* url) = 0;

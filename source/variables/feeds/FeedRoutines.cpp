@@ -12,7 +12,7 @@ static MgErr Answer(DiagramFLParamBlock* block, MgErr err)
     return block->result = err;
 }
 
-static std::string TextOf(LStrHandle text) { return {reinterpret_cast<const char*>(LHStrBuf(text)), size_t(LHStrLen(text))}; }
+static std::string TextOf(OrNull<LStrHandle> text) { return {reinterpret_cast<const char*>(LHStrBuf(text)), size_t(LHStrLen(text))}; }
 
 // Empty: it has no name.
 static std::string URLOf(const void* name, FeedNameKind kind)
@@ -67,7 +67,7 @@ static void Prepare(DiagramFLParamBlock* block, int32_t timeoutMs, bool waitForN
         *block->timedOut = 0;
 }
 
-static MgErr RunOperation(uint32_t refnum, DiagramFL::Action action, DiagramFLParamBlock* block, const std::string* url,
+static MgErr RunOperation(uint32_t refnum, DiagramFL::Action action, DiagramFLParamBlock* block, OrNull<const std::string*> url,
                           MgErr (*refusal)(const DiagramFL& feed, bool byRefnum))
 {
     FeedRef feed;
@@ -119,7 +119,7 @@ static MgErr Transfer(const void* nameOrRef, FeedNameKind kind, DiagramFL::Actio
     return err ? Answer(block, err) : RunOperation(block->refnum, action, block, &url, refusal);
 }
 
-MgErr RTFeedlinkRefRead(const void* nameOrRef, FeedNameKind kind, int32_t timeoutMs, Bool32 waitForNew, DiagramFLParamBlock* block)
+MgErr RTFeedlinkRefRead(const void* nameOrRef, FeedNameKind kind, int32_t timeoutMs, Bool32 waitForNew, OrNull<DiagramFLParamBlock*> block)
 {
     if (!block)
         return kArgErr;
@@ -127,15 +127,16 @@ MgErr RTFeedlinkRefRead(const void* nameOrRef, FeedNameKind kind, int32_t timeou
     return Transfer(nameOrRef, kind, DiagramFL::kRead, block, MayRead);
 }
 
-MgErr RTFeedlinkRefWrite(const void* nameOrRef, FeedNameKind kind, int32_t timeoutMs, DiagramFLParamBlock* block)
+MgErr RTFeedlinkRefWrite(const void* nameOrRef, FeedNameKind kind, int32_t timeoutMsOrDefault, OrNull<DiagramFLParamBlock*> block)
 {
     if (!block)
         return kArgErr;
-    Prepare(block, timeoutMs, 0);
+    Prepare(block, timeoutMsOrDefault, 0);
     return Transfer(nameOrRef, kind, DiagramFL::kWrite, block, MayWrite);
 }
 
-MgErr RTFeedlinkRefOpen(uint32_t* refnum, const void* name, FeedNameKind kind, int32_t mode, int32_t timeoutMs, DiagramFLParamBlock* block)
+MgErr RTFeedlinkRefOpen(OrNull<uint32_t*> refnum, const void* name, FeedNameKind kind, FeedMode mode, int32_t timeoutMs,
+                        OrNull<DiagramFLParamBlock*> block)
 {
     if (!block)
         return kArgErr;
@@ -156,11 +157,11 @@ MgErr RTFeedlinkRefOpen(uint32_t* refnum, const void* name, FeedNameKind kind, i
     return RunOperation(block->refnum, DiagramFL::kOpen, block, &url, BusyOrFree);
 }
 
-MgErr RTFeedlinkRefClose(uint32_t refnum, int32_t timeoutMs, DiagramFLParamBlock* block)
+MgErr RTFeedlinkRefClose(uint32_t refnum, int32_t timeoutMsOrDefault, OrNull<DiagramFLParamBlock*> block)
 {
     if (!block)
         return kArgErr;
-    Prepare(block, timeoutMs, 0);
+    Prepare(block, timeoutMsOrDefault, 0);
     block->refnum = refnum;
     return RunOperation(refnum, DiagramFL::kClose, block, nullptr, BusyOrFree);
 }
@@ -189,7 +190,7 @@ static void GetStatus(uint32_t refnum, FeedStatusCluster* out)
         out->err = FeedlinkHResultToMgErr(last.code);
 }
 
-MgErr FeedlinkGetProperty(uint32_t refnum, int32_t property, void* value)
+MgErr FeedlinkGetProperty(uint32_t refnum, FeedPropertyNumber property, OrNull<void*> value)
 {
     if (!value)
         return kNoErr;
@@ -213,7 +214,7 @@ MgErr FeedlinkGetProperty(uint32_t refnum, int32_t property, void* value)
     return kArgErr;
 }
 
-MgErr FeedlinkSetProperty(uint32_t refnum, int32_t property, const void* value)
+MgErr FeedlinkSetProperty(uint32_t refnum, FeedPropertyNumber property, OrNull<const void*> value)
 {
     if (!value)
         return kNoErr;

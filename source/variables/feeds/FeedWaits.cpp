@@ -21,7 +21,7 @@ void FeedLock::Give()
         EnQRunQ(woken);
 }
 
-void FeedLock::WakeAfterwards(QElement* clump)
+void FeedLock::WakeAfterwards(OrNull<QElement*> clump)
 {
     if (!clump)
         return;
@@ -32,7 +32,7 @@ void FeedLock::WakeAfterwards(QElement* clump)
 
 static void FireHandler(void* handler) { (void)FireOccurHdlr(uint32_t(uintptr_t(handler))); }
 
-MgErr FeedWait::Begin(uint32_t refnum, QElement* clump)
+MgErr FeedWait::Begin(uint32_t refnum, OrNull<QElement*> clump)
 {
     m_hasLimit = false;
     m_cookie = gOccCookieJar.NewCookie(refnum);
@@ -59,10 +59,10 @@ void FeedWait::End()
     *this = {};
 }
 
-void FeedWait::SetTime(int32_t timeoutMs)
+void FeedWait::SetTime(int32_t timeoutMsOrNoLimit)
 {
-    m_hasLimit = timeoutMs > 0;
-    m_end = MilliSecs() + uint32_t(timeoutMs);
+    m_hasLimit = timeoutMsOrNoLimit > 0;
+    m_end = MilliSecs() + uint32_t(timeoutMsOrNoLimit);
     if (m_hasLimit)
         (void)OccurAtTime(m_occurrence, m_end);
     else

@@ -38,7 +38,7 @@ public:
 
     void Take();
     void Give();
-    void WakeAfterwards(QElement* clump);  // null: nobody
+    void WakeAfterwards(OrNull<QElement*> clump);  // null: nobody
 
 private:
     QElement* m_woken = nullptr;
@@ -50,10 +50,10 @@ void DisposeFeedLock();
 class FeedWait {
 public:
     // On the clump's own thread, which serves the time-out later on. kElementResetErr: the program is being stopped. kMemErr
-    [[nodiscard]] MgErr Begin(uint32_t refnum, QElement* clump);
+    [[nodiscard]] MgErr Begin(uint32_t refnum, OrNull<QElement*> clump);
     void End();
     bool IsUnderWay() const { return m_cookie; }
-    void SetTime(int32_t timeoutMs);  // from now; 0 and less: no limit
+    void SetTime(int32_t timeoutMsOrNoLimit);  // from now; 0 and less: no limit
 
     // For the procedure of the time-out.
     bool IsOf(uint32_t cookie) const { return m_cookie == cookie; }

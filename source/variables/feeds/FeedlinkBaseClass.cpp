@@ -16,7 +16,7 @@ FeedlinkBaseClass::FeedlinkBaseClass()
     m_isNewModule = IsNewFeedModule(*module);
 }
 
-int32_t FeedlinkBaseClass::QueryInterface(const _GUID& id, void** object)
+int32_t FeedlinkBaseClass::QueryInterface(const _GUID& id, OrNull<void**> object)
 {
     constexpr _GUID kOtherForm = {0, 0, 0, {0, 0xC0, 0, 0, 0, 0, 0, 0x46}};
     if (id != IID_IUnknown && id != kOtherForm)
@@ -44,7 +44,7 @@ void FeedlinkBaseClass::ReleaseClient()
     m_client = nullptr;
 }
 
-int32_t FeedlinkBaseClass::OnDataUpdated(int32_t context, const IFlexData* value)
+int32_t FeedlinkBaseClass::OnDataUpdated(FeedContext context, OrNull<const IFlexData*> value)
 {
     DBG_REPORT(kDPrintf, "OnDataUpdated[" << context << "] TopType[" << DbgFmtHex(value ? value->GetTopType() : 0, "0x%08x") << "]\n");
     return 0;
@@ -56,10 +56,10 @@ int32_t FeedlinkBaseClass::GetUserSession(const IFQStr*, const IFQStr*, IUnknown
     return 0;
 }
 
-int32_t FeedlinkBaseClass::ConnectTo(const IFQStr* url, uint32_t access, int32_t flags)
+int32_t FeedlinkBaseClass::ConnectTo(const IFQStr* url, FeedAccess access, int32_t reserved)
 {
     const int32_t result = SetCallback(0, this);
-    return result < 0 ? result : Ask(&IFeedlinkClient::ConnectTo, url, access, flags);
+    return result < 0 ? result : Ask(&IFeedlinkClient::ConnectTo, url, access, reserved);
 }
 
 int32_t FeedlinkBaseClass::Disconnect()

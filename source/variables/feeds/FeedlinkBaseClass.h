@@ -12,30 +12,31 @@ public:
     FeedlinkBaseClass(const FeedlinkBaseClass&) = delete;
     FeedlinkBaseClass& operator=(const FeedlinkBaseClass&) = delete;
 
-    int32_t QueryInterface(const _GUID& id, void** object) override;  // no reference comes with it
+    int32_t QueryInterface(const _GUID& id, OrNull<void**> object) override;  // no reference comes with it
     uint32_t AddRef() override { return ++m_references; }
     uint32_t Release() override;
 
-    int32_t OnDataUpdated(int32_t context, const IFlexData* value) override;
-    int32_t OnStatusUpdated(int32_t context, int32_t status, int32_t code, const IFQStr*) override { return 0; }
+    int32_t OnDataUpdated(FeedContext context, OrNull<const IFlexData*> value) override;
+    int32_t OnStatusUpdated(FeedContext context, FeedStatus status, FeedResult code, OrNull<const IFQStr*> message) override { return 0; }
     int32_t GetUserSession(const IFQStr* name, const IFQStr* user, IUnknown** session) override;
 
-    virtual int32_t SetCallback(int32_t context, IFeedlinkCallback* callback) { return Ask(&IFeedlinkClient::SetCallback, context, callback); }
-    virtual int32_t ConnectTo(const IFQStr* url, uint32_t access, int32_t flags);
+    virtual int32_t SetCallback(FeedContext context, OrNull<IFeedlinkCallback*> callback) { return Ask(&IFeedlinkClient::SetCallback, context,
+        callback); }
+    virtual int32_t ConnectTo(const IFQStr* url, FeedAccess access, int32_t reserved);
     virtual int32_t Disconnect();  // and the module calls back no more
     virtual int32_t GetFDTarget(IFlexData** target) { return Ask(&IFeedlinkClient::GetFDTarget, target); }
     virtual int32_t SetFDTarget(IFlexData* target) { return Ask(&IFeedlinkClient::SetFDTarget, target); }
     virtual int32_t SetFlexData(IFlexData* value) { return Ask(&IFeedlinkClient::SetFlexData, value); }
     virtual int32_t GetFlexData(IFlexData* value) { return Ask(&IFeedlinkClient::GetFlexData, value); }
-    virtual int32_t GetLastMessage(IFQStr* text) { return GetLastStatus(nullptr, nullptr, nullptr, text); }
+    virtual int32_t GetLastMessage(OrNull<IFQStr*> text) { return GetLastStatus(nullptr, nullptr, nullptr, text); }
     virtual int32_t GetActualURL(IFQStr* url) { return Ask(&IFeedlinkClient::GetActualURL, url); }
     virtual int32_t GetDataUpdated(Bool32* updated) { return Ask(&IFeedlinkClient::GetDataUpdated, updated); }
     virtual int32_t GetStatusUpdated(Bool32* updated) { return Ask(&IFeedlinkClient::GetStatusUpdated, updated); }
-    virtual int32_t GetLastStatus(int32_t* context, int32_t* status, int32_t* code, IFQStr* message)
+    virtual int32_t GetLastStatus(OrNull<int32_t*> context, OrNull<int32_t*> status, OrNull<int32_t*> code, OrNull<IFQStr*> message)
     {
         return Ask(&IFeedlinkClient::GetLastStatus, context, status, code, message);
     }
-    virtual int32_t Update(uint32_t access) { return Ask(&IFeedlinkClient::Update, access); }
+    virtual int32_t Update(FeedAccess access) { return Ask(&IFeedlinkClient::Update, access); }
 
     MgErr ConstructionError() const { return m_constructionError; }
     int32_t AskToDisconnect() { return Ask(&IFeedlinkClient::Disconnect); }  // and goes on to hear of it

@@ -90,7 +90,7 @@ private:
         uint32_t size = 0;
         return CallModule([&] { return m_module.getSize(value, &size); }, kFailedResult) < 0 ? 0 : size;
     }
-    void Delete(IFlexData* value) const
+    void Delete(OrNull<IFlexData*> value) const
     {
         if (value)
             (void)CallModule([&] { return m_module.deleteValue(value, 0); }, 0);

@@ -17,7 +17,8 @@ constexpr ModuleEntry kTransportEntries[] = {
     {offsetof(TransportModule, cleanup), "KavloSocketCleanup"},
 };
 
-MgErr OpenEither(const char* name, ExtLib_t** library) { return LoadExternalLib(name, library) ? LoadExternalLib("libkvsock.out", library) : kNoErr; }
+MgErr OpenEither(OrNull<const char*> name, OrNull<ExtLib_t**> library) { return LoadExternalLib(name,
+    library) ? LoadExternalLib("libkvsock.out", library) : kNoErr; }
 
 constinit ModuleEntries<TransportModule> gTransport("kavlort.out", kTransportEntries, nullptr, OpenEither);
 constinit ThMutex gSessionMutex = nullptr;

@@ -24,7 +24,7 @@ static int32_t RunThread(void* argument)
     return result;
 }
 
-int32_t CFQAsyncSocketThreadProviderImp::CreateJQThread(ThThreadProc function, void* argument, OccurProc wakeUp, void* wakeUpArgument)
+int32_t CFQAsyncSocketThreadProviderImp::CreateJQThread(ThThreadProc function, void* argument, OrNull<OccurProc> wakeUp, OrNull<void*> wakeUpArgument)
 {
     std::unique_ptr<Work> work(new (std::nothrow) Work{function, argument, wakeUp, wakeUpArgument});
     if (!work || ThThreadCreate(&m_thread, RunThread, work.get(), "Feedlink Asynchronous Socket Thread"))
@@ -33,7 +33,7 @@ int32_t CFQAsyncSocketThreadProviderImp::CreateJQThread(ThThreadProc function, v
     return 0;
 }
 
-int32_t CFQAsyncSocketThreadProviderImp::DestroyJQThread(ThThread* thread)
+int32_t CFQAsyncSocketThreadProviderImp::DestroyJQThread(OrNull<ThThread*> thread)
 {
     const ThThread ended = std::exchange(thread ? *thread : m_thread, nullptr);
     if (!ended)

@@ -10,10 +10,10 @@
 class IFQAsyncSocketThreadProvider : public IUnknown {
 public:
     virtual int32_t CreateJQThread(ThThreadProc function, void* argument) = 0;
-    virtual int32_t CreateJQThread(ThThreadProc function, void* argument, OccurProc wakeUp, void* wakeUpArgument) = 0;
+    virtual int32_t CreateJQThread(ThThreadProc function, void* argument, OrNull<OccurProc> wakeUp, OrNull<void*> wakeUpArgument) = 0;
     virtual int32_t ChkOccurrences() = 0;  // of the calling thread
     virtual int32_t GetLastThread(ThThread** thread) = 0;
-    virtual int32_t DestroyJQThread(ThThread* thread) = 0;  // null: the last one
+    virtual int32_t DestroyJQThread(OrNull<ThThread*> thread) = 0;  // null: the last one
     virtual ~IFQAsyncSocketThreadProvider() = default;
 };
 
@@ -22,12 +22,12 @@ class CFQAsyncSocketThreadProviderImp final : public CountedObject<IFQAsyncSocke
 public:
     CFQAsyncSocketThreadProviderImp() : CountedObject(kOfItsMaker) {}
 
-    int32_t QueryInterface(const _GUID&, void**) override { return kFailedResult; }
+    int32_t QueryInterface(const _GUID& id, OrNull<void**> object) override { return kFailedResult; }
     int32_t CreateJQThread(ThThreadProc function, void* argument) override { return CreateJQThread(function, argument, nullptr, nullptr); }
-    int32_t CreateJQThread(ThThreadProc function, void* argument, OccurProc wakeUp, void* wakeUpArgument) override;
+    int32_t CreateJQThread(ThThreadProc function, void* argument, OrNull<OccurProc> wakeUp, OrNull<void*> wakeUpArgument) override;
     int32_t ChkOccurrences() override { return ProcessThreadOccurrences(), 0; }
     int32_t GetLastThread(ThThread** thread) override { return *thread = &m_thread, 0; }
-    int32_t DestroyJQThread(ThThread* thread) override;
+    int32_t DestroyJQThread(OrNull<ThThread*> thread) override;
 
 private:
     ~CFQAsyncSocketThreadProviderImp() override = default;

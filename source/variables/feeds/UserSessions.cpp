@@ -9,7 +9,7 @@
 static constinit ThMutex gManagerMutex = nullptr;
 static constinit std::unique_ptr<JQUserSessionManager> gManager;
 
-static bool IsEmpty(const IFQStr* text) { return !text || text->GetSize() <= 0 || !text->GetReadPtr(); }
+static bool IsEmpty(OrNull<const IFQStr*> text) { return !text || text->GetSize() <= 0 || !text->GetReadPtr(); }
 
 JQUserSessionManager::Slot* JQUserSessionManager::Find(const IFQStr* name)
 {
@@ -20,7 +20,7 @@ JQUserSessionManager::Slot* JQUserSessionManager::Find(const IFQStr* name)
     return nullptr;
 }
 
-int32_t JQUserSessionManager::RegisterSessionProvider(const IFQStr* name, SessionProvider provider)
+int32_t JQUserSessionManager::RegisterSessionProvider(OrNull<const IFQStr*> name, OrNull<SessionProvider> provider)
 {
     if (IsEmpty(name) || !provider)
         return kBadArgumentResult;
@@ -41,7 +41,7 @@ int32_t JQUserSessionManager::RegisterSessionProvider(const IFQStr* name, Sessio
     return err ? kNoMemoryResult : 0;
 }
 
-int32_t JQUserSessionManager::UnregisterSessionProvider(const IFQStr* name)
+int32_t JQUserSessionManager::UnregisterSessionProvider(OrNull<const IFQStr*> name)
 {
     if (IsEmpty(name))
         return kBadArgumentResult;
@@ -53,13 +53,13 @@ int32_t JQUserSessionManager::UnregisterSessionProvider(const IFQStr* name)
     return 0;
 }
 
-int32_t JQUserSessionManager::GetUserSession(const IFQStr* name, const IFQStr* text, IUnknown** session)
+int32_t JQUserSessionManager::GetUserSession(OrNull<const IFQStr*> name, const IFQStr* user, OrNull<IUnknown**> session)
 {
     if (!name || !session)
         return kBadArgumentResult;
     const ThMutexHolder holder(gManagerMutex);
     const Slot* const slot = Find(name);
-    return slot ? slot->provider(text, session) : kFailedResult;
+    return slot ? slot->provider(user, session) : kFailedResult;
 }
 
 MgErr InitUserSessions()

@@ -32,7 +32,7 @@ template <class Call> void IOVariableEngine::Control(JQStatus& status, Call call
         status.merge(CallIOModule(GetControlEngine(), call), true);
 }
 
-bool IOVariableEngine::init(const URL* url, const char* className, JQStatus& status)
+bool IOVariableEngine::init(OrNull<const URL*> url, const char* className, JQStatus& status)
 {
     if (!IOVariableContainer::init(url, className, status))
         return false;
@@ -76,7 +76,7 @@ int32_t IOVariableEngine::GetEngineMode(JQStatus& status)
     return hasLocalRunTime() ? state : status.failed() ? 0 : published;
 }
 
-void IOVariableEngine::SetEngineMode(int32_t mode, JQStatus& status)
+void IOVariableEngine::SetEngineMode(IOScanMode mode, JQStatus& status)
 {
     constexpr int32_t kActive = 1, kConfigures = 2;
     if (mode != kActive && mode != kConfigures)
@@ -95,7 +95,7 @@ void IOVariableEngine::RefreshAutoPublished(JQStatus& status)
 }
 
 // The controller publishes how it is as variables of its own.
-void IOVariableEngine::ReadControllerStatus(const char* name, const TDR& type, void* value, JQStatus& status)
+void IOVariableEngine::ReadControllerStatus(const char* name, const TDR& type, OrNull<void*> value, JQStatus& status)
 {
     constexpr uint32_t kPatience = 5000, kPause = 10;
     if (status.failed())
@@ -137,7 +137,7 @@ void IOVariableEngine::ClearForcing(JQStatus& status)
 
 static MgErr SetFaultCount(uint8_t*** list, uint32_t count) { return DataPtr(list, IOVariableEngine::GetFaultListTD()).SetNumElts(int32_t(count)); }
 
-void IOVariableEngine::GetFaultList(bool resize, uint8_t*** list, uint32_t* count, JQStatus& status)
+void IOVariableEngine::GetFaultList(bool resize, uint8_t*** list, OrNull<uint32_t*> count, JQStatus& status)
 {
     Control(status, [&](const ControlEngineEntries& module) -> int32_t {
         uint32_t room = 0, found = 0;
@@ -165,9 +165,9 @@ void IOVariableEngine::GetFaultConfig(uint8_t*** list, JQStatus& status)
     });
 }
 
-void IOVariableEngine::SetFault(int32_t code, uint8_t value, JQStatus& status)
+void IOVariableEngine::SetFault(int32_t code, uint8_t flag, JQStatus& status)
 {
-    Control(status, [&](const ControlEngineEntries& module) { return module.addFault(&m_reservation, code, value != 0); });
+    Control(status, [&](const ControlEngineEntries& module) { return module.addFault(&m_reservation, code, flag != 0); });
 }
 
 void IOVariableEngine::ClearFault(int32_t code, JQStatus& status)
@@ -186,7 +186,7 @@ void IOVariableEngine::ClearAllFaults(JQStatus& status)
         Configure(status, [&](const ScanEngineConfigEntries& module) { return module.clearAllFaults(host().c_str()); });
 }
 
-void IOVariableEngine::AddFaultConfig(void* config, JQStatus& status)
+void IOVariableEngine::AddFaultConfig(IOFaultConfig config, JQStatus& status)
 {
     Configure(status, [&](const ScanEngineConfigEntries& module) { return module.addOneConfigurableFault(nullptr, host().c_str(), config); });
 }

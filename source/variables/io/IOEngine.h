@@ -9,7 +9,7 @@ namespace fq::variable::dynamic {
 class IOVariableEngine final : public IOVariableContainer, public IIOVariableEngine {
 public:
     ~IOVariableEngine() override;
-    bool init(const URL* url, const char* className, JQStatus& status) override;
+    bool init(OrNull<const URL*> url, const char* className, JQStatus& status) override;
 
     void addRef() override { IOVariableContainer::addRef(); }
     void release() override { IOVariableContainer::release(); }
@@ -23,17 +23,17 @@ public:
     uint32_t GetScanPeriod(JQStatus& status) override;
     void SetScanPeriod(uint32_t period, JQStatus& status) override;
     int32_t GetEngineMode(JQStatus& status) override;  // may last for 5 s where another machine has to be asked
-    void SetEngineMode(int32_t mode, JQStatus& status) override;  // 1 or 2, else kEngineModeErr
+    void SetEngineMode(IOScanMode mode, JQStatus& status) override;  // 1 or 2, else kEngineModeErr
     bool GetForcingEnabled(JQStatus& status) override;  // may last for 5 s
     void SetForcingEnabled(bool enabled, JQStatus& status) override;
-    void GetFaultList(bool resize, uint8_t*** list, uint32_t* count, JQStatus& status) override;
+    void GetFaultList(bool resize, uint8_t*** list, OrNull<uint32_t*> count, JQStatus& status) override;
     void GetFaultConfig(uint8_t*** list, JQStatus& status) override;
     void RefreshAutoPublished(JQStatus& status) override;
     void ClearForcing(JQStatus& status) override;
-    void SetFault(int32_t code, uint8_t value, JQStatus& status) override;
+    void SetFault(int32_t code, uint8_t flag, JQStatus& status) override;
     void ClearFault(int32_t code, JQStatus& status) override;
     void ClearAllFaults(JQStatus& status) override;
-    void AddFaultConfig(void* config, JQStatus& status) override;
+    void AddFaultConfig(IOFaultConfig config, JQStatus& status) override;
     void ClearFaultConfig(int32_t code, JQStatus& status) override;
     void SyncToIOScan(uint64_t* value, JQStatus& status) override;
 
@@ -43,7 +43,7 @@ public:
 private:
     template <class Call> void Configure(JQStatus& status, Call call);  // any machine
     template <class Call> void Control(JQStatus& status, Call call);    // this one
-    void ReadControllerStatus(const char* name, const TDR& type, void* value, JQStatus& status);
+    void ReadControllerStatus(const char* name, const TDR& type, OrNull<void*> value, JQStatus& status);
 
     uint32_t m_reservation = 0;  // the module's; 0: none
 };

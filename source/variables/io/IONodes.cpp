@@ -70,13 +70,15 @@ template <class Access> static int32_t AccessChannel(const TDR& type, NodeData* 
     return opened ? opened : access(*channel);
 }
 
-int32_t IndustrialRunTimeLocalInterface::Read(const TDR& type, DSHeader*, NodeData* node, void* data, ATime128* time, Bool32* errorStatus, uint8_t*)
+int32_t IndustrialRunTimeLocalInterface::Read(const TDR& type, DSHeader* dataSpace, NodeData* node, void* data, OrNull<ATime128*> time,
+                                              Bool32* errorStatus, OrNull<uint8_t*>)
 {
     return AccessChannel(type, node, errorStatus,
                          [&](IOVRuntimeImplementation& channel) { return channel.readVariable(data, time, fq::variable::IOVRuntimeImplementation::Mode(channel.isImmediate()), errorStatus); });
 }
 
-int32_t IndustrialRunTimeLocalInterface::Write(const TDR& type, DSHeader*, NodeData* node, const void* data, Bool32* errorStatus, uint8_t*)
+int32_t IndustrialRunTimeLocalInterface::Write(const TDR& type, DSHeader* dataSpace, NodeData* node, const void* data, Bool32* errorStatus,
+                                               uint8_t*)
 {
     return AccessChannel(type, node, errorStatus,
                          [&](IOVRuntimeImplementation& channel) { return channel.writeVariable(data, fq::variable::IOVRuntimeImplementation::Mode(channel.isImmediate()), errorStatus); });
@@ -115,7 +117,8 @@ void IndustrialRunTimeInterface::Init()
     m_remote = VariableRunTimeInterfaceRegistry::lookup(hyx::Guid(GuidOf("EAE6F5FE-8E7C-483B-8F9C-5C16D103A4B3")));
 }
 
-MgErr IndustrialRunTimeInterface::InitConfigVolatileData(const TDR&, JQContext* context, const std::string& name, const void* config, void** volatileData)
+MgErr IndustrialRunTimeInterface::InitConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& name, VariableConfig config,
+                                                         void** volatileData)
 {
     const StaticConfig& io = *static_cast<const StaticConfig*>(config);
     auto data = std::make_unique<IOVolatileData>();
@@ -127,7 +130,8 @@ MgErr IndustrialRunTimeInterface::InitConfigVolatileData(const TDR&, JQContext* 
     return kNoErr;
 }
 
-MgErr IndustrialRunTimeInterface::DisposeConfigVolatileData(const TDR&, JQContext*, const std::string&, const void*, void* volatileData)
+MgErr IndustrialRunTimeInterface::DisposeConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& name,
+                                                            VariableConfig config, OrNull<VolatileData> volatileData)
 {
     delete static_cast<IOVolatileData*>(volatileData);
     return kNoErr;
@@ -162,9 +166,9 @@ MgErr IndustrialRunTimeInterface::Unreserve(const TDR& type, DSHeader* dataSpace
 
 using namespace fq::variable;
 
-static IndustrialRunTimeInterface* IndustrialOf(const NodeData* node) { return dynamic_cast<IndustrialRunTimeInterface*>(InterfaceOf(node)); }
+static IndustrialRunTimeInterface* IndustrialOf(OrNull<const NodeData*> node) { return dynamic_cast<IndustrialRunTimeInterface*>(InterfaceOf(node)); }
 
-MgErr SharedVariableIndustrialInit(NodeData* node, NodeData** delegate, uint8_t* isLocal)
+MgErr SharedVariableIndustrialInit(OrNull<NodeData*> node, NodeData** delegate, uint8_t* isLocal)
 {
     *delegate = nullptr;
     *isLocal = 0;
@@ -178,7 +182,7 @@ MgErr SharedVariableIndustrialInit(NodeData* node, NodeData** delegate, uint8_t*
     return err;
 }
 
-MgErr SharedVariableIndustrialDispose(NodeData* node)
+MgErr SharedVariableIndustrialDispose(OrNull<NodeData*> node)
 {
     if (node && node->state && IndustrialOf(node))
         DisposeNodeData(static_cast<NodeData*>(std::exchange(node->state, nullptr)));

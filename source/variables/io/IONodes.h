@@ -11,13 +11,19 @@ class IndustrialRunTimeLocalInterface final : public IVariableRunTimeProcs {
 public:
     hyx::Guid GetID() const override;
     uint32_t GetConfigSize() const override { return 0; }
-    MgErr InitConfigVolatileData(const TDR&, JQContext*, const std::string&, const void*, void**) override { return kNoErr; }
-    MgErr DisposeConfigVolatileData(const TDR&, JQContext*, const std::string&, const void*, void*) override { return kNoErr; }
+    MgErr InitConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& name, VariableConfig config,
+                                 void** volatileData) override
+    {
+        return kNoErr;
+    }
+    MgErr DisposeConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& name, VariableConfig config,
+                                    OrNull<VolatileData> volatileData) override { return kNoErr; }
     MgErr Reserve(const TDR& type, DSHeader*, NodeData* node) override;  // what goes wrong is answered by each access
     MgErr Unreserve(const TDR&, DSHeader*, NodeData* node) override;
     bool ShouldPreventReadDataModification() override { return true; }
-    int32_t Read(const TDR& type, DSHeader*, NodeData* node, void* data, ATime128* time, Bool32* errorStatus, uint8_t* waitFlag) override;
-    int32_t Write(const TDR& type, DSHeader*, NodeData* node, const void* data, Bool32* errorStatus, uint8_t* waitFlag) override;
+    int32_t Read(const TDR& type, DSHeader* dataSpace, NodeData* node, void* data, OrNull<ATime128*> time, Bool32* errorStatus,
+                 OrNull<uint8_t*> waitFlag) override;
+    int32_t Write(const TDR& type, DSHeader* dataSpace, NodeData* node, const void* data, Bool32* errorStatus, uint8_t* waitFlag) override;
     bool AddErrorStringToErrorCluster(NodeData* node, int32_t code, std::string* source) override;
     bool CanGenerateError() override { return true; }
     bool MightWaitOnFirstCall() override { return true; }
@@ -42,13 +48,15 @@ public:
     hyx::Guid GetID() const override;
     void Init() override;
     uint32_t GetConfigSize() const override { return sizeof(StaticConfig); }
-    bool HaveSameDatum(const void* config, const void* other) const override
+    bool HaveSameDatum(VariableConfig config, VariableConfig other) const override
     {
         return static_cast<const StaticConfig*>(config)->HasSameFIFO(*static_cast<const StaticConfig*>(other));
     }
     bool HasConfigAddress() const override { return true; }
-    MgErr InitConfigVolatileData(const TDR&, JQContext* context, const std::string& name, const void* config, void** volatileData) override;
-    MgErr DisposeConfigVolatileData(const TDR&, JQContext*, const std::string&, const void*, void* volatileData) override;
+    MgErr InitConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& name, VariableConfig config,
+                                 void** volatileData) override;
+    MgErr DisposeConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& name, VariableConfig config,
+                                    OrNull<VolatileData> volatileData) override;
     MgErr Reserve(const TDR& type, DSHeader* dataSpace, NodeData* node) override;
     MgErr Unreserve(const TDR& type, DSHeader* dataSpace, NodeData* node) override;
     bool ShouldPreventReadDataModification() override { return true; }
@@ -64,5 +72,5 @@ private:
 
 // For compiled code (category 45), when the unit is loaded and when it ends. Accesses get the delegate: by calls if it is local,
 // else by the routines for FIFOs. Without a node there is none.
-MgErr SharedVariableIndustrialInit(fq::variable::NodeData* node, fq::variable::NodeData** delegate, uint8_t* isLocal);
-MgErr SharedVariableIndustrialDispose(fq::variable::NodeData* node);
+MgErr SharedVariableIndustrialInit(OrNull<fq::variable::NodeData*> node, fq::variable::NodeData** delegate, uint8_t* isLocal);
+MgErr SharedVariableIndustrialDispose(OrNull<fq::variable::NodeData*> node);

@@ -10,7 +10,7 @@ namespace fq::variable::dynamic {
 
 static bool IsServedHere(const IO_URL& url) { return url.isLocalHost() && !IOVRuntimeImplementation::ensureLoaded(); }
 
-bool IOVariableObject::init(const URL* url, const char* className, JQStatus& status)
+bool IOVariableObject::init(OrNull<const URL*> url, const char* className, JQStatus& status)
 {
     if (!AddressedObject::init(url, className, status))
         return false;
@@ -58,14 +58,15 @@ TDR IOVariableObject::getActualTDR(JQStatus& status) const
 
 // -- Opening. Nothing is ever pending
 
-void IOVariableObject::open(uint32_t access, const TDR& type, bool readTimestamps, uint32_t* occurrence, int32_t* timeout, JQStatus& status)
+void IOVariableObject::open(uint32_t access, const TDR& type, bool readTimestamps, OrNull<uint32_t*> occurrence, OrNull<int32_t*> timeoutMs,
+                            JQStatus& status)
 {
-    if (timeout)
-        *timeout = 0;
+    if (timeoutMs)
+        *timeoutMs = 0;
     syncOpen(access, type, readTimestamps, occurrence, status);
 }
 
-void IOVariableObject::syncOpen(uint32_t access, const TDR& type, bool readTimestamps, uint32_t* occurrence, JQStatus& status)
+void IOVariableObject::syncOpen(uint32_t access, const TDR& type, bool readTimestamps, OrNull<uint32_t*> occurrence, JQStatus& status)
 {
     if (occurrence)
         *occurrence = 0;
@@ -95,7 +96,7 @@ void IOVariableObject::close(JQStatus& status)
 // -- Channels
 
 // A module that forces channels is needed even by who only reads.
-bool IOVariable::init(const URL* url, const char* className, JQStatus& status)
+bool IOVariable::init(OrNull<const URL*> url, const char* className, JQStatus& status)
 {
     if (!IOVariableObject::init(url, className, status))
         return false;
@@ -104,7 +105,7 @@ bool IOVariable::init(const URL* url, const char* className, JQStatus& status)
     return !status.failed();
 }
 
-void IOVariable::Read(void* data, ATime128* time, fq::variable::IOVRuntimeImplementation::Mode mode, JQStatus& status)
+void IOVariable::Read(void* data, OrNull<ATime128*> time, fq::variable::IOVRuntimeImplementation::Mode mode, JQStatus& status)
 {
     status.ask([&](int32_t* isError) { return m_runtime.readVariable(data, time, mode, isError); });
 }
@@ -114,7 +115,7 @@ void IOVariable::Write(const void* data, fq::variable::IOVRuntimeImplementation:
     status.ask([&](int32_t* isError) { return m_runtime.writeVariable(data, mode, isError); });
 }
 
-static void Force(const char16_t* address, bool forces, JqVariant** value, JQStatus& status)
+static void Force(const char16_t* address, bool forces, OrNull<JqVariant**> value, JQStatus& status)
 {
     if (status.failed())
         return;
@@ -122,12 +123,12 @@ static void Force(const char16_t* address, bool forces, JqVariant** value, JQSta
     status.merge(CallIOModule(GetScanEngineConfig(), force), true);
 }
 
-void IOVariable::ForceVariable(const char16_t* address, JqVariant** value, JQStatus& status) { Force(address, true, value, status); }
+void IOVariable::ForceVariable(const char16_t* address, OrNull<JqVariant**> value, JQStatus& status) { Force(address, true, value, status); }
 void IOVariable::UnforceVariable(const char16_t* address, JQStatus& status) { Force(address, false, nullptr, status); }
 
 // -- Containers
 
-void IOVariableContainer::Read(void* data, ATime128* time, fq::variable::IOVRuntimeImplementation::Mode mode, JQStatus& status)
+void IOVariableContainer::Read(void* data, OrNull<ATime128*> time, fq::variable::IOVRuntimeImplementation::Mode mode, JQStatus& status)
 {
     status.ask([&](int32_t* isError) { return m_runtime.readContainer(getDataTDR(status), data, time, mode, isError); });
 }

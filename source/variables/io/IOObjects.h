@@ -9,20 +9,21 @@ namespace fq::variable::dynamic {
 class IOVariableObject : public AddressedObject {
 public:
     IOVariableObject() : AddressedObject("IOVariableObject", "IO Variable Engine") {}
-    bool init(const URL* url, const char* className, JQStatus& status) override;  // the address is an IO_URL
+    bool init(OrNull<const URL*> url, const char* className, JQStatus& status) override;  // the address is an IO_URL
     SmartPtr<IObject> parent(JQStatus& status) const override;
 
     uint32_t getAllowedAccess(JQStatus& status) const override;
     TDR getActualTDR(JQStatus& status) const override;  // null after a failure
-    void open(AccessRights access, const TDR& type, bool readTimestamps, uint32_t* occurrence, int32_t* timeout, JQStatus& status) override;
-    void syncOpen(AccessRights access, const TDR& type, bool readTimestamps, uint32_t* occurrence, JQStatus& status) override;
+    void open(AccessRights access, const TDR& type, bool readTimestamps, OrNull<uint32_t*> occurrence, OrNull<int32_t*> timeoutMs,
+              JQStatus& status) override;
+    void syncOpen(AccessRights access, const TDR& type, bool readTimestamps, OrNull<uint32_t*> occurrence, JQStatus& status) override;
     void asyncOpen(AccessRights access, const TDR& type, bool readTimestamps, JQStatus& status) override;
     void finishSyncOpen(AccessRights access, const TDR&, bool readTimestamps, JQStatus&) override {}
     void close(JQStatus& status) override;
 
-    void read(void* data, ATime128* time, JQStatus& status) override { Read(data, time, IOVRuntimeImplementation::kEither, status); }
-    void scannedRead(void* data, ATime128* time, JQStatus& status) override { Read(data, time, IOVRuntimeImplementation::kScanned, status); }
-    void directRead(void* data, ATime128* time, JQStatus& status) override { Read(data, time, IOVRuntimeImplementation::kDirect, status); }
+    void read(void* data, OrNull<ATime128*> time, JQStatus& status) override { Read(data, time, IOVRuntimeImplementation::kEither, status); }
+    void scannedRead(void* data, OrNull<ATime128*> time, JQStatus& status) override { Read(data, time, IOVRuntimeImplementation::kScanned, status); }
+    void directRead(void* data, OrNull<ATime128*> time, JQStatus& status) override { Read(data, time, IOVRuntimeImplementation::kDirect, status); }
     void write(const void* data, JQStatus& status) override { Write(data, IOVRuntimeImplementation::kEither, status); }
     void scannedWrite(const void* data, JQStatus& status) override { Write(data, IOVRuntimeImplementation::kScanned, status); }
     void directWrite(const void* data, JQStatus& status) override { Write(data, IOVRuntimeImplementation::kDirect, status); }
@@ -34,7 +35,10 @@ protected:
     const hyx::WString& host() const { return m_host; }  // "localhost" for all names of this machine
     const IO_URL& ioURL() const;
     // By an IOVRuntimeImplementation::Mode. What is neither a channel nor a container has no value.
-    virtual void Read(void*, ATime128*, fq::variable::IOVRuntimeImplementation::Mode mode, JQStatus& status) { status.raise(kNotSupportedByObjectErr); }
+    virtual void Read(void*, OrNull<ATime128*>, fq::variable::IOVRuntimeImplementation::Mode mode, JQStatus& status)
+    {
+        status.raise(kNotSupportedByObjectErr);
+    }
     virtual void Write(const void*, fq::variable::IOVRuntimeImplementation::Mode mode, JQStatus& status) { status.raise(kNotSupportedByObjectErr); }
 
     IOVRuntimeImplementation m_runtime;
@@ -46,14 +50,14 @@ private:
 
 class IOVariable final : public IIOVariable, public IOVariableObject {
 public:
-    bool init(const URL* url, const char* className, JQStatus& status) override;
+    bool init(OrNull<const URL*> url, const char* className, JQStatus& status) override;
     IIOVariable* asIOVariable() override { return this; }
 
-    void ForceVariable(const char16_t* address, JqVariant** value, JQStatus& status) override;
+    void ForceVariable(const char16_t* address, OrNull<JqVariant**> value, JQStatus& status) override;
     void UnforceVariable(const char16_t* address, JQStatus& status) override;
 
 private:
-    void Read(void* data, ATime128* time, fq::variable::IOVRuntimeImplementation::Mode mode, JQStatus& status) override;
+    void Read(void* data, OrNull<ATime128*> time, fq::variable::IOVRuntimeImplementation::Mode mode, JQStatus& status) override;
     void Write(const void* data, fq::variable::IOVRuntimeImplementation::Mode mode, JQStatus& status) override;
 };
 
@@ -63,7 +67,7 @@ public:
     void children(std::vector<SmartPtr<IObject>>* objects, const std::string& filter, JQStatus& status) const override;
 
 private:
-    void Read(void* data, ATime128* time, fq::variable::IOVRuntimeImplementation::Mode mode, JQStatus& status) override;
+    void Read(void* data, OrNull<ATime128*> time, fq::variable::IOVRuntimeImplementation::Mode mode, JQStatus& status) override;
     void Write(const void* data, fq::variable::IOVRuntimeImplementation::Mode mode, JQStatus& status) override;
 };
 

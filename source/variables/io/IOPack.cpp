@@ -50,7 +50,8 @@ SmartPtr<dynamic::IObject> IndustrialFeaturePack::open(const URL* url, const std
     return io ? dynamic::OpenIOObject(*io, className, status) : nullptr;
 }
 
-SmartPtr<dynamic::IEngine> IndustrialFeaturePack::openEngine(const URL* url, const std::string& className, const char*, JQStatus& status) const
+SmartPtr<dynamic::IEngine> IndustrialFeaturePack::openEngine(const URL* url, const std::string& classNameOrDefault, const char*,
+                                                             JQStatus& status) const
 {
     const IO_URL* const io = AsIO(url);
     if (!io || status.failed())
@@ -58,7 +59,7 @@ SmartPtr<dynamic::IEngine> IndustrialFeaturePack::openEngine(const URL* url, con
     if (io->segmentCount())
         DBG_REPORT(kDWarnInternal, "Why are we opening an Engine with a non-empty path?" << io->normalizedURLStr(false).c_str());
     const SmartPtr<dynamic::IOVariableEngine> engine(new dynamic::IOVariableEngine);
-    return engine->init(io, className.c_str(), status) ? SmartPtr<dynamic::IEngine>(engine.get()) : nullptr;
+    return engine->init(io, classNameOrDefault.c_str(), status) ? SmartPtr<dynamic::IEngine>(engine.get()) : nullptr;
 }
 
 }  // namespace fq::variable

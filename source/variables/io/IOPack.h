@@ -14,8 +14,8 @@ public:
     // Nothing changes for an address of another scheme.
     void resolveURLAndGetLeafClassName(const URL& url, const std::string& className, std::string& urlText, std::string& leafClassName, bool& flag,
                                        JQStatus& status) const override;
-    SmartPtr<dynamic::IObject> open(const URL* url, const std::string& className, const char* text, JQStatus& status) const override;
-    SmartPtr<dynamic::IEngine> openEngine(const URL* url, const std::string& className, const char* text, JQStatus& status) const override;
+    SmartPtr<dynamic::IObject> open(const URL* url, const std::string& className, const char* unused, JQStatus& status) const override;
+    SmartPtr<dynamic::IEngine> openEngine(const URL* url, const std::string& classNameOrDefault, const char* unused, JQStatus& status) const override;
 };
 
 }  // namespace fq::variable

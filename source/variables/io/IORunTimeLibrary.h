@@ -33,7 +33,7 @@ const IORunTimeEntries* GetIORunTimeLibrary();  // loads it at the first call; n
 void UnloadIORunTimeLibrary();                  // nobody may be calling it
 
 // call(entries) of this module or one beside it (ScanEngineLibraries.h); kNoIOLibraryErr without it.
-template <class Entries, class Call> int32_t CallIOModule(const Entries* entries, Call call)
+template <class Entries, class Call> int32_t CallIOModule(OrNull<const Entries*> entries, Call call)
 {
     return entries ? CallModule([&] { return call(*entries); }, int32_t(kFailureErr)) : kNoIOLibraryErr;
 }

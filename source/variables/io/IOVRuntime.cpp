@@ -82,7 +82,7 @@ template <class Call> int32_t IOVRuntimeImplementation::Access(Bool32* errorStat
     });
 }
 
-int32_t IOVRuntimeImplementation::readVariable(void* data, ATime128* time, Mode mode, Bool32* errorStatus)
+int32_t IOVRuntimeImplementation::readVariable(void* data, OrNull<ATime128*> time, Mode mode, Bool32* errorStatus)
 {
     ATime128 unused;
     return Access(errorStatus, [&](const IORunTimeEntries& module, uint8_t* isError) {
@@ -97,7 +97,7 @@ int32_t IOVRuntimeImplementation::writeVariable(const void* data, Mode mode, Boo
 
 static bool IsPlainArray(const TDR& type) { return TDRArray(type).GetNumDims() == 1; }
 
-int32_t IOVRuntimeImplementation::readContainer(const TDR& arrayType, void* arrayHandle, ATime128* time, Mode mode, Bool32* errorStatus)
+int32_t IOVRuntimeImplementation::readContainer(const TDR& arrayType, void* arrayHandle, OrNull<ATime128*> time, Mode mode, Bool32* errorStatus)
 {
     return Access(errorStatus, [&](const IORunTimeEntries& module, uint8_t* isError) -> int32_t {
         *isError = 1;

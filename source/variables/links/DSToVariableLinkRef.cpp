@@ -9,7 +9,7 @@ using fq::variable::VariableRunTimeRecord;
 
 // -- Slots
 
-void DSToVariableLinkRefBase::Write(DataSpace* dataSpace, int32_t offset, VariableRunTimeRecord* record, const LinkObj* refee)
+void DSToVariableLinkRefBase::Write(DataSpace* dataSpace, int32_t offset, OrNull<VariableRunTimeRecord*> record, OrNull<const LinkObj*> refee)
 {
     if (MayWrite(dataSpace, offset, sizeof record, refee))
         *DSDatum<VariableRunTimeRecord*>(dataSpace->Header(), offset) = record;
@@ -57,7 +57,7 @@ static bool IsOwnVariable(const LinkIdentity& variable, const LinkIdentity& save
     return savedName.GetNumParts() >= 2 && lastTwo(name).Equals(lastTwo(savedName));
 }
 
-int32_t DSToVariableLinkRefBase::LinkObjMatch(LinkObj* object, LoadState* load) const
+int32_t DSToVariableLinkRefBase::LinkObjMatch(LinkObj* object, OrNull<LoadState*> load) const
 {
     const int32_t match = LinkRefKindTo::LinkObjMatch(object, load);
     const bool isVariable = object->InheritsFrom(GetRefeeType());
@@ -65,7 +65,7 @@ int32_t DSToVariableLinkRefBase::LinkObjMatch(LinkObj* object, LoadState* load) 
     return mayBeOwn && IsOwnVariable(object->Identity(), Identity(), m_refer->Identity()) ? int32_t(kFullMatch) : match;
 }
 
-MgErr DSToVariableLinkRefBase::PatchCore(LinkObj* newRefee)
+MgErr DSToVariableLinkRefBase::PatchCore(OrNull<LinkObj*> newRefee)
 {
     const SmartPtr<VariableRunTimeRecord> before = m_record;
     if (newRefee && newRefee != m_refee) {

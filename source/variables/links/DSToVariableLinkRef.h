@@ -7,7 +7,7 @@
 class DSToVariableLinkRefBase : public LinkRefKindTo<DataSpaceLinkRef, MakeQuadChar("DSVB"), VariableRunTimeInfoLinkObj::kType> {
 public:
     bool DoesBadRefeeCauseBadRefer() const override { return true; }
-    int32_t LinkObjMatch(LinkObj* object, LoadState* load) const override;
+    int32_t LinkObjMatch(LinkObj* object, OrNull<LoadState*> load) const override;
     void UpdateNameCore(const LinkIdentity& newIdentity, LinkObj::ReferAction action) override;
     int32_t InsertOffset(int32_t offset) override;
     MgErr PatchOffset(DataSpace* dataSpace, LinkObj* refee, int32_t offset) override;
@@ -17,11 +17,11 @@ public:
 
 protected:
     DSToVariableLinkRefBase(const LinkIdentity& refee, DSLinkObj* refer, const GenericList<int32_t>& offsets, bool relative);
-    MgErr PatchCore(LinkObj* newRefee) override;
+    MgErr PatchCore(OrNull<LinkObj*> newRefee) override;
     MgErr LoadRefeeInternal(LoadState*) override { return kNoErr; }  // the unit's reference does it
 
 private:
-    void Write(DataSpace* dataSpace, int32_t offset, fq::variable::VariableRunTimeRecord* record, const LinkObj* refee);
+    void Write(DataSpace* dataSpace, int32_t offset, OrNull<fq::variable::VariableRunTimeRecord*> record, OrNull<const LinkObj*> refee);
 
     const bool m_relative;
     fq::variable::SmartPtr<fq::variable::VariableRunTimeRecord> m_record;  // null: it waits

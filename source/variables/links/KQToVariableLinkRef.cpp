@@ -9,7 +9,7 @@
 
 const fq::hyx::Guid KQToVariableLinkRefBase::kKQRelativePersistIDGuid(GuidOf("5CB8BAE8-306F-43BA-887E-AB6689A98468"));
 
-int32_t KQToVariableLinkRefBase::LinkObjMatch(LinkObj* object, LoadState* load) const
+int32_t KQToVariableLinkRefBase::LinkObjMatch(LinkObj* object, OrNull<LoadState*> load) const
 {
     return object->InheritsFrom(VariableRunTimeInfoLinkObj::kType) ? LinkKind::LinkObjMatch(object, load) : int32_t(kNoMatch);
 }
@@ -32,7 +32,7 @@ MgErr KQToVariableLinkRefBase::LoadRefeeInternal(LoadState* load)
     return kNotFoundErr;
 }
 
-MgErr KQToVariableLinkRefBase::PatchCore(LinkObj* newRefee)
+MgErr KQToVariableLinkRefBase::PatchCore(OrNull<LinkObj*> newRefee)
 {
     const MgErr err = LinkKind::PatchCore(newRefee);
     return err || !newRefee ? err : RefeeChanged();

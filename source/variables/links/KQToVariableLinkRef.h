@@ -10,7 +10,7 @@ public:
 
     const VariableLinkerInfo& GetInfo() const { return m_info; }
 
-    int32_t LinkObjMatch(LinkObj* object, LoadState* load) const override;
+    int32_t LinkObjMatch(LinkObj* object, OrNull<LoadState*> load) const override;
     bool PatchStatusBad() const override { return !m_fits; }  // nothing else is wrong with a unit that names a variable
     MgErr RefeeChanged() override;
     MgErr RemoveRecurse() override;
@@ -22,7 +22,7 @@ protected:
         : LinkKind(refee, refer, linkageName, fq::hyx::Guid()), m_relative(relative), m_info(info), m_typedefs(typedefs)
     {
     }
-    MgErr PatchCore(LinkObj* newRefee) override;
+    MgErr PatchCore(OrNull<LinkObj*> newRefee) override;
     MgErr LoadRefeeInternal(LoadState* load) override;
 
 private:

@@ -25,7 +25,7 @@ static VariableRunTimeInfoToTypedefLinkRef* FindTypedefRef(LinkObj* variable, co
     return static_cast<VariableRunTimeInfoToTypedefLinkRef*>(FindLinkRefInList(variable->GetRefs(), typedefKQ, kType, false));
 }
 
-static void MakeTypedefRef(LinkObj* variable, const LinkIdentity& typedefKQ, const TDR& type, LoadState* load, const char* doing)
+static void MakeTypedefRef(LinkObj* variable, const LinkIdentity& typedefKQ, const TDR& type, OrNull<LoadState*> load, OrNull<const char*> doing)
 {
     auto* const ref = new VariableRunTimeInfoToTypedefLinkRef(typedefKQ, variable, type);
     if (const MgErr err = LinkRef::CompleteCreation(ref, load, !variable->HasFlags(kObjIncomplete)))
@@ -42,7 +42,7 @@ void VariableRunTimeInfoLinkObj::TypedefHelper::CreateTypedefLinkRef(const LinkI
         MakeTypedefRef(m_owner, typedefKQ, type, nullptr, "Creating VariableRunTimeInfoToTypedefLinkRef");
 }
 
-void VariableRunTimeInfoLinkObj::LinkToTypedef(const NonKQNonHeapToTypedefSaveInfo& saved, LoadState* load)
+void VariableRunTimeInfoLinkObj::LinkToTypedef(const NonKQNonHeapToTypedefSaveInfo& saved, OrNull<LoadState*> load)
 {
     const LinkIdentity typedefKQ = LinkIdentity::LinkIdentityOrEmptyPath(saved.name, Identity().GetContext(), &saved.path);
     if (const LinkRef* const ref = FindTypedefRef(this, typedefKQ))
@@ -54,7 +54,7 @@ void VariableRunTimeInfoLinkObj::LinkToTypedef(const NonKQNonHeapToTypedefSaveIn
 // -- The variable
 
 VariableRunTimeInfoLinkObj* VariableRunTimeInfoLinkObj::Load(MgErr* err, const LinkIdentity& identity, bool relative, const VariableLinkerInfo& info,
-                                                             const TypedefSaveInfos& typedefs, LoadState* load)
+                                                             const TypedefSaveInfos& typedefs, OrNull<LoadState*> load)
 {
     if (LinkObj* const there = LinkObjFindByName(identity, kType))
         return static_cast<VariableRunTimeInfoLinkObj*>(there);
@@ -106,7 +106,8 @@ MgErr VariableRunTimeInfoLinkObj::MakeAnew(const VariableLinkerInfo& info, const
     });
 }
 
-LinkObj::ContainingLibraryResult VariableRunTimeInfoLinkObj::CheckContainingLibrary(LinkObj::ContainingLibraryType, JQLibrary** library, const LinkIdentity** identity)
+LinkObj::ContainingLibraryResult VariableRunTimeInfoLinkObj::CheckContainingLibrary(LinkObj::ContainingLibraryType, OrNull<JQLibrary**> library,
+                                                                                    OrNull<const LinkIdentity**> identity)
 {
     if (library)
         *library = nullptr;
@@ -115,7 +116,7 @@ LinkObj::ContainingLibraryResult VariableRunTimeInfoLinkObj::CheckContainingLibr
     return kInNoLibrary;
 }
 
-MgErr VariableRunTimeInfoLinkObj::CompleteCreationTail(LoadState* load)
+MgErr VariableRunTimeInfoLinkObj::CompleteCreationTail(OrNull<LoadState*> load)
 {
     for (const LinkRefWatcher& ref : WatchRefs(GetRefs()))
         if (ref.Get())
@@ -125,7 +126,7 @@ MgErr VariableRunTimeInfoLinkObj::CompleteCreationTail(LoadState* load)
 
 // -- Good and bad
 
-int32_t VariableRunTimeInfoLinkObj::SetSelfErrorsCORE(LinkObjSet* ownErrorObjs, bool* secondary) const
+int32_t VariableRunTimeInfoLinkObj::SetSelfErrorsCORE(OrNull<LinkObjSet*> ownErrorObjs, OrNull<bool*> secondary) const
 {
     return LinkKind::SetSelfErrorsCORE(ownErrorObjs, secondary) || m_typedefs.HasBrokenTypedefRefs(m_typedefs.GetLinkObj());
 }

@@ -12,7 +12,7 @@ class VariableRunTimeInfoLinkObj final : public LinkKind<ContainerItemLinkObj, M
 public:
     // The one of that identity, or a new one. An error is reported; there may be an object all the same.
     static VariableRunTimeInfoLinkObj* Load(MgErr* err, const LinkIdentity& identity, bool relative, const VariableLinkerInfo& info,
-                                            const TypedefSaveInfos& typedefs, LoadState* load);
+                                            const TypedefSaveInfos& typedefs, OrNull<LoadState*> load);
 
     const VariableLinkerInfo& GetInfo() const { return m_info; }
     const fq::variable::SmartPtr<fq::variable::VariableInstance>& GetInstance() const { return m_instance; }
@@ -22,10 +22,11 @@ public:
     // The variable as another unit has it, which couldn't run until now. An error changes nothing.
     [[nodiscard]] MgErr MakeAnew(const VariableLinkerInfo& info, const TypedefSaveInfos& typedefs);
 
-    LinkObj::ContainingLibraryResult CheckContainingLibrary(LinkObj::ContainingLibraryType type, JQLibrary** library, const LinkIdentity** identity) override;
+    LinkObj::ContainingLibraryResult CheckContainingLibrary(LinkObj::ContainingLibraryType type, OrNull<JQLibrary**> library,
+                                                            OrNull<const LinkIdentity**> identity) override;
     AbstractNonKQNonHeapTypedefReferHelper* GetNonKQNonHeapTypedefReferHelper() override { return &m_typedefs; }
-    MgErr CompleteCreationTail(LoadState* load) override;
-    int32_t SetSelfErrorsCORE(LinkObjSet* ownErrorObjs, bool* secondary) const override;
+    MgErr CompleteCreationTail(OrNull<LoadState*> load) override;
+    int32_t SetSelfErrorsCORE(OrNull<LinkObjSet*> ownErrorObjs, OrNull<bool*> secondary) const override;
     MgErr TellRefersThatSubObjStateChanged(LinkObj* subObj, LinkObjBadEnum state) override;
 
 private:
@@ -47,7 +48,7 @@ private:
         : LinkKind(identity), m_relative(relative), m_info(info), m_instance(instance)
     {
     }
-    void LinkToTypedef(const NonKQNonHeapToTypedefSaveInfo& saved, LoadState* load);
+    void LinkToTypedef(const NonKQNonHeapToTypedefSaveInfo& saved, OrNull<LoadState*> load);
 
     struct OtherInstance {
         VariableLinkerInfo info;

@@ -16,7 +16,7 @@ static bool CanRead(const IVariableRunTimeBase& interface, const VariableLinkerI
     return isSound;
 }
 
-VariableInstance::VariableInstance(const VariableLinkerInfo& info, JQContext* context, const std::string& path)
+VariableInstance::VariableInstance(const VariableLinkerInfo& info, OrNull<JQContext*> context, const std::string& path)
     : m_interface(VariableRunTimeInterfaceRegistry::lookup(info.runTimeInterfaceId)), m_variableType(info.variableType),
       m_configData(info.configData), m_context(context), m_path(path)
 {
@@ -39,7 +39,10 @@ VariableInstance::~VariableInstance()
 
 static constinit Lock<"gRecordNames"> gRecordNames;  // clumps that report an error read a name while the linker changes it
 
-static VariableRunTimeKind KindOf(const IVariableRunTimeBase* interface) { return interface ? interface->GetKind() : fq::variable::VariableRunTimeKind(-1); }
+static VariableRunTimeKind KindOf(OrNull<const IVariableRunTimeBase*> interface)
+{
+    return interface ? interface->GetKind() : fq::variable::VariableRunTimeKind(-1);
+}
 
 VariableRunTimeRecord::VariableRunTimeRecord(const SmartPtr<VariableInstance>& itsInstance, const std::string& name)
     : interface(itsInstance->GetInterface()), kind(KindOf(interface)), config(itsInstance->GetConfig()),
@@ -47,8 +50,8 @@ VariableRunTimeRecord::VariableRunTimeRecord(const SmartPtr<VariableInstance>& i
 {
 }
 
-VariableRunTimeRecord::VariableRunTimeRecord(const VariableRunTimeRecord& other, IVariableRunTimeBase* itsInterface, const void* itsConfig,
-                                             void* itsVolatileData)
+VariableRunTimeRecord::VariableRunTimeRecord(const VariableRunTimeRecord& other, IVariableRunTimeBase* itsInterface, VariableConfig itsConfig,
+                                             VolatileData itsVolatileData)
     : interface(itsInterface), kind(KindOf(interface)), config(itsConfig), volatileData(itsVolatileData), m_instance(other.m_instance),
       m_name(other.GetName())
 {

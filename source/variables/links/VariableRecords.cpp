@@ -76,7 +76,7 @@ static LinkIdentity RefeeOf(const VariableSaveInfo& saved, const LinkObj* refer)
     return LinkIdentity::LinkIdentityOrEmptyPath(name, refer->Identity().GetContext(), &saved.path);
 }
 
-template <class Ref> static MgErr KQToVariableLinkRefUnFlatten(JQDataReader* reader, LinkObj* refer, LoadState* load)
+template <class Ref> static MgErr KQToVariableLinkRefUnFlatten(JQDataReader* reader, LinkObj* refer, OrNull<LoadState*> load)
 {
     VariableSaveInfo saved(Ref::kType);
     if (const MgErr err = saved.UnFlatten(reader, refer->Identity()))
@@ -89,7 +89,7 @@ template <class Ref> static MgErr KQToVariableLinkRefUnFlatten(JQDataReader* rea
     return LinkRef::CompleteCreation(new Ref(refee, refer, saved.text, saved.info, saved.typedefs), load, true);
 }
 
-template <class Ref> static MgErr DSToVariableLinkRefUnFlatten(JQDataReader* reader, LinkObj* refer, LoadState* load)
+template <class Ref> static MgErr DSToVariableLinkRefUnFlatten(JQDataReader* reader, LinkObj* refer, OrNull<LoadState*> load)
 {
     OffsetLinkSaveInfo saved(Ref::kType);
     if (const MgErr err = saved.UnFlatten(reader, refer->Identity()))

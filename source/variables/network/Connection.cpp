@@ -53,7 +53,7 @@ template <class Status, class Call> static int32_t CallWithStatus(Status* errorS
 
 // -- Connecting
 
-Connection::NetworkPublishedRuntimeImplementation(uint32_t accessMode, bool nodeFlag)
+Connection::NetworkPublishedRuntimeImplementation(dynamic::AccessRights accessMode, bool nodeFlag)
     : m_directions(accessMode), m_nodeFlag(nodeFlag), m_readVariant(new JqVariant), m_writeVariant(new JqVariant)
 {
 }
@@ -78,7 +78,8 @@ void Connection::RenewOccurrence(AccessMode direction, std::atomic<uint32_t>* oc
     (void)DeallocOccur(former);
 }
 
-int32_t Connection::open(const std::string& address, uint32_t accessMode, uint32_t option1, int32_t parameterA, int32_t parameterB, uint32_t* deferredStatus)
+int32_t Connection::open(const std::string& address, dynamic::AccessRights accessMode, NodeOption option1, ConnectionParameter parameterA,
+                         ConnectionParameter parameterB, uint32_t* deferredStatus)
 {
     (void)close();
     RenewOccurrence(kReads, &m_readOccurrence);
@@ -102,7 +103,8 @@ int32_t Connection::open(const std::string& address, uint32_t accessMode, uint32
     return code;
 }
 
-int32_t Connection::connectForNode(const std::string& address, uint32_t direction, uint32_t option1, int32_t parameterA, int32_t parameterB)
+int32_t Connection::connectForNode(const std::string& address, NodeDirection direction, NodeOption option1, ConnectionParameter parameterA,
+                                   ConnectionParameter parameterB)
 {
     m_deferredCode = open(address, direction ? kWrites : kReads, option1, parameterA, parameterB, &m_deferredStatus);
     return kNoErr;
@@ -155,7 +157,7 @@ int32_t Connection::TakeValue(const TDR& type, Bool32* errorStatus, uint8_t* wai
     return taken.code;
 }
 
-int32_t Connection::ReadValue(const TDR& type, void* data, ATime128* time, Bool32* errorStatus, uint8_t* waitFlag)
+int32_t Connection::ReadValue(const TDR& type, OrNull<void*> data, OrNull<ATime128*> time, Bool32* errorStatus, OrNull<uint8_t*> waitFlag)
 {
     uint8_t hasNoNews = !m_taken && waitFlag && *waitFlag;  // the module looks whether the caller waits for a value
     *errorStatus = !m_taken;  // until the module says otherwise
@@ -175,7 +177,7 @@ int32_t Connection::ReadValue(const TDR& type, void* data, ATime128* time, Bool3
     return code;
 }
 
-int32_t Connection::WriteValue(const TDR& type, const void* data, Bool32* errorStatus)
+int32_t Connection::WriteValue(const TDR& type, OrNull<const void*> data, Bool32* errorStatus)
 {
     *errorStatus = 1;
     const MgErr err = m_writeVariant->SetContents(data, type);
@@ -186,7 +188,7 @@ int32_t Connection::WriteValue(const TDR& type, const void* data, Bool32* errorS
     });
 }
 
-int32_t Connection::read(const TDR& type, void* data, ATime128* time, Bool32* errorStatus, uint8_t* waitFlag)
+int32_t Connection::read(const TDR& type, OrNull<void*> data, OrNull<ATime128*> time, Bool32* errorStatus, OrNull<uint8_t*> waitFlag)
 {
     *errorStatus = 0;
     if (m_deferredStatus)
@@ -195,7 +197,7 @@ int32_t Connection::read(const TDR& type, void* data, ATime128* time, Bool32* er
     return WithDeferred(ReadValue(type, data, time, errorStatus, waitFlag), errorStatus);
 }
 
-int32_t Connection::write(const TDR& type, const void* data, Bool32* errorStatus)
+int32_t Connection::write(const TDR& type, OrNull<const void*> data, Bool32* errorStatus)
 {
     *errorStatus = 0;
     if (m_deferredStatus)
@@ -206,28 +208,28 @@ int32_t Connection::write(const TDR& type, const void* data, Bool32* errorStatus
 
 // -- For objects
 
-void Connection::open(const std::string& address, uint32_t accessMode, bool readTimestamps, uint32_t bufferSize, JQStatus& status)
+void Connection::open(const std::string& address, dynamic::AccessRights accessMode, bool readTimestamps, uint32_t bufferCount, JQStatus& status)
 {
     if (status.failed())
         return;
     uint32_t isError = 0;
-    const int32_t code = open(address, accessMode, readTimestamps, -1, int32_t(bufferSize), &isError);
+    const int32_t code = open(address, accessMode, readTimestamps, -1, int32_t(bufferCount), &isError);
     status.merge(code, isError);
 }
 
-void Connection::read(const TDR& type, void* data, ATime128* time, uint8_t* waitFlag, JQStatus& status)
+void Connection::read(const TDR& type, OrNull<void*> data, OrNull<ATime128*> time, OrNull<uint8_t*> waitFlag, JQStatus& status)
 {
     status.ask([&](int32_t* isError) { return read(type, data, time, isError, waitFlag); });
 }
 
-void Connection::write(const TDR& type, const void* data, JQStatus& status)
+void Connection::write(const TDR& type, OrNull<const void*> data, JQStatus& status)
 {
     status.ask([&](int32_t* isError) { return write(type, data, isError); });
 }
 
 // -- Everything else
 
-int32_t Connection::reopen(uint32_t accessMode)
+int32_t Connection::reopen(dynamic::AccessRights accessMode)
 {
     return AskModule([&](const PubSubEntries& module, uint32_t connection) { return module.changeReadWriteMode(connection, accessMode); });
 }
@@ -255,7 +257,7 @@ int32_t Connection::isConnected(uint8_t* connected)
     return AskModule([&](const PubSubEntries& module, uint32_t connection) { return module.currentlyConnected(connection, connected); });
 }
 
-int32_t Connection::getQuality(std::vector<ErrorIOClust>* errors)
+int32_t Connection::getQuality(OrNull<std::vector<ErrorIOClust>*> errors)
 {
     if (!errors)
         return kNoErr;

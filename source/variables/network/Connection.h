@@ -5,10 +5,14 @@
 #include "core/times/Clock.h"
 #include "types/core/variants/JqVariant.h"
 #include "variables/JQStatus.h"
+#include "variables/nodes/NodeData.h"
+#include "variables/objects/IObject.h"
 #include <atomic>
 #include <optional>
 #include <string>
 #include <vector>
+
+using ConnectionParameter = int32_t;  // from the variable's configuration. Without one A is -1 and B is 1; above 1, B values are kept
 
 struct ErrorIOClust;
 
@@ -19,7 +23,7 @@ public:
     enum AccessMode : uint32_t { kReads = 1, kWrites = 2 };
 
     // The mode says which occurrences its connections have. The flag goes to the module.
-    NetworkPublishedRuntimeImplementation(uint32_t accessMode, bool nodeFlag);
+    NetworkPublishedRuntimeImplementation(dynamic::AccessRights accessMode, bool nodeFlag);
     // Disconnects, if that hasn't been done: only then may the occurrences and variants go.
     ~NetworkPublishedRuntimeImplementation();
     NetworkPublishedRuntimeImplementation(const NetworkPublishedRuntimeImplementation&) = delete;
@@ -28,29 +32,31 @@ public:
     // Ends the connection that there was, and wakes who waits for it. The new one may still be connecting afterwards:
     // finishSyncOpen tells. *deferredStatus: 1 for an error. The parameters come from the variable's configuration; -1 and 1
     // when there is none.
-    int32_t open(const std::string& address, uint32_t accessMode, uint32_t option1, int32_t parameterA, int32_t parameterB, uint32_t* deferredStatus);
+    int32_t open(const std::string& address, dynamic::AccessRights accessMode, NodeOption option1, ConnectionParameter parameterA,
+                 ConnectionParameter parameterB, uint32_t* deferredStatus);
     // For nodes: what goes wrong is kept, and answered by each read and write.
-    int32_t connectForNode(const std::string& address, uint32_t direction, uint32_t option1, int32_t parameterA, int32_t parameterB);
+    int32_t connectForNode(const std::string& address, NodeDirection direction, NodeOption option1, ConnectionParameter parameterA,
+                           ConnectionParameter parameterB);
     void warnIfSound(int32_t code);  // answered by each access that would be clean
     int32_t close();                 // fine without a connection
 
     // Converted to the type, which is that of the datum. One lock serves the values of all connections.
-    int32_t read(const TDR& type, void* data, ATime128* time, Bool32* errorStatus, uint8_t* waitFlag);
-    int32_t write(const TDR& type, const void* data, Bool32* errorStatus);
+    int32_t read(const TDR& type, OrNull<void*> data, OrNull<ATime128*> time, Bool32* errorStatus, OrNull<uint8_t*> waitFlag);
+    int32_t write(const TDR& type, OrNull<const void*> data, Bool32* errorStatus);
 
     // The same for objects. The flag says that there is nothing new; it may be null.
-    void open(const std::string& address, uint32_t accessMode, bool readTimestamps, uint32_t bufferSize, JQStatus& status);
-    void read(const TDR& type, void* data, ATime128* time, uint8_t* waitFlag, JQStatus& status);
-    void write(const TDR& type, const void* data, JQStatus& status);
+    void open(const std::string& address, dynamic::AccessRights accessMode, bool readTimestamps, uint32_t bufferCount, JQStatus& status);
+    void read(const TDR& type, OrNull<void*> data, OrNull<ATime128*> time, OrNull<uint8_t*> waitFlag, JQStatus& status);
+    void write(const TDR& type, OrNull<const void*> data, JQStatus& status);
 
-    int32_t reopen(uint32_t accessMode);
+    int32_t reopen(dynamic::AccessRights accessMode);
     int32_t enableTimestamps();
     int32_t getNumElementsInReadBuffer(uint32_t* waiting);
     int32_t finishSyncOpen(uint8_t* successful);  // whether connecting has succeeded
     int32_t isConnected(uint8_t* connected);
-    int32_t getQuality(std::vector<ErrorIOClust>* errors);  // appends them
+    int32_t getQuality(OrNull<std::vector<ErrorIOClust>*> errors);  // appends them
     int32_t getRawQuality(uint64_t* quality, int32_t* code);
-    uint32_t getOccurrence(uint32_t mode) const { return mode & kReads ? m_readOccurrence : m_writeOccurrence; }
+    uint32_t getOccurrence(dynamic::AccessRights access) const { return access & kReads ? m_readOccurrence : m_writeOccurrence; }
 
     static MgErr createVariantGuard();  // VariableComponent has it made and destroyed
     static void destroyVariantGuard();
@@ -59,8 +65,8 @@ private:
     template <class Ask> int32_t AskModule(Ask ask);
     void RenewOccurrence(AccessMode direction, std::atomic<uint32_t>* occurrence);
     int32_t TakeValue(const TDR& type, Bool32* errorStatus, uint8_t* waitFlag);
-    int32_t ReadValue(const TDR& type, void* data, ATime128* time, Bool32* errorStatus, uint8_t* waitFlag);
-    int32_t WriteValue(const TDR& type, const void* data, Bool32* errorStatus);
+    int32_t ReadValue(const TDR& type, OrNull<void*> data, OrNull<ATime128*> time, Bool32* errorStatus, OrNull<uint8_t*> waitFlag);
+    int32_t WriteValue(const TDR& type, OrNull<const void*> data, Bool32* errorStatus);
     int32_t WithDeferred(int32_t code, Bool32* errorStatus) const;
 
     static ThMutex m_variantGuard;  // one for all: modules count on it
@@ -86,6 +92,6 @@ struct ResolvedAddress {
     std::string address;
     bool fallback = false;
 };
-ResolvedAddress ResolveVariableAddress(JQContext* context, const std::string& name, LStrHandle configured);
+ResolvedAddress ResolveVariableAddress(OrNull<JQContext*> context, const std::string& name, OrNull<LStrHandle> configured);
 
 }  // namespace fq::variable

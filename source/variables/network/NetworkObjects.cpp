@@ -20,7 +20,7 @@ TDR NetworkVariable::getActualTDR(JQStatus& status) const
     return GetVoidTD();
 }
 
-void NetworkVariable::open(uint32_t access, const TDR& type, bool readTimestamps, uint32_t*, int32_t*, JQStatus& status)
+void NetworkVariable::open(uint32_t access, const TDR& type, bool readTimestamps, OrNull<uint32_t*>, OrNull<int32_t*>, JQStatus& status)
 {
     if (status.failed())
         return;
@@ -30,11 +30,11 @@ void NetworkVariable::open(uint32_t access, const TDR& type, bool readTimestamps
         close(status);
 }
 
-void NetworkVariable::syncOpen(uint32_t, const TDR&, bool, uint32_t*, JQStatus& status) { status.raise(kNotImplementedErr); }
+void NetworkVariable::syncOpen(uint32_t, const TDR&, bool, OrNull<uint32_t*>, JQStatus& status) { status.raise(kNotImplementedErr); }
 void NetworkVariable::asyncOpen(uint32_t, const TDR&, bool, JQStatus& status) { status.raise(kNotImplementedErr); }
 void NetworkVariable::finishSyncOpen(uint32_t, const TDR&, bool, JQStatus& status) { status.raise(kNotImplementedErr); }
 
-void NetworkVariable::reopen(uint32_t access, bool readTimestamps, uint32_t* occurrence, int32_t* timeout, JQStatus& status)
+void NetworkVariable::reopen(uint32_t access, bool readTimestamps, uint32_t* occurrence, int32_t* timeoutMs, JQStatus& status)
 {
     const uint32_t current = getAccess(status);
     if (!(access & current))
@@ -43,7 +43,7 @@ void NetworkVariable::reopen(uint32_t access, bool readTimestamps, uint32_t* occ
         status.merge(m_connection.reopen(access & kAllAccessMask), true);
     if (!status.failed() && readTimestamps && !isReadingTimestamps(status))
         status.merge(m_connection.enableTimestamps(), true);
-    NetworkObject::reopen(access, readTimestamps, occurrence, timeout, status);
+    NetworkObject::reopen(access, readTimestamps, occurrence, timeoutMs, status);
 }
 
 void NetworkVariable::close(JQStatus& status)
@@ -52,7 +52,8 @@ void NetworkVariable::close(JQStatus& status)
     (void)m_connection.close();
 }
 
-void NetworkVariable::read(void* data, ATime128* time, JQStatus& status) { m_connection.read(getDataTDR(status), data, time, nullptr, status); }
+void NetworkVariable::read(void* data, OrNull<ATime128*> time, JQStatus& status) { m_connection.read(getDataTDR(status), data, time,
+    nullptr, status); }
 void NetworkVariable::write(const void* data, JQStatus& status) { m_connection.write(getDataTDR(status), data, status); }
 
 // -- Containers
@@ -86,7 +87,7 @@ void NetworkContainer::children(std::vector<SmartPtr<IObject>>* objects, const s
 
 // -- The engine
 
-bool NetworkEngine::init(const URL* url, const char* className, JQStatus& status)
+bool NetworkEngine::init(OrNull<const URL*> url, const char* className, JQStatus& status)
 {
     if (url && !status.failed())
         DBG_REPORT(kDWarnInternal, "No one should be calling init with a non-NULL URL");

@@ -15,17 +15,18 @@ public:
 class NetworkVariable final : public VariableBase, public NetworkObject {
 public:
     using NetworkObject::init;
-    bool init(const URL* url, JQStatus& status) { return init(url, networkVariableClassName, status); }
+    bool init(OrNull<const URL*> url, JQStatus& status) { return init(url, networkVariableClassName, status); }
 
     uint32_t getAllowedAccess(JQStatus&) const override { return kAllAccessMask; }
     TDR getActualTDR(JQStatus& status) const override;  // nobody knows it
-    void open(AccessRights access, const TDR& type, bool readTimestamps, uint32_t* occurrence, int32_t* timeout, JQStatus& status) override;
-    void syncOpen(AccessRights access, const TDR& type, bool readTimestamps, uint32_t* occurrence, JQStatus& status) override;
+    void open(AccessRights access, const TDR& type, bool readTimestamps, OrNull<uint32_t*> occurrence, OrNull<int32_t*> timeoutMs,
+              JQStatus& status) override;
+    void syncOpen(AccessRights access, const TDR& type, bool readTimestamps, OrNull<uint32_t*> occurrence, JQStatus& status) override;
     void asyncOpen(AccessRights access, const TDR& type, bool readTimestamps, JQStatus& status) override;
     void finishSyncOpen(AccessRights access, const TDR& type, bool readTimestamps, JQStatus& status) override;
-    void reopen(AccessRights access, bool readTimestamps, uint32_t* occurrence, int32_t* timeout, JQStatus& status) override;
+    void reopen(AccessRights access, bool readTimestamps, uint32_t* occurrence, int32_t* timeoutMs, JQStatus& status) override;
     void close(JQStatus& status) override;
-    void read(void* data, ATime128* time, JQStatus& status) override;
+    void read(void* data, OrNull<ATime128*> time, JQStatus& status) override;
     void write(const void* data, JQStatus& status) override;
 
 private:
@@ -35,14 +36,14 @@ private:
 class NetworkContainer : public IContainer, public NetworkObject {
 public:
     using NetworkObject::init;
-    bool init(const URL* url, JQStatus& status) { return init(url, variableContainerClassName, status); }
+    bool init(OrNull<const URL*> url, JQStatus& status) { return init(url, variableContainerClassName, status); }
     void children(std::vector<SmartPtr<IObject>>* objects, const std::string& filter, JQStatus& status) const override;  // filters nothing
 };
 
 class NetworkEngine final : public EngineOf<NetworkContainer> {
 public:
     explicit NetworkEngine(const URL& url) : m_machine(url.withoutPath()) {}  // of the machine that the address names
-    bool init(const URL* url, const char* className, JQStatus& status) override;  // without an address: it has its own
+    bool init(OrNull<const URL*> url, const char* className, JQStatus& status) override;  // without an address: it has its own
     // A new object of exactly that class. Null: it is none of ours.
     SmartPtr<IObject> open(const URL& url, const std::string& className, JQStatus& status) const;
 

@@ -16,8 +16,8 @@ public:
     // Addresses with a port are left alone: no variable has one. Finding the class asks the machine.
     void resolveURLAndGetLeafClassName(const URL& url, const std::string& className, std::string& urlText, std::string& leafClassName, bool& flag,
                                        JQStatus& status) const override;
-    SmartPtr<dynamic::IObject> open(const URL* url, const std::string& className, const char* text, JQStatus& status) const override;
-    SmartPtr<dynamic::IEngine> openEngine(const URL* url, const std::string& className, const char* text, JQStatus& status) const override;
+    SmartPtr<dynamic::IObject> open(const URL* url, const std::string& className, const char* unused, JQStatus& status) const override;
+    SmartPtr<dynamic::IEngine> openEngine(const URL* url, const std::string& classNameOrDefault, const char* unused, JQStatus& status) const override;
 };
 
 }  // namespace fq::variable

@@ -13,13 +13,15 @@ static const ResolvedAddress& AddressOf(const NodeData* node) { return *static_c
 
 hyx::Guid SharedRunTimeInterface::GetID() const { return hyx::Guid(GuidOf("A042DD0E-A89E-4630-9BDE-FFF8596DAC40")); }
 
-MgErr SharedRunTimeInterface::InitConfigVolatileData(const TDR&, JQContext* context, const std::string& name, const void* config, void** volatileData)
+MgErr SharedRunTimeInterface::InitConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& name, VariableConfig config,
+                                                     void** volatileData)
 {
     *volatileData = new ResolvedAddress(ResolveVariableAddress(context, name, static_cast<const SharedStaticConfig*>(config)->address));
     return kNoErr;
 }
 
-MgErr SharedRunTimeInterface::DisposeConfigVolatileData(const TDR&, JQContext*, const std::string&, const void*, void* volatileData)
+MgErr SharedRunTimeInterface::DisposeConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& name, VariableConfig config,
+                                                        OrNull<VolatileData> volatileData)
 {
     delete static_cast<ResolvedAddress*>(volatileData);
     return kNoErr;
@@ -45,12 +47,13 @@ MgErr SharedRunTimeInterface::Unreserve(const TDR&, DSHeader*, NodeData* node)
     return kNoErr;
 }
 
-int32_t SharedRunTimeInterface::Read(const TDR& type, DSHeader*, NodeData* node, void* data, ATime128* time, Bool32* errorStatus, uint8_t* waitFlag)
+int32_t SharedRunTimeInterface::Read(const TDR& type, DSHeader* dataSpace, NodeData* node, void* data, OrNull<ATime128*> time,
+                                     Bool32* errorStatus, OrNull<uint8_t*> waitFlag)
 {
     return ConnectionOf(node) ? ConnectionOf(node)->read(type, data, time, errorStatus, waitFlag) : int32_t(kFailureErr);
 }
 
-int32_t SharedRunTimeInterface::Write(const TDR& type, DSHeader*, NodeData* node, const void* data, Bool32* errorStatus, uint8_t*)
+int32_t SharedRunTimeInterface::Write(const TDR& type, DSHeader* dataSpace, NodeData* node, const void* data, Bool32* errorStatus, uint8_t*)
 {
     return ConnectionOf(node) ? ConnectionOf(node)->write(type, data, errorStatus) : int32_t(kFailureErr);
 }

@@ -16,13 +16,16 @@ public:
     hyx::Guid GetID() const override;  // {A042DD0E-A89E-4630-9BDE-FFF8596DAC40}
     uint32_t GetConfigSize() const override { return sizeof(SharedStaticConfig); }
     bool HasConfigAddress() const override { return true; }
-    MgErr InitConfigVolatileData(const TDR& type, JQContext* context, const std::string& name, const void* config, void** volatileData) override;
-    MgErr DisposeConfigVolatileData(const TDR& type, JQContext* context, const std::string& name, const void* config, void* volatileData) override;
+    MgErr InitConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& name, VariableConfig config,
+                                 void** volatileData) override;
+    MgErr DisposeConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& name, VariableConfig config,
+                                    OrNull<VolatileData> volatileData) override;
     MgErr Reserve(const TDR& type, DSHeader* dataSpace, NodeData* node) override;  // without its module, too: each access tells
     MgErr Unreserve(const TDR& type, DSHeader* dataSpace, NodeData* node) override;
     bool ShouldPreventReadDataModification() override { return false; }
 
-    int32_t Read(const TDR& type, DSHeader* dataSpace, NodeData* node, void* data, ATime128* time, Bool32* errorStatus, uint8_t* waitFlag) override;
+    int32_t Read(const TDR& type, DSHeader* dataSpace, NodeData* node, void* data, OrNull<ATime128*> time, Bool32* errorStatus,
+                 OrNull<uint8_t*> waitFlag) override;
     int32_t Write(const TDR& type, DSHeader* dataSpace, NodeData* node, const void* data, Bool32* errorStatus, uint8_t* waitFlag) override;
     bool AddErrorStringToErrorCluster(NodeData* node, int32_t code, std::string* source) override;
     bool CanGenerateError() override { return true; }

@@ -6,22 +6,29 @@ class DeterministicRunTimeInterface final : public fq::variable::IVariableRunTim
 public:
     fq::hyx::Guid GetID() const override;
     uint32_t GetConfigSize() const override { return 0; }
-    MgErr InitConfigVolatileData(const TDR&, JQContext*, const std::string&, const void*, void**) override { return kNoErr; }
-    MgErr DisposeConfigVolatileData(const TDR&, JQContext*, const std::string&, const void*, void*) override { return kNoErr; }
+    MgErr InitConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& name, VariableConfig config,
+                                 void** volatileData) override
+    {
+        return kNoErr;
+    }
+    MgErr DisposeConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& name, VariableConfig config,
+                                    OrNull<VolatileData> volatileData) override { return kNoErr; }
     MgErr Reserve(const TDR&, DSHeader*, fq::variable::NodeData*) override { return Refuse(); }
     MgErr Unreserve(const TDR&, DSHeader*, fq::variable::NodeData*) override { return Refuse(); }
     bool ShouldPreventReadDataModification() override { return Refuse(), false; }
-    int32_t Read(const TDR&, DSHeader*, fq::variable::NodeData*, void*, ATime128*, Bool32* errorStatus, uint8_t* waitFlag) override
+    int32_t Read(const TDR& type, DSHeader* dataSpace, fq::variable::NodeData* node, void* data, OrNull<ATime128*> time, Bool32* errorStatus,
+                 OrNull<uint8_t*> waitFlag) override
     {
         *errorStatus = 1;
         return Refuse();
     }
-    int32_t Write(const TDR&, DSHeader*, fq::variable::NodeData*, const void*, Bool32* errorStatus, uint8_t* waitFlag) override
+    int32_t Write(const TDR& type, DSHeader* dataSpace, fq::variable::NodeData* node, const void* data, Bool32* errorStatus,
+                  uint8_t* waitFlag) override
     {
         *errorStatus = 1;
         return Refuse();
     }
-    bool AddErrorStringToErrorCluster(fq::variable::NodeData*, int32_t code, std::string*) override { return Refuse(), false; }
+    bool AddErrorStringToErrorCluster(fq::variable::NodeData* node, int32_t code, std::string* source) override { return Refuse(), false; }
     bool CanGenerateError() override { return Refuse(), true; }
     bool MightWaitOnFirstCall() override { return false; }
     uint32_t GetOccurrence(fq::variable::NodeData*) override { return 0; }

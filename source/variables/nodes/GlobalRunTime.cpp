@@ -61,13 +61,13 @@ const GlobalVariable& VariableOf(const NodeData* node) { return *static_cast<con
 
 }  // namespace
 
-MgErr GlobalRunTimeInterfaceCommon::InitConfigVolatileData(const TDR& type, const void* config, void** volatileData)
+MgErr GlobalRunTimeInterfaceCommon::InitConfigVolatileData(const TDR& type, VariableConfig config, void** volatileData)
 {
     *volatileData = new GlobalVariable(type, IsTimestampEnabled(config));
     return kNoErr;
 }
 
-MgErr GlobalRunTimeInterfaceCommon::DisposeConfigVolatileData(void* volatileData)
+MgErr GlobalRunTimeInterfaceCommon::DisposeConfigVolatileData(OrNull<VolatileData> volatileData)
 {
     delete static_cast<GlobalVariable*>(volatileData);
     return kNoErr;
@@ -77,12 +77,14 @@ MgErr GlobalRunTimeInterfaceCommon::DisposeConfigVolatileData(void* volatileData
 
 fq::hyx::Guid GlobalRunTimeInterface::GetID() const { return fq::hyx::Guid(GuidOf("6F4D119C-CAB7-415A-A879-AFA62CFCD56D")); }
 
-MgErr GlobalRunTimeInterface::InitConfigVolatileData(const TDR& type, JQContext*, const std::string&, const void* config, void** volatileData)
+MgErr GlobalRunTimeInterface::InitConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& name, VariableConfig config,
+                                                     void** volatileData)
 {
     return GlobalRunTimeInterfaceCommon::InitConfigVolatileData(type, config, volatileData);
 }
 
-MgErr GlobalRunTimeInterface::DisposeConfigVolatileData(const TDR&, JQContext*, const std::string&, const void*, void* volatileData)
+MgErr GlobalRunTimeInterface::DisposeConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& name, VariableConfig config,
+                                                        OrNull<VolatileData> volatileData)
 {
     return GlobalRunTimeInterfaceCommon::DisposeConfigVolatileData(volatileData);
 }
@@ -105,19 +107,22 @@ MgErr GlobalRunTimeInterface::ReleaseLock(NodeData* node)
 
 fq::hyx::Guid Global8ByteFlatRunTimeInterface::GetID() const { return fq::hyx::Guid(GuidOf("6F8A21EA-23C9-4E21-BD72-260E03A3802D")); }
 
-MgErr Global8ByteFlatRunTimeInterface::InitConfigVolatileData(const TDR& type, JQContext*, const std::string&, const void* config, void** volatileData)
+MgErr Global8ByteFlatRunTimeInterface::InitConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& name,
+                                                              VariableConfig config, void** volatileData)
 {
     if (type.DataShapeOne())
         return kFailureErr;  // two owners of one handle would dispose of it twice
     return GlobalRunTimeInterfaceCommon::InitConfigVolatileData(type, config, volatileData);
 }
 
-MgErr Global8ByteFlatRunTimeInterface::DisposeConfigVolatileData(const TDR&, JQContext*, const std::string&, const void*, void* volatileData)
+MgErr Global8ByteFlatRunTimeInterface::DisposeConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& name,
+                                                                 VariableConfig config, OrNull<VolatileData> volatileData)
 {
     return GlobalRunTimeInterfaceCommon::DisposeConfigVolatileData(volatileData);
 }
 
-int32_t Global8ByteFlatRunTimeInterface::Read(const TDR&, DSHeader*, NodeData* node, void* data, ATime128*, Bool32* errorStatus, uint8_t*)
+int32_t Global8ByteFlatRunTimeInterface::Read(const TDR& type, DSHeader* dataSpace, NodeData* node, void* data, OrNull<ATime128*> time,
+                                              Bool32* errorStatus, OrNull<uint8_t*>)
 {
     const ThMutexHolder hold(VariableOf(node).Mutex());
     std::copy_n(static_cast<const uint8_t*>(VariableOf(node).Data()), kLeastBytes, static_cast<uint8_t*>(data));
@@ -125,7 +130,8 @@ int32_t Global8ByteFlatRunTimeInterface::Read(const TDR&, DSHeader*, NodeData* n
     return kNoErr;
 }
 
-int32_t Global8ByteFlatRunTimeInterface::Write(const TDR&, DSHeader*, NodeData* node, const void* data, Bool32* errorStatus, uint8_t*)
+int32_t Global8ByteFlatRunTimeInterface::Write(const TDR& type, DSHeader* dataSpace, NodeData* node, const void* data, Bool32* errorStatus,
+                                               uint8_t*)
 {
     const ThMutexHolder hold(VariableOf(node).Mutex());
     std::copy_n(static_cast<const uint8_t*>(data), kLeastBytes, static_cast<uint8_t*>(VariableOf(node).Data()));

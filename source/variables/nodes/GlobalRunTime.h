@@ -6,10 +6,10 @@
 class GlobalRunTimeInterfaceCommon {
 public:
     // The first byte of a configuration.
-    static bool IsTimestampEnabled(const void* config) { return *static_cast<const uint8_t*>(config); }
-    static bool HaveSameDatum(const void* config, const void* other) { return IsTimestampEnabled(config) == IsTimestampEnabled(other); }
-    static MgErr InitConfigVolatileData(const TDR& type, const void* config, void** volatileData);  // JQExcept, std::bad_alloc
-    static MgErr DisposeConfigVolatileData(void* volatileData);
+    static bool IsTimestampEnabled(VariableConfig config) { return *static_cast<const uint8_t*>(config); }
+    static bool HaveSameDatum(VariableConfig config, VariableConfig other) { return IsTimestampEnabled(config) == IsTimestampEnabled(other); }
+    static MgErr InitConfigVolatileData(const TDR& type, VariableConfig config, void** volatileData);  // JQExcept, std::bad_alloc
+    static MgErr DisposeConfigVolatileData(OrNull<VolatileData> volatileData);
 };
 
 // Compiled code works on the datum in place: the value, or the cluster of value and time stamp.
@@ -17,16 +17,21 @@ class GlobalRunTimeInterface final : public fq::variable::IVariableRunTimeDataPo
 public:
     fq::hyx::Guid GetID() const override;
     uint32_t GetConfigSize() const override { return 1; }
-    bool HaveSameDatum(const void* config, const void* other) const override { return GlobalRunTimeInterfaceCommon::HaveSameDatum(config, other); }
-    MgErr InitConfigVolatileData(const TDR& type, JQContext*, const std::string&, const void* config, void** volatileData) override;
-    MgErr DisposeConfigVolatileData(const TDR&, JQContext*, const std::string&, const void*, void* volatileData) override;
+    bool HaveSameDatum(VariableConfig config, VariableConfig other) const override
+    {
+        return GlobalRunTimeInterfaceCommon::HaveSameDatum(config, other);
+    }
+    MgErr InitConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& name, VariableConfig config,
+                                 void** volatileData) override;
+    MgErr DisposeConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& name, VariableConfig config,
+                                    OrNull<VolatileData> volatileData) override;
     MgErr Reserve(const TDR&, DSHeader*, fq::variable::NodeData*) override { return kNoErr; }
     MgErr Unreserve(const TDR&, DSHeader*, fq::variable::NodeData*) override { return kNoErr; }
     bool ShouldPreventReadDataModification() override { return false; }
     void* GetDataPointer(fq::variable::NodeData* node) override;
     MgErr AcquireLock(fq::variable::NodeData* node) override;
     MgErr ReleaseLock(fq::variable::NodeData* node) override;
-    bool IsTimestampEnabled(const void* config) override { return GlobalRunTimeInterfaceCommon::IsTimestampEnabled(config); }
+    bool IsTimestampEnabled(VariableConfig config) override { return GlobalRunTimeInterfaceCommon::IsTimestampEnabled(config); }
 };
 
 // Flat values of up to 8 bytes are copied: 8 bytes each way.
@@ -34,16 +39,23 @@ class Global8ByteFlatRunTimeInterface final : public fq::variable::IVariableRunT
 public:
     fq::hyx::Guid GetID() const override;
     uint32_t GetConfigSize() const override { return 1; }
-    bool HaveSameDatum(const void* config, const void* other) const override { return GlobalRunTimeInterfaceCommon::HaveSameDatum(config, other); }
+    bool HaveSameDatum(VariableConfig config, VariableConfig other) const override
+    {
+        return GlobalRunTimeInterfaceCommon::HaveSameDatum(config, other);
+    }
     // kFailureErr: the type holds handles.
-    MgErr InitConfigVolatileData(const TDR& type, JQContext*, const std::string&, const void* config, void** volatileData) override;
-    MgErr DisposeConfigVolatileData(const TDR&, JQContext*, const std::string&, const void*, void* volatileData) override;
+    MgErr InitConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& name, VariableConfig config,
+                                 void** volatileData) override;
+    MgErr DisposeConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& name, VariableConfig config,
+                                    OrNull<VolatileData> volatileData) override;
     MgErr Reserve(const TDR&, DSHeader*, fq::variable::NodeData*) override { return kNoErr; }
     MgErr Unreserve(const TDR&, DSHeader*, fq::variable::NodeData*) override { return kNoErr; }
     bool ShouldPreventReadDataModification() override { return false; }
-    int32_t Read(const TDR&, DSHeader*, fq::variable::NodeData* node, void* data, ATime128*, Bool32* errorStatus, uint8_t* waitFlag) override;
-    int32_t Write(const TDR&, DSHeader*, fq::variable::NodeData* node, const void* data, Bool32* errorStatus, uint8_t* waitFlag) override;
-    bool AddErrorStringToErrorCluster(fq::variable::NodeData*, int32_t code, std::string*) override { return false; }
+    int32_t Read(const TDR& type, DSHeader* dataSpace, fq::variable::NodeData* node, void* data, OrNull<ATime128*> time, Bool32* errorStatus,
+                 OrNull<uint8_t*> waitFlag) override;
+    int32_t Write(const TDR& type, DSHeader* dataSpace, fq::variable::NodeData* node, const void* data, Bool32* errorStatus,
+                  uint8_t* waitFlag) override;
+    bool AddErrorStringToErrorCluster(fq::variable::NodeData* node, int32_t code, std::string* source) override { return false; }
     bool CanGenerateError() override { return false; }
     bool MightWaitOnFirstCall() override { return false; }
     uint32_t GetOccurrence(fq::variable::NodeData*) override;

@@ -4,6 +4,12 @@
 #include "variables/Counted.h"
 #include <string>
 
+// As the interface that serves the variable lays them out: what the unit's file says, and what InitConfigVolatileData makes of it.
+using VariableConfig = const void*;
+using VolatileData = void*;
+using NodeDirection = uint32_t;  // not 0: the node writes
+using NodeOption = uint32_t;     // as the unit was compiled; its meaning belongs to the interface
+
 struct DSHeader;
 
 namespace fq::variable {
@@ -17,7 +23,8 @@ class VariableRunTimeRecord : public RefCountedObject {
 public:
     explicit VariableRunTimeRecord(const SmartPtr<VariableInstance>& itsInstance, const std::string& name);
     // For nodes that stand behind another node, as those of I/O variables do: data of the caller's.
-    VariableRunTimeRecord(const VariableRunTimeRecord& other, IVariableRunTimeBase* itsInterface, const void* itsConfig, void* itsVolatileData);
+    VariableRunTimeRecord(const VariableRunTimeRecord& other, IVariableRunTimeBase* itsInterface, VariableConfig itsConfig,
+                          VolatileData itsVolatileData);
 
     std::string GetName() const;  // the variable's path
     void SetName(const std::string& name);

@@ -11,7 +11,8 @@ using namespace fq::variable;
 
 // -- Nodes
 
-NodeData* fq::variable::NewNodeData(uint32_t direction, uint32_t option1, uint32_t option2, LStrHandle options, VariableRunTimeRecord* record)
+NodeData* fq::variable::NewNodeData(NodeDirection direction, NodeOption option1, NodeOption option2, OrNull<LStrHandle> options,
+                                    VariableRunTimeRecord* record)
 {
     auto* const node = static_cast<NodeData*>(DSNewPClr(sizeof(NodeData)));
     if (!node)
@@ -21,7 +22,7 @@ NodeData* fq::variable::NewNodeData(uint32_t direction, uint32_t option1, uint32
     return node;
 }
 
-void fq::variable::DisposeNodeData(NodeData* node)
+void fq::variable::DisposeNodeData(OrNull<NodeData*> node)
 {
     if (!node)
         return;
@@ -29,13 +30,14 @@ void fq::variable::DisposeNodeData(NodeData* node)
     DSDisposePtr(node);
 }
 
-MgErr SharedVariableInit(uint32_t direction, uint32_t option1, uint32_t option2, LStrHandle* options, VariableRunTimeRecord* record, NodeData** node)
+MgErr SharedVariableInit(NodeDirection direction, NodeOption option1, NodeOption option2, OrNull<LStrHandle*> options,
+                         OrNull<VariableRunTimeRecord*> record, NodeData** node)
 {
     *node = record ? NewNodeData(direction, option1, option2, options ? *options : nullptr, record) : nullptr;
     return record && !*node ? kMemErr : kNoErr;
 }
 
-MgErr SharedVariableDispose(NodeData* node)
+MgErr SharedVariableDispose(OrNull<NodeData*> node)
 {
     DisposeNodeData(node);
     return kNoErr;
@@ -43,7 +45,7 @@ MgErr SharedVariableDispose(NodeData* node)
 
 // -- Their interfaces
 
-IVariableRunTimeBase* fq::variable::InterfaceOf(const NodeData* node, const char* report)
+IVariableRunTimeBase* fq::variable::InterfaceOf(OrNull<const NodeData*> node, const char* report)
 {
     IVariableRunTimeBase* const interface = node && node->record ? node->record->interface : nullptr;
     if (!interface)
@@ -52,7 +54,7 @@ IVariableRunTimeBase* fq::variable::InterfaceOf(const NodeData* node, const char
 }
 
 // Compiled code knows the kind that its variable had; a unit whose variable is of another can't run.
-template <class Interface, VariableRunTimeKind kind> static Interface* InterfaceOfKind(const NodeData* node)
+template <class Interface, VariableRunTimeKind kind> static Interface* InterfaceOfKind(OrNull<const NodeData*> node)
 {
     if (node && node->record && node->record->kind == kind)
         return static_cast<Interface*>(node->record->interface);
@@ -62,13 +64,13 @@ template <class Interface, VariableRunTimeKind kind> static Interface* Interface
 static constexpr auto DataPointerOf = InterfaceOfKind<IVariableRunTimeDataPointer, kRunTimeDataPointer>;
 static constexpr auto ProcsOf = InterfaceOfKind<IVariableRunTimeProcs, kRunTimeProcs>;
 
-MgErr SharedVariableReserve(DSHeader* dataSpace, uint32_t typeIndex, NodeData* node)
+MgErr SharedVariableReserve(DSHeader* dataSpace, uint32_t typeIndex, OrNull<NodeData*> node)
 {
     IVariableRunTimeBase* const interface = InterfaceOf(node, "SharedVariableNode didn't get properly patched to DS");
     return interface ? interface->Reserve(TypeAt(dataSpace->typeMap, int32_t(typeIndex)), dataSpace, node) : kFailureErr;
 }
 
-MgErr SharedVariableUnreserve(DSHeader* dataSpace, uint32_t typeIndex, NodeData* node)
+MgErr SharedVariableUnreserve(DSHeader* dataSpace, uint32_t typeIndex, OrNull<NodeData*> node)
 {
     IVariableRunTimeBase* const interface = InterfaceOf(node);
     return interface ? interface->Unreserve(TypeAt(dataSpace->typeMap, int32_t(typeIndex)), dataSpace, node) : kFailureErr;
@@ -76,20 +78,20 @@ MgErr SharedVariableUnreserve(DSHeader* dataSpace, uint32_t typeIndex, NodeData*
 
 // -- Data in place
 
-MgErr SharedVariableDataPointerInit(NodeData* node, void** data)
+MgErr SharedVariableDataPointerInit(OrNull<NodeData*> node, void** data)
 {
     const bool hasData = node && node->record && node->record->kind == kRunTimeDataPointer;
     *data = hasData ? DataPointerOf(node)->GetDataPointer(node) : nullptr;
     return kNoErr;
 }
 
-MgErr SharedVariableDataPointerAcquire(NodeData* node)
+MgErr SharedVariableDataPointerAcquire(OrNull<NodeData*> node)
 {
     IVariableRunTimeDataPointer* const interface = DataPointerOf(node);
     return interface ? interface->AcquireLock(node) : kFailureErr;
 }
 
-MgErr SharedVariableDataPointerRelease(NodeData* node)
+MgErr SharedVariableDataPointerRelease(OrNull<NodeData*> node)
 {
     IVariableRunTimeDataPointer* const interface = DataPointerOf(node);
     return interface ? interface->ReleaseLock(node) : kFailureErr;
@@ -97,21 +99,23 @@ MgErr SharedVariableDataPointerRelease(NodeData* node)
 
 // -- Data through calls
 
-int32_t SharedVariableProcsRead(DSHeader* dataSpace, uint32_t typeIndex, NodeData* node, void* data, ATime128* time, Bool32* errorStatus, uint8_t* waitFlag)
+int32_t SharedVariableProcsRead(DSHeader* dataSpace, uint32_t typeIndex, OrNull<NodeData*> node, void* data, OrNull<ATime128*> time,
+                                Bool32* errorStatus, OrNull<uint8_t*> waitFlag)
 {
     *errorStatus = 1;  // also if the interface throws
     IVariableRunTimeProcs* const interface = ProcsOf(node);
     return interface ? interface->Read(TypeAt(dataSpace->typeMap, int32_t(typeIndex)), dataSpace, node, data, time, errorStatus, waitFlag) : kFailureErr;
 }
 
-int32_t SharedVariableProcsWrite(DSHeader* dataSpace, uint32_t typeIndex, NodeData* node, const void* data, Bool32* errorStatus, uint8_t* waitFlag)
+int32_t SharedVariableProcsWrite(DSHeader* dataSpace, uint32_t typeIndex, OrNull<NodeData*> node, const void* data, Bool32* errorStatus,
+                                 uint8_t* waitFlag)
 {
     *errorStatus = 1;
     IVariableRunTimeProcs* const interface = ProcsOf(node);
     return interface ? interface->Write(TypeAt(dataSpace->typeMap, int32_t(typeIndex)), dataSpace, node, data, errorStatus, waitFlag) : kFailureErr;
 }
 
-MgErr SharedVariableProcsReserve(NodeData* node, uint32_t* handler, QElement* clump)
+MgErr SharedVariableProcsReserve(OrNull<NodeData*> node, uint32_t* handler, OrNull<QElement*> clump)
 {
     IVariableRunTimeProcs* const interface = ProcsOf(node);
     if (!interface)
@@ -122,19 +126,19 @@ MgErr SharedVariableProcsReserve(NodeData* node, uint32_t* handler, QElement* cl
 }
 
 // The unit may end right behind this: nobody may be about to queue its element.
-MgErr SharedVariableProcsUnreserve(uint32_t handler)
+MgErr SharedVariableProcsUnreserve(uint32_t handlerOrNone)
 {
-    if (!handler)
+    if (!handlerOrNone)
         return kNoErr;
-    (void)CancelOnOccur(handler);  // an occurrence that has gone doesn't matter
-    WaitForOccurCallback(handler);
-    (void)DeallocOccurHdlr(handler);
+    (void)CancelOnOccur(handlerOrNone);  // an occurrence that has gone doesn't matter
+    WaitForOccurCallback(handlerOrNone);
+    (void)DeallocOccurHdlr(handlerOrNone);
     return kNoErr;
 }
 
 // -- Errors
 
-MgErr fq::variable::FormatVariableErrorSource(const NodeData* node, const char* text, LStrHandle* source)
+MgErr fq::variable::FormatVariableErrorSource(const NodeData* node, const char* text, OrNull<LStrHandle*> source)
 {
     constexpr int32_t kNodeTexts = 23778, kReading = 2, kWriting = 3;
     const int32_t index = node->direction ? kWriting : kReading;
@@ -144,7 +148,7 @@ MgErr fq::variable::FormatVariableErrorSource(const NodeData* node, const char* 
     return err ? err : SetLStrHandleText(source, whole.data(), int32_t(whole.size()));
 }
 
-int32_t SharedVariableProcsGenErrorString(NodeData* node, int32_t code, LStrHandle* source)
+int32_t SharedVariableProcsGenErrorString(NodeData* node, int32_t code, OrNull<LStrHandle*> source)
 {
     IVariableRunTimeProcs* const interface = ProcsOf(node);
     std::string text;

@@ -32,12 +32,14 @@ public:
     virtual bool HasConfigAddress() const { return false; }
     // Whether code that was compiled for the one configuration can work with the datum of the other. Time stamps and sizes decide that;
     // an address or a setting of the network may differ.
-    virtual bool HaveSameDatum(const void* config, const void* other) const { return true; }
+    virtual bool HaveSameDatum(VariableConfig config, VariableConfig other) const { return true; }
 
     // What all nodes of the variable share. The name is its path. An error, or an exception, leaves nothing behind.
-    virtual MgErr InitConfigVolatileData(const TDR& type, JQContext* context, const std::string& name, const void* config, void** volatileData) = 0;
+    virtual MgErr InitConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& name, VariableConfig config,
+                                         void** volatileData) = 0;
     // Null is fine.
-    virtual MgErr DisposeConfigVolatileData(const TDR& type, JQContext* context, const std::string& name, const void* config, void* volatileData) = 0;
+    virtual MgErr DisposeConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& name, VariableConfig config,
+                                            OrNull<VolatileData> volatileData) = 0;
 
     virtual MgErr Reserve(const TDR& type, DSHeader* dataSpace, NodeData* node) = 0;  // may make node->state
     virtual MgErr Unreserve(const TDR& type, DSHeader* dataSpace, NodeData* node) = 0;
@@ -50,14 +52,15 @@ public:
     virtual void* GetDataPointer(NodeData* node) = 0;  // stays the same for the variable's life
     virtual MgErr AcquireLock(NodeData* node) = 0;     // these stand around each access
     virtual MgErr ReleaseLock(NodeData* node) = 0;
-    virtual bool IsTimestampEnabled(const void* config) = 0;  // the datum is a cluster of the value and a time
+    virtual bool IsTimestampEnabled(VariableConfig config) = 0;  // the datum is a cluster of the value and a time
 };
 
 class IVariableRunTimeProcs : public IVariableRunTimeBase {
 public:
     VariableRunTimeKind GetKind() const final { return kRunTimeProcs; }
     // A code with *errorStatus 0 is a warning. The time may be null.
-    virtual int32_t Read(const TDR& type, DSHeader* dataSpace, NodeData* node, void* data, ATime128* time, Bool32* errorStatus, uint8_t* waitFlag) = 0;
+    virtual int32_t Read(const TDR& type, DSHeader* dataSpace, NodeData* node, void* data, OrNull<ATime128*> time, Bool32* errorStatus,
+                         OrNull<uint8_t*> waitFlag) = 0;
     virtual int32_t Write(const TDR& type, DSHeader* dataSpace, NodeData* node, const void* data, Bool32* errorStatus, uint8_t* waitFlag) = 0;
     virtual bool AddErrorStringToErrorCluster(NodeData* node, int32_t code, std::string* source) = 0;  // false: nothing to add
     virtual bool CanGenerateError() = 0;

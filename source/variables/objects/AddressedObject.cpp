@@ -4,7 +4,7 @@
 namespace fq::variable::dynamic {
 
 // The new address first: it may be a part of the former one.
-bool AddressedObject::init(const URL* url, const char* className, JQStatus& status)
+bool AddressedObject::init(OrNull<const URL*> url, const char* className, JQStatus& status)
 {
     if (status.failed() || !url)
         return false;

@@ -12,7 +12,7 @@ public:
 
     using ObjectBase::init;
     // With a copy of the address. False: the status has failed, or there is no address, and the former one stays.
-    virtual bool init(const URL* url, const char* className, JQStatus& status);
+    virtual bool init(OrNull<const URL*> url, const char* className, JQStatus& status);
     fq::variable::dynamic::IObject::GenericType omGenericType(JQStatus&) const override { return kVariableType; }
     const URL* url(JQStatus&) const override { return m_url.get(); }
     void close(JQStatus&) override {}

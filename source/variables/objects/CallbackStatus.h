@@ -23,12 +23,12 @@ template <class Work> MgErr StatusOf(Bool32* isError, Work work, std::source_loc
     return status.code();
 }
 
-// The object, in use until the scope ends. Empty: the status has the code.
-inline ObjectUse FindObject(uint32_t refnum, int32_t code, JQStatus& status)
+// The object, in use until the scope ends. Empty: the status has that error.
+inline ObjectUse FindObject(uint32_t refnum, int32_t errorIfMissing, JQStatus& status)
 {
     auto use = gRefnumMap.Find(refnum);
     if (!use)
-        status.raise(code);
+        status.raise(errorIfMissing);
     return use;
 }
 // The same, to read or write it.

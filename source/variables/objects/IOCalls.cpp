@@ -22,7 +22,7 @@ template <class Call> static MgErr WithIOVariable(uint32_t refnum, Call call)
     });
 }
 
-MgErr fq_variable_dynamic_IOVariable_Force(uint32_t refnum, JqVariant** value)
+MgErr fq_variable_dynamic_IOVariable_Force(uint32_t refnum, OrNull<JqVariant**> value)
 {
     return WithIOVariable(refnum, [&](IIOVariable& variable, const char16_t* address, JQStatus& status) {
         if (value)
@@ -59,13 +59,18 @@ MgErr fq_variable_dynamic_IOEngine_GetFaultListTimeCritical(uint32_t refnum, uin
 
 MgErr fq_variable_dynamic_IOEngine_SyncToIOScan(uint32_t refnum, uint64_t* value) { return CallIOEngine<&IIOVariableEngine::SyncToIOScan>(refnum, value); }
 MgErr fq_variable_dynamic_IOEngine_ClearFaultConfig(uint32_t refnum, int32_t code) { return CallIOEngine<&IIOVariableEngine::ClearFaultConfig>(refnum, code); }
-MgErr fq_variable_dynamic_IOEngine_AddFaultConfig(uint32_t refnum, void* config) { return CallIOEngine<&IIOVariableEngine::AddFaultConfig>(refnum, config); }
+
+MgErr fq_variable_dynamic_IOEngine_AddFaultConfig(uint32_t refnum, IOFaultConfig config)
+{
+    return CallIOEngine<&IIOVariableEngine::AddFaultConfig>(refnum, config);
+}
+
 MgErr fq_variable_dynamic_IOEngine_ClearAllFaults(uint32_t refnum) { return CallIOEngine<&IIOVariableEngine::ClearAllFaults>(refnum); }
 MgErr fq_variable_dynamic_IOEngine_ClearFault(uint32_t refnum, int32_t code) { return CallIOEngine<&IIOVariableEngine::ClearFault>(refnum, code); }
 MgErr fq_variable_dynamic_IOEngine_ClearForcing(uint32_t refnum) { return CallIOEngine<&IIOVariableEngine::ClearForcing>(refnum); }
 MgErr fq_variable_dynamic_IOEngine_RefreshAutoPublished(uint32_t refnum) { return CallIOEngine<&IIOVariableEngine::RefreshAutoPublished>(refnum); }
 
-MgErr fq_variable_dynamic_IOEngine_SetFault(uint32_t refnum, int32_t code, const uint8_t* value)
+MgErr fq_variable_dynamic_IOEngine_SetFault(uint32_t refnum, int32_t code, OrNull<const uint8_t*> flag)
 {
-    return CallIOEngine<&IIOVariableEngine::SetFault>(refnum, code, value ? *value : uint8_t(0));
+    return CallIOEngine<&IIOVariableEngine::SetFault>(refnum, code, flag ? *flag : uint8_t(0));
 }

@@ -2,22 +2,24 @@
 // answer is a code, also a warning's; kBadObjRefErr: the refnum isn't open, or names nothing of the I/O scan.
 #pragma once
 #include "core/MgErr.h"
+#include "core/Types.h"
+#include "variables/objects/IObject.h"
 
 class JqVariant;
 
 extern "C" {
 
-MgErr fq_variable_dynamic_IOVariable_Force(uint32_t refnum, JqVariant** value);  // 1: no value
+MgErr fq_variable_dynamic_IOVariable_Force(uint32_t refnum, OrNull<JqVariant**> value);  // 1: no value
 MgErr fq_variable_dynamic_IOVariable_Unforce(uint32_t refnum);
 
 // Fills what the caller's array has room for, and allocates nothing.
 MgErr fq_variable_dynamic_IOEngine_GetFaultListTimeCritical(uint32_t refnum, uint8_t** list, uint32_t* count);
 MgErr fq_variable_dynamic_IOEngine_SyncToIOScan(uint32_t refnum, uint64_t* value);  // waits for the end of a scan
 MgErr fq_variable_dynamic_IOEngine_ClearFaultConfig(uint32_t refnum, int32_t code);
-MgErr fq_variable_dynamic_IOEngine_AddFaultConfig(uint32_t refnum, void* config);
+MgErr fq_variable_dynamic_IOEngine_AddFaultConfig(uint32_t refnum, IOFaultConfig config);
 MgErr fq_variable_dynamic_IOEngine_ClearAllFaults(uint32_t refnum);
 MgErr fq_variable_dynamic_IOEngine_ClearFault(uint32_t refnum, int32_t code);
-MgErr fq_variable_dynamic_IOEngine_SetFault(uint32_t refnum, int32_t code, const uint8_t* value);  // null: 0
+MgErr fq_variable_dynamic_IOEngine_SetFault(uint32_t refnum, int32_t code, OrNull<const uint8_t*> flag);  // null: 0
 MgErr fq_variable_dynamic_IOEngine_ClearForcing(uint32_t refnum);
 MgErr fq_variable_dynamic_IOEngine_RefreshAutoPublished(uint32_t refnum);
 

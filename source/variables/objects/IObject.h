@@ -8,6 +8,9 @@
 #include <string>
 #include <vector>
 
+using IOScanMode = int32_t;     // 1: it scans, 2: it is being configured; others are refused
+using IOFaultConfig = void*;    // an element of the array that GetFaultConfig gives
+
 class ATime128;
 class JqVariant;
 struct ErrorIOClust;
@@ -62,17 +65,18 @@ public:
     virtual void lockForOpen(JQStatus& status) = 0;
     virtual void unlockForOpen(JQStatus& status) = 0;
     virtual uint32_t getAllowedAccess(JQStatus& status) const = 0;  // what the object grants
-    // *occurrence: what to wait for, at most *timeout ms, before finishSyncOpen; 0: the object is open. Some objects leave
+    // *occurrence: what to wait for, at most *timeoutMs, before finishSyncOpen; 0: the object is open. Some objects leave
     // both as they were. Either may be null.
-    virtual void open(AccessRights access, const TDR& type, bool readTimestamps, uint32_t* occurrence, int32_t* timeout, JQStatus& status) = 0;
-    virtual void syncOpen(AccessRights access, const TDR& type, bool readTimestamps, uint32_t* occurrence, JQStatus& status) = 0;
+    virtual void open(AccessRights access, const TDR& type, bool readTimestamps, OrNull<uint32_t*> occurrence, OrNull<int32_t*> timeoutMs,
+                      JQStatus& status) = 0;
+    virtual void syncOpen(AccessRights access, const TDR& type, bool readTimestamps, OrNull<uint32_t*> occurrence, JQStatus& status) = 0;
     virtual void asyncOpen(AccessRights access, const TDR& type, bool readTimestamps, JQStatus& status) = 0;
     virtual void finishSyncOpen(AccessRights access, const TDR& type, bool readTimestamps, JQStatus& status) = 0;
     virtual bool isSyncOpenInProgress(AccessRights access, uint32_t* occurrence, JQStatus& status) const = 0;
     virtual bool isOpen(JQStatus& status) const = 0;
     virtual bool isExplicitOpen(JQStatus& status) const = 0;  // not by a read or write that found it closed
     virtual void setExplicitOpen(bool isExplicit, JQStatus& status) = 0;
-    virtual void reopen(AccessRights access, bool readTimestamps, uint32_t* occurrence, int32_t* timeout, JQStatus& status) = 0;  // only adds
+    virtual void reopen(AccessRights access, bool readTimestamps, uint32_t* occurrence, int32_t* timeoutMs, JQStatus& status) = 0;  // only adds
     // An open that isn't finished. The program that began it does that; if a read or write did, whoever uses the object next.
     // Belongs to who holds the lock.
     struct PendingOpen {
@@ -87,15 +91,15 @@ public:
     virtual PendingOpen& pendingOpen() = 0;
 
     // -- Values: a datum of the type that the object was opened with. The time may be null. The blocking ones don't block:
-    // *timedOut says that there was nothing yet, or no room, and *wait which occurrence tells of a change.
-    virtual void read(void* data, ATime128* time, JQStatus& status) = 0;
-    virtual void scannedRead(void* data, ATime128* time, JQStatus& status) = 0;
-    virtual void directRead(void* data, ATime128* time, JQStatus& status) = 0;
-    virtual void blockingRead(void* data, ATime128* time, uint8_t* timedOut, uint32_t* wait, JQStatus& status) = 0;
+    // *timedOut says that there was nothing yet, or no room, and *occurrence which occurrence tells of a change.
+    virtual void read(void* data, OrNull<ATime128*> time, JQStatus& status) = 0;
+    virtual void scannedRead(void* data, OrNull<ATime128*> time, JQStatus& status) = 0;
+    virtual void directRead(void* data, OrNull<ATime128*> time, JQStatus& status) = 0;
+    virtual void blockingRead(void* data, OrNull<ATime128*> time, uint8_t* timedOut, uint32_t* occurrence, JQStatus& status) = 0;
     virtual void write(const void* data, JQStatus& status) = 0;
     virtual void scannedWrite(const void* data, JQStatus& status) = 0;
     virtual void directWrite(const void* data, JQStatus& status) = 0;
-    virtual void blockingWrite(const void* data, uint8_t* timedOut, uint32_t* wait, JQStatus& status) = 0;
+    virtual void blockingWrite(const void* data, uint8_t* timedOut, uint32_t* occurrence, JQStatus& status) = 0;
 
     virtual uint32_t getAccess(JQStatus& status) const = 0;  // 0: closed
     virtual const TDR& getDataTDR(JQStatus& status) const = 0;  // that it was opened with
@@ -151,11 +155,11 @@ public:
         *made = asNewWSQContainer(status);
         return *made ? (*made)->asContainer(status) : nullptr;
     }
-    virtual void setClientSideBufferSize(uint32_t elements, JQStatus& status) = 0;
+    virtual void setClientSideBufferSize(uint32_t count, JQStatus& status) = 0;
     virtual uint32_t getClientSideBufferSize(JQStatus& status) const = 0;
     virtual uint32_t getNumElementsInReadBuffer(JQStatus& status) const = 0;
     virtual bool isConnected(JQStatus& status) const = 0;
-    virtual void getQuality(std::vector<ErrorIOClust>* errors, JQStatus& status) const = 0;
+    virtual void getQuality(OrNull<std::vector<ErrorIOClust>*> errors, JQStatus& status) const = 0;
     virtual void getRawQuality(uint64_t* quality, int32_t* code, JQStatus& status) = 0;
 };
 
@@ -167,7 +171,7 @@ public:
 class IIOVariable : public virtual IVariable {
 public:
     // The address as the network transport writes it, with its host.
-    virtual void ForceVariable(const char16_t* address, JqVariant** value, JQStatus& status) = 0;
+    virtual void ForceVariable(const char16_t* address, OrNull<JqVariant**> value, JQStatus& status) = 0;
     virtual void UnforceVariable(const char16_t* address, JQStatus& status) = 0;
 };
 
@@ -176,18 +180,18 @@ public:
     virtual uint32_t GetScanPeriod(JQStatus& status) = 0;
     virtual void SetScanPeriod(uint32_t period, JQStatus& status) = 0;
     virtual int32_t GetEngineMode(JQStatus& status) = 0;
-    virtual void SetEngineMode(int32_t mode, JQStatus& status) = 0;
+    virtual void SetEngineMode(IOScanMode mode, JQStatus& status) = 0;
     virtual bool GetForcingEnabled(JQStatus& status) = 0;
     virtual void SetForcingEnabled(bool enabled, JQStatus& status) = 0;
     // Without resizing it fills what the caller's array has room for, and allocates nothing. The count may be null.
-    virtual void GetFaultList(bool resize, uint8_t*** list, uint32_t* count, JQStatus& status) = 0;
+    virtual void GetFaultList(bool resize, uint8_t*** list, OrNull<uint32_t*> count, JQStatus& status) = 0;
     virtual void GetFaultConfig(uint8_t*** list, JQStatus& status) = 0;
     virtual void RefreshAutoPublished(JQStatus& status) = 0;
     virtual void ClearForcing(JQStatus& status) = 0;
-    virtual void SetFault(int32_t code, uint8_t value, JQStatus& status) = 0;
+    virtual void SetFault(int32_t code, uint8_t flag, JQStatus& status) = 0;
     virtual void ClearFault(int32_t code, JQStatus& status) = 0;
     virtual void ClearAllFaults(JQStatus& status) = 0;
-    virtual void AddFaultConfig(void* config, JQStatus& status) = 0;
+    virtual void AddFaultConfig(IOFaultConfig config, JQStatus& status) = 0;
     virtual void ClearFaultConfig(int32_t code, JQStatus& status) = 0;
     virtual void SyncToIOScan(uint64_t* value, JQStatus& status) = 0;  // waits for the next scan
 

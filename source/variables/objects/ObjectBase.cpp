@@ -77,14 +77,14 @@ bool ObjectBase::isSyncOpenInProgress(uint32_t, uint32_t* occurrence, JQStatus&)
 
 // -- What no kind has to offer
 
-void ObjectBase::open(uint32_t, const TDR&, bool, uint32_t*, int32_t*, JQStatus& status) { status.raise(kNotSupportedByObjectErr); }
-void ObjectBase::syncOpen(uint32_t, const TDR&, bool, uint32_t*, JQStatus& status) { status.raise(kNotSupportedByObjectErr); }
+void ObjectBase::open(uint32_t, const TDR&, bool, OrNull<uint32_t*>, OrNull<int32_t*>, JQStatus& status) { status.raise(kNotSupportedByObjectErr); }
+void ObjectBase::syncOpen(uint32_t, const TDR&, bool, OrNull<uint32_t*>, JQStatus& status) { status.raise(kNotSupportedByObjectErr); }
 void ObjectBase::asyncOpen(uint32_t, const TDR&, bool, JQStatus& status) { status.raise(kNotSupportedByObjectErr); }
 void ObjectBase::finishSyncOpen(uint32_t, const TDR&, bool, JQStatus& status) { status.raise(kNotSupportedByObjectErr); }
-void ObjectBase::read(void*, ATime128*, JQStatus& status) { status.raise(kNotSupportedByObjectErr); }
-void ObjectBase::scannedRead(void*, ATime128*, JQStatus& status) { status.raise(kNotSupportedByObjectErr); }
-void ObjectBase::directRead(void*, ATime128*, JQStatus& status) { status.raise(kNotSupportedByObjectErr); }
-void ObjectBase::blockingRead(void*, ATime128*, uint8_t*, uint32_t*, JQStatus& status) { status.raise(kNotSupportedByObjectErr); }
+void ObjectBase::read(void*, OrNull<ATime128*>, JQStatus& status) { status.raise(kNotSupportedByObjectErr); }
+void ObjectBase::scannedRead(void*, OrNull<ATime128*>, JQStatus& status) { status.raise(kNotSupportedByObjectErr); }
+void ObjectBase::directRead(void*, OrNull<ATime128*>, JQStatus& status) { status.raise(kNotSupportedByObjectErr); }
+void ObjectBase::blockingRead(void*, OrNull<ATime128*>, uint8_t*, uint32_t*, JQStatus& status) { status.raise(kNotSupportedByObjectErr); }
 void ObjectBase::write(const void*, JQStatus& status) { status.raise(kNotSupportedByObjectErr); }
 void ObjectBase::scannedWrite(const void*, JQStatus& status) { status.raise(kNotSupportedByObjectErr); }
 void ObjectBase::directWrite(const void*, JQStatus& status) { status.raise(kNotSupportedByObjectErr); }
@@ -102,7 +102,7 @@ TDR ObjectBase::getActualTDR(JQStatus& status) const
     return GetVoidTD();
 }
 
-bool resolveAccess(uint32_t request, uint32_t allowed, uint32_t* granted, JQStatus& status)
+bool resolveAccess(AccessRights request, AccessRights allowed, uint32_t* granted, JQStatus& status)
 {
     const uint32_t optional = (request & IObject::kOptionalAccessMask) >> IObject::kOptionalShift;
     *granted = request & ~uint32_t(IObject::kOptionalAccessMask) & (allowed | ~optional);

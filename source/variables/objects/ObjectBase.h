@@ -15,8 +15,9 @@ public:
 
     void lockForOpen(JQStatus& status) override;
     void unlockForOpen(JQStatus& status) override;
-    void open(AccessRights access, const TDR& type, bool readTimestamps, uint32_t* occurrence, int32_t* timeout, JQStatus& status) override;
-    void syncOpen(AccessRights access, const TDR& type, bool readTimestamps, uint32_t* occurrence, JQStatus& status) override;
+    void open(AccessRights access, const TDR& type, bool readTimestamps, OrNull<uint32_t*> occurrence, OrNull<int32_t*> timeoutMs,
+              JQStatus& status) override;
+    void syncOpen(AccessRights access, const TDR& type, bool readTimestamps, OrNull<uint32_t*> occurrence, JQStatus& status) override;
     void asyncOpen(AccessRights access, const TDR& type, bool readTimestamps, JQStatus& status) override;
     void finishSyncOpen(AccessRights access, const TDR& type, bool readTimestamps, JQStatus& status) override;
     bool isSyncOpenInProgress(AccessRights access, uint32_t* occurrence, JQStatus& status) const override;
@@ -24,19 +25,19 @@ public:
     bool isExplicitOpen(JQStatus&) const override { return Load(m_isExplicitOpen); }
     void setExplicitOpen(bool isExplicit, JQStatus& status) override;
     virtual void reopen(AccessRights access, bool readTimestamps, JQStatus& status);
-    void reopen(AccessRights access, bool readTimestamps, uint32_t* occurrence, int32_t* timeout, JQStatus& status) override;
+    void reopen(AccessRights access, bool readTimestamps, uint32_t* occurrence, int32_t* timeoutMs, JQStatus& status) override;
     PendingOpen& pendingOpen() override { return m_pendingOpen; }
     const PendingOpen& pendingOpen() const { return m_pendingOpen; }
     void close(JQStatus& status) override;  // whatever the status says
 
-    void read(void* data, ATime128* time, JQStatus& status) override;
-    void scannedRead(void* data, ATime128* time, JQStatus& status) override;
-    void directRead(void* data, ATime128* time, JQStatus& status) override;
-    void blockingRead(void* data, ATime128* time, uint8_t* timedOut, uint32_t* wait, JQStatus& status) override;
+    void read(void* data, OrNull<ATime128*> time, JQStatus& status) override;
+    void scannedRead(void* data, OrNull<ATime128*> time, JQStatus& status) override;
+    void directRead(void* data, OrNull<ATime128*> time, JQStatus& status) override;
+    void blockingRead(void* data, OrNull<ATime128*> time, uint8_t* timedOut, uint32_t* occurrence, JQStatus& status) override;
     void write(const void* data, JQStatus& status) override;
     void scannedWrite(const void* data, JQStatus& status) override;
     void directWrite(const void* data, JQStatus& status) override;
-    void blockingWrite(const void* data, uint8_t* timedOut, uint32_t* wait, JQStatus& status) override;
+    void blockingWrite(const void* data, uint8_t* timedOut, uint32_t* occurrence, JQStatus& status) override;
 
     uint32_t getAllowedAccess(JQStatus& status) const override;
     uint32_t getAccess(JQStatus&) const override { return m_access; }
@@ -78,7 +79,7 @@ class VariableBase : public virtual IVariable {};
 // it: its type may change. Afterwards the user may do both.
 class ObjectOpenLock {
 public:
-    explicit ObjectOpenLock(IObject* object, ObjectUse* use) : m_alone(use), m_object(object)
+    explicit ObjectOpenLock(IObject* object, OrNull<ObjectUse*> use) : m_alone(use), m_object(object)
     {
         JQStatus scratch;
         m_object->lockForOpen(scratch);
@@ -98,6 +99,6 @@ private:
 
 // Rights that are asked for, against those an object grants: an optional one that it doesn't is left out. False, with
 // kRightNotGrantedErr: a required one is lacking.
-bool resolveAccess(uint32_t request, uint32_t allowed, uint32_t* granted, JQStatus& status);
+bool resolveAccess(AccessRights request, AccessRights allowed, uint32_t* granted, JQStatus& status);
 
 }  // namespace fq::variable::dynamic

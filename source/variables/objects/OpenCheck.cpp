@@ -197,27 +197,29 @@ bool OpenCheck::ImplicitOpenOrReopen()
 
 }  // namespace
 
-bool EnsureOpenForAccess(IObject& object, ObjectUse* use, const AccessRequest& request, uint32_t* occurrence, int32_t* timeout, JQStatus& status)
+bool EnsureOpenForAccess(IObject& object, OrNull<ObjectUse*> use, const AccessRequest& request, OrNull<uint32_t*> occurrence,
+                         OrNull<int32_t*> timeoutMs, JQStatus& status)
 {
     uint32_t noOccurrence;
     int32_t noTimeout;
     occurrence = occurrence ? occurrence : &noOccurrence;
-    timeout = timeout ? timeout : &noTimeout;
+    timeoutMs = timeoutMs ? timeoutMs : &noTimeout;
     *occurrence = 0;  // some objects leave both as they are
-    *timeout = 0;
+    *timeoutMs = 0;
     if (status.failed() || (!request.movesElements && object.isOpenFor(request.access, TypeAt(request.typeMap, request.typeIndex), request.readTimestamps)))
         return false;
-    OpenCheck check(object, use, request, occurrence, timeout, status);
+    OpenCheck check(object, use, request, occurrence, timeoutMs, status);
     if (!object.isExplicitOpen(status))
         return check.ImplicitOpenOrReopen() && !status.failed();
     check.CheckExplicitOpenAccess();
     return false;
 }
 
-bool IsOpenForTimedAccess(ObjectUse& object, const AccessRequest& request, uint8_t* timedOut, uint8_t* mustWait, uint32_t* wait, JQStatus& status)
+bool IsOpenForTimedAccess(ObjectUse& object, const AccessRequest& request, uint8_t* timedOut, uint8_t* mustWait, OrNull<uint32_t*> occurrence,
+                          JQStatus& status)
 {
     *mustWait = 0;
-    if (!EnsureOpenForAccess(*object, &object, request, wait, nullptr, status))
+    if (!EnsureOpenForAccess(*object, &object, request, occurrence, nullptr, status))
         return !status.failed();
     *mustWait = *timedOut = 1;
     return false;

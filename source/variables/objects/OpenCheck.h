@@ -19,10 +19,12 @@ struct AccessRequest {
     bool movesElements = false;    // the data are an array of what the object has
 };
 
-// True: an open is under way. Wait for the occurrence, at most *timeout ms, and ask again. Both are 0 otherwise, and may be null.
+// True: an open is under way. Wait for the occurrence, at most *timeoutMs, and ask again. Both are 0 otherwise, and may be null.
 // The use comes from FindValue: what was found true stays true until it ends. Null: no data will be moved.
-bool EnsureOpenForAccess(IObject& object, ObjectUse* use, const AccessRequest& request, uint32_t* occurrence, int32_t* timeout, JQStatus& status);
+bool EnsureOpenForAccess(IObject& object, OrNull<ObjectUse*> use, const AccessRequest& request, OrNull<uint32_t*> occurrence,
+                         OrNull<int32_t*> timeoutMs, JQStatus& status);
 // For calls with a time-out. True: the object may be used. Else the caller waits, as if the time were over, or the status has failed.
-bool IsOpenForTimedAccess(ObjectUse& object, const AccessRequest& request, uint8_t* timedOut, uint8_t* mustWait, uint32_t* wait, JQStatus& status);
+bool IsOpenForTimedAccess(ObjectUse& object, const AccessRequest& request, uint8_t* timedOut, uint8_t* mustWait, OrNull<uint32_t*> occurrence,
+                          JQStatus& status);
 
 }  // namespace fq::variable::dynamic

@@ -9,6 +9,8 @@
 #include <bit>
 #include <memory>
 
+using RefnumSlotState = uint32_t;  // the marks of OpenRefnums, and in the upper bits how many use the object and its value
+
 namespace fq::variable::dynamic {
 
 // T has addRef, release and close(JQStatus&). Any thread may call.
@@ -53,7 +55,7 @@ public:
 
     private:
         friend OpenRefnums;
-        Use(OpenRefnums* refnums, Slot* slot, uint32_t refnum, uint32_t share)
+        Use(OpenRefnums* refnums, OrNull<Slot*> slot, uint32_t refnum, RefnumSlotState share)
             : m_refnums(refnums), m_slot(slot), m_object(slot ? slot->object : nullptr), m_refnum(refnum), m_share(share)
         {
         }
@@ -68,7 +70,7 @@ public:
     // in; when it ends, the user works with the value himself.
     class Alone {
     public:
-        explicit Alone(Use* use) : m_use(use && use->m_slot ? use : nullptr)
+        explicit Alone(OrNull<Use*> use) : m_use(use && use->m_slot ? use : nullptr)
         {
             if (!m_use)
                 return;
@@ -142,7 +144,7 @@ public:
     }
 
 private:
-    Use Find(uint32_t refnum, uint32_t share, uint32_t waitsFor)
+    Use Find(uint32_t refnum, RefnumSlotState share, RefnumSlotState waitsFor)
     {
         Slot* const slot = At(refnum);
         uint32_t state = slot ? slot->state.load(std::memory_order_relaxed) : 0;
@@ -184,14 +186,14 @@ private:
         return true;
     }
 
-    void Leave(uint32_t refnum, Slot* slot, uint32_t share)
+    void Leave(uint32_t refnum, Slot* slot, RefnumSlotState share)
     {
         const uint32_t before = slot->state.fetch_sub(share, std::memory_order_release);
         if (before == share || before & kHeld) [[unlikely]]
             EndOrWake(refnum, slot, before);
     }
 
-    [[gnu::noinline]] void EndOrWake(uint32_t refnum, Slot* slot, uint32_t before)
+    [[gnu::noinline]] void EndOrWake(uint32_t refnum, Slot* slot, RefnumSlotState before)
     {
         if (before & kHeld)
             return slot->state.notify_all();

@@ -13,8 +13,8 @@
 
 namespace fq::variable::dynamic {
 
-void GiveText(const std::string& text, void* handle) { StdStringToLStr(text, static_cast<LStrHandle*>(handle)); }
-void GiveAddress(const URL* url, void* handle) { GiveText(url ? url->normalizedURLStr(true) : "", handle); }
+void GiveText(const std::string& text, void* textPlace) { StdStringToLStr(text, static_cast<LStrHandle*>(textPlace)); }
+void GiveAddress(OrNull<const URL*> url, void* textPlace) { GiveText(url ? url->normalizedURLStr(true) : "", textPlace); }
 
 namespace getters {
 
@@ -209,15 +209,15 @@ static constexpr PropertyRow dexFunctbl[] = {
 };
 static_assert(std::size(dexFunctbl) == kProperties);
 
-const PropertyRow* ResolvePropertyRow(int32_t tagId, fq::variable::dynamic::IObject::GenericType genericType)
+const PropertyRow* ResolvePropertyRow(int32_t property, fq::variable::dynamic::IObject::GenericType genericType)
 {
     if (genericType != IObject::kVariableType && genericType != IObject::kDataExchangeType) {
         DBG_REPORT(kDWarn, "Unexpected Generic Type when resolving function table");
         return nullptr;
     }
-    if (tagId < 1 || tagId >= kProperties)
+    if (property < 1 || property >= kProperties)
         return nullptr;
-    return &(genericType == IObject::kVariableType ? variableFunctbl : dexFunctbl)[tagId];
+    return &(genericType == IObject::kVariableType ? variableFunctbl : dexFunctbl)[property];
 }
 
 }  // namespace fq::variable::dynamic

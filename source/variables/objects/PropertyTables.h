@@ -12,7 +12,7 @@ struct PropertyRow {  // each may be null
     ObjectGetter getObject = nullptr;
     EngineAccessor getEngine = nullptr, setEngine = nullptr;
 };
-const PropertyRow* ResolvePropertyRow(int32_t tagId, fq::variable::dynamic::IObject::GenericType genericType);  // null: no such property, or a type that is reported
+const PropertyRow* ResolvePropertyRow(int32_t property, fq::variable::dynamic::IObject::GenericType genericType);  // null: no such property, or a type that is reported
 
 template <class T> void Give(const T& answer, void* value, const JQStatus& status)
 {
@@ -20,23 +20,23 @@ template <class T> void Give(const T& answer, void* value, const JQStatus& statu
         *static_cast<T*>(value) = answer;
 }
 // Writes a text in place of a handle, which may be null.
-void GiveText(const std::string& text, void* handle);
-void GiveAddress(const URL* url, void* handle);  // as programs write it; an empty text for null
+void GiveText(const std::string& text, void* textPlace);
+void GiveAddress(OrNull<const URL*> url, void* textPlace);  // as programs write it; an empty text for null
 
 // What the tables have from elsewhere.
 namespace getters {
-void GetParent(IObject&, void*, JQStatus&);
-void GetEngine(IObject&, void*, JQStatus&);
-void GetChildren(IObject&, void*, JQStatus&);
-void GetAllVariableDescendents(IObject&, void*, JQStatus&);
-void GetRoot(IEngine&, void*, JQStatus&);
-void GetRemoteEngines(IEngine&, void*, JQStatus&);
+void GetParent(IObject&, void* value, JQStatus&);
+void GetEngine(IObject&, void* value, JQStatus&);
+void GetChildren(IObject&, void* value, JQStatus&);
+void GetAllVariableDescendents(IObject&, void* value, JQStatus&);
+void GetRoot(IEngine&, void* value, JQStatus&);
+void GetRemoteEngines(IEngine&, void* value, JQStatus&);
 
-void GetBufferSize(IObject&, void*, JQStatus&);
-void GetElementsAvailableForWriting(IObject&, void*, JQStatus&);
-void GetElementsAvailableForReading(IObject&, void*, JQStatus&);
-void GetIsConnected(IObject&, void*, JQStatus&);
-void GetNumDisconnections(IObject&, void*, JQStatus&);
+void GetBufferSize(IObject&, void* value, JQStatus&);
+void GetElementsAvailableForWriting(IObject&, void* value, JQStatus&);
+void GetElementsAvailableForReading(IObject&, void* value, JQStatus&);
+void GetIsConnected(IObject&, void* value, JQStatus&);
+void GetNumDisconnections(IObject&, void* value, JQStatus&);
 }  // namespace getters
 
 }  // namespace fq::variable::dynamic

@@ -19,7 +19,7 @@ using namespace fq::variable;
 using namespace fq::variable::dynamic;
 
 static constinit const std::string kNoAddress;
-static const std::string& AddressOf(const URL* url) { return url ? url->explicitURLStr() : kNoAddress; }
+static const std::string& AddressOf(OrNull<const URL*> url) { return url ? url->explicitURLStr() : kNoAddress; }
 
 // Also after a failure: what was found before it counts.
 static void GiveTexts(const std::vector<std::string>& texts, void* value, JQStatus& status)
@@ -165,8 +165,9 @@ static void GiveRefnums(const std::vector<std::string>& addresses, uint8_t*** re
     }
 }
 
-MgErr SharedVariableDynamicSearchCallback(const uint32_t* refnum, const void*, const DSTM* typeMap, uint32_t typeIndex, LStrHandle pattern,
-                                          uint32_t refnumTypeIndex, const VariableAccessOptions* rights, uint8_t*** refnums)
+MgErr SharedVariableDynamicSearchCallback(const uint32_t* refnum, const void*, OrNull<const DSTM*> typeMap, uint32_t typeIndexOrAny,
+                                          OrNull<LStrHandle> pattern, uint32_t refnumTypeIndex, OrNull<const VariableAccessOptions*> rights,
+                                          uint8_t*** refnums)
 {
     return StatusOf([&](JQStatus& status) {
         const auto root = FindObject(*refnum, kBadObjRefErr, status);
@@ -176,7 +177,7 @@ MgErr SharedVariableDynamicSearchCallback(const uint32_t* refnum, const void*, c
             return status.raise(kArgErr);
         const char* const className = TDRUDRefnum(TypeAt(typeMap, int32_t(refnumTypeIndex))).GetUserDefinedDAZu().GetIOClassName();
         const DescendantSearch::Filter filter{className && *className ? className : variableObjectClassName, pattern, rights,
-                                              typeIndex ? TypeAt(typeMap, int32_t(typeIndex)) : TDR()};
+                                              typeIndexOrAny ? TypeAt(typeMap, int32_t(typeIndexOrAny)) : TDR()};
         GiveRefnums(DescendantSearch(filter, status).FindDescendantsOfClass(*root), refnums, status);
     });
 }

@@ -15,22 +15,22 @@ static constexpr char kDataType[] = "FQ_VAR_DATATYPE", kAccess[] = "FQ_VAR_ACCES
 
 const JqVariant* StaticConfigOf(const TDR& refnumType) { return TDRUDRefnum(refnumType).GetUserData(); }
 
-TDR ConfiguredDataType(const JqVariant* record) { return record ? record->GetAttributeType(kDataType) : GNullTD(); }
+TDR ConfiguredDataType(OrNull<const JqVariant*> record) { return record ? record->GetAttributeType(kDataType) : GNullTD(); }
 
-bool HasConfiguredDataType(const JqVariant* record) { return ConfiguredDataType(record).DefinedType(0); }
+bool HasConfiguredDataType(OrNull<const JqVariant*> record) { return ConfiguredDataType(record).DefinedType(0); }
 
-MgErr SetConfiguredDataType(const TDR& type, JqVariant* record)
+MgErr SetConfiguredDataType(const TDR& typeOrNone, JqVariant* record)
 {
-    if (!type)
+    if (!typeOrNone)
         return record->HasAttributeNamed(kDataType) ? record->DeleteAttributeNamed(kDataType) : kNoErr;
     JqVariant wrapped;
-    const MgErr err = wrapped.SetContents(nullptr, type);
+    const MgErr err = wrapped.SetContents(nullptr, typeOrNone);
     const JqVariant* const slot = &wrapped;
     return err ? err : record->SetAttribute(kDataType, &slot, GetJqVariantTD());
 }
 
 // False: it isn't there, or is of another kind, and the value stays.
-static bool GetFromRecord(const JqVariant* record, const char* name, void* value, const TDR& type, const char* failure)
+static bool GetFromRecord(OrNull<const JqVariant*> record, const char* name, OrNull<void*> value, const TDR& type, const char* failure)
 {
     if (!record || !record->HasAttributeNamed(name))
         return false;
@@ -40,27 +40,27 @@ static bool GetFromRecord(const JqVariant* record, const char* name, void* value
     return !err;
 }
 
-ConfiguredAccessWord ConfiguredAccess(const JqVariant* record)
+ConfiguredAccessWord ConfiguredAccess(OrNull<const JqVariant*> record)
 {
     uint32_t access = 0;
     const bool isPresent = GetFromRecord(record, kAccess, &access, GetuL(), "Error getting access from variable refnum");
     return {isPresent, isPresent ? access : uint32_t(IObject::kDefaultAccess)};
 }
 
-bool ReadTimestampMode(const JqVariant* record)
+bool ReadTimestampMode(OrNull<const JqVariant*> record)
 {
     uint8_t reads = true;
     return !GetFromRecord(record, kReadTimestamp, &reads, GetBoolTD(), "Error getting timestamp mode from variable refnum") || reads;
 }
 
-TDR CallbackDataType(const DSTM* typeMap, int32_t typeIndex, const TDR& refnumType)
+TDR CallbackDataType(OrNull<const DSTM*> typeMap, int32_t typeIndexOrNone, const TDR& refnumType)
 {
-    return typeIndex >= 0 ? TypeAt(typeMap, typeIndex) : ConfiguredDataType(StaticConfigOf(refnumType));
+    return typeIndexOrNone >= 0 ? TypeAt(typeMap, typeIndexOrNone) : ConfiguredDataType(StaticConfigOf(refnumType));
 }
 
 enum Verdict : int32_t { kSame = 0, kCannotReplace = 1, kOffersMore = 2 };
 
-static Verdict Compare(const JqVariant* first, const JqVariant* second)
+static Verdict Compare(OrNull<const JqVariant*> first, OrNull<const JqVariant*> second)
 {
     Verdict verdict = kSame;
     const bool hasFirst = HasConfiguredDataType(first), hasSecond = HasConfiguredDataType(second);
@@ -83,13 +83,13 @@ static Verdict Compare(const JqVariant* first, const JqVariant* second)
 
 using namespace fq::variable::dynamic;
 
-MgErr fq_variable_dynamic_TagHasEmbeddedDataType(const JqVariant* record, const JQContext*, Bool32* has)
+MgErr fq_variable_dynamic_TagHasEmbeddedDataType(OrNull<const JqVariant*> record, const JQContext*, Bool32* has)
 {
     *has = HasConfiguredDataType(record);
     return kNoErr;
 }
 
-MgErr fq_variable_dynamic_TagGetEmbeddedDataType(const JqVariant* record, const JQContext*, JqVariant** type)
+MgErr fq_variable_dynamic_TagGetEmbeddedDataType(OrNull<const JqVariant*> record, const JQContext*, OrNull<JqVariant**> type)
 {
     return CodeOf([&] {
         const TDR configured = ConfiguredDataType(record);
@@ -97,7 +97,7 @@ MgErr fq_variable_dynamic_TagGetEmbeddedDataType(const JqVariant* record, const 
     });
 }
 
-MgErr fq_variable_dynamic_TagSetEmbeddedDataType(JqVariant** record, const JQContext*, const JqVariant* type)
+MgErr fq_variable_dynamic_TagSetEmbeddedDataType(JqVariant** record, const JQContext*, OrNull<const JqVariant*> type)
 {
     return CodeOf([&] {
         if (!*record)
@@ -106,7 +106,8 @@ MgErr fq_variable_dynamic_TagSetEmbeddedDataType(JqVariant** record, const JQCon
     });
 }
 
-MgErr fq_variable_dynamic_TagCompareUserData(const JqVariant* first, const JqVariant* second, const JQContext*, int32_t* result)
+MgErr fq_variable_dynamic_TagCompareUserData(OrNull<const JqVariant*> first, OrNull<const JqVariant*> second, OrNull<const JQContext*>,
+                                             int32_t* result)
 {
     return CodeOf([&] {
         if (const Verdict verdict = Compare(first, second))

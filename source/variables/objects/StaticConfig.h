@@ -11,29 +11,30 @@ namespace fq::variable::dynamic {
 
 const JqVariant* StaticConfigOf(const TDR& refnumType);
 
-TDR ConfiguredDataType(const JqVariant* record);  // the null type: none
-bool HasConfiguredDataType(const JqVariant* record);
-MgErr SetConfiguredDataType(const TDR& type, JqVariant* record);  // the null type removes it
+TDR ConfiguredDataType(OrNull<const JqVariant*> record);  // the null type: none
+bool HasConfiguredDataType(OrNull<const JqVariant*> record);
+MgErr SetConfiguredDataType(const TDR& typeOrNone, JqVariant* record);  // the null type removes it
 
 struct ConfiguredAccessWord {
     bool isPresent;
     uint32_t access;  // IObject::kDefaultAccess when there is none
 };
-ConfiguredAccessWord ConfiguredAccess(const JqVariant* record);
-bool ReadTimestampMode(const JqVariant* record);
+ConfiguredAccessWord ConfiguredAccess(OrNull<const JqVariant*> record);
+bool ReadTimestampMode(OrNull<const JqVariant*> record);
 
 // That compiled code works with: of the type map, or for a negative index that of the refnum's type.
-TDR CallbackDataType(const DSTM* typeMap, int32_t typeIndex, const TDR& refnumType);
+TDR CallbackDataType(OrNull<const DSTM*> typeMap, int32_t typeIndexOrNone, const TDR& refnumType);
 
 }  // namespace fq::variable::dynamic
 
 // The object manager calls these by name. A record belongs to a type of refnums.
 extern "C" {
 
-MgErr fq_variable_dynamic_TagHasEmbeddedDataType(const JqVariant* record, const JQContext* unused, Bool32* has);
-MgErr fq_variable_dynamic_TagGetEmbeddedDataType(const JqVariant* record, const JQContext* unused, JqVariant** type);
-MgErr fq_variable_dynamic_TagSetEmbeddedDataType(JqVariant** record, const JQContext* unused, const JqVariant* type);
+MgErr fq_variable_dynamic_TagHasEmbeddedDataType(OrNull<const JqVariant*> record, const JQContext* unused, Bool32* has);
+MgErr fq_variable_dynamic_TagGetEmbeddedDataType(OrNull<const JqVariant*> record, const JQContext* unused, OrNull<JqVariant**> type);
+MgErr fq_variable_dynamic_TagSetEmbeddedDataType(JqVariant** record, const JQContext* unused, OrNull<const JqVariant*> type);
 // *result is kept when both say the same. 1: the second can't stand in for the first; 2: it can, and offers more.
-MgErr fq_variable_dynamic_TagCompareUserData(const JqVariant* first, const JqVariant* second, const JQContext* unused, int32_t* result);
+MgErr fq_variable_dynamic_TagCompareUserData(OrNull<const JqVariant*> first, OrNull<const JqVariant*> second, OrNull<const JQContext*> unused,
+                                             int32_t* result);
 
 }  // extern "C"

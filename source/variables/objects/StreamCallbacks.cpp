@@ -18,7 +18,7 @@ using namespace fq::variable::dynamic;
 
 // -- Addresses
 
-static std::unique_ptr<URL> StreamAddress(LStrHandle text, JQStatus& status)
+static std::unique_ptr<URL> StreamAddress(OrNull<LStrHandle> text, JQStatus& status)
 {
     const std::unique_ptr<URL> given = createURL(fq::hyx::jq::WideStringFromLStr(text), status, NetworkStreamSchemeW);
     return given ? ResolveURLMachineAlias(*given, status) : nullptr;
@@ -34,7 +34,7 @@ static uint32_t AccessOfKind(StreamEndPointKind kind) { return kind == kStreamRe
 
 // -- The end point behind a refnum
 
-static NetworkStream* StreamOf(IObject* object, JQStatus& status, int32_t code = kBadObjRefErr)
+static NetworkStream* StreamOf(OrNull<IObject*> object, JQStatus& status, int32_t code = kBadObjRefErr)
 {
     IVariable* const variable = object ? object->asVariable(status) : nullptr;
     NetworkStream* const stream = variable ? variable->asNetworkStream(status) : nullptr;
@@ -64,22 +64,22 @@ static bool OpenForUse(NetworkStream& stream, uint32_t access, const char* who, 
 
 // -- Creating and opening
 
-MgErr CreateNetworkEndPointCallback(const LStrHandle* address, DSHeader* dataSpace, int32_t typeIndex, int32_t refnumTypeIndex, StreamEndPointKind kind,
-                                    int32_t bufferSize, Bool32* isError)
+MgErr CreateNetworkEndPointCallback(OrNull<const LStrHandle*> address, DSHeader* dataSpace, int32_t typeIndexOrNone, int32_t refnumTypeIndex,
+                                    StreamEndPointKind kind, int32_t bufferCount, Bool32* isError)
 {
     return StatusOf(isError, [&](JQStatus& status) {
         const uint32_t access = AccessOfKind(kind);
-        if (bufferSize <= 0 || !access)
-            return status.raise(bufferSize <= 0 ? kNoStreamBufferErr : int32_t(kArgErr));
+        if (bufferCount <= 0 || !access)
+            return status.raise(bufferCount <= 0 ? kNoStreamBufferErr : int32_t(kArgErr));
         if (!address || !*address)
             return;
-        const TDR type = CallbackDataType(dataSpace->typeMap, typeIndex, TypeAt(dataSpace->typeMap, refnumTypeIndex));
+        const TDR type = CallbackDataType(dataSpace->typeMap, typeIndexOrNone, TypeAt(dataSpace->typeMap, refnumTypeIndex));
         const std::unique_ptr<URL> url = StreamAddress(*address, status);
         if (url)
             CheckScheme(*url, status);
         if (status.failed())
             return;
-        status.ask([&](int32_t* failed) { return P2PCreateNetworkEndPoint(*url, RemoveFXPRangeAndDelta(type), uint32_t(bufferSize), access, failed); });
+        status.ask([&](int32_t* failed) { return P2PCreateNetworkEndPoint(*url, RemoveFXPRangeAndDelta(type), uint32_t(bufferCount), access, failed); });
     });
 }
 
@@ -91,20 +91,20 @@ static uint32_t AccessOfType(const TDR& refnumType)
     return !configured.isPresent ? 0 : configured.access & IObject::kReadAccess ? IObject::kReadAccess : configured.access & IObject::kWriteAccess;
 }
 
-MgErr CreateStreamCallback(const uint32_t* refnum, DSHeader* dataSpace, int32_t typeIndex, int32_t refnumTypeIndex, const uint8_t* kind, void*,
-                           Bool32* isError)
+MgErr CreateStreamCallback(const uint32_t* refnum, DSHeader* dataSpace, int32_t typeIndexOrNone, int32_t refnumTypeIndex,
+                           OrNull<const uint8_t*> isWriter, void*, Bool32* isError)
 {
     return StatusOf(isError, [&](JQStatus& status) {
         const TDR refnumType = TypeAt(dataSpace->typeMap, refnumTypeIndex);
         auto object = FindObject(*refnum, kBadObjRefErr, status);
         if (!object)
             return;
-        const uint32_t access = kind ? AccessOfKind(StreamEndPointKind(*kind)) : AccessOfType(refnumType);
-        if (!access && (kind || ConfiguredAccess(StaticConfigOf(refnumType)).isPresent))
+        const uint32_t access = isWriter ? AccessOfKind(StreamEndPointKind(*isWriter)) : AccessOfType(refnumType);
+        if (!access && (isWriter || ConfiguredAccess(StaticConfigOf(refnumType)).isPresent))
             return status.raise(kArgErr);
         if (NetworkStream* const stream = StreamOf(object.get(), status)) {
             const ObjectOpenLock lock(stream, &object);
-            stream->open(access, CallbackDataType(dataSpace->typeMap, typeIndex, refnumType), false, nullptr, nullptr, status);
+            stream->open(access, CallbackDataType(dataSpace->typeMap, typeIndexOrNone, refnumType), false, nullptr, nullptr, status);
             stream->setExplicitOpen(true, status);
         }
     });
@@ -112,7 +112,7 @@ MgErr CreateStreamCallback(const uint32_t* refnum, DSHeader* dataSpace, int32_t 
 
 // -- Linking
 
-MgErr LinkStreamCallback(const uint32_t* refnum, DSHeader*, const LStrHandle* address, Bool32* isError)
+MgErr LinkStreamCallback(const uint32_t* refnum, DSHeader*, OrNull<const LStrHandle*> address, Bool32* isError)
 {
     return WithStream(*refnum, isError, [&](NetworkStream& stream, JQStatus& status) {
         if (!address || !LHStrLen(*address))
@@ -146,7 +146,7 @@ MgErr LinkTimedOutCallback(const uint32_t* refnum, Bool32* isError)
 
 // -- Flushing
 
-MgErr SetFlushStreamCallback(const uint32_t* refnum, uint32_t* occurrence, int32_t mode, Bool32* isError)
+MgErr SetFlushStreamCallback(const uint32_t* refnum, uint32_t* occurrence, StreamFlushMode mode, Bool32* isError)
 {
     return WithStream(*refnum, isError, [&](NetworkStream& stream, JQStatus& status) {
         (void)OpenForUse(stream, IObject::kWriteAccess, "Flush Stream", status);
@@ -154,7 +154,7 @@ MgErr SetFlushStreamCallback(const uint32_t* refnum, uint32_t* occurrence, int32
     });
 }
 
-MgErr FlushAndWaitUntilEmptyStreamCallback(const uint32_t* refnum, uint8_t* isPending, int32_t mode, Bool32* isError)
+MgErr FlushAndWaitUntilEmptyStreamCallback(const uint32_t* refnum, uint8_t* isPending, StreamFlushMode mode, Bool32* isError)
 {
     enum { kWithPeer = 0, kOwnBuffer = 1 };
     return WithStream(*refnum, isError, [&](NetworkStream& stream, JQStatus& status) {
@@ -176,12 +176,12 @@ MgErr FlushAndWaitUntilEmptyStreamCallback(const uint32_t* refnum, uint8_t* isPe
 
 // -- Several elements
 
-MgErr StreamMultiElementReadWithTimeoutCallback(Bool32 explicitOnly, const int32_t* count, const uint32_t* refnum, DSHeader* dataSpace, int32_t typeIndex,
-                                                Bool32 skipTypeCheck, Bool32 readTimestamps, void* data, void* extra, uint8_t* timedOut,
-                                                uint8_t* mustWait, uint32_t* wait, Bool32* isError)
+MgErr StreamMultiElementReadWithTimeoutCallback(Bool32 explicitOnly, OrNull<const int32_t*> countOrAll, const uint32_t* refnum, DSHeader* dataSpace,
+                                                int32_t typeIndex, Bool32 skipTypeCheck, Bool32 readTimestamps, void* data, void* unused,
+                                                uint8_t* timedOut, uint8_t* mustWait, uint32_t* occurrence, Bool32* isError)
 {
     *mustWait = 0;
-    if (!count || *count < -1) {
+    if (!countOrAll || *countOrAll < -1) {
         *isError = 1;
         return kArgErr;
     }
@@ -190,17 +190,17 @@ MgErr StreamMultiElementReadWithTimeoutCallback(Bool32 explicitOnly, const int32
         NetworkStream* const stream = StreamOf(object.get(), status);
         const AccessRequest request{.access = IObject::kReadAccess, .explicitOnly = explicitOnly != 0, .readTimestamps = readTimestamps == 1,
                                     .typeMap = dataSpace->typeMap, .typeIndex = typeIndex, .skipTypeCheck = skipTypeCheck != 0, .movesElements = true};
-        if (!stream || !IsOpenForTimedAccess(object, request, timedOut, mustWait, wait, status))
+        if (!stream || !IsOpenForTimedAccess(object, request, timedOut, mustWait, occurrence, status))
             return;
         *timedOut = 0;  // what fails may leave it as it is
-        stream->multiRead(data, uint32_t(*count), extra, timedOut, wait, status);
+        stream->multiRead(data, uint32_t(*countOrAll), unused, timedOut, occurrence, status);
         if (*timedOut)
             status.merge(ResetToDefaultDataDSTM(dataSpace->typeMap, typeIndex, data), true);
     });
 }
 
 MgErr StreamMultiElementWriteWithTimeoutCallback(Bool32 explicitOnly, const uint32_t* refnum, DSHeader* dataSpace, int32_t typeIndex,
-                                                 Bool32 skipTypeCheck, const void* data, uint8_t* timedOut, uint8_t* mustWait, uint32_t* wait,
+                                                 Bool32 skipTypeCheck, const void* data, uint8_t* timedOut, uint8_t* mustWait, uint32_t* occurrence,
                                                  Bool32* isError)
 {
     return StatusOf(isError, [&](JQStatus& status) {
@@ -208,14 +208,14 @@ MgErr StreamMultiElementWriteWithTimeoutCallback(Bool32 explicitOnly, const uint
         NetworkStream* const stream = StreamOf(object.get(), status);
         const AccessRequest request{.access = IObject::kWriteAccess, .explicitOnly = explicitOnly != 0, .typeMap = dataSpace->typeMap,
                                     .typeIndex = typeIndex, .skipTypeCheck = skipTypeCheck != 0, .movesElements = true};
-        if (stream && IsOpenForTimedAccess(object, request, timedOut, mustWait, wait, status))
-            stream->multiWrite(data, timedOut, wait, status);
+        if (stream && IsOpenForTimedAccess(object, request, timedOut, mustWait, occurrence, status))
+            stream->multiWrite(data, timedOut, occurrence, status);
     });
 }
 
 // -- For the object manager
 
-MgErr fq_variable_dynamic_DataExchange_TagOpen(const LStrHandle*, LStrHandle, LStrHandle address, uint32_t* refnum, const uint32_t*)
+MgErr fq_variable_dynamic_DataExchange_TagOpen(const LStrHandle*, LStrHandle, OrNull<LStrHandle> address, uint32_t* refnum, const uint32_t*)
 {
     return StatusOf([&](JQStatus& status) {
         const std::unique_ptr<URL> url = createURL(fq::hyx::jq::WideStringFromLStr(address), status, NetworkStreamSchemeW);
@@ -231,8 +231,8 @@ MgErr fq_variable_dynamic_DataExchange_TagOpen(const LStrHandle*, LStrHandle, LS
     });
 }
 
-MgErr fq_variable_dynamic_DataExchange_TagLeafClassForTag(const LStrHandle* address, LStrHandle, const uint32_t*, LStrHandle* leafClass, LStrHandle* resolved,
-                                                          Bool32* isProxied)
+MgErr fq_variable_dynamic_DataExchange_TagLeafClassForTag(const LStrHandle* address, LStrHandle, const uint32_t*, OrNull<LStrHandle*> leafClass,
+                                                          OrNull<LStrHandle*> resolved, Bool32* isProxied)
 {
     if (!leafClass || !resolved)
         return kArgErr;

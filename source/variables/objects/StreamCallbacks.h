@@ -3,37 +3,40 @@
 #pragma once
 #include "text/strings/LString.h"
 
+using StreamFlushMode = int32_t;  // 0: until the peer has taken all; 1: until the end point's own buffer is empty
+
 struct DSHeader;
 
 enum StreamEndPointKind : int32_t { kStreamReader = 0, kStreamWriter = 1 };
 
 // Where there was none. A null address creates nothing. kNoStreamBufferErr: no room for any element; kNoStreamAddressErr
-MgErr CreateNetworkEndPointCallback(const LStrHandle* address, DSHeader* dataSpace, int32_t typeIndex, int32_t refnumTypeIndex, StreamEndPointKind kind,
-                                    int32_t bufferSize, Bool32* isError);
+MgErr CreateNetworkEndPointCallback(OrNull<const LStrHandle*> address, DSHeader* dataSpace, int32_t typeIndexOrNone, int32_t refnumTypeIndex,
+                                    StreamEndPointKind kind, int32_t bufferCount, Bool32* isError);
 // Opens the refnum's end point, which exists. Without a kind its type says which it is.
-MgErr CreateStreamCallback(const uint32_t* refnum, DSHeader* dataSpace, int32_t typeIndex, int32_t refnumTypeIndex, const uint8_t* kind, void* unused,
-                           Bool32* isError);
+MgErr CreateStreamCallback(const uint32_t* refnum, DSHeader* dataSpace, int32_t typeIndexOrNone, int32_t refnumTypeIndex,
+                           OrNull<const uint8_t*> isWriter, void* unused, Bool32* isError);
 // Without an address it waits to be linked. kStreamNoPathErr; kStreamRelativePathErr
-MgErr LinkStreamCallback(const uint32_t* refnum, DSHeader* dataSpace, const LStrHandle* address, Bool32* isError);
+MgErr LinkStreamCallback(const uint32_t* refnum, DSHeader* dataSpace, OrNull<const LStrHandle*> address, Bool32* isError);
 MgErr WaitUntilLinkedStreamCallback(const uint32_t* refnum, uint32_t* occurrence, uint8_t* notLinked, Bool32* isError);
 MgErr LinkTimedOutCallback(const uint32_t* refnum, Bool32* isError);
-MgErr SetFlushStreamCallback(const uint32_t* refnum, uint32_t* occurrence, int32_t mode, Bool32* isError);
+MgErr SetFlushStreamCallback(const uint32_t* refnum, uint32_t* occurrence, StreamFlushMode mode, Bool32* isError);
 // Mode 0: whether the peer has yet to take data; 1: whether the end point's own buffer has some. For writers
-MgErr FlushAndWaitUntilEmptyStreamCallback(const uint32_t* refnum, uint8_t* isPending, int32_t mode, Bool32* isError);
+MgErr FlushAndWaitUntilEmptyStreamCallback(const uint32_t* refnum, uint8_t* isPending, StreamFlushMode mode, Bool32* isError);
 
 // Several elements, in an array. The count may be -1: all there are.
-MgErr StreamMultiElementReadWithTimeoutCallback(Bool32 explicitOnly, const int32_t* count, const uint32_t* refnum, DSHeader* dataSpace, int32_t typeIndex,
-                                                Bool32 skipTypeCheck, Bool32 readTimestamps, void* data, void* extra, uint8_t* timedOut,
-                                                uint8_t* mustWait, uint32_t* wait, Bool32* isError);
+MgErr StreamMultiElementReadWithTimeoutCallback(Bool32 explicitOnly, OrNull<const int32_t*> countOrAll, const uint32_t* refnum, DSHeader* dataSpace,
+                                                int32_t typeIndex, Bool32 skipTypeCheck, Bool32 readTimestamps, void* data, void* unused,
+                                                uint8_t* timedOut, uint8_t* mustWait, uint32_t* occurrence, Bool32* isError);
 MgErr StreamMultiElementWriteWithTimeoutCallback(Bool32 explicitOnly, const uint32_t* refnum, DSHeader* dataSpace, int32_t typeIndex,
-                                                 Bool32 skipTypeCheck, const void* data, uint8_t* timedOut, uint8_t* mustWait, uint32_t* wait,
+                                                 Bool32 skipTypeCheck, const void* data, uint8_t* timedOut, uint8_t* mustWait, uint32_t* occurrence,
                                                  Bool32* isError);
 
 extern "C" {
 
 // As those of TagOpen.h, for the one class of streams.
-MgErr fq_variable_dynamic_DataExchange_TagOpen(const LStrHandle* unused, LStrHandle leafClass, LStrHandle address, uint32_t* refnum, const uint32_t* context);
-MgErr fq_variable_dynamic_DataExchange_TagLeafClassForTag(const LStrHandle* address, LStrHandle className, const uint32_t* context, LStrHandle* leafClass,
-                                                          LStrHandle* resolved, Bool32* isProxied);
+MgErr fq_variable_dynamic_DataExchange_TagOpen(const LStrHandle* unused, LStrHandle leafClass, OrNull<LStrHandle> address, uint32_t* refnum,
+                                               const uint32_t* unused2);
+MgErr fq_variable_dynamic_DataExchange_TagLeafClassForTag(const LStrHandle* address, LStrHandle className, const uint32_t* unused,
+                                                          OrNull<LStrHandle*> leafClass, OrNull<LStrHandle*> resolved, Bool32* isProxied);
 
 }  // extern "C"

@@ -81,10 +81,28 @@ template <class Opened> static int32_t IsKindOf(OpenRefnums<Opened>& refnums, ui
     return !err && isKind;
 }
 
-MgErr fq_variable_dynamic_VariableObject_TagGet(uint32_t refnum, int32_t tagId, void* value) { return AccessTag(gRefnumMap, refnum, kGetTag, tagId, value); }
-MgErr fq_variable_dynamic_VariableObject_TagSet(uint32_t refnum, int32_t tagId, void* value) { return AccessTag(gRefnumMap, refnum, kSetTag, tagId, value); }
-MgErr fq_variable_dynamic_VariableEngine_TagGet(uint32_t refnum, int32_t tagId, void* value) { return AccessTag(gEngineRefnumMap, refnum, kGetTag, tagId, value); }
-MgErr fq_variable_dynamic_VariableEngine_TagSet(uint32_t refnum, int32_t tagId, void* value) { return AccessTag(gEngineRefnumMap, refnum, kSetTag, tagId, value); }
+MgErr fq_variable_dynamic_VariableObject_TagGet(uint32_t refnum, int32_t property, void* value)
+{
+    return AccessTag(gRefnumMap, refnum, kGetTag, property, value);
+}
+
+
+MgErr fq_variable_dynamic_VariableObject_TagSet(uint32_t refnum, int32_t property, void* value)
+{
+    return AccessTag(gRefnumMap, refnum, kSetTag, property, value);
+}
+
+
+MgErr fq_variable_dynamic_VariableEngine_TagGet(uint32_t refnum, int32_t property, void* value)
+{
+    return AccessTag(gEngineRefnumMap, refnum, kGetTag, property, value);
+}
+
+
+MgErr fq_variable_dynamic_VariableEngine_TagSet(uint32_t refnum, int32_t property, void* value)
+{
+    return AccessTag(gEngineRefnumMap, refnum, kSetTag, property, value);
+}
 
 MgErr fq_variable_dynamic_VariableObject_TagClose(uint32_t refnum) { return Close(gRefnumMap, refnum); }
 MgErr fq_variable_dynamic_VariableObject_TagCloseProxied(uint32_t refnum) { return Close(gRefnumMap, refnum); }
@@ -123,7 +141,7 @@ static MgErr CompareUserData(const JqVariant& in, JqVariant* out)
     return err ? err : out->SetAttribute("result", &verdict, GetiL());
 }
 
-MgErr Variable_GetInfo(uint32_t, uint32_t, const uint8_t*, const JqVariant*, int32_t kind, const JqVariant* in, JqVariant* out)
+MgErr Variable_GetInfo(uint32_t, uint32_t, ConstPStr, const JqVariant*, TagQuestion kind, OrNull<const JqVariant*> in, OrNull<JqVariant*> out)
 {
     constexpr int32_t kCompareUserData = 2;
     if (kind != kCompareUserData || !in || !out)
@@ -137,13 +155,14 @@ MgErr Variable_GetInfo(uint32_t, uint32_t, const uint8_t*, const JqVariant*, int
     }
 }
 
-MgErr DataExchange_GetInfo(uint32_t appRef, uint32_t unused, const uint8_t* tagClass, const JqVariant* tag, int32_t kind, const JqVariant* in, JqVariant* out)
+MgErr DataExchange_GetInfo(uint32_t appRef, uint32_t unused, ConstPStr tagClass, const JqVariant* tag, TagQuestion kind, OrNull<const JqVariant*> in,
+                           OrNull<JqVariant*> out)
 {
     return Variable_GetInfo(appRef, unused, tagClass, tag, kind, in, out);
 }
 
 // One entry, which says that a browser knows the names.
-MgErr Variable_GetIOControlNames(uint32_t, const uint8_t*, LStrArrayHandle*, JqVariantArray*** details)
+MgErr Variable_GetIOControlNames(uint32_t, ConstPStr, LStrArrayHandle*, JqVariantArray*** details)
 {
     constexpr uint32_t kId = 2, kFlags = 0x30000;
     return CodeOf([&]() -> MgErr {
@@ -156,4 +175,4 @@ MgErr Variable_GetIOControlNames(uint32_t, const uint8_t*, LStrArrayHandle*, JqV
     });
 }
 
-MgErr DataExchange_GetIOControlNames(uint32_t, const uint8_t*, LStrArrayHandle*, JqVariantArray***) { return kNoErr; }
+MgErr DataExchange_GetIOControlNames(uint32_t, ConstPStr, LStrArrayHandle*, JqVariantArray***) { return kNoErr; }

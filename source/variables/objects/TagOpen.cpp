@@ -51,7 +51,7 @@ static std::unique_ptr<URL> AddressForClass(const std::string& text, const std::
     return url;
 }
 
-static MgErr TagOpenForClass(const char* className, LStrHandle leafClass, LStrHandle address, uint32_t* refnum)
+static MgErr TagOpenForClass(const char* className, OrNull<LStrHandle> leafClass, OrNull<LStrHandle> address, uint32_t* refnum)
 {
     return StatusOf([&](JQStatus& status) {
         const std::string text = StdStringFromLStr(address), leaf = StdStringFromLStr(leafClass);
@@ -152,8 +152,8 @@ static Leaf LeafOf(const URL& url, const std::string& className, JQStatus& statu
     return whole ? ResolveTagLeafClass(*whole, className, status) : Leaf();
 }
 
-MgErr fq_variable_dynamic_TagLeafClassForTag(const LStrHandle* address, LStrHandle className, const uint32_t*, LStrHandle* leafClass,
-                                             LStrHandle* resolved, Bool32* isProxied)
+MgErr fq_variable_dynamic_TagLeafClassForTag(const LStrHandle* address, OrNull<LStrHandle> className, const uint32_t*, OrNull<LStrHandle*> leafClass,
+                                             OrNull<LStrHandle*> resolved, Bool32* isProxied)
 {
     if (!leafClass || !resolved)
         return kArgErr;
@@ -181,7 +181,7 @@ void fq_variable_dynamic_FindSchemeForClass(const char* className, LStrHandle* s
     });
 }
 
-MgErr GetVariableObjRef(RefObject** refnum, const DSTM* typeMap, uint32_t typeIndex)
+MgErr GetVariableObjRef(RefObject** refnum, OrNull<const DSTM*> typeMap, uint32_t typeIndex)
 {
     const TDRRefnum type(TypeAt(typeMap, int32_t(typeIndex)));
     if (!type) {

@@ -30,7 +30,7 @@ struct OpenRequest {
 
 static uint32_t AccessOfOption(uint8_t option, uint32_t right, uint32_t optionalRight) { return option == 2 ? 0 : option == 0 ? right | optionalRight : right; }
 
-static uint32_t AccessOf(const VariableAccessOptions* options, const TDR& refnumType)
+static uint32_t AccessOf(OrNull<const VariableAccessOptions*> options, const TDR& refnumType)
 {
     if (!options)
         return ConfiguredAccess(StaticConfigOf(refnumType)).access;
@@ -38,8 +38,8 @@ static uint32_t AccessOf(const VariableAccessOptions* options, const TDR& refnum
            AccessOfOption(options->write, IObject::kWriteAccess, IObject::kOptionalWriteAccess);
 }
 
-static void OpenBuffered(IObject& object, VariableOpenFlavor flavor, uint32_t access, const OpenRequest& request, uint32_t bufferSize, uint32_t* occurrence,
-                         JQStatus& status)
+static void OpenBuffered(IObject& object, VariableOpenFlavor flavor, uint32_t access, const OpenRequest& request, uint32_t bufferSize,
+                         OrNull<uint32_t*> occurrence, JQStatus& status)
 {
     IVariable* const variable = object.asVariable(status);
     IWSQVariable* const buffered = variable ? variable->asWSQVariable(status) : nullptr;
@@ -52,8 +52,8 @@ static void OpenBuffered(IObject& object, VariableOpenFlavor flavor, uint32_t ac
         object.asyncOpen(access, request.dataType, request.readTimestamps, status);
 }
 
-static void OpenAs(IObject& object, VariableOpenFlavor flavor, uint32_t access, const OpenRequest& request, uint32_t bufferSize, uint32_t* occurrence,
-                   int32_t* timeout, JQStatus& status)
+static void OpenAs(IObject& object, VariableOpenFlavor flavor, uint32_t access, const OpenRequest& request, uint32_t bufferSize,
+                   OrNull<uint32_t*> occurrence, OrNull<int32_t*> timeout, JQStatus& status)
 {
     switch (flavor) {
     case kOpenVariable:
@@ -68,17 +68,17 @@ static void OpenAs(IObject& object, VariableOpenFlavor flavor, uint32_t access, 
     }
 }
 
-MgErr SharedVariableDynamicOpenCallback(VariableOpenFlavor flavor, const uint32_t* refnum, DSHeader* dataSpace, int32_t typeIndex, int32_t refnumTypeIndex,
-                                        const VariableAccessOptions* options, uint32_t bufferSize, uint32_t* occurrence, int32_t* timeout,
-                                        Bool32* isError)
+MgErr SharedVariableDynamicOpenCallback(VariableOpenFlavor flavor, const uint32_t* refnum, DSHeader* dataSpace, int32_t typeIndexOrNone,
+                                        int32_t refnumTypeIndex, OrNull<const VariableAccessOptions*> options, uint32_t bufferCount,
+                                        OrNull<uint32_t*> occurrence, OrNull<int32_t*> timeoutMs, Bool32* isError)
 {
     // Some objects leave them as they are, and the caller would wait for what an earlier call left there.
     if (occurrence)
         *occurrence = 0;
-    if (timeout)
-        *timeout = 0;
+    if (timeoutMs)
+        *timeoutMs = 0;
     return StatusOf(isError, [&](JQStatus& status) {
-        const OpenRequest request(dataSpace, typeIndex, refnumTypeIndex);
+        const OpenRequest request(dataSpace, typeIndexOrNone, refnumTypeIndex);
         const uint32_t wanted = AccessOf(options, request.refnumType);
         if (!(wanted & IObject::kAllAccessMask) || wanted & ~uint32_t(IObject::kValidAccessMask))
             return status.raise(kArgErr);
@@ -87,20 +87,20 @@ MgErr SharedVariableDynamicOpenCallback(VariableOpenFlavor flavor, const uint32_
         if (!object || !resolveAccess(wanted, object->getAllowedAccess(status), &access, status))
             return;
         const ObjectOpenLock lock(object.get(), &object);  // whatever the flavor: other clumps may use the same refnum
-        OpenAs(*object, flavor, access, request, bufferSize, occurrence, timeout, status);
+        OpenAs(*object, flavor, access, request, bufferCount, occurrence, timeoutMs, status);
         object->setExplicitOpen(true, status);
     });
 }
 
-MgErr SharedVariableDynamicFinishSyncOpenCallback(const uint32_t* refnum, DSHeader* dataSpace, int32_t typeIndex, int32_t refnumTypeIndex,
-                                                  uint32_t access, Bool32* isError)
+MgErr SharedVariableDynamicFinishSyncOpenCallback(const uint32_t* refnum, DSHeader* dataSpace, int32_t typeIndexOrNone, int32_t refnumTypeIndex,
+                                                  fq::variable::dynamic::AccessRights access, Bool32* isError)
 {
     *isError = 0;
     return StatusOf(isError, [&](JQStatus& status) {
         auto object = FindObject(*refnum, kClosedErr, status);
         if (!object)
             return;
-        const OpenRequest request(dataSpace, typeIndex, refnumTypeIndex);
+        const OpenRequest request(dataSpace, typeIndexOrNone, refnumTypeIndex);
         const ObjectOpenLock lock(object.get(), &object);
         object->finishSyncOpen(access, request.dataType, request.readTimestamps, status);
     });
@@ -109,12 +109,12 @@ MgErr SharedVariableDynamicFinishSyncOpenCallback(const uint32_t* refnum, DSHead
 // -- Reading and writing
 
 // True: the object is open and may be used. Else the caller waits, or the status has failed.
-static bool IsReady(ObjectUse& object, const AccessRequest& request, uint32_t* occurrence, int32_t* timeout, JQStatus& status)
+static bool IsReady(ObjectUse& object, const AccessRequest& request, OrNull<uint32_t*> occurrence, OrNull<int32_t*> timeout, JQStatus& status)
 {
     return !EnsureOpenForAccess(*object, &object, request, occurrence, timeout, status) && !status.failed();
 }
 
-static void Read(IObject& object, VariableAccessId resID, void* data, ATime128* time, JQStatus& status)
+static void Read(IObject& object, VariableAccessId resID, void* data, OrNull<ATime128*> time, JQStatus& status)
 {
     switch (resID) {
     case kReadVariable: return object.read(data, time, status);
@@ -138,34 +138,35 @@ static void Write(IObject& object, VariableAccessId resID, const void* data, JQS
     status.raise(kFailureErr);
 }
 
-MgErr SharedVariableDynamicReadCallback(Bool32 explicitOnly, VariableAccessId resID, const uint32_t* refnum, DSHeader* dataSpace, int32_t typeIndex,
-                                        Bool32 skipTypeCheck, Bool32 readTimestamps, void* data, ATime128* time, uint32_t* occurrence,
-                                        int32_t* timeout, Bool32* isError)
+MgErr SharedVariableDynamicReadCallback(Bool32 explicitOnly, VariableAccessId resId, const uint32_t* refnum, DSHeader* dataSpace, int32_t typeIndex,
+                                        Bool32 skipTypeCheck, Bool32 readTimestamps, void* data, OrNull<ATime128*> time, OrNull<uint32_t*> occurrence,
+                                        OrNull<int32_t*> timeoutMs, Bool32* isError)
 {
     return StatusOf(isError, [&](JQStatus& status) {
         auto object = FindObjectValue(*refnum, status);
         const AccessRequest request{IObject::kReadAccess, explicitOnly != 0, readTimestamps == 1, dataSpace->typeMap, typeIndex, skipTypeCheck != 0};
-        if (object && IsReady(object, request, occurrence, timeout, status))
-            Read(*object, resID, data, time, status);
+        if (object && IsReady(object, request, occurrence, timeoutMs, status))
+            Read(*object, resId, data, time, status);
     });
 }
 
-MgErr SharedVariableDynamicWriteCallback(Bool32 explicitOnly, VariableAccessId resID, const uint32_t* refnum, DSHeader* dataSpace, int32_t typeIndex,
-                                         Bool32 skipTypeCheck, const void* data, uint32_t* occurrence, int32_t* timeout, Bool32* isError)
+MgErr SharedVariableDynamicWriteCallback(Bool32 explicitOnly, VariableAccessId resId, const uint32_t* refnum, DSHeader* dataSpace, int32_t typeIndex,
+                                         Bool32 skipTypeCheck, const void* data, OrNull<uint32_t*> occurrence, OrNull<int32_t*> timeoutMs,
+                                         Bool32* isError)
 {
     return StatusOf(isError, [&](JQStatus& status) {
         auto object = FindObjectValue(*refnum, status);
         const AccessRequest request{IObject::kWriteAccess, explicitOnly != 0, false, dataSpace->typeMap, typeIndex, skipTypeCheck != 0};
-        if (object && IsReady(object, request, occurrence, timeout, status))
-            Write(*object, resID, data, status);
+        if (object && IsReady(object, request, occurrence, timeoutMs, status))
+            Write(*object, resId, data, status);
     });
 }
 
 // -- With a time-out
 
 MgErr SharedVariableDynamicReadWithTimeoutCallback(Bool32 explicitOnly, const uint32_t* refnum, DSHeader* dataSpace, int32_t typeIndex,
-                                                   Bool32 skipTypeCheck, Bool32 readTimestamps, void* data, ATime128* time, uint8_t* timedOut,
-                                                   uint8_t* mustWait, uint32_t* wait, Bool32* isError)
+                                                   Bool32 skipTypeCheck, Bool32 readTimestamps, void* data, OrNull<ATime128*> time,
+                                                   uint8_t* timedOut, uint8_t* mustWait, uint32_t* occurrence, Bool32* isError)
 {
     *mustWait = 0;
     return StatusOf(isError, [&](JQStatus& status) {
@@ -174,25 +175,25 @@ MgErr SharedVariableDynamicReadWithTimeoutCallback(Bool32 explicitOnly, const ui
         if (!variable)
             return status.raise(kBadObjRefErr);
         const AccessRequest request{IObject::kReadAccess, explicitOnly != 0, readTimestamps == 1, dataSpace->typeMap, typeIndex, skipTypeCheck != 0};
-        if (!IsOpenForTimedAccess(object, request, timedOut, mustWait, wait, status))
+        if (!IsOpenForTimedAccess(object, request, timedOut, mustWait, occurrence, status))
             return;
         *timedOut = 0;  // what fails may leave it as it is
-        object->blockingRead(data, time, timedOut, wait, status);
+        object->blockingRead(data, time, timedOut, occurrence, status);
         if (*timedOut && !variable->asNetworkStream(status))
             status.merge(ResetToDefaultDataDSTM(dataSpace->typeMap, typeIndex, data), true);
     });
 }
 
 MgErr SharedVariableDynamicWriteWithTimeoutCallback(Bool32 explicitOnly, const uint32_t* refnum, DSHeader* dataSpace, int32_t typeIndex,
-                                                    Bool32 skipTypeCheck, const void* data, uint8_t* timedOut, uint8_t* mustWait, uint32_t* wait,
-                                                    Bool32* isError)
+                                                    Bool32 skipTypeCheck, const void* data, uint8_t* timedOut, uint8_t* mustWait,
+                                                    uint32_t* occurrence, Bool32* isError)
 {
     return StatusOf(isError, [&](JQStatus& status) {
         auto object = FindObjectValue(*refnum, status);
         if (!object || !object->asVariable(status))
             return status.raise(kBadObjRefErr);
         const AccessRequest request{IObject::kWriteAccess, explicitOnly != 0, false, dataSpace->typeMap, typeIndex, skipTypeCheck != 0};
-        if (IsOpenForTimedAccess(object, request, timedOut, mustWait, wait, status))
-            object->blockingWrite(data, timedOut, wait, status);
+        if (IsOpenForTimedAccess(object, request, timedOut, mustWait, occurrence, status))
+            object->blockingWrite(data, timedOut, occurrence, status);
     });
 }

@@ -6,6 +6,7 @@
 #pragma once
 #include "core/MgErr.h"
 #include "core/Types.h"
+#include "variables/objects/IObject.h"
 
 class ATime128;
 struct DSHeader;
@@ -27,23 +28,24 @@ enum VariableAccessId : int32_t {
 };
 
 // Below 0, typeIndex means the type that the refnum's own type names. Without options it names the rights, too.
-MgErr SharedVariableDynamicOpenCallback(VariableOpenFlavor flavor, const uint32_t* refnum, DSHeader* dataSpace, int32_t typeIndex, int32_t refnumTypeIndex,
-                                        const VariableAccessOptions* options, uint32_t bufferSize, uint32_t* occurrence, int32_t* timeout,
-                                        Bool32* isError);
+MgErr SharedVariableDynamicOpenCallback(VariableOpenFlavor flavor, const uint32_t* refnum, DSHeader* dataSpace, int32_t typeIndexOrNone,
+                                        int32_t refnumTypeIndex, OrNull<const VariableAccessOptions*> options, uint32_t bufferCount,
+                                        OrNull<uint32_t*> occurrence, OrNull<int32_t*> timeoutMs, Bool32* isError);
 // After the wait, with the rights that the open had. This one always sets *isError. -1950678961: not open
-MgErr SharedVariableDynamicFinishSyncOpenCallback(const uint32_t* refnum, DSHeader* dataSpace, int32_t typeIndex, int32_t refnumTypeIndex,
-                                                  uint32_t access, Bool32* isError);
+MgErr SharedVariableDynamicFinishSyncOpenCallback(const uint32_t* refnum, DSHeader* dataSpace, int32_t typeIndexOrNone, int32_t refnumTypeIndex,
+                                                  fq::variable::dynamic::AccessRights access, Bool32* isError);
 
-MgErr SharedVariableDynamicReadCallback(Bool32 explicitOnly, VariableAccessId resID, const uint32_t* refnum, DSHeader* dataSpace, int32_t typeIndex,
-                                        Bool32 skipTypeCheck, Bool32 readTimestamps, void* data, ATime128* time, uint32_t* occurrence,
-                                        int32_t* timeout, Bool32* isError);
-MgErr SharedVariableDynamicWriteCallback(Bool32 explicitOnly, VariableAccessId resID, const uint32_t* refnum, DSHeader* dataSpace, int32_t typeIndex,
-                                         Bool32 skipTypeCheck, const void* data, uint32_t* occurrence, int32_t* timeout, Bool32* isError);
+MgErr SharedVariableDynamicReadCallback(Bool32 explicitOnly, VariableAccessId resId, const uint32_t* refnum, DSHeader* dataSpace, int32_t typeIndex,
+                                        Bool32 skipTypeCheck, Bool32 readTimestamps, void* data, OrNull<ATime128*> time, OrNull<uint32_t*> occurrence,
+                                        OrNull<int32_t*> timeoutMs, Bool32* isError);
+MgErr SharedVariableDynamicWriteCallback(Bool32 explicitOnly, VariableAccessId resId, const uint32_t* refnum, DSHeader* dataSpace, int32_t typeIndex,
+                                         Bool32 skipTypeCheck, const void* data, OrNull<uint32_t*> occurrence, OrNull<int32_t*> timeoutMs,
+                                         Bool32* isError);
 
-// *timedOut: nothing was there yet, or no room. *mustWait: the object isn't open yet. *wait is an occurrence for either.
+// *timedOut: nothing was there yet, or no room. *mustWait: the object isn't open yet. *occurrence is one for either.
 MgErr SharedVariableDynamicReadWithTimeoutCallback(Bool32 explicitOnly, const uint32_t* refnum, DSHeader* dataSpace, int32_t typeIndex,
-                                                   Bool32 skipTypeCheck, Bool32 readTimestamps, void* data, ATime128* time, uint8_t* timedOut,
-                                                   uint8_t* mustWait, uint32_t* wait, Bool32* isError);
+                                                   Bool32 skipTypeCheck, Bool32 readTimestamps, void* data, OrNull<ATime128*> time,
+                                                   uint8_t* timedOut, uint8_t* mustWait, uint32_t* occurrence, Bool32* isError);
 MgErr SharedVariableDynamicWriteWithTimeoutCallback(Bool32 explicitOnly, const uint32_t* refnum, DSHeader* dataSpace, int32_t typeIndex,
-                                                    Bool32 skipTypeCheck, const void* data, uint8_t* timedOut, uint8_t* mustWait, uint32_t* wait,
-                                                    Bool32* isError);
+                                                    Bool32 skipTypeCheck, const void* data, uint8_t* timedOut, uint8_t* mustWait,
+                                                    uint32_t* occurrence, Bool32* isError);

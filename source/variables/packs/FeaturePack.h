@@ -27,8 +27,9 @@ public:
     virtual void resolveURLAndGetLeafClassName(const URL& url, const std::string& className, std::string& urlText, std::string& leafClassName,
                                                bool& flag, JQStatus& status) const = 0;
     // Null without an error: there is none of that class. The text is what the program gave.
-    virtual SmartPtr<dynamic::IObject> open(const URL* url, const std::string& className, const char* text, JQStatus& status) const = 0;
-    virtual SmartPtr<dynamic::IEngine> openEngine(const URL* url, const std::string& className, const char* text, JQStatus& status) const = 0;
+    virtual SmartPtr<dynamic::IObject> open(const URL* url, const std::string& className, const char* unused, JQStatus& status) const = 0;
+    virtual SmartPtr<dynamic::IEngine> openEngine(const URL* url, const std::string& classNameOrDefault, const char* unused,
+                                                  JQStatus& status) const = 0;
 };
 
 // For packs that own attributes and nothing else.

@@ -18,7 +18,7 @@ const Variable::TypedefInfo* TypedefInfoSet::find(const QualifiedName& name) con
     return found == m_infos.end() ? nullptr : &found->second;
 }
 
-static void SetTypedefPath(TDW& td, ConstPath path)
+static void SetTypedefPath(TDW& td, OrNull<ConstPath> path)
 {
     const TDRTypedef attribute = td.GetTypedef();
     TDWTypedef changed(attribute.GetQualifiedName(), attribute.GetFlags());
@@ -26,7 +26,7 @@ static void SetTypedefPath(TDW& td, ConstPath path)
     td.SetTypedef(TDRTypedef(changed));
 }
 
-static PathRef PathOfLoadedTypedef(const QualifiedName& name, JQContext* context)
+static PathRef PathOfLoadedTypedef(const QualifiedName& name, OrNull<JQContext*> context)
 {
     if (!context) {
         DBG_REPORT(kDWarn, "VariableMoveTypedefInfoCore: No path on TDW and no context: " << name);

@@ -167,7 +167,7 @@ static std::shared_ptr<const BrowsedItem> FindItem(const BrowsePlace& place, JQS
     return nullptr;
 }
 
-bool getBrowseAttributes(const BrowsePlace& place, uint32_t* flags, uint32_t* access, TDR* type, JQStatus& status)
+bool getBrowseAttributes(const BrowsePlace& place, OrNull<uint32_t*> flags, OrNull<uint32_t*> access, OrNull<TDR*> type, JQStatus& status)
 {
     if (status.failed())
         return false;

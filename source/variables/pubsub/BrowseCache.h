@@ -23,7 +23,7 @@ public:
 
 // Whether there is such an item. Outputs may be null. An item without type data has the status kNoValueYetErr if asked for
 // its type, and is there all the same.
-bool getBrowseAttributes(const BrowsePlace& place, uint32_t* flags, uint32_t* access, TDR* type, JQStatus& status);
+bool getBrowseAttributes(const BrowsePlace& place, OrNull<uint32_t*> flags, OrNull<uint32_t*> access, OrNull<TDR*> type, JQStatus& status);
 
 void InitBrowseCache();  // by the publish-subscribe feature pack
 void UninitBrowseCache();

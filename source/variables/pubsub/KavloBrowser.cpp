@@ -52,7 +52,7 @@ static int32_t NewBrowser(KavloBrowser** browser)
     return CallModule([=] { return create(0, 0, browser); }, 0) && *browser ? int32_t(kNoErr) : kBrowseFailedErr;
 }
 
-static void Release(KavloBrowser* browser)
+static void Release(OrNull<KavloBrowser*> browser)
 {
     if (browser)
         (void)Ask([=] { return browser->release(), 0; });
@@ -123,7 +123,7 @@ static void DropTexts(KavloBrowseItem* item)
     item->fields &= ~kTexts;
 }
 
-bool AutoKavloBrowser::Next(uint32_t fields, KavloBrowseItem* item, JQStatus& status)
+bool AutoKavloBrowser::Next(BrowseFields fields, KavloBrowseItem* item, JQStatus& status)
 {
     constexpr int32_t kThrew = INT32_MIN;
     const int32_t result = CallModule([&] { return m_browser->nextItem(fields, item); }, kThrew);

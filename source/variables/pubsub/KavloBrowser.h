@@ -4,6 +4,8 @@
 #include "variables/Listing.h"
 #include <utility>
 
+using BrowseFields = uint32_t;  // which fields of a KavloBrowseItem are wanted: of AutoKavloBrowser::Fields, or added up
+
 namespace fq::variable {
 
 // An item as the browser fills it. Its texts and data belong to whoever has the item.
@@ -47,7 +49,7 @@ public:
     virtual void release() = 0;
     virtual int32_t browseTo(const char16_t* location) = 0;                // negative: it failed
     virtual int32_t getLocation(char16_t** location) = 0;                  // for hyx::FreeArray
-    virtual int32_t nextItem(uint32_t fields, KavloBrowseItem* item) = 0;  // negative: there is none left
+    virtual int32_t nextItem(BrowseFields fields, KavloBrowseItem* item) = 0;  // negative: there is none left
 
 protected:
     ~KavloBrowser() = default;
@@ -64,7 +66,7 @@ public:
     AutoKavloBrowser& operator=(const AutoKavloBrowser&) = delete;
 
     // visit(item) for all below that place, until the status fails: at the latest when it has listed too much.
-    template <class Visit> void VisitItems(uint32_t fields, JQStatus& status, Visit visit)
+    template <class Visit> void VisitItems(BrowseFields fields, JQStatus& status, Visit visit)
     {
         while (!status.failed()) {
             OwnedBrowseItem item;
@@ -76,7 +78,7 @@ public:
 
 private:
     AutoKavloBrowser() = default;
-    bool Next(uint32_t fields, KavloBrowseItem* item, JQStatus& status);
+    bool Next(BrowseFields fields, KavloBrowseItem* item, JQStatus& status);
 
     KavloBrowser* m_browser = nullptr;
     size_t m_locationLength = 0;

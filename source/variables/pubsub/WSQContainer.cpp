@@ -6,7 +6,7 @@
 
 namespace fq::variable::dynamic {
 
-bool WSQObject::init(const URL* url, const char* className, JQStatus& status)
+bool WSQObject::init(OrNull<const URL*> url, const char* className, JQStatus& status)
 {
     m_place.Replace(nullptr);
     return KavloObject::init(url, className, status);
@@ -52,7 +52,7 @@ void WSQContainer::children(std::vector<SmartPtr<IObject>>* objects, const std::
 
 // -- Engines
 
-bool WSQEngine::init(const URL* url, const char* className, JQStatus& status)
+bool WSQEngine::init(OrNull<const URL*> url, const char* className, JQStatus& status)
 {
     if (url && url->pathKind() != URL::kNoPath)
         DBG_REPORT(kDWarnInternal, "No one should be calling init with a non-empty path URL");

@@ -12,7 +12,7 @@ class WSQObject : public KavloObject {
 public:
     WSQObject() : KavloObject("WSQObject", "WSQ Variable Engine") {}
     using KavloObject::init;
-    bool init(const URL* url, const char* className, JQStatus& status) override;
+    bool init(OrNull<const URL*> url, const char* className, JQStatus& status) override;
     SmartPtr<IObject> parent(JQStatus& status) const override;
 
 protected:
@@ -26,20 +26,21 @@ private:
 class WSQVariable final : public IWSQVariable, public WSQObject {
 public:
     using WSQObject::init;
-    bool init(const URL* url, JQStatus& status) { return init(url, wsqVariableClassName, status); }
+    bool init(OrNull<const URL*> url, JQStatus& status) { return init(url, wsqVariableClassName, status); }
     const IWSQVariable* asWSQVariable(JQStatus&) const override { return this; }
     IWSQVariable* asWSQVariable(JQStatus&) override { return this; }
 
-    void open(AccessRights access, const TDR& type, bool readTimestamps, uint32_t* occurrence, int32_t* timeout, JQStatus& status) override;
-    void syncOpen(AccessRights access, const TDR& type, bool readTimestamps, uint32_t* occurrence, JQStatus& status) override;
+    void open(AccessRights access, const TDR& type, bool readTimestamps, OrNull<uint32_t*> occurrence, OrNull<int32_t*> timeoutMs,
+              JQStatus& status) override;
+    void syncOpen(AccessRights access, const TDR& type, bool readTimestamps, OrNull<uint32_t*> occurrence, JQStatus& status) override;
     void asyncOpen(AccessRights access, const TDR& type, bool readTimestamps, JQStatus& status) override;
     void finishSyncOpen(AccessRights access, const TDR& type, bool readTimestamps, JQStatus& status) override;
     bool isSyncOpenInProgress(AccessRights access, uint32_t* occurrence, JQStatus& status) const override;
-    void reopen(AccessRights access, bool readTimestamps, uint32_t* occurrence, int32_t* timeout, JQStatus& status) override;
+    void reopen(AccessRights access, bool readTimestamps, uint32_t* occurrence, int32_t* timeoutMs, JQStatus& status) override;
     void close(JQStatus& status) override;
 
-    void read(void* data, ATime128* time, JQStatus& status) override;
-    void blockingRead(void* data, ATime128* time, uint8_t* timedOut, uint32_t* wait, JQStatus& status) override;
+    void read(void* data, OrNull<ATime128*> time, JQStatus& status) override;
+    void blockingRead(void* data, OrNull<ATime128*> time, uint8_t* timedOut, uint32_t* occurrence, JQStatus& status) override;
     void write(const void* data, JQStatus& status) override;
 
     uint32_t getAllowedAccess(JQStatus& status) const override;
@@ -47,11 +48,11 @@ public:
     bool canHaveChildren(JQStatus& status) const override;
     SmartPtr<IObject> asNewWSQContainer(JQStatus& status) const override;
 
-    void setClientSideBufferSize(uint32_t elements, JQStatus& status) override;  // from the next open on. 0: none; 1 is refused, and kept
+    void setClientSideBufferSize(uint32_t count, JQStatus& status) override;  // from the next open on. 0: none; 1 is refused, and kept
     uint32_t getClientSideBufferSize(JQStatus& status) const override;
     uint32_t getNumElementsInReadBuffer(JQStatus& status) const override;
     bool isConnected(JQStatus& status) const override;  // also while an open is pending
-    void getQuality(std::vector<ErrorIOClust>* errors, JQStatus& status) const override;
+    void getQuality(OrNull<std::vector<ErrorIOClust>*> errors, JQStatus& status) const override;
     void getRawQuality(uint64_t* quality, int32_t* code, JQStatus& status) override;
 
 private:
@@ -65,7 +66,7 @@ private:
 class WSQContainer : public IWSQContainer, public WSQObject {
 public:
     using WSQObject::init;
-    virtual bool init(const URL* url, JQStatus& status) { return init(url, wsqVariableContainerClassName, status); }
+    virtual bool init(OrNull<const URL*> url, JQStatus& status) { return init(url, wsqVariableContainerClassName, status); }
     const IWSQContainer* asWSQContainer(JQStatus&) const override { return this; }
     IWSQContainer* asWSQContainer(JQStatus&) override { return this; }
 
@@ -78,8 +79,8 @@ public:
 class WSQEngine final : public EngineOf<WSQContainer> {
 public:
     using WSQContainer::init;
-    bool init(const URL* url, const char* className, JQStatus& status) override;
-    bool init(const URL* url, JQStatus& status) override { return init(url, wsqVariableEngineClassName, status); }
+    bool init(OrNull<const URL*> url, const char* className, JQStatus& status) override;
+    bool init(OrNull<const URL*> url, JQStatus& status) override { return init(url, wsqVariableEngineClassName, status); }
     // A new object of exactly that class. Null: it is none of ours.
     SmartPtr<IObject> open(const URL& url, const std::string& className, JQStatus& status) const;
     const std::string& name(JQStatus& status) const override;

@@ -53,11 +53,11 @@ SmartPtr<dynamic::IObject> WSQFeaturePack::open(const URL* url, const std::strin
     return engine ? engine->open(*url, className, status) : nullptr;
 }
 
-SmartPtr<dynamic::IEngine> WSQFeaturePack::openEngine(const URL* url, const std::string& className, const char*, JQStatus& status) const
+SmartPtr<dynamic::IEngine> WSQFeaturePack::openEngine(const URL* url, const std::string& classNameOrDefault, const char*, JQStatus& status) const
 {
     if (url->pathKind() != URL::kNoPath && !status.failed())
         DBG_REPORT(kDWarnInternal, "Why are we opening an Engine with a non-empty path?" << url->normalizedURLStr(false).c_str());
-    return MakeEngine(*url, className.empty() ? dynamic::wsqVariableEngineClassName : className, status).get();
+    return MakeEngine(*url, classNameOrDefault.empty() ? dynamic::wsqVariableEngineClassName : classNameOrDefault, status).get();
 }
 
 }  // namespace fq::variable

@@ -19,8 +19,8 @@ public:
     // a variable, unless the caller asks for a container.
     void resolveURLAndGetLeafClassName(const URL& url, const std::string& className, std::string& urlText, std::string& leafClassName, bool& flag,
                                        JQStatus& status) const override;
-    SmartPtr<dynamic::IObject> open(const URL* url, const std::string& className, const char* text, JQStatus& status) const override;
-    SmartPtr<dynamic::IEngine> openEngine(const URL* url, const std::string& className, const char* text, JQStatus& status) const override;
+    SmartPtr<dynamic::IObject> open(const URL* url, const std::string& className, const char* unused, JQStatus& status) const override;
+    SmartPtr<dynamic::IEngine> openEngine(const URL* url, const std::string& classNameOrDefault, const char* unused, JQStatus& status) const override;
 };
 
 }  // namespace fq::variable

@@ -20,7 +20,7 @@ void WSQVariable::Connect(uint32_t access, bool readTimestamps, JQStatus& status
         close(status);
 }
 
-void WSQVariable::syncOpen(uint32_t access, const TDR& type, bool readTimestamps, uint32_t* occurrence, JQStatus& status)
+void WSQVariable::syncOpen(uint32_t access, const TDR& type, bool readTimestamps, OrNull<uint32_t*> occurrence, JQStatus& status)
 {
     Connect(access, readTimestamps, status);
     if (status.failed())
@@ -29,11 +29,12 @@ void WSQVariable::syncOpen(uint32_t access, const TDR& type, bool readTimestamps
     *occurrence = m_connection.getOccurrence(access);
 }
 
-void WSQVariable::open(uint32_t access, const TDR& type, bool readTimestamps, uint32_t* occurrence, int32_t* timeout, JQStatus& status)
+void WSQVariable::open(uint32_t access, const TDR& type, bool readTimestamps, OrNull<uint32_t*> occurrence, OrNull<int32_t*> timeoutMs,
+                       JQStatus& status)
 {
     if (status.failed())
         return;
-    *timeout = kOpenTimeout;
+    *timeoutMs = kOpenTimeout;
     syncOpen(access, type, readTimestamps, occurrence, status);
 }
 
@@ -75,7 +76,7 @@ bool WSQVariable::isSyncOpenInProgress(uint32_t access, uint32_t* occurrence, JQ
 }
 
 // Without a new right there is nothing to wait for.
-void WSQVariable::reopen(uint32_t access, bool readTimestamps, uint32_t* occurrence, int32_t* timeout, JQStatus& status)
+void WSQVariable::reopen(uint32_t access, bool readTimestamps, uint32_t* occurrence, int32_t* timeoutMs, JQStatus& status)
 {
     if (status.failed())
         return;
@@ -84,9 +85,9 @@ void WSQVariable::reopen(uint32_t access, bool readTimestamps, uint32_t* occurre
         status.merge(m_connection.enableTimestamps(), true);
     const uint32_t added = access & kAllAccessMask & ~getAccess(status);
     if (status.failed() || !added)
-        return WSQObject::reopen(access, readTimestamps, occurrence, timeout, status);
+        return WSQObject::reopen(access, readTimestamps, occurrence, timeoutMs, status);
     pendingOpen() = {added, getDataTDR(status), readTimestamps};
-    *timeout = kOpenTimeout;
+    *timeoutMs = kOpenTimeout;
     *occurrence = m_connection.getOccurrence(added);
 }
 
@@ -98,16 +99,17 @@ void WSQVariable::close(JQStatus& status)
 
 // -- Values
 
-void WSQVariable::read(void* data, ATime128* time, JQStatus& status) { m_connection.read(getDataTDR(status), data, time, nullptr, status); }
+void WSQVariable::read(void* data, OrNull<ATime128*> time, JQStatus& status) { m_connection.read(getDataTDR(status), data, time,
+    nullptr, status); }
 void WSQVariable::write(const void* data, JQStatus& status) { m_connection.write(getDataTDR(status), data, status); }
 
-void WSQVariable::blockingRead(void* data, ATime128* time, uint8_t* timedOut, uint32_t* wait, JQStatus& status)
+void WSQVariable::blockingRead(void* data, OrNull<ATime128*> time, uint8_t* timedOut, uint32_t* occurrence, JQStatus& status)
 {
     *timedOut = 1;  // a value takes it back
     m_connection.read(getDataTDR(status), data, time, timedOut, status);
     if (status.failed())
         *timedOut = 0;
-    *wait = m_connection.getOccurrence(kReadAccess);
+    *occurrence = m_connection.getOccurrence(kReadAccess);
 }
 
 // -- What browsing tells
@@ -145,13 +147,13 @@ void WSQVariable::CheckIsOpen(JQStatus& status) const
         status.raise(kClosedErr);
 }
 
-void WSQVariable::setClientSideBufferSize(uint32_t elements, JQStatus& status)
+void WSQVariable::setClientSideBufferSize(uint32_t count, JQStatus& status)
 {
     if (status.failed())
         return;
-    if (elements == 1)
+    if (count == 1)
         status.raise(kBufferOfOneErr);
-    m_bufferSize = elements;
+    m_bufferSize = count;
 }
 
 uint32_t WSQVariable::getClientSideBufferSize(JQStatus& status) const
@@ -181,7 +183,7 @@ bool WSQVariable::isConnected(JQStatus& status) const
     return connected;
 }
 
-void WSQVariable::getQuality(std::vector<ErrorIOClust>* errors, JQStatus& status) const
+void WSQVariable::getQuality(OrNull<std::vector<ErrorIOClust>*> errors, JQStatus& status) const
 {
     CheckIsOpen(status);
     if (!status.failed())

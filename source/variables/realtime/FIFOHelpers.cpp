@@ -28,21 +28,21 @@ public:
         (void)m_type.DeflateDatum(kept, 1);
         *kept = nullptr;
     }
-    int32_t Read(void* data, ATime128* time, void** kept, bool* swapped, Bool32* errorFlag) override;
+    int32_t Read(void* data, OrNull<ATime128*> time, void** kept, bool* swapped, Bool32* errorFlag) override;
     int32_t Write(const void* data, void** kept, Bool32* errorFlag) override;
 
 private:
     MgErr Resize(UHandle* array) const { return Set1DArraySizeFromTDR(m_element, array, m_shape.arrayLength); }
-    void* FirstOf(UHandle array) const { return m_array.GetFirstEltPtr(array); }
-    MgErr Pad(UHandle array, uint32_t count, UHandle* spare) const;
+    void* FirstOf(OrNull<UHandle> array) const { return m_array.GetFirstEltPtr(array); }
+    MgErr Pad(OrNull<UHandle> array, uint32_t count, UHandle* spare) const;
 
     const TDRArray m_array{m_type};
     const TDR m_element = m_array.GetEltTD();
 };
 
-uint32_t CountOf(UHandle array) { return array ? uint32_t(std::max(0, *reinterpret_cast<const int32_t*>(*array))) : 0; }
+uint32_t CountOf(OrNull<UHandle> array) { return array ? uint32_t(std::max(0, *reinterpret_cast<const int32_t*>(*array))) : 0; }
 
-int32_t RTFIFOArrayHelper::Read(void* data, ATime128* time, void** kept, bool* swapped, Bool32* errorFlag)
+int32_t RTFIFOArrayHelper::Read(void* data, OrNull<ATime128*> time, void** kept, bool* swapped, Bool32* errorFlag)
 {
     auto* const array = static_cast<UHandle*>(data);
     if (!*swapped)
@@ -59,7 +59,7 @@ int32_t RTFIFOArrayHelper::Read(void* data, ATime128* time, void** kept, bool* s
 }
 
 // The elements, and default values behind them.
-MgErr RTFIFOArrayHelper::Pad(UHandle array, uint32_t count, UHandle* spare) const
+MgErr RTFIFOArrayHelper::Pad(OrNull<UHandle> array, uint32_t count, UHandle* spare) const
 {
     const uint32_t size = uint32_t(m_element.DataSize());
     MgErr err = Resize(spare);
@@ -98,7 +98,7 @@ public:
     MgErr Delete() override;
     MgErr PreallocateData(void** kept) override;
     void DisposePreallocatedData(void** kept) override;
-    int32_t Read(void* data, ATime128* time, void** kept, bool* swapped, Bool32* errorFlag) override;
+    int32_t Read(void* data, OrNull<ATime128*> time, void** kept, bool* swapped, Bool32* errorFlag) override;
     int32_t Write(const void* data, void** kept, Bool32* errorFlag) override;
 
 private:
@@ -155,7 +155,7 @@ void RTFIFOWaveformHelper::DisposePreallocatedData(void** kept)
     *kept = nullptr;
 }
 
-int32_t RTFIFOWaveformHelper::Read(void* data, ATime128* time, void** kept, bool* swapped, Bool32* errorFlag)
+int32_t RTFIFOWaveformHelper::Read(void* data, OrNull<ATime128*> time, void** kept, bool* swapped, Bool32* errorFlag)
 {
     if (!*swapped)
         SwapBlock(data, IsArray() ? kept : *kept, uint32_t(m_type.DataSize()));

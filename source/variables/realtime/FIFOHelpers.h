@@ -32,7 +32,8 @@ public:
     virtual void DisposePreallocatedData(void** kept) {}
 
     // The first read exchanges the node's datum with the one kept. Codes and flags are those of the cell.
-    virtual int32_t Read(void* data, ATime128* time, void** kept, bool* swapped, Bool32* errorFlag) { return m_cell.Read(data, time, errorFlag); }
+    virtual int32_t Read(void* data, OrNull<ATime128*> time, void** kept, bool* swapped, Bool32* errorFlag) { return m_cell.Read(data, time,
+        errorFlag); }
     virtual int32_t Write(const void* data, void** kept, Bool32* errorFlag) { return m_cell.Write(data, errorFlag); }
 
 protected:

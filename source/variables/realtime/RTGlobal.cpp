@@ -60,7 +60,8 @@ int32_t FailedReservation(const NodeData* node, Bool32* errorStatus)
 
 fq::hyx::Guid RTGlobalNonBufferedRunTimeInterface::GetID() const { return fq::hyx::Guid(GuidOf("D6FE0098-E9E9-421E-96DB-CEAC6EE60D8E")); }
 
-MgErr RTGlobalNonBufferedRunTimeInterface::InitConfigVolatileData(const TDR& type, JQContext*, const std::string&, const void* config, void** volatileData)
+MgErr RTGlobalNonBufferedRunTimeInterface::InitConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& name,
+                                                                  VariableConfig config, void** volatileData)
 {
     const auto& read = *static_cast<const RTGlobalStaticConfig*>(config);
     auto variable = std::make_unique<NonBufferedVariable>();
@@ -70,7 +71,8 @@ MgErr RTGlobalNonBufferedRunTimeInterface::InitConfigVolatileData(const TDR& typ
     return err;
 }
 
-MgErr RTGlobalNonBufferedRunTimeInterface::DisposeConfigVolatileData(const TDR&, JQContext*, const std::string&, const void*, void* volatileData)
+MgErr RTGlobalNonBufferedRunTimeInterface::DisposeConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& name,
+                                                                     VariableConfig config, OrNull<VolatileData> volatileData)
 {
     delete static_cast<NonBufferedVariable*>(volatileData);
     return kNoErr;
@@ -96,13 +98,15 @@ MgErr RTGlobalNonBufferedRunTimeInterface::Unreserve(const TDR&, DSHeader*, Node
     return state->reserveErr ? kNoErr : RemoveUser(NonBuffered(node));
 }
 
-int32_t RTGlobalNonBufferedRunTimeInterface::Read(const TDR&, DSHeader*, NodeData* node, void* data, ATime128* time, Bool32* errorStatus, uint8_t*)
+int32_t RTGlobalNonBufferedRunTimeInterface::Read(const TDR& type, DSHeader* dataSpace, NodeData* node, void* data, OrNull<ATime128*> time,
+                                                  Bool32* errorStatus, OrNull<uint8_t*>)
 {
     const int32_t failed = FailedReservation(node, errorStatus);
     return failed ? failed : NonBuffered(node).helper->Read(data, time, &StateOf(node)->kept, &StateOf(node)->swapped, errorStatus);
 }
 
-int32_t RTGlobalNonBufferedRunTimeInterface::Write(const TDR&, DSHeader*, NodeData* node, const void* data, Bool32* errorStatus, uint8_t*)
+int32_t RTGlobalNonBufferedRunTimeInterface::Write(const TDR& type, DSHeader* dataSpace, NodeData* node, const void* data,
+                                                   Bool32* errorStatus, uint8_t*)
 {
     const int32_t failed = FailedReservation(node, errorStatus);
     return failed ? failed : NonBuffered(node).helper->Write(data, &StateOf(node)->kept, errorStatus);
@@ -151,7 +155,7 @@ struct RTGlobalBufferedVolatileData {
     uint32_t fifo = 0;  // its refnum; 0: there is none
 };
 
-RTGlobalBufferedVolatileData* Buffered(const NodeData* node)
+RTGlobalBufferedVolatileData* Buffered(OrNull<const NodeData*> node)
 {
     if (node && node->record && dynamic_cast<RTGlobalBufferedRunTimeInterface*>(node->record->interface))
         return static_cast<RTGlobalBufferedVolatileData*>(node->record->volatileData);
@@ -172,19 +176,22 @@ MgErr Join(RTGlobalBufferedVolatileData* variable, const TDR& type, const RTFIFO
 
 fq::hyx::Guid RTGlobalBufferedRunTimeInterface::GetID() const { return fq::hyx::Guid(GuidOf("C3865357-2C96-49FC-AE43-C267E63476D9")); }
 
-MgErr RTGlobalBufferedRunTimeInterface::InitConfigVolatileData(const TDR&, JQContext*, const std::string&, const void*, void** volatileData)
+MgErr RTGlobalBufferedRunTimeInterface::InitConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& name,
+                                                               VariableConfig config, void** volatileData)
 {
     *volatileData = new RTGlobalBufferedVolatileData;
     return kNoErr;
 }
 
-MgErr RTGlobalBufferedRunTimeInterface::DisposeConfigVolatileData(const TDR&, JQContext*, const std::string&, const void*, void* volatileData)
+MgErr RTGlobalBufferedRunTimeInterface::DisposeConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& name,
+                                                                  VariableConfig config, OrNull<VolatileData> volatileData)
 {
     delete static_cast<RTGlobalBufferedVolatileData*>(volatileData);
     return kNoErr;
 }
 
-void GlobalVariableRTGlobalReserve(DSHeader* dataSpace, uint32_t typeIndex, NodeData* node, void* datum, uint32_t* fifo, int32_t* status, Bool32 timestamps)
+void GlobalVariableRTGlobalReserve(DSHeader* dataSpace, uint32_t typeIndex, OrNull<NodeData*> node, void* datum, uint32_t* fifo, int32_t* status,
+                                   Bool32 timestamps)
 {
     *fifo = 0;
     RTGlobalBufferedVolatileData* const variable = Buffered(node);
@@ -198,7 +205,7 @@ void GlobalVariableRTGlobalReserve(DSHeader* dataSpace, uint32_t typeIndex, Node
         *status = PrepareDatum(type, shape, *node, datum);
 }
 
-void GlobalVariableRTGlobalUnreserve(NodeData* node, uint32_t)
+void GlobalVariableRTGlobalUnreserve(OrNull<NodeData*> node, uint32_t)
 {
     RTGlobalBufferedVolatileData* const variable = Buffered(node);
     if (!variable)

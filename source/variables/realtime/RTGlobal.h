@@ -10,7 +10,7 @@ struct RTGlobalStaticConfig {
     uint8_t unused1[7];
     fq::variable::RT::RTFIFOShape shape;
 
-    static bool HaveSameDatum(const void* config, const void* other)
+    static bool HaveSameDatum(VariableConfig config, VariableConfig other)
     {
         const auto &a = *static_cast<const RTGlobalStaticConfig*>(config), &b = *static_cast<const RTGlobalStaticConfig*>(other);
         return !a.timestamps == !b.timestamps && a.shape == b.shape;
@@ -22,16 +22,20 @@ class RTGlobalNonBufferedRunTimeInterface final : public fq::variable::IVariable
 public:
     fq::hyx::Guid GetID() const override;
     uint32_t GetConfigSize() const override { return sizeof(RTGlobalStaticConfig); }
-    bool HaveSameDatum(const void* config, const void* other) const override { return RTGlobalStaticConfig::HaveSameDatum(config, other); }
-    MgErr InitConfigVolatileData(const TDR& type, JQContext*, const std::string&, const void* config, void** volatileData) override;
-    MgErr DisposeConfigVolatileData(const TDR&, JQContext*, const std::string&, const void*, void* volatileData) override;
+    bool HaveSameDatum(VariableConfig config, VariableConfig other) const override { return RTGlobalStaticConfig::HaveSameDatum(config, other); }
+    MgErr InitConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& name, VariableConfig config,
+                                 void** volatileData) override;
+    MgErr DisposeConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& name, VariableConfig config,
+                                    OrNull<VolatileData> volatileData) override;
     // A node keeps its error: each access answers that.
     MgErr Reserve(const TDR&, DSHeader*, fq::variable::NodeData* node) override;
     MgErr Unreserve(const TDR&, DSHeader*, fq::variable::NodeData* node) override;
     bool ShouldPreventReadDataModification() override { return true; }
-    int32_t Read(const TDR&, DSHeader*, fq::variable::NodeData* node, void* data, ATime128* time, Bool32* errorStatus, uint8_t* waitFlag) override;
-    int32_t Write(const TDR&, DSHeader*, fq::variable::NodeData* node, const void* data, Bool32* errorStatus, uint8_t* waitFlag) override;
-    bool AddErrorStringToErrorCluster(fq::variable::NodeData*, int32_t code, std::string*) override { return code; }  // the name is enough
+    int32_t Read(const TDR& type, DSHeader* dataSpace, fq::variable::NodeData* node, void* data, OrNull<ATime128*> time, Bool32* errorStatus,
+                 OrNull<uint8_t*> waitFlag) override;
+    int32_t Write(const TDR& type, DSHeader* dataSpace, fq::variable::NodeData* node, const void* data, Bool32* errorStatus,
+                  uint8_t* waitFlag) override;
+    bool AddErrorStringToErrorCluster(fq::variable::NodeData* node, int32_t code, std::string* source) override { return code; }  // the name is enough
     bool CanGenerateError() override { return true; }
     bool MightWaitOnFirstCall() override { return false; }
     uint32_t GetOccurrence(fq::variable::NodeData*) override;
@@ -41,9 +45,11 @@ class RTGlobalBufferedRunTimeInterface final : public fq::variable::IVariableRun
 public:
     fq::hyx::Guid GetID() const override;
     uint32_t GetConfigSize() const override { return sizeof(RTGlobalStaticConfig); }
-    bool HaveSameDatum(const void* config, const void* other) const override { return RTGlobalStaticConfig::HaveSameDatum(config, other); }
-    MgErr InitConfigVolatileData(const TDR&, JQContext*, const std::string&, const void*, void** volatileData) override;
-    MgErr DisposeConfigVolatileData(const TDR&, JQContext*, const std::string&, const void*, void* volatileData) override;
+    bool HaveSameDatum(VariableConfig config, VariableConfig other) const override { return RTGlobalStaticConfig::HaveSameDatum(config, other); }
+    MgErr InitConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& name, VariableConfig config,
+                                 void** volatileData) override;
+    MgErr DisposeConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& name, VariableConfig config,
+                                    OrNull<VolatileData> volatileData) override;
     MgErr Reserve(const TDR&, DSHeader*, fq::variable::NodeData*) override { return kNoErr; }  // the routines below do it
     MgErr Unreserve(const TDR&, DSHeader*, fq::variable::NodeData*) override { return kNoErr; }
     bool ShouldPreventReadDataModification() override { return true; }
@@ -51,9 +57,9 @@ public:
 
 // For compiled code (category 1): the refnum of the variable's FIFO, which the first node makes and the last one deletes.
 // The type is an index of the data space's type map. Each reservation is followed by a release, also one that failed.
-void GlobalVariableRTGlobalReserve(DSHeader* dataSpace, uint32_t typeIndex, fq::variable::NodeData* node, void* datum, uint32_t* fifo, int32_t* status,
-                                   Bool32 timestamps);
-void GlobalVariableRTGlobalUnreserve(fq::variable::NodeData* node, uint32_t fifo);
+void GlobalVariableRTGlobalReserve(DSHeader* dataSpace, uint32_t typeIndex, OrNull<fq::variable::NodeData*> node, void* datum, uint32_t* fifo,
+                                   int32_t* status, Bool32 timestamps);
+void GlobalVariableRTGlobalUnreserve(OrNull<fq::variable::NodeData*> node, uint32_t fifo);
 
 namespace fq::variable::RT {
 

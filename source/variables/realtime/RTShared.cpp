@@ -27,13 +27,15 @@ static TDR FifoTypeOf(const TDR& type) { return type.IsStringOnly() ? GetUbyt1DT
 
 fq::hyx::Guid RTSharedRunTimeInterface::GetID() const { return fq::hyx::Guid(GuidOf("EAE6F5FE-8E7C-483B-8F9C-5C16D103A4B3")); }
 
-MgErr RTSharedRunTimeInterface::InitConfigVolatileData(const TDR&, JQContext* context, const std::string& name, const void* config, void** volatileData)
+MgErr RTSharedRunTimeInterface::InitConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& name, VariableConfig config,
+                                                       void** volatileData)
 {
     *volatileData = new RTSharedVolatileData{ResolveVariableAddress(context, name, static_cast<const RTSharedStaticConfig*>(config)->address)};
     return kNoErr;
 }
 
-MgErr RTSharedRunTimeInterface::DisposeConfigVolatileData(const TDR&, JQContext*, const std::string&, const void*, void* volatileData)
+MgErr RTSharedRunTimeInterface::DisposeConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& name, VariableConfig config,
+                                                          OrNull<VolatileData> volatileData)
 {
     delete static_cast<RTSharedVolatileData*>(volatileData);
     return kNoErr;
@@ -62,7 +64,7 @@ struct RTSharedNodeState {
     uint32_t subscription = 0;  // not 0: the module uses the FIFO, whatever it answered
 };
 
-bool IsBound(const NodeData* node)
+bool IsBound(OrNull<const NodeData*> node)
 {
     if (node && node->record && dynamic_cast<RTSharedRunTimeInterface*>(node->record->interface))
         return true;
@@ -145,8 +147,8 @@ int32_t Reserve(const TDR& type, const NodeData& node, void* datum, RTSharedNode
 
 }  // namespace
 
-void SharedVariableRTSharedReserve(DSHeader* dataSpace, uint32_t typeIndex, NodeData* node, void* datum, uint32_t* fifo, uint32_t* subscriptionWord,
-                                   int32_t* status, Bool32 timestamps, uint32_t extra)
+void SharedVariableRTSharedReserve(DSHeader* dataSpace, uint32_t typeIndex, OrNull<NodeData*> node, void* datum, uint32_t* fifo,
+                                   uint32_t* subscriptionWord, int32_t* status, Bool32 timestamps, uint32_t extra)
 {
     *fifo = *subscriptionWord = 0;
     *status = kFailureErr;
@@ -165,7 +167,7 @@ void SharedVariableRTSharedReserve(DSHeader* dataSpace, uint32_t typeIndex, Node
         *status = failed;
 }
 
-int32_t SharedVariableRTSharedUnreserve(NodeData* node, uint32_t fifo)
+int32_t SharedVariableRTSharedUnreserve(OrNull<NodeData*> node, uint32_t fifoOrNone)
 {
     if (!IsBound(node))
         return kFailureErr;
@@ -173,10 +175,10 @@ int32_t SharedVariableRTSharedUnreserve(NodeData* node, uint32_t fifo)
     node->state = nullptr;
     if (state && state->subscription)
         (void)CallModule([&] { return state->library->unsubscribe(state->subscription); }, int32_t(kFailureErr));
-    return fifo ? RTFIFODelete(&fifo, 1, 0) : kNoErr;
+    return fifoOrNone ? RTFIFODelete(&fifoOrNone, 1, 0) : kNoErr;
 }
 
-int32_t SharedVariableRTSharedGenErrorString(NodeData* node, LStrHandle* source)
+int32_t SharedVariableRTSharedGenErrorString(OrNull<NodeData*> node, OrNull<LStrHandle*> source)
 {
     if (!IsBound(node))
         return 0;
@@ -188,9 +190,10 @@ int32_t SharedVariableRTSharedGenErrorString(NodeData* node, LStrHandle* source)
 
 // -- Values of variants
 
-static UHandle BlockOf(const void* datum) { return datum ? *static_cast<const UHandle*>(datum) : nullptr; }
+static UHandle BlockOf(OrNull<const void*> datum) { return datum ? *static_cast<const UHandle*>(datum) : nullptr; }
 
-void* SharedVariableRTSharedGetDataPtr(JqVariant* value, uint32_t* byteCount, uint32_t* elementSize, void** blockStart)
+void* SharedVariableRTSharedGetDataPtr(OrNull<JqVariant*> value, OrNull<uint32_t*> byteCount, OrNull<uint32_t*> elementSize,
+                                       OrNull<void**> blockStart)
 {
     if (!value || !byteCount || !elementSize || !blockStart)
         return nullptr;
@@ -213,7 +216,7 @@ void* SharedVariableRTSharedGetDataPtr(JqVariant* value, uint32_t* byteCount, ui
 }
 
 // The source's own datum where it has the type, else the destination's, converted.
-static int32_t DatumAs(const TDR& fifoType, JqVariant* destination, const JqVariant& source, void** datum)
+static int32_t DatumAs(const TDR& fifoType, OrNull<JqVariant*> destination, const JqVariant& source, void** datum)
 {
     constexpr uint32_t kConvertible = kDiffSlight | kDiffSmaller | kDiffSizes | kDiffConvert;
     const TDR wanted = destination ? destination->GetType() : GetVoidTD();
@@ -228,7 +231,7 @@ static int32_t DatumAs(const TDR& fifoType, JqVariant* destination, const JqVari
     return err;
 }
 
-int32_t SharedVariableRTSharedConvertAndGetDataPtr(JqVariant* destination, JqVariant* source, void** data, uint32_t* byteCount)
+int32_t SharedVariableRTSharedConvertAndGetDataPtr(OrNull<JqVariant*> destination, JqVariant* source, void** data, uint32_t* byteCount)
 {
     const JqVariant* const inside = source->GetType().IsJqVariant() ? *static_cast<JqVariant* const*>(source->GetData()) : source;
     const TDR fifoType = FifoTypeOf(destination ? destination->GetType() : GetVoidTD());

@@ -11,7 +11,7 @@ struct SinglePointEntries {
 };
 
 // Under the name that other targets have for it, too.
-static MgErr OpenEitherName(const char* name, ExtLib_t** library)
+static MgErr OpenEitherName(OrNull<const char*> name, OrNull<ExtLib_t**> library)
 {
     return LoadExternalLib("rtvarsup.dll", library) ? LoadExternalLib(name, library) : kNoErr;
 }
@@ -26,7 +26,7 @@ static constinit ModuleEntries<SinglePointEntries> gSinglePointLibrary("rtvarsup
 
 void UnloadSinglePointLibrary() { gSinglePointLibrary.Unload(); }
 
-template <auto entry, class... Args> static int32_t Call(const SinglePointEntries* entries, Args... args)
+template <auto entry, class... Args> static int32_t Call(OrNull<const SinglePointEntries*> entries, Args... args)
 {
     if (!entries || !(entries->*entry))
         return kNoSinglePointLibraryErr;
@@ -54,7 +54,7 @@ MgErr RTSinglePointImpl::Delete()
     return err;
 }
 
-int32_t RTSinglePointImpl::Read(void* element, ATime128* time, Bool32* errorFlag) const
+int32_t RTSinglePointImpl::Read(void* element, OrNull<ATime128*> time, Bool32* errorFlag) const
 {
     uint32_t noData = 0;
     ATime128 unasked;

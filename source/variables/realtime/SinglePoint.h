@@ -20,7 +20,7 @@ public:
     MgErr Delete();
 
     // From any thread. *errorFlag becomes 1 with an error; a code without it is a warning.
-    int32_t Read(void* element, ATime128* time, Bool32* errorFlag) const;  // kNoValueYetErr, which is a warning
+    int32_t Read(void* element, OrNull<ATime128*> time, Bool32* errorFlag) const;  // kNoValueYetErr, which is a warning
     int32_t Write(const void* element, Bool32* errorFlag) const;
 
 private:

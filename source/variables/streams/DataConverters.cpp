@@ -15,7 +15,7 @@ bool P2PIsRawType(const TDR& type)
     return (code >= kTCInt8 && code <= kTCFloat64) || code == kTCBoolean;
 }
 
-MgErr ReadStreamType(const BufferWrapper& flattenedType, TDR* type)
+MgErr ReadStreamType(const BufferWrapper& flattenedType, OrNull<TDR*> type)
 {
     return UnFlattenFromKQFlexData(type, nullptr, {flattenedType.data, int32_t(flattenedType.size)}, kFlexReadAll, nullptr);
 }
@@ -51,7 +51,7 @@ public:
             }
         });
     }
-    MgErr getConverter(uint8_t format, const BufferWrapper& flattenedType, IDataConverter** converter) override
+    MgErr getConverter(StreamFormatCode format, const BufferWrapper& flattenedType, IDataConverter** converter) override
     {
         return CodeOf([&] { *converter = Make(format, flattenedType).release(); });
     }

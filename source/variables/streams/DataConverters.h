@@ -7,6 +7,8 @@
 #include "types/core/descriptors/TDR.h"
 #include <memory>
 
+using StreamFormatCode = uint8_t;  // a StreamFormat, or one that this engine doesn't know
+
 // The module defines these and calls what is made here, so the order of their operations stands.
 namespace fq::nwstreams {
 
@@ -43,7 +45,7 @@ protected:
 // One value lies at data; several in an array with one dimension more, whose handle does.
 class IDataConverter {
 public:
-    virtual MgErr convertToNetwork(const void* data, IElement& element) = 0;
+    virtual MgErr convertToNetwork(OrNull<const void*> data, IElement& element) = 0;
     virtual MgErr convertMultipleToNetwork(unsigned long count, const void* data, IOutputIterator& elements) = 0;
     // These two for elements of one size, behind each other in a ring that holds a whole number of them.
     virtual MgErr convertMultipleContiguousToNetwork(unsigned long count, const void* data, uint8_t* at, uint8_t* ringStart, const uint8_t* ringEnd) = 0;
@@ -58,7 +60,7 @@ public:
 class IDataConverterFactory {
 public:
     virtual MgErr getValidFormats(const hyx::BufferWrapper& flattenedType, hyx::Vector<uint8_t>* formats) = 0;
-    virtual MgErr getConverter(uint8_t format, const hyx::BufferWrapper& flattenedType, IDataConverter** converter) = 0;
+    virtual MgErr getConverter(StreamFormatCode format, const hyx::BufferWrapper& flattenedType, IDataConverter** converter) = 0;
     virtual ~IDataConverterFactory() = default;
 };
 
@@ -82,7 +84,7 @@ std::unique_ptr<nwstreams::IDataConverter> MakeFlexConverter(const TDR& type, co
 nwstreams::IDataConverterFactory* GetP2PDataConverterFactory();
 
 // An element's size and type as the module has them, without a value.
-[[nodiscard]] MgErr ReadStreamType(const hyx::BufferWrapper& flattenedType, TDR* type);
+[[nodiscard]] MgErr ReadStreamType(const hyx::BufferWrapper& flattenedType, OrNull<TDR*> type);
 
 // For elements without one size.
 MgErr RefuseContiguous();

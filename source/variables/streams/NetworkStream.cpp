@@ -6,14 +6,15 @@ namespace fq::variable::dynamic {
 
 // -- Opening
 
-void NetworkStream::open(uint32_t access, const TDR& type, bool readTimestamps, uint32_t* occurrence, int32_t* timeout, JQStatus& status)
+void NetworkStream::open(uint32_t access, const TDR& type, bool readTimestamps, OrNull<uint32_t*> occurrence, OrNull<int32_t*> timeoutMs,
+                         JQStatus& status)
 {
     if (status.failed())
         return;
     if (occurrence)
         *occurrence = 0;
-    if (timeout)
-        *timeout = 0;
+    if (timeoutMs)
+        *timeoutMs = 0;
     const URL& address = *url(status);
     const TDR wanted = RemoveFXPRangeAndDelta(type);
     status.ask([&](int32_t* isError) {
@@ -59,21 +60,21 @@ TDR NetworkStream::getActualTDR(JQStatus& status) const
 
 // -- Elements
 
-void NetworkStream::blockingRead(void* data, ATime128* time, uint8_t* timedOut, uint32_t* wait, JQStatus& status)
+void NetworkStream::blockingRead(void* data, OrNull<ATime128*> time, uint8_t* timedOut, uint32_t* occurrence, JQStatus& status)
 {
-    status.ask([&](int32_t* isError) { return m_endPoint.read(data, time, timedOut, wait, isError); });
+    status.ask([&](int32_t* isError) { return m_endPoint.read(data, time, timedOut, occurrence, isError); });
 }
-void NetworkStream::blockingWrite(const void* data, uint8_t* timedOut, uint32_t* wait, JQStatus& status)
+void NetworkStream::blockingWrite(const void* data, uint8_t* timedOut, uint32_t* occurrence, JQStatus& status)
 {
-    status.ask([&](int32_t* isError) { return m_endPoint.write(data, timedOut, wait, isError); });
+    status.ask([&](int32_t* isError) { return m_endPoint.write(data, timedOut, occurrence, isError); });
 }
-void NetworkStream::multiRead(void* array, uint32_t count, void* unused, uint8_t* timedOut, uint32_t* wait, JQStatus& status)
+void NetworkStream::multiRead(void* array, uint32_t countOrAll, void* unused, uint8_t* timedOut, uint32_t* occurrence, JQStatus& status)
 {
-    status.ask([&](int32_t* isError) { return m_endPoint.multiRead(array, count, unused, timedOut, wait, isError); });
+    status.ask([&](int32_t* isError) { return m_endPoint.multiRead(array, countOrAll, unused, timedOut, occurrence, isError); });
 }
-void NetworkStream::multiWrite(const void* array, uint8_t* timedOut, uint32_t* wait, JQStatus& status)
+void NetworkStream::multiWrite(const void* array, uint8_t* timedOut, uint32_t* occurrence, JQStatus& status)
 {
-    status.ask([&](int32_t* isError) { return m_endPoint.multiWrite(array, timedOut, wait, isError); });
+    status.ask([&](int32_t* isError) { return m_endPoint.multiWrite(array, timedOut, occurrence, isError); });
 }
 
 // -- The link
@@ -97,16 +98,17 @@ void NetworkStream::linkStream(const URL& first, const URL& second, JQStatus& st
 {
     status.ask([&](int32_t* isError) { return m_endPoint.link(first, second, isError); });
 }
-void NetworkStream::setFlushStream(int8_t mode, uint32_t* occurrence, JQStatus& status)
+void NetworkStream::setFlushStream(StreamFlushCode streamFlushMode, uint32_t* occurrence, JQStatus& status)
 {
-    status.ask([&](int32_t* isError) { return m_endPoint.setFlush(mode, occurrence, isError); });
+    status.ask([&](int32_t* isError) { return m_endPoint.setFlush(streamFlushMode, occurrence, isError); });
 }
 
 // -- How it stands
 
-void NetworkStream::getBufferInfo(uint32_t* size, uint32_t* toRead, uint32_t* third, uint32_t* toWrite, JQStatus& status) const
+void NetworkStream::getBufferInfo(OrNull<uint32_t*> size, OrNull<uint32_t*> toRead, OrNull<uint32_t*> toSend, OrNull<uint32_t*> toWrite,
+                                  JQStatus& status) const
 {
-    status.ask([&](int32_t* isError) { return m_endPoint.getBufferInfo(size, toRead, third, toWrite, isError); });
+    status.ask([&](int32_t* isError) { return m_endPoint.getBufferInfo(size, toRead, toSend, toWrite, isError); });
 }
 void NetworkStream::getRemoteBufferInfo(uint32_t* first, uint32_t* second, JQStatus& status) const
 {

@@ -18,30 +18,34 @@ public:
 class NetworkStream final : public VariableBase, public NetworkStreamObject {
 public:
     using NetworkStreamObject::init;
-    virtual bool init(const URL* url, JQStatus& status) { return NetworkStreamObject::init(url, networkStreamClassName, status); }
+    virtual bool init(OrNull<const URL*> url, JQStatus& status) { return NetworkStreamObject::init(url, networkStreamClassName, status); }
     virtual bool canHaveChildren(JQStatus&) const { return false; }
     const NetworkStream* asNetworkStream(JQStatus&) const override { return this; }
     NetworkStream* asNetworkStream(JQStatus&) override { return this; }
 
     // Never pending. It attaches to the end point that was created at the address.
-    void open(AccessRights access, const TDR& type, bool readTimestamps, uint32_t* occurrence, int32_t* timeout, JQStatus& status) override;
-    void reopen(AccessRights access, bool readTimestamps, uint32_t* occurrence, int32_t* timeout, JQStatus& status) override { status.raise(kNotSupportedByObjectErr); }
+    void open(AccessRights access, const TDR& type, bool readTimestamps, OrNull<uint32_t*> occurrence, OrNull<int32_t*> timeoutMs,
+              JQStatus& status) override;
+    void reopen(AccessRights access, bool readTimestamps, uint32_t* occurrence, int32_t* timeoutMs, JQStatus& status) override
+    {
+        status.raise(kNotSupportedByObjectErr);
+    }
     void close(JQStatus& status) override;  // ends the end point, whether or not this object was open
     uint32_t getAllowedAccess(JQStatus& status) const override;
     TDR getActualTDR(JQStatus& status) const override;
 
-    void blockingRead(void* data, ATime128* time, uint8_t* timedOut, uint32_t* wait, JQStatus& status) override;
-    void blockingWrite(const void* data, uint8_t* timedOut, uint32_t* wait, JQStatus& status) override;
-    void multiRead(void* array, uint32_t count, void* unused, uint8_t* timedOut, uint32_t* wait, JQStatus& status);
-    void multiWrite(const void* array, uint8_t* timedOut, uint32_t* wait, JQStatus& status);
+    void blockingRead(void* data, OrNull<ATime128*> time, uint8_t* timedOut, uint32_t* occurrence, JQStatus& status) override;
+    void blockingWrite(const void* data, uint8_t* timedOut, uint32_t* occurrence, JQStatus& status) override;
+    void multiRead(void* array, uint32_t countOrAll, void* unused, uint8_t* timedOut, uint32_t* occurrence, JQStatus& status);
+    void multiWrite(const void* array, uint8_t* timedOut, uint32_t* occurrence, JQStatus& status);
 
     bool isStreamLinked(uint32_t* occurrence, JQStatus& status) const;  // *occurrence: what tells of it, or 0
     void linkTimedOut(JQStatus& status);
     void activateStream(JQStatus& status);
     void linkStream(const URL& first, const URL& second, JQStatus& status);
-    void setFlushStream(int8_t mode, uint32_t* occurrence, JQStatus& status);
+    void setFlushStream(StreamFlushCode streamFlushMode, uint32_t* occurrence, JQStatus& status);
     // Each output may be null.
-    void getBufferInfo(uint32_t* size, uint32_t* toRead, uint32_t* third, uint32_t* toWrite, JQStatus& status) const;
+    void getBufferInfo(OrNull<uint32_t*> size, OrNull<uint32_t*> toRead, OrNull<uint32_t*> toSend, OrNull<uint32_t*> toWrite, JQStatus& status) const;
     void getRemoteBufferInfo(uint32_t* first, uint32_t* second, JQStatus& status) const;
     void getConnectionInfo(uint8_t* isConnected, uint32_t* disconnections, JQStatus& status) const;
 

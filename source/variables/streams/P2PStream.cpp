@@ -183,9 +183,9 @@ static MgErr CreateEndPoint(const URL& url, const TDR& type, uint32_t parameter,
     return err;
 }
 
-MgErr P2PCreateNetworkEndPoint(const URL& url, const TDR& type, uint32_t parameter, uint32_t access, Bool32* isError)
+MgErr P2PCreateNetworkEndPoint(const URL& url, const TDR& type, uint32_t bufferCount, dynamic::AccessRights access, Bool32* isError)
 {
-    return P2PIsError(CreateEndPoint(url, type, parameter, access), isError);
+    return P2PIsError(CreateEndPoint(url, type, bufferCount, access), isError);
 }
 
 MgErr P2PStreamExists(const URL& url, Bool32* isError)
@@ -226,7 +226,7 @@ MgErr P2PStream::attach(const URL& url, Bool32* isError)
     return P2PIsError(err, isError);
 }
 
-MgErr P2PStream::getDataType(const URL& url, TDR* type, Bool32* isError) const
+MgErr P2PStream::getDataType(const URL& url, OrNull<TDR*> type, Bool32* isError) const
 {
     uint32_t refnum = 0;
     hyx::BufferWrapper bytes{nullptr, 0};
@@ -270,13 +270,14 @@ MgErr P2PStream::closeByName(const URL& url, Bool32* isError) const
 
 // -- Elements. That there was none, or no room, is no warning: *timedOut says it.
 
-template <class Call> MgErr P2PStream::Move(int32_t harmless, uint32_t waitFor, uint8_t* timedOut, uint32_t* occurrence, Bool32* isError, Call call) const
+template <class Call> MgErr P2PStream::Move(int32_t harmlessCode, uint32_t itsOccurrence, uint8_t* timedOut, uint32_t* occurrence, Bool32* isError,
+                                            Call call) const
 {
     uint8_t wouldBlock = 0;
     const MgErr err = Ask(isError, [&](const StreamEntries& module, int32_t* status) { call(module, status, &wouldBlock); });
     *timedOut = wouldBlock != 0;
-    *occurrence = waitFor;
-    return err == harmless ? kNoErr : err;
+    *occurrence = itsOccurrence;
+    return err == harmlessCode ? kNoErr : err;
 }
 
 MgErr P2PStream::read(void* data, ATime128*, uint8_t* timedOut, uint32_t* occurrence, Bool32* isError) const
@@ -285,10 +286,10 @@ MgErr P2PStream::read(void* data, ATime128*, uint8_t* timedOut, uint32_t* occurr
                 [&](const StreamEntries& module, int32_t* status, uint8_t* wouldBlock) { module.readStream(m_refnum, data, status, wouldBlock); });
 }
 
-MgErr P2PStream::multiRead(void* arrayHandle, uint32_t count, void*, uint8_t* timedOut, uint32_t* occurrence, Bool32* isError) const
+MgErr P2PStream::multiRead(void* arrayHandle, uint32_t countOrAll, void*, uint8_t* timedOut, uint32_t* occurrence, Bool32* isError) const
 {
     return Move(kStreamEmptyWarning, m_readOccurrence, timedOut, occurrence, isError, [&](const StreamEntries& module, int32_t* status, uint8_t* wouldBlock) {
-        module.multiReadStream(m_refnum, count, arrayHandle, status, wouldBlock);
+        module.multiReadStream(m_refnum, countOrAll, arrayHandle, status, wouldBlock);
     });
 }
 
@@ -330,17 +331,18 @@ MgErr P2PStream::activate(Bool32* isError) const
     return Ask(isError, [&](const StreamEntries& module, int32_t* status) { module.activateStream(m_refnum, status); });
 }
 
-MgErr P2PStream::setFlush(int8_t selector, uint32_t* occurrence, Bool32* isError) const
+MgErr P2PStream::setFlush(StreamFlushCode streamFlushMode, uint32_t* occurrence, Bool32* isError) const
 {
     *occurrence = m_writeOccurrence;
-    return Ask(isError, [&](const StreamEntries& module, int32_t* status) { module.setFlushStream(m_refnum, selector, status); });
+    return Ask(isError, [&](const StreamEntries& module, int32_t* status) { module.setFlushStream(m_refnum, streamFlushMode, status); });
 }
 
 // -- How it stands
 
-MgErr P2PStream::getBufferInfo(uint32_t* size, uint32_t* toRead, uint32_t* third, uint32_t* toWrite, Bool32* isError) const
+MgErr P2PStream::getBufferInfo(OrNull<uint32_t*> size, OrNull<uint32_t*> toRead, OrNull<uint32_t*> toSend, OrNull<uint32_t*> toWrite,
+                               Bool32* isError) const
 {
-    return Ask(isError, [&](const StreamEntries& module, int32_t* status) { module.getBufferInfo(m_refnum, size, toRead, third, toWrite, status); });
+    return Ask(isError, [&](const StreamEntries& module, int32_t* status) { module.getBufferInfo(m_refnum, size, toRead, toSend, toWrite, status); });
 }
 
 MgErr P2PStream::getRemoteBufferInfo(uint32_t* first, uint32_t* second, Bool32* isError) const

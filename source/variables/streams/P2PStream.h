@@ -5,6 +5,9 @@
 #include "core/MgErr.h"
 #include "types/core/descriptors/TDR.h"
 #include "variables/addresses/URL.h"
+#include "variables/objects/IObject.h"
+
+using StreamFlushCode = int8_t;  // 0: until the peer has taken all; 1: until the end point's own buffer is empty
 
 class ATime128;
 
@@ -13,7 +16,7 @@ namespace fq::variable {
 constexpr int32_t kStreamEmptyWarning = 314000, kStreamFullWarning = 314001;  // the module's; callers get 0 and *timedOut
 
 // As the module has them: its names are UTF-16. What a program makes and never opens goes with that program.
-MgErr P2PCreateNetworkEndPoint(const URL& url, const TDR& type, uint32_t parameter, uint32_t access, Bool32* isError);  // IObject::kReadAccess or kWriteAccess
+MgErr P2PCreateNetworkEndPoint(const URL& url, const TDR& type, uint32_t bufferCount, dynamic::AccessRights access, Bool32* isError);  // IObject::kReadAccess or kWriteAccess
 MgErr P2PStreamExists(const URL& url, Bool32* isError);   // 0: it does
 void P2PLeaveToObject(const URL& url);                    // one with a refnum, which closes it
 MgErr P2PRemoveStream(uint32_t refnum, Bool32* isError);
@@ -33,13 +36,13 @@ public:
     P2PStream& operator=(const P2PStream&) = delete;
 
     MgErr attach(const URL& url, Bool32* isError);  // to the end point that was created there
-    MgErr getDataType(const URL& url, TDR* type, Bool32* isError) const;
+    MgErr getDataType(const URL& url, OrNull<TDR*> type, Bool32* isError) const;
     MgErr getAllowedAccess(const URL& url, uint8_t* access, Bool32* isError) const;
     MgErr close(Bool32* isError);                    // fine when there is none
     MgErr closeByName(const URL& url, Bool32* isError) const;
 
     MgErr read(void* data, ATime128* unused, uint8_t* timedOut, uint32_t* occurrence, Bool32* isError) const;
-    MgErr multiRead(void* arrayHandle, uint32_t count, void* unused, uint8_t* timedOut, uint32_t* occurrence, Bool32* isError) const;
+    MgErr multiRead(void* arrayHandle, uint32_t countOrAll, void* unused, uint8_t* timedOut, uint32_t* occurrence, Bool32* isError) const;
     MgErr write(const void* data, uint8_t* timedOut, uint32_t* occurrence, Bool32* isError) const;
     MgErr multiWrite(const void* arrayHandle, uint8_t* timedOut, uint32_t* occurrence, Bool32* isError) const;
 
@@ -47,14 +50,15 @@ public:
     MgErr waitUntilLinked(uint8_t* linked, uint32_t* occurrence, Bool32* isError) const;  // 0: nothing to wait for
     MgErr linkTimedOut(Bool32* isError) const;
     MgErr activate(Bool32* isError) const;
-    MgErr setFlush(int8_t selector, uint32_t* occurrence, Bool32* isError) const;
-    MgErr getBufferInfo(uint32_t* size, uint32_t* toRead, uint32_t* third, uint32_t* toWrite, Bool32* isError) const;
+    MgErr setFlush(StreamFlushCode streamFlushMode, uint32_t* occurrence, Bool32* isError) const;
+    MgErr getBufferInfo(OrNull<uint32_t*> size, OrNull<uint32_t*> toRead, OrNull<uint32_t*> toSend, OrNull<uint32_t*> toWrite, Bool32* isError) const;
     MgErr getRemoteBufferInfo(uint32_t* first, uint32_t* second, Bool32* isError) const;
     MgErr getConnectionInfo(uint8_t* connected, uint32_t* disconnections, Bool32* isError) const;
 
 private:
     template <class Call> MgErr Ask(Bool32* isError, Call call) const;
-    template <class Call> MgErr Move(int32_t harmless, uint32_t waitFor, uint8_t* timedOut, uint32_t* occurrence, Bool32* isError, Call call) const;
+    template <class Call> MgErr Move(int32_t harmlessCode, uint32_t itsOccurrence, uint8_t* timedOut, uint32_t* occurrence, Bool32* isError,
+                                     Call call) const;
 
     uint32_t m_refnum = 0;        // the module's; 0: no end point
     MgErr m_loadStatus = kNoErr;  // each call answers it

@@ -49,7 +49,7 @@ template <bool reverses> void CopyValues(const uint8_t* from, uint8_t* to, uint3
 
 UHandle& ArrayAt(void* data) { return *static_cast<UHandle*>(data); }
 UHandle ArrayAt(const void* data) { return *static_cast<const UHandle*>(data); }
-const uint8_t* FirstValue(const TDRArray& type, UHandle array) { return static_cast<const uint8_t*>(type.GetFirstEltPtr(array)); }
+const uint8_t* FirstValue(const TDRArray& type, OrNull<UHandle> array) { return static_cast<const uint8_t*>(type.GetFirstEltPtr(array)); }
 uint8_t* FirstValue(const TDRArray& type, UHandle* array) { return static_cast<uint8_t*>(type.GetFirstEltPtr(*array)); }
 
 template <bool reverses> class P2PRawScalarConverter final : public IDataConverter {
@@ -62,7 +62,7 @@ public:
     uint32_t getFixedDataSize() override { return m_size; }
     void release() override { delete this; }
 
-    MgErr convertToNetwork(const void* data, IElement& element) override
+    MgErr convertToNetwork(OrNull<const void*> data, IElement& element) override
     {
         const MgErr err = element.setSize(m_size, true);
         if (!err)
@@ -145,7 +145,7 @@ public:
     uint32_t getFixedDataSize() override { return 0; }
     void release() override { delete this; }
 
-    MgErr convertToNetwork(const void* data, IElement& element) override
+    MgErr convertToNetwork(OrNull<const void*> data, IElement& element) override
     {
         const UHandle array = ArrayAt(data);
         return array ? WriteRow(FirstValue(m_row, array), GetDimensionSize(*array, 0), element) : WriteRow(nullptr, 0, element);
@@ -202,7 +202,7 @@ public:
     MgErr convertMultipleContiguousToNative(unsigned long, const uint8_t*, const uint8_t*, const uint8_t*, void*) override { return RefuseContiguous(); }
 
 private:
-    MgErr WriteRow(const uint8_t* values, uint32_t length, IElement& element) const
+    MgErr WriteRow(OrNull<const uint8_t*> values, uint32_t length, IElement& element) const
     {
         uint32_t size;
         if (__builtin_mul_overflow(length, m_size, &size) || __builtin_add_overflow(size, kLengthSize, &size))

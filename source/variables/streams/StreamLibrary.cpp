@@ -35,7 +35,7 @@ static constexpr ModuleEntry kEntries[] = {
 };
 
 // Sites have the file with and without an extension.
-static MgErr OpenEitherName(const char* name, ExtLib_t** library)
+static MgErr OpenEitherName(const char* name, OrNull<ExtLib_t**> library)
 {
     return LoadExternalLibFromResDir(name, library) ? OpenModuleOfResDir(name, library) : kNoErr;
 }

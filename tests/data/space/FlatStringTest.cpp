@@ -120,6 +120,12 @@ TEST_F(FlatStringTest, RefusesTextsThatAreTooShort)
     uint64_t sample = 0;
     EXPECT_EQ(UnFlatten("01" "000002", kSample, &sample, 1, &rest.h), kFlattenedDataErr);
     EXPECT_EQ(rest.Str(), "kept");
+    const TDR numbers = TDRArray(1, GetiL());
+    for (const char* const claim : {"00000003" "01", "00001400" "01"}) {  // for the second one the reader looks ahead
+        LText tooFew(BytesOf(claim));
+        TestDatum read(numbers);
+        EXPECT_EQ(UnFlattenFromLStr(tooFew.h, numbers, read.Data(), nullptr, kThisVersion, 1, GetNonSwappingEndianizer()), kFlattenedDataErr);
+    }
 
     LText damaged("abcd");
     for (const int32_t length : {5, -1}) {

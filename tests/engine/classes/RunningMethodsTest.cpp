@@ -1,6 +1,7 @@
 // Programs run, and wait inside of a method, while classes come that override it, values and programs go, and a host takes both away,
 // in random order. Sometimes memory is short, or the disk is bad. The model says who runs, and whose method each run gets.
-#include "classes/objects/UDClassInst.h"
+#include "classes/objects/OMUDClass.h"
+#include "classes/objects/OMUDClassMgr.h"
 #include "components/IAppServerExec.h"
 #include "engine/support/Gate.h"
 #include "engine/support/Pumps.h"
@@ -11,6 +12,7 @@
 #include "server/refs/KQRef.h"
 #include "support/Disturbance.h"
 #include "support/Each.h"
+#include "units/KQReservation.h"
 #include <deque>
 #include <map>
 
@@ -268,6 +270,55 @@ TEST_F(RunningMethods, LeaveWithTheLastValueIfNobodyElseNeedsThem)
         values[1].Deflate(true);
         RunUntil([this] { return WatchLinkObjs(kLinkBaseType).size() == m_objects; });
     }
+}
+
+// Data of a class that isn't there, which become its values when it comes: while a program runs with them they are its own.
+TEST_F(RunningMethods, KeepTheValuesThatTheyRunWith)
+{
+    uint32_t refs[2] = {};
+    UDClassInstPtr* values[2];
+    OMUDClass* missing = nullptr;
+    ASSERT_EQ(AddOrGetClass(QualifiedName(kWhisk), GetMyComputerJQContext(), &missing, kFindOrMakePlaceholder), kNoErr);
+    const FoundClass whisk(missing);
+    ASSERT_TRUE(whisk->IsPlaceholder());
+    Gexon* units[2];
+    for (int32_t i = 0; i < 2; i++) {
+        const std::string file = i ? "mixes2.kq" : "mixes.kq";
+        const PathRef path("/c/" + file, PathRef::kStringUnix);
+        ASSERT_EQ(KQRefGetByPath(kLocalAppRef, &path, {.options = kKQRefTrusted}, &refs[i]), kNoErr) << Lines();
+        units[i] = Find(file);
+    }
+    const auto& [running, resting] = units;
+    Gate gate;
+    Set(running, kGate, &gate);
+    ASSERT_EQ(ContextRunKQ(running, 0, false, 0), kNoErr) << Lines();
+    RunUntil([&] { return gate.isReached; });
+    ReserveUnreserveKQ(resting, true);  // as somebody does who may call it at any moment
+    for (int32_t i = 0; i < 2; i++) {
+        DSHeader* const header = units[i]->m_execution.dataBlock->Header();
+        values[i] = DSDatum<UDClassInstPtr>(header, DSFPElement(header, kValue)->dataOffset);
+        values[i]->PointToDefaultDefault(whisk);
+        ASSERT_EQ(values[i]->SeparateFromDefaultDefault(), kNoErr);
+    }
+
+    const UDClassInstRecord* const own = values[0]->instance;
+    const PathRef path(std::string("/c/") + kWhisk, PathRef::kStringUnix);
+    UDClassInstPtr taken;
+    ASSERT_EQ(JQClassDefaultInstanceFromPath(&path, GetMyComputerJQContext()->GetImportedHandle(), 0, &taken), kNoErr) << Lines();
+    EXPECT_EQ(values[0]->instance, own);
+    EXPECT_EQ(values[1]->GetClass(), taken.GetClass());
+    gate.isOpen = 1;
+    RunUntil([=] { return !IsActive(running); });
+    IKQReservation* const reservation = GetKQReservationInterface();
+    reservation->ReserveUnreserveDS(running->m_execution.dataBlock, true);
+    EXPECT_EQ(values[0]->GetClass(), taken.GetClass()) << "before its next run";
+    reservation->ReserveUnreserveDS(running->m_execution.dataBlock, false);
+
+    ReserveUnreserveKQ(resting, false);
+    for (const uint32_t ref : refs)
+        EXPECT_EQ(KQRefRelease(ref), kNoErr);
+    taken.Deflate(true);
+    CloseClasses();
 }
 
 // A run that doesn't start says so, and the engine goes on.

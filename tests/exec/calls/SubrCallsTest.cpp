@@ -4,6 +4,7 @@
 #include "exec/panel/OwnValues.h"
 #include "support/RunningExec.h"
 #include "support/TestKQ.h"
+#include "support/TimeLimit.h"
 #include <atomic>
 #include <thread>
 
@@ -74,6 +75,33 @@ TEST_F(Subroutine, ACallerWaitsForWhoOnlyWorksOnItsValues)
     }
     ends = true;
     visitor.join();
+}
+
+// The only one who calls it has it reserved, perhaps for months.
+TEST_F(Subroutine, ThatIsOneCallersOwnLetsOthersWorkOnItsValues)
+{
+    m_header->subKQCallClass = kCallReentrantSubroutine;
+    m_header->reservationCount = 1;
+    std::atomic<bool> isInside = false, ends = false;
+    std::atomic<int> visits = 0;
+    std::thread visitor([&] {
+        while (!ends)
+            if (const OwnValues own(m_header); own.AreAtRest()) {
+                EXPECT_FALSE(isInside);
+                visits++;
+            }
+    });
+    for (LongWait wait; visits < 100 && wait.GoesOn();) {
+        ASSERT_EQ(AcquireDSStaticProc(m_header, &m_caller, 0, kCallReentrantSubroutine), m_header);
+        isInside = true;
+        std::this_thread::yield();
+        isInside = false;
+        EXPECT_EQ(SubroutineKQReleaseDSStaticProc(m_header, &m_caller), 0);
+        std::this_thread::yield();
+    }
+    ends = true;
+    visitor.join();
+    EXPECT_GE(visits, 100);
 }
 
 // Who still counted as waiting would sleep at each of its yield points.

@@ -154,6 +154,7 @@ TEST(TableCheck, SaysWhatDoesNotFit)
         {"the calls", "a count without a table", [](CheckedKQ& unit) { unit.Init().callOffsetCount = 1; }},
         {"the lists", "too long", [](CheckedKQ& unit) { unit.Init().countC = 100000; }},
         {"the lists", "a negative count", [](CheckedKQ& unit) { unit.Init().countB = -2, unit.Init().countC = 3; }},
+        {"the lists", "of elements without a table", [](CheckedKQ& unit) { unit.Init().fpElementTablePlace = -1, unit.Init().countE = 1; }},
         {"the lists", "more to copy out than there are", [](CheckedKQ& unit) { unit.Init().copyOutCountD = 5; }},
         {"the pointer of panel element 0", "a run would begin with a value that its code doesn't find", [](CheckedKQ& unit) { unit.Init().countE = 1, unit.Panel(0).valueSlot = 0; }},
         {"the call record", "over the elements", [](CheckedKQ& unit) { unit.Init().paramTablePlace = TestKQ::kElements; }},

@@ -1,4 +1,5 @@
 #include "exec/panel/OwnValues.h"
+#include "components/IJQMain.h"
 #include "exec/calls/Turnstile.h"
 #include "exec/panel/DCOTransfer.h"
 #include "support/TestKQ.h"
@@ -54,6 +55,14 @@ protected:
     QElement m_caller{};
 };
 
+struct Timers : IJQMain {
+    Timers() { Component<IJQMain>::Provide(this); }
+    ~Timers() { Component<IJQMain>::Provide(nullptr); }
+    void StartTimer(int32_t id, uint32_t) override { timer = id; }
+
+    int32_t timer = 0;
+};
+
 }  // namespace
 
 TEST_F(TextsOfAUnit, AreLeftToItsCodeWhileThatRuns)
@@ -72,6 +81,22 @@ TEST_F(TextsOfAUnit, AreLeftToItsCodeWhileThatRuns)
     EXPECT_EQ(NormalKQReserveUnReserveProc(m_header), 0);  // before the next run
     EXPECT_EQ(TextOf(Own(kInput)), "second");
     EXPECT_EQ(TextOf(Own(kOutput)), "written");
+}
+
+// Programs may call it for months, and nobody reserves it anew.
+TEST_F(TextsOfAUnit, HaveTheirNewDefaultsSoonAfterTheRun)
+{
+    Timers main;
+    ASSERT_TRUE(Begin());
+    SetAndMakeDefaults("second");
+    for (const char* const expected : {"first", "second"}) {
+        EXPECT_EQ(std::exchange(main.timer, 0), kNewDefaultsTimer);
+        PutNewDefaults();
+        EXPECT_EQ(TextOf(Own(kInput)), expected);
+        if (main.timer)
+            End();
+    }
+    EXPECT_EQ(main.timer, 0);
 }
 
 // Its former text may be gone already.

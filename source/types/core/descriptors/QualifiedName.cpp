@@ -9,7 +9,7 @@
 const QualifiedName QualifiedName::kEmpty;
 constinit const std::string QualifiedName::kNoPart;
 
-MgErr QualifiedName::FromString(const char* text, int32_t length)
+MgErr QualifiedName::FromString(OrNull<const char*> text, int32_t length)
 {
     return CodeOf([&] {
         QualifiedName parts;  // the text may be one of ours
@@ -23,7 +23,7 @@ MgErr QualifiedName::FromString(const char* text, int32_t length)
     });
 }
 
-MgErr QualifiedName::FromLStr(const LStr* text)
+MgErr QualifiedName::FromLStr(OrNull<const LStr*> text)
 {
     return FromString(text ? reinterpret_cast<const char*>(text->str) : nullptr, text ? text->cnt : 0);
 }
@@ -37,12 +37,12 @@ MgErr QualifiedName::ToString(std::string& text) const
     });
 }
 
-MgErr QualifiedName::InsertPart(const std::string& part, int32_t index)
+MgErr QualifiedName::InsertPart(const std::string& part, int32_t position)
 {
     return CodeOf([&] {
         std::string added(part);  // which may be one of ours
-        if (m_hasParts && index > 0) {
-            m_others.insert(m_others.begin() + std::min(index, GetNumParts()) - 1, std::move(added));
+        if (m_hasParts && position > 0) {
+            m_others.insert(m_others.begin() + std::min(position, GetNumParts()) - 1, std::move(added));
             return;
         }
         if (m_hasParts) {

@@ -33,9 +33,9 @@ public:
     }
 
     // Replaces the name by the parts of a text, which colons separate; one at its end adds none.
-    MgErr FromString(const char* text, int32_t length);
+    MgErr FromString(OrNull<const char*> text, int32_t length);
     MgErr FromString(const std::string& text) { return FromString(text.data(), int32_t(text.size())); }
-    MgErr FromLStr(const LStr* text);  // null: the empty name
+    MgErr FromLStr(OrNull<const LStr*> text);  // null: the empty name
     MgErr ToString(std::string& text) const;
     void Clear()
     {
@@ -50,7 +50,7 @@ public:
         return !index ? m_first : uint32_t(index) <= m_others.size() ? m_others[size_t(index) - 1] : kNoPart;
     }
     const std::string& GetLastPart() const { return m_others.empty() ? m_first : m_others.back(); }
-    MgErr InsertPart(const std::string& part, int32_t index);  // at the nearest end for an index outside
+    MgErr InsertPart(const std::string& part, int32_t position);  // at the nearest end for an index outside
     void RemovePart(int32_t index);                            // the last one for an index beyond it
 
     // Negative, 0 or positive; the first ignores the case of letters.

@@ -2,14 +2,14 @@
 #include "types/core/variants/DataContent.h"
 #include <cstring>
 
-void EmptyDatum(const TDR& type, void* datum)
+void EmptyDatum(const TDR& typeOrNone, OrNull<void*> datum)
 {
-    if (!type || !datum)
+    if (!typeOrNone || !datum)
         return;
-    ReleaseDatum(type, datum);
-    const TDImp& td = *type.GetTDImpPtr();
+    ReleaseDatum(typeOrNone, datum);
+    const TDImp& td = *typeOrNone.GetTDImpPtr();
     if (HoldsClasses(td) || HoldsBoundedData(td))  // programs use objects, and write into arrays of fixed sizes, without asking
-        (void)type.InflateDefData(datum, kForNewDatum, kClearsFirst);  // without memory it stays empty
+        (void)typeOrNone.InflateDefData(datum, kForNewDatum, kClearsFirst);  // without memory it stays empty
 }
 
 const uint8_t* FirstInUse(const uint8_t* datum, const uint8_t* end, uint32_t size)
@@ -24,7 +24,7 @@ const uint8_t* FirstInUse(const uint8_t* datum, const uint8_t* end, uint32_t siz
     return clear < size ? datum : datum + clear / size * size;
 }
 
-int32_t ReleaseData(const TDImp& type, void* first, uint32_t count)
+int32_t ReleaseData(const TDImp& type, OrNull<void*> first, uint32_t count)
 {
     const uint32_t size = type.DataSizeCore(nullptr);
     int32_t released = 0;

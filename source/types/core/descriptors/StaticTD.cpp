@@ -6,14 +6,14 @@ static ThMutex gRegisterMutex;
 static StaticTDHolder* gGlobalTypeListHead;
 int32_t gGlobalEntriesUsed;
 
-const TDR& RegisterStaticTD(StaticTDHolder* holder, const TDImpPtr& td)
+const TDR& RegisterStaticTD(StaticTDHolder* holder, const TDImpPtr& tdOrNone)
 {
     const ThMutexHolder lock(gRegisterMutex);
     if (holder->filled)
         return holder->Get();
-    if (!td)
+    if (!tdOrNone)
         return GNullTD();
-    new (holder->place) TDR(td);
+    new (holder->place) TDR(tdOrNone);
     holder->next = std::exchange(gGlobalTypeListHead, holder);
     gGlobalEntriesUsed++;
     holder->filled.store(true, std::memory_order_release);

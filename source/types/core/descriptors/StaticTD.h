@@ -19,7 +19,7 @@ static_assert(std::is_trivially_destructible_v<StaticTDHolder>);
 
 // Fills the holder unless another thread was faster, and gives its descriptor. Null, for which memory was short, is not
 // kept: the next call tries again.
-const TDR& RegisterStaticTD(StaticTDHolder* holder, const TDImpPtr& td);
+const TDR& RegisterStaticTD(StaticTDHolder* holder, const TDImpPtr& tdOrNone);
 
 // For accessors. build gives a checked-in descriptor and may run on several threads at once:
 //

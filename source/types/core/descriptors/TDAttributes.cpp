@@ -17,7 +17,7 @@ static constexpr uint32_t kLastPlainTypedefVersion = 0x08006015;
 
 ConstPStr TDNameImp::GetLabel() const { return m_label.empty() ? nullptr : reinterpret_cast<ConstPStr>(m_label.data()); }
 
-MgErr TDNameImp::SetLabel(const uint8_t* text, int32_t length)
+MgErr TDNameImp::SetLabel(OrNull<const uint8_t*> text, int32_t length)
 {
     ClearHash();
     m_label.clear();
@@ -29,7 +29,7 @@ MgErr TDNameImp::SetLabel(const uint8_t* text, int32_t length)
     return kNoErr;
 }
 
-MgErr TDNameImp::GetLabelAsString(std::string* text) const
+MgErr TDNameImp::GetLabelAsString(OrNull<std::string*> text) const
 {
     if (!text)
         return kArgErr;
@@ -55,7 +55,7 @@ int32_t TDNameImp::CompareForSorting(const TDNameImp* other) const
 }
 
 // A label without text still takes its place in a record: the reader expects one there.
-MgErr TDNameImp::GetFlatSizeForSaving(int32_t* size, TDDataWriter*, int32_t*) const
+MgErr TDNameImp::GetFlatSizeForSaving(int32_t* size, TDDataWriter*, OrNull<int32_t*>) const
 {
     *size += int32_t(std::max<size_t>(m_label.size(), 1) + 1) & ~1;
     return kNoErr;
@@ -85,7 +85,7 @@ TDNameImpPtr TDNameImp::CloneOrCheckOut() const
 TDNameImpPtr TDNameImp::CheckIn() const { return CheckInAttribute(GNameDictionary(), *this); }
 
 TDRName::TDRName(const TDNameImpPtr& name) : m_name(name ? name->CheckIn() : nullptr) {}
-TDRName::TDRName(const char* text)
+TDRName::TDRName(OrNull<const char*> text)
 {
     if (text && text[0])
         m_name = TDNameImp(reinterpret_cast<const uint8_t*>(text), StrLen(text)).CheckIn();
@@ -104,13 +104,13 @@ try {
     return kMemErr;
 }
 
-void TDTypedefImp::SetFlags(int32_t flags)
+void TDTypedefImp::SetFlags(TypedefFlags flags)
 {
     m_flags = flags;
     ClearHash();
 }
 
-void TDTypedefImp::SetPath(ConstPath path)
+void TDTypedefImp::SetPath(OrNull<ConstPath> path)
 {
     m_hasPath = path;
     m_path = path ? *path : PathRef();
@@ -147,7 +147,7 @@ int32_t TDTypedefImp::CompareForSorting(const TDTypedefImp* other) const
     return m_flags != other->m_flags ? m_flags < other->m_flags ? -1 : 1 : m_qualifiedName.CompareExact(other->m_qualifiedName);
 }
 
-MgErr TDTypedefImp::GetFlatSizeForSaving(int32_t* size, TDDataWriter*, int32_t*) const
+MgErr TDTypedefImp::GetFlatSizeForSaving(int32_t* size, TDDataWriter*, OrNull<int32_t*>) const
 {
     *size += 8 + m_qualifiedName.FlatSize();  // with the type code word, the inner size field and the flags
     return kNoErr;
@@ -190,13 +190,13 @@ TDTypedefImpPtr TDTypedefImp::CloneOrCheckOut() const
 
 TDTypedefImpPtr TDTypedefImp::CheckIn() const { return CheckInAttribute(GTypedefDictionary(), *this); }
 
-TDWTypedef::TDWTypedef(const QualifiedName& name, int32_t flags) : m_typedef(new TDTypedefImp(flags))
+TDWTypedef::TDWTypedef(const QualifiedName& name, TypedefFlags flags) : m_typedef(new TDTypedefImp(flags))
 {
     if (m_typedef->SetQualifiedName(name))
         throw std::bad_alloc();
 }
 
-MgErr TDWTypedef::SetFlags(int32_t flags) { return m_typedef ? m_typedef->SetFlags(flags), kNoErr : kFailureErr; }
+MgErr TDWTypedef::SetFlags(TypedefFlags flags) { return m_typedef ? m_typedef->SetFlags(flags), kNoErr : kFailureErr; }
 MgErr TDWTypedef::SetQualifiedName(const QualifiedName& name) { return m_typedef ? m_typedef->SetQualifiedName(name) : kFailureErr; }
-MgErr TDWTypedef::SetPath(ConstPath path) { return m_typedef ? m_typedef->SetPath(path), kNoErr : kFailureErr; }
+MgErr TDWTypedef::SetPath(OrNull<ConstPath> path) { return m_typedef ? m_typedef->SetPath(path), kNoErr : kFailureErr; }
 TDRTypedef::TDRTypedef(const TDWTypedef& source) : m_typedef(source.GetImpPtr() ? source.GetImpPtr()->CheckIn() : nullptr) {}

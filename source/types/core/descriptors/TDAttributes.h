@@ -8,6 +8,9 @@
 #include "types/core/descriptors/TDRefPtr.h"
 #include <string>
 
+// A typedef's own flags, as its file has them; 0: none. Here they are only kept and compared.
+using TypedefFlags = int32_t;
+
 class FlatDataCacheHelper;
 class TDDataReader;
 class TDDataWriter;
@@ -16,7 +19,7 @@ class TDAttributeImp : public TDRefCountedHashedObj {
 public:
     virtual bool IsSameAs(const TDAttributeImp& other) const = 0;
     // The size is added to *size.
-    [[nodiscard]] virtual MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, int32_t* index) const = 0;
+    [[nodiscard]] virtual MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const = 0;
     [[nodiscard]] virtual MgErr FlattenTDPartsForSaving(TDDataWriter* writer) const = 0;
     [[nodiscard]] virtual MgErr ConstructAttr(TDDataReader* reader) = 0;
     virtual bool IsNameAttribute() const { return false; }
@@ -29,18 +32,18 @@ public:
 class TDNameImp : public TDAttributeImp {
 public:
     TDNameImp() = default;
-    TDNameImp(const uint8_t* text, int32_t length) { SetLabel(text, length); }
+    TDNameImp(OrNull<const uint8_t*> text, int32_t length) { SetLabel(text, length); }
 
     uint32_t ComputeHashValue() const override;
     bool IsSameAs(const TDAttributeImp& other) const override;
-    [[nodiscard]] MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, int32_t* index) const override;
+    [[nodiscard]] MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const override;
     [[nodiscard]] MgErr FlattenTDPartsForSaving(TDDataWriter* writer) const override;
     [[nodiscard]] MgErr ConstructAttr(TDDataReader* reader) override;
     bool IsNameAttribute() const override { return true; }
 
     ConstPStr GetLabel() const;  // null when there is none
-    [[nodiscard]] MgErr GetLabelAsString(std::string* text) const;
-    MgErr SetLabel(const uint8_t* text, int32_t length);
+    [[nodiscard]] MgErr GetLabelAsString(OrNull<std::string*> text) const;
+    MgErr SetLabel(OrNull<const uint8_t*> text, int32_t length);
     int32_t CmpTD(const TDNameImp* other) const;  // 0: the same text
     int32_t CompareForSorting(const TDNameImp* other) const;
     TDNameImpPtr CheckIn() const;
@@ -53,11 +56,11 @@ private:
 // The type definition that a descriptor is an instance of.
 class TDTypedefImp : public TDAttributeImp {
 public:
-    explicit TDTypedefImp(int32_t flags) : m_flags(flags) {}
+    explicit TDTypedefImp(TypedefFlags flags) : m_flags(flags) {}
 
     uint32_t ComputeHashValue() const override;
     bool IsSameAs(const TDAttributeImp& other) const override;
-    [[nodiscard]] MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, int32_t* index) const override;
+    [[nodiscard]] MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const override;
     [[nodiscard]] MgErr FlattenTDPartsForSaving(TDDataWriter* writer) const override;
     [[nodiscard]] MgErr ConstructAttr(TDDataReader* reader) override;
     bool IsTypedefAttribute() const override { return true; }
@@ -67,8 +70,8 @@ public:
     int32_t GetFlags() const { return m_flags; }  // for whoever sets them
     ConstPath GetPath() const { return m_hasPath ? &m_path : nullptr; }
     [[nodiscard]] MgErr SetQualifiedName(const QualifiedName& name);
-    void SetFlags(int32_t flags);
-    void SetPath(ConstPath path);  // copied; null: none
+    void SetFlags(TypedefFlags flags);
+    void SetPath(OrNull<ConstPath> path);  // copied; null: none
 
     // 0 or 0x100, under the flags of TDCompare.h. The path makes no difference.
     uint32_t CmpTD(const TDTypedefImp* other, CmpFlags flags) const;
@@ -98,7 +101,7 @@ class TDRName {
 public:
     TDRName() = default;
     explicit TDRName(const TDNameImpPtr& name);  // checked in
-    explicit TDRName(const char* text);          // null for an empty text
+    explicit TDRName(OrNull<const char*> text);  // null for an empty text
     const TDNameImpPtr& GetImpPtr() const { return m_name; }
     ConstPStr GetLabel() const;  // never null
 
@@ -109,13 +112,13 @@ private:
 class TDWTypedef {
 public:
     TDWTypedef() = default;
-    TDWTypedef(const QualifiedName& name, int32_t flags);
+    TDWTypedef(const QualifiedName& name, TypedefFlags flags);
     const TDTypedefImpPtr& GetImpPtr() const { return m_typedef; }
 
     // kFailureErr without an attribute.
-    [[nodiscard]] MgErr SetFlags(int32_t flags);
+    [[nodiscard]] MgErr SetFlags(TypedefFlags flags);
     [[nodiscard]] MgErr SetQualifiedName(const QualifiedName& name);
-    [[nodiscard]] MgErr SetPath(ConstPath path);
+    [[nodiscard]] MgErr SetPath(OrNull<ConstPath> path);
     ConstPath GetPath() const { return m_typedef ? m_typedef->GetPath() : nullptr; }
 
 private:
@@ -127,7 +130,7 @@ public:
     TDRTypedef() = default;
     explicit TDRTypedef(const TDTypedefImpPtr& typedefAttr) : m_typedef(typedefAttr) {}
     explicit TDRTypedef(const TDWTypedef& source);  // checked in, like the next one
-    TDRTypedef(const QualifiedName& name, int32_t flags) : TDRTypedef(TDWTypedef(name, flags)) {}
+    TDRTypedef(const QualifiedName& name, TypedefFlags flags) : TDRTypedef(TDWTypedef(name, flags)) {}
     const TDTypedefImpPtr& GetImpPtr() const { return m_typedef; }
 
     const QualifiedName& GetQualifiedName() const { return m_typedef ? m_typedef->GetQualifiedName() : QualifiedName::kEmpty; }

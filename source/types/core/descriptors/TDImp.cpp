@@ -80,7 +80,7 @@ void TDImp::MemberCheckIn(TDImpPtr& instance) const
 
 // Flags and attributes
 
-void TDImp::SetFlags(uint32_t flags)
+void TDImp::SetFlags(TDFlags flags)
 {
     ClearHash();
     m_flags = flags;
@@ -127,8 +127,8 @@ MgErr TDImp::SetTypedefAttr(const TDTypedefImpPtr& typedefAttr)
     return kNoErr;
 }
 
-MgErr TDImp::SetName(const char* text) { return SetNameText(text, text ? strlen(text) : 0); }
-MgErr TDImp::SetName(ConstPStr text) { return text ? SetNameText(text + 1, *text) : ClearName(); }
+MgErr TDImp::SetName(OrNull<const char*> text) { return SetNameText(text, text ? strlen(text) : 0); }
+MgErr TDImp::SetName(OrNull<ConstPStr> text) { return text ? SetNameText(text + 1, *text) : ClearName(); }
 MgErr TDImp::SetName(const std::string& text) { return SetNameText(text.data(), text.size()); }
 
 // Always with a new attribute: other descriptors may share the one that is there.
@@ -140,7 +140,7 @@ MgErr TDImp::SetNameText(const void* text, uint32_t length)
     return name ? SetNameAttr(name) : kMemErr;
 }
 
-TDImpPtr TDLabelled(TDImp* td, const char* label)
+TDImpPtr TDLabelled(TDImp* td, OrNull<const char*> label)
 {
     TDImpPtr labelled(td);
     if (labelled->SetName(label))
@@ -160,15 +160,15 @@ MgErr TDImp::ConstructTD(TDDataReader*)
 
 // Data: a run of raw bytes.
 
-int32_t TDImp::VerifyData(const void*, const JQContext*) const { return 0; }
-int32_t TDImp::GetAlignment(ITargetPlatformAlignment* target) const { return DataSizeCore(target); }
-int32_t TDImp::DefinedType(int32_t) const { return 1; }
-MgErr TDImp::DeflateData(void*, void*, int32_t) const { return kNoErr; }
-MgErr TDImp::ShrinkData(void*, void*, int32_t) const { return kNoErr; }
+int32_t TDImp::VerifyData(const void* datum, const JQContext* context) const { return 0; }
+int32_t TDImp::GetAlignment(OrNull<ITargetPlatformAlignment*> target) const { return DataSizeCore(target); }
+int32_t TDImp::DefinedType(Bool32) const { return 1; }
+MgErr TDImp::DeflateData(OrNull<void*> start, void* end, int32_t) const { return kNoErr; }
+MgErr TDImp::ShrinkData(void* start, void* end, int32_t) const { return kNoErr; }
 int32_t TDImp::DataShape(ShapeType) const { return 0; }
-int32_t TDImp::FlatDataSize(JQDataWriter*, const void*) const { return DataSizeCore(nullptr); }
+int32_t TDImp::FlatDataSize(JQDataWriter* writer, OrNull<const void*> datum) const { return DataSizeCore(nullptr); }
 
-int32_t TDImp::AlignDatumCore(int32_t offset, ITargetPlatformAlignment* target) const
+int32_t TDImp::AlignDatumCore(int32_t offset, OrNull<ITargetPlatformAlignment*> target) const
 {
     const int32_t limit = target ? target->GetAlignment() : gDSAlignment;
     if (limit < 2)
@@ -197,42 +197,42 @@ MgErr TDImp::ResetToDefaultData(void* datum) const
     return kNoErr;
 }
 
-int32_t TDImp::ReadData(JQDataReader* reader, void* data, int32_t count) const
+int32_t TDImp::ReadData(JQDataReader* reader, OrNull<void*> data, int32_t count) const
 {
     const uint32_t start = reader->GetBuffer()->GetBytesRead();
     ReadRun(reader, data, count);
     return reader->GetBuffer()->GetBytesRead() - start;
 }
 
-int32_t TDImp::WriteData(JQDataWriter* writer, const void* data, int32_t count) const
+int32_t TDImp::WriteData(JQDataWriter* writer, OrNull<const void*> data, int32_t count) const
 {
     const uint32_t start = writer->GetBuffer()->GetBytesWritten();
     WriteRun(writer, data, count);
     return writer->GetBuffer()->GetBytesWritten() - start;
 }
 
-void TDImp::ReadRun(JQDataReader* reader, void* data, int32_t count) const
+void TDImp::ReadRun(JQDataReader* reader, OrNull<void*> data, int32_t count) const
 {
     const int32_t step = data && count > 1 ? DataSizeCore(nullptr) : 0;
     for (auto* datum = static_cast<uint8_t*>(data); count > 0 && !reader->GetError(); --count, datum += step)
         ReadDatum(reader, datum);
 }
 
-void TDImp::WriteRun(JQDataWriter* writer, const void* data, int32_t count) const
+void TDImp::WriteRun(JQDataWriter* writer, OrNull<const void*> data, int32_t count) const
 {
     const int32_t step = data && count > 1 ? DataSizeCore(nullptr) : 0;
     for (const auto* datum = static_cast<const uint8_t*>(data); count > 0 && !writer->GetError(); --count, datum += step)
         WriteDatum(writer, datum);
 }
 
-void TDImp::ReadDatum(JQDataReader* reader, void* datum) const
+void TDImp::ReadDatum(JQDataReader* reader, OrNull<void*> datum) const
 {
     if (IsBoolU16())
         DBG_REPORT(kDWarn, "Can't unflatten old style boolean.");
     reader->ReadBytes(datum, DataSizeCore(nullptr));
 }
 
-void TDImp::WriteDatum(JQDataWriter* writer, const void* datum) const
+void TDImp::WriteDatum(JQDataWriter* writer, OrNull<const void*> datum) const
 {
     if (IsBoolU16())
         DBG_REPORT(kDWarn, "Can't flatten old style boolean.");
@@ -242,7 +242,7 @@ void TDImp::WriteDatum(JQDataWriter* writer, const void* datum) const
         writer->WriteZeros(DataSizeCore(nullptr));
 }
 
-MgErr TDImp::CopyData(const void* source, void* destination, int32_t, const JQContext*) const
+MgErr TDImp::CopyData(const void* source, void* destination, int32_t, OrNull<const JQContext*> context) const
 {
     const TDTypeCode code = GetTypeCode();
     if (!IsBasicNumericCode(code)) {
@@ -263,7 +263,7 @@ MgErr TDImp::CopyDataConvert(const TDImp* destinationTD, const void* source, voi
 
 int32_t TDImp::CopyDataConvertDestOverride(const TDImp*, const void*, void*, int32_t, MgErr&) const { return 0; }
 MgErr TDImp::CopyDataConvertCore(const TDImp*, const void*, void*, int32_t) const { return kNoErr; }
-int32_t TDImp::CompareClassData(int32_t mode, const void*, const TDImp*, TDImp**) const { return mode; }
+int32_t TDImp::CompareClassData(int32_t differences, OrNull<const void*>, OrNull<const TDImp*>, TDImp**) const { return differences; }
 int32_t TDImp::MutateBooleanTD(TDImpPtr*, int32_t) { return 0; }
 
 // Comparison and traversal: a descriptor without elements.
@@ -278,8 +278,8 @@ bool TDImp::ConversionIsLossless(const TDImp* other) const { return GetTypeCode(
 
 void TDImp::Accept(ITDVisitor* visitor) { TDAcceptAs<TDR, TDW>(this, visitor); }
 
-TDTraverseValue TDImp::TraverseTD(TDTraverseProc visit, void* data, TDShouldRecurseProc, TDImpPtr* replacement)
+TDTraverseValue TDImp::TraverseTD(TDTraverseProc visit, OrNull<void*> argument, TDShouldRecurseProc, TDImpPtr* replacement)
 {
-    const TDTraverseValue result = visit(this, data, replacement);
+    const TDTraverseValue result = visit(this, argument, replacement);
     return result == kTDTraverseSkip ? kTDTraverseOn : result;
 }

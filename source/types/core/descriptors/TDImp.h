@@ -15,6 +15,9 @@
 #include "types/core/descriptors/TDTypeCode.h"
 #include <string>
 
+// The flag word of a descriptor: kTDCheckedIn and those behind it, added up, with the bits that its kind uses.
+using TDFlags = uint32_t;
+
 class FlatDataCacheHelper;
 class ITDVisitor;
 class ITargetPlatformAlignment;
@@ -75,7 +78,7 @@ public:
 
     // Saving. Results are errors. A kind writes its own parts in FlattenTDPartsForSaving and reads them back
     // in ConstructTD; one with elements also sizes and writes those first.
-    [[nodiscard]] virtual MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, int32_t* index) const;
+    [[nodiscard]] virtual MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const;
 
     // Same kind and same content, checked in or not. A kind's override asks its base first and may then
     // take the other for one of its own class.
@@ -94,43 +97,46 @@ public:
     virtual int32_t EphemeralizeTD(Bool32 onlyAsk);
     virtual int32_t UnephemeralizeTD(Bool32 onlyAsk);
 
-    [[nodiscard]] virtual MgErr FlattenTDForSaving(TDDataWriter* writer, int32_t* index) const;
+    [[nodiscard]] virtual MgErr FlattenTDForSaving(TDDataWriter* writer, OrNull<int32_t*> index) const;
     [[nodiscard]] virtual MgErr FlattenTDPartsForSaving(TDDataWriter* writer) const;
     [[nodiscard]] virtual MgErr ConstructTD(TDDataReader* reader);
     virtual void ConvertTDIndicesToTDImpPtrs(FlatDataCacheHelper* cursor) const;
 
     // Data. The base takes a datum for DataSizeCore(nullptr) raw bytes, which is right for plain scalars.
     virtual int32_t VerifyData(const void* datum, const JQContext* context) const;  // 0: sound
-    virtual int32_t DataSizeCore(ITargetPlatformAlignment* target) const = 0;
-    virtual int32_t GetAlignment(ITargetPlatformAlignment* target) const;
-    virtual int32_t AlignDatumCore(int32_t offset, ITargetPlatformAlignment* target) const;  // rounded up
-    virtual int32_t DefinedType(int32_t fallback) const;
+    virtual int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const = 0;
+    virtual int32_t GetAlignment(OrNull<ITargetPlatformAlignment*> target) const;
+    virtual int32_t AlignDatumCore(int32_t offset, OrNull<ITargetPlatformAlignment*> target) const;  // rounded up
+    virtual int32_t DefinedType(Bool32 fallback) const;
     // A default value where there was none: an InflateKeep and an InflateClear.
     [[nodiscard]] virtual MgErr InflateDefData(void* datum, Bool32 keep, Bool32 clear) const;
     // Releases what the data from start to end hold.
-    virtual MgErr DeflateData(void* start, void* end, Bool32 dispose) const;
+    virtual MgErr DeflateData(OrNull<void*> start, void* end, Bool32 dispose) const;
     virtual int32_t DataShape(ShapeType shape) const;
     virtual MgErr ShrinkData(void* start, void* end, Bool32 keepElements) const;
-    virtual int32_t FlatDataSize(JQDataWriter* writer, const void* datum) const;
+    virtual int32_t FlatDataSize(JQDataWriter* writer, OrNull<const void*> datum) const;
     virtual bool IsFlatDataFixedSize() const { return false; }
     // The bytes of a datum that flattened data hold just as memory does, in big-endian streams of versions after
     // kLastBooleanU16Version; 0: those of this kind differ.
     virtual int32_t PlainSize() const { return 0; }
     // So many data, one after the other, until the stream has an error. The result is the number of bytes read or written.
     // Without data reading passes over them, and writing writes empty or zero values.
-    int32_t ReadData(JQDataReader* reader, void* data, int32_t count) const;
-    int32_t WriteData(JQDataWriter* writer, const void* data, int32_t count) const;
+    int32_t ReadData(JQDataReader* reader, OrNull<void*> data, int32_t count) const;
+    int32_t WriteData(JQDataWriter* writer, OrNull<const void*> data, int32_t count) const;
     // What the kinds give for that: one datum, or null. Those whose data lie flat one after the other take a whole run.
-    virtual void ReadDatum(JQDataReader* reader, void* datum) const;
-    virtual void WriteDatum(JQDataWriter* writer, const void* datum) const;
-    virtual void ReadRun(JQDataReader* reader, void* data, int32_t count) const;
-    virtual void WriteRun(JQDataWriter* writer, const void* data, int32_t count) const;
-    [[nodiscard]] virtual MgErr CopyData(const void* source, void* destination, CopyFlags flags, const JQContext* context) const;
+    virtual void ReadDatum(JQDataReader* reader, OrNull<void*> datum) const;
+    virtual void WriteDatum(JQDataWriter* writer, OrNull<const void*> datum) const;
+    virtual void ReadRun(JQDataReader* reader, OrNull<void*> data, int32_t count) const;
+    virtual void WriteRun(JQDataWriter* writer, OrNull<const void*> data, int32_t count) const;
+    [[nodiscard]] virtual MgErr CopyData(const void* source, void* destination, CopyFlags flags,
+                                         OrNull<const JQContext*> context) const;
     // The two halves of CopyDataConvert. The destination's kind may take the copy over: then not 0, with err.
-    virtual int32_t CopyDataConvertDestOverride(const TDImp* sourceTD, const void* source, void* destination, ConvertFlags flags, MgErr& err) const;
-    [[nodiscard]] virtual MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, ConvertFlags flags) const;
+    virtual int32_t CopyDataConvertDestOverride(const TDImp* sourceTD, const void* source, void* destination, ConvertFlags flags,
+                                                MgErr& err) const;
+    [[nodiscard]] virtual MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination,
+                                                    ConvertFlags flags) const;
     [[nodiscard]] virtual MgErr ResetToDefaultData(void* datum) const;
-    virtual int32_t CompareClassData(int32_t mode, const void* datum, const TDImp* other, TDImp** result) const;
+    virtual int32_t CompareClassData(int32_t differences, OrNull<const void*> datum, OrNull<const TDImp*> other, TDImp** result) const;
 
     // Puts into *td, which holds a writable descriptor like this, one with the other kind of booleans.
     virtual int32_t MutateBooleanTD(TDImpPtr* td, Bool32 toU16);
@@ -152,9 +158,9 @@ public:
 #undef TD_MODE
 #undef TD_FLAG
 
-    virtual TDTraverseValue TraverseTD(TDTraverseProc visit, void* data, TDShouldRecurseProc shouldRecurse, TDImpPtr* replacement);
+    virtual TDTraverseValue TraverseTD(TDTraverseProc visit, OrNull<void*> argument, TDShouldRecurseProc shouldRecurse, TDImpPtr* replacement);
     virtual const JQContext* GetContext() const { return nullptr; }
-    virtual void SetContext(const JQContext* context) { ClearHash(); }
+    virtual void SetContext(OrNull<const JQContext*> context) { ClearHash(); }
     virtual void SetGenericness(Bool32 generic) { SetFlag(kTDGeneric, generic); }
     virtual bool HoldsContext() const { return false; }
 
@@ -165,9 +171,9 @@ public:
     TDImpPtr CloneOrCheckOut() const;  // a writable copy that shares nothing writable with this; null when none could be made
 
     uint32_t Flags() const { return m_flags; }
-    bool HasFlag(uint32_t flag) const { return m_flags & flag; }
-    void SetFlag(uint32_t flag, bool on) { SetFlags(on ? m_flags | flag : m_flags & ~flag); }
-    void SetFlags(uint32_t flags);  // the whole word
+    bool HasFlag(TDFlags flag) const { return m_flags & flag; }
+    void SetFlag(TDFlags flag, bool on) { SetFlags(on ? m_flags | flag : m_flags & ~flag); }
+    void SetFlags(TDFlags flags);  // the whole word
 
     const TDNameImpPtr& GetNameAttr() const { return m_name; }
     const TDTypedefImpPtr& GetTypedefAttr() const { return m_typedef; }
@@ -179,8 +185,8 @@ public:
     MgErr SetNameAttr(const TDNameImpPtr& name);
     MgErr SetTypedefAttr(const TDTypedefImpPtr& typedefAttr);
     // An empty or missing text removes the label; a longer one is cut at 255 characters. kMemErr
-    [[nodiscard]] MgErr SetName(const char* text);
-    [[nodiscard]] MgErr SetName(ConstPStr text);
+    [[nodiscard]] MgErr SetName(OrNull<const char*> text);
+    [[nodiscard]] MgErr SetName(OrNull<ConstPStr> text);
     [[nodiscard]] MgErr SetName(const std::string& text);
     MgErr ClearName() { return SetNameAttr(nullptr); }
     MgErr ClearTypedef() { return SetTypedefAttr(nullptr); }
@@ -208,6 +214,6 @@ void ClearDatumIfRequested(void* datum, const TDImp* td, Bool32 clear);
 // For builders, whose label may be missing: the new descriptor with its label. Throws std::bad_alloc.
 //   TDWInt32(const char* label) : TDWOfKind(TDLabelled(new TDInt32Imp, label)) {}
 //   TDRInt32(const char* label) : TDROfKind(TDWInt32(label)) {}
-TDImpPtr TDLabelled(TDImp* td, const char* label);
+TDImpPtr TDLabelled(TDImp* td, OrNull<const char*> label);
 
 extern const uint8_t gEmptyTDName[1];  // the empty label, as a Pascal string

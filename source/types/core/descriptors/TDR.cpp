@@ -57,7 +57,7 @@ MgErr TDR::InflateDefData(void* datum, Bool32 keep, bool clear) const
     return m_td ? m_td->InflateDefData(datum, keep, clear) : kArgErr;
 }
 
-MgErr TDR::DeflateDatum(void* datum, int32_t dispose) const
+MgErr TDR::DeflateDatum(void* datum, Bool32 dispose) const
 {
     return m_td ? m_td->DeflateData(datum, static_cast<uint8_t*>(datum) + DataSize(), dispose) : kNoErr;
 }
@@ -67,7 +67,7 @@ MgErr TDR::ShrinkData(void* start, void* end, Bool32 keepElements) const
     return m_td && start < end ? m_td->ShrinkData(start, end, keepElements) : kNoErr;
 }
 
-int32_t TDR::ReadData(JQDataReader* reader, void* datum, int32_t count, MgErr* err) const
+int32_t TDR::ReadData(JQDataReader* reader, OrNull<void*> datum, int32_t count, MgErr* err) const
 {
     if (!m_td || *err)
         return 0;
@@ -76,7 +76,7 @@ int32_t TDR::ReadData(JQDataReader* reader, void* datum, int32_t count, MgErr* e
     return size;
 }
 
-int32_t TDR::WriteData(JQDataWriter* writer, const void* datum, int32_t count, MgErr* err) const
+int32_t TDR::WriteData(JQDataWriter* writer, OrNull<const void*> datum, int32_t count, MgErr* err) const
 {
     if (!m_td || *err)
         return 0;
@@ -85,65 +85,65 @@ int32_t TDR::WriteData(JQDataWriter* writer, const void* datum, int32_t count, M
     return size;
 }
 
-MgErr TDR::CopyData(const void* source, void* destination, const JQContext* context, CopyFlags flags) const
+MgErr TDR::CopyData(OrNull<const void*> source, OrNull<void*> destination, OrNull<const JQContext*> context, CopyFlags flags) const
 {
     if (!source || !destination)
         return kArgErr;
     return m_td ? m_td->CopyData(source, destination, flags, context) : kFailureErr;
 }
 
-MgErr TDR::CopyDataConvert(const TDR& destinationTD, const void* source, void* destination, ConvertFlags flags) const
+MgErr TDR::CopyDataConvert(const TDR& destinationTD, OrNull<const void*> source, OrNull<void*> destination, ConvertFlags flags) const
 {
     if (!source || !destination)
         return kArgErr;
     return m_td && destinationTD ? m_td->CopyDataConvert(destinationTD.m_td.Get(), source, destination, flags) : kFailureErr;
 }
 
-MgErr TDR::ResetToDefaultData(void* datum) const
+MgErr TDR::ResetToDefaultData(OrNull<void*> datum) const
 {
     if (!datum)
         return kArgErr;
     return m_td ? m_td->ResetToDefaultData(datum) : kFailureErr;
 }
 
-int32_t TDR::CompareClassData(int32_t mode, const void* datum, const TDR& other, TDR* result) const
+int32_t TDR::CompareClassData(int32_t differences, OrNull<const void*> datum, const TDR& otherOrNone, TDR* result) const
 {
     if (!datum)
         return kArgErr;
     if (!m_td)
         return kFailureErr;
     TDImp* found = nullptr;
-    const int32_t answer = m_td->CompareClassData(mode, datum, other.m_td.Get(), &found);
+    const int32_t answer = m_td->CompareClassData(differences, datum, otherOrNone.m_td.Get(), &found);
     *result = found ? TDR(found) : TDR(m_td);
     return answer;
 }
 
 // Comparison
 
-uint32_t TDR::CmpTD(const TDR& other, CmpFlags flags) const
+uint32_t TDR::CmpTD(const TDR& otherOrNone, CmpFlags flags) const
 {
-    if (*this == other)
+    if (*this == otherOrNone)
         return 0;
-    return m_td && other ? CmpTDImp(m_td.Get(), other.m_td.Get(), flags) : kDiffType;
+    return m_td && otherOrNone ? CmpTDImp(m_td.Get(), otherOrNone.m_td.Get(), flags) : kDiffType;
 }
 
-uint32_t TDR::CmpTDThroughSingleClusters(const TDR& other) const
+uint32_t TDR::CmpTDThroughSingleClusters(const TDR& otherOrNone) const
 {
-    if (*this == other)
+    if (*this == otherOrNone)
         return 0;
-    return m_td && other ? ::CmpTDThroughSingleClusters(m_td.Get(), other.m_td.Get()) : kDiffType;
+    return m_td && otherOrNone ? ::CmpTDThroughSingleClusters(m_td.Get(), otherOrNone.m_td.Get()) : kDiffType;
 }
 
-int32_t TDR::CompareForSorting(const TDR& other) const
+int32_t TDR::CompareForSorting(const TDR& otherOrNone) const
 {
-    if (*this == other)
+    if (*this == otherOrNone)
         return 0;
-    return m_td && other ? CompareTDImpForSorting(m_td.Get(), other.m_td.Get()) : m_td.IsValid() - other.IsValid();
+    return m_td && otherOrNone ? CompareTDImpForSorting(m_td.Get(), otherOrNone.m_td.Get()) : m_td.IsValid() - otherOrNone.IsValid();
 }
 
 // Saving
 
-MgErr TDR::FlattenTDForSaving(TDDataWriter* writer, int32_t* index) const
+MgErr TDR::FlattenTDForSaving(TDDataWriter* writer, OrNull<int32_t*> index) const
 {
     if (!m_td)
         return kFailureErr;

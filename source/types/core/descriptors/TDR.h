@@ -24,10 +24,10 @@ using TDWShouldRecurseProc = bool (*)(TDW& td);
 class TDR {
 public:
     TDR() = default;
-    explicit TDR(const TDImp* td) : m_td(const_cast<TDImp*>(td)) {}
+    explicit TDR(OrNull<const TDImp*> td) : m_td(const_cast<TDImp*>(td)) {}
     // Does not check the descriptor in. Null when keep is false.
     explicit TDR(const TDImpPtr& td, bool keep = true) : m_td(keep ? td : gNullImpPtr) {}
-    TDR(const TDImpPtr& td, bool keep, int) : TDR(td, keep) {}  // for TDROfKind
+    TDR(const TDImpPtr& td, bool keep, int unused) : TDR(td, keep) {}  // for TDROfKind
     static TDR Make(const TDImpPtr& td, bool keep) { return TDR(td, keep); }
     explicit TDR(const TDW& td);  // checked in, as by TDW::CheckIn
 
@@ -62,49 +62,49 @@ public:
     TDRAttribute GetTypedefAttr() const;
 
     // Layout. Null as target means the one we run on.
-    int32_t DataSize(ITargetPlatformAlignment* target = nullptr) const { return m_td ? m_td->DataSizeCore(target) : 0; }
+    int32_t DataSize(OrNull<ITargetPlatformAlignment*> target = nullptr) const { return m_td ? m_td->DataSizeCore(target) : 0; }
     // The offset rounded up to the descriptor's alignment; as it is for null.
-    int32_t AlignDatum(int32_t offset, ITargetPlatformAlignment* target = nullptr) const
+    int32_t AlignDatum(int32_t offset, OrNull<ITargetPlatformAlignment*> target = nullptr) const
     {
         return m_td ? m_td->AlignDatumCore(offset, target) : offset;
     }
-    int32_t DefinedType(int32_t fallback) const { return m_td ? m_td->DefinedType(fallback) : 0; }
+    int32_t DefinedType(Bool32 fallback) const { return m_td ? m_td->DefinedType(fallback) : 0; }
     int32_t DataShapeOne() const { return m_td ? m_td->DataShape(kShapeHoldsHandles) : 0; }
     int32_t DataShapeZero() const { return m_td ? m_td->DataShape(kShapeIsHandle) : 0; }
 
     // Data. A missing datum is kArgErr.
     int32_t VerifyData(const void* datum, const JQContext* context) const;  // null: 0x100000
     [[nodiscard]] MgErr InflateDefData(void* datum, Bool32 keep, bool clear) const;  // null: kArgErr
-    MgErr DeflateData(void* start, void* end, Bool32 dispose) const { return m_td ? m_td->DeflateData(start, end, dispose) : kNoErr; }
-    MgErr DeflateDatum(void* datum, int32_t dispose) const;
+    MgErr DeflateData(OrNull<void*> start, void* end, Bool32 dispose) const { return m_td ? m_td->DeflateData(start, end, dispose) : kNoErr; }
+    MgErr DeflateDatum(void* datum, Bool32 dispose) const;
     MgErr ShrinkData(void* start, void* end, Bool32 keepElements) const;
-    int32_t FlatDataSize(JQDataWriter* writer, const void* datum) const { return m_td ? m_td->FlatDataSize(writer, datum) : 0; }
+    int32_t FlatDataSize(JQDataWriter* writer, OrNull<const void*> datum) const { return m_td ? m_td->FlatDataSize(writer, datum) : 0; }
     bool IsFlatDataFixedSize() const { return m_td && m_td->IsFlatDataFixedSize(); }
     // The bytes read or written; nothing once *err is set.
-    int32_t ReadData(JQDataReader* reader, void* datum, int32_t count, MgErr* err) const;
-    int32_t WriteData(JQDataWriter* writer, const void* datum, int32_t count, MgErr* err) const;
-    [[nodiscard]] MgErr CopyData(const void* source, void* destination, const JQContext* context, CopyFlags flags) const;
+    int32_t ReadData(JQDataReader* reader, OrNull<void*> datum, int32_t count, MgErr* err) const;
+    int32_t WriteData(JQDataWriter* writer, OrNull<const void*> datum, int32_t count, MgErr* err) const;
+    [[nodiscard]] MgErr CopyData(OrNull<const void*> source, OrNull<void*> destination, OrNull<const JQContext*> context, CopyFlags flags) const;
     // Into a datum of another descriptor, as far as the kinds can be converted.
-    [[nodiscard]] MgErr CopyDataConvert(const TDR& destinationTD, const void* source, void* destination, ConvertFlags flags) const;
-    [[nodiscard]] MgErr ResetToDefaultData(void* datum) const;
+    [[nodiscard]] MgErr CopyDataConvert(const TDR& destinationTD, OrNull<const void*> source, OrNull<void*> destination, ConvertFlags flags) const;
+    [[nodiscard]] MgErr ResetToDefaultData(OrNull<void*> datum) const;
     // Result becomes the descriptor that the comparison finds, else this one.
-    int32_t CompareClassData(int32_t mode, const void* datum, const TDR& other, TDR* result) const;
+    int32_t CompareClassData(int32_t differences, OrNull<const void*> datum, const TDR& otherOrNone, TDR* result) const;
 
     // Comparison; see TDCompare.h for flags and results. A null reference equals only another.
-    uint32_t CmpTD(const TDR& other, CmpFlags flags) const;
-    uint32_t CmpTDThroughSingleClusters(const TDR& other) const;
-    int32_t CompareForSorting(const TDR& other) const;  // negative: this one first; null comes first
+    uint32_t CmpTD(const TDR& otherOrNone, CmpFlags flags) const;
+    uint32_t CmpTDThroughSingleClusters(const TDR& otherOrNone) const;
+    int32_t CompareForSorting(const TDR& otherOrNone) const;  // negative: this one first; null comes first
 
     // This descriptor and all inside it.
-    TDTraverseValue Traverse(TDRTraverseProc visit, void* data, TDRShouldRecurseProc shouldRecurse) const;
+    TDTraverseValue Traverse(TDRTraverseProc visit, OrNull<void*> argument, TDRShouldRecurseProc shouldRecurse) const;
     bool ContainsTypedef() const;
     bool HoldsContext() const;
     const JQContext* GetContext() const { return m_td ? m_td->GetContext() : nullptr; }  // this one's own
     // Changes checked-in descriptors too: only while nobody else reads them.
-    void SetContextRecursive(const JQContext* context) const;
+    void SetContextRecursive(OrNull<const JQContext*> context) const;
 
     // Into a writer's table of types, after the descriptors it refers to.
-    [[nodiscard]] MgErr FlattenTDForSaving(TDDataWriter* writer, int32_t* index) const;
+    [[nodiscard]] MgErr FlattenTDForSaving(TDDataWriter* writer, OrNull<int32_t*> index) const;
     [[nodiscard]] MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer) const;
 
 protected:
@@ -118,7 +118,7 @@ public:
     TDW() = default;
     // Null when keep is false or the descriptor is checked in.
     explicit TDW(const TDImpPtr& td, bool keep = true) : TDR(td, keep && td && !td->IsCheckedIn()) {}
-    TDW(const TDImpPtr& td, bool keep, int) : TDW(td, keep) {}  // for TDWOfKind
+    TDW(const TDImpPtr& td, bool keep, int unused) : TDW(td, keep) {}  // for TDWOfKind
     static TDW Make(const TDImpPtr& td, bool keep) { return TDW(td, keep); }
 
     TDR CheckIn() const;                   // to share: the stored equal; GNullTD() for null
@@ -145,8 +145,8 @@ public:
     using TDR::SetContextRecursive;
     friend bool operator==(const TDW& a, const TDW& b) { return a.m_td == b.m_td; }
 
-    [[nodiscard]] MgErr SetName(const char* text) { return m_td ? m_td->SetName(text) : kFailureErr; }
-    [[nodiscard]] MgErr SetName(ConstPStr text) { return m_td ? m_td->SetName(text) : kFailureErr; }
+    [[nodiscard]] MgErr SetName(OrNull<const char*> text) { return m_td ? m_td->SetName(text) : kFailureErr; }
+    [[nodiscard]] MgErr SetName(OrNull<ConstPStr> text) { return m_td ? m_td->SetName(text) : kFailureErr; }
     [[nodiscard]] MgErr SetName(const std::string& text) { return m_td ? m_td->SetName(text) : kFailureErr; }
     MgErr SetName(const TDRName& name);
     MgErr ClearName() { return m_td ? m_td->ClearName() : kFailureErr; }
@@ -159,7 +159,7 @@ public:
     int32_t Unephemeralize() { return m_td ? m_td->UnephemeralizeTD(0) : 0; }
 
     // May replace descriptors inside this one, and the one that this reference holds.
-    TDTraverseValue Traverse(TDWTraverseProc visit, void* data, TDWShouldRecurseProc shouldRecurse);
+    TDTraverseValue Traverse(TDWTraverseProc visit, OrNull<void*> argument, TDWShouldRecurseProc shouldRecurse);
 };
 
 inline TDR::TDR(const TDW& td) : TDR(td.CheckIn()) {}
@@ -188,7 +188,7 @@ public:
 
 protected:
     // For kinds derived from this one, which have made the test.
-    TDROfKind(const TDImpPtr& td, bool keep, int) : Parent(td, keep, 0) {}
+    TDROfKind(const TDImpPtr& td, bool keep, int unused) : Parent(td, keep, 0) {}
 };
 
 template <class Parent, auto kIsKind> class TDWOfKind : public Parent {
@@ -199,7 +199,7 @@ public:
     explicit TDWOfKind(const TDW& td, bool keep = true) : TDWOfKind(td.GetTDImpPtr(), keep) {}  // the same object
 
 protected:
-    TDWOfKind(const TDImpPtr& td, bool keep, int) : Parent(td, keep, 0) {}
+    TDWOfKind(const TDImpPtr& td, bool keep, int unused) : Parent(td, keep, 0) {}
 };
 
 // Writes the index of a descriptor that is in the writer's table of types; false, and nothing, for others.

@@ -2,6 +2,7 @@
 // the counting. An object is made with new and handed to a pointer at once; the last pointer that lets
 // go deletes it. Objects may be shared between threads, a single pointer variable may not.
 #pragma once
+#include "core/Types.h"
 #include "core/memory/Counted.h"
 #include "core/threads/Atomic.h"
 #include <concepts>
@@ -38,7 +39,7 @@ private:
 
 // What all the pointers share. Nothing happens when the pointer holds that object already. The new
 // reference is taken first: the new object may live only through the old one.
-inline void TDRefPtrAssign(TDRefCountedObj** pointer, TDRefCountedObj* raw)
+inline void TDRefPtrAssign(TDRefCountedObj** pointer, OrNull<TDRefCountedObj*> raw)
 {
     TDRefCountedObj* old = *pointer;
     if (old == raw)
@@ -56,7 +57,7 @@ template <class T> class TDRefPtr {
 public:
     constexpr TDRefPtr() = default;
     constexpr TDRefPtr(std::nullptr_t) {}
-    TDRefPtr(T* raw) : m_object(raw)
+    TDRefPtr(OrNull<T*> raw) : m_object(raw)
     {
         if (m_object)
             m_object->AddRef();

@@ -1,5 +1,6 @@
 // Makes the descriptors of refnums and their OM ids, by the kind of refnum.
 #pragma once
+#include "core/Types.h"
 #include "types/core/descriptors/TDRefPtr.h"
 #include <concepts>
 
@@ -11,7 +12,7 @@ class JQContext;
 class TDRefnumFactory {
 public:
     // A new writable descriptor without label and typedef, on the OM id or, without one, on the kind's own.
-    virtual TDImpPtr CreateNewInstance(TDOMIdImpPtr daZu, const JQContext* context) = 0;
+    virtual TDImpPtr CreateNewInstance(TDOMIdImpPtr daZuOrNone, OrNull<const JQContext*> context) = 0;
 
 protected:
     ~TDRefnumFactory() = default;
@@ -20,7 +21,7 @@ protected:
 class TDOMIdFactory {
 public:
     // A new writable OM id, whose ConstructDAZu reads the rest.
-    virtual TDOMIdImpPtr CreateNewInstance(RefnumKind kind, const JQContext* context) = 0;
+    virtual TDOMIdImpPtr CreateNewInstance(RefnumKind kind, OrNull<const JQContext*> context) = 0;
 
 protected:
     ~TDOMIdFactory() = default;
@@ -31,13 +32,16 @@ protected:
 //   using TDQueueRefnumFactory = TDRefnumFactoryOf<TDQueueRefnumImp>;
 template <class Imp> class TDRefnumFactoryOf final : public TDRefnumFactory {
 public:
-    TDImpPtr CreateNewInstance(TDOMIdImpPtr daZu, const JQContext*) override { return daZu ? new Imp(daZu) : new Imp; }
+    TDImpPtr CreateNewInstance(TDOMIdImpPtr daZuOrNone, OrNull<const JQContext*> context) override
+    {
+        return daZuOrNone ? new Imp(daZuOrNone) : new Imp;
+    }
 };
 
 // Imp can be made from a kind, or, when it has only one, without arguments.
 template <class Imp> class TDOMIdFactoryOf final : public TDOMIdFactory {
 public:
-    TDOMIdImpPtr CreateNewInstance(RefnumKind kind, const JQContext*) override
+    TDOMIdImpPtr CreateNewInstance(RefnumKind kind, OrNull<const JQContext*> context) override
     {
         if constexpr (std::constructible_from<Imp, RefnumKind>)
             return new Imp(kind);

@@ -1,10 +1,10 @@
 #include "types/core/descriptors/TDTraverse.h"
 #include "types/kinds/containers/TDCluster.h"
 
-TDTraverseValue TraverseTDImp(TDImp* td, TDTraverseProc visit, void* data, TDShouldRecurseProc shouldRecurse)
+TDTraverseValue TraverseTDImp(TDImp* td, TDTraverseProc visit, OrNull<void*> argument, TDShouldRecurseProc shouldRecurse)
 {
     TDImpPtr replacement;
-    return td->TraverseTD(visit, data, shouldRecurse, &replacement);
+    return td->TraverseTD(visit, argument, shouldRecurse, &replacement);
 }
 
 bool TDShouldRecurse_Always(TDImp*, void*) { return true; }
@@ -27,11 +27,11 @@ struct WriteVisit {
 };
 }  // namespace
 
-TDTraverseValue TDR::Traverse(TDRTraverseProc visit, void* data, TDRShouldRecurseProc shouldRecurse) const
+TDTraverseValue TDR::Traverse(TDRTraverseProc visit, OrNull<void*> argument, TDRShouldRecurseProc shouldRecurse) const
 {
     if (!m_td)
         return kTDTraverseOn;
-    ReadVisit own{visit, shouldRecurse, data};
+    ReadVisit own{visit, shouldRecurse, argument};
     return TraverseTDImp(
         m_td.Get(),
         [](TDImp* td, void* data, TDImpPtr*) {
@@ -41,11 +41,11 @@ TDTraverseValue TDR::Traverse(TDRTraverseProc visit, void* data, TDRShouldRecurs
         &own, [](TDImp* td, void* data) { return static_cast<ReadVisit*>(data)->shouldRecurse(TDR(td)); });
 }
 
-TDTraverseValue TDW::Traverse(TDWTraverseProc visit, void* data, TDWShouldRecurseProc shouldRecurse)
+TDTraverseValue TDW::Traverse(TDWTraverseProc visit, OrNull<void*> argument, TDWShouldRecurseProc shouldRecurse)
 {
     if (!m_td)
         return kTDTraverseOn;
-    WriteVisit own{visit, shouldRecurse, data};
+    WriteVisit own{visit, shouldRecurse, argument};
     TDImpPtr replacement;
     const TDTraverseValue result = m_td->TraverseTD(
         [](TDImp* td, void* data, TDImpPtr* replacement) {
@@ -70,13 +70,13 @@ TDTraverseValue TDW::Traverse(TDWTraverseProc visit, void* data, TDWShouldRecurs
 
 // Contexts and typedefs
 
-TDTraverseValue TDSetContextRecursive(TDImp* td, void* context, TDImpPtr*)
+TDTraverseValue TDSetContextRecursive(TDImp* td, OrNull<void*> context, TDImpPtr* replacement)
 {
     td->SetContext(static_cast<const JQContext*>(context));
     return kTDTraverseOn;
 }
 
-TDTraverseValue TDHoldsContextRecursive(TDImp* td, void* holds, TDImpPtr*)
+TDTraverseValue TDHoldsContextRecursive(TDImp* td, void* holds, TDImpPtr* replacement)
 {
     const bool holdsContext = td->IsClust() ? static_cast<const TDClusterImp*>(td)->HasTrait(TDClusterImp::kHoldsContext) : td->HoldsContext();
     if (!holdsContext)
@@ -85,15 +85,15 @@ TDTraverseValue TDHoldsContextRecursive(TDImp* td, void* holds, TDImpPtr*)
     return 1;
 }
 
-TDTraverseValue TDContainsTypedef(TDImp* td, void*, TDImpPtr*) { return td->IsTypedef(); }
-TDTraverseValue TDContainsBooleanTD(TDImp* td, void*, TDImpPtr*) { return td->IsBool(); }
+TDTraverseValue TDContainsTypedef(TDImp* td, void* unused, TDImpPtr* replacement) { return td->IsTypedef(); }
+TDTraverseValue TDContainsBooleanTD(TDImp* td, void* unused, TDImpPtr* replacement) { return td->IsBool(); }
 
 bool TDR::ContainsTypedef() const
 {
     return m_td && TraverseTDImp(m_td.Get(), TDContainsTypedef, nullptr, TDShouldRecurse_Always);
 }
 
-void TDR::SetContextRecursive(const JQContext* context) const
+void TDR::SetContextRecursive(OrNull<const JQContext*> context) const
 {
     if (m_td)
         TraverseTDImp(m_td.Get(), TDSetContextRecursive, const_cast<JQContext*>(context), TDShouldRecurse_Always);

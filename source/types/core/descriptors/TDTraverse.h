@@ -3,9 +3,9 @@
 #include "types/core/descriptors/TDR.h"
 
 // TraverseTD without interest in a replacement.
-TDTraverseValue TraverseTDImp(TDImp* td, TDTraverseProc visit, void* data, TDShouldRecurseProc shouldRecurse);
+TDTraverseValue TraverseTDImp(TDImp* td, TDTraverseProc visit, OrNull<void*> argument, TDShouldRecurseProc shouldRecurse);
 
-bool TDShouldRecurse_Always(TDImp* td, void* data);
+bool TDShouldRecurse_Always(TDImp* td, void* argument);
 
 // Gives take the elements of a container one by one, until it answers false.
 template <class Take> void ForEachElement(const TDImp* container, Take take)
@@ -29,10 +29,10 @@ bool TDRShouldRecurse_Always(const TDR& td);
 bool TDRShouldRecurse_Never(const TDR& td);
 bool TDWShouldRecurse_Always(TDW& td);
 
-TDTraverseValue TDSetContextRecursive(TDImp* td, void* context, TDImpPtr*);    // a const JQContext*
-TDTraverseValue TDHoldsContextRecursive(TDImp* td, void* holds, TDImpPtr*);    // a bool that becomes true
-TDTraverseValue TDContainsTypedef(TDImp* td, void*, TDImpPtr*);                // 1 at the first typedef
-TDTraverseValue TDContainsBooleanTD(TDImp* td, void*, TDImpPtr*);              // 1 at the first boolean
+TDTraverseValue TDSetContextRecursive(TDImp* td, OrNull<void*> context, TDImpPtr* replacement);  // a const JQContext*
+TDTraverseValue TDHoldsContextRecursive(TDImp* td, void* holds, TDImpPtr* replacement);  // a bool that becomes true
+TDTraverseValue TDContainsTypedef(TDImp* td, void* unused, TDImpPtr* replacement);  // 1 at the first typedef
+TDTraverseValue TDContainsBooleanTD(TDImp* td, void* unused, TDImpPtr* replacement);  // 1 at the first boolean
 
 // The first context that the descriptor or one inside it belongs to, or null.
 const JQContext* TDRGetContextIfAvailable(const TDR& td);

@@ -2,6 +2,9 @@
 #pragma once
 #include <cstdint>
 
+// One of TDTypeCode, or whatever else a file or a caller has in its place.
+using FileTypeCode = int16_t;
+
 enum TDTypeCode : int32_t {
     kTCVoid = 0x00,
     kTCInt8 = 0x01,
@@ -63,6 +66,6 @@ enum TDTypeCode : int32_t {
 };
 
 // The numeric codes that NumSize and NumClass know, with or without their attribute.
-constexpr bool IsBasicNumericCode(int32_t code) { return uint8_t(code - 1) < kTCUnitComplexExt; }
+constexpr bool IsBasicNumericCode(int32_t typeCode) { return uint8_t(typeCode - 1) < kTCUnitComplexExt; }
 // The code without its attribute; codes of other kinds stay.
 constexpr TDTypeCode PlainTypeCode(TDTypeCode code) { return IsBasicNumericCode(code) ? TDTypeCode(code & ~kTCWithAttribute) : code; }

@@ -7,9 +7,9 @@ class TDTypeFactory {
 public:
     // A new writable descriptor without label and typedef, whose ConstructTD reads the rest; null when it
     // cannot be made. The reader stands behind the type code.
-    virtual TDImpPtr CreateNewInstance(TDDataReader* reader, int16_t typeCode, MgErr& err) = 0;
+    virtual TDImpPtr CreateNewInstance(TDDataReader* reader, FileTypeCode typeCode, MgErr& err) = 0;
     // A descriptor that can interpret a record of the kind without reading it. Null: such records are not cached.
-    virtual TDImpPtr CreateUnflattenHandler(int16_t typeCode);
+    virtual TDImpPtr CreateUnflattenHandler(FileTypeCode typeCode);
 
 protected:
     ~TDTypeFactory() = default;
@@ -21,14 +21,14 @@ protected:
 //   using TDBooleanFactory = TDFactoryOf<TDBooleanImp, GetBoolTD>;
 template <class Imp, const TDR& (*... GetTD)()> class TDFactoryOf final : public TDTypeFactory {
 public:
-    TDImpPtr CreateNewInstance(TDDataReader* reader, int16_t typeCode, MgErr&) override
+    TDImpPtr CreateNewInstance(TDDataReader* reader, FileTypeCode typeCode, MgErr& err) override
     {
         if constexpr (std::constructible_from<Imp, TDDataReader*, int16_t>)
             return new Imp(reader, typeCode);
         else
             return new Imp;
     }
-    TDImpPtr CreateUnflattenHandler(int16_t typeCode) override
+    TDImpPtr CreateUnflattenHandler(FileTypeCode typeCode) override
     {
         if constexpr (sizeof...(GetTD) == 1)
             return (GetTD(), ...).GetTDImpPtr();

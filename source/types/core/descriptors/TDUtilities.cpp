@@ -151,6 +151,6 @@ static uint32_t HashText(const uint8_t* text, uint32_t length)
     return hash;
 }
 
-uint32_t TDHashCStr(const char* text) { return text ? HashText(reinterpret_cast<const uint8_t*>(text), UINT32_MAX) : 0; }
-uint32_t TDHashPStr(ConstPStr text) { return text ? HashText(text + 1, *text) : 0; }
+uint32_t TDHashCStr(OrNull<const char*> text) { return text ? HashText(reinterpret_cast<const uint8_t*>(text), UINT32_MAX) : 0; }
+uint32_t TDHashPStr(OrNull<ConstPStr> text) { return text ? HashText(text + 1, *text) : 0; }
 uint32_t TDHashStdString(const std::string& text) { return TDHashCStr(text.c_str()); }

@@ -33,6 +33,6 @@ int32_t CompareFloatData(const void* a, const void* b, TDTypeCode typeCode);
 
 // Hashes of text up to its first zero byte; 0 for null.
 uint32_t RotateLeft32(uint32_t value, uint32_t count);
-uint32_t TDHashCStr(const char* text);
-uint32_t TDHashPStr(ConstPStr text);
+uint32_t TDHashCStr(OrNull<const char*> text);
+uint32_t TDHashPStr(OrNull<ConstPStr> text);
 uint32_t TDHashStdString(const std::string& text);

@@ -13,7 +13,7 @@ static ConstPStr AsPStr(const std::string& item) { return reinterpret_cast<Const
 
 // -- Enums
 
-MgErr TDEnumImp::AppendString(const uint8_t* text, int32_t length)
+MgErr TDEnumImp::AppendString(OrNull<const uint8_t*> text, int32_t length)
 {
     if (!text || length < 0 || m_items.size() >= UINT16_MAX)
         return kArgErr;
@@ -25,7 +25,7 @@ MgErr TDEnumImp::AppendString(const uint8_t* text, int32_t length)
     });
 }
 
-MgErr TDEnumImp::AppendString(const char* text) { return AppendString(reinterpret_cast<const uint8_t*>(text), text ? StrLen(text) : 0); }
+MgErr TDEnumImp::AppendString(OrNull<const char*> text) { return AppendString(reinterpret_cast<const uint8_t*>(text), text ? StrLen(text) : 0); }
 
 MgErr TDEnumImp::Reserve(int32_t count)
 {
@@ -40,7 +40,7 @@ int32_t TDEnumImp::FindString(ConstPStr item) const
     return found == m_items.end() ? -1 : int32_t(found - m_items.begin());
 }
 
-int32_t TDEnumImp::ItemsDiffer(const TDEnumImp* other) const
+int32_t TDEnumImp::ItemsDiffer(OrNull<const TDEnumImp*> other) const
 {
     if (!other)
         return 1;
@@ -82,7 +82,7 @@ int32_t TDEnumImp::FlatItemsSize() const
     return size;
 }
 
-MgErr TDEnumImp::GetFlatSizeForSaving(int32_t* size, TDDataWriter*, int32_t*) const
+MgErr TDEnumImp::GetFlatSizeForSaving(int32_t* size, TDDataWriter*, OrNull<int32_t*>) const
 {
     *size += 2 + ((FlatItemsSize() + 1) & ~1);
     return kNoErr;
@@ -135,28 +135,28 @@ TDWEnum& TDWEnum::operator<<(const char* item)
 
 static constexpr int32_t kLastBaseUnit = 9;
 
-MgErr TDUnitsImp::SetUnit(int32_t index, int32_t exponent)
+MgErr TDUnitsImp::SetUnit(BaseUnit baseUnit, int32_t exponent)
 {
-    if (index > kLastBaseUnit)
+    if (baseUnit > kLastBaseUnit)
         return kArgErr;
     ClearHash();
     return CodeOf([&] {
-        index %= kLastBaseUnit + 1;
+        baseUnit %= kLastBaseUnit + 1;
         if (int16_t(exponent))
-            m_exponents[index] = int16_t(exponent);
+            m_exponents[baseUnit] = int16_t(exponent);
         else
-            m_exponents.erase(index);
+            m_exponents.erase(baseUnit);
     });
 }
 
-MgErr TDUnitsImp::AddToUnit(int32_t index, int32_t delta)
+MgErr TDUnitsImp::AddToUnit(BaseUnit baseUnit, int32_t delta)
 {
-    return SetUnit(index, int32_t(uint32_t(GetExponent(index % (kLastBaseUnit + 1))) + uint32_t(delta)));
+    return SetUnit(baseUnit, int32_t(uint32_t(GetExponent(baseUnit % (kLastBaseUnit + 1))) + uint32_t(delta)));
 }
 
-int32_t TDUnitsImp::GetExponent(int32_t index) const
+int32_t TDUnitsImp::GetExponent(BaseUnit baseUnit) const
 {
-    auto found = m_exponents.find(index);
+    auto found = m_exponents.find(baseUnit);
     return found == m_exponents.end() ? 0 : found->second;
 }
 
@@ -190,7 +190,7 @@ bool TDUnitsImp::IsSameAs(const TDAttributeImp& other) const
     return &other == this || (other.IsUnitsAttribute() && m_exponents == static_cast<const TDUnitsImp&>(other).m_exponents);
 }
 
-MgErr TDUnitsImp::GetFlatSizeForSaving(int32_t* size, TDDataWriter*, int32_t*) const
+MgErr TDUnitsImp::GetFlatSizeForSaving(int32_t* size, TDDataWriter*, OrNull<int32_t*>) const
 {
     *size += 2 + 4 * GetUnitsCount();
     return kNoErr;

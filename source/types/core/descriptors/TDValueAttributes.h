@@ -4,27 +4,29 @@
 #include <map>
 #include <vector>
 
+using BaseUnit = int32_t;  // -9 to 9
+
 // The items of an enumerated unsigned integer; a datum holds its item's position.
 class TDEnumImp : public TDAttributeImp {
 public:
     uint32_t ComputeHashValue() const override;
     bool IsSameAs(const TDAttributeImp& other) const override;
-    [[nodiscard]] MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, int32_t* index) const override;
+    [[nodiscard]] MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const override;
     [[nodiscard]] MgErr FlattenTDPartsForSaving(TDDataWriter* writer) const override;
     [[nodiscard]] MgErr ConstructAttr(TDDataReader* reader) override;
     bool IsEnumAttribute() const override { return true; }
 
     // Items are cut to 255 characters. kArgErr for null and for one item more than a record can count.
-    [[nodiscard]] MgErr AppendString(ConstPStr item) { return item ? AppendString(item + 1, item[0]) : kArgErr; }
-    [[nodiscard]] MgErr AppendString(const uint8_t* text, int32_t length);
-    [[nodiscard]] MgErr AppendString(const char* text);
+    [[nodiscard]] MgErr AppendString(OrNull<ConstPStr> item) { return item ? AppendString(item + 1, item[0]) : kArgErr; }
+    [[nodiscard]] MgErr AppendString(OrNull<const uint8_t*> text, int32_t length);
+    [[nodiscard]] MgErr AppendString(OrNull<const char*> text);
     MgErr Reserve(int32_t count);
 
     int32_t GetNumStrings() const { return int32_t(m_items.size()); }
     ConstPStr GetString(uint32_t index) const;   // null for an index outside
     int32_t FindString(ConstPStr item) const;    // the first such item, or -1
     // Whether values have to be carried over by their texts. The first items count as the same.
-    int32_t ItemsDiffer(const TDEnumImp* other) const;
+    int32_t ItemsDiffer(OrNull<const TDEnumImp*> other) const;
     int32_t CompareForSorting(const TDEnumImp* other) const;
     TDEnumImpPtr CheckIn() const;
     TDEnumImpPtr CloneOrCheckOut() const;
@@ -45,16 +47,16 @@ class TDUnitsImp : public TDAttributeImp {
 public:
     uint32_t ComputeHashValue() const override;
     bool IsSameAs(const TDAttributeImp& other) const override;
-    [[nodiscard]] MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, int32_t* index) const override;
+    [[nodiscard]] MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const override;
     [[nodiscard]] MgErr FlattenTDPartsForSaving(TDDataWriter* writer) const override;
     [[nodiscard]] MgErr ConstructAttr(TDDataReader* reader) override;
     bool IsUnitsAttribute() const override { return true; }
 
     // A negative index is taken modulo 10; one above 9 gives kArgErr.
-    [[nodiscard]] MgErr SetUnit(int32_t index, int32_t exponent);
-    [[nodiscard]] MgErr AddToUnit(int32_t index, int32_t delta);
+    [[nodiscard]] MgErr SetUnit(BaseUnit baseUnit, int32_t exponent);
+    [[nodiscard]] MgErr AddToUnit(BaseUnit baseUnit, int32_t delta);
 
-    int32_t GetExponent(int32_t index) const;
+    int32_t GetExponent(BaseUnit baseUnit) const;
     int32_t GetUnitsCount() const { return int32_t(m_exponents.size()); }
     int32_t GetUnits(int32_t count, TDUnitEntry* entries) const;
     bool HasNegativeUnits() const { return !m_exponents.empty() && m_exponents.begin()->first < 0; }
@@ -106,9 +108,9 @@ public:
     TDWUnits() : m_units(new TDUnitsImp) {}
     const TDUnitsImpPtr& GetImpPtr() const { return m_units; }
 
-    [[nodiscard]] MgErr SetUnit(int32_t index, int32_t exponent) { return m_units ? m_units->SetUnit(index, exponent) : kFailureErr; }
-    [[nodiscard]] MgErr AddToUnit(int32_t index, int32_t delta) { return m_units ? m_units->AddToUnit(index, delta) : kFailureErr; }
-    int32_t GetExponent(int32_t index) const { return m_units ? m_units->GetExponent(index) : 0; }
+    [[nodiscard]] MgErr SetUnit(BaseUnit baseUnit, int32_t exponent) { return m_units ? m_units->SetUnit(baseUnit, exponent) : kFailureErr; }
+    [[nodiscard]] MgErr AddToUnit(BaseUnit baseUnit, int32_t delta) { return m_units ? m_units->AddToUnit(baseUnit, delta) : kFailureErr; }
+    int32_t GetExponent(BaseUnit baseUnit) const { return m_units ? m_units->GetExponent(baseUnit) : 0; }
     TDWUnits& operator<<(const std::pair<int32_t, int32_t>& unit);  // index and exponent
 
 private:
@@ -123,7 +125,7 @@ public:
     const TDUnitsImpPtr& GetImpPtr() const { return m_units; }
 
     int32_t GetUnitsCount() const { return m_units ? m_units->GetUnitsCount() : 0; }
-    int32_t GetExponent(int32_t index) const { return m_units ? m_units->GetExponent(index) : 0; }
+    int32_t GetExponent(BaseUnit baseUnit) const { return m_units ? m_units->GetExponent(baseUnit) : 0; }
     int32_t GetUnits(int32_t count, TDUnitEntry* entries) const { return m_units ? m_units->GetUnits(count, entries) : 0; }
     bool IsSameAs(const TDRUnits& other) const { return m_units && other.m_units && m_units->IsSameAs(*other.m_units); }
 

@@ -25,15 +25,15 @@ static bool IsKnowable(uint8_t code)
     return code <= kTCComplexExt || std::ranges::find(kOthers, code) != std::end(kOthers);
 }
 
-KnownRecord::KnownRecord(TDDataReader* reader, uint32_t recordEnd, uint16_t word) : m_reader(reader), m_end(recordEnd)
+KnownRecord::KnownRecord(TDDataReader* reader, uint32_t recordEnd, uint16_t typeWord) : m_reader(reader), m_end(recordEnd)
 {
     InputBuf* const buffer = reader->GetBuffer();
     m_left = recordEnd - buffer->GetBytesRead();
-    if (m_left > (kWords - kHead) * 4 || !buffer->Has(m_left) || reader->GetEndianizer()->IsSwapping() || !IsKnowable(uint8_t(word)))
+    if (m_left > (kWords - kHead) * 4 || !buffer->Has(m_left) || reader->GetEndianizer()->IsSwapping() || !IsKnowable(uint8_t(typeWord)))
         return;
     m_words = kHead + (m_left + 3) / 4;
     m_key[m_words - 1] = 0;  // behind the last byte
-    m_key[0] = uint32_t(word) << 16 | m_left;
+    m_key[0] = uint32_t(typeWord) << 16 | m_left;
     m_key[1] = reader->GetVersion();
     std::memcpy(&m_key[kHead], buffer->Next(), m_left);
 }
@@ -81,10 +81,10 @@ TDImpPtr KnownRecord::Find() const
 }
 
 // Only a record that is as long as it says can be passed over the next time.
-void KnownRecord::Remember(const TDImpPtr& td) const
+void KnownRecord::Remember(const TDImpPtr& tdOrNone) const
 {
     const TDDataReader::References& references = m_reader->GetReferences();
-    if (!m_words || !td || m_reader->GetBuffer()->GetBytesRead() != m_end || references.count > TDDataReader::References::kMost)
+    if (!m_words || !tdOrNone || m_reader->GetBuffer()->GetBytesRead() != m_end || references.count > TDDataReader::References::kMost)
         return;
     const uint32_t hash = Hash();
     GTDDictionary().WhileNothingGoes([&](uint32_t losses) {
@@ -95,7 +95,7 @@ void KnownRecord::Remember(const TDImpPtr& td) const
         known.hash = hash;
         std::copy_n(m_key.begin(), m_words, known.key.begin());
         known.losses = losses;
-        known.td = td.Get();
+        known.td = tdOrNone.Get();
         known.referenceCount = references.count;
         for (uint32_t i = 0; i < references.count; i++)
             known.references[i] = {references.places[i], m_reader->TypeAt(references.places[i])};

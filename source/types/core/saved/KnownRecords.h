@@ -8,9 +8,9 @@
 // One record's way. Made when the reader stands behind the record's type code word.
 class KnownRecord {
 public:
-    KnownRecord(TDDataReader* reader, uint32_t recordEnd, uint16_t word);
+    KnownRecord(TDDataReader* reader, uint32_t recordEnd, uint16_t typeWord);
     TDImpPtr Find() const;                     // passes over a record that is known; null for others
-    void Remember(const TDImpPtr& td) const;  // when the record has been read
+    void Remember(const TDImpPtr& tdOrNone) const;  // when the record has been read
 
 private:
     static constexpr uint32_t kWords = 16, kHead = 2;

@@ -32,7 +32,7 @@ public:
         int32_t places[kMost];
     };
     const References& GetReferences() const { return m_references; }
-    const TDImp* TypeAt(int32_t place) const { return uint32_t(place) < m_types.size() ? m_types[place].td.Get() : nullptr; }
+    const TDImp* TypeAt(int32_t index) const { return uint32_t(index) < m_types.size() ? m_types[index].td.Get() : nullptr; }
 
 private:
     // How far a type reaches through others: how deep they nest, and how many a walk through it meets.

@@ -7,7 +7,7 @@ int32_t TDDataWriter::GetTypeIndex(const TDImp* td) const
     return found == m_types.end() ? -1 : found->second;
 }
 
-MgErr TDDataWriter::AddType(const TDImpPtr& td, int32_t* index)
+MgErr TDDataWriter::AddType(const TDImpPtr& td, OrNull<int32_t*> index)
 {
     if (!td)
         return kArgErr;

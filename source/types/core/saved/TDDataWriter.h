@@ -9,7 +9,7 @@ public:
 
     int32_t GetTypeIndex(const TDImp* td) const;  // of an equal descriptor; -1: none has been written yet
     // Enters a descriptor that has been written; its index goes to *index, unless that is null. kArgErr: null
-    [[nodiscard]] MgErr AddType(const TDImpPtr& td, int32_t* index);
+    [[nodiscard]] MgErr AddType(const TDImpPtr& td, OrNull<int32_t*> index);
     int32_t GetNumTypes() const { return m_types.size(); }
 
     // Sizes and indices take 2 bytes, from 0x8000 on 4. Negative ones are an error.

@@ -9,7 +9,7 @@
 #include "types/core/saved/TMTypeList.h"
 #include <algorithm>
 
-static const Endianizer* OrDefault(const Endianizer* endianizer) { return endianizer ? endianizer : GetNonSwappingEndianizer(); }
+static const Endianizer* OrDefault(OrNull<const Endianizer*> endianizer) { return endianizer ? endianizer : GetNonSwappingEndianizer(); }
 
 // Writing
 
@@ -54,7 +54,7 @@ static MgErr WriteSharedIndices(TDDataWriter& writer, Types types, bool single)
     return kNoErr;
 }
 
-static MgErr WriteIndices(TDDataWriter& writer, Types types, const int32_t* extras, bool single)
+static MgErr WriteIndices(TDDataWriter& writer, Types types, OrNull<const int32_t*> extras, bool single)
 {
     const bool collected = writer.GetDataOptions()->collectIndices;
     const MgErr err = collected ? WriteCollectedIndex(writer, single) : WriteSharedIndices(writer, types, single);
@@ -63,7 +63,7 @@ static MgErr WriteIndices(TDDataWriter& writer, Types types, const int32_t* extr
     return err;
 }
 
-static MgErr WriteRecords(TDDataWriter& writer, Types types, const int32_t* extras)
+static MgErr WriteRecords(TDDataWriter& writer, Types types, OrNull<const int32_t*> extras)
 {
     std::vector<int32_t> indices(types.size());
     writer.WriteU32(0);  // for the number of records, which nobody knows yet
@@ -81,7 +81,7 @@ static MgErr WriteRecords(TDDataWriter& writer, Types types, const int32_t* extr
     return kNoErr;
 }
 
-static MgErr Flatten(JQDataOptions* options, Types types, const int32_t* extras, UHandle* handle, bool single,
+static MgErr Flatten(JQDataOptions* options, Types types, OrNull<const int32_t*> extras, UHandle* handle, bool single,
                      const Endianizer* endianizer)
 {
     HandleOutputBuf buffer(16 * types.size());
@@ -101,8 +101,8 @@ static MgErr Flatten(JQDataOptions* options, Types types, const int32_t* extras,
     return kNoErr;
 }
 
-static MgErr FlattenTypes(JQDataOptions* options, Types types, const int32_t* extras, UHandle* handle, bool single,
-                          const Endianizer* endianizer)
+static MgErr FlattenTypes(JQDataOptions* options, Types types, OrNull<const int32_t*> extras, OrNull<UHandle*> handle, bool single,
+                          OrNull<const Endianizer*> endianizer)
 {
     if (!handle) {
         DBG_REPORT(kDWarn, "FlattenListOfTypes : Do not pass hdl as NULL in FlattenListOfTypes");
@@ -111,15 +111,15 @@ static MgErr FlattenTypes(JQDataOptions* options, Types types, const int32_t* ex
     return CodeOf([&] { return Flatten(options, types, extras, handle, single, OrDefault(endianizer)); });
 }
 
-MgErr FlattenListOfTypes(JQDataOptions* options, const TMTypeList* list, const int32_t* extras, UHandle* handle, bool single,
-                         const Endianizer* endianizer)
+MgErr FlattenListOfTypes(JQDataOptions* options, OrNull<const TMTypeList*> list, OrNull<const int32_t*> extras, OrNull<UHandle*> handle, bool single,
+                         OrNull<const Endianizer*> endianizer)
 {
     return FlattenTypes(options, list ? list->GetTypes() : Types(), extras, handle, single, endianizer);
 }
 
-MgErr FlattenSingleTD(JQDataOptions* options, const TDR& td, UHandle* handle, const Endianizer* endianizer)
+MgErr FlattenSingleTD(JQDataOptions* options, const TDR& tdOrNone, OrNull<UHandle*> handle, OrNull<const Endianizer*> endianizer)
 {
-    return FlattenTypes(options, Types(&td.GetTDImpPtr(), td.IsValid()), nullptr, handle, true, endianizer);
+    return FlattenTypes(options, Types(&tdOrNone.GetTDImpPtr(), tdOrNone.IsValid()), nullptr, handle, true, endianizer);
 }
 
 // Reading
@@ -150,8 +150,8 @@ static MgErr ReadList(TDDataReader& reader, SavedForm form, std::vector<SavedTyp
     return reader.GetError();
 }
 
-MgErr ReadSavedTypes(const JQDataOptions& options, const void* data, uint32_t size, std::vector<SavedType>* entries, SavedForm form,
-                     const Endianizer* endianizer)
+MgErr ReadSavedTypes(const JQDataOptions& options, OrNull<const void*> data, uint32_t size, std::vector<SavedType>* entries, SavedForm form,
+                     OrNull<const Endianizer*> endianizer)
 {
     JQDataOptions own = options;  // readers change theirs for a while
     MemInputBuf buffer(data, size);
@@ -159,7 +159,7 @@ MgErr ReadSavedTypes(const JQDataOptions& options, const void* data, uint32_t si
     return CodeOf([&] { return ReadList(reader, form, *entries); });
 }
 
-static MgErr Append(const std::vector<SavedType>& entries, TMTypeList* list, int32_t** extras)
+static MgErr Append(const std::vector<SavedType>& entries, TMTypeList* list, OrNull<int32_t**> extras)
 {
     if (const MgErr err = list->Reserve(list->GetNumTypes() + entries.size()))
         return err;
@@ -174,14 +174,14 @@ static MgErr Append(const std::vector<SavedType>& entries, TMTypeList* list, int
     return kNoErr;
 }
 
-MgErr UnFlattenTypeListHandle(const JQDataOptions& options, UHandle handle, TMTypeList* list, int32_t** extras, bool single,
-                              const Endianizer* endianizer)
+MgErr UnFlattenTypeListHandle(const JQDataOptions& options, OrNull<UHandle> handle, OrNull<TMTypeList*> list, OrNull<int32_t**> extras, bool single,
+                              OrNull<const Endianizer*> endianizer)
 {
     return handle ? UnFlattenTypeList(options, *handle, DSGetHandleSize(handle), list, extras, single, endianizer) : kArgErr;
 }
 
-MgErr UnFlattenTypeList(const JQDataOptions& options, const void* data, uint32_t size, TMTypeList* list, int32_t** extras, bool single,
-                        const Endianizer* endianizer)
+MgErr UnFlattenTypeList(const JQDataOptions& options, OrNull<const void*> data, uint32_t size, OrNull<TMTypeList*> list, OrNull<int32_t**> extras,
+                        bool single, OrNull<const Endianizer*> endianizer)
 {
     if (!list)
         return kArgErr;
@@ -190,7 +190,7 @@ MgErr UnFlattenTypeList(const JQDataOptions& options, const void* data, uint32_t
     return err ? err : Append(entries, list, extras);
 }
 
-MgErr UnFlattenOneType(const JQDataOptions& options, UHandle handle, TDR* td, const Endianizer* endianizer)
+MgErr UnFlattenOneType(const JQDataOptions& options, OrNull<UHandle> handle, TDR* td, OrNull<const Endianizer*> endianizer)
 {
     if (!handle)
         return kArgErr;
@@ -216,24 +216,24 @@ static MgErr AddToResourceFile(MgErr err, UHandle handle, int32_t resID, int32_t
     return err;
 }
 
-MgErr FlattenTypeListToResource(JQDataOptions* options, int32_t resID, int32_t resFile, QuadChar resType,
-                                const TMTypeList* list, const int32_t* extras, bool single)
+MgErr FlattenTypeListToResource(JQDataOptions* options, int32_t resId, int32_t resFile, QuadChar resType,
+                                OrNull<const TMTypeList*> list, OrNull<const int32_t*> extras, bool single)
 {
     UHandle handle = nullptr;
     const MgErr err = FlattenListOfTypes(options, list, extras, &handle, single, nullptr);
-    return AddToResourceFile(err, handle, resID, resFile, resType);
+    return AddToResourceFile(err, handle, resId, resFile, resType);
 }
 
-MgErr FlattenSingleTDToResource(JQDataOptions* options, int32_t resID, int32_t resFile, QuadChar resType, const TDR& td)
+MgErr FlattenSingleTDToResource(JQDataOptions* options, int32_t resId, int32_t resFile, QuadChar resType, const TDR& tdOrNone)
 {
     UHandle handle = nullptr;
-    const MgErr err = FlattenSingleTD(options, td, &handle, nullptr);
-    return AddToResourceFile(err, handle, resID, resFile, resType);
+    const MgErr err = FlattenSingleTD(options, tdOrNone, &handle, nullptr);
+    return AddToResourceFile(err, handle, resId, resFile, resType);
 }
 
-MgErr UnFlattenOneTypeFromResource(const JQDataOptions& options, int32_t resID, int32_t resFile, QuadChar resType, TDR* td)
+MgErr UnFlattenOneTypeFromResource(const JQDataOptions& options, int32_t resId, int32_t resFile, QuadChar resType, TDR* td)
 {
     UHandle handle = nullptr;
-    const MgErr err = RGet(resFile, resType, resID, &handle);
+    const MgErr err = RGet(resFile, resType, resId, &handle);
     return err ? err : UnFlattenOneType(options, handle, td, nullptr);
 }

@@ -12,18 +12,18 @@ class TMTypeList;
 // says that the list is one descriptor, whose reader knows that.
 
 // The new handle is the caller's.
-[[nodiscard]] MgErr FlattenListOfTypes(JQDataOptions* options, const TMTypeList* list, const int32_t* extras, UHandle* handle,
-                                       bool single, const Endianizer* endianizer);
-[[nodiscard]] MgErr FlattenSingleTD(JQDataOptions* options, const TDR& td, UHandle* handle, const Endianizer* endianizer);
-[[nodiscard]] MgErr FlattenTypeListToResource(JQDataOptions* options, int32_t resID, int32_t resFile, QuadChar resType,
-                                              const TMTypeList* list, const int32_t* extras, bool single);
-[[nodiscard]] MgErr FlattenSingleTDToResource(JQDataOptions* options, int32_t resID, int32_t resFile, QuadChar resType, const TDR& td);
+[[nodiscard]] MgErr FlattenListOfTypes(JQDataOptions* options, OrNull<const TMTypeList*> list, OrNull<const int32_t*> extras, OrNull<UHandle*> handle,
+                                       bool single, OrNull<const Endianizer*> endianizer);
+[[nodiscard]] MgErr FlattenSingleTD(JQDataOptions* options, const TDR& tdOrNone, OrNull<UHandle*> handle, OrNull<const Endianizer*> endianizer);
+[[nodiscard]] MgErr FlattenTypeListToResource(JQDataOptions* options, int32_t resId, int32_t resFile, QuadChar resType,
+                                              OrNull<const TMTypeList*> list, OrNull<const int32_t*> extras, bool single);
+[[nodiscard]] MgErr FlattenSingleTDToResource(JQDataOptions* options, int32_t resId, int32_t resFile, QuadChar resType, const TDR& tdOrNone);
 
 // Appends to the list. *extras, unless null, becomes a new block of the caller, with one value for each entry.
-[[nodiscard]] MgErr UnFlattenTypeListHandle(const JQDataOptions& options, UHandle handle, TMTypeList* list, int32_t** extras,
-                                            bool single, const Endianizer* endianizer);
-[[nodiscard]] MgErr UnFlattenTypeList(const JQDataOptions& options, const void* data, uint32_t size, TMTypeList* list, int32_t** extras,
-                                      bool single, const Endianizer* endianizer);
+[[nodiscard]] MgErr UnFlattenTypeListHandle(const JQDataOptions& options, OrNull<UHandle> handle, OrNull<TMTypeList*> list, OrNull<int32_t**> extras,
+                                            bool single, OrNull<const Endianizer*> endianizer);
+[[nodiscard]] MgErr UnFlattenTypeList(const JQDataOptions& options, OrNull<const void*> data, uint32_t size, OrNull<TMTypeList*> list,
+                                      OrNull<int32_t**> extras, bool single, OrNull<const Endianizer*> endianizer);
 // The entries themselves, for whoever needs no list.
 struct SavedType {
     TDImpPtr td;
@@ -32,8 +32,8 @@ struct SavedType {
 struct SavedForm {
     bool withExtras = false, single = false;
 };
-[[nodiscard]] MgErr ReadSavedTypes(const JQDataOptions& options, const void* data, uint32_t size, std::vector<SavedType>* entries,
-                                   SavedForm form, const Endianizer* endianizer = nullptr);
+[[nodiscard]] MgErr ReadSavedTypes(const JQDataOptions& options, OrNull<const void*> data, uint32_t size, std::vector<SavedType>* entries,
+                                   SavedForm form, OrNull<const Endianizer*> endianizer = nullptr);
 // An empty list is the null descriptor; more than one are an error.
-[[nodiscard]] MgErr UnFlattenOneType(const JQDataOptions& options, UHandle handle, TDR* td, const Endianizer* endianizer);
-[[nodiscard]] MgErr UnFlattenOneTypeFromResource(const JQDataOptions& options, int32_t resID, int32_t resFile, QuadChar resType, TDR* td);
+[[nodiscard]] MgErr UnFlattenOneType(const JQDataOptions& options, OrNull<UHandle> handle, TDR* td, OrNull<const Endianizer*> endianizer);
+[[nodiscard]] MgErr UnFlattenOneTypeFromResource(const JQDataOptions& options, int32_t resId, int32_t resFile, QuadChar resType, TDR* td);

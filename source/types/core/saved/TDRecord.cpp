@@ -84,7 +84,7 @@ static int32_t WithWideSizeFields(int32_t size, int32_t innerOffset)
     return TDDataWriter::GetVariableSizeFieldSize(size - innerOffset) == 4 ? size + 2 : size;
 }
 
-MgErr TDImp::GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, int32_t* index) const
+MgErr TDImp::GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const
 {
     const int32_t found = writer->GetTypeIndex(this);
     if (index)
@@ -111,7 +111,7 @@ static MgErr WriteTypedef(const TDTypedefImp& typedefAttr, int32_t size, TDDataW
     return err;
 }
 
-MgErr TDImp::FlattenTDForSaving(TDDataWriter* writer, int32_t* index) const
+MgErr TDImp::FlattenTDForSaving(TDDataWriter* writer, OrNull<int32_t*> index) const
 {
     const uint32_t start = writer->GetBuffer()->GetBytesWritten();
     int32_t size = 0;

@@ -51,13 +51,13 @@ MgErr TMTypeList::Missing() const
     return kFailureErr;
 }
 
-MgErr TMTypeList::SetTD(int32_t position, const TDImpPtr& td)
+MgErr TMTypeList::SetTD(int32_t number, const TDImpPtr& td)
 {
     if (m_isMissing)
         return Missing();
-    if (position < 1 || uint32_t(position) > m_types.size())
+    if (number < 1 || uint32_t(number) > m_types.size())
         return kArgErr;
-    m_types[position - 1] = td;
+    m_types[number - 1] = td;
     return kNoErr;
 }
 
@@ -75,7 +75,7 @@ MgErr TMTypeList::Reserve(int32_t count)
     }
 }
 
-MgErr TMTypeList::AddTD(const TDImpPtr& td, int32_t* position)
+MgErr TMTypeList::AddTD(const TDImpPtr& td, OrNull<int32_t*> number)
 {
     if (m_isMissing)
         return Missing();
@@ -87,12 +87,12 @@ MgErr TMTypeList::AddTD(const TDImpPtr& td, int32_t* position)
             return err;
         m_types.push_back(std::move(held));
     }
-    if (position)
-        *position = m_types.size();
+    if (number)
+        *number = m_types.size();
     return kNoErr;
 }
 
-const TDImpPtr& TMTypeList::AppendTD(const TDImpPtr& td, int32_t* position)
+const TDImpPtr& TMTypeList::AppendTD(const TDImpPtr& td, OrNull<int32_t*> number)
 {
-    return AddTD(td, position) ? GNullTD().GetTDImpPtr() : m_types.back();
+    return AddTD(td, number) ? GNullTD().GetTDImpPtr() : m_types.back();
 }

@@ -19,7 +19,7 @@ static int32_t LevelsInElements(const TDImp& element, const uint8_t* data, int32
     return levels ? levels + 1 : 0;
 }
 
-static int32_t LevelsInArray(const TDArrayImp& type, UHandle array)
+static int32_t LevelsInArray(const TDArrayImp& type, OrNull<UHandle> array)
 {
     if (!array)
         return 0;

@@ -23,7 +23,7 @@ double JQDataPtr::GetDatumAsDouble() const
     return value;
 }
 
-void JQDataPtr::GetDatumAsTimestamp(ATime128* time) const
+void JQDataPtr::GetDatumAsTimestamp(OrNull<ATime128*> time) const
 {
     if (!time)
         DBG_REPORT(kDWarnInternal, "Bad Arg");
@@ -128,7 +128,7 @@ static DataEltPtr ConvertNumbers(DataEltPtr from, DataEltPtr to, int32_t count)
     return to;
 }
 
-void DataPtr::GetElements(TDTypeCode typeCode, void* numbers, int32_t capacity, int32_t* count) const
+void DataPtr::GetElements(TDTypeCode typeCode, OrNull<void*> numbers, int32_t capacity, int32_t* count) const
 {
     *count = NumElts();
     if (!numbers)
@@ -178,17 +178,17 @@ DataNodeIter::DataNodeIter(const JQDataPtr& container) : JQDataPtr(container)
     }
 }
 
-DataNodeIter DataNodeIter::Advance(int32_t n) const
+DataNodeIter DataNodeIter::Advance(int32_t count) const
 {
     DataNodeIter next = *this;
     if (m_cluster.GetTD()) {
         const TDRCluster cluster(m_cluster.GetTD());
-        next.m_index += n;
+        next.m_index += count;
         next.m_type = cluster.GetEltTD(next.m_index);
         next.m_data = cluster.GetEltDataPtr(next.m_index, m_cluster.GetData());
     } else if (m_inArray) {
-        next.m_data = (DataEltPtr(m_type, m_data) += n).GetData();
-    } else if (n) {
+        next.m_data = (DataEltPtr(m_type, m_data) += count).GetData();
+    } else if (count) {
         DBG_REPORT(kDAbort, "A single datum has no others beside it");
     }
     return next;

@@ -26,7 +26,7 @@ protected:
 // Neither kind is counted: it lives as long as its owner says.
 class UncountedBlob : public IFQBlob {
 public:
-    int32_t QueryInterface(const _GUID&, void**) override { return kFailedResult; }
+    int32_t QueryInterface(const _GUID& id, OrNull<void**> object) override { return kFailedResult; }
     uint32_t AddRef() override { return 0; }
     uint32_t Release() override { return 0; }
 };
@@ -34,7 +34,7 @@ public:
 // Over a string of its own.
 class CFQLBlob final : public UncountedBlob {
 public:
-    explicit CFQLBlob(LStrHandle text) : m_text(text) {}  // a copy
+    explicit CFQLBlob(OrNull<LStrHandle> text) : m_text(text) {}  // a copy
     const void* GetReadPtr() const override { return m_text.GetReadPtr(); }
     int32_t GetSize() const override { return m_text.GetSize(); }
     void* GetWritePtr() override { return m_text.GetWritePtr(); }
@@ -71,7 +71,7 @@ protected:
     ~IVisionHelper() = default;
 };
 inline constinit IVisionHelper* gVisionHelper = nullptr;
-inline void SetVisionHelper(IVisionHelper* helper) { gVisionHelper = helper; }
+inline void SetVisionHelper(OrNull<IVisionHelper*> helper) { gVisionHelper = helper; }
 
 enum FlexParts : int32_t {
     kFlexType = 0x1,
@@ -80,7 +80,7 @@ enum FlexParts : int32_t {
 };
 FLAGS(FlexParts)
 // kArgErr: neither type nor data is asked for; kFailureErr: there is a value that cannot travel; or what the blob answers.
-[[nodiscard]] MgErr JqVariantFlattenHelper(IFQBlob* blob, const TDR& type, const void* data, FlexParts parts);
+[[nodiscard]] MgErr JqVariantFlattenHelper(OrNull<IFQBlob*> blob, const TDR& type, OrNull<const void*> data, FlexParts parts);
 
 enum FlexReading : int32_t {
     kFlexReadAll = 0,
@@ -97,11 +97,12 @@ struct FlexPacket {
     const uint8_t* data = nullptr;  // without the length in front
     int32_t dataSize = 0;
 };
-[[nodiscard]] MgErr UnFlattenFromKQFlexData(TDR* type, void** data, const FlexPacket& packet, FlexReading options, JqVariant* owner);
+[[nodiscard]] MgErr UnFlattenFromKQFlexData(OrNull<TDR*> type, OrNull<void**> data, const FlexPacket& packet, FlexReading options,
+                                            OrNull<JqVariant*> owner);
 
 // As JqVariant::GetFlexDataStr and SetFlexDataStr.
 extern "C" {
-MgErr JqVarToHYXFlex(const JqVariant* variant, void** block, int32_t* size);  // for the caller to dispose; size may be null
-MgErr FlattenToKQFlexDataDLL(JqVariant** slot, LStrHandle* text);
-MgErr HYXFlexToJqVar(const uint8_t* bytes, uint32_t size, JqVariant** slot);
+MgErr JqVarToHYXFlex(OrNull<const JqVariant*> variant, OrNull<void**> block, OrNull<int32_t*> size);  // for the caller to dispose; size may be null
+MgErr FlattenToKQFlexDataDLL(OrNull<JqVariant**> slot, OrNull<LStrHandle*> text);
+MgErr HYXFlexToJqVar(OrNull<const uint8_t*> bytes, uint32_t size, OrNull<JqVariant**> slot);
 }

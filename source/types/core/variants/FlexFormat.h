@@ -39,12 +39,12 @@ inline constexpr FlexScalar kFlexScalars[] = {
 constexpr int32_t FlexFixedPointBytes(int32_t wordLength) { return wordLength <= 8 ? 1 : wordLength <= 16 ? 2 : wordLength <= 32 ? 4 : 8; }
 
 // Elements in the order of the stream, in which the first index runs fastest. False from visit ends the walk.
-template <class Visit> bool ForEachFlexElement(const StridedData& array, Visit visit, int32_t dimension, uint8_t* at)
+template <class Visit> bool ForEachFlexElement(const StridedData& array, Visit visit, int32_t dimensionOrElement, uint8_t* at)
 {
-    if (dimension < 0)
+    if (dimensionOrElement < 0)
         return visit(at);
-    for (int32_t i = 0; i < array.dims[dimension].size; i++, at += array.dims[dimension].stride)
-        if (!ForEachFlexElement(array, visit, dimension - 1, at))
+    for (int32_t i = 0; i < array.dims[dimensionOrElement].size; i++, at += array.dims[dimensionOrElement].stride)
+        if (!ForEachFlexElement(array, visit, dimensionOrElement - 1, at))
             return false;
     return true;
 }

@@ -460,7 +460,7 @@ void FlexReader::AttachAttributes(JqVariant* owner)
 
 }  // namespace
 
-static void ReadPacket(TDR* type, void** data, const FlexPacket& packet, FlexReading options, JqVariant* owner)
+static void ReadPacket(OrNull<TDR*> type, OrNull<void**> data, const FlexPacket& packet, FlexReading options, OrNull<JqVariant*> owner)
 {
     FlexCursor types(packet.bytes, packet.size);
     (void)types.Take32();  // the length of the whole says nothing that the size doesn't
@@ -485,7 +485,7 @@ static void ReadPacket(TDR* type, void** data, const FlexPacket& packet, FlexRea
         *type = node.td;
 }
 
-MgErr UnFlattenFromKQFlexData(TDR* type, void** data, const FlexPacket& packet, FlexReading options, JqVariant* owner)
+MgErr UnFlattenFromKQFlexData(OrNull<TDR*> type, OrNull<void**> data, const FlexPacket& packet, FlexReading options, OrNull<JqVariant*> owner)
 {
     if ((!type && !data) || !packet.bytes || packet.size < 0 || packet.dataSize < 0)
         return kArgErr;
@@ -511,7 +511,7 @@ int32_t JqVariant::SetFlexDataStr(const IFQBlob* packet)
     return FlexResultOf(size < 0 ? kArgErr : ReadInto(this, static_cast<const uint8_t*>(packet->GetReadPtr()), uint32_t(size)));
 }
 
-MgErr HYXFlexToJqVar(const uint8_t* bytes, uint32_t size, JqVariant** slot)
+MgErr HYXFlexToJqVar(OrNull<const uint8_t*> bytes, uint32_t size, OrNull<JqVariant**> slot)
 {
     if (!bytes || !size || !slot)
         return kArgErr;

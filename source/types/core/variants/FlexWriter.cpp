@@ -63,7 +63,7 @@ const FlexScalar* FindScalar(TDTypeCode typeCode)
     return nullptr;
 }
 
-const JqVariant* VariantAt(const void* datum) { return datum ? *static_cast<JqVariant* const*>(datum) : nullptr; }
+const JqVariant* VariantAt(OrNull<const void*> datum) { return datum ? *static_cast<JqVariant* const*>(datum) : nullptr; }
 
 class FlexWriter {
 public:
@@ -74,7 +74,7 @@ public:
     static constexpr int32_t kNoMark = -1;
 
     // Mark is the depth of the measurement data whose flavor has been told, which its own cluster needn't tell again.
-    void Type(const TDR& td, const void* datum, Place place, int32_t depth, int32_t mark);
+    void Type(const TDR& td, OrNull<const void*> datum, Place place, int32_t depth, int32_t mark);
     void Data(const TDR& td, const void* datum, Place place, bool pad);
     void Value(const TDR& td, const void* datum)
     {
@@ -87,19 +87,19 @@ private:
     void ClusterType(const TDRCluster& td, int32_t depth, int32_t mark);
     void FixedPointType(const TDRFixedPoint& td);
     void MeasureDataType(const TDRMeasureData& td, int32_t depth, int32_t mark);
-    void VariantType(const JqVariant* variant, Place place, int32_t depth, int32_t mark);
+    void VariantType(OrNull<const JqVariant*> variant, Place place, int32_t depth, int32_t mark);
     void Attributes(const JqVariant& variant);
     void Name(const std::string& name);
 
     void ScalarData(const FlexScalar& scalar, const void* datum);
     void ExtendedData(const void* datum);
     void TimeData(const void* datum);
-    void ArrayData(const TDR& td, const void* datum);
+    void ArrayData(const TDR& td, OrNull<const void*> datum);
     void FixedPointData(const TDRFixedPoint& td, const void* datum);
     void StringData(const TDR& td, const void* datum);
     void PathData(const void* datum);
     void ImageData(const TDR& td, const void* datum);
-    void VariantData(const JqVariant* variant, Place place);
+    void VariantData(OrNull<const JqVariant*> variant, Place place);
 
     FlexBytes& m_out;
     bool m_forStream;
@@ -132,7 +132,7 @@ FlexTag TagOf(const TDR& td)
     RefuseFlex();
 }
 
-void FlexWriter::Type(const TDR& td, const void* datum, Place place, int32_t depth, int32_t mark)
+void FlexWriter::Type(const TDR& td, OrNull<const void*> datum, Place place, int32_t depth, int32_t mark)
 {
     if (td.IsJqVariant())
         return VariantType(VariantAt(datum), place, depth, mark);
@@ -220,7 +220,7 @@ void FlexWriter::Attributes(const JqVariant& variant)
     }
 }
 
-void FlexWriter::VariantType(const JqVariant* variant, Place place, int32_t depth, int32_t mark)
+void FlexWriter::VariantType(OrNull<const JqVariant*> variant, Place place, int32_t depth, int32_t mark)
 {
     if (place == kInContainer || m_forStream || !variant) {
         m_out.Put16(kFlexVariant);
@@ -307,7 +307,7 @@ void FlexWriter::ImageData(const TDR& td, const void* datum)
     m_out.Put(bytes.data(), bytes.size());
 }
 
-void FlexWriter::ArrayData(const TDR& td, const void* datum)
+void FlexWriter::ArrayData(const TDR& td, OrNull<const void*> datum)
 {
     const StridedData array(static_cast<const TDArrayBaseImp&>(*td.GetTDImpPtr()), datum);
     const TDR element(array.element);
@@ -324,7 +324,7 @@ void FlexWriter::ArrayData(const TDR& td, const void* datum)
     });
 }
 
-void FlexWriter::VariantData(const JqVariant* variant, Place place)
+void FlexWriter::VariantData(OrNull<const JqVariant*> variant, Place place)
 {
     if (!variant || variant->GetType().IsVoid()) {
         const FlexBytes::Length length(m_out);
@@ -406,7 +406,7 @@ std::string FlexTypeOfMeasureData(const TDR& td)
     return {out.Bytes().begin(), out.Bytes().end()};
 }
 
-MgErr JqVariantFlattenHelper(IFQBlob* blob, const TDR& type, const void* data, FlexParts parts)
+MgErr JqVariantFlattenHelper(OrNull<IFQBlob*> blob, const TDR& type, OrNull<const void*> data, FlexParts parts)
 {
     if (!blob || !(parts & (kFlexType | kFlexData)))
         return kArgErr;
@@ -431,12 +431,12 @@ MgErr JqVariantFlattenHelper(IFQBlob* blob, const TDR& type, const void* data, F
     return kNoErr;
 }
 
-int32_t JqVariant::GetFlexDataStr(IFQBlob* packet) const
+int32_t JqVariant::GetFlexDataStr(OrNull<IFQBlob*> packet) const
 {
     return FlexResultOf(JqVariantFlattenHelper(packet, m_type, m_data, kFlexType | kFlexData));
 }
 
-MgErr JqVarToHYXFlex(const JqVariant* variant, void** block, int32_t* size)
+MgErr JqVarToHYXFlex(OrNull<const JqVariant*> variant, OrNull<void**> block, OrNull<int32_t*> size)
 {
     if (!variant || !block)
         return kArgErr;
@@ -449,7 +449,7 @@ MgErr JqVarToHYXFlex(const JqVariant* variant, void** block, int32_t* size)
     return kNoErr;
 }
 
-MgErr FlattenToKQFlexDataDLL(JqVariant** slot, LStrHandle* text)
+MgErr FlattenToKQFlexDataDLL(OrNull<JqVariant**> slot, OrNull<LStrHandle*> text)
 {
     if (!slot || !*slot || !text)
         return kArgErr;

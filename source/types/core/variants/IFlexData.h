@@ -41,10 +41,10 @@ public:
     virtual int32_t GetFQWStr(IFQWStr* text) const = 0;
     virtual int32_t SetFQBlob(const IFQBlob* bytes) = 0;
     virtual int32_t GetFQBlob(IFQBlob* bytes) const = 0;
-    virtual int32_t SetFlexData(const IFlexData* source) = 0;
-    virtual int32_t GetFlexData(IFlexData* destination) const = 0;
+    virtual int32_t SetFlexData(OrNull<const IFlexData*> source) = 0;
+    virtual int32_t GetFlexData(OrNull<IFlexData*> destination) const = 0;
     virtual int32_t SetFlexDataStr(const IFQBlob* packet) = 0;  // the form of FlexData.h
-    virtual int32_t GetFlexDataStr(IFQBlob* packet) const = 0;
+    virtual int32_t GetFlexDataStr(OrNull<IFQBlob*> packet) const = 0;
     virtual int32_t Read(ISequentialStream* stream) = 0;
     virtual int32_t Write(ISequentialStream* stream) const = 0;
 
@@ -71,9 +71,9 @@ public:
     virtual int32_t GetPath(PathRef** path) const = 0;  // a copy, for the caller to dispose
     virtual int32_t GetBool(uint8_t* value) const = 0;
 
-    virtual int32_t Reserved1(void*, int32_t unused) = 0;
-    virtual int32_t Reserved2(void*, int32_t unused) = 0;
-    virtual int32_t Reserved3(void*, int32_t unused) = 0;
-    virtual int32_t Reserved4(void*, int32_t unused) = 0;
+    virtual int32_t Reserved1(void* unused2, int32_t unused) = 0;
+    virtual int32_t Reserved2(void* unused2, int32_t unused) = 0;
+    virtual int32_t Reserved3(void* unused2, int32_t unused) = 0;
+    virtual int32_t Reserved4(void* unused2, int32_t unused) = 0;
     virtual ~IFlexData() = default;
 };

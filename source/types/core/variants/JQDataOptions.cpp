@@ -15,7 +15,7 @@ void RenamedLibrary::TakeNameOfToday(QualifiedName* name) const
 
 JQDataOptions::JQDataOptions(uint32_t version) : version(version) { ComputeCurrentFormatFlag(); }
 
-JQDataOptions::JQDataOptions(TMTypeList* sharedTypes, const JQContext* context, uint32_t version, bool noTypes, bool collectIndices)
+JQDataOptions::JQDataOptions(OrNull<TMTypeList*> sharedTypes, OrNull<const JQContext*> context, uint32_t version, bool noTypes, bool collectIndices)
     : context(context), version(version), noTypes(noTypes), collectIndices(collectIndices)
 {
     ComputeCurrentFormatFlag();
@@ -24,7 +24,7 @@ JQDataOptions::JQDataOptions(TMTypeList* sharedTypes, const JQContext* context, 
 
 void JQDataOptions::ComputeCurrentFormatFlag() { currentFormat = version == gJQAPIVersion || !VersionShouldMutate(version, 0x08602039); }
 
-void JQDataOptions::SetSharedTypeList(TMTypeList* list)
+void JQDataOptions::SetSharedTypeList(OrNull<TMTypeList*> list)
 {
     if (currentFormat && !noTypes)
         sharedTypes = list;

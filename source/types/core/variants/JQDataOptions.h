@@ -1,6 +1,7 @@
 // How typed data are flattened: for which version of the engine, and whether descriptors travel in full or
 // as places in a type list that writer and reader share.
 #pragma once
+#include "core/Types.h"
 #include <cstdint>
 #include <list>
 #include <memory>
@@ -18,7 +19,7 @@ constexpr uint32_t kLastOldTDVersion = 0x08002183;       // a descriptor was not
 // Told when a writer had to lose something that an old version cannot hold.
 class IDataLossNotifier {
 public:
-    virtual void DataLost(int32_t lost) = 0;
+    virtual void DataLost(Bool32 lost) = 0;
 
 protected:
     ~IDataLossNotifier() = default;
@@ -35,10 +36,11 @@ struct RenamedLibrary {
 struct JQDataOptions {
     explicit JQDataOptions(uint32_t version);  // to write
     // To read. The list is left out for versions without type indices, and without types.
-    JQDataOptions(TMTypeList* sharedTypes, const JQContext* context, uint32_t version, bool noTypes = false, bool collectIndices = false);
+    JQDataOptions(OrNull<TMTypeList*> sharedTypes, OrNull<const JQContext*> context, uint32_t version, bool noTypes = false,
+                  bool collectIndices = false);
 
     void ComputeCurrentFormatFlag();
-    void SetSharedTypeList(TMTypeList* list);  // where the constructor would keep it
+    void SetSharedTypeList(OrNull<TMTypeList*> list);  // where the constructor would keep it
     bool UsesTypeIndices() const;
     bool VersionShouldMutateFrom8604005() const;
 

@@ -7,13 +7,13 @@
 #include "types/core/variants/DataContent.h"
 #include "types/core/saved/TMTypeList.h"
 
-JQDataReader::JQDataReader(InputBuf* buffer, uint32_t version, const JQContext* context, const Endianizer* endianizer, int32_t options)
+JQDataReader::JQDataReader(InputBuf* buffer, uint32_t version, OrNull<const JQContext*> context, const Endianizer* endianizer, ReaderOptions options)
     : BinDataReader(buffer, endianizer), m_options(options), m_ownOptions(std::in_place, nullptr, context, version),
       m_dataOptions(&*m_ownOptions)
 {
 }
 
-JQDataReader::JQDataReader(JQDataOptions* dataOptions, InputBuf* buffer, const Endianizer* endianizer, int32_t options)
+JQDataReader::JQDataReader(JQDataOptions* dataOptions, InputBuf* buffer, const Endianizer* endianizer, ReaderOptions options)
     : BinDataReader(buffer, endianizer), m_options(options), m_dataOptions(dataOptions)
 {
 }
@@ -74,13 +74,13 @@ JQDataReaderNesting::JQDataReaderNesting(JQDataReader* reader, int32_t levels) :
         reader->SetError(kCorruptErr);
 }
 
-int32_t JQDataReader::ReadData(const TDR& type, void* datum, int32_t count)
+int32_t JQDataReader::ReadData(const TDR& typeOrNone, OrNull<void*> datum, int32_t count)
 {
     const JQDataReaderNesting nesting(this);
-    if (!type || GetError())
+    if (!typeOrNone || GetError())
         return 0;
     int32_t size = 0;
-    if (const MgErr err = CodeOf([&] { size = WithStackLeft([&] { return type.GetTDImpPtr()->ReadData(this, datum, count); }); }))
+    if (const MgErr err = CodeOf([&] { size = WithStackLeft([&] { return typeOrNone.GetTDImpPtr()->ReadData(this, datum, count); }); }))
         SetError(err);
     return size;
 }
@@ -102,19 +102,23 @@ bool JQDataReader::MustLookAhead(double room, bool holdsBoundedData)
     return (holdsBoundedData || RoomForData::IsMuch(room, left)) && buffer.Has(left);
 }
 
-bool JQDataReader::TakeRoomFor(const TDImp& type, int32_t count, void (*passOverRest)(JQDataReader* reader))
+bool JQDataReader::TakeRoomFor(const TDImp& type, int32_t count, OrNull<void (*)(JQDataReader* reader)> passOverRest)
 {
     const double room = count * RoomOfDefaultValue(type);
     if (!TakeRoom(room))
         return false;
     if (MustLookAhead(room, passOverRest && HoldsBoundedData(type))) {
-        const uint32_t start = GetBuffer()->GetBytesRead();
-        MemInputBuf rest(GetBuffer()->Next(), GetBuffer()->GetSize() - start);
+        const uint32_t start = GetBuffer()->GetBytesRead(), left = GetBuffer()->GetSize() - start;
+        MemInputBuf rest(GetBuffer()->Next(), left);
         JQDataReader ahead(m_dataOptions, &rest, GetEndianizer(), m_options);
         ahead.m_nesting = m_nesting;
         ahead.ReadData(TDR(&type), nullptr, count);
         if (passOverRest)
             passOverRest(&ahead);
+        MgErr tooShort;
+        (void)rest.GetDataPointer(0, tooShort);
+        if (tooShort)
+            Skip(left + 1);  // who asks the buffer hears the same as without this look
         SetError(ahead.GetError());
         m_knownTo = start + rest.GetBytesRead();
     }

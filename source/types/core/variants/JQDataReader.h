@@ -6,15 +6,18 @@
 #include "types/core/descriptors/TDR.h"
 #include <optional>
 
+// For the readers of the kinds, added up: kReadAnySize (TDArray.h) and kLoadedClassesOnly (FlatClassData.h).
+using ReaderOptions = int32_t;
+
 // Keeps the first error, as its base does. What may hold more of its own kind, such as a variant, reads that
 // through ReadData: data that nest too deeply are an error there.
 class JQDataReader : public BinDataReader {
 public:
     // The version is that of the data. Options are for the readers of the kinds.
-    JQDataReader(InputBuf* buffer, uint32_t version, const JQContext* context, const Endianizer* endianizer, int32_t options);
+    JQDataReader(InputBuf* buffer, uint32_t version, OrNull<const JQContext*> context, const Endianizer* endianizer, ReaderOptions options);
     // The caller's record has to outlive the reader, which also changes it: temporary versions and collected
     // indices go there.
-    JQDataReader(JQDataOptions* dataOptions, InputBuf* buffer, const Endianizer* endianizer, int32_t options);
+    JQDataReader(JQDataOptions* dataOptions, InputBuf* buffer, const Endianizer* endianizer, ReaderOptions options);
     JQDataReader(const JQDataReader&) = delete;
     JQDataReader& operator=(const JQDataReader&) = delete;
 
@@ -27,12 +30,12 @@ public:
     int32_t ReadVariableSizeField();  // a size or an index, in 2 or 4 bytes
     TDR ReadTD();                     // checked in; null after an error, too
     // Reads count data of the type and returns the bytes that they took. Without a datum they are passed over.
-    int32_t ReadData(const TDR& type, void* datum, int32_t count);
+    int32_t ReadData(const TDR& typeOrNone, OrNull<void*> datum, int32_t count);
     // For whoever makes room for data before they are read. False: too much for this input.
     [[nodiscard]] bool TakeRoom(double bytes);
     // For so many data of the type, and what passOverRest reads behind them. False, with an error: they aren't there.
-    [[nodiscard]] bool TakeRoomFor(const TDImp& type, int32_t count, void (*passOverRest)(JQDataReader* reader) = nullptr);
-    void ShareRoom(RoomForData* room) { m_room = room; }  // with others who read the same input; it has to outlive the reader
+    [[nodiscard]] bool TakeRoomFor(const TDImp& type, int32_t count, OrNull<void (*)(JQDataReader* reader)> passOverRest = nullptr);
+    void ShareRoom(OrNull<RoomForData*> room) { m_room = room; }  // with others who read the same input; it has to outlive the reader
 
 protected:
     explicit JQDataReader(JQDataReader* outer);  // reads on where the other one stands

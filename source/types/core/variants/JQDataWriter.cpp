@@ -8,7 +8,7 @@
 #include "types/core/TDHooks.h"
 #include <algorithm>
 
-JQDataWriter::JQDataWriter(OutputBuf* buffer, uint32_t version, const Endianizer* endianizer)
+JQDataWriter::JQDataWriter(OrNull<OutputBuf*> buffer, uint32_t version, const Endianizer* endianizer)
     : BinDataWriter(buffer, endianizer), m_ownOptions(version), m_dataOptions(&*m_ownOptions)
 {
 }
@@ -46,14 +46,14 @@ uint32_t JQDataWriter::WriteTD(const TDR& type)
     return size;
 }
 
-uint32_t JQDataWriter::WriteData(const TDR& type, const void* datum, int32_t count)
+uint32_t JQDataWriter::WriteData(const TDR& typeOrNone, OrNull<const void*> datum, int32_t count)
 {
     if (m_nesting >= kMaxDataLevels)
         SetError(kArgErr);
     MgErr err = GetError();
     m_nesting++;
     int32_t size = 0;
-    const MgErr failure = CodeOf([&] { size = WithStackLeft([&] { return type.WriteData(this, datum, count, &err); }); });
+    const MgErr failure = CodeOf([&] { size = WithStackLeft([&] { return typeOrNone.WriteData(this, datum, count, &err); }); });
     m_nesting--;
     SetError(failure ? failure : err);
     return size;

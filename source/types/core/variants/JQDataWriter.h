@@ -11,7 +11,7 @@ struct DSHeader;
 class JQDataWriter : public BinDataWriter {
 public:
     // The version is the one to write for.
-    JQDataWriter(OutputBuf* buffer, uint32_t version, const Endianizer* endianizer);
+    JQDataWriter(OrNull<OutputBuf*> buffer, uint32_t version, const Endianizer* endianizer);
     // The caller's record has to outlive the writer, which takes collected indices out of it.
     JQDataWriter(JQDataOptions* dataOptions, OutputBuf* buffer, const Endianizer* endianizer);
     ~JQDataWriter() override;
@@ -29,7 +29,7 @@ public:
     // Each returns the bytes written, 0 after an error. kArgErr: data nest so deeply that no reader would take them.
     uint32_t WriteBool(uint8_t value) override;
     uint32_t WriteTD(const TDR& type);
-    uint32_t WriteData(const TDR& type, const void* datum, int32_t count);
+    uint32_t WriteData(const TDR& typeOrNone, OrNull<const void*> datum, int32_t count);
     void WriteZeros(uint32_t size);
 
 private:

@@ -18,7 +18,7 @@
 static bool IsView(const TDR& type) { return type.IsSubStringOnly() || type.IsSubArrayOnly(); }
 
 // What is stored under that type. Views show what belongs to others.
-static TDR StoredType(const TDR& type, const JQContext* context)
+static TDR StoredType(const TDR& type, OrNull<const JQContext*> context)
 {
     const TDR stored = type.IsSubStringOnly() ? TDR(TDRString(TDRSubString(type))) : type.IsSubArrayOnly() ? TDR(TDRArray(TDRSubArray(type))) : type;
     if (!context || !stored.HoldsContext())
@@ -28,7 +28,7 @@ static TDR StoredType(const TDR& type, const JQContext* context)
     return own.CheckIn();
 }
 
-static bool StaysInItsContext(const TDR& type, const JQContext* context)
+static bool StaysInItsContext(const TDR& type, OrNull<const JQContext*> context)
 {
     const JQContext* const own = context ? TDRGetContextIfAvailable(type) : nullptr;
     return !own || own == context;
@@ -52,7 +52,7 @@ void JqVariant::Swap(JqVariant& other)
     std::swap(m_levels, other.m_levels);
 }
 
-void JqVariant::NoteLevels(int32_t inside) { m_levels = std::max(m_levels, 1 + inside); }
+void JqVariant::NoteLevels(int32_t levelsInside) { m_levels = std::max(m_levels, 1 + levelsInside); }
 
 // The bound may stay too high as long as it is far from the limit: looking at all attributes takes time.
 void JqVariant::NoteRemoval()
@@ -83,7 +83,8 @@ MgErr JqVariant::MakeDefault(const TDR& type)
     return m_data ? type.InflateDefData(m_data, kForNewDatum, kIsClear) : kNoErr;
 }
 
-MgErr JqVariant::SetContents(const void* data, const TDR& type, JqVariantOptions options, ConvertFlags copyFlags, const JQContext* context)
+MgErr JqVariant::SetContents(OrNull<const void*> data, const TDR& type, JqVariantOptions options, ConvertFlags copyFlags,
+                             OrNull<const JQContext*> context)
 {
     if (!type) {
         DBG_REPORT(kDWarn, "JqVariant::SetContents - no td");
@@ -128,7 +129,7 @@ MgErr JqVariant::SetContents(const void* data, const TDR& type, JqVariantOptions
 }
 
 // What is there only in part would be taken for the whole value: then the default one comes instead.
-template <class Copy> static MgErr CopyWhole(void* data, const TDR& type, Copy copy)
+template <class Copy> static MgErr CopyWhole(OrNull<void*> data, const TDR& type, Copy copy)
 {
     const MgErr err = CodeOf(copy);
     if (err)
@@ -136,7 +137,7 @@ template <class Copy> static MgErr CopyWhole(void* data, const TDR& type, Copy c
     return err;
 }
 
-MgErr JqVariant::GetContents(void* data, const TDR& type) const
+MgErr JqVariant::GetContents(OrNull<void*> data, const TDR& type) const
 {
     if (!type) {
         DBG_REPORT(kDWarn, "JqVariant::GetContents - no td");
@@ -156,7 +157,7 @@ MgErr JqVariant::GetContents(void* data, const TDR& type) const
     return nested ? nested->GetContents(data, type) : kMismatchedTypeErr;
 }
 
-MgErr JqVariant::CopyFrom(const JqVariant& source, const JQContext* context)
+MgErr JqVariant::CopyFrom(const JqVariant& source, OrNull<const JQContext*> context)
 {
     if (&source == this)
         return kNoErr;
@@ -177,7 +178,7 @@ MgErr JqVariant::CopyFrom(const JqVariant& source, const JQContext* context)
 
 // -- Attributes
 
-MgErr JqVariant::SetAttribute(const std::string& name, const void* data, const TDR& type, bool* replaced)
+MgErr JqVariant::SetAttribute(const std::string& name, OrNull<const void*> data, const TDR& type, OrNull<bool*> replaced)
 {
     if (!type || !data) {
         DBG_REPORT(kDWarn, "JqVariant::SetAttribute - invalid data pointer");
@@ -204,7 +205,7 @@ MgErr JqVariant::SetAttribute(const std::string& name, const void* data, const T
     });
 }
 
-MgErr JqVariant::GetAttribute(const std::string& name, void* data, const TDR& type) const
+MgErr JqVariant::GetAttribute(const std::string& name, OrNull<void*> data, const TDR& type) const
 {
     if (!type) {
         DBG_REPORT(kDWarn, "JqVariant::GetAttribute - no td");
@@ -255,7 +256,7 @@ int32_t JqVariant::Verify(const JQContext* context) const
     return result;
 }
 
-static uint32_t HashOfText(const LStr* text)
+static uint32_t HashOfText(OrNull<const LStr*> text)
 {
     uint32_t hash = 0;
     for (int32_t i = 0; text && i < text->cnt; i++)
@@ -304,7 +305,7 @@ void JqVariant::CountAndSize(int32_t* count, int32_t* bytes) const
     }
 }
 
-int32_t VisitJqVariant(const JqVariant& variant, IJqVariantVisitor* visitor)
+int32_t VisitJqVariant(const JqVariant& variant, OrNull<IJqVariantVisitor*> visitor)
 {
     if (!visitor) {
         DBG_REPORT(kDWarn, "No visitor?");
@@ -328,7 +329,7 @@ void DropEmptyJqVariant(JqVariant** slot)
         delete std::exchange(*slot, nullptr);
 }
 
-MgErr SetJqVariantSlotContents(JqVariant** slot, const void* data, const TDR& type, JqVariantOptions options, ConvertFlags copyFlags)
+MgErr SetJqVariantSlotContents(OrNull<JqVariant**> slot, OrNull<const void*> data, const TDR& type, JqVariantOptions options, ConvertFlags copyFlags)
 {
     MgErr err = JqVariantAllocateIfNeeded(slot);
     if (!err)
@@ -338,7 +339,7 @@ MgErr SetJqVariantSlotContents(JqVariant** slot, const void* data, const TDR& ty
     return err;
 }
 
-MgErr CopyJqVariant(const JqVariant* source, JqVariant** slot, const JQContext* context)
+MgErr CopyJqVariant(OrNull<const JqVariant*> source, JqVariant** slot, OrNull<const JQContext*> context)
 {
     if (source == *slot)
         return kNoErr;
@@ -354,7 +355,7 @@ MgErr CopyJqVariant(const JqVariant* source, JqVariant** slot, const JQContext* 
     return err;
 }
 
-std::unique_ptr<JqVariant> CloneJqVariant(const JqVariant* source, MgErr* err)
+std::unique_ptr<JqVariant> CloneJqVariant(OrNull<const JqVariant*> source, OrNull<MgErr*> err)
 {
     JqVariant* slot = nullptr;
     const MgErr result = CopyJqVariant(source, &slot, nullptr);
@@ -364,7 +365,7 @@ std::unique_ptr<JqVariant> CloneJqVariant(const JqVariant* source, MgErr* err)
     return result ? nullptr : std::move(clone);
 }
 
-MgErr JqVariantGetContentsAs(const JqVariant* variant, void* data, const TDR& type)
+MgErr JqVariantGetContentsAs(OrNull<const JqVariant*> variant, OrNull<void*> data, const TDR& type)
 {
     const JqVariant none;
     const MgErr err = CodeOf([&] { return (variant ? *variant : none).GetContents(data, type); });  // compiled code calls this
@@ -373,12 +374,13 @@ MgErr JqVariantGetContentsAs(const JqVariant* variant, void* data, const TDR& ty
     return err;
 }
 
-MgErr JqVariantGetAttributeByName(JqVariant** slot, const std::string& name, void* data, const TDR& type)
+MgErr JqVariantGetAttributeByName(OrNull<JqVariant**> slot, const std::string& name, OrNull<void*> data, const TDR& type)
 {
     return !slot ? kArgErr : *slot ? (*slot)->GetAttribute(name, data, type) : kNoAttributeErr;
 }
 
-MgErr JqVariantSetAttributeByName(JqVariant** slot, const std::string& name, const void* data, const TDR& type, bool* replaced)
+MgErr JqVariantSetAttributeByName(OrNull<JqVariant**> slot, const std::string& name, OrNull<const void*> data, const TDR& type,
+                                  OrNull<bool*> replaced)
 {
     if (replaced)
         *replaced = false;

@@ -40,16 +40,16 @@ public:
 
     // Stores a copy of the datum; null: the type's default value. Views become texts and arrays of their own. With a
     // context, the stored type belongs to that context. After a failure the variant has no value.
-    [[nodiscard]] MgErr SetContents(const void* data, const TDR& type, JqVariantOptions options = kVariantPlain, ConvertFlags copyFlags = 0,
-                                    const JQContext* context = nullptr);
+    [[nodiscard]] MgErr SetContents(OrNull<const void*> data, const TDR& type, JqVariantOptions options = kVariantPlain, ConvertFlags copyFlags = 0,
+                                    OrNull<const JQContext*> context = nullptr);
     // Converts where the types allow it; a variant in the variant is asked in its place. kMismatchedTypeErr: impossible.
-    [[nodiscard]] MgErr GetContents(void* data, const TDR& type) const;
-    [[nodiscard]] MgErr CopyFrom(const JqVariant& source, const JQContext* context = nullptr);  // empty after a failure
+    [[nodiscard]] MgErr GetContents(OrNull<void*> data, const TDR& type) const;
+    [[nodiscard]] MgErr CopyFrom(const JqVariant& source, OrNull<const JQContext*> context = nullptr);  // empty after a failure
     void Swap(JqVariant& other);  // values and attributes; references stay with the object
 
     // Names are bytes, at least one; a value may be a variant itself, whose slot is the datum. kNoAttributeErr: no such name
-    [[nodiscard]] MgErr SetAttribute(const std::string& name, const void* data, const TDR& type, bool* replaced = nullptr);
-    [[nodiscard]] MgErr GetAttribute(const std::string& name, void* data, const TDR& type) const;  // no data: only checks the type
+    [[nodiscard]] MgErr SetAttribute(const std::string& name, OrNull<const void*> data, const TDR& type, OrNull<bool*> replaced = nullptr);
+    [[nodiscard]] MgErr GetAttribute(const std::string& name, OrNull<void*> data, const TDR& type) const;  // no data: only checks the type
     bool HasAttributeNamed(const std::string& name) const { return m_attributes.contains(name); }
     TDR GetAttributeType(const std::string& name) const;  // null without such an attribute
     [[nodiscard]] MgErr DeleteAttributeNamed(const std::string& name);
@@ -84,44 +84,45 @@ public:
     int32_t GetDimSize(int32_t dimension) const override;
 
     // Another variant of the engine is copied, with its attributes. Whatever else is there is asked in turn.
-    int32_t SetFlexData(const IFlexData* source) override;
-    int32_t GetFlexData(IFlexData* destination) const override;
+    int32_t SetFlexData(OrNull<const IFlexData*> source) override;
+    int32_t GetFlexData(OrNull<IFlexData*> destination) const override;
     // Attributes of the variant itself do not travel, those of variants inside it do. Reading keeps the attributes,
     // unless the packet has them.
     int32_t SetFlexDataStr(const IFQBlob* packet) override;
-    int32_t GetFlexDataStr(IFQBlob* packet) const override;
+    int32_t GetFlexDataStr(OrNull<IFQBlob*> packet) const override;
 
-    int32_t QueryInterface(const _GUID&, void**) override { return kFailedResult; }
+    int32_t QueryInterface(const _GUID& id, OrNull<void**> object) override { return kFailedResult; }
     uint32_t AddRef() override;
     uint32_t Release() override;
     int32_t BeginTransaction(int32_t unused) override;
     int32_t EndTransaction() override;
 
     // The data exchange does without these: wide texts and bytes, streams, types and arrays of its own, attributes.
-    int32_t SetFQWStr(const IFQWStr*) override { return TextsOnly(); }
-    int32_t GetFQWStr(IFQWStr*) const override { return TextsOnly(); }
-    int32_t SetFQBlob(const IFQBlob*) override { return TextsOnly(); }
-    int32_t GetFQBlob(IFQBlob*) const override { return TextsOnly(); }
-    int32_t Read(ISequentialStream*) override { return kArgErr; }
-    int32_t Write(ISequentialStream*) const override { return kArgErr; }
-    int32_t SetTopType(FLEXTYPE) override { return kArgErr; }
-    int32_t SetType(IFlexData*) override { return kArgErr; }
-    int32_t SetScalarArray(FLEXTYPE, int32_t dimensions, const int32_t* sizes, int32_t count, const void*, int32_t unused, int32_t unused2) override { return kArgErr; }
-    int32_t GetScalarArray(FLEXTYPE, int32_t count, void*, int32_t unused, int32_t unused2) override { return kArgErr; }
-    int32_t SetArrayShape(IFlexData*, int32_t dimensions, int32_t* sizes) override { return kArgErr; }
-    int32_t SetCluster(int32_t fields, IFlexData*) override { return kArgErr; }
-    int32_t GetFlexDataItr(IFlexDataItr**) override { return kArgErr; }
-    int32_t SetAttribute(const IFQStr*, IFlexData*) override { return kFailedResult; }
-    int32_t HasAttribute(const IFQStr*) const override { return 1; }
-    int32_t DeleteAttribute(const IFQStr*) override { return 0; }
+    int32_t SetFQWStr(const IFQWStr* text) override { return TextsOnly(); }
+    int32_t GetFQWStr(IFQWStr* text) const override { return TextsOnly(); }
+    int32_t SetFQBlob(const IFQBlob* bytes) override { return TextsOnly(); }
+    int32_t GetFQBlob(IFQBlob* bytes) const override { return TextsOnly(); }
+    int32_t Read(ISequentialStream* stream) override { return kArgErr; }
+    int32_t Write(ISequentialStream* stream) const override { return kArgErr; }
+    int32_t SetTopType(FLEXTYPE type) override { return kArgErr; }
+    int32_t SetType(IFlexData* type) override { return kArgErr; }
+    int32_t SetScalarArray(FLEXTYPE type, int32_t dimensions, const int32_t* sizes, int32_t count, const void* elements, int32_t unused,
+                           int32_t unused2) override { return kArgErr; }
+    int32_t GetScalarArray(FLEXTYPE type, int32_t count, void* elements, int32_t unused, int32_t unused2) override { return kArgErr; }
+    int32_t SetArrayShape(IFlexData* element, int32_t dimensions, int32_t* sizes) override { return kArgErr; }
+    int32_t SetCluster(int32_t fields, IFlexData* type) override { return kArgErr; }
+    int32_t GetFlexDataItr(IFlexDataItr** iterator) override { return kArgErr; }
+    int32_t SetAttribute(const IFQStr* name, IFlexData* value) override { return kFailedResult; }
+    int32_t HasAttribute(const IFQStr* name) const override { return 1; }
+    int32_t DeleteAttribute(const IFQStr* name) override { return 0; }
     int32_t DeleteAttributes() override { return 0; }
-    int32_t GetAttribute(FLEXATTR, IFlexData** value) override { return *value = nullptr, kFailedResult; }
-    int32_t GetAttribute(const IFQStr*, IFlexData** value) override { return *value = nullptr, kFailedResult; }
+    int32_t GetAttribute(FLEXATTR attribute, IFlexData** value) override { return *value = nullptr, kFailedResult; }
+    int32_t GetAttribute(const IFQStr* name, IFlexData** value) override { return *value = nullptr, kFailedResult; }
     int32_t GetAttributeItr(IFlexDataItr** iterator) override { return *iterator = nullptr, kFailedResult; }
-    int32_t Reserved1(void*, int32_t unused) override { return kNotImplementedResult; }
-    int32_t Reserved2(void*, int32_t unused) override { return kNotImplementedResult; }
-    int32_t Reserved3(void*, int32_t unused) override { return kNotImplementedResult; }
-    int32_t Reserved4(void*, int32_t unused) override { return kNotImplementedResult; }
+    int32_t Reserved1(void* unused2, int32_t unused) override { return kNotImplementedResult; }
+    int32_t Reserved2(void* unused2, int32_t unused) override { return kNotImplementedResult; }
+    int32_t Reserved3(void* unused2, int32_t unused) override { return kNotImplementedResult; }
+    int32_t Reserved4(void* unused2, int32_t unused) override { return kNotImplementedResult; }
 
     int32_t Verify(const JQContext* context) const;  // 0: the value and all attributes are sound
     uint32_t Hash() const;
@@ -143,7 +144,7 @@ private:
     const int32_t* GetDimSizes() const;  // null without an array
     [[nodiscard]] MgErr MakeDefault(const TDR& type);  // in a variant without a value
     void ReleaseValue();
-    void NoteLevels(int32_t inside);
+    void NoteLevels(int32_t levelsInside);
     void NoteRemoval();
 
     // Modules release from their own threads.
@@ -160,29 +161,30 @@ private:
 class IJqVariantVisitor {
 public:
     static constexpr int32_t kStopVisiting = 2;
-    virtual int32_t VisitData(const TDR& type, void* data) = 0;
+    virtual int32_t VisitData(const TDR& type, OrNull<void*> data) = 0;
 
 protected:
     ~IJqVariantVisitor() = default;
 };
-int32_t VisitJqVariant(const JqVariant& variant, IJqVariantVisitor* visitor);  // the last answer; 1 without a value
+int32_t VisitJqVariant(const JqVariant& variant, OrNull<IJqVariantVisitor*> visitor);  // the last answer; 1 without a value
 
 // Slots. kArgErr: there is none; kMemErr.
 void DropEmptyJqVariant(JqVariant** slot);
-[[nodiscard]] MgErr SetJqVariantSlotContents(JqVariant** slot, const void* data, const TDR& type, JqVariantOptions options = kVariantPlain, ConvertFlags copyFlags = 0);
-[[nodiscard]] MgErr CopyJqVariant(const JqVariant* source, JqVariant** slot, const JQContext* context);
-std::unique_ptr<JqVariant> CloneJqVariant(const JqVariant* source, MgErr* err);  // null for an empty one and after a failure
-[[nodiscard]] MgErr JqVariantGetContentsAs(const JqVariant* variant, void* data, const TDR& type);  // a default value after a failure
-[[nodiscard]] MgErr JqVariantGetAttributeByName(JqVariant** slot, const std::string& name, void* data, const TDR& type);
-[[nodiscard]] MgErr JqVariantSetAttributeByName(JqVariant** slot, const std::string& name, const void* data, const TDR& type,
-                                                bool* replaced = nullptr);
+[[nodiscard]] MgErr SetJqVariantSlotContents(OrNull<JqVariant**> slot, OrNull<const void*> data, const TDR& type,
+                                             JqVariantOptions options = kVariantPlain, ConvertFlags copyFlags = 0);
+[[nodiscard]] MgErr CopyJqVariant(OrNull<const JqVariant*> source, JqVariant** slot, OrNull<const JQContext*> context);
+std::unique_ptr<JqVariant> CloneJqVariant(OrNull<const JqVariant*> source, OrNull<MgErr*> err);  // null for an empty one and after a failure
+[[nodiscard]] MgErr JqVariantGetContentsAs(OrNull<const JqVariant*> variant, OrNull<void*> data, const TDR& type);  // a default value after a failure
+[[nodiscard]] MgErr JqVariantGetAttributeByName(OrNull<JqVariant**> slot, const std::string& name, OrNull<void*> data, const TDR& type);
+[[nodiscard]] MgErr JqVariantSetAttributeByName(OrNull<JqVariant**> slot, const std::string& name, OrNull<const void*> data, const TDR& type,
+                                                OrNull<bool*> replaced = nullptr);
 // Negative, 0 or positive; null is an empty variant. The options are those of gCompareDataTDRProc.
-int32_t JqVariantCompareIgnoringTypedefs(const JqVariant* a, const JqVariant* b);
-int32_t JqVariantCompareWithOptions(const JqVariant* a, const JqVariant* b, bool crossContext, bool flat);
+int32_t JqVariantCompareIgnoringTypedefs(OrNull<const JqVariant*> a, OrNull<const JqVariant*> b);
+int32_t JqVariantCompareWithOptions(OrNull<const JqVariant*> a, OrNull<const JqVariant*> b, bool crossContext, bool flat);
 
 // The flattened form: the version, the type, the value and the attributes. Null is an empty variant.
-uint32_t WriteJqVariant(JQDataWriter* writer, const JqVariant* variant);    // the bytes written
-uint32_t MeasureJqVariant(JQDataWriter* writer, const JqVariant* variant);  // what WriteJqVariant would write
+uint32_t WriteJqVariant(JQDataWriter* writer, OrNull<const JqVariant*> variant);  // the bytes written
+uint32_t MeasureJqVariant(JQDataWriter* writer, OrNull<const JqVariant*> variant);  // what WriteJqVariant would write
 [[nodiscard]] MgErr PassOverJqVariant(JQDataReader* reader);                // reads one that nobody wants
 
 // The type of a datum that holds a JqVariant*, or null for the empty variant.

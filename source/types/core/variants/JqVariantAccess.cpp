@@ -205,7 +205,7 @@ bool JqVariant::IsOfEngine(const IFlexData* other) const
     return *reinterpret_cast<const void* const*>(other) == *reinterpret_cast<const void* const*>(static_cast<const IFlexData*>(this));
 }
 
-int32_t JqVariant::SetFlexData(const IFlexData* source)
+int32_t JqVariant::SetFlexData(OrNull<const IFlexData*> source)
 {
     if (!source)
         return kArgErr;
@@ -214,7 +214,7 @@ int32_t JqVariant::SetFlexData(const IFlexData* source)
     return IsOfEngine(source) ? CopyFrom(static_cast<const JqVariant&>(*source)) : source->GetFlexData(this);
 }
 
-int32_t JqVariant::GetFlexData(IFlexData* destination) const
+int32_t JqVariant::GetFlexData(OrNull<IFlexData*> destination) const
 {
     if (!destination)
         return kArgErr;

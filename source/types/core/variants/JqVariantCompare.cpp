@@ -48,7 +48,7 @@ static int32_t CompareAttributes(const JqVariant::Attributes& a, const JqVariant
     return 0;
 }
 
-static int32_t CompareParts(const JqVariant* a, const JqVariant* b, CmpFlags typeFlags, DataOptions options)
+static int32_t CompareParts(OrNull<const JqVariant*> a, OrNull<const JqVariant*> b, CmpFlags typeFlags, DataOptions options)
 {
     static const JqVariant& none = *new JqVariant;
     const JqVariant &left = a ? *a : none, &right = b ? *b : none;
@@ -58,16 +58,16 @@ static int32_t CompareParts(const JqVariant* a, const JqVariant* b, CmpFlags typ
     return CompareAttributes(left.GetAttributes(), right.GetAttributes());
 }
 
-static int32_t Compare(const JqVariant* a, const JqVariant* b, CmpFlags typeFlags, DataOptions options)
+static int32_t Compare(OrNull<const JqVariant*> a, OrNull<const JqVariant*> b, CmpFlags typeFlags, DataOptions options)
 {
     int32_t order = 1;  // without memory they count as different
     (void)CodeOf([&] { order = WithStackLeft([&] { return CompareParts(a, b, typeFlags, options); }); });
     return order;
 }
 
-int32_t JqVariantCompare(const JqVariant* a, const JqVariant* b) { return Compare(a, b, 0, {}); }
-int32_t JqVariantCompareIgnoringTypedefs(const JqVariant* a, const JqVariant* b) { return Compare(a, b, kCmpAnyTypedef, {}); }
-int32_t JqVariantCompareWithOptions(const JqVariant* a, const JqVariant* b, bool crossContext, bool flat)
+int32_t JqVariantCompare(OrNull<const JqVariant*> a, OrNull<const JqVariant*> b) { return Compare(a, b, 0, {}); }
+int32_t JqVariantCompareIgnoringTypedefs(OrNull<const JqVariant*> a, OrNull<const JqVariant*> b) { return Compare(a, b, kCmpAnyTypedef, {}); }
+int32_t JqVariantCompareWithOptions(OrNull<const JqVariant*> a, OrNull<const JqVariant*> b, bool crossContext, bool flat)
 {
     return Compare(a, b, 0, {crossContext, flat});
 }

@@ -23,7 +23,7 @@ static void WriteParts(JQDataWriter* writer, const JqVariant& variant)
     }
 }
 
-uint32_t WriteJqVariant(JQDataWriter* writer, const JqVariant* variant)
+uint32_t WriteJqVariant(JQDataWriter* writer, OrNull<const JqVariant*> variant)
 {
     if (writer->GetError())
         return 0;
@@ -39,7 +39,7 @@ uint32_t WriteJqVariant(JQDataWriter* writer, const JqVariant* variant)
     return writer->GetBuffer()->GetBytesWritten() - start;
 }
 
-uint32_t MeasureJqVariant(JQDataWriter* writer, const JqVariant* variant)
+uint32_t MeasureJqVariant(JQDataWriter* writer, OrNull<const JqVariant*> variant)
 {
     return MeasureWriting(writer, [&] { WriteJqVariant(writer, variant); });
 }

@@ -13,7 +13,7 @@
 
 // -- Variants
 
-MgErr JqVariantCreate(JqVariant** slot)
+MgErr JqVariantCreate(OrNull<JqVariant**> slot)
 {
     if (!slot)
         return kArgErr;
@@ -21,25 +21,25 @@ MgErr JqVariantCreate(JqVariant** slot)
     return kNoErr;
 }
 
-MgErr JqVariantDestroy(JqVariant* variant)
+MgErr JqVariantDestroy(OrNull<JqVariant*> variant)
 {
     delete variant;
     return kNoErr;
 }
 
-MgErr JqVariantSetToEmpty(JqVariant** slot) { return slot ? JqVariantDestroy(std::exchange(*slot, nullptr)) : kNoErr; }
+MgErr JqVariantSetToEmpty(OrNull<JqVariant**> slot) { return slot ? JqVariantDestroy(std::exchange(*slot, nullptr)) : kNoErr; }
 
-MgErr JqVariantAllocateIfNeeded(JqVariant** slot)
+MgErr JqVariantAllocateIfNeeded(OrNull<JqVariant**> slot)
 {
     if (!slot)
         return kArgErr;
     return *slot ? kNoErr : CodeOf([&] { *slot = new JqVariant; });
 }
 
-int32_t JqVariantIsEmpty(const JqVariant* variant) { return !variant || variant->IsEmpty(); }
-MgErr JqVariantCopy(const JqVariant* source, JqVariant** slot) { return slot ? CopyJqVariant(source, slot, nullptr) : kArgErr; }
+int32_t JqVariantIsEmpty(OrNull<const JqVariant*> variant) { return !variant || variant->IsEmpty(); }
+MgErr JqVariantCopy(OrNull<const JqVariant*> source, OrNull<JqVariant**> slot) { return slot ? CopyJqVariant(source, slot, nullptr) : kArgErr; }
 
-void JqVariantGetCompleteDataSize(JqVariant* variant, int32_t* count, int32_t* bytes)
+void JqVariantGetCompleteDataSize(OrNull<JqVariant*> variant, int32_t* count, int32_t* bytes)
 {
     if (variant)
         variant->CountAndSize(count, bytes);
@@ -47,10 +47,10 @@ void JqVariantGetCompleteDataSize(JqVariant* variant, int32_t* count, int32_t* b
 
 // -- Values
 
-const TDR* JqVariantGetType(const JqVariant* variant) { return variant ? &variant->GetType() : &GetVoidTD(); }
-void* JqVariantGetDataPtr(const JqVariant* variant) { return variant ? variant->GetData() : nullptr; }
+const TDR* JqVariantGetType(OrNull<const JqVariant*> variant) { return variant ? &variant->GetType() : &GetVoidTD(); }
+void* JqVariantGetDataPtr(OrNull<const JqVariant*> variant) { return variant ? variant->GetData() : nullptr; }
 
-MgErr JqVariantGetDataAndType(const JqVariant* variant, void** data, TDR* type)
+MgErr JqVariantGetDataAndType(OrNull<const JqVariant*> variant, OrNull<void**> data, OrNull<TDR*> type)
 {
     if (data)
         *data = JqVariantGetDataPtr(variant);
@@ -59,7 +59,7 @@ MgErr JqVariantGetDataAndType(const JqVariant* variant, void** data, TDR* type)
     return kNoErr;
 }
 
-MgErr JqVariantGetDataPtrAsJqVariant(const JqVariant* variant, JqVariant** nested)
+MgErr JqVariantGetDataPtrAsJqVariant(OrNull<const JqVariant*> variant, OrNull<JqVariant**> nested)
 {
     const bool holdsOne = nested && variant && variant->GetType().IsJqVariant();
     if (nested)
@@ -67,7 +67,7 @@ MgErr JqVariantGetDataPtrAsJqVariant(const JqVariant* variant, JqVariant** neste
     return holdsOne ? kNoErr : kArgErr;
 }
 
-MgErr JqVariantGetContents(JqVariant* variant, void* data, TDR* type)
+MgErr JqVariantGetContents(OrNull<JqVariant*> variant, OrNull<void*> data, OrNull<TDR*> type)
 {
     const TDR asked = type ? *type : *JqVariantGetType(variant);
     if (!variant && !asked.IsJqVariant())
@@ -75,7 +75,7 @@ MgErr JqVariantGetContents(JqVariant* variant, void* data, TDR* type)
     return JqVariantGetContentsAs(variant, data, asked);
 }
 
-static MgErr Store(JqVariant** slot, const void* data, const TDR* type, JqVariantOptions options)
+static MgErr Store(OrNull<JqVariant**> slot, OrNull<const void*> data, OrNull<const TDR*> type, JqVariantOptions options)
 {
     if (!slot)
         return kArgErr;
@@ -83,8 +83,9 @@ static MgErr Store(JqVariant** slot, const void* data, const TDR* type, JqVarian
     return SetJqVariantSlotContents(slot, data, stored, options);
 }
 
-MgErr JqVariantSetContents(JqVariant** slot, const void* data, const TDR* type) { return Store(slot, data, type, kVariantPlain); }
-MgErr JqVariantSwapContents(JqVariant** slot, void* data, const TDR* type) { return Store(slot, data, type, kExchangeData); }
+MgErr JqVariantSetContents(OrNull<JqVariant**> slot, OrNull<const void*> data, OrNull<const TDR*> type) { return Store(slot, data, type,
+    kVariantPlain); }
+MgErr JqVariantSwapContents(OrNull<JqVariant**> slot, OrNull<void*> data, OrNull<const TDR*> type) { return Store(slot, data, type, kExchangeData); }
 
 // Built-in types are made on their first use, for which memory may be short: so they come as their accessors.
 using TypeAccessor = const TDR& (*)();
@@ -94,23 +95,23 @@ static const TDR& Made(TypeAccessor type)
     return made ? made : throw std::bad_alloc();
 }
 
-static MgErr SetValue(JqVariant* variant, const void* data, TypeAccessor type, JqVariantOptions options = kKeepAttributes)
+static MgErr SetValue(OrNull<JqVariant*> variant, OrNull<const void*> data, TypeAccessor type, JqVariantOptions options = kKeepAttributes)
 {
     return variant ? CodeOf([&] { return variant->SetContents(data, Made(type), options); }) : kArgErr;
 }
 
-MgErr JqVariantSetVariant(JqVariant** slot, JqVariant* value)
+MgErr JqVariantSetVariant(OrNull<JqVariant**> slot, OrNull<JqVariant*> value)
 {
     return slot && value ? SetValue(*slot, &value, GetJqVariantTD, kVariantPlain) : kArgErr;
 }
 
-MgErr JqVariantSetRefNum(JqVariant* variant, const TDR* type, uint32_t refnum)
+MgErr JqVariantSetRefNum(OrNull<JqVariant*> variant, OrNull<const TDR*> type, uint32_t refnum)
 {
     return type && type->DataSize() == sizeof refnum && variant ? variant->SetContents(&refnum, *type, kKeepAttributes) : kArgErr;
 }
 
 // The handle that comes back is the old text, or an empty one.
-MgErr JqVariantSetLStr(JqVariant* variant, LStrHandle text)
+MgErr JqVariantSetLStr(OrNull<JqVariant*> variant, OrNull<LStrHandle> text)
 {
     const MgErr err = SetValue(variant, &text, GetStringTD, kKeepAttributes | kExchangeData);
     if (!err)
@@ -118,7 +119,7 @@ MgErr JqVariantSetLStr(JqVariant* variant, LStrHandle text)
     return err;
 }
 
-MgErr JqVariantSetIFQStr(JqVariant* variant, const IFQStr* text)
+MgErr JqVariantSetIFQStr(OrNull<JqVariant*> variant, OrNull<const IFQStr*> text)
 {
     if (!variant || !text)
         return kArgErr;
@@ -134,22 +135,22 @@ MgErr JqVariantSetIFQStr(JqVariant* variant, const IFQStr* text)
     return err;
 }
 
-MgErr JqVariantSetBool(JqVariant* variant, Bool32 value)
+MgErr JqVariantSetBool(OrNull<JqVariant*> variant, Bool32 value)
 {
     const uint8_t byte = value != 0;
     return SetValue(variant, &byte, GetBoolTD);
 }
 
-MgErr JqVariantSetUI8(JqVariant* variant, uint8_t value) { return SetValue(variant, &value, GetuB); }
-MgErr JqVariantSetI8(JqVariant* variant, int8_t value) { return SetValue(variant, &value, GetiB); }
-MgErr JqVariantSetUI16(JqVariant* variant, uint16_t value) { return SetValue(variant, &value, GetuW); }
-MgErr JqVariantSetI16(JqVariant* variant, int16_t value) { return SetValue(variant, &value, GetiW); }
-MgErr JqVariantSetUI32(JqVariant* variant, uint32_t value) { return SetValue(variant, &value, GetuL); }
-MgErr JqVariantSetI32(JqVariant* variant, int32_t value) { return SetValue(variant, &value, GetiL); }
-MgErr JqVariantSetSGL(JqVariant* variant, float value) { return SetValue(variant, &value, GetfS); }
-MgErr JqVariantSetDBL(JqVariant* variant, double value) { return SetValue(variant, &value, GetfD); }
+MgErr JqVariantSetUI8(OrNull<JqVariant*> variant, uint8_t value) { return SetValue(variant, &value, GetuB); }
+MgErr JqVariantSetI8(OrNull<JqVariant*> variant, int8_t value) { return SetValue(variant, &value, GetiB); }
+MgErr JqVariantSetUI16(OrNull<JqVariant*> variant, uint16_t value) { return SetValue(variant, &value, GetuW); }
+MgErr JqVariantSetI16(OrNull<JqVariant*> variant, int16_t value) { return SetValue(variant, &value, GetiW); }
+MgErr JqVariantSetUI32(OrNull<JqVariant*> variant, uint32_t value) { return SetValue(variant, &value, GetuL); }
+MgErr JqVariantSetI32(OrNull<JqVariant*> variant, int32_t value) { return SetValue(variant, &value, GetiL); }
+MgErr JqVariantSetSGL(OrNull<JqVariant*> variant, float value) { return SetValue(variant, &value, GetfS); }
+MgErr JqVariantSetDBL(OrNull<JqVariant*> variant, double value) { return SetValue(variant, &value, GetfD); }
 
-MgErr JqVariantCreateJqVariantInVariant(JqVariant** slot)
+MgErr JqVariantCreateJqVariantInVariant(OrNull<JqVariant**> slot)
 {
     JqVariant zero;
     MgErr err = JqVariantSetUI32(&zero, 0);
@@ -160,9 +161,9 @@ MgErr JqVariantCreateJqVariantInVariant(JqVariant** slot)
 
 // -- Attributes
 
-static std::string NameOf(const char* name) { return name ? name : ""; }
-static std::string NameOf(ConstPStr name) { return name ? StdStringFromPStr(name) : std::string(); }
-static std::string NameOf(const IFQStr* name)
+static std::string NameOf(OrNull<const char*> name) { return name ? name : ""; }
+static std::string NameOf(OrNull<ConstPStr> name) { return name ? StdStringFromPStr(name) : std::string(); }
+static std::string NameOf(OrNull<const IFQStr*> name)
 {
     return name && name->GetReadPtr() ? std::string(name->GetReadPtr(), size_t(name->GetSize())) : std::string();
 }
@@ -179,38 +180,68 @@ template <class Name> static MgErr Set(JqVariant** slot, Name name, const void* 
     return CodeOf([&] { return JqVariantSetAttributeByName(slot, NameOf(name), value, Made(type)); });
 }
 
-MgErr JqVariantCStrGetUI8Attr(JqVariant** slot, const char* name, uint8_t* value) { return Get(slot, name, value, GetuB); }
-MgErr JqVariantCStrGetI8Attr(JqVariant** slot, const char* name, int8_t* value) { return Get(slot, name, value, GetiB); }
-MgErr JqVariantCStrGetUI16Attr(JqVariant** slot, const char* name, uint16_t* value) { return Get(slot, name, value, GetuW); }
-MgErr JqVariantCStrGetI16Attr(JqVariant** slot, const char* name, int16_t* value) { return Get(slot, name, value, GetiW); }
-MgErr JqVariantCStrGetUI32Attr(JqVariant** slot, const char* name, uint32_t* value) { return Get(slot, name, value, GetuL); }
-MgErr JqVariantCStrGetI32Attr(JqVariant** slot, const char* name, int32_t* value) { return Get(slot, name, value, GetiL); }
-MgErr JqVariantCStrGetDoubleAttr(JqVariant** slot, const char* name, double* value) { return Get(slot, name, value, GetfD); }
-MgErr JqVariantCStrGetStringAttr(JqVariant** slot, const char* name, LStrHandle* value) { return Get(slot, name, value, GetStringTD); }
-MgErr JqVariantCStrGetBoolAttr(JqVariant** slot, const char* name, uint8_t* value) { return Get(slot, name, value, GetBoolTD); }
-MgErr JqVariantCStrSetUI8Attr(JqVariant** slot, const char* name, uint8_t value) { return Set(slot, name, &value, GetuB); }
-MgErr JqVariantCStrSetI8Attr(JqVariant** slot, const char* name, int8_t value) { return Set(slot, name, &value, GetiB); }
-MgErr JqVariantCStrSetUI16Attr(JqVariant** slot, const char* name, uint16_t value) { return Set(slot, name, &value, GetuW); }
-MgErr JqVariantCStrSetI16Attr(JqVariant** slot, const char* name, int16_t value) { return Set(slot, name, &value, GetiW); }
-MgErr JqVariantCStrSetUI32Attr(JqVariant** slot, const char* name, uint32_t value) { return Set(slot, name, &value, GetuL); }
-MgErr JqVariantCStrSetI32Attr(JqVariant** slot, const char* name, int32_t value) { return Set(slot, name, &value, GetiL); }
-MgErr JqVariantCStrSetDoubleAttr(JqVariant** slot, const char* name, double value) { return Set(slot, name, &value, GetfD); }
-MgErr JqVariantCStrSetStringAttr(JqVariant** slot, const char* name, LStrHandle value) { return Set(slot, name, &value, GetStringTD); }
-MgErr JqVariantCStrSetBoolAttr(JqVariant** slot, const char* name, uint8_t value) { return Set(slot, name, &value, GetBoolTD); }
+MgErr JqVariantCStrGetUI8Attr(OrNull<JqVariant**> slot, OrNull<const char*> name, OrNull<uint8_t*> value) { return Get(slot, name, value, GetuB); }
+MgErr JqVariantCStrGetI8Attr(OrNull<JqVariant**> slot, OrNull<const char*> name, OrNull<int8_t*> value) { return Get(slot, name, value, GetiB); }
+MgErr JqVariantCStrGetUI16Attr(OrNull<JqVariant**> slot, OrNull<const char*> name, OrNull<uint16_t*> value) { return Get(slot, name, value, GetuW); }
+MgErr JqVariantCStrGetI16Attr(OrNull<JqVariant**> slot, OrNull<const char*> name, OrNull<int16_t*> value) { return Get(slot, name, value, GetiW); }
+MgErr JqVariantCStrGetUI32Attr(OrNull<JqVariant**> slot, OrNull<const char*> name, OrNull<uint32_t*> value) { return Get(slot, name, value, GetuL); }
+MgErr JqVariantCStrGetI32Attr(OrNull<JqVariant**> slot, OrNull<const char*> name, OrNull<int32_t*> value) { return Get(slot, name, value, GetiL); }
+MgErr JqVariantCStrGetDoubleAttr(OrNull<JqVariant**> slot, OrNull<const char*> name, OrNull<double*> value) { return Get(slot, name, value, GetfD); }
 
-MgErr JqVariantPStrGetUI32Attr(JqVariant** slot, ConstPStr name, uint32_t* value) { return Get(slot, name, value, GetuL); }
-MgErr JqVariantPStrGetStringAttr(JqVariant** slot, ConstPStr name, LStrHandle* value) { return Get(slot, name, value, GetStringTD); }
-MgErr JqVariantPStrGetJqVariantAttr(JqVariant** slot, ConstPStr name, JqVariant** value)
+MgErr JqVariantCStrGetStringAttr(OrNull<JqVariant**> slot, OrNull<const char*> name, OrNull<LStrHandle*> value)
+{
+    return Get(slot, name, value, GetStringTD);
+}
+
+
+MgErr JqVariantCStrGetBoolAttr(OrNull<JqVariant**> slot, OrNull<const char*> name, OrNull<uint8_t*> value)
+{
+    return Get(slot, name, value, GetBoolTD);
+}
+
+MgErr JqVariantCStrSetUI8Attr(OrNull<JqVariant**> slot, OrNull<const char*> name, uint8_t value) { return Set(slot, name, &value, GetuB); }
+MgErr JqVariantCStrSetI8Attr(OrNull<JqVariant**> slot, OrNull<const char*> name, int8_t value) { return Set(slot, name, &value, GetiB); }
+MgErr JqVariantCStrSetUI16Attr(OrNull<JqVariant**> slot, OrNull<const char*> name, uint16_t value) { return Set(slot, name, &value, GetuW); }
+MgErr JqVariantCStrSetI16Attr(OrNull<JqVariant**> slot, OrNull<const char*> name, int16_t value) { return Set(slot, name, &value, GetiW); }
+MgErr JqVariantCStrSetUI32Attr(OrNull<JqVariant**> slot, OrNull<const char*> name, uint32_t value) { return Set(slot, name, &value, GetuL); }
+MgErr JqVariantCStrSetI32Attr(OrNull<JqVariant**> slot, OrNull<const char*> name, int32_t value) { return Set(slot, name, &value, GetiL); }
+MgErr JqVariantCStrSetDoubleAttr(OrNull<JqVariant**> slot, OrNull<const char*> name, double value) { return Set(slot, name, &value, GetfD); }
+
+MgErr JqVariantCStrSetStringAttr(OrNull<JqVariant**> slot, OrNull<const char*> name, OrNull<LStrHandle> value)
+{
+    return Set(slot, name, &value, GetStringTD);
+}
+
+MgErr JqVariantCStrSetBoolAttr(OrNull<JqVariant**> slot, OrNull<const char*> name, uint8_t value) { return Set(slot, name, &value, GetBoolTD); }
+
+MgErr JqVariantPStrGetUI32Attr(OrNull<JqVariant**> slot, OrNull<ConstPStr> name, OrNull<uint32_t*> value) { return Get(slot, name, value, GetuL); }
+
+MgErr JqVariantPStrGetStringAttr(OrNull<JqVariant**> slot, OrNull<ConstPStr> name, OrNull<LStrHandle*> value)
+{
+    return Get(slot, name, value, GetStringTD);
+}
+
+MgErr JqVariantPStrGetJqVariantAttr(OrNull<JqVariant**> slot, OrNull<ConstPStr> name, OrNull<JqVariant**> value)
 {
     return slot && *slot && value ? Get(slot, name, value, GetJqVariantTD) : kArgErr;
 }
-MgErr JqVariantPStrSetUI32Attr(JqVariant** slot, ConstPStr name, uint32_t value) { return Set(slot, name, &value, GetuL); }
-MgErr JqVariantPStrSetStringAttr(JqVariant** slot, ConstPStr name, LStrHandle value) { return Set(slot, name, &value, GetStringTD); }
-MgErr JqVariantPStrSetJqVariantAttr(JqVariant** slot, ConstPStr name, JqVariant* value) { return Set(slot, name, &value, GetJqVariantTD); }
-MgErr JqVariantSetDBLAttr(JqVariant** slot, const IFQStr* name, double value) { return Set(slot, name, &value, GetfD); }
-MgErr JqVariantSetUI32Attr(JqVariant** slot, const IFQStr* name, uint32_t value) { return Set(slot, name, &value, GetuL); }
+MgErr JqVariantPStrSetUI32Attr(OrNull<JqVariant**> slot, OrNull<ConstPStr> name, uint32_t value) { return Set(slot, name, &value, GetuL); }
 
-MgErr JqVariantLStrGetAttribute(JqVariant** slot, LStrHandle name, void* data, const TDR& type, bool* found)
+MgErr JqVariantPStrSetStringAttr(OrNull<JqVariant**> slot, OrNull<ConstPStr> name, OrNull<LStrHandle> value)
+{
+    return Set(slot, name, &value, GetStringTD);
+}
+
+
+MgErr JqVariantPStrSetJqVariantAttr(OrNull<JqVariant**> slot, OrNull<ConstPStr> name, OrNull<JqVariant*> value)
+{
+    return Set(slot, name, &value, GetJqVariantTD);
+}
+
+MgErr JqVariantSetDBLAttr(OrNull<JqVariant**> slot, OrNull<const IFQStr*> name, double value) { return Set(slot, name, &value, GetfD); }
+MgErr JqVariantSetUI32Attr(OrNull<JqVariant**> slot, OrNull<const IFQStr*> name, uint32_t value) { return Set(slot, name, &value, GetuL); }
+
+MgErr JqVariantLStrGetAttribute(OrNull<JqVariant**> slot, OrNull<LStrHandle> name, OrNull<void*> data, const TDR& type, OrNull<bool*> found)
 {
     const MgErr err = CodeOf([&]() -> MgErr {
         std::string key;
@@ -225,7 +256,7 @@ MgErr JqVariantLStrGetAttribute(JqVariant** slot, LStrHandle name, void* data, c
     return err;
 }
 
-MgErr JqVariantLStrSetAttribute(JqVariant** slot, LStrHandle name, const void* data, const TDR& type, bool* replaced)
+MgErr JqVariantLStrSetAttribute(OrNull<JqVariant**> slot, OrNull<LStrHandle> name, OrNull<const void*> data, const TDR& type, OrNull<bool*> replaced)
 {
     return CodeOf([&] {
         std::string key;
@@ -234,7 +265,7 @@ MgErr JqVariantLStrSetAttribute(JqVariant** slot, LStrHandle name, const void* d
     });
 }
 
-static MgErr DeleteAttributes(JqVariant* variant, LStrHandle name)
+static MgErr DeleteAttributes(JqVariant* variant, OrNull<LStrHandle> name)
 {
     if (name && (*name)->cnt)
         return CodeOf([&] { return variant->DeleteAttributeNamed(StdStringFromLStrPtr(*name)); });
@@ -242,7 +273,7 @@ static MgErr DeleteAttributes(JqVariant* variant, LStrHandle name)
     return kNoErr;
 }
 
-MgErr JqVariantAttributeDestroy(JqVariant** slot, LStrHandle name, bool* found)
+MgErr JqVariantAttributeDestroy(OrNull<JqVariant**> slot, OrNull<LStrHandle> name, OrNull<bool*> found)
 {
     if (!slot)
         return kArgErr;
@@ -258,7 +289,7 @@ template <class List> static MgErr Resize(List*** list, const TDR& element, size
     return list ? Set1DArraySizeFromTDR(element, reinterpret_cast<UHandle*>(list), uint32_t(count)) : kNoErr;
 }
 
-static MgErr ListAttributes(const JqVariant* variant, _LStrArray*** names, JqVariantArray*** values)
+static MgErr ListAttributes(OrNull<const JqVariant*> variant, OrNull<_LStrArray***> names, OrNull<JqVariantArray***> values)
 {
     static const JqVariant::Attributes none;
     const JqVariant::Attributes& attributes = variant ? variant->GetAttributes() : none;
@@ -275,7 +306,7 @@ static MgErr ListAttributes(const JqVariant* variant, _LStrArray*** names, JqVar
     return err;
 }
 
-MgErr JqVariantGetAllAttributes(const JqVariant* variant, _LStrArray*** names, JqVariantArray*** values)
+MgErr JqVariantGetAllAttributes(OrNull<const JqVariant*> variant, OrNull<_LStrArray***> names, OrNull<JqVariantArray***> values)
 {
     return CodeOf([&] { return ListAttributes(variant, names, values); });
 }
@@ -287,5 +318,5 @@ template <class List> static MgErr Dispose(List** list, const TDR& element)
     return list ? DSDisposeHandle(list) : kNoErr;
 }
 
-MgErr DisposeJqVariantAttrNameArrHdl(_LStrArray** names) { return Dispose(names, GetStringTD()); }
-MgErr DisposeJqVariantAttrValueArrHdl(JqVariantArray** values) { return Dispose(values, GetJqVariantTD()); }
+MgErr DisposeJqVariantAttrNameArrHdl(OrNull<_LStrArray**> names) { return Dispose(names, GetStringTD()); }
+MgErr DisposeJqVariantAttrValueArrHdl(OrNull<JqVariantArray**> values) { return Dispose(values, GetJqVariantTD()); }

@@ -7,7 +7,7 @@
 // What is written goes there, until the end of the scope, whatever is thrown in it.
 class OtherBuffer {
 public:
-    OtherBuffer(JQDataWriter* writer, OutputBuf* buffer) : m_writer(writer), m_own(writer->SetBuffer(buffer)) {}
+    OtherBuffer(JQDataWriter* writer, OrNull<OutputBuf*> buffer) : m_writer(writer), m_own(writer->SetBuffer(buffer)) {}
     ~OtherBuffer() { m_writer->SetBuffer(m_own); }
     OtherBuffer(const OtherBuffer&) = delete;
     OtherBuffer& operator=(const OtherBuffer&) = delete;
@@ -38,7 +38,7 @@ public:
 };
 
 // The length counts so many bytes more.
-template <class Write> void WriteBehindLength(JQDataWriter* writer, uint32_t more, Write write)
+template <class Write> void WriteBehindLength(JQDataWriter* writer, uint32_t extraSize, Write write)
 {
     ApartBuf data;
     {
@@ -47,6 +47,6 @@ template <class Write> void WriteBehindLength(JQDataWriter* writer, uint32_t mor
         if (writer->GetError())
             return;
     }
-    writer->WriteU32(more + data.GetBytesWritten());
+    writer->WriteU32(extraSize + data.GetBytesWritten());
     writer->WriteBytes(data.Written(), data.GetBytesWritten());
 }

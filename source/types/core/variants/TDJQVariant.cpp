@@ -48,7 +48,10 @@ int32_t TDJQVariantImp::VerifyData(const void* datum, const JQContext* context) 
     return variant ? variant->Verify(context) : 0;
 }
 
-int32_t TDJQVariantImp::DataSizeCore(ITargetPlatformAlignment* target) const { return target ? target->GetPtrSize() : int32_t(sizeof(JqVariant*)); }
+int32_t TDJQVariantImp::DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const
+{
+    return target ? target->GetPtrSize() : int32_t(sizeof(JqVariant*));
+}
 
 MgErr TDJQVariantImp::InflateDefData(void* datum, Bool32 keep, int32_t) const
 {
@@ -63,9 +66,9 @@ MgErr TDJQVariantImp::ResetToDefaultData(void* datum) const
     return kNoErr;
 }
 
-MgErr TDJQVariantImp::DeflateData(void* start, void* end, int32_t) const { return start < end ? ShrinkData(start, end, 0) : 0; }
+MgErr TDJQVariantImp::DeflateData(OrNull<void*> start, void* end, int32_t) const { return start < end ? ShrinkData(start, end, 0) : 0; }
 
-MgErr TDJQVariantImp::ShrinkData(void* start, void*, Bool32 keepElements) const
+MgErr TDJQVariantImp::ShrinkData(void* start, void* end, Bool32 keepElements) const
 {
     int32_t count = 0, bytes = 0;
     if (keepElements || !start || !SlotOf(start))
@@ -75,12 +78,13 @@ MgErr TDJQVariantImp::ShrinkData(void* start, void*, Bool32 keepElements) const
     return bytes;
 }
 
-MgErr TDJQVariantImp::CopyData(const void* source, void* destination, int32_t, const JQContext* context) const
+MgErr TDJQVariantImp::CopyData(const void* source, void* destination, int32_t, OrNull<const JQContext*> context) const
 {
     return CopyJqVariant(VariantOf(source), &SlotOf(destination), context);
 }
 
-int32_t TDJQVariantImp::CopyDataConvertDestOverride(const TDImp* sourceTD, const void* source, void* destination, ConvertFlags flags, MgErr& err) const
+int32_t TDJQVariantImp::CopyDataConvertDestOverride(const TDImp* sourceTD, const void* source, void* destination, ConvertFlags flags,
+                                                    MgErr& err) const
 {
     if (sourceTD->IsJqVariant())
         return 0;
@@ -96,14 +100,14 @@ MgErr TDJQVariantImp::CopyDataConvertCore(const TDImp* destinationTD, const void
 
 // Flattened data
 
-int32_t TDJQVariantImp::FlatDataSize(JQDataWriter* writer, const void* datum) const
+int32_t TDJQVariantImp::FlatDataSize(JQDataWriter* writer, OrNull<const void*> datum) const
 {
     if (writer->GetVersion() <= kLastOleVariantVersion)
         return kOleVariantWords * 4;
     return datum ? int32_t(MeasureJqVariant(writer, VariantOf(datum))) : 8;
 }
 
-void TDJQVariantImp::WriteDatum(JQDataWriter* writer, const void* datum) const
+void TDJQVariantImp::WriteDatum(JQDataWriter* writer, OrNull<const void*> datum) const
 {
     if (writer->GetVersion() > kLastOleVariantVersion)
         WriteJqVariant(writer, datum ? VariantOf(datum) : nullptr);
@@ -111,7 +115,7 @@ void TDJQVariantImp::WriteDatum(JQDataWriter* writer, const void* datum) const
         writer->WriteZeros(kOleVariantWords * 4);
 }
 
-static MgErr ReadInto(JQDataReader* reader, JqVariant** slot)
+static MgErr ReadInto(JQDataReader* reader, OrNull<JqVariant**> slot)
 {
     if (reader->GetVersion() <= kLastOleVariantVersion)
         return gOleVariantUnFlattenDataProc ? gOleVariantUnFlattenDataProc(reader, slot) : kNotSupportedErr;
@@ -126,7 +130,7 @@ static MgErr ReadInto(JQDataReader* reader, JqVariant** slot)
     });
 }
 
-void TDJQVariantImp::ReadDatum(JQDataReader* reader, void* datum) const
+void TDJQVariantImp::ReadDatum(JQDataReader* reader, OrNull<void*> datum) const
 {
     reader->SetError(ReadInto(reader, static_cast<JqVariant**>(datum)));
 }

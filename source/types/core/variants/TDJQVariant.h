@@ -13,31 +13,32 @@ public:
     bool IsJqVariant() const override { return true; }
 
     int32_t VerifyData(const void* datum, const JQContext* context) const override;
-    int32_t DataSizeCore(ITargetPlatformAlignment* target) const override;
+    int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const override;
     int32_t DataShape(ShapeType) const override { return 1; }
     MgErr InflateDefData(void* datum, Bool32 keep, Bool32 clear) const override;
     MgErr ResetToDefaultData(void* datum) const override;
-    MgErr DeflateData(void* start, void* end, Bool32 dispose) const override;  // the bytes released, as ShrinkData
+    MgErr DeflateData(OrNull<void*> start, void* end, Bool32 dispose) const override;  // the bytes released, as ShrinkData
     MgErr ShrinkData(void* start, void* end, Bool32 keepElements) const override;
-    int32_t FlatDataSize(JQDataWriter* writer, const void* datum) const override;
-    void ReadDatum(JQDataReader* reader, void* datum) const override;
-    void WriteDatum(JQDataWriter* writer, const void* datum) const override;
-    MgErr CopyData(const void* source, void* destination, CopyFlags flags, const JQContext* context) const override;
+    int32_t FlatDataSize(JQDataWriter* writer, OrNull<const void*> datum) const override;
+    void ReadDatum(JQDataReader* reader, OrNull<void*> datum) const override;
+    void WriteDatum(JQDataWriter* writer, OrNull<const void*> datum) const override;
+    MgErr CopyData(const void* source, void* destination, CopyFlags flags, OrNull<const JQContext*> context) const override;
     // Any datum can become a variant, and its value a datum again.
-    int32_t CopyDataConvertDestOverride(const TDImp* sourceTD, const void* source, void* destination, ConvertFlags flags, MgErr& err) const override;
+    int32_t CopyDataConvertDestOverride(const TDImp* sourceTD, const void* source, void* destination, ConvertFlags flags,
+                                        MgErr& err) const override;
     MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, ConvertFlags flags) const override;
 };
 
 class TDWJQVariant : public TDWOfKind<TDW, &TDImp::IsJqVariant> {
 public:
     using TDWOfKind::TDWOfKind;
-    explicit TDWJQVariant(const char* label) : TDWOfKind(TDLabelled(new TDJQVariantImp, label)) {}
+    explicit TDWJQVariant(OrNull<const char*> label) : TDWOfKind(TDLabelled(new TDJQVariantImp, label)) {}
 };
 
 class TDRJQVariant : public TDROfKind<TDR, &TDImp::IsJqVariant> {
 public:
     using TDROfKind::TDROfKind;
-    explicit TDRJQVariant(const char* label) : TDROfKind(TDWJQVariant(label)) {}
+    explicit TDRJQVariant(OrNull<const char*> label) : TDROfKind(TDWJQVariant(label)) {}
 };
 
 using TDJQVariantFactory = TDFactoryOf<TDJQVariantImp, GetJqVariantTD>;

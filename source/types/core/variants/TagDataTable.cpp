@@ -18,7 +18,7 @@ std::vector<std::string> TagDataTable::GetNames() const
     return names;
 }
 
-MgErr TagDataTable::Get(const std::string& name, int32_t* found, uint32_t* userWord, JqVariant** value) const
+MgErr TagDataTable::Get(const std::string& name, OrNull<int32_t*> found, OrNull<uint32_t*> userWord, OrNull<JqVariant**> value) const
 {
     const int32_t index = Find(name);
     if (found)
@@ -29,7 +29,7 @@ MgErr TagDataTable::Get(const std::string& name, int32_t* found, uint32_t* userW
 }
 
 // A copy of its own; null stays null.
-static MgErr CopyOf(const JqVariant* value, std::unique_ptr<JqVariant>* copy)
+static MgErr CopyOf(OrNull<const JqVariant*> value, std::unique_ptr<JqVariant>* copy)
 {
     JqVariant* made = nullptr;
     const MgErr err = CopyJqVariant(value, &made, nullptr);
@@ -37,7 +37,7 @@ static MgErr CopyOf(const JqVariant* value, std::unique_ptr<JqVariant>* copy)
     return err;
 }
 
-MgErr TagDataTable::Set(const std::string& name, const uint32_t* userWord, const JqVariant* value, JqVariant** oldValue)
+MgErr TagDataTable::Set(const std::string& name, OrNull<const uint32_t*> userWord, OrNull<const JqVariant*> value, OrNull<JqVariant**> oldValue)
 {
     return CodeOf([&]() -> MgErr {
         std::unique_ptr<JqVariant> copy;
@@ -66,7 +66,7 @@ bool TagDataTable::SetUserWord(const std::string& name, uint32_t word)
     return index >= 0;
 }
 
-bool TagDataTable::DeleteElement(const std::string& name, uint32_t* userWord, JqVariant** value)
+bool TagDataTable::DeleteElement(const std::string& name, OrNull<uint32_t*> userWord, OrNull<JqVariant**> value)
 {
     const int32_t index = Find(name);
     if (index < 0)

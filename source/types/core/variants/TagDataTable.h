@@ -16,12 +16,13 @@ public:
     JqVariant* ValueAt(int32_t index) const { return m_tags.at(index).value.get(); }  // the table's own; null: empty
 
     // Outputs may be null. A name that is not there gives found 0 and an empty value.
-    [[nodiscard]] MgErr Get(const std::string& name, int32_t* found, uint32_t* userWord, JqVariant** value) const;
+    [[nodiscard]] MgErr Get(const std::string& name, OrNull<int32_t*> found, OrNull<uint32_t*> userWord, OrNull<JqVariant**> value) const;
     // Copies the value, and gives the old one in oldValue. Null words: 0 for a new tag, else as it was. An error leaves the
     // table as it is.
-    [[nodiscard]] MgErr Set(const std::string& name, const uint32_t* userWord, const JqVariant* value, JqVariant** oldValue = nullptr);
+    [[nodiscard]] MgErr Set(const std::string& name, OrNull<const uint32_t*> userWord, OrNull<const JqVariant*> value,
+                            OrNull<JqVariant**> oldValue = nullptr);
     bool SetUserWord(const std::string& name, uint32_t word);
-    bool DeleteElement(const std::string& name, uint32_t* userWord = nullptr, JqVariant** value = nullptr);
+    bool DeleteElement(const std::string& name, OrNull<uint32_t*> userWord = nullptr, OrNull<JqVariant**> value = nullptr);
     int32_t DeleteAll();  // how many there were
 
     // Adds the tags of a unit's file. kArgErr: an impossible count.

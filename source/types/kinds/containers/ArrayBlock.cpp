@@ -6,13 +6,13 @@
 #include "types/kinds/numbers/TDVoid.h"
 #include <algorithm>
 
-ArrayBlock::ArrayBlock(const TDImp* element, int32_t dimensions)
+ArrayBlock::ArrayBlock(OrNull<const TDImp*> element, int32_t dimensions)
     : td(element ? element : GetVoidTD().GetTDImpPtr().Get()), offset(td->AlignDatumCore(4 * dimensions, nullptr)),
       size(td->DataSizeCore(nullptr)), holdHandles(size && td->DataShape(kShapeHoldsHandles))
 {
 }
 
-bool ArrayBlock::HasRoomFor(UHandle array, uint32_t count) const
+bool ArrayBlock::HasRoomFor(OrNull<UHandle> array, uint32_t count) const
 {
     if (!array)
         return count == 0;

@@ -4,14 +4,14 @@
 #include "types/kinds/containers/TDArrayBase.h"
 
 struct ArrayBlock {
-    ArrayBlock(const TDImp* element, int32_t dimensions);
+    ArrayBlock(OrNull<const TDImp*> element, int32_t dimensions);
     explicit ArrayBlock(const TDArrayBaseImp& td) : ArrayBlock(td.GetEltTDImpPtr().Get(), td.NumDims()) {}
 
     uint8_t* At(UHandle array, uint32_t index) const { return *array + offset + index * size; }
     bool Fits(uint32_t count) const { return size == 0 || count < 0x40000000u / size; }
     uint32_t BlockSize(uint32_t count) const { return offset + count * size; }
     // Whether the block has room for just so many elements, as bounded and fixed arrays have.
-    bool HasRoomFor(UHandle array, uint32_t count) const;
+    bool HasRoomFor(OrNull<UHandle> array, uint32_t count) const;
 
     // Elements that are cut off are released, new ones get their default value, or stay zero for whoever reads them next. The
     // sizes in the block are the caller's; an empty array stays null unless keepHeader asks for a place for them.

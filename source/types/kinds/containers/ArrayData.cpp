@@ -11,7 +11,7 @@
 int32_t AbsBitLength(int32_t value) { return std::bit_width(value < 0 ? 0u - uint32_t(value) : uint32_t(value)); }
 
 // The product of the sizes that sizeAt gives.
-template <class SizeAt> static int32_t CountElts(int32_t dimensions, Bool32* overflow, SizeAt sizeAt)
+template <class SizeAt> static int32_t CountElts(int32_t dimensions, OrNull<Bool32*> overflow, SizeAt sizeAt)
 {
     constexpr int32_t kMaxBits = 30;
     int32_t count = 1;
@@ -28,24 +28,24 @@ template <class SizeAt> static int32_t CountElts(int32_t dimensions, Bool32* ove
     return tooMany ? 0 : count;
 }
 
-int32_t NArrayElts(int32_t dimensions, const int32_t* sizes, Bool32* overflow)
+int32_t NArrayElts(int32_t dimensions, const int32_t* sizes, OrNull<Bool32*> overflow)
 {
     return CountElts(dimensions, overflow, [=](int32_t i) { return sizes[i]; });
 }
 
-int32_t NSubArrayElts(int32_t dimensions, const void* dimension, Bool32* overflow)
+int32_t NSubArrayElts(int32_t dimensions, const void* dimension, OrNull<Bool32*> overflow)
 {
     return CountElts(dimensions, overflow, [=](int32_t i) { return static_cast<const StridedDimension*>(dimension)[i].size; });
 }
 
-int32_t NPackedBoolWords(int32_t dimensions, const int32_t* sizes, Bool32* overflow)
+int32_t NPackedBoolWords(int32_t dimensions, const int32_t* sizes, OrNull<Bool32*> overflow)
 {
     return CountElts(dimensions, overflow, [=](int32_t i) {
         return i < dimensions - 1 || sizes[i] < 0 ? sizes[i] : int32_t((uint32_t(sizes[i]) + 15) >> 4);
     });
 }
 
-int32_t FixedArrayEltCount(const TDRArrayBase& td, Bool32* overflow)
+int32_t FixedArrayEltCount(const TDRArrayBase& td, OrNull<Bool32*> overflow)
 {
     if (!td)
         DBG_REPORT(kDWarn, "This is not an array type!");
@@ -85,14 +85,14 @@ uint8_t* GetEltPtr(const TDR& arrayTD, UHandle array, const int32_t* indices)
 
 static bool (*gNeedsInflateForArrayEltsProc)(const TDR& element);
 
-void SetNeedsInflateForArrayEltsProc(bool (*proc)(const TDR& element)) { gNeedsInflateForArrayEltsProc = proc; }
+void SetNeedsInflateForArrayEltsProc(OrNull<bool (*)(const TDR& element)> proc) { gNeedsInflateForArrayEltsProc = proc; }
 
 // Of an array as element only its own size counts: it is null otherwise.
-bool TDContainsBoundedOrFixedData(const TDR& td)
+bool TDContainsBoundedOrFixedData(const TDR& tdOrNone)
 {
-    if (td.IsArrayBase())
-        return TDRArrayBase(td).Imp()->GetCapacity().kind != ArrayCapacity::kVariable;
-    return td && HoldsBoundedData(*td.GetTDImpPtr());
+    if (tdOrNone.IsArrayBase())
+        return TDRArrayBase(tdOrNone).Imp()->GetCapacity().kind != ArrayCapacity::kVariable;
+    return tdOrNone && HoldsBoundedData(*tdOrNone.GetTDImpPtr());
 }
 
 bool EltNeedsInflate(const TDR& element)
@@ -102,7 +102,7 @@ bool EltNeedsInflate(const TDR& element)
 
 // Resizing
 
-static MgErr SetArraySize(const char* caller, const TDImp* element, int32_t dimensions, UHandle* array, uint32_t count, bool keepHeader,
+static MgErr SetArraySize(const char* caller, OrNull<const TDImp*> element, int32_t dimensions, UHandle* array, uint32_t count, bool keepHeader,
                           ArrayBlock::NewElements made = ArrayBlock::kDefault)
 {
     if (!element)
@@ -139,7 +139,8 @@ MgErr Set1DArraySizeFromTDR(const TDR& element, UHandle* array, uint32_t count)
     return err;
 }
 
-MgErr TDRVectorResize(const TDR& element, UHandle* array, int32_t** count) { return Set1DArraySizeFromTDR(element, array, count ? **count : 0); }
+MgErr TDRVectorResize(const TDR& element, UHandle* array, OrNull<int32_t**> count) { return Set1DArraySizeFromTDR(element, array,
+    count ? **count : 0); }
 
 MgErr SetArraySizes(const TDArrayBaseImp* td, int32_t dimensions, UHandle* array, const int32_t* sizes, ArrayBlock::NewElements made)
 {
@@ -155,14 +156,14 @@ MgErr SetArraySizes(const TDArrayBaseImp* td, int32_t dimensions, UHandle* array
     return err;
 }
 
-MgErr SetArraySizeFromDims(const TDArrayBaseImp* td, int32_t dimensions, UHandle* array, UHandle sizesOf)
+MgErr SetArraySizeFromDims(const TDArrayBaseImp* td, int32_t dimensions, UHandle* array, OrNull<UHandle> sizesOf)
 {
     return SetArraySizes(td, dimensions, array, sizesOf ? reinterpret_cast<int32_t*>(*sizesOf) : kNoSizes);
 }
 
 // Copies and sizes for compiled code and primitives
 
-MgErr CopyFlatArray(int32_t headerSize, UHandle source, UHandle* destination, int32_t dimensions, int32_t eltSize)
+MgErr CopyFlatArray(int32_t headerSize, OrNull<UHandle> source, OrNull<UHandle*> destination, int32_t dimensions, int32_t eltSize)
 {
     if (!destination)
         return kArgErr;
@@ -179,7 +180,7 @@ MgErr CopyFlatArray(int32_t headerSize, UHandle source, UHandle* destination, in
     return kNoErr;
 }
 
-int32_t FlatSizeTDR(const TDR& td, const void* datum, int32_t version)
+int32_t FlatSizeTDR(const TDR& td, OrNull<const void*> datum, int32_t version)
 {
     JQDataWriter writer(nullptr, version, GetNonSwappingEndianizer());
     return td.FlatDataSize(&writer, datum);

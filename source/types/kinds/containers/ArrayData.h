@@ -8,14 +8,14 @@
 #include "types/kinds/containers/TDArray.h"
 
 int32_t AbsBitLength(int32_t value);  // significant bits of the magnitude
-int32_t NArrayElts(int32_t dimensions, const int32_t* sizes, Bool32* overflow);
-int32_t NSubArrayElts(int32_t dimensions, const void* dimension, Bool32* overflow);  // StridedDimension
+int32_t NArrayElts(int32_t dimensions, const int32_t* sizes, OrNull<Bool32*> overflow);
+int32_t NSubArrayElts(int32_t dimensions, const void* dimension, OrNull<Bool32*> overflow);  // StridedDimension
 // The 16-bit words that booleans take when each row is packed into words of its own.
-int32_t NPackedBoolWords(int32_t dimensions, const int32_t* sizes, Bool32* overflow);
-int32_t FixedArrayEltCount(const TDRArrayBase& td, Bool32* overflow);  // 0 unless all dimensions are fixed
+int32_t NPackedBoolWords(int32_t dimensions, const int32_t* sizes, OrNull<Bool32*> overflow);
+int32_t FixedArrayEltCount(const TDRArrayBase& td, OrNull<Bool32*> overflow);  // 0 unless all dimensions are fixed
 // Whether the elements are one block of numbers that flattens to itself. Of a view the datum tells; an array needs none.
-bool IsFlatArrayTD(const TDImp* td, const void* datum);
-inline bool IsFlatArrayTD(const TDR& td, const void* datum) { return td && IsFlatArrayTD(td.GetTDImpPtr().Get(), datum); }
+bool IsFlatArrayTD(const TDImp* td, OrNull<const void*> datum);
+inline bool IsFlatArrayTD(const TDR& tdOrNone, OrNull<const void*> datum) { return tdOrNone && IsFlatArrayTD(tdOrNone.GetTDImpPtr().Get(), datum); }
 int32_t TDRNumDims(const TDR& td);                                      // 0 for what is no array
 
 inline int32_t GetDimensionSize(const uint8_t* block, uint32_t dimension) { return reinterpret_cast<const int32_t*>(block)[dimension]; }
@@ -31,19 +31,19 @@ uint8_t* GetEltPtr(const TDR& arrayTD, UHandle array, const int32_t* indices);
 [[nodiscard]] MgErr SetArraySizeFromTDR(const TDR& element, int32_t dimensions, UHandle* array, uint32_t count, bool keepHeader);
 // These store the sizes as well.
 [[nodiscard]] MgErr Set1DArraySizeFromTDR(const TDR& element, UHandle* array, uint32_t count);
-[[nodiscard]] MgErr TDRVectorResize(const TDR& element, UHandle* array, int32_t** count);  // null: 0
-[[nodiscard]] MgErr SetArraySizeFromDims(const TDArrayBaseImp* td, int32_t dimensions, UHandle* array, UHandle sizesOf);  // null: empty
+[[nodiscard]] MgErr TDRVectorResize(const TDR& element, UHandle* array, OrNull<int32_t**> count);  // null: 0
+[[nodiscard]] MgErr SetArraySizeFromDims(const TDArrayBaseImp* td, int32_t dimensions, UHandle* array, OrNull<UHandle> sizesOf);  // null: empty
 [[nodiscard]] MgErr SetArraySizes(const TDArrayBaseImp* td, int32_t dimensions, UHandle* array, const int32_t* sizes,
                                   ArrayBlock::NewElements made = ArrayBlock::kDefault);
 
 // Whether a new element needs more than zeroed bytes for its default value.
 bool EltNeedsInflate(const TDR& element);
-bool TDContainsBoundedOrFixedData(const TDR& td);
+bool TDContainsBoundedOrFixedData(const TDR& tdOrNone);
 // Asked for what the kinds cannot know; start-up sets it.
-void SetNeedsInflateForArrayEltsProc(bool (*proc)(const TDR& element));
+void SetNeedsInflateForArrayEltsProc(OrNull<bool (*)(const TDR& element)> proc);
 
 // A copy of a whole block whose elements hold no handles. kArgErr: no destination
-[[nodiscard]] MgErr CopyFlatArray(int32_t headerSize, UHandle source, UHandle* destination, int32_t dimensions, int32_t eltSize);
-int32_t FlatSizeTDR(const TDR& td, const void* datum, int32_t version);
+[[nodiscard]] MgErr CopyFlatArray(int32_t headerSize, OrNull<UHandle> source, OrNull<UHandle*> destination, int32_t dimensions, int32_t eltSize);
+int32_t FlatSizeTDR(const TDR& td, OrNull<const void*> datum, int32_t version);
 // Between arrays and views of equally many dimensions: elements that the source lacks get their default value.
-[[nodiscard]] MgErr CopyFixedSizeArrayData(const TDR& destinationTD, const TDR& sourceTD, const void* source, void* destination);
+[[nodiscard]] MgErr CopyFixedSizeArrayData(const TDR& destinationTD, const TDR& sourceTD, OrNull<const void*> source, OrNull<void*> destination);

@@ -9,7 +9,7 @@
 // Strings of any size
 
 // An empty text leaves the destination's handle where it is: a header alone, or null.
-static MgErr StoreText(const uint8_t* text, int32_t length, LStrHandle* destination)
+static MgErr StoreText(OrNull<const uint8_t*> text, int32_t length, LStrHandle* destination)
 {
     if (length)
         return SetLStrHandleText(destination, text, length);
@@ -19,14 +19,14 @@ static MgErr StoreText(const uint8_t* text, int32_t length, LStrHandle* destinat
     return DSSetHandleSize(*destination, kLStrHeader);
 }
 
-MgErr CopyLStr(LStrHandle source, LStrHandle* destination)
+MgErr CopyLStr(OrNull<LStrHandle> source, OrNull<LStrHandle*> destination)
 {
     if (!destination)
         return kArgErr;
     return source ? StoreText((*source)->str, (*source)->cnt, destination) : StoreText(nullptr, 0, destination);
 }
 
-MgErr CopySString(const SString* source, LStrHandle* destination)
+MgErr CopySString(OrNull<const SString*> source, OrNull<LStrHandle*> destination)
 {
     if (!source || !destination || source->length < 0 || (source->length && (!source->text || source->stride != 1)))
         return kArgErr;
@@ -35,7 +35,7 @@ MgErr CopySString(const SString* source, LStrHandle* destination)
 
 // Strings of bounded and fixed size
 
-static bool HasRoomForAll(LStrHandle string, int32_t capacity)
+static bool HasRoomForAll(OrNull<LStrHandle> string, int32_t capacity)
 {
     return string ? DSGetHandleSize(string) == kLStrHeader + capacity : capacity == 0;
 }
@@ -57,7 +57,7 @@ static MgErr StoreBounded(const uint8_t* text, int32_t length, LStr* destination
     return kNoErr;
 }
 
-MgErr CopyBndFixString(LStrHandle source, LStrHandle* destination, int32_t declaredSize)
+MgErr CopyBndFixString(OrNull<LStrHandle> source, OrNull<LStrHandle*> destination, DeclaredSize declaredSize)
 {
     if (!destination || !HasRoomForAll(*destination, DeclaredCapacity(declaredSize)) || (source && (*source)->cnt < 0))
         return kArgErr;
@@ -68,7 +68,7 @@ MgErr CopyBndFixString(LStrHandle source, LStrHandle* destination, int32_t decla
     return StoreBounded(source ? (*source)->str : nullptr, source ? (*source)->cnt : 0, **destination, declaredSize);
 }
 
-MgErr CopySBndFixString(const SString* source, LStrHandle* destination, int32_t declaredSize)
+MgErr CopySBndFixString(OrNull<const SString*> source, OrNull<LStrHandle*> destination, DeclaredSize declaredSize)
 {
     if (!destination)
         return kArgErr;
@@ -86,14 +86,17 @@ MgErr CopySBndFixString(const SString* source, LStrHandle* destination, int32_t 
     return StoreBounded(source ? source->text : nullptr, length, **destination, declaredSize);
 }
 
-MgErr StoreDeclaredString(const SString& source, LStrHandle* destination, int32_t declaredSize)
+MgErr StoreDeclaredString(const SString& source, OrNull<LStrHandle*> destination, DeclaredSize declaredSize)
 {
     return declaredSize == kVariableSize ? CopySString(&source, destination) : CopySBndFixString(&source, destination, declaredSize);
 }
 
 // Paths and numbers
 
-MgErr CopyPath(ConstPath source, Path* destination) { return source ? source->CopyToPath(destination) : PathRef().CopyToPath(destination); }
+MgErr CopyPath(OrNull<ConstPath> source, OrNull<Path*> destination)
+{
+    return source ? source->CopyToPath(destination) : PathRef().CopyToPath(destination);
+}
 
 void ConvertNumericData(const TDR& sourceTD, const void* source, const TDR& destinationTD, void* destination, ConvertFlags flags)
 {

@@ -3,7 +3,10 @@
 #pragma once
 #include <cstdint>
 
+// What a type declares for a text or a dimension: kVariableSize; the most it holds, from 0; or with FixedSize, exactly that.
+using DeclaredSize = int32_t;
+
 constexpr int32_t kVariableSize = -1;
-constexpr bool IsFixedSize(int32_t declared) { return declared < kVariableSize; }
-constexpr int32_t DeclaredCapacity(int32_t declared) { return declared & 0x7FFFFFFF; }  // of a bounded or fixed size
+constexpr bool IsFixedSize(DeclaredSize declared) { return declared < kVariableSize; }
+constexpr int32_t DeclaredCapacity(DeclaredSize declared) { return declared & 0x7FFFFFFF; }  // of a bounded or fixed size
 constexpr int32_t FixedSize(int32_t size) { return size | INT32_MIN; }

@@ -6,7 +6,7 @@
 
 class OwnedArray {
 public:
-    explicit OwnedArray(IUnknown* object) : m_object(object), m_err(object ? Find() : kFailureErr) {}
+    explicit OwnedArray(OrNull<IUnknown*> object) : m_object(object), m_err(object ? Find() : kFailureErr) {}
     OwnedArray(const OwnedArray&) = delete;
     OwnedArray& operator=(const OwnedArray&) = delete;
 

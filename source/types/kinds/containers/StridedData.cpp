@@ -17,7 +17,7 @@ static void FillFromArray(StridedData& elements, const ArrayBlock& elts, UHandle
     }
 }
 
-StridedData::StridedData(const TDArrayBaseImp& td, const void* datum) : numDims(td.NumDims())
+StridedData::StridedData(const TDArrayBaseImp& td, OrNull<const void*> datum) : numDims(td.NumDims())
 {
     const ArrayBlock elts(td);
     element = elts.td;
@@ -42,7 +42,7 @@ int32_t StridedData::DenseFrom() const
     return first;
 }
 
-bool IsFlatArrayTD(const TDImp* td, const void* datum)
+bool IsFlatArrayTD(const TDImp* td, OrNull<const void*> datum)
 {
     if (!td->IsArrayOnly() && !td->IsSubArrayOnly())
         return false;
@@ -157,7 +157,7 @@ static MgErr ResetElts(const StridedData& to, uint8_t* data, int32_t dimension, 
 
 // Reading. Without data the elements are passed over.
 
-static MgErr ReadElts(JQDataReader* reader, const int32_t* sizes, const StridedData& to, bool isNew, uint8_t* data, int32_t dimension)
+static MgErr ReadElts(JQDataReader* reader, const int32_t* sizes, const StridedData& to, bool isNew, OrNull<uint8_t*> data, int32_t dimension)
 {
     if (dimension == to.numDims) {
         reader->ReadData(TDR(to.element), data, 1);
@@ -234,7 +234,7 @@ MgErr CopyStrided(const StridedData& from, const StridedData& to, ConvertFlags f
     return to.HasElementData() && to.CountFrom(0) ? StridedCopy(from, to, flags).Copy(from.data, to.data, 0) : kNoErr;
 }
 
-MgErr CopyFixedSizeArrayData(const TDR& destinationTD, const TDR& sourceTD, const void* source, void* destination)
+MgErr CopyFixedSizeArrayData(const TDR& destinationTD, const TDR& sourceTD, OrNull<const void*> source, OrNull<void*> destination)
 {
     const TDRArrayBase from(sourceTD), to(destinationTD);
     if (from.GetNumDims() != to.GetNumDims() || !source || !destination)
@@ -247,7 +247,7 @@ MgErr CopyFixedSizeArrayData(const TDR& destinationTD, const TDR& sourceTD, cons
 
 // Conversion
 
-static MgErr MakeView(const StridedData& from, const TDArrayBaseImp& viewTD, SubArray* view, const char* caller)
+static MgErr MakeView(const StridedData& from, const TDArrayBaseImp& viewTD, OrNull<SubArray*> view, const char* caller)
 {
     if (!view)
         return kNoErr;
@@ -271,12 +271,12 @@ static MgErr MakeView(const StridedData& from, const TDArrayBaseImp& viewTD, Sub
     return kNoErr;
 }
 
-static bool LiesIn(const StridedData& elements, UHandle array)
+static bool LiesIn(const StridedData& elements, OrNull<UHandle> array)
 {
     return array && elements.data >= *array && elements.data < *array + DSGetHandleSize(array) && elements.CountFrom(0);
 }
 
-static MgErr MakeArray(const StridedData& from, const TDArrayImp& arrayTD, UHandle* array, ConvertFlags flags)
+static MgErr MakeArray(const StridedData& from, const TDArrayImp& arrayTD, OrNull<UHandle*> array, ConvertFlags flags)
 {
     if (!array)
         return kArgErr;
@@ -295,7 +295,8 @@ static MgErr MakeArray(const StridedData& from, const TDArrayImp& arrayTD, UHand
     return *array ? CopyStrided(from, StridedData(arrayTD, array), flags) : kNoErr;
 }
 
-MgErr ConvertArrayData(const TDArrayBaseImp& td, const void* source, const TDImp* destinationTD, void* destination, ConvertFlags flags, _DebugOutputLevel severity)
+MgErr ConvertArrayData(const TDArrayBaseImp& td, OrNull<const void*> source, const TDImp* destinationTD, void* destination, ConvertFlags flags,
+                       _DebugOutputLevel severity)
 {
     if (!destinationTD->IsArrayOnly() && !destinationTD->IsSubArrayOnly()) {
         DBG_REPORT(severity, "CopyDataConvert tcDst=" << DbgFmtHex(destinationTD->GetTypeCode()) << ", tcSrc=" << DbgFmtHex(td.GetTypeCode()));

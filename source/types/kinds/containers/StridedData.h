@@ -8,7 +8,7 @@
 #include "types/kinds/containers/TDSubArray.h"
 
 struct StridedData {
-    StridedData(const TDArrayBaseImp& td, const void* datum);  // of an array or of a view; null: no elements
+    StridedData(const TDArrayBaseImp& td, OrNull<const void*> datum);  // of an array or of a view; null: no elements
 
     int32_t CountFrom(int32_t dimension) const { return NSubArrayElts(numDims - dimension, dims + dimension, nullptr); }
     // There may be a billion elements that have no data: nobody should look at each.
@@ -38,5 +38,5 @@ template <class Stream> bool PacksBooleans(Stream* stream, const TDImp* element)
 // Converts where the types differ. Elements that only the destination has get their default value.
 [[nodiscard]] MgErr CopyStrided(const StridedData& from, const StridedData& to, ConvertFlags flags);
 // The CopyDataConvertCore of arrays and views: into either of them. Refusals are reported with the severity.
-[[nodiscard]] MgErr ConvertArrayData(const TDArrayBaseImp& td, const void* source, const TDImp* destinationTD, void* destination,
+[[nodiscard]] MgErr ConvertArrayData(const TDArrayBaseImp& td, OrNull<const void*> source, const TDImp* destinationTD, void* destination,
                                      ConvertFlags flags, _DebugOutputLevel severity);

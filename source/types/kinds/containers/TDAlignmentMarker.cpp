@@ -5,7 +5,7 @@
 
 static constexpr uint32_t kFirstMarkerVersion = 0x08602000;
 
-MgErr TDAlignmentMarkerImp::GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, int32_t* index) const
+MgErr TDAlignmentMarkerImp::GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const
 {
     if (writer->GetVersion() >= kFirstMarkerVersion)
         return TDSingleContainerImp::GetFlatSizeForSaving(size, writer, index);

@@ -8,11 +8,14 @@ public:
     TDAlignmentMarkerImp() { SetMarkBit(true); }
 
     TDTypeCode GetTypeCode() const override { return kTCAlignmentMarker; }
-    MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, int32_t* index) const override;  // old versions know no markers
+    MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const override;  // old versions know no markers
     TDImpPtr NewInstance() const override { return new TDAlignmentMarkerImp; }
-    int32_t DataSizeCore(ITargetPlatformAlignment*) const override { return 0; }
-    int32_t GetAlignment(ITargetPlatformAlignment*) const override { return 1; }
-    MgErr CopyData(const void*, void*, CopyFlags flags, const JQContext*) const override { return kNoErr; }
+    int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const override { return 0; }
+    int32_t GetAlignment(OrNull<ITargetPlatformAlignment*> target) const override { return 1; }
+    MgErr CopyData(const void* source, void* destination, CopyFlags flags, OrNull<const JQContext*> context) const override
+    {
+        return kNoErr;
+    }
     void Accept(ITDVisitor* visitor) override;
     uint32_t CmpTD(const TDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
     bool IsAlignmentMarker() const override { return true; }
@@ -21,7 +24,8 @@ public:
 class TDWAlignmentMarker : public TDWOfKind<TDWSingleContainer, &TDImp::IsAlignmentMarker> {
 public:
     using TDWOfKind::TDWOfKind;
-    TDWAlignmentMarker(const TDR& element, const char* label) : TDWOfKind(TDContaining(new TDAlignmentMarkerImp, element, label)) {}
+    TDWAlignmentMarker(const TDR& elementOrNone,
+                       OrNull<const char*> label) : TDWOfKind(TDContaining(new TDAlignmentMarkerImp, elementOrNone, label)) {}
 };
 
 class TDRAlignmentMarker : public TDROfKind<TDRSingleContainer, &TDImp::IsAlignmentMarker> {

@@ -90,7 +90,7 @@ static int32_t EmptyBlock(UHandle array, const ArrayBlock& elts, ArrayCapacity::
     return DSSetHandleSize(array, elts.offset) ? size : elts.offset;
 }
 
-int32_t TDArrayImp::DeflateData(void* start, void* end, Bool32 dispose) const
+int32_t TDArrayImp::DeflateData(OrNull<void*> start, void* end, Bool32 dispose) const
 {
     if (!start || start >= end || !Slot(start))
         return 0;
@@ -111,15 +111,16 @@ int32_t TDArrayImp::DeflateData(void* start, void* end, Bool32 dispose) const
     }
     released += DSGetHandleSize(array);
     if (!dispose) {
-        if (capacity.kind == ArrayCapacity::kBounded)
+        const int32_t kept = EmptyBlock(array, elts, capacity.kind);
+        if (capacity.kind != ArrayCapacity::kFixed)
             StoreDefaultSizes(array);
-        return released - EmptyBlock(array, elts, capacity.kind);
+        return released - kept;
     }
     DSDisposeHandle(std::exchange(array, nullptr));
     return released;
 }
 
-int32_t TDArrayImp::ShrinkData(void* start, void*, Bool32 keepElements) const
+int32_t TDArrayImp::ShrinkData(void* start, void* end, Bool32 keepElements) const
 {
     UHandle& array = Slot(start);
     if (!array)
@@ -178,7 +179,7 @@ int32_t TDArrayImp::VerifyData(const void* datum, const JQContext* context) cons
 
 // Flattened data
 
-int32_t TDArrayImp::FlatDataSize(JQDataWriter* writer, const void* datum) const
+int32_t TDArrayImp::FlatDataSize(JQDataWriter* writer, OrNull<const void*> datum) const
 {
     return datum ? FlatSizeOfStrided(writer, StridedData(*this, datum)) : FlatSizeOfArrayType(writer, *this);
 }
@@ -188,9 +189,9 @@ bool TDArrayImp::IsFlatDataFixedSize() const
     return GetCapacity().kind == ArrayCapacity::kFixed && ArrayBlock(*this).td->IsFlatDataFixedSize();
 }
 
-void TDArrayImp::WriteDatum(JQDataWriter* writer, const void* datum) const { WriteStrided(writer, StridedData(*this, datum)); }
+void TDArrayImp::WriteDatum(JQDataWriter* writer, OrNull<const void*> datum) const { WriteStrided(writer, StridedData(*this, datum)); }
 
-void TDArrayImp::ReadDatum(JQDataReader* reader, void* datum) const
+void TDArrayImp::ReadDatum(JQDataReader* reader, OrNull<void*> datum) const
 {
     reader->SetError(CodeOf([&] { return ReadArray(reader, static_cast<UHandle*>(datum)); }));
 }
@@ -221,7 +222,7 @@ static void ReadPackedBooleans(JQDataReader* reader, uint8_t* bytes, int32_t cou
         }
 }
 
-MgErr TDArrayImp::ReadArray(JQDataReader* reader, UHandle* slot) const
+MgErr TDArrayImp::ReadArray(JQDataReader* reader, OrNull<UHandle*> slot) const
 {
     int32_t sizes[kMaxDimensions];
     const int32_t dimensions = NumDims();
@@ -283,7 +284,7 @@ MgErr TDArrayImp::MakeRoomToRead(JQDataReader* reader, UHandle* array, const int
 }
 
 // Without a slot the elements are passed over.
-MgErr TDArrayImp::ReadElements(JQDataReader* reader, UHandle* slot, const int32_t* sizes, int32_t count) const
+MgErr TDArrayImp::ReadElements(JQDataReader* reader, OrNull<UHandle*> slot, const int32_t* sizes, int32_t count) const
 {
     const bool isVariable = (reader->GetOptions() & kReadAnySize) || GetCapacity().kind == ArrayCapacity::kVariable;
     if (slot && isVariable)
@@ -307,7 +308,7 @@ MgErr TDArrayImp::ReadElements(JQDataReader* reader, UHandle* slot, const int32_
 // Copies
 
 // Between one byte for a boolean and one bit.
-MgErr TDArrayImp::CopyBooleans(UHandle from, UHandle* to) const
+MgErr TDArrayImp::CopyBooleans(OrNull<UHandle> from, UHandle* to) const
 {
     if (!from)
         return DSDisposeHandle(std::exchange(*to, nullptr));
@@ -327,7 +328,8 @@ MgErr TDArrayImp::CopyBooleans(UHandle from, UHandle* to) const
                   : ConvertBoolArrayElts(reinterpret_cast<uint16_t*>(destination), source, count, rowLength, kTCBooleanU16);
 }
 
-MgErr TDArrayImp::CopyElements(const TDArrayImp& destinationTD, UHandle from, UHandle* to, CopyFlags flags, const JQContext* context) const
+MgErr TDArrayImp::CopyElements(const TDArrayImp& destinationTD, OrNull<UHandle> from, UHandle* to, CopyFlags flags,
+                               OrNull<const JQContext*> context) const
 {
     const ArrayBlock source(*this), destination(destinationTD);
     const ArrayCapacity capacity = GetCapacity();
@@ -347,7 +349,7 @@ MgErr TDArrayImp::CopyElements(const TDArrayImp& destinationTD, UHandle from, UH
     return err;
 }
 
-MgErr TDArrayImp::CopyData(const void* source, void* destination, CopyFlags flags, const JQContext* context) const
+MgErr TDArrayImp::CopyData(const void* source, void* destination, CopyFlags flags, OrNull<const JQContext*> context) const
 {
     if (!destination)
         return kArgErr;
@@ -371,14 +373,14 @@ MgErr TDArrayImp::CopyDataConvertCore(const TDImp* destinationTD, const void* so
 
 // The rest of the kind, and its sibling
 
-int32_t TDArrayImp::DataSizeCore(ITargetPlatformAlignment* target) const { return target ? target->GetPtrSize() : 4; }
-int32_t TDArrayDataPtrImp::DataSizeCore(ITargetPlatformAlignment* target) const { return target ? target->GetPtrSize() : 4; }
-void TDArrayDataPtrImp::ReadDatum(JQDataReader* reader, void* datum) const { ReadNoAddress(reader, datum); }
-void TDArrayDataPtrImp::WriteDatum(JQDataWriter* writer, const void*) const { writer->WriteU32(0); }
+int32_t TDArrayImp::DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const { return target ? target->GetPtrSize() : 4; }
+int32_t TDArrayDataPtrImp::DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const { return target ? target->GetPtrSize() : 4; }
+void TDArrayDataPtrImp::ReadDatum(JQDataReader* reader, OrNull<void*> datum) const { ReadNoAddress(reader, datum); }
+void TDArrayDataPtrImp::WriteDatum(JQDataWriter* writer, OrNull<const void*> datum) const { writer->WriteU32(0); }
 void TDArrayImp::Accept(ITDVisitor* visitor) { TDAcceptAs<TDRArray, TDWArray>(this, visitor); }
 void TDArrayDataPtrImp::Accept(ITDVisitor* visitor) { TDAcceptAs<TDRArrayDataPtr, TDWArrayDataPtr>(this, visitor); }
 
-void* TDRArray::GetFirstEltPtr(UHandle array, ITargetPlatformAlignment* target) const
+void* TDRArray::GetFirstEltPtr(OrNull<UHandle> array, OrNull<ITargetPlatformAlignment*> target) const
 {
     return m_td && array ? *array + GetEltTD().AlignDatum(4 * GetNumDims(), target) : nullptr;
 }
@@ -388,11 +390,11 @@ MgErr TDRArray::SetArraySize(UHandle* array, uint32_t count) const
     return m_td ? SetArraySizeFromTDPtr(Imp(), GetNumDims(), array, count, false) : kFailureErr;
 }
 
-TDWArray::TDWArray(int32_t dims, const TDR& element, const char* label) : TDWArray(label)
+TDWArray::TDWArray(int32_t dimensions, const TDR& element, OrNull<const char*> label) : TDWArray(label)
 {
-    if (!element || uint32_t(dims) > kMaxDimensions)
+    if (!element || uint32_t(dimensions) > kMaxDimensions)
         m_td = nullptr;
-    else if (SetNumDims(dims) || SetEltTD(element))
+    else if (SetNumDims(dimensions) || SetEltTD(element))
         throw std::bad_alloc();
 }
 

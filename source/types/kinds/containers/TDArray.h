@@ -17,18 +17,18 @@ public:
     bool IsArrayOnly() const override { return true; }
 
     int32_t VerifyData(const void* datum, const JQContext* context) const override;  // 0, or a set of ArrayProblems
-    int32_t DataSizeCore(ITargetPlatformAlignment* target) const override;
+    int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const override;
     int32_t DataShape(ShapeType) const override { return 1; }
     // A bounded or fixed array gets room for all its elements at once, a variable one is null.
     MgErr InflateDefData(void* datum, Bool32 keep, Bool32 clear) const override;
     MgErr ResetToDefaultData(void* datum) const override;
-    MgErr DeflateData(void* start, void* end, Bool32 dispose) const override;  // the bytes released
+    MgErr DeflateData(OrNull<void*> start, void* end, Bool32 dispose) const override;  // the bytes released
     MgErr ShrinkData(void* start, void* end, Bool32 keepElements) const override;
-    int32_t FlatDataSize(JQDataWriter* writer, const void* datum) const override;  // null: of the type; -1: unknown
+    int32_t FlatDataSize(JQDataWriter* writer, OrNull<const void*> datum) const override;  // null: of the type; -1: unknown
     bool IsFlatDataFixedSize() const override;
-    void ReadDatum(JQDataReader* reader, void* datum) const override;
-    void WriteDatum(JQDataWriter* writer, const void* datum) const override;
-    MgErr CopyData(const void* source, void* destination, CopyFlags flags, const JQContext* context) const override;
+    void ReadDatum(JQDataReader* reader, OrNull<void*> datum) const override;
+    void WriteDatum(JQDataWriter* writer, OrNull<const void*> datum) const override;
+    MgErr CopyData(const void* source, void* destination, CopyFlags flags, OrNull<const JQContext*> context) const override;
     MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, ConvertFlags flags) const override;
 
     // Makes room for elements and stores the sizes, as far as the type lets it; elements that go are released.
@@ -36,12 +36,12 @@ public:
 
 private:
     void StoreDefaultSizes(UHandle array) const;
-    MgErr ReadArray(JQDataReader* reader, UHandle* slot) const;
+    MgErr ReadArray(JQDataReader* reader, OrNull<UHandle*> slot) const;
     MgErr MakeRoomToRead(JQDataReader* reader, UHandle* array, const int32_t* sizes, int32_t count) const;
-    MgErr ReadElements(JQDataReader* reader, UHandle* slot, const int32_t* sizes, int32_t count) const;
+    MgErr ReadElements(JQDataReader* reader, OrNull<UHandle*> slot, const int32_t* sizes, int32_t count) const;
     MgErr TakeSizesIntoRoom(const int32_t* sizes, UHandle* array) const;
-    MgErr CopyElements(const TDArrayImp& destinationTD, UHandle from, UHandle* to, CopyFlags flags, const JQContext* context) const;
-    MgErr CopyBooleans(UHandle from, UHandle* to) const;
+    MgErr CopyElements(const TDArrayImp& destinationTD, OrNull<UHandle> from, UHandle* to, CopyFlags flags, OrNull<const JQContext*> context) const;
+    MgErr CopyBooleans(OrNull<UHandle> from, UHandle* to) const;
 };
 
 // In the options of a reader: data of bounded and fixed arrays are read as they come.
@@ -60,8 +60,8 @@ class TDRArray;
 class TDWArray : public TDWOfKind<TDWArrayBase, &TDImp::IsArrayOnly> {
 public:
     using TDWOfKind::TDWOfKind;
-    TDWArray(int32_t dims, const TDR& element, const char* label = nullptr);  // all of them variable
-    explicit TDWArray(const char* label) : TDWOfKind(TDLabelled(new TDArrayImp, label)) {}
+    TDWArray(int32_t dimensions, const TDR& element, OrNull<const char*> label = nullptr);  // all of them variable
+    explicit TDWArray(OrNull<const char*> label) : TDWOfKind(TDLabelled(new TDArrayImp, label)) {}
     explicit TDWArray(const TDR& source) : TDWOfKind(source.CloneOrCheckOut()) {}  // a writable copy
     explicit TDWArray(const TDRArrayBase& source);  // an array of the same shape, whatever kind the source is
 };
@@ -69,11 +69,11 @@ public:
 class TDRArray : public TDROfKind<TDRArrayBase, &TDImp::IsArrayOnly> {
 public:
     using TDROfKind::TDROfKind;
-    TDRArray(int32_t dims, const TDR& element, const char* label = nullptr) : TDROfKind(TDWArray(dims, element, label)) {}
-    explicit TDRArray(const char* label) : TDROfKind(TDWArray(label)) {}
+    TDRArray(int32_t dimensions, const TDR& element, OrNull<const char*> label = nullptr) : TDROfKind(TDWArray(dimensions, element, label)) {}
+    explicit TDRArray(OrNull<const char*> label) : TDROfKind(TDWArray(label)) {}
     explicit TDRArray(const TDRArrayBase& source) : TDROfKind(TDWArray(source).GetTDImpPtr()) {}  // not checked in
 
-    void* GetFirstEltPtr(UHandle array, ITargetPlatformAlignment* target = nullptr) const;  // null for no array
+    void* GetFirstEltPtr(OrNull<UHandle> array, OrNull<ITargetPlatformAlignment*> target = nullptr) const;  // null for no array
     [[nodiscard]] MgErr SetArraySize(UHandle* array, uint32_t count) const;                 // see SetArraySizeFromTDPtr
 };
 
@@ -85,9 +85,9 @@ public:
 
     TDTypeCode GetTypeCode() const override { return kTCArrayDataPtr; }
     TDImpPtr NewInstance() const override { return new TDArrayDataPtrImp; }
-    int32_t DataSizeCore(ITargetPlatformAlignment* target) const override;
-    void ReadDatum(JQDataReader* reader, void* datum) const override;  // addresses are always null there
-    void WriteDatum(JQDataWriter* writer, const void* datum) const override;
+    int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const override;
+    void ReadDatum(JQDataReader* reader, OrNull<void*> datum) const override;  // addresses are always null there
+    void WriteDatum(JQDataWriter* writer, OrNull<const void*> datum) const override;
     void Accept(ITDVisitor* visitor) override;
     bool IsArrayDataPtr() const override { return true; }
 };

@@ -29,7 +29,7 @@ bool TDArrayBaseImp::IsNullByDefault() const
     return !GetCapacity().count && std::ranges::none_of(m_dims, declaresSize);
 }
 
-MgErr TDArrayBaseImp::SetDimSize(uint32_t dimension, int32_t size)
+MgErr TDArrayBaseImp::SetDimSize(uint32_t dimension, DeclaredSize size)
 {
     if (dimension >= NumDims())
         return kArgErr;
@@ -38,13 +38,13 @@ MgErr TDArrayBaseImp::SetDimSize(uint32_t dimension, int32_t size)
     return kNoErr;
 }
 
-MgErr TDArrayBaseImp::InsertDim(int32_t size, int32_t dimension)
+MgErr TDArrayBaseImp::InsertDim(DeclaredSize size, int32_t dimensionOrEnd)
 {
     if (NumDims() == kMaxDimensions)
         return kArgErr;
     ClearHash();
-    const bool before = dimension >= 0 && uint32_t(dimension) < NumDims();
-    return CodeOf([&] { m_dims.insert(before ? m_dims.begin() + dimension : m_dims.end(), size); });
+    const bool before = dimensionOrEnd >= 0 && uint32_t(dimensionOrEnd) < NumDims();
+    return CodeOf([&] { m_dims.insert(before ? m_dims.begin() + dimensionOrEnd : m_dims.end(), size); });
 }
 
 MgErr TDArrayBaseImp::SetNumDims(uint32_t count)
@@ -115,7 +115,7 @@ int32_t TDArrayBaseImp::UnephemeralizeTD(Bool32 onlyAsk) { return TDImp::Unephem
 
 // Saving: the number of dimensions, their declared sizes, the element.
 
-MgErr TDArrayBaseImp::GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, int32_t* index) const
+MgErr TDArrayBaseImp::GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const
 {
     return FlatSizeWithParts(2 + 4 * NumDims(), size, writer, index);
 }
@@ -232,7 +232,7 @@ uint32_t TDArrayBaseImp::CmpTD(const TDImp* other, CmpFlags flags, CmpResult res
 
 // Predicates
 
-int32_t TDArrayBaseImp::DefinedType(int32_t fallback) const { return GetEltTDImpPtr() ? GetEltTDImpPtr()->DefinedType(fallback) : 0; }
+int32_t TDArrayBaseImp::DefinedType(Bool32 fallback) const { return GetEltTDImpPtr() ? GetEltTDImpPtr()->DefinedType(fallback) : 0; }
 bool TDArrayBaseImp::IsArrayFloat64Wfms() const { return NumDims() == 1 && GetEltTDImpPtr() && GetEltTDImpPtr()->IsFloat64Waveform(); }
 bool TDArrayBaseImp::IsSemiGeneric() const
 {

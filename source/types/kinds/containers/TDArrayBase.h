@@ -32,7 +32,7 @@ public:
     }
 
     uint32_t ComputeHashValue() const override;
-    MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, int32_t* index) const override;
+    MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const override;
     bool IsSameAs(const TDImp& other) const override;
     void MemberCloneOrCheckOut(TDImpPtr& clone) const override;
     void MemberCheckIn(TDImpPtr& instance) const override;
@@ -40,7 +40,7 @@ public:
     MgErr FlattenTDPartsForSaving(TDDataWriter* writer) const override;
     MgErr ConstructTD(TDDataReader* reader) override;
     void ConvertTDIndicesToTDImpPtrs(FlatDataCacheHelper* cursor) const override;
-    int32_t DefinedType(int32_t fallback) const override;
+    int32_t DefinedType(Bool32 fallback) const override;
     void Accept(ITDVisitor* visitor) override;
     uint32_t CmpTD(const TDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
     int32_t CompareForSorting(const TDImp* other) const override;
@@ -51,9 +51,9 @@ public:
     const std::vector<int32_t>& GetDims() const { return m_dims; }
     uint32_t NumDims() const { return m_dims.size(); }
     int32_t GetDimSize(uint32_t dimension) const { return dimension < m_dims.size() ? m_dims[dimension] : 0; }
-    [[nodiscard]] MgErr SetDimSize(uint32_t dimension, int32_t size);  // kArgErr: no such dimension
+    [[nodiscard]] MgErr SetDimSize(uint32_t dimension, DeclaredSize size);  // kArgErr: no such dimension
     // kArgErr: more than kMaxDimensions.
-    [[nodiscard]] MgErr InsertDim(int32_t size, int32_t dimension);    // before that one, or at the end
+    [[nodiscard]] MgErr InsertDim(DeclaredSize size, int32_t dimensionOrEnd);  // before that one, or at the end
     [[nodiscard]] MgErr SetNumDims(uint32_t count);                    // new ones are variable
     MgErr ClearDims();
     ArrayCapacity GetCapacity() const;
@@ -84,6 +84,6 @@ public:
 
     uint32_t GetNumDims() const { return m_td ? Imp()->NumDims() : 0; }
     [[nodiscard]] MgErr SetNumDims(uint32_t count) { return m_td ? Imp()->SetNumDims(count) : kFailureErr; }
-    [[nodiscard]] MgErr SetDimSize(uint32_t dimension, int32_t size) { return m_td ? Imp()->SetDimSize(dimension, size) : kFailureErr; }
+    [[nodiscard]] MgErr SetDimSize(uint32_t dimension, DeclaredSize size) { return m_td ? Imp()->SetDimSize(dimension, size) : kFailureErr; }
     int32_t SetColumnVector(bool column);  // the former state
 };

@@ -7,12 +7,12 @@
 
 void TDArrayInterfaceImp::Accept(ITDVisitor* visitor) { TDAcceptAs<TDRArrayInterface, TDWArrayInterface>(this, visitor); }
 
-TDWArrayInterface::TDWArrayInterface(int32_t dims, const TDR& element, const char* label)
+TDWArrayInterface::TDWArrayInterface(int32_t dimensions, const TDR& elementOrNone, OrNull<const char*> label)
     : TDWOfKind(TDLabelled(new TDArrayInterfaceImp, label))
 {
-    if (uint32_t(dims) > kMaxDimensions)
+    if (uint32_t(dimensions) > kMaxDimensions)
         m_td = nullptr;
-    else if (SetNumDims(dims) || (element && SetEltTD(element)))
+    else if (SetNumDims(dimensions) || (elementOrNone && SetEltTD(elementOrNone)))
         throw std::bad_alloc();
 }
 
@@ -21,7 +21,7 @@ TDImpPtr TDArrayInterfaceImp::PlainArray() const { return CopyAs(new TDArrayImp)
 static IUnknown*& ObjectIn(void* datum) { return *static_cast<IUnknown**>(datum); }
 
 // Calls use(slot) for the array behind the datum; without an object, or a datum, for an empty one.
-template <class Use> MgErr TDArrayInterfaceImp::UseArray(const void* datum, const char* operation, Use use) const
+template <class Use> MgErr TDArrayInterfaceImp::UseArray(OrNull<const void*> datum, const char* operation, Use use) const
 {
     IUnknown* const object = datum ? ObjectIn(const_cast<void*>(datum)) : nullptr;
     OwnedArray array(object);
@@ -59,7 +59,7 @@ MgErr TDArrayInterfaceImp::ResetToDefaultData(void* datum) const
     return UseArray(datum, "ResetToDefaultData : p", [&](UHandle* array) { return PlainArray()->DeflateData(array, array + 1, true), kNoErr; });
 }
 
-MgErr TDArrayInterfaceImp::DeflateData(void* start, void* end, Bool32 dispose) const
+MgErr TDArrayInterfaceImp::DeflateData(OrNull<void*> start, void* end, Bool32 dispose) const
 {
     int32_t released = 0;
     for (auto* object = static_cast<IUnknown**>(start); dispose && object < end; ++object)
@@ -70,7 +70,7 @@ MgErr TDArrayInterfaceImp::DeflateData(void* start, void* end, Bool32 dispose) c
     return released;
 }
 
-int32_t TDArrayInterfaceImp::FlatDataSize(JQDataWriter* writer, const void* datum) const
+int32_t TDArrayInterfaceImp::FlatDataSize(JQDataWriter* writer, OrNull<const void*> datum) const
 {
     int32_t size = 0;
     (void)UseArray(datum, "FlatDataSize : data", [&](UHandle* array) {  // an object without an array has no size
@@ -80,7 +80,7 @@ int32_t TDArrayInterfaceImp::FlatDataSize(JQDataWriter* writer, const void* datu
     return size;
 }
 
-void TDArrayInterfaceImp::ReadDatum(JQDataReader* reader, void* datum) const
+void TDArrayInterfaceImp::ReadDatum(JQDataReader* reader, OrNull<void*> datum) const
 {
     const auto read = [&](UHandle* array) {
         PlainArray()->ReadDatum(reader, array);
@@ -89,7 +89,7 @@ void TDArrayInterfaceImp::ReadDatum(JQDataReader* reader, void* datum) const
     reader->SetError(datum ? UseOrMakeArray(datum, "ReadData : data", read) : read(nullptr));
 }
 
-void TDArrayInterfaceImp::WriteDatum(JQDataWriter* writer, const void* datum) const
+void TDArrayInterfaceImp::WriteDatum(JQDataWriter* writer, OrNull<const void*> datum) const
 {
     const auto write = [&](UHandle* array) {
         PlainArray()->WriteDatum(writer, array);
@@ -98,14 +98,15 @@ void TDArrayInterfaceImp::WriteDatum(JQDataWriter* writer, const void* datum) co
     writer->SetError(datum ? UseArray(datum, "WriteData : data", write) : write(nullptr));
 }
 
-MgErr TDArrayInterfaceImp::CopyData(const void* source, void* destination, CopyFlags flags, const JQContext* context) const
+MgErr TDArrayInterfaceImp::CopyData(const void* source, void* destination, CopyFlags flags, OrNull<const JQContext*> context) const
 {
     return UseArray(source, "CopyData : pSrc", [&](UHandle* from) {
         return UseOrMakeArray(destination, "CopyData : pDst", [&](UHandle* to) { return PlainArray()->CopyData(from, to, flags, context); });
     });
 }
 
-int32_t TDArrayInterfaceImp::CopyDataConvertDestOverride(const TDImp* sourceTD, const void* source, void* destination, ConvertFlags flags, MgErr& err) const
+int32_t TDArrayInterfaceImp::CopyDataConvertDestOverride(const TDImp* sourceTD, const void* source, void* destination, ConvertFlags flags,
+                                                         MgErr& err) const
 {
     err = UseOrMakeArray(destination, "CopyDataConvertCore : pDst", [&](UHandle* to) {
         return sourceTD->CopyDataConvert(PlainArray().Get(), source, to, flags);
@@ -113,7 +114,8 @@ int32_t TDArrayInterfaceImp::CopyDataConvertDestOverride(const TDImp* sourceTD, 
     return 1;
 }
 
-MgErr TDArrayInterfaceImp::CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, ConvertFlags flags) const
+MgErr TDArrayInterfaceImp::CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination,
+                                               ConvertFlags flags) const
 {
     return UseArray(source, "CopyDataConvertCore : pSrc", [&](UHandle* from) {
         return PlainArray()->CopyDataConvert(destinationTD, from, destination, flags);

@@ -22,36 +22,38 @@ public:
     bool IsArrayInterface() const override { return true; }
     bool IsArray() const override { return true; }
 
-    int32_t VerifyData(const void*, const JQContext*) const override { return 0; }
-    int32_t DataSizeCore(ITargetPlatformAlignment*) const override { return 4; }
+    int32_t VerifyData(const void* datum, const JQContext* context) const override { return 0; }
+    int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const override { return 4; }
     int32_t DataShape(ShapeType) const override { return 1; }
     MgErr InflateDefData(void* datum, Bool32 keep, Bool32 clear) const override;  // an object with an empty array
     MgErr ResetToDefaultData(void* datum) const override;
-    MgErr DeflateData(void* start, void* end, Bool32 dispose) const override;       // the bytes released
-    int32_t FlatDataSize(JQDataWriter* writer, const void* datum) const override;
-    void ReadDatum(JQDataReader* reader, void* datum) const override;
-    void WriteDatum(JQDataWriter* writer, const void* datum) const override;
-    MgErr CopyData(const void* source, void* destination, CopyFlags flags, const JQContext* context) const override;
+    MgErr DeflateData(OrNull<void*> start, void* end, Bool32 dispose) const override;  // the bytes released
+    int32_t FlatDataSize(JQDataWriter* writer, OrNull<const void*> datum) const override;
+    void ReadDatum(JQDataReader* reader, OrNull<void*> datum) const override;
+    void WriteDatum(JQDataWriter* writer, OrNull<const void*> datum) const override;
+    MgErr CopyData(const void* source, void* destination, CopyFlags flags, OrNull<const JQContext*> context) const override;
     // From and to arrays of every kind.
-    int32_t CopyDataConvertDestOverride(const TDImp* sourceTD, const void* source, void* destination, ConvertFlags flags, MgErr& err) const override;
+    int32_t CopyDataConvertDestOverride(const TDImp* sourceTD, const void* source, void* destination, ConvertFlags flags,
+                                        MgErr& err) const override;
     MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, ConvertFlags flags) const override;
 
 private:
     TDImpPtr PlainArray() const;  // the type of the array behind the object
-    template <class Use> MgErr UseArray(const void* datum, const char* operation, Use use) const;
+    template <class Use> MgErr UseArray(OrNull<const void*> datum, const char* operation, Use use) const;
     template <class Use> MgErr UseOrMakeArray(void* datum, const char* operation, Use use) const;
 };
 
 class TDWArrayInterface : public TDWOfKind<TDWArrayBase, &TDImp::IsArrayInterface> {
 public:
     using TDWOfKind::TDWOfKind;
-    TDWArrayInterface(int32_t dims, const TDR& element, const char* label = nullptr);  // all of them variable
+    TDWArrayInterface(int32_t dimensions, const TDR& elementOrNone, OrNull<const char*> label = nullptr);  // all of them variable
 };
 
 class TDRArrayInterface : public TDROfKind<TDRArrayBase, &TDImp::IsArrayInterface> {
 public:
     using TDROfKind::TDROfKind;
-    TDRArrayInterface(int32_t dims, const TDR& element, const char* label = nullptr) : TDROfKind(TDWArrayInterface(dims, element, label)) {}
+    TDRArrayInterface(int32_t dimensions, const TDR& elementOrNone,
+                      OrNull<const char*> label = nullptr) : TDROfKind(TDWArrayInterface(dimensions, elementOrNone, label)) {}
 };
 
 using TDArrayInterfaceFactory = TDFactoryOf<TDArrayInterfaceImp>;

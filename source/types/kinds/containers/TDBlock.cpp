@@ -33,7 +33,7 @@ bool TDSizedBlockImp::IsSameAs(const TDImp& other) const
 
 int32_t TDSizedBlockImp::CompareForSorting(const TDImp* other) const { return Order(m_size, SizeOf(*other)); }
 
-MgErr TDSizedBlockImp::GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, int32_t* index) const
+MgErr TDSizedBlockImp::GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const
 {
     *size += sizeof m_size;
     return TDImp::GetFlatSizeForSaving(size, writer, index);
@@ -51,7 +51,7 @@ MgErr TDSizedBlockImp::ConstructTD(TDDataReader* reader)
     return kNoErr;
 }
 
-MgErr TDSizedBlockImp::CopyData(const void* source, void* destination, int32_t, const JQContext*) const
+MgErr TDSizedBlockImp::CopyData(const void* source, void* destination, int32_t, OrNull<const JQContext*> context) const
 {
     MoveBlock(source, destination, DataSizeCore(nullptr));
     return kNoErr;
@@ -97,7 +97,7 @@ int32_t TDAlignedBlockImp::CompareForSorting(const TDImp* other) const
     return order ? order : Order(m_alignment, AlignmentOf(*other));
 }
 
-MgErr TDAlignedBlockImp::GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, int32_t* index) const
+MgErr TDAlignedBlockImp::GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const
 {
     *size += sizeof m_alignment;
     return TDSizedBlockImp::GetFlatSizeForSaving(size, writer, index);
@@ -131,20 +131,20 @@ MgErr TDBlockContainerImp::CopyDataConvertCore(const TDImp* destinationTD, const
     return kNoErr;
 }
 
-int32_t TDTypeBlockImp::DataSizeCore(ITargetPlatformAlignment* target) const { return TDR(GetEltTDImpPtr()).DataSize(target); }
+int32_t TDTypeBlockImp::DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const { return TDR(GetEltTDImpPtr()).DataSize(target); }
 
-int32_t TDTypeBlockImp::GetAlignment(ITargetPlatformAlignment* target) const
+int32_t TDTypeBlockImp::GetAlignment(OrNull<ITargetPlatformAlignment*> target) const
 {
     return GetEltTDImpPtr() ? GetEltTDImpPtr()->GetAlignment(target) : 1;
 }
 
-MgErr TDTypeBlockImp::CopyData(const void* source, void* destination, int32_t, const JQContext*) const
+MgErr TDTypeBlockImp::CopyData(const void* source, void* destination, int32_t, OrNull<const JQContext*> context) const
 {
     MoveBlock(source, destination, DataSizeCore(nullptr));
     return kNoErr;
 }
 
-void TDTypeBlockImp::ReadDatum(JQDataReader* reader, void* datum) const
+void TDTypeBlockImp::ReadDatum(JQDataReader* reader, OrNull<void*> datum) const
 {
     if (TDR(GetEltTDImpPtr()).DataShapeOne())
         reader->SetError(kArgErr);
@@ -152,7 +152,7 @@ void TDTypeBlockImp::ReadDatum(JQDataReader* reader, void* datum) const
         TDBlockContainerImp::ReadDatum(reader, datum);
 }
 
-void TDTypeBlockImp::WriteDatum(JQDataWriter* writer, const void* datum) const
+void TDTypeBlockImp::WriteDatum(JQDataWriter* writer, OrNull<const void*> datum) const
 {
     if (TDR(GetEltTDImpPtr()).DataShapeOne())
         writer->SetError(kArgErr);
@@ -198,7 +198,7 @@ int32_t TDRepeatedBlockImp::CompareForSorting(const TDImp* other) const
     return order ? order : Order(m_count, CountOf(*other));
 }
 
-MgErr TDRepeatedBlockImp::GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, int32_t* index) const
+MgErr TDRepeatedBlockImp::GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const
 {
     return FlatSizeWithParts(sizeof m_count, size, writer, index);
 }
@@ -225,18 +225,18 @@ void TDRepeatedBlockImp::ConvertTDIndicesToTDImpPtrs(FlatDataCacheHelper* cursor
 
 // Repeated blocks: the data
 
-int64_t TDRepeatedBlockImp::FullSize(ITargetPlatformAlignment* target) const
+int64_t TDRepeatedBlockImp::FullSize(OrNull<ITargetPlatformAlignment*> target) const
 {
     return int64_t(m_count) * TDR(GetEltTDImpPtr()).DataSize(target);
 }
 
-int32_t TDRepeatedBlockImp::DataSizeCore(ITargetPlatformAlignment* target) const
+int32_t TDRepeatedBlockImp::DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const
 {
     const int64_t size = FullSize(target);
     return size <= INT32_MAX ? int32_t(size) : 0;
 }
 
-int32_t TDRepeatedBlockImp::GetAlignment(ITargetPlatformAlignment* target) const
+int32_t TDRepeatedBlockImp::GetAlignment(OrNull<ITargetPlatformAlignment*> target) const
 {
     const int32_t largest = target ? target->GetAlignment() : gDSAlignment;
     if (largest <= 1 || !GetEltTDImpPtr())
@@ -283,7 +283,7 @@ MgErr TDRepeatedBlockImp::ResetToDefaultData(void* datum) const
 // What lies between an element and the end, or its own end.
 static void* EndOfElt(const TDImp& element, void* datum, void* end) { return std::min(end, At(datum, element.DataSizeCore(nullptr))); }
 
-MgErr TDRepeatedBlockImp::DeflateData(void* start, void* end, Bool32 dispose) const
+MgErr TDRepeatedBlockImp::DeflateData(OrNull<void*> start, void* end, Bool32 dispose) const
 {
     if (!start || start >= end || !DataShape(kShapeHoldsHandles))
         return 0;
@@ -311,14 +311,14 @@ int32_t TDRepeatedBlockImp::VerifyData(const void* datum, const JQContext* conte
     });
 }
 
-int32_t TDRepeatedBlockImp::DefinedType(int32_t fallback) const { return m_count ? TDR(GetEltTDImpPtr()).DefinedType(fallback) : 0; }
+int32_t TDRepeatedBlockImp::DefinedType(Bool32 fallback) const { return m_count ? TDR(GetEltTDImpPtr()).DefinedType(fallback) : 0; }
 
 int32_t TDRepeatedBlockImp::DataShape(ShapeType shape) const
 {
     return m_count && GetEltTDImpPtr() && GetEltTDImpPtr()->DataShape(shape) > 0;
 }
 
-int32_t TDRepeatedBlockImp::FlatDataSize(JQDataWriter* writer, const void* datum) const
+int32_t TDRepeatedBlockImp::FlatDataSize(JQDataWriter* writer, OrNull<const void*> datum) const
 {
     if (!datum || (DataSizeCore(nullptr) && HasOneFlatSize(*GetEltTDImpPtr())))
         return int32_t(std::min<int64_t>(int64_t(m_count) * TDR(GetEltTDImpPtr()).FlatDataSize(writer, nullptr), INT32_MAX));
@@ -327,7 +327,7 @@ int32_t TDRepeatedBlockImp::FlatDataSize(JQDataWriter* writer, const void* datum
 
 bool TDRepeatedBlockImp::IsFlatDataFixedSize() const { return !m_count || TDR(GetEltTDImpPtr()).IsFlatDataFixedSize(); }
 
-void TDRepeatedBlockImp::ReadRun(JQDataReader* reader, void* data, int32_t count) const
+void TDRepeatedBlockImp::ReadRun(JQDataReader* reader, OrNull<void*> data, int32_t count) const
 {
     const int64_t elements = DataSizeCore(nullptr) ? int64_t(count) * m_count : 0;
     if (elements > INT32_MAX)
@@ -336,13 +336,13 @@ void TDRepeatedBlockImp::ReadRun(JQDataReader* reader, void* data, int32_t count
         GetEltTDImpPtr()->ReadRun(reader, data, elements);
 }
 
-void TDRepeatedBlockImp::WriteRun(JQDataWriter* writer, const void* data, int32_t count) const
+void TDRepeatedBlockImp::WriteRun(JQDataWriter* writer, OrNull<const void*> data, int32_t count) const
 {
     if (DataSizeCore(nullptr))
         GetEltTDImpPtr()->WriteRun(writer, data, count * m_count);  // so many are in memory
 }
 
-MgErr TDRepeatedBlockImp::CopyData(const void* source, void* destination, CopyFlags flags, const JQContext* context) const
+MgErr TDRepeatedBlockImp::CopyData(const void* source, void* destination, CopyFlags flags, OrNull<const JQContext*> context) const
 {
     const bool otherBooleans = flags & kCopyToBooleanU16;
     if (!otherBooleans && !DataShape(kShapeHoldsHandles)) {
@@ -357,7 +357,8 @@ MgErr TDRepeatedBlockImp::CopyData(const void* source, void* destination, CopyFl
     });
 }
 
-MgErr TDRepeatedBlockImp::CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, ConvertFlags flags) const
+MgErr TDRepeatedBlockImp::CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination,
+                                              ConvertFlags flags) const
 {
     if (!destinationTD->IsRepeatedBlock()) {
         DBG_REPORT(kDWarn, "CopyDataConvert:  destination is not a repeated block!");

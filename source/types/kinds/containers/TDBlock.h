@@ -10,12 +10,12 @@ public:
     void SetSize(int32_t size);
 
     uint32_t ComputeHashValue() const override { return TDImp::ComputeHashValue() + m_size; }
-    MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, int32_t* index) const override;
+    MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const override;
     bool IsSameAs(const TDImp& other) const override;
     MgErr FlattenTDPartsForSaving(TDDataWriter* writer) const override;
     MgErr ConstructTD(TDDataReader* reader) override;
-    int32_t DataSizeCore(ITargetPlatformAlignment*) const override { return m_size > 0 ? m_size : 0; }
-    MgErr CopyData(const void* source, void* destination, CopyFlags flags, const JQContext* context) const override;
+    int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const override { return m_size > 0 ? m_size : 0; }
+    MgErr CopyData(const void* source, void* destination, CopyFlags flags, OrNull<const JQContext*> context) const override;
     MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, ConvertFlags flags) const override;
     int32_t CompareForSorting(const TDImp* other) const override;
     bool IsSizedBlock() const override { return true; }
@@ -33,7 +33,7 @@ public:
 
     TDTypeCode GetTypeCode() const override { return kTCBlock; }
     TDImpPtr NewInstance() const override { return new TDBlockImp(GetSize()); }
-    int32_t GetAlignment(ITargetPlatformAlignment*) const override { return 1; }
+    int32_t GetAlignment(OrNull<ITargetPlatformAlignment*> target) const override { return 1; }
     void Accept(ITDVisitor* visitor) override;
     uint32_t CmpTD(const TDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
     bool IsBlock() const override { return true; }
@@ -47,12 +47,12 @@ public:
 
     uint32_t ComputeHashValue() const override { return TDSizedBlockImp::ComputeHashValue() + m_alignment; }
     TDTypeCode GetTypeCode() const override { return kTCAlignedBlock; }
-    MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, int32_t* index) const override;
+    MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const override;
     bool IsSameAs(const TDImp& other) const override;
     TDImpPtr NewInstance() const override { return new TDAlignedBlockImp(GetSize(), m_alignment); }
     MgErr FlattenTDPartsForSaving(TDDataWriter* writer) const override;
     MgErr ConstructTD(TDDataReader* reader) override;
-    int32_t GetAlignment(ITargetPlatformAlignment*) const override { return m_alignment; }
+    int32_t GetAlignment(OrNull<ITargetPlatformAlignment*> target) const override { return m_alignment; }
     void Accept(ITDVisitor* visitor) override;
     uint32_t CmpTD(const TDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
     int32_t CompareForSorting(const TDImp* other) const override;
@@ -72,12 +72,12 @@ class TDTypeBlockImp : public TDBlockContainerImp {
 public:
     TDTypeCode GetTypeCode() const override { return kTCTypeBlock; }
     TDImpPtr NewInstance() const override { return new TDTypeBlockImp; }
-    int32_t DataSizeCore(ITargetPlatformAlignment* target) const override;
-    int32_t GetAlignment(ITargetPlatformAlignment* target) const override;
+    int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const override;
+    int32_t GetAlignment(OrNull<ITargetPlatformAlignment*> target) const override;
     // Bytes that are handles in this process cannot travel: kArgErr.
-    void ReadDatum(JQDataReader* reader, void* datum) const override;
-    void WriteDatum(JQDataWriter* writer, const void* datum) const override;
-    MgErr CopyData(const void* source, void* destination, CopyFlags flags, const JQContext* context) const override;
+    void ReadDatum(JQDataReader* reader, OrNull<void*> datum) const override;
+    void WriteDatum(JQDataWriter* writer, OrNull<const void*> datum) const override;
+    MgErr CopyData(const void* source, void* destination, CopyFlags flags, OrNull<const JQContext*> context) const override;
     void Accept(ITDVisitor* visitor) override;
     uint32_t CmpTD(const TDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
     bool IsTypeBlock() const override { return true; }
@@ -88,9 +88,12 @@ class TDVoidBlockImp : public TDBlockContainerImp {
 public:
     TDTypeCode GetTypeCode() const override { return kTCVoidBlock; }
     TDImpPtr NewInstance() const override { return new TDVoidBlockImp; }
-    int32_t DataSizeCore(ITargetPlatformAlignment*) const override { return 0; }
-    int32_t GetAlignment(ITargetPlatformAlignment*) const override { return 1; }
-    MgErr CopyData(const void*, void*, CopyFlags flags, const JQContext*) const override { return kNoErr; }
+    int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const override { return 0; }
+    int32_t GetAlignment(OrNull<ITargetPlatformAlignment*> target) const override { return 1; }
+    MgErr CopyData(const void* source, void* destination, CopyFlags flags, OrNull<const JQContext*> context) const override
+    {
+        return kNoErr;
+    }
     void Accept(ITDVisitor* visitor) override;
     uint32_t CmpTD(const TDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
     bool IsVoidBlock() const override { return true; }
@@ -106,7 +109,7 @@ public:
 
     uint32_t ComputeHashValue() const override { return TDBlockContainerImp::ComputeHashValue() + m_count; }
     TDTypeCode GetTypeCode() const override { return kTCRepeatedBlock; }
-    MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, int32_t* index) const override;
+    MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const override;
     bool IsSameAs(const TDImp& other) const override;
     TDImpPtr NewInstance() const override { return new TDRepeatedBlockImp(m_count); }
     MgErr FlattenTDPartsForSaving(TDDataWriter* writer) const override;
@@ -118,23 +121,23 @@ public:
     bool IsRepeatedBlock() const override { return true; }
 
     int32_t VerifyData(const void* datum, const JQContext* context) const override;
-    int32_t DataSizeCore(ITargetPlatformAlignment* target) const override;
-    int32_t GetAlignment(ITargetPlatformAlignment* target) const override;
-    int32_t DefinedType(int32_t fallback) const override;
+    int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const override;
+    int32_t GetAlignment(OrNull<ITargetPlatformAlignment*> target) const override;
+    int32_t DefinedType(Bool32 fallback) const override;
     MgErr InflateDefData(void* datum, Bool32 keep, Bool32 clear) const override;
-    MgErr DeflateData(void* start, void* end, Bool32 dispose) const override;
+    MgErr DeflateData(OrNull<void*> start, void* end, Bool32 dispose) const override;
     int32_t DataShape(ShapeType shape) const override;
     MgErr ShrinkData(void* start, void* end, Bool32 keepElements) const override;
-    int32_t FlatDataSize(JQDataWriter* writer, const void* datum) const override;
+    int32_t FlatDataSize(JQDataWriter* writer, OrNull<const void*> datum) const override;
     bool IsFlatDataFixedSize() const override;
-    void ReadRun(JQDataReader* reader, void* data, int32_t count) const override;
-    void WriteRun(JQDataWriter* writer, const void* data, int32_t count) const override;
-    MgErr CopyData(const void* source, void* destination, CopyFlags flags, const JQContext* context) const override;
+    void ReadRun(JQDataReader* reader, OrNull<void*> data, int32_t count) const override;
+    void WriteRun(JQDataWriter* writer, OrNull<const void*> data, int32_t count) const override;
+    MgErr CopyData(const void* source, void* destination, CopyFlags flags, OrNull<const JQContext*> context) const override;
     MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, ConvertFlags flags) const override;
     MgErr ResetToDefaultData(void* datum) const override;
 
 private:
-    int64_t FullSize(ITargetPlatformAlignment* target) const;
+    int64_t FullSize(OrNull<ITargetPlatformAlignment*> target) const;
     template <class Visit> int32_t ForEachElt(Visit visit) const;
     template <class Measure> int32_t SumOfElts(Measure measure) const;
 
@@ -156,7 +159,7 @@ public:
 class TDWBlock : public TDWOfKind<TDWSizedBlock, &TDImp::IsBlock> {
 public:
     using TDWOfKind::TDWOfKind;
-    TDWBlock(int32_t size, const char* label) : TDWOfKind(TDLabelled(new TDBlockImp(size), label)) {}
+    TDWBlock(int32_t size, OrNull<const char*> label) : TDWOfKind(TDLabelled(new TDBlockImp(size), label)) {}
 };
 
 class TDRBlock : public TDROfKind<TDRSizedBlock, &TDImp::IsBlock> {
@@ -167,7 +170,8 @@ public:
 class TDWAlignedBlock : public TDWOfKind<TDWSizedBlock, &TDImp::IsAlignedBlock> {
 public:
     using TDWOfKind::TDWOfKind;
-    TDWAlignedBlock(int32_t size, int32_t alignment, const char* label) : TDWOfKind(TDLabelled(new TDAlignedBlockImp(size, alignment), label)) {}
+    TDWAlignedBlock(int32_t size, int32_t alignment,
+                    OrNull<const char*> label) : TDWOfKind(TDLabelled(new TDAlignedBlockImp(size, alignment), label)) {}
     MgErr SetAlignment(int32_t alignment);
 };
 
@@ -191,7 +195,7 @@ public:
 class TDWTypeBlock : public TDWOfKind<TDWBlockContainer, &TDImp::IsTypeBlock> {
 public:
     using TDWOfKind::TDWOfKind;
-    TDWTypeBlock(const TDR& element, const char* label) : TDWOfKind(TDContaining(new TDTypeBlockImp, element, label)) {}
+    TDWTypeBlock(const TDR& elementOrNone, OrNull<const char*> label) : TDWOfKind(TDContaining(new TDTypeBlockImp, elementOrNone, label)) {}
 };
 
 class TDRTypeBlock : public TDROfKind<TDRBlockContainer, &TDImp::IsTypeBlock> {
@@ -202,7 +206,7 @@ public:
 class TDWVoidBlock : public TDWOfKind<TDWBlockContainer, &TDImp::IsVoidBlock> {
 public:
     using TDWOfKind::TDWOfKind;
-    TDWVoidBlock(const TDR& element, const char* label) : TDWOfKind(TDContaining(new TDVoidBlockImp, element, label)) {}
+    TDWVoidBlock(const TDR& elementOrNone, OrNull<const char*> label) : TDWOfKind(TDContaining(new TDVoidBlockImp, elementOrNone, label)) {}
 };
 
 class TDRVoidBlock : public TDROfKind<TDRBlockContainer, &TDImp::IsVoidBlock> {
@@ -213,8 +217,8 @@ public:
 class TDWRepeatedBlock : public TDWOfKind<TDWBlockContainer, &TDImp::IsRepeatedBlock> {
 public:
     using TDWOfKind::TDWOfKind;
-    TDWRepeatedBlock(uint32_t count, const TDR& element, const char* label)
-        : TDWOfKind(TDContaining(new TDRepeatedBlockImp(count), element, label))
+    TDWRepeatedBlock(uint32_t count, const TDR& elementOrNone, OrNull<const char*> label)
+        : TDWOfKind(TDContaining(new TDRepeatedBlockImp(count), elementOrNone, label))
     {
     }
     uint32_t GetRepeatCount() const { return m_td ? static_cast<const TDRepeatedBlockImp*>(m_td.Get())->GetRepeatCount() : 0; }

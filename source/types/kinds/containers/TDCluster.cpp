@@ -17,13 +17,13 @@
 #include <cstring>
 
 // A field of a missing datum is missing, too.
-static void* FieldAt(void* datum, int32_t offset) { return datum ? static_cast<uint8_t*>(datum) + offset : nullptr; }
+static void* FieldAt(OrNull<void*> datum, int32_t offset) { return datum ? static_cast<uint8_t*>(datum) + offset : nullptr; }
 static const void* FieldAt(const void* datum, int32_t offset) { return FieldAt(const_cast<void*>(datum), offset); }
 
 // Layout
 
 // Each field at its own alignment. A cluster that no memory could hold has no data, and so no places for fields.
-TDClusterImp::Offsets TDClusterImp::PlaceFields(ITargetPlatformAlignment* target) const
+TDClusterImp::Offsets TDClusterImp::PlaceFields(OrNull<ITargetPlatformAlignment*> target) const
 {
     constexpr int32_t kLargest = 0x7FFF0000;  // with room for any alignment
     Offsets offsets;
@@ -46,7 +46,7 @@ MgErr TDClusterImp::ConstructTD(TDDataReader* reader)
     return err || PlaceFields(nullptr).size() > GetNumElts() ? err : kFlattenedDataErr;
 }
 
-static int32_t LargestAlignment(const std::vector<TDImpPtr>& fields, ITargetPlatformAlignment* target, int32_t limit)
+static int32_t LargestAlignment(const std::vector<TDImpPtr>& fields, OrNull<ITargetPlatformAlignment*> target, int32_t limit)
 {
     int32_t largest = 1;
     for (const TDImpPtr& field : fields)
@@ -54,7 +54,7 @@ static int32_t LargestAlignment(const std::vector<TDImpPtr>& fields, ITargetPlat
     return std::min(largest, limit);
 }
 
-int32_t TDClusterImp::GetAlignment(ITargetPlatformAlignment* target) const
+int32_t TDClusterImp::GetAlignment(OrNull<ITargetPlatformAlignment*> target) const
 {
     if (!target)
         return IsCheckedIn() ? m_alignment : LargestAlignment(GetElts(), nullptr, gDSAlignment);
@@ -62,12 +62,12 @@ int32_t TDClusterImp::GetAlignment(ITargetPlatformAlignment* target) const
     return target->GetCurrentSpecialClusterRules() == 1 ? limit : LargestAlignment(GetElts(), target, limit);
 }
 
-int32_t TDClusterImp::DataSizeCore(ITargetPlatformAlignment* target) const
+int32_t TDClusterImp::DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const
 {
     return !target && IsCheckedIn() ? m_offsets.back() : PlaceFields(target).back();
 }
 
-int32_t TDClusterImp::GetEltOffset(uint32_t index, ITargetPlatformAlignment* target) const
+int32_t TDClusterImp::GetEltOffset(uint32_t index, OrNull<ITargetPlatformAlignment*> target) const
 {
     const Offsets offsets = !target && IsCheckedIn() ? Offsets() : PlaceFields(target);
     const Offsets& places = offsets.empty() ? m_offsets : offsets;
@@ -177,7 +177,7 @@ MgErr TDClusterImp::ResetToDefaultData(void* datum) const
 }
 
 // The sum of what drop(field, start, end) gives.
-template <class Drop> int32_t TDClusterImp::ReleaseFields(void* start, void* end, Drop drop) const
+template <class Drop> int32_t TDClusterImp::ReleaseFields(OrNull<void*> start, void* end, Drop drop) const
 {
     int32_t released = 0;
     ForEachDatum([&](const TDImp& field, int32_t offset) {
@@ -188,7 +188,7 @@ template <class Drop> int32_t TDClusterImp::ReleaseFields(void* start, void* end
     return released;
 }
 
-int32_t TDClusterImp::DeflateData(void* start, void* end, Bool32 dispose) const
+int32_t TDClusterImp::DeflateData(OrNull<void*> start, void* end, Bool32 dispose) const
 {
     if (!start || start >= end)
         return 0;
@@ -212,7 +212,7 @@ int32_t TDClusterImp::VerifyData(const void* datum, const JQContext* context) co
 
 // Flattened data: that of the fields, without gaps.
 
-int32_t TDClusterImp::FlatDataSize(JQDataWriter* writer, const void* datum) const
+int32_t TDClusterImp::FlatDataSize(JQDataWriter* writer, OrNull<const void*> datum) const
 {
     if (m_plainSize && writer->GetVersion() > kLastBooleanU16Version)
         return m_plainSize;
@@ -230,7 +230,7 @@ int32_t TDClusterImp::FlatDataSize(JQDataWriter* writer, const void* datum) cons
 
 bool TDClusterImp::IsFlatDataFixedSize() const { return HasTrait(kFixedFlatSize); }
 
-void TDClusterImp::WriteDatum(JQDataWriter* writer, const void* datum) const
+void TDClusterImp::WriteDatum(JQDataWriter* writer, OrNull<const void*> datum) const
 {
     ForEachDatum([&](const TDImp& field, int32_t offset) {
         field.WriteRun(writer, FieldAt(datum, offset), 1);
@@ -238,7 +238,7 @@ void TDClusterImp::WriteDatum(JQDataWriter* writer, const void* datum) const
     });
 }
 
-void TDClusterImp::ReadDatum(JQDataReader* reader, void* datum) const
+void TDClusterImp::ReadDatum(JQDataReader* reader, OrNull<void*> datum) const
 {
     const JQDataReaderNesting nesting(reader, HasTrait(kHoldsVariants));
     ForEachDatum([&](const TDImp& field, int32_t offset) {
@@ -312,7 +312,7 @@ void TDClusterImp::UnflattenPlain(const Endianizer* order, const uint8_t* flat, 
     }
 }
 
-void TDClusterImp::WriteRun(JQDataWriter* writer, const void* data, int32_t count) const
+void TDClusterImp::WriteRun(JQDataWriter* writer, OrNull<const void*> data, int32_t count) const
 {
     const auto* datum = static_cast<const uint8_t*>(data);
     if (!data || !HasRunsFor(writer))
@@ -333,7 +333,7 @@ void TDClusterImp::WriteRun(JQDataWriter* writer, const void* data, int32_t coun
 }
 
 // Numbers that are missing are zero.
-void TDClusterImp::ReadRun(JQDataReader* reader, void* data, int32_t count) const
+void TDClusterImp::ReadRun(JQDataReader* reader, OrNull<void*> data, int32_t count) const
 {
     auto* datum = static_cast<uint8_t*>(data);
     if (!data || !HasRunsFor(reader))
@@ -358,7 +358,7 @@ void TDClusterImp::ReadRun(JQDataReader* reader, void* data, int32_t count) cons
 
 // Copies
 
-MgErr TDClusterImp::CopyData(const void* source, void* destination, CopyFlags flags, const JQContext* context) const
+MgErr TDClusterImp::CopyData(const void* source, void* destination, CopyFlags flags, OrNull<const JQContext*> context) const
 {
     if (flags & kCopyToBooleanU16)
         return CopyWithOtherBooleans(source, destination, flags, context);
@@ -380,7 +380,7 @@ MgErr TDClusterImp::CopyData(const void* source, void* destination, CopyFlags fl
 }
 
 // Booleans of the other kind have another size, so the destination has a layout of its own.
-MgErr TDClusterImp::CopyWithOtherBooleans(const void* source, void* destination, CopyFlags flags, const JQContext* context) const
+MgErr TDClusterImp::CopyWithOtherBooleans(const void* source, void* destination, CopyFlags flags, OrNull<const JQContext*> context) const
 {
     const TDImpPtr mutated = CloneWithOtherBooleans(*this);
     if (!mutated)
@@ -453,7 +453,7 @@ uint32_t TDClusterImp::CmpTD(const TDImp* other, CmpFlags flags, uint32_t) const
 }
 
 // Classes, which belong to a context, come and go.
-int32_t TDClusterImp::DefinedType(int32_t fallback) const
+int32_t TDClusterImp::DefinedType(Bool32 fallback) const
 {
     if (IsCheckedIn() && !HasTrait(kHoldsContext))
         return HasTrait(kDefinedFields);
@@ -554,12 +554,12 @@ void TDClusterImp::Accept(ITDVisitor* visitor) { TDAcceptAs<TDRCluster, TDWClust
 
 static const TDClusterImp& Cluster(const TDR& td) { return static_cast<const TDClusterImp&>(*td.GetTDImpPtr()); }
 
-int32_t TDRCluster::GetEltOffset(uint32_t index, ITargetPlatformAlignment* target) const
+int32_t TDRCluster::GetEltOffset(uint32_t index, OrNull<ITargetPlatformAlignment*> target) const
 {
     return m_td ? Cluster(*this).GetEltOffset(index, target) : 0;
 }
 
-int32_t TDRCluster::GetEltOffsetByName(const char* name, ITargetPlatformAlignment* target) const
+int32_t TDRCluster::GetEltOffsetByName(const char* name, OrNull<ITargetPlatformAlignment*> target) const
 {
     if (!m_td)
         return 0;
@@ -569,7 +569,7 @@ int32_t TDRCluster::GetEltOffsetByName(const char* name, ITargetPlatformAlignmen
     return GetEltOffset(index, target);
 }
 
-void* TDRCluster::GetEltDataPtr(uint32_t index, void* datum) const { return m_td ? FieldAt(datum, GetEltOffset(index)) : nullptr; }
+void* TDRCluster::GetEltDataPtr(uint32_t index, OrNull<void*> datum) const { return m_td ? FieldAt(datum, GetEltOffset(index)) : nullptr; }
 const void* TDRCluster::GetEltDataPtr(uint32_t index, const void* datum) const { return GetEltDataPtr(index, const_cast<void*>(datum)); }
 
 uint32_t TDRCluster::GetNumEltsRecursive() const

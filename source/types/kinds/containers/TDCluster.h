@@ -69,23 +69,23 @@ public:
     uint32_t CmpTD(const TDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
 
     int32_t VerifyData(const void* datum, const JQContext* context) const override;
-    int32_t DataSizeCore(ITargetPlatformAlignment* target) const override;
-    int32_t GetAlignment(ITargetPlatformAlignment* target) const override;
-    int32_t GetEltOffset(uint32_t index, ITargetPlatformAlignment* target) const;  // 0 for an index outside
-    int32_t DefinedType(int32_t fallback) const override;
+    int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const override;
+    int32_t GetAlignment(OrNull<ITargetPlatformAlignment*> target) const override;
+    int32_t GetEltOffset(uint32_t index, OrNull<ITargetPlatformAlignment*> target) const;  // 0 for an index outside
+    int32_t DefinedType(Bool32 fallback) const override;
     int32_t DataShape(ShapeType shape) const override;
     MgErr InflateDefData(void* datum, Bool32 keep, Bool32 clear) const override;
     MgErr ResetToDefaultData(void* datum) const override;
-    MgErr DeflateData(void* start, void* end, Bool32 dispose) const override;
+    MgErr DeflateData(OrNull<void*> start, void* end, Bool32 dispose) const override;
     MgErr ShrinkData(void* start, void* end, Bool32 keepElements) const override;
     int32_t PlainSize() const override { return m_plainSize; }
-    int32_t FlatDataSize(JQDataWriter* writer, const void* datum) const override;
+    int32_t FlatDataSize(JQDataWriter* writer, OrNull<const void*> datum) const override;
     bool IsFlatDataFixedSize() const override;
-    void ReadDatum(JQDataReader* reader, void* datum) const override;
-    void ReadRun(JQDataReader* reader, void* data, int32_t count) const override;
-    void WriteDatum(JQDataWriter* writer, const void* datum) const override;
-    void WriteRun(JQDataWriter* writer, const void* data, int32_t count) const override;
-    MgErr CopyData(const void* source, void* destination, CopyFlags flags, const JQContext* context) const override;
+    void ReadDatum(JQDataReader* reader, OrNull<void*> datum) const override;
+    void ReadRun(JQDataReader* reader, OrNull<void*> data, int32_t count) const override;
+    void WriteDatum(JQDataWriter* writer, OrNull<const void*> datum) const override;
+    void WriteRun(JQDataWriter* writer, OrNull<const void*> data, int32_t count) const override;
+    MgErr CopyData(const void* source, void* destination, CopyFlags flags, OrNull<const JQContext*> context) const override;
     MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, ConvertFlags flags) const override;
 
     bool IsClust() const override { return true; }
@@ -118,15 +118,15 @@ private:
     // Whether flattened data of that version and order can be moved in pieces.
     bool HasRunsFor(uint32_t version, const Endianizer* order) const;
     template <class Stream> bool HasRunsFor(Stream* stream) const { return HasRunsFor(stream->GetVersion(), stream->GetEndianizer()); }
-    Offsets PlaceFields(ITargetPlatformAlignment* target) const;
+    Offsets PlaceFields(OrNull<ITargetPlatformAlignment*> target) const;
     const Offsets& NativeOffsets(Offsets& own) const { return IsCheckedIn() ? m_offsets : own = PlaceFields(nullptr); }
     bool FindTrait(Trait trait) const;
     bool LookForTrait(Trait trait) const;
 
     template <class Visit> MgErr ForEachField(Visit visit) const;
     template <class Visit> MgErr ForEachDatum(Visit visit) const;
-    template <class Drop> int32_t ReleaseFields(void* start, void* end, Drop drop) const;
-    MgErr CopyWithOtherBooleans(const void* source, void* destination, CopyFlags flags, const JQContext* context) const;
+    template <class Drop> int32_t ReleaseFields(OrNull<void*> start, void* end, Drop drop) const;
+    MgErr CopyWithOtherBooleans(const void* source, void* destination, CopyFlags flags, OrNull<const JQContext*> context) const;
     MgErr ConvertToArray(const TDArrayImp& arrayTD, const void* source, UHandle* array, ConvertFlags flags) const;
     MgErr ConvertToCluster(const TDClusterImp& cluster, const void* source, void* destination, ConvertFlags flags) const;
 
@@ -146,18 +146,18 @@ class TDRCluster;
 class TDWCluster : public TDWOfKind<TDWMultiContainer, &TDImp::IsClust> {
 public:
     using TDWOfKind::TDWOfKind;
-    explicit TDWCluster(const char* label) : TDWOfKind(TDLabelled(new TDClusterImp, label)) {}
+    explicit TDWCluster(OrNull<const char*> label) : TDWOfKind(TDLabelled(new TDClusterImp, label)) {}
     explicit TDWCluster(const TDR& source) : TDWOfKind(source.CloneOrCheckOut()) {}  // a writable copy
 };
 
 class TDRCluster : public TDROfKind<TDRMultiContainer, &TDImp::IsClust> {
 public:
     using TDROfKind::TDROfKind;
-    explicit TDRCluster(const char* label) : TDROfKind(TDWCluster(label)) {}  // without fields
+    explicit TDRCluster(OrNull<const char*> label) : TDROfKind(TDWCluster(label)) {}  // without fields
 
-    int32_t GetEltOffset(uint32_t index, ITargetPlatformAlignment* target = nullptr) const;
-    int32_t GetEltOffsetByName(const char* name, ITargetPlatformAlignment* target = nullptr) const;  // 0, reported: none
-    void* GetEltDataPtr(uint32_t index, void* datum) const;
+    int32_t GetEltOffset(uint32_t index, OrNull<ITargetPlatformAlignment*> target = nullptr) const;
+    int32_t GetEltOffsetByName(const char* name, OrNull<ITargetPlatformAlignment*> target = nullptr) const;  // 0, reported: none
+    void* GetEltDataPtr(uint32_t index, OrNull<void*> datum) const;
     const void* GetEltDataPtr(uint32_t index, const void* datum) const;
     uint32_t GetNumEltsRecursive() const;  // also those of clusters inside this one
 };

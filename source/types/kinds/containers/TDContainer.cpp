@@ -65,7 +65,7 @@ MgErr TDContainerImp::FlattenElements(std::span<const TDImpPtr> elements, TDData
 }
 
 MgErr TDContainerImp::FlatSizeWithElements(std::span<const TDImpPtr> elements, int32_t partsSize, int32_t* size, TDDataWriter* writer,
-                                           int32_t* index) const
+                                           OrNull<int32_t*> index) const
 {
     int32_t records = 0;
     for (const TDImpPtr& element : elements) {
@@ -132,10 +132,10 @@ MgErr TDSingleContainerImp::SetEltTD(const TDImpPtr& td)
     return Keep(td, [&](const TDImpPtr& kept) { m_element = kept; });
 }
 
-TDImpPtr TDContaining(TDSingleContainerImp* td, const TDR& element, const char* label)
+TDImpPtr TDContaining(TDSingleContainerImp* td, const TDR& elementOrNone, OrNull<const char*> label)
 {
     const TDImpPtr container = TDLabelled(td, label);
-    if (element && td->SetEltTD(element.GetTDImpPtr()))
+    if (elementOrNone && td->SetEltTD(elementOrNone.GetTDImpPtr()))
         throw std::bad_alloc();
     return container;
 }
@@ -168,17 +168,17 @@ void TDSingleContainerImp::MemberCheckIn(TDImpPtr& instance) const
         instance = nullptr;
 }
 
-MgErr TDSingleContainerImp::GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, int32_t* index) const
+MgErr TDSingleContainerImp::GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const
 {
     return FlatSizeWithParts(0, size, writer, index);
 }
 
-MgErr TDSingleContainerImp::FlatSizeWithParts(int32_t partsSize, int32_t* size, TDDataWriter* writer, int32_t* index) const
+MgErr TDSingleContainerImp::FlatSizeWithParts(int32_t partsSize, int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const
 {
     return FlatSizeWithElements({&m_element, m_element.IsValid()}, partsSize, size, writer, index);
 }
 
-MgErr TDSingleContainerImp::FlattenTDForSaving(TDDataWriter* writer, int32_t* index) const
+MgErr TDSingleContainerImp::FlattenTDForSaving(TDDataWriter* writer, OrNull<int32_t*> index) const
 {
     const MgErr err = FlattenElements({&m_element, m_element.IsValid()}, writer);
     return err ? err : TDImp::FlattenTDForSaving(writer, index);
@@ -227,9 +227,10 @@ bool TDSingleContainerImp::ConversionIsLossless(const TDImp* other) const
     return m_element && element ? m_element->ConversionIsLossless(element.Get()) : m_element == element;
 }
 
-TDTraverseValue TDSingleContainerImp::TraverseTD(TDTraverseProc visit, void* data, TDShouldRecurseProc shouldRecurse, TDImpPtr* replacement)
+TDTraverseValue TDSingleContainerImp::TraverseTD(TDTraverseProc visit, OrNull<void*> argument, TDShouldRecurseProc shouldRecurse,
+                                                 TDImpPtr* replacement)
 {
-    const ElementWalk walk{visit, data, shouldRecurse};
+    const ElementWalk walk{visit, argument, shouldRecurse};
     TDTraverseValue result;
     if (!walk.Enter(this, replacement, result) || !m_element)
         return result;
@@ -245,12 +246,12 @@ MgErr TDMultiContainerImp::AppendEltTD(const TDImpPtr& td)
     return InsertEltTDAt(td, GetNumElts());
 }
 
-MgErr TDMultiContainerImp::InsertEltTDAt(const TDImpPtr& td, uint32_t index)
+MgErr TDMultiContainerImp::InsertEltTDAt(const TDImpPtr& td, uint32_t position)
 {
-    if (!td || index > GetNumElts())
+    if (!td || position > GetNumElts())
         return kArgErr;
     ClearHash();
-    return Keep(td, [&](const TDImpPtr& kept) { m_elements.insert(m_elements.begin() + index, kept); });
+    return Keep(td, [&](const TDImpPtr& kept) { m_elements.insert(m_elements.begin() + position, kept); });
 }
 
 MgErr TDMultiContainerImp::ReplaceEltTDAt(const TDImpPtr& td, uint32_t index)
@@ -348,12 +349,12 @@ void TDMultiContainerImp::MemberCheckIn(TDImpPtr& instance) const
         CopyElements(m_elements, static_cast<TDMultiContainerImp&>(*instance).m_elements, instance, [](const TDImp& td) { return td.CheckIn(); });
 }
 
-MgErr TDMultiContainerImp::GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, int32_t* index) const
+MgErr TDMultiContainerImp::GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const
 {
     return FlatSizeWithElements(m_elements, TDDataWriter::GetVariableSizeFieldSize(GetNumElts()), size, writer, index);
 }
 
-MgErr TDMultiContainerImp::FlattenTDForSaving(TDDataWriter* writer, int32_t* index) const
+MgErr TDMultiContainerImp::FlattenTDForSaving(TDDataWriter* writer, OrNull<int32_t*> index) const
 {
     const MgErr err = FlattenElements(m_elements, writer);
     return err ? err : TDImp::FlattenTDForSaving(writer, index);
@@ -418,9 +419,10 @@ bool TDMultiContainerImp::ConversionIsLossless(const TDImp* other) const
                               [](const TDImpPtr& a, const TDImpPtr& b) { return a->ConversionIsLossless(b.Get()); });
 }
 
-TDTraverseValue TDMultiContainerImp::TraverseTD(TDTraverseProc visit, void* data, TDShouldRecurseProc shouldRecurse, TDImpPtr* replacement)
+TDTraverseValue TDMultiContainerImp::TraverseTD(TDTraverseProc visit, OrNull<void*> argument, TDShouldRecurseProc shouldRecurse,
+                                                TDImpPtr* replacement)
 {
-    const ElementWalk walk{visit, data, shouldRecurse};
+    const ElementWalk walk{visit, argument, shouldRecurse};
     TDTraverseValue result;
     if (!walk.Enter(this, replacement, result))
         return result;

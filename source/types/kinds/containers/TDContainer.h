@@ -26,7 +26,7 @@ protected:
     // For the kinds' own savers. The parts are those without the references to elements.
     [[nodiscard]] static MgErr FlattenElements(std::span<const TDImpPtr> elements, TDDataWriter* writer);
     [[nodiscard]] MgErr FlatSizeWithElements(std::span<const TDImpPtr> elements, int32_t partsSize, int32_t* size, TDDataWriter* writer,
-                                             int32_t* index) const;
+                                             OrNull<int32_t*> index) const;
     // What VerifyData does with a problem: reports it, with the place of the element, and returns it.
     int32_t ReportProblem(ArrayProblems problem, const void* datum, int32_t eltOffset) const;
 };
@@ -39,11 +39,11 @@ std::string_view TDLabelText(const TDImp& td);  // empty without a label
 class TDSingleContainerImp : public TDContainerImp {
 public:
     uint32_t ComputeHashValue() const override;
-    MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, int32_t* index) const override;
+    MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const override;
     bool IsSameAs(const TDImp& other) const override;
     void MemberCloneOrCheckOut(TDImpPtr& clone) const override;
     void MemberCheckIn(TDImpPtr& instance) const override;
-    MgErr FlattenTDForSaving(TDDataWriter* writer, int32_t* index) const override;
+    MgErr FlattenTDForSaving(TDDataWriter* writer, OrNull<int32_t*> index) const override;
     MgErr FlattenTDPartsForSaving(TDDataWriter* writer) const override;
     MgErr ConstructTD(TDDataReader* reader) override;
     void ConvertTDIndicesToTDImpPtrs(FlatDataCacheHelper* cursor) const override;
@@ -52,7 +52,7 @@ public:
     int32_t CompareForSorting(const TDImp* other) const override;
     bool ConversionIsLossless(const TDImp* other) const override;
     bool IsSingleContainer() const override { return true; }
-    TDTraverseValue TraverseTD(TDTraverseProc visit, void* data, TDShouldRecurseProc shouldRecurse, TDImpPtr* replacement) override;
+    TDTraverseValue TraverseTD(TDTraverseProc visit, OrNull<void*> argument, TDShouldRecurseProc shouldRecurse, TDImpPtr* replacement) override;
 
     const TDImpPtr& GetEltTDImpPtr() const { return m_element; }  // null only while the container is being built
     [[nodiscard]] MgErr SetEltTD(const TDImpPtr& td);             // kArgErr: null; kMemErr
@@ -64,7 +64,7 @@ protected:
         : TDContainerImp(name, typedefAttr), m_element(element)
     {
     }
-    [[nodiscard]] MgErr FlatSizeWithParts(int32_t partsSize, int32_t* size, TDDataWriter* writer, int32_t* index) const;
+    [[nodiscard]] MgErr FlatSizeWithParts(int32_t partsSize, int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const;
     int32_t UnephemeralizeElts(bool onlyAsk) { return m_element ? UnephemeralizeElement(m_element, onlyAsk) : 0; }
     // The comparison of the elements; without both of them the types differ.
     uint32_t CmpElementTD(const TDImp& other, CmpFlags flags) const;
@@ -74,16 +74,16 @@ private:
 };
 
 // For builders: the new container with an element, which may be null, and a label. Throws std::bad_alloc.
-TDImpPtr TDContaining(TDSingleContainerImp* td, const TDR& element, const char* label);
+TDImpPtr TDContaining(TDSingleContainerImp* td, const TDR& elementOrNone, OrNull<const char*> label);
 
 class TDMultiContainerImp : public TDContainerImp {
 public:
     uint32_t ComputeHashValue() const override;
-    MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, int32_t* index) const override;
+    MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const override;
     bool IsSameAs(const TDImp& other) const override;
     void MemberCloneOrCheckOut(TDImpPtr& clone) const override;
     void MemberCheckIn(TDImpPtr& instance) const override;
-    MgErr FlattenTDForSaving(TDDataWriter* writer, int32_t* index) const override;
+    MgErr FlattenTDForSaving(TDDataWriter* writer, OrNull<int32_t*> index) const override;
     MgErr FlattenTDPartsForSaving(TDDataWriter* writer) const override;
     MgErr ConstructTD(TDDataReader* reader) override;
     void ConvertTDIndicesToTDImpPtrs(FlatDataCacheHelper* cursor) const override;
@@ -92,11 +92,11 @@ public:
     int32_t CompareForSorting(const TDImp* other) const override;
     bool ConversionIsLossless(const TDImp* other) const override;
     bool IsMultiContainer() const override { return true; }
-    TDTraverseValue TraverseTD(TDTraverseProc visit, void* data, TDShouldRecurseProc shouldRecurse, TDImpPtr* replacement) override;
+    TDTraverseValue TraverseTD(TDTraverseProc visit, OrNull<void*> argument, TDShouldRecurseProc shouldRecurse, TDImpPtr* replacement) override;
 
     // kArgErr: a null descriptor, or no such place; kMemErr. A refused edit changes nothing.
     [[nodiscard]] MgErr AppendEltTD(const TDImpPtr& td);
-    [[nodiscard]] MgErr InsertEltTDAt(const TDImpPtr& td, uint32_t index);  // before that element, or at the end
+    [[nodiscard]] MgErr InsertEltTDAt(const TDImpPtr& td, uint32_t position);  // before that element, or at the end
     [[nodiscard]] MgErr ReplaceEltTDAt(const TDImpPtr& td, uint32_t index);
     [[nodiscard]] MgErr RemoveEltTD(uint32_t index);
     MgErr RemoveAllEltTDs();

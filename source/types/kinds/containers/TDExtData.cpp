@@ -8,7 +8,7 @@
 #include "types/core/variants/JQDataReader.h"
 #include "types/core/variants/JQDataWriter.h"
 
-TDImpPtr TDExtDataFactory::CreateNewInstance(TDDataReader* reader, int16_t, MgErr& err)
+TDImpPtr TDExtDataFactory::CreateNewInstance(TDDataReader* reader, FileTypeCode, MgErr& err)
 {
     const auto kind = ExtDataTypeKind(reader->ReadI16());
     switch (kind) {
@@ -25,7 +25,7 @@ TDImpPtr TDExtDataFactory::CreateNewInstance(TDDataReader* reader, int16_t, MgEr
 
 static ExtDataTypeKind KindOf(const TDImp& td) { return td.IsExtData() ? static_cast<const TDExtDataImp&>(td).GetExtDataTypeKind() : ExtDataTypeKind(0); }
 
-MgErr TDExtDataImp::GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, int32_t* index) const
+MgErr TDExtDataImp::GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const
 {
     *size += sizeof(int16_t);
     return TDImp::GetFlatSizeForSaving(size, writer, index);
@@ -53,14 +53,14 @@ MgErr TDExtDataImp::CopyDataConvertCore(const TDImp* destinationTD, const void*,
 
 void TDOleVariantImp::Accept(ITDVisitor* visitor) { TDAcceptAs<TDROleVariant, TDWOleVariant>(this, visitor); }
 
-MgErr TDOleVariantImp::CopyData(const void*, void* destination, int32_t, const JQContext*) const
+MgErr TDOleVariantImp::CopyData(const void* source, void* destination, int32_t, OrNull<const JQContext*> context) const
 {
     ClearMem(destination, 4);
     return kNoErr;
 }
 
-void TDOleVariantImp::ReadDatum(JQDataReader* reader, void*) const { reader->SetError(kMemErr); }
-void TDOleVariantImp::WriteDatum(JQDataWriter* writer, const void*) const { writer->WriteZeros(kFlatSize); }
+void TDOleVariantImp::ReadDatum(JQDataReader* reader, OrNull<void*>) const { reader->SetError(kMemErr); }
+void TDOleVariantImp::WriteDatum(JQDataWriter* writer, OrNull<const void*> datum) const { writer->WriteZeros(kFlatSize); }
 
 uint32_t TDOleVariantImp::CmpTD(const TDImp* other, int32_t, uint32_t) const { return other->IsOleVariant() ? 0 : kDiffType; }
 
@@ -82,17 +82,17 @@ template <class Answer> static Answer Report(_DebugOutputLevel severity, const c
     return answer;
 }
 
-int32_t TDIDispatchImp::DataSizeCore(ITargetPlatformAlignment*) const
+int32_t TDIDispatchImp::DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const
 {
     return Report(kDWarnInternal, "Why are we getting the data size on an IDispatch type descriptor?", 0);
 }
 
-int32_t TDIUnknownImp::DataSizeCore(ITargetPlatformAlignment*) const
+int32_t TDIUnknownImp::DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const
 {
     return Report(kDWarnInternal, "Why are we getting the data size on an IUnknown type descriptor?", 0);
 }
 
-int32_t TDExtInterfaceImp::DefinedType(int32_t) const
+int32_t TDExtInterfaceImp::DefinedType(Bool32) const
 {
     return Report(kDWarnInternal, "IUnknown and IDispatch are not supported by DefinedType.", 0);
 }
@@ -104,31 +104,31 @@ MgErr TDExtInterfaceImp::InflateDefData(void*, int32_t, int32_t) const
     return Report(kDWarn, "IUnknown and IDispatch don't have data to inflate.", kArgErr);
 }
 
-MgErr TDExtInterfaceImp::ShrinkData(void*, void*, int32_t) const
+MgErr TDExtInterfaceImp::ShrinkData(void* start, void* end, int32_t) const
 {
     return Report(kDWarn, "IUnknown and IDispatch don't have data to shrink.", 0);
 }
 
-MgErr TDExtInterfaceImp::CopyData(const void*, void*, int32_t, const JQContext*) const
+MgErr TDExtInterfaceImp::CopyData(const void* source, void* destination, int32_t, OrNull<const JQContext*> context) const
 {
     return Report(kDWarn, "IUnknown and IDsipatch don't have data to copy.", kArgErr);
 }
 
 bool TDExtInterfaceImp::IsFlatDataFixedSize() const { return Report(kDWarn, "IUnknown and IDispatch don't have a size.", false); }
 
-int32_t TDExtInterfaceImp::FlatDataSize(JQDataWriter*, const void*) const
+int32_t TDExtInterfaceImp::FlatDataSize(JQDataWriter* writer, OrNull<const void*> datum) const
 {
     DBG_REPORT(kDWarn, "Unknown ExtDataTypeKind(" << GetExtDataTypeKind() << ")");
     return 0;
 }
 
-void TDExtInterfaceImp::ReadDatum(JQDataReader* reader, void*) const
+void TDExtInterfaceImp::ReadDatum(JQDataReader* reader, OrNull<void*>) const
 {
     DBG_REPORT(kDWarn, "Unknown ExtDataTypeKind(" << GetExtDataTypeKind() << ") in TDExtDataImp::ReadData");
     reader->SetError(kCorruptErr);
 }
 
-void TDExtInterfaceImp::WriteDatum(JQDataWriter* writer, const void*) const
+void TDExtInterfaceImp::WriteDatum(JQDataWriter* writer, OrNull<const void*> datum) const
 {
     DBG_REPORT(kDWarn, "Unknown ExtDataTypeKind(" << GetExtDataTypeKind() << ") in TDExtDataImp::WriteData");
     writer->SetError(kCorruptErr);

@@ -15,7 +15,7 @@ public:
 
     uint32_t ComputeHashValue() const override { return TDImp::ComputeHashValue() + GetExtDataTypeKind(); }
     TDTypeCode GetTypeCode() const override { return kTCExtData; }
-    MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, int32_t* index) const override;
+    MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const override;
     bool IsSameAs(const TDImp& other) const override;
     MgErr FlattenTDPartsForSaving(TDDataWriter* writer) const override;
     int32_t CompareForSorting(const TDImp* other) const override;
@@ -31,15 +31,15 @@ public:
     void Accept(ITDVisitor* visitor) override;
     bool IsOleVariant() const override { return true; }
 
-    int32_t DataSizeCore(ITargetPlatformAlignment*) const override { return 4; }
-    int32_t DefinedType(int32_t fallback) const override { return 1; }
+    int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const override { return 4; }
+    int32_t DefinedType(Bool32 fallback) const override { return 1; }
     int32_t DataShape(ShapeType) const override { return 1; }
-    MgErr DeflateData(void*, void*, Bool32 dispose) const override { return 0; }
-    MgErr CopyData(const void* source, void* destination, CopyFlags flags, const JQContext* context) const override;
-    int32_t FlatDataSize(JQDataWriter*, const void*) const override { return kFlatSize; }
+    MgErr DeflateData(OrNull<void*> start, void* end, Bool32 dispose) const override { return 0; }
+    MgErr CopyData(const void* source, void* destination, CopyFlags flags, OrNull<const JQContext*> context) const override;
+    int32_t FlatDataSize(JQDataWriter* writer, OrNull<const void*> datum) const override { return kFlatSize; }
     bool IsFlatDataFixedSize() const override { return true; }
-    void ReadDatum(JQDataReader* reader, void* datum) const override;  // kMemErr: nobody can read one
-    void WriteDatum(JQDataWriter* writer, const void* datum) const override;
+    void ReadDatum(JQDataReader* reader, OrNull<void*> datum) const override;  // kMemErr: nobody can read one
+    void WriteDatum(JQDataWriter* writer, OrNull<const void*> datum) const override;
     uint32_t CmpTD(const TDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
     int32_t CmpTDOverride(const TDImp* other, CmpFlags flags, CmpResult& result) const override;
 
@@ -50,16 +50,16 @@ private:
 // Addresses of interfaces have no data at all. Whoever asks for some gets a report.
 class TDExtInterfaceImp : public TDExtDataImp {
 public:
-    int32_t DefinedType(int32_t fallback) const override;
+    int32_t DefinedType(Bool32 fallback) const override;
     int32_t DataShape(ShapeType shape) const override;
     MgErr InflateDefData(void* datum, Bool32 keep, Bool32 clear) const override;
-    MgErr DeflateData(void*, void*, Bool32 dispose) const override { return 0; }
+    MgErr DeflateData(OrNull<void*> start, void* end, Bool32 dispose) const override { return 0; }
     MgErr ShrinkData(void* start, void* end, Bool32 keepElements) const override;
-    MgErr CopyData(const void* source, void* destination, CopyFlags flags, const JQContext* context) const override;
-    int32_t FlatDataSize(JQDataWriter* writer, const void* datum) const override;
+    MgErr CopyData(const void* source, void* destination, CopyFlags flags, OrNull<const JQContext*> context) const override;
+    int32_t FlatDataSize(JQDataWriter* writer, OrNull<const void*> datum) const override;
     bool IsFlatDataFixedSize() const override;
-    void ReadDatum(JQDataReader* reader, void* datum) const override;  // kCorruptErr, as for the next one
-    void WriteDatum(JQDataWriter* writer, const void* datum) const override;
+    void ReadDatum(JQDataReader* reader, OrNull<void*> datum) const override;  // kCorruptErr, as for the next one
+    void WriteDatum(JQDataWriter* writer, OrNull<const void*> datum) const override;
     uint32_t CmpTD(const TDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
 };
 
@@ -69,7 +69,7 @@ public:
     TDImpPtr NewInstance() const override { return new TDIDispatchImp; }
     void Accept(ITDVisitor* visitor) override;
     bool IsIDispatch() const override { return true; }
-    int32_t DataSizeCore(ITargetPlatformAlignment* target) const override;
+    int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const override;
 };
 
 class TDIUnknownImp final : public TDExtInterfaceImp {
@@ -78,7 +78,7 @@ public:
     TDImpPtr NewInstance() const override { return new TDIUnknownImp; }
     void Accept(ITDVisitor* visitor) override;
     bool IsIUnknown() const override { return true; }
-    int32_t DataSizeCore(ITargetPlatformAlignment* target) const override;
+    int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const override;
 };
 
 class TDRExtData : public TDROfKind<TDR, &TDImp::IsExtData> {
@@ -109,6 +109,6 @@ TD_EXT_DATA(IUnknown)
 // The kind comes first in a record, because it settles the class.
 class TDExtDataFactory final : public TDTypeFactory {
 public:
-    TDImpPtr CreateNewInstance(TDDataReader* reader, int16_t typeCode, MgErr& err) override;
+    TDImpPtr CreateNewInstance(TDDataReader* reader, FileTypeCode typeCode, MgErr& err) override;
 };
 inline constinit TDExtDataFactory gExtDataFactory;

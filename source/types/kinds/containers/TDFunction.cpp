@@ -90,7 +90,7 @@ std::vector<uint8_t> TDFunctionImp::SavedThralls(uint32_t version) const
 
 static int32_t ThrallCountSize(uint32_t version) { return version > kLastVersionWithoutThrallCount ? 2 : 0; }
 
-MgErr TDFunctionImp::GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, int32_t* index) const
+MgErr TDFunctionImp::GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const
 {
     const uint32_t version = writer->GetVersion();
     const int32_t flagsSize = int32_t(m_pane.terminalFlags.size()) * (HasShortTerminalFlags(version) ? 2 : 4);
@@ -220,7 +220,7 @@ int32_t TDFunctionImp::CompareForSorting(const TDImp* other) const
     return (order > 0) - (order < 0);
 }
 
-int32_t TDFunctionImp::DefinedType(int32_t fallback) const
+int32_t TDFunctionImp::DefinedType(Bool32 fallback) const
 {
     return std::ranges::all_of(GetElts(), [&](const TDImpPtr& element) { return element->DefinedType(fallback); });
 }
@@ -240,13 +240,23 @@ static MgErr Refuse(const char* message, MgErr answer = kArgErr)
     return answer;
 }
 
-int32_t TDFunctionImp::GetAlignment(ITargetPlatformAlignment*) const { return Refuse("What's the caller doing?", 0); }
+int32_t TDFunctionImp::GetAlignment(OrNull<ITargetPlatformAlignment*> target) const { return Refuse("What's the caller doing?", 0); }
 MgErr TDFunctionImp::InflateDefData(void*, int32_t, int32_t) const { return Refuse("InflateDefData makes no sense on a function TD!"); }
-MgErr TDFunctionImp::DeflateData(void*, void*, int32_t) const { return Refuse("DeflateData makes no sense on a function TD!", 0); }
-MgErr TDFunctionImp::ShrinkData(void*, void*, int32_t) const { return Refuse("ShrinkData makes no sense on a function TD!", 0); }
-int32_t TDFunctionImp::FlatDataSize(JQDataWriter*, const void*) const { return Refuse("why are we flattening a function TD?", 0); }
-void TDFunctionImp::ReadDatum(JQDataReader* reader, void*) const { reader->SetError(Refuse("ReadData makes no sense on a functions TD!")); }
-MgErr TDFunctionImp::CopyData(const void*, void*, int32_t, const JQContext*) const { return Refuse("CopyData makes no sense on a function TD!"); }
+MgErr TDFunctionImp::DeflateData(OrNull<void*> start, void* end, int32_t) const { return Refuse("DeflateData makes no sense on a function TD!", 0); }
+MgErr TDFunctionImp::ShrinkData(void* start, void* end, int32_t) const { return Refuse("ShrinkData makes no sense on a function TD!", 0); }
+
+int32_t TDFunctionImp::FlatDataSize(JQDataWriter* writer, OrNull<const void*> datum) const
+{
+    return Refuse("why are we flattening a function TD?", 0);
+}
+
+void TDFunctionImp::ReadDatum(JQDataReader* reader, OrNull<void*>) const { reader->SetError(Refuse("ReadData makes no sense on a functions TD!")); }
+
+MgErr TDFunctionImp::CopyData(const void* source, void* destination, int32_t, OrNull<const JQContext*> context) const
+{
+    return Refuse("CopyData makes no sense on a function TD!");
+}
+
 MgErr TDFunctionImp::CopyDataConvertCore(const TDImp*, const void*, void*, int32_t) const
 {
     return Refuse("CopyDataConvert makes no sense on a function TD!");
@@ -267,7 +277,7 @@ const TDFunctionImp::Pane& TDRFunction::Pane() const
 
 TerminalFlags TDRFunction::GetTerminalFlags(uint32_t terminal) const { return terminal < NumTerminals() ? TerminalFlags(Pane().terminalFlags[terminal]) : kTerminalPlain; }
 
-void TDRFunction::GetExtraFlagWords(uint32_t* first, uint32_t* second) const
+void TDRFunction::GetExtraFlagWords(OrNull<uint32_t*> first, OrNull<uint32_t*> second) const
 {
     if (m_td && first)
         *first = Pane().extraWords[0];
@@ -305,7 +315,7 @@ void TDWFunction::SetFunctionFlag(FunctionFlags flag, bool on)
     SetFunctionFlags((on ? flags | flag : flags & ~flag));
 }
 
-void TDWFunction::SetExtraFlagWords(uint32_t first, uint32_t second)
+void TDWFunction::SetExtraFlagWords(ExtraFlagWord first, ExtraFlagWord second)
 {
     if (!m_td)
         return;

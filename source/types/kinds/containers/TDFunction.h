@@ -6,6 +6,9 @@
 #include "types/kinds/containers/TDContainer.h"
 #include <map>
 
+// Bits of a function's type that are only kept, as its file has them.
+using ExtraFlagWord = uint32_t;
+
 enum TerminalFlags : uint32_t {
     kTerminalPlain = 0,
     kTerminalInplaceInput = 0x1F,  // the number of the input whose buffer an in-place output shares
@@ -37,7 +40,7 @@ public:
 
     uint32_t ComputeHashValue() const override;
     TDTypeCode GetTypeCode() const override { return kTCFunction; }
-    MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, int32_t* index) const override;
+    MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const override;
     bool IsSameAs(const TDImp& other) const override;
     TDImpPtr NewInstance() const override { return new TDFunctionImp; }
     void MemberCloneOrCheckOut(TDImpPtr& clone) const override;
@@ -47,20 +50,20 @@ public:
     void Accept(ITDVisitor* visitor) override;
     uint32_t CmpTD(const TDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
     int32_t CompareForSorting(const TDImp* other) const override;
-    int32_t DefinedType(int32_t fallback) const override;
+    int32_t DefinedType(Bool32 fallback) const override;
     bool IsFunction() const override { return true; }
     bool IsSemiGeneric() const override;
 
     // All of these but the sizes are mistakes of the caller, and reported.
-    int32_t DataSizeCore(ITargetPlatformAlignment*) const override { return 0; }
-    void WriteDatum(JQDataWriter*, const void*) const override {}
-    int32_t GetAlignment(ITargetPlatformAlignment* target) const override;
+    int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const override { return 0; }
+    void WriteDatum(JQDataWriter* writer, OrNull<const void*> datum) const override {}
+    int32_t GetAlignment(OrNull<ITargetPlatformAlignment*> target) const override;
     MgErr InflateDefData(void* datum, Bool32 keep, Bool32 clear) const override;
-    MgErr DeflateData(void* start, void* end, Bool32 dispose) const override;
+    MgErr DeflateData(OrNull<void*> start, void* end, Bool32 dispose) const override;
     MgErr ShrinkData(void* start, void* end, Bool32 keepElements) const override;
-    int32_t FlatDataSize(JQDataWriter* writer, const void* datum) const override;
-    void ReadDatum(JQDataReader* reader, void* datum) const override;
-    MgErr CopyData(const void* source, void* destination, CopyFlags flags, const JQContext* context) const override;
+    int32_t FlatDataSize(JQDataWriter* writer, OrNull<const void*> datum) const override;
+    void ReadDatum(JQDataReader* reader, OrNull<void*> datum) const override;
+    MgErr CopyData(const void* source, void* destination, CopyFlags flags, OrNull<const JQContext*> context) const override;
     MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, ConvertFlags flags) const override;
     MgErr ResetToDefaultData(void* datum) const override;
 
@@ -88,12 +91,12 @@ private:
 class TDWFunction : public TDWOfKind<TDWMultiContainer, &TDImp::IsFunction> {
 public:
     using TDWOfKind::TDWOfKind;
-    explicit TDWFunction(const char* label) : TDWOfKind(TDLabelled(new TDFunctionImp, label)) {}
+    explicit TDWFunction(OrNull<const char*> label) : TDWOfKind(TDLabelled(new TDFunctionImp, label)) {}
 
     void SetConPanePattern(int16_t pattern);
     void SetFunctionFlags(FunctionFlags flags);
     void SetFunctionFlag(FunctionFlags flag, bool on);
-    void SetExtraFlagWords(uint32_t first, uint32_t second);
+    void SetExtraFlagWords(ExtraFlagWord first, ExtraFlagWord second);
     [[nodiscard]] MgErr AppendTerminalFlags(TerminalFlags flags);
     [[nodiscard]] MgErr SetTerminalFlags(TerminalFlags flags, uint32_t terminal);  // kArgErr: no such terminal
     [[nodiscard]] MgErr ReserveTerminals(uint32_t count);
@@ -103,7 +106,7 @@ public:
 class TDRFunction : public TDROfKind<TDRMultiContainer, &TDImp::IsFunction> {
 public:
     using TDROfKind::TDROfKind;
-    explicit TDRFunction(const char* label) : TDROfKind(TDWFunction(label)) {}  // without terminals
+    explicit TDRFunction(OrNull<const char*> label) : TDROfKind(TDWFunction(label)) {}  // without terminals
 
     uint32_t NumTerminals() const { return Pane().terminalFlags.size(); }
     TerminalFlags GetTerminalFlags(uint32_t terminal) const;  // 0 for a terminal outside
@@ -118,7 +121,7 @@ public:
     int32_t GetFunctionFlags() const { return Pane().functionFlags; }
     int32_t GetConPanePattern() const { return Pane().pattern; }
     bool HasFunctionFlag(FunctionFlags flag) const { return GetFunctionFlags() & flag; }
-    void GetExtraFlagWords(uint32_t* first, uint32_t* second) const;  // either may be null
+    void GetExtraFlagWords(OrNull<uint32_t*> first, OrNull<uint32_t*> second) const;  // either may be null
 
     const TDFunctionImp::ThrallMap& GetThralls() const { return Pane().thralls; }
     std::span<const uint16_t> GetThralledTerminals(uint16_t terminal) const;

@@ -53,7 +53,7 @@ MgErr TDInterfaceToDataImp::CopyDataConvertCore(const TDImp* destinationTD, cons
     return kArgErr;
 }
 
-MgErr TDInterfaceToDataImp::GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, int32_t* index) const
+MgErr TDInterfaceToDataImp::GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const
 {
     if (HasResizable(writer->GetVersion()))
         *size += 1;

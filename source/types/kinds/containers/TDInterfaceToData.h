@@ -11,17 +11,20 @@ public:
 
     uint32_t ComputeHashValue() const override;
     TDTypeCode GetTypeCode() const override { return kTCInterfaceToData; }
-    MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, int32_t* index) const override;
+    MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const override;
     bool IsSameAs(const TDImp& other) const override;
     TDImpPtr NewInstance() const override { return new TDInterfaceToDataImp; }
     void MemberCloneOrCheckOut(TDImpPtr& clone) const override;
     void MemberCheckIn(TDImpPtr& instance) const override;
     MgErr FlattenTDPartsForSaving(TDDataWriter* writer) const override;
     MgErr ConstructTD(TDDataReader* reader) override;
-    int32_t DataSizeCore(ITargetPlatformAlignment*) const override { return 0; }
-    int32_t DefinedType(int32_t fallback) const override { return 0; }
+    int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const override { return 0; }
+    int32_t DefinedType(Bool32 fallback) const override { return 0; }
     int32_t DataShape(ShapeType) const override { return 1; }
-    MgErr CopyData(const void*, void*, CopyFlags flags, const JQContext*) const override { return kNoErr; }
+    MgErr CopyData(const void* source, void* destination, CopyFlags flags, OrNull<const JQContext*> context) const override
+    {
+        return kNoErr;
+    }
     MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, ConvertFlags flags) const override;
     void Accept(ITDVisitor* visitor) override;
     uint32_t CmpTD(const TDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;

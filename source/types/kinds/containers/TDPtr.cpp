@@ -10,11 +10,14 @@ static bool HoldsPtrs(uint32_t version) { return VersionShouldMutate(version, 0x
 
 void TDPtrImp::Accept(ITDVisitor* visitor) { TDAcceptAs<TDRPtr, TDWPtr>(this, visitor); }
 
-int32_t TDPtrImp::DataSizeCore(ITargetPlatformAlignment* target) const { return target ? target->GetPtrSize() : 4; }
+int32_t TDPtrImp::DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const { return target ? target->GetPtrSize() : 4; }
 
-int32_t TDPtrImp::FlatDataSize(JQDataWriter* writer, const void*) const { return writer && HoldsPtrs(writer->GetVersion()) ? 4 : 0; }
+int32_t TDPtrImp::FlatDataSize(JQDataWriter* writer, OrNull<const void*> datum) const
+{
+    return writer && HoldsPtrs(writer->GetVersion()) ? 4 : 0;
+}
 
-void TDPtrImp::ReadDatum(JQDataReader* reader, void* datum) const
+void TDPtrImp::ReadDatum(JQDataReader* reader, OrNull<void*> datum) const
 {
     if (HoldsPtrs(reader->GetVersion()))
         TDPlainWord::ReadDatum(reader, datum);
@@ -22,7 +25,7 @@ void TDPtrImp::ReadDatum(JQDataReader* reader, void* datum) const
         ClearMem(datum, 4);
 }
 
-void TDPtrImp::WriteDatum(JQDataWriter* writer, const void* datum) const
+void TDPtrImp::WriteDatum(JQDataWriter* writer, OrNull<const void*> datum) const
 {
     if (HoldsPtrs(writer->GetVersion()))
         TDPlainWord::WriteDatum(writer, datum);

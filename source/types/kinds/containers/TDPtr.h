@@ -8,10 +8,10 @@ class TDPtrImp : public TDPlainWord<TDImp> {
 public:
     TDTypeCode GetTypeCode() const override { return kTCPtr; }
     TDImpPtr NewInstance() const override { return new TDPtrImp; }
-    int32_t DataSizeCore(ITargetPlatformAlignment* target) const override;
-    int32_t FlatDataSize(JQDataWriter* writer, const void* datum) const override;
-    void ReadDatum(JQDataReader* reader, void* datum) const override;
-    void WriteDatum(JQDataWriter* writer, const void* datum) const override;
+    int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const override;
+    int32_t FlatDataSize(JQDataWriter* writer, OrNull<const void*> datum) const override;
+    void ReadDatum(JQDataReader* reader, OrNull<void*> datum) const override;
+    void WriteDatum(JQDataWriter* writer, OrNull<const void*> datum) const override;
     void Accept(ITDVisitor* visitor) override;
     bool IsPtr() const override { return true; }
 };
@@ -19,13 +19,13 @@ public:
 class TDWPtr : public TDWOfKind<TDW, &TDImp::IsPtr> {
 public:
     using TDWOfKind::TDWOfKind;
-    explicit TDWPtr(const char* label) : TDWOfKind(TDLabelled(new TDPtrImp, label)) {}
+    explicit TDWPtr(OrNull<const char*> label) : TDWOfKind(TDLabelled(new TDPtrImp, label)) {}
 };
 
 class TDRPtr : public TDROfKind<TDR, &TDImp::IsPtr> {
 public:
     using TDROfKind::TDROfKind;
-    explicit TDRPtr(const char* label) : TDROfKind(TDWPtr(label)) {}
+    explicit TDRPtr(OrNull<const char*> label) : TDROfKind(TDWPtr(label)) {}
 };
 
 using TDPtrFactory = TDFactoryOf<TDPtrImp>;

@@ -10,7 +10,7 @@ public:
 
     TDTypeCode GetTypeCode() const override { return kTCPtrTo; }
     TDImpPtr NewInstance() const override { return new TDPtrToImp; }
-    int32_t DataSizeCore(ITargetPlatformAlignment*) const override { return 4; }
+    int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const override { return 4; }
     void Accept(ITDVisitor* visitor) override;
     bool IsPtrTo() const override { return true; }
 };
@@ -18,13 +18,13 @@ public:
 class TDWPtrTo : public TDWOfKind<TDWSingleContainer, &TDImp::IsPtrTo> {
 public:
     using TDWOfKind::TDWOfKind;
-    TDWPtrTo(const TDR& element, const char* label) : TDWOfKind(TDLabelled(new TDPtrToImp(element.GetTDImpPtr()), label)) {}
+    TDWPtrTo(const TDR& element, OrNull<const char*> label) : TDWOfKind(TDLabelled(new TDPtrToImp(element.GetTDImpPtr()), label)) {}
 };
 
 class TDRPtrTo : public TDROfKind<TDRSingleContainer, &TDImp::IsPtrTo> {
 public:
     using TDROfKind::TDROfKind;
-    explicit TDRPtrTo(const char* label) : TDROfKind(TDWPtrTo(TDR(), label)) {}  // without an element
+    explicit TDRPtrTo(OrNull<const char*> label) : TDROfKind(TDWPtrTo(TDR(), label)) {}  // without an element
 };
 
 const TDR& GetPtrToTD();  // without an element

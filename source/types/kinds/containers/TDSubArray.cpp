@@ -28,19 +28,19 @@ const TDR& GetSubArrayTD()
     });
 }
 
-static int32_t DimensionOffset(uint32_t dimension, ITargetPlatformAlignment* target)
+static int32_t DimensionOffset(uint32_t dimension, OrNull<ITargetPlatformAlignment*> target)
 {
     if (!target)
         return offsetof(SubArray, dimensions) + dimension * sizeof(StridedDimension);
     return TDRCluster(GetSubArrayTD()).GetEltOffset(1, target) + dimension * GetDimensionSpecifierTD().DataSize(target);
 }
 
-int32_t TDSubArrayImp::DataSizeCore(ITargetPlatformAlignment* target) const { return DimensionOffset(NumDims(), target); }
-int32_t TDSubArrayImp::GetAlignment(ITargetPlatformAlignment* target) const { return target ? target->GetPtrSize() : 4; }
+int32_t TDSubArrayImp::DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const { return DimensionOffset(NumDims(), target); }
+int32_t TDSubArrayImp::GetAlignment(OrNull<ITargetPlatformAlignment*> target) const { return target ? target->GetPtrSize() : 4; }
 
-int32_t TDRSubArray::GetDataPtrOffset(ITargetPlatformAlignment*) const { return 0; }
+int32_t TDRSubArray::GetDataPtrOffset(OrNull<ITargetPlatformAlignment*>) const { return 0; }
 
-static int32_t FieldOffset(const TDRSubArray& td, uint32_t dimension, uint32_t field, ITargetPlatformAlignment* target)
+static int32_t FieldOffset(const TDRSubArray& td, uint32_t dimension, uint32_t field, OrNull<ITargetPlatformAlignment*> target)
 {
     if (!td)
         return 0;
@@ -51,8 +51,10 @@ static int32_t FieldOffset(const TDRSubArray& td, uint32_t dimension, uint32_t f
     return DimensionOffset(dimension, target) + TDRCluster(GetDimensionSpecifierTD()).GetEltOffset(field, target);
 }
 
-int32_t TDRSubArray::GetDimSizeOffset(uint32_t dimension, ITargetPlatformAlignment* target) const { return FieldOffset(*this, dimension, 0, target); }
-int32_t TDRSubArray::GetStrideOffset(uint32_t dimension, ITargetPlatformAlignment* target) const { return FieldOffset(*this, dimension, 1, target); }
+int32_t TDRSubArray::GetDimSizeOffset(uint32_t dimension, OrNull<ITargetPlatformAlignment*> target) const { return FieldOffset(*this,
+    dimension, 0, target); }
+int32_t TDRSubArray::GetStrideOffset(uint32_t dimension, OrNull<ITargetPlatformAlignment*> target) const { return FieldOffset(*this,
+    dimension, 1, target); }
 
 uint8_t* GetSubArrayEltPtr(const SubArray* view, const int32_t* indices, int32_t dimensions)
 {
@@ -74,19 +76,19 @@ bool IsContiguousSubArray(const StridedDimension* dimension, int32_t dimensions,
 
 // Data
 
-int32_t TDSubArrayImp::ShrinkData(void* start, void*, int32_t) const
+int32_t TDSubArrayImp::ShrinkData(void* start, void* end, int32_t) const
 {
     ClearMem(start, DataSizeCore(nullptr));
     return 0;
 }
 
-MgErr TDSubArrayImp::CopyData(const void* source, void* destination, int32_t, const JQContext*) const
+MgErr TDSubArrayImp::CopyData(const void* source, void* destination, int32_t, OrNull<const JQContext*> context) const
 {
     MoveBlock(source, destination, DataSizeCore(nullptr));
     return kNoErr;
 }
 
-int32_t TDSubArrayImp::FlatDataSize(JQDataWriter* writer, const void* datum) const
+int32_t TDSubArrayImp::FlatDataSize(JQDataWriter* writer, OrNull<const void*> datum) const
 {
     return datum ? FlatSizeOfStrided(writer, StridedData(*this, datum)) : FlatSizeOfArrayType(writer, *this);
 }
@@ -96,13 +98,13 @@ bool TDSubArrayImp::IsFlatDataFixedSize() const
     return GetCapacity().kind == ArrayCapacity::kFixed && ArrayBlock(*this).td->IsFlatDataFixedSize();
 }
 
-void TDSubArrayImp::ReadDatum(JQDataReader* reader, void*) const
+void TDSubArrayImp::ReadDatum(JQDataReader* reader, OrNull<void*>) const
 {
     DBG_REPORT(kDWarn, "ReadData does not handle subArrays!");
     reader->SetError(kArgErr);
 }
 
-void TDSubArrayImp::WriteDatum(JQDataWriter* writer, const void* datum) const { WriteStrided(writer, StridedData(*this, datum)); }
+void TDSubArrayImp::WriteDatum(JQDataWriter* writer, OrNull<const void*> datum) const { WriteStrided(writer, StridedData(*this, datum)); }
 
 MgErr TDSubArrayImp::CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, ConvertFlags flags) const
 {
@@ -113,10 +115,10 @@ MgErr TDSubArrayImp::CopyDataConvertCore(const TDImp* destinationTD, const void*
 
 void TDSubArrayImp::Accept(ITDVisitor* visitor) { TDAcceptAs<TDRSubArray, TDWSubArray>(this, visitor); }
 
-TDRSubArray::TDRSubArray(int32_t dims, const TDR& element, const char* label)
+TDRSubArray::TDRSubArray(int32_t dimensions, const TDR& elementOrNone, OrNull<const char*> label)
 {
     TDWSubArray view(label);
-    if (!view.SetNumDims(dims) && !(element && view.SetEltTD(element)))
+    if (!view.SetNumDims(dimensions) && !(elementOrNone && view.SetEltTD(elementOrNone)))
         m_td = view.CheckIn().GetTDImpPtr();
 }
 

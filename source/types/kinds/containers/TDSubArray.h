@@ -23,36 +23,36 @@ public:
     bool IsSubArrayOnly() const override { return true; }
     bool IsSubType() const override { return true; }
 
-    int32_t VerifyData(const void*, const JQContext*) const override { return 0; }
-    int32_t DataSizeCore(ITargetPlatformAlignment* target) const override;
-    int32_t GetAlignment(ITargetPlatformAlignment* target) const override;
+    int32_t VerifyData(const void* datum, const JQContext* context) const override { return 0; }
+    int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const override;
+    int32_t GetAlignment(OrNull<ITargetPlatformAlignment*> target) const override;
     int32_t DataShape(ShapeType) const override { return 1; }
     MgErr ShrinkData(void* start, void* end, Bool32 keepElements) const override;
-    int32_t FlatDataSize(JQDataWriter* writer, const void* datum) const override;
+    int32_t FlatDataSize(JQDataWriter* writer, OrNull<const void*> datum) const override;
     bool IsFlatDataFixedSize() const override;
-    void ReadDatum(JQDataReader* reader, void* datum) const override;  // kArgErr: data are read as arrays
-    void WriteDatum(JQDataWriter* writer, const void* datum) const override;  // as arrays
-    MgErr CopyData(const void* source, void* destination, CopyFlags flags, const JQContext* context) const override;
+    void ReadDatum(JQDataReader* reader, OrNull<void*> datum) const override;  // kArgErr: data are read as arrays
+    void WriteDatum(JQDataWriter* writer, OrNull<const void*> datum) const override;  // as arrays
+    MgErr CopyData(const void* source, void* destination, CopyFlags flags, OrNull<const JQContext*> context) const override;
     MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, ConvertFlags flags) const override;
 };
 
 class TDWSubArray : public TDWOfKind<TDWArrayBase, &TDImp::IsSubArrayOnly> {
 public:
     using TDWOfKind::TDWOfKind;
-    explicit TDWSubArray(const char* label) : TDWOfKind(TDLabelled(new TDSubArrayImp, label)) {}
+    explicit TDWSubArray(OrNull<const char*> label) : TDWOfKind(TDLabelled(new TDSubArrayImp, label)) {}
 };
 
 class TDRSubArray : public TDROfKind<TDRArrayBase, &TDImp::IsSubArrayOnly> {
 public:
     using TDROfKind::TDROfKind;
-    TDRSubArray(int32_t dims, const TDR& element, const char* label = nullptr);  // all of them variable
-    explicit TDRSubArray(const char* label) : TDROfKind(TDWSubArray(label)) {}
+    TDRSubArray(int32_t dimensions, const TDR& elementOrNone, OrNull<const char*> label = nullptr);  // all of them variable
+    explicit TDRSubArray(OrNull<const char*> label) : TDROfKind(TDWSubArray(label)) {}
     explicit TDRSubArray(const TDRArrayBase& source);  // a view of such an array; not checked in
 
     // Of the fields in the record; 0 for a null reference and, reported, for a dimension outside.
-    int32_t GetDataPtrOffset(ITargetPlatformAlignment* target = nullptr) const;
-    int32_t GetDimSizeOffset(uint32_t dimension, ITargetPlatformAlignment* target = nullptr) const;
-    int32_t GetStrideOffset(uint32_t dimension, ITargetPlatformAlignment* target = nullptr) const;
+    int32_t GetDataPtrOffset(OrNull<ITargetPlatformAlignment*> target = nullptr) const;
+    int32_t GetDimSizeOffset(uint32_t dimension, OrNull<ITargetPlatformAlignment*> target = nullptr) const;
+    int32_t GetStrideOffset(uint32_t dimension, OrNull<ITargetPlatformAlignment*> target = nullptr) const;
 };
 
 const TDR& GetSubArrayXTD();           // one variable dimension, no element

@@ -26,12 +26,12 @@ static const TDR& ElementOf(const TDImp& td) { return static_cast<const TDMeasur
 
 // The type
 
-void TDMeasureDataImp::SetMDTElement(const TDR& element)
+void TDMeasureDataImp::SetMDTElement(const TDR& elementOrNone)
 {
-    if (!element || m_element.CmpTD(element, kCmpAnyTypedef))
+    if (!elementOrNone || m_element.CmpTD(elementOrNone, kCmpAnyTypedef))
         return;
     ClearHash();
-    m_element = TDR(element.GetTDImpPtr()->CheckIn());
+    m_element = TDR(elementOrNone.GetTDImpPtr()->CheckIn());
 }
 
 void TDWMeasureData::SetMDTElement(const TDR& element)
@@ -64,7 +64,7 @@ void TDMeasureDataImp::MemberCheckIn(TDImpPtr& instance) const
 // Old records also say what the data look like.
 static bool HasElement(uint32_t version) { return version <= kLastVersionWithElement; }
 
-MgErr TDMeasureDataImp::GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, int32_t* index) const
+MgErr TDMeasureDataImp::GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const
 {
     *size += sizeof m_flavor;
     if (HasElement(writer->GetVersion()))
@@ -73,7 +73,7 @@ MgErr TDMeasureDataImp::GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer
     return TDImp::GetFlatSizeForSaving(size, writer, index);
 }
 
-MgErr TDMeasureDataImp::FlattenTDForSaving(TDDataWriter* writer, int32_t* index) const
+MgErr TDMeasureDataImp::FlattenTDForSaving(TDDataWriter* writer, OrNull<int32_t*> index) const
 {
     if (HasElement(writer->GetVersion()))
         if (const MgErr err = TDHeldType(m_element.GetTDImpPtr()).FlattenForSaving(writer))
@@ -120,7 +120,7 @@ TDImpPtr NewMeasureDataTD(MeasureDataFlavor flavor)
     return nullptr;
 }
 
-TDImpPtr TDMeasureDataFactory::CreateNewInstance(TDDataReader* reader, int16_t, MgErr& err)
+TDImpPtr TDMeasureDataFactory::CreateNewInstance(TDDataReader* reader, FileTypeCode, MgErr& err)
 {
     const TDImpPtr td = NewMeasureDataTD(MeasureDataFlavor(reader->ReadI16()));
     if (!td)
@@ -197,7 +197,7 @@ int32_t TDMeasureDataImp::CmpTDOverride(const TDImp* other, CmpFlags flags, CmpR
 
 // Data
 
-int32_t TDMeasureDataImp::GetAlignment(ITargetPlatformAlignment* target) const
+int32_t TDMeasureDataImp::GetAlignment(OrNull<ITargetPlatformAlignment*> target) const
 {
     return m_element ? m_element.GetTDImpPtr()->GetAlignment(target) : 0;
 }
@@ -207,9 +207,10 @@ MgErr TDMeasureDataImp::ShrinkData(void* start, void* end, Bool32 keepElements) 
     return m_element.ShrinkData(start, std::min<void*>(end, static_cast<uint8_t*>(start) + DataSizeCore(nullptr)), keepElements);
 }
 
-void TDMeasureDataImp::ReadRun(JQDataReader* reader, void* data, int32_t count) const { m_element.GetTDImpPtr()->ReadRun(reader, data, count); }
+void TDMeasureDataImp::ReadRun(JQDataReader* reader, OrNull<void*> data, int32_t count) const { m_element.GetTDImpPtr()->ReadRun(reader,
+    data, count); }
 
-void TDMeasureDataImp::WriteRun(JQDataWriter* writer, const void* data, int32_t count) const
+void TDMeasureDataImp::WriteRun(JQDataWriter* writer, OrNull<const void*> data, int32_t count) const
 {
     m_element.GetTDImpPtr()->WriteRun(writer, data, count);
 }
@@ -239,7 +240,7 @@ MgErr TDMeasureDataImp::ResetToDefaultData(void* datum) const
     return InflateDefData(datum, kForNewDatum, kClearsFirst);
 }
 
-MgErr TDMeasureDataImp::CopyData(const void* source, void* destination, int32_t, const JQContext*) const
+MgErr TDMeasureDataImp::CopyData(const void* source, void* destination, int32_t, OrNull<const JQContext*> context) const
 {
     return AskManager([&](IMDTManagerForTDCore& manager) {
         return manager.CopyConvertMeasureData(source, destination, m_flavor, m_flavor, 0);
@@ -271,7 +272,8 @@ static MgErr ConvertDynamic(const TDMeasureDataImp& td, const void* source, cons
     return err ? err : plainTD.GetTDImpPtr()->CopyDataConvert(&destinationTD, &value, destination, flags);
 }
 
-MgErr TDMeasureDataImp::CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, ConvertFlags flags) const
+MgErr TDMeasureDataImp::CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination,
+                                            ConvertFlags flags) const
 {
     if (destinationTD->IsMDT())
         return AskManager([&](IMDTManagerForTDCore& manager) {
@@ -300,23 +302,23 @@ static const TDR& TimestampLayout()
 
 TDTimestampImp::TDTimestampImp() : TDMeasureDataImp(kTimestamp, TimestampLayout()) {}
 
-int32_t TDTimestampImp::GetAlignment(ITargetPlatformAlignment* target) const { return TDInt64Imp().GetAlignment(target); }
+int32_t TDTimestampImp::GetAlignment(OrNull<ITargetPlatformAlignment*> target) const { return TDInt64Imp().GetAlignment(target); }
 
-void TDTimestampImp::ReadRun(JQDataReader* reader, void* data, int32_t count) const
+void TDTimestampImp::ReadRun(JQDataReader* reader, OrNull<void*> data, int32_t count) const
 {
     TDImp::ReadRun(reader, data, reader->GetVersion() == kVersionWithOneTimestamp ? std::min(count, 1) : count);
 }
 
-void TDTimestampImp::WriteRun(JQDataWriter* writer, const void* data, int32_t count) const { TDImp::WriteRun(writer, data, count); }
+void TDTimestampImp::WriteRun(JQDataWriter* writer, OrNull<const void*> data, int32_t count) const { TDImp::WriteRun(writer, data, count); }
 
-void TDTimestampImp::ReadDatum(JQDataReader* reader, void* datum) const
+void TDTimestampImp::ReadDatum(JQDataReader* reader, OrNull<void*> datum) const
 {
     reader->ReadBytes(datum, sizeof(ATime128));
     if (datum)
         reader->GetEndianizer()->Read16ByteVal(datum, datum);
 }
 
-void TDTimestampImp::WriteDatum(JQDataWriter* writer, const void* datum) const
+void TDTimestampImp::WriteDatum(JQDataWriter* writer, OrNull<const void*> datum) const
 {
     static constexpr ATime128 kNoTime;
     uint8_t flat[sizeof kNoTime];
@@ -367,7 +369,7 @@ TDR TDWaveformImp::Layout(const TDR& startTime, const TDR& samples)
 TDImpPtr TDWaveformImp::GetWaveformWave() const { return TDRCluster(GetMDTElement()).GetEltTD(kSamples).GetTDImpPtr(); }
 
 // Old data have a number for the start time, and once more as two behind the error.
-MgErr TDWaveformImp::ReadOldDatum(JQDataReader* reader, void* datum) const
+MgErr TDWaveformImp::ReadOldDatum(JQDataReader* reader, OrNull<void*> datum) const
 {
     const TDRCluster layout(GetMDTElement());
     const auto readField = [&](uint32_t field) { reader->ReadData(layout.GetEltTD(field), layout.GetEltDataPtr(field, datum), 1); };
@@ -382,7 +384,7 @@ MgErr TDWaveformImp::ReadOldDatum(JQDataReader* reader, void* datum) const
     return reader->GetError();
 }
 
-void TDWaveformImp::ReadRun(JQDataReader* reader, void* data, int32_t count) const
+void TDWaveformImp::ReadRun(JQDataReader* reader, OrNull<void*> data, int32_t count) const
 {
     if (reader->GetVersion() > kLastVersionWithFloatTimes || GetFlavor() == kOldFloat64Waveform)
         return TDMeasureDataImp::ReadRun(reader, data, count);
@@ -392,7 +394,7 @@ void TDWaveformImp::ReadRun(JQDataReader* reader, void* data, int32_t count) con
     }
 }
 
-void TDWaveformImp::WriteRun(JQDataWriter* writer, const void* data, int32_t count) const
+void TDWaveformImp::WriteRun(JQDataWriter* writer, OrNull<const void*> data, int32_t count) const
 {
     if (writer->GetVersion() > kLastVersionWithFloatTimes || !data)
         return TDMeasureDataImp::WriteRun(writer, data, count);

@@ -39,16 +39,16 @@ public:
     MeasureDataFlavor GetFlavor() const { return m_flavor; }
     const TDR& GetMDTElement() const { return m_element; }  // the cluster, checked in
     // For one with other labels and typedefs. Another layout is ignored: it would not fit the data.
-    void SetMDTElement(const TDR& element);
+    void SetMDTElement(const TDR& elementOrNone);
     virtual TDImpPtr GetWaveformWave() const { return nullptr; }  // the type of a waveform's samples
 
     uint32_t ComputeHashValue() const override { return TDImp::ComputeHashValue() + m_flavor; }
     TDTypeCode GetTypeCode() const override { return kTCMeasureData; }
-    MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, int32_t* index) const override;
+    MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const override;
     bool IsSameAs(const TDImp& other) const override;
     void MemberCloneOrCheckOut(TDImpPtr& clone) const override;
     void MemberCheckIn(TDImpPtr& instance) const override;
-    MgErr FlattenTDForSaving(TDDataWriter* writer, int32_t* index) const override;
+    MgErr FlattenTDForSaving(TDDataWriter* writer, OrNull<int32_t*> index) const override;
     MgErr FlattenTDPartsForSaving(TDDataWriter* writer) const override;
     MgErr ConstructTD(TDDataReader* reader) override;  // behind the flavor
     uint32_t CmpTD(const TDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
@@ -57,18 +57,18 @@ public:
     bool IsMDT() const override { return true; }
 
     // A datum is one of the cluster. Only the services know its default value and its conversions.
-    int32_t DataSizeCore(ITargetPlatformAlignment* target) const override { return m_element.DataSize(target); }
-    int32_t GetAlignment(ITargetPlatformAlignment* target) const override;
+    int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const override { return m_element.DataSize(target); }
+    int32_t GetAlignment(OrNull<ITargetPlatformAlignment*> target) const override;
     int32_t DataShape(ShapeType) const override { return 1; }
     MgErr InflateDefData(void* datum, Bool32 keep, Bool32 clear) const override;
     MgErr ResetToDefaultData(void* datum) const override;
-    MgErr DeflateData(void* start, void* end, Bool32 dispose) const override { return m_element.DeflateData(start, end, dispose); }
+    MgErr DeflateData(OrNull<void*> start, void* end, Bool32 dispose) const override { return m_element.DeflateData(start, end, dispose); }
     MgErr ShrinkData(void* start, void* end, Bool32 keepElements) const override;
-    int32_t FlatDataSize(JQDataWriter* writer, const void* datum) const override { return m_element.FlatDataSize(writer, datum); }
+    int32_t FlatDataSize(JQDataWriter* writer, OrNull<const void*> datum) const override { return m_element.FlatDataSize(writer, datum); }
     bool IsFlatDataFixedSize() const override { return m_element.IsFlatDataFixedSize(); }
-    void ReadRun(JQDataReader* reader, void* data, int32_t count) const override;
-    void WriteRun(JQDataWriter* writer, const void* data, int32_t count) const override;
-    MgErr CopyData(const void* source, void* destination, CopyFlags flags, const JQContext* context) const override;
+    void ReadRun(JQDataReader* reader, OrNull<void*> data, int32_t count) const override;
+    void WriteRun(JQDataWriter* writer, OrNull<const void*> data, int32_t count) const override;
+    MgErr CopyData(const void* source, void* destination, CopyFlags flags, OrNull<const JQContext*> context) const override;
     MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, ConvertFlags flags) const override;
 
 protected:
@@ -88,14 +88,14 @@ public:
     void Accept(ITDVisitor* visitor) override;
     bool IsTimestamp() const override { return true; }
 
-    int32_t GetAlignment(ITargetPlatformAlignment* target) const override;  // of an integer of 64 bits
+    int32_t GetAlignment(OrNull<ITargetPlatformAlignment*> target) const override;  // of an integer of 64 bits
     int32_t DataShape(ShapeType) const override { return 0; }
     int32_t PlainSize() const override { return DataSizeCore(nullptr); }
-    MgErr DeflateData(void*, void*, Bool32 dispose) const override { return 0; }
-    void ReadDatum(JQDataReader* reader, void* datum) const override;
-    void ReadRun(JQDataReader* reader, void* data, int32_t count) const override;  // one version: only one
-    void WriteDatum(JQDataWriter* writer, const void* datum) const override;
-    void WriteRun(JQDataWriter* writer, const void* data, int32_t count) const override;
+    MgErr DeflateData(OrNull<void*> start, void* end, Bool32 dispose) const override { return 0; }
+    void ReadDatum(JQDataReader* reader, OrNull<void*> datum) const override;
+    void ReadRun(JQDataReader* reader, OrNull<void*> data, int32_t count) const override;  // one version: only one
+    void WriteDatum(JQDataWriter* writer, OrNull<const void*> datum) const override;
+    void WriteRun(JQDataWriter* writer, OrNull<const void*> data, int32_t count) const override;
 };
 
 // The states of digital lines, one row a sample, and when they change.
@@ -115,8 +115,8 @@ class TDWaveformImp : public TDMeasureDataImp {
 public:
     TDImpPtr GetWaveformWave() const override;
     bool IsAnyWaveform() const override { return true; }
-    void ReadRun(JQDataReader* reader, void* data, int32_t count) const override;
-    void WriteRun(JQDataWriter* writer, const void* data, int32_t count) const override;
+    void ReadRun(JQDataReader* reader, OrNull<void*> data, int32_t count) const override;
+    void WriteRun(JQDataWriter* writer, OrNull<const void*> data, int32_t count) const override;
 
     static TDR Layout(const TDR& startTime, const TDR& samples);
 
@@ -124,7 +124,7 @@ protected:
     using TDMeasureDataImp::TDMeasureDataImp;
 
 private:
-    MgErr ReadOldDatum(JQDataReader* reader, void* datum) const;
+    MgErr ReadOldDatum(JQDataReader* reader, OrNull<void*> datum) const;
 };
 
 class TDDigitalWaveformImp : public TDWaveformImp {
@@ -144,7 +144,8 @@ public:
     TDImpPtr NewInstance() const override { return new TDExpressDynamicImp; }
     void Accept(ITDVisitor* visitor) override;
     bool IsExpressDynamic() const override { return true; }
-    int32_t CopyDataConvertDestOverride(const TDImp* sourceTD, const void* source, void* destination, ConvertFlags flags, MgErr& err) const override;
+    int32_t CopyDataConvertDestOverride(const TDImp* sourceTD, const void* source, void* destination, ConvertFlags flags,
+                                        MgErr& err) const override;
 };
 
 class TDRMeasureData : public TDROfKind<TDR, &TDImp::IsMDT> {
@@ -190,6 +191,6 @@ TDImpPtr NewMeasureDataTD(MeasureDataFlavor flavor);  // writable; null, reporte
 // The flavor comes first in a record, because it settles the class.
 class TDMeasureDataFactory final : public TDTypeFactory {
 public:
-    TDImpPtr CreateNewInstance(TDDataReader* reader, int16_t typeCode, MgErr& err) override;
+    TDImpPtr CreateNewInstance(TDDataReader* reader, FileTypeCode typeCode, MgErr& err) override;
 };
 inline constinit TDMeasureDataFactory gMeasureDataFactory;

@@ -10,7 +10,7 @@
 MgErr RefuseConversion(const TDImp* sourceTD, const TDImp* destinationTD, const char* codeFormat = "0x%08x");
 
 // Whatever the stream says, the datum becomes null.
-inline void ReadNoAddress(JQDataReader* reader, void* datum)
+inline void ReadNoAddress(JQDataReader* reader, OrNull<void*> datum)
 {
     reader->Skip(4);
     if (datum)
@@ -22,7 +22,7 @@ template <class Parent> class TDPlainWord : public Parent {
 public:
     using Parent::Parent;
 
-    MgErr CopyData(const void* source, void* destination, CopyFlags flags, const JQContext*) const override
+    MgErr CopyData(const void* source, void* destination, CopyFlags flags, OrNull<const JQContext*>) const override
     {
         MoveBlock(source, destination, 4);
         return kNoErr;
@@ -33,6 +33,6 @@ public:
             return RefuseConversion(this, destinationTD);
         return CopyData(source, destination, flags, nullptr);
     }
-    void ReadDatum(JQDataReader* reader, void* datum) const override { ReadNoAddress(reader, datum); }
-    void WriteDatum(JQDataWriter* writer, const void*) const override { writer->WriteU32(0); }
+    void ReadDatum(JQDataReader* reader, OrNull<void*> datum) const override { ReadNoAddress(reader, datum); }
+    void WriteDatum(JQDataWriter* writer, OrNull<const void*> datum) const override { writer->WriteU32(0); }
 };

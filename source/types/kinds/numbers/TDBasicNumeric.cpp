@@ -56,13 +56,13 @@ MgErr TDBasicNumericImp::SetUnits(const TDUnitsImpPtr& units)
     return kNoErr;
 }
 
-void TDBasicNumericImp::SetNumericFlags(uint8_t flags)
+void TDBasicNumericImp::SetNumericFlags(NumericFlags flags)
 {
     ClearHash();
     m_numericFlags = flags;
 }
 
-bool TDBasicNumericImp::CopyAttributes(const TDImp* source, uint32_t what)
+bool TDBasicNumericImp::CopyAttributes(const TDImp* source, NumericAttributes what)
 {
     if (what & 1 && source->IsBasicNumeric()) {
         const auto& other = static_cast<const TDBasicNumericImp&>(*source);
@@ -136,7 +136,7 @@ void TDBasicNumericImp::MemberCheckIn(TDImpPtr& instance) const
 
 static bool SavesNumericFlags(uint32_t version) { return !VersionShouldMutate(version, 0x08604012); }
 
-MgErr TDBasicNumericImp::GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, int32_t* index) const
+MgErr TDBasicNumericImp::GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const
 {
     MgErr err = kNoErr;
     if (m_enum)
@@ -169,7 +169,7 @@ template <class Attribute> static TDRefPtr<Attribute> ReadAttribute(TDDataReader
     return err ? nullptr : attribute;
 }
 
-TDBasicNumericImp::TDBasicNumericImp(TDDataReader* reader, int16_t typeCode)
+TDBasicNumericImp::TDBasicNumericImp(TDDataReader* reader, FileTypeCode typeCode)
 {
     if (typeCode & kTCWithAttribute && CanHaveEnum(PlainTypeCode(TDTypeCode(typeCode))))
         m_enum = ReadAttribute<TDEnumImp>(reader);
@@ -219,7 +219,7 @@ int32_t TDBasicNumericImp::DecimalDigitsForAutoPrecision() const
     }
 }
 
-int32_t TDBasicNumericImp::DataSizeCore(ITargetPlatformAlignment* target) const
+int32_t TDBasicNumericImp::DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const
 {
     return target && IsExtended(Code()) ? target->GetNumSize(GetTypeCode()) : NumSize(Code());
 }
@@ -227,7 +227,7 @@ int32_t TDBasicNumericImp::DataSizeCore(ITargetPlatformAlignment* target) const
 // Enums are kept to their items.
 int32_t TDBasicNumericImp::PlainSize() const { return m_enum || IsExtended(Code()) ? 0 : NumSize(Code()); }
 
-int32_t TDBasicNumericImp::GetAlignment(ITargetPlatformAlignment* target) const
+int32_t TDBasicNumericImp::GetAlignment(OrNull<ITargetPlatformAlignment*> target) const
 {
     const int32_t part = PartCode(Code());
     const int32_t size = target ? target->GetNumSize(TDTypeCode(part)) : NumSize(part);
@@ -310,12 +310,14 @@ bool TDBasicNumericImp::ConvertToNumeric(const void* source, const TDNumericImp*
     return true;
 }
 
-bool TDBasicNumericImp::ConvertFromNumeric(const TDNumericImp* sourceTD, const void* source, void* destination, ConvertFlags flags) const
+bool TDBasicNumericImp::ConvertFromNumeric(const TDNumericImp* sourceTD, const void* source, void* destination,
+                                           ConvertFlags flags) const
 {
     return sourceTD->IsBasicNumeric() && sourceTD->ConvertToNumeric(source, this, destination, flags);
 }
 
-MgErr TDBasicNumericImp::CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, ConvertFlags flags) const
+MgErr TDBasicNumericImp::CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination,
+                                             ConvertFlags flags) const
 {
     if (destinationTD->HasEnum()) {
         const uint64_t value = ValueForEnum(static_cast<const TDBasicNumericImp&>(*destinationTD), source);
@@ -443,7 +445,7 @@ int32_t TDBasicNumericImp::CompareData(const void* a, const void* b) const
     return IsComplex() ? BlockCmp(a, b, NumSize(code)) : CompareFloatData(a, b, code);
 }
 
-int32_t TDBasicNumericImp::MSDecimalDigitPos(const void* datum) const
+int32_t TDBasicNumericImp::MSDecimalDigitPos(OrNull<const void*> datum) const
 {
     double value = 0;
     if (datum)

@@ -5,6 +5,9 @@
 #include "types/core/descriptors/TDTypeFactory.h"
 #include "types/kinds/numbers/TDNumeric.h"
 
+// 0 or kIntPtrT, and whatever other bits a file has, which are only kept.
+using NumericFlags = uint8_t;
+
 // X(kind, accessor of the shared plain descriptor), by type code.
 #define TD_BASIC_NUMERIC_KINDS(X) \
     X(Int8, GetiB)       \
@@ -33,7 +36,7 @@ constexpr bool CanHaveUnits(TDTypeCode typeCode) { return kTCFloat32 <= typeCode
 class TDBasicNumericImp : public TDNumericImp {
 public:
     uint32_t ComputeHashValue() const override;
-    MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, int32_t* index) const override;
+    MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const override;
     bool IsSameAs(const TDImp& other) const override;
     void MemberCloneOrCheckOut(TDImpPtr& clone) const override;
     void MemberCheckIn(TDImpPtr& instance) const override;
@@ -42,8 +45,8 @@ public:
     MgErr FlattenTDPartsForSaving(TDDataWriter* writer) const override;
     void Accept(ITDVisitor* visitor) override;
 
-    int32_t DataSizeCore(ITargetPlatformAlignment* target) const override;
-    int32_t GetAlignment(ITargetPlatformAlignment* target) const override;
+    int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const override;
+    int32_t GetAlignment(OrNull<ITargetPlatformAlignment*> target) const override;
     int32_t PlainSize() const override;
     // Values of another enum are carried over by their items' texts, numbers into an enum are kept to its items.
     MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, ConvertFlags flags) const override;
@@ -70,11 +73,12 @@ public:
     FXP RangeMax() const override;
     FXP Delta() const override;
     int16_t MaxBitPos() const override { return IsFloat() ? 0 : WordLength() - 1; }
-    bool CopyAttributes(const TDImp* source, uint32_t what) override;
-    bool ConvertToNumeric(const void* source, const TDNumericImp* destinationTD, void* destination, ConvertFlags flags) const override;
+    bool CopyAttributes(const TDImp* source, NumericAttributes what) override;
+    bool ConvertToNumeric(const void* source, const TDNumericImp* destinationTD, void* destination,
+                          ConvertFlags flags) const override;
     bool ConvertFromNumeric(const TDNumericImp* sourceTD, const void* source, void* destination, ConvertFlags flags) const override;
     int32_t CompareData(const void* a, const void* b) const override;
-    int32_t MSDecimalDigitPos(const void* datum) const override;
+    int32_t MSDecimalDigitPos(OrNull<const void*> datum) const override;
     int32_t DecimalDigitsForAutoPrecision() const override;
 
     // Integers of 64 bits may be marked as large enough for a pointer; others never are.
@@ -84,20 +88,20 @@ public:
 
 protected:
     using TDNumericImp::TDNumericImp;
-    TDBasicNumericImp(TDDataReader* reader, int16_t typeCode);
+    TDBasicNumericImp(TDDataReader* reader, FileTypeCode typeCode);
 
 private:
     bool HasLikeParts(const TDBasicNumericImp& copy) const;
     static constexpr uint8_t kIntPtrT = 1;  // the other flags are kept for whoever set them
 
     // Enum values beyond the last item are read as the last one.
-    uint32_t FlatDatumSize(const Endianizer* order, uint32_t version) const override;
+    uint32_t FlatDatumSize(const Endianizer* order, uint32_t versionOrNewest) const override;
     void ReadFlat(const Endianizer* order, const uint8_t* flat, uint8_t* data, int32_t count) const override;
     void WriteFlat(const Endianizer* order, uint32_t version, const uint8_t* data, uint8_t* flat, int32_t count) const override;
 
     TDTypeCode Code() const { return PlainTypeCode(GetTypeCode()); }
     bool CanBeIntPtrT() const { return IsInteger() && WordLength() == 64; }
-    void SetNumericFlags(uint8_t flags);
+    void SetNumericFlags(NumericFlags flags);
     uint32_t CompareUnits(const TDBasicNumericImp& other, CmpFlags flags) const;
     uint32_t CompareEnums(const TDBasicNumericImp& other, CmpFlags flags) const;
     uint32_t CompareRepresentation(const TDBasicNumericImp& other) const;
@@ -115,15 +119,18 @@ public:
         : TDBasicNumericImp(name, typedefAttr)
     {
     }
-    TDBasicNumericOf(TDDataReader* reader, int16_t typeCode) : TDBasicNumericImp(reader, typeCode) {}
+    TDBasicNumericOf(TDDataReader* reader, FileTypeCode typeCode) : TDBasicNumericImp(reader, typeCode) {}
 
     TDTypeCode GetTypeCode() const override
     {
         return HasEnum() || HasUnits() ? TDTypeCode(kCode | kTCWithAttribute) : TDTypeCode(kCode);
     }
     // On the machine itself, as nearly all ask, both are constants.
-    int32_t DataSizeCore(ITargetPlatformAlignment* target) const override { return target ? TDBasicNumericImp::DataSizeCore(target) : NumSize(kCode); }
-    int32_t GetAlignment(ITargetPlatformAlignment* target) const override
+    int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const override
+    {
+        return target ? TDBasicNumericImp::DataSizeCore(target) : NumSize(kCode);
+    }
+    int32_t GetAlignment(OrNull<ITargetPlatformAlignment*> target) const override
     {
         return target ? TDBasicNumericImp::GetAlignment(target) : NumSize(kCode < cS ? kCode : ComplexPartType(kCode));
     }
@@ -152,9 +159,9 @@ template <int32_t kCode> class TDWBasicNumericOf : public TDWOfKind<TDWBasicNume
 
 public:
     using Base::Base;
-    explicit TDWBasicNumericOf(const char* label = nullptr) : Base(TDLabelled(new TDBasicNumericOf<kCode>, label)) {}
+    explicit TDWBasicNumericOf(OrNull<const char*> label = nullptr) : Base(TDLabelled(new TDBasicNumericOf<kCode>, label)) {}
     explicit TDWBasicNumericOf(const TDR& source) : Base(source.CloneOrCheckOut()) {}  // a writable copy
-    TDWBasicNumericOf(const TDWEnum& items, const char* label) requires(CanHaveEnum(TDTypeCode(kCode))) : TDWBasicNumericOf(label)
+    TDWBasicNumericOf(const TDWEnum& items, OrNull<const char*> label) requires(CanHaveEnum(TDTypeCode(kCode))) : TDWBasicNumericOf(label)
     {
         this->Imp()->SetEnum(items.GetImpPtr());
     }
@@ -166,15 +173,16 @@ template <int32_t kCode> class TDRBasicNumericOf : public TDROfKind<TDRBasicNume
 public:
     using Base::Base;
     TDRBasicNumericOf() = default;
-    explicit TDRBasicNumericOf(const char* label) : Base(TDWBasicNumericOf<kCode>(label)) {}
-    TDRBasicNumericOf(const TDRTypedef& typedefAttr, const char* label) : TDRBasicNumericOf(gNullEnumImpPtr, label, typedefAttr) {}
-    TDRBasicNumericOf(const TDREnum& items, const char* label, const TDRTypedef& typedefAttr = TDRTypedef()) requires(CanHaveEnum(TDTypeCode(kCode)))
+    explicit TDRBasicNumericOf(OrNull<const char*> label) : Base(TDWBasicNumericOf<kCode>(label)) {}
+    TDRBasicNumericOf(const TDRTypedef& typedefAttr, OrNull<const char*> label) : TDRBasicNumericOf(gNullEnumImpPtr, label, typedefAttr) {}
+    TDRBasicNumericOf(const TDREnum& items, OrNull<const char*> label,
+                      const TDRTypedef& typedefAttr = TDRTypedef()) requires(CanHaveEnum(TDTypeCode(kCode)))
         : TDRBasicNumericOf(items.GetImpPtr(), label, typedefAttr)
     {
     }
 
 private:
-    TDRBasicNumericOf(const TDEnumImpPtr& items, const char* label, const TDRTypedef& typedefAttr)
+    TDRBasicNumericOf(const TDEnumImpPtr& items, OrNull<const char*> label, const TDRTypedef& typedefAttr)
     {
         TDWBasicNumericOf<kCode> td(label);
         td.Imp()->SetEnum(items);

@@ -27,21 +27,24 @@ MgErr TDWBoolean::SetBooleanMark(bool mark)
 
 // Flattened data
 
-int32_t TDBooleanImp::FlatDataSize(JQDataWriter* writer, const void*) const
+int32_t TDBooleanImp::FlatDataSize(JQDataWriter* writer, OrNull<const void*> datum) const
 {
     return writer->GetVersion() > kLastBooleanU16Version ? 1 : 2;
 }
 
-void TDBooleanImp::ReadDatum(JQDataReader* reader, void* datum) const
+void TDBooleanImp::ReadDatum(JQDataReader* reader, OrNull<void*> datum) const
 {
     const uint8_t value = reader->ReadBool();
     if (datum)
         *static_cast<uint8_t*>(datum) = value;
 }
 
-void TDBooleanImp::WriteDatum(JQDataWriter* writer, const void* datum) const { writer->WriteBool(datum ? *static_cast<const uint8_t*>(datum) : 0); }
+void TDBooleanImp::WriteDatum(JQDataWriter* writer, OrNull<const void*> datum) const
+{
+    writer->WriteBool(datum ? *static_cast<const uint8_t*>(datum) : 0);
+}
 
-void TDBooleanImp::ReadRun(JQDataReader* reader, void* data, int32_t count) const
+void TDBooleanImp::ReadRun(JQDataReader* reader, OrNull<void*> data, int32_t count) const
 {
     if (reader->GetVersion() > kLastBooleanU16Version)
         reader->ReadBytes(data, count);
@@ -49,7 +52,7 @@ void TDBooleanImp::ReadRun(JQDataReader* reader, void* data, int32_t count) cons
         TDImp::ReadRun(reader, data, count);
 }
 
-void TDBooleanImp::WriteRun(JQDataWriter* writer, const void* data, int32_t count) const
+void TDBooleanImp::WriteRun(JQDataWriter* writer, OrNull<const void*> data, int32_t count) const
 {
     if (writer->GetVersion() > kLastBooleanU16Version && data)
         writer->WriteBytes(data, count);
@@ -59,7 +62,7 @@ void TDBooleanImp::WriteRun(JQDataWriter* writer, const void* data, int32_t coun
 
 // Copies
 
-MgErr TDBooleanImp::CopyData(const void* source, void* destination, CopyFlags flags, const JQContext*) const
+MgErr TDBooleanImp::CopyData(const void* source, void* destination, CopyFlags flags, OrNull<const JQContext*> context) const
 {
     const uint8_t value = *static_cast<const uint8_t*>(source);
     if (flags & kCopyToBooleanU16)
@@ -69,7 +72,7 @@ MgErr TDBooleanImp::CopyData(const void* source, void* destination, CopyFlags fl
     return kNoErr;
 }
 
-MgErr TDBooleanU16Imp::CopyData(const void* source, void* destination, int32_t, const JQContext*) const
+MgErr TDBooleanU16Imp::CopyData(const void* source, void* destination, int32_t, OrNull<const JQContext*> context) const
 {
     *static_cast<uint8_t*>(destination) = (*static_cast<const uint16_t*>(source) & kTrueU16) != 0;
     return kNoErr;

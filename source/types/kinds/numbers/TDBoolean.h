@@ -6,16 +6,16 @@ class TDBooleanImp : public TDImp {
 public:
     TDTypeCode GetTypeCode() const override { return kTCBoolean; }
     TDImpPtr NewInstance() const override { return new TDBooleanImp; }
-    int32_t DataSizeCore(ITargetPlatformAlignment*) const override { return 1; }
-    int32_t FlatDataSize(JQDataWriter* writer, const void* datum) const override;
+    int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const override { return 1; }
+    int32_t FlatDataSize(JQDataWriter* writer, OrNull<const void*> datum) const override;
     bool IsFlatDataFixedSize() const override { return true; }
     // Data of versions with the old booleans hold only one at a time.
     int32_t PlainSize() const override { return 1; }
-    void ReadDatum(JQDataReader* reader, void* datum) const override;
-    void ReadRun(JQDataReader* reader, void* data, int32_t count) const override;
-    void WriteDatum(JQDataWriter* writer, const void* datum) const override;
-    void WriteRun(JQDataWriter* writer, const void* data, int32_t count) const override;
-    MgErr CopyData(const void* source, void* destination, CopyFlags flags, const JQContext* context) const override;
+    void ReadDatum(JQDataReader* reader, OrNull<void*> datum) const override;
+    void ReadRun(JQDataReader* reader, OrNull<void*> data, int32_t count) const override;
+    void WriteDatum(JQDataWriter* writer, OrNull<const void*> datum) const override;
+    void WriteRun(JQDataWriter* writer, OrNull<const void*> data, int32_t count) const override;
+    MgErr CopyData(const void* source, void* destination, CopyFlags flags, OrNull<const JQContext*> context) const override;
     MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, ConvertFlags flags) const override;
     int32_t MutateBooleanTD(TDImpPtr* td, Bool32 toU16) override;
     void Accept(ITDVisitor* visitor) override;
@@ -26,9 +26,9 @@ class TDBooleanU16Imp : public TDImp {
 public:
     TDTypeCode GetTypeCode() const override { return kTCBooleanU16; }
     TDImpPtr NewInstance() const override { return new TDBooleanU16Imp; }
-    int32_t DataSizeCore(ITargetPlatformAlignment*) const override { return 2; }
+    int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const override { return 2; }
     bool IsFlatDataFixedSize() const override { return true; }
-    MgErr CopyData(const void* source, void* destination, CopyFlags flags, const JQContext* context) const override;  // into one byte
+    MgErr CopyData(const void* source, void* destination, CopyFlags flags, OrNull<const JQContext*> context) const override;  // into one byte
     int32_t MutateBooleanTD(TDImpPtr* td, Bool32 toU16) override;
     void Accept(ITDVisitor* visitor) override;
     bool IsBoolU16() const override { return true; }
@@ -37,7 +37,7 @@ public:
 class TDWBoolean : public TDWOfKind<TDW, &TDImp::IsBool> {
 public:
     using TDWOfKind::TDWOfKind;
-    explicit TDWBoolean(const char* label) : TDWOfKind(TDLabelled(new TDBooleanImp, label)) {}
+    explicit TDWBoolean(OrNull<const char*> label) : TDWOfKind(TDLabelled(new TDBooleanImp, label)) {}
     // A mark that descriptors carry for others.
     MgErr SetBooleanMark(bool mark);
 };
@@ -45,20 +45,20 @@ public:
 class TDRBoolean : public TDROfKind<TDR, &TDImp::IsBool> {
 public:
     using TDROfKind::TDROfKind;
-    explicit TDRBoolean(const char* label) : TDROfKind(TDWBoolean(label)) {}
+    explicit TDRBoolean(OrNull<const char*> label) : TDROfKind(TDWBoolean(label)) {}
     bool HasBooleanMark() const { return m_td && m_td->HasFlag(kTDBoolean); }
 };
 
 class TDWBooleanU16 : public TDWOfKind<TDW, &TDImp::IsBoolU16> {
 public:
     using TDWOfKind::TDWOfKind;
-    explicit TDWBooleanU16(const char* label) : TDWOfKind(TDLabelled(new TDBooleanU16Imp, label)) {}
+    explicit TDWBooleanU16(OrNull<const char*> label) : TDWOfKind(TDLabelled(new TDBooleanU16Imp, label)) {}
 };
 
 class TDRBooleanU16 : public TDROfKind<TDR, &TDImp::IsBoolU16> {
 public:
     using TDROfKind::TDROfKind;
-    explicit TDRBooleanU16(const char* label) : TDROfKind(TDWBooleanU16(label)) {}
+    explicit TDRBooleanU16(OrNull<const char*> label) : TDROfKind(TDWBooleanU16(label)) {}
 };
 
 const TDR& GetBoolTD();

@@ -32,7 +32,7 @@ TDFixedPointImp::TDFixedPointImp(const TDNameImpPtr& name, const TDTypedefImpPtr
 
 void TDFixedPointImp::Accept(ITDVisitor* visitor) { TDAcceptAs<TDRFixedPoint, TDWFixedPoint>(this, visitor); }
 
-int32_t TDFixedPointImp::DefinedType(int32_t) const
+int32_t TDFixedPointImp::DefinedType(Bool32) const
 {
     if (m_wl == 0)
         DBG_REPORT(kDWarnInternal, "Can't have 0 significant bits!");
@@ -43,7 +43,7 @@ int32_t TDFixedPointImp::DecimalDigitsForAutoPrecision() const { return FXPDecim
 
 // Encoding
 
-void TDFixedPointImp::SetFlags(int32_t flags)
+void TDFixedPointImp::SetFlags(FixedPointFlags flags)
 {
     ClearHash();
     m_flags = uint16_t(flags);
@@ -66,7 +66,7 @@ void TDFixedPointImp::SetFormat(const FXP& format)
     SetRange(format.MinValue(), format.MaxValue(), format.Delta());
 }
 
-void TDFixedPointImp::SetEncoding(bool isSigned, int32_t wordLength, int32_t integerWordLength, int32_t fractionBits)
+void TDFixedPointImp::SetEncoding(bool isSigned, FXPGivenLength wordLength, FXPGivenLength integerWordLength, int32_t fractionBits)
 {
     if (wordLength == kFXPInvalidWordLength)
         wordLength = integerWordLength + fractionBits;
@@ -83,7 +83,7 @@ void TDFixedPointImp::SetEncodingFromDoubles(int32_t wordLength, int32_t integer
 }
 
 // The format within the lengths that a target can compute with.
-static FXP Tightened(const ICompilerTargetInfo* target, int32_t wordLength, int32_t integerWordLength, bool isSigned)
+static FXP Tightened(OrNull<const ICompilerTargetInfo*> target, int32_t wordLength, int32_t integerWordLength, bool isSigned)
 {
     const int32_t longest = target ? target->GetMaxWordLength() : kMaxWordLength;
     return FXP(std::clamp(wordLength, 1, longest), std::clamp(integerWordLength, kMinIntegerWordLength, kMaxIntegerWordLength), isSigned);
@@ -94,7 +94,8 @@ static bool SameLengths(const FXP& a, const FXP& b)
     return a.WordLength() == b.WordLength() && a.IntegerWordLength() == b.IntegerWordLength();
 }
 
-bool TDFixedPointImp::SetRangeAndDelta(FXP min, FXP max, FXP delta, const ICompilerTargetInfo* target, bool tighten, bool exact, bool quantize)
+bool TDFixedPointImp::SetRangeAndDelta(FXP min, FXP max, FXP delta, OrNull<const ICompilerTargetInfo*> target, bool tighten, bool exact,
+                                       bool quantize)
 {
     if (delta <= FXPZero)
         return false;
@@ -118,7 +119,7 @@ bool TDFixedPointImp::SetRangeAndDelta(FXP min, FXP max, FXP delta, const ICompi
     return true;
 }
 
-void TDFixedPointImp::SetNumericAttributesFromFXP(const ICompilerTargetInfo* target, const FXP& value)
+void TDFixedPointImp::SetNumericAttributesFromFXP(OrNull<const ICompilerTargetInfo*> target, const FXP& value)
 {
     const FXP format = Tightened(target, value.WordLength(), value.IntegerWordLength(), value.IsSigned());
     const FXP constant = SameLengths(format, value) ? value
@@ -144,7 +145,7 @@ static FXP ValueOf(const TDNumericImp& td, const void* datum)
     return FXP::InitFromBits(bits, 64, 64, td.IsSigned());
 }
 
-bool TDFixedPointImp::SetNumericAttributesFromData(const ICompilerTargetInfo* target, const TDImp* sourceTD, const void* datum)
+bool TDFixedPointImp::SetNumericAttributesFromData(OrNull<const ICompilerTargetInfo*> target, const TDImp* sourceTD, const void* datum)
 {
     if (!sourceTD->IsNumeric())
         return false;
@@ -160,7 +161,7 @@ void TDFixedPointImp::CopyEncoding(const TDFixedPointImp& source)
     SetRange(source.m_min, source.m_max, source.m_delta);
 }
 
-bool TDFixedPointImp::CopyAttributes(const TDImp* source, uint32_t what)
+bool TDFixedPointImp::CopyAttributes(const TDImp* source, NumericAttributes what)
 {
     const bool copiesEncoding = what & 4 && source->IsFixedPoint();
     if (copiesEncoding) {
@@ -213,7 +214,7 @@ void TDFixedPointImp::MemberCheckIn(TDImpPtr& instance) const
 
 // Saving
 
-MgErr TDFixedPointImp::GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, int32_t* index) const
+MgErr TDFixedPointImp::GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const
 {
     if (writer->GetVersion() > kLastVersionAsDouble)
         *size += 56;
@@ -269,16 +270,16 @@ MgErr TDFixedPointImp::ConstructTD(TDDataReader* reader)
     return reader->GetError();
 }
 
-void TDFixedPointImp::ReadRange(TDDataReader* reader, int32_t formVersion, int32_t rangeForm)
+void TDFixedPointImp::ReadRange(TDDataReader* reader, int32_t formVersion, int32_t rangeFlag)
 {
     FXP values[] = {m_min, m_max, m_delta};
-    if (rangeForm == kRangeAsDoubles) {
+    if (rangeFlag == kRangeAsDoubles) {
         for (FXP& value : values)
             value = FXP::InitFromFloat64(reader->ReadF64());
-    } else if (rangeForm == kRangeAsFixedPoint && (formVersion != 0 || m_wl > kMaxWordLength)) {
+    } else if (rangeFlag == kRangeAsFixedPoint && (formVersion != 0 || m_wl > kMaxWordLength)) {
         for (FXP& value : values)
             value = ReadValue(reader);
-    } else if (rangeForm == kRangeAsFixedPoint) {
+    } else if (rangeFlag == kRangeAsFixedPoint) {
         for (FXP& value : values)
             value = FXP::InitFromBits(reader->ReadU64(), m_wl, m_iwl, IsSigned() && &value != &values[2]);
     }
@@ -390,7 +391,7 @@ void TDFixedPointImp::SetOverflowStatus(void* datum, bool overflowed) const
         DBG_REPORT(kDWarnInternal, "Getting pointer to non-existent status");
 }
 
-int32_t TDFixedPointImp::DataSizeCore(ITargetPlatformAlignment* target) const
+int32_t TDFixedPointImp::DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const
 {
     return IncludesOverflowStatus() ? AlignDatumCore(kStatusOffset + 1, target) : kStatusOffset;
 }
@@ -405,16 +406,16 @@ MgErr TDFixedPointImp::InflateDefData(void* datum, Bool32 keep, Bool32 clear) co
 
 MgErr TDFixedPointImp::ResetToDefaultData(void* datum) const { return InflateDefData(datum, kForNewDatum, kClearsFirst); }
 
-MgErr TDFixedPointImp::CopyData(const void* source, void* destination, int32_t, const JQContext*) const
+MgErr TDFixedPointImp::CopyData(const void* source, void* destination, int32_t, OrNull<const JQContext*> context) const
 {
     MoveBlock(source, destination, DataSizeCore(nullptr));
     return kNoErr;
 }
 
 // A type that was saved for a version without status bytes has none, so that its data are read rightly.
-uint32_t TDFixedPointImp::FlatDatumSize(const Endianizer*, uint32_t version) const
+uint32_t TDFixedPointImp::FlatDatumSize(const Endianizer*, uint32_t versionOrNewest) const
 {
-    return kStatusOffset + (IncludesOverflowStatus() && version > kLastVersionWithoutOverflowStatus);
+    return kStatusOffset + (IncludesOverflowStatus() && versionOrNewest > kLastVersionWithoutOverflowStatus);
 }
 
 void TDFixedPointImp::ReadFlat(const Endianizer* order, const uint8_t* flat, uint8_t* data, int32_t count) const
@@ -433,7 +434,7 @@ void TDFixedPointImp::ReadFlat(const Endianizer* order, const uint8_t* flat, uin
 
 // Programs write for old versions, and read that again into the type that they have today. Saved types know what their version
 // wrote.
-void TDFixedPointImp::ReadRun(JQDataReader* reader, void* data, int32_t count) const
+void TDFixedPointImp::ReadRun(JQDataReader* reader, OrNull<void*> data, int32_t count) const
 {
     const bool areDoubles = reader->GetVersion() <= kLastVersionAsDouble;
     if (!areDoubles && (!IncludesOverflowStatus() || reader->GetVersion() > kLastVersionWithoutOverflowStatus))
@@ -473,7 +474,8 @@ static uint32_t ItemsOf(const TDNumericImp& td)
     return td.HasEnum() ? uint32_t(static_cast<const TDBasicNumericImp&>(td).GetEnum()->GetNumStrings()) : 0;
 }
 
-bool TDFixedPointImp::ConvertToNumeric(const void* source, const TDNumericImp* destinationTD, void* destination, ConvertFlags flags) const
+bool TDFixedPointImp::ConvertToNumeric(const void* source, const TDNumericImp* destinationTD, void* destination,
+                                       ConvertFlags flags) const
 {
     if (destinationTD->IsFixedPoint())
         return destinationTD->ConvertFromNumeric(this, source, destination, flags);
@@ -493,14 +495,16 @@ bool TDFixedPointImp::ConvertToNumeric(const void* source, const TDNumericImp* d
     return true;
 }
 
-bool TDFixedPointImp::ConvertFromNumeric(const TDNumericImp* sourceTD, const void* source, void* destination, ConvertFlags flags) const
+bool TDFixedPointImp::ConvertFromNumeric(const TDNumericImp* sourceTD, const void* source, void* destination,
+                                         ConvertFlags flags) const
 {
     const bool overflowed = sourceTD->IsFixedPoint() && static_cast<const TDFixedPointImp*>(sourceTD)->GetOverflowStatus(source);
     StoreValue(ValueOf(*sourceTD, source), overflowed, destination, flags);
     return true;
 }
 
-MgErr TDFixedPointImp::CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, ConvertFlags flags) const
+MgErr TDFixedPointImp::CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination,
+                                           ConvertFlags flags) const
 {
     if (ConvertDatum(destinationTD, source, destination, flags))
         return kNoErr;
@@ -549,4 +553,4 @@ int32_t TDFixedPointImp::CompareData(const void* a, const void* b) const
     return FXP::Compare(Value(a), Value(b));
 }
 
-int32_t TDFixedPointImp::MSDecimalDigitPos(const void* datum) const { return datum ? FirstDigitPos(Value(datum).ToFloat64()) : 0; }
+int32_t TDFixedPointImp::MSDecimalDigitPos(OrNull<const void*> datum) const { return datum ? FirstDigitPos(Value(datum).ToFloat64()) : 0; }

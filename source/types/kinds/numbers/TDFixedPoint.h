@@ -4,6 +4,12 @@
 #include "types/core/descriptors/TDTypeFactory.h"
 #include "types/kinds/numbers/TDNumeric.h"
 
+// The flag word of a fixed-point type, as files have it: the enumeration in TDFixedPointImp has its parts.
+using FixedPointFlags = int32_t;
+
+// In bits. One of both lengths may be kFXPInvalidWordLength or kFXPInvalidPartLength: it follows from the other and the fraction's.
+using FXPGivenLength = int32_t;
+
 // Lengths that SetEncoding derives from the other one and the number of fraction bits.
 constexpr int32_t kFXPInvalidPartLength = -32768;  // for the integer word length
 constexpr int32_t kFXPInvalidWordLength = 65535;   // for the word length
@@ -26,7 +32,7 @@ public:
 
     uint32_t ComputeHashValue() const override;
     TDTypeCode GetTypeCode() const override { return kTCFixedPoint; }
-    MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, int32_t* index) const override;
+    MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const override;
     bool IsSameAs(const TDImp& other) const override;
     TDImpPtr NewInstance() const override { return new TDFixedPointImp; }
     void MemberCloneOrCheckOut(TDImpPtr& clone) const override;
@@ -35,14 +41,14 @@ public:
     MgErr ConstructTD(TDDataReader* reader) override;
     void Accept(ITDVisitor* visitor) override;
 
-    int32_t DataSizeCore(ITargetPlatformAlignment* target) const override;
-    int32_t GetAlignment(ITargetPlatformAlignment*) const override { return 8; }
-    int32_t DefinedType(int32_t fallback) const override;
+    int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const override;
+    int32_t GetAlignment(OrNull<ITargetPlatformAlignment*> target) const override { return 8; }
+    int32_t DefinedType(Bool32 fallback) const override;
     // The default value is 0, or what is nearest to it in the range.
     MgErr InflateDefData(void* datum, Bool32 keep, Bool32 clear) const override;
     MgErr ResetToDefaultData(void* datum) const override;
-    void ReadRun(JQDataReader* reader, void* data, int32_t count) const override;
-    MgErr CopyData(const void* source, void* destination, CopyFlags flags, const JQContext* context) const override;
+    void ReadRun(JQDataReader* reader, OrNull<void*> data, int32_t count) const override;
+    MgErr CopyData(const void* source, void* destination, CopyFlags flags, OrNull<const JQContext*> context) const override;
     MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, ConvertFlags flags) const override;
     uint32_t CmpTD(const TDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
     int32_t CompareForSorting(const TDImp* other) const override;
@@ -58,14 +64,15 @@ public:
     FXP Delta() const override { return m_delta; }
     int16_t MinBitPos() const override { return m_iwl - m_wl; }
     int16_t MaxBitPos() const override { return m_iwl - 1; }
-    bool CopyAttributes(const TDImp* source, uint32_t what) override;
-    bool SetNumericAttributesFromData(const ICompilerTargetInfo* target, const TDImp* sourceTD, const void* datum) override;
-    void SetNumericAttributesFromFXP(const ICompilerTargetInfo* target, const FXP& value);
+    bool CopyAttributes(const TDImp* source, NumericAttributes what) override;
+    bool SetNumericAttributesFromData(OrNull<const ICompilerTargetInfo*> target, const TDImp* sourceTD, const void* datum) override;
+    void SetNumericAttributesFromFXP(OrNull<const ICompilerTargetInfo*> target, const FXP& value);
     // Rounded to the nearest value, ties to the even one, and kept to the destination's range.
-    bool ConvertToNumeric(const void* source, const TDNumericImp* destinationTD, void* destination, ConvertFlags flags) const override;
+    bool ConvertToNumeric(const void* source, const TDNumericImp* destinationTD, void* destination,
+                          ConvertFlags flags) const override;
     bool ConvertFromNumeric(const TDNumericImp* sourceTD, const void* source, void* destination, ConvertFlags flags) const override;
     int32_t CompareData(const void* a, const void* b) const override;  // a value without overflow comes first
-    int32_t MSDecimalDigitPos(const void* datum) const override;
+    int32_t MSDecimalDigitPos(OrNull<const void*> datum) const override;
     int32_t DecimalDigitsForAutoPrecision() const override;
 
     FXP Format() const { return FXP(m_wl, m_iwl, IsSigned()); }  // 0 in the format of the data
@@ -73,11 +80,11 @@ public:
 
     // One of the lengths may be left to the other and fractionBits (see above), which is ignored otherwise. The range
     // becomes all that the format holds.
-    void SetEncoding(bool isSigned, int32_t wordLength, int32_t integerWordLength, int32_t fractionBits);
+    void SetEncoding(bool isSigned, FXPGivenLength wordLength, FXPGivenLength integerWordLength, int32_t fractionBits);
     // The smallest format for that range. False, and nothing, for a delta that is not positive. Tighten: within the
     // target's lengths, whatever becomes of the range; exact: both ends are to be multiples of delta; quantize: the
     // ends become values of the format, and delta its step.
-    bool SetRangeAndDelta(FXP min, FXP max, FXP delta, const ICompilerTargetInfo* target, bool tighten, bool exact, bool quantize);
+    bool SetRangeAndDelta(FXP min, FXP max, FXP delta, OrNull<const ICompilerTargetInfo*> target, bool tighten, bool exact, bool quantize);
     void SetEncodingFromDoubles(int32_t wordLength, int32_t integerWordLength, double min, double max, double delta);
 
     bool IncludesOverflowStatus() const { return m_flags & kOverflowStatus; }
@@ -91,10 +98,10 @@ public:
     int32_t GetFormVersion() const { return m_flags & kFormVersion; }
     int32_t GetReservedBit() const { return (m_flags & kReserved) != 0; }
     int32_t GetContainerWidth() const { return 1 << (((m_flags & kContainer) >> 8) + 3); }
-    void SetFlags(int32_t flags);
-    void SetFormVersion(int32_t version) { SetField(kFormVersion, version); }
+    void SetFlags(FixedPointFlags flags);
+    void SetFormVersion(int32_t formVersion) { SetField(kFormVersion, formVersion); }
     void SetContainerWidth(int32_t bits) { SetField(kContainer, (std::countr_zero(uint32_t(bits)) - 3) << 8); }
-    void SetRangeForm(int32_t form) { SetField(kRangeForm, form << 4); }
+    void SetRangeForm(int32_t rangeForm) { SetField(kRangeForm, rangeForm << 4); }
 
 private:
     enum : uint16_t {
@@ -117,9 +124,9 @@ private:
     bool HasEncodingOf(const TDFixedPointImp& other) const;
     bool HoldsAllOf(const TDFixedPointImp& other) const;
     void SetRange(const FXP& min, const FXP& max, const FXP& delta);
-    void ReadRange(TDDataReader* reader, int32_t formVersion, int32_t rangeForm);
+    void ReadRange(TDDataReader* reader, int32_t formVersion, int32_t rangeFlag);
     // Data are kept to the range when they are read.
-    uint32_t FlatDatumSize(const Endianizer* order, uint32_t version) const override;
+    uint32_t FlatDatumSize(const Endianizer* order, uint32_t versionOrNewest) const override;
     void ReadFlat(const Endianizer* order, const uint8_t* flat, uint8_t* data, int32_t count) const override;
     void WriteFlat(const Endianizer* order, uint32_t version, const uint8_t* data, uint8_t* flat, int32_t count) const override;
     void StoreValue(const FXP& value, bool overflowed, void* destination, ConvertFlags flags) const;
@@ -141,12 +148,12 @@ public:
     explicit TDWFixedPoint(const TDR& source) : TDWOfKind(source.CloneOrCheckOut()) {}  // a writable copy
     TDFixedPointImp* Imp() const { return static_cast<TDFixedPointImp*>(m_td.Get()); }
 
-    void SetEncoding(bool isSigned, int32_t wordLength, int32_t integerWordLength, int32_t fractionBits)
+    void SetEncoding(bool isSigned, FXPGivenLength wordLength, FXPGivenLength integerWordLength, int32_t fractionBits)
     {
         if (m_td)
             Imp()->SetEncoding(isSigned, wordLength, integerWordLength, fractionBits);
     }
-    bool SetRangeAndDelta(const FXP& min, const FXP& max, const FXP& delta, const ICompilerTargetInfo* target, bool tighten = false,
+    bool SetRangeAndDelta(const FXP& min, const FXP& max, const FXP& delta, OrNull<const ICompilerTargetInfo*> target, bool tighten = false,
                           bool exact = false, bool quantize = false)
     {
         return m_td && Imp()->SetRangeAndDelta(min, max, delta, target, tighten, exact, quantize);

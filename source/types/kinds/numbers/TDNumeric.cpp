@@ -25,7 +25,7 @@ MgErr TDNumericImp::SetUnits(const TDUnitsImpPtr&)
 
 void TDNumericImp::InitializeData(void* datum) const { ClearDatumIfRequested(datum, this, true); }
 
-bool TDNumericImp::CopyAttributes(const TDImp* source, uint32_t what)
+bool TDNumericImp::CopyAttributes(const TDImp* source, NumericAttributes what)
 {
     if (!source->IsNumeric())
         return false;
@@ -52,12 +52,12 @@ int32_t TDNumericImp::FirstDigitPos(double value) { return value == 0 ? 0 : int3
 
 // Flattened data
 
-int32_t TDNumericImp::FlatDataSize(JQDataWriter* writer, const void*) const
+int32_t TDNumericImp::FlatDataSize(JQDataWriter* writer, OrNull<const void*> datum) const
 {
     return FlatDatumSize(writer->GetEndianizer(), writer->GetVersion());
 }
 
-void TDNumericImp::ReadRun(JQDataReader* reader, void* data, int32_t count) const
+void TDNumericImp::ReadRun(JQDataReader* reader, OrNull<void*> data, int32_t count) const
 {
     const Endianizer* const order = reader->GetEndianizer();
     const uint8_t* const flat = reader->Next(FlatRunSize(count, FlatDatumSize(order, kNewestVersion)));
@@ -69,7 +69,7 @@ void TDNumericImp::ReadRun(JQDataReader* reader, void* data, int32_t count) cons
         ClearMem(data, count * DataSizeCore(nullptr));
 }
 
-void TDNumericImp::WriteRun(JQDataWriter* writer, const void* data, int32_t count) const
+void TDNumericImp::WriteRun(JQDataWriter* writer, OrNull<const void*> data, int32_t count) const
 {
     const Endianizer* const order = writer->GetEndianizer();
     const uint32_t size = FlatRunSize(count, FlatDatumSize(order, writer->GetVersion()));

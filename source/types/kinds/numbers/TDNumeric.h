@@ -6,16 +6,19 @@
 #include "types/core/descriptors/TDValueAttributes.h"
 #include "types/fixedpoint/FXP.h"
 
+// What CopyAttributes copies, added up. 1: the label, an enum's items and units; 2: the typedef; 4: the encoding of fixed-point numbers.
+using NumericAttributes = uint32_t;
+
 class ICompilerTargetInfo;
 
 class TDNumericImp : public TDImp {
 public:
     bool IsNumeric() const override { return true; }
 
-    int32_t FlatDataSize(JQDataWriter* writer, const void* datum) const override;
+    int32_t FlatDataSize(JQDataWriter* writer, OrNull<const void*> datum) const override;
     bool IsFlatDataFixedSize() const override { return true; }
-    void ReadRun(JQDataReader* reader, void* data, int32_t count) const override;  // zeros after an error
-    void WriteRun(JQDataWriter* writer, const void* data, int32_t count) const override;
+    void ReadRun(JQDataReader* reader, OrNull<void*> data, int32_t count) const override;  // zeros after an error
+    void WriteRun(JQDataWriter* writer, OrNull<const void*> data, int32_t count) const override;
 
     // Whether every value survives.
     bool ConversionIsLossless(const TDImp* destination) const override;
@@ -41,17 +44,19 @@ public:
 
     // 1 in what: the label, an enum's items and units; 2: the typedef; 4: the encoding of fixed-point numbers. What the
     // source lacks stays as it is. False when the source is none for that.
-    virtual bool CopyAttributes(const TDImp* source, uint32_t what);
+    virtual bool CopyAttributes(const TDImp* source, NumericAttributes what);
     // Makes the type describe exactly this datum. False: only fixed-point types can.
-    virtual bool SetNumericAttributesFromData(const ICompilerTargetInfo* target, const TDImp* sourceTD, const void* datum) { return false; }
+    virtual bool SetNumericAttributesFromData(OrNull<const ICompilerTargetInfo*> target, const TDImp* sourceTD, const void* datum) { return false; }
 
     // A value from or to another type. False: that is for the other type to do.
-    virtual bool ConvertToNumeric(const void* source, const TDNumericImp* destinationTD, void* destination, ConvertFlags flags) const = 0;
-    virtual bool ConvertFromNumeric(const TDNumericImp* sourceTD, const void* source, void* destination, ConvertFlags flags) const = 0;
+    virtual bool ConvertToNumeric(const void* source, const TDNumericImp* destinationTD, void* destination,
+                                  ConvertFlags flags) const = 0;
+    virtual bool ConvertFromNumeric(const TDNumericImp* sourceTD, const void* source, void* destination,
+                                    ConvertFlags flags) const = 0;
 
     virtual int32_t CompareData(const void* a, const void* b) const = 0;  // negative, 0 or positive
     // The power of ten of a value's first digit; 0 for 0, and for null.
-    virtual int32_t MSDecimalDigitPos(const void* datum) const = 0;
+    virtual int32_t MSDecimalDigitPos(OrNull<const void*> datum) const = 0;
     virtual int32_t DecimalDigitsForAutoPrecision() const = 0;
     // Stores the item of MakeNumRepTD's enum that names this type in a number of any type.
     void GetNumericRepresentation(const TDR& outputTD, void* output) const;
@@ -64,7 +69,7 @@ protected:
 
     // Flattened data, which are read in the form of the newest version.
     static constexpr uint32_t kNewestVersion = UINT32_MAX;
-    virtual uint32_t FlatDatumSize(const Endianizer* order, uint32_t version) const = 0;
+    virtual uint32_t FlatDatumSize(const Endianizer* order, uint32_t versionOrNewest) const = 0;
     virtual void ReadFlat(const Endianizer* order, const uint8_t* flat, uint8_t* data, int32_t count) const = 0;
     virtual void WriteFlat(const Endianizer* order, uint32_t version, const uint8_t* data, uint8_t* flat, int32_t count) const = 0;
 };
@@ -87,7 +92,7 @@ public:
     bool ConvertToNumeric(const void* source, const TDRNumeric& destinationTD, void* destination, ConvertFlags flags) const;
     bool ConvertFromNumeric(const TDRNumeric& sourceTD, const void* source, void* destination, ConvertFlags flags) const;
     int32_t CompareData(const void* a, const void* b) const { return m_td ? Imp()->CompareData(a, b) : 0; }
-    int32_t MSDecimalDigitPos(const void* datum) const { return m_td ? Imp()->MSDecimalDigitPos(datum) : 0; }
+    int32_t MSDecimalDigitPos(OrNull<const void*> datum) const { return m_td ? Imp()->MSDecimalDigitPos(datum) : 0; }
     int32_t DecimalDigitsForAutoPrecision() const { return m_td ? Imp()->DecimalDigitsForAutoPrecision() : 0; }
     void GetNumericRepresentation(const TDR& outputTD, void* output) const;
 };

@@ -6,12 +6,15 @@ class TDVoidImp : public TDImp {
 public:
     TDTypeCode GetTypeCode() const override { return kTCVoid; }
     TDImpPtr NewInstance() const override { return new TDVoidImp; }
-    void ReadRun(JQDataReader*, void*, int32_t count) const override {}  // there may be a billion of them
-    void WriteRun(JQDataWriter*, const void*, int32_t count) const override {}
-    int32_t DataSizeCore(ITargetPlatformAlignment*) const override { return 0; }
-    int32_t DefinedType(int32_t fallback) const override { return 0; }
+    void ReadRun(JQDataReader* reader, OrNull<void*> data, int32_t count) const override {}  // there may be a billion of them
+    void WriteRun(JQDataWriter* writer, OrNull<const void*> data, int32_t count) const override {}
+    int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const override { return 0; }
+    int32_t DefinedType(Bool32 fallback) const override { return 0; }
     bool IsFlatDataFixedSize() const override { return true; }
-    MgErr CopyData(const void*, void*, CopyFlags flags, const JQContext*) const override { return kNoErr; }
+    MgErr CopyData(const void* source, void* destination, CopyFlags flags, OrNull<const JQContext*> context) const override
+    {
+        return kNoErr;
+    }
     MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, ConvertFlags flags) const override;
     void Accept(ITDVisitor* visitor) override;
     bool IsVoid() const override { return true; }
@@ -20,13 +23,13 @@ public:
 class TDWVoid : public TDWOfKind<TDW, &TDImp::IsVoid> {
 public:
     using TDWOfKind::TDWOfKind;
-    explicit TDWVoid(const char* label) : TDWOfKind(TDLabelled(new TDVoidImp, label)) {}
+    explicit TDWVoid(OrNull<const char*> label) : TDWOfKind(TDLabelled(new TDVoidImp, label)) {}
 };
 
 class TDRVoid : public TDROfKind<TDR, &TDImp::IsVoid> {
 public:
     using TDROfKind::TDROfKind;
-    explicit TDRVoid(const char* label) : TDROfKind(TDWVoid(label)) {}
+    explicit TDRVoid(OrNull<const char*> label) : TDROfKind(TDWVoid(label)) {}
 };
 
 // These hold nothing, for builders that have no type to give.

@@ -43,7 +43,7 @@ TDRefnumFactory* RefnumFactoryOf(RefnumKind kind);
 TDOMIdFactory* DAZuFactoryOf(RefnumKind kind);
 
 // The last registration of a kind wins.
-void RegisterRefnumFactory(uint32_t kind, TDRefnumFactory* factory);
+void RegisterRefnumFactory(uint32_t refnumKind, TDRefnumFactory* factory);
 void RegisterDAZuFactory(RefnumKind kind, TDOMIdFactory* factory);
 // The type manager's start and stop. Every kind has its line in the table of RefnumKinds.cpp.
 void RegisterRefnumFactories();

@@ -4,6 +4,7 @@
 #pragma once
 #include "types/core/TDHooks.h"
 #include "types/core/variants/JQDataWriter.h"
+#include "types/kinds/containers/DeclaredSize.h"
 #include "types/kinds/refnums/TDOMId.h"
 
 struct DSHeader;
@@ -11,9 +12,9 @@ struct DSHeader;
 // Refnums that travel by the name of their object.
 class IReferenceManagerForTDCore {
 public:
-    virtual int32_t ResourceObjNameLength(const void* refnum) { return 0; }
-    virtual MgErr CopyRsrcObjNameToStr(const void* refnum, void* string, int32_t declaredSize) { return kNotSupportedErr; }
-    virtual void FlattenRsrcObjName(const void* refnum, JQDataWriter* writer) { writer->WriteU32(0); }
+    virtual int32_t ResourceObjNameLength(OrNull<const void*> refnumDatum) { return 0; }
+    virtual MgErr CopyRsrcObjNameToStr(OrNull<const void*> refnumDatum, void* string, DeclaredSize declaredSize) { return kNotSupportedErr; }
+    virtual void FlattenRsrcObjName(OrNull<const void*> refnumDatum, JQDataWriter* writer) { writer->WriteU32(0); }
 
 protected:
     ~IReferenceManagerForTDCore() = default;
@@ -31,15 +32,15 @@ enum ClassMatch : int32_t {
 class IObjectManagerForTDCore {
 public:
     // A session that the caller opened gets a refnum of that type.
-    virtual MgErr GMRegisterSesnTDR(uint32_t session, void* refnum, const TDR& type) { return kNotSupportedErr; }
-    virtual MgErr GMCookieToSesn(const void* refnum, uint32_t* session, ConvertFlags flags) { return kNotSupportedErr; }
+    virtual MgErr GMRegisterSesnTDR(uint32_t session, void* refnumDatum, const TDR& type) { return kNotSupportedErr; }
+    virtual MgErr GMCookieToSesn(OrNull<const void*> refnumDatum, OrNull<uint32_t*> session, ConvertFlags flags) { return kNotSupportedErr; }
     // The size of what the object adds to its name in flattened data, which is also written if asked for.
-    virtual int32_t GMFlatRefnumDataSizeFlatten(const TDR& type, const void* refnum, Bool32 write, DSHeader* dataSpace,
-                                                JQDataWriter* writer, int32_t mode)
+    virtual int32_t GMFlatRefnumDataSizeFlatten(const TDR& type, const void* refnumDatum, Bool32 write, DSHeader* dataSpace,
+                                                OrNull<JQDataWriter*> writer, int32_t writerMode)
     {
         return 0;
     }
-    virtual MgErr GMFlatRefnumDataUnflatten(const TDR& type, void* refnum, JQDataReader* reader) { return kNoErr; }
+    virtual MgErr GMFlatRefnumDataUnflatten(const TDR& type, void* refnumDatum, JQDataReader* reader) { return kNoErr; }
 
     // The classes.
     virtual bool OMProviderExists(const TDROMId& id) { return false; }
@@ -57,11 +58,11 @@ protected:
 // The classes of the application's own objects, by their codes.
 class IJQObjectManagerForTDCore {
 public:
-    virtual bool IsJQObjClassSupportedInVersion(uint32_t version, int16_t classCode) { return true; }
-    virtual bool JQClassHasSubType(int32_t classCode) { return false; }  // whether its refnums can differ within the class
-    virtual bool JQClassInheritsFrom(int32_t classCode, int32_t baseCode) { return classCode == baseCode; }  // also from itself
-    virtual const void* GetJQObjInfo(int16_t classCode) { return nullptr; }  // null: an unknown class
-    virtual bool IsControlClass(int32_t classCode) { return false; }
+    virtual bool IsJQObjClassSupportedInVersion(uint32_t version, int16_t classId) { return true; }
+    virtual bool JQClassHasSubType(int32_t classId) { return false; }  // whether its refnums can differ within the class
+    virtual bool JQClassInheritsFrom(int32_t classId, int32_t baseClassId) { return classId == baseClassId; }  // also from itself
+    virtual const void* GetJQObjInfo(int16_t classId) { return nullptr; }  // null: an unknown class
+    virtual bool IsControlClass(int32_t classId) { return false; }
 
 protected:
     ~IJQObjectManagerForTDCore() = default;

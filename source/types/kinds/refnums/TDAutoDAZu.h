@@ -6,6 +6,9 @@
 #include <array>
 #include <optional>
 
+// Which GUID: 1, 2 or 4. There is none for any other.
+using AutoDAZuKey = int32_t;
+
 class TDAutoDAZuImp : public TDOMIdImp {
 public:
     TDAutoDAZuImp() : TDOMIdImp(kRefAuto) {}
@@ -18,8 +21,8 @@ public:
     };
     const Content& GetContent() const { return m_content; }
     Content& ChangeContent();
-    const std::optional<JQGuidType>* FindGUID(int32_t key) const;  // null for another key
-    [[nodiscard]] MgErr SetGUID(int32_t key, const JQGuidType& guid);  // kArgErr for another key
+    const std::optional<JQGuidType>* FindGUID(AutoDAZuKey key) const;  // null for another key
+    [[nodiscard]] MgErr SetGUID(AutoDAZuKey key, const JQGuidType& guid);  // kArgErr for another key
 
     uint32_t ComputeHashValue() const override;
     bool IsSameAs(const TDOMIdImp& other) const override;
@@ -29,7 +32,7 @@ public:
     MgErr ConstructDAZu(TDDataReader* reader) override;
     void Accept(ITDVisitor* visitor) override;
     int32_t CompareForSorting(const TDOMIdImp* other) const override;
-    uint32_t DAZuCmpCore(const TDOMIdImp*, int32_t flags) const override { return 0; }
+    uint32_t DAZuCmpCore(const TDOMIdImp* other, DAZuCmpFlags flags) const override { return 0; }
     bool IsAutoDAZu() const override { return true; }
 
 private:
@@ -44,15 +47,15 @@ public:
     int32_t GetNumber1() const { return m_id ? Imp()->GetContent().number1 : -1; }
     int32_t GetNumber2() const { return m_id ? Imp()->GetContent().number2 : -1; }
     int32_t GetNumGUIDs() const;
-    bool HasGUID(int32_t key) const;
-    JQGuidType GetGUID(int32_t key) const;  // the null one, if there is none
+    bool HasGUID(AutoDAZuKey key) const;
+    JQGuidType GetGUID(AutoDAZuKey key) const;  // the null one, if there is none
 };
 
 class TDWAutoDAZu : public TDWOMIdOfKind<TDWOMId, &TDOMIdImp::IsAutoDAZu> {
 public:
     using TDWOMIdOfKind::TDWOMIdOfKind;
     TDAutoDAZuImp* Imp() const { return static_cast<TDAutoDAZuImp*>(m_id.Get()); }
-    [[nodiscard]] MgErr SetGUID(int32_t key, const JQGuidType& guid) { return m_id ? Imp()->SetGUID(key, guid) : kFailureErr; }
+    [[nodiscard]] MgErr SetGUID(AutoDAZuKey key, const JQGuidType& guid) { return m_id ? Imp()->SetGUID(key, guid) : kFailureErr; }
 };
 
 using TDAutoDAZuFactory = TDOMIdFactoryOf<TDAutoDAZuImp>;

@@ -10,7 +10,7 @@ public:
     bool IsSameAs(const TDOMIdImp& other) const override { return TDOMIdImp::IsSameAs(other) && other.IsBasicDAZu(); }
     TDOMIdImpPtr NewInstance() const override { return new TDBasicDAZuImp(GetKind()); }
     void Accept(ITDVisitor* visitor) override;
-    uint32_t DAZuCmpCore(const TDOMIdImp*, int32_t flags) const override { return 0; }
+    uint32_t DAZuCmpCore(const TDOMIdImp* other, DAZuCmpFlags flags) const override { return 0; }
     bool IsBasicDAZu() const override { return true; }
 };
 

@@ -33,9 +33,9 @@ void TDContainerDAZuBaseImp::MemberCheckIn(TDOMIdImp& instance) const
     static_cast<TDContainerDAZuBaseImp&>(instance).m_element = m_element.CheckIn();
 }
 
-TDTraverseValue TDContainerDAZuBaseImp::TraverseTD(TDTraverseProc visit, void* data, TDShouldRecurseProc shouldRecurse)
+TDTraverseValue TDContainerDAZuBaseImp::TraverseTD(TDTraverseProc visit, OrNull<void*> argument, TDShouldRecurseProc shouldRecurse)
 {
-    return m_element.Traverse(visit, data, shouldRecurse);
+    return m_element.Traverse(visit, argument, shouldRecurse);
 }
 
 MgErr TDContainerDAZuBaseImp::GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer) const
@@ -64,7 +64,7 @@ MgErr TDContainerDAZuBaseImp::ConstructDAZu(TDDataReader* reader)
 
 void TDContainerDAZuImp::Accept(ITDVisitor* visitor) { OMIdAcceptAs<TDRContainerDAZu, TDWContainerDAZu>(this, visitor); }
 
-uint32_t TDContainerDAZuImp::DAZuCmpCore(const TDOMIdImp* other, int32_t) const
+uint32_t TDContainerDAZuImp::DAZuCmpCore(const TDOMIdImp* other, DAZuCmpFlags) const
 {
     const TDImpPtr own = GetEltTD(), others = Container(*other).GetEltTD();
     return own && others ? CmpTDImp(own.Get(), others.Get(), kCmpAnyTypedef) : kDiffClass;

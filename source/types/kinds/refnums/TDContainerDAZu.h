@@ -17,8 +17,8 @@ public:
     MgErr FlattenDAZuPartsForSaving(TDDataWriter* writer) const override;
     MgErr ConstructDAZu(TDDataReader* reader) override;  // kFailureErr: no such type
     int32_t UnephemeralizeTD(Bool32 onlyAsk) override { return m_element.Unephemeralize(onlyAsk); }
-    int32_t DefinedType(int32_t fallback) const override { return m_element ? m_element.Imp()->DefinedType(fallback) : 0; }
-    TDTraverseValue TraverseTD(TDTraverseProc visit, void* data, TDShouldRecurseProc shouldRecurse) override;
+    int32_t DefinedType(Bool32 fallback) const override { return m_element ? m_element.Imp()->DefinedType(fallback) : 0; }
+    TDTraverseValue TraverseTD(TDTraverseProc visit, OrNull<void*> argument, TDShouldRecurseProc shouldRecurse) override;
     int32_t CompareForSorting(const TDOMIdImp* other) const override;
     bool IsContainerBaseDAZu() const override { return true; }
 
@@ -35,7 +35,7 @@ public:
 
     TDOMIdImpPtr NewInstance() const override { return new TDContainerDAZuImp(GetKind()); }
     void Accept(ITDVisitor* visitor) override;
-    uint32_t DAZuCmpCore(const TDOMIdImp* other, int32_t flags) const override;
+    uint32_t DAZuCmpCore(const TDOMIdImp* other, DAZuCmpFlags flags) const override;
     bool IsContainerDAZu() const override { return true; }
     bool IsDataLogFileRefType() const override { return DefinedType(0); }
 };

@@ -27,7 +27,8 @@ int32_t TDContainerRefnumImp::MutateBooleanTD(TDImpPtr* td, Bool32 toU16)
     return MutateBooleanTDImpPtr(&record, toU16) && !TDWContainerRefnum(*td).SetContainedType(TDR(record));
 }
 
-MgErr TDContainerRefnumImp::CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, ConvertFlags flags) const
+MgErr TDContainerRefnumImp::CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination,
+                                                ConvertFlags flags) const
 {
     if ((IsQueueRef() || IsNotifierRef()) && (flags & kConvertForProbe) && destinationTD->IsStringOnly() && gCopyDSMechToStringForProbeFunc)
         return gCopyDSMechToStringForProbeFunc(TDR(this), gCopyDataConvertSourceContextForProbe, source, destination);

@@ -7,7 +7,7 @@ class TDContainerRefnumImp : public TDRefnumImp {
 public:
     TDImpPtr GetContainedTD() const;  // a copy, unless it is checked in; may be null
 
-    int32_t DefinedType(int32_t fallback) const override { return GetDAZu() ? GetDAZu()->DefinedType(fallback) : 0; }
+    int32_t DefinedType(Bool32 fallback) const override { return GetDAZu() ? GetDAZu()->DefinedType(fallback) : 0; }
     uint32_t RefnumCmpTD(const TDRefnumImp* other, CmpFlags flags) const override;
     bool IsContainerRef() const override { return true; }
     bool IsRefnumWithSubType() const override { return !IsDataLogRef(); }

@@ -17,7 +17,7 @@ void TDDotNetDAZuImp::SetTypeName(std::optional<DNTypeName> name)
         m_typeName->Normalize();
 }
 
-void TDDotNetDAZuImp::SetContext(const JQContext* context)
+void TDDotNetDAZuImp::SetContext(OrNull<const JQContext*> context)
 {
     if (!context) {
         DBG_REPORT(kDWarnInternal, "Cannot set a .NET DAZu to a NULL Context");
@@ -52,7 +52,7 @@ bool TDDotNetDAZuImp::IsSameAs(const TDOMIdImp& other) const
     return !m_typeName || AreEqual(*m_typeName, *Own(other).m_typeName, true);
 }
 
-uint32_t TDDotNetDAZuImp::DAZuCmpCore(const TDOMIdImp* other, int32_t flags) const
+uint32_t TDDotNetDAZuImp::DAZuCmpCore(const TDOMIdImp* other, DAZuCmpFlags flags) const
 {
     if (m_context != Own(*other).m_context)
         return kDiffClass;
@@ -151,7 +151,7 @@ uint32_t TDDotNetRefnumImp::RefnumCmpTD(const TDRefnumImp* other, CmpFlags flags
     return CompareOMIds(GetDAZu().Get(), other->GetDAZu().Get(), flags & kCmpConvertible, false);
 }
 
-MgErr TDDotNetRefnumImp::CopyData(const void* source, void* destination, CopyFlags flags, const JQContext* context) const
+MgErr TDDotNetRefnumImp::CopyData(const void* source, void* destination, CopyFlags flags, OrNull<const JQContext*> context) const
 {
     constexpr uint32_t kNoObject = 0;
     const bool leaves = context && GetContext() && context != GetContext();
@@ -160,7 +160,7 @@ MgErr TDDotNetRefnumImp::CopyData(const void* source, void* destination, CopyFla
 
 // Factories
 
-TDOMIdImpPtr TDDotNetDAZuFactory::CreateNewInstance(RefnumKind, const JQContext* context)
+TDOMIdImpPtr TDDotNetDAZuFactory::CreateNewInstance(RefnumKind, OrNull<const JQContext*> context)
 {
     if (context)
         return new TDDotNetDAZuImp(context);
@@ -168,10 +168,10 @@ TDOMIdImpPtr TDDotNetDAZuFactory::CreateNewInstance(RefnumKind, const JQContext*
     return nullptr;
 }
 
-TDImpPtr TDDotNetRefnumFactory::CreateNewInstance(TDOMIdImpPtr daZu, const JQContext* context)
+TDImpPtr TDDotNetRefnumFactory::CreateNewInstance(TDOMIdImpPtr daZuOrNone, OrNull<const JQContext*> context)
 {
-    if (daZu || context)
-        return new TDDotNetRefnumImp(daZu ? daZu : TDOMIdImpPtr(new TDDotNetDAZuImp(context)));
+    if (daZuOrNone || context)
+        return new TDDotNetRefnumImp(daZuOrNone ? daZuOrNone : TDOMIdImpPtr(new TDDotNetDAZuImp(context)));
     DBG_REPORT(kDWarnInternal, "Must supply a JQContext for a .NET refnum");
     return nullptr;
 }

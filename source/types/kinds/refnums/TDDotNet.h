@@ -19,11 +19,11 @@ public:
     MgErr FlattenDAZuPartsForSaving(TDDataWriter* writer) const override;
     MgErr ConstructDAZu(TDDataReader* reader) override;
     const JQContext* GetContext() const override { return m_context; }
-    void SetContext(const JQContext* context) override;  // null, reported, is ignored
+    void SetContext(OrNull<const JQContext*> context) override;  // null, reported, is ignored
     bool HoldsContext() const override { return true; }
     void Accept(ITDVisitor* visitor) override;
     int32_t CompareForSorting(const TDOMIdImp* other) const override;
-    uint32_t DAZuCmpCore(const TDOMIdImp* other, int32_t flags) const override;
+    uint32_t DAZuCmpCore(const TDOMIdImp* other, DAZuCmpFlags flags) const override;
     bool IsDotNetDAZu() const override { return true; }
 
 private:
@@ -61,7 +61,7 @@ public:
     uint32_t RefnumCmpTD(const TDRefnumImp* other, CmpFlags flags) const override;
     bool IsDotNetRef() const override { return true; }
     // Objects stay in their context: elsewhere the refnum is 0.
-    MgErr CopyData(const void* source, void* destination, CopyFlags flags, const JQContext* context) const override;
+    MgErr CopyData(const void* source, void* destination, CopyFlags flags, OrNull<const JQContext*> context) const override;
 };
 
 class TDRDotNetRefnum : public TDROfKind<TDRRefnum, &TDImp::IsDotNetRef> {
@@ -79,11 +79,11 @@ public:
 // Null, reported, without a context.
 class TDDotNetDAZuFactory final : public TDOMIdFactory {
 public:
-    TDOMIdImpPtr CreateNewInstance(RefnumKind kind, const JQContext* context) override;
+    TDOMIdImpPtr CreateNewInstance(RefnumKind kind, OrNull<const JQContext*> context) override;
 };
 class TDDotNetRefnumFactory final : public TDRefnumFactory {
 public:
-    TDImpPtr CreateNewInstance(TDOMIdImpPtr daZu, const JQContext* context) override;
+    TDImpPtr CreateNewInstance(TDOMIdImpPtr daZuOrNone, OrNull<const JQContext*> context) override;
 };
 inline constinit TDDotNetDAZuFactory gDotNetDAZuFactory;
 inline constinit TDDotNetRefnumFactory gDotNetRefnumFactory;

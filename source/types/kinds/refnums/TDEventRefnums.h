@@ -51,13 +51,13 @@ public:
 class TDWEventRegRefnum : public TDWOfKind<TDWRefnum, &TDImp::IsEventRegRef> {
 public:
     using TDWOfKind::TDWOfKind;
-    explicit TDWEventRegRefnum(const char* label) : TDWOfKind(TDLabelled(new TDEventRegRefnumImp, label)) {}  // of no events
+    explicit TDWEventRegRefnum(OrNull<const char*> label) : TDWOfKind(TDLabelled(new TDEventRegRefnumImp, label)) {}  // of no events
 };
 
 class TDREventRegRefnum : public TDROfKind<TDRRefnum, &TDImp::IsEventRegRef> {
 public:
     using TDROfKind::TDROfKind;
-    explicit TDREventRegRefnum(const char* label) : TDROfKind(TDWEventRegRefnum(label)) {}
+    explicit TDREventRegRefnum(OrNull<const char*> label) : TDROfKind(TDWEventRegRefnum(label)) {}
 };
 
 class TDWCallbackRefnum : public TDWOfKind<TDWRefnum, &TDImp::IsCallbackRef> {

@@ -43,11 +43,11 @@ void TDEventRegDAZuImp::MemberCheckIn(TDOMIdImp& instance) const
         static_cast<TDEventRegDAZuImp&>(instance).m_events.push_back({event.tag, event.code, event.td.CheckIn()});
 }
 
-TDTraverseValue TDEventRegDAZuImp::TraverseTD(TDTraverseProc visit, void* data, TDShouldRecurseProc shouldRecurse)
+TDTraverseValue TDEventRegDAZuImp::TraverseTD(TDTraverseProc visit, OrNull<void*> argument, TDShouldRecurseProc shouldRecurse)
 {
     TDTraverseValue result = kTDTraverseOn;
     for (uint32_t i = 0; i < m_events.size() && !result; i++)
-        result = m_events[i].td.Traverse(visit, data, shouldRecurse);
+        result = m_events[i].td.Traverse(visit, argument, shouldRecurse);
     return result;
 }
 
@@ -90,7 +90,7 @@ int32_t TDEventRegDAZuImp::CompareForSorting(const TDOMIdImp* other) const
     return order;
 }
 
-uint32_t TDEventRegDAZuImp::CmpEvents(const TDEventRegDAZuImp& other, int32_t flags) const
+uint32_t TDEventRegDAZuImp::CmpEvents(const TDEventRegDAZuImp& other, DAZuCmpFlags flags) const
 {
     uint32_t result = 0;
     for (uint32_t i = 0; i < m_events.size() && !result; i++) {
@@ -100,7 +100,7 @@ uint32_t TDEventRegDAZuImp::CmpEvents(const TDEventRegDAZuImp& other, int32_t fl
     return result;
 }
 
-uint32_t TDEventRegDAZuImp::DAZuCmpCore(const TDOMIdImp* other, int32_t flags) const
+uint32_t TDEventRegDAZuImp::DAZuCmpCore(const TDOMIdImp* other, DAZuCmpFlags flags) const
 {
     const TDEventRegDAZuImp& id = EventReg(*other);
     if (m_events.size() != id.m_events.size() || CmpEvents(id, kCmpSkipTags | kCmpAnyTypedef))

@@ -27,10 +27,10 @@ public:
     MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer) const override;
     MgErr FlattenDAZuPartsForSaving(TDDataWriter* writer) const override;
     MgErr ConstructDAZu(TDDataReader* reader) override;
-    TDTraverseValue TraverseTD(TDTraverseProc visit, void* data, TDShouldRecurseProc shouldRecurse) override;
+    TDTraverseValue TraverseTD(TDTraverseProc visit, OrNull<void*> argument, TDShouldRecurseProc shouldRecurse) override;
     void Accept(ITDVisitor* visitor) override;
     int32_t CompareForSorting(const TDOMIdImp* other) const override;
-    uint32_t DAZuCmpCore(const TDOMIdImp* other, int32_t flags) const override;  // whatever the tags
+    uint32_t DAZuCmpCore(const TDOMIdImp* other, DAZuCmpFlags flags) const override;  // whatever the tags
     bool IsEventRegDAZu() const override { return true; }
 
 private:
@@ -40,7 +40,7 @@ private:
         TDHeldType td;  // never missing
     };
     static int32_t CompareForSorting(const Event& a, const Event& b);
-    uint32_t CmpEvents(const TDEventRegDAZuImp& other, int32_t flags) const;  // the first difference
+    uint32_t CmpEvents(const TDEventRegDAZuImp& other, DAZuCmpFlags flags) const;  // the first difference
 
     std::vector<Event> m_events;
 };

@@ -22,12 +22,12 @@ TDHeldType TDHeldType::CheckIn() const { return m_td ? Present(m_td->CheckIn()) 
 
 int32_t TDHeldType::Unephemeralize(bool onlyAsk) { return m_td ? TDContainerImp::UnephemeralizeElement(m_td, onlyAsk) : 0; }
 
-TDTraverseValue TDHeldType::Traverse(TDTraverseProc visit, void* data, TDShouldRecurseProc shouldRecurse)
+TDTraverseValue TDHeldType::Traverse(TDTraverseProc visit, OrNull<void*> argument, TDShouldRecurseProc shouldRecurse)
 {
     if (!m_td)
         return kTDTraverseOn;
     TDImpPtr replacement;
-    const TDTraverseValue result = m_td->TraverseTD(visit, data, shouldRecurse, &replacement);
+    const TDTraverseValue result = m_td->TraverseTD(visit, argument, shouldRecurse, &replacement);
     if (replacement)
         if (const MgErr err = Set(replacement))
             return err;

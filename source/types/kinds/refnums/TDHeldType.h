@@ -16,7 +16,7 @@ public:
     TDHeldType CloneOrCheckOut() const;
     TDHeldType CheckIn() const;
     int32_t Unephemeralize(bool onlyAsk);
-    TDTraverseValue Traverse(TDTraverseProc visit, void* data, TDShouldRecurseProc shouldRecurse);
+    TDTraverseValue Traverse(TDTraverseProc visit, OrNull<void*> argument, TDShouldRecurseProc shouldRecurse);
 
     uint32_t Hash() const { return m_td ? m_td->GetHashValue() : 0; }
     bool IsSameAs(const TDHeldType& other) const { return m_td == other.m_td || (m_td && other.m_td && m_td->IsSameAs(*other.m_td)); }

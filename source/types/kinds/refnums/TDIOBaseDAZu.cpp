@@ -17,13 +17,13 @@ static bool HasTagTDPart(uint32_t version) { return version > 0x08208003 && (ver
 
 static const TDIOBaseDAZuImp& IOBase(const TDOMIdImp& id) { return static_cast<const TDIOBaseDAZuImp&>(id); }
 
-TDIOBaseDAZuImp::TDIOBaseDAZuImp(RefnumKind kind, const char* className) : TDOMIdImp(kind)
+TDIOBaseDAZuImp::TDIOBaseDAZuImp(RefnumKind kind, OrNull<const char*> className) : TDOMIdImp(kind)
 {
     if (className)
         m_className = className;
 }
 
-MgErr TDIOBaseDAZuImp::SetIOClassName(const char* name)
+MgErr TDIOBaseDAZuImp::SetIOClassName(OrNull<const char*> name)
 {
     ClearHash();
     return CodeOf([&] { m_className = name ? std::optional<std::string>(name) : std::nullopt; });
@@ -40,7 +40,7 @@ MgErr TDIOBaseDAZuImp::SetTagTD(const TDImpPtr& td)
 const JqVariant* TDIOBaseDAZuImp::GetTagTDUserData() const { return TDRTagBase(m_tagTD.Imp()).GetUserData(); }
 
 // A tag type that others share is exchanged for a copy.
-MgErr TDIOBaseDAZuImp::SetTagTDUserData(const JqVariant* data)
+MgErr TDIOBaseDAZuImp::SetTagTDUserData(OrNull<const JqVariant*> data)
 {
     if (!m_tagTD || !m_tagTD.Imp()->IsTag()) {
         DBG_REPORT(kDWarnInternal, "Setting TagTD UserData when there is no TagTD!");
@@ -55,9 +55,9 @@ MgErr TDIOBaseDAZuImp::SetTagTDUserData(const JqVariant* data)
 
 int32_t TDIOBaseDAZuImp::UnephemeralizeTD(Bool32 onlyAsk) { return m_tagTD.Unephemeralize(onlyAsk); }
 
-TDTraverseValue TDIOBaseDAZuImp::TraverseTD(TDTraverseProc visit, void* data, TDShouldRecurseProc shouldRecurse)
+TDTraverseValue TDIOBaseDAZuImp::TraverseTD(TDTraverseProc visit, OrNull<void*> argument, TDShouldRecurseProc shouldRecurse)
 {
-    return m_tagTD.Traverse(visit, data, shouldRecurse);
+    return m_tagTD.Traverse(visit, argument, shouldRecurse);
 }
 
 void TDIOBaseDAZuImp::MemberCloneOrCheckOut(TDOMIdImp& clone) const
@@ -95,7 +95,7 @@ int32_t TDIOBaseDAZuImp::CompareForSorting(const TDOMIdImp* other) const
 
 // Comparison
 
-bool TDIOBaseDAZuImp::CountsTags(int32_t flags)
+bool TDIOBaseDAZuImp::CountsTags(DAZuCmpFlags flags)
 {
     return !(flags & kDAZuSkipTags) && (!(flags & kDAZuClassesOnly) || flags & kDAZuOfTypes);
 }
@@ -107,7 +107,7 @@ bool TDIOBaseDAZuImp::HasSameClassName(const TDIOBaseDAZuImp& other) const
 }
 
 // A tag on one side only counts if it is of a user-defined class.
-uint32_t TDIOBaseDAZuImp::CmpTagsOfInstruments(const TDIOBaseDAZuImp& other, int32_t flags) const
+uint32_t TDIOBaseDAZuImp::CmpTagsOfInstruments(const TDIOBaseDAZuImp& other, DAZuCmpFlags flags) const
 {
     if (!CountsTags(flags))
         return 0;

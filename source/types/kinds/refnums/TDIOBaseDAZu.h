@@ -10,13 +10,13 @@
 class TDIOBaseDAZuImp : public TDOMIdImp {
 public:
     const char* GetIOClassName() const { return m_className ? m_className->c_str() : nullptr; }  // null: none
-    [[nodiscard]] MgErr SetIOClassName(const char* name);                                        // kMemErr: it keeps the former one
+    [[nodiscard]] MgErr SetIOClassName(OrNull<const char*> name);                                // kMemErr: it keeps the former one
 
     bool HasTagTD() const { return bool(m_tagTD); }
     TDImpPtr GetTagTD() const { return m_tagTD.Get(); }  // a copy, unless it is checked in
     [[nodiscard]] MgErr SetTagTD(const TDImpPtr& td);    // kArgErr: null; kMemErr. A writable one is copied
     const JqVariant* GetTagTDUserData() const;           // null without a tag
-    [[nodiscard]] MgErr SetTagTDUserData(const JqVariant* data);  // kArgErr, reported: there is no tag
+    [[nodiscard]] MgErr SetTagTDUserData(OrNull<const JqVariant*> data);  // kArgErr, reported: there is no tag
 
     uint32_t ComputeHashValue() const override;
     bool IsSameAs(const TDOMIdImp& other) const override;
@@ -27,18 +27,18 @@ public:
     MgErr FlattenDAZuPartsForSaving(TDDataWriter* writer) const override;
     MgErr ConstructDAZu(TDDataReader* reader) override;  // kFailureErr: no such tag type
     int32_t UnephemeralizeTD(Bool32 onlyAsk) override;
-    int32_t DefinedType(int32_t fallback) const override { return m_tagTD ? m_tagTD.Imp()->DefinedType(fallback) : 0; }
-    TDTraverseValue TraverseTD(TDTraverseProc visit, void* data, TDShouldRecurseProc shouldRecurse) override;
+    int32_t DefinedType(Bool32 fallback) const override { return m_tagTD ? m_tagTD.Imp()->DefinedType(fallback) : 0; }
+    TDTraverseValue TraverseTD(TDTraverseProc visit, OrNull<void*> argument, TDShouldRecurseProc shouldRecurse) override;
     int32_t CompareForSorting(const TDOMIdImp* other) const override;
     bool IsIOBaseDAZu() const override { return true; }
 
 protected:
-    explicit TDIOBaseDAZuImp(RefnumKind kind, const char* className = nullptr);
+    explicit TDIOBaseDAZuImp(RefnumKind kind, OrNull<const char*> className = nullptr);
 
     // For the comparisons of the kinds, with the flags of DAZuCmp. Class names are compared without regard to case.
-    static bool CountsTags(int32_t flags);
+    static bool CountsTags(DAZuCmpFlags flags);
     bool HasSameClassName(const TDIOBaseDAZuImp& other) const;
-    uint32_t CmpTagsOfInstruments(const TDIOBaseDAZuImp& other, int32_t flags) const;
+    uint32_t CmpTagsOfInstruments(const TDIOBaseDAZuImp& other, DAZuCmpFlags flags) const;
 
 private:
     bool WritesTagTD(uint32_t version) const;
@@ -60,5 +60,5 @@ class TDWIOBaseDAZu : public TDWOMIdOfKind<TDWOMId, &TDOMIdImp::IsIOBaseDAZu> {
 public:
     using TDWOMIdOfKind::TDWOMIdOfKind;
     TDIOBaseDAZuImp* Imp() const { return static_cast<TDIOBaseDAZuImp*>(m_id.Get()); }
-    [[nodiscard]] MgErr SetIOClassName(const char* name) { return m_id ? Imp()->SetIOClassName(name) : kFailureErr; }
+    [[nodiscard]] MgErr SetIOClassName(OrNull<const char*> name) { return m_id ? Imp()->SetIOClassName(name) : kFailureErr; }
 };

@@ -88,7 +88,7 @@ int32_t TDIVIOMIdImp::CompareForSorting(const TDOMIdImp* other) const
     return TDIOBaseDAZuImp::CompareForSorting(other);
 }
 
-uint32_t TDIVIOMIdImp::DAZuCmpCore(const TDOMIdImp* other, int32_t flags) const
+uint32_t TDIVIOMIdImp::DAZuCmpCore(const TDOMIdImp* other, DAZuCmpFlags flags) const
 {
     return HasSameClassName(IVI(*other)) ? CmpTagsOfInstruments(IVI(*other), flags & ~kDAZuSkipTags) : kDiffClass;
 }

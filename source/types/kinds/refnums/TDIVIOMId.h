@@ -10,7 +10,7 @@ struct TDIVISubType {
 
 class TDIVIOMIdImp : public TDIOBaseDAZuImp {
 public:
-    explicit TDIVIOMIdImp(const char* className = nullptr) : TDIOBaseDAZuImp(kRefIVI, className ? className : "IVI") {}
+    explicit TDIVIOMIdImp(OrNull<const char*> className = nullptr) : TDIOBaseDAZuImp(kRefIVI, className ? className : "IVI") {}
 
     [[nodiscard]] MgErr AddSubType(const TDIVISubType& subType);  // kArgErr: without an OM id; kMemErr. A writable one is copied
     uint32_t GetNumSubTypes() const { return m_subTypes.size(); }
@@ -27,7 +27,7 @@ public:
     MgErr ConstructDAZu(TDDataReader* reader) override;
     void Accept(ITDVisitor* visitor) override;
     int32_t CompareForSorting(const TDOMIdImp* other) const override;
-    uint32_t DAZuCmpCore(const TDOMIdImp* other, int32_t flags) const override;  // whatever the sub-types
+    uint32_t DAZuCmpCore(const TDOMIdImp* other, DAZuCmpFlags flags) const override;  // whatever the sub-types
     bool IsIVIOMId() const override { return true; }
 
 private:

@@ -11,16 +11,16 @@
 
 static const TDJQObjDAZuImp& JQObj(const TDOMIdImp& id) { return static_cast<const TDJQObjDAZuImp&>(id); }
 
-void TDJQObjDAZuImp::SetClassID(int16_t classCode)
+void TDJQObjDAZuImp::SetClassID(int16_t classId)
 {
     ClearHash();
-    m_classCode = classCode;
+    m_classCode = classId;
 }
 
-void TDJQObjDAZuImp::SetExternalKind(QuadChar kind)
+void TDJQObjDAZuImp::SetExternalKind(QuadChar externalKindOrNone)
 {
     ClearHash();
-    m_externalKind = kind;
+    m_externalKind = externalKindOrNone;
 }
 
 MgErr TDJQObjDAZuImp::SetQualifiedName(const QualifiedName& name)
@@ -141,13 +141,13 @@ void TDJQObjDAZuImp::Accept(ITDVisitor* visitor) { OMIdAcceptAs<TDRJQObjDAZu, TD
 
 static uint32_t CmpPresence(bool own, bool others) { return own == others ? 0 : own ? kDiffClass : kDiffConvert; }
 
-uint32_t TDJQObjDAZuImp::CmpElements(const TDJQObjDAZuImp& other, int32_t flags) const
+uint32_t TDJQObjDAZuImp::CmpElements(const TDJQObjDAZuImp& other, DAZuCmpFlags flags) const
 {
     const TDImpPtr own = GetEltTD(), others = other.GetEltTD();
     return own && others ? CmpTDImp(own.Get(), others.Get(), flags) : kDiffType;
 }
 
-uint32_t TDJQObjDAZuImp::CmpOtherClass(const TDJQObjDAZuImp& other, int32_t flags) const
+uint32_t TDJQObjDAZuImp::CmpOtherClass(const TDJQObjDAZuImp& other, DAZuCmpFlags flags) const
 {
     IObjectManagerForTDCore* const manager = gObjectManagerForTDCore;
     const TDROMId own(this), others(&other);
@@ -188,7 +188,7 @@ uint32_t TDJQObjDAZuImp::CmpObjects(const TDJQObjDAZuImp& other) const
     return CmpElements(other, kCmpAnyTypedef | kCmpInnerLabels) ? kDiffConvert : names;
 }
 
-uint32_t TDJQObjDAZuImp::DAZuCmpCore(const TDOMIdImp* other, int32_t flags) const
+uint32_t TDJQObjDAZuImp::DAZuCmpCore(const TDOMIdImp* other, DAZuCmpFlags flags) const
 {
     const TDJQObjDAZuImp& id = JQObj(*other);
     if (m_classCode != id.m_classCode)

@@ -14,16 +14,16 @@ enum JQObjClass : int16_t {
 
 class TDJQObjDAZuImp : public TDContainerDAZuBaseImp {
 public:
-    explicit TDJQObjDAZuImp(int16_t classCode, const TDImpPtr& element = gNullImpPtr, QuadChar externalKind = 0, const QualifiedName& name = {})
-        : TDContainerDAZuBaseImp(kRefJQObj, element), m_classCode(classCode), m_externalKind(externalKind), m_name(name)
+    explicit TDJQObjDAZuImp(int16_t classId, const TDImpPtr& element = gNullImpPtr, QuadChar externalKindOrNone = 0, const QualifiedName& name = {})
+        : TDContainerDAZuBaseImp(kRefJQObj, element), m_classCode(classId), m_externalKind(externalKindOrNone), m_name(name)
     {
     }
 
     int16_t GetClassID() const { return m_classCode; }
     QuadChar GetExternalKind() const { return m_externalKind; }  // of a class from outside, such as 'QMRT'
     const QualifiedName& GetQualifiedName() const { return m_name; }
-    void SetClassID(int16_t classCode);
-    void SetExternalKind(QuadChar kind);
+    void SetClassID(int16_t classId);
+    void SetExternalKind(QuadChar externalKindOrNone);
     [[nodiscard]] MgErr SetQualifiedName(const QualifiedName& name);
     bool IsRecursiveType() const;
 
@@ -33,10 +33,10 @@ public:
     MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer) const override;
     MgErr FlattenDAZuPartsForSaving(TDDataWriter* writer) const override;
     MgErr ConstructDAZu(TDDataReader* reader) override;
-    int32_t DefinedType(int32_t fallback) const override { return 1; }
+    int32_t DefinedType(Bool32 fallback) const override { return 1; }
     void Accept(ITDVisitor* visitor) override;
     int32_t CompareForSorting(const TDOMIdImp* other) const override;
-    uint32_t DAZuCmpCore(const TDOMIdImp* other, int32_t flags) const override;
+    uint32_t DAZuCmpCore(const TDOMIdImp* other, DAZuCmpFlags flags) const override;
 
     bool IsJQObjDAZu() const override { return true; }
     bool IsJQObjAppDAZu() const override { return m_classCode == kClassApplication; }
@@ -49,11 +49,11 @@ public:
     bool IsJQObjJQTargetDAZu() const override;
 
 private:
-    uint32_t CmpOtherClass(const TDJQObjDAZuImp& other, int32_t flags) const;
+    uint32_t CmpOtherClass(const TDJQObjDAZuImp& other, DAZuCmpFlags flags) const;
     uint32_t CmpUnits(const TDJQObjDAZuImp& other) const;
     uint32_t CmpNames(const TDJQObjDAZuImp& other) const;
     uint32_t CmpObjects(const TDJQObjDAZuImp& other) const;
-    uint32_t CmpElements(const TDJQObjDAZuImp& other, int32_t flags) const;  // differences of TDCompare.h
+    uint32_t CmpElements(const TDJQObjDAZuImp& other, DAZuCmpFlags flags) const;  // differences of TDCompare.h
 
     int16_t m_classCode;
     QuadChar m_externalKind;
@@ -63,7 +63,7 @@ private:
 class TDRJQObjDAZu : public TDROMIdOfKind<TDRContainerDAZuBase, &TDOMIdImp::IsJQObjDAZu> {
 public:
     using TDROMIdOfKind::TDROMIdOfKind;
-    TDRJQObjDAZu(int16_t classCode, const TDImpPtr& element) : TDROMIdOfKind(TDJQObjDAZuImp(classCode, element).CheckIn()) {}
+    TDRJQObjDAZu(int16_t classId, const TDImpPtr& element) : TDROMIdOfKind(TDJQObjDAZuImp(classId, element).CheckIn()) {}
 
     const TDJQObjDAZuImp* Imp() const { return static_cast<const TDJQObjDAZuImp*>(m_id.Get()); }
     int16_t GetClassID() const { return m_id ? Imp()->GetClassID() : int16_t(0); }
@@ -75,7 +75,7 @@ public:
 class TDWJQObjDAZu : public TDWOMIdOfKind<TDWContainerDAZuBase, &TDOMIdImp::IsJQObjDAZu> {
 public:
     using TDWOMIdOfKind::TDWOMIdOfKind;
-    TDWJQObjDAZu(int16_t classCode, const TDImpPtr& element) : TDWOMIdOfKind(TDOMIdImpPtr(new TDJQObjDAZuImp(classCode, element))) {}
+    TDWJQObjDAZu(int16_t classId, const TDImpPtr& element) : TDWOMIdOfKind(TDOMIdImpPtr(new TDJQObjDAZuImp(classId, element))) {}
     TDJQObjDAZuImp* Imp() const { return static_cast<TDJQObjDAZuImp*>(m_id.Get()); }
 };
 

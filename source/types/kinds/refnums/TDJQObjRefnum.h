@@ -5,8 +5,8 @@
 
 class TDJQObjRefnumImp : public TDContainerRefnumImp {
 public:
-    explicit TDJQObjRefnumImp(int16_t classCode = kClassGeneric, const TDImpPtr& element = gNullImpPtr)
-        : TDContainerRefnumImp(TDOMIdImpPtr(new TDJQObjDAZuImp(classCode, element)))
+    explicit TDJQObjRefnumImp(int16_t classId = kClassGeneric, const TDImpPtr& element = gNullImpPtr)
+        : TDContainerRefnumImp(TDOMIdImpPtr(new TDJQObjDAZuImp(classId, element)))
     {
     }
     explicit TDJQObjRefnumImp(const TDOMIdImpPtr& daZu) : TDContainerRefnumImp(daZu) {}
@@ -31,8 +31,8 @@ class TDWJQObjRefnum : public TDWOfKind<TDWContainerRefnum, &TDImp::IsJQObjRef> 
 public:
     using TDWOfKind::TDWOfKind;
     // A void type is none.
-    explicit TDWJQObjRefnum(int16_t classCode, const TDR& type = TDR(), const char* label = nullptr)
-        : TDWOfKind(TDLabelled(new TDJQObjRefnumImp(classCode, type.IsVoid() ? gNullImpPtr : type.GetTDImpPtr()), label))
+    explicit TDWJQObjRefnum(int16_t classId, const TDR& typeOrNone = TDR(), OrNull<const char*> label = nullptr)
+        : TDWOfKind(TDLabelled(new TDJQObjRefnumImp(classId, typeOrNone.IsVoid() ? gNullImpPtr : typeOrNone.GetTDImpPtr()), label))
     {
     }
 };
@@ -40,8 +40,8 @@ public:
 class TDRJQObjRefnum : public TDROfKind<TDRContainerRefnum, &TDImp::IsJQObjRef> {
 public:
     using TDROfKind::TDROfKind;
-    explicit TDRJQObjRefnum(int16_t classCode, const TDR& type = TDR(), const char* label = nullptr)
-        : TDROfKind(TDWJQObjRefnum(classCode, type, label))
+    explicit TDRJQObjRefnum(int16_t classId, const TDR& typeOrNone = TDR(), OrNull<const char*> label = nullptr)
+        : TDROfKind(TDWJQObjRefnum(classId, typeOrNone, label))
     {
     }
     TDRJQObjDAZu GetJQObjDAZu() const { return TDRJQObjDAZu(GetDAZu()); }

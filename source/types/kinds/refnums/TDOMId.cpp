@@ -77,19 +77,19 @@ TDOMIdImpPtr ConstructEltDAZu(TDDataReader* reader)
 
 // Comparison
 
-uint32_t TDOMIdImp::DAZuCmpCore(const TDOMIdImp*, int32_t) const
+uint32_t TDOMIdImp::DAZuCmpCore(const TDOMIdImp* other, DAZuCmpFlags) const
 {
     DBG_REPORT(kDWarnInternal, "DAZuCmp: unrecognized DAZuKind " << DbgFmtHex(uint16_t(m_kind), "0x%04x"));
     return kDiffClass;
 }
 
-uint32_t DAZuCmp(const TDOMIdImp* a, const TDOMIdImp* b, int32_t flags)
+uint32_t DAZuCmp(const TDOMIdImp* a, OrNull<const TDOMIdImp*> b, DAZuCmpFlags flags)
 {
     const bool isOfOneKind = b && a->GetKind() == b->GetKind() && a->IsBasicDAZu() == b->IsBasicDAZu();
     return isOfOneKind ? a->DAZuCmpCore(b, flags) : kDiffRefnumKind;
 }
 
-uint32_t CompareOMIds(const TDOMIdImp* a, const TDOMIdImp* b, bool allowRelated, bool skipTags)
+uint32_t CompareOMIds(const TDOMIdImp* a, OrNull<const TDOMIdImp*> b, bool allowRelated, bool skipTags)
 {
     return DAZuCmp(a, b, kDAZuOfTypes | (allowRelated ? kDAZuAllowRelated : 0) | (skipTags ? kDAZuSkipTags : 0));
 }
@@ -117,7 +117,7 @@ int32_t TDROMId::Accept(ITDVisitor* visitor) const
     return m_id.IsValid();
 }
 
-TDTraverseValue TDWOMId::SetContext(const JQContext* context)
+TDTraverseValue TDWOMId::SetContext(OrNull<const JQContext*> context)
 {
     if (!m_id)
         return kTDTraverseOn;

@@ -7,6 +7,9 @@
 #include "types/core/descriptors/TDVisitor.h"
 #include "types/kinds/refnums/RefnumKinds.h"
 
+// How OM ids are compared: of DAZuCompareFlags, added up.
+using DAZuCmpFlags = int32_t;
+
 // The questions that every OM id answers about its kind.
 #define TD_OMID_PREDICATES(X) \
     X(IsBasicDAZu) \
@@ -50,22 +53,22 @@ public:
 
     // Saving. First the descriptors inside go into the writer's table of types, then the size, which is stored in
     // *size, and the parts; ConstructDAZu reads those behind the kind.
-    [[nodiscard]] virtual MgErr FlattenDAZuForSaving(TDDataWriter*) const { return kNoErr; }
+    [[nodiscard]] virtual MgErr FlattenDAZuForSaving(TDDataWriter* writer) const { return kNoErr; }
     [[nodiscard]] virtual MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer) const;
     [[nodiscard]] virtual MgErr FlattenDAZuPartsForSaving(TDDataWriter* writer) const;  // kFailureErr: not in that version
-    [[nodiscard]] virtual MgErr ConstructDAZu(TDDataReader*) { return kNoErr; }
+    [[nodiscard]] virtual MgErr ConstructDAZu(TDDataReader* reader) { return kNoErr; }
 
     virtual const JQContext* GetContext() const { return nullptr; }
-    virtual void SetContext(const JQContext*) { ClearHash(); }
+    virtual void SetContext(OrNull<const JQContext*> context) { ClearHash(); }
     virtual bool HoldsContext() const { return false; }
     virtual int32_t UnephemeralizeTD(Bool32 onlyAsk);
-    virtual int32_t DefinedType(int32_t fallback) const { return 1; }
+    virtual int32_t DefinedType(Bool32 fallback) const { return 1; }
     // Through the descriptors inside.
-    virtual TDTraverseValue TraverseTD(TDTraverseProc, void*, TDShouldRecurseProc) { return kTDTraverseOn; }
+    virtual TDTraverseValue TraverseTD(TDTraverseProc visit, OrNull<void*> argument, TDShouldRecurseProc shouldRecurse) { return kTDTraverseOn; }
     virtual void Accept(ITDVisitor* visitor) = 0;
 
     virtual int32_t CompareForSorting(const TDOMIdImp* other) const { return 0; }  // of the same kind
-    virtual uint32_t DAZuCmpCore(const TDOMIdImp* other, int32_t flags) const;     // DAZuCmp with one of the same kind
+    virtual uint32_t DAZuCmpCore(const TDOMIdImp* other, DAZuCmpFlags flags) const;  // DAZuCmp with one of the same kind
 
 #define TD_OMID_PREDICATE(name) virtual bool name() const { return false; }
     TD_OMID_PREDICATES(TD_OMID_PREDICATE)
@@ -89,8 +92,8 @@ enum DAZuCompareFlags : int32_t {
     kDAZuClassesOnly = 0x4,     // tags count only with kDAZuOfTypes
     kDAZuSkipTags = 0x10,
 };
-uint32_t DAZuCmp(const TDOMIdImp* a, const TDOMIdImp* b, int32_t flags);
-uint32_t CompareOMIds(const TDOMIdImp* a, const TDOMIdImp* b, bool allowRelated, bool skipTags);
+uint32_t DAZuCmp(const TDOMIdImp* a, OrNull<const TDOMIdImp*> b, DAZuCmpFlags flags);
+uint32_t CompareOMIds(const TDOMIdImp* a, OrNull<const TDOMIdImp*> b, bool allowRelated, bool skipTags);
 
 class TDWOMId;
 
@@ -98,7 +101,7 @@ class TDWOMId;
 class TDROMId {
 public:
     TDROMId() = default;
-    explicit TDROMId(const TDOMIdImp* id) : m_id(const_cast<TDOMIdImp*>(id)) {}
+    explicit TDROMId(OrNull<const TDOMIdImp*> id) : m_id(const_cast<TDOMIdImp*>(id)) {}
     explicit TDROMId(const TDOMIdImpPtr& id) : m_id(id) {}  // as it is, without check-in
     // A copy of a writable reference is the checked-in equal of its OM id.
     TDROMId(const TDWOMId& id);
@@ -128,7 +131,7 @@ public:
     explicit TDWOMId(const TDOMIdImpPtr& id) : TDROMId(id && !id->IsCheckedIn() ? id : gNullDAZuImpPtr) {}
 
     TDROMId CheckIn() const { return m_id ? TDROMId(m_id->CheckIn()) : TDROMId(); }
-    TDTraverseValue SetContext(const JQContext* context);  // also of the descriptors inside
+    TDTraverseValue SetContext(OrNull<const JQContext*> context);  // also of the descriptors inside
 };
 
 inline TDROMId& TDROMId::operator=(const TDWOMId& id) { return *this = TDROMId(id); }

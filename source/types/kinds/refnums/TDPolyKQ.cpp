@@ -41,7 +41,7 @@ int32_t TDPolyKQImp::CompareForSorting(const TDImp* other) const
     return (mine > others) - (mine < others);
 }
 
-MgErr TDPolyKQImp::GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, int32_t* index) const
+MgErr TDPolyKQImp::GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const
 {
     *size += kTimeStampSize;
     return TDImp::GetFlatSizeForSaving(size, writer, index);
@@ -67,21 +67,25 @@ template <class Result> static Result NoData(const char* message, Result result)
     return result;
 }
 
-int32_t TDPolyKQImp::GetAlignment(ITargetPlatformAlignment*) const { return NoData("What's the caller doing?", 0); }
+int32_t TDPolyKQImp::GetAlignment(OrNull<ITargetPlatformAlignment*> target) const { return NoData("What's the caller doing?", 0); }
 MgErr TDPolyKQImp::InflateDefData(void*, int32_t, int32_t) const
 {
     return NoData("InflateDefData makes no sense on a polyKQ TD.", kArgErr);
 }
-MgErr TDPolyKQImp::DeflateData(void*, void*, int32_t) const { return NoData("DeflateData makes no sense on a polyKQ TD.", 0); }
-MgErr TDPolyKQImp::ShrinkData(void*, void*, int32_t) const { return NoData("ShrinkData makes no sense on a polyKQ TD.", 0); }
-int32_t TDPolyKQImp::FlatDataSize(JQDataWriter*, const void*) const { return NoData("FlatDataSize makes no sense on a polyKQ TD.", 0); }
+MgErr TDPolyKQImp::DeflateData(OrNull<void*> start, void* end, int32_t) const { return NoData("DeflateData makes no sense on a polyKQ TD.", 0); }
+MgErr TDPolyKQImp::ShrinkData(void* start, void* end, int32_t) const { return NoData("ShrinkData makes no sense on a polyKQ TD.", 0); }
 
-void TDPolyKQImp::ReadDatum(JQDataReader* reader, void*) const
+int32_t TDPolyKQImp::FlatDataSize(JQDataWriter* writer, OrNull<const void*> datum) const
+{
+    return NoData("FlatDataSize makes no sense on a polyKQ TD.", 0);
+}
+
+void TDPolyKQImp::ReadDatum(JQDataReader* reader, OrNull<void*>) const
 {
     reader->SetError(NoData("ReadData does not handle polyKQs!", kArgErr));
 }
 
-void TDPolyKQImp::WriteDatum(JQDataWriter* writer, const void*) const
+void TDPolyKQImp::WriteDatum(JQDataWriter* writer, OrNull<const void*> datum) const
 {
     writer->SetError(NoData("WriteData does not handle polyKQs!", kArgErr));
 }

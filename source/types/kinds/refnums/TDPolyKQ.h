@@ -12,7 +12,7 @@ public:
 
     uint32_t ComputeHashValue() const override { return TDImp::ComputeHashValue() + m_timeStamp; }
     TDTypeCode GetTypeCode() const override { return kTCPolyKQ; }
-    MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, int32_t* index) const override;
+    MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const override;
     bool IsSameAs(const TDImp& other) const override;
     TDImpPtr NewInstance() const override { return new TDPolyKQImp(m_timeStamp); }
     MgErr FlattenTDPartsForSaving(TDDataWriter* writer) const override;
@@ -22,14 +22,14 @@ public:
     int32_t CompareForSorting(const TDImp* other) const override;
     bool IsPolyKQ() const override { return true; }
 
-    int32_t DataSizeCore(ITargetPlatformAlignment*) const override { return 0; }
-    int32_t GetAlignment(ITargetPlatformAlignment* target) const override;
+    int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const override { return 0; }
+    int32_t GetAlignment(OrNull<ITargetPlatformAlignment*> target) const override;
     MgErr InflateDefData(void* datum, Bool32 keep, Bool32 clear) const override;
-    MgErr DeflateData(void* start, void* end, Bool32 dispose) const override;
+    MgErr DeflateData(OrNull<void*> start, void* end, Bool32 dispose) const override;
     MgErr ShrinkData(void* start, void* end, Bool32 keepElements) const override;
-    int32_t FlatDataSize(JQDataWriter* writer, const void* datum) const override;
-    void ReadDatum(JQDataReader* reader, void* datum) const override;
-    void WriteDatum(JQDataWriter* writer, const void* datum) const override;
+    int32_t FlatDataSize(JQDataWriter* writer, OrNull<const void*> datum) const override;
+    void ReadDatum(JQDataReader* reader, OrNull<void*> datum) const override;
+    void WriteDatum(JQDataWriter* writer, OrNull<const void*> datum) const override;
 
 private:
     uint32_t m_timeStamp;

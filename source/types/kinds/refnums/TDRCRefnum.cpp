@@ -57,7 +57,7 @@ void TDRRCRefnum::SetSetEmbeddedDataTypeProc(SetEmbeddedDataTypeProc proc)
 }
 
 MgErr TDCallRCRefnumComparisonFunc(const TDROMId& id, const JqVariant* a, const JqVariant* b, const JQContext* contextA,
-                                   const JQContext* contextB, int32_t* status)
+                                   const JQContext* contextB, OrNull<int32_t*> status)
 {
     if (!status) {
         DBG_REPORT(kDWarn, "status in TDCallRCRefnumComparisonFunc cannot be NULL");
@@ -83,7 +83,7 @@ const JqVariant* TDRCRefnumImp::GetUserData() const
     return nullptr;
 }
 
-MgErr TDRCRefnumImp::SetUserData(const JqVariant* data)
+MgErr TDRCRefnumImp::SetUserData(OrNull<const JqVariant*> data)
 {
     ClearHash();
     if (!HasTagTD())
@@ -113,13 +113,13 @@ MgErr TDRCRefnumImp::SetTagTD(const TDImpPtr& tag)
     return err ? err : GiveUserDataToTag();
 }
 
-MgErr TDRCRefnumImp::SetDAZu(const TDOMIdImpPtr& daZu)
+MgErr TDRCRefnumImp::SetDAZu(const TDOMIdImpPtr& daZuOrNone)
 {
-    const MgErr err = TDRefnumImp::SetDAZu(daZu);
+    const MgErr err = TDRefnumImp::SetDAZu(daZuOrNone);
     return err ? err : GiveUserDataToTag();
 }
 
-void TDRCRefnumImp::SetContext(const JQContext* context)
+void TDRCRefnumImp::SetContext(OrNull<const JQContext*> context)
 {
     TDRefnumImp::SetContext(context);
     m_context = context;
@@ -210,7 +210,7 @@ uint32_t TDUDRefnumImp::RefnumCmpTD(const TDRefnumImp* other, CmpFlags flags) co
 
 // Saving
 
-MgErr TDRCRefnumImp::GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, int32_t* index) const
+MgErr TDRCRefnumImp::GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const
 {
     if (HasUserData(writer->GetVersion()))
         *size += m_userData.FlatSize(writer);
@@ -234,20 +234,20 @@ MgErr TDRCRefnumImp::ConstructTD(TDDataReader* reader)
 
 // Data
 
-int32_t TDRCRefnumImp::DataSizeCore(ITargetPlatformAlignment* target) const { return target ? target->GetPtrSize() : 4; }
+int32_t TDRCRefnumImp::DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const { return target ? target->GetPtrSize() : 4; }
 
-void TDRCRefnumImp::ReadDatum(JQDataReader* reader, void* datum) const
+void TDRCRefnumImp::ReadDatum(JQDataReader* reader, OrNull<void*> datum) const
 {
     reader->Skip(4);
     if (datum)
         *static_cast<uint32_t*>(datum) = 0;
 }
 
-void TDRCRefnumImp::WriteDatum(JQDataWriter* writer, const void*) const { writer->WriteU32(0); }
+void TDRCRefnumImp::WriteDatum(JQDataWriter* writer, OrNull<const void*> datum) const { writer->WriteU32(0); }
 
 // The objects of tags are found again by their names.
 
-static MgErr FindRefObj(LStrHandle name, uint32_t* refnum, const TDR& type)
+static MgErr FindRefObj(OrNull<LStrHandle> name, uint32_t* refnum, const TDR& type)
 {
     *refnum = 0;
     if (!name)
@@ -255,7 +255,7 @@ static MgErr FindRefObj(LStrHandle name, uint32_t* refnum, const TDR& type)
     return gFindRefObjTDRProc ? gFindRefObjTDRProc(*name, refnum, type) : kNotSupportedErr;
 }
 
-void TDRCRefnumImp::ReadName(JQDataReader* reader, void* datum) const
+void TDRCRefnumImp::ReadName(JQDataReader* reader, OrNull<void*> datum) const
 {
     auto* const refnum = static_cast<uint32_t*>(datum);
     const AutoDSHandle<LStrHandle> name(reader->ReadLStr());
@@ -267,7 +267,7 @@ void TDRCRefnumImp::ReadName(JQDataReader* reader, void* datum) const
     reader->SetError(err);
 }
 
-void TDRCRefnumImp::WriteName(JQDataWriter* writer, const void* datum) const
+void TDRCRefnumImp::WriteName(JQDataWriter* writer, OrNull<const void*> datum) const
 {
     static constexpr uint32_t kNone = 0;
     const void* const refnum = datum ? datum : &kNone;
@@ -279,27 +279,27 @@ void TDRCRefnumImp::WriteName(JQDataWriter* writer, const void* datum) const
 // Old versions had no names.
 static bool HasNames(uint32_t version) { return version > 0x06001FFF; }
 
-int32_t TDIORefnumImp::FlatDataSize(JQDataWriter* writer, const void* datum) const
+int32_t TDIORefnumImp::FlatDataSize(JQDataWriter* writer, OrNull<const void*> datum) const
 {
     return writer && !HasNames(writer->GetVersion()) ? 4 : TDRCRefnumImp::FlatDataSize(writer, datum);
 }
 
-void TDIORefnumImp::ReadDatum(JQDataReader* reader, void* datum) const
+void TDIORefnumImp::ReadDatum(JQDataReader* reader, OrNull<void*> datum) const
 {
     return IsRefnumTag() && HasNames(reader->GetVersion()) ? ReadName(reader, datum) : TDRCRefnumImp::ReadDatum(reader, datum);
 }
 
-void TDIORefnumImp::WriteDatum(JQDataWriter* writer, const void* datum) const
+void TDIORefnumImp::WriteDatum(JQDataWriter* writer, OrNull<const void*> datum) const
 {
     return IsRefnumTag() && HasNames(writer->GetVersion()) ? WriteName(writer, datum) : TDRCRefnumImp::WriteDatum(writer, datum);
 }
 
-void TDUDRefnumImp::ReadDatum(JQDataReader* reader, void* datum) const
+void TDUDRefnumImp::ReadDatum(JQDataReader* reader, OrNull<void*> datum) const
 {
     return IsRefnumTag() ? ReadName(reader, datum) : TDRCRefnumImp::ReadDatum(reader, datum);
 }
 
-void TDUDRefnumImp::WriteDatum(JQDataWriter* writer, const void* datum) const
+void TDUDRefnumImp::WriteDatum(JQDataWriter* writer, OrNull<const void*> datum) const
 {
     return IsRefnumTag() ? WriteName(writer, datum) : TDRCRefnumImp::WriteDatum(writer, datum);
 }

@@ -28,7 +28,7 @@ inline constinit RCRefnumProcs gRCRefnumProcs = {};
 
 // kArgErr, with status 0, when nobody can compare them.
 MgErr TDCallRCRefnumComparisonFunc(const TDROMId& id, const JqVariant* a, const JqVariant* b, const JQContext* contextA,
-                                   const JQContext* contextB, int32_t* status);
+                                   const JQContext* contextB, OrNull<int32_t*> status);
 
 class TDRCRefnumImp : public TDRefnumImp {
 public:
@@ -38,12 +38,12 @@ public:
     const JqVariant* GetUserData() const;
     // Keep copies. kFailureErr: no OM id; kArgErr: a null tag, or one that takes no user data; kMemErr. After an error the
     // former user data are still there.
-    [[nodiscard]] MgErr SetUserData(const JqVariant* data);
+    [[nodiscard]] MgErr SetUserData(OrNull<const JqVariant*> data);
     [[nodiscard]] MgErr SetTagTD(const TDImpPtr& tag);
-    MgErr SetDAZu(const TDOMIdImpPtr& daZu) override;
+    MgErr SetDAZu(const TDOMIdImpPtr& daZuOrNone) override;
 
     uint32_t ComputeHashValue() const override;
-    MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, int32_t* index) const override;
+    MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const override;
     bool IsSameAs(const TDImp& other) const override;
     void MemberCloneOrCheckOut(TDImpPtr& clone) const override;
     void MemberCheckIn(TDImpPtr& instance) const override;
@@ -53,20 +53,20 @@ public:
     int32_t CompareForSorting(const TDImp* other) const override;
     bool IsRCRefnum() const override { return true; }
     const JQContext* GetContext() const override { return m_context; }
-    void SetContext(const JQContext* context) override;
+    void SetContext(OrNull<const JQContext*> context) override;
     bool HoldsContext() const override { return true; }
 
-    int32_t DataSizeCore(ITargetPlatformAlignment* target) const override;
+    int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const override;
     int32_t DataShape(ShapeType shape) const override { return IsRefnumTag() && shape == kShapeIsHandle ? 2 : 0; }
-    void ReadDatum(JQDataReader* reader, void* datum) const override;  // always 0
-    void WriteDatum(JQDataWriter* writer, const void* datum) const override;
+    void ReadDatum(JQDataReader* reader, OrNull<void*> datum) const override;  // always 0
+    void WriteDatum(JQDataWriter* writer, OrNull<const void*> datum) const override;
 
 protected:
     using TDRefnumImp::TDRefnumImp;
 
     // The data of tags. An unknown name ends the reading with an error.
-    void ReadName(JQDataReader* reader, void* datum) const;
-    void WriteName(JQDataWriter* writer, const void* datum) const;
+    void ReadName(JQDataReader* reader, OrNull<void*> datum) const;
+    void WriteName(JQDataWriter* writer, OrNull<const void*> datum) const;
 
 private:
     MgErr GiveUserDataToTag();
@@ -79,9 +79,9 @@ private:
 
 class TDIORefnumImp : public TDRCRefnumImp {
 public:
-    int32_t FlatDataSize(JQDataWriter* writer, const void* datum) const override;
-    void ReadDatum(JQDataReader* reader, void* datum) const override;
-    void WriteDatum(JQDataWriter* writer, const void* datum) const override;
+    int32_t FlatDataSize(JQDataWriter* writer, OrNull<const void*> datum) const override;
+    void ReadDatum(JQDataReader* reader, OrNull<void*> datum) const override;
+    void WriteDatum(JQDataWriter* writer, OrNull<const void*> datum) const override;
     uint32_t RefnumCmpTD(const TDRefnumImp* other, CmpFlags flags) const override { return CmpDAZuTD(*other, flags); }
     bool IsIORefnum() const override { return true; }
 
@@ -93,8 +93,8 @@ class TDUDRefnumImp : public TDRCRefnumImp {
 public:
     // Tasks of data acquisition are not the tags that have the same OM id.
     bool IsSameAs(const TDImp& other) const override { return IsSampraRef() == other.IsSampraRef() && TDRCRefnumImp::IsSameAs(other); }
-    void ReadDatum(JQDataReader* reader, void* datum) const override;
-    void WriteDatum(JQDataWriter* writer, const void* datum) const override;
+    void ReadDatum(JQDataReader* reader, OrNull<void*> datum) const override;
+    void WriteDatum(JQDataWriter* writer, OrNull<const void*> datum) const override;
     uint32_t RefnumCmpTD(const TDRefnumImp* other, CmpFlags flags) const override;
     bool IsAnyUserDefinedRefKind() const override { return true; }
 
@@ -123,7 +123,7 @@ class TDWRCRefnum : public TDWOfKind<TDWRefnum, &TDImp::IsRCRefnum> {
 public:
     using TDWOfKind::TDWOfKind;
     TDRCRefnumImp* Imp() const { return static_cast<TDRCRefnumImp*>(m_td.Get()); }
-    [[nodiscard]] MgErr SetUserData(const JqVariant* data) { return m_td ? Imp()->SetUserData(data) : kArgErr; }
+    [[nodiscard]] MgErr SetUserData(OrNull<const JqVariant*> data) { return m_td ? Imp()->SetUserData(data) : kArgErr; }
     // kFailureErr: refnums of this kind are no tags.
     [[nodiscard]] MgErr SetTagTD(const TDR& tag) { return IsRefnumTag() ? Imp()->SetTagTD(tag.GetTDImpPtr()) : kFailureErr; }
     TDWIOBaseDAZu GetIOBaseDAZu() const { return TDWIOBaseDAZu(GetDAZu()); }

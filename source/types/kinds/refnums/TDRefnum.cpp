@@ -15,14 +15,14 @@ static const TDRefnumImp& Refnum(const TDImp& td) { return static_cast<const TDR
 
 // The OM id
 
-MgErr TDRefnumImp::SetDAZu(const TDOMIdImpPtr& daZu)
+MgErr TDRefnumImp::SetDAZu(const TDOMIdImpPtr& daZuOrNone)
 {
-    if (daZu && m_daZu && daZu->GetKind() != m_daZu->GetKind()) {
+    if (daZuOrNone && m_daZu && daZuOrNone->GetKind() != m_daZu->GetKind()) {
         DBG_REPORT(kDWarnInternal, "Can't replace an DAZu with one of a different refnum kind.");
         return kArgErr;
     }
     ClearHash();
-    m_daZu = daZu;
+    m_daZu = daZuOrNone;
     return kNoErr;
 }
 
@@ -80,24 +80,24 @@ int32_t TDRefnumImp::UnephemeralizeTD(Bool32 onlyAsk)
     return inside | TDImp::UnephemeralizeTD(onlyAsk);
 }
 
-void TDRefnumImp::SetContext(const JQContext* context)
+void TDRefnumImp::SetContext(OrNull<const JQContext*> context)
 {
     ClearHash();
     if (TDOMIdImp* const own = OwnDAZu())
         own->SetContext(context);
 }
 
-TDTraverseValue TDRefnumImp::TraverseTD(TDTraverseProc visit, void* data, TDShouldRecurseProc shouldRecurse, TDImpPtr* replacement)
+TDTraverseValue TDRefnumImp::TraverseTD(TDTraverseProc visit, OrNull<void*> argument, TDShouldRecurseProc shouldRecurse, TDImpPtr* replacement)
 {
-    TDTraverseValue result = visit(this, data, replacement);
-    if (!result && !*replacement && m_daZu && shouldRecurse(this, data))
-        result = (IsCheckedIn() ? m_daZu.Get() : OrThrow(OwnDAZu()))->TraverseTD(visit, data, shouldRecurse);
+    TDTraverseValue result = visit(this, argument, replacement);
+    if (!result && !*replacement && m_daZu && shouldRecurse(this, argument))
+        result = (IsCheckedIn() ? m_daZu.Get() : OrThrow(OwnDAZu()))->TraverseTD(visit, argument, shouldRecurse);
     return result == kTDTraverseSkip ? kTDTraverseOn : result;
 }
 
 // Saving
 
-MgErr TDRefnumImp::GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, int32_t* index) const
+MgErr TDRefnumImp::GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const
 {
     int32_t parts = 0;
     if (const MgErr err = m_daZu ? m_daZu->GetFlatSizeForSaving(&parts, writer) : kNoErr)
@@ -106,7 +106,7 @@ MgErr TDRefnumImp::GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, int
     return TDImp::GetFlatSizeForSaving(size, writer, index);
 }
 
-MgErr TDRefnumImp::FlattenTDForSaving(TDDataWriter* writer, int32_t* index) const
+MgErr TDRefnumImp::FlattenTDForSaving(TDDataWriter* writer, OrNull<int32_t*> index) const
 {
     const MgErr err = m_daZu ? m_daZu->FlattenDAZuForSaving(writer) : kNoErr;
     return err ? err : TDImp::FlattenTDForSaving(writer, index);
@@ -123,7 +123,7 @@ MgErr TDRefnumImp::ConstructTD(TDDataReader* reader)
     return m_daZu ? m_daZu->ConstructDAZu(reader) : kFailureErr;
 }
 
-TDImpPtr TDRefnumsFactory::CreateNewInstance(TDDataReader* reader, int16_t, MgErr& err)
+TDImpPtr TDRefnumsFactory::CreateNewInstance(TDDataReader* reader, FileTypeCode, MgErr& err)
 {
     const auto kind = RefnumKind(reader->ReadI16());
     if (TDRefnumFactory* const factory = RefnumFactoryOf(kind))
@@ -175,9 +175,9 @@ int32_t TDRefnumImp::CompareForSorting(const TDImp* other) const
 
 // Data
 
-int32_t TDRefnumImp::DefinedType(int32_t) const { return uint16_t(GetDAZuKind()) < kRefNone; }
+int32_t TDRefnumImp::DefinedType(Bool32) const { return uint16_t(GetDAZuKind()) < kRefNone; }
 
-int32_t TDRefnumImp::FlatDataSize(JQDataWriter* writer, const void* datum) const
+int32_t TDRefnumImp::FlatDataSize(JQDataWriter* writer, OrNull<const void*> datum) const
 {
     if (!datum || !IsRefnumTag())
         return 4;
@@ -187,7 +187,7 @@ int32_t TDRefnumImp::FlatDataSize(JQDataWriter* writer, const void* datum) const
     return size;
 }
 
-void TDRefnumImp::ReadDatum(JQDataReader* reader, void* datum) const
+void TDRefnumImp::ReadDatum(JQDataReader* reader, OrNull<void*> datum) const
 {
     const uint32_t refnum = reader->ReadU32();
     if (!datum)
@@ -197,14 +197,14 @@ void TDRefnumImp::ReadDatum(JQDataReader* reader, void* datum) const
     *static_cast<uint32_t*>(datum) = leadsNowhere ? 0 : others ? others->Received(TDR(this), refnum) : refnum;
 }
 
-void TDRefnumImp::WriteDatum(JQDataWriter* writer, const void* datum) const
+void TDRefnumImp::WriteDatum(JQDataWriter* writer, OrNull<const void*> datum) const
 {
     const uint32_t refnum = datum ? *static_cast<const uint32_t*>(datum) : 0;
     IRefnumExchange* const others = writer->GetDataOptions()->refnums;
     writer->WriteU32(refnum && others ? others->Sent(TDR(this), refnum) : refnum);
 }
 
-MgErr TDRefnumImp::CopyData(const void* source, void* destination, int32_t, const JQContext*) const
+MgErr TDRefnumImp::CopyData(const void* source, void* destination, int32_t, OrNull<const JQContext*> context) const
 {
     *static_cast<uint32_t*>(destination) = *static_cast<const uint32_t*>(source);
     return kNoErr;
@@ -231,7 +231,7 @@ MgErr TDRefnumImp::ConvertToRefnum(const TDRefnumImp& destinationTD, const void*
 }
 
 // Wide integers and addresses hold sessions.
-MgErr TDRefnumImp::ConvertToSession(const TDImp& destinationTD, const void* source, void* destination, ConvertFlags flags) const
+MgErr TDRefnumImp::ConvertToSession(const TDImp& destinationTD, OrNull<const void*> source, void* destination, ConvertFlags flags) const
 {
     if (!IsUserDefinedRef() && !IsOculRef())
         return RefuseConversion(this, &destinationTD, kPlainHex);

@@ -9,34 +9,34 @@ public:
     const TDOMIdImpPtr& GetDAZu() const { return m_daZu; }
     RefnumKind GetDAZuKind() const { return m_daZu ? m_daZu->GetKind() : kRefNone; }
     // kArgErr: of another kind than the one it has.
-    virtual MgErr SetDAZu(const TDOMIdImpPtr& daZu);
+    virtual MgErr SetDAZu(const TDOMIdImpPtr& daZuOrNone);
     virtual uint32_t RefnumCmpTD(const TDRefnumImp* other, CmpFlags flags) const { return 0; }  // CmpTD with one of the same kind
 
     uint32_t ComputeHashValue() const override;
     TDTypeCode GetTypeCode() const override { return kTCRefnum; }
-    MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, int32_t* index) const override;
+    MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const override;
     bool IsSameAs(const TDImp& other) const override;
     void MemberCloneOrCheckOut(TDImpPtr& clone) const override;
     void MemberCheckIn(TDImpPtr& instance) const override;
     int32_t UnephemeralizeTD(Bool32 onlyAsk) override;
-    MgErr FlattenTDForSaving(TDDataWriter* writer, int32_t* index) const override;
+    MgErr FlattenTDForSaving(TDDataWriter* writer, OrNull<int32_t*> index) const override;
     MgErr FlattenTDPartsForSaving(TDDataWriter* writer) const override;
     MgErr ConstructTD(TDDataReader* reader) override;
     uint32_t CmpTD(const TDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
     int32_t CompareForSorting(const TDImp* other) const override;
     bool IsRefnum() const override { return true; }
-    TDTraverseValue TraverseTD(TDTraverseProc visit, void* data, TDShouldRecurseProc shouldRecurse, TDImpPtr* replacement) override;
+    TDTraverseValue TraverseTD(TDTraverseProc visit, OrNull<void*> argument, TDShouldRecurseProc shouldRecurse, TDImpPtr* replacement) override;
     const JQContext* GetContext() const override { return m_daZu ? m_daZu->GetContext() : nullptr; }
-    void SetContext(const JQContext* context) override;
+    void SetContext(OrNull<const JQContext*> context) override;
     bool HoldsContext() const override { return m_daZu && m_daZu->HoldsContext(); }
 
-    int32_t DataSizeCore(ITargetPlatformAlignment*) const override { return 4; }
-    int32_t DefinedType(int32_t fallback) const override;
-    int32_t FlatDataSize(JQDataWriter* writer, const void* datum) const override;
+    int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const override { return 4; }
+    int32_t DefinedType(Bool32 fallback) const override;
+    int32_t FlatDataSize(JQDataWriter* writer, OrNull<const void*> datum) const override;
     bool IsFlatDataFixedSize() const override { return !IsRefnumTag() && !IsUDClassInst(); }
-    void ReadDatum(JQDataReader* reader, void* datum) const override;
-    void WriteDatum(JQDataWriter* writer, const void* datum) const override;
-    MgErr CopyData(const void* source, void* destination, CopyFlags flags, const JQContext* context) const override;
+    void ReadDatum(JQDataReader* reader, OrNull<void*> datum) const override;
+    void WriteDatum(JQDataWriter* writer, OrNull<const void*> datum) const override;
+    MgErr CopyData(const void* source, void* destination, CopyFlags flags, OrNull<const JQContext*> context) const override;
     // To refnums of the same kind and to integers; those of kRefGeneric go to every kind, tags also to their name.
     MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, ConvertFlags flags) const override;
 
@@ -50,7 +50,7 @@ protected:
 
 private:
     MgErr ConvertToRefnum(const TDRefnumImp& destinationTD, const void* source, void* destination) const;
-    MgErr ConvertToSession(const TDImp& destinationTD, const void* source, void* destination, ConvertFlags flags) const;
+    MgErr ConvertToSession(const TDImp& destinationTD, OrNull<const void*> source, void* destination, ConvertFlags flags) const;
 
     TDOMIdImpPtr m_daZu;
 };
@@ -76,6 +76,6 @@ public:
 // Reads the kind and leaves the rest to the factory of that kind.
 class TDRefnumsFactory final : public TDTypeFactory {
 public:
-    TDImpPtr CreateNewInstance(TDDataReader* reader, int16_t typeCode, MgErr& err) override;
+    TDImpPtr CreateNewInstance(TDDataReader* reader, FileTypeCode typeCode, MgErr& err) override;
 };
 inline constinit TDRefnumsFactory gRefnumFactory;

@@ -10,13 +10,13 @@
 
 static const TDUserDefinedDAZuImp& UserDefined(const TDOMIdImp& id) { return static_cast<const TDUserDefinedDAZuImp&>(id); }
 
-static bool SameName(const char* a, const char* b) { return !StrCaseCmp(a ? a : "", b ? b : ""); }
+static bool SameName(OrNull<const char*> a, OrNull<const char*> b) { return !StrCaseCmp(a ? a : "", b ? b : ""); }
 
 // Sessions of instruments
 
 void TDIOOMIdImp::Accept(ITDVisitor* visitor) { OMIdAcceptAs<TDRIOOMId, TDWIOOMId>(this, visitor); }
 
-uint32_t TDIOOMIdImp::DAZuCmpCore(const TDOMIdImp* other, int32_t flags) const
+uint32_t TDIOOMIdImp::DAZuCmpCore(const TDOMIdImp* other, DAZuCmpFlags flags) const
 {
     const auto& id = static_cast<const TDIOOMIdImp&>(*other);
     if (HasSameClassName(id))
@@ -30,13 +30,14 @@ uint32_t TDIOOMIdImp::DAZuCmpCore(const TDOMIdImp* other, int32_t flags) const
 
 // User-defined refnums
 
-TDUserDefinedDAZuImp::TDUserDefinedDAZuImp(RefnumKind kind, const char* kindName, const char* className) : TDIOBaseDAZuImp(kind, className)
+TDUserDefinedDAZuImp::TDUserDefinedDAZuImp(RefnumKind kind, OrNull<const char*> kindName,
+                                           OrNull<const char*> className) : TDIOBaseDAZuImp(kind, className)
 {
     if (kindName)
         m_kindName = kindName;
 }
 
-MgErr TDUserDefinedDAZuImp::SetUDKindName(const char* name)
+MgErr TDUserDefinedDAZuImp::SetUDKindName(OrNull<const char*> name)
 {
     ClearHash();
     return CodeOf([&] { m_kindName = name ? std::optional<std::string>(name) : std::nullopt; });
@@ -84,7 +85,7 @@ MgErr TDUserDefinedDAZuImp::ConstructDAZu(TDDataReader* reader)
 }
 
 // Of the same kind name.
-uint32_t TDUserDefinedDAZuImp::CmpClasses(const TDUserDefinedDAZuImp& other, int32_t flags) const
+uint32_t TDUserDefinedDAZuImp::CmpClasses(const TDUserDefinedDAZuImp& other, DAZuCmpFlags flags) const
 {
     const char *const own = GetIOClassName(), *const others = other.GetIOClassName();
     if (!own || !others || HasSameClassName(other))
@@ -101,7 +102,7 @@ uint32_t TDUserDefinedDAZuImp::CmpClasses(const TDUserDefinedDAZuImp& other, int
     return flags & kDAZuAllowRelated && gObjectManagerForTDCore->OMIsParent(id, otherId) ? kDiffConvert : kDiffClass;
 }
 
-uint32_t TDUserDefinedDAZuImp::DAZuCmpCore(const TDOMIdImp* other, int32_t flags) const
+uint32_t TDUserDefinedDAZuImp::DAZuCmpCore(const TDOMIdImp* other, DAZuCmpFlags flags) const
 {
     static constexpr uint32_t kDecidedForVariables = 0x7FC0;
     if (this == other)
@@ -121,12 +122,12 @@ uint32_t TDUserDefinedDAZuImp::DAZuCmpCore(const TDOMIdImp* other, int32_t flags
     return tags ? tags : classes;
 }
 
-TDRUserDefinedDAZu::TDRUserDefinedDAZu(RefnumKind kind, const char* kindName, const char* className)
+TDRUserDefinedDAZu::TDRUserDefinedDAZu(RefnumKind kind, OrNull<const char*> kindName, OrNull<const char*> className)
     : TDROMIdOfKind(TDWUserDefinedDAZu(kind, kindName, className))
 {
 }
 
-TDWUserDefinedDAZu::TDWUserDefinedDAZu(RefnumKind kind, const char* kindName, const char* className)
+TDWUserDefinedDAZu::TDWUserDefinedDAZu(RefnumKind kind, OrNull<const char*> kindName, OrNull<const char*> className)
     : TDWOMIdOfKind(TDOMIdImpPtr(new TDUserDefinedDAZuImp(kind, kindName, className)))
 {
 }

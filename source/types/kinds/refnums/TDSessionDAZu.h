@@ -5,20 +5,20 @@
 
 class TDIOOMIdImp : public TDIOBaseDAZuImp {
 public:
-    explicit TDIOOMIdImp(RefnumKind kind, const char* className = nullptr) : TDIOBaseDAZuImp(kind, className) {}
+    explicit TDIOOMIdImp(RefnumKind kind, OrNull<const char*> className = nullptr) : TDIOBaseDAZuImp(kind, className) {}
 
     TDOMIdImpPtr NewInstance() const override { return new TDIOOMIdImp(GetKind(), GetIOClassName()); }
     void Accept(ITDVisitor* visitor) override;
-    uint32_t DAZuCmpCore(const TDOMIdImp* other, int32_t flags) const override;
+    uint32_t DAZuCmpCore(const TDOMIdImp* other, DAZuCmpFlags flags) const override;
     bool IsIOOMId() const override { return true; }
 };
 
 class TDUserDefinedDAZuImp : public TDIOBaseDAZuImp {
 public:
-    explicit TDUserDefinedDAZuImp(RefnumKind kind, const char* kindName = nullptr, const char* className = nullptr);
+    explicit TDUserDefinedDAZuImp(RefnumKind kind, OrNull<const char*> kindName = nullptr, OrNull<const char*> className = nullptr);
 
     const char* GetUDKindName() const { return m_kindName ? m_kindName->c_str() : nullptr; }  // null: none
-    [[nodiscard]] MgErr SetUDKindName(const char* name);                                      // kMemErr: it keeps the former one
+    [[nodiscard]] MgErr SetUDKindName(OrNull<const char*> name);                              // kMemErr: it keeps the former one
 
     uint32_t ComputeHashValue() const override;
     bool IsSameAs(const TDOMIdImp& other) const override;
@@ -28,11 +28,11 @@ public:
     MgErr ConstructDAZu(TDDataReader* reader) override;
     void Accept(ITDVisitor* visitor) override;
     int32_t CompareForSorting(const TDOMIdImp* other) const override;
-    uint32_t DAZuCmpCore(const TDOMIdImp* other, int32_t flags) const override;
+    uint32_t DAZuCmpCore(const TDOMIdImp* other, DAZuCmpFlags flags) const override;
     bool IsUserDefinedDAZu() const override { return true; }
 
 private:
-    uint32_t CmpClasses(const TDUserDefinedDAZuImp& other, int32_t flags) const;
+    uint32_t CmpClasses(const TDUserDefinedDAZuImp& other, DAZuCmpFlags flags) const;
 
     std::optional<std::string> m_kindName;
 };
@@ -50,7 +50,7 @@ public:
 class TDRUserDefinedDAZu : public TDROMIdOfKind<TDRIOBaseDAZu, &TDOMIdImp::IsUserDefinedDAZu> {
 public:
     using TDROMIdOfKind::TDROMIdOfKind;
-    TDRUserDefinedDAZu(RefnumKind kind, const char* kindName, const char* className);
+    TDRUserDefinedDAZu(RefnumKind kind, OrNull<const char*> kindName, OrNull<const char*> className);
     const char* GetUDKindName() const { return m_id ? static_cast<const TDUserDefinedDAZuImp&>(*m_id).GetUDKindName() : nullptr; }
     bool HasUDKindName() const { return GetUDKindName(); }
 };
@@ -58,9 +58,9 @@ public:
 class TDWUserDefinedDAZu : public TDWOMIdOfKind<TDWIOBaseDAZu, &TDOMIdImp::IsUserDefinedDAZu> {
 public:
     using TDWOMIdOfKind::TDWOMIdOfKind;
-    TDWUserDefinedDAZu(RefnumKind kind, const char* kindName, const char* className);
+    TDWUserDefinedDAZu(RefnumKind kind, OrNull<const char*> kindName, OrNull<const char*> className);
     const char* GetUDKindName() const { return m_id ? static_cast<const TDUserDefinedDAZuImp&>(*m_id).GetUDKindName() : nullptr; }
-    [[nodiscard]] MgErr SetUDKindName(const char* name)
+    [[nodiscard]] MgErr SetUDKindName(OrNull<const char*> name)
     {
         return m_id ? static_cast<TDUserDefinedDAZuImp&>(*m_id).SetUDKindName(name) : kFailureErr;
     }

@@ -5,7 +5,7 @@
 
 class TDOculRefnumImp : public TDIORefnumImp {
 public:
-    explicit TDOculRefnumImp(const char* className = nullptr) : TDIORefnumImp(new TDIOOMIdImp(kRefOcul, className ? className : "OCUL")) {}
+    explicit TDOculRefnumImp(OrNull<const char*> className = nullptr) : TDIORefnumImp(new TDIOOMIdImp(kRefOcul, className ? className : "OCUL")) {}
     explicit TDOculRefnumImp(const TDOMIdImpPtr& daZu) : TDIORefnumImp(daZu) {}
     TDImpPtr NewInstance() const override { return new TDOculRefnumImp; }
     void Accept(ITDVisitor* visitor) override;
@@ -14,7 +14,7 @@ public:
 
 class TDVisaRefnumImp : public TDIORefnumImp {
 public:
-    explicit TDVisaRefnumImp(const char* className = nullptr) : TDIORefnumImp(new TDIOOMIdImp(kRefVisa, className ? className : "Instr")) {}
+    explicit TDVisaRefnumImp(OrNull<const char*> className = nullptr) : TDIORefnumImp(new TDIOOMIdImp(kRefVisa, className ? className : "Instr")) {}
     explicit TDVisaRefnumImp(const TDOMIdImpPtr& daZu) : TDIORefnumImp(daZu) {}
     TDImpPtr NewInstance() const override { return new TDVisaRefnumImp; }
     void Accept(ITDVisitor* visitor) override;
@@ -24,7 +24,7 @@ public:
 
 class TDIVIRefnumImp : public TDIORefnumImp {
 public:
-    explicit TDIVIRefnumImp(const char* className = nullptr) : TDIORefnumImp(new TDIVIOMIdImp(className)) {}
+    explicit TDIVIRefnumImp(OrNull<const char*> className = nullptr) : TDIORefnumImp(new TDIVIOMIdImp(className)) {}
     explicit TDIVIRefnumImp(const TDOMIdImpPtr& daZu) : TDIORefnumImp(daZu) {}
     TDImpPtr NewInstance() const override { return new TDIVIRefnumImp; }
     void Accept(ITDVisitor* visitor) override;
@@ -35,13 +35,14 @@ public:
 
 class TDUserDefinedRefnumImp : public TDUDRefnumImp {
 public:
-    explicit TDUserDefinedRefnumImp(const char* kindName = "", const char* className = "Generic Thing")
+    explicit TDUserDefinedRefnumImp(OrNull<const char*> kindName = "", OrNull<const char*> className = "Generic Thing")
         : TDUDRefnumImp(new TDUserDefinedDAZuImp(kRefUserDefined, kindName, className))
     {
     }
     explicit TDUserDefinedRefnumImp(const TDOMIdImpPtr& daZu) : TDUDRefnumImp(daZu) {}
     TDImpPtr NewInstance() const override { return new TDUserDefinedRefnumImp; }
-    int32_t CopyDataConvertDestOverride(const TDImp* sourceTD, const void* source, void* destination, ConvertFlags flags, MgErr& err) const override;
+    int32_t CopyDataConvertDestOverride(const TDImp* sourceTD, const void* source, void* destination, ConvertFlags flags,
+                                        MgErr& err) const override;
     void Accept(ITDVisitor* visitor) override;
     bool IsUserDefinedRef() const override { return true; }
     bool IsFPGAInterfaceType() const override;
@@ -49,7 +50,7 @@ public:
 
 class TDUserDefinedTagRefnumImp : public TDUDRefnumImp {
 public:
-    explicit TDUserDefinedTagRefnumImp(const char* kindName = "", const char* className = "Generic Tag Thing")
+    explicit TDUserDefinedTagRefnumImp(OrNull<const char*> kindName = "", OrNull<const char*> className = "Generic Tag Thing")
         : TDUDRefnumImp(new TDUserDefinedDAZuImp(kRefUserDefinedTag, kindName, className))
     {
     }
@@ -62,7 +63,7 @@ public:
 
 class TDUserDefinedTagFlattenRefnumImp : public TDUDRefnumImp {
 public:
-    explicit TDUserDefinedTagFlattenRefnumImp(const char* kindName = "", const char* className = "Generic Tag Thing")
+    explicit TDUserDefinedTagFlattenRefnumImp(OrNull<const char*> kindName = "", OrNull<const char*> className = "Generic Tag Thing")
         : TDUDRefnumImp(new TDUserDefinedDAZuImp(kRefUserDefinedTagFlatten, kindName, className))
     {
     }
@@ -76,7 +77,7 @@ public:
 // Tasks of data acquisition. Saved ones come back as plain user-defined tags.
 class TDSampraRefnumImp : public TDUDRefnumImp {
 public:
-    explicit TDSampraRefnumImp(const char* className = nullptr)
+    explicit TDSampraRefnumImp(OrNull<const char*> className = nullptr)
         : TDUDRefnumImp(new TDUserDefinedDAZuImp(kRefUserDefinedTag, "FQDAQ", className ? className : "Task"))
     {
     }

@@ -33,7 +33,7 @@ void TDUserDefinedTagImp::Accept(ITDVisitor* visitor) { TDAcceptAs<TDRUserDefine
 
 // Content
 
-void TDTagBaseImp::SetTagType(int32_t tagType)
+void TDTagBaseImp::SetTagType(TagTypeNumber tagType)
 {
     if (tagType == m_tagType)
         return;
@@ -45,25 +45,25 @@ void TDTagBaseImp::SetTagType(int32_t tagType)
     m_tagType = tagType;
 }
 
-void TDWTagBase::SetTagType(int32_t tagType)
+void TDWTagBase::SetTagType(TagTypeNumber tagType)
 {
     if (m_td)
         Imp()->SetTagType(tagType);
 }
 
-MgErr TDTagBaseImp::SetUserData(const JqVariant* data)
+MgErr TDTagBaseImp::SetUserData(OrNull<const JqVariant*> data)
 {
     ClearHash();
     return m_userData.Set(data);
 }
 
-void TDTagBaseImp::SetContext(const JQContext* context)
+void TDTagBaseImp::SetContext(OrNull<const JQContext*> context)
 {
     ClearHash();
     m_context = context;
 }
 
-MgErr TDUserDefinedTagImp::SetTagClass(const char* name)
+MgErr TDUserDefinedTagImp::SetTagClass(OrNull<const char*> name)
 {
     uint8_t text[256] = {};
     if (name)
@@ -71,14 +71,14 @@ MgErr TDUserDefinedTagImp::SetTagClass(const char* name)
     return SetTagClass(text);
 }
 
-MgErr TDUserDefinedTagImp::SetTagClass(ConstPStr name)
+MgErr TDUserDefinedTagImp::SetTagClass(OrNull<ConstPStr> name)
 {
     ClearHash();
     const size_t size = name && *name ? 1 + *name : 0;
     return CodeOf([&] { m_tagClass = std::string(name, name + size); });
 }
 
-TDWUserDefinedTag::TDWUserDefinedTag(ConstPStr tagClass) : TDWOfKind(TDImpPtr(new TDUserDefinedTagImp))
+TDWUserDefinedTag::TDWUserDefinedTag(OrNull<ConstPStr> tagClass) : TDWOfKind(TDImpPtr(new TDUserDefinedTagImp))
 {
     if (SetTagClass(tagClass))
         throw std::bad_alloc();
@@ -207,13 +207,13 @@ uint32_t TDUserDefinedTagImp::CmpTagClass(const TDImp* other) const
 
 // Saving
 
-MgErr TDTagBaseImp::GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, int32_t* index) const
+MgErr TDTagBaseImp::GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const
 {
     *size += 2 + (TagHasUserData(writer->GetVersion()) ? m_userData.FlatSize(writer) : 0);
     return TDStringBaseImp::GetFlatSizeForSaving(size, writer, index);
 }
 
-MgErr TDUserDefinedTagImp::GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, int32_t* index) const
+MgErr TDUserDefinedTagImp::GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const
 {
     if (HasTagClassName(writer->GetVersion()))
         *size += (std::max<int32_t>(m_tagClass.size(), 1) + 1) & ~1;
@@ -251,7 +251,7 @@ static int16_t ReadTagType(TDDataReader* reader)
     return swapped;
 }
 
-TDImpPtr TDTagFactory::CreateNewInstance(TDDataReader* reader, int16_t, MgErr&)
+TDImpPtr TDTagFactory::CreateNewInstance(TDDataReader* reader, FileTypeCode, MgErr& err)
 {
     const int32_t size = reader->ReadI32();
     const int16_t tagType = ReadTagType(reader);

@@ -6,19 +6,22 @@
 #include "types/kinds/refnums/TDUserData.h"
 #include <string>
 
+// What a tag names: kAnyTag, kUserDefinedTag, or one of TagType in instruments/TagLists.h. Files may have others.
+using TagTypeNumber = int32_t;
+
 constexpr int32_t kAnyTag = 0;          // of GetTagTD
 constexpr int32_t kUserDefinedTag = 5;  // always of a TDUserDefinedTagImp, and never of another
 
 class TDTagBaseImp : public TDStringBaseImp {
 public:
     int32_t GetTagType() const { return m_tagType; }
-    void SetTagType(int32_t tagType);  // reported and refused: from or to kUserDefinedTag
+    void SetTagType(TagTypeNumber tagType);  // reported and refused: from or to kUserDefinedTag
     const JqVariant* GetUserData() const { return m_userData.Get(); }
-    [[nodiscard]] MgErr SetUserData(const JqVariant* data);  // keeps a copy; after a failure the former data
+    [[nodiscard]] MgErr SetUserData(OrNull<const JqVariant*> data);  // keeps a copy; after a failure the former data
 
     uint32_t ComputeHashValue() const override;
     TDTypeCode GetTypeCode() const override { return kTCTag; }
-    MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, int32_t* index) const override;
+    MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const override;
     bool IsSameAs(const TDImp& other) const override;
     void MemberCloneOrCheckOut(TDImpPtr& clone) const override;
     void MemberCheckIn(TDImpPtr& instance) const override;
@@ -28,11 +31,11 @@ public:
     int32_t CompareForSorting(const TDImp* other) const override;
     bool IsTag() const override { return true; }
     const JQContext* GetContext() const override { return m_context; }
-    void SetContext(const JQContext* context) override;
+    void SetContext(OrNull<const JQContext*> context) override;
     bool HoldsContext() const override { return true; }
 
 protected:
-    TDTagBaseImp(int32_t tagType, int32_t size) : TDStringBaseImp(size), m_tagType(tagType) {}
+    TDTagBaseImp(TagTypeNumber tagType, DeclaredSize size) : TDStringBaseImp(size), m_tagType(tagType) {}
 
     virtual uint32_t CmpTagClass(const TDImp* other) const { return 0; }  // of comparable tags
 
@@ -48,23 +51,23 @@ private:
 
 class TDTagImp : public TDTagBaseImp {
 public:
-    explicit TDTagImp(int32_t tagType = kAnyTag, int32_t size = kVariableSize) : TDTagBaseImp(tagType, size) {}
+    explicit TDTagImp(TagTypeNumber tagType = kAnyTag, DeclaredSize size = kVariableSize) : TDTagBaseImp(tagType, size) {}
     TDImpPtr NewInstance() const override { return new TDTagImp; }
     void Accept(ITDVisitor* visitor) override;
 };
 
 class TDUserDefinedTagImp : public TDTagBaseImp {
 public:
-    explicit TDUserDefinedTagImp(int32_t size = kVariableSize) : TDTagBaseImp(kUserDefinedTag, size) {}
+    explicit TDUserDefinedTagImp(DeclaredSize size = kVariableSize) : TDTagBaseImp(kUserDefinedTag, size) {}
 
     bool HasTagClass() const { return !m_tagClass.empty(); }
     ConstPStr GetTagClass() const { return HasTagClass() ? reinterpret_cast<ConstPStr>(m_tagClass.data()) : nullptr; }
     // Null and the empty text mean no class; a longer text is cut at 255 characters.
-    [[nodiscard]] MgErr SetTagClass(const char* name);
-    [[nodiscard]] MgErr SetTagClass(ConstPStr name);
+    [[nodiscard]] MgErr SetTagClass(OrNull<const char*> name);
+    [[nodiscard]] MgErr SetTagClass(OrNull<ConstPStr> name);
 
     uint32_t ComputeHashValue() const override;
-    MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, int32_t* index) const override;
+    MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const override;
     bool IsSameAs(const TDImp& other) const override;
     TDImpPtr NewInstance() const override;  // of the same class
     MgErr FlattenTDPartsForSaving(TDDataWriter* writer) const override;
@@ -92,26 +95,26 @@ class TDWTagBase : public TDWOfKind<TDWStringBase, &TDImp::IsTag> {
 public:
     using TDWOfKind::TDWOfKind;
     TDTagBaseImp* Imp() const { return static_cast<TDTagBaseImp*>(m_td.Get()); }
-    void SetTagType(int32_t tagType);
-    [[nodiscard]] MgErr SetUserData(const JqVariant* data) { return m_td ? Imp()->SetUserData(data) : kArgErr; }
+    void SetTagType(TagTypeNumber tagType);
+    [[nodiscard]] MgErr SetUserData(OrNull<const JqVariant*> data) { return m_td ? Imp()->SetUserData(data) : kArgErr; }
 };
 
 class TDWTag : public TDWOfKind<TDWTagBase, &TDImp::IsTag> {
 public:
     using TDWOfKind::TDWOfKind;
-    explicit TDWTag(int32_t tagType, const char* label = nullptr) : TDWOfKind(TDLabelled(new TDTagImp(tagType), label)) {}
+    explicit TDWTag(TagTypeNumber tagType, OrNull<const char*> label = nullptr) : TDWOfKind(TDLabelled(new TDTagImp(tagType), label)) {}
 };
 
 class TDRTag : public TDROfKind<TDRTagBase, &TDImp::IsTag> {
 public:
     using TDROfKind::TDROfKind;
-    explicit TDRTag(int32_t tagType, const char* label = nullptr) : TDROfKind(TDWTag(tagType, label)) {}
+    explicit TDRTag(TagTypeNumber tagType, OrNull<const char*> label = nullptr) : TDROfKind(TDWTag(tagType, label)) {}
 };
 
 class TDWUserDefinedTag : public TDWOfKind<TDWTagBase, &TDImp::IsUserDefinedTag> {
 public:
     using TDWOfKind::TDWOfKind;
-    explicit TDWUserDefinedTag(ConstPStr tagClass);
+    explicit TDWUserDefinedTag(OrNull<ConstPStr> tagClass);
     TDUserDefinedTagImp* Imp() const { return static_cast<TDUserDefinedTagImp*>(m_td.Get()); }
     template <class Text> [[nodiscard]] MgErr SetTagClass(const Text* name) { return m_td ? Imp()->SetTagClass(name) : kArgErr; }
 };
@@ -119,7 +122,7 @@ public:
 class TDRUserDefinedTag : public TDROfKind<TDRTagBase, &TDImp::IsUserDefinedTag> {
 public:
     using TDROfKind::TDROfKind;
-    explicit TDRUserDefinedTag(ConstPStr tagClass) : TDROfKind(TDWUserDefinedTag(tagClass)) {}
+    explicit TDRUserDefinedTag(OrNull<ConstPStr> tagClass) : TDROfKind(TDWUserDefinedTag(tagClass)) {}
     const TDUserDefinedTagImp* Imp() const { return static_cast<const TDUserDefinedTagImp*>(m_td.Get()); }
     bool HasTagClass() const { return m_td && Imp()->HasTagClass(); }
     ConstPStr GetTagClass() const { return m_td ? Imp()->GetTagClass() : nullptr; }
@@ -130,6 +133,6 @@ const TDR& GetTagTD();
 // Reads what kind of tag it is, and with it which class it gets.
 class TDTagFactory final : public TDTypeFactory {
 public:
-    TDImpPtr CreateNewInstance(TDDataReader* reader, int16_t typeCode, MgErr& err) override;
+    TDImpPtr CreateNewInstance(TDDataReader* reader, FileTypeCode typeCode, MgErr& err) override;
 };
 inline constinit TDTagFactory gTagFactory;

@@ -48,7 +48,7 @@ static MgErr AppendParts(QualifiedName* name, const uint8_t* part, const uint8_t
     return name->GetNumParts() ? kNoErr : kCorruptErr;
 }
 
-MgErr PStrHackToQualifiedName(QualifiedName* name, ConstPStr pstr)
+MgErr PStrHackToQualifiedName(OrNull<QualifiedName*> name, OrNull<ConstPStr> pstr)
 {
     if (!name)
         return kFailureErr;
@@ -92,7 +92,7 @@ static const TDUDClassInstDAZuImp& ClassId(const TDOMIdImp& id) { return static_
 
 void TDUDClassInstDAZuImp::Accept(ITDVisitor* visitor) { OMIdAcceptAs<TDRUDClassInstDAZu, TDWUDClassInstDAZu>(this, visitor); }
 
-void TDUDClassInstDAZuImp::SetFlags(uint16_t flags)
+void TDUDClassInstDAZuImp::SetFlags(UDClassInstFlags flags)
 {
     if (flags & ~kALL_USED_FLAGS_MASK)
         DBG_REPORT(kDWarnInternal, "A flag was used that wasn't part of kALL_USED_FLAGS_MASK");
@@ -113,7 +113,7 @@ MgErr TDUDClassInstDAZuImp::SetClassName(ConstPStr name)
     return kNoErr;
 }
 
-void TDUDClassInstDAZuImp::SetContext(const JQContext* context)
+void TDUDClassInstDAZuImp::SetContext(OrNull<const JQContext*> context)
 {
     ClearHash();
     m_context = context;
@@ -147,7 +147,7 @@ int32_t TDUDClassInstDAZuImp::CompareForSorting(const TDOMIdImp* other) const
     return flags ? flags : PStrCmp(m_className, ClassId(*other).m_className);
 }
 
-uint32_t TDUDClassInstDAZuImp::DAZuCmpCore(const TDOMIdImp* other, int32_t flags) const
+uint32_t TDUDClassInstDAZuImp::DAZuCmpCore(const TDOMIdImp* other, DAZuCmpFlags flags) const
 {
     const TDUDClassInstDAZuImp& id = ClassId(*other);
     if (m_context != id.m_context && m_context != AnyContext() && id.m_context != AnyContext())
@@ -209,7 +209,7 @@ MgErr TDUDClassInstDAZuImp::ConstructDAZu(TDDataReader* reader)
 
 // References to ids
 
-TDWUDClassInstDAZu::TDWUDClassInstDAZu(uint16_t flags, const JQContext* context, ConstPStr className)
+TDWUDClassInstDAZu::TDWUDClassInstDAZu(UDClassInstFlags flags, OrNull<const JQContext*> context, ConstPStr className)
     : TDWOMIdOfKind(TDOMIdImpPtr(new TDUDClassInstDAZuImp))
 {
     Imp()->SetFlags(flags);
@@ -249,21 +249,21 @@ int32_t TDUDClassInstImp::CmpTDOverride(const TDImp* other, CmpFlags flags, CmpR
     return 1;
 }
 
-int32_t TDUDClassInstImp::CompareClassData(int32_t mode, const void* datum, const TDImp* other, TDImp** result) const
+int32_t TDUDClassInstImp::CompareClassData(int32_t differences, OrNull<const void*> datum, OrNull<const TDImp*> other, TDImp** result) const
 {
     if (!datum || !other || !other->IsUDClassInst())
-        return mode;
+        return differences;
     const TDR& actual = Classes().GetTypeOfInstance(datum);
     if (!actual)
-        return mode;
+        return differences;
     *result = actual.GetTDImpPtr().Get();
     return CmpTDImp(other, *result, kCmpConvertible | kCmpStandIns);
 }
 
 // Data
 
-int32_t TDUDClassInstImp::DataSizeCore(ITargetPlatformAlignment* target) const { return target ? target->GetPtrSize() : 4; }
-int32_t TDUDClassInstImp::DefinedType(int32_t fallback) const { return Classes().DefinedType(TDROMId(GetDAZu()), fallback); }
+int32_t TDUDClassInstImp::DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const { return target ? target->GetPtrSize() : 4; }
+int32_t TDUDClassInstImp::DefinedType(Bool32 fallback) const { return Classes().DefinedType(TDROMId(GetDAZu()), fallback); }
 
 MgErr TDUDClassInstImp::InflateDefData(void* datum, Bool32 keep, Bool32 clear) const
 {
@@ -275,7 +275,7 @@ MgErr TDUDClassInstImp::InflateDefData(void* datum, Bool32 keep, Bool32 clear) c
 
 MgErr TDUDClassInstImp::ResetToDefaultData(void* datum) const { return Classes().ResetToDefaultData(TDR(this), datum); }
 
-MgErr TDUDClassInstImp::DeflateData(void* start, void* end, Bool32 dispose) const
+MgErr TDUDClassInstImp::DeflateData(OrNull<void*> start, void* end, Bool32 dispose) const
 {
     for (auto* instance = static_cast<void**>(start); instance && instance < end; ++instance) {
         Classes().Release(instance, dispose);
@@ -293,29 +293,33 @@ MgErr TDUDClassInstImp::ShrinkData(void* start, void* end, Bool32 keepElements) 
     return released;
 }
 
-int32_t TDUDClassInstImp::FlatDataSize(JQDataWriter* writer, const void* datum) const { return Classes().FlatDataSize(TDR(this), writer, datum); }
+int32_t TDUDClassInstImp::FlatDataSize(JQDataWriter* writer, OrNull<const void*> datum) const
+{
+    return Classes().FlatDataSize(TDR(this), writer, datum);
+}
 
-void TDUDClassInstImp::ReadDatum(JQDataReader* reader, void* datum) const { reader->SetError(Classes().ReadData(TDR(this), reader, datum)); }
+void TDUDClassInstImp::ReadDatum(JQDataReader* reader, OrNull<void*> datum) const { reader->SetError(Classes().ReadData(TDR(this), reader, datum)); }
 
-void TDUDClassInstImp::WriteDatum(JQDataWriter* writer, const void* datum) const
+void TDUDClassInstImp::WriteDatum(JQDataWriter* writer, OrNull<const void*> datum) const
 {
     static void* const kNone = nullptr;
     writer->SetError(Classes().WriteData(TDR(this), writer, datum ? datum : &kNone));
 }
 
-MgErr TDUDClassInstImp::CopyData(const void* source, void* destination, int32_t, const JQContext* context) const
+MgErr TDUDClassInstImp::CopyData(const void* source, void* destination, int32_t, OrNull<const JQContext*> context) const
 {
     return Classes().CopyData(TDR(this), source, destination, context);
 }
 
-MgErr TDUDClassInstImp::CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, ConvertFlags flags) const
+MgErr TDUDClassInstImp::CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination,
+                                            ConvertFlags flags) const
 {
     return Classes().CopyDataConvert(TDR(this), TDR(destinationTD), source, destination, flags);
 }
 
 // References
 
-TDWUDClassInst::TDWUDClassInst(uint16_t flags, const JQContext* context, ConstPStr className, const char* label)
+TDWUDClassInst::TDWUDClassInst(UDClassInstFlags flags, OrNull<const JQContext*> context, ConstPStr className, OrNull<const char*> label)
 {
     if (const TDWUDClassInstDAZu id(flags, context, className); id)
         m_td = TDLabelled(new TDUDClassInstImp(id.GetDAZuImpPtr()), label);

@@ -4,6 +4,9 @@
 #include "types/core/descriptors/QualifiedName.h"
 #include "types/kinds/refnums/TDRefnum.h"
 
+// 0, or 1: values of the class are dropped when they are read. Other bits, as files may have them, are reported and dropped.
+using UDClassInstFlags = uint16_t;
+
 struct JQDataOptions;
 
 // A class's name as types and data hold it: a Pascal string of Pascal strings that ends with an empty one. The class that
@@ -12,7 +15,7 @@ inline constexpr char g_kUltBaseClassLinkNameC[] = "Quormex Object";
 // kCorruptErr, reported: it takes more than 255 bytes. pstr has 256, and stays as it is then.
 [[nodiscard]] MgErr QualifiedNameToPStrHack(const QualifiedName& name, PStr pstr);
 // kFailureErr: no name to fill; kCorruptErr: an empty or damaged text, and an empty name.
-[[nodiscard]] MgErr PStrHackToQualifiedName(QualifiedName* name, ConstPStr pstr);
+[[nodiscard]] MgErr PStrHackToQualifiedName(OrNull<QualifiedName*> name, OrNull<ConstPStr> pstr);
 bool IsPStrHackOf(const QualifiedName& name, ConstPStr pstr);  // whether that would give the very same name
 // A class of a packed library that was renamed gets its name of today. Errors as above.
 [[nodiscard]] MgErr TakeClassNameOfToday(const JQDataOptions& options, PStr name);
@@ -35,7 +38,7 @@ public:
     TDUDClassInstDAZuImp() : TDOMIdImp(kRefUDClassInst) {}
 
     uint16_t GetFlags() const { return m_flags; }
-    void SetFlags(uint16_t flags);  // unknown ones are reported and dropped
+    void SetFlags(UDClassInstFlags flags);  // unknown ones are reported and dropped
     ConstPStr GetClassName() const { return m_className; }
     const QualifiedName& GetQualifiedName() const { return m_qualifiedName; }
     [[nodiscard]] MgErr SetClassName(ConstPStr name);  // kCorruptErr: not a class's name; it keeps the former one
@@ -48,11 +51,11 @@ public:
     MgErr FlattenDAZuPartsForSaving(TDDataWriter* writer) const override;  // a renamed class under its new name
     MgErr ConstructDAZu(TDDataReader* reader) override;
     const JQContext* GetContext() const override { return m_context; }
-    void SetContext(const JQContext* context) override;
+    void SetContext(OrNull<const JQContext*> context) override;
     bool HoldsContext() const override { return true; }
     void Accept(ITDVisitor* visitor) override;
     int32_t CompareForSorting(const TDOMIdImp* other) const override;
-    uint32_t DAZuCmpCore(const TDOMIdImp* other, int32_t flags) const override;
+    uint32_t DAZuCmpCore(const TDOMIdImp* other, DAZuCmpFlags flags) const override;
     bool IsUDClassInstDAZu() const override { return true; }
 
 private:
@@ -66,7 +69,7 @@ private:
 class TDWUDClassInstDAZu : public TDWOMIdOfKind<TDWOMId, &TDOMIdImp::IsUDClassInstDAZu> {
 public:
     using TDWOMIdOfKind::TDWOMIdOfKind;
-    TDWUDClassInstDAZu(uint16_t flags, const JQContext* context, ConstPStr className);  // null for a bad name
+    TDWUDClassInstDAZu(UDClassInstFlags flags, OrNull<const JQContext*> context, ConstPStr className);  // null for a bad name
     TDUDClassInstDAZuImp* Imp() const { return static_cast<TDUDClassInstDAZuImp*>(m_id.Get()); }
     [[nodiscard]] MgErr SetClassName(ConstPStr name) { return m_id ? Imp()->SetClassName(name) : kFailureErr; }
 };
@@ -74,7 +77,8 @@ public:
 class TDRUDClassInstDAZu : public TDROMIdOfKind<TDROMId, &TDOMIdImp::IsUDClassInstDAZu> {
 public:
     using TDROMIdOfKind::TDROMIdOfKind;
-    TDRUDClassInstDAZu(uint16_t flags, const JQContext* context, ConstPStr className) : TDROMIdOfKind(TDWUDClassInstDAZu(flags, context, className)) {}
+    TDRUDClassInstDAZu(UDClassInstFlags flags, OrNull<const JQContext*> context,
+                       ConstPStr className) : TDROMIdOfKind(TDWUDClassInstDAZu(flags, context, className)) {}
     static TDRUDClassInstDAZu ConstructUltBaseClass();
     const TDUDClassInstDAZuImp* Imp() const { return static_cast<const TDUDClassInstDAZuImp*>(m_id.Get()); }
     uint16_t GetFlags() const { return m_id ? Imp()->GetFlags() : uint16_t(0xFFFF); }
@@ -96,33 +100,33 @@ public:
     uint32_t RefnumCmpTD(const TDRefnumImp* other, CmpFlags flags) const override;
     bool IsUDClassInst() const override { return true; }
 
-    int32_t VerifyData(const void*, const JQContext*) const override { return 0; }
-    int32_t DataSizeCore(ITargetPlatformAlignment* target) const override;
-    int32_t DefinedType(int32_t fallback) const override;
+    int32_t VerifyData(const void* datum, const JQContext* context) const override { return 0; }
+    int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const override;
+    int32_t DefinedType(Bool32 fallback) const override;
     int32_t DataShape(ShapeType) const override { return 1; }
     MgErr InflateDefData(void* datum, Bool32 keep, Bool32 clear) const override;
     MgErr ResetToDefaultData(void* datum) const override;
-    MgErr DeflateData(void* start, void* end, Bool32 dispose) const override;   // without dispose they become defaults
+    MgErr DeflateData(OrNull<void*> start, void* end, Bool32 dispose) const override;  // without dispose they become defaults
     MgErr ShrinkData(void* start, void* end, Bool32 keepElements) const override;  // also takes over what its class has become
-    int32_t FlatDataSize(JQDataWriter* writer, const void* datum) const override;
-    void ReadDatum(JQDataReader* reader, void* datum) const override;
-    void WriteDatum(JQDataWriter* writer, const void* datum) const override;
-    MgErr CopyData(const void* source, void* destination, CopyFlags flags, const JQContext* context) const override;
+    int32_t FlatDataSize(JQDataWriter* writer, OrNull<const void*> datum) const override;
+    void ReadDatum(JQDataReader* reader, OrNull<void*> datum) const override;
+    void WriteDatum(JQDataWriter* writer, OrNull<const void*> datum) const override;
+    MgErr CopyData(const void* source, void* destination, CopyFlags flags, OrNull<const JQContext*> context) const override;
     MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, ConvertFlags flags) const override;
-    int32_t CompareClassData(int32_t mode, const void* datum, const TDImp* other, TDImp** result) const override;
+    int32_t CompareClassData(int32_t differences, OrNull<const void*> datum, OrNull<const TDImp*> other, TDImp** result) const override;
 };
 
 class TDWUDClassInst : public TDWOfKind<TDWRefnum, &TDImp::IsUDClassInst> {
 public:
     using TDWOfKind::TDWOfKind;
     // Null for a bad name.
-    TDWUDClassInst(uint16_t flags, const JQContext* context, ConstPStr className, const char* label);
+    TDWUDClassInst(UDClassInstFlags flags, OrNull<const JQContext*> context, ConstPStr className, OrNull<const char*> label);
 };
 
 class TDRUDClassInst : public TDROfKind<TDRRefnum, &TDImp::IsUDClassInst> {
 public:
     using TDROfKind::TDROfKind;
-    TDRUDClassInst(uint16_t flags, const JQContext* context, ConstPStr className, const char* label)
+    TDRUDClassInst(UDClassInstFlags flags, OrNull<const JQContext*> context, ConstPStr className, OrNull<const char*> label)
         : TDROfKind(TDWUDClassInst(flags, context, className, label))
     {
     }

@@ -6,7 +6,7 @@
 #include "types/core/variants/JqVariantInterface.h"
 #include <utility>
 
-static MgErr FlattenTo(std::string& flat, const JqVariant* data)
+static MgErr FlattenTo(std::string& flat, OrNull<const JqVariant*> data)
 {
     if (!data)
         return kNoErr;
@@ -23,7 +23,7 @@ static MgErr FlattenTo(std::string& flat, const JqVariant* data)
 
 TDUserData::~TDUserData() { JqVariantDestroy(m_data); }
 
-MgErr TDUserData::Take(JqVariant* data)
+MgErr TDUserData::Take(OrNull<JqVariant*> data)
 {
     std::string flat;
     const MgErr err = FlattenTo(flat, data);
@@ -35,7 +35,7 @@ MgErr TDUserData::Take(JqVariant* data)
     return err;
 }
 
-MgErr TDUserData::Set(const JqVariant* data)
+MgErr TDUserData::Set(OrNull<const JqVariant*> data)
 {
     JqVariant* copy = nullptr;
     const MgErr err = JqVariantCopy(data, &copy);

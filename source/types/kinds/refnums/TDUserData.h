@@ -1,6 +1,7 @@
 // A variant that a type carries for those who use it: tags have one, and refnums of sessions.
 #pragma once
 #include "core/MgErr.h"
+#include "core/Types.h"
 #include <cstdint>
 #include <string>
 
@@ -16,7 +17,7 @@ public:
     TDUserData& operator=(const TDUserData&) = delete;
 
     const JqVariant* Get() const { return m_data; }  // null: none
-    [[nodiscard]] MgErr Set(const JqVariant* data);  // keeps a copy; after a failure the former data
+    [[nodiscard]] MgErr Set(OrNull<const JqVariant*> data);  // keeps a copy; after a failure the former data
 
     int32_t Compare(const TDUserData& other) const;  // as variants; none is equal to an empty one
 
@@ -29,7 +30,7 @@ public:
     [[nodiscard]] MgErr UnFlatten(JQDataReader* reader);
 
 private:
-    MgErr Take(JqVariant* data);
+    MgErr Take(OrNull<JqVariant*> data);
 
     JqVariant* m_data = nullptr;
     std::string m_flat;  // the same data; empty without any

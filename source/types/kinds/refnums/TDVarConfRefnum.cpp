@@ -25,7 +25,7 @@ bool TDVarConfDAZuImp::IsSameAs(const TDOMIdImp& other) const
            (TDOMIdImp::IsSameAs(other) && other.IsVarConfDAZu() && m_version == VarConf(other).m_version && m_name == VarConf(other).m_name);
 }
 
-uint32_t TDVarConfDAZuImp::DAZuCmpCore(const TDOMIdImp* other, int32_t flags) const
+uint32_t TDVarConfDAZuImp::DAZuCmpCore(const TDOMIdImp* other, DAZuCmpFlags flags) const
 {
     if (m_name == VarConf(*other).m_name)
         return 0;
@@ -102,13 +102,13 @@ void TDVarConfRefnumImp::setAttribute(const String& name, const String& value)
 
 void TDVarConfRefnumImp::Accept(ITDVisitor* visitor) { TDAcceptAs<TDRVarConfRefnum, TDWVarConfRefnum>(this, visitor); }
 
-int32_t TDVarConfRefnumImp::DataSizeCore(ITargetPlatformAlignment* target) const { return target ? target->GetPtrSize() : 4; }
+int32_t TDVarConfRefnumImp::DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const { return target ? target->GetPtrSize() : 4; }
 
 // Data
 
 static constexpr int32_t kNoRecords[] = {1, -1};
 
-static int32_t CountRecords(UHandle block)
+static int32_t CountRecords(OrNull<UHandle> block)
 {
     struct Record {
         int32_t toNext, isUsed;
@@ -126,7 +126,7 @@ static int32_t CountRecords(UHandle block)
     return count;
 }
 
-int32_t TDVarConfRefnumImp::VerifyData(const void* datum, const JQContext*) const
+int32_t TDVarConfRefnumImp::VerifyData(const void* datum, const JQContext* context) const
 {
     const void* const block = *static_cast<const void* const*>(datum);
     if (!block || DSIsValidHandle(block))
@@ -136,7 +136,7 @@ int32_t TDVarConfRefnumImp::VerifyData(const void* datum, const JQContext*) cons
     return kVarConfBadHandle;
 }
 
-MgErr TDVarConfRefnumImp::DeflateData(void* start, void* end, Bool32 dispose) const
+MgErr TDVarConfRefnumImp::DeflateData(OrNull<void*> start, void* end, Bool32 dispose) const
 {
     int32_t released = 0;
     for (auto* block = static_cast<UHandle*>(start); block && block < end; ++block) {
@@ -151,7 +151,10 @@ MgErr TDVarConfRefnumImp::DeflateData(void* start, void* end, Bool32 dispose) co
     return released;
 }
 
-MgErr TDVarConfRefnumImp::ShrinkData(void* start, void* end, Bool32 keepElements) const { return keepElements ? 0 : DeflateData(start, end, true); }
+MgErr TDVarConfRefnumImp::ShrinkData(void* start, void* end, Bool32 keepElements) const
+{
+    return keepElements ? 0 : DeflateData(start, end, true);
+}
 
 MgErr TDVarConfRefnumImp::ResetToDefaultData(void* datum) const
 {
@@ -160,14 +163,14 @@ MgErr TDVarConfRefnumImp::ResetToDefaultData(void* datum) const
 }
 
 // What the stream says is no address here.
-void TDVarConfRefnumImp::ReadDatum(JQDataReader* reader, void* datum) const
+void TDVarConfRefnumImp::ReadDatum(JQDataReader* reader, OrNull<void*> datum) const
 {
     reader->Skip(4);
     if (datum)
         DSDisposeHandleAndClear(datum);
 }
 
-void TDVarConfRefnumImp::WriteDatum(JQDataWriter* writer, const void* datum) const
+void TDVarConfRefnumImp::WriteDatum(JQDataWriter* writer, OrNull<const void*> datum) const
 {
     const int32_t records = datum ? CountRecords(*static_cast<const UHandle*>(datum)) : 0;
     if (records)
@@ -175,14 +178,15 @@ void TDVarConfRefnumImp::WriteDatum(JQDataWriter* writer, const void* datum) con
     writer->WriteI32(records);
 }
 
-MgErr TDVarConfRefnumImp::CopyData(const void* source, void* destination, int32_t, const JQContext*) const
+MgErr TDVarConfRefnumImp::CopyData(const void* source, void* destination, int32_t, OrNull<const JQContext*> context) const
 {
     if (*static_cast<const UHandle*>(destination))
         DBG_REPORT(kDWarnInternal, "I wasn't expecting the dest to be allocated already");
     return DSCopyHandle(destination, *static_cast<const UHandle*>(source));
 }
 
-MgErr TDVarConfRefnumImp::CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, ConvertFlags flags) const
+MgErr TDVarConfRefnumImp::CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination,
+                                              ConvertFlags flags) const
 {
     if (!destinationTD->IsVarConfRef()) {
         DBG_REPORT(kDWarn, "Unexpected dest type tcDst=" << DbgFmtHex(destinationTD->GetTypeCode(), "0x%04x")

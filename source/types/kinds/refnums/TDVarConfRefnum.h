@@ -21,7 +21,7 @@ public:
     MgErr FlattenDAZuPartsForSaving(TDDataWriter* writer) const override;
     MgErr ConstructDAZu(TDDataReader* reader) override;  // kFailureErr: of another layout
     void Accept(ITDVisitor* visitor) override;
-    uint32_t DAZuCmpCore(const TDOMIdImp* other, int32_t flags) const override;
+    uint32_t DAZuCmpCore(const TDOMIdImp* other, DAZuCmpFlags flags) const override;
     bool IsVarConfDAZu() const override { return true; }
 
 private:
@@ -60,17 +60,17 @@ public:
     bool IsVarConfRef() const override { return true; }
 
     int32_t VerifyData(const void* datum, const JQContext* context) const override;  // kVarConfBadHandle
-    int32_t DataSizeCore(ITargetPlatformAlignment* target) const override;
+    int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const override;
     int32_t DataShape(ShapeType) const override { return 1; }
     MgErr ResetToDefaultData(void* datum) const override;
-    MgErr DeflateData(void* start, void* end, Bool32 dispose) const override;  // the bytes released; without dispose no records stay
+    MgErr DeflateData(OrNull<void*> start, void* end, Bool32 dispose) const override;  // the bytes released; without dispose no records stay
     MgErr ShrinkData(void* start, void* end, Bool32 keepElements) const override;
     // Flattened data have the number of records, and nothing of them: reading gives null.
-    int32_t FlatDataSize(JQDataWriter*, const void*) const override { return 4; }
+    int32_t FlatDataSize(JQDataWriter* writer, OrNull<const void*> datum) const override { return 4; }
     bool IsFlatDataFixedSize() const override { return false; }
-    void ReadDatum(JQDataReader* reader, void* datum) const override;
-    void WriteDatum(JQDataWriter* writer, const void* datum) const override;
-    MgErr CopyData(const void* source, void* destination, CopyFlags flags, const JQContext* context) const override;
+    void ReadDatum(JQDataReader* reader, OrNull<void*> datum) const override;
+    void WriteDatum(JQDataWriter* writer, OrNull<const void*> datum) const override;
+    MgErr CopyData(const void* source, void* destination, CopyFlags flags, OrNull<const JQContext*> context) const override;
     // kArgErr: for another kind of variable.
     MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, ConvertFlags flags) const override;
 

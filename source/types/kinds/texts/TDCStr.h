@@ -8,7 +8,7 @@ class TDCStrImp : public TDPlainWord<TDImp> {
 public:
     TDTypeCode GetTypeCode() const override { return kTCCStr; }
     TDImpPtr NewInstance() const override { return new TDCStrImp; }
-    int32_t DataSizeCore(ITargetPlatformAlignment*) const override { return 4; }
+    int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const override { return 4; }
     int32_t DataShape(ShapeType) const override { return 2; }
     void Accept(ITDVisitor* visitor) override;
     bool IsCStr() const override { return true; }
@@ -18,7 +18,7 @@ class TDPStrImp : public TDPlainWord<TDImp> {
 public:
     TDTypeCode GetTypeCode() const override { return kTCPStr; }
     TDImpPtr NewInstance() const override { return new TDPStrImp; }
-    int32_t DataSizeCore(ITargetPlatformAlignment*) const override { return 4; }
+    int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const override { return 4; }
     int32_t DataShape(ShapeType) const override { return 2; }
     void Accept(ITDVisitor* visitor) override;
     bool IsPStr() const override { return true; }
@@ -27,25 +27,25 @@ public:
 class TDWCStr : public TDWOfKind<TDW, &TDImp::IsCStr> {
 public:
     using TDWOfKind::TDWOfKind;
-    explicit TDWCStr(const char* label) : TDWOfKind(TDLabelled(new TDCStrImp, label)) {}
+    explicit TDWCStr(OrNull<const char*> label) : TDWOfKind(TDLabelled(new TDCStrImp, label)) {}
 };
 
 class TDRCStr : public TDROfKind<TDR, &TDImp::IsCStr> {
 public:
     using TDROfKind::TDROfKind;
-    explicit TDRCStr(const char* label) : TDROfKind(TDWCStr(label)) {}
+    explicit TDRCStr(OrNull<const char*> label) : TDROfKind(TDWCStr(label)) {}
 };
 
 class TDWPStr : public TDWOfKind<TDW, &TDImp::IsPStr> {
 public:
     using TDWOfKind::TDWOfKind;
-    explicit TDWPStr(const char* label) : TDWOfKind(TDLabelled(new TDPStrImp, label)) {}
+    explicit TDWPStr(OrNull<const char*> label) : TDWOfKind(TDLabelled(new TDPStrImp, label)) {}
 };
 
 class TDRPStr : public TDROfKind<TDR, &TDImp::IsPStr> {
 public:
     using TDROfKind::TDROfKind;
-    explicit TDRPStr(const char* label) : TDROfKind(TDWPStr(label)) {}
+    explicit TDRPStr(OrNull<const char*> label) : TDROfKind(TDWPStr(label)) {}
 };
 
 using TDCStrFactory = TDFactoryOf<TDCStrImp>;

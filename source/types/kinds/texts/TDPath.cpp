@@ -22,7 +22,7 @@ uint32_t TDPathImp::CmpTD(const TDImp* other, int32_t, uint32_t) const { return 
 
 // Data in memory
 
-int32_t TDPathImp::VerifyData(const void* datum, const JQContext*) const
+int32_t TDPathImp::VerifyData(const void* datum, const JQContext* context) const
 {
     const Path path = PathOf(datum);
     return !path || PathDataIsSound(path) ? 0 : ReportUnsound(datum);
@@ -48,7 +48,7 @@ MgErr TDPathImp::ResetToDefaultData(void* datum) const
     return kNoErr;
 }
 
-MgErr TDPathImp::DeflateData(void* start, void* end, Bool32 dispose) const
+MgErr TDPathImp::DeflateData(OrNull<void*> start, void* end, Bool32 dispose) const
 {
     if (!start || start >= end)
         return 0;
@@ -59,9 +59,9 @@ MgErr TDPathImp::DeflateData(void* start, void* end, Bool32 dispose) const
     return 0;
 }
 
-MgErr TDPathImp::ShrinkData(void* start, void*, Bool32 keepElements) const { return keepElements ? 0 : PathDataShrink(PathOf(start)); }
+MgErr TDPathImp::ShrinkData(void* start, void* end, Bool32 keepElements) const { return keepElements ? 0 : PathDataShrink(PathOf(start)); }
 
-MgErr TDPathImp::CopyData(const void* source, void* destination, int32_t, const JQContext*) const
+MgErr TDPathImp::CopyData(const void* source, void* destination, int32_t, OrNull<const JQContext*> context) const
 {
     return CopyPath(PathOf(source), static_cast<Path*>(destination));
 }
@@ -76,15 +76,15 @@ MgErr TDPathImp::CopyDataConvertCore(const TDImp* destinationTD, const void* sou
 
 // Flattened data
 
-int32_t TDPathImp::FlatDataSize(JQDataWriter* writer, const void* datum) const
+int32_t TDPathImp::FlatDataSize(JQDataWriter* writer, OrNull<const void*> datum) const
 {
     return FlattenPathToOutputBuf(datum ? PathOf(datum) : nullptr, nullptr, writer ? writer->GetEndianizer() : nullptr);
 }
 
-void TDPathImp::WriteDatum(JQDataWriter* writer, const void* datum) const { writer->WritePath(datum ? PathOf(datum) : nullptr); }
+void TDPathImp::WriteDatum(JQDataWriter* writer, OrNull<const void*> datum) const { writer->WritePath(datum ? PathOf(datum) : nullptr); }
 
 // The path that was there goes only once there is another.
-static MgErr ReadPath(JQDataReader* reader, Path* datum)
+static MgErr ReadPath(JQDataReader* reader, OrNull<Path*> datum)
 {
     Path path = nullptr;
     const MgErr err = UnflattenPathFromInputBuf(reader->GetBuffer(), datum ? &path : nullptr, reader->GetEndianizer());
@@ -95,4 +95,4 @@ static MgErr ReadPath(JQDataReader* reader, Path* datum)
     return err;
 }
 
-void TDPathImp::ReadDatum(JQDataReader* reader, void* datum) const { reader->SetError(ReadPath(reader, static_cast<Path*>(datum))); }
+void TDPathImp::ReadDatum(JQDataReader* reader, OrNull<void*> datum) const { reader->SetError(ReadPath(reader, static_cast<Path*>(datum))); }

@@ -5,7 +5,7 @@
 
 class TDPathImp : public TDStringBaseImp {
 public:
-    explicit TDPathImp(int32_t size = kVariableSize) : TDStringBaseImp(size) {}
+    explicit TDPathImp(DeclaredSize size = kVariableSize) : TDStringBaseImp(size) {}
 
     TDTypeCode GetTypeCode() const override { return kTCPath; }
     TDImpPtr NewInstance() const override { return new TDPathImp; }
@@ -14,29 +14,29 @@ public:
     bool IsPath() const override { return true; }
 
     int32_t VerifyData(const void* datum, const JQContext* context) const override;
-    int32_t DataSizeCore(ITargetPlatformAlignment*) const override { return 4; }
+    int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const override { return 4; }
     MgErr InflateDefData(void* datum, Bool32 keep, Bool32 clear) const override;  // the empty path
     MgErr ResetToDefaultData(void* datum) const override;
-    MgErr DeflateData(void* start, void* end, Bool32 dispose) const override;
+    MgErr DeflateData(OrNull<void*> start, void* end, Bool32 dispose) const override;
     MgErr ShrinkData(void* start, void* end, Bool32 keepElements) const override;
-    int32_t FlatDataSize(JQDataWriter* writer, const void* datum) const override;
+    int32_t FlatDataSize(JQDataWriter* writer, OrNull<const void*> datum) const override;
     bool IsFlatDataFixedSize() const override { return false; }
-    void ReadDatum(JQDataReader* reader, void* datum) const override;
-    void WriteDatum(JQDataWriter* writer, const void* datum) const override;
-    MgErr CopyData(const void* source, void* destination, CopyFlags flags, const JQContext* context) const override;
+    void ReadDatum(JQDataReader* reader, OrNull<void*> datum) const override;
+    void WriteDatum(JQDataWriter* writer, OrNull<const void*> datum) const override;
+    MgErr CopyData(const void* source, void* destination, CopyFlags flags, OrNull<const JQContext*> context) const override;
     MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, ConvertFlags flags) const override;
 };
 
 class TDWPath : public TDWOfKind<TDWStringBase, &TDImp::IsPath> {
 public:
     using TDWOfKind::TDWOfKind;
-    explicit TDWPath(const char* label, int32_t size = kVariableSize) : TDWOfKind(TDLabelled(new TDPathImp(size), label)) {}
+    explicit TDWPath(OrNull<const char*> label, DeclaredSize size = kVariableSize) : TDWOfKind(TDLabelled(new TDPathImp(size), label)) {}
 };
 
 class TDRPath : public TDROfKind<TDRStringBase, &TDImp::IsPath> {
 public:
     using TDROfKind::TDROfKind;
-    explicit TDRPath(const char* label, int32_t size = kVariableSize) : TDROfKind(TDWPath(label, size)) {}
+    explicit TDRPath(OrNull<const char*> label, DeclaredSize size = kVariableSize) : TDROfKind(TDWPath(label, size)) {}
 };
 
 const TDR& GetPathTD();

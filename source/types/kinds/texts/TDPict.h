@@ -5,7 +5,7 @@
 
 class TDPictImp : public TDStringBaseImp {
 public:
-    explicit TDPictImp(int32_t size = kVariableSize) : TDStringBaseImp(size) {}
+    explicit TDPictImp(DeclaredSize size = kVariableSize) : TDStringBaseImp(size) {}
 
     TDTypeCode GetTypeCode() const override { return kTCPict; }
     TDImpPtr NewInstance() const override { return new TDPictImp; }
@@ -17,13 +17,13 @@ public:
 class TDWPict : public TDWOfKind<TDWStringBase, &TDImp::IsPict> {
 public:
     using TDWOfKind::TDWOfKind;
-    explicit TDWPict(const char* label, int32_t size = kVariableSize) : TDWOfKind(TDLabelled(new TDPictImp(size), label)) {}
+    explicit TDWPict(OrNull<const char*> label, DeclaredSize size = kVariableSize) : TDWOfKind(TDLabelled(new TDPictImp(size), label)) {}
 };
 
 class TDRPict : public TDROfKind<TDRStringBase, &TDImp::IsPict> {
 public:
     using TDROfKind::TDROfKind;
-    explicit TDRPict(const char* label, int32_t size = kVariableSize) : TDROfKind(TDWPict(label, size)) {}
+    explicit TDRPict(OrNull<const char*> label, DeclaredSize size = kVariableSize) : TDROfKind(TDWPict(label, size)) {}
 };
 
 const TDR& GetPictTD();

@@ -15,9 +15,9 @@ const TDR& GetStringTD()
 void TDStringImp::Accept(ITDVisitor* visitor) { TDAcceptAs<TDRString, TDWString>(this, visitor); }
 uint32_t TDStringImp::CmpTD(const TDImp* other, CmpFlags flags, uint32_t) const { return CmpTextTD(other, flags); }
 
-static SString ViewOf(LStrHandle text) { return text ? SString{(*text)->str, (*text)->cnt, 1} : SString{nullptr, 0, 1}; }
+static SString ViewOf(OrNull<LStrHandle> text) { return text ? SString{(*text)->str, (*text)->cnt, 1} : SString{nullptr, 0, 1}; }
 
-static MgErr FindRefnum(LStrHandle name, void* refnum, const TDImp* type)
+static MgErr FindRefnum(OrNull<LStrHandle> name, void* refnum, const TDImp* type)
 {
     if (!name)
         return kNoErr;

@@ -7,7 +7,7 @@ class TDRSubString;
 
 class TDStringImp : public TDStringBaseImp {
 public:
-    explicit TDStringImp(int32_t size = kVariableSize) : TDStringBaseImp(size) {}
+    explicit TDStringImp(DeclaredSize size = kVariableSize) : TDStringBaseImp(size) {}
 
     TDTypeCode GetTypeCode() const override { return kTCString; }
     TDImpPtr NewInstance() const override { return new TDStringImp; }
@@ -22,13 +22,13 @@ public:
 class TDWString : public TDWOfKind<TDWStringBase, &TDImp::IsStringOnly> {
 public:
     using TDWOfKind::TDWOfKind;
-    explicit TDWString(const char* label, int32_t size = kVariableSize) : TDWOfKind(TDLabelled(new TDStringImp(size), label)) {}
+    explicit TDWString(OrNull<const char*> label, DeclaredSize size = kVariableSize) : TDWOfKind(TDLabelled(new TDStringImp(size), label)) {}
 };
 
 class TDRString : public TDROfKind<TDRStringBase, &TDImp::IsStringOnly> {
 public:
     using TDROfKind::TDROfKind;
-    explicit TDRString(const char* label, int32_t size = kVariableSize) : TDROfKind(TDWString(label, size)) {}
+    explicit TDRString(OrNull<const char*> label, DeclaredSize size = kVariableSize) : TDROfKind(TDWString(label, size)) {}
     explicit TDRString(const TDRSubString& view);  // the strings that it is a view of
 };
 

@@ -16,13 +16,13 @@ static LStrHandle TextOf(const void* datum) { return *static_cast<const LStrHand
 
 // The type
 
-void TDStringBaseImp::SetSize(int32_t size)
+void TDStringBaseImp::SetSize(DeclaredSize size)
 {
     ClearHash();
     m_size = size;
 }
 
-void TDWStringBase::SetSize(int32_t size)
+void TDWStringBase::SetSize(DeclaredSize size)
 {
     if (m_td)
         static_cast<TDStringBaseImp*>(m_td.Get())->SetSize(size);
@@ -47,7 +47,7 @@ void TDStringBaseImp::MemberCheckIn(TDImpPtr& instance) const
         static_cast<TDStringBaseImp&>(*instance).SetSize(m_size);
 }
 
-MgErr TDStringBaseImp::GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, int32_t* index) const
+MgErr TDStringBaseImp::GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const
 {
     *size += kFlatSizeOfSize;
     return TDImp::GetFlatSizeForSaving(size, writer, index);
@@ -101,7 +101,7 @@ uint32_t TDStringBaseImp::CmpTextTD(const TDImp* other, CmpFlags flags) const
 
 // Data in memory
 
-int32_t TDStringBaseImp::DataSizeCore(ITargetPlatformAlignment* target) const { return target ? target->GetPtrSize() : 4; }
+int32_t TDStringBaseImp::DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const { return target ? target->GetPtrSize() : 4; }
 
 int32_t TDStringBaseImp::ReportUnsound(const void* datum) const
 {
@@ -110,7 +110,7 @@ int32_t TDStringBaseImp::ReportUnsound(const void* datum) const
     return kBadStringData;
 }
 
-int32_t TDStringBaseImp::VerifyData(const void* datum, const JQContext*) const
+int32_t TDStringBaseImp::VerifyData(const void* datum, const JQContext* context) const
 {
     const LStrHandle text = TextOf(datum);
     if (!text)
@@ -137,7 +137,7 @@ MgErr TDStringBaseImp::InflateDefData(void* datum, Bool32 keep, Bool32 clear) co
     return kNoErr;
 }
 
-MgErr TDStringBaseImp::DeflateData(void* start, void* end, Bool32 dispose) const
+MgErr TDStringBaseImp::DeflateData(OrNull<void*> start, void* end, Bool32 dispose) const
 {
     if (!start || start >= end || !TextOf(start))
         return 0;
@@ -162,7 +162,7 @@ MgErr TDStringBaseImp::ShrinkData(void* start, void* end, Bool32 keepElements) c
     return DeflateData(start, end, true);
 }
 
-MgErr TDStringBaseImp::StoreCopy(LStrHandle text, void* datum) const
+MgErr TDStringBaseImp::StoreCopy(OrNull<LStrHandle> text, void* datum) const
 {
     auto* const destination = static_cast<LStrHandle*>(datum);
     if (m_size == kVariableSize)
@@ -173,7 +173,7 @@ MgErr TDStringBaseImp::StoreCopy(LStrHandle text, void* datum) const
     return CopyBndFixString(text, destination, m_size);
 }
 
-MgErr TDStringBaseImp::CopyData(const void* source, void* destination, int32_t, const JQContext*) const
+MgErr TDStringBaseImp::CopyData(const void* source, void* destination, int32_t, OrNull<const JQContext*> context) const
 {
     return StoreCopy(TextOf(source), destination);
 }
@@ -190,14 +190,14 @@ MgErr TDStringBaseImp::CopyDataConvertCore(const TDImp* destinationTD, const voi
 
 // Flattened data
 
-int32_t TDStringBaseImp::FlatDataSize(JQDataWriter*, const void* datum) const
+int32_t TDStringBaseImp::FlatDataSize(JQDataWriter* writer, OrNull<const void*> datum) const
 {
     if (datum)
         return kLStrHeader + (TextOf(datum) ? (*TextOf(datum))->cnt : 0);
     return IsFixedSize(m_size) ? kLStrHeader + Capacity() : 0;
 }
 
-void TDStringBaseImp::WriteDatum(JQDataWriter* writer, const void* datum) const
+void TDStringBaseImp::WriteDatum(JQDataWriter* writer, OrNull<const void*> datum) const
 {
     const int32_t fixed = datum || !IsFixedSize(m_size) ? 0 : Capacity();
     if (fixed) {
@@ -208,7 +208,7 @@ void TDStringBaseImp::WriteDatum(JQDataWriter* writer, const void* datum) const
     }
 }
 
-void TDStringBaseImp::ReadDatum(JQDataReader* reader, void* datum) const
+void TDStringBaseImp::ReadDatum(JQDataReader* reader, OrNull<void*> datum) const
 {
     if (datum)
         reader->SetError(ReadString(reader, static_cast<LStrHandle*>(datum)));

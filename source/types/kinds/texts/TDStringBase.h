@@ -9,10 +9,10 @@
 class TDStringBaseImp : public TDImp {
 public:
     int32_t GetSize() const { return m_size; }
-    void SetSize(int32_t size);
+    void SetSize(DeclaredSize size);
 
     uint32_t ComputeHashValue() const override { return TDImp::ComputeHashValue() + m_size; }
-    MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, int32_t* index) const override;
+    MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const override;
     bool IsSameAs(const TDImp& other) const override;
     void MemberCloneOrCheckOut(TDImpPtr& clone) const override;
     void MemberCheckIn(TDImpPtr& instance) const override;
@@ -22,23 +22,23 @@ public:
     bool IsStringBase() const override { return true; }
 
     int32_t VerifyData(const void* datum, const JQContext* context) const override;  // 0 or kBadStringData
-    int32_t DataSizeCore(ITargetPlatformAlignment* target) const override;
+    int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const override;
     int32_t DataShape(ShapeType) const override { return 2; }
     MgErr InflateDefData(void* datum, Bool32 keep, Bool32 clear) const override;
     MgErr ResetToDefaultData(void* datum) const override;
-    MgErr DeflateData(void* start, void* end, Bool32 dispose) const override;   // the bytes released
+    MgErr DeflateData(OrNull<void*> start, void* end, Bool32 dispose) const override;  // the bytes released
     MgErr ShrinkData(void* start, void* end, Bool32 keepElements) const override;  // the same
-    int32_t FlatDataSize(JQDataWriter* writer, const void* datum) const override;
+    int32_t FlatDataSize(JQDataWriter* writer, OrNull<const void*> datum) const override;
     bool IsFlatDataFixedSize() const override { return IsFixedSize(m_size); }
-    void ReadDatum(JQDataReader* reader, void* datum) const override;
-    void WriteDatum(JQDataWriter* writer, const void* datum) const override;
-    MgErr CopyData(const void* source, void* destination, CopyFlags flags, const JQContext* context) const override;
-    MgErr StoreCopy(LStrHandle text, void* datum) const;  // as far as it fits; null is the empty text
+    void ReadDatum(JQDataReader* reader, OrNull<void*> datum) const override;
+    void WriteDatum(JQDataWriter* writer, OrNull<const void*> datum) const override;
+    MgErr CopyData(const void* source, void* destination, CopyFlags flags, OrNull<const JQContext*> context) const override;
+    MgErr StoreCopy(OrNull<LStrHandle> text, void* datum) const;  // as far as it fits; null is the empty text
     // To the same kind, and between strings and tags.
     MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, ConvertFlags flags) const override;
 
 protected:
-    explicit TDStringBaseImp(int32_t size = kVariableSize) : m_size(size) {}
+    explicit TDStringBaseImp(DeclaredSize size = kVariableSize) : m_size(size) {}
 
     int32_t Capacity() const { return m_size == kVariableSize ? 0 : DeclaredCapacity(m_size); }  // what data always have room for
     uint32_t CmpTextTD(const TDImp* other, CmpFlags flags) const;  // the CmpTD of strings and their views
@@ -62,5 +62,5 @@ public:
 class TDWStringBase : public TDWOfKind<TDW, &TDImp::IsStringBase> {
 public:
     using TDWOfKind::TDWOfKind;
-    void SetSize(int32_t size);
+    void SetSize(DeclaredSize size);
 };

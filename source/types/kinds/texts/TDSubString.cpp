@@ -53,19 +53,19 @@ TDRString::TDRString(const TDRSubString& view) : TDROfKind(WithContentOf<TDStrin
 
 // Data in memory
 
-int32_t TDSubStringImp::VerifyData(const void* datum, const JQContext*) const
+int32_t TDSubStringImp::VerifyData(const void* datum, const JQContext* context) const
 {
     const SString& view = View(datum);
     const bool isSound = view.length > 0 ? view.text && view.stride == 1 : view.length == 0 && uint32_t(view.stride) <= 1;
     return isSound ? 0 : ReportUnsound(datum);
 }
 
-int32_t TDSubStringImp::DataSizeCore(ITargetPlatformAlignment* target) const
+int32_t TDSubStringImp::DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const
 {
     return target ? GetSubStringRecTD().DataSize(target) : sizeof(SString);
 }
 
-int32_t TDSubStringImp::GetAlignment(ITargetPlatformAlignment* target) const { return target ? target->GetPtrSize() : 4; }
+int32_t TDSubStringImp::GetAlignment(OrNull<ITargetPlatformAlignment*> target) const { return target ? target->GetPtrSize() : 4; }
 
 MgErr TDSubStringImp::InflateDefData(void* datum, Bool32 keep, Bool32 clear) const
 {
@@ -74,7 +74,7 @@ MgErr TDSubStringImp::InflateDefData(void* datum, Bool32 keep, Bool32 clear) con
 
 MgErr TDSubStringImp::ResetToDefaultData(void* datum) const { return TDImp::ResetToDefaultData(datum); }
 
-MgErr TDSubStringImp::CopyData(const void* source, void* destination, int32_t, const JQContext*) const
+MgErr TDSubStringImp::CopyData(const void* source, void* destination, int32_t, OrNull<const JQContext*> context) const
 {
     *static_cast<SString*>(destination) = View(source);
     return kNoErr;
@@ -101,12 +101,12 @@ MgErr TDSubStringImp::CopyDataConvertCore(const TDImp* destinationTD, const void
 
 // Flattened data
 
-int32_t TDSubStringImp::FlatDataSize(JQDataWriter* writer, const void* datum) const
+int32_t TDSubStringImp::FlatDataSize(JQDataWriter* writer, OrNull<const void*> datum) const
 {
     return datum ? kLStrHeader + View(datum).length : TDStringBaseImp::FlatDataSize(writer, nullptr);
 }
 
-void TDSubStringImp::WriteDatum(JQDataWriter* writer, const void* datum) const
+void TDSubStringImp::WriteDatum(JQDataWriter* writer, OrNull<const void*> datum) const
 {
     static constexpr SString kNone = {};
     const SString& view = datum ? View(datum) : kNone;
@@ -118,7 +118,7 @@ void TDSubStringImp::WriteDatum(JQDataWriter* writer, const void* datum) const
             writer->WriteU8(view.text[i * view.stride]);
 }
 
-void TDSubStringImp::ReadDatum(JQDataReader* reader, void*) const
+void TDSubStringImp::ReadDatum(JQDataReader* reader, OrNull<void*>) const
 {
     DBG_REPORT(kDWarn, "ReadData does not handle subStrings!");
     reader->SetError(kArgErr);

@@ -9,7 +9,7 @@ class TDRString;
 
 class TDSubStringImp : public TDStringBaseImp {
 public:
-    explicit TDSubStringImp(int32_t size = kVariableSize) : TDStringBaseImp(size) {}
+    explicit TDSubStringImp(DeclaredSize size = kVariableSize) : TDStringBaseImp(size) {}
 
     TDTypeCode GetTypeCode() const override { return kTCSubString; }
     TDImpPtr NewInstance() const override { return new TDSubStringImp; }
@@ -20,16 +20,16 @@ public:
     bool IsSubType() const override { return true; }
 
     int32_t VerifyData(const void* datum, const JQContext* context) const override;
-    int32_t DataSizeCore(ITargetPlatformAlignment* target) const override;
-    int32_t GetAlignment(ITargetPlatformAlignment* target) const override;
+    int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const override;
+    int32_t GetAlignment(OrNull<ITargetPlatformAlignment*> target) const override;
     MgErr InflateDefData(void* datum, Bool32 keep, Bool32 clear) const override;
     MgErr ResetToDefaultData(void* datum) const override;
-    MgErr DeflateData(void*, void*, Bool32 dispose) const override { return 0; }
-    MgErr ShrinkData(void*, void*, Bool32 keepElements) const override { return 0; }
-    int32_t FlatDataSize(JQDataWriter* writer, const void* datum) const override;
-    void ReadDatum(JQDataReader* reader, void* datum) const override;  // kArgErr: data are read as strings
-    void WriteDatum(JQDataWriter* writer, const void* datum) const override;
-    MgErr CopyData(const void* source, void* destination, CopyFlags flags, const JQContext* context) const override;
+    MgErr DeflateData(OrNull<void*> start, void* end, Bool32 dispose) const override { return 0; }
+    MgErr ShrinkData(void* start, void* end, Bool32 keepElements) const override { return 0; }
+    int32_t FlatDataSize(JQDataWriter* writer, OrNull<const void*> datum) const override;
+    void ReadDatum(JQDataReader* reader, OrNull<void*> datum) const override;  // kArgErr: data are read as strings
+    void WriteDatum(JQDataWriter* writer, OrNull<const void*> datum) const override;
+    MgErr CopyData(const void* source, void* destination, CopyFlags flags, OrNull<const JQContext*> context) const override;
     MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, ConvertFlags flags) const override;
 
     MgErr StoreView(SString view, void* datum) const;  // cut to what this type allows
@@ -38,13 +38,13 @@ public:
 class TDWSubString : public TDWOfKind<TDWStringBase, &TDImp::IsSubStringOnly> {
 public:
     using TDWOfKind::TDWOfKind;
-    explicit TDWSubString(const char* label, int32_t size = kVariableSize) : TDWOfKind(TDLabelled(new TDSubStringImp(size), label)) {}
+    explicit TDWSubString(OrNull<const char*> label, DeclaredSize size = kVariableSize) : TDWOfKind(TDLabelled(new TDSubStringImp(size), label)) {}
 };
 
 class TDRSubString : public TDROfKind<TDRStringBase, &TDImp::IsSubStringOnly> {
 public:
     using TDROfKind::TDROfKind;
-    explicit TDRSubString(const char* label, int32_t size = kVariableSize) : TDROfKind(TDWSubString(label, size)) {}
+    explicit TDRSubString(OrNull<const char*> label, DeclaredSize size = kVariableSize) : TDROfKind(TDWSubString(label, size)) {}
     explicit TDRSubString(const TDRString& string);  // views of such strings
 };
 

@@ -376,6 +376,7 @@ TEST(TDArray, KeepsItsSizesWithoutElements)
     } cases[] = {
         {{FixedSize(2), FixedSize(0)}, "00000002 00000000", "00000002 00000000", kArrayIsSound},
         {{2, 0}, "00000002 00000000", "00000000 00000000", kArrayNotBounded},
+        {{kVariableSize, FixedSize(2)}, "00000000 00000002", "00000000 00000002", kArrayIsSound},
         {{0, 3}, "00000000 00000002", "00000000 00000000", kArrayNotBounded},
         {{FixedSize(3), 4}, "00000003 00000000", "00000003 00000000", kArrayNotBounded | kArrayWrongCount},
     };
