@@ -32,8 +32,10 @@ void commands::Connect(ClientCommand& command)
     MgErr err = connection.Debugs() || connection.rights.watches ? kNoErr : kClientAddressErr;
     if (!err)
         err = CheckClientVersion(command.header);
-    if (!err && connection.Debugs() && FindDebugServerConnectionByContext(connection.GetJQContext()))
+    if (const auto other = !err && connection.Debugs() ? FindDebugServerConnectionByContext(connection.GetJQContext()) : nullptr) {
+        other->AcknowledgeAgain();  // it may be the same one, who has lost that connection and doesn't know how to end it
         err = kDebuggedAlreadyErr;
+    }
     if (!err)
         connection.Establish(command.Text());
     FPMsgInfo reply(kFPConnectReply, command.header.serverRef);
