@@ -32,10 +32,8 @@ void commands::Connect(ClientCommand& command)
     MgErr err = connection.Debugs() || connection.rights.watches ? kNoErr : kClientAddressErr;
     if (!err)
         err = CheckClientVersion(command.header);
-    if (const auto other = !err && connection.Debugs() ? FindDebugServerConnectionByContext(connection.GetJQContext()) : nullptr) {
-        other->AcknowledgeAgain();  // it may be the same one, who has lost that connection and doesn't know how to end it
+    if (!err && connection.Debugs() && IsDebuggedRemotely(connection.GetJQContext()))
         err = kDebuggedAlreadyErr;
-    }
     if (!err)
         connection.Establish(command.Text());
     FPMsgInfo reply(kFPConnectReply, command.header.serverRef);
