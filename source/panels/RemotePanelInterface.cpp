@@ -79,7 +79,7 @@ class RemotePanelInterface final : public IRemotePanel {
             if (!connection->Debugs())
                 connection->Close(kNoErr);
     }
-    bool IsDebuggedRemotely(JQContext* context) override { return FindDebugServerConnectionByContext(context) != nullptr; }
+    bool IsDebuggedRemotely(JQContext* context) override { return ::IsDebuggedRemotely(context); }
     RDProtocolGlobals* CreateRDProtocolGlobals() override { return RDProtocolGlobals::New(); }
     int32_t InitRDProtocolGlobals(RDProtocolGlobals* globals, JQContext* context, Bool32 listens) override { return globals->Init(context, listens); }
     void DisposeRDProtocolGlobals(RDProtocolGlobals* globals) override { globals->UnInit(); }

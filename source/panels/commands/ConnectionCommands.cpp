@@ -32,7 +32,7 @@ void commands::Connect(ClientCommand& command)
     MgErr err = connection.Debugs() || connection.rights.watches ? kNoErr : kClientAddressErr;
     if (!err)
         err = CheckClientVersion(command.header);
-    if (!err && connection.Debugs() && FindDebugServerConnectionByContext(connection.GetJQContext()))
+    if (!err && connection.Debugs() && IsDebuggedRemotely(connection.GetJQContext()))
         err = kDebuggedAlreadyErr;
     if (!err)
         connection.Establish(command.Text());

@@ -203,7 +203,12 @@ void FPConnection::Acknowledge(uint32_t sequence)
     if (sequence != m_acknowledged + kEach)
         DBG_REPORT(kDWarnInternal, "seqNo greater than window size!? msgSeqNo= " << sequence << " lastMsgSeqNoAck= " << m_acknowledged);
     m_acknowledged = sequence;
+    AcknowledgeAgain();
+}
+
+void FPConnection::AcknowledgeAgain()
+{
     FPMsgInfo acknowledgement(kFPAck);
-    acknowledgement.answers = sequence;
+    acknowledgement.answers = m_acknowledged;
     (void)SendPacket(std::move(acknowledgement), true);
 }

@@ -27,6 +27,9 @@ public:
     // What a command did, at once or later. Without memory for it the connection ends: he would believe that he was heard.
     void CommandEnded(FPOpCode opCode, MgErr err);
 
+    // What he knows already. Who has gone without a word, and says nothing of it either, is found out so.
+    void AcknowledgeAgain();
+
     // 0 says goodbye first, and ends when that has been sent; anything else is why it ends at once.
     void Close(MgErr why);
 

@@ -157,3 +157,11 @@ FPServerConnectionPtr FindDebugServerConnectionByContext(const JQContext* contex
             return connection;
     return nullptr;
 }
+
+bool IsDebuggedRemotely(const JQContext* context)
+{
+    const FPServerConnectionPtr debugger = FindDebugServerConnectionByContext(context);
+    if (debugger)
+        debugger->AcknowledgeAgain();
+    return debugger != nullptr;
+}

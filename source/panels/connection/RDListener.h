@@ -32,3 +32,5 @@ private:
 
 // Who debugs units of the context. Null: nobody.
 FPServerConnectionPtr FindDebugServerConnectionByContext(const JQContext* context);
+// For who wants to take his place. He is sent something: whose connection has gone without a word loses it then, and the next try succeeds.
+bool IsDebuggedRemotely(const JQContext* context);

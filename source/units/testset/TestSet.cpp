@@ -170,7 +170,8 @@ template <class Test> static bool AnyLoadedKQ(Test test)
 
 bool IsValidKQ(OrNull<const Gexon*> unit)
 {
-    return unit && AnyLoadedKQ([=](const Gexon* member) { return member == unit || IsProbeUnitOf(member, unit); });
+    const auto isMember = [=](const Gexon* member) { return member == unit; };  // most are, and this takes little for each
+    return unit && (AnyLoadedKQ(isMember) || AnyLoadedKQ([=](const Gexon* member) { return IsProbeUnitOf(member, unit); }));
 }
 
 bool IsLiveDataSpace(OrNull<const DataSpace*> dataSpace)

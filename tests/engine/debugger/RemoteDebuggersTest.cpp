@@ -251,6 +251,15 @@ TEST_F(RemoteDebuggers, GetLibrariesWithTheUnits)
     EXPECT_NE(debugger.HearOfUnits().data.find("Pump.jqlib"), std::string::npos);
 }
 
+// Whose machine has lost the connection without a word refuses what he hears then, and he is let in the next time.
+TEST_F(RemoteDebuggers, HearSomethingWhenAnotherOneComes)
+{
+    PanelClient& debugger = Debug();
+    ASSERT_EQ(AskIn(debugger).header.error, kNoErr);
+    EXPECT_EQ(AskIn(Debug()).header.error, kDebuggedAlreadyErr);
+    EXPECT_EQ(debugger.Hear().header.opCode, kFPAck);
+}
+
 // Who comes first is asked what he has marked.
 TEST_F(RemoteDebuggers, BringTheirBreakPoints)
 {
