@@ -89,6 +89,25 @@ TEST_F(Deployments, AreTakenOnceTheyAreMended)
     });
 }
 
+// Nobody has a wire for it. It would stay for good, and be taken for the unit of its name from then on.
+TEST_F(Deployments, LeaveNothingOfAUnitThatIsReadAsAProbe)
+{
+    Play([&] {
+        Host host(PortForHosts());
+        for (const std::string& mistaken : kWhole) {
+            m_otherFiles = {{mistaken, FileOf("probe.kq")}};
+            EXPECT_TRUE(Download(host, kWhole));
+            if (m_error == kNoErr)
+                CleanUp(host);  // it is a program by itself
+            m_otherFiles.clear();
+            EXPECT_TRUE(Download(host, kWhole));
+            ASSERT_EQ(m_error, kNoErr) << mistaken;
+            ExpectItRuns(host);
+            CleanUp(host);
+        }
+    });
+}
+
 TEST_F(Deployments, KeepWhatAnotherProgramUses)
 {
     Play([&] {
