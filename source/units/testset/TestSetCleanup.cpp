@@ -93,9 +93,12 @@ static void CloseUnitsOf(JQContext* context)
 // a file that is damaged and therefore read as a probe.
 static void CloseProbesOf(JQContext* context)
 {
-    for (const LinkObjWatcher& watcher : WatchLinkObjs(kKQLinkObjType))
-        if (LinkObj* const object = watcher.Get(); object && object->Identity().GetContext() == context && GetKQFromLinkObj(object)->Kind() == kProbeKQ)
+    for (const LinkObjWatcher& watcher : WatchLinkObjs(kKQLinkObjType)) {
+        LinkObj* const object = watcher.Get();
+        const Gexon* const unit = GetKQFromLinkObj(object);
+        if (unit && unit->Kind() == kProbeKQ && unit->GetContext() == context)
             (void)object->RemoveRecurse();
+    }
 }
 
 // Libraries with data in use stay at first. They are to go before units are taken from them one by one.
