@@ -5,6 +5,7 @@
 #include "core/threads/ThThread.h"
 #include "net/MessageConnection.h"
 #include "net/NetFixture.h"
+#include "support/TimeLimit.h"
 #include <functional>
 
 class ContextOnNetwork : public ContextTest {
@@ -30,7 +31,7 @@ protected:
     }
     void RunLoopUntil(const std::function<bool()>& done)
     {
-        for (; !done(); ThSleep(1))
+        for (LongWait wait; !done() && wait.GoesOn(); ThSleep(1))
             RunLoop();
     }
 };

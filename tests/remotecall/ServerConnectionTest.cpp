@@ -3,6 +3,7 @@
 #include "../net/Locator.h"
 #include "ServerFixture.h"
 #include "net/AccessQuestions.h"
+#include "net/Errands.h"
 #include "platform/Clock.h"
 #include "server/ThisApp.h"
 #include "support/EngineThread.h"
@@ -552,6 +553,14 @@ protected:
         RunLoopUntil([&] { return names.ByOthers() > m_seen; });
         m_seen = names.ByOthers();
     }
+    void AwaitAnswers()
+    {
+        const auto areThere = [] { return AwaitErrands(ErrandFor::kNewcomers, 0); };
+        do {
+            RunLoopUntil(areThere);
+            RunLoop();  // an answer that comes too late is followed by a new question
+        } while (!areThere());
+    }
     const KnownNames names;
 
     int32_t m_seen = 0;
@@ -573,15 +582,14 @@ TEST_F(SlowNames, KeepWhoIsAllowedAgain)
 {
     Allow({"+panel.example"});
     ConnectAndGreet();
-    AwaitLookUp();
+    AwaitAnswers();
     names.AnswerLater(true);
     Allow({"+*", "-panel.example"});
     AwaitLookUp();
     Allow({"+panel.example"});
     AwaitLookUp();
     names.AnswerLater(false);
-    // The first answer, which took a second look for this machine's other address, is followed by a new question.
-    RunLoopUntil([&] { return names.ByOthers() > m_seen + 1 || !TSConnectionCount(); });
+    AwaitAnswers();
     EXPECT_EQ(TSConnectionCount(), 1);
 }
 
