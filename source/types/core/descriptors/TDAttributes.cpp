@@ -119,7 +119,7 @@ void TDTypedefImp::SetPath(OrNull<ConstPath> path)
 
 uint32_t TDTypedefImp::ComputeHashValue() const
 {
-    uint32_t hash = uint32_t(m_qualifiedName.GetNumParts() + m_flags + m_hasPath);
+    uint32_t hash = uint32_t(m_qualifiedName.GetNumParts()) + uint32_t(m_flags) + m_hasPath;
     for (int32_t i = 0; i < m_qualifiedName.GetNumParts(); i++)
         hash += TDHashStdString(m_qualifiedName.GetPart(i));
     return hash;

@@ -114,7 +114,9 @@ TEST(TDAttributes, TypedefsCompareByNameAndFlags)
     b.SetPath(&path);
     EXPECT_FALSE(a.IsSameAs(b));
     EXPECT_EQ(a.CmpTD(&b, 0), 0u);
+    b.SetFlags(INT32_MAX);
     EXPECT_TRUE(b.IsSameAs(*b.CloneOrCheckOut()));
+    EXPECT_EQ(b.GetHashValue(), b.CloneOrCheckOut()->GetHashValue());
 }
 
 TEST(TDAttributes, ValuesOfEnumsAreFoundByText)
