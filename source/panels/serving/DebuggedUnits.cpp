@@ -14,6 +14,7 @@
 #include "server/AsyncRef.h"
 #include "units/CallerCalleeIter.h"
 #include "units/Gexon.h"
+#include "units/testset/TestSet.h"
 #include <algorithm>
 
 MgErr ObserveForDebugger(OrNull<fq::jq::remoteobject::RChannel*> channel, Gexon* unit)
@@ -101,8 +102,10 @@ void SendDbgKQs(ClientCommand& command)
         return SendRefusal(connection, command.header.sequence, err, "");
     const std::vector<Gexon*> units = MissingUnits(connection);
     for (Gexon* const unit : units)
-        if (const MgErr err = SendUnit(connection, unit, command.header.sequence))
-            return SendRefusal(connection, command.header.sequence, err, unit->m_identity.GetDelimitedName());
+        if (const MgErr err = SendUnit(connection, unit, command.header.sequence)) {
+            const bool isThere = IsValidKQ(unit);  // if nobody else wanted it, it has just gone
+            return SendRefusal(connection, command.header.sequence, err, isThere ? unit->m_identity.GetDelimitedName() : "");
+        }
     FPMsgInfo end(units.empty() ? kFPMainKQDone : kFPKQsAnnounced);
     (void)connection.SendPacket(std::move(end.Answering(command.header, units.empty() ? kNoDebuggableUnitErr : kNoErr)));
 }
