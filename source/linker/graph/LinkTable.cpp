@@ -154,7 +154,12 @@ template <class Watcher, class Iterator> static std::vector<Watcher> WatchAll(It
     return watchers;
 }
 
-std::vector<LinkObjWatcher> WatchLinkObjs(QuadChar type) { return WatchAll<LinkObjWatcher>(LinkObjIterator(type)); }
+// Without a linker there are none.
+std::vector<LinkObjWatcher> WatchLinkObjs(QuadChar type)
+{
+    return gBuckets ? WatchAll<LinkObjWatcher>(LinkObjIterator(type)) : std::vector<LinkObjWatcher>();
+}
+
 std::vector<LinkRefWatcher> WatchRefs(LinkRefList& list, QuadChar type) { return WatchAll<LinkRefWatcher>(LinkRefIterator(list, type)); }
 
 // -- Finding
