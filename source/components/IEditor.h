@@ -9,9 +9,6 @@
 // Where an alert is shown, in pixels from the left or from above. 32767: anywhere.
 using AlertPlace = int32_t;
 
-// What an alert's text is, as messages to hosts number it: 53, a Pascal string.
-using AlertTextKind = int32_t;
-
 // Which of a unit's windows. 2: its panel. 3: the diagram, too.
 using HeapKind = int32_t;
 
@@ -92,12 +89,12 @@ public:
     virtual void ResumeErrWinUpdates() {}
     virtual int32_t UpdateErrWin(OrNull<Gexon*>) { return 0; }
     virtual int32_t ErrWinIsShowing() { return 0; }
-    virtual int32_t OneButtonAlert(AlertTextKind kind, ConstPStr text, OrNull<ConstPStr> button, AlertPlace x, AlertPlace y, OrNull<ConstPStr> help)
+    virtual int32_t OneButtonAlert(TextPointerKind kind, ConstPStr text, OrNull<ConstPStr> button, AlertPlace x, AlertPlace y, OrNull<ConstPStr> help)
     {
         return 0;
     }
     // The number of the button chosen; 0: nobody was asked.
-    virtual int32_t TwoButtonAlert(AlertTextKind kind, ConstPStr text, ConstPStr first, ConstPStr second, int32_t defaultButtonNumber, AlertPlace x,
+    virtual int32_t TwoButtonAlert(TextPointerKind kind, ConstPStr text, ConstPStr first, ConstPStr second, int32_t defaultButtonNumber, AlertPlace x,
                                    AlertPlace y)
     {
         return 0;

@@ -24,7 +24,7 @@ private:
 
 class JQContextBinding : public RefCounted<JQContextBinding> {
 public:
-    explicit JQContextBinding(OrNull<ConfigManager*>, bool onLine = false);  // the settings may be null
+    explicit JQContextBinding(OrNull<ConfigManager*>, bool onLine = false);
     virtual ~JQContextBinding();
     JQContextBinding(const JQContextBinding&) = delete;
     JQContextBinding& operator=(const JQContextBinding&) = delete;

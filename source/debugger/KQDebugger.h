@@ -5,6 +5,7 @@
 #include "debugger/DebuggerState.h"
 #include "debugger/KQStepping.h"
 #include "exec/dataspace/DSHeader.h"
+#include "server/calls/CallKQ.h"
 #include <map>
 #include <optional>
 

@@ -32,7 +32,7 @@ extern "C" {  // external code calls these by name
 
 // Both words select what is recorded. What Get reports follows from that, so more flags may be set in it.
 void EventLoggingSetFlags(SubsystemFlags subsystemFlags, RealtimeFlags realtimeFlags);
-void EventLoggingGetFlags(OrNull<uint32_t*> subsystemFlags, OrNull<uint32_t*> realtimeFlags);  // each may be null
+void EventLoggingGetFlags(OrNull<uint32_t*> subsystemFlags, OrNull<uint32_t*> realtimeFlags);
 void EventLoggingClearLog();
 
 // Records an event of the calling task; the low 16 bits of its number count.

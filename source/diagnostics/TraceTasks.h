@@ -7,9 +7,6 @@
 #include <string_view>
 #include <vector>
 
-// The operating system's, of a task: from 0, the most urgent, to 255.
-using TaskPriority = int32_t;
-
 constexpr int32_t kIdleTask = -2;  // the processor has nothing to do
 
 struct TraceTask {

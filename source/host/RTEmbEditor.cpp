@@ -119,11 +119,11 @@ public:
         if (err && unit->Kind() != kPxCallerKQ)
             DBG_REPORT(kDWarn, "Internal error " << err << " occurred. " << DbgFmtPStr(text) << (isKnown ? ": " : "") << DbgFmtPStr(meaning));
     }
-    int32_t OneButtonAlert(AlertTextKind kind, ConstPStr text, OrNull<ConstPStr> button, AlertPlace x, AlertPlace y, OrNull<ConstPStr> help) override
+    int32_t OneButtonAlert(TextPointerKind kind, ConstPStr text, OrNull<ConstPStr> button, AlertPlace x, AlertPlace y, OrNull<ConstPStr> help) override
     {
         return ::OneButtonAlert(kind, text, button, x, y, help);
     }
-    int32_t TwoButtonAlert(AlertTextKind kind, ConstPStr text, ConstPStr first, ConstPStr second, int32_t defaultButtonNumber, AlertPlace x,
+    int32_t TwoButtonAlert(TextPointerKind kind, ConstPStr text, ConstPStr first, ConstPStr second, int32_t defaultButtonNumber, AlertPlace x,
                            AlertPlace y) override
     {
         return ::TwoButtonAlert(kind, text, first, second, defaultButtonNumber, x, y);

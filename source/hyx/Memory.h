@@ -20,7 +20,7 @@ void* ReallocateNoThrow(void* block, size_t size) noexcept;
 constexpr size_t kSmallestBlock = 8;  // that the C library gives, whatever was asked for
 size_t RoomIn(void* block) noexcept;  // at least as many bytes as were asked for; all can be used
 
-inline void Free(OrNull<void*> block) noexcept { std::free(block); }  // null is fine
+inline void Free(OrNull<void*> block) noexcept { std::free(block); }
 void FreeArray(OrNull<void*> array) noexcept;                 // a block whose 32-bit count lies before the array; null is fine
 
 [[noreturn]] void ThrowBadAlloc();

@@ -86,5 +86,5 @@ public:
 // Reads all properties of the data item: the library gets those of its contents folder, an item its own. The first error,
 // after all of them. kArgErr: it has no properties.
 [[nodiscard]] MgErr LoadAttributesFromProjectItem(LibraryItem* item, IjqProjectDataItem* data, OrNull<ReadLibLinkInfoRec*> rec);
-[[nodiscard]] MgErr InitFromProjectItem(LibraryItem* item, bool reload, OrNull<IjqProjectDataItem*> data);  // data may be null
+[[nodiscard]] MgErr InitFromProjectItem(LibraryItem* item, bool reload, OrNull<IjqProjectDataItem*> data);
 [[nodiscard]] MgErr ReadAgainFromProjectItem(LibraryItem* item, IjqProjectDataItem* data);          // and marks it

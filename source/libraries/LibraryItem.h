@@ -17,7 +17,7 @@ inline constexpr _GUID VariableItemID = GuidOf("9BA597C5-4996-4622-B9BB-44443183
 // Names are unique. kNoAttributeErr: there is none of that name.
 class LibraryItemAttributes {
 public:
-    [[nodiscard]] MgErr Get(const std::string& name, OrNull<VariantValue*> value, OrNull<bool*> persistent) const;  // each output may be null
+    [[nodiscard]] MgErr Get(const std::string& name, OrNull<VariantValue*> value, OrNull<bool*> persistent) const;
     [[nodiscard]] MgErr GetString(const std::string& name, std::string* text) const;
     [[nodiscard]] MgErr Set(const std::string& name, OrNull<const JqVariant*> value, bool persistent);
     [[nodiscard]] MgErr SetString(const std::string& name, const std::string& text, bool persistent);

@@ -31,7 +31,7 @@ public:
     MgErr CheckVersion(int32_t id, LoadErrorCode* verdict, uint32_t* version) override;
     LoadErrorCode GetJQEditorVersion(uint32_t* version) override;
     LoadErrorCode GetJQEditorVersionGivenJQAPIVersion(uint32_t apiVersion, uint32_t* version) override;
-    MgErr GetObjVersionGivenSrcAPIVersion(uint32_t apiVersion, uint32_t* version) override { return *version = apiVersion, kLoadNoError; }
+    MgErr GetObjVersionGivenSrcAPIVersion(uint32_t apiVersion, uint32_t* version) override { return *version = apiVersion, kNoErr; }
     MgErr GetObjEditorVersionGivenSrcEditorVersion(uint32_t editorVersion, uint32_t* version) override
     {
         return *version = editorVersion, kNoErr;

@@ -28,7 +28,7 @@ public:
     static MgErr GetClassDataName(const TDROMId& id, std::string* name);
 };
 
-MgErr OMGetClassDataName(const TDROMId& id, OrNull<PStr> name);  // name may be null
+MgErr OMGetClassDataName(const TDROMId& id, OrNull<PStr> name);
 MgErr OMGetFirstParent(const TDROMId& id, TDROMId* parent);  // null at the top
 bool OMHasImplementsRelation(const TDR& a, const TDR& b);    // of refnum types
 bool OMIsAncestor(OrNull<const OMClass*> ancestor, OrNull<const OMClass*> cls);

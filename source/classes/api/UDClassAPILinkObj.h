@@ -70,7 +70,7 @@ private:
     GenericList<LinkRef*> m_fromParents;  // one, but for the moment in which it moves. All units that call it refer to it, too
 };
 
-UDClassAPILinkObj* GetEldestAPI(OrNull<UDClassAPILinkObj*> api);  // of the class that introduces the entry point; may be null
+UDClassAPILinkObj* GetEldestAPI(OrNull<UDClassAPILinkObj*> api);  // of the class that introduces the entry point
 // Type 0 means APIs. Null: it isn't in memory.
 LinkObj* FindAPILinkObj(const LinkIdentity& identity, QuadChar typeOrDefault = 0);
 UDClassLibrary* FindClassLibraryLinkObj(const LinkIdentity& identity);

@@ -36,7 +36,7 @@ public:
     // -- Building, once. After an error it is of no use.
     [[nodiscard]] MgErr InitAsUltimateBaseClass();
     [[nodiscard]] MgErr SetupFromLibrary();
-    [[nodiscard]] MgErr SetupAsPlaceholder(const LinkIdentity& identity, OrNull<Gexon*> control);  // the control may be null
+    [[nodiscard]] MgErr SetupAsPlaceholder(const LinkIdentity& identity, OrNull<Gexon*> control);
     [[nodiscard]] MgErr ComputeInstanceSize();
     [[nodiscard]] MgErr SetParentClass(OMUDClass* parent);  // who has it among its children then
     [[nodiscard]] MgErr ComputeFlatHead();                  // then

@@ -28,7 +28,7 @@ MCJar MCNewBigJar(uint32_t infoSize);
 MCJar MCNewJarEx(uint32_t infoSize, Bool32 refCounted);  // at most kMaxCookieInfo bytes a cookie
 MgErr MCDisposeJar(OrNull<MCJar> jar);  // with the cookies that are still live; null is fine
 uint32_t MCNewCookie(OrNull<MCJar> jar, const void* info);  // 0: no memory, or the jar is full
-MgErr MCDisposeCookie(OrNull<MCJar> jar, uint32_t cookie, OrNull<void*> infoOut);  // infoOut may be null
+MgErr MCDisposeCookie(OrNull<MCJar> jar, uint32_t cookie, OrNull<void*> infoOut);
 int32_t MCIsACookie(OrNull<MCJar> jar, uint32_t cookie);
 MgErr MCGetCookieInfo(OrNull<MCJar> jar, uint32_t cookie, void* infoOut);
 MgErr MCSetCookieInfo(OrNull<MCJar> jar, uint32_t cookie, const void* info);

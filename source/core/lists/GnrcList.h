@@ -23,7 +23,7 @@ MgErr GenericListDispose(OrNull<GnrcList> list);
 int32_t GenericListNElts(OrNull<GnrcList> list, int32_t elementSize);
 // A full list grows by growBy elements, so the new element must not lie in it. kArgErr: refused, kMemErr: no memory, or full and growBy is 0.
 [[nodiscard]] MgErr GenericListInsert(GnrcList list, const void* element, int32_t elementSize, int32_t growBy, int32_t positionOrEnd);
-int32_t GenericListDelete(GnrcList list, OrNull<void*> out, int32_t elementSize, int32_t indexOrEnd);  // 1: deleted; out may be null
+int32_t GenericListDelete(GnrcList list, OrNull<void*> out, int32_t elementSize, int32_t indexOrEnd);  // 1: deleted
 int32_t GenericListRetrieveElt(OrNull<GnrcList> list, OrNull<void*> out, int32_t elementSize, int32_t index);  // 1, or 0 and out zeroed
 void* GenericListEltPtr(OrNull<GnrcList> list, int32_t elementSize, int32_t index);  // valid until the list is changed
 int32_t GenericListSearch(OrNull<GnrcList> list, const void* candidate, int32_t elementSize);  // -1: none

@@ -31,7 +31,7 @@ inline void* TrackedMalloc(size_t size)
 {
     return AllocateOrUseReserve(size, [=] { return malloc(size); });
 }
-inline void TrackedFree(OrNull<void*> block) { free(block); }  // null is fine
+inline void TrackedFree(OrNull<void*> block) { free(block); }
 
 MgErr TrackedMallocStartup();   // kNotSupportedErr: nothing is tracked here
 MgErr TrackedMallocShutdown();

@@ -28,7 +28,7 @@ public:
     virtual MgErr DetachResource() = 0;  // the caller owns data and object from now on; refused for a changed one
     virtual MgErr RSetAttrs(ResAttribute attributes) = 0;
     virtual MgErr RSize(int32_t* size) const = 0;
-    virtual MgErr RGetInfo(OrNull<int32_t*> id, OrNull<_ResourceType*> type, OrNull<PStr> name) const = 0;  // each output may be null
+    virtual MgErr RGetInfo(OrNull<int32_t*> id, OrNull<_ResourceType*> type, OrNull<PStr> name) const = 0;
     virtual MgErr RGetAttrs(OrNull<ResAttribute*> attributes) const = 0;
     virtual UHandle GetSharedDSHandle() const = 0;  // null: no memory, or nothing loaded
     // The caller owns the handle from now on; a changed resource keeps a copy for the next update.

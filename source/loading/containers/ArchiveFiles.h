@@ -19,7 +19,7 @@ void CloseArchiveFiles();  // when the engine stops
 uint32_t ArcEntryModDate(const ADEntry* entry, int32_t refnum);  // of the entry, else of the archive; 0: unknown
 uint32_t ArcEntryCreateDate(const ADEntry* entry, int32_t refnum);
 
-[[nodiscard]] MgErr FileInArchive(const PathRef& archive, ConstPStr name, OrNull<QuadChar*> type);  // may be null
+[[nodiscard]] MgErr FileInArchive(const PathRef& archive, ConstPStr name, OrNull<QuadChar*> type);
 [[nodiscard]] MgErr ArchiveDirListPat(const PathRef& archive, CPStrHandle names, OrNull<ListedType**> details, ListingOrder order,
                                       ListOptions options, OrNull<ConstPStr> pattern);
 
@@ -27,6 +27,6 @@ uint32_t ArcEntryCreateDate(const ADEntry* entry, int32_t refnum);
 // open resource file that it is; it may be null only with a destination.
 [[nodiscard]] MgErr ArchiveExtractResource(int32_t archiveRef, int32_t id, OrNull<ConstPath> destination, OrNull<int32_t*> refnum);
 [[nodiscard]] MgErr ArchiveExtractResource(int32_t archiveRef, ConstPStr name, OrNull<ConstPath> destination, OrNull<int32_t*> refnum);
-[[nodiscard]] MgErr ArchiveExtractFile(const PathRef& file, OrNull<ConstPath> destination, OrNull<int32_t*> refnum, OrNull<QuadChar*> type);  // type may be null
+[[nodiscard]] MgErr ArchiveExtractFile(const PathRef& file, OrNull<ConstPath> destination, OrNull<int32_t*> refnum, OrNull<QuadChar*> type);
 
 constexpr int32_t kMaxSizeInMemory = 0x400000;

@@ -65,4 +65,4 @@ struct GMClassInfo {
 
 // The class's own, or what its type has; null: nobody knows the id.
 const OMRCGenTypeProps* GMGetClassProps(const TDROMId& id);
-const OMRCGenTypeProps* GMGetClassProps(OrNull<const OMClassMgr*> mgr, OrNull<const OMClass*> cls);  // either may be null
+const OMRCGenTypeProps* GMGetClassProps(OrNull<const OMClassMgr*> mgr, OrNull<const OMClass*> cls);

@@ -136,7 +136,7 @@ MgErr KQRefDestroyMessage(uint32_t ref);            // also the unit's own
 int32_t DisposeKQRefList(Gexon* unit);              // all of a unit that goes
 
 // -- What the references mean to a unit and its data spaces
-bool KQHasReferences(const Gexon* unit, OrNull<int32_t*> count);  // count may be null
+bool KQHasReferences(const Gexon* unit, OrNull<int32_t*> count);
 bool KQHasRefsInXReservation(const Gexon* unit, KQRefReservation state);
 KQRef* DSHasKQRef(OrNull<DataSpace*> dataSpace);    // that runs it. Null: none
 // For a data space that goes. References that ran it run the unit's own from then on, or none, when that is the one.

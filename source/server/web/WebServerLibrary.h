@@ -14,7 +14,7 @@ public:
     virtual uint32_t Status() = 0;
     virtual MgErr GetRootPath(char* text, int32_t size) = 0;
     virtual MgErr SetRootPath(const char* text) = 0;
-    virtual MgErr GetLogging(char* path, int32_t size, OrNull<Bool32*> isOn) = 0;  // isOn may be null
+    virtual MgErr GetLogging(char* path, int32_t size, OrNull<Bool32*> isOn) = 0;
     virtual MgErr SetLogging(Bool32 on) = 0;
     virtual MgErr SetLogPath(const char* path) = 0;
     virtual uint32_t Value() = 0;

@@ -58,7 +58,7 @@ using EventPtr = CountedPtr<AbstractEvent>;
 [[nodiscard]] MgErr NewDatumCopy(const TDR& type, OrNull<const void*> source, void** copy);  // kArgErr: no source. kMemErr
 // As a datum of another type.
 [[nodiscard]] MgErr NewConvertedCopy(const TDR& type, OrNull<const void*> source, const TDR& copyType, void** copy);  // also kMismatchedTypeErr
-void DisposeDatum(const TDR& type, OrNull<void*> datum);                             // null is fine
+void DisposeDatum(const TDR& type, OrNull<void*> datum);
 
 // What all values that one user event sends have in common. They outlive it.
 class UserEventTypeRec : public RefCounted<UserEventTypeRec> {

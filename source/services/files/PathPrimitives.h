@@ -6,10 +6,10 @@
 
 // The name is a path, a string or the address of a view of text, as its type says.
 MgErr FPBuildPath(OrNull<ConstPath> base, const void* name, OrNull<const DSTM*> map, int32_t typeIndex, Path result);
-MgErr FPStripPath(OrNull<ConstPath> path, OrNull<Path> parent, OrNull<LStrHandle*> name);  // each output may be null
+MgErr FPStripPath(OrNull<ConstPath> path, OrNull<Path> parent, OrNull<LStrHandle*> name);
 
 // In an array of names an empty one is a step up. The first two throw JQExcept.
-void FPathToArr(OrNull<ConstPath> path, OrNull<uint8_t*> relative, OrNull<LStrArrayHandle*> names);  // each output may be null
+void FPathToArr(OrNull<ConstPath> path, OrNull<uint8_t*> relative, OrNull<LStrArrayHandle*> names);
 void FArrToPath(OrNull<LStrArrayHandle> names, bool relative, Path path);
 MgErr FPPathToArr(OrNull<ConstPath> path, OrNull<uint8_t*> relative, OrNull<LStrArrayHandle*> names);
 MgErr FPArrToPath(OrNull<LStrArrayHandle> names, Bool32 relative, OrNull<Path> path);  // relative: above 0. kArgErr: it leads above the root

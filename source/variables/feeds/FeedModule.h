@@ -41,7 +41,7 @@ public:
     virtual int32_t SetFDTarget(IFlexData* target) = 0;
     virtual int32_t SetFlexData(IFlexData* value) = 0;  // which the module may keep, and then counts
     virtual int32_t GetFlexData(IFlexData* value) = 0;
-    virtual int32_t GetLastStatus(OrNull<int32_t*> context, OrNull<int32_t*> status, OrNull<int32_t*> code, OrNull<IFQStr*> message) = 0;  // each may be null
+    virtual int32_t GetLastStatus(OrNull<int32_t*> context, OrNull<int32_t*> status, OrNull<int32_t*> code, OrNull<IFQStr*> message) = 0;
     virtual int32_t Reserved12() = 0;
     virtual int32_t Reserved13() = 0;
     virtual int32_t GetActualURL(IFQStr* url) = 0;

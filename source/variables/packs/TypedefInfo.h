@@ -17,7 +17,7 @@ struct Variable::TypedefInfo {
 
 class TypedefInfoSet {
 public:
-    explicit TypedefInfoSet(OrNull<JQContext*> context) : m_context(context) {}  // where typedefs without a path are looked for; may be null
+    explicit TypedefInfoSet(OrNull<JQContext*> context) : m_context(context) {}  // where typedefs without a path are looked for
 
     void insert(const Variable::TypedefInfo& info) { m_infos.emplace(info.name, info); }  // the first of a name stays
     const Variable::TypedefInfo* find(const QualifiedName& name) const;                   // null: there is none

@@ -102,7 +102,7 @@ struct FlexPacket {
 
 // As JqVariant::GetFlexDataStr and SetFlexDataStr.
 extern "C" {
-MgErr JqVarToHYXFlex(const JqVariant* variant, void** block, OrNull<int32_t*> size);  // for the caller to dispose; size may be null
+MgErr JqVarToHYXFlex(const JqVariant* variant, void** block, OrNull<int32_t*> size);  // for the caller to dispose
 MgErr FlattenToKQFlexDataDLL(JqVariant** slot, LStrHandle* text);
 MgErr HYXFlexToJqVar(const uint8_t* bytes, uint32_t size, JqVariant** slot);
 }

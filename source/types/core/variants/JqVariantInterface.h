@@ -25,7 +25,7 @@ void JqVariantGetCompleteDataSize(OrNull<JqVariant*> variant, int32_t* count, in
 
 const TDR* JqVariantGetType(OrNull<const JqVariant*> variant);
 void* JqVariantGetDataPtr(OrNull<const JqVariant*> variant);
-MgErr JqVariantGetDataAndType(OrNull<const JqVariant*> variant, OrNull<void**> data, OrNull<TDR*> type);  // the outputs may be null
+MgErr JqVariantGetDataAndType(OrNull<const JqVariant*> variant, OrNull<void**> data, OrNull<TDR*> type);
 [[nodiscard]] MgErr JqVariantGetDataPtrAsJqVariant(OrNull<const JqVariant*> variant, OrNull<JqVariant**> nested);  // not a copy
 [[nodiscard]] MgErr JqVariantGetContents(OrNull<JqVariant*> variant, OrNull<void*> data, OrNull<TDR*> type);  // a default value after a failure
 [[nodiscard]] MgErr JqVariantSetContents(JqVariant** slot, OrNull<const void*> data, OrNull<const TDR*> type);

@@ -121,7 +121,7 @@ public:
     int32_t GetFunctionFlags() const { return Pane().functionFlags; }
     int32_t GetConPanePattern() const { return Pane().pattern; }
     bool HasFunctionFlag(FunctionFlags flag) const { return GetFunctionFlags() & flag; }
-    void GetExtraFlagWords(OrNull<uint32_t*> first, OrNull<uint32_t*> second) const;  // either may be null
+    void GetExtraFlagWords(OrNull<uint32_t*> first, OrNull<uint32_t*> second) const;
 
     const TDFunctionImp::ThrallMap& GetThralls() const { return Pane().thralls; }
     std::span<const uint16_t> GetThralledTerminals(uint16_t terminal) const;
