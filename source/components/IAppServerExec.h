@@ -77,7 +77,7 @@ public:
     // A batch of references that close together; with no server it is empty, and null.
     virtual KQRefCloseBatchManager* CreateKQRefCloseBatchManager(bool start) { return nullptr; }  // all that it collects is posted
     virtual MgErr KQRefCloseBatchManager_Finish(OrNull<KQRefCloseBatchManager*>) { return 0; }
-    virtual MgErr KQRefCloseBatchManager_GetError(OrNull<KQRefCloseBatchManager*>) { return 0; }
+    virtual MgErr KQRefCloseBatchManager_GetError(KQRefCloseBatchManager*) { return 0; }
     virtual void KQRefCloseBatchManager_StripDyingKQPtrFromBatches(Gexon*) {}
-    virtual void DeleteKQRefCloseBatchManager(KQRefCloseBatchManager*) {}
+    virtual void DeleteKQRefCloseBatchManager(OrNull<KQRefCloseBatchManager*>) {}
 };

@@ -105,7 +105,7 @@ public:
 
     virtual void ClearDBGFlagsForDiagSkipNodes(Gexon*, int32_t unused) {}
     // The caller's. Null where nothing debugs, or there is no memory; throwOnNoMemory throws std::bad_alloc then.
-    virtual IDebugger* CreateDebugger(OrNull<Gexon*>, JQContext*, bool local, bool throwOnNoMemory) { return nullptr; }
+    virtual IDebugger* CreateDebugger(Gexon*, JQContext*, bool local, bool throwOnNoMemory) { return nullptr; }
 
     // Contexts
     virtual ContextACL* CreateContextConfigDefaultACL() { return nullptr; }

@@ -46,7 +46,7 @@ public:
 
     // A unit that compiled code calls opens its panel, or closes it. True: a client will queue the element once he has; it is null
     // where nothing waits. Flags: 8 if the call is logged.
-    virtual bool OpenSubPanel(Gexon*, OrNull<QElement*> waiting, uint32_t panelWord) { return false; }
+    virtual bool OpenSubPanel(Gexon*, OrNull<QElement*> waiting, CalledPanelFlags panelWord) { return false; }
     virtual bool CloseSubPanel(Gexon*, OrNull<QElement*> waiting) { return false; }
 
     virtual MgErr PxCalleeCompile(Gexon*) { return 0; }  // gives a proxy callee its data space

@@ -146,17 +146,17 @@ const DirChain* JQContext::TargetLibChain() const
 
 // -- Settings
 
-MgErr JQContext::CfgGetDefault(SettingType type, OrNull<const char*> token, void* value) const
+MgErr JQContext::CfgGetDefault(SettingType type, const char* token, void* value) const
 {
     return m_cfgManager ? m_cfgManager->GetDefault(type, token, value) : kConfigNotSetErr;
 }
 
-MgErr JQContext::CfgWrite(SettingType type, OrNull<const char*> token, const void* value, bool inMemoryOnly)
+MgErr JQContext::CfgWrite(SettingType type, const char* token, const void* value, bool inMemoryOnly)
 {
     return m_cfgManager ? m_cfgManager->Write(type, token, value, inMemoryOnly) : kConfigNotSetErr;
 }
 
-MgErr JQContext::GetPrefFilePath(OrNull<Path*> path) const
+MgErr JQContext::GetPrefFilePath(Path* path) const
 {
     return m_cfgManager ? m_cfgManager->GetPrefFilePath(path) : kConfigNotSetErr;
 }
@@ -185,7 +185,7 @@ MgErr JQContext::CopyBoundFile(const JQContext& other)
     return SetBoundFile(other.m_boundFile ? &other.m_boundPath : nullptr, other.m_boundFile, other.m_boundMagicFlags);
 }
 
-MgErr JQContext::GetBoundFilePath(OrNull<Path*> path) const
+MgErr JQContext::GetBoundFilePath(Path* path) const
 {
     if (m_boundFile)
         return m_boundPath.CopyToPath(path);
@@ -399,7 +399,7 @@ JQContext* JQContext::FromCookie(uint32_t cookie)
 const char* JQContextGetName(OrNull<const JQContext*> context) { return reinterpret_cast<const char*>(context ? context->Name() + 1 : kEmptyPStr); }
 const DirChain* JQContextGetTargetLibChain(OrNull<const JQContext*> context) { return context ? context->TargetLibChain() : nullptr; }
 
-MgErr JQContextGetBoundFileAndPath(const JQContext* context, int32_t* resourceFile, OrNull<Path*> path)
+MgErr JQContextGetBoundFileAndPath(const JQContext* context, int32_t* resourceFile, Path* path)
 {
     *resourceFile = context->GetBoundFile();
     return *resourceFile ? context->GetBoundFilePath(path) : kNoErr;

@@ -28,7 +28,7 @@ void BasicService::GetDependencies(IServiceDependencyList* list) const
             list->Add(service);
 }
 
-void ServiceDependencyList::Add(OrNull<IServiceObject*> service)
+void ServiceDependencyList::Add(IServiceObject* service)
 {
     if (!service)
         DBG_REPORT(kDWarnInternal, "Cannot add null service dependency to dependency list.");
@@ -160,7 +160,7 @@ MgErr ServiceRegistry::RunUninit()
 
 }  // namespace
 
-IServiceRegistry* CreateServiceRegistry(OrNull<IServiceObject**> services)
+IServiceRegistry* CreateServiceRegistry(IServiceObject** services)
 {
     if (!services)
         return nullptr;

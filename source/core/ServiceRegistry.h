@@ -23,7 +23,7 @@ protected:
 
 class IServiceDependencyList {
 public:
-    virtual void Add(OrNull<IServiceObject*> service) = 0;
+    virtual void Add(IServiceObject* service) = 0;
 
 protected:
     ~IServiceDependencyList() = default;
@@ -64,7 +64,7 @@ protected:
 
 // The array ends with null. Null for a null array or without memory. Nothing is started yet. Services that
 // could start at the same time do so in the order of their names. Only the start-up thread uses a registry.
-IServiceRegistry* CreateServiceRegistry(OrNull<IServiceObject**> services);
+IServiceRegistry* CreateServiceRegistry(IServiceObject** services);
 
 // The one T, made on first use. Without a lock: first calls happen on the start-up thread.
 template <class T> T* GetModularizationInterface()

@@ -16,7 +16,7 @@
 
 using namespace fq::jq::remoteobject;
 
-KQDebugger::KQDebugger(OrNull<Gexon*> unit, JQContext* context, bool isServer, OrNull<const KQDebugger*> model)
+KQDebugger::KQDebugger(Gexon* unit, JQContext* context, bool isServer, OrNull<const KQDebugger*> model)
     : KQStepping(unit), m_state(unit, uint32_t(reinterpret_cast<uintptr_t>(context)), isServer, model ? &model->m_state : nullptr)
 {
     if (!unit)

@@ -5,6 +5,7 @@
 #include "debugger/DebuggerState.h"
 #include "debugger/KQStepping.h"
 #include "exec/dataspace/DSHeader.h"
+#include "server/calls/CallKQ.h"
 #include <map>
 #include <optional>
 
@@ -12,7 +13,7 @@ class KQDebugger final : public KQStepping {
 public:
     // The server is the debugger of the engine where the unit runs. With a model it begins with that one's flags and marks. Throws
     // std::bad_alloc.
-    KQDebugger(OrNull<Gexon*> unit, JQContext* context, bool isServer, OrNull<const KQDebugger*> model = nullptr);
+    KQDebugger(Gexon* unit, JQContext* context, bool isServer, OrNull<const KQDebugger*> model = nullptr);
 
     // A clump of the unit is held. stops: the unit has to stop there, for one of these breakpoints, or because it steps. Main thread
     void HandleSingleNodeExecEvent(const CountedPtr<PendingNode>& node, bool stops, Bool32 breaks);

@@ -430,11 +430,11 @@ static MgErr Open(ConstPStr name, int16_t unit, DevRef* opened)
     return err == kDevicePending ? int32_t(kDriverErr) : err;
 }
 
-DevRef DevOpen(OrNull<ConstPStr> name, int32_t unitNumber, OrNull<MgErr*> err)
+DevRef DevOpen(ConstPStr name, DeviceUnit deviceUnit, OrNull<MgErr*> err)
 {
     const DeviceCall call;
     DevRef device = nullptr;
-    MgErr result = name ? CodeOf([&] { return Open(name, int16_t(unitNumber), &device); }) : kDriverErr;
+    MgErr result = name ? CodeOf([&] { return Open(name, int16_t(deviceUnit), &device); }) : kDriverErr;
     if (err)
         *err = result;
     return device;

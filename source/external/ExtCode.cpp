@@ -59,7 +59,7 @@ static MgErr Load(const char* name, ExtLib_t** library)
     return *library ? kNoErr : kNotFoundErr;
 }
 
-MgErr LoadExternalLib(OrNull<const char*> name, ExtLib_t** library, OrNull<LStrHandle*> errorText, bool)
+MgErr LoadExternalLib(const char* name, ExtLib_t** library, OrNull<LStrHandle*> errorText, bool)
 {
     if (errorText)
         *errorText = nullptr;
@@ -69,7 +69,7 @@ MgErr LoadExternalLib(OrNull<const char*> name, ExtLib_t** library, OrNull<LStrH
     return name ? Load(name, library) : kArgErr;
 }
 
-MgErr LoadExternalLib(OrNull<ConstPath> path, ExtLib_t** library, OrNull<LStrHandle*> errorText, bool mayAsk)
+MgErr LoadExternalLib(ConstPath path, ExtLib_t** library, OrNull<LStrHandle*> errorText, bool mayAsk)
 {
     std::string text;
     bool hasText = path && path->ToStringCore(&text, PathRef::kStringUnix) == kNoErr;
@@ -124,7 +124,7 @@ void* FindExternalFunc(const char* name, ExtLib_t* library)
     return moduleSymbolFind(library, name, &address) ? nullptr : address;
 }
 
-MgErr ExtLibGetExportList(OrNull<const char*> name, UHandle* aliases, UHandle* exports)
+MgErr ExtLibGetExportList(const char* name, UHandle* aliases, UHandle* exports)
 {
     *aliases = *exports = nullptr;
     return name && *name ? kNoErr : kNotFoundErr;

@@ -12,7 +12,7 @@ MgErr OpenModuleOfResDir(const char* name, ExtLib_t** library)
     });
 }
 
-MgErr OpenModuleAnywhere(OrNull<const char*> name, ExtLib_t** library) { return LoadExternalLib(name, library); }
+MgErr OpenModuleAnywhere(const char* name, ExtLib_t** library) { return LoadExternalLib(name, library); }
 
 static MgErr FindEntries(const ModuleEntry* rows, size_t count, void* entries, ExtLib_t* library)
 {

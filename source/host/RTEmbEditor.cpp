@@ -66,7 +66,7 @@ public:
             ::UpdateVisibleKQFlag();
     }
 
-    IDebugger* CreateDebugger(OrNull<Gexon*> unit, JQContext* context, bool local, bool throwOnNoMemory) override
+    IDebugger* CreateDebugger(Gexon* unit, JQContext* context, bool local, bool throwOnNoMemory) override
     {
         try {
             return new KQDebugger(unit, context, local);

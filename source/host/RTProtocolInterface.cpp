@@ -47,7 +47,7 @@ bool RTProtocolInterface::IsRemoteExecution(OrNull<DSHeader*> dataSpace)
 // -- Notices; an engine without a host goes on all the same
 
 void RTProtocolInterface::RJQSendAppState(DataSpace* dataSpace) { (void)::RJQSendAppState(dataSpace); }
-void RTProtocolInterface::RJQKQStateInfo(OrNull<DataSpace*> dataSpace) { (void)::RJQKQStateInfo(dataSpace); }
+void RTProtocolInterface::RJQKQStateInfo(DataSpace* dataSpace) { (void)::RJQKQStateInfo(dataSpace); }
 void RTProtocolInterface::RJQCloseInstrument(OrNull<LinkObj*> object) { (void)::RJQCloseInstrument(object); }
 void RTProtocolInterface::EJQUpdateFPObserverExistence(Gexon* unit) { (void)UpdateFPObserverExistence(unit); }
 void RTProtocolInterface::RJQUpdateFPDCO(DataSpace* dataSpace, int32_t element) { (void)::RJQUpdateFPDCO(dataSpace, element); }
@@ -85,7 +85,7 @@ void RTProtocolInterface::UpdateAutoProbeVal(OrNull<DSHeader*> header, int32_t f
 
 static constexpr int32_t kWaits = 1;  // without a host they queue the element themselves
 
-bool RTProtocolInterface::SendExecOpenFP(DataSpace* dataSpace, uint32_t panelWord, OrNull<QElement*> clump)
+bool RTProtocolInterface::SendExecOpenFP(DataSpace* dataSpace, CalledPanelFlags panelWord, OrNull<QElement*> clump)
 {
     (void)::SendExecOpenFP(dataSpace, panelWord, clump, kWaits);
     return true;
@@ -156,7 +156,7 @@ IServiceObject* GetRTProtocolService()
 
 // -- Exported
 
-int32_t GNumNonProxyCallers_For_RTSM_Only(OrNull<const uint32_t*> kqRef)
+int32_t GNumNonProxyCallers_For_RTSM_Only(const uint32_t* kqRef)
 {
     const KQRef* const ref = kqRef ? ResolveKQRef(*kqRef) : nullptr;
     int32_t count = -1;
@@ -171,7 +171,7 @@ int32_t RTConnectionActive(JQContext* context)
     return protocol && protocol->state >= RTProtocol::kEstablished;
 }
 
-MgErr GetJQRTHostIP(OrNull<uint32_t*> ip)
+MgErr GetJQRTHostIP(uint32_t* ip)
 {
     if (!ip)
         return kArgErr;

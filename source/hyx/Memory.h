@@ -11,11 +11,11 @@ namespace fq::hyx {
 
 // std::bad_alloc when memory is exhausted; Reallocate then leaves the old block as it was.
 inline void* Allocate(size_t size);
-void* Reallocate(void* block, size_t size);
+void* Reallocate(OrNull<void*> block, size_t size);
 
 // The same with null in place of the exception.
 inline void* HyxAlloc(size_t size) noexcept { return TrackedMalloc(size); }
-void* ReallocateNoThrow(void* block, size_t size) noexcept;
+void* ReallocateNoThrow(OrNull<void*> block, size_t size) noexcept;
 
 constexpr size_t kSmallestBlock = 8;  // that the C library gives, whatever was asked for
 size_t RoomIn(void* block) noexcept;  // at least as many bytes as were asked for; all can be used

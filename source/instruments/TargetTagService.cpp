@@ -145,7 +145,7 @@ MgErr RegisterNameProviderForAppRef(uint32_t appRef, OrNull<ConstPStr> tagClass,
     return kNoErr;
 }
 
-MgErr GetIOControlNamesOfContext(OrNull<JQContext*> context, ConstPStr tagClass, _LStrArray*** names, OrNull<JqVariantArray***> details,
+MgErr GetIOControlNamesOfContext(JQContext* context, ConstPStr tagClass, _LStrArray*** names, OrNull<JqVariantArray***> details,
                                  OrNull<const JqVariant*> filter, TagNameFlags flags, OrNull<void*> argument)
 {
     return CodeOf([&]() -> MgErr {
@@ -155,7 +155,7 @@ MgErr GetIOControlNamesOfContext(OrNull<JQContext*> context, ConstPStr tagClass,
     });
 }
 
-MgErr GetIOControlAttributesOfContext(OrNull<JQContext*> context, ConstPStr tagClass, LStr** name, _LStrArray*** attributes,
+MgErr GetIOControlAttributesOfContext(JQContext* context, ConstPStr tagClass, LStr** name, _LStrArray*** attributes,
                                       OrNull<const JqVariant*> filter, OrNull<void*> argument)
 {
     return CodeOf([&]() -> MgErr {

@@ -52,8 +52,8 @@ MgErr ResolveMachineAlias(JQContext* context, LStrHandle alias, LStrHandle* mach
 MgErr ResolveMachineAliasProgrammatic(uint32_t appRef, LStrHandle alias, LStrHandle* machine);
 
 extern "C" {
-MgErr GetIOControlNamesOfContext(OrNull<JQContext*> context, ConstPStr tagClass, _LStrArray*** names, OrNull<JqVariantArray***> details,
+MgErr GetIOControlNamesOfContext(JQContext* context, ConstPStr tagClass, _LStrArray*** names, OrNull<JqVariantArray***> details,
                                  OrNull<const JqVariant*> filter, TagNameFlags flags, OrNull<void*> argument);
-MgErr GetIOControlAttributesOfContext(OrNull<JQContext*> context, ConstPStr tagClass, LStr** name, _LStrArray*** attributes,
+MgErr GetIOControlAttributesOfContext(JQContext* context, ConstPStr tagClass, LStr** name, _LStrArray*** attributes,
                                       OrNull<const JqVariant*> filter, OrNull<void*> argument);
 }

@@ -88,7 +88,7 @@ LoadState::LocaterResult OpenKQSourceForIdentity(const LinkIdentity& identity, L
 
 // -- Types
 
-MgErr GetKQFileType(const LinkIdentity& identity, QuadChar wantedOrAny, OrNull<QuadChar*> typeOut)
+MgErr GetKQFileType(const LinkIdentity& identity, WantedFileType wantedOrAny, OrNull<QuadChar*> typeOut)
 {
     const FilePlace place = FindPlace(identity);
     QuadChar type = place.info.type, creator = 0;
@@ -133,7 +133,7 @@ static MgErr ListPlace(const PathRef& place, std::vector<FolderEntry>* entries)
     return kNoErr;
 }
 
-bool FindPathCaseInsensitive(OrNull<Path> path)
+bool FindPathCaseInsensitive(Path path)
 {
     if (!path || !path->IsOfType(PathRef::kAbsolute) || path->Depth() == 0)
         return false;

@@ -218,7 +218,7 @@ MgErr OpenKQFileSourceAtPath(LoadInstrumentSource** source, const LinkIdentity& 
     return OpenKQFileSource(source, identity, FindPlaceToOpen(identity), allowConglomerate);
 }
 
-MgErr OpenMemResFileFromBuffer(OrNull<const void*> buffer, uint32_t size, OrNull<int32_t*> refnum)
+MgErr OpenMemResFileFromBuffer(const void* buffer, uint32_t size, int32_t* refnum)
 {
     constexpr uint32_t kHeader = 4;
     const uint32_t count = buffer && size > kHeader ? ReadBE32(buffer) : 0;
@@ -253,7 +253,7 @@ Gexon* QualifyKQIdentityFromResFile(int32_t resFile, LinkIdentity* identity)
     return FindKQByIdentity(*identity);
 }
 
-MgErr GetKQQualifiedNameFromFile(OrNull<ConstPath> path, LStrHandle* text)
+MgErr GetKQQualifiedNameFromFile(ConstPath path, LStrHandle* text)
 {
     return CodeOf([&]() -> MgErr {
         KQRF files;

@@ -35,7 +35,7 @@ void NCInitIPAddr(NCAddr* addr, uint16_t port)
     addr->port = port;
 }
 
-MgErr NCCopyIPList(OrNull<const uint32_t*> ips, uint32_t count, OrNull<uint32_t*> single, OrNull<IPListHandle*> list)
+MgErr NCCopyIPList(OrNull<const uint32_t*> ips, uint32_t count, OrNull<uint32_t*> single, IPListHandle* list)
 {
     if (single) {
         *single = count ? ips[0] : 0;
@@ -124,7 +124,7 @@ MgErr NCStrToIPArray(OrNull<ConstPStr> host, OrNull<uint32_t*> single, OrNull<IP
     }
 }
 
-MgErr NCStrToIPs(OrNull<ConstPStr> host, OrNull<uint32_t*> single) { return NCStrToIPArray(host, single, nullptr); }
+MgErr NCStrToIPs(OrNull<ConstPStr> host, uint32_t* single) { return NCStrToIPArray(host, single, nullptr); }
 
 MgErr NCStrToAddr(OrNull<ConstPStr> host, NCAddr* addr)
 {

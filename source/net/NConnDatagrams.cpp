@@ -30,7 +30,7 @@ static MgErr OpenMulticast(NConnInfo& conn, const NCAddr& local, OrNull<const ui
     return err == kInProgressErr ? kFailureErr : err;
 }
 
-MgErr NCMulticastConnect(OrNull<const NCAddr*> local, OrNull<const uint32_t*> group, OrNull<const uint16_t*> ttl, OrNull<uint32_t*> cookie,
+MgErr NCMulticastConnect(const NCAddr* local, OrNull<const uint32_t*> group, OrNull<const uint16_t*> ttl, uint32_t* cookie,
                          bool monitorThread)
 {
     if (!cookie || !local) {

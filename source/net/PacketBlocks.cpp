@@ -26,7 +26,7 @@ void PackageBlock(PacketWriter* cursor, uint32_t size, OrNull<const void*> bytes
     cursor->Pass(kLength + size);
 }
 
-void PackageHandle(PacketWriter* cursor, uint32_t size, OrNull<UHandle> handle) { PackageBlock(cursor, size, size ? *handle : nullptr); }
+void PackageHandle(PacketWriter* cursor, uint32_t size, UHandle handle) { PackageBlock(cursor, size, size ? *handle : nullptr); }
 
 bool TakeBlock(std::span<const uint8_t>* data, std::span<const uint8_t>* block)
 {

@@ -298,7 +298,7 @@ MgErr ServLocRememberRegisteredServiceName(const char* name)
     });
 }
 
-MgErr ServLocForgetRegisteredServiceName(OrNull<const char*> name) { return name ? gManageSLRegisteredJQServices.Forget(name) : kArgErr; }
+MgErr ServLocForgetRegisteredServiceName(const char* name) { return name ? gManageSLRegisteredJQServices.Forget(name) : kArgErr; }
 
 namespace {
 struct ServLocInterfaceService : BasicService {

@@ -35,7 +35,7 @@ const std::string& SvcLocUtil_GetJQTreeName();   // above the names of this engi
 // For outside code that registers services by itself, afterwards, and wants them removed with the engine's. kArgErr: no name. kMemErr.
 // kFailureErr: it was not remembered.
 extern "C" MgErr ServLocRememberRegisteredServiceName(const char* name);
-extern "C" MgErr ServLocForgetRegisteredServiceName(OrNull<const char*> name);
+extern "C" MgErr ServLocForgetRegisteredServiceName(const char* name);
 
 class BasicService;
 BasicService* GetServLocInterfaceService();

@@ -135,7 +135,7 @@ public:
     const std::string& GetLocalName() const { return m_names->localName; }
     const std::string& GetDataName() const { return m_names->dataName; }
 
-    [[nodiscard]] MgErr AddEvent(OrNull<OMEvent*> event);  // kArgErr: null, or the class can have none
+    [[nodiscard]] MgErr AddEvent(OMEvent* event);  // kArgErr: null, or the class can have none
     OMEvent* FindEvent(int32_t eventCode) const;   // a parent's before its own; null
     int32_t Accept(Visitor* visitor);              // 0: stopped
     bool HasMarkedParent() const;                  // it implements one

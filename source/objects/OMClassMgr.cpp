@@ -191,7 +191,7 @@ MgErr OMClassMgr::GetFirstParentId(const TDROMId& id, TDROMId* out)
     return kNoErr;
 }
 
-MgErr OMClassMgr::GetRootClass(OrNull<OMClass*> cls, OMClass** root)
+MgErr OMClassMgr::GetRootClass(OMClass* cls, OMClass** root)
 {
     const ThMutexHolder lock(GetOMClassesMutex());
     while (cls && CountOf(cls->ParentList()))

@@ -211,7 +211,7 @@ static MgErr IdOfSession(uint32_t session, RefnumKind kind, OrNull<LStrHandle> k
     return kNoErr;
 }
 
-MgErr OMEventFired2(uint32_t session, RefnumKind kind, OrNull<LStrHandle> kindName, OrNull<LStrHandle> className, int32_t eventCode,
+MgErr OMEventFired2(uint32_t session, LibraryRefnumKind kind, LStrHandle kindName, LStrHandle className, int32_t eventCode,
                     OrNull<void*> eventData)
 {
     return CodeOf([&]() -> MgErr {
@@ -226,12 +226,12 @@ MgErr OMEventFired2(uint32_t session, RefnumKind kind, OrNull<LStrHandle> kindNa
     });
 }
 
-MgErr OMEventFired(uint32_t session, OrNull<LStrHandle> kindName, OrNull<LStrHandle> className, int32_t eventCode, OrNull<void*> eventData)
+MgErr OMEventFired(uint32_t session, LStrHandle kindName, LStrHandle className, int32_t eventCode, OrNull<void*> eventData)
 {
     return OMEventFired2(session, kRefUserDefinedTag, kindName, className, eventCode, eventData);
 }
 
-MgErr OMFlushPendingEvents(uint32_t session, RefnumKind kind, OrNull<LStrHandle> kindName, OrNull<LStrHandle> className)
+MgErr OMFlushPendingEvents(uint32_t session, LibraryRefnumKind kind, LStrHandle kindName, LStrHandle className)
 {
     return CodeOf([&]() -> MgErr {
         TDROMId id;

@@ -169,7 +169,7 @@ static int32_t IndexIn(const std::vector<RefObject*>& list, const RefObject* obj
     return place == list.end() ? -1 : int32_t(place - list.begin());
 }
 
-bool RefObjLookupRefnum(OrNull<const RefObject*> refnum, LockUse lock, OrNull<int32_t*> index)
+bool RefObjLookupRefnum(const RefObject* refnum, LockUse lock, OrNull<int32_t*> index)
 {
     const ThMutexHolder hold(gRefObjMutex, lock);
     const bool isListed = gListedRefObjs.contains(refnum);
@@ -276,9 +276,9 @@ MgErr RefObjFindNoCreate(OrNull<const LStr*> name, RefObject** found, const TDR&
     return RefObjLookup(name, found, type, false, kTakesLock, nullptr, context, kRefObjCaseOfClass);
 }
 
-MgErr FindRefObj(OrNull<const LStr*> name, RefObject** found, const DSTM& typeMap, uint32_t typeIndex)
+MgErr FindRefObj(OrNull<const LStr*> name, RefObject** found, const DSTM& typeMap, uint32_t tmi)
 {
-    return RefObjFindNoCreate(name, found, typeMap.GetTME(typeIndex).GetTD(), gMyComputerJQContext);
+    return RefObjFindNoCreate(name, found, typeMap.GetTME(tmi).GetTD(), gMyComputerJQContext);
 }
 
 // Variables with numbers

@@ -65,7 +65,7 @@ class RemotePanelInterface final : public IRemotePanel {
     }
 
     void UpdateAutoProbeVal(DSHeader* header, int32_t firstSignal, int32_t count) override { SendProbeValues(*header, firstSignal, count); }
-    bool OpenSubPanel(Gexon* unit, OrNull<QElement*> waiting, uint32_t panelWord) override { return ::OpenSubPanel(unit, waiting, panelWord); }
+    bool OpenSubPanel(Gexon* unit, OrNull<QElement*> waiting, CalledPanelFlags panelWord) override { return ::OpenSubPanel(unit, waiting, panelWord); }
     bool CloseSubPanel(Gexon* unit, OrNull<QElement*> waiting) override { return ::CloseSubPanel(unit, waiting); }
     void FPPCheckFPAsyncRefs() override
     {

@@ -288,7 +288,7 @@ static void SetCurrentLog(EventLog* log)
     PublishClasses();
 }
 
-EventLog* wvLogCreate(OrNull<RingBuffer*> ring)
+EventLog* wvLogCreate(RingBuffer* ring)
 {
     if (!gLogs || !ring || int32_t(gLogs->logs.size()) >= wvMaximumLogs)
         return nullptr;

@@ -39,7 +39,7 @@ extern int32_t wvMaximumLogs;
 int32_t wvLogListCreate();  // -1: there is one
 int32_t wvLogListDelete(EventLogList* list);
 EventLogList* wvCurrentLogListGet();
-EventLog* wvLogCreate(OrNull<RingBuffer*> ring);  // owns the ring from then on; null without a list or beyond wvMaximumLogs
+EventLog* wvLogCreate(RingBuffer* ring);  // owns the ring from then on; null without a list or beyond wvMaximumLogs
 int32_t wvLogDelete(EventLogList* list, EventLog* log);
 EventLog* wvCurrentLogGet();
 EventLog* wvLogFirstGet(OrNull<EventLogList*> list);

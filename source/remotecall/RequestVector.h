@@ -6,6 +6,8 @@
 #include "server/AsyncRef.h"
 #include "types/kinds/RefVisitor.h"
 
+using PeerCookie = uint32_t;  // a connection's; 0: for a peer of this engine's own version
+
 struct MemberRequest {
     static constexpr auto kWithoutHeader = TSMessage(0x7FFFFFFF);
 
@@ -25,7 +27,7 @@ struct MemberRequest {
 [[nodiscard]] MgErr CliFlattenParamVector(const MemberRequest& request, uint32_t peerVersion, TCPServerParamPacket* packet);
 // Without a header, for other protocols. The connection of remote calls says for which version; 0: this engine's. The block is the
 // caller's, for DSDisposePtr; null after an error.
-[[nodiscard]] MgErr FlattenAttrVectorForConnection(const MemberRequest& request, uint32_t connection, uint8_t** block, uint32_t* size);
+[[nodiscard]] MgErr FlattenAttrVectorForConnection(const MemberRequest& request, PeerCookie connection, uint8_t** block, uint32_t* size);
 
 // Of the message that a connection has brought for a request. It may be empty.
 struct ReplyReader : TCPPacketInflateHelper {

@@ -339,7 +339,7 @@ MgErr TSSetServerStatus(JQContext* context, bool on)
     return err;
 }
 
-MgErr TSRestartServer(OrNull<JQContext*> context)
+MgErr TSRestartServer(JQContext* context)
 {
     if (!context)
         return kArgErr;

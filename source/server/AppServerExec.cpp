@@ -163,9 +163,9 @@ class AppServerExec final : public IAppServerExec {
         return new (std::nothrow) KQRefCloseBatchManager(start, true);
     }
     MgErr KQRefCloseBatchManager_Finish(OrNull<KQRefCloseBatchManager*> batch) override { return batch ? batch->Finish(), kNoErr : kNoErr; }
-    MgErr KQRefCloseBatchManager_GetError(OrNull<KQRefCloseBatchManager*> batch) override { return batch ? batch->GetError() : kMemErr; }
+    MgErr KQRefCloseBatchManager_GetError(KQRefCloseBatchManager* batch) override { return batch ? batch->GetError() : kMemErr; }
     void KQRefCloseBatchManager_StripDyingKQPtrFromBatches(Gexon* unit) override { KQRefCloseBatchManager::StripDyingKQPtrFromBatches(unit); }
-    void DeleteKQRefCloseBatchManager(KQRefCloseBatchManager* batch) override { delete batch; }
+    void DeleteKQRefCloseBatchManager(OrNull<KQRefCloseBatchManager*> batch) override { delete batch; }
 };
 
 }  // namespace

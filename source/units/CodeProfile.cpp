@@ -48,7 +48,7 @@ const GencodeProfileNode& NodeOf(const GexonData& data, uint32_t index)
 
 }  // namespace
 
-MgErr GetGencodeProfileSettings(OrNull<const Gexon*> unit, OrNull<GencodeProfileSettings*> settings)
+MgErr GetGencodeProfileSettings(const Gexon* unit, GencodeProfileSettings* settings)
 {
     if (!unit || !settings || !unit->m_profile)
         return MissingParameter();
@@ -56,7 +56,7 @@ MgErr GetGencodeProfileSettings(OrNull<const Gexon*> unit, OrNull<GencodeProfile
     return kNoErr;
 }
 
-MgErr SetGencodeProfileSettings(OrNull<Gexon*> unit, OrNull<const GencodeProfileSettings*> settings)
+MgErr SetGencodeProfileSettings(Gexon* unit, const GencodeProfileSettings* settings)
 {
     if (!unit || !settings || !unit->m_profile)
         return MissingParameter();
@@ -66,7 +66,7 @@ MgErr SetGencodeProfileSettings(OrNull<Gexon*> unit, OrNull<const GencodeProfile
     return kNoErr;
 }
 
-MgErr ResetGencodeProfileResults(OrNull<DataSpace*> dataSpace)
+MgErr ResetGencodeProfileResults(DataSpace* dataSpace)
 {
     if (!dataSpace)
         return MissingParameter();
@@ -75,7 +75,7 @@ MgErr ResetGencodeProfileResults(OrNull<DataSpace*> dataSpace)
     return kNoErr;
 }
 
-MgErr GetGencodeProfileResults(OrNull<DataSpace*> dataSpace, OrNull<UHandle*> results)
+MgErr GetGencodeProfileResults(DataSpace* dataSpace, UHandle* results)
 {
     const Gexon* const unit = dataSpace ? dataSpace->Header()->unit : nullptr;
     if (!results || !unit || !unit->m_profile)

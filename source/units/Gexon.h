@@ -26,6 +26,8 @@
 #include <atomic>
 #include <memory>
 
+using CodeGenFieldIndex = int32_t;  // 0 to 6
+
 // Which of a unit's signatures. 0: its own. 1: its second one. 2: its run-time signature. 6: that of its code, for who inlines it.
 using UnitSignatureKind = int32_t;
 
@@ -173,8 +175,8 @@ public:
     void SetExecState(KQExecState state, bool notify);
     bool CheckTargetSupport();     // whether it may be debugged on its target
     void ValidateCodeGenFlags();
-    uint32_t GetCodeGenField(int32_t fieldIndex) const { return m_codeGenFlags >> 2 * fieldIndex & 3; }
-    void SetCodeGenField(int32_t fieldIndex, uint32_t twoBits);
+    uint32_t GetCodeGenField(CodeGenFieldIndex fieldIndex) const { return m_codeGenFlags >> 2 * fieldIndex & 3; }
+    void SetCodeGenField(CodeGenFieldIndex fieldIndex, uint32_t twoBits);
     bool CanInline(OrNull<std::vector<int32_t>*> refusals);
     bool NeedsDSRecording();
     bool MayPatchNow();

@@ -7,14 +7,14 @@
 
 extern "C" {
 
-MgErr JQClassMyMutationHistoryToG(OrNull<const UDClassInstPtr*> value, OrNull<UHandle*> history)
+MgErr JQClassMyMutationHistoryToG(const UDClassInstPtr* value, UHandle* history)
 {
     return value && value->GetClass() && history ? UDClassMutationHistoryToG(value->GetClass(), history) : kArgErr;
 }
 
 MgErr JQClassMyMutationHistoryFromG() { return kNotSupportedErr; }
 
-MgErr JQClassPathFromInstance(OrNull<const UDClassInstPtr*> value, Path* path)
+MgErr JQClassPathFromInstance(const UDClassInstPtr* value, Path* path)
 {
     const OMUDClass* const cls = value ? value->GetClass() : nullptr;
     if (!cls || !path || !FIsAPathOfType(*path, kNotAPathCode))

@@ -125,4 +125,4 @@ private:
 // Into the class library's genealogy. A class without library is left alone.
 [[nodiscard]] MgErr StoreClassGenealogy(OMUDClass* cls, uint32_t dataVersion = gJQAPIVersion);
 // For compiled code. kArgErr: no array
-[[nodiscard]] MgErr UDClassMutationHistoryToG(OMUDClass* cls, OrNull<UHandle*> array);
+[[nodiscard]] MgErr UDClassMutationHistoryToG(OMUDClass* cls, UHandle* array);

@@ -130,7 +130,7 @@ static FoundClass ClassOf(const TDR& type, OrNull<const UDClassInstPtr*> value)
     return FoundClass(cls);
 }
 
-MgErr OMUDClass::Flatten(OrNull<JQDataWriter*> writer, const TDR& type, OrNull<const UDClassInstPtr*> value, OrNull<uint32_t*> size)
+MgErr OMUDClass::Flatten(JQDataWriter* writer, const TDR& type, OrNull<const UDClassInstPtr*> value, OrNull<uint32_t*> size)
 {
     if (!writer) {
         DBG_REPORT(kDWarn, "Cannot proceed without datawriter.");

@@ -19,7 +19,7 @@ void UDClassLibrary::GeneologyUnload()
         m_class->HistoryCache().Clear();
 }
 
-void UDClassLibrary::ReplaceAllWithPlaceHolder(OrNull<OMUDClass*> cls, bool keep)
+void UDClassLibrary::ReplaceAllWithPlaceHolder(OMUDClass* cls, bool keep)
 {
     if (!cls || cls->IsPlaceholder()) {
         DBG_REPORT(kDWarn, (cls ? "Should not pass a place holder class to UDClassLibrary::ReplaceAllWithPlaceHolder"
@@ -134,7 +134,7 @@ bool UDClassLibrary::ShouldDodgeRemoval()
     return !contextEnds && !Component<IJQMain>::Get().IsAppExiting() && DataInstOfHeritageExists();
 }
 
-bool UDClassLibrary::InheritsFromLibrary(OrNull<const UDClassLibrary*> ancestor) const
+bool UDClassLibrary::InheritsFromLibrary(const UDClassLibrary* ancestor) const
 {
     if (!ancestor) {
         DBG_REPORT(kDWarn, "UDClassLibrary::InheritsFromLibrary was NULLed");

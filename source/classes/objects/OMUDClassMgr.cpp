@@ -423,7 +423,7 @@ MgErr OMUDClassMgr::MakeSuccessor(OrNull<UDClassLibrary*> library, SummonMode mo
     return AddPlaceholderClass(identity, control, made);
 }
 
-MgErr OMUDClassMgr::SummonZombie(OrNull<OMUDClass*> old, SummonMode mode, OrNull<const LinkIdentity*> identity, OrNull<OMUDClass*> parent,
+MgErr OMUDClassMgr::SummonZombie(OMUDClass* old, SummonMode mode, OrNull<const LinkIdentity*> identity, OrNull<OMUDClass*> parent,
                                  OrNull<Gexon*> control, OMUDClass** made)
 {
     if (!old || !made) {

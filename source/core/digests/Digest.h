@@ -62,5 +62,5 @@ extern const MD5Digest kDefaultPassword;
 
 // Gives data 16 random bytes and digest their MD5. When digest holds the mode phrase instead, data stays and digest
 // gets its MD5. 0, or 1 for a null handle or without memory.
-extern "C" int32_t GetMD5Digest(OrNull<LStrHandle> data, OrNull<LStrHandle> digest);
+extern "C" int32_t GetMD5Digest(LStrHandle data, LStrHandle digest);
 void SetMD5DigestModePhrase(const char* phrase);  // a setting: install it before anybody asks for a digest

@@ -163,7 +163,7 @@ static MgErr SizeTo16(LStrHandle text)
     return err;
 }
 
-int32_t GetMD5Digest(OrNull<LStrHandle> data, OrNull<LStrHandle> digest)
+int32_t GetMD5Digest(LStrHandle data, LStrHandle digest)
 {
     if (!data || !digest)
         return 1;

@@ -109,8 +109,8 @@ MgErr ResizeArrayInterface(uint32_t eltSize, uint32_t headerSize, IJQArray** slo
     });
 }
 
-MgErr InsertIntoArrayInterface(IJQArray** slot, int32_t dimensions, int32_t eltSize, int32_t headerSize, int32_t dimension, int32_t index,
-                               int32_t count)
+MgErr InsertIntoArrayInterface(IJQArray** slot, int32_t dimensions, int32_t eltSize, int32_t headerSize, int32_t dimension, int32_t position,
+                               InsertedCount count)
 {
     if (!slot || !*slot) {
         DBG_REPORT(kDWarnInternal, "InsertIntoArrayInterface : NULL arrayIn");
@@ -127,7 +127,7 @@ MgErr InsertIntoArrayInterface(IJQArray** slot, int32_t dimensions, int32_t eltS
     const ArrayBlock elts(*storage.Imp());
     if (storage.GetNumDims() != uint32_t(dimensions) || elts.size != uint32_t(eltSize) || elts.offset != uint32_t(headerSize))
         return kArgErr;
-    return InsertIntoArray(array.GetSlot(), dimensions, eltSize, headerSize, dimension, index, count);
+    return InsertIntoArray(array.GetSlot(), dimensions, eltSize, headerSize, dimension, position, count);
 }
 
 // Copies
@@ -159,7 +159,7 @@ static MgErr StoreArrayCopy(const TDR& storage, IJQData* source, UHandle* array)
     return owned.GetError();
 }
 
-MgErr CopyArrayInterfaceToHandle(int32_t, OrNull<IJQData*> source, UHandle* array)
+MgErr CopyArrayInterfaceToHandle(int32_t, IJQData* source, UHandle* array)
 {
     if (!source || !array) {
         DBG_REPORT(kDWarnInternal, "CopyArrayInterfaceToHandle : NULL destArray not handled");
@@ -172,7 +172,7 @@ MgErr CopyArrayInterfaceToHandle(int32_t, OrNull<IJQData*> source, UHandle* arra
     return StoreArrayCopy(*FindArrayStorage(source), source, array);
 }
 
-MgErr CopyArrayHandleToInterface(int32_t, OrNull<UHandle> source, IJQArray** slot)
+MgErr CopyArrayHandleToInterface(int32_t, UHandle source, IJQArray** slot)
 {
     if (!slot) {
         DBG_REPORT(kDWarnInternal, "CopyArrayHandleToInterface : Unhandled NULL apIn");
@@ -246,9 +246,9 @@ MgErr GetArraySpecifier(OrNull<IJQArray*> array, uint32_t dimensions, OrNull<Arr
 
 // Data of any type
 
-MgErr ConvertJQDataToInterface(OrNull<const DSTM*> map, int32_t index, OrNull<void*> datum, OrNull<IJQData**> object, TrueIfOne resizable)
+MgErr ConvertJQDataToInterface(const DSTM* map, int32_t tmi, OrNull<void*> datum, IJQData** object, TrueIfOne resizable)
 {
-    return map && object ? JQDataInterfaceFactory(map->GetTME(index).GetTD(), datum, kReferToDatum, resizable == 1, object) : kArgErr;
+    return map && object ? JQDataInterfaceFactory(map->GetTME(tmi).GetTD(), datum, kReferToDatum, resizable == 1, object) : kArgErr;
 }
 
 static MgErr StoreHandle(const TDR& type, IJQData* object, bool isShared, JQDataInterfaceBase* data, UHandle* datum)

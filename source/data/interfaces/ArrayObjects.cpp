@@ -407,8 +407,8 @@ static IJQData* NewReference(IJQTypeDescriptor* typeDesc, const TDR& type, void*
     return new CJQArray<UHandle*>(typeDesc, ArrayStorageTD(type), data, false, resizable);
 }
 
-MgErr JQUHandleArrayInterfaceFactory(OrNull<IJQTypeDescriptor*> typeDesc, OrNull<void*> data, bool makeCopy, bool interfaceOwnsData,
-                                     bool resizable, OrNull<IJQData**> object)
+MgErr JQUHandleArrayInterfaceFactory(IJQTypeDescriptor* typeDesc, OrNull<void*> data, bool makeCopy, bool interfaceOwnsData,
+                                     bool resizable, IJQData** object)
 {
     if (!object || !typeDesc || ((makeCopy || interfaceOwnsData) && !data))
         return kArgErr;
@@ -433,7 +433,7 @@ MgErr JQUHandleArrayInterfaceFactory(OrNull<IJQTypeDescriptor*> typeDesc, OrNull
     });
 }
 
-MgErr NewArrayObject(const TDR& type, OrNull<UHandle> array, IUnknown** object)
+MgErr NewArrayObject(const TDR& type, UHandle array, IUnknown** object)
 {
     IJQData* made;
     const MgErr err = JQDataInterfaceFactory(type, &array, kAdoptDatum, true, &made);
@@ -519,7 +519,7 @@ uint32_t GetArrayElementSize(IJQArray* array)
     return size;
 }
 
-MgErr CopyIntoArrayObject(OrNull<UHandle> source, IJQArray* array)
+MgErr CopyIntoArrayObject(UHandle source, IJQArray* array)
 {
     OwnedArray owned(array);
     if (owned.GetError())

@@ -53,7 +53,7 @@ public:
             MoveBlock(GetElementDataPtr(index), value, size);
         return err;
     }
-    MgErr SetScalarElement(uint32_t index, uint32_t size, OrNull<void*> value) override
+    MgErr SetScalarElement(uint32_t index, uint32_t size, void* value) override
     {
         const MgErr err = CheckScalar(index, size, value);
         if (!err)
@@ -128,7 +128,7 @@ private:
 };
 }
 
-MgErr JQClusterInterfaceFactory(IJQTypeDescriptor* typeDesc, OrNull<void*> data, bool makeCopy, bool interfaceOwnsData,
+MgErr JQClusterInterfaceFactory(IJQTypeDescriptor* typeDesc, void* data, bool makeCopy, bool interfaceOwnsData,
                                 IJQData** object)
 {
     if (!object || !typeDesc)

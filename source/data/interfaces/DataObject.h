@@ -17,7 +17,7 @@ inline constexpr _GUID kOwnershipInside = GuidOf("D94A6F0E-17B3-4E5D-A2C8-6B0F3E
 template <class I, const _GUID& kInterfaceId, const _GUID& kClassId>
 class CJQDataImpl : public CountedObject<I>, public JQDataInterfaceBase {
 public:
-    int32_t QueryInterface(const _GUID& id, OrNull<void**> object) override
+    int32_t QueryInterface(const _GUID& id, void** object) override
     {
         if (!object)
             return kBadArgumentResult;

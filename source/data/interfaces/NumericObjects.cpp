@@ -69,8 +69,8 @@ static MakeProc MakerOf(int16_t typeCode)
     return kTCInt8 <= plain && plain <= kTCComplexExt ? kMakers[plain - 1] : nullptr;
 }
 
-MgErr JQNumericInterfaceFactory(FileTypeCode typeCode, OrNull<IJQTypeDescriptor*> typeDesc, OrNull<void*> data, bool makeCopy,
-                                OrNull<IJQData**> object)
+MgErr JQNumericInterfaceFactory(NumberTypeCode16 typeCode, IJQTypeDescriptor* typeDesc, OrNull<void*> data, bool makeCopy,
+                                IJQData** object)
 {
     if (!object || !typeDesc || (makeCopy && !data))
         return kArgErr;
@@ -80,7 +80,7 @@ MgErr JQNumericInterfaceFactory(FileTypeCode typeCode, OrNull<IJQTypeDescriptor*
     return kNotImplementedErr;
 }
 
-MgErr JQBooleanInterfaceFactory(OrNull<IJQTypeDescriptor*> typeDesc, OrNull<void*> data, bool makeCopy, OrNull<IJQData**> object)
+MgErr JQBooleanInterfaceFactory(IJQTypeDescriptor* typeDesc, OrNull<void*> data, bool makeCopy, IJQData** object)
 {
     if (!object || !typeDesc || (makeCopy && !data))
         return kArgErr;

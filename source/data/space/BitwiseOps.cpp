@@ -337,7 +337,7 @@ MgErr BitwiseUnflattenTDR(int32_t, OrNull<const UHandle*> bits, JqVariant* const
     return err ? err : SetJqVariantSlotContents(value, datum.GetData(), (*type)->GetType());
 }
 
-MgErr BitwiseUnflattenRTTDR(int32_t, OrNull<const UHandle*> bits, OrNull<JqVariant* const*> type, OrNull<void*> datum)
+MgErr BitwiseUnflattenRTTDR(int32_t, OrNull<const UHandle*> bits, JqVariant* const* type, OrNull<void*> datum)
 {
     return type && *type ? UnflattenFrom(bits, (*type)->GetType(), datum) : kArgErr;
 }

@@ -106,7 +106,7 @@ MgErr Refuse(const char* routine)
 
 }  // namespace
 
-MgErr BldDllConvertJQDataToFQCOMTDR(void* datum, const TDR* type, OrNull<void*> object, WaveShape shape)
+MgErr BldDllConvertJQDataToFQCOMTDR(void* datum, const TDR* type, void* object, WaveShape shape)
 {
     if (!object || (shape != kOneWave && shape != kWaveArray))
         return Refuse("BldDllConvertJQDataToFQCOMTDR");
@@ -124,7 +124,7 @@ MgErr BldDllConvertJQDataToFQCOMTDR(void* datum, const TDR* type, OrNull<void*> 
     });
 }
 
-MgErr BldDllConvertFQCOMToJQDataTDR(OrNull<void*> object, const TDR* type, void* datum, WaveShape shape)
+MgErr BldDllConvertFQCOMToJQDataTDR(void* object, const TDR* type, void* datum, WaveShape shape)
 {
     if (!object || (shape != kOneWave && shape != kWaveArray))
         return Refuse("BldDllConvertFQCOMToJQDataTDR");

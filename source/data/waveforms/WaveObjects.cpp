@@ -128,8 +128,8 @@ public:
         const MgErr err = ResizeWaveformSamples(m_type, m_datum, count);
         return MgErrToHResult(err ? err : ResetHeader());
     }
-    int32_t AccessSamples(WDAccessModes mode, OrNull<WDBuffer*> buffer) override;
-    int32_t UnaccessSamples(OrNull<WDBuffer*> buffer) override;
+    int32_t AccessSamples(WDAccessModes mode, WDBuffer* buffer) override;
+    int32_t UnaccessSamples(WDBuffer* buffer) override;
     int32_t SetError(int32_t code, OrNull<const char*>) override
     {
         const JQDataPtr error = Field(kError), status = FieldOf(error.GetTD(), error.GetData(), 0);
@@ -141,8 +141,8 @@ public:
     }
     int32_t GetVersion(int32_t* version) override { return *version = kWaveVersion, 0; }
     int32_t AllocateDigitalSamples(int32_t samples, int32_t signals, int32_t unused) override;
-    int32_t AccessSamples_v2(WDAccessModes mode, OrNull<WDBuffer_v2*> buffer) override;
-    int32_t UnaccessSamples_v2(OrNull<WDBuffer_v2*> buffer) override;
+    int32_t AccessSamples_v2(WDAccessModes mode, WDBuffer_v2* buffer) override;
+    int32_t UnaccessSamples_v2(WDBuffer_v2* buffer) override;
 
     int32_t HasAttribute(const char* name) override
     {
@@ -171,8 +171,8 @@ public:
         *value = truth != 0;
         return result;
     }
-    int32_t SetArrayAttribute(const char* name, TDTypeCode typeCode, const void* data, int32_t count) override;
-    int32_t GetArrayAttribute(const char* name, TDTypeCode typeCode, OrNull<void*> data, WDCapacity size, int32_t* count) override;
+    int32_t SetArrayAttribute(const char* name, NumberTypeCode typeCode, const void* data, int32_t count) override;
+    int32_t GetArrayAttribute(const char* name, NumberTypeCode typeCode, OrNull<void*> data, WDCapacity size, int32_t* count) override;
 
 private:
     JQDataPtr Field(uint32_t field) const { return FieldOf(m_type, m_datum, field); }
@@ -230,7 +230,7 @@ private:
     }
 };
 
-int32_t Waveform::AccessSamples(WDAccessModes mode, OrNull<WDBuffer*> buffer)
+int32_t Waveform::AccessSamples(WDAccessModes mode, WDBuffer* buffer)
 {
     if (!buffer) {
         BROKEN_RULE();
@@ -257,7 +257,7 @@ int32_t Waveform::AccessSamples(WDAccessModes mode, OrNull<WDBuffer*> buffer)
     return 0;
 }
 
-int32_t Waveform::UnaccessSamples(OrNull<WDBuffer*> buffer)
+int32_t Waveform::UnaccessSamples(WDBuffer* buffer)
 {
     if (!MayTakeBack(buffer))
         return kFailedResult;
@@ -267,7 +267,7 @@ int32_t Waveform::UnaccessSamples(OrNull<WDBuffer*> buffer)
     return SetError(buffer->errorCode, nullptr);
 }
 
-int32_t Waveform::AccessSamples_v2(WDAccessModes mode, OrNull<WDBuffer_v2*> buffer)
+int32_t Waveform::AccessSamples_v2(WDAccessModes mode, WDBuffer_v2* buffer)
 {
     if (!buffer) {
         BROKEN_RULE();
@@ -291,7 +291,7 @@ int32_t Waveform::AccessSamples_v2(WDAccessModes mode, OrNull<WDBuffer_v2*> buff
     return 0;
 }
 
-int32_t Waveform::UnaccessSamples_v2(OrNull<WDBuffer_v2*> buffer)
+int32_t Waveform::UnaccessSamples_v2(WDBuffer_v2* buffer)
 {
     if (!MayTakeBack(buffer))
         return kFailedResult;
@@ -328,7 +328,7 @@ int32_t Waveform::GetAttributeStr(const char* name, int32_t size, char* buffer)
     return err || fits ? MgErrToHResult(err) : kBadArgumentResult;
 }
 
-int32_t Waveform::SetArrayAttribute(const char* name, TDTypeCode typeCode, const void* data, int32_t count)
+int32_t Waveform::SetArrayAttribute(const char* name, NumberTypeCode typeCode, const void* data, int32_t count)
 {
     return MgErrToHResult(CodeOf([=, this] {
         OwnedArrayDataPtr array(TDTypeCode(typeCode & 0xFF));
@@ -337,7 +337,7 @@ int32_t Waveform::SetArrayAttribute(const char* name, TDTypeCode typeCode, const
     }));
 }
 
-int32_t Waveform::GetArrayAttribute(const char* name, TDTypeCode typeCode, OrNull<void*> data, WDCapacity size, int32_t* count)
+int32_t Waveform::GetArrayAttribute(const char* name, NumberTypeCode typeCode, OrNull<void*> data, WDCapacity size, int32_t* count)
 {
     if (JqVariant** const attributes = Attributes(); attributes && !*attributes)
         return 0;  // unlike other values, an array may lack
@@ -374,19 +374,19 @@ public:
     int32_t RemoveAll() override { return MgErrToHResult(ResizeWaveformArray(m_type, Array(), 0, -1)); }
     int32_t SetError(int32_t, OrNull<const char*>) override { return kFailedResult; }
 
-    int32_t AccessSamples(WDAccessModes mode, int32_t count, OrNull<WDBuffer*> buffers) override
+    int32_t AccessSamples(WDAccessModes mode, int32_t count, WDBuffer* buffers) override
     {
         return ForEach(count, buffers, [=](Waveform& waveform, WDBuffer* buffer) { return waveform.AccessSamples(mode, buffer); });
     }
-    int32_t UnaccessSamples(int32_t count, OrNull<WDBuffer*> buffers) override
+    int32_t UnaccessSamples(int32_t count, WDBuffer* buffers) override
     {
         return ForEach(count, buffers, [](Waveform& waveform, WDBuffer* buffer) { return waveform.UnaccessSamples(buffer); });
     }
-    int32_t AccessSamples_v2(WDAccessModes mode, int32_t count, OrNull<WDBuffer_v2*> buffers) override
+    int32_t AccessSamples_v2(WDAccessModes mode, int32_t count, WDBuffer_v2* buffers) override
     {
         return ForEach(count, buffers, [=](Waveform& waveform, WDBuffer_v2* buffer) { return waveform.AccessSamples_v2(mode, buffer); });
     }
-    int32_t UnaccessSamples_v2(int32_t count, OrNull<WDBuffer_v2*> buffers) override
+    int32_t UnaccessSamples_v2(int32_t count, WDBuffer_v2* buffers) override
     {
         return ForEach(count, buffers, [](Waveform& waveform, WDBuffer_v2* buffer) { return waveform.UnaccessSamples_v2(buffer); });
     }

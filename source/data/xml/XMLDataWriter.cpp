@@ -253,7 +253,7 @@ void XMLDataWriter::WriteBody(const TDR& type, OrNull<const void*> data)
     }
 }
 
-MgErr FlattenJQXML(OrNull<LStrHandle*> string, const TDR& type, OrNull<const void*> datum)
+MgErr FlattenJQXML(OrNull<LStrHandle*> string, const TDR& type, const void* datum)
 {
     if (!string)
         return kNoErr;

@@ -36,6 +36,6 @@ private:
 };
 
 // Into the string, which may hold null; no string, no text. Without a datum the string is empty: kArgErr.
-[[nodiscard]] MgErr FlattenJQXML(OrNull<LStrHandle*> string, const TDR& type, OrNull<const void*> datum);
+[[nodiscard]] MgErr FlattenJQXML(OrNull<LStrHandle*> string, const TDR& type, const void* datum);
 // The value of a variant, in a new string. kArgErr: no variable for the one or the other
 [[nodiscard]] MgErr JqVariantOutputXMLString(JqVariant** variant, LStrHandle* string);

@@ -231,7 +231,7 @@ MgErr SetHostErrorTexts(const std::vector<HostErrorText>& texts)
 
 // -- For external code
 
-int32_t GGetOneErrorCode(int32_t code, OrNull<LStrHandle*> text)
+int32_t GGetOneErrorCode(int32_t code, LStrHandle* text)
 {
     if (!text)
         return 0;
@@ -243,7 +243,7 @@ int32_t GGetOneErrorCode(int32_t code, OrNull<LStrHandle*> text)
         return int32_t(!found.empty());
     }, 0);
 }
-int32_t FQGetOneErrorCode(int32_t code, OrNull<LStrHandle*> text) { return GGetOneErrorCode(code, text); }
+int32_t FQGetOneErrorCode(int32_t code, LStrHandle* text) { return GGetOneErrorCode(code, text); }
 
 int32_t GValidateErrorCodes(int32_t firstCode)
 {
@@ -259,7 +259,7 @@ int32_t GValidateErrorCodes(int32_t firstCode)
                         firstWithout([](int32_t) { return false; }));
 }
 
-int32_t GGetNumErrorFamilies(OrNull<int32_t*> number)
+int32_t GGetNumErrorFamilies(int32_t* number)
 {
     if (!number) {
         DBG_REPORT(kDWarn, "numFamilies cannot be NULL");
@@ -288,7 +288,7 @@ static int32_t RoomOf(int32_t a, int32_t b)
     return 0;
 }
 
-int32_t GGetAllErrorFamilies(OrNull<LStrArrayHandle> names, OrNull<LStrArrayHandle> displayNames)
+int32_t GGetAllErrorFamilies(LStrArrayHandle names, LStrArrayHandle displayNames)
 {
     if (!IsThere(names, "familyNames") || !IsThere(displayNames, "familyDisplayNames"))
         return 0;
@@ -303,7 +303,7 @@ int32_t GGetAllErrorFamilies(OrNull<LStrArrayHandle> names, OrNull<LStrArrayHand
     }, 0);
 }
 
-void GGetNumErrorCodesInFamily(OrNull<LStrHandle> family, OrNull<int32_t*> number)
+void GGetNumErrorCodesInFamily(LStrHandle family, int32_t* number)
 {
     if (!number)
         DBG_REPORT(kDWarn, "numCodes cannot be NULL");
@@ -311,7 +311,7 @@ void GGetNumErrorCodesInFamily(OrNull<LStrHandle> family, OrNull<int32_t*> numbe
         *number = WithAllTexts([&](const ErrorCodeCache& cache) { return int32_t(cache.GetCodesInFamily(TextOf(family)).size()); }, 0);
 }
 
-int32_t GGetErrorCodes(OrNull<LStrHandle> family, OrNull<Int32ArrayHandle> codes, OrNull<LStrArrayHandle> texts)
+int32_t GGetErrorCodes(LStrHandle family, Int32ArrayHandle codes, LStrArrayHandle texts)
 {
     if (!IsThere(family, "inputFamilyName") || !IsThere(codes, "ecArray") || !IsThere(texts, "errMsgArray"))
         return 0;

@@ -8,10 +8,10 @@
 #include "exec/systems/EContext.h"
 #include <algorithm>
 
-FPDCOInfoTableEntry* DSFPElement(DSHeader* header, int32_t index)
+FPDCOInfoTableEntry* DSFPElement(DSHeader* header, int32_t element)
 {
     FPDCOInfoTableEntry* const elements = DSFPElements(header);
-    return elements && index >= 0 && index < header->fpElementCount ? elements + index : nullptr;
+    return elements && element >= 0 && element < header->fpElementCount ? elements + element : nullptr;
 }
 
 FPDCOInfoTableEntry* DSFPElementOfConnector(DSHeader* header, int32_t connNum)

@@ -305,7 +305,7 @@ MgErr ReserveKQEPDS(KQEntryPoint* entryPoint, DSHeader** header, OrNull<const TD
     return entryPoint->ReserveDS(header);
 }
 
-MgErr ReleaseKQEPDS(OrNull<KQEntryPoint*> entryPoint, OrNull<DSHeader*> header)
+MgErr ReleaseKQEPDS(KQEntryPoint* entryPoint, DSHeader* header)
 {
     return entryPoint ? entryPoint->ReleaseDS(header) : kUnspecifiedErr;
 }

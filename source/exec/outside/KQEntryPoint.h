@@ -65,4 +65,4 @@ private:
 MgErr CreateKQEntryPoint(KQEntryPoint** entryPoint, uint32_t kqRef);
 void DisposeKQEntryPoint(KQEntryPoint** entryPoint);
 MgErr ReserveKQEPDS(KQEntryPoint* entryPoint, DSHeader** header, OrNull<const TDR* const**> paramTDs);
-MgErr ReleaseKQEPDS(OrNull<KQEntryPoint*> entryPoint, OrNull<DSHeader*> header);
+MgErr ReleaseKQEPDS(KQEntryPoint* entryPoint, DSHeader* header);

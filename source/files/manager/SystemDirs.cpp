@@ -16,7 +16,7 @@ static MgErr StatVolume(ConstPath path, target::VolumeStatus* status)
     return text.Error() ? text.Error() : CheckedFileCall(target::statfs(text, status));
 }
 
-MgErr FMGetVolInfo64(OrNull<ConstPath> path, OrNull<uint64_t*> freeBytes, OrNull<uint64_t*> totalBytes, OrNull<uint32_t*> blockSize)
+MgErr FMGetVolInfo64(ConstPath path, OrNull<uint64_t*> freeBytes, OrNull<uint64_t*> totalBytes, OrNull<uint32_t*> blockSize)
 {
     target::VolumeStatus status;
     MgErr err = StatVolume(path, &status);
@@ -34,7 +34,7 @@ MgErr FMGetVolInfo64(OrNull<ConstPath> path, OrNull<uint64_t*> freeBytes, OrNull
     return kNoErr;
 }
 
-MgErr FMGetVolInfo(OrNull<ConstPath> path, OrNull<double*> totalBytes, OrNull<double*> freeBytes)
+MgErr FMGetVolInfo(ConstPath path, OrNull<double*> totalBytes, OrNull<double*> freeBytes)
 {
     uint64_t total = 0, free = 0;
     if (MgErr err = FMGetVolInfo64(path, &free, &total, nullptr))
@@ -46,7 +46,7 @@ MgErr FMGetVolInfo(OrNull<ConstPath> path, OrNull<double*> totalBytes, OrNull<do
     return kNoErr;
 }
 
-MgErr FMGetVolPath(OrNull<ConstPath> path, Path* volume)
+MgErr FMGetVolPath(ConstPath path, Path* volume)
 {
     target::VolumeStatus status, above;
     if (!volume)

@@ -21,8 +21,8 @@ struct VInfoRec {
 extern "C" {
 
 // Each output may be null. A path that does not exist yet counts for its nearest folder.
-[[nodiscard]] MgErr FMGetVolInfo64(OrNull<ConstPath> path, OrNull<uint64_t*> freeBytes, OrNull<uint64_t*> totalBytes, OrNull<uint32_t*> blockSize);
-[[nodiscard]] MgErr FMGetVolInfo(OrNull<ConstPath> path, OrNull<double*> totalBytes, OrNull<double*> freeBytes);
+[[nodiscard]] MgErr FMGetVolInfo64(ConstPath path, OrNull<uint64_t*> freeBytes, OrNull<uint64_t*> totalBytes, OrNull<uint32_t*> blockSize);
+[[nodiscard]] MgErr FMGetVolInfo(ConstPath path, OrNull<double*> totalBytes, OrNull<double*> freeBytes);
 [[nodiscard]] MgErr FGetVolInfo(Path path, VInfoRec* info);  // the path becomes that of its volume
 
 // Each *path may be null, and is the caller's.

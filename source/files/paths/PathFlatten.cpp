@@ -50,7 +50,7 @@ static void WritePath(uint8_t* to, OrNull<ConstPath> path, uint32_t size, const 
         to += 1 + *StdStringToPStr(element->Name(), to);
 }
 
-uint32_t FlattenPathToOutputBuf(OrNull<ConstPath> path, OrNull<OutputBuf*> output, OrNull<const Endianizer*> endianizer)
+uint32_t FlattenPathToOutputBuf(OrNull<ConstPath> path, OrNull<OutputBuf*> output, const Endianizer* endianizer)
 {
     uint32_t size = 0;
     (void)CodeOf([&] {  // without memory there is no size, which says it all
@@ -172,7 +172,7 @@ static PathRef ReadLongNames(InputBuf* input, const Endianizer* endianizer, int3
     return path;
 }
 
-PathRef::PathRef(OrNull<InputBuf*> input, OrNull<const Endianizer*> endianizer) : PathRef()
+PathRef::PathRef(InputBuf* input, const Endianizer* endianizer) : PathRef()
 {
     if (!input || !endianizer)
         ThrowPathError(kArgErr, "PathRef unflatten constructor, NULL parameter");
@@ -187,7 +187,7 @@ PathRef::PathRef(OrNull<InputBuf*> input, OrNull<const Endianizer*> endianizer) 
         ThrowPathError(kCorruptErr, "PathRef unflatten constructor, corrupt flattened format");
 }
 
-MgErr UnflattenPathFromInputBuf(OrNull<InputBuf*> input, OrNull<Path*> out, OrNull<const Endianizer*> endianizer)
+MgErr UnflattenPathFromInputBuf(InputBuf* input, OrNull<Path*> out, const Endianizer* endianizer)
 {
     return CodeOf([&]() -> MgErr {
         const PathRef path(input, endianizer);
@@ -204,7 +204,7 @@ static uint32_t Unflatten(OrNull<const void*> source, OrNull<Path*> out, uint32_
     return UnflattenPathFromInputBuf(&input, out, GetNonSwappingEndianizer()) ? 0 : input.GetBytesRead();
 }
 
-uint32_t FUnFlattenPath(OrNull<const void*> source, OrNull<Path*> out)
+uint32_t FUnFlattenPath(const void* source, OrNull<Path*> out)
 {
     return Unflatten(source, out, std::numeric_limits<int32_t>::max());
 }

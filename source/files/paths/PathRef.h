@@ -80,7 +80,7 @@ public:
 
     // These throw JQExcept: 53 for an unknown form; what the reading of a flattened path can give.
     PathRef(const std::string& text, StringType format);
-    PathRef(OrNull<InputBuf*> input, OrNull<const Endianizer*> endianizer);
+    PathRef(InputBuf* input, const Endianizer* endianizer);
     // The longest common leading part; not a path when the two lie under different roots.
     PathRef(const PathRef& a, const PathRef& b, PathCaseMode caseMode);
 
@@ -112,13 +112,13 @@ public:
     static bool StringsEqual(const std::string& a, const std::string& b, PathCaseMode caseMode);
 
     // Each throws JQExcept on failure and leaves this path without an item.
-    void Append(std::string_view name);  // "." changes nothing, ".." or "" takes the last name away
+    void Append(std::string_view nameOrUpDir);  // "." changes nothing, ".." or "" takes the last name away
     void AppendCStr(const char* name);
     void Append(const PathRef& relativePath);
-    void replace(PathIndex index, std::string_view name);
+    void replace(PathIndex index, std::string_view nameOrUpDir);
 
     // Append without an exception: a failure leaves the path as it was. The lock as in SetItem.
-    [[nodiscard]] MgErr TryAppend(std::string_view name, LockUse lock = kTakesLock);
+    [[nodiscard]] MgErr TryAppend(std::string_view nameOrUpDir, LockUse lock = kTakesLock);
 
     PathRef Parent() const;  // not a path for a root
     PathRef GetRelativePathFromThisToThat(const PathRef& that, PathCaseMode caseMode) const;

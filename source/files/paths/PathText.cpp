@@ -37,7 +37,7 @@ MgErr FTextToPath(OrNull<const void*> text, int32_t length, Path* out)
 MgErr FStringToPath(OrNull<LStrHandle> text, Path* out) { return FTextToPath(LHStrBuf(text), LHStrLen(text), out); }
 MgErr FFileSystemStringToPath(OrNull<LStrHandle> text, Path* out) { return FStringToPath(text, out); }
 
-MgErr FFileSystemCStrToPath(OrNull<const char*> text, Path* out)
+MgErr FFileSystemCStrToPath(const char* text, Path* out)
 {
     if (text)
         return FTextToPath(text, StrLen(text), out);
@@ -62,8 +62,8 @@ static MgErr WriteText(OrNull<ConstPath> p, PathRef::StringType format, LStrHand
 
 MgErr FPathToDSString(OrNull<ConstPath> p, LStrHandle* text) { return WriteText(p, PathRef::kStringDisplay, text); }
 MgErr FPathToAZString(OrNull<ConstPath> p, LStrHandle* text) { return FPathToDSString(p, text); }
-MgErr FPathToFileSystemDSString(OrNull<ConstPath> p, LStrHandle* text) { return p ? FPathToDSString(p, text) : kArgErr; }
-MgErr PathToUnixLStr(OrNull<ConstPath> p, LStrHandle* text) { return p ? WriteText(p, PathRef::kStringUnix, text) : kArgErr; }
+MgErr FPathToFileSystemDSString(ConstPath p, LStrHandle* text) { return p ? FPathToDSString(p, text) : kArgErr; }
+MgErr PathToUnixLStr(ConstPath p, LStrHandle* text) { return p ? WriteText(p, PathRef::kStringUnix, text) : kArgErr; }
 
 char** PathToCString(OrNull<ConstPath> p)
 {

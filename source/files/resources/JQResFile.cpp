@@ -104,7 +104,7 @@ try {
     return kMemErr;
 }
 
-MgErr JQResFile::RGet(_ResourceType type, int32_t id, OrNull<Resource**> out)
+MgErr JQResFile::RGet(_ResourceType type, int32_t id, Resource** out)
 {
     if (!out)
         return kArgErr;
@@ -197,7 +197,7 @@ static ConstPStr StringAt(const uint8_t* data, uint32_t size, int32_t index)
     return nullptr;
 }
 
-MgErr JQResFile::RGetIndStringPtr(OrNull<ConstPStr*> out, int32_t id, int32_t number, _ResourceType type)
+MgErr JQResFile::RGetIndStringPtr(ConstPStr* out, int32_t id, int32_t number, _ResourceType type)
 {
     if (!out)
         return kArgErr;
@@ -220,7 +220,7 @@ MgErr JQResFile::GetResourceForHandle(UHandle handle, Resource** out)
     return *out ? kNoErr : kResourceNotFoundErr;
 }
 
-MgErr JQResFile::RAdd(OrNull<UHandle> handle, _ResourceType type, int32_t id, OrNull<ConstPStr> name)
+MgErr JQResFile::RAdd(UHandle handle, _ResourceType type, int32_t id, OrNull<ConstPStr> name)
 try {
     if (!handle)
         return kDuplicateResourceErr;
@@ -275,12 +275,12 @@ MgErr JQResFile::Replace(_ResourceType type, int32_t id, const void* data, uint3
     return resource->RChanged();
 }
 
-MgErr JQResFile::RReplacePtr(OrNull<const void*> data, int32_t size, _ResourceType type, int32_t id)
+MgErr JQResFile::RReplacePtr(const void* data, int32_t size, _ResourceType type, int32_t id)
 {
     return data && size >= 0 ? Replace(type, id, data, uint32_t(size)) : kDuplicateResourceErr;
 }
 
-MgErr JQResFile::RReplaceDSHandle(OrNull<UHandle> handle, _ResourceType type, int32_t id)
+MgErr JQResFile::RReplaceDSHandle(UHandle handle, _ResourceType type, int32_t id)
 {
     return handle ? Replace(type, id, *handle, DSGetHandleSize(handle)) : kDuplicateResourceErr;
 }
@@ -422,7 +422,7 @@ MgErr JQResFile::RGetUHandleOwnership(UHandle* out)
     return *out ? kNoErr : kFailureErr;
 }
 
-MgErr JQResFile::RGetMemFileHandle(OrNull<UHandle*> out)
+MgErr JQResFile::RGetMemFileHandle(UHandle* out)
 {
     if (!out)
         return kArgErr;

@@ -17,9 +17,9 @@ RFReader::~RFReader()
         (void)Close();
 }
 
-RFReader* NewRFReader(int32_t refnum) { return new RFReader(refnum); }
+RFReader* NewRFReader(int32_t resFile) { return new RFReader(resFile); }
 
-MgErr RFReader::OpenFile(ConstPath path, FileOpenMode mode, OrNull<QuadChar*> type, OrNull<QuadChar*> creator)
+MgErr RFReader::OpenFile(ConstPath path, ResOpenMode mode, OrNull<QuadChar*> type, OrNull<QuadChar*> creator)
 {
     ResFile* file = nullptr;
     if (m_opened)

@@ -6,12 +6,12 @@ class RFReader {
 public:
     RFReader() = default;
     explicit RFReader(OrNull<ResChain*> chain) : m_chain(chain) {}
-    explicit RFReader(int32_t refnum) : m_chain(RGetResChain(refnum)) {}
+    explicit RFReader(int32_t resFile) : m_chain(RGetResChain(resFile)) {}
     virtual ~RFReader();
     RFReader(const RFReader&) = delete;
     RFReader& operator=(const RFReader&) = delete;
 
-    [[nodiscard]] MgErr OpenFile(ConstPath path, FileOpenMode mode, OrNull<QuadChar*> type = nullptr, OrNull<QuadChar*> creator = nullptr);
+    [[nodiscard]] MgErr OpenFile(ConstPath path, ResOpenMode mode, OrNull<QuadChar*> type = nullptr, OrNull<QuadChar*> creator = nullptr);
     MgErr Close();
     ResChain* GetChain() const;  // null: nothing is open
 
@@ -33,12 +33,12 @@ protected:
 private:
     bool m_opened = false;
 };
-RFReader* NewRFReader(int32_t refnum);
+RFReader* NewRFReader(int32_t resFile);
 
 class RFReadWrite : public RFReader {
 public:
     RFReadWrite() = default;
-    explicit RFReadWrite(int32_t refnum) : RFReader(RGetResFile(refnum)), m_file(RGetResFile(refnum)) {}
+    explicit RFReadWrite(int32_t resFile) : RFReader(RGetResFile(resFile)), m_file(RGetResFile(resFile)) {}
     ResFile* GetResFile() const;
     [[nodiscard]] MgErr AddFromPtr(const void* data, int32_t size, _ResourceType type, int32_t id, OrNull<ConstPStr> name);
     [[nodiscard]] static MgErr Create(ConstPath path, bool replace, QuadChar creator, QuadChar type, int32_t permissions);

@@ -216,7 +216,7 @@ private:
 
 std::unique_ptr<ResFileStore> FileStore(File file, bool readOnly) { return std::make_unique<OpenFile>(file, readOnly); }
 
-MgErr OpenFileStore(OrNull<ConstPath> path, FileOpenMode mode, std::unique_ptr<ResFileStore>* store)
+MgErr OpenFileStore(ConstPath path, ResOpenMode mode, std::unique_ptr<ResFileStore>* store)
 {
     File file = nullptr;
     if (MgErr err = FMOpenRegularFile(&file, path, mode))

@@ -112,25 +112,25 @@ MgErr RCreateFile(ConstPath path, Bool32 replace, QuadChar creator, QuadChar typ
     return ResFileFactory::RCreateFile(path, replace, creator, type, permissions);
 }
 
-MgErr ROpenFile(ConstPath path, FileOpenMode mode, OrNull<int32_t*> refnum, OrNull<QuadChar*> type, OrNull<QuadChar*> creator)
+MgErr ROpenFile(ConstPath path, ResOpenMode mode, int32_t* refnum, OrNull<QuadChar*> type, OrNull<QuadChar*> creator)
 {
     ResFile* file = nullptr;
     return !refnum ? kArgErr : Publish(ResFileFactory::ROpenFile(path, mode, &file, type, creator), file, refnum);
 }
 
-MgErr ROpenFileOrApp(ConstPath path, FileOpenMode mode, OrNull<int32_t*> refnum)
+MgErr ROpenFileOrApp(ConstPath pathOrOwn, ResOpenMode mode, int32_t* refnum)
 {
     ResFile* file = nullptr;
-    return !refnum ? kArgErr : Publish(ResFileFactory::ROpenFileOrApp(path, mode, &file), file, refnum);
+    return !refnum ? kArgErr : Publish(ResFileFactory::ROpenFileOrApp(pathOrOwn, mode, &file), file, refnum);
 }
 
-MgErr ROpenFMFile(File open, FileOpenMode mode, OrNull<int32_t*> refnum, OrNull<QuadChar*> type, OrNull<QuadChar*> creator)
+MgErr ROpenFMFile(File open, ResOpenMode mode, int32_t* refnum, OrNull<QuadChar*> type, OrNull<QuadChar*> creator)
 {
     ResFile* file = nullptr;
     return !refnum ? kArgErr : Publish(ResFileFactory::ROpenFMFile(open, mode, &file, type, creator), file, refnum, Source::kGiven);
 }
 
-MgErr ROpenMemFile(UHandle data, FileOpenMode mode, OrNull<int32_t*> refnum, OrNull<QuadChar*> type, OrNull<QuadChar*> creator)
+MgErr ROpenMemFile(UHandle data, ResOpenMode mode, int32_t* refnum, OrNull<QuadChar*> type, OrNull<QuadChar*> creator)
 {
     ResFile* file = nullptr;
     return !refnum ? kArgErr : Publish(ResFileFactory::ROpenMemFile(data, mode, &file, type, creator), file, refnum, Source::kGiven);
@@ -157,7 +157,7 @@ MgErr RChain(const int32_t* refnums, int32_t count, int32_t* refnum)
     });
 }
 
-MgErr RGetFileTypeAndCreator(OrNull<ConstPath> path, OrNull<QuadChar*> type, OrNull<QuadChar*> creator)
+MgErr RGetFileTypeAndCreator(ConstPath path, OrNull<QuadChar*> type, OrNull<QuadChar*> creator)
 {
     std::unique_ptr<ResFileStore> file;
     ResFileMap map;
@@ -227,7 +227,7 @@ int32_t RIsLoaded(int32_t refnum, _ResourceType type, int32_t id)
     return RGetResChain(refnum)->RIsLoaded(type, id, &loaded) == kNoErr && loaded;
 }
 
-MgErr RGetIndStringPtr(int32_t refnum, OrNull<ConstPStr*> text, int32_t id, int32_t number, _ResourceType type)
+MgErr RGetIndStringPtr(int32_t refnum, ConstPStr* text, int32_t id, int32_t number, _ResourceType type)
 {
     return RGetResChain(refnum)->RGetIndStringPtr(text, id, number, type);
 }
@@ -299,7 +299,7 @@ MgErr RAdd(UHandle handle, int32_t refnum, _ResourceType type, int32_t id, OrNul
 
 MgErr RChanged(UHandle handle) { return ResourceOf(handle)->RChanged(); }
 MgErr RSetAttrs(UHandle handle, ResAttribute attributes) { return ResourceOf(handle)->RSetAttrs(attributes); }
-MgErr RGetAttrs(UHandle handle, OrNull<ResAttribute*> attributes) { return ResourceOf(handle)->RGetAttrs(attributes); }
+MgErr RGetAttrs(UHandle handle, ResAttribute* attributes) { return ResourceOf(handle)->RGetAttrs(attributes); }
 
 MgErr RGetInfo(UHandle handle, OrNull<int32_t*> id, OrNull<_ResourceType*> type, OrNull<PStr> name)
 {

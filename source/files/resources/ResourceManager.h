@@ -8,12 +8,12 @@ extern "C" {
 
 // -- Files. Type, creator and other outputs that say "may be null" may be null.
 [[nodiscard]] MgErr RCreateFile(ConstPath path, Bool32 replace, QuadChar creator, QuadChar type, int32_t permissions);
-[[nodiscard]] MgErr ROpenFile(ConstPath path, FileOpenMode mode, OrNull<int32_t*> refnum, OrNull<QuadChar*> type, OrNull<QuadChar*> creator);
-[[nodiscard]] MgErr ROpenFileOrApp(ConstPath path, FileOpenMode mode, OrNull<int32_t*> refnum);  // an empty path: the application's own
-[[nodiscard]] MgErr ROpenFMFile(File file, FileOpenMode mode, OrNull<int32_t*> refnum, OrNull<QuadChar*> type, OrNull<QuadChar*> creator);
-[[nodiscard]] MgErr ROpenMemFile(UHandle data, FileOpenMode mode, OrNull<int32_t*> refnum, OrNull<QuadChar*> type, OrNull<QuadChar*> creator);
+[[nodiscard]] MgErr ROpenFile(ConstPath path, ResOpenMode mode, int32_t* refnum, OrNull<QuadChar*> type, OrNull<QuadChar*> creator);
+[[nodiscard]] MgErr ROpenFileOrApp(ConstPath pathOrOwn, ResOpenMode mode, int32_t* refnum);  // an empty path: the application's own
+[[nodiscard]] MgErr ROpenFMFile(File file, ResOpenMode mode, int32_t* refnum, OrNull<QuadChar*> type, OrNull<QuadChar*> creator);
+[[nodiscard]] MgErr ROpenMemFile(UHandle data, ResOpenMode mode, int32_t* refnum, OrNull<QuadChar*> type, OrNull<QuadChar*> creator);
 [[nodiscard]] MgErr RChain(const int32_t* refnums, int32_t count, int32_t* refnum);  // searched in this order
-[[nodiscard]] MgErr RGetFileTypeAndCreator(OrNull<ConstPath> path, OrNull<QuadChar*> type, OrNull<QuadChar*> creator);  // 0 after an error
+[[nodiscard]] MgErr RGetFileTypeAndCreator(ConstPath path, OrNull<QuadChar*> type, OrNull<QuadChar*> creator);  // 0 after an error
 MgErr RCloseFile(int32_t refnum);  // writes what has changed; the refnum ends even after an error
 MgErr RCloseFileForced(int32_t refnum);
 MgErr RDisposeFile(int32_t refnum);
@@ -26,7 +26,7 @@ MgErr RDisposeFile(int32_t refnum);
 [[nodiscard]] MgErr RGetString(int32_t refnum, int32_t id, UHandle* handle);
 MgErr RExists(int32_t refnum, _ResourceType type, int32_t id, Bool32* exists);
 int32_t RIsLoaded(int32_t refnum, _ResourceType type, int32_t id);
-[[nodiscard]] MgErr RGetIndStringPtr(int32_t refnum, OrNull<ConstPStr*> text, int32_t id, int32_t number, _ResourceType type);
+[[nodiscard]] MgErr RGetIndStringPtr(int32_t refnum, ConstPStr* text, int32_t id, int32_t number, _ResourceType type);
 
 // -- Texts and paths. Lists count from 1; texts are emptied after an error.
 MgErr RGetIndString(int32_t refnum, PStr text, int32_t id, int32_t number);  // of "STR#"
@@ -46,7 +46,7 @@ MgErr RGetFileAttrs(int32_t refnum, ResAttribute* attributes);
 // -- By the handle that RGet gave
 MgErr RChanged(UHandle handle);
 MgErr RSetAttrs(UHandle handle, ResAttribute attributes);
-MgErr RGetAttrs(UHandle handle, OrNull<ResAttribute*> attributes);
+MgErr RGetAttrs(UHandle handle, ResAttribute* attributes);
 MgErr RGetInfo(UHandle handle, OrNull<int32_t*> id, OrNull<_ResourceType*> type, OrNull<PStr> name);
 MgErr RSize(UHandle handle, int32_t* size);
 MgErr RRelease(UHandle handle);                 // the handle ends

@@ -78,7 +78,7 @@ Gexon* UnitOf(const DataSpace* dataSpace) { return dataSpace->Header()->unit; }
 
 // -- Units
 
-MgErr RJQKQStateInfo(OrNull<DataSpace*> dataSpace)
+MgErr RJQKQStateInfo(DataSpace* dataSpace)
 {
     return dataSpace ? UnitMessage(dataSpace, kOpKQStateInfo, kChannel).Send() : kArgErr;
 }
@@ -110,7 +110,7 @@ static void ForgetUnit(Gexon* unit)
         connection->extraDCOInfo.Remove(unit);
 }
 
-MgErr RJQCloseInstrument(OrNull<LinkObj*> object)
+MgErr RJQCloseInstrument(LinkObj* object)
 {
     if (!object)
         return kArgErr;
@@ -130,12 +130,12 @@ MgErr RJQCloseInstrument(OrNull<LinkObj*> object)
     return RTProtocolQueueMessage(protocol, message);
 }
 
-MgErr SendHiliteFlags(OrNull<DataSpace*> dataSpace)
+MgErr SendHiliteFlags(DataSpace* dataSpace)
 {
     return dataSpace ? UnitMessage(dataSpace, kOpRJQRetHiliteFlags, kHost).Send() : kArgErr;
 }
 
-MgErr SendProfileData(OrNull<JQContext*> context)
+MgErr SendProfileData(JQContext* context)
 {
     RTProtocol* const protocol = context ? context->GetRTProtocol() : nullptr;
     if (!protocol)
@@ -168,12 +168,12 @@ MgErr RJQUpdateFPDCO(DataSpace* dataSpace, int32_t element)
     return UnitMessage(dataSpace, kOpScheduleUpdateDCODisplay, kOpenWindow).With({uint32_t(element)}).Send();
 }
 
-MgErr UpdateAutoProbeVal(OrNull<DataSpace*> dataSpace, int32_t signal)
+MgErr UpdateAutoProbeVal(DataSpace* dataSpace, int32_t signal)
 {
     return dataSpace ? UnitMessage(dataSpace, kOpAutoProbeVal, kOpenWindow).With({uint32_t(signal)}).Send() : kArgErr;
 }
 
-MgErr SendInvalAfterProbesButton(OrNull<DataSpace*> dataSpace, Bool32 areOn)
+MgErr SendInvalAfterProbesButton(DataSpace* dataSpace, Bool32 areOn)
 {
     return dataSpace ? UnitMessage(dataSpace, kOpInvalAfterProbesButton, kChannel).With({0, uint32_t(areOn)}).Send()
                      : kArgErr;

@@ -8,18 +8,18 @@
 struct QElement;
 
 // -- Units
-MgErr RJQKQStateInfo(OrNull<DataSpace*> dataSpace);
+MgErr RJQKQStateInfo(DataSpace* dataSpace);
 MgErr RJQSendAppState(DataSpace* dataSpace);  // of the unit and all below it. Main thread
 // The object is about to go: forgets what is kept of it for hosts and remote panels. Main thread
-MgErr RJQCloseInstrument(OrNull<LinkObj*> object);
-MgErr SendHiliteFlags(OrNull<DataSpace*> dataSpace);
-MgErr SendProfileData(OrNull<JQContext*> context);  // 64: the context has no protocol
+MgErr RJQCloseInstrument(LinkObj* object);
+MgErr SendHiliteFlags(DataSpace* dataSpace);
+MgErr SendProfileData(JQContext* context);  // 64: the context has no protocol
 
 // -- Panels
 MgErr UpdateFPObserverExistence(Gexon* unit);  // who controls the unit's panel here, and whether clients show it
 MgErr RJQUpdateFPDCO(DataSpace* dataSpace, int32_t element);
-MgErr UpdateAutoProbeVal(OrNull<DataSpace*> dataSpace, int32_t signal);
-MgErr SendInvalAfterProbesButton(OrNull<DataSpace*> dataSpace, Bool32 areOn);
+MgErr UpdateAutoProbeVal(DataSpace* dataSpace, int32_t signal);
+MgErr SendInvalAfterProbesButton(DataSpace* dataSpace, Bool32 areOn);
 // The code has made the record of the chart at that offset ready, or is done with it. kArgErr, reported: there is no chart.
 MgErr HJQInitDisposeProtectedStripChartRec(DSHeader* header, int32_t chartOffset, Bool32 init);
 MgErr SendClearChartHistory(DataSpace* dataSpace, int32_t element, int32_t chart);  // and what it has drawn since

@@ -54,7 +54,7 @@ static void AttachVisa(RefObject* object, uint32_t session, const VisaSessionFac
         VAttachSession(object, session, facts, replaced);
 }
 
-MgErr VNewSesnCore(OrNull<LStrHandle> name, uint32_t session, OrNull<RefObject**> refnum, const TDR& typeOrNone)
+MgErr VNewSesnCore(OrNull<LStrHandle> name, uint32_t session, RefObject** refnum, const TDR& typeOrNone)
 {
     if (refnum && typeOrNone)
         *refnum = nullptr;
@@ -81,14 +81,14 @@ MgErr VNewSesnCore(OrNull<LStrHandle> name, uint32_t session, OrNull<RefObject**
     return err;
 }
 
-MgErr VNewSesn(OrNull<LStrHandle> name, uint32_t session, OrNull<RefObject**> refnum, OrNull<const DSTM*> map, int32_t typeIndex)
+MgErr VNewSesn(OrNull<LStrHandle> name, uint32_t session, RefObject** refnum, OrNull<const DSTM*> map, int32_t typeIndex)
 {
     return VNewSesnCore(name, session, refnum, TypeAt(map, typeIndex));
 }
 
 // -- Forgetting
 
-int32_t VDisposeSesn(OrNull<RefObject*> refnum)
+int32_t VDisposeSesn(RefObject* refnum)
 {
     VisaLostSession visa;
     std::unique_ptr<IVISesnRecord> ivi;  // ends without the mutex
@@ -106,7 +106,7 @@ int32_t VDisposeSesn(OrNull<RefObject*> refnum)
 
 void VDisposeWithProgram(void* refnum) { (void)VDisposeSesn(static_cast<RefObject*>(refnum)); }
 
-int32_t VCleanCookieByType(const TDR& type, OrNull<RefObject**> refnum)
+int32_t VCleanCookieByType(const TDR& type, RefObject** refnum)
 {
     if (!IsInstrumentRef(type) && !type.IsAnyUserDefinedRefKind())
         return kArgErr;
@@ -117,7 +117,7 @@ int32_t VCleanCookieByType(const TDR& type, OrNull<RefObject**> refnum)
 
 // -- The session of a refnum
 
-MgErr VCookieToSesn(OrNull<RefObject*> refnum, uint32_t* session)
+MgErr VCookieToSesn(RefObject* refnum, uint32_t* session)
 {
     if (!session)
         return kArgErr;
@@ -132,7 +132,7 @@ MgErr VCookieToSesn(OrNull<RefObject*> refnum, uint32_t* session)
     return kNoErr;
 }
 
-MgErr CookieToSesn(OrNull<RefObject*> refnum, OrNull<uint32_t*> session, const TDR& type)
+MgErr CookieToSesn(OrNull<RefObject*> refnum, uint32_t* session, const TDR& type)
 {
     if (type.IsVisaRef())
         return VCookieToSesn(refnum, session);
@@ -188,7 +188,7 @@ static MgErr RegisterUnknown(LStrHandle name, uint32_t session, RefObject** refn
     return err;
 }
 
-MgErr SesnToCookieCore(uint32_t session, const TDR& type, OrNull<RefObject**> refnum, bool endsWithProgram)
+MgErr SesnToCookieCore(uint32_t session, const TDR& type, RefObject** refnum, bool endsWithProgram)
 {
     if (!refnum || (!IsInstrumentRef(type) && !type.IsAnyUserDefinedRefKind()))
         return kArgErr;
@@ -205,12 +205,12 @@ MgErr SesnToCookieCore(uint32_t session, const TDR& type, OrNull<RefObject**> re
     return RegisterUnknown(name, session, refnum, type, endsWithProgram);
 }
 
-MgErr SesnToCookieTDR(uint32_t session, const TDR& type, OrNull<RefObject**> refnum) { return SesnToCookieCore(session, type, refnum, true); }
-MgErr SesnToCookieDSTM(uint32_t session, OrNull<const DSTM*> map, int32_t typeIndex, OrNull<RefObject**> refnum)
+MgErr SesnToCookieTDR(uint32_t session, const TDR& type, RefObject** refnum) { return SesnToCookieCore(session, type, refnum, true); }
+MgErr SesnToCookieDSTM(uint32_t session, OrNull<const DSTM*> map, int32_t typeIndex, RefObject** refnum)
 {
     return SesnToCookieTDR(session, TypeAt(map, typeIndex), refnum);
 }
-MgErr SesnToCookie(uint32_t session, const int16_t* flatType, OrNull<RefObject**> refnum)
+MgErr SesnToCookie(uint32_t session, const int16_t* flatType, RefObject** refnum)
 {
     if (!flatType)
         return kArgErr;
@@ -219,7 +219,7 @@ MgErr SesnToCookie(uint32_t session, const int16_t* flatType, OrNull<RefObject**
 
 // -- Names
 
-MgErr VNameToCookie(OrNull<LStrHandle> name, const TDR& type, OrNull<RefObject**> refnum)
+MgErr VNameToCookie(OrNull<LStrHandle> name, const TDR& type, RefObject** refnum)
 {
     if (name)
         return RefObjFindOrCreate(*name, refnum, type, kTakesLock, nullptr, gMyComputerJQContext);
@@ -227,7 +227,7 @@ MgErr VNameToCookie(OrNull<LStrHandle> name, const TDR& type, OrNull<RefObject**
         *refnum = nullptr;
     return kNoErr;
 }
-MgErr VCookieToName(OrNull<const RefObject*> refnum, LStrHandle* name) { return CopyRsrcObjNameToStr(refnum, name, -1); }
+MgErr VCookieToName(const RefObject* refnum, LStrHandle* name) { return CopyRsrcObjNameToStr(refnum, name, -1); }
 
 // -- All of them
 

@@ -305,7 +305,7 @@ static void RecountStringList(CPStrHandle list)
     (void)RChanged(UHandle(list));  // a file that is only read keeps its count
 }
 
-static MgErr FindMenuName(int32_t refnum, QuadChar type, OrNull<ConstPStr> name, const char* caller, CPStrHandle* list, int32_t* index)
+static MgErr FindMenuName(int32_t refnum, QuadChar type, ConstPStr name, const char* caller, CPStrHandle* list, int32_t* index)
 {
     if (!IsUnitType(type)) {
         DBG_REPORT(kDWarnInternal, "invalid fileType: " << type << " passed to " << caller);
@@ -320,7 +320,7 @@ static MgErr FindMenuName(int32_t refnum, QuadChar type, OrNull<ConstPStr> name,
     return kNoErr;
 }
 
-MgErr RenamePALMEntry(int32_t refnum, QuadChar type, OrNull<ConstPStr> oldName, OrNull<ConstPStr> newName)
+MgErr RenamePALMEntry(int32_t refnum, MenuFileType type, ConstPStr oldName, ConstPStr newName)
 {
     CPStrHandle list = nullptr;
     int32_t index = 0;
@@ -330,7 +330,7 @@ MgErr RenamePALMEntry(int32_t refnum, QuadChar type, OrNull<ConstPStr> oldName, 
     return err ? err : RChanged(UHandle(list));
 }
 
-MgErr ExistsPALMEntry(int32_t refnum, OrNull<ConstPStr> name, QuadChar type, bool* exists)
+MgErr ExistsPALMEntry(int32_t refnum, ConstPStr name, MenuFileType type, bool* exists)
 {
     if (!exists) {
         DBG_REPORT(kDWarn, "null return pointer rexists passed into ExistsPALMEntry!");

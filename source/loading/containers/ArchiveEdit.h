@@ -4,6 +4,8 @@
 #include "core/Flags.h"
 #include "loading/containers/ArchiveDirectory.h"
 
+using MenuFileType = QuadChar;  // 'JQIN' or 'JQCC'
+
 class TMTypeList;
 
 [[nodiscard]] MgErr ArchiveCreateInMemory(int32_t* refnum);
@@ -26,8 +28,8 @@ struct ArchiveNewFile {
 [[nodiscard]] MgErr ArcSetEntryFlags(int32_t refnum, ConstPStr name, uint32_t entryFlagsToSet, uint32_t entryFlagsToClear);
 
 // The archive's menu of units ('JQIN') or controls ('JQCC'). kArgErr: another type, or no such name.
-[[nodiscard]] MgErr RenamePALMEntry(int32_t refnum, QuadChar type, OrNull<ConstPStr> oldName, OrNull<ConstPStr> newName);
-[[nodiscard]] MgErr ExistsPALMEntry(int32_t refnum, OrNull<ConstPStr> name, QuadChar type, bool* exists);
+[[nodiscard]] MgErr RenamePALMEntry(int32_t refnum, MenuFileType type, ConstPStr oldName, ConstPStr newName);
+[[nodiscard]] MgErr ExistsPALMEntry(int32_t refnum, ConstPStr name, MenuFileType type, bool* exists);
 
 // Takes a file out of an archive: 0 removes, 1 moves, 2 copies it. The text, which may be null, says which step failed.
 enum ArchiveMoveMode : int32_t { kArchiveRemove = 0, kArchiveMove = 1, kArchiveCopy = 2 };

@@ -94,7 +94,7 @@ void ArchiveCacheCleanup(void*) { StopArcCaching(); }
 
 }  // namespace
 
-MgErr OpenArchive(const PathRef& path, int32_t* refnum, FileOpenMode mode)
+MgErr OpenArchive(const PathRef& path, int32_t* refnum, ReadOnlyMode mode)
 {
     if (mode != kFMReadOnly)
         return kNotSupportedErr;

@@ -6,8 +6,9 @@
 #pragma once
 #include "files/manager/FileManager.h"
 #include "loading/containers/ArchiveDirectory.h"
+#include "loading/containers/Container.h"
 
-[[nodiscard]] MgErr OpenArchive(const PathRef& path, int32_t* refnum, FileOpenMode mode);  // counts: each needs its CloseArchive
+[[nodiscard]] MgErr OpenArchive(const PathRef& path, int32_t* refnum, ReadOnlyMode mode);  // counts: each needs its CloseArchive
 MgErr CloseArchive(int32_t refnum, bool force = false);  // force: also when archives stay open for now
 // One call of either kind each; archives stay open between the first and the last.
 void StartArcCaching();

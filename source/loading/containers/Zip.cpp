@@ -89,7 +89,7 @@ MgErr Zip::Open(const void* source, const zlib_filefunc64_def& functions, MgErr 
     return err;
 }
 
-MgErr Zip::OpenZipFile(const PathRef& path, FileOpenMode mode)
+MgErr Zip::OpenZipFile(const PathRef& path, ReadOnlyMode mode)
 {
     if (mode != kFMReadOnly)
         return kNotSupportedErr;

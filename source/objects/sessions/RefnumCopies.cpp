@@ -101,12 +101,12 @@ static MgErr Convert(const TDR& sourceType, const void* source, const TDR& type,
 
 static const TDR& TypeAt(const DSTM* map, int32_t index) { return map->GetTME(index).GetTD(); }
 
-MgErr CpyCvtStrArrayToUDRefnumArrayDSTM(OrNull<const DSTM*> map, int32_t typeIndex, const void* source, void* destination)
+MgErr CpyCvtStrArrayToUDRefnumArrayDSTM(const DSTM* map, int32_t typeIndex, const void* source, void* destination)
 {
     return Convert(GetStr1DTD(), source, TypeAt(map, typeIndex), destination);
 }
 
-MgErr CpyCvtUDRefnumArrayToStrArrayDSTM(OrNull<const DSTM*> map, int32_t typeIndex, const void* source, void* destination, int32_t)
+MgErr CpyCvtUDRefnumArrayToStrArrayDSTM(const DSTM* map, int32_t typeIndex, const void* source, void* destination, int32_t)
 {
     if (!destination)
         return kArgErr;
@@ -114,12 +114,12 @@ MgErr CpyCvtUDRefnumArrayToStrArrayDSTM(OrNull<const DSTM*> map, int32_t typeInd
     return err ? err : Convert(TypeAt(map, typeIndex), source, GetStr1DTD(), destination);
 }
 
-MgErr CpyCvtUDRefnumArrayToSessionArrayDSTM(OrNull<const DSTM*> map, int32_t typeIndex, const void* source, void* destination)
+MgErr CpyCvtUDRefnumArrayToSessionArrayDSTM(const DSTM* map, int32_t typeIndex, const void* source, void* destination)
 {
     return Convert(TypeAt(map, typeIndex), source, GetGenericRefObjSession1DTD(), destination);
 }
 
-MgErr CpyCvtSessionArrayToUDRefnumArrayDSTM(OrNull<const DSTM*> map, int32_t typeIndex, const void* source, void* destination)
+MgErr CpyCvtSessionArrayToUDRefnumArrayDSTM(const DSTM* map, int32_t typeIndex, const void* source, void* destination)
 {
     return Convert(GetGenericRefObjSession1DTD(), source, TypeAt(map, typeIndex), destination);
 }

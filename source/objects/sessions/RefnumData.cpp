@@ -84,7 +84,7 @@ static int32_t WriteSession(const Flattener& flattener, int32_t length, JQDataWr
     return length + 4;
 }
 
-const KeptRefnumData* KeptDataOf(OrNull<const RefObject*> refnum)
+const KeptRefnumData* KeptDataOf(const RefObject* refnum)
 {
     const bool isObject = RefObjLookupRefnum(refnum, kLockIsHeld);
     return isObject && !(refnum->HasOpenSessions() && refnum->sessions[0].session) ? refnum->keptData.get() : nullptr;

@@ -151,7 +151,7 @@ static PendingCloses TakeSessions(RefObject* refnum, OrNull<Gexon*> unit)
     return closes;
 }
 
-MgErr GMCloseSesn(OrNull<RefObject*> refnum)
+MgErr GMCloseSesn(RefObject* refnum)
 {
     return CodeOf([&] { return TakeSessions(refnum, nullptr).Call(); });
 }
@@ -216,7 +216,7 @@ MgErr GMDisposeSesnPrivate(RefObject** refnum)
 MgErr UDUnregisterSesn(RefObject** refnum) { return GMDisposeSesnPrivate(refnum); }
 void GMCloseRefObjSesn(RefObject* refnum) { Dispose(refnum, false); }
 
-MgErr GMRegisterCleanupForCleanOnIdleWithKQ(OrNull<RefObject*> refnum)
+MgErr GMRegisterCleanupForCleanOnIdleWithKQ(RefObject* refnum)
 {
     const ThMutexHolder hold(gRefObjMutex);
     if (RefObjLookupRefnum(refnum, kLockIsHeld))
@@ -226,7 +226,7 @@ MgErr GMRegisterCleanupForCleanOnIdleWithKQ(OrNull<RefObject*> refnum)
 
 // By the session
 
-MgErr UDRemoveSesnKind(uint32_t session, OrNull<LStrHandle> kindName, OrNull<LStrHandle> className, RefnumKind kind, int32_t)
+MgErr UDRemoveSesnKind(uint32_t session, OrNull<LStrHandle> kindName, OrNull<LStrHandle> className, LibraryRefnumKind kind, int32_t)
 {
     return CodeOf([&]() -> MgErr {
         if (!TDRRefnum(TDRUserDefinedDAZu(kind, StdStringFromLStr(kindName).c_str(), StdStringFromLStr(className).c_str())))

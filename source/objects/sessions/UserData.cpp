@@ -100,7 +100,7 @@ static MgErr GetUserDataErrorTDRCRefnum(const TDROMId& id, const JqVariant* a, c
     return IsOneContext(contextA, contextB) ? GMGetUserDataError(id, a, b, contextA, text) : kArgErr;
 }
 
-static MgErr TDRCRefnumHasEmbeddedDataType(const TDROMId& id, const JqVariant* data, OrNull<const JQContext*> context, Bool32* has)
+static MgErr TDRCRefnumHasEmbeddedDataType(const TDROMId& id, const JqVariant* data, const JQContext* context, Bool32* has)
 {
     return context ? GMHasEmbeddedDataType(id, data, context, has) : kArgErr;
 }

@@ -22,7 +22,7 @@ void NPGetRemotePanelErrorString(int32_t, char* text)
     strcpy(text, why[0] ? StdStringFromPStr(why).c_str() : "The remote panel cannot be shown.");
 }
 
-void NPThreadFunc(OrNull<PluginWait*> wait, PluginWaitCommand command)
+void NPThreadFunc(PluginWait* wait, PluginWaitCommand command)
 {
     if (!wait)
         return;

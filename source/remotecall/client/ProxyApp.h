@@ -66,7 +66,7 @@ public:
     int32_t DieIfUnreferenced() override;
 
     // Those of a unit's own end with it: a release leaves them alone.
-    MgErr ReleaseObjRef(OrNull<JQObjRef*> ref) override;
+    MgErr ReleaseObjRef(JQObjRef* ref) override;
     MgErr DestroyObjRef(JQObjRef* ref) override;
     MgErr ReleaseProjRef(ProjRef* ref) override;
     MgErr DestroyProjRef(ProjRef* ref) override;

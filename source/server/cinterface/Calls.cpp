@@ -109,13 +109,13 @@ MgErr FileInArchiveWrapper(const PathRef* archive, const char* name, OrNull<Quad
     });
 }
 
-MgErr FileInContainerWrapper(OrNull<const PathRef*> path, OrNull<QuadChar*> type)
+MgErr FileInContainerWrapper(const PathRef* path, OrNull<QuadChar*> type)
 {
     return path ? AskMain([=](PStr) { return FileInContainer(*path, type); }) : kArgErr;
 }
-MgErr FileInContainer(OrNull<const PathRef*> path, OrNull<QuadChar*> type) { return FileInContainerWrapper(path, type); }
+MgErr FileInContainer(const PathRef* path, OrNull<QuadChar*> type) { return FileInContainerWrapper(path, type); }
 
-FileExistence FExistsUseContainer(OrNull<const PathRef*> path, OrNull<QuadChar*> kind, OrNull<JQContext*> context)
+FileExistence FExistsUseContainer(const PathRef* path, OrNull<QuadChar*> kind, OrNull<JQContext*> context)
 {
     FileExistence found = kNothingThere;
     const MgErr err = !path ? kArgErr : AskMain([&](PStr) {
@@ -134,7 +134,7 @@ FileExistence FExistsUseContainer(OrNull<const PathRef*> path, OrNull<QuadChar*>
 // -- Execution systems
 
 EContext* GetEntryPointECWrapper() { return GetEntryPointEC(); }
-MgErr SpecifyNumOfThreadsForExecSystemWrapper(EContext* runner, int32_t count) { return SpecifyNumOfThreadsForExecSystem(runner, count); }
+MgErr SpecifyNumOfThreadsForExecSystemWrapper(EContext* runner, int32_t countOrDefault) { return SpecifyNumOfThreadsForExecSystem(runner, countOrDefault); }
 
 MgErr GetAllThreadsForExecSystem(const EContext* runner, JQThreadArray*** threads)
 {
@@ -162,4 +162,4 @@ void GetErrorStringC(MgErr code, char* text)
     PToCStr(found, text);
 }
 
-MgErr OccurrenceSet(OrNull<const uint32_t*> occurrence) { return occurrence ? Occur(*occurrence), kNoErr : kArgErr; }
+MgErr OccurrenceSet(const uint32_t* occurrence) { return occurrence ? Occur(*occurrence), kNoErr : kArgErr; }

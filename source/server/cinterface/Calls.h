@@ -40,16 +40,16 @@ using UIThreadFunction = void (*)(void*, void*, void*, void*);
 MgErr RunFuncInUIThread(Bool32 waitsForRootLoop, UIThreadFunction function, void* a, void* b, void* c, void* d);
 
 EContext* GetEntryPointECWrapper();
-MgErr SpecifyNumOfThreadsForExecSystemWrapper(EContext* runner, int32_t count);
+MgErr SpecifyNumOfThreadsForExecSystemWrapper(EContext* runner, int32_t countOrDefault);
 MgErr GetAllThreadsForExecSystem(const EContext* runner, JQThreadArray*** threads);  // a new handle
 
 MgErr FileInArchiveWrapper(const PathRef* archive, const char* name, OrNull<QuadChar*> type);
-MgErr FileInContainerWrapper(OrNull<const PathRef*> path, OrNull<QuadChar*> type);
-MgErr FileInContainer(OrNull<const PathRef*> path, OrNull<QuadChar*> type);  // the same
+MgErr FileInContainerWrapper(const PathRef* path, OrNull<QuadChar*> type);
+MgErr FileInContainer(const PathRef* path, OrNull<QuadChar*> type);  // the same
 // 0 none, 1 file, 2 folder, on the disk or in a container. The kind, which may be null, says in which kind to look, 0 in any, and
 // becomes that where it was found; for the disk it stays.
-FileExistence FExistsUseContainer(OrNull<const PathRef*> path, OrNull<QuadChar*> kind, OrNull<JQContext*> context);
+FileExistence FExistsUseContainer(const PathRef* path, OrNull<QuadChar*> kind, OrNull<JQContext*> context);
 void GetErrorStringC(MgErr code, char* text);  // 256 bytes
-MgErr OccurrenceSet(OrNull<const uint32_t*> occurrence);
+MgErr OccurrenceSet(const uint32_t* occurrence);
 
 }

@@ -99,19 +99,19 @@ template <class Transaction> static MgErr AskProperty(uint32_t ref, int32_t clas
 
 static uint32_t AppOrLocal(uint32_t appRef) { return appRef ? appRef : kLocalAppRef; }
 
-MgErr JQGetAppProperty(uint32_t appRefOrOwn, uint32_t property, OrNull<void*> value, OrNull<char*> errorText)
+MgErr JQGetAppProperty(uint32_t appRefOrOwn, uint32_t property, void* value, OrNull<char*> errorText)
 {
     return AskProperty<AppTransaction>(AppOrLocal(appRefOrOwn), kClassApplication, property, value, true, errorText);
 }
-MgErr JQSetAppProperty(uint32_t appRefOrOwn, uint32_t property, OrNull<const void*> value, OrNull<char*> errorText)
+MgErr JQSetAppProperty(uint32_t appRefOrOwn, uint32_t property, const void* value, OrNull<char*> errorText)
 {
     return AskProperty<AppTransaction>(AppOrLocal(appRefOrOwn), kClassApplication, property, const_cast<void*>(value), false, errorText);
 }
-MgErr JQGetKQProperty(uint32_t kqRef, uint32_t property, OrNull<void*> value, OrNull<char*> errorText)
+MgErr JQGetKQProperty(uint32_t kqRef, uint32_t property, void* value, OrNull<char*> errorText)
 {
     return AskProperty<KQTransaction>(kqRef, kClassUnit, property, value, true, errorText);
 }
-MgErr JQSetKQProperty(uint32_t kqRef, uint32_t property, OrNull<const void*> value, OrNull<char*> errorText)
+MgErr JQSetKQProperty(uint32_t kqRef, uint32_t property, const void* value, OrNull<char*> errorText)
 {
     return AskProperty<KQTransaction>(kqRef, kClassUnit, property, const_cast<void*>(value), false, errorText);
 }

@@ -7,10 +7,10 @@
 // Errors come with a text for the buffer, which has 256 bytes or is null. kArgErr: no unit, or more parameters than a call takes.
 extern "C" {
 
-MgErr JQGetAppProperty(uint32_t appRefOrOwn, uint32_t property, OrNull<void*> value, OrNull<char*> errorText);
-MgErr JQSetAppProperty(uint32_t appRefOrOwn, uint32_t property, OrNull<const void*> value, OrNull<char*> errorText);
-MgErr JQGetKQProperty(uint32_t kqRef, uint32_t property, OrNull<void*> value, OrNull<char*> errorText);
-MgErr JQSetKQProperty(uint32_t kqRef, uint32_t property, OrNull<const void*> value, OrNull<char*> errorText);
+MgErr JQGetAppProperty(uint32_t appRefOrOwn, uint32_t property, void* value, OrNull<char*> errorText);
+MgErr JQSetAppProperty(uint32_t appRefOrOwn, uint32_t property, const void* value, OrNull<char*> errorText);
+MgErr JQGetKQProperty(uint32_t kqRef, uint32_t property, void* value, OrNull<char*> errorText);
+MgErr JQSetKQProperty(uint32_t kqRef, uint32_t property, const void* value, OrNull<char*> errorText);
 
 // A place for each parameter; the first, and those of outputs, take what the method gives.
 MgErr AppInvokeMeth(uint32_t appRefOrOwn, uint32_t method, int32_t count, OrNull<void* const*> parameters, OrNull<char*> errorText);

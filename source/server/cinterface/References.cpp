@@ -59,7 +59,7 @@ private:
 
 }  // namespace
 
-MgErr OpenAppRef(OrNull<const char*> machine, uint32_t port, int32_t timeoutMs, OrNull<uint32_t*> appRef, OrNull<char*> errorText)
+MgErr OpenAppRef(OrNull<const char*> machine, uint32_t port, int32_t timeoutMs, uint32_t* appRef, OrNull<char*> errorText)
 {
     if (!appRef)
         return Explain(kArgErr, errorText);
@@ -214,7 +214,7 @@ static auto ByPath(const char* text)
     };
 }
 
-MgErr OpenKQRefByPath(uint32_t appRefOrOwn, OrNull<const char*> path, OrNull<LStrHandle> password, KQRefOptions options, OrNull<uint32_t*> kqRef,
+MgErr OpenKQRefByPath(uint32_t appRefOrOwn, const char* path, OrNull<LStrHandle> password, KQRefOptions options, uint32_t* kqRef,
                       OrNull<KQParam**> params, OrNull<TypeDesc*> pane, OrNull<char*> errorText)
 {
     constexpr uint32_t kInAnyLoop = 0x10000;
@@ -222,20 +222,20 @@ MgErr OpenKQRefByPath(uint32_t appRefOrOwn, OrNull<const char*> path, OrNull<LSt
     return OpenKQ(appRefOrOwn, path, password, options, level, kqRef, {params, {.type = pane}, false}, errorText, ByPath(path));
 }
 
-MgErr OpenKQRefByName(uint32_t appRefOrOwn, OrNull<const char*> name, OrNull<LStrHandle> password, KQRefOptions options, OrNull<uint32_t*> kqRef,
+MgErr OpenKQRefByName(uint32_t appRefOrOwn, const char* name, OrNull<LStrHandle> password, KQRefOptions options, uint32_t* kqRef,
                       OrNull<KQParam**> params, OrNull<TypeDesc*> pane, OrNull<char*> errorText)
 {
     const auto byName = [=](KQPlace* place) { return place->name.FromString(name); };
     return OpenKQ(appRefOrOwn, name, password, options, MainThreadWork::kInAnyLoop, kqRef, {params, {.type = pane}, false}, errorText, byName);
 }
 
-MgErr OpenKQRefTypeDesc(uint32_t appRefOrOwn, OrNull<const char*> path, OrNull<LStrHandle> password, KQRefOptions options, OrNull<uint32_t*> kqRef,
+MgErr OpenKQRefTypeDesc(uint32_t appRefOrOwn, const char* path, OrNull<LStrHandle> password, KQRefOptions options, uint32_t* kqRef,
                         OrNull<KQParam**> params, OrNull<TypeDesc*> pane, OrNull<char*> errorText)
 {
     return OpenKQ(appRefOrOwn, path, password, options, MainThreadWork::kInAnyLoop, kqRef, {params, {.type = pane}, false}, errorText, ByPath(path));
 }
 
-MgErr OpenKQRefTDP(uint32_t appRefOrOwn, OrNull<const char*> path, OrNull<LStrHandle> password, KQRefOptions options, OrNull<uint32_t*> kqRef,
+MgErr OpenKQRefTDP(uint32_t appRefOrOwn, const char* path, OrNull<LStrHandle> password, KQRefOptions options, uint32_t* kqRef,
                    OrNull<KQParam**> params, OrNull<TDP*> pane, OrNull<char*> errorText)
 {
     return OpenKQ(appRefOrOwn, path, password, options, MainThreadWork::kInAnyLoop, kqRef, {params, {.record = pane}, true}, errorText, ByPath(path));
@@ -269,11 +269,11 @@ static MgErr Reserve(uint32_t kqRef, const KQPanes& panes, char* errorText)
     return AskMain(reserve, errorText);
 }
 
-MgErr ReserveKQForCallTypeDesc(uint32_t kqRef, OrNull<KQParam**> params, OrNull<TypeDesc*> pane, OrNull<char*> errorText)
+MgErr ReserveKQForCallTypeDesc(uint32_t kqRef, KQParam** params, TypeDesc* pane, OrNull<char*> errorText)
 {
     return Reserve(kqRef, {params, {.type = pane}, false}, errorText);
 }
-MgErr ReserveKQForCallTDP(uint32_t kqRef, OrNull<KQParam**> params, OrNull<TDP*> pane, OrNull<char*> errorText)
+MgErr ReserveKQForCallTDP(uint32_t kqRef, KQParam** params, TDP* pane, OrNull<char*> errorText)
 {
     return Reserve(kqRef, {params, {.record = pane}, true}, errorText);
 }

@@ -65,7 +65,7 @@ void JQObjRefJarUninit();
                                 int32_t subKind, JQObjRef** out);
 // The unit's own for that object, made on the first call. Key 0: any.
 [[nodiscard]] MgErr JQObjUIDGetImplicitControlRef(Gexon* unit, int32_t uid, uint32_t keyOrAny, int32_t partIndexOrNone, int32_t subKind,
-                                                  OrNull<uint32_t*> ref);
+                                                  uint32_t* ref);
 
 // Gives a new one its refnum, and its place in the list of its unit, if it has one. kMemErr: it is gone.
 [[nodiscard]] MgErr EnterJQObjRef(std::unique_ptr<JQObjRef> ref, JQObjRef** out);

@@ -123,9 +123,9 @@ template <class MakeSource> static MgErr Set(OrNull<ErrorIOClust*> cluster, int3
 }
 
 MgErr SetErrorIOClustWithAppendInfo(OrNull<ErrorIOClust*> cluster, Bool32 status, int32_t code, ErrorSourceKind sourceKind,
-                                    OrNull<const void*> source, OrNull<LStrHandle> appendInfo, OrNull<DSHeader*> header, int32_t node)
+                                    OrNull<const void*> source, OrNull<LStrHandle> appendInfo, OrNull<DSHeader*> header, int32_t nodeOrNone)
 {
-    return Set(cluster, status, code, [=] { return SourceView(sourceKind, source); }, appendInfo, header, node);
+    return Set(cluster, status, code, [=] { return SourceView(sourceKind, source); }, appendInfo, header, nodeOrNone);
 }
 
 // -- Errors that nobody reads
@@ -159,9 +159,9 @@ int32_t ErrorOutOccurred(OrNull<DSHeader*> header, OrNull<QElement*> clump, OrNu
 }
 
 MgErr SetErrorIOClust(OrNull<ErrorIOClust*> cluster, Bool32 status, int32_t code, ErrorSourceKind sourceKind, OrNull<const void*> source,
-                      OrNull<DSHeader*> header, int32_t node)
+                      OrNull<DSHeader*> header, int32_t nodeOrNone)
 {
-    return SetErrorIOClustWithAppendInfo(cluster, status, code, sourceKind, source, nullptr, header, node);
+    return SetErrorIOClustWithAppendInfo(cluster, status, code, sourceKind, source, nullptr, header, nodeOrNone);
 }
 
 // -- With texts of the application

@@ -44,7 +44,7 @@ extern "C" {
 
 // The record of the registration that *refnum stands for; one that is none becomes a new one, as does every one for callbacks.
 // Null: it has another number of entries, or there is no memory.
-DynEventRegHandle DynEventAllocRegInfo(int32_t count, Bool32 isForCallbacks, OrNull<uint32_t*> refnum);
+DynEventRegHandle DynEventAllocRegInfo(int32_t count, Bool32 isForCallbacks, uint32_t* refnum);
 // Wants what the entries say, and nothing of what they said before; or nothing at all any more. The first error; then the
 // entries behind it want nothing. kBadObjRefErr: no such registration
 MgErr DynEventRegister(DSHeader* header, uint32_t refnum, DynEventRegHandle info, Bool32 registers, int32_t unused);

@@ -97,7 +97,7 @@ static MgErr WriteDatum(FileArgument* file, const TDR& type, const void* data, c
     return format.IsAsInMemory() && IsFlatArrayTD(type, data) ? WriteStraight(file, type, data, withSizes) : WriteFlattened(file, type, data, format, withSizes);
 }
 
-MgErr FPWriteBinary(PathOrRefnum file, Bool32 isPath, const void* data, OrNull<const DSTM*> map, int32_t typeIndex,
+MgErr FPWriteBinary(PathOrRefnum file, Bool32 isPath, const void* data, const DSTM* map, int32_t typeIndex,
                     OrNull<uint32_t*> refnumOut, WriteBinaryFlags flags, ByteOrderSelector byteOrder)
 {
     const TDR& type = TypeAt(map, typeIndex);

@@ -85,7 +85,7 @@ struct WholeRecords {
 [[nodiscard]] MgErr UpgradeDatalogFile(uint32_t refnum, FileDenyMode deny, OrNull<const JQContext*> context);
 
 // For programs. Types are places in the map: the first is that of the refnum.
-MgErr FPWriteDatalog(uint32_t refnum, OrNull<const DSTM*> map, int32_t refnumTypeIndex, int32_t dataTypeIndex, const void* data);  // one or an array
-MgErr FPReadDatalog(uint32_t refnum, OrNull<int32_t*> countOrAll, OrNull<void*> data, OrNull<const DSTM*> map, int32_t outTypeIndex,
+MgErr FPWriteDatalog(uint32_t refnum, const DSTM* map, int32_t refnumTypeIndex, int32_t dataTypeIndex, const void* data);  // one or an array
+MgErr FPReadDatalog(uint32_t refnum, OrNull<int32_t*> countOrAll, void* data, const DSTM* map, int32_t outTypeIndex,
                     int32_t countTypeIndex, int32_t refnumTypeIndex, int32_t unused, OrNull<const DSHeader*> dataSpace);
-MgErr FPSetNumRecords(uint32_t refnum, OrNull<const DSTM*> map, int32_t refnumTypeIndex, uint32_t count);  // kArgErr: more than there are
+MgErr FPSetNumRecords(uint32_t refnum, const DSTM* map, int32_t refnumTypeIndex, uint32_t keptCount);  // kArgErr: more than there are

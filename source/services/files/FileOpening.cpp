@@ -22,7 +22,7 @@ static void SetCleanup(uint32_t refnum, CleanupMode mode)
     RTSetCleanupProc(CloseWithProgram, reinterpret_cast<void*>(uintptr_t(refnum)), mode);
 }
 
-MgErr CheckPath(OrNull<ConstPath> path) { return FIsAbsPath(path) && !FIsEmptyPath(path) ? kNoErr : kNotAbsolutePathErr; }
+MgErr CheckPath(ConstPath path) { return FIsAbsPath(path) && !FIsEmptyPath(path) ? kNoErr : kNotAbsolutePathErr; }
 
 MgErr CreateFileWithRefNum(ConstPath path, FileOpenMode access, FileDenyMode deny, const TDR& recordTypeOrNone, bool always, uint32_t* refnum)
 {
@@ -90,7 +90,7 @@ static MgErr GiveRefnum(OrNull<ConstPath> path, FileOpenMode access, const Recor
     return err;
 }
 
-MgErr FPOpenFilePrim(OrNull<ConstPath> path, FileOperation operation, FileOpenMode access, OrNull<uint32_t*> refnum, Bool32 unbuffered)
+MgErr FPOpenFilePrim(ConstPath path, FileOperation operation, FileOpenMode access, OrNull<uint32_t*> refnum, Bool32 unbuffered)
 {
     if (refnum)
         *refnum = 0;
@@ -249,11 +249,11 @@ int32_t FPIsARefnumDSP(OrNull<const DSHeader*> dataSpace, uint32_t refnum, int32
     return CallIsARefnumFunction(refnumKind, const_cast<JQContext*>(ContextOf(dataSpace)), int32_t(refnum), kindWord) != 0;
 }
 
-MgErr SetFileIOErrorText(OrNull<LStrHandle*> text, uint32_t refnum, OrNull<ConstPath> path, MgErr err)
+MgErr SetFileIOErrorText(OrNull<LStrHandle*> text, uint32_t refnumOrNone, OrNull<ConstPath> path, MgErr err)
 {
     if (!err || !text)
         return err;
-    const UsedFile file(refnum);
+    const UsedFile file(refnumOrNone);
     ConstPath source = file ? &file->path : path;
     if (!source || FPathToDSString(source, text)) {
         DSDisposeHandle(*text);

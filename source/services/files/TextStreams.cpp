@@ -67,7 +67,7 @@ static bool WriteHeldText(uint32_t refnum, OrNull<LStrHandle> text)
     return text && UseBuffer(refnum, [=](FileStream& stream) { return stream.WriteHeld((*text)->str, uint32_t((*text)->cnt)); });
 }
 
-MgErr FPWriteText(PathOrRefnum file, Bool32 isPath, OrNull<const void*> data, OrNull<const DSTM*> map, int32_t typeIndex, OrNull<uint32_t*> refnumOut,
+MgErr FPWriteText(PathOrRefnum file, Bool32 isPath, const void* data, const DSTM* map, int32_t typeIndex, OrNull<uint32_t*> refnumOut,
                   WriteTextFlags flags)
 {
     const TDR& type = TypeAt(map, typeIndex);

@@ -62,7 +62,7 @@ MgErr CopyProbeValue(const TDR& type, const void* value, const TDR& shownType, v
     return CodeOf([&] { return type == shownType ? type.CopyData(value, shown, nullptr, 0) : type.CopyDataConvert(shownType, value, shown, 0); });
 }
 
-MgErr ConvertForProbe(const TDR& type, OrNull<const void*> value, OrNull<const Gexon*> probed, const TDR& shownType, void* shown)
+MgErr ConvertForProbe(const TDR& type, const void* value, OrNull<const Gexon*> probed, const TDR& shownType, void* shown)
 {
     const TDR actual = GetProbeDataType(type, value);
     if (actual == shownType)

@@ -23,5 +23,5 @@ TDR GetProbeDataType(const TDR& type, OrNull<const void*> value);
 [[nodiscard]] MgErr CopyProbeValue(const TDR& type, const void* value, const TDR& shownType, void* shown);
 // What a probe shows of it, whose type says how: a queue also as its name, a value of a class also as a cluster. The probed unit's
 // application knows them.
-[[nodiscard]] MgErr ConvertForProbe(const TDR& type, OrNull<const void*> value, OrNull<const Gexon*> probed, const TDR& shownType,
+[[nodiscard]] MgErr ConvertForProbe(const TDR& type, const void* value, OrNull<const Gexon*> probed, const TDR& shownType,
                                     void* shown);

@@ -9,7 +9,7 @@
 
 TDR ArrayElementOf(const TDR& element) { return element.IsArray() ? TDR(TDWCluster("") << element) : element; }
 
-CircularJQDataBuffer::CircularJQDataBuffer(int32_t capacity, int32_t limitOrNone, const ElementType& type, bool lossy)
+CircularJQDataBuffer::CircularJQDataBuffer(int32_t capacity, QueueBound limitOrNone, const ElementType& type, bool lossy)
     : m_type(type), m_arrayElement(ArrayElementOf(type.Td())), m_maximum(limitOrNone), m_lossy(lossy)
 {
     if (!m_maximum) {

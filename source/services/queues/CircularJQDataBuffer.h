@@ -9,7 +9,7 @@ TDR ArrayElementOf(const TDR& element);
 class CircularJQDataBuffer {
 public:
     // A maximum below 1: no limit. Lossy: when the ring is full, a new element takes the place of an old one.
-    CircularJQDataBuffer(int32_t capacity, int32_t limitOrNone, const ElementType& type, bool lossy);
+    CircularJQDataBuffer(int32_t capacity, QueueBound limitOrNone, const ElementType& type, bool lossy);
     ~CircularJQDataBuffer();
     CircularJQDataBuffer(const CircularJQDataBuffer&) = delete;
     CircularJQDataBuffer& operator=(const CircularJQDataBuffer&) = delete;

@@ -7,7 +7,7 @@
 #include "services/queues/QueuesAndNotifiersService.h"
 #include "types/kinds/containers/ArrayData.h"
 
-MgErr NotifierObtain(OrNull<QElement*> clump, OrNull<LStrHandle*> name, OrNull<const DSTM*> map, int32_t typeIndex, TrueIfOne create,
+MgErr NotifierObtain(OrNull<QElement*> clump, OrNull<LStrHandle*> name, const DSTM* map, int32_t typeIndex, TrueIfOne create,
                      OrNull<uint8_t*> isNew, uint32_t* refnum, void* unused)
 {
     if (!g_NMF) {
@@ -77,7 +77,7 @@ private:
 
 }  // namespace
 
-MgErr NotifierSend(QElement* clump, uint32_t refnum, OrNull<void*> notification, OrNull<const DSTM*> map, int32_t typeIndex, void* unused)
+MgErr NotifierSend(QElement* clump, uint32_t refnum, void* notification, OrNull<const DSTM*> map, int32_t typeIndex, void* unused)
 {
     EventCopy event(TypeAt(map, typeIndex), notification);
     const MgErr err = WithFactory(g_NMF, refnum, [=](MechFactory& notifiers) {
@@ -96,7 +96,7 @@ static MgErr WaitForNext(const MechCall& call, void* destination, bool preview, 
 }
 
 MgErr NotifierWait(QElement* clump, uint32_t refnum, OrNull<void*> destination, int32_t timeoutMs, RelaunchData* record, Bool32 preview,
-                   Bool32 ignorePrevious, OrNull<uint32_t*> lastSeen)
+                   Bool32 ignorePrevious, uint32_t* lastSeen)
 {
     return lastSeen ? WaitForNext({clump, refnum, record, timeoutMs}, destination, preview, {ignorePrevious != 0, lastSeen}) : kArgErr;
 }
@@ -166,7 +166,7 @@ MgErr NotifierWaitMany(QElement* clump, const uint32_t* refnums, int32_t count, 
 }
 
 MgErr NotifierWaitManyWithHist(QElement* clump, const uint32_t* refnums, int32_t count, int32_t timeoutMs, OrNull<const DSTM*> map,
-                               int32_t typeIndex, UHandle* notifications, RelaunchData* record, uint8_t ignorePrevious, OrNull<SeqCountMap**> history,
+                               int32_t typeIndex, UHandle* notifications, RelaunchData* record, uint8_t ignorePrevious, SeqCountMap** history,
                                OrNull<Int32ArrayHandle> keys, Int32ArrayHandle* refnumsOut)
 {
     if (!history)

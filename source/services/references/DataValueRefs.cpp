@@ -92,7 +92,7 @@ static TDR TypeOfValue(const TDR& type, OrNull<const void*> value)
     return type;
 }
 
-MgErr NewDataValueReference(OrNull<DSHeader*> header, OrNull<uint32_t*> refnum, OrNull<void*> value, int32_t typeIndex)
+MgErr NewDataValueReference(DSHeader* header, uint32_t* refnum, OrNull<void*> value, int32_t typeIndex)
 {
     if (!header || !refnum)
         return kNoErr;

@@ -41,7 +41,7 @@ struct DataRefLockTable {
 static_assert(sizeof(DataRefLockTable) == 16);
 
 // Takes the value out of the caller's datum, which has a default value then.
-MgErr NewDataValueReference(OrNull<DSHeader*> header, OrNull<uint32_t*> refnum, OrNull<void*> value, int32_t typeIndex);
+MgErr NewDataValueReference(DSHeader* header, uint32_t* refnum, OrNull<void*> value, int32_t typeIndex);
 // The value goes into the caller's datum, if there is one. kBadDataValueRefErr also while others work on the value: it goes
 // when they have finished. kOtherValueTypeErr: it is gone, too.
 MgErr DeleteDataValueReference(DSHeader* header, uint32_t* refnum, OrNull<void*> value, int32_t typeIndex);

@@ -93,7 +93,7 @@ static MgErr Collect(OrNull<const ResourceRecords* const*> list, QuadChar fileCo
     return err ? err : closed;
 }
 
-MgErr REdSaveResFile(OrNull<ConstPath> path, OrNull<ResourceRecords**> list, QuadChar fileCode)
+MgErr REdSaveResFile(ConstPath path, OrNull<ResourceRecords**> list, QuadChar fileCode)
 {
     if (FExists(path))
         return kExistsErr;

@@ -22,6 +22,6 @@ extern "C" {
 // was read until then.
 MgErr REdLoadResFile(ConstPath path, ResourceRecords*** list, FileOpenMode openMode);
 // Makes a new file, or, after an error, none.
-MgErr REdSaveResFile(OrNull<ConstPath> path, OrNull<ResourceRecords**> list, QuadChar fileCode);
+MgErr REdSaveResFile(ConstPath path, OrNull<ResourceRecords**> list, QuadChar fileCode);
 
 }

@@ -25,7 +25,7 @@ MgErr PadLeftToLStr(int32_t width, LStrHandle* output, int32_t length, const cha
     return kNoErr;
 }
 
-MgErr RTMakeIntStr(int32_t width, NumType numType, OrNull<const void*> value, LStrHandle* output, Radix base, Bool32 isSigned)
+MgErr RTMakeIntStr(int32_t width, NumType numType, const void* value, LStrHandle* output, Radix base, Bool32 isSigned)
 {
     const bool isDecimal = base == 10;
     if (!value || (!isDecimal && base != 2 && base != 8 && base != 16))
@@ -73,7 +73,7 @@ static TDRNumeric NumericTypeOf(OrNull<const DSTM*> typeMap, int32_t typeIndex)
     return typeMap ? TDRNumeric(typeMap->GetTME(uint32_t(typeIndex)).GetTD()) : TDRNumeric();
 }
 
-MgErr RTMakeStrTDR(OrNull<const DSTM*> typeMap, int32_t typeIndex, const void* value, int32_t width, KCode kCode, Bool32 localDecimal,
+MgErr RTMakeStrTDR(const DSTM* typeMap, int32_t typeIndex, const void* value, int32_t width, KCode kCode, Bool32 localDecimal,
                    LStrHandle* output)
 {
     const TDRNumeric type = NumericTypeOf(typeMap, typeIndex);
@@ -99,7 +99,7 @@ static void ReadNumber(const uint8_t** cursor, int32_t length, int32_t numType, 
         SciStrToNum(cursor, length, numType | kAllowSIPrefix, value, decimalPoint);
 }
 
-MgErr RTStrToNumTDR(OrNull<int32_t*> offset, OrNull<LStrHandle> text, KCode kCode, Bool32 localDecimal, OrNull<const DSTM*> typeMap,
+MgErr RTStrToNumTDR(OrNull<int32_t*> offset, OrNull<LStrHandle> text, KCode kCode, Bool32 localDecimal, const DSTM* typeMap,
                     int32_t typeIndex, void* output)
 {
     const TDRNumeric type = NumericTypeOf(typeMap, typeIndex);

@@ -77,7 +77,7 @@ void TableWriter::WriteTableLevel(size_t level)
 
 static std::string_view Given(std::string_view text, std::string_view otherwise) { return text.empty() ? otherwise : text; }
 
-MgErr ArrayToTable(OrNull<UHandle> array, OrNull<const DSTM*> typeMap, int32_t typeIndex, int32_t formatLength, const uint8_t* format,
+MgErr ArrayToTable(OrNull<UHandle> array, const DSTM* typeMap, int32_t typeIndex, int32_t formatLength, const uint8_t* format,
                    LStrHandle* result, int32_t delimiterLength, const uint8_t* delimiter)
 {
     const TDRArrayBase type = ArrayType(typeMap, typeIndex);
@@ -242,7 +242,7 @@ std::vector<std::string_view> Delimiters(int32_t length, const void* delimiter, 
 
 }  // namespace
 
-MgErr TableToArray(int32_t length, const uint8_t* text, int32_t formatLength, const uint8_t* format, OrNull<const DSTM*> typeMap, int32_t typeIndex,
+MgErr TableToArray(int32_t length, const uint8_t* text, int32_t formatLength, const uint8_t* format, const DSTM* typeMap, int32_t typeIndex,
                    UHandle* array, int32_t delimiterLength, const void* delimiter, Bool32 delimiterIsArray)
 {
     const TDRArrayBase type = ArrayType(typeMap, typeIndex);

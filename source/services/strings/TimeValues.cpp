@@ -199,7 +199,7 @@ MgErr TextToTime(const FormatConversion& how, const JQSubString& text, int32_t* 
     return TextToAbsTime(expanded, WithoutTextBehindZone(expanded, text, *offset), offset, JQDataPtr(GetATime128TD(), &initial), output);
 }
 
-MgErr FormatDateTimeString(OrNull<LStrHandle> format, NumType numTypeOrTimestamp, OrNull<void*> datum, Bool32 utc, LStrHandle* output)
+MgErr FormatDateTimeString(OrNull<LStrHandle> format, NumType numTypeOrTimestamp, void* datum, Bool32 utc, LStrHandle* output)
 {
     AutoDSHandle<LStrHandle> expanded;
     const JQSubString given = LHStrLen(format) ? JQSubString(format) : JQSubString("%c");

@@ -21,4 +21,4 @@
 [[nodiscard]] MgErr TextToTime(const FormatConversion& how, const JQSubString& text, int32_t* offset, const JQDataPtr& output);
 
 // For compiled program code. An empty format is "%c". The type code is that of a number or kTimeStampCode.
-MgErr FormatDateTimeString(OrNull<LStrHandle> format, NumType numTypeOrTimestamp, OrNull<void*> datum, Bool32 utc, LStrHandle* output);
+MgErr FormatDateTimeString(OrNull<LStrHandle> format, NumType numTypeOrTimestamp, void* datum, Bool32 utc, LStrHandle* output);

@@ -11,7 +11,7 @@
 
 // -- Opening and closing
 
-MgErr VNTAdvFileOpen(OrNull<ConstPath> path, OrNull<uint32_t*> refnum, VntOpenOperation operation, OrNull<uint32_t*> alwaysZero)
+MgErr VNTAdvFileOpen(ConstPath path, OrNull<uint32_t*> refnum, VntOpenOperation operation, OrNull<uint32_t*> alwaysZero)
 {
     AwaitVantrelCloses();
     return CallVantrel([=] {
@@ -134,7 +134,7 @@ static uint32_t RawSize(const TDR& element)
     return element.DataSize();
 }
 
-MgErr VNTAdvFileSyncWrite(uint32_t refnum, const void* array, OrNull<const DSTM*> map, int32_t arrayTypeIndex)
+MgErr VNTAdvFileSyncWrite(uint32_t refnum, const void* array, const DSTM* map, int32_t arrayTypeIndex)
 {
     return CallVantrelFile(refnum, FileBuffer::kEndsWriting, [=](int32_t file) {
         if (IsAsync(file))

@@ -258,7 +258,7 @@ void DisplayFormatToKCode(KCode* kCode, const DisplayFormat* format)
                       precision, format->engineering, &extra);
 }
 
-int32_t StringToNumByKCode(const KCode* kCode, const void* text, int32_t length, NumType numType, OrNull<void*> value)
+int32_t StringToNumByKCode(const KCode* kCode, const void* text, int32_t length, RealNumType numType, OrNull<void*> value)
 {
     int32_t kind = KCodeClass(*kCode);
     int32_t base = kind == kHexKCode ? 16 : kind == kOctalKCode ? 8 : kind == kBinaryKCode ? 2 : 10;

@@ -175,7 +175,7 @@ static void ReadWidthAndPrecision(const uint8_t** cursor, const uint8_t* end, Fo
         spec->precision = DecStrToNum(cursor, int32_t(end - *cursor), iL);
 }
 
-int32_t ParseFormatSpec(const uint8_t** cursor, OrNull<const uint8_t*> end, FormatSpec* spec)
+int32_t ParseFormatSpec(const uint8_t** cursor, const uint8_t* end, FormatSpec* spec)
 {
     if (!cursor || !*cursor || !end || !spec) {
         DBG_REPORT(kDWarnInternal, "Bad Arguments");

@@ -39,7 +39,7 @@ int32_t SNPrintf(OrNull<char*> to, int32_t size, const char* format, ...);  // t
 
 // The handle, resized to the text and its terminator; a null handle gives a new one.
 // Without memory: null for a new one, else the handle as it was.
-char** HPrintf(OrNull<char**> h, const char* format, ...);
+char** HPrintf(char** h, const char* format, ...);
 }
 
 // Appends. Throws std::length_error or std::bad_alloc, and leaves the string as it was then.

@@ -269,7 +269,7 @@ bool TimeFormatParser::IsTextValid(const JQSubString& text)
     return GetFieldStartEnd(text, -1, &start, &end, &piece);
 }
 
-bool TimeFormatParser::GetFieldStartEnd(const JQSubString& text, int32_t position, int32_t* start, int32_t* end,
+bool TimeFormatParser::GetFieldStartEnd(const JQSubString& text, int32_t positionOrNone, int32_t* start, int32_t* end,
                                         int32_t* piece)
 {
     const uint8_t* cursor = text.dataPtr;
@@ -281,7 +281,7 @@ bool TimeFormatParser::GetFieldStartEnd(const JQSubString& text, int32_t positio
         TimeTextField found;
         isValid = IterText(&cursor, text.dataPtr + text.length, &found) >= 0 && isValid;
         const int32_t to = int32_t(cursor - text.dataPtr);
-        if (*piece >= 0 || !found.code || position < from || position >= to)
+        if (*piece >= 0 || !found.code || positionOrNone < from || positionOrNone >= to)
             continue;
         *start = found.code == 'u' ? from + 1 : from;  // behind the decimal point
         *end = to;

@@ -223,7 +223,7 @@ struct WideSum {
 
 }  // namespace
 
-FXP FXP::SumOfNear(const FXP& a, bool negateA, const FXP& b, bool negateB, QuantizationMode mode)
+FXP FXP::SumOfNear(const FXP& a, bool negateA, const FXP& b, bool negateB, SumRounding mode)
 {
     const int32_t lsbExponent = std::min(a.LsbExponent(), b.LsbExponent());
     WideSum sum;
@@ -241,7 +241,7 @@ FXP FXP::SumOfNear(const FXP& a, bool negateA, const FXP& b, bool negateB, Quant
 }
 
 // A value so far below the other one that no word holds both only says to which side to round.
-FXP FXP::Sum(const FXP& a, const FXP& b, bool subtract, QuantizationMode mode)
+FXP FXP::Sum(const FXP& a, const FXP& b, bool subtract, SumRounding mode)
 {
     constexpr int32_t kWidestSpan = 128;
     const bool isKnown = mode == kRoundHalfEven || mode == kRoundTowardNegInf || mode == kRoundTowardPosInf;

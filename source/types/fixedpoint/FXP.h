@@ -7,6 +7,9 @@
 #include <cstdint>
 #include <type_traits>
 
+enum QuantizationMode : int32_t;
+using SumRounding = QuantizationMode;  // kRoundHalfEven, kRoundTowardNegInf or kRoundTowardPosInf
+
 constexpr int32_t kMaxWordLength = 64;
 // The format of infinities, which lie beyond every number that anybody computes with.
 constexpr int32_t kFXPMetaMaxIWL = 32767;
@@ -86,8 +89,8 @@ public:
 
     // Exact, in the shortest word, where 64 bits hold the result; else rounded once. Only rounding to the nearest even value,
     // up and down are known; others are reported, and round to the nearest even value.
-    static FXP Add(const FXP& a, const FXP& b, QuantizationMode quantizationMode) { return Sum(a, b, false, quantizationMode); }
-    static FXP Subtract(const FXP& a, const FXP& b, QuantizationMode quantizationMode) { return Sum(a, b, true, quantizationMode); }
+    static FXP Add(const FXP& a, const FXP& b, SumRounding quantizationMode) { return Sum(a, b, false, quantizationMode); }
+    static FXP Subtract(const FXP& a, const FXP& b, SumRounding quantizationMode) { return Sum(a, b, true, quantizationMode); }
 
     // By value, whatever the formats: -1, 0 or 1.
     static int32_t Compare(const FXP& a, const FXP& b);
@@ -103,8 +106,8 @@ private:
     {
     }
     static FXP Shortest(uint64_t bits, int32_t lsbExponent, bool isSigned);
-    static FXP Sum(const FXP& a, const FXP& b, bool subtract, QuantizationMode mode);
-    static FXP SumOfNear(const FXP& a, bool negateA, const FXP& b, bool negateB, QuantizationMode mode);
+    static FXP Sum(const FXP& a, const FXP& b, bool subtract, SumRounding mode);
+    static FXP SumOfNear(const FXP& a, bool negateA, const FXP& b, bool negateB, SumRounding mode);
     // Lengths that no word can have come from damaged files, and have to do no harm.
     int32_t UsedBits() const { return std::clamp(m_wl, 1, kMaxWordLength); }
     uint64_t MinValueBits() const;

@@ -83,12 +83,12 @@ uint32_t CFqJqAsyncSocketImp::Release()
 }
 
 // The callback may disconnect the socket, or release it.
-template <class Call> int32_t CFqJqAsyncSocketImp::Tell(uint32_t conn, Call call)
+template <class Call> int32_t CFqJqAsyncSocketImp::Tell(uint32_t connOrNone, Call call)
 {
     IFQAsyncSocketCallback* callback = nullptr;
     {
         const std::lock_guard hold(m_lock);
-        if (conn != m_connection || !m_callback)
+        if (connOrNone != m_connection || !m_callback)
             return 0;
         (callback = m_callback)->AddRef();
     }
@@ -99,7 +99,7 @@ template <class Call> int32_t CFqJqAsyncSocketImp::Tell(uint32_t conn, Call call
 
 // -- Connecting
 
-int32_t CFqJqAsyncSocketImp::Connect(OrNull<IFQAsyncSocketCallback*> callback, OrNull<const IFQStr*> address, const IFQStr*, int32_t timeoutMs)
+int32_t CFqJqAsyncSocketImp::Connect(IFQAsyncSocketCallback* callback, const IFQStr* address, const IFQStr*, int32_t timeoutMs)
 {
     (void)Disconnect();
     if (!callback || !address)
@@ -278,25 +278,25 @@ void CFqJqAsyncSocketImp::StartWaitForData(uint32_t conn)
     PostNews(m_cookie, conn, err && err != kConnClosedErr ? kBrokenNews : kDataNews, err);
 }
 
-void CFqJqAsyncSocketImp::Hear(uint32_t conn, News news, MgErr err)
+void CFqJqAsyncSocketImp::Hear(uint32_t connOrNone, News news, MgErr err)
 {
-    m_calls->Add([cookie = m_cookie, conn, news, err] {
+    m_calls->Add([cookie = m_cookie, connOrNone, news, err] {
         if (const SocketUse socket(cookie); socket)
-            socket->HearInTurn(conn, news, err);
+            socket->HearInTurn(connOrNone, news, err);
     });
 }
 
-void CFqJqAsyncSocketImp::HearInTurn(uint32_t conn, News news, MgErr err)
+void CFqJqAsyncSocketImp::HearInTurn(uint32_t connOrNone, News news, MgErr err)
 {
     const int32_t result = MgErrToFeedlinkHResult(err);
     if (news == kConnectedNews)
         m_status = result;
     const bool isClosed = news == kDataNews && err == kConnClosedErr;
-    (void)Tell(conn, [&](IFQAsyncSocketCallback* callback) {
+    (void)Tell(connOrNone, [&](IFQAsyncSocketCallback* callback) {
         return isClosed ? callback->OnClosed(result) : news == kConnectedNews ? callback->OnConnected(result) : callback->OnDataAvailable(result);
     });
     if (!isClosed && news != kDemonstrationNews && (news == kDataNews || !err))  // who is told of a broken connection disconnects
-        StartWaitForData(conn);
+        StartWaitForData(connOrNone);
 }
 
 int32_t CFqJqAsyncSocketImp::Read(void* buffer, int32_t size, int32_t* count)

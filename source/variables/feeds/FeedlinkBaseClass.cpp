@@ -16,7 +16,7 @@ FeedlinkBaseClass::FeedlinkBaseClass()
     m_isNewModule = IsNewFeedModule(*module);
 }
 
-int32_t FeedlinkBaseClass::QueryInterface(const _GUID& id, OrNull<void**> object)
+int32_t FeedlinkBaseClass::QueryInterface(const _GUID& id, void** object)
 {
     constexpr _GUID kOtherForm = {0, 0, 0, {0, 0xC0, 0, 0, 0, 0, 0, 0x46}};
     if (id != IID_IUnknown && id != kOtherForm)

@@ -12,7 +12,7 @@ public:
     FeedlinkBaseClass(const FeedlinkBaseClass&) = delete;
     FeedlinkBaseClass& operator=(const FeedlinkBaseClass&) = delete;
 
-    int32_t QueryInterface(const _GUID& id, OrNull<void**> object) override;  // no reference comes with it
+    int32_t QueryInterface(const _GUID& id, void** object) override;  // no reference comes with it
     uint32_t AddRef() override { return ++m_references; }
     uint32_t Release() override;
 

@@ -35,7 +35,7 @@ public:
     virtual bool HaveSameDatum(VariableConfig config, VariableConfig other) const { return true; }
 
     // What all nodes of the variable share. The name is its path. An error, or an exception, leaves nothing behind.
-    virtual MgErr InitConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& name, VariableConfig config,
+    virtual MgErr InitConfigVolatileData(const TDR& type, JQContext* context, const std::string& name, VariableConfig config,
                                          void** volatileData) = 0;
     // Null is fine.
     virtual MgErr DisposeConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& name, VariableConfig config,

@@ -8,6 +8,8 @@
 #include <string>
 #include <vector>
 
+using ClientBufferCount = uint32_t;  // values that a variable keeps until they are read: 0 for no buffer, or from 2
+
 using IOScanMode = int32_t;     // 1: it scans, 2: it is being configured; others are refused
 using IOFaultConfig = void*;    // an element of the array that GetFaultConfig gives
 
@@ -69,7 +71,7 @@ public:
     // both as they were. Either may be null.
     virtual void open(AccessRights access, const TDR& type, bool readTimestamps, OrNull<uint32_t*> occurrence, OrNull<int32_t*> timeoutMs,
                       JQStatus& status) = 0;
-    virtual void syncOpen(AccessRights access, const TDR& type, bool readTimestamps, OrNull<uint32_t*> occurrence, JQStatus& status) = 0;
+    virtual void syncOpen(AccessRights access, const TDR& type, bool readTimestamps, uint32_t* occurrence, JQStatus& status) = 0;
     virtual void asyncOpen(AccessRights access, const TDR& type, bool readTimestamps, JQStatus& status) = 0;
     virtual void finishSyncOpen(AccessRights access, const TDR& type, bool readTimestamps, JQStatus& status) = 0;
     virtual bool isSyncOpenInProgress(AccessRights access, uint32_t* occurrence, JQStatus& status) const = 0;
@@ -127,7 +129,7 @@ public:
     const IContainer* asContainer(JQStatus&) const override { return this; }
     IContainer* asContainer(JQStatus&) override { return this; }
     const IContainer* containerBelow(SmartPtr<IObject>*, JQStatus&) const override { return this; }
-    virtual void children(std::vector<SmartPtr<IObject>>* objects, const std::string& filter, JQStatus& status) const = 0;  // never null ones
+    virtual void children(std::vector<SmartPtr<IObject>>* objects, const std::string& classNameOrAny, JQStatus& status) const = 0;  // never null ones
     virtual const IWSQContainer* asWSQContainer(JQStatus& status) const { return nullptr; }
     virtual IWSQContainer* asWSQContainer(JQStatus& status) { return nullptr; }
 };
@@ -155,7 +157,7 @@ public:
         *made = asNewWSQContainer(status);
         return *made ? (*made)->asContainer(status) : nullptr;
     }
-    virtual void setClientSideBufferSize(uint32_t count, JQStatus& status) = 0;
+    virtual void setClientSideBufferSize(ClientBufferCount count, JQStatus& status) = 0;
     virtual uint32_t getClientSideBufferSize(JQStatus& status) const = 0;
     virtual uint32_t getNumElementsInReadBuffer(JQStatus& status) const = 0;
     virtual bool isConnected(JQStatus& status) const = 0;

@@ -89,7 +89,7 @@ MgErr fq_variable_dynamic_TagHasEmbeddedDataType(OrNull<const JqVariant*> record
     return kNoErr;
 }
 
-MgErr fq_variable_dynamic_TagGetEmbeddedDataType(OrNull<const JqVariant*> record, const JQContext*, OrNull<JqVariant**> type)
+MgErr fq_variable_dynamic_TagGetEmbeddedDataType(OrNull<const JqVariant*> record, const JQContext*, JqVariant** type)
 {
     return CodeOf([&] {
         const TDR configured = ConfiguredDataType(record);

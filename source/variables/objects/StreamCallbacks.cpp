@@ -64,8 +64,8 @@ static bool OpenForUse(NetworkStream& stream, uint32_t access, const char* who, 
 
 // -- Creating and opening
 
-MgErr CreateNetworkEndPointCallback(OrNull<const LStrHandle*> address, DSHeader* dataSpace, int32_t typeIndexOrNone, int32_t refnumTypeIndex,
-                                    StreamEndPointKind kind, int32_t bufferCount, Bool32* isError)
+MgErr CreateNetworkEndPointCallback(const LStrHandle* address, DSHeader* dataSpace, int32_t typeIndexOrNone, int32_t refnumTypeIndex,
+                                    StreamEndPointKind kind, StreamBufferCount bufferCount, Bool32* isError)
 {
     return StatusOf(isError, [&](JQStatus& status) {
         const uint32_t access = AccessOfKind(kind);
@@ -112,7 +112,7 @@ MgErr CreateStreamCallback(const uint32_t* refnum, DSHeader* dataSpace, int32_t 
 
 // -- Linking
 
-MgErr LinkStreamCallback(const uint32_t* refnum, DSHeader*, OrNull<const LStrHandle*> address, Bool32* isError)
+MgErr LinkStreamCallback(const uint32_t* refnum, DSHeader*, const LStrHandle* address, Bool32* isError)
 {
     return WithStream(*refnum, isError, [&](NetworkStream& stream, JQStatus& status) {
         if (!address || !LHStrLen(*address))
@@ -215,7 +215,7 @@ MgErr StreamMultiElementWriteWithTimeoutCallback(Bool32 explicitOnly, const uint
 
 // -- For the object manager
 
-MgErr fq_variable_dynamic_DataExchange_TagOpen(const LStrHandle*, LStrHandle, OrNull<LStrHandle> address, uint32_t* refnum, const uint32_t*)
+MgErr fq_variable_dynamic_DataExchange_TagOpen(const LStrHandle*, LStrHandle, LStrHandle address, uint32_t* refnum, const uint32_t*)
 {
     return StatusOf([&](JQStatus& status) {
         const std::unique_ptr<URL> url = createURL(fq::hyx::jq::WideStringFromLStr(address), status, NetworkStreamSchemeW);

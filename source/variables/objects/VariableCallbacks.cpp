@@ -69,8 +69,8 @@ static void OpenAs(IObject& object, VariableOpenFlavor flavor, uint32_t access, 
 }
 
 MgErr SharedVariableDynamicOpenCallback(VariableOpenFlavor flavor, const uint32_t* refnum, DSHeader* dataSpace, int32_t typeIndexOrNone,
-                                        int32_t refnumTypeIndex, OrNull<const VariableAccessOptions*> options, uint32_t bufferCount,
-                                        OrNull<uint32_t*> occurrence, OrNull<int32_t*> timeoutMs, Bool32* isError)
+                                        int32_t refnumTypeIndex, OrNull<const VariableAccessOptions*> options, ClientBufferCount bufferCount,
+                                        uint32_t* occurrence, int32_t* timeoutMs, Bool32* isError)
 {
     // Some objects leave them as they are, and the caller would wait for what an earlier call left there.
     if (occurrence)

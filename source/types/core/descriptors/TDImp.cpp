@@ -15,7 +15,7 @@
 
 const uint8_t gEmptyTDName[1] = {0};
 
-TDImp::TDImp(const TDNameImpPtr& name, const TDTypedefImpPtr& typedefAttr) : m_name(name), m_typedef(typedefAttr) {}
+TDImp::TDImp(const TDNameImpPtr& nameOrNone, const TDTypedefImpPtr& typedefOrNone) : m_name(nameOrNone), m_typedef(typedefOrNone) {}
 
 // Identity
 
@@ -163,8 +163,8 @@ MgErr TDImp::ConstructTD(TDDataReader*)
 int32_t TDImp::VerifyData(const void* datum, const JQContext* context) const { return 0; }
 int32_t TDImp::GetAlignment(OrNull<ITargetPlatformAlignment*> target) const { return DataSizeCore(target); }
 int32_t TDImp::DefinedType(Bool32) const { return 1; }
-MgErr TDImp::DeflateData(OrNull<void*> start, void* end, int32_t) const { return kNoErr; }
-MgErr TDImp::ShrinkData(void* start, void* end, int32_t) const { return kNoErr; }
+MgErr TDImp::DeflateData(OrNull<void*> datum, void* datumEnd, int32_t) const { return kNoErr; }
+MgErr TDImp::ShrinkData(void* datum, void* datumEnd, int32_t) const { return kNoErr; }
 int32_t TDImp::DataShape(ShapeType) const { return 0; }
 int32_t TDImp::FlatDataSize(JQDataWriter* writer, OrNull<const void*> datum) const { return DataSizeCore(nullptr); }
 

@@ -111,9 +111,9 @@ public:
     // A default value where there was none: an InflateKeep and an InflateClear.
     [[nodiscard]] virtual MgErr InflateDefData(void* datum, Bool32 keep, Bool32 clear) const;
     // Releases what the data from start to end hold.
-    virtual MgErr DeflateData(OrNull<void*> start, void* end, Bool32 dispose) const;
+    virtual MgErr DeflateData(OrNull<void*> datum, void* datumEnd, Bool32 dispose) const;
     virtual int32_t DataShape(ShapeType shape) const;
-    virtual MgErr ShrinkData(void* start, void* end, Bool32 keepElements) const;
+    virtual MgErr ShrinkData(void* datum, void* datumEnd, Bool32 keepElements) const;
     virtual int32_t FlatDataSize(JQDataWriter* writer, OrNull<const void*> datum) const;
     virtual bool IsFlatDataFixedSize() const { return false; }
     // The bytes of a datum that flattened data hold just as memory does, in big-endian streams of versions after
@@ -197,7 +197,7 @@ public:
     [[nodiscard]] MgErr CopyDataConvert(const TDImp* destinationTD, const void* source, void* destination, ConvertFlags flags) const;
 
 protected:
-    explicit TDImp(const TDNameImpPtr& name = gNullNameImpPtr, const TDTypedefImpPtr& typedefAttr = gNullTypedefImpPtr);
+    explicit TDImp(const TDNameImpPtr& nameOrNone = gNullNameImpPtr, const TDTypedefImpPtr& typedefOrNone = gNullTypedefImpPtr);
 
 private:
     bool HasLikeAttributes(const TDImp& copy) const;

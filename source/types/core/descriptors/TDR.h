@@ -75,9 +75,9 @@ public:
     // Data. A missing datum is kArgErr.
     int32_t VerifyData(const void* datum, const JQContext* context) const;  // null: 0x100000
     [[nodiscard]] MgErr InflateDefData(void* datum, Bool32 keep, bool clear) const;  // null: kArgErr
-    MgErr DeflateData(OrNull<void*> start, void* end, Bool32 dispose) const { return m_td ? m_td->DeflateData(start, end, dispose) : kNoErr; }
+    MgErr DeflateData(OrNull<void*> datum, void* datumEnd, Bool32 dispose) const { return m_td ? m_td->DeflateData(datum, datumEnd, dispose) : kNoErr; }
     MgErr DeflateDatum(void* datum, Bool32 dispose) const;
-    MgErr ShrinkData(void* start, void* end, Bool32 keepElements) const;
+    MgErr ShrinkData(void* datum, void* datumEnd, Bool32 keepElements) const;
     int32_t FlatDataSize(JQDataWriter* writer, OrNull<const void*> datum) const { return m_td ? m_td->FlatDataSize(writer, datum) : 0; }
     bool IsFlatDataFixedSize() const { return m_td && m_td->IsFlatDataFixedSize(); }
     // The bytes read or written; nothing once *err is set.
@@ -86,7 +86,7 @@ public:
     [[nodiscard]] MgErr CopyData(const void* source, void* destination, OrNull<const JQContext*> context, CopyFlags flags) const;
     // Into a datum of another descriptor, as far as the kinds can be converted.
     [[nodiscard]] MgErr CopyDataConvert(const TDR& destinationTD, const void* source, void* destination, ConvertFlags flags) const;
-    [[nodiscard]] MgErr ResetToDefaultData(OrNull<void*> datum) const;
+    [[nodiscard]] MgErr ResetToDefaultData(void* datum) const;
     // Result becomes the descriptor that the comparison finds, else this one.
     int32_t CompareClassData(int32_t differences, const void* datum, const TDR& otherOrNone, TDR* result) const;
 

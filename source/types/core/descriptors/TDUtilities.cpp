@@ -49,7 +49,7 @@ template <class Convert> static void ForEachWord(uint16_t* word, uint8_t* bytes,
     }
 }
 
-MgErr ConvertBoolArrayElts(uint16_t* words, uint8_t* bytes, int32_t count, int32_t rowLength, TDTypeCode typeCode)
+MgErr ConvertBoolArrayElts(uint16_t* words, uint8_t* bytes, int32_t count, int32_t rowLength, BooleanTypeCode typeCode)
 {
     if (typeCode != kTCBooleanU16 && typeCode != kTCBoolean) {
         DBG_REPORT(kDWarn, "ConvertBoolArrayElts bad type=" << DbgFmtHex(typeCode));
@@ -130,7 +130,7 @@ static double FloatValue(const void* datum, TDTypeCode typeCode)
     return PlainTypeCode(typeCode) == kTCFloat32 ? *static_cast<const float*>(datum) : *static_cast<const double*>(datum);
 }
 
-int32_t CompareFloatData(const void* a, const void* b, TDTypeCode typeCode)
+int32_t CompareFloatData(const void* a, const void* b, FloatTypeCode typeCode)
 {
     const FloatClass classA = ClassifyFloatNumber(a, NumType(typeCode)), classB = ClassifyFloatNumber(b, NumType(typeCode));
     if (classA == kNaN || classB == kNaN)

@@ -25,7 +25,7 @@ MgErr TDEnumImp::AppendString(const uint8_t* text, int32_t length)
     });
 }
 
-MgErr TDEnumImp::AppendString(OrNull<const char*> text) { return AppendString(reinterpret_cast<const uint8_t*>(text), text ? StrLen(text) : 0); }
+MgErr TDEnumImp::AppendString(const char* text) { return AppendString(reinterpret_cast<const uint8_t*>(text), text ? StrLen(text) : 0); }
 
 MgErr TDEnumImp::Reserve(int32_t count)
 {

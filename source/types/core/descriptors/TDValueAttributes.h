@@ -17,9 +17,9 @@ public:
     bool IsEnumAttribute() const override { return true; }
 
     // Items are cut to 255 characters. kArgErr for null and for one item more than a record can count.
-    [[nodiscard]] MgErr AppendString(OrNull<ConstPStr> item) { return item ? AppendString(item + 1, item[0]) : kArgErr; }
+    [[nodiscard]] MgErr AppendString(ConstPStr item) { return item ? AppendString(item + 1, item[0]) : kArgErr; }
     [[nodiscard]] MgErr AppendString(const uint8_t* text, int32_t length);
-    [[nodiscard]] MgErr AppendString(OrNull<const char*> text);
+    [[nodiscard]] MgErr AppendString(const char* text);
     MgErr Reserve(int32_t count);
 
     int32_t GetNumStrings() const { return int32_t(m_items.size()); }

@@ -26,7 +26,7 @@ protected:
 // Neither kind is counted: it lives as long as its owner says.
 class UncountedBlob : public IFQBlob {
 public:
-    int32_t QueryInterface(const _GUID& id, OrNull<void**> object) override { return kFailedResult; }
+    int32_t QueryInterface(const _GUID& id, void** object) override { return kFailedResult; }
     uint32_t AddRef() override { return 0; }
     uint32_t Release() override { return 0; }
 };

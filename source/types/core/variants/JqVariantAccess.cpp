@@ -205,7 +205,7 @@ bool JqVariant::IsOfEngine(const IFlexData* other) const
     return *reinterpret_cast<const void* const*>(other) == *reinterpret_cast<const void* const*>(static_cast<const IFlexData*>(this));
 }
 
-int32_t JqVariant::SetFlexData(OrNull<const IFlexData*> source)
+int32_t JqVariant::SetFlexData(const IFlexData* source)
 {
     if (!source)
         return kArgErr;

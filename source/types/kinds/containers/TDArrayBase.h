@@ -23,9 +23,9 @@ bool IsSingleValue(const TDImp* td);  // a boolean or a real number
 
 class TDArrayBaseImp : public TDSingleContainerImp {
 public:
-    explicit TDArrayBaseImp(const TDImpPtr& element = gNullImpPtr, std::vector<int32_t> dims = {kVariableSize},
-                            const TDNameImpPtr& name = gNullNameImpPtr, const TDTypedefImpPtr& typedefAttr = gNullTypedefImpPtr)
-        : TDSingleContainerImp(element, name, typedefAttr), m_dims(std::move(dims))
+    explicit TDArrayBaseImp(const TDImpPtr& elementOrNone = gNullImpPtr, std::vector<int32_t> dims = {kVariableSize},
+                            const TDNameImpPtr& nameOrNone = gNullNameImpPtr, const TDTypedefImpPtr& typedefOrNone = gNullTypedefImpPtr)
+        : TDSingleContainerImp(elementOrNone, nameOrNone, typedefOrNone), m_dims(std::move(dims))
     {
         if (NumDims() > kMaxDimensions)
             m_dims.resize(kMaxDimensions);

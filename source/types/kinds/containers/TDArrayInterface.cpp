@@ -59,10 +59,10 @@ MgErr TDArrayInterfaceImp::ResetToDefaultData(void* datum) const
     return UseArray(datum, "ResetToDefaultData : p", [&](UHandle* array) { return PlainArray()->DeflateData(array, array + 1, true), kNoErr; });
 }
 
-MgErr TDArrayInterfaceImp::DeflateData(OrNull<void*> start, void* end, Bool32 dispose) const
+MgErr TDArrayInterfaceImp::DeflateData(OrNull<void*> datum, void* datumEnd, Bool32 dispose) const
 {
     int32_t released = 0;
-    for (auto* object = static_cast<IUnknown**>(start); dispose && object < end; ++object)
+    for (auto* object = static_cast<IUnknown**>(datum); dispose && object < datumEnd; ++object)
         if (*object) {
             std::exchange(*object, nullptr)->Release();
             released += sizeof *object;

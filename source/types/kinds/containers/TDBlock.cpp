@@ -283,21 +283,21 @@ MgErr TDRepeatedBlockImp::ResetToDefaultData(void* datum) const
 // What lies between an element and the end, or its own end.
 static void* EndOfElt(const TDImp& element, void* datum, void* end) { return std::min(end, At(datum, element.DataSizeCore(nullptr))); }
 
-MgErr TDRepeatedBlockImp::DeflateData(OrNull<void*> start, void* end, Bool32 dispose) const
+MgErr TDRepeatedBlockImp::DeflateData(OrNull<void*> datum, void* datumEnd, Bool32 dispose) const
 {
-    if (!start || start >= end || !DataShape(kShapeHoldsHandles))
+    if (!datum || datum >= datumEnd || !DataShape(kShapeHoldsHandles))
         return 0;
     return SumOfElts([&](const TDImp& element, int32_t offset) {
-        return element.DeflateData(At(start, offset), EndOfElt(element, At(start, offset), end), dispose);
+        return element.DeflateData(At(datum, offset), EndOfElt(element, At(datum, offset), datumEnd), dispose);
     });
 }
 
-MgErr TDRepeatedBlockImp::ShrinkData(void* start, void* end, Bool32 keepElements) const
+MgErr TDRepeatedBlockImp::ShrinkData(void* datum, void* datumEnd, Bool32 keepElements) const
 {
     if (!DataShape(kShapeHoldsHandles))
         return 0;
     return SumOfElts([&](const TDImp& element, int32_t offset) {
-        return element.ShrinkData(At(start, offset), EndOfElt(element, At(start, offset), end), keepElements);
+        return element.ShrinkData(At(datum, offset), EndOfElt(element, At(datum, offset), datumEnd), keepElements);
     });
 }
 

@@ -188,16 +188,16 @@ template <class Drop> int32_t TDClusterImp::ReleaseFields(OrNull<void*> start, v
     return released;
 }
 
-int32_t TDClusterImp::DeflateData(OrNull<void*> start, void* end, Bool32 dispose) const
+int32_t TDClusterImp::DeflateData(OrNull<void*> datum, void* datumEnd, Bool32 dispose) const
 {
-    if (!start || start >= end)
+    if (!datum || datum >= datumEnd)
         return 0;
-    return ReleaseFields(start, end, [&](const TDImp& field, void* from, void* to) { return field.DeflateData(from, to, dispose); });
+    return ReleaseFields(datum, datumEnd, [&](const TDImp& field, void* from, void* to) { return field.DeflateData(from, to, dispose); });
 }
 
-int32_t TDClusterImp::ShrinkData(void* start, void* end, Bool32 keepElements) const
+int32_t TDClusterImp::ShrinkData(void* datum, void* datumEnd, Bool32 keepElements) const
 {
-    return ReleaseFields(start, end, [&](const TDImp& field, void* from, void* to) { return field.ShrinkData(from, to, keepElements); });
+    return ReleaseFields(datum, datumEnd, [&](const TDImp& field, void* from, void* to) { return field.ShrinkData(from, to, keepElements); });
 }
 
 int32_t TDClusterImp::VerifyData(const void* datum, const JQContext* context) const

@@ -50,13 +50,13 @@ public:
     void FlattenPlain(const Endianizer* order, const uint8_t* data, uint8_t* flat, int32_t count) const;
     void UnflattenPlain(const Endianizer* order, const uint8_t* flat, uint8_t* data, int32_t count) const;
 
-    explicit TDClusterImp(const TDNameImpPtr& name = gNullNameImpPtr, const TDTypedefImpPtr& typedefAttr = gNullTypedefImpPtr)
-        : TDMultiContainerImp(name, typedefAttr)
+    explicit TDClusterImp(const TDNameImpPtr& nameOrNone = gNullNameImpPtr, const TDTypedefImpPtr& typedefOrNone = gNullTypedefImpPtr)
+        : TDMultiContainerImp(nameOrNone, typedefOrNone)
     {
     }
-    explicit TDClusterImp(std::vector<TDImpPtr> elements, const TDNameImpPtr& name = gNullNameImpPtr,
-                          const TDTypedefImpPtr& typedefAttr = gNullTypedefImpPtr)
-        : TDMultiContainerImp(std::move(elements), name, typedefAttr)
+    explicit TDClusterImp(std::vector<TDImpPtr> elements, const TDNameImpPtr& nameOrNone = gNullNameImpPtr,
+                          const TDTypedefImpPtr& typedefOrNone = gNullTypedefImpPtr)
+        : TDMultiContainerImp(std::move(elements), nameOrNone, typedefOrNone)
     {
     }
 
@@ -76,8 +76,8 @@ public:
     int32_t DataShape(ShapeType shape) const override;
     MgErr InflateDefData(void* datum, Bool32 keep, Bool32 clear) const override;
     MgErr ResetToDefaultData(void* datum) const override;
-    MgErr DeflateData(OrNull<void*> start, void* end, Bool32 dispose) const override;
-    MgErr ShrinkData(void* start, void* end, Bool32 keepElements) const override;
+    MgErr DeflateData(OrNull<void*> datum, void* datumEnd, Bool32 dispose) const override;
+    MgErr ShrinkData(void* datum, void* datumEnd, Bool32 keepElements) const override;
     int32_t PlainSize() const override { return m_plainSize; }
     int32_t FlatDataSize(JQDataWriter* writer, OrNull<const void*> datum) const override;
     bool IsFlatDataFixedSize() const override;

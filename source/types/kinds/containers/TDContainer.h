@@ -59,9 +59,9 @@ public:
     TDImpPtr CloneEltTD() const;                                  // writable; null without an element
 
 protected:
-    explicit TDSingleContainerImp(const TDImpPtr& element = gNullImpPtr, const TDNameImpPtr& name = gNullNameImpPtr,
-                                  const TDTypedefImpPtr& typedefAttr = gNullTypedefImpPtr)
-        : TDContainerImp(name, typedefAttr), m_element(element)
+    explicit TDSingleContainerImp(const TDImpPtr& elementOrNone = gNullImpPtr, const TDNameImpPtr& nameOrNone = gNullNameImpPtr,
+                                  const TDTypedefImpPtr& typedefOrNone = gNullTypedefImpPtr)
+        : TDContainerImp(nameOrNone, typedefOrNone), m_element(elementOrNone)
     {
     }
     [[nodiscard]] MgErr FlatSizeWithParts(int32_t partsSize, int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const;
@@ -111,8 +111,8 @@ public:
 protected:
     using TDContainerImp::TDContainerImp;
     // Takes the elements as they are, writable or not.
-    TDMultiContainerImp(std::vector<TDImpPtr> elements, const TDNameImpPtr& name, const TDTypedefImpPtr& typedefAttr)
-        : TDContainerImp(name, typedefAttr), m_elements(std::move(elements))
+    TDMultiContainerImp(std::vector<TDImpPtr> elements, const TDNameImpPtr& nameOrNone, const TDTypedefImpPtr& typedefOrNone)
+        : TDContainerImp(nameOrNone, typedefOrNone), m_elements(std::move(elements))
     {
     }
     int32_t UnephemeralizeElts(bool onlyAsk);

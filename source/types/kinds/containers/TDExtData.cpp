@@ -104,7 +104,7 @@ MgErr TDExtInterfaceImp::InflateDefData(void*, int32_t, int32_t) const
     return Report(kDWarn, "IUnknown and IDispatch don't have data to inflate.", kArgErr);
 }
 
-MgErr TDExtInterfaceImp::ShrinkData(void* start, void* end, int32_t) const
+MgErr TDExtInterfaceImp::ShrinkData(void* datum, void* datumEnd, int32_t) const
 {
     return Report(kDWarn, "IUnknown and IDispatch don't have data to shrink.", 0);
 }

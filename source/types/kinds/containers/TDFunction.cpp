@@ -21,7 +21,7 @@ TDFunctionImp::Pane& TDFunctionImp::ChangePane()
     return m_pane;
 }
 
-MgErr TDFunctionImp::AddThrall(uint16_t terminal, uint16_t thrall)
+MgErr TDFunctionImp::AddThrall(uint16_t terminal, ThrallTerminal thrall)
 {
     if (thrall >= 255)
         return kArgErr;
@@ -242,8 +242,8 @@ static MgErr Refuse(const char* message, MgErr answer = kArgErr)
 
 int32_t TDFunctionImp::GetAlignment(OrNull<ITargetPlatformAlignment*> target) const { return Refuse("What's the caller doing?", 0); }
 MgErr TDFunctionImp::InflateDefData(void*, int32_t, int32_t) const { return Refuse("InflateDefData makes no sense on a function TD!"); }
-MgErr TDFunctionImp::DeflateData(OrNull<void*> start, void* end, int32_t) const { return Refuse("DeflateData makes no sense on a function TD!", 0); }
-MgErr TDFunctionImp::ShrinkData(void* start, void* end, int32_t) const { return Refuse("ShrinkData makes no sense on a function TD!", 0); }
+MgErr TDFunctionImp::DeflateData(OrNull<void*> datum, void* datumEnd, int32_t) const { return Refuse("DeflateData makes no sense on a function TD!", 0); }
+MgErr TDFunctionImp::ShrinkData(void* datum, void* datumEnd, int32_t) const { return Refuse("ShrinkData makes no sense on a function TD!", 0); }
 
 int32_t TDFunctionImp::FlatDataSize(JQDataWriter* writer, OrNull<const void*> datum) const
 {
@@ -345,7 +345,7 @@ MgErr TDWFunction::ReserveTerminals(uint32_t count)
     return m_td ? CodeOf([&] { Function(*this)->ChangePane().terminalFlags.reserve(count); }) : kFailureErr;
 }
 
-MgErr TDWFunction::AddThrall(uint16_t terminal, uint16_t thrall) { return m_td ? Function(*this)->AddThrall(terminal, thrall) : kFailureErr; }
+MgErr TDWFunction::AddThrall(uint16_t terminal, ThrallTerminal thrall) { return m_td ? Function(*this)->AddThrall(terminal, thrall) : kFailureErr; }
 
 const TDR& GetFctnTD()
 {

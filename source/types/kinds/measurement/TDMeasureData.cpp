@@ -202,9 +202,9 @@ int32_t TDMeasureDataImp::GetAlignment(OrNull<ITargetPlatformAlignment*> target)
     return m_element ? m_element.GetTDImpPtr()->GetAlignment(target) : 0;
 }
 
-MgErr TDMeasureDataImp::ShrinkData(void* start, void* end, Bool32 keepElements) const
+MgErr TDMeasureDataImp::ShrinkData(void* datum, void* datumEnd, Bool32 keepElements) const
 {
-    return m_element.ShrinkData(start, std::min<void*>(end, static_cast<uint8_t*>(start) + DataSizeCore(nullptr)), keepElements);
+    return m_element.ShrinkData(datum, std::min<void*>(datumEnd, static_cast<uint8_t*>(datum) + DataSizeCore(nullptr)), keepElements);
 }
 
 void TDMeasureDataImp::ReadRun(JQDataReader* reader, OrNull<void*> data, int32_t count) const { m_element.GetTDImpPtr()->ReadRun(reader,

@@ -115,8 +115,8 @@ private:
 
 template <int32_t kCode> class TDBasicNumericOf final : public TDBasicNumericImp {
 public:
-    explicit TDBasicNumericOf(const TDNameImpPtr& name = gNullNameImpPtr, const TDTypedefImpPtr& typedefAttr = gNullTypedefImpPtr)
-        : TDBasicNumericImp(name, typedefAttr)
+    explicit TDBasicNumericOf(const TDNameImpPtr& nameOrNone = gNullNameImpPtr, const TDTypedefImpPtr& typedefOrNone = gNullTypedefImpPtr)
+        : TDBasicNumericImp(nameOrNone, typedefOrNone)
     {
     }
     TDBasicNumericOf(TDDataReader* reader, FileTypeCode typeCode) : TDBasicNumericImp(reader, typeCode) {}
@@ -176,17 +176,17 @@ public:
     explicit TDRBasicNumericOf(OrNull<const char*> label) : Base(TDWBasicNumericOf<kCode>(label)) {}
     TDRBasicNumericOf(const TDRTypedef& typedefAttr, OrNull<const char*> label) : TDRBasicNumericOf(gNullEnumImpPtr, label, typedefAttr) {}
     TDRBasicNumericOf(const TDREnum& items, OrNull<const char*> label,
-                      const TDRTypedef& typedefAttr = TDRTypedef()) requires(CanHaveEnum(TDTypeCode(kCode)))
-        : TDRBasicNumericOf(items.GetImpPtr(), label, typedefAttr)
+                      const TDRTypedef& typedefOrNone = TDRTypedef()) requires(CanHaveEnum(TDTypeCode(kCode)))
+        : TDRBasicNumericOf(items.GetImpPtr(), label, typedefOrNone)
     {
     }
 
 private:
-    TDRBasicNumericOf(const TDEnumImpPtr& items, OrNull<const char*> label, const TDRTypedef& typedefAttr)
+    TDRBasicNumericOf(const TDEnumImpPtr& itemsOrNone, OrNull<const char*> label, const TDRTypedef& typedefOrNone)
     {
         TDWBasicNumericOf<kCode> td(label);
-        td.Imp()->SetEnum(items);
-        td.SetTypedef(typedefAttr);
+        td.Imp()->SetEnum(itemsOrNone);
+        td.SetTypedef(typedefOrNone);
         *this = TDRBasicNumericOf(td);
     }
 };

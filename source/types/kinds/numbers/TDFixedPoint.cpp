@@ -24,7 +24,7 @@ const TDR& GetFixedPointTD()
     return StaticTD(typeContainer, [] { return TDRFixedPoint(); });
 }
 
-TDFixedPointImp::TDFixedPointImp(const TDNameImpPtr& name, const TDTypedefImpPtr& typedefAttr) : TDNumericImp(name, typedefAttr)
+TDFixedPointImp::TDFixedPointImp(const TDNameImpPtr& nameOrNone, const TDTypedefImpPtr& typedefOrNone) : TDNumericImp(nameOrNone, typedefOrNone)
 {
     const FixedPointConfigSettings& encoding = gFixedPointConfigSettings;
     SetFormat(FXP(encoding.wordLength, encoding.integerWordLength, encoding.isSigned));

@@ -4,6 +4,9 @@
 #include "types/core/descriptors/TDTypeFactory.h"
 #include "types/kinds/numbers/TDNumeric.h"
 
+using FXPContainerBits = int32_t;  // a power of 2, from 8
+using FXPRangeForm = int32_t;      // how files have the range: 0 as doubles, 1 as fixed-point numbers
+
 // The flag word of a fixed-point type, as files have it: the enumeration in TDFixedPointImp has its parts.
 using FixedPointFlags = int32_t;
 
@@ -28,7 +31,7 @@ inline void SetFixedPointConfigSettings(const FixedPointConfigSettings& settings
 class TDFixedPointImp final : public TDNumericImp {
 public:
     // In the default encoding.
-    explicit TDFixedPointImp(const TDNameImpPtr& name = gNullNameImpPtr, const TDTypedefImpPtr& typedefAttr = gNullTypedefImpPtr);
+    explicit TDFixedPointImp(const TDNameImpPtr& nameOrNone = gNullNameImpPtr, const TDTypedefImpPtr& typedefOrNone = gNullTypedefImpPtr);
 
     uint32_t ComputeHashValue() const override;
     TDTypeCode GetTypeCode() const override { return kTCFixedPoint; }
@@ -100,8 +103,8 @@ public:
     int32_t GetContainerWidth() const { return 1 << (((m_flags & kContainer) >> 8) + 3); }
     void SetFlags(FixedPointFlags flags);
     void SetFormVersion(int32_t formVersion) { SetField(kFormVersion, formVersion); }
-    void SetContainerWidth(int32_t bits) { SetField(kContainer, (std::countr_zero(uint32_t(bits)) - 3) << 8); }
-    void SetRangeForm(int32_t rangeForm) { SetField(kRangeForm, rangeForm << 4); }
+    void SetContainerWidth(FXPContainerBits bits) { SetField(kContainer, (std::countr_zero(uint32_t(bits)) - 3) << 8); }
+    void SetRangeForm(FXPRangeForm rangeForm) { SetField(kRangeForm, rangeForm << 4); }
 
 private:
     enum : uint16_t {

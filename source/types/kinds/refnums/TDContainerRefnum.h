@@ -17,7 +17,7 @@ public:
 
 protected:
     using TDRefnumImp::TDRefnumImp;
-    TDContainerRefnumImp(RefnumKind kind, const TDImpPtr& element) : TDRefnumImp(new TDContainerDAZuImp(kind, element)) {}
+    TDContainerRefnumImp(RefnumKind kind, const TDImpPtr& elementOrNone) : TDRefnumImp(new TDContainerDAZuImp(kind, elementOrNone)) {}
 };
 
 class TDRContainerRefnum : public TDROfKind<TDRRefnum, &TDImp::IsContainerRef> {

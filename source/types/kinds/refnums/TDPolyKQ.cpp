@@ -72,8 +72,8 @@ MgErr TDPolyKQImp::InflateDefData(void*, int32_t, int32_t) const
 {
     return NoData("InflateDefData makes no sense on a polyKQ TD.", kArgErr);
 }
-MgErr TDPolyKQImp::DeflateData(OrNull<void*> start, void* end, int32_t) const { return NoData("DeflateData makes no sense on a polyKQ TD.", 0); }
-MgErr TDPolyKQImp::ShrinkData(void* start, void* end, int32_t) const { return NoData("ShrinkData makes no sense on a polyKQ TD.", 0); }
+MgErr TDPolyKQImp::DeflateData(OrNull<void*> datum, void* datumEnd, int32_t) const { return NoData("DeflateData makes no sense on a polyKQ TD.", 0); }
+MgErr TDPolyKQImp::ShrinkData(void* datum, void* datumEnd, int32_t) const { return NoData("ShrinkData makes no sense on a polyKQ TD.", 0); }
 
 int32_t TDPolyKQImp::FlatDataSize(JQDataWriter* writer, OrNull<const void*> datum) const
 {

@@ -33,7 +33,7 @@ void TDUserDefinedTagImp::Accept(ITDVisitor* visitor) { TDAcceptAs<TDRUserDefine
 
 // Content
 
-void TDTagBaseImp::SetTagType(TagTypeNumber tagType)
+void TDTagBaseImp::SetTagType(PlainTagType tagType)
 {
     if (tagType == m_tagType)
         return;
@@ -45,7 +45,7 @@ void TDTagBaseImp::SetTagType(TagTypeNumber tagType)
     m_tagType = tagType;
 }
 
-void TDWTagBase::SetTagType(TagTypeNumber tagType)
+void TDWTagBase::SetTagType(PlainTagType tagType)
 {
     if (m_td)
         Imp()->SetTagType(tagType);

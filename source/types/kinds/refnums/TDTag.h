@@ -6,6 +6,8 @@
 #include "types/kinds/refnums/TDUserData.h"
 #include <string>
 
+using PlainTagType = int32_t;  // a TagTypeNumber, but not kUserDefinedTag
+
 // What a tag names: kAnyTag, kUserDefinedTag, or one of TagType in instruments/TagLists.h. Files may have others.
 using TagTypeNumber = int32_t;
 
@@ -15,7 +17,7 @@ constexpr int32_t kUserDefinedTag = 5;  // always of a TDUserDefinedTagImp, and 
 class TDTagBaseImp : public TDStringBaseImp {
 public:
     int32_t GetTagType() const { return m_tagType; }
-    void SetTagType(TagTypeNumber tagType);  // reported and refused: from or to kUserDefinedTag
+    void SetTagType(PlainTagType tagType);  // reported and refused: from or to kUserDefinedTag
     const JqVariant* GetUserData() const { return m_userData.Get(); }
     [[nodiscard]] MgErr SetUserData(OrNull<const JqVariant*> data);  // keeps a copy; after a failure the former data
 
@@ -95,7 +97,7 @@ class TDWTagBase : public TDWOfKind<TDWStringBase, &TDImp::IsTag> {
 public:
     using TDWOfKind::TDWOfKind;
     TDTagBaseImp* Imp() const { return static_cast<TDTagBaseImp*>(m_td.Get()); }
-    void SetTagType(TagTypeNumber tagType);
+    void SetTagType(PlainTagType tagType);
     [[nodiscard]] MgErr SetUserData(OrNull<const JqVariant*> data) { return m_td ? Imp()->SetUserData(data) : kArgErr; }
 };
 

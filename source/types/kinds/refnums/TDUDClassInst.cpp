@@ -275,9 +275,9 @@ MgErr TDUDClassInstImp::InflateDefData(void* datum, Bool32 keep, Bool32 clear) c
 
 MgErr TDUDClassInstImp::ResetToDefaultData(void* datum) const { return Classes().ResetToDefaultData(TDR(this), datum); }
 
-MgErr TDUDClassInstImp::DeflateData(OrNull<void*> start, void* end, Bool32 dispose) const
+MgErr TDUDClassInstImp::DeflateData(OrNull<void*> datum, void* datumEnd, Bool32 dispose) const
 {
-    for (auto* instance = static_cast<void**>(start); instance && instance < end; ++instance) {
+    for (auto* instance = static_cast<void**>(datum); instance && instance < datumEnd; ++instance) {
         Classes().Release(instance, dispose);
         if (!dispose && Classes().TakeDefault(TDR(this), instance))
             DBG_REPORT(kDWarn, "Cannot reinitialize to default default.");
@@ -285,10 +285,10 @@ MgErr TDUDClassInstImp::DeflateData(OrNull<void*> start, void* end, Bool32 dispo
     return 0;
 }
 
-MgErr TDUDClassInstImp::ShrinkData(void* start, void* end, Bool32 keepElements) const
+MgErr TDUDClassInstImp::ShrinkData(void* datum, void* datumEnd, Bool32 keepElements) const
 {
     int32_t released = 0;
-    for (auto* instance = static_cast<void**>(start); !keepElements && instance < end; ++instance)
+    for (auto* instance = static_cast<void**>(datum); !keepElements && instance < datumEnd; ++instance)
         released += Classes().ShrinkData(TDR(this), instance);
     return released;
 }

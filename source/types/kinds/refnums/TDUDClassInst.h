@@ -106,8 +106,8 @@ public:
     int32_t DataShape(ShapeType) const override { return 1; }
     MgErr InflateDefData(void* datum, Bool32 keep, Bool32 clear) const override;
     MgErr ResetToDefaultData(void* datum) const override;
-    MgErr DeflateData(OrNull<void*> start, void* end, Bool32 dispose) const override;  // without dispose they become defaults
-    MgErr ShrinkData(void* start, void* end, Bool32 keepElements) const override;  // also takes over what its class has become
+    MgErr DeflateData(OrNull<void*> datum, void* datumEnd, Bool32 dispose) const override;  // without dispose they become defaults
+    MgErr ShrinkData(void* datum, void* datumEnd, Bool32 keepElements) const override;  // also takes over what its class has become
     int32_t FlatDataSize(JQDataWriter* writer, OrNull<const void*> datum) const override;
     void ReadDatum(JQDataReader* reader, OrNull<void*> datum) const override;
     void WriteDatum(JQDataWriter* writer, OrNull<const void*> datum) const override;

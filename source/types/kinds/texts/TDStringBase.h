@@ -26,8 +26,8 @@ public:
     int32_t DataShape(ShapeType) const override { return 2; }
     MgErr InflateDefData(void* datum, Bool32 keep, Bool32 clear) const override;
     MgErr ResetToDefaultData(void* datum) const override;
-    MgErr DeflateData(OrNull<void*> start, void* end, Bool32 dispose) const override;  // the bytes released
-    MgErr ShrinkData(void* start, void* end, Bool32 keepElements) const override;  // the same
+    MgErr DeflateData(OrNull<void*> datum, void* datumEnd, Bool32 dispose) const override;  // the bytes released
+    MgErr ShrinkData(void* datum, void* datumEnd, Bool32 keepElements) const override;  // the same
     int32_t FlatDataSize(JQDataWriter* writer, OrNull<const void*> datum) const override;
     bool IsFlatDataFixedSize() const override { return IsFixedSize(m_size); }
     void ReadDatum(JQDataReader* reader, OrNull<void*> datum) const override;
