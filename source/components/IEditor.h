@@ -75,7 +75,7 @@ public:
     virtual bool IsBoolTracking(DSHeader*, int32_t uid) { return false; }  // a person holds the switch
     virtual int32_t HeapUIDToObjID(OrNull<void*> heap, int32_t uid) { return 0; }
     virtual MgErr ResetXScale(OrNull<void*> heap, int32_t objectOrNone) { return 0; }  // of a chart
-    virtual void GetFPDCODisplayValMasks(DataSpace*, int32_t element, uint32_t* set, uint32_t* clear) {}
+    virtual void GetFPDCODisplayValMasks(DataSpace*, int32_t element, uint32_t* setInOut, uint32_t* clearInOut) {}
     virtual void SetDataSpaceWindowStatus(DataSpace*, Bool32 isOpen) {}
     virtual void ExecuteUpdateDCOFromExecData(void* remoteKQMethod, void* remoteKQObj) {}
     virtual void SubKQFinishFPLoggingService(DSHeader*, QElement*) {}

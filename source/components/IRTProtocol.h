@@ -37,7 +37,7 @@ public:
     virtual void EJQClearChartHistoryXValue(OrNull<DataSpace*>, int32_t element, int32_t chartIndex) {}
     virtual void SendClearChartHistory(DataSpace*, int32_t element, int32_t chartIndex) {}  // it has been emptied here
     virtual void HJQInitDisposeProtectedStripChartRec(DSHeader*, int32_t chartOffset, Bool32 init) {}  // the code begins to write to it, or has ended
-    virtual void UpdateAutoProbeVal(OrNull<DSHeader*>, int32_t firstSignal, int32_t count) {}  // of the wires that a highlighted node has brought
+    virtual void UpdateAutoProbeVal(OrNull<DSHeader*>, int32_t firstSignalOrNone, int32_t count) {}  // of the wires that a highlighted node has brought
 
     // The host opens or closes the panel of the element's unit. True: the element is queued once he has, or at once if he can't.
     virtual bool SendExecOpenFP(DataSpace*, CalledPanelFlags panelWord, OrNull<QElement*> clump) { return false; }

@@ -181,7 +181,7 @@ bool FQINIConfigOperations::MayLack(const std::string& section, const std::strin
 }
 
 // next(index, &name) is false behind the last one.
-template <class Next> MgErr FQINIConfigOperations::List(std::vector<std::string>* names, Next next)
+template <class Next> MgErr FQINIConfigOperations::List(std::vector<std::string>* names, Next getNameAt)
 {
     if (!names)
         return kArgErr;
@@ -190,7 +190,7 @@ template <class Next> MgErr FQINIConfigOperations::List(std::vector<std::string>
     if (MgErr err = RefreshFromFile())
         return err;
     std::string_view name;
-    for (int32_t index = 1; next(index, &name); index++)
+    for (int32_t index = 1; getNameAt(index, &name); index++)
         names->emplace_back(name);
     return kNoErr;
 }

@@ -82,7 +82,7 @@ private:
     MgErr RefreshForReading();
     MgErr FindKey(const std::string& section, const std::string& key, std::string* value);
     template <class Edit> MgErr Change(Edit edit);
-    template <class Next> MgErr List(std::vector<std::string>* names, Next next);
+    template <class Next> MgErr List(std::vector<std::string>* names, Next getNameAt);
 
     const PathRef m_folder;
     const std::string m_path;

@@ -10,11 +10,11 @@
 
 DirChain::DirChain(OrNull<ConstPath> folder) : m_path(folder ? std::make_unique<PathRef>(*folder) : nullptr) {}
 
-MgErr DirChain::ResolvePseudoPath(Path* path) const
+MgErr DirChain::ResolvePseudoPath(Path* pathInOut) const
 {
-    if (!path || !*path)
+    if (!pathInOut || !*pathInOut)
         return kMemErr;
-    Component<IPaths>::Get().PseudoPathToPath(*path, this);
+    Component<IPaths>::Get().PseudoPathToPath(*pathInOut, this);
     return kNoErr;
 }
 

@@ -20,7 +20,7 @@ public:
     bool IsRoot() const { return !GetParentChain(); }
 
     // "<kqlib>/a.kq" and the like, in place; kMemErr without a path.
-    MgErr ResolvePseudoPath(Path* path) const;
+    MgErr ResolvePseudoPath(Path* pathInOut) const;
     MgErr EncodePathToPseudoPath(Path path, OrNull<ConstPath> base, FolderMarkers mask) const;
 
     virtual MgErr FLibDir(Path out) const = 0;

@@ -6,14 +6,14 @@
 #include "files/paths/PathFunctions.h"
 #include <algorithm>
 
-MgErr IPaths::ResolveRelPathForLinker(ConstPath relative, ConstPath base, Path* out)
+MgErr IPaths::ResolveRelPathForLinker(ConstPath relative, ConstPath base, Path* pathInOut)
 {
-    if (!out)
+    if (!pathInOut)
         return kArgErr;
-    Path made = FEmptyPath(*out);
+    Path made = FEmptyPath(*pathInOut);
     if (!made)
         return kMemErr;
-    *out = made;
+    *pathInOut = made;
     if (!relative) {
         DBG_REPORT(kDWarnInternal, "Called without a relative path, should have called RelOrEmpty variant");
         return kNoErr;

@@ -32,14 +32,14 @@ public:
     virtual bool PathIsPseudoPath(ConstPath path, bool strict) { return false; }
     virtual bool DoPseudoPathsMatch(OrNull<ConstPath> a, OrNull<ConstPath> b, OrNull<JQContext*>) { return false; }
     // In place, with the folders of the context's target.
-    virtual MgErr ResolvePseudoPath(OrNull<JQContext*>, OrNull<Path*> path) { return kNoErr; }
+    virtual MgErr ResolvePseudoPath(OrNull<JQContext*>, Path* pathInOut) { return kNoErr; }
     // 1: its marker was handled, and the path is a real one now, or not a path when there is no such folder.
     virtual int32_t PseudoPathToPath(Path path, OrNull<const DirChain*>) { return 0; }
     // Rewrites the path in place for a file: with a marker, else relative to the base, else as it is.
     virtual bool PathToPseudoOrRelPath(Path path, OrNull<ConstPath> base, FolderMarkers mask, const DirChain*) { return true; }
 
     // *out receives the base and the relative path; a bare name and an absolute path stay alone. kMemErr.
-    [[nodiscard]] virtual MgErr ResolveRelPathForLinker(ConstPath relative, ConstPath base, Path* out);
+    [[nodiscard]] virtual MgErr ResolveRelPathForLinker(ConstPath relative, ConstPath base, Path* pathInOut);
     // kArgErr: no path. An index outside of the array means its nearest end.
     [[nodiscard]] virtual MgErr InsertIntoPathArray(PathArrayHandle*, ConstPath path, ListPosition positionOrEnd);
     virtual void DisposePathArray(OrNull<PathArrayHandle*>);

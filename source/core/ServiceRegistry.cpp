@@ -6,7 +6,7 @@
 #include <memory>
 #include <vector>
 
-BasicService::BasicService(const char* name, std::initializer_list<IServiceObject*> dependencies) : m_name(name)
+BasicService::BasicService(const char* nameToKeep, std::initializer_list<IServiceObject*> dependencies) : m_name(nameToKeep)
 {
     for (IServiceObject* service : dependencies)
         StartAfter(service);
@@ -160,14 +160,14 @@ MgErr ServiceRegistry::RunUninit()
 
 }  // namespace
 
-IServiceRegistry* CreateServiceRegistry(IServiceObject** services)
+IServiceRegistry* CreateServiceRegistry(IServiceObject** nullEndedServices)
 {
-    if (!services)
+    if (!nullEndedServices)
         return nullptr;
     try {
         auto registry = std::make_unique<ServiceRegistry>();
-        for (; *services; services++)
-            registry->Register(*services);
+        for (; *nullEndedServices; nullEndedServices++)
+            registry->Register(*nullEndedServices);
         registry->OrderServices();
         return registry.release();
     } catch (const std::bad_alloc&) {

@@ -59,7 +59,7 @@ public:
     void ClearHiliteQueue() override { m_state.ClearHiliteQueue(); }
     bool IsHiliteQueueEmpty() const override;
     void PrimeNodes(int32_t firstNodeOrAll, int32_t count) override;
-    void PrimeQElements(const std::set<int32_t>& elements) override;
+    void PrimeQElements(const std::set<int32_t>& clumpIndexes) override;
 
     MgErr AddObserver(OrNull<fq::jq::remoteobject::RChannel*> channel) override { return m_state.AddRChannel(channel); }
     MgErr RemoveObserver(OrNull<fq::jq::remoteobject::RChannel*> channel) override;
@@ -84,7 +84,7 @@ public:
 
     MgErr KQInitProcStage(int32_t nodeCount) override { return m_state.KQInitProcStage(nodeCount); }
     void SingleNodeExecEvent(const SingleNodeExecRec& event) override;
-    void SubKQCall(bool entering, int32_t callerNode, uint32_t callerServerKQID) override;
+    void SubKQCall(bool entering, int32_t callerNodeOrNone, uint32_t callerServerKQIDOrNone) override;
 
 protected:
     void ChangeDebugState(DebugStateBits bits, bool on) override;

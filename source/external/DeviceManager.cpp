@@ -42,7 +42,7 @@ static bool gIsRunning;
 static int32_t gUseAsyncDeviceCalls;
 
 static constinit std::atomic<const DevicePrograms*> gPrograms = nullptr;
-void SetDevicePrograms(OrNull<const DevicePrograms*> programs) { gPrograms = programs; }
+void SetDevicePrograms(OrNull<const DevicePrograms*> programsToKeep) { gPrograms = programsToKeep; }
 static bool IsCallerStopped()
 {
     const DevicePrograms* const programs = gPrograms;

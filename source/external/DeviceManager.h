@@ -62,7 +62,7 @@ struct DevicePrograms {
     void (*begins)(DevParamBlock* block);   // it goes on while its request is pending: when it is stopped, that has to be aborted
     void (*ends)(DevParamBlock* block);     // the request has finished. On any thread
 };
-void SetDevicePrograms(OrNull<const DevicePrograms*> programs);
+void SetDevicePrograms(OrNull<const DevicePrograms*> programsToKeep);
 void DevAbortOfStopped(DevParamBlock* block);  // which may have gone, unless it is still pending
 
 std::vector<DevRef> GetOpenDevices();

@@ -77,19 +77,19 @@ MgErr LoadExternalLib(ConstPath path, ExtLib_t** library, OrNull<LStrHandle*> er
     return path && !hasText ? kMemErr : err;
 }
 
-MgErr LoadExternalLibFromResDir(const char* fileName, ExtLib_t** library)
+MgErr LoadExternalLibFromResDir(const char* bareName, ExtLib_t** library)
 {
     if (!library)
         return kArgErr;
     *library = nullptr;
-    if (!fileName || !IsBareFileName(fileName))
+    if (!bareName || !IsBareFileName(bareName))
         return kArgErr;
     Path folder = nullptr;
     if (MgErr err = FResDir(&folder))
         return err;
     PathRef file(folder);
     FDestroyPath(&folder);
-    MgErr err = file.TryAppend(fileName);
+    MgErr err = file.TryAppend(bareName);
     return err ? err : LoadExternalLib(&file, library);
 }
 

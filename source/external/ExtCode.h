@@ -20,7 +20,7 @@ void SetMayUnloadProc(MayUnloadProc proc);
 [[nodiscard]] MgErr LoadExternalLib(const char* name, ExtLib_t** library, OrNull<LStrHandle*> errorText = nullptr,
                                     bool mayAsk = false);
 [[nodiscard]] MgErr LoadExternalLib(ConstPath path, ExtLib_t** library, OrNull<LStrHandle*> errorText = nullptr, bool mayAsk = false);
-[[nodiscard]] MgErr LoadExternalLibFromResDir(const char* fileName, ExtLib_t** library);  // a bare name; kArgErr
+[[nodiscard]] MgErr LoadExternalLibFromResDir(const char* bareName, ExtLib_t** library);  // a bare name; kArgErr
 void UnloadExternalLib(OrNull<ExtLib_t*> library);  // null and the engine are ignored
 
 // Looks in that library, and for the engine itself in everything that is loaded. kResourceNotFoundErr: it isn't there, or the

@@ -4,10 +4,10 @@
 #include <cstring>
 #include <span>
 
-MgErr OpenModuleOfResDir(const char* name, ExtLib_t** library)
+MgErr OpenModuleOfResDir(const char* bareName, ExtLib_t** library)
 {
     return CodeOf([&] {
-        const std::string file = name;
+        const std::string file = bareName;
         return LoadExternalLibFromResDir((file.find('.') == std::string::npos ? file + ".out" : file).c_str(), library);
     });
 }

@@ -72,13 +72,13 @@ void RTProtocolInterface::EJQClearChartHistoryXValue(OrNull<DataSpace*> dataSpac
         (void)static_cast<RTEmbConnection&>(*held).extraDCOInfo.ResetPreviousXValue(dataSpace, element, chartIndex);
 }
 
-void RTProtocolInterface::UpdateAutoProbeVal(OrNull<DSHeader*> header, int32_t firstSignal, int32_t count)
+void RTProtocolInterface::UpdateAutoProbeVal(OrNull<DSHeader*> header, int32_t firstSignalOrNone, int32_t count)
 {
-    const int32_t wires = header && firstSignal > 0 ? std::min(count, header->afterProbeCount - firstSignal) : 0;
+    const int32_t wires = header && firstSignalOrNone > 0 ? std::min(count, header->afterProbeCount - firstSignalOrNone) : 0;
     if (wires > 0)
-        KeepSignalValues(header->owner, firstSignal, wires);  // the clump may go on before they are sent
+        KeepSignalValues(header->owner, firstSignalOrNone, wires);  // the clump may go on before they are sent
     for (int32_t i = 0; i < wires; i++)
-        (void)::UpdateAutoProbeVal(header->owner, firstSignal + i);
+        (void)::UpdateAutoProbeVal(header->owner, firstSignalOrNone + i);
 }
 
 // -- Elements that go on when the host has seen what they did
@@ -123,10 +123,10 @@ int32_t RTProtocolInterface::RJQUQSynchronize(OrNull<DataSpace*> dataSpace, int3
 IRTProtocol* GetRTProtocolInterface() { return GetModularizationInterface<RTProtocolInterface>(); }
 
 static struct : IStatechartHost {
-    MgErr PostStatechartMessage(OrNull<Gexon*> unit, RTOpCode op, const std::string& session, int32_t word1, int32_t word2, bool* posted) override
+    MgErr PostStatechartMessage(OrNull<Gexon*> unit, StatechartNotice op, const std::string& session, int32_t word1, int32_t word2, bool* postedInOut) override
     {
         DataSpace* const dataSpace = unit ? unit->m_execution.DataBlock() : nullptr;
-        return dataSpace ? SendStatechartMessage(dataSpace, op, session, word1, word2, posted) : kNoErr;
+        return dataSpace ? SendStatechartMessage(dataSpace, op, session, word1, word2, postedInOut) : kNoErr;
     }
 } gStatechartHost;
 

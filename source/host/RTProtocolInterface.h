@@ -23,7 +23,7 @@ public:
     void EJQClearChartHistoryXValue(OrNull<DataSpace*> dataSpace, int32_t element, int32_t chartIndex) override;
     void SendClearChartHistory(DataSpace* dataSpace, int32_t element, int32_t chartIndex) override;
     void HJQInitDisposeProtectedStripChartRec(DSHeader* header, int32_t chartOffset, Bool32 init) override;
-    void UpdateAutoProbeVal(OrNull<DSHeader*> header, int32_t firstSignal, int32_t count) override;
+    void UpdateAutoProbeVal(OrNull<DSHeader*> header, int32_t firstSignalOrNone, int32_t count) override;
     bool SendExecOpenFP(DataSpace* dataSpace, CalledPanelFlags panelWord, OrNull<QElement*> clump) override;
     bool SendExecCloseFP(DataSpace* dataSpace, OrNull<QElement*> clump) override;
     void ResumeStoppedClumps() override;

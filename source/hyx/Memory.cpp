@@ -26,10 +26,10 @@ void* Reallocate(OrNull<void*> block, size_t size)
     return moved;
 }
 
-void FreeArray(OrNull<void*> array) noexcept
+void FreeArray(OrNull<void*> countedArray) noexcept
 {
-    if (array)
-        Free(static_cast<uint32_t*>(array) - 1);
+    if (countedArray)
+        Free(static_cast<uint32_t*>(countedArray) - 1);
 }
 
 // Outside libraries call these by name, too.

@@ -6,7 +6,7 @@
 class LoadInstrumentSource;
 
 // Opens the unit's file. kFoundWhereExpected; kFoundBySearching: the identity now says where; else there is no source.
-LoadState::LocaterResult LocateKQSource(LinkIdentity* identity, LoadInstrumentSource** source, LoadState* load);
+LoadState::LocaterResult LocateKQSource(LinkIdentity* identityInOut, LoadInstrumentSource** source, LoadState* load);
 
 // The same where the identity says, and nowhere else, for whoever wants to look into the file.
 LoadState::LocaterResult OpenKQSourceForIdentity(const LinkIdentity& identity, LoadInstrumentSource** source);
@@ -19,4 +19,4 @@ LoadState::LocaterResult LocateKQSourceWithoutSearch(const LinkIdentity& identit
 
 // Gives each name of the path the letters that it has on the disk. False: the path was right, or it leads nowhere, or a
 // name could mean two; then it stays as it is.
-bool FindPathCaseInsensitive(Path path);
+bool FindPathCaseInsensitive(Path absolutePath);

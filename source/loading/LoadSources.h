@@ -23,6 +23,6 @@ enum HandleUse : uint8_t { kTakesHandle, kCopiesHandle };
 // unit would be one that nobody knows.
 QualifiedName ReadLibraryNames(int32_t resFile, OrNull<JQContext*> context);
 // Completes the identity's name by the libraries that the file lists; the unit of that name, if it is loaded.
-Gexon* QualifyKQIdentityFromResFile(int32_t resFile, LinkIdentity* identity);
+Gexon* QualifyKQIdentityFromResFile(int32_t resFile, LinkIdentity* identityInOut);
 // Replaces the text by the whole name of the unit in that file.
 [[nodiscard]] MgErr GetKQQualifiedNameFromFile(ConstPath path, LStrHandle* name);

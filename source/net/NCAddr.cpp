@@ -35,7 +35,7 @@ void NCInitIPAddr(NCAddr* addr, uint16_t port)
     addr->port = port;
 }
 
-MgErr NCCopyIPList(OrNull<const uint32_t*> ips, uint32_t count, OrNull<uint32_t*> single, IPListHandle* list)
+MgErr NCCopyIPList(OrNull<const uint32_t*> ips, uint32_t count, OrNull<uint32_t*> single, OrNull<IPListHandle*> list)
 {
     if (single) {
         *single = count ? ips[0] : 0;

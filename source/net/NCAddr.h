@@ -50,7 +50,7 @@ void NCInitIPAddr(NCAddr* addr, uint16_t port);  // on every interface; the rest
 [[nodiscard]] MgErr NCStrToIPs(OrNull<ConstPStr> host, uint32_t* single);
 [[nodiscard]] MgErr NCStrToAddr(OrNull<ConstPStr> host, NCAddr* addr);
 bool NCHasToLookUp(OrNull<ConstPStr> host);  // others are asked for it, which may take long: see Errands.h
-[[nodiscard]] MgErr NCCopyIPList(OrNull<const uint32_t*> ips, uint32_t count, OrNull<uint32_t*> single, IPListHandle* list);
+[[nodiscard]] MgErr NCCopyIPList(OrNull<const uint32_t*> ips, uint32_t count, OrNull<uint32_t*> single, OrNull<IPListHandle*> list);
 
 // The host's name, or the number where it has none or is not wanted. 256 bytes.
 MgErr NCIPToStr2(uint32_t ip, PStr text, Bool32 numericOnly);

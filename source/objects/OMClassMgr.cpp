@@ -55,10 +55,10 @@ OMClass* OMClassMgr::FindClass(const TDROMId& idOrNone, OrNull<const JQContext*>
     return DAZuExists(idOrNone, context);
 }
 
-MgErr OMClassMgr::AddClass(OMClass* cls)
+MgErr OMClassMgr::AddClass(OMClass* ownClass)
 {
     const ThMutexHolder lock(GetOMClassesMutex());
-    return IdBelongsTo(cls->GetId()) ? m_classes.Append(cls) : kArgErr;
+    return IdBelongsTo(ownClass->GetId()) ? m_classes.Append(ownClass) : kArgErr;
 }
 
 MgErr OMClassMgr::RemoveClass(OMClass* cls)

@@ -37,7 +37,7 @@ public:
     OMClass* FindClass(const TDROMId& idOrNone, OrNull<const JQContext*> context = nullptr, OrNull<Bool32*> created = nullptr);
 
     // Appends; the caller's reference stays his. kArgErr: it belongs to another manager.
-    [[nodiscard]] virtual MgErr AddClass(OMClass* cls);
+    [[nodiscard]] virtual MgErr AddClass(OMClass* ownClass);
     // Makes the id's class, unless it is there.
     [[nodiscard]] virtual MgErr AddClass(const TDROMId& id, const std::string& name, const std::string& localName, const std::string& dataName) = 0;
     virtual MgErr RemoveClass(OMClass* cls);  // kArgErr: not in the list

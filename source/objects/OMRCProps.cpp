@@ -127,7 +127,7 @@ MgErr OMRCHook::Resolve(void** address) const
     return err;
 }
 
-MgErr OMRCHook::Call(void* a, void* b, void* c, void* d, void* e, OrNull<bool*> flag) const
+MgErr OMRCHook::Call(OrNull<void*> a, OrNull<void*> b, OrNull<void*> c, OrNull<void*> d, OrNull<void*> e, OrNull<bool*> flagInOut) const
 {
     MgErr (*proc)(void*, void*, void*, void*, void*, uint8_t*) = nullptr;
     if (const MgErr err = Resolve(&proc); err || !proc)
@@ -137,8 +137,8 @@ MgErr OMRCHook::Call(void* a, void* b, void* c, void* d, void* e, OrNull<bool*> 
     const int32_t token = TlsSetRTEHandle();
     const MgErr err = proc(a, b, c, d, e, &answer);
     TlsResetRTEHandle(token);
-    if (answer && flag)
-        *flag = true;
+    if (answer && flagInOut)
+        *flagInOut = true;
     return err;
 }
 

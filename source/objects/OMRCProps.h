@@ -82,8 +82,8 @@ public:
         *proc = reinterpret_cast<Proc*>(address);
         return err;
     }
-    // Calls it, if there is one. *flag becomes true when the procedure says so.
-    [[nodiscard]] MgErr Call(void* a, void* b, void* c, void* d, void* e, OrNull<bool*> flag) const;
+    // Calls it, if there is one. *flagInOut becomes true when the procedure says so.
+    [[nodiscard]] MgErr Call(OrNull<void*> a, OrNull<void*> b, OrNull<void*> c, OrNull<void*> d, OrNull<void*> e, OrNull<bool*> flagInOut) const;
 
 private:
     OMRCPropsLibraryResolver* m_owner = nullptr;

@@ -102,11 +102,11 @@ enum RefObjCase : int32_t { kRefObjIgnoresCase = 0, kRefObjMindsCase = 1, kRefOb
 // The object of that name and refnum type, made when there is none: a refnum may be named long before anybody opens it.
 // Unnamed objects are made on demand only, else the answer is null. isNew may be null. kArgErr: no refnum type of sessions.
 // The lock is the mutex of the reference objects.
-[[nodiscard]] MgErr RefObjLookup(OrNull<const LStr*> name, RefObject** found, const TDR& type, bool createUnnamed, LockUse lock, OrNull<bool*> isNew,
+[[nodiscard]] MgErr RefObjLookup(OrNull<const LStr*> name, RefObject** found, const TDR& refnumType, bool createUnnamed, LockUse lock, OrNull<bool*> isNew,
                                  OrNull<const JQContext*> context, RefObjCase refObjCase);
-[[nodiscard]] MgErr RefObjFindOrCreate(OrNull<const LStr*> name, RefObject** found, const TDR& type, LockUse lock, OrNull<bool*> isNew,
+[[nodiscard]] MgErr RefObjFindOrCreate(OrNull<const LStr*> name, RefObject** found, const TDR& refnumType, LockUse lock, OrNull<bool*> isNew,
                                        OrNull<const JQContext*> context, RefObjCase refObjCase = kRefObjCaseOfClass);
-[[nodiscard]] MgErr RefObjFindNoCreate(OrNull<const LStr*> name, RefObject** found, const TDR& type, const JQContext* context);
+[[nodiscard]] MgErr RefObjFindNoCreate(OrNull<const LStr*> name, RefObject** found, const TDR& refnumType, const JQContext* context);
 [[nodiscard]] MgErr FindRefObj(OrNull<const LStr*> name, RefObject** found, const DSTM& typeMap, uint32_t tmi);
 
 // *found is the listed equal of the object, or the object itself, which the list then owns. kArgErr: of no such kind
@@ -114,7 +114,7 @@ enum RefObjCase : int32_t { kRefObjIgnoresCase = 0, kRefObjMindsCase = 1, kRefOb
 int32_t RefObjCompare(const RefObject& a, const RefObject& b);  // 0: one and the same. Takes no lock
 
 // Variables whose name is open several times: each gets an object with a number of its own. kFailureErr; kBadObjRefErr: null
-[[nodiscard]] MgErr NewUniquifiedRefObj(RefObject** object);
+[[nodiscard]] MgErr NewUniquifiedRefObj(RefObject** objectInOut);
 // Closed: its number becomes the one of closed objects, or the object goes.
 void ReleaseUniquifiedRefObj(RefObject* object, LockUse lock, bool remove);
 RefObject* IsSessionRefObj(OrNull<RefObject*> object);  // the object if it may have such a number, else null. Takes no lock

@@ -13,7 +13,7 @@ using EventClasses = uint32_t;
 
 struct MemoryPartition;
 extern MemoryPartition* const memSysPartId;
-int32_t wvPartitionSet(MemoryPartition* partition);
+int32_t wvPartitionSet(MemoryPartition* partitionToKeep);
 MemoryPartition* wvPartitionGet();
 
 struct RingBuffer;
@@ -60,7 +60,7 @@ extern int32_t gRolloverFirstRun;  // 1: the time stamps' high word is taken ane
 int32_t evtLogPoint(uint32_t eventNumber, int32_t task, uint32_t size, OrNull<const void*> data);
 
 // Uploading a log: into a file, or into memory that a memory device names. It runs on a task of its own.
-int32_t memDevCreate(const char* name, char* memory, int32_t size);
+int32_t memDevCreate(const char* name, char* memoryToKeep, int32_t size);
 int32_t memDevDelete(const char* name);
 struct UploadPath;
 struct UploadTask;

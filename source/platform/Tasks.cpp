@@ -105,10 +105,10 @@ static void CallEndThread()
     pthread_setspecific(ending, &gLatestEnd);  // any value but null
 }
 
-void AtThreadEnd(ThreadEnd* end, void (*proc)())
+void AtThreadEnd(ThreadEnd* endToKeep, void (*proc)())
 {
-    *end = {proc, gLatestEnd};
-    gLatestEnd = end;
+    *endToKeep = {proc, gLatestEnd};
+    gLatestEnd = endToKeep;
     CallEndThread();
 }
 

@@ -46,8 +46,8 @@ struct MemberReply {
 // What waits for such an answer. Each value goes where the caller wants it, if it is of the type for which there is room.
 class PropAsyncRef final : public PropAsyncRefBase {
 public:
-    PropAsyncRef(AppRefCore* app, int32_t classId, uint32_t count, JQObjParamRec* entries, OrNull<Gexon*> owner)
-        : PropAsyncRefBase(app, classId, count, entries), ownerKQ(owner) {}
+    PropAsyncRef(AppRefCore* app, int32_t classId, uint32_t count, JQObjParamRec* entriesToKeep, OrNull<Gexon*> owner)
+        : PropAsyncRefBase(app, classId, count, entriesToKeep), ownerKQ(owner) {}
     const char* GetClassString() const override { return "PropAsyncRef"; }
     Gexon* GetOwnerKQ() const override { return ownerKQ; }
     void DBPrint(const char* prefix) const override;
@@ -63,9 +63,9 @@ private:
 
 class ProxyAppMethAsyncRef final : public MethAsyncRef {
 public:
-    ProxyAppMethAsyncRef(OrNull<AppRefCore*> app, int32_t classId, int32_t method, int32_t count, OrNull<JQObjParamRec*> parameters,
+    ProxyAppMethAsyncRef(OrNull<AppRefCore*> app, int32_t classId, int32_t method, int32_t count, OrNull<JQObjParamRec*> parametersToKeep,
                          OrNull<Gexon*> owner, uint32_t kqRef)
-        : MethAsyncRef(app, classId, method, count, parameters), owKQ(owner), kqRefnum(kqRef) {}
+        : MethAsyncRef(app, classId, method, count, parametersToKeep), owKQ(owner), kqRefnum(kqRef) {}
     const char* GetClassString() const override { return "ProxyAppMethAsyncRef"; }
     Gexon* GetOwnerKQ() const override { return owKQ; }
     void DBPrint(const char* prefix) const override;

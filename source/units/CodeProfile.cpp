@@ -48,20 +48,20 @@ const GencodeProfileNode& NodeOf(const GexonData& data, uint32_t index)
 
 }  // namespace
 
-MgErr GetGencodeProfileSettings(const Gexon* unit, GencodeProfileSettings* settings)
+MgErr GetGencodeProfileSettings(const Gexon* profiledUnit, GencodeProfileSettings* settings)
 {
-    if (!unit || !settings || !unit->m_profile)
+    if (!profiledUnit || !settings || !profiledUnit->m_profile)
         return MissingParameter();
-    *settings = unit->m_profile->settings;
+    *settings = profiledUnit->m_profile->settings;
     return kNoErr;
 }
 
-MgErr SetGencodeProfileSettings(Gexon* unit, const GencodeProfileSettings* settings)
+MgErr SetGencodeProfileSettings(Gexon* profiledUnit, const GencodeProfileSettings* settings)
 {
-    if (!unit || !settings || !unit->m_profile)
+    if (!profiledUnit || !settings || !profiledUnit->m_profile)
         return MissingParameter();
     const GencodeProfileSettings& wanted = *settings;
-    unit->m_profile->settings = {wanted.mode, wanted.profilesKQ != 0, wanted.profilesClumps != 0, wanted.profilesDiagrams != 0,
+    profiledUnit->m_profile->settings = {wanted.mode, wanted.profilesKQ != 0, wanted.profilesClumps != 0, wanted.profilesDiagrams != 0,
                                  wanted.profilesStructures != 0, wanted.profilesNodes != 0};
     return kNoErr;
 }

@@ -6,8 +6,8 @@
 struct GencodeProfileSettings;
 
 // kArgErr: nothing to look at, or the unit has no record.
-[[nodiscard]] MgErr GetGencodeProfileSettings(const Gexon* unit, GencodeProfileSettings* settings);
-[[nodiscard]] MgErr SetGencodeProfileSettings(Gexon* unit, const GencodeProfileSettings* settings);
+[[nodiscard]] MgErr GetGencodeProfileSettings(const Gexon* profiledUnit, GencodeProfileSettings* settings);
+[[nodiscard]] MgErr SetGencodeProfileSettings(Gexon* profiledUnit, const GencodeProfileSettings* settings);
 [[nodiscard]] MgErr ResetGencodeProfileResults(DataSpace* dataSpace);
 // An array of GetGeneratedCodeProfileKQServerResultTD, with an element for each node that is measured.
 [[nodiscard]] MgErr GetGencodeProfileResults(DataSpace* dataSpace, UHandle* results);

@@ -167,8 +167,8 @@ public:
     int32_t CalleeIndex(Gexon* unit) const { return m_callees.Find(unit); }
     int32_t RemoveCaller(Gexon* unit) { return m_callers.Remove(unit); }  // 1: it was one
     int32_t RemoveCallee(Gexon* unit) { return m_callees.Remove(unit); }
-    MgErr InsertCaller(Gexon* unit, int32_t positionOrEnd) { return m_callers.Insert(unit, positionOrEnd); }
-    MgErr InsertCallee(Gexon* unit, int32_t positionOrEnd) { return m_callees.Insert(unit, positionOrEnd); }
+    MgErr InsertCaller(Gexon* unit, ListPosition positionOrEnd) { return m_callers.Insert(unit, positionOrEnd); }
+    MgErr InsertCallee(Gexon* unit, ListPosition positionOrEnd) { return m_callees.Insert(unit, positionOrEnd); }
 
     // -- Health (KQHealth.cpp)
     bool IsBad(KQErrorsAsked mode = kAllKQErrors);

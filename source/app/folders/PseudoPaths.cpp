@@ -77,10 +77,10 @@ class PathsImpl final : public IPaths {
         return IsPseudoPath(path) && (!strict || IsMarker(path->ItemAt(0), "<foundkq>") || FindPseudoPath(path->ItemAt(0)));
     }
     int32_t PseudoPathToPath(Path path, OrNull<const DirChain*> chain) override;
-    MgErr ResolvePseudoPath(OrNull<JQContext*> context, OrNull<Path*> path) override
+    MgErr ResolvePseudoPath(OrNull<JQContext*> context, Path* pathInOut) override
     {
         const DirChain* const chain = context ? context->TargetLibChain() : nullptr;
-        return chain ? chain->ResolvePseudoPath(path) : kNoErr;
+        return chain ? chain->ResolvePseudoPath(pathInOut) : kNoErr;
     }
     bool PathToPseudoOrRelPath(Path path, OrNull<ConstPath> base, FolderMarkers mask, const DirChain* chain) override;
     bool DoPseudoPathsMatch(OrNull<ConstPath> a, OrNull<ConstPath> b, OrNull<JQContext*> context) override;

@@ -28,5 +28,5 @@ extern "C" {
 MgErr JQClassMyMutationHistoryToG(const UDClassInstPtr* value, UHandle* history);
 MgErr JQClassMyMutationHistoryFromG();
 // Replaces what is not a path. A class without a file has a relative path with its name.
-MgErr JQClassPathFromInstance(const UDClassInstPtr* value, Path* path);
+MgErr JQClassPathFromInstance(const UDClassInstPtr* value, Path* notAPathInOut);
 }

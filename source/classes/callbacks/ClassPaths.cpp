@@ -14,10 +14,10 @@ MgErr JQClassMyMutationHistoryToG(const UDClassInstPtr* value, UHandle* history)
 
 MgErr JQClassMyMutationHistoryFromG() { return kNotSupportedErr; }
 
-MgErr JQClassPathFromInstance(const UDClassInstPtr* value, Path* path)
+MgErr JQClassPathFromInstance(const UDClassInstPtr* value, Path* notAPathInOut)
 {
     const OMUDClass* const cls = value ? value->GetClass() : nullptr;
-    if (!cls || !path || !FIsAPathOfType(*path, kNotAPathCode))
+    if (!cls || !notAPathInOut || !FIsAPathOfType(*notAPathInOut, kNotAPathCode))
         return kArgErr;
     if (cls->IsPlaceholder())
         return kPlaceholderClassErr;
@@ -26,7 +26,7 @@ MgErr JQClassPathFromInstance(const UDClassInstPtr* value, Path* path)
         const LinkIdentity& identity = cls->GetIdentity();
         if (cls != UltimateBaseClass())
             found = identity.HasEmptyPath() || !identity.GetPath() ? PathRef(identity.FileName(), PathRef::kStringUnix) : PathRef(identity.GetPath());
-        return found.CopyToPath(path);
+        return found.CopyToPath(notAPathInOut);
     });
 }
 

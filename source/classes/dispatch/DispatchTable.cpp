@@ -46,13 +46,13 @@ DSHeader* DispatchTable::GetDispatchReservedDSH(DispatchPlace index) const
 
 // -- Searching
 
-template <class Test> int32_t DispatchTable::FindIndex(Test test) const
+template <class Test> int32_t DispatchTable::FindIndex(Test testEntry) const
 {
     for (int32_t column = 0; column < NumColumns(); column++) {
         int32_t steps = 0;
         for (const Node* node = m_columns[column].get(); node; node = node->next.get(), steps++)
             for (size_t i = 0; i < node->entries.size(); i++)
-                if (test(node->entries[i]))
+                if (testEntry(node->entries[i]))
                     return MakeIndex(column, steps, i);
     }
     return kNoIndex;

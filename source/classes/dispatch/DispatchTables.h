@@ -56,7 +56,7 @@ public:
 
 private:
     Entry* FindEntry(DispatchPlace index) const;
-    template <class Test> int32_t FindIndex(Test test) const;
+    template <class Test> int32_t FindIndex(Test testEntry) const;
 
     std::vector<std::unique_ptr<Node>> m_columns;
 };

@@ -153,12 +153,12 @@ uint32_t UDClassLibrary::QueuePriority()
 }
 
 // Children close before their parents.
-bool UDClassLibrary::CloseOpCompare(LinkObj* other)
+bool UDClassLibrary::CloseOpCompare(LinkObj* object)
 {
-    const uint32_t own = QueuePriority(), its = other->QueuePriority();
-    if (!other->InheritsFrom(kType))
+    const uint32_t own = QueuePriority(), its = object->QueuePriority();
+    if (!object->InheritsFrom(kType))
         return own < its;
-    const auto* const library = static_cast<const UDClassLibrary*>(other);
+    const auto* const library = static_cast<const UDClassLibrary*>(object);
     if (library != this && library->InheritsFromLibrary(this))
         return true;
     return own != its ? own < its : m_dependencies.NumDependentClasses() < library->Dependencies().NumDependentClasses();

@@ -119,7 +119,7 @@ public:
     MgErr RemoveRecurse() override { return RemoveCore(true); }
     MgErr RemoveNoRecurse() override { return RemoveCore(false); }
     uint32_t QueuePriority() override;
-    bool CloseOpCompare(LinkObj* other) override;
+    bool CloseOpCompare(LinkObj* object) override;
     bool ShouldDodgeRemoval() override;
     void HasDodgedRemoval() override { SetClassFlags(kClassDodgedRemoval); }
     void GeneologyUnload() override;

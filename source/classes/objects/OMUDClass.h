@@ -154,7 +154,7 @@ public:
     int32_t ReservationCount() const { return m_reservation.count; }
 
     // -- Stored values (classes/data)
-    [[nodiscard]] static MgErr Flatten(JQDataWriter* writer, const TDR& type, OrNull<const UDClassInstPtr*> value, OrNull<uint32_t*> size);
+    [[nodiscard]] static MgErr Flatten(JQDataWriter* writer, const TDR& classType, OrNull<const UDClassInstPtr*> value, OrNull<uint32_t*> size);
     static uint32_t FlattenXML(OrNull<XMLDataWriter*> writer, ConstPStr label, OrNull<const UDClassInstPtr*> value);
     // What stands before the data of its values as they are written now, unless a look-up by that name would give another class.
     std::string_view FlatHead() const { return IsFoundById() ? m_flatHead : std::string_view(); }

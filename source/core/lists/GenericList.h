@@ -133,9 +133,9 @@ private:
         m_gone = 0;
     }
 
-    template <class Test> int32_t IndexWhere(Test test) const
+    template <class Test> int32_t IndexWhere(Test testElement) const
     {
-        const auto found = std::find_if(begin(), end(), test);
+        const auto found = std::find_if(begin(), end(), testElement);
         return found == end() ? -1 : int32_t(found - begin());
     }
 

@@ -52,14 +52,14 @@ int32_t GetFixedArrayEltCount(const TDR& array);
 MgErr InsertSlices(UHandle* array, int32_t dimensions, int32_t eltSize, int32_t headerSize, int32_t dimension, int32_t position, InsertedCount count);
 
 // Most programs put one number behind the others of a vector, whose block has room for it. Any call would take longer than that.
-inline bool AppendsNumber(UHandle array, uint32_t eltSize, uint32_t headerSize, uint32_t index)
+inline bool AppendsNumber(UHandle array, uint32_t eltSize, uint32_t headerSize, uint32_t position)
 {
     const UPtr data = *array;
     const uint32_t end = HeaderOf(data)->size;
     const auto size = reinterpret_cast<uint32_t*>(data);
-    if (((end ^ (headerSize + index * eltSize)) | (*size ^ index)) || !GrowHandleInPlace(array, end + eltSize))
+    if (((end ^ (headerSize + position * eltSize)) | (*size ^ position)) || !GrowHandleInPlace(array, end + eltSize))
         return false;
-    *size = index + 1;
+    *size = position + 1;
     std::memset(data + end, 0, 4);
     std::memset(data + end + eltSize - 4, 0, 4);
     return true;

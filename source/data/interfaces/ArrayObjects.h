@@ -5,14 +5,14 @@
 
 // Data: the slot of the array's handle, or the record of a view. An object that neither copies nor owns works there.
 // Resizable: else Clear does nothing, and Resize and Reshape are kFailureErr, as for all views. A copy of a view is an array.
-[[nodiscard]] MgErr JQUHandleArrayInterfaceFactory(IJQTypeDescriptor* typeDesc, OrNull<void*> data, bool makeCopy, bool interfaceOwnsData,
+[[nodiscard]] MgErr JQUHandleArrayInterfaceFactory(IJQTypeDescriptor* typeDesc, OrNull<void*> dataToKeep, bool makeCopy, bool interfaceOwnsData,
                                                    bool resizable, IJQData** object);
 
 // The type of the block behind an array object, as long as that lives. Null: a view, or an object from outside.
 TDR* FindArrayStorage(IUnknown* array);
 
 // For SetNewArrayObjectProc.
-[[nodiscard]] MgErr NewArrayObject(const TDR& type, UHandle array, IUnknown** object);
+[[nodiscard]] MgErr NewArrayObject(const TDR& type, UHandle arrayGivenAway, IUnknown** object);
 // The slot of the handle, as long as the object lives. kFailureErr, reported: a view, or an object from outside.
 [[nodiscard]] MgErr GetUHandleFromJQArrayHack(IJQArray* array, UHandle** slot);
 
@@ -25,7 +25,7 @@ TDR* FindArrayStorage(IUnknown* array);
 bool HasUndescribedElements(IUnknown* array);   // nobody has told even their size
 uint32_t GetArrayElementSize(IJQArray* array);  // 0: nobody has told yet, or an object from outside
 // Stores a copy of an array whose elements are like the object's. kArgErr: its block has no room for as many of those.
-[[nodiscard]] MgErr CopyIntoArrayObject(UHandle source, IJQArray* array);
+[[nodiscard]] MgErr CopyIntoArrayObject(OrNull<UHandle> source, IJQArray* array);
 
 // The first element, or the one at the indices; null for an empty array. kNoSuchElementErr: an index outside.
 [[nodiscard]] MgErr GetArrayElementAddress(OrNull<IJQArray*> array, OrNull<const uint32_t*> indices, OrNull<uint8_t**> address);

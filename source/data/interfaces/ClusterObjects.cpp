@@ -128,7 +128,7 @@ private:
 };
 }
 
-MgErr JQClusterInterfaceFactory(IJQTypeDescriptor* typeDesc, void* data, bool makeCopy, bool interfaceOwnsData,
+MgErr JQClusterInterfaceFactory(IJQTypeDescriptor* typeDesc, void* dataToKeep, bool makeCopy, bool interfaceOwnsData,
                                 IJQData** object)
 {
     if (!object || !typeDesc)
@@ -140,5 +140,5 @@ MgErr JQClusterInterfaceFactory(IJQTypeDescriptor* typeDesc, void* data, bool ma
     const TDR* const type = FindTDR(typeDesc);
     if (!type)
         return kFailureErr;
-    return data ? CodeOf([=] { *object = new CJQCluster(typeDesc, *type, data, interfaceOwnsData); }) : kArgErr;
+    return dataToKeep ? CodeOf([=] { *object = new CJQCluster(typeDesc, *type, dataToKeep, interfaceOwnsData); }) : kArgErr;
 }

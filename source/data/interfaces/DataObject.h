@@ -42,7 +42,7 @@ public:
     MgErr Equals(OrNull<IJQData*> other, OrNull<Bool32*> equal) override { return DataObjectEquals(this, other, equal); }
     MgErr Copy(OrNull<IJQData**> copy) override { return JQDataInterfaceFactory(m_typeDesc, GetInternalDataPtr(false), kCopyDatum, true, copy); }
 
-    MgErr SetInternalDataPtr(void* datum) override
+    MgErr SetInternalDataPtr(void* datumToKeep) override
     {
         DBG_REPORT(kDWarn, "Invalid call to SetInternalDataPtr for non-pointer interface");
         return kArgErr;

@@ -77,7 +77,7 @@ public:
     virtual MgErr GetCapacity(uint32_t* capacity) = 0;
     virtual MgErr SetCapacity(uint32_t capacity) = 0;
     virtual int32_t IsEmpty() = 0;
-    virtual MgErr SubString(uint32_t offset, uint32_t length, IJQString** part) = 0;
+    virtual MgErr SubString(uint32_t offset, uint32_t length, IJQString** partInOut) = 0;
     virtual MgErr GetLength(uint32_t* length) = 0;
     virtual MgErr GetElement(uint32_t offset, uint8_t* byte) = 0;
 

@@ -4,7 +4,7 @@
 #include "types/core/descriptors/TDR.h"
 
 // Data: the slot of the string's handle. An object that neither copies nor owns works in the slot.
-[[nodiscard]] MgErr JQStringInterfaceFactory(IJQTypeDescriptor* typeDesc, OrNull<void*> data, bool makeCopy, bool interfaceOwnsData,
+[[nodiscard]] MgErr JQStringInterfaceFactory(IJQTypeDescriptor* typeDesc, OrNull<void*> dataToKeep, bool makeCopy, bool interfaceOwnsData,
                                              IJQData** object);
 [[nodiscard]] MgErr NewStringObject(OrNull<const void*> text, uint32_t length, IJQString** object);
 

@@ -344,10 +344,10 @@ MgErr BitwiseUnflattenRTTDR(int32_t, OrNull<const UHandle*> bits, JqVariant* con
 
 void FXPFlattenToU32(const int64_t* value, uint32_t* word) { *word = uint32_t(*value); }
 
-void U32UnflattenToSignedFXP(uint32_t* word, int32_t wordLength, int64_t* value)
+void U32UnflattenToSignedFXP(uint32_t* wordInOut, int32_t wordLength, int64_t* value)
 {
-    *value = FXP(std::clamp(wordLength, 1, kWordBits), 0, true).Extend(*word);
-    *word = uint32_t(*value);
+    *value = FXP(std::clamp(wordLength, 1, kWordBits), 0, true).Extend(*wordInOut);
+    *wordInOut = uint32_t(*value);
 }
 
 void U32UnflattenToUnsignedFXP(const uint32_t* word, int64_t* value) { *value = *word; }

@@ -95,7 +95,7 @@ MgErr FlattenInLStrDSTM(OrNull<LStrHandle*> string, const DSTM* map, int32_t tmi
 }
 
 MgErr UnFlattenFromLStrDSTM(OrNull<LStrHandle> string, const DSTM* map, int32_t tmi, OrNull<void*> datum, FlatDataOptions options,
-                            OrNull<Gexon*> caller, Bool32 sizesIncluded, ByteOrderSelector order, OrNull<void*> remaining, Bool32 asView)
+                            OrNull<Gexon*> caller, Bool32 sizesIncluded, ByteOrderSelector order, OrNull<RemainingText> remaining, Bool32 asView)
 {
     return UnFlattenFromLStr(string, TypeFor(map, tmi, datum), datum, caller ? Component<IGexon>::Get().GetContext(caller) : nullptr,
                              options & kUseOldFlatData ? kOldFlatDataVersion : kFlatDataVersion, sizesIncluded, EndianizerFromSelector(order),

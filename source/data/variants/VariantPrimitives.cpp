@@ -152,10 +152,10 @@ MgErr JqVariantGetAttribute(OrNull<JqVariant**> variant, OrNull<LStrHandle> name
     return JqVariantLStrGetAttribute(variant, name, datum, AttributeTD(map, tmi), found);
 }
 
-MgErr GetVariantPtrIfValid(OrNull<JqVariant*> variant, void** datum, const void* fallback, void* buffer, const DSTM* map, uint32_t tmi)
+MgErr GetVariantPtrIfValid(OrNull<JqVariant*> variant, void** datum, const void* fallback, void* copyDatum, const DSTM* map, uint32_t tmi)
 {
     const TDR& type = TypeAt(map, tmi);
     const bool isValid = variant && variant->GetData() && !(variant->GetType().CmpTD(type, 0) & ~kDiffSlight);
-    *datum = isValid ? variant->GetData() : buffer;
-    return isValid ? kNoErr : type.CopyData(fallback, buffer, nullptr, 0);
+    *datum = isValid ? variant->GetData() : copyDatum;
+    return isValid ? kNoErr : type.CopyData(fallback, copyDatum, nullptr, 0);
 }

@@ -23,7 +23,7 @@ MgErr JqVariantGetAttribute(OrNull<JqVariant**> variant, OrNull<LStrHandle> name
                             OrNull<bool*> found);
 
 // *datum becomes the variant's own value if it has that type, or else the buffer, which gets a copy of the fallback.
-MgErr GetVariantPtrIfValid(OrNull<JqVariant*> variant, void** datum, const void* fallback, void* buffer, const DSTM* map, uint32_t tmi);
+MgErr GetVariantPtrIfValid(OrNull<JqVariant*> variant, void** datum, const void* fallback, void* copyDatum, const DSTM* map, uint32_t tmi);
 
 extern "C" {  // external code calls these by name
 // A whole variant. After a failure the handle, and the variant, are as they were.

@@ -17,7 +17,7 @@ public:
     // For classes, which write their instances themselves.
     void Open(std::string_view element) { ((m_text += '<') += element) += ">\n"; }
     void Close(std::string_view element) { ((m_text += "</") += element) += ">\n"; }
-    void Child(std::string_view name, std::string_view text, std::string_view specials = kXMLSpecials);  // on one line
+    void Child(std::string_view name, std::string_view text, XMLSpecials specials = kXMLSpecials);  // on one line
     void RawChild(std::string_view name, std::string_view text);                                         // as it stands
     uint32_t GetLength() const { return m_text.size(); }
 

@@ -288,16 +288,16 @@ static int32_t RoomOf(int32_t a, int32_t b)
     return 0;
 }
 
-int32_t GGetAllErrorFamilies(LStrArrayHandle names, LStrArrayHandle displayNames)
+int32_t GGetAllErrorFamilies(LStrArrayHandle namesWithRoom, LStrArrayHandle displayNamesWithRoom)
 {
-    if (!IsThere(names, "familyNames") || !IsThere(displayNames, "familyDisplayNames"))
+    if (!IsThere(namesWithRoom, "familyNames") || !IsThere(displayNamesWithRoom, "familyDisplayNames"))
         return 0;
-    const int32_t room = RoomOf((*names)->count, (*displayNames)->count);
+    const int32_t room = RoomOf((*namesWithRoom)->count, (*displayNamesWithRoom)->count);
     return !room ? 0 : WithAllTexts([&](const ErrorCodeCache& cache) {
         const std::vector<std::string> display = cache.GetFamilyDisplayNames();
         for (int32_t i = 0; i < std::min(room, int32_t(display.size())); i++) {
-            SetText(&(*displayNames)->elements[i], display[i]);
-            SetText(&(*names)->elements[i], cache.GetFamilyName(display[i]));
+            SetText(&(*displayNamesWithRoom)->elements[i], display[i]);
+            SetText(&(*namesWithRoom)->elements[i], cache.GetFamilyName(display[i]));
         }
         return 1;
     }, 0);
@@ -311,16 +311,16 @@ void GGetNumErrorCodesInFamily(LStrHandle family, int32_t* number)
         *number = WithAllTexts([&](const ErrorCodeCache& cache) { return int32_t(cache.GetCodesInFamily(TextOf(family)).size()); }, 0);
 }
 
-int32_t GGetErrorCodes(LStrHandle family, Int32ArrayHandle codes, LStrArrayHandle texts)
+int32_t GGetErrorCodes(LStrHandle family, Int32ArrayHandle codesWithRoom, LStrArrayHandle textsWithRoom)
 {
-    if (!IsThere(family, "inputFamilyName") || !IsThere(codes, "ecArray") || !IsThere(texts, "errMsgArray"))
+    if (!IsThere(family, "inputFamilyName") || !IsThere(codesWithRoom, "ecArray") || !IsThere(textsWithRoom, "errMsgArray"))
         return 0;
-    const int32_t room = RoomOf((*codes)->count, (*texts)->count);
+    const int32_t room = RoomOf((*codesWithRoom)->count, (*textsWithRoom)->count);
     return !room ? 0 : WithAllTexts([&](const ErrorCodeCache& cache) {
         const ErrorCodeCache::CodeTexts found = cache.GetCodesInFamily(TextOf(family));
         for (int32_t i = 0; i < std::min(room, int32_t(found.size())); i++) {
-            (*codes)->elements[i] = found[i].first;
-            SetText(&(*texts)->elements[i], found[i].second);
+            (*codesWithRoom)->elements[i] = found[i].first;
+            SetText(&(*textsWithRoom)->elements[i], found[i].second);
         }
         return 1;
     }, 0);

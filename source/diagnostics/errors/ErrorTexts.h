@@ -34,9 +34,9 @@ int32_t GValidateErrorCodes(int32_t firstCode);  // the first code from there on
 
 // The caller asks for the number, makes arrays of that size, and has them filled. 1: done.
 int32_t GGetNumErrorFamilies(int32_t* number);
-int32_t GGetAllErrorFamilies(LStrArrayHandle names, LStrArrayHandle displayNames);
+int32_t GGetAllErrorFamilies(LStrArrayHandle namesWithRoom, LStrArrayHandle displayNamesWithRoom);
 void GGetNumErrorCodesInFamily(LStrHandle family, int32_t* number);
-int32_t GGetErrorCodes(LStrHandle family, Int32ArrayHandle codes, LStrArrayHandle texts);
+int32_t GGetErrorCodes(LStrHandle family, Int32ArrayHandle codesWithRoom, LStrArrayHandle textsWithRoom);
 
 }
 

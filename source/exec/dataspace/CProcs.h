@@ -33,7 +33,7 @@ QElement* NormalKQRetryProc(DSHeader* header);
 DSHeader* NormalKQResetProc(DSHeader* header, OrNull<QElement*> clump);  // see CodeResetMsg
 int32_t NormalKQErrorStopProc(DSHeader* header, ErrorNode node, MgErr error, Gexon* unit);
 // To the application. The modifier may add to the text about the error; null: none. It is deleted then, in any case.
-MgErr PostErrorStop(DSHeader* header, ErrorNode node, MgErr error, Gexon* unit, OrNull<IKQErrorNotifyModifyString*> modifier = nullptr);
+MgErr PostErrorStop(DSHeader* header, ErrorNode node, MgErr error, Gexon* unit, OrNull<IKQErrorNotifyModifyString*> modifierGivenAway = nullptr);
 
 // Values of panel elements: the unit's, the panel's (operate values), and the defaults. Modes are those of DCOTransfer.h.
 MgErr NormalKQSetAllDfltsProc(DSHeader* header, Bool32 toDefault);

@@ -14,11 +14,11 @@ FPDCOInfoTableEntry* DSFPElement(DSHeader* header, int32_t element)
     return elements && element >= 0 && element < header->fpElementCount ? elements + element : nullptr;
 }
 
-FPDCOInfoTableEntry* DSFPElementOfConnector(DSHeader* header, int32_t connNum)
+FPDCOInfoTableEntry* DSFPElementOfConnector(DSHeader* header, int32_t terminal)
 {
     FPDCOInfoTableEntry* const elements = DSFPElements(header);
     FPDCOInfoTableEntry* const end = elements ? elements + header->fpElementCount : nullptr;
-    FPDCOInfoTableEntry* const found = std::find_if(elements, end, [=](const FPDCOInfoTableEntry& element) { return element.connNum == connNum; });
+    FPDCOInfoTableEntry* const found = std::find_if(elements, end, [=](const FPDCOInfoTableEntry& element) { return element.connNum == terminal; });
     return found == end ? nullptr : found;
 }
 

@@ -117,7 +117,7 @@ private:
     void GiveUpRun();
     bool EndSuspension();
     void Requeue(QElement* clump, const char* reportWithout);
-    int32_t PriorityOfCallers(DSHeader* header, bool* refresh) const;
+    int32_t PriorityOfCallers(DSHeader* header, bool* refreshInOut) const;
     void AdjustPriorityOf(DSHeader* header);
     void AdjustPriorityOf(DSHeader* header, UnitPriority callersPriority, bool refresh);
 

@@ -37,17 +37,17 @@ static int64_t SaturatingAdd(int64_t a, int64_t b)
     return __builtin_add_overflow(a, b, &sum) ? (b < 0 ? INT64_MIN : INT64_MAX) : sum;
 }
 
-MgErr FMOpen(File* file, ConstPath path, FileOpenMode openMode, FileDenyMode denyMode) { return Open(file, path, openMode,
+MgErr FMOpen(File* file, DiskPath path, FileOpenMode openMode, FileDenyMode denyMode) { return Open(file, path, openMode,
     denyMode, 0); }
-MgErr FMOpenRegularFile(File* file, ConstPath path, FileOpenMode openMode) { return Open(file, path, openMode, kFMDenyNone,
+MgErr FMOpenRegularFile(File* file, DiskPath path, FileOpenMode openMode) { return Open(file, path, openMode, kFMDenyNone,
     target::kOnlyRegular); }
 
-MgErr FCreate(File* file, ConstPath path, int32_t, FileOpenMode openMode, FileDenyMode denyMode, OrNull<ConstPStr>)
+MgErr FCreate(File* file, DiskPath path, int32_t, FileOpenMode openMode, FileDenyMode denyMode, OrNull<ConstPStr>)
 {
     return Open(file, path, openMode, denyMode, target::kCreate | target::kTruncate | target::kExclusive);
 }
 
-MgErr FCreateAlways(File* file, ConstPath path, int32_t, FileOpenMode openMode, FileDenyMode denyMode, OrNull<ConstPStr>)
+MgErr FCreateAlways(File* file, DiskPath path, int32_t, FileOpenMode openMode, FileDenyMode denyMode, OrNull<ConstPStr>)
 {
     return Open(file, path, openMode, denyMode, target::kCreate | target::kTruncate);
 }
@@ -188,7 +188,7 @@ MgErr FSetEOF64(File file, int64_t size)
 
 MgErr FLockOrUnlockRange(File file, ...) { return file ? kNoErr : kArgErr; }
 
-MgErr FGetModDate(OrNull<ConstPath> path, OrNull<File> file, uint32_t* date, OrNull<Bool32*> locked)
+MgErr FGetModDate(OrNull<DiskPath> path, OrNull<File> file, uint32_t* date, OrNull<Bool32*> locked)
 {
     if (!date)
         return kArgErr;

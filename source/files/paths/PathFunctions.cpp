@@ -36,14 +36,14 @@ MgErr FPathCpy(Path destination, ConstPath source)
     return destination && source ? source->CopyToPath(&destination) : kArgErr;
 }
 
-MgErr FPathToPath(Path* p)
+MgErr FPathToPath(Path* pathInOut)
 {
-    if (!p || !*p)
+    if (!pathInOut || !*pathInOut)
         return kArgErr;
     Path copy = nullptr;
-    const MgErr err = (*p)->CopyToPath(&copy);
+    const MgErr err = (*pathInOut)->CopyToPath(&copy);
     if (!err)
-        *p = copy;
+        *pathInOut = copy;
     return err;
 }
 
@@ -176,7 +176,7 @@ MgErr FDirName(ConstPath p, Path out)
     return p->Parent().CopyToPath(&out);
 }
 
-void FGetFileExtension(const char* name, char* extension)
+void FGetFileExtension(const char* name, ExtensionBuffer extension)
 {
     const char* dot = std::strrchr(name, '.');
     std::strcpy(extension, dot && dot != name ? dot : "");

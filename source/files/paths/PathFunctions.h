@@ -7,6 +7,9 @@
 #include "files/paths/PathRef.h"
 #include <vector>
 
+// Room for as many characters as the name has.
+using ExtensionBuffer = char*;
+
 enum PathCode : int32_t;
 using SettablePathCode = PathCode;  // any but kNotAPathCode
 
@@ -33,7 +36,7 @@ Path FEmptyPath(OrNull<Path> p);  // the empty absolute path
 Path FNotAPath(OrNull<Path> p);
 Path FMakePath(OrNull<Path> p, PathCode type, ...);  // Pascal-string names, then a null pointer
 [[nodiscard]] MgErr FPathCpy(Path destination, ConstPath source);
-[[nodiscard]] MgErr FPathToPath(Path* p);  // a copy takes the place of *p, whose owner keeps the old one
+[[nodiscard]] MgErr FPathToPath(Path* pathInOut);  // a copy takes the place of *p, whose owner keeps the old one
 void FDestroyPath(Path* p);        // *p may be null, and is null afterwards
 MgErr FDisposePath(Path p);        // reports its use: for external code only
 
@@ -58,7 +61,7 @@ PStr FPathComponentToPStr(ConstPath p, PathIndex index, PStr name);
 [[nodiscard]] MgErr FSetPathComponent(Path p, ConstPStr name, PathIndex index);
 [[nodiscard]] MgErr FVolName(ConstPath p, Path out);
 [[nodiscard]] MgErr FDirName(ConstPath p, Path out);  // out may be p itself
-void FGetFileExtension(const char* name, char* extension);  // with its dot; has room for the name
+void FGetFileExtension(const char* name, ExtensionBuffer extension);  // with its dot; has room for the name
 
 // -- Comparing
 int32_t FPathEqual(OrNull<ConstPath> a, OrNull<ConstPath> b);  // ignoring case
@@ -79,11 +82,11 @@ int32_t FStrFitsPat(const uint8_t* pattern, const uint8_t* text, int32_t pattern
 
 // -- Text, "/" between the names unless said otherwise
 // Measure first: with a negative buffer->cnt only the length is stored. Else the buffer must have room.
-[[nodiscard]] MgErr FPathToText(OrNull<ConstPath> p, LStr* buffer);
-[[nodiscard]] MgErr FTextToPath(OrNull<const void*> text, int32_t length, Path* out);
-[[nodiscard]] MgErr FStringToPath(OrNull<LStrHandle> text, Path* out);
-[[nodiscard]] MgErr FFileSystemStringToPath(OrNull<LStrHandle> text, Path* out);
-[[nodiscard]] MgErr FFileSystemCStrToPath(const char* text, Path* out);
+[[nodiscard]] MgErr FPathToText(OrNull<ConstPath> p, LStr* bufferInOut);
+[[nodiscard]] MgErr FTextToPath(OrNull<const void*> text, int32_t length, Path* pathInOut);
+[[nodiscard]] MgErr FStringToPath(OrNull<LStrHandle> text, Path* pathInOut);
+[[nodiscard]] MgErr FFileSystemStringToPath(OrNull<LStrHandle> text, Path* pathInOut);
+[[nodiscard]] MgErr FFileSystemCStrToPath(const char* text, Path* pathInOut);
 // A zero byte follows the text, and the length does not count it.
 [[nodiscard]] MgErr FPathToDSString(OrNull<ConstPath> p, LStrHandle* text);
 [[nodiscard]] MgErr FPathToAZString(OrNull<ConstPath> p, LStrHandle* text);
@@ -95,7 +98,7 @@ char** PathToCStringEx(OrNull<ConstPath> p, int32_t unused);
 // A new pointer, freed with DSDisposePtr. kMemErr also for a text of more than 1024 bytes.
 [[nodiscard]] MgErr FPathToNewCStr(OrNull<ConstPath> p, char** out);
 [[nodiscard]] MgErr ConvertPathToPlatformIndependentText(ConstPath p, LStrHandle* text);
-[[nodiscard]] MgErr ConvertPlatformIndependentTextToPath(Path* out, OrNull<const char*> text);
+[[nodiscard]] MgErr ConvertPlatformIndependentTextToPath(Path* pathInOut, OrNull<const char*> text);
 MgErr FPathToURL(ConstPath p, LStrHandle* url);  // always kNotFoundErr
 DebugStream& DebugStreamPutPath(DebugStream& stream, OrNull<ConstPath> p);
 ConstPStr GetPathTooLongText();  // what messages show in place of a longer text

@@ -38,7 +38,7 @@ public:
     static PathRef::CachedItem* FindCache(PathItemElement* item, const char* key, const char* className,
                                           PathCacheScope scope, OrNull<PathItemElement**> holder);
     // The cache owns the entry from now on; null removes the key. On kMemErr it stays the caller's.
-    static MgErr SetCache(PathItemElement* item, const char* key, OrNull<PathRef::CachedItem*> entry);
+    static MgErr SetCache(PathItemElement* item, const char* key, OrNull<PathRef::CachedItem*> entryGivenAway);
     static int32_t PurgeCache(PathItemElement* item, PathPurgeMode mode);  // gives the bytes freed
 
     // These never change while somebody holds the item.

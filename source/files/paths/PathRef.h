@@ -84,7 +84,7 @@ public:
     // The longest common leading part; not a path when the two lie under different roots.
     PathRef(const PathRef& a, const PathRef& b, PathCaseMode caseMode);
 
-    MgErr CopyToPath(Path* out) const;  // makes the Path when *out is null; kArgErr: null out
+    MgErr CopyToPath(Path* pathInOut) const;  // makes the Path when *out is null; kArgErr: null out
     static MgErr DisposePath(Path* path);
     MgErr RegisterNamedPath(const char* name) const;  // 1: the name is taken, and stays as it was
 
@@ -138,7 +138,7 @@ public:
     // Facts that are kept with the path's item (PathCache.h).
     class CachedItem;
     CachedItem* FindCache(const char* key, const char* className, PathCacheScope scope, OrNull<PathItemElement**> holder) const;
-    MgErr SetCache(const char* key, OrNull<CachedItem*> entry) const;
+    MgErr SetCache(const char* key, OrNull<CachedItem*> entryGivenAway) const;
     int32_t PurgeCache() const;  // drops what the file system may have changed; gives the bytes freed
     // The typed look-ups: a missing, expired or foreign entry reads as false, or not a path. found may be
     // null; holder, if given, receives the path that carries the entry. The scope is a PathCacheScope.
@@ -149,7 +149,7 @@ public:
     static ThMutex* ElementMutex();
 
     // File types by a name's extension; 0 is no type.
-    static void SetExtensionLists(OrNull<UHandle> general, OrNull<UHandle> platform);  // takes both handles over
+    static void SetExtensionLists(OrNull<UHandle> generalToKeep, OrNull<UHandle> platformToKeep);  // takes both handles over
     static QuadChar GetTypeFromExtension(const std::string& name);
     static bool HasExtensionOfType(const std::string& name, QuadChar type);
     static std::string GetExtension(const std::string& name);  // without the dot

@@ -220,7 +220,7 @@ MgErr JQResFile::GetResourceForHandle(UHandle handle, Resource** out)
     return *out ? kNoErr : kResourceNotFoundErr;
 }
 
-MgErr JQResFile::RAdd(UHandle handle, _ResourceType type, int32_t id, OrNull<ConstPStr> name)
+MgErr JQResFile::RAdd(GivenHandle handle, _ResourceType type, int32_t id, OrNull<ConstPStr> name)
 try {
     if (!handle)
         return kDuplicateResourceErr;
@@ -543,7 +543,7 @@ MgErr JQResFile::MakeImage(UHandle* out)
 }
 
 // Writes the blocks at that place, the map behind them, and then the header that makes them the file's.
-MgErr JQResFile::WriteTail(uint32_t place, const std::vector<uint8_t>& data, ResFileMap* onDisk)
+MgErr JQResFile::WriteTail(uint32_t place, const std::vector<uint8_t>& data, ResFileMap* onDiskInOut)
 {
     std::vector<uint8_t> map = PlaceMap(place, uint32_t(data.size()));
     ResFileMap written = m_map;  // before the first write: afterwards no copy could be made when memory is short
@@ -557,7 +557,7 @@ MgErr JQResFile::WriteTail(uint32_t place, const std::vector<uint8_t>& data, Res
         return err;
     if (MgErr err = m_store->Flush())
         return err;
-    *onDisk = std::move(written);
+    *onDiskInOut = std::move(written);
     return kNoErr;
 }
 
@@ -569,7 +569,7 @@ static void MoveEntries(ResFileMap& map, uint32_t from, uint32_t distance)
                 entry.dataOffset += distance;
 }
 
-MgErr JQResFile::WriteContents(ResFileMap* onDisk)
+MgErr JQResFile::WriteContents(ResFileMap* onDiskInOut)
 {
     uint32_t kept = KeptInPlace(), end = m_store->Size();
     uint32_t place = uint32_t(sizeof(RsrcHeader)) + kept;
@@ -586,11 +586,11 @@ MgErr JQResFile::WriteContents(ResFileMap* onDisk)
     if (end > place && !m_store->isMemory) {
         uint32_t aside = (std::max(end, uint32_t(needed)) + 3) & ~3u;
         MoveEntries(m_map, kept, aside - place);
-        if (MgErr err = WriteTail(aside, data, onDisk))
+        if (MgErr err = WriteTail(aside, data, onDiskInOut))
             return err;
         MoveEntries(m_map, kept, place - aside);
     }
-    if (MgErr err = WriteTail(place, data, onDisk))
+    if (MgErr err = WriteTail(place, data, onDiskInOut))
         return err;
     return m_store->SetSize(m_map.header.mapOffset + m_map.header.mapSize);
 }

@@ -23,7 +23,7 @@ public:
     MgErr GetResourceForHandle(UHandle handle, Resource** out) override;
     MgErr RUpdateFile() override;
     MgErr RAddPtr(const void* data, int32_t size, _ResourceType type, int32_t id, OrNull<ConstPStr> name) override;
-    MgErr RAdd(UHandle handle, _ResourceType type, int32_t id, OrNull<ConstPStr> name) override;
+    MgErr RAdd(GivenHandle handle, _ResourceType type, int32_t id, OrNull<ConstPStr> name) override;
     MgErr RReplacePtr(const void* data, int32_t size, _ResourceType type, int32_t id) override;
     MgErr RReplaceDSHandle(UHandle handle, _ResourceType type, int32_t id) override;
     MgErr RRemove(Resource* resource) override;
@@ -51,8 +51,8 @@ private:
     [[nodiscard]] MgErr MakeImage(UHandle* out);
     [[nodiscard]] MgErr CopyImage(UHandle* out);  // leaves the places of the image in the map
     std::vector<uint8_t> PlaceMap(uint32_t place, uint32_t dataSize);
-    [[nodiscard]] MgErr WriteContents(ResFileMap* onDisk);
-    [[nodiscard]] MgErr WriteTail(uint32_t place, const std::vector<uint8_t>& data, ResFileMap* onDisk);
+    [[nodiscard]] MgErr WriteContents(ResFileMap* onDiskInOut);
+    [[nodiscard]] MgErr WriteTail(uint32_t place, const std::vector<uint8_t>& data, ResFileMap* onDiskInOut);
     [[nodiscard]] MgErr Append(std::vector<uint8_t>* data, uint32_t keptSize);
     uint32_t KeptInPlace();
     void FindNames();

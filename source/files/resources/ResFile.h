@@ -8,6 +8,9 @@
 #include "files/manager/FileManager.h"
 #include <vector>
 
+// Belongs to the file from then on.
+using GivenHandle = UHandle;
+
 using ResOpenMode = FileOpenMode;  // kFMReadOnly or kFMReadWrite; others are refused
 
 using _ResourceType = QuadChar;
@@ -59,7 +62,7 @@ public:
     virtual MgErr RUpdateFile() = 0;  // an interrupted one leaves the old or the new file
     // A null name is none. RAdd takes the handle over when it succeeds; the others copy.
     virtual MgErr RAddPtr(const void* data, int32_t size, _ResourceType type, int32_t id, OrNull<ConstPStr> name) = 0;
-    virtual MgErr RAdd(UHandle handle, _ResourceType type, int32_t id, OrNull<ConstPStr> name) = 0;
+    virtual MgErr RAdd(GivenHandle handle, _ResourceType type, int32_t id, OrNull<ConstPStr> name) = 0;
     virtual MgErr RReplacePtr(const void* data, int32_t size, _ResourceType type, int32_t id) = 0;
     virtual MgErr RReplaceDSHandle(UHandle handle, _ResourceType type, int32_t id) = 0;
     virtual MgErr RRemove(Resource* resource) = 0;
@@ -85,13 +88,13 @@ Resource* GetNULLResource();
 
 // *file is the caller's: close it, then delete it. Type and creator may be null. Mode 0 reads and writes, 1 reads.
 namespace ResFileFactory {
-[[nodiscard]] MgErr ROpenFile(ConstPath path, ResOpenMode mode, ResFile** file, OrNull<QuadChar*> type, OrNull<QuadChar*> creator);
+[[nodiscard]] MgErr ROpenFile(DiskPath path, ResOpenMode mode, ResFile** file, OrNull<QuadChar*> type, OrNull<QuadChar*> creator);
 [[nodiscard]] MgErr ROpenFileOrApp(ConstPath pathOrOwn, ResOpenMode mode, ResFile** file);  // an empty path: the application's own file
 [[nodiscard]] MgErr ROpenFMFile(File open, ResOpenMode mode, ResFile** file, OrNull<QuadChar*> type, OrNull<QuadChar*> creator);  // closes it later
-[[nodiscard]] MgErr ROpenMemFile(UHandle data, ResOpenMode mode, ResFile** file, OrNull<QuadChar*> type, OrNull<QuadChar*> creator);  // takes it over
+[[nodiscard]] MgErr ROpenMemFile(GivenHandle data, ResOpenMode mode, ResFile** file, OrNull<QuadChar*> type, OrNull<QuadChar*> creator);  // takes it over
 [[nodiscard]] MgErr RCreateMemFile(ResFile** file, QuadChar creator, QuadChar type);
-[[nodiscard]] MgErr RCreateFile(ConstPath path, Bool32 replace, QuadChar creator, QuadChar type, int32_t permissions);
-[[nodiscard]] MgErr RGetModDate(ConstPath path, uint32_t* date, OrNull<Bool32*> readOnly);
+[[nodiscard]] MgErr RCreateFile(DiskPath path, Bool32 replace, QuadChar creator, QuadChar type, int32_t permissions);
+[[nodiscard]] MgErr RGetModDate(DiskPath path, uint32_t* date, OrNull<Bool32*> readOnly);
 }
 
 // Another component may hold a file's bytes already: it gives them, and how many, and keeps them. It has two more words to note what it

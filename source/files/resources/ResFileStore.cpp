@@ -229,4 +229,4 @@ MgErr OpenFileStore(ConstPath path, ResOpenMode mode, std::unique_ptr<ResFileSto
 }
 
 std::unique_ptr<ResFileStore> HandleStore(OrNull<UHandle> data, bool readOnly) { return std::make_unique<Memory>(data, readOnly); }
-std::unique_ptr<ResFileStore> ImageStore(const uint8_t* data, uint32_t size) { return std::make_unique<ForeignImage>(data, size); }
+std::unique_ptr<ResFileStore> ImageStore(const uint8_t* dataToKeep, uint32_t size) { return std::make_unique<ForeignImage>(dataToKeep, size); }

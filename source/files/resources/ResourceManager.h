@@ -11,7 +11,7 @@ extern "C" {
 [[nodiscard]] MgErr ROpenFile(ConstPath path, ResOpenMode mode, int32_t* refnum, OrNull<QuadChar*> type, OrNull<QuadChar*> creator);
 [[nodiscard]] MgErr ROpenFileOrApp(ConstPath pathOrOwn, ResOpenMode mode, int32_t* refnum);  // an empty path: the application's own
 [[nodiscard]] MgErr ROpenFMFile(File file, ResOpenMode mode, int32_t* refnum, OrNull<QuadChar*> type, OrNull<QuadChar*> creator);
-[[nodiscard]] MgErr ROpenMemFile(UHandle data, ResOpenMode mode, int32_t* refnum, OrNull<QuadChar*> type, OrNull<QuadChar*> creator);
+[[nodiscard]] MgErr ROpenMemFile(UHandle dataGivenAway, ResOpenMode mode, int32_t* refnum, OrNull<QuadChar*> type, OrNull<QuadChar*> creator);
 [[nodiscard]] MgErr RChain(const int32_t* refnums, int32_t count, int32_t* refnum);  // searched in this order
 [[nodiscard]] MgErr RGetFileTypeAndCreator(ConstPath path, OrNull<QuadChar*> type, OrNull<QuadChar*> creator);  // 0 after an error
 MgErr RCloseFile(int32_t refnum);  // writes what has changed; the refnum ends even after an error
@@ -32,7 +32,7 @@ int32_t RIsLoaded(int32_t refnum, _ResourceType type, int32_t id);
 MgErr RGetIndString(int32_t refnum, PStr text, int32_t id, int32_t number);  // of "STR#"
 MgErr RGetStringToPStr(int32_t refnum, int32_t id, PStr text);              // "STR ", cut at 255 characters
 [[nodiscard]] MgErr RGetIndLString(int32_t refnum, LStrHandle* text, int32_t id, int32_t number, _ResourceType type);
-[[nodiscard]] MgErr RGetPath(int32_t refnum, _ResourceType type, int32_t id, Path* path);
+[[nodiscard]] MgErr RGetPath(int32_t refnum, _ResourceType type, int32_t id, Path* pathInOut);
 
 [[nodiscard]] MgErr RCount(int32_t refnum, _ResourceType type, int32_t* count);
 [[nodiscard]] MgErr RCountTypes(int32_t refnum, int32_t* count);
@@ -41,17 +41,17 @@ int32_t RUniqueID(int32_t refnum, _ResourceType type);
 MgErr RSetFileAttrs(int32_t refnum, ResAttribute attributes);
 MgErr RGetFileAttrs(int32_t refnum, ResAttribute* attributes);
 [[nodiscard]] MgErr RGetModDate(OrNull<ConstPath> path, int32_t refnumOrNone, uint32_t* date, OrNull<Bool32*> readOnly);
-[[nodiscard]] MgErr RAdd(UHandle handle, int32_t refnum, _ResourceType type, int32_t id, OrNull<ConstPStr> name);  // takes the handle
+[[nodiscard]] MgErr RAdd(UHandle handleGivenAway, int32_t refnum, _ResourceType type, int32_t id, OrNull<ConstPStr> name);  // takes the handle
 
 // -- By the handle that RGet gave
-MgErr RChanged(UHandle handle);
-MgErr RSetAttrs(UHandle handle, ResAttribute attributes);
-MgErr RGetAttrs(UHandle handle, ResAttribute* attributes);
-MgErr RGetInfo(UHandle handle, OrNull<int32_t*> id, OrNull<_ResourceType*> type, OrNull<PStr> name);
-MgErr RSize(UHandle handle, int32_t* size);
-MgErr RRelease(UHandle handle);                 // the handle ends
-MgErr RDetach(UHandle handle);                  // the handle is the caller's
-MgErr RRemove(UHandle handle, int32_t refnum);  // the same, and the resource leaves its file
+MgErr RChanged(UHandle resourceHandle);
+MgErr RSetAttrs(UHandle resourceHandle, ResAttribute attributes);
+MgErr RGetAttrs(UHandle resourceHandle, ResAttribute* attributes);
+MgErr RGetInfo(UHandle resourceHandle, OrNull<int32_t*> id, OrNull<_ResourceType*> type, OrNull<PStr> name);
+MgErr RSize(UHandle resourceHandle, int32_t* size);
+MgErr RRelease(UHandle resourceHandle);                 // the handle ends
+MgErr RDetach(UHandle resourceHandle);                  // the handle is the caller's
+MgErr RRemove(UHandle resourceHandle, int32_t refnum);  // the same, and the resource leaves its file
 
 }  // extern "C"
 

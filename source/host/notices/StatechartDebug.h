@@ -11,6 +11,9 @@
 #include "types/core/descriptors/TDR.h"
 #include <string>
 
+// What a host is told of a session: kOpStatechartHilite, -UpProbe, -AttachDbg, -SyncDbg or -SyncDbgNoOcc.
+using StatechartNotice = RTOpCode;
+
 // What a host asks of a session: kOpStatechartConnectSess, kOpStatechartDisconnectSess or kOpStatechartFireRTExec.
 using StatechartRequest = RTOpCode;
 
@@ -22,9 +25,9 @@ class JqVariant;
 // The connection to the development host.
 class IStatechartHost {
 public:
-    // Queues a message about that session; the words are the component and the event's kind, or a number of data. *posted stays
+    // Queues a message about that session; the words are the component and the event's kind, or a number of data. *postedInOut stays
     // as it is when no host is connected to the unit, and becomes true when the message is on its way.
-    virtual MgErr PostStatechartMessage(OrNull<Gexon*> unit, RTOpCode op, const std::string& session, int32_t word1, int32_t word2, bool* posted)
+    virtual MgErr PostStatechartMessage(OrNull<Gexon*> unit, StatechartNotice op, const std::string& session, int32_t word1, int32_t word2, bool* postedInOut)
     {
         return kNoErr;
     }

@@ -60,7 +60,7 @@ int32_t VisaOutXXEx(RefObject* refnum, VisaValue16 space, OrNull<const uint64_t*
 
 // -- Many
 
-MgErr SetVisaArraySize(int32_t typeCode, UHandle* array, uint32_t count)
+MgErr SetVisaArraySize(RegisterTypeCode typeCode, UHandle* array, uint32_t count)
 {
     if (const MgErr err = NumericArrayResize(TDTypeCode(typeCode), 1, array, count))
         return err;

@@ -32,12 +32,12 @@ int32_t CProjectDataBuilder::ParseFile(const WideText& fileSystemText)
     return place.Read(&contents) ? kFailedResult : ParseContents(contents);
 }
 
-int32_t CProjectDataBuilder::ParseContents(UHandle contents)
+int32_t CProjectDataBuilder::ParseContents(UHandle contentsGivenAway)
 {
     constexpr uint32_t kLargest = 64 << 20;  // what is small in its container may be anything outside of it
-    const uint32_t size = contents ? DSGetHandleSize(contents) : 0;
-    const int32_t result = size > 0 && size <= kLargest ? ParseBuffer(reinterpret_cast<const char*>(*contents), size) : kFailedResult;
-    DSDisposeHandle(contents);
+    const uint32_t size = contentsGivenAway ? DSGetHandleSize(contentsGivenAway) : 0;
+    const int32_t result = size > 0 && size <= kLargest ? ParseBuffer(reinterpret_cast<const char*>(*contentsGivenAway), size) : kFailedResult;
+    DSDisposeHandle(contentsGivenAway);
     return result;
 }
 

@@ -13,6 +13,9 @@
 #include <algorithm>
 #include <initializer_list>
 
+// Where a text goes. It has to hold null before: else nothing is done.
+using NullTextPlace = char16_t**;
+
 class JQContext;
 class IjqEnumPropertyTag;
 class IjqProjectData;
@@ -142,7 +145,7 @@ class IjqProjectDataItem3 : public IjqProjectDataItem2 {
 public:
     virtual int32_t SetPersistingItem(Bool32 persisting) = 0;
     // The text as it is stored; *text is null before. isID: it is a GUID. kFailedResult: no reference of that name.
-    virtual int32_t GetUnresolvedRefProperty(const char16_t* name, char16_t** text, Bool32* isID) = 0;
+    virtual int32_t GetUnresolvedRefProperty(const char16_t* name, NullTextPlace text, Bool32* isID) = 0;
 };
 
 class IjqProjectDataItem4 : public IjqProjectDataItem3 {
@@ -182,7 +185,7 @@ public:
     // The item's "{GUID}", null for an empty reference. kFailedResult: there is no such item.
     virtual int32_t GetRefProperty(const char16_t* name, char16_t** text) = 0;
     virtual int32_t GetXmlProperty(const char16_t* name, char16_t** text) = 0;
-    virtual int32_t GetPathProperty(const char16_t* name, Path* path) = 0;  // made when *path is null
+    virtual int32_t GetPathProperty(const char16_t* name, Path* pathInOut) = 0;  // made when *pathInOut is null
     virtual int32_t DeleteAllProperties() = 0;
 };
 
@@ -198,7 +201,7 @@ public:
 class IjqProjectPropertyBag3 : public IjqProjectPropertyBag2 {
 public:
     virtual int32_t SetPathPersistedRelativeProperty(const char16_t* name, OrNull<ConstPath> path, Bool32 persistent) = 0;
-    virtual int32_t GetPathPersistedRelativeProperty(const char16_t* name, Path* path) = 0;
+    virtual int32_t GetPathPersistedRelativeProperty(const char16_t* name, Path* pathInOut) = 0;
 };
 
 // Names of properties, as they were when it was made.

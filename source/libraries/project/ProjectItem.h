@@ -55,7 +55,7 @@ public:
     int32_t GetParentIndex(int32_t* index) override;
     int32_t DeleteAllChildren() override;
     int32_t SetPersistingItem(Bool32 persisting) override;
-    int32_t GetUnresolvedRefProperty(const char16_t* name, char16_t** text, Bool32* isID) override;
+    int32_t GetUnresolvedRefProperty(const char16_t* name, NullTextPlace text, Bool32* isID) override;
     int32_t GetLabelPath(char16_t** path) override;
     int32_t GetClass(_GUID* guid) override;
     int32_t SetJQContext(OrNull<JQContext*> context) override;
@@ -80,7 +80,7 @@ public:
     int32_t GetBinaryProperty(const char16_t* name, uint32_t* size, uint8_t** bytes) override;
     int32_t GetRefProperty(const char16_t* name, char16_t** text) override;
     int32_t GetXmlProperty(const char16_t* name, char16_t** text) override;
-    int32_t GetPathProperty(const char16_t* name, Path* path) override;
+    int32_t GetPathProperty(const char16_t* name, Path* pathInOut) override;
     int32_t DeleteAllProperties() override;
     int32_t SetDoubleProperty(const char16_t* name, double value, Bool32 persistent) override;
     int32_t GetDoubleProperty(const char16_t* name, double* value) override;
@@ -88,7 +88,7 @@ public:
     int32_t IsPersistent(const char16_t* name) override;
     int32_t GetUnqualifiedRefProperty(const char16_t* name, char16_t** text) override;
     int32_t SetPathPersistedRelativeProperty(const char16_t* name, OrNull<ConstPath> path, Bool32 persistent) override;
-    int32_t GetPathPersistedRelativeProperty(const char16_t* name, Path* path) override;
+    int32_t GetPathPersistedRelativeProperty(const char16_t* name, Path* pathInOut) override;
 
     // "ID", "Name", "Label" and "Type" are the item's own fields; every other name is kept beside them, in any case.
     // kBadArgumentResult: no such attribute; a text for "ID" that is no GUID.
@@ -155,12 +155,12 @@ private:
     bool HasUniqueLabel() const;
 
     CProjectDataProperty* FindTyped(const char16_t* name, _jqProjectPropType type);
-    template <class Set> int32_t SetProperty(const char16_t* name, bool persistent, Set set);
+    template <class Set> int32_t SetProperty(const char16_t* name, bool persistent, Set set);  // set(CProjectDataProperty*)
     int32_t SetTextProperty(const char16_t* name, OrNull<const char16_t*> text, TextPropType type, bool persistent);
     int32_t SetNumberProperty(const char16_t* name, uint32_t value, NumberPropType type, bool persistent);
     int32_t SetAnyPathProperty(const char16_t* name, OrNull<ConstPath> path, PathPropType type, bool persistent);
     int32_t GetTextProperty(const char16_t* name, char16_t** text, TextPropType type);
-    int32_t GetAnyPathProperty(const char16_t* name, Path* path, PathPropType type);
+    int32_t GetAnyPathProperty(const char16_t* name, Path* pathInOut, PathPropType type);
     int32_t GetRefPropertyCore(const char16_t* name, char16_t** text, bool check);
 
     CInternalList m_list{this};

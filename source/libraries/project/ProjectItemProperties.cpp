@@ -258,14 +258,14 @@ int32_t CProjectDataItem::SetAnyPathProperty(const char16_t* name, OrNull<ConstP
     return SetProperty(name, persistent, [=](CProjectDataProperty* property) { property->SetPath(path, type); });
 }
 
-int32_t CProjectDataItem::GetAnyPathProperty(const char16_t* name, Path* path, PathPropType type)
+int32_t CProjectDataItem::GetAnyPathProperty(const char16_t* name, Path* pathInOut, PathPropType type)
 {
     const CProjectDataProperty* property = FindTyped(name, type);
     if (!property)
         return kBadArgumentResult;
     const CProjectStringHell text(property->Text().c_str());
-    if (!text.CStr() || ConvertPlatformIndependentTextToPath(path, text.CStr()))
-        *path = FNotAPath(*path);  // the property is there all the same
+    if (!text.CStr() || ConvertPlatformIndependentTextToPath(pathInOut, text.CStr()))
+        *pathInOut = FNotAPath(*pathInOut);  // the property is there all the same
     return kYesResult;
 }
 
@@ -277,10 +277,10 @@ int32_t CProjectDataItem::SetPathPersistedRelativeProperty(const char16_t* name,
 {
     return SetAnyPathProperty(name, path, kRelativePathProperty, persistent);
 }
-int32_t CProjectDataItem::GetPathProperty(const char16_t* name, Path* path) { return GetAnyPathProperty(name, path, kPathProperty); }
-int32_t CProjectDataItem::GetPathPersistedRelativeProperty(const char16_t* name, Path* path)
+int32_t CProjectDataItem::GetPathProperty(const char16_t* name, Path* pathInOut) { return GetAnyPathProperty(name, pathInOut, kPathProperty); }
+int32_t CProjectDataItem::GetPathPersistedRelativeProperty(const char16_t* name, Path* pathInOut)
 {
-    return GetAnyPathProperty(name, path, kRelativePathProperty);
+    return GetAnyPathProperty(name, pathInOut, kRelativePathProperty);
 }
 
 // References
@@ -316,7 +316,7 @@ int32_t CProjectDataItem::GetRefPropertyCore(const char16_t* name, char16_t** te
     return GiveText(property->Text(), text);
 }
 
-int32_t CProjectDataItem::GetUnresolvedRefProperty(const char16_t* name, char16_t** text, Bool32* isID)
+int32_t CProjectDataItem::GetUnresolvedRefProperty(const char16_t* name, NullTextPlace text, Bool32* isID)
 {
     if (!name || !text || *text || !isID)
         return kBadArgumentResult;

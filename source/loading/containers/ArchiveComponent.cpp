@@ -45,21 +45,21 @@ MgErr ReadFileIntoHandle(const PathRef& path, UHandle* contents, bool asCountedS
     return err ? err : ReadFileIntoHandle(file, contents, asCountedString);
 }
 
-MgErr ReadFileIntoHandle(File file, UHandle* contents, bool asCountedString)
+MgErr ReadFileIntoHandle(File fileToClose, UHandle* contents, bool asCountedString)
 {
     *contents = nullptr;
     int32_t size = 0;
     const uint32_t header = asCountedString ? kLStrHeader : 0;
-    MgErr err = FGetEOF(file, &size);
+    MgErr err = FGetEOF(fileToClose, &size);
     AutoDSHandle<UHandle> data(err ? nullptr : DSNewHandle(header + uint32_t(size)));
     if (!err && !data)
         err = kMemErr;
     if (!err) {
         if (asCountedString)
             reinterpret_cast<LStr*>(*data.Get())->cnt = size;
-        err = FMRead(file, size, nullptr, *data.Get() + header);
+        err = FMRead(fileToClose, size, nullptr, *data.Get() + header);
     }
-    FMClose(file);
+    FMClose(fileToClose);
     if (!err)
         *contents = data.Detach();
     return err;

@@ -15,7 +15,7 @@ public:
     MgErr Open(const PathRef& inside, int32_t* refnum) override;  // large ones lie on the disk meanwhile
 
 private:
-    template <class Ask> MgErr AskByName(const PathRef& inside, Ask ask) const;
+    template <class Ask> MgErr AskByName(const PathRef& inside, Ask ask) const;  // ask(ConstPStr name)
 
     int32_t m_refnum = 0;
     const bool m_isApplication;

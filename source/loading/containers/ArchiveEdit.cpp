@@ -257,14 +257,14 @@ static MgErr AddArchiveEntry(int32_t refnum, AutoDSHandle<UHandle>* data, ConstP
     return err;
 }
 
-MgErr ArchiveAddMemoryFile(int32_t refnum, UHandle data, ConstPStr name, const ArchiveNewFile& file, OrNull<int32_t*> id, OrNull<TMTypeList*> types)
+MgErr ArchiveAddMemoryFile(int32_t refnum, UHandle dataGivenAway, ConstPStr name, const ArchiveNewFile& file, OrNull<int32_t*> id, OrNull<TMTypeList*> types)
 {
-    AutoDSHandle<UHandle> owned(data);
+    AutoDSHandle<UHandle> owned(dataGivenAway);
     return CodeOf([&] {
         PaletteInfo info;
         if (IsUnitType(file.type)) {
             UHandle copy = nullptr;
-            OrThrow(DSCopyHandle(&copy, data));
+            OrThrow(DSCopyHandle(&copy, dataGivenAway));
             if (const MgErr err = ReadKQInfoForPalette(&info, file.version, copy, types))
                 return err;
         }

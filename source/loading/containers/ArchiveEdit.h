@@ -21,7 +21,7 @@ struct ArchiveNewFile {
 };
 // Adds the file, or replaces the one of that name, which keeps its number and creation date. The data is disposed of or
 // taken, also after an error. The id may be null, and the types, which read a unit's connector pane.
-[[nodiscard]] MgErr ArchiveAddMemoryFile(int32_t refnum, UHandle data, ConstPStr name, const ArchiveNewFile& file, OrNull<int32_t*> id,
+[[nodiscard]] MgErr ArchiveAddMemoryFile(int32_t refnum, UHandle dataGivenAway, ConstPStr name, const ArchiveNewFile& file, OrNull<int32_t*> id,
                                          OrNull<TMTypeList*> types);
 [[nodiscard]] MgErr ArchiveRemoveFile(int32_t refnum, ConstPStr name);  // kResourceNotFoundErr: there is none
 [[nodiscard]] MgErr RemoveEntryResources(int32_t refnum, int32_t id);

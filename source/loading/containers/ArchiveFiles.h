@@ -21,7 +21,7 @@ uint32_t ArcEntryModDate(const ADEntry* entry, int32_t refnum);  // of the entry
 uint32_t ArcEntryCreateDate(const ADEntry* entry, int32_t refnum);
 
 [[nodiscard]] MgErr FileInArchive(const PathRef& archive, ConstPStr name, OrNull<QuadChar*> type);  // may be null
-[[nodiscard]] MgErr ArchiveDirListPat(const PathRef& archive, CPStrHandle names, OrNull<ListedType**> details, ListingOrder order,
+[[nodiscard]] MgErr ArchiveDirListPat(const PathRef& archive, CPStrHandle names, OrNull<ListedTypesHandle> details, ListingOrder order,
                                       ListOptions options, OrNull<ConstPStr> pattern);
 
 // To the destination, or, when that is null or not a path, into memory or a temporary file. refnum receives the

@@ -8,6 +8,9 @@
 #include "objects/RefObject.h"
 #include "objects/sessions/SessionCleanup.h"
 
+// Holds null or a refnum, which is used again if it has that name, and gets the session's.
+using SessionRefnumPlace = RefObject**;
+
 class DSTM;
 class JQDataReader;
 class JQDataWriter;
@@ -48,51 +51,51 @@ MgErr GMCookieAndClassToSesnExt2(OrNull<const RefObject*> refnum, OrNull<const G
 
 // -- Opening. By name: the refnum's name says what is to be opened. Types with strict inheritance need a definition, in which
 // the class of the object or one of its ancestors is found: kNoOMClassErr.
-MgErr GMOpenSesn(OrNull<const char*> kindName, OrNull<const char*> className, LibraryRefnumKind kind, RefObject** refnum, const DSTM* map,
+MgErr GMOpenSesn(OrNull<const char*> kindName, OrNull<const char*> className, LibraryRefnumKind kind, RefObject** refnumInOut, const DSTM* map,
                  int32_t tmi, Bool32 byName);
-MgErr GMOpenSesnWithClassDef(const GMRCClassDefinition* definition, LibraryRefnumKind kind, RefObject** refnum, const DSTM* map,
+MgErr GMOpenSesnWithClassDef(const GMRCClassDefinition* definition, LibraryRefnumKind kind, RefObject** refnumInOut, const DSTM* map,
                              int32_t tmi, Bool32 byName);
 
 // -- Registration of a session that is open. Mode 0: what the class says.
-MgErr GMRegisterSesn(OrNull<const LStrHandle*> name, uint32_t session, RefObject** refnum, OrNull<RefObject**> out, const DSTM* map,
+MgErr GMRegisterSesn(OrNull<const LStrHandle*> name, uint32_t session, RefObject** refnumInOut, OrNull<RefObject**> out, const DSTM* map,
                      int32_t tmi, SessionCleanupMode cleanupMode);
 // Libraries register what they opened themselves, and with the first one the class. A refnum of another name gets another
 // object. unique: whether names differ in the case of letters only; the others leave that to the class.
-MgErr UDRegisterSesn(OrNull<LStrHandle> name, uint32_t session, LStrHandle kindName, LStrHandle className, RefObject** refnum,
+MgErr UDRegisterSesn(OrNull<LStrHandle> name, uint32_t session, LStrHandle kindName, LStrHandle className, SessionRefnumPlace refnum,
                      SessionCleanupMode cleanupMode, OrNull<LStrHandle> library, CallingConvention callingConvention, OrNull<LStrHandle> open,
                      OrNull<LStrHandle> close);
 MgErr UDRegisterSesnKind(OrNull<LStrHandle> name, uint32_t session, LStrHandle kindName, LStrHandle className, LibraryRefnumKind kind,
-                         RefObject** refnum, SessionCleanupMode cleanupMode, OrNull<LStrHandle> library, CallingConvention callingConvention,
+                         SessionRefnumPlace refnum, SessionCleanupMode cleanupMode, OrNull<LStrHandle> library, CallingConvention callingConvention,
                          OrNull<LStrHandle> open, OrNull<LStrHandle> close);
 MgErr UDRegisterSesnKind2(OrNull<LStrHandle> name, uint32_t session, LStrHandle kindName, LStrHandle className, LibraryRefnumKind kind,
-                          RefObject** refnum, SessionCleanupMode cleanupMode, OrNull<LStrHandle> library, CallingConvention callingConvention,
+                          SessionRefnumPlace refnum, SessionCleanupMode cleanupMode, OrNull<LStrHandle> library, CallingConvention callingConvention,
                           OrNull<LStrHandle> open, OrNull<LStrHandle> close, OrNull<LStrHandle> registerEvent, OrNull<LStrHandle> unregisterEvent);
 MgErr UDRegisterSesnKind3(OrNull<LStrHandle> name, uint32_t session, LStrHandle kindName, LStrHandle className, LibraryRefnumKind kind,
-                          RefObject** refnum, SessionCleanupMode cleanupMode, OrNull<LStrHandle> library, CallingConvention callingConvention,
+                          SessionRefnumPlace refnum, SessionCleanupMode cleanupMode, OrNull<LStrHandle> library, CallingConvention callingConvention,
                           OrNull<LStrHandle> open, OrNull<LStrHandle> close, OrNull<LStrHandle> registerEvent, OrNull<LStrHandle> unregisterEvent,
                           Bool32 unique);
 MgErr UDRegisterSesnKind4(OrNull<LStrHandle> name, uint32_t session, LStrHandle kindName, LStrHandle className, LibraryRefnumKind kind,
-                          RefObject** refnum, SessionCleanupMode cleanupMode, OrNull<LStrHandle> library, CallingConvention callingConvention,
+                          SessionRefnumPlace refnum, SessionCleanupMode cleanupMode, OrNull<LStrHandle> library, CallingConvention callingConvention,
                           OrNull<LStrHandle> open, OrNull<LStrHandle> openWithContext, OrNull<LStrHandle> close, OrNull<LStrHandle> registerEvent,
                           OrNull<LStrHandle> unregisterEvent, Bool32 unique);
 MgErr UDRegisterSesnFlatten(OrNull<LStrHandle> name, uint32_t session, LStrHandle kindName, LStrHandle className, LibraryRefnumKind kind,
-                            RefObject** refnum, SessionCleanupMode cleanupMode, OrNull<LStrHandle> library,
+                            SessionRefnumPlace refnum, SessionCleanupMode cleanupMode, OrNull<LStrHandle> library,
                             CallingConvention callingConvention, OrNull<LStrHandle> open, OrNull<LStrHandle> close, OrNull<LStrHandle> flatten,
                             OrNull<LStrHandle> unflatten);
 MgErr UDRegisterSesnFlatten2(OrNull<LStrHandle> name, uint32_t session, LStrHandle kindName, LStrHandle className, LibraryRefnumKind kind,
-                             RefObject** refnum, SessionCleanupMode cleanupMode, OrNull<LStrHandle> library,
+                             SessionRefnumPlace refnum, SessionCleanupMode cleanupMode, OrNull<LStrHandle> library,
                              CallingConvention callingConvention, OrNull<LStrHandle> open, OrNull<LStrHandle> close, OrNull<LStrHandle> flatten2,
                              OrNull<LStrHandle> unflatten);
 MgErr UDRegisterSesnFlattenEvents(OrNull<LStrHandle> name, uint32_t session, LStrHandle kindName, LStrHandle className,
-                                  LibraryRefnumKind kind, RefObject** refnum, SessionCleanupMode cleanupMode, OrNull<LStrHandle> library,
+                                  LibraryRefnumKind kind, SessionRefnumPlace refnum, SessionCleanupMode cleanupMode, OrNull<LStrHandle> library,
                                   CallingConvention callingConvention, OrNull<LStrHandle> open, OrNull<LStrHandle> close, OrNull<LStrHandle> flatten2,
                                   OrNull<LStrHandle> unflatten, OrNull<LStrHandle> registerEvent, OrNull<LStrHandle> unregisterEvent);
 
 // -- The end. Named objects stay, for others that know the name.
 MgErr GMCloseSesn(RefObject* refnum);     // calls the library
-MgErr GMDisposeSesnInternal(RefObject** refnum);  // the same, and the program's cleanup forgets it
-MgErr GMDisposeSesnPrivate(RefObject** refnum);  // without the library
-MgErr UDUnregisterSesn(RefObject** refnum);
+MgErr GMDisposeSesnInternal(RefObject** refnumInOut);  // the same, and the program's cleanup forgets it
+MgErr GMDisposeSesnPrivate(RefObject** refnumInOut);  // without the library
+MgErr UDUnregisterSesn(RefObject** refnumInOut);
 // The object that has the session goes, with or without a name. kFailureErr: no kind of refnums
 MgErr UDRemoveSesnKind(uint32_t session, OrNull<LStrHandle> kindName, OrNull<LStrHandle> className, LibraryRefnumKind kind, int32_t unused);
 MgErr UDRemoveSesn(uint32_t session, OrNull<LStrHandle> kindName, OrNull<LStrHandle> className, Bool32 unregister);
@@ -113,7 +116,7 @@ MgErr CpyCvtSessionArrayToUDRefnumArrayDSTM(const DSTM* map, int32_t typeIndex, 
 
 // Stores session index of the refnum, whose object is made if need be. The caller holds the mutex. kArgErr: no refnum type,
 // or no such place: objects with more than one session have to get the places first.
-[[nodiscard]] MgErr GMRegisterSesnTDR(OrNull<const LStr*> name, uint32_t sessionOrNone, int32_t index, RefObject** refnum, const TDR& type,
+[[nodiscard]] MgErr GMRegisterSesnTDR(OrNull<const LStr*> name, uint32_t sessionOrNone, int32_t index, RefObject** refnumInOut, const TDR& refnumType,
                                       SessionCleanupMode cleanupMode, OrNull<const JQContext*> context);
 void GMCloseRefObjSesn(RefObject* refnum);  // without the library
 RefObject* GMFindObjectOfSession(uint32_t session, const std::string& kindName);  // the newest one; null: nobody has it
@@ -122,8 +125,8 @@ MgErr GMUnregisterSesnEvents(uint32_t session, const TDROMId& idOrNone, int32_t 
 
 // -- The state behind a refnum, which only its library understands, as data. Data that no library wants are kept, and written
 // again. The size, which is also written if asked for; datum is for the library and may be null.
-int32_t GMFlatRefnumDataSizeFlatten(const TDR& type, OrNull<const RefObject*> refnum, bool write, DSHeader* dataSpace, OrNull<const void*> datum,
+int32_t GMFlatRefnumDataSizeFlatten(const TDR& refnumType, OrNull<const RefObject*> refnum, bool write, DSHeader* dataSpace, OrNull<const void*> datum,
                                     OrNull<JQDataWriter*> writer, int32_t mode);
-[[nodiscard]] MgErr GMFlatRefnumDataUnflatten(const TDR& type, OrNull<RefObject**> refnum, JQDataReader* reader);  // null: passes over them
+[[nodiscard]] MgErr GMFlatRefnumDataUnflatten(const TDR& refnumType, OrNull<RefObject**> refnumInOut, JQDataReader* reader);  // null: passes over them
 // A session of its own for the destination. Without one in the source the destination is closed.
-[[nodiscard]] MgErr GMCopyRefnumByValCore(const TDR& type, RefObject* const* source, RefObject** destination);
+[[nodiscard]] MgErr GMCopyRefnumByValCore(const TDR& refnumType, RefObject* const* source, RefObject** destinationInOut);

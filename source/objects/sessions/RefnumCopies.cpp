@@ -66,21 +66,21 @@ static MgErr KeepCopy(const TDR& type, std::unique_ptr<KeptRefnumData> data, con
     return KeepRefnumData(std::move(data), destination, type);
 }
 
-MgErr GMCopyRefnumByValCore(const TDR& type, RefObject* const* source, RefObject** destination)
+MgErr GMCopyRefnumByValCore(const TDR& refnumType, RefObject* const* source, RefObject** destinationInOut)
 {
-    if (!source || !destination)
+    if (!source || !destinationInOut)
         return kArgErr;
     std::unique_ptr<KeptRefnumData> data;
     if (const MgErr err = CodeOf([&] { data = CopyKeptData(*source); }))
         return err;
     if (data)
-        return CodeOf([&] { return KeepCopy(type, std::move(data), *source, destination); });
+        return CodeOf([&] { return KeepCopy(refnumType, std::move(data), *source, destinationInOut); });
     uint32_t session = 0;
     int32_t hasId = 0;
     if (*source && GMCookieToSesn(*source, &session, &hasId) == kNoErr && hasId)
-        return CodeOf([&] { return CopySession(type, session, *source, destination); });
-    (void)GMCloseSesn(*destination);  // the source has no session either
-    *destination = nullptr;
+        return CodeOf([&] { return CopySession(refnumType, session, *source, destinationInOut); });
+    (void)GMCloseSesn(*destinationInOut);  // the source has no session either
+    *destinationInOut = nullptr;
     return kNoErr;
 }
 

@@ -189,31 +189,31 @@ static void DisposeAndClear(RefObject** refnum)
         *refnum = nullptr;
 }
 
-MgErr GMDisposeSesnInternal(RefObject** refnum)
+MgErr GMDisposeSesnInternal(RefObject** refnumInOut)
 {
-    if (!refnum)
+    if (!refnumInOut)
         return kArgErr;
     return CodeOf([&] {
         PendingCloses closes;
         {
             const ThMutexHolder hold(gRefObjMutex);
-            TakeSessions(*refnum, nullptr, &closes);
-            DisposeAndClear(refnum);  // one that never had a session goes, too
+            TakeSessions(*refnumInOut, nullptr, &closes);
+            DisposeAndClear(refnumInOut);  // one that never had a session goes, too
         }
         return closes.Call();
     });
 }
 
-MgErr GMDisposeSesnPrivate(RefObject** refnum)
+MgErr GMDisposeSesnPrivate(RefObject** refnumInOut)
 {
-    if (!refnum)
+    if (!refnumInOut)
         return kArgErr;
     const ThMutexHolder hold(gRefObjMutex);
-    DisposeAndClear(refnum);
+    DisposeAndClear(refnumInOut);
     return kNoErr;
 }
 
-MgErr UDUnregisterSesn(RefObject** refnum) { return GMDisposeSesnPrivate(refnum); }
+MgErr UDUnregisterSesn(RefObject** refnumInOut) { return GMDisposeSesnPrivate(refnumInOut); }
 void GMCloseRefObjSesn(RefObject* refnum) { Dispose(refnum, false); }
 
 MgErr GMRegisterCleanupForCleanOnIdleWithKQ(RefObject* refnum)

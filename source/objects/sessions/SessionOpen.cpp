@@ -58,23 +58,23 @@ static MgErr GMOpenSesnCore(OrNull<const GMRCClassDefinition*> definition, OrNul
     });
 }
 
-MgErr GMOpenSesn(OrNull<const char*> kindName, OrNull<const char*> className, LibraryRefnumKind kind, RefObject** refnum, const DSTM* map,
+MgErr GMOpenSesn(OrNull<const char*> kindName, OrNull<const char*> className, LibraryRefnumKind kind, RefObject** refnumInOut, const DSTM* map,
                  int32_t tmi, Bool32 byName)
 {
-    return GMOpenSesnCore(nullptr, kindName, className, kind, refnum, map, tmi, byName);
+    return GMOpenSesnCore(nullptr, kindName, className, kind, refnumInOut, map, tmi, byName);
 }
 
-MgErr GMOpenSesnWithClassDef(const GMRCClassDefinition* definition, LibraryRefnumKind kind, RefObject** refnum, const DSTM* map,
+MgErr GMOpenSesnWithClassDef(const GMRCClassDefinition* definition, LibraryRefnumKind kind, RefObject** refnumInOut, const DSTM* map,
                              int32_t tmi, Bool32 byName)
 {
     if (!definition)
         return kArgErr;
-    const MgErr err = GMOpenSesnCore(definition, definition->Text(definition->kindName), definition->Text(definition->className), kind, refnum, map,
+    const MgErr err = GMOpenSesnCore(definition, definition->Text(definition->kindName), definition->Text(definition->className), kind, refnumInOut, map,
                                      tmi, byName);
-    if (!err || !refnum)
+    if (!err || !refnumInOut)
         return err;
     const ThMutexHolder hold(gRefObjMutex);
-    if (RefObjLookupRefnum(*refnum, kLockIsHeld) && IsSessionRefObj(*refnum))
-        ReleaseUniquifiedRefObj(*refnum, kLockIsHeld, false);
+    if (RefObjLookupRefnum(*refnumInOut, kLockIsHeld) && IsSessionRefObj(*refnumInOut))
+        ReleaseUniquifiedRefObj(*refnumInOut, kLockIsHeld, false);
     return err;
 }

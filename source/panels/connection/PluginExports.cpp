@@ -13,7 +13,7 @@ void GetPluginCompatVers(OrNull<uint32_t*> version, OrNull<uint32_t*> oldestVers
         *oldestVersion = 0x09008001;
 }
 
-void NPGetRemotePanelErrorString(int32_t, char* text)
+void NPGetRemotePanelErrorString(int32_t, ErrorTextBuffer text)
 {
     constexpr int32_t kTexts = 27002;
     uint8_t why[256] = {};

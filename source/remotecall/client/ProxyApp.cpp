@@ -51,13 +51,13 @@ void ProxyApp::DPrintfAppRef(OrNull<const char*> format, ...) const
 
 // -- Requests
 
-bool ProxyApp::EndRequest(OrNull<AsyncRef*> request, MgErr err, const std::string& text, OrNull<ConnInfo*> reply)
+bool ProxyApp::EndRequest(OrNull<AsyncRef*> request, MgErr err, const std::string& textOrNone, OrNull<ConnInfo*> reply)
 {
     if (!request || RemoveAsyncRef(this, request))
         return false;
     const Inside inside(this);
     const std::unique_ptr<AsyncRef> ending(request);
-    request->Finish(err, text, reply);
+    request->Finish(err, textOrNone, reply);
     return true;
 }
 

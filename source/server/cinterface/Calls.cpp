@@ -59,7 +59,7 @@ static MgErr Call(uint32_t kqRef, JQCallFlags flags, OrNull<EContext*> runner, O
     return IsLocalKQRef(kqRef) ? CallLocalKQ(kqRef, flags, runner) : CallRemoteKQ(kqRef, errorText);
 }
 
-MgErr JQCallEx(uint32_t kqRef, JQCallFlags flags, OrNull<EContext*> runner, OrNull<char*> errorText)
+MgErr JQCallEx(uint32_t kqRef, JQCallFlags flags, OrNull<EContext*> runner, OrNull<ErrorTextBuffer> errorText)
 {
     if (errorText)
         errorText[0] = 0;
@@ -90,7 +90,7 @@ MgErr SetParamTableFlags(uint32_t kqRef)
 
 // -- Functions on the main thread
 
-MgErr RunFuncInUIThread(Bool32 waitsForRootLoop, UIThreadFunction function, void* a, void* b, void* c, void* d)
+MgErr RunFuncInUIThread(Bool32 waitsForRootLoop, UIThreadFunction function, OrNull<void*> a, OrNull<void*> b, OrNull<void*> c, OrNull<void*> d)
 {
     if (!function)
         return kArgErr;
@@ -115,16 +115,16 @@ MgErr FileInContainerWrapper(const PathRef* path, OrNull<QuadChar*> type)
 }
 MgErr FileInContainer(const PathRef* path, OrNull<QuadChar*> type) { return FileInContainerWrapper(path, type); }
 
-FileExistence FExistsUseContainer(const PathRef* path, OrNull<QuadChar*> kind, OrNull<JQContext*> context)
+FileExistence FExistsUseContainer(const PathRef* path, OrNull<QuadChar*> kindInOut, OrNull<JQContext*> context)
 {
     FileExistence found = kNothingThere;
     const MgErr err = !path ? kArgErr : AskMain([&](PStr) {
         const FilePlace place = FindPlace(*path, context);
-        const QuadChar wanted = kind ? *kind : 0, holds = place.container ? place.container->kind : 0;
+        const QuadChar wanted = kindInOut ? *kindInOut : 0, holds = place.container ? place.container->kind : 0;
         if (holds && wanted && holds != wanted)
             return kNoErr;
-        if (holds && kind)
-            *kind = holds;
+        if (holds && kindInOut)
+            *kindInOut = holds;
         found = FileExistence(place.exists);
         return kNoErr;
     });
@@ -155,7 +155,7 @@ MgErr GetAllThreadsForExecSystem(const EContext* runner, JQThreadArray*** thread
 
 // -- Small ones
 
-void GetErrorStringC(MgErr code, char* text)
+void GetErrorStringC(MgErr code, ErrorTextBuffer text)
 {
     uint8_t found[256];
     GetErrorString(code, found);

@@ -42,7 +42,7 @@ constexpr uint32_t kBehindHead = 6;  // and the number of dimensions, or of elem
 
 static TDP RecordAt(const FlatTD& record, uint32_t offset) { return reinterpret_cast<TDP>(record.Start() + offset); }
 
-void* JQArrayFirstEltTDP(TDP* type, void* data, int32_t* size)
+void* JQArrayFirstEltTDP(ArrayRecordInOut type, void* data, int32_t* size)
 {
     if (!type || !data || !size)
         return nullptr;
@@ -67,14 +67,14 @@ TDP JQClustGetFirstEltTDP(TDP type)
     return record.Size() > kBehindHead ? RecordAt(record, kBehindHead) : nullptr;
 }
 
-void* JQClustNextEltTDP(TDP* element, void* current)
+void* JQClustNextEltTDP(TDP* elementInOut, void* current)
 {
-    if (!element || !*element || !current)
+    if (!elementInOut || !*elementInOut || !current)
         return nullptr;
-    const int32_t size = TypeOf(*element).DataSize();
-    *element = RecordAt(FlatTD(*element), FlatTD(*element).Size());
+    const int32_t size = TypeOf(*elementInOut).DataSize();
+    *elementInOut = RecordAt(FlatTD(*elementInOut), FlatTD(*elementInOut).Size());
     const auto end = int32_t(reinterpret_cast<uintptr_t>(current)) + size;
-    return reinterpret_cast<void*>(uintptr_t(TypeOf(*element).AlignDatum(end)));
+    return reinterpret_cast<void*>(uintptr_t(TypeOf(*elementInOut).AlignDatum(end)));
 }
 
 static std::nullptr_t ReportOldCall(const char* called, const char* instead)

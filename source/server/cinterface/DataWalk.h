@@ -10,10 +10,10 @@ void* JQArrayGetNthElt(TypeDesc array, void* data, int32_t index, OrNull<TypeDes
 void* JQClustGetNthElt(TypeDesc cluster, void* data, int32_t index, OrNull<TypeDesc*> element);
 
 // By records one goes from element to element: these move the record along, and give the element's place.
-void* JQArrayFirstEltTDP(TDP* array, void* data, int32_t* size);
+void* JQArrayFirstEltTDP(ArrayRecordInOut array, void* data, int32_t* size);
 void* JQArrayNextEltTDP(TDP element, void* current, int32_t size);
 TDP JQClustGetFirstEltTDP(TDP cluster);
-void* JQClustNextEltTDP(TDP* element, void* current);
+void* JQClustNextEltTDP(TDP* elementInOut, void* current);
 // Nobody who has descriptors calls these: they report it.
 void* JQArrayFirstEltTypeDesc(TypeDesc* array, void* data, int32_t* size);
 void* JQArrayNextEltTypeDesc(OrNull<TypeDesc> element, void* current, int32_t size);

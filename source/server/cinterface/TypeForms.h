@@ -5,6 +5,9 @@
 #include "types/core/descriptors/TDR.h"
 #include "types/core/variants/DataVersion.h"
 
+// Holds an array's record, and gets that of its elements.
+using ArrayRecordInOut = const int16_t**;
+
 using TypeDesc = const void*;
 using TDP = const int16_t*;
 

@@ -64,18 +64,18 @@ MgErr UserEventDestroy(OrNull<void*> unused, uint32_t refnum)
 
 // -- Sending
 
-void OccurValueEvent(EventSource source, uint32_t refnum, const CountedPtr<UserEventTypeRec>& type, void* value, ClockTime time)
+void OccurValueEvent(EventSource source, uint32_t refnum, const CountedPtr<UserEventTypeRec>& type, void* valueGivenAway, ClockTime time)
 {
     UserEventFiredD data;
     data.m_eSource = source;
     data.m_eType = kValueEvent;
     data.time = time;
     data.m_ref = refnum;
-    data.value = value;
+    data.value = valueGivenAway;
     data.type = type;
     EventPtr event;
     if (const MgErr err = CodeOf([&] { event = new UserEventFiredEvent(data); })) {
-        DisposeDatum(type->type, value);
+        DisposeDatum(type->type, valueGivenAway);
         OrThrow(err);
     }
     gEventOracle.OccurEvent(event);

@@ -18,7 +18,7 @@ MgErr PostJQUserEvent(uint32_t refnum, const void* value);
 }
 
 // Fires an event of such a source; takes over the value, a block of DSNewPtr.
-void OccurValueEvent(EventSource source, uint32_t refnum, const CountedPtr<UserEventTypeRec>& type, void* value, ClockTime time);
+void OccurValueEvent(EventSource source, uint32_t refnum, const CountedPtr<UserEventTypeRec>& type, void* valueGivenAway, ClockTime time);
 
 [[nodiscard]] MgErr InitUserEvents();  // kMemErr
 void UninitUserEvents();

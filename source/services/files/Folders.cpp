@@ -95,10 +95,10 @@ static MgErr ListFolderInto(ConstPath folder, OrNull<LStrHandle> pattern, const 
     return kNoErr;
 }
 
-MgErr FPListFolder(ConstPath folder, OrNull<LStrHandle> pattern, OrNull<const DSTM*> map, int32_t typeIndex, LStrArrayHandle* files,
+MgErr FPListFolder(ConstPath folder, OrNull<LStrHandle> pattern, OrNull<const DSTM*> map, int32_t recordTypeIndex, LStrArrayHandle* files,
                    LStrArrayHandle* folders)
 {
-    const MgErr err = CodeOf([&] { return ListFolderInto(folder, pattern, TypeAt(map, typeIndex), files, folders); });
+    const MgErr err = CodeOf([&] { return ListFolderInto(folder, pattern, TypeAt(map, recordTypeIndex), files, folders); });
     for (LStrArrayHandle* const names : {files, folders})
         if (err && names)
             (void)LStrArrayResize(names, 0);

@@ -26,14 +26,14 @@ static MgErr NameToPath(const TDR& type, const void* name, Path* path)
     }
 }
 
-MgErr FPBuildPath(OrNull<ConstPath> base, const void* name, const DSTM* map, int32_t typeIndex, Path result)
+MgErr FPBuildPath(OrNull<ConstPath> base, const void* nameOrPath, const DSTM* map, int32_t typeIndex, Path result)
 {
     if (!result)
         return kArgErr;
     const PathRef root(PathRef::kAbsolute);
     PathRef relative;
     Path out = &relative;
-    MgErr err = NameToPath(TypeAt(map, typeIndex), name, &out);
+    MgErr err = NameToPath(TypeAt(map, typeIndex), nameOrPath, &out);
     if (!err)
         err = FAddPath(base ? base : &root, &relative, result);
     return OrNotAPath(err, result);

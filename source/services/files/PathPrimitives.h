@@ -5,7 +5,7 @@
 #include "types/core/DSTM.h"
 
 // The name is a path, a string or the address of a view of text, as its type says.
-MgErr FPBuildPath(OrNull<ConstPath> base, const void* name, const DSTM* map, int32_t typeIndex, Path result);
+MgErr FPBuildPath(OrNull<ConstPath> base, const void* nameOrPath, const DSTM* map, int32_t typeIndex, Path result);
 MgErr FPStripPath(ConstPath path, OrNull<Path> parent, OrNull<LStrHandle*> name);  // each output may be null
 
 // In an array of names an empty one is a step up. The first two throw JQExcept.

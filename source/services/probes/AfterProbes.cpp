@@ -186,10 +186,10 @@ void StoreAfterProbeValues(DataSpace* dataSpace, int32_t firstSignal, int32_t co
     }
 }
 
-void KeepSignalValues(DataSpace* dataSpace, int32_t firstSignal, int32_t count)
+void KeepSignalValues(DataSpace* dataSpace, int32_t firstSignalOrNone, int32_t count)
 {
     DSHeader* const header = dataSpace->Header();
     const ThMutexHolder lock(header->entry.rights);
-    if (firstSignal > 0 && (header->afterProbeOffsets || !MakeFields(header)))
-        StoreAfterProbeValues(dataSpace, firstSignal, count);
+    if (firstSignalOrNone > 0 && (header->afterProbeOffsets || !MakeFields(header)))
+        StoreAfterProbeValues(dataSpace, firstSignalOrNone, count);
 }

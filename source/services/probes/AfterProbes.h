@@ -10,7 +10,7 @@ MgErr EnableAfterProbesForDS(OrNull<Gexon*> unit);  // from now on. kArgErr: not
 void DisableAfterProbes(OrNull<Gexon*> unit);
 void DisposeAfterProbeFields(OrNull<DataSpace*> dataSpace);  // null is reported
 // Keeps what these wires have now, whether or not the others are kept.
-void KeepSignalValues(DataSpace* dataSpace, int32_t firstSignal, int32_t count);
+void KeepSignalValues(DataSpace* dataSpace, int32_t firstSignalOrNone, int32_t count);
 
 // For those who hold the lock.
 void StoreAfterProbeValues(DataSpace* dataSpace, int32_t firstSignal, int32_t count);  // where values are kept

@@ -120,7 +120,7 @@ MgErr DoStrScanfNode(OrNull<LStrHandle> format, OrNull<LStrHandle> input, OrNull
 }
 
 MgErr FormatStrip(int32_t length, const uint8_t* text, const DSTM* typeMap, int32_t typeIndex, OrNull<const void*> byDefault,
-                  OrNull<void*> output, int32_t formatLength, const uint8_t* format, void* rest, Bool32 restByReference)
+                  OrNull<void*> output, int32_t formatLength, const uint8_t* format, PieceOut rest, Bool32 restByReference)
 {
     if (!typeMap)
         return kArgErr;

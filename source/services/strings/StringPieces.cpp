@@ -10,7 +10,7 @@
 #include <utility>
 #include <vector>
 
-MgErr StoreRestOfString(int32_t length, const uint8_t* text, void* rest, bool byReference)
+MgErr StoreRestOfString(int32_t length, const uint8_t* text, PieceOut rest, bool byReference)
 {
     if (!rest || length < 0)
         return kArgErr;
@@ -94,7 +94,7 @@ MgErr IndexLineConcat(int32_t prefixLength, const uint8_t* prefix, int32_t lineI
 }
 
 MgErr SelectStrip(int32_t length, const uint8_t* text, int32_t firstLength, const uint8_t* first, int32_t secondLength,
-                  const uint8_t* second, OrNull<uint8_t*> isFirst, void* rest, Bool32 restByReference)
+                  const uint8_t* second, OrNull<uint8_t*> isFirst, PieceOut rest, Bool32 restByReference)
 {
     const bool hasFirst = HasPrefix(length, text, firstLength, first);
     if (isFirst)
@@ -107,7 +107,7 @@ MgErr SelectStrip(int32_t length, const uint8_t* text, int32_t firstLength, cons
     return StoreRestOfString(length - taken, text + taken, rest, restByReference);
 }
 
-MgErr IndexStrip(int32_t length, const uint8_t* text, OrNull<const StringElements*> strings, OrNull<int32_t*> index, void* rest,
+MgErr IndexStrip(int32_t length, const uint8_t* text, OrNull<const StringElements*> strings, OrNull<int32_t*> index, PieceOut rest,
                  Bool32 restByReference)
 {
     int32_t found = -1, taken = 0;
@@ -125,23 +125,23 @@ MgErr IndexStrip(int32_t length, const uint8_t* text, OrNull<const StringElement
 }
 
 // What the locale cannot compare counts as equal, so the comparison may contradict itself. Merging copes with that.
-MgErr LocaleAwareStringArraySort(OrNull<uint8_t*> elements, int32_t count, int32_t stride)
+MgErr LocaleAwareStringArraySort(OrNull<uint8_t*> lstrHandles, int32_t count, int32_t stride)
 {
-    if (!elements || count < 2)
+    if (!lstrHandles || count < 2)
         return kNoErr;
     if (stride < int32_t(sizeof(LStrHandle)))
         return kArgErr;
     int32_t err = 0;
     std::vector<uint8_t*> order(static_cast<size_t>(count));
     for (int32_t i = 0; i < count; i++)
-        order[i] = elements + size_t(i) * stride;
+        order[i] = lstrHandles + size_t(i) * stride;
     std::ranges::stable_sort(order, [&](uint8_t* a, uint8_t* b) {
         return CompareStringLocaleAware(reinterpret_cast<LStrHandle*>(a), reinterpret_cast<LStrHandle*>(b), &err) < 0;
     });
     std::vector<uint8_t> sorted(size_t(count) * stride);
     for (int32_t i = 0; i < count; i++)
         std::memcpy(&sorted[size_t(i) * stride], order[i], size_t(stride));
-    std::memcpy(elements, sorted.data(), sorted.size());
+    std::memcpy(lstrHandles, sorted.data(), sorted.size());
     return MgErr(err);
 }
 
@@ -156,7 +156,7 @@ static void PutXStr(OrNull<LStrHandle> source, uint8_t* to, int32_t length, bool
         to[length] = 0;
 }
 
-MgErr LStrToXStr(OrNull<LStrHandle> source, void* destination, XStrFlag flags)
+MgErr LStrToXStr(OrNull<LStrHandle> source, XStrOut destination, XStrFlag flags)
 {
     if (!destination)
         return kArgErr;
@@ -171,7 +171,7 @@ MgErr LStrToXStr(OrNull<LStrHandle> source, void* destination, XStrFlag flags)
     return kNoErr;
 }
 
-MgErr XStrToLStr(OrNull<void*> source, LStrHandle* destination, XStrFlag flags)
+MgErr XStrToLStr(OrNull<XStrIn> source, LStrHandle* destination, XStrFlag flags)
 {
     if (source && !(flags & kXStrPointer))
         source = *static_cast<UHandle>(source);

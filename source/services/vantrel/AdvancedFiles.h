@@ -27,8 +27,8 @@ MgErr VNTSetNextReadPos(uint32_t refnum, OrNull<const uint64_t*> position, VntPo
 
 // Arrays of numbers, Booleans and times. Without a count, as much as the module has ready; isEnd and count may lack.
 // kVntChannelTypeErr, kVntAsyncErr; kVntFailedErr: the same when reading; kVntTooLargeErr, kArgErr: no array is so large
-MgErr VNTAdvFileSyncWrite(uint32_t refnum, const void* array, const DSTM* map, int32_t arrayTypeIndex);
-MgErr VNTAdvFileSyncRead(uint32_t refnum, OrNull<void*> array, OrNull<const DSTM*> map, int32_t arrayTypeIndex, OrNull<uint8_t*> isEnd,
+MgErr VNTAdvFileSyncWrite(uint32_t refnum, const void* numberArray, const DSTM* map, int32_t arrayTypeIndex);
+MgErr VNTAdvFileSyncRead(uint32_t refnum, OrNull<void*> numberArray, OrNull<const DSTM*> map, int32_t arrayTypeIndex, OrNull<uint8_t*> isEnd,
                          OrNull<const uint64_t*> count);
 
 MgErr VNTAdvFileAsyncWrite(uint32_t refnum);  // kVntNotAsyncErr; nothing is written

@@ -185,9 +185,9 @@ MgErr VNTFileDefragment(ConstPath path)
 
 // -- What refnums stand for
 
-MgErr VNTRefNumToPath(uint32_t refnum, OrNull<Path*> path)
+MgErr VNTRefNumToPath(uint32_t refnum, OrNull<Path*> pathInOut)
 {
-    if (!path)
+    if (!pathInOut)
         return kNoErr;
     const MgErr err = CallVantrel([=] {
         LoadVantrelLibrary();
@@ -195,10 +195,10 @@ MgErr VNTRefNumToPath(uint32_t refnum, OrNull<Path*> path)
         OrThrow(gVntCookieJar.GetCookieInfo(refnum, &file));
         VntText text;
         gVantrel.VntGetFilePathA(text.Slot(), file);
-        OrThrow(PathFromLibraries(text.Get()).CopyToPath(path));
+        OrThrow(PathFromLibraries(text.Get()).CopyToPath(pathInOut));
     });
     if (err)
-        *path = FNotAPath(*path);
+        *pathInOut = FNotAPath(*pathInOut);
     return err == kArgErr ? kNoErr : err;
 }
 

@@ -38,6 +38,6 @@ MgErr VNTFileOpen(ConstPath path, OrNull<uint32_t*> refnum, VntOpenOperation ope
 MgErr VNTFileClose(uint32_t refnum);
 MgErr VNTFileFlush(uint32_t refnum);
 MgErr VNTFileDefragment(ConstPath path);
-MgErr VNTRefNumToPath(uint32_t refnum, OrNull<Path*> path);  // not a path, and no error, for what is no refnum
+MgErr VNTRefNumToPath(uint32_t refnum, OrNull<Path*> pathInOut);  // not a path, and no error, for what is no refnum
 // The numbers by which outside code finds the object in the module; 0xFFFFFFFF: none.
 MgErr VNTFileRefnumToFileID(uint32_t refnum, OrNull<LStrHandle> group, OrNull<LStrHandle> channel, OrNull<uint64_t*> file, OrNull<uint64_t*> object);

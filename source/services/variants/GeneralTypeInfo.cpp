@@ -34,7 +34,7 @@ MgErr GVariantTDR_GetInfo(JqVariant** slot, int16_t* typeCode, LStrHandle* label
     return err;
 }
 
-MgErr GVariantTDR_GetTypedefPath(JqVariant** slot, Path* path)
+MgErr GVariantTDR_GetTypedefPath(JqVariant** slot, HeldPath path)
 {
     if (!slot || !path)
         return kArgErr;
@@ -83,7 +83,7 @@ static MgErr SetTypedefLink(TDW& td, const TypedefInfo& info)
     return err ? err : td.SetTypedef(TDRTypedef(name, info.typedefFlags));
 }
 
-MgErr GVariantTDR_ModifyName(JqVariant** slot, OrNull<const char*> label, OrNull<TypedefInfo*> typedefInfo)
+MgErr GVariantTDR_ModifyName(FilledSlot slot, OrNull<const char*> label, OrNull<TypedefInfo*> typedefInfo)
 {
     if (!HoldsVariant(slot))
         return kArgErr;

@@ -100,7 +100,7 @@ static MgErr RandomizeData(const JQDataPtr& datum, JqVariant** lower, JqVariant*
     return err;
 }
 
-MgErr GVariantTDR_GetRandomNumberForType(JqVariant** slot, OrNull<JqVariant**> lower, OrNull<JqVariant**> upper)
+MgErr GVariantTDR_GetRandomNumberForType(FilledSlot slot, OrNull<JqVariant**> lower, OrNull<JqVariant**> upper)
 {
     if (!HoldsVariant(slot))
         return kArgErr;

@@ -5,6 +5,8 @@
 #include "core/Types.h"
 #include "text/numbers/NumericSupport.h"
 
+using IntegerNumType = NumType;  // iB to uQ
+
 using RealNumType = NumType;  // any but the complex ones
 
 using KCodeDigits = int32_t;  // behind the point: 0 to 63, and for scientific notation to 62
@@ -37,7 +39,7 @@ struct KCodeParts { int32_t kind, value; };
 KCodeParts SplitKCode(KCode kCode);  // both at once
 
 // Moves a code to the same precision in another class, or to a code that has none.
-void SetFormatKCode(KCode* kCode, KCodeGroup group);
+void SetFormatKCode(KCode* kCodeInOut, KCodeGroup group);
 
 // Of absolute times; the low four bits count the digits of the second's fraction.
 enum KCodeTimeFlag : int32_t {

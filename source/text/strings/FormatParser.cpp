@@ -205,14 +205,14 @@ int32_t ParseFormatSpec(const uint8_t** cursor, const uint8_t* end, FormatSpec* 
     return kFormatOk;
 }
 
-MgErr ParseFormatSpecInView(const JQSubString& text, int32_t* offset, FormatSpec* spec)
+MgErr ParseFormatSpecInView(const JQSubString& text, int32_t* offsetInOut, FormatSpec* spec)
 {
-    if (*offset < 0 || *offset >= text.length)
+    if (*offsetInOut < 0 || *offsetInOut >= text.length)
         return kFailureErr;
-    const uint8_t* cursor = text.dataPtr + *offset;
+    const uint8_t* cursor = text.dataPtr + *offsetInOut;
     if (ParseFormatSpec(&cursor, text.dataPtr + text.length, spec))
         return kFailureErr;
-    *offset = int32_t(cursor - text.dataPtr);
+    *offsetInOut = int32_t(cursor - text.dataPtr);
     return kNoErr;
 }
 

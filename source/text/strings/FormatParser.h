@@ -39,7 +39,7 @@ struct FormatSpec {
 // The conversion at the cursor, which moves behind what was read. 0 or a negative FormatStatus.
 [[nodiscard]] int32_t ParseFormatSpec(const uint8_t** cursor, const uint8_t* end, FormatSpec* spec);
 // kFailureErr: no good conversion there.
-[[nodiscard]] MgErr ParseFormatSpecInView(const JQSubString& text, int32_t* offset, FormatSpec* spec);
+[[nodiscard]] MgErr ParseFormatSpecInView(const JQSubString& text, int32_t* offsetInOut, FormatSpec* spec);
 // With append 0 the text is replaced. kFailureErr: the conversion letter is missing.
 [[nodiscard]] MgErr FormatSpecToString(const FormatSpec* spec, LStrHandle* text, bool append);
 int32_t DefaultPrecision(uint8_t conversion);

@@ -30,7 +30,7 @@ constexpr int32_t kNoPrintLimit = -1;
 
 extern "C" {
 // At most size bytes, without a terminator; their number. A null buffer only measures the whole text.
-int32_t SPrintfv(OrNull<void*> to, int32_t size, const void* format, int32_t formatLength, va_list args);
+int32_t SPrintfv(OrNull<void*> to, int32_t sizeOrAny, const void* format, int32_t formatLength, va_list args);
 
 // These put a terminator behind the text, and give its length; a null buffer only measures.
 int32_t SPrintf(OrNull<char*> to, const char* format, ...);  // to has the room

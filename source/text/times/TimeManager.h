@@ -41,7 +41,7 @@ uint32_t DateToJulianDay(uint16_t day, uint16_t month, uint16_t year);  // 0: no
 
 // Replaces the year by one between 1991 and 2018 with the same calendar, for which the C library knows local
 // time. The day of the week and of the year must be set. yearOffset may be null: real year - new year.
-void MapToProxyYear(struct tm* fields, OrNull<int32_t*> yearOffset);
+void MapToProxyYear(struct tm* fieldsInOut, OrNull<int32_t*> yearOffset);
 
 [[nodiscard]] int32_t ATime128ToJQDateRec(const ATime128& t, Bool32 utc, JQDateRec* date);
 [[nodiscard]] int32_t JQDateRecToATime128(const JQDateRec* date, Bool32 utc, ATime128* t);

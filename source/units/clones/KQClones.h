@@ -13,8 +13,8 @@ class JQDataReader;
 // A place that calls a reentrant unit, and the clone that belongs to it.
 struct KQNameMap {
     KQNameMap() = default;
-    KQNameMap(const LinkIdentity& whoCalls, int32_t itsCallerCloneNumber, CallPlace itsNode)
-        : callerCloneNumber(itsCallerCloneNumber), node(itsNode), caller(whoCalls)
+    KQNameMap(const LinkIdentity& whoCalls, int32_t itsCallerCloneNumberOrNone, CallPlace itsNode)
+        : callerCloneNumber(itsCallerCloneNumberOrNone), node(itsNode), caller(whoCalls)
     {
     }
 

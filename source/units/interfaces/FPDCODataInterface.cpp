@@ -139,13 +139,13 @@ void FPDCODataInterface::AddDCO(int32_t element, FPDCOData* data)
     m_inSync = false;
 }
 
-void FPDCODataInterface::InsertDCO(int32_t element, FPDCOData* data)
+void FPDCODataInterface::InsertDCO(int32_t position, FPDCOData* data)
 {
-    if (uint32_t(element) > m_data.size()) {
-        DBG_REPORT(kDWarn, "FPDCODataInterface::InsertDCO: pos " << element << " > m_dataArr.size() " << NumDCOs());
+    if (uint32_t(position) > m_data.size()) {
+        DBG_REPORT(kDWarn, "FPDCODataInterface::InsertDCO: pos " << position << " > m_dataArr.size() " << NumDCOs());
         return;
     }
-    m_data.insert(m_data.begin() + element, data);
+    m_data.insert(m_data.begin() + position, data);
     m_inSync = false;
 }
 

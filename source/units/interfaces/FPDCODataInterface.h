@@ -56,7 +56,7 @@ public:
 
     // These throw std::bad_alloc.
     void AddDCO(int32_t element, FPDCOData* data);     // behind the last one: empty slots come between
-    void InsertDCO(int32_t element, FPDCOData* data);  // before that one
+    void InsertDCO(int32_t position, FPDCOData* data);  // before that one
     void RemoveDCO(int32_t element);  // later ones move down
     void ClearDCO(int32_t element);
     bool GetIsDSInSync() const { return m_inSync; }

@@ -83,7 +83,7 @@ uint32_t CFqJqAsyncSocketImp::Release()
 }
 
 // The callback may disconnect the socket, or release it.
-template <class Call> int32_t CFqJqAsyncSocketImp::Tell(uint32_t connOrNone, Call call)
+template <class Call> int32_t CFqJqAsyncSocketImp::Tell(uint32_t connOrNone, Call tellCallback)
 {
     IFQAsyncSocketCallback* callback = nullptr;
     {
@@ -92,7 +92,7 @@ template <class Call> int32_t CFqJqAsyncSocketImp::Tell(uint32_t connOrNone, Cal
             return 0;
         (callback = m_callback)->AddRef();
     }
-    const int32_t answer = CallModule([&] { return call(callback); }, kFailedResult);
+    const int32_t answer = CallModule([&] { return tellCallback(callback); }, kFailedResult);
     (void)CallModule([&] { return callback->Release(); }, 0);
     return answer;
 }
@@ -257,25 +257,25 @@ void CFqJqAsyncSocketImp::HasRead(uint32_t conn, int32_t count)
     m_held = count;
 }
 
-void CFqJqAsyncSocketImp::StartWaitForData(uint32_t conn)
+void CFqJqAsyncSocketImp::StartWaitForData(uint32_t connOrNone)
 {
     MgErr err = kNoErr;
     {
         const std::lock_guard hold(m_lock);
-        if (conn != m_connection)
+        if (connOrNone != m_connection)
             return;
         if (m_waitsForData)
             DBG_REPORT(kDWarn, "Start waiting for data at unexpected state\n");
         m_waitsForData = true;
         m_held = m_taken = 0;
         int32_t count = sizeof m_buffer;
-        err = NCReadTimed(conn, m_buffer, &count, -1, HasReadProc, m_cookie, kReadSome);
+        err = NCReadTimed(connOrNone, m_buffer, &count, -1, HasReadProc, m_cookie, kReadSome);
         if (err == kInProgressErr)
             return;
         m_waitsForData = false;
         m_held = err ? 0 : count;
     }
-    PostNews(m_cookie, conn, err && err != kConnClosedErr ? kBrokenNews : kDataNews, err);
+    PostNews(m_cookie, connOrNone, err && err != kConnClosedErr ? kBrokenNews : kDataNews, err);
 }
 
 void CFqJqAsyncSocketImp::Hear(uint32_t connOrNone, News news, MgErr err)

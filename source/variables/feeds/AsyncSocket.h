@@ -72,11 +72,11 @@ private:
     void HearInTurn(uint32_t connOrNone, News news, MgErr err);
     friend class SocketUse;
 
-    template <class Call> int32_t Tell(uint32_t connOrNone, Call call);  // 0 without a callback
+    template <class Call> int32_t Tell(uint32_t connOrNone, Call tellCallback);  // 0 without a callback
     int32_t ConnectTo(const std::string& address, int32_t timeoutMs);
     int32_t ShowDemonstration();
     void EndDemonstration();
-    void StartWaitForData(uint32_t conn);
+    void StartWaitForData(uint32_t connOrNone);
 
     std::atomic<uint32_t> m_references = 1;
     std::atomic<int32_t> m_status = -1;

@@ -69,7 +69,7 @@ int32_t FeedlinkBaseClass::Disconnect()
     return result;
 }
 
-int32_t FeedlinkBaseClass::SetBuffering(int32_t maxBytes, int32_t maxPackets)
+int32_t FeedlinkBaseClass::SetBuffering(FeedBufferLimit maxBytes, FeedBufferLimit maxPackets)
 {
     return m_isNewModule ? Ask(&IFeedlinkClient::SetBuffering, maxBytes, maxPackets) : kNoClientResult;
 }

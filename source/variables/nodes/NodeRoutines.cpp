@@ -100,7 +100,7 @@ MgErr SharedVariableDataPointerRelease(OrNull<NodeData*> node)
 // -- Data through calls
 
 int32_t SharedVariableProcsRead(DSHeader* dataSpace, uint32_t typeIndex, OrNull<NodeData*> node, void* data, OrNull<ATime128*> time,
-                                Bool32* errorStatus, OrNull<uint8_t*> waitFlag)
+                                Bool32* errorStatus, OrNull<WaitFlag> waitFlag)
 {
     *errorStatus = 1;  // also if the interface throws
     IVariableRunTimeProcs* const interface = ProcsOf(node);

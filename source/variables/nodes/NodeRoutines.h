@@ -21,7 +21,7 @@ MgErr SharedVariableProcsUnreserve(uint32_t handlerOrNone);  // the element isn'
 MgErr SharedVariableDataPointerAcquire(OrNull<fq::variable::NodeData*> node);
 MgErr SharedVariableDataPointerRelease(OrNull<fq::variable::NodeData*> node);
 int32_t SharedVariableProcsRead(DSHeader* dataSpace, uint32_t typeIndex, OrNull<fq::variable::NodeData*> node, void* data,
-                                OrNull<ATime128*> time, Bool32* errorStatus, OrNull<uint8_t*> waitFlag);
+                                OrNull<ATime128*> time, Bool32* errorStatus, OrNull<WaitFlag> waitFlag);
 int32_t SharedVariableProcsWrite(DSHeader* dataSpace, uint32_t typeIndex, OrNull<fq::variable::NodeData*> node, const void* data,
                                  Bool32* errorStatus, uint8_t* waitFlag);
 int32_t SharedVariableProcsGenErrorString(fq::variable::NodeData* node, int32_t code, LStrHandle* source);  // 1: *source says where the error comes from

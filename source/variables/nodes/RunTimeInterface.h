@@ -60,7 +60,7 @@ public:
     VariableRunTimeKind GetKind() const final { return kRunTimeProcs; }
     // A code with *errorStatus 0 is a warning. The time may be null.
     virtual int32_t Read(const TDR& type, DSHeader* dataSpace, NodeData* node, void* data, OrNull<ATime128*> time, Bool32* errorStatus,
-                         OrNull<uint8_t*> waitFlag) = 0;
+                         OrNull<WaitFlag> waitFlag) = 0;
     virtual int32_t Write(const TDR& type, DSHeader* dataSpace, NodeData* node, const void* data, Bool32* errorStatus, uint8_t* waitFlag) = 0;
     virtual bool AddErrorStringToErrorCluster(NodeData* node, int32_t code, std::string* source) = 0;  // false: nothing to add
     virtual bool CanGenerateError() = 0;

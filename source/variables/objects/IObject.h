@@ -8,6 +8,10 @@
 #include <string>
 #include <vector>
 
+using FaultListPlace = uint8_t***;  // what is not resized has room already
+
+using IOScanPeriod = uint32_t;  // as the scan engine's library counts it, which refuses what it can't do
+
 using ClientBufferCount = uint32_t;  // values that a variable keeps until they are read: 0 for no buffer, or from 2
 
 using IOScanMode = int32_t;     // 1: it scans, 2: it is being configured; others are refused
@@ -180,13 +184,13 @@ public:
 class IIOVariableEngine : public IEngine {
 public:
     virtual uint32_t GetScanPeriod(JQStatus& status) = 0;
-    virtual void SetScanPeriod(uint32_t period, JQStatus& status) = 0;
+    virtual void SetScanPeriod(IOScanPeriod period, JQStatus& status) = 0;
     virtual int32_t GetEngineMode(JQStatus& status) = 0;
     virtual void SetEngineMode(IOScanMode mode, JQStatus& status) = 0;
     virtual bool GetForcingEnabled(JQStatus& status) = 0;
     virtual void SetForcingEnabled(bool enabled, JQStatus& status) = 0;
     // Without resizing it fills what the caller's array has room for, and allocates nothing. The count may be null.
-    virtual void GetFaultList(bool resize, uint8_t*** list, OrNull<uint32_t*> count, JQStatus& status) = 0;
+    virtual void GetFaultList(bool resize, FaultListPlace list, OrNull<uint32_t*> count, JQStatus& status) = 0;
     virtual void GetFaultConfig(uint8_t*** list, JQStatus& status) = 0;
     virtual void RefreshAutoPublished(JQStatus& status) = 0;
     virtual void ClearForcing(JQStatus& status) = 0;

@@ -107,10 +107,10 @@ MgErr fq_variable_dynamic_TagSetEmbeddedDataType(JqVariant** record, const JQCon
 }
 
 MgErr fq_variable_dynamic_TagCompareUserData(OrNull<const JqVariant*> first, OrNull<const JqVariant*> second, OrNull<const JQContext*>,
-                                             int32_t* result)
+                                             int32_t* resultInOut)
 {
     return CodeOf([&] {
         if (const Verdict verdict = Compare(first, second))
-            *result = verdict;
+            *resultInOut = verdict;
     });
 }

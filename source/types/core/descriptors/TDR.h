@@ -7,6 +7,8 @@
 #include <concepts>
 #include <functional>
 
+using ErrSoFar = MgErr;  // after an error nothing is done
+
 class TDR;
 class TDRAttribute;
 class TDRName;
@@ -81,8 +83,8 @@ public:
     int32_t FlatDataSize(JQDataWriter* writer, OrNull<const void*> datum) const { return m_td ? m_td->FlatDataSize(writer, datum) : 0; }
     bool IsFlatDataFixedSize() const { return m_td && m_td->IsFlatDataFixedSize(); }
     // The bytes read or written; nothing once *err is set.
-    int32_t ReadData(JQDataReader* reader, OrNull<void*> datum, int32_t count, MgErr* err) const;
-    int32_t WriteData(JQDataWriter* writer, OrNull<const void*> datum, int32_t count, MgErr* err) const;
+    int32_t ReadData(JQDataReader* reader, OrNull<void*> datum, int32_t count, ErrSoFar* err) const;
+    int32_t WriteData(JQDataWriter* writer, OrNull<const void*> datum, int32_t count, ErrSoFar* err) const;
     [[nodiscard]] MgErr CopyData(const void* source, void* destination, OrNull<const JQContext*> context, CopyFlags flags) const;
     // Into a datum of another descriptor, as far as the kinds can be converted.
     [[nodiscard]] MgErr CopyDataConvert(const TDR& destinationTD, const void* source, void* destination, ConvertFlags flags) const;
@@ -105,7 +107,7 @@ public:
 
     // Into a writer's table of types, after the descriptors it refers to.
     [[nodiscard]] MgErr FlattenTDForSaving(TDDataWriter* writer, OrNull<int32_t*> index) const;
-    [[nodiscard]] MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer) const;
+    [[nodiscard]] MgErr GetFlatSizeForSaving(SavedSizeSum* size, TDDataWriter* writer) const;
 
 protected:
     TDImpPtr m_td;

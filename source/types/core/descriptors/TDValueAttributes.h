@@ -11,7 +11,7 @@ class TDEnumImp : public TDAttributeImp {
 public:
     uint32_t ComputeHashValue() const override;
     bool IsSameAs(const TDAttributeImp& other) const override;
-    [[nodiscard]] MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const override;
+    [[nodiscard]] MgErr GetFlatSizeForSaving(SavedSizeSum* size, TDDataWriter* writer, OrNull<int32_t*> index) const override;
     [[nodiscard]] MgErr FlattenTDPartsForSaving(TDDataWriter* writer) const override;
     [[nodiscard]] MgErr ConstructAttr(TDDataReader* reader) override;
     bool IsEnumAttribute() const override { return true; }
@@ -47,7 +47,7 @@ class TDUnitsImp : public TDAttributeImp {
 public:
     uint32_t ComputeHashValue() const override;
     bool IsSameAs(const TDAttributeImp& other) const override;
-    [[nodiscard]] MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const override;
+    [[nodiscard]] MgErr GetFlatSizeForSaving(SavedSizeSum* size, TDDataWriter* writer, OrNull<int32_t*> index) const override;
     [[nodiscard]] MgErr FlattenTDPartsForSaving(TDDataWriter* writer) const override;
     [[nodiscard]] MgErr ConstructAttr(TDDataReader* reader) override;
     bool IsUnitsAttribute() const override { return true; }

@@ -76,9 +76,9 @@ DataEltPtr& DataEltPtr::operator+=(int32_t elements)
     return *this;
 }
 
-DataPtr::DataPtr(UHandle* array, const TDR& type) : JQDataPtr(type, array)
+DataPtr::DataPtr(UHandle* array, const TDR& arrayType) : JQDataPtr(arrayType, array)
 {
-    if (!type.IsArrayOnly())
+    if (!arrayType.IsArrayOnly())
         DBG_REPORT(kDWarn, "Type descriptor needs to be of Array type.");
 }
 

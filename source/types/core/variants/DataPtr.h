@@ -46,7 +46,7 @@ private:
 // An array, by the address of its handle, which may be null.
 class DataPtr : public JQDataPtr {
 public:
-    DataPtr(UHandle* array, const TDR& type);
+    DataPtr(UHandle* array, const TDR& arrayType);
 
     [[nodiscard]] MgErr ResizeArray(int32_t count);  // all elements; new ones have their default value
     [[nodiscard]] MgErr SetNumElts(int32_t count);   // of an array with one dimension

@@ -103,6 +103,6 @@ struct FlexPacket {
 // As JqVariant::GetFlexDataStr and SetFlexDataStr.
 extern "C" {
 MgErr JqVarToHYXFlex(const JqVariant* variant, void** block, OrNull<int32_t*> size);  // for the caller to dispose; size may be null
-MgErr FlattenToKQFlexDataDLL(JqVariant** slot, LStrHandle* text);
-MgErr HYXFlexToJqVar(const uint8_t* bytes, uint32_t size, JqVariant** slot);
+MgErr FlattenToKQFlexDataDLL(JqVariant** filledSlot, LStrHandle* text);
+MgErr HYXFlexToJqVar(const uint8_t* bytes, uint32_t nonzeroSize, JqVariant** slot);
 }

@@ -140,7 +140,7 @@ private:
     [[nodiscard]] MgErr SetNested(const void* value, const TDR& type);
     [[nodiscard]] MgErr GetNested(void* value, const TDR& type) const;
     int32_t TextsOnly() const;
-    bool IsOfEngine(const IFlexData* other) const;
+    bool IsOfEngine(const IFlexData* flexData) const;
     const int32_t* GetDimSizes() const;  // null without an array
     [[nodiscard]] MgErr MakeDefault(const TDR& type);  // in a variant without a value
     void ReleaseValue();

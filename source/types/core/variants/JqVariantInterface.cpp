@@ -105,17 +105,17 @@ MgErr JqVariantSetVariant(JqVariant** slot, JqVariant* value)
     return slot && value ? SetValue(*slot, &value, GetJqVariantTD, kVariantPlain) : kArgErr;
 }
 
-MgErr JqVariantSetRefNum(JqVariant* variant, const TDR* type, uint32_t refnum)
+MgErr JqVariantSetRefNum(JqVariant* variant, const TDR* refnumType, uint32_t refnum)
 {
-    return type && type->DataSize() == sizeof refnum && variant ? variant->SetContents(&refnum, *type, kKeepAttributes) : kArgErr;
+    return refnumType && refnumType->DataSize() == sizeof refnum && variant ? variant->SetContents(&refnum, *refnumType, kKeepAttributes) : kArgErr;
 }
 
 // The handle that comes back is the old text, or an empty one.
-MgErr JqVariantSetLStr(JqVariant* variant, LStrHandle text)
+MgErr JqVariantSetLStr(JqVariant* variant, LStrHandle textToTake)
 {
-    const MgErr err = SetValue(variant, &text, GetStringTD, kKeepAttributes | kExchangeData);
+    const MgErr err = SetValue(variant, &textToTake, GetStringTD, kKeepAttributes | kExchangeData);
     if (!err)
-        DSDisposeHandle(text);
+        DSDisposeHandle(textToTake);
     return err;
 }
 
@@ -221,9 +221,9 @@ MgErr JqVariantPStrGetStringAttr(JqVariant** slot, ConstPStr name, OrNull<LStrHa
     return Get(slot, name, value, GetStringTD);
 }
 
-MgErr JqVariantPStrGetJqVariantAttr(JqVariant** slot, ConstPStr name, JqVariant** value)
+MgErr JqVariantPStrGetJqVariantAttr(JqVariant** filledSlot, ConstPStr name, JqVariant** value)
 {
-    return slot && *slot && value ? Get(slot, name, value, GetJqVariantTD) : kArgErr;
+    return filledSlot && *filledSlot && value ? Get(filledSlot, name, value, GetJqVariantTD) : kArgErr;
 }
 MgErr JqVariantPStrSetUI32Attr(JqVariant** slot, ConstPStr name, uint32_t value) { return Set(slot, name, &value, GetuL); }
 

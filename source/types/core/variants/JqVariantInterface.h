@@ -33,8 +33,8 @@ MgErr JqVariantGetDataAndType(OrNull<const JqVariant*> variant, OrNull<void**> d
 
 // These keep the attributes.
 [[nodiscard]] MgErr JqVariantSetVariant(JqVariant** slot, JqVariant* value);  // but this one drops them
-[[nodiscard]] MgErr JqVariantSetRefNum(JqVariant* variant, const TDR* type, uint32_t refnum);
-[[nodiscard]] MgErr JqVariantSetLStr(JqVariant* variant, LStrHandle text);  // takes the handle over
+[[nodiscard]] MgErr JqVariantSetRefNum(JqVariant* variant, const TDR* refnumType, uint32_t refnum);
+[[nodiscard]] MgErr JqVariantSetLStr(JqVariant* variant, LStrHandle textToTake);  // takes the handle over
 [[nodiscard]] MgErr JqVariantSetIFQStr(JqVariant* variant, const IFQStr* text);
 [[nodiscard]] MgErr JqVariantSetBool(JqVariant* variant, Bool32 value);
 [[nodiscard]] MgErr JqVariantSetUI8(JqVariant* variant, uint8_t value);
@@ -68,7 +68,7 @@ MgErr JqVariantGetDataAndType(OrNull<const JqVariant*> variant, OrNull<void**> d
 [[nodiscard]] MgErr JqVariantCStrSetBoolAttr(JqVariant** slot, const char* name, uint8_t value);
 [[nodiscard]] MgErr JqVariantPStrGetUI32Attr(JqVariant** slot, ConstPStr name, OrNull<uint32_t*> value);
 [[nodiscard]] MgErr JqVariantPStrGetStringAttr(JqVariant** slot, ConstPStr name, OrNull<LStrHandle*> value);
-[[nodiscard]] MgErr JqVariantPStrGetJqVariantAttr(JqVariant** slot, ConstPStr name, JqVariant** value);  // the slot needs a variant
+[[nodiscard]] MgErr JqVariantPStrGetJqVariantAttr(JqVariant** filledSlot, ConstPStr name, JqVariant** value);  // the slot needs a variant
 [[nodiscard]] MgErr JqVariantPStrSetUI32Attr(JqVariant** slot, ConstPStr name, uint32_t value);
 [[nodiscard]] MgErr JqVariantPStrSetStringAttr(JqVariant** slot, ConstPStr name, LStrHandle value);
 [[nodiscard]] MgErr JqVariantPStrSetJqVariantAttr(JqVariant** slot, ConstPStr name, JqVariant* value);

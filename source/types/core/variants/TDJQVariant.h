@@ -8,8 +8,8 @@ public:
     TDTypeCode GetTypeCode() const override { return kTCJqVariant; }
     TDImpPtr NewInstance() const override { return new TDJQVariantImp; }
     void Accept(ITDVisitor* visitor) override;
-    uint32_t CmpTD(const TDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
-    int32_t CmpTDOverride(const TDImp* other, CmpFlags flags, CmpResult& result) const override;
+    uint32_t CmpTD(const AnyTDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
+    int32_t CmpTDOverride(const AnyTDImp* other, CmpFlags flags, CmpResultSoFar& result) const override;
     bool IsJqVariant() const override { return true; }
 
     int32_t VerifyData(const void* datum, const JQContext* context) const override;

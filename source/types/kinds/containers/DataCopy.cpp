@@ -93,9 +93,9 @@ MgErr StoreDeclaredString(const SString& source, LStrHandle* destination, Declar
 
 // Paths and numbers
 
-MgErr CopyPath(OrNull<ConstPath> source, Path* destination)
+MgErr CopyPath(OrNull<ConstPath> source, Path* destinationInOut)
 {
-    return source ? source->CopyToPath(destination) : PathRef().CopyToPath(destination);
+    return source ? source->CopyToPath(destinationInOut) : PathRef().CopyToPath(destinationInOut);
 }
 
 void ConvertNumericData(const TDR& sourceTD, const void* source, const TDR& destinationTD, void* destination, ConvertFlags flags)

@@ -21,6 +21,6 @@ static_assert(sizeof(SString) == 12);
 [[nodiscard]] MgErr CopyBndFixString(OrNull<LStrHandle> source, LStrHandle* destination, DeclaredSize declaredSize);
 [[nodiscard]] MgErr CopySBndFixString(OrNull<const SString*> source, LStrHandle* destination, DeclaredSize declaredSize);
 [[nodiscard]] MgErr StoreDeclaredString(const SString& source, LStrHandle* destination, DeclaredSize declaredSize);  // of any size
-[[nodiscard]] MgErr CopyPath(OrNull<ConstPath> source, Path* destination);  // a null source is the empty path
+[[nodiscard]] MgErr CopyPath(OrNull<ConstPath> source, Path* destinationInOut);  // a null source is the empty path
 // Between numbers of any two types; nothing for what is no number.
 void ConvertNumericData(const TDR& sourceTD, const void* source, const TDR& destinationTD, void* destination, ConvertFlags flags);

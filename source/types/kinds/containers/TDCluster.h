@@ -35,12 +35,12 @@ public:
     }
     double RoomHeldByFields() const;  // see RoomHeldByDefault
     // The data in a checked-in one whose kinds have to be asked, with their offsets, until one gives an error.
-    template <class Visit> MgErr ForEachKind(Visit visit) const
+    template <class Visit> MgErr ForEachKind(Visit visitKind) const
     {
         MgErr err = IsCheckedIn() ? kNoErr : kNotSupportedErr;
         for (auto run = m_runs.begin(); run != m_runs.end() && !err; ++run)
             if (run->kind)
-                err = visit(*run->kind, run->offset);
+                err = visitKind(*run->kind, run->offset);
         return err;
     }
 
@@ -66,7 +66,7 @@ public:
     int32_t UnephemeralizeTD(Bool32 onlyAsk) override;
     void Accept(ITDVisitor* visitor) override;
     MgErr ConstructTD(TDDataReader* reader) override;
-    uint32_t CmpTD(const TDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
+    uint32_t CmpTD(const AnyTDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
 
     int32_t VerifyData(const void* datum, const JQContext* context) const override;
     int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const override;
@@ -123,9 +123,9 @@ private:
     bool FindTrait(Trait trait) const;
     bool LookForTrait(Trait trait) const;
 
-    template <class Visit> MgErr ForEachField(Visit visit) const;
-    template <class Visit> MgErr ForEachDatum(Visit visit) const;
-    template <class Drop> int32_t ReleaseFields(OrNull<void*> start, void* end, Drop drop) const;
+    template <class Visit> MgErr ForEachField(Visit visitField) const;
+    template <class Visit> MgErr ForEachDatum(Visit visitField) const;
+    template <class Drop> int32_t ReleaseFields(OrNull<void*> start, void* end, Drop dropField) const;
     MgErr CopyWithOtherBooleans(const void* source, void* destination, CopyFlags flags, OrNull<const JQContext*> context) const;
     MgErr ConvertToArray(const TDArrayImp& arrayTD, const void* source, UHandle* array, ConvertFlags flags) const;
     MgErr ConvertToCluster(const TDClusterImp& cluster, const void* source, void* destination, ConvertFlags flags) const;

@@ -15,7 +15,7 @@ public:
 
     uint32_t ComputeHashValue() const override { return TDImp::ComputeHashValue() + GetExtDataTypeKind(); }
     TDTypeCode GetTypeCode() const override { return kTCExtData; }
-    MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const override;
+    MgErr GetFlatSizeForSaving(SavedSizeSum* size, TDDataWriter* writer, OrNull<int32_t*> index) const override;
     bool IsSameAs(const TDImp& other) const override;
     MgErr FlattenTDPartsForSaving(TDDataWriter* writer) const override;
     int32_t CompareForSorting(const TDImp* other) const override;
@@ -40,8 +40,8 @@ public:
     bool IsFlatDataFixedSize() const override { return true; }
     void ReadDatum(JQDataReader* reader, OrNull<void*> datum) const override;  // kMemErr: nobody can read one
     void WriteDatum(JQDataWriter* writer, OrNull<const void*> datum) const override;
-    uint32_t CmpTD(const TDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
-    int32_t CmpTDOverride(const TDImp* other, CmpFlags flags, CmpResult& result) const override;
+    uint32_t CmpTD(const AnyTDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
+    int32_t CmpTDOverride(const AnyTDImp* other, CmpFlags flags, CmpResultSoFar& result) const override;
 
 private:
     static constexpr int32_t kFlatSize = 16;
@@ -60,7 +60,7 @@ public:
     bool IsFlatDataFixedSize() const override;
     void ReadDatum(JQDataReader* reader, OrNull<void*> datum) const override;  // kCorruptErr, as for the next one
     void WriteDatum(JQDataWriter* writer, OrNull<const void*> datum) const override;
-    uint32_t CmpTD(const TDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
+    uint32_t CmpTD(const AnyTDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
 };
 
 class TDIDispatchImp final : public TDExtInterfaceImp {

@@ -90,7 +90,7 @@ std::vector<uint8_t> TDFunctionImp::SavedThralls(uint32_t version) const
 
 static int32_t ThrallCountSize(uint32_t version) { return version > kLastVersionWithoutThrallCount ? 2 : 0; }
 
-MgErr TDFunctionImp::GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const
+MgErr TDFunctionImp::GetFlatSizeForSaving(SavedSizeSum* size, TDDataWriter* writer, OrNull<int32_t*> index) const
 {
     const uint32_t version = writer->GetVersion();
     const int32_t flagsSize = int32_t(m_pane.terminalFlags.size()) * (HasShortTerminalFlags(version) ? 2 : 4);
@@ -180,7 +180,7 @@ static bool SameTerminals(const std::vector<uint32_t>& a, const std::vector<uint
     return std::ranges::equal(a, b, [mask](uint32_t x, uint32_t y) { return (x & mask) == (y & mask); });
 }
 
-uint32_t TDFunctionImp::CmpTD(const TDImp* other, CmpFlags flags, uint32_t) const
+uint32_t TDFunctionImp::CmpTD(const AnyTDImp* other, CmpFlags flags, uint32_t) const
 {
     constexpr uint32_t kDecided = kDiffFields | kDiffDims | kDiffType | kDiffClass;
     if (!other->IsFunction())

@@ -42,7 +42,7 @@ public:
 
     uint32_t ComputeHashValue() const override;
     TDTypeCode GetTypeCode() const override { return kTCFunction; }
-    MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const override;
+    MgErr GetFlatSizeForSaving(SavedSizeSum* size, TDDataWriter* writer, OrNull<int32_t*> index) const override;
     bool IsSameAs(const TDImp& other) const override;
     TDImpPtr NewInstance() const override { return new TDFunctionImp; }
     void MemberCloneOrCheckOut(TDImpPtr& clone) const override;
@@ -50,7 +50,7 @@ public:
     MgErr FlattenTDPartsForSaving(TDDataWriter* writer) const override;
     MgErr ConstructTD(TDDataReader* reader) override;
     void Accept(ITDVisitor* visitor) override;
-    uint32_t CmpTD(const TDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
+    uint32_t CmpTD(const AnyTDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
     int32_t CompareForSorting(const TDImp* other) const override;
     int32_t DefinedType(Bool32 fallback) const override;
     bool IsFunction() const override { return true; }

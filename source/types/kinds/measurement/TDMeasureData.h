@@ -44,15 +44,15 @@ public:
 
     uint32_t ComputeHashValue() const override { return TDImp::ComputeHashValue() + m_flavor; }
     TDTypeCode GetTypeCode() const override { return kTCMeasureData; }
-    MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const override;
+    MgErr GetFlatSizeForSaving(SavedSizeSum* size, TDDataWriter* writer, OrNull<int32_t*> index) const override;
     bool IsSameAs(const TDImp& other) const override;
     void MemberCloneOrCheckOut(TDImpPtr& clone) const override;
     void MemberCheckIn(TDImpPtr& instance) const override;
     MgErr FlattenTDForSaving(TDDataWriter* writer, OrNull<int32_t*> index) const override;
     MgErr FlattenTDPartsForSaving(TDDataWriter* writer) const override;
     MgErr ConstructTD(TDDataReader* reader) override;  // behind the flavor
-    uint32_t CmpTD(const TDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
-    int32_t CmpTDOverride(const TDImp* other, CmpFlags flags, CmpResult& result) const override;
+    uint32_t CmpTD(const AnyTDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
+    int32_t CmpTDOverride(const AnyTDImp* other, CmpFlags flags, CmpResultSoFar& result) const override;
     int32_t CompareForSorting(const TDImp* other) const override;
     bool IsMDT() const override { return true; }
 

@@ -36,7 +36,7 @@ constexpr bool CanHaveUnits(TDTypeCode typeCode) { return kTCFloat32 <= typeCode
 class TDBasicNumericImp : public TDNumericImp {
 public:
     uint32_t ComputeHashValue() const override;
-    MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const override;
+    MgErr GetFlatSizeForSaving(SavedSizeSum* size, TDDataWriter* writer, OrNull<int32_t*> index) const override;
     bool IsSameAs(const TDImp& other) const override;
     void MemberCloneOrCheckOut(TDImpPtr& clone) const override;
     void MemberCheckIn(TDImpPtr& instance) const override;
@@ -50,7 +50,7 @@ public:
     int32_t PlainSize() const override;
     // Values of another enum are carried over by their items' texts, numbers into an enum are kept to its items.
     MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, ConvertFlags flags) const override;
-    uint32_t CmpTD(const TDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
+    uint32_t CmpTD(const AnyTDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
     int32_t CompareForSorting(const TDImp* other) const override;
 
     bool IsBasicNumeric() const override { return true; }

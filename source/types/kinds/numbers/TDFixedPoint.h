@@ -35,7 +35,7 @@ public:
 
     uint32_t ComputeHashValue() const override;
     TDTypeCode GetTypeCode() const override { return kTCFixedPoint; }
-    MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const override;
+    MgErr GetFlatSizeForSaving(SavedSizeSum* size, TDDataWriter* writer, OrNull<int32_t*> index) const override;
     bool IsSameAs(const TDImp& other) const override;
     TDImpPtr NewInstance() const override { return new TDFixedPointImp; }
     void MemberCloneOrCheckOut(TDImpPtr& clone) const override;
@@ -53,7 +53,7 @@ public:
     void ReadRun(JQDataReader* reader, OrNull<void*> data, int32_t count) const override;
     MgErr CopyData(const void* source, void* destination, CopyFlags flags, OrNull<const JQContext*> context) const override;
     MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, ConvertFlags flags) const override;
-    uint32_t CmpTD(const TDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
+    uint32_t CmpTD(const AnyTDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
     int32_t CompareForSorting(const TDImp* other) const override;
 
     bool IsInteger() const override { return m_iwl >= m_wl; }
@@ -83,12 +83,12 @@ public:
 
     // One of the lengths may be left to the other and fractionBits (see above), which is ignored otherwise. The range
     // becomes all that the format holds.
-    void SetEncoding(bool isSigned, FXPGivenLength wordLength, FXPGivenLength integerWordLength, int32_t fractionBits);
+    void SetEncoding(bool isSigned, FXPGivenLength wordLength, FXPGivenLength integerWordLength, FXPGivenLength fractionBits);
     // The smallest format for that range. False, and nothing, for a delta that is not positive. Tighten: within the
     // target's lengths, whatever becomes of the range; exact: both ends are to be multiples of delta; quantize: the
     // ends become values of the format, and delta its step.
-    bool SetRangeAndDelta(FXP min, FXP max, FXP delta, OrNull<const ICompilerTargetInfo*> target, bool tighten, bool exact, bool quantize);
-    void SetEncodingFromDoubles(int32_t wordLength, int32_t integerWordLength, double min, double max, double delta);
+    bool SetRangeAndDelta(FXP min, FXP max, FXP positiveDelta, OrNull<const ICompilerTargetInfo*> target, bool tighten, bool exact, bool quantize);
+    void SetEncodingFromDoubles(int32_t wordLength, int32_t integerWordLength, double min, double max, double step);
 
     bool IncludesOverflowStatus() const { return m_flags & kOverflowStatus; }
     void SetIncludeOverflowStatus(bool include) { SetField(kOverflowStatus, include ? kOverflowStatus : 0); }
@@ -151,20 +151,20 @@ public:
     explicit TDWFixedPoint(const TDR& source) : TDWOfKind(source.CloneOrCheckOut()) {}  // a writable copy
     TDFixedPointImp* Imp() const { return static_cast<TDFixedPointImp*>(m_td.Get()); }
 
-    void SetEncoding(bool isSigned, FXPGivenLength wordLength, FXPGivenLength integerWordLength, int32_t fractionBits)
+    void SetEncoding(bool isSigned, FXPGivenLength wordLength, FXPGivenLength integerWordLength, FXPGivenLength fractionBits)
     {
         if (m_td)
             Imp()->SetEncoding(isSigned, wordLength, integerWordLength, fractionBits);
     }
-    bool SetRangeAndDelta(const FXP& min, const FXP& max, const FXP& delta, OrNull<const ICompilerTargetInfo*> target, bool tighten = false,
+    bool SetRangeAndDelta(const FXP& min, const FXP& max, const FXP& positiveDelta, OrNull<const ICompilerTargetInfo*> target, bool tighten = false,
                           bool exact = false, bool quantize = false)
     {
-        return m_td && Imp()->SetRangeAndDelta(min, max, delta, target, tighten, exact, quantize);
+        return m_td && Imp()->SetRangeAndDelta(min, max, positiveDelta, target, tighten, exact, quantize);
     }
-    void SetEncodingFromDoubles(int32_t wordLength, int32_t integerWordLength, double min, double max, double delta)
+    void SetEncodingFromDoubles(int32_t wordLength, int32_t integerWordLength, double min, double max, double step)
     {
         if (m_td)
-            Imp()->SetEncodingFromDoubles(wordLength, integerWordLength, min, max, delta);
+            Imp()->SetEncodingFromDoubles(wordLength, integerWordLength, min, max, step);
     }
 
 #define TD_SETTER(Name)               \

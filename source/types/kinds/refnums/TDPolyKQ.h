@@ -12,13 +12,13 @@ public:
 
     uint32_t ComputeHashValue() const override { return TDImp::ComputeHashValue() + m_timeStamp; }
     TDTypeCode GetTypeCode() const override { return kTCPolyKQ; }
-    MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const override;
+    MgErr GetFlatSizeForSaving(SavedSizeSum* size, TDDataWriter* writer, OrNull<int32_t*> index) const override;
     bool IsSameAs(const TDImp& other) const override;
     TDImpPtr NewInstance() const override { return new TDPolyKQImp(m_timeStamp); }
     MgErr FlattenTDPartsForSaving(TDDataWriter* writer) const override;
     MgErr ConstructTD(TDDataReader* reader) override;
     void Accept(ITDVisitor* visitor) override;
-    uint32_t CmpTD(const TDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;  // 1: another time stamp
+    uint32_t CmpTD(const AnyTDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;  // 1: another time stamp
     int32_t CompareForSorting(const TDImp* other) const override;
     bool IsPolyKQ() const override { return true; }
 

@@ -75,14 +75,14 @@ bool IsPStrHackOf(const QualifiedName& name, ConstPStr pstr)
     return name.GetNumParts() && (next == end || !*next);
 }
 
-MgErr TakeClassNameOfToday(const JQDataOptions& options, PStr name)
+MgErr TakeClassNameOfToday(const JQDataOptions& options, PStr nameInOut)
 {
     return !options.renamed ? kNoErr : CodeOf([&] {
         QualifiedName before;
-        OrThrow(PStrHackToQualifiedName(&before, name));
+        OrThrow(PStrHackToQualifiedName(&before, nameInOut));
         QualifiedName now = before;
         options.renamed->TakeNameOfToday(&now);
-        return now.EqualsExact(before) ? kNoErr : QualifiedNameToPStrHack(now, name);  // one name can be written in two ways
+        return now.EqualsExact(before) ? kNoErr : QualifiedNameToPStrHack(now, nameInOut);  // one name can be written in two ways
     });
 }
 
@@ -240,7 +240,7 @@ uint32_t TDUDClassInstImp::RefnumCmpTD(const TDRefnumImp* other, CmpFlags flags)
     return isOther && flags & kCmpByKind && !(flags & kCmpAnyObject) ? kDiffSmaller : CmpDAZuTD(*other, flags);
 }
 
-int32_t TDUDClassInstImp::CmpTDOverride(const TDImp* other, CmpFlags flags, CmpResult& result) const
+int32_t TDUDClassInstImp::CmpTDOverride(const AnyTDImp* other, CmpFlags flags, CmpResultSoFar& result) const
 {
     if (!(flags & kCmpForRefnum) || !other->IsClust())
         return 0;
@@ -249,15 +249,15 @@ int32_t TDUDClassInstImp::CmpTDOverride(const TDImp* other, CmpFlags flags, CmpR
     return 1;
 }
 
-int32_t TDUDClassInstImp::CompareClassData(int32_t differences, OrNull<const void*> datum, OrNull<const TDImp*> other, TDImp** result) const
+int32_t TDUDClassInstImp::CompareClassData(int32_t differences, OrNull<const void*> datum, OrNull<const AnyTDImp*> other, TDImp** resultInOut) const
 {
     if (!datum || !other || !other->IsUDClassInst())
         return differences;
     const TDR& actual = Classes().GetTypeOfInstance(datum);
     if (!actual)
         return differences;
-    *result = actual.GetTDImpPtr().Get();
-    return CmpTDImp(other, *result, kCmpConvertible | kCmpStandIns);
+    *resultInOut = actual.GetTDImpPtr().Get();
+    return CmpTDImp(other, *resultInOut, kCmpConvertible | kCmpStandIns);
 }
 
 // Data

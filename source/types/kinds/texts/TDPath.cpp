@@ -18,7 +18,7 @@ const TDR& GetPathTD()
 }
 
 void TDPathImp::Accept(ITDVisitor* visitor) { TDAcceptAs<TDRPath, TDWPath>(this, visitor); }
-uint32_t TDPathImp::CmpTD(const TDImp* other, int32_t, uint32_t) const { return CmpOwnKind(other); }
+uint32_t TDPathImp::CmpTD(const AnyTDImp* other, int32_t, uint32_t) const { return CmpOwnKind(other); }
 
 // Data in memory
 

@@ -10,7 +10,7 @@ public:
     TDTypeCode GetTypeCode() const override { return kTCPath; }
     TDImpPtr NewInstance() const override { return new TDPathImp; }
     void Accept(ITDVisitor* visitor) override;
-    uint32_t CmpTD(const TDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
+    uint32_t CmpTD(const AnyTDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
     bool IsPath() const override { return true; }
 
     int32_t VerifyData(const void* datum, const JQContext* context) const override;

@@ -14,7 +14,7 @@ public:
     TDTypeCode GetTypeCode() const override { return kTCSubString; }
     TDImpPtr NewInstance() const override { return new TDSubStringImp; }
     void Accept(ITDVisitor* visitor) override;
-    uint32_t CmpTD(const TDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
+    uint32_t CmpTD(const AnyTDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
     bool IsString() const override { return true; }
     bool IsSubStringOnly() const override { return true; }
     bool IsSubType() const override { return true; }
