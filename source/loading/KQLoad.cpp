@@ -120,6 +120,8 @@ static MgErr LoadForCaller(const LinkIdentity& identity, LoadState* load, Gexon*
     if (alreadyThere && load->locaterResult == LoadState::kFoundBySearching)
         *alreadyThere = 1;
     if (*unit && load->cancelled) {
+        if (source && (*unit)->m_loadSource == *source)
+            (*unit)->ClearLoadSource();  // it stays the caller's
         (*unit)->MarkAndPurge(0, 1);
         *unit = nullptr;
         PurgeTestSet_DEPRECATED(nullptr);

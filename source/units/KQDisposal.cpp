@@ -90,7 +90,7 @@ bool KQIsPurgeableCore(Gexon* unit)
         return false;
     if (unit->Kind() == kPxCallerKQ && !(unit->m_flags4 & kKQProxyMayGo && HasNoClients(unit)))
         return false;
-    if (KQIsProbe(unit) && !(unit->m_flags5 & kKQProbeMayGo))
+    if (KQIsProbe(unit) && unit->m_probe.dataSpace && !(unit->m_flags5 & kKQProbeMayGo))
         return false;
     return !(KQIsActive(unit) || unit->m_flags5 & kKQKeptForHost) || (unit->m_linkObj && unit->m_linkObj->HasFlags(kObjMarkedForPurge));
 }

@@ -22,6 +22,7 @@
 #include "objects/ObjMgrImports.h"
 #include "services/events/EventRegistrations.h"
 #include "services/events/EventService.h"
+#include "units/Gexon.h"
 
 template <CodeEvent code> static void Handle(const uint32_t args[8]) { HandleExecEvent(code, args); }
 

@@ -51,11 +51,11 @@ int32_t DeflateSubDataDSTM(const DSTM* map, int32_t tmi, OrNull<void*> start, vo
 
 MgErr ResetToDefaultDataDSTM(const DSTM* map, int32_t tmi, void* datum) { return TypeFor(map, tmi, datum).ResetToDefaultData(datum); }
 
-// Whether what the type calls handles are some, so that they can be followed.
+// Whether what the type calls handles are some, so that they can be followed. A view is copied as it stands, over anything.
 static bool HasSoundHandles(const TDR& type, OrNull<const void*> datum, OrNull<const JQContext*> context)
 {
     constexpr int32_t kUsable = kArrayNotBounded | kArrayWrongCount;  // which a copy brings in order
-    return !datum || !type.DataShapeOne() || !(type.VerifyData(datum, context) & ~kUsable);
+    return !datum || !type.DataShapeOne() || type.IsSubStringOnly() || !(type.VerifyData(datum, context) & ~kUsable);
 }
 
 // Apart, so that copies within the data space need no more than before.
@@ -64,8 +64,9 @@ static bool HasSoundHandles(const TDR& type, OrNull<const void*> datum, OrNull<c
 {
     const uint32_t room = std::min(RoomInFrame(source), RoomInFrame(destination));
     const bool keepsType = !(options & kCopyToBooleanU16);
-    const bool isSound = uint32_t(type.DataSize()) <= room && HasSoundHandles(type, source, context) &&
-                         (!keepsType || HasSoundHandles(type, destination, context));
+    const bool isSound = room == kOutsideOfFrames ||  // a data space may lie right behind the stack
+                         (uint32_t(type.DataSize()) <= room && HasSoundHandles(type, source, context) &&
+                          (!keepsType || HasSoundHandles(type, destination, context)));
     return isSound ? type.CopyData(source, destination, context, options) : RefuseWrongData();
 }
 

@@ -155,7 +155,7 @@ void TableCheck::CheckRecord(const FPDCOInfoTableEntry& element)
     const TDRCluster record(type);
     const bool hasStatus = record.GetNumElts() > 1 && record.GetEltTD(0).DataSize() >= int32_t(sizeof(FPDCOStatus)) && !record.GetEltTD(0).DataShapeOne();
     ExpectOfElement(hasStatus && element.statusOffset % 4 == 0 && HasDatumAt(m_space, element.statusOffset, type), element.dcoIdx, "the record");
-    if (!SharesStorage(element))
+    if (m_misfit.empty() && !SharesStorage(element))
         m_claims.push_back({{element.statusOffset, element.statusOffset + type.DataSize()}, "the record", element.dcoIdx, m_claims.size()});
 }
 

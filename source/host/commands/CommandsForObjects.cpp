@@ -51,9 +51,12 @@ static bool IsCalledByOthers(const Gexon* unit, uint64_t mark)
     });
 }
 
-// Units that the host has closed one by one while others called them. They go with the last of these: only then do their viewers and clients
-// hear of it.
-static std::vector<DownLoadableWatcher> gStillCalled;
+// A unit that the host has closed while others called it. It goes with the last of these: only then do its viewers and clients hear of it.
+struct StillCalled {
+    DownLoadableWatcher object;
+    bool runsOn = false;  // though it was stopped. Nobody waits for that once more
+};
+static std::vector<StillCalled> gStillCalled;
 
 // Those that it calls itself don't keep it.
 static bool StaysForOthers(const Gexon* unit)
@@ -73,9 +76,11 @@ static MgErr CloseInTime(OrNull<DownLoadableLinkObj*> object)
     Gexon* const unit = UnitOf(watcher.Get());  // all may have changed meanwhile
     if (!unit)
         return kNoErr;
+    for (int32_t left = PurgeWork<CloseOrPurgeKQProc>(unit); left > 0; left--)  // posted at the end of its run, which holds it until then
+        unit->SetPurgeability(true);
     if (!IsHeld(unit)) {
         if (StaysForOthers(unit))
-            gStillCalled.emplace_back(watcher.Get());
+            gStillCalled.push_back({watcher});
         else
             LetGoOfViewersAndClients(unit);
     }
@@ -86,19 +91,20 @@ static MgErr CloseInTime(OrNull<DownLoadableLinkObj*> object)
 static void CloseWhatLostItsCallers()
 {
     for (size_t i = 0; i < gStillCalled.size();) {
-        DownLoadableLinkObj* const object = gStillCalled[i].Get();
+        StillCalled closed = gStillCalled[i];
+        DownLoadableLinkObj* const object = closed.object.Get();
         Gexon* const unit = UnitOf(object);
         const bool isWantedAgain = object && object->GetEjqChannel();
-        if (unit && !isWantedAgain && (StaysForOthers(unit) || IsStopping(unit))) {
+        if (unit && !isWantedAgain && (StaysForOthers(unit) || (closed.runsOn && IsStopping(unit)))) {
             i++;
             continue;
         }
-        const DownLoadableWatcher watcher = gStillCalled[i];
         gStillCalled.erase(gStillCalled.begin() + ptrdiff_t(i));
         if (!unit || isWantedAgain || IsHeld(unit))
             continue;
-        if (CloseInTime(object))  // it runs by itself, too, and goes once it has ended
-            gStillCalled.push_back(watcher);
+        closed.runsOn = CloseInTime(object) != kNoErr;
+        if (closed.runsOn)  // by itself, too. It goes once it has ended
+            gStillCalled.push_back(closed);
         i = 0;  // perhaps it was the last one that called another
     }
 }

@@ -3,6 +3,7 @@
 #include "core/ByteOrder.h"
 #include "exec/dataspace/DataSpace.h"
 #include "exec/interfaces/IDebuggee.h"
+#include "exec/mirror/RemoteKQObj.h"
 #include "exec/mirror/RemoteKQObjMethods.h"
 #include "panels/commands/ClientCommand.h"
 #include "panels/messages/UnitMessages.h"
@@ -46,11 +47,13 @@ void commands::TakeNodeFlags(ClientCommand& command)
 
 // -- Changes of objects that the client has, too: of what he has open, and then only from who operates or debugs it
 
-// A debugger hears by his channel of all that he has.
+// A debugger may change the units that he has, also one that a call has only shown him, and the other objects that he observes.
 static bool MayChange(FPServerConnection& connection, uint32_t target)
 {
     if (connection.Debugs()) {
         const RemoteObj* const object = RemoteObj::Find(target, reinterpret_cast<uint32_t>(connection.GetJQContext()));
+        if (const auto* const unit = dynamic_cast<const RemoteKQObj*>(object))
+            return connection.units.ServerRefnumOfKQ(unit->OwnerKQ());
         return object && object->ObservedByRChannel(&connection.GetRChannel());
     }
     return target && connection.units.Any([&](const ServedUnit& served) {

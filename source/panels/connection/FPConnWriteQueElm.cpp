@@ -24,6 +24,7 @@ uint32_t FPConnWriteQueElm::DuplicateKey() const
     case kFPChartReset: return (uint32_t(m_message.Element()) * 0x9E3779B1 ^ m_message.serverRef) | 1;
     case kFPPanelActivity:
     case kFPKQState: return (m_message.serverRef ^ uint32_t(m_message.opCode) << 16) | 1;
+    case kFPAck: return kFPAck;
     case kFPTransactionCommit: return KeyOfUpdate(m_message.transaction);
     case kFPAsyncMethodCall: return KeyOfUpdate(m_message.methodTarget, m_message.method);
     default: return 0;
@@ -46,6 +47,7 @@ bool FPConnWriteQueElm::IsDuplicate(const ConnWriteQueElm& element, bool* replac
     case kFPControlValue: return isSameElement;
     case kFPPanelActivity:
     case kFPKQState: return *replaceOld = queued.serverRef == newer.serverRef;
+    case kFPAck: return *replaceOld = true;  // each goes ahead of all: the older one would come last
     case kFPTransactionCommit: return IsSameUpdate(queued.transaction, newer.transaction);
     case kFPAsyncMethodCall: return queued.methodTarget == newer.methodTarget && IsSameUpdate(queued.method, newer.method);
     default: return false;

@@ -90,8 +90,11 @@ static bool IsSubroutineNow(const Gexon* callee, const Gexon* caller)
     return IsStandardFamily(callee->Kind()) && caller->m_persistFlags1 & kKQSubroutine && !(callee->m_persistFlags1 & kKQSubroutine);
 }
 
+// A probe is none that can be called: it has no place in its data for a caller, whatever its terminals are.
 bool KQToKQBaseLinkRef::CheckInstInstMismatch() const
 {
+    if (Callee()->Kind() == kProbeKQ)
+        return true;
     const bool hasRunTypes = IsStandardFamily(Callee()->Kind()) && InheritsFrom(kProgramReturnRef);
     const TDR current = hasRunTypes ? GetRefeeDescriptor() : TDR(Callee()->GetCPTM());
     return !DescriptorsEqual(current, m_compiledFor) || IsSubroutineNow(Callee(), Caller());

@@ -5,9 +5,11 @@
 #include "context/ContextIterators.h"
 #include "context/JQContext.h"
 #include "linker/close/AutoCloseOperation.h"
+#include "linker/graph/LinkTable.h"
 #include "platform/Host.h"
 #include "types/core/descriptors/Dictionary.h"
 #include "units/Gexon.h"
+#include "units/graph/KQLinkObj.h"
 #include "units/KQDisposal.h"
 #include "units/KQImports.h"
 #include "units/testset/TestSet.h"
@@ -87,6 +89,18 @@ static void CloseUnitsOf(JQContext* context)
     }
 }
 
+// They are in no test set. Those on wires have gone with what they watched; others are left of a download that found no wire for them, or of
+// a file that is damaged and therefore read as a probe.
+static void CloseProbesOf(JQContext* context)
+{
+    for (const LinkObjWatcher& watcher : WatchLinkObjs(kKQLinkObjType)) {
+        LinkObj* const object = watcher.Get();
+        const Gexon* const unit = GetKQFromLinkObj(object);
+        if (unit && unit->Kind() == kProbeKQ && unit->GetContext() == context)
+            (void)object->RemoveRecurse();
+    }
+}
+
 // Libraries with data in use stay at first. They are to go before units are taken from them one by one.
 static void CloseWhatStayed()
 {
@@ -107,6 +121,7 @@ MgErr CleanUpTestSet(Bool32 quitting, Bool32 direct, OrNull<JQContext*> context,
         Component<IAppServerExec>::Get().UninitCIntToKQServer();
     }
     ForEachContext(context, CloseUnitsOf);
+    ForEachContext(context, CloseProbesOf);
     return kNoErr;
 }
 

@@ -12,6 +12,7 @@
 #include "types/kinds/measurement/TDAnalogWaveform.h"
 #include "types/kinds/numbers/TDBasicNumeric.h"
 #include "types/kinds/texts/TDString.h"
+#include "types/kinds/texts/TDSubString.h"
 #include <algorithm>
 
 namespace {
@@ -83,6 +84,17 @@ TEST_F(DataSpaceOpsTest, LeavesAloneWhatLiesBehindAFunctionsVariables)
     EXPECT_EQ(to, 7);
     std::vector<uint8_t> elsewhere(120'000, 1);
     EXPECT_EQ(CopyDataDSTM(&map, 0, &elsewhere[60'000], elsewhere.data(), 0), kNoErr);
+}
+
+// A view owns nothing: a function needn't prepare the variable for it.
+TEST_F(DataSpaceOpsTest, CopiesViewsOverAnything)
+{
+    SomeMap map{GetSubStringTD()};
+    const uint8_t text[] = "abc";
+    const SString backwards{text + 2, 3, -1};
+    SString copy{nullptr, -5, 7};
+    EXPECT_EQ(CopyDataDSTM(&map, 0, &backwards, &copy, 0), kNoErr);
+    EXPECT_EQ(copy.text, text + 2);
 }
 
 TEST_F(DataSpaceOpsTest, AnswersWithoutAType)

@@ -2,6 +2,7 @@
 #include "engine/support/PanelHost.h"
 #include "engine/support/RemoteDebugger.h"
 #include "net/KnownNames.h"
+#include "panels/serving/OpenPanel.h"
 #include "context/ContextImports.h"
 #include "exec/interfaces/IDebuggee.h"
 #include "components/IDebugger.h"
@@ -432,6 +433,21 @@ TEST_F(RemoteDebuggers, TakePanelsWithThemThatTheyHaveOpened)
     RunUntil([] { return AllFPConnections().empty(); });
     EXPECT_FALSE(header->fpHeapStatus || header->windowOpen);
     counts->SetPurgeability(true);
+}
+
+// A call has opened its panel at him, and he hasn't asked for the unit.
+TEST_F(RemoteDebuggers, OperatePanelsThatTheyAreShown)
+{
+    using namespace fq::jq::remoteobject;
+    Gexon* const counts = Load("counts.kq");
+    PanelClient& debugger = Debug();
+    ASSERT_EQ(AskIn(debugger).header.error, kNoErr);
+    uint32_t ref = 0;
+    ASSERT_EQ(PrepareRemotePanelInstance(*AllFPConnections()[0], counts, &ref), kNoErr);
+    debugger.Say(kFPAsyncMethodCall, Word(counts->m_execution.ServerRef()) + Word(kSetDSWindowStatusPrivate) + Word(0) + Word(1));
+    debugger.Say(kFPPing);
+    (void)HearUntil(debugger, kFPPingReply);
+    EXPECT_TRUE(counts->m_execution.DataBlock()->Header()->windowOpen);
 }
 
 TEST_F(RemoteDebuggers, GetAllPointsOfAnEmptiedChart)

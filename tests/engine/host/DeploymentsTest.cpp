@@ -1,4 +1,5 @@
 // A development host makes mistakes: he hears which, mends them, and goes on.
+#include "components/PostWork.h"
 #include "engine/support/DeployingHosts.h"
 #include "engine/support/Peers.h"
 #include "engine/support/WebServerFiles.h"
@@ -10,6 +11,17 @@
 #include <thread>
 
 namespace {
+
+void LetEnd(Gexon* deaf) { __atomic_store_n(&deaf->m_execution.dataBlock->Header()->clumps[0].codeWord, 1, __ATOMIC_RELAXED); }
+
+enum class Presence { kUnknown, kThere, kGone };
+
+// Also while the main loop waits for something.
+void Look(const std::string* unit, std::atomic<Presence>* presence)
+{
+    *presence = FindKQByName(*unit) ? Presence::kThere : Presence::kGone;
+    presence->notify_all();
+}
 
 class Deployments : public DeployingHosts {
 protected:
@@ -73,6 +85,25 @@ TEST_F(Deployments, AreTakenOnceTheyAreMended)
             ASSERT_EQ(m_error, kNoErr) << mistaken;
             ExpectItRuns(next);
             CleanUp(next);
+        }
+    });
+}
+
+// Nobody has a wire for it. It would stay for good, and be taken for the unit of its name from then on.
+TEST_F(Deployments, LeaveNothingOfAUnitThatIsReadAsAProbe)
+{
+    Play([&] {
+        Host host(PortForHosts());
+        for (const std::string& mistaken : kWhole) {
+            m_otherFiles = {{mistaken, FileOf("probe.kq")}};
+            EXPECT_TRUE(Download(host, kWhole));
+            if (m_error == kNoErr)
+                CleanUp(host);  // it is a program by itself
+            m_otherFiles.clear();
+            EXPECT_TRUE(Download(host, kWhole));
+            ASSERT_EQ(m_error, kNoErr) << mistaken;
+            ExpectItRuns(host);
+            CleanUp(host);
         }
     });
 }
@@ -165,7 +196,7 @@ TEST_F(Deployments, FindNothingOfWhatEndedLate)
         }
         OnMainLoop([&] {
             ASSERT_TRUE(FindKQByName(late));
-            __atomic_store_n(&running->Header()->clumps[0].codeWord, 1, __ATOMIC_RELAXED);
+            LetEnd(FindKQByName(late));
         });
         Until([=] { return !IsBeingReset(running); });
         host.Tell(kOpBeginDeployment, "");
@@ -174,6 +205,42 @@ TEST_F(Deployments, FindNothingOfWhatEndedLate)
         (void)host.HearUntil(kOpPingAck);
         OnMainLoop([&] {
             EXPECT_FALSE(FindKQByName(late));
+            EXPECT_EQ(KQRefRelease(ref), kBadKQRefErr);
+        });
+        CleanUp(host);
+    });
+}
+
+// Somebody has just stopped it, and it ends in time.
+TEST_F(Deployments, CloseWhatIsAboutToEnd)
+{
+    Play([&] {
+        const std::string program = "spares.kq", stopped = "deaf.kq";
+        Host host(PortForHosts());
+        EXPECT_TRUE(Download(host, {program, stopped}));
+        ASSERT_EQ(m_error, kNoErr);
+        Gexon* unit = nullptr;
+        uint32_t ref = 0;
+        OnMainLoop([&] {
+            unit = FindKQByName(stopped);
+            EXPECT_EQ(KQRefGetByName(kLocalAppRef, QualifiedName(stopped), {.options = kKQRefTrusted}, &ref), kNoErr);
+            EXPECT_EQ(ContextRunKQ(unit, 0, false, 0), kNoErr);
+        });
+        Until([&] { return Get(unit, 0) > 0; });
+        OnMainLoop([&] { (void)ContextResetKQ(unit->m_execution.dataBlock, 0); });
+        for (const std::string& closed : {stopped, program})
+            host.Tell(kOpCloseInstrument, "", HostChannel(closed), host.channels[closed]);
+        std::atomic<Presence> caller = Presence::kThere;
+        while (caller != Presence::kGone) {
+            caller = Presence::kUnknown;
+            EXPECT_EQ(PostWork<Look>({}, &program, &caller), kNoErr);
+            caller.wait(Presence::kUnknown);
+        }
+        LetEnd(unit);
+        host.Tell(kOpPing, "");
+        (void)host.HearUntil(kOpPingAck);
+        OnMainLoop([&] {
+            EXPECT_FALSE(FindKQByName(stopped));
             EXPECT_EQ(KQRefRelease(ref), kBadKQRefErr);
         });
         CleanUp(host);

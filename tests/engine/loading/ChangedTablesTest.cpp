@@ -3,8 +3,10 @@
 // of it, in processes of their own, and tells which words end one.
 #include "engine/support/RunningEngine.h"
 #include "exec/dataspace/CodeMsg.h"
+#include "linker/graph/LinkTable.h"
 #include "loading/SavedTypeMap.h"
 #include "server/calls/CallKQ.h"
+#include "server/refs/KQRef.h"
 #include "support/Program.h"
 #include "support/Sequences.h"
 #include "support/UnitTables.h"
@@ -264,4 +266,20 @@ TEST_F(ChangedTables, AreNamedWithWhatDoesNotFit)
         EXPECT_FALSE(LoadUnitAt(std::string("/c/") + c.unit, GetMyComputerJQContext(), &err)) << c.misfit;
         EXPECT_NE(Lines().find(c.misfit), std::string::npos) << c.misfit;
     }
+}
+
+// A type that can't be read ends the whole load. The caller is there by then, and its file is still open for whoever asked for it.
+TEST_F(ChangedTables, OfACalleeEndTheLoadOfItsCaller)
+{
+    for (const char* const unit : {"watched.kq", "doubles.kq", "triples.kq"})
+        Place(unit);
+    Replace("/c/triples.kq", MakeQuadChar("VCTP"), {"\x40\x03\0\x06num", 7}, {"\x40\x6D\0\x06num", 7});
+    const PathRef path("/c/watched.kq", PathRef::kStringUnix);
+    uint32_t ref = 0;
+    EXPECT_NE(KQRefGetByPath(kLocalAppRef, &path, {.options = kKQRefTrusted}, &ref), kNoErr);
+    RunForAWhileUntil([] { return WatchLinkObjs(kLinkBaseType).empty(); });
+    Place("triples.kq");
+    ASSERT_EQ(KQRefGetByPath(kLocalAppRef, &path, {.options = kKQRefTrusted}, &ref), kNoErr) << Lines();
+    RunToEnd(TargetKQ(ref));
+    EXPECT_EQ(KQRefRelease(ref), kNoErr);
 }

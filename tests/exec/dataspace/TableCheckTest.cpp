@@ -165,6 +165,7 @@ TEST(TableCheck, SaysWhatDoesNotFit)
          }},
         {"the number of panel element 0", "it is another's", [](CheckedKQ& unit) { unit.Panel(0).dcoIdx = 1; }},
         {"the record of panel element 1", "that of another element", [](CheckedKQ& unit) { unit.Panel(1).statusOffset = unit.Panel(0).statusOffset; }},
+        {"the record of panel element 0", "at the end of all memory", [](CheckedKQ& unit) { unit.Panel(0).statusOffset = 0x7FFFFFFC; }},
         {"the record of panel element 0", "of another type", [](CheckedKQ& unit) { unit.Panel(0).tmi = TestKQ::kTerminals + 1; }},
         {"the types of panel element 0", "no such type", [](CheckedKQ& unit) { unit.Panel(0).tmi = 99; }},
         {"the values of panel element 1", "a number is no text", [](CheckedKQ& unit) { unit.Panel(1).transferOffset = unit.Panel(0).transferOffset; }},

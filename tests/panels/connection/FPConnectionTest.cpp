@@ -217,6 +217,19 @@ TEST_F(PanelClients, WaitingMessagesReplaceEachOther)
     EXPECT_EQ(order, "20 20 22 30 20 ");
 }
 
+// Each goes ahead of all that waits. Who reads an older one last may send nothing more, and there is no other one for him.
+TEST_F(PanelClients, HearOnlyTheLatestAcknowledgement)
+{
+    ConnWriteQueue queue;
+    for (const uint32_t sequence : {0u, 5u, 10u}) {
+        FPMsgInfo message(kFPAck);
+        message.answers = sequence;
+        queue.Enqueue(std::make_unique<FPConnWriteQueElm>(std::move(message)), {true, true});
+    }
+    EXPECT_EQ(static_cast<const FPConnWriteQueElm&>(*queue.Dequeue()).Message().answers, 10u);
+    EXPECT_TRUE(queue.IsEmpty());
+}
+
 // What the engine has for a client who takes nothing of it.
 struct SilentReaders : PanelTest {
     FPServerConnection& ConnectAndReadNothing()

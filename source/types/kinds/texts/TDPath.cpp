@@ -22,10 +22,11 @@ uint32_t TDPathImp::CmpTD(const AnyTDImp* other, int32_t, uint32_t) const { retu
 
 // Data in memory
 
+// The quick look: programs' copies come here, and a thorough one would go through all that is known in its folders.
 int32_t TDPathImp::VerifyData(const void* datum, const JQContext* context) const
 {
     const Path path = PathOf(datum);
-    return !path || PathDataIsSound(path) ? 0 : ReportUnsound(datum);
+    return !path || path->IsSane(true) ? 0 : ReportUnsound(datum);
 }
 
 MgErr TDPathImp::InflateDefData(void* datum, Bool32 keep, Bool32 clear) const

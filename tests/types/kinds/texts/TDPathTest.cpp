@@ -89,4 +89,14 @@ TEST_F(TDPath, ConvertsToPathsOnly)
     EXPECT_EQ(lines.Take(), (std::vector<DebugLine>{{kDWarn, "CopyDataConvert:  destination is not a path!"}}));
 }
 
+TEST_F(TDPath, EveryKindOfPathIsSound)
+{
+    const DebugLines lines;
+    for (const PathRef::PathType kind : {PathRef::kAbsolute, PathRef::kRelative, PathRef::kUNC, PathRef::kNotAPath, PathRef::kNull}) {
+        PathRef path(kind);
+        const Path datum = &path;
+        EXPECT_EQ(GetPathTD().VerifyData(&datum, nullptr), 0) << kind;
+    }
+}
+
 TEST_F(TDPath, MissingDataAreTheEmptyPath) { EXPECT_EQ(FlatData(GetPathTD(), nullptr, 1), kNoPath); }
