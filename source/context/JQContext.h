@@ -131,7 +131,7 @@ public:
     // Access patterns by the number of their setting; the defaults where there is no such token.
     void ReadAccess(int32_t settingNumber, CPStrHandle* patterns, OrNull<CPStrHandle> defaults, ConstPStr closed) const;
     LStrHandle GetConfigLStrOrDefault() const;           // the service name under which clients find it
-    void SetServiceName(OrNull<LStrHandle> nameGivenAway);        // takes it over; empty: the default name again
+    void SetServiceName(OrNull<LStrHandle> nameGivenAway);  // takes it over; empty: the default name again
     MgErr SetDefaultServiceName(ConstPStr contextName);  // kArgErr: no name
     struct ServiceRegistration {
         bool registered;

@@ -50,7 +50,7 @@ public:
     // -- Names
     LStrHandle ClassName() const { return m_className; }  // null: none
     ConstPStr ShortClassName() const { return m_shortClassName; }
-    MgErr SetShortClassName(ConstPStr name);      // kNoShortNameErr, and the old one stays
+    MgErr SetShortClassName(ConstPStr name);              // kNoShortNameErr, and the old one stays
     ConstPStr InstanceName() const { return m_instanceName; }
     ConstPStr URL() const { return m_instanceName; }
     MgErr SetURL(OrNull<ConstPStr> url);                  // an empty one changes nothing

@@ -30,7 +30,7 @@ class TraceTasks {
 public:
     void Clear() { m_count = 0; }
     int32_t IndexOf(TraceTaskId taskId) const;  // -1: not known
-    TraceTask* Find(TraceTaskId taskId);    // null: not known
+    TraceTask* Find(TraceTaskId taskId);  // null: not known
     // Reports a task that is there already. Of more than 255 tasks the last ones are left out.
     void Add(TaskPriority priority, TraceTaskId taskId, std::string_view name);
     std::vector<uint8_t> Serialize() const;  // for the trace tool

@@ -123,7 +123,8 @@ int32_t RTProtocolInterface::RJQUQSynchronize(OrNull<DataSpace*> dataSpace, int3
 IRTProtocol* GetRTProtocolInterface() { return GetModularizationInterface<RTProtocolInterface>(); }
 
 static struct : IStatechartHost {
-    MgErr PostStatechartMessage(OrNull<Gexon*> unit, StatechartNotice op, const std::string& session, int32_t word1, int32_t word2, bool* postedInOut) override
+    MgErr PostStatechartMessage(OrNull<Gexon*> unit, StatechartNotice op, const std::string& session, int32_t word1, int32_t word2,
+                                bool* postedInOut) override
     {
         DataSpace* const dataSpace = unit ? unit->m_execution.DataBlock() : nullptr;
         return dataSpace ? SendStatechartMessage(dataSpace, op, session, word1, word2, postedInOut) : kNoErr;

@@ -21,7 +21,7 @@ constexpr size_t kSmallestBlock = 8;  // that the C library gives, whatever was 
 size_t RoomIn(void* block) noexcept;  // at least as many bytes as were asked for; all can be used
 
 inline void Free(OrNull<void*> block) noexcept { std::free(block); }  // null is fine
-void FreeArray(OrNull<void*> countedArray) noexcept;                 // a block whose 32-bit count lies before the array; null is fine
+void FreeArray(OrNull<void*> countedArray) noexcept;          // a block whose 32-bit count lies before the array; null is fine
 
 [[noreturn]] void ThrowBadAlloc();
 inline void* Allocate(size_t size)

@@ -14,7 +14,10 @@ public:
     virtual int32_t GetAttribute(uint32_t session, uint32_t attribute, void* value) { return -1; }
     virtual int32_t SetAttribute(uint32_t session, uint32_t attribute, uint32_t value) { return -1; }
     // The name found goes into a buffer of 256 bytes.
-    virtual int32_t FindRsrc(uint32_t managerSession, const char* expression, uint32_t* foundSession, uint32_t* count, VisaNameBuffer name) { return -1; }
+    virtual int32_t FindRsrc(uint32_t managerSession, const char* expression, uint32_t* foundSession, uint32_t* count, VisaNameBuffer name)
+    {
+        return -1;
+    }
     virtual int32_t FindNext(uint32_t foundSession, VisaNameBuffer name) { return -1; }
     virtual int32_t Close(uint32_t foundSession) { return -1; }
 };

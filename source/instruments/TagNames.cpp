@@ -187,7 +187,8 @@ MgErr GetIOControlOpenSessions(uint32_t appRef, ConstPStr tagClass, OrNull<const
     return TagCompatibility_GetOpenSessions(appRef, tagClass, tag, flags, names, nullptr);
 }
 
-MgErr GetIOControlOpenSessionsEx(uint32_t appRef, ConstPStr tagClass, OrNull<const JqVariant*> tag, TagNameFlags flags, OrNull<JqVariantArray***> items)
+MgErr GetIOControlOpenSessionsEx(uint32_t appRef, ConstPStr tagClass, OrNull<const JqVariant*> tag, TagNameFlags flags,
+                                 OrNull<JqVariantArray***> items)
 {
     return TagCompatibility_GetOpenSessions(appRef, tagClass, tag, flags, nullptr, items);
 }

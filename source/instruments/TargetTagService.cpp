@@ -207,7 +207,8 @@ MgErr AppGetIOControlNames(JQContext* context, OrNull<LStrHandle> tagClass, OrNu
     });
 }
 
-MgErr AppGetIOControlAttributes(JQContext* context, OrNull<LStrHandle> tagClass, LStrHandle name, OrNull<LStrHandle> server, LStrArrayHandle* attributes)
+MgErr AppGetIOControlAttributes(JQContext* context, OrNull<LStrHandle> tagClass, LStrHandle name, OrNull<LStrHandle> server,
+                                LStrArrayHandle* attributes)
 {
     return AskForServer(tagClass, server, [&](ConstPStr cls, const JqVariant* filter) {
         return GetIOControlAttributesOfContext(context, cls, name, attributes, filter, nullptr);

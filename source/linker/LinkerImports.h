@@ -51,8 +51,8 @@ public:
         return nullptr;
     }
     // That place uses its clone no more. The clone to keep for it, or null; forget: so is the place itself.
-    virtual void UnpatchCloneName(Gexon* original, int32_t cloneNumber, const LinkIdentity& caller, int32_t callerCloneNumberOrNone, int32_t callPlace,
-                                  OrNull<Gexon*> cacheClone, bool forget)
+    virtual void UnpatchCloneName(Gexon* original, int32_t cloneNumber, const LinkIdentity& caller, int32_t callerCloneNumberOrNone,
+                                  int32_t callPlace, OrNull<Gexon*> cacheClone, bool forget)
     {
     }
     virtual void CallerNameHasChanged(Gexon* original, const LinkIdentity& oldCaller, const LinkIdentity& newCaller) {}

@@ -53,8 +53,8 @@ enum NCReadMode : uint32_t {
 };
 
 // The bytes stay the caller's until the operation is over. *countInOut: how many are wanted; then, how many there were.
-MgErr NCReadTimed(uint32_t conn, void* bufToKeep, int32_t* countInOut, int32_t timeoutMs, OrNull<NCCallback> callback, uint32_t refcon, NCReadMode mode,
-                  OrNull<const uint8_t*> stopMark = nullptr);
+MgErr NCReadTimed(uint32_t conn, void* bufToKeep, int32_t* countInOut, int32_t timeoutMs, OrNull<NCCallback> callback, uint32_t refcon,
+                  NCReadMode mode, OrNull<const uint8_t*> stopMark = nullptr);
 MgErr NCWriteTimed(uint32_t conn, const void* bufToKeep, int32_t* countInOut, int32_t timeoutMs, NCCallback callback, uint32_t refcon,
                    OrNull<const uint8_t*> stopMark = nullptr);
 

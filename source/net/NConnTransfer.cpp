@@ -228,8 +228,8 @@ static MgErr Transfer(uint32_t cookie, const TransferRequest& request, bool isWr
     return err;
 }
 
-MgErr NCReadTimed(uint32_t conn, void* bufToKeep, int32_t* countInOut, int32_t timeoutMs, OrNull<NCCallback> callback, uint32_t refcon, NCReadMode mode,
-                  OrNull<const uint8_t*> stopMark)
+MgErr NCReadTimed(uint32_t conn, void* bufToKeep, int32_t* countInOut, int32_t timeoutMs, OrNull<NCCallback> callback, uint32_t refcon,
+                  NCReadMode mode, OrNull<const uint8_t*> stopMark)
 {
     return Guarded<&Transfer, kErrorCode>(conn, {bufToKeep, countInOut, timeoutMs, callback, refcon, mode, stopMark}, false);
 }

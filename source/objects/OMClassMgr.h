@@ -49,7 +49,7 @@ public:
     virtual bool IsParent(const TDROMId& ancestorOrNone, const TDROMId& cls);  // any ancestor; not the class itself
     bool IsMarkedParent(const TDR& cls, const TDR& parent);              // of refnum types: a class implements the other
     [[nodiscard]] MgErr GetFirstParentId(const TDROMId& id, TDROMId* out);  // null at the top. kArgErr: an unknown class
-    static MgErr GetRootClass(OMClass* cls, OMClass** root);        // along the first parents. kArgErr: there is none
+    static MgErr GetRootClass(OMClass* cls, OMClass** root);                // along the first parents. kArgErr: there is none
 
     // These append to the caller's list.
     virtual MgErr GetClassList(OMRefList<OMClass*>* classes);  // the visible ones

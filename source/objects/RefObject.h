@@ -102,8 +102,8 @@ enum RefObjCase : int32_t { kRefObjIgnoresCase = 0, kRefObjMindsCase = 1, kRefOb
 // The object of that name and refnum type, made when there is none: a refnum may be named long before anybody opens it.
 // Unnamed objects are made on demand only, else the answer is null. isNew may be null. kArgErr: no refnum type of sessions.
 // The lock is the mutex of the reference objects.
-[[nodiscard]] MgErr RefObjLookup(OrNull<const LStr*> name, RefObject** found, const TDR& refnumType, bool createUnnamed, LockUse lock, OrNull<bool*> isNew,
-                                 OrNull<const JQContext*> context, RefObjCase refObjCase);
+[[nodiscard]] MgErr RefObjLookup(OrNull<const LStr*> name, RefObject** found, const TDR& refnumType, bool createUnnamed, LockUse lock,
+                                 OrNull<bool*> isNew, OrNull<const JQContext*> context, RefObjCase refObjCase);
 [[nodiscard]] MgErr RefObjFindOrCreate(OrNull<const LStr*> name, RefObject** found, const TDR& refnumType, LockUse lock, OrNull<bool*> isNew,
                                        OrNull<const JQContext*> context, RefObjCase refObjCase = kRefObjCaseOfClass);
 [[nodiscard]] MgErr RefObjFindNoCreate(OrNull<const LStr*> name, RefObject** found, const TDR& refnumType, const JQContext* context);

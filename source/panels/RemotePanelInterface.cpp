@@ -64,8 +64,14 @@ class RemotePanelInterface final : public IRemotePanel {
         ::FPPInitDisposeProtectedStripChartRec(header, chartOffset, init);
     }
 
-    void UpdateAutoProbeVal(DSHeader* header, int32_t firstSignalOrNone, int32_t count) override { SendProbeValues(*header, firstSignalOrNone, count); }
-    bool OpenSubPanel(Gexon* unit, OrNull<QElement*> waiting, CalledPanelFlags panelWord) override { return ::OpenSubPanel(unit, waiting, panelWord); }
+    void UpdateAutoProbeVal(DSHeader* header, int32_t firstSignalOrNone, int32_t count) override
+    {
+        SendProbeValues(*header, firstSignalOrNone, count);
+    }
+    bool OpenSubPanel(Gexon* unit, OrNull<QElement*> waiting, CalledPanelFlags panelWord) override
+    {
+        return ::OpenSubPanel(unit, waiting, panelWord);
+    }
     bool CloseSubPanel(Gexon* unit, OrNull<QElement*> waiting) override { return ::CloseSubPanel(unit, waiting); }
     void FPPCheckFPAsyncRefs() override
     {

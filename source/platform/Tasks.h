@@ -57,7 +57,7 @@ void taskUnlock();
 // read it with taskVarGet and write it with taskVarSet, never directly.
 int32_t taskVarAdd(void** cell);               // to the calling task, with the value null
 int32_t taskVarSet(void** cell, void* value);  // -1: the calling task doesn't have it
-void* taskVarGet(void** cell);         // null without it
+void* taskVarGet(void** cell);                 // null without it
 
 // The calling task's last error: the target's numbers, for example 0x8002 after a file was not found.
 int32_t errnoGet();

@@ -146,7 +146,12 @@ MgErr RemoveAsyncRef(AppRefCore* app, AsyncRef*);
 using AsyncRefTest = bool (*)(const AsyncRef*, const void* argument);
 // Finishes those that pass the test, in their order; without a test, all of them.
 void AwakenSleepers(AppRefCore* app, OrNull<AsyncRefTest>, OrNull<const void*> argument, MgErr err, const std::string& errorTextOrNone);
-inline void AwakenAllSleepers(AppRefCore* app, MgErr err, const std::string& errorTextOrNone) { AwakenSleepers(app, nullptr, nullptr, err, errorTextOrNone); }
+
+inline void AwakenAllSleepers(AppRefCore* app, MgErr err, const std::string& errorTextOrNone)
+{
+    AwakenSleepers(app, nullptr, nullptr, err, errorTextOrNone);
+}
+
 bool AwakenSleeperIfKQMatches(const AsyncRef*, const void* unit);
 uint32_t OldestAsyncRefAge(AppRefCore* app);  // in ms; 0: none waits
 

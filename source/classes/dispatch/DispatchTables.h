@@ -42,8 +42,8 @@ public:
     int32_t NumColumns() const { return int32_t(m_columns.size()); }
     void Clear() { m_columns.clear(); }
 
-    Gexon* GetDispatchEntryUnit(DispatchPlace index) const;                // null: none, or no such index
-    DSHeader* GetDispatchReservedDSH(DispatchPlace index) const;           // of that unit; null
+    Gexon* GetDispatchEntryUnit(DispatchPlace index) const;          // null: none, or no such index
+    DSHeader* GetDispatchReservedDSH(DispatchPlace index) const;     // of that unit; null
     int32_t FindDispatchIndexByName(const std::string& name) const;  // of a unit; -1
     int32_t FindMethod(const std::string& name) const;               // that has a unit, whatever the case of its name; -1
 
@@ -70,7 +70,7 @@ enum Relatives : uint8_t { kNoRelatives = 0, kAncestors = 1, kDescendants = 2, k
 bool BuildDispatchTables(OMUDClass* cls, Relatives with);
 void ClearDispatchTables(OMUDClass* cls, Relatives with);
 void SetDispatchIndexRecursively(UDClassAPILinkObj* api, DispatchPlace indexOrNone);  // and of those that override it
-void PropagateDispatchEntry(UDClassAPILinkObj* api, DispatchPlace index);       // also their units into the tables of their classes; throws
+void PropagateDispatchEntry(UDClassAPILinkObj* api, DispatchPlace index);  // also their units into the tables of their classes; throws
 
 void ResolveImplementingUnit(UDClassAPILinkObj* api);
 // The nearest member of that name, when it is dispatched; null.

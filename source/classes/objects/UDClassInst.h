@@ -27,7 +27,7 @@ struct UDClassInstPtr {
     // Counted. The datum's old value is released.
     void PointToDefaultDefault(OMUDClass* cls);
     [[nodiscard]] MgErr SeparateFromDefaultDefault();  // after an error it still shares
-    [[nodiscard]] MgErr ReinitToDefaultDefault(const TDR& classType);      // a copy of its own, of the type's class
+    [[nodiscard]] MgErr ReinitToDefaultDefault(const TDR& classType);  // a copy of its own, of the type's class
     [[nodiscard]] MgErr ResetForZeroIteration(const UDClassInstPtr& pattern);  // ... of the pattern's class
     [[nodiscard]] MgErr AdoptFlatData(UHandle* flat);  // of a placeholder class; takes the handle in any case
 

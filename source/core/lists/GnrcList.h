@@ -48,4 +48,4 @@ int32_t HObjListSearch(void* list, OrNull<const void*> object);  // the last pla
 int32_t HObjListSearchDelete(void* list, OrNull<const void*> object);  // 1: found and removed
 int32_t HObjListBringToFront(void* list, OrNull<void*> object);  // 1: moved
 void* HObjListSwap(void* list, int32_t indexA, int32_t indexB);  // the address of the first entry; null outside the list
-void HCompactObjList(void* list);                // drops the null entries
+void HCompactObjList(void* list);                        // drops the null entries

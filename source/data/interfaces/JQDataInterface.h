@@ -19,7 +19,7 @@ class IJQData : public IUnknown {
 public:
     virtual MgErr GetType(IJQTypeDescriptor** type) = 0;  // with a reference for the caller
     virtual MgErr Equals(IJQData* other, Bool32* equal) = 0;  // type and value
-    virtual MgErr Copy(IJQData** copy) = 0;            // with a datum of its own
+    virtual MgErr Copy(IJQData** copy) = 0;                    // with a datum of its own
 
 protected:
     ~IJQData() = default;
@@ -40,8 +40,8 @@ public:
     // Unless it is a copy, the element object works in the array, and must not outlive a change of the array's size.
     virtual MgErr GetElement(uint32_t* indices, Bool32 makeCopy, IJQData** element) = 0;
     virtual MgErr SetElement(uint32_t* indices, IJQData* value) = 0;
-    virtual MgErr Resize(uint32_t* sizes) = 0;                // elements keep their indices
-    virtual MgErr Reshape(uint32_t* sizes) = 0;               // elements keep their order
+    virtual MgErr Resize(uint32_t* sizes) = 0;                        // elements keep their indices
+    virtual MgErr Reshape(uint32_t* sizes) = 0;                       // elements keep their order
     virtual MgErr IndexArray(uint32_t* indices, IJQArray** part) = 0;  // a new array
 
 protected:

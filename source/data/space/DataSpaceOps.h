@@ -7,7 +7,7 @@
 #include "data/space/FlatString.h"
 #include "types/core/DSTM.h"
 
-MgErr InflateDefDataDSTM(const DSTM* map, int32_t tmi, void* datum);        // what it held is released
+MgErr InflateDefDataDSTM(const DSTM* map, int32_t tmi, void* datum);          // what it held is released
 MgErr InflateDefDataForCINDSTM(const DSTM* map, int32_t tmi, void* datum);  // what it holds stays
 // The bytes released. The second empties the handles and keeps them.
 int32_t DeflateDataDSTM(const DSTM* map, int32_t tmi, OrNull<void*> start, void* end);

@@ -30,5 +30,5 @@ UHandle FlattenInHandle(OrNull<UHandle> handle, const TDR& type, OrNull<const vo
                                       uint32_t version, Bool32 sizesIncluded, const Endianizer* order, OrNull<RemainingText> remaining = nullptr,
                                       Bool32 asView = false);
 [[nodiscard]] MgErr UnFlattenFromLStrCore(OrNull<LStrHandle> string, const TDR& type, OrNull<void*> datum, OrNull<const JQContext*> context,
-                                          uint32_t version, Bool32 sizesIncluded, const Endianizer* order, OrNull<RemainingText> remaining, Bool32 asView,
-                                          bool setReaderOption);
+                                          uint32_t version, Bool32 sizesIncluded, const Endianizer* order, OrNull<RemainingText> remaining,
+                                          Bool32 asView, bool setReaderOption);

@@ -466,7 +466,11 @@ WaveObjectData DataOfWaveObject(OrNull<IUnknown*> object)
 }
 
 IWaveform* ViewWaveform(const TDR& type, void* datumToKeep) { return new (std::nothrow) Waveform(type, datumToKeep, Waveform::kView); }
-ISomeWaves* ViewAsWaves(const TDR& waveformTD, void* datumToKeep) { return new (std::nothrow) OneWaveform(waveformTD, datumToKeep, OneWaveform::kView); }
+
+ISomeWaves* ViewAsWaves(const TDR& waveformTD, void* datumToKeep)
+{
+    return new (std::nothrow) OneWaveform(waveformTD, datumToKeep, OneWaveform::kView);
+}
 
 static MgErr MakeWaveObject(IUnknown** object, MeasureDataFlavor flavor, bool isArray)
 {

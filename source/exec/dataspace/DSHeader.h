@@ -322,7 +322,7 @@ inline FPDCOStatus* DSFPStatus(DSHeader* header, const FPDCOInfoTableEntry* elem
 {
     return DSDatum<FPDCOStatus>(header, element->statusOffset);
 }
-FPDCOInfoTableEntry* DSFPElement(DSHeader* header, int32_t element);               // null: none of that index
+FPDCOInfoTableEntry* DSFPElement(DSHeader* header, int32_t element);             // null: none of that index
 FPDCOInfoTableEntry* DSFPElementOfConnector(DSHeader* header, int32_t terminal);  // the same
 inline uint8_t* DSGetTableEntryByIdx(const DSTable* table, int32_t index)  // below 1: entry 0
 {

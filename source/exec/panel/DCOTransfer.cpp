@@ -249,7 +249,8 @@ static uint8_t* WaitingValue(FPDCOStatus* status, TransferMode mode)
     }
 }
 
-MgErr ReadDCOTransferData(DSHeader* header, int32_t element, void* destination, TransferMode mode, OrNull<QElement*> clump, OrNull<GlobProfRec*> record)
+MgErr ReadDCOTransferData(DSHeader* header, int32_t element, void* destination, TransferMode mode, OrNull<QElement*> clump,
+                          OrNull<GlobProfRec*> record)
 {
     const Transfer transfer(header, element);
     if (!transfer)

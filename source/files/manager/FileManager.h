@@ -58,7 +58,7 @@ MgErr FMClose(File file);  // kIOErr: not all that was written has reached the f
 [[nodiscard]] MgErr FMWrite(File file, int32_t count, OrNull<int32_t*> actual, const void* buffer);
 [[nodiscard]] MgErr FWriteNewline(File file);
 int32_t FPrintf(File file, const char* format, ...);  // as SPrintf; the length, or -1 when not all was written
-[[nodiscard]] MgErr FFlush(File file);        // all the way to the disk
+[[nodiscard]] MgErr FFlush(File file);                // all the way to the disk
 // A target outside the file gives kEndOfFileErr and goes to its nearest end.
 [[nodiscard]] MgErr FMSeek(File file, int32_t distance, FileSeekMode mode);
 [[nodiscard]] MgErr FMSeek64(File file, int64_t distance, FileSeekMode mode);
@@ -77,7 +77,7 @@ FileExistence FExists(OrNull<ConstPath> path);  // nothing for a path that canno
 int32_t FIsSpecialFile(OrNull<ConstPath> path);  // 1: something that is no regular file
 [[nodiscard]] MgErr FNewDir(DiskPath path, int32_t permissions);
 [[nodiscard]] MgErr FNewDirAndParents(DiskPath path);  // kFailureErr: a file is in the way
-[[nodiscard]] MgErr FRemove(DiskPath path);    // a folder must be empty, a file not read-only
+[[nodiscard]] MgErr FRemove(DiskPath path);             // a folder must be empty, a file not read-only
 // Neither replaces anything: kExistsErr. A copy that fails leaves nothing behind.
 [[nodiscard]] MgErr FCopy(DiskPath source, DiskPath destination);
 [[nodiscard]] MgErr FMove(DiskPath source, DiskPath destination);

@@ -41,7 +41,7 @@ MgErr FGetOSFolderPath(Path* unused, int32_t kind);  // there are none: kArgErr 
 // The start-up application that the settings name, else the program that was started. kArgErr: no room.
 [[nodiscard]] MgErr FAppCStr(char* buffer, int32_t size);
 [[nodiscard]] MgErr FGetAppPath(Path* pathInOut);  // the answer of the first call stays
-[[nodiscard]] MgErr FAppPath(Path* pathInOut);     // the folder that holds it
+[[nodiscard]] MgErr FAppPath(Path* pathInOut);  // the folder that holds it
 int32_t FindModulePathOfAddress(OrNull<char*> buffer, int32_t size, const void* address);  // 1: found
 
 }

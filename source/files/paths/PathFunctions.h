@@ -37,8 +37,8 @@ Path FNotAPath(OrNull<Path> p);
 Path FMakePath(OrNull<Path> p, PathCode type, ...);  // Pascal-string names, then a null pointer
 [[nodiscard]] MgErr FPathCpy(Path destination, ConstPath source);
 [[nodiscard]] MgErr FPathToPath(Path* pathInOut);  // a copy takes the place of *p, whose owner keeps the old one
-void FDestroyPath(Path* p);        // *p may be null, and is null afterwards
-MgErr FDisposePath(Path p);        // reports its use: for external code only
+void FDestroyPath(Path* p);                // *p may be null, and is null afterwards
+MgErr FDisposePath(Path p);                // reports its use: for external code only
 
 // -- Asking. A null path is no path.
 int32_t FIsAPath(OrNull<ConstPath> p);

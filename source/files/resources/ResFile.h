@@ -69,7 +69,7 @@ public:
     virtual MgErr RCount(_ResourceType type, int32_t* out) = 0;
     virtual MgErr RCountTypes(int32_t* out) = 0;
     virtual MgErr RGetInd(_ResourceType type, int32_t number, Resource** out) = 0;  // from 1, in the order of ids
-    virtual MgErr RGetIndType(_ResourceType* out, int32_t number) = 0;     // from 1
+    virtual MgErr RGetIndType(_ResourceType* out, int32_t number) = 0;             // from 1
     virtual int32_t RUniqueID(_ResourceType type) = 0;                             // 0: none is left
     virtual MgErr RGetModDate(const PathRef& path, uint32_t* date, OrNull<Bool32*> readOnly) = 0;
     virtual MgErr RGetFileAttrs(ResAttribute* out) = 0;

@@ -49,8 +49,8 @@ MgErr RSetAttrs(UHandle resourceHandle, ResAttribute attributes);
 MgErr RGetAttrs(UHandle resourceHandle, ResAttribute* attributes);
 MgErr RGetInfo(UHandle resourceHandle, OrNull<int32_t*> id, OrNull<_ResourceType*> type, OrNull<PStr> name);
 MgErr RSize(UHandle resourceHandle, int32_t* size);
-MgErr RRelease(UHandle resourceHandle);                 // the handle ends
-MgErr RDetach(UHandle resourceHandle);                  // the handle is the caller's
+MgErr RRelease(UHandle resourceHandle);         // the handle ends
+MgErr RDetach(UHandle resourceHandle);          // the handle is the caller's
 MgErr RRemove(UHandle resourceHandle, int32_t refnum);  // the same, and the resource leaves its file
 
 }  // extern "C"

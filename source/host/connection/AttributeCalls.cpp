@@ -16,8 +16,8 @@ static MgErr NameUnit(OrNull<RTProtocol*> protocol, JQObjReferenceInfo* info)
     return info->hostChannel ? kNoErr : kNotConnectedErr;
 }
 
-MgErr RTEmbConnection::SendAttrVector(OrNull<DataSpace*> dataSpace, uint8_t* requestGivenAway, int32_t size, JQObjReferenceInfo* info, OrNull<AsyncRef*> ref,
-                                      Bool32 asksProperties, int32_t)
+MgErr RTEmbConnection::SendAttrVector(OrNull<DataSpace*> dataSpace, uint8_t* requestGivenAway, int32_t size, JQObjReferenceInfo* info,
+                                      OrNull<AsyncRef*> ref, Bool32 asksProperties, int32_t)
 {
     AutoDSPtr<uint8_t*> block(requestGivenAway);
     RTProtocol* const protocol = Protocol();

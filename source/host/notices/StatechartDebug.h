@@ -27,7 +27,8 @@ class IStatechartHost {
 public:
     // Queues a message about that session; the words are the component and the event's kind, or a number of data. *postedInOut stays
     // as it is when no host is connected to the unit, and becomes true when the message is on its way.
-    virtual MgErr PostStatechartMessage(OrNull<Gexon*> unit, StatechartNotice op, const std::string& session, int32_t word1, int32_t word2, bool* postedInOut)
+    virtual MgErr PostStatechartMessage(OrNull<Gexon*> unit, StatechartNotice op, const std::string& session, int32_t word1, int32_t word2,
+                                        bool* postedInOut)
     {
         return kNoErr;
     }

@@ -178,7 +178,7 @@ public:
     virtual int32_t SetXmlProperty(const char16_t* name, OrNull<const char16_t*> text, Bool32 persistent) = 0;
     virtual int32_t SetPathProperty(const char16_t* name, OrNull<ConstPath> path, Bool32 persistent) = 0;
     virtual int32_t GetBooleanProperty(const char16_t* name, int32_t* value) = 0;
-    virtual int32_t GetIntegerProperty(const char16_t* name, int32_t* value) = 0;   // of either integer type
+    virtual int32_t GetIntegerProperty(const char16_t* name, int32_t* value) = 0;           // of either integer type
     virtual int32_t GetUnsignedIntegerProperty(const char16_t* name, uint32_t* value) = 0;  // the same
     virtual int32_t GetStringProperty(const char16_t* name, char16_t** text) = 0;
     virtual int32_t GetBinaryProperty(const char16_t* name, uint32_t* size, uint8_t** bytes) = 0;  // free() them

@@ -198,7 +198,8 @@ LinkIdentity::LinkIdentity(const QualifiedName& name, OrNull<JQContext*> context
     SetFileStateIfUnchecked(fileState);
 }
 
-LinkIdentity LinkIdentity::LinkIdentityOrEmptyPath(const QualifiedName& nameOrNone, OrNull<JQContext*> context, OrNull<ConstPath> path, LinkFileState fileState)
+LinkIdentity LinkIdentity::LinkIdentityOrEmptyPath(const QualifiedName& nameOrNone, OrNull<JQContext*> context, OrNull<ConstPath> path,
+                                                   LinkFileState fileState)
 {
     if (path)
         return LinkIdentity(nameOrNone, context, path, fileState);

@@ -257,7 +257,8 @@ static MgErr AddArchiveEntry(int32_t refnum, AutoDSHandle<UHandle>* data, ConstP
     return err;
 }
 
-MgErr ArchiveAddMemoryFile(int32_t refnum, UHandle dataGivenAway, ConstPStr name, const ArchiveNewFile& file, OrNull<int32_t*> id, OrNull<TMTypeList*> types)
+MgErr ArchiveAddMemoryFile(int32_t refnum, UHandle dataGivenAway, ConstPStr name, const ArchiveNewFile& file, OrNull<int32_t*> id,
+                           OrNull<TMTypeList*> types)
 {
     AutoDSHandle<UHandle> owned(dataGivenAway);
     return CodeOf([&] {

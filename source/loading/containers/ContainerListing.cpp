@@ -28,7 +28,8 @@ static uint32_t NamesSize(const std::vector<ContainedFile>& files)
     return size;
 }
 
-MgErr StoreListing(const std::vector<ContainedFile>& files, CPStrHandle names, OrNull<ContainedTypesHandle> records, OrNull<ListedTypesHandle> details)
+MgErr StoreListing(const std::vector<ContainedFile>& files, CPStrHandle names, OrNull<ContainedTypesHandle> records,
+                   OrNull<ListedTypesHandle> details)
 {
     if (records)
         if (const MgErr err = DSSetHandleSize(records, files.size() * sizeof(ContainedFileType)))

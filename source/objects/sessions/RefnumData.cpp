@@ -156,8 +156,8 @@ static int32_t Flatten(const TDROMId& id, const RefObject* refnum, Flattener* fl
     return size + WriteState(refnum, flattener, props, writer);
 }
 
-int32_t GMFlatRefnumDataSizeFlatten(const TDR& refnumType, OrNull<const RefObject*> refnum, bool write, DSHeader* dataSpace, OrNull<const void*> datum,
-                                    OrNull<JQDataWriter*> writer, int32_t mode)
+int32_t GMFlatRefnumDataSizeFlatten(const TDR& refnumType, OrNull<const RefObject*> refnum, bool write, DSHeader* dataSpace,
+                                    OrNull<const void*> datum, OrNull<JQDataWriter*> writer, int32_t mode)
 {
     int32_t size = 0;
     Flattener flattener{.dataSpace = dataSpace, .datum = datum, .mode = mode};

@@ -154,8 +154,8 @@ static MgErr OpenUnlessOpen(RefObject** refnum, const TDR& type, const LeafClass
     return WaitToOpen(object) ? OpenSessions(object, leaf, byName, closes) : kNoErr;
 }
 
-MgErr OpenSessionsOfAllLibraries(OrNull<const GMRCClassDefinition*> definition, const TDRUserDefinedDAZu& id, RefObject** refnumInOut, const TDR& refnumType,
-                                 bool byName)
+MgErr OpenSessionsOfAllLibraries(OrNull<const GMRCClassDefinition*> definition, const TDRUserDefinedDAZu& id, RefObject** refnumInOut,
+                                 const TDR& refnumType, bool byName)
 {
     LeafClass leaf;
     if (const MgErr err = FindLeafClass(definition, id, *refnumInOut, &leaf))

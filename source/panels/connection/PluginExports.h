@@ -14,7 +14,7 @@ struct PluginWait {
 
 extern "C" {
 void GetPluginCompatVers(OrNull<uint32_t*> version, OrNull<uint32_t*> oldestVersion);  // either may be null
-void NPGetRemotePanelErrorString(int32_t code, ErrorTextBuffer text);            // 256 bytes
+void NPGetRemotePanelErrorString(int32_t code, ErrorTextBuffer text);  // 256 bytes
 void NPThreadFunc(PluginWait* wait, PluginWaitCommand command);  // 0 makes the event, 1 waits for it, 2 signals it, 3 ends it
 MgErr PostCreateNewPluginClient();                                     // not here
 void FPBrowserPluginDrawForPrinting();

@@ -134,7 +134,11 @@ FileExistence FExistsUseContainer(const PathRef* path, OrNull<QuadChar*> kindInO
 // -- Execution systems
 
 EContext* GetEntryPointECWrapper() { return GetEntryPointEC(); }
-MgErr SpecifyNumOfThreadsForExecSystemWrapper(EContext* runner, int32_t countOrDefault) { return SpecifyNumOfThreadsForExecSystem(runner, countOrDefault); }
+
+MgErr SpecifyNumOfThreadsForExecSystemWrapper(EContext* runner, int32_t countOrDefault)
+{
+    return SpecifyNumOfThreadsForExecSystem(runner, countOrDefault);
+}
 
 MgErr GetAllThreadsForExecSystem(const EContext* runner, JQThreadArray*** threads)
 {

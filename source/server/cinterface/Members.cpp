@@ -152,4 +152,8 @@ MgErr OpenProjRef(const char*, uint32_t, uint32_t*, OrNull<ErrorTextBuffer> erro
 MgErr CloseProjRef(uint32_t*) { return kNotInThisSystemErr; }
 MgErr CloseProjItemRef(uint32_t*) { return kNotInThisSystemErr; }
 MgErr JQProjectProperty(uint32_t, uint32_t, void*, OrNull<ErrorTextBuffer> errorText) { return Explain(kNotInThisSystemErr, errorText); }
-MgErr ProjectInvokeMeth(uint32_t, uint32_t, int32_t, void* const*, OrNull<ErrorTextBuffer> errorText) { return Explain(kNotInThisSystemErr, errorText); }
+
+MgErr ProjectInvokeMeth(uint32_t, uint32_t, int32_t, void* const*, OrNull<ErrorTextBuffer> errorText)
+{
+    return Explain(kNotInThisSystemErr, errorText);
+}

@@ -94,8 +94,8 @@ MgErr EnterJQObjRef(std::unique_ptr<JQObjRef> ref, JQObjRef** out)
     return kNoErr;
 }
 
-MgErr JQObjNewRef(Gexon* unit, int32_t uid, uint32_t keyOrNone, JQObroFlags flags, uint32_t kqRefFlags, int32_t partIndexOrNone, int32_t subKindOrNone,
-                  JQObjRef** out)
+MgErr JQObjNewRef(Gexon* unit, int32_t uid, uint32_t keyOrNone, JQObroFlags flags, uint32_t kqRefFlags, int32_t partIndexOrNone,
+                  int32_t subKindOrNone, JQObjRef** out)
 {
     *out = nullptr;
     if (!uid)

@@ -41,8 +41,8 @@ public:
     uint32_t Key() const { return m_key; }
 
 private:
-    friend MgErr JQObjNewRef(Gexon*, int32_t uid, uint32_t keyOrNone, JQObroFlags, uint32_t kqRefFlags, int32_t partIndexOrNone, int32_t subKindOrNone,
-                             JQObjRef**);
+    friend MgErr JQObjNewRef(Gexon*, int32_t uid, uint32_t keyOrNone, JQObroFlags, uint32_t kqRefFlags, int32_t partIndexOrNone,
+                             int32_t subKindOrNone, JQObjRef**);
     friend MgErr EnterJQObjRef(std::unique_ptr<JQObjRef>, JQObjRef**);
 
     AppRefCore* const m_app;
@@ -79,7 +79,7 @@ bool CompareJQObjRefs(uint32_t a, uint32_t b);                            // the
 int32_t IsJQObjRefNum(JQContext* context, int32_t ref, int32_t classId);  // of any class of objects, also applications and units
 MgErr JQObjRefRelease(uint32_t ref);
 MgErr JQObjRefArrayRelease(OrNull<const UHandle> refs);
-MgErr CleanUpKQObjReferences(Gexon* unit);                        // all of a unit that goes
+MgErr CleanUpKQObjReferences(Gexon* unit);                                // all of a unit that goes
 void DestroyObjRefsIn(Gexon* unit, OrNull<const AppRefCore*> app);        // those of one application; null: of all
 
 // For the refnum, which may be none.

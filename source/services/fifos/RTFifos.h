@@ -37,8 +37,8 @@ struct FifoOpening {
 };
 MgErr RTFIFOCreateFromTD(const TDR& type, const FifoShape& shape, OrNull<LStrHandle> name, FifoOpening how, uint8_t* created, uint32_t* refnum);
 MgErr RTFIFOCreate(DSHeader* header, int32_t typeIndex, FifoAmount slotCount, FifoAmount countPerSlot, int32_t sampleCount, OrNull<LStrHandle*> name,
-                   FifoDataKind dataKind, FifoAmount eltSize, int32_t sampleSizeOrNone, int32_t arrayOffset, uint8_t mayCreate, uint8_t* created, uint32_t* refnum,
-                   OrNull<FifoOptions> options);
+                   FifoDataKind dataKind, FifoAmount eltSize, int32_t sampleSizeOrNone, int32_t arrayOffset, uint8_t mayCreate, uint8_t* created,
+                   uint32_t* refnum, OrNull<FifoOptions> options);
 MgErr RTFIFODelete(const uint32_t* refnum, Bool32 all, Bool32 removesCleanup);
 MgErr RTFIFOReset(void* libraryData);
 MgErr RTFIFOUnreserve(void* libraryData);

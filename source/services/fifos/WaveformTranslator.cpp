@@ -18,7 +18,8 @@ WaveformTranslator::WaveformTranslator(const TDR& type, WaveformBytes bufferSize
 {
 }
 
-std::unique_ptr<WaveformTranslator> WaveformTranslator::New(const TDR& waveformType, WaveformBytes bufferSize, WaveformRecordCount count, WaveformBytes sampleSize, bool isArray)
+std::unique_ptr<WaveformTranslator> WaveformTranslator::New(const TDR& waveformType, WaveformBytes bufferSize, WaveformRecordCount count,
+                                                            WaveformBytes sampleSize, bool isArray)
 {
     const TDRCluster waveform = WaveformOf(waveformType, isArray);
     if (waveform.GetNumElts() <= kSamples || !waveform.GetEltTD(kSamples).IsArray()) {

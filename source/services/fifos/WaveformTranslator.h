@@ -12,7 +12,8 @@ using WaveformRecordCount = int32_t;  // from 1: the buffer is divided evenly in
 class WaveformTranslator {
 public:
     // Null: the type is none of waveforms, or the records would have no room for samples.
-    static std::unique_ptr<WaveformTranslator> New(const TDR& waveformType, WaveformBytes bufferSize, WaveformRecordCount count, WaveformBytes sampleSize, bool isArray);
+    static std::unique_ptr<WaveformTranslator> New(const TDR& waveformType, WaveformBytes bufferSize, WaveformRecordCount count,
+                                                   WaveformBytes sampleSize, bool isArray);
 
     uint8_t* Buffer() { return m_buffer.data(); }
     int32_t BufferSize() const { return int32_t(m_buffer.size()); }

@@ -13,9 +13,9 @@ void FPathToArr(ConstPath path, OrNull<uint8_t*> relative, OrNull<LStrArrayHandl
 void FArrToPath(OrNull<LStrArrayHandle> names, bool relative, Path path);
 MgErr FPPathToArr(ConstPath path, OrNull<uint8_t*> relative, OrNull<LStrArrayHandle*> names);
 MgErr FPArrToPath(OrNull<LStrArrayHandle> names, Bool32 relative, Path path);  // relative: above 0. kArgErr: it leads above the root
-MgErr FPPathType(OrNull<ConstPath> path, PathCode* type);       // as FGetPathType; a path to another computer is an absolute one
+MgErr FPPathType(OrNull<ConstPath> path, PathCode* type);               // as FGetPathType; a path to another computer is an absolute one
 
 MgErr FPKQLib(Path path);
 MgErr FPTmpDir(Path path);
-MgErr FPDefaultFolder(Path path);           // for data
+MgErr FPDefaultFolder(Path path);                   // for data
 MgErr FPKQPath(OrNull<ConstPath> unitPath, Path result);  // null: the unit has none

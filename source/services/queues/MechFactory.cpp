@@ -47,8 +47,8 @@ NotifierMechFactory::NotifierMechFactory(CleanupProc release, OrNull<uint32_t*> 
     CreateMutex(&m_acquireMutex, "mIGetToAcquireUnitsMutex", "Failed to create mIGetToAcquireUnitsMutex");
 }
 
-std::unique_ptr<MechUnit> NotifierMechFactory::BuildMechType(OrNull<JQContext*> context, std::string_view name, int32_t capacity, QueueBound limitOrNone,
-                                                             const TDR& elementType, bool lossy)
+std::unique_ptr<MechUnit> NotifierMechFactory::BuildMechType(OrNull<JQContext*> context, std::string_view name, int32_t capacity,
+                                                             QueueBound limitOrNone, const TDR& elementType, bool lossy)
 {
     return std::make_unique<NotifierUnit>(context, name, capacity, limitOrNone, elementType, lossy);
 }

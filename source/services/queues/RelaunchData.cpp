@@ -49,7 +49,8 @@ int32_t UninitRelaunchData(OrNull<RelaunchData*> record)
     return 0;
 }
 
-void ResetRelaunchData(RelaunchData* record, OrNull<QElement*> clump, uint32_t refnumOrNone, bool preview, OrNull<void*> destination, OrNull<Int32ArrayHandle> keys)
+void ResetRelaunchData(RelaunchData* record, OrNull<QElement*> clump, uint32_t refnumOrNone, bool preview, OrNull<void*> destination,
+                       OrNull<Int32ArrayHandle> keys)
 {
     if (record->mustSuspend) {
         (void)CancelOnOccur(record->handler);

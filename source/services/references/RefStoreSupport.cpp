@@ -84,8 +84,8 @@ private:
     CookieJar<StoredObject*> m_jar;
     std::map<std::string, uint32_t> m_names;
     uint32_t m_static = 0, m_created = 0, m_listChanged = 0;
-    friend MgErr RefStoreSupport_Run(RefStore**, RefStoreOperation, RefStoreReference, RefStoreText, RefStoreText, RefStoreFlags*, RefStoreWaiter, RefStoreReferences***,
-                                     OrNull<LStrHandle*>, RefStoreObjectInfo*);
+    friend MgErr RefStoreSupport_Run(RefStore**, RefStoreOperation, RefStoreReference, RefStoreText, RefStoreText, RefStoreFlags*, RefStoreWaiter,
+                                     RefStoreReferences***, OrNull<LStrHandle*>, RefStoreObjectInfo*);
 };
 
 // -- Finding and making

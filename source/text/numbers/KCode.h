@@ -25,8 +25,8 @@ enum : KCode {
     kMaxKCodePrecision = 63,
     kDefaultKCode = -2,
 };
-constexpr int16_t FixedKCode(KCodeDigits digits) { return int16_t(-digits); }               // 0 to 63 behind the point
-constexpr int16_t ScientificKCode(KCodeDigits digits) { return int16_t(digits + 1); }       // 0 to 62
+constexpr int16_t FixedKCode(KCodeDigits digits) { return int16_t(-digits); }           // 0 to 63 behind the point
+constexpr int16_t ScientificKCode(KCodeDigits digits) { return int16_t(digits + 1); }   // 0 to 62
 
 enum KCodeClasses : int32_t {
     kPolarClass = -100, kFixedClass = 0, kScientificClass = 1, kSIPrefixClass = 100, kEngineeringClass = 131,

@@ -149,7 +149,8 @@ static Gexon* MakeClone(Gexon* original, const KQNameMap* place, OrNull<DSLinkOb
     return dataSpace ? dataSpace->Header()->unit : nullptr;
 }
 
-Gexon* NewCloneKQ(Gexon* original, const LinkIdentity& caller, int32_t callerCloneNumberOrNone, CallPlace node, OrNull<DSLinkObj*> object, bool preallocated)
+Gexon* NewCloneKQ(Gexon* original, const LinkIdentity& caller, int32_t callerCloneNumberOrNone, CallPlace node, OrNull<DSLinkObj*> object,
+                  bool preallocated)
 {
     if (node == 0)
         DBG_REPORT(kDPrintf, "why is this called with NULL?");

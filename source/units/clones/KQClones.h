@@ -31,7 +31,8 @@ using KQNameMapList = GenericList<KQNameMap*>;
 
 // The clone for a place: the one that was kept for it, or a new one. The object is that of the original's data space; null:
 // it is looked up. Null: there was no memory, or the unit can't be cloned.
-Gexon* NewCloneKQ(Gexon* original, const LinkIdentity& caller, int32_t callerCloneNumberOrNone, CallPlace node, OrNull<DSLinkObj*> object, bool preallocated);
+Gexon* NewCloneKQ(Gexon* original, const LinkIdentity& caller, int32_t callerCloneNumberOrNone, CallPlace node, OrNull<DSLinkObj*> object,
+                  bool preallocated);
 // The place uses its clone no more. cacheClone is kept for it, and belongs to the name map from now on; null: the caller
 // disposes of the clone. A place without clone is forgotten if it was only for a while, or with forget.
 void UnpatchCloneName(Gexon* original, int32_t cloneNumber, const LinkIdentity& caller, int32_t callerCloneNumberOrNone, CallPlace node,

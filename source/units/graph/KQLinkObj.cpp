@@ -17,7 +17,8 @@
 #include "units/KQReservation.h"
 #include "units/instances/InstanceNames.h"
 
-KQLinkObj::KQLinkObj(QuadChar unitTypeOrAny, Gexon* unit, const LinkIdentity& identity) : DownLoadableLinkObj(identity, 1), m_type(unitTypeOrAny), m_unit(unit)
+KQLinkObj::KQLinkObj(QuadChar unitTypeOrAny, Gexon* unit,
+                     const LinkIdentity& identity) : DownLoadableLinkObj(identity, 1), m_type(unitTypeOrAny), m_unit(unit)
 {
     if (unit->m_deferLibraryCheck)
         SetFlags(kObjRecalcPending);

@@ -55,7 +55,7 @@ public:
     int32_t NumDCOs() const { return int32_t(m_data.size()); }
 
     // These throw std::bad_alloc.
-    void AddDCO(int32_t element, FPDCOData* data);     // behind the last one: empty slots come between
+    void AddDCO(int32_t element, FPDCOData* data);   // behind the last one: empty slots come between
     void InsertDCO(int32_t position, FPDCOData* data);  // before that one
     void RemoveDCO(int32_t element);  // later ones move down
     void ClearDCO(int32_t element);

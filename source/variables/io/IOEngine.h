@@ -42,7 +42,7 @@ public:
 
 private:
     template <class Call> void Configure(JQStatus& status, Call useModule);  // any machine
-    template <class Call> void Control(JQStatus& status, Call useModule);    // this one
+    template <class Call> void Control(JQStatus& status, Call useModule);  // this one
     void ReadControllerStatus(const char* name, const TDR& type, OrNull<void*> value, JQStatus& status);
 
     uint32_t m_reservation = 0;  // the module's; 0: none

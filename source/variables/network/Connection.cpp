@@ -208,7 +208,8 @@ int32_t Connection::write(const TDR& type, OrNull<const void*> data, Bool32* err
 
 // -- For objects
 
-void Connection::open(const std::string& address, dynamic::AccessRights accessMode, bool readTimestamps, ConnectionBufferCount bufferCount, JQStatus& status)
+void Connection::open(const std::string& address, dynamic::AccessRights accessMode, bool readTimestamps, ConnectionBufferCount bufferCount,
+                      JQStatus& status)
 {
     if (status.failed())
         return;

@@ -18,6 +18,6 @@ MgErr fq_variable_dynamic_FindDescendants(uint32_t containerRef, LStrArrayHandle
 // For compiled code: the refnums of those that are open by a name. The class is that of the refnum type, the pattern is matched
 // with the address from the container on, and a type index of 0 means any type. Of the rights, 0: either, 1: granted, 2: not
 // granted. kBadObjRefErr: not open
-MgErr SharedVariableDynamicSearchCallback(const uint32_t* containerRef, const void* unused, OrNull<const DSTM*> typeMap, SearchedTypeIndex typeIndexOrAny,
-                                          OrNull<LStrHandle> pattern, uint32_t refnumTypeIndex, OrNull<const VariableAccessOptions*> rights,
-                                          uint8_t*** refnums);
+MgErr SharedVariableDynamicSearchCallback(const uint32_t* containerRef, const void* unused, OrNull<const DSTM*> typeMap,
+                                          SearchedTypeIndex typeIndexOrAny, OrNull<LStrHandle> pattern, uint32_t refnumTypeIndex,
+                                          OrNull<const VariableAccessOptions*> rights, uint8_t*** refnums);

@@ -139,8 +139,8 @@ static void Write(IObject& object, VariableAccessId resID, const void* data, JQS
 }
 
 MgErr SharedVariableDynamicReadCallback(Bool32 explicitOnly, VariableAccessId resId, const uint32_t* refnum, DSHeader* dataSpace, int32_t typeIndex,
-                                        Bool32 skipTypeCheck, TrueIfOne readTimestamps, void* data, OrNull<ATime128*> time, OrNull<uint32_t*> occurrence,
-                                        OrNull<int32_t*> timeoutMs, Bool32* isErrorInOut)
+                                        Bool32 skipTypeCheck, TrueIfOne readTimestamps, void* data, OrNull<ATime128*> time,
+                                        OrNull<uint32_t*> occurrence, OrNull<int32_t*> timeoutMs, Bool32* isErrorInOut)
 {
     return StatusOf(isErrorInOut, [&](JQStatus& status) {
         auto object = FindObjectValue(*refnum, status);

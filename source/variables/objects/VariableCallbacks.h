@@ -36,8 +36,8 @@ MgErr SharedVariableDynamicFinishSyncOpenCallback(const uint32_t* refnum, DSHead
                                                   fq::variable::dynamic::AccessRights access, Bool32* isError);
 
 MgErr SharedVariableDynamicReadCallback(Bool32 explicitOnly, VariableAccessId resId, const uint32_t* refnum, DSHeader* dataSpace, int32_t typeIndex,
-                                        Bool32 skipTypeCheck, TrueIfOne readTimestamps, void* data, OrNull<ATime128*> time, OrNull<uint32_t*> occurrence,
-                                        OrNull<int32_t*> timeoutMs, Bool32* isErrorInOut);
+                                        Bool32 skipTypeCheck, TrueIfOne readTimestamps, void* data, OrNull<ATime128*> time,
+                                        OrNull<uint32_t*> occurrence, OrNull<int32_t*> timeoutMs, Bool32* isErrorInOut);
 MgErr SharedVariableDynamicWriteCallback(Bool32 explicitOnly, VariableAccessId resId, const uint32_t* refnum, DSHeader* dataSpace, int32_t typeIndex,
                                          Bool32 skipTypeCheck, const void* data, OrNull<uint32_t*> occurrence, OrNull<int32_t*> timeoutMs,
                                          Bool32* isErrorInOut);

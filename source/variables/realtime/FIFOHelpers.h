@@ -34,7 +34,8 @@ public:
     virtual void DisposePreallocatedData(void** keptInOut) {}
 
     // The first read exchanges the node's datum with the one kept. Codes and flags are those of the cell.
-    virtual int32_t Read(void* data, OrNull<ATime128*> time, void** keptInOut, SwappedFlag swapped, Bool32* errorFlag) { return m_cell.Read(data, time,
+    virtual int32_t Read(void* data, OrNull<ATime128*> time, void** keptInOut, SwappedFlag swapped,
+                         Bool32* errorFlag) { return m_cell.Read(data, time,
         errorFlag); }
     virtual int32_t Write(const void* data, void** keptInOut, Bool32* errorFlag) { return m_cell.Write(data, errorFlag); }
 

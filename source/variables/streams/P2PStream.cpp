@@ -210,7 +210,10 @@ MgErr P2PRemoveStream(uint32_t refnum, Bool32* isError)
 
 P2PStream::P2PStream() { (void)GetStreamLibrary(&m_loadStatus); }
 
-template <class Call> MgErr P2PStream::Ask(Bool32* isError, Call askModule) const { return P2PIsError(m_loadStatus ? m_loadStatus : AskModule(askModule), isError); }
+template <class Call> MgErr P2PStream::Ask(Bool32* isError, Call askModule) const
+{
+    return P2PIsError(m_loadStatus ? m_loadStatus : AskModule(askModule), isError);
+}
 
 MgErr P2PStream::attach(const URL& url, Bool32* isError)
 {

@@ -51,7 +51,7 @@ public:
     }
     const std::string& GetLastPart() const { return m_others.empty() ? m_first : m_others.back(); }
     MgErr InsertPart(const std::string& part, ListPosition position);  // at the nearest end for an index outside
-    void RemovePart(ListPosition index);                            // the last one for an index beyond it
+    void RemovePart(ListPosition index);                       // the last one for an index beyond it
 
     // Negative, 0 or positive; the first ignores the case of letters.
     int32_t Compare(const QualifiedName& other) const;

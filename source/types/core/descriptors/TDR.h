@@ -77,7 +77,10 @@ public:
     // Data. A missing datum is kArgErr.
     int32_t VerifyData(const void* datum, const JQContext* context) const;  // null: 0x100000
     [[nodiscard]] MgErr InflateDefData(void* datum, Bool32 keep, bool clear) const;  // null: kArgErr
-    MgErr DeflateData(OrNull<void*> datum, void* datumEnd, Bool32 dispose) const { return m_td ? m_td->DeflateData(datum, datumEnd, dispose) : kNoErr; }
+    MgErr DeflateData(OrNull<void*> datum, void* datumEnd, Bool32 dispose) const
+    {
+        return m_td ? m_td->DeflateData(datum, datumEnd, dispose) : kNoErr;
+    }
     MgErr DeflateDatum(void* datum, Bool32 dispose) const;
     MgErr ShrinkData(void* datum, void* datumEnd, Bool32 keepElements) const;
     int32_t FlatDataSize(JQDataWriter* writer, OrNull<const void*> datum) const { return m_td ? m_td->FlatDataSize(writer, datum) : 0; }

@@ -112,7 +112,8 @@ int32_t FlatClusterDataSize(const TDImp* cluster)
     return isFlat && size == cluster->DataSizeCore(nullptr) ? size : 0;
 }
 
-int32_t FlatDataSizeOfStridedBlock(JQDataWriter* writer, const TDImp* element, const void* data, int32_t dimensionsLeft, const StridedDimension* dimension)
+int32_t FlatDataSizeOfStridedBlock(JQDataWriter* writer, const TDImp* element, const void* data, int32_t dimensionsLeft,
+                                   const StridedDimension* dimension)
 {
     if (dimensionsLeft == 0)
         return element->FlatDataSize(writer, data);

@@ -26,7 +26,8 @@ struct StridedDimension {
     int32_t stride;  // in bytes
 };
 // The flat sizes of all elements, outermost dimension first.
-int32_t FlatDataSizeOfStridedBlock(JQDataWriter* writer, const TDImp* element, const void* data, int32_t dimensionsLeft, const StridedDimension* dimension);
+int32_t FlatDataSizeOfStridedBlock(JQDataWriter* writer, const TDImp* element, const void* data, int32_t dimensionsLeft,
+                                   const StridedDimension* dimension);
 
 // Orders two data of a real floating-point type code. What is not a number comes after all others.
 int32_t CompareFloatData(const void* a, const void* b, FloatTypeCode typeCode);

@@ -66,7 +66,10 @@ MgErr TDJQVariantImp::ResetToDefaultData(void* datum) const
     return kNoErr;
 }
 
-MgErr TDJQVariantImp::DeflateData(OrNull<void*> datum, void* datumEnd, int32_t) const { return datum < datumEnd ? ShrinkData(datum, datumEnd, 0) : 0; }
+MgErr TDJQVariantImp::DeflateData(OrNull<void*> datum, void* datumEnd, int32_t) const
+{
+    return datum < datumEnd ? ShrinkData(datum, datumEnd, 0) : 0;
+}
 
 MgErr TDJQVariantImp::ShrinkData(void* datum, void* datumEnd, Bool32 keepElements) const
 {

@@ -242,7 +242,12 @@ static MgErr Refuse(const char* message, MgErr answer = kArgErr)
 
 int32_t TDFunctionImp::GetAlignment(OrNull<ITargetPlatformAlignment*> target) const { return Refuse("What's the caller doing?", 0); }
 MgErr TDFunctionImp::InflateDefData(void*, int32_t, int32_t) const { return Refuse("InflateDefData makes no sense on a function TD!"); }
-MgErr TDFunctionImp::DeflateData(OrNull<void*> datum, void* datumEnd, int32_t) const { return Refuse("DeflateData makes no sense on a function TD!", 0); }
+
+MgErr TDFunctionImp::DeflateData(OrNull<void*> datum, void* datumEnd, int32_t) const
+{
+    return Refuse("DeflateData makes no sense on a function TD!", 0);
+}
+
 MgErr TDFunctionImp::ShrinkData(void* datum, void* datumEnd, int32_t) const { return Refuse("ShrinkData makes no sense on a function TD!", 0); }
 
 int32_t TDFunctionImp::FlatDataSize(JQDataWriter* writer, OrNull<const void*> datum) const

@@ -42,7 +42,7 @@ protected:
 
     int32_t Capacity() const { return m_size == kVariableSize ? 0 : DeclaredCapacity(m_size); }  // what data always have room for
     uint32_t CmpTextTD(const AnyTDImp* other, CmpFlags flags) const;  // the CmpTD of strings and their views
-    uint32_t CmpOwnKind(const AnyTDImp* other) const;                // the CmpTD of kinds that compare with nothing else
+    uint32_t CmpOwnKind(const AnyTDImp* other) const;             // the CmpTD of kinds that compare with nothing else
     int32_t ReportUnsound(const void* datum) const;               // gives kBadStringData
 
 private:
