@@ -5,6 +5,9 @@
 #pragma once
 #include <cstdint>
 
+// A queued event as words, of which QueuedCodeEvent says what they mean.
+using QueuedEvent = const int32_t*;
+
 enum NamedThing : char { kNamesUnit = 'u', kNamesDataSpace = 'd', kNamesHeader = 'h', kNamesClump = 'c', kOwnsText = 't' };
 
 // Those called kOld... only outside code posts, and nobody handles them.
@@ -39,7 +42,7 @@ class QueuedCodeEvent {
 public:
     static constexpr int32_t kWhat = 1000;  // or its negative
 
-    explicit QueuedCodeEvent(const int32_t* event) : m_code(event[0] == kWhat || event[0] == -kWhat ? CodeEvent(event[4]) : CodeEvent(0)), m_arguments(event + 5) {}
+    explicit QueuedCodeEvent(QueuedEvent event) : m_code(event[0] == kWhat || event[0] == -kWhat ? CodeEvent(event[4]) : CodeEvent(0)), m_arguments(event + 5) {}
     CodeEvent Code() const { return m_code; }  // 0: it is another kind of event
     // Null: it names none.
     void* Named(NamedThing thing) const

@@ -3,6 +3,10 @@
 #include "core/MgErr.h"
 #include "core/Types.h"
 
+using CalledPanelFlags = uint32_t;  // what else a call does with the unit's panel: kPanelIsLogged of DSPanelFlags, or 0
+// Which class of link objects: its kType, as KindCode of linker/graph/KindNames.h.
+using LinkObjType = QuadChar;
+
 // Which clumps a thread takes. 0: any. Else IEditor::IsAcceptableFilterVal says it of their data space's.
 using ClumpFilter = uint32_t;
 

@@ -29,7 +29,7 @@ public:
     virtual bool IsLocalKQRef(uint32_t ref) { return false; }
     virtual Gexon* TargetKQ(uint32_t ref) { return nullptr; }
     virtual DataSpace* TargetDS(uint32_t ref) { return nullptr; }
-    virtual MgErr KQRefGetByPtr(Gexon*, uint32_t* ref, uint32_t kqRefOptions, OrNull<void*> errorText, OrNull<void*> caller)
+    virtual MgErr KQRefGetByPtr(Gexon*, uint32_t* ref, uint32_t kqRefOptions, OrNull<void*> errorPStr, OrNull<void*> callerUnit)
     {
         *ref = 0;
         return kBadKQRefErr;
@@ -54,11 +54,11 @@ public:
     virtual MgErr ReleaseKQReferenceFromAppRef(uint32_t ref) { return kBadKQRefErr; }
 
     // What references mean to a unit and its data spaces.
-    virtual bool KQHasReferences(Gexon*, OrNull<void*> count) { return false; }
+    virtual bool KQHasReferences(Gexon*, OrNull<void*> int32Count) { return false; }
     virtual bool GetJQObjClassTDR(Gexon*, TDR* type) { return false; }  // of references to it; false: nobody knows
     virtual void DisposeKQRefList(Gexon*) {}
     virtual void CleanUpKQObjReferences(Gexon*) {}
-    virtual void UpdateKQRefsTargetDS(Gexon*, DataSpace*) {}
+    virtual void UpdateKQRefsTargetDS(Gexon*, DataSpace* oldDataSpace) {}
     virtual bool DSHasKQRef(OrNull<DataSpace*>) { return false; }
     virtual void ForgetDSInKQRefList(DataSpace*) {}
     virtual void ProtocolGlobals_RemotePanelCloseInstrument(Gexon*) {}
@@ -68,16 +68,16 @@ public:
     virtual MgErr KqroDoRunCommand(DataSpace*) { return kBadKQRefErr; }
     virtual MgErr KqroLocalGoRights(Gexon*, DataSpace*) { return kBadKQRefErr; }
     virtual void KqroKQBecomeIdle(OrNull<DataSpace*>) {}
-    virtual bool ProxyCallerAsyncRef_InSyncGo(OrNull<void*> ref) { return false; }
-    virtual void ProxyCallerAsyncRef_RawSetStage(OrNull<void*> ref, bool succeeded) {}
-    virtual void ProxyCallerAsyncRef_SetInSyncGo(OrNull<void*> ref, bool on) {}
+    virtual bool ProxyCallerAsyncRef_InSyncGo(OrNull<void*> proxyCallerRef) { return false; }
+    virtual void ProxyCallerAsyncRef_RawSetStage(OrNull<void*> proxyCallerRef, bool succeeded) {}
+    virtual void ProxyCallerAsyncRef_SetInSyncGo(OrNull<void*> proxyCallerRef, bool on) {}
     virtual void PxCallerDone(DataSpace*, bool wasReset) {}  // of a proxy unit's data space
     virtual void ResetPxCaller(DataSpace*) {}
 
     // A batch of references that close together; with no server it is empty, and null.
     virtual KQRefCloseBatchManager* CreateKQRefCloseBatchManager(bool start) { return nullptr; }  // all that it collects is posted
     virtual MgErr KQRefCloseBatchManager_Finish(OrNull<KQRefCloseBatchManager*>) { return 0; }
-    virtual MgErr KQRefCloseBatchManager_GetError(OrNull<KQRefCloseBatchManager*>) { return 0; }
+    virtual MgErr KQRefCloseBatchManager_GetError(KQRefCloseBatchManager*) { return 0; }
     virtual void KQRefCloseBatchManager_StripDyingKQPtrFromBatches(Gexon*) {}
-    virtual void DeleteKQRefCloseBatchManager(KQRefCloseBatchManager*) {}
+    virtual void DeleteKQRefCloseBatchManager(OrNull<KQRefCloseBatchManager*>) {}
 };

@@ -77,7 +77,7 @@ public:
     virtual void ClearHiliteQueue() {}
     virtual bool IsHiliteQueueEmpty() const { return true; }
     virtual void PrimeNodes(int32_t firstNodeOrAll, int32_t count) {}
-    virtual void PrimeQElements(const std::set<int32_t>& elements) {}
+    virtual void PrimeQElements(const std::set<int32_t>& clumpIndexes) {}
 
     // -- Who observes it. A channel's owner removes it before it ends; when the last one goes, so do all marks, and what is held
     // goes on. Main thread
@@ -102,6 +102,6 @@ public:
     // -- From threads that run the unit
     virtual MgErr KQInitProcStage(int32_t nodeCount) { return kNoErr; }  // its data space is new, and nothing is marked. kMemErr
     virtual void SingleNodeExecEvent(const SingleNodeExecRec&) {}    // who gets a record fires its element, then or later
-    virtual void SubKQCall(bool entering, int32_t callerNode, uint32_t callerServerKQID) {}  // the server's number of the caller. Main thread
+    virtual void SubKQCall(bool entering, int32_t callerNodeOrNone, uint32_t callerServerKQIDOrNone) {}  // the server's number of the caller. Main thread
     virtual void SStepComplete() {}                                  // main thread
 };

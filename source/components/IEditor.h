@@ -72,7 +72,7 @@ public:
     virtual bool IsBoolTracking(DSHeader*, int32_t uid) { return false; }  // a person holds the switch
     virtual int32_t HeapUIDToObjID(OrNull<void*> heap, int32_t uid) { return 0; }
     virtual MgErr ResetXScale(OrNull<void*> heap, int32_t objectOrNone) { return 0; }  // of a chart
-    virtual void GetFPDCODisplayValMasks(DataSpace*, int32_t element, uint32_t* set, uint32_t* clear) {}
+    virtual void GetFPDCODisplayValMasks(DataSpace*, int32_t element, uint32_t* setInOut, uint32_t* clearInOut) {}
     virtual void SetDataSpaceWindowStatus(DataSpace*, Bool32 isOpen) {}
     virtual void ExecuteUpdateDCOFromExecData(void* remoteKQMethod, void* remoteKQObj) {}
     virtual void SubKQFinishFPLoggingService(DSHeader*, QElement*) {}
@@ -102,7 +102,7 @@ public:
 
     virtual void ClearDBGFlagsForDiagSkipNodes(Gexon*, int32_t unused) {}
     // The caller's. Null where nothing debugs, or there is no memory; throwOnNoMemory throws std::bad_alloc then.
-    virtual IDebugger* CreateDebugger(OrNull<Gexon*>, JQContext*, bool local, bool throwOnNoMemory) { return nullptr; }
+    virtual IDebugger* CreateDebugger(Gexon*, JQContext*, bool local, bool throwOnNoMemory) { return nullptr; }
 
     // Contexts
     virtual ContextACL* CreateContextConfigDefaultACL() { return nullptr; }

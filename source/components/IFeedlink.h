@@ -3,10 +3,12 @@
 #include "components/Component.h"
 #include "components/Forward.h"
 
+using ElementDisplayFlags = uint8_t;  // of a panel element, as FPDCOInfoTableEntry::displayFlags
+
 class IFeedlink {
 public:
     // By the display flags of a panel element.
-    virtual bool HasFeedlinkPublishInterest(uint8_t displayFlags) { return false; }
-    virtual bool HasWSQWriteInterest(uint8_t displayFlags) { return false; }
+    virtual bool HasFeedlinkPublishInterest(ElementDisplayFlags displayFlags) { return false; }
+    virtual bool HasWSQWriteInterest(ElementDisplayFlags displayFlags) { return false; }
     virtual void FeedlinkPublishFPDCOOpValueChange(Gexon*, int32_t element) {}
 };

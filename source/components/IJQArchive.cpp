@@ -2,7 +2,7 @@
 #include "core/ByteOrder.h"
 #include "files/resources/RFReader.h"
 
-MgErr IJQArchive::GetKQVersion(int32_t refnum, uint32_t* version)
+MgErr IJQArchive::GetKQVersion(int32_t resFile, uint32_t* version)
 {
     // Files without a header of their own have the version inside their only resource.
     static constexpr struct { QuadChar type; uint32_t offset; } kPlaces[] = {
@@ -12,7 +12,7 @@ MgErr IJQArchive::GetKQVersion(int32_t refnum, uint32_t* version)
     for (auto [type, offset] : kPlaces) {
         const uint8_t* data = nullptr;
         int32_t size = 0;
-        err = RFReader(refnum).GetResourcePtr(type, 0, &data, &size);
+        err = RFReader(resFile).GetResourcePtr(type, 0, &data, &size);
         if (err)
             continue;
         if (uint32_t(size) < offset + 4)

@@ -15,12 +15,12 @@ public:
     virtual LinkObj* GetLinkObj(Gexon*) { return nullptr; }
     virtual Gexon* GetKQForLinkObj(OrNull<const LinkObj*>) { return nullptr; }  // null: not the object of a unit
     // Gives a unit its link object. kArgErr: there is one of that identity.
-    [[nodiscard]] virtual MgErr CreateKQLinkObj(Gexon*, const LinkIdentity&, QuadChar type) { return 0; }
+    [[nodiscard]] virtual MgErr CreateKQLinkObj(Gexon*, const LinkIdentity&, LinkObjType type) { return 0; }
     virtual Gexon* GetKQForLinkObj_ScaryImpending2010Release(const LinkObj*) { return nullptr; }
     virtual GenericList<DataSpace*>* GetMultiPubs(DSLinkObj*) { return nullptr; }
     virtual void NotifyKQOfChangedLink(Gexon*, OrNull<const LinkOffsetList*>) {}  // null: no offsets
     // Finds or loads a unit for the reference, which may be null. *err: kNotFoundErr when there is none.
-    virtual LinkObj* KQLinkObj_Load(MgErr* err, const LinkIdentity&, QuadChar type, LoadState*, OrNull<LinkRef*>)
+    virtual LinkObj* KQLinkObj_Load(MgErr* err, const LinkIdentity&, LinkObjType type, LoadState*, OrNull<LinkRef*>)
     {
         *err = kNotFoundErr;
         return nullptr;

@@ -13,7 +13,7 @@ public:
     virtual MgErr RunSmartProbe(DataSpace*, int32_t signal) { return kNoErr; }  // none of that number is no error
     virtual int32_t EnableAfterProbes(OrNull<Gexon*>) { return 0; }
     virtual void DisposeAfterProbeFields(OrNull<DataSpace*>) {}
-    virtual int32_t NodeProbeUpdate(int32_t firstSignal, int32_t count, DataSpace*, QElement* clump, uint8_t probeFlags) { return 0; }
+    virtual int32_t NodeProbeUpdate(int32_t firstSignalOrNone, int32_t count, DataSpace*, QElement* clump, uint8_t probeFlags) { return 0; }
     virtual int32_t IsSmartProbe(OrNull<const Gexon*>) { return 0; }
     virtual void* GetProbeData(int32_t signal, OrNull<DataSpace*>, TDR* type) { return nullptr; }  // what is on its wire; null: nothing yet
     virtual int32_t GetProbedSignal(const Gexon*) { return 0; }  // the number of the wire that a smart probe shows
@@ -25,7 +25,7 @@ public:
     virtual int32_t GetProbeBreakParmIdx(KQParamTable*) { return -1; }
     virtual void PurgeProbesOf(Gexon*, Bool32 direct) {}  // those that hang on the unit
     // Puts a probe's unit, just loaded, on a wire of the data space.
-    virtual MgErr HookProbe(Gexon*, DataSpace*, uint32_t node, uint32_t signal) { return kNotSupportedErr; }
+    virtual MgErr HookProbe(Gexon* probe, DataSpace*, uint32_t node, uint32_t signal) { return kNotSupportedErr; }
     virtual void UnhookProbe(Gexon*) {}  // takes it off its wire
     virtual void UnreserveProbe(Gexon*) {}
     virtual void ReserveProbe(Gexon*) {}

@@ -16,7 +16,7 @@ public:
     virtual int32_t PostRJQDocMod(DownLoadableLinkObj*) { return 0; }
     virtual void RJQSendAppState(DataSpace*) {}
     virtual void RJQCloseInstrument(OrNull<LinkObj*>) {}
-    virtual void RJQKQStateInfo(OrNull<DataSpace*>) {}
+    virtual void RJQKQStateInfo(DataSpace*) {}
     virtual void EJQUpdateFPObserverExistence(Gexon*) {}
     virtual LoadInstrumentSource* GetRTDownloadKQRf() { return nullptr; }  // of the unit being downloaded; null: there is none
 
@@ -37,10 +37,10 @@ public:
     virtual void EJQClearChartHistoryXValue(OrNull<DataSpace*>, int32_t element, int32_t chartIndex) {}
     virtual void SendClearChartHistory(DataSpace*, int32_t element, int32_t chartIndex) {}  // it has been emptied here
     virtual void HJQInitDisposeProtectedStripChartRec(DSHeader*, int32_t chartOffset, Bool32 init) {}  // the code begins to write to it, or has ended
-    virtual void UpdateAutoProbeVal(OrNull<DSHeader*>, int32_t firstSignal, int32_t count) {}  // of the wires that a highlighted node has brought
+    virtual void UpdateAutoProbeVal(OrNull<DSHeader*>, int32_t firstSignalOrNone, int32_t count) {}  // of the wires that a highlighted node has brought
 
     // The host opens or closes the panel of the element's unit. True: the element is queued once he has, or at once if he can't.
-    virtual bool SendExecOpenFP(DataSpace*, uint32_t panelWord, OrNull<QElement*> clump) { return false; }
+    virtual bool SendExecOpenFP(DataSpace*, CalledPanelFlags panelWord, OrNull<QElement*> clump) { return false; }
     virtual bool SendExecCloseFP(DataSpace*, OrNull<QElement*> clump) { return false; }
     virtual void ResumeStoppedClumps() {}  // which wait for a host: he may never answer, or only when the main thread has time for him
 };

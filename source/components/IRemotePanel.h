@@ -32,7 +32,7 @@ public:
     // Whoever shows a panel gets the unit's file with it, also when another one lies in its place by then. Before the unit is loaded, which
     // changes what it reads; null: nobody may see it. Afterwards the copy is given away.
     virtual UHandle CopyImage(const LinkIdentity&, OrNull<LoadInstrumentSource*>) { return nullptr; }
-    virtual void KeepImage(const Gexon*, OrNull<UHandle> image) {}
+    virtual void KeepImage(const Gexon*, OrNull<UHandle> imageGivenAway) {}
 
     virtual void FPPUpdateFPControl(OrNull<DataSpace*>, int32_t element) {}
     virtual void FPPUpdateFPDCO(OrNull<DataSpace*>, int32_t element) {}
@@ -42,11 +42,11 @@ public:
     virtual void FPPCheckFPAsyncRefs() {}
     virtual void FPServerClearChartHistoryXValues(OrNull<Gexon*>, int32_t element, int32_t chartIndex) {}
     virtual void FPPInitDisposeProtectedStripChartRec(DSHeader*, int32_t chartOffset, Bool32 init) {}  // the code begins to write to it, or has ended
-    virtual void UpdateAutoProbeVal(DSHeader*, int32_t firstSignal, int32_t count) {}
+    virtual void UpdateAutoProbeVal(DSHeader*, int32_t firstSignalOrNone, int32_t count) {}
 
     // A unit that compiled code calls opens its panel, or closes it. True: a client will queue the element once he has; it is null
     // where nothing waits. Flags: 8 if the call is logged.
-    virtual bool OpenSubPanel(Gexon*, OrNull<QElement*> waiting, uint32_t panelWord) { return false; }
+    virtual bool OpenSubPanel(Gexon*, OrNull<QElement*> waiting, CalledPanelFlags panelWord) { return false; }
     virtual bool CloseSubPanel(Gexon*, OrNull<QElement*> waiting) { return false; }
 
     virtual MgErr PxCalleeCompile(Gexon*) { return 0; }  // gives a proxy callee its data space

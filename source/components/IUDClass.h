@@ -29,8 +29,8 @@ public:
     // Reservation of the classes whose methods a unit calls, and what follows once they are free again.
     virtual MgErr ReserveUDClass(void* classLibrary, void* reservation) { return 0; }
     virtual MgErr UnreserveUDClass(void* classLibrary, void* reservation) { return 0; }
-    virtual MgErr ReserveUDClassAPI(void* omUDClass, void* reservation, OrNull<LinkObj*> api) { return 0; }
-    virtual MgErr UnreserveUDClassAPI(void* omUDClass, void* reservation, OrNull<LinkObj*> api) { return 0; }
+    virtual MgErr ReserveUDClassAPI(void* omUDClass, void* reservation, LinkObj* api) { return 0; }
+    virtual MgErr UnreserveUDClassAPI(void* omUDClass, void* reservation, LinkObj* api) { return 0; }
     virtual void* GetTargetUDClass(OrNull<LinkObj*> api) { return nullptr; }
     virtual void ReplaceOldValues(DataSpace*) {}  // of classes that others took the place of while the unit ran
     virtual void AfterUnreserveClearDynKQTable(void* omUDClass) {}

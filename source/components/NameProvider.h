@@ -46,5 +46,5 @@ public:
     // A provider begins without a reference, and goes with its last one.
     virtual void AddRef() = 0;
     virtual void ReleaseRef() = 0;
-    virtual void ReleasingAppRef(uint32_t appRef, ConstPStr className, OrNull<void*> context) {}
+    virtual void ReleasingAppRef(uint32_t appRefOrNone, ConstPStr className, OrNull<void*> context) {}
 };

@@ -158,7 +158,7 @@ bool ConfigManager::MayLack(TokenName name) const { return !m_memory->KeyExists(
 
 // -- About the stores
 
-MgErr ConfigManager::GetPrefFilePath(Path* path) const { return m_path.CopyToPath(path); }
+MgErr ConfigManager::GetPrefFilePath(Path* pathInOut) const { return m_path.CopyToPath(pathInOut); }
 
 MgErr ConfigManager::GetHostPrefsSection(LStrHandle* section) const
 {
@@ -214,9 +214,9 @@ MgErr CfgSave(QuadChar type, TokenName name, const void* value, bool isDefault)
 {
     return InManager([&](ConfigManager& manager) { return manager.Save(type, name, value, isDefault); });
 }
-MgErr CfgGetPrefFilePath(Path* path)
+MgErr CfgGetPrefFilePath(Path* pathInOut)
 {
-    return InManager([&](ConfigManager& manager) { return manager.GetPrefFilePath(path); });
+    return InManager([&](ConfigManager& manager) { return manager.GetPrefFilePath(pathInOut); });
 }
 
 void CfgGetAccessRules(OrNull<ConfigManager*> settings, TokenName name, CPStrHandle rules, ConstPStr closed)

@@ -40,7 +40,7 @@ MgErr CfgGetDefault(SettingType type, TokenName name, void* value);
 [[nodiscard]] MgErr CfgRemove(SettingType type, TokenName name);  // 0 without such a token; kNotFoundErr without a file
 // Keeps what somebody has changed for good. A default leaves no trace in the file, unless the application brings another value.
 [[nodiscard]] MgErr CfgSave(SettingType type, TokenName name, const void* value, bool isDefault);
-[[nodiscard]] MgErr CfgGetPrefFilePath(Path* path);    // *path may be null, and is the caller's
+[[nodiscard]] MgErr CfgGetPrefFilePath(Path* pathInOut);       // *path may be null, and is the caller's
 // The paths of a list as people write it, with blanks and empty items between them.
 [[nodiscard]] MgErr CfgGetPaths(TokenName name, std::vector<PathRef>* paths);
 // Who may come in, or what he may use. A setting that isn't there leaves the rules as they are. One that can't be read, or may have got
@@ -73,7 +73,7 @@ public:
     // Whether the file is damaged where the token may have stood.
     bool MayLack(TokenName name) const;
 
-    [[nodiscard]] MgErr GetPrefFilePath(Path* path) const;
+    [[nodiscard]] MgErr GetPrefFilePath(Path* pathInOut) const;
     [[nodiscard]] MgErr GetHostPrefsSection(LStrHandle* section) const;
     void UpdateSectionHeader(const std::string& section);  // of the file's tokens; at first "jqrt"
     // The tokens kept in memory, and their texts.

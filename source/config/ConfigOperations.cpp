@@ -133,11 +133,11 @@ MgErr FQINIConfigOperations::FindKey(const std::string& section, const std::stri
     return kNoErr;
 }
 
-MgErr FQINIConfigOperations::ReadKey(const std::string& sectionOrNone, const std::string& key, std::string* value)
+MgErr FQINIConfigOperations::ReadKey(const SectionName& section, const std::string& key, std::string* value)
 {
-    if (sectionOrNone.empty() || key.empty() || !value)
+    if (section.empty() || key.empty() || !value)
         return kArgErr;
-    const MgErr err = FindKey(sectionOrNone, key, value);
+    const MgErr err = FindKey(section, key, value);
     // Without the lock: who takes reports may read settings. Once, since every setting meets the same error.
     const MgErr fileError = err == kConfigNotSetErr ? kNoErr : err;
     if (m_lastError.exchange(fileError) != fileError && fileError)
@@ -145,33 +145,33 @@ MgErr FQINIConfigOperations::ReadKey(const std::string& sectionOrNone, const std
     return err;
 }
 
-MgErr FQINIConfigOperations::WriteKey(const std::string& sectionOrNone, const std::string& key, const std::string& value)
+MgErr FQINIConfigOperations::WriteKey(const SectionName& section, const std::string& key, const std::string& value)
 {
-    if (sectionOrNone.empty() || key.empty())
+    if (section.empty() || key.empty())
         return kArgErr;
     ThMutexHolder holder(m_mutex);
     const bool isEmpty = value.find_first_not_of(" \t") == value.npos;  // "key=" would not be read as a key
-    return Change([&] { return IniWriteString(m_ini.get(), sectionOrNone, key, isEmpty ? "\"\"" : value); });
+    return Change([&] { return IniWriteString(m_ini.get(), section, key, isEmpty ? "\"\"" : value); });
 }
 
-MgErr FQINIConfigOperations::RemoveKey(const std::string& sectionOrNone, const std::string& key)
+MgErr FQINIConfigOperations::RemoveKey(const SectionName& section, const std::string& key)
 {
-    if (sectionOrNone.empty() || key.empty())
+    if (section.empty() || key.empty())
         return kArgErr;
     ThMutexHolder holder(m_mutex);
     const MgErr err = RefreshFromFile();
-    if (err || !IniKeyExists(m_ini.get(), sectionOrNone, key))
+    if (err || !IniKeyExists(m_ini.get(), section, key))
         return err;
     return Change([&] {
-        IniRemoveKey(m_ini.get(), sectionOrNone, key);
-        return IniKeyExists(m_ini.get(), sectionOrNone, key) ? kIniMemErr : kIniOk;
+        IniRemoveKey(m_ini.get(), section, key);
+        return IniKeyExists(m_ini.get(), section, key) ? kIniMemErr : kIniOk;
     });
 }
 
-bool FQINIConfigOperations::KeyExists(const std::string& sectionOrNone, const std::string& key)
+bool FQINIConfigOperations::KeyExists(const SectionName& section, const std::string& key)
 {
     ThMutexHolder holder(m_mutex);
-    return !RefreshFromFile() && IniKeyExists(m_ini.get(), sectionOrNone, key);
+    return !RefreshFromFile() && IniKeyExists(m_ini.get(), section, key);
 }
 
 bool FQINIConfigOperations::MayLack(const std::string& section, const std::string& key)
@@ -181,7 +181,7 @@ bool FQINIConfigOperations::MayLack(const std::string& section, const std::strin
 }
 
 // next(index, &name) is false behind the last one.
-template <class Next> MgErr FQINIConfigOperations::List(std::vector<std::string>* names, Next next)
+template <class Next> MgErr FQINIConfigOperations::List(std::vector<std::string>* names, Next getNameAt)
 {
     if (!names)
         return kArgErr;
@@ -190,16 +190,16 @@ template <class Next> MgErr FQINIConfigOperations::List(std::vector<std::string>
     if (MgErr err = RefreshFromFile())
         return err;
     std::string_view name;
-    for (int32_t index = 1; next(index, &name); index++)
+    for (int32_t index = 1; getNameAt(index, &name); index++)
         names->emplace_back(name);
     return kNoErr;
 }
 
-MgErr FQINIConfigOperations::GetKeyNames(const std::string& sectionOrNone, std::vector<std::string>* names)
+MgErr FQINIConfigOperations::GetKeyNames(const SectionName& section, std::vector<std::string>* names)
 {
-    if (sectionOrNone.empty())
+    if (section.empty())
         return kArgErr;
-    return List(names, [&](int32_t index, auto* name) { return IniGetKeyAt(m_ini.get(), sectionOrNone, index, name); });
+    return List(names, [&](int32_t index, auto* name) { return IniGetKeyAt(m_ini.get(), section, index, name); });
 }
 
 MgErr FQINIConfigOperations::GetSectionNames(std::vector<std::string>* names)
@@ -214,49 +214,49 @@ static std::string StoredKey(const std::string& section, const std::string& key)
     return section.empty() ? key : section + "." + key;
 }
 
-MgErr MemoryMapConfigOperations::ReadKey(const std::string& sectionOrNone, const std::string& key, std::string* value)
+MgErr MemoryMapConfigOperations::ReadKey(const SectionName& section, const std::string& key, std::string* value)
 {
     if (key.empty() || !value)
         return kArgErr;
     ThMutexHolder holder(m_mutex);
-    const auto found = m_texts.find(StoredKey(sectionOrNone, key));
+    const auto found = m_texts.find(StoredKey(section, key));
     if (found == m_texts.end())
         return kConfigNotSetErr;
     *value = found->second;
     return kNoErr;
 }
 
-MgErr MemoryMapConfigOperations::WriteKey(const std::string& sectionOrNone, const std::string& key, const std::string& value)
+MgErr MemoryMapConfigOperations::WriteKey(const SectionName& section, const std::string& key, const std::string& value)
 {
     if (key.empty())
         return kArgErr;
     ThMutexHolder holder(m_mutex);
-    m_texts.insert_or_assign(StoredKey(sectionOrNone, key), value);
+    m_texts.insert_or_assign(StoredKey(section, key), value);
     return kNoErr;
 }
 
-MgErr MemoryMapConfigOperations::RemoveKey(const std::string& sectionOrNone, const std::string& key)
+MgErr MemoryMapConfigOperations::RemoveKey(const SectionName& section, const std::string& key)
 {
     if (key.empty())
         return kArgErr;
     ThMutexHolder holder(m_mutex);
-    return m_texts.erase(StoredKey(sectionOrNone, key)) ? kNoErr : kConfigNotSetErr;
+    return m_texts.erase(StoredKey(section, key)) ? kNoErr : kConfigNotSetErr;
 }
 
-bool MemoryMapConfigOperations::KeyExists(const std::string& sectionOrNone, const std::string& key)
+bool MemoryMapConfigOperations::KeyExists(const SectionName& section, const std::string& key)
 {
     ThMutexHolder holder(m_mutex);
-    return m_texts.contains(StoredKey(sectionOrNone, key));
+    return m_texts.contains(StoredKey(section, key));
 }
 
-MgErr MemoryMapConfigOperations::GetKeyNames(const std::string& sectionOrNone, std::vector<std::string>* names)
+MgErr MemoryMapConfigOperations::GetKeyNames(const SectionName& section, std::vector<std::string>* names)
 {
     if (!names)
         return kArgErr;
     ThMutexHolder holder(m_mutex);
     for (const auto& [stored, text] : m_texts) {
-        const size_t dot = sectionOrNone.empty() ? std::string::npos : stored.find('.');
-        if (sectionOrNone.empty() || (dot != stored.npos && stored.compare(0, dot, sectionOrNone) == 0))
+        const size_t dot = section.empty() ? std::string::npos : stored.find('.');
+        if (section.empty() || (dot != stored.npos && stored.compare(0, dot, section) == 0))
             names->push_back(stored.substr(dot + 1));
     }
     return kNoErr;

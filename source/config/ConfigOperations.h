@@ -8,6 +8,8 @@
 #include <string>
 #include <vector>
 
+using SectionName = std::string;  // empty only for settings that lie in memory: in a file that is an error
+
 class ConfigOperationsInterface {
 public:
     explicit ConfigOperationsInterface(const std::string& defaultSection);
@@ -19,14 +21,14 @@ public:
     void SetDefaultSectionName(const std::string& section);
 
     // kArgErr: a key, or in a file the section, is empty. kConfigNotSetErr: there is no such key.
-    [[nodiscard]] virtual MgErr ReadKey(const std::string& sectionOrNone, const std::string& key, std::string* value) = 0;
-    [[nodiscard]] virtual MgErr WriteKey(const std::string& sectionOrNone, const std::string& key, const std::string& value) = 0;
-    [[nodiscard]] virtual MgErr RemoveKey(const std::string& sectionOrNone, const std::string& key) = 0;
-    virtual bool KeyExists(const std::string& sectionOrNone, const std::string& key) = 0;
+    [[nodiscard]] virtual MgErr ReadKey(const SectionName& section, const std::string& key, std::string* value) = 0;
+    [[nodiscard]] virtual MgErr WriteKey(const SectionName& section, const std::string& key, const std::string& value) = 0;
+    [[nodiscard]] virtual MgErr RemoveKey(const SectionName& section, const std::string& key) = 0;
+    virtual bool KeyExists(const SectionName& section, const std::string& key) = 0;
     // Whether what it has of the key may not be what somebody has written: the file is damaged.
     virtual bool MayLack(const std::string& section, const std::string& key) { return false; }
     [[nodiscard]] virtual MgErr GetSectionNames(std::vector<std::string>* names) = 0;
-    [[nodiscard]] virtual MgErr GetKeyNames(const std::string& sectionOrNone, std::vector<std::string>* names) = 0;
+    [[nodiscard]] virtual MgErr GetKeyNames(const SectionName& section, std::vector<std::string>* names) = 0;
 
     // The same in the default section.
     [[nodiscard]] MgErr ReadKey(const std::string& key, std::string* value)
@@ -66,21 +68,21 @@ class FQINIConfigOperations final : public ConfigOperationsInterface {
 public:
     FQINIConfigOperations(const PathRef& file, const std::string& defaultSection);
 
-    MgErr ReadKey(const std::string& sectionOrNone, const std::string& key, std::string* value) override;
+    MgErr ReadKey(const SectionName& section, const std::string& key, std::string* value) override;
     // Makes the file, and the folders above it. An empty value stands in the file as two double quotes.
-    MgErr WriteKey(const std::string& sectionOrNone, const std::string& key, const std::string& value) override;
-    MgErr RemoveKey(const std::string& sectionOrNone, const std::string& key) override;  // 0 without such a key
-    bool KeyExists(const std::string& sectionOrNone, const std::string& key) override;
+    MgErr WriteKey(const SectionName& section, const std::string& key, const std::string& value) override;
+    MgErr RemoveKey(const SectionName& section, const std::string& key) override;  // 0 without such a key
+    bool KeyExists(const SectionName& section, const std::string& key) override;
     bool MayLack(const std::string& section, const std::string& key) override;
     MgErr GetSectionNames(std::vector<std::string>* names) override;
-    MgErr GetKeyNames(const std::string& sectionOrNone, std::vector<std::string>* names) override;
+    MgErr GetKeyNames(const SectionName& section, std::vector<std::string>* names) override;
 
 private:
     MgErr RefreshFromFile();
     MgErr RefreshForReading();
     MgErr FindKey(const std::string& section, const std::string& key, std::string* value);
     template <class Edit> MgErr Change(Edit edit);
-    template <class Next> MgErr List(std::vector<std::string>* names, Next next);
+    template <class Next> MgErr List(std::vector<std::string>* names, Next getNameAt);
 
     const PathRef m_folder;
     const std::string m_path;
@@ -96,12 +98,12 @@ class MemoryMapConfigOperations final : public ConfigOperationsInterface {
 public:
     explicit MemoryMapConfigOperations(const std::string& defaultSection) : ConfigOperationsInterface(defaultSection) {}
 
-    MgErr ReadKey(const std::string& sectionOrNone, const std::string& key, std::string* value) override;
-    MgErr WriteKey(const std::string& sectionOrNone, const std::string& key, const std::string& value) override;
-    MgErr RemoveKey(const std::string& sectionOrNone, const std::string& key) override;
-    bool KeyExists(const std::string& sectionOrNone, const std::string& key) override;
+    MgErr ReadKey(const SectionName& section, const std::string& key, std::string* value) override;
+    MgErr WriteKey(const SectionName& section, const std::string& key, const std::string& value) override;
+    MgErr RemoveKey(const SectionName& section, const std::string& key) override;
+    bool KeyExists(const SectionName& section, const std::string& key) override;
     MgErr GetSectionNames(std::vector<std::string>* names) override;
-    MgErr GetKeyNames(const std::string& sectionOrNone, std::vector<std::string>* names) override;
+    MgErr GetKeyNames(const SectionName& section, std::vector<std::string>* names) override;
 
 private:
     std::map<std::string, std::string> m_texts;

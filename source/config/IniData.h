@@ -21,7 +21,7 @@ bool IniNameLess(std::string_view a, std::string_view b);
 // A part of the text that was read, or a copy of its own.
 class IniText {
 public:
-    IniText(std::string_view part = {}) : m_text(part) {}
+    IniText(std::string_view partToKeep = {}) : m_text(partToKeep) {}
     static IniText CopyOf(std::string_view text);
     operator std::string_view() const { return m_text; }
     void Append(IniText part)
@@ -76,9 +76,9 @@ public:
     }
 
     // For changes of names, of the order, and for fewer items.
-    template <class Change> void Rearrange(Change change)
+    template <class Change> void Rearrange(Change changeItems)
     {
-        change(m_items);
+        changeItems(m_items);
         std::ranges::fill(m_slots, Slot());
         Index(std::move(m_slots));
     }
@@ -177,7 +177,7 @@ struct IniFile {
 // Lines end with CR, LF or a zero byte; CR LF and LF CR are one end.
 class IniLines {
 public:
-    explicit IniLines(std::string_view text) : m_text(text) {}
+    explicit IniLines(std::string_view textToKeep) : m_text(textToKeep) {}
     bool Next(std::string_view* line);  // false: there is none
     bool EndsAtZero() const { return m_endsAtZero; }
 

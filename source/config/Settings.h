@@ -20,10 +20,10 @@ public:
 
 private:
     SettingId() = default;
-    template <class Matches> static consteval size_t Find(Matches matches)
+    template <class Matches> static consteval size_t Find(Matches matchesEntry)
     {
         for (size_t i = 0; i < std::size(kSettings); i++)
-            if (!kSettings[i].type && matches(kSettings[i]))
+            if (!kSettings[i].type && matchesEntry(kSettings[i]))
                 return i;
         throw "there is no such setting";
     }

@@ -65,7 +65,7 @@ uint32_t CompNode::ReleaseRef()
     return left;
 }
 
-CompNode* CompNode::Create(JQSystem* system, OrNull<ConstPStr> alias, std::unique_ptr<JQTarget> target, OrNull<ConfigManager*> cfgManager)
+CompNode* CompNode::Create(JQSystem* system, ConstPStr alias, std::unique_ptr<JQTarget> target, OrNull<ConfigManager*> cfgManager)
 {
     if (!system)
         throw JQExcept(kArgErr, "Computing Node can only be created under a valid JQSystem", _fileName_, __LINE__);
@@ -185,7 +185,7 @@ bool CompNode::HoldOpen(JQContext* context)
     return true;
 }
 
-JQContext* CompNode::OpenJQContextObj(OrNull<ConstPStr> name, std::unique_ptr<JQContextBinding> binding, const NewContext& wanted)
+JQContext* CompNode::OpenJQContextObj(ConstPStr name, std::unique_ptr<JQContextBinding> binding, const NewContext& wanted)
 {
     OpeningTurn turn(this);
     JQContext* context = name ? HoldExisting(name, wanted.flags, wanted.mustBeNew) : nullptr;

@@ -17,7 +17,7 @@ public:
     CompNode(JQSystem* system, ConstPStr alias, std::unique_ptr<JQTarget> target, OrNull<ConfigManager*>);
     // Finds or makes the node of that name and target, and holds it once more for the caller. A target that isn't
     // needed ends here. Throws JQExcept: kArgErr without a system, kNoNodeNameErr.
-    static CompNode* Create(JQSystem* system, OrNull<ConstPStr> alias, std::unique_ptr<JQTarget> target, OrNull<ConfigManager*>);
+    static CompNode* Create(JQSystem* system, ConstPStr alias, std::unique_ptr<JQTarget> target, OrNull<ConfigManager*>);
     CompNode(const CompNode&) = delete;
     CompNode& operator=(const CompNode&) = delete;
 
@@ -39,7 +39,7 @@ public:
         bool mustBeNew = false;
         ConfigManager* config = nullptr;
     };
-    JQContext* OpenJQContextObj(OrNull<ConstPStr> name, std::unique_ptr<JQContextBinding> binding, const NewContext& wanted);
+    JQContext* OpenJQContextObj(ConstPStr name, std::unique_ptr<JQContextBinding> binding, const NewContext& wanted);
     JQContext* FindJQContext(ConstPStr name) const;  // null: none; not held
     static bool HoldOpen(JQContext*);  // once more for the caller. False: it closes, and its units end
 

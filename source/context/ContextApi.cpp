@@ -26,7 +26,7 @@ MgErr CloseJQContextObj(OrNull<JQContext**> context)
     return kNoErr;
 }
 
-JQContext* OpenJQContextUnder(OrNull<JQContext*> parent, OrNull<ConstPStr> name, JQContextFlags flags, JQContextState state, bool mustBeNew,
+JQContext* OpenJQContextUnder(OrNull<JQContext*> parent, ConstPStr name, JQContextFlags flags, JQContextState state, bool mustBeNew,
                               OrNull<ConfigManager*> config, ExecSelector execSelector, OrNull<MgErr*> err)
 {
     JQContext* opened = nullptr;
@@ -42,7 +42,7 @@ JQContext* OpenJQContextUnder(OrNull<JQContext*> parent, OrNull<ConstPStr> name,
     return opened;
 }
 
-JQContext* OpenJQContextUnderMyComputer(OrNull<ConstPStr> name, OrNull<ConfigManager*> config, OrNull<MgErr*> err, JQContextFlags flags)
+JQContext* OpenJQContextUnderMyComputer(ConstPStr name, OrNull<ConfigManager*> config, OrNull<MgErr*> err, JQContextFlags flags)
 {
     return OpenJQContextUnder(gMyComputerJQContext, name, flags | kPrivateContext, kContextOpen, false, config, 1, err);
 }
@@ -100,7 +100,7 @@ static ConfigManager* SettingsOf(const JQContext* context)
     return context->GetBinding() ? context->GetBinding()->GetCfgAccess() : nullptr;
 }
 
-MgErr TargetAppGetConfigSettings(uint32_t appRef, SettingType type, OrNull<ConstPStr> token, void* value)
+MgErr TargetAppGetConfigSettings(uint32_t appRef, SettingType type, ConstPStr token, void* value)
 {
     const JQContext* context = JQContextFromAppRef(appRef);
     if (!context)

@@ -7,9 +7,9 @@
 MgErr CloseJQContextObj(OrNull<JQContext**> context);
 // The context of that name beside the parent, or on this machine without one, with a reference for the caller; it is
 // made if there is none. Null: *err (which may be null) says why.
-JQContext* OpenJQContextUnder(OrNull<JQContext*> parent, OrNull<ConstPStr> name, JQContextFlags flags, JQContextState state, bool mustBeNew,
+JQContext* OpenJQContextUnder(OrNull<JQContext*> parent, ConstPStr name, JQContextFlags flags, JQContextState state, bool mustBeNew,
                               OrNull<ConfigManager*>, ExecSelector execSelector, OrNull<MgErr*> err);
-JQContext* OpenJQContextUnderMyComputer(OrNull<ConstPStr> name, OrNull<ConfigManager*>, OrNull<MgErr*> err, JQContextFlags flags);  // a private one
+JQContext* OpenJQContextUnderMyComputer(ConstPStr name, OrNull<ConfigManager*>, OrNull<MgErr*> err, JQContextFlags flags);  // a private one
 // "PREFIX Untitled  2": a name that no context has. Null: "AppInstance". A long prefix is cut.
 void NewUntitledJQContextName(PStr out, OrNull<ConstPStr> prefix);
 
@@ -22,7 +22,7 @@ MgErr TakeAllJQContextsOffline();  // the first error of any
 // -- The application behind a reference. kNoContextErr: there is none.
 JQContext* JQContextFromAppRef(uint32_t appRef);
 extern "C" {
-[[nodiscard]] MgErr TargetAppGetConfigSettings(uint32_t appRef, SettingType type, OrNull<ConstPStr> token, void* value);
+[[nodiscard]] MgErr TargetAppGetConfigSettings(uint32_t appRef, SettingType type, ConstPStr token, void* value);
 [[nodiscard]] MgErr TargetAppSetConfigSettings(uint32_t appRef, SettingType type, ConstPStr token, const void* value,
                                                Bool32 inMemoryOnly);
 [[nodiscard]] MgErr TargetURL(uint32_t appRef, LStrHandle* out);

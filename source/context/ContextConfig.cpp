@@ -134,14 +134,14 @@ LStrHandle JQContext::GetConfigLStrOrDefault() const
     return LHStrLen(m_config->tcpServiceName) > 0 ? m_config->tcpServiceName : m_config->defaultServiceName;
 }
 
-void JQContext::SetServiceName(OrNull<LStrHandle> name)
+void JQContext::SetServiceName(OrNull<LStrHandle> nameGivenAway)
 {
     const LStrHandle effective = GetConfigLStrOrDefault();
-    if (name && name == effective)
+    if (nameGivenAway && nameGivenAway == effective)
         return;
-    AutoDSHandle<LStrHandle> given(name);
-    const bool backToDefault = effective == m_config->defaultServiceName && LHStrLen(name) == 0;
-    if (backToDefault || LHStrEqual(effective, name))
+    AutoDSHandle<LStrHandle> given(nameGivenAway);
+    const bool backToDefault = effective == m_config->defaultServiceName && LHStrLen(nameGivenAway) == 0;
+    if (backToDefault || LHStrEqual(effective, nameGivenAway))
         return;
     IServer& server = Component<IServer>::Get();
     if (m_registration.registered)

@@ -29,7 +29,7 @@ public:
 class IServer {
 public:
     // Announces (1) or withdraws (0) a service name at the host's service locator.
-    virtual MgErr UpdatePortWithServiceLocator(Bool32 announce, uint16_t port, OrNull<LStrHandle> name) { return kNoErr; }
+    virtual MgErr UpdatePortWithServiceLocator(Bool32 announce, uint16_t portOrNone, OrNull<LStrHandle> name) { return kNoErr; }
 };
 
 // Lists of hosts or units that clients may use, made of texts such as "+*" or "-*.example.org".
@@ -40,7 +40,7 @@ public:
     virtual void BuildKQAccessList(UHandle* list, OrNull<CPStrHandle> text) {}  // of units
     virtual void TellOfUnusable(int32_t settingNumber, OrNull<CPStrHandle> text) {}  // what is no pattern, in the setting of that number
     // Whether clients may open the unit. A list that is null lets nobody.
-    virtual bool ExportListAllows(OrNull<UHandle> list, const std::string& name, OrNull<ConstPath> path) { return false; }
+    virtual bool ExportListAllows(OrNull<UHandle> kqAccessList, const std::string& name, OrNull<ConstPath> path) { return false; }
 };
 
 // What the start found out about the application; filled before the first context opens.

@@ -10,11 +10,11 @@
 
 DirChain::DirChain(OrNull<ConstPath> folder) : m_path(folder ? std::make_unique<PathRef>(*folder) : nullptr) {}
 
-MgErr DirChain::ResolvePseudoPath(Path* path) const
+MgErr DirChain::ResolvePseudoPath(Path* pathInOut) const
 {
-    if (!path || !*path)
+    if (!pathInOut || !*pathInOut)
         return kMemErr;
-    Component<IPaths>::Get().PseudoPathToPath(*path, this);
+    Component<IPaths>::Get().PseudoPathToPath(*pathInOut, this);
     return kNoErr;
 }
 
@@ -30,7 +30,7 @@ const DirChain* LibDirChain::GetParentChain() const
     return above ? above->FirstAvailTargetLibChain() : nullptr;
 }
 
-MgErr LibDirChain::FLibDir(OrNull<Path> out) const { return FPathCpy(out, GetPath()); }
+MgErr LibDirChain::FLibDir(Path out) const { return FPathCpy(out, GetPath()); }
 
 JQTargetDirChain::JQTargetDirChain(OrNull<ConstPath> folder, std::unique_ptr<LibDirChain> libraries, OrNull<ConfigManager*> config)
     : DirChain(folder), m_libraries(std::move(libraries)), m_config(config)
@@ -47,7 +47,7 @@ JQTargetDirChain::~JQTargetDirChain()
         m_config->RemoveRef();
 }
 
-MgErr JQTargetDirChain::FLibDir(OrNull<Path> out) const
+MgErr JQTargetDirChain::FLibDir(Path out) const
 {
     if (m_libraries)
         return m_libraries->FLibDir(out);
@@ -89,7 +89,7 @@ std::shared_ptr<JQTargetDirChain> RunTimeDirChain()
     return chain;
 }
 
-MgErr DirChainGetDefault(OrNull<const DirChain*> chain, SettingType type, OrNull<const char*> token, void* value)
+MgErr DirChainGetDefault(const DirChain* chain, SettingType type, const char* token, void* value)
 {
     for (; chain; chain = chain->GetParentChain()) {
         ConfigManager* const config = chain->GetCfgAccess();

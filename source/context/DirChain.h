@@ -20,10 +20,10 @@ public:
     bool IsRoot() const { return !GetParentChain(); }
 
     // "<kqlib>/a.kq" and the like, in place; kMemErr without a path.
-    MgErr ResolvePseudoPath(Path* path) const;
+    MgErr ResolvePseudoPath(Path* pathInOut) const;
     MgErr EncodePathToPseudoPath(Path path, OrNull<ConstPath> base, FolderMarkers mask) const;
 
-    virtual MgErr FLibDir(OrNull<Path> out) const = 0;
+    virtual MgErr FLibDir(Path out) const = 0;
     virtual ConstPath FLibDir() const = 0;  // null: none
     virtual ConfigManager* GetCfgAccess() const { return nullptr; }
 
@@ -36,7 +36,7 @@ class LibDirChain : public DirChain {
 public:
     using DirChain::DirChain;
     const DirChain* GetParentChain() const override;
-    MgErr FLibDir(OrNull<Path> out) const override;
+    MgErr FLibDir(Path out) const override;
     ConstPath FLibDir() const override { return GetPath(); }
     void SetOwningParent(const JQTargetDirChain* owner) { m_owner = owner; }
 
@@ -50,7 +50,7 @@ public:
     ~JQTargetDirChain() override;
 
     const DirChain* GetParentChain() const override { return m_parent; }
-    MgErr FLibDir(OrNull<Path> out) const override;
+    MgErr FLibDir(Path out) const override;
     ConstPath FLibDir() const override;
     ConfigManager* GetCfgAccess() const override { return m_config; }
     const LibDirChain* TargetLibChain() const { return m_libraries.get(); }
@@ -67,7 +67,7 @@ private:
 std::shared_ptr<JQTargetDirChain> RunTimeDirChain();
 
 // A token of the chain's settings or its parents'. kConfigNotSetErr: none has it, and the value stays.
-MgErr DirChainGetDefault(OrNull<const DirChain*>, SettingType type, OrNull<const char*> token, void* value);
+MgErr DirChainGetDefault(const DirChain*, SettingType type, const char* token, void* value);
 
 extern Path gTargetsDir;  // the folder with what belongs to single targets; null before the start
 MgErr InitTargetDir();    // kNoTargetsPathErr: the setting names no path

@@ -20,8 +20,8 @@ public:
     virtual MgErr DoOperationUnderCloseOperation(MgErr (*operation)(JQContext*), OrNull<JQContext*>);
     virtual bool IsCloseOpInProgress();
 
-    virtual LinkObj* LinkObjFindByName(const LinkIdentity&, QuadChar type) { return nullptr; }
-    virtual LinkObj* ExtLibObjFindByName(const LinkIdentity&, QuadChar typeOrDefault) { return nullptr; }
+    virtual LinkObj* LinkObjFindByName(const LinkIdentity&, LinkObjType type) { return nullptr; }
+    virtual LinkObj* ExtLibObjFindByName(const LinkIdentity&, LinkObjType typeOrDefault) { return nullptr; }
     virtual bool IsAmalgamationPieceOrDisposeOnSave(LinkObj*) { return false; }
     virtual LoadState* GetgLoadState() { return nullptr; }  // of the load in progress
     virtual MgErr PostCloseOrPurgeLinkObj(LinkObj*, Bool32 purgeOnly, Bool32 direct, int32_t unused) { return kNoErr; }

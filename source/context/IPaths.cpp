@@ -6,14 +6,14 @@
 #include "files/paths/PathFunctions.h"
 #include <algorithm>
 
-MgErr IPaths::ResolveRelPathForLinker(OrNull<ConstPath> relative, OrNull<ConstPath> base, Path* out)
+MgErr IPaths::ResolveRelPathForLinker(ConstPath relative, ConstPath base, Path* pathInOut)
 {
-    if (!out)
+    if (!pathInOut)
         return kArgErr;
-    Path made = FEmptyPath(*out);
+    Path made = FEmptyPath(*pathInOut);
     if (!made)
         return kMemErr;
-    *out = made;
+    *pathInOut = made;
     if (!relative) {
         DBG_REPORT(kDWarnInternal, "Called without a relative path, should have called RelOrEmpty variant");
         return kNoErr;
@@ -27,7 +27,7 @@ MgErr IPaths::ResolveRelPathForLinker(OrNull<ConstPath> relative, OrNull<ConstPa
     return FAddPath(base, relative, made);
 }
 
-MgErr IPaths::InsertIntoPathArray(PathArrayHandle* array, ConstPath path, int32_t index)
+MgErr IPaths::InsertIntoPathArray(PathArrayHandle* array, ConstPath path, ListPosition positionOrEnd)
 {
     if (!array || !path)
         return kArgErr;
@@ -41,7 +41,7 @@ MgErr IPaths::InsertIntoPathArray(PathArrayHandle* array, ConstPath path, int32_
         return err;
     }
     PathArrayRec& record = ***array;
-    Path* const place = record.paths + std::clamp<int32_t>(index, 0, count);
+    Path* const place = record.paths + std::clamp<int32_t>(positionOrEnd, 0, count);
     std::copy_backward(place, record.paths + count, record.paths + count + 1);
     *place = copy;
     record.count = count + 1;
@@ -61,4 +61,4 @@ void IPaths::DisposePathArray(OrNull<PathArrayHandle*> array)
 FileExistence IPaths::FExistsUseContainer(OrNull<ConstPath> path, OrNull<JQContext*>) { return FExists(path); }
 QuadChar IPaths::FindContainerKind(OrNull<ConstPath> path) { return path->Parent().IsFile() ? kInArchive : 0; }
 
-MgErr IPaths::FLibDir(OrNull<Path> out, OrNull<const DirChain*>) { return out ? FAppPath(&out) : kArgErr; }
+MgErr IPaths::FLibDir(Path out, OrNull<const DirChain*>) { return out ? FAppPath(&out) : kArgErr; }

@@ -146,19 +146,19 @@ const DirChain* JQContext::TargetLibChain() const
 
 // -- Settings
 
-MgErr JQContext::CfgGetDefault(SettingType type, OrNull<const char*> token, void* value) const
+MgErr JQContext::CfgGetDefault(SettingType type, const char* token, void* value) const
 {
     return m_cfgManager ? m_cfgManager->GetDefault(type, token, value) : kConfigNotSetErr;
 }
 
-MgErr JQContext::CfgWrite(SettingType type, OrNull<const char*> token, const void* value, bool inMemoryOnly)
+MgErr JQContext::CfgWrite(SettingType type, const char* token, const void* value, bool inMemoryOnly)
 {
     return m_cfgManager ? m_cfgManager->Write(type, token, value, inMemoryOnly) : kConfigNotSetErr;
 }
 
-MgErr JQContext::GetPrefFilePath(OrNull<Path*> path) const
+MgErr JQContext::GetPrefFilePath(Path* pathInOut) const
 {
-    return m_cfgManager ? m_cfgManager->GetPrefFilePath(path) : kConfigNotSetErr;
+    return m_cfgManager ? m_cfgManager->GetPrefFilePath(pathInOut) : kConfigNotSetErr;
 }
 
 MgErr JQContext::GetHostPrefsSection(LStrHandle* section) const
@@ -185,11 +185,11 @@ MgErr JQContext::CopyBoundFile(const JQContext& other)
     return SetBoundFile(other.m_boundFile ? &other.m_boundPath : nullptr, other.m_boundFile, other.m_boundMagicFlags);
 }
 
-MgErr JQContext::GetBoundFilePath(OrNull<Path*> path) const
+MgErr JQContext::GetBoundFilePath(Path* pathInOut) const
 {
     if (m_boundFile)
-        return m_boundPath.CopyToPath(path);
-    FDestroyPath(path);
+        return m_boundPath.CopyToPath(pathInOut);
+    FDestroyPath(pathInOut);
     return kNoErr;
 }
 
@@ -399,10 +399,10 @@ JQContext* JQContext::FromCookie(uint32_t cookie)
 const char* JQContextGetName(OrNull<const JQContext*> context) { return reinterpret_cast<const char*>(context ? context->Name() + 1 : kEmptyPStr); }
 const DirChain* JQContextGetTargetLibChain(OrNull<const JQContext*> context) { return context ? context->TargetLibChain() : nullptr; }
 
-MgErr JQContextGetBoundFileAndPath(const JQContext* context, int32_t* resourceFile, OrNull<Path*> path)
+MgErr JQContextGetBoundFileAndPath(const JQContext* context, int32_t* resourceFile, Path* pathInOut)
 {
     *resourceFile = context->GetBoundFile();
-    return *resourceFile ? context->GetBoundFilePath(path) : kNoErr;
+    return *resourceFile ? context->GetBoundFilePath(pathInOut) : kNoErr;
 }
 
 DebugStream& DebugStreamPutJQContext(DebugStream& stream, OrNull<const JQContext*> context)

@@ -124,14 +124,14 @@ public:
     // -- Settings. kConfigNotSetErr without a configuration manager.
     ConfigManager* Settings() const { return m_cfgManager; }  // null: it has none of its own
     ContextConfig& Config() const { return *m_config; }
-    MgErr CfgGetDefault(SettingType type, OrNull<const char*> token, void* value) const;
-    [[nodiscard]] MgErr CfgWrite(SettingType type, OrNull<const char*> token, const void* value, bool inMemoryOnly);
-    [[nodiscard]] MgErr GetPrefFilePath(OrNull<Path*> path) const;
+    MgErr CfgGetDefault(SettingType type, const char* token, void* value) const;
+    [[nodiscard]] MgErr CfgWrite(SettingType type, const char* token, const void* value, bool inMemoryOnly);
+    [[nodiscard]] MgErr GetPrefFilePath(Path* pathInOut) const;
     [[nodiscard]] MgErr GetHostPrefsSection(LStrHandle* section) const;
     // Access patterns by the number of their setting; the defaults where there is no such token.
     void ReadAccess(int32_t settingNumber, CPStrHandle* patterns, OrNull<CPStrHandle> defaults, ConstPStr closed) const;
     LStrHandle GetConfigLStrOrDefault() const;           // the service name under which clients find it
-    void SetServiceName(OrNull<LStrHandle> name);        // takes it over; empty: the default name again
+    void SetServiceName(OrNull<LStrHandle> nameGivenAway);  // takes it over; empty: the default name again
     MgErr SetDefaultServiceName(ConstPStr contextName);  // kArgErr: no name
     struct ServiceRegistration {
         bool registered;
@@ -142,7 +142,7 @@ public:
     // -- The file of the built application whose units it runs. The refnum stays the caller's.
     MgErr SetBoundFile(OrNull<ConstPath> path, int32_t resFileOrNone, BoundFileFlags magicFlags);  // kArgErr: only one of both; then none
     MgErr CopyBoundFile(const JQContext& other);
-    [[nodiscard]] MgErr GetBoundFilePath(OrNull<Path*> path) const;  // without one, *path is destroyed
+    [[nodiscard]] MgErr GetBoundFilePath(Path* pathInOut) const;  // without one, *path is destroyed
     int32_t GetBoundFile() const { return m_boundFile; }
 
     // -- Units. The linker keeps them chained; a context knows both ends. Main thread.
@@ -250,7 +250,7 @@ extern "C" {
 const char* JQContextGetName(OrNull<const JQContext*>);
 const DirChain* JQContextGetTargetLibChain(OrNull<const JQContext*>);
 // *path stays as it is without a bound file.
-MgErr JQContextGetBoundFileAndPath(const JQContext*, int32_t* resourceFile, OrNull<Path*> path);
+MgErr JQContextGetBoundFileAndPath(const JQContext*, int32_t* resourceFile, Path* pathInOut);
 }
 
 void JQContextGetDbgName(OrNull<const JQContext*>, PStr out);  // for messages

@@ -121,12 +121,12 @@ bool JQTarget::operator==(const JQTarget& other) const
 
 static std::string TextOf(OrNull<LStrHandle> text) { return {reinterpret_cast<const char*>(LHStrBuf(text)), size_t(LHStrLen(text))}; }
 
-MgErr JQTarget::GetTargetAttributes(OrNull<LStrHandle> name, LStrHandle* value) const
+MgErr JQTarget::GetTargetAttributes(LStrHandle name, LStrHandle* value) const
 {
     return m_config && LHStrLen(name) > 0 ? m_config->GetDefault(kCfgLStr, TextOf(name), value) : kConfigNotSetErr;
 }
 
-MgErr JQTarget::SetTargetAttributes(OrNull<LStrHandle> name, LStrHandle value, bool inMemoryOnly)
+MgErr JQTarget::SetTargetAttributes(LStrHandle name, LStrHandle value, bool inMemoryOnly)
 {
     return m_config && LHStrLen(name) > 0 ? m_config->Write(kCfgLStr, TextOf(name), value, inMemoryOnly) : kConfigNotSetErr;
 }
@@ -150,7 +150,7 @@ static CacheDescription CacheOf(const TargetPlatformInfo& platform, uint32_t lev
 uint32_t JQTarget::DataCacheEntrySize(uint32_t levelNumber) const { return CacheOf(Platform(), levelNumber).lineSize; }
 uint64_t JQTarget::DataCacheSize(uint32_t levelNumber) const { return CacheOf(Platform(), levelNumber).size; }
 
-MgErr JQTarget::CallCommand(OrNull<LStrHandle> command, JqVariant* in, OrNull<JqVariant**> out)
+MgErr JQTarget::CallCommand(LStrHandle command, JqVariant* in, OrNull<JqVariant**> out)
 {
     constexpr int32_t kLongestCommand = 99;
     if (!command || LHStrLen(command) > kLongestCommand)
@@ -221,7 +221,7 @@ static MgErr GetMemInfo(JqVariant*, JqVariant** out)
     return kNoErr;
 }
 
-MgErr RTLocalTarget::CallCommand(OrNull<LStrHandle> command, JqVariant* in, OrNull<JqVariant**> out)
+MgErr RTLocalTarget::CallCommand(LStrHandle command, JqVariant* in, OrNull<JqVariant**> out)
 {
     static constexpr struct {
         std::string_view name;

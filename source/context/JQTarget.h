@@ -50,7 +50,7 @@ public:
     // -- Names
     LStrHandle ClassName() const { return m_className; }  // null: none
     ConstPStr ShortClassName() const { return m_shortClassName; }
-    MgErr SetShortClassName(ConstPStr name);      // kNoShortNameErr, and the old one stays
+    MgErr SetShortClassName(ConstPStr name);              // kNoShortNameErr, and the old one stays
     ConstPStr InstanceName() const { return m_instanceName; }
     ConstPStr URL() const { return m_instanceName; }
     MgErr SetURL(OrNull<ConstPStr> url);                  // an empty one changes nothing
@@ -61,8 +61,8 @@ public:
     int32_t IsAMatch(OrNull<const JQTarget*> other) const { return other && *other == *this ? 0 : 1; }
 
     // -- Settings. kConfigNotSetErr without a name, or without settings.
-    [[nodiscard]] MgErr GetTargetAttributes(OrNull<LStrHandle> name, LStrHandle* value) const;
-    [[nodiscard]] MgErr SetTargetAttributes(OrNull<LStrHandle> name, LStrHandle value, bool inMemoryOnly);
+    [[nodiscard]] MgErr GetTargetAttributes(LStrHandle name, LStrHandle* value) const;
+    [[nodiscard]] MgErr SetTargetAttributes(LStrHandle name, LStrHandle value, bool inMemoryOnly);
     MgErr ApplyTargetAppPropertyChanges(JQContext*, ConfigManager*) { return kNoErr; }
     bool IndicatorConstantsEnabled() const { return m_indicatorConstants; }
 
@@ -89,7 +89,7 @@ public:
     uint64_t DataCacheSize(uint32_t levelNumber) const;
 
     // -- Services. kNoSuchCommandErr.
-    [[nodiscard]] virtual MgErr CallCommand(OrNull<LStrHandle> command, JqVariant* in, OrNull<JqVariant**> out);
+    [[nodiscard]] virtual MgErr CallCommand(LStrHandle command, JqVariant* in, OrNull<JqVariant**> out);
     ITargetTagService* TagService() const { return m_tagService.get(); }
     void* SymbolService() const { return nullptr; }
 
@@ -132,7 +132,7 @@ public:
     TargetExecBehavior* IExecSubSystem(JQContext*, int32_t unused, JQContextBinding*) override;
     bool CanTargetAppBeCalledFromProxyKQ(JQContext*) override { return true; }
     int32_t GetID() const override { return 0; }
-    MgErr CallCommand(OrNull<LStrHandle> command, JqVariant* in, OrNull<JqVariant**> out) override;
+    MgErr CallCommand(LStrHandle command, JqVariant* in, OrNull<JqVariant**> out) override;
     bool AllowReentrantDebugging() const override { return false; }
 };
 

@@ -103,7 +103,7 @@ bool FormatHasOneConversion(OrNull<const char*> format);
 // DbgFmtNum(value, "%4d"), DbgFmtHex(value) with "0x%08x".
 template <class T> class DbgFmtType : public DbgFmtToDebugStream {
 public:
-    DbgFmtType(T value, const char* format) : m_value(value), m_format(format) {}
+    DbgFmtType(T value, const char* formatOfOne) : m_value(value), m_format(formatOfOne) {}
     DebugStream& ToDebugStream(DebugStream& stream) const override;
 
 private:
@@ -117,7 +117,7 @@ using DbgFmtNum = DbgFmtType<int>;
 
 class DbgFmtHex : public DbgFmtType<unsigned int> {
 public:
-    explicit DbgFmtHex(unsigned int value, const char* format = "0x%08x") : DbgFmtType(value, format) {}
+    explicit DbgFmtHex(unsigned int value, const char* formatOfOne = "0x%08x") : DbgFmtType(value, formatOfOne) {}
 };
 
 using DbgOutputHandler = void (*)(const char* file, int32_t line, const char* rcsid, _DebugOutputLevel level,

@@ -116,11 +116,11 @@ uint16_t Float64ToUInt16(double x) { return RoundTo<uint16_t>(x); }
 uint32_t Float64ToUInt32(double x) { return RoundTo<uint32_t>(x); }
 uint64_t Float64ToUInt64(double x) { return RoundTo<uint64_t>(x); }
 
-void PolarToRectangular(double* magnitude, double* angle)
+void PolarToRectangular(double* magnitudeInOut, double* angleInOut)
 {
-    double real = *magnitude * std::cos(*angle);
-    *angle = *magnitude * std::sin(*angle);
-    *magnitude = real;
+    double real = *magnitudeInOut * std::cos(*angleInOut);
+    *angleInOut = *magnitudeInOut * std::sin(*angleInOut);
+    *magnitudeInOut = real;
 }
 
 // External code calls these by name, too.

@@ -66,7 +66,7 @@ uint64_t Float64ToUInt64(double x);
 inline int64_t FloatExtToInt64(double x) { return Float64ToInt64(x); }
 inline uint64_t FloatExtToUInt64(double x) { return Float64ToUInt64(x); }
 
-void PolarToRectangular(double* magnitude, double* angle);  // they become the real and the imaginary part
+void PolarToRectangular(double* magnitudeInOut, double* angleInOut);  // they become the real and the imaginary part
 
 }
 

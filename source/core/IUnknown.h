@@ -35,7 +35,7 @@ inline constexpr _GUID IID_IUnknown = {0, 0, 0, {0xC0, 0, 0, 0, 0, 0, 0, 0x46}};
 // Outside components call these by their place in the table, so the order stands.
 class IUnknown {
 public:
-    virtual int32_t QueryInterface(const _GUID& id, OrNull<void**> object) = 0;  // with a reference for the caller
+    virtual int32_t QueryInterface(const _GUID& id, void** object) = 0;  // with a reference for the caller
     virtual uint32_t AddRef() = 0;                                       // the new count
     virtual uint32_t Release() = 0;
 

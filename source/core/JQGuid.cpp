@@ -37,7 +37,7 @@ GuidTextFault ReadGUIDText(const char* text, JQGuidType* guid)
     return GuidTextFault::kNone;
 }
 
-MgErr ParseGUIDText(OrNull<const char*> text, OrNull<JQGuidType*> guid)
+MgErr ParseGUIDText(const char* text, OrNull<JQGuidType*> guid)
 {
     JQGuidType read;
     if (!text)

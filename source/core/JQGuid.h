@@ -20,6 +20,6 @@ int32_t GuidEquals(const JQGuidType* a, const JQGuidType* b);
 enum class GuidTextFault { kNone, kNoDigit, kNoSeparator };
 GuidTextFault ReadGUIDText(const char* text, JQGuidType* guid);
 // kArgErr: no text. 121: not 36 characters in the form 8-4-4-4-12; the GUID stays as it was.
-MgErr ParseGUIDText(OrNull<const char*> text, OrNull<JQGuidType*> guid);
+MgErr ParseGUIDText(const char* text, OrNull<JQGuidType*> guid);
 MgErr GUIDToText(const JQGuidType* guid, char text[37]);  // in lower case; nothing for a null text
 }

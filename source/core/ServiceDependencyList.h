@@ -7,7 +7,7 @@ class ServiceDependencyList : public IServiceDependencyList {
 public:
     static constexpr int32_t kMaxDependencies = 1024;
 
-    void Add(OrNull<IServiceObject*> service) override;  // null and whatever is too many is reported and left out
+    void Add(IServiceObject* service) override;  // null and whatever is too many is reported and left out
     int32_t Count() const { return m_count; }
     IServiceObject* At(int32_t index) const;     // null, reported, when there is none
     void Clear() { m_count = 0; }

@@ -6,7 +6,7 @@
 #include <memory>
 #include <vector>
 
-BasicService::BasicService(const char* name, std::initializer_list<IServiceObject*> dependencies) : m_name(name)
+BasicService::BasicService(const char* nameToKeep, std::initializer_list<IServiceObject*> dependencies) : m_name(nameToKeep)
 {
     for (IServiceObject* service : dependencies)
         StartAfter(service);
@@ -28,7 +28,7 @@ void BasicService::GetDependencies(IServiceDependencyList* list) const
             list->Add(service);
 }
 
-void ServiceDependencyList::Add(OrNull<IServiceObject*> service)
+void ServiceDependencyList::Add(IServiceObject* service)
 {
     if (!service)
         DBG_REPORT(kDWarnInternal, "Cannot add null service dependency to dependency list.");
@@ -160,14 +160,14 @@ MgErr ServiceRegistry::RunUninit()
 
 }  // namespace
 
-IServiceRegistry* CreateServiceRegistry(OrNull<IServiceObject**> services)
+IServiceRegistry* CreateServiceRegistry(IServiceObject** nullEndedServices)
 {
-    if (!services)
+    if (!nullEndedServices)
         return nullptr;
     try {
         auto registry = std::make_unique<ServiceRegistry>();
-        for (; *services; services++)
-            registry->Register(*services);
+        for (; *nullEndedServices; nullEndedServices++)
+            registry->Register(*nullEndedServices);
         registry->OrderServices();
         return registry.release();
     } catch (const std::bad_alloc&) {

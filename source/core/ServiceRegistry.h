@@ -23,7 +23,7 @@ protected:
 
 class IServiceDependencyList {
 public:
-    virtual void Add(OrNull<IServiceObject*> service) = 0;
+    virtual void Add(IServiceObject* service) = 0;
 
 protected:
     ~IServiceDependencyList() = default;
@@ -34,7 +34,7 @@ protected:
 //     IServiceObject* ThMutexService() { static BasicService service("ThMutex", {ThEventService()}); return &service; }
 class BasicService : public IServiceObject {
 public:
-    BasicService(const char* name, std::initializer_list<IServiceObject*> dependencies);
+    BasicService(const char* nameToKeep, std::initializer_list<IServiceObject*> dependencies);
 
     // A dependency that lives in a higher layer; the start-up code hands it over. At most 8 in all.
     void StartAfter(IServiceObject* service);
@@ -64,7 +64,7 @@ protected:
 
 // The array ends with null. Null for a null array or without memory. Nothing is started yet. Services that
 // could start at the same time do so in the order of their names. Only the start-up thread uses a registry.
-IServiceRegistry* CreateServiceRegistry(OrNull<IServiceObject**> services);
+IServiceRegistry* CreateServiceRegistry(IServiceObject** nullEndedServices);
 
 // The one T, made on first use. Without a lock: first calls happen on the start-up thread.
 template <class T> T* GetModularizationInterface()

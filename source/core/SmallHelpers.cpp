@@ -15,10 +15,10 @@ void GetAppArgs(int32_t* count, char*** arguments)
     *arguments = nullptr;
 }
 
-MgErr ResizeHandleRegion(void* handleVariable, uint8_t** position, uint32_t oldLength, uint32_t newLength)
+MgErr ResizeHandleRegion(void* handleVariable, uint8_t** positionInOut, uint32_t oldLength, uint32_t newLength)
 {
     UHandle& handle = *static_cast<UHandle*>(handleVariable);
-    uint32_t offset = uint32_t(*position - *handle);
+    uint32_t offset = uint32_t(*positionInOut - *handle);
     uint32_t size = DSGetHandleSize(handle);
     uint32_t rest = size - offset - oldLength;
     if (newLength > oldLength)
@@ -29,6 +29,6 @@ MgErr ResizeHandleRegion(void* handleVariable, uint8_t** position, uint32_t oldL
     if (newLength < oldLength)
         if (MgErr err = DSSetHandleSizeOrDispose(&handle, size + newLength - oldLength))
             return err;
-    *position = handle ? *handle + offset : nullptr;
+    *positionInOut = handle ? *handle + offset : nullptr;
     return kNoErr;
 }

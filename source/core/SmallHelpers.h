@@ -10,11 +10,11 @@ constexpr int32_t Pin(int32_t value, int32_t low, int32_t high)
 
 // Of a digit, or of a letter of either case, which counts from 10 on. No radix reaches what anything else gives.
 constexpr uint32_t kNoDigit = UINT32_MAX;
-constexpr uint32_t DigitValue(int32_t c)
+constexpr uint32_t DigitValue(int32_t charOrEnd)
 {
-    if (c >= '0' && c <= '9')
-        return uint32_t(c - '0');
-    const int32_t letter = (c | 0x20) - 'a';
+    if (charOrEnd >= '0' && charOrEnd <= '9')
+        return uint32_t(charOrEnd - '0');
+    const int32_t letter = (charOrEnd | 0x20) - 'a';
     return letter >= 0 && letter < 26 ? uint32_t(letter + 10) : kNoDigit;
 }
 constexpr int32_t HexDigitValue(char c) { return DigitValue(c) < 16 ? int32_t(DigitValue(c)) : -1; }  // -1: no such digit
@@ -29,4 +29,4 @@ void GetAppArgs(int32_t* count, char*** arguments);  // 0 and null: the target s
 
 // Replaces oldLength bytes at *position, inside the data of the handle, by newLength bytes of any value, and moves
 // *position with the data. Without memory to grow, everything stays as it was.
-[[nodiscard]] MgErr ResizeHandleRegion(void* handleVariable, uint8_t** position, uint32_t oldLength, uint32_t newLength);
+[[nodiscard]] MgErr ResizeHandleRegion(void* handleVariable, uint8_t** positionInOut, uint32_t oldLength, uint32_t newLength);

@@ -4,6 +4,11 @@
 #include "platform/OrNull.h"
 #include <cstddef>
 
+using ErrorTextBuffer = char*;  // room for 256 bytes
+
+// An element's place in a list, from 0. 0x7FFFFFFF, not -1: behind the last one; where one is removed, the last one.
+using ListPosition = int32_t;
+
 // What a void* to a text is: 48 an LStrHandle, 52 a const char*, 53 a ConstPStr.
 using TextPointerKind = int32_t;
 

@@ -20,7 +20,7 @@ struct UDClassInstance {
 
 class IUDClassData {
 public:
-    virtual UDClassInstance GetInstance(const void* datum) { return {}; }
+    virtual UDClassInstance GetInstance(const void* classDatum) { return {}; }
     // Whether the datum still is the default value of its type's class.
     virtual bool IsDefaultDefaultForTDRUDClassInst(const TDR& type, const void* datum) { return !*static_cast<void* const*>(datum); }
     // Of two instances from the same context: negative, 0 or positive.
@@ -28,8 +28,8 @@ public:
     // The cluster of a class's private data; other types as they are.
     virtual TDR OMUDClass_OneLvlTDRIfNeeded(const TDR& type) { return type; }
     // What stands in an instance's element behind its label; the reader also finds the end of it.
-    virtual MgErr WriteXML(XMLDataWriter* writer, const TDR& type, const void* datum) { return kNotSupportedErr; }
-    virtual MgErr ReadXML(XMLDataReader* reader, const TDR& type, void* datum) { return kNotSupportedErr; }
+    virtual MgErr WriteXML(XMLDataWriter* writer, const TDR& classType, const void* datum) { return kNotSupportedErr; }
+    virtual MgErr ReadXML(XMLDataReader* reader, const TDR& classType, void* datum) { return kNotSupportedErr; }
 };
 
 class ITypeStrings {

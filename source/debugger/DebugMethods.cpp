@@ -104,7 +104,7 @@ MgErr DebugMethod::Read(BinDataReader& reader)
     });
 }
 
-void DebugMethod::Execute(OrNull<RemoteObj*> obj) const
+void DebugMethod::Execute(RemoteObj* obj) const
 {
     if (!obj || !obj->InheritsFrom(State::kType)) {
         DBG_REPORT(kDWarnInternal, "method " << ID() << " was sent to an object that is no debugger");

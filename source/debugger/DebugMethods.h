@@ -30,7 +30,7 @@ public:
     bool Equal(const RMethod* other) const override;     // as far as a second one would say nothing new
     void DbgPrint(DebugStream& text) const override;
     void Serialize(BinDataWriter& writer, OrNull<RemoteObj*> obj, OrNull<const RChannel*> channel) const override;
-    void Execute(OrNull<RemoteObj*> obj) const override;  // an object that is no debugger's: reported, and nothing happens
+    void Execute(RemoteObj* obj) const override;  // an object that is no debugger's: reported, and nothing happens
 
     // Behind number and flags. kCorruptErr: the record breaks off, or counts more than there is.
     [[nodiscard]] MgErr Read(BinDataReader& reader);

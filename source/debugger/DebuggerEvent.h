@@ -33,13 +33,13 @@ struct DbgEvent_ShowBreakObj : DebuggerEventOf<DbgEvent_ShowBreakObj, 4> {
 struct DbgEvent_LastPendingNodeFired : DebuggerEventOf<DbgEvent_LastPendingNodeFired, 5> { using DebuggerEventOf::DebuggerEventOf; };
 struct DbgEvent_HiliteOff : DebuggerEventOf<DbgEvent_HiliteOff, 6> { using DebuggerEventOf::DebuggerEventOf; };
 struct DbgEvent_StartHiliting : DebuggerEventOf<DbgEvent_StartHiliting, 7> {
-    DbgEvent_StartHiliting(Gexon* unit, int32_t lastNode) : DebuggerEventOf(unit), lastNode(lastNode) {}
+    DbgEvent_StartHiliting(Gexon* unit, int32_t lastNodeOrNone) : DebuggerEventOf(unit), lastNode(lastNodeOrNone) {}
     int32_t lastNode;
 };
 struct DbgEvent_RemoveHiliteKQ : DebuggerEventOf<DbgEvent_RemoveHiliteKQ, 8> { using DebuggerEventOf::DebuggerEventOf; };
 struct DbgEvent_SubKQCall : DebuggerEventOf<DbgEvent_SubKQCall, 10> {
-    DbgEvent_SubKQCall(Gexon* unit, bool entering, int32_t callerNode, int32_t callerRef)
-        : DebuggerEventOf(unit), entering(entering), callerNode(callerNode), callerID(callerRef)
+    DbgEvent_SubKQCall(Gexon* unit, bool entering, int32_t callerNodeOrNone, int32_t callerRefOrNone)
+        : DebuggerEventOf(unit), entering(entering), callerNode(callerNodeOrNone), callerID(callerRefOrNone)
     {
     }
     bool entering;

@@ -122,9 +122,9 @@ bool DebuggerState::DeletePendingqEIndex(int32_t clumpIndex)
     return true;
 }
 
-void DebuggerState::Fire(const std::vector<int32_t>& elements)
+void DebuggerState::Fire(const std::vector<int32_t>& clumpIndexes)
 {
-    for (const int32_t element : elements)
+    for (const int32_t element : clumpIndexes)
         if (DeletePendingqEIndex(element))
             FireElement(m_unit, element);
         else
@@ -200,11 +200,11 @@ void DebuggerState::SetOpenFPWhenSteppedIn(int32_t node)
         TheDebuggee().SetOpenFPWhenSteppedIn(header, node);
 }
 
-void DebuggerState::SubKQCall(Bool32 entering, int32_t callerNode, int32_t callerRef)
+void DebuggerState::SubKQCall(Bool32 entering, int32_t callerNodeOrNone, int32_t callerRefOrNone)
 {
-    Raise(DbgEvent_SubKQCall(m_unit, entering, callerNode, callerRef));
+    Raise(DbgEvent_SubKQCall(m_unit, entering, callerNodeOrNone, callerRefOrNone));
     const std::lock_guard lock(m_lock);
-    m_caller = entering ? Caller{entering, callerNode, callerRef} : Caller();
+    m_caller = entering ? Caller{entering, callerNodeOrNone, callerRefOrNone} : Caller();
 }
 
 bool DebuggerState::GetLastCaller(int32_t* callerID, int32_t* node) const

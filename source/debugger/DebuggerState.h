@@ -54,12 +54,12 @@ public:
     void SetServerRef(uint32_t refOrNone) override;  // a mirror without server forgets the held nodes
     void ChangeUserBreakPoints(int32_t nodeOrAll, NodeDebugFlags flags, bool on) override;
     void ChangeDebugState(DebugStateBits bits, bool on) override;
-    void Fire(const std::vector<int32_t>& elements) override;
+    void Fire(const std::vector<int32_t>& clumpIndexes) override;
     void EnQPendingNode(const CountedPtr<PendingNode>& node) override;
     void ShowBreakNodeIdx(int32_t node, Bool32 isNode) override;
     void StartHiliting(int32_t lastNode) override;
     void SetTmpBreakPtAtCallerNIdx() override;
-    void SubKQCall(Bool32 entering, int32_t callerNode, int32_t callerRef) override;
+    void SubKQCall(Bool32 entering, int32_t callerNodeOrNone, int32_t callerRefOrNone) override;
     void SetOpenFPWhenSteppedIn(int32_t node) override;
 
 private:

@@ -5,14 +5,14 @@
 #include "units/Gexon.h"
 
 // Of the units of one application; null: of all applications.
-template <class Visit> void ForEachDataSpace(OrNull<const JQContext*> context, const Visit& visit)
+template <class Visit> void ForEachDataSpace(OrNull<const JQContext*> context, const Visit& visitDataSpace)
 {
     if (!context) {
         for (ContextListIter all; const JQContext* each = all.GetContext(); all.NextContext())
-            ForEachDataSpace(each, visit);
+            ForEachDataSpace(each, visitDataSpace);
         return;
     }
     for (TestSetIterator units(context); units; ++units)
         for (DataSpace* each = (*units)->IsClone() ? nullptr : (*units)->m_execution.dataBlock; each; each = each->Header()->nextClone)
-            visit(each);
+            visitDataSpace(each);
 }

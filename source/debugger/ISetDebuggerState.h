@@ -34,12 +34,12 @@ public:
     // -- What the methods do. Numbers of nodes are those of IDebugger
     virtual void ChangeUserBreakPoints(int32_t nodeOrAll, NodeDebugFlags flags, bool on) = 0;
     virtual void ChangeDebugState(DebugStateBits bits, bool on) = 0;
-    virtual void Fire(const std::vector<int32_t>& elements) = 0;  // they run on
+    virtual void Fire(const std::vector<int32_t>& clumpIndexes) = 0;  // they run on
     virtual void EnQPendingNode(const CountedPtr<PendingNode>& node) = 0;
     virtual void ShowBreakNodeIdx(int32_t node, Bool32 isNode) = 0;
     virtual void StartHiliting(int32_t lastNode) = 0;
     virtual void SetTmpBreakPtAtCallerNIdx() = 0;
-    virtual void SubKQCall(Bool32 entering, int32_t callerNode, int32_t callerRef) = 0;
+    virtual void SubKQCall(Bool32 entering, int32_t callerNodeOrNone, int32_t callerRefOrNone) = 0;
     virtual void SetOpenFPWhenSteppedIn(int32_t node) = 0;
 
 private:

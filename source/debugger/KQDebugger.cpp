@@ -16,7 +16,7 @@
 
 using namespace fq::jq::remoteobject;
 
-KQDebugger::KQDebugger(OrNull<Gexon*> unit, JQContext* context, bool isServer, OrNull<const KQDebugger*> model)
+KQDebugger::KQDebugger(Gexon* unit, JQContext* context, bool isServer, OrNull<const KQDebugger*> model)
     : KQStepping(unit), m_state(unit, uint32_t(reinterpret_cast<uintptr_t>(context)), isServer, model ? &model->m_state : nullptr)
 {
     if (!unit)
@@ -148,10 +148,10 @@ void KQDebugger::PrimeNodes(int32_t firstNodeOrAll, int32_t count)
         TheDebuggee().PrimeNodes(header, firstNodeOrAll, count);
 }
 
-void KQDebugger::PrimeQElements(const std::set<int32_t>& elements)
+void KQDebugger::PrimeQElements(const std::set<int32_t>& clumpIndexes)
 {
     if (DSHeader* const header = ExecUnits().GetDSHeader(m_unit))
-        TheDebuggee().PrimeQElements(header, elements);
+        TheDebuggee().PrimeQElements(header, clumpIndexes);
 }
 
 bool KQDebugger::IsHiliteQueueEmpty() const
@@ -172,9 +172,9 @@ void KQDebugger::SetOpenFPWhenSteppedIn(int32_t node)
     Commit(kSetOpenFPWhenSteppedIn, {node}, [&] { m_state.SetOpenFPWhenSteppedIn(node); });
 }
 
-void KQDebugger::SubKQCall(bool entering, int32_t callerNode, uint32_t callerServerKQID)
+void KQDebugger::SubKQCall(bool entering, int32_t callerNodeOrNone, uint32_t callerServerKQIDOrNone)
 {
-    Commit(kSubKQCall, {entering, callerNode, int32_t(callerServerKQID)}, [&] { m_state.SubKQCall(entering, callerNode, int32_t(callerServerKQID)); });
+    Commit(kSubKQCall, {entering, callerNodeOrNone, int32_t(callerServerKQIDOrNone)}, [&] { m_state.SubKQCall(entering, callerNodeOrNone, int32_t(callerServerKQIDOrNone)); });
 }
 
 template <class T> static void Store(T* out, T value)

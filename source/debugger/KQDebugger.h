@@ -13,7 +13,7 @@ class KQDebugger final : public KQStepping {
 public:
     // The server is the debugger of the engine where the unit runs. With a model it begins with that one's flags and marks. Throws
     // std::bad_alloc.
-    KQDebugger(OrNull<Gexon*> unit, JQContext* context, bool isServer, OrNull<const KQDebugger*> model = nullptr);
+    KQDebugger(Gexon* unit, JQContext* context, bool isServer, OrNull<const KQDebugger*> model = nullptr);
 
     // A clump of the unit is held. stops: the unit has to stop there, for one of these breakpoints, or because it steps. Main thread
     void HandleSingleNodeExecEvent(const CountedPtr<PendingNode>& node, bool stops, Bool32 breaks);
@@ -59,7 +59,7 @@ public:
     void ClearHiliteQueue() override { m_state.ClearHiliteQueue(); }
     bool IsHiliteQueueEmpty() const override;
     void PrimeNodes(int32_t firstNodeOrAll, int32_t count) override;
-    void PrimeQElements(const std::set<int32_t>& elements) override;
+    void PrimeQElements(const std::set<int32_t>& clumpIndexes) override;
 
     MgErr AddObserver(OrNull<fq::jq::remoteobject::RChannel*> channel) override { return m_state.AddRChannel(channel); }
     MgErr RemoveObserver(OrNull<fq::jq::remoteobject::RChannel*> channel) override;
@@ -84,7 +84,7 @@ public:
 
     MgErr KQInitProcStage(int32_t nodeCount) override { return m_state.KQInitProcStage(nodeCount); }
     void SingleNodeExecEvent(const SingleNodeExecRec& event) override;
-    void SubKQCall(bool entering, int32_t callerNode, uint32_t callerServerKQID) override;
+    void SubKQCall(bool entering, int32_t callerNodeOrNone, uint32_t callerServerKQIDOrNone) override;
 
 protected:
     void ChangeDebugState(DebugStateBits bits, bool on) override;

@@ -2,8 +2,8 @@
 #include "core/MGAppInterface.h"
 #include "core/memory/MemoryManager.h"
 
-ApplicationStrings::ApplicationStrings(const char* name, int32_t firstSelector, int32_t count)
-    : BasicService(name, {}), m_firstSelector(firstSelector), m_count(count)
+ApplicationStrings::ApplicationStrings(const char* nameToKeep, int32_t firstSelector, int32_t count)
+    : BasicService(nameToKeep, {}), m_firstSelector(firstSelector), m_count(count)
 {
 }
 

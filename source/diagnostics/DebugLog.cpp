@@ -54,7 +54,7 @@ static PathRef InLogFolder(const std::string& name)
 
 static PathRef PreviousLog() { return InLogFolder(LogNameStart() + "log.txt"); }
 
-MgErr GetLogFilePath(OrNull<Path> path)
+MgErr GetLogFilePath(Path path)
 {
     return path ? CodeOf([path] { return *path = PreviousLog(), kNoErr; }) : kArgErr;
 }

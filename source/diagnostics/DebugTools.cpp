@@ -95,7 +95,7 @@ private:
     uint8_t m_description[256] = {};
 };
 
-bool Contains(OrNull<CPStrHandle> texts, OrNull<ConstPStr> message)
+bool Contains(OrNull<CPStrHandle> texts, ConstPStr message)
 {
     auto occurs = [](const void* text, ConstPStr entry) -> int32_t {
         return PStrCaseSearch(static_cast<ConstPStr>(text), 0, entry) < 0;

@@ -59,7 +59,7 @@ int32_t DBPrintf(const char* format, ...);
 // The text is valid until the next call.
 const char* GetDbgCache(Bool32 stop);
 // The log of the run before this one.
-[[nodiscard]] MgErr GetLogFilePath(OrNull<Path> path);
+[[nodiscard]] MgErr GetLogFilePath(Path path);
 
 }  // extern "C"
 

@@ -131,16 +131,16 @@ void EventLoggingUninit()
     gIsInitialised = false;
 }
 
-void EventLoggingConfigure(bool wasTracing, bool unitTracing, bool threadTracing, OrNull<int32_t*> bufferSize)
+void EventLoggingConfigure(bool wasTracing, bool unitTracing, bool threadTracing, OrNull<int32_t*> bufferSizeInOut)
 {
     EventLoggingLock lock;
     if (!lock)
         return;
     bool traced = std::exchange(gThreadLoggingEnabled, threadTracing) || wasTracing;
-    if (bufferSize) {
-        if (*bufferSize > 0 && !wvCurrentLogGet())
-            SetLogSize(*bufferSize);
-        *bufferSize = gLogBufferSize;
+    if (bufferSizeInOut) {
+        if (*bufferSizeInOut > 0 && !wvCurrentLogGet())
+            SetLogSize(*bufferSizeInOut);
+        *bufferSizeInOut = gLogBufferSize;
     }
     if (unitTracing || threadTracing) {
         VxWorksClearLogBuffer();

@@ -6,6 +6,7 @@
 #pragma once
 #include "core/MgErr.h"
 #include "core/Types.h"
+#include "diagnostics/TraceTasks.h"
 
 // Any bit of 0x70000 records all events, any of 0x380000 switches between tasks.
 using SubsystemFlags = uint32_t;
@@ -18,7 +19,7 @@ void EventLoggingUninit();
 // What is to be traced: tasks, program units (before and now), or neither, which ends recording and empties the log.
 // bufferSize, which may be null, is the size that is asked for in bytes, at least 65536, and gives the one in effect:
 // it is fixed once there is a log.
-void EventLoggingConfigure(bool wasTracing, bool unitTracing, bool threadTracing, OrNull<int32_t*> bufferSize);
+void EventLoggingConfigure(bool wasTracing, bool unitTracing, bool threadTracing, OrNull<int32_t*> bufferSizeInOut);
 void EventLoggingEnable(bool on);     // starts or stops recording
 void EventLoggingLogThreadInfo();     // records the table of tasks
 
@@ -39,6 +40,6 @@ void EventLoggingClearLog();
 void EventLoggingLogUserEvent(uint32_t eventId, uint32_t argCount, ...);  // at most four 32-bit arguments
 void EventLoggingLogUserBuffer(uint32_t eventId, uint32_t size, OrNull<const void*> buffer);
 
-int32_t LookupThreadIdFromTaskId(int32_t taskId);  // the task's index in the trace; -1: none
+int32_t LookupThreadIdFromTaskId(TraceTaskId taskId);  // the task's index in the trace; -1: none
 
 }  // extern "C"

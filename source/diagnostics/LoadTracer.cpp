@@ -7,7 +7,7 @@
 
 LoadTracer gLoadTracer;
 
-void LoadTracer::Start(OrNull<const char*> fileName)
+void LoadTracer::Start(const char* fileName)
 {
     std::unique_ptr<FileLoc> location(NewUnixFileLoc(kFileLocTrace, fileName, false));
     DBG_REPORT(kDPrintf, "Writing File Load Timing Log to " << location->FullPathAsCStr());

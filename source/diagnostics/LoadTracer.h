@@ -7,7 +7,7 @@
 // Only one thread loads, and so calls this.
 class LoadTracer {
 public:
-    void Start(OrNull<const char*> fileName);  // in the folder "/tmp/"
+    void Start(const char* fileName);  // in the folder "/tmp/"
     void Trace(const char* phase, const char* fileName);
     void Stop();
 

@@ -7,6 +7,9 @@
 #include <string_view>
 #include <vector>
 
+// Who runs, for the trace: a task's number in the operating system, that of an interrupt, or kIdleTask.
+using TraceTaskId = int32_t;
+
 constexpr int32_t kIdleTask = -2;  // the processor has nothing to do
 
 struct TraceTask {
@@ -15,7 +18,7 @@ struct TraceTask {
     char name[64];     // as long as a task's name can be
     bool sleeping;
 
-    void Set(int32_t newTaskId, TaskPriority newPriority, std::string_view newName);
+    void Set(TraceTaskId newTaskId, TaskPriority newPriority, std::string_view newName);
     void Rename(std::string_view newName);
 };
 
@@ -23,10 +26,10 @@ struct TraceTask {
 class TraceTasks {
 public:
     void Clear() { m_count = 0; }
-    int32_t IndexOf(int32_t taskId) const;  // -1: not known
-    TraceTask* Find(int32_t taskId);    // null: not known
+    int32_t IndexOf(TraceTaskId taskId) const;  // -1: not known
+    TraceTask* Find(TraceTaskId taskId);  // null: not known
     // Reports a task that is there already. Of more than 255 tasks the last ones are left out.
-    void Add(TaskPriority priority, int32_t taskId, std::string_view name);
+    void Add(TaskPriority priority, TraceTaskId taskId, std::string_view name);
     std::vector<uint8_t> Serialize() const;  // for the trace tool
 
 private:

@@ -42,7 +42,7 @@ static bool gIsRunning;
 static int32_t gUseAsyncDeviceCalls;
 
 static constinit std::atomic<const DevicePrograms*> gPrograms = nullptr;
-void SetDevicePrograms(OrNull<const DevicePrograms*> programs) { gPrograms = programs; }
+void SetDevicePrograms(OrNull<const DevicePrograms*> programsToKeep) { gPrograms = programsToKeep; }
 static bool IsCallerStopped()
 {
     const DevicePrograms* const programs = gPrograms;
@@ -430,11 +430,11 @@ static MgErr Open(ConstPStr name, int16_t unit, DevRef* opened)
     return err == kDevicePending ? int32_t(kDriverErr) : err;
 }
 
-DevRef DevOpen(OrNull<ConstPStr> name, int32_t unitNumber, OrNull<MgErr*> err)
+DevRef DevOpen(ConstPStr name, DeviceUnit deviceUnit, OrNull<MgErr*> err)
 {
     const DeviceCall call;
     DevRef device = nullptr;
-    MgErr result = name ? CodeOf([&] { return Open(name, int16_t(unitNumber), &device); }) : kDriverErr;
+    MgErr result = name ? CodeOf([&] { return Open(name, int16_t(deviceUnit), &device); }) : kDriverErr;
     if (err)
         *err = result;
     return device;

@@ -6,6 +6,8 @@
 #include "core/Types.h"
 #include <vector>
 
+using DeviceUnit = int32_t;  // which of a driver's devices: any 16-bit number, as the driver counts them
+
 struct DevRef_t;
 using DevRef = DevRef_t**;
 
@@ -33,7 +35,7 @@ extern "C" {  // compiled code calls these by name
 
 // Everybody who opens the same name, in either case of letters, and unit gets the same device, and one DevClose closes
 // it for all. Null with kMemErr, or kDriverErr when the driver is missing or refuses; err may be null.
-DevRef DevOpen(OrNull<ConstPStr> name, int32_t unitNumber, OrNull<MgErr*> err);
+DevRef DevOpen(ConstPStr name, DeviceUnit deviceUnit, OrNull<MgErr*> err);
 // Aborts what is pending and waits until nobody is inside. kDeviceNotOpenErr. kDriverErr: the driver's close failed; the
 // device is closed all the same.
 MgErr DevClose(DevRef device);
@@ -60,7 +62,7 @@ struct DevicePrograms {
     void (*begins)(DevParamBlock* block);   // it goes on while its request is pending: when it is stopped, that has to be aborted
     void (*ends)(DevParamBlock* block);     // the request has finished. On any thread
 };
-void SetDevicePrograms(OrNull<const DevicePrograms*> programs);
+void SetDevicePrograms(OrNull<const DevicePrograms*> programsToKeep);
 void DevAbortOfStopped(DevParamBlock* block);  // which may have gone, unless it is still pending
 
 std::vector<DevRef> GetOpenDevices();

@@ -59,7 +59,7 @@ static MgErr Load(const char* name, ExtLib_t** library)
     return *library ? kNoErr : kNotFoundErr;
 }
 
-MgErr LoadExternalLib(OrNull<const char*> name, ExtLib_t** library, OrNull<LStrHandle*> errorText, bool)
+MgErr LoadExternalLib(const char* name, ExtLib_t** library, OrNull<LStrHandle*> errorText, bool)
 {
     if (errorText)
         *errorText = nullptr;
@@ -69,7 +69,7 @@ MgErr LoadExternalLib(OrNull<const char*> name, ExtLib_t** library, OrNull<LStrH
     return name ? Load(name, library) : kArgErr;
 }
 
-MgErr LoadExternalLib(OrNull<ConstPath> path, ExtLib_t** library, OrNull<LStrHandle*> errorText, bool mayAsk)
+MgErr LoadExternalLib(ConstPath path, ExtLib_t** library, OrNull<LStrHandle*> errorText, bool mayAsk)
 {
     std::string text;
     bool hasText = path && path->ToStringCore(&text, PathRef::kStringUnix) == kNoErr;
@@ -77,19 +77,19 @@ MgErr LoadExternalLib(OrNull<ConstPath> path, ExtLib_t** library, OrNull<LStrHan
     return path && !hasText ? kMemErr : err;
 }
 
-MgErr LoadExternalLibFromResDir(const char* fileName, ExtLib_t** library)
+MgErr LoadExternalLibFromResDir(const char* bareName, ExtLib_t** library)
 {
     if (!library)
         return kArgErr;
     *library = nullptr;
-    if (!fileName || !IsBareFileName(fileName))
+    if (!bareName || !IsBareFileName(bareName))
         return kArgErr;
     Path folder = nullptr;
     if (MgErr err = FResDir(&folder))
         return err;
     PathRef file(folder);
     FDestroyPath(&folder);
-    MgErr err = file.TryAppend(fileName);
+    MgErr err = file.TryAppend(bareName);
     return err ? err : LoadExternalLib(&file, library);
 }
 
@@ -124,7 +124,7 @@ void* FindExternalFunc(const char* name, ExtLib_t* library)
     return moduleSymbolFind(library, name, &address) ? nullptr : address;
 }
 
-MgErr ExtLibGetExportList(OrNull<const char*> name, UHandle* aliases, UHandle* exports)
+MgErr ExtLibGetExportList(const char* name, UHandle* aliases, UHandle* exports)
 {
     *aliases = *exports = nullptr;
     return name && *name ? kNoErr : kNotFoundErr;

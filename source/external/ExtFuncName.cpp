@@ -31,20 +31,20 @@ std::string ReplaceWildcard(const std::string& name)
     return result;
 }
 
-bool ParseExtFuncName(const std::string& name, ExtFuncName* parts)
+bool ParseExtFuncName(const std::string& linkerName, ExtFuncName* parts)
 {
-    const size_t colon = name.find(':');
-    if (colon == std::string::npos || name.size() - colon < 4 || name[name.size() - 2] != ':') {
-        DBG_REPORT(kDWarn, "extfunc linker name is incorrect(" << name.c_str() << ")");
+    const size_t colon = linkerName.find(':');
+    if (colon == std::string::npos || linkerName.size() - colon < 4 || linkerName[linkerName.size() - 2] != ':') {
+        DBG_REPORT(kDWarn, "extfunc linker name is incorrect(" << linkerName.c_str() << ")");
         return false;
     }
-    const char letter = name.back();
+    const char letter = linkerName.back();
     parts->secondConvention = letter == 'D' || letter == 'F';
     parts->hasWildcards = letter == 'E' || letter == 'F';
-    parts->library = name.substr(0, colon);
+    parts->library = linkerName.substr(0, colon);
     if (parts->hasWildcards)
         parts->library = ReplaceWildcard(parts->library);
-    parts->function = name.substr(colon + 1, name.size() - colon - 3);
+    parts->function = linkerName.substr(colon + 1, linkerName.size() - colon - 3);
     return true;
 }
 

@@ -11,7 +11,7 @@ struct ExtFuncName {
 };
 
 // False: it is no such name, which is reported. The platform's ending has replaced that of a library with wildcards.
-bool ParseExtFuncName(const std::string& name, ExtFuncName* parts);
+bool ParseExtFuncName(const std::string& linkerName, ExtFuncName* parts);
 std::string MakeExtFuncName(const ExtFuncName& parts);
 // "lib*.*" becomes "lib32.out". Also of the library in a whole name.
 std::string ReplaceWildcard(const std::string& name);

@@ -4,15 +4,15 @@
 #include <cstring>
 #include <span>
 
-MgErr OpenModuleOfResDir(const char* name, ExtLib_t** library)
+MgErr OpenModuleOfResDir(const char* bareName, ExtLib_t** library)
 {
     return CodeOf([&] {
-        const std::string file = name;
+        const std::string file = bareName;
         return LoadExternalLibFromResDir((file.find('.') == std::string::npos ? file + ".out" : file).c_str(), library);
     });
 }
 
-MgErr OpenModuleAnywhere(OrNull<const char*> name, ExtLib_t** library) { return LoadExternalLib(name, library); }
+MgErr OpenModuleAnywhere(const char* name, ExtLib_t** library) { return LoadExternalLib(name, library); }
 
 static MgErr FindEntries(const ModuleEntry* rows, size_t count, void* entries, ExtLib_t* library)
 {

@@ -25,9 +25,9 @@ struct ModuleEntry {
 // Finds the module and loads it: the name, and a module or an error.
 using ModuleOpener = MgErr (*)(const char* name, ExtLib_t** library);
 // The default: a bare name in the resource folder. ".out" is added to a name without an extension.
-[[nodiscard]] MgErr OpenModuleOfResDir(const char* name, ExtLib_t** library);
+[[nodiscard]] MgErr OpenModuleOfResDir(const char* bareName, ExtLib_t** library);
 // Also beside the application, and wherever else libraries of programs are found.
-[[nodiscard]] MgErr OpenModuleAnywhere(OrNull<const char*> name, ExtLib_t** library);
+[[nodiscard]] MgErr OpenModuleAnywhere(const char* name, ExtLib_t** library);
 
 // Loads a module and looks the names up in that one only. kResourceNotFoundErr: it lacks one that is needed. After a
 // failure nothing stays loaded.

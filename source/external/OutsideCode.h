@@ -27,7 +27,7 @@ template <class Call> int32_t CallOutside(Call call, bool mayCatch = true)
 }
 
 // The routine with eight words in registers, and so many more behind them.
-extern "C" int32_t CallByWords(const void* routine, const uint32_t* registers, OrNull<const uint32_t*> more, uint32_t count);
+extern "C" int32_t CallByWords(const void* routine, const uint32_t* eightRegisters, OrNull<const uint32_t*> more, uint32_t count);
 
 // For code that was loaded without a word about its frames. It throws with registers that it has changed, and compilers find some frames by
 // such a register: not the one that calls it here.

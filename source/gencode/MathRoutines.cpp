@@ -53,10 +53,10 @@ double Logx(double base, double x)
 
 static bool IsWhole(double x) { return x == std::floor(x); }
 
-double Remainder(double x, double y, double quotient, double small)
+double Remainder(double x, double y, double quotient, double exactBelow)
 {
     const bool areExact = IsWhole(x) && IsWhole(y);
-    if (!areExact && std::fabs(quotient) < small && quotient != 0 && IsWhole(quotient))
+    if (!areExact && std::fabs(quotient) < exactBelow && quotient != 0 && IsWhole(quotient))
         return 0;
     const double rest = std::fmod(x, y);
     return rest == 0 ? 0 : (rest < 0) != (y < 0) ? rest + y : rest;
@@ -83,15 +83,15 @@ Complex ToPolar(Complex z)
     return {std::hypot(z.re, z.im), std::atan2(z.im, z.re)};
 }
 
-Complex FromPolar(Complex z)
+Complex FromPolar(Complex polar)
 {
-    const double sine = std::sin(z.im), cosine = std::cos(z.im);
-    if (isinf(z.re) && cosine == 0)
-        return {0, sine < 0 ? -z.re : z.re};
-    if (isinf(z.re) && sine == 0)
-        return {cosine < 0 ? -z.re : z.re, 0};
-    PolarToRectangular(&z.re, &z.im);
-    return z;
+    const double sine = std::sin(polar.im), cosine = std::cos(polar.im);
+    if (isinf(polar.re) && cosine == 0)
+        return {0, sine < 0 ? -polar.re : polar.re};
+    if (isinf(polar.re) && sine == 0)
+        return {cosine < 0 ? -polar.re : polar.re, 0};
+    PolarToRectangular(&polar.re, &polar.im);
+    return polar;
 }
 
 // Scaled, so that the squares neither overflow nor vanish. The part of a small z is scaled before the division, as far as it can be: it

@@ -28,14 +28,14 @@ template <class T> struct ComplexOf {
 Complex Multiply(Complex x, Complex y);
 Complex Divide(Complex x, Complex y);
 Complex ToPolar(Complex z);    // magnitude and angle
-Complex FromPolar(Complex z);  // an infinite magnitude stays finite in the direction that has no part of it
+Complex FromPolar(Complex polar);  // an infinite magnitude stays finite in the direction that has no part of it
 
 double Logn(double x);
 double Mantissa(double x, double* exponent);  // from 1 up to 2
 double Logx(double base, double x);           // of a power it is the whole exponent
 // With the sign of y. Fractions are rounded numbers: where the quotient, as it was rounded, is whole and small, nothing remains.
 // So 1 by 0.1 gives 0.
-double Remainder(double x, double y, double quotient, double small);
+double Remainder(double x, double y, double quotient, double exactBelow);
 
 // Formulas, each rounded by whoever stores it.
 inline double Abs(double x) { return std::fabs(x); }

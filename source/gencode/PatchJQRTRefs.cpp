@@ -270,7 +270,7 @@ void Patcher::Address(int32_t* item, uint32_t delta)
 
 }  // namespace
 
-int32_t PatchJQRTRefs(std::span<int32_t> refs, uint8_t* code, int32_t codeSize, OrNull<uint8_t*> base)
+int32_t PatchJQRTRefs(CodeAddressList refs, uint8_t* code, int32_t codeSize, OrNull<uint8_t*> base)
 {
     const int32_t result = Patcher(code, codeSize, base).Apply(refs);
     FlushCodeRange(code, codeSize < 0 ? 0 : uint32_t(codeSize));

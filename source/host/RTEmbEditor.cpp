@@ -17,14 +17,15 @@
 #include "units/testset/TreeMarks.h"
 #include <atomic>
 
-int32_t OneButtonAlert(TextPointerKind kind, const void* text, OrNull<ConstPStr> button, int32_t x, int32_t y, OrNull<ConstPStr>)
+int32_t OneButtonAlert(TextPointerKind kind, const void* text, OrNull<ConstPStr> button, AlertPlace x, AlertPlace y, OrNull<ConstPStr>)
 {
     return SendOneButtonAlert(kind, text, button, uint32_t(x), uint32_t(y));
 }
 
-int32_t TwoButtonAlert(TextPointerKind kind, const void* text, ConstPStr first, ConstPStr second, int32_t defaultButton, int32_t x, int32_t y)
+int32_t TwoButtonAlert(TextPointerKind kind, const void* text, ConstPStr first, ConstPStr second, int32_t defaultButtonNumber, AlertPlace x,
+                       AlertPlace y)
 {
-    return SendTwoButtonAlert(kind, text, {first, second, uint32_t(defaultButton)}, uint32_t(x), uint32_t(y));
+    return SendTwoButtonAlert(kind, text, {first, second, uint32_t(defaultButtonNumber)}, uint32_t(x), uint32_t(y));
 }
 
 void HandleBuildKQHier(const uint32_t[8]) { Component<IEditor>::Get().UpdateVisibleKQFlag(); }
@@ -66,7 +67,7 @@ public:
             ::UpdateVisibleKQFlag();
     }
 
-    IDebugger* CreateDebugger(OrNull<Gexon*> unit, JQContext* context, bool local, bool throwOnNoMemory) override
+    IDebugger* CreateDebugger(Gexon* unit, JQContext* context, bool local, bool throwOnNoMemory) override
     {
         try {
             return new KQDebugger(unit, context, local);
@@ -81,16 +82,16 @@ public:
 
     DataSpace* CurrentDS(Gexon* unit) override { return unit->m_execution.DataBlock(); }
     void FPHeapOpValueUpdatePrivateCore(Gexon* unit, int32_t element, Bool32 force) override;
-    void GetFPDCODisplayValMasks(DataSpace* dataSpace, int32_t, uint32_t* set, uint32_t* clear) override
+    void GetFPDCODisplayValMasks(DataSpace* dataSpace, int32_t, uint32_t* setInOut, uint32_t* clearInOut) override
     {
         const DSHeader* const header = dataSpace->Header();
         const bool hasViewers = header->unit->m_remoteViewers;
         if (!header->fpHeapStatus && !hasViewers)
-            *clear |= 5;
+            *clearInOut |= 5;
         else if (hasViewers)
-            *set |= 4, *clear |= 1;
+            *setInOut |= 4, *clearInOut |= 1;
         else
-            *clear |= 4;
+            *clearInOut |= 4;
     }
     void SetDataSpaceWindowStatus(DataSpace* dataSpace, Bool32 isOpen) override
     {

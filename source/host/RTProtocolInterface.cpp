@@ -47,7 +47,7 @@ bool RTProtocolInterface::IsRemoteExecution(OrNull<DSHeader*> dataSpace)
 // -- Notices; an engine without a host goes on all the same
 
 void RTProtocolInterface::RJQSendAppState(DataSpace* dataSpace) { (void)::RJQSendAppState(dataSpace); }
-void RTProtocolInterface::RJQKQStateInfo(OrNull<DataSpace*> dataSpace) { (void)::RJQKQStateInfo(dataSpace); }
+void RTProtocolInterface::RJQKQStateInfo(DataSpace* dataSpace) { (void)::RJQKQStateInfo(dataSpace); }
 void RTProtocolInterface::RJQCloseInstrument(OrNull<LinkObj*> object) { (void)::RJQCloseInstrument(object); }
 void RTProtocolInterface::EJQUpdateFPObserverExistence(Gexon* unit) { (void)UpdateFPObserverExistence(unit); }
 void RTProtocolInterface::RJQUpdateFPDCO(DataSpace* dataSpace, int32_t element) { (void)::RJQUpdateFPDCO(dataSpace, element); }
@@ -72,20 +72,20 @@ void RTProtocolInterface::EJQClearChartHistoryXValue(OrNull<DataSpace*> dataSpac
         (void)static_cast<RTEmbConnection&>(*held).extraDCOInfo.ResetPreviousXValue(dataSpace, element, chartIndex);
 }
 
-void RTProtocolInterface::UpdateAutoProbeVal(OrNull<DSHeader*> header, int32_t firstSignal, int32_t count)
+void RTProtocolInterface::UpdateAutoProbeVal(OrNull<DSHeader*> header, int32_t firstSignalOrNone, int32_t count)
 {
-    const int32_t wires = header && firstSignal > 0 ? std::min(count, header->afterProbeCount - firstSignal) : 0;
+    const int32_t wires = header && firstSignalOrNone > 0 ? std::min(count, header->afterProbeCount - firstSignalOrNone) : 0;
     if (wires > 0)
-        KeepSignalValues(header->owner, firstSignal, wires);  // the clump may go on before they are sent
+        KeepSignalValues(header->owner, firstSignalOrNone, wires);  // the clump may go on before they are sent
     for (int32_t i = 0; i < wires; i++)
-        (void)::UpdateAutoProbeVal(header->owner, firstSignal + i);
+        (void)::UpdateAutoProbeVal(header->owner, firstSignalOrNone + i);
 }
 
 // -- Elements that go on when the host has seen what they did
 
 static constexpr int32_t kWaits = 1;  // without a host they queue the element themselves
 
-bool RTProtocolInterface::SendExecOpenFP(DataSpace* dataSpace, uint32_t panelWord, OrNull<QElement*> clump)
+bool RTProtocolInterface::SendExecOpenFP(DataSpace* dataSpace, CalledPanelFlags panelWord, OrNull<QElement*> clump)
 {
     (void)::SendExecOpenFP(dataSpace, panelWord, clump, kWaits);
     return true;
@@ -123,10 +123,11 @@ int32_t RTProtocolInterface::RJQUQSynchronize(OrNull<DataSpace*> dataSpace, int3
 IRTProtocol* GetRTProtocolInterface() { return GetModularizationInterface<RTProtocolInterface>(); }
 
 static struct : IStatechartHost {
-    MgErr PostStatechartMessage(OrNull<Gexon*> unit, RTOpCode op, const std::string& session, int32_t word1, int32_t word2, bool* posted) override
+    MgErr PostStatechartMessage(OrNull<Gexon*> unit, StatechartNotice op, const std::string& session, int32_t word1, int32_t word2,
+                                bool* postedInOut) override
     {
         DataSpace* const dataSpace = unit ? unit->m_execution.DataBlock() : nullptr;
-        return dataSpace ? SendStatechartMessage(dataSpace, op, session, word1, word2, posted) : kNoErr;
+        return dataSpace ? SendStatechartMessage(dataSpace, op, session, word1, word2, postedInOut) : kNoErr;
     }
 } gStatechartHost;
 
@@ -156,7 +157,7 @@ IServiceObject* GetRTProtocolService()
 
 // -- Exported
 
-int32_t GNumNonProxyCallers_For_RTSM_Only(OrNull<const uint32_t*> kqRef)
+int32_t GNumNonProxyCallers_For_RTSM_Only(const uint32_t* kqRef)
 {
     const KQRef* const ref = kqRef ? ResolveKQRef(*kqRef) : nullptr;
     int32_t count = -1;
@@ -171,7 +172,7 @@ int32_t RTConnectionActive(JQContext* context)
     return protocol && protocol->state >= RTProtocol::kEstablished;
 }
 
-MgErr GetJQRTHostIP(OrNull<uint32_t*> ip)
+MgErr GetJQRTHostIP(uint32_t* ip)
 {
     if (!ip)
         return kArgErr;

@@ -16,15 +16,15 @@ public:
     LoadInstrumentSource* GetRTDownloadKQRf() override;
     DownLoadableLinkObj* DownLoadableLinkObj_Download(int32_t* error, const LinkIdentity& identity) override;
     void RJQSendAppState(DataSpace* dataSpace) override;
-    void RJQKQStateInfo(OrNull<DataSpace*> dataSpace) override;
+    void RJQKQStateInfo(DataSpace* dataSpace) override;
     void RJQCloseInstrument(OrNull<LinkObj*> object) override;
     void RJQUpdateFPDCO(DataSpace* dataSpace, int32_t element) override;
     void EJQUpdateFPObserverExistence(Gexon* unit) override;
     void EJQClearChartHistoryXValue(OrNull<DataSpace*> dataSpace, int32_t element, int32_t chartIndex) override;
     void SendClearChartHistory(DataSpace* dataSpace, int32_t element, int32_t chartIndex) override;
     void HJQInitDisposeProtectedStripChartRec(DSHeader* header, int32_t chartOffset, Bool32 init) override;
-    void UpdateAutoProbeVal(OrNull<DSHeader*> header, int32_t firstSignal, int32_t count) override;
-    bool SendExecOpenFP(DataSpace* dataSpace, uint32_t panelWord, OrNull<QElement*> clump) override;
+    void UpdateAutoProbeVal(OrNull<DSHeader*> header, int32_t firstSignalOrNone, int32_t count) override;
+    bool SendExecOpenFP(DataSpace* dataSpace, CalledPanelFlags panelWord, OrNull<QElement*> clump) override;
     bool SendExecCloseFP(DataSpace* dataSpace, OrNull<QElement*> clump) override;
     void ResumeStoppedClumps() override;
     int32_t RJQUQSynchronize(OrNull<DataSpace*> dataSpace, int32_t clumpIndex) override;
@@ -36,8 +36,8 @@ IStatechartHost* GetStatechartHost();
 IServiceObject* GetRTProtocolService();  // measures the processor's load for the host, if the settings say so
 
 extern "C" {
-int32_t GNumNonProxyCallers_For_RTSM_Only(OrNull<const uint32_t*> kqRef);  // how many units call that unit; -1: there is none
+int32_t GNumNonProxyCallers_For_RTSM_Only(const uint32_t* kqRef);  // how many units call that unit; -1: there is none
 int32_t RTConnectionActive(JQContext* context);  // 1: a development host is connected
 // The address of the host of the unit that the caller runs, or of the main context's. 64: there is none.
-MgErr GetJQRTHostIP(OrNull<uint32_t*> ip);
+MgErr GetJQRTHostIP(uint32_t* ip);
 }

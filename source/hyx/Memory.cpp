@@ -9,7 +9,7 @@
 
 namespace fq::hyx {
 
-void* ReallocateNoThrow(void* block, size_t size) noexcept
+void* ReallocateNoThrow(OrNull<void*> block, size_t size) noexcept
 {
     const auto reallocate = [=] { return std::realloc(block, size); };
     return size ? AllocateOrUseReserve(size, reallocate) : reallocate();  // of no size: the block is freed
@@ -18,7 +18,7 @@ size_t RoomIn(void* block) noexcept { return malloc_usable_size(block); }
 
 void ThrowBadAlloc() { throw std::bad_alloc(); }
 
-void* Reallocate(void* block, size_t size)
+void* Reallocate(OrNull<void*> block, size_t size)
 {
     void* moved = ReallocateNoThrow(block, size);
     if (!moved && size)
@@ -26,10 +26,10 @@ void* Reallocate(void* block, size_t size)
     return moved;
 }
 
-void FreeArray(OrNull<void*> array) noexcept
+void FreeArray(OrNull<void*> countedArray) noexcept
 {
-    if (array)
-        Free(static_cast<uint32_t*>(array) - 1);
+    if (countedArray)
+        Free(static_cast<uint32_t*>(countedArray) - 1);
 }
 
 // Outside libraries call these by name, too.

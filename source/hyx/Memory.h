@@ -11,17 +11,17 @@ namespace fq::hyx {
 
 // std::bad_alloc when memory is exhausted; Reallocate then leaves the old block as it was.
 inline void* Allocate(size_t size);
-void* Reallocate(void* block, size_t size);
+void* Reallocate(OrNull<void*> block, size_t size);
 
 // The same with null in place of the exception.
 inline void* HyxAlloc(size_t size) noexcept { return TrackedMalloc(size); }
-void* ReallocateNoThrow(void* block, size_t size) noexcept;
+void* ReallocateNoThrow(OrNull<void*> block, size_t size) noexcept;
 
 constexpr size_t kSmallestBlock = 8;  // that the C library gives, whatever was asked for
 size_t RoomIn(void* block) noexcept;  // at least as many bytes as were asked for; all can be used
 
 inline void Free(OrNull<void*> block) noexcept { std::free(block); }
-void FreeArray(OrNull<void*> array) noexcept;                 // a block whose 32-bit count lies before the array; null is fine
+void FreeArray(OrNull<void*> countedArray) noexcept;          // a block whose 32-bit count lies before the array
 
 [[noreturn]] void ThrowBadAlloc();
 inline void* Allocate(size_t size)

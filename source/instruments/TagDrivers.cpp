@@ -130,9 +130,9 @@ public:
     {
         (void)Ask(tagClass, kReleasingNameList, kNoErr, appRef, tagClass, context);
     }
-    void ReleasingAppRef(uint32_t appRef, ConstPStr tagClass, OrNull<void*> context) override
+    void ReleasingAppRef(uint32_t appRefOrNone, ConstPStr tagClass, OrNull<void*> context) override
     {
-        (void)Ask(tagClass, kReleasingAppRef, kNoErr, appRef, tagClass, context);
+        (void)Ask(tagClass, kReleasingAppRef, kNoErr, appRefOrNone, tagClass, context);
     }
     void AddRef() override {}
     void ReleaseRef() override {}
@@ -146,7 +146,7 @@ NameProvider* GetTagDriverNameProvider()
     return &provider;
 }
 
-MgErr LoadTagDriver(OrNull<ConstPStr> tagClass, const OMRCPropsLibraryResolver& library, bool again)
+MgErr LoadTagDriver(ConstPStr tagClass, const OMRCPropsLibraryResolver& library, bool again)
 {
     return CodeOf([&]() -> MgErr {
         bool isNew = false;

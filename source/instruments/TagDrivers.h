@@ -10,5 +10,5 @@ NameProvider* GetTagDriverNameProvider();  // asks the driver of each class; wit
 
 // -1: it can't be loaded; -2: it can't list names; kMemErr: there is no name for the class, or a too long one. A driver that
 // could not be loaded is tried again only when again says so.
-[[nodiscard]] MgErr LoadTagDriver(OrNull<ConstPStr> tagClass, const OMRCPropsLibraryResolver& library, bool again);
+[[nodiscard]] MgErr LoadTagDriver(ConstPStr tagClass, const OMRCPropsLibraryResolver& library, bool again);
 void UnloadAllTagDrivers();  // nobody may be calling one

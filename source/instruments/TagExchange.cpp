@@ -47,7 +47,7 @@ private:
 
 // -- Requests
 
-uint32_t UnflattenCompatibilityTagInfo(OrNull<const void*> data, uint32_t size, CompatibilityTagInfo* info)
+uint32_t UnflattenCompatibilityTagInfo(const void* data, uint32_t size, CompatibilityTagInfo* info)
 {
     const auto* bytes = static_cast<const char*>(data);
     if (!bytes || size < kInfoSize)

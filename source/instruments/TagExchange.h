@@ -5,7 +5,7 @@
 #include "net/NCAddr.h"
 
 // Gives the bytes read. 0: the data is too short for the texts that it promises, and the info stays as it was.
-uint32_t UnflattenCompatibilityTagInfo(OrNull<const void*> data, uint32_t size, CompatibilityTagInfo* info);
+uint32_t UnflattenCompatibilityTagInfo(const void* data, uint32_t size, CompatibilityTagInfo* info);
 std::string FlattenCompatibilityTagInfo(const CompatibilityTagInfo& info);  // throws when memory is short, as the next
 std::string FlattenTagList(OrNull<const TagList*> list);                    // empty for null
 

@@ -265,7 +265,7 @@ TagList* TagListDepot::GetList(const CompatibilityTagInfo& info, bool create, Co
 }
 
 MgErr TagListDepot::GetListForInfo(OrNull<JQContext*> context, const CompatibilityTagInfo* info, bool includeAll, bool refresh,
-                                   OrNull<TagList**> list)
+                                   TagList** list)
 {
     constexpr MgErr kNoListAsked = 5, kUnchanged = 1;
     if (!list)

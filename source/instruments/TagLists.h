@@ -120,7 +120,7 @@ public:
     TagList* GetList(const CompatibilityTagInfo& info, bool create, ConstPStr ownerName, OrNull<Bool32*> created);
     // The list of the context's target, filtered. 1: the same was asked before, and nothing has changed since; 5: list is
     // null; kNotFoundErr: the type has no list; kMemErr. With refresh, new names are looked for every half second.
-    MgErr GetListForInfo(OrNull<JQContext*> context, const CompatibilityTagInfo* info, bool includeAll, bool refresh, OrNull<TagList**> list);
+    MgErr GetListForInfo(OrNull<JQContext*> context, const CompatibilityTagInfo* info, bool includeAll, bool refresh, TagList** list);
     void MarkIPForUpdate(ConstPStr address, int32_t port);
 
 private:

@@ -182,12 +182,13 @@ NameProvider* GetTagCompatibilityNameProvider()
     return &provider;
 }
 
-MgErr GetIOControlOpenSessions(uint32_t appRef, const uint8_t* tagClass, const JqVariant* tag, TagNameFlags flags, OrNull<_LStrArray***> names)
+MgErr GetIOControlOpenSessions(uint32_t appRef, ConstPStr tagClass, OrNull<const JqVariant*> tag, TagNameFlags flags, OrNull<LStrArrayHandle*> names)
 {
     return TagCompatibility_GetOpenSessions(appRef, tagClass, tag, flags, names, nullptr);
 }
 
-MgErr GetIOControlOpenSessionsEx(uint32_t appRef, const uint8_t* tagClass, const JqVariant* tag, TagNameFlags flags, OrNull<JqVariantArray***> items)
+MgErr GetIOControlOpenSessionsEx(uint32_t appRef, ConstPStr tagClass, OrNull<const JqVariant*> tag, TagNameFlags flags,
+                                 OrNull<JqVariantArray***> items)
 {
     return TagCompatibility_GetOpenSessions(appRef, tagClass, tag, flags, nullptr, items);
 }

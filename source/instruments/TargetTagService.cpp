@@ -58,14 +58,14 @@ void TargetTagService::RemoveContext(uint32_t appRefOrNone)
 
 // What is asked
 
-MgErr TargetTagService::GetIOControlNames(uint32_t appRef, ConstPStr tagClass, _LStrArray*** names, OrNull<JqVariantArray***> details,
+MgErr TargetTagService::GetIOControlNames(uint32_t appRef, ConstPStr tagClass, LStrArrayHandle* names, OrNull<JqVariantArray***> details,
                                           OrNull<const JqVariant*> filter, TagNameFlags flags, OrNull<void*> argument)
 {
     NameProvider* const provider = FindNameProvider(appRef, tagClass, true);
     return provider ? provider->GetIOControlNames(appRef, tagClass, names, details, filter, flags, argument) : kNoProviderErr;
 }
 
-MgErr TargetTagService::GetIOControlAttributes(uint32_t appRef, ConstPStr tagClass, LStr** name, _LStrArray*** attributes,
+MgErr TargetTagService::GetIOControlAttributes(uint32_t appRef, ConstPStr tagClass, LStrHandle name, LStrArrayHandle* attributes,
                                                OrNull<const JqVariant*> filter, OrNull<void*> argument)
 {
     NameProvider* const provider = FindNameProvider(appRef, tagClass, true);
@@ -73,14 +73,14 @@ MgErr TargetTagService::GetIOControlAttributes(uint32_t appRef, ConstPStr tagCla
 }
 
 MgErr TargetTagService::GetIOControlRtClickMenuItems(uint32_t appRef, void* object, TagObjectKind kind, ConstPStr tagClass, const JqVariant* tag,
-                                                     LStr** text, TagDriverFlags flags, JqVariantArray*** items)
+                                                     LStrHandle text, TagDriverFlags flags, JqVariantArray*** items)
 {
     NameProvider* const provider = FindNameProvider(appRef, tagClass, true);
     return provider ? provider->GetIOControlRtClickMenuItems(appRef, object, kind, tagClass, tag, text, flags, items) : kNoProviderErr;
 }
 
 MgErr TargetTagService::HandleIOControlMenuItem(uint32_t appRef, void* object, TagObjectKind kind, ConstPStr tagClass, const JqVariant* tag,
-                                                LStr** item, TagDriverFlags flags, TagDriverFlags moreFlags)
+                                                LStrHandle item, TagDriverFlags flags, TagDriverFlags moreFlags)
 {
     NameProvider* const provider = FindNameProvider(appRef, tagClass, true);
     return provider ? provider->HandleIOControlMenuItem(appRef, object, kind, tagClass, tag, item, flags, moreFlags) : kNoErr;
@@ -145,7 +145,7 @@ MgErr RegisterNameProviderForAppRef(uint32_t appRef, OrNull<ConstPStr> tagClass,
     return kNoErr;
 }
 
-MgErr GetIOControlNamesOfContext(OrNull<JQContext*> context, ConstPStr tagClass, _LStrArray*** names, OrNull<JqVariantArray***> details,
+MgErr GetIOControlNamesOfContext(JQContext* context, ConstPStr tagClass, LStrArrayHandle* names, OrNull<JqVariantArray***> details,
                                  OrNull<const JqVariant*> filter, TagNameFlags flags, OrNull<void*> argument)
 {
     return CodeOf([&]() -> MgErr {
@@ -155,7 +155,7 @@ MgErr GetIOControlNamesOfContext(OrNull<JQContext*> context, ConstPStr tagClass,
     });
 }
 
-MgErr GetIOControlAttributesOfContext(OrNull<JQContext*> context, ConstPStr tagClass, LStr** name, _LStrArray*** attributes,
+MgErr GetIOControlAttributesOfContext(JQContext* context, ConstPStr tagClass, LStrHandle name, LStrArrayHandle* attributes,
                                       OrNull<const JqVariant*> filter, OrNull<void*> argument)
 {
     return CodeOf([&]() -> MgErr {
@@ -198,7 +198,7 @@ template <class Ask> static MgErr AskForServer(OrNull<LStrHandle> tagClass, OrNu
     return err ? err : ask(name, filter);
 }
 
-MgErr AppGetIOControlNames(JQContext* context, OrNull<LStrHandle> tagClass, OrNull<LStrHandle> server, _LStrArray*** names)
+MgErr AppGetIOControlNames(JQContext* context, OrNull<LStrHandle> tagClass, OrNull<LStrHandle> server, LStrArrayHandle* names)
 {
     if (const MgErr err = LStrArrayResize(names, 0))
         return err;
@@ -207,7 +207,8 @@ MgErr AppGetIOControlNames(JQContext* context, OrNull<LStrHandle> tagClass, OrNu
     });
 }
 
-MgErr AppGetIOControlAttributes(JQContext* context, OrNull<LStrHandle> tagClass, LStrHandle name, OrNull<LStrHandle> server, _LStrArray*** attributes)
+MgErr AppGetIOControlAttributes(JQContext* context, OrNull<LStrHandle> tagClass, LStrHandle name, OrNull<LStrHandle> server,
+                                LStrArrayHandle* attributes)
 {
     return AskForServer(tagClass, server, [&](ConstPStr cls, const JqVariant* filter) {
         return GetIOControlAttributesOfContext(context, cls, name, attributes, filter, nullptr);

@@ -11,13 +11,13 @@ constexpr MgErr kNoProviderErr = 8;
 class TargetTagService : public ITargetTagService {
 public:
     // The answer of the class's provider; without one kNoProviderErr, but kArgErr for attributes and 0 for a menu item.
-    [[nodiscard]] MgErr GetIOControlNames(uint32_t appRef, ConstPStr tagClass, _LStrArray*** names, OrNull<JqVariantArray***> details,
+    [[nodiscard]] MgErr GetIOControlNames(uint32_t appRef, ConstPStr tagClass, LStrArrayHandle* names, OrNull<JqVariantArray***> details,
                                           OrNull<const JqVariant*> filter, TagNameFlags flags, OrNull<void*> argument);
-    [[nodiscard]] MgErr GetIOControlAttributes(uint32_t appRef, ConstPStr tagClass, LStr** name, _LStrArray*** attributes,
+    [[nodiscard]] MgErr GetIOControlAttributes(uint32_t appRef, ConstPStr tagClass, LStrHandle name, LStrArrayHandle* attributes,
                                                OrNull<const JqVariant*> filter, OrNull<void*> argument);
-    MgErr GetIOControlRtClickMenuItems(uint32_t appRef, void* object, TagObjectKind kind, ConstPStr tagClass, const JqVariant* tag, LStr** text,
+    MgErr GetIOControlRtClickMenuItems(uint32_t appRef, void* object, TagObjectKind kind, ConstPStr tagClass, const JqVariant* tag, LStrHandle text,
                                        TagDriverFlags flags, JqVariantArray*** items);
-    MgErr HandleIOControlMenuItem(uint32_t appRef, void* object, TagObjectKind kind, ConstPStr tagClass, const JqVariant* tag, LStr** item,
+    MgErr HandleIOControlMenuItem(uint32_t appRef, void* object, TagObjectKind kind, ConstPStr tagClass, const JqVariant* tag, LStrHandle item,
                                   TagDriverFlags flags, TagDriverFlags moreFlags);
     MgErr GetInfo(uint32_t appRef, OrNull<void*> object, TagObjectKind kind, ConstPStr tagClass, OrNull<const JqVariant*> tag, TagDriverFlags flags,
                   OrNull<const JqVariant*> in, OrNull<JqVariant*> out);
@@ -42,9 +42,9 @@ NameProvider* SearchNameProvider(uint32_t appRef, OrNull<ConstPStr> tagClass);
 [[nodiscard]] MgErr RegisterNameProviderForAppRef(uint32_t appRef, OrNull<ConstPStr> tagClass, OrNull<NameProvider*> provider);  // kNotSupportedErr: no server
 
 // For an application's users. server, which may be null, names the application server that is meant.
-[[nodiscard]] MgErr AppGetIOControlNames(JQContext* context, OrNull<LStrHandle> tagClass, OrNull<LStrHandle> server, _LStrArray*** names);
+[[nodiscard]] MgErr AppGetIOControlNames(JQContext* context, OrNull<LStrHandle> tagClass, OrNull<LStrHandle> server, LStrArrayHandle* names);
 [[nodiscard]] MgErr AppGetIOControlAttributes(JQContext* context, OrNull<LStrHandle> tagClass, LStrHandle name, OrNull<LStrHandle> server,
-                                              _LStrArray*** attributes);
+                                              LStrArrayHandle* attributes);
 
 // The name or address of the machine that an alias stands for. One that nobody knows comes back as it is, with the error of the
 // look-up. By reference: kNotSupportedErr without a server, kArgErr for what is no application
@@ -52,8 +52,8 @@ MgErr ResolveMachineAlias(JQContext* context, LStrHandle alias, LStrHandle* mach
 MgErr ResolveMachineAliasProgrammatic(uint32_t appRef, LStrHandle alias, LStrHandle* machine);
 
 extern "C" {
-MgErr GetIOControlNamesOfContext(OrNull<JQContext*> context, ConstPStr tagClass, _LStrArray*** names, OrNull<JqVariantArray***> details,
+MgErr GetIOControlNamesOfContext(JQContext* context, ConstPStr tagClass, LStrArrayHandle* names, OrNull<JqVariantArray***> details,
                                  OrNull<const JqVariant*> filter, TagNameFlags flags, OrNull<void*> argument);
-MgErr GetIOControlAttributesOfContext(OrNull<JQContext*> context, ConstPStr tagClass, LStr** name, _LStrArray*** attributes,
+MgErr GetIOControlAttributesOfContext(JQContext* context, ConstPStr tagClass, LStrHandle name, LStrArrayHandle* attributes,
                                       OrNull<const JqVariant*> filter, OrNull<void*> argument);
 }

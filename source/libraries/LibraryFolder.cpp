@@ -42,7 +42,7 @@ std::unique_ptr<LibraryItem> LibraryFolder::TakeChild(const LibraryItem* item)
     return taken;
 }
 
-static bool IsInside(OrNull<const LibraryItem*> item, const LibraryItem* folder)
+static bool IsInside(const LibraryItem* item, const LibraryItem* folder)
 {
     for (; item; item = item->Parent())
         if (item == folder)

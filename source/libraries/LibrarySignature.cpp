@@ -7,13 +7,13 @@
 #include <algorithm>
 #include <string_view>
 
-MgErr MD5DigestFromText(MD5Digest* digest, const char* text, uint32_t length)
+MgErr MD5DigestFromText(MD5Digest* digest, const char* hexDigits, uint32_t length)
 {
     uint8_t clear[16];
     if (length != 2 * sizeof(clear))
         return kSignatureErr;
     for (uint32_t i = 0; i < sizeof(clear); i++) {
-        const int32_t high = HexDigitValue(text[2 * i]), low = HexDigitValue(text[2 * i + 1]);
+        const int32_t high = HexDigitValue(hexDigits[2 * i]), low = HexDigitValue(hexDigits[2 * i + 1]);
         if (high < 0 || low < 0)
             return kSignatureErr;
         clear[i] = uint8_t(high << 4 | low);
@@ -60,19 +60,19 @@ MgErr ComputeLibraryFileDigest(const char* bytes, uint32_t size, MD5Digest* dige
     });
 }
 
-MgErr CheckLibrarySignature(const char* bytes, uint32_t* size, OrNull<const MD5Digest*> known, MD5Digest* digest, bool* isSigned)
+MgErr CheckLibrarySignature(const char* bytes, uint32_t* sizeInOut, OrNull<const MD5Digest*> known, MD5Digest* digest, bool* isSigned)
 {
     LibrarySignature signature;
-    *size = SizeWithoutLineEnds(bytes, *size);
-    MgErr err = FindLibrarySignature(bytes, *size, &signature);
-    *size -= signature.size;
+    *sizeInOut = SizeWithoutLineEnds(bytes, *sizeInOut);
+    MgErr err = FindLibrarySignature(bytes, *sizeInOut, &signature);
+    *sizeInOut -= signature.size;
     *isSigned = signature.isThere;
     if (!err && known) {
         *digest = *known;
         return kNoErr;
     }
     if (!err)
-        err = ComputeLibraryFileDigest(bytes, *size, digest);
+        err = ComputeLibraryFileDigest(bytes, *sizeInOut, digest);
     return err || !signature.isThere || signature.digest == *digest ? err : kSignatureErr;
 }
 

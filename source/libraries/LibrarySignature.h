@@ -8,7 +8,7 @@ class LinkIdentity;
 class IjqProjectDataItem;
 
 // 32 hexadecimal digits. kSignatureErr: they aren't, and the digest stays.
-[[nodiscard]] MgErr MD5DigestFromText(MD5Digest* digest, const char* text, uint32_t length);
+[[nodiscard]] MgErr MD5DigestFromText(MD5Digest* digest, const char* hexDigits, uint32_t length);
 bool IsLockWord(const std::string& text);  // "locked", or the beginning of it, even an empty one
 
 struct LibrarySignature {
@@ -21,8 +21,8 @@ uint32_t SizeWithoutLineEnds(const char* bytes, uint32_t size);  // those at the
 [[nodiscard]] MgErr FindLibrarySignature(const char* bytes, uint32_t size, LibrarySignature* signature);
 [[nodiscard]] MgErr ComputeLibraryFileDigest(const char* bytes, uint32_t size, MD5Digest* digest);
 
-// *size becomes that of the text without its signature. kSignatureErr: it is not the text's. The digest of what a host sends is
+// *sizeInOut becomes that of the text without its signature. kSignatureErr: it is not the text's. The digest of what a host sends is
 // known, and may be that of another form of the text.
-[[nodiscard]] MgErr CheckLibrarySignature(const char* bytes, uint32_t* size, OrNull<const MD5Digest*> known, MD5Digest* digest, bool* isSigned);
+[[nodiscard]] MgErr CheckLibrarySignature(const char* bytes, uint32_t* sizeInOut, OrNull<const MD5Digest*> known, MD5Digest* digest, bool* isSigned);
 // kSignatureErr: a library with a password is not signed, or one without is.
 [[nodiscard]] MgErr CheckLibraryLock(IjqProjectDataItem* root, bool isSigned, const LinkIdentity& identity);

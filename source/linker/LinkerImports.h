@@ -45,14 +45,14 @@ class IJQClone {
 public:
     // The clone for one place that calls the unit: callerCloneNumberOrNone is the number of the calling clone, else 0; the place's own
     // number tells it from others. Null: none could be made.
-    virtual Gexon* NewCloneKQ(Gexon* original, const LinkIdentity& caller, int32_t callerCloneNumberOrNone, int32_t node, OrNull<DSLinkObj*>,
+    virtual Gexon* NewCloneKQ(Gexon* original, const LinkIdentity& caller, int32_t callerCloneNumberOrNone, int32_t callPlace, OrNull<DSLinkObj*>,
                               bool preallocated)
     {
         return nullptr;
     }
     // That place uses its clone no more. The clone to keep for it, or null; forget: so is the place itself.
-    virtual void UnpatchCloneName(Gexon* original, int32_t cloneNumber, const LinkIdentity& caller, int32_t callerCloneNumberOrNone, int32_t node,
-                                  OrNull<Gexon*> cacheClone, bool forget)
+    virtual void UnpatchCloneName(Gexon* original, int32_t cloneNumber, const LinkIdentity& caller, int32_t callerCloneNumberOrNone,
+                                  int32_t callPlace, OrNull<Gexon*> cacheClone, bool forget)
     {
     }
     virtual void CallerNameHasChanged(Gexon* original, const LinkIdentity& oldCaller, const LinkIdentity& newCaller) {}

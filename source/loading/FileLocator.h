@@ -3,11 +3,12 @@
 #pragma once
 #include "files/manager/FileManager.h"
 #include "linker/graph/LoadState.h"
+#include "loading/TypeResources.h"
 #include <memory>
 
 class FileLocator {
 public:
-    FileLocator(const LinkIdentity& identity, QuadChar fileTypeOrAny, LoadState* load);
+    FileLocator(const LinkIdentity& identity, WantedFileType fileTypeOrAny, LoadState* load);
     virtual ~FileLocator();
     FileLocator(const FileLocator&) = delete;
     FileLocator& operator=(const FileLocator&) = delete;

@@ -122,16 +122,16 @@ static LocaterResult OpenNestedOwner(LinkIdentity* identity, LoadInstrumentSourc
     return result;
 }
 
-LocaterResult OpenInstanceKQSource(LinkIdentity* identity, LoadInstrumentSource** source, LoadState* load)
+LocaterResult OpenInstanceKQSource(LinkIdentity* identityInOut, LoadInstrumentSource** source, LoadState* load)
 {
-    if (!IsEmbeddedInstanceIdentity(*identity))  // older files named instances in another way
-        return ParseUniqueInstanceName(identity->SimpleName(), nullptr, nullptr) ? LoadState::kLocaterCleared : LoadState::kLocaterNotRun;
-    return OpenFromOwner(identity, nullptr, LoadState::kLocaterCleared, source, load);
+    if (!IsEmbeddedInstanceIdentity(*identityInOut))  // older files named instances in another way
+        return ParseUniqueInstanceName(identityInOut->SimpleName(), nullptr, nullptr) ? LoadState::kLocaterCleared : LoadState::kLocaterNotRun;
+    return OpenFromOwner(identityInOut, nullptr, LoadState::kLocaterCleared, source, load);
 }
 
 // -- Out of memory
 
-Gexon* LoadKQFromSource(MgErr* err, const LinkIdentity& identity, LoadInstrumentSource** source, OrNull<LoadState*> load)
+Gexon* LoadKQFromSource(MgErr* err, const LinkIdentity& identity, LoadInstrumentSource** sourceInOut, OrNull<LoadState*> load)
 {
     constexpr uint64_t kOwnFlags = LoadStateFlags::kNoErrorDialog | LoadStateFlags::kLoadFromMemory | LoadStateFlags::kDoNotCloseKQRF;
     constexpr uint64_t kInherited = LoadStateFlags::kLoadUDClassPrivData | LoadStateFlags::kRemoteDbgKQ;
@@ -141,12 +141,12 @@ Gexon* LoadKQFromSource(MgErr* err, const LinkIdentity& identity, LoadInstrument
         LoadStateFlags flags = kOwnFlags | (load ? load->flags.bits & kInherited : 0);
         ScopedLoadState scope(identity, flags, true, 0, load);
         scope.SetFlags(flags);
-        unit = LoadInstrument(err, identity, source, scope.Get());
+        unit = LoadInstrument(err, identity, sourceInOut, scope.Get());
     });
     if (thrown)
         *err = thrown;
-    if (*source && !keepsSource)
-        (void)std::exchange(*source, nullptr)->Close(unit);  // it was only read
+    if (*sourceInOut && !keepsSource)
+        (void)std::exchange(*sourceInOut, nullptr)->Close(unit);  // it was only read
     return unit;
 }
 

@@ -12,11 +12,11 @@ class LoadInstrumentSource;
 
 // kLocaterNotRun: the identity names no such unit, and has a file of its own. Else as LocateKQSource: the owner is found in
 // memory or on the disk, and the identity follows its real name and place.
-LoadState::LocaterResult OpenInstanceKQSource(LinkIdentity* identity, LoadInstrumentSource** source, LoadState* load);
+LoadState::LocaterResult OpenInstanceKQSource(LinkIdentity* identityInOut, LoadInstrumentSource** source, LoadState* load);
 
-// Loads the unit out of a source that lies in memory, by a load of its own. The source is closed, and *source null, unless
+// Loads the unit out of a source that lies in memory, by a load of its own. The source is closed, and *sourceInOut null, unless
 // the caller's load state, which may be null, keeps sources. Null after an error.
-Gexon* LoadKQFromSource(MgErr* err, const LinkIdentity& identity, LoadInstrumentSource** source, OrNull<LoadState*> load);
+Gexon* LoadKQFromSource(MgErr* err, const LinkIdentity& identity, LoadInstrumentSource** sourceInOut, OrNull<LoadState*> load);
 // The same from the bytes of its file, which stay the caller's. A unit that is loaded already is given, and reported.
 Gexon* ExtractAndLoadKQFromHandle(MgErr* err, const LinkIdentity& identity, UHandle bytes, OrNull<LoadState*> load);
 

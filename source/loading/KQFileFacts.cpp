@@ -171,7 +171,7 @@ static MgErr ReadConnectorPaneTypeFromSource(LoadInstrumentSource* source, const
     return err == kResourceNotFoundErr ? kNoErr : err;
 }
 
-MgErr GetConnectorPaneTypeOfFile(TDR* type, JQContext* context, const PathRef& path, QuadChar wantedOrAny)
+MgErr GetConnectorPaneTypeOfFile(TDR* type, JQContext* context, const PathRef& path, WantedFileType wantedOrAny)
 {
     *type = TDR();
     return CodeOf([&]() -> MgErr {

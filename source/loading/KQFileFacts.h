@@ -4,6 +4,7 @@
 #pragma once
 #include "core/JQGuid.h"
 #include "files/paths/PathRef.h"
+#include "loading/TypeResources.h"
 #include "types/core/descriptors/TDR.h"
 #include <string>
 
@@ -31,4 +32,4 @@ struct KQDescription {
 [[nodiscard]] MgErr ReadTaggedDataOfFile(const PathRef& path, JQContext* context, TagDataTable* tags);
 
 // Of the unit in memory, if it is there. Null without an error: the file is no unit, or it has none.
-[[nodiscard]] MgErr GetConnectorPaneTypeOfFile(TDR* type, JQContext* context, const PathRef& path, QuadChar wantedOrAny);
+[[nodiscard]] MgErr GetConnectorPaneTypeOfFile(TDR* type, JQContext* context, const PathRef& path, WantedFileType wantedOrAny);

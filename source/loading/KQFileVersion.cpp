@@ -31,7 +31,7 @@ LoadErrorCode CompareWithCurrentVersion(uint32_t version)
     return GetBranchCompatibleVersion(version) < kKQFileVersion ? kLoadTooOld : kLoadTooNew;
 }
 
-LoadErrorCode CheckVersionWord(uint32_t version, OrNull<Bool32*> isCurrent)
+LoadErrorCode CheckVersionWord(uint32_t version, Bool32* isCurrent)
 {
     if (!isCurrent)
         return kLoadNobodyAsks;
@@ -39,7 +39,7 @@ LoadErrorCode CheckVersionWord(uint32_t version, OrNull<Bool32*> isCurrent)
     return CompareWithCurrentVersion(version);
 }
 
-MgErr ReadEditorVersionResource(int32_t resFile, int32_t resId, OrNull<uint32_t*> version)
+MgErr ReadEditorVersionResource(int32_t resFile, int32_t resId, uint32_t* version)
 {
     return version ? ReadWord(resFile, MakeQuadChar("vers"), resId, 0, version) : kArgErr;
 }

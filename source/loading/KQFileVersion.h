@@ -10,8 +10,8 @@ constexpr QuadChar kDefaultsResource = MakeQuadChar("DFDS");  // of the data spa
 constexpr QuadChar kKQObjectHeaderResource = MakeQuadChar("LSRO");  // of a file with compiled code only
 
 [[nodiscard]] LoadErrorCode GetKQFileVersion(int32_t resId, int32_t resFile, uint32_t* version);
-[[nodiscard]] LoadErrorCode CheckVersionWord(uint32_t version, OrNull<Bool32*> isCurrent);
+[[nodiscard]] LoadErrorCode CheckVersionWord(uint32_t version, Bool32* isCurrent);
 LoadErrorCode CompareWithCurrentVersion(uint32_t version);
 constexpr bool IsCurrentVersion(uint32_t version) { return version == kKQFileVersion; }
 
-[[nodiscard]] MgErr ReadEditorVersionResource(int32_t resFile, int32_t resId, OrNull<uint32_t*> version);  // of 'vers', usually 4
+[[nodiscard]] MgErr ReadEditorVersionResource(int32_t resFile, int32_t resId, uint32_t* version);  // of 'vers', usually 4

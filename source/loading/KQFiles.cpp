@@ -22,17 +22,17 @@ static std::string WhyNot(MgErr err)
     return "this is no program unit, or it is damaged (error " + std::to_string(err) + ")";
 }
 
-LoadState::LocaterResult LocateKQSource(LinkIdentity* identity, LoadInstrumentSource** source, LoadState* load)
+LoadState::LocaterResult LocateKQSource(LinkIdentity* identityInOut, LoadInstrumentSource** source, LoadState* load)
 {
-    if (const auto found = OpenInstanceKQSource(identity, source, load); found != LoadState::kLocaterNotRun)
+    if (const auto found = OpenInstanceKQSource(identityInOut, source, load); found != LoadState::kLocaterNotRun)
         return found;
-    KQSourceLocator locator(*identity, kAnyKQFileType, load);
+    KQSourceLocator locator(*identityInOut, kAnyKQFileType, load);
     if (const MgErr err = locator.LocateFile()) {
-        load->NoteProblem(*identity, WhyNot(err));
+        load->NoteProblem(*identityInOut, WhyNot(err));
         return load->cancelled ? LoadState::kSearchCancelled : LoadState::kLocaterCleared;
     }
     *source = locator.GetKQSource();
-    *identity = locator.GetIdentity();
+    *identityInOut = locator.GetIdentity();
     return locator.LocaterResults();
 }
 
@@ -88,7 +88,7 @@ LoadState::LocaterResult OpenKQSourceForIdentity(const LinkIdentity& identity, L
 
 // -- Types
 
-MgErr GetKQFileType(const LinkIdentity& identity, QuadChar wantedOrAny, OrNull<QuadChar*> typeOut)
+MgErr GetKQFileType(const LinkIdentity& identity, WantedFileType wantedOrAny, OrNull<QuadChar*> typeOut)
 {
     const FilePlace place = FindPlace(identity);
     QuadChar type = place.info.type, creator = 0;
@@ -133,20 +133,20 @@ static MgErr ListPlace(const PathRef& place, std::vector<FolderEntry>* entries)
     return kNoErr;
 }
 
-bool FindPathCaseInsensitive(OrNull<Path> path)
+bool FindPathCaseInsensitive(Path absolutePath)
 {
-    if (!path || !path->IsOfType(PathRef::kAbsolute) || path->Depth() == 0)
+    if (!absolutePath || !absolutePath->IsOfType(PathRef::kAbsolute) || absolutePath->Depth() == 0)
         return false;
     PathRef real(PathRef::kAbsolute);
     const MgErr err = CodeOf([&]() -> MgErr {
-        for (int32_t i = 0; i < path->Depth(); i++) {
+        for (int32_t i = 0; i < absolutePath->Depth(); i++) {
             PathRef next = real;
-            next.Append(path->ItemAt(i));
+            next.Append(absolutePath->ItemAt(i));
             if (!next.Exists()) {
                 std::vector<FolderEntry> entries;
                 if (const MgErr listErr = ListPlace(real, &entries))
                     return listErr;
-                const FolderEntry* const entry = FindEntry(entries, path->ItemAt(i));
+                const FolderEntry* const entry = FindEntry(entries, absolutePath->ItemAt(i));
                 if (!entry)
                     return kNotFoundErr;
                 next = real;
@@ -156,9 +156,9 @@ bool FindPathCaseInsensitive(OrNull<Path> path)
         }
         return kNoErr;
     });
-    if (err || real.IsEqual(*path, kExactCase))
+    if (err || real.IsEqual(*absolutePath, kExactCase))
         return false;
-    DBG_REPORT(kDPrintf, "case insensitive match! " << *path << " : " << real);
-    *path = real;
+    DBG_REPORT(kDPrintf, "case insensitive match! " << *absolutePath << " : " << real);
+    *absolutePath = real;
     return true;
 }

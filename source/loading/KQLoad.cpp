@@ -67,7 +67,7 @@ static MgErr LoadFrom(const LinkIdentity& identity, LoadState* load, Gexon** uni
     return err;
 }
 
-MgErr CoreInstLoad(LinkIdentity identity, LoadState* load, Gexon** unit, OrNull<LoadInstrumentSource**> callersSource)
+MgErr CoreInstLoad(LinkIdentity identity, LoadState* load, Gexon** unit, OrNull<SourcePlace> callersSource)
 {
     load->locaterResult = LoadState::kLocaterCleared;
     *unit = nullptr;
@@ -153,10 +153,10 @@ static MgErr FindOrLoad(const LinkIdentity& identity, Gexon** unit, LoadStateFla
 }
 
 int32_t GetInstHandle(const LinkIdentity& identity, Gexon** unit, LoadStateFlags flags, OrNull<Bool32*> alreadyThere, OrNull<MgErr*> errOut,
-                      OrNull<LoadInstrumentSource**> source)
+                      OrNull<LoadInstrumentSource**> sourceInOut)
 {
     *unit = nullptr;
-    const MgErr err = CodeOf([&] { return FindOrLoad(identity, unit, flags, alreadyThere, source); });  // the caller closes his source
+    const MgErr err = CodeOf([&] { return FindOrLoad(identity, unit, flags, alreadyThere, sourceInOut); });  // the caller closes his source
     if (errOut)
         *errOut = err;
     return *unit != nullptr;

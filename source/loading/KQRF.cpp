@@ -38,26 +38,26 @@ static bool HasArchiveMarker(int32_t refnum, bool directoryOnly = false)
     return exists;
 }
 
-MgErr KQRF::Attach(int32_t* refnum, uint32_t versionOrOwn, OrNull<uint32_t*> versionOut)
+MgErr KQRF::Attach(int32_t* refnumInOut, uint32_t versionOrOwn, OrNull<uint32_t*> versionOut)
 {
     if (IsValid()) {
         DBG_REPORT(kDWarnInternal, "Unexpected");
         return kNoErr;
     }
-    const bool isArchive = HasArchiveMarker(*refnum);
+    const bool isArchive = HasArchiveMarker(*refnumInOut);
     if (!isArchive) {
         if (versionOrOwn == 0)
-            if (const MgErr err = Component<IJQArchive>::Get().GetKQVersion(*refnum, &versionOrOwn))
+            if (const MgErr err = Component<IJQArchive>::Get().GetKQVersion(*refnumInOut, &versionOrOwn))
                 return err;
         if (versionOut)
             *versionOut = versionOrOwn;
     }
     m_isArchive = isArchive;
-    m_file = *refnum;
+    m_file = *refnumInOut;
     // Without its conglomerate the unit is still there, in the file itself.
     if (!isArchive && !VersionShouldMutate(versionOrOwn, kFirstVersionWithConglomerate))
         (void)OpenConglomerate();
-    *refnum = GetRF();
+    *refnumInOut = GetRF();
     return kNoErr;
 }
 

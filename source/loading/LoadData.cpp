@@ -87,14 +87,14 @@ static LoadError MakeDataSpace(Gexon* unit, LoadInstrumentSource* source, int32_
     return unit->m_execution.dataBlock ? LoadError::kSuccess : LoadFailure(err, kLoadNoDataSpace);
 }
 
-LoadError LoadKQDataSpace(Gexon* unit, LoadInstrumentSource* source, int32_t resId, OrNull<TMTypeList*> types, Bool32* headerRepaired,
+LoadError LoadKQDataSpace(Gexon* unit, LoadInstrumentSource* source, int32_t resId, OrNull<TMTypeList*> types, Bool32* headerRepairedInOut,
                           std::string* misfit)
 {
     Component<IEditor>::Get().StillBusy(1, 0);
     LoadError error;
     const MgErr thrown = CodeOf([&] {
         JQDataOptions options = OptionsToRead(unit->m_identity, unit->m_versions.object, types ? types : unit->m_objTypes);
-        error = ReadTypeMap(unit, source, resId, options, headerRepaired);
+        error = ReadTypeMap(unit, source, resId, options, headerRepairedInOut);
         if (!error.Failed())
             error = MakeDataSpace(unit, source, resId, &options, misfit);
         return kNoErr;

@@ -212,7 +212,7 @@ static MgErr SetDateAndReadOnly(Gexon* unit, LoadStateFlags flags, const LinkIde
     return kNoErr;
 }
 
-LoadError InitKQFromLoadOptions(Gexon* unit, LoadStateFlags* flags, const LinkIdentity& identity, LoadInstrumentSource* source)
+LoadError InitKQFromLoadOptions(Gexon* unit, LoadStateFlags* flagsInOut, const LinkIdentity& identity, LoadInstrumentSource* source)
 {
     unit->m_flags6 |= kKQLoading;
     if (unit->m_execution.GetKQExecState())
@@ -222,25 +222,25 @@ LoadError InitKQFromLoadOptions(Gexon* unit, LoadStateFlags* flags, const LinkId
         unit->m_flags3 |= kKQInArchive;
     unit->m_persistFlags2 &= ~(kKQShownWhenSaved | kKQRemotePanel);  // the second one says how it was loaded
 
-    Take(flags, LoadStateFlags::kLoadAsMergeKQ, unit, kKQForMerge, KQFlags5(), KQFlags6());
-    Take(flags, LoadStateFlags::kIsSmartProbe, unit, KQFlags4(), kKQWaitsForValue, kKQSmartProbe);
-    if (flags->Has(LoadStateFlags::kLoadingRemotePanel)) {
+    Take(flagsInOut, LoadStateFlags::kLoadAsMergeKQ, unit, kKQForMerge, KQFlags5(), KQFlags6());
+    Take(flagsInOut, LoadStateFlags::kIsSmartProbe, unit, KQFlags4(), kKQWaitsForValue, kKQSmartProbe);
+    if (flagsInOut->Has(LoadStateFlags::kLoadingRemotePanel)) {
         unit->m_persistFlags2 |= kKQRemotePanel;
-    } else if (flags->Has(LoadStateFlags::kRemoteDbgKQ)) {
+    } else if (flagsInOut->Has(LoadStateFlags::kRemoteDbgKQ)) {
         unit->m_flags3 |= kKQRemoteDebugged;
         unit->m_flags6 |= kKQBeingDisposedOf;
     }
-    if (flags->Has(LoadStateFlags::kLoadingForKQMerge))
+    if (flagsInOut->Has(LoadStateFlags::kLoadingForKQMerge))
         unit->m_flags5 |= kKQMergedInto;
 
-    const bool instantiates = flags->Has(LoadStateFlags::kInstantiateTemplate);
+    const bool instantiates = flagsInOut->Has(LoadStateFlags::kInstantiateTemplate);
     if (instantiates)
         gTemplate = kInstantiatingTemplate;
     unit->m_persistFlags2 &= ~kKQTemplate;
     if (instantiates || HasTemplateName(unit))
         unit->m_persistFlags2 |= kKQTemplate;
 
-    if (const MgErr err = SetDateAndReadOnly(unit, *flags, identity, source))
+    if (const MgErr err = SetDateAndReadOnly(unit, *flagsInOut, identity, source))
         return LoadFailure(err, kLoadNoUnit);
     unit->m_flags3 |= kKQLoaded;
     unit->SetLoadSource(source);

@@ -26,7 +26,7 @@ namespace {
 
 class LoadInstrumentSourceImpl : public LoadInstrumentSource {
 public:
-    Gexon* GetKQQualifiedName(LinkIdentity* identity) override { return QualifyKQIdentityFromResFile(File(), identity); }
+    Gexon* GetKQQualifiedName(IdentityToQualify* identity) override { return QualifyKQIdentityFromResFile(File(), identity); }
 
     MgErr CheckVersion(int32_t id, LoadErrorCode* verdict, uint32_t* version) override;
     LoadErrorCode GetJQEditorVersion(uint32_t* version) override;
@@ -218,7 +218,7 @@ MgErr OpenKQFileSourceAtPath(LoadInstrumentSource** source, const LinkIdentity& 
     return OpenKQFileSource(source, identity, FindPlaceToOpen(identity), allowConglomerate);
 }
 
-MgErr OpenMemResFileFromBuffer(OrNull<const void*> buffer, uint32_t size, OrNull<int32_t*> refnum)
+MgErr OpenMemResFileFromBuffer(const void* buffer, uint32_t size, int32_t* refnum)
 {
     constexpr uint32_t kHeader = 4;
     const uint32_t count = buffer && size > kHeader ? ReadBE32(buffer) : 0;
@@ -245,15 +245,15 @@ QualifiedName ReadLibraryNames(int32_t resFile, OrNull<JQContext*> context)
     return err ? QualifiedName() : name;
 }
 
-Gexon* QualifyKQIdentityFromResFile(int32_t resFile, LinkIdentity* identity)
+Gexon* QualifyKQIdentityFromResFile(int32_t resFile, LinkIdentity* identityInOut)
 {
-    QualifiedName name = ReadLibraryNames(resFile, identity->GetContext());
-    OrThrow(name.InsertPart(identity->FileName(), kListEnd));
-    OrThrow(identity->SetName(name));
-    return FindKQByIdentity(*identity);
+    QualifiedName name = ReadLibraryNames(resFile, identityInOut->GetContext());
+    OrThrow(name.InsertPart(identityInOut->FileName(), kListEnd));
+    OrThrow(identityInOut->SetName(name));
+    return FindKQByIdentity(*identityInOut);
 }
 
-MgErr GetKQQualifiedNameFromFile(OrNull<ConstPath> path, LStrHandle* text)
+MgErr GetKQQualifiedNameFromFile(ConstPath path, LStrHandle* text)
 {
     return CodeOf([&]() -> MgErr {
         KQRF files;

@@ -17,12 +17,12 @@ enum HandleUse : uint8_t { kTakesHandle, kCopiesHandle };
 [[nodiscard]] MgErr OpenKQFileSourceAtPath(LoadInstrumentSource** source, const LinkIdentity& identity, bool allowConglomerate);
 
 // A count and as many bytes, the image of a resource file: a copy of it, open. kArgErr: no bytes, or fewer than it counts.
-[[nodiscard]] MgErr OpenMemResFileFromBuffer(OrNull<const void*> buffer, uint32_t size, OrNull<int32_t*> refnum);
+[[nodiscard]] MgErr OpenMemResFileFromBuffer(const void* buffer, uint32_t size, int32_t* refnum);
 
 // The libraries around a unit, as its file lists them; none when it doesn't. Throws when that can't be read: under another name the
 // unit would be one that nobody knows.
 QualifiedName ReadLibraryNames(int32_t resFile, OrNull<JQContext*> context);
 // Completes the identity's name by the libraries that the file lists; the unit of that name, if it is loaded.
-Gexon* QualifyKQIdentityFromResFile(int32_t resFile, LinkIdentity* identity);
+Gexon* QualifyKQIdentityFromResFile(int32_t resFile, LinkIdentity* identityInOut);
 // Replaces the text by the whole name of the unit in that file.
-[[nodiscard]] MgErr GetKQQualifiedNameFromFile(OrNull<ConstPath> path, LStrHandle* name);
+[[nodiscard]] MgErr GetKQQualifiedNameFromFile(ConstPath path, LStrHandle* name);

@@ -13,7 +13,7 @@
 [[nodiscard]] LoadError CreateKQFromHeader(LoadInstrumentSource* source, int32_t resId, Gexon** unit, const LinkIdentity& identity,
                                            LoadStateFlags flags, uint32_t* version);
 // Some options are for this unit only, and are cleared for those that come along.
-[[nodiscard]] LoadError InitKQFromLoadOptions(Gexon* unit, LoadStateFlags* flags, const LinkIdentity& identity, LoadInstrumentSource* source);
+[[nodiscard]] LoadError InitKQFromLoadOptions(Gexon* unit, LoadStateFlags* flagsInOut, const LinkIdentity& identity, LoadInstrumentSource* source);
 void FixUpKQFlags(Gexon* unit, LoadStateFlags flags);
 [[nodiscard]] LoadError FinishKQLoad(Gexon* unit, LoadInstrumentSource* source);
 
@@ -21,8 +21,8 @@ void FixUpKQFlags(Gexon* unit, LoadStateFlags flags);
 
 // The types are those that the file's places refer to; null: the unit's own. headerRepaired: the code was compiled for
 // another header, and must not be read. misfit: what is wrong with the data, where more can be said than by the error.
-[[nodiscard]] LoadError LoadKQDataSpace(Gexon* unit, LoadInstrumentSource* source, int32_t resId, OrNull<TMTypeList*> types, Bool32* headerRepaired,
-                                        std::string* misfit);
+[[nodiscard]] LoadError LoadKQDataSpace(Gexon* unit, LoadInstrumentSource* source, int32_t resId, OrNull<TMTypeList*> types,
+                                        Bool32* headerRepairedInOut, std::string* misfit);
 [[nodiscard]] LoadError LoadCodeBlock(Gexon* unit, LoadInstrumentSource* source, int32_t resId, LoadStateFlags flags, bool skipReading);
 bool KQLoadStateIs(const Gexon* unit, PlatformCode platform);  // its code is there, and for that platform
 

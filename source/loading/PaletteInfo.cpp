@@ -55,10 +55,10 @@ static MgErr ReadAndClose(PaletteInfo* info, LoadInstrumentSource* source, uint3
     return err;
 }
 
-MgErr ReadKQInfoForPalette(PaletteInfo* info, uint32_t version, UHandle file, OrNull<TMTypeList*> types)
+MgErr ReadKQInfoForPalette(PaletteInfo* info, uint32_t version, UHandle fileGivenAway, OrNull<TMTypeList*> types)
 {
     LoadInstrumentSource* source = nullptr;
-    const MgErr err = OpenKQSourceFromHandle(&source, file, kTakesHandle);
+    const MgErr err = OpenKQSourceFromHandle(&source, fileGivenAway, kTakesHandle);
     return err ? err : ReadAndClose(info, source, version, types);
 }
 

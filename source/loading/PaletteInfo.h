@@ -15,5 +15,5 @@ struct PaletteInfo {
 };
 
 // From the bytes of a unit's file, which are disposed of in any case. Version is the file's; types may be null.
-[[nodiscard]] MgErr ReadKQInfoForPalette(PaletteInfo* info, uint32_t version, UHandle file, OrNull<TMTypeList*> types);
+[[nodiscard]] MgErr ReadKQInfoForPalette(PaletteInfo* info, uint32_t version, UHandle fileGivenAway, OrNull<TMTypeList*> types);
 [[nodiscard]] MgErr ReadKQInfoForPalette(const PathRef& file, PaletteInfo* info, uint32_t version);

@@ -31,15 +31,15 @@ MgErr ResFileLocator::CheckFile(bool isExpectedPlace)
     return err;
 }
 
-MgErr LookForResFile(LinkIdentity* identity, QuadChar fileType, LoadStateFlags flags)
+MgErr LookForResFile(LinkIdentity* identityInOut, QuadChar fileType, LoadStateFlags flags)
 {
     return CodeOf([&] {
         flags.Set(LoadStateFlags::kTopLevelNoQual);
-        LoadState load(*identity, flags);
-        ResFileLocator locator(*identity, fileType, &load);
+        LoadState load(*identityInOut, flags);
+        ResFileLocator locator(*identityInOut, fileType, &load);
         const MgErr err = locator.LookForFile();
         if (!err)
-            *identity = locator.GetIdentity();
+            *identityInOut = locator.GetIdentity();
         return err;
     });
 }

@@ -72,7 +72,7 @@ static MgErr AddSavedEntry(DSTM* map, TDR td, uint32_t flags, uint32_t version, 
     return err ? err : map->AddEntry(TypeMapEntry(td, flags));
 }
 
-MgErr LoadDSTMFromResource(DSTM* map, int32_t resFile, int32_t resId, const JQDataOptions& options, Bool32* headerRepaired)
+MgErr LoadDSTMFromResource(DSTM* map, int32_t resFile, int32_t resId, const JQDataOptions& options, Bool32* headerRepairedInOut)
 {
     constexpr uint32_t kLastWithoutMap = 0x08002128;
     if (!map->IsInitialized() || options.version <= kLastWithoutMap)
@@ -84,7 +84,7 @@ MgErr LoadDSTMFromResource(DSTM* map, int32_t resFile, int32_t resId, const JQDa
     if (entries.size() < 2)
         return kCorruptErr;
     for (size_t i = 0; i < entries.size() - 1; i++)
-        if (const MgErr err = AddSavedEntry(map, TDR(entries[i].td), entries[i].extra, options.version, headerRepaired))
+        if (const MgErr err = AddSavedEntry(map, TDR(entries[i].td), entries[i].extra, options.version, headerRepairedInOut))
             return err;
     map->SetFlags(entries.back().extra);
     return kNoErr;

@@ -3,6 +3,9 @@
 #include "core/Types.h"
 #include "types/core/descriptors/TDR.h"
 
+using WantedFileType = QuadChar;    // of a file, or kAnyKQFileType
+using HeapResourceType = QuadChar;  // 'FPHP'
+
 class LoadInstrumentSource;
 struct JQDataOptions;
 
@@ -13,6 +16,6 @@ constexpr QuadChar kAnyKQFileType = MakeQuadChar("KQ* ");
 [[nodiscard]] MgErr ReadTypeResourceFromSource(const JQDataOptions& options, TDR* td, LoadInstrumentSource* source, QuadChar type,
                                                int32_t id);
 
-bool HeapResourceExists(int32_t resFile, QuadChar type, int32_t id);  // of panels
+bool HeapResourceExists(int32_t resFile, HeapResourceType type, int32_t id);  // of panels
 // kAnyKQFileType takes units and controls, and their templates if they are allowed.
-bool IsAcceptableFileType(QuadChar fileType, QuadChar wantedOrAny, bool allowTemplates);
+bool IsAcceptableFileType(QuadChar fileType, WantedFileType wantedOrAny, bool allowTemplates);

@@ -302,7 +302,7 @@ static MgErr BuildListOfSetting(int32_t number, UHandle* list)
 MgErr BuildHostAccessList(UHandle* list) { return BuildListOfSetting(233, list); }
 MgErr BuildPanelAccessList(UHandle* list) { return BuildListOfSetting(209, list); }
 
-int32_t JQSTcpAccessAllowed(OrNull<const char*> addressText)
+int32_t JQSTcpAccessAllowed(const char* addressText)
 {
     uint8_t text[256];
     uint32_t ip = 0;

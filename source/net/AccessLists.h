@@ -78,4 +78,4 @@ const UnitAccessEntry* FindKQAccessEntry(OrNull<UHandle> list, std::string_view 
 inline constinit Lock<"gAccessPatternsLock"> gAccessPatternsLock;
 [[nodiscard]] MgErr BuildHostAccessList(UHandle* list);   // of the setting for development hosts
 [[nodiscard]] MgErr BuildPanelAccessList(UHandle* list);  // of that of the web server
-extern "C" int32_t JQSTcpAccessAllowed(OrNull<const char*> addressText);  // whether a panel client may watch. 1: yes
+extern "C" int32_t JQSTcpAccessAllowed(const char* addressText);  // whether a panel client may watch. 1: yes

@@ -63,7 +63,7 @@ public:
     int32_t Count() const;
     bool IsEmpty() const { return !m_count.load(std::memory_order_relaxed); }
 
-    template <class Matches> void RemoveIf(Matches matches)
+    template <class Matches> void RemoveIf(Matches matches)  // matches(ConnWriteQueElm&)
     {
         Removed removed;
         const ThMutexHolder holder(m_mutex);

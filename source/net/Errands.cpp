@@ -176,7 +176,7 @@ private:
 
 }  // namespace
 
-MgErr AskForAddress(ConstPStr machine, OrNull<uint32_t*> ip, int32_t timeoutMs, AddressAnswer answer)
+MgErr AskForAddress(ConstPStr machine, uint32_t* ip, int32_t timeoutMs, AddressAnswer answer)
 {
     if (!NCHasToLookUp(machine))
         return NCStrToIPs(machine, ip);

@@ -41,7 +41,7 @@ static void FindBoundAliasFile(const JQContext& context, PathRef* found)
         *found = aliases;
 }
 
-MgErr GetAliasFilePath(OrNull<JQContext*> context, OrNull<Path> out)
+MgErr GetAliasFilePath(OrNull<JQContext*> context, Path out)
 {
     PathRef found(PathRef::kAbsolute);
     if (context && context->CfgGetDefault(kCfgPath, "AliasFilePath", &found) == kConfigNotSetErr)
@@ -84,7 +84,7 @@ void MachineAliasStore::Load(OrNull<ConstPath> file)
     }
 }
 
-int32_t MachineAliasStore::Lookup(const WString& section, const WString& key, OrNull<LStrHandle*> value)
+int32_t MachineAliasStore::Lookup(const WString& section, const WString& key, LStrHandle* value)
 {
     const String narrowSection(section), narrowKey(key);
     std::string_view found;
@@ -135,7 +135,7 @@ MgErr MachineAliasStore::GetNames(LStrArrayHandle* names)
     return err;
 }
 
-int32_t ResolveAlias(MachineAliasStore& store, OrNull<LStrHandle> name, OrNull<LStrHandle*> address)
+int32_t ResolveAlias(MachineAliasStore& store, OrNull<LStrHandle> name, LStrHandle* address)
 {
     const char* text = reinterpret_cast<const char*>(LHStrBuf(name));
     if (store.Lookup(WString(text, size_t(LHStrLen(name))), address))

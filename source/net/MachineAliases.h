@@ -18,7 +18,7 @@ class JQContext;
 [[nodiscard]] MgErr MakeAliasFilePath(ConstPath path, Path out);
 // The setting "AliasFilePath", else an alias file that exists beside the context's bound file, else that of the
 // application. The context may be null. An empty path: even the application's own place is unknown.
-[[nodiscard]] MgErr GetAliasFilePath(OrNull<JQContext*> context, OrNull<Path> out);
+[[nodiscard]] MgErr GetAliasFilePath(OrNull<JQContext*> context, Path out);
 
 // Any thread may use a store. Names match whatever the case of their letters. Throws when memory is short.
 class MachineAliasStore {
@@ -29,8 +29,8 @@ public:
     MachineAliasStore& operator=(const MachineAliasStore&) = delete;
 
     // 1: found, and *value holds it.
-    int32_t Lookup(const fq::hyx::WString& section, const fq::hyx::WString& key, OrNull<LStrHandle*> value);
-    int32_t Lookup(const fq::hyx::WString& name, OrNull<LStrHandle*> address) { return Lookup(name, name, address); }
+    int32_t Lookup(const fq::hyx::WString& section, const fq::hyx::WString& key, LStrHandle* value);
+    int32_t Lookup(const fq::hyx::WString& name, LStrHandle* address) { return Lookup(name, name, address); }
 
     // An empty value removes the key, an empty key the section. Without a section nothing changes.
     void Set(const fq::hyx::WString& section, const fq::hyx::WString& keyOrAll, const fq::hyx::WString& valueOrNone);
@@ -46,7 +46,7 @@ private:
 };
 
 // 0 and the address, or 1 and a copy of the name when it is no alias.
-int32_t ResolveAlias(MachineAliasStore& store, OrNull<LStrHandle> name, OrNull<LStrHandle*> address);
+int32_t ResolveAlias(MachineAliasStore& store, OrNull<LStrHandle> name, LStrHandle* address);
 
 // Offers the aliases to I/O controls of the class "MachineAlias"; the attribute of a name is its address.
 class MachineAliasNameProvider : public NameProvider {

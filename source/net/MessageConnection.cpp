@@ -176,7 +176,7 @@ void MessageConnection::WriteOn()
     }
 }
 
-void MessageConnection::LeaveRest(std::span<const uint8_t> rest) { m_isRestLeft = !rest.empty() && NCLeaveRest(m_socket, rest); }
+void MessageConnection::LeaveRest(std::span<const uint8_t> restToKeep) { m_isRestLeft = !restToKeep.empty() && NCLeaveRest(m_socket, restToKeep); }
 
 void MessageConnection::TakeRest()
 {
@@ -250,9 +250,9 @@ void MessageConnection::ListenLater()
     }
 }
 
-void MessageConnection::Expect(std::span<uint8_t> place, Step next)
+void MessageConnection::Expect(std::span<uint8_t> placeToKeep, Step next)
 {
-    m_expected = place;
+    m_expected = placeToKeep;
     m_next = next;
 }
 

@@ -75,10 +75,10 @@ private:
     }
     void Call();
     void Serve();
-    template <class Work> void OrEnd(Work work);
+    template <class Work> void OrEnd(Work work);  // work() gives a MgErr, or throws
 
     static void ListenNow(MessageConnection* waiting);
-    void Expect(std::span<uint8_t> place, Step next);
+    void Expect(std::span<uint8_t> placeToKeep, Step next);
     void ExpectHeader();
     void ReadOn();
     bool IsHeldBack();
@@ -89,7 +89,7 @@ private:
     void SkipBody();
     void HandleWhole();
     bool HasMoreToWrite();
-    void LeaveRest(std::span<const uint8_t> rest);
+    void LeaveRest(std::span<const uint8_t> restToKeep);
     void TakeRest();
     void WriteDone(MgErr err);
     void MessageDone(MgErr err);

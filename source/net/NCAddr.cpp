@@ -124,7 +124,7 @@ MgErr NCStrToIPArray(OrNull<ConstPStr> host, OrNull<uint32_t*> single, OrNull<IP
     }
 }
 
-MgErr NCStrToIPs(OrNull<ConstPStr> host, OrNull<uint32_t*> single) { return NCStrToIPArray(host, single, nullptr); }
+MgErr NCStrToIPs(OrNull<ConstPStr> host, uint32_t* single) { return NCStrToIPArray(host, single, nullptr); }
 
 MgErr NCStrToAddr(OrNull<ConstPStr> host, NCAddr* addr)
 {

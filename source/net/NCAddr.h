@@ -47,7 +47,7 @@ void NCInitIPAddr(NCAddr* addr, uint16_t port);  // on every interface; the rest
 // goes to single, or all to the handle, which is made when it is null. kBadAddressErr: nobody knows the host. kArgErr: neither
 // is given. kMemErr.
 [[nodiscard]] MgErr NCStrToIPArray(OrNull<ConstPStr> host, OrNull<uint32_t*> single, OrNull<IPListHandle*> list);
-[[nodiscard]] MgErr NCStrToIPs(OrNull<ConstPStr> host, OrNull<uint32_t*> single);
+[[nodiscard]] MgErr NCStrToIPs(OrNull<ConstPStr> host, uint32_t* single);
 [[nodiscard]] MgErr NCStrToAddr(OrNull<ConstPStr> host, NCAddr* addr);
 bool NCHasToLookUp(OrNull<ConstPStr> host);  // others are asked for it, which may take long: see Errands.h
 [[nodiscard]] MgErr NCCopyIPList(OrNull<const uint32_t*> ips, uint32_t count, OrNull<uint32_t*> single, OrNull<IPListHandle*> list);

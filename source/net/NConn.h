@@ -52,10 +52,10 @@ enum NCReadMode : uint32_t {
     kReadAhead,      // as kReadAll, for who reads all that comes: the same call of the system may fetch what follows
 };
 
-// The bytes stay the caller's until the operation is over. *count: how many are wanted; then, how many there were.
-MgErr NCReadTimed(uint32_t conn, void* buf, int32_t* count, int32_t timeoutMs, OrNull<NCCallback> callback, uint32_t refcon, NCReadMode mode,
-                  OrNull<const uint8_t*> stopMark = nullptr);
-MgErr NCWriteTimed(uint32_t conn, const void* buf, int32_t* count, int32_t timeoutMs, NCCallback callback, uint32_t refcon,
+// The bytes stay the caller's until the operation is over. *countInOut: how many are wanted; then, how many there were.
+MgErr NCReadTimed(uint32_t conn, void* bufToKeep, int32_t* countInOut, int32_t timeoutMs, OrNull<NCCallback> callback, uint32_t refcon,
+                  NCReadMode mode, OrNull<const uint8_t*> stopMark = nullptr);
+MgErr NCWriteTimed(uint32_t conn, const void* bufToKeep, int32_t* countInOut, int32_t timeoutMs, NCCallback callback, uint32_t refcon,
                    OrNull<const uint8_t*> stopMark = nullptr);
 
 [[nodiscard]] MgErr NCCreateListenerLow(const NCAddr* addr, uint32_t* conn, bool monitorThread, OrNull<uint16_t*> port);
@@ -73,10 +73,10 @@ MgErr NCEndStoppedWaits(uint32_t conn);
 
 // Datagrams. A group to join makes an endpoint that receives, a time to live one that sends; without either it sends. The
 // error codes say what such an endpoint refuses.
-[[nodiscard]] MgErr NCMulticastConnect(OrNull<const NCAddr*> local, OrNull<const uint32_t*> group, OrNull<const uint16_t*> ttl,
-                                       OrNull<uint32_t*> conn, bool monitorThread);
+[[nodiscard]] MgErr NCMulticastConnect(const NCAddr* local, OrNull<const uint32_t*> group, OrNull<const uint16_t*> ttl,
+                                       uint32_t* conn, bool monitorThread);
 MgErr NCWriteTo(uint32_t conn, const void* buf, int32_t count, int32_t timeoutMs, OrNull<NCCallback> callback, uint32_t refcon, const NCAddr* to);
-MgErr NCReadFrom(uint32_t conn, void* buf, int32_t* count, int32_t timeoutMs, NCCallback callback, uint32_t refcon, NCAddr* from,
+MgErr NCReadFrom(uint32_t conn, void* bufToKeep, int32_t* countInOut, int32_t timeoutMs, NCCallback callback, uint32_t refcon, NCAddr* from,
                  OrNull<const uint8_t*> stopMark = nullptr);
 
 // A protocol whose messages are a header and as many bytes as that says.
@@ -90,7 +90,7 @@ struct NCMessageKind {
 MgErr NCStandIn(uint32_t conn, const NCMessageKind& kind);
 // They can't come in between: so who stands in also sends the rest of a message, which is behind the write under way. It stays where it is
 // until NCTakeRest, or the connection's end. False: nobody stands in.
-bool NCLeaveRest(uint32_t conn, std::span<const uint8_t> rest);
+bool NCLeaveRest(uint32_t conn, std::span<const uint8_t> restToKeep);
 uint32_t NCTakeRest(uint32_t conn);  // how much of it has gone
 
 using NCCleanUpProc = void (*)(uint32_t arg);

@@ -30,7 +30,7 @@ static MgErr OpenMulticast(NConnInfo& conn, const NCAddr& local, OrNull<const ui
     return err == kInProgressErr ? kFailureErr : err;
 }
 
-MgErr NCMulticastConnect(OrNull<const NCAddr*> local, OrNull<const uint32_t*> group, OrNull<const uint16_t*> ttl, OrNull<uint32_t*> cookie,
+MgErr NCMulticastConnect(const NCAddr* local, OrNull<const uint32_t*> group, OrNull<const uint16_t*> ttl, uint32_t* cookie,
                          bool monitorThread)
 {
     if (!cookie || !local) {
@@ -122,8 +122,8 @@ static MgErr ReadFrom(uint32_t cookie, void* buf, int32_t* count, int32_t timeou
     return err == kInProgressErr ? kNetTimeoutErr : err;
 }
 
-MgErr NCReadFrom(uint32_t conn, void* buf, int32_t* count, int32_t timeoutMs, NCCallback callback, uint32_t refcon, NCAddr* from,
+MgErr NCReadFrom(uint32_t conn, void* bufToKeep, int32_t* countInOut, int32_t timeoutMs, NCCallback callback, uint32_t refcon, NCAddr* from,
                  OrNull<const uint8_t*> stopMark)
 {
-    return Guarded<&ReadFrom, kErrorCode>(conn, buf, count, timeoutMs, callback, refcon, from, stopMark);
+    return Guarded<&ReadFrom, kErrorCode>(conn, bufToKeep, countInOut, timeoutMs, callback, refcon, from, stopMark);
 }

@@ -169,7 +169,7 @@ bool NCOthersAreDue();  // while one runs
 void AwaitCallbacksOf(uint32_t conn);
 
 // Interrupted calls are made again, but not for ever.
-template <class Call> int32_t Persist(const JQSocket& socket, Call call)
+template <class Call> int32_t Persist(const JQSocket& socket, Call call)  // call() gives -1 after an error
 {
     int32_t result = call();
     for (int tries = 25; result < 0 && socket.GetSockError() == EINTR && tries; --tries)

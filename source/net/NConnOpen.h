@@ -11,7 +11,7 @@ MgErr LastErr(const NConnInfo& conn);  // of its socket; never 0
 
 // Opens a connection with a procedure that gives 0, or kInProgressErr when its callback will follow. After any other error the
 // connection is gone.
-template <class Open> MgErr OpenWith(uint32_t* cookie, NCKind kind, bool monitorThread, Open open)
+template <class Open> MgErr OpenWith(uint32_t* cookie, NCKind kind, bool monitorThread, Open open)  // open(NConnInfo&)
 {
     if (!cookie)
         return kArgErr;

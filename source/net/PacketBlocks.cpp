@@ -28,13 +28,13 @@ void PackageBlock(PacketWriter* cursor, uint32_t size, OrNull<const void*> bytes
 
 void PackageHandle(PacketWriter* cursor, uint32_t size, OrNull<UHandle> handle) { PackageBlock(cursor, size, size ? *handle : nullptr); }
 
-bool TakeBlock(std::span<const uint8_t>* data, std::span<const uint8_t>* block)
+bool TakeBlock(std::span<const uint8_t>* dataInOut, std::span<const uint8_t>* block)
 {
-    const uint32_t length = data->size() < kLength ? 0 : ReadBE32(data->data());
-    if (data->size() < kLength || length > data->size() - kLength)
+    const uint32_t length = dataInOut->size() < kLength ? 0 : ReadBE32(dataInOut->data());
+    if (dataInOut->size() < kLength || length > dataInOut->size() - kLength)
         return false;
-    *block = data->subspan(kLength, length);
-    *data = data->subspan(kLength + length);
+    *block = dataInOut->subspan(kLength, length);
+    *dataInOut = dataInOut->subspan(kLength + length);
     return true;
 }
 

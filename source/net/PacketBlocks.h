@@ -22,7 +22,7 @@ void PackageBlock(PacketWriter* cursor, uint32_t size, OrNull<const void*> bytes
 void PackageHandle(PacketWriter* cursor, uint32_t size, OrNull<UHandle> handle);
 
 // The next block, where it lies. False: a wrong length, and the data stay as they are.
-[[nodiscard]] bool TakeBlock(std::span<const uint8_t>* data, std::span<const uint8_t>* block);
+[[nodiscard]] bool TakeBlock(std::span<const uint8_t>* dataInOut, std::span<const uint8_t>* block);
 
 // A new handle of the caller. Null: an empty block; a wrong length, reported, where the cursor stays; or kMemErr.
 [[nodiscard]] UHandle ExtractHandle(PacketReader* cursor, MgErr* err);

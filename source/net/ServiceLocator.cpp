@@ -222,11 +222,11 @@ RequestIsWanted IsWanted(const LocatorDone& done)
 
 }  // namespace
 
-void SvcLocUtil_GetServicePort(uint32_t ip, std::string_view name, uint16_t* port, uint32_t timeoutMs, LocatorDone done)
+void SvcLocUtil_GetServicePort(uint32_t ip, std::string_view name, uint16_t* portWhenDone, uint32_t timeoutMs, LocatorDone done)
 {
     Begun(done, [&] {
-        SendLocatorRequest(ip, Normalized(name) + "?", timeoutMs, false, [port, done](MgErr err, std::string_view body) {
-            Complete(done, err ? err : PortInBody(body, port));
+        SendLocatorRequest(ip, Normalized(name) + "?", timeoutMs, false, [portWhenDone, done](MgErr err, std::string_view body) {
+            Complete(done, err ? err : PortInBody(body, portWhenDone));
         }, IsWanted(done));
     });
 }
@@ -298,7 +298,7 @@ MgErr ServLocRememberRegisteredServiceName(const char* name)
     });
 }
 
-MgErr ServLocForgetRegisteredServiceName(OrNull<const char*> name) { return name ? gManageSLRegisteredJQServices.Forget(name) : kArgErr; }
+MgErr ServLocForgetRegisteredServiceName(const char* name) { return name ? gManageSLRegisteredJQServices.Forget(name) : kArgErr; }
 
 namespace {
 struct ServLocInterfaceService : BasicService {

@@ -18,8 +18,8 @@ struct LocatorDone {
     bool IsWanted() const { return !isWanted || isWanted(data); }
 };
 
-// *port is written before the end, and stays valid until then; 0: the reply names none.
-void SvcLocUtil_GetServicePort(uint32_t ip, std::string_view name, uint16_t* port, uint32_t timeoutMs, LocatorDone done);
+// *portWhenDone is written before the end, and stays valid until then; 0: the reply names none.
+void SvcLocUtil_GetServicePort(uint32_t ip, std::string_view name, uint16_t* portWhenDone, uint32_t timeoutMs, LocatorDone done);
 // At the locator of this machine. What is registered is remembered, and removed when the engine stops.
 void SvcLocUtil_RegisterService(std::string_view name, uint16_t port, uint32_t timeoutMs, LocatorDone done);
 void SvcLocUtil_RemoveService(std::string_view name, uint32_t timeoutMs, bool ignoreReply, LocatorDone done);
@@ -35,7 +35,7 @@ const std::string& SvcLocUtil_GetJQTreeName();   // above the names of this engi
 // For outside code that registers services by itself, afterwards, and wants them removed with the engine's. kArgErr: no name. kMemErr.
 // kFailureErr: it was not remembered.
 extern "C" MgErr ServLocRememberRegisteredServiceName(const char* name);
-extern "C" MgErr ServLocForgetRegisteredServiceName(OrNull<const char*> name);
+extern "C" MgErr ServLocForgetRegisteredServiceName(const char* name);
 
 class BasicService;
 BasicService* GetServLocInterfaceService();

@@ -138,13 +138,13 @@ static MgErr BeginToStandIn(uint32_t cookie, const NCMessageKind& kind)
 
 MgErr NCStandIn(uint32_t conn, const NCMessageKind& kind) { return Guarded<&BeginToStandIn, kErrorCode>(conn, kind); }
 
-bool NCLeaveRest(uint32_t cookie, std::span<const uint8_t> rest)
+bool NCLeaveRest(uint32_t cookie, std::span<const uint8_t> restToKeep)
 {
     ThMutexHolder lock(gNCRights);
     NConnInfo* const conn = FindConn(cookie);
     if (!conn || !conn->talk)
         return false;
-    conn->talk->next.event.transfer = {int32_t(rest.size()), 0, const_cast<uint8_t*>(rest.data())};
+    conn->talk->next.event.transfer = {int32_t(restToKeep.size()), 0, const_cast<uint8_t*>(restToKeep.data())};
     return true;
 }
 

@@ -235,7 +235,7 @@ static void FoundPort(MgErr err, void* data)
         EndOpening(opening, err);
 }
 
-MgErr TCPOpenConCoverWithLookup(TCPLookupRecord* record, int32_t timeoutMs, OrNull<const uint16_t*> localPort, OrNull<LStrHandle> service,
+MgErr TCPOpenConCoverWithLookup(TCPLookupRecord* record, int32_t timeoutMs, OrNull<const uint16_t*> localPort, LStrHandle service,
                                 uint32_t* conn, OrNull<LStrHandle> address)
 {
     record->conn = conn;
@@ -532,7 +532,7 @@ static void FoundPortToWriteTo(MgErr err, void* data)
 }
 
 MgErr UDPWriteCoverWithLookup(UDPWriteRecord* record, int32_t timeoutMs, OrNull<LStrHandle> text, uint32_t conn, uint32_t ip,
-                              OrNull<LStrHandle> service)
+                              LStrHandle service)
 {
     if (!LHStrLen(service))
         return Finish(&record->wait, kArgErr);

@@ -73,7 +73,7 @@ struct UDPWriteRecord {
 
 MgErr TCPOpenConCover(WaitRecord* record, int32_t timeoutMs, OrNull<const uint16_t*> localPort, uint32_t port, uint32_t* conn,
                       OrNull<LStrHandle> address);
-MgErr TCPOpenConCoverWithLookup(TCPLookupRecord* record, int32_t timeoutMs, OrNull<const uint16_t*> localPort, OrNull<LStrHandle> service,
+MgErr TCPOpenConCoverWithLookup(TCPLookupRecord* record, int32_t timeoutMs, OrNull<const uint16_t*> localPort, LStrHandle service,
                                 uint32_t* conn, OrNull<LStrHandle> address);
 MgErr TCPReadCover(uint32_t conn, int32_t size, int32_t timeoutMs, TCPRecord* record, NCReadMode mode);
 enum TCPWriteMode : int32_t { kWriteTextAlone = 0, kWriteLengthToo = 1 };
@@ -88,4 +88,4 @@ MgErr UDPMOpenCover(UDPMulticastRecord* record, uint32_t* conn);
 MgErr UDPReadCover(UDPReadRecord* record, uint32_t conn, int32_t size, int32_t timeoutMs);
 MgErr UDPWriteCover(UDPWriteRecord* record, int32_t timeoutMs, OrNull<LStrHandle> text, uint32_t conn, uint32_t ip, uint32_t port);
 MgErr UDPWriteCoverWithLookup(UDPWriteRecord* record, int32_t timeoutMs, OrNull<LStrHandle> text, uint32_t conn, uint32_t ip,
-                              OrNull<LStrHandle> service);
+                              LStrHandle service);

@@ -42,7 +42,8 @@ public:
     {
         return AddClass(id, name, localName, dataName, nullptr);
     }
-    virtual MgErr AddClass(const TDROMId& id, const std::string& name, const std::string& localName, const std::string& dataName, ConstPath path)
+    virtual MgErr AddClass(const TDROMId& id, const std::string& name, const std::string& localName, const std::string& dataName,
+                           OrNull<ConstPath> path)
     {
         return AddMissingClass<Class>(id, name, localName, dataName, path);
     }

@@ -49,7 +49,7 @@ MgErr OMJQObjClassMgr::CreateCacheForId(const TDROMId& id)
     });
 }
 
-void GetUniqueKQTypeName(OrNull<std::string*> name)
+void GetUniqueKQTypeName(std::string* name)
 {
     static constinit std::atomic<int32_t> counter = 0;
     constexpr int32_t kFormatId = 15004;

@@ -35,4 +35,4 @@ private:
 };
 
 TDROMId GetDAZuForJQClassId(int32_t classId);  // of a class of the table; null for others
-void GetUniqueKQTypeName(OrNull<std::string*> name);  // for the interface of a unit
+void GetUniqueKQTypeName(std::string* name);  // for the interface of a unit

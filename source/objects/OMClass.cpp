@@ -78,7 +78,7 @@ OMClass* OMClass::LowestVisibleAncestor() const
     return !parent || parent->IsClassVisible() ? parent : parent->LowestVisibleAncestor();
 }
 
-MgErr OMClass::AddEvent(OrNull<OMEvent*> event)
+MgErr OMClass::AddEvent(OMEvent* event)
 {
     const ThMutexHolder lock(GetOMClassesMutex());
     OMEventList* const events = EventList();

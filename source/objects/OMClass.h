@@ -11,6 +11,9 @@
 #include <optional>
 #include <string>
 
+// Points to a pointer to an event's parameters.
+using LibraryEventData = void*;
+
 using OMClassFlags = uint32_t;  // of OMClass::Flags, added up
 
 class OMClass;
@@ -72,7 +75,7 @@ protected:
 class OMEvent : public OMMethod {
 public:
     // Tells those who wait for it. eventData is what the library handed over; only events of its types can be fired.
-    virtual MgErr Fire(uint32_t session, const TDROMId& id, OrNull<void*> eventData) { return kFailureErr; }
+    virtual MgErr Fire(uint32_t session, const TDROMId& id, OrNull<LibraryEventData> eventData) { return kFailureErr; }
 
     uint32_t eventCode = 0;  // these are for generic refnums
     uint32_t eventFlags = 0;
@@ -135,7 +138,7 @@ public:
     const std::string& GetLocalName() const { return m_names->localName; }
     const std::string& GetDataName() const { return m_names->dataName; }
 
-    [[nodiscard]] MgErr AddEvent(OrNull<OMEvent*> event);  // kArgErr: null, or the class can have none
+    [[nodiscard]] MgErr AddEvent(OMEvent* event);  // kArgErr: null, or the class can have none
     OMEvent* FindEvent(int32_t eventCode) const;   // a parent's before its own; null
     int32_t Accept(Visitor* visitor);              // 0: stopped
     bool HasMarkedParent() const;                  // it implements one

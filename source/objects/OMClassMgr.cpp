@@ -55,10 +55,10 @@ OMClass* OMClassMgr::FindClass(const TDROMId& idOrNone, OrNull<const JQContext*>
     return DAZuExists(idOrNone, context);
 }
 
-MgErr OMClassMgr::AddClass(OMClass* cls)
+MgErr OMClassMgr::AddClass(OMClass* ownClass)
 {
     const ThMutexHolder lock(GetOMClassesMutex());
-    return IdBelongsTo(cls->GetId()) ? m_classes.Append(cls) : kArgErr;
+    return IdBelongsTo(ownClass->GetId()) ? m_classes.Append(ownClass) : kArgErr;
 }
 
 MgErr OMClassMgr::RemoveClass(OMClass* cls)
@@ -191,7 +191,7 @@ MgErr OMClassMgr::GetFirstParentId(const TDROMId& id, TDROMId* out)
     return kNoErr;
 }
 
-MgErr OMClassMgr::GetRootClass(OrNull<OMClass*> cls, OMClass** root)
+MgErr OMClassMgr::GetRootClass(OMClass* cls, OMClass** root)
 {
     const ThMutexHolder lock(GetOMClassesMutex());
     while (cls && CountOf(cls->ParentList()))

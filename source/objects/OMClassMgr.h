@@ -37,7 +37,7 @@ public:
     OMClass* FindClass(const TDROMId& idOrNone, OrNull<const JQContext*> context = nullptr, OrNull<Bool32*> created = nullptr);
 
     // Appends; the caller's reference stays his. kArgErr: it belongs to another manager.
-    [[nodiscard]] virtual MgErr AddClass(OMClass* cls);
+    [[nodiscard]] virtual MgErr AddClass(OMClass* ownClass);
     // Makes the id's class, unless it is there.
     [[nodiscard]] virtual MgErr AddClass(const TDROMId& id, const std::string& name, const std::string& localName, const std::string& dataName) = 0;
     virtual MgErr RemoveClass(OMClass* cls);  // kArgErr: not in the list
@@ -49,7 +49,7 @@ public:
     virtual bool IsParent(const TDROMId& ancestorOrNone, const TDROMId& cls);  // any ancestor; not the class itself
     bool IsMarkedParent(const TDR& cls, const TDR& parent);              // of refnum types: a class implements the other
     [[nodiscard]] MgErr GetFirstParentId(const TDROMId& id, TDROMId* out);  // null at the top. kArgErr: an unknown class
-    static MgErr GetRootClass(OrNull<OMClass*> cls, OMClass** root);        // along the first parents. kArgErr: there is none
+    static MgErr GetRootClass(OMClass* cls, OMClass** root);                // along the first parents. kArgErr: there is none
 
     // These append to the caller's list.
     virtual MgErr GetClassList(OMRefList<OMClass*>* classes);  // the visible ones

@@ -2,6 +2,9 @@
 #pragma once
 #include "types/kinds/refnums/TDOMId.h"
 
+// A kind that libraries define: kRefUserDefined, kRefUserDefinedTag, kRefUserDefinedTagFlatten or kUserDefinedTagKind.
+using LibraryRefnumKind = RefnumKind;
+
 class TDR;
 
 constexpr auto kUserDefinedTagKind = RefnumKind(2000);  // of tags that aren't refnums; their tag class is the name of the kind

@@ -29,7 +29,7 @@ MgErr OMRCPropsLibraryResolver::LoadByName(ExtLib_t** library) const
     return err && name.starts_with('.') ? LoadExternalLib(name.c_str() + 1, library) : err;
 }
 
-MgErr OMRCPropsLibraryResolver::Load(OrNull<ExtLib_t**> library) const
+MgErr OMRCPropsLibraryResolver::Load(ExtLib_t** library) const
 {
     PathRef path = m_libraryPath.IsValid() ? m_libraryPath : PathRef(PathRef::kRelative);
     if (const MgErr err = path.TryAppend(ReplaceWildcard(m_libraryName)))
@@ -112,7 +112,7 @@ void OMRCHook::Set(OMRCPropsLibraryResolver* owner, const std::string& name)
     m_address = nullptr;
 }
 
-MgErr OMRCHook::Resolve(OrNull<void**> address) const
+MgErr OMRCHook::Resolve(void** address) const
 {
     if (!address)
         return kNoErr;
@@ -127,7 +127,7 @@ MgErr OMRCHook::Resolve(OrNull<void**> address) const
     return err;
 }
 
-MgErr OMRCHook::Call(void* a, void* b, void* c, void* d, void* e, OrNull<bool*> flag) const
+MgErr OMRCHook::Call(OrNull<void*> a, OrNull<void*> b, OrNull<void*> c, OrNull<void*> d, OrNull<void*> e, OrNull<bool*> flagInOut) const
 {
     MgErr (*proc)(void*, void*, void*, void*, void*, uint8_t*) = nullptr;
     if (const MgErr err = Resolve(&proc); err || !proc)
@@ -137,8 +137,8 @@ MgErr OMRCHook::Call(void* a, void* b, void* c, void* d, void* e, OrNull<bool*> 
     const int32_t token = TlsSetRTEHandle();
     const MgErr err = proc(a, b, c, d, e, &answer);
     TlsResetRTEHandle(token);
-    if (answer && flag)
-        *flag = true;
+    if (answer && flagInOut)
+        *flagInOut = true;
     return err;
 }
 
@@ -164,7 +164,7 @@ OMRCProcNames GetProcNames(const OMRCProps& props)
     return names;
 }
 
-MgErr PathToUnixNameString(OrNull<ConstPath> path, OrNull<std::string*> text)
+MgErr PathToUnixNameString(ConstPath path, std::string* text)
 {
     std::string unixText;
     if (!path || !text || path->ToStringCore(&unixText, PathRef::kStringUnix))

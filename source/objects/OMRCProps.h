@@ -26,7 +26,7 @@ public:
     // Loads it when needed; it stays this object's. kNotFoundErr: no name, or the loader's error, and then the next call
     // tries again.
     [[nodiscard]] virtual MgErr GetLibraryExtLib(ExtLib_t** library);
-    [[nodiscard]] MgErr Load(OrNull<ExtLib_t**> library) const;  // once more: the caller unloads it
+    [[nodiscard]] MgErr Load(ExtLib_t** library) const;  // once more: the caller unloads it
     virtual PathRef GetLibraryPathNameRef() const;   // folder and name; not a path when it can't be made
     virtual std::string GetLibraryPathName() const;  // the same as text
     virtual int32_t GetCallingConvention() const { return m_callingConvention; }  // all are called alike on this target
@@ -74,7 +74,7 @@ public:
     void Set(OMRCPropsLibraryResolver* owner, const std::string& name);
 
     // Null, and no error, when there is no such procedure. An error of the loader leaves null.
-    [[nodiscard]] MgErr Resolve(OrNull<void**> address) const;
+    [[nodiscard]] MgErr Resolve(void** address) const;
     template <class Proc> [[nodiscard]] MgErr Resolve(Proc** proc) const
     {
         void* address = nullptr;
@@ -82,8 +82,8 @@ public:
         *proc = reinterpret_cast<Proc*>(address);
         return err;
     }
-    // Calls it, if there is one. *flag becomes true when the procedure says so.
-    [[nodiscard]] MgErr Call(void* a, void* b, void* c, void* d, void* e, OrNull<bool*> flag) const;
+    // Calls it, if there is one. *flagInOut becomes true when the procedure says so.
+    [[nodiscard]] MgErr Call(OrNull<void*> a, OrNull<void*> b, OrNull<void*> c, OrNull<void*> d, OrNull<void*> e, OrNull<bool*> flagInOut) const;
 
 private:
     OMRCPropsLibraryResolver* m_owner = nullptr;
@@ -132,4 +132,4 @@ class OMRCGenTypeProps final : public OMRCProps {};  // of the types that librar
 OMRCProcNames GetProcNames(const OMRCProps& props);
 
 // As flattened refnum data names libraries: without the first "/". What has no text leaves *text as it was.
-[[nodiscard]] MgErr PathToUnixNameString(OrNull<ConstPath> path, OrNull<std::string*> text);
+[[nodiscard]] MgErr PathToUnixNameString(ConstPath path, std::string* text);

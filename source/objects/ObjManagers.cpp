@@ -211,8 +211,8 @@ static MgErr IdOfSession(uint32_t session, RefnumKind kind, OrNull<LStrHandle> k
     return kNoErr;
 }
 
-MgErr OMEventFired2(uint32_t session, RefnumKind kind, OrNull<LStrHandle> kindName, OrNull<LStrHandle> className, int32_t eventCode,
-                    OrNull<void*> eventData)
+MgErr OMEventFired2(uint32_t session, LibraryRefnumKind kind, LStrHandle kindName, LStrHandle className, int32_t eventCode,
+                    OrNull<LibraryEventData> eventData)
 {
     return CodeOf([&]() -> MgErr {
         TDROMId id;
@@ -226,12 +226,12 @@ MgErr OMEventFired2(uint32_t session, RefnumKind kind, OrNull<LStrHandle> kindNa
     });
 }
 
-MgErr OMEventFired(uint32_t session, OrNull<LStrHandle> kindName, OrNull<LStrHandle> className, int32_t eventCode, OrNull<void*> eventData)
+MgErr OMEventFired(uint32_t session, LStrHandle kindName, LStrHandle className, int32_t eventCode, OrNull<LibraryEventData> eventData)
 {
     return OMEventFired2(session, kRefUserDefinedTag, kindName, className, eventCode, eventData);
 }
 
-MgErr OMFlushPendingEvents(uint32_t session, RefnumKind kind, OrNull<LStrHandle> kindName, OrNull<LStrHandle> className)
+MgErr OMFlushPendingEvents(uint32_t session, LibraryRefnumKind kind, LStrHandle kindName, LStrHandle className)
 {
     return CodeOf([&]() -> MgErr {
         TDROMId id;

@@ -3,6 +3,7 @@
 #pragma once
 #include "core/ServiceRegistry.h"
 #include "objects/OMClassMgr.h"
+#include "objects/OMIds.h"
 
 class IObjectManagerForTDCore;
 struct LStr;
@@ -48,10 +49,10 @@ extern "C" {
 
 // Libraries tell of events of the sessions that they opened; eventData points to a pointer to the event's parameters.
 // kArgErr: no session, no names, or no kind that libraries define. kNoOMClassErr. kFailureErr: the class has no such event.
-MgErr OMEventFired2(uint32_t session, RefnumKind kind, OrNull<LStrHandle> kindName, OrNull<LStrHandle> className, int32_t eventCode,
-                    OrNull<void*> eventData);
-MgErr OMEventFired(uint32_t session, OrNull<LStrHandle> kindName, OrNull<LStrHandle> className, int32_t eventCode, OrNull<void*> eventData);
-MgErr OMFlushPendingEvents(uint32_t session, RefnumKind kind, OrNull<LStrHandle> kindName, OrNull<LStrHandle> className);
+MgErr OMEventFired2(uint32_t session, LibraryRefnumKind kind, LStrHandle kindName, LStrHandle className, int32_t eventCode,
+                    OrNull<LibraryEventData> eventData);
+MgErr OMEventFired(uint32_t session, LStrHandle kindName, LStrHandle className, int32_t eventCode, OrNull<LibraryEventData> eventData);
+MgErr OMFlushPendingEvents(uint32_t session, LibraryRefnumKind kind, LStrHandle kindName, LStrHandle className);
 
 }  // extern "C"
 

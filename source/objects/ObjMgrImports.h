@@ -19,9 +19,9 @@ public:
     virtual int32_t SetCleanupProcWithKQ(void (*proc)(void*, Gexon*), OrNull<void*> refnum, SessionCleanupMode mode) { return 0; }
     virtual Gexon* GetRunningTopLevelUnit() { return nullptr; }
     // Events of sessions. The sender becomes the object by which somebody waits for the event.
-    virtual bool ShouldGenerateEvent(RefnumKind kind, uint32_t eventCode, RefObject** sender) { return false; }
+    virtual bool ShouldGenerateEvent(RefnumKind kind, uint32_t eventCode, RefObject** senderInOut) { return false; }
     // Takes over the data, a block of the memory manager.
-    virtual void CreateAndOccurEvent(ClockTime time, RefnumKind kind, uint32_t eventCode, void* eventData, uint32_t session, const TDR& type,
+    virtual void CreateAndOccurEvent(ClockTime time, RefnumKind kind, uint32_t eventCode, void* eventDataGivenAway, uint32_t session, const TDR& type,
                                      RefObject* sender) {}
     virtual MgErr FlushPendingUDRefnumEvents(RefObject* refnum) { return kNoErr; }  // there are none
     virtual std::vector<uint32_t> GetUDRefnumEvents(const RefObject* refnum) { return {}; }  // the codes of those that somebody waits for

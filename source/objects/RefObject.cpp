@@ -169,7 +169,7 @@ static int32_t IndexIn(const std::vector<RefObject*>& list, const RefObject* obj
     return place == list.end() ? -1 : int32_t(place - list.begin());
 }
 
-bool RefObjLookupRefnum(OrNull<const RefObject*> refnum, LockUse lock, OrNull<int32_t*> index)
+bool RefObjLookupRefnum(const RefObject* refnum, LockUse lock, OrNull<int32_t*> index)
 {
     const ThMutexHolder hold(gRefObjMutex, lock);
     const bool isListed = gListedRefObjs.contains(refnum);
@@ -241,7 +241,7 @@ static void SetName(RefObject& object, OrNull<const LStr*> name)
         OrThrow(LStrFromPtr(&object.name, name->cnt, name->str));
 }
 
-MgErr RefObjLookup(OrNull<const LStr*> name, RefObject** found, const TDR& type, bool createUnnamed, LockUse lock, OrNull<bool*> isNew,
+MgErr RefObjLookup(OrNull<const LStr*> name, RefObject** found, const TDR& refnumType, bool createUnnamed, LockUse lock, OrNull<bool*> isNew,
                    OrNull<const JQContext*> context, RefObjCase refObjCase)
 {
     *found = nullptr;
@@ -250,7 +250,7 @@ MgErr RefObjLookup(OrNull<const LStr*> name, RefObject** found, const TDR& type,
     if (!createUnnamed && (!name || name->cnt <= 0))
         return kNoErr;
     return CodeOf([&]() -> MgErr {
-        std::unique_ptr<RefObject> object = NewRefObject(type, context, refObjCase);
+        std::unique_ptr<RefObject> object = NewRefObject(refnumType, context, refObjCase);
         if (!object)
             return kArgErr;
         SetName(*object, name);
@@ -265,20 +265,20 @@ MgErr RefObjLookup(OrNull<const LStr*> name, RefObject** found, const TDR& type,
     });
 }
 
-MgErr RefObjFindOrCreate(OrNull<const LStr*> name, RefObject** found, const TDR& type, LockUse lock, OrNull<bool*> isNew,
+MgErr RefObjFindOrCreate(OrNull<const LStr*> name, RefObject** found, const TDR& refnumType, LockUse lock, OrNull<bool*> isNew,
                          OrNull<const JQContext*> context, RefObjCase refObjCase)
 {
-    return RefObjLookup(name, found, type, true, lock, isNew, context, refObjCase);
+    return RefObjLookup(name, found, refnumType, true, lock, isNew, context, refObjCase);
 }
 
-MgErr RefObjFindNoCreate(OrNull<const LStr*> name, RefObject** found, const TDR& type, const JQContext* context)
+MgErr RefObjFindNoCreate(OrNull<const LStr*> name, RefObject** found, const TDR& refnumType, const JQContext* context)
 {
-    return RefObjLookup(name, found, type, false, kTakesLock, nullptr, context, kRefObjCaseOfClass);
+    return RefObjLookup(name, found, refnumType, false, kTakesLock, nullptr, context, kRefObjCaseOfClass);
 }
 
-MgErr FindRefObj(OrNull<const LStr*> name, RefObject** found, const DSTM& typeMap, uint32_t typeIndex)
+MgErr FindRefObj(OrNull<const LStr*> name, RefObject** found, const DSTM& typeMap, uint32_t tmi)
 {
-    return RefObjFindNoCreate(name, found, typeMap.GetTME(typeIndex).GetTD(), gMyComputerJQContext);
+    return RefObjFindNoCreate(name, found, typeMap.GetTME(tmi).GetTD(), gMyComputerJQContext);
 }
 
 // Variables with numbers
@@ -294,25 +294,25 @@ static std::unique_ptr<RefObject> CopyAsClosed(const RefObject& original)
     return copy;
 }
 
-MgErr NewUniquifiedRefObj(RefObject** object)
+MgErr NewUniquifiedRefObj(RefObject** objectInOut)
 {
     static constinit uint64_t lastNumber = RefObject::kExplicitlyOpenedThenClosed;  // under gRefObjMutex
-    if (!object) {
+    if (!objectInOut) {
         DBG_REPORT(kDWarnInternal, "Null should never be passed here");
         return kFailureErr;
     }
     const ThMutexHolder hold(gRefObjMutex);
-    if (!RefObjLookupRefnum(*object, kLockIsHeld))
+    if (!RefObjLookupRefnum(*objectInOut, kLockIsHeld))
         return kBadObjRefErr;
     return CodeOf([&]() -> MgErr {
-        std::unique_ptr<RefObject> copy = CopyAsClosed(**object);
+        std::unique_ptr<RefObject> copy = CopyAsClosed(**objectInOut);
         RefObject* listed = nullptr;
         if (const MgErr err = FindOrAddRefObj(copy.get(), &listed, kLockIsHeld))
             return err;
         if (listed == copy.get())
             (void)copy.release();
         listed->uniqueNumber = ++lastNumber;
-        *object = listed;
+        *objectInOut = listed;
         return kNoErr;
     });
 }

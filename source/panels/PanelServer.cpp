@@ -18,7 +18,7 @@ RDProtocolGlobals* StateOf(const JQContext* context) { return context->RemoteDeb
 class PanelServer final : public IPanelServer {
     // This engine shows nobody's panels.
     MgErr ConnectionStatus(bool servers, UHandle* records) override { return servers ? FPGetConnectionStatus(records) : kNoErr; }
-    MgErr ConnectionsOf(const Gexon* unit, UHandle* records, OrNull<int32_t*> active) override { return KQConnectionStatus(unit, records, active); }
+    MgErr ConnectionsOf(const Gexon* unit, UHandle* records, int32_t* active) override { return KQConnectionStatus(unit, records, active); }
     MgErr NetLoad(bool servers, uint32_t sinceSeconds, UHandle* records) override
     {
         return servers ? FPGetNetLoadData(sinceSeconds, records) : kNoErr;

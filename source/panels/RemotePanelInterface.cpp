@@ -48,7 +48,7 @@ class RemotePanelInterface final : public IRemotePanel {
         ::DeleteAllFPObservers(unit);
     }
     UHandle CopyImage(const LinkIdentity& unit, OrNull<LoadInstrumentSource*> source) override { return CopyKQImage(unit, source); }
-    void KeepImage(const Gexon* unit, OrNull<UHandle> image) override { KeepKQImage(unit, image); }
+    void KeepImage(const Gexon* unit, OrNull<UHandle> imageGivenAway) override { KeepKQImage(unit, imageGivenAway); }
     void HostShowsPanel(Gexon* unit, bool shows) override { ::HostShowsPanel(unit, shows); }
 
     void FPPUpdateFPControl(OrNull<DataSpace*> dataSpace, int32_t element) override { ::FPPUpdateFPControl(dataSpace, element); }
@@ -64,8 +64,14 @@ class RemotePanelInterface final : public IRemotePanel {
         ::FPPInitDisposeProtectedStripChartRec(header, chartOffset, init);
     }
 
-    void UpdateAutoProbeVal(DSHeader* header, int32_t firstSignal, int32_t count) override { SendProbeValues(*header, firstSignal, count); }
-    bool OpenSubPanel(Gexon* unit, OrNull<QElement*> waiting, uint32_t panelWord) override { return ::OpenSubPanel(unit, waiting, panelWord); }
+    void UpdateAutoProbeVal(DSHeader* header, int32_t firstSignalOrNone, int32_t count) override
+    {
+        SendProbeValues(*header, firstSignalOrNone, count);
+    }
+    bool OpenSubPanel(Gexon* unit, OrNull<QElement*> waiting, CalledPanelFlags panelWord) override
+    {
+        return ::OpenSubPanel(unit, waiting, panelWord);
+    }
     bool CloseSubPanel(Gexon* unit, OrNull<QElement*> waiting) override { return ::CloseSubPanel(unit, waiting); }
     void FPPCheckFPAsyncRefs() override
     {

@@ -16,9 +16,9 @@ struct MemoryPartition {};
 static MemoryPartition gSystemPartition;
 MemoryPartition* const memSysPartId = &gSystemPartition;
 static MemoryPartition* gPartition = memSysPartId;
-int32_t wvPartitionSet(MemoryPartition* partition)
+int32_t wvPartitionSet(MemoryPartition* partitionToKeep)
 {
-    gPartition = partition;
+    gPartition = partitionToKeep;
     return 0;
 }
 MemoryPartition* wvPartitionGet() { return gPartition; }
@@ -288,7 +288,7 @@ static void SetCurrentLog(EventLog* log)
     PublishClasses();
 }
 
-EventLog* wvLogCreate(OrNull<RingBuffer*> ring)
+EventLog* wvLogCreate(RingBuffer* ring)
 {
     if (!gLogs || !ring || int32_t(gLogs->logs.size()) >= wvMaximumLogs)
         return nullptr;
@@ -391,11 +391,11 @@ static auto FindDevice(const std::string& path)
     });
 }
 
-int32_t memDevCreate(const char* name, char* memory, int32_t size)
+int32_t memDevCreate(const char* name, char* memoryToKeep, int32_t size)
 {
     if (size <= 0 || FindDevice(name) != gDevices.end())
         return -1;
-    gDevices.push_back({name, memory, uint32_t(size)});
+    gDevices.push_back({name, memoryToKeep, uint32_t(size)});
     return 0;
 }
 

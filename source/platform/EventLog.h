@@ -13,7 +13,7 @@ using EventClasses = uint32_t;
 
 struct MemoryPartition;
 extern MemoryPartition* const memSysPartId;
-int32_t wvPartitionSet(MemoryPartition* partition);
+int32_t wvPartitionSet(MemoryPartition* partitionToKeep);
 MemoryPartition* wvPartitionGet();
 
 struct RingBuffer;
@@ -39,7 +39,7 @@ extern int32_t wvMaximumLogs;
 int32_t wvLogListCreate();  // -1: there is one
 int32_t wvLogListDelete(EventLogList* list);
 EventLogList* wvCurrentLogListGet();
-EventLog* wvLogCreate(OrNull<RingBuffer*> ring);  // owns the ring from then on; null without a list or beyond wvMaximumLogs
+EventLog* wvLogCreate(RingBuffer* ring);  // owns the ring from then on; null without a list or beyond wvMaximumLogs
 int32_t wvLogDelete(EventLogList* list, EventLog* log);
 EventLog* wvCurrentLogGet();
 EventLog* wvLogFirstGet(OrNull<EventLogList*> list);
@@ -60,7 +60,7 @@ extern int32_t gRolloverFirstRun;  // 1: the time stamps' high word is taken ane
 int32_t evtLogPoint(uint32_t eventNumber, int32_t task, uint32_t size, OrNull<const void*> data);
 
 // Uploading a log: into a file, or into memory that a memory device names. It runs on a task of its own.
-int32_t memDevCreate(const char* name, char* memory, int32_t size);
+int32_t memDevCreate(const char* name, char* memoryToKeep, int32_t size);
 int32_t memDevDelete(const char* name);
 struct UploadPath;
 struct UploadTask;

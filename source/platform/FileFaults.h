@@ -15,9 +15,9 @@ inline constinit FileRefuseProc gFileRefuseProc = nullptr;
 inline constinit bool gFilesAreSynced = true;
 
 // If so, errno says why.
-inline bool IsFileStepRefused(FileStep step, OrNull<uint32_t*> size = nullptr)
+inline bool IsFileStepRefused(FileStep step, OrNull<uint32_t*> sizeInOut = nullptr)
 {
-    const int error = gFileRefuseProc ? gFileRefuseProc(step, size) : 0;
+    const int error = gFileRefuseProc ? gFileRefuseProc(step, sizeInOut) : 0;
     if (error)
         errno = error;
     return error;

@@ -403,7 +403,7 @@ int32_t target::lock(int32_t descriptor)
 
 bool target::tryLock(int32_t descriptor) { return flock(descriptor, LOCK_EX | LOCK_NB) == 0 || errno != EWOULDBLOCK; }
 
-int32_t target::ioctl(int32_t descriptor, int32_t request, int32_t)
+int32_t target::ioctl(int32_t descriptor, FileRequest request, int32_t)
 {
     if (request != kSyncRequest)
         return FailWith(EINVAL);

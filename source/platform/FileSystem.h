@@ -10,6 +10,8 @@
 #include <cstdio>
 #include <string>
 
+using FileRequest = int32_t;  // kSyncRequest; others fail
+
 // kReadOnly, kWriteOnly or kReadWrite, and those behind them, added up.
 using OpenFlags = int32_t;
 
@@ -45,7 +47,7 @@ int32_t ftruncate(int32_t descriptor, int64_t size);
 int32_t lock(int32_t descriptor);  // waits until no other one that holds the file or folder is locked; closing unlocks
 bool tryLock(int32_t descriptor);  // without waiting; false: somebody else has it
 constexpr int32_t kSyncRequest = 21;  // everything written so far reaches the disk
-int32_t ioctl(int32_t descriptor, int32_t request, int32_t unused);
+int32_t ioctl(int32_t descriptor, FileRequest request, int32_t unused);
 
 struct FileStatus {
     uint32_t mode;  // kind and permissions

@@ -84,7 +84,7 @@ uint64_t DeadlineAfter(int32_t ticks);
 void SleepUntil(Task* self, uint64_t deadline);
 
 extern Task* gTasks;  // all that live, linked by nextTask
-template <class Visit> void ForEachTask(Visit visit)
+template <class Visit> void ForEachTask(Visit visit)  // visit(Task*)
 {
     for (Task* task = gTasks; task; task = task->nextTask)
         visit(task);

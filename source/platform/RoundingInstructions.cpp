@@ -22,9 +22,9 @@ void MetIllegalInstruction(int, siginfo_t*, void* context)
 
 }  // namespace
 
-bool ReplaceRoundingInstruction(const void* interrupted)
+bool ReplaceRoundingInstruction(const void* signalContext)
 {
-    const auto* registers = static_cast<const ucontext_t*>(interrupted)->uc_mcontext.uc_regs->gregs;
+    const auto* registers = static_cast<const ucontext_t*>(signalContext)->uc_mcontext.uc_regs->gregs;
     uint32_t* instruction = reinterpret_cast<uint32_t*>(registers[PT_NIP]);
     bool isMffs = (*instruction & kOpcodeBits) == kMffs;  // another thread may have been faster
     uintptr_t pageSize = uintptr_t(sysconf(_SC_PAGESIZE));

@@ -4,4 +4,4 @@
 #pragma once
 
 // For a handler of SIGILL, which gives its third argument. False: the instruction is really illegal.
-bool ReplaceRoundingInstruction(const void* interrupted);
+bool ReplaceRoundingInstruction(const void* signalContext);

@@ -55,7 +55,7 @@ int32_t RtLog_countAfter(uint32_t entryNumber)
     return int32_t(std::min<size_t>(log.newest - entryNumber, log.entries.size()));
 }
 
-RtLogList* RtLog_listCopy(uint32_t* after)
+RtLogList* RtLog_listCopy(uint32_t* afterInOut)
 {
     RtLogList* list = nullptr;
     try {
@@ -63,9 +63,9 @@ RtLogList* RtLog_listCopy(uint32_t* after)
         Log& log = TheLog();
         const std::lock_guard lock(log.lock);
         for (const Entry& entry : log.entries)
-            if (int32_t(entry.message.number - *after) > 0)
+            if (int32_t(entry.message.number - *afterInOut) > 0)
                 list->entries.push_back(entry);
-        *after = log.newest;
+        *afterInOut = log.newest;
         return list;
     } catch (const std::bad_alloc&) {
         delete list;

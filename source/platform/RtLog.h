@@ -25,7 +25,7 @@ int32_t RtLog_countAfter(uint32_t entryNumber);  // how many entries a copy woul
 
 // A copy of the entries behind that number, which becomes the newest one's. Null without memory.
 struct RtLogList;
-RtLogList* RtLog_listCopy(uint32_t* after);
+RtLogList* RtLog_listCopy(uint32_t* afterInOut);
 void RtLog_listDelete(RtLogList* list);
 int32_t RtLog_listMessageCount(const RtLogList* list);
 uint32_t RtLog_listStringCount(const RtLogList* list);  // characters of all texts

@@ -361,12 +361,12 @@ int32_t semGive(SEM_ID semaphore)
     return semaphore->kind == kMutex ? GiveMutex(semaphore, self) : GiveSignal(semaphore);
 }
 
-int32_t semFlush(SEM_ID semaphore)
+int32_t semFlush(SEM_ID binarySemaphore)
 {
     KernelLock lock;
-    if (!semaphore || semaphore->kind != kBinary)
+    if (!binarySemaphore || binarySemaphore->kind != kBinary)
         return Fail(kObjIdError);
-    WakeAll(semaphore, 0);
+    WakeAll(binarySemaphore, 0);
     return 0;
 }
 

@@ -28,8 +28,8 @@ enum : int32_t {
 
 SEM_ID semBCreate(SemOptions options, SemState state);  // binary: a signal; null without memory
 SEM_ID semMCreate(SemOptions options);              // mutual exclusion: its owner may take it again
-int32_t semDelete(SEM_ID semaphore);        // who waits gets kObjDeleted
+int32_t semDelete(SEM_ID semaphore);                // who waits gets kObjDeleted
 
 int32_t semTake(SEM_ID semaphore, int32_t ticks);
 int32_t semGive(SEM_ID semaphore);
-int32_t semFlush(SEM_ID semaphore);  // binary: lets everybody go who waits now, and stays as it is
+int32_t semFlush(SEM_ID binarySemaphore);  // binary: lets everybody go who waits now, and stays as it is

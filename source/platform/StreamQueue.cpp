@@ -174,10 +174,10 @@ void StreamQueue::StartThread()
     pthread_sigmask(SIG_SETMASK, &before, nullptr);
 }
 
-void StreamQueue::Finish(int32_t* milliseconds) const
+void StreamQueue::Finish(int32_t* millisecondsInOut) const
 {
     uint32_t taken = m_taken;
-    WaitWhileItGoesOn(milliseconds, [&] {
+    WaitWhileItGoesOn(millisecondsInOut, [&] {
         if (!m_writer || m_writer == gettid())
             return Progress::kDone;
         return std::exchange(taken, m_taken) != taken ? Progress::kSome : Progress::kNone;

@@ -11,6 +11,8 @@
 #include <string_view>
 #include <sys/types.h>
 
+using StreamRoom = char*;  // StreamQueue::kRoom bytes that stay
+
 enum class TextKind { kPlain, kMustBeRead };
 
 class StreamQueue {
@@ -18,11 +20,11 @@ public:
     static constexpr uint32_t kRoom = 512 << 10;         // a power of two: places are counted without an end
     static constexpr uint32_t kRoomForPlain = 64 << 10;  // the rest is for what a person must read
 
-    constexpr StreamQueue(int descriptor, char* buffer) : m_descriptor(descriptor), m_room(buffer) {}
+    constexpr StreamQueue(int descriptor, StreamRoom buffer) : m_descriptor(descriptor), m_room(buffer) {}
     void Write(std::string_view text, TextKind kind);
     // For signals' handlers: without a lock, and behind what was there before. It takes that long at most, and a second when nobody reads.
     void WriteFromHandler(std::string_view text, int32_t mostMs);
-    void Finish(int32_t* milliseconds) const;  // lets the stream take what is kept; the time that is left
+    void Finish(int32_t* millisecondsInOut) const;  // lets the stream take what is kept; the time that is left
 
 private:
     using Writer = size_t (*)(int descriptor, std::string_view text);  // how much of it is done with

@@ -105,10 +105,10 @@ static void CallEndThread()
     pthread_setspecific(ending, &gLatestEnd);  // any value but null
 }
 
-void AtThreadEnd(ThreadEnd* end, void (*proc)())
+void AtThreadEnd(ThreadEnd* endToKeep, void (*proc)())
 {
-    *end = {proc, gLatestEnd};
-    gLatestEnd = end;
+    *endToKeep = {proc, gLatestEnd};
+    gLatestEnd = endToKeep;
     CallEndThread();
 }
 
@@ -260,16 +260,16 @@ void EndWait(Task* task, int32_t err)
     task->blocked = false;
 }
 
-int32_t taskDelay(int32_t ticks)
+int32_t taskDelay(int32_t delayMs)
 {
     Task* self = CurrentTask();
-    if (ticks <= 0) {
+    if (delayMs <= 0) {
         sched_yield();
         KernelLock lock;
         EndIfDeleted(self);
         return 0;
     }
-    uint64_t deadline = DeadlineAfter(ticks);
+    uint64_t deadline = DeadlineAfter(delayMs);
     KernelLock lock;
     Wait(lock, self, deadline);
     RegainTaskLock(self);
@@ -393,7 +393,7 @@ int32_t taskVarAdd(void** cell)
     return 0;
 }
 
-int32_t taskVarSet(OrNull<void**> cell, void* value)
+int32_t taskVarSet(void** cell, void* value)
 {
     TaskVariable* variable = FindVariable(cell);
     if (!variable)
@@ -402,7 +402,7 @@ int32_t taskVarSet(OrNull<void**> cell, void* value)
     return 0;
 }
 
-void* taskVarGet(OrNull<void**> cell)
+void* taskVarGet(void** cell)
 {
     TaskVariable* variable = FindVariable(cell);
     return variable ? variable->value : nullptr;

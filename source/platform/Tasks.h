@@ -45,7 +45,7 @@ struct TaskInfo {
 int32_t taskInfoGet(TaskId task, TaskInfo* info);
 
 // Sleeps until the tick counter has moved on by that many ticks; 0 lets others run.
-int32_t taskDelay(int32_t ticks);
+int32_t taskDelay(int32_t delayMs);
 
 // Between the two no other task gets past its own taskLock. A wait gives the lock up and has it again
 // when it returns, without a gap in which a semaphore could be given unseen: so a task may test a flag
@@ -56,8 +56,8 @@ void taskUnlock();
 // Task variables: cells that hold another word in each task. The cell's address is only their name:
 // read it with taskVarGet and write it with taskVarSet, never directly.
 int32_t taskVarAdd(void** cell);               // to the calling task, with the value null
-int32_t taskVarSet(OrNull<void**> cell, void* value);  // -1: the calling task doesn't have it
-void* taskVarGet(OrNull<void**> cell);         // null without it
+int32_t taskVarSet(void** cell, void* value);  // -1: the calling task doesn't have it
+void* taskVarGet(void** cell);                 // null without it
 
 // The calling task's last error: the target's numbers, for example 0x8002 after a file was not found.
 int32_t errnoGet();

@@ -37,18 +37,18 @@ template <class Character> static int32_t Count(uint32_t codePage, const Charact
     return room && room < length ? Refuse() : length;
 }
 
-int32_t MultiByteToWideChar(uint32_t codePage, uint32_t, const char* text, int32_t lengthOrAll, OrNull<char16_t*> wide, int32_t capacity)
+int32_t MultiByteToWideChar(uint32_t reserved, uint32_t, const char* text, int32_t lengthOrAll, OrNull<char16_t*> wide, int32_t capacity)
 {
-    int32_t count = Count(codePage, text, lengthOrAll, capacity);
+    int32_t count = Count(reserved, text, lengthOrAll, capacity);
     if (capacity)
         std::transform(text, text + count, wide, ToWide);
     return count;
 }
 
-int32_t WideCharToMultiByte(uint32_t codePage, uint32_t, const char16_t* wide, int32_t lengthOrAll, OrNull<char*> text, int32_t capacity,
+int32_t WideCharToMultiByte(uint32_t reserved, uint32_t, const char16_t* wide, int32_t lengthOrAll, char* text, int32_t capacity,
                             OrNull<const char*> defaultChar, OrNull<int32_t*> usedDefault)
 {
-    int32_t count = Count(codePage, wide, lengthOrAll, capacity);
+    int32_t count = Count(reserved, wide, lengthOrAll, capacity);
     bool lacking = false;
     for (int32_t i = 0; i < count; ++i) {
         int32_t byte = ToByte(wide[i]);

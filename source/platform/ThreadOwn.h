@@ -12,7 +12,7 @@ struct ThreadEnd {
     void (*proc)() = nullptr;  // null: there is nothing to do, or no longer
     ThreadEnd* earlier = nullptr;
 };
-void AtThreadEnd(ThreadEnd* end, void (*proc)());  // the latest first
+void AtThreadEnd(ThreadEnd* endToKeep, void (*proc)());  // the latest first
 
 template <class T> T& ThreadOwn()
 {

@@ -74,7 +74,7 @@ private:
     // What the two sides do. A message that has been handled is followed by the next one, unless the connection has been closed.
     virtual MessageValidity CheckMessageValidity(TSMessage msg) const = 0;
     virtual void HandleCompletedMessageSelf() = 0;
-    virtual void HandleReadWithError(MgErr err, const std::string& text) = 0;  // the header has an error, or there is no memory
+    virtual void HandleReadWithError(MgErr err, const std::string& textOrNone) = 0;  // the header has an error, or there is no memory
     virtual MgErr SendClose() = 0;  // the goodbye, with CloseAfterwards
     virtual void CloseSelf(MgErr how) = 0;  // lets go of what belongs to the other side
     virtual void LogHeader(LogLevel level, const char* title) const = 0;

@@ -40,7 +40,7 @@ public:
         return ref;
     }
     // Those for which it is true become the last. Their number
-    template <class Test> size_t MoveToEnd(Test test)
+    template <class Test> size_t MoveToEnd(Test test)  // test(uint32_t ref)
     {
         std::list<uint32_t> moved;
         for (auto next = m_refs.begin(); next != m_refs.end();)

@@ -6,6 +6,8 @@
 #include "server/AsyncRef.h"
 #include "types/kinds/RefVisitor.h"
 
+using PeerCookie = uint32_t;  // a connection's; 0: for a peer of this engine's own version
+
 struct MemberRequest {
     static constexpr auto kWithoutHeader = TSMessage(0x7FFFFFFF);
 
@@ -25,7 +27,7 @@ struct MemberRequest {
 [[nodiscard]] MgErr CliFlattenParamVector(const MemberRequest& request, uint32_t peerVersion, TCPServerParamPacket* packet);
 // Without a header, for other protocols. The connection of remote calls says for which version; 0: this engine's. The block is the
 // caller's, for DSDisposePtr; null after an error.
-[[nodiscard]] MgErr FlattenAttrVectorForConnection(const MemberRequest& request, uint32_t connection, uint8_t** block, uint32_t* size);
+[[nodiscard]] MgErr FlattenAttrVectorForConnection(const MemberRequest& request, PeerCookie connection, uint8_t** block, uint32_t* size);
 
 // Of the message that a connection has brought for a request. It may be empty.
 struct ReplyReader : TCPPacketInflateHelper {
@@ -44,8 +46,8 @@ struct MemberReply {
 // What waits for such an answer. Each value goes where the caller wants it, if it is of the type for which there is room.
 class PropAsyncRef final : public PropAsyncRefBase {
 public:
-    PropAsyncRef(AppRefCore* app, int32_t classId, uint32_t count, JQObjParamRec* entries, OrNull<Gexon*> owner)
-        : PropAsyncRefBase(app, classId, count, entries), ownerKQ(owner) {}
+    PropAsyncRef(AppRefCore* app, int32_t classId, uint32_t count, JQObjParamRec* entriesToKeep, OrNull<Gexon*> owner)
+        : PropAsyncRefBase(app, classId, count, entriesToKeep), ownerKQ(owner) {}
     const char* GetClassString() const override { return "PropAsyncRef"; }
     Gexon* GetOwnerKQ() const override { return ownerKQ; }
     void DBPrint(const char* prefix) const override;
@@ -61,9 +63,9 @@ private:
 
 class ProxyAppMethAsyncRef final : public MethAsyncRef {
 public:
-    ProxyAppMethAsyncRef(OrNull<AppRefCore*> app, int32_t classId, int32_t method, int32_t count, OrNull<JQObjParamRec*> parameters,
+    ProxyAppMethAsyncRef(OrNull<AppRefCore*> app, int32_t classId, int32_t method, int32_t count, OrNull<JQObjParamRec*> parametersToKeep,
                          OrNull<Gexon*> owner, uint32_t kqRef)
-        : MethAsyncRef(app, classId, method, count, parameters), owKQ(owner), kqRefnum(kqRef) {}
+        : MethAsyncRef(app, classId, method, count, parametersToKeep), owKQ(owner), kqRefnum(kqRef) {}
     const char* GetClassString() const override { return "ProxyAppMethAsyncRef"; }
     Gexon* GetOwnerKQ() const override { return owKQ; }
     void DBPrint(const char* prefix) const override;

@@ -274,7 +274,7 @@ void ServerConnection::HandleRequest()
     (void)SendErrorReply(kTSUnrecognizedMsgReturn, header.uniqueID, kUnknownMessageErr);
 }
 
-void ServerConnection::HandleReadWithError(MgErr err, const std::string& text)
+void ServerConnection::HandleReadWithError(MgErr err, const std::string& textOrNone)
 {
     const TSMessageHeader header = Header();
     const bool isLostStop = header.msg == kTSResetDownSend && !header.err;  // the call might run for ever
@@ -283,7 +283,7 @@ void ServerConnection::HandleReadWithError(MgErr err, const std::string& text)
     if (gMsgProp[header.msg].reply == kTSNoReply)
         return;
     uint8_t explanation[256];
-    StdStringToPStr(text, explanation);
+    StdStringToPStr(textOrNone, explanation);
     (void)SendErrorReply(TSMessage(gMsgProp[header.msg].reply), header.uniqueID, err, explanation);
 }
 

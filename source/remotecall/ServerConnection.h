@@ -47,7 +47,7 @@ private:
 
     MessageValidity CheckMessageValidity(TSMessage msg) const override;
     void HandleCompletedMessageSelf() override;
-    void HandleReadWithError(MgErr err, const std::string& text) override;
+    void HandleReadWithError(MgErr err, const std::string& textOrNone) override;
     MgErr SendClose() override;
     void CloseSelf(MgErr how) override;
     void LogHeader(LogLevel level, const char* title) const override;

@@ -21,7 +21,7 @@ public:
     int32_t Left() const { return m_size - m_offset; }  // to check a count against before memory is made for it
     bool HasFailed() const { return m_failed; }         // something was missing or could not be read
 
-    IRefnumExchange* ExchangeRefnums(IRefnumExchange* with) { return std::exchange(m_refnums, with); }  // who sent the data. The one before
+    IRefnumExchange* ExchangeRefnums(OrNull<IRefnumExchange*> with) { return std::exchange(m_refnums, with); }  // who sent the data. The one before
 
     const JQContext* Context() const { return m_context; }
     std::string_view Ahead() const { return m_body ? std::string_view(reinterpret_cast<const char*>(*m_body) + m_offset, size_t(Left())) : ""; }

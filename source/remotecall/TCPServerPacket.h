@@ -26,7 +26,7 @@ public:
     TCPServerPacket(const TCPServerPacket&) = delete;
     TCPServerPacket& operator=(const TCPServerPacket&) = delete;
 
-    template <class Put> [[nodiscard]] MgErr Build(Put putAll)
+    template <class Put> [[nodiscard]] MgErr Build(Put putAll)  // putAll(), twice
     {
         const MemoryWatch memory;  // what wasn't written for want of it would look like a value
         const MgErr err = CodeOf([&] {
@@ -58,7 +58,7 @@ public:
     void ExchangeRefnums(IRefnumExchange* with) { m_refnums = with; }  // for whom the data are
 
 private:
-    template <class Fill> int32_t Put(uint32_t size, Fill fill);
+    template <class Fill> int32_t Put(uint32_t size, Fill fill);  // fill(uint8_t* to)
     int32_t PutFlat(const char* caller, OrNull<const void*> datum, const TDR& type, uint32_t version);
 
     AutoDSPtr<uint8_t*> m_buffer;

@@ -41,7 +41,7 @@ protected:
     // With the error that is set; a null text is none.
     void RespondWithError(OrNull<ConstPStr> errorText);
     // Builds the reply: put gets the connection, is called twice, as by TCPServerPacket::Build, and finds the header written.
-    template <class Put> MgErr Respond(TCPServerPacket& packet, Put put)
+    template <class Put> MgErr Respond(TCPServerPacket& packet, Put put)  // put(ConnInfo&), twice
     {
         const auto connection = ResolveConnection();
         if (!connection)

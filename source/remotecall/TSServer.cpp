@@ -339,7 +339,7 @@ MgErr TSSetServerStatus(JQContext* context, bool on)
     return err;
 }
 
-MgErr TSRestartServer(OrNull<JQContext*> context)
+MgErr TSRestartServer(JQContext* context)
 {
     if (!context)
         return kArgErr;
@@ -458,9 +458,9 @@ class RemoteCallServer final : public IRemoteCallServer {
 };
 
 class ServerNames final : public IServer {
-    MgErr UpdatePortWithServiceLocator(Bool32 announce, uint16_t port, OrNull<LStrHandle> name) override
+    MgErr UpdatePortWithServiceLocator(Bool32 announce, uint16_t portOrNone, OrNull<LStrHandle> name) override
     {
-        AnnounceServer(name, announce ? port : 0);
+        AnnounceServer(name, announce ? portOrNone : 0);
         return kNoErr;
     }
 };

@@ -13,7 +13,7 @@ bool TSAllowsIncomingConnections();
 // On: at the port of the context's settings, also if it has listened at another one. Then its clients stay connected, and after an
 // error it stays where it was.
 MgErr TSSetServerStatus(JQContext* context, bool on);
-MgErr TSRestartServer(OrNull<JQContext*> context);  // after a change of its port, if it runs. kArgErr: no context
+MgErr TSRestartServer(JQContext* context);  // after a change of its port, if it runs. kArgErr: no context
 void TSShutdownServer(OrNull<JQContext*> context);  // says goodbye to its clients; null: of all contexts
 // Whether it listens. The text, which may be null, tells people where, or why not.
 bool TSGetServerStatusText(const JQContext* context, OrNull<PStr> text);

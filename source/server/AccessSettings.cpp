@@ -15,9 +15,9 @@ static constinit struct : IKQServerSecurity {
         text); }  // without memory it refuses everybody
     void BuildKQAccessList(UHandle* list, OrNull<CPStrHandle> text) override { (void)::BuildKQAccessList(list, text); }
     void TellOfUnusable(int32_t settingNumber, OrNull<CPStrHandle> text) override { TellOfUnusablePatterns(settingNumber, text); }
-    bool ExportListAllows(OrNull<UHandle> list, const std::string& name, OrNull<ConstPath> file) override
+    bool ExportListAllows(OrNull<UHandle> kqAccessList, const std::string& name, OrNull<ConstPath> file) override
     {
-        const UnitAccessEntry* const entry = FindKQAccessEntry(list, name, file);
+        const UnitAccessEntry* const entry = FindKQAccessEntry(kqAccessList, name, file);
         return entry && entry->kind & kAccessAllowed;
     }
 } gSecurity;

@@ -92,7 +92,7 @@ public:
     virtual int32_t DieIfUnreferenced() = 0;
 
     // -- Objects, projects, targets
-    virtual MgErr ReleaseObjRef(OrNull<JQObjRef*> ref) = 0;
+    virtual MgErr ReleaseObjRef(JQObjRef* ref) = 0;
     virtual MgErr DestroyObjRef(JQObjRef* ref) = 0;
     virtual MgErr ReleaseProjRef(ProjRef* ref) = 0;
     virtual MgErr DestroyProjRef(ProjRef* ref) = 0;

@@ -95,9 +95,9 @@ class AppServerExec final : public IAppServerExec {
     bool IsLocalKQRef(uint32_t ref) override { return ::IsLocalKQRef(ref); }
     Gexon* TargetKQ(uint32_t ref) override { return ::TargetKQ(ref); }
     DataSpace* TargetDS(uint32_t ref) override { return ::TargetDS(ref); }
-    MgErr KQRefGetByPtr(Gexon* unit, uint32_t* ref, uint32_t kqRefOptions, OrNull<void*> errorText, OrNull<void*> caller) override
+    MgErr KQRefGetByPtr(Gexon* unit, uint32_t* ref, uint32_t kqRefOptions, OrNull<void*> errorPStr, OrNull<void*> callerUnit) override
     {
-        return ::KQRefGetByPtr(unit, ref, KQRefOptions(kqRefOptions), static_cast<PStr>(errorText), static_cast<Gexon*>(caller));
+        return ::KQRefGetByPtr(unit, ref, KQRefOptions(kqRefOptions), static_cast<PStr>(errorPStr), static_cast<Gexon*>(callerUnit));
     }
     MgErr KQRefGetKQParamTable(uint32_t ref, OrNull<KQParamTable**> table, OrNull<DSHeader**> header, Bool32 asIs) override
     {
@@ -122,7 +122,7 @@ class AppServerExec final : public IAppServerExec {
         return record ? record->app->Release(record) : kNoErr;
     }
 
-    bool KQHasReferences(Gexon* unit, OrNull<void*> count) override { return ::KQHasReferences(unit, static_cast<int32_t*>(count)); }
+    bool KQHasReferences(Gexon* unit, OrNull<void*> int32Count) override { return ::KQHasReferences(unit, static_cast<int32_t*>(int32Count)); }
     bool GetJQObjClassTDR(Gexon* unit, TDR* type) override { return *type = ::GetJQObjClassTDR(unit), type->IsValid(); }
     void DisposeKQRefList(Gexon* unit) override { (void)::DisposeKQRefList(unit); }
     void CleanUpKQObjReferences(Gexon* unit) override
@@ -144,16 +144,16 @@ class AppServerExec final : public IAppServerExec {
     MgErr KqroLocalGoRights(Gexon* unit, DataSpace* dataSpace) override { return PrepareForRef(unit, dataSpace); }
     void KqroKQBecomeIdle(OrNull<DataSpace*> dataSpace) override { ::KqroKQBecomeIdle(::DSHasKQRef(dataSpace)); }
 
-    bool ProxyCallerAsyncRef_InSyncGo(OrNull<void*> ref) override { return ref && CallIn(ref)->InSyncGo(); }
-    void ProxyCallerAsyncRef_RawSetStage(OrNull<void*> ref, bool succeeded) override
+    bool ProxyCallerAsyncRef_InSyncGo(OrNull<void*> proxyCallerRef) override { return proxyCallerRef && CallIn(proxyCallerRef)->InSyncGo(); }
+    void ProxyCallerAsyncRef_RawSetStage(OrNull<void*> proxyCallerRef, bool succeeded) override
     {
-        if (ref)
-            CallIn(ref)->RawSetStage(succeeded);
+        if (proxyCallerRef)
+            CallIn(proxyCallerRef)->RawSetStage(succeeded);
     }
-    void ProxyCallerAsyncRef_SetInSyncGo(OrNull<void*> ref, bool on) override
+    void ProxyCallerAsyncRef_SetInSyncGo(OrNull<void*> proxyCallerRef, bool on) override
     {
-        if (ref)
-            CallIn(ref)->SetInSyncGo(on);
+        if (proxyCallerRef)
+            CallIn(proxyCallerRef)->SetInSyncGo(on);
     }
     void PxCallerDone(DataSpace* dataSpace, bool wasReset) override { ::PxCallerDone(dataSpace, wasReset); }
     void ResetPxCaller(DataSpace* dataSpace) override { ::ResetPxCaller(dataSpace); }
@@ -163,9 +163,9 @@ class AppServerExec final : public IAppServerExec {
         return new (std::nothrow) KQRefCloseBatchManager(start, true);
     }
     MgErr KQRefCloseBatchManager_Finish(OrNull<KQRefCloseBatchManager*> batch) override { return batch ? batch->Finish(), kNoErr : kNoErr; }
-    MgErr KQRefCloseBatchManager_GetError(OrNull<KQRefCloseBatchManager*> batch) override { return batch ? batch->GetError() : kMemErr; }
+    MgErr KQRefCloseBatchManager_GetError(KQRefCloseBatchManager* batch) override { return batch ? batch->GetError() : kMemErr; }
     void KQRefCloseBatchManager_StripDyingKQPtrFromBatches(Gexon* unit) override { KQRefCloseBatchManager::StripDyingKQPtrFromBatches(unit); }
-    void DeleteKQRefCloseBatchManager(KQRefCloseBatchManager* batch) override { delete batch; }
+    void DeleteKQRefCloseBatchManager(OrNull<KQRefCloseBatchManager*> batch) override { delete batch; }
 };
 
 }  // namespace

@@ -128,11 +128,11 @@ static AsyncRef* TakeNext(AppRefCore* app, OrNull<AsyncRefTest> test, const void
     return nullptr;
 }
 
-void AwakenSleepers(AppRefCore* app, OrNull<AsyncRefTest> test, OrNull<const void*> argument, MgErr err, const std::string& errorText)
+void AwakenSleepers(AppRefCore* app, OrNull<AsyncRefTest> test, OrNull<const void*> argument, MgErr err, const std::string& errorTextOrNone)
 {
     const AppRefCore::Inside inside(app);
     while (AsyncRef* const ref = TakeNext(app, test, argument)) {
-        ref->Finish(err, errorText, nullptr);
+        ref->Finish(err, errorTextOrNone, nullptr);
         delete ref;
     }
 }

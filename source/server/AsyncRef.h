@@ -25,7 +25,7 @@ public:
 
     virtual void UserCancel() = 0;  // the caller no longer waits: Finish will not call him
     // With the connection that brought the answer; null: there is nothing to read. Calls back once.
-    virtual void Finish(MgErr err, const std::string& errorText, OrNull<ConnInfo*> reply) = 0;
+    virtual void Finish(MgErr err, const std::string& errorTextOrNone, OrNull<ConnInfo*> reply) = 0;
     virtual void FinishWith(const MemberReply&) { Finish(kNoErr, "", nullptr); }  // the answer came over another protocol
     virtual void ReleaseOpened() {}  // what was opened for the caller, who will never take it
     virtual const char* GetClassString() const = 0;
@@ -60,10 +60,10 @@ public:
         cbak = nullptr;
         ReleaseOpened();
     }
-    void Finish(MgErr result, const std::string& errorText, OrNull<ConnInfo*> reply) override
+    void Finish(MgErr result, const std::string& errorTextOrNone, OrNull<ConnInfo*> reply) override
     {
         err = result;
-        (void)CodeOf([&] { eStr = errorText; });  // without memory the error must do
+        (void)CodeOf([&] { eStr = errorTextOrNone; });  // without memory the error must do
         if (!cbak)
             return;
         if (!err && reply && IsAwaited()) {
@@ -91,8 +91,8 @@ protected:
 
 class PropAsyncRefBase : public AsyncRefWithCallback<PropAsyncRefBase> {
 public:
-    PropAsyncRefBase(AppRefCore* app, int32_t classId, uint32_t count, JQObjParamRec* entries)
-        : AsyncRefWithCallback(app), clas(classId), nEnt(count), pVec(entries) {}
+    PropAsyncRefBase(AppRefCore* app, int32_t classId, uint32_t count, JQObjParamRec* entriesToKeep)
+        : AsyncRefWithCallback(app), clas(classId), nEnt(count), pVec(entriesToKeep) {}
 
     int32_t clas;
     uint32_t erri = 0;              // the entry that failed, from 1, and its error
@@ -103,8 +103,8 @@ public:
 
 class MethAsyncRef : public AsyncRefWithCallback<MethAsyncRef> {
 public:
-    MethAsyncRef(OrNull<AppRefCore*> app, int32_t classId, int32_t method, int32_t count, OrNull<JQObjParamRec*> parameters)
-        : AsyncRefWithCallback(app), clas(classId), msel(method), nPar(count), pVec(parameters) {}
+    MethAsyncRef(OrNull<AppRefCore*> app, int32_t classId, int32_t method, int32_t count, OrNull<JQObjParamRec*> parametersToKeep)
+        : AsyncRefWithCallback(app), clas(classId), msel(method), nPar(count), pVec(parametersToKeep) {}
     void DBPrint(const char* prefix) const override;
 
     int32_t clas;
@@ -145,8 +145,13 @@ void AddAsyncRef(AsyncRef*);          // to the end of its application's list
 MgErr RemoveAsyncRef(AppRefCore* app, AsyncRef*);
 using AsyncRefTest = bool (*)(const AsyncRef*, const void* argument);
 // Finishes those that pass the test, in their order; without a test, all of them.
-void AwakenSleepers(AppRefCore* app, OrNull<AsyncRefTest>, OrNull<const void*> argument, MgErr err, const std::string& errorText);
-inline void AwakenAllSleepers(AppRefCore* app, MgErr err, const std::string& errorText) { AwakenSleepers(app, nullptr, nullptr, err, errorText); }
+void AwakenSleepers(AppRefCore* app, OrNull<AsyncRefTest>, OrNull<const void*> argument, MgErr err, const std::string& errorTextOrNone);
+
+inline void AwakenAllSleepers(AppRefCore* app, MgErr err, const std::string& errorTextOrNone)
+{
+    AwakenSleepers(app, nullptr, nullptr, err, errorTextOrNone);
+}
+
 bool AwakenSleeperIfKQMatches(const AsyncRef*, const void* unit);
 uint32_t OldestAsyncRefAge(AppRefCore* app);  // in ms; 0: none waits
 

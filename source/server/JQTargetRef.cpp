@@ -11,7 +11,7 @@ void JQTargetRefJarUninit() { gJQTargetRefJar.Dispose(); }
 
 bool IsJQTargetRefClass(int32_t classId) { return JQObjClassInherits(classId, kJQTargetClass); }
 
-MgErr NewJQTargetRefObj(AppRefCore* app, int32_t classId, KeptRefFlags flags, JQTarget* target, OrNull<JQTargetRef**> out)
+MgErr NewJQTargetRefObj(AppRefCore* app, JQTargetClassId classId, KeptRefFlags flags, JQTarget* target, JQTargetRef** out)
 {
     if (!out)
         return kNoErr;
@@ -33,7 +33,7 @@ MgErr NewJQTargetRefObj(AppRefCore* app, int32_t classId, KeptRefFlags flags, JQ
     return kNoErr;
 }
 
-MgErr NewJQTargetRefFromAppRef(uint32_t appRef, JQTarget* target, OrNull<uint32_t*> out, bool neverCloses)
+MgErr NewJQTargetRefFromAppRef(uint32_t appRef, JQTarget* target, uint32_t* out, bool neverCloses)
 {
     constexpr uint32_t kNeverCloses = 0x40000000;
     if (!out)
@@ -50,7 +50,7 @@ MgErr NewJQTargetRefFromAppRef(uint32_t appRef, JQTarget* target, OrNull<uint32_
     return err;
 }
 
-MgErr JQTargetRef::Clone(OrNull<JQTargetRef**> out)
+MgErr JQTargetRef::Clone(JQTargetRef** out)
 {
     if (m_classId == kJQTargetClass)
         return NewJQTargetRefObj(m_app, m_classId, m_flags, m_target, out);

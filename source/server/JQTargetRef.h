@@ -2,6 +2,8 @@
 #pragma once
 #include "server/AppRefCore.h"
 
+using JQTargetClassId = int32_t;  // kJQTargetClass; others are refused
+
 class JQTarget;
 
 class JQTargetRef {
@@ -17,7 +19,7 @@ public:
     virtual MgErr Release() { return delete this, kNoErr; }
     virtual MgErr Disconnect() { return kNoErr; }
     virtual MgErr Register() { return kNoErr; }
-    virtual MgErr Clone(OrNull<JQTargetRef**> out);
+    virtual MgErr Clone(JQTargetRef** out);
     virtual JQTarget* GetJQTarget() { return m_target; }
 
     AppRefCore* App() const { return m_app; }
@@ -25,7 +27,7 @@ public:
     uint32_t SelfRef() const { return m_selfRef; }
 
 private:
-    friend MgErr NewJQTargetRefObj(AppRefCore*, int32_t classId, KeptRefFlags flags, JQTarget*, OrNull<JQTargetRef**>);
+    friend MgErr NewJQTargetRefObj(AppRefCore*, JQTargetClassId classId, KeptRefFlags flags, JQTarget*, JQTargetRef**);
 
     AppRefCore* const m_app;
     uint32_t m_flags = 0;
@@ -43,8 +45,8 @@ void JQTargetRefJarUninit();
 bool IsJQTargetRefClass(int32_t classId);
 
 // The application releases the reference. Without a place for it, nothing happens. kMemErr: also any other class.
-[[nodiscard]] MgErr NewJQTargetRefObj(AppRefCore* app, int32_t classId, KeptRefFlags flags, JQTarget* target, OrNull<JQTargetRef**> out);
-[[nodiscard]] MgErr NewJQTargetRefFromAppRef(uint32_t appRef, JQTarget* target, OrNull<uint32_t*> ref, bool neverCloses);
+[[nodiscard]] MgErr NewJQTargetRefObj(AppRefCore* app, JQTargetClassId classId, KeptRefFlags flags, JQTarget* target, JQTargetRef** out);
+[[nodiscard]] MgErr NewJQTargetRefFromAppRef(uint32_t appRef, JQTarget* target, uint32_t* ref, bool neverCloses);
 // kBadObjRefErr; checked, also for a reference without a target.
 MgErr ResolveJQTargetRef(uint32_t ref, JQTargetRef** out, bool checked);
 MgErr JQTargetRefRelease(uint32_t ref);

@@ -68,7 +68,7 @@ public:
     // Of panels shown elsewhere (servers), or here. The array is of the type GetFPConnStatusTD, and empty before.
     virtual MgErr ConnectionStatus(bool servers, UHandle* records) { return kNoErr; }
     // Those who show one unit. *active: which of them controls it; -1: none.
-    virtual MgErr ConnectionsOf(const Gexon*, UHandle* records, OrNull<int32_t*> active) { return *active = -1, kNoErr; }
+    virtual MgErr ConnectionsOf(const Gexon*, UHandle* records, int32_t* active) { return *active = -1, kNoErr; }
     virtual MgErr NetLoad(bool servers, uint32_t sinceSeconds, UHandle* records) { return kNoErr; }  // GetFPNetLoadTD; since a second
     virtual bool CountsTraffic() { return false; }  // for NetLoad
     virtual void CountTraffic(bool counts) {}

@@ -30,7 +30,7 @@ public:
     MgErr Release(KQRef* ref) override;
     int32_t DieIfUnreferenced() override;              // the refnums that are open; without any, the context may go
 
-    MgErr ReleaseObjRef(OrNull<JQObjRef*> ref) override;
+    MgErr ReleaseObjRef(JQObjRef* ref) override;
     MgErr DestroyObjRef(JQObjRef* ref) override;
     MgErr ReleaseProjRef(ProjRef* ref) override;
     MgErr DestroyProjRef(ProjRef* ref) override;

@@ -12,9 +12,9 @@ AUTOMATION_CALLS(AUTOMATION_CALL)
 
 static bool NamesInterface(const TDR& type) { return TDRAutoDAZu(TDRRefnum(type).GetDAZu()).GetNumGUIDs() > 0; }
 
-MgErr AutoOpen(const DSTM* map, uint32_t typeIndex)
+MgErr AutoOpen(const DSTM* map, uint32_t tmi)
 {
-    const TDR& type = map->GetTME(typeIndex).GetTD();
+    const TDR& type = map->GetTME(tmi).GetTD();
     if (!type.IsAutoRef())
         return kArgErr;
     return NamesInterface(type) ? kAutomationErr : kNoErr;
@@ -31,9 +31,9 @@ static MgErr CloseOne(const TDR& type, OrNull<const void*> refnum)
     return refnum ? kAutomationErr : kNothingToCloseErr;
 }
 
-MgErr AutoClose(const DSTM* map, uint32_t typeIndex, OrNull<const void*> value)
+MgErr AutoClose(const DSTM* map, uint32_t tmi, OrNull<const void*> value)
 {
-    const TDR& type = map->GetTME(typeIndex).GetTD();
+    const TDR& type = map->GetTME(tmi).GetTD();
     const TDRArrayBase array(type);
     if (array.GetNumDims() != 1)
         return CloseOne(type, value);

@@ -232,13 +232,13 @@ int32_t LocaleTime::ParseAMPM(const uint8_t** cursor, const uint8_t* end, bool a
     return found < 0 ? found : found ^ first;
 }
 
-int32_t CompareStringLocaleAware(OrNull<LStrHandle*> a, OrNull<LStrHandle*> b, int32_t* error)
+int32_t CompareStringLocaleAware(OrNull<LStrHandle*> a, OrNull<LStrHandle*> b, int32_t* errorInOut)
 {
-    if (*error)
+    if (*errorInOut)
         return 0;
     const bool aFilled = a && LHStrLen(*a), bFilled = b && LHStrLen(*b);
     if (aFilled && bFilled)
-        *error = kNotSupportedErr;
+        *errorInOut = kNotSupportedErr;
     return int32_t(aFilled) - int32_t(bFilled);
 }
 

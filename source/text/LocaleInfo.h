@@ -57,6 +57,6 @@ LocaleTime& GetLocaleInstance();
 
 // What this target doesn't have: it knows no order of texts but that an empty one comes first, and sets
 // kNotSupportedErr for two others. An error that is already set stays, and the result is 0.
-int32_t CompareStringLocaleAware(OrNull<LStrHandle*> a, OrNull<LStrHandle*> b, int32_t* error);
+int32_t CompareStringLocaleAware(OrNull<LStrHandle*> a, OrNull<LStrHandle*> b, int32_t* errorInOut);
 [[nodiscard]] MgErr ConvertSystemStringToUTF8(LStrHandle from, LStrHandle* to);  // kNotSupportedErr
 [[nodiscard]] MgErr ConvertUTF8StringToSystem(LStrHandle from, LStrHandle* to);  // kNotSupportedErr

@@ -120,7 +120,7 @@ void PStrTrimWhiteSpace(PStr text)
     *text = uint8_t(end - start);
 }
 
-int32_t GetFPConstantByIndex(double* value, int32_t index, NumType numType)
+int32_t GetFPConstantByIndex(double* value, int32_t index, ConstantNumType numType)
 {
     static constexpr double kConstants[] = {gDNaN, gDInfinity, gDNegInfinity, gDPi, gDHalfPi, gDTwoPi};
     if (index < 0 || index >= int32_t(std::size(kConstants)) || (numType != fD && numType != fX))

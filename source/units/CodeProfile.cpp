@@ -48,25 +48,25 @@ const GencodeProfileNode& NodeOf(const GexonData& data, uint32_t index)
 
 }  // namespace
 
-MgErr GetGencodeProfileSettings(OrNull<const Gexon*> unit, OrNull<GencodeProfileSettings*> settings)
+MgErr GetGencodeProfileSettings(const Gexon* profiledUnit, GencodeProfileSettings* settings)
 {
-    if (!unit || !settings || !unit->m_profile)
+    if (!profiledUnit || !settings || !profiledUnit->m_profile)
         return MissingParameter();
-    *settings = unit->m_profile->settings;
+    *settings = profiledUnit->m_profile->settings;
     return kNoErr;
 }
 
-MgErr SetGencodeProfileSettings(OrNull<Gexon*> unit, OrNull<const GencodeProfileSettings*> settings)
+MgErr SetGencodeProfileSettings(Gexon* profiledUnit, const GencodeProfileSettings* settings)
 {
-    if (!unit || !settings || !unit->m_profile)
+    if (!profiledUnit || !settings || !profiledUnit->m_profile)
         return MissingParameter();
     const GencodeProfileSettings& wanted = *settings;
-    unit->m_profile->settings = {wanted.mode, wanted.profilesKQ != 0, wanted.profilesClumps != 0, wanted.profilesDiagrams != 0,
+    profiledUnit->m_profile->settings = {wanted.mode, wanted.profilesKQ != 0, wanted.profilesClumps != 0, wanted.profilesDiagrams != 0,
                                  wanted.profilesStructures != 0, wanted.profilesNodes != 0};
     return kNoErr;
 }
 
-MgErr ResetGencodeProfileResults(OrNull<DataSpace*> dataSpace)
+MgErr ResetGencodeProfileResults(DataSpace* dataSpace)
 {
     if (!dataSpace)
         return MissingParameter();
@@ -75,7 +75,7 @@ MgErr ResetGencodeProfileResults(OrNull<DataSpace*> dataSpace)
     return kNoErr;
 }
 
-MgErr GetGencodeProfileResults(OrNull<DataSpace*> dataSpace, OrNull<UHandle*> results)
+MgErr GetGencodeProfileResults(DataSpace* dataSpace, UHandle* results)
 {
     const Gexon* const unit = dataSpace ? dataSpace->Header()->unit : nullptr;
     if (!results || !unit || !unit->m_profile)

@@ -6,8 +6,8 @@
 struct GencodeProfileSettings;
 
 // kArgErr: nothing to look at, or the unit has no record.
-[[nodiscard]] MgErr GetGencodeProfileSettings(OrNull<const Gexon*> unit, OrNull<GencodeProfileSettings*> settings);
-[[nodiscard]] MgErr SetGencodeProfileSettings(OrNull<Gexon*> unit, OrNull<const GencodeProfileSettings*> settings);
-[[nodiscard]] MgErr ResetGencodeProfileResults(OrNull<DataSpace*> dataSpace);
+[[nodiscard]] MgErr GetGencodeProfileSettings(const Gexon* profiledUnit, GencodeProfileSettings* settings);
+[[nodiscard]] MgErr SetGencodeProfileSettings(Gexon* profiledUnit, const GencodeProfileSettings* settings);
+[[nodiscard]] MgErr ResetGencodeProfileResults(DataSpace* dataSpace);
 // An array of GetGeneratedCodeProfileKQServerResultTD, with an element for each node that is measured.
-[[nodiscard]] MgErr GetGencodeProfileResults(OrNull<DataSpace*> dataSpace, OrNull<UHandle*> results);
+[[nodiscard]] MgErr GetGencodeProfileResults(DataSpace* dataSpace, UHandle* results);

@@ -26,6 +26,8 @@
 #include <atomic>
 #include <memory>
 
+using CodeGenFieldIndex = int32_t;  // 0 to 6
+
 // Which of a unit's signatures. 0: its own. 1: its second one. 2: its run-time signature. 6: that of its code, for who inlines it.
 using UnitSignatureKind = int32_t;
 
@@ -165,16 +167,16 @@ public:
     int32_t CalleeIndex(Gexon* unit) const { return m_callees.Find(unit); }
     int32_t RemoveCaller(Gexon* unit) { return m_callers.Remove(unit); }  // 1: it was one
     int32_t RemoveCallee(Gexon* unit) { return m_callees.Remove(unit); }
-    MgErr InsertCaller(Gexon* unit, int32_t positionOrEnd) { return m_callers.Insert(unit, positionOrEnd); }
-    MgErr InsertCallee(Gexon* unit, int32_t positionOrEnd) { return m_callees.Insert(unit, positionOrEnd); }
+    MgErr InsertCaller(Gexon* unit, ListPosition positionOrEnd) { return m_callers.Insert(unit, positionOrEnd); }
+    MgErr InsertCallee(Gexon* unit, ListPosition positionOrEnd) { return m_callees.Insert(unit, positionOrEnd); }
 
     // -- Health (KQHealth.cpp)
     bool IsBad(KQErrorsAsked mode = kAllKQErrors);
     void SetExecState(KQExecState state, bool notify);
     bool CheckTargetSupport();     // whether it may be debugged on its target
     void ValidateCodeGenFlags();
-    uint32_t GetCodeGenField(int32_t fieldIndex) const { return m_codeGenFlags >> 2 * fieldIndex & 3; }
-    void SetCodeGenField(int32_t fieldIndex, uint32_t twoBits);
+    uint32_t GetCodeGenField(CodeGenFieldIndex fieldIndex) const { return m_codeGenFlags >> 2 * fieldIndex & 3; }
+    void SetCodeGenField(CodeGenFieldIndex fieldIndex, uint32_t twoBits);
     bool CanInline(OrNull<std::vector<int32_t>*> refusals);
     bool NeedsDSRecording();
     bool MayPatchNow();

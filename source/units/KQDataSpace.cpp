@@ -80,7 +80,7 @@ static void InitLocks(DSHeader* header, Gexon* unit)
     header->panelActivity = int32_t(AllocOccur());
 }
 
-void InitDataSpace(OrNull<DataSpace*> dataSpace, DataSpaceInit mode)
+void InitDataSpace(DataSpace* dataSpace, DataSpaceInit mode)
 {
     DSHeader* const header = dataSpace ? dataSpace->Header() : nullptr;
     Gexon* const unit = header ? header->unit : nullptr;

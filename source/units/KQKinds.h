@@ -2,6 +2,8 @@
 #pragma once
 #include "units/Gexon.h"
 
+using UnitOrMemory = Gexon*;  // null, or memory in which the unit is made
+
 class JqVariant;
 
 class StandardKQ : public Gexon {
@@ -90,7 +92,7 @@ public:
 
     // A copy of this probe for another context, in *unit. A probe that is there already is replaced and keeps its
     // address; after an error it is an empty probe, and a null pointer stays null.
-    [[nodiscard]] MgErr CopyForCrossLoad(const LinkIdentity& identity, Gexon** unit) const;
+    [[nodiscard]] MgErr CopyForCrossLoad(const LinkIdentity& identity, UnitOrMemory* unit) const;
 };
 
 // Stand for a unit of another engine: the one that is called there, and the one that calls from there.

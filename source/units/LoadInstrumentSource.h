@@ -5,6 +5,8 @@
 #include "files/paths/PathRef.h"
 #include "files/resources/ResourceManager.h"
 
+using IdentityToQualify = class LinkIdentity;  // names a file, and gets the names of the libraries around it
+
 class KQRF;
 enum LoadErrorCode : int32_t;  // loading/LoadError.h
 class RFReader;
@@ -17,7 +19,7 @@ public:
     virtual int32_t UsingObj() { return 0; }  // 1: a file that has nothing but compiled code
 
     // Completes the name by the libraries that the file lists. The unit of that name, if it is loaded.
-    virtual Gexon* GetKQQualifiedName(LinkIdentity* identity) = 0;
+    virtual Gexon* GetKQQualifiedName(IdentityToQualify* identity) = 0;
 
     // Versions. The verdict is 0 for one that can be loaded.
     virtual MgErr CheckVersion(int32_t id, LoadErrorCode* verdict, uint32_t* version) = 0;

@@ -49,15 +49,15 @@ LinkIdentity ComputePieceIdentity(const PathRef& amalgamation, const LinkIdentit
     });
 }
 
-MgErr NormalizePieceIdentityForFile(LinkIdentity* identity)
+MgErr NormalizePieceIdentityForFile(LinkIdentity* identityInOut)
 {
-    if (!IsAmalgamationPieceIdentity(*identity) || !identity->GetPath())
+    if (!IsAmalgamationPieceIdentity(*identityInOut) || !identityInOut->GetPath())
         return kNoErr;
     return CodeOf([&] {
-        QualifiedName name = identity->GetName();
+        QualifiedName name = identityInOut->GetName();
         const int32_t place = name.GetNumParts() - 2;
         name.RemovePart(place);
-        OrThrow(name.InsertPart(identity->GetPath()->ItemAt(-2), place));
-        OrThrow(identity->SetName(name));
+        OrThrow(name.InsertPart(identityInOut->GetPath()->ItemAt(-2), place));
+        OrThrow(identityInOut->SetName(name));
     });
 }

@@ -14,4 +14,4 @@ LinkIdentity ComputeAmalgamatorIdentity(const LinkIdentity& piece);
 LinkIdentity ComputePieceIdentity(const PathRef& amalgamation, const LinkIdentity& piece);  // the piece, as it lies there
 
 // Names the amalgamation as its file is named. Others stay as they are.
-[[nodiscard]] MgErr NormalizePieceIdentityForFile(LinkIdentity* identity);
+[[nodiscard]] MgErr NormalizePieceIdentityForFile(LinkIdentity* identityInOut);

@@ -37,12 +37,12 @@ public:
     // What a lower layer answered. 0 changes nothing; an error replaces a warning, and a warning nothing.
     void merge(int32_t code, bool isError, std::source_location where = std::source_location::current());
     // The same for who also says whether the code is an error: question(&isError). Nobody is asked after a failure.
-    template <class Question> void ask(Question question, std::source_location where = std::source_location::current())
+    template <class Question> void ask(Question askWithErrorFlag, std::source_location where = std::source_location::current())
     {
         if (failed())
             return;
         int32_t isError = 0;
-        const int32_t code = question(&isError);
+        const int32_t code = askWithErrorFlag(&isError);
         merge(code, isError, where);
     }
     // Without memory for it a status that has no error becomes the error 2.

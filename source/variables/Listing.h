@@ -26,11 +26,11 @@ private:
 
 // The address of one item, which make(status of its own) makes. Null: no address can name it, so it is left out. Only that
 // memory is short counts as a failure.
-template <class Make> std::unique_ptr<URL> ListedAddress(JQStatus& status, Make make)
+template <class Make> std::unique_ptr<URL> ListedAddress(JQStatus& status, Make makeWithStatus)
 {
     std::unique_ptr<URL> address;
     JQStatus ofAddress;
-    ofAddress.guard([&] { address = make(ofAddress); });
+    ofAddress.guard([&] { address = makeWithStatus(ofAddress); });
     if (ofAddress.code() == kMemErr)
         status.raise(kMemErr);
     return address;

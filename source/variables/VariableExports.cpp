@@ -38,7 +38,7 @@ template <class Convert> static int32_t GiveConverted(LStrHandle* result, Conver
     }
 }
 
-int32_t fq_variable_VarURLFromKavloURL(OrNull<LStrHandle> kavloAddress, OrNull<LStrHandle> scheme, LStrHandle* address)
+int32_t fq_variable_VarURLFromKavloURL(LStrHandle kavloAddress, LStrHandle scheme, LStrHandle* address)
 {
     if (!HasText(kavloAddress) || !HasText(scheme) || !address)
         return kArgErr;
@@ -48,7 +48,7 @@ int32_t fq_variable_VarURLFromKavloURL(OrNull<LStrHandle> kavloAddress, OrNull<L
     });
 }
 
-int32_t fq_variable_KavloURLFromVarURL(OrNull<LStrHandle> address, LStrHandle* kavloAddress)
+int32_t fq_variable_KavloURLFromVarURL(LStrHandle address, LStrHandle* kavloAddress)
 {
     if (!HasText(address) || !kavloAddress)
         return kArgErr;

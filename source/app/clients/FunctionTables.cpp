@@ -21,7 +21,7 @@ MgErr JQAppGetAppServices(...) { return kNotSupportedErr; }
 
 // -- Values of user-defined classes, as cookies
 
-static MgErr GetCookieFromJQClassInstance(OrNull<const void*> value, OrNull<uint32_t*> cookie)
+static MgErr GetCookieFromJQClassInstance(const void* value, uint32_t* cookie)
 {
     return value && cookie ? CommonCreateCookieForJQClassInstance(value, cookie) : kArgErr;
 }

@@ -8,7 +8,7 @@ static TDR OldTypeOf(OrNull<TDP> type)
     return TypeOf(type, kVersion);
 }
 
-MgErr TSCookieToName(OrNull<const RefObject*> refnum, LStrHandle* name)
+MgErr TSCookieToName(const RefObject* refnum, LStrHandle* name)
 {
     return CodeOf([=] { return VCookieToName(refnum, name); });
 }
@@ -22,29 +22,29 @@ MgErr TSNameToCookie(OrNull<LStrHandle> name, OrNull<TDP> type, OrNull<RefObject
     return CodeOf([=] { return VNameToCookie(name, OldTypeOf(type), refnum); });
 }
 
-MgErr TSSesnToCookieTypeDesc(uint32_t session, OrNull<TypeDesc> type, OrNull<RefObject**> refnum)
+MgErr TSSesnToCookieTypeDesc(uint32_t session, TypeDesc type, RefObject** refnum)
 {
     return CodeOf([=] { return SesnToCookieTDR(session, TypeOf(type), refnum); });
 }
-MgErr TSSesnToCookie(uint32_t session, OrNull<TDP> type, OrNull<RefObject**> refnum)
+MgErr TSSesnToCookie(uint32_t session, TDP type, RefObject** refnum)
 {
     return CodeOf([=] { return SesnToCookieTDR(session, OldTypeOf(type), refnum); });
 }
 
-MgErr TSCookieToSesnTypeDesc(OrNull<RefObject*> refnum, OrNull<uint32_t*> session, OrNull<TypeDesc> type)
+MgErr TSCookieToSesnTypeDesc(OrNull<RefObject*> refnum, uint32_t* session, TypeDesc type)
 {
     return CodeOf([=] { return CookieToSesn(refnum, session, TypeOf(type)); });
 }
-MgErr TSCookieToSesn(OrNull<RefObject*> refnum, OrNull<uint32_t*> session, OrNull<TDP> type)
+MgErr TSCookieToSesn(OrNull<RefObject*> refnum, uint32_t* session, TDP type)
 {
     return CodeOf([=] { return CookieToSesn(refnum, session, OldTypeOf(type)); });
 }
 
-MgErr TSCleanCookieTypeDesc(OrNull<TypeDesc> type, OrNull<RefObject*> refnum)
+MgErr TSCleanCookieTypeDesc(TypeDesc type, RefObject* refnum)
 {
     return CodeOf([&] { return VCleanCookieByType(TypeOf(type), &refnum); });
 }
-MgErr TSCleanCookieTDP(OrNull<TDP> type, OrNull<RefObject*> refnum)
+MgErr TSCleanCookieTDP(TDP type, RefObject* refnum)
 {
     return CodeOf([&] { return VCleanCookieByType(OldTypeOf(type), &refnum); });
 }

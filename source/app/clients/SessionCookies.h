@@ -3,12 +3,12 @@
 #include "objects/RefObject.h"
 #include "server/cinterface/TypeForms.h"
 
-MgErr TSCookieToName(OrNull<const RefObject*> refnum, LStrHandle* name);
+MgErr TSCookieToName(const RefObject* refnum, LStrHandle* name);
 MgErr TSNameToCookieTypeDesc(OrNull<LStrHandle> name, OrNull<TypeDesc> type, OrNull<RefObject**> refnum);
 MgErr TSNameToCookie(OrNull<LStrHandle> name, OrNull<TDP> type, OrNull<RefObject**> refnum);
-MgErr TSSesnToCookieTypeDesc(uint32_t session, OrNull<TypeDesc> type, OrNull<RefObject**> refnum);
-MgErr TSSesnToCookie(uint32_t session, OrNull<TDP> type, OrNull<RefObject**> refnum);
-MgErr TSCookieToSesnTypeDesc(OrNull<RefObject*> refnum, OrNull<uint32_t*> session, OrNull<TypeDesc> type);
-MgErr TSCookieToSesn(OrNull<RefObject*> refnum, OrNull<uint32_t*> session, OrNull<TDP> type);
-MgErr TSCleanCookieTypeDesc(OrNull<TypeDesc> type, OrNull<RefObject*> refnum);
-MgErr TSCleanCookieTDP(OrNull<TDP> type, OrNull<RefObject*> refnum);
+MgErr TSSesnToCookieTypeDesc(uint32_t session, TypeDesc type, RefObject** refnum);
+MgErr TSSesnToCookie(uint32_t session, TDP type, RefObject** refnum);
+MgErr TSCookieToSesnTypeDesc(OrNull<RefObject*> refnum, uint32_t* session, TypeDesc type);
+MgErr TSCookieToSesn(OrNull<RefObject*> refnum, uint32_t* session, TDP type);
+MgErr TSCleanCookieTypeDesc(TypeDesc type, RefObject* refnum);
+MgErr TSCleanCookieTDP(TDP type, RefObject* refnum);

@@ -48,14 +48,14 @@ void PumpMessages(Bool32 handleOS)
 int32_t WGetNestingLevel() { return gNestingLevel; }
 bool WIsAtRootLevel() { return gNestingLevel < 2; }
 
-void WProxyRootLoop(bool enter, int32_t* savedLevel)
+void WProxyRootLoop(bool enter, int32_t* savedLevelInOut)
 {
     if (enter) {
-        *savedLevel = gNestingLevel;
+        *savedLevelInOut = gNestingLevel;
         gNestingLevel = 0;
         gProxyRootLoop++;
     } else {
         gProxyRootLoop--;
-        gNestingLevel = *savedLevel;
+        gNestingLevel = *savedLevelInOut;
     }
 }

@@ -41,5 +41,5 @@ int32_t WMainLoop(Bool32 wait, Bool32 handleOS);
 void WQuitNestedMainLoop();
 int32_t WGetNestingLevel();
 bool WIsAtRootLevel();
-void WProxyRootLoop(bool enter, int32_t* savedLevel);  // leaving takes back what entering saved
+void WProxyRootLoop(bool enter, int32_t* savedLevelInOut);  // leaving takes back what entering saved
 }

@@ -4,7 +4,7 @@
 
 static constinit std::vector<const PendingWork*> gWorks;
 
-void RegisterPendingWork(const PendingWork* work) { gWorks.push_back(work); }
+void RegisterPendingWork(const PendingWork* workToKeep) { gWorks.push_back(workToKeep); }
 void UnregisterPendingWork(const PendingWork* work) { std::erase(gWorks, work); }
 
 bool AnyWorkPending()

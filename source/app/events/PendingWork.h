@@ -11,7 +11,7 @@ struct PendingWork {
     int32_t (*importance)() = nullptr;           // of its background work, a WakeMode
     void (*background)(int32_t flag) = nullptr;  // one slice of it
 };
-void RegisterPendingWork(const PendingWork* work);  // done in the order of registration
+void RegisterPendingWork(const PendingWork* workToKeep);  // done in the order of registration
 void UnregisterPendingWork(const PendingWork* work);
 
 bool AnyWorkPending();

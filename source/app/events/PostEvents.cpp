@@ -46,12 +46,12 @@ MgErr WPostCodeEvent(Wind window, CodeEvent code, const uint32_t args[8], bool u
 
 bool IgnoreDueToNestingFlags(LoopMask loops) { return (loops & kLoopNotWhileLoading) && gLoadState; }
 
-void NestedCallScope(bool enter, NestedCallState* state)
+void NestedCallScope(bool enter, NestedCallState* stateInOut)
 {
     gJQInternals.callNestingLevel += enter ? 1 : -1;
-    WProxyRootLoop(enter, &state->eventLoopLevel);
+    WProxyRootLoop(enter, &stateInOut->eventLoopLevel);
     if (enter)
-        state->load = std::exchange(gLoadState, nullptr);
+        stateInOut->load = std::exchange(gLoadState, nullptr);
     else
-        gLoadState = state->load;
+        gLoadState = stateInOut->load;
 }

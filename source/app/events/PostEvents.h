@@ -27,4 +27,4 @@ struct NestedCallState {
     int32_t eventLoopLevel;
     LoadState* load;  // the unit that is called may load others, which are no part of it
 };
-void NestedCallScope(bool enter, NestedCallState* state);  // around a unit's nested call on the main loop
+void NestedCallScope(bool enter, NestedCallState* stateInOut);  // around a unit's nested call on the main loop

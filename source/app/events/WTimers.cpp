@@ -74,9 +74,9 @@ static int32_t Start(const WTimer& timer)
     return 1;
 }
 
-int32_t WStartTimer(OrNull<Wind> window, uint32_t delayMs, TimerNumber timerId) { return WStartTimerEx(window, delayMs, timerId, kAnyLoop); }
+int32_t WStartTimer(Wind window, uint32_t delayMs, TimerNumber timerId) { return WStartTimerEx(window, delayMs, timerId, kAnyLoop); }
 
-int32_t WStartTimerEx(OrNull<Wind> window, uint32_t delayMs, TimerNumber timerId, LoopKind loopKind)
+int32_t WStartTimerEx(Wind window, uint32_t delayMs, TimerNumber timerId, LoopKind loopKind)
 {
     if (!window) {
         DBG_REPORT(kDWarnInternal, "Passing NULL window is bad mojo!");

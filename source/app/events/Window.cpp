@@ -230,9 +230,9 @@ int32_t WGetHostPort(Wind window)
 
 int32_t WBackgroundFlag() { return GWMgrCore()->m_flags >> 4 & 1; }
 
-Wind WFirstSubWindow(OrNull<Wind> parent)
+Wind WFirstSubWindow(OrNull<Wind> reserved)
 {
-    if (!parent)
+    if (!reserved)
         return GWMgrCore()->m_windows;
     DBG_REPORT(kDWarnInternal, "WFirstSubWindow not implemented for non-null parent Wind.");
     return nullptr;

@@ -32,7 +32,7 @@ void WSetEventProc(Wind window, WEventProc proc);
 WindowKind WGetStyle(Wind window);
 int32_t WGetHostPort(Wind window);
 int32_t WBackgroundFlag();
-Wind WFirstSubWindow(OrNull<Wind> parent);
+Wind WFirstSubWindow(OrNull<Wind> reserved);
 void WSleep(uint32_t delayMs);
 }
 

@@ -61,7 +61,7 @@ bool Encode(Path path, int32_t mask, OrNull<const DirChain*> chain)
 }
 
 // Also with the folders of the chain and those above it.
-bool EncodeInChains(Path path, int32_t mask, OrNull<const DirChain*> chain)
+bool EncodeInChains(Path path, int32_t mask, const DirChain* chain)
 {
     if (Encode(path, mask, nullptr))
         return true;
@@ -77,22 +77,22 @@ class PathsImpl final : public IPaths {
         return IsPseudoPath(path) && (!strict || IsMarker(path->ItemAt(0), "<foundkq>") || FindPseudoPath(path->ItemAt(0)));
     }
     int32_t PseudoPathToPath(Path path, OrNull<const DirChain*> chain) override;
-    MgErr ResolvePseudoPath(OrNull<JQContext*> context, OrNull<Path*> path) override
+    MgErr ResolvePseudoPath(OrNull<JQContext*> context, Path* pathInOut) override
     {
         const DirChain* const chain = context ? context->TargetLibChain() : nullptr;
-        return chain ? chain->ResolvePseudoPath(path) : kNoErr;
+        return chain ? chain->ResolvePseudoPath(pathInOut) : kNoErr;
     }
-    bool PathToPseudoOrRelPath(Path path, OrNull<ConstPath> base, FolderMarkers mask, OrNull<const DirChain*> chain) override;
+    bool PathToPseudoOrRelPath(Path path, OrNull<ConstPath> base, FolderMarkers mask, const DirChain* chain) override;
     bool DoPseudoPathsMatch(OrNull<ConstPath> a, OrNull<ConstPath> b, OrNull<JQContext*> context) override;
-    MgErr FLibDir(OrNull<Path> out, OrNull<const DirChain*> chain) override { return ::FLibDir(out, chain); }
-    MgErr FGetSpecialDir(SpecialFolderNumber kind, OrNull<Path> out) override { return ::FGetSpecialDir(kind, out); }
+    MgErr FLibDir(Path out, OrNull<const DirChain*> chain) override { return ::FLibDir(out, chain); }
+    MgErr FGetSpecialDir(SpecialFolderNumber kind, Path out) override { return ::FGetSpecialDir(kind, out); }
     std::vector<PathRef> KQSearchPaths() override { return ::KQSearchPaths(); }
     MgErr SetKQSearchPaths(const std::vector<PathRef>& paths) override { return ::SetKQSearchPaths(paths); }
 
     FileExistence FExistsUseContainer(OrNull<ConstPath> path, OrNull<JQContext*> context) override { return path ? FindPlace(*path,
         context).exists : kNothingThere; }
     QuadChar FindContainerKind(OrNull<ConstPath> path) override { return path ? ::FindContainerKind(*path) : 0; }
-    MgErr JQLibpDivideJQLibpPath(OrNull<ConstPath> path, OrNull<Path> library, OrNull<Path> inside) override
+    MgErr JQLibpDivideJQLibpPath(ConstPath path, OrNull<Path> library, OrNull<Path> inside) override
     {
         return path ? ::JQLibpDivideJQLibpPath(*path, library, inside) : kArgErr;
     }
@@ -120,7 +120,7 @@ int32_t PathsImpl::PseudoPathToPath(Path path, OrNull<const DirChain*> chain)
     return 1;
 }
 
-bool PathsImpl::PathToPseudoOrRelPath(Path path, OrNull<ConstPath> base, FolderMarkers mask, OrNull<const DirChain*> chain)
+bool PathsImpl::PathToPseudoOrRelPath(Path path, OrNull<ConstPath> base, FolderMarkers mask, const DirChain* chain)
 {
     const bool related = base && !base->IsEqual(*path, kIgnoreCase) && (path->IsWithin(*base, kIgnoreCase) || base->IsWithin(*path, kIgnoreCase));
     bool encoded = false;

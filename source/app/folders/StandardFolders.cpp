@@ -184,14 +184,14 @@ MgErr FInstantiationCacheDir(Path out, const DirChain*)
     });
 }
 
-MgErr FLanguageResDir(OrNull<Path> out)
+MgErr FLanguageResDir(Path out)
 {
     const std::string language = GetJQLanguageName();
     const MgErr err = out ? FResDir(&out) : kArgErr;
     return err || language.empty() ? err : out->TryAppend(language);
 }
 
-MgErr NewAppPath(OrNull<Path*> out)
+MgErr NewAppPath(Path* out)
 {
     if (!out)
         return kArgErr;
@@ -202,7 +202,7 @@ MgErr NewAppPath(OrNull<Path*> out)
     return err;
 }
 
-MgErr FGetSpecialDir(SpecialFolderNumber kind, OrNull<Path> out)
+MgErr FGetSpecialDir(SpecialFolderNumber kind, Path out)
 {
     if (!out || !gFolders)
         return out ? kNotFoundErr : kArgErr;

@@ -27,11 +27,11 @@ extern "C" {
 [[nodiscard]] MgErr FDefaultDataLocDir(Path out, OrNull<const DirChain*> unused);
 [[nodiscard]] MgErr FFQSharedDirOld(Path out, OrNull<const DirChain*> unused);
 [[nodiscard]] MgErr FInstantiationCacheDir(Path out, const DirChain* unused);
-[[nodiscard]] MgErr FLanguageResDir(OrNull<Path> out);  // of the resources in the engine's language
-[[nodiscard]] MgErr NewAppPath(OrNull<Path*> out);  // a new path: that of the engine's folder. kMemErr
+[[nodiscard]] MgErr FLanguageResDir(Path out);  // of the resources in the engine's language
+[[nodiscard]] MgErr NewAppPath(Path* out);  // a new path: that of the engine's folder. kMemErr
 
 // By a number that programs know. kNotSupportedErr: this target has none. kArgErr: no such number.
-[[nodiscard]] MgErr FGetSpecialDir(SpecialFolderNumber kind, OrNull<Path> out);
+[[nodiscard]] MgErr FGetSpecialDir(SpecialFolderNumber kind, Path out);
 
 }
 

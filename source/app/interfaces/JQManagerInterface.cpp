@@ -30,9 +30,9 @@ int32_t JQManagerInterface::WPurgeEvents(int32_t (*filter)(const int32_t* event,
         &wanted);
 }
 
-void JQManagerInterface::PostCloseOrPurge(OrNull<LinkObjWatcher*> watcher)
+void JQManagerInterface::PostCloseOrPurge(OrNull<LinkObjWatcher*> watcherGivenAway)
 {
-    const std::unique_ptr<LinkObjWatcher> object(watcher);
+    const std::unique_ptr<LinkObjWatcher> object(watcherGivenAway);
     if (!object)
         return PostPurgeTSEvt();
     (void)CodeOf([&] {  // without memory it stays loaded until the next purge

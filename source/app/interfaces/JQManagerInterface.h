@@ -7,7 +7,7 @@ public:
     void TriggerBGAppTasks() override;
     int32_t WEventAvail() override;
     int32_t WPurgeEvents(int32_t (*filter)(const int32_t* event, void* argument), OrNull<void*> argument) override;
-    void PostCloseOrPurge(OrNull<LinkObjWatcher*> watcher) override;
+    void PostCloseOrPurge(OrNull<LinkObjWatcher*> watcherGivenAway) override;
     void BeginUnitWait() override;
     void EndUnitWait() override;
     void DoRootLoopWork() override;

@@ -26,9 +26,9 @@
 
 static constinit struct : IDataObjects {
     MgErr GetUHandleFromJQArrayHack(IJQArray* array, UHandle** handle) override { return ::GetUHandleFromJQArrayHack(array, handle); }
-    MgErr GMCopyRufnumByVal(const TDR& type, const void* source, void* destination) override
+    MgErr GMCopyRufnumByVal(const TDR& refnumType, const void* source, void* destination) override
     {
-        return GMCopyRefnumByValCore(type, static_cast<RefObject* const*>(source), static_cast<RefObject**>(destination));
+        return GMCopyRefnumByValCore(refnumType, static_cast<RefObject* const*>(source), static_cast<RefObject**>(destination));
     }
 } gDataObjects;
 

@@ -76,14 +76,14 @@ static struct : IObjMgrImports {
         DataSpace* const top = clump && clump->dataSpace ? FindTopLevelDataSpace(clump->dataSpace->owner, false, nullptr) : nullptr;
         return top ? top->Header()->unit : nullptr;
     }
-    bool ShouldGenerateEvent(RefnumKind kind, uint32_t eventCode, RefObject** sender) override
+    bool ShouldGenerateEvent(RefnumKind kind, uint32_t eventCode, RefObject** senderInOut) override
     {
-        return gEventOracle.ShouldGenerateEvent({EventSource(uint32_t(kind)), eventCode, 0}, sender);
+        return gEventOracle.ShouldGenerateEvent({EventSource(uint32_t(kind)), eventCode, 0}, senderInOut);
     }
-    void CreateAndOccurEvent(ClockTime time, RefnumKind kind, uint32_t eventCode, void* eventData, uint32_t session, const TDR& type,
+    void CreateAndOccurEvent(ClockTime time, RefnumKind kind, uint32_t eventCode, void* eventDataGivenAway, uint32_t session, const TDR& type,
                              RefObject* sender) override
     {
-        (void)::CreateAndOccurEvent(time, EventSource(uint32_t(kind)), eventCode, eventData, session, TDRCluster(type), sender);  // those who waited may be gone
+        (void)::CreateAndOccurEvent(time, EventSource(uint32_t(kind)), eventCode, eventDataGivenAway, session, TDRCluster(type), sender);  // those who waited may be gone
     }
     MgErr FlushPendingUDRefnumEvents(RefObject* refnum) override { return gEventOracle.FlushPendingUDRefnumEvents(refnum); }
     std::vector<uint32_t> GetUDRefnumEvents(const RefObject* refnum) override { return ::GetUDRefnumEvents(refnum); }

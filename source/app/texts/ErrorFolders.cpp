@@ -24,17 +24,17 @@ MgErr StartErrorFolders()
 }
 void StopErrorFolders() { gAddErrorFolders = nullptr; }
 
-MgErr GetErrorPaths(PathArrayHandle* folders)
+MgErr GetErrorPaths(PathArrayHandle* foldersInOut)
 {
-    if (!folders)
+    if (!foldersInOut)
         return kArgErr;
     IPaths& paths = *GetPathsInterface();
-    paths.DisposePathArray(folders);
+    paths.DisposePathArray(foldersInOut);
     const MgErr err = CodeOf([&] {
         for (const PathRef& folder : ErrorFolders())
-            OrThrow(paths.InsertIntoPathArray(folders, &folder, INT32_MAX));
+            OrThrow(paths.InsertIntoPathArray(foldersInOut, &folder, INT32_MAX));
     });
     if (err)
-        paths.DisposePathArray(folders);
+        paths.DisposePathArray(foldersInOut);
     return err;
 }

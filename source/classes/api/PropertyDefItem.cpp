@@ -46,12 +46,12 @@ void PropertyDefItem::Rename(const std::string& name)
 
 // -- What the library's file says
 
-MgErr PropertyDefItem::ReadFlag(const JqVariant& value, bool* flag, bool notifyAPIs)
+MgErr PropertyDefItem::ReadFlag(const JqVariant& value, bool* flagInOut, bool notifyAPIs)
 {
     int32_t read = 0;
     const MgErr err = value.GetBool(&read);
-    if (!err && *flag != bool(read)) {
-        *flag = read;
+    if (!err && *flagInOut != bool(read)) {
+        *flagInOut = read;
         (void)m_library->PropertyDefChanged(this, notifyAPIs);
     }
     return err;

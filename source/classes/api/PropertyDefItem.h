@@ -36,7 +36,7 @@ public:
     std::unique_ptr<LibraryItem> TakeChild(const LibraryItem* item) override;
 
 private:
-    MgErr ReadFlag(const JqVariant& value, bool* flag, bool notifyAPIs);
+    MgErr ReadFlag(const JqVariant& value, bool* flagInOut, bool notifyAPIs);
 
     UDClassLibrary* const m_library;
     MemberKQItem* m_readAccessor = nullptr;

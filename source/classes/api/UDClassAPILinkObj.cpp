@@ -75,7 +75,7 @@ MgErr UDClassAPILinkObj::RemoveRecurse()
 
 // -- Finding
 
-LinkObj* FindAPILinkObj(const LinkIdentity& identity, QuadChar typeOrDefault)
+LinkObj* FindAPILinkObj(const LinkIdentity& identity, KindCode typeOrDefault)
 {
     return LinkObjFindByName(identity, typeOrDefault ? typeOrDefault : UDClassAPILinkObj::kType);
 }

@@ -5,6 +5,7 @@
 // Its library is its real object: the API leaves memory with it, or when the class loses the entry point. Main thread.
 #pragma once
 #include "classes/api/ClassAPINames.h"
+#include "classes/dispatch/DispatchTables.h"
 #include "linker/graph/LinkKinds.h"
 #include "linker/graph/RealLinkObj.h"
 #include <vector>
@@ -32,7 +33,7 @@ public:
     bool NeedsRefresh() const { return m_needsRefresh; }  // its class found another implementation
     void SetNeedsRefresh() { m_needsRefresh = true; }
     int32_t DispatchIndex() const { return m_dispatchIndex; }  // -1: nobody has asked for one
-    void SetDispatchIndex(int32_t indexOrNone) { m_dispatchIndex = indexOrNone; }
+    void SetDispatchIndex(DispatchPlace indexOrNone) { m_dispatchIndex = indexOrNone; }
 
     // -- The tree
     UDClassAPILinkObj* GetParentAPI() const;  // null: its class introduces the entry point
@@ -72,7 +73,7 @@ private:
 
 UDClassAPILinkObj* GetEldestAPI(OrNull<UDClassAPILinkObj*> api);  // of the class that introduces the entry point
 // Type 0 means APIs. Null: it isn't in memory.
-LinkObj* FindAPILinkObj(const LinkIdentity& identity, QuadChar typeOrDefault = 0);
+LinkObj* FindAPILinkObj(const LinkIdentity& identity, KindCode typeOrDefault = 0);
 UDClassLibrary* FindClassLibraryLinkObj(const LinkIdentity& identity);
 // Null: kNotFoundErr, the class has no such entry point, or isn't there. The error may be null.
 UDClassLibrary* LoadClassLibraryForAPI(const LinkIdentity& api, LoadState* load);

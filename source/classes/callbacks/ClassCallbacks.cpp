@@ -45,7 +45,7 @@ void GetOfstOfOneLvlDataOfstForOMUDClass(OrNull<int32_t*> offset)
 
 // -- Calls that are dispatched
 
-int32_t UDClassInstGetDispatchIndex(const UDClassInstPtr* value, ConstPStr method, OrNull<int32_t*> index)
+int32_t UDClassInstGetDispatchIndex(const UDClassInstPtr* value, ConstPStr method, int32_t* index)
 {
     if (!index) {
         DBG_REPORT(kDWarn, "Cannot pass NULL to UDClassInstGetDispatchIndex");
@@ -90,7 +90,7 @@ static void StopCaller(const OMUDClass& cls, int32_t node, OrNull<DSHeader*> cal
         (void)PostErrorStop(top->Header(), node, kClassNotInMemoryErr, caller->unit, new UDClassNotInMemory_PanicStop_ModifyString(cls));
 }
 
-MgErr UDClassInstGetDispatchReservedDSH(const UDClassInstPtr* value, int32_t index, DSHeader** implementation, int32_t node,
+MgErr UDClassInstGetDispatchReservedDSH(const UDClassInstPtr* value, DispatchPlace index, DSHeader** implementation, int32_t node,
                                         OrNull<DSHeader*> caller)
 {
     if (!implementation) {

@@ -1,6 +1,7 @@
 // What compiled code calls for values of user-defined classes, and what external code calls by name. The data are addresses of
 // class values; a type is an entry of a data space's type map.
 #pragma once
+#include "classes/dispatch/DispatchTables.h"
 #include "classes/objects/UDClassInst.h"
 #include "files/paths/PathRef.h"
 
@@ -18,14 +19,14 @@ int32_t UDClassInstCompare(const UDClassInstPtr* a, const UDClassInstPtr* b);
 void GetOfstOfOneLvlDataOfstForOMUDClass(OrNull<int32_t*> offset);
 
 // A call that is dispatched asks for the index of its method once, and for the implementation with every call.
-int32_t UDClassInstGetDispatchIndex(const UDClassInstPtr* value, ConstPStr method, OrNull<int32_t*> index);
+int32_t UDClassInstGetDispatchIndex(const UDClassInstPtr* value, ConstPStr method, int32_t* index);
 // kClassNotInMemoryErr: the unit that began the caller's run has been told to stop.
-MgErr UDClassInstGetDispatchReservedDSH(const UDClassInstPtr* value, int32_t index, DSHeader** implementation, int32_t node,
+MgErr UDClassInstGetDispatchReservedDSH(const UDClassInstPtr* value, DispatchPlace index, DSHeader** implementation, int32_t node,
                                         OrNull<DSHeader*> caller);
 
 extern "C" {
-MgErr JQClassMyMutationHistoryToG(OrNull<const UDClassInstPtr*> value, OrNull<UHandle*> history);
+MgErr JQClassMyMutationHistoryToG(const UDClassInstPtr* value, UHandle* history);
 MgErr JQClassMyMutationHistoryFromG();
 // Replaces what is not a path. A class without a file has a relative path with its name.
-MgErr JQClassPathFromInstance(OrNull<const UDClassInstPtr*> value, Path* path);
+MgErr JQClassPathFromInstance(const UDClassInstPtr* value, Path* notAPathInOut);
 }

@@ -7,17 +7,17 @@
 
 extern "C" {
 
-MgErr JQClassMyMutationHistoryToG(OrNull<const UDClassInstPtr*> value, OrNull<UHandle*> history)
+MgErr JQClassMyMutationHistoryToG(const UDClassInstPtr* value, UHandle* history)
 {
     return value && value->GetClass() && history ? UDClassMutationHistoryToG(value->GetClass(), history) : kArgErr;
 }
 
 MgErr JQClassMyMutationHistoryFromG() { return kNotSupportedErr; }
 
-MgErr JQClassPathFromInstance(OrNull<const UDClassInstPtr*> value, Path* path)
+MgErr JQClassPathFromInstance(const UDClassInstPtr* value, Path* notAPathInOut)
 {
     const OMUDClass* const cls = value ? value->GetClass() : nullptr;
-    if (!cls || !path || !FIsAPathOfType(*path, kNotAPathCode))
+    if (!cls || !notAPathInOut || !FIsAPathOfType(*notAPathInOut, kNotAPathCode))
         return kArgErr;
     if (cls->IsPlaceholder())
         return kPlaceholderClassErr;
@@ -26,7 +26,7 @@ MgErr JQClassPathFromInstance(OrNull<const UDClassInstPtr*> value, Path* path)
         const LinkIdentity& identity = cls->GetIdentity();
         if (cls != UltimateBaseClass())
             found = identity.HasEmptyPath() || !identity.GetPath() ? PathRef(identity.FileName(), PathRef::kStringUnix) : PathRef(identity.GetPath());
-        return found.CopyToPath(path);
+        return found.CopyToPath(notAPathInOut);
     });
 }
 

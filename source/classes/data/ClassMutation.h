@@ -41,7 +41,7 @@ struct MutationRecord {
     [[nodiscard]] MgErr InitFromUDClass(OMUDClass* cls);  // what the class is now; kFailureErr: it has no parent
     [[nodiscard]] MgErr Write(JQDataWriter& writer) const;
     [[nodiscard]] MgErr Read(JQDataReader& reader);
-    [[nodiscard]] MgErr ToFlattened(void* flattened) const;  // of GetUDClassMutationRecordTD
+    [[nodiscard]] MgErr ToFlattened(void* recordDatum) const;  // of GetUDClassMutationRecordTD
     // From the record before into this one.
     [[nodiscard]] MgErr MutateData(const TDR& storedType, const void* storedData, const TDRCluster& newType, void* newData) const;
     [[nodiscard]] MgErr ReplaceClassData(OMUDClass* cls);
@@ -125,4 +125,4 @@ private:
 // Into the class library's genealogy. A class without library is left alone.
 [[nodiscard]] MgErr StoreClassGenealogy(OMUDClass* cls, uint32_t dataVersion = gJQAPIVersion);
 // For compiled code. kArgErr: no array
-[[nodiscard]] MgErr UDClassMutationHistoryToG(OMUDClass* cls, OrNull<UHandle*> array);
+[[nodiscard]] MgErr UDClassMutationHistoryToG(OMUDClass* cls, UHandle* array);

@@ -17,26 +17,26 @@ UDClassTDPNode::UDClassTDPNode(const TDR& type, std::string className, std::vect
 }
 
 // A row of levels without text has one mark.
-template <class Put> void UDClassTDPNode::Output(Put put) const
+template <class Put> void UDClassTDPNode::Output(Put putTextOrNode) const
 {
     if (!m_style)
         return;
-    put(kContentsPrefix);
-    put(m_className);
+    putTextOrNode(kContentsPrefix);
+    putTextOrNode(m_className);
     if (!m_levels.empty())
-        put(kClassNameSuffix);
+        putTextOrNode(kClassNameSuffix);
     bool isMarked = false;
     for (const auto& level : m_levels) {
         const bool isShown = m_style == TDP::kOutputStyleFull && level->GetCurrentOutputStyle();
         if (isShown || !isMarked)
-            put(kContentsSeparator);
+            putTextOrNode(kContentsSeparator);
         if (isShown)
-            put(*level);
+            putTextOrNode(*level);
         else if (!isMarked)
-            put(kAbbreviationMark);
+            putTextOrNode(kAbbreviationMark);
         isMarked = !isShown;
     }
-    put(kContentsSuffix);
+    putTextOrNode(kContentsSuffix);
 }
 
 void UDClassTDPNode::AppendSelfAndChildrenToString(std::string* text) const
@@ -114,9 +114,9 @@ private:
 
 }  // namespace
 
-std::unique_ptr<TDP::Node> MakeUDClassNode(const TDR& type, const void* data, const TDP::TDPrint* printer)
+std::unique_ptr<TDP::Node> MakeUDClassNode(const TDR& type, const void* dataToKeep, const TDP::TDPrint* printer)
 {
-    const auto& value = *static_cast<const UDClassInstPtr*>(data);
+    const auto& value = *static_cast<const UDClassInstPtr*>(dataToKeep);
     FoundClass cls;
     if (AddOrGetClass(type, nullptr, cls.Slot(), kFindClass))
         return std::make_unique<UDClassTDPNode>(type, "???", std::vector<std::unique_ptr<TDP::Node>>());

@@ -17,7 +17,7 @@ public:
 
 private:
     TDP::OutputStyle SetOutputStyle(TDP::OutputStyle style);
-    template <class Put> void Output(Put put) const;
+    template <class Put> void Output(Put putTextOrNode) const;
     uint32_t Count() const;
 
     const TDR m_type;
@@ -28,4 +28,4 @@ private:
 };
 
 // For refnums of the kind of class values.
-std::unique_ptr<TDP::Node> MakeUDClassNode(const TDR& type, const void* data, const TDP::TDPrint* printer);
+std::unique_ptr<TDP::Node> MakeUDClassNode(const TDR& type, const void* dataToKeep, const TDP::TDPrint* printer);

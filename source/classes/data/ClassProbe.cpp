@@ -71,7 +71,7 @@ bool IsProbeOfClass(OMUDClass* cls, const TDR& cluster)
     return match.MatchesAll();
 }
 
-MgErr CopyToClassProbe(const UDClassInstPtr& value, const TDR& cluster, void* destination)
+MgErr CopyToClassProbe(const UDClassInstPtr& value, const ProbeCluster& cluster, void* destination)
 {
     const TDRCluster probe(cluster);
     if (!probe.GetNumElts()) {

@@ -3,6 +3,9 @@
 #pragma once
 #include "classes/objects/OMUDClass.h"
 
+// A cluster with elements: what a probe shows of a class.
+using ProbeCluster = TDR;
+
 [[nodiscard]] bool IsProbeOfClass(OMUDClass* cls, const TDR& cluster);
 // kFailureErr, reported: it is no cluster, or an empty one. Else the error of the first level that could not be converted.
-[[nodiscard]] MgErr CopyToClassProbe(const UDClassInstPtr& value, const TDR& probe, void* destination);
+[[nodiscard]] MgErr CopyToClassProbe(const UDClassInstPtr& value, const ProbeCluster& probe, void* destination);

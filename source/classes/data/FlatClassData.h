@@ -21,7 +21,7 @@ public:
 
     virtual ~UDClassReader() = default;
     virtual int32_t ReadSize() = 0;  // of the next level, in units of the stream
-    virtual void ReadBytes(OrNull<void*> to, uint32_t units) = 0;  // null: passes over them
+    virtual void ReadBytes(OrNull<void*> to, uint32_t size) = 0;  // null: passes over them
     virtual uint32_t ReadNumLevels() = 0;
     virtual void ReadLibName(PStr name) = 0;  // 256 bytes
     // False: other bytes are next, or none, and it stays before them. Also when it can't tell.
@@ -43,7 +43,7 @@ class UDClassReader_Bin final : public UDClassReader {
 public:
     explicit UDClassReader_Bin(JQDataReader* reader) : m_reader(*reader) {}
     int32_t ReadSize() override { return m_reader.ReadI32(); }
-    void ReadBytes(OrNull<void*> to, uint32_t units) override { m_reader.ReadBytes(to, units); }
+    void ReadBytes(OrNull<void*> to, uint32_t size) override { m_reader.ReadBytes(to, size); }
     uint32_t ReadNumLevels() override;
     void ReadLibName(PStr name) override;
     bool SkipIfNext(std::string_view bytes) override;
@@ -67,7 +67,7 @@ class UDClassReader_XML final : public UDClassReader {
 public:
     explicit UDClassReader_XML(XMLDataReader* reader) : m_reader(*reader) {}
     int32_t ReadSize() override;
-    void ReadBytes(OrNull<void*> to, uint32_t units) override;  // only passes over them
+    void ReadBytes(OrNull<void*> to, uint32_t size) override;  // only passes over them
     uint32_t ReadNumLevels() override;
     void ReadLibName(PStr name) override;
     MgErr ParseLibNameToQualifiedName(ConstPStr text, QualifiedName& name) override;

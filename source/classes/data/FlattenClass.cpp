@@ -130,14 +130,14 @@ static FoundClass ClassOf(const TDR& type, OrNull<const UDClassInstPtr*> value)
     return FoundClass(cls);
 }
 
-MgErr OMUDClass::Flatten(OrNull<JQDataWriter*> writer, const TDR& type, OrNull<const UDClassInstPtr*> value, OrNull<uint32_t*> size)
+MgErr OMUDClass::Flatten(JQDataWriter* writer, const TDR& classType, OrNull<const UDClassInstPtr*> value, OrNull<uint32_t*> size)
 {
     if (!writer) {
         DBG_REPORT(kDWarn, "Cannot proceed without datawriter.");
         return kFailureErr;
     }
     return CodeOf([&]() -> MgErr {
-        const FoundClass cls = ClassOf(type, value);
+        const FoundClass cls = ClassOf(classType, value);
         if (!cls) {
             DBG_REPORT(kDWarn, "Cannot flatten data... user defined class is not loaded.");
             return kFailureErr;

@@ -180,7 +180,7 @@ MgErr StoreClassGenealogy(OMUDClass* cls, uint32_t dataVersion)
     return CodeOf([&] { Store(cls, *history, identity, dataVersion); });
 }
 
-MgErr UDClassMutationHistoryToG(OMUDClass* cls, OrNull<UHandle*> array)
+MgErr UDClassMutationHistoryToG(OMUDClass* cls, UHandle* array)
 {
     if (!array)
         return kArgErr;

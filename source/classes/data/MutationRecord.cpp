@@ -147,10 +147,10 @@ static void SetOrderMap(UHandle* map, const std::vector<uint32_t>& recipe)
     memcpy(array.Begin().GetData(), recipe.data(), recipe.size() * sizeof(uint32_t));
 }
 
-MgErr MutationRecord::ToFlattened(void* flattened) const
+MgErr MutationRecord::ToFlattened(void* recordDatum) const
 {
     return CodeOf([&] {
-        const FlatRecord record(flattened);
+        const FlatRecord record(recordDatum);
         record.Field<LibVersion>(0) = version;
         record.Field<uint8_t>(1) = oldNameIndex;
         OrThrow(SetJqVariantSlotContents(&record.Field<JqVariant*>(2), defaultData.GetData(), type));

@@ -70,9 +70,9 @@ int32_t UDClassReader_XML::ReadSize()
     return size;
 }
 
-void UDClassReader_XML::ReadBytes(OrNull<void*>, uint32_t units)
+void UDClassReader_XML::ReadBytes(OrNull<void*>, uint32_t size)
 {
-    Try([&] { m_reader.SetPosition(m_reader.GetPosition() + units); });
+    Try([&] { m_reader.SetPosition(m_reader.GetPosition() + size); });
 }
 
 uint32_t UDClassReader_XML::ReadNumLevels()

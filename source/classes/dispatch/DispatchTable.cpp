@@ -22,7 +22,7 @@ void DispatchTable::Entry::SetUnit(OrNull<Gexon*> itsUnit)
     unit = itsUnit;
 }
 
-DispatchTable::Entry* DispatchTable::FindEntry(int32_t index) const
+DispatchTable::Entry* DispatchTable::FindEntry(DispatchPlace index) const
 {
     const int32_t column = ColumnOf(index);
     Node* node = column >= 0 && column < NumColumns() ? m_columns[column].get() : nullptr;
@@ -31,13 +31,13 @@ DispatchTable::Entry* DispatchTable::FindEntry(int32_t index) const
     return node && EntryOf(index) < int32_t(node->entries.size()) ? &node->entries[EntryOf(index)] : nullptr;
 }
 
-Gexon* DispatchTable::GetDispatchEntryUnit(int32_t index) const
+Gexon* DispatchTable::GetDispatchEntryUnit(DispatchPlace index) const
 {
     const Entry* const entry = FindEntry(index);
     return entry ? entry->unit.load() : nullptr;
 }
 
-DSHeader* DispatchTable::GetDispatchReservedDSH(int32_t index) const
+DSHeader* DispatchTable::GetDispatchReservedDSH(DispatchPlace index) const
 {
     const Gexon* const unit = GetDispatchEntryUnit(index);
     const DataSpace* const dataSpace = unit ? unit->m_execution.dataBlock : nullptr;
@@ -46,13 +46,13 @@ DSHeader* DispatchTable::GetDispatchReservedDSH(int32_t index) const
 
 // -- Searching
 
-template <class Test> int32_t DispatchTable::FindIndex(Test test) const
+template <class Test> int32_t DispatchTable::FindIndex(Test testEntry) const
 {
     for (int32_t column = 0; column < NumColumns(); column++) {
         int32_t steps = 0;
         for (const Node* node = m_columns[column].get(); node; node = node->next.get(), steps++)
             for (size_t i = 0; i < node->entries.size(); i++)
-                if (test(node->entries[i]))
+                if (testEntry(node->entries[i]))
                     return MakeIndex(column, steps, i);
     }
     return kNoIndex;
@@ -72,7 +72,7 @@ int32_t DispatchTable::FindMethod(const std::string& name) const
 
 // -- Filling
 
-void DispatchTable::SetDispatchEntry(int32_t index, OrNull<Gexon*> unit)
+void DispatchTable::SetDispatchEntry(DispatchPlace index, OrNull<Gexon*> unit)
 {
     const int32_t column = ColumnOf(index);
     if (column < 0 || column >= NumColumns())
@@ -121,7 +121,7 @@ void DispatchTable::AddColumn(int32_t methodCount)
     } while (methodCount);
 }
 
-void PropagateDispatchEntry(UDClassAPILinkObj* api, int32_t index)
+void PropagateDispatchEntry(UDClassAPILinkObj* api, DispatchPlace index)
 {
     api->SetDispatchIndex(index);
     for (UDClassAPILinkObj* const child : api->ChildAPIs()) {

@@ -29,7 +29,7 @@ static void StopForMemory()
 
 // -- APIs
 
-void SetDispatchIndexRecursively(UDClassAPILinkObj* api, int32_t indexOrNone)
+void SetDispatchIndexRecursively(UDClassAPILinkObj* api, DispatchPlace indexOrNone)
 {
     api->SetDispatchIndex(indexOrNone);
     for (UDClassAPILinkObj* const child : api->ChildAPIs())

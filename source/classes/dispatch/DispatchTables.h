@@ -11,6 +11,9 @@
 #include <string>
 #include <vector>
 
+// Where a method lies in the dispatch tables, as they give it: column, node and entry in one number. Nobody counts through them.
+using DispatchPlace = int32_t;
+
 class Gexon;
 class OMUDClass;
 class UDClassAPILinkObj;
@@ -39,21 +42,21 @@ public:
     int32_t NumColumns() const { return int32_t(m_columns.size()); }
     void Clear() { m_columns.clear(); }
 
-    Gexon* GetDispatchEntryUnit(int32_t index) const;                // null: none, or no such index
-    DSHeader* GetDispatchReservedDSH(int32_t index) const;           // of that unit; null
+    Gexon* GetDispatchEntryUnit(DispatchPlace index) const;          // null: none, or no such index
+    DSHeader* GetDispatchReservedDSH(DispatchPlace index) const;     // of that unit; null
     int32_t FindDispatchIndexByName(const std::string& name) const;  // of a unit; -1
     int32_t FindMethod(const std::string& name) const;               // that has a unit, whatever the case of its name; -1
 
     // These throw std::bad_alloc.
-    void SetDispatchEntry(int32_t index, OrNull<Gexon*> unit);  // outside of the table: nothing
+    void SetDispatchEntry(DispatchPlace index, OrNull<Gexon*> unit);  // outside of the table: nothing
     void CopyColumnsOf(const DispatchTable& parent);
     void AddColumn(int32_t methodCount);
     // The place of a method that the table's class introduces. The API and those that override it get the index.
     int32_t FindOrAddInLastColumn(const std::string& name, UDClassAPILinkObj* api);
 
 private:
-    Entry* FindEntry(int32_t index) const;
-    template <class Test> int32_t FindIndex(Test test) const;
+    Entry* FindEntry(DispatchPlace index) const;
+    template <class Test> int32_t FindIndex(Test testEntry) const;
 
     std::vector<std::unique_ptr<Node>> m_columns;
 };
@@ -66,8 +69,8 @@ void UninitDispatchTableMutex();
 enum Relatives : uint8_t { kNoRelatives = 0, kAncestors = 1, kDescendants = 2, kAllRelatives = 3 };  // whose tables change with the class's own
 bool BuildDispatchTables(OMUDClass* cls, Relatives with);
 void ClearDispatchTables(OMUDClass* cls, Relatives with);
-void SetDispatchIndexRecursively(UDClassAPILinkObj* api, int32_t indexOrNone);  // and of those that override it
-void PropagateDispatchEntry(UDClassAPILinkObj* api, int32_t index);       // also their units into the tables of their classes; throws
+void SetDispatchIndexRecursively(UDClassAPILinkObj* api, DispatchPlace indexOrNone);  // and of those that override it
+void PropagateDispatchEntry(UDClassAPILinkObj* api, DispatchPlace index);  // also their units into the tables of their classes; throws
 
 void ResolveImplementingUnit(UDClassAPILinkObj* api);
 // The nearest member of that name, when it is dispatched; null.

@@ -6,11 +6,11 @@ class ClassesInOrder {
 public:
     explicit ClassesInOrder(const std::vector<UDClassLibrary*>& libraries);
 
-    template <class Work> void ForEach(Work work) const
+    template <class Work> void ForEach(Work visitLibrary) const
     {
         for (const LinkObjWatcher& library : m_libraries)
             if (library.Get())
-                work(static_cast<UDClassLibrary*>(library.Get()));
+                visitLibrary(static_cast<UDClassLibrary*>(library.Get()));
     }
 
 private:

@@ -19,7 +19,7 @@ void UDClassLibrary::GeneologyUnload()
         m_class->HistoryCache().Clear();
 }
 
-void UDClassLibrary::ReplaceAllWithPlaceHolder(OrNull<OMUDClass*> cls, bool keep)
+void UDClassLibrary::ReplaceAllWithPlaceHolder(OMUDClass* cls, bool keep)
 {
     if (!cls || cls->IsPlaceholder()) {
         DBG_REPORT(kDWarn, (cls ? "Should not pass a place holder class to UDClassLibrary::ReplaceAllWithPlaceHolder"
@@ -134,7 +134,7 @@ bool UDClassLibrary::ShouldDodgeRemoval()
     return !contextEnds && !Component<IJQMain>::Get().IsAppExiting() && DataInstOfHeritageExists();
 }
 
-bool UDClassLibrary::InheritsFromLibrary(OrNull<const UDClassLibrary*> ancestor) const
+bool UDClassLibrary::InheritsFromLibrary(const UDClassLibrary* ancestor) const
 {
     if (!ancestor) {
         DBG_REPORT(kDWarn, "UDClassLibrary::InheritsFromLibrary was NULLed");
@@ -153,12 +153,12 @@ uint32_t UDClassLibrary::QueuePriority()
 }
 
 // Children close before their parents.
-bool UDClassLibrary::CloseOpCompare(LinkObj* other)
+bool UDClassLibrary::CloseOpCompare(LinkObj* object)
 {
-    const uint32_t own = QueuePriority(), its = other->QueuePriority();
-    if (!other->InheritsFrom(kType))
+    const uint32_t own = QueuePriority(), its = object->QueuePriority();
+    if (!object->InheritsFrom(kType))
         return own < its;
-    const auto* const library = static_cast<const UDClassLibrary*>(other);
+    const auto* const library = static_cast<const UDClassLibrary*>(object);
     if (library != this && library->InheritsFromLibrary(this))
         return true;
     return own != its ? own < its : m_dependencies.NumDependentClasses() < library->Dependencies().NumDependentClasses();

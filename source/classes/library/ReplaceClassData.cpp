@@ -26,22 +26,22 @@ template <class Visit> static void ForEachUnitOf(const JQContext* context, Visit
     }
 }
 
-MgErr ReplaceClassDataEverywhere(OMUDClass* cls)
+MgErr ReplaceClassDataEverywhere(OMUDClass* replacedClass)
 {
-    if (!cls->GetReplacement()) {
+    if (!replacedClass->GetReplacement()) {
         DBG_REPORT(kDWarnInternal, "Why did we call this if we don't need to replace anything?");
         return kNoErr;
     }
-    JQContext* const context = cls->GetIdentity().GetContext();
-    MgErr first = ReplaceClassDataInContext(cls);
+    JQContext* const context = replacedClass->GetIdentity().GetContext();
+    MgErr first = ReplaceClassDataInContext(replacedClass);
     const auto note = [&first](MgErr err) { first = first ? first : err; };
     // Mostly only new units have such values, and no program is kept from running for them.
     for (const bool inUse : {false, true})
         ForEachUnitOf(context, [&](Gexon* unit) {
-            if (cls->InflationCount() > 0 && IsInUse(unit->m_execution.GetKQExecState()) == inUse)
-                note(ReplaceClassValuesInKQ(unit, cls, &OMUDClassMgr::MMgr->LeftOut()));
+            if (replacedClass->InflationCount() > 0 && IsInUse(unit->m_execution.GetKQExecState()) == inUse)
+                note(ReplaceClassValuesInKQ(unit, replacedClass, &OMUDClassMgr::MMgr->LeftOut()));
         });
-    if (UDClassLibrary* const library = cls->GetLibrary())
+    if (UDClassLibrary* const library = replacedClass->GetLibrary())
         note(library->TellRefersIChanged());
     return first;
 }

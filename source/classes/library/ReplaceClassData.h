@@ -5,7 +5,7 @@
 class OMUDClass;
 
 // Goes on after an error and gives the first one.
-MgErr ReplaceClassDataEverywhere(OMUDClass* cls);
+MgErr ReplaceClassDataEverywhere(OMUDClass* replacedClass);
 // Data of that type. Those without elements hold none.
 MgErr ReplaceClassDataInRecord(const TDR& type, OrNull<void*> data, OMUDClass* cls);
 // In what the class remembers of its history. One that cannot follow is forgotten, and somebody is told.

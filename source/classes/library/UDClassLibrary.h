@@ -68,7 +68,7 @@ public:
     OMUDClass* GetParentClass() const { return m_parentClass; }
     void SetParentClass(OrNull<OMUDClass*> parent) { m_parentClass = parent; }
     UDClassLibrary* GetParentClassLibrary() const;  // null: at the top, or it isn't in memory
-    bool InheritsFromLibrary(OrNull<const UDClassLibrary*> ancestor) const;  // itself counts
+    bool InheritsFromLibrary(const UDClassLibrary* ancestor) const;  // itself counts
     std::vector<UDClassLibrary*> ChildLibraries();
     UDClassLibInheritsLinkRef* GetInheritsRef() const { return m_inheritsRef; }  // null: at the top
     void InheritsBy(UDClassLibInheritsLinkRef* ref);  // the first of several counts, until it goes
@@ -88,7 +88,7 @@ public:
     MgErr PropertyDefChanged(PropertyDefItem* folder, bool notifyAPIs);
 
     // -- Data that outlives its class
-    static void ReplaceAllWithPlaceHolder(OrNull<OMUDClass*> cls, bool keep);
+    static void ReplaceAllWithPlaceHolder(OMUDClass* cls, bool keep);
     bool DataInstOfHeritageExists();  // of it, a descendant, or a class that it holds and is held by
     void UpdateClassHoldingInflationCounts();
     void UpdateHeldByMethods();  // takes longer: for those who ask whether somebody else needs the class
@@ -119,7 +119,7 @@ public:
     MgErr RemoveRecurse() override { return RemoveCore(true); }
     MgErr RemoveNoRecurse() override { return RemoveCore(false); }
     uint32_t QueuePriority() override;
-    bool CloseOpCompare(LinkObj* other) override;
+    bool CloseOpCompare(LinkObj* object) override;
     bool ShouldDodgeRemoval() override;
     void HasDodgedRemoval() override { SetClassFlags(kClassDodgedRemoval); }
     void GeneologyUnload() override;

@@ -63,37 +63,37 @@ public:
         const ClassOfType cls(id, kFindLoadedClass);
         return cls ? cls->DefinedTypeAnswer() : fallback;
     }
-    MgErr TakeDefault(const TDR& type, void* datum) override
+    MgErr TakeDefault(const TDR& classType, void* datum) override
     {
-        const ClassOfType cls(type, kFindOrMakePlaceholder);
+        const ClassOfType cls(classType, kFindOrMakePlaceholder);
         return cls ? TakeDefaultOf(cls.Get(), ValueAt(datum)) : cls.Error();
     }
-    MgErr ResetToDefaultData(const TDR& type, void* datum) override
+    MgErr ResetToDefaultData(const TDR& classType, void* datum) override
     {
-        const ClassOfType cls(type, kFindOrMakePlaceholder);
+        const ClassOfType cls(classType, kFindOrMakePlaceholder);
         if (!cls)
             return kMemErr;
         return ValueAt(datum)->IsDefaultDefaultOf(cls.Get()) ? kNoErr : TakeDefaultOf(cls.Get(), ValueAt(datum));
     }
-    MgErr ReadData(const TDR& type, JQDataReader* reader, OrNull<void*> datum) override
+    MgErr ReadData(const TDR& classType, JQDataReader* reader, OrNull<void*> datum) override
     {
-        const TDUDClassInstDAZuImp* const id = ClassIdOf(type);
+        const TDUDClassInstDAZuImp* const id = ClassIdOf(classType);
         const ClassOfType cls(id, kFindOrMakePlaceholder, ValueAt(datum));
         UDClassReader_Bin source(reader);
         return OMUDClass::Unflatten(cls.Get(), id ? id->GetFlags() : 0, ValueAt(datum), 1, &source);
     }
-    MgErr WriteData(const TDR& type, JQDataWriter* writer, const void* datum) override
+    MgErr WriteData(const TDR& classType, JQDataWriter* writer, const void* datum) override
     {
-        return OMUDClass::Flatten(writer, type, &ValueAt(datum), nullptr);
+        return OMUDClass::Flatten(writer, classType, &ValueAt(datum), nullptr);
     }
-    int32_t FlatDataSize(const TDR& type, JQDataWriter* writer, OrNull<const void*> datum) override
+    int32_t FlatDataSize(const TDR& classType, JQDataWriter* writer, OrNull<const void*> datum) override
     {
         uint32_t size = 0;
-        if (const MgErr err = OMUDClass::Flatten(writer, type, &ValueAt(datum), &size))
+        if (const MgErr err = OMUDClass::Flatten(writer, classType, &ValueAt(datum), &size))
             DBG_REPORT(kDWarn, "No size for a value of a class, error " << err);
         return int32_t(size);
     }
-    MgErr CopyData(const TDR& type, const void* source, void* destination, OrNull<const JQContext*> context) override
+    MgErr CopyData(const TDR& classType, const void* source, void* destination, OrNull<const JQContext*> context) override
     {
         if (ValueAt(source))
             return UDClassInstPtr::Copy(ValueAt(source), ValueAt(destination), context);
@@ -107,18 +107,18 @@ public:
             DBG_REPORT(kDWarn, "Cannot find UDClass");
         return cls && IsProbeOfClass(cls.Get(), cluster);
     }
-    MgErr CopyDataConvert(const TDR& type, const TDR& destinationTD, const void* source, void* destination, ConvertFlags flags) override
+    MgErr CopyDataConvert(const TDR& classType, const TDR& destinationTD, const void* source, void* destination, ConvertFlags flags) override
     {
         if (flags & kConvertForProbe && !destinationTD.IsUDClassInst()) {
-            const ClassOfType cls(type, kFindClass);
+            const ClassOfType cls(classType, kFindClass);
             return cls ? CopyToClassProbe(ValueAt(source), destinationTD, destination) : cls.Error();
         }
         return UDClassInstPtr::CopyFromOtherType(ValueAt(source), ValueAt(destination), destinationTD);
     }
     void Release(void* datum, bool mayCloseClass) override { (void)ValueAt(datum)->Deflate(mayCloseClass); }
-    int32_t ShrinkData(const TDR& type, void* datum) override
+    int32_t ShrinkData(const TDR& classType, void* datum) override
     {
-        const ClassOfType cls(type, kFindLoadedClass);
+        const ClassOfType cls(classType, kFindLoadedClass);
         UDClassInstPtr* const value = ValueAt(datum);
         if (!cls || !*value || value->GetClass() == cls.Get() || !value->GetClass()->GetReplacement())
             return 0;  // also values of descendants
@@ -130,9 +130,9 @@ public:
 
 class ClassData : public IUDClassData {
 public:
-    UDClassInstance GetInstance(const void* datum) override
+    UDClassInstance GetInstance(const void* classDatum) override
     {
-        const UDClassInstPtr& value = ValueAt(datum);
+        const UDClassInstPtr& value = ValueAt(classDatum);
         if (!value)
             return {};
         const OMUDClass& cls = *value.GetClass();
@@ -152,11 +152,11 @@ public:
     {
         return CodeOf([&] { WriteClassDataXML(writer, ValueAt(datum)); });
     }
-    MgErr ReadXML(XMLDataReader* reader, const TDR& type, void* datum) override
+    MgErr ReadXML(XMLDataReader* reader, const TDR& classType, void* datum) override
     {
-        const ClassOfType cls(type, kFindOrMakePlaceholder);
+        const ClassOfType cls(classType, kFindOrMakePlaceholder);
         UDClassReader_XML source(reader);
-        (void)OMUDClass::Unflatten(cls.Get(), TDRUDClassInst(type).GetDAZu().GetFlags(), ValueAt(datum), 1, &source);
+        (void)OMUDClass::Unflatten(cls.Get(), TDRUDClassInst(classType).GetDAZu().GetFlags(), ValueAt(datum), 1, &source);
         return source.GetError();  // what went wrong first
     }
 };

@@ -144,12 +144,12 @@ public:
             (void)UnreserveUDClass_Internal(cls, *static_cast<KQReservation*>(reservation));
         return kNoErr;
     }
-    MgErr ReserveUDClassAPI(void* omUDClass, void* reservation, OrNull<LinkObj*> api) override
+    MgErr ReserveUDClassAPI(void* omUDClass, void* reservation, LinkObj* api) override
     {
         ReserveUDClassAPI_Internal(static_cast<OMUDClass*>(omUDClass), *static_cast<KQReservation*>(reservation), APIOf(api));
         return kNoErr;
     }
-    MgErr UnreserveUDClassAPI(void* omUDClass, void* reservation, OrNull<LinkObj*> api) override
+    MgErr UnreserveUDClassAPI(void* omUDClass, void* reservation, LinkObj* api) override
     {
         (void)UnreserveUDClassAPI_Internal(static_cast<OMUDClass*>(omUDClass), *static_cast<KQReservation*>(reservation), APIOf(api));
         return kNoErr;

@@ -183,23 +183,23 @@ static Gexon* FindIn(const std::vector<Gexon*>& units, const std::string& name)
     return nullptr;
 }
 
-Gexon* OMUDClass::FindMemberKQ(MemberKQUsage usage, const std::string& name) const
+Gexon* OMUDClass::FindMemberKQ(MemberKQUsage usage, const std::string& nameOrNone) const
 {
     enum { kAnyMember = 0, kControl = 1, kDynamic = 2, kDispatched = 3, kStatic = 4, kInheritedStatic = 5, kLastUsage = 9 };
-    const bool isControl = m_control && (PathRef::StringsEqual(m_control->m_identity.SimpleName(), name, kIgnoreCase) || (usage == kControl && name.empty()));
+    const bool isControl = m_control && (PathRef::StringsEqual(m_control->m_identity.SimpleName(), nameOrNone, kIgnoreCase) || (usage == kControl && nameOrNone.empty()));
     switch (usage) {
     case kControl: return isControl ? m_control : nullptr;
-    case kDispatched: return m_library ? FindDynamicDispatchMember(m_library, name) : nullptr;
-    case kStatic: return FindIn(m_members[kStaticMembers], name);
+    case kDispatched: return m_library ? FindDynamicDispatchMember(m_library, nameOrNone) : nullptr;
+    case kStatic: return FindIn(m_members[kStaticMembers], nameOrNone);
     case kInheritedStatic: {
-        Gexon* const inherited = GetParentClass() ? GetParentClass()->FindMemberKQ(usage, name) : nullptr;
-        return inherited ? inherited : FindIn(m_members[kStaticMembers], name);
+        Gexon* const inherited = GetParentClass() ? GetParentClass()->FindMemberKQ(usage, nameOrNone) : nullptr;
+        return inherited ? inherited : FindIn(m_members[kStaticMembers], nameOrNone);
     }
     case kAnyMember:
         if (isControl)
             return m_control;
         for (const std::vector<Gexon*>& list : m_members)
-            if (Gexon* const unit = FindIn(list, name))
+            if (Gexon* const unit = FindIn(list, nameOrNone))
                 return unit;
         return nullptr;
     default:
@@ -207,6 +207,6 @@ Gexon* OMUDClass::FindMemberKQ(MemberKQUsage usage, const std::string& name) con
             return nullptr;
         if (usage != kDynamic)
             DBG_REPORT(kDWarn, "Unknown value. Enum extended without fixing switch.");
-        return FindIn(m_members[kDynamicMembers], name);
+        return FindIn(m_members[kDynamicMembers], nameOrNone);
     }
 }

@@ -143,7 +143,7 @@ public:
     [[nodiscard]] MgErr SetMemberKQ(Gexon* unit, int32_t index, MemberList list);
     void InsertMemberKQ(Gexon* unit, MemberList list) { m_members[list].push_back(unit); }
     void ClearMemberKQ(Gexon* unit);
-    Gexon* FindMemberKQ(MemberKQUsage usage, const std::string& name) const;  // by the numbers of IdentInvokeUsageToMemberKQUsage
+    Gexon* FindMemberKQ(MemberKQUsage usage, const std::string& nameOrNone) const;  // by the numbers of IdentInvokeUsageToMemberKQUsage
 
     // -- Dispatch and reservation (classes/dispatch)
     int32_t GetDispatchIndex(const std::string& method);
@@ -154,7 +154,7 @@ public:
     int32_t ReservationCount() const { return m_reservation.count; }
 
     // -- Stored values (classes/data)
-    [[nodiscard]] static MgErr Flatten(OrNull<JQDataWriter*> writer, const TDR& type, OrNull<const UDClassInstPtr*> value, OrNull<uint32_t*> size);
+    [[nodiscard]] static MgErr Flatten(JQDataWriter* writer, const TDR& classType, OrNull<const UDClassInstPtr*> value, OrNull<uint32_t*> size);
     static uint32_t FlattenXML(OrNull<XMLDataWriter*> writer, ConstPStr label, OrNull<const UDClassInstPtr*> value);
     // What stands before the data of its values as they are written now, unless a look-up by that name would give another class.
     std::string_view FlatHead() const { return IsFoundById() ? m_flatHead : std::string_view(); }

@@ -242,19 +242,19 @@ MgErr AddOrGetClass(OrNull<const TDUDClassInstDAZuImp*> id, OrNull<const JQConte
     return AddOrGetClass(id ? id->GetQualifiedName() : QualifiedName::kEmpty, contextOrAny, found, lookup);
 }
 
-MgErr AddOrGetClass(const TDR& type, OrNull<const JQContext*> contextOrAny, OMUDClass** found, ClassLookup lookup)
+MgErr AddOrGetClass(const TDR& classType, OrNull<const JQContext*> contextOrAny, OMUDClass** found, ClassLookup lookup)
 {
-    return AddOrGetClass(ClassIdOf(type), contextOrAny, found, lookup);
+    return AddOrGetClass(ClassIdOf(classType), contextOrAny, found, lookup);
 }
 
 // -- Registering
 
-MgErr OMUDClassMgr::AddClass(OMClass* cls)
+MgErr OMUDClassMgr::AddClass(OMClass* ownClass)
 {
     const ThMutexHolder lock(GetOMClassesMutex());
     s_changes++;
-    auto* const own = static_cast<OMUDClass*>(cls);
-    MgErr err = OMClassMgr::AddClass(cls);
+    auto* const own = static_cast<OMUDClass*>(ownClass);
+    MgErr err = OMClassMgr::AddClass(ownClass);
     if (err)
         return err;
     err = CodeOf([&] {
@@ -263,7 +263,7 @@ MgErr OMUDClassMgr::AddClass(OMClass* cls)
             m_byName.emplace(former.GetBucket(), own);
     });
     if (err)
-        (void)RemoveClass(cls);
+        (void)RemoveClass(ownClass);
     else
         own->SetFoundById(own->FormerIdentities().empty());
     return err;
@@ -423,7 +423,7 @@ MgErr OMUDClassMgr::MakeSuccessor(OrNull<UDClassLibrary*> library, SummonMode mo
     return AddPlaceholderClass(identity, control, made);
 }
 
-MgErr OMUDClassMgr::SummonZombie(OrNull<OMUDClass*> old, SummonMode mode, OrNull<const LinkIdentity*> identity, OrNull<OMUDClass*> parent,
+MgErr OMUDClassMgr::SummonZombie(OMUDClass* old, SummonMode mode, OrNull<const LinkIdentity*> identity, OrNull<OMUDClass*> parent,
                                  OrNull<Gexon*> control, OMUDClass** made)
 {
     if (!old || !made) {

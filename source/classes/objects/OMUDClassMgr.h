@@ -36,13 +36,13 @@ public:
     bool ProviderExists(const TDROMId&, OrNull<const JQContext*>) override { return !Init(); }
     OMClass* DAZuExists(const TDROMId& idOrNone, OrNull<const JQContext*> context) override;
     MgErr CreateCacheForId(const TDROMId&) override { return kNotSupportedErr; }
-    MgErr AddClass(OMClass* cls) override;
+    MgErr AddClass(OMClass* ownClass) override;
     MgErr RemoveClass(OMClass* cls) override;
     MgErr AddClass(const TDROMId&, const std::string& name, const std::string& localName, const std::string& dataName) override { return kArgErr; }
     bool IsParent(const TDROMId& ancestorOrNone, const TDROMId& cls) override;  // a class counts as its own
 
     // Puts another class in the place of one that has data. The old one is kept until RemoveZombie.
-    [[nodiscard]] MgErr SummonZombie(OrNull<OMUDClass*> old, SummonMode mode, OrNull<const LinkIdentity*> identity, OrNull<OMUDClass*> parent,
+    [[nodiscard]] MgErr SummonZombie(OMUDClass* old, SummonMode mode, OrNull<const LinkIdentity*> identity, OrNull<OMUDClass*> parent,
                                      OrNull<Gexon*> control, OMUDClass** made);
 
     // Data that waited for a class of that name are of this one from now on.
@@ -122,7 +122,7 @@ MgErr FindClassByIdentity(const LinkIdentity& identity, OrNull<OMUDClass**> foun
 // A null id is one of no class.
 [[nodiscard]] MgErr AddOrGetClass(OrNull<const TDUDClassInstDAZuImp*> id, OrNull<const JQContext*> contextOrAny, OMUDClass** found,
                                   ClassLookup lookup);
-[[nodiscard]] MgErr AddOrGetClass(const TDR& type, OrNull<const JQContext*> contextOrAny, OMUDClass** found, ClassLookup lookup);
+[[nodiscard]] MgErr AddOrGetClass(const TDR& classType, OrNull<const JQContext*> contextOrAny, OMUDClass** found, ClassLookup lookup);
 [[nodiscard]] MgErr RegisterLibraryClass(UDClassLibrary* library, OrNull<OMUDClass**> made);
 // Gives the class itself if somebody has loaded it meanwhile.
 [[nodiscard]] MgErr AddPlaceholderClass(const LinkIdentity& identity, OrNull<Gexon*> control, OrNull<OMUDClass**> made, bool goesWhenUnused = false);

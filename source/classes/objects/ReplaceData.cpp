@@ -60,7 +60,7 @@ public:
 
 protected:
     ~Walk() = default;
-    virtual MgErr VisitValue(const TDR& type, OrNull<UDClassInstPtr*> value) = 0;
+    virtual MgErr VisitValue(const TDR& type, UDClassInstPtr* value) = 0;
 
     // A value may hold others.
     void VisitPrivateData(UDClassInstPtr* value)
@@ -97,11 +97,11 @@ private:
 };
 
 class SeparatingWalk final : public Walk {
-    MgErr VisitValue(const TDR&, OrNull<UDClassInstPtr*> value) override { return value->SeparateFromDefaultDefault(); }
+    MgErr VisitValue(const TDR&, UDClassInstPtr* value) override { return value->SeparateFromDefaultDefault(); }
 };
 
 class ResettingWalk final : public Walk {
-    MgErr VisitValue(const TDR& type, OrNull<UDClassInstPtr*> value) override { return type.ResetToDefaultData(value); }
+    MgErr VisitValue(const TDR& type, UDClassInstPtr* value) override { return type.ResetToDefaultData(value); }
 };
 
 class CountingWalk final : public Walk {
@@ -110,7 +110,7 @@ public:
     int32_t Count() const { return m_count; }
 
 private:
-    MgErr VisitValue(const TDR&, OrNull<UDClassInstPtr*> value) override
+    MgErr VisitValue(const TDR&, UDClassInstPtr* value) override
     {
         m_count += m_countsAll || value->GetClass() == m_class;
         VisitPrivateData(value);
@@ -127,7 +127,7 @@ public:
     ReplacingWalk(OMUDClass* oldClass, OMUDClass* newClass) : m_old(oldClass), m_new(newClass) {}
 
 private:
-    MgErr VisitValue(const TDR& type, OrNull<UDClassInstPtr*> value) override
+    MgErr VisitValue(const TDR& type, UDClassInstPtr* value) override
     {
         if (value->GetClass() == m_old)
             return Replace(type, value);

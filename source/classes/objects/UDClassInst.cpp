@@ -211,23 +211,23 @@ MgErr UDClassInstPtr::Copy(const UDClassInstPtr& from, UDClassInstPtr* to, OrNul
     return CopyCORE(from, to, cls, contextOrAny);
 }
 
-MgErr UDClassInstPtr::CopyFromOtherType(const UDClassInstPtr& from, UDClassInstPtr* to, const TDR& type)
+MgErr UDClassInstPtr::CopyFromOtherType(const UDClassInstPtr& from, UDClassInstPtr* to, const TDR& classType)
 {
-    if (!type.IsUDClassInst())
+    if (!classType.IsUDClassInst())
         return kNotSupportedErr;
     if (!from)
         return kArgErr;
     OMUDClass* cls = nullptr;
-    if (const MgErr err = AddOrGetClass(type, nullptr, &cls, kFindOrMakePlaceholder))
+    if (const MgErr err = AddOrGetClass(classType, nullptr, &cls, kFindOrMakePlaceholder))
         return err;
     const FoundClass held(cls);
     return CopyCORE(from, to, cls, cls->GetIdentity().GetContext());
 }
 
-MgErr UDClassInstPtr::ReinitToDefaultDefault(const TDR& type)
+MgErr UDClassInstPtr::ReinitToDefaultDefault(const TDR& classType)
 {
     OMUDClass* cls = nullptr;
-    if (const MgErr err = AddOrGetClass(type, nullptr, &cls, kFindOrMakePlaceholder)) {
+    if (const MgErr err = AddOrGetClass(classType, nullptr, &cls, kFindOrMakePlaceholder)) {
         DBG_REPORT(kDAbort, "Cannot reinitialize to default default.");
         return err;
     }

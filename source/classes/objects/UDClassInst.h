@@ -27,13 +27,13 @@ struct UDClassInstPtr {
     // Counted. The datum's old value is released.
     void PointToDefaultDefault(OMUDClass* cls);
     [[nodiscard]] MgErr SeparateFromDefaultDefault();  // after an error it still shares
-    [[nodiscard]] MgErr ReinitToDefaultDefault(const TDR& type);      // a copy of its own, of the type's class
+    [[nodiscard]] MgErr ReinitToDefaultDefault(const TDR& classType);  // a copy of its own, of the type's class
     [[nodiscard]] MgErr ResetForZeroIteration(const UDClassInstPtr& pattern);  // ... of the pattern's class
     [[nodiscard]] MgErr AdoptFlatData(UHandle* flat);  // of a placeholder class; takes the handle in any case
 
     // A null context: that of the destination's class. kArgErr: no value. kMemErr. kNotSupportedErr: the destination's class is no relative.
     [[nodiscard]] static MgErr Copy(const UDClassInstPtr& from, UDClassInstPtr* to, OrNull<const JQContext*> contextOrAny);
-    [[nodiscard]] static MgErr CopyFromOtherType(const UDClassInstPtr& from, UDClassInstPtr* to, const TDR& type);
+    [[nodiscard]] static MgErr CopyFromOtherType(const UDClassInstPtr& from, UDClassInstPtr* to, const TDR& classType);
     static MgErr SwapAndDeflate(UDClassInstPtr* a, UDClassInstPtr* b, MgErr err);  // exchanged unless there is an error
 
     static bool NotEqual(const UDClassInstPtr& a, const UDClassInstPtr& b);

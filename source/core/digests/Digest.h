@@ -45,7 +45,7 @@ struct SHA256Digest {
 };
 static_assert(sizeof(SHA256Digest) == 32);
 
-void SHA256Transform(uint32_t state[8], const uint8_t block[64]);
+void SHA256Transform(uint32_t stateInOut[8], const uint8_t block[64]);
 void ComputeSHA256(const void* data, int32_t size, uint32_t state[8]);
 void ComputeScrambledSHA256(SHA256Digest* digest, const void* data, int32_t size);
 void ClearScrambledSHA256Digest(SHA256Digest* digest);
@@ -62,5 +62,5 @@ extern const MD5Digest kDefaultPassword;
 
 // Gives data 16 random bytes and digest their MD5. When digest holds the mode phrase instead, data stays and digest
 // gets its MD5. 0, or 1 for a null handle or without memory.
-extern "C" int32_t GetMD5Digest(OrNull<LStrHandle> data, OrNull<LStrHandle> digest);
-void SetMD5DigestModePhrase(const char* phrase);  // a setting: install it before anybody asks for a digest
+extern "C" int32_t GetMD5Digest(LStrHandle data, LStrHandle phraseThenDigest);
+void SetMD5DigestModePhrase(const char* phraseToKeep);  // a setting: install it before anybody asks for a digest

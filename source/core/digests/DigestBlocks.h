@@ -5,12 +5,12 @@
 
 // Calls transform(block) for each block of 64 bytes. Behind the message come a 1 bit, zero bits, and the length field.
 template <class Transform>
-void ForEachPaddedBlock(const void* data, uint32_t size, uint64_t lengthField, Transform transform)
+void ForEachPaddedBlock(const void* data, uint32_t size, uint64_t lengthField, Transform transformBlock)
 {
     auto* bytes = static_cast<const uint8_t*>(data);
     uint32_t whole = size / 64 * 64;
     for (uint32_t at = 0; at < whole; at += 64)
-        transform(bytes + at);
+        transformBlock(bytes + at);
 
     uint8_t tail[128] = {};
     uint32_t rest = size - whole;
@@ -20,5 +20,5 @@ void ForEachPaddedBlock(const void* data, uint32_t size, uint64_t lengthField, T
     uint32_t length = rest + 1 + sizeof lengthField <= 64 ? 64 : 128;
     std::memcpy(tail + length - sizeof lengthField, &lengthField, sizeof lengthField);
     for (uint32_t at = 0; at < length; at += 64)
-        transform(tail + at);
+        transformBlock(tail + at);
 }

@@ -148,7 +148,7 @@ static MD5Digest DigestOfNothing()
 
 static const char* gModePhrase = "PlumFoxRavenKite77";
 
-void SetMD5DigestModePhrase(const char* phrase) { gModePhrase = phrase; }
+void SetMD5DigestModePhrase(const char* phraseToKeep) { gModePhrase = phraseToKeep; }
 
 static bool IsModePhrase(LStrHandle text)
 {
@@ -163,21 +163,21 @@ static MgErr SizeTo16(LStrHandle text)
     return err;
 }
 
-int32_t GetMD5Digest(OrNull<LStrHandle> data, OrNull<LStrHandle> digest)
+int32_t GetMD5Digest(LStrHandle data, LStrHandle phraseThenDigest)
 {
-    if (!data || !digest)
+    if (!data || !phraseThenDigest)
         return 1;
-    if (!IsModePhrase(digest)) {
+    if (!IsModePhrase(phraseThenDigest)) {
         if (SizeTo16(data))
             return 1;
         JQGuidType random;
         MakeRandomGUID(&random);
         std::memcpy((*data)->str, &random, sizeof random);
     }
-    if (SizeTo16(digest))
+    if (SizeTo16(phraseThenDigest))
         return 1;
     MD5Digest result;
     ComputeScrambledMD5OfLStr(&result, data);
-    RevealScrambledDigest(&result, (*digest)->str);
+    RevealScrambledDigest(&result, (*phraseThenDigest)->str);
     return 0;
 }

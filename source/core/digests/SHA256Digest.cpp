@@ -37,17 +37,17 @@ template <int kStep> [[gnu::always_inline]] static inline void SHA256Step(std::a
     at(7) = sum + (std::rotr(a, 2) ^ std::rotr(a, 13) ^ std::rotr(a, 22)) + ((a & b) | (c & (a | b)));
 }
 
-void SHA256Transform(uint32_t state[8], const uint8_t block[64])
+void SHA256Transform(uint32_t stateInOut[8], const uint8_t block[64])
 {
     uint32_t words[16];  // big-endian, as the processor is
     std::memcpy(words, block, sizeof words);
     std::array<uint32_t, 8> s;
-    std::copy_n(state, 8, s.begin());
+    std::copy_n(stateInOut, 8, s.begin());
     [&]<int... kStep>(std::integer_sequence<int, kStep...>) {
         (SHA256Step<kStep>(s, words), ...);
     }(std::make_integer_sequence<int, 64>());
     for (int i = 0; i < 8; i++)
-        state[i] += s[i];
+        stateInOut[i] += s[i];
 }
 
 void ComputeSHA256(const void* data, int32_t size, uint32_t state[8])

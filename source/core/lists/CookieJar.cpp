@@ -171,7 +171,7 @@ MgErr MCDisposeJar(OrNull<MCJar> jar)
     return kNoErr;
 }
 
-uint32_t MCNewCookie(OrNull<MCJar> jar, const void* info)
+uint32_t MCNewCookie(MCJar jar, const void* info)
 {
     if (!jar)
         return 0;
@@ -189,7 +189,7 @@ uint32_t MCNewCookie(OrNull<MCJar> jar, const void* info)
     return cookie;
 }
 
-MgErr MCDisposeCookie(OrNull<MCJar> jar, uint32_t cookie, OrNull<void*> infoOut)
+MgErr MCDisposeCookie(MCJar jar, uint32_t cookie, OrNull<void*> infoOut)
 {
     ThMutexHolder lock(jar ? jar->rights : nullptr);
     Entry* entry = FindEntry(jar, cookie);
@@ -214,7 +214,7 @@ int32_t MCIsACookie(OrNull<MCJar> jar, uint32_t cookie) { return FindEntry(jar, 
     return kNoErr;
 }
 
-MgErr MCGetCookieInfo(OrNull<MCJar> jar, uint32_t cookie, void* infoOut)
+MgErr MCGetCookieInfo(MCJar jar, uint32_t cookie, void* infoOut)
 {
     Entry* entry = FindEntry(jar, cookie);
     if (!entry)
@@ -228,7 +228,7 @@ MgErr MCGetCookieInfo(OrNull<MCJar> jar, uint32_t cookie, void* infoOut)
     return kNoErr;
 }
 
-MgErr MCSetCookieInfo(OrNull<MCJar> jar, uint32_t cookie, const void* info)
+MgErr MCSetCookieInfo(MCJar jar, uint32_t cookie, const void* info)
 {
     ThMutexHolder lock(jar ? jar->rights : nullptr);
     Entry* entry = FindEntry(jar, cookie);
@@ -238,14 +238,14 @@ MgErr MCSetCookieInfo(OrNull<MCJar> jar, uint32_t cookie, const void* info)
     return kNoErr;
 }
 
-MgErr MCGetCookieInfoPtr(OrNull<MCJar> jar, uint32_t cookie, void** infoPtr)
+MgErr MCGetCookieInfoPtr(MCJar jar, uint32_t cookie, void** infoPtr)
 {
     Entry* entry = FindEntry(jar, cookie);
     *infoPtr = entry ? entry->Info() : nullptr;
     return entry ? kNoErr : kArgErr;
 }
 
-uint32_t MCGetCookieForInfo(OrNull<MCJar> jar, const void* info)
+uint32_t MCGetCookieForInfo(MCJar jar, const void* info)
 {
     if (!jar)
         return 0;

@@ -27,14 +27,14 @@ MCJar MCNewJar();                       // for one pointer a cookie; null: no me
 MCJar MCNewBigJar(uint32_t infoSize);
 MCJar MCNewJarEx(uint32_t infoSize, Bool32 refCounted);  // at most kMaxCookieInfo bytes a cookie
 MgErr MCDisposeJar(OrNull<MCJar> jar);  // with the cookies that are still live; null is fine
-uint32_t MCNewCookie(OrNull<MCJar> jar, const void* info);  // 0: no memory, or the jar is full
-MgErr MCDisposeCookie(OrNull<MCJar> jar, uint32_t cookie, OrNull<void*> infoOut);
+uint32_t MCNewCookie(MCJar jar, const void* info);  // 0: no memory, or the jar is full
+MgErr MCDisposeCookie(MCJar jar, uint32_t cookie, OrNull<void*> infoOut);
 int32_t MCIsACookie(OrNull<MCJar> jar, uint32_t cookie);
-MgErr MCGetCookieInfo(OrNull<MCJar> jar, uint32_t cookie, void* infoOut);
-MgErr MCSetCookieInfo(OrNull<MCJar> jar, uint32_t cookie, const void* info);
+MgErr MCGetCookieInfo(MCJar jar, uint32_t cookie, void* infoOut);
+MgErr MCSetCookieInfo(MCJar jar, uint32_t cookie, const void* info);
 // The address stays readable until the jar is disposed, but the record there may end or change at any time.
-MgErr MCGetCookieInfoPtr(OrNull<MCJar> jar, uint32_t cookie, void** infoPtr);
-uint32_t MCGetCookieForInfo(OrNull<MCJar> jar, const void* info);  // the first in the jar's order, 0 when there is none
+MgErr MCGetCookieInfoPtr(MCJar jar, uint32_t cookie, void** infoPtr);
+uint32_t MCGetCookieForInfo(MCJar jar, const void* info);  // the first in the jar's order, 0 when there is none
 // Fills a handle, made when *list is null, with every live cookie in the jar's order. Also kMemErr.
 MgErr MCGetCookieList(MCJar jar, MCCookieArray*** list);
 MgErr MCJarSize(MCJar jar, int32_t* count);

@@ -5,6 +5,7 @@
 #pragma once
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
+#include "core/Types.h"
 #include <algorithm>
 #include <cstring>
 #include <memory>
@@ -47,7 +48,7 @@ public:
     }
 
     // kListEnd appends. 0, kArgErr for a position beyond the end, or kMemErr.
-    MgErr Insert(const T& element, int32_t positionOrEnd)
+    MgErr Insert(const T& element, ListPosition positionOrEnd)
     {
         if (positionOrEnd == kListEnd)
             positionOrEnd = Count();
@@ -132,9 +133,9 @@ private:
         m_gone = 0;
     }
 
-    template <class Test> int32_t IndexWhere(Test test) const
+    template <class Test> int32_t IndexWhere(Test testElement) const
     {
-        const auto found = std::find_if(begin(), end(), test);
+        const auto found = std::find_if(begin(), end(), testElement);
         return found == end() ? -1 : int32_t(found - begin());
     }
 
@@ -156,7 +157,7 @@ public:
     int32_t Size() const { return m_list ? m_list->Count() : 0; }
     T& At(int32_t i) { return m_list->At(i); }
     int32_t Delete(int32_t i) { return m_list->Delete(i); }
-    MgErr Insert(const T& element, int32_t positionOrEnd) { return m_list->Insert(element, positionOrEnd); }
+    MgErr Insert(const T& element, ListPosition positionOrEnd) { return m_list->Insert(element, positionOrEnd); }
 
 private:
     std::unique_ptr<GenericList<T>> m_list;

@@ -100,7 +100,7 @@ static MgErr Grow(GnrcList list, int32_t growBy)
     return kNoErr;
 }
 
-MgErr GenericListInsert(GnrcList list, const void* element, int32_t elementSize, int32_t growBy, int32_t positionOrEnd)
+MgErr GenericListInsert(GnrcList list, const void* element, int32_t elementSize, int32_t growBy, ListPosition positionOrEnd)
 {
     if (!Accepts(BlockOf(list), elementSize, "NULL or bogus GnrcList in GenericListInsert()"))
         return kArgErr;
@@ -118,7 +118,7 @@ MgErr GenericListInsert(GnrcList list, const void* element, int32_t elementSize,
     return FixedGenericListInsert(*list, element, elementSize, positionOrEnd);
 }
 
-MgErr FixedGenericListInsert(FixedGenericList list, const void* element, int32_t elementSize, int32_t positionOrEnd)
+MgErr FixedGenericListInsert(FixedGenericList list, const void* element, int32_t elementSize, ListPosition positionOrEnd)
 {
     if (!Accepts(list, elementSize, "NULL or bogus FixedGenericList in FixedGenericListInsert()"))
         return kArgErr;
@@ -136,14 +136,14 @@ MgErr FixedGenericListInsert(FixedGenericList list, const void* element, int32_t
     return kNoErr;
 }
 
-int32_t GenericListDelete(GnrcList list, OrNull<void*> out, int32_t elementSize, int32_t indexOrEnd)
+int32_t GenericListDelete(GnrcList list, OrNull<void*> out, int32_t elementSize, ListPosition indexOrEnd)
 {
     if (!Accepts(BlockOf(list), elementSize, "NULL or bogus GnrcList in GenericListDelete()"))
         return 0;
     return FixedGenericListDelete(*list, out, elementSize, indexOrEnd);
 }
 
-int32_t FixedGenericListDelete(FixedGenericList list, OrNull<void*> out, int32_t elementSize, int32_t indexOrEnd)
+int32_t FixedGenericListDelete(FixedGenericList list, OrNull<void*> out, int32_t elementSize, ListPosition indexOrEnd)
 {
     if (!Accepts(list, elementSize, "NULL or bogus FixedGenericList in FixedGenericListDelete()"))
         return 0;
@@ -164,7 +164,7 @@ int32_t FixedGenericListDelete(FixedGenericList list, OrNull<void*> out, int32_t
     return 1;
 }
 
-int32_t GenericListRetrieveElt(OrNull<GnrcList> list, OrNull<void*> out, int32_t elementSize, int32_t index)
+int32_t GenericListRetrieveElt(GnrcList list, OrNull<void*> out, int32_t elementSize, int32_t index)
 {
     return Retrieve(BlockOf(list), out, elementSize, index, "NULL or bogus GnrcList in GenericListRetrieveElt()");
 }
@@ -174,7 +174,7 @@ int32_t FixedGenericListRetrieveElt(FixedGenericList list, OrNull<void*> out, in
     return Retrieve(list, out, elementSize, index, "NULL or bogus FixedGenericList in FixedGenericListRetrieveElt()");
 }
 
-void* GenericListEltPtr(OrNull<GnrcList> list, int32_t elementSize, int32_t index)
+void* GenericListEltPtr(GnrcList list, int32_t elementSize, int32_t index)
 {
     return Pointer(BlockOf(list), elementSize, index, "NULL or bogus GnrcList in GenericListEltPtr()");
 }
@@ -184,7 +184,7 @@ void* FixedGenericListEltPtr(FixedGenericList list, int32_t elementSize, int32_t
     return Pointer(list, elementSize, index, "NULL or bogus FixedGenericList in FixedGenericListEltPtr()");
 }
 
-int32_t GenericListSearch(OrNull<GnrcList> list, const void* candidate, int32_t elementSize)
+int32_t GenericListSearch(GnrcList list, const void* candidate, int32_t elementSize)
 {
     return SearchEqual(BlockOf(list), candidate, elementSize, "NULL or bogus GnrcList or ep in GenericListSearch()");
 }
@@ -194,7 +194,7 @@ int32_t FixedGenericListSearch(FixedGenericList list, const void* candidate, int
     return SearchEqual(list, candidate, elementSize, "NULL or Bogus FixedGenericList or ep in FixedGenericListSearch()");
 }
 
-int32_t GenericListSearchEx(OrNull<GnrcList> list, const void* candidate, int32_t elementSize, ElementCompare compare)
+int32_t GenericListSearchEx(GnrcList list, const void* candidate, int32_t elementSize, ElementCompare compare)
 {
     return SearchCompared(BlockOf(list), candidate, elementSize, compare,
                           "NULL or Bogus GnrcList or candidate in GenericListSearchEx()");
@@ -213,7 +213,7 @@ MgErr GenericListSearchInsert(GnrcList list, const void* element, int32_t elemen
     return GenericListInsert(list, element, elementSize, growBy, INT32_MAX);
 }
 
-int32_t GenericListSearchDelete(OrNull<GnrcList> list, const void* candidate, int32_t elementSize)
+int32_t GenericListSearchDelete(GnrcList list, const void* candidate, int32_t elementSize)
 {
     if (!list) {
         DBG_REPORT(kDWarnInternal, "NULL GnrcList in GenericListSearchDelete()");

@@ -22,17 +22,17 @@ GnrcList GenericListNew(int32_t capacity, int32_t elementSize);  // null: no mem
 MgErr GenericListDispose(OrNull<GnrcList> list);
 int32_t GenericListNElts(OrNull<GnrcList> list, int32_t elementSize);
 // A full list grows by growBy elements, so the new element must not lie in it. kArgErr: refused, kMemErr: no memory, or full and growBy is 0.
-[[nodiscard]] MgErr GenericListInsert(GnrcList list, const void* element, int32_t elementSize, int32_t growBy, int32_t positionOrEnd);
-int32_t GenericListDelete(GnrcList list, OrNull<void*> out, int32_t elementSize, int32_t indexOrEnd);  // 1: deleted
-int32_t GenericListRetrieveElt(OrNull<GnrcList> list, OrNull<void*> out, int32_t elementSize, int32_t index);  // 1, or 0 and out zeroed
-void* GenericListEltPtr(OrNull<GnrcList> list, int32_t elementSize, int32_t index);  // valid until the list is changed
-int32_t GenericListSearch(OrNull<GnrcList> list, const void* candidate, int32_t elementSize);  // -1: none
-int32_t GenericListSearchEx(OrNull<GnrcList> list, const void* candidate, int32_t elementSize, ElementCompare compare);
+[[nodiscard]] MgErr GenericListInsert(GnrcList list, const void* element, int32_t elementSize, int32_t growBy, ListPosition positionOrEnd);
+int32_t GenericListDelete(GnrcList list, OrNull<void*> out, int32_t elementSize, ListPosition indexOrEnd);  // 1: deleted
+int32_t GenericListRetrieveElt(GnrcList list, OrNull<void*> out, int32_t elementSize, int32_t index);  // 1, or 0 and out zeroed
+void* GenericListEltPtr(GnrcList list, int32_t elementSize, int32_t index);  // valid until the list is changed
+int32_t GenericListSearch(GnrcList list, const void* candidate, int32_t elementSize);  // -1: none
+int32_t GenericListSearchEx(GnrcList list, const void* candidate, int32_t elementSize, ElementCompare compare);
 [[nodiscard]] MgErr GenericListSearchInsert(GnrcList list, const void* element, int32_t elementSize, int32_t growBy);  // unless it is there
-int32_t GenericListSearchDelete(OrNull<GnrcList> list, const void* candidate, int32_t elementSize);  // 1: deleted
+int32_t GenericListSearchDelete(GnrcList list, const void* candidate, int32_t elementSize);  // 1: deleted
 
-[[nodiscard]] MgErr FixedGenericListInsert(FixedGenericList list, const void* element, int32_t elementSize, int32_t positionOrEnd);  // kMemErr: full
-int32_t FixedGenericListDelete(FixedGenericList list, OrNull<void*> out, int32_t elementSize, int32_t indexOrEnd);
+[[nodiscard]] MgErr FixedGenericListInsert(FixedGenericList list, const void* element, int32_t elementSize, ListPosition positionOrEnd);  // kMemErr: full
+int32_t FixedGenericListDelete(FixedGenericList list, OrNull<void*> out, int32_t elementSize, ListPosition indexOrEnd);
 int32_t FixedGenericListRetrieveElt(FixedGenericList list, OrNull<void*> out, int32_t elementSize, int32_t index);
 void* FixedGenericListEltPtr(FixedGenericList list, int32_t elementSize, int32_t index);
 int32_t FixedGenericListSearch(FixedGenericList list, const void* candidate, int32_t elementSize);
@@ -42,10 +42,10 @@ int32_t FixedGenericListSearchDelete(FixedGenericList list, const void* candidat
 // A list of object pointers: a handle that holds the count, then the pointers. A null pointer is a legal entry.
 // A list starts as a cleared handle of at least 4 bytes, and is disposed as one. A null handle is fatal.
 
-[[nodiscard]] MgErr HObjListInsert(OrNull<void*> list, OrNull<void*> object, int32_t positionOrEnd);
-void* HObjListDelete(OrNull<void*> list, int32_t indexOrEnd);  // the removed pointer; null from an empty list
-int32_t HObjListSearch(OrNull<void*> list, OrNull<const void*> object);  // the last place, -1: none
-int32_t HObjListSearchDelete(OrNull<void*> list, OrNull<const void*> object);  // 1: found and removed
-int32_t HObjListBringToFront(OrNull<void*> list, OrNull<void*> object);  // 1: moved
-void* HObjListSwap(OrNull<void*> list, int32_t indexA, int32_t indexB);  // the address of the first entry; null outside the list
-void HCompactObjList(OrNull<void*> list);                // drops the null entries
+[[nodiscard]] MgErr HObjListInsert(void* list, OrNull<void*> object, ListPosition positionOrEnd);
+void* HObjListDelete(void* list, ListPosition indexOrEnd);  // the removed pointer; null from an empty list
+int32_t HObjListSearch(void* list, OrNull<const void*> object);  // the last place, -1: none
+int32_t HObjListSearchDelete(void* list, OrNull<const void*> object);  // 1: found and removed
+int32_t HObjListBringToFront(void* list, OrNull<void*> object);  // 1: moved
+void* HObjListSwap(void* list, int32_t indexA, int32_t indexB);  // the address of the first entry; null outside the list
+void HCompactObjList(void* list);                        // drops the null entries

@@ -12,10 +12,10 @@ public:
     HashChains() : m_first(64) {}
 
     // The first that matches, of those with the hash, in the order in which they were added; null: none.
-    template <class Matches> T* Find(uint32_t hash, Matches matches) const
+    template <class Matches> T* Find(uint32_t hash, Matches matchesElement) const
     {
         for (T* element = m_first[hash & Mask()]; element; element = Link::Next(element))
-            if (Link::Hash(element) == hash && matches(element))
+            if (Link::Hash(element) == hash && matchesElement(element))
                 return element;
         return nullptr;
     }
@@ -39,11 +39,11 @@ public:
         m_count--;
     }
 
-    template <class Visit> void ForEach(Visit visit) const
+    template <class Visit> void ForEach(Visit visitElement) const
     {
         for (T* first : m_first)
             for (T* element = first; element; element = Link::Next(element))
-                visit(element);
+                visitElement(element);
     }
 
 private:

@@ -1,5 +1,6 @@
 // The list in which the object manager keeps counted references to its classes, parent links and events. No lock.
 #pragma once
+#include "core/Types.h"
 #include "core/memory/CountedPtr.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
@@ -18,7 +19,7 @@ public:
     T At(int32_t i) const { return Holds(i) ? m_entries[i].Get() : nullptr; }  // null outside the list
 
     // An index from the count on appends. kArgErr: below 0. kMemErr
-    MgErr Insert(T element, int32_t positionOrEnd)
+    MgErr Insert(T element, ListPosition positionOrEnd)
     {
         if (positionOrEnd < 0)
             return kArgErr;
@@ -40,7 +41,7 @@ public:
                 return RemoveAt(i);
         return kArgErr;
     }
-    MgErr RemoveAt(int32_t indexOrEnd)  // kEnd: the last one
+    MgErr RemoveAt(ListPosition indexOrEnd)  // kEnd: the last one
     {
         if (indexOrEnd == kEnd)
             indexOrEnd = Count() - 1;

@@ -26,11 +26,11 @@ PtrCacheImpl::~PtrCacheImpl()
 
 // Visits the slots in order until visit returns true, and tells whether it did. Chunks stay where they are
 // as long as the pool lives, so this needs no lock.
-template <class Visit> bool PtrCacheImpl::AnySlot(Visit visit)
+template <class Visit> bool PtrCacheImpl::AnySlot(Visit testSlot)
 {
     for (Chunk* chunk = &m_first; chunk; chunk = chunk->next)
         for (std::atomic<void*>& slot : chunk->slots)
-            if (visit(slot))
+            if (testSlot(slot))
                 return true;
     return false;
 }

@@ -33,7 +33,7 @@ private:
     bool Grow();
     void* TakeAny();     // null: there is none now
     void* WaitForElt();
-    template <class Visit> bool AnySlot(Visit visit);
+    template <class Visit> bool AnySlot(Visit testSlot);
 
     int32_t m_count = 0;  // how many elements the last chunk has slots for
     ThMutex m_growth = nullptr;

@@ -7,6 +7,9 @@
 #include "core/memory/AllocTracker.h"
 #include "core/memory/MemoryManager.h"
 
+// The data of a handle, as NewData makes them: with a header directly below.
+using HandleBlock = UPtr;
+
 constexpr uint32_t kSmallData = 1024;
 
 struct LargeAllocation {
@@ -19,8 +22,8 @@ struct DataHeader {
 };
 static_assert(sizeof(DataHeader) == 8);
 
-inline DataHeader* HeaderOf(UPtr data) { return reinterpret_cast<DataHeader*>(data) - 1; }
-inline UPtr AllocationOf(UPtr data)
+inline DataHeader* HeaderOf(HandleBlock data) { return reinterpret_cast<DataHeader*>(data) - 1; }
+inline UPtr AllocationOf(HandleBlock data)
 {
     LargeAllocation* raw = HeaderOf(data)->raw;
     return raw ? reinterpret_cast<UPtr>(raw) : data - sizeof(DataHeader);
@@ -41,7 +44,7 @@ inline UPtr NewData(uint32_t size)
     return reinterpret_cast<UPtr>(header + 1);
 }
 
-inline void DisposeData(UPtr data) { TrackedFree(AllocationOf(data)); }
+inline void DisposeData(HandleBlock data) { TrackedFree(AllocationOf(data)); }
 
 constexpr uint32_t kMiddlingData = 1'048'576;
 constexpr uint32_t AlignmentFor(uint32_t size) { return size <= kSmallData ? 8 : size <= kMiddlingData ? 16 : 4096; }
@@ -50,11 +53,11 @@ constexpr uint32_t AlignmentFor(uint32_t size) { return size <= kSmallData ? 8 :
 #ifdef __SANITIZE_ADDRESS__
 UPtr MarkEnd(UPtr data);
 #else
-inline UPtr MarkEnd(UPtr data) { return data; }
+inline UPtr MarkEnd(HandleBlock data) { return data; }
 #endif
 
 // Whether large data got their new size without leaving their place. Those that grow piece by piece mostly do.
-inline bool GrowsInPlace(UPtr data, uint32_t size)
+inline bool GrowsInPlace(HandleBlock data, uint32_t size)
 {
     DataHeader* const header = HeaderOf(data);
     if (!header->raw || size - header->size - 1 >= header->raw->limit - header->size)  // only if the old size < size <= limit
@@ -65,8 +68,8 @@ inline bool GrowsInPlace(UPtr data, uint32_t size)
 }
 
 // Where the data lies now; null when memory is exhausted, and then nothing has changed.
-UPtr ResizeAllocation(UPtr data, uint32_t size);
-inline UPtr ResizeData(UPtr data, uint32_t size) { return GrowsInPlace(data, size) ? data : ResizeAllocation(data, size); }
+UPtr ResizeAllocation(HandleBlock data, uint32_t size);
+inline UPtr ResizeData(HandleBlock data, uint32_t size) { return GrowsInPlace(data, size) ? data : ResizeAllocation(data, size); }
 
 // Each thread counts for itself and adds that up now and then: threads that write to one place slow each other down. So the totals
 // miss what other threads have done just before.

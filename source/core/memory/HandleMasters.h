@@ -98,11 +98,11 @@ void CheckFreeMasters();               // reports a damaged chain of free ones
 extern int32_t gMemoryDebugger;        // memory checking: do so whenever that chain is used
 
 // The first handle, in the newest block first, for which test is true; null without one.
-template <class Test> UHandle FindHandle(Test test)
+template <class Test> UHandle FindHandle(Test testHandle)
 {
     for (MasterBlock* block = MasterBlocks(); block; block = block->next)
         for (UPtr& master : block->masters)
-            if (IsHandle(&master) && test(&master))
+            if (IsHandle(&master) && testHandle(&master))
                 return &master;
     return nullptr;
 }

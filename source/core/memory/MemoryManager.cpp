@@ -109,7 +109,7 @@ static void* NewPointer(uint32_t size, bool clear)
 
 static UHandle& Variable(void* handleVariable) { return *static_cast<UHandle*>(handleVariable); }
 
-static MgErr StoreNew(UHandle& variable, OrNull<UHandle> handle)
+static MgErr StoreNew(UHandle& variable, UHandle handle)
 {
     variable = handle;
     return handle ? kNoErr : kMemErr;
@@ -219,7 +219,7 @@ MgErr DSSwapHandles(void* a, void* b)
     return kNoErr;
 }
 
-UHandle DSRecoverHandle(OrNull<const void*> data)
+UHandle DSRecoverHandle(const void* data)
 {
     if (!data) {
         DBG_REPORT(kDAbort, "");
@@ -231,9 +231,9 @@ UHandle DSRecoverHandle(OrNull<const void*> data)
     return found;
 }
 
-MgErr DSCheckHandle(OrNull<const void*> handle) { return IsHandle(handle) ? kNoErr : kHandleErr; }
+MgErr DSCheckHandle(const void* handle) { return IsHandle(handle) ? kNoErr : kHandleErr; }
 int32_t DSIsValidHandle(OrNull<const void*> handle) { return IsHandle(handle); }
-MgErr DSCheckPtr(OrNull<const void*> pointer) { return pointer ? kNoErr : kHandleErr; }
+MgErr DSCheckPtr(const void* pointer) { return pointer ? kNoErr : kHandleErr; }
 uint32_t DSMaxMem() { return 0; }
 
 MgErr DSMemStats(OrNull<MemStatsRec*> stats)
@@ -304,9 +304,9 @@ uint32_t AZGetHandleSize(const void* handle) { return DSGetHandleSize(handle); }
 MgErr AZSetHandleSize(void* handle, uint32_t size) { return DSSetHandleSize(handle, size); }
 MgErr AZSetHSzClr(void* handle, uint32_t size) { return DSSetHSzClr(handle, size); }
 MgErr AZHandToHand(void* handleVariable) { return DSHandToHand(handleVariable); }
-UHandle AZRecoverHandle(OrNull<const void*> data) { return DSRecoverHandle(data); }
-MgErr AZCheckHandle(OrNull<const void*> handle) { return DSCheckHandle(handle); }
-MgErr AZCheckPtr(OrNull<const void*> pointer) { return DSCheckPtr(pointer); }
+UHandle AZRecoverHandle(const void* data) { return DSRecoverHandle(data); }
+MgErr AZCheckHandle(const void* handle) { return DSCheckHandle(handle); }
+MgErr AZCheckPtr(const void* pointer) { return DSCheckPtr(pointer); }
 uint32_t AZMaxMem() { return DSMaxMem(); }
 MgErr AZMemStats(OrNull<MemStatsRec*> stats) { return DSMemStats(stats); }
 MgErr AZHeapCheck(Bool32 verbose) { return DSHeapCheck(verbose); }

@@ -49,10 +49,10 @@ uint32_t DSGetHandleSize(const void* handle);
 [[nodiscard]] MgErr DSHandToHand(void* handleVariable);
 MgErr DSSwapHandles(void* a, void* b);  // they exchange their data
 
-UHandle DSRecoverHandle(OrNull<const void*> data);  // looks through every handle; null, reported, when none has it
-MgErr DSCheckHandle(OrNull<const void*> handle);  // 0 or kHandleErr, never reported
+UHandle DSRecoverHandle(const void* data);  // looks through every handle; null, reported, when none has it
+MgErr DSCheckHandle(const void* handle);  // 0 or kHandleErr, never reported
 int32_t DSIsValidHandle(OrNull<const void*> handle);
-MgErr DSCheckPtr(OrNull<const void*> pointer);  // only null is wrong
+MgErr DSCheckPtr(const void* pointer);  // only null is wrong
 uint32_t DSMaxMem();
 MgErr DSMemStats(OrNull<MemStatsRec*> stats);  // 0 or kCorruptErr; null only checks the zone
 // The same, word by word; each may be null.
@@ -72,9 +72,9 @@ uint32_t AZGetHandleSize(const void* handle);
 [[nodiscard]] MgErr AZSetHandleSize(void* handle, uint32_t size);
 [[nodiscard]] MgErr AZSetHSzClr(void* handle, uint32_t size);
 [[nodiscard]] MgErr AZHandToHand(void* handleVariable);
-UHandle AZRecoverHandle(OrNull<const void*> data);
-MgErr AZCheckHandle(OrNull<const void*> handle);
-MgErr AZCheckPtr(OrNull<const void*> pointer);
+UHandle AZRecoverHandle(const void* data);
+MgErr AZCheckHandle(const void* handle);
+MgErr AZCheckPtr(const void* pointer);
 uint32_t AZMaxMem();
 MgErr AZMemStats(OrNull<MemStatsRec*> stats);
 MgErr AZHeapCheck(Bool32 verbose);

@@ -19,7 +19,7 @@ static ThEvent gStopTicker, gTickerStopped;  // kept from the first start on: a 
 
 void CDMgrSetRegister(uint32_t ticks) { std::atomic_ref(gCDReg).store(ticks); }
 uint32_t CDMgrGetRegister() { return std::atomic_ref(gCDReg).load(); }
-void CDMgrSetSecondRegister(OrNull<uint32_t*> reg) { gSecondReg = reg; }
+void CDMgrSetSecondRegister(OrNull<uint32_t*> wordToKeep) { gSecondReg = wordToKeep; }
 void ResetCountDownRegCallback() { CDMgrSetRegister(0); }
 
 MgErr CDMgrSetProc(OrNull<CountDownProc> proc)

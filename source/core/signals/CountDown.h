@@ -12,6 +12,6 @@ MgErr CDMgrFinish();              // the procedure is not called any more once t
 // The registers are plain words that stop at 0; any thread may write them at any time.
 void CDMgrSetRegister(uint32_t ticks);
 uint32_t CDMgrGetRegister();
-void CDMgrSetSecondRegister(OrNull<uint32_t*> reg);  // the caller's own word, or null
+void CDMgrSetSecondRegister(OrNull<uint32_t*> wordToKeep);  // the caller's own word, or null
 void ResetCountDownRegCallback();            // clears the first register
 MgErr CDMgrSetProc(OrNull<CountDownProc> proc);  // runs on the ticker's thread; null removes it

@@ -36,7 +36,7 @@ MgErr ThEventCreate(ThEvent* event, int32_t, bool initiallySignalled)
     return kMemErr;
 }
 
-void ThEventDestroy(OrNull<ThEvent> event)
+void ThEventDestroy(ThEvent event)
 {
     if (!event)
         DBG_REPORT(kDWarn, "Bad ThEvent in ThEventDestroy()");

@@ -12,7 +12,7 @@ using ThTmoEvent = ThTmoEventRec*;
 using ThPumpProc = void (*)(int32_t arg);
 
 [[nodiscard]] MgErr ThEventCreate(ThEvent* event, int32_t unused, bool initiallySignalled);
-void ThEventDestroy(OrNull<ThEvent> event);
+void ThEventDestroy(ThEvent event);
 int32_t ThEventSignal(ThEvent event);  // 1 when somebody was waiting
 int32_t ThEventReset(ThEvent event);   // 1 when it was set
 // 0: it was set and is now cleared, so each signal lets one wait pass. kTimeoutErr. kArgErr: null, or the wait failed. Below 0: without limit.

@@ -66,10 +66,10 @@ ATime128 FileTimeToATime128(uint32_t ticksHigh, uint32_t ticksLow)
     return ATime128(double(ticks.GetSeconds()) / 1e7);
 }
 
-int32_t PinToParsedTimeRange(ATime128* t)
+int32_t PinToParsedTimeRange(ATime128* timeInOut)
 {
-    const ATime128 pinned = std::clamp(*t, kMinParsedTime, kMaxParsedTime);
-    const bool moved = pinned != *t;
-    *t = pinned;
+    const ATime128 pinned = std::clamp(*timeInOut, kMinParsedTime, kMaxParsedTime);
+    const bool moved = pinned != *timeInOut;
+    *timeInOut = pinned;
     return moved;
 }

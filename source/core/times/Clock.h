@@ -64,7 +64,7 @@ inline constexpr ATime128 kMaxParsedTime = ATime128::FromParts(34'618'060'800, 0
 inline constexpr ATime128 k_1904FileTime = ATime128::FromParts(95'616'288'000'000'000, 0);
 
 ATime128 FileTimeToATime128(uint32_t ticksHigh, uint32_t ticksLow);
-int32_t PinToParsedTimeRange(ATime128* t);  // 1 when t lay outside what text can be read as, and was moved
+int32_t PinToParsedTimeRange(ATime128* timeInOut);  // 1 when t lay outside what text can be read as, and was moved
 
 // Between a seconds count since 1904 and one since 1970; both wrap.
 constexpr uint32_t StdToT(uint32_t secondsSince1904) { return secondsSince1904 - k1970Time.GetSeconds32(); }

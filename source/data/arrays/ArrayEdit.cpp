@@ -74,7 +74,7 @@ static MgErr MakeRoom(const ArrayBlock& block, UHandle* array, uint32_t count, b
     return DSSetHandleSizeOrNewHandle(array, block.BlockSize(count));
 }
 
-MgErr InitArray(const DSTM* map, int32_t index, const void* value, UHandle* array, DimensionsOrRoom dimensions, WantedSizes sizes)
+MgErr InitArray(const DSTM* map, int32_t tmi, const void* value, UHandle* array, DimensionsOrRoom dimensions, WantedSizes sizes)
 {
     const bool onlyRoom = dimensions < 0;
     dimensions = std::abs(dimensions);
@@ -83,7 +83,7 @@ MgErr InitArray(const DSTM* map, int32_t index, const void* value, UHandle* arra
     const NewSizes wanted(sizes, dimensions);
     if (wanted.tooMany)
         return kMemErr;
-    const TDR& valueTD = map->GetTME(index).GetTD();
+    const TDR& valueTD = map->GetTME(tmi).GetTD();
     const TDR element = valueTD.IsSubStringOnly() ? GetStringTD() : valueTD;  // arrays hold no views
     const ArrayBlock block = BlockOf(element, dimensions);
     const MgErr err = onlyRoom ? MakeRoom(block, array, wanted.count, wanted.any)
@@ -183,10 +183,10 @@ MgErr ReshapeArrayTDR(const TDR& element, OrNull<UHandle*> source, UHandle* dest
     return Dispose(inPlace ? sourceBlock : block, old, inPlace ? taken : 0, oldCount);
 }
 
-MgErr ReshapeArray(const DSTM* map, int32_t index, OrNull<UHandle*> source, UHandle* destination, int32_t sourceDimensions,
+MgErr ReshapeArray(const DSTM* map, int32_t tmi, OrNull<UHandle*> source, UHandle* destination, int32_t sourceDimensions,
                    int32_t dimensions, WantedSizes sizes)
 {
-    return ReshapeArrayTDR(map->GetTME(index).GetTD(), source, destination, sourceDimensions, dimensions, sizes);
+    return ReshapeArrayTDR(map->GetTME(tmi).GetTD(), source, destination, sourceDimensions, dimensions, sizes);
 }
 
 namespace {
@@ -214,7 +214,7 @@ struct Gathering {
 };
 }
 
-MgErr ReshapeSubArray(const DSTM* map, int32_t index, const SubArray* source, UHandle* destination, int32_t sourceDimensions,
+MgErr ReshapeSubArray(const DSTM* map, int32_t tmi, const SubArray* source, UHandle* destination, int32_t sourceDimensions,
                       int32_t dimensions, WantedSizes sizes)
 {
     if (!source || !destination) {
@@ -223,7 +223,7 @@ MgErr ReshapeSubArray(const DSTM* map, int32_t index, const SubArray* source, UH
     }
     if (!IsDimensionCount(sourceDimensions) || !IsDimensionCount(dimensions))
         return kArgErr;
-    const ArrayBlock block = BlockOf(map->GetTME(index).GetTD(), dimensions);
+    const ArrayBlock block = BlockOf(map->GetTME(tmi).GetTD(), dimensions);
     const NewSizes wanted(sizes, dimensions);
     int32_t tooManyInSource = 0, tooManyInOld;
     const uint32_t available = source->dataPtr ? NSubArrayElts(sourceDimensions, source->dimensions, &tooManyInSource) : 0;
@@ -264,16 +264,16 @@ static bool IsDimensionOf(int32_t dimension, int32_t dimensions)
     return IsDimensionCount(dimensions) && dimension >= 0 && dimension < dimensions;
 }
 
-MgErr InsertSlices(UHandle* array, int32_t dimensions, int32_t eltSize, int32_t headerSize, int32_t dimension, int32_t index, int32_t count)
+MgErr InsertSlices(UHandle* array, int32_t dimensions, int32_t eltSize, int32_t headerSize, int32_t dimension, int32_t position, InsertedCount count)
 {
-    if (!array || !IsDimensionOf(dimension, dimensions) || count < 1 || index < 0)
+    if (!array || !IsDimensionOf(dimension, dimensions) || count < 1 || position < 0)
         return kArgErr;
     int32_t sizes[kMaxDimensions];
     if (*array)
         MoveBlock(SizesIn(*array), sizes, 4 * dimensions);
     else
         ClearMem(sizes, 4 * dimensions);
-    if (index > sizes[dimension])
+    if (position > sizes[dimension])
         return kArgErr;
     const Slices old(sizes, dimensions, dimension, eltSize);
     if (count > INT32_MAX - sizes[dimension])
@@ -288,7 +288,7 @@ MgErr InsertSlices(UHandle* array, int32_t dimensions, int32_t eltSize, int32_t 
         return err;
 
     // From the end, because the elements move towards it.
-    const uint32_t gap = count * old.size, head = index * old.size, tail = (old.count - index) * old.size;
+    const uint32_t gap = count * old.size, head = position * old.size, tail = (old.count - position) * old.size;
     uint8_t* const first = **array + headerSize;
     for (uint32_t i = old.blocks; newCount && i-- > 0;) {
         const uint8_t* const from = first + i * (head + tail);

@@ -8,6 +8,8 @@
 #include "types/kinds/containers/TDSubArray.h"
 #include <cstring>
 
+using InsertedCount = int32_t;  // from 1
+
 // The size that each dimension shall have. A negative one counts as 0, and becomes that.
 using WantedSizes = int32_t*;
 
@@ -17,21 +19,21 @@ using PackedDimensions = uint32_t;
 using DimensionsOrRoom = int32_t;
 
 // Every element gets the value. A negative number of dimensions only makes room: the elements are undefined.
-MgErr InitArray(const DSTM* map, int32_t index, const void* value, UHandle* array, DimensionsOrRoom dimensions, WantedSizes sizes);
+MgErr InitArray(const DSTM* map, int32_t tmi, const void* value, UHandle* array, DimensionsOrRoom dimensions, WantedSizes sizes);
 
 // The source's elements, one row after the other, as far as there is room; the rest gets its default value. Both may be
 // the same array. Without elements the destination is null.
-MgErr ReshapeArray(const DSTM* map, int32_t index, OrNull<UHandle*> source, UHandle* destination, int32_t sourceDimensions,
+MgErr ReshapeArray(const DSTM* map, int32_t tmi, OrNull<UHandle*> source, UHandle* destination, int32_t sourceDimensions,
                    int32_t dimensions, WantedSizes sizes);
 // The same from a view, which may lie in the destination. An empty array keeps sizes such as 0 by 3.
-MgErr ReshapeSubArray(const DSTM* map, int32_t index, const SubArray* source, UHandle* destination, int32_t sourceDimensions,
+MgErr ReshapeSubArray(const DSTM* map, int32_t tmi, const SubArray* source, UHandle* destination, int32_t sourceDimensions,
                       int32_t dimensions, WantedSizes sizes);
 [[nodiscard]] MgErr ReshapeArrayTDR(const TDR& element, OrNull<UHandle*> source, UHandle* destination, int32_t sourceDimensions,
                                     int32_t dimensions, WantedSizes sizes);
 
 // Slices of zeros before that index. kArgErr: no slices, or an index beyond the end.
-inline MgErr InsertIntoArray(OrNull<UHandle*> array, int32_t dimensions, int32_t eltSize, int32_t headerSize, int32_t dimension, int32_t index,
-                             int32_t count);
+inline MgErr InsertIntoArray(UHandle* array, int32_t dimensions, int32_t eltSize, int32_t headerSize, int32_t dimension, int32_t position,
+                             InsertedCount count);
 
 // Takes length slices out, as far as there are so many. The output is the source or another block of its sizes. What
 // is deleted goes to an array (with a header size), to one element (without), or is released (null) by the element type
@@ -47,27 +49,27 @@ MgErr DeleteFromArray(UHandle* source, int32_t arrayIndexOrNone, OrNull<UHandle*
 int32_t GetFixedArrayEltCount(const TDR& array);
 
 // Only InsertIntoArray calls these.
-MgErr InsertSlices(UHandle* array, int32_t dimensions, int32_t eltSize, int32_t headerSize, int32_t dimension, int32_t index, int32_t count);
+MgErr InsertSlices(UHandle* array, int32_t dimensions, int32_t eltSize, int32_t headerSize, int32_t dimension, int32_t position, InsertedCount count);
 
 // Most programs put one number behind the others of a vector, whose block has room for it. Any call would take longer than that.
-inline bool AppendsNumber(UHandle array, uint32_t eltSize, uint32_t headerSize, uint32_t index)
+inline bool AppendsNumber(UHandle array, uint32_t eltSize, uint32_t headerSize, uint32_t position)
 {
     const UPtr data = *array;
     const uint32_t end = HeaderOf(data)->size;
     const auto size = reinterpret_cast<uint32_t*>(data);
-    if (((end ^ (headerSize + index * eltSize)) | (*size ^ index)) || !GrowHandleInPlace(array, end + eltSize))
+    if (((end ^ (headerSize + position * eltSize)) | (*size ^ position)) || !GrowHandleInPlace(array, end + eltSize))
         return false;
-    *size = index + 1;
+    *size = position + 1;
     std::memset(data + end, 0, 4);
     std::memset(data + end + eltSize - 4, 0, 4);
     return true;
 }
 
-inline MgErr InsertIntoArray(OrNull<UHandle*> array, int32_t dimensions, int32_t eltSize, int32_t headerSize, int32_t dimension, int32_t index,
-                             int32_t count)
+inline MgErr InsertIntoArray(UHandle* array, int32_t dimensions, int32_t eltSize, int32_t headerSize, int32_t dimension, int32_t position,
+                             InsertedCount count)
 {
     const bool isNumberInVector = !((dimensions ^ 1) | dimension | (count ^ 1) | ((eltSize - 4) & ~4) | !array);  // of 4 or 8 bytes
-    if (isNumberInVector && *array && AppendsNumber(*array, eltSize, headerSize, index))
+    if (isNumberInVector && *array && AppendsNumber(*array, eltSize, headerSize, position))
         return kNoErr;
-    return InsertSlices(array, dimensions, eltSize, headerSize, dimension, index, count);
+    return InsertSlices(array, dimensions, eltSize, headerSize, dimension, position, count);
 }

@@ -62,17 +62,17 @@ void RotateArray(int32_t shift, int32_t count, void* first, int32_t eltSize)
     });
 }
 
-void RotateSubArray(int32_t shift, const SubArray* view, int32_t eltSize)
+void RotateSubArray(int32_t shift, const SubArray* vectorView, int32_t eltSize)
 {
-    const auto [count, stride] = view->dimensions[0];
+    const auto [count, stride] = vectorView->dimensions[0];
     if (stride == eltSize)
-        return RotateArray(shift, count, view->dataPtr, eltSize);
+        return RotateArray(shift, count, vectorView->dataPtr, eltSize);
     const int32_t around = ElementsAround(shift, count);
     if (!around || !IsEltSize("RotateSubArray", eltSize))
         return;
-    ReverseStrided(view->dataPtr, count, stride, eltSize);
-    ReverseStrided(view->dataPtr, around, stride, eltSize);
-    ReverseStrided(view->dataPtr + around * stride, count - around, stride, eltSize);
+    ReverseStrided(vectorView->dataPtr, count, stride, eltSize);
+    ReverseStrided(vectorView->dataPtr, around, stride, eltSize);
+    ReverseStrided(vectorView->dataPtr + around * stride, count - around, stride, eltSize);
 }
 
 // Square by square, so that rows and columns both stay in the cache. Above the diagonal: only those.
@@ -158,10 +158,10 @@ MgErr RTTransposeMatrix_Complex(OrNull<UHandle*> matrix)
     return kNoErr;
 }
 
-void VectorSwapReplaceElt(void* first, int32_t eltSize, int32_t bytes, int32_t count, int32_t* index, void* value)
+void VectorSwapReplaceElt(void* first, int32_t eltSize, int32_t bytes, int32_t count, int32_t* indexInOut, void* value)
 {
-    if (*index < 0 || *index >= count)
-        *index = -1;
+    if (*indexInOut < 0 || *indexInOut >= count)
+        *indexInOut = -1;
     else
-        SwapBlock(static_cast<uint8_t*>(first) + *index * eltSize, value, bytes);
+        SwapBlock(static_cast<uint8_t*>(first) + *indexInOut * eltSize, value, bytes);
 }

@@ -147,9 +147,9 @@ MgErr FlatHandleResize(uint32_t eltSize, uint32_t headerSize, UHandle* array, ui
 
 // Numbers
 
-MgErr NumericArrayResize(TDTypeCode typeCode, int32_t dimensions, UHandle* array, uint32_t count)
+MgErr NumericArrayResize(TDTypeCode numberCode, int32_t dimensions, UHandle* array, uint32_t count)
 {
-    const uint32_t eltSize = IsBasicNumericCode(typeCode) ? NumSize(typeCode) : 0;
+    const uint32_t eltSize = IsBasicNumericCode(numberCode) ? NumSize(numberCode) : 0;
     if (!eltSize || !IsDimensionCount(dimensions))
         return kArgErr;
     if (!Fits(count, eltSize))
@@ -206,24 +206,24 @@ MgErr ArrayResizeTDR(const TDR& element, int32_t dimensions, UHandle* array, OrN
     return err;
 }
 
-MgErr SetArraySizeDSTM(const DSTM* map, int32_t index, int32_t dimensions, UHandle* array, uint32_t count, Bool32 keep)
+MgErr SetArraySizeDSTM(const DSTM* map, int32_t tmi, int32_t dimensions, UHandle* array, uint32_t count, Bool32 keep)
 {
-    return SetArraySizeFromTDR(map->GetTME(index).GetTD(), dimensions, array, count, keep);
+    return SetArraySizeFromTDR(map->GetTME(tmi).GetTD(), dimensions, array, count, keep);
 }
 
-MgErr SetArraySzAndInflateNewEltDSTM(const DSTM* map, int32_t index, int32_t dimensions, UHandle* array, uint32_t count)
+MgErr SetArraySzAndInflateNewEltDSTM(const DSTM* map, int32_t tmi, int32_t dimensions, UHandle* array, uint32_t count)
 {
-    return SetArraySzAndInflateNewEltTDR(map->GetTME(index).GetTD(), dimensions, array, count);
+    return SetArraySzAndInflateNewEltTDR(map->GetTME(tmi).GetTD(), dimensions, array, count);
 }
 
-MgErr ArrayResizeDSTM(const DSTM* map, int32_t index, int32_t dimensions, UHandle* array, OrNull<UHandle> sizesOf)
+MgErr ArrayResizeDSTM(const DSTM* map, int32_t tmi, int32_t dimensions, UHandle* array, OrNull<UHandle> sizesOf)
 {
-    return ArrayResizeTDR(map->GetTME(index).GetTD(), dimensions, array, sizesOf);
+    return ArrayResizeTDR(map->GetTME(tmi).GetTD(), dimensions, array, sizesOf);
 }
 
-MgErr VectorResizeRT(const DSTM* map, int32_t index, UHandle* array, OrNull<UHandle> sizeOf)
+MgErr VectorResizeRT(const DSTM* map, int32_t tmi, UHandle* array, OrNull<UHandle> sizeOf)
 {
-    return Set1DArraySizeFromTDR(map->GetTME(index).GetTD(), array, FirstSize(sizeOf));
+    return Set1DArraySizeFromTDR(map->GetTME(tmi).GetTD(), array, FirstSize(sizeOf));
 }
 
 // Arrays behind objects
@@ -235,26 +235,26 @@ static MgErr ErrorOf(const OwnedArray& array)
     return array.GetError();
 }
 
-MgErr ArrayInterfaceResizeTDR(const TDR& element, int32_t dimensions, IUnknown** array, OrNull<IUnknown*> sizesOf)
+MgErr ArrayInterfaceResizeTDR(const TDR& element, int32_t dimensions, IUnknown** filledSlot, OrNull<IUnknown*> sizesOf)
 {
-    if (!array || !*array || !IsDimensionCount(dimensions))
+    if (!filledSlot || !*filledSlot || !IsDimensionCount(dimensions))
         return kArgErr;
-    OwnedArray target(*array), source(sizesOf);
+    OwnedArray target(*filledSlot), source(sizesOf);
     MgErr err = ErrorOf(target);
     if (!err && sizesOf)
         err = ErrorOf(source);
     if (!err)
-        err = SetArrayElementType(*array, dimensions, element);
+        err = SetArrayElementType(*filledSlot, dimensions, element);
     if (err)
         return err;
     UHandle* const slot = target.GetSlot();
     const UHandle sizes = *source.GetSlot();
-    if (HasUndescribedElements(*array) && CountIn(*slot, dimensions) > CountIn(sizes, dimensions))  // the strings that go belong to others, too
+    if (HasUndescribedElements(*filledSlot) && CountIn(*slot, dimensions) > CountIn(sizes, dimensions))  // the strings that go belong to others, too
         return FlatArrayResize(element.DataSize(), element.AlignDatum(4 * dimensions), dimensions, slot, sizes);
     return ArrayResizeTDR(element, dimensions, slot, sizes);
 }
 
-MgErr ArrayInterfaceResizeDSTM(const DSTM* map, int32_t index, int32_t dimensions, IUnknown** array, OrNull<IUnknown*> sizesOf)
+MgErr ArrayInterfaceResizeDSTM(const DSTM* map, int32_t tmi, int32_t dimensions, IUnknown** filledSlot, OrNull<IUnknown*> sizesOf)
 {
-    return ArrayInterfaceResizeTDR(map->GetTME(index).GetTD(), dimensions, array, sizesOf);
+    return ArrayInterfaceResizeTDR(map->GetTME(tmi).GetTD(), dimensions, filledSlot, sizesOf);
 }

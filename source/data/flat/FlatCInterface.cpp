@@ -157,7 +157,7 @@ int16_t* NthTDPtr(OrNull<int16_t*> type, int32_t index)
     return reinterpret_cast<int16_t*>(const_cast<uint8_t*>(NthTD(FlatTD(type), index)));
 }
 
-MgErr TDStandardize(OrNull<int16_t*> type, Bool32 toStandard)
+MgErr TDStandardize(int16_t* type, Bool32 toStandard)
 {
     return type ? TDStandardize(reinterpret_cast<uint8_t*>(type), FlatTD(type).Size(), toStandard) : kArgErr;
 }
@@ -180,7 +180,7 @@ MgErr CopyDataI16Ptr(const int16_t* type, const void* source, void* destination)
 
 MgErr CopyData(int16_t** type, const void* source, void* destination) { return CopyDataI16Ptr(*type, source, destination); }
 
-MgErr ResetToDefaultData(int16_t** type, OrNull<void*> datum) { return datum ? TypeOf(*type).ResetToDefaultData(datum) : kArgErr; }
+MgErr ResetToDefaultData(int16_t** type, void* datum) { return datum ? TypeOf(*type).ResetToDefaultData(datum) : kArgErr; }
 
 int32_t DataSize(int16_t** type)
 {

@@ -12,12 +12,12 @@ int32_t AlignDatum(const int16_t* type, int32_t offset);
 int32_t CompareTD(int16_t** a, int16_t** b);
 int32_t CompareTDForCopy(int16_t** a, int16_t** b);
 int16_t* NthTDPtr(OrNull<int16_t*> type, int32_t index);  // the record of a cluster's element; null: none
-MgErr TDStandardize(OrNull<int16_t*> type, Bool32 toStandard);  // from the form in memory to that of files, or back, in place
+MgErr TDStandardize(int16_t* type, Bool32 toStandard);  // from the form in memory to that of files, or back, in place
 int16_t* GetTypeFromJqVariant(OrNull<const JqVariant*> variant);  // a new block; null: no variant, or its type has no flat form
 
 MgErr CopyData(int16_t** type, const void* source, void* destination);
 MgErr CopyDataI16Ptr(const int16_t* type, const void* source, void* destination);
-MgErr ResetToDefaultData(int16_t** type, OrNull<void*> datum);
+MgErr ResetToDefaultData(int16_t** type, void* datum);
 int32_t DataSize(int16_t** type);
 int32_t DeflateData(int16_t** type, OrNull<void*> start, void* end);  // disposes of the handles inside
 int32_t DeflateSubData(int16_t** type, OrNull<void*> start, void* end);  // empties them

@@ -74,12 +74,12 @@ static uint32_t BytesFrom(const uint8_t* element, IJQArray* array)
 }
 
 // Compiled code gives a place of that size, and asks for elements of any.
-MgErr IndexArrayInterface(OrNull<IJQArray**> slot, uint32_t index, OrNull<void*> result)
+MgErr IndexArrayInterface(OrNull<IJQArray**> slot, uint32_t index, OrNull<void*> eightByteResult)
 {
-    if (!result)
+    if (!eightByteResult)
         return kNoErr;
     constexpr uint32_t kResultSize = 8;
-    ClearMem(result, kResultSize);
+    ClearMem(eightByteResult, kResultSize);
     if (!slot || !*slot)
         return kNoErr;
     uint8_t* element;
@@ -90,7 +90,7 @@ MgErr IndexArrayInterface(OrNull<IJQArray**> slot, uint32_t index, OrNull<void*>
         return err == kNoSuchElementErr ? kNoErr : err;
     if (index && HasUndescribedElements(*slot))
         return kFailureErr;  // only the first one's place is known
-    MoveBlock(element, result, std::min(BytesFrom(element, *slot), kResultSize));
+    MoveBlock(element, eightByteResult, std::min(BytesFrom(element, *slot), kResultSize));
     return kNoErr;
 }
 
@@ -109,25 +109,25 @@ MgErr ResizeArrayInterface(uint32_t eltSize, uint32_t headerSize, IJQArray** slo
     });
 }
 
-MgErr InsertIntoArrayInterface(IJQArray** slot, int32_t dimensions, int32_t eltSize, int32_t headerSize, int32_t dimension, int32_t index,
-                               int32_t count)
+MgErr InsertIntoArrayInterface(IJQArray** filledSlot, int32_t dimensions, int32_t eltSize, int32_t headerSize, int32_t dimension, int32_t position,
+                               InsertedCount count)
 {
-    if (!slot || !*slot) {
+    if (!filledSlot || !*filledSlot) {
         DBG_REPORT(kDWarnInternal, "InsertIntoArrayInterface : NULL arrayIn");
         return kArgErr;
     }
-    OwnedArray array(*slot);
+    OwnedArray array(*filledSlot);
     if (array.GetError()) {
         DBG_REPORT(kDWarnInternal, "InsertIntoArrayInterface : arrayIn was not a CJQArray");
         return array.GetError();
     }
-    if (const MgErr err = SetArrayElementSize(*slot, eltSize, headerSize))
+    if (const MgErr err = SetArrayElementSize(*filledSlot, eltSize, headerSize))
         return err;
-    const TDRArrayBase storage(*FindArrayStorage(*slot));
+    const TDRArrayBase storage(*FindArrayStorage(*filledSlot));
     const ArrayBlock elts(*storage.Imp());
     if (storage.GetNumDims() != uint32_t(dimensions) || elts.size != uint32_t(eltSize) || elts.offset != uint32_t(headerSize))
         return kArgErr;
-    return InsertIntoArray(array.GetSlot(), dimensions, eltSize, headerSize, dimension, index, count);
+    return InsertIntoArray(array.GetSlot(), dimensions, eltSize, headerSize, dimension, position, count);
 }
 
 // Copies
@@ -159,7 +159,7 @@ static MgErr StoreArrayCopy(const TDR& storage, IJQData* source, UHandle* array)
     return owned.GetError();
 }
 
-MgErr CopyArrayInterfaceToHandle(int32_t, OrNull<IJQData*> source, UHandle* array)
+MgErr CopyArrayInterfaceToHandle(int32_t, IJQData* source, UHandle* array)
 {
     if (!source || !array) {
         DBG_REPORT(kDWarnInternal, "CopyArrayInterfaceToHandle : NULL destArray not handled");
@@ -218,18 +218,18 @@ MgErr GetArrayInterfaceDimSize(OrNull<IJQArray*> array, uint32_t dimensions, OrN
     return err;
 }
 
-MgErr FlatArrayInterfaceResize(IJQArray** slot, IJQArray* sizesOf)
+MgErr FlatArrayInterfaceResize(IJQArray** filledSlot, IJQArray* sizesOf)
 {
-    if (!slot || !*slot || !sizesOf)
+    if (!filledSlot || !*filledSlot || !sizesOf)
         return kArgErr;
     uint32_t dimensions, sizes[kMaxDimensions];
-    MgErr err = (*slot)->GetNumDimensions(&dimensions);
+    MgErr err = (*filledSlot)->GetNumDimensions(&dimensions);
     if (!err)
         err = GetArrayInterfaceDims(sizesOf, dimensions, sizes);
     // The program writes the new elements itself: they need room, and nobody has told how much.
-    if (!err && !sizesOf->IsEmpty() && HasUndescribedElements(*slot))
+    if (!err && !sizesOf->IsEmpty() && HasUndescribedElements(*filledSlot))
         err = kFailureErr;
-    return err ? err : (*slot)->Resize(sizes);
+    return err ? err : (*filledSlot)->Resize(sizes);
 }
 
 MgErr GetArraySpecifier(OrNull<IJQArray*> array, uint32_t dimensions, OrNull<ArraySpecifier*> specifier)
@@ -246,9 +246,9 @@ MgErr GetArraySpecifier(OrNull<IJQArray*> array, uint32_t dimensions, OrNull<Arr
 
 // Data of any type
 
-MgErr ConvertJQDataToInterface(OrNull<const DSTM*> map, int32_t index, OrNull<void*> datum, OrNull<IJQData**> object, TrueIfOne resizable)
+MgErr ConvertJQDataToInterface(const DSTM* map, int32_t tmi, OrNull<void*> datum, IJQData** object, TrueIfOne resizable)
 {
-    return map && object ? JQDataInterfaceFactory(map->GetTME(index).GetTD(), datum, kReferToDatum, resizable == 1, object) : kArgErr;
+    return map && object ? JQDataInterfaceFactory(map->GetTME(tmi).GetTD(), datum, kReferToDatum, resizable == 1, object) : kArgErr;
 }
 
 static MgErr StoreHandle(const TDR& type, IJQData* object, bool isShared, JQDataInterfaceBase* data, UHandle* datum)
@@ -294,14 +294,14 @@ static MgErr StoreDatum(const TDR& type, IJQData* object, bool isShared, void* d
     return kNoErr;
 }
 
-MgErr ConvertInterfaceToJQData(IJQData* object, void* datum)
+MgErr ConvertInterfaceToJQData(IJQData* objectGivenAway, void* datum)
 {
-    if (!object || !datum)
+    if (!objectGivenAway || !datum)
         return kArgErr;
-    const CountedPtr<IJQData> kept(object);
-    const bool isShared = object->Release() > 1;  // who else has the object goes on using its datum
-    const TDR type = HandleTD(TypeOf(object), object);
-    const MgErr err = StoreDatum(type, object, isShared, datum);
+    const CountedPtr<IJQData> kept(objectGivenAway);
+    const bool isShared = objectGivenAway->Release() > 1;  // who else has the object goes on using its datum
+    const TDR type = HandleTD(TypeOf(objectGivenAway), objectGivenAway);
+    const MgErr err = StoreDatum(type, objectGivenAway, isShared, datum);
     if (err && type)
         ClearDatum(type, datum);
     return err;
@@ -312,7 +312,7 @@ int32_t ReleaseInterfaceToData(OrNull<IJQData**> slot)
     return slot && *slot ? std::exchange(*slot, nullptr)->Release() : 0;
 }
 
-MgErr SetInterfaceDataPtr(IJQData* object, void* datum)
+MgErr SetInterfaceDataPtr(IJQData* object, void* datumToKeep)
 {
     if (!object) {
         DBG_REPORT(kDWarn, "Invalid interface pointer in SetInterfaceDataPtr");
@@ -320,7 +320,7 @@ MgErr SetInterfaceDataPtr(IJQData* object, void* datum)
     }
     JQDataInterfaceBase* data;
     if (!QueryInterfaceAsMgErr(object, IID_JQDataInterfaceBase, &data))
-        return data->SetInternalDataPtr(datum);
+        return data->SetInternalDataPtr(datumToKeep);
     DBG_REPORT(kDWarn, "Invalid interface passed to SetInterfaceDataPtr");
     return kArgErr;
 }

@@ -2,23 +2,24 @@
 //
 // Slots of objects may be empty, as they are before anything was stored.
 #pragma once
+#include "data/arrays/ArrayEdit.h"
 #include "data/interfaces/JQDataInterface.h"
 #include "types/core/DSTM.h"
 
 // One-dimensional arrays. The result has room for eight bytes, and is all zeros for an index outside.
-MgErr IndexArrayInterface(OrNull<IJQArray**> slot, uint32_t index, OrNull<void*> result);
+MgErr IndexArrayInterface(OrNull<IJQArray**> slot, uint32_t index, OrNull<void*> eightByteResult);
 MgErr ResizeArrayInterface(uint32_t eltSize, uint32_t headerSize, IJQArray** slot, OrNull<uint32_t**> count);
 // Slices of zeros, as InsertIntoArray.
-MgErr InsertIntoArrayInterface(IJQArray** slot, int32_t dimensions, int32_t eltSize, int32_t headerSize, int32_t dimension, int32_t index,
-                               int32_t count);
+MgErr InsertIntoArrayInterface(IJQArray** filledSlot, int32_t dimensions, int32_t eltSize, int32_t headerSize, int32_t dimension, int32_t position,
+                               InsertedCount count);
 
 // Copies; what was in the destination is released. The first argument says nothing.
 MgErr CopyArrayInterfaceToInterface(int32_t unused, IJQData* source, IJQData** slot);
-MgErr CopyArrayInterfaceToHandle(int32_t unused, OrNull<IJQData*> source, UHandle* array);
+MgErr CopyArrayInterfaceToHandle(int32_t unused, IJQData* source, UHandle* array);
 MgErr CopyArrayHandleToInterface(int32_t unused, OrNull<UHandle> source, IJQArray** slot);
 
 // The sizes of another array of as many dimensions.
-MgErr FlatArrayInterfaceResize(IJQArray** slot, IJQArray* sizesOf);
+MgErr FlatArrayInterfaceResize(IJQArray** filledSlot, IJQArray* sizesOf);
 
 // Without elements, an array has no data and nothing but zeros in its specifier. kArgErr: it has another number of dimensions.
 MgErr GetArrayInterfaceDataPtr(OrNull<IJQArray*> array, OrNull<uint8_t**> first);
@@ -26,9 +27,9 @@ MgErr GetArrayInterfaceDimSize(OrNull<IJQArray*> array, uint32_t dimensions, OrN
 MgErr GetArraySpecifier(OrNull<IJQArray*> array, uint32_t dimensions, OrNull<ArraySpecifier*> specifier);
 
 // The object works in the datum, whose type is the map's entry. Resizable: 1.
-MgErr ConvertJQDataToInterface(OrNull<const DSTM*> map, int32_t index, OrNull<void*> datum, OrNull<IJQData**> object, TrueIfOne resizable);
+MgErr ConvertJQDataToInterface(const DSTM* map, int32_t tmi, OrNull<void*> datum, IJQData** object, TrueIfOne resizable);
 // Stores the object's datum, or a copy where others have it too, and ends the caller's reference. Clusters stay as they are: their
 // objects work in the data space itself.
-MgErr ConvertInterfaceToJQData(IJQData* object, void* datum);
+MgErr ConvertInterfaceToJQData(IJQData* objectGivenAway, void* datum);
 int32_t ReleaseInterfaceToData(OrNull<IJQData**> slot);  // the references left
-MgErr SetInterfaceDataPtr(IJQData* object, void* datum);
+MgErr SetInterfaceDataPtr(IJQData* object, void* datumToKeep);

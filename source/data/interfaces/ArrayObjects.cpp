@@ -407,10 +407,10 @@ static IJQData* NewReference(IJQTypeDescriptor* typeDesc, const TDR& type, void*
     return new CJQArray<UHandle*>(typeDesc, ArrayStorageTD(type), data, false, resizable);
 }
 
-MgErr JQUHandleArrayInterfaceFactory(OrNull<IJQTypeDescriptor*> typeDesc, OrNull<void*> data, bool makeCopy, bool interfaceOwnsData,
-                                     bool resizable, OrNull<IJQData**> object)
+MgErr JQUHandleArrayInterfaceFactory(IJQTypeDescriptor* typeDesc, OrNull<void*> dataToKeep, bool makeCopy, bool interfaceOwnsData,
+                                     bool resizable, IJQData** object)
 {
-    if (!object || !typeDesc || ((makeCopy || interfaceOwnsData) && !data))
+    if (!object || !typeDesc || ((makeCopy || interfaceOwnsData) && !dataToKeep))
         return kArgErr;
     const TDR* const type = FindTDR(typeDesc);
     if (!type)
@@ -421,22 +421,22 @@ MgErr JQUHandleArrayInterfaceFactory(OrNull<IJQTypeDescriptor*> typeDesc, OrNull
         DBG_REPORT(kDWarnInternal, "Cannot create resizable interface from a subarray. The inplacer did something wrong.");
     return CodeOf([&]() -> MgErr {
         if (makeCopy) {
-            const CountedPtr<IJQData> source(NewReference(typeDesc, *type, data, false));
+            const CountedPtr<IJQData> source(NewReference(typeDesc, *type, dataToKeep, false));
             source->Release();
             return source->Copy(object);
         }
         if (interfaceOwnsData && !type->IsSubArrayOnly())
-            *object = new CJQArray<UHandle>(typeDesc, ArrayStorageTD(*type), data, true, resizable);
+            *object = new CJQArray<UHandle>(typeDesc, ArrayStorageTD(*type), dataToKeep, true, resizable);
         else
-            *object = NewReference(typeDesc, *type, data, resizable);
+            *object = NewReference(typeDesc, *type, dataToKeep, resizable);
         return kNoErr;
     });
 }
 
-MgErr NewArrayObject(const TDR& type, OrNull<UHandle> array, IUnknown** object)
+MgErr NewArrayObject(const TDR& type, UHandle arrayGivenAway, IUnknown** object)
 {
     IJQData* made;
-    const MgErr err = JQDataInterfaceFactory(type, &array, kAdoptDatum, true, &made);
+    const MgErr err = JQDataInterfaceFactory(type, &arrayGivenAway, kAdoptDatum, true, &made);
     if (!err)
         *object = made;
     return err;

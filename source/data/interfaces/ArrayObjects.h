@@ -5,14 +5,14 @@
 
 // Data: the slot of the array's handle, or the record of a view. An object that neither copies nor owns works there.
 // Resizable: else Clear does nothing, and Resize and Reshape are kFailureErr, as for all views. A copy of a view is an array.
-[[nodiscard]] MgErr JQUHandleArrayInterfaceFactory(OrNull<IJQTypeDescriptor*> typeDesc, OrNull<void*> data, bool makeCopy, bool interfaceOwnsData,
-                                                   bool resizable, OrNull<IJQData**> object);
+[[nodiscard]] MgErr JQUHandleArrayInterfaceFactory(IJQTypeDescriptor* typeDesc, OrNull<void*> dataToKeep, bool makeCopy, bool interfaceOwnsData,
+                                                   bool resizable, IJQData** object);
 
 // The type of the block behind an array object, as long as that lives. Null: a view, or an object from outside.
 TDR* FindArrayStorage(IUnknown* array);
 
 // For SetNewArrayObjectProc.
-[[nodiscard]] MgErr NewArrayObject(const TDR& type, OrNull<UHandle> array, IUnknown** object);
+[[nodiscard]] MgErr NewArrayObject(const TDR& type, UHandle arrayGivenAway, IUnknown** object);
 // The slot of the handle, as long as the object lives. kFailureErr, reported: a view, or an object from outside.
 [[nodiscard]] MgErr GetUHandleFromJQArrayHack(IJQArray* array, UHandle** slot);
 

@@ -53,7 +53,7 @@ public:
             MoveBlock(GetElementDataPtr(index), value, size);
         return err;
     }
-    MgErr SetScalarElement(uint32_t index, uint32_t size, OrNull<void*> value) override
+    MgErr SetScalarElement(uint32_t index, uint32_t size, void* value) override
     {
         const MgErr err = CheckScalar(index, size, value);
         if (!err)
@@ -128,7 +128,7 @@ private:
 };
 }
 
-MgErr JQClusterInterfaceFactory(IJQTypeDescriptor* typeDesc, OrNull<void*> data, bool makeCopy, bool interfaceOwnsData,
+MgErr JQClusterInterfaceFactory(IJQTypeDescriptor* typeDesc, void* dataToKeep, bool makeCopy, bool interfaceOwnsData,
                                 IJQData** object)
 {
     if (!object || !typeDesc)
@@ -140,5 +140,5 @@ MgErr JQClusterInterfaceFactory(IJQTypeDescriptor* typeDesc, OrNull<void*> data,
     const TDR* const type = FindTDR(typeDesc);
     if (!type)
         return kFailureErr;
-    return data ? CodeOf([=] { *object = new CJQCluster(typeDesc, *type, data, interfaceOwnsData); }) : kArgErr;
+    return dataToKeep ? CodeOf([=] { *object = new CJQCluster(typeDesc, *type, dataToKeep, interfaceOwnsData); }) : kArgErr;
 }

@@ -17,7 +17,7 @@ inline constexpr _GUID kOwnershipInside = GuidOf("D94A6F0E-17B3-4E5D-A2C8-6B0F3E
 template <class I, const _GUID& kInterfaceId, const _GUID& kClassId>
 class CJQDataImpl : public CountedObject<I>, public JQDataInterfaceBase {
 public:
-    int32_t QueryInterface(const _GUID& id, OrNull<void**> object) override
+    int32_t QueryInterface(const _GUID& id, void** object) override
     {
         if (!object)
             return kBadArgumentResult;
@@ -42,7 +42,7 @@ public:
     MgErr Equals(OrNull<IJQData*> other, OrNull<Bool32*> equal) override { return DataObjectEquals(this, other, equal); }
     MgErr Copy(OrNull<IJQData**> copy) override { return JQDataInterfaceFactory(m_typeDesc, GetInternalDataPtr(false), kCopyDatum, true, copy); }
 
-    MgErr SetInternalDataPtr(void* datum) override
+    MgErr SetInternalDataPtr(void* datumToKeep) override
     {
         DBG_REPORT(kDWarn, "Invalid call to SetInternalDataPtr for non-pointer interface");
         return kArgErr;

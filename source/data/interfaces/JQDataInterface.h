@@ -17,9 +17,9 @@ using ArraySpecifier = SubArray;
 
 class IJQData : public IUnknown {
 public:
-    virtual MgErr GetType(OrNull<IJQTypeDescriptor**> type) = 0;  // with a reference for the caller
-    virtual MgErr Equals(OrNull<IJQData*> other, OrNull<Bool32*> equal) = 0;  // type and value
-    virtual MgErr Copy(OrNull<IJQData**> copy) = 0;            // with a datum of its own
+    virtual MgErr GetType(IJQTypeDescriptor** type) = 0;  // with a reference for the caller
+    virtual MgErr Equals(IJQData* other, Bool32* equal) = 0;  // type and value
+    virtual MgErr Copy(IJQData** copy) = 0;                    // with a datum of its own
 
 protected:
     ~IJQData() = default;
@@ -31,18 +31,18 @@ constexpr uint32_t kWholeDimension = UINT32_MAX;
 // Sizes and indices come as one word a dimension.
 class IJQArray : public IJQData {
 public:
-    virtual MgErr GetNumDimensions(OrNull<uint32_t*> count) = 0;
-    virtual MgErr GetDimensions(OrNull<uint32_t*> sizes) = 0;
-    virtual MgErr GetNumElements(OrNull<uint32_t*> count) = 0;
+    virtual MgErr GetNumDimensions(uint32_t* count) = 0;
+    virtual MgErr GetDimensions(uint32_t* sizes) = 0;
+    virtual MgErr GetNumElements(uint32_t* count) = 0;
     virtual int32_t IsEmpty() = 0;
     virtual void Clear() = 0;
     virtual MgErr GetArraySpecifier(OrNull<ArraySpecifier*> specifier) = 0;
     // Unless it is a copy, the element object works in the array, and must not outlive a change of the array's size.
-    virtual MgErr GetElement(OrNull<uint32_t*> indices, Bool32 makeCopy, OrNull<IJQData**> element) = 0;
-    virtual MgErr SetElement(OrNull<uint32_t*> indices, OrNull<IJQData*> value) = 0;
-    virtual MgErr Resize(OrNull<uint32_t*> sizes) = 0;                // elements keep their indices
-    virtual MgErr Reshape(OrNull<uint32_t*> sizes) = 0;               // elements keep their order
-    virtual MgErr IndexArray(OrNull<uint32_t*> indices, OrNull<IJQArray**> part) = 0;  // a new array
+    virtual MgErr GetElement(uint32_t* indices, Bool32 makeCopy, IJQData** element) = 0;
+    virtual MgErr SetElement(uint32_t* indices, IJQData* value) = 0;
+    virtual MgErr Resize(uint32_t* sizes) = 0;                        // elements keep their indices
+    virtual MgErr Reshape(uint32_t* sizes) = 0;                       // elements keep their order
+    virtual MgErr IndexArray(uint32_t* indices, IJQArray** part) = 0;  // a new array
 
 protected:
     ~IJQArray() = default;
@@ -53,7 +53,7 @@ public:
     virtual MgErr GetElement(uint32_t index, Bool32 makeCopy, IJQData** element) = 0;
     virtual MgErr SetElement(uint32_t index, IJQData* value) = 0;
     virtual MgErr GetScalarElement(uint32_t index, uint32_t size, void* value) = 0;
-    virtual MgErr SetScalarElement(uint32_t index, uint32_t size, OrNull<void*> value) = 0;
+    virtual MgErr SetScalarElement(uint32_t index, uint32_t size, void* value) = 0;
 
 protected:
     ~IJQCluster() = default;
@@ -77,7 +77,7 @@ public:
     virtual MgErr GetCapacity(uint32_t* capacity) = 0;
     virtual MgErr SetCapacity(uint32_t capacity) = 0;
     virtual int32_t IsEmpty() = 0;
-    virtual MgErr SubString(uint32_t offset, uint32_t length, IJQString** part) = 0;
+    virtual MgErr SubString(uint32_t offset, uint32_t length, IJQString** partInOut) = 0;
     virtual MgErr GetLength(uint32_t* length) = 0;
     virtual MgErr GetElement(uint32_t offset, uint8_t* byte) = 0;
 
@@ -130,10 +130,10 @@ JQ_NUMERIC_KINDS(JQ_DECLARE_NUMBER)
 
 class IJQTypeDescriptor : public IUnknown {
 public:
-    virtual MgErr Compare(OrNull<IJQTypeDescriptor*> other, OrNull<int32_t*> result) = 0;
-    virtual MgErr CompareWithOptions(OrNull<IJQTypeDescriptor*> other, CmpFlags options, OrNull<int32_t*> result) = 0;
-    virtual MgErr GetTypeCode(OrNull<int16_t*> code) = 0;
-    virtual MgErr GetInternalJQTypeDescriptor(OrNull<void**> type) = 0;  // the address of a TDR, the object's own
+    virtual MgErr Compare(IJQTypeDescriptor* other, int32_t* result) = 0;
+    virtual MgErr CompareWithOptions(IJQTypeDescriptor* other, CmpFlags options, int32_t* result) = 0;
+    virtual MgErr GetTypeCode(int16_t* code) = 0;
+    virtual MgErr GetInternalJQTypeDescriptor(void** type) = 0;  // the address of a TDR, the object's own
 
 protected:
     ~IJQTypeDescriptor() = default;
@@ -224,4 +224,4 @@ enum DataObjectMode : int32_t {
 [[nodiscard]] MgErr JQTypeDescInterfaceFactory(const TDR& type, IJQTypeDescriptor** object);
 
 // The type behind a type object. kFailureErr: none, or an object from outside.
-[[nodiscard]] MgErr GetTDRFromTypeDescriptor(OrNull<IJQTypeDescriptor*> object, TDR* type);
+[[nodiscard]] MgErr GetTDRFromTypeDescriptor(IJQTypeDescriptor* object, TDR* type);

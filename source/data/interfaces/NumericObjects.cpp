@@ -69,20 +69,20 @@ static MakeProc MakerOf(int16_t typeCode)
     return kTCInt8 <= plain && plain <= kTCComplexExt ? kMakers[plain - 1] : nullptr;
 }
 
-MgErr JQNumericInterfaceFactory(FileTypeCode typeCode, OrNull<IJQTypeDescriptor*> typeDesc, OrNull<void*> data, bool makeCopy,
-                                OrNull<IJQData**> object)
+MgErr JQNumericInterfaceFactory(NumberTypeCode16 typeCode, IJQTypeDescriptor* typeDesc, OrNull<void*> dataToKeep, bool makeCopy,
+                                IJQData** object)
 {
-    if (!object || !typeDesc || (makeCopy && !data))
+    if (!object || !typeDesc || (makeCopy && !dataToKeep))
         return kArgErr;
     if (const MakeProc make = MakerOf(typeCode))
-        return Make(make, typeDesc, data, makeCopy, object);
+        return Make(make, typeDesc, dataToKeep, makeCopy, object);
     DBG_REPORT(kDWarnInternal, "JQNumericInterfaceFactory : Unable to Handle Type Code = " << typeCode);
     return kNotImplementedErr;
 }
 
-MgErr JQBooleanInterfaceFactory(OrNull<IJQTypeDescriptor*> typeDesc, OrNull<void*> data, bool makeCopy, OrNull<IJQData**> object)
+MgErr JQBooleanInterfaceFactory(IJQTypeDescriptor* typeDesc, OrNull<void*> dataToKeep, bool makeCopy, IJQData** object)
 {
-    if (!object || !typeDesc || (makeCopy && !data))
+    if (!object || !typeDesc || (makeCopy && !dataToKeep))
         return kArgErr;
-    return Make(Make<IJQBoolean, IID_IJQBoolean, IID_CJQBoolean>, typeDesc, data, makeCopy, object);
+    return Make(Make<IJQBoolean, IID_IJQBoolean, IID_CJQBoolean>, typeDesc, dataToKeep, makeCopy, object);
 }

@@ -3,7 +3,9 @@
 #include "data/interfaces/JQDataInterface.h"
 #include "types/core/descriptors/TDTypeCode.h"
 
+using NumberTypeCode16 = int16_t;  // kTCInt8 to kTCComplexExt, or that of an enum
+
 // Whoever has no copy works in the datum, whose address may come later. kNotImplementedErr: no number.
-[[nodiscard]] MgErr JQNumericInterfaceFactory(FileTypeCode typeCode, OrNull<IJQTypeDescriptor*> typeDesc, OrNull<void*> data, bool makeCopy,
-                                              OrNull<IJQData**> object);
-[[nodiscard]] MgErr JQBooleanInterfaceFactory(OrNull<IJQTypeDescriptor*> typeDesc, OrNull<void*> data, bool makeCopy, OrNull<IJQData**> object);
+[[nodiscard]] MgErr JQNumericInterfaceFactory(NumberTypeCode16 typeCode, IJQTypeDescriptor* typeDesc, OrNull<void*> dataToKeep, bool makeCopy,
+                                              IJQData** object);
+[[nodiscard]] MgErr JQBooleanInterfaceFactory(IJQTypeDescriptor* typeDesc, OrNull<void*> dataToKeep, bool makeCopy, IJQData** object);

@@ -160,14 +160,14 @@ public:
     }
     MgErr SetCapacity(uint32_t capacity) override { return ReserveLStrCapacity(Slot(), capacity); }
     int32_t IsEmpty() override { return !Length(); }
-    MgErr SubString(uint32_t offset, uint32_t length, IJQString** part) override
+    MgErr SubString(uint32_t offset, uint32_t length, IJQString** partInOut) override
     {
-        if (!part || offset >= Length() || length > INT32_MAX)
+        if (!partInOut || offset >= Length() || length > INT32_MAX)
             return kArgErr;
         const uint8_t* const text = Bytes() + offset;
         length = std::min(length, Length() - offset);
-        if (*part)
-            return (*part)->Set(text, length);
+        if (*partInOut)
+            return (*partInOut)->Set(text, length);
         LStrHandle string = nullptr;
         if (const MgErr err = LStrFromPtr(&string, length, text))
             return err;
@@ -175,7 +175,7 @@ public:
         const MgErr err = JQDataInterfaceFactory(m_typeDesc, &string, kAdoptDatum, true, &object);
         if (err)
             DSDisposeHandle(string);
-        *part = static_cast<IJQString*>(object);
+        *partInOut = static_cast<IJQString*>(object);
         return err;
     }
     MgErr GetLength(uint32_t* length) override
@@ -280,20 +280,20 @@ static MgErr NewCopy(IJQTypeDescriptor* typeDesc, OrNull<LStrHandle> source, IJQ
     return err;
 }
 
-MgErr JQStringInterfaceFactory(OrNull<IJQTypeDescriptor*> typeDesc, OrNull<void*> data, bool makeCopy, bool interfaceOwnsData,
-                               OrNull<IJQData**> object)
+MgErr JQStringInterfaceFactory(IJQTypeDescriptor* typeDesc, OrNull<void*> dataToKeep, bool makeCopy, bool interfaceOwnsData,
+                               IJQData** object)
 {
-    if (!object || !typeDesc || ((makeCopy || interfaceOwnsData) && !data))
+    if (!object || !typeDesc || ((makeCopy || interfaceOwnsData) && !dataToKeep))
         return kArgErr;
     if (makeCopy && !interfaceOwnsData)
         DBG_REPORT(kDWarnInternal, "JQStringInterfaceFactory : Invalid to makeCopy and !interfaceOwnsData");
     if (makeCopy)
-        return NewCopy(typeDesc, *static_cast<LStrHandle*>(data), object);
+        return NewCopy(typeDesc, *static_cast<LStrHandle*>(dataToKeep), object);
     return CodeOf([=] {
         if (interfaceOwnsData)
-            *object = NewOwner(typeDesc, *static_cast<LStrHandle*>(data));
+            *object = NewOwner(typeDesc, *static_cast<LStrHandle*>(dataToKeep));
         else
-            *object = new CJQLStrString<LStrHandle*>(typeDesc, data, false);
+            *object = new CJQLStrString<LStrHandle*>(typeDesc, dataToKeep, false);
     });
 }
 

@@ -4,8 +4,8 @@
 #include "types/core/descriptors/TDR.h"
 
 // Data: the slot of the string's handle. An object that neither copies nor owns works in the slot.
-[[nodiscard]] MgErr JQStringInterfaceFactory(OrNull<IJQTypeDescriptor*> typeDesc, OrNull<void*> data, bool makeCopy, bool interfaceOwnsData,
-                                             OrNull<IJQData**> object);
+[[nodiscard]] MgErr JQStringInterfaceFactory(IJQTypeDescriptor* typeDesc, OrNull<void*> dataToKeep, bool makeCopy, bool interfaceOwnsData,
+                                             IJQData** object);
 [[nodiscard]] MgErr NewStringObject(OrNull<const void*> text, uint32_t length, IJQString** object);
 
 // Makes room for so many bytes and keeps the text; a new string is empty. It never shrinks.

@@ -209,7 +209,7 @@ const TDR* FindTDR(OrNull<IJQTypeDescriptor*> object)
     return object && object->QueryInterface(kTypeInside, &td) == 0 ? static_cast<const TDR*>(td) : nullptr;
 }
 
-MgErr GetTDRFromTypeDescriptor(OrNull<IJQTypeDescriptor*> object, TDR* type)
+MgErr GetTDRFromTypeDescriptor(IJQTypeDescriptor* object, TDR* type)
 {
     const TDR* const td = FindTDR(object);
     if (!td)

@@ -86,19 +86,19 @@ private:
 
 }  // namespace
 
-std::unique_ptr<Node> MakeUnknownNode(const TDR& type, const void* data, const TDPrint* printer)
+std::unique_ptr<Node> MakeUnknownNode(const TDR& type, const void* dataToKeep, const TDPrint* printer)
 {
-    return std::make_unique<UnknownNode>(type, data, printer);
+    return std::make_unique<UnknownNode>(type, dataToKeep, printer);
 }
 
-std::unique_ptr<Node> MakeBooleanNode(const TDR& type, const void* data, const TDPrint* printer)
+std::unique_ptr<Node> MakeBooleanNode(const TDR& type, const void* dataToKeep, const TDPrint* printer)
 {
-    return std::make_unique<BooleanNode>(type, data, printer);
+    return std::make_unique<BooleanNode>(type, dataToKeep, printer);
 }
 
-std::unique_ptr<Node> MakeFixedPointNode(const TDR& type, const void* data, const TDPrint* printer)
+std::unique_ptr<Node> MakeFixedPointNode(const TDR& type, const void* dataToKeep, const TDPrint* printer)
 {
-    return std::make_unique<FixedPointNode>(type, data, printer);
+    return std::make_unique<FixedPointNode>(type, dataToKeep, printer);
 }
 
 // Lists
@@ -277,14 +277,14 @@ private:
 
 }  // namespace
 
-std::unique_ptr<Node> MakeArrayNode(const TDR& type, OrNull<const void*> data, const TDPrint* printer)
+std::unique_ptr<Node> MakeArrayNode(const TDR& type, OrNull<const void*> dataToKeep, const TDPrint* printer)
 {
-    return std::make_unique<ArrayNode>(type, StridedData(static_cast<const TDArrayBaseImp&>(*type.GetTDImpPtr()), data), printer);
+    return std::make_unique<ArrayNode>(type, StridedData(static_cast<const TDArrayBaseImp&>(*type.GetTDImpPtr()), dataToKeep), printer);
 }
 
-std::unique_ptr<Node> MakeClusterNode(const TDR& type, const void* data, const TDPrint* printer)
+std::unique_ptr<Node> MakeClusterNode(const TDR& type, const void* dataToKeep, const TDPrint* printer)
 {
-    return std::make_unique<ClusterNode>(TDRCluster(type), data, printer);
+    return std::make_unique<ClusterNode>(TDRCluster(type), dataToKeep, printer);
 }
 
 }  // namespace TDP

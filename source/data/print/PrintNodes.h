@@ -118,10 +118,10 @@ private:
     OutputStyle m_style = kOutputStyleNone;
 };
 
-std::unique_ptr<Node> MakeArrayNode(const TDR& type, OrNull<const void*> data, const TDPrint* printer);  // also for views
-std::unique_ptr<Node> MakeClusterNode(const TDR& type, const void* data, const TDPrint* printer);
-std::unique_ptr<Node> MakeBooleanNode(const TDR& type, const void* data, const TDPrint* printer);
-std::unique_ptr<Node> MakeFixedPointNode(const TDR& type, const void* data, const TDPrint* printer);
-std::unique_ptr<Node> MakeUnknownNode(const TDR& type, const void* data, const TDPrint* printer);  // whatever the handler writes
+std::unique_ptr<Node> MakeArrayNode(const TDR& type, OrNull<const void*> dataToKeep, const TDPrint* printer);  // also for views
+std::unique_ptr<Node> MakeClusterNode(const TDR& type, const void* dataToKeep, const TDPrint* printer);
+std::unique_ptr<Node> MakeBooleanNode(const TDR& type, const void* dataToKeep, const TDPrint* printer);
+std::unique_ptr<Node> MakeFixedPointNode(const TDR& type, const void* dataToKeep, const TDPrint* printer);
+std::unique_ptr<Node> MakeUnknownNode(const TDR& type, const void* dataToKeep, const TDPrint* printer);  // whatever the handler writes
 
 }  // namespace TDP

@@ -42,19 +42,19 @@ MgErr TDPrint::RegisterRefnumNodeCreationFunctor(RefnumKind refnumKind, NodeCrea
 
 MgErr TDPrint::UnregisterRefnumNodeCreationFunctor(RefnumKind refnumKind) { return m_refnumNodes.erase(refnumKind) ? kNoErr : kArgErr; }
 
-std::unique_ptr<Node> TDPrint::CreateNode(const TDR& type, const void* data) const
+std::unique_ptr<Node> TDPrint::CreateNode(const TDR& type, const void* dataToKeep) const
 {
     switch (type.GetTypeCode()) {
-    case kTCBoolean: return MakeBooleanNode(type, data, this);
-    case kTCArray: case kTCSubArray: return MakeArrayNode(type, data, this);
-    case kTCCluster: return MakeClusterNode(type, data, this);
-    case kTCFixedPoint: return MakeFixedPointNode(type, data, this);
+    case kTCBoolean: return MakeBooleanNode(type, dataToKeep, this);
+    case kTCArray: case kTCSubArray: return MakeArrayNode(type, dataToKeep, this);
+    case kTCCluster: return MakeClusterNode(type, dataToKeep, this);
+    case kTCFixedPoint: return MakeFixedPointNode(type, dataToKeep, this);
     case kTCRefnum:
         if (const auto found = m_refnumNodes.find(TDRRefnum(type).GetDAZuKind()); found != m_refnumNodes.end())
-            return found->second(type, data, this);
+            return found->second(type, dataToKeep, this);
     default: break;
     }
-    return MakeUnknownNode(type, data, this);
+    return MakeUnknownNode(type, dataToKeep, this);
 }
 
 void TDPrint::AppendUnknown(const TDR& type, const void* data, std::string* text) const

@@ -33,7 +33,7 @@ public:
     void SetBooleanTexts(BooleanTexts texts) { m_booleanTexts = std::move(texts); }
 
     // For the nodes.
-    std::unique_ptr<Node> CreateNode(const TDR& type, const void* data) const;
+    std::unique_ptr<Node> CreateNode(const TDR& type, const void* dataToKeep) const;
     const BooleanTexts& GetBooleanTexts() const { return m_booleanTexts; }
     void AppendUnknown(const TDR& type, const void* data, std::string* text) const;
 

@@ -337,17 +337,17 @@ MgErr BitwiseUnflattenTDR(int32_t, OrNull<const UHandle*> bits, JqVariant* const
     return err ? err : SetJqVariantSlotContents(value, datum.GetData(), (*type)->GetType());
 }
 
-MgErr BitwiseUnflattenRTTDR(int32_t, OrNull<const UHandle*> bits, OrNull<JqVariant* const*> type, OrNull<void*> datum)
+MgErr BitwiseUnflattenRTTDR(int32_t, OrNull<const UHandle*> bits, JqVariant* const* type, OrNull<void*> datum)
 {
     return type && *type ? UnflattenFrom(bits, (*type)->GetType(), datum) : kArgErr;
 }
 
 void FXPFlattenToU32(const int64_t* value, uint32_t* word) { *word = uint32_t(*value); }
 
-void U32UnflattenToSignedFXP(uint32_t* word, int32_t wordLength, int64_t* value)
+void U32UnflattenToSignedFXP(uint32_t* wordInOut, int32_t wordLength, int64_t* value)
 {
-    *value = FXP(std::clamp(wordLength, 1, kWordBits), 0, true).Extend(*word);
-    *word = uint32_t(*value);
+    *value = FXP(std::clamp(wordLength, 1, kWordBits), 0, true).Extend(*wordInOut);
+    *wordInOut = uint32_t(*value);
 }
 
 void U32UnflattenToUnsignedFXP(const uint32_t* word, int64_t* value) { *value = *word; }

@@ -15,11 +15,11 @@ MgErr BitwiseFlattenTDR(int32_t unused, JqVariant* const* value, UHandle* bits);
 // The variant gives only the type. A handle that exists keeps its size, which has to do.
 MgErr BitwiseFlattenRTTDR(int32_t unused, JqVariant* const* type, const void* datum, UHandle* bits);
 MgErr BitwiseUnflattenTDR(int32_t unused, OrNull<const UHandle*> bits, JqVariant* const* type, JqVariant** value);
-MgErr BitwiseUnflattenRTTDR(int32_t unused, OrNull<const UHandle*> bits, OrNull<JqVariant* const*> type, OrNull<void*> datum);
+MgErr BitwiseUnflattenRTTDR(int32_t unused, OrNull<const UHandle*> bits, JqVariant* const* type, OrNull<void*> datum);
 
 // The integer of a fixed-point number of up to 32 bits.
 void FXPFlattenToU32(const int64_t* value, uint32_t* word);
-void U32UnflattenToSignedFXP(uint32_t* word, int32_t wordLength, int64_t* value);  // the word is extended, too
+void U32UnflattenToSignedFXP(uint32_t* wordInOut, int32_t wordLength, int64_t* value);  // the word is extended, too
 void U32UnflattenToUnsignedFXP(const uint32_t* word, int64_t* value);
 
 }

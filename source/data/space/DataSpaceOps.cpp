@@ -31,25 +31,25 @@ static const TDR& TypeFor(const DSTM* map, int32_t index, OrNull<const void*> pl
     return GNullTD();
 }
 
-MgErr InflateDefDataDSTM(const DSTM* map, int32_t index, void* datum)
+MgErr InflateDefDataDSTM(const DSTM* map, int32_t tmi, void* datum)
 {
-    const TDR& type = TypeFor(map, index, datum);
+    const TDR& type = TypeFor(map, tmi, datum);
     if (type.DataShapeOne())
         type.DeflateDatum(datum, true);
     return type.InflateDefData(datum, kForNewDatum, kClearsFirst);
 }
 
-MgErr InflateDefDataForCINDSTM(const DSTM* map, int32_t index, void* datum)
+MgErr InflateDefDataForCINDSTM(const DSTM* map, int32_t tmi, void* datum)
 {
-    return TypeFor(map, index, datum).InflateDefData(datum, kKeepsContent, kClearsFirst);
+    return TypeFor(map, tmi, datum).InflateDefData(datum, kKeepsContent, kClearsFirst);
 }
 
-int32_t DeflateDataDSTM(const DSTM* map, int32_t index, OrNull<void*> start, void* end) { return TypeAt(map, index).DeflateData(start, end, true); }
+int32_t DeflateDataDSTM(const DSTM* map, int32_t tmi, OrNull<void*> start, void* end) { return TypeAt(map, tmi).DeflateData(start, end, true); }
 
-int32_t DeflateSubDataDSTM(const DSTM* map, int32_t index, OrNull<void*> start, void* end) { return TypeAt(map, index).DeflateData(start,
+int32_t DeflateSubDataDSTM(const DSTM* map, int32_t tmi, OrNull<void*> start, void* end) { return TypeAt(map, tmi).DeflateData(start,
     end, false); }
 
-MgErr ResetToDefaultDataDSTM(const DSTM* map, int32_t index, OrNull<void*> datum) { return TypeFor(map, index, datum).ResetToDefaultData(datum); }
+MgErr ResetToDefaultDataDSTM(const DSTM* map, int32_t tmi, void* datum) { return TypeFor(map, tmi, datum).ResetToDefaultData(datum); }
 
 // Whether what the type calls handles are some, so that they can be followed. A view is copied as it stands, over anything.
 static bool HasSoundHandles(const TDR& type, OrNull<const void*> datum, OrNull<const JQContext*> context)
@@ -70,48 +70,48 @@ static bool HasSoundHandles(const TDR& type, OrNull<const void*> datum, OrNull<c
     return isSound ? type.CopyData(source, destination, context, options) : RefuseWrongData();
 }
 
-MgErr CopyDataDSTM(const DSTM* map, int32_t index, OrNull<const void*> source, OrNull<void*> destination, CopyFlags options)
+MgErr CopyDataDSTM(const DSTM* map, int32_t tmi, const void* source, void* destination, CopyFlags options)
 {
-    const TDR& type = TypeAt(map, index);
+    const TDR& type = TypeAt(map, tmi);
     const JQContext* const context = Component<IRunningCode>::Get().GetContextOfRunningClump();
     const bool isAFunctions = IsNearEndOfStack(source) || IsNearEndOfStack(destination);
     return isAFunctions ? CopyAFunctionsData(type, source, destination, context, options) : type.CopyData(source, destination, context, options);
 }
 
-MgErr CopyDataTDRPtr(OrNull<const TDR*> type, const void* source, void* destination)
+MgErr CopyDataTDRPtr(const TDR* type, const void* source, void* destination)
 {
     return type ? type->CopyData(source, destination, nullptr, 0) : kFailureErr;
 }
 
 // Flattened strings
 
-MgErr FlattenInLStrDSTM(OrNull<LStrHandle*> string, const DSTM* map, int32_t index, OrNull<const void*> datum, uint32_t version,
+MgErr FlattenInLStrDSTM(OrNull<LStrHandle*> string, const DSTM* map, int32_t tmi, OrNull<const void*> datum, uint32_t version,
                         Bool32 removeTypedefs, OrNull<UHandle*> type, Bool32 includeSizes, ByteOrderSelector16 order)
 {
-    const TDR& datumTD = TypeFor(map, index, datum);
+    const TDR& datumTD = TypeFor(map, tmi, datum);
     const MgErr typeErr = type && Component<ITypeStrings>::Get().GetTypeDescForDiagram(datumTD, type, removeTypedefs) ? kXMLUnreadableErr : kNoErr;
     const uint32_t drop = includeSizes ? 0 : BytesOfLeadingSizes(datumTD);
     const MgErr err = FlattenInLStrCore(string, datumTD, datum, version, drop, EndianizerFromSelector(order));
     return err ? err : typeErr;
 }
 
-MgErr UnFlattenFromLStrDSTM(OrNull<LStrHandle> string, const DSTM* map, int32_t index, OrNull<void*> datum, FlatDataOptions options,
-                            OrNull<Gexon*> caller, Bool32 sizesIncluded, ByteOrderSelector order, OrNull<void*> remaining, Bool32 asView)
+MgErr UnFlattenFromLStrDSTM(OrNull<LStrHandle> string, const DSTM* map, int32_t tmi, OrNull<void*> datum, FlatDataOptions options,
+                            OrNull<Gexon*> caller, Bool32 sizesIncluded, ByteOrderSelector order, OrNull<RemainingText> remaining, Bool32 asView)
 {
-    return UnFlattenFromLStr(string, TypeFor(map, index, datum), datum, caller ? Component<IGexon>::Get().GetContext(caller) : nullptr,
+    return UnFlattenFromLStr(string, TypeFor(map, tmi, datum), datum, caller ? Component<IGexon>::Get().GetContext(caller) : nullptr,
                              options & kUseOldFlatData ? kOldFlatDataVersion : kFlatDataVersion, sizesIncluded, EndianizerFromSelector(order),
                              remaining, asView);
 }
 
-MgErr FlattenJQXMLDSTM(OrNull<LStrHandle*> text, const DSTM* map, int32_t index, OrNull<const void*> datum)
+MgErr FlattenJQXMLDSTM(OrNull<LStrHandle*> text, const DSTM* map, int32_t tmi, const void* datum)
 {
-    return FlattenJQXML(text, TypeFor(map, index, datum), datum);
+    return FlattenJQXML(text, TypeFor(map, tmi, datum), datum);
 }
 
-MgErr UnFlattenJQXMLDSTM(LStrHandle text, const DSTM* map, int32_t index, OrNull<void*> datum, OrNull<const void*> variantTemplate,
+MgErr UnFlattenJQXMLDSTM(LStrHandle text, const DSTM* map, int32_t tmi, OrNull<void*> datum, OrNull<const void*> variantTemplate,
                          OrNull<Gexon*> caller)
 {
-    return UnFlattenJQXML(text, TypeFor(map, index, datum), datum, variantTemplate, caller ? Component<IGexon>::Get().GetContext(caller) : nullptr);
+    return UnFlattenJQXML(text, TypeFor(map, tmi, datum), datum, variantTemplate, caller ? Component<IGexon>::Get().GetContext(caller) : nullptr);
 }
 
 // Plain copies

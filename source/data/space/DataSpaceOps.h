@@ -7,23 +7,23 @@
 #include "data/space/FlatString.h"
 #include "types/core/DSTM.h"
 
-MgErr InflateDefDataDSTM(const DSTM* map, int32_t index, void* datum);        // what it held is released
-MgErr InflateDefDataForCINDSTM(const DSTM* map, int32_t index, void* datum);  // what it holds stays
+MgErr InflateDefDataDSTM(const DSTM* map, int32_t tmi, void* datum);          // what it held is released
+MgErr InflateDefDataForCINDSTM(const DSTM* map, int32_t tmi, void* datum);  // what it holds stays
 // The bytes released. The second empties the handles and keeps them.
-int32_t DeflateDataDSTM(const DSTM* map, int32_t index, OrNull<void*> start, void* end);
-int32_t DeflateSubDataDSTM(const DSTM* map, int32_t index, OrNull<void*> start, void* end);
-MgErr ResetToDefaultDataDSTM(const DSTM* map, int32_t index, OrNull<void*> datum);
-MgErr CopyDataDSTM(const DSTM* map, int32_t index, OrNull<const void*> source, OrNull<void*> destination, CopyFlags options);
+int32_t DeflateDataDSTM(const DSTM* map, int32_t tmi, OrNull<void*> start, void* end);
+int32_t DeflateSubDataDSTM(const DSTM* map, int32_t tmi, OrNull<void*> start, void* end);
+MgErr ResetToDefaultDataDSTM(const DSTM* map, int32_t tmi, void* datum);
+MgErr CopyDataDSTM(const DSTM* map, int32_t tmi, const void* source, void* destination, CopyFlags options);
 
 // See FlatString.h. Type becomes the descriptor as diagrams have it, unless null; kXMLUnreadableErr: it could not, but the string is
 // complete. Order is what EndianizerFromSelector knows.
-MgErr FlattenInLStrDSTM(OrNull<LStrHandle*> string, const DSTM* map, int32_t index, OrNull<const void*> datum, uint32_t version,
+MgErr FlattenInLStrDSTM(OrNull<LStrHandle*> string, const DSTM* map, int32_t tmi, OrNull<const void*> datum, uint32_t version,
                         Bool32 removeTypedefs, OrNull<UHandle*> type, Bool32 includeSizes, ByteOrderSelector16 order);
-MgErr UnFlattenFromLStrDSTM(OrNull<LStrHandle> string, const DSTM* map, int32_t index, OrNull<void*> datum, FlatDataOptions options,
-                            OrNull<Gexon*> caller, Bool32 sizesIncluded, ByteOrderSelector order, OrNull<void*> remaining, Bool32 asView);
-MgErr FlattenJQXMLDSTM(OrNull<LStrHandle*> text, const DSTM* map, int32_t index, OrNull<const void*> datum);
+MgErr UnFlattenFromLStrDSTM(OrNull<LStrHandle> string, const DSTM* map, int32_t tmi, OrNull<void*> datum, FlatDataOptions options,
+                            OrNull<Gexon*> caller, Bool32 sizesIncluded, ByteOrderSelector order, OrNull<RemainingText> remaining, Bool32 asView);
+MgErr FlattenJQXMLDSTM(OrNull<LStrHandle*> text, const DSTM* map, int32_t tmi, const void* datum);
 // The template is a variant's datum, whose type the text then has; null: variants can't be read.
-MgErr UnFlattenJQXMLDSTM(LStrHandle text, const DSTM* map, int32_t index, OrNull<void*> datum, OrNull<const void*> variantTemplate,
+MgErr UnFlattenJQXMLDSTM(LStrHandle text, const DSTM* map, int32_t tmi, OrNull<void*> datum, OrNull<const void*> variantTemplate,
                          OrNull<Gexon*> caller);
 
 // An array without handles in its elements, into a block that was made once and never grows. kArgErr: it is larger than
@@ -32,7 +32,7 @@ MgErr CopyFlatPreallocArray(int32_t capacityInBytes, int32_t headerSize, OrNull<
                             int32_t eltSize, Bool32 allocate);
 
 extern "C" {  // external code calls these by name
-MgErr CopyDataTDRPtr(OrNull<const TDR*> type, const void* source, void* destination);
+MgErr CopyDataTDRPtr(const TDR* type, const void* source, void* destination);
 MgErr CopyString(OrNull<LStrHandle> source, LStrHandle* destination);  // an empty text has a handle, too
 MgErr CopyHandle(OrNull<UHandle> source, UHandle* destination);
 }

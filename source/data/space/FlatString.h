@@ -7,6 +7,9 @@
 #include "text/streams/Endianizer.h"
 #include "types/core/DSTM.h"
 
+// What a text has behind a datum: an LStrHandle, or for a view an SString that lies in the text.
+using RemainingText = void*;
+
 // Option flags of compiled code. Only kUseOldFlatData means something here.
 using FlatDataOptions = int32_t;
 
@@ -24,8 +27,8 @@ UHandle FlattenInHandle(OrNull<UHandle> handle, const TDR& type, OrNull<const vo
 // source. Null: nobody wants it. kFlattenedDataErr: too few bytes. After an error the datum is empty and remaining
 // stays as it was.
 [[nodiscard]] MgErr UnFlattenFromLStr(OrNull<LStrHandle> string, const TDR& type, OrNull<void*> datum, OrNull<const JQContext*> context,
-                                      uint32_t version, Bool32 sizesIncluded, const Endianizer* order, OrNull<void*> remaining = nullptr,
+                                      uint32_t version, Bool32 sizesIncluded, const Endianizer* order, OrNull<RemainingText> remaining = nullptr,
                                       Bool32 asView = false);
 [[nodiscard]] MgErr UnFlattenFromLStrCore(OrNull<LStrHandle> string, const TDR& type, OrNull<void*> datum, OrNull<const JQContext*> context,
-                                          uint32_t version, Bool32 sizesIncluded, const Endianizer* order, OrNull<void*> remaining, Bool32 asView,
-                                          bool setReaderOption);
+                                          uint32_t version, Bool32 sizesIncluded, const Endianizer* order, OrNull<RemainingText> remaining,
+                                          Bool32 asView, bool setReaderOption);

@@ -80,14 +80,14 @@ private:
 };
 }
 
-void LockFlat(void* datum, OrNull<void*> copy, const DSTM* map, int32_t index, UHandle list)
+void LockFlat(void* datum, OrNull<void*> copy, const DSTM* map, int32_t tmi, LockedHandles list)
 {
-    HandleList(list, true).Convert(map->GetTME(index).GetTD(), static_cast<uint8_t*>(datum), static_cast<uint8_t*>(copy));
+    HandleList(list, true).Convert(map->GetTME(tmi).GetTD(), static_cast<uint8_t*>(datum), static_cast<uint8_t*>(copy));
 }
 
-void UnlockUnflat(void* datum, OrNull<void*> copy, const DSTM* map, int32_t index, UHandle list)
+void UnlockUnflat(void* datum, OrNull<void*> copy, const DSTM* map, int32_t tmi, LockedHandles list)
 {
-    HandleList(list, false).Convert(map->GetTME(index).GetTD(), static_cast<uint8_t*>(datum), static_cast<uint8_t*>(copy));
+    HandleList(list, false).Convert(map->GetTME(tmi).GetTD(), static_cast<uint8_t*>(datum), static_cast<uint8_t*>(copy));
 }
 
 static int32_t CountHandles(const TDR& type, OrNull<const uint8_t*> datum, int32_t* count)
@@ -109,10 +109,10 @@ static int32_t CountHandles(const TDR& type, OrNull<const uint8_t*> datum, int32
     return 1;
 }
 
-int32_t CountDSHandlesDSTM(const DSTM* map, int32_t index, OrNull<const void*> datum, int32_t* count)
+int32_t CountDSHandlesDSTM(const DSTM* map, int32_t tmi, OrNull<const void*> datum, int32_t* count)
 {
     *count = 0;
-    return CountHandles(map->GetTME(index).GetTD(), static_cast<const uint8_t*>(datum), count);
+    return CountHandles(map->GetTME(tmi).GetTD(), static_cast<const uint8_t*>(datum), count);
 }
 
 static MgErr MustBeArray(const TDR& type, const char* complaint)
@@ -123,9 +123,9 @@ static MgErr MustBeArray(const TDR& type, const char* complaint)
     return kArgErr;
 }
 
-MgErr CopyArrayFixedSizeDSTM(const DSTM* map, int32_t destinationIndex, void* destination, int32_t sourceIndex, const void* source)
+MgErr CopyArrayFixedSizeDSTM(const DSTM* map, int32_t destinationTmi, void* destination, int32_t sourceTmi, const void* source)
 {
-    const TDR &to = map->GetTME(destinationIndex).GetTD(), &from = map->GetTME(sourceIndex).GetTD();
+    const TDR &to = map->GetTME(destinationTmi).GetTD(), &from = map->GetTME(sourceTmi).GetTD();
     if (MustBeArray(to, "Destination") || MustBeArray(from, "Source"))
         return kArgErr;
     return CopyFixedSizeArrayData(to, from, source, destination);

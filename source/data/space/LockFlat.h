@@ -2,13 +2,16 @@
 #pragma once
 #include "types/core/DSTM.h"
 
+// Handles behind their count, which begins with 0. There is room for as many as CountDSHandlesDSTM says.
+using LockedHandles = UHandle;
+
 // The handles go to a list, whose first word counts them; it has room for as many as CountDSHandlesDSTM says. Copy, unless
 // null, becomes the same as the datum. Paths, pictures, variants and objects are reported and stay.
-void LockFlat(void* datum, OrNull<void*> copy, const DSTM* map, int32_t index, UHandle list);
+void LockFlat(void* datum, OrNull<void*> copy, const DSTM* map, int32_t tmi, LockedHandles list);
 // Takes them back in the same order. The caller has set the first word to 0 again.
-void UnlockUnflat(void* datum, OrNull<void*> copy, const DSTM* map, int32_t index, UHandle list);
+void UnlockUnflat(void* datum, OrNull<void*> copy, const DSTM* map, int32_t tmi, LockedHandles list);
 // Without a datum, the handles that each one has. 1: there may be more, inside the elements of an array.
-int32_t CountDSHandlesDSTM(const DSTM* map, int32_t index, OrNull<const void*> datum, int32_t* count);
+int32_t CountDSHandlesDSTM(const DSTM* map, int32_t tmi, OrNull<const void*> datum, int32_t* count);
 
 // Between arrays of which one or both have a fixed size. kArgErr: what is no array, reported; other dimensions; null.
-MgErr CopyArrayFixedSizeDSTM(const DSTM* map, int32_t destinationIndex, void* destination, int32_t sourceIndex, const void* source);
+MgErr CopyArrayFixedSizeDSTM(const DSTM* map, int32_t destinationTmi, void* destination, int32_t sourceTmi, const void* source);

@@ -27,9 +27,9 @@ static void MoveNumber(const TDImp& type, const uint8_t* from, uint8_t* to, cons
         MoveBlock(from, to, size);
 }
 
-void FlattenPlain(const TDR& type, const void* datum, uint8_t* flat, const Endianizer* order)
+void FlattenPlain(const TDR& plainType, const void* datum, uint8_t* flat, const Endianizer* order)
 {
-    const TDImp& td = *type.GetTDImpPtr();
+    const TDImp& td = *plainType.GetTDImpPtr();
     const auto* const data = static_cast<const uint8_t*>(datum);
     if (const TDClusterImp* const cluster = AsCluster(td))
         cluster->FlattenPlain(order, data, flat, 1);

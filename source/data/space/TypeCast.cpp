@@ -119,7 +119,7 @@ static MgErr Flatten(const Elements& from, uint32_t version, Image* image)
     return kNoErr;
 }
 
-static MgErr NameOfRefnum(OrNull<const void*> refnum, Image* image)
+static MgErr NameOfRefnum(const void* refnum, Image* image)
 {
     AutoDSHandle<LStrHandle> name;
     const MgErr err = gReferenceManagerForTDCore->CopyRsrcObjNameToStr(refnum, name.Slot(), kVariableSize);
@@ -334,10 +334,10 @@ static bool CastTextToNumbers(const TDR& from, const TDR& to, const void* source
     return text && text->cnt > 0 && UnflattenPlain(to, text->str, text->cnt, destination, version, GetNonSwappingEndianizer());
 }
 
-MgErr TypeCast(const DSTM* map, int32_t sourceIndex, int32_t destinationIndex, OrNull<const void*> source, void* destination, FlatDataOptions flags,
+MgErr TypeCast(const DSTM* map, int32_t sourceTmi, int32_t destinationTmi, OrNull<const void*> source, void* destination, FlatDataOptions flags,
                OrNull<Gexon*> caller)
 {
-    const TDR &from = map->GetTME(sourceIndex).GetTD(), &to = map->GetTME(destinationIndex).GetTD();
+    const TDR &from = map->GetTME(sourceTmi).GetTD(), &to = map->GetTME(destinationTmi).GetTD();
     if (!source) {
         to.DeflateDatum(destination, true);
         ClearMem(destination, to.DataSize());

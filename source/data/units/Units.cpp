@@ -345,7 +345,7 @@ std::string UnitsToString(const TDR& type)
     return text;
 }
 
-int32_t SetUnitPrefix(std::string* text, int32_t power)
+int32_t SetUnitPrefix(std::string* text, UnitPrefixPower power)
 {
     const char* cursor = text->c_str();
     if (!SIPrefixText(power) || (*cursor && std::strchr("*+-/", *cursor)))

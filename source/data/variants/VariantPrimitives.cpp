@@ -18,14 +18,14 @@
 
 static const TDR& TypeAt(const DSTM* map, uint32_t index) { return map->GetTME(index).GetTD(); }
 
-MgErr ConvertGDataToJqVariantExec(OrNull<const void*> datum, const DSTM* map, uint32_t index, JqVariant** variant)
+MgErr ConvertGDataToJqVariantExec(OrNull<const void*> datum, const DSTM* map, uint32_t tmi, JqVariant** variant)
 {
-    return JqVariantSetContents(variant, datum, &TypeAt(map, index));
+    return JqVariantSetContents(variant, datum, &TypeAt(map, tmi));
 }
 
-MgErr ConvertJqVariantToGDataExec(OrNull<JqVariant*> variant, OrNull<void*> datum, const DSTM* map, uint32_t index)
+MgErr ConvertJqVariantToGDataExec(OrNull<JqVariant*> variant, OrNull<void*> datum, const DSTM* map, uint32_t tmi)
 {
-    TDR type = TypeAt(map, index);
+    TDR type = TypeAt(map, tmi);
     const MgErr err = JqVariantGetContents(variant, datum, &type);
     if (err && !variant && datum)
         (void)type.ResetToDefaultData(datum);  // as after any other error
@@ -33,14 +33,14 @@ MgErr ConvertJqVariantToGDataExec(OrNull<JqVariant*> variant, OrNull<void*> datu
 }
 
 // What the variant holds goes with the variant: nobody looks there any more.
-MgErr SwapJqVariantWithGData(OrNull<JqVariant*> variant, OrNull<void*> datum, const DSTM* map, uint32_t index)
+MgErr SwapJqVariantWithGData(OrNull<JqVariant*> variant, OrNull<void*> datum, const DSTM* map, uint32_t tmi)
 {
-    return JqVariantGetContentsAs(variant, datum, TypeAt(map, index));
+    return JqVariantGetContentsAs(variant, datum, TypeAt(map, tmi));
 }
 
-MgErr SwapGDataWithJqVariant(OrNull<void*> datum, const DSTM* map, uint32_t index, JqVariant** variant)
+MgErr SwapGDataWithJqVariant(OrNull<void*> datum, const DSTM* map, uint32_t tmi, JqVariant** variant)
 {
-    return JqVariantSwapContents(variant, datum, &TypeAt(map, index));
+    return JqVariantSwapContents(variant, datum, &TypeAt(map, tmi));
 }
 
 // Flattened
@@ -84,7 +84,7 @@ static MgErr Flatten(OrNull<const JqVariant*> variant, LStrHandle* flat, uint32_
     return text ? DSDisposeHandle(std::exchange(*flat, text)) : kMemErr;
 }
 
-MgErr JqVariantFlattenExp(OrNull<const JqVariant*> variant, OrNull<LStrHandle*> flat, uint32_t version)
+MgErr JqVariantFlattenExp(OrNull<const JqVariant*> variant, LStrHandle* flat, uint32_t version)
 {
     return flat ? CodeOf([=] { return Flatten(variant, flat, version); }) : kArgErr;
 }
@@ -140,22 +140,22 @@ MgErr TypeStringToJqVariant(OrNull<UHandle> type, JqVariant** variant)
 
 static const TDR& AttributeTD(OrNull<const DSTM*> map, uint32_t index) { return map ? TypeAt(map, index) : GetJqVariantTD(); }
 
-MgErr JqVariantSetAttribute(JqVariant** variant, OrNull<LStrHandle> name, OrNull<const void*> datum, OrNull<const DSTM*> map, uint32_t index,
+MgErr JqVariantSetAttribute(JqVariant** variant, OrNull<LStrHandle> name, OrNull<const void*> datum, OrNull<const DSTM*> map, uint32_t tmi,
                             OrNull<bool*> replaced)
 {
-    return JqVariantLStrSetAttribute(variant, name, datum, AttributeTD(map, index), replaced);
+    return JqVariantLStrSetAttribute(variant, name, datum, AttributeTD(map, tmi), replaced);
 }
 
-MgErr JqVariantGetAttribute(OrNull<JqVariant**> variant, OrNull<LStrHandle> name, OrNull<void*> datum, OrNull<const DSTM*> map, uint32_t index,
+MgErr JqVariantGetAttribute(OrNull<JqVariant**> variant, OrNull<LStrHandle> name, OrNull<void*> datum, OrNull<const DSTM*> map, uint32_t tmi,
                             OrNull<bool*> found)
 {
-    return JqVariantLStrGetAttribute(variant, name, datum, AttributeTD(map, index), found);
+    return JqVariantLStrGetAttribute(variant, name, datum, AttributeTD(map, tmi), found);
 }
 
-MgErr GetVariantPtrIfValid(OrNull<JqVariant*> variant, void** datum, const void* fallback, void* buffer, const DSTM* map, uint32_t index)
+MgErr GetVariantPtrIfValid(OrNull<JqVariant*> variant, void** datum, const void* fallback, void* copyDatum, const DSTM* map, uint32_t tmi)
 {
-    const TDR& type = TypeAt(map, index);
+    const TDR& type = TypeAt(map, tmi);
     const bool isValid = variant && variant->GetData() && !(variant->GetType().CmpTD(type, 0) & ~kDiffSlight);
-    *datum = isValid ? variant->GetData() : buffer;
-    return isValid ? kNoErr : type.CopyData(fallback, buffer, nullptr, 0);
+    *datum = isValid ? variant->GetData() : copyDatum;
+    return isValid ? kNoErr : type.CopyData(fallback, copyDatum, nullptr, 0);
 }

@@ -5,29 +5,29 @@
 #include "types/core/DSTM.h"
 #include "types/core/variants/JqVariant.h"
 
-MgErr ConvertGDataToJqVariantExec(OrNull<const void*> datum, const DSTM* map, uint32_t index, JqVariant** variant);
+MgErr ConvertGDataToJqVariantExec(OrNull<const void*> datum, const DSTM* map, uint32_t tmi, JqVariant** variant);
 // Converted where the types differ; a default value after a failure.
-MgErr ConvertJqVariantToGDataExec(OrNull<JqVariant*> variant, OrNull<void*> datum, const DSTM* map, uint32_t index);
-MgErr SwapJqVariantWithGData(OrNull<JqVariant*> variant, OrNull<void*> datum, const DSTM* map, uint32_t index);
+MgErr ConvertJqVariantToGDataExec(OrNull<JqVariant*> variant, OrNull<void*> datum, const DSTM* map, uint32_t tmi);
+MgErr SwapJqVariantWithGData(OrNull<JqVariant*> variant, OrNull<void*> datum, const DSTM* map, uint32_t tmi);
 // The datum goes into the variant without a copy, and gets what that held.
-MgErr SwapGDataWithJqVariant(OrNull<void*> datum, const DSTM* map, uint32_t index, JqVariant** variant);
+MgErr SwapGDataWithJqVariant(OrNull<void*> datum, const DSTM* map, uint32_t tmi, JqVariant** variant);
 
 // With a type as diagrams have it; either output may be null. After a failure the variant is empty.
 MgErr ConvertFlatGDataToJqVariant(OrNull<LStrHandle> flat, OrNull<UHandle> type, OrNull<JqVariant**> variant, OrNull<Gexon*> caller);
 MgErr ConvertJqVariantToFlatGData(OrNull<const JqVariant*> variant, OrNull<LStrHandle*> flat, OrNull<UHandle*> type);
 
 // Without a map, the value is a variant itself. The flags may be null. kNoAttributeErr
-MgErr JqVariantSetAttribute(JqVariant** variant, OrNull<LStrHandle> name, OrNull<const void*> datum, OrNull<const DSTM*> map, uint32_t index,
+MgErr JqVariantSetAttribute(JqVariant** variant, OrNull<LStrHandle> name, OrNull<const void*> datum, OrNull<const DSTM*> map, uint32_t tmi,
                             OrNull<bool*> replaced);
-MgErr JqVariantGetAttribute(OrNull<JqVariant**> variant, OrNull<LStrHandle> name, OrNull<void*> datum, OrNull<const DSTM*> map, uint32_t index,
+MgErr JqVariantGetAttribute(OrNull<JqVariant**> variant, OrNull<LStrHandle> name, OrNull<void*> datum, OrNull<const DSTM*> map, uint32_t tmi,
                             OrNull<bool*> found);
 
 // *datum becomes the variant's own value if it has that type, or else the buffer, which gets a copy of the fallback.
-MgErr GetVariantPtrIfValid(OrNull<JqVariant*> variant, void** datum, const void* fallback, void* buffer, const DSTM* map, uint32_t index);
+MgErr GetVariantPtrIfValid(OrNull<JqVariant*> variant, void** datum, const void* fallback, void* copyDatum, const DSTM* map, uint32_t tmi);
 
 extern "C" {  // external code calls these by name
 // A whole variant. After a failure the handle, and the variant, are as they were.
-MgErr JqVariantFlattenExp(OrNull<const JqVariant*> variant, OrNull<LStrHandle*> flat, uint32_t version);
+MgErr JqVariantFlattenExp(OrNull<const JqVariant*> variant, LStrHandle* flat, uint32_t version);
 // In the context of an application that is referred to; 0: the engine's own. kBadAppRefErr: there is none.
 MgErr JqVariantUnFlattenExp(JqVariant** variant, OrNull<const void*> bytes, uint32_t length, uint32_t version, uint32_t appRefOrOwn);
 // The default value of a type as diagrams have it; null and the empty array leave the variant empty. kFlattenedDataErr: a damaged type.

@@ -114,8 +114,8 @@ static MgErr CopyFromMDT(const MDTClass& from, const void* source, const MDTClas
     return sourceTD.CopyDataConvert(destinationTD, source, destination, flags);
 }
 
-MgErr CopyConvertMeasureData(OrNull<const void*> source, void* destination, MeasureDataFlavor sourceFlavorOrCode,
-                             MeasureDataFlavor destinationFlavorOrCode, ConvertFlags flags)
+MgErr CopyConvertMeasureData(OrNull<const void*> source, void* destination, FlavorOrCode sourceFlavorOrCode,
+                             FlavorOrCode destinationFlavorOrCode, ConvertFlags flags)
 {
     if (sourceFlavorOrCode < 0 || destinationFlavorOrCode < 0)
         DBG_REPORT(kDWarnInternal, "Outdated CopyConvertMeasureData call");
@@ -197,7 +197,7 @@ static MgErr DynamicToWaveform(const void* source, const TDR& type, OrNull<void*
 
 static bool IsNumberFlavor(MeasureDataFlavor flavor) { return IsBasicNumericCode(-flavor) || flavor == -kTCBoolean; }
 
-MgErr CopyConvertDynamicData(const void* source, void* destination, MeasureDataFlavor sourceFlavorOrCode, MeasureDataFlavor destinationFlavorOrCode,
+MgErr CopyConvertDynamicData(const void* source, void* destination, FlavorOrCode sourceFlavorOrCode, FlavorOrCode destinationFlavorOrCode,
                              ConvertFlags flags)
 {
     if (sourceFlavorOrCode == -kTCArray || destinationFlavorOrCode == -kTCArray)

@@ -3,6 +3,9 @@
 #include "types/kinds/measurement/MeasureDataServices.h"
 #include "types/kinds/measurement/TDMeasureData.h"
 
+// A flavor, or the negated code of another type: a number's, -kTCBoolean, -kTCArray or -kTCSubArray.
+using FlavorOrCode = MeasureDataFlavor;
+
 enum WaveformField { kStartTime, kInterval, kSamples, kError, kAttributes };
 
 class MDTClass final : public IMDTBase {
@@ -27,10 +30,10 @@ MDTClass* GetMDTClass(MeasureDataFlavor flavor);  // null, reported, for a numbe
 MeasureDataFlavor WaveformFlavorFromTypeCode(TDTypeCode typeCode);  // of waveforms with such samples; 0: none
 
 // A null source gives the default value. kArgErr: flavor 0; kFailureErr: there is no way from one to the other.
-MgErr CopyConvertMeasureData(OrNull<const void*> source, void* destination, MeasureDataFlavor sourceFlavorOrCode,
-                             MeasureDataFlavor destinationFlavorOrCode, ConvertFlags flags);
+MgErr CopyConvertMeasureData(OrNull<const void*> source, void* destination, FlavorOrCode sourceFlavorOrCode,
+                             FlavorOrCode destinationFlavorOrCode, ConvertFlags flags);
 // Between dynamic data and anything else. The flavor of plain data is their negated type code.
-MgErr CopyConvertDynamicData(const void* source, void* destination, MeasureDataFlavor sourceFlavorOrCode, MeasureDataFlavor destinationFlavorOrCode,
+MgErr CopyConvertDynamicData(const void* source, void* destination, FlavorOrCode sourceFlavorOrCode, FlavorOrCode destinationFlavorOrCode,
                              ConvertFlags flags);
 
 // What measurement data and instances of classes are laid out as; other types as they are.

@@ -106,17 +106,17 @@ MgErr Refuse(const char* routine)
 
 }  // namespace
 
-MgErr BldDllConvertJQDataToFQCOMTDR(void* datum, const TDR* type, OrNull<void*> object, WaveShape shape)
+MgErr BldDllConvertJQDataToFQCOMTDR(void* datum, const TDR* type, void* waveObject, WaveShape shape)
 {
-    if (!object || (shape != kOneWave && shape != kWaveArray))
+    if (!waveObject || (shape != kOneWave && shape != kWaveArray))
         return Refuse("BldDllConvertJQDataToFQCOMTDR");
-    const WaveObjectData own = DataOfWaveObject(static_cast<IUnknown*>(object));
+    const WaveObjectData own = DataOfWaveObject(static_cast<IUnknown*>(waveObject));
     if (own.datum)
         return type->CopyDataConvert(own.type, datum, own.datum, 0);
     return CodeOf([&] {
         if (shape == kOneWave)
-            return ToForeign(*type, datum, static_cast<IWaveform*>(object));
-        auto* const waves = static_cast<IWaves*>(object);
+            return ToForeign(*type, datum, static_cast<IWaveform*>(waveObject));
+        auto* const waves = static_cast<IWaves*>(waveObject);
         const int32_t count = JQDataPtr(*type, datum).NumElts();
         OrThrow(waves->Allocate(kWDFloat64, count, -1));
         for (int32_t i = 0; i < count; i++)
@@ -124,17 +124,17 @@ MgErr BldDllConvertJQDataToFQCOMTDR(void* datum, const TDR* type, OrNull<void*> 
     });
 }
 
-MgErr BldDllConvertFQCOMToJQDataTDR(OrNull<void*> object, const TDR* type, void* datum, WaveShape shape)
+MgErr BldDllConvertFQCOMToJQDataTDR(void* waveObject, const TDR* type, void* datum, WaveShape shape)
 {
-    if (!object || (shape != kOneWave && shape != kWaveArray))
+    if (!waveObject || (shape != kOneWave && shape != kWaveArray))
         return Refuse("BldDllConvertFQCOMToJQDataTDR");
-    const WaveObjectData own = DataOfWaveObject(static_cast<IUnknown*>(object));
+    const WaveObjectData own = DataOfWaveObject(static_cast<IUnknown*>(waveObject));
     if (own.datum)
         return own.type.CopyDataConvert(*type, own.datum, datum, 0);
     return CodeOf([&] {
         if (shape == kOneWave)
-            return FromForeign(static_cast<IWaveform*>(object), *type, datum);
-        auto* const waves = static_cast<IWaves*>(object);
+            return FromForeign(static_cast<IWaveform*>(waveObject), *type, datum);
+        auto* const waves = static_cast<IWaves*>(waveObject);
         int32_t count = 0;
         OrThrow(waves->Count(&count));
         auto* const array = static_cast<UHandle*>(datum);

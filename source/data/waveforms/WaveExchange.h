@@ -6,5 +6,5 @@
 enum WaveShape : int32_t { kOneWave = 0, kWaveArray = 1 };
 
 // The result of the object where that failed; kArgErr, reported: another shape, or no object.
-extern "C" MgErr BldDllConvertJQDataToFQCOMTDR(void* datum, const TDR* type, OrNull<void*> object, WaveShape shape);
-extern "C" MgErr BldDllConvertFQCOMToJQDataTDR(OrNull<void*> object, const TDR* type, void* datum, WaveShape shape);
+extern "C" MgErr BldDllConvertJQDataToFQCOMTDR(void* datum, const TDR* type, void* waveObject, WaveShape shape);
+extern "C" MgErr BldDllConvertFQCOMToJQDataTDR(void* waveObject, const TDR* type, void* datum, WaveShape shape);

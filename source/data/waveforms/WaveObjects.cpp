@@ -57,7 +57,7 @@ static MgErr ResizeVector(const TDR& type, void* array, int32_t count)
     return DataPtr(static_cast<UHandle*>(array), type).SetNumElts(count);
 }
 
-MgErr ResizeWaveformSamples(const TDR& type, OrNull<void*> datum, int32_t count)
+MgErr ResizeWaveformSamples(const TDR& type, void* datum, int32_t count)
 {
     const JQDataPtr samples = FieldOf(type, datum, kSamples);
     return ResizeVector(samples.GetTD(), samples.GetData(), count);
@@ -128,8 +128,8 @@ public:
         const MgErr err = ResizeWaveformSamples(m_type, m_datum, count);
         return MgErrToHResult(err ? err : ResetHeader());
     }
-    int32_t AccessSamples(WDAccessModes mode, OrNull<WDBuffer*> buffer) override;
-    int32_t UnaccessSamples(OrNull<WDBuffer*> buffer) override;
+    int32_t AccessSamples(WDAccessModes mode, WDBuffer* bufferInOut) override;
+    int32_t UnaccessSamples(WDBuffer* accessedBuffer) override;
     int32_t SetError(int32_t code, OrNull<const char*>) override
     {
         const JQDataPtr error = Field(kError), status = FieldOf(error.GetTD(), error.GetData(), 0);
@@ -141,8 +141,8 @@ public:
     }
     int32_t GetVersion(int32_t* version) override { return *version = kWaveVersion, 0; }
     int32_t AllocateDigitalSamples(int32_t samples, int32_t signals, int32_t unused) override;
-    int32_t AccessSamples_v2(WDAccessModes mode, OrNull<WDBuffer_v2*> buffer) override;
-    int32_t UnaccessSamples_v2(OrNull<WDBuffer_v2*> buffer) override;
+    int32_t AccessSamples_v2(WDAccessModes mode, WDBuffer_v2* buffer) override;
+    int32_t UnaccessSamples_v2(WDBuffer_v2* accessedBuffer) override;
 
     int32_t HasAttribute(const char* name) override
     {
@@ -171,8 +171,8 @@ public:
         *value = truth != 0;
         return result;
     }
-    int32_t SetArrayAttribute(const char* name, TDTypeCode typeCode, const void* data, int32_t count) override;
-    int32_t GetArrayAttribute(const char* name, TDTypeCode typeCode, OrNull<void*> data, WDCapacity size, int32_t* count) override;
+    int32_t SetArrayAttribute(const char* name, NumberTypeCode typeCode, const void* data, int32_t count) override;
+    int32_t GetArrayAttribute(const char* name, NumberTypeCode typeCode, OrNull<void*> data, WDCapacity size, int32_t* count) override;
 
 private:
     JQDataPtr Field(uint32_t field) const { return FieldOf(m_type, m_datum, field); }
@@ -230,20 +230,20 @@ private:
     }
 };
 
-int32_t Waveform::AccessSamples(WDAccessModes mode, OrNull<WDBuffer*> buffer)
+int32_t Waveform::AccessSamples(WDAccessModes mode, WDBuffer* bufferInOut)
 {
-    if (!buffer) {
+    if (!bufferInOut) {
         BROKEN_RULE();
         return kFailedResult;
     }
     if (m_waveType != kWDFloat64 && m_waveType != kWDInt16)
         return kFailedResult;
     if (mode & kWDResize)
-        if (const MgErr err = ResizeWaveformSamples(m_type, m_datum, buffer->count))
+        if (const MgErr err = ResizeWaveformSamples(m_type, m_datum, bufferInOut->count))
             return MgErrToHResult(err);
     const JQDataPtr samples = Field(kSamples);
     const int32_t count = samples.NumElts(), first = 0;
-    *buffer = {.interval = Field(kInterval).GetDatumAsDouble(),
+    *bufferInOut = {.interval = Field(kInterval).GetDatumAsDouble(),
                .startTime = Field(kStartTime).GetDatumAsDouble(),
                .mode = mode & ~kWDResize,
                .count = count,
@@ -257,17 +257,17 @@ int32_t Waveform::AccessSamples(WDAccessModes mode, OrNull<WDBuffer*> buffer)
     return 0;
 }
 
-int32_t Waveform::UnaccessSamples(OrNull<WDBuffer*> buffer)
+int32_t Waveform::UnaccessSamples(WDBuffer* accessedBuffer)
 {
-    if (!MayTakeBack(buffer))
+    if (!MayTakeBack(accessedBuffer))
         return kFailedResult;
     if (m_waveType != kWDFloat64 && m_waveType != kWDInt16 && m_waveType != kWDDigitalWaveform)
         return 0;
-    SetTimes(ATime128(buffer->startTime), buffer->interval);
-    return SetError(buffer->errorCode, nullptr);
+    SetTimes(ATime128(accessedBuffer->startTime), accessedBuffer->interval);
+    return SetError(accessedBuffer->errorCode, nullptr);
 }
 
-int32_t Waveform::AccessSamples_v2(WDAccessModes mode, OrNull<WDBuffer_v2*> buffer)
+int32_t Waveform::AccessSamples_v2(WDAccessModes mode, WDBuffer_v2* buffer)
 {
     if (!buffer) {
         BROKEN_RULE();
@@ -291,14 +291,14 @@ int32_t Waveform::AccessSamples_v2(WDAccessModes mode, OrNull<WDBuffer_v2*> buff
     return 0;
 }
 
-int32_t Waveform::UnaccessSamples_v2(OrNull<WDBuffer_v2*> buffer)
+int32_t Waveform::UnaccessSamples_v2(WDBuffer_v2* accessedBuffer)
 {
-    if (!MayTakeBack(buffer))
+    if (!MayTakeBack(accessedBuffer))
         return kFailedResult;
     if (!HasHeader(m_waveType))
         return 0;
-    SetTimes(buffer->startTime, buffer->interval);
-    return SetError(buffer->errorCode, nullptr);
+    SetTimes(accessedBuffer->startTime, accessedBuffer->interval);
+    return SetError(accessedBuffer->errorCode, nullptr);
 }
 
 int32_t Waveform::AllocateDigitalSamples(int32_t samples, int32_t signals, int32_t)
@@ -328,7 +328,7 @@ int32_t Waveform::GetAttributeStr(const char* name, int32_t size, char* buffer)
     return err || fits ? MgErrToHResult(err) : kBadArgumentResult;
 }
 
-int32_t Waveform::SetArrayAttribute(const char* name, TDTypeCode typeCode, const void* data, int32_t count)
+int32_t Waveform::SetArrayAttribute(const char* name, NumberTypeCode typeCode, const void* data, int32_t count)
 {
     return MgErrToHResult(CodeOf([=, this] {
         OwnedArrayDataPtr array(TDTypeCode(typeCode & 0xFF));
@@ -337,7 +337,7 @@ int32_t Waveform::SetArrayAttribute(const char* name, TDTypeCode typeCode, const
     }));
 }
 
-int32_t Waveform::GetArrayAttribute(const char* name, TDTypeCode typeCode, OrNull<void*> data, WDCapacity size, int32_t* count)
+int32_t Waveform::GetArrayAttribute(const char* name, NumberTypeCode typeCode, OrNull<void*> data, WDCapacity size, int32_t* count)
 {
     if (JqVariant** const attributes = Attributes(); attributes && !*attributes)
         return 0;  // unlike other values, an array may lack
@@ -374,21 +374,21 @@ public:
     int32_t RemoveAll() override { return MgErrToHResult(ResizeWaveformArray(m_type, Array(), 0, -1)); }
     int32_t SetError(int32_t, OrNull<const char*>) override { return kFailedResult; }
 
-    int32_t AccessSamples(WDAccessModes mode, int32_t count, OrNull<WDBuffer*> buffers) override
+    int32_t AccessSamples(WDAccessModes mode, int32_t count, WDBuffer* buffersInOut) override
     {
-        return ForEach(count, buffers, [=](Waveform& waveform, WDBuffer* buffer) { return waveform.AccessSamples(mode, buffer); });
+        return ForEach(count, buffersInOut, [=](Waveform& waveform, WDBuffer* buffer) { return waveform.AccessSamples(mode, buffer); });
     }
-    int32_t UnaccessSamples(int32_t count, OrNull<WDBuffer*> buffers) override
+    int32_t UnaccessSamples(int32_t count, WDBuffer* accessedBuffers) override
     {
-        return ForEach(count, buffers, [](Waveform& waveform, WDBuffer* buffer) { return waveform.UnaccessSamples(buffer); });
+        return ForEach(count, accessedBuffers, [](Waveform& waveform, WDBuffer* buffer) { return waveform.UnaccessSamples(buffer); });
     }
-    int32_t AccessSamples_v2(WDAccessModes mode, int32_t count, OrNull<WDBuffer_v2*> buffers) override
+    int32_t AccessSamples_v2(WDAccessModes mode, int32_t count, WDBuffer_v2* buffers) override
     {
         return ForEach(count, buffers, [=](Waveform& waveform, WDBuffer_v2* buffer) { return waveform.AccessSamples_v2(mode, buffer); });
     }
-    int32_t UnaccessSamples_v2(int32_t count, OrNull<WDBuffer_v2*> buffers) override
+    int32_t UnaccessSamples_v2(int32_t count, WDBuffer_v2* accessedBuffers) override
     {
-        return ForEach(count, buffers, [](Waveform& waveform, WDBuffer_v2* buffer) { return waveform.UnaccessSamples_v2(buffer); });
+        return ForEach(count, accessedBuffers, [](Waveform& waveform, WDBuffer_v2* buffer) { return waveform.UnaccessSamples_v2(buffer); });
     }
 
 private:
@@ -465,8 +465,12 @@ WaveObjectData DataOfWaveObject(OrNull<IUnknown*> object)
     return table && table == oneWaveformTable ? static_cast<OneWaveform*>(object)->Data() : WaveObjectData();
 }
 
-IWaveform* ViewWaveform(const TDR& type, void* datum) { return new (std::nothrow) Waveform(type, datum, Waveform::kView); }
-ISomeWaves* ViewAsWaves(const TDR& waveformTD, void* datum) { return new (std::nothrow) OneWaveform(waveformTD, datum, OneWaveform::kView); }
+IWaveform* ViewWaveform(const TDR& type, void* datumToKeep) { return new (std::nothrow) Waveform(type, datumToKeep, Waveform::kView); }
+
+ISomeWaves* ViewAsWaves(const TDR& waveformTD, void* datumToKeep)
+{
+    return new (std::nothrow) OneWaveform(waveformTD, datumToKeep, OneWaveform::kView);
+}
 
 static MgErr MakeWaveObject(IUnknown** object, MeasureDataFlavor flavor, bool isArray)
 {

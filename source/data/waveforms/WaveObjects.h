@@ -8,6 +8,7 @@
 #include "core/IUnknown.h"
 #include "core/times/Clock.h"
 #include "types/core/descriptors/TDR.h"
+#include "types/core/variants/DataPtr.h"
 #include "types/kinds/measurement/TDMeasureData.h"
 
 // How many elements there is room for.
@@ -65,8 +66,8 @@ static_assert(sizeof(WDBuffer_v2) == 64);
 class IWaveform : public IUnknown {
 public:
     virtual int32_t AllocateSamples(int32_t count) = 0;  // and resets all else
-    virtual int32_t AccessSamples(WDAccessModes mode, OrNull<WDBuffer*> buffer) = 0;
-    virtual int32_t UnaccessSamples(OrNull<WDBuffer*> buffer) = 0;  // takes over the times and the error
+    virtual int32_t AccessSamples(WDAccessModes mode, WDBuffer* bufferInOut) = 0;
+    virtual int32_t UnaccessSamples(WDBuffer* accessedBuffer) = 0;  // takes over the times and the error
     virtual int32_t SetError(int32_t code, OrNull<const char*> text) = 0;
     virtual int32_t GetVersion(int32_t* version) = 0;
     // kBadArgumentResult: there is no such attribute.
@@ -80,11 +81,11 @@ public:
     virtual int32_t SetAttributeBool(const char* name, Bool32 value) = 0;
     virtual int32_t GetAttributeBool(const char* name, int32_t* value) = 0;
     virtual int32_t AllocateDigitalSamples(int32_t samples, int32_t signals, int32_t unused) = 0;
-    virtual int32_t AccessSamples_v2(WDAccessModes mode, OrNull<WDBuffer_v2*> buffer) = 0;
-    virtual int32_t UnaccessSamples_v2(OrNull<WDBuffer_v2*> buffer) = 0;
+    virtual int32_t AccessSamples_v2(WDAccessModes mode, WDBuffer_v2* buffer) = 0;
+    virtual int32_t UnaccessSamples_v2(WDBuffer_v2* accessedBuffer) = 0;
     // Elements by their type code. Without data only the count; what the attribute lacks becomes zero.
-    virtual int32_t SetArrayAttribute(const char* name, TDTypeCode typeCode, const void* data, int32_t count) = 0;
-    virtual int32_t GetArrayAttribute(const char* name, TDTypeCode typeCode, OrNull<void*> data, WDCapacity size, int32_t* count) = 0;
+    virtual int32_t SetArrayAttribute(const char* name, NumberTypeCode typeCode, const void* data, int32_t count) = 0;
+    virtual int32_t GetArrayAttribute(const char* name, NumberTypeCode typeCode, OrNull<void*> data, WDCapacity size, int32_t* count) = 0;
 
 protected:
     ~IWaveform() = default;
@@ -107,10 +108,10 @@ protected:
 class IWaves : public ISomeWaves {
 public:
     // The first count waveforms, each in its buffer; the first failure ends it.
-    virtual int32_t AccessSamples(WDAccessModes mode, int32_t count, OrNull<WDBuffer*> buffers) = 0;
-    virtual int32_t UnaccessSamples(int32_t count, OrNull<WDBuffer*> buffers) = 0;
-    virtual int32_t AccessSamples_v2(WDAccessModes mode, int32_t count, OrNull<WDBuffer_v2*> buffers) = 0;
-    virtual int32_t UnaccessSamples_v2(int32_t count, OrNull<WDBuffer_v2*> buffers) = 0;
+    virtual int32_t AccessSamples(WDAccessModes mode, int32_t count, WDBuffer* buffersInOut) = 0;
+    virtual int32_t UnaccessSamples(int32_t count, WDBuffer* accessedBuffers) = 0;
+    virtual int32_t AccessSamples_v2(WDAccessModes mode, int32_t count, WDBuffer_v2* buffers) = 0;
+    virtual int32_t UnaccessSamples_v2(int32_t count, WDBuffer_v2* accessedBuffers) = 0;
 
 protected:
     ~IWaves() = default;
@@ -119,8 +120,8 @@ protected:
 // New ones with data of their own, of that flavor: an IWaveform or an IWaves.
 int32_t NewWaveObject(IUnknown** object, MeasureDataFlavor flavor, bool isArray);
 // For data that somebody else keeps; null: no memory. Of an array, the datum is its handle.
-IWaveform* ViewWaveform(const TDR& type, void* datum);
-ISomeWaves* ViewAsWaves(const TDR& waveformTD, void* datum);
+IWaveform* ViewWaveform(const TDR& type, void* datumToKeep);
+ISomeWaves* ViewAsWaves(const TDR& waveformTD, void* datumToKeep);
 
 enum WaveTable : int32_t { kWaveformTable = 1, kWavesTable = 2, kOneWaveformTable = 3 };
 const void* GetComVTable(WaveTable kind);  // null, reported, for any other
@@ -133,5 +134,5 @@ struct WaveObjectData {
 WaveObjectData DataOfWaveObject(OrNull<IUnknown*> object);
 
 // Samples are resized with everything else as it is; kFailureErr: the array holds no waveforms of numbers.
-[[nodiscard]] MgErr ResizeWaveformSamples(const TDR& type, OrNull<void*> datum, int32_t count);
+[[nodiscard]] MgErr ResizeWaveformSamples(const TDR& type, void* datum, int32_t count);
 [[nodiscard]] MgErr ResizeWaveformArray(const TDR& type, UHandle* array, int32_t count, int32_t samplesOrKeep);

@@ -65,7 +65,7 @@ private:
     void CloseVariantWrappers(uint32_t depth);
 
     void ReadValue(std::string_view element, const TDR& type, void* data);
-    void ReadNumber(std::string_view element, TDTypeCode code, void* data);
+    void ReadNumber(std::string_view element, TDTypeCode numberCode, void* data);
     void ReadEnum(std::string_view element, const TDR& type, void* data);
     void ReadFixedPoint(const TDR& type, void* data);
     void ReadString(std::string_view element, const TDR& type, void* data);

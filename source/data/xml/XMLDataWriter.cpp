@@ -95,7 +95,7 @@ void XMLDataWriter::RawChild(std::string_view name, std::string_view text)
     Close(name);
 }
 
-void XMLDataWriter::Child(std::string_view name, std::string_view text, std::string_view specials)
+void XMLDataWriter::Child(std::string_view name, std::string_view text, XMLSpecials specials)
 {
     ((m_text += '<') += name) += '>';
     AppendXMLText(&m_text, text, specials);
@@ -253,7 +253,7 @@ void XMLDataWriter::WriteBody(const TDR& type, OrNull<const void*> data)
     }
 }
 
-MgErr FlattenJQXML(OrNull<LStrHandle*> string, const TDR& type, OrNull<const void*> datum)
+MgErr FlattenJQXML(OrNull<LStrHandle*> string, const TDR& type, const void* datum)
 {
     if (!string)
         return kNoErr;

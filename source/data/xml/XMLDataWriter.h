@@ -17,7 +17,7 @@ public:
     // For classes, which write their instances themselves.
     void Open(std::string_view element) { ((m_text += '<') += element) += ">\n"; }
     void Close(std::string_view element) { ((m_text += "</") += element) += ">\n"; }
-    void Child(std::string_view name, std::string_view text, std::string_view specials = kXMLSpecials);  // on one line
+    void Child(std::string_view name, std::string_view text, XMLSpecials specials = kXMLSpecials);  // on one line
     void RawChild(std::string_view name, std::string_view text);                                         // as it stands
     uint32_t GetLength() const { return m_text.size(); }
 
@@ -36,6 +36,6 @@ private:
 };
 
 // Into the string, which may hold null; no string, no text. Without a datum the string is empty: kArgErr.
-[[nodiscard]] MgErr FlattenJQXML(OrNull<LStrHandle*> string, const TDR& type, OrNull<const void*> datum);
+[[nodiscard]] MgErr FlattenJQXML(OrNull<LStrHandle*> string, const TDR& type, const void* datum);
 // The value of a variant, in a new string. kArgErr: no variable for the one or the other
 [[nodiscard]] MgErr JqVariantOutputXMLString(JqVariant** variant, LStrHandle* string);

@@ -102,7 +102,7 @@ const char* XMLJQObjKind(const TDR& refnum)
 
 static constexpr std::pair<char, std::string_view> kEntities[] = {{'<', "&lt;"}, {'>', "&gt;"}, {'&', "&amp;"}};
 
-void AppendXMLText(std::string* to, std::string_view text, std::string_view specials)
+void AppendXMLText(std::string* to, std::string_view text, XMLSpecials specials)
 {
     for (size_t special; (special = text.find_first_of(specials)) != text.npos; text.remove_prefix(special + 1)) {
         to->append(text.substr(0, special));
@@ -111,7 +111,7 @@ void AppendXMLText(std::string* to, std::string_view text, std::string_view spec
     to->append(text);
 }
 
-std::string PlainFromXML(std::string_view text, std::string_view specials)
+std::string PlainFromXML(std::string_view text, XMLSpecials specials)
 {
     std::string plain;
     for (size_t amp; (amp = text.find('&')) != text.npos;) {

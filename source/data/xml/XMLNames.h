@@ -6,6 +6,9 @@
 #include <string>
 #include <string_view>
 
+// The characters that have entities: kXMLSpecials or kXMLSpecialsOfNames.
+using XMLSpecials = std::string_view;
+
 constexpr std::string_view kXMLNameTag = "Name", kXMLValueTag = "Val", kXMLDefaultTag = "Default", kXMLOldWaveformTag = "WDT";
 
 // Of values in values. Written and read, each takes a piece of the stack: so many fit into the smallest.
@@ -23,5 +26,5 @@ const char* XMLJQObjKind(const TDR& refnum);  // of a refnum of the application'
 // Entities stand for the characters that would end a text. Names of other systems' types and objects have one for "<" only:
 // those who read them don't decode the others.
 constexpr std::string_view kXMLSpecials = "<>&", kXMLSpecialsOfNames = "<";
-void AppendXMLText(std::string* to, std::string_view text, std::string_view specials = kXMLSpecials);
-std::string PlainFromXML(std::string_view text, std::string_view specials = kXMLSpecials);
+void AppendXMLText(std::string* to, std::string_view text, XMLSpecials specials = kXMLSpecials);
+std::string PlainFromXML(std::string_view text, XMLSpecials specials = kXMLSpecials);

@@ -16,10 +16,10 @@ static bool TextToNumber(std::string_view text, TDTypeCode code, OrNull<void*> d
     return NarrowStringToNumCore(text.data(), int32_t(text.size()), code, data, &format, '.');
 }
 
-void XMLDataReader::ReadNumber(std::string_view element, TDTypeCode code, void* data)
+void XMLDataReader::ReadNumber(std::string_view element, TDTypeCode numberCode, void* data)
 {
-    const int16_t format = code >= kTCFloat32 ? FixedKCode(0) : int16_t(code >= kTCUInt8 ? kUnsignedKCode : kDecimalKCode);
-    if (!TextToNumber(ReadVal(element), code, data, format))
+    const int16_t format = numberCode >= kTCFloat32 ? FixedKCode(0) : int16_t(numberCode >= kTCUInt8 ? kUnsignedKCode : kDecimalKCode);
+    if (!TextToNumber(ReadVal(element), numberCode, data, format))
         Fail(kXMLBadValueErr);
 }
 

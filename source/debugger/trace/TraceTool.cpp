@@ -26,9 +26,9 @@ void UninitTraceTool()
     UninitTracedSpaces();
 }
 
-void TraceToolConfigure(Bool32 units, Bool32 threads, OrNull<int32_t*> bufferSize)
+void TraceToolConfigure(Bool32 units, Bool32 threads, OrNull<int32_t*> bufferSizeInOut)
 {
-    EventLoggingConfigure(gKQTracingEnabled, units, threads, bufferSize);
+    EventLoggingConfigure(gKQTracingEnabled, units, threads, bufferSizeInOut);
     // The observer hears when a data space goes: it is there for as long as any has a number.
     if (units && !gKQTracingEnabled) {
         gKQTracingEnabled = GetTraceObserver()->AttachThingToExec(kTracerThing) == kNoErr;

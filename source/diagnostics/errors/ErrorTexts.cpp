@@ -231,7 +231,7 @@ MgErr SetHostErrorTexts(const std::vector<HostErrorText>& texts)
 
 // -- For external code
 
-int32_t GGetOneErrorCode(int32_t code, OrNull<LStrHandle*> text)
+int32_t GGetOneErrorCode(int32_t code, LStrHandle* text)
 {
     if (!text)
         return 0;
@@ -243,7 +243,7 @@ int32_t GGetOneErrorCode(int32_t code, OrNull<LStrHandle*> text)
         return int32_t(!found.empty());
     }, 0);
 }
-int32_t FQGetOneErrorCode(int32_t code, OrNull<LStrHandle*> text) { return GGetOneErrorCode(code, text); }
+int32_t FQGetOneErrorCode(int32_t code, LStrHandle* text) { return GGetOneErrorCode(code, text); }
 
 int32_t GValidateErrorCodes(int32_t firstCode)
 {
@@ -259,7 +259,7 @@ int32_t GValidateErrorCodes(int32_t firstCode)
                         firstWithout([](int32_t) { return false; }));
 }
 
-int32_t GGetNumErrorFamilies(OrNull<int32_t*> number)
+int32_t GGetNumErrorFamilies(int32_t* number)
 {
     if (!number) {
         DBG_REPORT(kDWarn, "numFamilies cannot be NULL");
@@ -288,22 +288,22 @@ static int32_t RoomOf(int32_t a, int32_t b)
     return 0;
 }
 
-int32_t GGetAllErrorFamilies(OrNull<LStrArrayHandle> names, OrNull<LStrArrayHandle> displayNames)
+int32_t GGetAllErrorFamilies(LStrArrayHandle namesWithRoom, LStrArrayHandle displayNamesWithRoom)
 {
-    if (!IsThere(names, "familyNames") || !IsThere(displayNames, "familyDisplayNames"))
+    if (!IsThere(namesWithRoom, "familyNames") || !IsThere(displayNamesWithRoom, "familyDisplayNames"))
         return 0;
-    const int32_t room = RoomOf((*names)->count, (*displayNames)->count);
+    const int32_t room = RoomOf((*namesWithRoom)->count, (*displayNamesWithRoom)->count);
     return !room ? 0 : WithAllTexts([&](const ErrorCodeCache& cache) {
         const std::vector<std::string> display = cache.GetFamilyDisplayNames();
         for (int32_t i = 0; i < std::min(room, int32_t(display.size())); i++) {
-            SetText(&(*displayNames)->elements[i], display[i]);
-            SetText(&(*names)->elements[i], cache.GetFamilyName(display[i]));
+            SetText(&(*displayNamesWithRoom)->elements[i], display[i]);
+            SetText(&(*namesWithRoom)->elements[i], cache.GetFamilyName(display[i]));
         }
         return 1;
     }, 0);
 }
 
-void GGetNumErrorCodesInFamily(OrNull<LStrHandle> family, OrNull<int32_t*> number)
+void GGetNumErrorCodesInFamily(LStrHandle family, int32_t* number)
 {
     if (!number)
         DBG_REPORT(kDWarn, "numCodes cannot be NULL");
@@ -311,16 +311,16 @@ void GGetNumErrorCodesInFamily(OrNull<LStrHandle> family, OrNull<int32_t*> numbe
         *number = WithAllTexts([&](const ErrorCodeCache& cache) { return int32_t(cache.GetCodesInFamily(TextOf(family)).size()); }, 0);
 }
 
-int32_t GGetErrorCodes(OrNull<LStrHandle> family, OrNull<Int32ArrayHandle> codes, OrNull<LStrArrayHandle> texts)
+int32_t GGetErrorCodes(LStrHandle family, Int32ArrayHandle codesWithRoom, LStrArrayHandle textsWithRoom)
 {
-    if (!IsThere(family, "inputFamilyName") || !IsThere(codes, "ecArray") || !IsThere(texts, "errMsgArray"))
+    if (!IsThere(family, "inputFamilyName") || !IsThere(codesWithRoom, "ecArray") || !IsThere(textsWithRoom, "errMsgArray"))
         return 0;
-    const int32_t room = RoomOf((*codes)->count, (*texts)->count);
+    const int32_t room = RoomOf((*codesWithRoom)->count, (*textsWithRoom)->count);
     return !room ? 0 : WithAllTexts([&](const ErrorCodeCache& cache) {
         const ErrorCodeCache::CodeTexts found = cache.GetCodesInFamily(TextOf(family));
         for (int32_t i = 0; i < std::min(room, int32_t(found.size())); i++) {
-            (*codes)->elements[i] = found[i].first;
-            SetText(&(*texts)->elements[i], found[i].second);
+            (*codesWithRoom)->elements[i] = found[i].first;
+            SetText(&(*textsWithRoom)->elements[i], found[i].second);
         }
         return 1;
     }, 0);

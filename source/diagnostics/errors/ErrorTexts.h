@@ -28,15 +28,15 @@ extern "C" {
 
 // The code's text, or that of an unspecified error; empty for 0. text has 256 bytes.
 void GetErrorString(MgErr code, PStr text);
-int32_t GGetOneErrorCode(int32_t code, OrNull<LStrHandle*> text);  // 1: found; a handle there is disposed of first
-int32_t FQGetOneErrorCode(int32_t code, OrNull<LStrHandle*> text);
+int32_t GGetOneErrorCode(int32_t code, LStrHandle* text);  // 1: found; a handle there is disposed of first
+int32_t FQGetOneErrorCode(int32_t code, LStrHandle* text);
 int32_t GValidateErrorCodes(int32_t firstCode);  // the first code from there on that should have a text but has none; 0: none
 
 // The caller asks for the number, makes arrays of that size, and has them filled. 1: done.
-int32_t GGetNumErrorFamilies(OrNull<int32_t*> number);
-int32_t GGetAllErrorFamilies(OrNull<LStrArrayHandle> names, OrNull<LStrArrayHandle> displayNames);
-void GGetNumErrorCodesInFamily(OrNull<LStrHandle> family, OrNull<int32_t*> number);
-int32_t GGetErrorCodes(OrNull<LStrHandle> family, OrNull<Int32ArrayHandle> codes, OrNull<LStrArrayHandle> texts);
+int32_t GGetNumErrorFamilies(int32_t* number);
+int32_t GGetAllErrorFamilies(LStrArrayHandle namesWithRoom, LStrArrayHandle displayNamesWithRoom);
+void GGetNumErrorCodesInFamily(LStrHandle family, int32_t* number);
+int32_t GGetErrorCodes(LStrHandle family, Int32ArrayHandle codesWithRoom, LStrArrayHandle textsWithRoom);
 
 }
 

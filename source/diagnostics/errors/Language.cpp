@@ -29,7 +29,7 @@ static const LanguageNames* FindLanguage(int32_t number)
     return found == std::ranges::end(kLanguages) ? nullptr : found;
 }
 
-void GetLanguageCode(JQLanguage language, OrNull<PStr> code)
+void GetLanguageCode(JQLanguage language, PStr code)
 {
     const LanguageNames* const names = FindLanguage(language);
     if (!names)

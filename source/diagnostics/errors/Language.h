@@ -10,5 +10,5 @@ const char* GetJQLanguageName();
 void SetJQLanguage(JQLanguage number, const char* name);  // name: at most 255 characters
 
 // Both write 256 bytes, and say English for a language that the engine doesn't know.
-void GetLanguageCode(JQLanguage language, OrNull<PStr> code);  // such as "de"; reports an unknown one
+void GetLanguageCode(JQLanguage language, PStr code);  // such as "de"; reports an unknown one
 extern "C" void GetLangStr(PStr name);              // of the folders with this language's files

@@ -6,7 +6,7 @@
 
 static const QElement* CallerOf(const DSHeader* header) { return __atomic_load_n(&header->entry.caller, __ATOMIC_ACQUIRE); }
 
-DataSpace* FindTopLevelDataSpace(DataSpace* dataSpace, bool stopAtRetrying, OrNull<bool*> keepsHeldUnits)
+DataSpace* FindTopLevelDataSpace(DataSpace* dataSpace, bool stopAtRetrying, OrNull<bool*> keepsHeldUnitsInOut)
 {
     DSHeader* header = dataSpace->Header();
     const ThMutexHolder holder(header->entry.rights);
@@ -16,8 +16,8 @@ DataSpace* FindTopLevelDataSpace(DataSpace* dataSpace, bool stopAtRetrying, OrNu
         return nullptr;
     while (caller && !IsOwnElement(header, caller)) {
         const auto* const call = static_cast<const KQParamTable*>(caller->paramTable);
-        if (keepsHeldUnits && call && call->keepsHeldUnits)
-            *keepsHeldUnits = true;
+        if (keepsHeldUnitsInOut && call && call->keepsHeldUnits)
+            *keepsHeldUnitsInOut = true;
         if (stopAtRetrying && GetKQExecState(header) == kKQRetrying)
             break;
         header = caller->dataSpace;

@@ -84,15 +84,15 @@ static MgErr StoreNames(const Names& names, UHandle* array, int32_t* size)
     return kNoErr;
 }
 
-MgErr GetCallChain(DSHeader* header, UHandle* names, OrNull<int32_t*> count, OrNull<int32_t*> size)
+MgErr GetCallChain(DSHeader* runningHeader, UHandle* names, OrNull<int32_t*> count, OrNull<int32_t*> size)
 {
     int32_t unused;
     int32_t& number = *(count ? count : &unused);
     number = 0;
     const QElement* const running = GetCurrentQElement();
-    if (!header || !names || !running || running->dataSpace != header)
+    if (!runningHeader || !names || !running || running->dataSpace != runningHeader)
         return kArgErr;
-    const Names chain = NamesOfCallers(header);
+    const Names chain = NamesOfCallers(runningHeader);
     number = int32_t(chain.size());
     int32_t& length = *(size ? size : &unused);
     length = 0;

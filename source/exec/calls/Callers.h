@@ -34,7 +34,7 @@ extern "C" {
 
 // The names of the running unit, of its caller and so on, as an array of strings; the number of names and that of all their
 // characters (both may be null). kArgErr: the calling thread doesn't run that data space.
-MgErr GetCallChain(DSHeader* header, UHandle* names, OrNull<int32_t*> count, OrNull<int32_t*> size);
+MgErr GetCallChain(DSHeader* runningHeader, UHandle* names, OrNull<int32_t*> count, OrNull<int32_t*> size);
 
 }
 MgErr CallChain(UHandle names);  // of what the calling thread runs, into an array that exists

@@ -1,6 +1,7 @@
 // Resets of units. A reset marks the clumps of a data space, and those that run end at their next yield point. Until
 // the last has noticed, the data space is on the list of those being reset.
 #pragma once
+#include "components/CodeEvents.h"
 #include "exec/dataspace/DSHeader.h"
 #include <vector>
 
@@ -42,4 +43,4 @@ void SetLongResetHook(OrNull<LongResetHook> hook);
 // The panel has opened or closed, or will not: the clumps that waited for it go on. 0: one has to be resumed first.
 int32_t ClearFPEventWaits(DSHeader* header);
 // For the application's event queue: takes what a reset clump waits for, and lets it go on.
-int32_t ResetExecOpenCloseFPEvents(const int32_t* event, void* unused);
+int32_t ResetExecOpenCloseFPEvents(QueuedEvent event, void* unused);

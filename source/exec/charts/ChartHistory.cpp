@@ -346,13 +346,13 @@ MgErr UpdateChartHistory(StripChart* chart, const TDR& pointType, const ChartPla
     return chart->update.total ? ChartUpdate(chart, pointType, place).Move() : kNoErr;
 }
 
-void GetChartHistoryEltTD(OrNull<int32_t*> index, const DSTM* typeMap, int32_t tmi, OrNull<TDR*> type)
+void GetChartHistoryEltTD(int32_t* index, const DSTM* typeMap, int32_t historyTmi, OrNull<TDR*> type)
 {
     if (!index) {
         DBG_REPORT(kDWarn, "Missing tm index.");
         return;
     }
     if (type)
-        *type = ArrayTDRFromHistoryTMI(typeMap, tmi).GetEltTD();
+        *type = ArrayTDRFromHistoryTMI(typeMap, historyTmi).GetEltTD();
     *index = -1;
 }

@@ -40,4 +40,4 @@ MgErr SpectroAccum(int32_t eltSize, int32_t dataOffset, const ChartLines& lines,
 MgErr UpdateChartHistory(StripChart* chart, const TDR& pointType, const ChartPlace& place);
 
 // The type of a chart's points, from that of its record.
-void GetChartHistoryEltTD(OrNull<int32_t*> index, const DSTM* typeMap, int32_t tmi, OrNull<TDR*> type);
+void GetChartHistoryEltTD(int32_t* index, const DSTM* typeMap, int32_t historyTmi, OrNull<TDR*> type);

@@ -8,10 +8,10 @@
 #include "types/kinds/containers/TDCluster.h"
 #include <algorithm>
 
-TDRArrayBase ArrayTDRFromHistoryTMI(const DSTM* typeMap, int32_t tmi)
+TDRArrayBase ArrayTDRFromHistoryTMI(const DSTM* typeMap, int32_t historyTmi)
 {
     constexpr uint32_t kRecord = 0, kBuffer = 3;
-    const TDRCluster record(TDRCluster(typeMap->GetTME(tmi).GetTD()).GetEltTD(kRecord));
+    const TDRCluster record(TDRCluster(typeMap->GetTME(historyTmi).GetTD()).GetEltTD(kRecord));
     if (!record) {
         DBG_REPORT(kDWarn, "ArrayTDRFromHistoryTMI: Incorrect assumption about cluster structure");
         return TDRArrayBase();
@@ -86,12 +86,12 @@ static int32_t CountNewPoints(const ChartHistory& history, OrNull<uint32_t*> pre
     return std::min(int32_t(history.total - *previousX), history.filled);
 }
 
-SentPoints GetStripChartHistory(StripChart* chart, const TDR& pointType, OrNull<OutputBuf*> output, OrNull<uint32_t*> previousX)
+SentPoints GetStripChartHistory(StripChart* chart, const TDR& pointType, OrNull<OutputBuf*> output, OrNull<uint32_t*> previousXInOut)
 {
     const ThMutexHolder holder(chart->lock);
-    const ChartHistory& history = previousX ? chart->history : chart->update;
+    const ChartHistory& history = previousXInOut ? chart->history : chart->update;
     const Ring ring(*chart, history, pointType);
-    const int32_t points = std::clamp(CountNewPoints(history, previousX), 0, ring.Capacity());
+    const int32_t points = std::clamp(CountNewPoints(history, previousXInOut), 0, ring.Capacity());
 
     JQDataWriter writer(output, kFlatDataVersion, GetNonSwappingEndianizer());
     writer.WriteI32(chart->history.total);
@@ -101,9 +101,9 @@ SentPoints GetStripChartHistory(StripChart* chart, const TDR& pointType, OrNull<
     ring.Write(writer, pointType, points);
     OrThrow(writer.GetError());
 
-    const SentPoints sent = {uint32_t(previousX ? points : chart->update.total), uint32_t(ring.Plots())};
-    if (previousX)
-        *previousX = chart->history.total;
+    const SentPoints sent = {uint32_t(previousXInOut ? points : chart->update.total), uint32_t(ring.Plots())};
+    if (previousXInOut)
+        *previousXInOut = chart->history.total;
     else
         chart->update.total = chart->update.filled = chart->update.next = 0;
     return sent;

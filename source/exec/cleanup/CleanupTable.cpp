@@ -332,7 +332,7 @@ int32_t CleanupTableUpdate(OrNull<Gexon*> key, OrNull<DataSpace*> dataSpace, OrN
 
 // -- Registration by a clump
 
-int32_t RTSetCleanupProcForElement(const QElement* current, OrNull<CleanupProc> proc, OrNull<void*> argument, CleanupMode mode)
+int32_t RTSetCleanupProcForElement(const QElement* current, OrNull<CleanupProc> proc, OrNull<void*> argument, ClumpCleanupMode mode)
 {
     DataSpace* const own = current->dataSpace->owner;
     Gexon* heldUnit = current->stage == kStageInLibrary ? ExecUnits().RealKQ(current->dataSpace->unit) : nullptr;
@@ -354,7 +354,7 @@ static int32_t RTSetCleanupProcForCurrent(OrNull<CleanupProc> proc, OrNull<void*
     return 0;
 }
 
-int32_t RTSetCleanupProc(OrNull<CleanupProc> proc, OrNull<void*> argument, CleanupMode mode)
+int32_t RTSetCleanupProc(OrNull<CleanupProc> proc, OrNull<void*> argument, PlainCleanupMode mode)
 {
     switch (mode) {
     case kCleanOnIdleWithKQ:
@@ -366,7 +366,7 @@ int32_t RTSetCleanupProc(OrNull<CleanupProc> proc, OrNull<void*> argument, Clean
     }
 }
 
-int32_t RTSetCleanupProcWithKQ(CleanupProcWithKQ proc, OrNull<void*> argument, CleanupMode mode)
+int32_t RTSetCleanupProcWithKQ(CleanupProcWithKQ proc, OrNull<void*> argument, CleanupModeWithKQ mode)
 {
     const auto plain = reinterpret_cast<CleanupProc>(reinterpret_cast<void (*)()>(proc));
     if (mode == kCleanupRemove)
@@ -377,7 +377,7 @@ int32_t RTSetCleanupProcWithKQ(CleanupProcWithKQ proc, OrNull<void*> argument, C
     return 0;
 }
 
-int32_t RTSetCleanupProcForKey(OrNull<Gexon*> key, OrNull<CleanupProc> proc, OrNull<void*> argument, CleanupMode mode)
+int32_t RTSetCleanupProcForKey(OrNull<Gexon*> key, OrNull<CleanupProc> proc, OrNull<void*> argument, KeyCleanupMode mode)
 {
     return mode == kCleanupOfElement ? 0 : CleanupTableUpdate(key, nullptr, proc, argument, mode, nullptr, nullptr);
 }

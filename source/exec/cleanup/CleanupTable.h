@@ -3,6 +3,12 @@
 #pragma once
 #include "components/Forward.h"
 
+enum CleanupMode : int32_t;
+using PlainCleanupMode = CleanupMode;   // any but kCleanOnIdleWithKQ, whose procedures get the unit, too
+using CleanupModeWithKQ = CleanupMode;  // kCleanOnIdleWithKQ or kCleanupRemove
+using ClumpCleanupMode = CleanupMode;   // kCleanupAtExit to kCleanupOnResetOfCaller
+using KeyCleanupMode = CleanupMode;     // any but kCleanupOfElement
+
 using CleanupProc = void (*)(void* argument);
 
 enum CleanupMode : int32_t {
@@ -21,14 +27,14 @@ extern "C" {
 
 // For the clump that the calling thread runs. 1: done. 0: there is nothing to do, or no memory. The registrations of a library
 // go when it is unloaded, without a call.
-int32_t RTSetCleanupProc(OrNull<CleanupProc> proc, OrNull<void*> argument, CleanupMode mode);
+int32_t RTSetCleanupProc(OrNull<CleanupProc> proc, OrNull<void*> argument, PlainCleanupMode mode);
 
 }
 using CleanupProcWithKQ = void (*)(void* argument, Gexon* unit);
-int32_t RTSetCleanupProcWithKQ(CleanupProcWithKQ proc, OrNull<void*> argument, CleanupMode mode);  // modes 0 and 8
+int32_t RTSetCleanupProcWithKQ(CleanupProcWithKQ proc, OrNull<void*> argument, CleanupModeWithKQ mode);  // modes 0 and 8
 // For a clump that waits, whose work another thread finishes. Modes 1 to 5.
-int32_t RTSetCleanupProcForElement(const QElement* clump, OrNull<CleanupProc> proc, OrNull<void*> argument, CleanupMode mode);
-int32_t RTSetCleanupProcForKey(OrNull<Gexon*> key, OrNull<CleanupProc> proc, OrNull<void*> argument, CleanupMode mode);  // for any unit
+int32_t RTSetCleanupProcForElement(const QElement* clump, OrNull<CleanupProc> proc, OrNull<void*> argument, ClumpCleanupMode mode);
+int32_t RTSetCleanupProcForKey(OrNull<Gexon*> key, OrNull<CleanupProc> proc, OrNull<void*> argument, KeyCleanupMode mode);  // for any unit
 // When that unit is idle, whoever was to call it before. 0: no memory; then it is as before.
 int32_t HandOverCleanupProc(Gexon* key, CleanupProc proc, void* argument);
 

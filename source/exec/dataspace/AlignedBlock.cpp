@@ -31,11 +31,11 @@ static MgErr TakeNewBlock(AlignedBlock* record, int32_t alignment, int32_t size,
     return kNoErr;
 }
 
-MgErr AlignedBlockAlloc(AlignedBlock* record, int32_t alignment, int32_t size, uint32_t room)
+MgErr AlignedBlockAlloc(AlignedBlock* record, int32_t alignment, int32_t size, uint32_t spareSize)
 {
     if (record->data || size < 0 || alignment <= 0 || (alignment & (alignment - 1)))
         return kArgErr;
-    return TakeNewBlock(record, alignment, size, room);
+    return TakeNewBlock(record, alignment, size, spareSize);
 }
 
 MgErr AlignedBlockResize(AlignedBlock* record, int32_t newSize)

@@ -169,14 +169,14 @@ DSHeader* NormalKQResetProc(DSHeader* header, OrNull<QElement*> clump)
     return header->initialized && header->isSubroutine ? header : RemQEKQEntry(clump, &header->entry);
 }
 
-MgErr PostErrorStop(DSHeader* header, ErrorNode node, MgErr error, Gexon* unit, OrNull<IKQErrorNotifyModifyString*> modifier)
+MgErr PostErrorStop(DSHeader* header, ErrorNode node, MgErr error, Gexon* unit, OrNull<IKQErrorNotifyModifyString*> modifierGivenAway)
 {
     const LettingGo reserve;  // the clump stands still until the run ends
     const auto word = [](const void* pointer) { return uint32_t(uintptr_t(pointer)); };
     const MgErr err = Component<IJQMain>::Get().PostUserEvent(
-        kErrorStopEvent, {word(header->owner), word(unit), uint32_t(node), uint32_t(error), DSCallCounter(header), word(modifier)}, 1);
-    if (err && modifier)
-        modifier->Delete();
+        kErrorStopEvent, {word(header->owner), word(unit), uint32_t(node), uint32_t(error), DSCallCounter(header), word(modifierGivenAway)}, 1);
+    if (err && modifierGivenAway)
+        modifierGivenAway->Delete();
     return err;
 }
 

@@ -307,12 +307,12 @@ MgErr CodeDCODfltMsg(DataSpace* dataSpace, int32_t element, bool toDefault)
     return CallGoodProc(dataSpace, kProcDefault, element, Bool32(toDefault));
 }
 
-MgErr CodeDCOCopyToOpMsg(DataSpace* dataSpace, int32_t element, OrNull<void*> source)
+MgErr CodeDCOCopyToOpMsg(DataSpace* dataSpace, int32_t element, void* source)
 {
     return CallGoodProc(dataSpace, kProcCopyToOp, element, source, int32_t(kTransferAlways), 0);
 }
 
-MgErr CodeDCOCopyFrOpMsg(DataSpace* dataSpace, int32_t element, OrNull<void*> destination, TransferMode mode)
+MgErr CodeDCOCopyFrOpMsg(DataSpace* dataSpace, int32_t element, void* destination, TransferMode mode)
 {
     return CallGoodProc(dataSpace, kProcCopyFrOp, element, destination, mode);
 }

@@ -55,8 +55,8 @@ void CodeErrorStopMsg(DataSpace* dataSpace, ErrorNode node, MgErr error, Gexon* 
 int32_t CodeSetDefaultsMsg(DataSpace* dataSpace, Bool32 toDefault);
 [[nodiscard]] MgErr CodeSetAllDfltsMsg(DataSpace* dataSpace, Bool32 toDefault);
 [[nodiscard]] MgErr CodeDCODfltMsg(DataSpace* dataSpace, int32_t element, bool toDefault);
-[[nodiscard]] MgErr CodeDCOCopyToOpMsg(DataSpace* dataSpace, int32_t element, OrNull<void*> source);
-[[nodiscard]] MgErr CodeDCOCopyFrOpMsg(DataSpace* dataSpace, int32_t element, OrNull<void*> destination, TransferMode mode);
+[[nodiscard]] MgErr CodeDCOCopyToOpMsg(DataSpace* dataSpace, int32_t element, void* source);
+[[nodiscard]] MgErr CodeDCOCopyFrOpMsg(DataSpace* dataSpace, int32_t element, void* destination, TransferMode mode);
 int32_t CodeCompareMsg(DataSpace* dataSpace, void* a, void* b, void* argument);
 [[nodiscard]] MgErr CallFPDCOCopyProc(DataSpace* dataSpace, int32_t element, void* source, void* destination);
 

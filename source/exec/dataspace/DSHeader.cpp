@@ -8,17 +8,17 @@
 #include "exec/systems/EContext.h"
 #include <algorithm>
 
-FPDCOInfoTableEntry* DSFPElement(DSHeader* header, int32_t index)
+FPDCOInfoTableEntry* DSFPElement(DSHeader* header, int32_t element)
 {
     FPDCOInfoTableEntry* const elements = DSFPElements(header);
-    return elements && index >= 0 && index < header->fpElementCount ? elements + index : nullptr;
+    return elements && element >= 0 && element < header->fpElementCount ? elements + element : nullptr;
 }
 
-FPDCOInfoTableEntry* DSFPElementOfConnector(DSHeader* header, int32_t connNum)
+FPDCOInfoTableEntry* DSFPElementOfConnector(DSHeader* header, int32_t terminal)
 {
     FPDCOInfoTableEntry* const elements = DSFPElements(header);
     FPDCOInfoTableEntry* const end = elements ? elements + header->fpElementCount : nullptr;
-    FPDCOInfoTableEntry* const found = std::find_if(elements, end, [=](const FPDCOInfoTableEntry& element) { return element.connNum == connNum; });
+    FPDCOInfoTableEntry* const found = std::find_if(elements, end, [=](const FPDCOInfoTableEntry& element) { return element.connNum == terminal; });
     return found == end ? nullptr : found;
 }
 

@@ -322,8 +322,8 @@ inline FPDCOStatus* DSFPStatus(DSHeader* header, const FPDCOInfoTableEntry* elem
 {
     return DSDatum<FPDCOStatus>(header, element->statusOffset);
 }
-FPDCOInfoTableEntry* DSFPElement(DSHeader* header, int32_t index);               // null: none of that index
-FPDCOInfoTableEntry* DSFPElementOfConnector(DSHeader* header, int32_t connNum);  // the same
+FPDCOInfoTableEntry* DSFPElement(DSHeader* header, int32_t element);             // null: none of that index
+FPDCOInfoTableEntry* DSFPElementOfConnector(DSHeader* header, int32_t terminal);  // the same
 inline uint8_t* DSGetTableEntryByIdx(const DSTable* table, int32_t index)  // below 1: entry 0
 {
     return table->entries[index < 1 ? 0 : table->places ? table->places[index] : index];

@@ -47,14 +47,14 @@ static MgErr FillNewDataSpace(DataSpace* dataSpace, OrNull<Gexon*> unit, int32_t
     return err;
 }
 
-DataSpace* DataSpaceCreate(MgErr* err, OrNull<Gexon*> unit, int32_t alignment, int32_t sizeOrDefault, OrNull<DSTM*> typeMap,
-                           uint32_t room)
+DataSpace* DataSpaceCreate(MgErr* err, OrNull<Gexon*> unit, int32_t alignment, int32_t sizeOrDefault, OrNull<DSTM*> typeMapToKeep,
+                           uint32_t spareSize)
 {
-    if (!typeMap)
-        typeMap = ExecUnits().GetDSTM(unit);
-    if (sizeOrDefault < 1 && typeMap)
-        sizeOrDefault = typeMap->GetDSSize();
-    if (!typeMap || sizeOrDefault < int32_t(sizeof(DSHeader))) {
+    if (!typeMapToKeep)
+        typeMapToKeep = ExecUnits().GetDSTM(unit);
+    if (sizeOrDefault < 1 && typeMapToKeep)
+        sizeOrDefault = typeMapToKeep->GetDSSize();
+    if (!typeMapToKeep || sizeOrDefault < int32_t(sizeof(DSHeader))) {
         *err = kArgErr;
         return nullptr;
     }
@@ -65,7 +65,7 @@ DataSpace* DataSpaceCreate(MgErr* err, OrNull<Gexon*> unit, int32_t alignment, i
     }
     AlignedBlockInit(&dataSpace->m_block);
     dataSpace->m_alignment = alignment;
-    *err = FillNewDataSpace(dataSpace, unit, sizeOrDefault, typeMap, room);
+    *err = FillNewDataSpace(dataSpace, unit, sizeOrDefault, typeMapToKeep, spareSize);
     if (!*err)
         return dataSpace;
     DataSpaceDispose(dataSpace);
@@ -212,7 +212,7 @@ void* DSEntryData(DataSpace* dataSpace, uint32_t tmi)
     return map && tmi < map->GetSize() ? DSData(dataSpace->Header(), map->GetDSOffset(tmi)) : nullptr;
 }
 
-bool PurgeDSHeaderEvents(const int32_t* event, DataSpace* dataSpace)
+bool PurgeDSHeaderEvents(QueuedEvent event, DataSpace* dataSpace)
 {
     const QueuedCodeEvent queued(event);
     if (queued.Named(kNamesDataSpace) != dataSpace && queued.Named(kNamesHeader) != dataSpace->Header())

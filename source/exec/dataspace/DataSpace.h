@@ -4,6 +4,7 @@
 // take no lock. The unit owns its data space and the type map, which has to outlive it. The block moves when it grows,
 // and addresses in the header don't follow: a data space grows only while its unit is being built.
 #pragma once
+#include "components/CodeEvents.h"
 #include "exec/dataspace/AlignedBlock.h"
 #include "exec/dataspace/DSHeader.h"
 #include "types/core/DSTM.h"
@@ -37,8 +38,8 @@ public:
 
 // These give null after an error, which goes to *err: kMemErr, or that of the first datum that could not be filled.
 // Without a type map, the unit's own. A size below 1: what the map needs. Room: see AlignedBlockAlloc.
-DataSpace* DataSpaceCreate(MgErr* err, OrNull<Gexon*> unit, int32_t alignment, int32_t sizeOrDefault = 0, OrNull<DSTM*> typeMap = nullptr,
-                           uint32_t room = 0);
+DataSpace* DataSpaceCreate(MgErr* err, OrNull<Gexon*> unit, int32_t alignment, int32_t sizeOrDefault = 0, OrNull<DSTM*> typeMapToKeep = nullptr,
+                           uint32_t spareSize = 0);
 // With the data of the source. The unit has an equal type map.
 DataSpace* DataSpaceClone(MgErr* err, Gexon* unit, DataSpace* source);
 // With the saved data of a unit's file, in the order of the map.
@@ -66,4 +67,4 @@ inline int32_t DSEntryOffset(const DSTM* typeMap, uint32_t tmi) { return typeMap
 void* DSEntryData(DataSpace* dataSpace, uint32_t tmi);                   // null: no such entry
 
 // For the application's event queue when a data space goes away: whether the event speaks of it.
-bool PurgeDSHeaderEvents(const int32_t* event, DataSpace* dataSpace);
+bool PurgeDSHeaderEvents(QueuedEvent event, DataSpace* dataSpace);

@@ -3,9 +3,9 @@
 #include "exec/dataspace/DataSpace.h"
 
 // The one of which that is true; null: none.
-template <class Predicate> const DataSpace* FindDataSpace(OrNull<const DataSpace*> first, Predicate isIt)
+template <class Predicate> const DataSpace* FindDataSpace(OrNull<const DataSpace*> first, Predicate testDataSpace)
 {
-    while (first && !isIt(first))
+    while (first && !testDataSpace(first))
         first = first->Header()->nextClone;
     return first;
 }

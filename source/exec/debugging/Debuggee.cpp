@@ -254,13 +254,13 @@ public:
             SetNodeHState(header, firstNodeOrAll++, 1);
     }
 
-    void PrimeQElements(DSHeader* header, const std::set<int32_t>& elements) override
+    void PrimeQElements(DSHeader* header, const std::set<int32_t>& clumpIndexes) override
     {
         if (!gNewStyleNodeDebug) {
             DBG_REPORT(kDWarnInternal, "This should never be called if !newStyleNodeDebug");
             return;
         }
-        for (const int32_t index : elements)
+        for (const int32_t index : clumpIndexes)
             if (QElement* const clump = QEFromIdx(header, index))
                 clump->codeWords[0] = 0;
     }

@@ -11,5 +11,5 @@ public:
     // Where an array object keeps its handle.
     virtual MgErr GetUHandleFromJQArrayHack(IJQArray*, UHandle** handle) { return kFailureErr; }
     // What a user-defined refnum refers to, for another refnum of the type.
-    virtual MgErr GMCopyRufnumByVal(const TDR& type, const void* source, void* destination) { return kNotSupportedErr; }
+    virtual MgErr GMCopyRufnumByVal(const TDR& refnumType, const void* source, void* destination) { return kNotSupportedErr; }
 };

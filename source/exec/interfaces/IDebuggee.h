@@ -49,7 +49,7 @@ public:
     virtual int32_t RemoveBreakPoints(DSHeader*) { return 0; }                // only counts the nodes that have one
     virtual void CopyHiliteTableInfo(DSHeader* clone, const DSHeader* source) {}  // break points, and nothing else
     virtual void PrimeNodes(DSHeader*, int32_t firstNodeOrAll, int32_t count) {}
-    virtual void PrimeQElements(DSHeader*, const std::set<int32_t>& elements) {}
+    virtual void PrimeQElements(DSHeader*, const std::set<int32_t>& clumpIndexes) {}
     virtual void SetOpenFPWhenSteppedIn(DSHeader*, int32_t node) {}           // the unit called there pauses as it begins
     virtual void ForgetStepsInto(DSHeader*) {}                                // no called unit does so any more
     virtual void SetTmpBreakPtAtCallerNIdx(DSHeader*) {}

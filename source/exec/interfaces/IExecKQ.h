@@ -101,7 +101,7 @@ public:
     virtual ICallerCalleeListIter* GetCallerListIter(Gexon*, bool skipDisabled) { return nullptr; }
     virtual ICallerCalleeListIter* GetCalleeListIter(Gexon*, bool skipDisabled) { return nullptr; }
     virtual LinkObjWatcher* GetLinkObjWatcherForKQ(OrNull<Gexon*>) { return nullptr; }
-    virtual void DeleteLinkObjWatcher(LinkObjWatcher*) {}
+    virtual void DeleteLinkObjWatcher(OrNull<LinkObjWatcher*>) {}
     virtual Gexon* WatchedKQ(OrNull<const LinkObjWatcher*>) { return nullptr; }  // on the main thread; null: it is gone
 };
 // Whether units of that kind can run by themselves.

@@ -15,7 +15,7 @@ public:
     virtual int32_t WPurgeEvents(int32_t (*filter)(const int32_t* event, void* argument), OrNull<void*> argument) { return 0; }
     // Removes the object, soon, unless somebody needs it. The watcher is the callee's, and may be null: then everything
     // that nobody needs goes.
-    virtual void PostCloseOrPurge(OrNull<LinkObjWatcher*> watcher) {}
+    virtual void PostCloseOrPurge(OrNull<LinkObjWatcher*> watcherGivenAway) {}
 
     // While the main thread waits for units, its loops go on behind a stop of the engine: units end by posted events.
     virtual void BeginUnitWait() {}

@@ -334,7 +334,7 @@ MgErr RemoteKQMethod::Read(BinDataReader& reader)
     return data ? CodeOf([&] { m_data.assign(data, data + size); }) : err;
 }
 
-void RemoteKQMethod::Execute(OrNull<RemoteObj*> obj) const
+void RemoteKQMethod::Execute(RemoteObj* obj) const
 {
     if (obj && obj->InheritsFrom(MakeQuadChar("KQRS")))
         m_kind.execute(*this, static_cast<ISetKQRunState&>(*obj));

@@ -54,7 +54,7 @@ public:
     bool Equal(const RMethod* other) const override;  // as far as a second one would say nothing new
     void DbgPrint(DebugStream& text) const override;
     void Serialize(BinDataWriter& writer, OrNull<RemoteObj*> obj, OrNull<const RChannel*> channel) const override;
-    void Execute(OrNull<RemoteObj*> obj) const override;  // an object that isn't a unit's: reported, and nothing happens
+    void Execute(RemoteObj* obj) const override;  // an object that isn't a unit's: reported, and nothing happens
 
     const Words& Arguments() const { return m_words; }
     const std::string& Data() const { return m_data; }

@@ -102,13 +102,13 @@ static MgErr NewKQEntryRef(Gexon* unit, uint32_t* ref)
     return err;
 }
 
-KQEntryPoint::KQEntryPoint(uint32_t kqRef) : m_kqRef(kqRef)
+KQEntryPoint::KQEntryPoint(uint32_t localKQRef) : m_kqRef(localKQRef)
 {
     if (!Component<IAppServerExec>::IsProvided())
         OrThrow(kNotSupportedErr);
-    if (!kqRef || !Server().IsLocalKQRef(kqRef))
+    if (!localKQRef || !Server().IsLocalKQRef(localKQRef))
         OrThrow(kArgErr);
-    m_targetKQ = Server().TargetKQ(kqRef);
+    m_targetKQ = Server().TargetKQ(localKQRef);
     if (!m_targetKQ)
         OrThrow(kBadKQRefErr);
     if (const TDR* const type = ExecUnits().GetCPTM(m_targetKQ)) {
@@ -282,10 +282,10 @@ MgErr KQEntryPoint::GetRefAttribute(void* data) const
 
 // -- Without exceptions
 
-MgErr CreateKQEntryPoint(KQEntryPoint** entryPoint, uint32_t kqRef)
+MgErr CreateKQEntryPoint(KQEntryPoint** entryPoint, uint32_t localKQRef)
 {
     *entryPoint = nullptr;
-    return CodeOf([=] { *entryPoint = new KQEntryPoint(kqRef); });
+    return CodeOf([=] { *entryPoint = new KQEntryPoint(localKQRef); });
 }
 
 void DisposeKQEntryPoint(KQEntryPoint** entryPoint)
@@ -305,7 +305,7 @@ MgErr ReserveKQEPDS(KQEntryPoint* entryPoint, DSHeader** header, OrNull<const TD
     return entryPoint->ReserveDS(header);
 }
 
-MgErr ReleaseKQEPDS(OrNull<KQEntryPoint*> entryPoint, OrNull<DSHeader*> header)
+MgErr ReleaseKQEPDS(KQEntryPoint* entryPoint, DSHeader* header)
 {
     return entryPoint ? entryPoint->ReleaseDS(header) : kUnspecifiedErr;
 }

@@ -24,7 +24,7 @@ MgErr CallKQEntryOnECTX(DSHeader* header, OrNull<EContext*> runner, Bool32 keepP
 // thread when all are taken; until then a caller waits. After the first failure to make one, everybody gets that error.
 class KQEntryPoint : private PtrCache<DSHeader> {
 public:
-    explicit KQEntryPoint(uint32_t kqRef);  // on the main thread. Throws JQExcept
+    explicit KQEntryPoint(uint32_t localKQRef);  // on the main thread. Throws JQExcept
     // These two on the main thread, too. Nobody gets a data space any more; what still runs is stopped, and waited for up to a second.
     void Close();
     void Dispose();  // the same, then its end. Who has a data space keeps it alive until he gives it back
@@ -62,7 +62,7 @@ private:
 };
 
 // The same for callers that don't throw. A null entry point or data space: kUnspecifiedErr.
-MgErr CreateKQEntryPoint(KQEntryPoint** entryPoint, uint32_t kqRef);
+MgErr CreateKQEntryPoint(KQEntryPoint** entryPoint, uint32_t localKQRef);
 void DisposeKQEntryPoint(KQEntryPoint** entryPoint);
 MgErr ReserveKQEPDS(KQEntryPoint* entryPoint, DSHeader** header, OrNull<const TDR* const**> paramTDs);
-MgErr ReleaseKQEPDS(OrNull<KQEntryPoint*> entryPoint, OrNull<DSHeader*> header);
+MgErr ReleaseKQEPDS(KQEntryPoint* entryPoint, DSHeader* header);

@@ -68,31 +68,31 @@ static MgErr ShowDefault(DSHeader* header, int32_t index)
     return kNoErr;
 }
 
-MgErr NormalKQDCODfltProc(DSHeader* header, int32_t index, Bool32 toDefault)
+MgErr NormalKQDCODfltProc(DSHeader* header, int32_t panelElement, Bool32 toDefault)
 {
-    const FPDCOInfoTableEntry* const element = DSFPElement(header, index);
+    const FPDCOInfoTableEntry* const element = DSFPElement(header, panelElement);
     if (!element)
         return kArgErr;
     if (!toDefault) {
         if (element->isConstant && IsOwnParent(element) && ExecUnits().IndicatorConstantsEnabled(header->unit))
             return kNoErr;
-        return ShowDefault(header, index);
+        return ShowDefault(header, panelElement);
     }
-    void* const value = OperateValueOf(header, index).datum;
+    void* const value = OperateValueOf(header, panelElement).datum;
     if (!value)
         return kArgErr;
-    MgErr err = ReadDCOTransferData(header, index, value, kTransferAlways, nullptr, nullptr);  // the panel may not have the newest one yet
+    MgErr err = ReadDCOTransferData(header, panelElement, value, kTransferAlways, nullptr, nullptr);  // the panel may not have the newest one yet
     for (DataSpace* each = header->cloneSource ? header->cloneSource : header->owner; each && !err; each = each->Header()->nextClone)
-        if (const FPDCOInfoTableEntry* const same = DSFPElement(each->Header(), index))
+        if (const FPDCOInfoTableEntry* const same = DSFPElement(each->Header(), panelElement))
             err = OwnValues(each->Header()).SetDefault(same, value);
     return err;
 }
 
 // -- To the panel and back
 
-MgErr NormalKQDCOCopyToOpProc(DSHeader* header, int32_t index, OrNull<void*> source, TransferMode mode, Bool32 convert)
+MgErr NormalKQDCOCopyToOpProc(DSHeader* header, int32_t panelElement, void* source, TransferMode mode, Bool32 convert)
 {
-    const FPDCOInfoTableEntry* const element = DSFPElement(header, index);
+    const FPDCOInfoTableEntry* const element = DSFPElement(header, panelElement);
     if (!element)
         return kArgErr;
     if (mode > kTransferForced)
@@ -109,7 +109,7 @@ MgErr NormalKQDCOCopyToOpProc(DSHeader* header, int32_t index, OrNull<void*> sou
         mode = kTransferAlways;
     if (element->toOperateHook && source != DSData(header, element->dataOffset))
         (void)CallHook(header, element->toOperateHook, source);  // it only prepares the value
-    return WriteDCOTransferData(header, index, source, mode, nullptr, nullptr, convert);
+    return WriteDCOTransferData(header, panelElement, source, mode, nullptr, nullptr, convert);
 }
 
 // The code reads arrays through a view, which has to follow the handle.
@@ -123,9 +123,9 @@ static void RefreshView(DSHeader* header, const FPDCOInfoTableEntry* element)
     PointSlotAt(header, element, DSData(header, element->valueSlot + int32_t(sizeof(void*))));
 }
 
-MgErr NormalKQDCOCopyFrOpProc(DSHeader* header, int32_t index, OrNull<void*> destination, TransferMode mode)
+MgErr NormalKQDCOCopyFrOpProc(DSHeader* header, int32_t panelElement, void* destination, TransferMode mode)
 {
-    const FPDCOInfoTableEntry* const element = DSFPElement(header, index);
+    const FPDCOInfoTableEntry* const element = DSFPElement(header, panelElement);
     if (!element)
         return kArgErr;
     if (!destination) {
@@ -136,7 +136,7 @@ MgErr NormalKQDCOCopyFrOpProc(DSHeader* header, int32_t index, OrNull<void*> des
         if (!destination)
             return kArgErr;
     }
-    MgErr err = ReadDCOTransferData(header, index, destination, mode, nullptr, nullptr);
+    MgErr err = ReadDCOTransferData(header, panelElement, destination, mode, nullptr, nullptr);
     if (mode > kTransferCode)
         return err;
     if (!err && element->fromOperateHook)
@@ -146,11 +146,11 @@ MgErr NormalKQDCOCopyFrOpProc(DSHeader* header, int32_t index, OrNull<void*> des
     return err;
 }
 
-MgErr WriteJQGlobal(DSHeader* header, int32_t index, void* data, OrNull<QElement*> clump, OrNull<GlobProfRec*> record)
+MgErr WriteJQGlobal(DSHeader* header, int32_t element, void* data, OrNull<QElement*> clump, OrNull<GlobProfRec*> record)
 {
     TellObservers(&IExecutionObserver::StartGlobalAccessWithData, clump, record, header, static_cast<const uint8_t*>(data),
                   DSFPElements(header));
-    const MgErr err = CodeDCOCopyToOpMsg(header->owner, index, data);
+    const MgErr err = CodeDCOCopyToOpMsg(header->owner, element, data);
     TellObservers(&IExecutionObserver::StopGlobalAccess, clump, record);
     return err;
 }

@@ -228,10 +228,10 @@ MgErr MakeEmpty(const FPDCOInfoTableEntry* element, OrNull<UHandle> handle, int3
 
 }  // namespace
 
-MgErr WriteDCOTransferData(DSHeader* header, int32_t index, const void* source, TransferMode mode, OrNull<QElement*> clump,
+MgErr WriteDCOTransferData(DSHeader* header, int32_t element, const void* source, TransferMode mode, OrNull<QElement*> clump,
                            OrNull<GlobProfRec*> record, Bool32 convert)
 {
-    const Transfer transfer(header, index);
+    const Transfer transfer(header, element);
     const bool forced = header->panelUpdateLatch || mode == kTransferPanel || mode == kTransferForced;
     if (!transfer || (!forced && mode != kTransferAlways))
         return kNoErr;
@@ -249,9 +249,10 @@ static uint8_t* WaitingValue(FPDCOStatus* status, TransferMode mode)
     }
 }
 
-MgErr ReadDCOTransferData(DSHeader* header, int32_t index, void* destination, TransferMode mode, OrNull<QElement*> clump, OrNull<GlobProfRec*> record)
+MgErr ReadDCOTransferData(DSHeader* header, int32_t element, void* destination, TransferMode mode, OrNull<QElement*> clump,
+                          OrNull<GlobProfRec*> record)
 {
-    const Transfer transfer(header, index);
+    const Transfer transfer(header, element);
     if (!transfer)
         return kNoErr;
     const ObservedAccess access(clump, record);
@@ -288,20 +289,20 @@ static MgErr WriteFlatSeen(DSHeader* header, int32_t index, const void* source, 
     return kNoErr;
 }
 
-MgErr WriteFlatTransferData(DSHeader* header, int32_t index, const void* source, OrNull<QElement*> clump, OrNull<GlobProfRec*> record) noexcept
+MgErr WriteFlatTransferData(DSHeader* header, int32_t element, const void* source, OrNull<QElement*> clump, OrNull<GlobProfRec*> record) noexcept
 {
-    const Transfer transfer(header, index);
+    const Transfer transfer(header, element);
     if (!transfer)
         return kNoErr;
     if (!transfer.IsUnwatched() || ExecObserverDispatcher::HasObservers()) [[unlikely]]
-        return Guarded<&WriteFlatSeen, kErrorCode>(header, index, source, clump, record);
+        return Guarded<&WriteFlatSeen, kErrorCode>(header, element, source, clump, record);
     StoreFlat(transfer, source);
     return kNoErr;
 }
 
-MgErr ReadFlatTransferData(DSHeader* header, int32_t index, void* destination, OrNull<QElement*> clump, OrNull<GlobProfRec*> record)
+MgErr ReadFlatTransferData(DSHeader* header, int32_t element, void* destination, OrNull<QElement*> clump, OrNull<GlobProfRec*> record)
 {
-    const Transfer transfer(header, index);
+    const Transfer transfer(header, element);
     if (!transfer)
         return kNoErr;
     const ObservedAccess access(clump, record);
@@ -310,15 +311,15 @@ MgErr ReadFlatTransferData(DSHeader* header, int32_t index, void* destination, O
     return kNoErr;
 }
 
-MgErr WriteFlatHandleTransferData(DSHeader* header, int32_t index, UHandle* source, OrNull<QElement*> clump, OrNull<GlobProfRec*> record,
+MgErr WriteFlatHandleTransferData(DSHeader* header, int32_t element, UHandle* source, OrNull<QElement*> clump, OrNull<GlobProfRec*> record,
                                   TransferSize size)
 {
-    const Transfer transfer(header, index);
+    const Transfer transfer(header, element);
     if (!transfer)
         return kNoErr;
     const ObservedAccess access(clump, record);
     if (!transfer.IsUnwatched())
-        return WriteDCOTransferData(header, index, source, kTransferAlways, nullptr, nullptr, 0);
+        return WriteDCOTransferData(header, element, source, kTransferAlways, nullptr, nullptr, 0);
     const StatusLock holder(transfer.status);
     UHandle* const value = reinterpret_cast<UHandle*>(transfer.value);
     uint32_t bytes;
@@ -333,10 +334,10 @@ MgErr WriteFlatHandleTransferData(DSHeader* header, int32_t index, UHandle* sour
     return kNoErr;
 }
 
-MgErr ReadFlatHandleTransferData(DSHeader* header, int32_t index, UHandle* destination, OrNull<QElement*> clump, OrNull<GlobProfRec*> record,
+MgErr ReadFlatHandleTransferData(DSHeader* header, int32_t element, UHandle* destination, OrNull<QElement*> clump, OrNull<GlobProfRec*> record,
                                  TransferSize size)
 {
-    const Transfer transfer(header, index);
+    const Transfer transfer(header, element);
     if (!transfer)
         return kNoErr;
     const ObservedAccess access(clump, record);

@@ -23,21 +23,21 @@ extern "C" {
 // An index outside, or a data space without elements: 0, and nothing happens. The element and the record are those of
 // the access to a global unit, for execution observers; both may be null.
 // Convert: the source is a view of such a value.
-MgErr WriteDCOTransferData(DSHeader* header, int32_t index, const void* source, TransferMode mode, OrNull<QElement*> clump,
+MgErr WriteDCOTransferData(DSHeader* header, int32_t element, const void* source, TransferMode mode, OrNull<QElement*> clump,
                            OrNull<GlobProfRec*> record, Bool32 convert);
-MgErr ReadDCOTransferData(DSHeader* header, int32_t index, void* destination, TransferMode mode, OrNull<QElement*> clump,
+MgErr ReadDCOTransferData(DSHeader* header, int32_t element, void* destination, TransferMode mode, OrNull<QElement*> clump,
                           OrNull<GlobProfRec*> record);
 
 // For values without handles.
-MgErr WriteFlatTransferData(DSHeader* header, int32_t index, const void* source, OrNull<QElement*> clump, OrNull<GlobProfRec*> record) noexcept;
-MgErr ReadFlatTransferData(DSHeader* header, int32_t index, void* destination, OrNull<QElement*> clump, OrNull<GlobProfRec*> record);
+MgErr WriteFlatTransferData(DSHeader* header, int32_t element, const void* source, OrNull<QElement*> clump, OrNull<GlobProfRec*> record) noexcept;
+MgErr ReadFlatTransferData(DSHeader* header, int32_t element, void* destination, OrNull<QElement*> clump, OrNull<GlobProfRec*> record);
 
 // For handles whose elements hold none. Size 0: what the source has, and the other handle is resized. -1 and positive:
 // what the sizes in the source say, for which the caller has made room; positive is that room. Below -1: so many bytes,
 // without the highest bit.
-MgErr WriteFlatHandleTransferData(DSHeader* header, int32_t index, UHandle* source, OrNull<QElement*> clump, OrNull<GlobProfRec*> record,
+MgErr WriteFlatHandleTransferData(DSHeader* header, int32_t element, UHandle* source, OrNull<QElement*> clump, OrNull<GlobProfRec*> record,
                                   TransferSize size);
-MgErr ReadFlatHandleTransferData(DSHeader* header, int32_t index, UHandle* destination, OrNull<QElement*> clump, OrNull<GlobProfRec*> record,
+MgErr ReadFlatHandleTransferData(DSHeader* header, int32_t element, UHandle* destination, OrNull<QElement*> clump, OrNull<GlobProfRec*> record,
                                  TransferSize size);
 
 }

@@ -100,7 +100,7 @@ OperateValue OperateValueOf(OrNull<DSHeader*> header, int32_t element)
     return {ExecUnits().GetOpDataTDR(header->unit, element), ExecUnits().GetOperateDataPtr(header->unit, element)};
 }
 
-MgErr GetFPDCOInfo(DSHeader* header, int32_t index, OrNull<int32_t*> offset, OrNull<TDR*> type, OrNull<bool*> isChart)
+MgErr GetFPDCOInfo(DSHeader* header, int32_t index, OrNull<int32_t*> offset, OrNull<TDR*> type, OrNull<bool*> isChartInOut)
 {
     if (!DSFPElements(header))
         return kNoErr;
@@ -113,8 +113,8 @@ MgErr GetFPDCOInfo(DSHeader* header, int32_t index, OrNull<int32_t*> offset, OrN
         *offset = element->statusOffset;
     if (type)
         *type = header->typeMap->GetTME(element->tmi).GetTD();
-    if (isChart && element->displayFlags & kFPDCOHasCharts)
-        *isChart = true;
+    if (isChartInOut && element->displayFlags & kFPDCOHasCharts)
+        *isChartInOut = true;
     return kNoErr;
 }
 

@@ -20,17 +20,17 @@ struct OperateValue {
     void* datum = nullptr;
     explicit operator bool() const { return type && datum; }
     // What is to be shown is made aside, or half a value would be when memory is short. The other one gets what was shown.
-    void Swap(void* other) const
+    void Swap(void* value) const
     {
         uint8_t* const shown = static_cast<uint8_t*>(datum);
-        std::swap_ranges(shown, shown + type.DataSize(), static_cast<uint8_t*>(other));
+        std::swap_ranges(shown, shown + type.DataSize(), static_cast<uint8_t*>(value));
     }
 };
 OperateValue OperateValueOf(OrNull<DSHeader*> header, int32_t element);  // none: there is no such element, or it has no value
 
 // Where an element's data lie in the data space and what they are; each may be null. kArgErr, reported: there is no
 // such entry.
-[[nodiscard]] MgErr GetFPDCOInfo(DSHeader* header, int32_t element, OrNull<int32_t*> offset, OrNull<TDR*> type, OrNull<bool*> isChart);
+[[nodiscard]] MgErr GetFPDCOInfo(DSHeader* header, int32_t element, OrNull<int32_t*> offset, OrNull<TDR*> type, OrNull<bool*> isChartInOut);
 
 // A flattened value from a remote panel becomes the element's value, for the code and for whoever else shows it. Without
 // bytes, the operate value has been changed already. Bytes that are no such value change nothing: kFlattenedDataErr.

@@ -195,10 +195,10 @@ private:
 
 }  // namespace
 
-void ProfileKQBegin(DSHeader* header)
+void ProfileKQBegin(DSHeader* profiledHeader)
 {
-    if (!std::exchange(header->profile->hasBegun, true) && gKQProfile.withMemory)
-        DataSpaceMemoryUsage(header->owner, &header->profile->blocksAtStart, &header->profile->bytesAtStart);
+    if (!std::exchange(profiledHeader->profile->hasBegun, true) && gKQProfile.withMemory)
+        DataSpaceMemoryUsage(profiledHeader->owner, &profiledHeader->profile->blocksAtStart, &profiledHeader->profile->bytesAtStart);
 }
 
 void ProfileKQExit(DSHeader* header)

@@ -83,7 +83,7 @@ inline ElementClock* ClockOf(OrNull<const QElement*> clump)  // null: its data s
 // null.
 void StopKQClock(OrNull<ElementClock*> clock, OrNull<_HRTime*> nextStart);
 void SwitchKQClock(OrNull<const QElement*> from, OrNull<const QElement*> to);  // both may be null, or have no clock
-void ProfileKQBegin(DSHeader* header);                         // a run begins, if it hasn't: what its data take is there already
+void ProfileKQBegin(DSHeader* profiledHeader);                 // a run begins, if it hasn't: what its data take is there already
 void ProfileKQExit(DSHeader* header);                          // it is over: adds it to its data space's record
 
 // Averages weigh the runs; sums add what several instances use at one time.

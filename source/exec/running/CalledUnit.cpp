@@ -41,11 +41,11 @@ void* UnitRun::CheckPanel()
     return TakeInputs();
 }
 
-MgErr UnitRun::CopyToPanel(int32_t index)
+MgErr UnitRun::CopyToPanel(int32_t panelElement)
 {
-    const FPDCOInfoTableEntry* const element = DSFPElement(m_header, index);
+    const FPDCOInfoTableEntry* const element = DSFPElement(m_header, panelElement);
     void* const value = element && element->valueSlot > 0 ? *DSDatum<void*>(m_header, element->valueSlot) : nullptr;
-    return value ? NormalKQDCOCopyToOpProc(m_header, index, value, kTransferCode, element->arrayView != 0) : kNoErr;
+    return value ? NormalKQDCOCopyToOpProc(m_header, panelElement, value, kTransferCode, element->arrayView != 0) : kNoErr;
 }
 
 MgErr UnitRun::CopyInputs(bool alsoForPanel)
@@ -103,7 +103,7 @@ void* UnitRun::TakeInputsOnly()
 static uint32_t Word(const void* object) { return uint32_t(reinterpret_cast<uintptr_t>(object)); }
 
 // A reset finds the clump waiting, with its event, or running: else it would go on twice.
-RunStatus UnitRun::SuspendAndTell(QElementState state, CodeEvent code, uint32_t panelWord)
+RunStatus UnitRun::SuspendAndTell(QElementState state, CodeEvent code, CalledPanelFlags panelWord)
 {
     TellObservers<QElement*>(&IExecutionObserver::SuspendExecution, &Callee());
     const ThMutexHolder holder(m_header->entry.rights);

@@ -20,7 +20,7 @@
 
 uint8_t gUseFactoredCallForGo;
 
-void* KQNormalCRoutine(DSHeader* header, OrNull<QElement*> clump)
+void* KQNormalCRoutine(DSHeader* header, QElement* clump)
 {
     if (!clump) {
         DBG_REPORT(kDAbort, "qe should not be NULL");

@@ -6,7 +6,7 @@
 extern "C" {
 
 // Null: the clump stops here. Else where it goes on, or a status of 1 to 4 for the code that called.
-void* KQNormalCRoutine(DSHeader* header, OrNull<QElement*> clump);
+void* KQNormalCRoutine(DSHeader* header, QElement* clump);
 
 }
 

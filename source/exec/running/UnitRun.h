@@ -1,6 +1,7 @@
 // One entry of a clump into the engine's side of a unit's run: KQNormalCRoutine. The folder's own.
 #pragma once
 #include "components/CodeEvents.h"
+#include "components/Forward.h"
 #include "exec/systems/EContext.h"
 #include "exec/dataspace/DSHeader.h"
 #include "exec/running/RunStage.h"
@@ -51,8 +52,8 @@ private:
     bool PanelHasToCatchUp() const;
     void* TakeInputs();
     MgErr CopyInputs(bool alsoForPanel);
-    MgErr CopyToPanel(int32_t index);
-    RunStatus SuspendAndTell(QElementState state, CodeEvent code, uint32_t panelWord);
+    MgErr CopyToPanel(int32_t panelElement);
+    RunStatus SuspendAndTell(QElementState state, CodeEvent code, CalledPanelFlags panelWord);
     void* PanelNotice(bool isAsked);
     void* AfterPanel();
     void* StopNotice();

@@ -59,11 +59,11 @@ template <class Test> static bool IsForAny(OrNull<const QElement*> clump, Test t
     return header;
 }
 
-template <class Test> bool SetAside::Any(Test test)
+template <class Test> bool SetAside::Any(Test testHeader)
 {
-    bool found = IsForAny(GetCurrentQElement(), test);
+    bool found = IsForAny(GetCurrentQElement(), testHeader);
     for (const SetAside* each = s_latest; each && !found; each = each->m_outer)
-        found = IsForAny(each->m_clump, test);
+        found = IsForAny(each->m_clump, testHeader);
     return found;
 }
 

@@ -7,6 +7,8 @@
 #include "exec/systems/Shared.h"
 #include <cstddef>
 
+using ExtraESystemIndex = int32_t;  // kExtraESystem | 26 to 153 (ESystem.h): a standard one is never stopped
+
 // A unit's: from 0, in the background, to 4, time-critical; 5: a subroutine, which runs where its caller does.
 using UnitPriority = int32_t;
 

@@ -93,12 +93,12 @@ EContext* GetEntryPointEC();
 void ReleaseEntryPointEC(Bool32 force);
 // An extra system with a thread of its own; -1: none is free.
 extern "C" int32_t StartNewExtraESystem() noexcept;
-extern "C" int32_t StopExtraESystem(ESystemIndex index) noexcept;  // 1: no extra system that is in use
+extern "C" int32_t StopExtraESystem(ExtraESystemIndex index) noexcept;  // 1: no extra system that is in use
 
 // The thread counts that the settings give, as a handle of 28 words: the number 27, those of systems 1 to 25 (-2: the
 // built-in rule), the parallel count (-2: the default), the number of processors.
 enum ConfigExecMode : int32_t { kConfigExecCurrent, kConfigExecSettings, kConfigExecWrite };
-extern "C" MgErr ConfigExec(OrNull<int32_t**> handle, ConfigExecMode mode);  // kArgErr. kFailureErr: there are no settings
+extern "C" MgErr ConfigExec(int32_t** handle, ConfigExecMode mode);  // kArgErr. kFailureErr: there are no settings
 
 // Occurrences that clumps wait for run their callbacks on threads of the clumps' system.
 void ExecSignalProc(void* system);                               // the procedure of a system's thread group

@@ -31,16 +31,16 @@ EContext* BindThreadToESystem(PrEQ* system, ThThread thread, bool ownsThread);
 // Ends the system's threads, or lets them go when they aren't its own. Waits for them: hold no lock.
 void EndESystemThreads(PrEQ* system, const char* report);
 
-template <class Visit> void ForEachESystem(Visit visit, size_t count = kESystems)
+template <class Visit> void ForEachESystem(Visit visitSystem, size_t count = kESystems)
 {
     for (ESystem& entry : std::span(gESystems).first(count))
         if (entry.system)
-            visit(entry.system.get());
+            visitSystem(entry.system.get());
 }
-template <class Visit> void ForEachEContext(Visit visit)
+template <class Visit> void ForEachEContext(Visit visitRunner)
 {
     ForEachESystem([&](PrEQ* system) {
         for (EContext* runner : system->Contexts())
-            visit(runner);
+            visitRunner(runner);
     });
 }

@@ -49,7 +49,7 @@ IExecutionObserver* ExecObserverDispatcher::FindListener()
     return only;
 }
 
-MgErr ExecObserverDispatcher::AttachObserver(OrNull<IExecutionObserver*> observer)
+MgErr ExecObserverDispatcher::AttachObserver(IExecutionObserver* observer)
 {
     if (observer)
         return Replace(nullptr, observer, kMemErr);
@@ -57,7 +57,7 @@ MgErr ExecObserverDispatcher::AttachObserver(OrNull<IExecutionObserver*> observe
     return kArgErr;
 }
 
-MgErr ExecObserverDispatcher::DetachObserver(OrNull<IExecutionObserver*> observer)
+MgErr ExecObserverDispatcher::DetachObserver(IExecutionObserver* observer)
 {
     if (observer)
         return Replace(observer, nullptr, kArgErr);

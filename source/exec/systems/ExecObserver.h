@@ -52,8 +52,8 @@ class IExecutionObserverManager {
 public:
     // kArgErr: null, or not attached. kMemErr: no room. kFailureErr: the execution system isn't running.
     // An observer attached twice hears everything twice; the manager never deletes one.
-    virtual MgErr AttachObserver(OrNull<IExecutionObserver*> observer) = 0;
-    virtual MgErr DetachObserver(OrNull<IExecutionObserver*> observer) = 0;
+    virtual MgErr AttachObserver(IExecutionObserver* observer) = 0;
+    virtual MgErr DetachObserver(IExecutionObserver* observer) = 0;
 
 protected:
     ~IExecutionObserverManager() = default;
@@ -68,8 +68,8 @@ public:
 
     [[nodiscard]] MgErr Init(int32_t capacity);  // kArgErr: it is initialised. kMemErr
     void Uninit();
-    MgErr AttachObserver(OrNull<IExecutionObserver*> observer) override;
-    MgErr DetachObserver(OrNull<IExecutionObserver*> observer) override;
+    MgErr AttachObserver(IExecutionObserver* observer) override;
+    MgErr DetachObserver(IExecutionObserver* observer) override;
 
     void SubKQEntrance(EContext* runner, QElement* caller, QElement* callee, int32_t observerWord) override;
     void SubKQEntranceFromExit(EContext* runner, KQEntryRec* entry, OrNull<QElement*> unused, QElement* b, OrNull<QElement*> c) override;

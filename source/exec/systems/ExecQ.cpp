@@ -16,7 +16,7 @@ bool QEIsValid(const QElement* clump)
            QEFromIdx(clump->dataSpace, clump->index) == clump;
 }
 
-MgErr CreateExecQ(ExecQ** queue, int32_t levels)
+MgErr CreateExecQ(ExecQ** queue, ExecQLevelCount levels)
 {
     *queue = nullptr;
     if (levels < 1 || levels > kExecQLevels)
@@ -28,7 +28,7 @@ MgErr CreateExecQ(ExecQ** queue, int32_t levels)
     return kNoErr;
 }
 
-void DisposeExecQ(ExecQ* queue) { delete queue; }
+void DisposeExecQ(OrNull<ExecQ*> queue) { delete queue; }
 
 static int32_t LevelOf(const ExecQ* queue, const QElement* clump)
 {
@@ -134,7 +134,7 @@ QElement* DeqInPlaceOfSubroutine(ExecQ* queue, ClumpFilter filter)
     return other ? other : DeqExecQFiltered(queue, filter);
 }
 
-int32_t RemQUnprotected(OrNull<ExecQ*> queue, OrNull<QElement*> clump)
+int32_t RemQUnprotected(ExecQ* queue, QElement* clump)
 {
     if (!clump || (gExecSystemCheckQElements && !QEIsValid(clump))) {
         DBG_REPORT(kDWarn, "bad QE in RemQUnprotected! qe:" << static_cast<const void*>(clump));

@@ -7,6 +7,8 @@
 #include "exec/systems/QElement.h"
 #include "exec/systems/Shared.h"
 
+using ExecQLevelCount = int32_t;  // 1 to kExecQLevels
+
 struct EContext;
 struct PrEQ;
 
@@ -32,8 +34,8 @@ struct alignas(64) ExecQ {
 };
 static_assert(sizeof(ExecQ) == 64);
 
-[[nodiscard]] MgErr CreateExecQ(ExecQ** queue, int32_t levels);  // kArgErr: not 1 to 5 levels. kMemErr
-void DisposeExecQ(ExecQ* queue);
+[[nodiscard]] MgErr CreateExecQ(ExecQ** queue, ExecQLevelCount levels);  // kArgErr: not 1 to 5 levels. kMemErr
+void DisposeExecQ(OrNull<ExecQ*> queue);
 
 // For whoever holds the queue's lock, or owns the queue alone. A clump's level is its data space's priority.
 void EnQUnprotected(ExecQ* queue, QElement* clump);
@@ -41,7 +43,7 @@ QElement* DeqUnprotected(ExecQ* queue);                      // null: empty
 // The first that the filter accepts, and that works for the clump of a synchronous run; 0 and null: as above.
 QElement* DeqExecQFiltered(ExecQ* queue, ClumpFilter filter, OrNull<const QElement*> run = nullptr);
 QElement* DeqInPlaceOfSubroutine(ExecQ* queue, ClumpFilter filter);  // another subroutine's only if there is nothing else
-int32_t RemQUnprotected(OrNull<ExecQ*> queue, OrNull<QElement*> clump);  // 1: it was there
+int32_t RemQUnprotected(ExecQ* queue, QElement* clump);  // 1: it was there
 const QElement* FirstUnprotected(const ExecQ* queue);        // which stays there; null: empty
 bool WorksFor(OrNull<const QElement*> clump, const QElement* run);  // whoever has called a unit waits while any of its clumps is queued
 // Takes what should run instead of a yielding clump, and puts that one in. Null, or the clump itself: it runs on.
@@ -51,7 +53,7 @@ QElement* RequeueAndDeq(ExecQ* queue, QElement* clump, ClumpFilter filter, OrNul
 void EnqESystemRunQ(PrEQ* system, QElement* clump);        // and wakes a thread
 int32_t RemESystemRunQ(PrEQ* system, QElement* clump);     // 1: it was ready to run, and isn't any more
 extern "C" void EnQRunQ(QElement* clump) noexcept;                  // on the system that the clump belongs to
-extern "C" void EnqPrRunQ(ESystemIndex systemIndex, OrNull<QElement*> clump) noexcept;
+extern "C" void EnqPrRunQ(ESystemIndex systemIndex, QElement* clump) noexcept;
 void SignalESystemThreads(PrEQ* system, bool all);           // one that waits, or all
 
 // For a thread of the system. Null: the context is no longer alive, or the queue is empty and there is no waiting.

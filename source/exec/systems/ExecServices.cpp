@@ -21,10 +21,10 @@ static QElement* FindElement(DSHeader* dataSpace, uint32_t index)
     return index < dataSpace->clumpCount ? &dataSpace->clumps[index] : nullptr;
 }
 
-QElement* QEFromIdx(DSHeader* dataSpace, uint32_t index)
+QElement* QEFromIdx(DSHeader* dataSpace, uint32_t clumpIndex)
 {
-    QElement* clump = FindElement(dataSpace, index);
-    if (clump && clump->index != index)
+    QElement* clump = FindElement(dataSpace, clumpIndex);
+    if (clump && clump->index != clumpIndex)
         DBG_REPORT(kDWarn, "wacky qeIndex in QEFromIdx");
     return clump;
 }

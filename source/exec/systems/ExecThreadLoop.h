@@ -18,7 +18,7 @@ extern "C" CondSchedResult CondSchedClmp(QElement* clump, ESystemClassNumber sys
 // synchronous clump has finished. Else: until nothing is ready, or the start-up thread has events to handle.
 int32_t ExecThreadLoop(EContext* runner, bool wait);
 
-QElement* QEFromIdx(DSHeader* dataSpace, uint32_t index);  // null: the data space has none of that number
+QElement* QEFromIdx(DSHeader* dataSpace, uint32_t clumpIndex);  // null: the data space has none of that number
 
 // Set to 1 once the clump has to end, which may be just before its wait, where nobody could wake it yet. Null: there is none.
 inline const uint8_t* StopMarkOf(OrNull<QElement*> clump) { return clump ? &StoppedFor(*clump).isBeingStopped : nullptr; }

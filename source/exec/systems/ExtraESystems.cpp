@@ -177,7 +177,7 @@ static bool ClaimForEnd(ESystem& entry)
     return std::exchange(entry.isTaken, false);
 }
 
-int32_t StopExtraESystem(ESystemIndex index) noexcept
+int32_t StopExtraESystem(ExtraESystemIndex index) noexcept
 {
     DBG_REPORT(kDPrintf, "StopExtraESystem: ESystemIndex=" << index);
     if (!IsExtraESystem(index))

@@ -225,7 +225,7 @@ void EnQRunQ(QElement* clump) noexcept
     EnqESystemRunQ(clump->runner ? clump->runner->system : ESystemOf(clump), clump);
 }
 
-void EnqPrRunQ(ESystemIndex systemIndex, OrNull<QElement*> clump) noexcept
+void EnqPrRunQ(ESystemIndex systemIndex, QElement* clump) noexcept
 {
     if (!clump || (gExecSystemCheckQElements && !QEIsValid(clump))) {
         DBG_REPORT(kDWarn, "NULL or bad QE in EnqPrRunQ! qe:" << static_cast<const void*>(clump) << ", esIdx:" << systemIndex);

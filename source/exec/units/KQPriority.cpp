@@ -16,7 +16,7 @@ struct DisposeIterator {
 };
 using UnitList = std::unique_ptr<ICallerCalleeListIter, DisposeIterator>;
 
-template <class Visit> void ForEachDataSpace(OrNull<DataSpace*> first, Visit visit)
+template <class Visit> void ForEachDataSpace(DataSpace* first, Visit visit)
 {
     for (; first; first = first->Header()->nextClone)
         visit(first->Header());
@@ -51,7 +51,7 @@ int32_t HighestOf(Gexon* unit, int32_t priority)
 }  // namespace
 
 // What the callers ask for. Without callers *refresh becomes true: the unit passes its priority on even if it is the same.
-int32_t KQExecutionInterface::PriorityOfCallers(DSHeader* header, bool* refresh) const
+int32_t KQExecutionInterface::PriorityOfCallers(DSHeader* header, bool* refreshInOut) const
 {
     const int32_t own = header->lookupPriority;
     if (IsFullReentrantKQ() && ExecUnits().IsCloneKQ(header->unit)) {
@@ -59,7 +59,7 @@ int32_t KQExecutionInterface::PriorityOfCallers(DSHeader* header, bool* refresh)
         return caller ? PriorityOf(caller) : own;
     }
     const UnitList callers(ExecUnits().GetCallerListIter(ownerKQ, false));
-    *refresh = !callers || (IsFullReentrantKQ() && callers->CountKQs() == 0);
+    *refreshInOut = !callers || (IsFullReentrantKQ() && callers->CountKQs() == 0);
     int32_t priority = own;
     if (callers && !IsFullReentrantKQ())
         for (Gexon* caller = callers->GetKQ(); caller; caller = callers->NextKQ())

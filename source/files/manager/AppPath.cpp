@@ -41,23 +41,23 @@ try {
     return kMemErr;
 }
 
-MgErr FGetAppPath(Path* path)
+MgErr FGetAppPath(Path* pathInOut)
 {
     static char application[kMaxUnixPath];
     static bool known = false;
-    if (!path)
+    if (!pathInOut)
         return kArgErr;
     if (!known)
         if (MgErr err = FAppCStr(application, sizeof(application)))
             return err;
     known = true;
-    return FFileSystemCStrToPath(application, path);
+    return FFileSystemCStrToPath(application, pathInOut);
 }
 
-MgErr FAppPath(Path* path)
+MgErr FAppPath(Path* pathInOut)
 {
-    MgErr err = FGetAppPath(path);
-    return err ? err : FDirName(*path, *path);
+    MgErr err = FGetAppPath(pathInOut);
+    return err ? err : FDirName(*pathInOut, *pathInOut);
 }
 
 int32_t FindModulePathOfAddress(OrNull<char*> buffer, int32_t size, const void* address)

@@ -171,9 +171,9 @@ MgErr StoreTypes(const std::vector<Entry>& entries, ListedType** types)
 
 }  // namespace
 
-MgErr FListDir(ConstPath folder, UHandle names, OrNull<ListedType**> types) { return FListDirPat(folder, names, types, 0, nullptr); }
+MgErr FListDir(DiskPath folder, UHandle names, OrNull<ListedType**> types) { return FListDirPat(folder, names, types, 0, nullptr); }
 
-MgErr FListDirOpt(ConstPath folder, UHandle names, OrNull<ListedType**> types, ListOptions options)
+MgErr FListDirOpt(DiskPath folder, UHandle names, OrNull<ListedType**> types, ListOptions options)
 {
     return FListDirPat(folder, names, types, options, nullptr);
 }
@@ -195,7 +195,7 @@ static MgErr ReadFolder(ConstPath folder, OrNull<ConstPStr> pattern, bool withTy
     return kNoErr;
 }
 
-MgErr FListDirPat(ConstPath folder, UHandle names, OrNull<ListedType**> types, ListOptions options, OrNull<ConstPStr> pattern)
+MgErr FListDirPat(DiskPath folder, UHandle names, OrNull<ListedType**> types, ListOptions options, OrNull<ConstPStr> pattern)
 {
     return CodeOf([&]() -> MgErr {
         Names found;
@@ -209,7 +209,7 @@ MgErr FListDirPat(ConstPath folder, UHandle names, OrNull<ListedType**> types, L
     });
 }
 
-MgErr ListFolder(ConstPath folder, ListOptions options, std::vector<FolderEntry>* out)
+MgErr ListFolder(DiskPath folder, ListOptions options, std::vector<FolderEntry>* out)
 {
     return CodeOf([&]() -> MgErr {
         Names found;

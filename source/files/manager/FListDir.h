@@ -1,6 +1,7 @@
 // The entries of a folder, sorted by name without regard to case.
 #pragma once
 #include "core/Flags.h"
+#include "files/manager/FileManager.h"
 #include "files/paths/PathRef.h"
 #include <vector>
 
@@ -25,9 +26,9 @@ extern "C" {
 
 // names becomes a count and packed Pascal strings, types, which may be null, as many ListedTypes; both handles
 // must exist and keep what they held after an error. kNotFoundErr: no such folder.
-[[nodiscard]] MgErr FListDir(ConstPath folder, UHandle names, OrNull<ListedType**> types);
-[[nodiscard]] MgErr FListDirOpt(ConstPath folder, UHandle names, OrNull<ListedType**> types, ListOptions options);
-[[nodiscard]] MgErr FListDirPat(ConstPath folder, UHandle names, OrNull<ListedType**> types, ListOptions options, OrNull<ConstPStr> pattern);
+[[nodiscard]] MgErr FListDir(DiskPath folder, UHandle names, OrNull<ListedType**> types);
+[[nodiscard]] MgErr FListDirOpt(DiskPath folder, UHandle names, OrNull<ListedType**> types, ListOptions options);
+[[nodiscard]] MgErr FListDirPat(DiskPath folder, UHandle names, OrNull<ListedType**> types, ListOptions options, OrNull<ConstPStr> pattern);
 
 }
 
@@ -37,4 +38,4 @@ struct FolderEntry {
     QuadChar type;
 };
 // Appends to the entries; types are looked for.
-[[nodiscard]] MgErr ListFolder(ConstPath folder, ListOptions options, std::vector<FolderEntry>* entries);
+[[nodiscard]] MgErr ListFolder(DiskPath folder, ListOptions options, std::vector<FolderEntry>* entries);

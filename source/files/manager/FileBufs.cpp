@@ -98,7 +98,7 @@ InputBuf* NewFileInputBuf(File file) { return new (std::nothrow) FileInputBuf(fi
 
 FileOutputBuf::FileOutputBuf(File file) : m_file(file) {}
 
-FileOutputBuf::FileOutputBuf(ConstPath path) : m_whole(path), m_file(m_whole->Stream()), m_error(m_whole->Error()) {}
+FileOutputBuf::FileOutputBuf(DiskPath path) : m_whole(path), m_file(m_whole->Stream()), m_error(m_whole->Error()) {}
 
 FileOutputBuf::~FileOutputBuf()
 {

@@ -33,7 +33,7 @@ InputBuf* NewFileInputBuf(File file);
 class FileOutputBuf : public OutputBuf {
 public:
     explicit FileOutputBuf(File file);
-    explicit FileOutputBuf(ConstPath path);  // writes a whole file: what is there stays until Close, and without it
+    explicit FileOutputBuf(DiskPath path);  // writes a whole file: what is there stays until Close, and without it
     ~FileOutputBuf() override;
     FileOutputBuf(const FileOutputBuf&) = delete;
     FileOutputBuf& operator=(const FileOutputBuf&) = delete;

@@ -109,7 +109,7 @@ int32_t FIsSpecialFile(OrNull<ConstPath> path)
     return !UnixPath(path).Stat(&status) && !status.IsFile();
 }
 
-MgErr FNewDir(OrNull<ConstPath> path, int32_t)
+MgErr FNewDir(DiskPath path, int32_t)
 {
     UnixPath text = UnixPath::Fresh(path);
     return text.Error() ? text.Error() : CheckedFileCall(target::mkdir(text));
@@ -127,7 +127,7 @@ static MgErr MakeFolder(const char* path)
     return err && WhatIsThere(path) == kFolderThere ? kNoErr : err;  // somebody else made it just now
 }
 
-MgErr FNewDirAndParents(ConstPath path)
+MgErr FNewDirAndParents(DiskPath path)
 try {
     const UnixPath text(path);
     if (text.Error())
@@ -153,7 +153,7 @@ try {
     return kMemErr;
 }
 
-MgErr FRemove(OrNull<ConstPath> path)
+MgErr FRemove(DiskPath path)
 {
     UnixPath text = UnixPath::Fresh(path);
     target::FileStatus status;
@@ -197,13 +197,13 @@ static MgErr CopyAsNew(ConstPath source, ConstPath destination, CopyEnd end)
     return FExists(destination) ? kExistsErr : CodeOf([&] { return Copy(source, destination, end); });
 }
 
-MgErr FCopy(OrNull<ConstPath> source, OrNull<ConstPath> destination) { return CopyAsNew(source, destination, kNothingThereYet); }
-MgErr FCopyOver(OrNull<ConstPath> source, OrNull<ConstPath> destination)
+MgErr FCopy(DiskPath source, DiskPath destination) { return CopyAsNew(source, destination, kNothingThereYet); }
+MgErr FCopyOver(DiskPath source, DiskPath destination)
 {
     return CodeOf([&] { return Copy(source, destination, kOverOld); });
 }
 
-MgErr FMoveOver(OrNull<ConstPath> source, OrNull<ConstPath> destination)
+MgErr FMoveOver(DiskPath source, DiskPath destination)
 {
     const UnixPath from = UnixPath::Fresh(source), to = UnixPath::Fresh(destination);
     if (const MgErr err = from.Error() ? from.Error() : to.Error())
@@ -225,7 +225,7 @@ static MgErr RemoveMoved(OrNull<ConstPath> source, OrNull<ConstPath> destination
     return err;
 }
 
-MgErr FMove(OrNull<ConstPath> source, OrNull<ConstPath> destination)
+MgErr FMove(DiskPath source, DiskPath destination)
 {
     const UnixPath from = UnixPath::Fresh(source), to = UnixPath::Fresh(destination);
     if (const MgErr err = from.Error() ? from.Error() : to.Error())
@@ -236,7 +236,7 @@ MgErr FMove(OrNull<ConstPath> source, OrNull<ConstPath> destination)
     return err ? err : RemoveMoved(source, destination);
 }
 
-MgErr FGetInfo(OrNull<ConstPath> path, FileInfoRec* info)
+MgErr FGetInfo(DiskPath path, FileInfoRec* info)
 {
     if (!info)
         return kArgErr;
@@ -247,9 +247,9 @@ MgErr FGetInfo(OrNull<ConstPath> path, FileInfoRec* info)
     return err;
 }
 
-MgErr FGetInfoOpt(OrNull<ConstPath> path, CFInfoRec* info, int32_t) { return FGetInfo64(path, info); }
+MgErr FGetInfoOpt(DiskPath path, CFInfoRec* info, int32_t) { return FGetInfo64(path, info); }
 
-MgErr FGetInfo64(OrNull<ConstPath> path, CFInfoRec* info)
+MgErr FGetInfo64(DiskPath path, CFInfoRec* info)
 {
     if (!info)
         return kArgErr;
@@ -272,7 +272,7 @@ MgErr FGetInfo64(OrNull<ConstPath> path, CFInfoRec* info)
     return FGetAccessRights(path, info->owner, info->group, &info->permissions);
 }
 
-MgErr FSetInfo(OrNull<ConstPath> path, FileInfoRec* info)
+MgErr FSetInfo(DiskPath path, FileInfoRec* info)
 {
     if (!info)
         return kArgErr;
@@ -280,7 +280,7 @@ MgErr FSetInfo(OrNull<ConstPath> path, FileInfoRec* info)
     return FSetInfo64(path, &wide);
 }
 
-MgErr FSetInfo64(OrNull<ConstPath> path, CFInfoRec* info)
+MgErr FSetInfo64(DiskPath path, CFInfoRec* info)
 {
     if (!info)
         return kArgErr;
@@ -289,7 +289,7 @@ MgErr FSetInfo64(OrNull<ConstPath> path, CFInfoRec* info)
     return text.Error() ? text.Error() : CheckedFileCall(target::utime(text, modified, modified));
 }
 
-MgErr FGetAccessRights(OrNull<ConstPath> path, PStr owner, PStr group, int32_t* permissions)
+MgErr FGetAccessRights(DiskPath path, PStr owner, PStr group, int32_t* permissions)
 {
     if (!owner || !group || !permissions)
         return kArgErr;
@@ -302,10 +302,10 @@ MgErr FGetAccessRights(OrNull<ConstPath> path, PStr owner, PStr group, int32_t* 
     return kNoErr;
 }
 
-MgErr FSetAccessRights(OrNull<ConstPath> path, ConstPStr, ConstPStr, int32_t) { return FIsAbsPath(path) ? kNoErr : kArgErr; }
+MgErr FSetAccessRights(DiskPath path, ConstPStr, ConstPStr, int32_t) { return FIsAbsPath(path) ? kNoErr : kArgErr; }
 int32_t FGetDefPerm(int32_t permissions) { return permissions; }
 
-LStrHandle FGetDefGroup(OrNull<LStrHandle> group)
+LStrHandle FGetDefGroup(LStrHandle group)
 {
     if (DSSetHandleSizeOrNewHandle(&group, kLStrHeader))
         return nullptr;
@@ -313,7 +313,7 @@ LStrHandle FGetDefGroup(OrNull<LStrHandle> group)
     return group;
 }
 
-MgErr FIsShortcut(OrNull<ConstPath> path, Bool32* isShortcut)
+MgErr FIsShortcut(DiskPath path, Bool32* isShortcut)
 {
     if (!FIsAbsPath(path)) {
         DBG_REPORT(kDWarnInternal, "FIsShortcut: relative path passed in!");
@@ -327,26 +327,26 @@ MgErr FIsShortcut(OrNull<ConstPath> path, Bool32* isShortcut)
     return kNoErr;
 }
 
-MgErr FGetCanonicalPath(ConstPath path, Path* resolved)
+MgErr FGetCanonicalPath(DiskPath path, Path* resolvedInOut)
 {
     if (!FIsAbsPath(path)) {
         DBG_REPORT(kDWarnInternal, "FGetCanonicalPath: relative path passed in!");
         return kArgErr;
     }
-    if (!resolved) {
+    if (!resolvedInOut) {
         DBG_REPORT(kDWarnInternal, "FGetCanonicalPath: NULL resolvedPath passed in!");
         return kArgErr;
     }
     if (path->Depth() == 0)
-        return path->CopyToPath(resolved);
-    Path made = FMakeCanonicalPath(*resolved, path);
+        return path->CopyToPath(resolvedInOut);
+    Path made = FMakeCanonicalPath(*resolvedInOut, path);
     if (!made)
         return kArgErr;
-    *resolved = made;
+    *resolvedInOut = made;
     return kNoErr;
 }
 
-Path FMakeCanonicalPath(OrNull<Path> destination, OrNull<ConstPath> path)
+Path FMakeCanonicalPath(OrNull<Path> destination, DiskPath path)
 {
     const UnixPath text(path);
     const std::string location = text.Error() ? "" : target::location(text);
@@ -372,9 +372,9 @@ MgErr FileNameChk(ConstPStr name, int32_t, int32_t, uint8_t* out)
     return name[0] ? kNoErr : kMemErr;
 }
 
-int32_t FFindMatchCh(const uint8_t* text, int32_t* index, int32_t length)
+int32_t FFindMatchCh(const uint8_t* text, int32_t* indexInOut, int32_t length)
 {
-    while (*index < length && !std::strchr("*?\\", text[*index] ? text[*index] : 'x'))
-        ++*index;
-    return *index < length;
+    while (*indexInOut < length && !std::strchr("*?\\", text[*indexInOut] ? text[*indexInOut] : 'x'))
+        ++*indexInOut;
+    return *indexInOut < length;
 }

@@ -7,6 +7,9 @@
 #include "core/ServiceRegistry.h"
 #include "files/paths/PathRef.h"
 
+// Where a file or folder lies on the disk: an absolute path. Others get an error.
+using DiskPath = ConstPath;
+
 class FileStream;
 using File = FileStream*;  // closed with FMClose by whoever opened it
 
@@ -42,70 +45,70 @@ struct CFInfoRec {
 extern "C" {  // external code calls these by name
 
 // -- Streams. *file is null after a failure.
-[[nodiscard]] MgErr FMOpen(File* file, OrNull<ConstPath> path, FileOpenMode openMode, FileDenyMode denyMode);
+[[nodiscard]] MgErr FMOpen(File* file, DiskPath path, FileOpenMode openMode, FileDenyMode denyMode);
 // The first fails when the file exists, the second empties it.
-[[nodiscard]] MgErr FCreate(File* file, OrNull<ConstPath> path, int32_t permissions, FileOpenMode openMode, FileDenyMode denyMode,
+[[nodiscard]] MgErr FCreate(File* file, DiskPath path, int32_t permissions, FileOpenMode openMode, FileDenyMode denyMode,
                             OrNull<ConstPStr> group);
-[[nodiscard]] MgErr FCreateAlways(File* file, OrNull<ConstPath> path, int32_t permissions, FileOpenMode openMode, FileDenyMode denyMode,
+[[nodiscard]] MgErr FCreateAlways(File* file, DiskPath path, int32_t permissions, FileOpenMode openMode, FileDenyMode denyMode,
                                   OrNull<ConstPStr> group);
 MgErr FMClose(File file);  // kIOErr: not all that was written has reached the file
 // kEndOfFileErr: there were fewer bytes; *actual, which may be null, always tells how many were moved. Small pieces reach the file
 // later, at the latest when it is closed; whoever reads them by the same stream finds them at once.
-[[nodiscard]] MgErr FMRead(OrNull<File> file, int32_t count, OrNull<int32_t*> actual, void* buffer);
-[[nodiscard]] MgErr FMWrite(OrNull<File> file, int32_t count, OrNull<int32_t*> actual, const void* buffer);
-[[nodiscard]] MgErr FWriteNewline(OrNull<File> file);
-int32_t FPrintf(OrNull<File> file, const char* format, ...);  // as SPrintf; the length, or -1 when not all was written
-[[nodiscard]] MgErr FFlush(File file);        // all the way to the disk
+[[nodiscard]] MgErr FMRead(File file, int32_t count, OrNull<int32_t*> actual, void* buffer);
+[[nodiscard]] MgErr FMWrite(File file, int32_t count, OrNull<int32_t*> actual, const void* buffer);
+[[nodiscard]] MgErr FWriteNewline(File file);
+int32_t FPrintf(File file, const char* format, ...);  // as SPrintf; the length, or -1 when not all was written
+[[nodiscard]] MgErr FFlush(File file);                // all the way to the disk
 // A target outside the file gives kEndOfFileErr and goes to its nearest end.
-[[nodiscard]] MgErr FMSeek(File file, int32_t offset, FileSeekMode mode);
-[[nodiscard]] MgErr FMSeek64(File file, int64_t offset, FileSeekMode mode);
+[[nodiscard]] MgErr FMSeek(File file, int32_t distance, FileSeekMode mode);
+[[nodiscard]] MgErr FMSeek64(File file, int64_t distance, FileSeekMode mode);
 // Places and sizes that 32 bits can't tell are kIOErr.
 [[nodiscard]] MgErr FMTell(File file, int32_t* position);
 [[nodiscard]] MgErr FMTell64(File file, int64_t* position);
-[[nodiscard]] MgErr FGetEOF(File file, OrNull<int32_t*> size);
+[[nodiscard]] MgErr FGetEOF(File file, int32_t* size);
 [[nodiscard]] MgErr FGetEOF64(File file, int64_t* size);
 [[nodiscard]] MgErr FSetEOF(File file, int32_t size);  // new bytes are zero
 [[nodiscard]] MgErr FSetEOF64(File file, int64_t size);
-MgErr FLockOrUnlockRange(OrNull<File> file, ...);
-[[nodiscard]] MgErr FGetModDate(OrNull<ConstPath> path, OrNull<File> file, uint32_t* date, OrNull<Bool32*> locked);
+MgErr FLockOrUnlockRange(File file, ...);
+[[nodiscard]] MgErr FGetModDate(OrNull<DiskPath> path, OrNull<File> file, uint32_t* date, OrNull<Bool32*> locked);
 
 // -- Files and folders
 FileExistence FExists(OrNull<ConstPath> path);  // nothing for a path that cannot be
 int32_t FIsSpecialFile(OrNull<ConstPath> path);  // 1: something that is no regular file
-[[nodiscard]] MgErr FNewDir(OrNull<ConstPath> path, int32_t permissions);
-[[nodiscard]] MgErr FNewDirAndParents(ConstPath path);  // kFailureErr: a file is in the way
-[[nodiscard]] MgErr FRemove(OrNull<ConstPath> path);    // a folder must be empty, a file not read-only
+[[nodiscard]] MgErr FNewDir(DiskPath path, int32_t permissions);
+[[nodiscard]] MgErr FNewDirAndParents(DiskPath path);  // kFailureErr: a file is in the way
+[[nodiscard]] MgErr FRemove(DiskPath path);             // a folder must be empty, a file not read-only
 // Neither replaces anything: kExistsErr. A copy that fails leaves nothing behind.
-[[nodiscard]] MgErr FCopy(OrNull<ConstPath> source, OrNull<ConstPath> destination);
-[[nodiscard]] MgErr FMove(OrNull<ConstPath> source, OrNull<ConstPath> destination);
-[[nodiscard]] MgErr FGetInfo(OrNull<ConstPath> path, FileInfoRec* info);
-[[nodiscard]] MgErr FGetInfo64(OrNull<ConstPath> path, CFInfoRec* info);
-[[nodiscard]] MgErr FGetInfoOpt(OrNull<ConstPath> path, CFInfoRec* info, int32_t unused);
-[[nodiscard]] MgErr FSetInfo(OrNull<ConstPath> path, FileInfoRec* info);  // only the modification date can be set
-[[nodiscard]] MgErr FSetInfo64(OrNull<ConstPath> path, CFInfoRec* info);
-[[nodiscard]] MgErr FGetAccessRights(OrNull<ConstPath> path, PStr owner, PStr group, int32_t* permissions);
-MgErr FSetAccessRights(OrNull<ConstPath> path, ConstPStr owner, ConstPStr group, int32_t permissions);
+[[nodiscard]] MgErr FCopy(DiskPath source, DiskPath destination);
+[[nodiscard]] MgErr FMove(DiskPath source, DiskPath destination);
+[[nodiscard]] MgErr FGetInfo(DiskPath path, FileInfoRec* info);
+[[nodiscard]] MgErr FGetInfo64(DiskPath path, CFInfoRec* info);
+[[nodiscard]] MgErr FGetInfoOpt(DiskPath path, CFInfoRec* info, int32_t unused);
+[[nodiscard]] MgErr FSetInfo(DiskPath path, FileInfoRec* info);  // only the modification date can be set
+[[nodiscard]] MgErr FSetInfo64(DiskPath path, CFInfoRec* info);
+[[nodiscard]] MgErr FGetAccessRights(DiskPath path, PStr owner, PStr group, int32_t* permissions);
+MgErr FSetAccessRights(DiskPath path, ConstPStr owner, ConstPStr group, int32_t permissions);
 int32_t FGetDefPerm(int32_t permissions);
-LStrHandle FGetDefGroup(OrNull<LStrHandle> group);  // empty; null makes a new one
-MgErr FIsShortcut(OrNull<ConstPath> path, Bool32* isShortcut);
-[[nodiscard]] MgErr FGetCanonicalPath(ConstPath path, Path* resolved);
-Path FMakeCanonicalPath(OrNull<Path> destination, OrNull<ConstPath> path);  // null when the text does not parse
+LStrHandle FGetDefGroup(LStrHandle group);  // empty; null makes a new one
+MgErr FIsShortcut(DiskPath path, Bool32* isShortcut);
+[[nodiscard]] MgErr FGetCanonicalPath(DiskPath path, Path* resolvedInOut);
+Path FMakeCanonicalPath(OrNull<Path> destination, DiskPath path);  // null when the text does not parse
 MgErr FileNameChk(ConstPStr name, int32_t unused, int32_t unused2, uint8_t* out);
-int32_t FFindMatchCh(const uint8_t* text, int32_t* index, int32_t length);  // 1: at "*", "?" or a backslash
+int32_t FFindMatchCh(const uint8_t* text, int32_t* indexInOut, int32_t length);  // 1: at "*", "?" or a backslash
 void UnixUserUtil_GetUserName(int32_t unused, PStr name);
 void UnixUserUtil_GetGroupName(int32_t unused, PStr name);
 
 // The folder at which the path's file system begins. *volume may be null, or the path itself.
-[[nodiscard]] MgErr FMGetVolPath(OrNull<ConstPath> path, Path* volume);
+[[nodiscard]] MgErr FMGetVolPath(DiskPath path, Path* volumeInOut);
 
 }  // extern "C"
 
 // Of files. The old one stays until the new one is whole.
-[[nodiscard]] MgErr FCopyOver(OrNull<ConstPath> source, OrNull<ConstPath> destination);
-[[nodiscard]] MgErr FMoveOver(OrNull<ConstPath> source, OrNull<ConstPath> destination);
+[[nodiscard]] MgErr FCopyOver(DiskPath source, DiskPath destination);
+[[nodiscard]] MgErr FMoveOver(DiskPath source, DiskPath destination);
 
 // kIOErr for whatever is no regular file: opening a device may have effects, and a pipe may wait for ever.
-[[nodiscard]] MgErr FMOpenRegularFile(File* file, OrNull<ConstPath> path, FileOpenMode openMode);
+[[nodiscard]] MgErr FMOpenRegularFile(File* file, DiskPath path, FileOpenMode openMode);
 bool FCorrectCase(Path path);     // gives its names the letters that they have on the disk; false: nothing changed
 struct FileId {
     uint64_t disk, file;

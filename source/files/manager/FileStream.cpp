@@ -132,13 +132,13 @@ MgErr FileStream::WriteOut()
     return err;
 }
 
-MgErr FileStream::WriteBytes(const uint8_t* from, uint32_t count, uint32_t* written)
+MgErr FileStream::WriteBytes(const uint8_t* from, uint32_t count, uint32_t* writtenInOut)
 {
-    while (*written < count) {
-        const int32_t moved = target::pwrite(m_descriptor, from + *written, count - *written, m_place);
+    while (*writtenInOut < count) {
+        const int32_t moved = target::pwrite(m_descriptor, from + *writtenInOut, count - *writtenInOut, m_place);
         if (moved <= 0)
             return moved ? CheckedFileCall(moved) : kDiskFullErr;
-        *written += uint32_t(moved);
+        *writtenInOut += uint32_t(moved);
         m_place += moved;
     }
     return kNoErr;

@@ -50,7 +50,7 @@ public:
     }
     // The next bytes, at least one; Skip takes them. kEndOfFileErr: there is none.
     [[nodiscard]] MgErr Peek(std::span<const uint8_t>* bytes);
-    void Skip(size_t count) { m_next += uint32_t(count); }
+    void Skip(size_t peekedCount) { m_next += uint32_t(peekedCount); }
 
     int64_t Position() const { return m_place + m_next; }
     [[nodiscard]] MgErr GoTo(int64_t place);  // what was read ahead is read anew: somebody else may have changed it
@@ -84,7 +84,7 @@ private:
     MgErr Fill();
     uint32_t TakeAhead(uint8_t* to, uint32_t count);
     MgErr ReadPast(uint8_t* to, uint32_t count, uint32_t* read);
-    MgErr WriteBytes(const uint8_t* from, uint32_t count, uint32_t* written);
+    MgErr WriteBytes(const uint8_t* from, uint32_t count, uint32_t* writtenInOut);
 
     int32_t m_descriptor;  // below 0: closed
     const bool m_reads, m_writes;

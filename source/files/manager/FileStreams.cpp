@@ -37,17 +37,17 @@ static int64_t SaturatingAdd(int64_t a, int64_t b)
     return __builtin_add_overflow(a, b, &sum) ? (b < 0 ? INT64_MIN : INT64_MAX) : sum;
 }
 
-MgErr FMOpen(File* file, OrNull<ConstPath> path, FileOpenMode openMode, FileDenyMode denyMode) { return Open(file, path, openMode,
+MgErr FMOpen(File* file, DiskPath path, FileOpenMode openMode, FileDenyMode denyMode) { return Open(file, path, openMode,
     denyMode, 0); }
-MgErr FMOpenRegularFile(File* file, OrNull<ConstPath> path, FileOpenMode openMode) { return Open(file, path, openMode, kFMDenyNone,
+MgErr FMOpenRegularFile(File* file, DiskPath path, FileOpenMode openMode) { return Open(file, path, openMode, kFMDenyNone,
     target::kOnlyRegular); }
 
-MgErr FCreate(File* file, OrNull<ConstPath> path, int32_t, FileOpenMode openMode, FileDenyMode denyMode, OrNull<ConstPStr>)
+MgErr FCreate(File* file, DiskPath path, int32_t, FileOpenMode openMode, FileDenyMode denyMode, OrNull<ConstPStr>)
 {
     return Open(file, path, openMode, denyMode, target::kCreate | target::kTruncate | target::kExclusive);
 }
 
-MgErr FCreateAlways(File* file, OrNull<ConstPath> path, int32_t, FileOpenMode openMode, FileDenyMode denyMode, OrNull<ConstPStr>)
+MgErr FCreateAlways(File* file, DiskPath path, int32_t, FileOpenMode openMode, FileDenyMode denyMode, OrNull<ConstPStr>)
 {
     return Open(file, path, openMode, denyMode, target::kCreate | target::kTruncate);
 }
@@ -61,7 +61,7 @@ MgErr FMClose(File file)
     return err ? kIOErr : kNoErr;
 }
 
-MgErr FMRead(OrNull<File> file, int32_t count, OrNull<int32_t*> actual, void* buffer)
+MgErr FMRead(File file, int32_t count, OrNull<int32_t*> actual, void* buffer)
 {
     uint32_t read = 0;
     MgErr err = kArgErr;
@@ -75,7 +75,7 @@ MgErr FMRead(OrNull<File> file, int32_t count, OrNull<int32_t*> actual, void* bu
     return err;
 }
 
-MgErr FMWrite(OrNull<File> file, int32_t count, OrNull<int32_t*> actual, const void* buffer)
+MgErr FMWrite(File file, int32_t count, OrNull<int32_t*> actual, const void* buffer)
 {
     uint32_t written = 0;
     MgErr err = kArgErr;
@@ -88,9 +88,9 @@ MgErr FMWrite(OrNull<File> file, int32_t count, OrNull<int32_t*> actual, const v
     return err;
 }
 
-MgErr FWriteNewline(OrNull<File> file) { return FMWrite(file, 1, nullptr, "\n"); }
+MgErr FWriteNewline(File file) { return FMWrite(file, 1, nullptr, "\n"); }
 
-int32_t FPrintf(OrNull<File> file, const char* format, ...)
+int32_t FPrintf(File file, const char* format, ...)
 {
     va_list args;
     va_start(args, format);
@@ -107,23 +107,23 @@ MgErr FFlush(File file)
     return file->Sync() ? kIOErr : kNoErr;
 }
 
-MgErr FMSeek(File file, int32_t offset, FileSeekMode mode) { return FMSeek64(file, offset, mode); }
+MgErr FMSeek(File file, int32_t distance, FileSeekMode mode) { return FMSeek64(file, distance, mode); }
 
-MgErr FMSeek64(File file, int64_t offset, FileSeekMode mode)
+MgErr FMSeek64(File file, int64_t distance, FileSeekMode mode)
 {
     if (!file)
         return kArgErr;
-    if (mode == kFMFromCurrent && offset == 0)
+    if (mode == kFMFromCurrent && distance == 0)
         return kNoErr;
     const FileHolder holder(file->Lock());
-    if (mode == kFMFromStart && offset == 0)  // inside any file, whatever its size
+    if (mode == kFMFromStart && distance == 0)  // inside any file, whatever its size
         return file->GoTo(0);
-    if (mode == kFMFromCurrent && file->StepTo(SaturatingAdd(file->Position(), offset)))
+    if (mode == kFMFromCurrent && file->StepTo(SaturatingAdd(file->Position(), distance)))
         return kNoErr;
     int64_t size;
     if (const MgErr err = file->Size(&size))
         return err;
-    const int64_t goal = SaturatingAdd(mode == kFMFromStart ? 0 : mode == kFMFromCurrent ? file->Position() : size, offset);
+    const int64_t goal = SaturatingAdd(mode == kFMFromStart ? 0 : mode == kFMFromCurrent ? file->Position() : size, distance);
     const MgErr err = file->GoTo(std::clamp<int64_t>(goal, 0, size));
     return err ? err : goal < 0 || goal > size ? kEndOfFileErr : kNoErr;
 }
@@ -156,7 +156,7 @@ MgErr FMTell64(File file, int64_t* position)
     return kNoErr;
 }
 
-MgErr FGetEOF(File file, OrNull<int32_t*> size)
+MgErr FGetEOF(File file, int32_t* size)
 {
     int64_t wide = 0;
     const MgErr err = size ? FGetEOF64(file, &wide) : kArgErr;
@@ -186,9 +186,9 @@ MgErr FSetEOF64(File file, int64_t size)
     return err ? err : file->SetSize(size);
 }
 
-MgErr FLockOrUnlockRange(OrNull<File> file, ...) { return file ? kNoErr : kArgErr; }
+MgErr FLockOrUnlockRange(File file, ...) { return file ? kNoErr : kArgErr; }
 
-MgErr FGetModDate(OrNull<ConstPath> path, OrNull<File> file, uint32_t* date, OrNull<Bool32*> locked)
+MgErr FGetModDate(OrNull<DiskPath> path, OrNull<File> file, uint32_t* date, OrNull<Bool32*> locked)
 {
     if (!date)
         return kArgErr;

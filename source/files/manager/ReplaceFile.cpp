@@ -41,7 +41,7 @@ void RemoveLeftReplacements()
 
 // -- Writing one
 
-FileReplacement::FileReplacement(OrNull<ConstPath> path)
+FileReplacement::FileReplacement(DiskPath path)
 {
     const UnixPath text = UnixPath::Fresh(path);
     m_error = text.Error();
@@ -174,7 +174,7 @@ MgErr CopyRest(File from, File to)
     }
 }
 
-MgErr ReplaceFile(OrNull<ConstPath> path, std::span<const uint8_t> content)
+MgErr ReplaceFile(DiskPath path, std::span<const uint8_t> content)
 {
     FileReplacement file(path);
     uint32_t written = 0;

@@ -8,7 +8,7 @@
 // an error, that is as it was. If the engine ends meanwhile, its next start removes what there was of the new one.
 class FileReplacement {
 public:
-    explicit FileReplacement(OrNull<ConstPath> path);
+    explicit FileReplacement(DiskPath path);
     explicit FileReplacement(std::string path);  // as the operating system knows it
     ~FileReplacement() { Drop(); }                      // unless it was finished nothing has happened
     FileReplacement(const FileReplacement&) = delete;
@@ -36,6 +36,6 @@ private:
 };
 
 [[nodiscard]] MgErr CopyRest(File from, File to);  // what is behind the position of the one, to that of the other
-[[nodiscard]] MgErr ReplaceFile(OrNull<ConstPath> path, std::span<const uint8_t> content);
+[[nodiscard]] MgErr ReplaceFile(DiskPath path, std::span<const uint8_t> content);
 
 void RemoveLeftReplacements();  // of an engine that ended before they were finished

@@ -16,7 +16,7 @@ static MgErr StatVolume(ConstPath path, target::VolumeStatus* status)
     return text.Error() ? text.Error() : CheckedFileCall(target::statfs(text, status));
 }
 
-MgErr FMGetVolInfo64(OrNull<ConstPath> path, OrNull<uint64_t*> freeBytes, OrNull<uint64_t*> totalBytes, OrNull<uint32_t*> blockSize)
+MgErr FMGetVolInfo64(DiskPath path, OrNull<uint64_t*> freeBytes, OrNull<uint64_t*> totalBytes, OrNull<uint32_t*> blockSize)
 {
     target::VolumeStatus status;
     MgErr err = StatVolume(path, &status);
@@ -34,7 +34,7 @@ MgErr FMGetVolInfo64(OrNull<ConstPath> path, OrNull<uint64_t*> freeBytes, OrNull
     return kNoErr;
 }
 
-MgErr FMGetVolInfo(OrNull<ConstPath> path, OrNull<double*> totalBytes, OrNull<double*> freeBytes)
+MgErr FMGetVolInfo(DiskPath path, OrNull<double*> totalBytes, OrNull<double*> freeBytes)
 {
     uint64_t total = 0, free = 0;
     if (MgErr err = FMGetVolInfo64(path, &free, &total, nullptr))
@@ -46,10 +46,10 @@ MgErr FMGetVolInfo(OrNull<ConstPath> path, OrNull<double*> totalBytes, OrNull<do
     return kNoErr;
 }
 
-MgErr FMGetVolPath(OrNull<ConstPath> path, Path* volume)
+MgErr FMGetVolPath(DiskPath path, Path* volumeInOut)
 {
     target::VolumeStatus status, above;
-    if (!volume)
+    if (!volumeInOut)
         return kArgErr;
     if (MgErr err = StatVolume(path, &status))
         return err;
@@ -62,42 +62,42 @@ MgErr FMGetVolPath(OrNull<ConstPath> path, Path* volume)
             break;
         top = parent;
     }
-    return top.CopyToPath(volume);
+    return top.CopyToPath(volumeInOut);
 }
 
-MgErr FGetVolInfo(Path path, VInfoRec* info)
+MgErr FGetVolInfo(Path pathInOut, VInfoRec* info)
 {
     target::VolumeStatus status;
     if (!info)
         return kArgErr;
-    if (MgErr err = StatVolume(path, &status))
+    if (MgErr err = StatVolume(pathInOut, &status))
         return err;
     auto bytes = [&](uint64_t blocks) { return uint32_t(std::min(double(blocks) * status.blockSize, 4294967295.0)); };
     *info = {bytes(status.blocks), bytes(status.blocks - std::min(status.blocks, status.freeBlocks)), bytes(status.availableBlocks)};
-    return FMGetVolPath(path, &path);
+    return FMGetVolPath(pathInOut, &pathInOut);
 }
 
-MgErr FResDir(Path* path)
+MgErr FResDir(Path* pathInOut)
 {
     static constexpr uint8_t kResource[] = "\x08resource";
-    MgErr err = FSystemDir(path);
+    MgErr err = FSystemDir(pathInOut);
     bool runTime = !gMGApp || gMGApp->GetIsRunTime() || gMGApp->GetIsFullFeatureRunTime();
-    return err || runTime ? err : FAppendName(*path, kResource);
+    return err || runTime ? err : FAppendName(*pathInOut, kResource);
 }
 
-MgErr FSystemDir(Path* path) { return FFileSystemCStrToPath(kSystemFolder, path); }
-MgErr FGetTempDir(Path* path) { return FFileSystemCStrToPath(kTempFolder, path); }
+MgErr FSystemDir(Path* pathInOut) { return FFileSystemCStrToPath(kSystemFolder, pathInOut); }
+MgErr FGetTempDir(Path* pathInOut) { return FFileSystemCStrToPath(kTempFolder, pathInOut); }
 
 static std::string gTmpDir = kTempFolder;
 
 void SetTmpDir(const std::string& folderOrDefault) { gTmpDir = folderOrDefault.empty() ? kTempFolder : folderOrDefault; }
-MgErr FTmpDir(Path* path) { return FFileSystemCStrToPath(gTmpDir.c_str(), path); }
+MgErr FTmpDir(Path* pathInOut) { return FFileSystemCStrToPath(gTmpDir.c_str(), pathInOut); }
 
-Path FTmpFilePath(const char* format, OrNull<Path> path)
+Path FTmpFilePath(const char* formatOfOneLong, OrNull<Path> path)
 {
     static const int32_t engine = taskIdSelf();  // whichever task came first: one number for all
     uint8_t name[256];
-    PPrintf(name, format, engine);
+    PPrintf(name, formatOfOneLong, engine);
     MgErr err = FTmpDir(&path);
     if (!err)
         err = FAppendName(path, name);
@@ -106,30 +106,30 @@ Path FTmpFilePath(const char* format, OrNull<Path> path)
     return path;
 }
 
-MgErr FGetWorkingDir(Path* path)
+MgErr FGetWorkingDir(Path* pathInOut)
 {
     char folder[kMaxUnixPath];
     if (!target::getcwd(folder, sizeof(folder)) || !folder[0])
         return kNotFoundErr;
-    return FFileSystemCStrToPath(folder, path);
+    return FFileSystemCStrToPath(folder, pathInOut);
 }
 
 MgErr FGetOSFolderPath(Path*, int32_t kind) { return kind == 0 ? kArgErr : kNotFoundErr; }
 
-MgErr GetSystemDir(SystemDirKind kind, Bool32 create, Path* path)
+MgErr GetSystemDir(SystemDirKind kind, Bool32 create, Path* pathInOut)
 {
     static constexpr const char* kFolders[14] = {nullptr, nullptr, nullptr, nullptr, nullptr, kTempFolder, nullptr,
                                                  nullptr, nullptr, kSystemFolder, kSystemFolder, nullptr, kVolume, nullptr};
-    if (!path || kind < 0 || kind >= int32_t(std::size(kFolders)))
+    if (!pathInOut || kind < 0 || kind >= int32_t(std::size(kFolders)))
         return kArgErr;
     if (!kFolders[kind]) {
-        Path none = FNotAPath(*path);
-        *path = none ? none : *path;
+        Path none = FNotAPath(*pathInOut);
+        *pathInOut = none ? none : *pathInOut;
         return none ? kNoErr : kMemErr;
     }
-    if (MgErr err = FFileSystemCStrToPath(kFolders[kind], path))
+    if (MgErr err = FFileSystemCStrToPath(kFolders[kind], pathInOut))
         return err;
-    if (create && !FExists(*path))
-        (void)FNewDirAndParents(*path);  // who uses the folder hears of it
+    if (create && !FExists(*pathInOut))
+        (void)FNewDirAndParents(*pathInOut);  // who uses the folder hears of it
     return kNoErr;
 }

@@ -1,5 +1,6 @@
 // Volumes, the standard folders of the target, and where the application and the engine lie.
 #pragma once
+#include "files/manager/FileManager.h"
 #include "files/paths/PathRef.h"
 #include <string>
 
@@ -21,26 +22,26 @@ struct VInfoRec {
 extern "C" {
 
 // Each output may be null. A path that does not exist yet counts for its nearest folder.
-[[nodiscard]] MgErr FMGetVolInfo64(OrNull<ConstPath> path, OrNull<uint64_t*> freeBytes, OrNull<uint64_t*> totalBytes, OrNull<uint32_t*> blockSize);
-[[nodiscard]] MgErr FMGetVolInfo(OrNull<ConstPath> path, OrNull<double*> totalBytes, OrNull<double*> freeBytes);
-[[nodiscard]] MgErr FGetVolInfo(Path path, VInfoRec* info);  // the path becomes that of its volume
+[[nodiscard]] MgErr FMGetVolInfo64(DiskPath path, OrNull<uint64_t*> freeBytes, OrNull<uint64_t*> totalBytes, OrNull<uint32_t*> blockSize);
+[[nodiscard]] MgErr FMGetVolInfo(DiskPath path, OrNull<double*> totalBytes, OrNull<double*> freeBytes);
+[[nodiscard]] MgErr FGetVolInfo(Path pathInOut, VInfoRec* info);  // the path becomes that of its volume
 
 // Each *path may be null, and is the caller's.
-[[nodiscard]] MgErr FResDir(Path* path);
-[[nodiscard]] MgErr FSystemDir(Path* path);
-[[nodiscard]] MgErr FGetTempDir(Path* path);  // the system's
-[[nodiscard]] MgErr FTmpDir(Path* path);  // the engine's, which a setting may move
+[[nodiscard]] MgErr FResDir(Path* pathInOut);
+[[nodiscard]] MgErr FSystemDir(Path* pathInOut);
+[[nodiscard]] MgErr FGetTempDir(Path* pathInOut);  // the system's
+[[nodiscard]] MgErr FTmpDir(Path* pathInOut);  // the engine's, which a setting may move
 // In that folder; the format writes one long number, which no other running engine has. A null path makes a new one; after
 // a failure it is disposed of, and the result null.
-Path FTmpFilePath(const char* format, OrNull<Path> path);
-[[nodiscard]] MgErr FGetWorkingDir(Path* path);
+Path FTmpFilePath(const char* formatOfOneLong, OrNull<Path> path);
+[[nodiscard]] MgErr FGetWorkingDir(Path* pathInOut);
 MgErr FGetOSFolderPath(Path* unused, int32_t kind);  // there are none: kArgErr for kind 0, else kNotFoundErr
-[[nodiscard]] MgErr GetSystemDir(SystemDirKind kind, Bool32 create, Path* path);  // kinds 0 to 13; most are no path
+[[nodiscard]] MgErr GetSystemDir(SystemDirKind kind, Bool32 create, Path* pathInOut);  // kinds 0 to 13; most are no path
 
 // The start-up application that the settings name, else the program that was started. kArgErr: no room.
 [[nodiscard]] MgErr FAppCStr(char* buffer, int32_t size);
-[[nodiscard]] MgErr FGetAppPath(Path* path);  // the answer of the first call stays
-[[nodiscard]] MgErr FAppPath(Path* path);     // the folder that holds it
+[[nodiscard]] MgErr FGetAppPath(Path* pathInOut);  // the answer of the first call stays
+[[nodiscard]] MgErr FAppPath(Path* pathInOut);  // the folder that holds it
 int32_t FindModulePathOfAddress(OrNull<char*> buffer, int32_t size, const void* address);  // 1: found
 
 }

@@ -54,7 +54,7 @@ CachedPath::~CachedPath()
         m_path.SetItem(nullptr, kLockIsHeld);
 }
 
-PathRef::CachedItem* PathItemElement::FindCache(OrNull<PathItemElement*> item, const char* key, const char* className,
+PathRef::CachedItem* PathItemElement::FindCache(PathItemElement* item, const char* key, const char* className,
                                                 PathCacheScope scope, OrNull<PathItemElement**> holder)
 {
     const auto next = [top = item, scope](PathItemElement* at) {
@@ -75,10 +75,10 @@ PathRef::CachedItem* PathItemElement::FindCache(OrNull<PathItemElement*> item, c
     return nullptr;
 }
 
-MgErr PathItemElement::SetCache(PathItemElement* item, const char* key, OrNull<PathRef::CachedItem*> entry)
+MgErr PathItemElement::SetCache(PathItemElement* item, const char* key, OrNull<PathRef::CachedItem*> entryGivenAway)
 {
     ThMutexHolder lock(mMutex);
-    if (!entry) {
+    if (!entryGivenAway) {
         if (item->m_cache)
             item->m_cache->erase(key);
         return kNoErr;
@@ -86,11 +86,11 @@ MgErr PathItemElement::SetCache(PathItemElement* item, const char* key, OrNull<P
     try {
         if (!item->m_cache)
             item->m_cache = std::make_unique<PathItemCache>();
-        (*item->m_cache)[key].reset(entry);
+        (*item->m_cache)[key].reset(entryGivenAway);
     } catch (const std::bad_alloc&) {
         return kMemErr;
     }
-    entry->Accepted();
+    entryGivenAway->Accepted();
     return kNoErr;
 }
 
@@ -145,9 +145,9 @@ PathRef::CachedItem* PathRef::FindCache(const char* key, const char* className, 
     return PathItemElement::FindCache(m_pathElement, key, className, scope, holder);
 }
 
-MgErr PathRef::SetCache(const char* key, OrNull<CachedItem*> entry) const
+MgErr PathRef::SetCache(const char* key, OrNull<CachedItem*> entryGivenAway) const
 {
-    return m_pathElement ? PathItemElement::SetCache(m_pathElement, key, entry) : kArgErr;
+    return m_pathElement ? PathItemElement::SetCache(m_pathElement, key, entryGivenAway) : kArgErr;
 }
 
 int32_t PathRef::PurgeCache() const

@@ -18,23 +18,23 @@ MgErr PathRef::StepDown(std::string_view nameOrUpDir, LockUse lock)
     return kNoErr;
 }
 
-MgErr PathRef::TryAppend(std::string_view name, LockUse lock)
+MgErr PathRef::TryAppend(std::string_view nameOrUpDir, LockUse lock)
 {
-    if (name == ".")
+    if (nameOrUpDir == ".")
         return kNoErr;
     if (!m_pathElement || m_pathElement == PathItemStorage::mStandard[kNull])
         return kArgErr;
-    if (!name.empty() && name != "..")
-        return StepDown(name, lock);
+    if (!nameOrUpDir.empty() && nameOrUpDir != "..")
+        return StepDown(nameOrUpDir, lock);
     if (!m_pathElement->Parent() || m_pathElement->Name().empty())
         return StepDown("", lock);
     SetItem(m_pathElement->Parent(), lock);
     return kNoErr;
 }
 
-void PathRef::Append(std::string_view name)
+void PathRef::Append(std::string_view nameOrUpDir)
 {
-    if (const MgErr err = TryAppend(name))
+    if (const MgErr err = TryAppend(nameOrUpDir))
         Fail(err, "Append(PathRef::StringType)");
 }
 
@@ -52,7 +52,7 @@ void PathRef::Append(const PathRef& relativePath)
         Append(element->Name());
 }
 
-void PathRef::replace(PathIndex index, std::string_view name)
+void PathRef::replace(PathIndex index, std::string_view nameOrUpDir)
 {
     if (!m_pathElement)
         Fail(kArgErr, "PathRef replace, NULL parameter");
@@ -63,7 +63,7 @@ void PathRef::replace(PathIndex index, std::string_view name)
     if (index < 0 || index >= elements.Count())
         Fail(kArgErr, "PathRef replace, invalid element index (element)");
     SetItem(elements[index]->Parent());
-    MgErr err = StepDown(name);
+    MgErr err = StepDown(nameOrUpDir);
     for (int32_t i = index + 1; !err && i < elements.Count(); ++i)
         err = StepDown(elements[i]->Name());
     if (err)

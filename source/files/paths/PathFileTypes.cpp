@@ -22,13 +22,13 @@ static_assert(sizeof(ExtensionRecord) == 12 && offsetof(ExtensionList, records) 
 // The general list is searched before the platform's. Written at start-up, before other threads use paths.
 static ExtensionList** gExtensionLists[2];
 
-void PathRef::SetExtensionLists(OrNull<UHandle> general, OrNull<UHandle> platform)
+void PathRef::SetExtensionLists(OrNull<UHandle> generalToKeep, OrNull<UHandle> platformToKeep)
 {
     if (gExtensionLists[0] || gExtensionLists[1])
         DBG_REPORT(kDWarn, "The extension lists should only be set once");
     DisposeExtensionLists();
-    gExtensionLists[0] = reinterpret_cast<ExtensionList**>(general);
-    gExtensionLists[1] = reinterpret_cast<ExtensionList**>(platform);
+    gExtensionLists[0] = reinterpret_cast<ExtensionList**>(generalToKeep);
+    gExtensionLists[1] = reinterpret_cast<ExtensionList**>(platformToKeep);
 }
 
 void PathRef::DisposeExtensionLists()

@@ -50,7 +50,7 @@ static void WritePath(uint8_t* to, OrNull<ConstPath> path, uint32_t size, const 
         to += 1 + *StdStringToPStr(element->Name(), to);
 }
 
-uint32_t FlattenPathToOutputBuf(OrNull<ConstPath> path, OrNull<OutputBuf*> output, OrNull<const Endianizer*> endianizer)
+uint32_t FlattenPathToOutputBuf(OrNull<ConstPath> path, OrNull<OutputBuf*> output, const Endianizer* endianizer)
 {
     uint32_t size = 0;
     (void)CodeOf([&] {  // without memory there is no size, which says it all
@@ -172,7 +172,7 @@ static PathRef ReadLongNames(InputBuf* input, const Endianizer* endianizer, int3
     return path;
 }
 
-PathRef::PathRef(OrNull<InputBuf*> input, OrNull<const Endianizer*> endianizer) : PathRef()
+PathRef::PathRef(InputBuf* input, const Endianizer* endianizer) : PathRef()
 {
     if (!input || !endianizer)
         ThrowPathError(kArgErr, "PathRef unflatten constructor, NULL parameter");
@@ -187,13 +187,13 @@ PathRef::PathRef(OrNull<InputBuf*> input, OrNull<const Endianizer*> endianizer) 
         ThrowPathError(kCorruptErr, "PathRef unflatten constructor, corrupt flattened format");
 }
 
-MgErr UnflattenPathFromInputBuf(OrNull<InputBuf*> input, OrNull<Path*> out, OrNull<const Endianizer*> endianizer)
+MgErr UnflattenPathFromInputBuf(InputBuf* input, OrNull<Path*> pathInOut, const Endianizer* endianizer)
 {
     return CodeOf([&]() -> MgErr {
         const PathRef path(input, endianizer);
         if (path.IsOfType(PathRef::kNull))
-            return out && *out ? kArgErr : kNoErr;
-        return out ? path.CopyToPath(out) : kNoErr;
+            return pathInOut && *pathInOut ? kArgErr : kNoErr;
+        return pathInOut ? path.CopyToPath(pathInOut) : kNoErr;
     });
 }
 
@@ -204,13 +204,13 @@ static uint32_t Unflatten(OrNull<const void*> source, OrNull<Path*> out, uint32_
     return UnflattenPathFromInputBuf(&input, out, GetNonSwappingEndianizer()) ? 0 : input.GetBytesRead();
 }
 
-uint32_t FUnFlattenPath(OrNull<const void*> source, OrNull<Path*> out)
+uint32_t FUnFlattenPath(const void* source, OrNull<Path*> pathInOut)
 {
-    return Unflatten(source, out, std::numeric_limits<int32_t>::max());
+    return Unflatten(source, pathInOut, std::numeric_limits<int32_t>::max());
 }
 
-uint32_t FUnFlattenPathSized(OrNull<const void*> source, OrNull<Path*> out, uint32_t size)
+uint32_t FUnFlattenPathSized(OrNull<const void*> source, OrNull<Path*> pathInOut, uint32_t size)
 {
-    const uint32_t read = Unflatten(source, out, size);
+    const uint32_t read = Unflatten(source, pathInOut, size);
     return read > 0 ? read : size + 1;
 }

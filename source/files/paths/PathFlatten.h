@@ -7,16 +7,16 @@ class OutputBuf;
 
 // The size in bytes; a null buffer only measures, and a full one keeps its error. A null path takes 12 bytes.
 // 0: the path has no flattened form (a name over 255 bytes, more than 32767 names), and nothing is written.
-uint32_t FlattenPathToOutputBuf(OrNull<ConstPath> path, OrNull<OutputBuf*> output, OrNull<const Endianizer*> endianizer);
+uint32_t FlattenPathToOutputBuf(OrNull<ConstPath> path, OrNull<OutputBuf*> output, const Endianizer* endianizer);
 
 // *out may hold null, then the Path is made. A failure leaves *out alone. The flattened null path leaves
 // a null *out null, and is kArgErr for one that holds a Path. A null out only reads over the bytes.
-[[nodiscard]] MgErr UnflattenPathFromInputBuf(OrNull<InputBuf*> input, OrNull<Path*> out, OrNull<const Endianizer*> endianizer);
+[[nodiscard]] MgErr UnflattenPathFromInputBuf(InputBuf* input, OrNull<Path*> pathInOut, const Endianizer* endianizer);
 
 // The same over plain memory, big-endian.
 extern "C" {
 uint32_t FFlattenPath(OrNull<ConstPath> path, OrNull<void*> destination);  // null destination: only measures
 // The number of bytes read. Only for bytes that this engine flattened itself: nothing limits the reading.
-uint32_t FUnFlattenPath(OrNull<const void*> source, OrNull<Path*> out);  // 0: failed
-uint32_t FUnFlattenPathSized(OrNull<const void*> source, OrNull<Path*> out, uint32_t size);  // size + 1: failed
+uint32_t FUnFlattenPath(const void* source, OrNull<Path*> pathInOut);  // 0: failed
+uint32_t FUnFlattenPathSized(OrNull<const void*> source, OrNull<Path*> pathInOut, uint32_t size);  // size + 1: failed
 }

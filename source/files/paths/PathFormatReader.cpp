@@ -52,14 +52,14 @@ std::string_view PathFormatReaderDotted::Extract(ElementCursor at, std::string* 
     return name == ".." ? std::string_view() : name;
 }
 
-PathFormatReaderUnix::PathFormatReaderUnix(const std::string& text) : PathFormatReaderDotted(text, '/')
+PathFormatReaderUnix::PathFormatReaderUnix(const std::string& textToKeep) : PathFormatReaderDotted(textToKeep, '/')
 {
-    if (!text.starts_with('~') || (text.size() > 1 && EndOfElement(0) == text.size()))  // "~$list.txt" is a file
+    if (!textToKeep.starts_with('~') || (textToKeep.size() > 1 && EndOfElement(0) == textToKeep.size()))  // "~$list.txt" is a file
         return;
     GetDefaultDirString(&m_expanded);  // the same for every user
     if (m_expanded.empty() || m_expanded[0] == '~')
         return;
-    m_expanded.append(text, EndOfElement(0));
+    m_expanded.append(textToKeep, EndOfElement(0));
     SetText(m_expanded);
 }
 
@@ -111,8 +111,8 @@ static PathRef::PathType WinPathBase(const std::string& text)
     return text.empty() || separator == 0 || hasDrive ? PathRef::kAbsolute : PathRef::kRelative;
 }
 
-PathFormatReaderWin::PathFormatReaderWin(const std::string& text)
-    : PathFormatReaderPlatformIndependent(text, '\\'), m_base(WinPathBase(text))
+PathFormatReaderWin::PathFormatReaderWin(const std::string& textToKeep)
+    : PathFormatReaderPlatformIndependent(textToKeep, '\\'), m_base(WinPathBase(textToKeep))
 {
 }
 

@@ -14,7 +14,7 @@ struct ElementCursor {
 class PathFormatReader {
 public:
     // The text must outlive the reader.
-    PathFormatReader(const std::string& text, char separator) : m_text(&text), m_separator(separator) {}
+    PathFormatReader(const std::string& textToKeep, char separator) : m_text(&textToKeep), m_separator(separator) {}
     virtual ~PathFormatReader() = default;
     PathFormatReader(const PathFormatReader&) = delete;
     PathFormatReader& operator=(const PathFormatReader&) = delete;
@@ -28,7 +28,7 @@ public:
 
 protected:
     const std::string& Text() const { return *m_text; }
-    void SetText(const std::string& text) { m_text = &text; }
+    void SetText(const std::string& textToKeep) { m_text = &textToKeep; }
     size_t EndOfElement(size_t at) const;  // the next separator, or the end of the text
     bool StartsWithSeparators(size_t count) const;
     ElementCursor ElementAt(size_t start) const;  // up to the next separator
@@ -53,7 +53,7 @@ protected:
 // "/c/a", "../a"; "~" and "~name" at the start are the default folder.
 class PathFormatReaderUnix final : public PathFormatReaderDotted {
 public:
-    explicit PathFormatReaderUnix(const std::string& text);
+    explicit PathFormatReaderUnix(const std::string& textToKeep);
     PathRef::PathType PathBase() const override;
 
 private:
@@ -63,8 +63,8 @@ private:
 // As above without "~", and "//host/share/a", whose first element is \\host\share.
 class PathFormatReaderPlatformIndependent : public PathFormatReaderDotted {
 public:
-    explicit PathFormatReaderPlatformIndependent(const std::string& text, char separator = '/')
-        : PathFormatReaderDotted(text, separator)
+    explicit PathFormatReaderPlatformIndependent(const std::string& textToKeep, char separator = '/')
+        : PathFormatReaderDotted(textToKeep, separator)
     {
     }
     PathRef::PathType PathBase() const override;
@@ -75,7 +75,7 @@ public:
 // "C:\a", "\a" on drive C, "a\b", "\\host\share\a".
 class PathFormatReaderWin final : public PathFormatReaderPlatformIndependent {
 public:
-    explicit PathFormatReaderWin(const std::string& text);
+    explicit PathFormatReaderWin(const std::string& textToKeep);
     PathRef::PathType PathBase() const override { return m_base; }
     ElementCursor FirstElement() const override;
     ElementCursor GetNext(ElementCursor at) const override;
@@ -88,7 +88,7 @@ private:
 // "Disk:a", ":a"; an empty element steps up.
 class PathFormatReaderMac final : public PathFormatReader {
 public:
-    explicit PathFormatReaderMac(const std::string& text) : PathFormatReader(text, ':') {}
+    explicit PathFormatReaderMac(const std::string& textToKeep) : PathFormatReader(textToKeep, ':') {}
     PathRef::PathType PathBase() const override;
 };
 

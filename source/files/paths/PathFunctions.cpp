@@ -31,23 +31,23 @@ Path FMakePath(OrNull<Path> p, PathCode type, ...)
     return err ? nullptr : StorePath(p, made);
 }
 
-MgErr FPathCpy(OrNull<Path> destination, OrNull<ConstPath> source)
+MgErr FPathCpy(Path destination, ConstPath source)
 {
     return destination && source ? source->CopyToPath(&destination) : kArgErr;
 }
 
-MgErr FPathToPath(Path* p)
+MgErr FPathToPath(Path* pathInOut)
 {
-    if (!p || !*p)
+    if (!pathInOut || !*pathInOut)
         return kArgErr;
     Path copy = nullptr;
-    const MgErr err = (*p)->CopyToPath(&copy);
+    const MgErr err = (*pathInOut)->CopyToPath(&copy);
     if (!err)
-        *p = copy;
+        *pathInOut = copy;
     return err;
 }
 
-void FDestroyPath(OrNull<Path*> p)
+void FDestroyPath(Path* p)
 {
     if (p)
         PathRef::DisposePath(p);
@@ -55,7 +55,7 @@ void FDestroyPath(OrNull<Path*> p)
         DBG_REPORT(kDWarnInternal, "This is a noop.");
 }
 
-MgErr FDisposePath(OrNull<Path> p)
+MgErr FDisposePath(Path p)
 {
     DBG_REPORT(kDWarnInternal, "FDisposePath is deprecated within JQ code; use FDestroyPath instead.");
     FDestroyPath(&p);
@@ -91,7 +91,7 @@ int32_t FIsAbsPath(OrNull<ConstPath> p) { return p && p->IsOfType(PathRef::kAbso
 int32_t FIsEmptyPath(OrNull<ConstPath> p) { return FIsAPath(p) && p->Depth() == 0; }
 int32_t FDepth(OrNull<ConstPath> p) { return p && p->IsValid() ? p->Depth() : -1; }
 
-MgErr FGetPathType(OrNull<ConstPath> p, PathCode* type)
+MgErr FGetPathType(ConstPath p, PathCode* type)
 {
     const bool isKnown = FIsAPathOrNotAPath(p);
     *type = isKnown ? PathTypeCode(p) : kNotAPathCode;
@@ -109,7 +109,7 @@ template <class Edit> static MgErr EditPath(Path p, Edit edit)
     });
 }
 
-MgErr FSetPathType(OrNull<Path> p, PathCode type)
+MgErr FSetPathType(Path p, SettablePathCode type)
 {
     PathRef::PathType kind;
     if (!FIsAPath(p) || PathKindFromCode(type, &kind) || kind == PathRef::kNotAPath)
@@ -126,7 +126,7 @@ MgErr FSetPathType(OrNull<Path> p, PathCode type)
     return err;
 }
 
-MgErr FNamePtr(ConstPath p, OrNull<PStr> name)
+MgErr FNamePtr(ConstPath p, PStr name)
 {
     if (name)
         *name = 0;
@@ -146,7 +146,7 @@ MgErr FName(ConstPath p, UHandle name)
     return DSCopyBlockToHandle(&name, text, 1 + *text);
 }
 
-MgErr FGetPathComponent(OrNull<ConstPath> p, PathIndex index, OrNull<PStr> name)
+MgErr FGetPathComponent(ConstPath p, PathIndex index, PStr name)
 {
     if (name)
         *name = 0;
@@ -157,7 +157,7 @@ MgErr FGetPathComponent(OrNull<ConstPath> p, PathIndex index, OrNull<PStr> name)
     return kNoErr;
 }
 
-PStr FPathComponentToPStr(OrNull<ConstPath> p, PathIndex index, PStr name)
+PStr FPathComponentToPStr(ConstPath p, PathIndex index, PStr name)
 {
     return FGetPathComponent(p, index, name) ? nullptr : name;
 }
@@ -176,17 +176,17 @@ MgErr FDirName(ConstPath p, Path out)
     return p->Parent().CopyToPath(&out);
 }
 
-void FGetFileExtension(const char* name, char* extension)
+void FGetFileExtension(const char* name, ExtensionBuffer extension)
 {
     const char* dot = std::strrchr(name, '.');
     std::strcpy(extension, dot && dot != name ? dot : "");
 }
 
-MgErr FAppendName(OrNull<Path> p, OrNull<ConstPStr> name)
+MgErr FAppendName(Path p, OrNull<ConstPStr> nameOrUpDir)
 {
-    if (!FIsAPath(p) || (FIsAbsPath(p) && (!name || *name == 0)))
+    if (!FIsAPath(p) || (FIsAbsPath(p) && (!nameOrUpDir || *nameOrUpDir == 0)))
         return kArgErr;
-    return EditPath(p, [&](PathRef& edited) { edited.Append(name ? StdStringFromPStr(name) : std::string()); });
+    return EditPath(p, [&](PathRef& edited) { edited.Append(nameOrUpDir ? StdStringFromPStr(nameOrUpDir) : std::string()); });
 }
 
 // Steps up stand only at the start of a path.

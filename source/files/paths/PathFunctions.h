@@ -7,6 +7,12 @@
 #include "files/paths/PathRef.h"
 #include <vector>
 
+// Room for as many characters as the name has.
+using ExtensionBuffer = char*;
+
+enum PathCode : int32_t;
+using SettablePathCode = PathCode;  // any but kNotAPathCode
+
 // Brings the path layer up and down, and shows it to the text layer, which writes paths without knowing them.
 class PathManager_Service : public BasicService {
 public:
@@ -29,10 +35,10 @@ extern "C" {  // external code calls these by name
 Path FEmptyPath(OrNull<Path> p);  // the empty absolute path
 Path FNotAPath(OrNull<Path> p);
 Path FMakePath(OrNull<Path> p, PathCode type, ...);  // Pascal-string names, then a null pointer
-[[nodiscard]] MgErr FPathCpy(OrNull<Path> destination, OrNull<ConstPath> source);
-[[nodiscard]] MgErr FPathToPath(Path* p);  // a copy takes the place of *p, whose owner keeps the old one
-void FDestroyPath(OrNull<Path*> p);        // *p may be null, and is null afterwards
-MgErr FDisposePath(OrNull<Path> p);        // reports its use: for external code only
+[[nodiscard]] MgErr FPathCpy(Path destination, ConstPath source);
+[[nodiscard]] MgErr FPathToPath(Path* pathInOut);  // a copy takes the place of *p, whose owner keeps the old one
+void FDestroyPath(Path* p);                // *p may be null, and is null afterwards
+MgErr FDisposePath(Path p);                // reports its use: for external code only
 
 // -- Asking. A null path is no path.
 int32_t FIsAPath(OrNull<ConstPath> p);
@@ -41,21 +47,21 @@ int32_t FIsAPathOfType(OrNull<ConstPath> p, PathCode type);
 int32_t FIsAbsPath(OrNull<ConstPath> p);
 int32_t FIsEmptyPath(OrNull<ConstPath> p);
 int32_t FDepth(OrNull<ConstPath> p);  // -1 unless absolute or relative
-MgErr FGetPathType(OrNull<ConstPath> p, PathCode* type);
+MgErr FGetPathType(ConstPath p, PathCode* type);
 PathCode PathTypeCode(OrNull<ConstPath> p);
 // Keeps the elements and changes the root. On failure the path stays as it was.
-[[nodiscard]] MgErr FSetPathType(OrNull<Path> p, PathCode type);
+[[nodiscard]] MgErr FSetPathType(Path p, SettablePathCode type);
 
 // -- Names. A Pascal buffer has 256 bytes and is emptied on failure.
-MgErr FNamePtr(ConstPath p, OrNull<PStr> name);
+MgErr FNamePtr(ConstPath p, PStr name);
 PStr FNameToPStr(ConstPath p, PStr name);  // null on failure
 [[nodiscard]] MgErr FName(ConstPath p, UHandle name);
-MgErr FGetPathComponent(OrNull<ConstPath> p, PathIndex index, OrNull<PStr> name);  // 0 is the first element, -1 the last
-PStr FPathComponentToPStr(OrNull<ConstPath> p, PathIndex index, PStr name);
+MgErr FGetPathComponent(ConstPath p, PathIndex index, PStr name);  // 0 is the first element, -1 the last
+PStr FPathComponentToPStr(ConstPath p, PathIndex index, PStr name);
 [[nodiscard]] MgErr FSetPathComponent(Path p, ConstPStr name, PathIndex index);
 [[nodiscard]] MgErr FVolName(ConstPath p, Path out);
 [[nodiscard]] MgErr FDirName(ConstPath p, Path out);  // out may be p itself
-void FGetFileExtension(const char* name, char* extension);  // with its dot; has room for the name
+void FGetFileExtension(const char* name, ExtensionBuffer extension);  // with its dot; has room for the name
 
 // -- Comparing
 int32_t FPathEqual(OrNull<ConstPath> a, OrNull<ConstPath> b);  // ignoring case
@@ -69,30 +75,30 @@ int32_t FileNameEqual(ConstPStr a, ConstPStr b);
 int32_t FStrFitsPat(const uint8_t* pattern, const uint8_t* text, int32_t patternLength, int32_t textLength);
 
 // -- Combining. out may be one of the arguments.
-[[nodiscard]] MgErr FAppendName(OrNull<Path> p, OrNull<ConstPStr> name);
+[[nodiscard]] MgErr FAppendName(Path p, OrNull<ConstPStr> nameOrUpDir);
 [[nodiscard]] MgErr FAddPath(ConstPath base, ConstPath relative, Path out);
 [[nodiscard]] MgErr FRelPath(ConstPath from, ConstPath to, Path out);
 [[nodiscard]] MgErr FCommonPath(Path p, ConstPath q);  // p becomes what both have in common
 
 // -- Text, "/" between the names unless said otherwise
 // Measure first: with a negative buffer->cnt only the length is stored. Else the buffer must have room.
-[[nodiscard]] MgErr FPathToText(OrNull<ConstPath> p, LStr* buffer);
-[[nodiscard]] MgErr FTextToPath(OrNull<const void*> text, int32_t length, Path* out);
-[[nodiscard]] MgErr FStringToPath(OrNull<LStrHandle> text, Path* out);
-[[nodiscard]] MgErr FFileSystemStringToPath(OrNull<LStrHandle> text, Path* out);
-[[nodiscard]] MgErr FFileSystemCStrToPath(OrNull<const char*> text, Path* out);
+[[nodiscard]] MgErr FPathToText(OrNull<ConstPath> p, LStr* bufferInOut);
+[[nodiscard]] MgErr FTextToPath(OrNull<const void*> text, int32_t length, Path* pathInOut);
+[[nodiscard]] MgErr FStringToPath(OrNull<LStrHandle> text, Path* pathInOut);
+[[nodiscard]] MgErr FFileSystemStringToPath(OrNull<LStrHandle> text, Path* pathInOut);
+[[nodiscard]] MgErr FFileSystemCStrToPath(const char* text, Path* pathInOut);
 // A zero byte follows the text, and the length does not count it.
 [[nodiscard]] MgErr FPathToDSString(OrNull<ConstPath> p, LStrHandle* text);
 [[nodiscard]] MgErr FPathToAZString(OrNull<ConstPath> p, LStrHandle* text);
-[[nodiscard]] MgErr FPathToFileSystemDSString(OrNull<ConstPath> p, LStrHandle* text);
-[[nodiscard]] MgErr PathToUnixLStr(OrNull<ConstPath> p, LStrHandle* text);
+[[nodiscard]] MgErr FPathToFileSystemDSString(ConstPath p, LStrHandle* text);
+[[nodiscard]] MgErr PathToUnixLStr(ConstPath p, LStrHandle* text);
 // A new handle that holds a C string; null on failure.
 char** PathToCString(OrNull<ConstPath> p);
 char** PathToCStringEx(OrNull<ConstPath> p, int32_t unused);
 // A new pointer, freed with DSDisposePtr. kMemErr also for a text of more than 1024 bytes.
 [[nodiscard]] MgErr FPathToNewCStr(OrNull<ConstPath> p, char** out);
 [[nodiscard]] MgErr ConvertPathToPlatformIndependentText(ConstPath p, LStrHandle* text);
-[[nodiscard]] MgErr ConvertPlatformIndependentTextToPath(Path* out, OrNull<const char*> text);
+[[nodiscard]] MgErr ConvertPlatformIndependentTextToPath(Path* pathInOut, OrNull<const char*> text);
 MgErr FPathToURL(ConstPath p, LStrHandle* url);  // always kNotFoundErr
 DebugStream& DebugStreamPutPath(DebugStream& stream, OrNull<ConstPath> p);
 ConstPStr GetPathTooLongText();  // what messages show in place of a longer text

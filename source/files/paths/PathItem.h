@@ -8,6 +8,8 @@
 #include <map>
 #include <vector>
 
+using PathFourCC = QuadChar;  // 'abs ', 'rel ', 'unc ' or '!pth'; others are refused
+
 // 0: nothing is freed. All others: what nobody uses.
 using PathCollectMode = int32_t;
 
@@ -30,13 +32,13 @@ public:
         if (item && !item->DropSharedReference())
             item->DropLastReference(lock);
     }
-    static bool SanityCheck(OrNull<const PathItemElement*> item);  // of the ancestors too; reports what is wrong
+    static bool SanityCheck(const PathItemElement* item);  // of the ancestors too; reports what is wrong
 
     // Caches. FindCache and PurgeCache need the element lock.
-    static PathRef::CachedItem* FindCache(OrNull<PathItemElement*> item, const char* key, const char* className,
+    static PathRef::CachedItem* FindCache(PathItemElement* item, const char* key, const char* className,
                                           PathCacheScope scope, OrNull<PathItemElement**> holder);
     // The cache owns the entry from now on; null removes the key. On kMemErr it stays the caller's.
-    static MgErr SetCache(PathItemElement* item, const char* key, OrNull<PathRef::CachedItem*> entry);
+    static MgErr SetCache(PathItemElement* item, const char* key, OrNull<PathRef::CachedItem*> entryGivenAway);
     static int32_t PurgeCache(PathItemElement* item, PathPurgeMode mode);  // gives the bytes freed
 
     // These never change while somebody holds the item.
@@ -158,13 +160,13 @@ inline bool IsExactCaseMode(PathCaseMode caseMode) { return caseMode == kExactCa
 
 // Codes of kinds elsewhere: the path functions' numbers, and the characters of flattened paths. kArgErr: none.
 MgErr PathKindFromCode(PathCode code, PathRef::PathType* kind);
-MgErr PathKindFromFourCC(QuadChar code, PathRef::PathType* kind);
+MgErr PathKindFromFourCC(PathFourCC code, PathRef::PathType* kind);
 
 // The elements of a path from the first below the root to the last, for as long as somebody holds the path.
 class PathItemChain {
 public:
     // Throws kCorruptErr with the detail when parents are missing, and when memory is exhausted.
-    explicit PathItemChain(OrNull<PathItemElement*> last, OrNull<const char*> detail = "Corrupt Path");
+    explicit PathItemChain(PathItemElement* last, OrNull<const char*> detail = "Corrupt Path");
     PathItemChain(const PathItemChain&) = delete;
     PathItemChain& operator=(const PathItemChain&) = delete;
 

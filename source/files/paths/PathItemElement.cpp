@@ -123,7 +123,7 @@ bool PathItemElement::ChildrenAreSound() const
     return m_childrenVerified;
 }
 
-bool PathItemElement::SanityCheck(OrNull<const PathItemElement*> item)
+bool PathItemElement::SanityCheck(const PathItemElement* item)
 {
     constexpr int32_t kMaxLevel = 512;
     ThMutexHolder lock(mMutex);
@@ -168,7 +168,7 @@ MgErr PathKindFromCode(PathCode code, PathRef::PathType* kind)
     return kNoErr;
 }
 
-MgErr PathKindFromFourCC(QuadChar code, PathRef::PathType* kind)
+MgErr PathKindFromFourCC(PathFourCC code, PathRef::PathType* kind)
 {
     switch (code) {
     case MakeQuadChar("abs "): *kind = PathRef::kAbsolute; return kNoErr;
@@ -179,7 +179,7 @@ MgErr PathKindFromFourCC(QuadChar code, PathRef::PathType* kind)
     }
 }
 
-PathItemChain::PathItemChain(OrNull<PathItemElement*> last, OrNull<const char*> detail) : m_count(PathItemDepth(last))
+PathItemChain::PathItemChain(PathItemElement* last, OrNull<const char*> detail) : m_count(PathItemDepth(last))
 {
     if (m_count > int32_t(std::size(m_few))) {
         m_many = std::make_unique_for_overwrite<PathItemElement*[]>(uint32_t(m_count));

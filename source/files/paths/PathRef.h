@@ -80,11 +80,11 @@ public:
 
     // These throw JQExcept: 53 for an unknown form; what the reading of a flattened path can give.
     PathRef(const std::string& text, StringType format);
-    PathRef(OrNull<InputBuf*> input, OrNull<const Endianizer*> endianizer);
+    PathRef(InputBuf* input, const Endianizer* endianizer);
     // The longest common leading part; not a path when the two lie under different roots.
     PathRef(const PathRef& a, const PathRef& b, PathCaseMode caseMode);
 
-    MgErr CopyToPath(Path* out) const;  // makes the Path when *out is null; kArgErr: null out
+    MgErr CopyToPath(Path* pathInOut) const;  // makes the Path when *out is null; kArgErr: null out
     static MgErr DisposePath(Path* path);
     MgErr RegisterNamedPath(const char* name) const;  // 1: the name is taken, and stays as it was
 
@@ -112,13 +112,13 @@ public:
     static bool StringsEqual(const std::string& a, const std::string& b, PathCaseMode caseMode);
 
     // Each throws JQExcept on failure and leaves this path without an item.
-    void Append(std::string_view name);  // "." changes nothing, ".." or "" takes the last name away
+    void Append(std::string_view nameOrUpDir);  // "." changes nothing, ".." or "" takes the last name away
     void AppendCStr(const char* name);
     void Append(const PathRef& relativePath);
-    void replace(PathIndex index, std::string_view name);
+    void replace(PathIndex index, std::string_view nameOrUpDir);
 
     // Append without an exception: a failure leaves the path as it was. The lock as in SetItem.
-    [[nodiscard]] MgErr TryAppend(std::string_view name, LockUse lock = kTakesLock);
+    [[nodiscard]] MgErr TryAppend(std::string_view nameOrUpDir, LockUse lock = kTakesLock);
 
     PathRef Parent() const;  // not a path for a root
     PathRef GetRelativePathFromThisToThat(const PathRef& that, PathCaseMode caseMode) const;
@@ -138,7 +138,7 @@ public:
     // Facts that are kept with the path's item (PathCache.h).
     class CachedItem;
     CachedItem* FindCache(const char* key, const char* className, PathCacheScope scope, OrNull<PathItemElement**> holder) const;
-    MgErr SetCache(const char* key, OrNull<CachedItem*> entry) const;
+    MgErr SetCache(const char* key, OrNull<CachedItem*> entryGivenAway) const;
     int32_t PurgeCache() const;  // drops what the file system may have changed; gives the bytes freed
     // The typed look-ups: a missing, expired or foreign entry reads as false, or not a path. found may be
     // null; holder, if given, receives the path that carries the entry. The scope is a PathCacheScope.
@@ -149,7 +149,7 @@ public:
     static ThMutex* ElementMutex();
 
     // File types by a name's extension; 0 is no type.
-    static void SetExtensionLists(OrNull<UHandle> general, OrNull<UHandle> platform);  // takes both handles over
+    static void SetExtensionLists(OrNull<UHandle> generalToKeep, OrNull<UHandle> platformToKeep);  // takes both handles over
     static QuadChar GetTypeFromExtension(const std::string& name);
     static bool HasExtensionOfType(const std::string& name, QuadChar type);
     static std::string GetExtension(const std::string& name);  // without the dot

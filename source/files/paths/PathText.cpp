@@ -11,36 +11,36 @@ static MgErr TextOf(OrNull<ConstPath> p, PathRef::StringType format, std::string
     return CodeOf([&] { return (p ? *p : PathRef()).ToStringCore(text, format); });
 }
 
-MgErr FPathToText(OrNull<ConstPath> p, LStr* buffer)
+MgErr FPathToText(OrNull<ConstPath> p, LStr* bufferInOut)
 {
     std::string text;
-    if (!buffer)
+    if (!bufferInOut)
         return kArgErr;
     if (const MgErr err = TextOf(p, PathRef::kStringDisplay, &text))
         return err;
-    if (buffer->cnt >= 0)
-        MoveBlock(text.data(), buffer->str, uint32_t(text.size()));
-    buffer->cnt = int32_t(text.size());
+    if (bufferInOut->cnt >= 0)
+        MoveBlock(text.data(), bufferInOut->str, uint32_t(text.size()));
+    bufferInOut->cnt = int32_t(text.size());
     return kNoErr;
 }
 
-MgErr FTextToPath(OrNull<const void*> text, int32_t length, Path* out)
+MgErr FTextToPath(OrNull<const void*> text, int32_t length, Path* pathInOut)
 {
-    if (!out || length < 0)
+    if (!pathInOut || length < 0)
         return kArgErr;
     return CodeOf([&] {
         const std::string copy(static_cast<const char*>(text), text ? size_t(length) : 0);
-        return PathRef(copy, PathRef::kStringDisplay).CopyToPath(out);
+        return PathRef(copy, PathRef::kStringDisplay).CopyToPath(pathInOut);
     });
 }
 
-MgErr FStringToPath(OrNull<LStrHandle> text, Path* out) { return FTextToPath(LHStrBuf(text), LHStrLen(text), out); }
-MgErr FFileSystemStringToPath(OrNull<LStrHandle> text, Path* out) { return FStringToPath(text, out); }
+MgErr FStringToPath(OrNull<LStrHandle> text, Path* pathInOut) { return FTextToPath(LHStrBuf(text), LHStrLen(text), pathInOut); }
+MgErr FFileSystemStringToPath(OrNull<LStrHandle> text, Path* pathInOut) { return FStringToPath(text, pathInOut); }
 
-MgErr FFileSystemCStrToPath(OrNull<const char*> text, Path* out)
+MgErr FFileSystemCStrToPath(const char* text, Path* pathInOut)
 {
     if (text)
-        return FTextToPath(text, StrLen(text), out);
+        return FTextToPath(text, StrLen(text), pathInOut);
     DBG_REPORT(kDWarn, "FFileSystemCStrToPath: don't pass NULL for text");
     return kArgErr;
 }
@@ -62,8 +62,8 @@ static MgErr WriteText(OrNull<ConstPath> p, PathRef::StringType format, LStrHand
 
 MgErr FPathToDSString(OrNull<ConstPath> p, LStrHandle* text) { return WriteText(p, PathRef::kStringDisplay, text); }
 MgErr FPathToAZString(OrNull<ConstPath> p, LStrHandle* text) { return FPathToDSString(p, text); }
-MgErr FPathToFileSystemDSString(OrNull<ConstPath> p, LStrHandle* text) { return p ? FPathToDSString(p, text) : kArgErr; }
-MgErr PathToUnixLStr(OrNull<ConstPath> p, LStrHandle* text) { return p ? WriteText(p, PathRef::kStringUnix, text) : kArgErr; }
+MgErr FPathToFileSystemDSString(ConstPath p, LStrHandle* text) { return p ? FPathToDSString(p, text) : kArgErr; }
+MgErr PathToUnixLStr(ConstPath p, LStrHandle* text) { return p ? WriteText(p, PathRef::kStringUnix, text) : kArgErr; }
 
 char** PathToCString(OrNull<ConstPath> p)
 {
@@ -102,11 +102,11 @@ MgErr ConvertPathToPlatformIndependentText(ConstPath p, LStrHandle* out)
     return err ? err : ConvertStdStringToLStr(text, out);
 }
 
-MgErr ConvertPlatformIndependentTextToPath(Path* out, OrNull<const char*> text)
+MgErr ConvertPlatformIndependentTextToPath(Path* pathInOut, OrNull<const char*> text)
 {
     if (!text)
         DBG_REPORT(kDPrintf, "ConvertPlatformIndependentTextToPathNew: NULL text passed in");
-    return CodeOf([&] { return PathRef(text ? text : "", PathRef::kStringPlatformIndependent).CopyToPath(out); });
+    return CodeOf([&] { return PathRef(text ? text : "", PathRef::kStringPlatformIndependent).CopyToPath(pathInOut); });
 }
 
 MgErr FPathToURL(ConstPath p, LStrHandle* url) { return kNotFoundErr; }

@@ -9,7 +9,7 @@ static std::vector<Path*>& AllStaticAutoPaths()
     return variables;
 }
 
-StaticAutoPath::StaticAutoPath(Path* variable) { AllStaticAutoPaths().push_back(variable); }
+StaticAutoPath::StaticAutoPath(Path* staticVariable) { AllStaticAutoPaths().push_back(staticVariable); }
 
 void DisposeAllStaticAutoPaths()
 {

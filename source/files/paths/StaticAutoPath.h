@@ -4,6 +4,6 @@
 
 class StaticAutoPath {
 public:
-    explicit StaticAutoPath(Path* variable);  // at start-up
+    explicit StaticAutoPath(Path* staticVariable);  // at start-up
 };
 void DisposeAllStaticAutoPaths();  // once, from the application's shutdown

@@ -16,7 +16,7 @@ private:
 
 }  // namespace
 
-FileLoc* NewUnixFileLoc(FileLocKind kind, OrNull<const char*> fileName, bool addTextExtension)
+FileLoc* NewUnixFileLoc(FileLocKind kind, const char* fileName, bool addTextExtension)
 {
     constexpr size_t kMaxText = 1279;
     if (!fileName)

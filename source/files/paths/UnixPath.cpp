@@ -33,16 +33,16 @@ static void LowerDriveLetter(char* text)
         text[1] = char(std::tolower(static_cast<unsigned char>(text[1])));
 }
 
-MgErr FPathToUnixCStr(OrNull<ConstPath> path, char text[kMaxUnixPath])
+MgErr FPathToUnixCStr(ConstPath absolutePath, char text[kMaxUnixPath])
 {
     text[0] = 0;
-    if (!FIsAbsPath(path))
+    if (!FIsAbsPath(absolutePath))
         return kArgErr;
     // From the last name up: a path may have any number of names.
     char* const end = text + kMaxUnixPath - 1;
     char* start = end;
     *end = 0;
-    for (const PathItemElement* item = path->Item(); PathItemDepth(item) > 0; item = item->Parent())
+    for (const PathItemElement* item = absolutePath->Item(); PathItemDepth(item) > 0; item = item->Parent())
         if (const MgErr err = PutName(item->Name().empty() ? std::string_view("..") : item->Name(), text, &start))
             return err;
     if (start == end)

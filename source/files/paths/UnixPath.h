@@ -6,11 +6,11 @@
 constexpr uint32_t kMaxUnixPath = 1024;  // with the zero byte and one to spare
 
 // kArgErr: the path is not absolute, too long, or a name in it would read as several.
-MgErr FPathToUnixCStr(OrNull<ConstPath> path, char text[kMaxUnixPath]);
+MgErr FPathToUnixCStr(ConstPath absolutePath, char text[kMaxUnixPath]);
 
 class UnixPath {
 public:
-    explicit UnixPath(OrNull<ConstPath> path) : m_error(FPathToUnixCStr(path, m_text)) {}
+    explicit UnixPath(ConstPath path) : m_error(FPathToUnixCStr(path, m_text)) {}
     // For calls that change what the path's item remembers of the file system.
     static UnixPath Fresh(OrNull<ConstPath> path)
     {

@@ -104,7 +104,7 @@ try {
     return kMemErr;
 }
 
-MgErr JQResFile::RGet(_ResourceType type, int32_t id, OrNull<Resource**> out)
+MgErr JQResFile::RGet(_ResourceType type, int32_t id, Resource** out)
 {
     if (!out)
         return kArgErr;
@@ -197,7 +197,7 @@ static ConstPStr StringAt(const uint8_t* data, uint32_t size, int32_t index)
     return nullptr;
 }
 
-MgErr JQResFile::RGetIndStringPtr(OrNull<ConstPStr*> out, int32_t id, int32_t number, _ResourceType type)
+MgErr JQResFile::RGetIndStringPtr(ConstPStr* out, int32_t id, int32_t number, _ResourceType type)
 {
     if (!out)
         return kArgErr;
@@ -220,7 +220,7 @@ MgErr JQResFile::GetResourceForHandle(UHandle handle, Resource** out)
     return *out ? kNoErr : kResourceNotFoundErr;
 }
 
-MgErr JQResFile::RAdd(OrNull<UHandle> handle, _ResourceType type, int32_t id, OrNull<ConstPStr> name)
+MgErr JQResFile::RAdd(GivenHandle handle, _ResourceType type, int32_t id, OrNull<ConstPStr> name)
 try {
     if (!handle)
         return kDuplicateResourceErr;
@@ -275,12 +275,12 @@ MgErr JQResFile::Replace(_ResourceType type, int32_t id, const void* data, uint3
     return resource->RChanged();
 }
 
-MgErr JQResFile::RReplacePtr(OrNull<const void*> data, int32_t size, _ResourceType type, int32_t id)
+MgErr JQResFile::RReplacePtr(const void* data, int32_t size, _ResourceType type, int32_t id)
 {
     return data && size >= 0 ? Replace(type, id, data, uint32_t(size)) : kDuplicateResourceErr;
 }
 
-MgErr JQResFile::RReplaceDSHandle(OrNull<UHandle> handle, _ResourceType type, int32_t id)
+MgErr JQResFile::RReplaceDSHandle(UHandle handle, _ResourceType type, int32_t id)
 {
     return handle ? Replace(type, id, *handle, DSGetHandleSize(handle)) : kDuplicateResourceErr;
 }
@@ -422,7 +422,7 @@ MgErr JQResFile::RGetUHandleOwnership(UHandle* out)
     return *out ? kNoErr : kFailureErr;
 }
 
-MgErr JQResFile::RGetMemFileHandle(OrNull<UHandle*> out)
+MgErr JQResFile::RGetMemFileHandle(UHandle* out)
 {
     if (!out)
         return kArgErr;
@@ -543,7 +543,7 @@ MgErr JQResFile::MakeImage(UHandle* out)
 }
 
 // Writes the blocks at that place, the map behind them, and then the header that makes them the file's.
-MgErr JQResFile::WriteTail(uint32_t place, const std::vector<uint8_t>& data, ResFileMap* onDisk)
+MgErr JQResFile::WriteTail(uint32_t place, const std::vector<uint8_t>& data, ResFileMap* onDiskInOut)
 {
     std::vector<uint8_t> map = PlaceMap(place, uint32_t(data.size()));
     ResFileMap written = m_map;  // before the first write: afterwards no copy could be made when memory is short
@@ -557,7 +557,7 @@ MgErr JQResFile::WriteTail(uint32_t place, const std::vector<uint8_t>& data, Res
         return err;
     if (MgErr err = m_store->Flush())
         return err;
-    *onDisk = std::move(written);
+    *onDiskInOut = std::move(written);
     return kNoErr;
 }
 
@@ -569,7 +569,7 @@ static void MoveEntries(ResFileMap& map, uint32_t from, uint32_t distance)
                 entry.dataOffset += distance;
 }
 
-MgErr JQResFile::WriteContents(ResFileMap* onDisk)
+MgErr JQResFile::WriteContents(ResFileMap* onDiskInOut)
 {
     uint32_t kept = KeptInPlace(), end = m_store->Size();
     uint32_t place = uint32_t(sizeof(RsrcHeader)) + kept;
@@ -586,11 +586,11 @@ MgErr JQResFile::WriteContents(ResFileMap* onDisk)
     if (end > place && !m_store->isMemory) {
         uint32_t aside = (std::max(end, uint32_t(needed)) + 3) & ~3u;
         MoveEntries(m_map, kept, aside - place);
-        if (MgErr err = WriteTail(aside, data, onDisk))
+        if (MgErr err = WriteTail(aside, data, onDiskInOut))
             return err;
         MoveEntries(m_map, kept, place - aside);
     }
-    if (MgErr err = WriteTail(place, data, onDisk))
+    if (MgErr err = WriteTail(place, data, onDiskInOut))
         return err;
     return m_store->SetSize(m_map.header.mapOffset + m_map.header.mapSize);
 }

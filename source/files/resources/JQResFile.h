@@ -15,17 +15,17 @@ public:
     const RsrcHeader& Header() const { return m_map.header; }
 
     MgErr RCloseFile() override;
-    MgErr RGet(_ResourceType type, int32_t id, OrNull<Resource**> out) override;
+    MgErr RGet(_ResourceType type, int32_t id, Resource** out) override;
     MgErr RExists(_ResourceType type, int32_t id, int32_t* out) override;
     MgErr RGetNamed(_ResourceType type, ConstPStr name, Resource** out) override;
     MgErr RIsLoaded(_ResourceType type, int32_t id, bool* out) override;
-    MgErr RGetIndStringPtr(OrNull<ConstPStr*> out, int32_t id, int32_t number, _ResourceType type) override;
+    MgErr RGetIndStringPtr(ConstPStr* out, int32_t id, int32_t number, _ResourceType type) override;
     MgErr GetResourceForHandle(UHandle handle, Resource** out) override;
     MgErr RUpdateFile() override;
     MgErr RAddPtr(const void* data, int32_t size, _ResourceType type, int32_t id, OrNull<ConstPStr> name) override;
-    MgErr RAdd(OrNull<UHandle> handle, _ResourceType type, int32_t id, OrNull<ConstPStr> name) override;
-    MgErr RReplacePtr(OrNull<const void*> data, int32_t size, _ResourceType type, int32_t id) override;
-    MgErr RReplaceDSHandle(OrNull<UHandle> handle, _ResourceType type, int32_t id) override;
+    MgErr RAdd(GivenHandle handle, _ResourceType type, int32_t id, OrNull<ConstPStr> name) override;
+    MgErr RReplacePtr(const void* data, int32_t size, _ResourceType type, int32_t id) override;
+    MgErr RReplaceDSHandle(UHandle handle, _ResourceType type, int32_t id) override;
     MgErr RRemove(Resource* resource) override;
     MgErr RCount(_ResourceType type, int32_t* out) override;
     MgErr RCountTypes(int32_t* out) override;
@@ -37,7 +37,7 @@ public:
     MgErr RSetFileAttrs(ResAttribute attributes) override;
     MgErr RPreAllocFile(int32_t size) override;
     MgErr RGetUHandleOwnership(UHandle* out) override;
-    MgErr RGetMemFileHandle(OrNull<UHandle*> out) override;
+    MgErr RGetMemFileHandle(UHandle* out) override;
 
 private:
     friend class JQResource;
@@ -51,8 +51,8 @@ private:
     [[nodiscard]] MgErr MakeImage(UHandle* out);
     [[nodiscard]] MgErr CopyImage(UHandle* out);  // leaves the places of the image in the map
     std::vector<uint8_t> PlaceMap(uint32_t place, uint32_t dataSize);
-    [[nodiscard]] MgErr WriteContents(ResFileMap* onDisk);
-    [[nodiscard]] MgErr WriteTail(uint32_t place, const std::vector<uint8_t>& data, ResFileMap* onDisk);
+    [[nodiscard]] MgErr WriteContents(ResFileMap* onDiskInOut);
+    [[nodiscard]] MgErr WriteTail(uint32_t place, const std::vector<uint8_t>& data, ResFileMap* onDiskInOut);
     [[nodiscard]] MgErr Append(std::vector<uint8_t>* data, uint32_t keptSize);
     uint32_t KeptInPlace();
     void FindNames();

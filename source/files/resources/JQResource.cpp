@@ -130,7 +130,7 @@ MgErr JQResource::RSetAttrs(ResAttribute attributes)
     return kNoErr;
 }
 
-MgErr JQResource::RGetAttrs(OrNull<ResAttribute*> attributes) const
+MgErr JQResource::RGetAttrs(ResAttribute* attributes) const
 {
     ThMutexHolder lock(gRsrcRights);
     ResEntry* entry = Entry();

@@ -19,7 +19,7 @@ public:
     MgErr RSetAttrs(ResAttribute attributes) override;
     MgErr RSize(int32_t* size) const override;
     MgErr RGetInfo(OrNull<int32_t*> id, OrNull<_ResourceType*> type, OrNull<PStr> name) const override;
-    MgErr RGetAttrs(OrNull<ResAttribute*> attributes) const override;
+    MgErr RGetAttrs(ResAttribute* attributes) const override;
     UHandle GetSharedDSHandle() const override;
     MgErr DetachHandle() override;
     int32_t GetSize() const override;

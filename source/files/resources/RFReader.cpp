@@ -17,9 +17,9 @@ RFReader::~RFReader()
         (void)Close();
 }
 
-RFReader* NewRFReader(int32_t refnum) { return new RFReader(refnum); }
+RFReader* NewRFReader(int32_t resFile) { return new RFReader(resFile); }
 
-MgErr RFReader::OpenFile(ConstPath path, FileOpenMode mode, OrNull<QuadChar*> type, OrNull<QuadChar*> creator)
+MgErr RFReader::OpenFile(DiskPath path, ResOpenMode mode, OrNull<QuadChar*> type, OrNull<QuadChar*> creator)
 {
     ResFile* file = nullptr;
     if (m_opened)
@@ -122,17 +122,17 @@ MgErr RFReader::GetIndLString(LStrHandle* text, int32_t id, int32_t number, _Res
     return found ? LStrFromPtr(text, found->cnt, found->str) : kResourceNotFoundErr;
 }
 
-MgErr RFReader::GetPath(_ResourceType type, int32_t id, Path* path) const
+MgErr RFReader::GetPath(_ResourceType type, int32_t id, Path* pathInOut) const
 {
     const uint8_t* data = nullptr;
     int32_t size = 0;
-    if (!path)
+    if (!pathInOut)
         return kArgErr;
     MgErr err = GetResourcePtr(type, id, &data, &size);
-    if (!err && FUnFlattenPathSized(data, path, uint32_t(size)) > uint32_t(size))
+    if (!err && FUnFlattenPathSized(data, pathInOut, uint32_t(size)) > uint32_t(size))
         err = kCorruptErr;
     if (err)
-        FDestroyPath(path);
+        FDestroyPath(pathInOut);
     return err;
 }
 
@@ -155,7 +155,7 @@ MgErr RFReadWrite::AddFromPtr(const void* data, int32_t size, _ResourceType type
     return m_file ? m_file->RAddPtr(data, size, type, id, name) : kNotResourceFileErr;
 }
 
-MgErr RFReadWrite::Create(ConstPath path, bool replace, QuadChar creator, QuadChar type, int32_t permissions)
+MgErr RFReadWrite::Create(DiskPath path, bool replace, QuadChar creator, QuadChar type, int32_t permissions)
 {
     return ResFileFactory::RCreateFile(path, replace, creator, type, permissions);
 }

@@ -1,17 +1,18 @@
 // One resource file or chain, for code that prefers an object to a refnum.
 #pragma once
+#include "files/manager/FileManager.h"
 #include "files/resources/ResourceManager.h"
 
 class RFReader {
 public:
     RFReader() = default;
     explicit RFReader(OrNull<ResChain*> chain) : m_chain(chain) {}
-    explicit RFReader(int32_t refnum) : m_chain(RGetResChain(refnum)) {}
+    explicit RFReader(int32_t resFile) : m_chain(RGetResChain(resFile)) {}
     virtual ~RFReader();
     RFReader(const RFReader&) = delete;
     RFReader& operator=(const RFReader&) = delete;
 
-    [[nodiscard]] MgErr OpenFile(ConstPath path, FileOpenMode mode, OrNull<QuadChar*> type = nullptr, OrNull<QuadChar*> creator = nullptr);
+    [[nodiscard]] MgErr OpenFile(DiskPath path, ResOpenMode mode, OrNull<QuadChar*> type = nullptr, OrNull<QuadChar*> creator = nullptr);
     MgErr Close();
     ResChain* GetChain() const;  // null: nothing is open
 
@@ -21,7 +22,7 @@ public:
     MgErr GetString(int32_t id, PStr text) const;
     MgErr GetIndString(PStr text, int32_t id, int32_t number) const;
     [[nodiscard]] MgErr GetIndLString(LStrHandle* text, int32_t id, int32_t number, _ResourceType type) const;
-    [[nodiscard]] MgErr GetPath(_ResourceType type, int32_t id, Path* path) const;
+    [[nodiscard]] MgErr GetPath(_ResourceType type, int32_t id, Path* pathInOut) const;
 
     // A refnum for older interfaces. It stays the reader's: never close it.
     virtual int32_t MapToObsoleteRsrcFile();
@@ -33,15 +34,15 @@ protected:
 private:
     bool m_opened = false;
 };
-RFReader* NewRFReader(int32_t refnum);
+RFReader* NewRFReader(int32_t resFile);
 
 class RFReadWrite : public RFReader {
 public:
     RFReadWrite() = default;
-    explicit RFReadWrite(int32_t refnum) : RFReader(RGetResFile(refnum)), m_file(RGetResFile(refnum)) {}
+    explicit RFReadWrite(int32_t resFile) : RFReader(RGetResFile(resFile)), m_file(RGetResFile(resFile)) {}
     ResFile* GetResFile() const;
     [[nodiscard]] MgErr AddFromPtr(const void* data, int32_t size, _ResourceType type, int32_t id, OrNull<ConstPStr> name);
-    [[nodiscard]] static MgErr Create(ConstPath path, bool replace, QuadChar creator, QuadChar type, int32_t permissions);
+    [[nodiscard]] static MgErr Create(DiskPath path, bool replace, QuadChar creator, QuadChar type, int32_t permissions);
     int32_t MapToObsoleteRsrcFile() override;
 
 private:

@@ -14,17 +14,17 @@ namespace {
 class NULLResFile : public ResFile {
 public:
     MgErr RCloseFile() override { return kNotResourceFileErr; }
-    MgErr RGet(_ResourceType, int32_t, OrNull<Resource**>) override { return kNotResourceFileErr; }
+    MgErr RGet(_ResourceType, int32_t, Resource**) override { return kNotResourceFileErr; }
     MgErr RExists(_ResourceType, int32_t, int32_t*) override { return kNotResourceFileErr; }
     MgErr RGetNamed(_ResourceType, ConstPStr, Resource**) override { return kNotResourceFileErr; }
     MgErr RIsLoaded(_ResourceType, int32_t, bool*) override { return kResourceNotFoundErr; }
-    MgErr RGetIndStringPtr(OrNull<ConstPStr*>, int32_t, int32_t, _ResourceType) override { return kNotResourceFileErr; }
+    MgErr RGetIndStringPtr(ConstPStr*, int32_t, int32_t, _ResourceType) override { return kNotResourceFileErr; }
     MgErr GetResourceForHandle(UHandle, Resource**) override { return kResourceNotFoundErr; }
     MgErr RUpdateFile() override { return kNotResourceFileErr; }
     MgErr RAddPtr(const void*, int32_t, _ResourceType, int32_t, OrNull<ConstPStr>) override { return kNotResourceFileErr; }
-    MgErr RAdd(OrNull<UHandle>, _ResourceType, int32_t, OrNull<ConstPStr>) override { return kNotResourceFileErr; }
-    MgErr RReplacePtr(OrNull<const void*>, int32_t, _ResourceType, int32_t) override { return kNotResourceFileErr; }
-    MgErr RReplaceDSHandle(OrNull<UHandle>, _ResourceType, int32_t) override { return kNotResourceFileErr; }
+    MgErr RAdd(GivenHandle, _ResourceType, int32_t, OrNull<ConstPStr>) override { return kNotResourceFileErr; }
+    MgErr RReplacePtr(const void*, int32_t, _ResourceType, int32_t) override { return kNotResourceFileErr; }
+    MgErr RReplaceDSHandle(UHandle, _ResourceType, int32_t) override { return kNotResourceFileErr; }
     MgErr RRemove(Resource*) override { return kNotResourceFileErr; }
     MgErr RCount(_ResourceType, int32_t*) override { return kNotResourceFileErr; }
     MgErr RCountTypes(int32_t*) override { return kNotResourceFileErr; }
@@ -36,7 +36,7 @@ public:
     MgErr RSetFileAttrs(ResAttribute) override { return kNotResourceFileErr; }
     MgErr RPreAllocFile(int32_t) override { return kPermissionErr; }
     MgErr RGetUHandleOwnership(UHandle*) override { return kPermissionErr; }
-    MgErr RGetMemFileHandle(OrNull<UHandle*>) override { return kPermissionErr; }
+    MgErr RGetMemFileHandle(UHandle*) override { return kPermissionErr; }
 };
 
 class NULLResource : public Resource {
@@ -51,7 +51,7 @@ public:
     MgErr RSetAttrs(ResAttribute) override { return kResourceNotFoundErr; }
     MgErr RSize(int32_t*) const override { return kResourceNotFoundErr; }
     MgErr RGetInfo(OrNull<int32_t*>, OrNull<_ResourceType*>, OrNull<PStr>) const override { return kResourceNotFoundErr; }
-    MgErr RGetAttrs(OrNull<ResAttribute*>) const override { return kResourceNotFoundErr; }
+    MgErr RGetAttrs(ResAttribute*) const override { return kResourceNotFoundErr; }
     UHandle GetSharedDSHandle() const override { return nullptr; }
     MgErr DetachHandle() override { return kResourceNotFoundErr; }
     int32_t GetSize() const override { return 0; }
@@ -71,7 +71,7 @@ public:
                 (void)member->RCloseFile();
         return kNoErr;
     }
-    MgErr RGet(_ResourceType type, int32_t id, OrNull<Resource**> out) override
+    MgErr RGet(_ResourceType type, int32_t id, Resource** out) override
     {
         return !out ? kArgErr : Ask([&](ResChain* member) { return member->RGet(type, id, out); });
     }
@@ -90,7 +90,7 @@ public:
         *out = false;
         return Ask([&](ResChain* member) { return member->RIsLoaded(type, id, out); });
     }
-    MgErr RGetIndStringPtr(OrNull<ConstPStr*> out, int32_t id, int32_t number, _ResourceType type) override
+    MgErr RGetIndStringPtr(ConstPStr* out, int32_t id, int32_t number, _ResourceType type) override
     {
         return !out ? kArgErr : Ask([&](ResChain* member) { return member->RGetIndStringPtr(out, id, number, type); });
     }
@@ -170,7 +170,7 @@ try {
     return kMemErr;
 }
 
-MgErr ResFileFactory::ROpenFile(ConstPath path, FileOpenMode mode, ResFile** file, OrNull<QuadChar*> type, OrNull<QuadChar*> creator)
+MgErr ResFileFactory::ROpenFile(DiskPath path, ResOpenMode mode, ResFile** file, OrNull<QuadChar*> type, OrNull<QuadChar*> creator)
 try {
     if (!path || !file || mode < kFMReadWrite || mode > kFMReadOnly)
         return kArgErr;
@@ -183,12 +183,12 @@ try {
     return GetExceptionInCatch(_fileName_, __LINE__).err();
 }
 
-MgErr ResFileFactory::ROpenFileOrApp(ConstPath path, FileOpenMode mode, ResFile** file)
+MgErr ResFileFactory::ROpenFileOrApp(ConstPath pathOrOwn, ResOpenMode mode, ResFile** file)
 {
-    if (!path || !file)
+    if (!pathOrOwn || !file)
         return kArgErr;
-    if (path->Depth() > 0)
-        return ROpenFile(path, mode, file, nullptr, nullptr);
+    if (pathOrOwn->Depth() > 0)
+        return ROpenFile(pathOrOwn, mode, file, nullptr, nullptr);
     Path application = nullptr;
     MgErr err = FGetAppPath(&application);
     if (!err)
@@ -197,7 +197,7 @@ MgErr ResFileFactory::ROpenFileOrApp(ConstPath path, FileOpenMode mode, ResFile*
     return err;
 }
 
-MgErr ResFileFactory::ROpenFMFile(File open, FileOpenMode mode, ResFile** file, OrNull<QuadChar*> type, OrNull<QuadChar*> creator)
+MgErr ResFileFactory::ROpenFMFile(File open, ResOpenMode mode, ResFile** file, OrNull<QuadChar*> type, OrNull<QuadChar*> creator)
 try {
     if (!open || !file || mode < kFMReadWrite || mode > kFMReadOnly)
         return kArgErr;
@@ -207,7 +207,7 @@ try {
     return GetExceptionInCatch(_fileName_, __LINE__).err();
 }
 
-MgErr ResFileFactory::ROpenMemFile(UHandle data, FileOpenMode mode, ResFile** file, OrNull<QuadChar*> type, OrNull<QuadChar*> creator)
+MgErr ResFileFactory::ROpenMemFile(GivenHandle data, ResOpenMode mode, ResFile** file, OrNull<QuadChar*> type, OrNull<QuadChar*> creator)
 try {
     if (!data || !file || mode < kFMReadWrite || mode > kFMReadOnly)
         return kArgErr;
@@ -229,7 +229,7 @@ try {
     return kMemErr;
 }
 
-MgErr ResFileFactory::RCreateFile(ConstPath path, Bool32 replace, QuadChar creator, QuadChar type, int32_t permissions)
+MgErr ResFileFactory::RCreateFile(DiskPath path, Bool32 replace, QuadChar creator, QuadChar type, int32_t permissions)
 {
     File file = nullptr;
     auto create = replace ? FCreateAlways : FCreate;
@@ -241,7 +241,7 @@ MgErr ResFileFactory::RCreateFile(ConstPath path, Bool32 replace, QuadChar creat
     return err ? err : closed;
 }
 
-MgErr ResFileFactory::RGetModDate(OrNull<ConstPath> path, uint32_t* date, OrNull<Bool32*> readOnly)
+MgErr ResFileFactory::RGetModDate(DiskPath path, uint32_t* date, OrNull<Bool32*> readOnly)
 {
     if (!date) {
         DBG_REPORT(kDWarnInternal, "ResFileFactory::RGetModDate, modDate==NULL.");

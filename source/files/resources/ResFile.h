@@ -8,6 +8,11 @@
 #include "files/manager/FileManager.h"
 #include <vector>
 
+// Belongs to the file from then on.
+using GivenHandle = UHandle;
+
+using ResOpenMode = FileOpenMode;  // kFMReadOnly or kFMReadWrite; others are refused
+
 using _ResourceType = QuadChar;
 
 enum ResAttribute : int32_t {
@@ -29,7 +34,7 @@ public:
     virtual MgErr RSetAttrs(ResAttribute attributes) = 0;
     virtual MgErr RSize(int32_t* size) const = 0;
     virtual MgErr RGetInfo(OrNull<int32_t*> id, OrNull<_ResourceType*> type, OrNull<PStr> name) const = 0;
-    virtual MgErr RGetAttrs(OrNull<ResAttribute*> attributes) const = 0;
+    virtual MgErr RGetAttrs(ResAttribute* attributes) const = 0;
     virtual UHandle GetSharedDSHandle() const = 0;  // null: no memory, or nothing loaded
     // The caller owns the handle from now on; a changed resource keeps a copy for the next update.
     virtual MgErr DetachHandle() = 0;
@@ -43,12 +48,12 @@ class ResChain {
 public:
     virtual ~ResChain() = default;
     virtual MgErr RCloseFile() = 0;
-    virtual MgErr RGet(_ResourceType type, int32_t id, OrNull<Resource**> out) = 0;
+    virtual MgErr RGet(_ResourceType type, int32_t id, Resource** out) = 0;
     virtual MgErr RExists(_ResourceType type, int32_t id, int32_t* out) = 0;
     virtual MgErr RGetNamed(_ResourceType type, ConstPStr name, Resource** out) = 0;
     virtual MgErr RIsLoaded(_ResourceType type, int32_t id, bool* out) = 0;
     // Points into the resource's data.
-    virtual MgErr RGetIndStringPtr(OrNull<ConstPStr*> out, int32_t id, int32_t number, _ResourceType type) = 0;
+    virtual MgErr RGetIndStringPtr(ConstPStr* out, int32_t id, int32_t number, _ResourceType type) = 0;
     virtual MgErr GetResourceForHandle(UHandle handle, Resource** out) = 0;
 };
 
@@ -57,21 +62,21 @@ public:
     virtual MgErr RUpdateFile() = 0;  // an interrupted one leaves the old or the new file
     // A null name is none. RAdd takes the handle over when it succeeds; the others copy.
     virtual MgErr RAddPtr(const void* data, int32_t size, _ResourceType type, int32_t id, OrNull<ConstPStr> name) = 0;
-    virtual MgErr RAdd(OrNull<UHandle> handle, _ResourceType type, int32_t id, OrNull<ConstPStr> name) = 0;
-    virtual MgErr RReplacePtr(OrNull<const void*> data, int32_t size, _ResourceType type, int32_t id) = 0;
-    virtual MgErr RReplaceDSHandle(OrNull<UHandle> handle, _ResourceType type, int32_t id) = 0;
+    virtual MgErr RAdd(GivenHandle handle, _ResourceType type, int32_t id, OrNull<ConstPStr> name) = 0;
+    virtual MgErr RReplacePtr(const void* data, int32_t size, _ResourceType type, int32_t id) = 0;
+    virtual MgErr RReplaceDSHandle(UHandle handle, _ResourceType type, int32_t id) = 0;
     virtual MgErr RRemove(Resource* resource) = 0;
     virtual MgErr RCount(_ResourceType type, int32_t* out) = 0;
     virtual MgErr RCountTypes(int32_t* out) = 0;
     virtual MgErr RGetInd(_ResourceType type, int32_t number, Resource** out) = 0;  // from 1, in the order of ids
-    virtual MgErr RGetIndType(_ResourceType* out, int32_t number) = 0;     // from 1
+    virtual MgErr RGetIndType(_ResourceType* out, int32_t number) = 0;             // from 1
     virtual int32_t RUniqueID(_ResourceType type) = 0;                             // 0: none is left
     virtual MgErr RGetModDate(const PathRef& path, uint32_t* date, OrNull<Bool32*> readOnly) = 0;
     virtual MgErr RGetFileAttrs(ResAttribute* out) = 0;
     virtual MgErr RSetFileAttrs(ResAttribute attributes) = 0;
     virtual MgErr RPreAllocFile(int32_t size) = 0;
     virtual MgErr RGetUHandleOwnership(UHandle* out) = 0;  // memory files: the handle that holds the file
-    virtual MgErr RGetMemFileHandle(OrNull<UHandle*> out) = 0;  // the whole file in a handle of the caller's
+    virtual MgErr RGetMemFileHandle(UHandle* out) = 0;  // the whole file in a handle of the caller's
 };
 
 // Answer for files and resources that are not there.
@@ -83,13 +88,13 @@ Resource* GetNULLResource();
 
 // *file is the caller's: close it, then delete it. Type and creator may be null. Mode 0 reads and writes, 1 reads.
 namespace ResFileFactory {
-[[nodiscard]] MgErr ROpenFile(ConstPath path, FileOpenMode mode, ResFile** file, OrNull<QuadChar*> type, OrNull<QuadChar*> creator);
-[[nodiscard]] MgErr ROpenFileOrApp(ConstPath path, FileOpenMode mode, ResFile** file);  // an empty path: the application's own file
-[[nodiscard]] MgErr ROpenFMFile(File open, FileOpenMode mode, ResFile** file, OrNull<QuadChar*> type, OrNull<QuadChar*> creator);  // closes it later
-[[nodiscard]] MgErr ROpenMemFile(UHandle data, FileOpenMode mode, ResFile** file, OrNull<QuadChar*> type, OrNull<QuadChar*> creator);  // takes it over
+[[nodiscard]] MgErr ROpenFile(DiskPath path, ResOpenMode mode, ResFile** file, OrNull<QuadChar*> type, OrNull<QuadChar*> creator);
+[[nodiscard]] MgErr ROpenFileOrApp(ConstPath pathOrOwn, ResOpenMode mode, ResFile** file);  // an empty path: the application's own file
+[[nodiscard]] MgErr ROpenFMFile(File open, ResOpenMode mode, ResFile** file, OrNull<QuadChar*> type, OrNull<QuadChar*> creator);  // closes it later
+[[nodiscard]] MgErr ROpenMemFile(GivenHandle data, ResOpenMode mode, ResFile** file, OrNull<QuadChar*> type, OrNull<QuadChar*> creator);  // takes it over
 [[nodiscard]] MgErr RCreateMemFile(ResFile** file, QuadChar creator, QuadChar type);
-[[nodiscard]] MgErr RCreateFile(ConstPath path, Bool32 replace, QuadChar creator, QuadChar type, int32_t permissions);
-[[nodiscard]] MgErr RGetModDate(OrNull<ConstPath> path, uint32_t* date, OrNull<Bool32*> readOnly);
+[[nodiscard]] MgErr RCreateFile(DiskPath path, Bool32 replace, QuadChar creator, QuadChar type, int32_t permissions);
+[[nodiscard]] MgErr RGetModDate(DiskPath path, uint32_t* date, OrNull<Bool32*> readOnly);
 }
 
 // Another component may hold a file's bytes already: it gives them, and how many, and keeps them. It has two more words to note what it

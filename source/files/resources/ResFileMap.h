@@ -61,4 +61,4 @@ struct ResFileMap {
     void Remove(_ResourceType type, int32_t id);
 };
 
-constexpr uint32_t BlockSize(uint32_t length) { return (length + 7) & ~3u; }
+constexpr uint32_t BlockSize(uint32_t size) { return (size + 7) & ~3u; }

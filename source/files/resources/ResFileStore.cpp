@@ -216,7 +216,7 @@ private:
 
 std::unique_ptr<ResFileStore> FileStore(File file, bool readOnly) { return std::make_unique<OpenFile>(file, readOnly); }
 
-MgErr OpenFileStore(OrNull<ConstPath> path, FileOpenMode mode, std::unique_ptr<ResFileStore>* store)
+MgErr OpenFileStore(ConstPath path, ResOpenMode mode, std::unique_ptr<ResFileStore>* store)
 {
     File file = nullptr;
     if (MgErr err = FMOpenRegularFile(&file, path, mode))
@@ -229,4 +229,4 @@ MgErr OpenFileStore(OrNull<ConstPath> path, FileOpenMode mode, std::unique_ptr<R
 }
 
 std::unique_ptr<ResFileStore> HandleStore(OrNull<UHandle> data, bool readOnly) { return std::make_unique<Memory>(data, readOnly); }
-std::unique_ptr<ResFileStore> ImageStore(const uint8_t* data, uint32_t size) { return std::make_unique<ForeignImage>(data, size); }
+std::unique_ptr<ResFileStore> ImageStore(const uint8_t* dataToKeep, uint32_t size) { return std::make_unique<ForeignImage>(dataToKeep, size); }

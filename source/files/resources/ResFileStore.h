@@ -39,6 +39,6 @@ protected:
 };
 
 std::unique_ptr<ResFileStore> FileStore(File file, bool readOnly);
-[[nodiscard]] MgErr OpenFileStore(OrNull<ConstPath> path, FileOpenMode mode, std::unique_ptr<ResFileStore>* store);
+[[nodiscard]] MgErr OpenFileStore(ConstPath path, ResOpenMode mode, std::unique_ptr<ResFileStore>* store);
 std::unique_ptr<ResFileStore> HandleStore(OrNull<UHandle> data, bool readOnly);  // null: grows from nothing
-std::unique_ptr<ResFileStore> ImageStore(const uint8_t* data, uint32_t size);
+std::unique_ptr<ResFileStore> ImageStore(const uint8_t* dataToKeep, uint32_t size);

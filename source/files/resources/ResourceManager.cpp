@@ -112,28 +112,28 @@ MgErr RCreateFile(ConstPath path, Bool32 replace, QuadChar creator, QuadChar typ
     return ResFileFactory::RCreateFile(path, replace, creator, type, permissions);
 }
 
-MgErr ROpenFile(ConstPath path, FileOpenMode mode, OrNull<int32_t*> refnum, OrNull<QuadChar*> type, OrNull<QuadChar*> creator)
+MgErr ROpenFile(ConstPath path, ResOpenMode mode, int32_t* refnum, OrNull<QuadChar*> type, OrNull<QuadChar*> creator)
 {
     ResFile* file = nullptr;
     return !refnum ? kArgErr : Publish(ResFileFactory::ROpenFile(path, mode, &file, type, creator), file, refnum);
 }
 
-MgErr ROpenFileOrApp(ConstPath path, FileOpenMode mode, OrNull<int32_t*> refnum)
+MgErr ROpenFileOrApp(ConstPath pathOrOwn, ResOpenMode mode, int32_t* refnum)
 {
     ResFile* file = nullptr;
-    return !refnum ? kArgErr : Publish(ResFileFactory::ROpenFileOrApp(path, mode, &file), file, refnum);
+    return !refnum ? kArgErr : Publish(ResFileFactory::ROpenFileOrApp(pathOrOwn, mode, &file), file, refnum);
 }
 
-MgErr ROpenFMFile(File open, FileOpenMode mode, OrNull<int32_t*> refnum, OrNull<QuadChar*> type, OrNull<QuadChar*> creator)
+MgErr ROpenFMFile(File open, ResOpenMode mode, int32_t* refnum, OrNull<QuadChar*> type, OrNull<QuadChar*> creator)
 {
     ResFile* file = nullptr;
     return !refnum ? kArgErr : Publish(ResFileFactory::ROpenFMFile(open, mode, &file, type, creator), file, refnum, Source::kGiven);
 }
 
-MgErr ROpenMemFile(UHandle data, FileOpenMode mode, OrNull<int32_t*> refnum, OrNull<QuadChar*> type, OrNull<QuadChar*> creator)
+MgErr ROpenMemFile(UHandle dataGivenAway, ResOpenMode mode, int32_t* refnum, OrNull<QuadChar*> type, OrNull<QuadChar*> creator)
 {
     ResFile* file = nullptr;
-    return !refnum ? kArgErr : Publish(ResFileFactory::ROpenMemFile(data, mode, &file, type, creator), file, refnum, Source::kGiven);
+    return !refnum ? kArgErr : Publish(ResFileFactory::ROpenMemFile(dataGivenAway, mode, &file, type, creator), file, refnum, Source::kGiven);
 }
 
 MgErr RChain(const int32_t* refnums, int32_t count, int32_t* refnum)
@@ -157,7 +157,7 @@ MgErr RChain(const int32_t* refnums, int32_t count, int32_t* refnum)
     });
 }
 
-MgErr RGetFileTypeAndCreator(OrNull<ConstPath> path, OrNull<QuadChar*> type, OrNull<QuadChar*> creator)
+MgErr RGetFileTypeAndCreator(ConstPath path, OrNull<QuadChar*> type, OrNull<QuadChar*> creator)
 {
     std::unique_ptr<ResFileStore> file;
     ResFileMap map;
@@ -227,7 +227,7 @@ int32_t RIsLoaded(int32_t refnum, _ResourceType type, int32_t id)
     return RGetResChain(refnum)->RIsLoaded(type, id, &loaded) == kNoErr && loaded;
 }
 
-MgErr RGetIndStringPtr(int32_t refnum, OrNull<ConstPStr*> text, int32_t id, int32_t number, _ResourceType type)
+MgErr RGetIndStringPtr(int32_t refnum, ConstPStr* text, int32_t id, int32_t number, _ResourceType type)
 {
     return RGetResChain(refnum)->RGetIndStringPtr(text, id, number, type);
 }
@@ -246,9 +246,9 @@ MgErr RGetIndLString(int32_t refnum, LStrHandle* text, int32_t id, int32_t numbe
     return NotOpenIsNotFound(RFReader(refnum).GetIndLString(text, id, number, type));
 }
 
-MgErr RGetPath(int32_t refnum, _ResourceType type, int32_t id, Path* path)
+MgErr RGetPath(int32_t refnum, _ResourceType type, int32_t id, Path* pathInOut)
 {
-    return NotOpenIsNotFound(RFReader(refnum).GetPath(type, id, path));
+    return NotOpenIsNotFound(RFReader(refnum).GetPath(type, id, pathInOut));
 }
 
 MgErr RGetIndStringToStdString(int32_t refnum, std::string* text, int32_t id, int32_t number)
@@ -292,40 +292,40 @@ MgErr RGetModDate(OrNull<ConstPath> path, int32_t refnumOrNone, uint32_t* date, 
     return refnumOrNone ? RGetResFile(refnumOrNone)->RGetModDate(PathRef(path), date, readOnly) : ResFileFactory::RGetModDate(path, date, readOnly);
 }
 
-MgErr RAdd(UHandle handle, int32_t refnum, _ResourceType type, int32_t id, OrNull<ConstPStr> name)
+MgErr RAdd(UHandle handleGivenAway, int32_t refnum, _ResourceType type, int32_t id, OrNull<ConstPStr> name)
 {
-    return RGetResFile(refnum)->RAdd(handle, type, id, name);
+    return RGetResFile(refnum)->RAdd(handleGivenAway, type, id, name);
 }
 
-MgErr RChanged(UHandle handle) { return ResourceOf(handle)->RChanged(); }
-MgErr RSetAttrs(UHandle handle, ResAttribute attributes) { return ResourceOf(handle)->RSetAttrs(attributes); }
-MgErr RGetAttrs(UHandle handle, OrNull<ResAttribute*> attributes) { return ResourceOf(handle)->RGetAttrs(attributes); }
+MgErr RChanged(UHandle resourceHandle) { return ResourceOf(resourceHandle)->RChanged(); }
+MgErr RSetAttrs(UHandle resourceHandle, ResAttribute attributes) { return ResourceOf(resourceHandle)->RSetAttrs(attributes); }
+MgErr RGetAttrs(UHandle resourceHandle, ResAttribute* attributes) { return ResourceOf(resourceHandle)->RGetAttrs(attributes); }
 
-MgErr RGetInfo(UHandle handle, OrNull<int32_t*> id, OrNull<_ResourceType*> type, OrNull<PStr> name)
+MgErr RGetInfo(UHandle resourceHandle, OrNull<int32_t*> id, OrNull<_ResourceType*> type, OrNull<PStr> name)
 {
-    return ResourceOf(handle)->RGetInfo(id, type, name);
+    return ResourceOf(resourceHandle)->RGetInfo(id, type, name);
 }
 
-MgErr RSize(UHandle handle, int32_t* size) { return ResourceOf(handle)->RSize(size); }
-MgErr RRelease(UHandle handle) { return ResourceOf(handle)->RRelease(); }
+MgErr RSize(UHandle resourceHandle, int32_t* size) { return ResourceOf(resourceHandle)->RSize(size); }
+MgErr RRelease(UHandle resourceHandle) { return ResourceOf(resourceHandle)->RRelease(); }
 
-MgErr RDetach(UHandle handle)
+MgErr RDetach(UHandle resourceHandle)
 {
     ThMutexHolder lock(gRsrcRights);
-    JQResource* resource = FindResourceOfHandle(handle);
+    JQResource* resource = FindResourceOfHandle(resourceHandle);
     MgErr err = resource ? resource->DetachResource() : kResourceNotFoundErr;
     if (!err)
         delete resource;
     return err;
 }
 
-MgErr RRemove(UHandle handle, int32_t refnum)
+MgErr RRemove(UHandle resourceHandle, int32_t refnum)
 {
     ThMutexHolder lock(gRsrcRights);
     ResFile* file = RGetResFile(refnum);
     Resource* resource = nullptr;
     ResAttribute fileAttributes = kResNoAttributes, attributes = kResNoAttributes;
-    if (MgErr err = file->GetResourceForHandle(handle, &resource))
+    if (MgErr err = file->GetResourceForHandle(resourceHandle, &resource))
         return err;
     // All that could refuse the removal comes first: the caller gets the handle only with it.
     (void)file->RGetFileAttrs(&fileAttributes);

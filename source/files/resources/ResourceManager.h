@@ -8,12 +8,12 @@ extern "C" {
 
 // -- Files. Type, creator and other outputs that say "may be null" may be null.
 [[nodiscard]] MgErr RCreateFile(ConstPath path, Bool32 replace, QuadChar creator, QuadChar type, int32_t permissions);
-[[nodiscard]] MgErr ROpenFile(ConstPath path, FileOpenMode mode, OrNull<int32_t*> refnum, OrNull<QuadChar*> type, OrNull<QuadChar*> creator);
-[[nodiscard]] MgErr ROpenFileOrApp(ConstPath path, FileOpenMode mode, OrNull<int32_t*> refnum);  // an empty path: the application's own
-[[nodiscard]] MgErr ROpenFMFile(File file, FileOpenMode mode, OrNull<int32_t*> refnum, OrNull<QuadChar*> type, OrNull<QuadChar*> creator);
-[[nodiscard]] MgErr ROpenMemFile(UHandle data, FileOpenMode mode, OrNull<int32_t*> refnum, OrNull<QuadChar*> type, OrNull<QuadChar*> creator);
+[[nodiscard]] MgErr ROpenFile(ConstPath path, ResOpenMode mode, int32_t* refnum, OrNull<QuadChar*> type, OrNull<QuadChar*> creator);
+[[nodiscard]] MgErr ROpenFileOrApp(ConstPath pathOrOwn, ResOpenMode mode, int32_t* refnum);  // an empty path: the application's own
+[[nodiscard]] MgErr ROpenFMFile(File file, ResOpenMode mode, int32_t* refnum, OrNull<QuadChar*> type, OrNull<QuadChar*> creator);
+[[nodiscard]] MgErr ROpenMemFile(UHandle dataGivenAway, ResOpenMode mode, int32_t* refnum, OrNull<QuadChar*> type, OrNull<QuadChar*> creator);
 [[nodiscard]] MgErr RChain(const int32_t* refnums, int32_t count, int32_t* refnum);  // searched in this order
-[[nodiscard]] MgErr RGetFileTypeAndCreator(OrNull<ConstPath> path, OrNull<QuadChar*> type, OrNull<QuadChar*> creator);  // 0 after an error
+[[nodiscard]] MgErr RGetFileTypeAndCreator(ConstPath path, OrNull<QuadChar*> type, OrNull<QuadChar*> creator);  // 0 after an error
 MgErr RCloseFile(int32_t refnum);  // writes what has changed; the refnum ends even after an error
 MgErr RCloseFileForced(int32_t refnum);
 MgErr RDisposeFile(int32_t refnum);
@@ -26,13 +26,13 @@ MgErr RDisposeFile(int32_t refnum);
 [[nodiscard]] MgErr RGetString(int32_t refnum, int32_t id, UHandle* handle);
 MgErr RExists(int32_t refnum, _ResourceType type, int32_t id, Bool32* exists);
 int32_t RIsLoaded(int32_t refnum, _ResourceType type, int32_t id);
-[[nodiscard]] MgErr RGetIndStringPtr(int32_t refnum, OrNull<ConstPStr*> text, int32_t id, int32_t number, _ResourceType type);
+[[nodiscard]] MgErr RGetIndStringPtr(int32_t refnum, ConstPStr* text, int32_t id, int32_t number, _ResourceType type);
 
 // -- Texts and paths. Lists count from 1; texts are emptied after an error.
 MgErr RGetIndString(int32_t refnum, PStr text, int32_t id, int32_t number);  // of "STR#"
 MgErr RGetStringToPStr(int32_t refnum, int32_t id, PStr text);              // "STR ", cut at 255 characters
 [[nodiscard]] MgErr RGetIndLString(int32_t refnum, LStrHandle* text, int32_t id, int32_t number, _ResourceType type);
-[[nodiscard]] MgErr RGetPath(int32_t refnum, _ResourceType type, int32_t id, Path* path);
+[[nodiscard]] MgErr RGetPath(int32_t refnum, _ResourceType type, int32_t id, Path* pathInOut);
 
 [[nodiscard]] MgErr RCount(int32_t refnum, _ResourceType type, int32_t* count);
 [[nodiscard]] MgErr RCountTypes(int32_t refnum, int32_t* count);
@@ -41,17 +41,17 @@ int32_t RUniqueID(int32_t refnum, _ResourceType type);
 MgErr RSetFileAttrs(int32_t refnum, ResAttribute attributes);
 MgErr RGetFileAttrs(int32_t refnum, ResAttribute* attributes);
 [[nodiscard]] MgErr RGetModDate(OrNull<ConstPath> path, int32_t refnumOrNone, uint32_t* date, OrNull<Bool32*> readOnly);
-[[nodiscard]] MgErr RAdd(UHandle handle, int32_t refnum, _ResourceType type, int32_t id, OrNull<ConstPStr> name);  // takes the handle
+[[nodiscard]] MgErr RAdd(UHandle handleGivenAway, int32_t refnum, _ResourceType type, int32_t id, OrNull<ConstPStr> name);  // takes the handle
 
 // -- By the handle that RGet gave
-MgErr RChanged(UHandle handle);
-MgErr RSetAttrs(UHandle handle, ResAttribute attributes);
-MgErr RGetAttrs(UHandle handle, OrNull<ResAttribute*> attributes);
-MgErr RGetInfo(UHandle handle, OrNull<int32_t*> id, OrNull<_ResourceType*> type, OrNull<PStr> name);
-MgErr RSize(UHandle handle, int32_t* size);
-MgErr RRelease(UHandle handle);                 // the handle ends
-MgErr RDetach(UHandle handle);                  // the handle is the caller's
-MgErr RRemove(UHandle handle, int32_t refnum);  // the same, and the resource leaves its file
+MgErr RChanged(UHandle resourceHandle);
+MgErr RSetAttrs(UHandle resourceHandle, ResAttribute attributes);
+MgErr RGetAttrs(UHandle resourceHandle, ResAttribute* attributes);
+MgErr RGetInfo(UHandle resourceHandle, OrNull<int32_t*> id, OrNull<_ResourceType*> type, OrNull<PStr> name);
+MgErr RSize(UHandle resourceHandle, int32_t* size);
+MgErr RRelease(UHandle resourceHandle);         // the handle ends
+MgErr RDetach(UHandle resourceHandle);          // the handle is the caller's
+MgErr RRemove(UHandle resourceHandle, int32_t refnum);  // the same, and the resource leaves its file
 
 }  // extern "C"
 

@@ -53,7 +53,7 @@ static constexpr Preference kPreferences[] = {
 
 std::span<const Preference> GetPrefsToSend() { return kPreferences; }
 
-const Preference* IndexToPref(SettingNumber index)
+const Preference* IndexToPref(PreferenceNumber index)
 {
     const auto found = std::ranges::find(kPreferences, index, &Preference::index);
     if (found != std::end(kPreferences))
@@ -227,11 +227,11 @@ static std::optional<PreferenceValue> ReadPath(std::span<const uint8_t> data)
     return path;
 }
 
-bool ReadPrefValue(std::span<const uint8_t>* data, const Preference& preference, std::optional<PreferenceValue>* value)
+bool ReadPrefValue(std::span<const uint8_t>* dataInOut, const Preference& preference, std::optional<PreferenceValue>* value)
 {
     value->reset();
     std::span<const uint8_t> flat;
-    if (!TakeBlock(data, &flat))
+    if (!TakeBlock(dataInOut, &flat))
         return false;
     if (flat.empty())
         return true;

@@ -11,13 +11,16 @@
 #include <variant>
 #include <vector>
 
+// By which hosts know a setting. Any that isn't in the table of preferences has none.
+using PreferenceNumber = int32_t;
+
 using PreferenceValue = std::variant<int32_t, std::vector<std::string>, PathRef>;
 
 enum class PreferenceOf { kNow, kDefault };
 
 struct Preference;
 std::span<const Preference> GetPrefsToSend();
-const Preference* IndexToPref(SettingNumber index);  // null, reported: there is none of that number
+const Preference* IndexToPref(PreferenceNumber index);  // null, reported: there is none of that number
 
 // Of this context, or of the whole application. Nothing: it has no value.
 std::optional<PreferenceValue> ReadPreference(const Preference& preference, JQContext* context, PreferenceOf which);
@@ -31,7 +34,7 @@ bool ChangePreference(const Preference& preference, JQContext* context, const Pr
 constexpr uint32_t kWord = sizeof(uint32_t);
 void WritePrefValue(std::string* to, const std::optional<PreferenceValue>& value);
 // The next one, of the preference's type. False: wrong lengths. Size 0 is no value.
-[[nodiscard]] bool ReadPrefValue(std::span<const uint8_t>* data, const Preference& preference, std::optional<PreferenceValue>* value);
+[[nodiscard]] bool ReadPrefValue(std::span<const uint8_t>* dataInOut, const Preference& preference, std::optional<PreferenceValue>* value);
 
 struct FlatPreferences {
     uint32_t count;

@@ -16,10 +16,10 @@ static MgErr NameUnit(OrNull<RTProtocol*> protocol, JQObjReferenceInfo* info)
     return info->hostChannel ? kNoErr : kNotConnectedErr;
 }
 
-MgErr RTEmbConnection::SendAttrVector(OrNull<DataSpace*> dataSpace, uint8_t* request, int32_t size, JQObjReferenceInfo* info, OrNull<AsyncRef*> ref,
-                                      Bool32 asksProperties, int32_t)
+MgErr RTEmbConnection::SendAttrVector(OrNull<DataSpace*> dataSpace, uint8_t* requestGivenAway, int32_t size, JQObjReferenceInfo* info,
+                                      OrNull<AsyncRef*> ref, Bool32 asksProperties, int32_t)
 {
-    AutoDSPtr<uint8_t*> block(request);
+    AutoDSPtr<uint8_t*> block(requestGivenAway);
     RTProtocol* const protocol = Protocol();
     if (!protocol || !protocol->HasHost())
         return kNotConnectedErr;
@@ -28,7 +28,7 @@ MgErr RTEmbConnection::SendAttrVector(OrNull<DataSpace*> dataSpace, uint8_t* req
         return err;
     MsgInfo message;
     RTMsgInfoInitForDS(Context(), &message, kOpDoDDOAttrCall, dataSpace, protocol);
-    const uint32_t args[] = {uint32_t(size),    reinterpret_cast<uint32_t>(request), uint32_t(asksProperties),   info->remote,    info->recipeA,
+    const uint32_t args[] = {uint32_t(size),    reinterpret_cast<uint32_t>(requestGivenAway), uint32_t(asksProperties),   info->remote,    info->recipeA,
                              info->hostChannel, info->recipeB[0],                    info->recipeB[1], info->recipeB[2]};
     std::copy(std::begin(args), std::end(args), message.args);
     if (ref)  // before the host can answer

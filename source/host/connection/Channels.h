@@ -40,11 +40,11 @@ bool GetActiveProtocolForDS(OrNull<DataSpace*> dataSpace, RTProtocol** protocol,
 
 // Queues the message and waits for its answer, while the main loop's work goes on. 66: no host, or called out of a command.
 // 56: the host went away. 57: too many wait. *error gets the answer's error.
-[[nodiscard]] MgErr MakeSyncCall(OrNull<JQContext*> context, const MsgInfo& message, RTOpCode awaited, OrNull<MgErr*> error, uint32_t size = 0,
+[[nodiscard]] MgErr MakeSyncCall(JQContext* context, const MsgInfo& message, RTOpCode awaited, OrNull<MgErr*> error, uint32_t size = 0,
                                  OrNull<void*> result = nullptr, bool resultIsHandle = false);
 void ReceivedAck(RTConnection* connection);  // hands the answer just received to whoever waits for it
 inline constinit bool gInCommandAction = false;
 
 // Until the predicate says *done or gives an error. 64: no protocol; 56: the host went away.
 using WaitPredicate = MgErr (*)(void* argument, bool* done);
-MgErr RTProtocolWaitUntil(OrNull<JQContext*> context, WaitPredicate predicate, void* argument);
+MgErr RTProtocolWaitUntil(JQContext* context, WaitPredicate predicate, void* argument);

@@ -22,7 +22,7 @@ public:
     }
     // kInProgressErr: the reference gets the answer, or the connection's error. The request (DSNewPtr) is no longer the caller's in any case.
     // 64: there is no host, or it doesn't know the object's unit.
-    MgErr SendAttrVector(OrNull<DataSpace*> dataSpace, uint8_t* request, int32_t size, JQObjReferenceInfo* info, OrNull<AsyncRef*> ref,
+    MgErr SendAttrVector(OrNull<DataSpace*> dataSpace, uint8_t* requestGivenAway, int32_t size, JQObjReferenceInfo* info, OrNull<AsyncRef*> ref,
                          Bool32 asksProperties, int32_t kqRef) override;
 
     EJQExtraDCOInfoList extraDCOInfo;

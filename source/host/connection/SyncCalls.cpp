@@ -42,7 +42,7 @@ static MgErr SyncCallIsReturned(void* argument, bool* done)
     return isGone ? kNetTimeoutErr : !*done && IsMainLoopEnding() ? kStoppedErr : kNoErr;  // an engine that ends waits for no host
 }
 
-MgErr MakeSyncCall(OrNull<JQContext*> context, const MsgInfo& message, RTOpCode awaited, OrNull<MgErr*> error, uint32_t size, OrNull<void*> result,
+MgErr MakeSyncCall(JQContext* context, const MsgInfo& message, RTOpCode awaited, OrNull<MgErr*> error, uint32_t size, OrNull<void*> result,
                    bool resultIsHandle)
 {
     RTProtocol* const protocol = context ? context->GetRTProtocol() : nullptr;
@@ -78,7 +78,7 @@ MgErr MakeSyncCall(OrNull<JQContext*> context, const MsgInfo& message, RTOpCode 
     return err;
 }
 
-MgErr RTProtocolWaitUntil(OrNull<JQContext*> context, WaitPredicate predicate, void* argument)
+MgErr RTProtocolWaitUntil(JQContext* context, WaitPredicate predicate, void* argument)
 {
     constexpr uint32_t kStepMs = 10;
     RTProtocol* const protocol = context ? context->GetRTProtocol() : nullptr;

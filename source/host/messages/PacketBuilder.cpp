@@ -57,10 +57,10 @@ uint8_t* PacketBuilder::MakeTail(uint32_t size)
     return *m_packet + kHeaderSize;
 }
 
-void PacketBuilder::TakeTail(HandleOutputBuf* output)
+void PacketBuilder::TakeTail(HandleOutputBuf* outputWithHeader)
 {
-    const uint32_t size = output->GetBytesWritten();
-    const UHandle made = OrThrow(output->GetHandle(false));
+    const uint32_t size = outputWithHeader->GetBytesWritten();
+    const UHandle made = OrThrow(outputWithHeader->GetHandle(false));
     if (size <= DSGetHandleSize(m_packet)) {
         std::memcpy(*m_packet + kHeaderSize, *made + kHeaderSize, size - kHeaderSize);
     } else {

@@ -28,7 +28,7 @@ public:
     // Room for data behind the header, zeros. The header may move.
     uint8_t* MakeTail(uint32_t size);
     // What was written there: the buffer begins with room for a header.
-    void TakeTail(HandleOutputBuf* output);
+    void TakeTail(HandleOutputBuf* outputWithHeader);
     template <class Write> void WriteTail(Write write);  // write(BinDataWriter&)
     void SetTailLength(uint32_t size) { Header().tailLength = size; }
 

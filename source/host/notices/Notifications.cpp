@@ -78,7 +78,7 @@ Gexon* UnitOf(const DataSpace* dataSpace) { return dataSpace->Header()->unit; }
 
 // -- Units
 
-MgErr RJQKQStateInfo(OrNull<DataSpace*> dataSpace)
+MgErr RJQKQStateInfo(DataSpace* dataSpace)
 {
     return dataSpace ? UnitMessage(dataSpace, kOpKQStateInfo, kChannel).Send() : kArgErr;
 }
@@ -110,7 +110,7 @@ static void ForgetUnit(Gexon* unit)
         connection->extraDCOInfo.Remove(unit);
 }
 
-MgErr RJQCloseInstrument(OrNull<LinkObj*> object)
+MgErr RJQCloseInstrument(LinkObj* object)
 {
     if (!object)
         return kArgErr;
@@ -130,12 +130,12 @@ MgErr RJQCloseInstrument(OrNull<LinkObj*> object)
     return RTProtocolQueueMessage(protocol, message);
 }
 
-MgErr SendHiliteFlags(OrNull<DataSpace*> dataSpace)
+MgErr SendHiliteFlags(DataSpace* dataSpace)
 {
     return dataSpace ? UnitMessage(dataSpace, kOpRJQRetHiliteFlags, kHost).Send() : kArgErr;
 }
 
-MgErr SendProfileData(OrNull<JQContext*> context)
+MgErr SendProfileData(JQContext* context)
 {
     RTProtocol* const protocol = context ? context->GetRTProtocol() : nullptr;
     if (!protocol)
@@ -168,12 +168,12 @@ MgErr RJQUpdateFPDCO(DataSpace* dataSpace, int32_t element)
     return UnitMessage(dataSpace, kOpScheduleUpdateDCODisplay, kOpenWindow).With({uint32_t(element)}).Send();
 }
 
-MgErr UpdateAutoProbeVal(OrNull<DataSpace*> dataSpace, int32_t signal)
+MgErr UpdateAutoProbeVal(DataSpace* dataSpace, int32_t signal)
 {
     return dataSpace ? UnitMessage(dataSpace, kOpAutoProbeVal, kOpenWindow).With({uint32_t(signal)}).Send() : kArgErr;
 }
 
-MgErr SendInvalAfterProbesButton(OrNull<DataSpace*> dataSpace, Bool32 areOn)
+MgErr SendInvalAfterProbesButton(DataSpace* dataSpace, Bool32 areOn)
 {
     return dataSpace ? UnitMessage(dataSpace, kOpInvalAfterProbesButton, kChannel).With({0, uint32_t(areOn)}).Send()
                      : kArgErr;
@@ -233,13 +233,13 @@ static bool HasProtocol(OrNull<const DataSpace*> dataSpace)
     return context && context->GetRTProtocol();
 }
 
-MgErr SendExecOpenFP(DataSpace* dataSpace, uint32_t panelWord, OrNull<QElement*> clump, bool wait)
+MgErr SendExecOpenFP(DataSpace* dataSpace, CalledPanelFlags panelWord, OrNull<QElement*> clump, bool wait)
 {
     const MgErr err = SendPanelRequest(kOpExecOpenFP, dataSpace, panelWord, clump, wait);
     return err || HasProtocol(dataSpace) ? err : kNotConnectedErr;
 }
 
-MgErr SendExecCloseFP(DataSpace* dataSpace, uint32_t panelWord, OrNull<QElement*> clump, bool wait)
+MgErr SendExecCloseFP(DataSpace* dataSpace, CalledPanelFlags panelWord, OrNull<QElement*> clump, bool wait)
 {
     return SendPanelRequest(kOpExecCloseFP, dataSpace, panelWord, clump, wait);
 }
@@ -293,18 +293,18 @@ template <class SendMessage> static MgErr Send(const Alert& alert, SendMessage s
 }
 
 // The main thread has no use for the news that somebody has read it.
-MgErr SendOneButtonAlert(TextPointerKind kind, const void* text, OrNull<ConstPStr> label, uint32_t word1, uint32_t word2)
+MgErr SendOneButtonAlert(TextPointerKind kind, const void* text, OrNull<ConstPStr> label, SentAlertPlace x, SentAlertPlace y)
 {
-    return Send({kOpOneButtonAlert, kind, text, {label, nullptr, 0}, word1, word2}, [](RTProtocol* protocol, const MsgInfo& message) {
+    return Send({kOpOneButtonAlert, kind, text, {label, nullptr, 0}, x, y}, [](RTProtocol* protocol, const MsgInfo& message) {
         return ThIsStartUpThread() ? RTProtocolQueueMessage(protocol, message)
                                    : MakeSyncCall(gMyComputerJQContext, message, kOpOneButtonAlertAck, nullptr);
     });
 }
 
-int32_t SendTwoButtonAlert(TextPointerKind kind, const void* text, const TwoButtons& buttons, uint32_t word1, uint32_t word2)
+int32_t SendTwoButtonAlert(TextPointerKind kind, const void* text, const TwoButtons& buttons, SentAlertPlace x, SentAlertPlace y)
 {
     int32_t answer = 0;
-    const MgErr err = Send({kOpTwoButtonAlert, kind, text, buttons, word1, word2}, [&](RTProtocol*, const MsgInfo& message) {
+    const MgErr err = Send({kOpTwoButtonAlert, kind, text, buttons, x, y}, [&](RTProtocol*, const MsgInfo& message) {
         return MakeSyncCall(gMyComputerJQContext, message, kOpTwoButtonAlertAck, nullptr, sizeof answer, &answer);
     });
     return err ? 0 : answer;
@@ -341,7 +341,7 @@ RemoteDialogState ShowDialogOnHost(const RemoteDialog& dialog)
 
 // -- Statecharts
 
-MgErr SendStatechartMessage(DataSpace* dataSpace, RTOpCode opCode, const std::string& name, uint32_t word1, uint32_t word2, bool* sent)
+MgErr SendStatechartMessage(DataSpace* dataSpace, StatechartNotice opCode, const std::string& name, uint32_t word1, uint32_t word2, bool* sentInOut)
 {
     constexpr int kWords = 256 / sizeof(uint32_t);
     if (!dataSpace)
@@ -354,6 +354,6 @@ MgErr SendStatechartMessage(DataSpace* dataSpace, RTOpCode opCode, const std::st
     message.Message().args[kWords] = word1;
     message.Message().args[kWords + 1] = word2;
     const MgErr err = message.Send();
-    *sent = *sent || !err;
+    *sentInOut = *sentInOut || !err;
     return err;
 }

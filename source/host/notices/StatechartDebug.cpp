@@ -292,8 +292,8 @@ template <class Step> static MgErr Report(OrNull<const uint32_t*> unitRef, const
     });
 }
 
-MgErr SCDbgNotify(OrNull<const uint32_t*> unitRef, OrNull<const JQGuidType*> statechart, int32_t component, StatechartEventKind kind,
-                  OrNull<int32_t*> mustWait, OrNull<uint32_t*> occurrence)
+MgErr SCDbgNotify(const uint32_t* unitRef, const JQGuidType* statechart, int32_t component, StatechartEventKind kind,
+                  int32_t* mustWait, uint32_t* occurrence)
 {
     return Report(unitRef, statechart, mustWait, occurrence, [&](ScDbgSession& session, Gexon* unit) {
         session.Note({component, kind});
@@ -309,8 +309,8 @@ static MgErr CopyData(OrNull<const JqVariant*> source, Data* data)
     return err;
 }
 
-MgErr SCDbgUpdateGencodeCluster(OrNull<const uint32_t*> unitRef, OrNull<const JQGuidType*> statechart, int32_t count, OrNull<JqVariant* const*> data,
-                                OrNull<int32_t*> mustWait, OrNull<uint32_t*> occurrence)
+MgErr SCDbgUpdateGencodeCluster(const uint32_t* unitRef, const JQGuidType* statechart, int32_t count, OrNull<JqVariant* const*> data,
+                                int32_t* mustWait, uint32_t* occurrence)
 {
     return Report(unitRef, statechart, mustWait, occurrence, [&](ScDbgSession& session, Gexon* unit) {
         Data copy;
@@ -325,7 +325,7 @@ MgErr SCDbgUpdateGencodeCluster(OrNull<const uint32_t*> unitRef, OrNull<const JQ
 
 static SessionId IdOf(const Gexon* unit, OrNull<LStrHandle> name) { return {unit->m_identity, StdStringFromLStr(name)}; }
 
-void HandleStatechartRTOp(Gexon* unit, OrNull<LStrHandle> name, RTOpCode op)
+void HandleStatechartRTOp(Gexon* unit, OrNull<LStrHandle> name, StatechartRequest op)
 {
     (void)CodeOf([&]() -> MgErr {  // without memory for it, the request is lost
         const Session session = StateDbg().Find(IdOf(unit, name));

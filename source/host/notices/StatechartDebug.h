@@ -11,6 +11,12 @@
 #include "types/core/descriptors/TDR.h"
 #include <string>
 
+// What a host is told of a session: kOpStatechartHilite, -UpProbe, -AttachDbg, -SyncDbg or -SyncDbgNoOcc.
+using StatechartNotice = RTOpCode;
+
+// What a host asks of a session: kOpStatechartConnectSess, kOpStatechartDisconnectSess or kOpStatechartFireRTExec.
+using StatechartRequest = RTOpCode;
+
 // From 1 to 12. The odd ones begin an activity, the even ones behind them end it.
 using StatechartEventKind = int32_t;
 
@@ -19,9 +25,10 @@ class JqVariant;
 // The connection to the development host.
 class IStatechartHost {
 public:
-    // Queues a message about that session; the words are the component and the event's kind, or a number of data. *posted stays
+    // Queues a message about that session; the words are the component and the event's kind, or a number of data. *postedInOut stays
     // as it is when no host is connected to the unit, and becomes true when the message is on its way.
-    virtual MgErr PostStatechartMessage(OrNull<Gexon*> unit, RTOpCode op, const std::string& session, int32_t word1, int32_t word2, bool* posted)
+    virtual MgErr PostStatechartMessage(OrNull<Gexon*> unit, StatechartNotice op, const std::string& session, int32_t word1, int32_t word2,
+                                        bool* postedInOut)
     {
         return kNoErr;
     }
@@ -33,15 +40,15 @@ extern "C" {
 // wait for *occurrence before it goes on. kNotSupportedErr: there is no server. kArgErr: the reference leads to no unit.
 //
 // Odd kinds from 1 to 11 begin an activity of the component, the even ones behind them end it.
-MgErr SCDbgNotify(OrNull<const uint32_t*> unitRef, OrNull<const JQGuidType*> statechart, int32_t component, StatechartEventKind kind,
-                  OrNull<int32_t*> mustWait, OrNull<uint32_t*> occurrence);
-MgErr SCDbgUpdateGencodeCluster(OrNull<const uint32_t*> unitRef, OrNull<const JQGuidType*> statechart, int32_t count, OrNull<JqVariant* const*> data,
-                                OrNull<int32_t*> mustWait, OrNull<uint32_t*> occurrence);
+MgErr SCDbgNotify(const uint32_t* unitRef, const JQGuidType* statechart, int32_t component, StatechartEventKind kind,
+                  int32_t* mustWait, uint32_t* occurrence);
+MgErr SCDbgUpdateGencodeCluster(const uint32_t* unitRef, const JQGuidType* statechart, int32_t count, OrNull<JqVariant* const*> data,
+                                int32_t* mustWait, uint32_t* occurrence);
 
 }  // extern "C"
 
 // For the host's protocol. A request for a session that doesn't exist is ignored.
-void HandleStatechartRTOp(Gexon* unit, OrNull<LStrHandle> session, RTOpCode op);
+void HandleStatechartRTOp(Gexon* unit, OrNull<LStrHandle> session, StatechartRequest op);
 // What the messages about a session carry: the activities that have begun, as data of the list's type, and what its code last
 // published. Both are copies for the caller, who may leave out either. kArgErr: no such session; nothing is written then.
 [[nodiscard]] MgErr GetStatechartDebugSessionData(Gexon* unit, OrNull<LStrHandle> session, OrNull<UHandle*> list, OrNull<JqVariant**> data);

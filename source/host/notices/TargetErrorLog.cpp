@@ -68,10 +68,10 @@ static void WriteEntries(const RtLogList* list, uint8_t* at)
     }
 }
 
-void PackageTargetErrorLog(UHandle packet, uint32_t* size, uint32_t* fetched)
+void PackageTargetErrorLog(UHandle packet, uint32_t* size, uint32_t* fetchedInOut)
 {
     constexpr uint32_t kEntrySize = 44;  // hosts expect 8 bytes more for each than it takes
-    const LogCopy list(RtLog_listCopy(fetched));
+    const LogCopy list(RtLog_listCopy(fetchedInOut));
     if (!list)
         DBG_REPORT(kDWarn, "RtLog copy failed");
     const uint32_t length = list ? 4 + uint32_t(RtLog_listMessageCount(list.get())) * kEntrySize + RtLog_listStringCount(list.get()) : 4;

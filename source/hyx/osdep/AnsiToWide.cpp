@@ -64,7 +64,7 @@ RTSymbolLoader& RTSymbolLoader::instance()
     return loader;
 }
 
-void AnsiToWide(const char* first, const char* last, const char* locale, char16_t*& outFirst, char16_t*& outLast)
+void AnsiToWide(const char* first, const char* last, ConversionLocale locale, char16_t*& outFirst, char16_t*& outLast)
 {
     auto routine = RTSymbolLoader::instance().MultiByteToWideChar;
     if (!routine)
@@ -75,7 +75,7 @@ void AnsiToWide(const char* first, const char* last, const char* locale, char16_
                 149, 159, outFirst, outLast);
 }
 
-void WideToAnsi(const char16_t* first, const char16_t* last, const char* locale, char*& outFirst, char*& outLast)
+void WideToAnsi(const char16_t* first, const char16_t* last, ConversionLocale locale, char*& outFirst, char*& outLast)
 {
     auto routine = RTSymbolLoader::instance().WideCharToMultiByte;
     if (!routine)

@@ -13,7 +13,7 @@ public:
     int32_t get() const { return m_value; }
     int32_t increment() { return ++m_value; }  // the new value
     int32_t decrement() { return --m_value; }
-    bool isGreaterThan(int32_t other) const { return m_value > other; }
+    bool isGreaterThan(int32_t limit) const { return m_value > limit; }
     int32_t compareExchange(int32_t expected, int32_t value)  // what was there; it is replaced if expected
     {
         m_value.compare_exchange_strong(expected, value);

@@ -57,7 +57,7 @@ static int32_t GetClassEntry(RefObject* refnum, const OMRCClass& cls, IVISesnRec
     return IVIGetEntry(refnum, kIVIClassSession, names.c_str(), entry);
 }
 
-MgErr IVIPrepareDowncastSesn(OrNull<RefObject*> refnum, OrNull<const DSTM*> map, int32_t targetTypeIndex, int32_t sourceTypeIndex)
+MgErr IVIPrepareDowncastSesn(RefObject* refnum, const DSTM* map, int32_t targetTypeIndex, int32_t sourceTypeIndex)
 {
     const auto* const source = refnum ? dynamic_cast<const OMRCClass*>(ClassOf(TypeAt(map, sourceTypeIndex))) : nullptr;
     if (!source)

@@ -34,7 +34,7 @@ template <class... Params, class... Args> static IVIStatus CallDriver(int32_t (*
     return {function(args...), true};
 }
 
-IVIStatus IVIDriver::GetText(const IVIPlace& place, OrNull<LStrHandle*> value) const
+IVIStatus IVIDriver::GetText(const IVIPlace& place, LStrHandle* value) const
 {
     IVIStatus status = ReadText(place, 0, nullptr);
     std::string text;
@@ -103,7 +103,7 @@ class InstrumentDriver final : public IVIDriver {
 public:
     InstrumentDriver(ExtLib_t* library, const DriverEntries& entries) : IVIDriver(library), m_entries(entries) {}
 
-    IVIStatus Get(const IVIPlace& place, TDTypeCode typeCode, void* value) const override
+    IVIStatus Get(const IVIPlace& place, IVITypeCode typeCode, void* value) const override
     {
         switch (typeCode) {
         case kTCInt32: return CallAt(place, m_entries.getInt32, static_cast<int32_t*>(value));
@@ -120,7 +120,7 @@ public:
         DBG_REPORT(kDWarn, "IVIGetAttribute: Invalid dataType");
         return {kArgErr};
     }
-    IVIStatus Set(const IVIPlace& place, TDTypeCode typeCode, const void* value) const override
+    IVIStatus Set(const IVIPlace& place, IVITypeCode typeCode, const void* value) const override
     {
         switch (typeCode) {
         case kTCInt32: return CallAt(place, m_entries.setInt32, Read<int32_t>(value));
@@ -197,7 +197,7 @@ class EngineDriver final : public IVIDriver {
 public:
     EngineDriver(ExtLib_t* library, const EngineEntries& entries) : IVIDriver(library), m_entries(entries) {}
 
-    IVIStatus Get(const IVIPlace& place, TDTypeCode typeCode, void* value) const override
+    IVIStatus Get(const IVIPlace& place, IVITypeCode typeCode, void* value) const override
     {
         if (typeCode != kTCBoolean)
             return Call(place, m_entries.get, value);
@@ -206,7 +206,7 @@ public:
         *static_cast<uint8_t*>(value) = isTrue != 0;
         return status;
     }
-    IVIStatus Set(const IVIPlace& place, TDTypeCode typeCode, const void* value) const override
+    IVIStatus Set(const IVIPlace& place, IVITypeCode typeCode, const void* value) const override
     {
         switch (typeCode) {
         case kTCFloat64: return SetTo(place, Read<double>(value));
@@ -313,7 +313,7 @@ MgErr LoadIVIDriver(IVIDriverNames names, IVIDriverPtr* driver)
     });
 }
 
-int32_t IVIGetEntry(OrNull<const RefObject*> refnum, IVISessionIndex index, IVIDriverNames names, IVISesnRecord::Entry* entry)
+int32_t IVIGetEntry(const RefObject* refnum, IVISessionIndex index, IVIDriverNames names, IVISesnRecord::Entry* entry)
 {
     if (!IVIFindEntry(refnum, index, entry))
         return kVisaInvalidObject;

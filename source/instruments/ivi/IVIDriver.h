@@ -24,11 +24,11 @@ public:
     IVIDriver(const IVIDriver&) = delete;
     virtual ~IVIDriver();  // unloads it
 
-    virtual IVIStatus Get(const IVIPlace& place, TDTypeCode typeCode, void* value) const = 0;  // no text
-    virtual IVIStatus Set(const IVIPlace& place, TDTypeCode typeCode, const void* value) const = 0;
+    virtual IVIStatus Get(const IVIPlace& place, IVITypeCode typeCode, void* value) const = 0;  // no text
+    virtual IVIStatus Set(const IVIPlace& place, IVITypeCode typeCode, const void* value) const = 0;
     virtual IVIStatus SetText(const IVIPlace& place, const char* value) const = 0;
     virtual IVIStatus Reset(const IVIPlace& place) const = 0;
-    IVIStatus GetText(const IVIPlace& place, OrNull<LStrHandle*> value) const;  // an empty text gives null, as an error does
+    IVIStatus GetText(const IVIPlace& place, LStrHandle* value) const;  // an empty text gives null, as an error does
 
     // The session of the instrument's own driver behind that of a class. kVisaInvalidObject: it can't tell
     virtual int32_t GetSpecificSession(uint32_t session, uint32_t* specific) const;
@@ -47,4 +47,4 @@ private:
 // kArgErr: too long. kResourceNotFoundErr: it lacks functions that are needed. Or the loader's error.
 [[nodiscard]] MgErr LoadIVIDriver(IVIDriverNames names, IVIDriverPtr* driver);
 // A session with its driver, which is loaded if need be. kVisaInvalidObject: the refnum has no sessions.
-int32_t IVIGetEntry(OrNull<const RefObject*> refnum, IVISessionIndex index, IVIDriverNames names, IVISesnRecord::Entry* entry);
+int32_t IVIGetEntry(const RefObject* refnum, IVISessionIndex index, IVIDriverNames names, IVISesnRecord::Entry* entry);

@@ -16,7 +16,7 @@ IVISessionIndex IVISessionIndexOf(const TDR& type)
 
 // -- Looking up
 
-bool IVIFindEntry(OrNull<const RefObject*> refnum, IVISessionIndex index, IVISesnRecord::Entry* entry)
+bool IVIFindEntry(const RefObject* refnum, IVISessionIndex index, IVISesnRecord::Entry* entry)
 {
     const ThMutexHolder hold(gRefObjMutex);
     if (!RefObjLookupRefnum(refnum, kLockIsHeld) || !refnum->iviRecord)
@@ -25,7 +25,7 @@ bool IVIFindEntry(OrNull<const RefObject*> refnum, IVISessionIndex index, IVISes
     return true;
 }
 
-void IVIKeepDriver(OrNull<const RefObject*> refnum, IVISessionIndex index, const IVISesnRecord::Entry& entry)
+void IVIKeepDriver(const RefObject* refnum, IVISessionIndex index, const IVISesnRecord::Entry& entry)
 {
     const ThMutexHolder hold(gRefObjMutex);
     if (!RefObjLookupRefnum(refnum, kLockIsHeld) || !refnum->iviRecord)
@@ -35,7 +35,7 @@ void IVIKeepDriver(OrNull<const RefObject*> refnum, IVISessionIndex index, const
         kept.driver = entry.driver;
 }
 
-MgErr IVICookieToSesn(OrNull<RefObject*> refnum, uint32_t* session, IVISessionIndex index)
+MgErr IVICookieToSesn(RefObject* refnum, uint32_t* session, IVISessionIndex index)
 {
     if (!session)
         return kArgErr;
@@ -44,7 +44,7 @@ MgErr IVICookieToSesn(OrNull<RefObject*> refnum, uint32_t* session, IVISessionIn
     *session = entry.session;
     return refnum ? kNoErr : kArgErr;
 }
-MgErr IVICookieToSesnDSTM(OrNull<RefObject*> refnum, uint32_t* session, OrNull<const DSTM*> map, int32_t typeIndex)
+MgErr IVICookieToSesnDSTM(RefObject* refnum, uint32_t* session, OrNull<const DSTM*> map, int32_t typeIndex)
 {
     return IVICookieToSesn(refnum, session, IVISessionIndexOf(TypeAt(map, typeIndex)));
 }

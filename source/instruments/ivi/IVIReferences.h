@@ -2,6 +2,9 @@
 #pragma once
 #include "objects/RefObject.h"
 
+// kTCInt32, kTCInt64, kTCFloat64 or kTCBoolean; where there is no function of its own for texts, kTCString, too.
+using IVITypeCode = TDTypeCode;
+
 // Texts behind each other, each with a zero byte: the driver's prefix, its library, and for "ivi.dll" the functions that get and set values.
 using IVIDriverNames = const char*;
 
@@ -25,17 +28,17 @@ struct IVISesnRecord {
 extern "C" {
 
 // The session that the type of the refnum means; 0, and no error, for a refnum without one. kArgErr: no place, or no refnum
-MgErr IVICookieToSesnDSTM(OrNull<RefObject*> refnum, uint32_t* session, OrNull<const DSTM*> map, int32_t typeIndex);
+MgErr IVICookieToSesnDSTM(RefObject* refnum, uint32_t* session, OrNull<const DSTM*> map, int32_t typeIndex);
 
 }
 
-MgErr IVICookieToSesn(OrNull<RefObject*> refnum, uint32_t* session, IVISessionIndex index);
+MgErr IVICookieToSesn(RefObject* refnum, uint32_t* session, IVISessionIndex index);
 IVISessionIndex IVISessionIndexOf(const TDR& type);  // kIVIClassSession also for a class that nobody knows
 
 // A session without its driver, or both. False: the refnum has no IVI sessions.
-bool IVIFindEntry(OrNull<const RefObject*> refnum, IVISessionIndex index, IVISesnRecord::Entry* entry);
+bool IVIFindEntry(const RefObject* refnum, IVISessionIndex index, IVISesnRecord::Entry* entry);
 // For later calls, if the refnum still has that session.
-void IVIKeepDriver(OrNull<const RefObject*> refnum, IVISessionIndex index, const IVISesnRecord::Entry& entry);
+void IVIKeepDriver(const RefObject* refnum, IVISessionIndex index, const IVISesnRecord::Entry& entry);
 
 // -- The caller holds gRefObjMutex, and lets go of what he gets without it: that may unload a driver.
 

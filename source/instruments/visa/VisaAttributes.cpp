@@ -6,7 +6,7 @@
 #include "types/core/descriptors/TDTypeCode.h"
 #include <cstring>
 
-int32_t VisaSetAttribute(OrNull<RefObject*> refnum, VisaValue32 attribute, VisaValue32 value, OrNull<const DSTM*> map, int32_t typeIndex)
+int32_t VisaSetAttribute(RefObject* refnum, VisaValue32 attribute, VisaValue32 value, OrNull<const DSTM*> map, int32_t typeIndex)
 {
     return CallOnSession(refnum, map, typeIndex, &VisaCalls::viSetAttribute, attribute, value);
 }
@@ -94,7 +94,7 @@ int32_t VisaLock(RefObject* refnum, uint32_t timeoutMs, VisaValue32 lockType, Or
     return status;
 }
 
-int32_t VisaUnlock(OrNull<RefObject*> refnum, OrNull<const DSTM*> map, int32_t typeIndex)
+int32_t VisaUnlock(RefObject* refnum, OrNull<const DSTM*> map, int32_t typeIndex)
 {
     return CallOnSession(refnum, map, typeIndex, &VisaCalls::viUnlock);
 }

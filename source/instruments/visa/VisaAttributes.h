@@ -6,7 +6,7 @@
 
 extern "C" {
 
-int32_t VisaSetAttribute(OrNull<RefObject*> refnum, VisaValue32 attribute, VisaValue32 value, OrNull<const DSTM*> map, int32_t typeIndex);
+int32_t VisaSetAttribute(RefObject* refnum, VisaValue32 attribute, VisaValue32 value, OrNull<const DSTM*> map, int32_t typeIndex);
 // typeCode says what value is: the place of a text's handle, a byte for a Boolean, or a number of that width.
 int32_t VisaGetAttribute(RefObject* refnum, VisaValue32 attribute, void* value, TDTypeCode typeCode, OrNull<const DSTM*> map,
                          int32_t typeIndex);
@@ -17,6 +17,6 @@ int32_t VisaStatusDesc(RefObject* refnum, OrNull<const ErrorIOClust*> error, OrN
 // an error.
 int32_t VisaLock(RefObject* refnum, uint32_t timeoutMs, VisaValue32 lockType, OrNull<LStrHandle> requestedKey, OrNull<LStrHandle*> accessKey,
                  OrNull<const DSTM*> map, int32_t typeIndex);
-int32_t VisaUnlock(OrNull<RefObject*> refnum, OrNull<const DSTM*> map, int32_t typeIndex);
+int32_t VisaUnlock(RefObject* refnum, OrNull<const DSTM*> map, int32_t typeIndex);
 
 }

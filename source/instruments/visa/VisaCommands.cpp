@@ -4,12 +4,12 @@
 #include "instruments/visa/VisaSession.h"
 #include "text/strings/StringUtils.h"
 
-int32_t VisaAssertTrigger(OrNull<RefObject*> refnum, VisaValue16 protocol, OrNull<const DSTM*> map, int32_t typeIndex)
+int32_t VisaAssertTrigger(RefObject* refnum, VisaValue16 protocol, OrNull<const DSTM*> map, int32_t typeIndex)
 {
     return CallOnSession(refnum, map, typeIndex, &VisaCalls::viAssertTrigger, protocol);
 }
 
-int32_t VisaReadSTB(OrNull<RefObject*> refnum, OrNull<uint16_t*> statusByte, OrNull<const DSTM*> map, int32_t typeIndex)
+int32_t VisaReadSTB(RefObject* refnum, OrNull<uint16_t*> statusByte, OrNull<const DSTM*> map, int32_t typeIndex)
 {
     uint16_t value = 0;
     const int32_t status = CallOnSession(refnum, map, typeIndex, &VisaCalls::viReadSTB, &value);
@@ -18,7 +18,7 @@ int32_t VisaReadSTB(OrNull<RefObject*> refnum, OrNull<uint16_t*> statusByte, OrN
     return status;
 }
 
-int32_t VisaClear(OrNull<RefObject*> refnum, OrNull<const DSTM*> map, int32_t typeIndex)
+int32_t VisaClear(RefObject* refnum, OrNull<const DSTM*> map, int32_t typeIndex)
 {
     return CallOnSession(refnum, map, typeIndex, &VisaCalls::viClear);
 }
@@ -36,51 +36,51 @@ static int32_t CallOnBuffers(RefObject* refnum, const DSTM* map, int32_t index, 
     return status < 0 ? status : int32_t(kVisaInvalidMask);
 }
 
-int32_t VisaSetBuf(OrNull<RefObject*> refnum, VisaValue16 mask, uint32_t size, OrNull<const DSTM*> map, int32_t typeIndex)
+int32_t VisaSetBuf(RefObject* refnum, VisaValue16 mask, uint32_t size, OrNull<const DSTM*> map, int32_t typeIndex)
 {
     return CallOnBuffers(refnum, map, typeIndex, &VisaCalls::viSetBuf, mask, size);
 }
-int32_t VisaFlush(OrNull<RefObject*> refnum, VisaValue16 mask, OrNull<const DSTM*> map, int32_t typeIndex)
+int32_t VisaFlush(RefObject* refnum, VisaValue16 mask, OrNull<const DSTM*> map, int32_t typeIndex)
 {
     return CallOnBuffers(refnum, map, typeIndex, &VisaCalls::viFlush, mask);
 }
 
-int32_t VisaGPIBREN(OrNull<RefObject*> refnum, VisaValue16 mode, OrNull<const DSTM*> map, int32_t typeIndex)
+int32_t VisaGPIBREN(RefObject* refnum, VisaValue16 mode, OrNull<const DSTM*> map, int32_t typeIndex)
 {
     return CallOnSession(refnum, map, typeIndex, &VisaCalls::viGpibControlREN, mode);
 }
-int32_t VisaCommandQuery(OrNull<RefObject*> refnum, VisaValue16 mode, VisaValue32 command, uint32_t* response, OrNull<const DSTM*> map,
+int32_t VisaCommandQuery(RefObject* refnum, VisaValue16 mode, VisaValue32 command, uint32_t* response, OrNull<const DSTM*> map,
                          int32_t typeIndex)
 {
     return CallOnSession(refnum, map, typeIndex, &VisaCalls::viVxiCommandQuery, mode, command, response);
 }
-int32_t VisaAssertIntSig(OrNull<RefObject*> refnum, VisaSigned16 mode, VisaValue32 statusId, OrNull<const DSTM*> map, int32_t typeIndex)
+int32_t VisaAssertIntSig(RefObject* refnum, VisaSigned16 mode, VisaValue32 statusId, OrNull<const DSTM*> map, int32_t typeIndex)
 {
     return CallOnSession(refnum, map, typeIndex, &VisaCalls::viAssertIntrSignal, mode, statusId);
 }
-int32_t VisaAssertUtilSig(OrNull<RefObject*> refnum, VisaValue16 line, OrNull<const DSTM*> map, int32_t typeIndex)
+int32_t VisaAssertUtilSig(RefObject* refnum, VisaValue16 line, OrNull<const DSTM*> map, int32_t typeIndex)
 {
     return CallOnSession(refnum, map, typeIndex, &VisaCalls::viAssertUtilSignal, line);
 }
-int32_t VisaMapTrigger(OrNull<RefObject*> refnum, VisaSigned16 source, VisaSigned16 target, VisaValue16 mode, OrNull<const DSTM*> map,
+int32_t VisaMapTrigger(RefObject* refnum, VisaSigned16 source, VisaSigned16 target, VisaValue16 mode, OrNull<const DSTM*> map,
                        int32_t typeIndex)
 {
     return CallOnSession(refnum, map, typeIndex, &VisaCalls::viMapTrigger, source, target, mode);
 }
-int32_t VisaUnMapTrigger(OrNull<RefObject*> refnum, VisaSigned16 source, VisaSigned16 target, OrNull<const DSTM*> map, int32_t typeIndex)
+int32_t VisaUnMapTrigger(RefObject* refnum, VisaSigned16 source, VisaSigned16 target, OrNull<const DSTM*> map, int32_t typeIndex)
 {
     return CallOnSession(refnum, map, typeIndex, &VisaCalls::viUnmapTrigger, source, target);
 }
-int32_t VisaGpibControlAtn(OrNull<RefObject*> refnum, VisaValue16 mode, OrNull<const DSTM*> map, int32_t typeIndex)
+int32_t VisaGpibControlAtn(RefObject* refnum, VisaValue16 mode, OrNull<const DSTM*> map, int32_t typeIndex)
 {
     return CallOnSession(refnum, map, typeIndex, &VisaCalls::viGpibControlATN, mode);
 }
-int32_t VisaGpibPassControl(OrNull<RefObject*> refnum, VisaValue16 primary, VisaValue16 secondary, OrNull<const DSTM*> map, int32_t typeIndex)
+int32_t VisaGpibPassControl(RefObject* refnum, VisaValue16 primary, VisaValue16 secondary, OrNull<const DSTM*> map, int32_t typeIndex)
 {
     return CallOnSession(refnum, map, typeIndex, &VisaCalls::viGpibPassControl, primary, secondary);
 }
 
-int32_t VisaGpibSIC(OrNull<RefObject*> refnum, OrNull<const DSTM*> map, int32_t typeIndex)
+int32_t VisaGpibSIC(RefObject* refnum, OrNull<const DSTM*> map, int32_t typeIndex)
 {
     return CallOnSession(refnum, map, typeIndex, &VisaCalls::viGpibSendIFC);
 }
@@ -99,11 +99,11 @@ static int32_t CallWithFile(RefObject* refnum, int32_t (*VisaCalls::*function)(u
     return err ? int32_t(kMemErr) : CallVisaAndWait(hold, function, name.c_str(), limit, count);
 }
 
-int32_t VisaReadToFile(OrNull<RefObject*> refnum, Path file, uint32_t maxBytes, uint32_t* count, OrNull<const DSTM*> map, int32_t typeIndex)
+int32_t VisaReadToFile(RefObject* refnum, Path file, uint32_t maxBytes, uint32_t* count, OrNull<const DSTM*> map, int32_t typeIndex)
 {
     return CallWithFile(refnum, &VisaCalls::viReadToFile, file, maxBytes, count, map, typeIndex);
 }
-int32_t VisaWriteFromFile(OrNull<RefObject*> refnum, Path file, uint32_t maxBytes, uint32_t* count, OrNull<const DSTM*> map,
+int32_t VisaWriteFromFile(RefObject* refnum, Path file, uint32_t maxBytes, uint32_t* count, OrNull<const DSTM*> map,
                           int32_t typeIndex)
 {
     return CallWithFile(refnum, &VisaCalls::viWriteFromFile, file, maxBytes, count, map, typeIndex);

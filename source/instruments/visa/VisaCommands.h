@@ -6,26 +6,26 @@
 
 extern "C" {
 
-int32_t VisaAssertTrigger(OrNull<RefObject*> refnum, VisaValue16 protocol, OrNull<const DSTM*> map, int32_t typeIndex);
-int32_t VisaReadSTB(OrNull<RefObject*> refnum, OrNull<uint16_t*> statusByte, OrNull<const DSTM*> map, int32_t typeIndex);
-int32_t VisaClear(OrNull<RefObject*> refnum, OrNull<const DSTM*> map, int32_t typeIndex);
+int32_t VisaAssertTrigger(RefObject* refnum, VisaValue16 protocol, OrNull<const DSTM*> map, int32_t typeIndex);
+int32_t VisaReadSTB(RefObject* refnum, OrNull<uint16_t*> statusByte, OrNull<const DSTM*> map, int32_t typeIndex);
+int32_t VisaClear(RefObject* refnum, OrNull<const DSTM*> map, int32_t typeIndex);
 // kVisaInvalidMask: a mask with the buffers of formatted data
-int32_t VisaSetBuf(OrNull<RefObject*> refnum, VisaValue16 mask, uint32_t size, OrNull<const DSTM*> map, int32_t typeIndex);
-int32_t VisaFlush(OrNull<RefObject*> refnum, VisaValue16 mask, OrNull<const DSTM*> map, int32_t typeIndex);
-int32_t VisaGPIBREN(OrNull<RefObject*> refnum, VisaValue16 mode, OrNull<const DSTM*> map, int32_t typeIndex);
-int32_t VisaCommandQuery(OrNull<RefObject*> refnum, VisaValue16 mode, VisaValue32 command, uint32_t* response, OrNull<const DSTM*> map,
+int32_t VisaSetBuf(RefObject* refnum, VisaValue16 mask, uint32_t size, OrNull<const DSTM*> map, int32_t typeIndex);
+int32_t VisaFlush(RefObject* refnum, VisaValue16 mask, OrNull<const DSTM*> map, int32_t typeIndex);
+int32_t VisaGPIBREN(RefObject* refnum, VisaValue16 mode, OrNull<const DSTM*> map, int32_t typeIndex);
+int32_t VisaCommandQuery(RefObject* refnum, VisaValue16 mode, VisaValue32 command, uint32_t* response, OrNull<const DSTM*> map,
                          int32_t typeIndex);
-int32_t VisaAssertIntSig(OrNull<RefObject*> refnum, VisaSigned16 mode, VisaValue32 statusId, OrNull<const DSTM*> map, int32_t typeIndex);
-int32_t VisaAssertUtilSig(OrNull<RefObject*> refnum, VisaValue16 line, OrNull<const DSTM*> map, int32_t typeIndex);
-int32_t VisaMapTrigger(OrNull<RefObject*> refnum, VisaSigned16 source, VisaSigned16 target, VisaValue16 mode, OrNull<const DSTM*> map,
+int32_t VisaAssertIntSig(RefObject* refnum, VisaSigned16 mode, VisaValue32 statusId, OrNull<const DSTM*> map, int32_t typeIndex);
+int32_t VisaAssertUtilSig(RefObject* refnum, VisaValue16 line, OrNull<const DSTM*> map, int32_t typeIndex);
+int32_t VisaMapTrigger(RefObject* refnum, VisaSigned16 source, VisaSigned16 target, VisaValue16 mode, OrNull<const DSTM*> map,
                        int32_t typeIndex);
-int32_t VisaUnMapTrigger(OrNull<RefObject*> refnum, VisaSigned16 source, VisaSigned16 target, OrNull<const DSTM*> map, int32_t typeIndex);
-int32_t VisaReadToFile(OrNull<RefObject*> refnum, Path file, uint32_t maxBytes, uint32_t* count, OrNull<const DSTM*> map, int32_t typeIndex);
-int32_t VisaWriteFromFile(OrNull<RefObject*> refnum, Path file, uint32_t maxBytes, uint32_t* count, OrNull<const DSTM*> map,
+int32_t VisaUnMapTrigger(RefObject* refnum, VisaSigned16 source, VisaSigned16 target, OrNull<const DSTM*> map, int32_t typeIndex);
+int32_t VisaReadToFile(RefObject* refnum, Path file, uint32_t maxBytes, uint32_t* count, OrNull<const DSTM*> map, int32_t typeIndex);
+int32_t VisaWriteFromFile(RefObject* refnum, Path file, uint32_t maxBytes, uint32_t* count, OrNull<const DSTM*> map,
                           int32_t typeIndex);
 int32_t VisaGpibCommand(RefObject* refnum, LStrHandle commands, uint32_t* count, OrNull<const DSTM*> map, int32_t typeIndex);
-int32_t VisaGpibControlAtn(OrNull<RefObject*> refnum, VisaValue16 mode, OrNull<const DSTM*> map, int32_t typeIndex);
-int32_t VisaGpibPassControl(OrNull<RefObject*> refnum, VisaValue16 primary, VisaValue16 secondary, OrNull<const DSTM*> map, int32_t typeIndex);
-int32_t VisaGpibSIC(OrNull<RefObject*> refnum, OrNull<const DSTM*> map, int32_t typeIndex);
+int32_t VisaGpibControlAtn(RefObject* refnum, VisaValue16 mode, OrNull<const DSTM*> map, int32_t typeIndex);
+int32_t VisaGpibPassControl(RefObject* refnum, VisaValue16 primary, VisaValue16 secondary, OrNull<const DSTM*> map, int32_t typeIndex);
+int32_t VisaGpibSIC(RefObject* refnum, OrNull<const DSTM*> map, int32_t typeIndex);
 
 }

@@ -13,6 +13,8 @@
 #include <functional>
 #include <type_traits>
 
+using RegisterTypeCode = int32_t;  // kTCUInt8, kTCUInt16, kTCUInt32 or kTCUInt64
+
 // What the VISA standard, or the instrument, has for that argument. The library gets it as it is.
 using VisaValue16 = uint16_t;
 using VisaValue32 = uint32_t;

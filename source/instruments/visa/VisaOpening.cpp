@@ -16,7 +16,7 @@
 
 // -- What a session is
 
-int32_t VisaGetStringAttr(VisaObject object, VisaValue32 attribute, OrNull<LStrHandle*> value)
+int32_t VisaGetStringAttr(VisaObject object, VisaValue32 attribute, LStrHandle* value)
 {
     char text[kVisaTextRoom] = {};
     const int32_t status = CallVisa(&VisaCalls::viGetAttribute, object, attribute, static_cast<void*>(text));
@@ -213,7 +213,7 @@ static VisaLostSession TakeSessionOf(RefObject* refnum)
     return lost;
 }
 
-int32_t VisaClose(OrNull<RefObject*> refnum)
+int32_t VisaClose(RefObject* refnum)
 {
     if (!gDefaultRMSesn)
         if (const int32_t status = VisaInitRM())

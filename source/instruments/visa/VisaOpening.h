@@ -10,7 +10,7 @@ extern "C" {
 // such refnum. kVisaInvalidName: it has no name.
 int32_t VisaOpen(RefObject* refnum, VisaValue32 accessMode, uint32_t timeoutMs, OrNull<const DSTM*> map, int32_t typeIndex,
                  RefObject** out, Bool32 duplicate);
-int32_t VisaClose(OrNull<RefObject*> refnum);  // kVisaNullObject: there was no session
+int32_t VisaClose(RefObject* refnum);  // kVisaNullObject: there was no session
 
 }
 
@@ -20,7 +20,7 @@ int32_t VisaOpenCore(RefObject* refnum, VisaValue32 accessMode, uint32_t timeout
 int32_t VisaDescribe(uint32_t session, VisaSessionFacts* facts, VisaResult openStatus = kNoErr);
 void VCloseWithProgram(OrNull<RefObject*> refnum);  // with the running one, if the site wants that
 void VForgetCleanups(OrNull<RefObject*> refnum);  // the running program needn't end the refnum's session any more
-int32_t VisaGetStringAttr(VisaObject object, VisaValue32 attribute, OrNull<LStrHandle*> value);  // a failure leaves the value
+int32_t VisaGetStringAttr(VisaObject object, VisaValue32 attribute, LStrHandle* value);  // a failure leaves the value
 
 [[nodiscard]] MgErr VisaMgrInit();
 // The engine is about to stop: calls that wait end, and no new ones begin. Sessions can still be closed.

@@ -54,11 +54,11 @@ static void AttachVisa(RefObject* object, uint32_t session, const VisaSessionFac
         VAttachSession(object, session, facts, replaced);
 }
 
-MgErr VNewSesnCore(OrNull<LStrHandle> name, uint32_t session, OrNull<RefObject**> refnum, const TDR& typeOrNone)
+MgErr VNewSesnCore(OrNull<LStrHandle> name, uint32_t session, RefObject** refnumInOut, const TDR& typeOrNone)
 {
-    if (refnum && typeOrNone)
-        *refnum = nullptr;
-    if (!refnum || (!*refnum && !typeOrNone) || !session)
+    if (refnumInOut && typeOrNone)
+        *refnumInOut = nullptr;
+    if (!refnumInOut || (!*refnumInOut && !typeOrNone) || !session)
         return kArgErr;
     VisaSessionFacts facts;
     if (!typeOrNone.IsIVIRef() && !VisaNeedRM())
@@ -68,27 +68,27 @@ MgErr VNewSesnCore(OrNull<LStrHandle> name, uint32_t session, OrNull<RefObject**
     const MgErr err = CodeOf([&]() -> MgErr {
         const ThMutexHolder hold(gRefObjMutex);
         if (typeOrNone)
-            OrThrow(FindPlace(name, session, refnum, typeOrNone));
-        else if (!RefObjLookupRefnum(*refnum, kLockIsHeld))
+            OrThrow(FindPlace(name, session, refnumInOut, typeOrNone));
+        else if (!RefObjLookupRefnum(*refnumInOut, kLockIsHeld))
             return kArgErr;
-        if ((*refnum)->kind == kRefObjIVI)
-            driverBefore = AttachIVI(*refnum, session, typeOrNone);
+        if ((*refnumInOut)->kind == kRefObjIVI)
+            driverBefore = AttachIVI(*refnumInOut, session, typeOrNone);
         else
-            AttachVisa(*refnum, session, facts, &replaced);
+            AttachVisa(*refnumInOut, session, facts, &replaced);
         return kNoErr;
     });
     VKeepMemory(&replaced);
     return err;
 }
 
-MgErr VNewSesn(OrNull<LStrHandle> name, uint32_t session, OrNull<RefObject**> refnum, OrNull<const DSTM*> map, int32_t typeIndex)
+MgErr VNewSesn(OrNull<LStrHandle> name, uint32_t session, RefObject** refnumInOut, OrNull<const DSTM*> map, int32_t typeIndex)
 {
-    return VNewSesnCore(name, session, refnum, TypeAt(map, typeIndex));
+    return VNewSesnCore(name, session, refnumInOut, TypeAt(map, typeIndex));
 }
 
 // -- Forgetting
 
-int32_t VDisposeSesn(OrNull<RefObject*> refnum)
+int32_t VDisposeSesn(RefObject* refnum)
 {
     VisaLostSession visa;
     std::unique_ptr<IVISesnRecord> ivi;  // ends without the mutex
@@ -106,18 +106,18 @@ int32_t VDisposeSesn(OrNull<RefObject*> refnum)
 
 void VDisposeWithProgram(void* refnum) { (void)VDisposeSesn(static_cast<RefObject*>(refnum)); }
 
-int32_t VCleanCookieByType(const TDR& type, OrNull<RefObject**> refnum)
+int32_t VCleanCookieByType(const TDR& refnumType, RefObject** refnumInOut)
 {
-    if (!IsInstrumentRef(type) && !type.IsAnyUserDefinedRefKind())
+    if (!IsInstrumentRef(refnumType) && !refnumType.IsAnyUserDefinedRefKind())
         return kArgErr;
-    if (!refnum)
+    if (!refnumInOut)
         return kNoErr;
-    return IsInstrumentRef(type) ? VDisposeSesn(*refnum) : GMDisposeSesnPrivate(refnum);
+    return IsInstrumentRef(refnumType) ? VDisposeSesn(*refnumInOut) : GMDisposeSesnPrivate(refnumInOut);
 }
 
 // -- The session of a refnum
 
-MgErr VCookieToSesn(OrNull<RefObject*> refnum, uint32_t* session)
+MgErr VCookieToSesn(RefObject* refnum, uint32_t* session)
 {
     if (!session)
         return kArgErr;
@@ -132,13 +132,13 @@ MgErr VCookieToSesn(OrNull<RefObject*> refnum, uint32_t* session)
     return kNoErr;
 }
 
-MgErr CookieToSesn(OrNull<RefObject*> refnum, OrNull<uint32_t*> session, const TDR& type)
+MgErr CookieToSesn(OrNull<RefObject*> refnum, uint32_t* session, const TDR& refnumType)
 {
-    if (type.IsVisaRef())
+    if (refnumType.IsVisaRef())
         return VCookieToSesn(refnum, session);
-    if (type.IsIVIRef())
-        return IVICookieToSesn(refnum, session, IVISessionIndexOf(type));
-    return type.IsAnyUserDefinedRefKind() ? GMCookieToSesn(refnum, session, nullptr) : kArgErr;
+    if (refnumType.IsIVIRef())
+        return IVICookieToSesn(refnum, session, IVISessionIndexOf(refnumType));
+    return refnumType.IsAnyUserDefinedRefKind() ? GMCookieToSesn(refnum, session, nullptr) : kArgErr;
 }
 
 // -- The refnum of a session
@@ -188,29 +188,29 @@ static MgErr RegisterUnknown(LStrHandle name, uint32_t session, RefObject** refn
     return err;
 }
 
-MgErr SesnToCookieCore(uint32_t session, const TDR& type, OrNull<RefObject**> refnum, bool endsWithProgram)
+MgErr SesnToCookieCore(uint32_t session, const TDR& refnumType, RefObject** refnum, bool endsWithProgram)
 {
-    if (!refnum || (!IsInstrumentRef(type) && !type.IsAnyUserDefinedRefKind()))
+    if (!refnum || (!IsInstrumentRef(refnumType) && !refnumType.IsAnyUserDefinedRefKind()))
         return kArgErr;
     AutoDSHandle<LStrHandle> name;
     {
         const ThMutexHolder hold(gRefObjMutex);
-        if (RefObject* const found = FindBySession(session, type)) {
+        if (RefObject* const found = FindBySession(session, refnumType)) {
             *refnum = found;
             return kNoErr;
         }
         if (const MgErr err = NameUnknown(name.Slot()))
             return err;
     }
-    return RegisterUnknown(name, session, refnum, type, endsWithProgram);
+    return RegisterUnknown(name, session, refnum, refnumType, endsWithProgram);
 }
 
-MgErr SesnToCookieTDR(uint32_t session, const TDR& type, OrNull<RefObject**> refnum) { return SesnToCookieCore(session, type, refnum, true); }
-MgErr SesnToCookieDSTM(uint32_t session, OrNull<const DSTM*> map, int32_t typeIndex, OrNull<RefObject**> refnum)
+MgErr SesnToCookieTDR(uint32_t session, const TDR& refnumType, RefObject** refnum) { return SesnToCookieCore(session, refnumType, refnum, true); }
+MgErr SesnToCookieDSTM(uint32_t session, OrNull<const DSTM*> map, int32_t typeIndex, RefObject** refnum)
 {
     return SesnToCookieTDR(session, TypeAt(map, typeIndex), refnum);
 }
-MgErr SesnToCookie(uint32_t session, const int16_t* flatType, OrNull<RefObject**> refnum)
+MgErr SesnToCookie(uint32_t session, const int16_t* flatType, RefObject** refnum)
 {
     if (!flatType)
         return kArgErr;
@@ -219,15 +219,15 @@ MgErr SesnToCookie(uint32_t session, const int16_t* flatType, OrNull<RefObject**
 
 // -- Names
 
-MgErr VNameToCookie(OrNull<LStrHandle> name, const TDR& type, OrNull<RefObject**> refnum)
+MgErr VNameToCookie(OrNull<LStrHandle> name, const TDR& refnumType, RefObject** refnum)
 {
     if (name)
-        return RefObjFindOrCreate(*name, refnum, type, kTakesLock, nullptr, gMyComputerJQContext);
+        return RefObjFindOrCreate(*name, refnum, refnumType, kTakesLock, nullptr, gMyComputerJQContext);
     if (refnum)
         *refnum = nullptr;
     return kNoErr;
 }
-MgErr VCookieToName(OrNull<const RefObject*> refnum, LStrHandle* name) { return CopyRsrcObjNameToStr(refnum, name, -1); }
+MgErr VCookieToName(const RefObject* refnum, LStrHandle* name) { return CopyRsrcObjNameToStr(refnum, name, -1); }
 
 // -- All of them
 
@@ -241,7 +241,7 @@ static std::vector<RefObject*> OpenVisaRefnums()
     return open;
 }
 
-MgErr VGetAllOpenSessions(int32_t*** list)
+MgErr VGetAllOpenSessions(SessionListHandle* list)
 {
     if (!list)
         return kArgErr;

@@ -2,33 +2,35 @@
 #pragma once
 #include "objects/RefObject.h"
 
+using SessionListHandle = int32_t**;  // how many sessions, and then these
+
 extern "C" {
 
 // Puts an open session behind the refnum of that name and type. A second session under one name, of IVI, gets a refnum of its
 // own. kArgErr: no session, or neither a type nor a refnum. kMemErr: nothing has changed.
-MgErr VNewSesn(OrNull<LStrHandle> name, uint32_t session, OrNull<RefObject**> refnum, OrNull<const DSTM*> map, int32_t typeIndex);
-int32_t VDisposeSesn(OrNull<RefObject*> refnum);  // the session is somebody else's from now on. kVisaInvalidObject: there was none
+MgErr VNewSesn(OrNull<LStrHandle> name, uint32_t session, RefObject** refnumInOut, OrNull<const DSTM*> map, int32_t typeIndex);
+int32_t VDisposeSesn(RefObject* refnum);  // the session is somebody else's from now on. kVisaInvalidObject: there was none
 
 // The session; 0, and no error, for a refnum that has none. kArgErr: no place for it
-MgErr VCookieToSesn(OrNull<RefObject*> refnum, uint32_t* session);
+MgErr VCookieToSesn(RefObject* refnum, uint32_t* session);
 // The refnum of a session; one that nobody knows gets a refnum without a name, and is forgotten when the program ends.
-MgErr SesnToCookieDSTM(uint32_t session, OrNull<const DSTM*> map, int32_t typeIndex, OrNull<RefObject**> refnum);
-MgErr SesnToCookie(uint32_t session, const int16_t* flatType, OrNull<RefObject**> refnum);
+MgErr SesnToCookieDSTM(uint32_t session, OrNull<const DSTM*> map, int32_t typeIndex, RefObject** refnum);
+MgErr SesnToCookie(uint32_t session, const int16_t* flatType, RefObject** refnum);
 
-MgErr VGetAllOpenSessions(int32_t*** list);  // of VISA: their number, then the refnums
+MgErr VGetAllOpenSessions(SessionListHandle* list);  // of VISA: their number, then the refnums
 
 }
 
-// With a null type *refnum is the object to use, and name may be null.
-[[nodiscard]] MgErr VNewSesnCore(OrNull<LStrHandle> name, uint32_t session, OrNull<RefObject**> refnum, const TDR& typeOrNone);
-[[nodiscard]] MgErr SesnToCookieTDR(uint32_t session, const TDR& type, OrNull<RefObject**> refnum);
-[[nodiscard]] MgErr SesnToCookieCore(uint32_t session, const TDR& type, OrNull<RefObject**> refnum, bool endsWithProgram);
+// With a null type *refnumInOut is the object to use, and name may be null.
+[[nodiscard]] MgErr VNewSesnCore(OrNull<LStrHandle> name, uint32_t session, RefObject** refnumInOut, const TDR& typeOrNone);
+[[nodiscard]] MgErr SesnToCookieTDR(uint32_t session, const TDR& refnumType, RefObject** refnum);
+[[nodiscard]] MgErr SesnToCookieCore(uint32_t session, const TDR& refnumType, RefObject** refnum, bool endsWithProgram);
 
 // For outside code that has types. Refnums may also be of user-defined types.
-[[nodiscard]] MgErr CookieToSesn(OrNull<RefObject*> refnum, OrNull<uint32_t*> session, const TDR& type);  // kArgErr: of another type
-[[nodiscard]] MgErr VNameToCookie(OrNull<LStrHandle> name, const TDR& type, OrNull<RefObject**> refnum);  // a null name gives 0
-[[nodiscard]] MgErr VCookieToName(OrNull<const RefObject*> refnum, LStrHandle* name);
-int32_t VCleanCookieByType(const TDR& type, OrNull<RefObject**> refnum);
+[[nodiscard]] MgErr CookieToSesn(OrNull<RefObject*> refnum, uint32_t* session, const TDR& refnumType);  // kArgErr: of another type
+[[nodiscard]] MgErr VNameToCookie(OrNull<LStrHandle> name, const TDR& refnumType, RefObject** refnum);  // a null name gives 0
+[[nodiscard]] MgErr VCookieToName(const RefObject* refnum, LStrHandle* name);
+int32_t VCleanCookieByType(const TDR& refnumType, RefObject** refnumInOut);
 
 int32_t IsVisaOrIVIReqRefNum(JQContext* context, int32_t refnum, int32_t unused);  // 1: a refnum that has a session
 bool HasInstrumentSession(const RefObject& object);  // the caller holds the mutex

@@ -8,36 +8,36 @@
 extern "C" {
 
 // value may be null: then 0 is written. An error leaves it.
-int32_t VisaInXX(OrNull<RefObject*> refnum, VisaValue16 space, uint32_t offset, OrNull<void*> value, OrNull<const DSTM*> map, int32_t typeIndex,
-                 int32_t typeCode);
-int32_t VisaInXXEx(OrNull<RefObject*> refnum, VisaValue16 space, OrNull<const uint64_t*> offset, OrNull<void*> value, OrNull<const DSTM*> map,
-                   int32_t typeIndex, int32_t typeCode);
-int32_t VisaOutXX(OrNull<RefObject*> refnum, VisaValue16 space, uint32_t offset, OrNull<const void*> value, OrNull<const DSTM*> map,
-                  int32_t typeIndex, int32_t typeCode);
-int32_t VisaOutXXEx(OrNull<RefObject*> refnum, VisaValue16 space, OrNull<const uint64_t*> offset, OrNull<const void*> value, OrNull<const DSTM*> map,
-                    int32_t typeIndex, int32_t typeCode);
+int32_t VisaInXX(RefObject* refnum, VisaValue16 space, uint32_t offset, OrNull<void*> value, OrNull<const DSTM*> map, int32_t typeIndex,
+                 RegisterTypeCode typeCode);
+int32_t VisaInXXEx(RefObject* refnum, VisaValue16 space, OrNull<const uint64_t*> offset, OrNull<void*> value, OrNull<const DSTM*> map,
+                   int32_t typeIndex, RegisterTypeCode typeCode);
+int32_t VisaOutXX(RefObject* refnum, VisaValue16 space, uint32_t offset, OrNull<const void*> value, OrNull<const DSTM*> map,
+                  int32_t typeIndex, RegisterTypeCode typeCode);
+int32_t VisaOutXXEx(RefObject* refnum, VisaValue16 space, OrNull<const uint64_t*> offset, OrNull<const void*> value, OrNull<const DSTM*> map,
+                    int32_t typeIndex, RegisterTypeCode typeCode);
 
 // Many at once. What was read before a bus or I/O error stays in the array, which is empty after others.
-int32_t VisaMInXX(OrNull<RefObject*> refnum, VisaValue16 space, uint32_t offset, uint32_t count, OrNull<UHandle*> values, int32_t typeCode,
+int32_t VisaMInXX(RefObject* refnum, VisaValue16 space, uint32_t offset, uint32_t count, OrNull<UHandle*> values, RegisterTypeCode typeCode,
                   OrNull<const DSTM*> map, int32_t typeIndex);
-int32_t VisaMInXXEx(OrNull<RefObject*> refnum, VisaValue16 space, OrNull<const uint64_t*> offset, uint32_t count, OrNull<UHandle*> values,
-                    int32_t typeCode, OrNull<const DSTM*> map, int32_t typeIndex);
+int32_t VisaMInXXEx(RefObject* refnum, VisaValue16 space, OrNull<const uint64_t*> offset, uint32_t count, OrNull<UHandle*> values,
+                    RegisterTypeCode typeCode, OrNull<const DSTM*> map, int32_t typeIndex);
 // arrayOrPlace is an array's handle, or the place of one: programs give either.
-int32_t VisaMOutXX(OrNull<RefObject*> refnum, VisaValue16 space, uint32_t offset, OrNull<void*> arrayOrPlace, int32_t typeCode,
+int32_t VisaMOutXX(RefObject* refnum, VisaValue16 space, uint32_t offset, OrNull<void*> arrayOrPlace, RegisterTypeCode typeCode,
                    OrNull<const DSTM*> map, int32_t typeIndex);
-int32_t VisaMOutXXEx(OrNull<RefObject*> refnum, VisaValue16 space, OrNull<const uint64_t*> offset, OrNull<void*> arrayOrPlace, int32_t typeCode,
+int32_t VisaMOutXXEx(RefObject* refnum, VisaValue16 space, OrNull<const uint64_t*> offset, OrNull<void*> arrayOrPlace, RegisterTypeCode typeCode,
                      OrNull<const DSTM*> map, int32_t typeIndex);
 
-int32_t VisaMove(OrNull<RefObject*> refnum, VisaValue16 fromSpace, uint32_t fromOffset, uint16_t fromElementSize, VisaValue16 toSpace,
+int32_t VisaMove(RefObject* refnum, VisaValue16 fromSpace, uint32_t fromOffset, uint16_t fromElementSize, VisaValue16 toSpace,
                  uint32_t toOffset, uint16_t toElementSize, uint32_t count, OrNull<const DSTM*> map, int32_t typeIndex);
-int32_t VisaMoveEx(OrNull<RefObject*> refnum, VisaValue16 fromSpace, OrNull<const uint64_t*> fromOffset, uint16_t fromElementSize,
+int32_t VisaMoveEx(RefObject* refnum, VisaValue16 fromSpace, OrNull<const uint64_t*> fromOffset, uint16_t fromElementSize,
                    VisaValue16 toSpace, OrNull<const uint64_t*> toOffset, uint16_t toElementSize, uint32_t count, OrNull<const DSTM*> map,
                    int32_t typeIndex);
 
 // Memory of the instrument
-int32_t VisaMemAlloc(OrNull<RefObject*> refnum, uint32_t size, uint32_t* offset, OrNull<const DSTM*> map, int32_t typeIndex);
-int32_t VisaMemAllocEx(OrNull<RefObject*> refnum, uint32_t size, uint64_t* offset, OrNull<const DSTM*> map, int32_t typeIndex);
-int32_t VisaMemFree(OrNull<RefObject*> refnum, uint32_t offset, OrNull<const DSTM*> map, int32_t typeIndex);
-int32_t VisaMemFreeEx(OrNull<RefObject*> refnum, OrNull<const uint64_t*> offset, OrNull<const DSTM*> map, int32_t typeIndex);
+int32_t VisaMemAlloc(RefObject* refnum, uint32_t size, uint32_t* offset, OrNull<const DSTM*> map, int32_t typeIndex);
+int32_t VisaMemAllocEx(RefObject* refnum, uint32_t size, uint64_t* offset, OrNull<const DSTM*> map, int32_t typeIndex);
+int32_t VisaMemFree(RefObject* refnum, uint32_t offset, OrNull<const DSTM*> map, int32_t typeIndex);
+int32_t VisaMemFreeEx(RefObject* refnum, OrNull<const uint64_t*> offset, OrNull<const DSTM*> map, int32_t typeIndex);
 
 }

@@ -169,9 +169,9 @@ void VFreeKeptMemory()
 
 // -- Duplicates
 
-MgErr VAppendSesnNum(LStrHandle* name, OrNull<const char*> text, int32_t number)
+MgErr VAppendSesnNum(LStrHandle* nameInOut, OrNull<const char*> text, int32_t number)
 {
-    return CodeOf([&] { OrThrow(LStrAppendCStr(name, ((text ? text : "") + (" (" + std::to_string(number) + ")")).c_str())); });
+    return CodeOf([&] { OrThrow(LStrAppendCStr(nameInOut, ((text ? text : "") + (" (" + std::to_string(number) + ")")).c_str())); });
 }
 
 static MgErr FindOrCreateNumbered(const RefObject& original, int32_t number, const TDR& type, RefObject** duplicate)

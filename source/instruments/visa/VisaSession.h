@@ -112,7 +112,7 @@ void VFreeKeptMemory();  // the library has gone
 // again when its session has been closed. kMemErr
 [[nodiscard]] MgErr VNewDuplicate(RefObject* original, const TDR& type, RefObject** duplicate);
 void VForgetDuplicate(RefObject* duplicate);  // does nothing for others
-[[nodiscard]] MgErr VAppendSesnNum(LStrHandle* name, OrNull<const char*> text, int32_t number);  // text, which may be null, and " (1)"
+[[nodiscard]] MgErr VAppendSesnNum(LStrHandle* nameInOut, OrNull<const char*> text, int32_t number);  // text, which may be null, and " (1)"
 
 // -- What is left to do when a program forgot it
 

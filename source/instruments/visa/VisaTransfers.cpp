@@ -527,20 +527,20 @@ int32_t VisaIO::Run(OrNull<RefObject*> refnum, const TDR& type)
     return status < 0 ? status : result;
 }
 
-int32_t VisaReadWriteCore(OrNull<RefObject*> refnum, LStrHandle* data, uint32_t maxBytes, OrNull<uint32_t*> count, VisaIOState* state, bool isRead,
+int32_t VisaReadWriteCore(RefObject* refnum, LStrHandle* data, uint32_t maxBytes, OrNull<uint32_t*> count, VisaIOState* state, bool isRead,
                           OrNull<const DSTM*> map, int32_t typeIndex)
 {
     uint32_t unused;
     return VisaIO(data, maxBytes, count ? count : &unused, state, isRead).Run(refnum, TypeAt(map, typeIndex));
 }
 
-int32_t VisaRead(OrNull<RefObject*> refnum, LStrHandle* data, uint32_t maxBytes, OrNull<uint32_t*> count, VisaIOState* state, OrNull<const DSTM*> map,
+int32_t VisaRead(RefObject* refnum, LStrHandle* data, uint32_t maxBytes, OrNull<uint32_t*> count, VisaIOState* state, OrNull<const DSTM*> map,
                  int32_t typeIndex)
 {
     return VisaReadWriteCore(refnum, data, maxBytes, count, state, true, map, typeIndex);
 }
 
-int32_t VisaWrite(OrNull<RefObject*> refnum, OrNull<void*> textOrPlace, OrNull<uint32_t*> count, VisaIOState* state, OrNull<const DSTM*> map,
+int32_t VisaWrite(RefObject* refnum, OrNull<void*> textOrPlace, OrNull<uint32_t*> count, VisaIOState* state, OrNull<const DSTM*> map,
                   int32_t typeIndex)
 {
     auto text = static_cast<LStrHandle>(HandleOrItsPlace(textOrPlace));

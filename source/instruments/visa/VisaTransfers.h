@@ -95,13 +95,13 @@ void* HandleOrItsPlace(OrNull<void*> handleOrPlace);
 extern "C" {
 
 // The result is that of finding the session, and of memory. *count, which may be null, becomes the number of bytes.
-int32_t VisaRead(OrNull<RefObject*> refnum, LStrHandle* data, uint32_t maxBytes, OrNull<uint32_t*> count, VisaIOState* state, OrNull<const DSTM*> map,
+int32_t VisaRead(RefObject* refnum, LStrHandle* data, uint32_t maxBytes, OrNull<uint32_t*> count, VisaIOState* state, OrNull<const DSTM*> map,
                  int32_t typeIndex);
 // textOrPlace is a string's handle, or the place of one: programs give either.
-int32_t VisaWrite(OrNull<RefObject*> refnum, OrNull<void*> textOrPlace, OrNull<uint32_t*> count, VisaIOState* state, OrNull<const DSTM*> map,
+int32_t VisaWrite(RefObject* refnum, OrNull<void*> textOrPlace, OrNull<uint32_t*> count, VisaIOState* state, OrNull<const DSTM*> map,
                   int32_t typeIndex);
 
 }
 
-int32_t VisaReadWriteCore(OrNull<RefObject*> refnum, LStrHandle* data, uint32_t maxBytes, OrNull<uint32_t*> count, VisaIOState* state, bool isRead,
+int32_t VisaReadWriteCore(RefObject* refnum, LStrHandle* data, uint32_t maxBytes, OrNull<uint32_t*> count, VisaIOState* state, bool isRead,
                           OrNull<const DSTM*> map, int32_t typeIndex);

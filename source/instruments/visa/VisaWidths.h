@@ -25,7 +25,7 @@ VISA_ACCESS(64)
 #undef VISA_ACCESS
 
 // Works with a number of that width; the value is 0.
-template <class Work> int32_t WithWidth(int32_t typeCode, int32_t answerToOthers, Work work)
+template <class Work> int32_t WithWidth(RegisterTypeCode typeCode, int32_t answerToOthers, Work work)  // work(uint8_t()), or with a wider one
 {
     switch (typeCode) {
     case kTCUInt8: return work(uint8_t());

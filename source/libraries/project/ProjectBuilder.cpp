@@ -23,11 +23,11 @@ CProjectDataBuilder::CProjectDataBuilder(CProjectData* document) : m_parser(XML_
 
 CProjectDataBuilder::~CProjectDataBuilder() { XML_ParserFree(m_parser); }
 
-void CProjectDataBuilder::Fail(int32_t result)
+void CProjectDataBuilder::Fail(int32_t failure)
 {
     if (m_error < 0)
         return;
-    m_error = result;
+    m_error = failure;
     XML_StopParser(m_parser, XML_FALSE);
 }
 

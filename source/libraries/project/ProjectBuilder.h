@@ -42,10 +42,10 @@ private:
     void CaptureStartTag(const char* name, XmlAttributes attributes);
 
     template <class Step> void Guarded(const Step& step);  // no exception may reach the parser, which is C
-    void Fail(int32_t result);
+    void Fail(int32_t failure);
     bool Parse(const char* bytes, uint32_t size, bool isLast);
-    int32_t ParseStream(OrNull<ConstPath> path);
-    int32_t ParseContents(OrNull<UHandle> contents);
+    int32_t ParseStream(ConstPath path);
+    int32_t ParseContents(UHandle contentsGivenAway);
 
     XML_ParserStruct* m_parser;
     CountedPtr<CProjectData> m_document;

@@ -17,14 +17,14 @@ CProjectData::~CProjectData()
     FDestroyPath(&m_filePath);
 }
 
-int32_t CProjectData::QueryInterface(const _GUID& id, OrNull<void**> object)
+int32_t CProjectData::QueryInterface(const _GUID& id, void** object)
 {
     return GiveInterface(static_cast<IjqProjectData3*>(this), {IID_IjqProjectData, IID_IjqProjectData2, IID_IjqProjectData3}, id, object);
 }
 
 // The file's version
 
-int32_t CProjectData::GetVersion(OrNull<uint32_t*> version)
+int32_t CProjectData::GetVersion(uint32_t* version)
 {
     if (!version)
         return kNullPointerResult;
@@ -73,11 +73,11 @@ int32_t CProjectData::GetPluginVersion(const char16_t* name, uint32_t* version)
 
 // State
 
-int32_t CProjectData::GetType(OrNull<_jqProjectDataType*> type) { return m_root ? m_root->GetType(type) : kFailedResult; }
+int32_t CProjectData::GetType(_jqProjectDataType* type) { return m_root ? m_root->GetType(type) : kFailedResult; }
 
-int32_t CProjectData::IsLoaded(OrNull<Bool32*> loaded) { return GiveValue(m_isLoaded, loaded); }
+int32_t CProjectData::IsLoaded(Bool32* loaded) { return GiveValue(m_isLoaded, loaded); }
 
-int32_t CProjectData::IsDirty(OrNull<Bool32*> dirty) { return GiveValue(m_isDirty, dirty); }
+int32_t CProjectData::IsDirty(Bool32* dirty) { return GiveValue(m_isDirty, dirty); }
 
 int32_t CProjectData::SetDirty(Bool32 dirty)
 {
@@ -103,7 +103,7 @@ int32_t CProjectData::SetUrl(OrNull<const char16_t*> url)
     return UpdateFilePath();
 }
 
-int32_t CProjectData::GetUrl(OrNull<char16_t**> url)
+int32_t CProjectData::GetUrl(char16_t** url)
 {
     try {
         return GiveText(m_url, url);
@@ -139,7 +139,7 @@ void CProjectData::DropRoot()
     m_isVersionKnown = false;
 }
 
-int32_t CProjectData::SetRoot(OrNull<CProjectDataItem*> item)
+int32_t CProjectData::SetRoot(CProjectDataItem* item)
 {
     if (!item)
         return kNotImplementedResult;
@@ -148,7 +148,7 @@ int32_t CProjectData::SetRoot(OrNull<CProjectDataItem*> item)
     return kYesResult;
 }
 
-int32_t CProjectData::GetRoot(OrNull<IjqProjectDataItem**> root)
+int32_t CProjectData::GetRoot(IjqProjectDataItem** root)
 {
     if (!root)
         return kNotImplementedResult;
@@ -156,7 +156,7 @@ int32_t CProjectData::GetRoot(OrNull<IjqProjectDataItem**> root)
     return m_root ? m_root->QueryInterface(IID_IjqProjectDataItem, reinterpret_cast<void**>(root)) : kFailedResult;
 }
 
-int32_t CProjectData::NewItem(_jqProjectDataType kind, OrNull<CProjectDataItem**> item)
+int32_t CProjectData::NewItem(_jqProjectDataType kind, CProjectDataItem** item)
 {
     if (!item)
         return kNullPointerResult;
@@ -176,7 +176,7 @@ int32_t CProjectData::NewItem(_jqProjectDataType kind, OrNull<CProjectDataItem**
     }
 }
 
-int32_t CProjectData::CreateItem(OrNull<const char16_t*> type, OrNull<const char16_t*> label, OrNull<IjqProjectDataItem**> item)
+int32_t CProjectData::CreateItem(const char16_t* type, const char16_t* label, IjqProjectDataItem** item)
 {
     if (!type || !label || !item)
         return kNullPointerResult;
@@ -227,7 +227,7 @@ CProjectDataItem* CProjectData::FindItemByPersistentID(WideView path) const
     return item;
 }
 
-static int32_t GiveFound(OrNull<CProjectDataItem*> found, OrNull<IjqProjectDataItem**> item)
+static int32_t GiveFound(CProjectDataItem* found, IjqProjectDataItem** item)
 {
     if (!item)
         return kNullPointerResult;
@@ -235,9 +235,9 @@ static int32_t GiveFound(OrNull<CProjectDataItem*> found, OrNull<IjqProjectDataI
     return found ? found->QueryInterface(IID_IjqProjectDataItem, reinterpret_cast<void**>(item)) : kFailedResult;
 }
 
-int32_t CProjectData::GetItemByID(_GUID id, OrNull<IjqProjectDataItem**> item) { return GiveFound(FindItemByID(id), item); }
+int32_t CProjectData::GetItemByID(_GUID id, IjqProjectDataItem** item) { return GiveFound(FindItemByID(id), item); }
 
-int32_t CProjectData::GetItemByPersistentID(OrNull<const char16_t*> path, OrNull<IjqProjectDataItem**> item)
+int32_t CProjectData::GetItemByPersistentID(OrNull<const char16_t*> path, IjqProjectDataItem** item)
 {
     return GiveFound(FindItemByPersistentID(EmptyIfNull(path)), item);
 }
@@ -266,7 +266,7 @@ int32_t CProjectData::UndefineTypeAlias(_GUID type)
 
 // Observers
 
-int32_t CProjectData::AddObserver(OrNull<IjqProjectDataObserver*> observer)
+int32_t CProjectData::AddObserver(IjqProjectDataObserver* observer)
 {
     if (!observer)
         return kNullPointerResult;
@@ -274,7 +274,7 @@ int32_t CProjectData::AddObserver(OrNull<IjqProjectDataObserver*> observer)
     return kYesResult;
 }
 
-int32_t CProjectData::RemoveObserver(OrNull<IjqProjectDataObserver*> observer)
+int32_t CProjectData::RemoveObserver(IjqProjectDataObserver* observer)
 {
     if (!observer)
         return kNullPointerResult;

@@ -9,12 +9,12 @@
 class CProjectDataItem;
 struct DocumentLink;
 
-int32_t CreateProjectData(OrNull<IjqProjectData**> document);  // with an empty project as its root
+int32_t CreateProjectData(IjqProjectData** document);  // with an empty project as its root
 
 // Whatever the result, *document may hold a document, which belongs to the caller. The path says where the contents come
 // from and may be null. kArgErr: no document could be made; kCorruptErr: the contents are no sound project; kNewerVersionErr:
 // they are newer than the engine. A document of an older version is marked dirty.
-[[nodiscard]] MgErr OpenProjectDataFromBuffer(IjqProjectData** document, OrNull<ConstPath> path, OrNull<const char*> bytes, uint32_t size);
+[[nodiscard]] MgErr OpenProjectDataFromBuffer(IjqProjectData** document, OrNull<ConstPath> path, const char* bytes, uint32_t size);
 // Also kNotFoundErr: there is no such file; kPermissionErr: it may not be read.
 [[nodiscard]] MgErr OpenProjectDataFromPath(IjqProjectData** document, ConstPath path, bool convertURLs, int32_t unused = 0);
 
@@ -24,35 +24,35 @@ public:
     CProjectData();
     ~CProjectData();
 
-    int32_t QueryInterface(const _GUID& id, OrNull<void**> object) override;
+    int32_t QueryInterface(const _GUID& id, void** object) override;
 
-    int32_t GetVersion(OrNull<uint32_t*> version) override;
+    int32_t GetVersion(uint32_t* version) override;
     int32_t SetPluginVersion(const char16_t* name, uint32_t version) override { return kNotImplementedResult; }
     int32_t GetPluginVersion(const char16_t* name, uint32_t* version) override;
-    int32_t GetType(OrNull<_jqProjectDataType*> type) override;
-    int32_t LoadFromURL(OrNull<const char16_t*> url, int32_t unused) override;
-    int32_t LoadFromBuffer(OrNull<const char*> bytes, uint32_t size, int32_t unused) override;
-    int32_t IsLoaded(OrNull<Bool32*> loaded) override;
+    int32_t GetType(_jqProjectDataType* type) override;
+    int32_t LoadFromURL(const char16_t* url, int32_t unused) override;
+    int32_t LoadFromBuffer(const char* bytes, uint32_t size, int32_t unused) override;
+    int32_t IsLoaded(Bool32* loaded) override;
     int32_t Save(OrNull<const char16_t*> url) override;
     int32_t SetUrl(OrNull<const char16_t*> url) override;
-    int32_t GetUrl(OrNull<char16_t**> url) override;
-    int32_t IsDirty(OrNull<Bool32*> dirty) override;
+    int32_t GetUrl(char16_t** url) override;
+    int32_t IsDirty(Bool32* dirty) override;
     int32_t SetDirty(Bool32 dirty) override;
-    int32_t GetRoot(OrNull<IjqProjectDataItem**> root) override;
-    int32_t CreateItem(OrNull<const char16_t*> type, OrNull<const char16_t*> label, OrNull<IjqProjectDataItem**> item) override;
-    int32_t GetItemByID(_GUID id, OrNull<IjqProjectDataItem**> item) override;
-    int32_t GetItemByPersistentID(OrNull<const char16_t*> labelPath, OrNull<IjqProjectDataItem**> item) override;
+    int32_t GetRoot(IjqProjectDataItem** root) override;
+    int32_t CreateItem(const char16_t* type, const char16_t* label, IjqProjectDataItem** item) override;
+    int32_t GetItemByID(_GUID id, IjqProjectDataItem** item) override;
+    int32_t GetItemByPersistentID(OrNull<const char16_t*> labelPath, IjqProjectDataItem** item) override;
     int32_t DefineTypeAlias(_GUID type, OrNull<const char16_t*> alias) override;
     int32_t UndefineTypeAlias(_GUID type) override;
-    int32_t AddObserver(OrNull<IjqProjectDataObserver*> observer) override;
-    int32_t RemoveObserver(OrNull<IjqProjectDataObserver*> observer) override;
+    int32_t AddObserver(IjqProjectDataObserver* observer) override;
+    int32_t RemoveObserver(IjqProjectDataObserver* observer) override;
     int32_t SetAutoUrlConversion(Bool32 enable) override;
     int32_t EnableObserverNotification(Bool32 enable) override;
     int32_t SaveForPrevious(OrNull<const char16_t*> url, uint32_t version) override;
     int32_t SetRelativizePaths(Bool32 enable) override;
 
-    int32_t SetRoot(OrNull<CProjectDataItem*> item);  // kNotImplementedResult: null
-    int32_t NewItem(_jqProjectDataType kind, OrNull<CProjectDataItem**> item);  // with a reference for the caller
+    int32_t SetRoot(CProjectDataItem* item);  // kNotImplementedResult: null
+    int32_t NewItem(_jqProjectDataType kind, CProjectDataItem** item);  // with a reference for the caller
     CProjectDataItem* Root() const { return m_root; }
     const WideText& Url() const { return m_url; }
     const WideText& FileSystemText() const { return m_fileSystemText; }
@@ -83,7 +83,7 @@ private:
 
     int32_t UpdateFilePath();
     void DropRoot();
-    bool SaveTo(OrNull<ConstPath> path, uint32_t version);
+    bool SaveTo(ConstPath path, uint32_t version);
     template <class Parse> int32_t Load(const Parse& parse);
 
     int32_t m_suppressed = 0;

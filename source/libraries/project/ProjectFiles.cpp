@@ -32,16 +32,16 @@ int32_t CProjectDataBuilder::ParseFile(const WideText& fileSystemText)
     return place.Read(&contents) ? kFailedResult : ParseContents(contents);
 }
 
-int32_t CProjectDataBuilder::ParseContents(OrNull<UHandle> contents)
+int32_t CProjectDataBuilder::ParseContents(UHandle contentsGivenAway)
 {
     constexpr uint32_t kLargest = 64 << 20;  // what is small in its container may be anything outside of it
-    const uint32_t size = contents ? DSGetHandleSize(contents) : 0;
-    const int32_t result = size > 0 && size <= kLargest ? ParseBuffer(reinterpret_cast<const char*>(*contents), size) : kFailedResult;
-    DSDisposeHandle(contents);
+    const uint32_t size = contentsGivenAway ? DSGetHandleSize(contentsGivenAway) : 0;
+    const int32_t result = size > 0 && size <= kLargest ? ParseBuffer(reinterpret_cast<const char*>(*contentsGivenAway), size) : kFailedResult;
+    DSDisposeHandle(contentsGivenAway);
     return result;
 }
 
-int32_t CProjectDataBuilder::ParseStream(OrNull<ConstPath> path)
+int32_t CProjectDataBuilder::ParseStream(ConstPath path)
 {
     AutoFile file;
     if (const MgErr err = FMOpen(file.Slot(), path, kFMReadOnly, kFMDenyNone))
@@ -83,7 +83,7 @@ template <class Parse> int32_t CProjectData::Load(const Parse& parse)
     return result;
 }
 
-int32_t CProjectData::LoadFromURL(OrNull<const char16_t*> url, int32_t unused)
+int32_t CProjectData::LoadFromURL(const char16_t* url, int32_t unused)
 {
     if (!url)
         return kNullPointerResult;
@@ -96,7 +96,7 @@ int32_t CProjectData::LoadFromURL(OrNull<const char16_t*> url, int32_t unused)
     return result;
 }
 
-int32_t CProjectData::LoadFromBuffer(OrNull<const char*> bytes, uint32_t size, int32_t unused)
+int32_t CProjectData::LoadFromBuffer(const char* bytes, uint32_t size, int32_t unused)
 {
     if (!bytes)
         return kNullPointerResult;
@@ -109,7 +109,7 @@ int32_t CProjectData::LoadFromBuffer(OrNull<const char*> bytes, uint32_t size, i
 int32_t CProjectData::Save(OrNull<const char16_t*> url) { return SaveForPrevious(url, gJQAPIVersion); }
 
 // The version is part of the text; when that can't be saved it is what it was.
-bool CProjectData::SaveTo(OrNull<ConstPath> path, uint32_t version)
+bool CProjectData::SaveTo(ConstPath path, uint32_t version)
 {
     const QuietDocument quiet(this);
     WideText oldVersion;
@@ -145,7 +145,7 @@ int32_t CProjectData::SaveForPrevious(OrNull<const char16_t*> url, uint32_t vers
 
 // -- Opening
 
-int32_t CreateProjectData(OrNull<IjqProjectData**> document)
+int32_t CreateProjectData(IjqProjectData** document)
 {
     if (!document)
         return kNullPointerResult;
@@ -178,7 +178,7 @@ static WideText UrlOf(OrNull<ConstPath> path)
 // All documents are made here.
 static CProjectData* Document(IjqProjectData* document) { return static_cast<CProjectData*>(document); }
 
-MgErr OpenProjectDataFromBuffer(IjqProjectData** document, OrNull<ConstPath> path, OrNull<const char*> bytes, uint32_t size)
+MgErr OpenProjectDataFromBuffer(IjqProjectData** document, OrNull<ConstPath> path, const char* bytes, uint32_t size)
 {
     if (!Succeeded(CreateProjectData(document)))
         return kArgErr;

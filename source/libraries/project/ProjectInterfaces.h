@@ -13,6 +13,9 @@
 #include <algorithm>
 #include <initializer_list>
 
+// Where a text goes. It has to hold null before: else nothing is done.
+using NullTextPlace = char16_t**;
+
 class JQContext;
 class IjqEnumPropertyTag;
 class IjqProjectData;
@@ -99,34 +102,34 @@ inline constexpr char kLibDataVersionKey[] = "FQ.LibData.Version";
 
 class IjqProjectDataItem : public IUnknown {
 public:
-    virtual int32_t GetType(OrNull<_jqProjectDataType*> type) = 0;
-    virtual int32_t GetPersistentID(OrNull<char16_t**> labelPath) = 0;  // as GetLabelPath
-    virtual int32_t GetID(OrNull<_GUID*> id) = 0;
-    virtual int32_t GetClass(OrNull<char16_t**> guidText) = 0;  // the class as "{GUID}"
+    virtual int32_t GetType(_jqProjectDataType* type) = 0;
+    virtual int32_t GetPersistentID(char16_t** labelPath) = 0;  // as GetLabelPath
+    virtual int32_t GetID(_GUID* id) = 0;
+    virtual int32_t GetClass(char16_t** guidText) = 0;  // the class as "{GUID}"
     virtual int32_t SetClass(OrNull<const char16_t*> typeName) = 0;
     // The root's label and URL are the document's: they can be read only.
-    virtual int32_t GetLabel(OrNull<char16_t**> label) = 0;
-    virtual int32_t SetLabel(OrNull<const char16_t*> label) = 0;
-    virtual int32_t GetURL(OrNull<char16_t**> url) = 0;  // kBadArgumentResult: it has none
-    virtual int32_t SetURL(OrNull<const char16_t*> url) = 0;
+    virtual int32_t GetLabel(char16_t** label) = 0;
+    virtual int32_t SetLabel(const char16_t* label) = 0;
+    virtual int32_t GetURL(char16_t** url) = 0;  // kBadArgumentResult: it has none
+    virtual int32_t SetURL(const char16_t* url) = 0;
     virtual int32_t Delete() = 0;  // takes it out of the tree; kFailedResult: it has no parent
-    virtual int32_t DeleteChild(OrNull<IjqProjectDataItem*> child) = 0;  // kBadArgumentResult: it is no child of this
+    virtual int32_t DeleteChild(IjqProjectDataItem* child) = 0;  // kBadArgumentResult: it is no child of this
     // An item of this document moves, one of another document is copied with all that is below it. The item that is
     // now in the tree goes to added, which may be null. kBadArgumentResult: it would be inside itself.
-    virtual int32_t AppendChild(OrNull<IjqProjectDataItem*> item, OrNull<IjqProjectDataItem**> added) = 0;
-    virtual int32_t InsertSiblingBefore(OrNull<IjqProjectDataItem*> item, OrNull<IjqProjectDataItem**> added) = 0;
-    virtual int32_t InsertSiblingAfter(OrNull<IjqProjectDataItem*> item, OrNull<IjqProjectDataItem**> added) = 0;
+    virtual int32_t AppendChild(IjqProjectDataItem* item, OrNull<IjqProjectDataItem**> added) = 0;
+    virtual int32_t InsertSiblingBefore(IjqProjectDataItem* item, OrNull<IjqProjectDataItem**> added) = 0;
+    virtual int32_t InsertSiblingAfter(IjqProjectDataItem* item, OrNull<IjqProjectDataItem**> added) = 0;
     // kNoResult and null: there is none.
-    virtual int32_t GetParent(OrNull<IjqProjectDataItem**> parent) = 0;
-    virtual int32_t GetFirstChild(OrNull<IjqProjectDataItem**> child) = 0;
-    virtual int32_t GetLastChild(OrNull<IjqProjectDataItem**> child) = 0;
-    virtual int32_t GetNextSibling(OrNull<IjqProjectDataItem**> sibling) = 0;
-    virtual int32_t GetPreviousSibling(OrNull<IjqProjectDataItem**> sibling) = 0;
+    virtual int32_t GetParent(IjqProjectDataItem** parent) = 0;
+    virtual int32_t GetFirstChild(IjqProjectDataItem** child) = 0;
+    virtual int32_t GetLastChild(IjqProjectDataItem** child) = 0;
+    virtual int32_t GetNextSibling(IjqProjectDataItem** sibling) = 0;
+    virtual int32_t GetPreviousSibling(IjqProjectDataItem** sibling) = 0;
     virtual int32_t HasChildren() = 0;  // kYesResult or kNoResult
-    virtual int32_t GetChildren(OrNull<IjqProjectDataItemList**> children) = 0;  // as they are now, whatever changes later
-    virtual int32_t GetDocument(OrNull<IjqProjectData**> document) = 0;
-    virtual int32_t Clone(Bool32 deep, OrNull<IjqProjectDataItem**> clone) = 0;  // with an ID of its own, outside the tree
-    virtual int32_t GetCProjectItem(OrNull<void**> link) = 0;  // a pointer of the caller's, null at first
+    virtual int32_t GetChildren(IjqProjectDataItemList** children) = 0;  // as they are now, whatever changes later
+    virtual int32_t GetDocument(IjqProjectData** document) = 0;
+    virtual int32_t Clone(Bool32 deep, IjqProjectDataItem** clone) = 0;  // with an ID of its own, outside the tree
+    virtual int32_t GetCProjectItem(void** link) = 0;  // a pointer of the caller's, null at first
     virtual int32_t SetCProjectItem(OrNull<void*> link) = 0;
 };
 
@@ -134,7 +137,7 @@ class IjqProjectDataItem2 : public IjqProjectDataItem {
 public:
     virtual int32_t PersistingChildren() = 0;  // kYesResult: children of kind kItemElement are saved
     virtual int32_t SetPersistingChildren(Bool32 persisting) = 0;
-    virtual int32_t GetParentIndex(OrNull<int32_t*> index) = 0;  // -1 before it ever had a parent
+    virtual int32_t GetParentIndex(int32_t* index) = 0;  // -1 before it ever had a parent
     virtual int32_t DeleteAllChildren() = 0;
 };
 
@@ -142,19 +145,19 @@ class IjqProjectDataItem3 : public IjqProjectDataItem2 {
 public:
     virtual int32_t SetPersistingItem(Bool32 persisting) = 0;
     // The text as it is stored; *text is null before. isID: it is a GUID. kFailedResult: no reference of that name.
-    virtual int32_t GetUnresolvedRefProperty(OrNull<const char16_t*> name, OrNull<char16_t**> text, OrNull<Bool32*> isID) = 0;
+    virtual int32_t GetUnresolvedRefProperty(const char16_t* name, NullTextPlace text, Bool32* isID) = 0;
 };
 
 class IjqProjectDataItem4 : public IjqProjectDataItem3 {
 public:
     using IjqProjectDataItem::GetClass;
-    virtual int32_t GetLabelPath(OrNull<char16_t**> path) = 0;  // leads back to it with IjqProjectData::GetItemByPersistentID
-    virtual int32_t GetClass(OrNull<_GUID*> guid) = 0;  // the null GUID for a type name that nobody knows
+    virtual int32_t GetLabelPath(char16_t** path) = 0;  // leads back to it with IjqProjectData::GetItemByPersistentID
+    virtual int32_t GetClass(_GUID* guid) = 0;  // the null GUID for a type name that nobody knows
 };
 
 class IjqProjectDataItem5 : public IjqProjectDataItem4 {
 public:
-    virtual int32_t SetJQContext(JQContext* context) = 0;  // must outlive the item
+    virtual int32_t SetJQContext(OrNull<JQContext*> context) = 0;  // must outlive the item
     virtual int32_t GetPersistingItem() = 0;  // kYesResult or kNoResult
 };
 
@@ -163,61 +166,61 @@ public:
 // of another type; outputs must not be null.
 class IjqProjectPropertyBag : public IUnknown {
 public:
-    virtual int32_t EnumProperties(OrNull<IjqEnumPropertyTag**> names) = 0;
-    virtual int32_t HasProperty(OrNull<const char16_t*> name) = 0;  // kYesResult or kNoResult
-    virtual int32_t DeleteProperty(OrNull<const char16_t*> name) = 0;
-    virtual int32_t SetBooleanProperty(OrNull<const char16_t*> name, Bool32 value, Bool32 persistent) = 0;
-    virtual int32_t SetIntegerProperty(OrNull<const char16_t*> name, int32_t value, Bool32 persistent) = 0;
-    virtual int32_t SetUnsignedIntegerProperty(OrNull<const char16_t*> name, uint32_t value, Bool32 persistent) = 0;
-    virtual int32_t SetStringProperty(OrNull<const char16_t*> name, OrNull<const char16_t*> text, Bool32 persistent) = 0;
-    virtual int32_t SetBinaryProperty(OrNull<const char16_t*> name, uint32_t size, OrNull<const uint8_t*> bytes, Bool32 persistent) = 0;
-    virtual int32_t SetRefProperty(OrNull<const char16_t*> name, OrNull<const char16_t*> text, Bool32 persistent) = 0;
-    virtual int32_t SetXmlProperty(OrNull<const char16_t*> name, OrNull<const char16_t*> text, Bool32 persistent) = 0;
-    virtual int32_t SetPathProperty(OrNull<const char16_t*> name, OrNull<ConstPath> path, Bool32 persistent) = 0;
-    virtual int32_t GetBooleanProperty(OrNull<const char16_t*> name, int32_t* value) = 0;
-    virtual int32_t GetIntegerProperty(OrNull<const char16_t*> name, int32_t* value) = 0;   // of either integer type
-    virtual int32_t GetUnsignedIntegerProperty(OrNull<const char16_t*> name, uint32_t* value) = 0;  // the same
-    virtual int32_t GetStringProperty(OrNull<const char16_t*> name, OrNull<char16_t**> text) = 0;
-    virtual int32_t GetBinaryProperty(OrNull<const char16_t*> name, uint32_t* size, uint8_t** bytes) = 0;  // free() them
+    virtual int32_t EnumProperties(IjqEnumPropertyTag** names) = 0;
+    virtual int32_t HasProperty(const char16_t* name) = 0;  // kYesResult or kNoResult
+    virtual int32_t DeleteProperty(const char16_t* name) = 0;
+    virtual int32_t SetBooleanProperty(const char16_t* name, Bool32 value, Bool32 persistent) = 0;
+    virtual int32_t SetIntegerProperty(const char16_t* name, int32_t value, Bool32 persistent) = 0;
+    virtual int32_t SetUnsignedIntegerProperty(const char16_t* name, uint32_t value, Bool32 persistent) = 0;
+    virtual int32_t SetStringProperty(const char16_t* name, OrNull<const char16_t*> text, Bool32 persistent) = 0;
+    virtual int32_t SetBinaryProperty(const char16_t* name, uint32_t size, OrNull<const uint8_t*> bytes, Bool32 persistent) = 0;
+    virtual int32_t SetRefProperty(const char16_t* name, OrNull<const char16_t*> text, Bool32 persistent) = 0;
+    virtual int32_t SetXmlProperty(const char16_t* name, OrNull<const char16_t*> text, Bool32 persistent) = 0;
+    virtual int32_t SetPathProperty(const char16_t* name, OrNull<ConstPath> path, Bool32 persistent) = 0;
+    virtual int32_t GetBooleanProperty(const char16_t* name, int32_t* value) = 0;
+    virtual int32_t GetIntegerProperty(const char16_t* name, int32_t* value) = 0;           // of either integer type
+    virtual int32_t GetUnsignedIntegerProperty(const char16_t* name, uint32_t* value) = 0;  // the same
+    virtual int32_t GetStringProperty(const char16_t* name, char16_t** text) = 0;
+    virtual int32_t GetBinaryProperty(const char16_t* name, uint32_t* size, uint8_t** bytes) = 0;  // free() them
     // The item's "{GUID}", null for an empty reference. kFailedResult: there is no such item.
-    virtual int32_t GetRefProperty(OrNull<const char16_t*> name, OrNull<char16_t**> text) = 0;
-    virtual int32_t GetXmlProperty(OrNull<const char16_t*> name, OrNull<char16_t**> text) = 0;
-    virtual int32_t GetPathProperty(OrNull<const char16_t*> name, Path* path) = 0;  // made when *path is null
+    virtual int32_t GetRefProperty(const char16_t* name, char16_t** text) = 0;
+    virtual int32_t GetXmlProperty(const char16_t* name, char16_t** text) = 0;
+    virtual int32_t GetPathProperty(const char16_t* name, Path* pathInOut) = 0;  // made when *pathInOut is null
     virtual int32_t DeleteAllProperties() = 0;
 };
 
 class IjqProjectPropertyBag2 : public IjqProjectPropertyBag {
 public:
-    virtual int32_t SetDoubleProperty(OrNull<const char16_t*> name, double value, Bool32 persistent) = 0;
-    virtual int32_t GetDoubleProperty(OrNull<const char16_t*> name, double* value) = 0;
-    virtual int32_t GetPropertyType(OrNull<const char16_t*> name, _jqProjectPropType* type) = 0;
-    virtual int32_t IsPersistent(OrNull<const char16_t*> name) = 0;  // kYesResult or kNoResult
-    virtual int32_t GetUnqualifiedRefProperty(OrNull<const char16_t*> name, OrNull<char16_t**> text) = 0;  // a GUID isn't looked up
+    virtual int32_t SetDoubleProperty(const char16_t* name, double value, Bool32 persistent) = 0;
+    virtual int32_t GetDoubleProperty(const char16_t* name, double* value) = 0;
+    virtual int32_t GetPropertyType(const char16_t* name, _jqProjectPropType* type) = 0;
+    virtual int32_t IsPersistent(const char16_t* name) = 0;  // kYesResult or kNoResult
+    virtual int32_t GetUnqualifiedRefProperty(const char16_t* name, char16_t** text) = 0;  // a GUID isn't looked up
 };
 
 class IjqProjectPropertyBag3 : public IjqProjectPropertyBag2 {
 public:
-    virtual int32_t SetPathPersistedRelativeProperty(OrNull<const char16_t*> name, OrNull<ConstPath> path, Bool32 persistent) = 0;
-    virtual int32_t GetPathPersistedRelativeProperty(OrNull<const char16_t*> name, Path* path) = 0;
+    virtual int32_t SetPathPersistedRelativeProperty(const char16_t* name, OrNull<ConstPath> path, Bool32 persistent) = 0;
+    virtual int32_t GetPathPersistedRelativeProperty(const char16_t* name, Path* pathInOut) = 0;
 };
 
 // Names of properties, as they were when it was made.
 class IjqEnumPropertyTag : public IUnknown {
 public:
-    virtual int32_t GetCount(OrNull<uint32_t*> count) = 0;
+    virtual int32_t GetCount(uint32_t* count) = 0;
     // kNoResult: fewer than count were left. fetched, which may be null, tells how many.
-    virtual int32_t Next(uint32_t count, OrNull<char16_t**> names, OrNull<uint32_t*> fetched) = 0;
+    virtual int32_t Next(uint32_t count, char16_t** names, OrNull<uint32_t*> fetched) = 0;
     virtual int32_t Skip(uint32_t count) = 0;  // kFailedResult: nothing would be left; it stays where it is
     virtual int32_t Reset() = 0;
-    virtual int32_t Clone(OrNull<IjqEnumPropertyTag**> clone) = 0;  // at the same place
+    virtual int32_t Clone(IjqEnumPropertyTag** clone) = 0;  // at the same place
 };
 
 // Children of an item. kBadArgumentResult: no such index.
 class IjqProjectDataItemList : public IUnknown {
 public:
-    virtual int32_t GetSize(OrNull<int32_t*> size) = 0;
-    virtual int32_t GetNode(int32_t index, OrNull<IjqProjectDataItem**> item) = 0;
-    virtual int32_t GetNodeNoAddref(int32_t index, OrNull<IjqProjectDataItem**> item) = 0;  // good while the list is held
+    virtual int32_t GetSize(int32_t* size) = 0;
+    virtual int32_t GetNode(int32_t index, IjqProjectDataItem** item) = 0;
+    virtual int32_t GetNodeNoAddref(int32_t index, IjqProjectDataItem** item) = 0;  // good while the list is held
 };
 class IjqProjectDataItemList2 : public IjqProjectDataItemList {};
 
@@ -230,28 +233,28 @@ public:
 
 class IjqProjectData : public IUnknown {
 public:
-    virtual int32_t GetVersion(OrNull<uint32_t*> version) = 0;  // of the file's format
+    virtual int32_t GetVersion(uint32_t* version) = 0;  // of the file's format
     virtual int32_t SetPluginVersion(const char16_t* name, uint32_t version) = 0;  // kNotImplementedResult
     virtual int32_t GetPluginVersion(const char16_t* name, uint32_t* version) = 0;  // kNoResult and 0xFFFFFFFF: unknown
-    virtual int32_t GetType(OrNull<_jqProjectDataType*> type) = 0;  // of the root
+    virtual int32_t GetType(_jqProjectDataType* type) = 0;  // of the root
     // Both replace the whole tree, also when they fail. kAccessDeniedResult.
-    virtual int32_t LoadFromURL(OrNull<const char16_t*> url, int32_t unused) = 0;
-    virtual int32_t LoadFromBuffer(OrNull<const char*> bytes, uint32_t size, int32_t unused) = 0;
-    virtual int32_t IsLoaded(OrNull<Bool32*> loaded) = 0;
+    virtual int32_t LoadFromURL(const char16_t* url, int32_t unused) = 0;
+    virtual int32_t LoadFromBuffer(const char* bytes, uint32_t size, int32_t unused) = 0;
+    virtual int32_t IsLoaded(Bool32* loaded) = 0;
     virtual int32_t Save(OrNull<const char16_t*> url) = 0;  // null: to its own file. On failure the file stays as it was.
     virtual int32_t SetUrl(OrNull<const char16_t*> url) = 0;
-    virtual int32_t GetUrl(OrNull<char16_t**> url) = 0;
-    virtual int32_t IsDirty(OrNull<Bool32*> dirty) = 0;
+    virtual int32_t GetUrl(char16_t** url) = 0;
+    virtual int32_t IsDirty(Bool32* dirty) = 0;
     virtual int32_t SetDirty(Bool32 dirty) = 0;
-    virtual int32_t GetRoot(OrNull<IjqProjectDataItem**> root) = 0;  // kFailedResult: there is none
-    virtual int32_t CreateItem(OrNull<const char16_t*> type, OrNull<const char16_t*> label, OrNull<IjqProjectDataItem**> item) = 0;  // not in the tree yet
+    virtual int32_t GetRoot(IjqProjectDataItem** root) = 0;  // kFailedResult: there is none
+    virtual int32_t CreateItem(const char16_t* type, const char16_t* label, IjqProjectDataItem** item) = 0;  // not in the tree yet
     // kFailedResult and null: there is no such item.
-    virtual int32_t GetItemByID(_GUID id, OrNull<IjqProjectDataItem**> item) = 0;
-    virtual int32_t GetItemByPersistentID(OrNull<const char16_t*> labelPath, OrNull<IjqProjectDataItem**> item) = 0;
+    virtual int32_t GetItemByID(_GUID id, IjqProjectDataItem** item) = 0;
+    virtual int32_t GetItemByPersistentID(OrNull<const char16_t*> labelPath, IjqProjectDataItem** item) = 0;
     virtual int32_t DefineTypeAlias(_GUID type, OrNull<const char16_t*> alias) = 0;  // the first pair with either stays
     virtual int32_t UndefineTypeAlias(_GUID type) = 0;
-    virtual int32_t AddObserver(OrNull<IjqProjectDataObserver*> observer) = 0;  // not counted: remove it before it goes
-    virtual int32_t RemoveObserver(OrNull<IjqProjectDataObserver*> observer) = 0;  // kBadArgumentResult: it wasn't there
+    virtual int32_t AddObserver(IjqProjectDataObserver* observer) = 0;  // not counted: remove it before it goes
+    virtual int32_t RemoveObserver(IjqProjectDataObserver* observer) = 0;  // kBadArgumentResult: it wasn't there
 };
 
 class IjqProjectData2 : public IjqProjectData {
@@ -280,7 +283,7 @@ template <class Interface> struct InterfacePtr : CountedPtr<Interface> {
     }
 };
 
-template <class Value, class Slot> int32_t GiveValue(const Value& value, OrNull<Slot*> out)
+template <class Value, class Slot> int32_t GiveValue(const Value& value, Slot* out)
 {
     if (!out)
         return kNullPointerResult;
@@ -289,7 +292,7 @@ template <class Value, class Slot> int32_t GiveValue(const Value& value, OrNull<
 }
 
 // QueryInterface for an object whose interfaces extend each other, and have these identifiers.
-template <class Interface> int32_t GiveInterface(Interface* object, std::initializer_list<_GUID> known, const _GUID& id, OrNull<void**> out)
+template <class Interface> int32_t GiveInterface(Interface* object, std::initializer_list<_GUID> known, const _GUID& id, void** out)
 {
     if (!out)
         return kNullPointerResult;

@@ -15,7 +15,7 @@ CProjectDataItem::~CProjectDataItem()
     DeleteAllChildren();
 }
 
-int32_t CProjectDataItem::QueryInterface(const _GUID& id, OrNull<void**> object)
+int32_t CProjectDataItem::QueryInterface(const _GUID& id, void** object)
 {
     const int32_t result = GiveInterface(static_cast<IjqProjectDataItem5*>(this), {IID_IjqProjectDataItem, IID_IjqProjectDataItem2, IID_IjqProjectDataItem3,
                                          IID_IjqProjectDataItem4, IID_IjqProjectDataItem5}, id, object);
@@ -27,11 +27,11 @@ int32_t CProjectDataItem::QueryInterface(const _GUID& id, OrNull<void**> object)
 
 // Fields
 
-int32_t CProjectDataItem::GetType(OrNull<_jqProjectDataType*> type) { return GiveValue(m_kind, type); }
+int32_t CProjectDataItem::GetType(_jqProjectDataType* type) { return GiveValue(m_kind, type); }
 
-int32_t CProjectDataItem::GetID(OrNull<_GUID*> id) { return GiveValue(m_id, id); }
+int32_t CProjectDataItem::GetID(_GUID* id) { return GiveValue(m_id, id); }
 
-int32_t CProjectDataItem::GetClass(OrNull<_GUID*> guid)
+int32_t CProjectDataItem::GetClass(_GUID* guid)
 {
     if (!guid)
         return kNullPointerResult;
@@ -39,7 +39,7 @@ int32_t CProjectDataItem::GetClass(OrNull<_GUID*> guid)
     return kYesResult;
 }
 
-int32_t CProjectDataItem::GetClass(OrNull<char16_t**> guidText)
+int32_t CProjectDataItem::GetClass(char16_t** guidText)
 {
     _GUID guid;
     GetClass(&guid);
@@ -54,7 +54,7 @@ int32_t CProjectDataItem::SetClass(OrNull<const char16_t*> typeName)
 
 bool CProjectDataItem::IsRoot() const { return Document() && Document()->Root() == this; }
 
-int32_t CProjectDataItem::GetLabel(OrNull<char16_t**> label)
+int32_t CProjectDataItem::GetLabel(char16_t** label)
 {
     if (!IsRoot())
         return GiveText(m_label, label);
@@ -62,9 +62,9 @@ int32_t CProjectDataItem::GetLabel(OrNull<char16_t**> label)
     return GiveText(file.substr(file.rfind(u'/') + 1), label);
 }
 
-int32_t CProjectDataItem::SetLabel(OrNull<const char16_t*> label) { return IsRoot() ? kYesResult : SetAttribute(u"Label", label); }
+int32_t CProjectDataItem::SetLabel(const char16_t* label) { return IsRoot() ? kYesResult : SetAttribute(u"Label", label); }
 
-int32_t CProjectDataItem::GetURL(OrNull<char16_t**> url)
+int32_t CProjectDataItem::GetURL(char16_t** url)
 {
     if (IsRoot())
         return GiveText(Document()->Url(), url);
@@ -73,9 +73,9 @@ int32_t CProjectDataItem::GetURL(OrNull<char16_t**> url)
     return Succeeded(result) ? GiveText(text, url) : result;
 }
 
-int32_t CProjectDataItem::SetURL(OrNull<const char16_t*> url) { return IsRoot() ? kYesResult : SetAttribute(u"URL", url); }
+int32_t CProjectDataItem::SetURL(const char16_t* url) { return IsRoot() ? kYesResult : SetAttribute(u"URL", url); }
 
-int32_t CProjectDataItem::GetDocument(OrNull<IjqProjectData**> document)
+int32_t CProjectDataItem::GetDocument(IjqProjectData** document)
 {
     if (!document)
         return kNullPointerResult;
@@ -83,7 +83,7 @@ int32_t CProjectDataItem::GetDocument(OrNull<IjqProjectData**> document)
     return Document() ? Document()->QueryInterface(IID_IjqProjectData, reinterpret_cast<void**>(document)) : kFailedResult;
 }
 
-int32_t CProjectDataItem::GetCProjectItem(OrNull<void**> link) { return GiveValue(m_projectItem, link); }
+int32_t CProjectDataItem::GetCProjectItem(void** link) { return GiveValue(m_projectItem, link); }
 
 int32_t CProjectDataItem::SetCProjectItem(OrNull<void*> link)
 {
@@ -103,7 +103,7 @@ int32_t CProjectDataItem::SetPersistingItem(Bool32 persisting)
     return kYesResult;
 }
 
-int32_t CProjectDataItem::SetJQContext(JQContext* context)
+int32_t CProjectDataItem::SetJQContext(OrNull<JQContext*> context)
 {
     m_context = context;
     return kYesResult;
@@ -134,7 +134,7 @@ void CProjectDataItem::MarkModified()
 
 // Attributes
 
-int32_t CProjectDataItem::GetAttribute(OrNull<const char16_t*> name, WideText* value) const
+int32_t CProjectDataItem::GetAttribute(const char16_t* name, WideText* value) const
 {
     if (!name)
         return kNullPointerResult;
@@ -156,7 +156,7 @@ int32_t CProjectDataItem::GetAttribute(OrNull<const char16_t*> name, WideText* v
     return kYesResult;
 }
 
-int32_t CProjectDataItem::SetAttribute(OrNull<const char16_t*> name, OrNull<const char16_t*> value)
+int32_t CProjectDataItem::SetAttribute(const char16_t* name, const char16_t* value)
 {
     if (!name || !value)
         return kNullPointerResult;
@@ -242,7 +242,7 @@ int32_t CProjectDataItem::CopyFrom(const CProjectDataItem& source, bool deep)
     return kYesResult;
 }
 
-int32_t CProjectDataItem::Clone(Bool32 deep, OrNull<IjqProjectDataItem**> clone)
+int32_t CProjectDataItem::Clone(Bool32 deep, IjqProjectDataItem** clone)
 {
     if (!clone)
         return kNullPointerResult;

@@ -23,77 +23,77 @@ public:
     CProjectDataItem(CProjectData* document, _jqProjectDataType kind);
     ~CProjectDataItem();
 
-    int32_t QueryInterface(const _GUID& id, OrNull<void**> object) override;
+    int32_t QueryInterface(const _GUID& id, void** object) override;
 
-    int32_t GetType(OrNull<_jqProjectDataType*> type) override;
-    int32_t GetPersistentID(OrNull<char16_t**> path) override { return GetLabelPath(path); }
-    int32_t GetID(OrNull<_GUID*> id) override;
-    int32_t GetClass(OrNull<char16_t**> guidText) override;
+    int32_t GetType(_jqProjectDataType* type) override;
+    int32_t GetPersistentID(char16_t** path) override { return GetLabelPath(path); }
+    int32_t GetID(_GUID* id) override;
+    int32_t GetClass(char16_t** guidText) override;
     int32_t SetClass(OrNull<const char16_t*> typeName) override;
-    int32_t GetLabel(OrNull<char16_t**> label) override;
-    int32_t SetLabel(OrNull<const char16_t*> label) override;
-    int32_t GetURL(OrNull<char16_t**> url) override;
-    int32_t SetURL(OrNull<const char16_t*> url) override;
+    int32_t GetLabel(char16_t** label) override;
+    int32_t SetLabel(const char16_t* label) override;
+    int32_t GetURL(char16_t** url) override;
+    int32_t SetURL(const char16_t* url) override;
     int32_t Delete() override;
-    int32_t DeleteChild(OrNull<IjqProjectDataItem*> child) override;
-    int32_t AppendChild(OrNull<IjqProjectDataItem*> item, OrNull<IjqProjectDataItem**> added) override;
-    int32_t InsertSiblingBefore(OrNull<IjqProjectDataItem*> item, OrNull<IjqProjectDataItem**> added) override;
-    int32_t InsertSiblingAfter(OrNull<IjqProjectDataItem*> item, OrNull<IjqProjectDataItem**> added) override;
-    int32_t GetParent(OrNull<IjqProjectDataItem**> parent) override;
-    int32_t GetFirstChild(OrNull<IjqProjectDataItem**> child) override;
-    int32_t GetLastChild(OrNull<IjqProjectDataItem**> child) override;
-    int32_t GetNextSibling(OrNull<IjqProjectDataItem**> sibling) override;
-    int32_t GetPreviousSibling(OrNull<IjqProjectDataItem**> sibling) override;
+    int32_t DeleteChild(IjqProjectDataItem* child) override;
+    int32_t AppendChild(IjqProjectDataItem* item, OrNull<IjqProjectDataItem**> added) override;
+    int32_t InsertSiblingBefore(IjqProjectDataItem* item, OrNull<IjqProjectDataItem**> added) override;
+    int32_t InsertSiblingAfter(IjqProjectDataItem* item, OrNull<IjqProjectDataItem**> added) override;
+    int32_t GetParent(IjqProjectDataItem** parent) override;
+    int32_t GetFirstChild(IjqProjectDataItem** child) override;
+    int32_t GetLastChild(IjqProjectDataItem** child) override;
+    int32_t GetNextSibling(IjqProjectDataItem** sibling) override;
+    int32_t GetPreviousSibling(IjqProjectDataItem** sibling) override;
     int32_t HasChildren() override { return m_children.empty() ? kNoResult : kYesResult; }
-    int32_t GetChildren(OrNull<IjqProjectDataItemList**> children) override;
-    int32_t GetDocument(OrNull<IjqProjectData**> document) override;
-    int32_t Clone(Bool32 deep, OrNull<IjqProjectDataItem**> clone) override;
-    int32_t GetCProjectItem(OrNull<void**> link) override;
+    int32_t GetChildren(IjqProjectDataItemList** children) override;
+    int32_t GetDocument(IjqProjectData** document) override;
+    int32_t Clone(Bool32 deep, IjqProjectDataItem** clone) override;
+    int32_t GetCProjectItem(void** link) override;
     int32_t SetCProjectItem(OrNull<void*> link) override;
     int32_t PersistingChildren() override { return m_persistingChildren ? kYesResult : kNoResult; }
     int32_t SetPersistingChildren(Bool32 persisting) override;
-    int32_t GetParentIndex(OrNull<int32_t*> index) override;
+    int32_t GetParentIndex(int32_t* index) override;
     int32_t DeleteAllChildren() override;
     int32_t SetPersistingItem(Bool32 persisting) override;
-    int32_t GetUnresolvedRefProperty(OrNull<const char16_t*> name, OrNull<char16_t**> text, OrNull<Bool32*> isID) override;
-    int32_t GetLabelPath(OrNull<char16_t**> path) override;
-    int32_t GetClass(OrNull<_GUID*> guid) override;
-    int32_t SetJQContext(JQContext* context) override;
+    int32_t GetUnresolvedRefProperty(const char16_t* name, NullTextPlace text, Bool32* isID) override;
+    int32_t GetLabelPath(char16_t** path) override;
+    int32_t GetClass(_GUID* guid) override;
+    int32_t SetJQContext(OrNull<JQContext*> context) override;
     int32_t GetPersistingItem() override { return m_persistingItem ? kYesResult : kNoResult; }
-    virtual int32_t GetChildrenInternal(OrNull<IjqProjectDataItemList**> children);  // a list of its own, of the children as they are
+    virtual int32_t GetChildrenInternal(IjqProjectDataItemList** children);  // a list of its own, of the children as they are
 
-    int32_t EnumProperties(OrNull<IjqEnumPropertyTag**> names) override;
-    int32_t HasProperty(OrNull<const char16_t*> name) override;
-    int32_t DeleteProperty(OrNull<const char16_t*> name) override;
-    int32_t SetBooleanProperty(OrNull<const char16_t*> name, Bool32 value, Bool32 persistent) override;
-    int32_t SetIntegerProperty(OrNull<const char16_t*> name, int32_t value, Bool32 persistent) override;
-    int32_t SetUnsignedIntegerProperty(OrNull<const char16_t*> name, uint32_t value, Bool32 persistent) override;
-    int32_t SetStringProperty(OrNull<const char16_t*> name, OrNull<const char16_t*> text, Bool32 persistent) override;
-    int32_t SetBinaryProperty(OrNull<const char16_t*> name, uint32_t size, OrNull<const uint8_t*> bytes, Bool32 persistent) override;
-    int32_t SetRefProperty(OrNull<const char16_t*> name, OrNull<const char16_t*> text, Bool32 persistent) override;
-    int32_t SetXmlProperty(OrNull<const char16_t*> name, OrNull<const char16_t*> text, Bool32 persistent) override;
-    int32_t SetPathProperty(OrNull<const char16_t*> name, OrNull<ConstPath> path, Bool32 persistent) override;
-    int32_t GetBooleanProperty(OrNull<const char16_t*> name, int32_t* value) override;
-    int32_t GetIntegerProperty(OrNull<const char16_t*> name, int32_t* value) override;
-    int32_t GetUnsignedIntegerProperty(OrNull<const char16_t*> name, uint32_t* value) override;
-    int32_t GetStringProperty(OrNull<const char16_t*> name, OrNull<char16_t**> text) override;
-    int32_t GetBinaryProperty(OrNull<const char16_t*> name, uint32_t* size, uint8_t** bytes) override;
-    int32_t GetRefProperty(OrNull<const char16_t*> name, OrNull<char16_t**> text) override;
-    int32_t GetXmlProperty(OrNull<const char16_t*> name, OrNull<char16_t**> text) override;
-    int32_t GetPathProperty(OrNull<const char16_t*> name, Path* path) override;
+    int32_t EnumProperties(IjqEnumPropertyTag** names) override;
+    int32_t HasProperty(const char16_t* name) override;
+    int32_t DeleteProperty(const char16_t* name) override;
+    int32_t SetBooleanProperty(const char16_t* name, Bool32 value, Bool32 persistent) override;
+    int32_t SetIntegerProperty(const char16_t* name, int32_t value, Bool32 persistent) override;
+    int32_t SetUnsignedIntegerProperty(const char16_t* name, uint32_t value, Bool32 persistent) override;
+    int32_t SetStringProperty(const char16_t* name, OrNull<const char16_t*> text, Bool32 persistent) override;
+    int32_t SetBinaryProperty(const char16_t* name, uint32_t size, OrNull<const uint8_t*> bytes, Bool32 persistent) override;
+    int32_t SetRefProperty(const char16_t* name, OrNull<const char16_t*> text, Bool32 persistent) override;
+    int32_t SetXmlProperty(const char16_t* name, OrNull<const char16_t*> text, Bool32 persistent) override;
+    int32_t SetPathProperty(const char16_t* name, OrNull<ConstPath> path, Bool32 persistent) override;
+    int32_t GetBooleanProperty(const char16_t* name, int32_t* value) override;
+    int32_t GetIntegerProperty(const char16_t* name, int32_t* value) override;
+    int32_t GetUnsignedIntegerProperty(const char16_t* name, uint32_t* value) override;
+    int32_t GetStringProperty(const char16_t* name, char16_t** text) override;
+    int32_t GetBinaryProperty(const char16_t* name, uint32_t* size, uint8_t** bytes) override;
+    int32_t GetRefProperty(const char16_t* name, char16_t** text) override;
+    int32_t GetXmlProperty(const char16_t* name, char16_t** text) override;
+    int32_t GetPathProperty(const char16_t* name, Path* pathInOut) override;
     int32_t DeleteAllProperties() override;
-    int32_t SetDoubleProperty(OrNull<const char16_t*> name, double value, Bool32 persistent) override;
-    int32_t GetDoubleProperty(OrNull<const char16_t*> name, double* value) override;
-    int32_t GetPropertyType(OrNull<const char16_t*> name, _jqProjectPropType* type) override;
-    int32_t IsPersistent(OrNull<const char16_t*> name) override;
-    int32_t GetUnqualifiedRefProperty(OrNull<const char16_t*> name, OrNull<char16_t**> text) override;
-    int32_t SetPathPersistedRelativeProperty(OrNull<const char16_t*> name, OrNull<ConstPath> path, Bool32 persistent) override;
-    int32_t GetPathPersistedRelativeProperty(OrNull<const char16_t*> name, Path* path) override;
+    int32_t SetDoubleProperty(const char16_t* name, double value, Bool32 persistent) override;
+    int32_t GetDoubleProperty(const char16_t* name, double* value) override;
+    int32_t GetPropertyType(const char16_t* name, _jqProjectPropType* type) override;
+    int32_t IsPersistent(const char16_t* name) override;
+    int32_t GetUnqualifiedRefProperty(const char16_t* name, char16_t** text) override;
+    int32_t SetPathPersistedRelativeProperty(const char16_t* name, OrNull<ConstPath> path, Bool32 persistent) override;
+    int32_t GetPathPersistedRelativeProperty(const char16_t* name, Path* pathInOut) override;
 
     // "ID", "Name", "Label" and "Type" are the item's own fields; every other name is kept beside them, in any case.
     // kBadArgumentResult: no such attribute; a text for "ID" that is no GUID.
-    int32_t GetAttribute(OrNull<const char16_t*> name, WideText* value) const;
-    int32_t SetAttribute(OrNull<const char16_t*> name, OrNull<const char16_t*> value);
+    int32_t GetAttribute(const char16_t* name, WideText* value) const;
+    int32_t SetAttribute(const char16_t* name, const char16_t* value);
     void SetID(const _GUID& id);
     void SetDocumentVersion(uint32_t version);  // of the root
 
@@ -109,8 +109,8 @@ public:
     const std::vector<CProjectDataItem*>& Children() const { return m_children; }
     const Properties& GetProperties() const { return m_properties; }
 
-    CProjectDataProperty* FindProperty(OrNull<const char16_t*> name);  // null: there is none
-    CProjectDataProperty* FindOrCreateProperty(OrNull<const char16_t*> name, bool persistent);  // null for a null name
+    CProjectDataProperty* FindProperty(const char16_t* name);  // null: there is none
+    CProjectDataProperty* FindOrCreateProperty(const char16_t* name, bool persistent);  // null for a null name
 
     WideText BuildLabelPath() const;
     CProjectDataItem* FindChildBySegment(WideView segment) const;  // of a label path
@@ -124,12 +124,12 @@ private:
     class CInternalList final : public IjqProjectDataItemList2 {
     public:
         explicit CInternalList(CProjectDataItem* owner) : m_owner(owner) {}
-        int32_t QueryInterface(const _GUID& id, OrNull<void**> object) override;
+        int32_t QueryInterface(const _GUID& id, void** object) override;
         uint32_t AddRef() override;
         uint32_t Release() override;
-        int32_t GetSize(OrNull<int32_t*> size) override;
-        int32_t GetNode(int32_t index, OrNull<IjqProjectDataItem**> item) override;
-        int32_t GetNodeNoAddref(int32_t index, OrNull<IjqProjectDataItem**> item) override;
+        int32_t GetSize(int32_t* size) override;
+        int32_t GetNode(int32_t index, IjqProjectDataItem** item) override;
+        int32_t GetNodeNoAddref(int32_t index, IjqProjectDataItem** item) override;
 
         bool IsFrozen() const { return bool(m_snapshot); }
         void Freeze();
@@ -144,24 +144,24 @@ private:
     int32_t OwnOrCopy(IjqProjectDataItem* item, CountedPtr<CProjectDataItem>* own);
     int32_t CopyFrom(const CProjectDataItem& source, bool deep);
     bool IsBelow(const CProjectDataItem* item) const;  // or the item itself
-    int32_t InsertSibling(OrNull<IjqProjectDataItem*> item, OrNull<IjqProjectDataItem**> added, Bool32 behind);
+    int32_t InsertSibling(IjqProjectDataItem* item, OrNull<IjqProjectDataItem**> added, Bool32 behind);
     void MakeRoom();
     void Leave();
     void TakeOut(CProjectDataItem* child);
-    void Insert(CProjectDataItem* child, size_t index);
+    void Insert(CProjectDataItem* child, size_t position);
     void RegisterID();
     void UnregisterID();
     WideText PathSegment() const;
     bool HasUniqueLabel() const;
 
-    CProjectDataProperty* FindTyped(OrNull<const char16_t*> name, _jqProjectPropType type);
-    template <class Set> int32_t SetProperty(OrNull<const char16_t*> name, bool persistent, Set set);
-    int32_t SetTextProperty(OrNull<const char16_t*> name, OrNull<const char16_t*> text, _jqProjectPropType type, bool persistent);
-    int32_t SetNumberProperty(OrNull<const char16_t*> name, uint32_t value, _jqProjectPropType type, bool persistent);
-    int32_t SetAnyPathProperty(OrNull<const char16_t*> name, OrNull<ConstPath> path, _jqProjectPropType type, bool persistent);
-    int32_t GetTextProperty(OrNull<const char16_t*> name, OrNull<char16_t**> text, _jqProjectPropType type);
-    int32_t GetAnyPathProperty(OrNull<const char16_t*> name, Path* path, _jqProjectPropType type);
-    int32_t GetRefPropertyCore(OrNull<const char16_t*> name, OrNull<char16_t**> text, bool check);
+    CProjectDataProperty* FindTyped(const char16_t* name, _jqProjectPropType type);
+    template <class Set> int32_t SetProperty(const char16_t* name, bool persistent, Set set);  // set(CProjectDataProperty*)
+    int32_t SetTextProperty(const char16_t* name, OrNull<const char16_t*> text, TextPropType type, bool persistent);
+    int32_t SetNumberProperty(const char16_t* name, uint32_t value, NumberPropType type, bool persistent);
+    int32_t SetAnyPathProperty(const char16_t* name, OrNull<ConstPath> path, PathPropType type, bool persistent);
+    int32_t GetTextProperty(const char16_t* name, char16_t** text, TextPropType type);
+    int32_t GetAnyPathProperty(const char16_t* name, Path* pathInOut, PathPropType type);
+    int32_t GetRefPropertyCore(const char16_t* name, char16_t** text, bool check);
 
     CInternalList m_list{this};
     void* m_projectItem = nullptr;

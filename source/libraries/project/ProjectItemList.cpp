@@ -10,7 +10,7 @@ int32_t GiveList(IjqProjectDataItemList2* list, const _GUID& id, void** object)
     return GiveInterface(list, {IID_IjqProjectDataItemList, IID_IjqProjectDataItemList2}, id, object);
 }
 
-int32_t NodeAt(const std::vector<CProjectDataItem*>& nodes, int32_t index, OrNull<IjqProjectDataItem**> item)
+int32_t NodeAt(const std::vector<CProjectDataItem*>& nodes, int32_t index, IjqProjectDataItem** item)
 {
     if (!item)
         return kNullPointerResult;
@@ -41,10 +41,10 @@ public:
             node->Release();
     }
 
-    int32_t QueryInterface(const _GUID& id, OrNull<void**> object) override { return GiveList(this, id, object); }
-    int32_t GetSize(OrNull<int32_t*> size) override { return GiveValue(int32_t(m_nodes.size()), size); }
-    int32_t GetNode(int32_t index, OrNull<IjqProjectDataItem**> item) override { return WithReference(GetNodeNoAddref(index, item), item); }
-    int32_t GetNodeNoAddref(int32_t index, OrNull<IjqProjectDataItem**> item) override { return NodeAt(m_nodes, index, item); }
+    int32_t QueryInterface(const _GUID& id, void** object) override { return GiveList(this, id, object); }
+    int32_t GetSize(int32_t* size) override { return GiveValue(int32_t(m_nodes.size()), size); }
+    int32_t GetNode(int32_t index, IjqProjectDataItem** item) override { return WithReference(GetNodeNoAddref(index, item), item); }
+    int32_t GetNodeNoAddref(int32_t index, IjqProjectDataItem** item) override { return NodeAt(m_nodes, index, item); }
 
 private:
     std::vector<CProjectDataItem*> m_nodes;
@@ -54,7 +54,7 @@ private:
 
 // The live list
 
-int32_t CProjectDataItem::CInternalList::QueryInterface(const _GUID& id, OrNull<void**> object) { return GiveList(this, id, object); }
+int32_t CProjectDataItem::CInternalList::QueryInterface(const _GUID& id, void** object) { return GiveList(this, id, object); }
 
 uint32_t CProjectDataItem::CInternalList::AddRef()
 {
@@ -75,19 +75,19 @@ uint32_t CProjectDataItem::CInternalList::Release()
     return left;
 }
 
-int32_t CProjectDataItem::CInternalList::GetSize(OrNull<int32_t*> size)
+int32_t CProjectDataItem::CInternalList::GetSize(int32_t* size)
 {
     if (m_snapshot)
         return m_snapshot->GetSize(size);
     return GiveValue(int32_t(m_owner->m_children.size()), size);
 }
 
-int32_t CProjectDataItem::CInternalList::GetNode(int32_t index, OrNull<IjqProjectDataItem**> item)
+int32_t CProjectDataItem::CInternalList::GetNode(int32_t index, IjqProjectDataItem** item)
 {
     return WithReference(GetNodeNoAddref(index, item), item);
 }
 
-int32_t CProjectDataItem::CInternalList::GetNodeNoAddref(int32_t index, OrNull<IjqProjectDataItem**> item)
+int32_t CProjectDataItem::CInternalList::GetNodeNoAddref(int32_t index, IjqProjectDataItem** item)
 {
     return m_snapshot ? m_snapshot->GetNodeNoAddref(index, item) : NodeAt(m_owner->m_children, index, item);
 }
@@ -98,14 +98,14 @@ void CProjectDataItem::CInternalList::Freeze()
         (void)m_owner->GetChildrenInternal(m_snapshot.Out());  // without memory for it, who holds the list sees the change
 }
 
-int32_t CProjectDataItem::GetChildren(OrNull<IjqProjectDataItemList**> children)
+int32_t CProjectDataItem::GetChildren(IjqProjectDataItemList** children)
 {
     if (m_list.IsFrozen())
         return GetChildrenInternal(children);
     return m_list.QueryInterface(IID_IjqProjectDataItemList, reinterpret_cast<void**>(children));
 }
 
-int32_t CProjectDataItem::GetChildrenInternal(OrNull<IjqProjectDataItemList**> children)
+int32_t CProjectDataItem::GetChildrenInternal(IjqProjectDataItemList** children)
 {
     if (!children)
         return kNullPointerResult;

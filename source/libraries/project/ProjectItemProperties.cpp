@@ -14,12 +14,12 @@ class XEnumTag final : public CountedObject<IjqEnumPropertyTag> {
 public:
     explicit XEnumTag(std::vector<WideText> names, uint32_t position = 0) : m_names(std::move(names)), m_position(position) {}
 
-    int32_t QueryInterface(const _GUID& id, OrNull<void**> object) override
+    int32_t QueryInterface(const _GUID& id, void** object) override
     {
         return GiveInterface<IjqEnumPropertyTag>(this, {IID_IjqEnumPropertyTag}, id, object);
     }
-    int32_t GetCount(OrNull<uint32_t*> count) override { return GiveValue(m_names.size(), count); }
-    int32_t Next(uint32_t count, OrNull<char16_t**> names, OrNull<uint32_t*> fetched) override
+    int32_t GetCount(uint32_t* count) override { return GiveValue(m_names.size(), count); }
+    int32_t Next(uint32_t count, char16_t** names, OrNull<uint32_t*> fetched) override
     {
         if (!names)
             return kNullPointerResult;
@@ -42,7 +42,7 @@ public:
         m_position = 0;
         return kYesResult;
     }
-    int32_t Clone(OrNull<IjqEnumPropertyTag**> clone) override { return Give(m_names, m_position, clone); }
+    int32_t Clone(IjqEnumPropertyTag** clone) override { return Give(m_names, m_position, clone); }
 
     static int32_t Give(std::vector<WideText> names, uint32_t position, IjqEnumPropertyTag** out)
     {
@@ -57,13 +57,13 @@ private:
 
 }  // namespace
 
-CProjectDataProperty* CProjectDataItem::FindProperty(OrNull<const char16_t*> name)
+CProjectDataProperty* CProjectDataItem::FindProperty(const char16_t* name)
 {
     auto found = name ? m_properties.find(WideView(name)) : m_properties.end();
     return found == m_properties.end() ? nullptr : &found->second;
 }
 
-CProjectDataProperty* CProjectDataItem::FindOrCreateProperty(OrNull<const char16_t*> name, bool persistent)
+CProjectDataProperty* CProjectDataItem::FindOrCreateProperty(const char16_t* name, bool persistent)
 {
     if (!name)
         return nullptr;
@@ -75,7 +75,7 @@ CProjectDataProperty* CProjectDataItem::FindOrCreateProperty(OrNull<const char16
 }
 
 // Without memory for its value a new one isn't there, either.
-template <class Set> int32_t CProjectDataItem::SetProperty(OrNull<const char16_t*> name, bool persistent, Set set)
+template <class Set> int32_t CProjectDataItem::SetProperty(const char16_t* name, bool persistent, Set set)
 {
     const bool isNew = !FindProperty(name);
     CProjectDataProperty* const property = FindOrCreateProperty(name, persistent);
@@ -91,13 +91,13 @@ template <class Set> int32_t CProjectDataItem::SetProperty(OrNull<const char16_t
     return kYesResult;
 }
 
-CProjectDataProperty* CProjectDataItem::FindTyped(OrNull<const char16_t*> name, _jqProjectPropType type)
+CProjectDataProperty* CProjectDataItem::FindTyped(const char16_t* name, _jqProjectPropType type)
 {
     CProjectDataProperty* property = FindProperty(name);
     return property && property->Type() == type ? property : nullptr;
 }
 
-int32_t CProjectDataItem::EnumProperties(OrNull<IjqEnumPropertyTag**> names)
+int32_t CProjectDataItem::EnumProperties(IjqEnumPropertyTag** names)
 {
     if (!names)
         return kNullPointerResult;
@@ -107,9 +107,9 @@ int32_t CProjectDataItem::EnumProperties(OrNull<IjqEnumPropertyTag**> names)
     return XEnumTag::Give(std::move(all), 0, names);
 }
 
-int32_t CProjectDataItem::HasProperty(OrNull<const char16_t*> name) { return FindProperty(name) ? kYesResult : kNoResult; }
+int32_t CProjectDataItem::HasProperty(const char16_t* name) { return FindProperty(name) ? kYesResult : kNoResult; }
 
-int32_t CProjectDataItem::DeleteProperty(OrNull<const char16_t*> name)
+int32_t CProjectDataItem::DeleteProperty(const char16_t* name)
 {
     const CProjectDataProperty* property = FindProperty(name);
     if (!property)
@@ -129,7 +129,7 @@ int32_t CProjectDataItem::DeleteAllProperties()
     return kYesResult;
 }
 
-int32_t CProjectDataItem::GetPropertyType(OrNull<const char16_t*> name, _jqProjectPropType* type)
+int32_t CProjectDataItem::GetPropertyType(const char16_t* name, _jqProjectPropType* type)
 {
     const CProjectDataProperty* property = FindProperty(name);
     if (!property)
@@ -138,7 +138,7 @@ int32_t CProjectDataItem::GetPropertyType(OrNull<const char16_t*> name, _jqProje
     return kYesResult;
 }
 
-int32_t CProjectDataItem::IsPersistent(OrNull<const char16_t*> name)
+int32_t CProjectDataItem::IsPersistent(const char16_t* name)
 {
     const CProjectDataProperty* property = FindProperty(name);
     return property && property->IsPersistent() ? kYesResult : kNoResult;
@@ -146,25 +146,25 @@ int32_t CProjectDataItem::IsPersistent(OrNull<const char16_t*> name)
 
 // Numbers
 
-int32_t CProjectDataItem::SetNumberProperty(OrNull<const char16_t*> name, uint32_t value, _jqProjectPropType type, bool persistent)
+int32_t CProjectDataItem::SetNumberProperty(const char16_t* name, uint32_t value, NumberPropType type, bool persistent)
 {
     return SetProperty(name, persistent, [=](CProjectDataProperty* property) { property->SetNumber(value, type); });
 }
 
-int32_t CProjectDataItem::SetBooleanProperty(OrNull<const char16_t*> name, Bool32 value, Bool32 persistent)
+int32_t CProjectDataItem::SetBooleanProperty(const char16_t* name, Bool32 value, Bool32 persistent)
 {
     return SetNumberProperty(name, value != 0, kBooleanProperty, persistent);
 }
-int32_t CProjectDataItem::SetIntegerProperty(OrNull<const char16_t*> name, int32_t value, Bool32 persistent)
+int32_t CProjectDataItem::SetIntegerProperty(const char16_t* name, int32_t value, Bool32 persistent)
 {
     return SetNumberProperty(name, uint32_t(value), kIntegerProperty, persistent);
 }
-int32_t CProjectDataItem::SetUnsignedIntegerProperty(OrNull<const char16_t*> name, uint32_t value, Bool32 persistent)
+int32_t CProjectDataItem::SetUnsignedIntegerProperty(const char16_t* name, uint32_t value, Bool32 persistent)
 {
     return SetNumberProperty(name, value, kUnsignedProperty, persistent);
 }
 
-int32_t CProjectDataItem::GetBooleanProperty(OrNull<const char16_t*> name, int32_t* value)
+int32_t CProjectDataItem::GetBooleanProperty(const char16_t* name, int32_t* value)
 {
     const CProjectDataProperty* property = FindTyped(name, kBooleanProperty);
     if (!property)
@@ -173,7 +173,7 @@ int32_t CProjectDataItem::GetBooleanProperty(OrNull<const char16_t*> name, int32
     return kYesResult;
 }
 
-int32_t CProjectDataItem::GetUnsignedIntegerProperty(OrNull<const char16_t*> name, uint32_t* value)
+int32_t CProjectDataItem::GetUnsignedIntegerProperty(const char16_t* name, uint32_t* value)
 {
     const CProjectDataProperty* property = FindProperty(name);
     if (!property || (property->Type() != kIntegerProperty && property->Type() != kUnsignedProperty))
@@ -182,17 +182,17 @@ int32_t CProjectDataItem::GetUnsignedIntegerProperty(OrNull<const char16_t*> nam
     return kYesResult;
 }
 
-int32_t CProjectDataItem::GetIntegerProperty(OrNull<const char16_t*> name, int32_t* value)
+int32_t CProjectDataItem::GetIntegerProperty(const char16_t* name, int32_t* value)
 {
     return GetUnsignedIntegerProperty(name, reinterpret_cast<uint32_t*>(value));
 }
 
-int32_t CProjectDataItem::SetDoubleProperty(OrNull<const char16_t*> name, double value, Bool32 persistent)
+int32_t CProjectDataItem::SetDoubleProperty(const char16_t* name, double value, Bool32 persistent)
 {
     return SetProperty(name, persistent, [=](CProjectDataProperty* property) { property->SetDouble(value); });
 }
 
-int32_t CProjectDataItem::GetDoubleProperty(OrNull<const char16_t*> name, double* value)
+int32_t CProjectDataItem::GetDoubleProperty(const char16_t* name, double* value)
 {
     const CProjectDataProperty* property = FindTyped(name, kDoubleProperty);
     if (!property)
@@ -203,39 +203,39 @@ int32_t CProjectDataItem::GetDoubleProperty(OrNull<const char16_t*> name, double
 
 // Texts and bytes
 
-int32_t CProjectDataItem::SetTextProperty(OrNull<const char16_t*> name, OrNull<const char16_t*> text, _jqProjectPropType type, bool persistent)
+int32_t CProjectDataItem::SetTextProperty(const char16_t* name, OrNull<const char16_t*> text, TextPropType type, bool persistent)
 {
     return SetProperty(name, persistent, [=](CProjectDataProperty* property) { property->SetText(EmptyIfNull(text), type); });
 }
 
-int32_t CProjectDataItem::SetStringProperty(OrNull<const char16_t*> name, OrNull<const char16_t*> text, Bool32 persistent)
+int32_t CProjectDataItem::SetStringProperty(const char16_t* name, OrNull<const char16_t*> text, Bool32 persistent)
 {
     return SetTextProperty(name, text, kStringProperty, persistent);
 }
-int32_t CProjectDataItem::SetRefProperty(OrNull<const char16_t*> name, OrNull<const char16_t*> text, Bool32 persistent)
+int32_t CProjectDataItem::SetRefProperty(const char16_t* name, OrNull<const char16_t*> text, Bool32 persistent)
 {
     return SetTextProperty(name, text, kRefProperty, persistent);
 }
-int32_t CProjectDataItem::SetXmlProperty(OrNull<const char16_t*> name, OrNull<const char16_t*> text, Bool32 persistent)
+int32_t CProjectDataItem::SetXmlProperty(const char16_t* name, OrNull<const char16_t*> text, Bool32 persistent)
 {
     return SetTextProperty(name, text, kXmlProperty, persistent);
 }
 
-int32_t CProjectDataItem::GetTextProperty(OrNull<const char16_t*> name, OrNull<char16_t**> text, _jqProjectPropType type)
+int32_t CProjectDataItem::GetTextProperty(const char16_t* name, char16_t** text, TextPropType type)
 {
     const CProjectDataProperty* property = FindTyped(name, type);
     return property ? property->GetText(text) : kBadArgumentResult;
 }
-int32_t CProjectDataItem::GetStringProperty(OrNull<const char16_t*> name, OrNull<char16_t**> text) { return GetTextProperty(name, text,
+int32_t CProjectDataItem::GetStringProperty(const char16_t* name, char16_t** text) { return GetTextProperty(name, text,
     kStringProperty); }
-int32_t CProjectDataItem::GetXmlProperty(OrNull<const char16_t*> name, OrNull<char16_t**> text) { return GetTextProperty(name, text, kXmlProperty); }
+int32_t CProjectDataItem::GetXmlProperty(const char16_t* name, char16_t** text) { return GetTextProperty(name, text, kXmlProperty); }
 
-int32_t CProjectDataItem::SetBinaryProperty(OrNull<const char16_t*> name, uint32_t size, OrNull<const uint8_t*> bytes, Bool32 persistent)
+int32_t CProjectDataItem::SetBinaryProperty(const char16_t* name, uint32_t size, OrNull<const uint8_t*> bytes, Bool32 persistent)
 {
     return SetProperty(name, persistent, [=](CProjectDataProperty* property) { property->SetBinary(bytes, bytes ? size : 0); });
 }
 
-int32_t CProjectDataItem::GetBinaryProperty(OrNull<const char16_t*> name, uint32_t* size, uint8_t** bytes)
+int32_t CProjectDataItem::GetBinaryProperty(const char16_t* name, uint32_t* size, uint8_t** bytes)
 {
     const CProjectDataProperty* property = FindTyped(name, kBinaryProperty);
     if (!property)
@@ -253,43 +253,43 @@ int32_t CProjectDataItem::GetBinaryProperty(OrNull<const char16_t*> name, uint32
 
 // Paths
 
-int32_t CProjectDataItem::SetAnyPathProperty(OrNull<const char16_t*> name, OrNull<ConstPath> path, _jqProjectPropType type, bool persistent)
+int32_t CProjectDataItem::SetAnyPathProperty(const char16_t* name, OrNull<ConstPath> path, PathPropType type, bool persistent)
 {
     return SetProperty(name, persistent, [=](CProjectDataProperty* property) { property->SetPath(path, type); });
 }
 
-int32_t CProjectDataItem::GetAnyPathProperty(OrNull<const char16_t*> name, Path* path, _jqProjectPropType type)
+int32_t CProjectDataItem::GetAnyPathProperty(const char16_t* name, Path* pathInOut, PathPropType type)
 {
     const CProjectDataProperty* property = FindTyped(name, type);
     if (!property)
         return kBadArgumentResult;
     const CProjectStringHell text(property->Text().c_str());
-    if (!text.CStr() || ConvertPlatformIndependentTextToPath(path, text.CStr()))
-        *path = FNotAPath(*path);  // the property is there all the same
+    if (!text.CStr() || ConvertPlatformIndependentTextToPath(pathInOut, text.CStr()))
+        *pathInOut = FNotAPath(*pathInOut);  // the property is there all the same
     return kYesResult;
 }
 
-int32_t CProjectDataItem::SetPathProperty(OrNull<const char16_t*> name, OrNull<ConstPath> path, Bool32 persistent)
+int32_t CProjectDataItem::SetPathProperty(const char16_t* name, OrNull<ConstPath> path, Bool32 persistent)
 {
     return SetAnyPathProperty(name, path, kPathProperty, persistent);
 }
-int32_t CProjectDataItem::SetPathPersistedRelativeProperty(OrNull<const char16_t*> name, OrNull<ConstPath> path, Bool32 persistent)
+int32_t CProjectDataItem::SetPathPersistedRelativeProperty(const char16_t* name, OrNull<ConstPath> path, Bool32 persistent)
 {
     return SetAnyPathProperty(name, path, kRelativePathProperty, persistent);
 }
-int32_t CProjectDataItem::GetPathProperty(OrNull<const char16_t*> name, Path* path) { return GetAnyPathProperty(name, path, kPathProperty); }
-int32_t CProjectDataItem::GetPathPersistedRelativeProperty(OrNull<const char16_t*> name, Path* path)
+int32_t CProjectDataItem::GetPathProperty(const char16_t* name, Path* pathInOut) { return GetAnyPathProperty(name, pathInOut, kPathProperty); }
+int32_t CProjectDataItem::GetPathPersistedRelativeProperty(const char16_t* name, Path* pathInOut)
 {
-    return GetAnyPathProperty(name, path, kRelativePathProperty);
+    return GetAnyPathProperty(name, pathInOut, kRelativePathProperty);
 }
 
 // References
 
-int32_t CProjectDataItem::GetRefProperty(OrNull<const char16_t*> name, OrNull<char16_t**> text) { return GetRefPropertyCore(name, text, true); }
-int32_t CProjectDataItem::GetUnqualifiedRefProperty(OrNull<const char16_t*> name, OrNull<char16_t**> text) { return GetRefPropertyCore(name,
+int32_t CProjectDataItem::GetRefProperty(const char16_t* name, char16_t** text) { return GetRefPropertyCore(name, text, true); }
+int32_t CProjectDataItem::GetUnqualifiedRefProperty(const char16_t* name, char16_t** text) { return GetRefPropertyCore(name,
     text, false); }
 
-int32_t CProjectDataItem::GetRefPropertyCore(OrNull<const char16_t*> name, OrNull<char16_t**> text, bool check)
+int32_t CProjectDataItem::GetRefPropertyCore(const char16_t* name, char16_t** text, bool check)
 {
     if (text)
         *text = nullptr;
@@ -316,7 +316,7 @@ int32_t CProjectDataItem::GetRefPropertyCore(OrNull<const char16_t*> name, OrNul
     return GiveText(property->Text(), text);
 }
 
-int32_t CProjectDataItem::GetUnresolvedRefProperty(OrNull<const char16_t*> name, OrNull<char16_t**> text, OrNull<Bool32*> isID)
+int32_t CProjectDataItem::GetUnresolvedRefProperty(const char16_t* name, NullTextPlace text, Bool32* isID)
 {
     if (!name || !text || *text || !isID)
         return kBadArgumentResult;

@@ -5,7 +5,7 @@
 
 namespace {
 
-int32_t GiveItem(OrNull<CProjectDataItem*> item, OrNull<IjqProjectDataItem**> out)
+int32_t GiveItem(OrNull<CProjectDataItem*> item, IjqProjectDataItem** out)
 {
     if (!out)
         return kNullPointerResult;
@@ -18,31 +18,31 @@ int32_t GiveItem(OrNull<CProjectDataItem*> item, OrNull<IjqProjectDataItem**> ou
 
 }  // namespace
 
-int32_t CProjectDataItem::GetParent(OrNull<IjqProjectDataItem**> parent) { return GiveItem(m_parent, parent); }
+int32_t CProjectDataItem::GetParent(IjqProjectDataItem** parent) { return GiveItem(m_parent, parent); }
 
-int32_t CProjectDataItem::GetFirstChild(OrNull<IjqProjectDataItem**> child)
+int32_t CProjectDataItem::GetFirstChild(IjqProjectDataItem** child)
 {
     return GiveItem(m_children.empty() ? nullptr : m_children.front(), child);
 }
 
 
-int32_t CProjectDataItem::GetLastChild(OrNull<IjqProjectDataItem**> child)
+int32_t CProjectDataItem::GetLastChild(IjqProjectDataItem** child)
 {
     return GiveItem(m_children.empty() ? nullptr : m_children.back(), child);
 }
 
-int32_t CProjectDataItem::GetNextSibling(OrNull<IjqProjectDataItem**> sibling)
+int32_t CProjectDataItem::GetNextSibling(IjqProjectDataItem** sibling)
 {
     const bool isLast = !m_parent || m_parent->m_children.back() == this;
     return GiveItem(isLast ? nullptr : m_parent->m_children[m_index + 1], sibling);
 }
 
-int32_t CProjectDataItem::GetPreviousSibling(OrNull<IjqProjectDataItem**> sibling)
+int32_t CProjectDataItem::GetPreviousSibling(IjqProjectDataItem** sibling)
 {
     return GiveItem(m_parent && m_index > 0 ? m_parent->m_children[m_index - 1] : nullptr, sibling);
 }
 
-int32_t CProjectDataItem::GetParentIndex(OrNull<int32_t*> index) { return GiveValue(m_index, index); }
+int32_t CProjectDataItem::GetParentIndex(int32_t* index) { return GiveValue(m_index, index); }
 
 // Changes
 
@@ -55,7 +55,7 @@ int32_t CProjectDataItem::Delete()
     return parent->DeleteChild(this);
 }
 
-int32_t CProjectDataItem::DeleteChild(OrNull<IjqProjectDataItem*> item)
+int32_t CProjectDataItem::DeleteChild(IjqProjectDataItem* item)
 {
     if (!item)
         return kNullPointerResult;
@@ -124,17 +124,17 @@ void CProjectDataItem::Leave()
         parent->TakeOut(this);
 }
 
-void CProjectDataItem::Insert(CProjectDataItem* child, size_t index)
+void CProjectDataItem::Insert(CProjectDataItem* child, size_t position)
 {
-    m_children.insert(m_children.begin() + index, child);
+    m_children.insert(m_children.begin() + position, child);
     child->AddRef();
     child->m_parent = this;
-    for (size_t i = index; i < m_children.size(); ++i)
+    for (size_t i = position; i < m_children.size(); ++i)
         m_children[i]->m_index = int32_t(i);
     child->RegisterID();
 }
 
-int32_t CProjectDataItem::AppendChild(OrNull<IjqProjectDataItem*> item, OrNull<IjqProjectDataItem**> added)
+int32_t CProjectDataItem::AppendChild(IjqProjectDataItem* item, OrNull<IjqProjectDataItem**> added)
 {
     if (added)
         *added = nullptr;
@@ -153,18 +153,18 @@ int32_t CProjectDataItem::AppendChild(OrNull<IjqProjectDataItem*> item, OrNull<I
     return kYesResult;
 }
 
-int32_t CProjectDataItem::InsertSiblingBefore(OrNull<IjqProjectDataItem*> item, OrNull<IjqProjectDataItem**> added)
+int32_t CProjectDataItem::InsertSiblingBefore(IjqProjectDataItem* item, OrNull<IjqProjectDataItem**> added)
 {
     return InsertSibling(item, added, 0);
 }
 
 
-int32_t CProjectDataItem::InsertSiblingAfter(OrNull<IjqProjectDataItem*> item, OrNull<IjqProjectDataItem**> added)
+int32_t CProjectDataItem::InsertSiblingAfter(IjqProjectDataItem* item, OrNull<IjqProjectDataItem**> added)
 {
     return InsertSibling(item, added, 1);
 }
 
-int32_t CProjectDataItem::InsertSibling(OrNull<IjqProjectDataItem*> item, OrNull<IjqProjectDataItem**> added, Bool32 behind)
+int32_t CProjectDataItem::InsertSibling(IjqProjectDataItem* item, OrNull<IjqProjectDataItem**> added, Bool32 behind)
 {
     if (added)
         *added = nullptr;
@@ -227,7 +227,7 @@ WideText CProjectDataItem::BuildLabelPath() const
     return path.empty() ? u"/" : path;
 }
 
-int32_t CProjectDataItem::GetLabelPath(OrNull<char16_t**> path) { return GiveText(BuildLabelPath(), path); }
+int32_t CProjectDataItem::GetLabelPath(char16_t** path) { return GiveText(BuildLabelPath(), path); }
 
 namespace {
 

@@ -44,13 +44,13 @@ int32_t MakeProjectRelativePath(OrNull<ConstPath> projectFile, Path path, OrNull
     return 0;
 }
 
-MgErr ResolveProjectPathText(OrNull<const char*> text, OrNull<ConstPath> projectFile, uint32_t version, Path* out)
+MgErr ResolveProjectPathText(OrNull<const char*> text, OrNull<ConstPath> projectFile, uint32_t version, Path* pathInOut)
 {
     OwnedPath read;
     if (const MgErr err = ConvertPlatformIndependentTextToPath(&read.path, text))
         return err;
     if (!FIsAPathOfType(read.path, kRelPathCode))
-        return read.path->CopyToPath(out);
+        return read.path->CopyToPath(pathInOut);
     const FolderPathHolder folder(projectFile);
     const ConstPath base = VersionShouldMutate(version, kRelativeToFileSince) ? folder.Get() : projectFile;
     OwnedPath joined;
@@ -58,7 +58,7 @@ MgErr ResolveProjectPathText(OrNull<const char*> text, OrNull<ConstPath> project
     if (!base || !joined.path)
         return base ? kMemErr : kArgErr;
     const MgErr err = FAddPath(base, read.path, joined.path);
-    return err ? err : joined.path->CopyToPath(out);
+    return err ? err : joined.path->CopyToPath(pathInOut);
 }
 
 bool ConvertPathText(const WideText& text, PathRef::StringType from, PathRef::StringType to, WideText* out)

@@ -24,8 +24,8 @@ private:
 int32_t MakeProjectRelativePath(OrNull<ConstPath> projectFile, Path path, OrNull<const JQContext*> context, uint32_t version, bool noRelativize);
 
 // The absolute path of a platform-independent text. projectFile may be null, and then a relative path gives kArgErr.
-// *out may be null and is the caller's.
-[[nodiscard]] MgErr ResolveProjectPathText(OrNull<const char*> text, OrNull<ConstPath> projectFile, uint32_t version, Path* out);
+// *pathInOut may be null and is the caller's.
+[[nodiscard]] MgErr ResolveProjectPathText(OrNull<const char*> text, OrNull<ConstPath> projectFile, uint32_t version, Path* pathInOut);
 
-// The text of a path in another form. False: the engine's paths can't hold it, and *out stays.
+// The text of a path in another form. False: the engine's paths can't hold it, and *pathInOut stays.
 bool ConvertPathText(const WideText& text, PathRef::StringType from, PathRef::StringType to, WideText* out);

@@ -34,7 +34,7 @@ void CProjectDataProperty::Clear()
     Changed();
 }
 
-void CProjectDataProperty::SetText(WideView text, _jqProjectPropType type)
+void CProjectDataProperty::SetText(WideView text, TextPropType type)
 {
     WideText copy(text);  // which may be our own
     ClearValue();
@@ -43,7 +43,7 @@ void CProjectDataProperty::SetText(WideView text, _jqProjectPropType type)
     Changed();
 }
 
-void CProjectDataProperty::SetPath(OrNull<ConstPath> path, _jqProjectPropType type)
+void CProjectDataProperty::SetPath(OrNull<ConstPath> path, PathPropType type)
 {
     std::string text;
     if (!path || path->ToStringCore(&text, PathRef::kStringPlatformIndependent))
@@ -51,7 +51,7 @@ void CProjectDataProperty::SetPath(OrNull<ConstPath> path, _jqProjectPropType ty
     SetText(WString(text.c_str()).view(), type);
 }
 
-void CProjectDataProperty::SetNumber(uint32_t value, _jqProjectPropType type)
+void CProjectDataProperty::SetNumber(uint32_t value, NumberPropType type)
 {
     ClearValue();
     m_type = type;
@@ -156,7 +156,7 @@ int32_t CProjectDataProperty::ParseValue(const WideText& text)
     return kYesResult;
 }
 
-int32_t CProjectDataProperty::GetText(OrNull<char16_t**> text) const
+int32_t CProjectDataProperty::GetText(char16_t** text) const
 {
     if (m_type > kRelativePathProperty)
         DBG_REPORT(kDWarnInternal, "CProjectDataProperty::GetText: value added to enumeration jqProjectPropType"

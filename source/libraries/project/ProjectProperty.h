@@ -3,6 +3,10 @@
 #include "libraries/project/WideText.h"
 #include <vector>
 
+using NumberPropType = _jqProjectPropType;  // kIntegerProperty, kUnsignedProperty or kBooleanProperty
+using PathPropType = _jqProjectPropType;    // kPathProperty or kRelativePathProperty
+using TextPropType = _jqProjectPropType;    // kStringProperty, kRefProperty, kXmlProperty, or a PathPropType
+
 class CProjectDataItem;
 
 class CProjectDataProperty {
@@ -23,9 +27,9 @@ public:
 
     // Each tells the owner when all is done: whoever listens may remove the property.
     void Clear();
-    void SetText(WideView text, _jqProjectPropType type);
-    void SetPath(OrNull<ConstPath> path, _jqProjectPropType type);  // as platform-independent text
-    void SetNumber(uint32_t value, _jqProjectPropType type);
+    void SetText(WideView text, TextPropType type);
+    void SetPath(OrNull<ConstPath> path, PathPropType type);  // as platform-independent text
+    void SetNumber(uint32_t value, NumberPropType type);
     void SetDouble(double value);
     void SetBinary(const uint8_t* bytes, uint32_t size);
     void CopyFrom(const CProjectDataProperty& other);
@@ -33,7 +37,7 @@ public:
     void SetTypeFromName(WideView typeName);  // the types' names in files
     // The text of a file in the type that the property has. kFailedResult: no number of 32 bits; there is no value then.
     int32_t ParseText(const WideText& text);
-    int32_t GetText(OrNull<char16_t**> text) const;  // empty for types without text
+    int32_t GetText(char16_t** text) const;  // empty for types without text
 
 private:
     int32_t ParseValue(const WideText& text);

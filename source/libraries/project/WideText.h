@@ -30,7 +30,7 @@ WideText GUIDText(const _GUID& guid);  // "{...}" in capital letters
 bool ReadGUID(const char16_t* text, _GUID* guid);
 
 // Hands a text out of an interface: a copy that the caller frees.
-inline int32_t GiveText(const WideText& text, OrNull<char16_t**> out)
+inline int32_t GiveText(const WideText& text, char16_t** out)
 {
     if (!out)
         return kNullPointerResult;

@@ -198,12 +198,13 @@ LinkIdentity::LinkIdentity(const QualifiedName& name, OrNull<JQContext*> context
     SetFileStateIfUnchecked(fileState);
 }
 
-LinkIdentity LinkIdentity::LinkIdentityOrEmptyPath(const QualifiedName& name, OrNull<JQContext*> context, OrNull<ConstPath> path, LinkFileState fileState)
+LinkIdentity LinkIdentity::LinkIdentityOrEmptyPath(const QualifiedName& nameOrNone, OrNull<JQContext*> context, OrNull<ConstPath> path,
+                                                   LinkFileState fileState)
 {
     if (path)
-        return LinkIdentity(name, context, path, fileState);
+        return LinkIdentity(nameOrNone, context, path, fileState);
     const PathRef empty(PathRef::kAbsolute);
-    return LinkIdentity(name, context, &empty, fileState);
+    return LinkIdentity(nameOrNone, context, &empty, fileState);
 }
 
 LinkIdentity LinkIdentity::LinkIdentityOrEmptyPath(QualifiedName&& name, OrNull<JQContext*> context, OrNull<ConstPath> path)

@@ -29,7 +29,7 @@ public:
     LinkIdentity() = default;  // the null identity: every question has an answer, but it equals nothing
     // A file state other than kFileUnchecked is kept only by the first who gives one for this record.
     LinkIdentity(const QualifiedName& name, OrNull<JQContext*> context, OrNull<ConstPath> path, LinkFileState fileState = kFileUnchecked);
-    static LinkIdentity LinkIdentityOrEmptyPath(const QualifiedName& name, OrNull<JQContext*> context, OrNull<ConstPath> path,
+    static LinkIdentity LinkIdentityOrEmptyPath(const QualifiedName& nameOrNone, OrNull<JQContext*> context, OrNull<ConstPath> path,
                                                 LinkFileState fileState = kFileUnchecked);
     static LinkIdentity LinkIdentityOrEmptyPath(QualifiedName&& name, OrNull<JQContext*> context, OrNull<ConstPath> path);  // may keep the name
     static LinkIdentity LinkIdentityFromPath(OrNull<ConstPath> path, OrNull<JQContext*> context, LinkFileState fileState = kFileUnchecked);
@@ -108,7 +108,7 @@ private:
     struct LIInstance;
     class InternTable;
     explicit LinkIdentity(LIInstance* counted) : m_instance(counted) {}
-    template <class Make> MgErr Become(Make make);
+    template <class Make> MgErr Become(Make make);  // make() gives a LinkIdentity
 
     LIInstance* m_instance = nullptr;
 };

@@ -114,17 +114,17 @@ static uint64_t VisitedMask(uint64_t given, AutoLinkObjFlags& own)
     return given | own.Mask();
 }
 
-uint32_t LinkObj::MarkApp(LinkObjFlags mark, LinkObjFlags visited)
+uint32_t LinkObj::MarkApp(LinkObjFlags mark, LinkObjFlags visitedOrOwn)
 {
-    if (HasFlags(mark | visited))
+    if (HasFlags(mark | visitedOrOwn))
         return 0;
     const uint32_t self = ShouldMarkForDownload();
     if (self)
         SetFlags(mark);
     AutoLinkObjFlags own;
-    visited = VisitedMask(visited, own);
-    SetFlags(visited);
-    return self + MarkApp_(mark, visited);
+    visitedOrOwn = VisitedMask(visitedOrOwn, own);
+    SetFlags(visitedOrOwn);
+    return self + MarkApp_(mark, visitedOrOwn);
 }
 
 uint32_t LinkObj::MarkApp_(LinkObjFlags mark, LinkObjFlags visited)
@@ -137,18 +137,18 @@ uint32_t LinkObj::MarkApp_(LinkObjFlags mark, LinkObjFlags visited)
     return count;
 }
 
-uint32_t LinkObj::MarkAppRefers(OrNull<LinkObj*> object, LinkObjFlags mark, LinkObjFlags visited)
+uint32_t LinkObj::MarkAppRefers(OrNull<LinkObj*> object, LinkObjFlags mark, LinkObjFlags visitedOrOwn)
 {
     if (!object) {
         DBG_REPORT(kDWarn, "MarkAppRefers(): NULL linkobj - nothing marked");
         return 0;
     }
-    if (object->HasFlags(visited))
+    if (object->HasFlags(visitedOrOwn))
         return 0;
     AutoLinkObjFlags own;
-    visited = VisitedMask(visited, own);
-    object->SetFlags(visited);
-    return object->MarkAppRefers_(mark, visited);
+    visitedOrOwn = VisitedMask(visitedOrOwn, own);
+    object->SetFlags(visitedOrOwn);
+    return object->MarkAppRefers_(mark, visitedOrOwn);
 }
 
 uint32_t LinkObj::MarkAppRefers_(LinkObjFlags mark, LinkObjFlags visited)

@@ -170,7 +170,7 @@ public:
     virtual MgErr RemoveRecurse();         // with what only it needed; the object is deleted
     virtual MgErr RemoveNoRecurse();
     virtual uint32_t QueuePriority();
-    virtual bool CloseOpCompare(LinkObj* other) { return QueuePriority() < other->QueuePriority(); }
+    virtual bool CloseOpCompare(LinkObj* object) { return QueuePriority() < object->QueuePriority(); }
     virtual bool ShouldDodgeRemoval() { return false; }
     virtual void HasDodgedRemoval() {}
     virtual void GeneologyUnload() {}
@@ -191,8 +191,8 @@ public:
     // -- What an application consists of. Each gives the number of objects that it marked. Without a visited mask
     // the walk reserves one.
     virtual bool ShouldMarkForDownload() { return false; }
-    uint32_t MarkApp(LinkObjFlags mark, LinkObjFlags visited);
-    static uint32_t MarkAppRefers(OrNull<LinkObj*> object, LinkObjFlags mark, LinkObjFlags visited);
+    uint32_t MarkApp(LinkObjFlags mark, LinkObjFlags visitedOrOwn);
+    static uint32_t MarkAppRefers(OrNull<LinkObj*> object, LinkObjFlags mark, LinkObjFlags visitedOrOwn);
     virtual uint32_t MarkApp_(LinkObjFlags mark, LinkObjFlags visited);
     virtual uint32_t MarkAppRefers_(LinkObjFlags mark, LinkObjFlags visited);
 

@@ -222,16 +222,16 @@ LinkRef* FindLinkRefInList(LinkRefList& list, const LinkIdentity& identity, Quad
     return FindRefTo(list, identity, [&](const LinkRef* ref) { return ref->GetType() == type || (!exactType && ref->InheritsFrom(type)); });
 }
 
-LinkRef* FindFirstRefOfType(LinkRefList& list, OrNull<int32_t*> next)
+LinkRef* FindFirstRefOfType(LinkRefList& list, OrNull<int32_t*> nextInOut)
 {
-    for (int32_t i = next ? *next : 0; i < list.Count(); i++)
+    for (int32_t i = nextInOut ? *nextInOut : 0; i < list.Count(); i++)
         if (list.At(i)->Is(kOwningLibraryRef)) {
-            if (next)
-                *next = i + 1;
+            if (nextInOut)
+                *nextInOut = i + 1;
             return list.At(i);
         }
-    if (next)
-        *next = list.Count();
+    if (nextInOut)
+        *nextInOut = list.Count();
     return nullptr;
 }
 

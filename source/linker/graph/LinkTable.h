@@ -14,7 +14,7 @@ extern LinkBucket* gBuckets;  // kLinkBuckets of them, from InitLinker on
 
 // The first reference of that identity that passes the test, among all of one refer. Units may have thousands; then those
 // to the name are fewer.
-template <class Test> LinkRef* FindRefTo(LinkRefList& refsOfRefer, const LinkIdentity& identity, Test test)
+template <class Test> LinkRef* FindRefTo(LinkRefList& refsOfRefer, const LinkIdentity& identity, Test test)  // test(const LinkRef*)
 {
     const LinkRefList& toName = gBuckets[identity.GetBucket()].refs;
     const bool byName = toName.Count() < refsOfRefer.Count();
@@ -42,8 +42,8 @@ LinkObj* FindLinkObjsByIdentity(LinkObjList& list, const LinkIdentity& identity,
                                 OrNull<MgErr*> err);
 // Whether an object has the name, or a reference waits for it: by its last part only, or whole.
 bool IsLinkNameInUse(const LinkIdentity& identity, bool byFileName);
-// From *next (may be null: the first) on; *next then stands behind it.
-LinkRef* FindFirstRefOfType(LinkRefList& list, OrNull<int32_t*> next);  // of kind 'KQLB', the owning library
+// From *next (may be null: the first) on; *nextInOut then stands behind it.
+LinkRef* FindFirstRefOfType(LinkRefList& list, OrNull<int32_t*> nextInOut);  // of kind 'KQLB', the owning library
 
 using LinkObjIterator = LinkListIterator<LinkObj>;  // LinkObjIteratorBucket: made with a list, too
 

@@ -61,7 +61,7 @@ void LinkerInterface::NotifyLinkRefsContextBeingDestroyed(JQContext* context)
 
 // -- Passing on
 
-LinkObj* LinkerInterface::ExtLibObjFindByName(const LinkIdentity& identity, QuadChar typeOrDefault)
+LinkObj* LinkerInterface::ExtLibObjFindByName(const LinkIdentity& identity, LinkObjType typeOrDefault)
 {
     return ::LinkObjFindByName(identity, typeOrDefault ? typeOrDefault : kExtLibLinkObjType);
 }

@@ -9,8 +9,8 @@ public:
     void NotifyLinkRefsContextBeingDestroyed(JQContext* context) override;
     MgErr DoOperationUnderCloseOperation(MgErr (*operation)(JQContext*), OrNull<JQContext*> context) override;
     bool IsCloseOpInProgress() override;
-    LinkObj* LinkObjFindByName(const LinkIdentity& identity, KindCode type) override { return ::LinkObjFindByName(identity, type); }
-    LinkObj* ExtLibObjFindByName(const LinkIdentity& identity, KindCode typeOrDefault) override;  // 0: an outside library
+    LinkObj* LinkObjFindByName(const LinkIdentity& identity, LinkObjType type) override { return ::LinkObjFindByName(identity, type); }
+    LinkObj* ExtLibObjFindByName(const LinkIdentity& identity, LinkObjType typeOrDefault) override;  // 0: an outside library
     LoadState* GetgLoadState() override;
     MgErr PostCloseOrPurgeLinkObj(LinkObj* object, Bool32 purgeOnly, Bool32 direct, int32_t unused) override;
     void UninstallLoadProgressProc(int32_t token) override;

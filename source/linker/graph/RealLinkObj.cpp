@@ -13,7 +13,7 @@ LinkObj::ContainingLibraryResult LooseLinkObj::CheckContainingLibrary(LinkObj::C
 
 // -- The aliases of a real object
 
-MgErr RealLinkObj::CheckAlias(OrNull<AliasLinkObj*> alias, const char* verb, const char* preposition)
+MgErr RealLinkObj::CheckAlias(AliasLinkObj* alias, const char* verb, const char* preposition)
 {
     if (!alias)
         DBG_REPORT(kDWarn, "Trying to " << verb << " NULL AliasLinkObj " << preposition << " RealLinkObj " << Identity() << "'s alias list.");

@@ -34,7 +34,7 @@ protected:
     RealLinkObj(const LinkIdentity& identity, bool listed) : LinkObj(identity, listed) {}
 
 private:
-    MgErr CheckAlias(OrNull<AliasLinkObj*> alias, const char* verb, const char* preposition);
+    MgErr CheckAlias(AliasLinkObj* alias, const char* verb, const char* preposition);
 
     std::set<AliasLinkObj*> m_aliases;
 };

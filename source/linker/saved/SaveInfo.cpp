@@ -102,15 +102,15 @@ static void ResolveRelativeSaveInfoName(uint32_t count, const QualifiedName& ref
     *name = whole;
 }
 
-MgErr ResolveRelativeLinkPath(PathRef* path, ConstPath base, bool keepBareNames)
+MgErr ResolveRelativeLinkPath(PathRef* pathInOut, ConstPath base, bool keepBareNames)
 {
-    if (!path->IsOfType(PathRef::kRelative) || (keepBareNames && FDepth(path) == 1))
+    if (!pathInOut->IsOfType(PathRef::kRelative) || (keepBareNames && FDepth(pathInOut) == 1))
         return kNoErr;
     PathRef whole;
-    if (const MgErr err = FAddPath(base, path, &whole))
+    if (const MgErr err = FAddPath(base, pathInOut, &whole))
         return err == kMemErr ? err : kNoErr;
-    *path = whole;
-    return FIsAbsPath(path) ? kNoErr : FSetPathType(path, kAbsPathCode);
+    *pathInOut = whole;
+    return FIsAbsPath(pathInOut) ? kNoErr : FSetPathType(pathInOut, kAbsPathCode);
 }
 
 // -- Records

@@ -28,7 +28,7 @@ static void SendMessage(EXT_CODE_HEADER* code, Message message)
     reinterpret_cast<void (*)(void*)>(code->entry)(nullptr);
 }
 
-int32_t CINGetInfo(OrNull<const EXT_CODE_HEADER*> code, MgErr* err)
+int32_t CINGetInfo(const EXT_CODE_HEADER* code, MgErr* err)
 {
     int32_t value = 0;
     *err = code && code->version >= kFirstTableVersion ? EntryOf<MgErr(int32_t, int32_t*)>(code, kInfo)(0, &value) : kArgErr;

@@ -24,4 +24,4 @@ CINLinkObj* LoadCINFromResFile(MgErr* err, const LinkIdentity& identity, OrNull<
 // From the file that is being loaded; without one, from a file of its own. kResourceNotFoundErr, kNotFoundErr. 24: it is there
 // in a form that nobody can run.
 CINLinkObj* LoadCINLinkObjForRef(MgErr* err, const LinkIdentity& identity, LoadState* load);
-int32_t CINGetInfo(OrNull<const EXT_CODE_HEADER*> code, MgErr* err);  // *err is 1 for old code, which has none
+int32_t CINGetInfo(const EXT_CODE_HEADER* code, MgErr* err);  // *err is 1 for old code, which has none

@@ -6,11 +6,11 @@
 namespace {
 
 struct : IJQArchive {
-    MgErr ArchiveExtractResource(int32_t refnum, int32_t id, OrNull<ConstPath> destination, OrNull<int32_t*> out) override
+    MgErr ArchiveExtractResource(int32_t resFile, int32_t id, OrNull<ConstPath> destination, OrNull<int32_t*> out) override
     {
-        return ::ArchiveExtractResource(refnum, id, destination, out);
+        return ::ArchiveExtractResource(resFile, id, destination, out);
     }
-    const ADEntry* GetADEntryForName(int32_t refnum, ConstPStr name) override { return ::GetADEntryForName(refnum, name); }
+    const ADEntry* GetADEntryForName(int32_t resFile, ConstPStr name) override { return ::GetADEntryForName(resFile, name); }
     std::shared_ptr<const RenamedLibrary> FindRenamedLibraryAround(const LinkIdentity& member) override { return ::FindRenamedLibraryAround(member); }
 } gArchives;
 
@@ -18,7 +18,7 @@ struct : IArcCaching {
     bool IsArcCaching() override { return ::IsArcCaching(); }
     void StartArcCaching() override { ::StartArcCaching(); }
     void StopArcCaching() override { ::StopArcCaching(); }
-    MgErr CloseArchive(int32_t refnum) override { return ::CloseArchive(refnum); }
+    MgErr CloseArchive(int32_t resFile) override { return ::CloseArchive(resFile); }
 } gArcCaching;
 
 }  // namespace
@@ -45,21 +45,21 @@ MgErr ReadFileIntoHandle(const PathRef& path, UHandle* contents, bool asCountedS
     return err ? err : ReadFileIntoHandle(file, contents, asCountedString);
 }
 
-MgErr ReadFileIntoHandle(OrNull<File> file, UHandle* contents, bool asCountedString)
+MgErr ReadFileIntoHandle(File fileToClose, UHandle* contents, bool asCountedString)
 {
     *contents = nullptr;
     int32_t size = 0;
     const uint32_t header = asCountedString ? kLStrHeader : 0;
-    MgErr err = FGetEOF(file, &size);
+    MgErr err = FGetEOF(fileToClose, &size);
     AutoDSHandle<UHandle> data(err ? nullptr : DSNewHandle(header + uint32_t(size)));
     if (!err && !data)
         err = kMemErr;
     if (!err) {
         if (asCountedString)
             reinterpret_cast<LStr*>(*data.Get())->cnt = size;
-        err = FMRead(file, size, nullptr, *data.Get() + header);
+        err = FMRead(fileToClose, size, nullptr, *data.Get() + header);
     }
-    FMClose(file);
+    FMClose(fileToClose);
     if (!err)
         *contents = data.Detach();
     return err;

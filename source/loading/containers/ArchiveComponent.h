@@ -7,4 +7,4 @@ void StopArchives();
 
 // The whole file in a new handle of the caller; as a counted string its size stands before the bytes.
 [[nodiscard]] MgErr ReadFileIntoHandle(const PathRef& path, UHandle* contents, bool asCountedString);
-[[nodiscard]] MgErr ReadFileIntoHandle(OrNull<File> file, UHandle* contents, bool asCountedString);  // and closes it
+[[nodiscard]] MgErr ReadFileIntoHandle(File fileToClose, UHandle* contents, bool asCountedString);  // and closes it

@@ -43,7 +43,7 @@ MgErr ArchiveContainer::Read(const PathRef& inside, UHandle* contents)
     return AskByName(inside, [&](ConstPStr name) { return ArchiveExtractResourceHandle(m_refnum, name, contents); });
 }
 
-MgErr ArchiveContainer::Open(const PathRef& inside, OrNull<int32_t*> refnum)
+MgErr ArchiveContainer::Open(const PathRef& inside, int32_t* refnum)
 {
     return AskByName(inside, [&](ConstPStr name) { return ArchiveExtractResource(m_refnum, name, nullptr, refnum); });
 }

@@ -12,10 +12,10 @@ public:
 
     MgErr GetInfo(const PathRef& inside, CFInfoRec* info) override;
     MgErr Read(const PathRef& inside, UHandle* contents) override;
-    MgErr Open(const PathRef& inside, OrNull<int32_t*> refnum) override;  // large ones lie on the disk meanwhile
+    MgErr Open(const PathRef& inside, int32_t* refnum) override;  // large ones lie on the disk meanwhile
 
 private:
-    template <class Ask> MgErr AskByName(const PathRef& inside, Ask ask) const;
+    template <class Ask> MgErr AskByName(const PathRef& inside, Ask ask) const;  // ask(ConstPStr name)
 
     int32_t m_refnum = 0;
     const bool m_isApplication;

@@ -145,7 +145,7 @@ MgErr ArchiveExtractResourceHandle(int32_t refnum, ConstPStr name, UHandle* cont
     return err ? err : ReadArchiveData(data.get(), contents);
 }
 
-MgErr OpenInMemory(AutoDSHandle<UHandle>* contents, OrNull<int32_t*> refnum)
+MgErr OpenInMemory(AutoDSHandle<UHandle>* contents, int32_t* refnum)
 {
     const MgErr err = ROpenMemFile(*contents, kFMReadOnly, refnum, nullptr, nullptr);
     if (!err)

@@ -31,6 +31,6 @@ constexpr QuadChar kPlainData = MakeQuadChar("UCRF"), kZeroPackedData = MakeQuad
 [[nodiscard]] MgErr ArchiveExtractResourceHandle(int32_t refnum, ConstPStr name, UHandle* contents);
 
 // The bytes as a resource file, which has them from now on. After an error they stay.
-[[nodiscard]] MgErr OpenInMemory(AutoDSHandle<UHandle>* contents, OrNull<int32_t*> refnum);
+[[nodiscard]] MgErr OpenInMemory(AutoDSHandle<UHandle>* contents, int32_t* refnum);
 
 bool HasExamplesResource(int32_t refnum, int32_t id);

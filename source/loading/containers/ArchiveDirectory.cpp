@@ -123,7 +123,7 @@ static QuadChar ListedTypeOf(const ADEntry& entry, int32_t options)
 
 static bool Fits(ConstPStr name, OrNull<ConstPStr> pattern) { return !pattern || FStrFitsPat(pattern + 1, name + 1, pattern[0], name[0]); }
 
-MgErr ArchiveDirList(int32_t refnum, CPStrHandle names, OrNull<ContainedFileType**> records, OrNull<ListedType**> details, ListingOrder order,
+MgErr ArchiveDirList(int32_t refnum, CPStrHandle names, OrNull<ContainedTypesHandle> records, OrNull<ListedTypesHandle> details, ListingOrder order,
                      ListOptions options, OrNull<ConstPStr> pattern)
 {
     ArchiveDirectory directory;
@@ -140,7 +140,7 @@ MgErr ArchiveDirList(int32_t refnum, CPStrHandle names, OrNull<ContainedFileType
     });
 }
 
-MgErr ArcRefNumDirList(int32_t refnum, CPStrHandle names, OrNull<ContainedFileType**> records, OrNull<ListedType**> details, ListingOrder order,
+MgErr ArcRefNumDirList(int32_t refnum, CPStrHandle names, OrNull<ContainedTypesHandle> records, OrNull<ListedTypesHandle> details, ListingOrder order,
                        ListOptions options)
 {
     return ArchiveDirList(refnum, names, records, details, order, options, nullptr);

@@ -60,7 +60,7 @@ ADEntry* GetADEntryForID(int32_t refnum, int32_t id);
 [[nodiscard]] MgErr ArcGetEntryFlags(int32_t refnum, ConstPStr name, int32_t* flags);
 
 // Options as for FListDirOpt; the pattern may be null. The order is a ListingOrder.
-[[nodiscard]] MgErr ArchiveDirList(int32_t refnum, CPStrHandle names, OrNull<ContainedFileType**> records, OrNull<ListedType**> details,
+[[nodiscard]] MgErr ArchiveDirList(int32_t refnum, CPStrHandle names, OrNull<ContainedTypesHandle> records, OrNull<ListedTypesHandle> details,
                                    ListingOrder order, ListOptions options, OrNull<ConstPStr> pattern);
-[[nodiscard]] MgErr ArcRefNumDirList(int32_t refnum, CPStrHandle names, OrNull<ContainedFileType**> records, OrNull<ListedType**> details,
+[[nodiscard]] MgErr ArcRefNumDirList(int32_t refnum, CPStrHandle names, OrNull<ContainedTypesHandle> records, OrNull<ListedTypesHandle> details,
                                      ListingOrder order, ListOptions options);

@@ -257,14 +257,15 @@ static MgErr AddArchiveEntry(int32_t refnum, AutoDSHandle<UHandle>* data, ConstP
     return err;
 }
 
-MgErr ArchiveAddMemoryFile(int32_t refnum, UHandle data, ConstPStr name, const ArchiveNewFile& file, OrNull<int32_t*> id, OrNull<TMTypeList*> types)
+MgErr ArchiveAddMemoryFile(int32_t refnum, UHandle dataGivenAway, ConstPStr name, const ArchiveNewFile& file, OrNull<int32_t*> id,
+                           OrNull<TMTypeList*> types)
 {
-    AutoDSHandle<UHandle> owned(data);
+    AutoDSHandle<UHandle> owned(dataGivenAway);
     return CodeOf([&] {
         PaletteInfo info;
         if (IsUnitType(file.type)) {
             UHandle copy = nullptr;
-            OrThrow(DSCopyHandle(&copy, data));
+            OrThrow(DSCopyHandle(&copy, dataGivenAway));
             if (const MgErr err = ReadKQInfoForPalette(&info, file.version, copy, types))
                 return err;
         }
@@ -305,7 +306,7 @@ static void RecountStringList(CPStrHandle list)
     (void)RChanged(UHandle(list));  // a file that is only read keeps its count
 }
 
-static MgErr FindMenuName(int32_t refnum, QuadChar type, OrNull<ConstPStr> name, const char* caller, CPStrHandle* list, int32_t* index)
+static MgErr FindMenuName(int32_t refnum, QuadChar type, ConstPStr name, const char* caller, CPStrHandle* list, int32_t* index)
 {
     if (!IsUnitType(type)) {
         DBG_REPORT(kDWarnInternal, "invalid fileType: " << type << " passed to " << caller);
@@ -320,7 +321,7 @@ static MgErr FindMenuName(int32_t refnum, QuadChar type, OrNull<ConstPStr> name,
     return kNoErr;
 }
 
-MgErr RenamePALMEntry(int32_t refnum, QuadChar type, OrNull<ConstPStr> oldName, OrNull<ConstPStr> newName)
+MgErr RenamePALMEntry(int32_t refnum, MenuFileType type, ConstPStr oldName, ConstPStr newName)
 {
     CPStrHandle list = nullptr;
     int32_t index = 0;
@@ -330,7 +331,7 @@ MgErr RenamePALMEntry(int32_t refnum, QuadChar type, OrNull<ConstPStr> oldName, 
     return err ? err : RChanged(UHandle(list));
 }
 
-MgErr ExistsPALMEntry(int32_t refnum, OrNull<ConstPStr> name, QuadChar type, bool* exists)
+MgErr ExistsPALMEntry(int32_t refnum, ConstPStr name, MenuFileType type, bool* exists)
 {
     if (!exists) {
         DBG_REPORT(kDWarn, "null return pointer rexists passed into ExistsPALMEntry!");

@@ -4,6 +4,8 @@
 #include "core/Flags.h"
 #include "loading/containers/ArchiveDirectory.h"
 
+using MenuFileType = QuadChar;  // 'JQIN' or 'JQCC'
+
 class TMTypeList;
 
 [[nodiscard]] MgErr ArchiveCreateInMemory(int32_t* refnum);
@@ -19,15 +21,15 @@ struct ArchiveNewFile {
 };
 // Adds the file, or replaces the one of that name, which keeps its number and creation date. The data is disposed of or
 // taken, also after an error. The id may be null, and the types, which read a unit's connector pane.
-[[nodiscard]] MgErr ArchiveAddMemoryFile(int32_t refnum, UHandle data, ConstPStr name, const ArchiveNewFile& file, OrNull<int32_t*> id,
+[[nodiscard]] MgErr ArchiveAddMemoryFile(int32_t refnum, UHandle dataGivenAway, ConstPStr name, const ArchiveNewFile& file, OrNull<int32_t*> id,
                                          OrNull<TMTypeList*> types);
 [[nodiscard]] MgErr ArchiveRemoveFile(int32_t refnum, ConstPStr name);  // kResourceNotFoundErr: there is none
 [[nodiscard]] MgErr RemoveEntryResources(int32_t refnum, int32_t id);
 [[nodiscard]] MgErr ArcSetEntryFlags(int32_t refnum, ConstPStr name, uint32_t entryFlagsToSet, uint32_t entryFlagsToClear);
 
 // The archive's menu of units ('JQIN') or controls ('JQCC'). kArgErr: another type, or no such name.
-[[nodiscard]] MgErr RenamePALMEntry(int32_t refnum, QuadChar type, OrNull<ConstPStr> oldName, OrNull<ConstPStr> newName);
-[[nodiscard]] MgErr ExistsPALMEntry(int32_t refnum, OrNull<ConstPStr> name, QuadChar type, bool* exists);
+[[nodiscard]] MgErr RenamePALMEntry(int32_t refnum, MenuFileType type, ConstPStr oldName, ConstPStr newName);
+[[nodiscard]] MgErr ExistsPALMEntry(int32_t refnum, ConstPStr name, MenuFileType type, bool* exists);
 
 // Takes a file out of an archive: 0 removes, 1 moves, 2 copies it. The text, which may be null, says which step failed.
 enum ArchiveMoveMode : int32_t { kArchiveRemove = 0, kArchiveMove = 1, kArchiveCopy = 2 };

@@ -94,7 +94,7 @@ void ArchiveCacheCleanup(void*) { StopArcCaching(); }
 
 }  // namespace
 
-MgErr OpenArchive(const PathRef& path, int32_t* refnum, FileOpenMode mode)
+MgErr OpenArchive(const PathRef& path, int32_t* refnum, ReadOnlyMode mode)
 {
     if (mode != kFMReadOnly)
         return kNotSupportedErr;
@@ -187,7 +187,7 @@ MgErr FileInArchive(const PathRef& archive, ConstPStr name, OrNull<QuadChar*> ty
     return AskArchive(archive, [&](int32_t refnum) { return FileInArcRefNum(refnum, name, type, nullptr, nullptr); });
 }
 
-MgErr ArchiveDirListPat(const PathRef& archive, CPStrHandle names, OrNull<ListedType**> details, ListingOrder order, ListOptions options,
+MgErr ArchiveDirListPat(const PathRef& archive, CPStrHandle names, OrNull<ListedTypesHandle> details, ListingOrder order, ListOptions options,
                         OrNull<ConstPStr> pattern)
 {
     return AskArchive(archive, [&](int32_t refnum) { return ArchiveDirList(refnum, names, nullptr, details, order, options, pattern); });

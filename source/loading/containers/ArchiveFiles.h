@@ -6,8 +6,9 @@
 #pragma once
 #include "files/manager/FileManager.h"
 #include "loading/containers/ArchiveDirectory.h"
+#include "loading/containers/Container.h"
 
-[[nodiscard]] MgErr OpenArchive(const PathRef& path, int32_t* refnum, FileOpenMode mode);  // counts: each needs its CloseArchive
+[[nodiscard]] MgErr OpenArchive(const PathRef& path, int32_t* refnum, ReadOnlyMode mode);  // counts: each needs its CloseArchive
 MgErr CloseArchive(int32_t refnum, bool force = false);  // force: also when archives stay open for now
 // One call of either kind each; archives stay open between the first and the last.
 void StartArcCaching();
@@ -20,7 +21,7 @@ uint32_t ArcEntryModDate(const ADEntry* entry, int32_t refnum);  // of the entry
 uint32_t ArcEntryCreateDate(const ADEntry* entry, int32_t refnum);
 
 [[nodiscard]] MgErr FileInArchive(const PathRef& archive, ConstPStr name, OrNull<QuadChar*> type);
-[[nodiscard]] MgErr ArchiveDirListPat(const PathRef& archive, CPStrHandle names, OrNull<ListedType**> details, ListingOrder order,
+[[nodiscard]] MgErr ArchiveDirListPat(const PathRef& archive, CPStrHandle names, OrNull<ListedTypesHandle> details, ListingOrder order,
                                       ListOptions options, OrNull<ConstPStr> pattern);
 
 // To the destination, or, when that is null or not a path, into memory or a temporary file. refnum receives the

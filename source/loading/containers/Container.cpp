@@ -1,7 +1,7 @@
 #include "loading/containers/Container.h"
 #include "loading/containers/ArchiveData.h"
 
-MgErr Container::Open(const PathRef& inside, OrNull<int32_t*> refnum)
+MgErr Container::Open(const PathRef& inside, int32_t* refnum)
 {
     AutoDSHandle<UHandle> contents;
     const MgErr err = Read(inside, contents.Slot());

@@ -3,6 +3,8 @@
 #include "context/IPaths.h"
 #include "files/manager/FileManager.h"
 
+using ReadOnlyMode = FileOpenMode;  // kFMReadOnly; others are refused
+
 constexpr QuadChar kFolderType = MakeQuadChar("hdsk");
 
 // An open one, closed with its last user. Constructors throw what opening the file met.
@@ -19,6 +21,6 @@ public:
     // Each takes the relative path of a file inside. kNotFoundErr: there is none.
     [[nodiscard]] virtual MgErr GetInfo(const PathRef& inside, CFInfoRec* info) = 0;         // type, creator and dates
     [[nodiscard]] virtual MgErr Read(const PathRef& inside, UHandle* contents) = 0;          // in a new handle of the caller
-    [[nodiscard]] virtual MgErr Open(const PathRef& inside, OrNull<int32_t*> refnum);        // as a resource file
+    [[nodiscard]] virtual MgErr Open(const PathRef& inside, int32_t* refnum);                // as a resource file
     virtual PathRef PathOfItem(const std::string& qualifiedName) const { return PathRef(); }  // not a path: no such item
 };

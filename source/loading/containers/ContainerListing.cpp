@@ -28,7 +28,8 @@ static uint32_t NamesSize(const std::vector<ContainedFile>& files)
     return size;
 }
 
-MgErr StoreListing(const std::vector<ContainedFile>& files, CPStrHandle names, OrNull<ContainedFileType**> records, OrNull<ListedType**> details)
+MgErr StoreListing(const std::vector<ContainedFile>& files, CPStrHandle names, OrNull<ContainedTypesHandle> records,
+                   OrNull<ListedTypesHandle> details)
 {
     if (records)
         if (const MgErr err = DSSetHandleSize(records, files.size() * sizeof(ContainedFileType)))
@@ -51,7 +52,7 @@ MgErr StoreListing(const std::vector<ContainedFile>& files, CPStrHandle names, O
     return kNoErr;
 }
 
-MgErr ZipDirList(const Zip& zip, CPStrHandle names, OrNull<ContainedFileType**> records, OrNull<ListedType**> details, ListingOrder order)
+MgErr ZipDirList(const Zip& zip, CPStrHandle names, OrNull<ContainedTypesHandle> records, OrNull<ListedTypesHandle> details, ListingOrder order)
 {
     return CodeOf([&] {
         std::vector<ContainedFile> files;
@@ -62,7 +63,7 @@ MgErr ZipDirList(const Zip& zip, CPStrHandle names, OrNull<ContainedFileType**> 
     });
 }
 
-MgErr ContainerRefNumDirList(int32_t refnum, CPStrHandle names, OrNull<ContainedFileType**> records, OrNull<ListedType**> details,
+MgErr ContainerRefNumDirList(int32_t refnum, CPStrHandle names, OrNull<ContainedTypesHandle> records, OrNull<ListedTypesHandle> details,
                              ListingOrder order, ListOptions options)
 {
     if (!names) {

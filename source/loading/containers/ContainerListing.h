@@ -5,6 +5,11 @@
 #include <string>
 #include <vector>
 
+// Handles that get a record for each file.
+struct ContainedFileType;
+using ContainedTypesHandle = ContainedFileType**;
+using ListedTypesHandle = ListedType**;
+
 constexpr auto kListedTopLevel = ListedFlags(0x10);  // beside ListedFlags
 
 // Listings are sorted by name, and these may come before or behind all others.
@@ -25,12 +30,12 @@ struct ContainedFile {
 void SortListing(std::vector<ContainedFile>* files, ListingOrder order, bool (*isLess)(const std::string&, const std::string&));
 
 // Each handle but names may be null; all get one record for each file. kMemErr.
-[[nodiscard]] MgErr StoreListing(const std::vector<ContainedFile>& files, CPStrHandle names, OrNull<ContainedFileType**> records,
-                                 OrNull<ListedType**> details);
+[[nodiscard]] MgErr StoreListing(const std::vector<ContainedFile>& files, CPStrHandle names, OrNull<ContainedTypesHandle> records,
+                                 OrNull<ListedTypesHandle> details);
 
 // Of an open resource file: its zip, else its archive. Options as for FListDirOpt; the order is a ListingOrder.
-[[nodiscard]] MgErr ContainerRefNumDirList(int32_t refnum, CPStrHandle names, OrNull<ContainedFileType**> records,
-                                           OrNull<ListedType**> details, ListingOrder order, ListOptions options);
+[[nodiscard]] MgErr ContainerRefNumDirList(int32_t refnum, CPStrHandle names, OrNull<ContainedTypesHandle> records,
+                                           OrNull<ListedTypesHandle> details, ListingOrder order, ListOptions options);
 class Zip;
-[[nodiscard]] MgErr ZipDirList(const Zip& zip, CPStrHandle names, OrNull<ContainedFileType**> records, OrNull<ListedType**> details,
+[[nodiscard]] MgErr ZipDirList(const Zip& zip, CPStrHandle names, OrNull<ContainedTypesHandle> records, OrNull<ListedTypesHandle> details,
                                ListingOrder order);

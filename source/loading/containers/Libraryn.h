@@ -4,6 +4,9 @@
 #include "files/paths/PathRef.h"
 #include "text/strings/LString.h"
 
+struct LibrarynList;
+using LibrarynListHandle = LibrarynList**;  // its old entries are disposed of
+
 enum LibrarynOperation : int32_t {
     kLibrarynGetInfo, kLibrarynSetInfo, kLibrarynCopy, kLibrarynMove, kLibrarynRemove, kLibrarynList,
 };
@@ -31,7 +34,7 @@ extern "C" {
 
 // *failed is 1 when *error is above 0. The result is kMemErr or 0. Which arguments count depends on the operation: the
 // second path on copy and move, info on the first two, the list, whose old entries are disposed of, on the last.
-int32_t Libraryn(LibrarynOperation operation, Path path, Path path2, LibrarynInfo* info, OrNull<LibrarynList**> list, uint8_t* failed,
+int32_t Libraryn(LibrarynOperation operation, Path path, Path path2, LibrarynInfo* info, OrNull<LibrarynListHandle> list, uint8_t* failed,
                  int32_t* error, OrNull<LStrHandle> errorText);
 
 }

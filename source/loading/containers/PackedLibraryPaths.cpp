@@ -25,18 +25,18 @@ MgErr JQLibpDivideJQLibpPath(const PathRef& path, OrNull<PathRef*> libraryOut, O
     });
 }
 
-MgErr JQLibpFixIdentityName(LinkIdentity* identity)
+MgErr JQLibpFixIdentityName(LinkIdentity* identityInOut)
 {
-    if (!identity->IsInPackedLibrary() || !identity->GetPath())
+    if (!identityInOut->IsInPackedLibrary() || !identityInOut->GetPath())
         return kNoErr;
     return CodeOf([&]() -> MgErr {
         PathRef library;
-        QualifiedName name = identity->GetName();
-        if (!JQLibpDivideJQLibpPath(*identity->GetRawPath(), &library, nullptr)) {
+        QualifiedName name = identityInOut->GetName();
+        if (!JQLibpDivideJQLibpPath(*identityInOut->GetRawPath(), &library, nullptr)) {
             name.RemovePart(0);
             OrThrow(name.InsertPart(library.Name(), 0));
         }
-        return identity->SetName(name);
+        return identityInOut->SetName(name);
     });
 }
 

@@ -14,7 +14,7 @@ inline bool IsJQLibpPath(const PathRef& path) { return IsJQLibpFileName(path.Nam
 [[nodiscard]] MgErr JQLibpDivideJQLibpPath(const PathRef& path, OrNull<PathRef*> library, OrNull<PathRef*> inside);
 
 // The identity's name begins with that of the library's file from now on, however the file is called today.
-[[nodiscard]] MgErr JQLibpFixIdentityName(LinkIdentity* identity);
+[[nodiscard]] MgErr JQLibpFixIdentityName(LinkIdentity* identityInOut);
 
 // The file of an exported item by its whole name. kNotFoundErr; kArgErr: nothing to look for; else the file's own error.
 [[nodiscard]] MgErr JQLibpFindQualifiedName(const PathRef& library, const QualifiedName& name, PathRef* out);

@@ -89,7 +89,7 @@ MgErr Zip::Open(const void* source, const zlib_filefunc64_def& functions, MgErr 
     return err;
 }
 
-MgErr Zip::OpenZipFile(const PathRef& path, FileOpenMode mode)
+MgErr Zip::OpenZipFile(const PathRef& path, ReadOnlyMode mode)
 {
     if (mode != kFMReadOnly)
         return kNotSupportedErr;
@@ -101,12 +101,12 @@ MgErr Zip::OpenZipFile(const PathRef& path, FileOpenMode mode)
     return Open(&path, functions, kNotFoundErr);
 }
 
-MgErr Zip::OpenZipInMemory(const void* base, uint32_t size)
+MgErr Zip::OpenZipInMemory(const void* bytesToKeep, uint32_t size)
 {
-    if (!base || !size)
+    if (!bytesToKeep || !size)
         return kArgErr;
     CloseZip();
-    m_memory = {static_cast<const uint8_t*>(base), 0, size};
+    m_memory = {static_cast<const uint8_t*>(bytesToKeep), 0, size};
     using Reader = MemoryReader;
     const zlib_filefunc64_def functions{Reader::jq_zip_open_file_func, Reader::jq_zip_read_file_func, Reader::jq_zip_write_file_func,
                                         Reader::jq_zip_tell_file_func, Reader::jq_zip_seek_file_func, Reader::jq_zip_close_file_func,

@@ -31,8 +31,8 @@ public:
 
     // kNotFoundErr: no such file, or no zip. kArgErr: not the name of one. kNotSupportedErr: any mode but reading.
     // kMemErr, too.
-    [[nodiscard]] MgErr OpenZipFile(const PathRef& path, FileOpenMode mode);
-    [[nodiscard]] MgErr OpenZipInMemory(const void* base, uint32_t size);  // kArgErr: no zip
+    [[nodiscard]] MgErr OpenZipFile(const PathRef& path, ReadOnlyMode mode);
+    [[nodiscard]] MgErr OpenZipInMemory(const void* bytesToKeep, uint32_t size);  // kArgErr: no zip
     // Of a resource file that stays open. kResourceNotFoundErr: it has none.
     [[nodiscard]] MgErr OpenZipResource(int32_t refnum);
     MgErr CloseZip();  // kArgErr: its end was damaged

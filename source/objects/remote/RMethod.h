@@ -56,7 +56,7 @@ private:
 class AsyncMethod : public RMethod {
 public:
     AsyncMethod* Clone() const override = 0;
-    virtual void Execute(OrNull<RemoteObj*> obj) const = 0;
+    virtual void Execute(RemoteObj* obj) const = 0;
 
 protected:
     using RMethod::RMethod;

@@ -59,7 +59,7 @@ public:
     void MirrorsMissChange(MgErr why);  // one that couldn't even be committed
 
 private:
-    template <class Send> void ForEachChannel(uint32_t exceptRefOrNone, Send send);
+    template <class Send> void ForEachChannel(uint32_t exceptRefOrNone, Send send);  // send(RChannel*)
     void ExecuteThroughStream(const RTransaction& transaction);
     bool Lists(const RChannel* channel) const;  // under the lock
 

@@ -26,7 +26,7 @@ static GMClassInfo InfoOf(const GMRCClassDefinition& definition)
     return info;
 }
 
-MgErr GMRegisterRCGenSessionInfoViaClassDef(OrNull<const GMRCClassDefinition*> definition)
+MgErr GMRegisterRCGenSessionInfoViaClassDef(const GMRCClassDefinition* definition)
 {
     return definition ? CodeOf([&] { return GMRegisterClass(InfoOf(*definition)); }) : kArgErr;
 }
@@ -66,7 +66,7 @@ static void RegisterDescendants(const GMRCClassDefinition& definition)
     areRegistered = true;
 }
 
-MgErr GMRegisterRCGenSessionInfoWithParent(OrNull<GMRCClassDefinition*> definition)
+MgErr GMRegisterRCGenSessionInfoWithParent(GMRCClassDefinition* definition)
 {
     return definition ? CodeOf([&] {
         RegisterWithAncestors(*definition);

@@ -13,7 +13,7 @@ public:
     // The parameters of the library's procedure, of which the first four are no data. kArgErr: none; kMemErr
     [[nodiscard]] MgErr SetParamType(const TDRCluster& params);
     // kArgErr: nobody waits for the event; kMemErr
-    MgErr Fire(uint32_t session, const TDROMId& id, OrNull<void*> eventData) override;
+    MgErr Fire(uint32_t session, const TDROMId& id, OrNull<LibraryEventData> eventData) override;
 
 private:
     TDRCluster m_dataType;      // as those see it who wait for the event

@@ -79,12 +79,12 @@ MgErr Opener::CloseAgain(uint32_t session, MgErr err) const
     return err;
 }
 
-MgErr Opener::Open(RefObject* object, const TDR& type, int32_t index, bool byName)
+MgErr Opener::Open(RefObject* object, const TDR& refnumType, int32_t index, bool byName)
 {
     if (!RefObjLookupRefnum(object, kLockIsHeld))
         return kArgErr;
     if (!byName && !m_takesContext)  // the library is asked when the refnum gets a name
-        return GMRegisterSesnTDR(nullptr, 0, index, &object, type, m_props->GetCleanupMode(), nullptr);
+        return GMRegisterSesnTDR(nullptr, 0, index, &object, refnumType, m_props->GetCleanupMode(), nullptr);
     AutoDSHandle<LStrHandle> name;
     if (byName)
         if (const MgErr err = CopyRsrcObjNameToStr(object, name.Slot(), -1))
@@ -100,6 +100,6 @@ MgErr Opener::Open(RefObject* object, const TDR& type, int32_t index, bool byNam
         return err;
     if (!RefObjLookupRefnum(object, kLockIsHeld) || !object->isBusy)  // it has gone, and may be another one by now
         return CloseAgain(session, kArgErr);
-    err = GMRegisterSesnTDR(nullptr, session, index, &object, type, m_props->GetCleanupMode(), nullptr);
+    err = GMRegisterSesnTDR(nullptr, session, index, &object, refnumType, m_props->GetCleanupMode(), nullptr);
     return err ? CloseAgain(session, err) : kNoErr;
 }

@@ -44,7 +44,7 @@ public:
     [[nodiscard]] MgErr Find(const TDROMId& id, int32_t index, int32_t lastIndex);
     bool HasProc() const { return m_proc; }
     // Opens session index of the object, which the caller has made busy. The caller holds the mutex once.
-    [[nodiscard]] MgErr Open(RefObject* object, const TDR& type, int32_t index, bool byName);
+    [[nodiscard]] MgErr Open(RefObject* object, const TDR& refnumType, int32_t index, bool byName);
 
 private:
     MgErr Call(OrNull<LStrHandle*> name, uint32_t* session);
@@ -72,5 +72,5 @@ bool WaitWhileBusy(const RefObject* object);  // false: the object has gone
 bool WaitToOpen(const RefObject* object);
 
 // Types whose classes may belong to several libraries have a session for each of them.
-[[nodiscard]] MgErr OpenSessionsOfAllLibraries(OrNull<const GMRCClassDefinition*> definition, const TDRUserDefinedDAZu& id, RefObject** refnum,
-                                               const TDR& type, bool byName);
+[[nodiscard]] MgErr OpenSessionsOfAllLibraries(OrNull<const GMRCClassDefinition*> definition, const TDRUserDefinedDAZu& id, RefObject** refnumInOut,
+                                               const TDR& refnumType, bool byName);

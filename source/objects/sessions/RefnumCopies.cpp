@@ -66,21 +66,21 @@ static MgErr KeepCopy(const TDR& type, std::unique_ptr<KeptRefnumData> data, con
     return KeepRefnumData(std::move(data), destination, type);
 }
 
-MgErr GMCopyRefnumByValCore(const TDR& type, RefObject* const* source, RefObject** destination)
+MgErr GMCopyRefnumByValCore(const TDR& refnumType, RefObject* const* source, RefObject** destinationInOut)
 {
-    if (!source || !destination)
+    if (!source || !destinationInOut)
         return kArgErr;
     std::unique_ptr<KeptRefnumData> data;
     if (const MgErr err = CodeOf([&] { data = CopyKeptData(*source); }))
         return err;
     if (data)
-        return CodeOf([&] { return KeepCopy(type, std::move(data), *source, destination); });
+        return CodeOf([&] { return KeepCopy(refnumType, std::move(data), *source, destinationInOut); });
     uint32_t session = 0;
     int32_t hasId = 0;
     if (*source && GMCookieToSesn(*source, &session, &hasId) == kNoErr && hasId)
-        return CodeOf([&] { return CopySession(type, session, *source, destination); });
-    (void)GMCloseSesn(*destination);  // the source has no session either
-    *destination = nullptr;
+        return CodeOf([&] { return CopySession(refnumType, session, *source, destinationInOut); });
+    (void)GMCloseSesn(*destinationInOut);  // the source has no session either
+    *destinationInOut = nullptr;
     return kNoErr;
 }
 
@@ -101,12 +101,12 @@ static MgErr Convert(const TDR& sourceType, const void* source, const TDR& type,
 
 static const TDR& TypeAt(const DSTM* map, int32_t index) { return map->GetTME(index).GetTD(); }
 
-MgErr CpyCvtStrArrayToUDRefnumArrayDSTM(OrNull<const DSTM*> map, int32_t typeIndex, const void* source, void* destination)
+MgErr CpyCvtStrArrayToUDRefnumArrayDSTM(const DSTM* map, int32_t typeIndex, const void* source, void* destination)
 {
     return Convert(GetStr1DTD(), source, TypeAt(map, typeIndex), destination);
 }
 
-MgErr CpyCvtUDRefnumArrayToStrArrayDSTM(OrNull<const DSTM*> map, int32_t typeIndex, const void* source, void* destination, int32_t)
+MgErr CpyCvtUDRefnumArrayToStrArrayDSTM(const DSTM* map, int32_t typeIndex, const void* source, void* destination, int32_t)
 {
     if (!destination)
         return kArgErr;
@@ -114,12 +114,12 @@ MgErr CpyCvtUDRefnumArrayToStrArrayDSTM(OrNull<const DSTM*> map, int32_t typeInd
     return err ? err : Convert(TypeAt(map, typeIndex), source, GetStr1DTD(), destination);
 }
 
-MgErr CpyCvtUDRefnumArrayToSessionArrayDSTM(OrNull<const DSTM*> map, int32_t typeIndex, const void* source, void* destination)
+MgErr CpyCvtUDRefnumArrayToSessionArrayDSTM(const DSTM* map, int32_t typeIndex, const void* source, void* destination)
 {
     return Convert(TypeAt(map, typeIndex), source, GetGenericRefObjSession1DTD(), destination);
 }
 
-MgErr CpyCvtSessionArrayToUDRefnumArrayDSTM(OrNull<const DSTM*> map, int32_t typeIndex, const void* source, void* destination)
+MgErr CpyCvtSessionArrayToUDRefnumArrayDSTM(const DSTM* map, int32_t typeIndex, const void* source, void* destination)
 {
     return Convert(GetGenericRefObjSession1DTD(), source, TypeAt(map, typeIndex), destination);
 }

@@ -84,7 +84,7 @@ static int32_t WriteSession(const Flattener& flattener, int32_t length, JQDataWr
     return length + 4;
 }
 
-const KeptRefnumData* KeptDataOf(OrNull<const RefObject*> refnum)
+const KeptRefnumData* KeptDataOf(const RefObject* refnum)
 {
     const bool isObject = RefObjLookupRefnum(refnum, kLockIsHeld);
     return isObject && !(refnum->HasOpenSessions() && refnum->sessions[0].session) ? refnum->keptData.get() : nullptr;
@@ -156,12 +156,12 @@ static int32_t Flatten(const TDROMId& id, const RefObject* refnum, Flattener* fl
     return size + WriteState(refnum, flattener, props, writer);
 }
 
-int32_t GMFlatRefnumDataSizeFlatten(const TDR& type, OrNull<const RefObject*> refnum, bool write, DSHeader* dataSpace, OrNull<const void*> datum,
-                                    OrNull<JQDataWriter*> writer, int32_t mode)
+int32_t GMFlatRefnumDataSizeFlatten(const TDR& refnumType, OrNull<const RefObject*> refnum, bool write, DSHeader* dataSpace,
+                                    OrNull<const void*> datum, OrNull<JQDataWriter*> writer, int32_t mode)
 {
     int32_t size = 0;
     Flattener flattener{.dataSpace = dataSpace, .datum = datum, .mode = mode};
-    const MgErr err = CodeOf([&] { size = Flatten(TDRRefnum(type).GetDAZu(), refnum, &flattener, write ? writer : nullptr); });
+    const MgErr err = CodeOf([&] { size = Flatten(TDRRefnum(refnumType).GetDAZu(), refnum, &flattener, write ? writer : nullptr); });
     if (err && writer)
         writer->SetError(err);
     return size;
@@ -193,14 +193,14 @@ static MgErr Register(uint32_t session, RefObject** refnum, const TDR& type)
     return GMRegisterSesnTDR(nullptr, session, 0, refnum, type, kNoCleanup, gMyComputerJQContext);
 }
 
-MgErr KeepRefnumData(std::unique_ptr<KeptRefnumData> data, RefObject** refnum, const TDR& type)
+MgErr KeepRefnumData(std::unique_ptr<KeptRefnumData> data, RefObject** refnumInOut, const TDR& refnumType)
 {
     const ThMutexHolder hold(gRefObjMutex);
-    if (RefObjLookupRefnum(*refnum, kLockIsHeld) && ((*refnum)->isBusy || ((*refnum)->HasOpenSessions() && (*refnum)->sessions[0].session)))
+    if (RefObjLookupRefnum(*refnumInOut, kLockIsHeld) && ((*refnumInOut)->isBusy || ((*refnumInOut)->HasOpenSessions() && (*refnumInOut)->sessions[0].session)))
         return kNoErr;
-    if (const MgErr err = Register(0, refnum, type))
+    if (const MgErr err = Register(0, refnumInOut, refnumType))
         return err;
-    (*refnum)->keptData = std::move(data);
+    (*refnumInOut)->keptData = std::move(data);
     DBG_REPORT(kDPrintf, "Don't have a flatten function");
     return kNoErr;
 }
@@ -214,7 +214,7 @@ static const OMRCGenTypeProps* FindClassOfData(const TDROMId& id, int32_t conven
     return GMGetClassProps(id);
 }
 
-MgErr GMFlatRefnumDataUnflatten(const TDR& type, OrNull<RefObject**> refnum, JQDataReader* reader)
+MgErr GMFlatRefnumDataUnflatten(const TDR& refnumType, OrNull<RefObject**> refnumInOut, JQDataReader* reader)
 {
     return CodeOf([&]() -> MgErr {
         auto data = std::make_unique<KeptRefnumData>();
@@ -222,15 +222,15 @@ MgErr GMFlatRefnumDataUnflatten(const TDR& type, OrNull<RefObject**> refnum, JQD
         reader->ReadLStrAsNarrow(&data->provider);
         data->callingConvention = reader->ReadI32();
         data->data.Reset(reader->ReadLStr());
-        if (const MgErr err = reader->GetError(); err || !refnum)
+        if (const MgErr err = reader->GetError(); err || !refnumInOut)
             return err;
-        const OMRCGenTypeProps* const props = FindClassOfData(TDRRefnum(type).GetDAZu(), data->callingConvention, data->library, data->provider);
+        const OMRCGenTypeProps* const props = FindClassOfData(TDRRefnum(refnumType).GetDAZu(), data->callingConvention, data->library, data->provider);
         if (!data->data)
             return kNoErr;  // there was no session
         uint32_t session = 0;
         if (!props || Unflatten(*props, data->data, &session))
-            return KeepRefnumData(std::move(data), refnum, type);
+            return KeepRefnumData(std::move(data), refnumInOut, refnumType);
         const ThMutexHolder hold(gRefObjMutex);
-        return Register(session, refnum, type);
+        return Register(session, refnumInOut, refnumType);
     });
 }

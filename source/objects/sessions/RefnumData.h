@@ -9,6 +9,6 @@
                                                 const std::string& provider);
 
 // Data that no library has read yet are the object's while it has no session. The caller holds the mutex; null: there are none.
-const KeptRefnumData* KeptDataOf(OrNull<const RefObject*> refnum);
+const KeptRefnumData* KeptDataOf(const RefObject* refnum);
 // For the next time the refnum is written. An object with a session has its own data.
-[[nodiscard]] MgErr KeepRefnumData(std::unique_ptr<KeptRefnumData> data, RefObject** refnum, const TDR& type);
+[[nodiscard]] MgErr KeepRefnumData(std::unique_ptr<KeptRefnumData> data, RefObject** refnumInOut, const TDR& refnumType);

@@ -151,7 +151,7 @@ static PendingCloses TakeSessions(RefObject* refnum, OrNull<Gexon*> unit)
     return closes;
 }
 
-MgErr GMCloseSesn(OrNull<RefObject*> refnum)
+MgErr GMCloseSesn(RefObject* refnum)
 {
     return CodeOf([&] { return TakeSessions(refnum, nullptr).Call(); });
 }
@@ -189,34 +189,34 @@ static void DisposeAndClear(RefObject** refnum)
         *refnum = nullptr;
 }
 
-MgErr GMDisposeSesnInternal(RefObject** refnum)
+MgErr GMDisposeSesnInternal(RefObject** refnumInOut)
 {
-    if (!refnum)
+    if (!refnumInOut)
         return kArgErr;
     return CodeOf([&] {
         PendingCloses closes;
         {
             const ThMutexHolder hold(gRefObjMutex);
-            TakeSessions(*refnum, nullptr, &closes);
-            DisposeAndClear(refnum);  // one that never had a session goes, too
+            TakeSessions(*refnumInOut, nullptr, &closes);
+            DisposeAndClear(refnumInOut);  // one that never had a session goes, too
         }
         return closes.Call();
     });
 }
 
-MgErr GMDisposeSesnPrivate(RefObject** refnum)
+MgErr GMDisposeSesnPrivate(RefObject** refnumInOut)
 {
-    if (!refnum)
+    if (!refnumInOut)
         return kArgErr;
     const ThMutexHolder hold(gRefObjMutex);
-    DisposeAndClear(refnum);
+    DisposeAndClear(refnumInOut);
     return kNoErr;
 }
 
-MgErr UDUnregisterSesn(RefObject** refnum) { return GMDisposeSesnPrivate(refnum); }
+MgErr UDUnregisterSesn(RefObject** refnumInOut) { return GMDisposeSesnPrivate(refnumInOut); }
 void GMCloseRefObjSesn(RefObject* refnum) { Dispose(refnum, false); }
 
-MgErr GMRegisterCleanupForCleanOnIdleWithKQ(OrNull<RefObject*> refnum)
+MgErr GMRegisterCleanupForCleanOnIdleWithKQ(RefObject* refnum)
 {
     const ThMutexHolder hold(gRefObjMutex);
     if (RefObjLookupRefnum(refnum, kLockIsHeld))
@@ -226,7 +226,7 @@ MgErr GMRegisterCleanupForCleanOnIdleWithKQ(OrNull<RefObject*> refnum)
 
 // By the session
 
-MgErr UDRemoveSesnKind(uint32_t session, OrNull<LStrHandle> kindName, OrNull<LStrHandle> className, RefnumKind kind, int32_t)
+MgErr UDRemoveSesnKind(uint32_t session, OrNull<LStrHandle> kindName, OrNull<LStrHandle> className, LibraryRefnumKind kind, int32_t)
 {
     return CodeOf([&]() -> MgErr {
         if (!TDRRefnum(TDRUserDefinedDAZu(kind, StdStringFromLStr(kindName).c_str(), StdStringFromLStr(className).c_str())))

@@ -16,7 +16,7 @@ static MgErr AddEvent(OMClass* cls, int32_t code, const TDRCluster& params)
     return cls->FindEvent(code) ? kNoErr : cls->AddEvent(event);
 }
 
-MgErr GMAddRCGenEventInfo(RefnumKind kind, OrNull<const char*> kindName, OrNull<const char*> className, int32_t count,
+MgErr GMAddRCGenEventInfo(LibraryRefnumKind kind, OrNull<const char*> kindName, OrNull<const char*> className, int32_t count,
                           const GMEventParam* params, OrNull<const DSTM*> map, int32_t eventCode)
 {
     constexpr int32_t kCodeBits = 0x1FFFFFFF;

@@ -86,15 +86,15 @@ static MgErr GetSession(OrNull<const RefObject*> refnum, OrNull<const GMRCClassD
     return kNoErr;
 }
 
-MgErr GMCookieToSesn(OrNull<const RefObject*> refnum, OrNull<uint32_t*> session, OrNull<Bool32*> hasId) { return GetSession(refnum, nullptr,
+MgErr GMCookieToSesn(OrNull<const RefObject*> refnum, uint32_t* session, OrNull<Bool32*> hasId) { return GetSession(refnum, nullptr,
     session, {.hasId = hasId}); }
 
-MgErr GMHandleToSesn(OrNull<const RefObject* const*> refnum, OrNull<uint32_t*> session, OrNull<Bool32*> hasId)
+MgErr GMHandleToSesn(const RefObject* const* refnum, uint32_t* session, OrNull<Bool32*> hasId)
 {
     return refnum && *refnum ? GMCookieToSesn(*refnum, session, hasId) : kArgErr;
 }
 
-MgErr UDCookieToSesn(OrNull<const RefObject* const*> refnum, OrNull<uint32_t*> session) { return GMCookieToSesn(refnum ? *refnum : nullptr,
+MgErr UDCookieToSesn(OrNull<const RefObject* const*> refnum, uint32_t* session) { return GMCookieToSesn(refnum ? *refnum : nullptr,
     session, nullptr); }
 
 MgErr UDCookieToName(LStrHandle* name, OrNull<const RefObject* const*> refnum)
@@ -102,20 +102,20 @@ MgErr UDCookieToName(LStrHandle* name, OrNull<const RefObject* const*> refnum)
     return CopyRsrcObjNameToStr(refnum ? *refnum : nullptr, name, -1);
 }
 
-MgErr GMCookieAndClassToSesn(OrNull<const RefObject*> refnum, OrNull<const GMRCClassDefinition*> definition, OrNull<uint32_t*> session,
+MgErr GMCookieAndClassToSesn(OrNull<const RefObject*> refnum, OrNull<const GMRCClassDefinition*> definition, uint32_t* session,
                              OrNull<Bool32*> hasId)
 {
     return GetSession(refnum, definition, session, {.hasId = hasId});
 }
 
-MgErr GMCookieAndClassToSesnExt(OrNull<const RefObject*> refnum, OrNull<const GMRCClassDefinition*> definition, OrNull<uint32_t*> session,
-                                OrNull<GMSesnInfo*> info, OrNull<Bool32*> hasId)
+MgErr GMCookieAndClassToSesnExt(OrNull<const RefObject*> refnum, OrNull<const GMRCClassDefinition*> definition, uint32_t* session,
+                                GMSesnInfo* info, OrNull<Bool32*> hasId)
 {
     return info ? GetSession(refnum, definition, session, {hasId, info}) : kArgErr;
 }
 
-MgErr GMCookieAndClassToSesnExt2(OrNull<const RefObject*> refnum, OrNull<const GMRCClassDefinition*> definition, OrNull<uint32_t*> session,
-                                 OrNull<GMSesnInfo*> info, OrNull<uint32_t*> pair, OrNull<Bool32*> hasId)
+MgErr GMCookieAndClassToSesnExt2(OrNull<const RefObject*> refnum, OrNull<const GMRCClassDefinition*> definition, uint32_t* session,
+                                 OrNull<GMSesnInfo*> info, uint32_t* pair, OrNull<Bool32*> hasId)
 {
     return pair ? GetSession(refnum, definition, session, {hasId, info, pair}) : kArgErr;
 }

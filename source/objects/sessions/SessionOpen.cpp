@@ -58,23 +58,23 @@ static MgErr GMOpenSesnCore(OrNull<const GMRCClassDefinition*> definition, OrNul
     });
 }
 
-MgErr GMOpenSesn(OrNull<const char*> kindName, OrNull<const char*> className, RefnumKind kind, RefObject** refnum, const DSTM* map,
-                 int32_t typeIndex, Bool32 byName)
+MgErr GMOpenSesn(OrNull<const char*> kindName, OrNull<const char*> className, LibraryRefnumKind kind, RefObject** refnumInOut, const DSTM* map,
+                 int32_t tmi, Bool32 byName)
 {
-    return GMOpenSesnCore(nullptr, kindName, className, kind, refnum, map, typeIndex, byName);
+    return GMOpenSesnCore(nullptr, kindName, className, kind, refnumInOut, map, tmi, byName);
 }
 
-MgErr GMOpenSesnWithClassDef(const GMRCClassDefinition* definition, RefnumKind kind, OrNull<RefObject**> refnum, const DSTM* map,
-                             int32_t typeIndex, Bool32 byName)
+MgErr GMOpenSesnWithClassDef(const GMRCClassDefinition* definition, LibraryRefnumKind kind, RefObject** refnumInOut, const DSTM* map,
+                             int32_t tmi, Bool32 byName)
 {
     if (!definition)
         return kArgErr;
-    const MgErr err = GMOpenSesnCore(definition, definition->Text(definition->kindName), definition->Text(definition->className), kind, refnum, map,
-                                     typeIndex, byName);
-    if (!err || !refnum)
+    const MgErr err = GMOpenSesnCore(definition, definition->Text(definition->kindName), definition->Text(definition->className), kind, refnumInOut, map,
+                                     tmi, byName);
+    if (!err || !refnumInOut)
         return err;
     const ThMutexHolder hold(gRefObjMutex);
-    if (RefObjLookupRefnum(*refnum, kLockIsHeld) && IsSessionRefObj(*refnum))
-        ReleaseUniquifiedRefObj(*refnum, kLockIsHeld, false);
+    if (RefObjLookupRefnum(*refnumInOut, kLockIsHeld) && IsSessionRefObj(*refnumInOut))
+        ReleaseUniquifiedRefObj(*refnumInOut, kLockIsHeld, false);
     return err;
 }

@@ -154,17 +154,17 @@ static MgErr OpenUnlessOpen(RefObject** refnum, const TDR& type, const LeafClass
     return WaitToOpen(object) ? OpenSessions(object, leaf, byName, closes) : kNoErr;
 }
 
-MgErr OpenSessionsOfAllLibraries(OrNull<const GMRCClassDefinition*> definition, const TDRUserDefinedDAZu& id, RefObject** refnum, const TDR& type,
-                                 bool byName)
+MgErr OpenSessionsOfAllLibraries(OrNull<const GMRCClassDefinition*> definition, const TDRUserDefinedDAZu& id, RefObject** refnumInOut,
+                                 const TDR& refnumType, bool byName)
 {
     LeafClass leaf;
-    if (const MgErr err = FindLeafClass(definition, id, *refnum, &leaf))
+    if (const MgErr err = FindLeafClass(definition, id, *refnumInOut, &leaf))
         return err;
     PendingCloses closes;
     MgErr err;
     {
         const ThMutexHolder hold(gRefObjMutex);
-        err = OpenUnlessOpen(refnum, type, leaf, byName, &closes);
+        err = OpenUnlessOpen(refnumInOut, refnumType, leaf, byName, &closes);
     }
     (void)closes.Call();  // of those that were opened before one failed: that error counts
     return err;

@@ -9,15 +9,15 @@
 #include "types/core/DSTM.h"
 #include "types/kinds/refnums/TDRefnum.h"
 
-MgErr GMRegisterSesnTDR(OrNull<const LStr*> name, uint32_t sessionOrNone, int32_t index, RefObject** refnum, const TDR& type,
+MgErr GMRegisterSesnTDR(OrNull<const LStr*> name, uint32_t sessionOrNone, int32_t index, RefObject** refnumInOut, const TDR& refnumType,
                         SessionCleanupMode cleanupMode, OrNull<const JQContext*> context)
 {
-    if (!type.IsRefnum())
+    if (!refnumType.IsRefnum())
         return kArgErr;
-    if (name || !RefObjLookupRefnum(*refnum, kLockIsHeld))
-        if (const MgErr err = RefObjFindOrCreate(name, refnum, type, kLockIsHeld, nullptr, context))
+    if (name || !RefObjLookupRefnum(*refnumInOut, kLockIsHeld))
+        if (const MgErr err = RefObjFindOrCreate(name, refnumInOut, refnumType, kLockIsHeld, nullptr, context))
             return err;
-    RefObject* const object = *refnum;
+    RefObject* const object = *refnumInOut;
     if (object->sessions.empty() && index) {
         DBG_REPORT(kDWarnInternal, "Multiple sessions must be allocated prior to calling GMRegisterSesnTDR");
         return kArgErr;
@@ -31,7 +31,7 @@ MgErr GMRegisterSesnTDR(OrNull<const LStr*> name, uint32_t sessionOrNone, int32_
         return kArgErr;
     }
     if (!object->sessions[index].id)
-        if (const MgErr err = CodeOf([&] { SetRefObjSessionId(object, TDRRefnum(type).GetDAZu(), index); })) {
+        if (const MgErr err = CodeOf([&] { SetRefObjSessionId(object, TDRRefnum(refnumType).GetDAZu(), index); })) {
             if (isFirst)
                 FreeRefObjSessions(object);
             return err;
@@ -44,18 +44,18 @@ MgErr GMRegisterSesnTDR(OrNull<const LStr*> name, uint32_t sessionOrNone, int32_
     return kNoErr;
 }
 
-MgErr GMRegisterSesn(OrNull<const LStrHandle*> name, uint32_t session, RefObject** refnum, OrNull<RefObject**> out, const DSTM* map,
-                     int32_t typeIndex, SessionCleanupMode cleanupMode)
+MgErr GMRegisterSesn(OrNull<const LStrHandle*> name, uint32_t session, RefObject** refnumInOut, OrNull<RefObject**> out, const DSTM* map,
+                     int32_t tmi, SessionCleanupMode cleanupMode)
 {
-    if (!refnum)
+    if (!refnumInOut)
         return kArgErr;
     return CodeOf([&]() -> MgErr {
         const ThMutexHolder hold(gRefObjMutex);
         const LStr* const text = name && *name ? **name : nullptr;
-        if (!text && !out && !RefObjLookupRefnum(*refnum, kLockIsHeld))
+        if (!text && !out && !RefObjLookupRefnum(*refnumInOut, kLockIsHeld))
             return kNoErr;  // nobody could ever ask for it
-        RefObject* object = *refnum;
-        const MgErr err = GMRegisterSesnTDR(text, session, 0, &object, map->GetTME(typeIndex).GetTD(), cleanupMode, gMyComputerJQContext);
+        RefObject* object = *refnumInOut;
+        const MgErr err = GMRegisterSesnTDR(text, session, 0, &object, map->GetTME(tmi).GetTD(), cleanupMode, gMyComputerJQContext);
         if (!err && out)
             *out = object;
         return err;
@@ -165,37 +165,37 @@ template <class Register> MgErr RegisterSpecial(const OwnSession& own, const cha
 
 #define OWN_SESSION(kind) {name, session, kindName, className, kind, refnum, cleanupMode, library, callingConvention, open, close}
 
-MgErr UDRegisterSesn(OrNull<LStrHandle> name, uint32_t session, OrNull<LStrHandle> kindName, OrNull<LStrHandle> className, OrNull<RefObject**> refnum,
+MgErr UDRegisterSesn(OrNull<LStrHandle> name, uint32_t session, LStrHandle kindName, LStrHandle className, SessionRefnumPlace refnum,
                      SessionCleanupMode cleanupMode, OrNull<LStrHandle> library, CallingConvention callingConvention, OrNull<LStrHandle> open,
                      OrNull<LStrHandle> close)
 {
     return RegisterSpecial(OWN_SESSION(kRefUserDefined), "OCULImage", RegisterImage);
 }
 
-MgErr UDRegisterSesnKind(OrNull<LStrHandle> name, uint32_t session, OrNull<LStrHandle> kindName, OrNull<LStrHandle> className, RefnumKind kind,
-                         OrNull<RefObject**> refnum, SessionCleanupMode cleanupMode, OrNull<LStrHandle> library, CallingConvention callingConvention,
+MgErr UDRegisterSesnKind(OrNull<LStrHandle> name, uint32_t session, LStrHandle kindName, LStrHandle className, LibraryRefnumKind kind,
+                         SessionRefnumPlace refnum, SessionCleanupMode cleanupMode, OrNull<LStrHandle> library, CallingConvention callingConvention,
                          OrNull<LStrHandle> open, OrNull<LStrHandle> close)
 {
     return RegisterSpecial(OWN_SESSION(kind), "FQDAQ", RegisterTask);
 }
 
-MgErr UDRegisterSesnKind2(OrNull<LStrHandle> name, uint32_t session, OrNull<LStrHandle> kindName, OrNull<LStrHandle> className, RefnumKind kind,
-                          OrNull<RefObject**> refnum, SessionCleanupMode cleanupMode, OrNull<LStrHandle> library, CallingConvention callingConvention,
+MgErr UDRegisterSesnKind2(OrNull<LStrHandle> name, uint32_t session, LStrHandle kindName, LStrHandle className, LibraryRefnumKind kind,
+                          SessionRefnumPlace refnum, SessionCleanupMode cleanupMode, OrNull<LStrHandle> library, CallingConvention callingConvention,
                           OrNull<LStrHandle> open, OrNull<LStrHandle> close, OrNull<LStrHandle> registerEvent, OrNull<LStrHandle> unregisterEvent)
 {
     return RegisterOwn(OWN_SESSION(kind), {.registerEvent = registerEvent, .unregisterEvent = unregisterEvent});
 }
 
-MgErr UDRegisterSesnKind3(OrNull<LStrHandle> name, uint32_t session, OrNull<LStrHandle> kindName, OrNull<LStrHandle> className, RefnumKind kind,
-                          OrNull<RefObject**> refnum, SessionCleanupMode cleanupMode, OrNull<LStrHandle> library, CallingConvention callingConvention,
+MgErr UDRegisterSesnKind3(OrNull<LStrHandle> name, uint32_t session, LStrHandle kindName, LStrHandle className, LibraryRefnumKind kind,
+                          SessionRefnumPlace refnum, SessionCleanupMode cleanupMode, OrNull<LStrHandle> library, CallingConvention callingConvention,
                           OrNull<LStrHandle> open, OrNull<LStrHandle> close, OrNull<LStrHandle> registerEvent, OrNull<LStrHandle> unregisterEvent,
                           Bool32 unique)
 {
     return RegisterOwn(OWN_SESSION(kind), {.registerEvent = registerEvent, .unregisterEvent = unregisterEvent}, CaseOf(unique));
 }
 
-MgErr UDRegisterSesnKind4(OrNull<LStrHandle> name, uint32_t session, OrNull<LStrHandle> kindName, OrNull<LStrHandle> className, RefnumKind kind,
-                          OrNull<RefObject**> refnum, SessionCleanupMode cleanupMode, OrNull<LStrHandle> library, CallingConvention callingConvention,
+MgErr UDRegisterSesnKind4(OrNull<LStrHandle> name, uint32_t session, LStrHandle kindName, LStrHandle className, LibraryRefnumKind kind,
+                          SessionRefnumPlace refnum, SessionCleanupMode cleanupMode, OrNull<LStrHandle> library, CallingConvention callingConvention,
                           OrNull<LStrHandle> open, OrNull<LStrHandle> openWithContext, OrNull<LStrHandle> close, OrNull<LStrHandle> registerEvent,
                           OrNull<LStrHandle> unregisterEvent, Bool32 unique)
 {
@@ -203,24 +203,24 @@ MgErr UDRegisterSesnKind4(OrNull<LStrHandle> name, uint32_t session, OrNull<LStr
                        CaseOf(unique));
 }
 
-MgErr UDRegisterSesnFlatten(OrNull<LStrHandle> name, uint32_t session, OrNull<LStrHandle> kindName, OrNull<LStrHandle> className, RefnumKind kind,
-                            OrNull<RefObject**> refnum, SessionCleanupMode cleanupMode, OrNull<LStrHandle> library,
+MgErr UDRegisterSesnFlatten(OrNull<LStrHandle> name, uint32_t session, LStrHandle kindName, LStrHandle className, LibraryRefnumKind kind,
+                            SessionRefnumPlace refnum, SessionCleanupMode cleanupMode, OrNull<LStrHandle> library,
                             CallingConvention callingConvention, OrNull<LStrHandle> open, OrNull<LStrHandle> close, OrNull<LStrHandle> flatten,
                             OrNull<LStrHandle> unflatten)
 {
     return RegisterOwn(OWN_SESSION(kind), {.flatten = flatten, .unflatten = unflatten});
 }
 
-MgErr UDRegisterSesnFlatten2(OrNull<LStrHandle> name, uint32_t session, OrNull<LStrHandle> kindName, OrNull<LStrHandle> className, RefnumKind kind,
-                             OrNull<RefObject**> refnum, SessionCleanupMode cleanupMode, OrNull<LStrHandle> library,
+MgErr UDRegisterSesnFlatten2(OrNull<LStrHandle> name, uint32_t session, LStrHandle kindName, LStrHandle className, LibraryRefnumKind kind,
+                             SessionRefnumPlace refnum, SessionCleanupMode cleanupMode, OrNull<LStrHandle> library,
                              CallingConvention callingConvention, OrNull<LStrHandle> open, OrNull<LStrHandle> close, OrNull<LStrHandle> flatten2,
                              OrNull<LStrHandle> unflatten)
 {
     return RegisterOwn(OWN_SESSION(kind), {.flatten2 = flatten2, .unflatten = unflatten});
 }
 
-MgErr UDRegisterSesnFlattenEvents(OrNull<LStrHandle> name, uint32_t session, OrNull<LStrHandle> kindName, OrNull<LStrHandle> className,
-                                  RefnumKind kind, OrNull<RefObject**> refnum, SessionCleanupMode cleanupMode, OrNull<LStrHandle> library,
+MgErr UDRegisterSesnFlattenEvents(OrNull<LStrHandle> name, uint32_t session, LStrHandle kindName, LStrHandle className,
+                                  LibraryRefnumKind kind, SessionRefnumPlace refnum, SessionCleanupMode cleanupMode, OrNull<LStrHandle> library,
                                   CallingConvention callingConvention, OrNull<LStrHandle> open, OrNull<LStrHandle> close, OrNull<LStrHandle> flatten2,
                                   OrNull<LStrHandle> unflatten, OrNull<LStrHandle> registerEvent, OrNull<LStrHandle> unregisterEvent)
 {

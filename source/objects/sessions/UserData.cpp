@@ -60,9 +60,9 @@ MgErr GMGetEmbeddedDataType(const TDROMId& id, const JqVariant* data, const JQCo
     return IsRCGenDAZu(id) ? CallUserDataProc<GetTypeProc>(id, kProcGetEmbeddedDataType, kArgErr, kNoErr, data, context, type) : kArgErr;
 }
 
-MgErr GMSetEmbeddedDataType(const TDROMId& id, JqVariant** data, const JQContext* context, const JqVariant* type)
+MgErr GMSetEmbeddedDataType(const TDROMId& id, JqVariant** dataInOut, const JQContext* context, const JqVariant* type)
 {
-    return IsRCGenUDOMId(id) ? CallUserDataProc<SetTypeProc>(id, kProcSetEmbeddedDataType, kArgErr, kNotSupportedErr, data, context, type) : kArgErr;
+    return IsRCGenUDOMId(id) ? CallUserDataProc<SetTypeProc>(id, kProcSetEmbeddedDataType, kArgErr, kNotSupportedErr, dataInOut, context, type) : kArgErr;
 }
 
 // What types call. User data from different contexts are never compared: a library serves one of them.
@@ -100,7 +100,7 @@ static MgErr GetUserDataErrorTDRCRefnum(const TDROMId& id, const JqVariant* a, c
     return IsOneContext(contextA, contextB) ? GMGetUserDataError(id, a, b, contextA, text) : kArgErr;
 }
 
-static MgErr TDRCRefnumHasEmbeddedDataType(const TDROMId& id, const JqVariant* data, OrNull<const JQContext*> context, Bool32* has)
+static MgErr TDRCRefnumHasEmbeddedDataType(const TDROMId& id, const JqVariant* data, const JQContext* context, Bool32* has)
 {
     return context ? GMHasEmbeddedDataType(id, data, context, has) : kArgErr;
 }

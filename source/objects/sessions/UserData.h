@@ -15,7 +15,7 @@ MgErr GMWidenUserData(const TDROMId& id, const JqVariant* first, const JqVariant
 MgErr GMGetUserDataError(const TDROMId& id, const JqVariant* first, const JqVariant* second, const JQContext* context, LStrHandle* text);
 MgErr GMHasEmbeddedDataType(const TDROMId& id, const JqVariant* data, const JQContext* context, int32_t* result);
 MgErr GMGetEmbeddedDataType(const TDROMId& id, const JqVariant* data, const JQContext* context, JqVariant** type);  // the caller's
-MgErr GMSetEmbeddedDataType(const TDROMId& id, JqVariant** data, const JQContext* context, const JqVariant* type);
+MgErr GMSetEmbeddedDataType(const TDROMId& id, JqVariant** dataInOut, const JQContext* context, const JqVariant* type);
 
 // Types ask these functions from then on.
 void SetUserDataCallbacks();

@@ -52,7 +52,7 @@ public:
     bool Cancel(uint32_t asyncRef);                     // false: it isn't one of these
 
 private:
-    template <class Test> void FinishIf(Test test);
+    template <class Test> void FinishIf(Test test);  // test(const FPAsyncRef&)
 
     static inline constinit uint32_t s_last = 0;  // of all connections: none is given twice
     std::map<uint32_t, std::unique_ptr<FPAsyncRef>> m_refs;

@@ -104,10 +104,10 @@ MgErr ObjectCalls::SendMethod(JQObjRef& object, int32_t classId, const JQMethCal
     return Ask(object, request, std::move(reply), async);
 }
 
-MgErr FPServerConnection::SendAttrVector(OrNull<DataSpace*> dataSpace, uint8_t* request, int32_t size, JQObjReferenceInfo* info,
+MgErr FPServerConnection::SendAttrVector(OrNull<DataSpace*> dataSpace, uint8_t* requestGivenAway, int32_t size, JQObjReferenceInfo* info,
                                          OrNull<AsyncRef*> ref, Bool32 asksProperties, int32_t kqRef)
 {
-    const AutoDSPtr<uint8_t*> block(request);
+    const AutoDSPtr<uint8_t*> block(requestGivenAway);
     const uint32_t object = info->remote ? info->remote : uint32_t(kqRef);
     if (!IsOpen() || !object)
         return kNotConnectedErr;
@@ -117,7 +117,7 @@ MgErr FPServerConnection::SendAttrVector(OrNull<DataSpace*> dataSpace, uint8_t* 
     message.data.Reset(DSNewHandle(uint32_t(size) + sizeof recipe));
     if (!message.data)
         return kMemErr;
-    std::memcpy(*message.data.Get(), request, uint32_t(size));
+    std::memcpy(*message.data.Get(), requestGivenAway, uint32_t(size));
     std::memcpy(*message.data.Get() + size, recipe, sizeof recipe);
     if (ref) {
         message.call = ~m_calls++;  // no message gets so far

@@ -19,7 +19,7 @@ public:
 };
 
 // Any thread. The engine releases the object in every case.
-extern "C" int32_t FPPAdoptConnection(OrNull<FPPAdoptedConn*> adopted);
+extern "C" int32_t FPPAdoptConnection(FPPAdoptedConn* adopted);
 // For the module's end: none of its objects is used any more afterwards. kTimeoutErr: the main loop didn't come by.
 MgErr ReleaseAdoptedConns();
 // The list of who may watch and control panels is another one. Who is here stays, and keeps what he controls.

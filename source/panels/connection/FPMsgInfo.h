@@ -24,8 +24,8 @@ static_assert(sizeof(FPHeader) == 52);
 
 class FPMsgInfo {
 public:
-    explicit FPMsgInfo(FPOpCode kind, uint32_t serverUnitRef = 0,
-                       uint32_t clientUnitRef = 0) : opCode(kind), serverRef(serverUnitRef), clientRef(clientUnitRef) {}
+    explicit FPMsgInfo(FPOpCode kind, uint32_t serverUnitRefOrNone = 0,
+                       uint32_t clientUnitRefOrNone = 0) : opCode(kind), serverRef(serverUnitRefOrNone), clientRef(clientUnitRefOrNone) {}
 
     FPMsgInfo& Answering(const FPHeader& command, MgErr err = kNoErr)
     {

@@ -13,7 +13,7 @@ void GetPluginCompatVers(OrNull<uint32_t*> version, OrNull<uint32_t*> oldestVers
         *oldestVersion = 0x09008001;
 }
 
-void NPGetRemotePanelErrorString(int32_t, char* text)
+void NPGetRemotePanelErrorString(int32_t, ErrorTextBuffer text)
 {
     constexpr int32_t kTexts = 27002;
     uint8_t why[256] = {};
@@ -22,7 +22,7 @@ void NPGetRemotePanelErrorString(int32_t, char* text)
     strcpy(text, why[0] ? StdStringFromPStr(why).c_str() : "The remote panel cannot be shown.");
 }
 
-void NPThreadFunc(OrNull<PluginWait*> wait, PluginWaitCommand command)
+void NPThreadFunc(PluginWait* wait, PluginWaitCommand command)
 {
     if (!wait)
         return;

@@ -14,8 +14,8 @@ struct PluginWait {
 
 extern "C" {
 void GetPluginCompatVers(OrNull<uint32_t*> version, OrNull<uint32_t*> oldestVersion);
-void NPGetRemotePanelErrorString(int32_t code, char* text);            // 256 bytes
-void NPThreadFunc(OrNull<PluginWait*> wait, PluginWaitCommand command);  // 0 makes the event, 1 waits for it, 2 signals it, 3 ends it
+void NPGetRemotePanelErrorString(int32_t code, ErrorTextBuffer text);  // 256 bytes
+void NPThreadFunc(PluginWait* wait, PluginWaitCommand command);  // 0 makes the event, 1 waits for it, 2 signals it, 3 ends it
 MgErr PostCreateNewPluginClient();                                     // not here
 void FPBrowserPluginDrawForPrinting();
 }

@@ -69,9 +69,9 @@ constexpr uint32_t kLocatorTimeout = 10000;
 
 static void Ignore(MgErr, void*) {}  // the listener has gone in any case
 
-void RDProtocolGlobals::HasPublished(MgErr err, void* listener)
+void RDProtocolGlobals::HasPublished(MgErr err, void* listenerNumber)
 {
-    const auto found = std::ranges::find(All(), uint32_t(reinterpret_cast<uintptr_t>(listener)), &RDProtocolGlobals::m_listener);
+    const auto found = std::ranges::find(All(), uint32_t(reinterpret_cast<uintptr_t>(listenerNumber)), &RDProtocolGlobals::m_listener);
     if (!err || found == All().end())
         return;
     found->TurnOff();

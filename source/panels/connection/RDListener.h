@@ -20,7 +20,7 @@ public:
     JQContext* GetContext() const override { return m_context; }
 
 private:
-    static void HasPublished(MgErr err, void* listener);
+    static void HasPublished(MgErr err, void* listenerNumber);
     static void NewRDServerConnection(uint32_t listener, uint32_t socket, const NCAddr& peer);
     void LetIn(uint32_t socket, const NCAddr& peer);
 

@@ -48,15 +48,15 @@ MgErr SendAllControlValues(FPServerConnection& connection, uint32_t ref)
     return err;
 }
 
-void SendProbeValues(const DSHeader& header, int32_t firstSignal, int32_t count)
+void SendProbeValues(const DSHeader& header, int32_t firstSignalOrNone, int32_t count)
 {
-    if (!header.windowOpen || firstSignal <= 0)
+    if (!header.windowOpen || firstSignalOrNone <= 0)
         return;
     ForEachViewer(header.unit, [&](const PanelViewer& viewer) {
         const FPServerConnectionPtr connection = viewer.debugs ? HeldFPConnection(viewer.connection) : nullptr;
-        for (int32_t i = 0; connection && i < std::min(count, header.afterProbeCount - firstSignal); i++) {
+        for (int32_t i = 0; connection && i < std::min(count, header.afterProbeCount - firstSignalOrNone); i++) {
             FPMsgInfo message(kFPProbeValue, viewer.serverRef, viewer.clientRef);
-            (void)connection->SendPacket(std::move(message.Saying(FPProbeWords{firstSignal + i})));  // a debugger who takes nothing is gone soon
+            (void)connection->SendPacket(std::move(message.Saying(FPProbeWords{firstSignalOrNone + i})));  // a debugger who takes nothing is gone soon
         }
     });
 }

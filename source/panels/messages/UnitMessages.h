@@ -10,6 +10,6 @@ MgErr SendKQState(FPServerConnection& connection, uint32_t ref);
 // The values of all elements, with what their charts show. To a debugger only while the unit is idle or its panel is open.
 MgErr SendAllControlValues(FPServerConnection& connection, uint32_t ref);
 // To the debuggers who have the unit's panel open: a node has brought new values on these wires. Any thread
-void SendProbeValues(const DSHeader& header, int32_t firstSignal, int32_t count);
+void SendProbeValues(const DSHeader& header, int32_t firstSignalOrNone, int32_t count);
 // Of the data that tell the debugger's marks of all nodes, in either direction.
 uint32_t SizeOfNodeFlags(const DSHeader& header);

@@ -44,7 +44,7 @@ public:
         return FindRemoteObject(objects, localRef, remote, info);
     }
     // kInProgressErr: the reference gets the answer, or kConnClosedErr. The request (DSNewPtr) is no longer the caller's in any case.
-    MgErr SendAttrVector(OrNull<DataSpace*> dataSpace, uint8_t* request, int32_t size, JQObjReferenceInfo* info, OrNull<AsyncRef*> ref,
+    MgErr SendAttrVector(OrNull<DataSpace*> dataSpace, uint8_t* requestGivenAway, int32_t size, JQObjReferenceInfo* info, OrNull<AsyncRef*> ref,
                          Bool32 asksProperties, int32_t kqRef) override;
 
     ServedUnits units;

@@ -36,7 +36,7 @@ public:
     bool HadAny() const { return m_lastTurn; }  // now, or before
     template <class Test> bool Any(Test test) const { return std::ranges::any_of(m_units | std::views::values, test); }
     // Takes all out, the newest first.
-    template <class Work> void TakeAll(Work work)
+    template <class Work> void TakeAll(Work work)  // work(const ServedUnit&)
     {
         while (!m_units.empty()) {
             const ServedUnit unit = m_units.rbegin()->second;

@@ -3,5 +3,5 @@
 #include "components/Forward.h"
 
 // Both as in IRemotePanel.
-bool OpenSubPanel(Gexon* unit, OrNull<QElement*> waiting, uint32_t panelWord);
+bool OpenSubPanel(Gexon* unit, OrNull<QElement*> waiting, CalledPanelFlags panelWord);
 bool CloseSubPanel(Gexon* unit, OrNull<QElement*> waiting);

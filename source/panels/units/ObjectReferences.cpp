@@ -5,15 +5,15 @@
 #include "server/AsyncRef.h"
 #include <algorithm>
 
-bool ReadObjRefMappingRecord(std::span<const uint8_t>* bytes, JQObjReferenceInfo* info)
+bool ReadObjRefMappingRecord(std::span<const uint8_t>* bytesInOut, JQObjReferenceInfo* info)
 {
-    if (bytes->size() < sizeof *info)
+    if (bytesInOut->size() < sizeof *info)
         return false;
     uint32_t words[8];
     for (size_t i = 0; i < std::size(words); i++)
-        words[i] = ReadBE32(bytes->data() + 4 * i);
+        words[i] = ReadBE32(bytesInOut->data() + 4 * i);
     *info = {words[0], words[1], words[7], words[4], words[2], {words[3], words[6], words[5]}};
-    *bytes = bytes->subspan(sizeof *info);
+    *bytesInOut = bytesInOut->subspan(sizeof *info);
     return true;
 }
 

@@ -21,7 +21,7 @@ struct JQObjReferenceInfo {
 static_assert(sizeof(JQObjReferenceInfo) == 32);
 
 // The next record of a message, which the bytes then start behind. False: they hold no whole one.
-bool ReadObjRefMappingRecord(std::span<const uint8_t>* bytes, JQObjReferenceInfo* info);
+bool ReadObjRefMappingRecord(std::span<const uint8_t>* bytesInOut, JQObjReferenceInfo* info);
 
 // Each finds the first that fits, and answers kArgErr when none does.
 class RJQObjectReferenceMapping {

@@ -28,11 +28,11 @@ UHandle CopyKQImage(const LinkIdentity& unit, OrNull<LoadInstrumentSource*> sour
     return err ? nullptr : image;
 }
 
-void KeepKQImage(const Gexon* unit, OrNull<UHandle> image)
+void KeepKQImage(const Gexon* unit, OrNull<UHandle> imageGivenAway)
 {
     const DispensableMemory withoutIt;
-    AutoDSHandle<UHandle> kept(image);
-    if (image)
+    AutoDSHandle<UHandle> kept(imageGivenAway);
+    if (imageGivenAway)
         (void)CodeOf([&] { Images()[unit] = std::move(kept); });
 }
 

@@ -6,6 +6,6 @@
 class LoadInstrumentSource;
 
 UHandle CopyKQImage(const LinkIdentity& unit, OrNull<LoadInstrumentSource*> source);  // null: nobody may see it, or there is no memory
-void KeepKQImage(const Gexon* unit, OrNull<UHandle> image);                   // which is no longer the caller's; null: none
+void KeepKQImage(const Gexon* unit, OrNull<UHandle> imageGivenAway);          // which is no longer the caller's; null: none
 [[nodiscard]] MgErr GetKeptKQImage(const Gexon* unit, UHandle* image);        // a new handle. kNotFoundErr, kMemErr
 void ForgetKQImage(const Gexon* unit);

@@ -28,7 +28,7 @@ static Gexon* LoadOrFind(MgErr* err, const LinkIdentity& identity, OrNull<LStrHa
     return *err ? nullptr : ExtractAndLoadKQFromHandle(err, identity, bytes, state);
 }
 
-MgErr LoadKQFromFlatData(JQContext* context, OrNull<LStrHandle> data, OrNull<LoadState*> state, ConstPath path, OrNull<uint32_t*> ref,
+MgErr LoadKQFromFlatData(JQContext* context, LStrHandle data, OrNull<LoadState*> state, ConstPath path, OrNull<uint32_t*> ref,
                          OrNull<Gexon**> unit)
 {
     if (!Component<IAppServerExec>::IsProvided())

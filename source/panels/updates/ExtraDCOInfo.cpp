@@ -52,7 +52,7 @@ void EJQExtraDCOInfoList::Remove(const Gexon* unit)
         m_charts.erase(each);  // behind a clone's own lie those of others
 }
 
-MgErr ClearChartHistoryOfDCO(OrNull<DataSpace*> dataSpace, int32_t element, int32_t index)
+MgErr ClearChartHistoryOfDCO(DataSpace* dataSpace, int32_t element, int32_t index)
 {
     DSHeader* const header = dataSpace ? dataSpace->Header() : nullptr;
     const std::span<ChartEntry> charts = header ? FindDCOExtraData(header, element) : std::span<ChartEntry>();

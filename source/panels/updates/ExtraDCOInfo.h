@@ -27,4 +27,4 @@ private:
 // Empties one chart of an element here, and wherever it is shown once its turn comes there.
 void ClearChartHistory(DataSpace* dataSpace, int32_t element, int32_t chart);
 // The same, but for development hosts. kArgErr: there is none.
-MgErr ClearChartHistoryOfDCO(OrNull<DataSpace*> dataSpace, int32_t element, int32_t chart);
+MgErr ClearChartHistoryOfDCO(DataSpace* dataSpace, int32_t element, int32_t chart);

@@ -255,10 +255,10 @@ void ProcessUpdateQueue(OrNull<DataSpace*> dataSpace, OrNull<Gexon*> unit, bool 
     }
 }
 
-void HandleUpdateQueueEvent(const uint32_t args[8])
+void HandleUpdateQueueEvent(const uint32_t headerAndUnit[8])
 {
-    const auto* const header = reinterpret_cast<const DSHeader*>(args[0]);
-    auto* const unit = reinterpret_cast<Gexon*>(args[1]);
+    const auto* const header = reinterpret_cast<const DSHeader*>(headerAndUnit[0]);
+    auto* const unit = reinterpret_cast<Gexon*>(headerAndUnit[1]);
     if (IsValidKQ(unit) && KQOwnsDataSpace(unit, header))
         ProcessUpdateQueue(header->owner, unit, true);
 }

@@ -26,5 +26,5 @@ extern "C" MgErr QueueUpdate(DSHeader* header, int32_t element, int32_t clumpInd
 void ProcessUpdateQueue(OrNull<DataSpace*> dataSpace, OrNull<Gexon*> unit, bool fromEvent);
 
 constexpr int32_t kUpdateBatchTimer = 18;
-void HandleUpdateQueueEvent(const uint32_t args[8]);
+void HandleUpdateQueueEvent(const uint32_t headerAndUnit[8]);
 void FlushUpdateBatch();  // by the timer

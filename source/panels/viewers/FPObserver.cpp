@@ -71,7 +71,7 @@ private:
     Gexon* const m_unit;
 };
 
-void AddFPObserver(Gexon* unit, FPObserver* observer) { FPObserverList(unit).Add(observer); }
+void AddFPObserver(Gexon* unit, FPObserver* observerGivenAway) { FPObserverList(unit).Add(observerGivenAway); }
 
 // Outside the lock: who goes may have something to say.
 static bool Delete(OrNull<FPObserver*> observer)
@@ -122,17 +122,17 @@ std::vector<PanelViewer> ViewersOf(const Gexon* unit)
     return viewers;
 }
 
-size_t CopyViewers(const Gexon* unit, uint32_t* turn, std::span<PanelViewer> viewers)
+size_t CopyViewers(const Gexon* unit, uint32_t* turnInOut, std::span<PanelViewer> viewers)
 {
     size_t count = 0;
     if (unit->m_remoteViewers)
         FPObserverList(unit).Find([&](const FPObserver* observer) {
-            if (!observer->IsRemotePanelObserver() || FPObserverList::TurnOf(observer) >= *turn)
+            if (!observer->IsRemotePanelObserver() || FPObserverList::TurnOf(observer) >= *turnInOut)
                 return false;
             viewers[count++] = static_cast<const RemoteFPObserver*>(observer)->AsViewer();
             if (count < viewers.size())
                 return false;
-            *turn = FPObserverList::TurnOf(observer);
+            *turnInOut = FPObserverList::TurnOf(observer);
             return true;
         });
     return count;
@@ -165,12 +165,12 @@ void RemoveLocalFPObserver(Gexon* unit)
     Delete(FPObserverList(unit).Take([](const FPObserver* observer) { return observer->IsLocalPanelObserver(); }));
 }
 
-void SetLocalFPObserver(Gexon* unit, FPObserver* observer)
+void SetLocalFPObserver(Gexon* unit, FPObserver* observerGivenAway)
 {
-    if (observer == GetLocalFPObserver(unit))
+    if (observerGivenAway == GetLocalFPObserver(unit))
         return;
     RemoveLocalFPObserver(unit);
-    AddFPObserver(unit, observer);
+    AddFPObserver(unit, observerGivenAway);
 }
 
 static bool NeedsPanel(const Gexon* unit)

@@ -57,14 +57,14 @@ public:
 };
 
 // -- The observers of a unit, which owns them
-void AddFPObserver(Gexon* unit, FPObserver* observer);
+void AddFPObserver(Gexon* unit, FPObserver* observerGivenAway);
 void RemoveFPObserver(Gexon* unit, FPObserver* observer);
 void DeleteAllFPObservers(Gexon* unit);
 std::vector<FPObserver*> FPObserversOf(const Gexon* unit);
 FPObserver* GetLocalFPObserver(const Gexon* unit);        // null: none
 FPObserver* FindControllingFPObserver(const Gexon* unit);  // null: none
 void RemoveLocalFPObserver(Gexon* unit);
-void SetLocalFPObserver(Gexon* unit, FPObserver* observer);  // instead of the one that it has
+void SetLocalFPObserver(Gexon* unit, FPObserver* observerGivenAway);  // instead of the one that it has
 // Gives a unit that runs or is reserved a local observer, unless it has one. kMemErr. The output may be null.
 [[nodiscard]] MgErr EnsureLocalFPObserver(Gexon* unit, OrNull<FPObserver**> observer);
 FPObserver* NeedLocalFPObserver(Gexon* unit);  // also to one that doesn't run. Null: no memory

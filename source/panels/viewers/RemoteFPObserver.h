@@ -63,9 +63,9 @@ void RemoveRemoteFPObserver(Gexon* unit, FPServerConnection& connection);
 // -- Any thread
 std::vector<PanelViewer> ViewersOf(const Gexon* unit);  // std::bad_alloc
 // As many as fit of those who came before that turn. It is that of the last one then: others may go before the next call.
-size_t CopyViewers(const Gexon* unit, uint32_t* turn, std::span<PanelViewer> viewers);
+size_t CopyViewers(const Gexon* unit, uint32_t* turnInOut, std::span<PanelViewer> viewers);
 // For messages to all who have it: takes no memory, so that nobody misses one without anybody's notice. No lock is held meanwhile.
-template <class Use> void ForEachViewer(const Gexon* unit, Use use)
+template <class Use> void ForEachViewer(const Gexon* unit, Use use)  // use(const PanelViewer&)
 {
     std::array<PanelViewer, 16> viewers;
     uint32_t turn = UINT32_MAX;

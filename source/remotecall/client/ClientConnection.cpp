@@ -86,9 +86,9 @@ ConnInfo::MessageValidity ClientConnection::CheckMessageValidity(TSMessage msg) 
     return gMsgProp[msg].flags & kTSToServer ? kWrongDirection : kValidMessage;
 }
 
-void ClientConnection::EndRequest(MgErr err, const std::string& text, OrNull<ConnInfo*> reply)
+void ClientConnection::EndRequest(MgErr err, const std::string& textOrNone, OrNull<ConnInfo*> reply)
 {
-    if (!m_app || !m_app->EndRequest(AsyncRef::FindByCookie(Header().uniqueID), err, text, reply))
+    if (!m_app || !m_app->EndRequest(AsyncRef::FindByCookie(Header().uniqueID), err, textOrNone, reply))
         DBG_REPORT(kDPrintf, "ClientConnection::HandleCompletedMessageSelf: no asyncRef for msg: \"" << TSMessageName(Header().msg) << "\" ("
                                                                                                      << Header().msg << ")");
 }
@@ -107,20 +107,20 @@ void ClientConnection::HandleCompletedMessageSelf()
     }
 }
 
-void ClientConnection::HandleReadWithError(MgErr err, const std::string& text)
+void ClientConnection::HandleReadWithError(MgErr err, const std::string& textOrNone)
 {
     switch (Header().msg) {
     case kTSServerBye: return void(Close(kConnClosedErr));
     case kTSServerSaysHeaveno:
-    case kTSSecCredentialsReturn: return EndRequests(err, text);
-    default: return EndRequest(err, text, nullptr);
+    case kTSSecCredentialsReturn: return EndRequests(err, textOrNone);
+    default: return EndRequest(err, textOrNone, nullptr);
     }
 }
 
-void ClientConnection::EndRequests(MgErr err, const std::string& text)
+void ClientConnection::EndRequests(MgErr err, const std::string& textOrNone)
 {
     if (m_app)
-        AwakenAllSleepers(m_app, err, text);
+        AwakenAllSleepers(m_app, err, textOrNone);
 }
 
 void ClientConnection::LogHeader(LogLevel level, const char* title) const

@@ -36,7 +36,7 @@ public:
 private:
     MessageValidity CheckMessageValidity(TSMessage msg) const override;
     void HandleCompletedMessageSelf() override;
-    void HandleReadWithError(MgErr err, const std::string& text) override;
+    void HandleReadWithError(MgErr err, const std::string& textOrNone) override;
     MgErr SendClose() override { return SendSimpleMessage(kTSClientBye, 0, CloseAfterwards); }
     void CloseSelf(MgErr how) override;
     void LogHeader(LogLevel level, const char* title) const override;
@@ -45,8 +45,8 @@ private:
 
     MgErr Connected();
     void HandleGreeting();
-    void EndRequests(MgErr err, const std::string& text = "");
-    void EndRequest(MgErr err, const std::string& text, OrNull<ConnInfo*> reply);  // the one that the received message answers
+    void EndRequests(MgErr err, const std::string& textOrNone = "");
+    void EndRequest(MgErr err, const std::string& textOrNone, OrNull<ConnInfo*> reply);  // the one that the received message answers
     void ReleaseLocalRefs();
     const CRefPair& PairsOf(int32_t classId) const;
 

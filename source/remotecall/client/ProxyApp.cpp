@@ -51,13 +51,13 @@ void ProxyApp::DPrintfAppRef(OrNull<const char*> format, ...) const
 
 // -- Requests
 
-bool ProxyApp::EndRequest(OrNull<AsyncRef*> request, MgErr err, const std::string& text, OrNull<ConnInfo*> reply)
+bool ProxyApp::EndRequest(OrNull<AsyncRef*> request, MgErr err, const std::string& textOrNone, OrNull<ConnInfo*> reply)
 {
     if (!request || RemoveAsyncRef(this, request))
         return false;
     const Inside inside(this);
     const std::unique_ptr<AsyncRef> ending(request);
-    request->Finish(err, text, reply);
+    request->Finish(err, textOrNone, reply);
     return true;
 }
 
@@ -184,7 +184,7 @@ static MgErr ReleaseRef(const ProxyApp& app, CRefPair ClientConnection::*pairs, 
     return status ? status : err;
 }
 
-MgErr ProxyApp::ReleaseObjRef(OrNull<JQObjRef*> ref) { return ReleaseRef(*this, &ClientConnection::jqObjRefs, ref, false, ObroReleaseCore); }
+MgErr ProxyApp::ReleaseObjRef(JQObjRef* ref) { return ReleaseRef(*this, &ClientConnection::jqObjRefs, ref, false, ObroReleaseCore); }
 MgErr ProxyApp::DestroyObjRef(JQObjRef* ref) { return ReleaseRef(*this, &ClientConnection::jqObjRefs, ref, true, ObroReleaseCore); }
 MgErr ProxyApp::ReleaseProjRef(ProjRef* ref) { return ReleaseRef(*this, &ClientConnection::projRefs, ref, false, [](ProjRef*) { return kNoErr; }); }
 MgErr ProxyApp::DestroyProjRef(ProjRef* ref) { return ReleaseRef(*this, &ClientConnection::projRefs, ref, true, [](ProjRef*) { return kNoErr; }); }

@@ -28,7 +28,7 @@ public:
     uint32_t SelfRef() const { return m_selfRef; }                // lives as long as the object
     // To a unit there, which a local one without code stands for. A type of its connector pane: it may be called.
     [[nodiscard]] MgErr MakeProxyKQRef(uint32_t appRef, const QualifiedName& name, const TDR& typeOrNone, bool clonesHere, KQRef** ref);
-    [[nodiscard]] MgErr MakeKQRefForOwner(Gexon* standIn, int32_t classId, KQRef** ref);  // one more to a unit that has one
+    [[nodiscard]] MgErr MakeKQRefForOwner(Gexon* pxCallee, int32_t classId, KQRef** ref);  // one more to a unit that has one
     // To an object there. It belongs to the unit, or without one to the connection.
     [[nodiscard]] MgErr NewProxyJQObjRef(OrNull<Gexon*> owner, int32_t classId, JQObroFlags flags, JQObjRef** ref);
 
@@ -45,7 +45,7 @@ public:
     }
 
     // Ends one that waits. False: it is null, or has ended already.
-    bool EndRequest(OrNull<AsyncRef*> request, MgErr err, const std::string& text, OrNull<ConnInfo*> reply);
+    bool EndRequest(OrNull<AsyncRef*> request, MgErr err, const std::string& textOrNone, OrNull<ConnInfo*> reply);
     static void TimeIsUp(void* cookie);  // for the timer of a request that waits no longer: kUnresponsiveErr
 
     // -- AppRefCore
@@ -66,7 +66,7 @@ public:
     int32_t DieIfUnreferenced() override;
 
     // Those of a unit's own end with it: a release leaves them alone.
-    MgErr ReleaseObjRef(OrNull<JQObjRef*> ref) override;
+    MgErr ReleaseObjRef(JQObjRef* ref) override;
     MgErr DestroyObjRef(JQObjRef* ref) override;
     MgErr ReleaseProjRef(ProjRef* ref) override;
     MgErr DestroyProjRef(ProjRef* ref) override;

@@ -40,12 +40,12 @@ MgErr ProxyApp::MakeProxyKQRef(uint32_t appRef, const QualifiedName& name, const
     });
 }
 
-MgErr ProxyApp::MakeKQRefForOwner(Gexon* standIn, int32_t classId, KQRef** ref)
+MgErr ProxyApp::MakeKQRefForOwner(Gexon* pxCallee, int32_t classId, KQRef** ref)
 {
     *ref = nullptr;
-    if (standIn->Kind() != kPxCalleeKQ)
+    if (pxCallee->Kind() != kPxCalleeKQ)
         return kArgErr;
-    const MgErr err = NewKQRefObj(standIn, m_selfRef, kKqroPlain, kKQRefPlain, ref, classId);
+    const MgErr err = NewKQRefObj(pxCallee, m_selfRef, kKqroPlain, kKQRefPlain, ref, classId);
     if (!err)
         m_kqroRefCount++;
     return err;

@@ -17,7 +17,7 @@ static std::vector<CallKQArg> ReadArgs(int32_t count, va_list args)
     return list;
 }
 
-MgErr CallInstrument(OrNull<ConstPath> path, int32_t, int32_t nIn, int32_t nOut, ...)
+MgErr CallInstrument(ConstPath path, int32_t, int32_t nIn, int32_t nOut, ...)
 {
     if (nIn < 0 || nOut < 0 || !gEditorJQContext)
         return kArgErr;

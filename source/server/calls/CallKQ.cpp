@@ -109,7 +109,7 @@ static OpenedRef OpenReserved(uint32_t appRef, const PathRef& path)
     return {err, err ? 0 : opened.Take()};
 }
 
-MgErr CallInstrumentInApp(uint32_t appRef, OrNull<ConstPath> path, const KQCallParams& params, CallOptions options)
+MgErr CallInstrumentInApp(uint32_t appRef, ConstPath path, const KQCallParams& params, CallOptions options)
 {
     const OpenedRef opened = OpenOnMainThread([appRef, file = PathRef(path)] { return OpenReserved(appRef, file); });
     if (opened.err)

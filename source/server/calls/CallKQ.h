@@ -32,7 +32,7 @@ struct CallOptions {
 // The caller has filled the reference's call record himself, and finds the outputs there. The flags are those of the record.
 [[nodiscard]] MgErr CallFilledKQRef(uint32_t ref, KQCallFlags recordFlags, OrNull<EContext*> runner, CallOptions options = {});
 // From any thread, while the main loop runs.
-[[nodiscard]] MgErr CallInstrumentInApp(uint32_t appRef, OrNull<ConstPath> path, const KQCallParams& params, CallOptions options = {});
+[[nodiscard]] MgErr CallInstrumentInApp(uint32_t appRef, ConstPath path, const KQCallParams& params, CallOptions options = {});
 
 // -- In the background, on the main thread. The callback reads the outputs from the record's pTab; CleanupAfterCallInstrumentAsyncCore
 // takes what CallInstrumentAsync gave.
@@ -48,5 +48,5 @@ void CallKQAsynchronously(uint32_t ref, const KQCallParams& params, bool waits, 
 
 extern "C" {
 // For external code: after nIn inputs come nOut outputs, each a name (Pascal string), a flat type and a pointer to the data.
-MgErr CallInstrument(OrNull<ConstPath> path, int32_t unused, int32_t nIn, int32_t nOut, ...);
+MgErr CallInstrument(ConstPath path, int32_t unused, int32_t nIn, int32_t nOut, ...);
 }

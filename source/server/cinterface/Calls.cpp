@@ -59,7 +59,7 @@ static MgErr Call(uint32_t kqRef, JQCallFlags flags, OrNull<EContext*> runner, O
     return IsLocalKQRef(kqRef) ? CallLocalKQ(kqRef, flags, runner) : CallRemoteKQ(kqRef, errorText);
 }
 
-MgErr JQCallEx(uint32_t kqRef, JQCallFlags flags, OrNull<EContext*> runner, OrNull<char*> errorText)
+MgErr JQCallEx(uint32_t kqRef, JQCallFlags flags, OrNull<EContext*> runner, OrNull<ErrorTextBuffer> errorText)
 {
     if (errorText)
         errorText[0] = 0;
@@ -90,7 +90,7 @@ MgErr SetParamTableFlags(uint32_t kqRef)
 
 // -- Functions on the main thread
 
-MgErr RunFuncInUIThread(Bool32 waitsForRootLoop, UIThreadFunction function, void* a, void* b, void* c, void* d)
+MgErr RunFuncInUIThread(Bool32 waitsForRootLoop, UIThreadFunction function, OrNull<void*> a, OrNull<void*> b, OrNull<void*> c, OrNull<void*> d)
 {
     if (!function)
         return kArgErr;
@@ -109,22 +109,22 @@ MgErr FileInArchiveWrapper(const PathRef* archive, const char* name, OrNull<Quad
     });
 }
 
-MgErr FileInContainerWrapper(OrNull<const PathRef*> path, OrNull<QuadChar*> type)
+MgErr FileInContainerWrapper(const PathRef* path, OrNull<QuadChar*> type)
 {
     return path ? AskMain([=](PStr) { return FileInContainer(*path, type); }) : kArgErr;
 }
-MgErr FileInContainer(OrNull<const PathRef*> path, OrNull<QuadChar*> type) { return FileInContainerWrapper(path, type); }
+MgErr FileInContainer(const PathRef* path, OrNull<QuadChar*> type) { return FileInContainerWrapper(path, type); }
 
-FileExistence FExistsUseContainer(OrNull<const PathRef*> path, OrNull<QuadChar*> kind, OrNull<JQContext*> context)
+FileExistence FExistsUseContainer(const PathRef* path, OrNull<QuadChar*> kindInOut, OrNull<JQContext*> context)
 {
     FileExistence found = kNothingThere;
     const MgErr err = !path ? kArgErr : AskMain([&](PStr) {
         const FilePlace place = FindPlace(*path, context);
-        const QuadChar wanted = kind ? *kind : 0, holds = place.container ? place.container->kind : 0;
+        const QuadChar wanted = kindInOut ? *kindInOut : 0, holds = place.container ? place.container->kind : 0;
         if (holds && wanted && holds != wanted)
             return kNoErr;
-        if (holds && kind)
-            *kind = holds;
+        if (holds && kindInOut)
+            *kindInOut = holds;
         found = FileExistence(place.exists);
         return kNoErr;
     });
@@ -134,7 +134,11 @@ FileExistence FExistsUseContainer(OrNull<const PathRef*> path, OrNull<QuadChar*>
 // -- Execution systems
 
 EContext* GetEntryPointECWrapper() { return GetEntryPointEC(); }
-MgErr SpecifyNumOfThreadsForExecSystemWrapper(EContext* runner, int32_t count) { return SpecifyNumOfThreadsForExecSystem(runner, count); }
+
+MgErr SpecifyNumOfThreadsForExecSystemWrapper(EContext* runner, int32_t countOrDefault)
+{
+    return SpecifyNumOfThreadsForExecSystem(runner, countOrDefault);
+}
 
 MgErr GetAllThreadsForExecSystem(const EContext* runner, JQThreadArray*** threads)
 {
@@ -155,11 +159,11 @@ MgErr GetAllThreadsForExecSystem(const EContext* runner, JQThreadArray*** thread
 
 // -- Small ones
 
-void GetErrorStringC(MgErr code, char* text)
+void GetErrorStringC(MgErr code, ErrorTextBuffer text)
 {
     uint8_t found[256];
     GetErrorString(code, found);
     PToCStr(found, text);
 }
 
-MgErr OccurrenceSet(OrNull<const uint32_t*> occurrence) { return occurrence ? Occur(*occurrence), kNoErr : kArgErr; }
+MgErr OccurrenceSet(const uint32_t* occurrence) { return occurrence ? Occur(*occurrence), kNoErr : kArgErr; }

@@ -15,7 +15,7 @@ static uint8_t* FirstElement(const TDRArrayBase& array, void* data)
     return Bytes(data) + array.GetEltTD().AlignDatum(int32_t(array.GetNumDims() * sizeof(int32_t)));
 }
 
-void* JQArrayGetNthElt(OrNull<TypeDesc> type, OrNull<void*> data, int32_t index, OrNull<TypeDesc*> element)
+void* JQArrayGetNthElt(TypeDesc type, void* data, int32_t index, OrNull<TypeDesc*> element)
 {
     const TDRArrayBase array(TypeOf(type));
     if (!array || !data || index < 0)
@@ -26,7 +26,7 @@ void* JQArrayGetNthElt(OrNull<TypeDesc> type, OrNull<void*> data, int32_t index,
     return FirstElement(array, data) + size_t(index) * size_t(elementType.DataSize());
 }
 
-void* JQClustGetNthElt(OrNull<TypeDesc> type, OrNull<void*> data, int32_t index, OrNull<TypeDesc*> element)
+void* JQClustGetNthElt(TypeDesc type, void* data, int32_t index, OrNull<TypeDesc*> element)
 {
     const TDRCluster cluster(TypeOf(type));
     if (!cluster || !data || index < 0 || uint32_t(index) >= cluster.GetNumElts())
@@ -42,7 +42,7 @@ constexpr uint32_t kBehindHead = 6;  // and the number of dimensions, or of elem
 
 static TDP RecordAt(const FlatTD& record, uint32_t offset) { return reinterpret_cast<TDP>(record.Start() + offset); }
 
-void* JQArrayFirstEltTDP(OrNull<TDP*> type, OrNull<void*> data, OrNull<int32_t*> size)
+void* JQArrayFirstEltTDP(ArrayRecordInOut type, void* data, int32_t* size)
 {
     if (!type || !data || !size)
         return nullptr;
@@ -55,9 +55,9 @@ void* JQArrayFirstEltTDP(OrNull<TDP*> type, OrNull<void*> data, OrNull<int32_t*>
     return FirstElement(array, data);
 }
 
-void* JQArrayNextEltTDP(TDP, OrNull<void*> current, int32_t size) { return current ? Bytes(current) + size : nullptr; }
+void* JQArrayNextEltTDP(TDP, void* current, int32_t size) { return current ? Bytes(current) + size : nullptr; }
 
-TDP JQClustGetFirstEltTDP(OrNull<TDP> type)
+TDP JQClustGetFirstEltTDP(TDP type)
 {
     if (!type)
         return nullptr;
@@ -67,14 +67,14 @@ TDP JQClustGetFirstEltTDP(OrNull<TDP> type)
     return record.Size() > kBehindHead ? RecordAt(record, kBehindHead) : nullptr;
 }
 
-void* JQClustNextEltTDP(OrNull<TDP*> element, OrNull<void*> current)
+void* JQClustNextEltTDP(TDP* elementInOut, void* current)
 {
-    if (!element || !*element || !current)
+    if (!elementInOut || !*elementInOut || !current)
         return nullptr;
-    const int32_t size = TypeOf(*element).DataSize();
-    *element = RecordAt(FlatTD(*element), FlatTD(*element).Size());
+    const int32_t size = TypeOf(*elementInOut).DataSize();
+    *elementInOut = RecordAt(FlatTD(*elementInOut), FlatTD(*elementInOut).Size());
     const auto end = int32_t(reinterpret_cast<uintptr_t>(current)) + size;
-    return reinterpret_cast<void*>(uintptr_t(TypeOf(*element).AlignDatum(end)));
+    return reinterpret_cast<void*>(uintptr_t(TypeOf(*elementInOut).AlignDatum(end)));
 }
 
 static std::nullptr_t ReportOldCall(const char* called, const char* instead)
@@ -101,15 +101,15 @@ static UHandle AllocateArray(const TDR& type, int32_t count)
     UHandle data = nullptr;
     return ResizeArray(TDRArrayBase(type), count, &data) ? nullptr : data;
 }
-UHandle JQAllocateArrayTypeDesc(OrNull<TypeDesc> array, int32_t count) { return AllocateArray(TypeOf(array), count); }
-UHandle JQAllocateArrayTDP(OrNull<TDP> array, int32_t count) { return AllocateArray(TypeOf(array), count); }
+UHandle JQAllocateArrayTypeDesc(TypeDesc array, int32_t count) { return AllocateArray(TypeOf(array), count); }
+UHandle JQAllocateArrayTDP(TDP array, int32_t count) { return AllocateArray(TypeOf(array), count); }
 
-MgErr JQResizeArrayTypeDesc(OrNull<TypeDesc> array, int32_t count, UHandle* data)
+MgErr JQResizeArrayTypeDesc(TypeDesc array, int32_t count, UHandle* data)
 {
     return ResizeArray(TDRArrayBase(TypeOf(array)), count, data);
 }
 
-MgErr JQResizeArrayTDP(OrNull<TDP> array, int32_t count, UHandle* data) { return ResizeArray(TDRArrayBase(TypeOf(array)), count, data); }
+MgErr JQResizeArrayTDP(TDP array, int32_t count, UHandle* data) { return ResizeArray(TDRArrayBase(TypeOf(array)), count, data); }
 
 static void* AllocateCluster(const TDR& type, OrNull<int32_t*> size)
 {
@@ -118,8 +118,8 @@ static void* AllocateCluster(const TDR& type, OrNull<int32_t*> size)
     *size = type.DataSize();
     return DSNewPClr(uint32_t(*size));
 }
-void* JQAllocateClusterTypeDesc(OrNull<TypeDesc> cluster, OrNull<int32_t*> size) { return AllocateCluster(TypeOf(cluster), size); }
-void* JQAllocateClusterTDP(OrNull<TDP> cluster, OrNull<int32_t*> size) { return AllocateCluster(TypeOf(cluster), size); }
+void* JQAllocateClusterTypeDesc(TypeDesc cluster, int32_t* size) { return AllocateCluster(TypeOf(cluster), size); }
+void* JQAllocateClusterTDP(TDP cluster, int32_t* size) { return AllocateCluster(TypeOf(cluster), size); }
 void JQDisposeCluster(void* data) { DSDisposePtr(data); }
 
 static MgErr Release(const TDR& type, void* datum)
@@ -130,10 +130,10 @@ static MgErr Release(const TDR& type, void* datum)
     (void)type.DeflateDatum(datum, kDisposes);  // the bytes that are free now
     return kNoErr;
 }
-MgErr DeflateDataWrapperTypeDesc(OrNull<TypeDesc> type, void* datum) { return Release(TypeOf(type), datum); }
-MgErr DeflateDataWrapperTDP(OrNull<TDP> type, void* datum) { return Release(TypeOf(type), datum); }
+MgErr DeflateDataWrapperTypeDesc(TypeDesc type, void* datum) { return Release(TypeOf(type), datum); }
+MgErr DeflateDataWrapperTDP(TDP type, void* datum) { return Release(TypeOf(type), datum); }
 
-MgErr CopyDataTypeDesc(OrNull<TypeDesc> type, const void* source, void* destination)
+MgErr CopyDataTypeDesc(TypeDesc type, const void* source, void* destination)
 {
     if (!source || !destination)
         return kArgErr;

@@ -6,14 +6,14 @@
 extern "C" {
 
 // Null for other types, and for a null type or datum.
-void* JQArrayGetNthElt(OrNull<TypeDesc> array, OrNull<void*> data, int32_t index, OrNull<TypeDesc*> element);  // its type, for which the place may be null
-void* JQClustGetNthElt(OrNull<TypeDesc> cluster, OrNull<void*> data, int32_t index, OrNull<TypeDesc*> element);
+void* JQArrayGetNthElt(TypeDesc array, void* data, int32_t index, OrNull<TypeDesc*> element);  // its type, for which the place may be null
+void* JQClustGetNthElt(TypeDesc cluster, void* data, int32_t index, OrNull<TypeDesc*> element);
 
 // By records one goes from element to element: these move the record along, and give the element's place.
-void* JQArrayFirstEltTDP(OrNull<TDP*> array, OrNull<void*> data, OrNull<int32_t*> size);
-void* JQArrayNextEltTDP(TDP element, OrNull<void*> current, int32_t size);
-TDP JQClustGetFirstEltTDP(OrNull<TDP> cluster);
-void* JQClustNextEltTDP(OrNull<TDP*> element, OrNull<void*> current);
+void* JQArrayFirstEltTDP(ArrayRecordInOut array, void* data, int32_t* size);
+void* JQArrayNextEltTDP(TDP element, void* current, int32_t size);
+TDP JQClustGetFirstEltTDP(TDP cluster);
+void* JQClustNextEltTDP(TDP* elementInOut, void* current);
 // Nobody who has descriptors calls these: they report it.
 void* JQArrayFirstEltTypeDesc(TypeDesc* array, void* data, int32_t* size);
 void* JQArrayNextEltTypeDesc(OrNull<TypeDesc> element, void* current, int32_t size);
@@ -21,17 +21,17 @@ TypeDesc JQClustGetFirstEltTypeDesc(OrNull<TypeDesc> cluster);
 void* JQClustNextEltTypeDesc(TypeDesc* element, void* current);
 
 // The caller writes the sizes of the dimensions. Null: no array, or no memory. kArgErr: no array.
-UHandle JQAllocateArrayTypeDesc(OrNull<TypeDesc> array, int32_t count);
-UHandle JQAllocateArrayTDP(OrNull<TDP> array, int32_t count);
-MgErr JQResizeArrayTypeDesc(OrNull<TypeDesc> array, int32_t count, UHandle* data);
-MgErr JQResizeArrayTDP(OrNull<TDP> array, int32_t count, UHandle* data);
+UHandle JQAllocateArrayTypeDesc(TypeDesc array, int32_t count);
+UHandle JQAllocateArrayTDP(TDP array, int32_t count);
+MgErr JQResizeArrayTypeDesc(TypeDesc array, int32_t count, UHandle* data);
+MgErr JQResizeArrayTDP(TDP array, int32_t count, UHandle* data);
 
-void* JQAllocateClusterTypeDesc(OrNull<TypeDesc> cluster, OrNull<int32_t*> size);  // zeros
-void* JQAllocateClusterTDP(OrNull<TDP> cluster, OrNull<int32_t*> size);
+void* JQAllocateClusterTypeDesc(TypeDesc cluster, int32_t* size);  // zeros
+void* JQAllocateClusterTDP(TDP cluster, int32_t* size);
 void JQDisposeCluster(void* data);
 
-MgErr DeflateDataWrapperTypeDesc(OrNull<TypeDesc> type, void* datum);  // disposes of the handles inside
-MgErr DeflateDataWrapperTDP(OrNull<TDP> type, void* datum);
-MgErr CopyDataTypeDesc(OrNull<TypeDesc> type, const void* source, void* destination);
+MgErr DeflateDataWrapperTypeDesc(TypeDesc type, void* datum);  // disposes of the handles inside
+MgErr DeflateDataWrapperTDP(TDP type, void* datum);
+MgErr CopyDataTypeDesc(TypeDesc type, const void* source, void* destination);
 
 }

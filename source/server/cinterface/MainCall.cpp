@@ -2,7 +2,7 @@
 #include "diagnostics/errors/ErrorTexts.h"
 #include "text/strings/StringUtils.h"
 
-MgErr Explain(MgErr err, OrNull<char*> errorText, OrNull<ConstPStr> serverText)
+MgErr Explain(MgErr err, OrNull<ErrorTextBuffer> errorText, OrNull<ConstPStr> serverText)
 {
     if (!err || !errorText)
         return err;

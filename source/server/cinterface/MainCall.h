@@ -14,7 +14,7 @@ void StopCallsFromOutside();  // for good; main thread, as the next one
 void StopCInterface();        // also closes what outside code has left open
 
 // The error, which it also explains in the buffer, which may be null: by the server's text, or by that of the code.
-MgErr Explain(MgErr err, OrNull<char*> errorText, OrNull<ConstPStr> serverText = nullptr);
+MgErr Explain(MgErr err, OrNull<ErrorTextBuffer> errorText, OrNull<ConstPStr> serverText = nullptr);
 
 // One piece of work. An answer that comes later is taken out of the reference that brings it.
 class MainCall : public MainThreadWork {
@@ -67,7 +67,7 @@ private:
     Work m_work;
 };
 // The work is given a place for its error text. It may use what the caller has on his stack.
-template <class Work> MgErr AskMain(Work work, OrNull<char*> errorText = nullptr, MainThreadWork::Place place = MainThreadWork::kInAnyLoop)
+template <class Work> MgErr AskMain(Work work, OrNull<ErrorTextBuffer> errorText = nullptr, MainThreadWork::Place place = MainThreadWork::kInAnyLoop)
 {
     return CodeOf([&] {
         const CountedPtr<MainCallOf<Work>> call(new MainCallOf<Work>(std::move(work)));

@@ -99,19 +99,19 @@ template <class Transaction> static MgErr AskProperty(uint32_t ref, int32_t clas
 
 static uint32_t AppOrLocal(uint32_t appRef) { return appRef ? appRef : kLocalAppRef; }
 
-MgErr JQGetAppProperty(uint32_t appRefOrOwn, uint32_t property, OrNull<void*> value, OrNull<char*> errorText)
+MgErr JQGetAppProperty(uint32_t appRefOrOwn, uint32_t property, void* value, OrNull<ErrorTextBuffer> errorText)
 {
     return AskProperty<AppTransaction>(AppOrLocal(appRefOrOwn), kClassApplication, property, value, true, errorText);
 }
-MgErr JQSetAppProperty(uint32_t appRefOrOwn, uint32_t property, OrNull<const void*> value, OrNull<char*> errorText)
+MgErr JQSetAppProperty(uint32_t appRefOrOwn, uint32_t property, const void* value, OrNull<ErrorTextBuffer> errorText)
 {
     return AskProperty<AppTransaction>(AppOrLocal(appRefOrOwn), kClassApplication, property, const_cast<void*>(value), false, errorText);
 }
-MgErr JQGetKQProperty(uint32_t kqRef, uint32_t property, OrNull<void*> value, OrNull<char*> errorText)
+MgErr JQGetKQProperty(uint32_t kqRef, uint32_t property, void* value, OrNull<ErrorTextBuffer> errorText)
 {
     return AskProperty<KQTransaction>(kqRef, kClassUnit, property, value, true, errorText);
 }
-MgErr JQSetKQProperty(uint32_t kqRef, uint32_t property, OrNull<const void*> value, OrNull<char*> errorText)
+MgErr JQSetKQProperty(uint32_t kqRef, uint32_t property, const void* value, OrNull<ErrorTextBuffer> errorText)
 {
     return AskProperty<KQTransaction>(kqRef, kClassUnit, property, const_cast<void*>(value), false, errorText);
 }
@@ -137,19 +137,23 @@ static MgErr CallMethod(uint32_t ref, int32_t classId, uint32_t number, int32_t 
     });
 }
 
-MgErr AppInvokeMeth(uint32_t appRefOrOwn, uint32_t method, int32_t count, OrNull<void* const*> parameters, OrNull<char*> errorText)
+MgErr AppInvokeMeth(uint32_t appRefOrOwn, uint32_t method, int32_t count, OrNull<void* const*> parameters, OrNull<ErrorTextBuffer> errorText)
 {
     return CallMethod<AppTransaction>(AppOrLocal(appRefOrOwn), kClassApplication, method, count, parameters, errorText);
 }
-MgErr KQInvokeMeth(uint32_t kqRef, uint32_t method, int32_t count, OrNull<void* const*> parameters, OrNull<char*> errorText)
+MgErr KQInvokeMeth(uint32_t kqRef, uint32_t method, int32_t count, OrNull<void* const*> parameters, OrNull<ErrorTextBuffer> errorText)
 {
     return CallMethod<KQTransaction>(kqRef, kClassUnit, method, count, parameters, errorText);
 }
 
 // -- Projects and libraries
 
-MgErr OpenProjRef(const char*, uint32_t, uint32_t*, OrNull<char*> errorText) { return Explain(kNotInThisSystemErr, errorText); }
+MgErr OpenProjRef(const char*, uint32_t, uint32_t*, OrNull<ErrorTextBuffer> errorText) { return Explain(kNotInThisSystemErr, errorText); }
 MgErr CloseProjRef(uint32_t*) { return kNotInThisSystemErr; }
 MgErr CloseProjItemRef(uint32_t*) { return kNotInThisSystemErr; }
-MgErr JQProjectProperty(uint32_t, uint32_t, void*, OrNull<char*> errorText) { return Explain(kNotInThisSystemErr, errorText); }
-MgErr ProjectInvokeMeth(uint32_t, uint32_t, int32_t, void* const*, OrNull<char*> errorText) { return Explain(kNotInThisSystemErr, errorText); }
+MgErr JQProjectProperty(uint32_t, uint32_t, void*, OrNull<ErrorTextBuffer> errorText) { return Explain(kNotInThisSystemErr, errorText); }
+
+MgErr ProjectInvokeMeth(uint32_t, uint32_t, int32_t, void* const*, OrNull<ErrorTextBuffer> errorText)
+{
+    return Explain(kNotInThisSystemErr, errorText);
+}

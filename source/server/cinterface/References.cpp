@@ -59,7 +59,7 @@ private:
 
 }  // namespace
 
-MgErr OpenAppRef(OrNull<const char*> machine, uint32_t port, int32_t timeoutMs, OrNull<uint32_t*> appRef, OrNull<char*> errorText)
+MgErr OpenAppRef(OrNull<const char*> machine, uint32_t port, int32_t timeoutMs, uint32_t* appRef, OrNull<ErrorTextBuffer> errorText)
 {
     if (!appRef)
         return Explain(kArgErr, errorText);
@@ -75,11 +75,11 @@ MgErr OpenAppRef(OrNull<const char*> machine, uint32_t port, int32_t timeoutMs, 
     });
 }
 
-MgErr CloseAppRef(uint32_t* appRef)
+MgErr CloseAppRef(uint32_t* appRefInOut)
 {
-    if (!appRef || !*appRef)
+    if (!appRefInOut || !*appRefInOut)
         return kArgErr;
-    return AskMain([ref = std::exchange(*appRef, 0)](PStr) { return ref == kLocalAppRef ? kNoErr : JQAppRefRelease(ref); });
+    return AskMain([ref = std::exchange(*appRefInOut, 0)](PStr) { return ref == kLocalAppRef ? kNoErr : JQAppRefRelease(ref); });
 }
 
 // -- What a reserved unit hands out
@@ -214,38 +214,38 @@ static auto ByPath(const char* text)
     };
 }
 
-MgErr OpenKQRefByPath(uint32_t appRefOrOwn, OrNull<const char*> path, OrNull<LStrHandle> password, KQRefOptions options, OrNull<uint32_t*> kqRef,
-                      OrNull<KQParam**> params, OrNull<TypeDesc*> pane, OrNull<char*> errorText)
+MgErr OpenKQRefByPath(uint32_t appRefOrOwn, const char* path, OrNull<LStrHandle> password, KQRefOptions options, uint32_t* kqRef,
+                      OrNull<KQParam**> params, OrNull<TypeDesc*> pane, OrNull<ErrorTextBuffer> errorText)
 {
     constexpr uint32_t kInAnyLoop = 0x10000;
     const auto level = options & kInAnyLoop ? MainThreadWork::kInAnyLoop : MainThreadWork::kAtRootLevel;
     return OpenKQ(appRefOrOwn, path, password, options, level, kqRef, {params, {.type = pane}, false}, errorText, ByPath(path));
 }
 
-MgErr OpenKQRefByName(uint32_t appRefOrOwn, OrNull<const char*> name, OrNull<LStrHandle> password, KQRefOptions options, OrNull<uint32_t*> kqRef,
-                      OrNull<KQParam**> params, OrNull<TypeDesc*> pane, OrNull<char*> errorText)
+MgErr OpenKQRefByName(uint32_t appRefOrOwn, const char* name, OrNull<LStrHandle> password, KQRefOptions options, uint32_t* kqRef,
+                      OrNull<KQParam**> params, OrNull<TypeDesc*> pane, OrNull<ErrorTextBuffer> errorText)
 {
     const auto byName = [=](KQPlace* place) { return place->name.FromString(name); };
     return OpenKQ(appRefOrOwn, name, password, options, MainThreadWork::kInAnyLoop, kqRef, {params, {.type = pane}, false}, errorText, byName);
 }
 
-MgErr OpenKQRefTypeDesc(uint32_t appRefOrOwn, OrNull<const char*> path, OrNull<LStrHandle> password, KQRefOptions options, OrNull<uint32_t*> kqRef,
-                        OrNull<KQParam**> params, OrNull<TypeDesc*> pane, OrNull<char*> errorText)
+MgErr OpenKQRefTypeDesc(uint32_t appRefOrOwn, const char* path, OrNull<LStrHandle> password, KQRefOptions options, uint32_t* kqRef,
+                        OrNull<KQParam**> params, OrNull<TypeDesc*> pane, OrNull<ErrorTextBuffer> errorText)
 {
     return OpenKQ(appRefOrOwn, path, password, options, MainThreadWork::kInAnyLoop, kqRef, {params, {.type = pane}, false}, errorText, ByPath(path));
 }
 
-MgErr OpenKQRefTDP(uint32_t appRefOrOwn, OrNull<const char*> path, OrNull<LStrHandle> password, KQRefOptions options, OrNull<uint32_t*> kqRef,
-                   OrNull<KQParam**> params, OrNull<TDP*> pane, OrNull<char*> errorText)
+MgErr OpenKQRefTDP(uint32_t appRefOrOwn, const char* path, OrNull<LStrHandle> password, KQRefOptions options, uint32_t* kqRef,
+                   OrNull<KQParam**> params, OrNull<TDP*> pane, OrNull<ErrorTextBuffer> errorText)
 {
     return OpenKQ(appRefOrOwn, path, password, options, MainThreadWork::kInAnyLoop, kqRef, {params, {.record = pane}, true}, errorText, ByPath(path));
 }
 
-MgErr CloseKQRef(uint32_t* kqRef)
+MgErr CloseKQRef(uint32_t* kqRefInOut)
 {
-    if (!kqRef || !*kqRef)
+    if (!kqRefInOut || !*kqRefInOut)
         return kArgErr;
-    return AskMain([ref = std::exchange(*kqRef, 0)](PStr) { return CloseOpenRef(ref); });
+    return AskMain([ref = std::exchange(*kqRefInOut, 0)](PStr) { return CloseOpenRef(ref); });
 }
 
 // -- Reserving
@@ -269,16 +269,16 @@ static MgErr Reserve(uint32_t kqRef, const KQPanes& panes, char* errorText)
     return AskMain(reserve, errorText);
 }
 
-MgErr ReserveKQForCallTypeDesc(uint32_t kqRef, OrNull<KQParam**> params, OrNull<TypeDesc*> pane, OrNull<char*> errorText)
+MgErr ReserveKQForCallTypeDesc(uint32_t kqRef, KQParam** params, TypeDesc* pane, OrNull<ErrorTextBuffer> errorText)
 {
     return Reserve(kqRef, {params, {.type = pane}, false}, errorText);
 }
-MgErr ReserveKQForCallTDP(uint32_t kqRef, OrNull<KQParam**> params, OrNull<TDP*> pane, OrNull<char*> errorText)
+MgErr ReserveKQForCallTDP(uint32_t kqRef, KQParam** params, TDP* pane, OrNull<ErrorTextBuffer> errorText)
 {
     return Reserve(kqRef, {params, {.record = pane}, true}, errorText);
 }
 
-MgErr UnReserveKQ(uint32_t kqRef, OrNull<char*> errorText)
+MgErr UnReserveKQ(uint32_t kqRef, OrNull<ErrorTextBuffer> errorText)
 {
     if (!KQRefIsARefNum(kqRef))
         return Explain(kBadKQRefErr, errorText);

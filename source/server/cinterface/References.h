@@ -22,23 +22,23 @@ struct KQPanes {
 extern "C" {
 
 // On another machine; null: this one's, without an error.
-MgErr OpenAppRef(OrNull<const char*> machine, uint32_t port, int32_t timeoutMs, OrNull<uint32_t*> appRef, OrNull<char*> errorText);
-MgErr CloseAppRef(uint32_t* appRef);  // it is 0 then. kArgErr: it was
+MgErr OpenAppRef(OrNull<const char*> machine, uint32_t port, int32_t timeoutMs, uint32_t* appRef, OrNull<ErrorTextBuffer> errorText);
+MgErr CloseAppRef(uint32_t* appRefInOut);  // it is 0 then. kArgErr: it was
 
 // The options are those of KQRefOptions that programs have. With both places the unit is reserved, too.
-MgErr OpenKQRefByPath(uint32_t appRefOrOwn, OrNull<const char*> path, OrNull<LStrHandle> password, KQRefOptions options, OrNull<uint32_t*> kqRef,
-                      OrNull<KQParam**> params, OrNull<TypeDesc*> pane, OrNull<char*> errorText);
-MgErr OpenKQRefByName(uint32_t appRefOrOwn, OrNull<const char*> name, OrNull<LStrHandle> password, KQRefOptions options, OrNull<uint32_t*> kqRef,
-                      OrNull<KQParam**> params, OrNull<TypeDesc*> pane, OrNull<char*> errorText);
+MgErr OpenKQRefByPath(uint32_t appRefOrOwn, const char* path, OrNull<LStrHandle> password, KQRefOptions options, uint32_t* kqRef,
+                      OrNull<KQParam**> params, OrNull<TypeDesc*> pane, OrNull<ErrorTextBuffer> errorText);
+MgErr OpenKQRefByName(uint32_t appRefOrOwn, const char* name, OrNull<LStrHandle> password, KQRefOptions options, uint32_t* kqRef,
+                      OrNull<KQParam**> params, OrNull<TypeDesc*> pane, OrNull<ErrorTextBuffer> errorText);
 // By path, also while the main loop is in another one.
-MgErr OpenKQRefTypeDesc(uint32_t appRefOrOwn, OrNull<const char*> path, OrNull<LStrHandle> password, KQRefOptions options, OrNull<uint32_t*> kqRef,
-                        OrNull<KQParam**> params, OrNull<TypeDesc*> pane, OrNull<char*> errorText);
-MgErr OpenKQRefTDP(uint32_t appRefOrOwn, OrNull<const char*> path, OrNull<LStrHandle> password, KQRefOptions options, OrNull<uint32_t*> kqRef,
-                   OrNull<KQParam**> params, OrNull<TDP*> pane, OrNull<char*> errorText);
-MgErr CloseKQRef(uint32_t* kqRef);
+MgErr OpenKQRefTypeDesc(uint32_t appRefOrOwn, const char* path, OrNull<LStrHandle> password, KQRefOptions options, uint32_t* kqRef,
+                        OrNull<KQParam**> params, OrNull<TypeDesc*> pane, OrNull<ErrorTextBuffer> errorText);
+MgErr OpenKQRefTDP(uint32_t appRefOrOwn, const char* path, OrNull<LStrHandle> password, KQRefOptions options, uint32_t* kqRef,
+                   OrNull<KQParam**> params, OrNull<TDP*> pane, OrNull<ErrorTextBuffer> errorText);
+MgErr CloseKQRef(uint32_t* kqRefInOut);
 
-MgErr ReserveKQForCallTypeDesc(uint32_t kqRef, OrNull<KQParam**> params, OrNull<TypeDesc*> pane, OrNull<char*> errorText);
-MgErr ReserveKQForCallTDP(uint32_t kqRef, OrNull<KQParam**> params, OrNull<TDP*> pane, OrNull<char*> errorText);
-MgErr UnReserveKQ(uint32_t kqRef, OrNull<char*> errorText);
+MgErr ReserveKQForCallTypeDesc(uint32_t kqRef, KQParam** params, TypeDesc* pane, OrNull<ErrorTextBuffer> errorText);
+MgErr ReserveKQForCallTDP(uint32_t kqRef, KQParam** params, TDP* pane, OrNull<ErrorTextBuffer> errorText);
+MgErr UnReserveKQ(uint32_t kqRef, OrNull<ErrorTextBuffer> errorText);
 
 }

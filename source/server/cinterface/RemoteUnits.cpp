@@ -145,7 +145,7 @@ static MgErr Adopt(uint32_t kqRef, const TDR& pane)
     return kNoErr;
 }
 
-MgErr ReserveRemoteKQ(uint32_t kqRef, OrNull<char*> errorText)
+MgErr ReserveRemoteKQ(uint32_t kqRef, OrNull<ErrorTextBuffer> errorText)
 {
     constexpr KQRefReservation kReserved = kKQRefReserved;
     if (const MgErr err = AskMain([=](PStr) { return MayRunKQ(kqRef); }, errorText))
@@ -159,7 +159,7 @@ MgErr ReserveRemoteKQ(uint32_t kqRef, OrNull<char*> errorText)
     return AskMain([&](PStr) { return Adopt(kqRef, pane); }, errorText);
 }
 
-MgErr UnreserveRemoteKQ(uint32_t kqRef, OrNull<char*> errorText)
+MgErr UnreserveRemoteKQ(uint32_t kqRef, OrNull<ErrorTextBuffer> errorText)
 {
     constexpr KQRefReservation kFree = kKQRefFree;
     if (const MgErr err = JQSetKQProperty(kqRef, kReservation, &kFree, errorText))
@@ -236,7 +236,7 @@ private:
 
 }  // namespace
 
-MgErr CallRemoteKQ(uint32_t kqRef, OrNull<char*> errorText)
+MgErr CallRemoteKQ(uint32_t kqRef, OrNull<ErrorTextBuffer> errorText)
 {
     const CountedPtr<RemoteCall> call(new RemoteCall(kqRef));  // JQCallEx catches what this throws
     return Explain(call->Ask(), errorText, call->ErrorText());

@@ -5,6 +5,9 @@
 #include "types/core/descriptors/TDR.h"
 #include "types/core/variants/DataVersion.h"
 
+// Holds an array's record, and gets that of its elements.
+using ArrayRecordInOut = const int16_t**;
+
 using TypeDesc = const void*;
 using TDP = const int16_t*;
 
@@ -26,8 +29,8 @@ TDR* ConvertCInterfaceTypeDescToTDR(OrNull<TypeDesc> type);
 void ReleaseCInterfaceAllocatedTDR(TDR* type);
 
 // Of one terminal.
-TypeDesc TypeDescNFromCPTM(OrNull<TypeDesc> pane, int32_t terminal);
-TDP TDPNFromCPTM(OrNull<TDP> pane, int32_t terminal);
+TypeDesc TypeDescNFromCPTM(TypeDesc pane, int32_t terminal);
+TDP TDPNFromCPTM(TDP pane, int32_t terminal);
 
 // Of properties and methods' parameters. The reference isn't looked at.
 TypeDesc GetAppPropertyTypeDesc(uint32_t ref, uint32_t property);

@@ -5,7 +5,7 @@
 
 // The step gets an entry and a place for its error text. What could not be read, and what is no longer read, gets defaults. An entry
 // that answers later holds up no other.
-template <class Step> void WorkOffVector(const PropertyCall& call, VectorOutcome* outcome, Step step)
+template <class Step> void WorkOffVector(const PropertyCall& call, VectorOutcome* outcome, Step step)  // step(JQObjParamRec&, PStr errorText)
 {
     const PropertyVector vector = call.entries;
     const bool goesOn = call.options.Has(PropMethOptions::kGoOnAfterErrors);

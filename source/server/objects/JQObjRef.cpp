@@ -94,8 +94,8 @@ MgErr EnterJQObjRef(std::unique_ptr<JQObjRef> ref, JQObjRef** out)
     return kNoErr;
 }
 
-MgErr JQObjNewRef(Gexon* unit, int32_t uid, uint32_t keyOrNone, JQObroFlags flags, uint32_t kqRefFlags, int32_t partIndexOrNone, int32_t subKind,
-                  JQObjRef** out)
+MgErr JQObjNewRef(Gexon* unit, int32_t uid, uint32_t keyOrNone, JQObroFlags flags, uint32_t kqRefFlags, int32_t partIndexOrNone,
+                  int32_t subKindOrNone, JQObjRef** out)
 {
     *out = nullptr;
     if (!uid)
@@ -107,11 +107,11 @@ MgErr JQObjNewRef(Gexon* unit, int32_t uid, uint32_t keyOrNone, JQObroFlags flag
     ref->m_kqRefFlags = kqRefFlags;
     ref->m_key = keyOrNone;
     ref->SetObjIndex(partIndexOrNone);
-    ref->SetObjSubKind(subKind);
+    ref->SetObjSubKind(subKindOrNone);
     return EnterJQObjRef(std::move(ref), out);
 }
 
-MgErr JQObjUIDGetImplicitControlRef(Gexon* unit, int32_t uid, uint32_t keyOrAny, int32_t partIndexOrNone, int32_t subKind, OrNull<uint32_t*> out)
+MgErr JQObjUIDGetImplicitControlRef(Gexon* unit, int32_t uid, uint32_t keyOrAny, int32_t partIndexOrNone, int32_t subKindOrNone, uint32_t* out)
 {
     constexpr JQObroFlags kImplicit = kObroAuthenticated | kObroOwnedByKQ;
     if (!out)
@@ -123,12 +123,12 @@ MgErr JQObjUIDGetImplicitControlRef(Gexon* unit, int32_t uid, uint32_t keyOrAny,
         return err;
     for (size_t i = refs.size(); i-- > 0;)
         if (const JQObjRef& ref = *refs[i]; ref.GetUID() == uid && (!keyOrAny || ref.Key() == keyOrAny) && ref.GetObjIndex() == partIndexOrNone &&
-                                            ref.GetObjSubKind() == subKind && (ref.GetObroFlags() & kImplicit) == kImplicit) {
+                                            ref.GetObjSubKind() == subKindOrNone && (ref.GetObroFlags() & kImplicit) == kImplicit) {
             *out = ref.SelfRef();
             return kNoErr;
         }
     JQObjRef* made = nullptr;
-    const MgErr err = JQObjNewRef(unit, uid, keyOrAny, kObroImplicit, 0, partIndexOrNone, subKind, &made);
+    const MgErr err = JQObjNewRef(unit, uid, keyOrAny, kObroImplicit, 0, partIndexOrNone, subKindOrNone, &made);
     *out = made ? made->SelfRef() : 0;
     return err;
 }
@@ -208,7 +208,7 @@ MgErr ObroReleaseCore(JQObjRef* ref)
     return kNoErr;
 }
 
-MgErr ThisApp::ReleaseObjRef(OrNull<JQObjRef*> ref) { return ref && ref->GetObroFlags() & kObroOwnedByKQ ? kNoErr : ObroReleaseCore(ref); }
+MgErr ThisApp::ReleaseObjRef(JQObjRef* ref) { return ref && ref->GetObroFlags() & kObroOwnedByKQ ? kNoErr : ObroReleaseCore(ref); }
 MgErr ThisApp::DestroyObjRef(JQObjRef* ref) { return ObroReleaseCore(ref); }
 
 static void EndReleased(uint32_t number)

@@ -31,7 +31,7 @@ public:
     virtual int32_t GetObjIndex() const { return m_index; }  // of a part of the object; -1: the object itself
     virtual void SetObjIndex(int32_t partIndexOrNone) { m_index = partIndexOrNone; }
     virtual int32_t GetObjSubKind() const { return m_subKind; }
-    virtual void SetObjSubKind(int32_t subKind) { m_subKind = subKind; }
+    virtual void SetObjSubKind(int32_t subKindOrNone) { m_subKind = subKindOrNone; }
     JQObroFlags GetObroFlags() const { return JQObroFlags(m_flags.load()); }
     void SetObroFlags(JQObroFlags flags) { m_flags = flags; }
     uint32_t GetKqRefFlags() const { return m_kqRefFlags; }
@@ -41,8 +41,8 @@ public:
     uint32_t Key() const { return m_key; }
 
 private:
-    friend MgErr JQObjNewRef(Gexon*, int32_t uid, uint32_t keyOrNone, JQObroFlags, uint32_t kqRefFlags, int32_t partIndexOrNone, int32_t subKind,
-                             JQObjRef**);
+    friend MgErr JQObjNewRef(Gexon*, int32_t uid, uint32_t keyOrNone, JQObroFlags, uint32_t kqRefFlags, int32_t partIndexOrNone,
+                             int32_t subKindOrNone, JQObjRef**);
     friend MgErr EnterJQObjRef(std::unique_ptr<JQObjRef>, JQObjRef**);
 
     AppRefCore* const m_app;
@@ -62,10 +62,10 @@ void JQObjRefJarUninit();
 
 // kMemErr. Keys and kinds of parts are the makers'.
 [[nodiscard]] MgErr JQObjNewRef(Gexon* unit, int32_t uid, uint32_t keyOrNone, JQObroFlags flags, uint32_t kqRefFlags, int32_t partIndexOrNone,
-                                int32_t subKind, JQObjRef** out);
+                                int32_t subKindOrNone, JQObjRef** out);
 // The unit's own for that object, made on the first call. Key 0: any.
-[[nodiscard]] MgErr JQObjUIDGetImplicitControlRef(Gexon* unit, int32_t uid, uint32_t keyOrAny, int32_t partIndexOrNone, int32_t subKind,
-                                                  OrNull<uint32_t*> ref);
+[[nodiscard]] MgErr JQObjUIDGetImplicitControlRef(Gexon* unit, int32_t uid, uint32_t keyOrAny, int32_t partIndexOrNone, int32_t subKindOrNone,
+                                                  uint32_t* ref);
 
 // Gives a new one its refnum, and its place in the list of its unit, if it has one. kMemErr: it is gone.
 [[nodiscard]] MgErr EnterJQObjRef(std::unique_ptr<JQObjRef> ref, JQObjRef** out);
@@ -79,7 +79,7 @@ bool CompareJQObjRefs(uint32_t a, uint32_t b);                            // the
 int32_t IsJQObjRefNum(JQContext* context, int32_t ref, int32_t classId);  // of any class of objects, also applications and units
 MgErr JQObjRefRelease(uint32_t ref);
 MgErr JQObjRefArrayRelease(OrNull<const UHandle> refs);
-MgErr CleanUpKQObjReferences(Gexon* unit);                        // all of a unit that goes
+MgErr CleanUpKQObjReferences(Gexon* unit);                                // all of a unit that goes
 void DestroyObjRefsIn(Gexon* unit, OrNull<const AppRefCore*> app);        // those of one application; null: of all
 
 // For the refnum, which may be none.

@@ -22,12 +22,12 @@ KQParamTable* ProxyCallerAsyncRef::Table() const { return m_dataSpace->Header()-
 
 // -- Stages
 
-MgErr ProxyCallerAsyncRef::TransitionTo(CallStage stage, MgErr result, const std::string& errorText)
+MgErr ProxyCallerAsyncRef::TransitionTo(CallStage stage, MgErr result, const std::string& errorTextOrNone)
 {
     if (stage == kNNRunning && (m_stage != kIdle || !BeginCall()))
         return kWrongStateErr;
     err = result;
-    (void)CodeOf([&] { eStr = errorText; });  // without memory the error must do
+    (void)CodeOf([&] { eStr = errorTextOrNone; });  // without memory the error must do
     switch (stage) {
     case kNNRunning: return Start();
     case kKQRefDoneSuccessful:

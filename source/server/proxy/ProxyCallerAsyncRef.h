@@ -15,9 +15,9 @@ public:
     ProxyCallerAsyncRef(AppRefCore* app, uint32_t kqRef, DataSpace* dataSpace);
 
     // To running: kWrongStateErr while a call is in progress. To one of the ends: calls back, then it is idle.
-    MgErr TransitionTo(CallStage stage, MgErr err, const std::string& errorText);
+    MgErr TransitionTo(CallStage stage, MgErr err, const std::string& errorTextOrNone);
     void UserCancel() override;  // stops the call; its caller is told so
-    void Finish(MgErr err, const std::string& errorText, OrNull<ConnInfo*> reply) override;
+    void Finish(MgErr err, const std::string& errorTextOrNone, OrNull<ConnInfo*> reply) override;
     const char* GetClassString() const override { return "ProxyCallerAsyncRef"; }
     void DBPrint(const char* prefix) const override;
 

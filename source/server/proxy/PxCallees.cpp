@@ -59,9 +59,9 @@ static void SetResult(DSHeader* callee, MgErr err, const std::string& errorText)
     StdStringToPStr(errorText, result->errorText);
 }
 
-void PxCalleeReplied(DSHeader* callee, MgErr err, const std::string& errorText)
+void PxCalleeReplied(DSHeader* callee, MgErr err, const std::string& errorTextOrNone)
 {
-    SetResult(callee, err, errorText);
+    SetResult(callee, err, errorTextOrNone);
     EnQRunQ(&callee->entry.callee);
 }
 

@@ -27,7 +27,7 @@ struct PxCallResult {
 KQParamTable* PxCalleeParams(DSHeader* callee);
 // For the server's verbose log, which has the calls that others make here, too. The data space has the call's parameters, or is the callee's.
 void LogPxCall(const char* stage, uint32_t kqRef, DSHeader* header);
-void PxCalleeReplied(DSHeader* callee, MgErr err, const std::string& errorText);
+void PxCalleeReplied(DSHeader* callee, MgErr err, const std::string& errorTextOrNone);
 
 // -- On the main thread
 

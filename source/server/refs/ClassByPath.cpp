@@ -37,7 +37,7 @@ static MgErr DefaultInstanceFromLibrary(const UDClassLibrary* library, const JQC
 }
 
 // A class that others keep may have come when its parent, or one further up, couldn't be read.
-static MgErr LoadMissingParent(OrNull<const UDClassLibrary*> library, LoadState* load)
+static MgErr LoadMissingParent(const UDClassLibrary* library, LoadState* load)
 {
     for (; library; library = library->GetParentClassLibrary())
         if (UDClassLibInheritsLinkRef* const toParent = library->GetInheritsRef(); toParent && !toParent->GetRefee()) {

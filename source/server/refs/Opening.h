@@ -4,8 +4,8 @@
 #include "server/ServerTexts.h"
 
 // Adds a line from the texts about references, with what it speaks of, which stands alone without the text; below what is there.
-void AddRefText(OrNull<PStr> errorText, ServerText entry, ConstPath path);
-void AddRefText(OrNull<PStr> errorText, ServerText entry, std::string_view name);
+void AddRefText(OrNull<PStr> errorTextInOut, ServerText entry, ConstPath path);
+void AddRefText(OrNull<PStr> errorTextInOut, ServerText entry, std::string_view name);
 
 // Whether the reference's type fits the unit. *fits: it says more than that it is some unit.
 [[nodiscard]] MgErr CheckRefType(const TDR& typeOrNone, Gexon* unit, bool* fits, OrNull<PStr> errorText);

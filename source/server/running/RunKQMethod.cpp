@@ -187,14 +187,14 @@ static MgErr Run(KQRef* ref, Gexon* unit, const RunKQOptions& options, MethAsync
     return err;
 }
 
-MgErr RunKQ(KQRef* ref, const RunKQOptions& options, OrNull<PStr> errorText, MethAsyncRef** async)
+MgErr RunKQ(KQRef* ref, const RunKQOptions& options, OrNull<PStr> errorTextInOut, MethAsyncRef** async)
 {
     Gexon* const unit = KQOfRef(ref);
     if (!unit)
         return kBadKQRefErr;
     const MgErr err = CodeOf([&] { return Run(ref, unit, options, async); });
-    if ((err == kKQBadErr || err == kWrongStateErr) && errorText)
-        AddRefText(errorText, kKQNotUsableText, unit->m_identity.GetRawPath());
+    if ((err == kKQBadErr || err == kWrongStateErr) && errorTextInOut)
+        AddRefText(errorTextInOut, kKQNotUsableText, unit->m_identity.GetRawPath());
     return err;
 }
 

@@ -12,7 +12,7 @@ struct RunKQOptions {
 
 // kInProgressErr: through *async; kStoppedErr then: the run was stopped. kWrongStateErr: it runs already. kKQBadErr: it can't
 // run. kLibraryAccessErr, kNeedsFriendsErr: its library doesn't let the caller.
-[[nodiscard]] MgErr RunKQ(KQRef* ref, const RunKQOptions& options, OrNull<PStr> errorText, MethAsyncRef** async);
+[[nodiscard]] MgErr RunKQ(KQRef* ref, const RunKQOptions& options, OrNull<PStr> errorTextInOut, MethAsyncRef** async);
 
 // Methods and properties that work on the unit's data: from now on it keeps what its panel would show.
 void MarkKQRefMethodUse(KQRef* ref);

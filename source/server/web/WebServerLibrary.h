@@ -36,7 +36,7 @@ public:
     void Unload();  // once nobody uses what the library or its modules have made
 
     // The answer of the running server. Nobody waits: without a server, and while it starts or stops, this is the other one.
-    template <class Question, class Answer> Answer Ask(Question question, Answer otherwise)
+    template <class Question, class Answer> Answer Ask(Question question, Answer otherwise)  // question(IWebServer&)
     {
         const std::unique_lock hold(m_lock, std::try_to_lock);
         return hold && m_server ? CallModule([&] { return question(*m_server); }, otherwise) : otherwise;

@@ -123,9 +123,9 @@ template <class MakeSource> static MgErr Set(OrNull<ErrorIOClust*> cluster, int3
 }
 
 MgErr SetErrorIOClustWithAppendInfo(OrNull<ErrorIOClust*> cluster, Bool32 status, int32_t code, ErrorSourceKind sourceKind,
-                                    OrNull<const void*> source, OrNull<LStrHandle> appendInfo, OrNull<DSHeader*> header, int32_t node)
+                                    OrNull<const void*> source, OrNull<LStrHandle> appendInfo, OrNull<DSHeader*> header, int32_t nodeOrNone)
 {
-    return Set(cluster, status, code, [=] { return SourceView(sourceKind, source); }, appendInfo, header, node);
+    return Set(cluster, status, code, [=] { return SourceView(sourceKind, source); }, appendInfo, header, nodeOrNone);
 }
 
 // -- Errors that nobody reads
@@ -159,9 +159,9 @@ int32_t ErrorOutOccurred(OrNull<DSHeader*> header, OrNull<QElement*> clump, OrNu
 }
 
 MgErr SetErrorIOClust(OrNull<ErrorIOClust*> cluster, Bool32 status, int32_t code, ErrorSourceKind sourceKind, OrNull<const void*> source,
-                      OrNull<DSHeader*> header, int32_t node)
+                      OrNull<DSHeader*> header, int32_t nodeOrNone)
 {
-    return SetErrorIOClustWithAppendInfo(cluster, status, code, sourceKind, source, nullptr, header, node);
+    return SetErrorIOClustWithAppendInfo(cluster, status, code, sourceKind, source, nullptr, header, nodeOrNone);
 }
 
 // -- With texts of the application
@@ -185,25 +185,25 @@ MgErr SetErrorIOClustFromRsrc(OrNull<ErrorIOClust*> cluster, Bool32 status, int3
     return Set(cluster, status, code, [=] { return ListText(listId); }, nullptr, header, node);
 }
 
-MgErr SetErrorIOClustWithArg(OrNull<ErrorIOClust*> cluster, Bool32 status, int32_t code, int32_t listId, int32_t argumentNumber,
+MgErr SetErrorIOClustWithArg(OrNull<ErrorIOClust*> cluster, Bool32 status, int32_t code, int32_t listId, int32_t argumentNumberOrNone,
                              OrNull<DSHeader*> header, int32_t node)
 {
-    return Set(cluster, status, code, [=] { return ListTextWithArgument(listId, std::max(argumentNumber, 0)); }, nullptr, header, node);
+    return Set(cluster, status, code, [=] { return ListTextWithArgument(listId, std::max(argumentNumberOrNone, 0)); }, nullptr, header, node);
 }
 
-MgErr SetErrorIOClustWithArgAndSrc(OrNull<ErrorIOClust*> cluster, Bool32 status, int32_t code, int32_t listId, int32_t argumentNumber,
+MgErr SetErrorIOClustWithArgAndSrc(OrNull<ErrorIOClust*> cluster, Bool32 status, int32_t code, int32_t listId, int32_t argumentNumberOrNone,
                                    OrNull<LStrHandle> source, OrNull<DSHeader*> header, Bool32 listTextFirst, Bool32 hasName, OrNull<ConstPStr> name,
                                    int32_t node)
 {
     if (!LHStrLen(source))
-        return SetErrorIOClustWithArg(cluster, status, code, listId, argumentNumber, header, node);
+        return SetErrorIOClustWithArg(cluster, status, code, listId, argumentNumberOrNone, header, node);
     const auto makeText = [=] {
         std::string text = ListText(listId);
         const bool found = !text.empty();
         if (hasName && name)
             (text += ' ') += ViewOf(name);
-        if (found && argumentNumber > 0)
-            text += ArgumentText(argumentNumber);
+        if (found && argumentNumberOrNone > 0)
+            text += ArgumentText(argumentNumberOrNone);
         const std::string own(ViewOf(source));
         return listTextFirst ? text + ' ' + own : own + ' ' + text;
     };
@@ -230,13 +230,13 @@ MgErr SetErrorIOClustWithRsrcAndErrString(OrNull<ErrorIOClust*> cluster, Bool32 
 static LStrHandle* InfoOf(OrNull<int32_t*> params) { return params ? reinterpret_cast<LStrHandle*>(&params[7]) : nullptr; }
 static int32_t ArgumentOf(OrNull<const int32_t*> params) { return params ? params[15] : 0; }
 
-MgErr SetErrorIOClustWithRsrcAndParamBlock(OrNull<ErrorIOClust*> cluster, Bool32 status, int32_t code, int32_t listId, OrNull<int32_t*> params,
+MgErr SetErrorIOClustWithRsrcAndParamBlock(OrNull<ErrorIOClust*> cluster, Bool32 status, int32_t code, int32_t listId, OrNull<NodeErrorBlock> params,
                                            OrNull<DSHeader*> header, int32_t node)
 {
     return SetWithInfo(cluster, status, code, listId, 0, InfoOf(params), header, node);
 }
 
-MgErr SetErrorIOClustForPropNode(OrNull<ErrorIOClust*> cluster, Bool32 status, int32_t code, int32_t listId, OrNull<int32_t*> params,
+MgErr SetErrorIOClustForPropNode(OrNull<ErrorIOClust*> cluster, Bool32 status, int32_t code, int32_t listId, OrNull<NodeErrorBlock> params,
                                  OrNull<DSHeader*> header, int32_t node)
 {
     return SetWithInfo(cluster, status, code, listId, ArgumentOf(params), InfoOf(params), header, node);

@@ -5,6 +5,9 @@
 #include <atomic>
 #include <string_view>
 
+// Of a property node: 16 words. Word 7 is a text to append, an LStrHandle, and word 15 the number of an argument; 0: none.
+using NodeErrorBlock = int32_t*;
+
 struct ErrorIOClust {
     uint8_t status;  // 1: there is an error
     int32_t code;
@@ -24,25 +27,25 @@ enum ErrorSourceKind : int32_t {  // what the source argument points to; of othe
 extern "C" {
 
 MgErr SetErrorIOClust(OrNull<ErrorIOClust*> cluster, Bool32 status, int32_t code, ErrorSourceKind sourceKind, OrNull<const void*> source,
-                      OrNull<DSHeader*> header, int32_t node);
+                      OrNull<DSHeader*> header, int32_t nodeOrNone);
 MgErr SetErrorIOClustWithAppendInfo(OrNull<ErrorIOClust*> cluster, Bool32 status, int32_t code, ErrorSourceKind sourceKind,
-                                    OrNull<const void*> source, OrNull<LStrHandle> appendInfo, OrNull<DSHeader*> header, int32_t node);
+                                    OrNull<const void*> source, OrNull<LStrHandle> appendInfo, OrNull<DSHeader*> header, int32_t nodeOrNone);
 
 // The source is the first text of a list of the application.
 MgErr SetErrorIOClustFromRsrc(OrNull<ErrorIOClust*> cluster, Bool32 status, int32_t code, int32_t listId, OrNull<DSHeader*> header, int32_t node);
-MgErr SetErrorIOClustWithArg(OrNull<ErrorIOClust*> cluster, Bool32 status, int32_t code, int32_t listId, int32_t argumentNumber,
+MgErr SetErrorIOClustWithArg(OrNull<ErrorIOClust*> cluster, Bool32 status, int32_t code, int32_t listId, int32_t argumentNumberOrNone,
                              OrNull<DSHeader*> header, int32_t node);
 // Joined with a text of the caller's, which stays as it is. name may be null without hasName.
-MgErr SetErrorIOClustWithArgAndSrc(OrNull<ErrorIOClust*> cluster, Bool32 status, int32_t code, int32_t listId, int32_t argumentNumber,
+MgErr SetErrorIOClustWithArgAndSrc(OrNull<ErrorIOClust*> cluster, Bool32 status, int32_t code, int32_t listId, int32_t argumentNumberOrNone,
                                    OrNull<LStrHandle> source, OrNull<DSHeader*> header, Bool32 listTextFirst, Bool32 hasName, OrNull<ConstPStr> name,
                                    int32_t node);
 
 // With further information, which they dispose of and clear. A property node has it in its parameters.
 MgErr SetErrorIOClustWithRsrcAndErrString(OrNull<ErrorIOClust*> cluster, Bool32 status, int32_t code, int32_t listId, OrNull<LStrHandle*> appendInfo,
                                           OrNull<DSHeader*> header, int32_t node);
-MgErr SetErrorIOClustWithRsrcAndParamBlock(OrNull<ErrorIOClust*> cluster, Bool32 status, int32_t code, int32_t listId, OrNull<int32_t*> params,
+MgErr SetErrorIOClustWithRsrcAndParamBlock(OrNull<ErrorIOClust*> cluster, Bool32 status, int32_t code, int32_t listId, OrNull<NodeErrorBlock> params,
                                            OrNull<DSHeader*> header, int32_t node);
-MgErr SetErrorIOClustForPropNode(OrNull<ErrorIOClust*> cluster, Bool32 status, int32_t code, int32_t listId, OrNull<int32_t*> params,
+MgErr SetErrorIOClustForPropNode(OrNull<ErrorIOClust*> cluster, Bool32 status, int32_t code, int32_t listId, OrNull<NodeErrorBlock> params,
                                  OrNull<DSHeader*> header, int32_t node);
 
 // For an error that reaches an output which nobody reads. Observers hear of it, with the cluster's code if it has an error. 0: the clump

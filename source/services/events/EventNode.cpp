@@ -20,23 +20,23 @@ static std::span<const EventCase> CasesOf(OrNull<const EventNodeRec*> node)
     return {(*node->cases)->Cases(), std::min(uint32_t(std::max((*node->cases)->count, 0)), room)};
 }
 
-MgErr EventNodeRTInit(void* unused, const EventNodeRec* node, uint32_t* queue, OrNull<uint32_t*> queueInHand, Bool32 begins)
+MgErr EventNodeRTInit(void* unused, const EventNodeRec* node, uint32_t* queueInOut, OrNull<uint32_t*> queueInHandInOut, Bool32 begins)
 {
-    if (!Component<IAppServerExec>::IsProvided() || !node || !node->cases || DSCheckHandle(node->cases) || !node->occurrence || !queue)
+    if (!Component<IAppServerExec>::IsProvided() || !node || !node->cases || DSCheckHandle(node->cases) || !node->occurrence || !queueInOut)
         return kArgErr;
     if (begins)
-        return gEventOracle.CreateQueueObject(queue, node->occurrence);
-    if (queueInHand && *queueInHand)
-        gEventOracle.DecrementHandlers(std::exchange(*queueInHand, 0));
-    (void)gEventOracle.DestroyQueueObject(std::exchange(*queue, 0), 1);  // a node that never began has none
+        return gEventOracle.CreateQueueObject(queueInOut, node->occurrence);
+    if (queueInHandInOut && *queueInHandInOut)
+        gEventOracle.DecrementHandlers(std::exchange(*queueInHandInOut, 0));
+    (void)gEventOracle.DestroyQueueObject(std::exchange(*queueInOut, 0), 1);  // a node that never began has none
     return kNoErr;
 }
 
-int32_t GetPendingEventRTInfo(uint32_t* queue, int32_t count, const uint32_t* registrations, DynEventRegHandle* registration, uint32_t* type,
+int32_t GetPendingEventRTInfo(uint32_t* queueInOut, int32_t count, const uint32_t* registrations, DynEventRegHandle* registration, uint32_t* type,
                               EventSource* source, uint32_t* flags, uint32_t* ref)
 {
     int32_t winner = 0;
-    PeekedEvent oldest = gEventOracle.Peek(*queue);
+    PeekedEvent oldest = gEventOracle.Peek(*queueInOut);
     *registration = nullptr;
     for (int32_t i = 0; i < count; i++) {
         DynEventRegHandle info;
@@ -46,7 +46,7 @@ int32_t GetPendingEventRTInfo(uint32_t* queue, int32_t count, const uint32_t* re
             continue;
         oldest = event;
         winner = i + 1;
-        *queue = other;
+        *queueInOut = other;
         *registration = info;
     }
     *type = oldest.kind.type;

@@ -31,9 +31,9 @@ constexpr MgErr kNoEventNodeErr = -1, kNoPanelErr = -26, kNoEventYetErr = -43;
 extern "C" {
 
 // Begins with a queue, or ends: then the event in hand, if any, is given back. kArgErr
-MgErr EventNodeRTInit(void* unused, const EventNodeRec* node, uint32_t* queue, OrNull<uint32_t*> queueInHand, Bool32 begins);
-// From 1, the registration whose queue has the oldest event; 0: the node's own queue, or there is none. The queue goes to *queue.
-int32_t GetPendingEventRTInfo(uint32_t* queue, int32_t count, const uint32_t* registrations, DynEventRegHandle* registration, uint32_t* type,
+MgErr EventNodeRTInit(void* unused, const EventNodeRec* node, uint32_t* queueInOut, OrNull<uint32_t*> queueInHandInOut, Bool32 begins);
+// From 1, the registration whose queue has the oldest event; 0: the node's own queue, or there is none. The queue goes to *queueInOut.
+int32_t GetPendingEventRTInfo(uint32_t* queueInOut, int32_t count, const uint32_t* registrations, DynEventRegHandle* registration, uint32_t* type,
                               EventSource* source, uint32_t* flags, uint32_t* ref);
 // The case's result. The event stays in the queue until EventNodeDoneProcessing, also when no case handles it (kNoEventYetErr, as for
 // an empty queue whose time has not run out). Without a timer, an empty queue has timed out.

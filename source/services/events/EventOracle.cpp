@@ -165,7 +165,7 @@ bool StandsForSameSession(const RefObject* refnum, const RefObject* object)
     return found >= 0 && KindName(refnum->sessions[found].id) == KindName(wanted.id);
 }
 
-bool EventOracle::ShouldGenerateEvent(const EventKind& kind, RefObject** object)
+bool EventOracle::ShouldGenerateEvent(const EventKind& kind, RefObject** objectInOut)
 {
     if (!ShouldGenerateEvent(kind))
         return false;
@@ -173,8 +173,8 @@ bool EventOracle::ShouldGenerateEvent(const EventKind& kind, RefObject** object)
     const ThMutexHolder lock(m_registrationLock);
     if (const Registrations* const known = FindKey(kind))
         for (const EventRegistration& each : *known)
-            if (StandsForSameSession(AsObject(each.ref), *object)) {
-                *object = AsObject(each.ref);
+            if (StandsForSameSession(AsObject(each.ref), *objectInOut)) {
+                *objectInOut = AsObject(each.ref);
                 return true;
             }
     return false;

@@ -60,7 +60,7 @@ public:
     bool ShouldGenerateEvent(const EventKind& kind);
     bool ShouldGenerateEvent(const EventKind& kind, uint32_t ref);
     // Of sessions, which different refnums can stand for: the object becomes the one that somebody has registered.
-    bool ShouldGenerateEvent(const EventKind& kind, RefObject** object);
+    bool ShouldGenerateEvent(const EventKind& kind, RefObject** objectInOut);
     // Only to queues that registered behind startAfter, unless that is -1. Whether a queue got it. Callbacks have run then. Throws
     // without memory: nobody gets it.
     bool OccurEvent(const EventPtr& event, EventQueueOrAll startAfter = -1);
@@ -89,7 +89,7 @@ private:
     QueueObject* Find(uint32_t queue);
     static Events Flush(QueueObject& queue);
     Registrations* FindKey(const EventKind& kind);
-    template <class Test> void TakeRegistrations(Registrations* taken, Test test);
+    template <class Test> void TakeRegistrations(Registrations* taken, Test test);  // test(const EventKind&, const EventRegistration&)
     void Deliver(const EventPtr& event, EventQueueOrAll startAfter, Delivery* delivery);
     bool Enqueue(const EventPtr& event, const EventRegistration& registration, std::vector<uint32_t>* observers);
     void TakeBack(const EventPtr& event, std::span<const EventRegistration> registrations);

@@ -67,18 +67,18 @@ static RegistrationPtr New(int32_t count, bool isForCallbacks, uint32_t* refnum)
     return made;
 }
 
-DynEventRegHandle DynEventAllocRegInfo(int32_t count, Bool32 isForCallbacks, OrNull<uint32_t*> refnum)
+DynEventRegHandle DynEventAllocRegInfo(int32_t count, Bool32 isForCallbacks, uint32_t* refnumInOut)
 {
     constexpr int32_t kMostEntries = INT32_MAX / sizeof(DynEventEntry) - 1;
-    if (!refnum || count < 0 || count > kMostEntries)
+    if (!refnumInOut || count < 0 || count > kMostEntries)
         return nullptr;
-    RegistrationPtr registration = Find(*refnum);
+    RegistrationPtr registration = Find(*refnumInOut);
     if (registration && !isForCallbacks)
         return registration->Count() == count ? registration->Info() : nullptr;
     if (registration)
-        (void)DynEventFreeRegInfo(nullptr, *refnum, 0, 0, 0);  // another thread may have ended it
-    *refnum = 0;
-    registration = New(count, isForCallbacks, refnum);
+        (void)DynEventFreeRegInfo(nullptr, *refnumInOut, 0, 0, 0);  // another thread may have ended it
+    *refnumInOut = 0;
+    registration = New(count, isForCallbacks, refnumInOut);
     return registration ? registration->Info() : nullptr;
 }
 
@@ -138,14 +138,14 @@ static MgErr Observe(std::span<const uint32_t> now, std::span<uint32_t> observed
     return err;
 }
 
-MgErr DynEventCheckRegInfo(int32_t count, OrNull<const uint32_t*> current, OrNull<uint32_t*> observed, uint32_t occurrence)
+MgErr DynEventCheckRegInfo(int32_t count, OrNull<const uint32_t*> current, OrNull<uint32_t*> observedInOut, uint32_t occurrence)
 {
     constexpr uint32_t kPause = 10;
-    if (!current || !observed || count <= 0)
+    if (!current || !observedInOut || count <= 0)
         return count > 0 ? kArgErr : kNoErr;
-    if (std::equal(current, current + count, observed))
+    if (std::equal(current, current + count, observedInOut))
         return kNoErr;
-    const MgErr err = CodeOf([=] { return Observe({current, size_t(count)}, {observed, size_t(count)}, occurrence); });
+    const MgErr err = CodeOf([=] { return Observe({current, size_t(count)}, {observedInOut, size_t(count)}, occurrence); });
     if (err == kMemErr)
         (void)OccurAtTime(occurrence, MilliSecs() + kPause);  // who waits comes again, and this is tried once more
     return err;

@@ -42,15 +42,15 @@ using DynEventRegHandle = DynEventRegInfo**;
 
 extern "C" {
 
-// The record of the registration that *refnum stands for; one that is none becomes a new one, as does every one for callbacks.
+// The record of the registration that *refnumInOut stands for; one that is none becomes a new one, as does every one for callbacks.
 // Null: it has another number of entries, or there is no memory.
-DynEventRegHandle DynEventAllocRegInfo(int32_t count, Bool32 isForCallbacks, OrNull<uint32_t*> refnum);
+DynEventRegHandle DynEventAllocRegInfo(int32_t count, Bool32 isForCallbacks, uint32_t* refnumInOut);
 // Wants what the entries say, and nothing of what they said before; or nothing at all any more. The first error; then the
 // entries behind it want nothing. kBadObjRefErr: no such registration
 MgErr DynEventRegister(DSHeader* header, uint32_t refnum, DynEventRegHandle info, Bool32 registers, int32_t unused);
 MgErr DynEventFreeRegInfo(OrNull<DSHeader*> header, uint32_t refnum, Bool32 force, int32_t unregisterArgument, int32_t unused);  // kArgErr: no such registration
 // Sets the occurrence for the events of the current registrations, no longer for those of the observed ones.
-MgErr DynEventCheckRegInfo(int32_t count, OrNull<const uint32_t*> current, OrNull<uint32_t*> observed, uint32_t occurrence);
+MgErr DynEventCheckRegInfo(int32_t count, OrNull<const uint32_t*> current, OrNull<uint32_t*> observedInOut, uint32_t occurrence);
 void DynEventAllocGUIDInfo();
 
 }

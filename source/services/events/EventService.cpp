@@ -15,7 +15,7 @@ static struct : INotifierEvents {
 
 INotifierEvents* GetNotifierEvents() { return &gNotifierEvents; }
 
-bool CreateAndOccurEvent(ClockTime time, EventSource source, uint32_t eventCode, void* data, uint32_t session, const TDRCluster& dataType,
+bool CreateAndOccurEvent(ClockTime time, EventSource source, uint32_t eventCode, void* dataGivenAway, uint32_t session, const TDRCluster& dataType,
                          const RefObject* object)
 {
     GenClassEventD event;
@@ -23,12 +23,12 @@ bool CreateAndOccurEvent(ClockTime time, EventSource source, uint32_t eventCode,
     event.m_eType = eventCode;
     event.time = time;
     event.m_ref = uint32_t(uintptr_t(object));
-    event.value = data;
+    event.value = dataGivenAway;
     event.type = dataType;
     event.session = session;
     EventPtr made;
     if (const MgErr err = CodeOf([&] { made = new GenClassEventFiredEvent(event); })) {
-        DisposeDatum(dataType, data);
+        DisposeDatum(dataType, dataGivenAway);
         OrThrow(err);
     }
     return gEventOracle.OccurEvent(made);

@@ -10,5 +10,5 @@ IServiceObject* GetEventService();
 INotifierEvents* GetNotifierEvents();  // for those who have registered for notifiers
 
 // An event of a session. Takes over the data, a block of DSNewPtr. Whether somebody gets it.
-bool CreateAndOccurEvent(ClockTime time, EventSource source, uint32_t eventCode, void* data, uint32_t session, const TDRCluster& dataType,
+bool CreateAndOccurEvent(ClockTime time, EventSource source, uint32_t eventCode, void* dataGivenAway, uint32_t session, const TDRCluster& dataType,
                          const RefObject* object);

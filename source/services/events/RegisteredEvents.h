@@ -13,7 +13,7 @@ public:
     KeptValue& operator=(KeptValue&& other) noexcept { return Swap(other), *this; }
     ~KeptValue() { DisposeDatum(m_type, m_datum); }
 
-    [[nodiscard]] MgErr Take(const TDR& type, OrNull<const void*> value)
+    [[nodiscard]] MgErr Take(const TDR& type, const void* value)
     {
         m_type = type;
         return value ? NewDatumCopy(type, value, &m_datum) : kMemErr;

@@ -40,9 +40,9 @@ static void EndEventWithRun(void* refnum)
         event->Release();
 }
 
-uint32_t UserEventCreate(OrNull<const DSTM*> map, int32_t typeIndex)
+uint32_t UserEventCreate(OrNull<const DSTM*> map, int32_t tmi)
 {
-    CountedPtr<UserEventTypeRec> event = new UserEventTypeRec(map ? map->GetTME(uint32_t(typeIndex)).GetTD() : TDR(), GetCurrentKQContext());
+    CountedPtr<UserEventTypeRec> event = new UserEventTypeRec(map ? map->GetTME(uint32_t(tmi)).GetTD() : TDR(), GetCurrentKQContext());
     const uint32_t refnum = gUserEventRefJar.NewCookie(event);
     if (!refnum)
         return 0;
@@ -64,18 +64,18 @@ MgErr UserEventDestroy(OrNull<void*> unused, uint32_t refnum)
 
 // -- Sending
 
-void OccurValueEvent(EventSource source, uint32_t refnum, const CountedPtr<UserEventTypeRec>& type, void* value, ClockTime time)
+void OccurValueEvent(EventSource source, uint32_t refnum, const CountedPtr<UserEventTypeRec>& type, void* valueGivenAway, ClockTime time)
 {
     UserEventFiredD data;
     data.m_eSource = source;
     data.m_eType = kValueEvent;
     data.time = time;
     data.m_ref = refnum;
-    data.value = value;
+    data.value = valueGivenAway;
     data.type = type;
     EventPtr event;
     if (const MgErr err = CodeOf([&] { event = new UserEventFiredEvent(data); })) {
-        DisposeDatum(type->type, value);
+        DisposeDatum(type->type, valueGivenAway);
         OrThrow(err);
     }
     gEventOracle.OccurEvent(event);
@@ -93,14 +93,14 @@ static MgErr Send(uint32_t refnum, const CountedPtr<UserEventTypeRec>& type, con
     return kNoErr;
 }
 
-MgErr UserEventPost(void* unused, uint32_t refnum, OrNull<const DSTM*> map, int32_t typeIndex, OrNull<const void*> value, void* unused2)
+MgErr UserEventPost(void* unused, uint32_t refnum, OrNull<const DSTM*> map, int32_t tmi, OrNull<const void*> value, void* unused2)
 {
     const CountedPtr<UserEventTypeRec> event = FindUserEvent(refnum);
     if (!event)
         return kArgErr;
     if (event->owner != GetCurrentKQContext())
         return kOthersEventErr;
-    return AnybodyWaits() ? Send(refnum, event, map ? map->GetTME(uint32_t(typeIndex)).GetTD() : TDR(), value) : kNoErr;
+    return AnybodyWaits() ? Send(refnum, event, map ? map->GetTME(uint32_t(tmi)).GetTD() : TDR(), value) : kNoErr;
 }
 
 MgErr PostJQUserEvent(uint32_t refnum, const void* value)

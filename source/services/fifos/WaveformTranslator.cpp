@@ -12,22 +12,23 @@ static TDRCluster WaveformOf(const TDR& type, bool isArray)
     return TDRCluster(GetClusterForClustUDClassOrMeasData(isArray ? TDRArrayBase(type).GetEltTD() : type));
 }
 
-WaveformTranslator::WaveformTranslator(const TDR& type, int32_t bufferSize, int32_t count, int32_t sampleSize, bool isArray)
+WaveformTranslator::WaveformTranslator(const TDR& type, WaveformBytes bufferSize, WaveformRecordCount count, WaveformBytes sampleSize, bool isArray)
     : m_array(isArray ? type : TDR()), m_waveform(WaveformOf(type, isArray)), m_sampleSize(sampleSize), m_recordSize(bufferSize / count),
       m_buffer(size_t(bufferSize))
 {
 }
 
-std::unique_ptr<WaveformTranslator> WaveformTranslator::New(const TDR& type, int32_t bufferSize, int32_t count, int32_t sampleSize, bool isArray)
+std::unique_ptr<WaveformTranslator> WaveformTranslator::New(const TDR& waveformType, WaveformBytes bufferSize, WaveformRecordCount count,
+                                                            WaveformBytes sampleSize, bool isArray)
 {
-    const TDRCluster waveform = WaveformOf(type, isArray);
+    const TDRCluster waveform = WaveformOf(waveformType, isArray);
     if (waveform.GetNumElts() <= kSamples || !waveform.GetEltTD(kSamples).IsArray()) {
         DBG_REPORT(kDWarn, "Unexpected type descriptor encountered in NBWaveformTranslator");
         return nullptr;
     }
     if (count <= 0 || sampleSize <= 0 || bufferSize % count || bufferSize / count <= kTimes)
         return nullptr;
-    return std::unique_ptr<WaveformTranslator>(new WaveformTranslator(type, bufferSize, count, sampleSize, isArray));
+    return std::unique_ptr<WaveformTranslator>(new WaveformTranslator(waveformType, bufferSize, count, sampleSize, isArray));
 }
 
 static UHandle* ArrayAt(const TDRCluster& waveform, OrNull<void*> datum) { return static_cast<UHandle*>(waveform.GetEltDataPtr(kSamples, datum)); }

@@ -13,21 +13,21 @@ using WriteTextFlags = int32_t;
 
 // Strings and arrays of them, one a line.
 constexpr int32_t kConvertLineEnds = 0x2000000;
-MgErr FPWriteText(PathOrRefnum file, Bool32 isPath, OrNull<const void*> data, OrNull<const DSTM*> map, int32_t typeIndex, OrNull<uint32_t*> refnumOut,
+MgErr FPWriteText(PathOrRefnum file, Bool32 isPath, const void* textOrTexts, const DSTM* map, int32_t typeIndex, OrNull<uint32_t*> refnumOut,
                   WriteTextFlags flags);
 
 // So many characters into a string, or lines into an array of strings; -1: all. A null count stands for one line, or for the
 // whole text.
-MgErr FPReadText(PathOrRefnum file, Bool32 isPath, OrNull<const int32_t*> countOrAll, Bool32 lines, Bool32 convertEOL, OrNull<void*> data,
+MgErr FPReadText(PathOrRefnum file, Bool32 isPath, OrNull<const int32_t*> countOrAll, Bool32 lines, Bool32 convertEOL, OrNull<void*> textOrTexts,
                  const DSTM* map, int32_t typeIndex, int32_t countTypeIndex, OrNull<uint32_t*> refnumOut, const DSHeader* dataSpace);
 
 // Flattened data. The byte order is what EndianizerFromSelector knows.
 enum WriteBinaryFlags : int32_t { kWritePlain = 0, kWriteOldFormat = 1, kWriteSizes = 4 };  // sizes: of the string or array that is written
 FLAGS(WriteBinaryFlags)
-MgErr FPWriteBinary(PathOrRefnum file, Bool32 isPath, const void* data, OrNull<const DSTM*> map, int32_t typeIndex,
+MgErr FPWriteBinary(PathOrRefnum file, Bool32 isPath, const void* data, const DSTM* map, int32_t typeIndex,
                     OrNull<uint32_t*> refnumOut, WriteBinaryFlags flags, ByteOrderSelector byteOrder);
 // Counts are one number, or a cluster with one for each dimension. Null: one datum. Without a type of the data they are
 // characters, which go into a string as they are; null: one.
-MgErr FPReadBinary(PathOrRefnum file, Bool32 isPath, OrNull<uint32_t*> refnumOut, OrNull<int32_t*> countOrAll, OrNull<void*> data,
+MgErr FPReadBinary(PathOrRefnum file, Bool32 isPath, OrNull<uint32_t*> refnumOut, OrNull<int32_t*> countsOrAllInOut, OrNull<void*> data,
                    OrNull<const DSTM*> map, int32_t countTypeIndex, int32_t dataTypeIndex, int32_t outTypeIndex, ByteOrderSelector byteOrder,
                    FlatDataOptions flags, OrNull<const DSHeader*> dataSpace);

@@ -67,7 +67,7 @@ static MgErr AppendDatum(const UsedFile& file, const TDR& type, OrNull<const voi
     return err;
 }
 
-MgErr FPWriteDatalog(uint32_t refnum, OrNull<const DSTM*> map, int32_t, int32_t dataTypeIndex, const void* data)
+MgErr FPWriteDatalog(uint32_t refnum, const DSTM* map, int32_t, int32_t dataTypeIndex, const void* data)
 {
     const UsedFile file(refnum);
     const TDR& type = TypeAt(map, dataTypeIndex);
@@ -106,26 +106,26 @@ static MgErr ReadRecords(const UsedFile& file, int32_t* count, const TDR& type, 
     return err == kEndOfFileErr && wantsAll ? kNoErr : err;
 }
 
-MgErr FPReadDatalog(uint32_t refnum, OrNull<int32_t*> countOrAll, OrNull<void*> data, OrNull<const DSTM*> map, int32_t outTypeIndex,
+MgErr FPReadDatalog(uint32_t refnum, OrNull<int32_t*> countsOrAllInOut, void* data, const DSTM* map, int32_t outTypeIndex,
                     int32_t countTypeIndex, int32_t, int32_t, OrNull<const DSHeader*> dataSpace)
 {
     const UsedFile file(refnum);
     const TDR& type = TypeAt(map, outTypeIndex);
-    if (!file || !type || !data || (countOrAll && *countOrAll < -1))
+    if (!file || !type || !data || (countsOrAllInOut && *countsOrAllInOut < -1))
         return kArgErr;
     const TDR& record = file->records.type;
-    if (!record || !IsRecord(countOrAll ? TDR(TDRArrayBase(type).GetEltTD()) : type, record))
+    if (!record || !IsRecord(countsOrAllInOut ? TDR(TDRArrayBase(type).GetEltTD()) : type, record))
         return kNoDatalogErr;
     const DataFormat format{file->records.version, ContextOf(dataSpace), GetNonSwappingEndianizer()};
     const FileHolder turn(file->file->Lock());
     ReadingPlace place(file);
-    const MgErr err = place.Leave(countOrAll ? ReadRecords(file, countOrAll, type, data, TypeAt(map, countTypeIndex), format) : ReadRecord(file, type, data, format));
+    const MgErr err = place.Leave(countsOrAllInOut ? ReadRecords(file, countsOrAllInOut, type, data, TypeAt(map, countTypeIndex), format) : ReadRecord(file, type, data, format));
     return CheckUnbufferedIOSize(err, refnum, 0, true);
 }
 
 // -- Cutting
 
-MgErr FPSetNumRecords(uint32_t refnum, OrNull<const DSTM*> map, int32_t refnumTypeIndex, uint32_t count)
+MgErr FPSetNumRecords(uint32_t refnum, const DSTM* map, int32_t refnumTypeIndex, uint32_t keptCount)
 {
     const UsedFile file(refnum);
     if (!file || !TypeAt(map, refnumTypeIndex).IsDataLogFileRefType())
@@ -135,24 +135,24 @@ MgErr FPSetNumRecords(uint32_t refnum, OrNull<const DSTM*> map, int32_t refnumTy
     DatalogHeader header;
     if (const MgErr err = file->records.type ? ReadDatalogHeader(file->file, &header) : kNoDatalogErr)
         return err;
-    if (count >= header.count)
-        return count > header.count ? kArgErr : kNoErr;
+    if (keptCount >= header.count)
+        return keptCount > header.count ? kArgErr : kNoErr;
     const DatalogHeader former = header;
     const RecordFormat& records = file->records;
-    int64_t end = records.dataStart + int64_t(count) * FlatRecordSize(records);
+    int64_t end = records.dataStart + int64_t(keptCount) * FlatRecordSize(records);
     if (!HasFixedSize(records.type)) {
         DatalogIndex index(file->file, records.dataStart, &header);
         uint32_t place = records.dataStart;
-        MgErr err = count ? index.FindRecord(count, &place) : kNoErr;
+        MgErr err = keptCount ? index.FindRecord(keptCount, &place) : kNoErr;
         if (!err)
-            err = index.LowerTo(count);
+            err = index.LowerTo(keptCount);
         if (err)
             return err;
         end = place;
     }
     if (const MgErr err = CheckPlace(file->file, end))
         return err;
-    header.count = count;
+    header.count = keptCount;
     MgErr err = WriteDatalogHeader(file->file, header);
     if (!err && (err = FSetEOF64(file->file, end)))
         (void)WriteDatalogHeader(file->file, former);  // what is still there would be counted again

@@ -100,12 +100,12 @@ MgErr DatalogIndex::AddRoot()
     return err;
 }
 
-int64_t DatalogIndex::SizeOfBlocksBefore(uint32_t recordIndex)
+int64_t DatalogIndex::SizeOfBlocksBefore(uint32_t recordPosition)
 {
-    const int32_t height = HeightFor(recordIndex);
-    int64_t blocks = !recordIndex || height > HeightFor(recordIndex - 1);  // a new root
+    const int32_t height = HeightFor(recordPosition);
+    int64_t blocks = !recordPosition || height > HeightFor(recordPosition - 1);  // a new root
     for (int32_t level = 0; level < height; level++)
-        blocks += BeginsBlock(level, recordIndex);
+        blocks += BeginsBlock(level, recordPosition);
     return blocks * kBlockSize;
 }
 
@@ -180,13 +180,13 @@ MgErr DatalogIndex::Append(const uint8_t* data, std::span<const uint32_t> sizes)
     return err;
 }
 
-MgErr DatalogIndex::LowerTo(uint32_t count)
+MgErr DatalogIndex::LowerTo(uint32_t keptCount)
 {
     uint32_t root = m_header->root;
     MgErr err = kNoErr;
-    for (int32_t level = HeightFor(m_header->count - 1); count && level > HeightFor(count - 1) && !err; level--)
+    for (int32_t level = HeightFor(m_header->count - 1); keptCount && level > HeightFor(keptCount - 1) && !err; level--)
         err = ReadEntry(root, 0, &root);
     if (!err)
-        m_header->root = count ? root : 0;
+        m_header->root = keptCount ? root : 0;
     return err;
 }

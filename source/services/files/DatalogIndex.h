@@ -11,14 +11,14 @@ using PlaceBlock = std::array<uint32_t, kPlacesInBlock>;
 class DatalogIndex {
 public:
     // The header's root follows the tree; writing the header is the caller's.
-    DatalogIndex(File file, uint32_t dataStart, DatalogHeader* header) : m_file(file), m_dataStart(dataStart), m_header(header) {}
+    DatalogIndex(File file, uint32_t dataStart, DatalogHeader* headerInOut) : m_file(file), m_dataStart(dataStart), m_header(headerInOut) {}
 
     [[nodiscard]] MgErr FindRecord(uint32_t recordIndex, uint32_t* place) const;
     [[nodiscard]] MgErr ReadLeaf(uint32_t recordIndex, PlaceBlock* places) const;  // the places of it and its neighbours
     // At the end of the file: records that fit into the present lowest block. The header gets their count, too.
     [[nodiscard]] MgErr Append(const uint8_t* data, std::span<const uint32_t> sizes);
-    [[nodiscard]] MgErr LowerTo(uint32_t count);  // the root for so few records
-    static int64_t SizeOfBlocksBefore(uint32_t recordIndex);  // those that are made with it
+    [[nodiscard]] MgErr LowerTo(uint32_t keptCount);  // the root for so few records
+    static int64_t SizeOfBlocksBefore(uint32_t recordPosition);  // those that are made with it
 
 private:
     MgErr FindEnd(int64_t* end) const;

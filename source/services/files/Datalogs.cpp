@@ -70,7 +70,7 @@ static uint32_t VersionOfNewRecords(const RecordFormat& records)
     return HoldsVariants(type) && !HoldsClasses(type) ? kFlatDataVersion : records.version;
 }
 
-MgErr CheckDatalogFile(File file, OrNull<const JQContext*> context, RecordFormat* records, bool* isOld)
+MgErr CheckDatalogFile(File file, OrNull<const JQContext*> context, RecordFormat* recordsInOut, bool* isOld)
 {
     int64_t position;
     if (const MgErr err = FMTell64(file, &position))
@@ -79,13 +79,13 @@ MgErr CheckDatalogFile(File file, OrNull<const JQContext*> context, RecordFormat
     RecordFormat found;
     MgErr err = ReadDatalogFormat(file, context, &header, &found);
     const MgErr seekErr = SeekPlace(file, position);
-    if (!err && found.type.CmpTD(records->type, kSameRecordType))
+    if (!err && found.type.CmpTD(recordsInOut->type, kSameRecordType))
         err = kNoDatalogErr;
     if (err || seekErr)
         return err ? err : seekErr;
-    found.type = records->type;  // the caller's data are laid out as this one says
+    found.type = recordsInOut->type;  // the caller's data are laid out as this one says
     found.newVersion = VersionOfNewRecords(found);
-    *records = found;
+    *recordsInOut = found;
     *isOld = header.version <= kLastOldDatalogVersion;
     return kNoErr;
 }
@@ -110,19 +110,19 @@ uint32_t FindDatalogSaveVersion(const TDR& type)
     return old == std::begin(kSaveVersions) ? kCurDtlgFileVers : old[-1];
 }
 
-MgErr StartDatalog(File file, RecordFormat* records)
+MgErr StartDatalog(File file, RecordFormat* recordsInOut)
 {
-    records->version = FindDatalogSaveVersion(records->type);
-    records->newVersion = VersionOfNewRecords(*records);
-    MgErr err = WriteDatalogHeader(file, {kDatalogMagic, records->version, 0, 0});
+    recordsInOut->version = FindDatalogSaveVersion(recordsInOut->type);
+    recordsInOut->newVersion = VersionOfNewRecords(*recordsInOut);
+    MgErr err = WriteDatalogHeader(file, {kDatalogMagic, recordsInOut->version, 0, 0});
     if (!err)
         err = SeekPlace(file, kDatalogHeaderSize);
     if (err)
         return err;
     FileOutputBuf buffer(file);
-    JQDataWriter writer(&buffer, records->version, GetNonSwappingEndianizer());
-    writer.WriteTD(records->type);
-    records->dataStart = kDatalogHeaderSize + buffer.GetBytesWritten();
+    JQDataWriter writer(&buffer, recordsInOut->version, GetNonSwappingEndianizer());
+    writer.WriteTD(recordsInOut->type);
+    recordsInOut->dataStart = kDatalogHeaderSize + buffer.GetBytesWritten();
     err = writer.GetError();
     if (!err)
         err = buffer.Close();
@@ -437,11 +437,11 @@ static MgErr AppendIndexed(File file, const RecordFormat& records, const uint8_t
     return kNoErr;
 }
 
-MgErr AppendDatalogRecords(File file, const RecordFormat& records, const uint8_t* data, uint32_t size, uint32_t count, DatalogHeader* header)
+MgErr AppendDatalogRecords(File file, const RecordFormat& records, const uint8_t* data, uint32_t size, uint32_t count, DatalogHeader* headerInOut)
 {
     if (!count)
         return kNoErr;
-    if (count > UINT32_MAX - header->count || size > INT32_MAX)
+    if (count > UINT32_MAX - headerInOut->count || size > INT32_MAX)
         return kDiskFullErr;
-    return (HasFixedSize(records.type) ? AppendFixed : AppendIndexed)(file, records, data, size, count, header);
+    return (HasFixedSize(records.type) ? AppendFixed : AppendIndexed)(file, records, data, size, count, headerInOut);
 }

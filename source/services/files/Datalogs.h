@@ -30,9 +30,9 @@ constexpr int64_t kDatalogHeaderSize = 16;
 // The type, its end and the version of the records.
 [[nodiscard]] MgErr ReadDatalogFormat(File file, OrNull<const JQContext*> context, DatalogHeader* header, RecordFormat* records);
 // Whether the file is a datalog of records of that type, and the rest of their format. Its position stays.
-[[nodiscard]] MgErr CheckDatalogFile(File file, OrNull<const JQContext*> context, RecordFormat* records, bool* isOld);
+[[nodiscard]] MgErr CheckDatalogFile(File file, OrNull<const JQContext*> context, RecordFormat* recordsInOut, bool* isOld);
 // A new file for records of that type.
-[[nodiscard]] MgErr StartDatalog(File file, RecordFormat* records);
+[[nodiscard]] MgErr StartDatalog(File file, RecordFormat* recordsInOut);
 // The oldest version that can say the type: as many engines as possible are to read the file. For objects the newest.
 uint32_t FindDatalogSaveVersion(const TDR& type);
 
@@ -80,12 +80,12 @@ struct WholeRecords {
 
 // Data are count flattened records.
 [[nodiscard]] MgErr AppendDatalogRecords(File file, const RecordFormat& records, const uint8_t* data, uint32_t size, uint32_t count,
-                                         DatalogHeader* header);
+                                         DatalogHeader* headerInOut);
 // A new file of the present version takes the old one's place, and its refnum.
 [[nodiscard]] MgErr UpgradeDatalogFile(uint32_t refnum, FileDenyMode deny, OrNull<const JQContext*> context);
 
 // For programs. Types are places in the map: the first is that of the refnum.
-MgErr FPWriteDatalog(uint32_t refnum, OrNull<const DSTM*> map, int32_t refnumTypeIndex, int32_t dataTypeIndex, const void* data);  // one or an array
-MgErr FPReadDatalog(uint32_t refnum, OrNull<int32_t*> countOrAll, OrNull<void*> data, OrNull<const DSTM*> map, int32_t outTypeIndex,
+MgErr FPWriteDatalog(uint32_t refnum, const DSTM* map, int32_t refnumTypeIndex, int32_t dataTypeIndex, const void* data);  // one or an array
+MgErr FPReadDatalog(uint32_t refnum, OrNull<int32_t*> countsOrAllInOut, void* data, const DSTM* map, int32_t outTypeIndex,
                     int32_t countTypeIndex, int32_t refnumTypeIndex, int32_t unused, OrNull<const DSHeader*> dataSpace);
-MgErr FPSetNumRecords(uint32_t refnum, OrNull<const DSTM*> map, int32_t refnumTypeIndex, uint32_t count);  // kArgErr: more than there are
+MgErr FPSetNumRecords(uint32_t refnum, const DSTM* map, int32_t refnumTypeIndex, uint32_t keptCount);  // kArgErr: more than there are

@@ -6,13 +6,13 @@
 
 // Most programs read and write little at a time. What a refnum's stream has in its buffer, or has room for there, takes no more than
 // this. False: then the whole way is needed.
-template <class Use> bool UseBuffer(uint32_t refnum, Use use)
+template <class Use> bool UseBuffer(uint32_t refnum, Use useFile)
 {
     const UsedFile file(refnum);
     if (!file)
         return false;
     const FileHolder turn(file->file->Lock());
-    return use(*file->file);
+    return useFile(*file->file);
 }
 
 // A path, or a refnum. Until the call is over nobody else uses the refnum's stream: so parallel loops can share a file, and each line

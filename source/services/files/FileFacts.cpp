@@ -23,7 +23,7 @@ static MgErr GiveText(OrNull<LStrHandle*> out, MgErr err, OrNull<const void*> te
 
 // -- Files
 
-static MgErr ReadInfo(OrNull<ConstPath> path, bool withInfo, CFInfoRec* info, OrNull<Path> resolved, Bool32* isShortcut)
+static MgErr ReadInfo(ConstPath path, bool withInfo, CFInfoRec* info, OrNull<Path> resolved, Bool32* isShortcut)
 {
     if (!FIsAPath(path))
         return path ? kArgErr : kNotFoundErr;
@@ -33,7 +33,7 @@ static MgErr ReadInfo(OrNull<ConstPath> path, bool withInfo, CFInfoRec* info, Or
     return err || !resolved ? err : FGetCanonicalPath(path, &resolved);
 }
 
-MgErr FPInfo(OrNull<ConstPath> path, OrNull<uint8_t*> isFolder, OrNull<int64_t*> size, OrNull<ATime128*> modified, OrNull<Path> resolved,
+MgErr FPInfo(ConstPath path, OrNull<uint8_t*> isFolder, OrNull<int64_t*> size, OrNull<ATime128*> modified, OrNull<Path> resolved,
              OrNull<uint8_t*> isShortcut)
 {
     CFInfoRec info{};
@@ -51,7 +51,7 @@ MgErr FPInfo(OrNull<ConstPath> path, OrNull<uint8_t*> isFolder, OrNull<int64_t*>
     return err;
 }
 
-MgErr FPGetVolumeInfo(OrNull<ConstPath> path, OrNull<Path> volumePath, OrNull<uint64_t*> total, OrNull<uint64_t*> used, OrNull<uint64_t*> free,
+MgErr FPGetVolumeInfo(ConstPath path, OrNull<Path> volumePath, OrNull<uint64_t*> total, OrNull<uint64_t*> used, OrNull<uint64_t*> free,
                       OrNull<uint32_t*> blockSize)
 {
     uint64_t all = 0, left = 0;
@@ -89,7 +89,7 @@ static MgErr SetRights(OrNull<ConstPath> path, OrNull<LStrHandle> owner, OrNull<
     return FSetAccessRights(path, names[0], names[1], permissions ? *permissions : 0);
 }
 
-MgErr FPAccessRights(OrNull<ConstPath> path, OrNull<LStrHandle> newOwner, OrNull<LStrHandle> newGroup, OrNull<const int16_t*> newPermissions,
+MgErr FPAccessRights(ConstPath path, OrNull<LStrHandle> newOwner, OrNull<LStrHandle> newGroup, OrNull<const int16_t*> newPermissions,
                      OrNull<LStrHandle*> owner, OrNull<LStrHandle*> group, OrNull<int16_t*> permissions)
 {
     uint8_t names[2][256] = {};
@@ -117,7 +117,7 @@ static MgErr ReadType(ConstPath path, CFInfoRec* info)
     return kNoErr;
 }
 
-MgErr FPTypeAndCreator(ConstPath path, OrNull<LStrHandle> newType, OrNull<LStrHandle> newCreator, OrNull<LStrHandle*> type,
+MgErr FPTypeAndCreator(ConstPath path, OrNull<UnsetFileType> newType, OrNull<UnsetFileType> newCreator, OrNull<LStrHandle*> type,
                        OrNull<LStrHandle*> creator)
 {
     const auto isType = [](LStrHandle text) { return !text || LHStrLen(text) == 4; };
@@ -134,14 +134,14 @@ MgErr FPTypeAndCreator(ConstPath path, OrNull<LStrHandle> newType, OrNull<LStrHa
 
 constexpr int32_t kTimeTextSize = 128;
 
-MgErr DateLStr(OrNull<LStrHandle*> text, uint32_t seconds, DateStyle style)
+MgErr DateLStr(LStrHandle* text, uint32_t seconds, DateStyle style)
 {
     char buffer[kTimeTextSize] = {};
     DateCStringInto(seconds, std::clamp(style, kShortDate, kMediumDate), buffer);
     return SetLStrHandleText(text, buffer, int32_t(std::strlen(buffer)));
 }
 
-MgErr TimeLStr(OrNull<LStrHandle*> text, uint32_t seconds, Bool32 withSeconds)
+MgErr TimeLStr(LStrHandle* text, uint32_t seconds, Bool32 withSeconds)
 {
     char buffer[kTimeTextSize] = {};
     TimeCStringInto(seconds, withSeconds, buffer);

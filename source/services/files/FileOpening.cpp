@@ -22,7 +22,7 @@ static void SetCleanup(uint32_t refnum, CleanupMode mode)
     RTSetCleanupProc(CloseWithProgram, reinterpret_cast<void*>(uintptr_t(refnum)), mode);
 }
 
-MgErr CheckPath(OrNull<ConstPath> path) { return FIsAbsPath(path) && !FIsEmptyPath(path) ? kNoErr : kNotAbsolutePathErr; }
+MgErr CheckPath(ConstPath path) { return FIsAbsPath(path) && !FIsEmptyPath(path) ? kNoErr : kNotAbsolutePathErr; }
 
 MgErr CreateFileWithRefNum(ConstPath path, FileOpenMode access, FileDenyMode deny, const TDR& recordTypeOrNone, bool always, uint32_t* refnum)
 {
@@ -90,7 +90,7 @@ static MgErr GiveRefnum(OrNull<ConstPath> path, FileOpenMode access, const Recor
     return err;
 }
 
-MgErr FPOpenFilePrim(OrNull<ConstPath> path, FileOperation operation, FileOpenMode access, OrNull<uint32_t*> refnum, Bool32 unbuffered)
+MgErr FPOpenFilePrim(ConstPath path, FileOperation operation, FileOpenMode access, OrNull<uint32_t*> refnum, Bool32 unbuffered)
 {
     if (refnum)
         *refnum = 0;
@@ -124,20 +124,20 @@ static MgErr ConvertDatalog(uint32_t* refnum, FileDenyMode deny, OrNull<const DS
     return err;
 }
 
-MgErr RTFPOpen(OrNull<ConstPath> path, FileOperation operation, FileOpenMode access, FileDenyMode deny, OrNull<const DSTM*> map, int32_t typeIndex,
-               uint32_t* refnum, Bool32 convert, OrNull<const DSHeader*> dataSpace)
+MgErr RTFPOpen(OrNull<ConstPath> path, FileOperation operation, FileOpenMode access, FileDenyMode deny, OrNull<const DSTM*> map,
+               int32_t recordTypeIndex, uint32_t* refnumInOut, Bool32 convert, OrNull<const DSHeader*> dataSpace)
 {
     operation = FileOperation(uint16_t(operation));
     access = FileOpenMode(uint16_t(access));
     deny = FileDenyMode(uint16_t(deny));
-    if (!refnum)
+    if (!refnumInOut)
         return kArgErr;
     if (convert)
-        return ConvertDatalog(refnum, deny, dataSpace);
-    *refnum = 0;
+        return ConvertDatalog(refnumInOut, deny, dataSpace);
+    *refnumInOut = 0;
     if (const MgErr err = CheckPath(path))
         return err;
-    const TDR type = TypeAt(map, typeIndex);
+    const TDR type = TypeAt(map, recordTypeIndex);
     if (access > 7 || deny > kFMDenyNone)
         return kArgErr;
     if (type && (access & 3) == kFMTruncate && OpensExisting(path, operation))
@@ -158,23 +158,23 @@ MgErr RTFPOpen(OrNull<ConstPath> path, FileOperation operation, FileOpenMode acc
         }
     }
     err = GiveRefnum(path, access, records, &opened);
-    *refnum = opened.refnum;
-    if (err || !*refnum)
+    *refnumInOut = opened.refnum;
+    if (err || !*refnumInOut)
         return err;
     const bool writes = (access & 3) != kFMReadOnly;
-    if (const UsedFile file(*refnum); type && file) {
+    if (const UsedFile file(*refnumInOut); type && file) {
         const DatalogHolder turn(file);
         turn.Forget();  // it may have been written as a byte stream
         if (writes && opened.file && !isOld)
             err = CodeOf([&] { return MendDatalog(file); });
     }
     if (err) {
-        (void)CloseFileRefNum(std::exchange(*refnum, 0));
+        (void)CloseFileRefNum(std::exchange(*refnumInOut, 0));
         return err;
     }
     if (isOld && writes)
         return kConvertFirst;
-    SetCleanup(*refnum, kCleanupOnIdle);
+    SetCleanup(*refnumInOut, kCleanupOnIdle);
     return kNoErr;
 }
 
@@ -234,13 +234,13 @@ MgErr FPFlush(uint32_t refnum)
     return file ? FFlush(file->file) : file.Error();
 }
 
-MgErr FPRefnumToPath(uint32_t refnum, Path* path)
+MgErr FPRefnumToPath(uint32_t refnum, Path* pathInOut)
 {
-    if (!path)
+    if (!pathInOut)
         return kArgErr;
-    if (!*path && !(*path = FNotAPath(nullptr)))
+    if (!*pathInOut && !(*pathInOut = FNotAPath(nullptr)))
         return kMemErr;
-    const MgErr err = FRefNumToPath(refnum, *path);
+    const MgErr err = FRefNumToPath(refnum, *pathInOut);
     return err == kArgErr ? kNoErr : err;
 }
 
@@ -249,11 +249,11 @@ int32_t FPIsARefnumDSP(OrNull<const DSHeader*> dataSpace, uint32_t refnum, int32
     return CallIsARefnumFunction(refnumKind, const_cast<JQContext*>(ContextOf(dataSpace)), int32_t(refnum), kindWord) != 0;
 }
 
-MgErr SetFileIOErrorText(OrNull<LStrHandle*> text, uint32_t refnum, OrNull<ConstPath> path, MgErr err)
+MgErr SetFileIOErrorText(OrNull<LStrHandle*> text, uint32_t refnumOrNone, OrNull<ConstPath> path, MgErr err)
 {
     if (!err || !text)
         return err;
-    const UsedFile file(refnum);
+    const UsedFile file(refnumOrNone);
     ConstPath source = file ? &file->path : path;
     if (!source || FPathToDSString(source, text)) {
         DSDisposeHandle(*text);

@@ -9,7 +9,7 @@
 // With isPath a ConstPath, else a refnum.
 using PathOrRefnum = uintptr_t;
 
-MgErr CheckPath(OrNull<ConstPath> path);  // kNotAbsolutePathErr or none
+MgErr CheckPath(ConstPath path);  // kNotAbsolutePathErr or none
 
 enum FileOperation : int32_t {
     kOpenFile = 0,
@@ -21,23 +21,23 @@ enum FileOperation : int32_t {
 };
 
 // The refnum may be null: then the file is closed again at once.
-MgErr FPOpenFilePrim(OrNull<ConstPath> path, FileOperation operation, FileOpenMode access, OrNull<uint32_t*> refnum, Bool32 unbuffered);
+MgErr FPOpenFilePrim(ConstPath path, FileOperation operation, FileOpenMode access, OrNull<uint32_t*> refnum, Bool32 unbuffered);
 
 // With a type the file is a datalog of such records. kConvertFirst: it is an old one, which has to be converted before it is
 // written to: the refnum is open, and the next call, with convert set, does that.
 constexpr MgErr kConvertFirst = -1;
-MgErr RTFPOpen(OrNull<ConstPath> path, FileOperation operation, FileOpenMode access, FileDenyMode deny, OrNull<const DSTM*> map, int32_t typeIndex,
-               uint32_t* refnum, Bool32 convert, OrNull<const DSHeader*> dataSpace);
+MgErr RTFPOpen(OrNull<ConstPath> path, FileOperation operation, FileOpenMode access, FileDenyMode deny, OrNull<const DSTM*> map,
+               int32_t recordTypeIndex, uint32_t* refnumInOut, Bool32 convert, OrNull<const DSHeader*> dataSpace);
 
 MgErr FPClose(uint32_t refnum);
 MgErr RTFPClose(uint32_t refnum);  // by the program itself
 MgErr FPDenyAccess(uint32_t refnum, FileDenyMode deny);
 MgErr FPFlush(uint32_t refnum);
-MgErr FPRefnumToPath(uint32_t refnum, Path* path);  // not a path for an unknown refnum, which is no error
+MgErr FPRefnumToPath(uint32_t refnum, Path* pathInOut);  // not a path for an unknown refnum, which is no error
 int32_t FPIsARefnumDSP(OrNull<const DSHeader*> dataSpace, uint32_t refnum, int32_t refnumKind, int32_t kindWord);
 
 // The file's path as the source of an error, which it answers. The text belongs to the caller; null: there is no path.
-MgErr SetFileIOErrorText(OrNull<LStrHandle*> text, uint32_t refnum, OrNull<ConstPath> path, MgErr err);
+MgErr SetFileIOErrorText(OrNull<LStrHandle*> text, uint32_t refnumOrNone, OrNull<ConstPath> path, MgErr err);
 
 // Files without a buffer take whole sectors only: says so in place of kArgErr.
 MgErr UnbufferedIOSizeErr(uint32_t refnum, uint32_t size, bool isTransfer);

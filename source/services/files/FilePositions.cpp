@@ -46,17 +46,17 @@ static MgErr Seek(const UsedFile& file, bool isDatalog, FilePositionMode mode, i
     return err;
 }
 
-MgErr FPSeek(uint32_t refnum, OrNull<const DSTM*> map, int32_t typeIndex, FilePositionMode mode, OrNull<const int64_t*> offset,
-             OrNull<int64_t*> position, Bool32 report)
+MgErr FPSeek(uint32_t refnum, OrNull<const DSTM*> map, int32_t refnumTypeIndex, FilePositionMode mode, OrNull<const int64_t*> delta,
+             OrNull<int64_t*> positionInOut, Bool32 report)
 {
     mode = FilePositionMode(int16_t(mode));
     const UsedFile file(refnum);
-    if (!file || !IsMode(mode) || (!position && !offset))
+    if (!file || !IsMode(mode) || (!positionInOut && !delta))
         return kArgErr;
-    const bool isDatalog = TypeAt(map, typeIndex).IsDataLogFileRefType();
-    const int64_t distance = position ? *position : *offset;
+    const bool isDatalog = TypeAt(map, refnumTypeIndex).IsDataLogFileRefType();
+    const int64_t distance = positionInOut ? *positionInOut : *delta;
     const FileHolder turn(file->file->Lock());
-    return CheckUnbufferedIOSize(Seek(file, isDatalog, mode, distance, position, position && report > 0), refnum, uint32_t(distance), false);
+    return CheckUnbufferedIOSize(Seek(file, isDatalog, mode, distance, positionInOut, positionInOut && report > 0), refnum, uint32_t(distance), false);
 }
 
 // -- Sizes
@@ -80,24 +80,24 @@ static MgErr GetSize(const UsedFile& file, bool isDatalog, int64_t* size)
     return err;
 }
 
-MgErr FPEOF(uint32_t refnum, OrNull<const DSTM*> map, int32_t typeIndex, FilePositionMode mode, Bool32 set, OrNull<int32_t*> size32,
-            OrNull<int64_t*> size64)
+MgErr FPEOF(uint32_t refnum, OrNull<const DSTM*> map, int32_t refnumTypeIndex, FilePositionMode mode, Bool32 set, OrNull<int32_t*> size32InOut,
+            OrNull<int64_t*> size64InOut)
 {
     mode = FilePositionMode(int16_t(mode));
     const UsedFile file(refnum);
-    const bool isDatalog = TypeAt(map, typeIndex).IsDataLogFileRefType();
+    const bool isDatalog = TypeAt(map, refnumTypeIndex).IsDataLogFileRefType();
     MgErr err = file && IsMode(mode) ? kNoErr : kArgErr;
     if (!err && set && !isDatalog)
-        return SetSize(file->file, mode, size32 ? *size32 : size64 ? *size64 : 0);
+        return SetSize(file->file, mode, size32InOut ? *size32InOut : size64InOut ? *size64InOut : 0);
     int64_t size = 0;
     if (!err)
         err = GetSize(file, isDatalog, &size);
     if (err)
         size = 0;
-    if (size32)
-        *size32 = int32_t(std::min<int64_t>(size, INT32_MAX));
-    if (size64)
-        *size64 = size;
+    if (size32InOut)
+        *size32InOut = int32_t(std::min<int64_t>(size, INT32_MAX));
+    if (size64InOut)
+        *size64InOut = size;
     return err;
 }
 
@@ -111,15 +111,15 @@ static FileOpenMode AccessTo(uintptr_t file, bool isPath)
     return kFMReadWrite;
 }
 
-MgErr FPGetOrSetFileSize(PathOrRefnum file, Bool32 isPath, OrNull<const DSTM*> map, int32_t typeIndex, FilePositionMode mode, Bool32 set,
-                         OrNull<int64_t*> size64, OrNull<uint32_t*> refnumOut)
+MgErr FPGetOrSetFileSize(PathOrRefnum file, Bool32 isPath, OrNull<const DSTM*> map, int32_t refnumTypeIndex, FilePositionMode mode, Bool32 set,
+                         OrNull<int64_t*> size64InOut, OrNull<uint32_t*> refnumOut)
 {
     FileArgument to(file, isPath, kOpenFile, AccessTo(file, isPath), refnumOut);
     if (to.Error()) {
-        if (!set && size64)
-            *size64 = 0;
+        if (!set && size64InOut)
+            *size64InOut = 0;
         return to.Error();
     }
-    const MgErr err = FPEOF(to.Refnum(), map, typeIndex, mode, set, nullptr, size64);
-    return to.Close(CheckUnbufferedIOSize(err, to.Refnum(), size64 ? uint32_t(*size64) : 0, false));
+    const MgErr err = FPEOF(to.Refnum(), map, refnumTypeIndex, mode, set, nullptr, size64InOut);
+    return to.Close(CheckUnbufferedIOSize(err, to.Refnum(), size64InOut ? uint32_t(*size64InOut) : 0, false));
 }

@@ -8,12 +8,12 @@ enum FilePositionMode : int32_t { kPositionFromStart = 0, kPositionFromEnd = 1, 
 // Without a position: moves by the offset. With one: moves there or, with report, only tells where the file is.
 // kEndOfFileErr: the target lies outside. Before the start means the start; behind the end, a byte stream stays where it is and
 // a datalog goes to its end.
-MgErr FPSeek(uint32_t refnum, OrNull<const DSTM*> map, int32_t typeIndex, FilePositionMode mode, OrNull<const int64_t*> offset,
-             OrNull<int64_t*> position, Bool32 report);
+MgErr FPSeek(uint32_t refnum, OrNull<const DSTM*> map, int32_t refnumTypeIndex, FilePositionMode mode, OrNull<const int64_t*> delta,
+             OrNull<int64_t*> positionInOut, Bool32 report);
 
 // Tells the size, or sets it: so much more than the start, the size or the position. A datalog's size is not set here.
 // A size may be null; the short one is INT32_MAX for larger files.
-MgErr FPEOF(uint32_t refnum, OrNull<const DSTM*> map, int32_t typeIndex, FilePositionMode mode, Bool32 set, OrNull<int32_t*> size32,
-            OrNull<int64_t*> size64);
-MgErr FPGetOrSetFileSize(PathOrRefnum file, Bool32 isPath, OrNull<const DSTM*> map, int32_t typeIndex, FilePositionMode mode, Bool32 set,
-                         OrNull<int64_t*> size64, OrNull<uint32_t*> refnumOut);
+MgErr FPEOF(uint32_t refnum, OrNull<const DSTM*> map, int32_t refnumTypeIndex, FilePositionMode mode, Bool32 set, OrNull<int32_t*> size32InOut,
+            OrNull<int64_t*> size64InOut);
+MgErr FPGetOrSetFileSize(PathOrRefnum file, Bool32 isPath, OrNull<const DSTM*> map, int32_t refnumTypeIndex, FilePositionMode mode, Bool32 set,
+                         OrNull<int64_t*> size64InOut, OrNull<uint32_t*> refnumOut);

@@ -193,7 +193,7 @@ MgErr ExchangeFile(uint32_t refnum, File file, const RecordFormat& records, uint
     return kNoErr;
 }
 
-MgErr FNewRefNum(OrNull<ConstPath> path, File file, OrNull<uint32_t*> refnum) { return refnum ? NewFileRefNum(path, file, refnum,
+MgErr FNewRefNum(OrNull<ConstPath> path, File file, uint32_t* refnum) { return refnum ? NewFileRefNum(path, file, refnum,
     kFMReadWrite, {}) : kArgErr; }
 
 MgErr FDisposeRefNum(uint32_t refnum)

@@ -48,7 +48,7 @@ private:
 extern "C" {  // external code calls these by name
 
 // Of a stream that is open already. After an error, kMemErr, *refnum is 0 and the stream the caller's.
-[[nodiscard]] MgErr FNewRefNum(OrNull<ConstPath> path, File file, OrNull<uint32_t*> refnum);
+[[nodiscard]] MgErr FNewRefNum(OrNull<ConstPath> path, File file, uint32_t* refnum);
 MgErr FDisposeRefNum(uint32_t refnum);                              // the stream stays open, and is the caller's
 [[nodiscard]] MgErr FRefNumToPath(uint32_t refnum, Path path);  // not a path after an error
 [[nodiscard]] MgErr FRefNumToFD(uint32_t refnum, File* file);  // null after an error

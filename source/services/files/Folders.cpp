@@ -64,7 +64,7 @@ static bool IsDatalogOf(const TDR& type, OrNull<ConstPath> folder, std::string_v
     return !err;
 }
 
-static MgErr ListFolderInto(OrNull<ConstPath> folder, OrNull<LStrHandle> pattern, const TDR& type, LStrArrayHandle* files, LStrArrayHandle* folders)
+static MgErr ListFolderInto(ConstPath folder, OrNull<LStrHandle> pattern, const TDR& type, LStrArrayHandle* files, LStrArrayHandle* folders)
 {
     if (!FIsAbsPath(folder))
         return folder ? kNotAbsolutePathErr : kNotFoundErr;
@@ -95,10 +95,10 @@ static MgErr ListFolderInto(OrNull<ConstPath> folder, OrNull<LStrHandle> pattern
     return kNoErr;
 }
 
-MgErr FPListFolder(OrNull<ConstPath> folder, OrNull<LStrHandle> pattern, OrNull<const DSTM*> map, int32_t typeIndex, LStrArrayHandle* files,
+MgErr FPListFolder(ConstPath folder, OrNull<LStrHandle> pattern, OrNull<const DSTM*> map, int32_t recordTypeIndex, LStrArrayHandle* files,
                    LStrArrayHandle* folders)
 {
-    const MgErr err = CodeOf([&] { return ListFolderInto(folder, pattern, TypeAt(map, typeIndex), files, folders); });
+    const MgErr err = CodeOf([&] { return ListFolderInto(folder, pattern, TypeAt(map, recordTypeIndex), files, folders); });
     for (LStrArrayHandle* const names : {files, folders})
         if (err && names)
             (void)LStrArrayResize(names, 0);
@@ -374,12 +374,12 @@ static MgErr CopyOrMovePath(TransferPath run, Transfer transfer, ConstPath sourc
     return err;
 }
 
-MgErr FPCopy(OrNull<ConstPath> source, OrNull<ConstPath> target, OrNull<Path> result, Bool32 overwrite, OrNull<Path> errorPath)
+MgErr FPCopy(ConstPath source, ConstPath target, OrNull<Path> result, Bool32 overwrite, OrNull<Path> errorPath)
 {
     return CopyOrMovePath(&Transfer::Copy, Transfer(kCopying, overwrite), source, target, result, errorPath);
 }
 
-MgErr FPMove(OrNull<ConstPath> source, OrNull<ConstPath> target, OrNull<Path> result, Bool32 overwrite, OrNull<Path> errorPath)
+MgErr FPMove(ConstPath source, ConstPath target, OrNull<Path> result, Bool32 overwrite, OrNull<Path> errorPath)
 {
     return CopyOrMovePath(&Transfer::Move, Transfer(kMoving, overwrite), source, target, result, errorPath);
 }

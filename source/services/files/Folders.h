@@ -5,7 +5,7 @@
 
 // The names of files and folders, each output may be null; a container of program units is a folder, too. The pattern is empty
 // or what FStrFitsPat knows. With a type only the datalogs of such records count as files. Both are empty after an error.
-MgErr FPListFolder(OrNull<ConstPath> folder, OrNull<LStrHandle> pattern, OrNull<const DSTM*> map, int32_t typeIndex, LStrArrayHandle* files,
+MgErr FPListFolder(ConstPath folder, OrNull<LStrHandle> pattern, OrNull<const DSTM*> map, int32_t recordTypeIndex, LStrArrayHandle* files,
                    LStrArrayHandle* folders);
 MgErr FPCreateFolder(ConstPath path);  // with its parents. kExistsErr
 // kIOErr: the folder is not empty, and recursive is not set. Through a link to a folder its contents go; the link stays, and the
@@ -14,5 +14,5 @@ MgErr FPDeleteWithContents(ConstPath path, Bool32 recursive);
 
 // To the target or, when that is a folder, into it. The result, or the path at which something failed, may be null.
 // kExistsErr: the target is there, and overwrite is not set. kArgErr: there is no folder for it, or it would move into itself.
-MgErr FPCopy(OrNull<ConstPath> source, OrNull<ConstPath> target, OrNull<Path> result, Bool32 overwrite, OrNull<Path> errorPath);
-MgErr FPMove(OrNull<ConstPath> source, OrNull<ConstPath> target, OrNull<Path> result, Bool32 overwrite, OrNull<Path> errorPath);
+MgErr FPCopy(ConstPath source, ConstPath target, OrNull<Path> result, Bool32 overwrite, OrNull<Path> errorPath);
+MgErr FPMove(ConstPath source, ConstPath target, OrNull<Path> result, Bool32 overwrite, OrNull<Path> errorPath);

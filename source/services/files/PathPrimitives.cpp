@@ -26,20 +26,20 @@ static MgErr NameToPath(const TDR& type, const void* name, Path* path)
     }
 }
 
-MgErr FPBuildPath(OrNull<ConstPath> base, const void* name, OrNull<const DSTM*> map, int32_t typeIndex, Path result)
+MgErr FPBuildPath(OrNull<ConstPath> base, const void* nameOrPath, const DSTM* map, int32_t typeIndex, Path result)
 {
     if (!result)
         return kArgErr;
     const PathRef root(PathRef::kAbsolute);
     PathRef relative;
     Path out = &relative;
-    MgErr err = NameToPath(TypeAt(map, typeIndex), name, &out);
+    MgErr err = NameToPath(TypeAt(map, typeIndex), nameOrPath, &out);
     if (!err)
         err = FAddPath(base ? base : &root, &relative, result);
     return OrNotAPath(err, result);
 }
 
-MgErr FPStripPath(OrNull<ConstPath> path, OrNull<Path> parent, OrNull<LStrHandle*> name)
+MgErr FPStripPath(ConstPath path, OrNull<Path> parent, OrNull<LStrHandle*> name)
 {
     const PathRef whole(path);  // the parent may take its place
     MgErr err = whole.IsValid() && whole.Depth() > 0 ? kNoErr : kArgErr;
@@ -54,7 +54,7 @@ MgErr FPStripPath(OrNull<ConstPath> path, OrNull<Path> parent, OrNull<LStrHandle
     return err;
 }
 
-void FPathToArr(OrNull<ConstPath> path, OrNull<uint8_t*> relative, OrNull<LStrArrayHandle*> names)
+void FPathToArr(ConstPath path, OrNull<uint8_t*> relative, OrNull<LStrArrayHandle*> names)
 {
     if (!path || !(path->IsValid() || path->IsOfType(PathRef::kUNC)))
         OrThrow(kMemErr);
@@ -70,7 +70,7 @@ void FPathToArr(OrNull<ConstPath> path, OrNull<uint8_t*> relative, OrNull<LStrAr
     }
 }
 
-MgErr FPPathToArr(OrNull<ConstPath> path, OrNull<uint8_t*> relative, OrNull<LStrArrayHandle*> names)
+MgErr FPPathToArr(ConstPath path, OrNull<uint8_t*> relative, OrNull<LStrArrayHandle*> names)
 {
     const MgErr err = CodeOf([&] { FPathToArr(path, relative, names); });
     if (err && names)
@@ -94,7 +94,7 @@ void FArrToPath(OrNull<LStrArrayHandle> names, bool relative, Path path)
     *path = made;
 }
 
-MgErr FPArrToPath(OrNull<LStrArrayHandle> names, Bool32 relative, OrNull<Path> path)
+MgErr FPArrToPath(OrNull<LStrArrayHandle> names, Bool32 relative, Path path)
 {
     return path ? OrNotAPath(CodeOf([&] { FArrToPath(names, relative > 0, path); }), path) : kArgErr;
 }
@@ -111,14 +111,14 @@ MgErr FPPathType(OrNull<ConstPath> path, PathCode* type)
 
 // -- Folders of the installation
 
-static MgErr SpecialFolder(int32_t kind, OrNull<Path> path)
+static MgErr SpecialFolder(int32_t kind, Path path)
 {
     return path ? OrNotAPath(Component<IPaths>::Get().FGetSpecialDir(kind, path), path) : kArgErr;
 }
 
-MgErr FPKQLib(OrNull<Path> path) { return SpecialFolder(1, path); }
-MgErr FPDefaultFolder(OrNull<Path> path) { return SpecialFolder(21, path); }
-MgErr FPTmpDir(OrNull<Path> path) { return path ? OrNotAPath(FTmpDir(&path), path) : kArgErr; }
+MgErr FPKQLib(Path path) { return SpecialFolder(1, path); }
+MgErr FPDefaultFolder(Path path) { return SpecialFolder(21, path); }
+MgErr FPTmpDir(Path path) { return path ? OrNotAPath(FTmpDir(&path), path) : kArgErr; }
 
 MgErr FPKQPath(OrNull<ConstPath> unitPath, Path result)
 {

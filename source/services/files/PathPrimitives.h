@@ -5,17 +5,17 @@
 #include "types/core/DSTM.h"
 
 // The name is a path, a string or the address of a view of text, as its type says.
-MgErr FPBuildPath(OrNull<ConstPath> base, const void* name, OrNull<const DSTM*> map, int32_t typeIndex, Path result);
-MgErr FPStripPath(OrNull<ConstPath> path, OrNull<Path> parent, OrNull<LStrHandle*> name);
+MgErr FPBuildPath(OrNull<ConstPath> base, const void* nameOrPath, const DSTM* map, int32_t typeIndex, Path result);
+MgErr FPStripPath(ConstPath path, OrNull<Path> parent, OrNull<LStrHandle*> name);
 
 // In an array of names an empty one is a step up. The first two throw JQExcept.
-void FPathToArr(OrNull<ConstPath> path, OrNull<uint8_t*> relative, OrNull<LStrArrayHandle*> names);
+void FPathToArr(ConstPath path, OrNull<uint8_t*> relative, OrNull<LStrArrayHandle*> names);
 void FArrToPath(OrNull<LStrArrayHandle> names, bool relative, Path path);
-MgErr FPPathToArr(OrNull<ConstPath> path, OrNull<uint8_t*> relative, OrNull<LStrArrayHandle*> names);
-MgErr FPArrToPath(OrNull<LStrArrayHandle> names, Bool32 relative, OrNull<Path> path);  // relative: above 0. kArgErr: it leads above the root
-MgErr FPPathType(OrNull<ConstPath> path, PathCode* type);       // as FGetPathType; a path to another computer is an absolute one
+MgErr FPPathToArr(ConstPath path, OrNull<uint8_t*> relative, OrNull<LStrArrayHandle*> names);
+MgErr FPArrToPath(OrNull<LStrArrayHandle> names, Bool32 relative, Path path);  // relative: above 0. kArgErr: it leads above the root
+MgErr FPPathType(OrNull<ConstPath> path, PathCode* type);               // as FGetPathType; a path to another computer is an absolute one
 
-MgErr FPKQLib(OrNull<Path> path);
-MgErr FPTmpDir(OrNull<Path> path);
-MgErr FPDefaultFolder(OrNull<Path> path);           // for data
+MgErr FPKQLib(Path path);
+MgErr FPTmpDir(Path path);
+MgErr FPDefaultFolder(Path path);                   // for data
 MgErr FPKQPath(OrNull<ConstPath> unitPath, Path result);  // null: the unit has none

@@ -67,13 +67,13 @@ static bool WriteHeldText(uint32_t refnum, OrNull<LStrHandle> text)
     return text && UseBuffer(refnum, [=](FileStream& stream) { return stream.WriteHeld((*text)->str, uint32_t((*text)->cnt)); });
 }
 
-MgErr FPWriteText(PathOrRefnum file, Bool32 isPath, OrNull<const void*> data, OrNull<const DSTM*> map, int32_t typeIndex, OrNull<uint32_t*> refnumOut,
+MgErr FPWriteText(PathOrRefnum file, Bool32 isPath, const void* textOrTexts, const DSTM* map, int32_t typeIndex, OrNull<uint32_t*> refnumOut,
                   WriteTextFlags flags)
 {
     const TDR& type = TypeAt(map, typeIndex);
     bool convert = flags & kConvertLineEnds;
-    if (data && type.IsStringOnly()) {
-        const LStrHandle text = *static_cast<const LStrHandle*>(data);
+    if (textOrTexts && type.IsStringOnly()) {
+        const LStrHandle text = *static_cast<const LStrHandle*>(textOrTexts);
         convert = convert && HasReturns(LHStrBuf(text), LHStrLen(text));
         if (!isPath && !convert && WriteHeldText(uint32_t(file), text)) {
             if (refnumOut)
@@ -84,11 +84,11 @@ MgErr FPWriteText(PathOrRefnum file, Bool32 isPath, OrNull<const void*> data, Or
     FileArgument to(file, isPath, kReplaceOrCreateFile, kFMReadWrite, refnumOut);
     if (to.Error())
         return to.Error();
-    if (data && type.IsString())
-        return to.Close(WriteString(&to, *type.GetTDImpPtr(), data, convert));
+    if (textOrTexts && type.IsString())
+        return to.Close(WriteString(&to, *type.GetTDImpPtr(), textOrTexts, convert));
     const TDRArrayBase array(type);
-    if (data && array.GetNumDims() == 1 && array.GetEltTD().IsString())
-        return to.Close(WriteLines(&to, StridedData(*array.Imp(), data), convert));
+    if (textOrTexts && array.GetNumDims() == 1 && array.GetEltTD().IsString())
+        return to.Close(WriteLines(&to, StridedData(*array.Imp(), textOrTexts), convert));
     DBG_REPORT(kDWarn, "Cannot call FPWriteTextToByteStream with something that is not a string or 1D array of strings!");
     return to.Close(kArgErr);
 }
@@ -200,7 +200,7 @@ static MgErr ReadLine(File file, OrNull<LStrHandle*> text)
     return err ? err : line.end ? kNoErr : kEndOfFileErr;
 }
 
-MgErr FPReadText(PathOrRefnum file, Bool32 isPath, OrNull<const int32_t*> countOrAll, Bool32 lines, Bool32 convertEOL, OrNull<void*> data,
+MgErr FPReadText(PathOrRefnum file, Bool32 isPath, OrNull<const int32_t*> countOrAll, Bool32 lines, Bool32 convertEOL, OrNull<void*> textOrTexts,
                  const DSTM* map, int32_t typeIndex, int32_t, OrNull<uint32_t*> refnumOut, const DSHeader*)
 {
     FileArgument from(file, isPath, kOpenFile, kFMReadOnly, refnumOut);
@@ -208,8 +208,8 @@ MgErr FPReadText(PathOrRefnum file, Bool32 isPath, OrNull<const int32_t*> countO
     const bool areLines = lines && countOrAll;
     MgErr err = from.Error() ? from.Error() : wanted < -1 ? kArgErr : kNoErr;
     LStrArrayHandle ownLines = nullptr;
-    auto* const array = areLines && data ? static_cast<LStrArrayHandle*>(data) : &ownLines;
-    auto* const text = static_cast<LStrHandle*>(areLines ? nullptr : data);
+    auto* const array = areLines && textOrTexts ? static_cast<LStrArrayHandle*>(textOrTexts) : &ownLines;
+    auto* const text = static_cast<LStrHandle*>(areLines ? nullptr : textOrTexts);
     std::optional<ReadingPlace> place;
     if (!err) {
         place.emplace(from.Used());
@@ -222,7 +222,7 @@ MgErr FPReadText(PathOrRefnum file, Bool32 isPath, OrNull<const int32_t*> countO
             err = convertErr;
     if (place)
         (void)place->Leave(err);
-    if ((err && !isShort) || !data) {
+    if ((err && !isShort) || !textOrTexts) {
         (void)LStrArrayResize(array, 0);
         if (text)
             DSDisposeHandle(std::exchange(*text, nullptr));

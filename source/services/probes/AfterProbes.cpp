@@ -62,7 +62,7 @@ MgErr CopyProbeValue(const TDR& type, const void* value, const TDR& shownType, v
     return CodeOf([&] { return type == shownType ? type.CopyData(value, shown, nullptr, 0) : type.CopyDataConvert(shownType, value, shown, 0); });
 }
 
-MgErr ConvertForProbe(const TDR& type, OrNull<const void*> value, OrNull<const Gexon*> probed, const TDR& shownType, void* shown)
+MgErr ConvertForProbe(const TDR& type, const void* value, OrNull<const Gexon*> probed, const TDR& shownType, void* shown)
 {
     const TDR actual = GetProbeDataType(type, value);
     if (actual == shownType)
@@ -186,10 +186,10 @@ void StoreAfterProbeValues(DataSpace* dataSpace, int32_t firstSignal, int32_t co
     }
 }
 
-void KeepSignalValues(DataSpace* dataSpace, int32_t firstSignal, int32_t count)
+void KeepSignalValues(DataSpace* dataSpace, int32_t firstSignalOrNone, int32_t count)
 {
     DSHeader* const header = dataSpace->Header();
     const ThMutexHolder lock(header->entry.rights);
-    if (firstSignal > 0 && (header->afterProbeOffsets || !MakeFields(header)))
-        StoreAfterProbeValues(dataSpace, firstSignal, count);
+    if (firstSignalOrNone > 0 && (header->afterProbeOffsets || !MakeFields(header)))
+        StoreAfterProbeValues(dataSpace, firstSignalOrNone, count);
 }

@@ -10,7 +10,7 @@ MgErr EnableAfterProbesForDS(OrNull<Gexon*> unit);  // from now on. kArgErr: not
 void DisableAfterProbes(OrNull<Gexon*> unit);
 void DisposeAfterProbeFields(OrNull<DataSpace*> dataSpace);  // null is reported
 // Keeps what these wires have now, whether or not the others are kept.
-void KeepSignalValues(DataSpace* dataSpace, int32_t firstSignal, int32_t count);
+void KeepSignalValues(DataSpace* dataSpace, int32_t firstSignalOrNone, int32_t count);
 
 // For those who hold the lock.
 void StoreAfterProbeValues(DataSpace* dataSpace, int32_t firstSignal, int32_t count);  // where values are kept
@@ -23,5 +23,5 @@ TDR GetProbeDataType(const TDR& type, OrNull<const void*> value);
 [[nodiscard]] MgErr CopyProbeValue(const TDR& type, const void* value, const TDR& shownType, void* shown);
 // What a probe shows of it, whose type says how: a queue also as its name, a value of a class also as a cluster. The probed unit's
 // application knows them.
-[[nodiscard]] MgErr ConvertForProbe(const TDR& type, OrNull<const void*> value, OrNull<const Gexon*> probed, const TDR& shownType,
+[[nodiscard]] MgErr ConvertForProbe(const TDR& type, const void* value, OrNull<const Gexon*> probed, const TDR& shownType,
                                     void* shown);

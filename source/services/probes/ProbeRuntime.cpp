@@ -15,9 +15,9 @@ class ProbeRunTimeIterface final : public IProbeRuntime {
     int32_t ScheduleProbedQE(QElement* clump) override { return ::ScheduleProbedQE(clump); }
     int32_t EnableAfterProbes(OrNull<Gexon*> unit) override { return EnableAfterProbesForDS(unit); }
     void DisposeAfterProbeFields(OrNull<DataSpace*> dataSpace) override { ::DisposeAfterProbeFields(dataSpace); }
-    int32_t NodeProbeUpdate(int32_t firstSignal, int32_t count, DataSpace* dataSpace, QElement* clump, uint8_t probeFlags) override
+    int32_t NodeProbeUpdate(int32_t firstSignalOrNone, int32_t count, DataSpace* dataSpace, QElement* clump, uint8_t probeFlags) override
     {
-        return ::NodeProbeUpdate(firstSignal, count, dataSpace, clump, ProbeFlags(probeFlags));
+        return ::NodeProbeUpdate(firstSignalOrNone, count, dataSpace, clump, ProbeFlags(probeFlags));
     }
     int32_t IsSmartProbe(OrNull<const Gexon*> unit) override { return ::IsSmartProbe(unit); }
     int32_t GetProbedSignal(const Gexon* unit) override { return unit->m_probe.signal; }

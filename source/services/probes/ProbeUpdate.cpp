@@ -197,24 +197,24 @@ private:
 }  // namespace
 
 // Without memory the clump goes on without its probes.
-bool NodeProbeUpdate(int32_t firstSignal, int32_t count, DataSpace* dataSpace, QElement* clump, ProbeFlags flags)
+bool NodeProbeUpdate(int32_t firstSignalOrNone, int32_t count, DataSpace* dataSpace, QElement* clump, ProbeFlags flags)
 {
     bool waits = false;
-    if (firstSignal > 0 && count > 0)
+    if (firstSignalOrNone > 0 && count > 0)
         (void)CodeOf([&]() -> MgErr {
-            waits = BroughtValues(firstSignal, count, dataSpace, clump).Show(flags);
+            waits = BroughtValues(firstSignalOrNone, count, dataSpace, clump).Show(flags);
             return kNoErr;
         });
     return waits;
 }
 
-bool RefreshProbe(OrNull<DataSpace*> dataSpace, int32_t signal, OrNull<Gexon*> probe)
+bool RefreshProbe(OrNull<DataSpace*> dataSpace, int32_t signalOrNone, OrNull<Gexon*> probe)
 {
-    if (!dataSpace || !probe || signal < 1)
+    if (!dataSpace || !probe || signalOrNone < 1)
         return false;
     {
         const ThMutexHolder lock(dataSpace->Header()->entry.rights);
-        if (!GetAfterProbeDataPtr(signal, dataSpace))
+        if (!GetAfterProbeDataPtr(signalOrNone, dataSpace))
             return false;
         if (IsSmartProbe(probe))
             return StartSmartProbe(probe, dataSpace, nullptr, true);

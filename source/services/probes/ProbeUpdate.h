@@ -9,7 +9,7 @@ struct QElement;
 
 // An element has come behind a node that brings these wires; on its own thread. True: it has to wait for probes, and may run elsewhere
 // by now.
-bool NodeProbeUpdate(int32_t firstSignal, int32_t count, DataSpace* dataSpace, QElement* clump, ProbeFlags flags);
+bool NodeProbeUpdate(int32_t firstSignalOrNone, int32_t count, DataSpace* dataSpace, QElement* clump, ProbeFlags flags);
 
 // Shows a new probe the last value that was kept. False: there is none.
-bool RefreshProbe(OrNull<DataSpace*> dataSpace, int32_t signal, OrNull<Gexon*> probe);
+bool RefreshProbe(OrNull<DataSpace*> dataSpace, int32_t signalOrNone, OrNull<Gexon*> probe);

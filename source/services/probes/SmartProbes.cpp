@@ -249,7 +249,7 @@ void UnreserveProbe(Gexon* probe)
 
 static std::atomic<int32_t> gSmartProbes = 0;
 
-void CountSmartProbes(int32_t change) { gSmartProbes += change; }
+void CountSmartProbes(int32_t delta) { gSmartProbes += delta; }
 
 bool IsSubKQOfSmartProbe(Gexon* unit)
 {

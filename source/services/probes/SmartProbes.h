@@ -28,4 +28,4 @@ void StopSmartProbe(Gexon* probe);  // which is on no list any more. Main thread
 void ReserveProbe(Gexon* probe);    // it belongs to the run of the unit that it watches
 void UnreserveProbe(Gexon* probe);
 bool IsSubKQOfSmartProbe(Gexon* unit);  // such a probe calls it, or another one that does
-void CountSmartProbes(int32_t change);  // who hooks and unhooks them tells it here: most of the time there are none
+void CountSmartProbes(int32_t delta);  // who hooks and unhooks them tells it here: most of the time there are none

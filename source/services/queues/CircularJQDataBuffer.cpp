@@ -9,7 +9,7 @@
 
 TDR ArrayElementOf(const TDR& element) { return element.IsArray() ? TDR(TDWCluster("") << element) : element; }
 
-CircularJQDataBuffer::CircularJQDataBuffer(int32_t capacity, int32_t limitOrNone, const ElementType& type, bool lossy)
+CircularJQDataBuffer::CircularJQDataBuffer(int32_t capacity, QueueBound limitOrNone, const ElementType& type, bool lossy)
     : m_type(type), m_arrayElement(ArrayElementOf(type.Td())), m_maximum(limitOrNone), m_lossy(lossy)
 {
     if (!m_maximum) {
@@ -59,17 +59,17 @@ MgErr CircularJQDataBuffer::Grow(int32_t capacityOrAuto)
     return err && capacityOrAuto > m_capacity + 1 ? MoveTo(m_capacity + 1) : err;
 }
 
-MgErr CircularJQDataBuffer::Fill(uint8_t* slots, int32_t first, int32_t end) const
+MgErr CircularJQDataBuffer::Fill(uint8_t* slots, int32_t first, int32_t endIndex) const
 {
     const uint32_t size = m_type.Size();
     uint8_t* const from = slots + size_t(first) * size;
-    uint8_t* const to = slots + size_t(end) * size;
+    uint8_t* const to = slots + size_t(endIndex) * size;
     ClearMem(from, uint32_t(to - from));
     if (!EltNeedsInflate(m_type.Td()))
         return kNoErr;
-    const MgErr err = InflateElements(*m_type.Td().GetTDImpPtr(), from, uint32_t(end - first), false);
+    const MgErr err = InflateElements(*m_type.Td().GetTDImpPtr(), from, uint32_t(endIndex - first), false);
     if (err)
-        (void)ReleaseData(m_type.Td(), from, uint32_t(end - first));  // the first error counts
+        (void)ReleaseData(m_type.Td(), from, uint32_t(endIndex - first));  // the first error counts
     return err;
 }
 

@@ -9,7 +9,7 @@ TDR ArrayElementOf(const TDR& element);
 class CircularJQDataBuffer {
 public:
     // A maximum below 1: no limit. Lossy: when the ring is full, a new element takes the place of an old one.
-    CircularJQDataBuffer(int32_t capacity, int32_t limitOrNone, const ElementType& type, bool lossy);
+    CircularJQDataBuffer(int32_t capacity, QueueBound limitOrNone, const ElementType& type, bool lossy);
     ~CircularJQDataBuffer();
     CircularJQDataBuffer(const CircularJQDataBuffer&) = delete;
     CircularJQDataBuffer& operator=(const CircularJQDataBuffer&) = delete;
@@ -39,7 +39,7 @@ private:
     int32_t Before(int32_t index) const { return (index ? index : m_capacity) - 1; }
     int32_t AutomaticCapacity() const;
     MgErr MoveTo(int32_t capacity);
-    MgErr Fill(uint8_t* slots, int32_t first, int32_t end) const;
+    MgErr Fill(uint8_t* slots, int32_t first, int32_t endIndex) const;
     void Replace(void* datum, bool atBack);
     MgErr TakeInto(uint8_t* elements, bool keep);
 

@@ -4,6 +4,8 @@
 #include "types/core/descriptors/StaticTD.h"
 #include <utility>
 
+using QueueBound = int32_t;  // how many elements a queue may hold: from 1; -1: any number
+
 class ElementType {
 public:
     ElementType(const TDR& td, OrNull<const JQContext*> context) : m_td(td), m_context(context), m_size(uint32_t(td.DataSize())) {}

@@ -15,9 +15,9 @@ inline MgErr BeginWait(const MechCall& call, bool preview, OrNull<void*> destina
 }
 
 // The factory is null while the service is stopped: then no refnum is alive.
-template <class Call> MgErr WithFactory(OrNull<MechFactory*> factory, uint32_t refnum, Call call)
+template <class Call> MgErr WithFactory(MechFactory* factory, uint32_t refnum, Call useFactory)
 {
-    return factory && refnum ? call(*factory) : kArgErr;
+    return factory && refnum ? useFactory(*factory) : kArgErr;
 }
 
 inline MgErr TimeOutOf(OrNull<MechFactory*> factory, SynchRec MechUnit::*list, RelaunchData* record)

@@ -33,7 +33,7 @@ MechFactory::~MechFactory()
         ThMutexDestroy(mutex);
 }
 
-std::unique_ptr<MechUnit> QueueMechFactory::BuildMechType(OrNull<JQContext*> context, std::string_view name, int32_t capacity, int32_t limitOrNone,
+std::unique_ptr<MechUnit> QueueMechFactory::BuildMechType(OrNull<JQContext*> context, std::string_view name, int32_t capacity, QueueBound limitOrNone,
                                                           const TDR& elementType, bool lossy)
 {
     if (!limitOrNone)
@@ -47,8 +47,8 @@ NotifierMechFactory::NotifierMechFactory(CleanupProc release, OrNull<uint32_t*> 
     CreateMutex(&m_acquireMutex, "mIGetToAcquireUnitsMutex", "Failed to create mIGetToAcquireUnitsMutex");
 }
 
-std::unique_ptr<MechUnit> NotifierMechFactory::BuildMechType(OrNull<JQContext*> context, std::string_view name, int32_t capacity, int32_t limitOrNone,
-                                                             const TDR& elementType, bool lossy)
+std::unique_ptr<MechUnit> NotifierMechFactory::BuildMechType(OrNull<JQContext*> context, std::string_view name, int32_t capacity,
+                                                             QueueBound limitOrNone, const TDR& elementType, bool lossy)
 {
     return std::make_unique<NotifierUnit>(context, name, capacity, limitOrNone, elementType, lossy);
 }
@@ -118,7 +118,7 @@ MgErr MechFactory::Find(const Name& name, const TDR& type, uint32_t* refnum)
     return kNoErr;
 }
 
-void MechFactory::Make(const Name& name, const TDR& type, uint32_t* refnum, int32_t limitOrNone, bool lossy)
+void MechFactory::Make(const Name& name, const TDR& type, uint32_t* refnum, QueueBound limitOrNone, bool lossy)
 {
     constexpr int32_t kUsualSpace = 16;
     MechPlace* const place = FreePlace();
@@ -136,7 +136,7 @@ void MechFactory::Make(const Name& name, const TDR& type, uint32_t* refnum, int3
 }
 
 MgErr MechFactory::ObtainMech(OrNull<QElement*> clump, OrNull<LStrHandle> name, const TDR& type, bool create, OrNull<uint8_t*> isNew,
-                              uint32_t* refnum, int32_t limitOrNone, bool lossy)
+                              uint32_t* refnum, QueueBound limitOrNone, bool lossy)
 {
     if (isNew)
         *isNew = 0;

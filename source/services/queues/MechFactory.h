@@ -54,13 +54,13 @@ public:
     MechFactory& operator=(const MechFactory&) = delete;
 
     // Throws JQExcept or std::bad_alloc.
-    virtual std::unique_ptr<MechUnit> BuildMechType(OrNull<JQContext*> context, std::string_view name, int32_t capacity, int32_t limitOrNone,
+    virtual std::unique_ptr<MechUnit> BuildMechType(OrNull<JQContext*> context, std::string_view name, int32_t capacity, QueueBound limitOrNone,
                                                     const TDR& elementType, bool lossy) = 0;
     virtual MgErr GetCtxtError() const = 0;
 
     // The refnum ends with the program that obtained it. After an error it is 0. isNew may be null.
     [[nodiscard]] MgErr ObtainMech(OrNull<QElement*> clump, OrNull<LStrHandle> name, const TDR& type, bool create, OrNull<uint8_t*> isNew,
-                                   uint32_t* refnum, int32_t limitOrNone, bool lossy);
+                                   uint32_t* refnum, QueueBound limitOrNone, bool lossy);
     // With force, all refnums of the unit. Outputs may be null; the elements are those left, or copies if the unit lives on.
     MgErr ReleaseMech(OrNull<const QElement*> clump, uint32_t refnum, bool force, const TDR& typeOrNone, OrNull<void*> elements,
                       OrNull<LStrHandle*> name);
@@ -88,7 +88,7 @@ private:
     MechPlace* LockPlaceOf(uint32_t refnum);    // the same; while it is locked, the refnum stays alive
     MechPlace* FreePlace();
     MgErr Find(const Name& name, const TDR& type, uint32_t* refnum);
-    void Make(const Name& name, const TDR& type, uint32_t* refnum, int32_t limitOrNone, bool lossy);
+    void Make(const Name& name, const TDR& type, uint32_t* refnum, QueueBound limitOrNone, bool lossy);
     uint32_t AddRefnum(MechPlace* place);
     std::vector<uint32_t> TakeRefnums(MechPlace* place, uint32_t refnum, bool force);
     void WakeWaiters(MechUnit* unit, uint32_t refnum, bool onlyMatching);
@@ -116,7 +116,7 @@ protected:
 class QueueMechFactory final : public MechFactory {
 public:
     explicit QueueMechFactory(CleanupProc release) : MechFactory(release, nullptr) {}
-    std::unique_ptr<MechUnit> BuildMechType(OrNull<JQContext*> context, std::string_view name, int32_t capacity, int32_t limitOrNone,
+    std::unique_ptr<MechUnit> BuildMechType(OrNull<JQContext*> context, std::string_view name, int32_t capacity, QueueBound limitOrNone,
                                             const TDR& elementType, bool lossy) override;
     MgErr GetCtxtError() const override { return kQueueContextErr; }
 };
@@ -124,7 +124,7 @@ public:
 class NotifierMechFactory final : public MechFactory {
 public:
     NotifierMechFactory(CleanupProc release, OrNull<uint32_t*> sequenceCounter);
-    std::unique_ptr<MechUnit> BuildMechType(OrNull<JQContext*> context, std::string_view name, int32_t capacity, int32_t limitOrNone,
+    std::unique_ptr<MechUnit> BuildMechType(OrNull<JQContext*> context, std::string_view name, int32_t capacity, QueueBound limitOrNone,
                                             const TDR& elementType, bool lossy) override;
     MgErr GetCtxtError() const override { return kNotifierContextErr; }
 };

@@ -7,7 +7,7 @@
 #include "services/queues/QueuesAndNotifiersService.h"
 #include "types/kinds/containers/ArrayData.h"
 
-MgErr NotifierObtain(OrNull<QElement*> clump, OrNull<LStrHandle*> name, OrNull<const DSTM*> map, int32_t typeIndex, TrueIfOne create,
+MgErr NotifierObtain(OrNull<QElement*> clump, OrNull<LStrHandle*> name, const DSTM* map, int32_t typeIndex, TrueIfOne create,
                      OrNull<uint8_t*> isNew, uint32_t* refnum, void* unused)
 {
     if (!g_NMF) {
@@ -77,7 +77,7 @@ private:
 
 }  // namespace
 
-MgErr NotifierSend(QElement* clump, uint32_t refnum, OrNull<void*> notification, OrNull<const DSTM*> map, int32_t typeIndex, void* unused)
+MgErr NotifierSend(QElement* clump, uint32_t refnum, void* notification, OrNull<const DSTM*> map, int32_t typeIndex, void* unused)
 {
     EventCopy event(TypeAt(map, typeIndex), notification);
     const MgErr err = WithFactory(g_NMF, refnum, [=](MechFactory& notifiers) {
@@ -96,9 +96,9 @@ static MgErr WaitForNext(const MechCall& call, void* destination, bool preview, 
 }
 
 MgErr NotifierWait(QElement* clump, uint32_t refnum, OrNull<void*> destination, int32_t timeoutMs, RelaunchData* record, Bool32 preview,
-                   Bool32 ignorePrevious, OrNull<uint32_t*> lastSeen)
+                   Bool32 ignorePrevious, uint32_t* lastSeenInOut)
 {
-    return lastSeen ? WaitForNext({clump, refnum, record, timeoutMs}, destination, preview, {ignorePrevious != 0, lastSeen}) : kArgErr;
+    return lastSeenInOut ? WaitForNext({clump, refnum, record, timeoutMs}, destination, preview, {ignorePrevious != 0, lastSeenInOut}) : kArgErr;
 }
 
 // A program may make a notifier for each wait.
@@ -118,12 +118,12 @@ static SeqCountMap* HistoryIn(SeqCountMap** history)
 }
 
 MgErr NotifierWaitWithHist(QElement* clump, uint32_t refnum, OrNull<void*> destination, int32_t timeoutMs, RelaunchData* record, Bool32 preview,
-                           Bool32 ignorePrevious, SeqCountMap** history)
+                           Bool32 ignorePrevious, SeqCountMap** historyInOut)
 {
-    if (!history)
+    if (!historyInOut)
         return kFailureErr;
     // Once the clump waits, the map belongs to it again: the entry has to be there before.
-    SeqCountMap& seen = *HistoryIn(history);
+    SeqCountMap& seen = *HistoryIn(historyInOut);
     const auto [entry, isNew] = seen.try_emplace(refnum, 0);
     const MgErr err = WaitForNext({clump, refnum, record, timeoutMs}, destination, preview, {ignorePrevious != 0, &entry->second});
     if (err && err != kCompletedErr && isNew)
@@ -158,21 +158,21 @@ static MgErr WaitForAny(const MechCall& call, int32_t count, const uint32_t* ref
 }
 
 MgErr NotifierWaitMany(QElement* clump, const uint32_t* refnums, int32_t count, int32_t timeoutMs, OrNull<const DSTM*> map, int32_t typeIndex,
-                       UHandle* notifications, RelaunchData* record, uint8_t ignorePrevious, uint32_t* lastSeen, OrNull<Int32ArrayHandle> keys,
+                       UHandle* notifications, RelaunchData* record, uint8_t ignorePrevious, uint32_t* lastSeenInOut, OrNull<Int32ArrayHandle> keys,
                        Int32ArrayHandle* refnumsOut)
 {
     return WaitForAny({clump, 0, record, timeoutMs}, count, refnums, keys,
-                      {{}, TypeAt(map, typeIndex), notifications, refnumsOut, ignorePrevious != 0, lastSeen, nullptr});
+                      {{}, TypeAt(map, typeIndex), notifications, refnumsOut, ignorePrevious != 0, lastSeenInOut, nullptr});
 }
 
 MgErr NotifierWaitManyWithHist(QElement* clump, const uint32_t* refnums, int32_t count, int32_t timeoutMs, OrNull<const DSTM*> map,
-                               int32_t typeIndex, UHandle* notifications, RelaunchData* record, uint8_t ignorePrevious, OrNull<SeqCountMap**> history,
+                               int32_t typeIndex, UHandle* notifications, RelaunchData* record, uint8_t ignorePrevious, SeqCountMap** historyInOut,
                                OrNull<Int32ArrayHandle> keys, Int32ArrayHandle* refnumsOut)
 {
-    if (!history)
+    if (!historyInOut)
         return kFailureErr;
     return WaitForAny({clump, 0, record, timeoutMs}, count, refnums, keys,
-                      {{}, TypeAt(map, typeIndex), notifications, refnumsOut, ignorePrevious != 0, nullptr, HistoryIn(history)});
+                      {{}, TypeAt(map, typeIndex), notifications, refnumsOut, ignorePrevious != 0, nullptr, HistoryIn(historyInOut)});
 }
 
 MgErr NotifierCancel(OrNull<QElement*> clump, uint32_t refnum, OrNull<const DSTM*> map, int32_t typeIndex, OrNull<void*> notification, void* unused)

@@ -3,8 +3,8 @@
 #include "services/queues/MechCalls.h"
 #include "services/queues/QueuesAndNotifiersService.h"
 
-MgErr QueueObtain(OrNull<QElement*> clump, OrNull<LStrHandle*> name, OrNull<const DSTM*> map, int32_t typeIndex, TrueIfOne create,
-                  OrNull<uint8_t*> isNew, uint32_t* refnum, int32_t limitOrNone, void* unused)
+MgErr QueueObtain(OrNull<QElement*> clump, OrNull<LStrHandle*> name, const DSTM* map, int32_t typeIndex, TrueIfOne create,
+                  OrNull<uint8_t*> isNew, uint32_t* refnum, QueueBound limitOrNone, void* unused)
 {
     if (!g_QMF) {
         DBG_REPORT(kDWarn, "queuemechfactory not initialized. Why?");
@@ -40,7 +40,7 @@ MgErr QueueStatus(OrNull<QElement*> clump, uint32_t refnum, OrNull<LStrHandle*> 
     return err;
 }
 
-MgErr QueueEnqueue(QElement* clump, uint32_t refnum, QueuePlace place, OrNull<void*> datum, int32_t timeoutMs, RelaunchData* record)
+MgErr QueueEnqueue(QElement* clump, uint32_t refnum, QueuePlace place, void* datum, int32_t timeoutMs, RelaunchData* record)
 {
     const MechCall call{clump, refnum, record, timeoutMs};
     if (const MgErr err = BeginWait(call, false, datum))

@@ -4,6 +4,7 @@
 // later how the wait ended. A clump that waited for an element has it; one that waited for room calls again.
 #pragma once
 #include "exec/systems/QElement.h"
+#include "services/queues/ElementType.h"
 #include "services/queues/RelaunchData.h"
 #include "text/strings/LString.h"
 
@@ -13,8 +14,8 @@ class JQContext;
 // Types are those of entries of a type map; a negative index: none. Outputs may be null unless a line says otherwise.
 
 // kFailureErr: no type, or queues are not there. kNoSuchNameErr; kTypeDiffersErr; kZeroLengthErr; kMemErr
-MgErr QueueObtain(OrNull<QElement*> clump, OrNull<LStrHandle*> name, OrNull<const DSTM*> map, int32_t typeIndex, TrueIfOne create,
-                  OrNull<uint8_t*> isNew, uint32_t* refnum, int32_t limitOrNone, void* unused);
+MgErr QueueObtain(OrNull<QElement*> clump, OrNull<LStrHandle*> name, const DSTM* map, int32_t typeIndex, TrueIfOne create,
+                  OrNull<uint8_t*> isNew, uint32_t* refnum, QueueBound limitOrNone, void* unused);
 MgErr QueueRelease1(OrNull<QElement*> clump, uint32_t refnum, Bool32 destroy, OrNull<void*> elements, OrNull<const DSTM*> map, int32_t typeIndex,
                     OrNull<LStrHandle*> name, OrNull<void*> unused);
 MgErr QueueStatus(OrNull<QElement*> clump, uint32_t refnum, OrNull<LStrHandle*> name, OrNull<int32_t*> pendingRemove, OrNull<int32_t*> pendingInsert,
@@ -22,7 +23,7 @@ MgErr QueueStatus(OrNull<QElement*> clump, uint32_t refnum, OrNull<LStrHandle*> 
                   uint8_t returnElements, void* unused);
 
 // At place 2 the element goes to the back, at all others to the front. The datum then holds something else to release.
-MgErr QueueEnqueue(QElement* clump, uint32_t refnum, QueuePlace place, OrNull<void*> datum, int32_t timeoutMs, RelaunchData* record);
+MgErr QueueEnqueue(QElement* clump, uint32_t refnum, QueuePlace place, void* datum, int32_t timeoutMs, RelaunchData* record);
 // Never waits. Overflow: there was no room, and the datum holds the oldest element.
 MgErr QueueLossyEnqueue(QElement* clump, uint32_t refnum, void* datum, OrNull<uint8_t*> overflow, void* unused);
 MgErr QueuePreview(QElement* clump, uint32_t refnum, OrNull<void*> destination, int32_t timeoutMs, RelaunchData* record, Bool32 preview);

@@ -40,7 +40,7 @@ constexpr uint32_t kLetIn = 0xFFFFFFFF;
 using TimeOutRoutine = MgErr (*)(RelaunchData* record);
 
 // These always answer 0: a wait with a record that got no memory says so.
-int32_t InitRelaunchData(OrNull<RelaunchData*> record, QElement* clump, uint32_t refnum, Bool32 preview, TimeOutRoutine timedOut,
+int32_t InitRelaunchData(OrNull<RelaunchData*> record, OrNull<QElement*> clump, uint32_t refnumOrNone, Bool32 preview, TimeOutRoutine timedOut,
                          OrNull<void*> destination, uint32_t nodeWord0, uint32_t nodeWord1);
 int32_t UninitRelaunchData(OrNull<RelaunchData*> record);
 
@@ -59,5 +59,5 @@ private:
 };
 
 // For the next wait. Hold no lock: it lets the time-out of the last one finish.
-void ResetRelaunchData(RelaunchData* record, QElement* clump, uint32_t refnum, bool preview, OrNull<void*> destination,
+void ResetRelaunchData(RelaunchData* record, OrNull<QElement*> clump, uint32_t refnumOrNone, bool preview, OrNull<void*> destination,
                        OrNull<Int32ArrayHandle> keys);

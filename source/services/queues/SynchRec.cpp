@@ -89,7 +89,7 @@ void SynchRec::AddWaiter(RelaunchData* record)
     Recount();
 }
 
-template <class Fill> MgErr SynchRec::WakeUntilConsumed(Fill fill, bool comesBack)  // under the lock
+template <class Fill> MgErr SynchRec::WakeUntilConsumed(Fill fillRecord, bool comesBack)  // under the lock
 {
     while (First() != m_waiters.end()) {
         const Waiter waiter = *First();
@@ -100,7 +100,7 @@ template <class Fill> MgErr SynchRec::WakeUntilConsumed(Fill fill, bool comesBac
             waiter.record,
             [&](RelaunchData* waiting) {
                 consumes = !waiting->preview;
-                err = fill(waiting);
+                err = fillRecord(waiting);
                 return !err;
             },
             comesBack ? kHasToComeBack : kHasAll);

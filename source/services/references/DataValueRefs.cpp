@@ -92,7 +92,7 @@ static TDR TypeOfValue(const TDR& type, OrNull<const void*> value)
     return type;
 }
 
-MgErr NewDataValueReference(OrNull<DSHeader*> header, OrNull<uint32_t*> refnum, OrNull<void*> value, int32_t typeIndex)
+MgErr NewDataValueReference(DSHeader* header, uint32_t* refnum, OrNull<void*> value, int32_t typeIndex)
 {
     if (!header || !refnum)
         return kNoErr;
@@ -124,11 +124,11 @@ static MgErr Delete(DSHeader* header, uint32_t refnum, OrNull<void*> value, cons
     return kNoErr;
 }
 
-MgErr DeleteDataValueReference(DSHeader* header, uint32_t* refnum, OrNull<void*> value, int32_t typeIndex)
+MgErr DeleteDataValueReference(DSHeader* header, uint32_t* refnumInOut, OrNull<void*> value, int32_t typeIndex)
 {
-    if (!refnum || !*refnum)
+    if (!refnumInOut || !*refnumInOut)
         return kBadDataValueRefErr;
-    return Delete(header, std::exchange(*refnum, 0), value, TypeAt(header, typeIndex));
+    return Delete(header, std::exchange(*refnumInOut, 0), value, TypeAt(header, typeIndex));
 }
 
 MgErr DataValueReferenceCheckValidityOfDowncast(DSHeader* header, const uint32_t* refnum, int32_t typeIndex)

@@ -5,6 +5,11 @@
 #include "core/Flags.h"
 #include "text/strings/LString.h"
 
+// Each operation reads some of these, and writes others.
+using RefStoreReference = uint32_t*;
+using RefStoreText = LStrHandle*;
+using RefStoreWaiter = uint32_t;  // the caller's occurrence; 0: he doesn't wait
+
 enum RefStoreOperation : int16_t {
     kRefStoreFind, kRefStoreRead, kRefStoreLock, kRefStoreWrite, kRefStoreDelete, kRefStoreFindStatic, kRefStoreList, kRefStoreDeleteAll, kRefStoreInfo,
     kRefStoreName,
@@ -46,8 +51,8 @@ MgErr RefStoreSupport_Dispose(RefStore** instance);  // kArgErr: there is none
 // All but the operation and the occurrence go in and out; handles that are null are made when they are needed. message says what was
 // wrong. kArgErr: no such object, name or operation. kNotLockedErr: data can be written under the lock only.
 constexpr MgErr kNotLockedErr = 5;
-MgErr RefStoreSupport_Run(RefStore** instance, RefStoreOperation operation, uint32_t* reference, LStrHandle* name, LStrHandle* data,
-                          RefStoreFlags* flags, uint32_t occurrence, RefStoreReferences*** references, OrNull<LStrHandle*> message,
+MgErr RefStoreSupport_Run(RefStore** instance, RefStoreOperation operation, RefStoreReference reference, RefStoreText name, RefStoreText data,
+                          RefStoreFlags* flags, RefStoreWaiter occurrence, RefStoreReferences*** references, OrNull<LStrHandle*> message,
                           RefStoreObjectInfo* info);
 
 }

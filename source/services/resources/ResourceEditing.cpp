@@ -45,7 +45,7 @@ static void Load(ResFile* file, _ResourceType type, int32_t index, ResourceRecor
     record->data = data;
 }
 
-MgErr REdLoadResFile(ConstPath path, ResourceRecords*** list, FileOpenMode openMode)
+MgErr REdLoadResFile(ConstPath path, ExtendedList* list, ResOpenMode openMode)
 {
     int32_t refnum = 0;
     if (const MgErr err = Open(path, openMode, &refnum))
@@ -93,7 +93,7 @@ static MgErr Collect(OrNull<const ResourceRecords* const*> list, QuadChar fileCo
     return err ? err : closed;
 }
 
-MgErr REdSaveResFile(OrNull<ConstPath> path, OrNull<ResourceRecords**> list, QuadChar fileCode)
+MgErr REdSaveResFile(ConstPath path, OrNull<ResourceRecords**> list, QuadChar fileCode)
 {
     if (FExists(path))
         return kExistsErr;

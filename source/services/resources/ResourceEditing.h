@@ -3,6 +3,8 @@
 #include "files/resources/ResourceManager.h"
 #include "text/strings/LString.h"
 
+using ExtendedList = struct ResourceRecords**;  // null, or a list that grows
+
 struct ResourceRecord {
     _ResourceType type;
     int32_t id;
@@ -20,8 +22,8 @@ extern "C" {
 
 // Behind what the list has already; null is an empty one. The file may lie in a packed library. After an error the list has what
 // was read until then.
-MgErr REdLoadResFile(ConstPath path, ResourceRecords*** list, FileOpenMode openMode);
+MgErr REdLoadResFile(ConstPath path, ExtendedList* list, ResOpenMode openMode);
 // Makes a new file, or, after an error, none.
-MgErr REdSaveResFile(OrNull<ConstPath> path, OrNull<ResourceRecords**> list, QuadChar fileCode);
+MgErr REdSaveResFile(ConstPath path, OrNull<ResourceRecords**> list, QuadChar fileCode);
 
 }

@@ -97,8 +97,8 @@ MgErr ReadValues(OrNull<LStrHandle> given, const FormatArguments& outputs, OrNul
 }
 
 MgErr DoStrScanfNode(OrNull<LStrHandle> format, OrNull<LStrHandle> input, OrNull<LStrHandle*> remaining, int32_t offset, OrNull<int32_t*> offsetPast,
-                     int32_t count, OrNull<int32_t*> failIndex, OrNull<const void* const*> defaults, OrNull<const ArgumentRecord*> outputs,
-                     OrNull<const DSTM*> typeMap)
+                     int32_t count, OrNull<int32_t*> failIndex, OrNull<const void* const*> defaults, const ArgumentRecord* outputs,
+                     const DSTM* typeMap)
 {
     if (count <= 0 || !outputs)
         return MgErr(-1);
@@ -120,7 +120,7 @@ MgErr DoStrScanfNode(OrNull<LStrHandle> format, OrNull<LStrHandle> input, OrNull
 }
 
 MgErr FormatStrip(int32_t length, const uint8_t* text, const DSTM* typeMap, int32_t typeIndex, OrNull<const void*> byDefault,
-                  OrNull<void*> output, int32_t formatLength, const uint8_t* format, OrNull<void*> rest, Bool32 restByReference)
+                  OrNull<void*> output, int32_t formatLength, const uint8_t* format, PieceOut rest, Bool32 restByReference)
 {
     if (!typeMap)
         return kArgErr;

@@ -4,6 +4,7 @@
 // each value takes its usual form.
 #pragma once
 #include "services/strings/FormatArguments.h"
+#include "services/strings/StringPieces.h"
 #include "text/strings/LString.h"
 
 // The text follows the initial one, which may be in the output's own handle. After an error the output is empty.
@@ -22,12 +23,12 @@ std::string_view DefaultFormatOf(const TDR& type);
 
 // From the offset on. What is left goes to remaining and the place where it begins to *offsetPast; both may be null.
 MgErr DoStrScanfNode(OrNull<LStrHandle> format, OrNull<LStrHandle> input, OrNull<LStrHandle*> remaining, int32_t offset, OrNull<int32_t*> offsetPast,
-                     int32_t count, OrNull<int32_t*> failIndex, OrNull<const void* const*> defaults, OrNull<const ArgumentRecord*> outputs,
-                     OrNull<const DSTM*> typeMap);
+                     int32_t count, OrNull<int32_t*> failIndex, OrNull<const void* const*> defaults, const ArgumentRecord* outputs,
+                     const DSTM* typeMap);
 
 // One value; the rest of the text goes where StoreRestOfString puts it.
 MgErr FormatStrip(int32_t length, const uint8_t* text, const DSTM* typeMap, int32_t typeIndex, OrNull<const void*> byDefault,
-                  OrNull<void*> output, int32_t formatLength, const uint8_t* format, OrNull<void*> rest, Bool32 restByReference);
+                  OrNull<void*> output, int32_t formatLength, const uint8_t* format, PieceOut rest, Bool32 restByReference);
 
 // What the nodes for strings and those for files have in common. The program's format is checked first.
 [[nodiscard]] MgErr PrintValues(OrNull<LStrHandle> format, int32_t count, OrNull<int32_t*> failIndex, OrNull<const ArgumentRecord*> records,

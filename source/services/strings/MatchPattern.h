@@ -5,6 +5,7 @@
 //           none of it, [^ also no control              with the text
 //           character                         \         escapes as in format strings
 #pragma once
+#include "services/strings/StringPieces.h"
 #include "types/kinds/containers/DataCopy.h"
 
 // Of 1: what lies before the match, 2: the match, 4: what lies behind it; added up.
@@ -18,5 +19,5 @@ MgErr MakePattern(int32_t length, const uint8_t* pattern, LStrHandle* compiled);
 // Looks from the offset on; a match starts before the end of the text. The pieces go where StoreRestOfString puts them: byReference has a
 // bit for each. Without a match the whole text is before it and *offsetPast becomes -1. The time grows with the length of the text times
 // that of the pattern, whatever they are.
-MgErr MatchPattern(OrNull<LStrHandle> compiled, int32_t length, const uint8_t* text, int32_t offset, OrNull<void*> before, OrNull<void*> match,
-                   OrNull<void*> after, OrNull<int32_t*> offsetPast, MatchPieces byReference);
+MgErr MatchPattern(OrNull<LStrHandle> compiled, int32_t length, const uint8_t* text, int32_t offset, OrNull<PieceOut> before, OrNull<PieceOut> match,
+                   OrNull<PieceOut> after, OrNull<int32_t*> offsetPast, MatchPieces byReference);

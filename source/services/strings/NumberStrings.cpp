@@ -25,7 +25,7 @@ MgErr PadLeftToLStr(int32_t width, LStrHandle* output, int32_t length, const cha
     return kNoErr;
 }
 
-MgErr RTMakeIntStr(int32_t width, NumType numType, OrNull<const void*> value, LStrHandle* output, Radix base, Bool32 isSigned)
+MgErr RTMakeIntStr(int32_t width, IntegerNumType numType, const void* value, LStrHandle* output, Radix base, Bool32 isSigned)
 {
     const bool isDecimal = base == 10;
     if (!value || (!isDecimal && base != 2 && base != 8 && base != 16))
@@ -73,10 +73,10 @@ static TDRNumeric NumericTypeOf(OrNull<const DSTM*> typeMap, int32_t typeIndex)
     return typeMap ? TDRNumeric(typeMap->GetTME(uint32_t(typeIndex)).GetTD()) : TDRNumeric();
 }
 
-MgErr RTMakeStrTDR(OrNull<const DSTM*> typeMap, int32_t typeIndex, const void* value, int32_t width, KCode kCode, Bool32 localDecimal,
+MgErr RTMakeStrTDR(const DSTM* typeMap, int32_t numberTypeIndex, const void* value, int32_t width, KCode kCode, Bool32 localDecimal,
                    LStrHandle* output)
 {
-    const TDRNumeric type = NumericTypeOf(typeMap, typeIndex);
+    const TDRNumeric type = NumericTypeOf(typeMap, numberTypeIndex);
     if (!type || !value)
         return kArgErr;
     return CodeOf([&] {
@@ -99,13 +99,13 @@ static void ReadNumber(const uint8_t** cursor, int32_t length, int32_t numType, 
         SciStrToNum(cursor, length, numType | kAllowSIPrefix, value, decimalPoint);
 }
 
-MgErr RTStrToNumTDR(OrNull<int32_t*> offset, OrNull<LStrHandle> text, KCode kCode, Bool32 localDecimal, OrNull<const DSTM*> typeMap,
-                    int32_t typeIndex, void* output)
+MgErr RTStrToNumTDR(OrNull<int32_t*> offsetInOut, OrNull<LStrHandle> text, KCode kCode, Bool32 localDecimal, const DSTM* typeMap,
+                    int32_t numberTypeIndex, void* output)
 {
-    const TDRNumeric type = NumericTypeOf(typeMap, typeIndex);
+    const TDRNumeric type = NumericTypeOf(typeMap, numberTypeIndex);
     if (!type || !output)
         return kArgErr;
-    const int32_t start = std::clamp(offset ? *offset : 0, 0, LHStrLen(text)), length = LHStrLen(text) - start;
+    const int32_t start = std::clamp(offsetInOut ? *offsetInOut : 0, 0, LHStrLen(text)), length = LHStrLen(text) - start;
     const uint8_t* const first = LHStrBuf(text) + start;
     const uint8_t* end = first;
     const uint8_t decimalPoint = localDecimal ? GetDecimalPoint() : '.';
@@ -114,7 +114,7 @@ MgErr RTStrToNumTDR(OrNull<int32_t*> offset, OrNull<LStrHandle> text, KCode kCod
         TDFromText(type, first, length, output, kCode, decimalPoint, &end);
     else
         ReadNumber(&end, length, PlainTypeCode(type.GetTypeCode()), kCode, decimalPoint, output);
-    if (offset)
-        *offset = start + int32_t(end - first);
+    if (offsetInOut)
+        *offsetInOut = start + int32_t(end - first);
     return kNoErr;
 }

@@ -10,15 +10,15 @@
 
 // In base 2, 8, 10 or 16; integers below 64 bits lie in slots of 32. Only base 10 has a sign and is filled up with blanks,
 // the others with zeros.
-MgErr RTMakeIntStr(int32_t width, NumType numType, OrNull<const void*> value, LStrHandle* output, Radix base, Bool32 isSigned);
+MgErr RTMakeIntStr(int32_t width, IntegerNumType numType, const void* value, LStrHandle* output, Radix base, Bool32 isSigned);
 // With so many digits behind the decimal point, which is the system's or a dot.
 MgErr RTMakeExpStr(int32_t width, int32_t precision, Bool32 localDecimal, LStrHandle* output, NumType numType, OrNull<const void*> value);
 MgErr RTMakeFraStr(int32_t width, int32_t precision, Bool32 localDecimal, LStrHandle* output, NumType numType, OrNull<const void*> value);
 MgErr RTMakeEngStr(int32_t width, int32_t precision, Bool32 localDecimal, LStrHandle* output, NumType numType, OrNull<const void*> value);
 
 // Numbers of any type, also fixed-point ones, in a display format (text/numbers/KCode.h). kArgErr: the type is no number's.
-MgErr RTMakeStrTDR(OrNull<const DSTM*> typeMap, int32_t typeIndex, const void* value, int32_t width, KCode kCode, Bool32 localDecimal,
+MgErr RTMakeStrTDR(const DSTM* typeMap, int32_t numberTypeIndex, const void* value, int32_t width, KCode kCode, Bool32 localDecimal,
                    LStrHandle* output);
-// Reads from *offset on, which moves behind the number. Without one the value is 0 and the offset stays.
-MgErr RTStrToNumTDR(OrNull<int32_t*> offset, OrNull<LStrHandle> text, KCode kCode, Bool32 localDecimal, OrNull<const DSTM*> typeMap,
-                    int32_t typeIndex, void* output);
+// Reads from *offsetInOut on, which moves behind the number. Without one the value is 0 and the offset stays.
+MgErr RTStrToNumTDR(OrNull<int32_t*> offsetInOut, OrNull<LStrHandle> text, KCode kCode, Bool32 localDecimal, const DSTM* typeMap,
+                    int32_t numberTypeIndex, void* output);

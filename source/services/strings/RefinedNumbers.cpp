@@ -83,10 +83,10 @@ static std::string FormatOnePart(OrNull<const void*> value, NumType numType, KCo
 }
 
 std::string FormatNumberRefined(const void* value, NumType numType, KCode kCode, int32_t precision, bool significantDigits,
-                                bool trimZeros, uint8_t decimalPoint, OrNull<int32_t*> exponent)
+                                bool trimZeros, uint8_t decimalPoint, OrNull<int32_t*> exponentInOut)
 {
     if (NumClass(numType) != kComplex)
-        return FormatOnePart(value, numType, kCode, precision, significantDigits, trimZeros, decimalPoint, exponent);
+        return FormatOnePart(value, numType, kCode, precision, significantDigits, trimZeros, decimalPoint, exponentInOut);
     // Two parts may need two exponents, so they share none.
     const int32_t part = ComplexPartType(numType);
     const auto format = [&](const void* of) {

@@ -553,7 +553,7 @@ bool RegExpFilter::Matches(std::string_view text)
     return !m_expression || (!m_isBad && HasNeeded(text) && m_expression->IsFoundIn(text));
 }
 
-MgErr EscapeRegExp(OrNull<LStrHandle> text)
+MgErr EscapeRegExp(LStrHandle text)
 {
     if (!text)
         return kArgErr;

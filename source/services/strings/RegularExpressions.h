@@ -38,7 +38,7 @@ private:
     bool m_isBad = false;
 };
 
-[[nodiscard]] MgErr EscapeRegExp(OrNull<LStrHandle> text);  // in place
+[[nodiscard]] MgErr EscapeRegExp(LStrHandle text);  // in place
 
 // The replacement holds $1 or ${12} for groups, and \ before a character that is meant literally. *past becomes where to look
 // on in the result, or -1 without a match; both outputs may be null.

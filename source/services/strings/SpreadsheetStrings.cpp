@@ -77,10 +77,10 @@ void TableWriter::WriteTableLevel(size_t level)
 
 static std::string_view Given(std::string_view text, std::string_view otherwise) { return text.empty() ? otherwise : text; }
 
-MgErr ArrayToTable(OrNull<UHandle> array, OrNull<const DSTM*> typeMap, int32_t typeIndex, int32_t formatLength, const uint8_t* format,
+MgErr ArrayToTable(OrNull<UHandle> array, const DSTM* typeMap, int32_t arrayTypeIndex, int32_t formatLength, const uint8_t* format,
                    LStrHandle* result, int32_t delimiterLength, const uint8_t* delimiter)
 {
-    const TDRArrayBase type = ArrayType(typeMap, typeIndex);
+    const TDRArrayBase type = ArrayType(typeMap, arrayTypeIndex);
     if (!type || !type.GetNumDims() || !result)
         return kArgErr;
     std::string text;
@@ -242,17 +242,17 @@ std::vector<std::string_view> Delimiters(int32_t length, const void* delimiter, 
 
 }  // namespace
 
-MgErr TableToArray(int32_t length, const uint8_t* text, int32_t formatLength, const uint8_t* format, OrNull<const DSTM*> typeMap, int32_t typeIndex,
-                   UHandle* array, int32_t delimiterLength, const void* delimiter, Bool32 delimiterIsArray)
+MgErr TableToArray(int32_t length, const uint8_t* text, int32_t formatLength, const uint8_t* format, const DSTM* typeMap, int32_t arrayTypeIndex,
+                   UHandle* array, int32_t delimiterLength, const void* delimiterOrArray, Bool32 delimiterIsArray)
 {
-    const TDRArrayBase type = ArrayType(typeMap, typeIndex);
+    const TDRArrayBase type = ArrayType(typeMap, arrayTypeIndex);
     if (!type || !type.GetNumDims() || !array)
         return kArgErr;
     if (length <= 0) {
         JQDataPtr(type, array).Deflate();
         return kNoErr;
     }
-    const std::vector<std::string_view> delimiters = Delimiters(delimiterLength, delimiter, delimiterIsArray);
+    const std::vector<std::string_view> delimiters = Delimiters(delimiterLength, delimiterOrArray, delimiterIsArray);
     TableReader table(View(length, text), type.GetNumDims(), delimiters);
     table.Read();
     const std::vector<int32_t> sizes = table.Sizes();

@@ -10,7 +10,7 @@
 #include <utility>
 #include <vector>
 
-MgErr StoreRestOfString(int32_t length, const uint8_t* text, OrNull<void*> rest, bool byReference)
+MgErr StoreRestOfString(int32_t length, const uint8_t* text, PieceOut rest, bool byReference)
 {
     if (!rest || length < 0)
         return kArgErr;
@@ -22,7 +22,7 @@ MgErr StoreRestOfString(int32_t length, const uint8_t* text, OrNull<void*> rest,
 
 bool LiesIn(const uint8_t* text, OrNull<LStrHandle> h) { return h && text >= LHStrBuf(h) && text < LHStrBuf(h) + LHStrLen(h); }
 
-MgErr StoreJoined(int32_t prefixLength, const uint8_t* prefix, std::string_view added, OrNull<LStrHandle*> result)
+MgErr StoreJoined(int32_t prefixLength, const uint8_t* prefix, std::string_view added, LStrHandle* result)
 {
     if (prefixLength <= 0 || !result)
         return LStrFromPtr(result, int32_t(added.size()), added.data());
@@ -40,13 +40,13 @@ bool HasPrefix(int32_t length, const uint8_t* text, int32_t prefixLength, const 
     return prefixLength <= 0 || (prefixLength <= length && std::memcmp(text, prefix, size_t(prefixLength)) == 0);
 }
 
-MgErr CopySubLStr(OrNull<LStrHandle> source, int32_t offset, int32_t length, OrNull<LStrHandle*> destination)
+MgErr CopySubLStr(OrNull<LStrHandle> source, int32_t offset, int32_t length, LStrHandle* destination)
 {
     offset = std::clamp(offset, 0, LHStrLen(source));
     return LStrFromPtr(destination, std::clamp(length, 0, LHStrLen(source) - offset), LHStrBuf(source) + offset);
 }
 
-int32_t GetNextCharacter(OrNull<LStrHandle> string, int32_t offset, OrNull<LStrHandle*> character)
+int32_t GetNextCharacter(OrNull<LStrHandle> string, int32_t offset, LStrHandle* character)
 {
     offset = std::clamp(offset, 0, LHStrLen(string));
     const int32_t next = offset < LHStrLen(string) ? NextCharIndex(LHStrBuf(string), offset) : offset;
@@ -88,13 +88,13 @@ static std::string_view LineOf(std::string_view text, int32_t index)
 }
 
 MgErr IndexLineConcat(int32_t prefixLength, const uint8_t* prefix, int32_t lineIndex, int32_t length, const uint8_t* text,
-                      OrNull<LStrHandle*> result)
+                      LStrHandle* result)
 {
     return StoreJoined(prefixLength, prefix, LineOf(AsView(length, text), lineIndex), result);
 }
 
 MgErr SelectStrip(int32_t length, const uint8_t* text, int32_t firstLength, const uint8_t* first, int32_t secondLength,
-                  const uint8_t* second, OrNull<uint8_t*> isFirst, OrNull<void*> rest, Bool32 restByReference)
+                  const uint8_t* second, OrNull<uint8_t*> isFirst, PieceOut rest, Bool32 restByReference)
 {
     const bool hasFirst = HasPrefix(length, text, firstLength, first);
     if (isFirst)
@@ -107,7 +107,7 @@ MgErr SelectStrip(int32_t length, const uint8_t* text, int32_t firstLength, cons
     return StoreRestOfString(length - taken, text + taken, rest, restByReference);
 }
 
-MgErr IndexStrip(int32_t length, const uint8_t* text, OrNull<const StringElements*> strings, OrNull<int32_t*> index, OrNull<void*> rest,
+MgErr IndexStrip(int32_t length, const uint8_t* text, OrNull<const StringElements*> strings, OrNull<int32_t*> index, PieceOut rest,
                  Bool32 restByReference)
 {
     int32_t found = -1, taken = 0;
@@ -125,23 +125,23 @@ MgErr IndexStrip(int32_t length, const uint8_t* text, OrNull<const StringElement
 }
 
 // What the locale cannot compare counts as equal, so the comparison may contradict itself. Merging copes with that.
-MgErr LocaleAwareStringArraySort(OrNull<uint8_t*> elements, int32_t count, int32_t stride)
+MgErr LocaleAwareStringArraySort(OrNull<uint8_t*> lstrHandles, int32_t count, int32_t stride)
 {
-    if (!elements || count < 2)
+    if (!lstrHandles || count < 2)
         return kNoErr;
     if (stride < int32_t(sizeof(LStrHandle)))
         return kArgErr;
     int32_t err = 0;
     std::vector<uint8_t*> order(static_cast<size_t>(count));
     for (int32_t i = 0; i < count; i++)
-        order[i] = elements + size_t(i) * stride;
+        order[i] = lstrHandles + size_t(i) * stride;
     std::ranges::stable_sort(order, [&](uint8_t* a, uint8_t* b) {
         return CompareStringLocaleAware(reinterpret_cast<LStrHandle*>(a), reinterpret_cast<LStrHandle*>(b), &err) < 0;
     });
     std::vector<uint8_t> sorted(size_t(count) * stride);
     for (int32_t i = 0; i < count; i++)
         std::memcpy(&sorted[size_t(i) * stride], order[i], size_t(stride));
-    std::memcpy(elements, sorted.data(), sorted.size());
+    std::memcpy(lstrHandles, sorted.data(), sorted.size());
     return MgErr(err);
 }
 
@@ -156,7 +156,7 @@ static void PutXStr(OrNull<LStrHandle> source, uint8_t* to, int32_t length, bool
         to[length] = 0;
 }
 
-MgErr LStrToXStr(OrNull<LStrHandle> source, void* destination, XStrFlag flags)
+MgErr LStrToXStr(OrNull<LStrHandle> source, XStrOut destination, XStrFlag flags)
 {
     if (!destination)
         return kArgErr;
@@ -171,7 +171,7 @@ MgErr LStrToXStr(OrNull<LStrHandle> source, void* destination, XStrFlag flags)
     return kNoErr;
 }
 
-MgErr XStrToLStr(OrNull<void*> source, OrNull<LStrHandle*> destination, XStrFlag flags)
+MgErr XStrToLStr(OrNull<XStrIn> source, LStrHandle* destination, XStrFlag flags)
 {
     if (source && !(flags & kXStrPointer))
         source = *static_cast<UHandle>(source);
@@ -190,7 +190,7 @@ static bool AreInnerFlags(XStrFlag flags, const char* routine)
     return false;
 }
 
-MgErr LStrToInnerLStrXStr(OrNull<LStrHandle> source, OrNull<LStrHandle*> destination, XStrFlag flags)
+MgErr LStrToInnerLStrXStr(OrNull<LStrHandle> source, LStrHandle* destination, XStrFlag flags)
 {
     if (!AreInnerFlags(flags, "LStrToInnerLStrXStr"))
         return kFailureErr;
@@ -202,7 +202,7 @@ MgErr LStrToInnerLStrXStr(OrNull<LStrHandle> source, OrNull<LStrHandle*> destina
 }
 
 // The string may lack its terminator, or be shorter than its length byte says.
-MgErr InnerLStrXStrToLStr(OrNull<LStrHandle> source, OrNull<LStrHandle*> destination, XStrFlag flags)
+MgErr InnerLStrXStrToLStr(OrNull<LStrHandle> source, LStrHandle* destination, XStrFlag flags)
 {
     if (!AreInnerFlags(flags, "InnerLStrXStrToLStr"))
         return kFailureErr;

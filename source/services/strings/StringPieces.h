@@ -10,33 +10,39 @@
 #include <algorithm>
 #include <string_view>
 
+using XStrIn = void*;   // a UHandle; with kXStrPointer the string itself
+using XStrOut = void*;  // a UHandle*; with kXStrPointer a buffer that is large enough
+
+// Where a piece of a text goes: an LStrHandle*, which gets a copy; or, where the caller says so, an SString*, which shows the text itself.
+using PieceOut = void*;
+
 inline std::string_view ViewOf(OrNull<LStrHandle> h) { return {reinterpret_cast<const char*>(LHStrBuf(h)), size_t(std::max(LHStrLen(h), 0))}; }
 
 constexpr int32_t kMaxMadeString = (1 << 30) - 64;  // as large as arrays get; more is kMemErr
 
 // The rest of a text: a view of it (an SString) with byReference, else a copy in a handle variable.
-[[nodiscard]] MgErr StoreRestOfString(int32_t length, const uint8_t* text, OrNull<void*> rest, bool byReference);
+[[nodiscard]] MgErr StoreRestOfString(int32_t length, const uint8_t* text, PieceOut rest, bool byReference);
 // Whether the text is part of what the handle holds: a result that replaces it would take the text away.
 bool LiesIn(const uint8_t* text, OrNull<LStrHandle> h);
 bool HasPrefix(int32_t length, const uint8_t* text, int32_t prefixLength, const uint8_t* prefix);
 // The prefix and what is added to it. Who makes a long text adds piece by piece to what he has, which then stays in its place.
-[[nodiscard]] MgErr StoreJoined(int32_t prefixLength, const uint8_t* prefix, std::string_view added, OrNull<LStrHandle*> result);
+[[nodiscard]] MgErr StoreJoined(int32_t prefixLength, const uint8_t* prefix, std::string_view added, LStrHandle* result);
 // So many bytes from the offset on, as far as there are.
-[[nodiscard]] MgErr CopySubLStr(OrNull<LStrHandle> source, int32_t offset, int32_t length, OrNull<LStrHandle*> destination);
+[[nodiscard]] MgErr CopySubLStr(OrNull<LStrHandle> source, int32_t offset, int32_t length, LStrHandle* destination);
 
 // Stores the character at the offset; the offset of the one behind it, or the string's length when there is none. -1: it
 // could not be stored.
-int32_t GetNextCharacter(OrNull<LStrHandle> string, int32_t offset, OrNull<LStrHandle*> character);
+int32_t GetNextCharacter(OrNull<LStrHandle> string, int32_t offset, LStrHandle* character);
 
 int32_t SubStrCmp(OrNull<const SString*> a, OrNull<const SString*> b);  // as PtrLenStrCmp; null comes first
 
 // The prefix and line number lineIndex of the text, which counts from 0 and ends at CR, LF or both.
 MgErr IndexLineConcat(int32_t prefixLength, const uint8_t* prefix, int32_t lineIndex, int32_t length, const uint8_t* text,
-                      OrNull<LStrHandle*> result);
+                      LStrHandle* result);
 
 // Takes the first string off the beginning of the text, else the second one, else nothing.
 MgErr SelectStrip(int32_t length, const uint8_t* text, int32_t firstLength, const uint8_t* first, int32_t secondLength,
-                  const uint8_t* second, OrNull<uint8_t*> isFirst, OrNull<void*> rest, Bool32 restByReference);
+                  const uint8_t* second, OrNull<uint8_t*> isFirst, PieceOut rest, Bool32 restByReference);
 
 struct StringElements {  // each begins with a string's handle
     const uint8_t* first;
@@ -44,17 +50,17 @@ struct StringElements {  // each begins with a string's handle
     int32_t stride;
 };
 // The same with many strings; the index of the first that fits, or -1. An empty one always does.
-MgErr IndexStrip(int32_t length, const uint8_t* text, OrNull<const StringElements*> strings, OrNull<int32_t*> index, OrNull<void*> rest,
+MgErr IndexStrip(int32_t length, const uint8_t* text, OrNull<const StringElements*> strings, OrNull<int32_t*> index, PieceOut rest,
                  Bool32 restByReference);
 
 // By the string that each element begins with, in the locale's order; the error of the comparison.
-MgErr LocaleAwareStringArraySort(OrNull<uint8_t*> elements, int32_t count, int32_t stride);
+MgErr LocaleAwareStringArraySort(OrNull<uint8_t*> lstrHandles, int32_t count, int32_t stride);
 
 // X strings are C strings or Pascal strings. They lie in a handle or behind a pointer.
 enum XStrFlag : int32_t { kXStrPlain = 0, kXStrPascal = 1, kXStrPointer = 2 };
 FLAGS(XStrFlag)
-MgErr LStrToXStr(OrNull<LStrHandle> source, void* destination, XStrFlag flags);  // Pascal strings are cut at 255 characters
-MgErr XStrToLStr(OrNull<void*> source, OrNull<LStrHandle*> destination, XStrFlag flags);
+MgErr LStrToXStr(OrNull<LStrHandle> source, XStrOut destination, XStrFlag flags);  // Pascal strings are cut at 255 characters
+MgErr XStrToLStr(OrNull<XStrIn> source, LStrHandle* destination, XStrFlag flags);
 // The X string is what the other string holds. Only the first flag has a meaning here.
-MgErr LStrToInnerLStrXStr(OrNull<LStrHandle> source, OrNull<LStrHandle*> destination, XStrFlag flags);
-MgErr InnerLStrXStrToLStr(OrNull<LStrHandle> source, OrNull<LStrHandle*> destination, XStrFlag flags);
+MgErr LStrToInnerLStrXStr(OrNull<LStrHandle> source, LStrHandle* destination, XStrFlag flags);
+MgErr InnerLStrXStrToLStr(OrNull<LStrHandle> source, LStrHandle* destination, XStrFlag flags);

@@ -23,36 +23,36 @@ static MgErr PutText(LStrHandle* text, bool append, OrNull<const char*> made, in
     return append ? JQSubString(text).Append(made, length) : LStrFromPtr(text, length, made);
 }
 
-MgErr AbsTimeToText(const JQSubString& format, const JQDataPtr& value, LStrHandle* text, Bool32 append, Bool32 utc)
+MgErr AbsTimeToText(const JQSubString& format, const JQDataPtr& timeOrSeconds, LStrHandle* text, Bool32 append, Bool32 utc)
 {
-    if (!value.GetData() || !(value.GetTD().IsTimestamp() || IsReal(value))) {
+    if (!timeOrSeconds.GetData() || !(timeOrSeconds.GetTD().IsTimestamp() || IsReal(timeOrSeconds))) {
         DBG_REPORT(kDWarn, "AbsTimeToText called with inappropriate JQDataPtr");
         return kArgErr;
     }
     int32_t digits = 19;  // that the fraction of the value has
-    if (!value.GetTD().IsTimestamp()) {
-        digits = NumClass(NumTypeOf(value)) == kFloat ? 5 : 0;
-        if (ClassifyFloatNumber(value.GetData(), NumType(NumTypeOf(value))) != kFinite) {
+    if (!timeOrSeconds.GetTD().IsTimestamp()) {
+        digits = NumClass(NumTypeOf(timeOrSeconds)) == kFloat ? 5 : 0;
+        if (ClassifyFloatNumber(timeOrSeconds.GetData(), NumType(NumTypeOf(timeOrSeconds))) != kFinite) {
             char word[5];
-            const int32_t length = NumToText(value.GetData(), NumType(NumTypeOf(value)), kDefaultKCode, word, sizeof word);
+            const int32_t length = NumToText(timeOrSeconds.GetData(), NumType(NumTypeOf(timeOrSeconds)), kDefaultKCode, word, sizeof word);
             return length ? PutText(text, append, word, length) : kArgErr;
         }
     }
     ATime128 time;
-    value.GetDatumAsTimestamp(&time);
+    timeOrSeconds.GetDatumAsTimestamp(&time);
     return AbsTimeToText(format, &time, text, append, digits, utc);
 }
 
-MgErr RelTimeToText(const JQSubString& format, const JQDataPtr& value, LStrHandle* text, Bool32 append)
+MgErr RelTimeToText(const JQSubString& format, const JQDataPtr& seconds, LStrHandle* text, Bool32 append)
 {
-    if (!value.GetData() || !IsNumber(value)) {
+    if (!seconds.GetData() || !IsNumber(seconds)) {
         DBG_REPORT(kDWarn, "RelTimeToText called with non-numeric data");
         return kArgErr;
     }
-    if (IsReal(value) && ClassifyFloatNumber(value.GetData(), NumType(NumTypeOf(value))) == kFinite)
-        return RelTimeToText(format, nullptr, text, append, value.GetDatumAsDouble());
+    if (IsReal(seconds) && ClassifyFloatNumber(seconds.GetData(), NumType(NumTypeOf(seconds))) == kFinite)
+        return RelTimeToText(format, nullptr, text, append, seconds.GetDatumAsDouble());
     char number[200];
-    const int32_t length = NumToText(value.GetData(), NumType(NumTypeOf(value)), ScientificKCode(3), number, sizeof number);
+    const int32_t length = NumToText(seconds.GetData(), NumType(NumTypeOf(seconds)), ScientificKCode(3), number, sizeof number);
     const MgErr err = length ? PutText(text, append, number, length) : kArgErr;
     if (err)
         DBG_REPORT(kDPrintf, "Couldn't make a Inf/-Inf/NaN for Relative Time");
@@ -77,15 +77,15 @@ static bool ReadSpecialNumber(const JQSubString& text, int32_t* offset, const JQ
     return true;
 }
 
-MgErr TextToAbsTime(const JQSubString& format, const JQSubString& text, int32_t* offset, const JQDataPtr& initial, const JQDataPtr& output)
+MgErr TextToAbsTime(const JQSubString& format, const JQSubString& text, int32_t* offsetInOut, const JQDataPtr& initial, const JQDataPtr& output)
 {
     if (IsNumber(output) && !IsReal(output)) {
         DBG_REPORT(kDWarnInternal, "no complex time allowed in TextToAbsTime");
         return kArgErr;
     }
-    if (*offset < 0 || *offset > text.length)
+    if (*offsetInOut < 0 || *offsetInOut > text.length)
         return kArgErr;
-    if (IsNumber(output) && NumClass(NumTypeOf(output)) == kFloat && ReadSpecialNumber(text, offset, output))
+    if (IsNumber(output) && NumClass(NumTypeOf(output)) == kFloat && ReadSpecialNumber(text, offsetInOut, output))
         return kNoErr;
     if (!initial.GetTD().IsTimestamp() && !IsReal(initial)) {
         DBG_REPORT(kDWarn, "Bad Data Type");
@@ -94,20 +94,20 @@ MgErr TextToAbsTime(const JQSubString& format, const JQSubString& text, int32_t*
     ATime128 time;
     if (initial.GetData())
         initial.GetDatumAsTimestamp(&time);
-    const MgErr err = TextToAbsTime(format, text, offset, &time, 0);
+    const MgErr err = TextToAbsTime(format, text, offsetInOut, &time, 0);
     if (!err && output.GetData())
         output.SetDatumFromTimestamp(time);
     return err;
 }
 
-MgErr TextToRelTime(const JQSubString& format, const JQSubString& text, int32_t* offset, const JQDataPtr& output)
+MgErr TextToRelTime(const JQSubString& format, const JQSubString& text, int32_t* offsetInOut, const JQDataPtr& output)
 {
     if (!IsNumber(output)) {
         DBG_REPORT(kDWarn, "Non-numeric data in TextToRelTime");
         return kArgErr;
     }
     double seconds = 0;
-    const MgErr err = TextToRelTime(format, text, offset, &seconds);
+    const MgErr err = TextToRelTime(format, text, offsetInOut, &seconds);
     if (!err && output.GetData())
         output.SetDatumFromDouble(seconds);
     return err;
@@ -186,20 +186,20 @@ static ATime128 DateWithout(const JQSubString& format)
     return time;
 }
 
-MgErr TextToTime(const FormatConversion& how, const JQSubString& text, int32_t* offset, const JQDataPtr& output)
+MgErr TextToTime(const FormatConversion& how, const JQSubString& text, int32_t* offsetInOut, const JQDataPtr& output)
 {
     const bool isRelative = how.code == 't' && IsNumber(output);
     AutoDSHandle<LStrHandle> format;
-    if (const MgErr err = ExpandFormat(how, isRelative, JQSubString(text.dataPtr + *offset, text.length - *offset), format.Slot(), 0))
+    if (const MgErr err = ExpandFormat(how, isRelative, JQSubString(text.dataPtr + *offsetInOut, text.length - *offsetInOut), format.Slot(), 0))
         return err;
     const JQSubString expanded(format.Get());
     if (isRelative)
-        return TextToRelTime(expanded, text, offset, output);
+        return TextToRelTime(expanded, text, offsetInOut, output);
     ATime128 initial = DateWithout(expanded);
-    return TextToAbsTime(expanded, WithoutTextBehindZone(expanded, text, *offset), offset, JQDataPtr(GetATime128TD(), &initial), output);
+    return TextToAbsTime(expanded, WithoutTextBehindZone(expanded, text, *offsetInOut), offsetInOut, JQDataPtr(GetATime128TD(), &initial), output);
 }
 
-MgErr FormatDateTimeString(OrNull<LStrHandle> format, NumType numTypeOrTimestamp, OrNull<void*> datum, Bool32 utc, LStrHandle* output)
+MgErr FormatDateTimeString(OrNull<LStrHandle> format, NumType numTypeOrTimestamp, void* datum, Bool32 utc, LStrHandle* output)
 {
     AutoDSHandle<LStrHandle> expanded;
     const JQSubString given = LHStrLen(format) ? JQSubString(format) : JQSubString("%c");

@@ -110,11 +110,11 @@ static int32_t MatchOperator(const uint8_t** position, const uint8_t* end, const
     return 1;
 }
 
-int32_t MatchOperator(const uint8_t** position, const uint8_t* end, const uint8_t* text, int32_t length, bool plusAllowed,
+int32_t MatchOperator(const uint8_t** cursor, const uint8_t* end, const uint8_t* text, int32_t length, bool plusAllowed,
                       bool minusAllowed)
 {
     ValueEnds ends;
-    return MatchOperator(position, end, text, length, plusAllowed, minusAllowed, &ends);
+    return MatchOperator(cursor, end, text, length, plusAllowed, minusAllowed, &ends);
 }
 
 namespace {
@@ -318,10 +318,10 @@ std::string_view Tokenizer::Read(const uint8_t* start, int32_t* index, const uin
 static bool IsCacheOf(const TokenizeCache& cache) { return cache.operatorOrder && cache.delimiterOrder && cache.firstWithByte; }
 
 MgErr TokenizeString(const uint8_t* text, int32_t length, OrNull<LStrArrayHandle*> delimiters, OrNull<LStrArrayHandle> operators,
-                     int32_t* offset, Bool32 emptyTokens, OrNull<LStrHandle*> token, OrNull<int32_t*> tokenIndex,
+                     int32_t* offsetInOut, Bool32 emptyTokens, OrNull<LStrHandle*> token, OrNull<int32_t*> tokenIndex,
                      OrNull<TokenizeCache*> cache)
 {
-    if (!offset || length < 0)
+    if (!offsetInOut || length < 0)
         return kArgErr;
     const LStrArrayHandle delimiterList = delimiters ? *delimiters : nullptr;
     int32_t index = kNoToken;
@@ -333,9 +333,9 @@ MgErr TokenizeString(const uint8_t* text, int32_t length, OrNull<LStrArrayHandle
     if (!IsCacheOf(*cache))
         FillCache(cache, delimiterList, operators);
 
-    const bool isInside = *offset >= 0 && *offset < length;
+    const bool isInside = *offsetInOut >= 0 && *offsetInOut < length;
     const uint8_t* const end = text + length;
-    const uint8_t *at = isInside ? text + *offset : end, *next = end;
+    const uint8_t *at = isInside ? text + *offsetInOut : end, *next = end;
     std::string_view found;
     bool isLast = true;  // nothing more can follow
     if (isInside) {
@@ -349,13 +349,13 @@ MgErr TokenizeString(const uint8_t* text, int32_t length, OrNull<LStrArrayHandle
             found = tokenizer.Read(start, &index, &next);
             isLast = next == end && reinterpret_cast<const uint8_t*>(found.data()) + found.size() == end;
         }
-    } else if (emptyTokens && *offset >= 0)
+    } else if (emptyTokens && *offsetInOut >= 0)
         index = kPlainToken;
 
     if (found.empty() && !emptyTokens)
         index = kNoToken;
     const MgErr err = token ? LStrFromPtr(token, int32_t(found.size()), found.data()) : kNoErr;
-    *offset = index == kNoToken || isLast ? -1 : int32_t(next - text);
+    *offsetInOut = index == kNoToken || isLast ? -1 : int32_t(next - text);
     if (tokenIndex)
         *tokenIndex = index;
     return err;

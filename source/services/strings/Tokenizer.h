@@ -17,12 +17,12 @@ struct TokenizeCache {
 
 enum : int32_t { kPlainToken = -1, kNoToken = -2 };
 
-// Reads on at *offset, which becomes the place for the next call, or -1 at the end. *tokenIndex becomes the index of the operator
+// Reads on at *offsetInOut, which becomes the place for the next call, or -1 at the end. *tokenIndex becomes the index of the operator
 // that the token is, kPlainToken or kNoToken. With emptyTokens there is a token between any two delimiters.
 MgErr TokenizeString(const uint8_t* text, int32_t length, OrNull<LStrArrayHandle*> delimiters, OrNull<LStrArrayHandle> operators,
-                     int32_t* offset, Bool32 emptyTokens, OrNull<LStrHandle*> token, OrNull<int32_t*> tokenIndex,
+                     int32_t* offsetInOut, Bool32 emptyTokens, OrNull<LStrHandle*> token, OrNull<int32_t*> tokenIndex,
                      OrNull<TokenizeCache*> cache);
 
-// Whether the operator stands at *position, which then moves behind it. Numbers may only begin with the signs allowed.
-int32_t MatchOperator(const uint8_t** position, const uint8_t* end, const uint8_t* text, int32_t length, bool plusAllowed,
+// Whether the operator stands at *cursor, which then moves behind it. Numbers may only begin with the signs allowed.
+int32_t MatchOperator(const uint8_t** cursor, const uint8_t* end, const uint8_t* text, int32_t length, bool plusAllowed,
                       bool minusAllowed);

@@ -166,8 +166,8 @@ static void MakeAlarm(OrNull<const char*> name, int32_t number, uint32_t argumen
 }
 
 int32_t TimedLoopReserveUnreserveProc(OrNull<const char*> name, TimedLoopAlarmRecord* alarm, ErrorIOClust* error, uint32_t alarmWord,
-                                      int32_t namePrefix, uint32_t sourceWord, OrNull<const char*> sourceKind, Bool32 skipsSource, Bool32 reserves,
-                                      uint32_t controllerRefOrNone)
+                                      int32_t namePrefix, uint32_t sourceWord, OrNull<TimingSourceText> sourceKind, Bool32 skipsSource,
+                                      Bool32 reserves, uint32_t controllerRefOrNone)
 {
     error->status = 0;
     error->code = kNoErr;

@@ -3,6 +3,8 @@
 #pragma once
 #include "services/errors/ErrorClusters.h"
 
+using TimingSourceText = const char*;  // a TimingSource, in decimal digits
+
 // 1 and 2: the loop has a secondary timing source. The rest is the library's.
 using TimedLoopMode = int32_t;
 
@@ -51,8 +53,8 @@ int32_t ScheduleWait(TimedLoopDataNode* node, uint32_t unused, uint32_t libraryW
                      uint32_t libraryWord4);
 // Errors come in the cluster. kNotFoundErr: the library or the controller engine is missing. The controller may be null.
 int32_t TimedLoopReserveUnreserveProc(OrNull<const char*> name, TimedLoopAlarmRecord* alarm, ErrorIOClust* error, uint32_t alarmWord,
-                                      int32_t namePrefix, uint32_t sourceWord, OrNull<const char*> sourceKind, Bool32 skipsSource, Bool32 reserves,
-                                      uint32_t controllerRefOrNone);
+                                      int32_t namePrefix, uint32_t sourceWord, OrNull<TimingSourceText> sourceKind, Bool32 skipsSource,
+                                      Bool32 reserves, uint32_t controllerRefOrNone);
 int32_t TimedLoopActivateAlarm(TimedLoopAlarmRecord* alarm, TimedLoopDataNode* node, TimedLoopMode mode, DSHeader** dataSpace, Bool32 keepsName);
 int32_t TimedLoopDeActivateAlarm(uint32_t libraryWord1, uint32_t libraryWord2);
 int32_t TimedLoopAbortAlarm(uint32_t libraryWord1, uint32_t libraryWord2, uint32_t libraryWord3, uint32_t libraryWord4, uint32_t libraryWord5,

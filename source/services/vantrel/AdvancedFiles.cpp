@@ -11,7 +11,7 @@
 
 // -- Opening and closing
 
-MgErr VNTAdvFileOpen(OrNull<ConstPath> path, OrNull<uint32_t*> refnum, VntOpenOperation operation, OrNull<uint32_t*> alwaysZero)
+MgErr VNTAdvFileOpen(ConstPath path, OrNull<uint32_t*> refnum, VntOpenOperation operation, OrNull<uint32_t*> alwaysZero)
 {
     AwaitVantrelCloses();
     return CallVantrel([=] {
@@ -134,13 +134,13 @@ static uint32_t RawSize(const TDR& element)
     return element.DataSize();
 }
 
-MgErr VNTAdvFileSyncWrite(uint32_t refnum, const void* array, OrNull<const DSTM*> map, int32_t arrayTypeIndex)
+MgErr VNTAdvFileSyncWrite(uint32_t refnum, const void* numberArray, const DSTM* map, int32_t arrayTypeIndex)
 {
     return CallVantrelFile(refnum, FileBuffer::kEndsWriting, [=](int32_t file) {
         if (IsAsync(file))
             throw vntException(kVntAsyncErr);
         gVantrel.VntAdvFlushBufedMetaData(0, file);
-        const VantrelInput input(TypeAt(map, arrayTypeIndex), array, kMaxDimensions);
+        const VantrelInput input(TypeAt(map, arrayTypeIndex), numberArray, kMaxDimensions);
         const uint32_t size = RawSize(input.Element());
         if (input.Count())
             gVantrel.VntAdvWriteRawData(input.At(0), input.Count() * size, 0, file);
@@ -160,12 +160,12 @@ static uint32_t CountReady(OrNull<const uint64_t*> count, uint32_t size, int32_t
     return uint32_t(wanted);
 }
 
-MgErr VNTAdvFileSyncRead(uint32_t refnum, OrNull<void*> array, OrNull<const DSTM*> map, int32_t arrayTypeIndex, OrNull<uint8_t*> isEnd,
+MgErr VNTAdvFileSyncRead(uint32_t refnum, OrNull<void*> numberArray, OrNull<const DSTM*> map, int32_t arrayTypeIndex, OrNull<uint8_t*> isEnd,
                          OrNull<const uint64_t*> count)
 {
     bool hasEnded = false;
     const MgErr err = CallVantrelFile(refnum, FileBuffer::kEndsReading, [&](int32_t file) {
-        if (!array)
+        if (!numberArray)
             return;
         if (IsAsync(file))
             throw vntException(kVntFailedErr);
@@ -173,7 +173,7 @@ MgErr VNTAdvFileSyncRead(uint32_t refnum, OrNull<void*> array, OrNull<const DSTM
         if (type.GetNumDims() != 1)
             throw vntException(kVntDimensionsErr);
         const uint32_t size = RawSize(type.GetEltTD()), ready = CountReady(count, size, file);
-        if (void* const first = ResizeVantrelOutput(array, type, ready))
+        if (void* const first = ResizeVantrelOutput(numberArray, type, ready))
             gVantrel.VntAdvReadRawData(first, ready * size, 0, file);
         uint32_t left = 0;
         gVantrel.VntAdvGetReadBufSize(&left, file);

@@ -11,7 +11,7 @@ using VntPositionMode = int32_t;
 
 enum : int32_t { kVntOneScanAfterTheOther = 1 };  // of the layouts
 
-MgErr VNTAdvFileOpen(OrNull<ConstPath> path, OrNull<uint32_t*> refnum, VntOpenOperation operation, OrNull<uint32_t*> alwaysZero);
+MgErr VNTAdvFileOpen(ConstPath path, OrNull<uint32_t*> refnum, VntOpenOperation operation, OrNull<uint32_t*> alwaysZero);
 // Clears what a failed call has left. Seconds; none is 10, and a negative time is without limit.
 MgErr VNTAdvFileClose(uint32_t refnum, OrNull<const double*> timeoutSeconds, Bool32 flag);
 
@@ -27,8 +27,8 @@ MgErr VNTSetNextReadPos(uint32_t refnum, OrNull<const uint64_t*> position, VntPo
 
 // Arrays of numbers, Booleans and times. Without a count, as much as the module has ready; isEnd and count may lack.
 // kVntChannelTypeErr, kVntAsyncErr; kVntFailedErr: the same when reading; kVntTooLargeErr, kArgErr: no array is so large
-MgErr VNTAdvFileSyncWrite(uint32_t refnum, const void* array, OrNull<const DSTM*> map, int32_t arrayTypeIndex);
-MgErr VNTAdvFileSyncRead(uint32_t refnum, OrNull<void*> array, OrNull<const DSTM*> map, int32_t arrayTypeIndex, OrNull<uint8_t*> isEnd,
+MgErr VNTAdvFileSyncWrite(uint32_t refnum, const void* numberArray, const DSTM* map, int32_t arrayTypeIndex);
+MgErr VNTAdvFileSyncRead(uint32_t refnum, OrNull<void*> numberArray, OrNull<const DSTM*> map, int32_t arrayTypeIndex, OrNull<uint8_t*> isEnd,
                          OrNull<const uint64_t*> count);
 
 MgErr VNTAdvFileAsyncWrite(uint32_t refnum);  // kVntNotAsyncErr; nothing is written

@@ -46,29 +46,29 @@ int32_t VantrelStoredType(VntFile file, VntObject object)
     return type;
 }
 
-void IsVantrelEndOfData(bool* isEnd, const VantrelRange& range, VntFile file, VntObject object)
+void IsVantrelEndOfData(bool* isEndInOut, const VantrelRange& range, VntFile file, VntObject object)
 {
-    if (!*isEnd || !range.count)
+    if (!*isEndInOut || !range.count)
         return;
     uint64_t total = UINT64_MAX;
     gVantrel.VntObjRawGetCntAll(&total, file, object);
-    *isEnd = total <= range.offset || total - range.offset <= *range.count;
+    *isEndInOut = total <= range.offset || total - range.offset <= *range.count;
 }
 
 // -- Input
 
-VantrelInput::VantrelInput(const TDR& type, const void* array, uint32_t maxDimCount)
+VantrelInput::VantrelInput(const TDR& arrayType, const void* array, uint32_t maxDimCount)
 {
-    if (!type.IsArrayOnly() && !type.IsSubArrayOnly())
+    if (!arrayType.IsArrayOnly() && !arrayType.IsSubArrayOnly())
         throw vntException(kVntChannelTypeErr);
-    const TDRArrayBase arrayTD(type);
+    const TDRArrayBase arrayTD(arrayType);
     if (arrayTD.GetNumDims() == 0 || arrayTD.GetNumDims() > maxDimCount)
         throw vntException(kVntDimensionsErr);
     m_data.emplace(*arrayTD.Imp(), array);
     if (!Count() || m_data->DenseFrom() == 0)
         return;
     m_type = TDRArray(arrayTD);
-    const MgErr err = type.CopyDataConvert(m_type, array, &m_copy, 0);
+    const MgErr err = arrayType.CopyDataConvert(m_type, array, &m_copy, 0);
     if (err)
         m_type.DeflateDatum(&m_copy, true);
     OrThrow(err);

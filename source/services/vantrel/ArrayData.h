@@ -19,12 +19,12 @@ std::vector<int32_t> ListVantrelChannels(VntFile file);
 uint64_t CountVantrelValues(VntFile file, VntObject object, const VantrelRange& range);  // those that are there
 int32_t VantrelStoredType(VntFile file, VntObject object);
 // isEnd stays true only if no value lies behind those of the range. Without a count the module knows best.
-void IsVantrelEndOfData(bool* isEnd, const VantrelRange& range, VntFile file, VntObject object);
+void IsVantrelEndOfData(bool* isEndInOut, const VantrelRange& range, VntFile file, VntObject object);
 
 // An array to be written, with one or two dimensions where the caller allows no more. A view whose elements lie apart is copied.
 class VantrelInput {
 public:
-    VantrelInput(const TDR& type, const void* array, uint32_t maxDimCount = 2);  // kVntDimensionsErr, kVntChannelTypeErr
+    VantrelInput(const TDR& arrayType, const void* array, uint32_t maxDimCount = 2);  // kVntDimensionsErr, kVntChannelTypeErr
     ~VantrelInput();
     VantrelInput(const VantrelInput&) = delete;
     VantrelInput& operator=(const VantrelInput&) = delete;

@@ -48,10 +48,10 @@ void WriteVantrelChannel(const TDR& element, uint32_t count, const void* values,
     gVantrel.VntObjRawSet(type, count, values, file, written->back());
 }
 
-void WriteVantrelArrayChannels(const TDR& type, const void* array, const VantrelPlace& place, uint32_t firstNameIndex, const char* rowProperty,
+void WriteVantrelArrayChannels(const TDR& arrayType, const void* array, const VantrelPlace& place, uint32_t firstNameIndex, const char* rowProperty,
                                std::vector<int32_t>* written)
 {
-    const VantrelInput input(type, array);
+    const VantrelInput input(arrayType, array);
     if (!input.IsTable())
         return WriteVantrelChannel(input.Element(), input.Count(), input.At(0), place.ChannelPath(firstNameIndex), place.file, written);
     for (uint32_t row = 0; row < input.Rows(); row++) {
@@ -60,10 +60,10 @@ void WriteVantrelArrayChannels(const TDR& type, const void* array, const Vantrel
     }
 }
 
-void WriteVantrelInterleaved(const TDR& type, const void* array, const VantrelPlace& place, uint32_t firstNameIndex, const char* columnProperty,
+void WriteVantrelInterleaved(const TDR& arrayType, const void* array, const VantrelPlace& place, uint32_t firstNameIndex, const char* columnProperty,
                              std::vector<int32_t>* written)
 {
-    const VantrelInput input(type, array);
+    const VantrelInput input(arrayType, array);
     const int32_t storedType = ChannelType(input.Element());
     const uint32_t columns = input.IsTable() ? input.Columns() : input.Count(), rows = input.IsTable() ? input.Rows() : 1;
     const uint32_t scanBytes = input.Element().DataSize() * columns;

@@ -23,8 +23,8 @@ struct VantrelPlace {
 void WriteVantrelChannel(const TDR& element, uint32_t count, const void* values, const std::string& path, VntFile file,
                          std::vector<int32_t>* written);
 // A channel for an array, and one for each row of a table, which gets its number as that property. kVntDimensionsErr
-void WriteVantrelArrayChannels(const TDR& type, const void* array, const VantrelPlace& place, uint32_t firstNameIndex, const char* rowProperty,
+void WriteVantrelArrayChannels(const TDR& arrayType, const void* array, const VantrelPlace& place, uint32_t firstNameIndex, const char* rowProperty,
                                std::vector<int32_t>* written);
 // A channel for each column, of which the module gets one value after the other: an array is a single row. No strings.
-void WriteVantrelInterleaved(const TDR& type, const void* array, const VantrelPlace& place, uint32_t firstNameIndex, const char* columnProperty,
+void WriteVantrelInterleaved(const TDR& arrayType, const void* array, const VantrelPlace& place, uint32_t firstNameIndex, const char* columnProperty,
                              std::vector<int32_t>* written);

@@ -41,13 +41,13 @@ void ClearVantrelLeftovers(VntFile file);  // of a call whose buffer could not b
 void EndVantrelBuffer(FileBuffer end, MgErr err, VntFile file);
 
 // The work gets the number of the refnum's file.
-template <class Work> MgErr CallVantrelFile(uint32_t refnum, FileBuffer end, const Work& work)
+template <class Work> MgErr CallVantrelFile(uint32_t refnum, FileBuffer end, const Work& useFile)
 {
     return CallVantrel([&]() -> MgErr {
         const int32_t file = VantrelRefnumToFileId(refnum);
         LoadVantrelLibrary();
         const MgErr leftoversErr = ResultOfVantrel(ClearVantrelLeftovers, file);
-        const MgErr err = leftoversErr ? leftoversErr : ResultOfVantrel(work, file);
+        const MgErr err = leftoversErr ? leftoversErr : ResultOfVantrel(useFile, file);
         EndVantrelBuffer(end, err, file);
         return err;
     });

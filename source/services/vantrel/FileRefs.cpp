@@ -86,7 +86,7 @@ void DisposeVantrelRefnum(uint32_t refnum)
     gVntCookieJar.DisposeCookie(refnum);
 }
 
-std::string TextOfVantrelPath(OrNull<ConstPath> path)
+std::string TextOfVantrelPath(ConstPath path)
 {
     std::string text;
     if (!FIsAbsPath(path))
@@ -131,7 +131,7 @@ static int32_t VntFileVersionCode(int32_t format)
     return format ? kNewest : kOldest;
 }
 
-MgErr VNTFileOpen(OrNull<ConstPath> path, OrNull<uint32_t*> refnum, VntOpenOperation operation, VntOpenOptions options, int32_t, Bool32 isNewFormat)
+MgErr VNTFileOpen(ConstPath path, OrNull<uint32_t*> refnum, VntOpenOperation operation, VntOpenOptions options, int32_t, Bool32 isNewFormat)
 {
     AwaitVantrelCloses();
     uint32_t made = 0;
@@ -171,7 +171,7 @@ MgErr VNTFileFlush(uint32_t refnum)
     return CallVantrelFile(refnum, FileBuffer::kStays, [](int32_t file) { gVantrel.VntFileBufFlush(kVntToDisk, file); });
 }
 
-MgErr VNTFileDefragment(OrNull<ConstPath> path)
+MgErr VNTFileDefragment(ConstPath path)
 {
     return CallVantrel([=] {
         LoadVantrelLibrary();
@@ -185,9 +185,9 @@ MgErr VNTFileDefragment(OrNull<ConstPath> path)
 
 // -- What refnums stand for
 
-MgErr VNTRefNumToPath(uint32_t refnum, OrNull<Path*> path)
+MgErr VNTRefNumToPath(uint32_t refnum, OrNull<Path*> pathInOut)
 {
-    if (!path)
+    if (!pathInOut)
         return kNoErr;
     const MgErr err = CallVantrel([=] {
         LoadVantrelLibrary();
@@ -195,10 +195,10 @@ MgErr VNTRefNumToPath(uint32_t refnum, OrNull<Path*> path)
         OrThrow(gVntCookieJar.GetCookieInfo(refnum, &file));
         VntText text;
         gVantrel.VntGetFilePathA(text.Slot(), file);
-        OrThrow(PathFromLibraries(text.Get()).CopyToPath(path));
+        OrThrow(PathFromLibraries(text.Get()).CopyToPath(pathInOut));
     });
     if (err)
-        *path = FNotAPath(*path);
+        *pathInOut = FNotAPath(*pathInOut);
     return err == kArgErr ? kNoErr : err;
 }
 

@@ -25,7 +25,7 @@ int32_t VantrelRefnumToFileId(uint32_t refnum);  // kVntBadRefnumErr
 // Of a file that has just been opened; it closes at the end of the program. kIOErr: none could be made, and the file is closed
 uint32_t NewVantrelRefnum(VntFile file);
 void DisposeVantrelRefnum(uint32_t refnum);
-std::string TextOfVantrelPath(OrNull<ConstPath> path);
+std::string TextOfVantrelPath(ConstPath path);
 void RefuseAdvancedVantrelFile(VntFile file);    // kVntAdvancedErr: it has calls of its own
 void CreateVantrelFileObject(VntFile file);      // unless the file has it
 // What has been written since the last time is committed.
@@ -33,11 +33,11 @@ void CommitVantrelFileBuffer(VntFile file);
 
 // What programs call. Options 0 and 1 ask for the flag 0x80, formats 0 and 1 for the versions 4712 and 4713.
 enum : int32_t { kVntOpenExisting = 4 };  // of the operations, which are the module's: nothing is created
-MgErr VNTFileOpen(OrNull<ConstPath> path, OrNull<uint32_t*> refnum, VntOpenOperation operation, VntOpenOptions options, int32_t unused,
+MgErr VNTFileOpen(ConstPath path, OrNull<uint32_t*> refnum, VntOpenOperation operation, VntOpenOptions options, int32_t unused,
                   Bool32 isNewFormat);
 MgErr VNTFileClose(uint32_t refnum);
 MgErr VNTFileFlush(uint32_t refnum);
-MgErr VNTFileDefragment(OrNull<ConstPath> path);
-MgErr VNTRefNumToPath(uint32_t refnum, OrNull<Path*> path);  // not a path, and no error, for what is no refnum
+MgErr VNTFileDefragment(ConstPath path);
+MgErr VNTRefNumToPath(uint32_t refnum, OrNull<Path*> pathInOut);  // not a path, and no error, for what is no refnum
 // The numbers by which outside code finds the object in the module; 0xFFFFFFFF: none.
 MgErr VNTFileRefnumToFileID(uint32_t refnum, OrNull<LStrHandle> group, OrNull<LStrHandle> channel, OrNull<uint64_t*> file, OrNull<uint64_t*> object);

@@ -58,13 +58,13 @@ static void ListGroup(const std::string& group, void* contents, int32_t file)
     StoreList(channels, contents);
 }
 
-MgErr VNTFileListContents(uint32_t refnum, OrNull<LStrHandle> groupOrAll, OrNull<void*> groups, OrNull<void*> contents)
+MgErr VNTFileListContents(uint32_t refnum, OrNull<ListedGroup> group, OrNull<ListedNames> groups, OrNull<ListedContents> contents)
 {
     return CallVantrelFile(refnum, FileBuffer::kEndsReading, [=](int32_t file) {
-        if (groupOrAll == kVntAllGroups)
+        if (group == kVntAllGroups)
             ListAll(groups, contents, file);
-        else if (contents && groupOrAll && !DSCheckHandle(groupOrAll))
-            ListGroup(VantrelName(groupOrAll), contents, file);
+        else if (contents && group && !DSCheckHandle(group))
+            ListGroup(VantrelName(group), contents, file);
         else if (contents)
             StoreList({}, contents);
     });

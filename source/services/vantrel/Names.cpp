@@ -126,7 +126,7 @@ static std::string PathOf(int32_t file, int32_t object)
 std::string VantrelGroupName(VntFile file, VntObject object) { return GroupOfVantrelPath(PathOf(file, object).c_str()); }
 std::string VantrelChannelName(VntFile file, VntObject object) { return ChannelOfVantrelPath(PathOf(file, object).c_str()); }
 
-void StoreVantrelText(const std::string& text, OrNull<LStrHandle*> to) { OrThrow(SetLStrHandleText(to, text.data(), int32_t(text.size()))); }
+void StoreVantrelText(const std::string& text, LStrHandle* to) { OrThrow(SetLStrHandleText(to, text.data(), int32_t(text.size()))); }
 
 void GetVantrelChannelNames(OrNull<LStrHandle*> group, OrNull<void*> names, const TDR& type, VntFile file)
 {

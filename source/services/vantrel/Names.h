@@ -28,7 +28,7 @@ std::string ChannelOfVantrelPath(const char* path);
 std::string VantrelGroupName(VntFile file, VntObject object);
 std::string VantrelChannelName(VntFile file, VntObject object);
 
-void StoreVantrelText(const std::string& text, OrNull<LStrHandle*> to);
+void StoreVantrelText(const std::string& text, LStrHandle* to);
 // The names of the channels in the file's buffer: all of them for an array of strings, else the first one, whose group goes
 // to group. Without a channel both stay as they are; they may lack.
 void GetVantrelChannelNames(OrNull<LStrHandle*> group, OrNull<void*> names, const TDR& type, VntFile file);

@@ -36,7 +36,7 @@ static const StoredType* FindType(int32_t code)
     return nullptr;
 }
 
-int32_t VntDataTypeSize(TDTypeCode type)
+int32_t VntDataTypeSize(VntTypeCode type)
 {
     const StoredType* const found = FindType(type);
     return found ? found->size : throw vntException(kArgErr);

@@ -5,7 +5,9 @@
 #include "services/vantrel/Routines.h"
 #include "types/core/variants/JqVariant.h"
 
-int32_t VntDataTypeSize(TDTypeCode type);         // in bytes; kArgErr: there is no such type
+using VntTypeCode = TDTypeCode;  // in truth a VntStoredType that is known
+
+int32_t VntDataTypeSize(VntTypeCode type);         // in bytes; kArgErr: there is no such type
 const TDR& MapVNTDataTypeToTDR(VntStoredType type);  // null, reported, for what no program can hold
 
 // The names that mean something here.

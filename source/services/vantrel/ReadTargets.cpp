@@ -104,16 +104,16 @@ void VantrelReadTargets::Read(VntFile file, const VantrelRange& range)
 }
 
 void ReadVantrelChannel(VntFile file, VntObject object, const TDRArray& type, void* array, const VantrelRange& range, VantrelReadTargets* targets,
-                        bool* isEnd)
+                        bool* isEndInOut)
 {
     const uint64_t count = CountVantrelValues(file, object, range);
     if (void* const first = ResizeVantrelOutput(array, type, count))
         targets->Add(file, object, range, first, uint32_t(count), type.GetEltTD());
-    IsVantrelEndOfData(isEnd, range, file, object);
+    IsVantrelEndOfData(isEndInOut, range, file, object);
 }
 
 void ReadVantrelRows(VntFile file, const std::vector<int32_t>& channels, const TDRArray& type, void* array, const VantrelRange& range,
-                     VantrelReadTargets* targets, bool* isEnd)
+                     VantrelReadTargets* targets, bool* isEndInOut)
 {
     uint64_t longest = 0;
     for (const int32_t channel : channels)
@@ -124,6 +124,6 @@ void ReadVantrelRows(VntFile file, const std::vector<int32_t>& channels, const T
             targets->Add(file, channel, range, row, uint32_t(longest), type.GetEltTD());
             row += longest * type.GetEltTD().DataSize();
         }
-        IsVantrelEndOfData(isEnd, range, file, channel);
+        IsVantrelEndOfData(isEndInOut, range, file, channel);
     }
 }

@@ -34,7 +34,7 @@ private:
 
 // All the range's values of one channel, into an array with one dimension.
 void ReadVantrelChannel(VntFile file, VntObject object, const TDRArray& type, void* array, const VantrelRange& range, VantrelReadTargets* targets,
-                        bool* isEnd);
+                        bool* isEndInOut);
 // Of several: a row for each, as long as the longest.
 void ReadVantrelRows(VntFile file, const std::vector<int32_t>& channels, const TDRArray& type, void* array, const VantrelRange& range,
-                     VantrelReadTargets* targets, bool* isEnd);
+                     VantrelReadTargets* targets, bool* isEndInOut);

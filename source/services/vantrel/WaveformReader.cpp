@@ -19,7 +19,7 @@ static std::vector<int32_t> ChannelsFrom(int32_t file, int32_t object)
 // -- Digital tables
 
 void ReadVantrelDigitalTable(VntFile file, VntObject object, const TDR& type, void* datum, const VantrelRange& range, VantrelReadTargets* targets,
-                             bool* isEnd)
+                             bool* isEndInOut)
 {
     const DigitalFields table(type, datum);
     std::vector<int32_t> lines = ChannelsFrom(file, object);
@@ -33,7 +33,7 @@ void ReadVantrelDigitalTable(VntFile file, VntObject object, const TDR& type, vo
         lines.resize(std::clamp(count, 0, int32_t(lines.size())));  // the file can say anything
     }
     const JQDataPtr states = table.States();
-    ReadVantrelRows(file, lines, TDRArray(states.GetTD()), states.GetData(), range, targets, isEnd);
+    ReadVantrelRows(file, lines, TDRArray(states.GetTD()), states.GetData(), range, targets, isEndInOut);
     targets->Read(file, range);
     if (ArrayIn(states))
         OrThrow(TransposeArray(ArrayIn(states), TDRArray(states.GetTD()).GetEltTD().DataSize()));
@@ -95,7 +95,7 @@ static void AddLineNames(int32_t file, int32_t object, JqVariant** slot)
 }
 
 void ReadVantrelWaveform(VntFile file, VntObject object, const TDR& type, void* datum, const VantrelRange& range, VantrelReadTargets* targets,
-                         bool* isEnd)
+                         bool* isEndInOut)
 {
     const WaveformFields waveform(type, datum);
     const JQDataPtr samples = waveform.Samples();
@@ -104,7 +104,7 @@ void ReadVantrelWaveform(VntFile file, VntObject object, const TDR& type, void* 
     ReadAttributes(file, object, &waveform.Attributes());
     if (samples.GetTD().IsDigitalTable()) {
         AddLineNames(file, object, &waveform.Attributes());
-        return ReadVantrelDigitalTable(file, object, samples.GetTD(), samples.GetData(), range, targets, isEnd);
+        return ReadVantrelDigitalTable(file, object, samples.GetTD(), samples.GetData(), range, targets, isEndInOut);
     }
-    ReadVantrelChannel(file, object, TDRArray(samples.GetTD()), samples.GetData(), range, targets, isEnd);
+    ReadVantrelChannel(file, object, TDRArray(samples.GetTD()), samples.GetData(), range, targets, isEndInOut);
 }

@@ -4,7 +4,7 @@
 
 // From one channel, a digital waveform also from those behind it. What the channel doesn't say stays; attributes are replaced.
 void ReadVantrelWaveform(VntFile file, VntObject object, const TDR& type, void* waveform, const VantrelRange& range, VantrelReadTargets* targets,
-                         bool* isEnd);
+                         bool* isEndInOut);
 // A column for each channel from that one on. If it holds transitions, they are the table's.
 void ReadVantrelDigitalTable(VntFile file, VntObject object, const TDR& type, void* table, const VantrelRange& range, VantrelReadTargets* targets,
-                             bool* isEnd);
+                             bool* isEndInOut);

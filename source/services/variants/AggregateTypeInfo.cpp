@@ -16,7 +16,7 @@ static MgErr FillArrayInfo(const TDRArrayBase& type, JqVariant** elementType, UH
     });
 }
 
-MgErr GVariantTDR_GetArrayInfo(OrNull<JqVariant**> slot, JqVariant** elementType, UHandle* dimSizes)
+MgErr GVariantTDR_GetArrayInfo(FilledSlot slot, JqVariant** elementType, UHandle* dimSizes)
 {
     if (const MgErr err = NeedArray(dimSizes, sizeof(int32_t)))
         return err;
@@ -28,7 +28,7 @@ MgErr GVariantTDR_GetArrayInfo(OrNull<JqVariant**> slot, JqVariant** elementType
     return OrEmpty(elementType, err);
 }
 
-MgErr GVariantTDR_GetColumnVectorInfo(OrNull<JqVariant**> slot, uint8_t* isColumnVector)
+MgErr GVariantTDR_GetColumnVectorInfo(JqVariant** slot, uint8_t* isColumnVector)
 {
     const TDRArrayBase type(TypeInSlot(slot));
     if (!isColumnVector || !type)
@@ -49,7 +49,7 @@ static MgErr ReplaceDims(TDWArrayBase& td, UHandle* dimSizes)
     return err;
 }
 
-MgErr GVariantTDR_ModifyArray(OrNull<JqVariant**> slot, OrNull<JqVariant**> elementType, OrNull<UHandle*> dimSizes)
+MgErr GVariantTDR_ModifyArray(FilledSlot slot, JqVariant** elementType, OrNull<UHandle*> dimSizes)
 {
     if (!HoldsVariant(slot) || !HoldsVariant(elementType))
         return kArgErr;
@@ -76,7 +76,7 @@ MgErr GVariantTDR_ModifyColumnVector(JqVariant** slot, Bool32 isColumnVector)
 
 // -- Clusters
 
-MgErr GVariantTDR_GetClusterInfo(OrNull<JqVariant**> slot, UHandle* elements)
+MgErr GVariantTDR_GetClusterInfo(FilledSlot slot, UHandle* elements)
 {
     if (const MgErr err = NeedArray(elements, sizeof(JqVariant*)))
         return err;
@@ -89,7 +89,7 @@ MgErr GVariantTDR_GetClusterInfo(OrNull<JqVariant**> slot, UHandle* elements)
     return err;
 }
 
-MgErr GVariantTDR_ModifyCluster(OrNull<JqVariant**> slot, OrNull<UHandle*> elements)
+MgErr GVariantTDR_ModifyCluster(FilledSlot slot, OrNull<UHandle*> elements)
 {
     if (!HoldsVariant(slot))
         return kArgErr;
@@ -101,7 +101,7 @@ MgErr GVariantTDR_ModifyCluster(OrNull<JqVariant**> slot, OrNull<UHandle*> eleme
 
 // -- Measurement data
 
-MgErr GVariantTDR_GetMDTInfo(OrNull<JqVariant**> slot, int16_t* flavor, JqVariant** waveType)
+MgErr GVariantTDR_GetMDTInfo(FilledSlot slot, int16_t* flavor, JqVariant** waveType)
 {
     if (!HoldsVariant(slot) || !flavor || !waveType)
         return kArgErr;

@@ -5,7 +5,7 @@
 
 static MgErr CopyPart(const std::string& part, OrNull<LStrHandle*> text) { return SetLStrHandleText(text, part.data(), int32_t(part.size())); }
 
-MgErr GVariantTDR_GetJQClassInfo(OrNull<JqVariant**> slot, LStrHandle* className, UHandle* nameParts)
+MgErr GVariantTDR_GetJQClassInfo(FilledSlot slot, LStrHandle* className, UHandle* nameParts)
 {
     if (!HoldsVariant(slot) || !className || !nameParts)
         return kArgErr;

@@ -34,7 +34,7 @@ MgErr GVariantTDR_GetInfo(JqVariant** slot, int16_t* typeCode, LStrHandle* label
     return err;
 }
 
-MgErr GVariantTDR_GetTypedefPath(JqVariant** slot, Path* path)
+MgErr GVariantTDR_GetTypedefPath(JqVariant** slot, HeldPath path)
 {
     if (!slot || !path)
         return kArgErr;
@@ -83,7 +83,7 @@ static MgErr SetTypedefLink(TDW& td, const TypedefInfo& info)
     return err ? err : td.SetTypedef(TDRTypedef(name, info.typedefFlags));
 }
 
-MgErr GVariantTDR_ModifyName(OrNull<JqVariant**> slot, OrNull<const char*> label, OrNull<TypedefInfo*> typedefInfo)
+MgErr GVariantTDR_ModifyName(FilledSlot slot, OrNull<const char*> label, OrNull<TypedefInfo*> typedefInfo)
 {
     if (!HoldsVariant(slot))
         return kArgErr;
@@ -107,6 +107,6 @@ template <class Type, class Output, class Question> static MgErr Ask(JqVariant**
     return type ? kNoErr : kArgErr;
 }
 
-MgErr GVariantTDR_GetStringInfo(OrNull<JqVariant**> slot, OrNull<int32_t*> size) { return Ask<TDRStringBase>(slot, size, &TDRStringBase::GetSize); }
-MgErr GVariantTDR_GetTagInfo(OrNull<JqVariant**> slot, OrNull<int16_t*> tagKind) { return Ask<TDRTagBase>(slot, tagKind, &TDRTagBase::GetTagType); }
-MgErr GVariantTDR_GetPolyKQInfo(OrNull<JqVariant**> slot, OrNull<int32_t*> value) { return Ask<TDRPolyKQ>(slot, value, &TDRPolyKQ::GetTimeStamp); }
+MgErr GVariantTDR_GetStringInfo(JqVariant** slot, int32_t* size) { return Ask<TDRStringBase>(slot, size, &TDRStringBase::GetSize); }
+MgErr GVariantTDR_GetTagInfo(JqVariant** slot, int16_t* tagKind) { return Ask<TDRTagBase>(slot, tagKind, &TDRTagBase::GetTagType); }
+MgErr GVariantTDR_GetPolyKQInfo(JqVariant** slot, int32_t* value) { return Ask<TDRPolyKQ>(slot, value, &TDRPolyKQ::GetTimeStamp); }

@@ -4,7 +4,7 @@
 #include "types/kinds/numbers/TDBasicNumeric.h"
 #include "types/kinds/numbers/TDBoolean.h"
 
-MgErr GVariantTDR_GetNumericInfo(OrNull<JqVariant**> slot, uint32_t* representation)
+MgErr GVariantTDR_GetNumericInfo(JqVariant** slot, uint32_t* representation)
 {
     const TDRNumeric type(TypeInSlot(slot));
     if (!representation || !type)
@@ -12,7 +12,7 @@ MgErr GVariantTDR_GetNumericInfo(OrNull<JqVariant**> slot, uint32_t* representat
     return CodeOf([&] { type.GetNumericRepresentation(GetuL(), representation); });
 }
 
-MgErr GVariantTDR_GetNumericFxpInfo(OrNull<JqVariant**> slot, void* bits, void* range, uint8_t* includeOverflowStatus)
+MgErr GVariantTDR_GetNumericFxpInfo(JqVariant** slot, FixedPointBitsOut bits, FixedPointRangeOut range, uint8_t* includeOverflowStatus)
 {
     const TDRNumeric type(TypeInSlot(slot));
     if (!bits || !range || !includeOverflowStatus || !type)
@@ -27,7 +27,7 @@ MgErr GVariantTDR_GetNumericFxpInfo(OrNull<JqVariant**> slot, void* bits, void* 
 
 // -- Enums and units
 
-MgErr GVariantTDR_GetEnumInfo(OrNull<JqVariant**> slot, UHandle* items)
+MgErr GVariantTDR_GetEnumInfo(FilledSlot slot, UHandle* items)
 {
     if (const MgErr err = NeedArray(items, sizeof(LStrHandle)))
         return err;
@@ -62,7 +62,7 @@ static MgErr FillUnits(const TDRUnits& units, UHandle array)
     });
 }
 
-MgErr GVariantTDR_GetUnitInfo(OrNull<JqVariant**> slot, UHandle* units)
+MgErr GVariantTDR_GetUnitInfo(FilledSlot slot, UHandle* units)
 {
     if (const MgErr err = NeedArray(units, sizeof(UnitEntry)))
         return err;
@@ -99,7 +99,7 @@ static MgErr ReplaceEnum(TDWBasicNumeric& td, UHandle* array)
     return err ? err : td.SetEnum(TDREnum(items));
 }
 
-MgErr GVariantTDR_ModifyNumeric(OrNull<JqVariant**> slot, OrNull<UHandle*> enumItems, OrNull<UHandle*> units)
+MgErr GVariantTDR_ModifyNumeric(FilledSlot slot, OrNull<UHandle*> enumItems, OrNull<UHandle*> units)
 {
     if (!HoldsVariant(slot))
         return kArgErr;
@@ -121,12 +121,12 @@ static MgErr SetFixedPoint(JqVariant** slot, FixedPointProperty id, const TDR& (
     });
 }
 
-MgErr GVariantTDR_ModifyNumericFxpBitInfo(JqVariant** slot, const void* bits)
+MgErr GVariantTDR_ModifyNumericFxpBitInfo(JqVariant** slot, FixedPointBitsIn bits)
 {
     return SetFixedPoint(slot, kFXPRepBits, GetPropFixedPointRepBitsTD, bits);
 }
 
-MgErr GVariantTDR_ModifyNumericFxpRangeInfo(JqVariant** slot, const void* range)
+MgErr GVariantTDR_ModifyNumericFxpRangeInfo(JqVariant** slot, FixedPointRangeIn range)
 {
     return SetFixedPoint(slot, kFXPRepRange, GetPropFixedPointRepRangeTD, range);
 }

@@ -43,9 +43,9 @@ static ATime128 TimeOf(const TDRFunction& type)
     return ATime128(double(seconds), millis / kMillisInSecond);
 }
 
-MgErr GVariantTDR_GetKQInfo(OrNull<JqVariant**> slot, int16_t* patternId, uint16_t* patternVariant, ATime128* timeStamp,
-                            OrNull<UHandle*> terminalFlags, OrNull<UHandle*> terminalTypes, uint8_t* flag100, uint8_t* flag200,
-                            uint8_t* flag400, uint8_t* flag800, OrNull<UHandle*> thrallLists)
+MgErr GVariantTDR_GetKQInfo(FilledSlot slot, int16_t* patternId, uint16_t* patternVariant, ATime128* timeStamp,
+                            UHandle* terminalFlags, UHandle* terminalTypes, uint8_t* flag100, uint8_t* flag200,
+                            uint8_t* flag400, uint8_t* flag800, UHandle* thrallLists)
 {
     for (UHandle* array : {terminalFlags, terminalTypes, thrallLists})
         if (const MgErr err = NeedArray(array, sizeof(uint32_t)))
@@ -81,8 +81,8 @@ static void SetTime(TDWFunction& td, const ATime128& time)
     td.SetExtraFlagWords(time.GetSeconds32(), uint32_t(fraction * kMillisInSecond));
 }
 
-MgErr GVariantTDR_ModifyKQ(OrNull<JqVariant**> slot, int32_t patternId, int32_t patternVariant, const ATime128* timeStamp,
-                           OrNull<UHandle*> terminalFlags, OrNull<UHandle*> terminalTypes, Bool32 flag100, Bool32 flag200, uint8_t flag400,
+MgErr GVariantTDR_ModifyKQ(FilledSlot slot, PanePatternId patternId, int32_t patternVariant, const ATime128* timeStamp,
+                           UHandle* terminalFlags, UHandle* terminalTypes, Bool32 flag100, Bool32 flag200, uint8_t flag400,
                            uint8_t flag800)
 {
     for (UHandle* array : {terminalFlags, terminalTypes})

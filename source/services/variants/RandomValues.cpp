@@ -41,7 +41,7 @@ static uint64_t FixedPointFor(uint64_t draw, const TDFixedPointImp& td, JqVarian
     return first + (count ? draw % count : 0);
 }
 
-MgErr GetRandomValueForNumeric(const TDR& type, unsigned long long* value, OrNull<JqVariant**> lower, OrNull<JqVariant**> upper)
+MgErr GetRandomValueForNumeric(const TDR& type, unsigned long long* value, JqVariant** lower, JqVariant** upper)
 {
     if (!value)
         return kArgErr;
@@ -100,7 +100,7 @@ static MgErr RandomizeData(const JQDataPtr& datum, JqVariant** lower, JqVariant*
     return err;
 }
 
-MgErr GVariantTDR_GetRandomNumberForType(OrNull<JqVariant**> slot, OrNull<JqVariant**> lower, OrNull<JqVariant**> upper)
+MgErr GVariantTDR_GetRandomNumberForType(FilledSlot slot, OrNull<JqVariant**> lower, OrNull<JqVariant**> upper)
 {
     if (!HoldsVariant(slot))
         return kArgErr;

@@ -18,7 +18,7 @@ static TDR TypeOfClass(int32_t classCode, const TDR& contained)
     }
 }
 
-MgErr GVariantTDR_GetRefnumInfo(OrNull<JqVariant**> slot, RefnumKind* kind, int32_t* classId, JqVariant** containedType,
+MgErr GVariantTDR_GetRefnumInfo(FilledSlot slot, RefnumKind* kind, int32_t* classId, JqVariant** containedType,
                                 LStrHandle* name)
 {
     if (!HoldsVariant(slot) || !kind || !classId || !containedType || !name)
@@ -55,7 +55,7 @@ static TDW NewRefnumType(RefnumKind kind, int16_t classCode, const TDR& containe
     }
 }
 
-MgErr GVariantTDR_ModifyRefnum(OrNull<JqVariant**> slot, int32_t refnumKind, int32_t classId, OrNull<JqVariant**> containedType)
+MgErr GVariantTDR_ModifyRefnum(FilledSlot slot, int32_t refnumKind, int32_t classId, OrNull<JqVariant**> containedType)
 {
     if (!HoldsVariant(slot))
         return kArgErr;
@@ -65,7 +65,7 @@ MgErr GVariantTDR_ModifyRefnum(OrNull<JqVariant**> slot, int32_t refnumKind, int
     }));
 }
 
-MgErr GVariantTDR_ModifyRefnumContainedType(OrNull<JqVariant**> slot, OrNull<JqVariant**> containedType)
+MgErr GVariantTDR_ModifyRefnumContainedType(FilledSlot slot, OrNull<JqVariant**> containedType)
 {
     if (!HoldsVariant(slot))
         return kArgErr;

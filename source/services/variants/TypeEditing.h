@@ -13,13 +13,13 @@ MgErr StoreType(JqVariant** slot, const TDR& type);  // with its default value
 MgErr OrEmpty(OrNull<JqVariant**> slot, MgErr err);  // gives the error; after one the variant is empty
 
 // Gives the work a writable copy of the type, if that is of the kind, and then checks it in and stores it.
-template <class Writable, class Work> MgErr ChangeType(JqVariant** slot, Work change)
+template <class Writable, class Work> MgErr ChangeType(JqVariant** slot, Work changeType)
 {
     return CodeOf([&]() -> MgErr {
         Writable td(TypeInSlot(slot).CloneOrCheckOut());
         if (!td)
             return kArgErr;
-        const MgErr err = change(td);
+        const MgErr err = changeType(td);
         return err ? err : StoreType(slot, td.CheckIn());
     });
 }
@@ -36,7 +36,7 @@ template <class Element> std::span<Element> ElementsOf(UHandle array)
 }
 
 // An empty array where there is none. kArgErr: null, or too small for its elements; kMemErr.
-MgErr NeedArray(UHandle* array, uint32_t elementSize);
+MgErr NeedArray(UHandle* array, uint32_t nonzeroEltSize);
 // Null is an empty array, too.
 template <class Element> MgErr ReadArray(OrNull<UHandle*> array, std::span<const Element>* elements)
 {
@@ -69,12 +69,12 @@ template <class Element> MgErr ResizeArray(UHandle array, uint32_t count)
 template <class Element> void EmptyArray(UHandle array) { (void)ResizeArray<Element>(array, 0); }  // to shrink needs no memory
 
 // Resizes the array, and calls the work with each element and its index until one fails.
-template <class Element, class Work> MgErr FillArray(UHandle array, uint32_t count, Work fill)
+template <class Element, class Work> MgErr FillArray(UHandle array, uint32_t count, Work fillElement)
 {
     return CodeOf([&] {
         MgErr err = ResizeArray<Element>(array, count);
         for (uint32_t i = 0; i < count && !err; i++)
-            err = fill(ElementsOf<Element>(array)[i], i);
+            err = fillElement(ElementsOf<Element>(array)[i], i);
         return err;
     });
 }

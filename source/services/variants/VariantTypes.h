@@ -12,6 +12,16 @@
 #include "types/core/variants/JqVariant.h"
 #include "types/kinds/refnums/RefnumKinds.h"
 
+// A variable of the caller that holds a variant: null is the empty one, and gets kArgErr.
+using FilledSlot = JqVariant**;
+using HeldPath = Path*;  // of a path that is there
+using FixedPointBitsOut = void*;          // a FixedPointBits*
+using FixedPointBitsIn = const void*;
+using FixedPointRangeOut = void*;         // a FixedPointRange*
+using FixedPointRangeIn = const void*;
+
+using PanePatternId = int32_t;  // a connector pane's pattern: from 4800
+
 class ATime128;
 
 struct TypedefInfo {
@@ -39,43 +49,43 @@ extern "C" {
 
 // -- Any type. Outputs stay as they are where the type has no label or typedef.
 MgErr GVariantTDR_GetInfo(JqVariant** slot, int16_t* typeCode, LStrHandle* label, TypedefInfo* typedefInfo);
-MgErr GVariantTDR_GetTypedefPath(JqVariant** slot, Path* path);  // into a path that is there
+MgErr GVariantTDR_GetTypedefPath(JqVariant** slot, HeldPath path);  // into a path that is there
 int32_t GVariantTDR_ContainsTypeDef(OrNull<JqVariant**> slot);   // also inside
 MgErr GVariantTDR_DisconnectFromTypeDef(JqVariant** slot);  // also inside; keeps the attributes
 MgErr GVariantTDR_GetGenericity(JqVariant** slot, Bool32* isGeneric, Bool32* isSemiGeneric);
 MgErr GVariantTDR_ModifyGenericity(JqVariant** slot, Bool32 generic);
-MgErr GVariantTDR_ModifyName(OrNull<JqVariant**> slot, OrNull<const char*> label, OrNull<TypedefInfo*> typedefInfo);  // null: keeps the typedef
+MgErr GVariantTDR_ModifyName(FilledSlot slot, OrNull<const char*> label, OrNull<TypedefInfo*> typedefInfo);  // null: keeps the typedef
 MgErr GVariantTDR_ModifyString(...);  // kNotImplementedErr, as the next one
 MgErr GVariantTDR_ModifyTag(...);
-MgErr GVariantTDR_GetStringInfo(OrNull<JqVariant**> slot, OrNull<int32_t*> size);  // of strings, paths, pictures and tags; -1: any
-MgErr GVariantTDR_GetTagInfo(OrNull<JqVariant**> slot, OrNull<int16_t*> tagKind);
-MgErr GVariantTDR_GetPolyKQInfo(OrNull<JqVariant**> slot, OrNull<int32_t*> value);
+MgErr GVariantTDR_GetStringInfo(JqVariant** slot, int32_t* size);  // of strings, paths, pictures and tags; -1: any
+MgErr GVariantTDR_GetTagInfo(JqVariant** slot, int16_t* tagKind);
+MgErr GVariantTDR_GetPolyKQInfo(JqVariant** slot, int32_t* value);
 
 // -- Numbers. Changes of fixed-point types that fail leave the variant as it was.
-MgErr GVariantTDR_GetNumericInfo(OrNull<JqVariant**> slot, uint32_t* representation);  // the item of MakeNumRepTD's enum
-MgErr GVariantTDR_GetNumericFxpInfo(OrNull<JqVariant**> slot, void* bits, void* range, uint8_t* includeOverflowStatus);
-MgErr GVariantTDR_GetEnumInfo(OrNull<JqVariant**> slot, UHandle* items);  // strings; none for other numbers
-MgErr GVariantTDR_GetUnitInfo(OrNull<JqVariant**> slot, UHandle* units);  // UnitEntry, by base unit
-MgErr GVariantTDR_ModifyNumeric(OrNull<JqVariant**> slot, OrNull<UHandle*> enumItems, OrNull<UHandle*> units);  // null or empty: removes them
-MgErr GVariantTDR_ModifyNumericFxpBitInfo(JqVariant** slot, const void* bits);
-MgErr GVariantTDR_ModifyNumericFxpRangeInfo(JqVariant** slot, const void* range);
+MgErr GVariantTDR_GetNumericInfo(JqVariant** slot, uint32_t* representation);  // the item of MakeNumRepTD's enum
+MgErr GVariantTDR_GetNumericFxpInfo(JqVariant** slot, FixedPointBitsOut bits, FixedPointRangeOut range, uint8_t* includeOverflowStatus);
+MgErr GVariantTDR_GetEnumInfo(FilledSlot slot, UHandle* items);  // strings; none for other numbers
+MgErr GVariantTDR_GetUnitInfo(FilledSlot slot, UHandle* units);  // UnitEntry, by base unit
+MgErr GVariantTDR_ModifyNumeric(FilledSlot slot, OrNull<UHandle*> enumItems, OrNull<UHandle*> units);  // null or empty: removes them
+MgErr GVariantTDR_ModifyNumericFxpBitInfo(JqVariant** slot, FixedPointBitsIn bits);
+MgErr GVariantTDR_ModifyNumericFxpRangeInfo(JqVariant** slot, FixedPointRangeIn range);
 MgErr GVariantTDR_ModifyNumericFxpIncludeOverflowStatus(JqVariant** slot, const uint8_t* includeOverflowStatus);
 
 // -- Arrays, clusters and measurement data. Lists of types are arrays of variants; null in them is the void type.
-MgErr GVariantTDR_GetArrayInfo(OrNull<JqVariant**> slot, JqVariant** elementType, UHandle* dimSizes);  // int32_t; -1: any size
-MgErr GVariantTDR_GetColumnVectorInfo(OrNull<JqVariant**> slot, uint8_t* isColumnVector);
-MgErr GVariantTDR_ModifyArray(OrNull<JqVariant**> slot, OrNull<JqVariant**> elementType, OrNull<UHandle*> dimSizes);  // null: keeps the dimensions
+MgErr GVariantTDR_GetArrayInfo(FilledSlot slot, JqVariant** elementType, UHandle* dimSizes);  // int32_t; -1: any size
+MgErr GVariantTDR_GetColumnVectorInfo(JqVariant** slot, uint8_t* isColumnVector);
+MgErr GVariantTDR_ModifyArray(FilledSlot slot, JqVariant** elementType, OrNull<UHandle*> dimSizes);  // null: keeps the dimensions
 MgErr GVariantTDR_ModifyColumnVector(JqVariant** slot, Bool32 isColumnVector);  // kArgErr: more than one dimension
-MgErr GVariantTDR_GetClusterInfo(OrNull<JqVariant**> slot, UHandle* elements);
-MgErr GVariantTDR_ModifyCluster(OrNull<JqVariant**> slot, OrNull<UHandle*> elements);
-MgErr GVariantTDR_GetMDTInfo(OrNull<JqVariant**> slot, int16_t* flavor, JqVariant** waveType);  // the type is the cluster of its data
+MgErr GVariantTDR_GetClusterInfo(FilledSlot slot, UHandle* elements);
+MgErr GVariantTDR_ModifyCluster(FilledSlot slot, OrNull<UHandle*> elements);
+MgErr GVariantTDR_GetMDTInfo(FilledSlot slot, int16_t* flavor, JqVariant** waveType);  // the type is the cluster of its data
 
 // -- Refnums. The contained type is that of a queue's elements, a file's records, a control's value or a unit's terminals.
-MgErr GVariantTDR_GetRefnumInfo(OrNull<JqVariant**> slot, RefnumKind* kind, int32_t* classId, JqVariant** containedType,
+MgErr GVariantTDR_GetRefnumInfo(FilledSlot slot, RefnumKind* kind, int32_t* classId, JqVariant** containedType,
                                 LStrHandle* name);
 // Whatever the variant held. A type that refnums of this class can't contain is left out. kArgErr: a kind without new types.
-MgErr GVariantTDR_ModifyRefnum(OrNull<JqVariant**> slot, int32_t refnumKind, int32_t classId, OrNull<JqVariant**> containedType);
-MgErr GVariantTDR_ModifyRefnumContainedType(OrNull<JqVariant**> slot, OrNull<JqVariant**> containedType);
+MgErr GVariantTDR_ModifyRefnum(FilledSlot slot, int32_t refnumKind, int32_t classId, OrNull<JqVariant**> containedType);
+MgErr GVariantTDR_ModifyRefnumContainedType(FilledSlot slot, OrNull<JqVariant**> containedType);
 
 // -- Refnums of sessions, and tags. User data are copied in and out. A null name takes the name away. A change that fails leaves
 // the variant as it was, and refnums keep their value.
@@ -92,16 +102,16 @@ MgErr GVariantTDR_ModifyUserDefinedTagRefnum(JqVariant** slot, OrNull<const char
 
 // -- Connector panes of units. A terminal has its flags and its type at the same place of both arrays, and a list of the
 // terminals that follow it.
-MgErr GVariantTDR_GetKQInfo(OrNull<JqVariant**> slot, int16_t* patternId, uint16_t* patternVariant, ATime128* timeStamp,
-                            OrNull<UHandle*> terminalFlags, OrNull<UHandle*> terminalTypes, uint8_t* flag100, uint8_t* flag200,
-                            uint8_t* flag400, uint8_t* flag800, OrNull<UHandle*> thrallLists);
+MgErr GVariantTDR_GetKQInfo(FilledSlot slot, int16_t* patternId, uint16_t* patternVariant, ATime128* timeStamp,
+                            UHandle* terminalFlags, UHandle* terminalTypes, uint8_t* flag100, uint8_t* flag200,
+                            uint8_t* flag400, uint8_t* flag800, UHandle* thrallLists);
 // Of the variant's former type nothing is left. Arrays of different lengths leave the variant as it was.
-MgErr GVariantTDR_ModifyKQ(OrNull<JqVariant**> slot, int32_t patternId, int32_t patternVariant, const ATime128* timeStamp,
-                           OrNull<UHandle*> terminalFlags, OrNull<UHandle*> terminalTypes, Bool32 flag100, Bool32 flag200, uint8_t flag400,
+MgErr GVariantTDR_ModifyKQ(FilledSlot slot, PanePatternId patternId, int32_t patternVariant, const ATime128* timeStamp,
+                           UHandle* terminalFlags, UHandle* terminalTypes, Bool32 flag100, Bool32 flag200, uint8_t flag400,
                            uint8_t flag800);
 
 // -- Classes. The name is the last of its parts; after an error both are null.
-MgErr GVariantTDR_GetJQClassInfo(OrNull<JqVariant**> slot, LStrHandle* className, UHandle* nameParts);
+MgErr GVariantTDR_GetJQClassInfo(FilledSlot slot, LStrHandle* className, UHandle* nameParts);
 // Of classes that libraries define for refnums.
 MgErr GVariantTDR_GetUserDefinedClassRelationship(OrNull<const char*> className1, OrNull<const char*> kindName1, OrNull<const char*> className2,
                                                   OrNull<const char*> kindName2, Bool32* isSameClass, Bool32* secondIsAncestor,
@@ -109,7 +119,7 @@ MgErr GVariantTDR_GetUserDefinedClassRelationship(OrNull<const char*> className1
 
 // -- Values. Integers, enums, booleans and fixed-point numbers, also in clusters and arrays of one dimension, get random values; the
 // last ones from lower up to, but not including, upper, if these hold fixed-point numbers of the type's range.
-MgErr GVariantTDR_GetRandomNumberForType(OrNull<JqVariant**> slot, OrNull<JqVariant**> lower, OrNull<JqVariant**> upper);
+MgErr GVariantTDR_GetRandomNumberForType(FilledSlot slot, OrNull<JqVariant**> lower, OrNull<JqVariant**> upper);
 
 }  // extern "C"
 
@@ -118,4 +128,4 @@ struct ThrallList {
 };
 
 // The word of a random datum. kArgErr: no place for it.
-MgErr GetRandomValueForNumeric(const TDR& type, unsigned long long* value, OrNull<JqVariant**> lower, OrNull<JqVariant**> upper);
+MgErr GetRandomValueForNumeric(const TDR& type, unsigned long long* value, JqVariant** lower, JqVariant** upper);

@@ -161,7 +161,7 @@ static int32_t FormatInGroup(int32_t group, int32_t precision)
     return 0;
 }
 
-void SetFormatKCode(KCode* kCode, KCodeGroup group) { *kCode = int16_t(FormatInGroup(group, KCodeValue(*kCode))); }
+void SetFormatKCode(KCode* kCodeInOut, KCodeGroup group) { *kCodeInOut = int16_t(FormatInGroup(group, KCodeValue(*kCodeInOut))); }
 
 KCodeClasses KCodeClass(KCode kCode) { return KCodeClasses(SplitKCode(kCode).kind); }
 int32_t KCodeValue(KCode kCode) { return SplitKCode(kCode).value; }
@@ -258,7 +258,7 @@ void DisplayFormatToKCode(KCode* kCode, const DisplayFormat* format)
                       precision, format->engineering, &extra);
 }
 
-int32_t StringToNumByKCode(const KCode* kCode, const void* text, int32_t length, NumType numType, OrNull<void*> value)
+int32_t StringToNumByKCode(const KCode* kCode, const void* text, int32_t length, RealNumType numType, OrNull<void*> value)
 {
     int32_t kind = KCodeClass(*kCode);
     int32_t base = kind == kHexKCode ? 16 : kind == kOctalKCode ? 8 : kind == kBinaryKCode ? 2 : 10;

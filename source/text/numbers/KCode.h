@@ -5,6 +5,12 @@
 #include "core/Types.h"
 #include "text/numbers/NumericSupport.h"
 
+using IntegerNumType = NumType;  // iB to uQ
+
+using RealNumType = NumType;  // any but the complex ones
+
+using KCodeDigits = int32_t;  // behind the point: 0 to 63, and for scientific notation to 62
+
 // One of KCodeClasses, or one of the codes from 64 to 68, which have no precision.
 using KCodeGroup = int32_t;
 
@@ -19,8 +25,8 @@ enum : KCode {
     kMaxKCodePrecision = 63,
     kDefaultKCode = -2,
 };
-constexpr int16_t FixedKCode(int32_t digits) { return int16_t(-digits); }               // 0 to 63 behind the point
-constexpr int16_t ScientificKCode(int32_t digits) { return int16_t(digits + 1); }       // 0 to 62
+constexpr int16_t FixedKCode(KCodeDigits digits) { return int16_t(-digits); }           // 0 to 63 behind the point
+constexpr int16_t ScientificKCode(KCodeDigits digits) { return int16_t(digits + 1); }   // 0 to 62
 
 enum KCodeClasses : int32_t {
     kPolarClass = -100, kFixedClass = 0, kScientificClass = 1, kSIPrefixClass = 100, kEngineeringClass = 131,
@@ -33,7 +39,7 @@ struct KCodeParts { int32_t kind, value; };
 KCodeParts SplitKCode(KCode kCode);  // both at once
 
 // Moves a code to the same precision in another class, or to a code that has none.
-void SetFormatKCode(KCode* kCode, KCodeGroup group);
+void SetFormatKCode(KCode* kCodeInOut, KCodeGroup group);
 
 // Of absolute times; the low four bits count the digits of the second's fraction.
 enum KCodeTimeFlag : int32_t {
@@ -63,4 +69,4 @@ void DisplayFormatToKCode(KCode* kCode, const DisplayFormat* format);
 
 // Reads an integer under an integer k-code; under others it is decimal. 1: the whole text, but for blanks, was one.
 // A number with something behind it is stored all the same.
-int32_t StringToNumByKCode(const KCode* kCode, const void* text, int32_t length, NumType numType, OrNull<void*> value);
+int32_t StringToNumByKCode(const KCode* kCode, const void* text, int32_t length, RealNumType numType, OrNull<void*> value);

@@ -332,14 +332,14 @@ bool FitsFixedNotation(OrNull<const void*> value, NumType numType, int32_t width
 }
 
 int32_t NumToTextEx(OrNull<const void*> value, NumType numType, const KCode* kCode, char* to, int32_t size,
-                    uint8_t decimalPoint, OrNull<int32_t*> exponent)
+                    uint8_t decimalPoint, OrNull<int32_t*> exponentInOut)
 {
     if (size < 1)
         return 0;
     const bool isPlain = IsIntegerFormat(*kCode) && size > kLongestNumber;  // it fits, and has no decimal point
     char text[2 * kLongestNumber + 8];
     char* const start = isPlain ? to : text;
-    char* const end = PrintNumber(start, NumType(numType & 15), value, *kCode, size, exponent);
+    char* const end = PrintNumber(start, NumType(numType & 15), value, *kCode, size, exponentInOut);
     int32_t length = int32_t(end - start);
     if (isPlain) {
         *end = 0;
@@ -360,7 +360,7 @@ int32_t NumToText(OrNull<const void*> value, NumType numType, KCode kCode, char*
     return NumToTextEx(value, numType, &kCode, to, size, gDecimalPoint);
 }
 
-int32_t IntToStr(const void* value, char* to, int32_t size, Radix base, Bool32 isSigned, NumType numType)
+int32_t IntToStr(const void* value, char* to, int32_t size, Radix base, Bool32 isSigned, IntegerNumType numType)
 {
     if (NumSize(numType) == 8 && NumClass(numType) <= kUnsignedInt) {
         uint64_t bits;
@@ -372,7 +372,7 @@ int32_t IntToStr(const void* value, char* to, int32_t size, Radix base, Bool32 i
     return isSigned ? NumToStrI32(int32_t(bits), to, size, base) : NumToStrU32(bits, to, size, base);
 }
 
-int32_t MakeIntStr(const void* value, char* to, int32_t size, Radix base, Bool32 isSigned, NumType numType)
+int32_t MakeIntStr(const void* value, char* to, int32_t size, Radix base, Bool32 isSigned, IntegerNumType numType)
 {
     return IntToStr(value, to, size, base, isSigned, numType);
 }

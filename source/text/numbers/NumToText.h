@@ -13,15 +13,15 @@
 constexpr int32_t kNoSIPrefix = 100;
 extern "C" {
 int32_t NumToTextEx(OrNull<const void*> value, NumType numType, const KCode* kCode, char* to, int32_t size,
-                    uint8_t decimalPoint, OrNull<int32_t*> exponent = nullptr);
+                    uint8_t decimalPoint, OrNull<int32_t*> exponentInOut = nullptr);
 int32_t NumToText(OrNull<const void*> value, NumType numType, KCode kCode, char* to, int32_t size);  // with gDecimalPoint
 
 // Whether fixed notation needs about width characters or fewer in front of the decimal point.
 bool FitsFixedNotation(OrNull<const void*> value, NumType numType, int32_t width);
 
 // An integer in base 2, 8, 10 or 16. The 64-bit types are read as 8 bytes, all others as an int32_t.
-int32_t IntToStr(const void* value, char* to, int32_t size, Radix base, Bool32 isSigned, NumType numType);
-int32_t MakeIntStr(const void* value, char* to, int32_t size, Radix base, Bool32 isSigned, NumType numType);
+int32_t IntToStr(const void* value, char* to, int32_t size, Radix base, Bool32 isSigned, IntegerNumType numType);
+int32_t MakeIntStr(const void* value, char* to, int32_t size, Radix base, Bool32 isSigned, IntegerNumType numType);
 int32_t Int32ToDecStr(int32_t value, char* to, int32_t size);
 int32_t UInt32ToDecStr(uint32_t value, char* to, int32_t size);
 }

@@ -45,7 +45,7 @@ private:
     int32_t m_position = 0;
 };
 
-inline bool IsDecimalDigit(int32_t c) { return c >= '0' && c <= '9'; }
+inline bool IsDecimalDigit(int32_t charOrEnd) { return charOrEnd >= '0' && charOrEnd <= '9'; }
 
 template <class Cursor> void SkipBlanks(Cursor& cursor)
 {
@@ -68,11 +68,11 @@ template <class Cursor> char SkipSign(Cursor& cursor)
 }
 
 // The word is in small letters; the text may have either case.
-template <class Cursor> bool SkipWord(Cursor& cursor, const char* word)
+template <class Cursor> bool SkipWord(Cursor& cursor, const char* lowerCaseText)
 {
     int32_t start = cursor.Position();
-    for (; *word; word++, cursor.Next())
-        if ((cursor.Peek() | 0x20) != *word) {
+    for (; *lowerCaseText; lowerCaseText++, cursor.Next())
+        if ((cursor.Peek() | 0x20) != *lowerCaseText) {
             cursor.MoveTo(start);
             return false;
         }

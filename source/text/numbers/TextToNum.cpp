@@ -286,10 +286,10 @@ MgErr SciStreamToNum(ByteStream& stream, int32_t length, NumTypeWord typeAndFlag
     return err;
 }
 
-int32_t NarrowStringToNumCore(OrNull<const void*> text, int32_t length, NumTypeWord numType, OrNull<void*> value, KCode* kCode,
+int32_t NarrowStringToNumCore(OrNull<const void*> text, int32_t length, NumTypeWord numType, OrNull<void*> value, KCode* kCodeInOut,
                               uint8_t decimalPoint)
 {
-    return ReadNumber(text, length, NumType(numType), value, kCode, decimalPoint, *kCode != kHexKCode);
+    return ReadNumber(text, length, NumType(numType), value, kCodeInOut, decimalPoint, *kCodeInOut != kHexKCode);
 }
 
 int32_t TextToNum(OrNull<const void*> text, int32_t length, NumType numType, OrNull<void*> value, KCode kCode)

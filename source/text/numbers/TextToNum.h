@@ -65,8 +65,8 @@ MgErr SciStreamToNum(ByteStream& stream, int32_t length, NumTypeWord typeAndFlag
 
 // -- Any number in the display format kCode (text/numbers/KCode.h). 1: the whole text, but for blanks, was one number.
 // Otherwise 0; the value may have been stored all the same. Complex values are "1+2i", "3i" or "2 arg 0.5".
-// An SI prefix may follow the number. value may be null; *kCode changes when a complex value has a time format.
-int32_t NarrowStringToNumCore(OrNull<const void*> text, int32_t length, NumTypeWord numType, OrNull<void*> value, KCode* kCode,
+// An SI prefix may follow the number. value may be null; *kCodeInOut changes when a complex value has a time format.
+int32_t NarrowStringToNumCore(OrNull<const void*> text, int32_t length, NumTypeWord numType, OrNull<void*> value, KCode* kCodeInOut,
                               uint8_t decimalPoint);
 int32_t TextToNum(OrNull<const void*> text, int32_t length, NumType numType, OrNull<void*> value, KCode kCode);
 int32_t TextToNumWithMode(OrNull<const void*> text, int32_t length, NumType numType, OrNull<void*> value, KCode kCode, TextToNumMode mode,

@@ -62,10 +62,10 @@ private:
     uint8_t* NextOfBuffer(uint32_t n);
 
     // Room for n bytes, filled unless the buffer only measures; n, or 0 after an error.
-    template <class Fill> uint32_t Put(uint32_t n, Fill fill)
+    template <class Fill> uint32_t Put(uint32_t n, Fill fillBytes)
     {
         if (uint8_t* data = Next(n))
-            fill(data);
+            fillBytes(data);
         return m_error ? 0 : n;
     }
 

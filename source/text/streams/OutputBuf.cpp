@@ -37,7 +37,7 @@ uint8_t* StaticOutputBuf::GetDataPointer(uint32_t n, MgErr& err)
     return Take(n);
 }
 
-HandleOutputBuf::HandleOutputBuf(uint32_t size) : HandleOutputBuf(nullptr, size, 0, "HandleOutputBuf") {}
+HandleOutputBuf::HandleOutputBuf(uint32_t capacity) : HandleOutputBuf(nullptr, capacity, 0, "HandleOutputBuf") {}
 
 HandleOutputBuf::HandleOutputBuf(OrNull<UHandle> h, uint32_t capacity, uint32_t headerSize, const char* name)
     : m_name(name), m_header(headerSize), m_handle(h)

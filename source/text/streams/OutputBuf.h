@@ -42,7 +42,7 @@ private:
 // Into a handle that grows.
 class HandleOutputBuf : public OutputBuf {
 public:
-    explicit HandleOutputBuf(uint32_t size);  // room to start with
+    explicit HandleOutputBuf(uint32_t capacity);  // room to start with
     ~HandleOutputBuf() override;
     HandleOutputBuf(const HandleOutputBuf&) = delete;
     HandleOutputBuf& operator=(const HandleOutputBuf&) = delete;

@@ -189,7 +189,7 @@ MgErr UnpackedBlock::Unpack(const void* bytes, uint32_t size)
     return err;
 }
 
-MgErr ZDecompressToOutputBuf(OrNull<UHandle> handle, OutputBuf* buffer)
+MgErr ZDecompressToOutputBuf(UHandle handle, OutputBuf* buffer)
 {
     return handle ? ZDecompressToOutputBuf(*handle, DSGetHandleSize(handle), buffer) : kArgErr;
 }

@@ -16,7 +16,7 @@ class OutputBuf;
 [[nodiscard]] MgErr ZUncompressLStrNoSizeCheck(const LStrHandle* in, LStrHandle* out);
 
 // kArgErr also for a block without data.
-[[nodiscard]] MgErr ZDecompressToOutputBuf(OrNull<UHandle> block, OutputBuf* buffer);
+[[nodiscard]] MgErr ZDecompressToOutputBuf(UHandle block, OutputBuf* buffer);
 [[nodiscard]] MgErr ZDecompressToOutputBuf(const void* block, uint32_t size, OutputBuf* buffer);
 
 // A block's plain data, checked, for whoever reads them once. Small ones need no memory of their own.

@@ -72,7 +72,7 @@ static MgErr Splice(CPStrHandle h, int32_t offset, int32_t oldSize, OrNull<Const
     return kNoErr;
 }
 
-MgErr CPStrInsertEfficient(OrNull<CPStrHandle> h, ConstPStr p, int32_t index, Bool32 exact)
+MgErr CPStrInsertEfficient(CPStrHandle h, ConstPStr p, ListPosition index, Bool32 exact)
 {
     if (IsNull(h) || !p) {
         DBG_REPORT(kDWarn, "Bad inputs to CPStrInsertEfficient");
@@ -86,7 +86,7 @@ MgErr CPStrInsertEfficient(OrNull<CPStrHandle> h, ConstPStr p, int32_t index, Bo
     return kNoErr;
 }
 
-MgErr CPStrInsert(OrNull<CPStrHandle> h, ConstPStr p, int32_t index) { return CPStrInsertEfficient(h, p, index, 1); }
+MgErr CPStrInsert(CPStrHandle h, ConstPStr p, ListPosition index) { return CPStrInsertEfficient(h, p, index, 1); }
 
 static MgErr ReplaceItem(CPStrHandle h, int32_t index, OrNull<ConstPStr> p)
 {
@@ -114,7 +114,7 @@ MgErr CPStrReplace(CPStrHandle h, ConstPStr p, int32_t index)
     return ReplaceItem(h, index, PStrCpy(own, p));
 }
 
-MgErr CPStrClear(OrNull<CPStrHandle> h)
+MgErr CPStrClear(CPStrHandle h)
 {
     if (IsNull(h))
         return kArgErr;

@@ -20,13 +20,13 @@ bool CPStrEqual(const CPStr* a, const CPStr* b);
 ConstPStr CPStrIndex(CPStrHandle h, int32_t index);
 
 // kFailureErr: a null argument. A failed call leaves the list as it was.
-[[nodiscard]] MgErr CPStrInsert(OrNull<CPStrHandle> h, ConstPStr p, int32_t index);
+[[nodiscard]] MgErr CPStrInsert(CPStrHandle h, ConstPStr p, ListPosition index);
 // With exact 0 the handle only grows when it is too small, so that a list can be built in one that has room.
-[[nodiscard]] MgErr CPStrInsertEfficient(OrNull<CPStrHandle> h, ConstPStr p, int32_t index, Bool32 exact);
+[[nodiscard]] MgErr CPStrInsertEfficient(CPStrHandle h, ConstPStr p, ListPosition index, Bool32 exact);
 // kArgErr: the list is empty.
 [[nodiscard]] MgErr CPStrRemove(CPStrHandle h, int32_t index);
 [[nodiscard]] MgErr CPStrReplace(CPStrHandle h, ConstPStr p, int32_t index);
-MgErr CPStrClear(OrNull<CPStrHandle> h);  // kArgErr: null
+MgErr CPStrClear(CPStrHandle h);  // kArgErr: null
 
 // The first string for which match(key, string) gives 0; -1: none.
 using CPStrMatchProc = int32_t (*)(const void* key, ConstPStr string);

@@ -175,7 +175,7 @@ static void ReadWidthAndPrecision(const uint8_t** cursor, const uint8_t* end, Fo
         spec->precision = DecStrToNum(cursor, int32_t(end - *cursor), iL);
 }
 
-int32_t ParseFormatSpec(const uint8_t** cursor, OrNull<const uint8_t*> end, FormatSpec* spec)
+int32_t ParseFormatSpec(const uint8_t** cursor, const uint8_t* end, FormatSpec* spec)
 {
     if (!cursor || !*cursor || !end || !spec) {
         DBG_REPORT(kDWarnInternal, "Bad Arguments");
@@ -205,14 +205,14 @@ int32_t ParseFormatSpec(const uint8_t** cursor, OrNull<const uint8_t*> end, Form
     return kFormatOk;
 }
 
-MgErr ParseFormatSpecInView(const JQSubString& text, int32_t* offset, FormatSpec* spec)
+MgErr ParseFormatSpecInView(const JQSubString& text, int32_t* offsetInOut, FormatSpec* spec)
 {
-    if (*offset < 0 || *offset >= text.length)
+    if (*offsetInOut < 0 || *offsetInOut >= text.length)
         return kFailureErr;
-    const uint8_t* cursor = text.dataPtr + *offset;
+    const uint8_t* cursor = text.dataPtr + *offsetInOut;
     if (ParseFormatSpec(&cursor, text.dataPtr + text.length, spec))
         return kFailureErr;
-    *offset = int32_t(cursor - text.dataPtr);
+    *offsetInOut = int32_t(cursor - text.dataPtr);
     return kNoErr;
 }
 

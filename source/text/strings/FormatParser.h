@@ -37,9 +37,9 @@ struct FormatSpec {
 };
 
 // The conversion at the cursor, which moves behind what was read. 0 or a negative FormatStatus.
-[[nodiscard]] int32_t ParseFormatSpec(const uint8_t** cursor, OrNull<const uint8_t*> end, FormatSpec* spec);
+[[nodiscard]] int32_t ParseFormatSpec(const uint8_t** cursor, const uint8_t* end, FormatSpec* spec);
 // kFailureErr: no good conversion there.
-[[nodiscard]] MgErr ParseFormatSpecInView(const JQSubString& text, int32_t* offset, FormatSpec* spec);
+[[nodiscard]] MgErr ParseFormatSpecInView(const JQSubString& text, int32_t* offsetInOut, FormatSpec* spec);
 // With append 0 the text is replaced. kFailureErr: the conversion letter is missing.
 [[nodiscard]] MgErr FormatSpecToString(const FormatSpec* spec, LStrHandle* text, bool append);
 int32_t DefaultPrecision(uint8_t conversion);
@@ -163,7 +163,7 @@ public:
     virtual int32_t IterText(const uint8_t** cursor, const uint8_t* end, TimeTextField* found) const;
     bool IsTextValid(const JQSubString& text);  // does the text follow the format?
     // The field of the text in which the position lies, and the index of its piece in the format.
-    bool GetFieldStartEnd(const JQSubString& text, int32_t position, int32_t* start, int32_t* end, int32_t* piece);
+    bool GetFieldStartEnd(const JQSubString& text, int32_t positionOrNone, int32_t* start, int32_t* end, int32_t* piece);
 
 protected:
     TimeFormatParser(const JQSubString& format, FormatText text, const LetterSet& codes) : m_codes(codes)
@@ -204,5 +204,5 @@ private:
 // Without a parser the text is the format of an absolute time. Otherwise the parser stands on the conversion. A
 // relative time without a format of its own gets the units that the text has, which is about to be read, or those
 // that the value needs when the text is empty.
-extern "C" [[nodiscard]] MgErr GetExpandedTimeFormat(OrNull<const FormatStringParser*> parser, const JQSubString& text, OrNull<LStrHandle*> format,
+extern "C" [[nodiscard]] MgErr GetExpandedTimeFormat(OrNull<const FormatStringParser*> parser, const JQSubString& text, LStrHandle* format,
                                                      double value);

@@ -73,7 +73,7 @@ public:
     {
     }
 
-    int32_t QueryInterface(const _GUID& id, OrNull<void**> object) override { return kFailedResult; }
+    int32_t QueryInterface(const _GUID& id, void** object) override { return kFailedResult; }
     uint32_t AddRef() override { return 0; }
     uint32_t Release() override { return 0; }
     const char* GetReadPtr() const override { return m_read; }

@@ -105,7 +105,7 @@ static int32_t OffsetInside(OrNull<LStrHandle> h, const void* text)
     return offset < uint32_t(LHStrLen(h)) ? int32_t(offset) : -1;
 }
 
-MgErr LStrFromPtr(OrNull<LStrHandle*> h, int32_t length, OrNull<const void*> text)
+MgErr LStrFromPtr(LStrHandle* h, int32_t length, OrNull<const void*> text)
 {
     if (!text)
         length = 0;
@@ -120,7 +120,7 @@ MgErr LStrFromPtr(OrNull<LStrHandle*> h, int32_t length, OrNull<const void*> tex
     return err;
 }
 
-MgErr SetLStrHandleText(OrNull<LStrHandle*> h, OrNull<const void*> text, int32_t length) { return LStrFromPtr(h, length, text); }
+MgErr SetLStrHandleText(LStrHandle* h, OrNull<const void*> text, int32_t length) { return LStrFromPtr(h, length, text); }
 
 static void ReportFailure(const char* operation, const DbgFmtToDebugStream& text, int32_t length, OrNull<const LStrHandle*> h)
 {
@@ -128,7 +128,7 @@ static void ReportFailure(const char* operation, const DbgFmtToDebugStream& text
     DBG_REPORT(kDPrintf, operation << " FAILED:" << text << ", size " << length << ", " << handle);
 }
 
-MgErr CToLHStr(OrNull<const char*> s, OrNull<LStrHandle*> h)
+MgErr CToLHStr(OrNull<const char*> s, LStrHandle* h)
 {
     int32_t length = s ? StrLen(s) : 0;
     MgErr err = LStrFromPtr(h, length, s);
@@ -137,7 +137,7 @@ MgErr CToLHStr(OrNull<const char*> s, OrNull<LStrHandle*> h)
     return err;
 }
 
-MgErr PToLHStr(ConstPStr p, OrNull<LStrHandle*> h)
+MgErr PToLHStr(ConstPStr p, LStrHandle* h)
 {
     MgErr err = LStrFromPtr(h, p[0], p + 1);
     if (err)
@@ -170,9 +170,9 @@ MgErr LStrAppendCStr(LStrHandle* h, OrNull<const char*> s)
     return s ? AppendText(h, s, StrLen(s), true) : kNoErr;
 }
 
-MgErr LStrAppendLStr(OrNull<LStrHandle> h, OrNull<const LStr*> s) { return h ? AppendText(&h, Text(s), Length(s), true) : kArgErr; }
+MgErr LStrAppendLStr(LStrHandle h, OrNull<const LStr*> s) { return h ? AppendText(&h, Text(s), Length(s), true) : kArgErr; }
 
-MgErr LStrAppendLStrEfficient(OrNull<LStrHandle> h, OrNull<const LStr*> s)
+MgErr LStrAppendLStrEfficient(LStrHandle h, OrNull<const LStr*> s)
 {
     if (!h || !s)
         return h ? kNoErr : kArgErr;
@@ -185,7 +185,7 @@ MgErr LStrAppendLStrEfficient(OrNull<LStrHandle> h, OrNull<const LStr*> s)
     return kNoErr;
 }
 
-MgErr LStrAppendNulChar(OrNull<LStrHandle> h) { return h ? AppendText(&h, "", 1, true) : kArgErr; }
+MgErr LStrAppendNulChar(LStrHandle h) { return h ? AppendText(&h, "", 1, true) : kArgErr; }
 
 MgErr LStrPrintf(LStrHandle h, const char* format, ...)
 {

@@ -38,18 +38,18 @@ int32_t CStrToLStrBuf(OrNull<const char*> s, LStr* to);
 
 // These take the address of a handle variable, which may hold null, and make it hold the text.
 // An empty text disposes of the handle. kArgErr: null, or a negative length. kMemErr.
-[[nodiscard]] MgErr LStrFromPtr(OrNull<LStrHandle*> h, int32_t length, OrNull<const void*> text);
-[[nodiscard]] MgErr CToLHStr(OrNull<const char*> s, OrNull<LStrHandle*> h);
-[[nodiscard]] MgErr PToLHStr(ConstPStr p, OrNull<LStrHandle*> h);
+[[nodiscard]] MgErr LStrFromPtr(LStrHandle* h, int32_t length, OrNull<const void*> text);
+[[nodiscard]] MgErr CToLHStr(OrNull<const char*> s, LStrHandle* h);
+[[nodiscard]] MgErr PToLHStr(ConstPStr p, LStrHandle* h);
 [[nodiscard]] MgErr SetLStrHandleSize(LStrHandle* h, int32_t length);  // new characters are undefined
-[[nodiscard]] MgErr SetLStrHandleText(OrNull<LStrHandle*> h, OrNull<const void*> text, int32_t length);
+[[nodiscard]] MgErr SetLStrHandleText(LStrHandle* h, OrNull<const void*> text, int32_t length);
 [[nodiscard]] MgErr LStrAppendCStr(LStrHandle* h, OrNull<const char*> s);
 
 // These take a handle. kArgErr: null.
-[[nodiscard]] MgErr LStrAppendLStr(OrNull<LStrHandle> h, OrNull<const LStr*> s);
+[[nodiscard]] MgErr LStrAppendLStr(LStrHandle h, OrNull<const LStr*> s);
 // For many pieces: the handle grows beyond its text and never shrinks.
-[[nodiscard]] MgErr LStrAppendLStrEfficient(OrNull<LStrHandle> h, OrNull<const LStr*> s);
-[[nodiscard]] MgErr LStrAppendNulChar(OrNull<LStrHandle> h);
+[[nodiscard]] MgErr LStrAppendLStrEfficient(LStrHandle h, OrNull<const LStr*> s);
+[[nodiscard]] MgErr LStrAppendNulChar(LStrHandle h);
 [[nodiscard]] MgErr LStrPrintf(LStrHandle h, const char* format, ...);  // replaces the text
 [[nodiscard]] MgErr LStrAppendPrintf(LStrHandle h, const char* format, ...);
 void LStrToLower(OrNull<LStrHandle> h);

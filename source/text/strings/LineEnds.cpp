@@ -36,12 +36,12 @@ static MgErr Convert(OrNull<void*> handle, int32_t start, int32_t wide, const ch
     return DSSetHandleSize(handle, offset + length);
 }
 
-MgErr StrHConvertToNative(OrNull<void*> handle, int32_t offset, Bool32 wide)
+MgErr StrHConvertToNative(void* handle, int32_t offset, Bool32 wide)
 {
     return Convert(handle, offset, wide, "StrHConvertToNative");
 }
 
-MgErr StrHConvertFromNative(OrNull<void*> handle, int32_t offset, Bool32 wide)
+MgErr StrHConvertFromNative(void* handle, int32_t offset, Bool32 wide)
 {
     return Convert(handle, offset, wide, "StrHConvertFromNative");
 }

@@ -30,7 +30,7 @@ constexpr int32_t kNoPrintLimit = -1;
 
 extern "C" {
 // At most size bytes, without a terminator; their number. A null buffer only measures the whole text.
-int32_t SPrintfv(OrNull<void*> to, int32_t size, const void* format, int32_t formatLength, va_list args);
+int32_t SPrintfv(OrNull<void*> to, int32_t sizeOrAny, const void* format, int32_t formatLength, va_list args);
 
 // These put a terminator behind the text, and give its length; a null buffer only measures.
 int32_t SPrintf(OrNull<char*> to, const char* format, ...);  // to has the room
@@ -39,7 +39,7 @@ int32_t SNPrintf(OrNull<char*> to, int32_t size, const char* format, ...);  // t
 
 // The handle, resized to the text and its terminator; a null handle gives a new one.
 // Without memory: null for a new one, else the handle as it was.
-char** HPrintf(OrNull<char**> h, const char* format, ...);
+char** HPrintf(char** h, const char* format, ...);
 }
 
 // Appends. Throws std::length_error or std::bad_alloc, and leaves the string as it was then.

@@ -82,17 +82,17 @@ template <class Work> static MgErr Convert(const void* out, Work work)
     }
 }
 
-MgErr ConvertStdStringToLStr(const std::string& s, OrNull<LStrHandle*> h) { return Convert(h, [&] { StdStringToLStr(s, h); }); }
-MgErr ConvertPStrToStdString(ConstPStr p, OrNull<std::string*> out) { return Convert(out, [&] { PStrToStdString(p, out); }); }
-MgErr ConvertCStrToStdString(OrNull<std::string*> out, const char* s) { return Convert(out, [&] { *out = s; }); }
-MgErr CopyStdString(OrNull<std::string*> out, const std::string& in) { return Convert(out, [&] { *out = in; }); }
+MgErr ConvertStdStringToLStr(const std::string& s, LStrHandle* h) { return Convert(h, [&] { StdStringToLStr(s, h); }); }
+MgErr ConvertPStrToStdString(ConstPStr p, std::string* out) { return Convert(out, [&] { PStrToStdString(p, out); }); }
+MgErr ConvertCStrToStdString(std::string* out, const char* s) { return Convert(out, [&] { *out = s; }); }
+MgErr CopyStdString(std::string* out, const std::string& in) { return Convert(out, [&] { *out = in; }); }
 
-MgErr ConvertLStrPtrToStdString(OrNull<const LStr*> s, OrNull<std::string*> out)
+MgErr ConvertLStrPtrToStdString(OrNull<const LStr*> s, std::string* out)
 {
     return Convert(out, [&] { LStrPtrToStdString(s, out); });
 }
 
-MgErr ConvertLStrToStdString(OrNull<LStrHandle> h, OrNull<std::string*> out, Bool32 dispose)
+MgErr ConvertLStrToStdString(OrNull<LStrHandle> h, std::string* out, Bool32 dispose)
 {
     return Convert(out, [&] { LStrToStdString(h, out, dispose); });
 }

@@ -16,7 +16,7 @@ extern const std::u16string kEmptyWideString;
 
 // To the engine's strings. A handle variable may hold null.
 LStrHandle StdStringToLStr(const std::string& s, LStrHandle* h);
-[[nodiscard]] MgErr ConvertStdStringToLStr(const std::string& s, OrNull<LStrHandle*> h);
+[[nodiscard]] MgErr ConvertStdStringToLStr(const std::string& s, LStrHandle* h);
 LStrHandle NewLStrFromStdString(const std::string& s);
 PStr StdStringToPStr(const std::string& s, PStr to);  // cut at 255 characters
 [[nodiscard]] MgErr ConvertStdStringToPStr(const std::string& s, PStr to);
@@ -24,15 +24,15 @@ PStr StdStringToPStr(const std::string& s, PStr to);  // cut at 255 characters
 // To std::string. With dispose 1 the handle is disposed of afterwards.
 std::string* PStrToStdString(ConstPStr p, std::string* out);
 std::string StdStringFromPStr(ConstPStr p);
-[[nodiscard]] MgErr ConvertPStrToStdString(ConstPStr p, OrNull<std::string*> out);
-[[nodiscard]] MgErr ConvertCStrToStdString(OrNull<std::string*> out, const char* s);
+[[nodiscard]] MgErr ConvertPStrToStdString(ConstPStr p, std::string* out);
+[[nodiscard]] MgErr ConvertCStrToStdString(std::string* out, const char* s);
 std::string* LStrPtrToStdString(OrNull<const LStr*> s, std::string* out);
-[[nodiscard]] MgErr ConvertLStrPtrToStdString(OrNull<const LStr*> s, OrNull<std::string*> out);
+[[nodiscard]] MgErr ConvertLStrPtrToStdString(OrNull<const LStr*> s, std::string* out);
 std::string StdStringFromLStrPtr(OrNull<const LStr*> s);
 std::string* LStrToStdString(OrNull<LStrHandle> h, std::string* out, TrueIfOne dispose = 0);
-[[nodiscard]] MgErr ConvertLStrToStdString(OrNull<LStrHandle> h, OrNull<std::string*> out, Bool32 dispose = 0);
+[[nodiscard]] MgErr ConvertLStrToStdString(OrNull<LStrHandle> h, std::string* out, Bool32 dispose = 0);
 std::string StdStringFromLStr(OrNull<LStrHandle> h, Bool32 dispose = 0);
-[[nodiscard]] MgErr CopyStdString(OrNull<std::string*> out, const std::string& in);
+[[nodiscard]] MgErr CopyStdString(std::string* out, const std::string& in);
 
 // -1, 0 or 1.
 int32_t StdStringCompareNoCase(const std::string& a, const std::string& b);

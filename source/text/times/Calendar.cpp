@@ -85,19 +85,19 @@ int32_t UTCTmToATime128(const struct tm* fields, OrNull<const uint64_t*> fractio
 
 // Local time. The C library knows it from 1970 to 2037; other years borrow the rules of one with the same calendar.
 
-void MapToProxyYear(struct tm* fields, OrNull<int32_t*> yearOffset)
+void MapToProxyYear(struct tm* fieldsInOut, OrNull<int32_t*> yearOffset)
 {
     static constexpr int16_t proxyYears[7][4] = {
         {2006, 2017, 1995, 2012}, {2018, 2001, 2007, 1996}, {2002, 2013, 1991, 2008}, {2014, 1997, 2003, 1992},
         {1998, 2009, 2015, 2004}, {2010, 1993, 1999, 2016}, {1994, 2005, 2011, 2000},
     };
-    const uint32_t year = uint32_t(fields->tm_year + 1900);
+    const uint32_t year = uint32_t(fieldsInOut->tm_year + 1900);
     const uint32_t firstWeekday = (JulianDay(1, 1, year) + 1) % 7;
     const int kind = IsLeapYear(year) ? 3 : IsLeapYear(year - 1) ? 1 : IsLeapYear(year + 1) ? 2 : 0;
     const int proxy = proxyYears[firstWeekday][kind];
     if (yearOffset)
         *yearOffset = int32_t(year) - proxy;
-    fields->tm_year = proxy - 1900;
+    fieldsInOut->tm_year = proxy - 1900;
 }
 
 static void KnownTimeToLocalTm(const ATime128& t, struct tm* fields)

@@ -180,11 +180,11 @@ static int32_t ReadRelTime(const JQSubString& format, const uint8_t** cursor, co
     return status;
 }
 
-MgErr TextToRelTime(const JQSubString& format, const JQSubString& text, int32_t* offset, double* seconds)
+MgErr TextToRelTime(const JQSubString& format, const JQSubString& text, int32_t* offsetInOut, double* seconds)
 {
-    const uint8_t* cursor = CursorAt(text, *offset);
+    const uint8_t* cursor = CursorAt(text, *offsetInOut);
     const int32_t status = ReadRelTime(format, &cursor, text.dataPtr + text.length, seconds);
-    *offset = int32_t(cursor - text.dataPtr);
+    *offsetInOut = int32_t(cursor - text.dataPtr);
     return status < 0 ? kArgErr : kNoErr;
 }
 
@@ -269,7 +269,7 @@ bool TimeFormatParser::IsTextValid(const JQSubString& text)
     return GetFieldStartEnd(text, -1, &start, &end, &piece);
 }
 
-bool TimeFormatParser::GetFieldStartEnd(const JQSubString& text, int32_t position, int32_t* start, int32_t* end,
+bool TimeFormatParser::GetFieldStartEnd(const JQSubString& text, int32_t positionOrNone, int32_t* start, int32_t* end,
                                         int32_t* piece)
 {
     const uint8_t* cursor = text.dataPtr;
@@ -281,7 +281,7 @@ bool TimeFormatParser::GetFieldStartEnd(const JQSubString& text, int32_t positio
         TimeTextField found;
         isValid = IterText(&cursor, text.dataPtr + text.length, &found) >= 0 && isValid;
         const int32_t to = int32_t(cursor - text.dataPtr);
-        if (*piece >= 0 || !found.code || position < from || position >= to)
+        if (*piece >= 0 || !found.code || positionOrNone < from || positionOrNone >= to)
             continue;
         *start = found.code == 'u' ? from + 1 : from;  // behind the decimal point
         *end = to;
@@ -344,18 +344,18 @@ void DateReader::Finish(bool is24Hour)
     fields.tm_isdst = -1;  // that of the date it began with may not hold for this one
 }
 
-MgErr TextToAbsTime(const JQSubString& format, const JQSubString& text, int32_t* offset, ATime128* t, Bool32 utc)
+MgErr TextToAbsTime(const JQSubString& format, const JQSubString& text, int32_t* offsetInOut, ATime128* timeInOut, Bool32 utc)
 {
     DateReader date;
     // Local times before 1960 aren't known, but a text that sets all fields doesn't need them.
-    if (ATime128ToTm(*t, &date.fields, &date.fraction, utc) && ATime128ToUTCTm(*t, &date.fields, &date.fraction))
+    if (ATime128ToTm(*timeInOut, &date.fields, &date.fraction, utc) && ATime128ToUTCTm(*timeInOut, &date.fields, &date.fraction))
         return kArgErr;
     TimeFormatParser parser(format, FormatText::kBorrowed);
-    const uint8_t* cursor = CursorAt(text, *offset);
+    const uint8_t* cursor = CursorAt(text, *offsetInOut);
     const uint8_t* const end = text.dataPtr + text.length;
     bool isUnset = false;  // a time stamp that nobody has set has placeholders for its date, and zeros
     const int32_t status = ReadPieces(&parser, &cursor, end, [&](const TimeTextField& found) { date.Store(found); }, &isUnset);
-    *offset = int32_t(cursor - text.dataPtr);
+    *offsetInOut = int32_t(cursor - text.dataPtr);
     if (status < 0 || !date.hasField)
         return status < 0 ? kArgErr : kNoErr;
     date.Finish(parser.Is24Hour());
@@ -363,13 +363,13 @@ MgErr TextToAbsTime(const JQSubString& format, const JQSubString& text, int32_t*
     if (TmToATime128(&date.fields, &date.fraction, &read, utc))
         return isUnset ? kNoErr : kArgErr;
     PinToParsedTimeRange(&read);
-    *t = read;
+    *timeInOut = read;
     return kNoErr;
 }
 
-MgErr TextToAbsTimeFromG(const JQSubString& format, const JQSubString& text, ATime128* t, int32_t* offset)
+MgErr TextToAbsTimeFromG(const JQSubString& format, const JQSubString& text, ATime128* timeInOut, int32_t* offsetInOut)
 {
     AutoDSHandle<LStrHandle> expanded;
     const MgErr err = GetExpandedTimeFormat(nullptr, format, expanded.Slot(), 0);
-    return err ? err : TextToAbsTime(JQSubString(expanded.Get()), text, offset, t, 0);
+    return err ? err : TextToAbsTime(JQSubString(expanded.Get()), text, offsetInOut, timeInOut, 0);
 }

@@ -200,7 +200,7 @@ static MgErr DefaultAbsTimeFormat(int32_t precision, JQSubString* format)
     return Printf(format, "%%.%dX %%x", precision);
 }
 
-MgErr GetExpandedTimeFormat(OrNull<const FormatStringParser*> parser, const JQSubString& text, OrNull<LStrHandle*> format, double value)
+MgErr GetExpandedTimeFormat(OrNull<const FormatStringParser*> parser, const JQSubString& text, LStrHandle* format, double value)
 {
     if (!format) {
         DBG_REPORT(kDWarnInternal, "Bad arg");

@@ -3,6 +3,9 @@
 #include "core/times/Clock.h"
 #include <ctime>
 
+using TimeTextBuffer = char*;      // room for 128 bytes
+using DateTimeTextBuffer = char*;  // room for 256 bytes
+
 class JQSubString;
 
 // The calendar. Functions that return an int32_t give 0, or 1 when there is no such time.
@@ -38,7 +41,7 @@ uint32_t DateToJulianDay(uint16_t day, uint16_t month, uint16_t year);  // 0: no
 
 // Replaces the year by one between 1991 and 2018 with the same calendar, for which the C library knows local
 // time. The day of the week and of the year must be set. yearOffset may be null: real year - new year.
-void MapToProxyYear(struct tm* fields, OrNull<int32_t*> yearOffset);
+void MapToProxyYear(struct tm* fieldsInOut, OrNull<int32_t*> yearOffset);
 
 [[nodiscard]] int32_t ATime128ToJQDateRec(const ATime128& t, Bool32 utc, JQDateRec* date);
 [[nodiscard]] int32_t JQDateRecToATime128(const JQDateRec* date, Bool32 utc, ATime128* t);
@@ -55,12 +58,12 @@ uint32_t DateToSecs(const DateRec* date);          // local time; 0 when there i
 enum DateStyle : int32_t { kShortDate = 0, kLongDate = 1, kMediumDate = 2, kShortDateWithCentury = 3 };
 // Local times as text. The buffers have room for 128 bytes, where date and time come together for 256.
 
-char* TimeCStringInto(uint32_t seconds, Bool32 withSeconds, char* buffer);
+char* TimeCStringInto(uint32_t seconds, Bool32 withSeconds, TimeTextBuffer buffer);
 // 12/31/03; Wednesday, December 31, 2003; Wed, Dec 31, 2003; 12/31/2003.
-char* DateCStringInto(uint32_t seconds, DateStyle style, char* buffer);
-char* TimeCStringWithMillisInto(const SecsAndMillis* time, char* buffer);
-char* DateTimeCStringInto(uint32_t seconds, char* buffer);
-char* DateTimeWithMillisCString(const SecsAndMillis* time, char* buffer);
+char* DateCStringInto(uint32_t seconds, DateStyle style, TimeTextBuffer buffer);
+char* TimeCStringWithMillisInto(const SecsAndMillis* time, TimeTextBuffer buffer);
+char* DateTimeCStringInto(uint32_t seconds, DateTimeTextBuffer buffer);
+char* DateTimeWithMillisCString(const SecsAndMillis* time, DateTimeTextBuffer buffer);
 
 // The same in buffers of their own, which the next call overwrites: not for several threads.
 char* TimeCString(uint32_t seconds, bool withSeconds);

@@ -72,13 +72,13 @@ extern "C" {
 // Reading starts at the offset, which moves behind what was read. Results are 0 or kArgErr.
 
 // t supplies every field that the text doesn't set, and stays on failure.
-[[nodiscard]] MgErr TextToAbsTime(const JQSubString& format, const JQSubString& text, int32_t* offset, ATime128* t,
+[[nodiscard]] MgErr TextToAbsTime(const JQSubString& format, const JQSubString& text, int32_t* offsetInOut, ATime128* timeInOut,
                                   Bool32 utc);
 // In local time, under a format that may hold %c, %x and %X.
-[[nodiscard]] MgErr TextToAbsTimeFromG(const JQSubString& format, const JQSubString& text, ATime128* t,
-                                       int32_t* offset);
+[[nodiscard]] MgErr TextToAbsTimeFromG(const JQSubString& format, const JQSubString& text, ATime128* timeInOut,
+                                       int32_t* offsetInOut);
 // The text may also be an infinity or "nan".
-[[nodiscard]] MgErr TextToRelTime(const JQSubString& format, const JQSubString& text, int32_t* offset,
+[[nodiscard]] MgErr TextToRelTime(const JQSubString& format, const JQSubString& text, int32_t* offsetInOut,
                                   double* seconds);
 
 }

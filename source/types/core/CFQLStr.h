@@ -13,7 +13,7 @@ public:
 
     [[nodiscard]] MgErr SetFromLStr(OrNull<LStrHandle> text) { return SetLStrHandleText(&m_text, LHStrBuf(text), LHStrLen(text)); }
 
-    int32_t QueryInterface(const _GUID& id, OrNull<void**> object) override { return kFailedResult; }
+    int32_t QueryInterface(const _GUID& id, void** object) override { return kFailedResult; }
     uint32_t AddRef() override { return 0; }
     uint32_t Release() override { return 0; }
     const char* GetReadPtr() const override { return reinterpret_cast<const char*>(LHStrBuf(m_text)); }  // null: empty

@@ -5,7 +5,7 @@
 static constexpr size_t kFirstRoom = 16, kRoomStep = 100;  // thousands of small units may be loaded
 static constinit const TypeMapEntry mInvalTME;
 
-DSTM::DSTM(QuadChar platform) : m_platform(platform)
+DSTM::DSTM(PlatformCode platform) : m_platform(platform)
 {
     try {
         m_entries.reserve(kFirstRoom);

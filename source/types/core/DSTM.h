@@ -50,7 +50,7 @@ static_assert(sizeof(TypeMapEntry) == 16);
 class DSTM {
 public:
     // For another platform, entries get a second offset. Without memory the map stays without entries, and says so.
-    explicit DSTM(QuadChar platform = kThisPlatform);
+    explicit DSTM(PlatformCode platform = kThisPlatform);
     DSTM(const DSTM&) = delete;
     DSTM& operator=(const DSTM&) = delete;
 

@@ -10,7 +10,7 @@ public:
     virtual int32_t GetCurrentSpecialClusterRules() const = 0;  // 1: clusters get the largest alignment
     virtual int32_t GetPtrSize() const = 0;
     virtual QuadChar GetCodeID() const = 0;
-    virtual int32_t GetNumSize(TDTypeCode typeCode) const = 0;
+    virtual int32_t GetNumSize(NumberTypeCode typeCode) const = 0;
 
 protected:
     ~ITargetPlatformAlignment() = default;

@@ -17,21 +17,21 @@ public:
     virtual bool MatchesProbe(const TDROMId& id, const TDR& cluster) { return false; }
 
     // Data of a type, whose class is loaded when it is not.
-    virtual MgErr TakeDefault(const TDR& type, void* datum) { return kNotFoundErr; }  // which was null; a copy of its own
-    virtual MgErr ResetToDefaultData(const TDR& type, void* datum) { return kNotFoundErr; }
-    virtual MgErr ReadData(const TDR& type, JQDataReader* reader, OrNull<void*> datum) { return kNotFoundErr; }  // null: passes over it
-    virtual MgErr WriteData(const TDR& type, JQDataWriter* writer, const void* datum) { return kNotFoundErr; }
-    virtual int32_t FlatDataSize(const TDR& type, JQDataWriter* writer, OrNull<const void*> datum) { return 0; }
-    virtual MgErr CopyData(const TDR& type, const void* source, void* destination, OrNull<const JQContext*> context) { return kNotFoundErr; }
+    virtual MgErr TakeDefault(const TDR& classType, void* datum) { return kNotFoundErr; }  // which was null; a copy of its own
+    virtual MgErr ResetToDefaultData(const TDR& classType, void* datum) { return kNotFoundErr; }
+    virtual MgErr ReadData(const TDR& classType, JQDataReader* reader, OrNull<void*> datum) { return kNotFoundErr; }  // null: passes over it
+    virtual MgErr WriteData(const TDR& classType, JQDataWriter* writer, const void* datum) { return kNotFoundErr; }
+    virtual int32_t FlatDataSize(const TDR& classType, JQDataWriter* writer, OrNull<const void*> datum) { return 0; }
+    virtual MgErr CopyData(const TDR& classType, const void* source, void* destination, OrNull<const JQContext*> context) { return kNotFoundErr; }
     // Into a datum of another class, or into the cluster of a probe.
-    virtual MgErr CopyDataConvert(const TDR& type, const TDR& destinationTD, const void* source, void* destination, ConvertFlags flags)
+    virtual MgErr CopyDataConvert(const TDR& classType, const TDR& destinationTD, const void* source, void* destination, ConvertFlags flags)
     {
         return kNotFoundErr;
     }
 
     // Any datum, whatever its class.
     virtual void Release(void* datum, bool mayCloseClass) {}  // leaves null
-    virtual int32_t ShrinkData(const TDR& type, void* datum) { return 0; }  // the bytes released
+    virtual int32_t ShrinkData(const TDR& classType, void* datum) { return 0; }  // the bytes released
     // Of the class that the instance really has, which keeps it; null for a null datum.
     virtual const TDR& GetTypeOfInstance(const void* datum) { return GNullTD(); }
 };

@@ -9,7 +9,7 @@ struct DesktopTargetPlatformAlignment final : ITargetPlatformAlignment {
     int32_t GetCurrentSpecialClusterRules() const override { return 0; }
     int32_t GetPtrSize() const override { return 4; }
     QuadChar GetCodeID() const override { return kThisPlatform; }
-    int32_t GetNumSize(TDTypeCode typeCode) const override { return NumSize(typeCode); }
+    int32_t GetNumSize(NumberTypeCode typeCode) const override { return NumSize(typeCode); }
 };
 }
 

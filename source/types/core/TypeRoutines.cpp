@@ -14,7 +14,7 @@ void ClearTDR(OrNull<TDR*> td)
 int32_t DataSizeTDR(const TDR& td) { return td.DataSize(); }
 int32_t IsErrorClusterTDR(const TDR& td, Bool32 anyInteger) { return td.IsErrorCluster(anyInteger); }
 
-MgErr ResetTypeInJqVariant(OrNull<JqVariant*> variant)
+MgErr ResetTypeInJqVariant(JqVariant* variant)
 {
     return variant ? CodeOf([&] { return variant->SetContents(nullptr, GetVoidTD()); }) : kArgErr;
 }

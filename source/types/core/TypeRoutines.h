@@ -10,7 +10,7 @@ void MakeTDRFromDSTM(const DSTM* map, int32_t index, TDR* out);  // the type of 
 void ClearTDR(OrNull<TDR*> td);
 int32_t DataSizeTDR(const TDR& td);                              // of one datum
 int32_t IsErrorClusterTDR(const TDR& td, Bool32 anyInteger);  // anyInteger: as its code
-MgErr ResetTypeInJqVariant(OrNull<JqVariant*> variant);  // kArgErr: null
+MgErr ResetTypeInJqVariant(JqVariant* variant);  // kArgErr: null
 // The differences that matter to a copy: a cluster of one field counts as that field.
 uint32_t CompareTDRForCopy(const TDR& a, const TDR& b);
 

@@ -15,7 +15,7 @@ static void Check(bool holds, uint32_t number, const char* expression, const cha
 
 // Formats
 
-FXP::FXP(int32_t wordLength, int32_t integerWordLength, bool isSigned) : FXP(0, wordLength, integerWordLength, isSigned)
+FXP::FXP(FXPWordBits wordLength, int32_t integerWordLength, bool isSigned) : FXP(0, wordLength, integerWordLength, isSigned)
 {
     Check(m_wl >= 1, 609, "m_wl >= 1", "Wordlenth out of range");
 }
@@ -223,7 +223,7 @@ struct WideSum {
 
 }  // namespace
 
-FXP FXP::SumOfNear(const FXP& a, bool negateA, const FXP& b, bool negateB, QuantizationMode mode)
+FXP FXP::SumOfNear(const FXP& a, bool negateA, const FXP& b, bool negateB, SumRounding mode)
 {
     const int32_t lsbExponent = std::min(a.LsbExponent(), b.LsbExponent());
     WideSum sum;
@@ -241,7 +241,7 @@ FXP FXP::SumOfNear(const FXP& a, bool negateA, const FXP& b, bool negateB, Quant
 }
 
 // A value so far below the other one that no word holds both only says to which side to round.
-FXP FXP::Sum(const FXP& a, const FXP& b, bool subtract, QuantizationMode mode)
+FXP FXP::Sum(const FXP& a, const FXP& b, bool subtract, SumRounding mode)
 {
     constexpr int32_t kWidestSpan = 128;
     const bool isKnown = mode == kRoundHalfEven || mode == kRoundTowardNegInf || mode == kRoundTowardPosInf;
@@ -264,7 +264,7 @@ FXP FXP::Sum(const FXP& a, const FXP& b, bool subtract, QuantizationMode mode)
     return negateHigh ? high.Negate() : high;
 }
 
-FXP FXP::ConvertFormat(const FXP& source, int32_t wordLength, int32_t integerWordLength, bool isSigned, OverflowMode overflowMode,
+FXP FXP::ConvertFormat(const FXP& source, FXPWordBits wordLength, int32_t integerWordLength, bool isSigned, OverflowMode overflowMode,
                        QuantizationMode quantizationMode, OrNull<const FXP*> rangeMin, OrNull<const FXP*> rangeMax, OrNull<bool*> overflowed)
 {
     FXP result(wordLength, integerWordLength, isSigned);
@@ -316,7 +316,7 @@ FXPEncoding FXPEncodingForRange(const FXP& min, const FXP& max, const FXP& delta
     return found;
 }
 
-int32_t FXPDecimalDigitsForAutoPrecision(int32_t wordLength, int32_t integerWordLength)
+int32_t FXPDecimalDigitsForAutoPrecision(FXPWordBits wordLength, int32_t integerWordLength)
 {
     const int32_t integerBits = std::clamp(integerWordLength, 0, wordLength);
     const int32_t integerDigits = int32_t(std::ceil(integerBits * std::log10(2.0)));

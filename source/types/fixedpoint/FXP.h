@@ -7,6 +7,11 @@
 #include <cstdint>
 #include <type_traits>
 
+using FXPWordBits = int32_t;  // 1 to 64
+
+enum QuantizationMode : int32_t;
+using SumRounding = QuantizationMode;  // kRoundHalfEven, kRoundTowardNegInf or kRoundTowardPosInf
+
 constexpr int32_t kMaxWordLength = 64;
 // The format of infinities, which lie beyond every number that anybody computes with.
 constexpr int32_t kFXPMetaMaxIWL = 32767;
@@ -36,17 +41,17 @@ using FXPAssertFunction = void (*)(const char* file, uint32_t line, const char* 
 class FXP {
 public:
     // The value 0 in that format.
-    FXP(int32_t wordLength, int32_t integerWordLength, bool isSigned);
+    FXP(FXPWordBits wordLength, int32_t integerWordLength, bool isSigned);
     explicit FXP(int64_t value);
     // The word comes extended to 64 bits.
-    static constexpr FXP InitFromBits(uint64_t bits, int32_t wordLength, int32_t integerWordLength, bool isSigned)
+    static constexpr FXP InitFromBits(uint64_t bits, FXPWordBits wordLength, int32_t integerWordLength, bool isSigned)
     {
         const FXP value(bits, wordLength, integerWordLength, isSigned);
         if (!std::is_constant_evaluated())
             value.CheckRange();
         return value;
     }
-    static FXP InitSignedFromBits(uint64_t bits, int32_t wordLength, int32_t integerWordLength)
+    static FXP InitSignedFromBits(uint64_t bits, FXPWordBits wordLength, int32_t integerWordLength)
     {
         return InitFromBits(bits, wordLength, integerWordLength, true);
     }
@@ -54,7 +59,7 @@ public:
     static FXP InitFromFloat64(double value);
     static FXP PowerOfTwo(int32_t exponent) { return FXP(1, 1, exponent + 1, false); }
     // Source in another format, rounded once. Saturating keeps to a range within the format, when there is one.
-    static FXP ConvertFormat(const FXP& source, int32_t wordLength, int32_t integerWordLength, bool isSigned, OverflowMode overflowMode,
+    static FXP ConvertFormat(const FXP& source, FXPWordBits wordLength, int32_t integerWordLength, bool isSigned, OverflowMode overflowMode,
                              QuantizationMode quantizationMode, OrNull<const FXP*> rangeMin = nullptr, OrNull<const FXP*> rangeMax = nullptr,
                              OrNull<bool*> overflowed = nullptr);
 
@@ -86,8 +91,8 @@ public:
 
     // Exact, in the shortest word, where 64 bits hold the result; else rounded once. Only rounding to the nearest even value,
     // up and down are known; others are reported, and round to the nearest even value.
-    static FXP Add(const FXP& a, const FXP& b, QuantizationMode quantizationMode) { return Sum(a, b, false, quantizationMode); }
-    static FXP Subtract(const FXP& a, const FXP& b, QuantizationMode quantizationMode) { return Sum(a, b, true, quantizationMode); }
+    static FXP Add(const FXP& a, const FXP& b, SumRounding quantizationMode) { return Sum(a, b, false, quantizationMode); }
+    static FXP Subtract(const FXP& a, const FXP& b, SumRounding quantizationMode) { return Sum(a, b, true, quantizationMode); }
 
     // By value, whatever the formats: -1, 0 or 1.
     static int32_t Compare(const FXP& a, const FXP& b);
@@ -98,13 +103,13 @@ public:
 
 private:
     friend FXP FXPQuantize(const FXP& source, int32_t lsbExponent, QuantizationMode mode);
-    constexpr FXP(uint64_t bits, int32_t wordLength, int32_t integerWordLength, bool isSigned)
+    constexpr FXP(uint64_t bits, FXPWordBits wordLength, int32_t integerWordLength, bool isSigned)
         : m_wl(wordLength), m_iwl(integerWordLength), m_signed(isSigned), m_bits(bits)
     {
     }
     static FXP Shortest(uint64_t bits, int32_t lsbExponent, bool isSigned);
-    static FXP Sum(const FXP& a, const FXP& b, bool subtract, QuantizationMode mode);
-    static FXP SumOfNear(const FXP& a, bool negateA, const FXP& b, bool negateB, QuantizationMode mode);
+    static FXP Sum(const FXP& a, const FXP& b, bool subtract, SumRounding mode);
+    static FXP SumOfNear(const FXP& a, bool negateA, const FXP& b, bool negateB, SumRounding mode);
     // Lengths that no word can have come from damaged files, and have to do no harm.
     int32_t UsedBits() const { return std::clamp(m_wl, 1, kMaxWordLength); }
     uint64_t MinValueBits() const;
@@ -143,4 +148,4 @@ struct FXPEncoding {
 FXPEncoding FXPEncodingForRange(const FXP& min, const FXP& max, const FXP& delta);
 
 // How many decimal digits show every value of a format exactly.
-int32_t FXPDecimalDigitsForAutoPrecision(int32_t wordLength, int32_t integerWordLength);
+int32_t FXPDecimalDigitsForAutoPrecision(FXPWordBits wordLength, int32_t integerWordLength);

@@ -7,9 +7,9 @@ FXPMultiWord::FXPMultiWord(uint64_t value, int32_t shift) : m_words{uint32_t(val
     ShiftLeft(shift);
 }
 
-FXPMultiWord& FXPMultiWord::Add(int32_t addend)
+FXPMultiWord& FXPMultiWord::Add(int32_t digit)
 {
-    uint32_t carry = addend;
+    uint32_t carry = digit;
     for (uint32_t& word : m_words)
         carry = __builtin_add_overflow(word, carry, &word);
     if (carry)

@@ -10,7 +10,7 @@ public:
     explicit FXPMultiWord(uint64_t value, int32_t shift = 0);  // value * 2^shift
 
     // Counts and the addend are at least 0.
-    FXPMultiWord& Add(int32_t addend);
+    FXPMultiWord& Add(int32_t digit);
     FXPMultiWord& ShiftLeft(int32_t count);
     FXPMultiWord& ShiftRight(int32_t count, bool arithmetic);  // arithmetic: the highest bit is a sign
     FXPMultiWord& MultiplyBy(uint32_t factor);

@@ -2,9 +2,9 @@
 #include "core/DebugStream.h"
 #include <algorithm>
 
-void VarBitVector::Attach(uint32_t* words, uint32_t bitCount)
+void VarBitVector::Attach(uint32_t* wordsToKeep, uint32_t bitCount)
 {
-    m_words = {words, WordsFor(bitCount)};
+    m_words = {wordsToKeep, WordsFor(bitCount)};
     m_bits = bitCount;
     std::ranges::fill(m_words, 0);
 }
@@ -63,15 +63,15 @@ VarBitVector& VarBitVector::operator<<=(uint32_t bits)
     return *this;
 }
 
-void VarBitVector::Subtract(const VarBitVector& minuend, const VarBitVector& subtrahend, VarBitVector* result)
+void VarBitVector::Subtract(const VarBitVector& minuend, const VarBitVector& subtrahend, VarBitVector* attachedResult)
 {
     uint64_t borrow = 0;
-    for (size_t i = 0; i < result->m_words.size(); i++) {
+    for (size_t i = 0; i < attachedResult->m_words.size(); i++) {
         const uint64_t difference = uint64_t(minuend.WordAt(i)) - subtrahend.WordAt(i) - borrow;
-        result->m_words[i] = uint32_t(difference);
+        attachedResult->m_words[i] = uint32_t(difference);
         borrow = difference >> 63;
     }
-    result->ClearTail();
+    attachedResult->ClearTail();
 }
 
 bool VarBitVector::LessThan(const VarBitVector& a, const VarBitVector& b)

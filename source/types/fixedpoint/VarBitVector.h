@@ -6,13 +6,13 @@
 class VarBitVector {
 public:
     VarBitVector() = default;
-    VarBitVector(uint32_t* words, uint32_t bitCount) { Attach(words, bitCount); }
+    VarBitVector(uint32_t* wordsToKeep, uint32_t bitCount) { Attach(wordsToKeep, bitCount); }
     VarBitVector(const VarBitVector&) = delete;  // two would share their words
     VarBitVector& operator=(const VarBitVector&) = delete;
 
     // So many words take that many bits.
     static constexpr uint32_t WordsFor(uint32_t bitCount) { return bitCount / 32 + (bitCount % 32 != 0); }
-    void Attach(uint32_t* words, uint32_t bitCount);  // 0 from now on
+    void Attach(uint32_t* wordsToKeep, uint32_t bitCount);  // 0 from now on
 
     uint64_t GetLow64() const;
     bool IsZero() const;  // false for one without bits
@@ -27,7 +27,7 @@ public:
     VarBitVector& operator<<=(uint32_t bits);  // what doesn't fit is lost
 
     // The result may be one of the two, and has at least as many words as either. Below 0 it wraps.
-    static void Subtract(const VarBitVector& minuend, const VarBitVector& subtrahend, VarBitVector* result);
+    static void Subtract(const VarBitVector& minuend, const VarBitVector& subtrahend, VarBitVector* attachedResult);
     static bool LessThan(const VarBitVector& a, const VarBitVector& b);
 
 private:

@@ -149,14 +149,15 @@ static Gexon* MakeClone(Gexon* original, const KQNameMap* place, OrNull<DSLinkOb
     return dataSpace ? dataSpace->Header()->unit : nullptr;
 }
 
-Gexon* NewCloneKQ(Gexon* original, const LinkIdentity& caller, int32_t callerCloneNumber, int32_t node, OrNull<DSLinkObj*> object, bool preallocated)
+Gexon* NewCloneKQ(Gexon* original, const LinkIdentity& caller, int32_t callerCloneNumberOrNone, CallPlace node, OrNull<DSLinkObj*> object,
+                  bool preallocated)
 {
     if (node == 0)
         DBG_REPORT(kDPrintf, "why is this called with NULL?");
     Gexon* clone = nullptr;
     KQNameMap* place = nullptr;
     const MgErr err = CodeOf([&] {
-        place = PlaceFor(original, KQNameMap(caller, callerCloneNumber, node));
+        place = PlaceFor(original, KQNameMap(caller, callerCloneNumberOrNone, node));
         if (place->patched)
             DBG_REPORT(kDWarn, "NewCloneKQ already patched:  \"" << original << "\"");
         place->patched = true;
@@ -177,15 +178,15 @@ static int32_t FindPlaceOfClone(const KQNameMapList& map, KQNameMap place, int32
     return index >= 0 ? index : FindPlace(map, place);
 }
 
-void UnpatchCloneName(Gexon* original, int32_t cloneNumber, const LinkIdentity& caller, int32_t callerCloneNumber, int32_t node,
+void UnpatchCloneName(Gexon* original, int32_t cloneNumber, const LinkIdentity& caller, int32_t callerCloneNumberOrNone, CallPlace node,
                       OrNull<Gexon*> cacheClone, bool forget)
 {
     if (node == 0)
         DBG_REPORT(kDPrintf, "why is this called with NULL?");
     KQNameMapList* const map = original->m_nameMap.get();
-    const int32_t index = map ? FindPlaceOfClone(*map, KQNameMap(caller, callerCloneNumber, node), cloneNumber) : -1;
+    const int32_t index = map ? FindPlaceOfClone(*map, KQNameMap(caller, callerCloneNumberOrNone, node), cloneNumber) : -1;
     if (index < 0) {
-        DBG_REPORT(kDWarn, "UnpatchCloneName: didn't find clone for " << caller << ":" << callerCloneNumber);
+        DBG_REPORT(kDWarn, "UnpatchCloneName: didn't find clone for " << caller << ":" << callerCloneNumberOrNone);
         return;
     }
     KQNameMap* const place = map->At(index);

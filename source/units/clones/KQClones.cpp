@@ -172,15 +172,15 @@ void DropReentrantClones(Gexon* unit)
 namespace {
 
 class JQCloneInterface final : public IJQClone {
-    Gexon* NewCloneKQ(Gexon* original, const LinkIdentity& caller, int32_t callerCloneNumberOrNone, int32_t node, OrNull<DSLinkObj*> object,
+    Gexon* NewCloneKQ(Gexon* original, const LinkIdentity& caller, int32_t callerCloneNumberOrNone, int32_t callPlace, OrNull<DSLinkObj*> object,
                       bool preallocated) override
     {
-        return ::NewCloneKQ(original, caller, callerCloneNumberOrNone, node, object, preallocated);
+        return ::NewCloneKQ(original, caller, callerCloneNumberOrNone, callPlace, object, preallocated);
     }
-    void UnpatchCloneName(Gexon* original, int32_t cloneNumber, const LinkIdentity& caller, int32_t callerCloneNumberOrNone, int32_t node,
+    void UnpatchCloneName(Gexon* original, int32_t cloneNumber, const LinkIdentity& caller, int32_t callerCloneNumberOrNone, int32_t callPlace,
                           OrNull<Gexon*> cacheClone, bool forget) override
     {
-        ::UnpatchCloneName(original, cloneNumber, caller, callerCloneNumberOrNone, node, cacheClone, forget);
+        ::UnpatchCloneName(original, cloneNumber, caller, callerCloneNumberOrNone, callPlace, cacheClone, forget);
     }
     void CallerNameHasChanged(Gexon* original, const LinkIdentity& oldCaller, const LinkIdentity& newCaller) override
     {

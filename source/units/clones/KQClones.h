@@ -4,6 +4,8 @@
 #pragma once
 #include "units/Gexon.h"
 
+using CallPlace = int32_t;  // tells a caller's places apart: any number but 0; below 0, the place is only for a while
+
 class DSLinkObj;
 class IJQClone;
 class JQDataReader;
@@ -11,8 +13,8 @@ class JQDataReader;
 // A place that calls a reentrant unit, and the clone that belongs to it.
 struct KQNameMap {
     KQNameMap() = default;
-    KQNameMap(const LinkIdentity& whoCalls, int32_t itsCallerCloneNumber, int32_t itsNode)
-        : callerCloneNumber(itsCallerCloneNumber), node(itsNode), caller(whoCalls)
+    KQNameMap(const LinkIdentity& whoCalls, int32_t itsCallerCloneNumberOrNone, CallPlace itsNode)
+        : callerCloneNumber(itsCallerCloneNumberOrNone), node(itsNode), caller(whoCalls)
     {
     }
 
@@ -29,10 +31,11 @@ using KQNameMapList = GenericList<KQNameMap*>;
 
 // The clone for a place: the one that was kept for it, or a new one. The object is that of the original's data space; null:
 // it is looked up. Null: there was no memory, or the unit can't be cloned.
-Gexon* NewCloneKQ(Gexon* original, const LinkIdentity& caller, int32_t callerCloneNumber, int32_t node, OrNull<DSLinkObj*> object, bool preallocated);
+Gexon* NewCloneKQ(Gexon* original, const LinkIdentity& caller, int32_t callerCloneNumberOrNone, CallPlace node, OrNull<DSLinkObj*> object,
+                  bool preallocated);
 // The place uses its clone no more. cacheClone is kept for it, and belongs to the name map from now on; null: the caller
 // disposes of the clone. A place without clone is forgotten if it was only for a while, or with forget.
-void UnpatchCloneName(Gexon* original, int32_t cloneNumber, const LinkIdentity& caller, int32_t callerCloneNumber, int32_t node,
+void UnpatchCloneName(Gexon* original, int32_t cloneNumber, const LinkIdentity& caller, int32_t callerCloneNumberOrNone, CallPlace node,
                       OrNull<Gexon*> cacheClone, bool forget);
 void PurgeNameMap(Gexon* original, bool onlyClones);  // forgets places that use no clone, or only what is kept for them
 void ForgetNameMap(Gexon* original);                  // the end of it

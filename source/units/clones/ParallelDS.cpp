@@ -47,13 +47,13 @@ static void Discard(DataSpace* dataSpace)
         DisposeDataSpace(dataSpace);
 }
 
-DataSpace* CreateParallelDS(Gexon* unit, OrNull<DSLinkObj*> object, const LinkIdentity& cloneName, int32_t cloneNumber, bool preallocated)
+DataSpace* CreateParallelDS(Gexon* unit, OrNull<DSLinkObj*> object, const LinkIdentity& cloneName, int32_t cloneNumberOrNone, bool preallocated)
 {
     if (!object)
         object = FindDSLinkObjForKQ(unit->m_execution.dataBlock);
     if (!object)
         return nullptr;
-    DataSpace* const dataSpace = unit->Kind() == kPxCallerKQ ? CloneProxyDS(unit) : MakeCloneWithDS(unit, cloneName, cloneNumber);
+    DataSpace* const dataSpace = unit->Kind() == kPxCallerKQ ? CloneProxyDS(unit) : MakeCloneWithDS(unit, cloneName, cloneNumberOrNone);
     if (!dataSpace)
         return nullptr;
     DSSetLinkerFlag(dataSpace, preallocated);

@@ -10,7 +10,7 @@ class Gexon;
 // Another data space for the unit, ready to run, and with it a clone of that name and number, which the caller holds. A
 // proxy caller gets no clone. Without an object, that of the unit's own data space. Null: the unit has none, or there was
 // no memory.
-DataSpace* CreateParallelDS(Gexon* unit, OrNull<DSLinkObj*> object, const LinkIdentity& cloneName, int32_t cloneNumber, bool preallocated);
+DataSpace* CreateParallelDS(Gexon* unit, OrNull<DSLinkObj*> object, const LinkIdentity& cloneName, int32_t cloneNumberOrNone, bool preallocated);
 [[nodiscard]] MgErr CreateClonePool(Gexon* unit);
 
 // Makes a unit reentrant, or ends that with all its clones; whoever calls it is bound anew. One that can't be cloned now

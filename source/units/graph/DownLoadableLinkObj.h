@@ -17,7 +17,7 @@ public:
     }
 
     virtual int32_t GetEjqChannel() const { return m_ejqChannel; }  // of the connection that it came by
-    virtual void SetEjqChannel(int32_t channel) { m_ejqChannel = channel; }
+    virtual void SetEjqChannel(int32_t channelOrNone) { m_ejqChannel = channelOrNone; }
     // A host knows the object again by its own path, which came with it. Of others it hears where they lie here.
     void SetDownloadedPath(const PathRef& path) { m_downloadedPath = path; }
     ConstPath PathForHost() const { return m_downloadedPath.IsValid() ? &m_downloadedPath : GetPath(); }

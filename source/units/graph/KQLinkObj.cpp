@@ -17,7 +17,8 @@
 #include "units/KQReservation.h"
 #include "units/instances/InstanceNames.h"
 
-KQLinkObj::KQLinkObj(QuadChar unitType, Gexon* unit, const LinkIdentity& identity) : DownLoadableLinkObj(identity, 1), m_type(unitType), m_unit(unit)
+KQLinkObj::KQLinkObj(QuadChar unitTypeOrAny, Gexon* unit,
+                     const LinkIdentity& identity) : DownLoadableLinkObj(identity, 1), m_type(unitTypeOrAny), m_unit(unit)
 {
     if (unit->m_deferLibraryCheck)
         SetFlags(kObjRecalcPending);
@@ -187,13 +188,13 @@ bool KQLinkObj::CanBeRemovedAlone()
     return ContextEndsUnits(m_unit->GetContext()) || KQIsPurgeableCore(m_unit);
 }
 
-template <class Tell> void KQLinkObj::TellImplied(Tell tell)
+template <class Tell> void KQLinkObj::TellImplied(Tell tellObject)
 {
     std::vector<LinkObj*> implied;
     Component<IUDClass>::Get().GetImpliedRefees(this, &implied);
     for (LinkObj* object : implied)
         if (object)
-            tell(object);
+            tellObject(object);
         else
             DBG_REPORT(kDWarn, "how did a NULL apiObj get in here?");
 }

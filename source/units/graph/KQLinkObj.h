@@ -10,7 +10,7 @@ class JQDataReader;
 
 class KQLinkObj final : public DownLoadableLinkObj {
 public:
-    KQLinkObj(KindCode unitType, Gexon* unit, const LinkIdentity& identity);
+    KQLinkObj(KindCode unitTypeOrAny, Gexon* unit, const LinkIdentity& identity);
 
     Gexon* GetKQ() const { return m_unit; }
     // The unit is a clone that ends with this object.
@@ -64,7 +64,7 @@ private:
     MgErr RemoveUnit(bool recurse);
     MgErr RemoveClone();
     MgErr RemoveObject(bool recurse) { return recurse ? LinkObj::RemoveRecurse() : LinkObj::RemoveNoRecurse(); }
-    template <class Tell> void TellImplied(Tell tell);
+    template <class Tell> void TellImplied(Tell tellObject);
     void AskAgain();
     void MakeRunnableAgain();
 

@@ -16,7 +16,7 @@ Gexon* KQLinkerCallbacks::GetKQForLinkObj_ScaryImpending2010Release(const LinkOb
 
 GenericList<DataSpace*>* KQLinkerCallbacks::GetMultiPubs(DSLinkObj* object) { return object->GetMultiPubs(); }
 
-MgErr KQLinkerCallbacks::CreateKQLinkObj(Gexon* unit, const LinkIdentity& identity, QuadChar type)
+MgErr KQLinkerCallbacks::CreateKQLinkObj(Gexon* unit, const LinkIdentity& identity, LinkObjType type)
 {
     MgErr err = kNoErr;
     (void)::CreateKQLinkObj(&err, nullptr, unit, type, identity, false);

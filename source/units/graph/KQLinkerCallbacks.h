@@ -7,7 +7,7 @@ public:
     LinkObj* GetLinkObj(OrNull<DataSpace*> dataSpace) override;
     LinkObj* GetLinkObj(Gexon* unit) override;
     Gexon* GetKQForLinkObj(OrNull<const LinkObj*> object) override;
-    [[nodiscard]] MgErr CreateKQLinkObj(Gexon* unit, const LinkIdentity& identity, QuadChar type) override;
+    [[nodiscard]] MgErr CreateKQLinkObj(Gexon* unit, const LinkIdentity& identity, LinkObjType type) override;
     Gexon* GetKQForLinkObj_ScaryImpending2010Release(const LinkObj* object) override;
     GenericList<DataSpace*>* GetMultiPubs(DSLinkObj* object) override;
     void NotifyKQOfChangedLink(Gexon* unit, OrNull<const LinkOffsetList*>) override;

@@ -33,7 +33,7 @@ bool KQToKQLinkRef::CheckForCompileNeededByInlining(KQLinkObj* refee) const
 // -- Calls
 
 KQToKQLinkRef* KQToKQLinkRef::Create(MgErr* err, const LinkIdentity& refee, KQLinkObj* refer, const TDR& type, QuadChar callKind, bool inlined,
-                                     const JQGuidType& signature)
+                                     const JQGuidType& signatureOrNone)
 {
     *err = kNoErr;
     if (LinkRef* const found = FindLinkRefInList(refer->GetRefs(), refee, callKind, false)) {
@@ -42,7 +42,7 @@ KQToKQLinkRef* KQToKQLinkRef::Create(MgErr* err, const LinkIdentity& refee, KQLi
             DBG_REPORT(kDWarn, "Cannot have inline & non-inline KQLinkRefs to the same KQ coexisting. From " << refer->Identity() << " to " << refee);
         return call;
     }
-    auto* const call = new KQToKQLinkRef(refee, refer, callKind, type, {}, inlined, signature);
+    auto* const call = new KQToKQLinkRef(refee, refer, callKind, type, {}, inlined, signatureOrNone);
     *err = CompleteCreation(call, nullptr, false);
     return call;
 }

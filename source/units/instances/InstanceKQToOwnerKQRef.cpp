@@ -10,7 +10,7 @@
 
 InstanceKQToOwnerKQRef::InstanceKQToOwnerKQRef(const LinkIdentity& owner, KQLinkObj* instance) : LinkRefKindTo(owner, instance), m_refer(instance) {}
 
-MgErr InstanceKQToOwnerKQRef::UnFlatten(JQDataReader* reader, LinkObj* refer, OrNull<LoadState*> load)
+MgErr InstanceKQToOwnerKQRef::UnFlatten(JQDataReader* reader, UnitLinkObj* refer, OrNull<LoadState*> load)
 {
     BasicLinkSaveInfo record(kType);
     if (const MgErr err = record.UnFlatten(reader, refer->Identity()))

@@ -4,13 +4,15 @@
 #include "linker/graph/LinkKinds.h"
 #include "linker/saved/LinkRefKinds.h"
 
+using UnitLinkObj = LinkObj;  // a KQLinkObj
+
 class KQLinkObj;
 
 class InstanceKQToOwnerKQRef final : public LinkRefKindTo<LinkRef, kOwnerRef, kAnyKQLinkObjType> {
 public:
     InstanceKQToOwnerKQRef(const LinkIdentity& owner, KQLinkObj* instance);
     // The owner follows from the instance's own name; what the record says is passed over.
-    static MgErr UnFlatten(JQDataReader* reader, LinkObj* refer, OrNull<LoadState*> load);
+    static MgErr UnFlatten(JQDataReader* reader, UnitLinkObj* refer, OrNull<LoadState*> load);
 
     LinkObj* GetRefee() const override;
     bool PatchStatusBad() const override { return false; }

@@ -89,18 +89,18 @@ static int32_t CountOwners(const QualifiedName& name)
     return count;
 }
 
-MgErr NormalizeInstanceIdentityForFile(LinkIdentity* identity)
+MgErr NormalizeInstanceIdentityForFile(LinkIdentity* identityInOut)
 {
-    const ConstPath path = identity->GetPath();
-    if (!IsEmbeddedInstanceIdentity(*identity) || !path)
+    const ConstPath path = identityInOut->GetPath();
+    if (!IsEmbeddedInstanceIdentity(*identityInOut) || !path)
         return kNoErr;
     return CodeOf([&] {
-        QualifiedName name = identity->GetName();
+        QualifiedName name = identityInOut->GetName();
         const int32_t owners = CountOwners(name), ownersPart = name.GetNumParts() - 2 * owners - 1, file = path->Depth() - owners - 1;
         OrThrow(ownersPart >= 0 && file >= 0 ? kNoErr : kArgErr);
         name.RemovePart(ownersPart);
         OrThrow(name.InsertPart(path->ItemAt(file), ownersPart));
-        return identity->SetName(name);
+        return identityInOut->SetName(name);
     });
 }
 

@@ -21,7 +21,7 @@ LinkIdentity ComputeOwnerIdentity(const LinkIdentity& instance);
 LinkIdentity ComputeInstanceIdentity(const LinkIdentity& owner, const std::string& simpleName);  // cut at 255 bytes
 
 // Names the outermost owner as its file is named, for an instance that is found by its path. Others stay as they are.
-[[nodiscard]] MgErr NormalizeInstanceIdentityForFile(LinkIdentity* identity);
+[[nodiscard]] MgErr NormalizeInstanceIdentityForFile(LinkIdentity* identityInOut);
 
 // What a unit's file, or the directory of its archive, says.
 bool IsEmbeddedKQInSource(int32_t refnum, ConstPStr name, bool inArchive);

@@ -142,7 +142,7 @@ class ExecKQ final : public IExecKQ {
     {
         return unit ? new (std::nothrow) LinkObjWatcher(unit->m_linkObj) : nullptr;
     }
-    void DeleteLinkObjWatcher(LinkObjWatcher* watcher) override { delete watcher; }
+    void DeleteLinkObjWatcher(OrNull<LinkObjWatcher*> watcher) override { delete watcher; }
     Gexon* WatchedKQ(OrNull<const LinkObjWatcher*> watcher) override
     {
         const LinkObj* const object = watcher ? watcher->Get() : nullptr;

@@ -89,78 +89,78 @@ void FPDCODataInterface::Clear()
     m_data.clear();
 }
 
-FPDCOData* FPDCODataInterface::GetData(int32_t index) const
+FPDCOData* FPDCODataInterface::GetData(int32_t element) const
 {
-    return uint32_t(index) < m_data.size() ? m_data[index].Get() : nullptr;
+    return uint32_t(element) < m_data.size() ? m_data[element].Get() : nullptr;
 }
 
 // Callers know how many objects there are.
-FPDCOData* FPDCODataInterface::DataFor(const char* operation, int32_t index) const
+FPDCOData* FPDCODataInterface::DataFor(const char* operation, int32_t element) const
 {
-    FPDCOData* const data = GetData(index);
+    FPDCOData* const data = GetData(element);
     if (!data)
-        DBG_REPORT(kDAbort, "FPDCODataInterface::" << operation << " invalid dcoIdx " << index << ", m_dataArr.size() = " << NumDCOs());
+        DBG_REPORT(kDAbort, "FPDCODataInterface::" << operation << " invalid dcoIdx " << element << ", m_dataArr.size() = " << NumDCOs());
     return data;
 }
 
-void* FPDCODataInterface::GetOperateDataPtr(int32_t index) const
+void* FPDCODataInterface::GetOperateDataPtr(int32_t element) const
 {
-    FPDCOData* const data = DataFor("GetOperateDataPtr", index);
+    FPDCOData* const data = DataFor("GetOperateDataPtr", element);
     return data ? data->Operate() : nullptr;
 }
 
-void* FPDCODataInterface::GetDefaultDataPtr(int32_t index) const
+void* FPDCODataInterface::GetDefaultDataPtr(int32_t element) const
 {
-    FPDCOData* const data = DataFor("GetDefaultDataPtr", index);
+    FPDCOData* const data = DataFor("GetDefaultDataPtr", element);
     return data ? data->Default() : nullptr;
 }
 
-void* FPDCODataInterface::GetOldDataPtr(int32_t index) const
+void* FPDCODataInterface::GetOldDataPtr(int32_t element) const
 {
-    FPDCOData* const data = DataFor("GetOldDataPtr", index);
+    FPDCOData* const data = DataFor("GetOldDataPtr", element);
     return data ? data->Old() : nullptr;
 }
 
-TDR* FPDCODataInterface::GetOpDataTDR(int32_t index) const
+TDR* FPDCODataInterface::GetOpDataTDR(int32_t element) const
 {
-    FPDCOData* const data = DataFor("GetOpDataTDR", index);
+    FPDCOData* const data = DataFor("GetOpDataTDR", element);
     return data ? &data->Type() : nullptr;
 }
 
-void FPDCODataInterface::AddDCO(int32_t index, FPDCOData* data)
+void FPDCODataInterface::AddDCO(int32_t element, FPDCOData* data)
 {
-    if (index < 0)
+    if (element < 0)
         return;
-    if (index >= NumDCOs())
-        m_data.resize(index + 1);
-    if (m_data[index])
-        DBG_REPORT(kDWarn, "FPDCODataInterface::AddDCO adding dco at pos " << index << " that's already populated.");
-    m_data[index] = data;
+    if (element >= NumDCOs())
+        m_data.resize(element + 1);
+    if (m_data[element])
+        DBG_REPORT(kDWarn, "FPDCODataInterface::AddDCO adding dco at pos " << element << " that's already populated.");
+    m_data[element] = data;
     m_inSync = false;
 }
 
-void FPDCODataInterface::InsertDCO(int32_t index, FPDCOData* data)
+void FPDCODataInterface::InsertDCO(int32_t position, FPDCOData* data)
 {
-    if (uint32_t(index) > m_data.size()) {
-        DBG_REPORT(kDWarn, "FPDCODataInterface::InsertDCO: pos " << index << " > m_dataArr.size() " << NumDCOs());
+    if (uint32_t(position) > m_data.size()) {
+        DBG_REPORT(kDWarn, "FPDCODataInterface::InsertDCO: pos " << position << " > m_dataArr.size() " << NumDCOs());
         return;
     }
-    m_data.insert(m_data.begin() + index, data);
+    m_data.insert(m_data.begin() + position, data);
     m_inSync = false;
 }
 
-void FPDCODataInterface::RemoveDCO(int32_t index)
+void FPDCODataInterface::RemoveDCO(int32_t element)
 {
-    if (uint32_t(index) >= m_data.size())
+    if (uint32_t(element) >= m_data.size())
         return;
-    m_data.erase(m_data.begin() + index);
+    m_data.erase(m_data.begin() + element);
     m_inSync = false;
 }
 
-void FPDCODataInterface::ClearDCO(int32_t index)
+void FPDCODataInterface::ClearDCO(int32_t element)
 {
-    if (uint32_t(index) >= m_data.size())
+    if (uint32_t(element) >= m_data.size())
         return;
-    m_data[index] = nullptr;
+    m_data[element] = nullptr;
     m_inSync = false;
 }

@@ -47,22 +47,22 @@ public:
     void Clear();
 
     // Null: there is no such object.
-    FPDCOData* GetData(int32_t index) const;
-    void* GetOperateDataPtr(int32_t index) const;
-    void* GetDefaultDataPtr(int32_t index) const;
-    void* GetOldDataPtr(int32_t index) const;
-    TDR* GetOpDataTDR(int32_t index) const;
+    FPDCOData* GetData(int32_t element) const;
+    void* GetOperateDataPtr(int32_t element) const;
+    void* GetDefaultDataPtr(int32_t element) const;
+    void* GetOldDataPtr(int32_t element) const;
+    TDR* GetOpDataTDR(int32_t element) const;
     int32_t NumDCOs() const { return int32_t(m_data.size()); }
 
     // These throw std::bad_alloc.
-    void AddDCO(int32_t index, FPDCOData* data);     // behind the last one: empty slots come between
-    void InsertDCO(int32_t index, FPDCOData* data);  // before that one
-    void RemoveDCO(int32_t index);  // later ones move down
-    void ClearDCO(int32_t index);
+    void AddDCO(int32_t element, FPDCOData* data);   // behind the last one: empty slots come between
+    void InsertDCO(int32_t position, FPDCOData* data);  // before that one
+    void RemoveDCO(int32_t element);  // later ones move down
+    void ClearDCO(int32_t element);
     bool GetIsDSInSync() const { return m_inSync; }
 
 private:
-    FPDCOData* DataFor(const char* operation, int32_t index) const;
+    FPDCOData* DataFor(const char* operation, int32_t element) const;
 
     std::vector<CountedPtr<FPDCOData>> m_data;
     bool m_inSync = false;

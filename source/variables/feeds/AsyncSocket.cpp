@@ -83,23 +83,23 @@ uint32_t CFqJqAsyncSocketImp::Release()
 }
 
 // The callback may disconnect the socket, or release it.
-template <class Call> int32_t CFqJqAsyncSocketImp::Tell(uint32_t conn, Call call)
+template <class Call> int32_t CFqJqAsyncSocketImp::Tell(uint32_t connOrNone, Call tellCallback)
 {
     IFQAsyncSocketCallback* callback = nullptr;
     {
         const std::lock_guard hold(m_lock);
-        if (conn != m_connection || !m_callback)
+        if (connOrNone != m_connection || !m_callback)
             return 0;
         (callback = m_callback)->AddRef();
     }
-    const int32_t answer = CallModule([&] { return call(callback); }, kFailedResult);
+    const int32_t answer = CallModule([&] { return tellCallback(callback); }, kFailedResult);
     (void)CallModule([&] { return callback->Release(); }, 0);
     return answer;
 }
 
 // -- Connecting
 
-int32_t CFqJqAsyncSocketImp::Connect(OrNull<IFQAsyncSocketCallback*> callback, OrNull<const IFQStr*> address, const IFQStr*, int32_t timeoutMs)
+int32_t CFqJqAsyncSocketImp::Connect(IFQAsyncSocketCallback* callback, const IFQStr* address, const IFQStr*, int32_t timeoutMs)
 {
     (void)Disconnect();
     if (!callback || !address)
@@ -257,46 +257,46 @@ void CFqJqAsyncSocketImp::HasRead(uint32_t conn, int32_t count)
     m_held = count;
 }
 
-void CFqJqAsyncSocketImp::StartWaitForData(uint32_t conn)
+void CFqJqAsyncSocketImp::StartWaitForData(uint32_t connOrNone)
 {
     MgErr err = kNoErr;
     {
         const std::lock_guard hold(m_lock);
-        if (conn != m_connection)
+        if (connOrNone != m_connection)
             return;
         if (m_waitsForData)
             DBG_REPORT(kDWarn, "Start waiting for data at unexpected state\n");
         m_waitsForData = true;
         m_held = m_taken = 0;
         int32_t count = sizeof m_buffer;
-        err = NCReadTimed(conn, m_buffer, &count, -1, HasReadProc, m_cookie, kReadSome);
+        err = NCReadTimed(connOrNone, m_buffer, &count, -1, HasReadProc, m_cookie, kReadSome);
         if (err == kInProgressErr)
             return;
         m_waitsForData = false;
         m_held = err ? 0 : count;
     }
-    PostNews(m_cookie, conn, err && err != kConnClosedErr ? kBrokenNews : kDataNews, err);
+    PostNews(m_cookie, connOrNone, err && err != kConnClosedErr ? kBrokenNews : kDataNews, err);
 }
 
-void CFqJqAsyncSocketImp::Hear(uint32_t conn, News news, MgErr err)
+void CFqJqAsyncSocketImp::Hear(uint32_t connOrNone, News news, MgErr err)
 {
-    m_calls->Add([cookie = m_cookie, conn, news, err] {
+    m_calls->Add([cookie = m_cookie, connOrNone, news, err] {
         if (const SocketUse socket(cookie); socket)
-            socket->HearInTurn(conn, news, err);
+            socket->HearInTurn(connOrNone, news, err);
     });
 }
 
-void CFqJqAsyncSocketImp::HearInTurn(uint32_t conn, News news, MgErr err)
+void CFqJqAsyncSocketImp::HearInTurn(uint32_t connOrNone, News news, MgErr err)
 {
     const int32_t result = MgErrToFeedlinkHResult(err);
     if (news == kConnectedNews)
         m_status = result;
     const bool isClosed = news == kDataNews && err == kConnClosedErr;
-    (void)Tell(conn, [&](IFQAsyncSocketCallback* callback) {
+    (void)Tell(connOrNone, [&](IFQAsyncSocketCallback* callback) {
         return isClosed ? callback->OnClosed(result) : news == kConnectedNews ? callback->OnConnected(result) : callback->OnDataAvailable(result);
     });
     if (!isClosed && news != kDemonstrationNews && (news == kDataNews || !err))  // who is told of a broken connection disconnects
-        StartWaitForData(conn);
+        StartWaitForData(connOrNone);
 }
 
 int32_t CFqJqAsyncSocketImp::Read(void* buffer, int32_t size, int32_t* count)

@@ -26,7 +26,7 @@ protected:
 // The module knows the order of these.
 class IFQAsyncSocket : public IUnknown {
 public:
-    virtual int32_t Connect(OrNull<IFQAsyncSocketCallback*> callback, OrNull<const IFQStr*> address, const IFQStr* source, int32_t timeoutMs) = 0;
+    virtual int32_t Connect(IFQAsyncSocketCallback* callback, const IFQStr* address, const IFQStr* source, int32_t timeoutMs) = 0;
     virtual int32_t GetActualSrcAddr(IFQStr* address) = 0;
     virtual int32_t GetSrcAddr(IFQStr* address) = 0;
     virtual int32_t GetDstAddr(IFQStr* address) = 0;
@@ -46,10 +46,10 @@ class CFqJqAsyncSocketImp final : public IFQAsyncSocket {
 public:
     static CFqJqAsyncSocketImp* New();  // null: no memory
 
-    int32_t QueryInterface(const _GUID& id, OrNull<void**> object) override { return kFailedResult; }
+    int32_t QueryInterface(const _GUID& id, void** object) override { return kFailedResult; }
     uint32_t AddRef() override { return ++m_references; }
     uint32_t Release() override;  // the last one closes it
-    int32_t Connect(OrNull<IFQAsyncSocketCallback*> callback, OrNull<const IFQStr*> address, const IFQStr* source, int32_t timeoutMs) override;
+    int32_t Connect(IFQAsyncSocketCallback* callback, const IFQStr* address, const IFQStr* source, int32_t timeoutMs) override;
     int32_t GetActualSrcAddr(IFQStr*) override { return kNotImplementedResult; }
     int32_t GetSrcAddr(IFQStr*) override { return kNotImplementedResult; }
     int32_t GetDstAddr(IFQStr* address) override;
@@ -62,21 +62,21 @@ public:
 
     enum News : uint32_t { kConnectedNews, kDataNews, kBrokenNews, kDemonstrationNews };  // broken: there is no use in waiting for data
     // On the main loop
-    void Hear(uint32_t conn, News news, MgErr err);
+    void Hear(uint32_t connOrNone, News news, MgErr err);
     void WaitForDemonstration();
     void HasRead(uint32_t conn, int32_t count);  // on any thread
 
 private:
     CFqJqAsyncSocketImp() : m_calls(ModuleCalls::New(ModuleCalls::kOften)) {}
     ~CFqJqAsyncSocketImp() override = default;
-    void HearInTurn(uint32_t conn, News news, MgErr err);
+    void HearInTurn(uint32_t connOrNone, News news, MgErr err);
     friend class SocketUse;
 
-    template <class Call> int32_t Tell(uint32_t conn, Call call);  // 0 without a callback
+    template <class Call> int32_t Tell(uint32_t connOrNone, Call tellCallback);  // 0 without a callback
     int32_t ConnectTo(const std::string& address, int32_t timeoutMs);
     int32_t ShowDemonstration();
     void EndDemonstration();
-    void StartWaitForData(uint32_t conn);
+    void StartWaitForData(uint32_t connOrNone);
 
     std::atomic<uint32_t> m_references = 1;
     std::atomic<int32_t> m_status = -1;

@@ -5,6 +5,8 @@
 #include "text/strings/InterfaceString.h"
 #include "types/core/variants/IFlexData.h"
 
+using FeedBufferLimit = int32_t;  // from 1
+
 using FeedResult = int32_t;   // 0, or one of the module's result codes: MgErrToFeedlinkHResult
 using FeedStatus = int32_t;   // a YRFLStatus, or one that newer modules know
 using FeedAccess = uint32_t;  // of YRFLAccessModes, added up
@@ -61,7 +63,7 @@ public:
     virtual int32_t Reserved28() = 0;
     virtual int32_t Reserved29() = 0;
     virtual int32_t Reserved30() = 0;
-    virtual int32_t SetBuffering(int32_t maxBytes, int32_t maxPackets) = 0;  // of newer modules only
+    virtual int32_t SetBuffering(FeedBufferLimit maxBytes, FeedBufferLimit maxPackets) = 0;  // of newer modules only
 
 protected:
     ~IFeedlinkClient() = default;

@@ -16,7 +16,7 @@ FeedlinkBaseClass::FeedlinkBaseClass()
     m_isNewModule = IsNewFeedModule(*module);
 }
 
-int32_t FeedlinkBaseClass::QueryInterface(const _GUID& id, OrNull<void**> object)
+int32_t FeedlinkBaseClass::QueryInterface(const _GUID& id, void** object)
 {
     constexpr _GUID kOtherForm = {0, 0, 0, {0, 0xC0, 0, 0, 0, 0, 0, 0x46}};
     if (id != IID_IUnknown && id != kOtherForm)
@@ -69,7 +69,7 @@ int32_t FeedlinkBaseClass::Disconnect()
     return result;
 }
 
-int32_t FeedlinkBaseClass::SetBuffering(int32_t maxBytes, int32_t maxPackets)
+int32_t FeedlinkBaseClass::SetBuffering(FeedBufferLimit maxBytes, FeedBufferLimit maxPackets)
 {
     return m_isNewModule ? Ask(&IFeedlinkClient::SetBuffering, maxBytes, maxPackets) : kNoClientResult;
 }

@@ -12,7 +12,7 @@ public:
     FeedlinkBaseClass(const FeedlinkBaseClass&) = delete;
     FeedlinkBaseClass& operator=(const FeedlinkBaseClass&) = delete;
 
-    int32_t QueryInterface(const _GUID& id, OrNull<void**> object) override;  // no reference comes with it
+    int32_t QueryInterface(const _GUID& id, void** object) override;  // no reference comes with it
     uint32_t AddRef() override { return ++m_references; }
     uint32_t Release() override;
 
@@ -40,7 +40,7 @@ public:
 
     MgErr ConstructionError() const { return m_constructionError; }
     int32_t AskToDisconnect() { return Ask(&IFeedlinkClient::Disconnect); }  // and goes on to hear of it
-    int32_t SetBuffering(int32_t maxBytes, int32_t maxPackets);
+    int32_t SetBuffering(FeedBufferLimit maxBytes, FeedBufferLimit maxPackets);
 
 protected:
     ~FeedlinkBaseClass() override { ReleaseClient(); }  // it is there still if a feed couldn't be made whole

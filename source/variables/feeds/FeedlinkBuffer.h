@@ -2,6 +2,7 @@
 // one can be read again and again. Whoever uses a buffer holds the lock of its feed.
 #pragma once
 #include "types/core/variants/JqVariant.h"
+#include "variables/feeds/FeedModule.h"
 
 constexpr int32_t kMostFeedBytes = 0x6400000;
 
@@ -9,7 +10,7 @@ class FeedlinkBuffer {
 public:
     virtual ~FeedlinkBuffer() = default;
     virtual void Reset(bool clearAll) = 0;  // else the newest value stays
-    virtual void ResetConstraints(int32_t maxBytes, int32_t maxSamples, bool diagnostics) = 0;
+    virtual void ResetConstraints(FeedBufferLimit maxBytes, FeedBufferLimit maxSamples, bool diagnostics) = 0;
     virtual void Enqueue(const IFlexData& value) = 0;         // a copy; without memory for it nothing changes
     [[nodiscard]] virtual MgErr Peek(JqVariant* to) = 0;      // the oldest value
     virtual void Dequeue() = 0;                               // which goes when its reader has it

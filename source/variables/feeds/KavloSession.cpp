@@ -17,7 +17,7 @@ constexpr ModuleEntry kTransportEntries[] = {
     {offsetof(TransportModule, cleanup), "KavloSocketCleanup"},
 };
 
-MgErr OpenEither(OrNull<const char*> name, ExtLib_t** library) { return LoadExternalLib(name,
+MgErr OpenEither(const char* name, ExtLib_t** library) { return LoadExternalLib(name,
     library) ? LoadExternalLib("libkvsock.out", library) : kNoErr; }
 
 constinit ModuleEntries<TransportModule> gTransport("kavlort.out", kTransportEntries, nullptr, OpenEither);

@@ -22,7 +22,7 @@ class CFQAsyncSocketThreadProviderImp final : public CountedObject<IFQAsyncSocke
 public:
     CFQAsyncSocketThreadProviderImp() : CountedObject(kOfItsMaker) {}
 
-    int32_t QueryInterface(const _GUID& id, OrNull<void**> object) override { return kFailedResult; }
+    int32_t QueryInterface(const _GUID& id, void** object) override { return kFailedResult; }
     int32_t CreateJQThread(ThThreadProc function, void* argument) override { return CreateJQThread(function, argument, nullptr, nullptr); }
     int32_t CreateJQThread(ThThreadProc function, void* argument, OrNull<OccurProc> wakeUp, OrNull<void*> wakeUpArgument) override;
     int32_t ChkOccurrences() override { return ProcessThreadOccurrences(), 0; }

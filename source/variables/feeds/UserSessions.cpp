@@ -20,7 +20,7 @@ JQUserSessionManager::Slot* JQUserSessionManager::Find(const IFQStr* name)
     return nullptr;
 }
 
-int32_t JQUserSessionManager::RegisterSessionProvider(OrNull<const IFQStr*> name, OrNull<SessionProvider> provider)
+int32_t JQUserSessionManager::RegisterSessionProvider(const IFQStr* name, SessionProvider provider)
 {
     if (IsEmpty(name) || !provider)
         return kBadArgumentResult;
@@ -41,7 +41,7 @@ int32_t JQUserSessionManager::RegisterSessionProvider(OrNull<const IFQStr*> name
     return err ? kNoMemoryResult : 0;
 }
 
-int32_t JQUserSessionManager::UnregisterSessionProvider(OrNull<const IFQStr*> name)
+int32_t JQUserSessionManager::UnregisterSessionProvider(const IFQStr* name)
 {
     if (IsEmpty(name))
         return kBadArgumentResult;
@@ -53,7 +53,7 @@ int32_t JQUserSessionManager::UnregisterSessionProvider(OrNull<const IFQStr*> na
     return 0;
 }
 
-int32_t JQUserSessionManager::GetUserSession(OrNull<const IFQStr*> name, const IFQStr* user, OrNull<IUnknown**> session)
+int32_t JQUserSessionManager::GetUserSession(const IFQStr* name, const IFQStr* user, IUnknown** session)
 {
     if (!name || !session)
         return kBadArgumentResult;

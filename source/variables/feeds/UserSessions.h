@@ -11,21 +11,21 @@ using SessionProvider = int32_t (*)(const IFQStr* text, IUnknown** session);
 // Modules know the order of these.
 class IUserSessionManager : public IUnknown {
 public:
-    virtual int32_t GetUserSession(OrNull<const IFQStr*> name, const IFQStr* user, OrNull<IUnknown**> session) = 0;
-    virtual int32_t RegisterSessionProvider(OrNull<const IFQStr*> name, OrNull<SessionProvider> provider) = 0;  // replaces the former one
-    virtual int32_t UnregisterSessionProvider(OrNull<const IFQStr*> name) = 0;
+    virtual int32_t GetUserSession(const IFQStr* name, const IFQStr* user, IUnknown** session) = 0;
+    virtual int32_t RegisterSessionProvider(const IFQStr* name, SessionProvider provider) = 0;  // replaces the former one
+    virtual int32_t UnregisterSessionProvider(const IFQStr* name) = 0;
     virtual ~IUserSessionManager() = default;
 };
 
 // Counts references, but goes when the engine stops.
 class JQUserSessionManager final : public IUserSessionManager {
 public:
-    int32_t QueryInterface(const _GUID& id, OrNull<void**> object) override { return kFailedResult; }
+    int32_t QueryInterface(const _GUID& id, void** object) override { return kFailedResult; }
     uint32_t AddRef() override { return ++m_references; }
     uint32_t Release() override { return --m_references; }
-    int32_t GetUserSession(OrNull<const IFQStr*> name, const IFQStr* user, OrNull<IUnknown**> session) override;
-    int32_t RegisterSessionProvider(OrNull<const IFQStr*> name, OrNull<SessionProvider> provider) override;
-    int32_t UnregisterSessionProvider(OrNull<const IFQStr*> name) override;
+    int32_t GetUserSession(const IFQStr* name, const IFQStr* user, IUnknown** session) override;
+    int32_t RegisterSessionProvider(const IFQStr* name, SessionProvider provider) override;
+    int32_t UnregisterSessionProvider(const IFQStr* name) override;
 
     size_t Slots() const { return m_slots.size(); }
 

@@ -20,16 +20,16 @@ CATALOGUE_TD(IOVariableEngine::GetConfiguredFaultListTD,
 
 // -- The modules
 
-template <class Call> void IOVariableEngine::Configure(JQStatus& status, Call call)
+template <class Call> void IOVariableEngine::Configure(JQStatus& status, Call useModule)
 {
     if (!status.failed())
-        status.merge(CallIOModule(GetScanEngineConfig(), call), true);
+        status.merge(CallIOModule(GetScanEngineConfig(), useModule), true);
 }
 
-template <class Call> void IOVariableEngine::Control(JQStatus& status, Call call)
+template <class Call> void IOVariableEngine::Control(JQStatus& status, Call useModule)
 {
     if (!status.failed() && isServedHere(status))
-        status.merge(CallIOModule(GetControlEngine(), call), true);
+        status.merge(CallIOModule(GetControlEngine(), useModule), true);
 }
 
 bool IOVariableEngine::init(OrNull<const URL*> url, const char* className, JQStatus& status)
@@ -60,7 +60,7 @@ uint32_t IOVariableEngine::GetScanPeriod(JQStatus& status)
     return period;
 }
 
-void IOVariableEngine::SetScanPeriod(uint32_t period, JQStatus& status)
+void IOVariableEngine::SetScanPeriod(IOScanPeriod period, JQStatus& status)
 {
     Configure(status, [&](const ScanEngineConfigEntries& module) { return module.setIOScanPeriod(nullptr, host().c_str(), period); });
 }
@@ -137,7 +137,7 @@ void IOVariableEngine::ClearForcing(JQStatus& status)
 
 static MgErr SetFaultCount(uint8_t*** list, uint32_t count) { return DataPtr(list, IOVariableEngine::GetFaultListTD()).SetNumElts(int32_t(count)); }
 
-void IOVariableEngine::GetFaultList(bool resize, uint8_t*** list, OrNull<uint32_t*> count, JQStatus& status)
+void IOVariableEngine::GetFaultList(bool resize, FaultListPlace list, OrNull<uint32_t*> count, JQStatus& status)
 {
     Control(status, [&](const ControlEngineEntries& module) -> int32_t {
         uint32_t room = 0, found = 0;

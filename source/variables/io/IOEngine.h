@@ -21,12 +21,12 @@ public:
     IIOVariableEngine* asIOVariableEngine() override { return this; }
 
     uint32_t GetScanPeriod(JQStatus& status) override;
-    void SetScanPeriod(uint32_t period, JQStatus& status) override;
+    void SetScanPeriod(IOScanPeriod period, JQStatus& status) override;
     int32_t GetEngineMode(JQStatus& status) override;  // may last for 5 s where another machine has to be asked
     void SetEngineMode(IOScanMode mode, JQStatus& status) override;  // 1 or 2, else kEngineModeErr
     bool GetForcingEnabled(JQStatus& status) override;  // may last for 5 s
     void SetForcingEnabled(bool enabled, JQStatus& status) override;
-    void GetFaultList(bool resize, uint8_t*** list, OrNull<uint32_t*> count, JQStatus& status) override;
+    void GetFaultList(bool resize, FaultListPlace list, OrNull<uint32_t*> count, JQStatus& status) override;
     void GetFaultConfig(uint8_t*** list, JQStatus& status) override;
     void RefreshAutoPublished(JQStatus& status) override;
     void ClearForcing(JQStatus& status) override;
@@ -41,8 +41,8 @@ public:
     static const TDR& GetConfiguredFaultListTD();
 
 private:
-    template <class Call> void Configure(JQStatus& status, Call call);  // any machine
-    template <class Call> void Control(JQStatus& status, Call call);    // this one
+    template <class Call> void Configure(JQStatus& status, Call useModule);  // any machine
+    template <class Call> void Control(JQStatus& status, Call useModule);  // this one
     void ReadControllerStatus(const char* name, const TDR& type, OrNull<void*> value, JQStatus& status);
 
     uint32_t m_reservation = 0;  // the module's; 0: none

@@ -66,7 +66,7 @@ void IOVariableObject::open(uint32_t access, const TDR& type, bool readTimestamp
     syncOpen(access, type, readTimestamps, occurrence, status);
 }
 
-void IOVariableObject::syncOpen(uint32_t access, const TDR& type, bool readTimestamps, OrNull<uint32_t*> occurrence, JQStatus& status)
+void IOVariableObject::syncOpen(uint32_t access, const TDR& type, bool readTimestamps, uint32_t* occurrence, JQStatus& status)
 {
     if (occurrence)
         *occurrence = 0;

@@ -16,7 +16,7 @@ public:
     TDR getActualTDR(JQStatus& status) const override;  // null after a failure
     void open(AccessRights access, const TDR& type, bool readTimestamps, OrNull<uint32_t*> occurrence, OrNull<int32_t*> timeoutMs,
               JQStatus& status) override;
-    void syncOpen(AccessRights access, const TDR& type, bool readTimestamps, OrNull<uint32_t*> occurrence, JQStatus& status) override;
+    void syncOpen(AccessRights access, const TDR& type, bool readTimestamps, uint32_t* occurrence, JQStatus& status) override;
     void asyncOpen(AccessRights access, const TDR& type, bool readTimestamps, JQStatus& status) override;
     void finishSyncOpen(AccessRights access, const TDR&, bool readTimestamps, JQStatus&) override {}
     void close(JQStatus& status) override;
@@ -64,7 +64,7 @@ private:
 // Its value is the array of all its channels' values.
 class IOVariableContainer : public IContainer, public IOVariableObject {
 public:
-    void children(std::vector<SmartPtr<IObject>>* objects, const std::string& filter, JQStatus& status) const override;
+    void children(std::vector<SmartPtr<IObject>>* objects, const std::string& classNameOrAny, JQStatus& status) const override;
 
 private:
     void Read(void* data, OrNull<ATime128*> time, fq::variable::IOVRuntimeImplementation::Mode mode, JQStatus& status) override;

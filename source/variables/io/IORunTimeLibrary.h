@@ -33,9 +33,9 @@ const IORunTimeEntries* GetIORunTimeLibrary();  // loads it at the first call; n
 void UnloadIORunTimeLibrary();                  // nobody may be calling it
 
 // call(entries) of this module or one beside it (ScanEngineLibraries.h); kNoIOLibraryErr without it.
-template <class Entries, class Call> int32_t CallIOModule(OrNull<const Entries*> entries, Call call)
+template <class Entries, class Call> int32_t CallIOModule(OrNull<const Entries*> entries, Call useEntries)
 {
-    return entries ? CallModule([&] { return call(*entries); }, int32_t(kFailureErr)) : kNoIOLibraryErr;
+    return entries ? CallModule([&] { return useEntries(*entries); }, int32_t(kFailureErr)) : kNoIOLibraryErr;
 }
 
 }  // namespace fq::variable

@@ -22,11 +22,11 @@ IOVRuntimeImplementation::~IOVRuntimeImplementation()
     closeReference();
 }
 
-int32_t IOVRuntimeImplementation::setURL(const std::string& address, Bool32* errorStatus)
+int32_t IOVRuntimeImplementation::setURL(const std::string& address, Bool32* errorStatusInOut)
 {
     m_address = address;
     if (m_deferredCode)
-        *errorStatus = 1;
+        *errorStatusInOut = 1;
     return m_deferredCode;
 }
 
@@ -44,11 +44,11 @@ int32_t IOVRuntimeImplementation::open(const TDR& type)
     });
 }
 
-int32_t IOVRuntimeImplementation::openChecked(const TDR& type, Bool32* errorStatus)
+int32_t IOVRuntimeImplementation::openChecked(const TDR& type, Bool32* errorStatusInOut)
 {
     const int32_t code = m_deferredCode ? m_deferredCode : open(type);
     if (code)
-        *errorStatus = 1;
+        *errorStatusInOut = 1;
     return code;
 }
 
@@ -97,13 +97,13 @@ int32_t IOVRuntimeImplementation::writeVariable(const void* data, Mode mode, Boo
 
 static bool IsPlainArray(const TDR& type) { return TDRArray(type).GetNumDims() == 1; }
 
-int32_t IOVRuntimeImplementation::readContainer(const TDR& arrayType, void* arrayHandle, OrNull<ATime128*> time, Mode mode, Bool32* errorStatus)
+int32_t IOVRuntimeImplementation::readContainer(const TDR& plainArrayType, void* arrayHandle, OrNull<ATime128*> time, Mode mode, Bool32* errorStatus)
 {
     return Access(errorStatus, [&](const IORunTimeEntries& module, uint8_t* isError) -> int32_t {
         *isError = 1;
-        if (!IsPlainArray(arrayType))
+        if (!IsPlainArray(plainArrayType))
             return kVariableTypeErr;
-        DataPtr array(static_cast<UHandle*>(arrayHandle), arrayType);
+        DataPtr array(static_cast<UHandle*>(arrayHandle), plainArrayType);
         if (const MgErr err = array.SetNumElts(int32_t(m_readSize)))
             return err;
         if (time)
@@ -113,18 +113,18 @@ int32_t IOVRuntimeImplementation::readContainer(const TDR& arrayType, void* arra
     });
 }
 
-int32_t IOVRuntimeImplementation::writeContainer(const TDR& arrayType, const void* arrayHandle, Mode mode, Bool32* errorStatus)
+int32_t IOVRuntimeImplementation::writeContainer(const TDR& plainArrayType, const void* arrayHandle, Mode mode, Bool32* errorStatus)
 {
     return Access(errorStatus, [&](const IORunTimeEntries& module, uint8_t* isError) -> int32_t {
         *isError = 1;
-        if (!IsPlainArray(arrayType))
+        if (!IsPlainArray(plainArrayType))
             return kVariableTypeErr;
         const UHandle array = *static_cast<const UHandle*>(arrayHandle);
         const uint32_t count = array ? **reinterpret_cast<uint32_t**>(array) : 0;
         if (count != m_writeSize)
             return kContainerSizeErr;
         *isError = 0;
-        return module.writeContainer(m_reference, TDRArray(arrayType).GetFirstEltPtr(array), mode, isError);
+        return module.writeContainer(m_reference, TDRArray(plainArrayType).GetFirstEltPtr(array), mode, isError);
     });
 }
 

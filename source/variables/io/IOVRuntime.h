@@ -20,17 +20,17 @@ public:
     IOVRuntimeImplementation(const IOVRuntimeImplementation&) = delete;
     IOVRuntimeImplementation& operator=(const IOVRuntimeImplementation&) = delete;
 
-    // *errorStatus becomes 1 with an error; a code without it is a warning.
-    int32_t setURL(const std::string& address, Bool32* errorStatus);
-    int32_t openChecked(const TDR& type, Bool32* errorStatus);
+    // *errorStatusInOut becomes 1 with an error; a code without it is a warning.
+    int32_t setURL(const std::string& address, Bool32* errorStatusInOut);
+    int32_t openChecked(const TDR& type, Bool32* errorStatusInOut);
     void close();
     void setDeferredError(int32_t code) { m_deferredCode = code; }  // each operation answers it
 
     int32_t readVariable(void* data, OrNull<ATime128*> time, Mode mode, Bool32* errorStatus);  // a datum of the type that it was opened with
     int32_t writeVariable(const void* data, Mode mode, Bool32* errorStatus);
     // Arrays with one dimension. Reading sizes the array; its time is 0. kVariableTypeErr: not such a type
-    int32_t readContainer(const TDR& arrayType, void* arrayHandle, OrNull<ATime128*> time, Mode mode, Bool32* errorStatus);
-    int32_t writeContainer(const TDR& arrayType, const void* arrayHandle, Mode mode, Bool32* errorStatus);
+    int32_t readContainer(const TDR& plainArrayType, void* arrayHandle, OrNull<ATime128*> time, Mode mode, Bool32* errorStatus);
+    int32_t writeContainer(const TDR& plainArrayType, const void* arrayHandle, Mode mode, Bool32* errorStatus);
 
     const std::string& address() const { return m_address; }
     bool isImmediate() const { return m_immediate; }  // the mode of nodes

@@ -30,11 +30,11 @@ void Connection::destroyVariantGuard()
 // -- Calls
 
 // Without a connection there is nobody to ask.
-template <class Ask> int32_t Connection::AskModule(Ask ask)
+template <class Ask> int32_t Connection::AskModule(Ask askModule)
 {
     const uint32_t connection = m_connection;
     const PubSubEntries* const module = connection ? GetPubSubLibraryIfLoaded() : nullptr;
-    return module ? CallModule([&] { return int32_t(ask(*module, connection)); }, int32_t(kFailureErr)) : int32_t(kNoPubSubLibraryErr);
+    return module ? CallModule([&] { return int32_t(askModule(*module, connection)); }, int32_t(kFailureErr)) : int32_t(kNoPubSubLibraryErr);
 }
 
 // For routines that say whether their code is an error: what they throw is one.
@@ -69,9 +69,9 @@ Connection::~NetworkPublishedRuntimeImplementation()
 }
 
 // What was set before would end each wait for the new connection at once.
-void Connection::RenewOccurrence(AccessMode direction, std::atomic<uint32_t>* occurrence)
+void Connection::RenewOccurrence(AccessMode direction, std::atomic<uint32_t>* occurrenceInOut)
 {
-    const uint32_t former = occurrence->exchange(m_directions & direction ? AllocOccur() : 0);
+    const uint32_t former = occurrenceInOut->exchange(m_directions & direction ? AllocOccur() : 0);
     if (!former)
         return;
     (void)Occur(former);
@@ -125,11 +125,11 @@ int32_t Connection::close()
 
 // -- Values
 
-int32_t Connection::WithDeferred(int32_t code, Bool32* errorStatus) const
+int32_t Connection::WithDeferred(int32_t code, Bool32* errorStatusInOut) const
 {
-    if (code || *errorStatus)
+    if (code || *errorStatusInOut)
         return code;
-    *errorStatus = int32_t(m_deferredStatus);
+    *errorStatusInOut = int32_t(m_deferredStatus);
     return m_deferredCode;
 }
 
@@ -143,7 +143,7 @@ static bool IsConvertible(const JqVariant& value, const TDR& type)
     return !(differences & ~kDiffUnits) || differences & (kDiffSlight | kDiffSmaller | kDiffSizes | kDiffConvert);
 }
 
-int32_t Connection::TakeValue(const TDR& type, Bool32* errorStatus, uint8_t* waitFlag)
+int32_t Connection::TakeValue(const TDR& type, Bool32* errorStatus, WaitFlag waitFlag)
 {
     if (const MgErr err = m_readVariant->SetContents(nullptr, type))
         return err;
@@ -157,7 +157,7 @@ int32_t Connection::TakeValue(const TDR& type, Bool32* errorStatus, uint8_t* wai
     return taken.code;
 }
 
-int32_t Connection::ReadValue(const TDR& type, OrNull<void*> data, OrNull<ATime128*> time, Bool32* errorStatus, OrNull<uint8_t*> waitFlag)
+int32_t Connection::ReadValue(const TDR& type, OrNull<void*> data, OrNull<ATime128*> time, Bool32* errorStatus, OrNull<WaitFlag> waitFlag)
 {
     uint8_t hasNoNews = !m_taken && waitFlag && *waitFlag;  // the module looks whether the caller waits for a value
     *errorStatus = !m_taken;  // until the module says otherwise
@@ -188,7 +188,7 @@ int32_t Connection::WriteValue(const TDR& type, OrNull<const void*> data, Bool32
     });
 }
 
-int32_t Connection::read(const TDR& type, OrNull<void*> data, OrNull<ATime128*> time, Bool32* errorStatus, OrNull<uint8_t*> waitFlag)
+int32_t Connection::read(const TDR& type, OrNull<void*> data, OrNull<ATime128*> time, Bool32* errorStatus, OrNull<WaitFlag> waitFlag)
 {
     *errorStatus = 0;
     if (m_deferredStatus)
@@ -208,7 +208,8 @@ int32_t Connection::write(const TDR& type, OrNull<const void*> data, Bool32* err
 
 // -- For objects
 
-void Connection::open(const std::string& address, dynamic::AccessRights accessMode, bool readTimestamps, uint32_t bufferCount, JQStatus& status)
+void Connection::open(const std::string& address, dynamic::AccessRights accessMode, bool readTimestamps, ConnectionBufferCount bufferCount,
+                      JQStatus& status)
 {
     if (status.failed())
         return;
@@ -217,7 +218,7 @@ void Connection::open(const std::string& address, dynamic::AccessRights accessMo
     status.merge(code, isError);
 }
 
-void Connection::read(const TDR& type, OrNull<void*> data, OrNull<ATime128*> time, OrNull<uint8_t*> waitFlag, JQStatus& status)
+void Connection::read(const TDR& type, OrNull<void*> data, OrNull<ATime128*> time, OrNull<WaitFlag> waitFlag, JQStatus& status)
 {
     status.ask([&](int32_t* isError) { return read(type, data, time, isError, waitFlag); });
 }

@@ -12,6 +12,8 @@
 #include <string>
 #include <vector>
 
+using ConnectionBufferCount = uint32_t;  // values that wait to be read, from 1
+
 using ConnectionParameter = int32_t;  // from the variable's configuration. Without one A is -1 and B is 1; above 1, B values are kept
 
 struct ErrorIOClust;
@@ -41,12 +43,12 @@ public:
     int32_t close();                 // fine without a connection
 
     // Converted to the type, which is that of the datum. One lock serves the values of all connections.
-    int32_t read(const TDR& type, OrNull<void*> data, OrNull<ATime128*> time, Bool32* errorStatus, OrNull<uint8_t*> waitFlag);
+    int32_t read(const TDR& type, OrNull<void*> data, OrNull<ATime128*> time, Bool32* errorStatus, OrNull<WaitFlag> waitFlag);
     int32_t write(const TDR& type, OrNull<const void*> data, Bool32* errorStatus);
 
     // The same for objects. The flag says that there is nothing new; it may be null.
-    void open(const std::string& address, dynamic::AccessRights accessMode, bool readTimestamps, uint32_t bufferCount, JQStatus& status);
-    void read(const TDR& type, OrNull<void*> data, OrNull<ATime128*> time, OrNull<uint8_t*> waitFlag, JQStatus& status);
+    void open(const std::string& address, dynamic::AccessRights accessMode, bool readTimestamps, ConnectionBufferCount bufferCount, JQStatus& status);
+    void read(const TDR& type, OrNull<void*> data, OrNull<ATime128*> time, OrNull<WaitFlag> waitFlag, JQStatus& status);
     void write(const TDR& type, OrNull<const void*> data, JQStatus& status);
 
     int32_t reopen(dynamic::AccessRights accessMode);
@@ -62,12 +64,12 @@ public:
     static void destroyVariantGuard();
 
 private:
-    template <class Ask> int32_t AskModule(Ask ask);
-    void RenewOccurrence(AccessMode direction, std::atomic<uint32_t>* occurrence);
-    int32_t TakeValue(const TDR& type, Bool32* errorStatus, uint8_t* waitFlag);
-    int32_t ReadValue(const TDR& type, OrNull<void*> data, OrNull<ATime128*> time, Bool32* errorStatus, OrNull<uint8_t*> waitFlag);
+    template <class Ask> int32_t AskModule(Ask askModule);
+    void RenewOccurrence(AccessMode direction, std::atomic<uint32_t>* occurrenceInOut);
+    int32_t TakeValue(const TDR& type, Bool32* errorStatus, WaitFlag waitFlag);
+    int32_t ReadValue(const TDR& type, OrNull<void*> data, OrNull<ATime128*> time, Bool32* errorStatus, OrNull<WaitFlag> waitFlag);
     int32_t WriteValue(const TDR& type, OrNull<const void*> data, Bool32* errorStatus);
-    int32_t WithDeferred(int32_t code, Bool32* errorStatus) const;
+    int32_t WithDeferred(int32_t code, Bool32* errorStatusInOut) const;
 
     static ThMutex m_variantGuard;  // one for all: modules count on it
 
@@ -92,6 +94,6 @@ struct ResolvedAddress {
     std::string address;
     bool fallback = false;
 };
-ResolvedAddress ResolveVariableAddress(OrNull<JQContext*> context, const std::string& name, OrNull<LStrHandle> configured);
+ResolvedAddress ResolveVariableAddress(JQContext* context, const std::string& name, OrNull<LStrHandle> configured);
 
 }  // namespace fq::variable

@@ -30,7 +30,7 @@ void NetworkVariable::open(uint32_t access, const TDR& type, bool readTimestamps
         close(status);
 }
 
-void NetworkVariable::syncOpen(uint32_t, const TDR&, bool, OrNull<uint32_t*>, JQStatus& status) { status.raise(kNotImplementedErr); }
+void NetworkVariable::syncOpen(uint32_t, const TDR&, bool, uint32_t*, JQStatus& status) { status.raise(kNotImplementedErr); }
 void NetworkVariable::asyncOpen(uint32_t, const TDR&, bool, JQStatus& status) { status.raise(kNotImplementedErr); }
 void NetworkVariable::finishSyncOpen(uint32_t, const TDR&, bool, JQStatus& status) { status.raise(kNotImplementedErr); }
 

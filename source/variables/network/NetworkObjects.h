@@ -21,7 +21,7 @@ public:
     TDR getActualTDR(JQStatus& status) const override;  // nobody knows it
     void open(AccessRights access, const TDR& type, bool readTimestamps, OrNull<uint32_t*> occurrence, OrNull<int32_t*> timeoutMs,
               JQStatus& status) override;
-    void syncOpen(AccessRights access, const TDR& type, bool readTimestamps, OrNull<uint32_t*> occurrence, JQStatus& status) override;
+    void syncOpen(AccessRights access, const TDR& type, bool readTimestamps, uint32_t* occurrence, JQStatus& status) override;
     void asyncOpen(AccessRights access, const TDR& type, bool readTimestamps, JQStatus& status) override;
     void finishSyncOpen(AccessRights access, const TDR& type, bool readTimestamps, JQStatus& status) override;
     void reopen(AccessRights access, bool readTimestamps, uint32_t* occurrence, int32_t* timeoutMs, JQStatus& status) override;
@@ -37,7 +37,7 @@ class NetworkContainer : public IContainer, public NetworkObject {
 public:
     using NetworkObject::init;
     bool init(OrNull<const URL*> url, JQStatus& status) { return init(url, variableContainerClassName, status); }
-    void children(std::vector<SmartPtr<IObject>>* objects, const std::string& filter, JQStatus& status) const override;  // filters nothing
+    void children(std::vector<SmartPtr<IObject>>* objects, const std::string& classNameOrAny, JQStatus& status) const override;  // filters nothing
 };
 
 class NetworkEngine final : public EngineOf<NetworkContainer> {

@@ -6,7 +6,7 @@ class DeterministicRunTimeInterface final : public fq::variable::IVariableRunTim
 public:
     fq::hyx::Guid GetID() const override;
     uint32_t GetConfigSize() const override { return 0; }
-    MgErr InitConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& name, VariableConfig config,
+    MgErr InitConfigVolatileData(const TDR& type, JQContext* context, const std::string& name, VariableConfig config,
                                  void** volatileData) override
     {
         return kNoErr;
@@ -17,7 +17,7 @@ public:
     MgErr Unreserve(const TDR&, DSHeader*, fq::variable::NodeData*) override { return Refuse(); }
     bool ShouldPreventReadDataModification() override { return Refuse(), false; }
     int32_t Read(const TDR& type, DSHeader* dataSpace, fq::variable::NodeData* node, void* data, OrNull<ATime128*> time, Bool32* errorStatus,
-                 OrNull<uint8_t*> waitFlag) override
+                 OrNull<WaitFlag> waitFlag) override
     {
         *errorStatus = 1;
         return Refuse();

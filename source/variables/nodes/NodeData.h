@@ -4,6 +4,8 @@
 #include "variables/Counted.h"
 #include <string>
 
+using WaitFlag = uint8_t*;  // 1 before: it is asked whether the value is new; 1 afterwards: there is nothing new
+
 // As the interface that serves the variable lays them out: what the unit's file says, and what InitConfigVolatileData makes of it.
 using VariableConfig = const void*;
 using VolatileData = void*;

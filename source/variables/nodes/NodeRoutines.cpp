@@ -100,7 +100,7 @@ MgErr SharedVariableDataPointerRelease(OrNull<NodeData*> node)
 // -- Data through calls
 
 int32_t SharedVariableProcsRead(DSHeader* dataSpace, uint32_t typeIndex, OrNull<NodeData*> node, void* data, OrNull<ATime128*> time,
-                                Bool32* errorStatus, OrNull<uint8_t*> waitFlag)
+                                Bool32* errorStatus, OrNull<WaitFlag> waitFlag)
 {
     *errorStatus = 1;  // also if the interface throws
     IVariableRunTimeProcs* const interface = ProcsOf(node);
@@ -138,7 +138,7 @@ MgErr SharedVariableProcsUnreserve(uint32_t handlerOrNone)
 
 // -- Errors
 
-MgErr fq::variable::FormatVariableErrorSource(const NodeData* node, const char* text, OrNull<LStrHandle*> source)
+MgErr fq::variable::FormatVariableErrorSource(const NodeData* node, const char* text, LStrHandle* source)
 {
     constexpr int32_t kNodeTexts = 23778, kReading = 2, kWriting = 3;
     const int32_t index = node->direction ? kWriting : kReading;
@@ -148,7 +148,7 @@ MgErr fq::variable::FormatVariableErrorSource(const NodeData* node, const char* 
     return err ? err : SetLStrHandleText(source, whole.data(), int32_t(whole.size()));
 }
 
-int32_t SharedVariableProcsGenErrorString(NodeData* node, int32_t code, OrNull<LStrHandle*> source)
+int32_t SharedVariableProcsGenErrorString(NodeData* node, int32_t code, LStrHandle* source)
 {
     IVariableRunTimeProcs* const interface = ProcsOf(node);
     std::string text;

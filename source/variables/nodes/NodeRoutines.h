@@ -21,15 +21,15 @@ MgErr SharedVariableProcsUnreserve(uint32_t handlerOrNone);  // the element isn'
 MgErr SharedVariableDataPointerAcquire(OrNull<fq::variable::NodeData*> node);
 MgErr SharedVariableDataPointerRelease(OrNull<fq::variable::NodeData*> node);
 int32_t SharedVariableProcsRead(DSHeader* dataSpace, uint32_t typeIndex, OrNull<fq::variable::NodeData*> node, void* data,
-                                OrNull<ATime128*> time, Bool32* errorStatus, OrNull<uint8_t*> waitFlag);
+                                OrNull<ATime128*> time, Bool32* errorStatus, OrNull<WaitFlag> waitFlag);
 int32_t SharedVariableProcsWrite(DSHeader* dataSpace, uint32_t typeIndex, OrNull<fq::variable::NodeData*> node, const void* data,
                                  Bool32* errorStatus, uint8_t* waitFlag);
-int32_t SharedVariableProcsGenErrorString(fq::variable::NodeData* node, int32_t code, OrNull<LStrHandle*> source);  // 1: *source says where the error comes from
+int32_t SharedVariableProcsGenErrorString(fq::variable::NodeData* node, int32_t code, LStrHandle* source);  // 1: *source says where the error comes from
 
 namespace fq::variable {
 
 // For other kinds of nodes. The source text names the variable, then has the text.
-[[nodiscard]] MgErr FormatVariableErrorSource(const NodeData* node, const char* text, OrNull<LStrHandle*> source);
+[[nodiscard]] MgErr FormatVariableErrorSource(const NodeData* node, const char* text, LStrHandle* source);
 
 // A node for a record, as SharedVariableInit makes it, and its end. Null: no memory.
 NodeData* NewNodeData(NodeDirection direction, NodeOption option1, NodeOption option2, OrNull<LStrHandle> options, VariableRunTimeRecord* record);

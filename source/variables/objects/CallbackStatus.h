@@ -6,20 +6,20 @@
 namespace fq::variable::dynamic {
 
 // The code of the error or warning.
-template <class Work> MgErr StatusOf(Work work, std::source_location where = std::source_location::current())
+template <class Work> MgErr StatusOf(Work workWithStatus, std::source_location where = std::source_location::current())
 {
     JQStatus status;
-    status.guard([&] { work(status); }, where);
+    status.guard([&] { workWithStatus(status); }, where);
     return status.code();
 }
 
-// The same, and *isError becomes 1 for an error. A warning leaves it.
-template <class Work> MgErr StatusOf(Bool32* isError, Work work, std::source_location where = std::source_location::current())
+// The same, and *isErrorInOut becomes 1 for an error. A warning leaves it.
+template <class Work> MgErr StatusOf(Bool32* isErrorInOut, Work workWithStatus, std::source_location where = std::source_location::current())
 {
     JQStatus status;
-    status.guard([&] { work(status); }, where);
+    status.guard([&] { workWithStatus(status); }, where);
     if (status.failed())
-        *isError = 1;
+        *isErrorInOut = 1;
     return status.code();
 }
 

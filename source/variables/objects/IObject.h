@@ -8,6 +8,12 @@
 #include <string>
 #include <vector>
 
+using FaultListPlace = uint8_t***;  // what is not resized has room already
+
+using IOScanPeriod = uint32_t;  // as the scan engine's library counts it, which refuses what it can't do
+
+using ClientBufferCount = uint32_t;  // values that a variable keeps until they are read: 0 for no buffer, or from 2
+
 using IOScanMode = int32_t;     // 1: it scans, 2: it is being configured; others are refused
 using IOFaultConfig = void*;    // an element of the array that GetFaultConfig gives
 
@@ -69,7 +75,7 @@ public:
     // both as they were. Either may be null.
     virtual void open(AccessRights access, const TDR& type, bool readTimestamps, OrNull<uint32_t*> occurrence, OrNull<int32_t*> timeoutMs,
                       JQStatus& status) = 0;
-    virtual void syncOpen(AccessRights access, const TDR& type, bool readTimestamps, OrNull<uint32_t*> occurrence, JQStatus& status) = 0;
+    virtual void syncOpen(AccessRights access, const TDR& type, bool readTimestamps, uint32_t* occurrence, JQStatus& status) = 0;
     virtual void asyncOpen(AccessRights access, const TDR& type, bool readTimestamps, JQStatus& status) = 0;
     virtual void finishSyncOpen(AccessRights access, const TDR& type, bool readTimestamps, JQStatus& status) = 0;
     virtual bool isSyncOpenInProgress(AccessRights access, uint32_t* occurrence, JQStatus& status) const = 0;
@@ -127,7 +133,7 @@ public:
     const IContainer* asContainer(JQStatus&) const override { return this; }
     IContainer* asContainer(JQStatus&) override { return this; }
     const IContainer* containerBelow(SmartPtr<IObject>*, JQStatus&) const override { return this; }
-    virtual void children(std::vector<SmartPtr<IObject>>* objects, const std::string& filter, JQStatus& status) const = 0;  // never null ones
+    virtual void children(std::vector<SmartPtr<IObject>>* objects, const std::string& classNameOrAny, JQStatus& status) const = 0;  // never null ones
     virtual const IWSQContainer* asWSQContainer(JQStatus& status) const { return nullptr; }
     virtual IWSQContainer* asWSQContainer(JQStatus& status) { return nullptr; }
 };
@@ -155,7 +161,7 @@ public:
         *made = asNewWSQContainer(status);
         return *made ? (*made)->asContainer(status) : nullptr;
     }
-    virtual void setClientSideBufferSize(uint32_t count, JQStatus& status) = 0;
+    virtual void setClientSideBufferSize(ClientBufferCount count, JQStatus& status) = 0;
     virtual uint32_t getClientSideBufferSize(JQStatus& status) const = 0;
     virtual uint32_t getNumElementsInReadBuffer(JQStatus& status) const = 0;
     virtual bool isConnected(JQStatus& status) const = 0;
@@ -178,13 +184,13 @@ public:
 class IIOVariableEngine : public IEngine {
 public:
     virtual uint32_t GetScanPeriod(JQStatus& status) = 0;
-    virtual void SetScanPeriod(uint32_t period, JQStatus& status) = 0;
+    virtual void SetScanPeriod(IOScanPeriod period, JQStatus& status) = 0;
     virtual int32_t GetEngineMode(JQStatus& status) = 0;
     virtual void SetEngineMode(IOScanMode mode, JQStatus& status) = 0;
     virtual bool GetForcingEnabled(JQStatus& status) = 0;
     virtual void SetForcingEnabled(bool enabled, JQStatus& status) = 0;
     // Without resizing it fills what the caller's array has room for, and allocates nothing. The count may be null.
-    virtual void GetFaultList(bool resize, uint8_t*** list, OrNull<uint32_t*> count, JQStatus& status) = 0;
+    virtual void GetFaultList(bool resize, FaultListPlace list, OrNull<uint32_t*> count, JQStatus& status) = 0;
     virtual void GetFaultConfig(uint8_t*** list, JQStatus& status) = 0;
     virtual void RefreshAutoPublished(JQStatus& status) = 0;
     virtual void ClearForcing(JQStatus& status) = 0;

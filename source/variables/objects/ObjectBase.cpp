@@ -78,7 +78,7 @@ bool ObjectBase::isSyncOpenInProgress(uint32_t, uint32_t* occurrence, JQStatus&)
 // -- What no kind has to offer
 
 void ObjectBase::open(uint32_t, const TDR&, bool, OrNull<uint32_t*>, OrNull<int32_t*>, JQStatus& status) { status.raise(kNotSupportedByObjectErr); }
-void ObjectBase::syncOpen(uint32_t, const TDR&, bool, OrNull<uint32_t*>, JQStatus& status) { status.raise(kNotSupportedByObjectErr); }
+void ObjectBase::syncOpen(uint32_t, const TDR&, bool, uint32_t*, JQStatus& status) { status.raise(kNotSupportedByObjectErr); }
 void ObjectBase::asyncOpen(uint32_t, const TDR&, bool, JQStatus& status) { status.raise(kNotSupportedByObjectErr); }
 void ObjectBase::finishSyncOpen(uint32_t, const TDR&, bool, JQStatus& status) { status.raise(kNotSupportedByObjectErr); }
 void ObjectBase::read(void*, OrNull<ATime128*>, JQStatus& status) { status.raise(kNotSupportedByObjectErr); }

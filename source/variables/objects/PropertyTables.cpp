@@ -13,8 +13,8 @@
 
 namespace fq::variable::dynamic {
 
-void GiveText(const std::string& text, void* textPlace) { StdStringToLStr(text, static_cast<LStrHandle*>(textPlace)); }
-void GiveAddress(OrNull<const URL*> url, void* textPlace) { GiveText(url ? url->normalizedURLStr(true) : "", textPlace); }
+void GiveText(const std::string& text, void* textOut) { StdStringToLStr(text, static_cast<LStrHandle*>(textOut)); }
+void GiveAddress(OrNull<const URL*> url, void* textOut) { GiveText(url ? url->normalizedURLStr(true) : "", textOut); }
 
 namespace getters {
 

@@ -20,23 +20,23 @@ template <class T> void Give(const T& answer, void* value, const JQStatus& statu
         *static_cast<T*>(value) = answer;
 }
 // Writes a text in place of a handle, which may be null.
-void GiveText(const std::string& text, void* textPlace);
-void GiveAddress(OrNull<const URL*> url, void* textPlace);  // as programs write it; an empty text for null
+void GiveText(const std::string& text, void* textOut);
+void GiveAddress(OrNull<const URL*> url, void* textOut);  // as programs write it; an empty text for null
 
 // What the tables have from elsewhere.
 namespace getters {
 void GetParent(IObject&, void* value, JQStatus&);
 void GetEngine(IObject&, void* value, JQStatus&);
-void GetChildren(IObject&, void* value, JQStatus&);
-void GetAllVariableDescendents(IObject&, void* value, JQStatus&);
+void GetChildren(IObject& container, void* value, JQStatus&);
+void GetAllVariableDescendents(IObject& container, void* value, JQStatus&);
 void GetRoot(IEngine&, void* value, JQStatus&);
 void GetRemoteEngines(IEngine&, void* value, JQStatus&);
 
-void GetBufferSize(IObject&, void* value, JQStatus&);
-void GetElementsAvailableForWriting(IObject&, void* value, JQStatus&);
-void GetElementsAvailableForReading(IObject&, void* value, JQStatus&);
-void GetIsConnected(IObject&, void* value, JQStatus&);
-void GetNumDisconnections(IObject&, void* value, JQStatus&);
+void GetBufferSize(IObject& stream, void* value, JQStatus&);
+void GetElementsAvailableForWriting(IObject& stream, void* value, JQStatus&);
+void GetElementsAvailableForReading(IObject& stream, void* value, JQStatus&);
+void GetIsConnected(IObject& stream, void* value, JQStatus&);
+void GetNumDisconnections(IObject& stream, void* value, JQStatus&);
 }  // namespace getters
 
 }  // namespace fq::variable::dynamic

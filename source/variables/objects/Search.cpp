@@ -133,13 +133,13 @@ void DescendantSearch::CollectDescendants(const IContainer& container, int32_t l
 
 }  // namespace
 
-MgErr fq_variable_dynamic_FindDescendants(uint32_t refnum, LStrArrayHandle* addresses, const LStrHandle* className)
+MgErr fq_variable_dynamic_FindDescendants(uint32_t containerRef, LStrArrayHandle* addresses, const LStrHandle* classNameOrDefault)
 {
     return StatusOf([&](JQStatus& status) {
-        const auto root = FindObject(refnum, kArgErr, status);
+        const auto root = FindObject(containerRef, kArgErr, status);
         if (!root)
             return;
-        const std::string name = StdStringFromLStr(*className);
+        const std::string name = StdStringFromLStr(*classNameOrDefault);
         const DescendantSearch::Filter filter{.className = name.empty() ? variableClassName : name};
         if (!root->asContainer(status))
             return status.raise(kArgErr);
@@ -165,12 +165,12 @@ static void GiveRefnums(const std::vector<std::string>& addresses, uint8_t*** re
     }
 }
 
-MgErr SharedVariableDynamicSearchCallback(const uint32_t* refnum, const void*, OrNull<const DSTM*> typeMap, uint32_t typeIndexOrAny,
+MgErr SharedVariableDynamicSearchCallback(const uint32_t* containerRef, const void*, OrNull<const DSTM*> typeMap, SearchedTypeIndex typeIndexOrAny,
                                           OrNull<LStrHandle> pattern, uint32_t refnumTypeIndex, OrNull<const VariableAccessOptions*> rights,
                                           uint8_t*** refnums)
 {
     return StatusOf([&](JQStatus& status) {
-        const auto root = FindObject(*refnum, kBadObjRefErr, status);
+        const auto root = FindObject(*containerRef, kBadObjRefErr, status);
         if (!root)
             return;
         if (!root->asContainer(status))

@@ -3,19 +3,21 @@
 #include "text/strings/LString.h"
 #include "variables/objects/VariableCallbacks.h"
 
+using SearchedTypeIndex = uint32_t;  // which of the unit's types; 0: any
+
 class DSTM;
 
 extern "C" {
 
 // The addresses of all that is below and of that class, or one below it; an empty name means "Variable". 1: not open, or no
 // container
-MgErr fq_variable_dynamic_FindDescendants(uint32_t refnum, LStrArrayHandle* addresses, const LStrHandle* className);
+MgErr fq_variable_dynamic_FindDescendants(uint32_t containerRef, LStrArrayHandle* addresses, const LStrHandle* classNameOrDefault);
 
 }  // extern "C"
 
 // For compiled code: the refnums of those that are open by a name. The class is that of the refnum type, the pattern is matched
 // with the address from the container on, and a type index of 0 means any type. Of the rights, 0: either, 1: granted, 2: not
 // granted. kBadObjRefErr: not open
-MgErr SharedVariableDynamicSearchCallback(const uint32_t* refnum, const void* unused, OrNull<const DSTM*> typeMap, uint32_t typeIndexOrAny,
-                                          OrNull<LStrHandle> pattern, uint32_t refnumTypeIndex, OrNull<const VariableAccessOptions*> rights,
-                                          uint8_t*** refnums);
+MgErr SharedVariableDynamicSearchCallback(const uint32_t* containerRef, const void* unused, OrNull<const DSTM*> typeMap,
+                                          SearchedTypeIndex typeIndexOrAny, OrNull<LStrHandle> pattern, uint32_t refnumTypeIndex,
+                                          OrNull<const VariableAccessOptions*> rights, uint8_t*** refnums);

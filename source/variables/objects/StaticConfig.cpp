@@ -89,7 +89,7 @@ MgErr fq_variable_dynamic_TagHasEmbeddedDataType(OrNull<const JqVariant*> record
     return kNoErr;
 }
 
-MgErr fq_variable_dynamic_TagGetEmbeddedDataType(OrNull<const JqVariant*> record, const JQContext*, OrNull<JqVariant**> type)
+MgErr fq_variable_dynamic_TagGetEmbeddedDataType(OrNull<const JqVariant*> record, const JQContext*, JqVariant** type)
 {
     return CodeOf([&] {
         const TDR configured = ConfiguredDataType(record);
@@ -107,10 +107,10 @@ MgErr fq_variable_dynamic_TagSetEmbeddedDataType(JqVariant** record, const JQCon
 }
 
 MgErr fq_variable_dynamic_TagCompareUserData(OrNull<const JqVariant*> first, OrNull<const JqVariant*> second, OrNull<const JQContext*>,
-                                             int32_t* result)
+                                             int32_t* resultInOut)
 {
     return CodeOf([&] {
         if (const Verdict verdict = Compare(first, second))
-            *result = verdict;
+            *resultInOut = verdict;
     });
 }

@@ -64,10 +64,10 @@ static bool OpenForUse(NetworkStream& stream, uint32_t access, const char* who, 
 
 // -- Creating and opening
 
-MgErr CreateNetworkEndPointCallback(OrNull<const LStrHandle*> address, DSHeader* dataSpace, int32_t typeIndexOrNone, int32_t refnumTypeIndex,
-                                    StreamEndPointKind kind, int32_t bufferCount, Bool32* isError)
+MgErr CreateNetworkEndPointCallback(const LStrHandle* address, DSHeader* dataSpace, int32_t typeIndexOrNone, int32_t refnumTypeIndex,
+                                    StreamEndPointKind kind, StreamBufferCount bufferCount, Bool32* isErrorInOut)
 {
-    return StatusOf(isError, [&](JQStatus& status) {
+    return StatusOf(isErrorInOut, [&](JQStatus& status) {
         const uint32_t access = AccessOfKind(kind);
         if (bufferCount <= 0 || !access)
             return status.raise(bufferCount <= 0 ? kNoStreamBufferErr : int32_t(kArgErr));
@@ -92,9 +92,9 @@ static uint32_t AccessOfType(const TDR& refnumType)
 }
 
 MgErr CreateStreamCallback(const uint32_t* refnum, DSHeader* dataSpace, int32_t typeIndexOrNone, int32_t refnumTypeIndex,
-                           OrNull<const uint8_t*> isWriter, void*, Bool32* isError)
+                           OrNull<const uint8_t*> isWriter, void*, Bool32* isErrorInOut)
 {
-    return StatusOf(isError, [&](JQStatus& status) {
+    return StatusOf(isErrorInOut, [&](JQStatus& status) {
         const TDR refnumType = TypeAt(dataSpace->typeMap, refnumTypeIndex);
         auto object = FindObject(*refnum, kBadObjRefErr, status);
         if (!object)
@@ -112,9 +112,9 @@ MgErr CreateStreamCallback(const uint32_t* refnum, DSHeader* dataSpace, int32_t 
 
 // -- Linking
 
-MgErr LinkStreamCallback(const uint32_t* refnum, DSHeader*, OrNull<const LStrHandle*> address, Bool32* isError)
+MgErr LinkStreamCallback(const uint32_t* refnum, DSHeader*, const LStrHandle* address, Bool32* isErrorInOut)
 {
-    return WithStream(*refnum, isError, [&](NetworkStream& stream, JQStatus& status) {
+    return WithStream(*refnum, isErrorInOut, [&](NetworkStream& stream, JQStatus& status) {
         if (!address || !LHStrLen(*address))
             return stream.activateStream(status);
         const std::unique_ptr<URL> peer = StreamAddress(*address, status);
@@ -127,9 +127,9 @@ MgErr LinkStreamCallback(const uint32_t* refnum, DSHeader*, OrNull<const LStrHan
     });
 }
 
-MgErr WaitUntilLinkedStreamCallback(const uint32_t* refnum, uint32_t* occurrence, uint8_t* notLinked, Bool32* isError)
+MgErr WaitUntilLinkedStreamCallback(const uint32_t* refnum, uint32_t* occurrence, uint8_t* notLinked, Bool32* isErrorInOut)
 {
-    return WithStream(*refnum, isError, [&](NetworkStream& stream, JQStatus& status) {
+    return WithStream(*refnum, isErrorInOut, [&](NetworkStream& stream, JQStatus& status) {
         JQStatus asked;
         *notLinked = !stream.isStreamLinked(occurrence, asked);
         if (asked.failed() && asked.code() == kStreamEndedErr)
@@ -139,25 +139,25 @@ MgErr WaitUntilLinkedStreamCallback(const uint32_t* refnum, uint32_t* occurrence
     });
 }
 
-MgErr LinkTimedOutCallback(const uint32_t* refnum, Bool32* isError)
+MgErr LinkTimedOutCallback(const uint32_t* refnum, Bool32* isErrorInOut)
 {
-    return WithStream(*refnum, isError, [](NetworkStream& stream, JQStatus& status) { stream.linkTimedOut(status); });
+    return WithStream(*refnum, isErrorInOut, [](NetworkStream& stream, JQStatus& status) { stream.linkTimedOut(status); });
 }
 
 // -- Flushing
 
-MgErr SetFlushStreamCallback(const uint32_t* refnum, uint32_t* occurrence, StreamFlushMode mode, Bool32* isError)
+MgErr SetFlushStreamCallback(const uint32_t* refnum, uint32_t* occurrence, StreamFlushMode mode, Bool32* isErrorInOut)
 {
-    return WithStream(*refnum, isError, [&](NetworkStream& stream, JQStatus& status) {
+    return WithStream(*refnum, isErrorInOut, [&](NetworkStream& stream, JQStatus& status) {
         (void)OpenForUse(stream, IObject::kWriteAccess, "Flush Stream", status);
         stream.setFlushStream(int8_t(mode), occurrence, status);
     });
 }
 
-MgErr FlushAndWaitUntilEmptyStreamCallback(const uint32_t* refnum, uint8_t* isPending, StreamFlushMode mode, Bool32* isError)
+MgErr FlushAndWaitUntilEmptyStreamCallback(const uint32_t* refnum, uint8_t* isPending, StreamFlushMode mode, Bool32* isErrorInOut)
 {
     enum { kWithPeer = 0, kOwnBuffer = 1 };
-    return WithStream(*refnum, isError, [&](NetworkStream& stream, JQStatus& status) {
+    return WithStream(*refnum, isErrorInOut, [&](NetworkStream& stream, JQStatus& status) {
         if (stream.getAccess(status) != IObject::kWriteAccess)
             return status.raise(kBadObjRefErr);
         uint32_t unread = 0, unsent = 0;
@@ -178,14 +178,14 @@ MgErr FlushAndWaitUntilEmptyStreamCallback(const uint32_t* refnum, uint8_t* isPe
 
 MgErr StreamMultiElementReadWithTimeoutCallback(Bool32 explicitOnly, const int32_t* countOrAll, const uint32_t* refnum, DSHeader* dataSpace,
                                                 int32_t typeIndex, Bool32 skipTypeCheck, TrueIfOne readTimestamps, void* data, void* unused,
-                                                uint8_t* timedOut, uint8_t* mustWait, uint32_t* occurrence, Bool32* isError)
+                                                uint8_t* timedOut, uint8_t* mustWait, uint32_t* occurrence, Bool32* isErrorInOut)
 {
     *mustWait = 0;
     if (!countOrAll || *countOrAll < -1) {
-        *isError = 1;
+        *isErrorInOut = 1;
         return kArgErr;
     }
-    return StatusOf(isError, [&](JQStatus& status) {
+    return StatusOf(isErrorInOut, [&](JQStatus& status) {
         auto object = FindObjectValue(*refnum, status);
         NetworkStream* const stream = StreamOf(object.get(), status);
         const AccessRequest request{.access = IObject::kReadAccess, .explicitOnly = explicitOnly != 0, .readTimestamps = readTimestamps == 1,
@@ -201,9 +201,9 @@ MgErr StreamMultiElementReadWithTimeoutCallback(Bool32 explicitOnly, const int32
 
 MgErr StreamMultiElementWriteWithTimeoutCallback(Bool32 explicitOnly, const uint32_t* refnum, DSHeader* dataSpace, int32_t typeIndex,
                                                  Bool32 skipTypeCheck, const void* data, uint8_t* timedOut, uint8_t* mustWait, uint32_t* occurrence,
-                                                 Bool32* isError)
+                                                 Bool32* isErrorInOut)
 {
-    return StatusOf(isError, [&](JQStatus& status) {
+    return StatusOf(isErrorInOut, [&](JQStatus& status) {
         auto object = FindObjectValue(*refnum, status);
         NetworkStream* const stream = StreamOf(object.get(), status);
         const AccessRequest request{.access = IObject::kWriteAccess, .explicitOnly = explicitOnly != 0, .typeMap = dataSpace->typeMap,
@@ -215,7 +215,7 @@ MgErr StreamMultiElementWriteWithTimeoutCallback(Bool32 explicitOnly, const uint
 
 // -- For the object manager
 
-MgErr fq_variable_dynamic_DataExchange_TagOpen(const LStrHandle*, LStrHandle, OrNull<LStrHandle> address, uint32_t* refnum, const uint32_t*)
+MgErr fq_variable_dynamic_DataExchange_TagOpen(const LStrHandle*, LStrHandle, LStrHandle address, uint32_t* refnum, const uint32_t*)
 {
     return StatusOf([&](JQStatus& status) {
         const std::unique_ptr<URL> url = createURL(fq::hyx::jq::WideStringFromLStr(address), status, NetworkStreamSchemeW);

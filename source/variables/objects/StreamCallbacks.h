@@ -3,6 +3,8 @@
 #pragma once
 #include "text/strings/LString.h"
 
+using StreamBufferCount = int32_t;  // how many elements the end point's buffer holds, from 1
+
 using StreamFlushMode = int32_t;  // 0: until the peer has taken all; 1: until the end point's own buffer is empty
 
 struct DSHeader;
@@ -10,31 +12,31 @@ struct DSHeader;
 enum StreamEndPointKind : int32_t { kStreamReader = 0, kStreamWriter = 1 };
 
 // Where there was none. A null address creates nothing. kNoStreamBufferErr: no room for any element; kNoStreamAddressErr
-MgErr CreateNetworkEndPointCallback(OrNull<const LStrHandle*> address, DSHeader* dataSpace, int32_t typeIndexOrNone, int32_t refnumTypeIndex,
-                                    StreamEndPointKind kind, int32_t bufferCount, Bool32* isError);
+MgErr CreateNetworkEndPointCallback(const LStrHandle* address, DSHeader* dataSpace, int32_t typeIndexOrNone, int32_t refnumTypeIndex,
+                                    StreamEndPointKind kind, StreamBufferCount bufferCount, Bool32* isErrorInOut);
 // Opens the refnum's end point, which exists. Without a kind its type says which it is.
 MgErr CreateStreamCallback(const uint32_t* refnum, DSHeader* dataSpace, int32_t typeIndexOrNone, int32_t refnumTypeIndex,
-                           OrNull<const uint8_t*> isWriter, void* unused, Bool32* isError);
+                           OrNull<const uint8_t*> isWriter, void* unused, Bool32* isErrorInOut);
 // Without an address it waits to be linked. kStreamNoPathErr; kStreamRelativePathErr
-MgErr LinkStreamCallback(const uint32_t* refnum, DSHeader* dataSpace, OrNull<const LStrHandle*> address, Bool32* isError);
-MgErr WaitUntilLinkedStreamCallback(const uint32_t* refnum, uint32_t* occurrence, uint8_t* notLinked, Bool32* isError);
-MgErr LinkTimedOutCallback(const uint32_t* refnum, Bool32* isError);
-MgErr SetFlushStreamCallback(const uint32_t* refnum, uint32_t* occurrence, StreamFlushMode mode, Bool32* isError);
+MgErr LinkStreamCallback(const uint32_t* refnum, DSHeader* dataSpace, const LStrHandle* address, Bool32* isErrorInOut);
+MgErr WaitUntilLinkedStreamCallback(const uint32_t* refnum, uint32_t* occurrence, uint8_t* notLinked, Bool32* isErrorInOut);
+MgErr LinkTimedOutCallback(const uint32_t* refnum, Bool32* isErrorInOut);
+MgErr SetFlushStreamCallback(const uint32_t* refnum, uint32_t* occurrence, StreamFlushMode mode, Bool32* isErrorInOut);
 // Mode 0: whether the peer has yet to take data; 1: whether the end point's own buffer has some. For writers
-MgErr FlushAndWaitUntilEmptyStreamCallback(const uint32_t* refnum, uint8_t* isPending, StreamFlushMode mode, Bool32* isError);
+MgErr FlushAndWaitUntilEmptyStreamCallback(const uint32_t* refnum, uint8_t* isPending, StreamFlushMode mode, Bool32* isErrorInOut);
 
 // Several elements, in an array. The count may be -1: all there are.
 MgErr StreamMultiElementReadWithTimeoutCallback(Bool32 explicitOnly, const int32_t* countOrAll, const uint32_t* refnum, DSHeader* dataSpace,
                                                 int32_t typeIndex, Bool32 skipTypeCheck, TrueIfOne readTimestamps, void* data, void* unused,
-                                                uint8_t* timedOut, uint8_t* mustWait, uint32_t* occurrence, Bool32* isError);
+                                                uint8_t* timedOut, uint8_t* mustWait, uint32_t* occurrence, Bool32* isErrorInOut);
 MgErr StreamMultiElementWriteWithTimeoutCallback(Bool32 explicitOnly, const uint32_t* refnum, DSHeader* dataSpace, int32_t typeIndex,
                                                  Bool32 skipTypeCheck, const void* data, uint8_t* timedOut, uint8_t* mustWait, uint32_t* occurrence,
-                                                 Bool32* isError);
+                                                 Bool32* isErrorInOut);
 
 extern "C" {
 
 // As those of TagOpen.h, for the one class of streams.
-MgErr fq_variable_dynamic_DataExchange_TagOpen(const LStrHandle* unused, LStrHandle leafClass, OrNull<LStrHandle> address, uint32_t* refnum,
+MgErr fq_variable_dynamic_DataExchange_TagOpen(const LStrHandle* unused, LStrHandle leafClass, LStrHandle address, uint32_t* refnum,
                                                const uint32_t* unused2);
 MgErr fq_variable_dynamic_DataExchange_TagLeafClassForTag(const LStrHandle* address, LStrHandle className, const uint32_t* unused,
                                                           LStrHandle* leafClass, LStrHandle* resolved, Bool32* isProxied);

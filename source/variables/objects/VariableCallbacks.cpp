@@ -69,15 +69,15 @@ static void OpenAs(IObject& object, VariableOpenFlavor flavor, uint32_t access, 
 }
 
 MgErr SharedVariableDynamicOpenCallback(VariableOpenFlavor flavor, const uint32_t* refnum, DSHeader* dataSpace, int32_t typeIndexOrNone,
-                                        int32_t refnumTypeIndex, OrNull<const VariableAccessOptions*> options, uint32_t bufferCount,
-                                        OrNull<uint32_t*> occurrence, OrNull<int32_t*> timeoutMs, Bool32* isError)
+                                        int32_t refnumTypeIndex, OrNull<const VariableAccessOptions*> options, ClientBufferCount bufferCount,
+                                        uint32_t* occurrence, int32_t* timeoutMs, Bool32* isErrorInOut)
 {
     // Some objects leave them as they are, and the caller would wait for what an earlier call left there.
     if (occurrence)
         *occurrence = 0;
     if (timeoutMs)
         *timeoutMs = 0;
-    return StatusOf(isError, [&](JQStatus& status) {
+    return StatusOf(isErrorInOut, [&](JQStatus& status) {
         const OpenRequest request(dataSpace, typeIndexOrNone, refnumTypeIndex);
         const uint32_t wanted = AccessOf(options, request.refnumType);
         if (!(wanted & IObject::kAllAccessMask) || wanted & ~uint32_t(IObject::kValidAccessMask))
@@ -139,10 +139,10 @@ static void Write(IObject& object, VariableAccessId resID, const void* data, JQS
 }
 
 MgErr SharedVariableDynamicReadCallback(Bool32 explicitOnly, VariableAccessId resId, const uint32_t* refnum, DSHeader* dataSpace, int32_t typeIndex,
-                                        Bool32 skipTypeCheck, TrueIfOne readTimestamps, void* data, OrNull<ATime128*> time, OrNull<uint32_t*> occurrence,
-                                        OrNull<int32_t*> timeoutMs, Bool32* isError)
+                                        Bool32 skipTypeCheck, TrueIfOne readTimestamps, void* data, OrNull<ATime128*> time,
+                                        OrNull<uint32_t*> occurrence, OrNull<int32_t*> timeoutMs, Bool32* isErrorInOut)
 {
-    return StatusOf(isError, [&](JQStatus& status) {
+    return StatusOf(isErrorInOut, [&](JQStatus& status) {
         auto object = FindObjectValue(*refnum, status);
         const AccessRequest request{IObject::kReadAccess, explicitOnly != 0, readTimestamps == 1, dataSpace->typeMap, typeIndex, skipTypeCheck != 0};
         if (object && IsReady(object, request, occurrence, timeoutMs, status))
@@ -152,9 +152,9 @@ MgErr SharedVariableDynamicReadCallback(Bool32 explicitOnly, VariableAccessId re
 
 MgErr SharedVariableDynamicWriteCallback(Bool32 explicitOnly, VariableAccessId resId, const uint32_t* refnum, DSHeader* dataSpace, int32_t typeIndex,
                                          Bool32 skipTypeCheck, const void* data, OrNull<uint32_t*> occurrence, OrNull<int32_t*> timeoutMs,
-                                         Bool32* isError)
+                                         Bool32* isErrorInOut)
 {
-    return StatusOf(isError, [&](JQStatus& status) {
+    return StatusOf(isErrorInOut, [&](JQStatus& status) {
         auto object = FindObjectValue(*refnum, status);
         const AccessRequest request{IObject::kWriteAccess, explicitOnly != 0, false, dataSpace->typeMap, typeIndex, skipTypeCheck != 0};
         if (object && IsReady(object, request, occurrence, timeoutMs, status))
@@ -166,10 +166,10 @@ MgErr SharedVariableDynamicWriteCallback(Bool32 explicitOnly, VariableAccessId r
 
 MgErr SharedVariableDynamicReadWithTimeoutCallback(Bool32 explicitOnly, const uint32_t* refnum, DSHeader* dataSpace, int32_t typeIndex,
                                                    Bool32 skipTypeCheck, TrueIfOne readTimestamps, void* data, OrNull<ATime128*> time,
-                                                   uint8_t* timedOut, uint8_t* mustWait, uint32_t* occurrence, Bool32* isError)
+                                                   uint8_t* timedOut, uint8_t* mustWait, uint32_t* occurrence, Bool32* isErrorInOut)
 {
     *mustWait = 0;
-    return StatusOf(isError, [&](JQStatus& status) {
+    return StatusOf(isErrorInOut, [&](JQStatus& status) {
         auto object = FindObjectValue(*refnum, status);
         IVariable* const variable = object ? object->asVariable(status) : nullptr;
         if (!variable)
@@ -186,9 +186,9 @@ MgErr SharedVariableDynamicReadWithTimeoutCallback(Bool32 explicitOnly, const ui
 
 MgErr SharedVariableDynamicWriteWithTimeoutCallback(Bool32 explicitOnly, const uint32_t* refnum, DSHeader* dataSpace, int32_t typeIndex,
                                                     Bool32 skipTypeCheck, const void* data, uint8_t* timedOut, uint8_t* mustWait,
-                                                    uint32_t* occurrence, Bool32* isError)
+                                                    uint32_t* occurrence, Bool32* isErrorInOut)
 {
-    return StatusOf(isError, [&](JQStatus& status) {
+    return StatusOf(isErrorInOut, [&](JQStatus& status) {
         auto object = FindObjectValue(*refnum, status);
         if (!object || !object->asVariable(status))
             return status.raise(kBadObjRefErr);

@@ -29,23 +29,23 @@ enum VariableAccessId : int32_t {
 
 // Below 0, typeIndex means the type that the refnum's own type names. Without options it names the rights, too.
 MgErr SharedVariableDynamicOpenCallback(VariableOpenFlavor flavor, const uint32_t* refnum, DSHeader* dataSpace, int32_t typeIndexOrNone,
-                                        int32_t refnumTypeIndex, OrNull<const VariableAccessOptions*> options, uint32_t bufferCount,
-                                        OrNull<uint32_t*> occurrence, OrNull<int32_t*> timeoutMs, Bool32* isError);
+                                        int32_t refnumTypeIndex, OrNull<const VariableAccessOptions*> options, ClientBufferCount bufferCount,
+                                        uint32_t* occurrence, int32_t* timeoutMs, Bool32* isErrorInOut);
 // After the wait, with the rights that the open had. This one always sets *isError. -1950678961: not open
 MgErr SharedVariableDynamicFinishSyncOpenCallback(const uint32_t* refnum, DSHeader* dataSpace, int32_t typeIndexOrNone, int32_t refnumTypeIndex,
                                                   fq::variable::dynamic::AccessRights access, Bool32* isError);
 
 MgErr SharedVariableDynamicReadCallback(Bool32 explicitOnly, VariableAccessId resId, const uint32_t* refnum, DSHeader* dataSpace, int32_t typeIndex,
-                                        Bool32 skipTypeCheck, TrueIfOne readTimestamps, void* data, OrNull<ATime128*> time, OrNull<uint32_t*> occurrence,
-                                        OrNull<int32_t*> timeoutMs, Bool32* isError);
+                                        Bool32 skipTypeCheck, TrueIfOne readTimestamps, void* data, OrNull<ATime128*> time,
+                                        OrNull<uint32_t*> occurrence, OrNull<int32_t*> timeoutMs, Bool32* isErrorInOut);
 MgErr SharedVariableDynamicWriteCallback(Bool32 explicitOnly, VariableAccessId resId, const uint32_t* refnum, DSHeader* dataSpace, int32_t typeIndex,
                                          Bool32 skipTypeCheck, const void* data, OrNull<uint32_t*> occurrence, OrNull<int32_t*> timeoutMs,
-                                         Bool32* isError);
+                                         Bool32* isErrorInOut);
 
 // *timedOut: nothing was there yet, or no room. *mustWait: the object isn't open yet. *occurrence is one for either.
 MgErr SharedVariableDynamicReadWithTimeoutCallback(Bool32 explicitOnly, const uint32_t* refnum, DSHeader* dataSpace, int32_t typeIndex,
                                                    Bool32 skipTypeCheck, TrueIfOne readTimestamps, void* data, OrNull<ATime128*> time,
-                                                   uint8_t* timedOut, uint8_t* mustWait, uint32_t* occurrence, Bool32* isError);
+                                                   uint8_t* timedOut, uint8_t* mustWait, uint32_t* occurrence, Bool32* isErrorInOut);
 MgErr SharedVariableDynamicWriteWithTimeoutCallback(Bool32 explicitOnly, const uint32_t* refnum, DSHeader* dataSpace, int32_t typeIndex,
                                                     Bool32 skipTypeCheck, const void* data, uint8_t* timedOut, uint8_t* mustWait,
-                                                    uint32_t* occurrence, Bool32* isError);
+                                                    uint32_t* occurrence, Bool32* isErrorInOut);

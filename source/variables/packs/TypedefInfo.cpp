@@ -39,9 +39,9 @@ static PathRef PathOfLoadedTypedef(const QualifiedName& name, OrNull<JQContext*>
     return PathRef();
 }
 
-TDTraverseValue VariableMoveTypedefInfoCore(TDW& td, void* infos, bool&)
+TDTraverseValue VariableMoveTypedefInfoCore(TDW& td, void* typedefInfoSet, bool&)
 {
-    auto* const set = static_cast<TypedefInfoSet*>(infos);
+    auto* const set = static_cast<TypedefInfoSet*>(typedefInfoSet);
     if (!td.IsTypedef())
         return kTDTraverseOn;
     const TDRTypedef attribute = td.GetTypedef();
@@ -55,12 +55,12 @@ TDTraverseValue VariableMoveTypedefInfoCore(TDW& td, void* infos, bool&)
     return kTDTraverseOn;
 }
 
-TDTraverseValue CopyTypedefInfoToTDWCore(TDW& td, void* infos, bool&)
+TDTraverseValue CopyTypedefInfoToTDWCore(TDW& td, void* typedefInfoSet, bool&)
 {
     if (!td.IsTypedef())
         return kTDTraverseOn;
     const TDRTypedef attribute = td.GetTypedef();
-    if (const Variable::TypedefInfo* const info = static_cast<const TypedefInfoSet*>(infos)->find(attribute.GetQualifiedName()))
+    if (const Variable::TypedefInfo* const info = static_cast<const TypedefInfoSet*>(typedefInfoSet)->find(attribute.GetQualifiedName()))
         SetTypedefPath(td, info->path.IsValid() ? &info->path : nullptr);
     else
         DBG_REPORT(kDWarn, "CopyTypedefInfoToTDWCore: typedef in TDW not found in info: " << attribute.GetQualifiedName());

@@ -33,7 +33,7 @@ private:
 };
 
 // For TDW::Traverse, with a TypedefInfoSet: the first takes the paths out of a type, the second puts them back.
-TDTraverseValue VariableMoveTypedefInfoCore(TDW& td, void* infos, bool& replaced);
-TDTraverseValue CopyTypedefInfoToTDWCore(TDW& td, void* infos, bool& replaced);
+TDTraverseValue VariableMoveTypedefInfoCore(TDW& td, void* typedefInfoSet, bool& replaced);
+TDTraverseValue CopyTypedefInfoToTDWCore(TDW& td, void* typedefInfoSet, bool& replaced);
 
 }  // namespace fq::variable

@@ -66,13 +66,13 @@ public:
     AutoKavloBrowser& operator=(const AutoKavloBrowser&) = delete;
 
     // visit(item) for all below that place, until the status fails: at the latest when it has listed too much.
-    template <class Visit> void VisitItems(Fields fields, JQStatus& status, Visit visit)
+    template <class Visit> void VisitItems(Fields fields, JQStatus& status, Visit visitItem)
     {
         while (!status.failed()) {
             OwnedBrowseItem item;
             if (!Next(fields, &item, status))
                 return;
-            visit(item);
+            visitItem(item);
         }
     }
 

@@ -34,11 +34,11 @@ bool WSQContainer::isReadableOrWritable(JQStatus& status) const
     return isItem && getBrowseAttributes(Place(), nullptr, &access, nullptr, status) && access & kAllAccessMask;
 }
 
-void WSQContainer::children(std::vector<SmartPtr<IObject>>* objects, const std::string& filter, JQStatus& status) const
+void WSQContainer::children(std::vector<SmartPtr<IObject>>* objects, const std::string& classNameOrAny, JQStatus& status) const
 {
     if (status.failed())
         return;
-    const bool prefersContainers = AsksForKindOf(filter, variableContainerClassName);
+    const bool prefersContainers = AsksForKindOf(classNameOrAny, variableContainerClassName);
     AutoKavloBrowser browser(Address().kavloURL(true), status);
     browser.VisitItems(AutoKavloBrowser::kOfChildren, status, [&](const KavloBrowseItem& item) {
         if (!IsShownKind(item.kind))

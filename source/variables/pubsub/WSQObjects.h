@@ -32,7 +32,7 @@ public:
 
     void open(AccessRights access, const TDR& type, bool readTimestamps, OrNull<uint32_t*> occurrence, OrNull<int32_t*> timeoutMs,
               JQStatus& status) override;
-    void syncOpen(AccessRights access, const TDR& type, bool readTimestamps, OrNull<uint32_t*> occurrence, JQStatus& status) override;
+    void syncOpen(AccessRights access, const TDR& type, bool readTimestamps, uint32_t* occurrence, JQStatus& status) override;
     void asyncOpen(AccessRights access, const TDR& type, bool readTimestamps, JQStatus& status) override;
     void finishSyncOpen(AccessRights access, const TDR& type, bool readTimestamps, JQStatus& status) override;
     bool isSyncOpenInProgress(AccessRights access, uint32_t* occurrence, JQStatus& status) const override;
@@ -48,7 +48,7 @@ public:
     bool canHaveChildren(JQStatus& status) const override;
     SmartPtr<IObject> asNewWSQContainer(JQStatus& status) const override;
 
-    void setClientSideBufferSize(uint32_t count, JQStatus& status) override;  // from the next open on. 0: none; 1 is refused, and kept
+    void setClientSideBufferSize(ClientBufferCount count, JQStatus& status) override;  // from the next open on. 0: none; 1 is refused, and kept
     uint32_t getClientSideBufferSize(JQStatus& status) const override;
     uint32_t getNumElementsInReadBuffer(JQStatus& status) const override;
     bool isConnected(JQStatus& status) const override;  // also while an open is pending
@@ -73,7 +73,7 @@ public:
     uint32_t getAllowedAccess(JQStatus&) const override { return 0; }
     bool isReadableOrWritable(JQStatus& status) const override;
     // The filter leaves nothing out: it says whether what is both is shown as a container.
-    void children(std::vector<SmartPtr<IObject>>* objects, const std::string& filter, JQStatus& status) const override;
+    void children(std::vector<SmartPtr<IObject>>* objects, const std::string& classNameOrAny, JQStatus& status) const override;
 };
 
 class WSQEngine final : public EngineOf<WSQContainer> {

@@ -20,7 +20,7 @@ void WSQVariable::Connect(uint32_t access, bool readTimestamps, JQStatus& status
         close(status);
 }
 
-void WSQVariable::syncOpen(uint32_t access, const TDR& type, bool readTimestamps, OrNull<uint32_t*> occurrence, JQStatus& status)
+void WSQVariable::syncOpen(uint32_t access, const TDR& type, bool readTimestamps, uint32_t* occurrence, JQStatus& status)
 {
     Connect(access, readTimestamps, status);
     if (status.failed())
@@ -147,7 +147,7 @@ void WSQVariable::CheckIsOpen(JQStatus& status) const
         status.raise(kClosedErr);
 }
 
-void WSQVariable::setClientSideBufferSize(uint32_t count, JQStatus& status)
+void WSQVariable::setClientSideBufferSize(ClientBufferCount count, JQStatus& status)
 {
     if (status.failed())
         return;

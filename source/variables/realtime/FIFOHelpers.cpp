@@ -22,14 +22,14 @@ class RTFIFOArrayHelper final : public RTFIFOHelper {
 public:
     using RTFIFOHelper::RTFIFOHelper;
 
-    MgErr PreallocateData(void** kept) override { return Resize(reinterpret_cast<UHandle*>(kept)); }
-    void DisposePreallocatedData(void** kept) override
+    MgErr PreallocateData(void** keptInOut) override { return Resize(reinterpret_cast<UHandle*>(keptInOut)); }
+    void DisposePreallocatedData(void** keptInOut) override
     {
-        (void)m_type.DeflateDatum(kept, 1);
-        *kept = nullptr;
+        (void)m_type.DeflateDatum(keptInOut, 1);
+        *keptInOut = nullptr;
     }
-    int32_t Read(void* data, OrNull<ATime128*> time, void** kept, bool* swapped, Bool32* errorFlag) override;
-    int32_t Write(const void* data, void** kept, Bool32* errorFlag) override;
+    int32_t Read(void* data, OrNull<ATime128*> time, void** keptInOut, SwappedFlag swapped, Bool32* errorFlag) override;
+    int32_t Write(const void* data, void** keptInOut, Bool32* errorFlag) override;
 
 private:
     MgErr Resize(UHandle* array) const { return Set1DArraySizeFromTDR(m_element, array, m_shape.arrayLength); }
@@ -42,11 +42,11 @@ private:
 
 uint32_t CountOf(OrNull<UHandle> array) { return array ? uint32_t(std::max(0, *reinterpret_cast<const int32_t*>(*array))) : 0; }
 
-int32_t RTFIFOArrayHelper::Read(void* data, OrNull<ATime128*> time, void** kept, bool* swapped, Bool32* errorFlag)
+int32_t RTFIFOArrayHelper::Read(void* data, OrNull<ATime128*> time, void** keptInOut, SwappedFlag swapped, Bool32* errorFlag)
 {
     auto* const array = static_cast<UHandle*>(data);
     if (!*swapped)
-        std::swap(*array, *reinterpret_cast<UHandle*>(kept));
+        std::swap(*array, *reinterpret_cast<UHandle*>(keptInOut));
     *swapped = true;
     if (const MgErr err = Resize(array)) {  // the program may have made it smaller
         *errorFlag = 1;
@@ -73,12 +73,12 @@ MgErr RTFIFOArrayHelper::Pad(OrNull<UHandle> array, uint32_t count, UHandle* spa
     return err;
 }
 
-int32_t RTFIFOArrayHelper::Write(const void* data, void** kept, Bool32* errorFlag)
+int32_t RTFIFOArrayHelper::Write(const void* data, void** keptInOut, Bool32* errorFlag)
 {
     UHandle array = *static_cast<const UHandle*>(data);
     const uint32_t count = CountOf(array);
     if (count < m_shape.arrayLength) {
-        auto* const spare = reinterpret_cast<UHandle*>(kept);
+        auto* const spare = reinterpret_cast<UHandle*>(keptInOut);
         if (const MgErr err = Pad(array, count, spare)) {
             *errorFlag = 1;
             return err;
@@ -96,10 +96,10 @@ public:
 
     MgErr Create() override;
     MgErr Delete() override;
-    MgErr PreallocateData(void** kept) override;
-    void DisposePreallocatedData(void** kept) override;
-    int32_t Read(void* data, OrNull<ATime128*> time, void** kept, bool* swapped, Bool32* errorFlag) override;
-    int32_t Write(const void* data, void** kept, Bool32* errorFlag) override;
+    MgErr PreallocateData(void** keptInOut) override;
+    void DisposePreallocatedData(void** keptInOut) override;
+    int32_t Read(void* data, OrNull<ATime128*> time, void** keptInOut, SwappedFlag swapped, Bool32* errorFlag) override;
+    int32_t Write(const void* data, void** keptInOut, Bool32* errorFlag) override;
 
 private:
     bool IsArray() const { return m_type.IsArray(); }
@@ -137,28 +137,28 @@ MgErr RTFIFOWaveformHelper::Delete()
     return m_cell.Delete();
 }
 
-MgErr RTFIFOWaveformHelper::PreallocateData(void** kept)
+MgErr RTFIFOWaveformHelper::PreallocateData(void** keptInOut)
 {
     if (IsArray())
-        return ResizeWaveformArray(m_type, reinterpret_cast<UHandle*>(kept), int32_t(m_shape.arrayLength), int32_t(m_shape.pointsPerWaveform));
-    *kept = DSNewPClr(uint32_t(m_type.DataSize()));
-    const MgErr err = *kept ? m_type.InflateDefData(*kept, kForNewDatum, kIsClear) : kMemErr;
-    return err ? err : ResizeWaveformSamples(m_type, *kept, int32_t(m_shape.pointsPerWaveform));
+        return ResizeWaveformArray(m_type, reinterpret_cast<UHandle*>(keptInOut), int32_t(m_shape.arrayLength), int32_t(m_shape.pointsPerWaveform));
+    *keptInOut = DSNewPClr(uint32_t(m_type.DataSize()));
+    const MgErr err = *keptInOut ? m_type.InflateDefData(*keptInOut, kForNewDatum, kIsClear) : kMemErr;
+    return err ? err : ResizeWaveformSamples(m_type, *keptInOut, int32_t(m_shape.pointsPerWaveform));
 }
 
-void RTFIFOWaveformHelper::DisposePreallocatedData(void** kept)
+void RTFIFOWaveformHelper::DisposePreallocatedData(void** keptInOut)
 {
-    if (*kept)
-        (void)m_type.DeflateDatum(IsArray() ? kept : *kept, 1);
-    if (*kept && !IsArray())
-        DSDisposePtr(*kept);
-    *kept = nullptr;
+    if (*keptInOut)
+        (void)m_type.DeflateDatum(IsArray() ? keptInOut : *keptInOut, 1);
+    if (*keptInOut && !IsArray())
+        DSDisposePtr(*keptInOut);
+    *keptInOut = nullptr;
 }
 
-int32_t RTFIFOWaveformHelper::Read(void* data, OrNull<ATime128*> time, void** kept, bool* swapped, Bool32* errorFlag)
+int32_t RTFIFOWaveformHelper::Read(void* data, OrNull<ATime128*> time, void** keptInOut, SwappedFlag swapped, Bool32* errorFlag)
 {
     if (!*swapped)
-        SwapBlock(data, IsArray() ? kept : *kept, uint32_t(m_type.DataSize()));
+        SwapBlock(data, IsArray() ? keptInOut : *keptInOut, uint32_t(m_type.DataSize()));
     *swapped = true;
     const std::lock_guard hold(m_readLock);
     const int32_t result = m_cell.Read(m_reading->Buffer(), time, errorFlag);

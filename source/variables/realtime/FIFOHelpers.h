@@ -5,6 +5,8 @@
 #include "variables/realtime/SinglePoint.h"
 #include <memory>
 
+using SwappedFlag = bool*;  // false before; whether the data and what was kept have changed places
+
 namespace fq::variable::RT {
 
 // What a unit's file says of a variable's buffer.
@@ -28,13 +30,14 @@ public:
     virtual MgErr Delete() { return m_cell.Delete(); }
 
     // What a node keeps from its reservation to its release: null at first, and for nodes that write.
-    [[nodiscard]] virtual MgErr PreallocateData(void** kept) { return kNoErr; }
-    virtual void DisposePreallocatedData(void** kept) {}
+    [[nodiscard]] virtual MgErr PreallocateData(void** keptInOut) { return kNoErr; }
+    virtual void DisposePreallocatedData(void** keptInOut) {}
 
     // The first read exchanges the node's datum with the one kept. Codes and flags are those of the cell.
-    virtual int32_t Read(void* data, OrNull<ATime128*> time, void** kept, bool* swapped, Bool32* errorFlag) { return m_cell.Read(data, time,
+    virtual int32_t Read(void* data, OrNull<ATime128*> time, void** keptInOut, SwappedFlag swapped,
+                         Bool32* errorFlag) { return m_cell.Read(data, time,
         errorFlag); }
-    virtual int32_t Write(const void* data, void** kept, Bool32* errorFlag) { return m_cell.Write(data, errorFlag); }
+    virtual int32_t Write(const void* data, void** keptInOut, Bool32* errorFlag) { return m_cell.Write(data, errorFlag); }
 
 protected:
     friend std::unique_ptr<RTFIFOHelper> MakeRTFIFOHelper(const TDR&, const RTFIFOShape&, bool timestamps, MgErr*);

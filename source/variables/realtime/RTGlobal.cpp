@@ -60,7 +60,7 @@ int32_t FailedReservation(const NodeData* node, Bool32* errorStatus)
 
 fq::hyx::Guid RTGlobalNonBufferedRunTimeInterface::GetID() const { return fq::hyx::Guid(GuidOf("D6FE0098-E9E9-421E-96DB-CEAC6EE60D8E")); }
 
-MgErr RTGlobalNonBufferedRunTimeInterface::InitConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& name,
+MgErr RTGlobalNonBufferedRunTimeInterface::InitConfigVolatileData(const TDR& type, JQContext* context, const std::string& name,
                                                                   VariableConfig config, void** volatileData)
 {
     const auto& read = *static_cast<const RTGlobalStaticConfig*>(config);
@@ -99,7 +99,7 @@ MgErr RTGlobalNonBufferedRunTimeInterface::Unreserve(const TDR&, DSHeader*, Node
 }
 
 int32_t RTGlobalNonBufferedRunTimeInterface::Read(const TDR& type, DSHeader* dataSpace, NodeData* node, void* data, OrNull<ATime128*> time,
-                                                  Bool32* errorStatus, OrNull<uint8_t*>)
+                                                  Bool32* errorStatus, OrNull<WaitFlag>)
 {
     const int32_t failed = FailedReservation(node, errorStatus);
     return failed ? failed : NonBuffered(node).helper->Read(data, time, &StateOf(node)->kept, &StateOf(node)->swapped, errorStatus);
@@ -176,7 +176,7 @@ MgErr Join(RTGlobalBufferedVolatileData* variable, const TDR& type, const RTFIFO
 
 fq::hyx::Guid RTGlobalBufferedRunTimeInterface::GetID() const { return fq::hyx::Guid(GuidOf("C3865357-2C96-49FC-AE43-C267E63476D9")); }
 
-MgErr RTGlobalBufferedRunTimeInterface::InitConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& name,
+MgErr RTGlobalBufferedRunTimeInterface::InitConfigVolatileData(const TDR& type, JQContext* context, const std::string& name,
                                                                VariableConfig config, void** volatileData)
 {
     *volatileData = new RTGlobalBufferedVolatileData;
@@ -190,7 +190,7 @@ MgErr RTGlobalBufferedRunTimeInterface::DisposeConfigVolatileData(const TDR& typ
     return kNoErr;
 }
 
-void GlobalVariableRTGlobalReserve(DSHeader* dataSpace, uint32_t typeIndex, OrNull<NodeData*> node, void* datum, uint32_t* fifo, int32_t* status,
+void GlobalVariableRTGlobalReserve(DSHeader* dataSpace, uint32_t typeIndex, NodeData* node, void* datum, uint32_t* fifo, int32_t* status,
                                    Bool32 timestamps)
 {
     *fifo = 0;

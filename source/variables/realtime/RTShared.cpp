@@ -27,7 +27,7 @@ static TDR FifoTypeOf(const TDR& type) { return type.IsStringOnly() ? GetUbyt1DT
 
 fq::hyx::Guid RTSharedRunTimeInterface::GetID() const { return fq::hyx::Guid(GuidOf("EAE6F5FE-8E7C-483B-8F9C-5C16D103A4B3")); }
 
-MgErr RTSharedRunTimeInterface::InitConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& name, VariableConfig config,
+MgErr RTSharedRunTimeInterface::InitConfigVolatileData(const TDR& type, JQContext* context, const std::string& name, VariableConfig config,
                                                        void** volatileData)
 {
     *volatileData = new RTSharedVolatileData{ResolveVariableAddress(context, name, static_cast<const RTSharedStaticConfig*>(config)->address)};
@@ -147,7 +147,7 @@ int32_t Reserve(const TDR& type, const NodeData& node, void* datum, RTSharedNode
 
 }  // namespace
 
-void SharedVariableRTSharedReserve(DSHeader* dataSpace, uint32_t typeIndex, OrNull<NodeData*> node, void* datum, uint32_t* fifo,
+void SharedVariableRTSharedReserve(DSHeader* dataSpace, uint32_t typeIndex, NodeData* node, void* datum, uint32_t* fifo,
                                    uint32_t* subscriptionWord, int32_t* status, Bool32 timestamps, uint32_t extra)
 {
     *fifo = *subscriptionWord = 0;
@@ -167,7 +167,7 @@ void SharedVariableRTSharedReserve(DSHeader* dataSpace, uint32_t typeIndex, OrNu
         *status = failed;
 }
 
-int32_t SharedVariableRTSharedUnreserve(OrNull<NodeData*> node, uint32_t fifoOrNone)
+int32_t SharedVariableRTSharedUnreserve(NodeData* node, uint32_t fifoOrNone)
 {
     if (!IsBound(node))
         return kFailureErr;
@@ -178,7 +178,7 @@ int32_t SharedVariableRTSharedUnreserve(OrNull<NodeData*> node, uint32_t fifoOrN
     return fifoOrNone ? RTFIFODelete(&fifoOrNone, 1, 0) : kNoErr;
 }
 
-int32_t SharedVariableRTSharedGenErrorString(OrNull<NodeData*> node, OrNull<LStrHandle*> source)
+int32_t SharedVariableRTSharedGenErrorString(OrNull<NodeData*> node, LStrHandle* source)
 {
     if (!IsBound(node))
         return 0;
@@ -192,8 +192,8 @@ int32_t SharedVariableRTSharedGenErrorString(OrNull<NodeData*> node, OrNull<LStr
 
 static UHandle BlockOf(OrNull<const void*> datum) { return datum ? *static_cast<const UHandle*>(datum) : nullptr; }
 
-void* SharedVariableRTSharedGetDataPtr(OrNull<JqVariant*> value, OrNull<uint32_t*> byteCount, OrNull<uint32_t*> elementSize,
-                                       OrNull<void**> blockStart)
+void* SharedVariableRTSharedGetDataPtr(JqVariant* value, uint32_t* byteCount, uint32_t* elementSize,
+                                       void** blockStart)
 {
     if (!value || !byteCount || !elementSize || !blockStart)
         return nullptr;

@@ -34,7 +34,7 @@ public:
         return static_cast<const RTSharedStaticConfig*>(config)->shape == static_cast<const RTSharedStaticConfig*>(other)->shape;
     }
     bool HasConfigAddress() const override { return true; }
-    MgErr InitConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& name, VariableConfig config,
+    MgErr InitConfigVolatileData(const TDR& type, JQContext* context, const std::string& name, VariableConfig config,
                                  void** volatileData) override;
     MgErr DisposeConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& name, VariableConfig config,
                                     OrNull<VolatileData> volatileData) override;
@@ -50,16 +50,16 @@ uint16_t GetWaveformYArrayFlexType(const TDR& waveform);
 
 // For compiled code (category 45): a FIFO of the node's own, and the module's subscription to the variable. The type is an index
 // of the data space's type map. Each reservation is followed by a release, also one that failed.
-void SharedVariableRTSharedReserve(DSHeader* dataSpace, uint32_t typeIndex, OrNull<fq::variable::NodeData*> node, void* datum, uint32_t* fifo,
+void SharedVariableRTSharedReserve(DSHeader* dataSpace, uint32_t typeIndex, fq::variable::NodeData* node, void* datum, uint32_t* fifo,
                                    uint32_t* subscriptionWord, int32_t* status, Bool32 timestamps, uint32_t extra);
-int32_t SharedVariableRTSharedUnreserve(OrNull<fq::variable::NodeData*> node, uint32_t fifoOrNone);
-int32_t SharedVariableRTSharedGenErrorString(OrNull<fq::variable::NodeData*> node, OrNull<LStrHandle*> source);  // 1: *source says where an error comes from
+int32_t SharedVariableRTSharedUnreserve(fq::variable::NodeData* node, uint32_t fifoOrNone);
+int32_t SharedVariableRTSharedGenErrorString(OrNull<fq::variable::NodeData*> node, LStrHandle* source);  // 1: *source says where an error comes from
 
 // For whoever moves values between variants and FIFOs; found by name. A text is an array of its bytes.
 extern "C" {
 // The value's bytes, which stay the variant's: elements, or the datum itself with *blockStart null. Null: there are none.
-void* SharedVariableRTSharedGetDataPtr(OrNull<JqVariant*> value, OrNull<uint32_t*> byteCount, OrNull<uint32_t*> elementSize,
-                                       OrNull<void**> blockStart);
+void* SharedVariableRTSharedGetDataPtr(JqVariant* value, uint32_t* byteCount, uint32_t* elementSize,
+                                       void** blockStart);
 // The source's bytes as data of the destination's type, which may have to hold them. kVariableTypeErr: they can't be.
 int32_t SharedVariableRTSharedConvertAndGetDataPtr(OrNull<JqVariant*> destination, JqVariant* source, void** data, uint32_t* byteCount);
 }

@@ -11,7 +11,7 @@ struct SinglePointEntries {
 };
 
 // Under the name that other targets have for it, too.
-static MgErr OpenEitherName(OrNull<const char*> name, ExtLib_t** library)
+static MgErr OpenEitherName(const char* name, ExtLib_t** library)
 {
     return LoadExternalLib("rtvarsup.dll", library) ? LoadExternalLib(name, library) : kNoErr;
 }

@@ -183,7 +183,7 @@ static MgErr CreateEndPoint(const URL& url, const TDR& type, uint32_t parameter,
     return err;
 }
 
-MgErr P2PCreateNetworkEndPoint(const URL& url, const TDR& type, uint32_t bufferCount, dynamic::AccessRights access, Bool32* isError)
+MgErr P2PCreateNetworkEndPoint(const URL& url, const TDR& type, EndPointBufferCount bufferCount, EndPointAccess access, Bool32* isError)
 {
     return P2PIsError(CreateEndPoint(url, type, bufferCount, access), isError);
 }
@@ -210,7 +210,10 @@ MgErr P2PRemoveStream(uint32_t refnum, Bool32* isError)
 
 P2PStream::P2PStream() { (void)GetStreamLibrary(&m_loadStatus); }
 
-template <class Call> MgErr P2PStream::Ask(Bool32* isError, Call call) const { return P2PIsError(m_loadStatus ? m_loadStatus : AskModule(call), isError); }
+template <class Call> MgErr P2PStream::Ask(Bool32* isError, Call askModule) const
+{
+    return P2PIsError(m_loadStatus ? m_loadStatus : AskModule(askModule), isError);
+}
 
 MgErr P2PStream::attach(const URL& url, Bool32* isError)
 {
@@ -271,10 +274,10 @@ MgErr P2PStream::closeByName(const URL& url, Bool32* isError) const
 // -- Elements. That there was none, or no room, is no warning: *timedOut says it.
 
 template <class Call> MgErr P2PStream::Move(int32_t harmlessCode, uint32_t itsOccurrence, uint8_t* timedOut, uint32_t* occurrence, Bool32* isError,
-                                            Call call) const
+                                            Call askModule) const
 {
     uint8_t wouldBlock = 0;
-    const MgErr err = Ask(isError, [&](const StreamEntries& module, int32_t* status) { call(module, status, &wouldBlock); });
+    const MgErr err = Ask(isError, [&](const StreamEntries& module, int32_t* status) { askModule(module, status, &wouldBlock); });
     *timedOut = wouldBlock != 0;
     *occurrence = itsOccurrence;
     return err == harmlessCode ? kNoErr : err;

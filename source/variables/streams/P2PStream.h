@@ -7,6 +7,9 @@
 #include "variables/addresses/URL.h"
 #include "variables/objects/IObject.h"
 
+using EndPointBufferCount = uint32_t;  // elements, from 1
+using EndPointAccess = uint32_t;       // IObject::kReadAccess or kWriteAccess, never both
+
 using StreamFlushCode = int8_t;  // 0: until the peer has taken all; 1: until the end point's own buffer is empty
 
 class ATime128;
@@ -16,7 +19,7 @@ namespace fq::variable {
 constexpr int32_t kStreamEmptyWarning = 314000, kStreamFullWarning = 314001;  // the module's; callers get 0 and *timedOut
 
 // As the module has them: its names are UTF-16. What a program makes and never opens goes with that program.
-MgErr P2PCreateNetworkEndPoint(const URL& url, const TDR& type, uint32_t bufferCount, dynamic::AccessRights access, Bool32* isError);  // IObject::kReadAccess or kWriteAccess
+MgErr P2PCreateNetworkEndPoint(const URL& url, const TDR& type, EndPointBufferCount bufferCount, EndPointAccess access, Bool32* isError);  // IObject::kReadAccess or kWriteAccess
 MgErr P2PStreamExists(const URL& url, Bool32* isError);   // 0: it does
 void P2PLeaveToObject(const URL& url);                    // one with a refnum, which closes it
 MgErr P2PRemoveStream(uint32_t refnum, Bool32* isError);
@@ -56,9 +59,9 @@ public:
     MgErr getConnectionInfo(uint8_t* connected, uint32_t* disconnections, Bool32* isError) const;
 
 private:
-    template <class Call> MgErr Ask(Bool32* isError, Call call) const;
+    template <class Call> MgErr Ask(Bool32* isError, Call askModule) const;
     template <class Call> MgErr Move(int32_t harmlessCode, uint32_t itsOccurrence, uint8_t* timedOut, uint32_t* occurrence, Bool32* isError,
-                                     Call call) const;
+                                     Call askModule) const;
 
     uint32_t m_refnum = 0;        // the module's; 0: no end point
     MgErr m_loadStatus = kNoErr;  // each call answers it

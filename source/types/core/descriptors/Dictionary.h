@@ -50,10 +50,10 @@ public:
     }
 
     // Calls it with a number that is another one when anything has gone from the dictionary meanwhile.
-    template <class Look> auto WhileNothingGoes(Look look) const
+    template <class Look> auto WhileNothingGoes(Look lookAtLosses) const
     {
         std::lock_guard lock(m_mutex);
-        return look(m_losses);
+        return lookAtLosses(m_losses);
     }
 
     uint32_t GetHashTableEntries() const override
@@ -90,15 +90,15 @@ private:
         return count == std::size(unused);
     }
 
-    size_t TakeUnused(std::span<Element*> unused)
+    size_t TakeUnused(std::span<Element*> taken)
     {
         size_t count = 0;
         std::lock_guard lock(m_mutex);
-        for (auto entry = m_table.begin(); entry != m_table.end() && count < unused.size();) {
+        for (auto entry = m_table.begin(); entry != m_table.end() && count < taken.size();) {
             // References are only handed out under the lock: with one left, nobody can get another.
             const bool isUsed = entry->second->RefCount() > 1;
             if (!isUsed) {
-                unused[count++] = entry->second.Get();
+                taken[count++] = entry->second.Get();
                 entry->second->AddRef();
             }
             entry = isUsed ? std::next(entry) : m_table.erase(entry);

@@ -37,7 +37,7 @@ MgErr QualifiedName::ToString(std::string& text) const
     });
 }
 
-MgErr QualifiedName::InsertPart(const std::string& part, int32_t position)
+MgErr QualifiedName::InsertPart(const std::string& part, ListPosition position)
 {
     return CodeOf([&] {
         std::string added(part);  // which may be one of ours
@@ -59,7 +59,7 @@ std::string& QualifiedName::AppendPart()
     return std::exchange(m_hasParts, true) ? m_others.emplace_back() : m_first;
 }
 
-void QualifiedName::RemovePart(int32_t index)
+void QualifiedName::RemovePart(ListPosition index)
 {
     const int32_t last = GetNumParts() - 1;
     if (last <= 0)

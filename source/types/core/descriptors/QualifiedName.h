@@ -50,8 +50,8 @@ public:
         return !index ? m_first : uint32_t(index) <= m_others.size() ? m_others[size_t(index) - 1] : kNoPart;
     }
     const std::string& GetLastPart() const { return m_others.empty() ? m_first : m_others.back(); }
-    MgErr InsertPart(const std::string& part, int32_t position);  // at the nearest end for an index outside
-    void RemovePart(int32_t index);                            // the last one for an index beyond it
+    MgErr InsertPart(const std::string& part, ListPosition position);  // at the nearest end for an index outside
+    void RemovePart(ListPosition index);                       // the last one for an index beyond it
 
     // Negative, 0 or positive; the first ignores the case of letters.
     int32_t Compare(const QualifiedName& other) const;

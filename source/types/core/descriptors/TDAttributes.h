@@ -6,6 +6,7 @@
 #include "types/core/descriptors/QualifiedName.h"
 #include "types/core/descriptors/TDCompare.h"
 #include "types/core/descriptors/TDRefPtr.h"
+#include "types/core/descriptors/TDTypeCode.h"
 #include <string>
 
 // A typedef's own flags, as its file has them; 0: none. Here they are only kept and compared.
@@ -19,7 +20,7 @@ class TDAttributeImp : public TDRefCountedHashedObj {
 public:
     virtual bool IsSameAs(const TDAttributeImp& other) const = 0;
     // The size is added to *size.
-    [[nodiscard]] virtual MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const = 0;
+    [[nodiscard]] virtual MgErr GetFlatSizeForSaving(SavedSizeSum* size, TDDataWriter* writer, OrNull<int32_t*> index) const = 0;
     [[nodiscard]] virtual MgErr FlattenTDPartsForSaving(TDDataWriter* writer) const = 0;
     [[nodiscard]] virtual MgErr ConstructAttr(TDDataReader* reader) = 0;
     virtual bool IsNameAttribute() const { return false; }
@@ -36,7 +37,7 @@ public:
 
     uint32_t ComputeHashValue() const override;
     bool IsSameAs(const TDAttributeImp& other) const override;
-    [[nodiscard]] MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const override;
+    [[nodiscard]] MgErr GetFlatSizeForSaving(SavedSizeSum* size, TDDataWriter* writer, OrNull<int32_t*> index) const override;
     [[nodiscard]] MgErr FlattenTDPartsForSaving(TDDataWriter* writer) const override;
     [[nodiscard]] MgErr ConstructAttr(TDDataReader* reader) override;
     bool IsNameAttribute() const override { return true; }
@@ -60,7 +61,7 @@ public:
 
     uint32_t ComputeHashValue() const override;
     bool IsSameAs(const TDAttributeImp& other) const override;
-    [[nodiscard]] MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const override;
+    [[nodiscard]] MgErr GetFlatSizeForSaving(SavedSizeSum* size, TDDataWriter* writer, OrNull<int32_t*> index) const override;
     [[nodiscard]] MgErr FlattenTDPartsForSaving(TDDataWriter* writer) const override;
     [[nodiscard]] MgErr ConstructAttr(TDDataReader* reader) override;
     bool IsTypedefAttribute() const override { return true; }

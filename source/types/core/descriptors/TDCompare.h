@@ -3,6 +3,8 @@
 #pragma once
 #include <cstdint>
 
+using CmpResultSoFar = uint32_t;  // a CmpResult, to which more differences are added
+
 class TDImp;
 
 // Which differences count, added up: none of them compares all but labels. Where a kind takes a bit for something of its own, the line says so.

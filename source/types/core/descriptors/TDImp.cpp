@@ -15,7 +15,7 @@
 
 const uint8_t gEmptyTDName[1] = {0};
 
-TDImp::TDImp(const TDNameImpPtr& name, const TDTypedefImpPtr& typedefAttr) : m_name(name), m_typedef(typedefAttr) {}
+TDImp::TDImp(const TDNameImpPtr& nameOrNone, const TDTypedefImpPtr& typedefOrNone) : m_name(nameOrNone), m_typedef(typedefOrNone) {}
 
 // Identity
 
@@ -163,8 +163,8 @@ MgErr TDImp::ConstructTD(TDDataReader*)
 int32_t TDImp::VerifyData(const void* datum, const JQContext* context) const { return 0; }
 int32_t TDImp::GetAlignment(OrNull<ITargetPlatformAlignment*> target) const { return DataSizeCore(target); }
 int32_t TDImp::DefinedType(Bool32) const { return 1; }
-MgErr TDImp::DeflateData(OrNull<void*> start, void* end, int32_t) const { return kNoErr; }
-MgErr TDImp::ShrinkData(void* start, void* end, int32_t) const { return kNoErr; }
+MgErr TDImp::DeflateData(OrNull<void*> datum, void* datumEnd, int32_t) const { return kNoErr; }
+MgErr TDImp::ShrinkData(void* datum, void* datumEnd, int32_t) const { return kNoErr; }
 int32_t TDImp::DataShape(ShapeType) const { return 0; }
 int32_t TDImp::FlatDataSize(JQDataWriter* writer, OrNull<const void*> datum) const { return DataSizeCore(nullptr); }
 
@@ -263,18 +263,18 @@ MgErr TDImp::CopyDataConvert(const TDImp* destinationTD, const void* source, voi
 
 int32_t TDImp::CopyDataConvertDestOverride(const TDImp*, const void*, void*, int32_t, MgErr&) const { return 0; }
 MgErr TDImp::CopyDataConvertCore(const TDImp*, const void*, void*, int32_t) const { return kNoErr; }
-int32_t TDImp::CompareClassData(int32_t differences, OrNull<const void*>, OrNull<const TDImp*>, TDImp**) const { return differences; }
+int32_t TDImp::CompareClassData(int32_t differences, OrNull<const void*>, OrNull<const AnyTDImp*>, TDImp**) const { return differences; }
 int32_t TDImp::MutateBooleanTD(TDImpPtr*, int32_t) { return 0; }
 
 // Comparison and traversal: a descriptor without elements.
 
-uint32_t TDImp::CmpTD(const TDImp* other, int32_t, uint32_t) const
+uint32_t TDImp::CmpTD(const AnyTDImp* other, int32_t, uint32_t) const
 {
     return GetTypeCode() == other->GetTypeCode() ? 0u : kDiffType;
 }
-int32_t TDImp::CmpTDOverride(const TDImp*, int32_t, uint32_t&) const { return 0; }
+int32_t TDImp::CmpTDOverride(const AnyTDImp*, int32_t, CmpResultSoFar&) const { return 0; }
 int32_t TDImp::CompareForSorting(const TDImp*) const { return 0; }
-bool TDImp::ConversionIsLossless(const TDImp* other) const { return GetTypeCode() == other->GetTypeCode(); }
+bool TDImp::ConversionIsLossless(const AnyTDImp* other) const { return GetTypeCode() == other->GetTypeCode(); }
 
 void TDImp::Accept(ITDVisitor* visitor) { TDAcceptAs<TDR, TDW>(this, visitor); }
 

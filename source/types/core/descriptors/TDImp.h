@@ -15,6 +15,8 @@
 #include "types/core/descriptors/TDTypeCode.h"
 #include <string>
 
+using AnyTDImp = class TDImp;  // of any kind, not only the receiver's
+
 // The flag word of a descriptor: kTDCheckedIn and those behind it, added up, with the bits that its kind uses.
 using TDFlags = uint32_t;
 
@@ -78,7 +80,7 @@ public:
 
     // Saving. Results are errors. A kind writes its own parts in FlattenTDPartsForSaving and reads them back
     // in ConstructTD; one with elements also sizes and writes those first.
-    [[nodiscard]] virtual MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const;
+    [[nodiscard]] virtual MgErr GetFlatSizeForSaving(SavedSizeSum* size, TDDataWriter* writer, OrNull<int32_t*> index) const;
 
     // Same kind and same content, checked in or not. A kind's override asks its base first and may then
     // take the other for one of its own class.
@@ -111,9 +113,9 @@ public:
     // A default value where there was none: an InflateKeep and an InflateClear.
     [[nodiscard]] virtual MgErr InflateDefData(void* datum, Bool32 keep, Bool32 clear) const;
     // Releases what the data from start to end hold.
-    virtual MgErr DeflateData(OrNull<void*> start, void* end, Bool32 dispose) const;
+    virtual MgErr DeflateData(OrNull<void*> datum, void* datumEnd, Bool32 dispose) const;
     virtual int32_t DataShape(ShapeType shape) const;
-    virtual MgErr ShrinkData(void* start, void* end, Bool32 keepElements) const;
+    virtual MgErr ShrinkData(void* datum, void* datumEnd, Bool32 keepElements) const;
     virtual int32_t FlatDataSize(JQDataWriter* writer, OrNull<const void*> datum) const;
     virtual bool IsFlatDataFixedSize() const { return false; }
     // The bytes of a datum that flattened data hold just as memory does, in big-endian streams of versions after
@@ -136,19 +138,19 @@ public:
     [[nodiscard]] virtual MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination,
                                                     ConvertFlags flags) const;
     [[nodiscard]] virtual MgErr ResetToDefaultData(void* datum) const;
-    virtual int32_t CompareClassData(int32_t differences, OrNull<const void*> datum, OrNull<const TDImp*> other, TDImp** result) const;
+    virtual int32_t CompareClassData(int32_t differences, OrNull<const void*> datum, OrNull<const AnyTDImp*> other, TDImp** resultInOut) const;
 
-    // Puts into *td, which holds a writable descriptor like this, one with the other kind of booleans.
-    virtual int32_t MutateBooleanTD(TDImpPtr* td, Bool32 toU16);
+    // Puts into *tdInOut, which holds a writable descriptor like this, one with the other kind of booleans.
+    virtual int32_t MutateBooleanTD(TDImpPtr* tdInOut, Bool32 toU16);
 
     virtual void Accept(ITDVisitor* visitor);  // every kind has its own
 
     // Comparison; see TDCompare.h for flags and results.
-    virtual uint32_t CmpTD(const TDImp* other, CmpFlags flags, CmpResult resultSoFar) const;
+    virtual uint32_t CmpTD(const AnyTDImp* other, CmpFlags flags, CmpResult resultSoFar) const;
     // Not 0: decided, with result. Asked with the first descriptor of the comparison as other.
-    virtual int32_t CmpTDOverride(const TDImp* other, CmpFlags flags, CmpResult& result) const;
+    virtual int32_t CmpTDOverride(const AnyTDImp* other, CmpFlags flags, CmpResultSoFar& result) const;
     virtual int32_t CompareForSorting(const TDImp* other) const;  // the same type code; negative: this one first
-    virtual bool ConversionIsLossless(const TDImp* other) const;
+    virtual bool ConversionIsLossless(const AnyTDImp* other) const;
 
 #define TD_PLAIN(name) virtual bool name() const { return false; }
 #define TD_MODE(name) virtual bool name(int32_t mode) const { return false; }
@@ -197,7 +199,7 @@ public:
     [[nodiscard]] MgErr CopyDataConvert(const TDImp* destinationTD, const void* source, void* destination, ConvertFlags flags) const;
 
 protected:
-    explicit TDImp(const TDNameImpPtr& name = gNullNameImpPtr, const TDTypedefImpPtr& typedefAttr = gNullTypedefImpPtr);
+    explicit TDImp(const TDNameImpPtr& nameOrNone = gNullNameImpPtr, const TDTypedefImpPtr& typedefOrNone = gNullTypedefImpPtr);
 
 private:
     bool HasLikeAttributes(const TDImp& copy) const;

@@ -62,12 +62,12 @@ MgErr TDR::DeflateDatum(void* datum, Bool32 dispose) const
     return m_td ? m_td->DeflateData(datum, static_cast<uint8_t*>(datum) + DataSize(), dispose) : kNoErr;
 }
 
-MgErr TDR::ShrinkData(void* start, void* end, Bool32 keepElements) const
+MgErr TDR::ShrinkData(void* datum, void* datumEnd, Bool32 keepElements) const
 {
-    return m_td && start < end ? m_td->ShrinkData(start, end, keepElements) : kNoErr;
+    return m_td && datum < datumEnd ? m_td->ShrinkData(datum, datumEnd, keepElements) : kNoErr;
 }
 
-int32_t TDR::ReadData(JQDataReader* reader, OrNull<void*> datum, int32_t count, MgErr* err) const
+int32_t TDR::ReadData(JQDataReader* reader, OrNull<void*> datum, int32_t count, ErrSoFar* err) const
 {
     if (!m_td || *err)
         return 0;
@@ -76,7 +76,7 @@ int32_t TDR::ReadData(JQDataReader* reader, OrNull<void*> datum, int32_t count, 
     return size;
 }
 
-int32_t TDR::WriteData(JQDataWriter* writer, OrNull<const void*> datum, int32_t count, MgErr* err) const
+int32_t TDR::WriteData(JQDataWriter* writer, OrNull<const void*> datum, int32_t count, ErrSoFar* err) const
 {
     if (!m_td || *err)
         return 0;
@@ -99,7 +99,7 @@ MgErr TDR::CopyDataConvert(const TDR& destinationTD, const void* source, void* d
     return m_td && destinationTD ? m_td->CopyDataConvert(destinationTD.m_td.Get(), source, destination, flags) : kFailureErr;
 }
 
-MgErr TDR::ResetToDefaultData(OrNull<void*> datum) const
+MgErr TDR::ResetToDefaultData(void* datum) const
 {
     if (!datum)
         return kArgErr;
@@ -156,7 +156,7 @@ MgErr TDR::FlattenTDForSaving(TDDataWriter* writer, OrNull<int32_t*> index) cons
     return err;
 }
 
-MgErr TDR::GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer) const
+MgErr TDR::GetFlatSizeForSaving(SavedSizeSum* size, TDDataWriter* writer) const
 {
     if (!m_td)
         return kFailureErr;

@@ -7,6 +7,8 @@
 #include <concepts>
 #include <functional>
 
+using ErrSoFar = MgErr;  // after an error nothing is done
+
 class TDR;
 class TDRAttribute;
 class TDRName;
@@ -75,18 +77,21 @@ public:
     // Data. A missing datum is kArgErr.
     int32_t VerifyData(const void* datum, const JQContext* context) const;  // null: 0x100000
     [[nodiscard]] MgErr InflateDefData(void* datum, Bool32 keep, bool clear) const;  // null: kArgErr
-    MgErr DeflateData(OrNull<void*> start, void* end, Bool32 dispose) const { return m_td ? m_td->DeflateData(start, end, dispose) : kNoErr; }
+    MgErr DeflateData(OrNull<void*> datum, void* datumEnd, Bool32 dispose) const
+    {
+        return m_td ? m_td->DeflateData(datum, datumEnd, dispose) : kNoErr;
+    }
     MgErr DeflateDatum(void* datum, Bool32 dispose) const;
-    MgErr ShrinkData(void* start, void* end, Bool32 keepElements) const;
+    MgErr ShrinkData(void* datum, void* datumEnd, Bool32 keepElements) const;
     int32_t FlatDataSize(JQDataWriter* writer, OrNull<const void*> datum) const { return m_td ? m_td->FlatDataSize(writer, datum) : 0; }
     bool IsFlatDataFixedSize() const { return m_td && m_td->IsFlatDataFixedSize(); }
     // The bytes read or written; nothing once *err is set.
-    int32_t ReadData(JQDataReader* reader, OrNull<void*> datum, int32_t count, MgErr* err) const;
-    int32_t WriteData(JQDataWriter* writer, OrNull<const void*> datum, int32_t count, MgErr* err) const;
+    int32_t ReadData(JQDataReader* reader, OrNull<void*> datum, int32_t count, ErrSoFar* err) const;
+    int32_t WriteData(JQDataWriter* writer, OrNull<const void*> datum, int32_t count, ErrSoFar* err) const;
     [[nodiscard]] MgErr CopyData(const void* source, void* destination, OrNull<const JQContext*> context, CopyFlags flags) const;
     // Into a datum of another descriptor, as far as the kinds can be converted.
     [[nodiscard]] MgErr CopyDataConvert(const TDR& destinationTD, const void* source, void* destination, ConvertFlags flags) const;
-    [[nodiscard]] MgErr ResetToDefaultData(OrNull<void*> datum) const;
+    [[nodiscard]] MgErr ResetToDefaultData(void* datum) const;
     // Result becomes the descriptor that the comparison finds, else this one.
     int32_t CompareClassData(int32_t differences, const void* datum, const TDR& otherOrNone, TDR* result) const;
 
@@ -105,7 +110,7 @@ public:
 
     // Into a writer's table of types, after the descriptors it refers to.
     [[nodiscard]] MgErr FlattenTDForSaving(TDDataWriter* writer, OrNull<int32_t*> index) const;
-    [[nodiscard]] MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer) const;
+    [[nodiscard]] MgErr GetFlatSizeForSaving(SavedSizeSum* size, TDDataWriter* writer) const;
 
 protected:
     TDImpPtr m_td;

@@ -39,14 +39,14 @@ private:
 
 // What all the pointers share. Nothing happens when the pointer holds that object already. The new
 // reference is taken first: the new object may live only through the old one.
-inline void TDRefPtrAssign(TDRefCountedObj** pointer, OrNull<TDRefCountedObj*> raw)
+inline void TDRefPtrAssign(TDRefCountedObj** pointerInOut, OrNull<TDRefCountedObj*> raw)
 {
-    TDRefCountedObj* old = *pointer;
+    TDRefCountedObj* old = *pointerInOut;
     if (old == raw)
         return;
     if (raw)
         raw->AddRef();
-    *pointer = raw;
+    *pointerInOut = raw;
     if (old)
         old->Release();
 }

@@ -76,12 +76,12 @@ TDTraverseValue TDSetContextRecursive(TDImp* td, OrNull<void*> context, TDImpPtr
     return kTDTraverseOn;
 }
 
-TDTraverseValue TDHoldsContextRecursive(TDImp* td, void* holds, TDImpPtr* replacement)
+TDTraverseValue TDHoldsContextRecursive(TDImp* td, void* boolOut, TDImpPtr* replacement)
 {
     const bool holdsContext = td->IsClust() ? static_cast<const TDClusterImp*>(td)->HasTrait(TDClusterImp::kHoldsContext) : td->HoldsContext();
     if (!holdsContext)
         return td->IsClust() ? kTDTraverseSkip : kTDTraverseOn;
-    *static_cast<bool*>(holds) = true;
+    *static_cast<bool*>(boolOut) = true;
     return 1;
 }
 

@@ -8,12 +8,12 @@ TDTraverseValue TraverseTDImp(TDImp* td, TDTraverseProc visit, OrNull<void*> arg
 bool TDShouldRecurse_Always(TDImp* td, void* argument);
 
 // Gives take the elements of a container one by one, until it answers false.
-template <class Take> void ForEachElement(const TDImp* container, Take take)
+template <class Take> void ForEachElement(const TDImp* container, Take takeElement)
 {
     struct Walk {
         const TDImp* container;
         Take& take;
-    } walk{container, take};
+    } walk{container, takeElement};
     TraverseTDImp(
         const_cast<TDImp*>(container),
         [](TDImp* td, void* data, TDImpPtr*) -> TDTraverseValue {
@@ -30,7 +30,7 @@ bool TDRShouldRecurse_Never(const TDR& td);
 bool TDWShouldRecurse_Always(TDW& td);
 
 TDTraverseValue TDSetContextRecursive(TDImp* td, OrNull<void*> context, TDImpPtr* replacement);  // a const JQContext*
-TDTraverseValue TDHoldsContextRecursive(TDImp* td, void* holds, TDImpPtr* replacement);  // a bool that becomes true
+TDTraverseValue TDHoldsContextRecursive(TDImp* td, void* boolOut, TDImpPtr* replacement);  // a bool that becomes true
 TDTraverseValue TDContainsTypedef(TDImp* td, void* unused, TDImpPtr* replacement);  // 1 at the first typedef
 TDTraverseValue TDContainsBooleanTD(TDImp* td, void* unused, TDImpPtr* replacement);  // 1 at the first boolean
 

@@ -2,6 +2,13 @@
 #pragma once
 #include <cstdint>
 
+using SavedSizeSum = int32_t;  // in bytes: what a type takes in a file is added, so it holds a size before
+
+enum TDTypeCode : int32_t;
+using NumberTypeCode = TDTypeCode;   // kTCInt8 to kTCComplexExt
+using FloatTypeCode = TDTypeCode;    // kTCFloat32, kTCFloat64 or kTCFloatExt
+using BooleanTypeCode = TDTypeCode;  // kTCBoolean or kTCBooleanU16
+
 // One of TDTypeCode, or whatever else a file or a caller has in its place.
 using FileTypeCode = int16_t;
 

@@ -49,31 +49,31 @@ template <class Convert> static void ForEachWord(uint16_t* word, uint8_t* bytes,
     }
 }
 
-MgErr ConvertBoolArrayElts(uint16_t* words, uint8_t* bytes, int32_t count, int32_t rowLength, TDTypeCode typeCode)
+MgErr ConvertBoolArrayElts(uint16_t* words, uint8_t* bytes, int32_t count, int32_t nonzeroRowLength, BooleanTypeCode typeCode)
 {
     if (typeCode != kTCBooleanU16 && typeCode != kTCBoolean) {
         DBG_REPORT(kDWarn, "ConvertBoolArrayElts bad type=" << DbgFmtHex(typeCode));
         return kArgErr;
     }
-    if (rowLength < 1)
+    if (nonzeroRowLength < 1)
         return count > 0 ? kArgErr : kNoErr;
     if (typeCode == kTCBooleanU16)
-        ForEachWord(words, bytes, count, rowLength, PackBooleans);
+        ForEachWord(words, bytes, count, nonzeroRowLength, PackBooleans);
     else
-        ForEachWord(words, bytes, count, rowLength, UnpackBooleans);
+        ForEachWord(words, bytes, count, nonzeroRowLength, UnpackBooleans);
     return kNoErr;
 }
 
-int32_t MutateBooleanTDImpPtr(TDImpPtr* td, bool toU16)
+int32_t MutateBooleanTDImpPtr(TDImpPtr* tdInOut, bool toU16)
 {
-    if (!*td)
+    if (!*tdInOut)
         return 0;
-    if ((*td)->IsCheckedIn()) {
+    if ((*tdInOut)->IsCheckedIn()) {
         DBG_REPORT(kDWarn, "What are you doing?  This TDImpPtr is readonly!");
         return 0;
     }
-    const TDImpPtr former = *td;  // lives until its own operation has ended
-    return former->MutateBooleanTD(td, toU16);
+    const TDImpPtr former = *tdInOut;  // lives until its own operation has ended
+    return former->MutateBooleanTD(tdInOut, toU16);
 }
 
 int32_t MutateBooleanTDR(TDW& td, bool toU16)
@@ -112,14 +112,15 @@ int32_t FlatClusterDataSize(const TDImp* cluster)
     return isFlat && size == cluster->DataSizeCore(nullptr) ? size : 0;
 }
 
-int32_t FlatDataSizeOfStridedBlock(JQDataWriter* writer, const TDImp* element, const void* data, int32_t dimensions, const StridedDimension* dimension)
+int32_t FlatDataSizeOfStridedBlock(JQDataWriter* writer, const TDImp* element, const void* data, int32_t dimensionsLeft,
+                                   const StridedDimension* dimension)
 {
-    if (dimensions == 0)
+    if (dimensionsLeft == 0)
         return element->FlatDataSize(writer, data);
     int32_t size = 0;
     const auto* next = static_cast<const uint8_t*>(data);
     for (int32_t i = 0; i < dimension->size; i++, next += dimension->stride)
-        size += FlatDataSizeOfStridedBlock(writer, element, next, dimensions - 1, dimension + 1);
+        size += FlatDataSizeOfStridedBlock(writer, element, next, dimensionsLeft - 1, dimension + 1);
     return size;
 }
 
@@ -130,7 +131,7 @@ static double FloatValue(const void* datum, TDTypeCode typeCode)
     return PlainTypeCode(typeCode) == kTCFloat32 ? *static_cast<const float*>(datum) : *static_cast<const double*>(datum);
 }
 
-int32_t CompareFloatData(const void* a, const void* b, TDTypeCode typeCode)
+int32_t CompareFloatData(const void* a, const void* b, FloatTypeCode typeCode)
 {
     const FloatClass classA = ClassifyFloatNumber(a, NumType(typeCode)), classB = ClassifyFloatNumber(b, NumType(typeCode));
     if (classA == kNaN || classB == kNaN)

@@ -8,9 +8,9 @@ const TDR& GetErrorIOCTD();
 
 // Between booleans packed 16 to a word, the first in the highest bit and each row in words of its own, and
 // booleans of one byte. typeCode says what becomes of them: kTCBooleanU16 packs, kTCBoolean unpacks.
-[[nodiscard]] MgErr ConvertBoolArrayElts(uint16_t* words, uint8_t* bytes, int32_t count, int32_t rowLength, TDTypeCode typeCode);
+[[nodiscard]] MgErr ConvertBoolArrayElts(uint16_t* words, uint8_t* bytes, int32_t count, int32_t nonzeroRowLength, BooleanTypeCode typeCode);
 // Exchange the booleans of a writable descriptor for the other kind; 1 when there were any.
-int32_t MutateBooleanTDImpPtr(TDImpPtr* td, bool toU16);
+int32_t MutateBooleanTDImpPtr(TDImpPtr* tdInOut, bool toU16);
 int32_t MutateBooleanTDR(TDW& td, bool toU16);
 
 // Whether a datum is one block of fixed-size numbers without gaps, which flattens to itself.
@@ -26,10 +26,11 @@ struct StridedDimension {
     int32_t stride;  // in bytes
 };
 // The flat sizes of all elements, outermost dimension first.
-int32_t FlatDataSizeOfStridedBlock(JQDataWriter* writer, const TDImp* element, const void* data, int32_t dimensions, const StridedDimension* dimension);
+int32_t FlatDataSizeOfStridedBlock(JQDataWriter* writer, const TDImp* element, const void* data, int32_t dimensionsLeft,
+                                   const StridedDimension* dimension);
 
 // Orders two data of a real floating-point type code. What is not a number comes after all others.
-int32_t CompareFloatData(const void* a, const void* b, TDTypeCode typeCode);
+int32_t CompareFloatData(const void* a, const void* b, FloatTypeCode typeCode);
 
 // Hashes of text up to its first zero byte; 0 for null.
 uint32_t RotateLeft32(uint32_t value, uint32_t count);

@@ -25,7 +25,7 @@ MgErr TDEnumImp::AppendString(const uint8_t* text, int32_t length)
     });
 }
 
-MgErr TDEnumImp::AppendString(OrNull<const char*> text) { return AppendString(reinterpret_cast<const uint8_t*>(text), text ? StrLen(text) : 0); }
+MgErr TDEnumImp::AppendString(const char* text) { return AppendString(reinterpret_cast<const uint8_t*>(text), text ? StrLen(text) : 0); }
 
 MgErr TDEnumImp::Reserve(int32_t count)
 {
@@ -82,7 +82,7 @@ int32_t TDEnumImp::FlatItemsSize() const
     return size;
 }
 
-MgErr TDEnumImp::GetFlatSizeForSaving(int32_t* size, TDDataWriter*, OrNull<int32_t*>) const
+MgErr TDEnumImp::GetFlatSizeForSaving(SavedSizeSum* size, TDDataWriter*, OrNull<int32_t*>) const
 {
     *size += 2 + ((FlatItemsSize() + 1) & ~1);
     return kNoErr;
@@ -190,7 +190,7 @@ bool TDUnitsImp::IsSameAs(const TDAttributeImp& other) const
     return &other == this || (other.IsUnitsAttribute() && m_exponents == static_cast<const TDUnitsImp&>(other).m_exponents);
 }
 
-MgErr TDUnitsImp::GetFlatSizeForSaving(int32_t* size, TDDataWriter*, OrNull<int32_t*>) const
+MgErr TDUnitsImp::GetFlatSizeForSaving(SavedSizeSum* size, TDDataWriter*, OrNull<int32_t*>) const
 {
     *size += 2 + 4 * GetUnitsCount();
     return kNoErr;

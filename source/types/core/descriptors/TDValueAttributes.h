@@ -11,15 +11,15 @@ class TDEnumImp : public TDAttributeImp {
 public:
     uint32_t ComputeHashValue() const override;
     bool IsSameAs(const TDAttributeImp& other) const override;
-    [[nodiscard]] MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const override;
+    [[nodiscard]] MgErr GetFlatSizeForSaving(SavedSizeSum* size, TDDataWriter* writer, OrNull<int32_t*> index) const override;
     [[nodiscard]] MgErr FlattenTDPartsForSaving(TDDataWriter* writer) const override;
     [[nodiscard]] MgErr ConstructAttr(TDDataReader* reader) override;
     bool IsEnumAttribute() const override { return true; }
 
     // Items are cut to 255 characters. kArgErr for null and for one item more than a record can count.
-    [[nodiscard]] MgErr AppendString(OrNull<ConstPStr> item) { return item ? AppendString(item + 1, item[0]) : kArgErr; }
+    [[nodiscard]] MgErr AppendString(ConstPStr item) { return item ? AppendString(item + 1, item[0]) : kArgErr; }
     [[nodiscard]] MgErr AppendString(const uint8_t* text, int32_t length);
-    [[nodiscard]] MgErr AppendString(OrNull<const char*> text);
+    [[nodiscard]] MgErr AppendString(const char* text);
     MgErr Reserve(int32_t count);
 
     int32_t GetNumStrings() const { return int32_t(m_items.size()); }
@@ -47,7 +47,7 @@ class TDUnitsImp : public TDAttributeImp {
 public:
     uint32_t ComputeHashValue() const override;
     bool IsSameAs(const TDAttributeImp& other) const override;
-    [[nodiscard]] MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const override;
+    [[nodiscard]] MgErr GetFlatSizeForSaving(SavedSizeSum* size, TDDataWriter* writer, OrNull<int32_t*> index) const override;
     [[nodiscard]] MgErr FlattenTDPartsForSaving(TDDataWriter* writer) const override;
     [[nodiscard]] MgErr ConstructAttr(TDDataReader* reader) override;
     bool IsUnitsAttribute() const override { return true; }

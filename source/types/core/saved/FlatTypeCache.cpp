@@ -59,7 +59,7 @@ static bool PassOverParts(FlatDataCacheHelper& cursor, uint16_t word)
     return kind && !cursor.GetError();
 }
 
-InterfaceFlatCache::InterfaceFlatCache(TDDataReader* reader, uint32_t recordEnd, uint16_t typeWord) : m_reader(reader), m_end(recordEnd)
+InterfaceFlatCache::InterfaceFlatCache(TDDataReader* reader, uint32_t recordEnd, uint16_t codeAndFlags) : m_reader(reader), m_end(recordEnd)
 {
     // A renamed library's record gives another descriptor than the same bytes elsewhere.
     if (!gEnableFlatTypeCache || reader->GetDataOptions()->renamed || reader->GetVersion() != GetPersistTDDataCurrentVersion()->version ||
@@ -74,8 +74,8 @@ InterfaceFlatCache::InterfaceFlatCache(TDDataReader* reader, uint32_t recordEnd,
     m_key.assign(record, record + size);
     MemInputBuf parts(record, size);
     FlatDataCacheHelper cursor(reader, &parts, &m_key);
-    if (PassOverParts(cursor, typeWord))
-        m_key.append(reinterpret_cast<const char*>(&typeWord), sizeof typeWord);
+    if (PassOverParts(cursor, codeAndFlags))
+        m_key.append(reinterpret_cast<const char*>(&codeAndFlags), sizeof codeAndFlags);
     else
         m_key.clear();
 }

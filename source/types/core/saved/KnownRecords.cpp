@@ -25,15 +25,15 @@ static bool IsKnowable(uint8_t code)
     return code <= kTCComplexExt || std::ranges::find(kOthers, code) != std::end(kOthers);
 }
 
-KnownRecord::KnownRecord(TDDataReader* reader, uint32_t recordEnd, uint16_t typeWord) : m_reader(reader), m_end(recordEnd)
+KnownRecord::KnownRecord(TDDataReader* reader, uint32_t recordEnd, uint16_t codeAndFlags) : m_reader(reader), m_end(recordEnd)
 {
     InputBuf* const buffer = reader->GetBuffer();
     m_left = recordEnd - buffer->GetBytesRead();
-    if (m_left > (kWords - kHead) * 4 || !buffer->Has(m_left) || reader->GetEndianizer()->IsSwapping() || !IsKnowable(uint8_t(typeWord)))
+    if (m_left > (kWords - kHead) * 4 || !buffer->Has(m_left) || reader->GetEndianizer()->IsSwapping() || !IsKnowable(uint8_t(codeAndFlags)))
         return;
     m_words = kHead + (m_left + 3) / 4;
     m_key[m_words - 1] = 0;  // behind the last byte
-    m_key[0] = uint32_t(typeWord) << 16 | m_left;
+    m_key[0] = uint32_t(codeAndFlags) << 16 | m_left;
     m_key[1] = reader->GetVersion();
     std::memcpy(&m_key[kHead], buffer->Next(), m_left);
 }

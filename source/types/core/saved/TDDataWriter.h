@@ -3,6 +3,8 @@
 #include "types/core/variants/JQDataWriter.h"
 #include <unordered_map>
 
+using VariableSizeValue = int32_t;  // from 0; others are refused
+
 class TDDataWriter : public JQDataWriter {
 public:
     using JQDataWriter::JQDataWriter;
@@ -13,8 +15,8 @@ public:
     int32_t GetNumTypes() const { return m_types.size(); }
 
     // Sizes and indices take 2 bytes, from 0x8000 on 4. Negative ones are an error.
-    uint32_t WriteVariableSizeField(int32_t value);
-    static int32_t GetVariableSizeFieldSize(int32_t value) { return value > INT16_MAX ? 4 : 2; }
+    uint32_t WriteVariableSizeField(VariableSizeValue value);
+    static int32_t GetVariableSizeFieldSize(VariableSizeValue value) { return value > INT16_MAX ? 4 : 2; }
 
 private:
     struct Hash {

@@ -174,7 +174,7 @@ static MgErr Append(const std::vector<SavedType>& entries, TMTypeList* list, OrN
     return kNoErr;
 }
 
-MgErr UnFlattenTypeListHandle(const JQDataOptions& options, OrNull<UHandle> handle, TMTypeList* list, OrNull<int32_t**> extras, bool single,
+MgErr UnFlattenTypeListHandle(const JQDataOptions& options, UHandle handle, TMTypeList* list, OrNull<int32_t**> extras, bool single,
                               OrNull<const Endianizer*> endianizer)
 {
     return handle ? UnFlattenTypeList(options, *handle, DSGetHandleSize(handle), list, extras, single, endianizer) : kArgErr;

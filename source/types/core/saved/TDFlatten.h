@@ -20,7 +20,7 @@ class TMTypeList;
 [[nodiscard]] MgErr FlattenSingleTDToResource(JQDataOptions* options, int32_t resId, int32_t resFile, QuadChar resType, const TDR& tdOrNone);
 
 // Appends to the list. *extras, unless null, becomes a new block of the caller, with one value for each entry.
-[[nodiscard]] MgErr UnFlattenTypeListHandle(const JQDataOptions& options, OrNull<UHandle> handle, TMTypeList* list, OrNull<int32_t**> extras,
+[[nodiscard]] MgErr UnFlattenTypeListHandle(const JQDataOptions& options, UHandle handle, TMTypeList* list, OrNull<int32_t**> extras,
                                             bool single, OrNull<const Endianizer*> endianizer);
 [[nodiscard]] MgErr UnFlattenTypeList(const JQDataOptions& options, OrNull<const void*> data, uint32_t size, TMTypeList* list,
                                       OrNull<int32_t**> extras, bool single, OrNull<const Endianizer*> endianizer);

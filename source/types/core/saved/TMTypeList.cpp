@@ -51,13 +51,13 @@ MgErr TMTypeList::Missing() const
     return kFailureErr;
 }
 
-MgErr TMTypeList::SetTD(int32_t number, const TDImpPtr& td)
+MgErr TMTypeList::SetTD(int32_t number, const TDImpPtr& tdOrNone)
 {
     if (m_isMissing)
         return Missing();
     if (number < 1 || uint32_t(number) > m_types.size())
         return kArgErr;
-    m_types[number - 1] = td;
+    m_types[number - 1] = tdOrNone;
     return kNoErr;
 }
 
@@ -75,14 +75,14 @@ MgErr TMTypeList::Reserve(int32_t count)
     }
 }
 
-MgErr TMTypeList::AddTD(const TDImpPtr& td, OrNull<int32_t*> number)
+MgErr TMTypeList::AddTD(const TDImpPtr& tdOrNone, OrNull<int32_t*> number)
 {
     if (m_isMissing)
         return Missing();
     if (m_types.size() < m_types.capacity()) {
-        m_types.push_back(td);
+        m_types.push_back(tdOrNone);
     } else {
-        TDImpPtr held = td;  // may lie in this list, which moves when it grows
+        TDImpPtr held = tdOrNone;  // may lie in this list, which moves when it grows
         if (const MgErr err = Reserve(m_types.size() + kRoomStep))
             return err;
         m_types.push_back(std::move(held));
@@ -92,7 +92,7 @@ MgErr TMTypeList::AddTD(const TDImpPtr& td, OrNull<int32_t*> number)
     return kNoErr;
 }
 
-const TDImpPtr& TMTypeList::AppendTD(const TDImpPtr& td, OrNull<int32_t*> number)
+const TDImpPtr& TMTypeList::AppendTD(const TDImpPtr& tdOrNone, OrNull<int32_t*> number)
 {
-    return AddTD(td, number) ? GNullTD().GetTDImpPtr() : m_types.back();
+    return AddTD(tdOrNone, number) ? GNullTD().GetTDImpPtr() : m_types.back();
 }

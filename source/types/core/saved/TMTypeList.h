@@ -18,11 +18,11 @@ public:
     int32_t GetNumTypes() const;
     const TDImpPtr& GetTD(int32_t index) const;  // null's for a place outside the list
     std::span<const TDImpPtr> GetTypes() const;  // until the list changes
-    [[nodiscard]] MgErr SetTD(int32_t number, const TDImpPtr& td);  // kArgErr: no such place
+    [[nodiscard]] MgErr SetTD(int32_t number, const TDImpPtr& tdOrNone);  // kArgErr: no such place
     [[nodiscard]] MgErr Reserve(int32_t count);
     // Both put the descriptor at the end and store its position, unless that is null.
-    [[nodiscard]] MgErr AddTD(const TDImpPtr& td, OrNull<int32_t*> number = nullptr);
-    const TDImpPtr& AppendTD(const TDImpPtr& td, OrNull<int32_t*> number = nullptr);
+    [[nodiscard]] MgErr AddTD(const TDImpPtr& tdOrNone, OrNull<int32_t*> number = nullptr);
+    const TDImpPtr& AppendTD(const TDImpPtr& tdOrNone, OrNull<int32_t*> number = nullptr);
 
 private:
     MgErr Missing() const;

@@ -23,7 +23,7 @@ double JQDataPtr::GetDatumAsDouble() const
     return value;
 }
 
-void JQDataPtr::GetDatumAsTimestamp(OrNull<ATime128*> time) const
+void JQDataPtr::GetDatumAsTimestamp(ATime128* time) const
 {
     if (!time)
         DBG_REPORT(kDWarnInternal, "Bad Arg");
@@ -76,9 +76,9 @@ DataEltPtr& DataEltPtr::operator+=(int32_t elements)
     return *this;
 }
 
-DataPtr::DataPtr(UHandle* array, const TDR& type) : JQDataPtr(type, array)
+DataPtr::DataPtr(UHandle* array, const TDR& arrayType) : JQDataPtr(arrayType, array)
 {
-    if (!type.IsArrayOnly())
+    if (!arrayType.IsArrayOnly())
         DBG_REPORT(kDWarn, "Type descriptor needs to be of Array type.");
 }
 
@@ -128,7 +128,7 @@ static DataEltPtr ConvertNumbers(DataEltPtr from, DataEltPtr to, int32_t count)
     return to;
 }
 
-void DataPtr::GetElements(TDTypeCode typeCode, OrNull<void*> numbers, int32_t capacity, int32_t* count) const
+void DataPtr::GetElements(NumberTypeCode typeCode, OrNull<void*> numbers, int32_t capacity, int32_t* count) const
 {
     *count = NumElts();
     if (!numbers)
@@ -139,7 +139,7 @@ void DataPtr::GetElements(TDTypeCode typeCode, OrNull<void*> numbers, int32_t ca
     ClearMem(rest.GetData(), (capacity - converted) * type.DataSize());
 }
 
-MgErr DataPtr::SetElements(TDTypeCode typeCode, const void* numbers, int32_t count)
+MgErr DataPtr::SetElements(NumberTypeCode typeCode, const void* numbers, int32_t count)
 {
     const MgErr err = SetNumElts(count);
     if (!err)
@@ -161,7 +161,7 @@ void OwnedDatum::Dispose()
     DSDisposePtr(std::exchange(m_data, nullptr));
 }
 
-OwnedArrayDataPtr::OwnedArrayDataPtr(TDTypeCode typeCode) : DataPtr(&m_array, TDRArray(1, TDR(MakeDefault(typeCode)))) {}
+OwnedArrayDataPtr::OwnedArrayDataPtr(NumberTypeCode typeCode) : DataPtr(&m_array, TDRArray(1, TDR(MakeDefault(typeCode)))) {}
 
 // Places in data
 

@@ -17,7 +17,7 @@ public:
 
     // Numbers, converted as far as needed. A time stamp counts as its seconds.
     double GetDatumAsDouble() const;
-    void GetDatumAsTimestamp(OrNull<ATime128*> time) const;
+    void GetDatumAsTimestamp(ATime128* time) const;
     void SetDatumFromDouble(double value) const;
     void SetDatumFromTimestamp(const ATime128& time) const;
     void ConvertNumTo(const TDR& type, void* datum) const;
@@ -46,7 +46,7 @@ private:
 // An array, by the address of its handle, which may be null.
 class DataPtr : public JQDataPtr {
 public:
-    DataPtr(UHandle* array, const TDR& type);
+    DataPtr(UHandle* array, const TDR& arrayType);
 
     [[nodiscard]] MgErr ResizeArray(int32_t count);  // all elements; new ones have their default value
     [[nodiscard]] MgErr SetNumElts(int32_t count);   // of an array with one dimension
@@ -57,8 +57,8 @@ public:
 
     // Between the elements and plain numbers of a type code. Without a buffer only the count is stored; what is
     // left of the buffer is zeroed.
-    void GetElements(TDTypeCode typeCode, OrNull<void*> numbers, int32_t capacity, int32_t* count) const;
-    [[nodiscard]] MgErr SetElements(TDTypeCode typeCode, const void* numbers, int32_t count);
+    void GetElements(NumberTypeCode typeCode, OrNull<void*> numbers, int32_t capacity, int32_t* count) const;
+    [[nodiscard]] MgErr SetElements(NumberTypeCode typeCode, const void* numbers, int32_t count);
 
 private:
     UHandle& Array() const { return *static_cast<UHandle*>(m_data); }
@@ -77,7 +77,7 @@ public:
 // An array of its own with one dimension, of numbers of a type code.
 class OwnedArrayDataPtr : public DataPtr {
 public:
-    explicit OwnedArrayDataPtr(TDTypeCode typeCode);
+    explicit OwnedArrayDataPtr(NumberTypeCode typeCode);
     ~OwnedArrayDataPtr() { Deflate(); }
     OwnedArrayDataPtr(const OwnedArrayDataPtr&) = delete;
     OwnedArrayDataPtr& operator=(const OwnedArrayDataPtr&) = delete;

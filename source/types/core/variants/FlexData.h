@@ -26,7 +26,7 @@ protected:
 // Neither kind is counted: it lives as long as its owner says.
 class UncountedBlob : public IFQBlob {
 public:
-    int32_t QueryInterface(const _GUID& id, OrNull<void**> object) override { return kFailedResult; }
+    int32_t QueryInterface(const _GUID& id, void** object) override { return kFailedResult; }
     uint32_t AddRef() override { return 0; }
     uint32_t Release() override { return 0; }
 };
@@ -103,6 +103,6 @@ struct FlexPacket {
 // As JqVariant::GetFlexDataStr and SetFlexDataStr.
 extern "C" {
 MgErr JqVarToHYXFlex(const JqVariant* variant, void** block, OrNull<int32_t*> size);  // for the caller to dispose
-MgErr FlattenToKQFlexDataDLL(JqVariant** slot, LStrHandle* text);
-MgErr HYXFlexToJqVar(const uint8_t* bytes, uint32_t size, JqVariant** slot);
+MgErr FlattenToKQFlexDataDLL(JqVariant** filledSlot, LStrHandle* text);
+MgErr HYXFlexToJqVar(const uint8_t* bytes, uint32_t nonzeroSize, JqVariant** slot);
 }

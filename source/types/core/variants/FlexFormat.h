@@ -39,18 +39,18 @@ inline constexpr FlexScalar kFlexScalars[] = {
 constexpr int32_t FlexFixedPointBytes(int32_t wordLength) { return wordLength <= 8 ? 1 : wordLength <= 16 ? 2 : wordLength <= 32 ? 4 : 8; }
 
 // Elements in the order of the stream, in which the first index runs fastest. False from visit ends the walk.
-template <class Visit> bool ForEachFlexElement(const StridedData& array, Visit visit, int32_t dimensionOrElement, uint8_t* at)
+template <class Visit> bool ForEachFlexElement(const StridedData& array, Visit visitElement, int32_t dimensionOrElement, uint8_t* at)
 {
     if (dimensionOrElement < 0)
-        return visit(at);
+        return visitElement(at);
     for (int32_t i = 0; i < array.dims[dimensionOrElement].size; i++, at += array.dims[dimensionOrElement].stride)
-        if (!ForEachFlexElement(array, visit, dimensionOrElement - 1, at))
+        if (!ForEachFlexElement(array, visitElement, dimensionOrElement - 1, at))
             return false;
     return true;
 }
-template <class Visit> bool ForEachFlexElement(const StridedData& array, Visit visit)
+template <class Visit> bool ForEachFlexElement(const StridedData& array, Visit visitElement)
 {
-    return ForEachFlexElement(array, visit, array.numDims - 1, array.data);
+    return ForEachFlexElement(array, visitElement, array.numDims - 1, array.data);
 }
 
 // The type of measurement data behind its mark.

@@ -449,12 +449,12 @@ MgErr JqVarToHYXFlex(const JqVariant* variant, void** block, OrNull<int32_t*> si
     return kNoErr;
 }
 
-MgErr FlattenToKQFlexDataDLL(JqVariant** slot, LStrHandle* text)
+MgErr FlattenToKQFlexDataDLL(JqVariant** filledSlot, LStrHandle* text)
 {
-    if (!slot || !*slot || !text)
+    if (!filledSlot || !*filledSlot || !text)
         return kArgErr;
     CFQLBlob blob(nullptr);
-    if (const int32_t result = (*slot)->GetFlexDataStr(&blob))
+    if (const int32_t result = (*filledSlot)->GetFlexDataStr(&blob))
         return result;
     return SetLStrHandleText(text, blob.GetReadPtr(), blob.GetSize());
 }

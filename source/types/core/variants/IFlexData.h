@@ -41,7 +41,7 @@ public:
     virtual int32_t GetFQWStr(IFQWStr* text) const = 0;
     virtual int32_t SetFQBlob(const IFQBlob* bytes) = 0;
     virtual int32_t GetFQBlob(IFQBlob* bytes) const = 0;
-    virtual int32_t SetFlexData(OrNull<const IFlexData*> source) = 0;
+    virtual int32_t SetFlexData(const IFlexData* source) = 0;
     virtual int32_t GetFlexData(IFlexData* destination) const = 0;
     virtual int32_t SetFlexDataStr(const IFQBlob* packet) = 0;  // the form of FlexData.h
     virtual int32_t GetFlexDataStr(IFQBlob* packet) const = 0;

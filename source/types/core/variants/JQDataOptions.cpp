@@ -5,12 +5,12 @@
 #include "types/core/descriptors/QualifiedName.h"
 #include "types/core/variants/DataVersion.h"
 
-void RenamedLibrary::TakeNameOfToday(QualifiedName* name) const
+void RenamedLibrary::TakeNameOfToday(QualifiedName* nameInOut) const
 {
-    if (name->GetNumParts() < 1 || !StdStringEqualNoCase(name->GetPart(0), before))
+    if (nameInOut->GetNumParts() < 1 || !StdStringEqualNoCase(nameInOut->GetPart(0), before))
         return;
-    name->RemovePart(0);
-    OrThrow(name->InsertPart(now, 0));
+    nameInOut->RemovePart(0);
+    OrThrow(nameInOut->InsertPart(now, 0));
 }
 
 JQDataOptions::JQDataOptions(uint32_t version) : version(version) { ComputeCurrentFormatFlag(); }

@@ -29,7 +29,7 @@ protected:
 struct RenamedLibrary {
     std::string before, now;
 
-    void TakeNameOfToday(QualifiedName* name) const;  // its own or a member's; others stay
+    void TakeNameOfToday(QualifiedName* nameInOut) const;  // its own or a member's; others stay
 };
 
 // Belongs to one pass at a time.

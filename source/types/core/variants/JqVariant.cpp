@@ -178,7 +178,7 @@ MgErr JqVariant::CopyFrom(const JqVariant& source, OrNull<const JQContext*> cont
 
 // -- Attributes
 
-MgErr JqVariant::SetAttribute(const std::string& name, OrNull<const void*> data, const TDR& type, OrNull<bool*> replaced)
+MgErr JqVariant::SetAttribute(const std::string& name, const void* data, const TDR& type, OrNull<bool*> replaced)
 {
     if (!type || !data) {
         DBG_REPORT(kDWarn, "JqVariant::SetAttribute - invalid data pointer");
@@ -305,7 +305,7 @@ void JqVariant::CountAndSize(int32_t* count, int32_t* bytes) const
     }
 }
 
-int32_t VisitJqVariant(const JqVariant& variant, OrNull<IJqVariantVisitor*> visitor)
+int32_t VisitJqVariant(const JqVariant& variant, IJqVariantVisitor* visitor)
 {
     if (!visitor) {
         DBG_REPORT(kDWarn, "No visitor?");
@@ -374,12 +374,12 @@ MgErr JqVariantGetContentsAs(OrNull<const JqVariant*> variant, OrNull<void*> dat
     return err;
 }
 
-MgErr JqVariantGetAttributeByName(OrNull<JqVariant**> slot, const std::string& name, OrNull<void*> data, const TDR& type)
+MgErr JqVariantGetAttributeByName(JqVariant** slot, const std::string& name, OrNull<void*> data, const TDR& type)
 {
     return !slot ? kArgErr : *slot ? (*slot)->GetAttribute(name, data, type) : kNoAttributeErr;
 }
 
-MgErr JqVariantSetAttributeByName(JqVariant** slot, const std::string& name, OrNull<const void*> data, const TDR& type,
+MgErr JqVariantSetAttributeByName(JqVariant** slot, const std::string& name, const void* data, const TDR& type,
                                   OrNull<bool*> replaced)
 {
     if (replaced)

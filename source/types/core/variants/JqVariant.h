@@ -48,7 +48,7 @@ public:
     void Swap(JqVariant& other);  // values and attributes; references stay with the object
 
     // Names are bytes, at least one; a value may be a variant itself, whose slot is the datum. kNoAttributeErr: no such name
-    [[nodiscard]] MgErr SetAttribute(const std::string& name, OrNull<const void*> data, const TDR& type, OrNull<bool*> replaced = nullptr);
+    [[nodiscard]] MgErr SetAttribute(const std::string& name, const void* data, const TDR& type, OrNull<bool*> replaced = nullptr);
     [[nodiscard]] MgErr GetAttribute(const std::string& name, OrNull<void*> data, const TDR& type) const;  // no data: only checks the type
     bool HasAttributeNamed(const std::string& name) const { return m_attributes.contains(name); }
     TDR GetAttributeType(const std::string& name) const;  // null without such an attribute
@@ -84,14 +84,14 @@ public:
     int32_t GetDimSize(int32_t dimension) const override;
 
     // Another variant of the engine is copied, with its attributes. Whatever else is there is asked in turn.
-    int32_t SetFlexData(OrNull<const IFlexData*> source) override;
+    int32_t SetFlexData(const IFlexData* source) override;
     int32_t GetFlexData(IFlexData* destination) const override;
     // Attributes of the variant itself do not travel, those of variants inside it do. Reading keeps the attributes,
     // unless the packet has them.
     int32_t SetFlexDataStr(const IFQBlob* packet) override;
     int32_t GetFlexDataStr(IFQBlob* packet) const override;
 
-    int32_t QueryInterface(const _GUID& id, OrNull<void**> object) override { return kFailedResult; }
+    int32_t QueryInterface(const _GUID& id, void** object) override { return kFailedResult; }
     uint32_t AddRef() override;
     uint32_t Release() override;
     int32_t BeginTransaction(int32_t unused) override;
@@ -140,7 +140,7 @@ private:
     [[nodiscard]] MgErr SetNested(const void* value, const TDR& type);
     [[nodiscard]] MgErr GetNested(void* value, const TDR& type) const;
     int32_t TextsOnly() const;
-    bool IsOfEngine(const IFlexData* other) const;
+    bool IsOfEngine(const IFlexData* flexData) const;
     const int32_t* GetDimSizes() const;  // null without an array
     [[nodiscard]] MgErr MakeDefault(const TDR& type);  // in a variant without a value
     void ReleaseValue();
@@ -166,7 +166,7 @@ public:
 protected:
     ~IJqVariantVisitor() = default;
 };
-int32_t VisitJqVariant(const JqVariant& variant, OrNull<IJqVariantVisitor*> visitor);  // the last answer; 1 without a value
+int32_t VisitJqVariant(const JqVariant& variant, IJqVariantVisitor* visitor);  // the last answer; 1 without a value
 
 // Slots. kArgErr: there is none; kMemErr.
 void DropEmptyJqVariant(JqVariant** slot);
@@ -175,8 +175,8 @@ void DropEmptyJqVariant(JqVariant** slot);
 [[nodiscard]] MgErr CopyJqVariant(OrNull<const JqVariant*> source, JqVariant** slot, OrNull<const JQContext*> context);
 std::unique_ptr<JqVariant> CloneJqVariant(OrNull<const JqVariant*> source, OrNull<MgErr*> err);  // null for an empty one and after a failure
 [[nodiscard]] MgErr JqVariantGetContentsAs(OrNull<const JqVariant*> variant, OrNull<void*> data, const TDR& type);  // a default value after a failure
-[[nodiscard]] MgErr JqVariantGetAttributeByName(OrNull<JqVariant**> slot, const std::string& name, OrNull<void*> data, const TDR& type);
-[[nodiscard]] MgErr JqVariantSetAttributeByName(JqVariant** slot, const std::string& name, OrNull<const void*> data, const TDR& type,
+[[nodiscard]] MgErr JqVariantGetAttributeByName(JqVariant** slot, const std::string& name, OrNull<void*> data, const TDR& type);
+[[nodiscard]] MgErr JqVariantSetAttributeByName(JqVariant** slot, const std::string& name, const void* data, const TDR& type,
                                                 OrNull<bool*> replaced = nullptr);
 // Negative, 0 or positive; null is an empty variant. The options are those of gCompareDataTDRProc.
 int32_t JqVariantCompareIgnoringTypedefs(OrNull<const JqVariant*> a, OrNull<const JqVariant*> b);

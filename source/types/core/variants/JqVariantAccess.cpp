@@ -200,12 +200,12 @@ int32_t JqVariant::TextsOnly() const { return m_type.IsStringOnly() ? kNoErr : k
 
 // By the table of functions: a module's object need not have been made by this compiler. Two variants that only knew
 // each other's interface would ask each other for ever.
-bool JqVariant::IsOfEngine(const IFlexData* other) const
+bool JqVariant::IsOfEngine(const IFlexData* flexData) const
 {
-    return *reinterpret_cast<const void* const*>(other) == *reinterpret_cast<const void* const*>(static_cast<const IFlexData*>(this));
+    return *reinterpret_cast<const void* const*>(flexData) == *reinterpret_cast<const void* const*>(static_cast<const IFlexData*>(this));
 }
 
-int32_t JqVariant::SetFlexData(OrNull<const IFlexData*> source)
+int32_t JqVariant::SetFlexData(const IFlexData* source)
 {
     if (!source)
         return kArgErr;

@@ -37,7 +37,7 @@ MgErr JqVariantAllocateIfNeeded(JqVariant** slot)
 }
 
 int32_t JqVariantIsEmpty(OrNull<const JqVariant*> variant) { return !variant || variant->IsEmpty(); }
-MgErr JqVariantCopy(OrNull<const JqVariant*> source, OrNull<JqVariant**> slot) { return slot ? CopyJqVariant(source, slot, nullptr) : kArgErr; }
+MgErr JqVariantCopy(OrNull<const JqVariant*> source, JqVariant** slot) { return slot ? CopyJqVariant(source, slot, nullptr) : kArgErr; }
 
 void JqVariantGetCompleteDataSize(OrNull<JqVariant*> variant, int32_t* count, int32_t* bytes)
 {
@@ -59,7 +59,7 @@ MgErr JqVariantGetDataAndType(OrNull<const JqVariant*> variant, OrNull<void**> d
     return kNoErr;
 }
 
-MgErr JqVariantGetDataPtrAsJqVariant(OrNull<const JqVariant*> variant, OrNull<JqVariant**> nested)
+MgErr JqVariantGetDataPtrAsJqVariant(const JqVariant* variant, JqVariant** nested)
 {
     const bool holdsOne = nested && variant && variant->GetType().IsJqVariant();
     if (nested)
@@ -100,22 +100,22 @@ static MgErr SetValue(OrNull<JqVariant*> variant, OrNull<const void*> data, Type
     return variant ? CodeOf([&] { return variant->SetContents(data, Made(type), options); }) : kArgErr;
 }
 
-MgErr JqVariantSetVariant(OrNull<JqVariant**> slot, OrNull<JqVariant*> value)
+MgErr JqVariantSetVariant(JqVariant** slot, JqVariant* value)
 {
     return slot && value ? SetValue(*slot, &value, GetJqVariantTD, kVariantPlain) : kArgErr;
 }
 
-MgErr JqVariantSetRefNum(OrNull<JqVariant*> variant, OrNull<const TDR*> type, uint32_t refnum)
+MgErr JqVariantSetRefNum(JqVariant* variant, const TDR* refnumType, uint32_t refnum)
 {
-    return type && type->DataSize() == sizeof refnum && variant ? variant->SetContents(&refnum, *type, kKeepAttributes) : kArgErr;
+    return refnumType && refnumType->DataSize() == sizeof refnum && variant ? variant->SetContents(&refnum, *refnumType, kKeepAttributes) : kArgErr;
 }
 
 // The handle that comes back is the old text, or an empty one.
-MgErr JqVariantSetLStr(OrNull<JqVariant*> variant, OrNull<LStrHandle> text)
+MgErr JqVariantSetLStr(JqVariant* variant, LStrHandle textToTake)
 {
-    const MgErr err = SetValue(variant, &text, GetStringTD, kKeepAttributes | kExchangeData);
+    const MgErr err = SetValue(variant, &textToTake, GetStringTD, kKeepAttributes | kExchangeData);
     if (!err)
-        DSDisposeHandle(text);
+        DSDisposeHandle(textToTake);
     return err;
 }
 
@@ -135,22 +135,22 @@ MgErr JqVariantSetIFQStr(JqVariant* variant, const IFQStr* text)
     return err;
 }
 
-MgErr JqVariantSetBool(OrNull<JqVariant*> variant, Bool32 value)
+MgErr JqVariantSetBool(JqVariant* variant, Bool32 value)
 {
     const uint8_t byte = value != 0;
     return SetValue(variant, &byte, GetBoolTD);
 }
 
-MgErr JqVariantSetUI8(OrNull<JqVariant*> variant, uint8_t value) { return SetValue(variant, &value, GetuB); }
-MgErr JqVariantSetI8(OrNull<JqVariant*> variant, int8_t value) { return SetValue(variant, &value, GetiB); }
-MgErr JqVariantSetUI16(OrNull<JqVariant*> variant, uint16_t value) { return SetValue(variant, &value, GetuW); }
-MgErr JqVariantSetI16(OrNull<JqVariant*> variant, int16_t value) { return SetValue(variant, &value, GetiW); }
-MgErr JqVariantSetUI32(OrNull<JqVariant*> variant, uint32_t value) { return SetValue(variant, &value, GetuL); }
-MgErr JqVariantSetI32(OrNull<JqVariant*> variant, int32_t value) { return SetValue(variant, &value, GetiL); }
-MgErr JqVariantSetSGL(OrNull<JqVariant*> variant, float value) { return SetValue(variant, &value, GetfS); }
-MgErr JqVariantSetDBL(OrNull<JqVariant*> variant, double value) { return SetValue(variant, &value, GetfD); }
+MgErr JqVariantSetUI8(JqVariant* variant, uint8_t value) { return SetValue(variant, &value, GetuB); }
+MgErr JqVariantSetI8(JqVariant* variant, int8_t value) { return SetValue(variant, &value, GetiB); }
+MgErr JqVariantSetUI16(JqVariant* variant, uint16_t value) { return SetValue(variant, &value, GetuW); }
+MgErr JqVariantSetI16(JqVariant* variant, int16_t value) { return SetValue(variant, &value, GetiW); }
+MgErr JqVariantSetUI32(JqVariant* variant, uint32_t value) { return SetValue(variant, &value, GetuL); }
+MgErr JqVariantSetI32(JqVariant* variant, int32_t value) { return SetValue(variant, &value, GetiL); }
+MgErr JqVariantSetSGL(JqVariant* variant, float value) { return SetValue(variant, &value, GetfS); }
+MgErr JqVariantSetDBL(JqVariant* variant, double value) { return SetValue(variant, &value, GetfD); }
 
-MgErr JqVariantCreateJqVariantInVariant(OrNull<JqVariant**> slot)
+MgErr JqVariantCreateJqVariantInVariant(JqVariant** slot)
 {
     JqVariant zero;
     MgErr err = JqVariantSetUI32(&zero, 0);
@@ -180,68 +180,68 @@ template <class Name> static MgErr Set(JqVariant** slot, Name name, const void* 
     return CodeOf([&] { return JqVariantSetAttributeByName(slot, NameOf(name), value, Made(type)); });
 }
 
-MgErr JqVariantCStrGetUI8Attr(OrNull<JqVariant**> slot, OrNull<const char*> name, OrNull<uint8_t*> value) { return Get(slot, name, value, GetuB); }
-MgErr JqVariantCStrGetI8Attr(OrNull<JqVariant**> slot, OrNull<const char*> name, OrNull<int8_t*> value) { return Get(slot, name, value, GetiB); }
-MgErr JqVariantCStrGetUI16Attr(OrNull<JqVariant**> slot, OrNull<const char*> name, OrNull<uint16_t*> value) { return Get(slot, name, value, GetuW); }
-MgErr JqVariantCStrGetI16Attr(OrNull<JqVariant**> slot, OrNull<const char*> name, OrNull<int16_t*> value) { return Get(slot, name, value, GetiW); }
-MgErr JqVariantCStrGetUI32Attr(OrNull<JqVariant**> slot, OrNull<const char*> name, OrNull<uint32_t*> value) { return Get(slot, name, value, GetuL); }
-MgErr JqVariantCStrGetI32Attr(OrNull<JqVariant**> slot, OrNull<const char*> name, OrNull<int32_t*> value) { return Get(slot, name, value, GetiL); }
-MgErr JqVariantCStrGetDoubleAttr(OrNull<JqVariant**> slot, OrNull<const char*> name, OrNull<double*> value) { return Get(slot, name, value, GetfD); }
+MgErr JqVariantCStrGetUI8Attr(JqVariant** slot, const char* name, OrNull<uint8_t*> value) { return Get(slot, name, value, GetuB); }
+MgErr JqVariantCStrGetI8Attr(JqVariant** slot, const char* name, OrNull<int8_t*> value) { return Get(slot, name, value, GetiB); }
+MgErr JqVariantCStrGetUI16Attr(JqVariant** slot, const char* name, OrNull<uint16_t*> value) { return Get(slot, name, value, GetuW); }
+MgErr JqVariantCStrGetI16Attr(JqVariant** slot, const char* name, OrNull<int16_t*> value) { return Get(slot, name, value, GetiW); }
+MgErr JqVariantCStrGetUI32Attr(JqVariant** slot, const char* name, OrNull<uint32_t*> value) { return Get(slot, name, value, GetuL); }
+MgErr JqVariantCStrGetI32Attr(JqVariant** slot, const char* name, OrNull<int32_t*> value) { return Get(slot, name, value, GetiL); }
+MgErr JqVariantCStrGetDoubleAttr(JqVariant** slot, const char* name, OrNull<double*> value) { return Get(slot, name, value, GetfD); }
 
-MgErr JqVariantCStrGetStringAttr(OrNull<JqVariant**> slot, OrNull<const char*> name, OrNull<LStrHandle*> value)
+MgErr JqVariantCStrGetStringAttr(JqVariant** slot, const char* name, OrNull<LStrHandle*> value)
 {
     return Get(slot, name, value, GetStringTD);
 }
 
 
-MgErr JqVariantCStrGetBoolAttr(OrNull<JqVariant**> slot, OrNull<const char*> name, OrNull<uint8_t*> value)
+MgErr JqVariantCStrGetBoolAttr(JqVariant** slot, const char* name, OrNull<uint8_t*> value)
 {
     return Get(slot, name, value, GetBoolTD);
 }
 
-MgErr JqVariantCStrSetUI8Attr(OrNull<JqVariant**> slot, OrNull<const char*> name, uint8_t value) { return Set(slot, name, &value, GetuB); }
-MgErr JqVariantCStrSetI8Attr(OrNull<JqVariant**> slot, OrNull<const char*> name, int8_t value) { return Set(slot, name, &value, GetiB); }
-MgErr JqVariantCStrSetUI16Attr(OrNull<JqVariant**> slot, OrNull<const char*> name, uint16_t value) { return Set(slot, name, &value, GetuW); }
-MgErr JqVariantCStrSetI16Attr(OrNull<JqVariant**> slot, OrNull<const char*> name, int16_t value) { return Set(slot, name, &value, GetiW); }
-MgErr JqVariantCStrSetUI32Attr(OrNull<JqVariant**> slot, OrNull<const char*> name, uint32_t value) { return Set(slot, name, &value, GetuL); }
-MgErr JqVariantCStrSetI32Attr(OrNull<JqVariant**> slot, OrNull<const char*> name, int32_t value) { return Set(slot, name, &value, GetiL); }
-MgErr JqVariantCStrSetDoubleAttr(OrNull<JqVariant**> slot, OrNull<const char*> name, double value) { return Set(slot, name, &value, GetfD); }
+MgErr JqVariantCStrSetUI8Attr(JqVariant** slot, const char* name, uint8_t value) { return Set(slot, name, &value, GetuB); }
+MgErr JqVariantCStrSetI8Attr(JqVariant** slot, const char* name, int8_t value) { return Set(slot, name, &value, GetiB); }
+MgErr JqVariantCStrSetUI16Attr(JqVariant** slot, const char* name, uint16_t value) { return Set(slot, name, &value, GetuW); }
+MgErr JqVariantCStrSetI16Attr(JqVariant** slot, const char* name, int16_t value) { return Set(slot, name, &value, GetiW); }
+MgErr JqVariantCStrSetUI32Attr(JqVariant** slot, const char* name, uint32_t value) { return Set(slot, name, &value, GetuL); }
+MgErr JqVariantCStrSetI32Attr(JqVariant** slot, const char* name, int32_t value) { return Set(slot, name, &value, GetiL); }
+MgErr JqVariantCStrSetDoubleAttr(JqVariant** slot, const char* name, double value) { return Set(slot, name, &value, GetfD); }
 
-MgErr JqVariantCStrSetStringAttr(OrNull<JqVariant**> slot, OrNull<const char*> name, OrNull<LStrHandle> value)
+MgErr JqVariantCStrSetStringAttr(JqVariant** slot, const char* name, LStrHandle value)
 {
     return Set(slot, name, &value, GetStringTD);
 }
 
-MgErr JqVariantCStrSetBoolAttr(OrNull<JqVariant**> slot, OrNull<const char*> name, uint8_t value) { return Set(slot, name, &value, GetBoolTD); }
+MgErr JqVariantCStrSetBoolAttr(JqVariant** slot, const char* name, uint8_t value) { return Set(slot, name, &value, GetBoolTD); }
 
-MgErr JqVariantPStrGetUI32Attr(OrNull<JqVariant**> slot, OrNull<ConstPStr> name, OrNull<uint32_t*> value) { return Get(slot, name, value, GetuL); }
+MgErr JqVariantPStrGetUI32Attr(JqVariant** slot, ConstPStr name, OrNull<uint32_t*> value) { return Get(slot, name, value, GetuL); }
 
-MgErr JqVariantPStrGetStringAttr(OrNull<JqVariant**> slot, OrNull<ConstPStr> name, OrNull<LStrHandle*> value)
+MgErr JqVariantPStrGetStringAttr(JqVariant** slot, ConstPStr name, OrNull<LStrHandle*> value)
 {
     return Get(slot, name, value, GetStringTD);
 }
 
-MgErr JqVariantPStrGetJqVariantAttr(OrNull<JqVariant**> slot, OrNull<ConstPStr> name, OrNull<JqVariant**> value)
+MgErr JqVariantPStrGetJqVariantAttr(JqVariant** filledSlot, ConstPStr name, JqVariant** value)
 {
-    return slot && *slot && value ? Get(slot, name, value, GetJqVariantTD) : kArgErr;
+    return filledSlot && *filledSlot && value ? Get(filledSlot, name, value, GetJqVariantTD) : kArgErr;
 }
-MgErr JqVariantPStrSetUI32Attr(OrNull<JqVariant**> slot, OrNull<ConstPStr> name, uint32_t value) { return Set(slot, name, &value, GetuL); }
+MgErr JqVariantPStrSetUI32Attr(JqVariant** slot, ConstPStr name, uint32_t value) { return Set(slot, name, &value, GetuL); }
 
-MgErr JqVariantPStrSetStringAttr(OrNull<JqVariant**> slot, OrNull<ConstPStr> name, OrNull<LStrHandle> value)
+MgErr JqVariantPStrSetStringAttr(JqVariant** slot, ConstPStr name, LStrHandle value)
 {
     return Set(slot, name, &value, GetStringTD);
 }
 
 
-MgErr JqVariantPStrSetJqVariantAttr(OrNull<JqVariant**> slot, OrNull<ConstPStr> name, OrNull<JqVariant*> value)
+MgErr JqVariantPStrSetJqVariantAttr(JqVariant** slot, ConstPStr name, JqVariant* value)
 {
     return Set(slot, name, &value, GetJqVariantTD);
 }
 
-MgErr JqVariantSetDBLAttr(OrNull<JqVariant**> slot, OrNull<const IFQStr*> name, double value) { return Set(slot, name, &value, GetfD); }
-MgErr JqVariantSetUI32Attr(OrNull<JqVariant**> slot, OrNull<const IFQStr*> name, uint32_t value) { return Set(slot, name, &value, GetuL); }
+MgErr JqVariantSetDBLAttr(JqVariant** slot, const IFQStr* name, double value) { return Set(slot, name, &value, GetfD); }
+MgErr JqVariantSetUI32Attr(JqVariant** slot, const IFQStr* name, uint32_t value) { return Set(slot, name, &value, GetuL); }
 
-MgErr JqVariantLStrGetAttribute(OrNull<JqVariant**> slot, OrNull<LStrHandle> name, OrNull<void*> data, const TDR& type, OrNull<bool*> found)
+MgErr JqVariantLStrGetAttribute(JqVariant** slot, LStrHandle name, OrNull<void*> data, const TDR& type, OrNull<bool*> found)
 {
     const MgErr err = CodeOf([&]() -> MgErr {
         std::string key;
@@ -256,7 +256,7 @@ MgErr JqVariantLStrGetAttribute(OrNull<JqVariant**> slot, OrNull<LStrHandle> nam
     return err;
 }
 
-MgErr JqVariantLStrSetAttribute(JqVariant** slot, OrNull<LStrHandle> name, OrNull<const void*> data, const TDR& type, OrNull<bool*> replaced)
+MgErr JqVariantLStrSetAttribute(JqVariant** slot, LStrHandle name, const void* data, const TDR& type, OrNull<bool*> replaced)
 {
     return CodeOf([&] {
         std::string key;

@@ -19,66 +19,66 @@ MgErr JqVariantDestroy(OrNull<JqVariant*> variant);
 MgErr JqVariantSetToEmpty(OrNull<JqVariant**> slot);
 [[nodiscard]] MgErr JqVariantAllocateIfNeeded(JqVariant** slot);
 int32_t JqVariantIsEmpty(OrNull<const JqVariant*> variant);
-[[nodiscard]] MgErr JqVariantCopy(OrNull<const JqVariant*> source, OrNull<JqVariant**> slot);
+[[nodiscard]] MgErr JqVariantCopy(OrNull<const JqVariant*> source, JqVariant** slot);
 int32_t JqVariantCompare(OrNull<const JqVariant*> a, OrNull<const JqVariant*> b);  // negative, 0 or positive
 void JqVariantGetCompleteDataSize(OrNull<JqVariant*> variant, int32_t* count, int32_t* bytes);  // with all in its attributes
 
 const TDR* JqVariantGetType(OrNull<const JqVariant*> variant);
 void* JqVariantGetDataPtr(OrNull<const JqVariant*> variant);
 MgErr JqVariantGetDataAndType(OrNull<const JqVariant*> variant, OrNull<void**> data, OrNull<TDR*> type);
-[[nodiscard]] MgErr JqVariantGetDataPtrAsJqVariant(OrNull<const JqVariant*> variant, OrNull<JqVariant**> nested);  // not a copy
+[[nodiscard]] MgErr JqVariantGetDataPtrAsJqVariant(const JqVariant* variant, JqVariant** nested);  // not a copy
 [[nodiscard]] MgErr JqVariantGetContents(OrNull<JqVariant*> variant, OrNull<void*> data, OrNull<TDR*> type);  // a default value after a failure
 [[nodiscard]] MgErr JqVariantSetContents(JqVariant** slot, OrNull<const void*> data, OrNull<const TDR*> type);
 [[nodiscard]] MgErr JqVariantSwapContents(JqVariant** slot, OrNull<void*> data, OrNull<const TDR*> type);  // the caller gets the old datum
 
 // These keep the attributes.
-[[nodiscard]] MgErr JqVariantSetVariant(OrNull<JqVariant**> slot, OrNull<JqVariant*> value);  // but this one drops them
-[[nodiscard]] MgErr JqVariantSetRefNum(OrNull<JqVariant*> variant, OrNull<const TDR*> type, uint32_t refnum);
-[[nodiscard]] MgErr JqVariantSetLStr(OrNull<JqVariant*> variant, OrNull<LStrHandle> text);  // takes the handle over
+[[nodiscard]] MgErr JqVariantSetVariant(JqVariant** slot, JqVariant* value);  // but this one drops them
+[[nodiscard]] MgErr JqVariantSetRefNum(JqVariant* variant, const TDR* refnumType, uint32_t refnum);
+[[nodiscard]] MgErr JqVariantSetLStr(JqVariant* variant, LStrHandle textToTake);  // takes the handle over
 [[nodiscard]] MgErr JqVariantSetIFQStr(JqVariant* variant, const IFQStr* text);
-[[nodiscard]] MgErr JqVariantSetBool(OrNull<JqVariant*> variant, Bool32 value);
-[[nodiscard]] MgErr JqVariantSetUI8(OrNull<JqVariant*> variant, uint8_t value);
-[[nodiscard]] MgErr JqVariantSetI8(OrNull<JqVariant*> variant, int8_t value);
-[[nodiscard]] MgErr JqVariantSetUI16(OrNull<JqVariant*> variant, uint16_t value);
-[[nodiscard]] MgErr JqVariantSetI16(OrNull<JqVariant*> variant, int16_t value);
-[[nodiscard]] MgErr JqVariantSetUI32(OrNull<JqVariant*> variant, uint32_t value);
-[[nodiscard]] MgErr JqVariantSetI32(OrNull<JqVariant*> variant, int32_t value);
-[[nodiscard]] MgErr JqVariantSetSGL(OrNull<JqVariant*> variant, float value);
-[[nodiscard]] MgErr JqVariantSetDBL(OrNull<JqVariant*> variant, double value);
-[[nodiscard]] MgErr JqVariantCreateJqVariantInVariant(OrNull<JqVariant**> slot);  // a variant that holds 0
+[[nodiscard]] MgErr JqVariantSetBool(JqVariant* variant, Bool32 value);
+[[nodiscard]] MgErr JqVariantSetUI8(JqVariant* variant, uint8_t value);
+[[nodiscard]] MgErr JqVariantSetI8(JqVariant* variant, int8_t value);
+[[nodiscard]] MgErr JqVariantSetUI16(JqVariant* variant, uint16_t value);
+[[nodiscard]] MgErr JqVariantSetI16(JqVariant* variant, int16_t value);
+[[nodiscard]] MgErr JqVariantSetUI32(JqVariant* variant, uint32_t value);
+[[nodiscard]] MgErr JqVariantSetI32(JqVariant* variant, int32_t value);
+[[nodiscard]] MgErr JqVariantSetSGL(JqVariant* variant, float value);
+[[nodiscard]] MgErr JqVariantSetDBL(JqVariant* variant, double value);
+[[nodiscard]] MgErr JqVariantCreateJqVariantInVariant(JqVariant** slot);  // a variant that holds 0
 
 // Attributes by name. A null output only asks for the type. Reading makes a variant in an empty slot.
-[[nodiscard]] MgErr JqVariantCStrGetUI8Attr(OrNull<JqVariant**> slot, OrNull<const char*> name, OrNull<uint8_t*> value);
-[[nodiscard]] MgErr JqVariantCStrGetI8Attr(OrNull<JqVariant**> slot, OrNull<const char*> name, OrNull<int8_t*> value);
-[[nodiscard]] MgErr JqVariantCStrGetUI16Attr(OrNull<JqVariant**> slot, OrNull<const char*> name, OrNull<uint16_t*> value);
-[[nodiscard]] MgErr JqVariantCStrGetI16Attr(OrNull<JqVariant**> slot, OrNull<const char*> name, OrNull<int16_t*> value);
-[[nodiscard]] MgErr JqVariantCStrGetUI32Attr(OrNull<JqVariant**> slot, OrNull<const char*> name, OrNull<uint32_t*> value);
-[[nodiscard]] MgErr JqVariantCStrGetI32Attr(OrNull<JqVariant**> slot, OrNull<const char*> name, OrNull<int32_t*> value);
-[[nodiscard]] MgErr JqVariantCStrGetDoubleAttr(OrNull<JqVariant**> slot, OrNull<const char*> name, OrNull<double*> value);
-[[nodiscard]] MgErr JqVariantCStrGetStringAttr(OrNull<JqVariant**> slot, OrNull<const char*> name, OrNull<LStrHandle*> value);
-[[nodiscard]] MgErr JqVariantCStrGetBoolAttr(OrNull<JqVariant**> slot, OrNull<const char*> name, OrNull<uint8_t*> value);
-[[nodiscard]] MgErr JqVariantCStrSetUI8Attr(OrNull<JqVariant**> slot, OrNull<const char*> name, uint8_t value);
-[[nodiscard]] MgErr JqVariantCStrSetI8Attr(OrNull<JqVariant**> slot, OrNull<const char*> name, int8_t value);
-[[nodiscard]] MgErr JqVariantCStrSetUI16Attr(OrNull<JqVariant**> slot, OrNull<const char*> name, uint16_t value);
-[[nodiscard]] MgErr JqVariantCStrSetI16Attr(OrNull<JqVariant**> slot, OrNull<const char*> name, int16_t value);
-[[nodiscard]] MgErr JqVariantCStrSetUI32Attr(OrNull<JqVariant**> slot, OrNull<const char*> name, uint32_t value);
-[[nodiscard]] MgErr JqVariantCStrSetI32Attr(OrNull<JqVariant**> slot, OrNull<const char*> name, int32_t value);
-[[nodiscard]] MgErr JqVariantCStrSetDoubleAttr(OrNull<JqVariant**> slot, OrNull<const char*> name, double value);
-[[nodiscard]] MgErr JqVariantCStrSetStringAttr(OrNull<JqVariant**> slot, OrNull<const char*> name, OrNull<LStrHandle> value);
-[[nodiscard]] MgErr JqVariantCStrSetBoolAttr(OrNull<JqVariant**> slot, OrNull<const char*> name, uint8_t value);
-[[nodiscard]] MgErr JqVariantPStrGetUI32Attr(OrNull<JqVariant**> slot, OrNull<ConstPStr> name, OrNull<uint32_t*> value);
-[[nodiscard]] MgErr JqVariantPStrGetStringAttr(OrNull<JqVariant**> slot, OrNull<ConstPStr> name, OrNull<LStrHandle*> value);
-[[nodiscard]] MgErr JqVariantPStrGetJqVariantAttr(OrNull<JqVariant**> slot, OrNull<ConstPStr> name, OrNull<JqVariant**> value);  // the slot needs a variant
-[[nodiscard]] MgErr JqVariantPStrSetUI32Attr(OrNull<JqVariant**> slot, OrNull<ConstPStr> name, uint32_t value);
-[[nodiscard]] MgErr JqVariantPStrSetStringAttr(OrNull<JqVariant**> slot, OrNull<ConstPStr> name, OrNull<LStrHandle> value);
-[[nodiscard]] MgErr JqVariantPStrSetJqVariantAttr(OrNull<JqVariant**> slot, OrNull<ConstPStr> name, OrNull<JqVariant*> value);
-[[nodiscard]] MgErr JqVariantSetDBLAttr(OrNull<JqVariant**> slot, OrNull<const IFQStr*> name, double value);
-[[nodiscard]] MgErr JqVariantSetUI32Attr(OrNull<JqVariant**> slot, OrNull<const IFQStr*> name, uint32_t value);
+[[nodiscard]] MgErr JqVariantCStrGetUI8Attr(JqVariant** slot, const char* name, OrNull<uint8_t*> value);
+[[nodiscard]] MgErr JqVariantCStrGetI8Attr(JqVariant** slot, const char* name, OrNull<int8_t*> value);
+[[nodiscard]] MgErr JqVariantCStrGetUI16Attr(JqVariant** slot, const char* name, OrNull<uint16_t*> value);
+[[nodiscard]] MgErr JqVariantCStrGetI16Attr(JqVariant** slot, const char* name, OrNull<int16_t*> value);
+[[nodiscard]] MgErr JqVariantCStrGetUI32Attr(JqVariant** slot, const char* name, OrNull<uint32_t*> value);
+[[nodiscard]] MgErr JqVariantCStrGetI32Attr(JqVariant** slot, const char* name, OrNull<int32_t*> value);
+[[nodiscard]] MgErr JqVariantCStrGetDoubleAttr(JqVariant** slot, const char* name, OrNull<double*> value);
+[[nodiscard]] MgErr JqVariantCStrGetStringAttr(JqVariant** slot, const char* name, OrNull<LStrHandle*> value);
+[[nodiscard]] MgErr JqVariantCStrGetBoolAttr(JqVariant** slot, const char* name, OrNull<uint8_t*> value);
+[[nodiscard]] MgErr JqVariantCStrSetUI8Attr(JqVariant** slot, const char* name, uint8_t value);
+[[nodiscard]] MgErr JqVariantCStrSetI8Attr(JqVariant** slot, const char* name, int8_t value);
+[[nodiscard]] MgErr JqVariantCStrSetUI16Attr(JqVariant** slot, const char* name, uint16_t value);
+[[nodiscard]] MgErr JqVariantCStrSetI16Attr(JqVariant** slot, const char* name, int16_t value);
+[[nodiscard]] MgErr JqVariantCStrSetUI32Attr(JqVariant** slot, const char* name, uint32_t value);
+[[nodiscard]] MgErr JqVariantCStrSetI32Attr(JqVariant** slot, const char* name, int32_t value);
+[[nodiscard]] MgErr JqVariantCStrSetDoubleAttr(JqVariant** slot, const char* name, double value);
+[[nodiscard]] MgErr JqVariantCStrSetStringAttr(JqVariant** slot, const char* name, LStrHandle value);
+[[nodiscard]] MgErr JqVariantCStrSetBoolAttr(JqVariant** slot, const char* name, uint8_t value);
+[[nodiscard]] MgErr JqVariantPStrGetUI32Attr(JqVariant** slot, ConstPStr name, OrNull<uint32_t*> value);
+[[nodiscard]] MgErr JqVariantPStrGetStringAttr(JqVariant** slot, ConstPStr name, OrNull<LStrHandle*> value);
+[[nodiscard]] MgErr JqVariantPStrGetJqVariantAttr(JqVariant** filledSlot, ConstPStr name, JqVariant** value);  // the slot needs a variant
+[[nodiscard]] MgErr JqVariantPStrSetUI32Attr(JqVariant** slot, ConstPStr name, uint32_t value);
+[[nodiscard]] MgErr JqVariantPStrSetStringAttr(JqVariant** slot, ConstPStr name, LStrHandle value);
+[[nodiscard]] MgErr JqVariantPStrSetJqVariantAttr(JqVariant** slot, ConstPStr name, JqVariant* value);
+[[nodiscard]] MgErr JqVariantSetDBLAttr(JqVariant** slot, const IFQStr* name, double value);
+[[nodiscard]] MgErr JqVariantSetUI32Attr(JqVariant** slot, const IFQStr* name, uint32_t value);
 
 // *found and *replaced may be null. Without data, only whether there is such an attribute.
-[[nodiscard]] MgErr JqVariantLStrGetAttribute(OrNull<JqVariant**> slot, OrNull<LStrHandle> name, OrNull<void*> data, const TDR& type,
+[[nodiscard]] MgErr JqVariantLStrGetAttribute(JqVariant** slot, LStrHandle name, OrNull<void*> data, const TDR& type,
                                               OrNull<bool*> found);
-[[nodiscard]] MgErr JqVariantLStrSetAttribute(JqVariant** slot, OrNull<LStrHandle> name, OrNull<const void*> data, const TDR& type,
+[[nodiscard]] MgErr JqVariantLStrSetAttribute(JqVariant** slot, LStrHandle name, const void* data, const TDR& type,
                                               OrNull<bool*> replaced);
 [[nodiscard]] MgErr JqVariantAttributeDestroy(JqVariant** slot, OrNull<LStrHandle> name, OrNull<bool*> found);  // without a name, all of them
 // In the order of the names; what the arrays held is replaced. An empty array is null. Either may be left out.

@@ -30,9 +30,9 @@ static uint32_t DifferenceFrom(const TDImp* other, CmpFlags flags)
     return other->IsJqVariant() ? 0 : flags & kCmpConvertible ? kDiffConvert : kDiffType;
 }
 
-uint32_t TDJQVariantImp::CmpTD(const TDImp* other, CmpFlags flags, uint32_t) const { return DifferenceFrom(other, flags); }
+uint32_t TDJQVariantImp::CmpTD(const AnyTDImp* other, CmpFlags flags, uint32_t) const { return DifferenceFrom(other, flags); }
 
-int32_t TDJQVariantImp::CmpTDOverride(const TDImp* other, CmpFlags flags, CmpResult& result) const
+int32_t TDJQVariantImp::CmpTDOverride(const AnyTDImp* other, CmpFlags flags, CmpResultSoFar& result) const
 {
     if (!(flags & kCmpStandIns) && !gCoerceFromJqVariant)
         return 0;
@@ -66,15 +66,18 @@ MgErr TDJQVariantImp::ResetToDefaultData(void* datum) const
     return kNoErr;
 }
 
-MgErr TDJQVariantImp::DeflateData(OrNull<void*> start, void* end, int32_t) const { return start < end ? ShrinkData(start, end, 0) : 0; }
+MgErr TDJQVariantImp::DeflateData(OrNull<void*> datum, void* datumEnd, int32_t) const
+{
+    return datum < datumEnd ? ShrinkData(datum, datumEnd, 0) : 0;
+}
 
-MgErr TDJQVariantImp::ShrinkData(void* start, void* end, Bool32 keepElements) const
+MgErr TDJQVariantImp::ShrinkData(void* datum, void* datumEnd, Bool32 keepElements) const
 {
     int32_t count = 0, bytes = 0;
-    if (keepElements || !start || !SlotOf(start))
+    if (keepElements || !datum || !SlotOf(datum))
         return 0;
-    SlotOf(start)->CountAndSize(&count, &bytes);
-    (void)ResetToDefaultData(start);
+    SlotOf(datum)->CountAndSize(&count, &bytes);
+    (void)ResetToDefaultData(datum);
     return bytes;
 }
 

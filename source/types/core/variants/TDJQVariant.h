@@ -8,8 +8,8 @@ public:
     TDTypeCode GetTypeCode() const override { return kTCJqVariant; }
     TDImpPtr NewInstance() const override { return new TDJQVariantImp; }
     void Accept(ITDVisitor* visitor) override;
-    uint32_t CmpTD(const TDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
-    int32_t CmpTDOverride(const TDImp* other, CmpFlags flags, CmpResult& result) const override;
+    uint32_t CmpTD(const AnyTDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
+    int32_t CmpTDOverride(const AnyTDImp* other, CmpFlags flags, CmpResultSoFar& result) const override;
     bool IsJqVariant() const override { return true; }
 
     int32_t VerifyData(const void* datum, const JQContext* context) const override;
@@ -17,8 +17,8 @@ public:
     int32_t DataShape(ShapeType) const override { return 1; }
     MgErr InflateDefData(void* datum, Bool32 keep, Bool32 clear) const override;
     MgErr ResetToDefaultData(void* datum) const override;
-    MgErr DeflateData(OrNull<void*> start, void* end, Bool32 dispose) const override;  // the bytes released, as ShrinkData
-    MgErr ShrinkData(void* start, void* end, Bool32 keepElements) const override;
+    MgErr DeflateData(OrNull<void*> datum, void* datumEnd, Bool32 dispose) const override;  // the bytes released, as ShrinkData
+    MgErr ShrinkData(void* datum, void* datumEnd, Bool32 keepElements) const override;
     int32_t FlatDataSize(JQDataWriter* writer, OrNull<const void*> datum) const override;
     void ReadDatum(JQDataReader* reader, OrNull<void*> datum) const override;
     void WriteDatum(JQDataWriter* writer, OrNull<const void*> datum) const override;

@@ -7,7 +7,7 @@ struct ArrayBlock {
     ArrayBlock(OrNull<const TDImp*> element, int32_t dimensions);
     explicit ArrayBlock(const TDArrayBaseImp& td) : ArrayBlock(td.GetEltTDImpPtr().Get(), td.NumDims()) {}
 
-    uint8_t* At(UHandle array, uint32_t index) const { return *array + offset + index * size; }
+    uint8_t* At(UHandle array, uint32_t position) const { return *array + offset + position * size; }
     bool Fits(uint32_t count) const { return size == 0 || count < 0x40000000u / size; }
     uint32_t BlockSize(uint32_t count) const { return offset + count * size; }
     // Whether the block has room for just so many elements, as bounded and fixed arrays have.

@@ -26,7 +26,7 @@ MgErr CopyLStr(OrNull<LStrHandle> source, LStrHandle* destination)
     return source ? StoreText((*source)->str, (*source)->cnt, destination) : StoreText(nullptr, 0, destination);
 }
 
-MgErr CopySString(OrNull<const SString*> source, OrNull<LStrHandle*> destination)
+MgErr CopySString(const SString* source, LStrHandle* destination)
 {
     if (!source || !destination || source->length < 0 || (source->length && (!source->text || source->stride != 1)))
         return kArgErr;
@@ -57,7 +57,7 @@ static MgErr StoreBounded(const uint8_t* text, int32_t length, LStr* destination
     return kNoErr;
 }
 
-MgErr CopyBndFixString(OrNull<LStrHandle> source, OrNull<LStrHandle*> destination, DeclaredSize declaredSize)
+MgErr CopyBndFixString(OrNull<LStrHandle> source, LStrHandle* destination, DeclaredSize declaredSize)
 {
     if (!destination || !HasRoomForAll(*destination, DeclaredCapacity(declaredSize)) || (source && (*source)->cnt < 0))
         return kArgErr;
@@ -86,16 +86,16 @@ MgErr CopySBndFixString(OrNull<const SString*> source, LStrHandle* destination, 
     return StoreBounded(source ? source->text : nullptr, length, **destination, declaredSize);
 }
 
-MgErr StoreDeclaredString(const SString& source, OrNull<LStrHandle*> destination, DeclaredSize declaredSize)
+MgErr StoreDeclaredString(const SString& source, LStrHandle* destination, DeclaredSize declaredSize)
 {
     return declaredSize == kVariableSize ? CopySString(&source, destination) : CopySBndFixString(&source, destination, declaredSize);
 }
 
 // Paths and numbers
 
-MgErr CopyPath(OrNull<ConstPath> source, OrNull<Path*> destination)
+MgErr CopyPath(OrNull<ConstPath> source, Path* destinationInOut)
 {
-    return source ? source->CopyToPath(destination) : PathRef().CopyToPath(destination);
+    return source ? source->CopyToPath(destinationInOut) : PathRef().CopyToPath(destinationInOut);
 }
 
 void ConvertNumericData(const TDR& sourceTD, const void* source, const TDR& destinationTD, void* destination, ConvertFlags flags)

@@ -15,12 +15,12 @@ static_assert(sizeof(SString) == 12);
 
 // A null source is an empty string; so may be a null destination.
 [[nodiscard]] MgErr CopyLStr(OrNull<LStrHandle> source, LStrHandle* destination);
-[[nodiscard]] MgErr CopySString(OrNull<const SString*> source, OrNull<LStrHandle*> destination);  // the source may lie in the destination
+[[nodiscard]] MgErr CopySString(const SString* source, LStrHandle* destination);  // the source may lie in the destination
 // Into strings whose type bounds or fixes their size (DeclaredSize.h), and which always have room for all of it. What
 // does not fit is cut. A destination of another size is kArgErr in the first, kMemErr in the second.
-[[nodiscard]] MgErr CopyBndFixString(OrNull<LStrHandle> source, OrNull<LStrHandle*> destination, DeclaredSize declaredSize);
+[[nodiscard]] MgErr CopyBndFixString(OrNull<LStrHandle> source, LStrHandle* destination, DeclaredSize declaredSize);
 [[nodiscard]] MgErr CopySBndFixString(OrNull<const SString*> source, LStrHandle* destination, DeclaredSize declaredSize);
-[[nodiscard]] MgErr StoreDeclaredString(const SString& source, OrNull<LStrHandle*> destination, DeclaredSize declaredSize);  // of any size
-[[nodiscard]] MgErr CopyPath(OrNull<ConstPath> source, OrNull<Path*> destination);  // a null source is the empty path
+[[nodiscard]] MgErr StoreDeclaredString(const SString& source, LStrHandle* destination, DeclaredSize declaredSize);  // of any size
+[[nodiscard]] MgErr CopyPath(OrNull<ConstPath> source, Path* destinationInOut);  // a null source is the empty path
 // Between numbers of any two types; nothing for what is no number.
 void ConvertNumericData(const TDR& sourceTD, const void* source, const TDR& destinationTD, void* destination, ConvertFlags flags);

@@ -9,7 +9,7 @@ public:
     virtual ~JQDataInterfaceBase() = default;
     // Where the datum is: for a string or an array the slot of the handle. Release: the datum is the caller's from now on.
     virtual void* GetInternalDataPtr(bool release) = 0;
-    virtual MgErr SetInternalDataPtr(void* datum) = 0;  // kArgErr: the object has its datum inside
+    virtual MgErr SetInternalDataPtr(void* datumToKeep) = 0;  // kArgErr: the object has its datum inside
 };
 
 inline constexpr _GUID IID_JQDataInterfaceBase = GuidOf("AFB37F5C-8BFC-468D-B5A9-0D39BC54C55D");

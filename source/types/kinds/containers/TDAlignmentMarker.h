@@ -8,7 +8,7 @@ public:
     TDAlignmentMarkerImp() { SetMarkBit(true); }
 
     TDTypeCode GetTypeCode() const override { return kTCAlignmentMarker; }
-    MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const override;  // old versions know no markers
+    MgErr GetFlatSizeForSaving(SavedSizeSum* size, TDDataWriter* writer, OrNull<int32_t*> index) const override;  // old versions know no markers
     TDImpPtr NewInstance() const override { return new TDAlignmentMarkerImp; }
     int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const override { return 0; }
     int32_t GetAlignment(OrNull<ITargetPlatformAlignment*> target) const override { return 1; }
@@ -17,7 +17,7 @@ public:
         return kNoErr;
     }
     void Accept(ITDVisitor* visitor) override;
-    uint32_t CmpTD(const TDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
+    uint32_t CmpTD(const AnyTDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
     bool IsAlignmentMarker() const override { return true; }
 };
 

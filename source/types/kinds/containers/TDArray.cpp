@@ -90,11 +90,11 @@ static int32_t EmptyBlock(UHandle array, const ArrayBlock& elts, ArrayCapacity::
     return DSSetHandleSize(array, elts.offset) ? size : elts.offset;
 }
 
-int32_t TDArrayImp::DeflateData(OrNull<void*> start, void* end, Bool32 dispose) const
+int32_t TDArrayImp::DeflateData(OrNull<void*> datum, void* datumEnd, Bool32 dispose) const
 {
-    if (!start || start >= end || !Slot(start))
+    if (!datum || datum >= datumEnd || !Slot(datum))
         return 0;
-    UHandle& array = Slot(start);
+    UHandle& array = Slot(datum);
     const ArrayBlock elts(*this);
     const ArrayCapacity capacity = GetCapacity();
     int32_t released = 0;
@@ -120,14 +120,14 @@ int32_t TDArrayImp::DeflateData(OrNull<void*> start, void* end, Bool32 dispose) 
     return released;
 }
 
-int32_t TDArrayImp::ShrinkData(void* start, void* end, Bool32 keepElements) const
+int32_t TDArrayImp::ShrinkData(void* datum, void* datumEnd, Bool32 keepElements) const
 {
-    UHandle& array = Slot(start);
+    UHandle& array = Slot(datum);
     if (!array)
         return 0;
     const bool isVariable = GetDimSize(0) == kVariableSize;
     if (isVariable && !keepElements) {
-        const int32_t released = DeflateData(start, &array + 1, true);
+        const int32_t released = DeflateData(datum, &array + 1, true);
         return released ? released + 4 : 0;  // with the handle itself
     }
     const ArrayBlock elts(*this);

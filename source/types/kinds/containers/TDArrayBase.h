@@ -23,16 +23,16 @@ bool IsSingleValue(const TDImp* td);  // a boolean or a real number
 
 class TDArrayBaseImp : public TDSingleContainerImp {
 public:
-    explicit TDArrayBaseImp(const TDImpPtr& element = gNullImpPtr, std::vector<int32_t> dims = {kVariableSize},
-                            const TDNameImpPtr& name = gNullNameImpPtr, const TDTypedefImpPtr& typedefAttr = gNullTypedefImpPtr)
-        : TDSingleContainerImp(element, name, typedefAttr), m_dims(std::move(dims))
+    explicit TDArrayBaseImp(const TDImpPtr& elementOrNone = gNullImpPtr, std::vector<int32_t> dims = {kVariableSize},
+                            const TDNameImpPtr& nameOrNone = gNullNameImpPtr, const TDTypedefImpPtr& typedefOrNone = gNullTypedefImpPtr)
+        : TDSingleContainerImp(elementOrNone, nameOrNone, typedefOrNone), m_dims(std::move(dims))
     {
         if (NumDims() > kMaxDimensions)
             m_dims.resize(kMaxDimensions);
     }
 
     uint32_t ComputeHashValue() const override;
-    MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const override;
+    MgErr GetFlatSizeForSaving(SavedSizeSum* size, TDDataWriter* writer, OrNull<int32_t*> index) const override;
     bool IsSameAs(const TDImp& other) const override;
     void MemberCloneOrCheckOut(TDImpPtr& clone) const override;
     void MemberCheckIn(TDImpPtr& instance) const override;
@@ -42,7 +42,7 @@ public:
     void ConvertTDIndicesToTDImpPtrs(FlatDataCacheHelper* cursor) const override;
     int32_t DefinedType(Bool32 fallback) const override;
     void Accept(ITDVisitor* visitor) override;
-    uint32_t CmpTD(const TDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
+    uint32_t CmpTD(const AnyTDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
     int32_t CompareForSorting(const TDImp* other) const override;
     bool IsArrayBase() const override { return true; }
     bool IsArrayFloat64Wfms() const override;

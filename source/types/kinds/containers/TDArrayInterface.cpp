@@ -21,23 +21,23 @@ TDImpPtr TDArrayInterfaceImp::PlainArray() const { return CopyAs(new TDArrayImp)
 static IUnknown*& ObjectIn(void* datum) { return *static_cast<IUnknown**>(datum); }
 
 // Calls use(slot) for the array behind the datum; without an object, or a datum, for an empty one.
-template <class Use> MgErr TDArrayInterfaceImp::UseArray(OrNull<const void*> datum, const char* operation, Use use) const
+template <class Use> MgErr TDArrayInterfaceImp::UseArray(OrNull<const void*> datum, const char* operation, Use useArray) const
 {
     IUnknown* const object = datum ? ObjectIn(const_cast<void*>(datum)) : nullptr;
     OwnedArray array(object);
     if (!object || !array.GetError())
-        return use(array.GetSlot());
+        return useArray(array.GetSlot());
     DBG_REPORT(kDWarnInternal, "TDArrayInterfaceImp::" << operation << " was not a CJQArray");
     return kFailureErr;
 }
 
 // The same, but an empty datum gets an object for what use leaves in the slot.
-template <class Use> MgErr TDArrayInterfaceImp::UseOrMakeArray(void* datum, const char* operation, Use use) const
+template <class Use> MgErr TDArrayInterfaceImp::UseOrMakeArray(void* datum, const char* operation, Use useArray) const
 {
     if (ObjectIn(datum))
-        return UseArray(datum, operation, use);
+        return UseArray(datum, operation, useArray);
     UHandle array = nullptr;
-    MgErr err = use(&array);
+    MgErr err = useArray(&array);
     if (!err)
         err = gNewArrayObjectProc ? gNewArrayObjectProc(TDR(this), array, &ObjectIn(datum)) : kNotSupportedErr;
     if (err)
@@ -59,10 +59,10 @@ MgErr TDArrayInterfaceImp::ResetToDefaultData(void* datum) const
     return UseArray(datum, "ResetToDefaultData : p", [&](UHandle* array) { return PlainArray()->DeflateData(array, array + 1, true), kNoErr; });
 }
 
-MgErr TDArrayInterfaceImp::DeflateData(OrNull<void*> start, void* end, Bool32 dispose) const
+MgErr TDArrayInterfaceImp::DeflateData(OrNull<void*> datum, void* datumEnd, Bool32 dispose) const
 {
     int32_t released = 0;
-    for (auto* object = static_cast<IUnknown**>(start); dispose && object < end; ++object)
+    for (auto* object = static_cast<IUnknown**>(datum); dispose && object < datumEnd; ++object)
         if (*object) {
             std::exchange(*object, nullptr)->Release();
             released += sizeof *object;

@@ -27,7 +27,7 @@ public:
     int32_t DataShape(ShapeType) const override { return 1; }
     MgErr InflateDefData(void* datum, Bool32 keep, Bool32 clear) const override;  // an object with an empty array
     MgErr ResetToDefaultData(void* datum) const override;
-    MgErr DeflateData(OrNull<void*> start, void* end, Bool32 dispose) const override;  // the bytes released
+    MgErr DeflateData(OrNull<void*> datum, void* datumEnd, Bool32 dispose) const override;  // the bytes released
     int32_t FlatDataSize(JQDataWriter* writer, OrNull<const void*> datum) const override;
     void ReadDatum(JQDataReader* reader, OrNull<void*> datum) const override;
     void WriteDatum(JQDataWriter* writer, OrNull<const void*> datum) const override;
@@ -39,8 +39,8 @@ public:
 
 private:
     TDImpPtr PlainArray() const;  // the type of the array behind the object
-    template <class Use> MgErr UseArray(OrNull<const void*> datum, const char* operation, Use use) const;
-    template <class Use> MgErr UseOrMakeArray(void* datum, const char* operation, Use use) const;
+    template <class Use> MgErr UseArray(OrNull<const void*> datum, const char* operation, Use useArray) const;
+    template <class Use> MgErr UseOrMakeArray(void* datum, const char* operation, Use useArray) const;
 };
 
 class TDWArrayInterface : public TDWOfKind<TDWArrayBase, &TDImp::IsArrayInterface> {

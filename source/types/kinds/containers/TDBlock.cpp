@@ -33,7 +33,7 @@ bool TDSizedBlockImp::IsSameAs(const TDImp& other) const
 
 int32_t TDSizedBlockImp::CompareForSorting(const TDImp* other) const { return Order(m_size, SizeOf(*other)); }
 
-MgErr TDSizedBlockImp::GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const
+MgErr TDSizedBlockImp::GetFlatSizeForSaving(SavedSizeSum* size, TDDataWriter* writer, OrNull<int32_t*> index) const
 {
     *size += sizeof m_size;
     return TDImp::GetFlatSizeForSaving(size, writer, index);
@@ -68,7 +68,7 @@ MgErr TDSizedBlockImp::CopyDataConvertCore(const TDImp* destinationTD, const voi
     return CopyData(source, destination, 0, nullptr);
 }
 
-uint32_t TDBlockImp::CmpTD(const TDImp* other, int32_t, uint32_t) const
+uint32_t TDBlockImp::CmpTD(const AnyTDImp* other, int32_t, uint32_t) const
 {
     return other->IsBlock() && SizeOf(*other) == GetSize() ? 0u : kDiffType;
 }
@@ -86,7 +86,7 @@ bool TDAlignedBlockImp::IsSameAs(const TDImp& other) const
     return TDSizedBlockImp::IsSameAs(other) && m_alignment == AlignmentOf(other);
 }
 
-uint32_t TDAlignedBlockImp::CmpTD(const TDImp* other, int32_t, uint32_t) const
+uint32_t TDAlignedBlockImp::CmpTD(const AnyTDImp* other, int32_t, uint32_t) const
 {
     return other->IsAlignedBlock() && SizeOf(*other) == GetSize() && AlignmentOf(*other) == m_alignment ? 0u : kDiffType;
 }
@@ -97,7 +97,7 @@ int32_t TDAlignedBlockImp::CompareForSorting(const TDImp* other) const
     return order ? order : Order(m_alignment, AlignmentOf(*other));
 }
 
-MgErr TDAlignedBlockImp::GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const
+MgErr TDAlignedBlockImp::GetFlatSizeForSaving(SavedSizeSum* size, TDDataWriter* writer, OrNull<int32_t*> index) const
 {
     *size += sizeof m_alignment;
     return TDSizedBlockImp::GetFlatSizeForSaving(size, writer, index);
@@ -160,12 +160,12 @@ void TDTypeBlockImp::WriteDatum(JQDataWriter* writer, OrNull<const void*> datum)
         TDBlockContainerImp::WriteDatum(writer, datum);
 }
 
-uint32_t TDTypeBlockImp::CmpTD(const TDImp* other, CmpFlags flags, uint32_t) const
+uint32_t TDTypeBlockImp::CmpTD(const AnyTDImp* other, CmpFlags flags, uint32_t) const
 {
     return other->IsTypeBlock() ? CmpElementTD(*other, flags) : kDiffType;
 }
 
-uint32_t TDVoidBlockImp::CmpTD(const TDImp* other, CmpFlags flags, uint32_t) const
+uint32_t TDVoidBlockImp::CmpTD(const AnyTDImp* other, CmpFlags flags, uint32_t) const
 {
     return other->IsVoidBlock() ? CmpElementTD(*other, flags) : kDiffType;
 }
@@ -185,7 +185,7 @@ bool TDRepeatedBlockImp::IsSameAs(const TDImp& other) const
     return TDBlockContainerImp::IsSameAs(other) && m_count == CountOf(other);
 }
 
-uint32_t TDRepeatedBlockImp::CmpTD(const TDImp* other, CmpFlags flags, uint32_t) const
+uint32_t TDRepeatedBlockImp::CmpTD(const AnyTDImp* other, CmpFlags flags, uint32_t) const
 {
     if (!other->IsRepeatedBlock())
         return kDiffType;
@@ -198,7 +198,7 @@ int32_t TDRepeatedBlockImp::CompareForSorting(const TDImp* other) const
     return order ? order : Order(m_count, CountOf(*other));
 }
 
-MgErr TDRepeatedBlockImp::GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const
+MgErr TDRepeatedBlockImp::GetFlatSizeForSaving(SavedSizeSum* size, TDDataWriter* writer, OrNull<int32_t*> index) const
 {
     return FlatSizeWithParts(sizeof m_count, size, writer, index);
 }
@@ -245,20 +245,20 @@ int32_t TDRepeatedBlockImp::GetAlignment(OrNull<ITargetPlatformAlignment*> targe
 }
 
 // Calls visit(element, offset) until it does not give 0, which is the result. Elements without data are not visited.
-template <class Visit> int32_t TDRepeatedBlockImp::ForEachElt(Visit visit) const
+template <class Visit> int32_t TDRepeatedBlockImp::ForEachElt(Visit visitElement) const
 {
     const int32_t end = DataSizeCore(nullptr), size = end / std::max(m_count, 1u);
     int32_t result = 0;
     for (int32_t offset = 0; offset < end && !result; offset += size)
-        result = visit(*GetEltTDImpPtr(), offset);
+        result = visitElement(*GetEltTDImpPtr(), offset);
     return result;
 }
 
-template <class Measure> int32_t TDRepeatedBlockImp::SumOfElts(Measure measure) const
+template <class Measure> int32_t TDRepeatedBlockImp::SumOfElts(Measure measureElement) const
 {
     int32_t sum = 0;
     ForEachElt([&](const TDImp& element, int32_t offset) {
-        sum += measure(element, offset);
+        sum += measureElement(element, offset);
         return 0;
     });
     return sum;
@@ -283,21 +283,21 @@ MgErr TDRepeatedBlockImp::ResetToDefaultData(void* datum) const
 // What lies between an element and the end, or its own end.
 static void* EndOfElt(const TDImp& element, void* datum, void* end) { return std::min(end, At(datum, element.DataSizeCore(nullptr))); }
 
-MgErr TDRepeatedBlockImp::DeflateData(OrNull<void*> start, void* end, Bool32 dispose) const
+MgErr TDRepeatedBlockImp::DeflateData(OrNull<void*> datum, void* datumEnd, Bool32 dispose) const
 {
-    if (!start || start >= end || !DataShape(kShapeHoldsHandles))
+    if (!datum || datum >= datumEnd || !DataShape(kShapeHoldsHandles))
         return 0;
     return SumOfElts([&](const TDImp& element, int32_t offset) {
-        return element.DeflateData(At(start, offset), EndOfElt(element, At(start, offset), end), dispose);
+        return element.DeflateData(At(datum, offset), EndOfElt(element, At(datum, offset), datumEnd), dispose);
     });
 }
 
-MgErr TDRepeatedBlockImp::ShrinkData(void* start, void* end, Bool32 keepElements) const
+MgErr TDRepeatedBlockImp::ShrinkData(void* datum, void* datumEnd, Bool32 keepElements) const
 {
     if (!DataShape(kShapeHoldsHandles))
         return 0;
     return SumOfElts([&](const TDImp& element, int32_t offset) {
-        return element.ShrinkData(At(start, offset), EndOfElt(element, At(start, offset), end), keepElements);
+        return element.ShrinkData(At(datum, offset), EndOfElt(element, At(datum, offset), datumEnd), keepElements);
     });
 }
 

@@ -10,7 +10,7 @@ public:
     void SetSize(int32_t size);
 
     uint32_t ComputeHashValue() const override { return TDImp::ComputeHashValue() + m_size; }
-    MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const override;
+    MgErr GetFlatSizeForSaving(SavedSizeSum* size, TDDataWriter* writer, OrNull<int32_t*> index) const override;
     bool IsSameAs(const TDImp& other) const override;
     MgErr FlattenTDPartsForSaving(TDDataWriter* writer) const override;
     MgErr ConstructTD(TDDataReader* reader) override;
@@ -35,7 +35,7 @@ public:
     TDImpPtr NewInstance() const override { return new TDBlockImp(GetSize()); }
     int32_t GetAlignment(OrNull<ITargetPlatformAlignment*> target) const override { return 1; }
     void Accept(ITDVisitor* visitor) override;
-    uint32_t CmpTD(const TDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
+    uint32_t CmpTD(const AnyTDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
     bool IsBlock() const override { return true; }
 };
 
@@ -47,14 +47,14 @@ public:
 
     uint32_t ComputeHashValue() const override { return TDSizedBlockImp::ComputeHashValue() + m_alignment; }
     TDTypeCode GetTypeCode() const override { return kTCAlignedBlock; }
-    MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const override;
+    MgErr GetFlatSizeForSaving(SavedSizeSum* size, TDDataWriter* writer, OrNull<int32_t*> index) const override;
     bool IsSameAs(const TDImp& other) const override;
     TDImpPtr NewInstance() const override { return new TDAlignedBlockImp(GetSize(), m_alignment); }
     MgErr FlattenTDPartsForSaving(TDDataWriter* writer) const override;
     MgErr ConstructTD(TDDataReader* reader) override;
     int32_t GetAlignment(OrNull<ITargetPlatformAlignment*> target) const override { return m_alignment; }
     void Accept(ITDVisitor* visitor) override;
-    uint32_t CmpTD(const TDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
+    uint32_t CmpTD(const AnyTDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
     int32_t CompareForSorting(const TDImp* other) const override;
     bool IsAlignedBlock() const override { return true; }
 
@@ -79,7 +79,7 @@ public:
     void WriteDatum(JQDataWriter* writer, OrNull<const void*> datum) const override;
     MgErr CopyData(const void* source, void* destination, CopyFlags flags, OrNull<const JQContext*> context) const override;
     void Accept(ITDVisitor* visitor) override;
-    uint32_t CmpTD(const TDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
+    uint32_t CmpTD(const AnyTDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
     bool IsTypeBlock() const override { return true; }
 };
 
@@ -95,7 +95,7 @@ public:
         return kNoErr;
     }
     void Accept(ITDVisitor* visitor) override;
-    uint32_t CmpTD(const TDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
+    uint32_t CmpTD(const AnyTDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
     bool IsVoidBlock() const override { return true; }
 };
 
@@ -109,14 +109,14 @@ public:
 
     uint32_t ComputeHashValue() const override { return TDBlockContainerImp::ComputeHashValue() + m_count; }
     TDTypeCode GetTypeCode() const override { return kTCRepeatedBlock; }
-    MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const override;
+    MgErr GetFlatSizeForSaving(SavedSizeSum* size, TDDataWriter* writer, OrNull<int32_t*> index) const override;
     bool IsSameAs(const TDImp& other) const override;
     TDImpPtr NewInstance() const override { return new TDRepeatedBlockImp(m_count); }
     MgErr FlattenTDPartsForSaving(TDDataWriter* writer) const override;
     MgErr ConstructTD(TDDataReader* reader) override;
     void ConvertTDIndicesToTDImpPtrs(FlatDataCacheHelper* cursor) const override;
     void Accept(ITDVisitor* visitor) override;
-    uint32_t CmpTD(const TDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
+    uint32_t CmpTD(const AnyTDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
     int32_t CompareForSorting(const TDImp* other) const override;
     bool IsRepeatedBlock() const override { return true; }
 
@@ -125,9 +125,9 @@ public:
     int32_t GetAlignment(OrNull<ITargetPlatformAlignment*> target) const override;
     int32_t DefinedType(Bool32 fallback) const override;
     MgErr InflateDefData(void* datum, Bool32 keep, Bool32 clear) const override;
-    MgErr DeflateData(OrNull<void*> start, void* end, Bool32 dispose) const override;
+    MgErr DeflateData(OrNull<void*> datum, void* datumEnd, Bool32 dispose) const override;
     int32_t DataShape(ShapeType shape) const override;
-    MgErr ShrinkData(void* start, void* end, Bool32 keepElements) const override;
+    MgErr ShrinkData(void* datum, void* datumEnd, Bool32 keepElements) const override;
     int32_t FlatDataSize(JQDataWriter* writer, OrNull<const void*> datum) const override;
     bool IsFlatDataFixedSize() const override;
     void ReadRun(JQDataReader* reader, OrNull<void*> data, int32_t count) const override;
@@ -138,8 +138,8 @@ public:
 
 private:
     int64_t FullSize(OrNull<ITargetPlatformAlignment*> target) const;
-    template <class Visit> int32_t ForEachElt(Visit visit) const;
-    template <class Measure> int32_t SumOfElts(Measure measure) const;
+    template <class Visit> int32_t ForEachElt(Visit visitElement) const;
+    template <class Measure> int32_t SumOfElts(Measure measureElement) const;
 
     uint32_t m_count;
 };

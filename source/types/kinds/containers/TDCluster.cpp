@@ -141,24 +141,24 @@ double TDClusterImp::RoomHeldByFields() const
 }
 
 // Calls visit(field, offset) until it gives an error, which is the result.
-template <class Visit> MgErr TDClusterImp::ForEachField(Visit visit) const
+template <class Visit> MgErr TDClusterImp::ForEachField(Visit visitField) const
 {
     Offsets own;
     const Offsets& offsets = NativeOffsets(own);
     MgErr err = kNoErr;
     for (uint32_t i = 0; i + 1 < offsets.size() && !err; i++)
-        err = visit(*GetElts()[i], offsets[i]);
+        err = visitField(*GetElts()[i], offsets[i]);
     return err;
 }
 
 // The same without the fields that have no data, which only a checked-in cluster knows.
-template <class Visit> MgErr TDClusterImp::ForEachDatum(Visit visit) const
+template <class Visit> MgErr TDClusterImp::ForEachDatum(Visit visitField) const
 {
     if (!IsCheckedIn())
-        return ForEachField(visit);
+        return ForEachField(visitField);
     MgErr err = kNoErr;
     for (auto field = m_fieldsWithData.begin(); field != m_fieldsWithData.end() && !err; ++field)
-        err = visit(*field->td, field->offset);
+        err = visitField(*field->td, field->offset);
     return err;
 }
 
@@ -177,27 +177,27 @@ MgErr TDClusterImp::ResetToDefaultData(void* datum) const
 }
 
 // The sum of what drop(field, start, end) gives.
-template <class Drop> int32_t TDClusterImp::ReleaseFields(OrNull<void*> start, void* end, Drop drop) const
+template <class Drop> int32_t TDClusterImp::ReleaseFields(OrNull<void*> start, void* end, Drop dropField) const
 {
     int32_t released = 0;
     ForEachDatum([&](const TDImp& field, int32_t offset) {
         void* const from = FieldAt(start, offset);
-        released += drop(field, from, std::min(end, FieldAt(from, field.DataSizeCore(nullptr))));
+        released += dropField(field, from, std::min(end, FieldAt(from, field.DataSizeCore(nullptr))));
         return kNoErr;
     });
     return released;
 }
 
-int32_t TDClusterImp::DeflateData(OrNull<void*> start, void* end, Bool32 dispose) const
+int32_t TDClusterImp::DeflateData(OrNull<void*> datum, void* datumEnd, Bool32 dispose) const
 {
-    if (!start || start >= end)
+    if (!datum || datum >= datumEnd)
         return 0;
-    return ReleaseFields(start, end, [&](const TDImp& field, void* from, void* to) { return field.DeflateData(from, to, dispose); });
+    return ReleaseFields(datum, datumEnd, [&](const TDImp& field, void* from, void* to) { return field.DeflateData(from, to, dispose); });
 }
 
-int32_t TDClusterImp::ShrinkData(void* start, void* end, Bool32 keepElements) const
+int32_t TDClusterImp::ShrinkData(void* datum, void* datumEnd, Bool32 keepElements) const
 {
-    return ReleaseFields(start, end, [&](const TDImp& field, void* from, void* to) { return field.ShrinkData(from, to, keepElements); });
+    return ReleaseFields(datum, datumEnd, [&](const TDImp& field, void* from, void* to) { return field.ShrinkData(from, to, keepElements); });
 }
 
 int32_t TDClusterImp::VerifyData(const void* datum, const JQContext* context) const
@@ -437,7 +437,7 @@ MgErr TDClusterImp::ConvertToCluster(const TDClusterImp& cluster, const void* so
 
 // Comparison and predicates
 
-uint32_t TDClusterImp::CmpTD(const TDImp* other, CmpFlags flags, uint32_t) const
+uint32_t TDClusterImp::CmpTD(const AnyTDImp* other, CmpFlags flags, uint32_t) const
 {
     if (!other->IsClust())
         return kDiffType;

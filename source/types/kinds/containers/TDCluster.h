@@ -35,12 +35,12 @@ public:
     }
     double RoomHeldByFields() const;  // see RoomHeldByDefault
     // The data in a checked-in one whose kinds have to be asked, with their offsets, until one gives an error.
-    template <class Visit> MgErr ForEachKind(Visit visit) const
+    template <class Visit> MgErr ForEachKind(Visit visitKind) const
     {
         MgErr err = IsCheckedIn() ? kNoErr : kNotSupportedErr;
         for (auto run = m_runs.begin(); run != m_runs.end() && !err; ++run)
             if (run->kind)
-                err = visit(*run->kind, run->offset);
+                err = visitKind(*run->kind, run->offset);
         return err;
     }
 
@@ -50,13 +50,13 @@ public:
     void FlattenPlain(const Endianizer* order, const uint8_t* data, uint8_t* flat, int32_t count) const;
     void UnflattenPlain(const Endianizer* order, const uint8_t* flat, uint8_t* data, int32_t count) const;
 
-    explicit TDClusterImp(const TDNameImpPtr& name = gNullNameImpPtr, const TDTypedefImpPtr& typedefAttr = gNullTypedefImpPtr)
-        : TDMultiContainerImp(name, typedefAttr)
+    explicit TDClusterImp(const TDNameImpPtr& nameOrNone = gNullNameImpPtr, const TDTypedefImpPtr& typedefOrNone = gNullTypedefImpPtr)
+        : TDMultiContainerImp(nameOrNone, typedefOrNone)
     {
     }
-    explicit TDClusterImp(std::vector<TDImpPtr> elements, const TDNameImpPtr& name = gNullNameImpPtr,
-                          const TDTypedefImpPtr& typedefAttr = gNullTypedefImpPtr)
-        : TDMultiContainerImp(std::move(elements), name, typedefAttr)
+    explicit TDClusterImp(std::vector<TDImpPtr> elements, const TDNameImpPtr& nameOrNone = gNullNameImpPtr,
+                          const TDTypedefImpPtr& typedefOrNone = gNullTypedefImpPtr)
+        : TDMultiContainerImp(std::move(elements), nameOrNone, typedefOrNone)
     {
     }
 
@@ -66,7 +66,7 @@ public:
     int32_t UnephemeralizeTD(Bool32 onlyAsk) override;
     void Accept(ITDVisitor* visitor) override;
     MgErr ConstructTD(TDDataReader* reader) override;
-    uint32_t CmpTD(const TDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
+    uint32_t CmpTD(const AnyTDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
 
     int32_t VerifyData(const void* datum, const JQContext* context) const override;
     int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const override;
@@ -76,8 +76,8 @@ public:
     int32_t DataShape(ShapeType shape) const override;
     MgErr InflateDefData(void* datum, Bool32 keep, Bool32 clear) const override;
     MgErr ResetToDefaultData(void* datum) const override;
-    MgErr DeflateData(OrNull<void*> start, void* end, Bool32 dispose) const override;
-    MgErr ShrinkData(void* start, void* end, Bool32 keepElements) const override;
+    MgErr DeflateData(OrNull<void*> datum, void* datumEnd, Bool32 dispose) const override;
+    MgErr ShrinkData(void* datum, void* datumEnd, Bool32 keepElements) const override;
     int32_t PlainSize() const override { return m_plainSize; }
     int32_t FlatDataSize(JQDataWriter* writer, OrNull<const void*> datum) const override;
     bool IsFlatDataFixedSize() const override;
@@ -123,9 +123,9 @@ private:
     bool FindTrait(Trait trait) const;
     bool LookForTrait(Trait trait) const;
 
-    template <class Visit> MgErr ForEachField(Visit visit) const;
-    template <class Visit> MgErr ForEachDatum(Visit visit) const;
-    template <class Drop> int32_t ReleaseFields(OrNull<void*> start, void* end, Drop drop) const;
+    template <class Visit> MgErr ForEachField(Visit visitField) const;
+    template <class Visit> MgErr ForEachDatum(Visit visitField) const;
+    template <class Drop> int32_t ReleaseFields(OrNull<void*> start, void* end, Drop dropField) const;
     MgErr CopyWithOtherBooleans(const void* source, void* destination, CopyFlags flags, OrNull<const JQContext*> context) const;
     MgErr ConvertToArray(const TDArrayImp& arrayTD, const void* source, UHandle* array, ConvertFlags flags) const;
     MgErr ConvertToCluster(const TDClusterImp& cluster, const void* source, void* destination, ConvertFlags flags) const;

@@ -39,7 +39,7 @@ std::string_view TDLabelText(const TDImp& td);  // empty without a label
 class TDSingleContainerImp : public TDContainerImp {
 public:
     uint32_t ComputeHashValue() const override;
-    MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const override;
+    MgErr GetFlatSizeForSaving(SavedSizeSum* size, TDDataWriter* writer, OrNull<int32_t*> index) const override;
     bool IsSameAs(const TDImp& other) const override;
     void MemberCloneOrCheckOut(TDImpPtr& clone) const override;
     void MemberCheckIn(TDImpPtr& instance) const override;
@@ -47,10 +47,10 @@ public:
     MgErr FlattenTDPartsForSaving(TDDataWriter* writer) const override;
     MgErr ConstructTD(TDDataReader* reader) override;
     void ConvertTDIndicesToTDImpPtrs(FlatDataCacheHelper* cursor) const override;
-    int32_t MutateBooleanTD(TDImpPtr* td, Bool32 toU16) override;
+    int32_t MutateBooleanTD(TDImpPtr* tdInOut, Bool32 toU16) override;
     void Accept(ITDVisitor* visitor) override;
     int32_t CompareForSorting(const TDImp* other) const override;
-    bool ConversionIsLossless(const TDImp* other) const override;
+    bool ConversionIsLossless(const AnyTDImp* other) const override;
     bool IsSingleContainer() const override { return true; }
     TDTraverseValue TraverseTD(TDTraverseProc visit, OrNull<void*> argument, TDShouldRecurseProc shouldRecurse, TDImpPtr* replacement) override;
 
@@ -59,9 +59,9 @@ public:
     TDImpPtr CloneEltTD() const;                                  // writable; null without an element
 
 protected:
-    explicit TDSingleContainerImp(const TDImpPtr& element = gNullImpPtr, const TDNameImpPtr& name = gNullNameImpPtr,
-                                  const TDTypedefImpPtr& typedefAttr = gNullTypedefImpPtr)
-        : TDContainerImp(name, typedefAttr), m_element(element)
+    explicit TDSingleContainerImp(const TDImpPtr& elementOrNone = gNullImpPtr, const TDNameImpPtr& nameOrNone = gNullNameImpPtr,
+                                  const TDTypedefImpPtr& typedefOrNone = gNullTypedefImpPtr)
+        : TDContainerImp(nameOrNone, typedefOrNone), m_element(elementOrNone)
     {
     }
     [[nodiscard]] MgErr FlatSizeWithParts(int32_t partsSize, int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const;
@@ -79,7 +79,7 @@ TDImpPtr TDContaining(TDSingleContainerImp* td, const TDR& elementOrNone, OrNull
 class TDMultiContainerImp : public TDContainerImp {
 public:
     uint32_t ComputeHashValue() const override;
-    MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const override;
+    MgErr GetFlatSizeForSaving(SavedSizeSum* size, TDDataWriter* writer, OrNull<int32_t*> index) const override;
     bool IsSameAs(const TDImp& other) const override;
     void MemberCloneOrCheckOut(TDImpPtr& clone) const override;
     void MemberCheckIn(TDImpPtr& instance) const override;
@@ -87,10 +87,10 @@ public:
     MgErr FlattenTDPartsForSaving(TDDataWriter* writer) const override;
     MgErr ConstructTD(TDDataReader* reader) override;
     void ConvertTDIndicesToTDImpPtrs(FlatDataCacheHelper* cursor) const override;
-    int32_t MutateBooleanTD(TDImpPtr* td, Bool32 toU16) override;
+    int32_t MutateBooleanTD(TDImpPtr* tdInOut, Bool32 toU16) override;
     void Accept(ITDVisitor* visitor) override;
     int32_t CompareForSorting(const TDImp* other) const override;
-    bool ConversionIsLossless(const TDImp* other) const override;
+    bool ConversionIsLossless(const AnyTDImp* other) const override;
     bool IsMultiContainer() const override { return true; }
     TDTraverseValue TraverseTD(TDTraverseProc visit, OrNull<void*> argument, TDShouldRecurseProc shouldRecurse, TDImpPtr* replacement) override;
 
@@ -111,8 +111,8 @@ public:
 protected:
     using TDContainerImp::TDContainerImp;
     // Takes the elements as they are, writable or not.
-    TDMultiContainerImp(std::vector<TDImpPtr> elements, const TDNameImpPtr& name, const TDTypedefImpPtr& typedefAttr)
-        : TDContainerImp(name, typedefAttr), m_elements(std::move(elements))
+    TDMultiContainerImp(std::vector<TDImpPtr> elements, const TDNameImpPtr& nameOrNone, const TDTypedefImpPtr& typedefOrNone)
+        : TDContainerImp(nameOrNone, typedefOrNone), m_elements(std::move(elements))
     {
     }
     int32_t UnephemeralizeElts(bool onlyAsk);

@@ -25,7 +25,7 @@ TDImpPtr TDExtDataFactory::CreateNewInstance(TDDataReader* reader, FileTypeCode,
 
 static ExtDataTypeKind KindOf(const TDImp& td) { return td.IsExtData() ? static_cast<const TDExtDataImp&>(td).GetExtDataTypeKind() : ExtDataTypeKind(0); }
 
-MgErr TDExtDataImp::GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const
+MgErr TDExtDataImp::GetFlatSizeForSaving(SavedSizeSum* size, TDDataWriter* writer, OrNull<int32_t*> index) const
 {
     *size += sizeof(int16_t);
     return TDImp::GetFlatSizeForSaving(size, writer, index);
@@ -62,9 +62,9 @@ MgErr TDOleVariantImp::CopyData(const void* source, void* destination, int32_t, 
 void TDOleVariantImp::ReadDatum(JQDataReader* reader, OrNull<void*>) const { reader->SetError(kMemErr); }
 void TDOleVariantImp::WriteDatum(JQDataWriter* writer, OrNull<const void*> datum) const { writer->WriteZeros(kFlatSize); }
 
-uint32_t TDOleVariantImp::CmpTD(const TDImp* other, int32_t, uint32_t) const { return other->IsOleVariant() ? 0 : kDiffType; }
+uint32_t TDOleVariantImp::CmpTD(const AnyTDImp* other, int32_t, uint32_t) const { return other->IsOleVariant() ? 0 : kDiffType; }
 
-int32_t TDOleVariantImp::CmpTDOverride(const TDImp* other, CmpFlags flags, CmpResult& result) const
+int32_t TDOleVariantImp::CmpTDOverride(const AnyTDImp* other, CmpFlags flags, CmpResultSoFar& result) const
 {
     if (!other->IsOleVariant())
         result |= flags & kCmpConvertible ? kDiffConvert : kDiffType;
@@ -104,7 +104,7 @@ MgErr TDExtInterfaceImp::InflateDefData(void*, int32_t, int32_t) const
     return Report(kDWarn, "IUnknown and IDispatch don't have data to inflate.", kArgErr);
 }
 
-MgErr TDExtInterfaceImp::ShrinkData(void* start, void* end, int32_t) const
+MgErr TDExtInterfaceImp::ShrinkData(void* datum, void* datumEnd, int32_t) const
 {
     return Report(kDWarn, "IUnknown and IDispatch don't have data to shrink.", 0);
 }
@@ -134,7 +134,7 @@ void TDExtInterfaceImp::WriteDatum(JQDataWriter* writer, OrNull<const void*> dat
     writer->SetError(kCorruptErr);
 }
 
-uint32_t TDExtInterfaceImp::CmpTD(const TDImp* other, int32_t, uint32_t) const
+uint32_t TDExtInterfaceImp::CmpTD(const AnyTDImp* other, int32_t, uint32_t) const
 {
     if (!other->IsExtData())
         return kDiffType;

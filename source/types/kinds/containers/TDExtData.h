@@ -15,7 +15,7 @@ public:
 
     uint32_t ComputeHashValue() const override { return TDImp::ComputeHashValue() + GetExtDataTypeKind(); }
     TDTypeCode GetTypeCode() const override { return kTCExtData; }
-    MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const override;
+    MgErr GetFlatSizeForSaving(SavedSizeSum* size, TDDataWriter* writer, OrNull<int32_t*> index) const override;
     bool IsSameAs(const TDImp& other) const override;
     MgErr FlattenTDPartsForSaving(TDDataWriter* writer) const override;
     int32_t CompareForSorting(const TDImp* other) const override;
@@ -34,14 +34,14 @@ public:
     int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const override { return 4; }
     int32_t DefinedType(Bool32 fallback) const override { return 1; }
     int32_t DataShape(ShapeType) const override { return 1; }
-    MgErr DeflateData(OrNull<void*> start, void* end, Bool32 dispose) const override { return 0; }
+    MgErr DeflateData(OrNull<void*> datum, void* datumEnd, Bool32 dispose) const override { return 0; }
     MgErr CopyData(const void* source, void* destination, CopyFlags flags, OrNull<const JQContext*> context) const override;
     int32_t FlatDataSize(JQDataWriter* writer, OrNull<const void*> datum) const override { return kFlatSize; }
     bool IsFlatDataFixedSize() const override { return true; }
     void ReadDatum(JQDataReader* reader, OrNull<void*> datum) const override;  // kMemErr: nobody can read one
     void WriteDatum(JQDataWriter* writer, OrNull<const void*> datum) const override;
-    uint32_t CmpTD(const TDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
-    int32_t CmpTDOverride(const TDImp* other, CmpFlags flags, CmpResult& result) const override;
+    uint32_t CmpTD(const AnyTDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
+    int32_t CmpTDOverride(const AnyTDImp* other, CmpFlags flags, CmpResultSoFar& result) const override;
 
 private:
     static constexpr int32_t kFlatSize = 16;
@@ -53,14 +53,14 @@ public:
     int32_t DefinedType(Bool32 fallback) const override;
     int32_t DataShape(ShapeType shape) const override;
     MgErr InflateDefData(void* datum, Bool32 keep, Bool32 clear) const override;
-    MgErr DeflateData(OrNull<void*> start, void* end, Bool32 dispose) const override { return 0; }
-    MgErr ShrinkData(void* start, void* end, Bool32 keepElements) const override;
+    MgErr DeflateData(OrNull<void*> datum, void* datumEnd, Bool32 dispose) const override { return 0; }
+    MgErr ShrinkData(void* datum, void* datumEnd, Bool32 keepElements) const override;
     MgErr CopyData(const void* source, void* destination, CopyFlags flags, OrNull<const JQContext*> context) const override;
     int32_t FlatDataSize(JQDataWriter* writer, OrNull<const void*> datum) const override;
     bool IsFlatDataFixedSize() const override;
     void ReadDatum(JQDataReader* reader, OrNull<void*> datum) const override;  // kCorruptErr, as for the next one
     void WriteDatum(JQDataWriter* writer, OrNull<const void*> datum) const override;
-    uint32_t CmpTD(const TDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
+    uint32_t CmpTD(const AnyTDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
 };
 
 class TDIDispatchImp final : public TDExtInterfaceImp {

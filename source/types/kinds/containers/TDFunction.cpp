@@ -21,7 +21,7 @@ TDFunctionImp::Pane& TDFunctionImp::ChangePane()
     return m_pane;
 }
 
-MgErr TDFunctionImp::AddThrall(uint16_t terminal, uint16_t thrall)
+MgErr TDFunctionImp::AddThrall(uint16_t terminal, ThrallTerminal thrall)
 {
     if (thrall >= 255)
         return kArgErr;
@@ -90,7 +90,7 @@ std::vector<uint8_t> TDFunctionImp::SavedThralls(uint32_t version) const
 
 static int32_t ThrallCountSize(uint32_t version) { return version > kLastVersionWithoutThrallCount ? 2 : 0; }
 
-MgErr TDFunctionImp::GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const
+MgErr TDFunctionImp::GetFlatSizeForSaving(SavedSizeSum* size, TDDataWriter* writer, OrNull<int32_t*> index) const
 {
     const uint32_t version = writer->GetVersion();
     const int32_t flagsSize = int32_t(m_pane.terminalFlags.size()) * (HasShortTerminalFlags(version) ? 2 : 4);
@@ -180,7 +180,7 @@ static bool SameTerminals(const std::vector<uint32_t>& a, const std::vector<uint
     return std::ranges::equal(a, b, [mask](uint32_t x, uint32_t y) { return (x & mask) == (y & mask); });
 }
 
-uint32_t TDFunctionImp::CmpTD(const TDImp* other, CmpFlags flags, uint32_t) const
+uint32_t TDFunctionImp::CmpTD(const AnyTDImp* other, CmpFlags flags, uint32_t) const
 {
     constexpr uint32_t kDecided = kDiffFields | kDiffDims | kDiffType | kDiffClass;
     if (!other->IsFunction())
@@ -242,8 +242,13 @@ static MgErr Refuse(const char* message, MgErr answer = kArgErr)
 
 int32_t TDFunctionImp::GetAlignment(OrNull<ITargetPlatformAlignment*> target) const { return Refuse("What's the caller doing?", 0); }
 MgErr TDFunctionImp::InflateDefData(void*, int32_t, int32_t) const { return Refuse("InflateDefData makes no sense on a function TD!"); }
-MgErr TDFunctionImp::DeflateData(OrNull<void*> start, void* end, int32_t) const { return Refuse("DeflateData makes no sense on a function TD!", 0); }
-MgErr TDFunctionImp::ShrinkData(void* start, void* end, int32_t) const { return Refuse("ShrinkData makes no sense on a function TD!", 0); }
+
+MgErr TDFunctionImp::DeflateData(OrNull<void*> datum, void* datumEnd, int32_t) const
+{
+    return Refuse("DeflateData makes no sense on a function TD!", 0);
+}
+
+MgErr TDFunctionImp::ShrinkData(void* datum, void* datumEnd, int32_t) const { return Refuse("ShrinkData makes no sense on a function TD!", 0); }
 
 int32_t TDFunctionImp::FlatDataSize(JQDataWriter* writer, OrNull<const void*> datum) const
 {
@@ -345,7 +350,7 @@ MgErr TDWFunction::ReserveTerminals(uint32_t count)
     return m_td ? CodeOf([&] { Function(*this)->ChangePane().terminalFlags.reserve(count); }) : kFailureErr;
 }
 
-MgErr TDWFunction::AddThrall(uint16_t terminal, uint16_t thrall) { return m_td ? Function(*this)->AddThrall(terminal, thrall) : kFailureErr; }
+MgErr TDWFunction::AddThrall(uint16_t terminal, ThrallTerminal thrall) { return m_td ? Function(*this)->AddThrall(terminal, thrall) : kFailureErr; }
 
 const TDR& GetFctnTD()
 {

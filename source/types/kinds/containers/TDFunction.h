@@ -6,6 +6,8 @@
 #include "types/kinds/containers/TDContainer.h"
 #include <map>
 
+using ThrallTerminal = uint16_t;  // below 255: files have a byte for it
+
 // Bits of a function's type that are only kept, as its file has them.
 using ExtraFlagWord = uint32_t;
 
@@ -33,14 +35,14 @@ class TDFunctionImp : public TDMultiContainerImp {
 public:
     using ThrallMap = std::map<uint16_t, std::vector<uint16_t>>;
 
-    explicit TDFunctionImp(const TDNameImpPtr& name = gNullNameImpPtr, const TDTypedefImpPtr& typedefAttr = gNullTypedefImpPtr)
-        : TDMultiContainerImp(name, typedefAttr)
+    explicit TDFunctionImp(const TDNameImpPtr& nameOrNone = gNullNameImpPtr, const TDTypedefImpPtr& typedefOrNone = gNullTypedefImpPtr)
+        : TDMultiContainerImp(nameOrNone, typedefOrNone)
     {
     }
 
     uint32_t ComputeHashValue() const override;
     TDTypeCode GetTypeCode() const override { return kTCFunction; }
-    MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const override;
+    MgErr GetFlatSizeForSaving(SavedSizeSum* size, TDDataWriter* writer, OrNull<int32_t*> index) const override;
     bool IsSameAs(const TDImp& other) const override;
     TDImpPtr NewInstance() const override { return new TDFunctionImp; }
     void MemberCloneOrCheckOut(TDImpPtr& clone) const override;
@@ -48,7 +50,7 @@ public:
     MgErr FlattenTDPartsForSaving(TDDataWriter* writer) const override;
     MgErr ConstructTD(TDDataReader* reader) override;
     void Accept(ITDVisitor* visitor) override;
-    uint32_t CmpTD(const TDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
+    uint32_t CmpTD(const AnyTDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
     int32_t CompareForSorting(const TDImp* other) const override;
     int32_t DefinedType(Bool32 fallback) const override;
     bool IsFunction() const override { return true; }
@@ -59,8 +61,8 @@ public:
     void WriteDatum(JQDataWriter* writer, OrNull<const void*> datum) const override {}
     int32_t GetAlignment(OrNull<ITargetPlatformAlignment*> target) const override;
     MgErr InflateDefData(void* datum, Bool32 keep, Bool32 clear) const override;
-    MgErr DeflateData(OrNull<void*> start, void* end, Bool32 dispose) const override;
-    MgErr ShrinkData(void* start, void* end, Bool32 keepElements) const override;
+    MgErr DeflateData(OrNull<void*> datum, void* datumEnd, Bool32 dispose) const override;
+    MgErr ShrinkData(void* datum, void* datumEnd, Bool32 keepElements) const override;
     int32_t FlatDataSize(JQDataWriter* writer, OrNull<const void*> datum) const override;
     void ReadDatum(JQDataReader* reader, OrNull<void*> datum) const override;
     MgErr CopyData(const void* source, void* destination, CopyFlags flags, OrNull<const JQContext*> context) const override;
@@ -78,7 +80,7 @@ public:
     };
     const Pane& GetPane() const { return m_pane; }
     Pane& ChangePane();
-    [[nodiscard]] MgErr AddThrall(uint16_t terminal, uint16_t thrall);  // once; kArgErr above 254, which cannot be saved
+    [[nodiscard]] MgErr AddThrall(uint16_t terminal, ThrallTerminal thrall);  // once; kArgErr above 254, which cannot be saved
 
 private:
     std::vector<uint8_t> SavedThralls(uint32_t version) const;
@@ -100,7 +102,7 @@ public:
     [[nodiscard]] MgErr AppendTerminalFlags(TerminalFlags flags);
     [[nodiscard]] MgErr SetTerminalFlags(TerminalFlags flags, uint32_t terminal);  // kArgErr: no such terminal
     [[nodiscard]] MgErr ReserveTerminals(uint32_t count);
-    [[nodiscard]] MgErr AddThrall(uint16_t terminal, uint16_t thrall);
+    [[nodiscard]] MgErr AddThrall(uint16_t terminal, ThrallTerminal thrall);
 };
 
 class TDRFunction : public TDROfKind<TDRMultiContainer, &TDImp::IsFunction> {

@@ -6,7 +6,7 @@
 
 class TDPtrToImp : public TDPlainWord<TDSingleContainerImp> {
 public:
-    explicit TDPtrToImp(const TDImpPtr& element = gNullImpPtr) : TDPlainWord(element) {}
+    explicit TDPtrToImp(const TDImpPtr& elementOrNone = gNullImpPtr) : TDPlainWord(elementOrNone) {}
 
     TDTypeCode GetTypeCode() const override { return kTCPtrTo; }
     TDImpPtr NewInstance() const override { return new TDPtrToImp; }

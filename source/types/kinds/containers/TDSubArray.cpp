@@ -76,9 +76,9 @@ bool IsContiguousSubArray(const StridedDimension* dimension, int32_t dimensions,
 
 // Data
 
-int32_t TDSubArrayImp::ShrinkData(void* start, void* end, int32_t) const
+int32_t TDSubArrayImp::ShrinkData(void* datum, void* datumEnd, int32_t) const
 {
-    ClearMem(start, DataSizeCore(nullptr));
+    ClearMem(datum, DataSizeCore(nullptr));
     return 0;
 }
 

@@ -64,7 +64,7 @@ void TDMeasureDataImp::MemberCheckIn(TDImpPtr& instance) const
 // Old records also say what the data look like.
 static bool HasElement(uint32_t version) { return version <= kLastVersionWithElement; }
 
-MgErr TDMeasureDataImp::GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const
+MgErr TDMeasureDataImp::GetFlatSizeForSaving(SavedSizeSum* size, TDDataWriter* writer, OrNull<int32_t*> index) const
 {
     *size += sizeof m_flavor;
     if (HasElement(writer->GetVersion()))
@@ -187,9 +187,9 @@ static uint32_t CompareMeasureData(const TDImp& a, const TDImp& b, CmpFlags flag
     return digital ? kDiffConvert : kDiffType;
 }
 
-uint32_t TDMeasureDataImp::CmpTD(const TDImp* other, CmpFlags flags, uint32_t) const { return CompareMeasureData(*this, *other, flags); }
+uint32_t TDMeasureDataImp::CmpTD(const AnyTDImp* other, CmpFlags flags, uint32_t) const { return CompareMeasureData(*this, *other, flags); }
 
-int32_t TDMeasureDataImp::CmpTDOverride(const TDImp* other, CmpFlags flags, CmpResult& result) const
+int32_t TDMeasureDataImp::CmpTDOverride(const AnyTDImp* other, CmpFlags flags, CmpResultSoFar& result) const
 {
     result |= CompareMeasureData(*other, *this, flags);
     return 1;
@@ -202,9 +202,9 @@ int32_t TDMeasureDataImp::GetAlignment(OrNull<ITargetPlatformAlignment*> target)
     return m_element ? m_element.GetTDImpPtr()->GetAlignment(target) : 0;
 }
 
-MgErr TDMeasureDataImp::ShrinkData(void* start, void* end, Bool32 keepElements) const
+MgErr TDMeasureDataImp::ShrinkData(void* datum, void* datumEnd, Bool32 keepElements) const
 {
-    return m_element.ShrinkData(start, std::min<void*>(end, static_cast<uint8_t*>(start) + DataSizeCore(nullptr)), keepElements);
+    return m_element.ShrinkData(datum, std::min<void*>(datumEnd, static_cast<uint8_t*>(datum) + DataSizeCore(nullptr)), keepElements);
 }
 
 void TDMeasureDataImp::ReadRun(JQDataReader* reader, OrNull<void*> data, int32_t count) const { m_element.GetTDImpPtr()->ReadRun(reader,

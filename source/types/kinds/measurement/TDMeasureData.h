@@ -44,15 +44,15 @@ public:
 
     uint32_t ComputeHashValue() const override { return TDImp::ComputeHashValue() + m_flavor; }
     TDTypeCode GetTypeCode() const override { return kTCMeasureData; }
-    MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const override;
+    MgErr GetFlatSizeForSaving(SavedSizeSum* size, TDDataWriter* writer, OrNull<int32_t*> index) const override;
     bool IsSameAs(const TDImp& other) const override;
     void MemberCloneOrCheckOut(TDImpPtr& clone) const override;
     void MemberCheckIn(TDImpPtr& instance) const override;
     MgErr FlattenTDForSaving(TDDataWriter* writer, OrNull<int32_t*> index) const override;
     MgErr FlattenTDPartsForSaving(TDDataWriter* writer) const override;
     MgErr ConstructTD(TDDataReader* reader) override;  // behind the flavor
-    uint32_t CmpTD(const TDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
-    int32_t CmpTDOverride(const TDImp* other, CmpFlags flags, CmpResult& result) const override;
+    uint32_t CmpTD(const AnyTDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
+    int32_t CmpTDOverride(const AnyTDImp* other, CmpFlags flags, CmpResultSoFar& result) const override;
     int32_t CompareForSorting(const TDImp* other) const override;
     bool IsMDT() const override { return true; }
 
@@ -62,8 +62,8 @@ public:
     int32_t DataShape(ShapeType) const override { return 1; }
     MgErr InflateDefData(void* datum, Bool32 keep, Bool32 clear) const override;
     MgErr ResetToDefaultData(void* datum) const override;
-    MgErr DeflateData(OrNull<void*> start, void* end, Bool32 dispose) const override { return m_element.DeflateData(start, end, dispose); }
-    MgErr ShrinkData(void* start, void* end, Bool32 keepElements) const override;
+    MgErr DeflateData(OrNull<void*> datum, void* datumEnd, Bool32 dispose) const override { return m_element.DeflateData(datum, datumEnd, dispose); }
+    MgErr ShrinkData(void* datum, void* datumEnd, Bool32 keepElements) const override;
     int32_t FlatDataSize(JQDataWriter* writer, OrNull<const void*> datum) const override { return m_element.FlatDataSize(writer, datum); }
     bool IsFlatDataFixedSize() const override { return m_element.IsFlatDataFixedSize(); }
     void ReadRun(JQDataReader* reader, OrNull<void*> data, int32_t count) const override;
@@ -91,7 +91,7 @@ public:
     int32_t GetAlignment(OrNull<ITargetPlatformAlignment*> target) const override;  // of an integer of 64 bits
     int32_t DataShape(ShapeType) const override { return 0; }
     int32_t PlainSize() const override { return DataSizeCore(nullptr); }
-    MgErr DeflateData(OrNull<void*> start, void* end, Bool32 dispose) const override { return 0; }
+    MgErr DeflateData(OrNull<void*> datum, void* datumEnd, Bool32 dispose) const override { return 0; }
     void ReadDatum(JQDataReader* reader, OrNull<void*> datum) const override;
     void ReadRun(JQDataReader* reader, OrNull<void*> data, int32_t count) const override;  // one version: only one
     void WriteDatum(JQDataWriter* writer, OrNull<const void*> datum) const override;

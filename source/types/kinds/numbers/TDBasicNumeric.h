@@ -36,7 +36,7 @@ constexpr bool CanHaveUnits(TDTypeCode typeCode) { return kTCFloat32 <= typeCode
 class TDBasicNumericImp : public TDNumericImp {
 public:
     uint32_t ComputeHashValue() const override;
-    MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const override;
+    MgErr GetFlatSizeForSaving(SavedSizeSum* size, TDDataWriter* writer, OrNull<int32_t*> index) const override;
     bool IsSameAs(const TDImp& other) const override;
     void MemberCloneOrCheckOut(TDImpPtr& clone) const override;
     void MemberCheckIn(TDImpPtr& instance) const override;
@@ -50,7 +50,7 @@ public:
     int32_t PlainSize() const override;
     // Values of another enum are carried over by their items' texts, numbers into an enum are kept to its items.
     MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, ConvertFlags flags) const override;
-    uint32_t CmpTD(const TDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
+    uint32_t CmpTD(const AnyTDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
     int32_t CompareForSorting(const TDImp* other) const override;
 
     bool IsBasicNumeric() const override { return true; }
@@ -115,8 +115,8 @@ private:
 
 template <int32_t kCode> class TDBasicNumericOf final : public TDBasicNumericImp {
 public:
-    explicit TDBasicNumericOf(const TDNameImpPtr& name = gNullNameImpPtr, const TDTypedefImpPtr& typedefAttr = gNullTypedefImpPtr)
-        : TDBasicNumericImp(name, typedefAttr)
+    explicit TDBasicNumericOf(const TDNameImpPtr& nameOrNone = gNullNameImpPtr, const TDTypedefImpPtr& typedefOrNone = gNullTypedefImpPtr)
+        : TDBasicNumericImp(nameOrNone, typedefOrNone)
     {
     }
     TDBasicNumericOf(TDDataReader* reader, FileTypeCode typeCode) : TDBasicNumericImp(reader, typeCode) {}
@@ -176,17 +176,17 @@ public:
     explicit TDRBasicNumericOf(OrNull<const char*> label) : Base(TDWBasicNumericOf<kCode>(label)) {}
     TDRBasicNumericOf(const TDRTypedef& typedefAttr, OrNull<const char*> label) : TDRBasicNumericOf(gNullEnumImpPtr, label, typedefAttr) {}
     TDRBasicNumericOf(const TDREnum& items, OrNull<const char*> label,
-                      const TDRTypedef& typedefAttr = TDRTypedef()) requires(CanHaveEnum(TDTypeCode(kCode)))
-        : TDRBasicNumericOf(items.GetImpPtr(), label, typedefAttr)
+                      const TDRTypedef& typedefOrNone = TDRTypedef()) requires(CanHaveEnum(TDTypeCode(kCode)))
+        : TDRBasicNumericOf(items.GetImpPtr(), label, typedefOrNone)
     {
     }
 
 private:
-    TDRBasicNumericOf(const TDEnumImpPtr& items, OrNull<const char*> label, const TDRTypedef& typedefAttr)
+    TDRBasicNumericOf(const TDEnumImpPtr& itemsOrNone, OrNull<const char*> label, const TDRTypedef& typedefOrNone)
     {
         TDWBasicNumericOf<kCode> td(label);
-        td.Imp()->SetEnum(items);
-        td.SetTypedef(typedefAttr);
+        td.Imp()->SetEnum(itemsOrNone);
+        td.SetTypedef(typedefOrNone);
         *this = TDRBasicNumericOf(td);
     }
 };

@@ -92,12 +92,12 @@ static int32_t ReplaceKeepingLabel(TDImpPtr* td, const TDImpPtr& other, const TD
     return 1;
 }
 
-int32_t TDBooleanImp::MutateBooleanTD(TDImpPtr* td, Bool32 toU16)
+int32_t TDBooleanImp::MutateBooleanTD(TDImpPtr* tdInOut, Bool32 toU16)
 {
-    return toU16 ? ReplaceKeepingLabel(td, new TDBooleanU16Imp, GetNameAttr()) : 0;
+    return toU16 ? ReplaceKeepingLabel(tdInOut, new TDBooleanU16Imp, GetNameAttr()) : 0;
 }
 
-int32_t TDBooleanU16Imp::MutateBooleanTD(TDImpPtr* td, Bool32 toU16)
+int32_t TDBooleanU16Imp::MutateBooleanTD(TDImpPtr* tdInOut, Bool32 toU16)
 {
-    return toU16 ? 0 : ReplaceKeepingLabel(td, new TDBooleanImp, GetNameAttr());
+    return toU16 ? 0 : ReplaceKeepingLabel(tdInOut, new TDBooleanImp, GetNameAttr());
 }

@@ -17,7 +17,7 @@ public:
     void WriteRun(JQDataWriter* writer, OrNull<const void*> data, int32_t count) const override;
     MgErr CopyData(const void* source, void* destination, CopyFlags flags, OrNull<const JQContext*> context) const override;
     MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, ConvertFlags flags) const override;
-    int32_t MutateBooleanTD(TDImpPtr* td, Bool32 toU16) override;
+    int32_t MutateBooleanTD(TDImpPtr* tdInOut, Bool32 toU16) override;
     void Accept(ITDVisitor* visitor) override;
     bool IsBool() const override { return true; }
 };
@@ -29,7 +29,7 @@ public:
     int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const override { return 2; }
     bool IsFlatDataFixedSize() const override { return true; }
     MgErr CopyData(const void* source, void* destination, CopyFlags flags, OrNull<const JQContext*> context) const override;  // into one byte
-    int32_t MutateBooleanTD(TDImpPtr* td, Bool32 toU16) override;
+    int32_t MutateBooleanTD(TDImpPtr* tdInOut, Bool32 toU16) override;
     void Accept(ITDVisitor* visitor) override;
     bool IsBoolU16() const override { return true; }
 };

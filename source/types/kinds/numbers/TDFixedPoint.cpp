@@ -24,7 +24,7 @@ const TDR& GetFixedPointTD()
     return StaticTD(typeContainer, [] { return TDRFixedPoint(); });
 }
 
-TDFixedPointImp::TDFixedPointImp(const TDNameImpPtr& name, const TDTypedefImpPtr& typedefAttr) : TDNumericImp(name, typedefAttr)
+TDFixedPointImp::TDFixedPointImp(const TDNameImpPtr& nameOrNone, const TDTypedefImpPtr& typedefOrNone) : TDNumericImp(nameOrNone, typedefOrNone)
 {
     const FixedPointConfigSettings& encoding = gFixedPointConfigSettings;
     SetFormat(FXP(encoding.wordLength, encoding.integerWordLength, encoding.isSigned));
@@ -66,7 +66,7 @@ void TDFixedPointImp::SetFormat(const FXP& format)
     SetRange(format.MinValue(), format.MaxValue(), format.Delta());
 }
 
-void TDFixedPointImp::SetEncoding(bool isSigned, FXPGivenLength wordLength, FXPGivenLength integerWordLength, int32_t fractionBits)
+void TDFixedPointImp::SetEncoding(bool isSigned, FXPGivenLength wordLength, FXPGivenLength integerWordLength, FXPGivenLength fractionBits)
 {
     if (wordLength == kFXPInvalidWordLength)
         wordLength = integerWordLength + fractionBits;
@@ -75,11 +75,11 @@ void TDFixedPointImp::SetEncoding(bool isSigned, FXPGivenLength wordLength, FXPG
     SetFormat(FXP(wordLength, integerWordLength, isSigned));
 }
 
-void TDFixedPointImp::SetEncodingFromDoubles(int32_t wordLength, int32_t integerWordLength, double min, double max, double delta)
+void TDFixedPointImp::SetEncodingFromDoubles(int32_t wordLength, int32_t integerWordLength, double min, double max, double step)
 {
     m_wl = uint16_t(wordLength);
     m_iwl = integerWordLength;
-    SetRange(FXP::InitFromFloat64(min), FXP::InitFromFloat64(max), FXP::InitFromFloat64(delta));
+    SetRange(FXP::InitFromFloat64(min), FXP::InitFromFloat64(max), FXP::InitFromFloat64(step));
 }
 
 // The format within the lengths that a target can compute with.
@@ -94,16 +94,16 @@ static bool SameLengths(const FXP& a, const FXP& b)
     return a.WordLength() == b.WordLength() && a.IntegerWordLength() == b.IntegerWordLength();
 }
 
-bool TDFixedPointImp::SetRangeAndDelta(FXP min, FXP max, FXP delta, OrNull<const ICompilerTargetInfo*> target, bool tighten, bool exact,
+bool TDFixedPointImp::SetRangeAndDelta(FXP min, FXP max, FXP positiveDelta, OrNull<const ICompilerTargetInfo*> target, bool tighten, bool exact,
                                        bool quantize)
 {
-    if (delta <= FXPZero)
+    if (positiveDelta <= FXPZero)
         return false;
     if (exact)
         for (const FXP& end : {min, max})
             if (end != FXPZero)
-                delta = std::min(delta, end.Normalize().Delta());
-    const FXPEncoding encoding = FXPEncodingForRange(min, max, delta);
+                positiveDelta = std::min(positiveDelta, end.Normalize().Delta());
+    const FXPEncoding encoding = FXPEncodingForRange(min, max, positiveDelta);
     const FXP format(encoding.wordLength, encoding.integerWordLength, encoding.isSigned);
     const FXP tightened = Tightened(target, encoding.wordLength, encoding.integerWordLength, encoding.isSigned);
     if (tighten && !SameLengths(format, tightened)) {
@@ -214,7 +214,7 @@ void TDFixedPointImp::MemberCheckIn(TDImpPtr& instance) const
 
 // Saving
 
-MgErr TDFixedPointImp::GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const
+MgErr TDFixedPointImp::GetFlatSizeForSaving(SavedSizeSum* size, TDDataWriter* writer, OrNull<int32_t*> index) const
 {
     if (writer->GetVersion() > kLastVersionAsDouble)
         *size += 56;
@@ -515,7 +515,7 @@ MgErr TDFixedPointImp::CopyDataConvertCore(const TDImp* destinationTD, const voi
 
 // Comparison
 
-uint32_t TDFixedPointImp::CmpTD(const TDImp* other, CmpFlags flags, uint32_t) const
+uint32_t TDFixedPointImp::CmpTD(const AnyTDImp* other, CmpFlags flags, uint32_t) const
 {
     if (!other->IsFixedPoint())
         return other->IsNumeric() && !other->IsComplex() && !other->HasUnits() ? kDiffConvert : kDiffType;

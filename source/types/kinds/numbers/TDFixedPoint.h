@@ -4,6 +4,9 @@
 #include "types/core/descriptors/TDTypeFactory.h"
 #include "types/kinds/numbers/TDNumeric.h"
 
+using FXPContainerBits = int32_t;  // a power of 2, from 8
+using FXPRangeForm = int32_t;      // how files have the range: 0 as doubles, 1 as fixed-point numbers
+
 // The flag word of a fixed-point type, as files have it: the enumeration in TDFixedPointImp has its parts.
 using FixedPointFlags = int32_t;
 
@@ -28,11 +31,11 @@ inline void SetFixedPointConfigSettings(const FixedPointConfigSettings& settings
 class TDFixedPointImp final : public TDNumericImp {
 public:
     // In the default encoding.
-    explicit TDFixedPointImp(const TDNameImpPtr& name = gNullNameImpPtr, const TDTypedefImpPtr& typedefAttr = gNullTypedefImpPtr);
+    explicit TDFixedPointImp(const TDNameImpPtr& nameOrNone = gNullNameImpPtr, const TDTypedefImpPtr& typedefOrNone = gNullTypedefImpPtr);
 
     uint32_t ComputeHashValue() const override;
     TDTypeCode GetTypeCode() const override { return kTCFixedPoint; }
-    MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const override;
+    MgErr GetFlatSizeForSaving(SavedSizeSum* size, TDDataWriter* writer, OrNull<int32_t*> index) const override;
     bool IsSameAs(const TDImp& other) const override;
     TDImpPtr NewInstance() const override { return new TDFixedPointImp; }
     void MemberCloneOrCheckOut(TDImpPtr& clone) const override;
@@ -50,7 +53,7 @@ public:
     void ReadRun(JQDataReader* reader, OrNull<void*> data, int32_t count) const override;
     MgErr CopyData(const void* source, void* destination, CopyFlags flags, OrNull<const JQContext*> context) const override;
     MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, ConvertFlags flags) const override;
-    uint32_t CmpTD(const TDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
+    uint32_t CmpTD(const AnyTDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
     int32_t CompareForSorting(const TDImp* other) const override;
 
     bool IsInteger() const override { return m_iwl >= m_wl; }
@@ -80,12 +83,12 @@ public:
 
     // One of the lengths may be left to the other and fractionBits (see above), which is ignored otherwise. The range
     // becomes all that the format holds.
-    void SetEncoding(bool isSigned, FXPGivenLength wordLength, FXPGivenLength integerWordLength, int32_t fractionBits);
+    void SetEncoding(bool isSigned, FXPGivenLength wordLength, FXPGivenLength integerWordLength, FXPGivenLength fractionBits);
     // The smallest format for that range. False, and nothing, for a delta that is not positive. Tighten: within the
     // target's lengths, whatever becomes of the range; exact: both ends are to be multiples of delta; quantize: the
     // ends become values of the format, and delta its step.
-    bool SetRangeAndDelta(FXP min, FXP max, FXP delta, OrNull<const ICompilerTargetInfo*> target, bool tighten, bool exact, bool quantize);
-    void SetEncodingFromDoubles(int32_t wordLength, int32_t integerWordLength, double min, double max, double delta);
+    bool SetRangeAndDelta(FXP min, FXP max, FXP positiveDelta, OrNull<const ICompilerTargetInfo*> target, bool tighten, bool exact, bool quantize);
+    void SetEncodingFromDoubles(int32_t wordLength, int32_t integerWordLength, double min, double max, double step);
 
     bool IncludesOverflowStatus() const { return m_flags & kOverflowStatus; }
     void SetIncludeOverflowStatus(bool include) { SetField(kOverflowStatus, include ? kOverflowStatus : 0); }
@@ -100,8 +103,8 @@ public:
     int32_t GetContainerWidth() const { return 1 << (((m_flags & kContainer) >> 8) + 3); }
     void SetFlags(FixedPointFlags flags);
     void SetFormVersion(int32_t formVersion) { SetField(kFormVersion, formVersion); }
-    void SetContainerWidth(int32_t bits) { SetField(kContainer, (std::countr_zero(uint32_t(bits)) - 3) << 8); }
-    void SetRangeForm(int32_t rangeForm) { SetField(kRangeForm, rangeForm << 4); }
+    void SetContainerWidth(FXPContainerBits bits) { SetField(kContainer, (std::countr_zero(uint32_t(bits)) - 3) << 8); }
+    void SetRangeForm(FXPRangeForm rangeForm) { SetField(kRangeForm, rangeForm << 4); }
 
 private:
     enum : uint16_t {
@@ -148,20 +151,20 @@ public:
     explicit TDWFixedPoint(const TDR& source) : TDWOfKind(source.CloneOrCheckOut()) {}  // a writable copy
     TDFixedPointImp* Imp() const { return static_cast<TDFixedPointImp*>(m_td.Get()); }
 
-    void SetEncoding(bool isSigned, FXPGivenLength wordLength, FXPGivenLength integerWordLength, int32_t fractionBits)
+    void SetEncoding(bool isSigned, FXPGivenLength wordLength, FXPGivenLength integerWordLength, FXPGivenLength fractionBits)
     {
         if (m_td)
             Imp()->SetEncoding(isSigned, wordLength, integerWordLength, fractionBits);
     }
-    bool SetRangeAndDelta(const FXP& min, const FXP& max, const FXP& delta, OrNull<const ICompilerTargetInfo*> target, bool tighten = false,
+    bool SetRangeAndDelta(const FXP& min, const FXP& max, const FXP& positiveDelta, OrNull<const ICompilerTargetInfo*> target, bool tighten = false,
                           bool exact = false, bool quantize = false)
     {
-        return m_td && Imp()->SetRangeAndDelta(min, max, delta, target, tighten, exact, quantize);
+        return m_td && Imp()->SetRangeAndDelta(min, max, positiveDelta, target, tighten, exact, quantize);
     }
-    void SetEncodingFromDoubles(int32_t wordLength, int32_t integerWordLength, double min, double max, double delta)
+    void SetEncodingFromDoubles(int32_t wordLength, int32_t integerWordLength, double min, double max, double step)
     {
         if (m_td)
-            Imp()->SetEncodingFromDoubles(wordLength, integerWordLength, min, max, delta);
+            Imp()->SetEncodingFromDoubles(wordLength, integerWordLength, min, max, step);
     }
 
 #define TD_SETTER(Name)               \

@@ -7,7 +7,7 @@
 #include "types/kinds/numbers/TDBasicNumeric.h"
 #include <cmath>
 
-bool TDNumericImp::ConversionIsLossless(const TDImp* destination) const
+bool TDNumericImp::ConversionIsLossless(const AnyTDImp* destination) const
 {
     if (!destination->IsNumeric() || IsComplex() != destination->IsComplex() || IsFloat() != destination->IsFloat())
         return false;
@@ -99,10 +99,10 @@ bool TDRNumeric::ConvertFromNumeric(const TDRNumeric& sourceTD, const void* sour
     return m_td && sourceTD && Imp()->ConvertFromNumeric(sourceTD.Imp(), source, destination, flags);
 }
 
-void TDRNumeric::GetNumericRepresentation(const TDR& outputTD, void* output) const
+void TDRNumeric::GetNumericRepresentation(const TDR& numberTD, void* output) const
 {
     if (m_td)
-        Imp()->GetNumericRepresentation(outputTD, output);
+        Imp()->GetNumericRepresentation(numberTD, output);
 }
 
 // The enum of representations
@@ -126,14 +126,14 @@ TDRNumeric MakeNumRepTD()
     return TDRNumeric(TDWUInt32(items, "Numeric Representation"));
 }
 
-void TDNumericImp::GetNumericRepresentation(const TDR& outputTD, void* output) const
+void TDNumericImp::GetNumericRepresentation(const TDR& numberTD, void* output) const
 {
-    if (!outputTD.IsNumeric()) {
+    if (!numberTD.IsNumeric()) {
         DBG_REPORT(kDWarn, "Output of numeric representation must be a numeric");
         return;
     }
     int32_t index = 0;
     while (kRepresentations[index].typeCode != PlainTypeCode(GetTypeCode()))
         index++;  // every numeric kind has its line
-    TDRBasicNumeric(GetiL()).Imp()->ConvertDatum(outputTD.GetTDImpPtr().Get(), &index, output, 0);
+    TDRBasicNumeric(GetiL()).Imp()->ConvertDatum(numberTD.GetTDImpPtr().Get(), &index, output, 0);
 }

@@ -21,7 +21,7 @@ public:
     void WriteRun(JQDataWriter* writer, OrNull<const void*> data, int32_t count) const override;
 
     // Whether every value survives.
-    bool ConversionIsLossless(const TDImp* destination) const override;
+    bool ConversionIsLossless(const AnyTDImp* destination) const override;
 
     virtual MgErr SetUnits(const TDUnitsImpPtr& units);  // reported where a kind has none
     virtual TDUnitsImpPtr GetUnits() const { return nullptr; }
@@ -59,7 +59,7 @@ public:
     virtual int32_t MSDecimalDigitPos(OrNull<const void*> datum) const = 0;
     virtual int32_t DecimalDigitsForAutoPrecision() const = 0;
     // Stores the item of MakeNumRepTD's enum that names this type in a number of any type.
-    void GetNumericRepresentation(const TDR& outputTD, void* output) const;
+    void GetNumericRepresentation(const TDR& numberTD, void* output) const;
 
 protected:
     using TDImp::TDImp;
@@ -94,7 +94,7 @@ public:
     int32_t CompareData(const void* a, const void* b) const { return m_td ? Imp()->CompareData(a, b) : 0; }
     int32_t MSDecimalDigitPos(OrNull<const void*> datum) const { return m_td ? Imp()->MSDecimalDigitPos(datum) : 0; }
     int32_t DecimalDigitsForAutoPrecision() const { return m_td ? Imp()->DecimalDigitsForAutoPrecision() : 0; }
-    void GetNumericRepresentation(const TDR& outputTD, void* output) const;
+    void GetNumericRepresentation(const TDR& numberTD, void* output) const;
 };
 
 class TDWNumeric : public TDWOfKind<TDW, &TDImp::IsNumeric> {

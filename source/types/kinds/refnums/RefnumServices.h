@@ -13,7 +13,7 @@ struct DSHeader;
 class IReferenceManagerForTDCore {
 public:
     virtual int32_t ResourceObjNameLength(OrNull<const void*> refnumDatum) { return 0; }
-    virtual MgErr CopyRsrcObjNameToStr(OrNull<const void*> refnumDatum, void* string, DeclaredSize declaredSize) { return kNotSupportedErr; }
+    virtual MgErr CopyRsrcObjNameToStr(const void* refnumDatum, void* string, DeclaredSize declaredSize) { return kNotSupportedErr; }
     virtual void FlattenRsrcObjName(OrNull<const void*> refnumDatum, JQDataWriter* writer) { writer->WriteU32(0); }
 
 protected:

@@ -75,7 +75,7 @@ static bool IsContainerKind(RefnumKind kind)
     return kind == kRefDataLog || kind == kRefNotifier || kind == kRefQueue || kind == kRefUserEvent || kind == kRefDataValue;
 }
 
-TDRContainerDAZu::TDRContainerDAZu(RefnumKind kind, const TDImpPtr& element)
-    : TDROMIdOfKind(IsContainerKind(kind) ? TDContainerDAZuImp(kind, element).CheckIn() : gNullDAZuImpPtr)
+TDRContainerDAZu::TDRContainerDAZu(RefnumKind kind, const TDImpPtr& elementOrNone)
+    : TDROMIdOfKind(IsContainerKind(kind) ? TDContainerDAZuImp(kind, elementOrNone).CheckIn() : gNullDAZuImpPtr)
 {
 }

@@ -23,7 +23,7 @@ public:
     bool IsContainerBaseDAZu() const override { return true; }
 
 protected:
-    explicit TDContainerDAZuBaseImp(RefnumKind kind, const TDImpPtr& element = gNullImpPtr) : TDOMIdImp(kind), m_element(element) {}
+    explicit TDContainerDAZuBaseImp(RefnumKind kind, const TDImpPtr& elementOrNone = gNullImpPtr) : TDOMIdImp(kind), m_element(elementOrNone) {}
 
 private:
     TDHeldType m_element;
@@ -31,7 +31,7 @@ private:
 
 class TDContainerDAZuImp : public TDContainerDAZuBaseImp {
 public:
-    explicit TDContainerDAZuImp(RefnumKind kind, const TDImpPtr& element = gNullImpPtr) : TDContainerDAZuBaseImp(kind, element) {}
+    explicit TDContainerDAZuImp(RefnumKind kind, const TDImpPtr& elementOrNone = gNullImpPtr) : TDContainerDAZuBaseImp(kind, elementOrNone) {}
 
     TDOMIdImpPtr NewInstance() const override { return new TDContainerDAZuImp(GetKind()); }
     void Accept(ITDVisitor* visitor) override;
@@ -58,7 +58,7 @@ public:
 class TDRContainerDAZu : public TDROMIdOfKind<TDRContainerDAZuBase, &TDOMIdImp::IsContainerDAZu> {
 public:
     using TDROMIdOfKind::TDROMIdOfKind;
-    TDRContainerDAZu(RefnumKind kind, const TDImpPtr& element);  // null for other kinds, and for FIFOs
+    TDRContainerDAZu(RefnumKind kind, const TDImpPtr& elementOrNone);  // null for other kinds, and for FIFOs
 };
 
 class TDWContainerDAZu : public TDWOMIdOfKind<TDWContainerDAZuBase, &TDOMIdImp::IsContainerDAZu> {

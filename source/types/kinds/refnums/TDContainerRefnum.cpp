@@ -21,10 +21,10 @@ uint32_t TDContainerRefnumImp::RefnumCmpTD(const TDRefnumImp* other, CmpFlags fl
     return difference ? kDiffRefnumKind : 0;
 }
 
-int32_t TDContainerRefnumImp::MutateBooleanTD(TDImpPtr* td, Bool32 toU16)
+int32_t TDContainerRefnumImp::MutateBooleanTD(TDImpPtr* tdInOut, Bool32 toU16)
 {
     TDImpPtr record = IsDataLogRef() && GetContainedTD() ? GetContainedTD()->CloneOrCheckOut() : nullptr;
-    return MutateBooleanTDImpPtr(&record, toU16) && !TDWContainerRefnum(*td).SetContainedType(TDR(record));
+    return MutateBooleanTDImpPtr(&record, toU16) && !TDWContainerRefnum(*tdInOut).SetContainedType(TDR(record));
 }
 
 MgErr TDContainerRefnumImp::CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination,

@@ -12,12 +12,12 @@ public:
     bool IsContainerRef() const override { return true; }
     bool IsRefnumWithSubType() const override { return !IsDataLogRef(); }
     bool IsDataLogFileRefType() const override { return IsDataLogRef() && GetDAZu() && GetDAZu()->IsDataLogFileRefType(); }
-    int32_t MutateBooleanTD(TDImpPtr* td, Bool32 toU16) override;  // only in the records of datalog files
+    int32_t MutateBooleanTD(TDImpPtr* tdInOut, Bool32 toU16) override;  // only in the records of datalog files
     MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, ConvertFlags flags) const override;
 
 protected:
     using TDRefnumImp::TDRefnumImp;
-    TDContainerRefnumImp(RefnumKind kind, const TDImpPtr& element) : TDRefnumImp(new TDContainerDAZuImp(kind, element)) {}
+    TDContainerRefnumImp(RefnumKind kind, const TDImpPtr& elementOrNone) : TDRefnumImp(new TDContainerDAZuImp(kind, elementOrNone)) {}
 };
 
 class TDRContainerRefnum : public TDROfKind<TDRRefnum, &TDImp::IsContainerRef> {

@@ -44,12 +44,12 @@ MgErr TDHeldType::FlattenForSaving(TDDataWriter* writer) const
     return !m_td || writer->GetTypeIndex(m_td.Get()) >= 0 ? kNoErr : TDR(m_td).FlattenTDForSaving(writer, nullptr);
 }
 
-MgErr TDHeldType::AddFlatSize(int32_t* size, TDDataWriter* writer) const
+MgErr TDHeldType::AddFlatSize(int32_t* sizeInOut, TDDataWriter* writer) const
 {
     int32_t record = 0;
     if (writer->GetTypeIndex(m_td.Get()) < 0)
         if (const MgErr err = TDR(m_td).GetFlatSizeForSaving(&record, writer))
             return err;
-    *size += record + TDDataWriter::GetVariableSizeFieldSize(writer->GetTypeIndex(m_td.Get()));
+    *sizeInOut += record + TDDataWriter::GetVariableSizeFieldSize(writer->GetTypeIndex(m_td.Get()));
     return kNoErr;
 }

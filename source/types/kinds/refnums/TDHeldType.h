@@ -24,7 +24,7 @@ public:
 
     // Into the writer's table of types, unless it is there; then the index.
     [[nodiscard]] MgErr FlattenForSaving(TDDataWriter* writer) const;
-    [[nodiscard]] MgErr AddFlatSize(int32_t* size, TDDataWriter* writer) const;
+    [[nodiscard]] MgErr AddFlatSize(int32_t* sizeInOut, TDDataWriter* writer) const;
 
 private:
     TDImpPtr m_td;

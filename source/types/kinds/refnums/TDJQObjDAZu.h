@@ -14,8 +14,9 @@ enum JQObjClass : int16_t {
 
 class TDJQObjDAZuImp : public TDContainerDAZuBaseImp {
 public:
-    explicit TDJQObjDAZuImp(int16_t classId, const TDImpPtr& element = gNullImpPtr, QuadChar externalKindOrNone = 0, const QualifiedName& name = {})
-        : TDContainerDAZuBaseImp(kRefJQObj, element), m_classCode(classId), m_externalKind(externalKindOrNone), m_name(name)
+    explicit TDJQObjDAZuImp(int16_t classId, const TDImpPtr& elementOrNone = gNullImpPtr, QuadChar externalKindOrNone = 0,
+                            const QualifiedName& name = {})
+        : TDContainerDAZuBaseImp(kRefJQObj, elementOrNone), m_classCode(classId), m_externalKind(externalKindOrNone), m_name(name)
     {
     }
 
@@ -63,7 +64,7 @@ private:
 class TDRJQObjDAZu : public TDROMIdOfKind<TDRContainerDAZuBase, &TDOMIdImp::IsJQObjDAZu> {
 public:
     using TDROMIdOfKind::TDROMIdOfKind;
-    TDRJQObjDAZu(int16_t classId, const TDImpPtr& element) : TDROMIdOfKind(TDJQObjDAZuImp(classId, element).CheckIn()) {}
+    TDRJQObjDAZu(int16_t classId, const TDImpPtr& elementOrNone) : TDROMIdOfKind(TDJQObjDAZuImp(classId, elementOrNone).CheckIn()) {}
 
     const TDJQObjDAZuImp* Imp() const { return static_cast<const TDJQObjDAZuImp*>(m_id.Get()); }
     int16_t GetClassID() const { return m_id ? Imp()->GetClassID() : int16_t(0); }
@@ -75,7 +76,7 @@ public:
 class TDWJQObjDAZu : public TDWOMIdOfKind<TDWContainerDAZuBase, &TDOMIdImp::IsJQObjDAZu> {
 public:
     using TDWOMIdOfKind::TDWOMIdOfKind;
-    TDWJQObjDAZu(int16_t classId, const TDImpPtr& element) : TDWOMIdOfKind(TDOMIdImpPtr(new TDJQObjDAZuImp(classId, element))) {}
+    TDWJQObjDAZu(int16_t classId, const TDImpPtr& elementOrNone) : TDWOMIdOfKind(TDOMIdImpPtr(new TDJQObjDAZuImp(classId, elementOrNone))) {}
     TDJQObjDAZuImp* Imp() const { return static_cast<TDJQObjDAZuImp*>(m_id.Get()); }
 };
 

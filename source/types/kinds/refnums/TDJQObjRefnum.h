@@ -5,8 +5,8 @@
 
 class TDJQObjRefnumImp : public TDContainerRefnumImp {
 public:
-    explicit TDJQObjRefnumImp(int16_t classId = kClassGeneric, const TDImpPtr& element = gNullImpPtr)
-        : TDContainerRefnumImp(TDOMIdImpPtr(new TDJQObjDAZuImp(classId, element)))
+    explicit TDJQObjRefnumImp(int16_t classId = kClassGeneric, const TDImpPtr& elementOrNone = gNullImpPtr)
+        : TDContainerRefnumImp(TDOMIdImpPtr(new TDJQObjDAZuImp(classId, elementOrNone)))
     {
     }
     explicit TDJQObjRefnumImp(const TDOMIdImpPtr& daZu) : TDContainerRefnumImp(daZu) {}

@@ -28,7 +28,7 @@ bool TDPolyKQImp::IsSameAs(const TDImp& other) const
     return this == &other || (TDImp::IsSameAs(other) && m_timeStamp == TimeStampOf(other));
 }
 
-uint32_t TDPolyKQImp::CmpTD(const TDImp* other, int32_t, uint32_t) const
+uint32_t TDPolyKQImp::CmpTD(const AnyTDImp* other, int32_t, uint32_t) const
 {
     if (!other->IsPolyKQ())
         return kDiffType;
@@ -41,7 +41,7 @@ int32_t TDPolyKQImp::CompareForSorting(const TDImp* other) const
     return (mine > others) - (mine < others);
 }
 
-MgErr TDPolyKQImp::GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const
+MgErr TDPolyKQImp::GetFlatSizeForSaving(SavedSizeSum* size, TDDataWriter* writer, OrNull<int32_t*> index) const
 {
     *size += kTimeStampSize;
     return TDImp::GetFlatSizeForSaving(size, writer, index);
@@ -72,8 +72,8 @@ MgErr TDPolyKQImp::InflateDefData(void*, int32_t, int32_t) const
 {
     return NoData("InflateDefData makes no sense on a polyKQ TD.", kArgErr);
 }
-MgErr TDPolyKQImp::DeflateData(OrNull<void*> start, void* end, int32_t) const { return NoData("DeflateData makes no sense on a polyKQ TD.", 0); }
-MgErr TDPolyKQImp::ShrinkData(void* start, void* end, int32_t) const { return NoData("ShrinkData makes no sense on a polyKQ TD.", 0); }
+MgErr TDPolyKQImp::DeflateData(OrNull<void*> datum, void* datumEnd, int32_t) const { return NoData("DeflateData makes no sense on a polyKQ TD.", 0); }
+MgErr TDPolyKQImp::ShrinkData(void* datum, void* datumEnd, int32_t) const { return NoData("ShrinkData makes no sense on a polyKQ TD.", 0); }
 
 int32_t TDPolyKQImp::FlatDataSize(JQDataWriter* writer, OrNull<const void*> datum) const
 {

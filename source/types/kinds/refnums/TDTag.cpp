@@ -33,7 +33,7 @@ void TDUserDefinedTagImp::Accept(ITDVisitor* visitor) { TDAcceptAs<TDRUserDefine
 
 // Content
 
-void TDTagBaseImp::SetTagType(TagTypeNumber tagType)
+void TDTagBaseImp::SetTagType(PlainTagType tagType)
 {
     if (tagType == m_tagType)
         return;
@@ -45,7 +45,7 @@ void TDTagBaseImp::SetTagType(TagTypeNumber tagType)
     m_tagType = tagType;
 }
 
-void TDWTagBase::SetTagType(TagTypeNumber tagType)
+void TDWTagBase::SetTagType(PlainTagType tagType)
 {
     if (m_td)
         Imp()->SetTagType(tagType);
@@ -164,7 +164,7 @@ int32_t TDUserDefinedTagImp::CompareForSorting(const TDImp* other) const
 
 static bool IsRelatedTag(int32_t tagType) { return std::ranges::count(kRelatedTags, tagType); }
 
-uint32_t TDTagBaseImp::CmpKind(const TDImp* other) const
+uint32_t TDTagBaseImp::CmpKind(const AnyTDImp* other) const
 {
     if (other->IsTag()) {
         const int32_t others = TagBase(*other).m_tagType;
@@ -188,7 +188,7 @@ uint32_t TDTagBaseImp::CmpUserData(const TDImp* other, CmpFlags flags, CmpResult
     return m_userData.Compare(others) ? kDiffConvert : 0;
 }
 
-uint32_t TDTagBaseImp::CmpTD(const TDImp* other, CmpFlags flags, uint32_t) const
+uint32_t TDTagBaseImp::CmpTD(const AnyTDImp* other, CmpFlags flags, uint32_t) const
 {
     uint32_t result = CmpKind(other);
     if (other->IsStringBase() && GetSize() != static_cast<const TDStringBaseImp*>(other)->GetSize())
@@ -200,20 +200,20 @@ uint32_t TDTagBaseImp::CmpTD(const TDImp* other, CmpFlags flags, uint32_t) const
     return result | CmpUserData(other, flags, result);
 }
 
-uint32_t TDUserDefinedTagImp::CmpTagClass(const TDImp* other) const
+uint32_t TDUserDefinedTagImp::CmpTagClass(const AnyTDImp* other) const
 {
     return other->IsUserDefinedTag() && m_tagClass != UserDefined(*other).m_tagClass ? kDiffType : 0;
 }
 
 // Saving
 
-MgErr TDTagBaseImp::GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const
+MgErr TDTagBaseImp::GetFlatSizeForSaving(SavedSizeSum* size, TDDataWriter* writer, OrNull<int32_t*> index) const
 {
     *size += 2 + (TagHasUserData(writer->GetVersion()) ? m_userData.FlatSize(writer) : 0);
     return TDStringBaseImp::GetFlatSizeForSaving(size, writer, index);
 }
 
-MgErr TDUserDefinedTagImp::GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const
+MgErr TDUserDefinedTagImp::GetFlatSizeForSaving(SavedSizeSum* size, TDDataWriter* writer, OrNull<int32_t*> index) const
 {
     if (HasTagClassName(writer->GetVersion()))
         *size += (std::max<int32_t>(m_tagClass.size(), 1) + 1) & ~1;

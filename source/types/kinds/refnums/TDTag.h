@@ -6,6 +6,8 @@
 #include "types/kinds/refnums/TDUserData.h"
 #include <string>
 
+using PlainTagType = int32_t;  // a TagTypeNumber, but not kUserDefinedTag
+
 // What a tag names: kAnyTag, kUserDefinedTag, or one of TagType in instruments/TagLists.h. Files may have others.
 using TagTypeNumber = int32_t;
 
@@ -15,19 +17,19 @@ constexpr int32_t kUserDefinedTag = 5;  // always of a TDUserDefinedTagImp, and 
 class TDTagBaseImp : public TDStringBaseImp {
 public:
     int32_t GetTagType() const { return m_tagType; }
-    void SetTagType(TagTypeNumber tagType);  // reported and refused: from or to kUserDefinedTag
+    void SetTagType(PlainTagType tagType);  // reported and refused: from or to kUserDefinedTag
     const JqVariant* GetUserData() const { return m_userData.Get(); }
     [[nodiscard]] MgErr SetUserData(OrNull<const JqVariant*> data);  // keeps a copy; after a failure the former data
 
     uint32_t ComputeHashValue() const override;
     TDTypeCode GetTypeCode() const override { return kTCTag; }
-    MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const override;
+    MgErr GetFlatSizeForSaving(SavedSizeSum* size, TDDataWriter* writer, OrNull<int32_t*> index) const override;
     bool IsSameAs(const TDImp& other) const override;
     void MemberCloneOrCheckOut(TDImpPtr& clone) const override;
     void MemberCheckIn(TDImpPtr& instance) const override;
     MgErr FlattenTDPartsForSaving(TDDataWriter* writer) const override;
     MgErr ConstructTD(TDDataReader* reader) override;  // behind what the factory has read
-    uint32_t CmpTD(const TDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
+    uint32_t CmpTD(const AnyTDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
     int32_t CompareForSorting(const TDImp* other) const override;
     bool IsTag() const override { return true; }
     const JQContext* GetContext() const override { return m_context; }
@@ -37,11 +39,11 @@ public:
 protected:
     TDTagBaseImp(TagTypeNumber tagType, DeclaredSize size) : TDStringBaseImp(size), m_tagType(tagType) {}
 
-    virtual uint32_t CmpTagClass(const TDImp* other) const { return 0; }  // of comparable tags
+    virtual uint32_t CmpTagClass(const AnyTDImp* other) const { return 0; }  // of comparable tags
 
 private:
     void CopyMembers(TDImpPtr& copy) const;
-    uint32_t CmpKind(const TDImp* other) const;
+    uint32_t CmpKind(const AnyTDImp* other) const;
     uint32_t CmpUserData(const TDImp* other, CmpFlags flags, CmpResult result) const;
 
     int32_t m_tagType;
@@ -67,7 +69,7 @@ public:
     [[nodiscard]] MgErr SetTagClass(OrNull<ConstPStr> name);
 
     uint32_t ComputeHashValue() const override;
-    MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const override;
+    MgErr GetFlatSizeForSaving(SavedSizeSum* size, TDDataWriter* writer, OrNull<int32_t*> index) const override;
     bool IsSameAs(const TDImp& other) const override;
     TDImpPtr NewInstance() const override;  // of the same class
     MgErr FlattenTDPartsForSaving(TDDataWriter* writer) const override;
@@ -77,7 +79,7 @@ public:
     bool IsUserDefinedTag() const override { return true; }
 
 protected:
-    uint32_t CmpTagClass(const TDImp* other) const override;
+    uint32_t CmpTagClass(const AnyTDImp* other) const override;
 
 private:
     std::string m_tagClass;  // a Pascal string, or nothing
@@ -95,7 +97,7 @@ class TDWTagBase : public TDWOfKind<TDWStringBase, &TDImp::IsTag> {
 public:
     using TDWOfKind::TDWOfKind;
     TDTagBaseImp* Imp() const { return static_cast<TDTagBaseImp*>(m_td.Get()); }
-    void SetTagType(TagTypeNumber tagType);
+    void SetTagType(PlainTagType tagType);
     [[nodiscard]] MgErr SetUserData(OrNull<const JqVariant*> data) { return m_td ? Imp()->SetUserData(data) : kArgErr; }
 };
 

@@ -75,14 +75,14 @@ bool IsPStrHackOf(const QualifiedName& name, ConstPStr pstr)
     return name.GetNumParts() && (next == end || !*next);
 }
 
-MgErr TakeClassNameOfToday(const JQDataOptions& options, PStr name)
+MgErr TakeClassNameOfToday(const JQDataOptions& options, PStr nameInOut)
 {
     return !options.renamed ? kNoErr : CodeOf([&] {
         QualifiedName before;
-        OrThrow(PStrHackToQualifiedName(&before, name));
+        OrThrow(PStrHackToQualifiedName(&before, nameInOut));
         QualifiedName now = before;
         options.renamed->TakeNameOfToday(&now);
-        return now.EqualsExact(before) ? kNoErr : QualifiedNameToPStrHack(now, name);  // one name can be written in two ways
+        return now.EqualsExact(before) ? kNoErr : QualifiedNameToPStrHack(now, nameInOut);  // one name can be written in two ways
     });
 }
 
@@ -240,7 +240,7 @@ uint32_t TDUDClassInstImp::RefnumCmpTD(const TDRefnumImp* other, CmpFlags flags)
     return isOther && flags & kCmpByKind && !(flags & kCmpAnyObject) ? kDiffSmaller : CmpDAZuTD(*other, flags);
 }
 
-int32_t TDUDClassInstImp::CmpTDOverride(const TDImp* other, CmpFlags flags, CmpResult& result) const
+int32_t TDUDClassInstImp::CmpTDOverride(const AnyTDImp* other, CmpFlags flags, CmpResultSoFar& result) const
 {
     if (!(flags & kCmpForRefnum) || !other->IsClust())
         return 0;
@@ -249,15 +249,15 @@ int32_t TDUDClassInstImp::CmpTDOverride(const TDImp* other, CmpFlags flags, CmpR
     return 1;
 }
 
-int32_t TDUDClassInstImp::CompareClassData(int32_t differences, OrNull<const void*> datum, OrNull<const TDImp*> other, TDImp** result) const
+int32_t TDUDClassInstImp::CompareClassData(int32_t differences, OrNull<const void*> datum, OrNull<const AnyTDImp*> other, TDImp** resultInOut) const
 {
     if (!datum || !other || !other->IsUDClassInst())
         return differences;
     const TDR& actual = Classes().GetTypeOfInstance(datum);
     if (!actual)
         return differences;
-    *result = actual.GetTDImpPtr().Get();
-    return CmpTDImp(other, *result, kCmpConvertible | kCmpStandIns);
+    *resultInOut = actual.GetTDImpPtr().Get();
+    return CmpTDImp(other, *resultInOut, kCmpConvertible | kCmpStandIns);
 }
 
 // Data
@@ -275,9 +275,9 @@ MgErr TDUDClassInstImp::InflateDefData(void* datum, Bool32 keep, Bool32 clear) c
 
 MgErr TDUDClassInstImp::ResetToDefaultData(void* datum) const { return Classes().ResetToDefaultData(TDR(this), datum); }
 
-MgErr TDUDClassInstImp::DeflateData(OrNull<void*> start, void* end, Bool32 dispose) const
+MgErr TDUDClassInstImp::DeflateData(OrNull<void*> datum, void* datumEnd, Bool32 dispose) const
 {
-    for (auto* instance = static_cast<void**>(start); instance && instance < end; ++instance) {
+    for (auto* instance = static_cast<void**>(datum); instance && instance < datumEnd; ++instance) {
         Classes().Release(instance, dispose);
         if (!dispose && Classes().TakeDefault(TDR(this), instance))
             DBG_REPORT(kDWarn, "Cannot reinitialize to default default.");
@@ -285,10 +285,10 @@ MgErr TDUDClassInstImp::DeflateData(OrNull<void*> start, void* end, Bool32 dispo
     return 0;
 }
 
-MgErr TDUDClassInstImp::ShrinkData(void* start, void* end, Bool32 keepElements) const
+MgErr TDUDClassInstImp::ShrinkData(void* datum, void* datumEnd, Bool32 keepElements) const
 {
     int32_t released = 0;
-    for (auto* instance = static_cast<void**>(start); !keepElements && instance < end; ++instance)
+    for (auto* instance = static_cast<void**>(datum); !keepElements && instance < datumEnd; ++instance)
         released += Classes().ShrinkData(TDR(this), instance);
     return released;
 }

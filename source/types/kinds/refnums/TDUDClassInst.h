@@ -18,7 +18,7 @@ inline constexpr char g_kUltBaseClassLinkNameC[] = "Quormex Object";
 [[nodiscard]] MgErr PStrHackToQualifiedName(QualifiedName* name, ConstPStr pstr);
 bool IsPStrHackOf(const QualifiedName& name, ConstPStr pstr);  // whether that would give the very same name
 // A class of a packed library that was renamed gets its name of today. Errors as above.
-[[nodiscard]] MgErr TakeClassNameOfToday(const JQDataOptions& options, PStr name);
+[[nodiscard]] MgErr TakeClassNameOfToday(const JQDataOptions& options, PStr nameInOut);
 
 inline const JQContext* AnyContext() { return reinterpret_cast<const JQContext*>(UINTPTR_MAX); }
 
@@ -96,7 +96,7 @@ public:
 
     TDImpPtr NewInstance() const override { return new TDUDClassInstImp; }
     void Accept(ITDVisitor* visitor) override;
-    int32_t CmpTDOverride(const TDImp* other, CmpFlags flags, CmpResult& result) const override;
+    int32_t CmpTDOverride(const AnyTDImp* other, CmpFlags flags, CmpResultSoFar& result) const override;
     uint32_t RefnumCmpTD(const TDRefnumImp* other, CmpFlags flags) const override;
     bool IsUDClassInst() const override { return true; }
 
@@ -106,14 +106,14 @@ public:
     int32_t DataShape(ShapeType) const override { return 1; }
     MgErr InflateDefData(void* datum, Bool32 keep, Bool32 clear) const override;
     MgErr ResetToDefaultData(void* datum) const override;
-    MgErr DeflateData(OrNull<void*> start, void* end, Bool32 dispose) const override;  // without dispose they become defaults
-    MgErr ShrinkData(void* start, void* end, Bool32 keepElements) const override;  // also takes over what its class has become
+    MgErr DeflateData(OrNull<void*> datum, void* datumEnd, Bool32 dispose) const override;  // without dispose they become defaults
+    MgErr ShrinkData(void* datum, void* datumEnd, Bool32 keepElements) const override;  // also takes over what its class has become
     int32_t FlatDataSize(JQDataWriter* writer, OrNull<const void*> datum) const override;
     void ReadDatum(JQDataReader* reader, OrNull<void*> datum) const override;
     void WriteDatum(JQDataWriter* writer, OrNull<const void*> datum) const override;
     MgErr CopyData(const void* source, void* destination, CopyFlags flags, OrNull<const JQContext*> context) const override;
     MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, ConvertFlags flags) const override;
-    int32_t CompareClassData(int32_t differences, OrNull<const void*> datum, OrNull<const TDImp*> other, TDImp** result) const override;
+    int32_t CompareClassData(int32_t differences, OrNull<const void*> datum, OrNull<const AnyTDImp*> other, TDImp** resultInOut) const override;
 };
 
 class TDWUDClassInst : public TDWOfKind<TDWRefnum, &TDImp::IsUDClassInst> {

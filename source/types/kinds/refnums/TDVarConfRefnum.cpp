@@ -136,10 +136,10 @@ int32_t TDVarConfRefnumImp::VerifyData(const void* datum, const JQContext* conte
     return kVarConfBadHandle;
 }
 
-MgErr TDVarConfRefnumImp::DeflateData(OrNull<void*> start, void* end, Bool32 dispose) const
+MgErr TDVarConfRefnumImp::DeflateData(OrNull<void*> datum, void* datumEnd, Bool32 dispose) const
 {
     int32_t released = 0;
-    for (auto* block = static_cast<UHandle*>(start); block && block < end; ++block) {
+    for (auto* block = static_cast<UHandle*>(datum); block && block < datumEnd; ++block) {
         if (!*block)
             continue;
         released += int32_t(DSGetHandleSize(*block));
@@ -151,9 +151,9 @@ MgErr TDVarConfRefnumImp::DeflateData(OrNull<void*> start, void* end, Bool32 dis
     return released;
 }
 
-MgErr TDVarConfRefnumImp::ShrinkData(void* start, void* end, Bool32 keepElements) const
+MgErr TDVarConfRefnumImp::ShrinkData(void* datum, void* datumEnd, Bool32 keepElements) const
 {
-    return keepElements ? 0 : DeflateData(start, end, true);
+    return keepElements ? 0 : DeflateData(datum, datumEnd, true);
 }
 
 MgErr TDVarConfRefnumImp::ResetToDefaultData(void* datum) const

@@ -63,8 +63,8 @@ public:
     int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const override;
     int32_t DataShape(ShapeType) const override { return 1; }
     MgErr ResetToDefaultData(void* datum) const override;
-    MgErr DeflateData(OrNull<void*> start, void* end, Bool32 dispose) const override;  // the bytes released; without dispose no records stay
-    MgErr ShrinkData(void* start, void* end, Bool32 keepElements) const override;
+    MgErr DeflateData(OrNull<void*> datum, void* datumEnd, Bool32 dispose) const override;  // the bytes released; without dispose no records stay
+    MgErr ShrinkData(void* datum, void* datumEnd, Bool32 keepElements) const override;
     // Flattened data have the number of records, and nothing of them: reading gives null.
     int32_t FlatDataSize(JQDataWriter* writer, OrNull<const void*> datum) const override { return 4; }
     bool IsFlatDataFixedSize() const override { return false; }

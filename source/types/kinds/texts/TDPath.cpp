@@ -18,7 +18,7 @@ const TDR& GetPathTD()
 }
 
 void TDPathImp::Accept(ITDVisitor* visitor) { TDAcceptAs<TDRPath, TDWPath>(this, visitor); }
-uint32_t TDPathImp::CmpTD(const TDImp* other, int32_t, uint32_t) const { return CmpOwnKind(other); }
+uint32_t TDPathImp::CmpTD(const AnyTDImp* other, int32_t, uint32_t) const { return CmpOwnKind(other); }
 
 // Data in memory
 
@@ -49,18 +49,18 @@ MgErr TDPathImp::ResetToDefaultData(void* datum) const
     return kNoErr;
 }
 
-MgErr TDPathImp::DeflateData(OrNull<void*> start, void* end, Bool32 dispose) const
+MgErr TDPathImp::DeflateData(OrNull<void*> datum, void* datumEnd, Bool32 dispose) const
 {
-    if (!start || start >= end)
+    if (!datum || datum >= datumEnd)
         return 0;
     if (dispose)
-        FDestroyPath(static_cast<Path*>(start));
+        FDestroyPath(static_cast<Path*>(datum));
     else
-        ResetToDefaultData(start);
+        ResetToDefaultData(datum);
     return 0;
 }
 
-MgErr TDPathImp::ShrinkData(void* start, void* end, Bool32 keepElements) const { return keepElements ? 0 : PathDataShrink(PathOf(start)); }
+MgErr TDPathImp::ShrinkData(void* datum, void* datumEnd, Bool32 keepElements) const { return keepElements ? 0 : PathDataShrink(PathOf(datum)); }
 
 MgErr TDPathImp::CopyData(const void* source, void* destination, int32_t, OrNull<const JQContext*> context) const
 {

@@ -10,15 +10,15 @@ public:
     TDTypeCode GetTypeCode() const override { return kTCPath; }
     TDImpPtr NewInstance() const override { return new TDPathImp; }
     void Accept(ITDVisitor* visitor) override;
-    uint32_t CmpTD(const TDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
+    uint32_t CmpTD(const AnyTDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
     bool IsPath() const override { return true; }
 
     int32_t VerifyData(const void* datum, const JQContext* context) const override;
     int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const override { return 4; }
     MgErr InflateDefData(void* datum, Bool32 keep, Bool32 clear) const override;  // the empty path
     MgErr ResetToDefaultData(void* datum) const override;
-    MgErr DeflateData(OrNull<void*> start, void* end, Bool32 dispose) const override;
-    MgErr ShrinkData(void* start, void* end, Bool32 keepElements) const override;
+    MgErr DeflateData(OrNull<void*> datum, void* datumEnd, Bool32 dispose) const override;
+    MgErr ShrinkData(void* datum, void* datumEnd, Bool32 keepElements) const override;
     int32_t FlatDataSize(JQDataWriter* writer, OrNull<const void*> datum) const override;
     bool IsFlatDataFixedSize() const override { return false; }
     void ReadDatum(JQDataReader* reader, OrNull<void*> datum) const override;

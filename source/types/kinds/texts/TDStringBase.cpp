@@ -47,7 +47,7 @@ void TDStringBaseImp::MemberCheckIn(TDImpPtr& instance) const
         static_cast<TDStringBaseImp&>(*instance).SetSize(m_size);
 }
 
-MgErr TDStringBaseImp::GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const
+MgErr TDStringBaseImp::GetFlatSizeForSaving(SavedSizeSum* size, TDDataWriter* writer, OrNull<int32_t*> index) const
 {
     *size += kFlatSizeOfSize;
     return TDImp::GetFlatSizeForSaving(size, writer, index);
@@ -71,14 +71,14 @@ int32_t TDStringBaseImp::CompareForSorting(const TDImp* other) const
     return (m_size > others) - (m_size < others);
 }
 
-uint32_t TDStringBaseImp::CmpOwnKind(const TDImp* other) const
+uint32_t TDStringBaseImp::CmpOwnKind(const AnyTDImp* other) const
 {
     if (other->GetTypeCode() != GetTypeCode())
         return kDiffType;
     return m_size == StringBase(*other).m_size ? 0u : kDiffSizes;
 }
 
-uint32_t TDStringBaseImp::CmpTextTD(const TDImp* other, CmpFlags flags) const
+uint32_t TDStringBaseImp::CmpTextTD(const AnyTDImp* other, CmpFlags flags) const
 {
     const bool anySize = flags & kCmpAnySizes;
     uint32_t result = 0;
@@ -137,14 +137,14 @@ MgErr TDStringBaseImp::InflateDefData(void* datum, Bool32 keep, Bool32 clear) co
     return kNoErr;
 }
 
-MgErr TDStringBaseImp::DeflateData(OrNull<void*> start, void* end, Bool32 dispose) const
+MgErr TDStringBaseImp::DeflateData(OrNull<void*> datum, void* datumEnd, Bool32 dispose) const
 {
-    if (!start || start >= end || !TextOf(start))
+    if (!datum || datum >= datumEnd || !TextOf(datum))
         return 0;
-    const LStrHandle text = TextOf(start);
+    const LStrHandle text = TextOf(datum);
     const uint32_t size = DSGetHandleSize(text);
     if (dispose) {
-        DSDisposeHandleAndClear(start);
+        DSDisposeHandleAndClear(datum);
         return size;
     }
     if (IsFixedSize(m_size))
@@ -155,11 +155,11 @@ MgErr TDStringBaseImp::DeflateData(OrNull<void*> start, void* end, Bool32 dispos
     return size - kLStrHeader;
 }
 
-MgErr TDStringBaseImp::ShrinkData(void* start, void* end, Bool32 keepElements) const
+MgErr TDStringBaseImp::ShrinkData(void* datum, void* datumEnd, Bool32 keepElements) const
 {
-    if (keepElements || m_size != kVariableSize || !TextOf(start) || DSGetHandleSize(TextOf(start)) <= kLStrHeader)
+    if (keepElements || m_size != kVariableSize || !TextOf(datum) || DSGetHandleSize(TextOf(datum)) <= kLStrHeader)
         return 0;
-    return DeflateData(start, end, true);
+    return DeflateData(datum, datumEnd, true);
 }
 
 MgErr TDStringBaseImp::StoreCopy(OrNull<LStrHandle> text, void* datum) const

@@ -12,7 +12,7 @@ public:
     void SetSize(DeclaredSize size);
 
     uint32_t ComputeHashValue() const override { return TDImp::ComputeHashValue() + m_size; }
-    MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const override;
+    MgErr GetFlatSizeForSaving(SavedSizeSum* size, TDDataWriter* writer, OrNull<int32_t*> index) const override;
     bool IsSameAs(const TDImp& other) const override;
     void MemberCloneOrCheckOut(TDImpPtr& clone) const override;
     void MemberCheckIn(TDImpPtr& instance) const override;
@@ -26,8 +26,8 @@ public:
     int32_t DataShape(ShapeType) const override { return 2; }
     MgErr InflateDefData(void* datum, Bool32 keep, Bool32 clear) const override;
     MgErr ResetToDefaultData(void* datum) const override;
-    MgErr DeflateData(OrNull<void*> start, void* end, Bool32 dispose) const override;  // the bytes released
-    MgErr ShrinkData(void* start, void* end, Bool32 keepElements) const override;  // the same
+    MgErr DeflateData(OrNull<void*> datum, void* datumEnd, Bool32 dispose) const override;  // the bytes released
+    MgErr ShrinkData(void* datum, void* datumEnd, Bool32 keepElements) const override;  // the same
     int32_t FlatDataSize(JQDataWriter* writer, OrNull<const void*> datum) const override;
     bool IsFlatDataFixedSize() const override { return IsFixedSize(m_size); }
     void ReadDatum(JQDataReader* reader, OrNull<void*> datum) const override;
@@ -41,8 +41,8 @@ protected:
     explicit TDStringBaseImp(DeclaredSize size = kVariableSize) : m_size(size) {}
 
     int32_t Capacity() const { return m_size == kVariableSize ? 0 : DeclaredCapacity(m_size); }  // what data always have room for
-    uint32_t CmpTextTD(const TDImp* other, CmpFlags flags) const;  // the CmpTD of strings and their views
-    uint32_t CmpOwnKind(const TDImp* other) const;                // the CmpTD of kinds that compare with nothing else
+    uint32_t CmpTextTD(const AnyTDImp* other, CmpFlags flags) const;  // the CmpTD of strings and their views
+    uint32_t CmpOwnKind(const AnyTDImp* other) const;             // the CmpTD of kinds that compare with nothing else
     int32_t ReportUnsound(const void* datum) const;               // gives kBadStringData
 
 private:

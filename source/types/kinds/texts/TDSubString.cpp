@@ -32,7 +32,7 @@ const TDR& GetSubStringRecTD()
 }
 
 void TDSubStringImp::Accept(ITDVisitor* visitor) { TDAcceptAs<TDRSubString, TDWSubString>(this, visitor); }
-uint32_t TDSubStringImp::CmpTD(const TDImp* other, CmpFlags flags, uint32_t) const { return CmpTextTD(other, flags); }
+uint32_t TDSubStringImp::CmpTD(const AnyTDImp* other, CmpFlags flags, uint32_t) const { return CmpTextTD(other, flags); }
 
 // Between strings and views of them
 

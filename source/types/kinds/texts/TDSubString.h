@@ -14,7 +14,7 @@ public:
     TDTypeCode GetTypeCode() const override { return kTCSubString; }
     TDImpPtr NewInstance() const override { return new TDSubStringImp; }
     void Accept(ITDVisitor* visitor) override;
-    uint32_t CmpTD(const TDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
+    uint32_t CmpTD(const AnyTDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
     bool IsString() const override { return true; }
     bool IsSubStringOnly() const override { return true; }
     bool IsSubType() const override { return true; }
@@ -24,8 +24,8 @@ public:
     int32_t GetAlignment(OrNull<ITargetPlatformAlignment*> target) const override;
     MgErr InflateDefData(void* datum, Bool32 keep, Bool32 clear) const override;
     MgErr ResetToDefaultData(void* datum) const override;
-    MgErr DeflateData(OrNull<void*> start, void* end, Bool32 dispose) const override { return 0; }
-    MgErr ShrinkData(void* start, void* end, Bool32 keepElements) const override { return 0; }
+    MgErr DeflateData(OrNull<void*> datum, void* datumEnd, Bool32 dispose) const override { return 0; }
+    MgErr ShrinkData(void* datum, void* datumEnd, Bool32 keepElements) const override { return 0; }
     int32_t FlatDataSize(JQDataWriter* writer, OrNull<const void*> datum) const override;
     void ReadDatum(JQDataReader* reader, OrNull<void*> datum) const override;  // kArgErr: data are read as strings
     void WriteDatum(JQDataWriter* writer, OrNull<const void*> datum) const override;
