@@ -29,6 +29,8 @@ uint32_t JQDataWriter::WriteBool(uint8_t value)
     return GetVersion() > kLastBooleanU16Version ? WriteU8(value) : WriteU16(value ? 0x8000 : 0);
 }
 
+static uint32_t WriteWhole(JQDataWriter* writer, UHandle flat) { return writer->WriteBytes(*flat, DSGetHandleSize(flat)); }
+
 uint32_t JQDataWriter::WriteTD(const TDR& type)
 {
     if (GetVersion() <= kLastOldTDVersion) {
@@ -39,10 +41,13 @@ uint32_t JQDataWriter::WriteTD(const TDR& type)
     }
     if (GetError())
         return 0;
-    UHandle flat = nullptr;
-    SetError(FlattenSingleTD(m_dataOptions, type, &flat, GetEndianizer()));
-    const uint32_t size = flat ? WriteBytes(*flat, DSGetHandleSize(flat)) : 0;
-    DSDisposeHandle(flat);
+    if (m_lastType && m_lastType->type == type && m_lastType->version == GetVersion() && !m_dataOptions->UsesTypeIndices())
+        return WriteWhole(this, m_lastType->flat);
+    AutoDSHandle<UHandle> flat;
+    SetError(FlattenSingleTD(m_dataOptions, type, flat.Slot(), GetEndianizer()));
+    const uint32_t size = flat ? WriteWhole(this, flat) : 0;
+    if (flat && !m_dataOptions->UsesTypeIndices())
+        m_lastType = WrittenType{type, GetVersion(), std::move(flat)};
     return size;
 }
 

@@ -1,5 +1,6 @@
 // Writes typed data and descriptors to a stream of flattened data.
 #pragma once
+#include "core/memory/AutoDeletor.h"
 #include "text/streams/BinDataWriter.h"
 #include "types/core/variants/JQDataOptions.h"
 #include "types/core/descriptors/TDR.h"
@@ -33,7 +34,15 @@ public:
     void WriteZeros(uint32_t size);
 
 private:
+    // Thousands of variants in a row hold the same type, often none.
+    struct WrittenType {
+        TDR type;
+        uint32_t version;
+        AutoDSHandle<UHandle> flat;
+    };
+
     std::optional<JQDataOptions> m_ownOptions;
     JQDataOptions* m_dataOptions;
     int32_t m_nesting = 0;
+    std::optional<WrittenType> m_lastType;  // unless types travel as indices
 };

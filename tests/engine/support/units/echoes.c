@@ -50,9 +50,16 @@ static void DrawAll(int number)
         Draw_waves(Waves(waves, number + i));
 }
 
+/* Anybody may set any number, and a clump that draws for minutes without a yield can't be stopped meanwhile. */
+static int FewEnough(int number)
+{
+    const int most = 100000;
+    return number < 0 ? 0 : number > most ? most : number;
+}
+
 ResumePoint Main(struct QElement* element)
 {
-    const int number = Get_number();
+    const int number = FewEnough(Get_number());
     for (int left = number % 8 ? 0 : number / 4; left >= 0; left--)
         Draw_drawn(number + left);
     DrawAll(number);
