@@ -13,14 +13,14 @@ class ThisApp;
 class IAppServerExec {
 public:
     virtual int32_t AppServerActive() { return 0; }
-    virtual void AppServerShutDown(OrNull<JQContext*>) {}
+    virtual void AppServerShutDown(OrNull<JQContext*> context) {}
     virtual void UninitCIntToKQServer() {}
 
     // The application object of a context, and the number of references to it.
-    virtual ThisApp* CreateThisApp(JQContext&) { return nullptr; }
-    virtual void DeleteThisApp(ThisApp*) {}
-    virtual uint32_t GetSelfRef(ThisApp*) { return 0; }
-    virtual int32_t NAppRefs(OrNull<ThisApp*>) { return 0; }
+    virtual ThisApp* CreateThisApp(JQContext& context) { return nullptr; }
+    virtual void DeleteThisApp(ThisApp* app) {}
+    virtual uint32_t GetSelfRef(ThisApp* app) { return 0; }
+    virtual int32_t NAppRefs(OrNull<ThisApp*> app) { return 0; }
     virtual JQContext* GetContextFromAppRef(uint32_t appRef) { return nullptr; }
     // An internal command by its name; kNoSuchCommandErr: there is none of that name.
     virtual MgErr IntCmds_CallCommand(const char* command, JqVariant* in, OrNull<JqVariant**> out) { return kNoSuchCommandErr; }
@@ -29,7 +29,7 @@ public:
     virtual bool IsLocalKQRef(uint32_t ref) { return false; }
     virtual Gexon* TargetKQ(uint32_t ref) { return nullptr; }
     virtual DataSpace* TargetDS(uint32_t ref) { return nullptr; }
-    virtual MgErr KQRefGetByPtr(Gexon*, uint32_t* ref, uint32_t kqRefOptions, OrNull<void*> errorPStr, OrNull<void*> callerUnit)
+    virtual MgErr KQRefGetByPtr(Gexon* unit, uint32_t* ref, uint32_t kqRefOptions, OrNull<void*> errorPStr, OrNull<void*> callerUnit)
     {
         *ref = 0;
         return kBadKQRefErr;
@@ -54,30 +54,30 @@ public:
     virtual MgErr ReleaseKQReferenceFromAppRef(uint32_t ref) { return kBadKQRefErr; }
 
     // What references mean to a unit and its data spaces.
-    virtual bool KQHasReferences(Gexon*, OrNull<void*> int32Count) { return false; }
-    virtual bool GetJQObjClassTDR(Gexon*, TDR* type) { return false; }  // of references to it; false: nobody knows
-    virtual void DisposeKQRefList(Gexon*) {}
-    virtual void CleanUpKQObjReferences(Gexon*) {}
-    virtual void UpdateKQRefsTargetDS(Gexon*, DataSpace* oldDataSpace) {}
-    virtual bool DSHasKQRef(OrNull<DataSpace*>) { return false; }
-    virtual void ForgetDSInKQRefList(DataSpace*) {}
-    virtual void ProtocolGlobals_RemotePanelCloseInstrument(Gexon*) {}
+    virtual bool KQHasReferences(Gexon* unit, OrNull<void*> int32Count) { return false; }
+    virtual bool GetJQObjClassTDR(Gexon* unit, TDR* type) { return false; }  // of references to it; false: nobody knows
+    virtual void DisposeKQRefList(Gexon* unit) {}
+    virtual void CleanUpKQObjReferences(Gexon* unit) {}
+    virtual void UpdateKQRefsTargetDS(Gexon* unit, DataSpace* oldDataSpace) {}
+    virtual bool DSHasKQRef(OrNull<DataSpace*> dataSpace) { return false; }
+    virtual void ForgetDSInKQRefList(DataSpace* dataSpace) {}
+    virtual void ProtocolGlobals_RemotePanelCloseInstrument(Gexon* unit) {}
 
     // Runs that a reference asked for. kBadKQRefErr: no reference runs the data space.
-    virtual bool IsKqroReentrantTargetRunning(OrNull<DataSpace*>) { return false; }
-    virtual MgErr KqroDoRunCommand(DataSpace*) { return kBadKQRefErr; }
-    virtual MgErr KqroLocalGoRights(Gexon*, DataSpace*) { return kBadKQRefErr; }
-    virtual void KqroKQBecomeIdle(OrNull<DataSpace*>) {}
+    virtual bool IsKqroReentrantTargetRunning(OrNull<DataSpace*> dataSpace) { return false; }
+    virtual MgErr KqroDoRunCommand(DataSpace* dataSpace) { return kBadKQRefErr; }
+    virtual MgErr KqroLocalGoRights(Gexon* unit, DataSpace* dataSpace) { return kBadKQRefErr; }
+    virtual void KqroKQBecomeIdle(OrNull<DataSpace*> dataSpace) {}
     virtual bool ProxyCallerAsyncRef_InSyncGo(OrNull<void*> proxyCallerRef) { return false; }
     virtual void ProxyCallerAsyncRef_RawSetStage(OrNull<void*> proxyCallerRef, bool succeeded) {}
     virtual void ProxyCallerAsyncRef_SetInSyncGo(OrNull<void*> proxyCallerRef, bool on) {}
-    virtual void PxCallerDone(DataSpace*, bool wasReset) {}  // of a proxy unit's data space
-    virtual void ResetPxCaller(DataSpace*) {}
+    virtual void PxCallerDone(DataSpace* dataSpace, bool wasReset) {}  // of a proxy unit's data space
+    virtual void ResetPxCaller(DataSpace* dataSpace) {}
 
     // A batch of references that close together; with no server it is empty, and null.
     virtual KQRefCloseBatchManager* CreateKQRefCloseBatchManager(bool start) { return nullptr; }  // all that it collects is posted
-    virtual MgErr KQRefCloseBatchManager_Finish(OrNull<KQRefCloseBatchManager*>) { return 0; }
-    virtual MgErr KQRefCloseBatchManager_GetError(KQRefCloseBatchManager*) { return 0; }
-    virtual void KQRefCloseBatchManager_StripDyingKQPtrFromBatches(Gexon*) {}
-    virtual void DeleteKQRefCloseBatchManager(OrNull<KQRefCloseBatchManager*>) {}
+    virtual MgErr KQRefCloseBatchManager_Finish(OrNull<KQRefCloseBatchManager*> batch) { return 0; }
+    virtual MgErr KQRefCloseBatchManager_GetError(KQRefCloseBatchManager* batch) { return 0; }
+    virtual void KQRefCloseBatchManager_StripDyingKQPtrFromBatches(Gexon* unit) {}
+    virtual void DeleteKQRefCloseBatchManager(OrNull<KQRefCloseBatchManager*> batch) {}
 };

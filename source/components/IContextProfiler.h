@@ -5,12 +5,12 @@
 
 class IContextProfiler {
 public:
-    virtual void SetProfilerState(bool on, OrNull<JQContext*>) {}
-    virtual MgErr CollectProfileData(JQContext*) { return kNotSupportedErr; }
-    virtual uint32_t ProfileDataSize(JQContext*) { return 0; }  // of what was collected
-    virtual void WriteProfileData(uint8_t* buffer, uint32_t size, JQContext*) {}
+    virtual void SetProfilerState(bool on, OrNull<JQContext*> context) {}
+    virtual MgErr CollectProfileData(JQContext* context) { return kNotSupportedErr; }
+    virtual uint32_t ProfileDataSize(JQContext* context) { return 0; }  // of what was collected
+    virtual void WriteProfileData(uint8_t* buffer, uint32_t size, JQContext* context) {}
 
-    virtual MgErr DisposeProfStats(DataSpace*) { return kNoErr; }  // before the data space goes
+    virtual MgErr DisposeProfStats(DataSpace* dataSpace) { return kNoErr; }  // before the data space goes
     virtual void ProfLinkUpdate(Gexon* caller, Gexon* callee) {}
     virtual void ProfUnlinkUpdate(Gexon* caller, Gexon* callee) {}
 };

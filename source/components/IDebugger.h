@@ -81,15 +81,15 @@ public:
 
     // -- Who observes it. A channel's owner removes it before it ends; when the last one goes, so do all marks, and what is held
     // goes on. Main thread
-    virtual MgErr AddObserver(OrNull<fq::jq::remoteobject::RChannel*>) { return kNoErr; }  // kMemErr
-    virtual MgErr RemoveObserver(OrNull<fq::jq::remoteobject::RChannel*>) { return kArgErr; }  // kArgErr: it didn't observe
+    virtual MgErr AddObserver(OrNull<fq::jq::remoteobject::RChannel*> channel) { return kNoErr; }  // kMemErr
+    virtual MgErr RemoveObserver(OrNull<fq::jq::remoteobject::RChannel*> channel) { return kArgErr; }  // kArgErr: it didn't observe
     virtual uint32_t GetServerRef() const { return 0; }    // the number by which observers name it; 0: it has none
     virtual void SetServerRef(uint32_t refOrNone) {}
     virtual void ServerClientTransition(bool toServer) {}
-    virtual void Flatten(BinDataWriter&) const {}          // its state, for an observer
+    virtual void Flatten(BinDataWriter& writer) const {}          // its state, for an observer
     // Takes such a state over; with merge breakpoints are only added. *changed, which may be null: whether marks of nodes did.
     // kCorruptErr: nothing has changed.
-    virtual MgErr Sync(BinDataReader&, bool merge, OrNull<bool*> changed) { return kNoErr; }
+    virtual MgErr Sync(BinDataReader& reader, bool merge, OrNull<bool*> changed) { return kNoErr; }
 
     // -- What it shows, and nothing that runs. Nobody hears of it
     virtual void UNSAFE_SetPauseState() {}
@@ -101,7 +101,7 @@ public:
 
     // -- From threads that run the unit
     virtual MgErr KQInitProcStage(int32_t nodeCount) { return kNoErr; }  // its data space is new, and nothing is marked. kMemErr
-    virtual void SingleNodeExecEvent(const SingleNodeExecRec&) {}    // who gets a record fires its element, then or later
+    virtual void SingleNodeExecEvent(const SingleNodeExecRec& event) {}    // who gets a record fires its element, then or later
     virtual void SubKQCall(bool entering, int32_t callerNodeOrNone, uint32_t callerServerKQIDOrNone) {}  // the server's number of the caller. Main thread
     virtual void SStepComplete() {}                                  // main thread
 };

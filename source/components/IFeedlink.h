@@ -10,5 +10,5 @@ public:
     // By the display flags of a panel element.
     virtual bool HasFeedlinkPublishInterest(ElementDisplayFlags displayFlags) { return false; }
     virtual bool HasWSQWriteInterest(ElementDisplayFlags displayFlags) { return false; }
-    virtual void FeedlinkPublishFPDCOOpValueChange(Gexon*, int32_t element) {}
+    virtual void FeedlinkPublishFPDCOOpValueChange(Gexon* unit, int32_t element) {}
 };

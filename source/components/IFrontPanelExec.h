@@ -14,17 +14,17 @@ class IFrontPanelExec {
 public:
     virtual int32_t GetUserActionGlobal() { return 0; }  // not 0 while a person operates a panel
     virtual void SetUserActionGlobal(Bool32 isActing) {}
-    virtual void SignalFPActivity(OrNull<DSHeader*>) {}
+    virtual void SignalFPActivity(OrNull<DSHeader*> header) {}
 
     // Null: the data space does without, and nothing waits for its panel.
     virtual UpdateQueue* NewUpdateQueue(int32_t capacity) { return nullptr; }
-    virtual void DisposeUpdateQueue(OrNull<UpdateQueue*>) {}
+    virtual void DisposeUpdateQueue(OrNull<UpdateQueue*> queue) {}
     // Kinds: 2 new value, 3 go on with the clump once the panel has caught up, 4 clear indicators.
-    virtual MgErr QueueUpdate(DSHeader*, int32_t element, int32_t clumpIndexOrNone, UpdateCode updateKind) { return 0; }
-    virtual void ProcessUpdateQueue(OrNull<DataSpace*>, OrNull<Gexon*>, Bool32 fromEvent) {}
-    virtual void ProcessUpdateDCOVal(DSHeader*, int32_t element, Bool32 notify) {}
+    virtual MgErr QueueUpdate(DSHeader* header, int32_t element, int32_t clumpIndexOrNone, UpdateCode updateKind) { return 0; }
+    virtual void ProcessUpdateQueue(OrNull<DataSpace*> dataSpace, OrNull<Gexon*> unit, Bool32 fromEvent) {}
+    virtual void ProcessUpdateDCOVal(DSHeader* header, int32_t element, Bool32 notify) {}
 
     // All who show the unit hear of a value that its code has written, or that a program or a client has set. Flag: the run has ended.
-    virtual void TellOfExecValue(Gexon*, int32_t element, Bool32 hasEnded) {}
-    virtual void TellOfOperateValue(Gexon*, int32_t element) {}
+    virtual void TellOfExecValue(Gexon* unit, int32_t element, Bool32 hasEnded) {}
+    virtual void TellOfOperateValue(Gexon* unit, int32_t element) {}
 };

@@ -8,5 +8,5 @@ struct GexonData;
 class IGeneratedCodeProfiler {
 public:
     virtual GexonData* CreateGexonData() { return nullptr; }  // null: no memory, or nobody profiles
-    virtual void DestroyGexonData(GexonData*) {}
+    virtual void DestroyGexonData(GexonData* data) {}
 };

@@ -12,23 +12,23 @@ class IKQExecutionState;
 
 class IGexon {
 public:
-    virtual JQContext* GetContext(const Gexon*) { return nullptr; }
-    virtual IKQExecutionState* GetExecutionInterface(OrNull<Gexon*>) { return nullptr; }
-    virtual KQExecState GetKQExecState(const Gexon*) { return KQExecState(0); }
-    virtual int16_t GetReservedCount(const Gexon*) { return 0; }
-    virtual int32_t CountCallers(Gexon*) { return 0; }        // units that call it
-    virtual int32_t CountKQRefs(const Gexon*) { return -1; }  // references of clients to the unit; -1: no list
-    virtual void GetKQName(const Gexon*, PStr name) { name[0] = 0; }         // its whole delimited name
-    virtual void GetKQDebugString(OrNull<const Gexon*>, PStr text) { text[0] = 0; }  // for messages
-    virtual Gexon* GetDataSpaceKQ(DataSpace*) { return nullptr; }
+    virtual JQContext* GetContext(const Gexon* unit) { return nullptr; }
+    virtual IKQExecutionState* GetExecutionInterface(OrNull<Gexon*> unit) { return nullptr; }
+    virtual KQExecState GetKQExecState(const Gexon* unit) { return KQExecState(0); }
+    virtual int16_t GetReservedCount(const Gexon* unit) { return 0; }
+    virtual int32_t CountCallers(Gexon* unit) { return 0; }        // units that call it
+    virtual int32_t CountKQRefs(const Gexon* unit) { return -1; }  // references of clients to the unit; -1: no list
+    virtual void GetKQName(const Gexon* unit, PStr name) { name[0] = 0; }         // its whole delimited name
+    virtual void GetKQDebugString(OrNull<const Gexon*> unit, PStr text) { text[0] = 0; }  // for messages
+    virtual Gexon* GetDataSpaceKQ(DataSpace* dataSpace) { return nullptr; }
 
     // The units of a context, chained; null at the ends.
-    virtual Gexon* GetNextInstrument(const Gexon*) { return nullptr; }
-    virtual Gexon* GetPreviousInstrument(const Gexon*) { return nullptr; }
+    virtual Gexon* GetNextInstrument(const Gexon* unit) { return nullptr; }
+    virtual Gexon* GetPreviousInstrument(const Gexon* unit) { return nullptr; }
     virtual bool OnTestSetCheap(const Gexon* unit, const Gexon* first) { return false; }
 
     // Units that are stored inside the file of another one.
-    virtual bool IsEmbeddedInstanceIdentity(const LinkIdentity&) { return false; }
+    virtual bool IsEmbeddedInstanceIdentity(const LinkIdentity& identity) { return false; }
     // Whether the candidate is the unit that the reference names from that refer.
     virtual bool InstanceMatchByName(const LinkIdentity& reference, const LinkIdentity& candidate, const LinkIdentity& refer)
     {
@@ -37,5 +37,5 @@ public:
 
     // Takes a unit out of use: its clients, its run, its panel. Requests: 0 also removes it if nobody holds it, 1 and 2
     // leave it loaded, 3 removes it in any case.
-    virtual void PhasedCloseDisconnectResetAndRemove(Gexon*, UnitRemoval request) {}
+    virtual void PhasedCloseDisconnectResetAndRemove(Gexon* unit, UnitRemoval request) {}
 };

@@ -43,9 +43,9 @@ class IJQMain {
 public:
     // From any thread; never runs it at once. kMemErr: it will not run, and the caller keeps what it holds.
     // Without a main loop nothing would ever run it.
-    [[nodiscard]] virtual MgErr WPostUserProc(const PostedCall&) { return kMemErr; }
+    [[nodiscard]] virtual MgErr WPostUserProc(const PostedCall& call) { return kMemErr; }
     // Takes back what waits with this procedure and first argument; the number of calls.
-    virtual int32_t PurgePostedProcs(PostedProc, void* firstArgument) { return 0; }
+    virtual int32_t PurgePostedProcs(PostedProc proc, void* firstArgument) { return 0; }
     // Whether the caller runs outside of every nested event loop.
     virtual bool WIsAtRootLevel() { return true; }
     // A CodeEvent for the application's event procedure, for any loop. Unique: dropped when an equal one is waiting.
@@ -59,7 +59,7 @@ public:
     virtual bool IgnoreDueToNestingFlags(LoopMask loops) { return false; }
     virtual uint32_t WLoopMask(LoopKind loopKind) { return 0x7FFF; }  // the loops of that kind, for the line above
 
-    virtual int32_t UIThreadExecutionStatus(OrNull<EContext*>) { return 0; }  // 1: the start-up thread is busy with a client
+    virtual int32_t UIThreadExecutionStatus(OrNull<EContext*> runner) { return 0; }  // 1: the start-up thread is busy with a client
     virtual int32_t AnxiousMemoryDeallocation() { return 0; }         // 1: units give back what they can after each run
     virtual void* GetJQInternalStructRect() { return nullptr; }
     virtual void RecordStatusPStr(ConstPStr line) {}  // one line for the log of what ran when, if the settings ask for it

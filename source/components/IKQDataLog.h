@@ -5,7 +5,7 @@
 
 class IKQDataLog {
 public:
-    virtual MgErr PrepareAllLogPathsForRun(Gexon*, int32_t unused) { return 0; }
-    virtual void MarkKQForKQDataLog(DataSpace*) {}
-    virtual void DisposeDataLogRec(Gexon*) {}
+    virtual MgErr PrepareAllLogPathsForRun(Gexon* unit, int32_t unused) { return 0; }
+    virtual void MarkKQForKQDataLog(DataSpace* dataSpace) {}
+    virtual void DisposeDataLogRec(Gexon* unit) {}
 };

@@ -10,19 +10,19 @@ class QualifiedName;
 
 class IUDClass {
 public:
-    virtual bool ShouldDodgeRemoval(Gexon*) { return false; }  // its class still needs the unit
-    virtual LinkObj* GetEldestAPI(OrNull<LinkObj*>) { return nullptr; }
-    virtual void GetImpliedRefees(LinkObj*, std::vector<LinkObj*>*) {}
-    virtual void GetImpliedAPIRefees(OrNull<LinkObj*> method, std::vector<LinkObj*>*) {}  // the methods of all children that override it
+    virtual bool ShouldDodgeRemoval(Gexon* unit) { return false; }  // its class still needs the unit
+    virtual LinkObj* GetEldestAPI(OrNull<LinkObj*> api) { return nullptr; }
+    virtual void GetImpliedRefees(LinkObj* object, std::vector<LinkObj*>* refees) {}
+    virtual void GetImpliedAPIRefees(OrNull<LinkObj*> method, std::vector<LinkObj*>* refees) {}  // the methods of all children that override it
     virtual bool OnlyCallsParent(const LinkRef* toMethod) { return false; }       // so overrides are never reached
     virtual Gexon* GetDispatchedKQ(const LinkObj* method) { return nullptr; }     // behind a method whose calls are dispatched
     // The unit that implements a method, by the method's identity. Else the error of the names.
     virtual MgErr APIIdentToKQIdent(const LinkIdentity& method, LinkIdentity* unit) { return kNotFoundErr; }
-    virtual int32_t MarkAppRefers_API(Gexon*, uint64_t mark, uint64_t visited) { return 0; }
-    virtual int32_t FindDynamicDispatchInputTerminal(OrNull<Gexon*>) { return -1; }  // -1: it has none
+    virtual int32_t MarkAppRefers_API(Gexon* unit, uint64_t mark, uint64_t visited) { return 0; }
+    virtual int32_t FindDynamicDispatchInputTerminal(OrNull<Gexon*> unit) { return -1; }  // -1: it has none
     // The units that may call a class's member by dispatch: through the class, or through a child that doesn't override it.
     virtual void GetDispatchedCallers(Gexon* member, std::vector<Gexon*>* callers) {}
-    virtual bool OverridesMemberThatForbidsIt(Gexon*, Bool32 asksAPIs) { return false; }
+    virtual bool OverridesMemberThatForbidsIt(Gexon* unit, Bool32 asksAPIs) { return false; }
     virtual MgErr GetParentLibrary(LinkObj* udClass, LinkObj** parent) { return kNotFoundErr; }  // an error at the top
     virtual JQGuidType FindFriendshipGuid(const LinkObj* udClass, const QualifiedName& library) { return {}; }  // as units have them
 
@@ -32,6 +32,6 @@ public:
     virtual MgErr ReserveUDClassAPI(void* omUDClass, void* reservation, LinkObj* api) { return 0; }
     virtual MgErr UnreserveUDClassAPI(void* omUDClass, void* reservation, LinkObj* api) { return 0; }
     virtual void* GetTargetUDClass(OrNull<LinkObj*> api) { return nullptr; }
-    virtual void ReplaceOldValues(DataSpace*) {}  // of classes that others took the place of while the unit ran
+    virtual void ReplaceOldValues(DataSpace* dataSpace) {}  // of classes that others took the place of while the unit ran
     virtual void AfterUnreserveClearDynKQTable(void* omUDClass) {}
 };

@@ -28,7 +28,7 @@ template <class T> struct PostedWord {
         std::memcpy(&value, &posted, sizeof value);
         return value;
     }
-    static void LetGo(T) {}
+    static void LetGo(T value) {}
 };
 
 template <class T> struct PostedWord<std::unique_ptr<T>> {

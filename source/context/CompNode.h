@@ -14,10 +14,10 @@ class JQSystem;
 
 class CompNode {
 public:
-    CompNode(JQSystem* system, ConstPStr alias, std::unique_ptr<JQTarget> target, OrNull<ConfigManager*>);
+    CompNode(JQSystem* system, ConstPStr alias, std::unique_ptr<JQTarget> target, OrNull<ConfigManager*> cfgManager);
     // Finds or makes the node of that name and target, and holds it once more for the caller. A target that isn't
     // needed ends here. Throws JQExcept: kArgErr without a system, kNoNodeNameErr.
-    static CompNode* Create(JQSystem* system, ConstPStr alias, std::unique_ptr<JQTarget> target, OrNull<ConfigManager*>);
+    static CompNode* Create(JQSystem* system, ConstPStr alias, std::unique_ptr<JQTarget> target, OrNull<ConfigManager*> cfgManager);
     CompNode(const CompNode&) = delete;
     CompNode& operator=(const CompNode&) = delete;
 
@@ -41,14 +41,14 @@ public:
     };
     JQContext* OpenJQContextObj(ConstPStr name, std::unique_ptr<JQContextBinding> binding, const NewContext& wanted);
     JQContext* FindJQContext(ConstPStr name) const;  // null: none; not held
-    static bool HoldOpen(JQContext*);  // once more for the caller. False: it closes, and its units end
+    static bool HoldOpen(JQContext* context);  // once more for the caller. False: it closes, and its units end
 
     // For the system and the contexts.
-    void AddedTo(JQSystem*);  // throws kArgErr when it has one already
-    void RemovedFrom(OrNull<JQSystem*>);
+    void AddedTo(JQSystem* system);  // throws kArgErr when it has one already
+    void RemovedFrom(OrNull<JQSystem*> system);
     void ForgetParent() { m_parent = nullptr; }
-    void Add(JQContext*);         // with the lists' lock held
-    void Remove(JQContext*);
+    void Add(JQContext* context);         // with the lists' lock held
+    void Remove(JQContext* context);
 
 private:
     ~CompNode();
@@ -63,7 +63,7 @@ private:
 };
 
 inline constinit CompNode* gLocalHost = nullptr;  // this machine
-CompNode* CreateLocalHostNode(OrNull<ConfigManager*>);  // once; throws JQExcept
-bool IsValidCompNode(OrNull<const CompNode*>);
+CompNode* CreateLocalHostNode(OrNull<ConfigManager*> cfgManager);  // once; throws JQExcept
+bool IsValidCompNode(OrNull<const CompNode*> node);
 void ReleaseCompNode(CompNode** node);           // what is no node any more is left alone
-DebugStream& DebugStreamPutCompNode(DebugStream&, OrNull<const CompNode*>);
+DebugStream& DebugStreamPutCompNode(DebugStream& stream, OrNull<const CompNode*> node);

@@ -8,8 +8,8 @@ MgErr CloseJQContextObj(OrNull<JQContext**> context);
 // The context of that name beside the parent, or on this machine without one, with a reference for the caller; it is
 // made if there is none. Null: *err (which may be null) says why.
 JQContext* OpenJQContextUnder(OrNull<JQContext*> parent, ConstPStr name, JQContextFlags flags, JQContextState state, bool mustBeNew,
-                              OrNull<ConfigManager*>, ExecSelector execSelector, OrNull<MgErr*> err);
-JQContext* OpenJQContextUnderMyComputer(ConstPStr name, OrNull<ConfigManager*>, OrNull<MgErr*> err, JQContextFlags flags);  // a private one
+                              OrNull<ConfigManager*> config, ExecSelector execSelector, OrNull<MgErr*> err);
+JQContext* OpenJQContextUnderMyComputer(ConstPStr name, OrNull<ConfigManager*> config, OrNull<MgErr*> err, JQContextFlags flags);  // a private one
 // "PREFIX Untitled  2": a name that no context has. Null: "AppInstance". A long prefix is cut.
 void NewUntitledJQContextName(PStr out, OrNull<ConstPStr> prefix);
 
@@ -39,10 +39,10 @@ inline MgErr GetComputingDeviceConfig(...) { return kNoErr; }
 }
 
 // -- Units, through the context that owns them. kNoExecBehaviorErr (a run: kWrongStateErr) when it runs none.
-MgErr ContextRunKQ(Gexon*, bool retrySuspended, bool askEditor, bool flushAutoSaves);  // kKQBadErr: the editor refuses
-MgErr ContextResetKQ(DataSpace*, bool wait);
-void ContextResetDataSpace(DataSpace*, bool wait);
-MgErr ContextDoResetKQ(Gexon*);
-void ContextSendKQDoneStarted(Gexon*);  // to the context's observers
-void ContextSendKQDoneComplete(Gexon*);
-bool IndicatorConstantsEnabledForKQ(const Gexon*);
+MgErr ContextRunKQ(Gexon* unit, bool retrySuspended, bool askEditor, bool flushAutoSaves);  // kKQBadErr: the editor refuses
+MgErr ContextResetKQ(DataSpace* ds, bool wait);
+void ContextResetDataSpace(DataSpace* ds, bool wait);
+MgErr ContextDoResetKQ(Gexon* unit);
+void ContextSendKQDoneStarted(Gexon* unit);  // to the context's observers
+void ContextSendKQDoneComplete(Gexon* unit);
+bool IndicatorConstantsEnabledForKQ(const Gexon* unit);

@@ -18,7 +18,7 @@ public:
 
 class JQContextRemoteDebugAppHelper {
 public:
-    explicit JQContextRemoteDebugAppHelper(JQContext*);  // reads its settings
+    explicit JQContextRemoteDebugAppHelper(JQContext* context);  // reads its settings
     ~JQContextRemoteDebugAppHelper();
     JQContextRemoteDebugAppHelper(const JQContextRemoteDebugAppHelper&) = delete;
 
@@ -39,9 +39,9 @@ void InitRemoteDebugProtocolProc(JQContext* context);  // posted
 // The units that a built application started with.
 class JQContextInDarkHelper {
 public:
-    bool Contains(const Gexon*) const;
-    void Add(const Gexon*);
-    bool Remove(const Gexon*);
+    bool Contains(const Gexon* unit) const;
+    void Add(const Gexon* unit);
+    bool Remove(const Gexon* unit);
     bool HasUnits() const { return !m_units.empty(); }
 
 private:

@@ -16,14 +16,14 @@
 class IKQStuff {
 public:
     // Disposes of the units of a context (null: of all) that nobody needs. Not 0: some are left.
-    virtual MgErr CleanUpTestSet(Bool32 quitting, Bool32 direct, OrNull<JQContext*>) { return kNoErr; }
-    virtual void PurgeTestSet(OrNull<JQContext*>) {}  // disposes only of those that say they may go
+    virtual MgErr CleanUpTestSet(Bool32 quitting, Bool32 direct, OrNull<JQContext*> context) { return kNoErr; }
+    virtual void PurgeTestSet(OrNull<JQContext*> context) {}  // disposes only of those that say they may go
     virtual bool AvoidLaunchingStartupApp() { return false; }
 };
 
 class IVarStorage {
 public:
-    virtual void UninitVarStorage(JQContext*) {}
+    virtual void UninitVarStorage(JQContext* context) {}
 };
 
 class IServer {

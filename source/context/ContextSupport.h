@@ -9,10 +9,10 @@
 JQContext* CreateNewJQContext(JQContext* base, OrNull<LStrHandle> name, ConstPath settings, JQContextFlags flags, JQContextState state,
                               ExecSelector execSelector, OrNull<MgErr*> err);
 void CloseCreatedJQContexts();
-bool IsLocalHostContext(OrNull<const JQContext*>);
+bool IsLocalHostContext(OrNull<const JQContext*> context);
 
 // Remembers the units that nobody calls as those of the built application.
-void CollectTopLevelKQsInDark(JQContext*);
+void CollectTopLevelKQsInDark(JQContext* context);
 
 // The context that a connection works in, and the references that it got there.
 class ContextRefHolder {
@@ -22,7 +22,7 @@ public:
     ContextRefHolder(const ContextRefHolder&) = delete;
     ContextRefHolder& operator=(const ContextRefHolder&) = delete;
 
-    void Attach(OrNull<JQContext*>);  // once; null: none
+    void Attach(OrNull<JQContext*> context);  // once; null: none
     JQContext* Context() const { return m_context; }
     // Gives the references back and lets the units go that only they kept. keepLinks: libraries and classes stay.
     // kNotSupportedErr: there is no server.

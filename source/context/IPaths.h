@@ -30,21 +30,21 @@ class IPaths {
 public:
     // Strict: only markers that the engine knows; otherwise whatever begins with '<'.
     virtual bool PathIsPseudoPath(ConstPath path, bool strict) { return false; }
-    virtual bool DoPseudoPathsMatch(OrNull<ConstPath> a, OrNull<ConstPath> b, OrNull<JQContext*>) { return false; }
+    virtual bool DoPseudoPathsMatch(OrNull<ConstPath> a, OrNull<ConstPath> b, OrNull<JQContext*> context) { return false; }
     // In place, with the folders of the context's target.
-    virtual MgErr ResolvePseudoPath(OrNull<JQContext*>, Path* pathInOut) { return kNoErr; }
+    virtual MgErr ResolvePseudoPath(OrNull<JQContext*> context, Path* pathInOut) { return kNoErr; }
     // 1: its marker was handled, and the path is a real one now, or not a path when there is no such folder.
-    virtual int32_t PseudoPathToPath(Path path, OrNull<const DirChain*>) { return 0; }
+    virtual int32_t PseudoPathToPath(Path path, OrNull<const DirChain*> chain) { return 0; }
     // Rewrites the path in place for a file: with a marker, else relative to the base, else as it is.
-    virtual bool PathToPseudoOrRelPath(Path path, OrNull<ConstPath> base, FolderMarkers mask, const DirChain*) { return true; }
+    virtual bool PathToPseudoOrRelPath(Path path, OrNull<ConstPath> base, FolderMarkers mask, const DirChain* chain) { return true; }
 
     // *out receives the base and the relative path; a bare name and an absolute path stay alone. kMemErr.
     [[nodiscard]] virtual MgErr ResolveRelPathForLinker(ConstPath relative, ConstPath base, Path* pathInOut);
     // kArgErr: no path. An index outside of the array means its nearest end.
-    [[nodiscard]] virtual MgErr InsertIntoPathArray(PathArrayHandle*, ConstPath path, ListPosition positionOrEnd);
-    virtual void DisposePathArray(OrNull<PathArrayHandle*>);
+    [[nodiscard]] virtual MgErr InsertIntoPathArray(PathArrayHandle* array, ConstPath path, ListPosition positionOrEnd);
+    virtual void DisposePathArray(OrNull<PathArrayHandle*> array);
 
-    virtual FileExistence FExistsUseContainer(OrNull<ConstPath> path, OrNull<JQContext*>);  // 0 none, 1 file, 2 folder, also inside containers
+    virtual FileExistence FExistsUseContainer(OrNull<ConstPath> path, OrNull<JQContext*> context);  // 0 none, 1 file, 2 folder, also inside containers
     virtual QuadChar FindContainerKind(OrNull<ConstPath> path);  // of the one that the path runs into; 0: none
     // Into the packed library's path and the one inside it; either output may be null. kArgErr: it runs into none.
     virtual MgErr JQLibpDivideJQLibpPath(ConstPath path, OrNull<Path> library, OrNull<Path> inner) { return kArgErr; }
@@ -52,10 +52,10 @@ public:
     // Folders in which units are looked for, in this order. A last element "*" takes in all folders below, and "<foundkq>"
     // stands for those where the load in progress found others. The main thread's alone.
     virtual std::vector<PathRef> KQSearchPaths() { return {}; }
-    [[nodiscard]] virtual MgErr SetKQSearchPaths(const std::vector<PathRef>&) { return kNotSupportedErr; }  // for this run
+    [[nodiscard]] virtual MgErr SetKQSearchPaths(const std::vector<PathRef>& paths) { return kNotSupportedErr; }  // for this run
 
     // The folder of the installation's libraries, or the chain's.
-    [[nodiscard]] virtual MgErr FLibDir(Path out, OrNull<const DirChain*>);
+    [[nodiscard]] virtual MgErr FLibDir(Path out, OrNull<const DirChain*> chain);
     // A special folder by its number: 25 is FLibDir, 23 the disk, 27 the temporary folder.
     [[nodiscard]] virtual MgErr FGetSpecialDir(SpecialFolderNumber kind, Path out) { return kNotSupportedErr; }
 };

@@ -150,7 +150,7 @@ public:
     Gexon* LastKQ() const { return m_lastKQ; }
     void SetKQEnds(OrNull<Gexon*> first, OrNull<Gexon*> last) { m_firstKQ = first; m_lastKQ = last; }
     bool NoKQsLoaded() const;
-    bool OnTestSet(Gexon*) const;
+    bool OnTestSet(Gexon* unit) const;
     MgErr CleanUpUnits(Bool32 quitting);
     bool MayOpenKQ() const { return true; }
     bool HasPartialLoadWord() const { return m_partialLoads > 0; }  // a library is being loaded in part
@@ -159,16 +159,16 @@ public:
     // -- Running. Without an execution behaviour kWrongStateErr for a run, kNoExecBehaviorErr for the others.
     TargetExecBehavior* ExecBehavior() const { return m_execBehavior; }
     // Throws what the new one's Initialize fails with, except kInProgressErr, which it answers.
-    MgErr SetTargetExecBehavior(OrNull<TargetExecBehavior*>, int32_t unused);
+    MgErr SetTargetExecBehavior(OrNull<TargetExecBehavior*> behavior, int32_t unused);
     void* RTProtoServer() const;
     RTProtocol* GetRTProtocol() const;
     bool IsRemoteRTExecEngine() const;  // as its host says
     bool IsRemoteExecution() const;  // true without a behaviour
-    MgErr DoRunCommand(OrNull<Gexon*>, Bool32 retrySuspended, Bool32 flushAutoSaves);
-    MgErr DoResetCommand(OrNull<Gexon*>, uint8_t unused);
-    MgErr DoPauseCommand(OrNull<Gexon*>);
-    MgErr ResetKQ(DataSpace*, Bool32 wait);
-    void Reset(DataSpace*, Bool32 wait);
+    MgErr DoRunCommand(OrNull<Gexon*> unit, Bool32 retrySuspended, Bool32 flushAutoSaves);
+    MgErr DoResetCommand(OrNull<Gexon*> unit, uint8_t unused);
+    MgErr DoPauseCommand(OrNull<Gexon*> unit);
+    MgErr ResetKQ(DataSpace* ds, Bool32 wait);
+    void Reset(DataSpace* ds, Bool32 wait);
     void CheckKQStates();            // resets what still runs after the behaviour changed
 
     // -- Helpers and observers
@@ -187,10 +187,10 @@ public:
 
 private:
     friend class CompNode;
-    friend void CntxtNotifyObservers(JQContext*, CntxtNotificationKind kind, OrNull<void*> who, uint32_t oldName);
+    friend void CntxtNotifyObservers(JQContext* context, CntxtNotificationKind kind, OrNull<void*> who, uint32_t oldName);
 
     void DisposeCookie();
-    void Publish(CompNode*);                  // from now on others find it
+    void Publish(CompNode* node);                  // from now on others find it
     void Abandon();                  // with the maker's reference
     void CloseIfIdle(CntxtNotificationKind notification);
     int32_t CloseNow();
@@ -198,8 +198,8 @@ private:
     void LoadConfigEntries();
     MgErr UnInit();
     MgErr DelayContextUnInit();
-    static MgErr CloseLinkObjs(JQContext*);
-    static MgErr ProcessUninitQueue(JQContext*);
+    static MgErr CloseLinkObjs(JQContext* context);
+    static MgErr ProcessUninitQueue(JQContext* context);
     static void PostedCloseJQContext(JQContext* context, bool force);
     bool WaitsForItsUnits();
     static bool HasRunningUnits(const JQContext* context);
@@ -247,16 +247,16 @@ inline constinit int32_t gNitPickCntxtRefs = 0;                // not 0: each ch
 
 extern "C" {
 // Of null, an empty name and no folders.
-const char* JQContextGetName(OrNull<const JQContext*>);
-const DirChain* JQContextGetTargetLibChain(OrNull<const JQContext*>);
+const char* JQContextGetName(OrNull<const JQContext*> context);
+const DirChain* JQContextGetTargetLibChain(OrNull<const JQContext*> context);
 // *path stays as it is without a bound file.
-MgErr JQContextGetBoundFileAndPath(const JQContext*, int32_t* resourceFile, Path* pathInOut);
+MgErr JQContextGetBoundFileAndPath(const JQContext* context, int32_t* resourceFile, Path* pathInOut);
 }
 
-void JQContextGetDbgName(OrNull<const JQContext*>, PStr out);  // for messages
+void JQContextGetDbgName(OrNull<const JQContext*> context, PStr out);  // for messages
 
 // [JQContext "name" (0x...)]; null has an empty name.
-DebugStream& DebugStreamPutJQContext(DebugStream&, OrNull<const JQContext*>);
+DebugStream& DebugStreamPutJQContext(DebugStream& stream, OrNull<const JQContext*> context);
 inline DebugStream& operator<<(DebugStream& stream, OrNull<const JQContext*> context) { return DebugStreamPutJQContext(stream, context); }
 
 // Whether any unit of any context runs decides whether the system counts as active.

@@ -11,7 +11,7 @@ using OnLineState = int32_t;
 // The settings of a target's application. This engine's are those of the file: nothing to apply or to compare.
 class TargetCfgAccess {
 public:
-    explicit TargetCfgAccess(OrNull<ConfigManager*>);
+    explicit TargetCfgAccess(OrNull<ConfigManager*> config);
     ~TargetCfgAccess();
     TargetCfgAccess(const TargetCfgAccess&) = delete;
     MgErr Apply() { return kNoErr; }
@@ -24,7 +24,7 @@ private:
 
 class JQContextBinding : public RefCounted<JQContextBinding> {
 public:
-    explicit JQContextBinding(OrNull<ConfigManager*>, bool onLine = false);
+    explicit JQContextBinding(OrNull<ConfigManager*> config, bool onLine = false);
     virtual ~JQContextBinding();
     JQContextBinding(const JQContextBinding&) = delete;
     JQContextBinding& operator=(const JQContextBinding&) = delete;
@@ -36,7 +36,7 @@ public:
     int32_t GetRTServerPort() const { return -1; }  // it has none of its own
     ConfigManager* GetCfgAccess() const { return m_config; }
     virtual TargetCfgAccess* GetTargetAppCfgAccess() = 0;  // the binding's
-    MgErr UpdateURL(ConstPStr) { return kNoErr; }
+    MgErr UpdateURL(ConstPStr name) { return kNoErr; }
     virtual std::unique_ptr<JQContextBinding> Clone() const = 0;
 
 private:

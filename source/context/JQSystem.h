@@ -16,10 +16,10 @@ public:
     int32_t AddRef() { return ++m_references; }
     int32_t ReleaseRef();
 
-    void Add(CompNode*);   // these two throw what the added object objects to, and then change nothing
-    void Add(JQSystem*);   // the child keeps a reference to this one
-    void Remove(CompNode*);
-    void Remove(JQSystem*);
+    void Add(CompNode* node);   // these two throw what the added object objects to, and then change nothing
+    void Add(JQSystem* child);   // the child keeps a reference to this one
+    void Remove(CompNode* node);
+    void Remove(JQSystem* child);
 
     ConstPStr Name() const { return m_name; }
     CompNode* FindCompNode(ConstPStr name, OrNull<const JQTarget*> target) const;  // null target: any
@@ -38,7 +38,7 @@ private:
 // With one reference, the caller's; no name means "Default JQSystem". Null: *err says why. err may be null.
 JQSystem* OpenJQSystem(OrNull<ConstPStr> name, bool openExisting, OrNull<MgErr*> err);
 JQSystem* FindJQSystemByName(ConstPStr name);
-bool IsListedJQSystem(OrNull<const JQSystem*>);
+bool IsListedJQSystem(OrNull<const JQSystem*> system);
 void ReleaseJQSystemRef(JQSystem** system);  // what is no system any more is left alone
 
 inline constinit JQSystem* gDefaultJQSystem = nullptr;

@@ -39,11 +39,11 @@ public:
     MgErr UnInit();
 
     // -- Contexts
-    virtual MgErr Register(JQContext*) { return kNoErr; }
-    virtual MgErr UnRegister(OrNull<JQContext*>);
-    virtual TargetExecBehavior* IExecSubSystem(JQContext*, int32_t unused, JQContextBinding*) = 0;  // null: units can't run
-    virtual MgErr GoOnline(JQContext*, int32_t unused, int32_t unused2) { return kNoErr; }
-    virtual bool CanTargetAppBeCalledFromProxyKQ(JQContext*) = 0;
+    virtual MgErr Register(JQContext* context) { return kNoErr; }
+    virtual MgErr UnRegister(OrNull<JQContext*> context);
+    virtual TargetExecBehavior* IExecSubSystem(JQContext* context, int32_t unused, JQContextBinding*) = 0;  // null: units can't run
+    virtual MgErr GoOnline(JQContext* context, int32_t unused, int32_t unused2) { return kNoErr; }
+    virtual bool CanTargetAppBeCalledFromProxyKQ(JQContext* context) = 0;
     JQContext* ScratchCntxt() const;
     JQContext* ProbeContext(JQContext* context) const { return context; }
 
@@ -56,14 +56,14 @@ public:
     MgErr SetURL(OrNull<ConstPStr> url);                  // an empty one changes nothing
     [[nodiscard]] MgErr Description(OrNull<LStrHandle*> out) const;
     virtual int32_t GetID() const = 0;
-    bool IsCompatible(const JQTarget&) const;             // of the same class
+    bool IsCompatible(const JQTarget& other) const;             // of the same class
     bool operator==(const JQTarget&) const;               // of the same class and URL
     int32_t IsAMatch(OrNull<const JQTarget*> other) const { return other && *other == *this ? 0 : 1; }
 
     // -- Settings. kConfigNotSetErr without a name, or without settings.
     [[nodiscard]] MgErr GetTargetAttributes(LStrHandle name, LStrHandle* value) const;
     [[nodiscard]] MgErr SetTargetAttributes(LStrHandle name, LStrHandle value, bool inMemoryOnly);
-    MgErr ApplyTargetAppPropertyChanges(JQContext*, ConfigManager*) { return kNoErr; }
+    MgErr ApplyTargetAppPropertyChanges(JQContext* context, ConfigManager*) { return kNoErr; }
     bool IndicatorConstantsEnabled() const { return m_indicatorConstants; }
 
     // -- Folders
@@ -95,8 +95,8 @@ public:
 
     // -- What this engine answers for every target
     int32_t IPAddress() const { return 0; }
-    bool IgnoreUnresolvedDLLRef(JQContext*) const { return false; }
-    bool RequiredToGoOffLineBeforeClose(JQContext*) const { return false; }
+    bool IgnoreUnresolvedDLLRef(JQContext* context) const { return false; }
+    bool RequiredToGoOffLineBeforeClose(JQContext* context) const { return false; }
     bool SupportsJQProfiler() const { return false; }
     bool PreallocateEnabled() const { return false; }
     bool ShouldLibraryAllowMembersToLeaveMemory() const { return true; }
@@ -106,7 +106,7 @@ public:
 
 protected:
     // Copies what it gets. Without platform information, Init makes it from the target's folder.
-    JQTarget(OrNull<LStrHandle> className, OrNull<ConstPStr> instanceName, OrNull<ConfigManager*>, OrNull<const JQGuidType*> guid = nullptr,
+    JQTarget(OrNull<LStrHandle> className, OrNull<ConstPStr> instanceName, OrNull<ConfigManager*> config, OrNull<const JQGuidType*> guid = nullptr,
              std::unique_ptr<TargetPlatformInfo> = nullptr);
 
 private:
@@ -128,9 +128,9 @@ void SetRTTargetCPULoadMonitoringEnabledState(bool on);  // measures what the pr
 // This machine. Its commands: SetCPUMonitoring, GetCPUUsage, GetMemInfo.
 class RTLocalTarget : public JQTarget {
 public:
-    RTLocalTarget(OrNull<LStrHandle> className, OrNull<ConstPStr> instanceName, OrNull<ConfigManager*>, OrNull<const JQGuidType*> guid = nullptr);
-    TargetExecBehavior* IExecSubSystem(JQContext*, int32_t unused, JQContextBinding*) override;
-    bool CanTargetAppBeCalledFromProxyKQ(JQContext*) override { return true; }
+    RTLocalTarget(OrNull<LStrHandle> className, OrNull<ConstPStr> instanceName, OrNull<ConfigManager*> config, OrNull<const JQGuidType*> guid = nullptr);
+    TargetExecBehavior* IExecSubSystem(JQContext* context, int32_t unused, JQContextBinding*) override;
+    bool CanTargetAppBeCalledFromProxyKQ(JQContext* context) override { return true; }
     int32_t GetID() const override { return 0; }
     MgErr CallCommand(LStrHandle command, JqVariant* in, OrNull<JqVariant**> out) override;
     bool AllowReentrantDebugging() const override { return false; }

@@ -23,4 +23,4 @@ public:
 
 // A machine that the settings of a directory chain describe by the tokens OS, OSName, OSVersion and CPU, read once;
 // the codes serve where a token is missing.
-std::unique_ptr<TargetPlatformInfo> NewDirChainTargetPlatformInfo(OrNull<const DirChain*>, int32_t osTarget, int32_t cpuTarget);
+std::unique_ptr<TargetPlatformInfo> NewDirChainTargetPlatformInfo(OrNull<const DirChain*> chain, int32_t osTarget, int32_t cpuTarget);

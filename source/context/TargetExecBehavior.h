@@ -21,31 +21,31 @@ public:
     TargetExecBehavior(const TargetExecBehavior&) = delete;
     TargetExecBehavior& operator=(const TargetExecBehavior&) = delete;
 
-    virtual MgErr Initialize(JQContext*, int32_t unused, int32_t unused2) = 0;  // kInProgressErr also lets the context live
+    virtual MgErr Initialize(JQContext* context, int32_t unused, int32_t unused2) = 0;  // kInProgressErr also lets the context live
     virtual MgErr Uninitialize() = 0;
 
     virtual MgErr DownloadApp(DownLoadableLinkObj*, int32_t unused, IjqContextDownloadNotify*) = 0;
-    virtual MgErr CanDoRunCommand(IKQExecutionState*) = 0;
+    virtual MgErr CanDoRunCommand(IKQExecutionState* state) = 0;
     // retrySuspended: a suspended unit tries again what stopped it, instead of answering kWrongStateErr.
-    virtual MgErr DoRunCommand(IKQExecutionState*, Bool32 retrySuspended, Bool32 flushAutoSaves) = 0;
-    virtual MgErr DoFreeRunCommand(IKQExecutionState*, int32_t unused) = 0;
-    virtual MgErr DoResetCommand(IKQExecutionState*, uint8_t unused) = 0;
-    virtual MgErr DoPauseCommand(IKQExecutionState*) = 0;
-    virtual MgErr ForceCompile(Gexon*, int32_t unused) = 0;
-    virtual MgErr DoFPCloseCommand(Gexon*) = 0;
+    virtual MgErr DoRunCommand(IKQExecutionState* state, Bool32 retrySuspended, Bool32 flushAutoSaves) = 0;
+    virtual MgErr DoFreeRunCommand(IKQExecutionState* state, int32_t unused) = 0;
+    virtual MgErr DoResetCommand(IKQExecutionState* state, uint8_t unused) = 0;
+    virtual MgErr DoPauseCommand(IKQExecutionState* state) = 0;
+    virtual MgErr ForceCompile(Gexon* unit, int32_t unused) = 0;
+    virtual MgErr DoFPCloseCommand(Gexon* unit) = 0;
 
-    [[nodiscard]] virtual MgErr Go(OrNull<DataSpace*>) { return kNoErr; }
-    virtual void Resume(IKQExecutionState*) = 0;
-    virtual void Retry(IKQExecutionState*) = 0;
-    virtual void Reset(DataSpace*, Bool32 wait) = 0;
-    virtual MgErr ResetKQ(DataSpace*, Bool32 wait) = 0;
-    virtual MgErr ResetTopLevelExecKQDS(IKQExecutionState*, OrNull<DataSpace*>) = 0;
+    [[nodiscard]] virtual MgErr Go(OrNull<DataSpace*> dataSpace) { return kNoErr; }
+    virtual void Resume(IKQExecutionState* state) = 0;
+    virtual void Retry(IKQExecutionState* state) = 0;
+    virtual void Reset(DataSpace* dataSpace, Bool32 wait) = 0;
+    virtual MgErr ResetKQ(DataSpace* dataSpace, Bool32 wait) = 0;
+    virtual MgErr ResetTopLevelExecKQDS(IKQExecutionState* state, OrNull<DataSpace*> dataSpace) = 0;
 
     virtual JQTarget* GetJQTarget() = 0;
     virtual void* RTProtoServer() { return nullptr; }
     virtual RTProtocol* GetRTProtocol() { return nullptr; }
     virtual RDProtocolGlobals* GetRemoteDebugProtocol() { return nullptr; }
-    virtual FPObserver* GenerateLocalFPObserver(Gexon*) = 0;  // the caller's
+    virtual FPObserver* GenerateLocalFPObserver(Gexon* unit) = 0;  // the caller's
     virtual bool IsRemoteExecution() { return false; }
     virtual bool SupportsWiglets() = 0;
     virtual bool IsOnLine() { return false; }

@@ -57,7 +57,7 @@ public:
     int32_t GetGlyph(const TagRec& record, TagTypeNumber tagType) const override;
 
 protected:
-    bool Filter_AddTo(const TagRec&, const CompatibilityTagInfo&, bool includeAll) const override { return false; }
+    bool Filter_AddTo(const TagRec& record, const CompatibilityTagInfo& info, bool includeAll) const override { return false; }
     bool NamesMatch(std::string_view a, std::string_view b) const override { return a == b; }
     std::span<const int32_t> EndItems() const override;
 };
@@ -68,5 +68,5 @@ public:
     int32_t Master_Update(const CompatibilityTagInfo& info) override;
 
 protected:
-    bool Filter_AddTo(const TagRec&, const CompatibilityTagInfo&, bool includeAll) const override { return true; }
+    bool Filter_AddTo(const TagRec& record, const CompatibilityTagInfo& info, bool includeAll) const override { return true; }
 };

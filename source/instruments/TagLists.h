@@ -52,7 +52,7 @@ public:
     TagList& operator=(const TagList&) = delete;
 
     // Looks for new names. 1: the master list has changed, and must be sent and filtered again.
-    virtual int32_t Master_Update(const CompatibilityTagInfo&) { return 0; }
+    virtual int32_t Master_Update(const CompatibilityTagInfo& info) { return 0; }
     void Master_Sort();
     const TagRec* Master_GetMatchingRec(OrNull<LStrHandle> name) const;  // null: none
     const std::vector<TagRec>& Master() const { return m_master; }
@@ -66,7 +66,7 @@ public:
     const TagRec* Filter_GetMatchingRec(OrNull<LStrHandle> name);
 
     // What stands in a menu: the number of an icon, 0 for none, and items before and behind the names, -1 for a separator.
-    virtual int32_t GetGlyph(const TagRec&, TagTypeNumber tagType) const { return 0; }
+    virtual int32_t GetGlyph(const TagRec& record, TagTypeNumber tagType) const { return 0; }
     int32_t SpecialItemBeginSize() const { return int32_t(BeginItems().size()); }
     int32_t SpecialItemEndSize() const { return int32_t(EndItems().size()); }
     int32_t GetSpecialBeginItem(int32_t index) const;
@@ -82,9 +82,9 @@ public:
     static const TagRec* GetSeparator();
 
 protected:
-    virtual bool Filter_AddTo(const TagRec&, const CompatibilityTagInfo&, bool includeAll) const;
-    static bool FitsClasses(const TagRec&, const CompatibilityTagInfo&);
-    virtual bool FitsDevice(const TagRec&, const CompatibilityTagInfo&) const;
+    virtual bool Filter_AddTo(const TagRec& record, const CompatibilityTagInfo& info, bool includeAll) const;
+    static bool FitsClasses(const TagRec& record, const CompatibilityTagInfo& info);
+    virtual bool FitsDevice(const TagRec& record, const CompatibilityTagInfo& info) const;
     virtual TagDisplayFilter GroupKey() const { return kTagCategories; }
     virtual bool NamesMatch(std::string_view a, std::string_view b) const;  // ignoring case
     virtual std::span<const int32_t> BeginItems() const { return {}; }

@@ -38,10 +38,10 @@ public:
     // again stays the same object. With a record only the links are read, and nothing is made.
     [[nodiscard]] virtual MgErr Load(IjqProjectDataItem* root, bool reload, LoadState* load, ReadLibLinkInfoRec* rec);
     virtual MgErr LoadAttribute(const std::string& name, const JqVariant& value, OrNull<ReadLibLinkInfoRec*> rec);
-    virtual MgErr MutateAttributes(uint32_t version, OrNull<ReadLibLinkInfoRec*>) { return kNoErr; }
-    virtual MgErr Initialize(LoadState*) { return kNoErr; }
+    virtual MgErr MutateAttributes(uint32_t version, OrNull<ReadLibLinkInfoRec*> rec) { return kNoErr; }
+    virtual MgErr Initialize(LoadState* load) { return kNoErr; }
     virtual QuadChar PersistentGUIDToLibItemType(const _GUID& guid) const;
-    virtual bool ValidateItemIdent(const LinkIdentity&, KindCode type, MgErr* err) const { return true; }  // false: it is passed over
+    virtual bool ValidateItemIdent(const LinkIdentity& identity, KindCode type, MgErr* err) const { return true; }  // false: it is passed over
     virtual LinkIdentity AdaptItemIdentity(const LinkIdentity& identity, KindCode type) { return identity; }  // of an item in its file
     // For kinds of items that only some libraries have. Null: *err says why.
     virtual std::unique_ptr<LibraryDocItem> NewSpecialDocItem(KindCode type, const _GUID& guid, MgErr* err);

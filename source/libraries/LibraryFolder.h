@@ -40,7 +40,7 @@ public:
                                            LibraryItem** out, LoadState* load, OrNull<ReadLibLinkInfoRec*> rec);
     [[nodiscard]] virtual MgErr AddByIdentity(LoadState* load, const LinkIdentity& identity, KindCode type, const _GUID& guid, bool reload,
                                               OrNull<IjqProjectDataItem*> data, OrNull<ReadLibLinkInfoRec*> rec);
-    virtual MgErr ContentsRead(LoadState*) { return kNoErr; }  // once all that it holds in the file is there
+    virtual MgErr ContentsRead(LoadState* load) { return kNoErr; }  // once all that it holds in the file is there
     void ClearMarks();
     void DeleteUnmarked();
 

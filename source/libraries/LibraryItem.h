@@ -94,7 +94,7 @@ public:
     QuadChar GetType() const override { return kType; }
     bool InheritsFrom(KindCode type) const override { return type == kType || LibraryItem::InheritsFrom(type); }
     std::string GetSimpleName() const override { return m_name; }
-    virtual MgErr Initialize(LoadState*) { return kNoErr; }  // once its attributes are there
+    virtual MgErr Initialize(LoadState* load) { return kNoErr; }  // once its attributes are there
 
 private:
     const std::string m_name;

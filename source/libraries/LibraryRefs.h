@@ -25,13 +25,13 @@ public:
     // The library gets another name, and the reference follows, whether its refee is in memory or not.
     virtual MgErr LibraryNameChanging(const LinkIdentity& newLibrary) { return kNoErr; }
     // Once the library is complete: what has to be in memory with it. Errors belong to the refee.
-    virtual MgErr PossiblyLoadRefeeIfReferComplete(LoadState*) { return kNoErr; }
+    virtual MgErr PossiblyLoadRefeeIfReferComplete(LoadState* load) { return kNoErr; }
 
 protected:
     LibraryLinkRef(const LinkIdentity& refee, LinkObj* library, OrNull<LibraryDocItem*> item) : LinkRef(refee, library), m_item(item) {}
     ~LibraryLinkRef() override;  // its item forgets it
     MgErr PatchCore(OrNull<LinkObj*> newRefee) override;
-    MgErr LoadRefeeInternal(LoadState*) override { return kNoErr; }
+    MgErr LoadRefeeInternal(LoadState* load) override { return kNoErr; }
 
     bool IsPackedRefer() const;  // a packed library, or one inside of it
     bool MayLoadNow() const;     // it waits, nobody has tried yet, and the library is complete
@@ -58,7 +58,7 @@ public:
     LibToVariableRef(const LinkIdentity& refee, LinkObj* library, LibraryDocItem* item) : LinkKind(refee, library, item) {}
     QuadChar GetRefeeType() const override { return kVariableLinkObjType; }
     bool PatchStatusBad() const override { return false; }
-    int32_t LinkObjMatch(LinkObj*, OrNull<LoadState*>) const override { return kNoMatch; }
+    int32_t LinkObjMatch(LinkObj* object, OrNull<LoadState*> load) const override { return kNoMatch; }
 };
 
 // To what bears the library's name before its own: one that gets another library's name has left.

@@ -12,7 +12,7 @@ public:
     bool PatchStatusBad() const override { return false; }
     bool DoesBadRefeeCauseBadRefer() const override { return false; }
     bool ConsentsToPurgeRefee() const override { return false; }
-    MgErr PossiblyLoadRefeeIfReferComplete(LoadState*) override { return kNoErr; }
+    MgErr PossiblyLoadRefeeIfReferComplete(LoadState* load) override { return kNoErr; }
 };
 
 using JQStatechartKQItem = LibraryDocItemOf<kStatechartItemType, JQStatechartToKQRef, LibraryAbstractKQItem>;

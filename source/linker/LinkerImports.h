@@ -37,7 +37,7 @@ public:
 class IScriptServers {
 public:
     // Makes the link object of that server, unless there is one.
-    virtual MgErr LoadScriptDLLObj(const LinkIdentity&, LoadState*) { return kNotFoundErr; }
+    virtual MgErr LoadScriptDLLObj(const LinkIdentity& identity, LoadState* load) { return kNotFoundErr; }
 };
 
 // Clones carry the names of their original and of who calls them.
@@ -45,7 +45,7 @@ class IJQClone {
 public:
     // The clone for one place that calls the unit: callerCloneNumberOrNone is the number of the calling clone, else 0; the place's own
     // number tells it from others. Null: none could be made.
-    virtual Gexon* NewCloneKQ(Gexon* original, const LinkIdentity& caller, int32_t callerCloneNumberOrNone, int32_t callPlace, OrNull<DSLinkObj*>,
+    virtual Gexon* NewCloneKQ(Gexon* original, const LinkIdentity& caller, int32_t callerCloneNumberOrNone, int32_t callPlace, OrNull<DSLinkObj*> object,
                               bool preallocated)
     {
         return nullptr;
@@ -63,27 +63,27 @@ public:
 class IJQLibrary {
 public:
     enum Scope : int32_t { kPublic = 0, kCommunity = 3, kNoAccess = 4 };
-    virtual Scope GetScopeOfAccessControlledItem(JQLibrary*, LinkObj* item) { return kPublic; }
-    virtual bool NeedsFriendedToReachCommunityScope(JQLibrary*, LinkObj* accessor) { return false; }
-    virtual LinkObj* LinkObjOf(JQLibrary*) { return nullptr; }
+    virtual Scope GetScopeOfAccessControlledItem(JQLibrary* library, LinkObj* item) { return kPublic; }
+    virtual bool NeedsFriendedToReachCommunityScope(JQLibrary* library, LinkObj* accessor) { return false; }
+    virtual LinkObj* LinkObjOf(JQLibrary* library) { return nullptr; }
     virtual int32_t ValidateMember(LinkObj* library, Gexon* member) { return 0; }  // 0, or why the library refuses it
     virtual int32_t GetScopeOfMember(OrNull<LinkObj*> library, const LinkIdentity& member) { return -1; }  // -1: no item of it
     virtual int32_t CheckKQAccessScope(OrNull<Gexon*> caller, OrNull<Gexon*> callee) { return 0; }  // 0: it may; 1 to 4: not; 5, 7: nobody knows yet
     virtual LibVersion GetVersion(OrNull<LinkObj*> library) { return {}; }
     // The units of that packed library were compiled for other types than callers outside of it see.
     virtual bool HasAdaptiveInplaceness(const PathRef& packedLibrary) { return false; }
-    virtual bool IsKQHiddenInPackedLibrary(const Gexon*) { return false; }
+    virtual bool IsKQHiddenInPackedLibrary(const Gexon* unit) { return false; }
     // How the object may be used by the accessor, given the library that controls access to it: 0, or why not; 5, 7: nobody knows yet.
     virtual int32_t CheckForAccessControllingLibraryRestrictions(OrNull<LinkObj*> accessor, OrNull<LinkObj*> object) { return 0; }
     // The link object ('LDLO') of a library's data item, which may load the library. Null: *err says why.
-    virtual LinkObj* FindLibraryDataItemLinkObj(MgErr* err, const LinkIdentity&, LoadState*)
+    virtual LinkObj* FindLibraryDataItemLinkObj(MgErr* err, const LinkIdentity& identity, LoadState* load)
     {
         *err = kNotFoundErr;
         return nullptr;
     }
     virtual const JqVariant* GetItemData(OrNull<const LinkObj*> dataItem) { return nullptr; }  // null: an empty variant
     // Loads a packed library for the sake of one of its members. If isThere() doesn't find that, the library goes again.
-    virtual MgErr LoadPackedLibraryFor(const LinkIdentity& packed, LoadState*, const std::function<bool()>& isThere, LinkObjWatcher* made)
+    virtual MgErr LoadPackedLibraryFor(const LinkIdentity& packed, LoadState* load, const std::function<bool()>& isThere, LinkObjWatcher* made)
     {
         return kNotFoundErr;
     }

@@ -20,10 +20,10 @@ extern int32_t gTemplate;
 
 class IClassLinker {
 public:
-    virtual void DoDeferredWork(LoadState*) {}  // what had to wait until the last load has ended
+    virtual void DoDeferredWork(LoadState* load) {}  // what had to wait until the last load has ended
     virtual void CompleteClasses() {}           // those that a load without memory has left half made
     // A unit of the library has come. A class that lacked its private data until now is made.
-    [[nodiscard]] virtual MgErr MakeWaitingClass(LinkObj* library, LoadState*) { return kNoErr; }
+    [[nodiscard]] virtual MgErr MakeWaitingClass(LinkObj* library, LoadState* load) { return kNoErr; }
     // Opens the control of a class's private data, which has no file but that of the library. The refnum is the caller's.
     virtual MgErr ExtractFromUDClassLibrary(const LinkIdentity& control, const PathRef& library, int32_t* refnum) { return kNotFoundErr; }
 };

@@ -55,11 +55,11 @@ public:
     ~MachineAliasNameProvider() override;
 
     // kNotFoundErr: no application server, or the names can't be listed.
-    MgErr GetIOControlNames(uint32_t appRef, ConstPStr className, _LStrArray*** names, OrNull<JqVariantArray***>,
-                            OrNull<const JqVariant*>, TagNameFlags flags, OrNull<void*> argument) override;
+    MgErr GetIOControlNames(uint32_t appRef, ConstPStr className, _LStrArray*** names, OrNull<JqVariantArray***> details,
+                            OrNull<const JqVariant*> filter, TagNameFlags flags, OrNull<void*> argument) override;
     // kArgErr: no alias. The name of this machine itself stands for "localhost".
     MgErr GetIOControlAttributes(uint32_t appRef, ConstPStr className, LStr** name, _LStrArray*** attributes,
-                                 OrNull<const JqVariant*>, OrNull<void*> argument) override;
+                                 OrNull<const JqVariant*> filter, OrNull<void*> argument) override;
     void AddRef() override { m_references.Add(); }
     void ReleaseRef() override;
 

@@ -57,7 +57,7 @@ public:
     MgErr Init() override;
     using OMClassMgr::EqualsKind;
     bool EqualsKind(RefnumKind kind) const override { return kind == kRefEventReg; }
-    bool ProviderExists(const TDROMId&, OrNull<const JQContext*>) override { return true; }
+    bool ProviderExists(const TDROMId& id, OrNull<const JQContext*> context) override { return true; }
     using OMClassMgr::AddClass;
     MgErr AddClass(const TDROMId& id, const std::string& name, const std::string& localName, const std::string& dataName) override;
 

@@ -17,7 +17,7 @@ public:
     MgErr Init() override { return LoadName(kJQObjectsName); }
     using OMClassMgr::EqualsKind;
     bool EqualsKind(RefnumKind kind) const override { return kind == kRefJQObj; }
-    bool ProviderExists(const TDROMId&, OrNull<const JQContext*>) override { return true; }
+    bool ProviderExists(const TDROMId& id, OrNull<const JQContext*> context) override { return true; }
     bool LinkerMgrExists() const override { return true; }
     OMLinkerMgr* CreateLinkerMgr() override;
     MgErr CreateCacheForId(const TDROMId& id) override;

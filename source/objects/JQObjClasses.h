@@ -46,7 +46,7 @@ inline constinit OMPrivateObjectManager* gOMPrivateObjectManager = nullptr;
 inline constinit bool gPluginDDOHack = false;  // refuses the container of plug-in controls, too
 bool IsRefusedClass(int32_t classId);
 bool IsClassHobbled(const TDROMId& id);
-inline bool IsScriptingClass(const TDROMId&) { return false; }
+inline bool IsScriptingClass(const TDROMId& id) { return false; }
 inline int32_t GetScriptingAvailability() { return 2; }
 
 IJQObjectManagerForTDCore* GetJQObjectManagerForTDCore();  // what the types ask of these

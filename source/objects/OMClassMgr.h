@@ -22,7 +22,7 @@ public:
     virtual bool IdBelongsTo(const TDROMId& id) const { return EqualsKind(id); }
     virtual bool EqualsKind(RefnumKind kind) const = 0;
     virtual bool EqualsKind(const TDROMId& id) const { return EqualsKind(id.GetKind()); }
-    virtual bool ProviderExists(const TDROMId&, OrNull<const JQContext*>) { return false; }  // of objects of the kind
+    virtual bool ProviderExists(const TDROMId& id, OrNull<const JQContext*> context) { return false; }  // of objects of the kind
     virtual bool LinkerMgrExists() const { return false; }
     virtual OMLinkerMgr* CreateLinkerMgr() { return nullptr; }  // the caller releases it
     virtual bool MayHaveClasses() const { return true; }
@@ -32,7 +32,7 @@ public:
     // The class that is there, without making one. Null: none.
     virtual OMClass* DAZuExists(const TDROMId& idOrNone, OrNull<const JQContext*> context);
     // May make the class of an id that has none. An error: it must not be looked up again.
-    virtual MgErr CreateCacheForId(const TDROMId&) { return kNoErr; }
+    virtual MgErr CreateCacheForId(const TDROMId& id) { return kNoErr; }
     // The class of the id, made if need be; null. *created says that the manager was asked to make it, which can come to nothing.
     OMClass* FindClass(const TDROMId& idOrNone, OrNull<const JQContext*> context = nullptr, OrNull<Bool32*> created = nullptr);
 

@@ -15,7 +15,7 @@ class OMLinkerInterface {
 public:
     OMLinkerMgr* CreateOMJQObjLinkerMgr() { return new OMJQObjLinkerMgr; }  // the caller releases it
     // Always kNotInThisSystemErr.
-    MgErr OMLinkerRemoveLinkRef(OMLinkerMgr*, BasicObject*, const TDROMId&);
+    MgErr OMLinkerRemoveLinkRef(OMLinkerMgr*, BasicObject*, const TDROMId& id);
     MgErr OMLinkerAddLinkRef(OMLinkerMgr*, ObjectHeap*, BasicObject*);
     MgErr OMLinkerLinkRefNeedsUpdate(OMLinkerMgr*, BasicObject*);
 };

@@ -12,9 +12,9 @@ public:
     const std::string& GetClassName() const { return m_className; }
 
     // What a class offers; nothing here.
-    virtual MgErr BuildProps(const TDROMId&) { return kNoErr; }
-    virtual MgErr BuildMethods(const TDROMId&) { return kNoErr; }
-    virtual MgErr BuildEvents(const TDROMId&) { return kNoErr; }
+    virtual MgErr BuildProps(const TDROMId& id) { return kNoErr; }
+    virtual MgErr BuildMethods(const TDROMId& id) { return kNoErr; }
+    virtual MgErr BuildEvents(const TDROMId& id) { return kNoErr; }
 
 protected:
     OMSimpleClassMgr(RefnumKind kind, const char* className) : m_kind(kind), m_className(className) {}
@@ -33,5 +33,5 @@ public:
 class OMUserEventClassMgr final : public OMSimpleClassMgr {
 public:
     OMUserEventClassMgr() : OMSimpleClassMgr(kRefUserEvent, "User Event") {}
-    OMClass* DAZuExists(const TDROMId& idOrNone, OrNull<const JQContext*>) override { return EqualsKind(idOrNone) ? ClassAt(0) : nullptr; }
+    OMClass* DAZuExists(const TDROMId& idOrNone, OrNull<const JQContext*> context) override { return EqualsKind(idOrNone) ? ClassAt(0) : nullptr; }
 };

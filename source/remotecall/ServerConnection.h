@@ -69,7 +69,7 @@ private:
 // Whether a context serves a client who has said that about himself. The component that knows the users provides it.
 class IServerUserAccess {
 public:
-    virtual bool MayConnect(const JQContext*, const std::string& credentials) { return true; }
+    virtual bool MayConnect(const JQContext* context, const std::string& credentials) { return true; }
 };
 
 // What has settings of its own, or a port, is an application of its own. All else belongs to the one that has made it.

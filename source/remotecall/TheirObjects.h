@@ -13,7 +13,7 @@ public:
     {
         return type.IsJQObjRef() || !m_others ? refnum : m_others->Received(type, refnum);
     }
-    uint32_t Sent(const TDR&, uint32_t refnum) override { return refnum; }
+    uint32_t Sent(const TDR& type, uint32_t refnum) override { return refnum; }
 
 private:
     TCPPacketInflateHelper& m_reader;

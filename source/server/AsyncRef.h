@@ -26,7 +26,7 @@ public:
     virtual void UserCancel() = 0;  // the caller no longer waits: Finish will not call him
     // With the connection that brought the answer; null: there is nothing to read. Calls back once.
     virtual void Finish(MgErr err, const std::string& errorTextOrNone, OrNull<ConnInfo*> reply) = 0;
-    virtual void FinishWith(const MemberReply&) { Finish(kNoErr, "", nullptr); }  // the answer came over another protocol
+    virtual void FinishWith(const MemberReply& reply) { Finish(kNoErr, "", nullptr); }  // the answer came over another protocol
     virtual void ReleaseOpened() {}  // what was opened for the caller, who will never take it
     virtual const char* GetClassString() const = 0;
     virtual void DBPrint(const char* prefix) const;
@@ -85,7 +85,7 @@ public:
     bool (*isAwaited)(const void* uDat) = nullptr;  // the reply goes into the caller's memory, which may have gone with him. Null: he waits
 
 protected:
-    virtual void ReadReply(ConnInfo*) {}  // into err, eStr and what the caller asked for
+    virtual void ReadReply(ConnInfo* reply) {}  // into err, eStr and what the caller asked for
     virtual void OpeningFailed() {}       // before the caller hears of it
 };
 
@@ -140,19 +140,19 @@ private:
 };
 
 // -- Those that wait for an application. Any thread.
-void AddAsyncRef(AsyncRef*);          // to the end of its application's list
+void AddAsyncRef(AsyncRef* ref);          // to the end of its application's list
 // kFailureErr: it waits no longer, and may be gone: only its address is used.
-MgErr RemoveAsyncRef(AppRefCore* app, AsyncRef*);
+MgErr RemoveAsyncRef(AppRefCore* app, AsyncRef* ref);
 using AsyncRefTest = bool (*)(const AsyncRef*, const void* argument);
 // Finishes those that pass the test, in their order; without a test, all of them.
-void AwakenSleepers(AppRefCore* app, OrNull<AsyncRefTest>, OrNull<const void*> argument, MgErr err, const std::string& errorTextOrNone);
+void AwakenSleepers(AppRefCore* app, OrNull<AsyncRefTest> test, OrNull<const void*> argument, MgErr err, const std::string& errorTextOrNone);
 
 inline void AwakenAllSleepers(AppRefCore* app, MgErr err, const std::string& errorTextOrNone)
 {
     AwakenSleepers(app, nullptr, nullptr, err, errorTextOrNone);
 }
 
-bool AwakenSleeperIfKQMatches(const AsyncRef*, const void* unit);
+bool AwakenSleeperIfKQMatches(const AsyncRef* ref, const void* unit);
 uint32_t OldestAsyncRefAge(AppRefCore* app);  // in ms; 0: none waits
 
 // The service "AsyncRef".

@@ -27,7 +27,7 @@ public:
     uint32_t SelfRef() const { return m_selfRef; }
 
 private:
-    friend MgErr NewJQTargetRefObj(AppRefCore*, JQTargetClassId classId, KeptRefFlags flags, JQTarget*, JQTargetRef**);
+    friend MgErr NewJQTargetRefObj(AppRefCore* app, JQTargetClassId classId, KeptRefFlags flags, JQTarget* target, JQTargetRef** out);
 
     AppRefCore* const m_app;
     uint32_t m_flags = 0;

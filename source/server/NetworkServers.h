@@ -14,17 +14,17 @@ class PropAsyncRefBase;
 // Calls of units, properties and methods from elsewhere. Main loop.
 class IRemoteCallServer {
 public:
-    virtual uint32_t ListeningPort(const JQContext*) { return 0; }  // 0: it doesn't listen
+    virtual uint32_t ListeningPort(const JQContext* context) { return 0; }  // 0: it doesn't listen
     // At the port of the context's settings. kNotSupportedErr: there is no server to start.
-    virtual MgErr SetServerStatus(JQContext*, bool on) { return on ? kNotSupportedErr : kNoErr; }
-    virtual void ShutDown(OrNull<JQContext*>) {}     // null: for all contexts. Its clients are told
+    virtual MgErr SetServerStatus(JQContext* context, bool on) { return on ? kNotSupportedErr : kNoErr; }
+    virtual void ShutDown(OrNull<JQContext*> context) {}     // null: for all contexts. Its clients are told
     virtual bool IsConnected() { return false; }     // to anybody, also as a client. Any thread
 
     // Its log. The title says who changes it.
     virtual bool IsLogging() { return false; }
     virtual PathRef LogPath() { return PathRef(); }
     virtual MgErr SetLogging(bool on, ConstPStr title) { return on ? kNotSupportedErr : kNoErr; }
-    virtual MgErr SetLogPath(const PathRef&, ConstPStr title) { return kNotSupportedErr; }
+    virtual MgErr SetLogPath(const PathRef& path, ConstPStr title) { return kNotSupportedErr; }
 };
 
 // A library from outside.
@@ -32,18 +32,18 @@ class IWebServerModule {
 public:
     virtual bool IsOn() { return false; }
     // Later, when kNoErr: then the answer goes to the reference, which may be null.
-    virtual MgErr SetStatus(bool on, OrNull<PropAsyncRefBase*>) { return kNotSupportedErr; }
-    virtual MgErr SetConfigFile(OrNull<const PathRef*>, OrNull<MethAsyncRef*>) { return kNotSupportedErr; }
+    virtual MgErr SetStatus(bool on, OrNull<PropAsyncRefBase*> answer) { return kNotSupportedErr; }
+    virtual MgErr SetConfigFile(OrNull<const PathRef*> path, OrNull<MethAsyncRef*> answer) { return kNotSupportedErr; }
 
-    virtual MgErr GetRootPath(PathRef*) { return kArgErr; }
-    virtual MgErr SetRootPath(const PathRef&) { return kNoErr; }
+    virtual MgErr GetRootPath(PathRef* path) { return kArgErr; }
+    virtual MgErr SetRootPath(const PathRef& path) { return kNoErr; }
     virtual uint16_t Port() { return 0; }
     virtual MgErr SetPort(uint16_t port) { return kNoErr; }
     virtual uint32_t Value() { return 0; }
     virtual MgErr SetValue(uint32_t value) { return kNoErr; }
     virtual MgErr GetLogging(OrNull<PathRef*> path, OrNull<bool*> on) { return kArgErr; }
     virtual MgErr SetLogging(bool on) { return kNoErr; }
-    virtual MgErr SetLogPath(const PathRef&) { return kNoErr; }
+    virtual MgErr SetLogPath(const PathRef& path) { return kNoErr; }
     virtual PathRef ConfigFile() { return PathRef(); }         // the one that the settings name
     virtual PathRef DefaultConfigFile() { return PathRef(); }  // where they name none
     virtual PathRef DefaultsFile() { return PathRef(); }
@@ -68,18 +68,18 @@ public:
     // Of panels shown elsewhere (servers), or here. The array is of the type GetFPConnStatusTD, and empty before.
     virtual MgErr ConnectionStatus(bool servers, UHandle* records) { return kNoErr; }
     // Those who show one unit. *active: which of them controls it; -1: none.
-    virtual MgErr ConnectionsOf(const Gexon*, UHandle* records, int32_t* active) { return *active = -1, kNoErr; }
+    virtual MgErr ConnectionsOf(const Gexon* unit, UHandle* records, int32_t* active) { return *active = -1, kNoErr; }
     virtual MgErr NetLoad(bool servers, uint32_t sinceSeconds, UHandle* records) { return kNoErr; }  // GetFPNetLoadTD; since a second
     virtual bool CountsTraffic() { return false; }  // for NetLoad
     virtual void CountTraffic(bool counts) {}
 
     // Takes the unit's panel from the client at that address, who is told. kArgErr: he doesn't show it.
-    virtual MgErr EndPanelOf(Gexon*, uint32_t ip, uint16_t port) { return kNotSupportedErr; }
-    virtual void ClosePanelOfController(OrNull<Gexon*>) {}  // of the client who operates it, if there is one
-    virtual std::vector<IPanelObserver*> ObserversOf(OrNull<const Gexon*>) { return {}; }
-    virtual void ObjectRefEnds(const JQObjRef&) {}
+    virtual MgErr EndPanelOf(Gexon* unit, uint32_t ip, uint16_t port) { return kNotSupportedErr; }
+    virtual void ClosePanelOfController(OrNull<Gexon*> unit) {}  // of the client who operates it, if there is one
+    virtual std::vector<IPanelObserver*> ObserversOf(OrNull<const Gexon*> unit) { return {}; }
+    virtual void ObjectRefEnds(const JQObjRef& ref) {}
 
-    virtual bool IsDebuggerOn(const JQContext*) { return false; }
-    virtual MgErr SetDebuggerOn(JQContext*, bool on) { return kNotSupportedErr; }
-    virtual std::string DebuggerText(const JQContext*) { return {}; }
+    virtual bool IsDebuggerOn(const JQContext* context) { return false; }
+    virtual MgErr SetDebuggerOn(JQContext* context, bool on) { return kNotSupportedErr; }
+    virtual std::string DebuggerText(const JQContext* context) { return {}; }
 };

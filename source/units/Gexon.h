@@ -129,7 +129,7 @@ public:
     virtual bool IsFacadeKQ() const { return false; }
     virtual bool IsStatechartKQ() const { return false; }
     virtual bool IsLadderKQ() const { return false; }
-    virtual MgErr LoadClassSpecificResources(LoadInstrumentSource*, int32_t id) { return kNoErr; }
+    virtual MgErr LoadClassSpecificResources(LoadInstrumentSource* source, int32_t id) { return kNoErr; }
     virtual IDebugger* GetDebugger();  // made by the first call; null: nothing debugs it
 
     // -- Identity and kind
@@ -269,13 +269,13 @@ Gexon* FindKQByName(const QualifiedName& name, const JQContext* context);
 Gexon* FindKQByIdentity(const LinkIdentity& identity);
 Gexon* FindOriginalKQByIdentity(const LinkIdentity& identity);  // looks further, and gives the original of a clone
 Gexon* FindKQFromServerKQID(int32_t serverKQID, OrNull<JQContext*> context);
-bool IsKQLinkObjPersist2Bit27(OrNull<LinkObj*>);
+bool IsKQLinkObjPersist2Bit27(OrNull<LinkObj*> object);
 
 // Kinds 0, 1, 2 and 6; 3 to 5 mean 0.
-JQGuidType GetKQSignature(const Gexon*, UnitSignatureKind kind);
-void UnsafeSetKQSignature(Gexon*, const JQGuidType& value, UnitSignatureKind kind);
+JQGuidType GetKQSignature(const Gexon* unit, UnitSignatureKind kind);
+void UnsafeSetKQSignature(Gexon* unit, const JQGuidType& value, UnitSignatureKind kind);
 
 // [KQ "name" (0x...)]; null has an empty name.
-DebugStream& DbgStreamPrintKQ(DebugStream&, OrNull<const Gexon*>);
+DebugStream& DbgStreamPrintKQ(DebugStream& stream, OrNull<const Gexon*> unit);
 inline DebugStream& operator<<(DebugStream& stream, OrNull<const Gexon*> unit) { return DbgStreamPrintKQ(stream, unit); }
-std::string GetKQDebugString(OrNull<const Gexon*>);
+std::string GetKQDebugString(OrNull<const Gexon*> unit);

@@ -37,7 +37,7 @@ public:
         m_pending = false;
         std::atomic_thread_fence(std::memory_order_seq_cst);
     }
-    void ChangeUIWakeMethod(UIWakeMethod) override {}
+    void ChangeUIWakeMethod(UIWakeMethod method) override {}
 
 private:
     std::atomic<bool> m_pending = false;

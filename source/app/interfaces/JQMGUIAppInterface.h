@@ -15,9 +15,9 @@ public:
 
 class JQMGUIAppInterface : public MGUIAppInterface {
 public:
-    int32_t MMoveCallback(Wind) override { return 0; }
-    int32_t IsShowHelpEventCallback(const WEvent*) override { return 0; }
-    int32_t MGetMenuOfWindCallback(Wind) override { return 0; }
+    int32_t MMoveCallback(Wind window) override { return 0; }
+    int32_t IsShowHelpEventCallback(const WEvent* event) override { return 0; }
+    int32_t MGetMenuOfWindCallback(Wind window) override { return 0; }
     void IconMenuGetSearchButtonImage(int32_t* unused, int32_t* unused2, int32_t* unused3) override {}
     void IconMenuGetSearchButtonString(PStr text) override {}
     void EJQLogUnloadingLib(void* library) override;

@@ -5,8 +5,8 @@
 
 class JQMainInterface : public IJQMain {
 public:
-    MgErr WPostUserProc(const PostedCall&) override;
-    int32_t PurgePostedProcs(PostedProc, void* firstArgument) override;
+    MgErr WPostUserProc(const PostedCall& call) override;
+    int32_t PurgePostedProcs(PostedProc proc, void* firstArgument) override;
     bool WIsAtRootLevel() override;
     MgErr PostUserEvent(CodeEvent code, const uint32_t (&args)[8], Bool32 unique) override;
     void StartTimer(TimerNumber timerId, uint32_t delayMs) override;

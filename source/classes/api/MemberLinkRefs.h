@@ -62,7 +62,7 @@ public:
     MgErr NewlyAdded(CreateOrLoad how) override;
     bool IsDependencyForDownload() const override { return true; }
     int32_t LinkObjMatch(LinkObj* object, OrNull<LoadState*> load) const override;
-    MgErr PossiblyLoadRefeeIfReferComplete(LoadState*) override { return kNoErr; }  // the library loads it before all else
+    MgErr PossiblyLoadRefeeIfReferComplete(LoadState* load) override { return kNoErr; }  // the library loads it before all else
 
 protected:
     MgErr PatchCore(OrNull<LinkObj*> newRefee) override;

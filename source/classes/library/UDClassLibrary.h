@@ -124,7 +124,7 @@ public:
     void HasDodgedRemoval() override { SetClassFlags(kClassDodgedRemoval); }
     void GeneologyUnload() override;
     int32_t SetSelfErrorsCORE(OrNull<LinkObjSet*> ownErrorObjs, OrNull<bool*> secondary) const override;
-    MgErr ReactInternallyToPossibleSelfStateChange(LinkObjBadEnum) override { return kNoErr; }
+    MgErr ReactInternallyToPossibleSelfStateChange(LinkObjBadEnum before) override { return kNoErr; }
     MgErr TellRefersThatSubObjStateChanged(LinkObj* subObj, LinkObjBadEnum state) override;
     MgErr RecalculateSetOfBadSubObjs() override;
     MgErr TellRefersIChanged() override;

@@ -33,12 +33,12 @@ public:
     MgErr Init() override;
     bool EqualsKind(RefnumKind kind) const override { return kind == kRefUDClassInst; }
     bool EqualsKind(const TDROMId& id) const override { return EqualsKind(id.GetKind()); }
-    bool ProviderExists(const TDROMId&, OrNull<const JQContext*>) override { return !Init(); }
+    bool ProviderExists(const TDROMId& id, OrNull<const JQContext*> context) override { return !Init(); }
     OMClass* DAZuExists(const TDROMId& idOrNone, OrNull<const JQContext*> context) override;
-    MgErr CreateCacheForId(const TDROMId&) override { return kNotSupportedErr; }
+    MgErr CreateCacheForId(const TDROMId& id) override { return kNotSupportedErr; }
     MgErr AddClass(OMClass* ownClass) override;
     MgErr RemoveClass(OMClass* cls) override;
-    MgErr AddClass(const TDROMId&, const std::string& name, const std::string& localName, const std::string& dataName) override { return kArgErr; }
+    MgErr AddClass(const TDROMId& id, const std::string& name, const std::string& localName, const std::string& dataName) override { return kArgErr; }
     bool IsParent(const TDROMId& ancestorOrNone, const TDROMId& cls) override;  // a class counts as its own
 
     // Puts another class in the place of one that has data. The old one is kept until RemoveZombie.

@@ -37,10 +37,10 @@ public:
     void EnqueuedElement(QElement* clump) override {}
     void SuspendElement(int32_t token) override {}
     void PrepareToSuspendElement(QElement* clump, int32_t* token) override {}
-    void ErrorIO(DSHeader*, int32_t code, int32_t node) override {}
-    void TraceGo(QElement* clump, DSHeader*) override {}
-    void TraceFinish(QElement* clump, DSHeader*) override {}
-    void CallChainIDUpdate(EContext*, QElement* clump, DSHeader*, int32_t id) override {}
+    void ErrorIO(DSHeader* header, int32_t code, int32_t node) override {}
+    void TraceGo(QElement* clump, DSHeader* header) override {}
+    void TraceFinish(QElement* clump, DSHeader* header) override {}
+    void CallChainIDUpdate(EContext* runner, QElement* clump, DSHeader* header, int32_t id) override {}
 
 private:
     Lock<"TraceObserver"> m_lock;  // of attaching

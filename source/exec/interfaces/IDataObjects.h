@@ -9,7 +9,7 @@ class TDR;
 class IDataObjects {
 public:
     // Where an array object keeps its handle.
-    virtual MgErr GetUHandleFromJQArrayHack(IJQArray*, UHandle** handle) { return kFailureErr; }
+    virtual MgErr GetUHandleFromJQArrayHack(IJQArray* array, UHandle** handle) { return kFailureErr; }
     // What a user-defined refnum refers to, for another refnum of the type.
     virtual MgErr GMCopyRufnumByVal(const TDR& refnumType, const void* source, void* destination) { return kNotSupportedErr; }
 };

@@ -39,36 +39,36 @@ FLAGS(NodeDebugFlags)
 class IDebuggee {
 public:
     // The debugger's requests. Nodes count from 1; -1 stands for all of them. Numbers that name no node do nothing.
-    virtual void ChangeNodeDebugSettings(DSHeader*, int32_t nodeOrAll, NodeDebugFlags flags, bool on) {}
-    virtual void ChangeTempBreakPoint(DSHeader*, int32_t nodeOrAll, bool on) {}
-    virtual void ChangeProbeFlag(DSHeader*, int32_t node, uint8_t probeFlags, bool on) {}
-    virtual uint8_t ProbeFlag(DSHeader*, const SStepArgs*) { return 0; }
-    virtual NodeDebugFlags SStepFlag(DSHeader*, int32_t node) { return kNodeUnmarked; }
-    virtual void SetNodeHState(DSHeader*, int32_t node, uint8_t isHilited) {}
-    virtual int32_t LoadSStepFlags(DSHeader*, int32_t count, const uint8_t* flags) { return 0; }  // of all nodes, or nothing changes
-    virtual int32_t RemoveBreakPoints(DSHeader*) { return 0; }                // only counts the nodes that have one
+    virtual void ChangeNodeDebugSettings(DSHeader* header, int32_t nodeOrAll, NodeDebugFlags flags, bool on) {}
+    virtual void ChangeTempBreakPoint(DSHeader* header, int32_t nodeOrAll, bool on) {}
+    virtual void ChangeProbeFlag(DSHeader* header, int32_t node, uint8_t probeFlags, bool on) {}
+    virtual uint8_t ProbeFlag(DSHeader* header, const SStepArgs* args) { return 0; }
+    virtual NodeDebugFlags SStepFlag(DSHeader* header, int32_t node) { return kNodeUnmarked; }
+    virtual void SetNodeHState(DSHeader* header, int32_t node, uint8_t isHilited) {}
+    virtual int32_t LoadSStepFlags(DSHeader* header, int32_t count, const uint8_t* flags) { return 0; }  // of all nodes, or nothing changes
+    virtual int32_t RemoveBreakPoints(DSHeader* header) { return 0; }                // only counts the nodes that have one
     virtual void CopyHiliteTableInfo(DSHeader* clone, const DSHeader* source) {}  // break points, and nothing else
-    virtual void PrimeNodes(DSHeader*, int32_t firstNodeOrAll, int32_t count) {}
-    virtual void PrimeQElements(DSHeader*, const std::set<int32_t>& clumpIndexes) {}
-    virtual void SetOpenFPWhenSteppedIn(DSHeader*, int32_t node) {}           // the unit called there pauses as it begins
-    virtual void ForgetStepsInto(DSHeader*) {}                                // no called unit does so any more
-    virtual void SetTmpBreakPtAtCallerNIdx(DSHeader*) {}
-    virtual int32_t Fire(DSHeader*, uint32_t clumpIndex) { return 0; }        // a held element runs on. 1: there is none
+    virtual void PrimeNodes(DSHeader* header, int32_t firstNodeOrAll, int32_t count) {}
+    virtual void PrimeQElements(DSHeader* header, const std::set<int32_t>& clumpIndexes) {}
+    virtual void SetOpenFPWhenSteppedIn(DSHeader* header, int32_t node) {}           // the unit called there pauses as it begins
+    virtual void ForgetStepsInto(DSHeader* header) {}                                // no called unit does so any more
+    virtual void SetTmpBreakPtAtCallerNIdx(DSHeader* header) {}
+    virtual int32_t Fire(DSHeader* header, uint32_t clumpIndex) { return 0; }        // a held element runs on. 1: there is none
     // Who called the running unit; each output may be null. And all levels, the direct caller first: server ids and nodes.
-    virtual bool GetCallerNIdx(DSHeader*, OrNull<Gexon**> unit, OrNull<int32_t*> node) { return false; }
-    virtual void GetKQCallStack(DSHeader*, std::vector<std::pair<uint32_t, int32_t>>& callers) {}
+    virtual bool GetCallerNIdx(DSHeader* header, OrNull<Gexon**> unit, OrNull<int32_t*> node) { return false; }
+    virtual void GetKQCallStack(DSHeader* header, std::vector<std::pair<uint32_t, int32_t>>& callers) {}
 
     // Stages of a unit's life, from the threads that run it.
-    virtual MgErr KQInitProcStage(DSHeader*, DSInit*) { return kNoErr; }
-    virtual void KQDisposeProcStage(DSHeader*) {}
-    virtual void CodeResetStage(DSHeader*) {}
-    virtual void SubKQStartUpStage(DSHeader*) {}                              // of a callee, when its caller's wishes are known
-    virtual void SubKQFinishStage(DSHeader*) {}
+    virtual MgErr KQInitProcStage(DSHeader* header, DSInit* init) { return kNoErr; }
+    virtual void KQDisposeProcStage(DSHeader* header) {}
+    virtual void CodeResetStage(DSHeader* header) {}
+    virtual void SubKQStartUpStage(DSHeader* header) {}                              // of a callee, when its caller's wishes are known
+    virtual void SubKQFinishStage(DSHeader* header) {}
     // Whether the element has to pause. Then it is queued again later, perhaps before this returns.
-    virtual bool SingleNodeExec(QElement* clump, const SStepArgs*) { return false; }
-    virtual void SStepCallStage(DSHeader*, const SStepArgs*) {}
-    virtual void SStepProbesCompleteStage(DSHeader*, QElement* clump) {}
-    virtual void SStepCompleteStage(DSHeader*, const SStepArgs*) {}
+    virtual bool SingleNodeExec(QElement* clump, const SStepArgs* args) { return false; }
+    virtual void SStepCallStage(DSHeader* header, const SStepArgs* args) {}
+    virtual void SStepProbesCompleteStage(DSHeader* header, QElement* clump) {}
+    virtual void SStepCompleteStage(DSHeader* header, const SStepArgs* args) {}
     virtual bool HighlightsAllKQs() { return false; }                         // a person watches the execution of every unit
 };
 

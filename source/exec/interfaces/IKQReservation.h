@@ -8,10 +8,10 @@ class IKQReservation {
 public:
     // Asked before a run begins, or a reference is reserved. True: it won't stop half-way, however many units it calls.
     [[nodiscard]] virtual bool HasMemory() { return true; }
-    virtual void ReserveUnreserveDS(DataSpace*, bool reserve) {}
-    virtual void ReserveUnreserveSubKQsOfKQ(Gexon*, bool reserve) {}
-    virtual void ReserveUnreserveDSNewPooledClone(DataSpace*, bool reserve) {}
+    virtual void ReserveUnreserveDS(DataSpace* dataSpace, bool reserve) {}
+    virtual void ReserveUnreserveSubKQsOfKQ(Gexon* unit, bool reserve) {}
+    virtual void ReserveUnreserveDSNewPooledClone(DataSpace* dataSpace, bool reserve) {}
     // The unit runs by itself now: its callers can't call it, and are bad until it is free again.
-    virtual void KQNotReservable(Gexon*) {}
-    virtual void KQReservable(Gexon*) {}
+    virtual void KQNotReservable(Gexon* unit) {}
+    virtual void KQReservable(Gexon* unit) {}
 };

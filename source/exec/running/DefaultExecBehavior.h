@@ -14,7 +14,7 @@ public:
     MgErr DoResetCommand(IKQExecutionState* state, uint8_t unused) override;
     MgErr DoPauseCommand(IKQExecutionState* state) override;             // and on again
     MgErr ForceCompile(Gexon* unit, int32_t unused) override;
-    MgErr DoFPCloseCommand(Gexon*) override { return kNoErr; }
+    MgErr DoFPCloseCommand(Gexon* unit) override { return kNoErr; }
 
     MgErr Go(OrNull<DataSpace*> dataSpace) override;
     void Resume(IKQExecutionState* state) override;
@@ -24,7 +24,7 @@ public:
     MgErr ResetTopLevelExecKQDS(IKQExecutionState* state, OrNull<DataSpace*> dataSpace) override;
 
     JQTarget* GetJQTarget() override;
-    FPObserver* GenerateLocalFPObserver(Gexon*) override;
+    FPObserver* GenerateLocalFPObserver(Gexon* unit) override;
     bool SupportsWiglets() override { return true; }
     bool IsOnLine() override { return true; }
     int32_t GetStateButton(int32_t unused, int32_t unused2) override;

@@ -18,29 +18,29 @@ class IExecutionObserver {
 public:
     enum SyncronizeExtent : int32_t { kBeforeClump, kAfterExit };
 
-    virtual void SubKQEntrance(EContext*, QElement* caller, QElement* callee, int32_t observerWord) = 0;
-    virtual void SubKQEntranceFromExit(EContext*, KQEntryRec*, OrNull<QElement*> unused, QElement* caller, OrNull<QElement*> running) = 0;
+    virtual void SubKQEntrance(EContext* runner, QElement* caller, QElement* callee, int32_t observerWord) = 0;
+    virtual void SubKQEntranceFromExit(EContext* runner, KQEntryRec* entry, OrNull<QElement*> unused, QElement* caller, OrNull<QElement*> running) = 0;
     virtual void EnqueuedElement(QElement* clump) = 0;
     virtual void SuspendElement(int32_t token) = 0;
     virtual void PrepareToSuspendElement(QElement* clump, int32_t* token) = 0;
     virtual void SuspendExecution(QElement* clump) = 0;       // it gives up its thread to wait
-    virtual void SuspendExecution(OrNull<EContext*>, QElement* clump) = 0;  // it is set aside while its thread does other work
-    virtual void SuspendExecutionAndSync(EContext*, QElement* clump) = 0;
+    virtual void SuspendExecution(OrNull<EContext*> runner, QElement* clump) = 0;  // it is set aside while its thread does other work
+    virtual void SuspendExecutionAndSync(EContext* runner, QElement* clump) = 0;
     virtual void ResumeExecution(QElement* clump) = 0;
-    virtual void ResumeExecution(OrNull<EContext*>, QElement* clump) = 0;
-    virtual void KQExit(EContext*, QElement* clump, KQEntryRec*, DSHeader*) = 0;
-    virtual void SyncronizeState(SyncronizeExtent, EContext*, QElement* clump) = 0;
-    virtual void NormalKQInit(DSHeader*) = 0;
-    virtual void NormalKQDispose(DSHeader*) = 0;
-    virtual void ErrorIO(DSHeader*, int32_t code, int32_t node) = 0;
-    virtual void TraceGo(QElement* clump, DSHeader*) = 0;
-    virtual void TraceFinish(QElement* clump, DSHeader*) = 0;
-    virtual void CallChainIDUpdate(EContext*, QElement* clump, DSHeader*, int32_t id) = 0;
-    virtual void StartGlobalAccess(OrNull<QElement*> clump, OrNull<GlobProfRec*>) = 0;
-    virtual void StopGlobalAccess(OrNull<QElement*> clump, OrNull<GlobProfRec*>) = 0;
-    virtual void StartGlobalAccessWithData(OrNull<QElement*> clump, OrNull<GlobProfRec*>, DSHeader*, OrNull<const uint8_t*> data,
-                                           OrNull<FPDCOInfoTableEntry*>) = 0;
-    virtual void TurnOffProfiling(EContext*) = 0;
+    virtual void ResumeExecution(OrNull<EContext*> runner, QElement* clump) = 0;
+    virtual void KQExit(EContext* runner, QElement* clump, KQEntryRec* entry, DSHeader* header) = 0;
+    virtual void SyncronizeState(SyncronizeExtent extent, EContext* runner, QElement* clump) = 0;
+    virtual void NormalKQInit(DSHeader* header) = 0;
+    virtual void NormalKQDispose(DSHeader* header) = 0;
+    virtual void ErrorIO(DSHeader* header, int32_t code, int32_t node) = 0;
+    virtual void TraceGo(QElement* clump, DSHeader* header) = 0;
+    virtual void TraceFinish(QElement* clump, DSHeader* header) = 0;
+    virtual void CallChainIDUpdate(EContext* runner, QElement* clump, DSHeader* header, int32_t id) = 0;
+    virtual void StartGlobalAccess(OrNull<QElement*> clump, OrNull<GlobProfRec*> record) = 0;
+    virtual void StopGlobalAccess(OrNull<QElement*> clump, OrNull<GlobProfRec*> record) = 0;
+    virtual void StartGlobalAccessWithData(OrNull<QElement*> clump, OrNull<GlobProfRec*> record, DSHeader* header, OrNull<const uint8_t*> data,
+                                           OrNull<FPDCOInfoTableEntry*> entry) = 0;
+    virtual void TurnOffProfiling(EContext* runner) = 0;
     virtual void SuspendProfiling(QElement* clump) = 0;  // around a blocking network call
     virtual void ResumeProfiling(QElement* clump) = 0;
 

@@ -11,7 +11,7 @@ class LinkRef;
 
 constexpr int32_t kLinkBuckets = 751;
 GenericList<LinkObj*>& ListOfBucket(int32_t bucketIndex, const LinkObj*);
-GenericList<LinkRef*>& ListOfBucket(int32_t bucketIndex, const LinkRef*);
+GenericList<LinkRef*>& ListOfBucket(int32_t bucketIndex, const LinkRef* ref);
 
 template <class Element> class LinkListIterator {
 public:

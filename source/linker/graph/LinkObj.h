@@ -126,7 +126,7 @@ public:
     virtual int32_t GetLinkerIcon() { return 0; }
     virtual bool ShouldAlwaysSave() const { return false; }
     virtual void* AllocateEditor() { return nullptr; }
-    virtual int32_t UpdatePrivDataCtrlImg(uint32_t unused, uint32_t unused2, TMTypeList*, int32_t* unused3) { return 1; }
+    virtual int32_t UpdatePrivDataCtrlImg(uint32_t unused, uint32_t unused2, TMTypeList* types, int32_t* unused3) { return 1; }
     virtual bool HasWarningsCore() { return false; }
 
     // -- Creation: the constructor, then the references, then this, once. kMemErr for null.
@@ -135,8 +135,8 @@ public:
     virtual MgErr CompleteCreationTail(OrNull<LoadState*> load);
     virtual MgErr Resolve(OrNull<LoadState*> load);  // binds the references that wait for this object
     virtual int32_t AllLinkRefsUnflattened();
-    virtual int32_t FinishPartialLoad(LoadState*) { return 0; }  // not 0: something changed
-    virtual MgErr ProjectLinkAdded(ProjectLinkRef*, LoadState*) { return kNoErr; }
+    virtual int32_t FinishPartialLoad(LoadState* load) { return 0; }  // not 0: something changed
+    virtual MgErr ProjectLinkAdded(ProjectLinkRef*, LoadState* load) { return kNoErr; }
     // Loads what the references name and is not there. References of the kind to skip (0: none) are left alone.
     MgErr LoadRefees(LoadState* load, bool withUnit, KindCode kindToSkipOrNone);
     virtual bool TryFixRecursion();  // true: a unit was told

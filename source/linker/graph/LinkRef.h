@@ -64,14 +64,14 @@ public:
     // -- Renaming
     virtual void UpdateNameCore(const LinkIdentity& newIdentity, LinkObj::ReferAction action);
     void UpdateNameAndResolve(const LinkIdentity& newIdentity, LinkObj::ReferAction action);
-    virtual int32_t UpdateNamePreflightRef(LoadState*) { return 0; }  // not 0: something changed
+    virtual int32_t UpdateNamePreflightRef(LoadState* load) { return 0; }  // not 0: something changed
     bool BothEndsInRenamePreflight() const;
 
     // -- Removal deletes the reference; with recursion also a refee that nobody needs any more.
     virtual MgErr RemoveRecurse() { return RemoveCore(true); }
     virtual MgErr RemoveNoRecurse() { return RemoveCore(false); }
     virtual bool ConsentsToPurgeRefee() const { return false; }  // true: it does not keep its refee alive
-    virtual MgErr ContextBeingDestroyed(const JQContext*) { return kNoErr; }
+    virtual MgErr ContextBeingDestroyed(const JQContext* context) { return kNoErr; }
 
     // -- Good and bad
     virtual bool DoesBadRefeeCauseBadRefer() const { return true; }
@@ -79,7 +79,7 @@ public:
     virtual QuadChar GetReciprocatingLinkRefTypeForGoodBadState() const { return 0; }  // 0: there is none
     virtual MgErr AddRefeeSubObjsToNeedToRedoSet(bool fromReferSide, LinkObjSet* needToRedo) const;
     // True: a library reference has dealt with the news, and the refer needs none.
-    virtual bool CheckForLibForKQChgGoodBad(Gexon*, LinkObjBadEnum, LinkObj* subObj, MgErr*) { return false; }
+    virtual bool CheckForLibForKQChgGoodBad(Gexon* unit, LinkObjBadEnum state, LinkObj* subObj, MgErr* err) { return false; }
     virtual bool IsRefDisabled(OrNull<BasicObject*>) const { return false; }
     virtual bool IsDependencyForDownload() const { return false; }
 

@@ -11,7 +11,7 @@ public:
     bool InheritsFrom(KindCode type) const override { return type == kType || LinkObj::InheritsFrom(type); }
     QuadChar GetType() const override { return kType; }
     LinkObj* GetRealLinkObj() override { return this; }
-    virtual int32_t AliasChanged(AliasLinkObj*) { return 0; }
+    virtual int32_t AliasChanged(AliasLinkObj* alias) { return 0; }
     virtual const std::set<AliasLinkObj*>& GetAliasLinkObjSet() const { return m_aliases; }
 
     // kArgErr, reported: null, or an alias of another object. Removing one that is not there is fine.
@@ -76,7 +76,7 @@ public:
     QuadChar GetType() const override { return kType; }
     LinkObj* GetRealLinkObjForErrReport() override { return GetRealLinkObj(); }
     virtual bool AliasRequiresUpdateNamePreflightParticipation() const { return true; }
-    virtual MgErr RealLinkObjNameChanging(const LinkIdentity&, ReferAction) { return kNoErr; }
+    virtual MgErr RealLinkObjNameChanging(const LinkIdentity& newIdentity, ReferAction action) { return kNoErr; }
 
     bool IsMyIdentity(const LinkIdentity& identity, Bool32 anyContext) const override;
     LinkObj::ContainingLibraryResult CheckContainingLibrary(LinkObj::ContainingLibraryType type, OrNull<JQLibrary**> library,

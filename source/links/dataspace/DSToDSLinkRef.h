@@ -22,7 +22,7 @@ public:
     MgErr MergeRef(LinkRef* other) override;
 
 protected:
-    MgErr LoadRefeeInternal(LoadState*) override { return kNoErr; }  // the callee's own load makes it
+    MgErr LoadRefeeInternal(LoadState* load) override { return kNoErr; }  // the callee's own load makes it
 
 private:
     struct Place;

@@ -16,7 +16,7 @@ public:
     MgErr UnPatchOffset(DataSpace* dataSpace, int32_t offset) override;
 
 protected:
-    MgErr LoadRefeeInternal(LoadState*) override { return kNoErr; }  // the unit's own load makes it
+    MgErr LoadRefeeInternal(LoadState* load) override { return kNoErr; }  // the unit's own load makes it
 
 private:
     void ClearOffset(int32_t offset);
@@ -35,12 +35,12 @@ public:
     int32_t InsertOffset(int32_t offset) override;
     int32_t RemoveRef(int32_t offset) override;
     MgErr RepatchOffsets(OrNull<DataSpace*> dataSpace) override;
-    MgErr PatchOffset(DataSpace*, LinkObj*, int32_t offset) override { return kNoErr; }
-    MgErr UnPatchOffset(DataSpace*, int32_t offset) override { return kNoErr; }
+    MgErr PatchOffset(DataSpace* dataSpace, LinkObj* refee, int32_t offset) override { return kNoErr; }
+    MgErr UnPatchOffset(DataSpace* dataSpace, int32_t offset) override { return kNoErr; }
 
 protected:
     MgErr PatchCore(OrNull<LinkObj*> newRefee) override;
-    MgErr LoadRefeeInternal(LoadState*) override { return kNoErr; }  // who calls loads it
+    MgErr LoadRefeeInternal(LoadState* load) override { return kNoErr; }  // who calls loads it
 
 private:
     ~DSToCallByRefLinkRef() override;

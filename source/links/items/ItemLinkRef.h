@@ -60,7 +60,7 @@ public:
 // Only editors need what these records say: they are read and forgotten.
 std::span<const LinkRefKind> DroppedLinkRefKinds();
 
-template <class Info, QuadChar kind> MgErr ReadAndDrop(JQDataReader* reader, LinkObj* refer, LoadState*)
+template <class Info, QuadChar kind> MgErr ReadAndDrop(JQDataReader* reader, LinkObj* refer, LoadState* load)
 {
     return Info(kind).UnFlatten(reader, refer->Identity());
 }

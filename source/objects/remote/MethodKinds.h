@@ -17,7 +17,7 @@ template <class Method, auto kID> MgErr MakeFromStream(uint32_t flags, BinDataRe
     });
 }
 
-template <class Method, auto kID> MgErr ExecuteFromStream(uint32_t flags, BinDataReader& reader, OrNull<RemoteObj*> obj, CallReturned*)
+template <class Method, auto kID> MgErr ExecuteFromStream(uint32_t flags, BinDataReader& reader, OrNull<RemoteObj*> obj, CallReturned* result)
 {
     return CodeOf([&] {
         const CountedPtr method = new Method(kID, {}, RMethodFlags(flags));

@@ -32,7 +32,7 @@ public:
     MgErr Init() override;  // types ask the libraries about user data from now on
     bool EqualsKind(RefnumKind kind) const override { return IsRCGenDAZuKind(kind); }
     bool EqualsKind(const TDROMId& id) const override;  // the kind has to have the same name, letter by letter
-    bool ProviderExists(const TDROMId&, OrNull<const JQContext*>) override { return true; }
+    bool ProviderExists(const TDROMId& id, OrNull<const JQContext*> context) override { return true; }
     bool MayHaveClasses() const override { return m_id.GetKind() != kUserDefinedTagKind; }
     const OMRCGenTypeProps* GetRCProps() const override { return props.Get(); }
     MgErr AddClass(const TDROMId& id, const std::string& name, const std::string& localName, const std::string& dataName) override

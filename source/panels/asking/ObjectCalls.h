@@ -20,7 +20,7 @@ public:
 protected:
     virtual Connection* Peer() const = 0;      // null: he is gone
     virtual uint32_t RefAtPeer() const = 0;    // the number by which both name the unit; 0: they go by its data space
-    virtual uint32_t NumberAtPeer(const Gexon*) const { return 0; }  // of any unit; 0: he doesn't know it
+    virtual uint32_t NumberAtPeer(const Gexon* unit) const { return 0; }  // of any unit; 0: he doesn't know it
     virtual bool Answers() const = 0;          // he has control
 
 private:

@@ -33,7 +33,7 @@ protected:
             Expect(async, take);
         return err;
     }
-    template <class Ref, class Take> void Expect(Ref* async, Take)
+    template <class Ref, class Take> void Expect(Ref* async, Take take)
     {
         static_assert(std::is_empty_v<Take>);
         AddRef();

@@ -41,9 +41,9 @@ public:
     uint32_t Key() const { return m_key; }
 
 private:
-    friend MgErr JQObjNewRef(Gexon*, int32_t uid, uint32_t keyOrNone, JQObroFlags, uint32_t kqRefFlags, int32_t partIndexOrNone,
-                             int32_t subKindOrNone, JQObjRef**);
-    friend MgErr EnterJQObjRef(std::unique_ptr<JQObjRef>, JQObjRef**);
+    friend MgErr JQObjNewRef(Gexon* unit, int32_t uid, uint32_t keyOrNone, JQObroFlags flags, uint32_t kqRefFlags, int32_t partIndexOrNone,
+                             int32_t subKindOrNone, JQObjRef** out);
+    friend MgErr EnterJQObjRef(std::unique_ptr<JQObjRef> ref, JQObjRef** out);
 
     AppRefCore* const m_app;
     uint32_t m_selfRef = 0;

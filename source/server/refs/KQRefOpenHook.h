@@ -6,5 +6,5 @@
 class IKQRefOpenHook {
 public:
     // kInProgressErr: the answer comes through *async. Null: the caller can't wait.
-    virtual MgErr Opened(Gexon*, AppRefCore*, uint32_t kqRef, OrNull<GetKQAsyncRef**> async) { return kNoErr; }
+    virtual MgErr Opened(Gexon* unit, AppRefCore* app, uint32_t kqRef, OrNull<GetKQAsyncRef**> async) { return kNoErr; }
 };

@@ -38,7 +38,7 @@ protected:
     bool IsOver() const { return m_isOver; }  // nobody needs an answer any more. Main thread
 
 private:
-    friend void EndMainThreadWork(MainThreadEnd);
+    friend void EndMainThreadWork(MainThreadEnd end);
     friend void DoRootLoopWork();
     void Try();
     static void TryPosted(MainThreadWork* posted);

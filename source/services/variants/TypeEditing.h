@@ -46,7 +46,7 @@ template <class Element> MgErr ReadArray(OrNull<UHandle*> array, std::span<const
     return err;
 }
 
-template <class Element> void Release(Element&) {}
+template <class Element> void Release(Element& element) {}
 inline void Release(LStrHandle& text) { DSDisposeHandleAndClear(&text); }
 inline void Release(ThrallList& list) { DSDisposeHandleAndClear(&list.terminals); }
 inline void Release(JqVariant*& variant) { (void)JqVariantSetToEmpty(&variant); }

@@ -23,7 +23,7 @@ public:
 
 protected:
     MgErr PatchCore(OrNull<LinkObj*> newRefee) override;
-    MgErr LoadRefeeInternal(LoadState*) override { return kNoErr; }  // an instance comes after its owner
+    MgErr LoadRefeeInternal(LoadState* load) override { return kNoErr; }  // an instance comes after its owner
 
 private:
     KQLinkObj* const m_refer;

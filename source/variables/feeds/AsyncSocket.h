@@ -50,10 +50,10 @@ public:
     uint32_t AddRef() override { return ++m_references; }
     uint32_t Release() override;  // the last one closes it
     int32_t Connect(IFQAsyncSocketCallback* callback, const IFQStr* address, const IFQStr* source, int32_t timeoutMs) override;
-    int32_t GetActualSrcAddr(IFQStr*) override { return kNotImplementedResult; }
-    int32_t GetSrcAddr(IFQStr*) override { return kNotImplementedResult; }
+    int32_t GetActualSrcAddr(IFQStr* address) override { return kNotImplementedResult; }
+    int32_t GetSrcAddr(IFQStr* address) override { return kNotImplementedResult; }
     int32_t GetDstAddr(IFQStr* address) override;
-    int32_t Listen(IFQAsyncSocketCallback*, const IFQStr*) override { return kNotImplementedResult; }
+    int32_t Listen(IFQAsyncSocketCallback* callback, const IFQStr* address) override { return kNotImplementedResult; }
     int32_t Disconnect() override;
     int32_t Read(void* buffer, int32_t size, int32_t* count) override;
     int32_t Write(const void* data, int32_t size, int32_t timeoutMs) override;

@@ -162,4 +162,4 @@ extern constinit FeedTimes gFeedTimes;
 [[nodiscard]] MgErr InitDiagramFL();  // nothing stays after a failure
 // Ends all feeds. False: the module doesn't return from some call, and needs the rest of the engine until the process ends.
 bool UninitDiagramFL();
-int32_t IsFeedlinkRefNum(OrNull<JQContext*>, int32_t refnum, int32_t unused);
+int32_t IsFeedlinkRefNum(OrNull<JQContext*> context, int32_t refnum, int32_t unused);

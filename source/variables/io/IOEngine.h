@@ -16,8 +16,8 @@ public:
     const URL* url(JQStatus& status) const override { return IOVariableContainer::url(status); }
     void close(JQStatus& status) override { IOVariableContainer::close(status); }
     const std::string& omEngineClassName(JQStatus& status) const override { return omClassName(status); }
-    fq::variable::dynamic::IObject::GenericType omEngineGenericType(JQStatus&) const override { return kVariableType; }
-    void remoteEngines(std::vector<SmartPtr<IEngine>>*, JQStatus&) const override {}  // it knows none
+    fq::variable::dynamic::IObject::GenericType omEngineGenericType(JQStatus& status) const override { return kVariableType; }
+    void remoteEngines(std::vector<SmartPtr<IEngine>>* engines, JQStatus& status) const override {}  // it knows none
     IIOVariableEngine* asIOVariableEngine() override { return this; }
 
     uint32_t GetScanPeriod(JQStatus& status) override;

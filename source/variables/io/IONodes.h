@@ -18,8 +18,8 @@ public:
     }
     MgErr DisposeConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& name, VariableConfig config,
                                     OrNull<VolatileData> volatileData) override { return kNoErr; }
-    MgErr Reserve(const TDR& type, DSHeader*, NodeData* node) override;  // what goes wrong is answered by each access
-    MgErr Unreserve(const TDR&, DSHeader*, NodeData* node) override;
+    MgErr Reserve(const TDR& type, DSHeader* dataSpace, NodeData* node) override;  // what goes wrong is answered by each access
+    MgErr Unreserve(const TDR& type, DSHeader* dataSpace, NodeData* node) override;
     bool ShouldPreventReadDataModification() override { return true; }
     int32_t Read(const TDR& type, DSHeader* dataSpace, NodeData* node, void* data, OrNull<ATime128*> time, Bool32* errorStatus,
                  OrNull<WaitFlag> waitFlag) override;
@@ -27,7 +27,7 @@ public:
     bool AddErrorStringToErrorCluster(NodeData* node, int32_t code, std::string* source) override;
     bool CanGenerateError() override { return true; }
     bool MightWaitOnFirstCall() override { return true; }
-    uint32_t GetOccurrence(NodeData*) override { return 0; }
+    uint32_t GetOccurrence(NodeData* node) override { return 0; }
 };
 
 class IndustrialRunTimeInterface final : public IVariableRunTimeCustomGencode {

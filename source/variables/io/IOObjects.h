@@ -18,7 +18,7 @@ public:
               JQStatus& status) override;
     void syncOpen(AccessRights access, const TDR& type, bool readTimestamps, uint32_t* occurrence, JQStatus& status) override;
     void asyncOpen(AccessRights access, const TDR& type, bool readTimestamps, JQStatus& status) override;
-    void finishSyncOpen(AccessRights access, const TDR&, bool readTimestamps, JQStatus&) override {}
+    void finishSyncOpen(AccessRights access, const TDR& type, bool readTimestamps, JQStatus& status) override {}
     void close(JQStatus& status) override;
 
     void read(void* data, OrNull<ATime128*> time, JQStatus& status) override { Read(data, time, IOVRuntimeImplementation::kEither, status); }
@@ -35,11 +35,11 @@ protected:
     const hyx::WString& host() const { return m_host; }  // "localhost" for all names of this machine
     const IO_URL& ioURL() const;
     // By an IOVRuntimeImplementation::Mode. What is neither a channel nor a container has no value.
-    virtual void Read(void*, OrNull<ATime128*>, fq::variable::IOVRuntimeImplementation::Mode mode, JQStatus& status)
+    virtual void Read(void* data, OrNull<ATime128*> time, fq::variable::IOVRuntimeImplementation::Mode mode, JQStatus& status)
     {
         status.raise(kNotSupportedByObjectErr);
     }
-    virtual void Write(const void*, fq::variable::IOVRuntimeImplementation::Mode mode, JQStatus& status) { status.raise(kNotSupportedByObjectErr); }
+    virtual void Write(const void* data, fq::variable::IOVRuntimeImplementation::Mode mode, JQStatus& status) { status.raise(kNotSupportedByObjectErr); }
 
     IOVRuntimeImplementation m_runtime;
 

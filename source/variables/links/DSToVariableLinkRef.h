@@ -18,7 +18,7 @@ public:
 protected:
     DSToVariableLinkRefBase(const LinkIdentity& refee, DSLinkObj* refer, const GenericList<int32_t>& offsets, bool relative);
     MgErr PatchCore(OrNull<LinkObj*> newRefee) override;
-    MgErr LoadRefeeInternal(LoadState*) override { return kNoErr; }  // the unit's reference does it
+    MgErr LoadRefeeInternal(LoadState* load) override { return kNoErr; }  // the unit's reference does it
 
 private:
     void Write(DataSpace* dataSpace, int32_t offset, OrNull<fq::variable::VariableRunTimeRecord*> record, OrNull<const LinkObj*> refee);

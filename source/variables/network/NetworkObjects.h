@@ -17,7 +17,7 @@ public:
     using NetworkObject::init;
     bool init(OrNull<const URL*> url, JQStatus& status) { return init(url, networkVariableClassName, status); }
 
-    uint32_t getAllowedAccess(JQStatus&) const override { return kAllAccessMask; }
+    uint32_t getAllowedAccess(JQStatus& status) const override { return kAllAccessMask; }
     TDR getActualTDR(JQStatus& status) const override;  // nobody knows it
     void open(AccessRights access, const TDR& type, bool readTimestamps, OrNull<uint32_t*> occurrence, OrNull<int32_t*> timeoutMs,
               JQStatus& status) override;
@@ -48,7 +48,7 @@ public:
     SmartPtr<IObject> open(const URL& url, const std::string& className, JQStatus& status) const;
 
     const std::string& name(JQStatus& status) const override;
-    void remoteEngines(std::vector<SmartPtr<IEngine>>*, JQStatus&) const override {}
+    void remoteEngines(std::vector<SmartPtr<IEngine>>* engines, JQStatus& status) const override {}
 
 private:
     const std::unique_ptr<URL> m_machine;

@@ -13,8 +13,8 @@ public:
     }
     MgErr DisposeConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& name, VariableConfig config,
                                     OrNull<VolatileData> volatileData) override { return kNoErr; }
-    MgErr Reserve(const TDR&, DSHeader*, fq::variable::NodeData*) override { return Refuse(); }
-    MgErr Unreserve(const TDR&, DSHeader*, fq::variable::NodeData*) override { return Refuse(); }
+    MgErr Reserve(const TDR& type, DSHeader* dataSpace, fq::variable::NodeData* node) override { return Refuse(); }
+    MgErr Unreserve(const TDR& type, DSHeader* dataSpace, fq::variable::NodeData* node) override { return Refuse(); }
     bool ShouldPreventReadDataModification() override { return Refuse(), false; }
     int32_t Read(const TDR& type, DSHeader* dataSpace, fq::variable::NodeData* node, void* data, OrNull<ATime128*> time, Bool32* errorStatus,
                  OrNull<WaitFlag> waitFlag) override
@@ -31,7 +31,7 @@ public:
     bool AddErrorStringToErrorCluster(fq::variable::NodeData* node, int32_t code, std::string* source) override { return Refuse(), false; }
     bool CanGenerateError() override { return Refuse(), true; }
     bool MightWaitOnFirstCall() override { return false; }
-    uint32_t GetOccurrence(fq::variable::NodeData*) override { return 0; }
+    uint32_t GetOccurrence(fq::variable::NodeData* node) override { return 0; }
 
 private:
     static MgErr Refuse();

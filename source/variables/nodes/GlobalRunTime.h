@@ -25,8 +25,8 @@ public:
                                  void** volatileData) override;
     MgErr DisposeConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& name, VariableConfig config,
                                     OrNull<VolatileData> volatileData) override;
-    MgErr Reserve(const TDR&, DSHeader*, fq::variable::NodeData*) override { return kNoErr; }
-    MgErr Unreserve(const TDR&, DSHeader*, fq::variable::NodeData*) override { return kNoErr; }
+    MgErr Reserve(const TDR& type, DSHeader* dataSpace, fq::variable::NodeData* node) override { return kNoErr; }
+    MgErr Unreserve(const TDR& type, DSHeader* dataSpace, fq::variable::NodeData* node) override { return kNoErr; }
     bool ShouldPreventReadDataModification() override { return false; }
     void* GetDataPointer(fq::variable::NodeData* node) override;
     MgErr AcquireLock(fq::variable::NodeData* node) override;
@@ -48,8 +48,8 @@ public:
                                  void** volatileData) override;
     MgErr DisposeConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& name, VariableConfig config,
                                     OrNull<VolatileData> volatileData) override;
-    MgErr Reserve(const TDR&, DSHeader*, fq::variable::NodeData*) override { return kNoErr; }
-    MgErr Unreserve(const TDR&, DSHeader*, fq::variable::NodeData*) override { return kNoErr; }
+    MgErr Reserve(const TDR& type, DSHeader* dataSpace, fq::variable::NodeData* node) override { return kNoErr; }
+    MgErr Unreserve(const TDR& type, DSHeader* dataSpace, fq::variable::NodeData* node) override { return kNoErr; }
     bool ShouldPreventReadDataModification() override { return false; }
     int32_t Read(const TDR& type, DSHeader* dataSpace, fq::variable::NodeData* node, void* data, OrNull<ATime128*> time, Bool32* errorStatus,
                  OrNull<WaitFlag> waitFlag) override;
@@ -58,5 +58,5 @@ public:
     bool AddErrorStringToErrorCluster(fq::variable::NodeData* node, int32_t code, std::string* source) override { return false; }
     bool CanGenerateError() override { return false; }
     bool MightWaitOnFirstCall() override { return false; }
-    uint32_t GetOccurrence(fq::variable::NodeData*) override;
+    uint32_t GetOccurrence(fq::variable::NodeData* node) override;
 };

@@ -13,9 +13,9 @@ public:
     using ObjectBase::init;
     // With a copy of the address. False: the status has failed, or there is no address, and the former one stays.
     virtual bool init(OrNull<const URL*> url, const char* className, JQStatus& status);
-    fq::variable::dynamic::IObject::GenericType omGenericType(JQStatus&) const override { return kVariableType; }
-    const URL* url(JQStatus&) const override { return m_url.get(); }
-    void close(JQStatus&) override {}
+    fq::variable::dynamic::IObject::GenericType omGenericType(JQStatus& status) const override { return kVariableType; }
+    const URL* url(JQStatus& status) const override { return m_url.get(); }
+    void close(JQStatus& status) override {}
 
 private:
     const char *m_kind, *m_nameWithoutPath;

@@ -117,8 +117,8 @@ public:
 
 class IVariable : public virtual IObject {
 public:
-    const IVariable* asVariable(JQStatus&) const override { return this; }
-    IVariable* asVariable(JQStatus&) override { return this; }
+    const IVariable* asVariable(JQStatus& status) const override { return this; }
+    IVariable* asVariable(JQStatus& status) override { return this; }
     virtual const IFileVariable* asFileVariable(JQStatus& status) const { return nullptr; }
     virtual IFileVariable* asFileVariable(JQStatus& status) { return nullptr; }
     virtual const NetworkStream* asNetworkStream(JQStatus& status) const { return nullptr; }
@@ -130,9 +130,9 @@ public:
 
 class IContainer : public virtual IObject {
 public:
-    const IContainer* asContainer(JQStatus&) const override { return this; }
-    IContainer* asContainer(JQStatus&) override { return this; }
-    const IContainer* containerBelow(SmartPtr<IObject>*, JQStatus&) const override { return this; }
+    const IContainer* asContainer(JQStatus& status) const override { return this; }
+    IContainer* asContainer(JQStatus& status) override { return this; }
+    const IContainer* containerBelow(SmartPtr<IObject>* made, JQStatus& status) const override { return this; }
     virtual void children(std::vector<SmartPtr<IObject>>* objects, const std::string& classNameOrAny, JQStatus& status) const = 0;  // never null ones
     virtual const IWSQContainer* asWSQContainer(JQStatus& status) const { return nullptr; }
     virtual IWSQContainer* asWSQContainer(JQStatus& status) { return nullptr; }

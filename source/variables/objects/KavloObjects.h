@@ -29,10 +29,10 @@ public:
     void addRef() override { Container::addRef(); }
     void release() override { Container::release(); }
     const URL* url(JQStatus& status) const override { return Container::url(status); }
-    void close(JQStatus&) override {}
-    SmartPtr<IObject> parent(JQStatus&) const override { return nullptr; }
+    void close(JQStatus& status) override {}
+    SmartPtr<IObject> parent(JQStatus& status) const override { return nullptr; }
     const std::string& omEngineClassName(JQStatus& status) const override { return this->omClassName(status); }
-    fq::variable::dynamic::IObject::GenericType omEngineGenericType(JQStatus&) const override { return IObject::kVariableType; }
+    fq::variable::dynamic::IObject::GenericType omEngineGenericType(JQStatus& status) const override { return IObject::kVariableType; }
 };
 
 }  // namespace fq::variable::dynamic

@@ -10,8 +10,8 @@ namespace fq::variable::dynamic {
 class ObjectBase : public VirtualRefCountedImplementation<IObject> {
 public:
     virtual void init(const char* name, const char* className, JQStatus& status);
-    const std::string& omClassName(JQStatus&) const override { return m_className; }
-    const std::string& name(JQStatus&) const override { return m_name; }
+    const std::string& omClassName(JQStatus& status) const override { return m_className; }
+    const std::string& name(JQStatus& status) const override { return m_name; }
 
     void lockForOpen(JQStatus& status) override;
     void unlockForOpen(JQStatus& status) override;
@@ -21,8 +21,8 @@ public:
     void asyncOpen(AccessRights access, const TDR& type, bool readTimestamps, JQStatus& status) override;
     void finishSyncOpen(AccessRights access, const TDR& type, bool readTimestamps, JQStatus& status) override;
     bool isSyncOpenInProgress(AccessRights access, uint32_t* occurrence, JQStatus& status) const override;
-    bool isOpen(JQStatus&) const override { return Load(m_isOpen); }
-    bool isExplicitOpen(JQStatus&) const override { return Load(m_isExplicitOpen); }
+    bool isOpen(JQStatus& status) const override { return Load(m_isOpen); }
+    bool isExplicitOpen(JQStatus& status) const override { return Load(m_isExplicitOpen); }
     void setExplicitOpen(bool isExplicit, JQStatus& status) override;
     virtual void reopen(AccessRights access, bool readTimestamps, JQStatus& status);
     void reopen(AccessRights access, bool readTimestamps, uint32_t* occurrence, int32_t* timeoutMs, JQStatus& status) override;
@@ -40,10 +40,10 @@ public:
     void blockingWrite(const void* data, uint8_t* timedOut, uint32_t* occurrence, JQStatus& status) override;
 
     uint32_t getAllowedAccess(JQStatus& status) const override;
-    uint32_t getAccess(JQStatus&) const override { return m_access; }
-    const TDR& getDataTDR(JQStatus&) const override { return m_type; }
+    uint32_t getAccess(JQStatus& status) const override { return m_access; }
+    const TDR& getDataTDR(JQStatus& status) const override { return m_type; }
     TDR getActualTDR(JQStatus& status) const override;
-    bool isReadingTimestamps(JQStatus&) const override { return m_readsTimestamps; }
+    bool isReadingTimestamps(JQStatus& status) const override { return m_readsTimestamps; }
     bool isOpenFor(AccessRights access, const TDR& type, bool readTimestamps) const final
     {
         return Load(m_isOpen) && m_type == type && !(access & ~m_access) && readTimestamps <= m_readsTimestamps;

@@ -25,18 +25,18 @@ void GiveAddress(OrNull<const URL*> url, void* textOut);  // as programs write i
 
 // What the tables have from elsewhere.
 namespace getters {
-void GetParent(IObject&, void* value, JQStatus&);
-void GetEngine(IObject&, void* value, JQStatus&);
-void GetChildren(IObject& container, void* value, JQStatus&);
-void GetAllVariableDescendents(IObject& container, void* value, JQStatus&);
-void GetRoot(IEngine&, void* value, JQStatus&);
-void GetRemoteEngines(IEngine&, void* value, JQStatus&);
+void GetParent(IObject& object, void* value, JQStatus& status);
+void GetEngine(IObject& object, void* value, JQStatus& status);
+void GetChildren(IObject& container, void* value, JQStatus& status);
+void GetAllVariableDescendents(IObject& container, void* value, JQStatus& status);
+void GetRoot(IEngine& engine, void* value, JQStatus& status);
+void GetRemoteEngines(IEngine& engine, void* value, JQStatus& status);
 
-void GetBufferSize(IObject& stream, void* value, JQStatus&);
-void GetElementsAvailableForWriting(IObject& stream, void* value, JQStatus&);
-void GetElementsAvailableForReading(IObject& stream, void* value, JQStatus&);
-void GetIsConnected(IObject& stream, void* value, JQStatus&);
-void GetNumDisconnections(IObject& stream, void* value, JQStatus&);
+void GetBufferSize(IObject& stream, void* value, JQStatus& status);
+void GetElementsAvailableForWriting(IObject& stream, void* value, JQStatus& status);
+void GetElementsAvailableForReading(IObject& stream, void* value, JQStatus& status);
+void GetIsConnected(IObject& stream, void* value, JQStatus& status);
+void GetNumDisconnections(IObject& stream, void* value, JQStatus& status);
 }  // namespace getters
 
 }  // namespace fq::variable::dynamic

@@ -16,7 +16,7 @@ public:
     hyx::String name() const override { return m_name; }
     std::span<const PackAttribute> attributes() const { return m_attributes; }
     bool installCheck() const override;
-    bool validateAttributes(const Variable&, int32_t& error) const override { return true; }
+    bool validateAttributes(const Variable& variable, int32_t& error) const override { return true; }
     // Numbers were once written as the machine's language has them.
     void mutateVariableAttributes(uint32_t version, Variable* variable) const override;
 

@@ -27,8 +27,8 @@ class WSQVariable final : public IWSQVariable, public WSQObject {
 public:
     using WSQObject::init;
     bool init(OrNull<const URL*> url, JQStatus& status) { return init(url, wsqVariableClassName, status); }
-    const IWSQVariable* asWSQVariable(JQStatus&) const override { return this; }
-    IWSQVariable* asWSQVariable(JQStatus&) override { return this; }
+    const IWSQVariable* asWSQVariable(JQStatus& status) const override { return this; }
+    IWSQVariable* asWSQVariable(JQStatus& status) override { return this; }
 
     void open(AccessRights access, const TDR& type, bool readTimestamps, OrNull<uint32_t*> occurrence, OrNull<int32_t*> timeoutMs,
               JQStatus& status) override;
@@ -67,10 +67,10 @@ class WSQContainer : public IWSQContainer, public WSQObject {
 public:
     using WSQObject::init;
     virtual bool init(OrNull<const URL*> url, JQStatus& status) { return init(url, wsqVariableContainerClassName, status); }
-    const IWSQContainer* asWSQContainer(JQStatus&) const override { return this; }
-    IWSQContainer* asWSQContainer(JQStatus&) override { return this; }
+    const IWSQContainer* asWSQContainer(JQStatus& status) const override { return this; }
+    IWSQContainer* asWSQContainer(JQStatus& status) override { return this; }
 
-    uint32_t getAllowedAccess(JQStatus&) const override { return 0; }
+    uint32_t getAllowedAccess(JQStatus& status) const override { return 0; }
     bool isReadableOrWritable(JQStatus& status) const override;
     // The filter leaves nothing out: it says whether what is both is shown as a container.
     void children(std::vector<SmartPtr<IObject>>* objects, const std::string& classNameOrAny, JQStatus& status) const override;

@@ -13,7 +13,7 @@ public:
 
     hyx::String name() const override { return kName; }
     bool installCheck() const override { return true; }
-    bool validateAttributes(const Variable&, int32_t& error) const override { return true; }
+    bool validateAttributes(const Variable& variable, int32_t& error) const override { return true; }
 
     // Addresses with a port are left alone: no item has one. Finding the class browses. An item that has a value and children is
     // a variable, unless the caller asks for a container.

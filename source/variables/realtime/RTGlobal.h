@@ -28,8 +28,8 @@ public:
     MgErr DisposeConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& name, VariableConfig config,
                                     OrNull<VolatileData> volatileData) override;
     // A node keeps its error: each access answers that.
-    MgErr Reserve(const TDR&, DSHeader*, fq::variable::NodeData* node) override;
-    MgErr Unreserve(const TDR&, DSHeader*, fq::variable::NodeData* node) override;
+    MgErr Reserve(const TDR& type, DSHeader* dataSpace, fq::variable::NodeData* node) override;
+    MgErr Unreserve(const TDR& type, DSHeader* dataSpace, fq::variable::NodeData* node) override;
     bool ShouldPreventReadDataModification() override { return true; }
     int32_t Read(const TDR& type, DSHeader* dataSpace, fq::variable::NodeData* node, void* data, OrNull<ATime128*> time, Bool32* errorStatus,
                  OrNull<WaitFlag> waitFlag) override;
@@ -38,7 +38,7 @@ public:
     bool AddErrorStringToErrorCluster(fq::variable::NodeData* node, int32_t code, std::string* source) override { return code; }  // the name is enough
     bool CanGenerateError() override { return true; }
     bool MightWaitOnFirstCall() override { return false; }
-    uint32_t GetOccurrence(fq::variable::NodeData*) override;
+    uint32_t GetOccurrence(fq::variable::NodeData* node) override;
 };
 
 class RTGlobalBufferedRunTimeInterface final : public fq::variable::IVariableRunTimeCustomGencode {
@@ -50,8 +50,8 @@ public:
                                  void** volatileData) override;
     MgErr DisposeConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& name, VariableConfig config,
                                     OrNull<VolatileData> volatileData) override;
-    MgErr Reserve(const TDR&, DSHeader*, fq::variable::NodeData*) override { return kNoErr; }  // the routines below do it
-    MgErr Unreserve(const TDR&, DSHeader*, fq::variable::NodeData*) override { return kNoErr; }
+    MgErr Reserve(const TDR& type, DSHeader* dataSpace, fq::variable::NodeData* node) override { return kNoErr; }  // the routines below do it
+    MgErr Unreserve(const TDR& type, DSHeader* dataSpace, fq::variable::NodeData* node) override { return kNoErr; }
     bool ShouldPreventReadDataModification() override { return true; }
 };
 

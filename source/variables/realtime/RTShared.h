@@ -38,8 +38,8 @@ public:
                                  void** volatileData) override;
     MgErr DisposeConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& name, VariableConfig config,
                                     OrNull<VolatileData> volatileData) override;
-    MgErr Reserve(const TDR&, DSHeader*, NodeData*) override { return kNoErr; }  // the routines below do it
-    MgErr Unreserve(const TDR&, DSHeader*, NodeData*) override { return kNoErr; }
+    MgErr Reserve(const TDR& type, DSHeader* dataSpace, NodeData* node) override { return kNoErr; }  // the routines below do it
+    MgErr Unreserve(const TDR& type, DSHeader* dataSpace, NodeData* node) override { return kNoErr; }
     bool ShouldPreventReadDataModification() override { return true; }
 };
 

@@ -11,17 +11,17 @@ inline constexpr char16_t NetworkStreamSchemeW[] = u"fq.dex";
 class NetworkStreamObject : public AddressedObject {
 public:
     NetworkStreamObject() : AddressedObject("NetworkStreamObject", "Stream Engine") {}
-    fq::variable::dynamic::IObject::GenericType omGenericType(JQStatus&) const override { return kDataExchangeType; }
-    SmartPtr<IObject> parent(JQStatus&) const override { return nullptr; }
+    fq::variable::dynamic::IObject::GenericType omGenericType(JQStatus& status) const override { return kDataExchangeType; }
+    SmartPtr<IObject> parent(JQStatus& status) const override { return nullptr; }
 };
 
 class NetworkStream final : public VariableBase, public NetworkStreamObject {
 public:
     using NetworkStreamObject::init;
     virtual bool init(OrNull<const URL*> url, JQStatus& status) { return NetworkStreamObject::init(url, networkStreamClassName, status); }
-    virtual bool canHaveChildren(JQStatus&) const { return false; }
-    const NetworkStream* asNetworkStream(JQStatus&) const override { return this; }
-    NetworkStream* asNetworkStream(JQStatus&) override { return this; }
+    virtual bool canHaveChildren(JQStatus& status) const { return false; }
+    const NetworkStream* asNetworkStream(JQStatus& status) const override { return this; }
+    NetworkStream* asNetworkStream(JQStatus& status) override { return this; }
 
     // Never pending. It attaches to the end point that was created at the address.
     void open(AccessRights access, const TDR& type, bool readTimestamps, OrNull<uint32_t*> occurrence, OrNull<int32_t*> timeoutMs,

@@ -18,7 +18,7 @@ public:
 
     int32_t VerifyData(const void* datum, const JQContext* context) const override;  // 0, or a set of ArrayProblems
     int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const override;
-    int32_t DataShape(ShapeType) const override { return 1; }
+    int32_t DataShape(ShapeType shape) const override { return 1; }
     // A bounded or fixed array gets room for all its elements at once, a variable one is null.
     MgErr InflateDefData(void* datum, Bool32 keep, Bool32 clear) const override;
     MgErr ResetToDefaultData(void* datum) const override;

@@ -33,7 +33,7 @@ public:
 
     int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const override { return 4; }
     int32_t DefinedType(Bool32 fallback) const override { return 1; }
-    int32_t DataShape(ShapeType) const override { return 1; }
+    int32_t DataShape(ShapeType shape) const override { return 1; }
     MgErr DeflateData(OrNull<void*> datum, void* datumEnd, Bool32 dispose) const override { return 0; }
     MgErr CopyData(const void* source, void* destination, CopyFlags flags, OrNull<const JQContext*> context) const override;
     int32_t FlatDataSize(JQDataWriter* writer, OrNull<const void*> datum) const override { return kFlatSize; }

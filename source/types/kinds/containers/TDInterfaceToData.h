@@ -20,7 +20,7 @@ public:
     MgErr ConstructTD(TDDataReader* reader) override;
     int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const override { return 0; }
     int32_t DefinedType(Bool32 fallback) const override { return 0; }
-    int32_t DataShape(ShapeType) const override { return 1; }
+    int32_t DataShape(ShapeType shape) const override { return 1; }
     MgErr CopyData(const void* source, void* destination, CopyFlags flags, OrNull<const JQContext*> context) const override
     {
         return kNoErr;

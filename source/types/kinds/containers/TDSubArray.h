@@ -26,7 +26,7 @@ public:
     int32_t VerifyData(const void* datum, const JQContext* context) const override { return 0; }
     int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const override;
     int32_t GetAlignment(OrNull<ITargetPlatformAlignment*> target) const override;
-    int32_t DataShape(ShapeType) const override { return 1; }
+    int32_t DataShape(ShapeType shape) const override { return 1; }
     MgErr ShrinkData(void* datum, void* datumEnd, Bool32 keepElements) const override;
     int32_t FlatDataSize(JQDataWriter* writer, OrNull<const void*> datum) const override;
     bool IsFlatDataFixedSize() const override;

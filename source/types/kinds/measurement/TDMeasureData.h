@@ -59,7 +59,7 @@ public:
     // A datum is one of the cluster. Only the services know its default value and its conversions.
     int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const override { return m_element.DataSize(target); }
     int32_t GetAlignment(OrNull<ITargetPlatformAlignment*> target) const override;
-    int32_t DataShape(ShapeType) const override { return 1; }
+    int32_t DataShape(ShapeType shape) const override { return 1; }
     MgErr InflateDefData(void* datum, Bool32 keep, Bool32 clear) const override;
     MgErr ResetToDefaultData(void* datum) const override;
     MgErr DeflateData(OrNull<void*> datum, void* datumEnd, Bool32 dispose) const override { return m_element.DeflateData(datum, datumEnd, dispose); }
@@ -89,7 +89,7 @@ public:
     bool IsTimestamp() const override { return true; }
 
     int32_t GetAlignment(OrNull<ITargetPlatformAlignment*> target) const override;  // of an integer of 64 bits
-    int32_t DataShape(ShapeType) const override { return 0; }
+    int32_t DataShape(ShapeType shape) const override { return 0; }
     int32_t PlainSize() const override { return DataSizeCore(nullptr); }
     MgErr DeflateData(OrNull<void*> datum, void* datumEnd, Bool32 dispose) const override { return 0; }
     void ReadDatum(JQDataReader* reader, OrNull<void*> datum) const override;

@@ -22,7 +22,7 @@ template <class Parent> class TDPlainWord : public Parent {
 public:
     using Parent::Parent;
 
-    MgErr CopyData(const void* source, void* destination, CopyFlags flags, OrNull<const JQContext*>) const override
+    MgErr CopyData(const void* source, void* destination, CopyFlags flags, OrNull<const JQContext*> context) const override
     {
         MoveBlock(source, destination, 4);
         return kNoErr;

@@ -61,7 +61,7 @@ public:
 
     int32_t VerifyData(const void* datum, const JQContext* context) const override;  // kVarConfBadHandle
     int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const override;
-    int32_t DataShape(ShapeType) const override { return 1; }
+    int32_t DataShape(ShapeType shape) const override { return 1; }
     MgErr ResetToDefaultData(void* datum) const override;
     MgErr DeflateData(OrNull<void*> datum, void* datumEnd, Bool32 dispose) const override;  // the bytes released; without dispose no records stay
     MgErr ShrinkData(void* datum, void* datumEnd, Bool32 keepElements) const override;

@@ -9,7 +9,7 @@ public:
     TDTypeCode GetTypeCode() const override { return kTCCStr; }
     TDImpPtr NewInstance() const override { return new TDCStrImp; }
     int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const override { return 4; }
-    int32_t DataShape(ShapeType) const override { return 2; }
+    int32_t DataShape(ShapeType shape) const override { return 2; }
     void Accept(ITDVisitor* visitor) override;
     bool IsCStr() const override { return true; }
 };
@@ -19,7 +19,7 @@ public:
     TDTypeCode GetTypeCode() const override { return kTCPStr; }
     TDImpPtr NewInstance() const override { return new TDPStrImp; }
     int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const override { return 4; }
-    int32_t DataShape(ShapeType) const override { return 2; }
+    int32_t DataShape(ShapeType shape) const override { return 2; }
     void Accept(ITDVisitor* visitor) override;
     bool IsPStr() const override { return true; }
 };

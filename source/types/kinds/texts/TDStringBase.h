@@ -23,7 +23,7 @@ public:
 
     int32_t VerifyData(const void* datum, const JQContext* context) const override;  // 0 or kBadStringData
     int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const override;
-    int32_t DataShape(ShapeType) const override { return 2; }
+    int32_t DataShape(ShapeType shape) const override { return 2; }
     MgErr InflateDefData(void* datum, Bool32 keep, Bool32 clear) const override;
     MgErr ResetToDefaultData(void* datum) const override;
     MgErr DeflateData(OrNull<void*> datum, void* datumEnd, Bool32 dispose) const override;  // the bytes released
