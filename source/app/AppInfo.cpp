@@ -54,7 +54,7 @@ bool IsBoundApp()
     return bound;
 }
 
-MgErr GetAppFilesFlags(const PathRef* path, OrNull<int32_t*> resourceFile, OrNull<uint32_t*> flags)
+MgErr GetAppFilesFlags(const PathRef* path, int32_t* resourceFile, OrNull<uint32_t*> flags)
 {
     AppFilesTrailer trailer;
     if (MgErr err = ROpenFile(path, kFMReadOnly, resourceFile, nullptr, nullptr))

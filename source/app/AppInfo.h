@@ -27,4 +27,4 @@ static_assert(sizeof(AppFilesTrailer) == 16);
 [[nodiscard]] MgErr GetRunTimeAppFilesInfo(AppFilesTrailer* trailer);
 bool IsBoundApp();
 // Opens an application file as a resource file; the caller closes it.
-[[nodiscard]] MgErr GetAppFilesFlags(const PathRef* path, OrNull<int32_t*> resourceFile, OrNull<uint32_t*> flags);
+[[nodiscard]] MgErr GetAppFilesFlags(const PathRef* path, int32_t* resourceFile, OrNull<uint32_t*> flags);

@@ -23,7 +23,7 @@ public:
     virtual int32_t NAppRefs(OrNull<ThisApp*> app) { return 0; }
     virtual JQContext* GetContextFromAppRef(uint32_t appRef) { return nullptr; }
     // An internal command by its name; kNoSuchCommandErr: there is none of that name.
-    virtual MgErr IntCmds_CallCommand(const char* command, JqVariant* in, OrNull<JqVariant**> out) { return kNoSuchCommandErr; }
+    virtual MgErr IntCmds_CallCommand(const char* command, OrNull<JqVariant*> in, OrNull<JqVariant**> out) { return kNoSuchCommandErr; }
 
     // References to units. A number that names none gives null, or kBadKQRefErr.
     virtual bool IsLocalKQRef(uint32_t ref) { return false; }
@@ -77,7 +77,7 @@ public:
     // A batch of references that close together; with no server it is empty, and null.
     virtual KQRefCloseBatchManager* CreateKQRefCloseBatchManager(bool start) { return nullptr; }  // all that it collects is posted
     virtual MgErr KQRefCloseBatchManager_Finish(OrNull<KQRefCloseBatchManager*> batch) { return 0; }
-    virtual MgErr KQRefCloseBatchManager_GetError(KQRefCloseBatchManager* batch) { return 0; }
+    virtual MgErr KQRefCloseBatchManager_GetError(OrNull<KQRefCloseBatchManager*> batch) { return 0; }
     virtual void KQRefCloseBatchManager_StripDyingKQPtrFromBatches(Gexon* unit) {}
     virtual void DeleteKQRefCloseBatchManager(OrNull<KQRefCloseBatchManager*> batch) {}
 };

@@ -72,7 +72,7 @@ public:
     virtual bool LastReportedCallerNIdx(OrNull<Gexon**> unit, OrNull<int32_t*> node) const { return false; }  // who has stepped into the unit
 
     // -- Highlighting: held nodes that nobody has shown yet
-    virtual bool GetExecHiliteNode(OrNull<int32_t*> node) const { return false; }  // the latest one
+    virtual bool GetExecHiliteNode(int32_t* node) const { return false; }  // the latest one
     virtual bool DoneHiliting(int32_t node) { return false; }              // it has been shown; false: it wasn't waiting
     virtual void ClearHiliteQueue() {}
     virtual bool IsHiliteQueueEmpty() const { return true; }
@@ -81,8 +81,8 @@ public:
 
     // -- Who observes it. A channel's owner removes it before it ends; when the last one goes, so do all marks, and what is held
     // goes on. Main thread
-    virtual MgErr AddObserver(OrNull<fq::jq::remoteobject::RChannel*> channel) { return kNoErr; }  // kMemErr
-    virtual MgErr RemoveObserver(OrNull<fq::jq::remoteobject::RChannel*> channel) { return kArgErr; }  // kArgErr: it didn't observe
+    virtual MgErr AddObserver(fq::jq::remoteobject::RChannel* channel) { return kNoErr; }  // kMemErr
+    virtual MgErr RemoveObserver(fq::jq::remoteobject::RChannel* channel) { return kArgErr; }  // kArgErr: it didn't observe
     virtual uint32_t GetServerRef() const { return 0; }    // the number by which observers name it; 0: it has none
     virtual void SetServerRef(uint32_t refOrNone) {}
     virtual void ServerClientTransition(bool toServer) {}

@@ -37,7 +37,7 @@ public:
     virtual int32_t ClearKQEdit(Gexon* unit, bool refresh, ClearedWhen) { return 0; }
     virtual void HInvalPanel(Gexon* unit) {}
     virtual void FlushPendingAutoSaves(Gexon* unit) {}
-    virtual void KQDocMod(Gexon* unit, uint64_t changes, int32_t unused) {}
+    virtual void KQDocMod(Gexon* unit, uint64_t kqDocMods, int32_t unused) {}
     virtual void SetTitles(Gexon* unit) {}
     virtual void RemoveHiliteKQ(Gexon* unit) {}
     virtual void UpdateVisibleKQFlag() {}  // main thread. Who looks at kKQVisible finds it as it is now
@@ -94,7 +94,7 @@ public:
         return 0;
     }
     // The number of the button chosen; 0: nobody was asked.
-    virtual int32_t TwoButtonAlert(TextPointerKind kind, ConstPStr text, ConstPStr first, ConstPStr second, int32_t defaultButtonNumber, AlertPlace x,
+    virtual int32_t TwoButtonAlert(TextPointerKind kind, ConstPStr text, OrNull<ConstPStr> first, OrNull<ConstPStr> second, int32_t defaultButtonNumber, AlertPlace x,
                                    AlertPlace y)
     {
         return 0;

@@ -25,7 +25,7 @@ public:
     // The units of a context, chained; null at the ends.
     virtual Gexon* GetNextInstrument(const Gexon* unit) { return nullptr; }
     virtual Gexon* GetPreviousInstrument(const Gexon* unit) { return nullptr; }
-    virtual bool OnTestSetCheap(const Gexon* unit, const Gexon* first) { return false; }
+    virtual bool OnTestSetCheap(const Gexon* unit, OrNull<const Gexon*> first) { return false; }
 
     // Units that are stored inside the file of another one.
     virtual bool IsEmbeddedInstanceIdentity(const LinkIdentity& identity) { return false; }

@@ -19,15 +19,15 @@ public:
 
     [[nodiscard]] virtual MgErr GetIOControlNames(uint32_t appRef, ConstPStr className, _LStrArray*** names, OrNull<JqVariantArray***> details,
                                                   OrNull<const JqVariant*> filter, TagNameFlags flags, OrNull<void*> argument) = 0;
-    [[nodiscard]] virtual MgErr GetIOControlAttributes(uint32_t appRef, ConstPStr className, LStr** name,
+    [[nodiscard]] virtual MgErr GetIOControlAttributes(uint32_t appRef, ConstPStr className, OrNull<LStr**> name,
                                                        _LStrArray*** attributes, OrNull<const JqVariant*> filter, OrNull<void*> argument) = 0;
-    virtual void ReleasingIOControlNameList(uint32_t appRef, ConstPStr className, void* context) {}
-    virtual MgErr GetIOControlRtClickMenuItems(uint32_t appRef, void* object, TagObjectKind kind, ConstPStr className,
-                                               const JqVariant* tag, LStr** text, TagDriverFlags flags, JqVariantArray*** items)
+    virtual void ReleasingIOControlNameList(uint32_t appRef, ConstPStr className, OrNull<void*> context) {}
+    virtual MgErr GetIOControlRtClickMenuItems(uint32_t appRef, OrNull<void*> object, TagObjectKind kind, ConstPStr className,
+                                               OrNull<const JqVariant*> tag, LStr** text, TagDriverFlags flags, JqVariantArray*** items)
     {
         return kEndOfFileErr;
     }
-    virtual MgErr HandleIOControlMenuItem(uint32_t appRef, void* object, TagObjectKind kind, ConstPStr className, const JqVariant* tag,
+    virtual MgErr HandleIOControlMenuItem(uint32_t appRef, OrNull<void*> object, TagObjectKind kind, ConstPStr className, OrNull<const JqVariant*> tag,
                                           LStr** item, TagDriverFlags flags, TagDriverFlags moreFlags)
     {
         return kNoErr;
@@ -37,8 +37,8 @@ public:
     {
         return kEndOfFileErr;
     }
-    virtual MgErr DoAction(uint32_t appRef, void* object, TagObjectKind kind, ConstPStr className, const JqVariant* tag, TagDriverFlags flags,
-                           const JqVariant* in, JqVariant* out)
+    virtual MgErr DoAction(uint32_t appRef, OrNull<void*> object, TagObjectKind kind, ConstPStr className, OrNull<const JqVariant*> tag, TagDriverFlags flags,
+                           OrNull<const JqVariant*> in, OrNull<JqVariant*> out)
     {
         return kEndOfFileErr;
     }

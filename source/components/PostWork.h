@@ -22,10 +22,10 @@ template <class T> struct PostedWord {
         std::memcpy(&word, &value, sizeof value);
         return word;
     }
-    static T Take(void* posted)
+    static T Take(void* word)
     {
         T value;
-        std::memcpy(&value, &posted, sizeof value);
+        std::memcpy(&value, &word, sizeof value);
         return value;
     }
     static void LetGo(T value) {}
@@ -35,7 +35,7 @@ template <class T> struct PostedWord<std::unique_ptr<T>> {
     using Given = std::unique_ptr<T>&&;
 
     static void* Of(const std::unique_ptr<T>& value) { return value.get(); }
-    static std::unique_ptr<T> Take(void* posted) { return std::unique_ptr<T>(static_cast<T*>(posted)); }
+    static std::unique_ptr<T> Take(void* word) { return std::unique_ptr<T>(static_cast<T*>(word)); }
     static void LetGo(std::unique_ptr<T>& value) { (void)value.release(); }
 };
 

@@ -229,7 +229,7 @@ void CfgGetAccessRules(OrNull<ConfigManager*> settings, TokenName name, CPStrHan
         DBG_REPORT(kDPrintf, "Nobody may come in: " << name.Text().c_str() << " can't be read, and memory is short");
 }
 
-MgErr CreateConfigManagerForPath(ConstPath file, OrNull<ConfigManager**> manager)
+MgErr CreateConfigManagerForPath(ConstPath file, ConfigManager** manager)
 {
     if (!manager || !FIsAPath(file))
         return kNoErr;

@@ -98,7 +98,7 @@ private:
 
 ConfigManager* GetConfigManager();  // adds no reference; null before the service starts and after it stops
 // *manager has one reference, the caller's. kArgErr: the path cannot be a file. For what is no path: 0 and no manager.
-[[nodiscard]] MgErr CreateConfigManagerForPath(ConstPath file, OrNull<ConfigManager**> manager);
+[[nodiscard]] MgErr CreateConfigManagerForPath(ConstPath file, ConfigManager** manager);
 
 BasicService* ConfigManagerService();
 

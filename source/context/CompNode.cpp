@@ -90,7 +90,7 @@ void CompNode::AddedTo(JQSystem* system)
     system->AddRef();
 }
 
-void CompNode::RemovedFrom(OrNull<JQSystem*> system)
+void CompNode::RemovedFrom(JQSystem* system)
 {
     if (!system)
         return;
@@ -228,12 +228,12 @@ bool IsValidCompNode(OrNull<const CompNode*> node)
     return Contains(TheContextLists().nodes, node);
 }
 
-void ReleaseCompNode(CompNode** node)
+void ReleaseCompNode(CompNode** nodeInOut)
 {
-    if (!IsValidCompNode(*node))
+    if (!IsValidCompNode(*nodeInOut))
         return;
-    (*node)->ReleaseRef();
-    *node = nullptr;
+    (*nodeInOut)->ReleaseRef();
+    *nodeInOut = nullptr;
 }
 
 DebugStream& DebugStreamPutCompNode(DebugStream& stream, OrNull<const CompNode*> node)

@@ -45,7 +45,7 @@ public:
 
     // For the system and the contexts.
     void AddedTo(JQSystem* system);  // throws kArgErr when it has one already
-    void RemovedFrom(OrNull<JQSystem*> system);
+    void RemovedFrom(JQSystem* system);
     void ForgetParent() { m_parent = nullptr; }
     void Add(JQContext* context);         // with the lists' lock held
     void Remove(JQContext* context);
@@ -65,5 +65,5 @@ private:
 inline constinit CompNode* gLocalHost = nullptr;  // this machine
 CompNode* CreateLocalHostNode(OrNull<ConfigManager*> cfgManager);  // once; throws JQExcept
 bool IsValidCompNode(OrNull<const CompNode*> node);
-void ReleaseCompNode(CompNode** node);           // what is no node any more is left alone
+void ReleaseCompNode(CompNode** nodeInOut);           // what is no node any more is left alone
 DebugStream& DebugStreamPutCompNode(DebugStream& stream, OrNull<const CompNode*> node);

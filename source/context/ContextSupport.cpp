@@ -21,7 +21,7 @@ static void NameContext(PStr name, LStrHandle given, ConfigManager& settings)
         NewUntitledJQContextName(name, nullptr);
 }
 
-static JQContext* OpenBeside(JQContext* base, LStrHandle given, ConfigManager& settings, JQContextFlags flags, JQContextState state,
+static JQContext* OpenBeside(JQContext* base, OrNull<LStrHandle> given, ConfigManager& settings, JQContextFlags flags, JQContextState state,
                              int32_t execSelector)
 {
     uint8_t name[256];

@@ -32,7 +32,7 @@ const DirChain* LibDirChain::GetParentChain() const
 
 MgErr LibDirChain::FLibDir(Path out) const { return FPathCpy(out, GetPath()); }
 
-JQTargetDirChain::JQTargetDirChain(OrNull<ConstPath> folder, std::unique_ptr<LibDirChain> libraries, OrNull<ConfigManager*> config)
+JQTargetDirChain::JQTargetDirChain(OrNull<ConstPath> folder, OrNull<std::unique_ptr<LibDirChain>> libraries, OrNull<ConfigManager*> config)
     : DirChain(folder), m_libraries(std::move(libraries)), m_config(config)
 {
     if (m_libraries)
@@ -89,7 +89,7 @@ std::shared_ptr<JQTargetDirChain> RunTimeDirChain()
     return chain;
 }
 
-MgErr DirChainGetDefault(const DirChain* chain, SettingType type, const char* token, void* value)
+MgErr DirChainGetDefault(OrNull<const DirChain*> chain, SettingType type, const char* token, void* value)
 {
     for (; chain; chain = chain->GetParentChain()) {
         ConfigManager* const config = chain->GetCfgAccess();

@@ -46,7 +46,7 @@ private:
 
 class JQTargetDirChain : public DirChain {
 public:
-    JQTargetDirChain(OrNull<ConstPath> folder, std::unique_ptr<LibDirChain> libraries, OrNull<ConfigManager*> config);
+    JQTargetDirChain(OrNull<ConstPath> folder, OrNull<std::unique_ptr<LibDirChain>> libraries, OrNull<ConfigManager*> config);
     ~JQTargetDirChain() override;
 
     const DirChain* GetParentChain() const override { return m_parent; }
@@ -67,7 +67,7 @@ private:
 std::shared_ptr<JQTargetDirChain> RunTimeDirChain();
 
 // A token of the chain's settings or its parents'. kConfigNotSetErr: none has it, and the value stays.
-MgErr DirChainGetDefault(const DirChain* chain, SettingType type, const char* token, void* value);
+MgErr DirChainGetDefault(OrNull<const DirChain*> chain, SettingType type, const char* token, void* value);
 
 extern Path gTargetsDir;  // the folder with what belongs to single targets; null before the start
 MgErr InitTargetDir();    // kNoTargetsPathErr: the setting names no path

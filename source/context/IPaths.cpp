@@ -59,6 +59,6 @@ void IPaths::DisposePathArray(OrNull<PathArrayHandle*> array)
 }
 
 FileExistence IPaths::FExistsUseContainer(OrNull<ConstPath> path, OrNull<JQContext*>) { return FExists(path); }
-QuadChar IPaths::FindContainerKind(OrNull<ConstPath> path) { return path->Parent().IsFile() ? kInArchive : 0; }
+QuadChar IPaths::FindContainerKind(ConstPath path) { return path->Parent().IsFile() ? kInArchive : 0; }
 
 MgErr IPaths::FLibDir(Path out, OrNull<const DirChain*>) { return out ? FAppPath(&out) : kArgErr; }

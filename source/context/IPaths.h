@@ -36,7 +36,7 @@ public:
     // 1: its marker was handled, and the path is a real one now, or not a path when there is no such folder.
     virtual int32_t PseudoPathToPath(Path path, OrNull<const DirChain*> chain) { return 0; }
     // Rewrites the path in place for a file: with a marker, else relative to the base, else as it is.
-    virtual bool PathToPseudoOrRelPath(Path path, OrNull<ConstPath> base, FolderMarkers mask, const DirChain* chain) { return true; }
+    virtual bool PathToPseudoOrRelPath(Path path, OrNull<ConstPath> base, FolderMarkers mask, OrNull<const DirChain*> chain) { return true; }
 
     // *out receives the base and the relative path; a bare name and an absolute path stay alone. kMemErr.
     [[nodiscard]] virtual MgErr ResolveRelPathForLinker(ConstPath relative, ConstPath base, Path* pathInOut);
@@ -45,7 +45,7 @@ public:
     virtual void DisposePathArray(OrNull<PathArrayHandle*> array);
 
     virtual FileExistence FExistsUseContainer(OrNull<ConstPath> path, OrNull<JQContext*> context);  // 0 none, 1 file, 2 folder, also inside containers
-    virtual QuadChar FindContainerKind(OrNull<ConstPath> path);  // of the one that the path runs into; 0: none
+    virtual QuadChar FindContainerKind(ConstPath path);  // of the one that the path runs into; 0: none
     // Into the packed library's path and the one inside it; either output may be null. kArgErr: it runs into none.
     virtual MgErr JQLibpDivideJQLibpPath(ConstPath path, OrNull<Path> library, OrNull<Path> inner) { return kArgErr; }
 

@@ -239,17 +239,17 @@ bool JQContext::IsRemoteRTExecEngine() const
 }
 bool JQContext::IsRemoteExecution() const { return !m_execBehavior || m_execBehavior->IsRemoteExecution(); }
 
-MgErr JQContext::DoRunCommand(OrNull<Gexon*> unit, Bool32 retrySuspended, Bool32 flushAutoSaves)
+MgErr JQContext::DoRunCommand(Gexon* unit, Bool32 retrySuspended, Bool32 flushAutoSaves)
 {
     return HasBehavior(m_execBehavior) ? m_execBehavior->DoRunCommand(StateOf(unit), retrySuspended, flushAutoSaves) : kWrongStateErr;
 }
 
-MgErr JQContext::DoResetCommand(OrNull<Gexon*> unit, uint8_t unused)
+MgErr JQContext::DoResetCommand(Gexon* unit, uint8_t unused)
 {
     return HasBehavior(m_execBehavior) ? m_execBehavior->DoResetCommand(StateOf(unit), unused) : kNoExecBehaviorErr;
 }
 
-MgErr JQContext::DoPauseCommand(OrNull<Gexon*> unit)
+MgErr JQContext::DoPauseCommand(Gexon* unit)
 {
     return HasBehavior(m_execBehavior) ? m_execBehavior->DoPauseCommand(StateOf(unit)) : kNoExecBehaviorErr;
 }

@@ -164,9 +164,9 @@ public:
     RTProtocol* GetRTProtocol() const;
     bool IsRemoteRTExecEngine() const;  // as its host says
     bool IsRemoteExecution() const;  // true without a behaviour
-    MgErr DoRunCommand(OrNull<Gexon*> unit, Bool32 retrySuspended, Bool32 flushAutoSaves);
-    MgErr DoResetCommand(OrNull<Gexon*> unit, uint8_t unused);
-    MgErr DoPauseCommand(OrNull<Gexon*> unit);
+    MgErr DoRunCommand(Gexon* unit, Bool32 retrySuspended, Bool32 flushAutoSaves);
+    MgErr DoResetCommand(Gexon* unit, uint8_t unused);
+    MgErr DoPauseCommand(Gexon* unit);
     MgErr ResetKQ(DataSpace* ds, Bool32 wait);
     void Reset(DataSpace* ds, Bool32 wait);
     void CheckKQStates();            // resets what still runs after the behaviour changed

@@ -130,10 +130,10 @@ JQSystem* OpenJQSystem(OrNull<ConstPStr> name, bool openExisting, OrNull<MgErr*>
     return system;
 }
 
-void ReleaseJQSystemRef(JQSystem** system)
+void ReleaseJQSystemRef(JQSystem** systemInOut)
 {
-    if (!IsListedJQSystem(*system))
+    if (!IsListedJQSystem(*systemInOut))
         return;
-    (*system)->ReleaseRef();
-    *system = nullptr;
+    (*systemInOut)->ReleaseRef();
+    *systemInOut = nullptr;
 }

@@ -39,6 +39,6 @@ private:
 JQSystem* OpenJQSystem(OrNull<ConstPStr> name, bool openExisting, OrNull<MgErr*> err);
 JQSystem* FindJQSystemByName(ConstPStr name);
 bool IsListedJQSystem(OrNull<const JQSystem*> system);
-void ReleaseJQSystemRef(JQSystem** system);  // what is no system any more is left alone
+void ReleaseJQSystemRef(JQSystem** systemInOut);  // what is no system any more is left alone
 
 inline constinit JQSystem* gDefaultJQSystem = nullptr;

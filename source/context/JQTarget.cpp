@@ -150,7 +150,7 @@ static CacheDescription CacheOf(const TargetPlatformInfo& platform, uint32_t lev
 uint32_t JQTarget::DataCacheEntrySize(uint32_t levelNumber) const { return CacheOf(Platform(), levelNumber).lineSize; }
 uint64_t JQTarget::DataCacheSize(uint32_t levelNumber) const { return CacheOf(Platform(), levelNumber).size; }
 
-MgErr JQTarget::CallCommand(LStrHandle command, JqVariant* in, OrNull<JqVariant**> out)
+MgErr JQTarget::CallCommand(LStrHandle command, OrNull<JqVariant*> in, OrNull<JqVariant**> out)
 {
     constexpr int32_t kLongestCommand = 99;
     if (!command || LHStrLen(command) > kLongestCommand)
@@ -221,7 +221,7 @@ static MgErr GetMemInfo(JqVariant*, JqVariant** out)
     return kNoErr;
 }
 
-MgErr RTLocalTarget::CallCommand(LStrHandle command, JqVariant* in, OrNull<JqVariant**> out)
+MgErr RTLocalTarget::CallCommand(LStrHandle command, OrNull<JqVariant*> in, OrNull<JqVariant**> out)
 {
     static constexpr struct {
         std::string_view name;

@@ -89,7 +89,7 @@ public:
     uint64_t DataCacheSize(uint32_t levelNumber) const;
 
     // -- Services. kNoSuchCommandErr.
-    [[nodiscard]] virtual MgErr CallCommand(LStrHandle command, JqVariant* in, OrNull<JqVariant**> out);
+    [[nodiscard]] virtual MgErr CallCommand(LStrHandle command, OrNull<JqVariant*> in, OrNull<JqVariant**> out);
     ITargetTagService* TagService() const { return m_tagService.get(); }
     void* SymbolService() const { return nullptr; }
 
@@ -132,7 +132,7 @@ public:
     TargetExecBehavior* IExecSubSystem(JQContext* context, int32_t unused, JQContextBinding*) override;
     bool CanTargetAppBeCalledFromProxyKQ(JQContext* context) override { return true; }
     int32_t GetID() const override { return 0; }
-    MgErr CallCommand(LStrHandle command, JqVariant* in, OrNull<JqVariant**> out) override;
+    MgErr CallCommand(LStrHandle command, OrNull<JqVariant*> in, OrNull<JqVariant**> out) override;
     bool AllowReentrantDebugging() const override { return false; }
 };
 

@@ -3,13 +3,13 @@
 #include "context/DirChain.h"
 #include "core/DebugStream.h"
 
-static int32_t CodeFrom(const DirChain* chain, OrNull<const char*> token, JQAppOSTarget code)
+static int32_t CodeFrom(OrNull<const DirChain*> chain, const char* token, JQAppOSTarget code)
 {
     (void)DirChainGetDefault(chain, kCfgI32, token, &code);
     return code;
 }
 
-static std::string TextFrom(const DirChain* chain, OrNull<const char*> token, std::string text)
+static std::string TextFrom(OrNull<const DirChain*> chain, const char* token, std::string text)
 {
     (void)DirChainGetDefault(chain, kCfgStdString, token, &text);
     return text;
@@ -24,7 +24,7 @@ static const char* CPUNameOf(JQAppCPUTarget code) { return code <= kCPUX64 ? Get
 
 class DirChainTargetOpSystemInfo : public NamedOpSystemInfo {
 public:
-    DirChainTargetOpSystemInfo(const DirChain* chain, JQAppOSTarget code)
+    DirChainTargetOpSystemInfo(OrNull<const DirChain*> chain, JQAppOSTarget code)
         : NamedOpSystemInfo(JQAppOSTarget(CodeFrom(chain, "OS", code)), TextFrom(chain, "OSName", OSNameOf(code)),
                             TextFrom(chain, "OSVersion", "Custom"))
     {
@@ -33,7 +33,7 @@ public:
 
 class DirChainTargetCPUInfo : public CPUInformation {
 public:
-    DirChainTargetCPUInfo(const DirChain* chain, int32_t code)
+    DirChainTargetCPUInfo(OrNull<const DirChain*> chain, int32_t code)
         : m_arch(CodeFrom(chain, "CPU", JQAppOSTarget(code))), m_name(CPUNameOf(JQAppCPUTarget(m_arch)))
     {
     }
@@ -57,7 +57,7 @@ private:
 
 class DirChainTargetPlatformInfo : public TargetPlatformInfo {
 public:
-    DirChainTargetPlatformInfo(const DirChain* chain, int32_t os, int32_t cpu) : m_os(chain, JQAppOSTarget(os)), m_cpu(chain, cpu) {}
+    DirChainTargetPlatformInfo(OrNull<const DirChain*> chain, int32_t os, int32_t cpu) : m_os(chain, JQAppOSTarget(os)), m_cpu(chain, cpu) {}
     const OpSystemInfo& OS_Info() const override { return m_os; }
     const CPUInformation& CPU_Info() const override { return m_cpu; }
 

@@ -80,7 +80,7 @@ private:
 
 class DbgFmtCStr : public DbgFmtToDebugStream {
 public:
-    explicit DbgFmtCStr(const char* text) : m_text(text) {}
+    explicit DbgFmtCStr(OrNull<const char*> text) : m_text(text) {}
     DebugStream& ToDebugStream(DebugStream& stream) const override;
 
 private:

@@ -17,7 +17,7 @@ JQExcept::JQExcept(MgErr err, OrNull<const char*> detail, OrNull<const char*> fi
     snprintf(m_what, sizeof m_what, "JQExcept. Err=%d, File=%s, Line=%d, Detail='%s'", m_err, m_file, m_line, m_diag);
 }
 
-JQExcept GetExceptionInCatch(const char* file, int32_t line)
+JQExcept GetExceptionInCatch(OrNull<const char*> file, int32_t line)
 {
     try {
         throw;

@@ -31,7 +31,7 @@ private:
 
 // Only inside a catch handler: what is in flight as a JQExcept (std::bad_alloc gives 2, other standard
 // exceptions 42). Anything else is reported and thrown again.
-JQExcept GetExceptionInCatch(const char* file, int32_t line);
+JQExcept GetExceptionInCatch(OrNull<const char*> file, int32_t line);
 
 // What the work returns (nothing: kNoErr), or the code of what it throws.
 template <class Work> MgErr CodeOf(Work work, std::source_location where = std::source_location::current())

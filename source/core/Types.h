@@ -4,6 +4,9 @@
 #include "platform/OrNull.h"
 #include <cstddef>
 
+// The place of a UHandle for a result that is always a new one: what the place held before is overwritten, not disposed of.
+using UnsetHandle = uint8_t***;
+
 using ErrorTextBuffer = char*;  // room for 256 bytes
 
 // An element's place in a list, from 0. 0x7FFFFFFF, not -1: behind the last one; where one is removed, the last one.

@@ -36,7 +36,7 @@ class ITypeStrings {
 public:
     // The type as an array of 16-bit integers, as diagrams have it.
     virtual MgErr GetTypeDescForDiagram(const TDR& type, UHandle* words, Bool32 removeTypedefs) { return kNotSupportedErr; }
-    virtual MgErr GetTypeDescFromDiagram(OrNull<UHandle> words, TDR* type, OrNull<const JQContext*> context) { return kNotSupportedErr; }
+    virtual MgErr GetTypeDescFromDiagram(UHandle words, TDR* type, OrNull<const JQContext*> context) { return kNotSupportedErr; }
 };
 
 class IRunningCode {

@@ -154,7 +154,7 @@ void DebuggerState::SetServerRef(uint32_t refOrNone)
 
 // -- Highlighting
 
-bool DebuggerState::GetExecHiliteNode(OrNull<int32_t*> node) const
+bool DebuggerState::GetExecHiliteNode(int32_t* node) const
 {
     const std::lock_guard lock(m_lock);
     const auto latest = std::find_if(m_pending.rbegin(), m_pending.rend(), [](const PendingNode* pending) { return pending->nodeFlags & kNodeHilite; });
@@ -184,7 +184,7 @@ void DebuggerState::ClearHiliteQueue()
 }
 
 void DebuggerState::ShowBreakNodeIdx(int32_t node, Bool32 isNode) { Raise(DbgEvent_ShowBreakObj(m_unit, uint32_t(node), isNode)); }
-void DebuggerState::StartHiliting(int32_t lastNode) { Raise(DbgEvent_StartHiliting(m_unit, lastNode)); }
+void DebuggerState::StartHiliting(int32_t lastNodeOrNone) { Raise(DbgEvent_StartHiliting(m_unit, lastNodeOrNone)); }
 
 // -- Calls of units
 

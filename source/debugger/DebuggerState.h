@@ -36,7 +36,7 @@ public:
     // The element is held now. Where the unit runs, nodes of others aren't taken, whoever sends them. std::bad_alloc
     void ExpectElement(int32_t clumpIndex);
     void DontExpect(int32_t clumpIndex);
-    bool GetExecHiliteNode(OrNull<int32_t*> node) const;
+    bool GetExecHiliteNode(int32_t* node) const;
     bool DoneHiliting(int32_t node);
     void ClearHiliteQueue();
 
@@ -57,7 +57,7 @@ public:
     void Fire(const std::vector<int32_t>& clumpIndexes) override;
     void EnQPendingNode(const CountedPtr<PendingNode>& node) override;
     void ShowBreakNodeIdx(int32_t node, Bool32 isNode) override;
-    void StartHiliting(int32_t lastNode) override;
+    void StartHiliting(int32_t lastNodeOrNone) override;
     void SetTmpBreakPtAtCallerNIdx() override;
     void SubKQCall(Bool32 entering, int32_t callerNodeOrNone, int32_t callerRefOrNone) override;
     void SetOpenFPWhenSteppedIn(int32_t node) override;

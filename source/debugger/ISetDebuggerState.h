@@ -37,7 +37,7 @@ public:
     virtual void Fire(const std::vector<int32_t>& clumpIndexes) = 0;  // they run on
     virtual void EnQPendingNode(const CountedPtr<PendingNode>& node) = 0;
     virtual void ShowBreakNodeIdx(int32_t node, Bool32 isNode) = 0;
-    virtual void StartHiliting(int32_t lastNode) = 0;
+    virtual void StartHiliting(int32_t lastNodeOrNone) = 0;
     virtual void SetTmpBreakPtAtCallerNIdx() = 0;
     virtual void SubKQCall(Bool32 entering, int32_t callerNodeOrNone, int32_t callerRefOrNone) = 0;
     virtual void SetOpenFPWhenSteppedIn(int32_t node) = 0;

@@ -185,7 +185,7 @@ template <class T> static void Store(T* out, T value)
 
 static Gexon* UnitOf(int32_t serverID, const Gexon* neighbour) { return ExecUnits().FindFromServerKQID(serverID, neighbour->GetContext()); }
 
-static bool StoreCaller(OrNull<Gexon*> caller, int32_t callerNode, Gexon** unit, int32_t* node)
+static bool StoreCaller(OrNull<Gexon*> caller, int32_t callerNode, OrNull<Gexon**> unit, OrNull<int32_t*> node)
 {
     if (!caller)
         return false;
@@ -362,7 +362,7 @@ void KQDebugger::LetGo()
     Surely([&] { GiveBackOwnState(); });
 }
 
-MgErr KQDebugger::RemoveObserver(OrNull<RChannel*> channel)
+MgErr KQDebugger::RemoveObserver(RChannel* channel)
 {
     const MgErr err = m_state.RemoveRChannel(channel);
     if (!err)

@@ -54,15 +54,15 @@ public:
     void GetKQCallStack(std::vector<Gexon*>& callers, std::vector<int32_t>& nodes) const override;
     bool LastReportedCallerNIdx(OrNull<Gexon**> unit, OrNull<int32_t*> node) const override;
 
-    bool GetExecHiliteNode(OrNull<int32_t*> node) const override { return m_state.GetExecHiliteNode(node); }
+    bool GetExecHiliteNode(int32_t* node) const override { return m_state.GetExecHiliteNode(node); }
     bool DoneHiliting(int32_t node) override { return m_state.DoneHiliting(node); }
     void ClearHiliteQueue() override { m_state.ClearHiliteQueue(); }
     bool IsHiliteQueueEmpty() const override;
     void PrimeNodes(int32_t firstNodeOrAll, int32_t count) override;
     void PrimeQElements(const std::set<int32_t>& clumpIndexes) override;
 
-    MgErr AddObserver(OrNull<fq::jq::remoteobject::RChannel*> channel) override { return m_state.AddRChannel(channel); }
-    MgErr RemoveObserver(OrNull<fq::jq::remoteobject::RChannel*> channel) override;
+    MgErr AddObserver(fq::jq::remoteobject::RChannel* channel) override { return m_state.AddRChannel(channel); }
+    MgErr RemoveObserver(fq::jq::remoteobject::RChannel* channel) override;
     // The same for one who may never have observed, and only marked the unit. It needs no memory.
     void ObserverHasGone(OrNull<fq::jq::remoteobject::RChannel*> channel);
     // Before somebody on another machine changes what the unit is, or says that it can't be used. All that goes with the last observer.

@@ -9,7 +9,7 @@ void LogEntries::VPrintData(const char* format, va_list args)
 }
 
 // Null: there is nothing to do, or somebody does it.
-StringOutput* LogEntries::Take(StringOutput* const& log, OrNull<ThMutex> rights)
+StringOutput* LogEntries::Take(OrNull<StringOutput*> const& log, OrNull<ThMutex> rights)
 {
     const ThMutexHolder lock(rights);
     if (m_new.empty() || m_isWritten)
@@ -20,7 +20,7 @@ StringOutput* LogEntries::Take(StringOutput* const& log, OrNull<ThMutex> rights)
     return log;
 }
 
-void LogEntries::WriteTo(StringOutput* const& log, OrNull<ThMutex> rights)
+void LogEntries::WriteTo(OrNull<StringOutput*> const& log, OrNull<ThMutex> rights)
 {
     while (StringOutput* const output = Take(log, rights)) {
         char part[2001];  // outputs cut longer ones

@@ -10,7 +10,7 @@ class LogEntries : public StringOutputBase {
 public:
     LogEntries() { m_new.reserve(kUsual), m_old.reserve(kUsual); }
     // What has been printed here, to the output that the pointer leads to; null: it is lost.
-    void WriteTo(StringOutput* const& log, OrNull<ThMutex> rights);
+    void WriteTo(OrNull<StringOutput*> const& log, OrNull<ThMutex> rights);
     bool Await() const;  // true: nobody writes. False: he has done so for seconds
 
 protected:
@@ -18,7 +18,7 @@ protected:
 
 private:
     static constexpr size_t kUsual = 16 << 10;  // so much needs no memory, which may be what it tells of
-    StringOutput* Take(StringOutput* const& log, OrNull<ThMutex> rights);
+    StringOutput* Take(OrNull<StringOutput*> const& log, OrNull<ThMutex> rights);
 
     char m_text[2049];
     std::string m_new, m_old;

@@ -13,7 +13,7 @@ int32_t gAllowUndefinedSymbols;
 static constexpr char kEngineName[] = "Quormex";
 
 static MayUnloadProc gMayUnloadProc;
-void SetMayUnloadProc(MayUnloadProc proc) { gMayUnloadProc = proc; }
+void SetMayUnloadProc(OrNull<MayUnloadProc> proc) { gMayUnloadProc = proc; }
 bool MayUnloadExtCode() { return !gMayUnloadProc || gMayUnloadProc(); }
 
 bool IsBareFileName(const std::string& name)

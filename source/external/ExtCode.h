@@ -10,7 +10,7 @@ extern ExtLib_t* gJQHandle;  // the engine itself
 
 // Whether loaded code may ever be unloaded. A later folder answers; null: yes.
 using MayUnloadProc = bool (*)();
-void SetMayUnloadProc(MayUnloadProc proc);
+void SetMayUnloadProc(OrNull<MayUnloadProc> proc);
 
 [[nodiscard]] MgErr InitExtCode();  // needs the settings
 

@@ -42,13 +42,13 @@ public:
     using Start = MgErr (*)(const Entries&);
 
     // One row for each member.
-    constexpr ModuleEntries(const char* name, const ModuleEntry (&rows)[kCount], OrNull<Start> start = nullptr,
+    constexpr ModuleEntries(const char* nameToKeep, const ModuleEntry (&rowsToKeep)[kCount], OrNull<Start> start = nullptr,
                             ModuleOpener open = OpenModuleOfResDir)
-        : m_name(name), m_rows(rows), m_start(start), m_open(open)
+        : m_name(nameToKeep), m_rows(rowsToKeep), m_start(start), m_open(open)
     {
         for (size_t i = 0; i < kCount; i++)
             for (size_t j = 0; j < i; j++)
-                if (rows[i].member == rows[j].member)
+                if (rowsToKeep[i].member == rowsToKeep[j].member)
                     std::abort();  // so the compiler refuses a table with constinit
     }
 

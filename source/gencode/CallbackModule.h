@@ -12,7 +12,7 @@ namespace gencode {
 
 template <class Table, short categoryID, short count> class CallbackModule_T : public ICallbackModule {
 public:
-    explicit CallbackModule_T(const RTRoutine (&routines)[count]) : m_routines(routines) {}
+    explicit CallbackModule_T(const RTRoutine (&routinesToKeep)[count]) : m_routines(routinesToKeep) {}
 
     short CategoryID() const override { return categoryID; }
     short NumCallbacks() const override { return count; }

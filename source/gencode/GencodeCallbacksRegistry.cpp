@@ -20,12 +20,12 @@ static std::map<int16_t, ICallbackModule*>& CallbacksRegistry()
     return *gCallbacksRegistry;
 }
 
-int32_t RegisterCallbackModule(ICallbackModule* module)
+int32_t RegisterCallbackModule(ICallbackModule* moduleToKeep)
 {
-    ICallbackModule*& entry = CallbacksRegistry()[module->CategoryID()];
+    ICallbackModule*& entry = CallbacksRegistry()[moduleToKeep->CategoryID()];
     if (entry)
-        DBG_REPORT(kDPrintf, "Replaced callbacks for category ID " << module->CategoryID() << " (" << module->CategoryName() << ")");
-    entry = module;
+        DBG_REPORT(kDPrintf, "Replaced callbacks for category ID " << moduleToKeep->CategoryID() << " (" << moduleToKeep->CategoryName() << ")");
+    entry = moduleToKeep;
     return 0;
 }
 

@@ -29,7 +29,7 @@ public:
     virtual ~ICallbackModule() = default;
 };
 
-int32_t RegisterCallbackModule(ICallbackModule* module);  // replaces an older module of its category
+int32_t RegisterCallbackModule(ICallbackModule* moduleToKeep);  // replaces an older module of its category
 int32_t RegisterAllGencodeCallbacks();                    // every module that the engine was built with
 
 // 0, or kArgErr for an index that names nothing. *routine can be called either way.

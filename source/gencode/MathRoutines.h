@@ -172,17 +172,17 @@ int64_t RTQRemiQ(const int64_t* x, const int64_t* y, OrNull<int64_t*> quotient, 
 uint64_t RTQRemuQ(const uint64_t* x, const uint64_t* y, OrNull<uint64_t*> quotient, OrNull<uint64_t*> remainder);
 
 // In place.
-template <class T> void FComplexRToP(T* re, T* im)
+template <class T> void FComplexRToP(T* reInOut, T* imInOut)
 {
-    const Complex polar = ToPolar({*re, *im});
-    *re = T(polar.re);
-    *im = T(polar.im);
+    const Complex polar = ToPolar({*reInOut, *imInOut});
+    *reInOut = T(polar.re);
+    *imInOut = T(polar.im);
 }
-template <class T> int32_t FComplexPToR(T* magnitude, T* angle)  // whether the magnitude was infinite
+template <class T> int32_t FComplexPToR(T* magnitudeInOut, T* angleInOut)  // whether the magnitude was infinite
 {
-    const Complex polar{*magnitude, *angle}, z = FromPolar(polar);
-    *magnitude = T(z.re);
-    *angle = T(z.im);
+    const Complex polar{*magnitudeInOut, *angleInOut}, z = FromPolar(polar);
+    *magnitudeInOut = T(z.re);
+    *angleInOut = T(z.im);
     return isinf(polar.re);
 }
 

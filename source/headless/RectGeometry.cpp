@@ -24,8 +24,8 @@ void RectCentroid(const Rect* r, Point* centre)
     centre->v = int16_t((r->top + r->bottom) >> 1);
 }
 
-void DAddPt(Point a, Point* b) { *b = {int16_t(b->v + a.v), int16_t(b->h + a.h)}; }
-void DSubPt(Point a, Point* b) { *b = {int16_t(b->v - a.v), int16_t(b->h - a.h)}; }
+void DAddPt(Point a, Point* pointInOut) { *pointInOut = {int16_t(pointInOut->v + a.v), int16_t(pointInOut->h + a.h)}; }
+void DSubPt(Point a, Point* pointInOut) { *pointInOut = {int16_t(pointInOut->v - a.v), int16_t(pointInOut->h - a.h)}; }
 
 static void MoveEdges(Rect* r, int32_t top, int32_t left, int32_t bottom, int32_t right)
 {
@@ -50,12 +50,12 @@ int32_t DSectRect(const Rect* a, const Rect* b, OrNull<Rect*> section)
     return !DEmptyRect(&r);
 }
 
-void DUnionRect(const Rect* a, Rect* b)
+void DUnionRect(const Rect* a, Rect* rectInOut)
 {
-    if (DEmptyRect(b))
-        *b = *a;
+    if (DEmptyRect(rectInOut))
+        *rectInOut = *a;
     else if (!DEmptyRect(a))
-        *b = {std::min(a->top, b->top), std::min(a->left, b->left), std::max(a->bottom, b->bottom), std::max(a->right, b->right)};
+        *rectInOut = {std::min(a->top, rectInOut->top), std::min(a->left, rectInOut->left), std::max(a->bottom, rectInOut->bottom), std::max(a->right, rectInOut->right)};
 }
 
 int32_t DEqualRect(const Rect* a, const Rect* b) { return *a == *b; }
@@ -67,10 +67,10 @@ int32_t DRectInRect(const Rect* a, const Rect* b)
     return a->left >= b->left && a->right <= b->right && a->top >= b->top && a->bottom <= b->bottom;
 }
 
-void DPinRect(Point* p, const Rect* r, Point* out)
+void DPinRect(Point* pointInOut, const Rect* r, Point* out)
 {
-    *p = {int16_t(Pin(p->v, r->top, r->bottom - 1)), int16_t(Pin(p->h, r->left, r->right - 1))};
-    *out = *p;
+    *pointInOut = {int16_t(Pin(pointInOut->v, r->top, r->bottom - 1)), int16_t(Pin(pointInOut->h, r->left, r->right - 1))};
+    *out = *pointInOut;
 }
 
 void DPt2Rect(Point a, Point b, Rect* r)

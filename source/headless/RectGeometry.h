@@ -11,18 +11,18 @@ void DSetRectCtr(Rect* r, int32_t h, int32_t v, int32_t width, int32_t height);
 int32_t RectWidth(const Rect* r);
 int32_t RectHeight(const Rect* r);
 void RectCentroid(const Rect* r, Point* centre);
-void DAddPt(Point a, Point* b);
-void DSubPt(Point a, Point* b);
+void DAddPt(Point a, Point* pointInOut);
+void DSubPt(Point a, Point* pointInOut);
 void DOffsetRect(Rect* r, int32_t dh, int32_t dv);
 void DInsetRect(Rect* r, int32_t dh, int32_t dv);
 void ScaleRect(const Rect* a, const Rect* b, Rect* c);           // moves each edge of c by what b's differs from a's
 int32_t DSectRect(const Rect* a, const Rect* b, OrNull<Rect*> section);  // false: they don't meet; section may be null, a or b
-void DUnionRect(const Rect* a, Rect* b);
+void DUnionRect(const Rect* a, Rect* rectInOut);
 int32_t DEqualRect(const Rect* a, const Rect* b);
 int32_t DEmptyRect(const Rect* r);
 int32_t DPtInRect(Point p, const Rect* r);
 int32_t DRectInRect(const Rect* a, const Rect* b);               // a lies within b; edges may touch
-void DPinRect(Point* p, const Rect* r, Point* out);
+void DPinRect(Point* pointInOut, const Rect* r, Point* out);
 void DPt2Rect(Point a, Point b, Rect* r);
 void DPtAndRect(Point p, Rect* r);                               // grows r to hold p
 void PinRectInRect(const Rect* bounds, Rect* r);                 // moves r inside

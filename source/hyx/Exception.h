@@ -11,7 +11,7 @@ namespace exception {
 // Carries the place that threw it: a static text and a line, or null and 0.
 class Exception : public std::exception {
 public:
-    explicit Exception(OrNull<const char*> file = nullptr, int32_t line = 0) : m_line(line), m_file(file) {}
+    explicit Exception(OrNull<const char*> fileToKeep = nullptr, int32_t line = 0) : m_line(line), m_file(fileToKeep) {}
 
     const char* what() const noexcept override { return "unspecified exception"; }
     virtual int32_t getErrorCode() const { return -1; }
@@ -58,8 +58,8 @@ FQ_HYX_EXCEPTION(LibraryNotLoaded, -1, "The library is not loaded")
 template <class Kind>
 class WithMessage : public Kind {
 public:
-    explicit WithMessage(const String& message, OrNull<const char*> file = nullptr, int32_t line = 0)
-        : Kind(file, line), m_message(message) {}
+    explicit WithMessage(const String& message, OrNull<const char*> fileToKeep = nullptr, int32_t line = 0)
+        : Kind(fileToKeep, line), m_message(message) {}
     const char* what() const noexcept override { return m_message.c_str(); }
 
 private:
@@ -70,8 +70,8 @@ private:
 template <class Kind>
 class WithDetail : public WithMessage<Kind> {
 public:
-    explicit WithDetail(const String& detail, OrNull<const char*> file = nullptr, int32_t line = 0)
-        : WithMessage<Kind>(Kind().what() + (": " + detail), file, line) {}
+    explicit WithDetail(const String& detail, OrNull<const char*> fileToKeep = nullptr, int32_t line = 0)
+        : WithMessage<Kind>(Kind().what() + (": " + detail), fileToKeep, line) {}
 };
 using OutOfRange2 = WithDetail<OutOfRange>;
 using BoundExceeded2 = WithDetail<BoundExceeded>;
@@ -79,15 +79,15 @@ using NotFound2 = WithDetail<NotFound>;
 
 class AccessDenied : public WithMessage<Exception> {
 public:
-    explicit AccessDenied(const String& path, OrNull<const char*> file = nullptr, int32_t line = 0)
-        : WithMessage("Access denied: " + path, file, line) {}
+    explicit AccessDenied(const String& path, OrNull<const char*> fileToKeep = nullptr, int32_t line = 0)
+        : WithMessage("Access denied: " + path, fileToKeep, line) {}
     int32_t getErrorCode() const override { return int32_t(0x8ABC7019); }
 };
 
 class SyntaxError : public WithMessage<Exception> {
 public:
-    explicit SyntaxError(const WString& text, OrNull<const char*> file = nullptr, int32_t line = 0)
-        : WithMessage(text.empty() ? String("SyntaxError") : "SyntaxError: " + String(text), file, line) {}
+    explicit SyntaxError(const WString& text, OrNull<const char*> fileToKeep = nullptr, int32_t line = 0)
+        : WithMessage(text.empty() ? String("SyntaxError") : "SyntaxError: " + String(text), fileToKeep, line) {}
     int32_t getErrorCode() const override { return int32_t(0x8ABC7004); }
 };
 

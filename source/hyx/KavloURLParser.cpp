@@ -8,7 +8,7 @@ namespace {
 
 class Parser {
 public:
-    Parser(std::u16string_view text, std::vector<Token>* tokens) : m_text(text), m_tokens(tokens) {}
+    Parser(std::u16string_view text, OrNull<std::vector<Token>*> tokens) : m_text(text), m_tokens(tokens) {}
 
     Result Address()
     {

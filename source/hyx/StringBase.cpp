@@ -41,11 +41,11 @@ void Convert(const char16_t* first, const char16_t* last, char*& outFirst, char*
 
 STRING_BASE void STRING::Allocate(size_t count) { SetBuffer(hyx::Allocate(BufferBytes<Char>(count)), count); }
 
-STRING_BASE STRING::StringBase(const Char* text) : StringBase(text, Length(text)) {}
+STRING_BASE STRING::StringBase(OrNull<const Char*> text) : StringBase(text, Length(text)) {}
 STRING_BASE STRING::StringBase(const Char* first, const Char* last) : StringBase(first, size_t(last - first)) {}
 STRING_BASE STRING::StringBase(const StringBase& other) : StringBase(other.m_begin, other.size()) {}
 STRING_BASE STRING::StringBase(const OtherString& other) : StringBase(other.begin(), other.end()) {}
-STRING_BASE STRING::StringBase(const Other* text) : StringBase(text, Length(text)) {}
+STRING_BASE STRING::StringBase(OrNull<const Other*> text) : StringBase(text, Length(text)) {}
 STRING_BASE STRING::StringBase(const Other* text, size_t count) : StringBase(text, text + count) {}
 
 STRING_BASE STRING::StringBase(const Char* text, size_t count)
@@ -99,12 +99,12 @@ STRING_BASE STRING& STRING::operator=(StringBase&& other) noexcept
     return *this;
 }
 
-STRING_BASE STRING& STRING::operator=(const Char* text)
+STRING_BASE STRING& STRING::operator=(OrNull<const Char*> text)
 {
     return text == m_begin ? *this : Assign(text, Length(text));
 }
 
-STRING_BASE STRING& STRING::operator=(const Other* text) { return *this = StringBase(text); }
+STRING_BASE STRING& STRING::operator=(OrNull<const Other*> text) { return *this = StringBase(text); }
 
 STRING_BASE STRING& STRING::Assign(const Char* text, size_t count)
 {

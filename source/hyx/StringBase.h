@@ -26,7 +26,7 @@ public:
     static constexpr size_t npos = 0xFFFFFFFF;
 
     StringBase() { SetBuffer(hyx::Allocate(16), 0); }  // who makes an empty string mostly appends something short
-    StringBase(const Char* text);
+    StringBase(OrNull<const Char*> text);
     StringBase(const Char* text, size_t count);
     StringBase(const Char* first, const Char* last);
     StringBase(size_t count, Char c);
@@ -34,15 +34,15 @@ public:
     // exception::OutOfRange2: the position lies behind the end.
     StringBase(const StringBase& other, size_t position, size_t countOrAll = npos);
     StringBase(const OtherString& other);
-    StringBase(const Other* text);
+    StringBase(OrNull<const Other*> text);
     StringBase(const Other* text, size_t count);
     StringBase(const Other* first, const Other* last);
     ~StringBase() { Free(m_begin); }
 
     StringBase& operator=(const StringBase& other);
     StringBase& operator=(StringBase&& other) noexcept;
-    StringBase& operator=(const Char* text);
-    StringBase& operator=(const Other* text);
+    StringBase& operator=(OrNull<const Char*> text);
+    StringBase& operator=(OrNull<const Other*> text);
     void swap(StringBase& other) noexcept;
     friend void swap(StringBase& a, StringBase& b) noexcept { a.swap(b); }
 

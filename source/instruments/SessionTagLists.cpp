@@ -35,8 +35,8 @@ static TagRec RecordOf(std::string name, TagRecFlags flags)
     return {.name = std::move(name), .flags = kTagAvailable | kTagOfInstrument | flags, .altName = {}};
 }
 
-SessionEnabledTagList::SessionEnabledTagList(const CompatibilityTagInfo& info, ConstPStr ownerName)
-    : TagList(info, ownerName), m_kind(IsOfVISA(info.tagType) ? kVISASessions : kIVISessions)
+SessionEnabledTagList::SessionEnabledTagList(const CompatibilityTagInfo& info, ConstPStr ownerNameOrNone)
+    : TagList(info, ownerNameOrNone), m_kind(IsOfVISA(info.tagType) ? kVISASessions : kIVISessions)
 {
 }
 

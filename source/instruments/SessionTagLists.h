@@ -24,7 +24,7 @@ public:
 
 class SessionEnabledTagList : public TagList {
 public:
-    SessionEnabledTagList(const CompatibilityTagInfo& info, ConstPStr ownerName);
+    SessionEnabledTagList(const CompatibilityTagInfo& info, ConstPStr ownerNameOrNone);
 
 protected:
     void UpdateOpenSessions();  // and sorts. The caller holds TagRights

@@ -73,7 +73,7 @@ void Bind(TagDriver* driver, const std::string& prefix, const std::string& libra
 }
 
 // Types of tags are registered with the library that serves them.
-MgErr LoadDriverOf(OrNull<ConstPStr> tagClass, ConstPStr registeredAs, bool again)
+MgErr LoadDriverOf(ConstPStr tagClass, ConstPStr registeredAs, bool again)
 {
     const OMRCGenTypeProps* const props =
         GMGetClassProps(TDROMId(TDRUserDefinedDAZu(kUserDefinedTagKind, StdStringFromPStr(registeredAs).c_str(), nullptr)));
@@ -101,17 +101,17 @@ public:
     {
         return Ask(tagClass, kNames, kEndOfFileErr, appRef, tagClass, names, details, filter, flags, argument);
     }
-    MgErr GetIOControlAttributes(uint32_t appRef, ConstPStr tagClass, LStr** name, _LStrArray*** attributes, OrNull<const JqVariant*> filter,
+    MgErr GetIOControlAttributes(uint32_t appRef, ConstPStr tagClass, OrNull<LStr**> name, _LStrArray*** attributes, OrNull<const JqVariant*> filter,
                                  OrNull<void*> argument) override
     {
         return Ask(tagClass, kAttributes, kNotSupportedErr, appRef, tagClass, name, attributes, filter, argument);
     }
-    MgErr GetIOControlRtClickMenuItems(uint32_t appRef, void* object, TagObjectKind kind, ConstPStr tagClass, const JqVariant* tag, LStr** text,
+    MgErr GetIOControlRtClickMenuItems(uint32_t appRef, OrNull<void*> object, TagObjectKind kind, ConstPStr tagClass, OrNull<const JqVariant*> tag, LStr** text,
                                        TagDriverFlags flags, JqVariantArray*** items) override
     {
         return Ask(tagClass, kMenuItems, kEndOfFileErr, appRef, kind, tagClass, tag, text, flags, items);
     }
-    MgErr HandleIOControlMenuItem(uint32_t appRef, void* object, TagObjectKind kind, ConstPStr tagClass, const JqVariant* tag, LStr** item,
+    MgErr HandleIOControlMenuItem(uint32_t appRef, OrNull<void*> object, TagObjectKind kind, ConstPStr tagClass, OrNull<const JqVariant*> tag, LStr** item,
                                   TagDriverFlags flags, TagDriverFlags moreFlags) override
     {
         return Ask(tagClass, kHandleMenuItem, kNoErr, appRef, kind, tagClass, tag, item, flags, moreFlags);
@@ -121,12 +121,12 @@ public:
     {
         return Ask(tagClass, kInfo, kNotFoundErr, appRef, kind, tagClass, tag, flags, in, out);
     }
-    MgErr DoAction(uint32_t appRef, void* object, TagObjectKind kind, ConstPStr tagClass, const JqVariant* tag, TagDriverFlags flags,
-                   const JqVariant* in, JqVariant* out) override
+    MgErr DoAction(uint32_t appRef, OrNull<void*> object, TagObjectKind kind, ConstPStr tagClass, OrNull<const JqVariant*> tag, TagDriverFlags flags,
+                   OrNull<const JqVariant*> in, OrNull<JqVariant*> out) override
     {
         return Ask(tagClass, kAction, kNoActionErr, appRef, kind, tagClass, tag, flags, in, out);
     }
-    void ReleasingIOControlNameList(uint32_t appRef, ConstPStr tagClass, void* context) override
+    void ReleasingIOControlNameList(uint32_t appRef, ConstPStr tagClass, OrNull<void*> context) override
     {
         (void)Ask(tagClass, kReleasingNameList, kNoErr, appRef, tagClass, context);
     }

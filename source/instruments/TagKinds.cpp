@@ -98,7 +98,7 @@ template <class List> std::unique_ptr<TagList> Make(const CompatibilityTagInfo& 
 
 }  // namespace
 
-std::unique_ptr<TagList> NewTagList(const CompatibilityTagInfo& info, ConstPStr ownerName)
+std::unique_ptr<TagList> NewTagList(const CompatibilityTagInfo& info, ConstPStr ownerNameOrNone)
 {
     static constexpr struct {
         TagType tagType;
@@ -122,6 +122,6 @@ std::unique_ptr<TagList> NewTagList(const CompatibilityTagInfo& info, ConstPStr 
     };
     for (const auto& kind : kKinds)
         if (kind.tagType == info.tagType)
-            return kind.make(info, ownerName);
+            return kind.make(info, ownerNameOrNone);
     return nullptr;
 }

@@ -22,8 +22,8 @@ static int32_t CompareNames(std::string_view a, std::string_view b)
     return PtrLenStrCaseCmp(a.data(), int32_t(a.size()), b.data(), int32_t(b.size()));
 }
 
-TagList::TagList(const CompatibilityTagInfo& info, ConstPStr ownerName)
-    : m_lastInfo(info), m_ownerName(StdStringFromPStr(ownerName)), m_lastUpdateMs(MilliSecs() - kRefreshMs - 1)
+TagList::TagList(const CompatibilityTagInfo& info, ConstPStr ownerNameOrNone)
+    : m_lastInfo(info), m_ownerName(StdStringFromPStr(ownerNameOrNone)), m_lastUpdateMs(MilliSecs() - kRefreshMs - 1)
 {
 }
 
@@ -222,10 +222,10 @@ int32_t TagList::UpdateForRemote(const CompatibilityTagInfo& info, ConstPStr add
     return m_peers.NoteCurrent(address, port) || changed;
 }
 
-void TagList::MarkIPForUpdate(ConstPStr address, int32_t port)
+void TagList::MarkIPForUpdate(ConstPStr address, int32_t portOrNone)
 {
     ThMutexHolder held(TagRights());
-    m_peers.MarkStale(address, port);
+    m_peers.MarkStale(address, portOrNone);
 }
 
 // -- All lists
@@ -246,12 +246,12 @@ void TagListDepot::Shutdown()
     DisposeTagStrings();
 }
 
-TagList* TagListDepot::GetList(const CompatibilityTagInfo& info, bool create, ConstPStr ownerName, OrNull<Bool32*> created)
+TagList* TagListDepot::GetList(const CompatibilityTagInfo& info, bool create, ConstPStr ownerNameOrNone, OrNull<Bool32*> created)
 {
     ThMutexHolder held(TagRights());
     if (created)
         *created = 0;
-    const std::string owner = StdStringFromPStr(ownerName);
+    const std::string owner = StdStringFromPStr(ownerNameOrNone);
     for (const auto& list : m_lists)
         if (list->m_lastInfo.tagType == info.tagType && list->m_ownerName == owner &&
             (info.tagType != kPlotwellTag || list->m_lastInfo.typeClass == info.typeClass))
@@ -260,7 +260,7 @@ TagList* TagListDepot::GetList(const CompatibilityTagInfo& info, bool create, Co
         return nullptr;
     if (created)
         *created = 1;
-    std::unique_ptr<TagList> list = NewTagList(info, ownerName);
+    std::unique_ptr<TagList> list = NewTagList(info, ownerNameOrNone);
     return list ? m_lists.emplace_back(std::move(list)).get() : nullptr;
 }
 
@@ -294,14 +294,14 @@ MgErr TagListDepot::GetListForInfo(OrNull<JQContext*> context, const Compatibili
     });
 }
 
-void TagListDepot::MarkIPForUpdate(ConstPStr address, int32_t port)
+void TagListDepot::MarkIPForUpdate(ConstPStr address, int32_t portOrNone)
 {
     ThMutexHolder held(TagRights());
     for (const auto& list : m_lists)
-        list->MarkIPForUpdate(address, port);
+        list->MarkIPForUpdate(address, portOrNone);
 }
 
-void MarkTagListsForUpdate(ConstPStr address, int32_t port)
+void MarkTagListsForUpdate(ConstPStr address, int32_t portOrNone)
 {
-    (void)CodeOf([&] { TagListDepot::Instance()->MarkIPForUpdate(address, port); });  // a peer that stays marked asks again
+    (void)CodeOf([&] { TagListDepot::Instance()->MarkIPForUpdate(address, portOrNone); });  // a peer that stays marked asks again
 }

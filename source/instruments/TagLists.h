@@ -46,7 +46,7 @@ struct TagRec {
 
 class TagList {
 public:
-    TagList(const CompatibilityTagInfo& info, ConstPStr ownerName);
+    TagList(const CompatibilityTagInfo& info, ConstPStr ownerNameOrNone);
     virtual ~TagList() = default;
     TagList(const TagList&) = delete;
     TagList& operator=(const TagList&) = delete;
@@ -74,7 +74,7 @@ public:
 
     // 1: the peer must get the list. From then on it counts as having it, until the list changes or the peer is marked.
     int32_t UpdateForRemote(const CompatibilityTagInfo& info, ConstPStr address, int32_t port);
-    void MarkIPForUpdate(ConstPStr address, int32_t port);
+    void MarkIPForUpdate(ConstPStr address, int32_t portOrNone);
 
     void ForgetRequests() { m_servedInfos.Clear(); }  // with TagRights: the answer has not arrived
     CompatibilityTagInfo GetInfo() const { return m_lastInfo; }  // of the last filter
@@ -109,7 +109,7 @@ private:
     TagInfoSet m_servedInfos;
 };
 
-std::unique_ptr<TagList> NewTagList(const CompatibilityTagInfo& info, ConstPStr ownerName);  // null: the type has none
+std::unique_ptr<TagList> NewTagList(const CompatibilityTagInfo& info, ConstPStr ownerNameOrNone);  // null: the type has none
 
 class TagListDepot {
 public:
@@ -117,15 +117,15 @@ public:
     static void Shutdown();           // nobody may use tags any more, until one begins anew
 
     // The list of that tag type and owner. Null: there is none, or none of that type can be. *created may be null.
-    TagList* GetList(const CompatibilityTagInfo& info, bool create, ConstPStr ownerName, OrNull<Bool32*> created);
+    TagList* GetList(const CompatibilityTagInfo& info, bool create, ConstPStr ownerNameOrNone, OrNull<Bool32*> created);
     // The list of the context's target, filtered. 1: the same was asked before, and nothing has changed since; 5: list is
     // null; kNotFoundErr: the type has no list; kMemErr. With refresh, new names are looked for every half second.
     MgErr GetListForInfo(OrNull<JQContext*> context, const CompatibilityTagInfo* info, bool includeAll, bool refresh, TagList** list);
-    void MarkIPForUpdate(ConstPStr address, int32_t port);
+    void MarkIPForUpdate(ConstPStr address, int32_t portOrNone);
 
 private:
     static std::unique_ptr<TagListDepot> m_instance;
     std::vector<std::unique_ptr<TagList>> m_lists;
 };
 
-void MarkTagListsForUpdate(ConstPStr address, int32_t port);  // when the connection to a peer ends
+void MarkTagListsForUpdate(ConstPStr address, int32_t portOrNone);  // when the connection to a peer ends

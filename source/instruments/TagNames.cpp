@@ -117,16 +117,16 @@ public:
                 GiveItems(ItemsOf(list, GetTagType(tagClass)), items);
         });
     }
-    MgErr GetIOControlAttributes(uint32_t, ConstPStr, LStr**, _LStrArray***, OrNull<const JqVariant*>, OrNull<void*> argument) override
+    MgErr GetIOControlAttributes(uint32_t, ConstPStr, OrNull<LStr**>, _LStrArray***, OrNull<const JqVariant*>, OrNull<void*> argument) override
     {
         return kNoErr;
     }
-    void ReleasingIOControlNameList(uint32_t appRef, ConstPStr, void* context) override;
+    void ReleasingIOControlNameList(uint32_t appRef, ConstPStr, OrNull<void*> context) override;
     void AddRef() override {}
     void ReleaseRef() override {}
 };
 
-void TagCompatibilityNameProvider::ReleasingIOControlNameList(uint32_t appRef, ConstPStr, void*)
+void TagCompatibilityNameProvider::ReleasingIOControlNameList(uint32_t appRef, ConstPStr, OrNull<void*>)
 {
     const JQContext* context = Component<IAppServerExec>::Get().GetContextFromAppRef(appRef);
     if (const JQTarget* target = context ? context->GetJQTarget() : nullptr)
@@ -156,7 +156,7 @@ void GiveSessions(TagList& list, JqVariantArray*** items)
     made.GiveTo(items);
 }
 
-MgErr TagCompatibility_GetOpenSessions(uint32_t appRef, ConstPStr tagClass, const JqVariant* tag, int32_t flags, OrNull<_LStrArray***> names,
+MgErr TagCompatibility_GetOpenSessions(uint32_t appRef, ConstPStr tagClass, OrNull<const JqVariant*> tag, int32_t flags, OrNull<_LStrArray***> names,
                                        OrNull<JqVariantArray***> items)
 {
     DBG_REPORT(kDPrintf, "TagCompatibility_GetOpenSessions for " << DbgFmtPStr(tagClass) << " -- in");
@@ -182,13 +182,13 @@ NameProvider* GetTagCompatibilityNameProvider()
     return &provider;
 }
 
-MgErr GetIOControlOpenSessions(uint32_t appRef, ConstPStr tagClass, OrNull<const JqVariant*> tag, TagNameFlags flags, OrNull<LStrArrayHandle*> names)
+MgErr GetIOControlOpenSessions(uint32_t appRef, ConstPStr visaOrIVIClass, OrNull<const JqVariant*> tag, TagNameFlags flags, OrNull<LStrArrayHandle*> names)
 {
-    return TagCompatibility_GetOpenSessions(appRef, tagClass, tag, flags, names, nullptr);
+    return TagCompatibility_GetOpenSessions(appRef, visaOrIVIClass, tag, flags, names, nullptr);
 }
 
-MgErr GetIOControlOpenSessionsEx(uint32_t appRef, ConstPStr tagClass, OrNull<const JqVariant*> tag, TagNameFlags flags,
+MgErr GetIOControlOpenSessionsEx(uint32_t appRef, ConstPStr visaOrIVIClass, OrNull<const JqVariant*> tag, TagNameFlags flags,
                                  OrNull<JqVariantArray***> items)
 {
-    return TagCompatibility_GetOpenSessions(appRef, tagClass, tag, flags, nullptr, items);
+    return TagCompatibility_GetOpenSessions(appRef, visaOrIVIClass, tag, flags, nullptr, items);
 }

@@ -73,4 +73,4 @@ bool TagPeerList::NoteCurrent(ConstPStr address, int32_t port)
     return true;
 }
 
-void TagPeerList::MarkStale(ConstPStr address, int32_t port) { std::erase(m_current, Peer{StdStringFromPStr(address), port}); }
+void TagPeerList::MarkStale(ConstPStr address, int32_t portOrNone) { std::erase(m_current, Peer{StdStringFromPStr(address), portOrNone}); }

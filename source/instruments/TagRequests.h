@@ -57,7 +57,7 @@ private:
 class TagPeerList {
 public:
     bool NoteCurrent(ConstPStr address, int32_t port);  // true: its copy was old, or it had none
-    void MarkStale(ConstPStr address, int32_t port);
+    void MarkStale(ConstPStr address, int32_t portOrNone);
     void MarkAllStale() { m_current.clear(); }
 
 private:

@@ -36,7 +36,7 @@ public:
 
     // -- Reading. All of it, from the root item of its file; with reload, into a library that is there: what is listed
     // again stays the same object. With a record only the links are read, and nothing is made.
-    [[nodiscard]] virtual MgErr Load(IjqProjectDataItem* root, bool reload, LoadState* load, ReadLibLinkInfoRec* rec);
+    [[nodiscard]] virtual MgErr Load(IjqProjectDataItem* root, bool reload, LoadState* load, OrNull<ReadLibLinkInfoRec*> rec);
     virtual MgErr LoadAttribute(const std::string& name, const JqVariant& value, OrNull<ReadLibLinkInfoRec*> rec);
     virtual MgErr MutateAttributes(uint32_t version, OrNull<ReadLibLinkInfoRec*> rec) { return kNoErr; }
     virtual MgErr Initialize(LoadState* load) { return kNoErr; }
@@ -116,7 +116,7 @@ private:
 
     void LinkToContainer();
     LinkRef* ContainerRef() const { return m_container.Get(); }
-    MgErr LoadAll(IjqProjectDataItem* root, bool reload, LoadState* load, ReadLibLinkInfoRec* rec);
+    MgErr LoadAll(IjqProjectDataItem* root, bool reload, LoadState* load, OrNull<ReadLibLinkInfoRec*> rec);
     MgErr ReadLock(const std::string& text);
     MgErr ReadContainerPath(const std::string& text);
     MgErr ReadHelpPath(const std::string& text);

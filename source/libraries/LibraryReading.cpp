@@ -299,7 +299,7 @@ template <class Read> static MgErr ForEachChild(IjqProjectDataItem* parent, Read
 
 class LibraryReader {
 public:
-    LibraryReader(JQLibrary* library, bool reload, LoadState* load, ReadLibLinkInfoRec* rec)
+    LibraryReader(JQLibrary* library, bool reload, LoadState* load, OrNull<ReadLibLinkInfoRec*> rec)
         : m_library(library), m_reload(reload), m_load(load), m_rec(rec)
     {
         if (const LinkRef* const container = library->ContainerRef(); container && container->Identity().GetPath())
@@ -473,7 +473,7 @@ private:
     std::vector<LinkIdentity> m_friends;
 };
 
-MgErr JQLibrary::Load(IjqProjectDataItem* root, bool reload, LoadState* load, ReadLibLinkInfoRec* rec)
+MgErr JQLibrary::Load(IjqProjectDataItem* root, bool reload, LoadState* load, OrNull<ReadLibLinkInfoRec*> rec)
 {
     return CodeOf([&] {
         const LibraryHold hold(this);
@@ -488,7 +488,7 @@ MgErr JQLibrary::Load(IjqProjectDataItem* root, bool reload, LoadState* load, Re
     });
 }
 
-MgErr JQLibrary::LoadAll(IjqProjectDataItem* root, bool reload, LoadState* load, ReadLibLinkInfoRec* rec)
+MgErr JQLibrary::LoadAll(IjqProjectDataItem* root, bool reload, LoadState* load, OrNull<ReadLibLinkInfoRec*> rec)
 {
     return CodeOf([&] {
         SetLocalName("");

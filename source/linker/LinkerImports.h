@@ -22,7 +22,7 @@ public:
     enum Answer : int32_t { kGoOn = 1, kEndSearch = 3, kBrowse = 4, kCancelLoad = 5, kEndLoad = 6 };
     virtual int32_t InstallLoadProgressProc(int32_t delayMsOrNever) { return 0; }
     virtual void UninstallLoadProgressProc(int32_t token) {}
-    virtual Answer LoadProgress(const std::string& name, ConstPath file, QuadChar fileType) { return kGoOn; }
+    virtual Answer LoadProgress(const std::string& name, OrNull<ConstPath> file, QuadChar fileType) { return kGoOn; }
     virtual Answer SearchProgress(ConstPath folder, QuadChar fileType) { return kGoOn; }
 };
 
@@ -37,7 +37,7 @@ public:
 class IScriptServers {
 public:
     // Makes the link object of that server, unless there is one.
-    virtual MgErr LoadScriptDLLObj(const LinkIdentity& identity, LoadState* load) { return kNotFoundErr; }
+    virtual MgErr LoadScriptDLLObj(const LinkIdentity& identity, OrNull<LoadState*> load) { return kNotFoundErr; }
 };
 
 // Clones carry the names of their original and of who calls them.

@@ -133,20 +133,20 @@ static MgErr ListPlace(const PathRef& place, std::vector<FolderEntry>* entries)
     return kNoErr;
 }
 
-bool FindPathCaseInsensitive(Path absolutePath)
+bool FindPathCaseInsensitive(Path absolutePathInOut)
 {
-    if (!absolutePath || !absolutePath->IsOfType(PathRef::kAbsolute) || absolutePath->Depth() == 0)
+    if (!absolutePathInOut || !absolutePathInOut->IsOfType(PathRef::kAbsolute) || absolutePathInOut->Depth() == 0)
         return false;
     PathRef real(PathRef::kAbsolute);
     const MgErr err = CodeOf([&]() -> MgErr {
-        for (int32_t i = 0; i < absolutePath->Depth(); i++) {
+        for (int32_t i = 0; i < absolutePathInOut->Depth(); i++) {
             PathRef next = real;
-            next.Append(absolutePath->ItemAt(i));
+            next.Append(absolutePathInOut->ItemAt(i));
             if (!next.Exists()) {
                 std::vector<FolderEntry> entries;
                 if (const MgErr listErr = ListPlace(real, &entries))
                     return listErr;
-                const FolderEntry* const entry = FindEntry(entries, absolutePath->ItemAt(i));
+                const FolderEntry* const entry = FindEntry(entries, absolutePathInOut->ItemAt(i));
                 if (!entry)
                     return kNotFoundErr;
                 next = real;
@@ -156,9 +156,9 @@ bool FindPathCaseInsensitive(Path absolutePath)
         }
         return kNoErr;
     });
-    if (err || real.IsEqual(*absolutePath, kExactCase))
+    if (err || real.IsEqual(*absolutePathInOut, kExactCase))
         return false;
-    DBG_REPORT(kDPrintf, "case insensitive match! " << *absolutePath << " : " << real);
-    *absolutePath = real;
+    DBG_REPORT(kDPrintf, "case insensitive match! " << *absolutePathInOut << " : " << real);
+    *absolutePathInOut = real;
     return true;
 }

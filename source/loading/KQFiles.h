@@ -19,4 +19,4 @@ LoadState::LocaterResult LocateKQSourceWithoutSearch(const LinkIdentity& identit
 
 // Gives each name of the path the letters that it has on the disk. False: the path was right, or it leads nowhere, or a
 // name could mean two; then it stays as it is.
-bool FindPathCaseInsensitive(Path absolutePath);
+bool FindPathCaseInsensitive(Path absolutePathInOut);

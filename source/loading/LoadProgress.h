@@ -23,7 +23,7 @@ public:
     virtual void DoDeferredWork(LoadState* load) {}  // what had to wait until the last load has ended
     virtual void CompleteClasses() {}           // those that a load without memory has left half made
     // A unit of the library has come. A class that lacked its private data until now is made.
-    [[nodiscard]] virtual MgErr MakeWaitingClass(LinkObj* library, LoadState* load) { return kNoErr; }
+    [[nodiscard]] virtual MgErr MakeWaitingClass(LinkObj* library, OrNull<LoadState*> load) { return kNoErr; }
     // Opens the control of a class's private data, which has no file but that of the library. The refnum is the caller's.
     virtual MgErr ExtractFromUDClassLibrary(const LinkIdentity& control, const PathRef& library, int32_t* refnum) { return kNotFoundErr; }
 };

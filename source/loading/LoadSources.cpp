@@ -47,7 +47,7 @@ public:
     MgErr Exists(_ResourceType type, int32_t id, Bool32* exists) override { return RExists(File(), type, id, exists); }
     MgErr GetPath(_ResourceType type, int32_t id, Path* path) override { return RGetPath(File(), type, id, path); }
     bool HeapResourceExists(_ResourceType type, int32_t id) override { return ::HeapResourceExists(File(), type, id); }
-    bool IsInstanceKQ(ConstPStr name, bool inArchive) override { return IsEmbeddedKQInSource(File(), name, inArchive); }
+    bool IsInstanceKQ(ConstPStr nameOrNone, bool inArchive) override { return IsEmbeddedKQInSource(File(), nameOrNone, inArchive); }
     bool HasExamplesResource(int32_t id) override { return ::HasExamplesResource(File(), id); }
 
     MgErr Close(OrNull<Gexon*> unit) override;
@@ -192,11 +192,11 @@ MgErr OpenKQSourceFromHandle(LoadInstrumentSource** source, UHandle handle, Hand
     return MakeSource<MemorySourceImpl>(source, allowConglomerate, [&](MemorySourceImpl* made) { return made->OpenHandle(own.Detach()); });
 }
 
-MgErr OpenKQSourceFromResFileState(LoadInstrumentSource** source, KQRF* files)
+MgErr OpenKQSourceFromResFileState(LoadInstrumentSource** source, KQRF* filesGivenAway)
 {
-    if (!files)
+    if (!filesGivenAway)
         return kArgErr;
-    return MakeSource<MemorySourceImpl>(source, true, [&](MemorySourceImpl* made) { return made->Take(files), kNoErr; });
+    return MakeSource<MemorySourceImpl>(source, true, [&](MemorySourceImpl* made) { return made->Take(filesGivenAway), kNoErr; });
 }
 
 MgErr OpenKQFileSource(LoadInstrumentSource** source, const LinkIdentity& identity, int32_t refnum, bool allowConglomerate)

@@ -10,7 +10,7 @@ struct FilePlace;
 enum HandleUse : uint8_t { kTakesHandle, kCopiesHandle };
 [[nodiscard]] MgErr OpenKQSourceFromHandle(LoadInstrumentSource** source, UHandle handle, HandleUse use, bool allowConglomerate = true);
 // Takes the files over. kArgErr: null.
-[[nodiscard]] MgErr OpenKQSourceFromResFileState(LoadInstrumentSource** source, KQRF* files);
+[[nodiscard]] MgErr OpenKQSourceFromResFileState(LoadInstrumentSource** source, KQRF* filesGivenAway);
 // The identity's file, which is open already, and the source's after success; or which lies there.
 [[nodiscard]] MgErr OpenKQFileSource(LoadInstrumentSource** source, const LinkIdentity& identity, int32_t refnum, bool allowConglomerate);
 [[nodiscard]] MgErr OpenKQFileSource(LoadInstrumentSource** source, const LinkIdentity& identity, const FilePlace& place, bool allowConglomerate);

@@ -24,7 +24,7 @@ MgErr XMLFileLocator::CheckFile(bool)
     return place.container ? place.Read(m_buffer.Slot()) : FMOpen(m_file.Slot(), &place.path, kFMReadOnly, kFMDenyNone);
 }
 
-MgErr XMLFileLocator::ReadContents(UHandle* contents)
+MgErr XMLFileLocator::ReadContents(UnsetHandle contents)
 {
     *contents = m_buffer.Detach();
     const File file = *contents ? nullptr : m_file.Detach();

@@ -8,7 +8,7 @@ public:
     using FileLocator::FileLocator;
 
     // Once it was located, and once. The handle is the caller's. kNotFoundErr: it wasn't.
-    [[nodiscard]] MgErr ReadContents(UHandle* contents);
+    [[nodiscard]] MgErr ReadContents(UnsetHandle contents);
 
 private:
     MgErr CheckFile(bool isExpectedPlace) override;

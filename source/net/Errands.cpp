@@ -176,11 +176,11 @@ private:
 
 }  // namespace
 
-MgErr AskForAddress(ConstPStr machine, uint32_t* ip, int32_t timeoutMs, AddressAnswer answer)
+MgErr AskForAddress(ConstPStr machineOrOwn, uint32_t* ip, int32_t timeoutMs, AddressAnswer answer)
 {
-    if (!NCHasToLookUp(machine))
-        return NCStrToIPs(machine, ip);
-    const auto question = std::make_shared<AddressQuestion>(machine, std::move(answer));
+    if (!NCHasToLookUp(machineOrOwn))
+        return NCStrToIPs(machineOrOwn, ip);
+    const auto question = std::make_shared<AddressQuestion>(machineOrOwn, std::move(answer));
     if (const MgErr err = question->StartClock(timeoutMs))
         return err;
     SendOnErrand([=] { question->LookUp(); }, [=] { question->Answer(); });

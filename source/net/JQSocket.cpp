@@ -32,9 +32,9 @@ std::unique_ptr<JQSocket> JQSocket::Accept(SocketAddress* peer)
     return accepted;
 }
 
-int32_t JQSocket::SetMulticast(uint32_t group, uint32_t interfaceIP, bool receive, bool send)
+int32_t JQSocket::SetMulticast(uint32_t groupOrNone, uint32_t interfaceIP, bool receive, bool send)
 {
-    if ((receive && SocketJoinGroup(m_fd, group, interfaceIP)) || (send && interfaceIP && SocketSendThrough(m_fd, interfaceIP)))
+    if ((receive && SocketJoinGroup(m_fd, groupOrNone, interfaceIP)) || (send && interfaceIP && SocketSendThrough(m_fd, interfaceIP)))
         return GetSockError();
     return 0;
 }

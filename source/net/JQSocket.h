@@ -30,7 +30,7 @@ public:
     static std::unique_ptr<JQSocket> Open(bool isForDatagrams);
     std::unique_ptr<JQSocket> Accept(SocketAddress* peer);
     // For sending, for receiving, or for both, through one interface. 0 or the error.
-    int32_t SetMulticast(uint32_t group, uint32_t interfaceIP, bool receive, bool send);
+    int32_t SetMulticast(uint32_t groupOrNone, uint32_t interfaceIP, bool receive, bool send);
     int32_t SetMulticastTTL(uint8_t ttl) { return SocketSetOption(m_fd, SocketOption::kMulticastTTL, ttl) ? GetSockError() : 0; }
 
 protected:

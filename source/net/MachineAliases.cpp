@@ -175,14 +175,14 @@ static MgErr GiveAttribute(_LStrArray*** attributes, AutoDSHandle<LStrHandle> te
     return kNoErr;
 }
 
-static bool IsNameOfThisMachine(LStrHandle name)
+static bool IsNameOfThisMachine(OrNull<LStrHandle> name)
 {
     constexpr int32_t kComputerNames = 33400, kMyComputer = 281;
     CProjectStringHell thisMachine(kComputerNames, kMyComputer);
     return thisMachine.Length() > 0 && LHStrCaseCmp(thisMachine.GetLStr(), name) == 0;
 }
 
-MgErr MachineAliasNameProvider::GetIOControlAttributes(uint32_t, ConstPStr, LStr** name, _LStrArray*** attributes,
+MgErr MachineAliasNameProvider::GetIOControlAttributes(uint32_t, ConstPStr, OrNull<LStr**> name, _LStrArray*** attributes,
                                                        OrNull<const JqVariant*>, OrNull<void*> argument)
 {
     return CodeOf([&]() -> MgErr {

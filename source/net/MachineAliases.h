@@ -58,7 +58,7 @@ public:
     MgErr GetIOControlNames(uint32_t appRef, ConstPStr className, _LStrArray*** names, OrNull<JqVariantArray***> details,
                             OrNull<const JqVariant*> filter, TagNameFlags flags, OrNull<void*> argument) override;
     // kArgErr: no alias. The name of this machine itself stands for "localhost".
-    MgErr GetIOControlAttributes(uint32_t appRef, ConstPStr className, LStr** name, _LStrArray*** attributes,
+    MgErr GetIOControlAttributes(uint32_t appRef, ConstPStr className, OrNull<LStr**> name, _LStrArray*** attributes,
                                  OrNull<const JqVariant*> filter, OrNull<void*> argument) override;
     void AddRef() override { m_references.Add(); }
     void ReleaseRef() override;

@@ -28,11 +28,11 @@ bool NCAddrEqual(const NCAddr* a, const NCAddr* b)
     }
 }
 
-void NCInitIPAddr(NCAddr* addr, uint16_t port)
+void NCInitIPAddr(NCAddr* addr, uint16_t portOrAny)
 {
     addr->kind = kIPAddr;
     addr->ip = 0;
-    addr->port = port;
+    addr->port = portOrAny;
 }
 
 MgErr NCCopyIPList(OrNull<const uint32_t*> ips, uint32_t count, OrNull<uint32_t*> single, OrNull<IPListHandle*> list)
@@ -76,9 +76,9 @@ static std::optional<uint32_t> AddressOfDotted(const std::string& text)
     return parts[0] << 24 | parts[1] << 16 | parts[2] << 8 | parts[3];
 }
 
-bool NCHasToLookUp(OrNull<ConstPStr> host)
+bool NCHasToLookUp(OrNull<ConstPStr> hostOrOwn)
 {
-    return host && host[0] && NCLooksUpNames() && !AddressOfDotted(std::string(reinterpret_cast<const char*>(host + 1), host[0]));
+    return hostOrOwn && hostOrOwn[0] && NCLooksUpNames() && !AddressOfDotted(std::string(reinterpret_cast<const char*>(hostOrOwn + 1), hostOrOwn[0]));
 }
 
 static std::vector<uint32_t> LookUp(const std::string& host)
@@ -106,7 +106,7 @@ static std::vector<uint32_t> AddressesOf(OrNull<ConstPStr> host)
     return AddressesOfHost(name);
 }
 
-MgErr NCStrToIPArray(OrNull<ConstPStr> host, OrNull<uint32_t*> single, OrNull<IPListHandle*> list)
+MgErr NCStrToIPArray(OrNull<ConstPStr> hostOrOwn, OrNull<uint32_t*> single, OrNull<IPListHandle*> list)
 {
     if (!single && !list)
         return kArgErr;
@@ -115,8 +115,8 @@ MgErr NCStrToIPArray(OrNull<ConstPStr> host, OrNull<uint32_t*> single, OrNull<IP
     if (MgErr err = NCInit())
         return err;
     try {
-        const std::vector<uint32_t> addresses = AddressesOf(host);
-        if (addresses.empty() && host && host[0])
+        const std::vector<uint32_t> addresses = AddressesOf(hostOrOwn);
+        if (addresses.empty() && hostOrOwn && hostOrOwn[0])
             return kBadAddressErr;
         return NCCopyIPList(addresses.data(), uint32_t(addresses.size()), single, list);
     } catch (const std::bad_alloc&) {
@@ -124,12 +124,12 @@ MgErr NCStrToIPArray(OrNull<ConstPStr> host, OrNull<uint32_t*> single, OrNull<IP
     }
 }
 
-MgErr NCStrToIPs(OrNull<ConstPStr> host, uint32_t* single) { return NCStrToIPArray(host, single, nullptr); }
+MgErr NCStrToIPs(OrNull<ConstPStr> hostOrOwn, uint32_t* single) { return NCStrToIPArray(hostOrOwn, single, nullptr); }
 
-MgErr NCStrToAddr(OrNull<ConstPStr> host, NCAddr* addr)
+MgErr NCStrToAddr(OrNull<ConstPStr> hostOrOwn, NCAddr* addr)
 {
     *addr = {};
-    return NCStrToIPs(host, &addr->ip);
+    return NCStrToIPs(hostOrOwn, &addr->ip);
 }
 
 MgErr NCIPToStr2(uint32_t ip, PStr text, Bool32 numericOnly)

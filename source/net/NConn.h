@@ -55,7 +55,7 @@ enum NCReadMode : uint32_t {
 // The bytes stay the caller's until the operation is over. *countInOut: how many are wanted; then, how many there were.
 MgErr NCReadTimed(uint32_t conn, void* bufToKeep, int32_t* countInOut, int32_t timeoutMs, OrNull<NCCallback> callback, uint32_t refcon,
                   NCReadMode mode, OrNull<const uint8_t*> stopMark = nullptr);
-MgErr NCWriteTimed(uint32_t conn, const void* bufToKeep, int32_t* countInOut, int32_t timeoutMs, NCCallback callback, uint32_t refcon,
+MgErr NCWriteTimed(uint32_t conn, const void* bufToKeep, int32_t* countInOut, int32_t timeoutMs, OrNull<NCCallback> callback, uint32_t refcon,
                    OrNull<const uint8_t*> stopMark = nullptr);
 
 [[nodiscard]] MgErr NCCreateListenerLow(const NCAddr* addr, uint32_t* conn, bool monitorThread, OrNull<uint16_t*> port);
@@ -76,7 +76,7 @@ MgErr NCEndStoppedWaits(uint32_t conn);
 [[nodiscard]] MgErr NCMulticastConnect(const NCAddr* local, OrNull<const uint32_t*> group, OrNull<const uint16_t*> ttl,
                                        uint32_t* conn, bool monitorThread);
 MgErr NCWriteTo(uint32_t conn, const void* buf, int32_t count, int32_t timeoutMs, OrNull<NCCallback> callback, uint32_t refcon, const NCAddr* to);
-MgErr NCReadFrom(uint32_t conn, void* bufToKeep, int32_t* countInOut, int32_t timeoutMs, NCCallback callback, uint32_t refcon, NCAddr* from,
+MgErr NCReadFrom(uint32_t conn, void* bufToKeep, int32_t* countInOut, int32_t timeoutMs, OrNull<NCCallback> callback, uint32_t refcon, NCAddr* from,
                  OrNull<const uint8_t*> stopMark = nullptr);
 
 // A protocol whose messages are a header and as many bytes as that says.

@@ -122,7 +122,7 @@ static MgErr ReadFrom(uint32_t cookie, void* buf, int32_t* count, int32_t timeou
     return err == kInProgressErr ? kNetTimeoutErr : err;
 }
 
-MgErr NCReadFrom(uint32_t conn, void* bufToKeep, int32_t* countInOut, int32_t timeoutMs, NCCallback callback, uint32_t refcon, NCAddr* from,
+MgErr NCReadFrom(uint32_t conn, void* bufToKeep, int32_t* countInOut, int32_t timeoutMs, OrNull<NCCallback> callback, uint32_t refcon, NCAddr* from,
                  OrNull<const uint8_t*> stopMark)
 {
     return Guarded<&ReadFrom, kErrorCode>(conn, bufToKeep, countInOut, timeoutMs, callback, refcon, from, stopMark);

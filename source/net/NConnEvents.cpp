@@ -27,7 +27,7 @@ static Operation TakeFirst(NCParamBlock** link)
     return Operation(first);
 }
 
-void KeepSpare(Operation over)
+void KeepSpare(OrNull<Operation> over)
 {
     constexpr int32_t kMost = 32;
     if (!over || gSpareCount >= kMost)

@@ -137,7 +137,7 @@ MgErr CloseConn(uint32_t conn);  // its operations end with kConnClosedErr
 
 // With one operation, which has its own block. std::bad_alloc.
 Operation NewOperation(const NConnInfo& conn, NCCallback callback, uint32_t refcon, int32_t timeoutMs);
-void KeepSpare(Operation over);
+void KeepSpare(OrNull<Operation> over);
 void DropSpares();
 // Lets an operation that could not finish at once wait in its place: kInProgressErr. Else it is gone, as its error says.
 MgErr WaitFor(NConnInfo& conn, Operation& place, Operation operation);

@@ -234,7 +234,7 @@ MgErr NCReadTimed(uint32_t conn, void* bufToKeep, int32_t* countInOut, int32_t t
     return Guarded<&Transfer, kErrorCode>(conn, {bufToKeep, countInOut, timeoutMs, callback, refcon, mode, stopMark}, false);
 }
 
-MgErr NCWriteTimed(uint32_t conn, const void* bufToKeep, int32_t* countInOut, int32_t timeoutMs, NCCallback callback, uint32_t refcon,
+MgErr NCWriteTimed(uint32_t conn, const void* bufToKeep, int32_t* countInOut, int32_t timeoutMs, OrNull<NCCallback> callback, uint32_t refcon,
                    OrNull<const uint8_t*> stopMark)
 {
     return Guarded<&Transfer, kErrorCode>(conn, {const_cast<void*>(bufToKeep), countInOut, timeoutMs, callback, refcon, kReadAll, stopMark}, true);

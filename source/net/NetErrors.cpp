@@ -29,13 +29,13 @@ static constexpr ErrorOfSocket kErrors[] = {
     {ECONNREFUSED, kConnRefusedErr}, {EALREADY, kConnBusyErr},
 };
 
-MgErr SockToMgErr(int32_t systemError)
+MgErr SockToMgErr(int32_t systemErrorOrNone)
 {
-    const auto found = std::ranges::find(kErrors, systemError, &ErrorOfSocket::systemError);
+    const auto found = std::ranges::find(kErrors, systemErrorOrNone, &ErrorOfSocket::systemError);
     const MgErr err = found == std::end(kErrors) ? kFailureErr : found->err;
     if (gNCCallbackDebugging && err && err != kInProgressErr)
-        DBG_REPORT(kDPrintf, "SockToMgErr: sErr=" << systemError << ": " << strerror(systemError));
+        DBG_REPORT(kDPrintf, "SockToMgErr: sErr=" << systemErrorOrNone << ": " << strerror(systemErrorOrNone));
     if (found == std::end(kErrors))
-        DBG_REPORT(kDPrintf, "SockToMgErr: bogus? sErr=" << systemError << ": \"" << strerror(systemError) << "\"");
+        DBG_REPORT(kDPrintf, "SockToMgErr: bogus? sErr=" << systemErrorOrNone << ": \"" << strerror(systemErrorOrNone) << "\"");
     return err;
 }

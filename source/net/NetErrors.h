@@ -3,7 +3,7 @@
 #include "core/MgErr.h"
 
 // What the system said of a socket.
-MgErr SockToMgErr(int32_t systemError);
+MgErr SockToMgErr(int32_t systemErrorOrNone);
 
 // Writes every error of the system to the debug stream, but that an operation goes on.
 int32_t NCGetCallbackDebugging();

@@ -17,17 +17,17 @@ MgErr RegisterIsARefnumFunction(int32_t refnumKind, IsARefnumFn function)
     return kNoErr;
 }
 
-int32_t CallIsARefnumFunction(int32_t refnumKind, JQContext* context, int32_t refnum, int32_t classId)
+int32_t CallIsARefnumFunction(int32_t refnumKind, OrNull<JQContext*> context, int32_t refnum, int32_t classIdOrNone)
 {
     if (const IsARefnumFn function = uint32_t(refnumKind) < gIsARefnumFunctions.size() ? gIsARefnumFunctions[refnumKind].load() : nullptr)
-        return function(context, refnum, classId);
+        return function(context, refnum, classIdOrNone);
     DBG_REPORT(kDWarn, "CallIsARefnumFunction : bad refnum kind = " << refnumKind);
     return 0;
 }
 
-int32_t IsGenericRefNum(JQContext*, int32_t, int32_t) { return 0; }
-int32_t IsDeviceRefNum(JQContext*, int32_t refnum, int32_t) { return refnum != 0; }
-int32_t IsGenClassRefNum(JQContext*, int32_t refnum, int32_t)
+int32_t IsGenericRefNum(OrNull<JQContext*>, int32_t, int32_t) { return 0; }
+int32_t IsDeviceRefNum(OrNull<JQContext*>, int32_t refnum, int32_t) { return refnum != 0; }
+int32_t IsGenClassRefNum(OrNull<JQContext*>, int32_t refnum, int32_t)
 {
     return GMRefObjHasOpenSesn(reinterpret_cast<const RefObject*>(intptr_t(refnum)));
 }

@@ -10,10 +10,10 @@ using IsARefnumFn = int32_t (*)(JQContext* context, int32_t refnum, int32_t extr
 
 // Replaces the former function of the kind. kArgErr, reported: null, or no kind of refnum.
 MgErr RegisterIsARefnumFunction(int32_t refnumKind, IsARefnumFn function);
-int32_t CallIsARefnumFunction(int32_t refnumKind, JQContext* context, int32_t refnum, int32_t classId);  // 0, reported: nobody owns the kind
+int32_t CallIsARefnumFunction(int32_t refnumKind, OrNull<JQContext*> context, int32_t refnum, int32_t classIdOrNone);  // 0, reported: nobody owns the kind
 
 // For the kinds that belong to nobody else.
-int32_t IsGenericRefNum(JQContext* context, int32_t refnum, int32_t unused);  // never
-int32_t IsDeviceRefNum(JQContext* context, int32_t refnum, int32_t unused);   // any but 0
-int32_t IsGenClassRefNum(JQContext* context, int32_t refnum, int32_t unused);  // an object with an open session
+int32_t IsGenericRefNum(OrNull<JQContext*> context, int32_t refnum, int32_t unused);  // never
+int32_t IsDeviceRefNum(OrNull<JQContext*> context, int32_t refnum, int32_t unused);   // any but 0
+int32_t IsGenClassRefNum(OrNull<JQContext*> context, int32_t refnum, int32_t unused);  // an object with an open session
 [[nodiscard]] MgErr RegisterGenClassIsARefnumFunctions();

@@ -86,7 +86,7 @@ protected:
 
 class OMRCEvent : public OMEvent {
 public:
-    OMRCEvent(const std::string& name, int32_t eventCode) : OMEvent(OMNames(name, {}, {}), eventCode) {}
+    OMRCEvent(const std::string& nameOrNone, int32_t eventCode) : OMEvent(OMNames(nameOrNone, {}, {}), eventCode) {}
 };
 
 class OMEventList : public OMRefList<OMEvent*> {

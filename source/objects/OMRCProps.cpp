@@ -105,10 +105,10 @@ ProcSelection ProcSelectionForFunction(SessionFunction function)
 
 // Procedures
 
-void OMRCHook::Set(OMRCPropsLibraryResolver* owner, const std::string& name)
+void OMRCHook::Set(OMRCPropsLibraryResolver* owner, const std::string& nameOrNone)
 {
     m_owner = owner;
-    m_name = name;
+    m_name = nameOrNone;
     m_address = nullptr;
 }
 
@@ -144,11 +144,11 @@ MgErr OMRCHook::Call(OrNull<void*> a, OrNull<void*> b, OrNull<void*> c, OrNull<v
 
 // The record
 
-void OMRCProps::Init(const std::string& libraryName, const PathRef& libraryPath, const OMRCProcNames& procNames, CallingConvention callingConvention,
+void OMRCProps::Init(const std::string& libraryNameOrNone, const PathRef& libraryFolderOrNone, const OMRCProcNames& procNames, CallingConvention callingConvention,
                      const OMRCPropValues& values, OrNull<const OMRCAuxRecord*> auxRecord)
 {
-    SetLibraryName(libraryName);
-    SetLibraryPath(&libraryPath);
+    SetLibraryName(libraryNameOrNone);
+    SetLibraryPath(&libraryFolderOrNone);
     SetCallingConvention(callingConvention);
     for (uint32_t i = 0; i < kProcSelections; i++)
         m_hooks[i].Set(this, procNames[i]);

@@ -34,7 +34,7 @@ public:
     const PathRef& GetLibraryPath() const { return m_libraryPath; }  // the folder
     const std::string& GetLibraryName() const { return m_libraryName; }  // "*" and the ending are the platform's
     void SetLibraryPath(OrNull<ConstPath> path) { m_libraryPath = PathRef(path); }
-    void SetLibraryName(const std::string& name) { m_libraryName = name; }
+    void SetLibraryName(const std::string& nameOrNone) { m_libraryName = nameOrNone; }
     void SetCallingConvention(CallingConvention callingConvention) { m_callingConvention = callingConvention; }
 
 private:
@@ -71,7 +71,7 @@ ProcSelection ProcSelectionForFunction(SessionFunction function);
 class OMRCHook {
 public:
     const std::string& GetName() const { return m_name; }  // empty: the library has no such procedure
-    void Set(OMRCPropsLibraryResolver* owner, const std::string& name);
+    void Set(OMRCPropsLibraryResolver* owner, const std::string& nameOrNone);
 
     // Null, and no error, when there is no such procedure. An error of the loader leaves null.
     [[nodiscard]] MgErr Resolve(void** address) const;
@@ -109,7 +109,7 @@ struct OMRCAuxRecord {
 
 class OMRCProps : public OMRCPropsLibraryResolver {
 public:
-    void Init(const std::string& libraryName, const PathRef& libraryPath, const OMRCProcNames& procNames, CallingConvention callingConvention,
+    void Init(const std::string& libraryNameOrNone, const PathRef& libraryFolderOrNone, const OMRCProcNames& procNames, CallingConvention callingConvention,
               const OMRCPropValues& values, OrNull<const OMRCAuxRecord*> auxRecord = nullptr);
 
     OMRCHook& Hook(ProcSelection selection) { return m_hooks[selection]; }

@@ -203,7 +203,7 @@ OMEvent* OMFindClassEvent(const TDROMId& id, int32_t eventCode, const char*)
 // Events of libraries
 
 // kArgErr unless the arguments can name a class.
-static MgErr IdOfSession(uint32_t session, RefnumKind kind, OrNull<LStrHandle> kindName, OrNull<LStrHandle> className, TDROMId* id)
+static MgErr IdOfSession(uint32_t session, RefnumKind kind, LStrHandle kindName, LStrHandle className, TDROMId* id)
 {
     if (!session || !kindName || !*kindName || !className || !*className || !IsRCGenDAZuKind(kind))
         return kArgErr;
@@ -254,11 +254,11 @@ static constinit struct : IObjectManagerForTDCore {
         const ThMutexHolder hold(gRefObjMutex);
         return CodeOf([&] { return ::GMRegisterSesnTDR(nullptr, session, 0, RefnumAt(refnumDatum), type, kModeOfClass, gMyComputerJQContext); });
     }
-    MgErr GMCookieToSesn(OrNull<const void*> refnumDatum, OrNull<uint32_t*> session, int32_t) override
+    MgErr GMCookieToSesn(OrNull<const void*> refnumDatum, uint32_t* session, int32_t) override
     {
         return ::GMCookieToSesn(ObjectAt(refnumDatum), session, nullptr);
     }
-    int32_t GMFlatRefnumDataSizeFlatten(const TDR& type, const void* refnumDatum, Bool32 write, DSHeader* dataSpace, OrNull<JQDataWriter*> writer,
+    int32_t GMFlatRefnumDataSizeFlatten(const TDR& type, const void* refnumDatum, Bool32 write, OrNull<DSHeader*> dataSpace, OrNull<JQDataWriter*> writer,
                                         int32_t writerMode) override
     {
         return ::GMFlatRefnumDataSizeFlatten(type, ObjectAt(refnumDatum), write, dataSpace, writer && writer->IsRTDataWriter() ? refnumDatum : nullptr, writer, writerMode);

@@ -14,7 +14,7 @@ bool IsUnnamedObj(OrNull<const RefObject*> object)
 }
 
 // Under the mutex.
-static LStrHandle NameOf(const RefObject* refnum) { return RefObjLookupRefnum(refnum, kLockIsHeld) ? refnum->name : nullptr; }
+static LStrHandle NameOf(OrNull<const RefObject*> refnum) { return RefObjLookupRefnum(refnum, kLockIsHeld) ? refnum->name : nullptr; }
 
 static int32_t CompareNames(LStrHandle a, LStrHandle b, bool caseSensitive, bool reverse)
 {
@@ -23,19 +23,19 @@ static int32_t CompareNames(LStrHandle a, LStrHandle b, bool caseSensitive, bool
     return caseSensitive ? LHStrCmp(a, b) : LHStrCaseCmp(a, b);
 }
 
-int32_t ResourceObjNameCmp(const RefObject* a, const RefObject* b, bool caseSensitive, bool reverse)
+int32_t ResourceObjNameCmp(OrNull<const RefObject*> a, OrNull<const RefObject*> b, bool caseSensitive, bool reverse)
 {
     const ThMutexHolder hold(gRefObjMutex);
     return CompareNames(NameOf(a), NameOf(b), caseSensitive, reverse);
 }
 
-int32_t ResourceObjNameStrCmp(const RefObject* object, OrNull<LStrHandle> text, bool caseSensitive, bool reverse)
+int32_t ResourceObjNameStrCmp(OrNull<const RefObject*> object, OrNull<LStrHandle> text, bool caseSensitive, bool reverse)
 {
     const ThMutexHolder hold(gRefObjMutex);
     return CompareNames(NameOf(object), text, caseSensitive, reverse);
 }
 
-int32_t ResourceObjNameSubStrCmp(const RefObject* object, OrNull<ConstPStr> text, bool caseSensitive, bool reverse)
+int32_t ResourceObjNameSubStrCmp(OrNull<const RefObject*> object, OrNull<ConstPStr> text, bool caseSensitive, bool reverse)
 {
     struct {
         int32_t cnt;
@@ -46,7 +46,7 @@ int32_t ResourceObjNameSubStrCmp(const RefObject* object, OrNull<ConstPStr> text
     return ResourceObjNameStrCmp(object, &longText, caseSensitive, reverse);
 }
 
-MgErr CopyRsrcObjNameToStr(const RefObject* object, LStrHandle* text, int32_t maxLengthOrAll)
+MgErr CopyRsrcObjNameToStr(OrNull<const RefObject*> object, LStrHandle* text, int32_t maxLengthOrAll)
 {
     if (!text)
         return kArgErr;
@@ -56,7 +56,7 @@ MgErr CopyRsrcObjNameToStr(const RefObject* object, LStrHandle* text, int32_t ma
     return maxLengthOrAll == -1 ? DSCopyHandle(text, object->name) : CopyBndFixString(object->name, text, maxLengthOrAll);
 }
 
-int32_t ResourceObjNameLengthEx(const RefObject* object, bool reallyUnnamedOnly)
+int32_t ResourceObjNameLengthEx(OrNull<const RefObject*> object, bool reallyUnnamedOnly)
 {
     const ThMutexHolder hold(gRefObjMutex);
     if (!RefObjLookupRefnum(object, kLockIsHeld) || (!reallyUnnamedOnly && IsUnnamedObj(object)))
@@ -64,7 +64,7 @@ int32_t ResourceObjNameLengthEx(const RefObject* object, bool reallyUnnamedOnly)
     return LHStrLen(object->name);
 }
 
-int32_t ResourceObjNameLength(const RefObject* object) { return ResourceObjNameLengthEx(object, false); }
+int32_t ResourceObjNameLength(OrNull<const RefObject*> object) { return ResourceObjNameLengthEx(object, false); }
 
 void FlattenRsrcObjName(OrNull<const RefObject*> object, JQDataWriter* writer)
 {
@@ -77,9 +77,9 @@ void FlattenRsrcObjName(OrNull<const RefObject*> object, JQDataWriter* writer)
 
 static constinit struct : IReferenceManagerForTDCore {
     int32_t ResourceObjNameLength(OrNull<const void*> refnumDatum) override { return ::ResourceObjNameLength(ObjectAt(refnumDatum)); }
-    MgErr CopyRsrcObjNameToStr(const void* refnumDatum, void* text, DeclaredSize declaredSize) override
+    MgErr CopyRsrcObjNameToStr(const void* refnumDatum, void* stringDatum, DeclaredSize declaredSize) override
     {
-        return refnumDatum ? ::CopyRsrcObjNameToStr(ObjectAt(refnumDatum), static_cast<LStrHandle*>(text), declaredSize) : kArgErr;
+        return refnumDatum ? ::CopyRsrcObjNameToStr(ObjectAt(refnumDatum), static_cast<LStrHandle*>(stringDatum), declaredSize) : kArgErr;
     }
     void FlattenRsrcObjName(OrNull<const void*> refnumDatum, JQDataWriter* writer) override { ::FlattenRsrcObjName(ObjectAt(refnumDatum), writer); }
 } gNamesForTypes;

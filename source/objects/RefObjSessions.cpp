@@ -102,7 +102,7 @@ RefObject* RefObjOwnerSession(OrNull<RefObject*> object)
     return object;
 }
 
-int32_t GMRefObjHasOpenSesn(const RefObject* refnum)
+int32_t GMRefObjHasOpenSesn(OrNull<const RefObject*> refnum)
 {
     const ThMutexHolder hold(gRefObjMutex);
     return RefObjLookupRefnum(refnum, kLockIsHeld) && refnum->HasOpenSessions() && refnum->sessions[0].session;

@@ -169,7 +169,7 @@ static int32_t IndexIn(const std::vector<RefObject*>& list, const RefObject* obj
     return place == list.end() ? -1 : int32_t(place - list.begin());
 }
 
-bool RefObjLookupRefnum(const RefObject* refnum, LockUse lock, OrNull<int32_t*> index)
+bool RefObjLookupRefnum(OrNull<const RefObject*> refnum, LockUse lock, OrNull<int32_t*> index)
 {
     const ThMutexHolder hold(gRefObjMutex, lock);
     const bool isListed = gListedRefObjs.contains(refnum);
@@ -220,7 +220,7 @@ static bool MindsCase(const TDROMId& id, RefObjCase refObjCase)
 }
 
 // Null: the type is none of sessions.
-static std::unique_ptr<RefObject> NewRefObject(const TDR& type, const JQContext* context, RefObjCase refObjCase)
+static std::unique_ptr<RefObject> NewRefObject(const TDR& type, OrNull<const JQContext*> context, RefObjCase refObjCase)
 {
     if (type.IsVisaRef() || type.IsIVIRef())
         return std::make_unique<RefObject>(type.IsVisaRef() ? kRefObjVisa : kRefObjIVI);
@@ -271,7 +271,7 @@ MgErr RefObjFindOrCreate(OrNull<const LStr*> name, RefObject** found, const TDR&
     return RefObjLookup(name, found, refnumType, true, lock, isNew, context, refObjCase);
 }
 
-MgErr RefObjFindNoCreate(OrNull<const LStr*> name, RefObject** found, const TDR& refnumType, const JQContext* context)
+MgErr RefObjFindNoCreate(OrNull<const LStr*> name, RefObject** found, const TDR& refnumType, OrNull<const JQContext*> context)
 {
     return RefObjLookup(name, found, refnumType, false, kTakesLock, nullptr, context, kRefObjCaseOfClass);
 }

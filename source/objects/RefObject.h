@@ -106,7 +106,7 @@ enum RefObjCase : int32_t { kRefObjIgnoresCase = 0, kRefObjMindsCase = 1, kRefOb
                                  OrNull<bool*> isNew, OrNull<const JQContext*> context, RefObjCase refObjCase);
 [[nodiscard]] MgErr RefObjFindOrCreate(OrNull<const LStr*> name, RefObject** found, const TDR& refnumType, LockUse lock, OrNull<bool*> isNew,
                                        OrNull<const JQContext*> context, RefObjCase refObjCase = kRefObjCaseOfClass);
-[[nodiscard]] MgErr RefObjFindNoCreate(OrNull<const LStr*> name, RefObject** found, const TDR& refnumType, const JQContext* context);
+[[nodiscard]] MgErr RefObjFindNoCreate(OrNull<const LStr*> name, RefObject** found, const TDR& refnumType, OrNull<const JQContext*> context);
 [[nodiscard]] MgErr FindRefObj(OrNull<const LStr*> name, RefObject** found, const DSTM& typeMap, uint32_t tmi);
 
 // *found is the listed equal of the object, or the object itself, which the list then owns. kArgErr: of no such kind
@@ -123,7 +123,7 @@ void RemoveRefObj(RefObject* object, LockUse lock = kTakesLock);  // ends it, if
 
 // -- The lists: of VISA and IVI sessions, and of all others
 
-bool RefObjLookupRefnum(const RefObject* refnum, LockUse lock, OrNull<int32_t*> index = nullptr);  // *index -1: not listed
+bool RefObjLookupRefnum(OrNull<const RefObject*> refnum, LockUse lock, OrNull<int32_t*> index = nullptr);  // *index -1: not listed
 int32_t RefObjListCount(bool visa);
 RefObject* RefObjAt(int32_t index, bool visa);  // null, reported, outside the list
 int32_t RefObjIndexOf(const RefObject* object, bool visa);
@@ -133,13 +133,13 @@ int32_t RefObjIndexOf(const RefObject* object, bool visa);
 bool IsReallyUnnamedObj(OrNull<const RefObject*> object);  // these two take no lock, and the object exists
 bool IsUnnamedObj(OrNull<const RefObject*> object);  // also with a name that the engine made up
 // As LHStrCmp and LHStrCaseCmp. reverse: the second is compared with the first.
-int32_t ResourceObjNameCmp(const RefObject* a, const RefObject* b, bool caseSensitive, bool reverse = false);
-int32_t ResourceObjNameStrCmp(const RefObject* object, OrNull<LStrHandle> text, bool caseSensitive, bool reverse = false);
-int32_t ResourceObjNameSubStrCmp(const RefObject* object, OrNull<ConstPStr> text, bool caseSensitive, bool reverse = false);
+int32_t ResourceObjNameCmp(OrNull<const RefObject*> a, OrNull<const RefObject*> b, bool caseSensitive, bool reverse = false);
+int32_t ResourceObjNameStrCmp(OrNull<const RefObject*> object, OrNull<LStrHandle> text, bool caseSensitive, bool reverse = false);
+int32_t ResourceObjNameSubStrCmp(OrNull<const RefObject*> object, OrNull<ConstPStr> text, bool caseSensitive, bool reverse = false);
 // Into the variable's handle, made if need be; null for a refnum that is no object. -1: the whole name, else as CopyBndFixString.
-[[nodiscard]] MgErr CopyRsrcObjNameToStr(const RefObject* object, LStrHandle* text, int32_t maxLengthOrAll);
-int32_t ResourceObjNameLength(const RefObject* object);  // 0 for IsUnnamedObj
-int32_t ResourceObjNameLengthEx(const RefObject* object, bool reallyUnnamedOnly);
+[[nodiscard]] MgErr CopyRsrcObjNameToStr(OrNull<const RefObject*> object, LStrHandle* text, int32_t maxLengthOrAll);
+int32_t ResourceObjNameLength(OrNull<const RefObject*> object);  // 0 for IsUnnamedObj
+int32_t ResourceObjNameLengthEx(OrNull<const RefObject*> object, bool reallyUnnamedOnly);
 void FlattenRsrcObjName(OrNull<const RefObject*> object, JQDataWriter* writer);
 
 // -- Sessions of user-defined types. The caller holds the mutex.
@@ -155,8 +155,8 @@ int32_t RefObjAddUnit(RefObject* object, Gexon* unit);     // 1: it was added
 int32_t RefObjRemoveUnit(RefObject* object, Gexon* unit);  // 1: it was there
 
 // -- Takes the mutex
-int32_t GMRefObjHasOpenSesn(const RefObject* refnum);  // also for what is no object
+int32_t GMRefObjHasOpenSesn(OrNull<const RefObject*> refnum);  // also for what is no object
 
 class IReferenceManagerForTDCore;
 IReferenceManagerForTDCore* GetReferenceManagerForTDCore();  // the names, for the types
-inline const RefObject* ObjectAt(OrNull<const void*> refnum) { return refnum ? *static_cast<const RefObject* const*>(refnum) : nullptr; }
+inline const RefObject* ObjectAt(OrNull<const void*> refnumDatum) { return refnumDatum ? *static_cast<const RefObject* const*>(refnumDatum) : nullptr; }

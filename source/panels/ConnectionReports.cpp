@@ -135,7 +135,7 @@ static void FillLoad(const NetTraffic& traffic, uint32_t since, FPNetLoadEntry& 
     std::memcpy(*entry.bytes + sizeof count, load.bytes.data(), count * sizeof count);
 }
 
-MgErr FPGetNetLoadData(uint32_t sinceSeconds, UHandle* array)
+MgErr FPGetNetLoadData(uint32_t startSecondsSince1904, UHandle* array)
 {
     return CodeOf([&] {
         std::vector<Viewing> all;
@@ -151,8 +151,8 @@ MgErr FPGetNetLoadData(uint32_t sinceSeconds, UHandle* array)
                 OrThrow(ConvertStdStringToLStr(viewing.unitName, &load.unitName));
             OrThrow(ConvertStdStringToLStr(AddressOf(*viewing.connection), &load.remoteName));
             load.port = viewing.connection->Peer().port;
-            FillLoad(traffic.sent, sinceSeconds, load.sent);
-            FillLoad(traffic.received, sinceSeconds, load.received);
+            FillLoad(traffic.sent, startSecondsSince1904, load.sent);
+            FillLoad(traffic.received, startSecondsSince1904, load.received);
         });
     });
 }

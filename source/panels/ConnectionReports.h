@@ -8,4 +8,4 @@
 // Those who show one unit. *active, which may be null: which of them controls it; -1: none.
 [[nodiscard]] MgErr KQConnectionStatus(const Gexon* unit, UHandle* array, OrNull<int32_t*> active);
 // GetFPNetLoadTD: what has passed since that second for each client, and for each unit that he shows.
-[[nodiscard]] MgErr FPGetNetLoadData(uint32_t sinceSeconds, UHandle* array);
+[[nodiscard]] MgErr FPGetNetLoadData(uint32_t startSecondsSince1904, UHandle* array);

@@ -19,9 +19,9 @@ class PanelServer final : public IPanelServer {
     // This engine shows nobody's panels.
     MgErr ConnectionStatus(bool servers, UHandle* records) override { return servers ? FPGetConnectionStatus(records) : kNoErr; }
     MgErr ConnectionsOf(const Gexon* unit, UHandle* records, int32_t* active) override { return KQConnectionStatus(unit, records, active); }
-    MgErr NetLoad(bool servers, uint32_t sinceSeconds, UHandle* records) override
+    MgErr NetLoad(bool servers, uint32_t startSecondsSince1904, UHandle* records) override
     {
-        return servers ? FPGetNetLoadData(sinceSeconds, records) : kNoErr;
+        return servers ? FPGetNetLoadData(startSecondsSince1904, records) : kNoErr;
     }
 
     MgErr EndPanelOf(Gexon* unit, uint32_t ip, uint16_t port) override

@@ -280,7 +280,7 @@ int32_t wvLogListDelete(EventLogList* list)
 
 EventLogList* wvCurrentLogListGet() { return gLogs; }
 
-static void SetCurrentLog(EventLog* log)
+static void SetCurrentLog(OrNull<EventLog*> log)
 {
     RecorderLock lock;
     gCurrentLog = log;
@@ -423,11 +423,11 @@ struct UploadPath {
     }
 };
 
-UploadPath* wvFileUploadPathCreate(const char* fileName, int32_t)
+UploadPath* wvFileUploadPathCreate(const char* fileOrDeviceName, int32_t)
 {
-    if (auto device = FindDevice(fileName); device != gDevices.end())
+    if (auto device = FindDevice(fileOrDeviceName); device != gDevices.end())
         return new UploadPath{nullptr, device->memory, device->size};
-    FILE* file = target::fopen(fileName, "wb");
+    FILE* file = target::fopen(fileOrDeviceName, "wb");
     return file ? new UploadPath{file, nullptr, 0} : nullptr;
 }
 

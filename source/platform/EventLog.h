@@ -64,7 +64,7 @@ int32_t memDevCreate(const char* name, char* memoryToKeep, int32_t size);
 int32_t memDevDelete(const char* name);
 struct UploadPath;
 struct UploadTask;
-UploadPath* wvFileUploadPathCreate(const char* fileName, int32_t unused);
+UploadPath* wvFileUploadPathCreate(const char* fileOrDeviceName, int32_t unused);
 void wvFileUploadPathClose(UploadPath* path);
 void wvUploadTaskConfig(int32_t stackSize, TaskPriority priority);
 UploadTask* wvUploadStart(EventLog* log, UploadPath* path, int32_t unused);

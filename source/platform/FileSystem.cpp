@@ -109,7 +109,7 @@ enum LastLink { kFollowLastLink, kKeepLastLink };  // the second: a link at the 
 class PathWalk {
 public:
     // In spelling: the path as it was given, but with the letters that are on the disk.
-    PathWalk(const char* path, LastLink lastLink, std::string* spelling = nullptr) : m_spelling(spelling), m_lastLink(lastLink)
+    PathWalk(const char* path, LastLink lastLink, OrNull<std::string*> spelling = nullptr) : m_spelling(spelling), m_lastLink(lastLink)
     {
         m_names.reserve(8);
         Add(path);

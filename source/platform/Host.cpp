@@ -31,7 +31,7 @@ int32_t hostGetByName(const char* name)
 }
 
 // The host numbers its interfaces as they come; the target's engine expects its one network card at 2.
-template <class Match> static int32_t FindInterface(char* name, char* address, Match match)
+template <class Match> static int32_t FindInterface(OrNull<char*> name, OrNull<char*> address, Match match)
 {
     ifaddrs* interfaces = nullptr;
     if (getifaddrs(&interfaces) != 0)

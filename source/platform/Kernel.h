@@ -54,7 +54,7 @@ struct KernelLock : std::unique_lock<std::mutex> {
 };
 
 // All of these want the kernel lock held.
-Task* FindTask(int32_t taskId);  // null: there is none (any more)
+Task* FindTask(int32_t taskIdOrNone);  // null: there is none (any more)
 // Waits until EndWait, or until the deadline. Gives the outcome, and the lock back. Does not return in a
 // deleted task.
 int32_t Wait(KernelLock& lock, Task* self, uint64_t deadline);

@@ -94,11 +94,11 @@ int32_t moduleInfoGet(MODULE_ID module, MODULE_INFO* info)
     return 0;
 }
 
-MODULE_ID moduleFindByName(const char* name)
+MODULE_ID moduleFindByName(const char* pathOrName)
 {
     std::lock_guard lock(gModulesLock);
     for (Module* module : Modules())
-        if (module->name == name || module->folder + "/" + module->name == name)
+        if (module->name == pathOrName || module->folder + "/" + module->name == pathOrName)
             return module;
     Fail(kObjIdError);
     return nullptr;
@@ -159,11 +159,11 @@ static std::vector<std::string> FoldersFor(const std::string& name)
     return folders;
 }
 
-void AddLibraryFolder(const char* folder)
+void AddLibraryFolder(const char* absoluteFolder)
 {
     std::lock_guard lock(gModulesLock);
-    std::erase(FoldersWithModules(), folder);
-    FoldersWithModules().insert(FoldersWithModules().begin(), folder);
+    std::erase(FoldersWithModules(), absoluteFolder);
+    FoldersWithModules().insert(FoldersWithModules().begin(), absoluteFolder);
 }
 
 namespace {
@@ -473,15 +473,15 @@ MODULE_ID Loader::Load(const std::string& path, std::string* reason)
 }
 
 static ModuleErrorReport gReportError;
-void SetModuleErrorReport(ModuleErrorReport report) { gReportError = report; }
+void SetModuleErrorReport(OrNull<ModuleErrorReport> report) { gReportError = report; }
 
-MODULE_ID VxLoadLibraryFromPath(const char* path, int32_t)
+MODULE_ID VxLoadLibraryFromPath(const char* pathOrName, int32_t)
 {
     std::string reason;
-    const MODULE_ID module = Loader().Load(path, &reason);
+    const MODULE_ID module = Loader().Load(pathOrName, &reason);
     if (!reason.empty()) {
         if (gReportError)
-            gReportError(path, reason.c_str());
+            gReportError(pathOrName, reason.c_str());
         Fail(0x8000 + ENOEXEC);
     }
     return module;

@@ -16,13 +16,13 @@ struct MODULE_INFO {
 
 int32_t moduleIdListGet(MODULE_ID* modules, int32_t capacity);  // how many were stored, the engine first
 int32_t moduleInfoGet(MODULE_ID module, MODULE_INFO* info);
-MODULE_ID moduleFindByName(const char* name);  // a file name, with its folder or without
+MODULE_ID moduleFindByName(const char* pathOrName);  // a file name, with its folder or without
 
 // Where several modules export the name, the one loaded last answers.
 struct SymbolTable;
 extern SymbolTable* const sysSymTbl;
 enum : uint8_t { kSymbolText = 1, kSymbolData = 2 };
-int32_t symFindByName(SymbolTable* table, const char* name, char** value, OrNull<uint8_t*> type);
+int32_t symFindByName(SymbolTable* unused, const char* name, char** value, OrNull<uint8_t*> type);
 int32_t moduleSymbolFind(MODULE_ID module, const char* name, char** value);  // only in that module
 
 // Loads a shared object of the target's root folder; a name without a folder stands for the module of that name that is loaded, or is looked
@@ -30,11 +30,11 @@ int32_t moduleSymbolFind(MODULE_ID module, const char* name, char** value);  // 
 // the libraries there and in the startup folder, which are loaded with it. Null when it cannot be loaded. It uses its own symbols before those of others, and
 // exports them to all. A module that is loaded again is counted, and leaves with the last VxFreeLibrary; when its file has changed,
 // the new version is loaded beside it.
-MODULE_ID VxLoadLibraryFromPath(const char* path, int32_t unused);
+MODULE_ID VxLoadLibraryFromPath(const char* pathOrName, int32_t unused);
 using ModuleErrorReport = void (*)(const char* path, const char* reason);
-void SetModuleErrorReport(ModuleErrorReport report);  // hears why a file that is there can't be loaded
+void SetModuleErrorReport(OrNull<ModuleErrorReport> report);  // hears why a file that is there can't be loaded
 int32_t VxFreeLibrary(MODULE_ID module, int32_t unused);
 using ModuleLeaving = void (*)(const MODULE_INFO& module);
 void SetModuleLeaving(ModuleLeaving leaving);  // for whoever calls routines that modules gave him. Called without a lock
-void AddLibraryFolder(const char* folder);
+void AddLibraryFolder(const char* absoluteFolder);
 void LoadStartupLibraries();  // every ".out" of the folder "/c/fq-rt/startup", by name

@@ -48,11 +48,11 @@ try {
     return -1;
 }
 
-int32_t RtLog_countAfter(uint32_t entryNumber)
+int32_t RtLog_countAfter(uint32_t entryNumberOrNone)
 {
     Log& log = TheLog();
     const std::lock_guard lock(log.lock);
-    return int32_t(std::min<size_t>(log.newest - entryNumber, log.entries.size()));
+    return int32_t(std::min<size_t>(log.newest - entryNumberOrNone, log.entries.size()));
 }
 
 RtLogList* RtLog_listCopy(uint32_t* afterInOut)

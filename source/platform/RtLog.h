@@ -21,7 +21,7 @@ constexpr uint32_t kMostRtLogMessages = 1000;
 // The texts may be null. 0, or -1 without memory.
 int32_t RtLog_listLog(RtLogSeverity severity, int32_t code, uint32_t moduleNumber, OrNull<const char*> info, OrNull<const char*> context);
 
-int32_t RtLog_countAfter(uint32_t entryNumber);  // how many entries a copy would have
+int32_t RtLog_countAfter(uint32_t entryNumberOrNone);  // how many entries a copy would have
 
 // A copy of the entries behind that number, which becomes the newest one's. Null without memory.
 struct RtLogList;

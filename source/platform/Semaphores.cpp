@@ -82,7 +82,7 @@ static Task* OwnerOf(const Semaphore* semaphore, uint32_t state)
 static Task* OwnerOf(const Semaphore* semaphore) { return OwnerOf(semaphore, semaphore->State()); }
 
 // An owner is at least as urgent as whoever waits for it, and so is the one that it waits for itself.
-static void Inherit(Task* owner, const Semaphore* mutex, int32_t urgency)
+static void Inherit(OrNull<Task*> owner, const Semaphore* mutex, int32_t urgency)
 {
     while (owner && mutex->options & kSemInversionSafe && urgency < owner->urgency) {
         owner->urgency = urgency;
@@ -92,7 +92,7 @@ static void Inherit(Task* owner, const Semaphore* mutex, int32_t urgency)
     }
 }
 
-static void InheritFromWaiters(Task* owner, const Semaphore* mutex)
+static void InheritFromWaiters(OrNull<Task*> owner, const Semaphore* mutex)
 {
     for (Task* waiter = mutex->waiters; waiter; waiter = waiter->nextWaiter)
         Inherit(owner, mutex, waiter->urgency);
@@ -115,7 +115,7 @@ void UpdateUrgency(OrNull<Task*> task)
     }
 }
 
-static void StopInheriting(Task* owner)
+static void StopInheriting(OrNull<Task*> owner)
 {
     if (owner && owner->urgency != owner->priority)
         UpdateUrgency(owner);
@@ -293,7 +293,7 @@ int32_t semTake(SEM_ID semaphore, int32_t ticks)
 // The next owner is woken while the mutex is already free for all: handing it over would make every
 // passer-by wait for a thread switch. Whoever was woken in vain too often does get it handed over.
 // Returns whom to rouse, or null.
-static Task* ReleaseMutex(Semaphore* mutex, Task* self)
+static Task* ReleaseMutex(Semaphore* mutex, OrNull<Task*> self)
 {
     Task* next = NextWaiter(mutex);
     if (next && next->mustGet) {

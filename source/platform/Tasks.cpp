@@ -35,19 +35,19 @@ int32_t Fail(int32_t error)
 }
 
 int32_t errnoGet() { return errno; }
-void errnoSet(int32_t error) { errno = error; }
+void errnoSet(int32_t errorOrNone) { errno = errorOrNone; }
 
 // An id holds its record's number and how often records have been handed out. Its lowest bit is free for
 // the state word of mutexes.
 constexpr int32_t SlotOf(int32_t id) { return id >> 1 & (kMaxTasks - 1); }
 
-Task* FindTask(int32_t taskId)
+Task* FindTask(int32_t taskIdOrNone)
 {
-    Task* task = &gTaskRecords[SlotOf(taskId)];
-    return taskId && task->id == taskId && !task->ending ? task : nullptr;
+    Task* task = &gTaskRecords[SlotOf(taskIdOrNone)];
+    return taskIdOrNone && task->id == taskIdOrNone && !task->ending ? task : nullptr;
 }
 
-static Task* NewTask(const char* name, int32_t priority, uint32_t stackSize)
+static Task* NewTask(OrNull<const char*> name, int32_t priority, uint32_t stackSize)
 {
     static int32_t serial = kMaxTasks;
     KernelLock lock;
@@ -374,7 +374,7 @@ void PassUrgencyToHost(const Task* task)
     errno = error;
 }
 
-static TaskVariable* FindVariable(void** cell)
+static TaskVariable* FindVariable(OrNull<void**> cell)
 {
     for (TaskVariable& variable : CurrentTask()->variables)
         if (variable.cell == cell)

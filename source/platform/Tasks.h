@@ -61,7 +61,7 @@ void* taskVarGet(void** cell);                 // null without it
 
 // The calling task's last error: the target's numbers, for example 0x8002 after a file was not found.
 int32_t errnoGet();
-void errnoSet(int32_t error);
+void errnoSet(int32_t errorOrNone);
 
 // The calling task's floating-point environment: machine state (bits 0x900 make exceptions trap) and
 // the floating-point status and control register.

@@ -33,8 +33,8 @@ struct ConnInfo : PollingConnection, IRefnumExchange {
     const std::vector<FlatTerminal>& TerminalsOf(const TDRFunction& pane) { return m_flatPanes.Of(pane, PeerVersion()); }
 
     // -- Refnums inside values. Main loop
-    uint32_t Received(const TDR& type, uint32_t refnum) override { return m_given.Has(type, refnum) ? refnum : 0; }
-    uint32_t Sent(const TDR& type, uint32_t refnum) override { return m_given.Add(type, refnum), refnum; }
+    uint32_t Received(const TDR& refnumType, uint32_t refnum) override { return m_given.Has(refnumType, refnum) ? refnum : 0; }
+    uint32_t Sent(const TDR& refnumType, uint32_t refnum) override { return m_given.Add(refnumType, refnum), refnum; }
 
     // -- Sending. kConnClosedErr: it is closed, or not open yet. kMemErr: a client who would have got one of the first two loses his
     // connection, so that those who answer him need not look at the result.

@@ -64,8 +64,8 @@ private:
 class ProxyAppMethAsyncRef final : public MethAsyncRef {
 public:
     ProxyAppMethAsyncRef(OrNull<AppRefCore*> app, int32_t classId, int32_t method, int32_t count, OrNull<JQObjParamRec*> parametersToKeep,
-                         OrNull<Gexon*> owner, uint32_t kqRef)
-        : MethAsyncRef(app, classId, method, count, parametersToKeep), owKQ(owner), kqRefnum(kqRef) {}
+                         OrNull<Gexon*> owner, uint32_t kqRefOrNone)
+        : MethAsyncRef(app, classId, method, count, parametersToKeep), owKQ(owner), kqRefnum(kqRefOrNone) {}
     const char* GetClassString() const override { return "ProxyAppMethAsyncRef"; }
     Gexon* GetOwnerKQ() const override { return owKQ; }
     void DBPrint(const char* prefix) const override;

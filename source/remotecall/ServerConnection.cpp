@@ -142,11 +142,11 @@ static bool MayBeCalledAs(const TDR& type, uint32_t ref)
     return unit && !CheckRefType(type, unit, &fits, nullptr);
 }
 
-uint32_t ServerConnection::Received(const TDR& type, uint32_t refnum)
+uint32_t ServerConnection::Received(const TDR& refnumType, uint32_t refnum)
 {
-    if (!type.IsJQObjRef() || !HoldsAny(TDRJQObjRefnum(type).GetClassID(), refnum))
-        return ConnInfo::Received(type, refnum);
-    return !type.IsJQObjStrictKQRef() || MayBeCalledAs(type, refnum) ? refnum : 0;
+    if (!refnumType.IsJQObjRef() || !HoldsAny(TDRJQObjRefnum(refnumType).GetClassID(), refnum))
+        return ConnInfo::Received(refnumType, refnum);
+    return !refnumType.IsJQObjStrictKQRef() || MayBeCalledAs(refnumType, refnum) ? refnum : 0;
 }
 
 const JQContext* ServerConnection::ContextOf(RefKind kind, uint32_t ref)

@@ -30,7 +30,7 @@ public:
     static const JQContext* ContextOf(RefKind kind, uint32_t ref);  // null: it leads nowhere, or to another engine
     void GiveUp(const JQContext* application);  // releases what leads there
     bool Holds(RefKind kind, uint32_t ref) const;  // also the application that he has connected to
-    uint32_t Received(const TDR& type, uint32_t refnum) override;
+    uint32_t Received(const TDR& refnumType, uint32_t refnum) override;
 
     SentTypes sentTypes;
 
@@ -69,7 +69,7 @@ private:
 // Whether a context serves a client who has said that about himself. The component that knows the users provides it.
 class IServerUserAccess {
 public:
-    virtual bool MayConnect(const JQContext* context, const std::string& credentials) { return true; }
+    virtual bool MayConnect(const JQContext* context, const std::string& credentialsOrNone) { return true; }
 };
 
 // What has settings of its own, or a port, is an application of its own. All else belongs to the one that has made it.

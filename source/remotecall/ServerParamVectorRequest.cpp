@@ -77,16 +77,16 @@ void ServerParamVectorRequest::ReadVector(TCPPacketInflateHelper& reader, ParamV
     SetError(err ? err : CheckRefs(*connection));
 }
 
-uint32_t ServerParamVectorRequest::Received(const TDR& type, uint32_t refnum)
+uint32_t ServerParamVectorRequest::Received(const TDR& refnumType, uint32_t refnum)
 {
     const auto connection = ResolveConnection();
-    return connection ? connection->Received(type, refnum) : 0;
+    return connection ? connection->Received(refnumType, refnum) : 0;
 }
 
-uint32_t ServerParamVectorRequest::Sent(const TDR& type, uint32_t refnum)
+uint32_t ServerParamVectorRequest::Sent(const TDR& refnumType, uint32_t refnum)
 {
     const auto connection = ResolveConnection();
-    return connection ? connection->Sent(type, refnum) : 0;
+    return connection ? connection->Sent(refnumType, refnum) : 0;
 }
 
 template <class Visit> MgErr ServerParamVectorRequest::VisitOutputs(Visit visit)

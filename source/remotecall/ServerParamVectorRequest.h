@@ -51,8 +51,8 @@ private:
     virtual MgErr WithoutRefs() const { return kNoErr; }  // the answer, when those that it has lead to where the client may not go
 
     // As his connection says. It may end before the request does.
-    uint32_t Received(const TDR& type, uint32_t refnum) override;
-    uint32_t Sent(const TDR& type, uint32_t refnum) override;
+    uint32_t Received(const TDR& refnumType, uint32_t refnum) override;
+    uint32_t Sent(const TDR& refnumType, uint32_t refnum) override;
 
     bool ExecuteSelf() override;
     bool KnowsWhetherHost(const ServerConnection& connection);  // false: it comes later, and runs the request again

@@ -16,7 +16,7 @@
 #include <cstring>
 #include <vector>
 
-TCPPacketInflateHelper::TCPPacketInflateHelper(const JQContext* context, OrNull<UHandle> body, int32_t sizeOrAll)
+TCPPacketInflateHelper::TCPPacketInflateHelper(OrNull<const JQContext*> context, OrNull<UHandle> body, int32_t sizeOrAll)
     : m_context(context), m_body(body), m_room(body ? DSGetHandleSize(body) : 0)
 {
     if (body)
@@ -117,11 +117,11 @@ TDR TCPPacketInflateHelper::ReadTypeDescriptor(bool advance, uint32_t peerVersio
                                                         : ReadTypeDescriptorFromTDP(advance, bytes);
 }
 
-uint32_t TCPPacketInflateHelper::SizeOfTypeLike(const TDR& expected, std::string_view flat, CmpFlags compareFlags, uint32_t peerVersion)
+uint32_t TCPPacketInflateHelper::SizeOfTypeLike(const TDR& expected, std::string_view flatOrNone, CmpFlags compareFlags, uint32_t peerVersion)
 {
-    const bool isThere = !flat.empty() && flat.size() <= size_t(Left());
-    if (isThere && flat == std::string_view(reinterpret_cast<const char*>(*m_body) + m_offset, flat.size()))
-        return uint32_t(flat.size());
+    const bool isThere = !flatOrNone.empty() && flatOrNone.size() <= size_t(Left());
+    if (isThere && flatOrNone == std::string_view(reinterpret_cast<const char*>(*m_body) + m_offset, flatOrNone.size()))
+        return uint32_t(flatOrNone.size());
     uint32_t size = 0;
     const TDR type = ReadTypeDescriptor(false, peerVersion, &size);
     return type && !type.CmpTD(expected, compareFlags) ? size : 0;

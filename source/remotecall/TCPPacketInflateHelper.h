@@ -13,7 +13,7 @@ class PathRef;
 class TCPPacketInflateHelper {
 public:
     // The body stays the caller's. Size -1: all of it.
-    TCPPacketInflateHelper(const JQContext* context, OrNull<UHandle> body, int32_t sizeOrAll = -1);
+    TCPPacketInflateHelper(OrNull<const JQContext*> context, OrNull<UHandle> body, int32_t sizeOrAll = -1);
     ~TCPPacketInflateHelper();  // reports what has been left unread
     TCPPacketInflateHelper(const TCPPacketInflateHelper&) = delete;
     TCPPacketInflateHelper& operator=(const TCPPacketInflateHelper&) = delete;
@@ -43,7 +43,7 @@ public:
     // In the form of the peer's version. *bytes: how many it took; may be null.
     TDR ReadTypeDescriptor(bool advance, uint32_t peerVersion, OrNull<uint32_t*> bytes);
     // How long the next type is, which stays; 0: none follows, or one that differs by those flags. Flat: how the expected one travels.
-    uint32_t SizeOfTypeLike(const TDR& expected, std::string_view flat, CmpFlags compareFlags, uint32_t peerVersion);
+    uint32_t SizeOfTypeLike(const TDR& expected, std::string_view flatOrNone, CmpFlags compareFlags, uint32_t peerVersion);
     TDR ReadTypeDescriptorFromTDP(bool advance, OrNull<uint32_t*> bytes);
     TDR ReadTypeDescriptorFromFlatTDR(bool advance, uint32_t peerVersion, OrNull<uint32_t*> bytes);
 

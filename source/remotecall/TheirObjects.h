@@ -9,11 +9,11 @@ public:
     ~TheirObjects() { m_reader.ExchangeRefnums(m_others); }
     TheirObjects(const TheirObjects&) = delete;
 
-    uint32_t Received(const TDR& type, uint32_t refnum) override
+    uint32_t Received(const TDR& refnumType, uint32_t refnum) override
     {
-        return type.IsJQObjRef() || !m_others ? refnum : m_others->Received(type, refnum);
+        return refnumType.IsJQObjRef() || !m_others ? refnum : m_others->Received(refnumType, refnum);
     }
-    uint32_t Sent(const TDR& type, uint32_t refnum) override { return refnum; }
+    uint32_t Sent(const TDR& refnumType, uint32_t refnum) override { return refnum; }
 
 private:
     TCPPacketInflateHelper& m_reader;

@@ -106,7 +106,7 @@ bool GAbility::ValidateParamsAndGetErrors(const TDRFunction& paneOrNone, OrNull<
     return found.empty();
 }
 
-MgErr GAbility::ConstructCallParams(std::span<void* const> data, KQCallParams* params) const
+MgErr GAbility::ConstructCallParams(std::span<const OrNull<void*>> data, KQCallParams* params) const
 {
     if (data.size() != m_params.size()) {
         DBG_REPORT(kDWarn, "wrong number of args passed to " << GetName() << "'s ConstructCallParams");

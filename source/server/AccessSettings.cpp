@@ -29,7 +29,7 @@ bool MayAccessKQ(const ContextConfig& config, const LinkIdentity& unit)
     return gSecurity.ExportListAllows(config.kq.list, unit.GetDelimitedName(), unit.GetPath());
 }
 
-static MgErr Build(AccessListKind kind, UHandle* list, CPStrHandle patterns)
+static MgErr Build(AccessListKind kind, UHandle* list, OrNull<CPStrHandle> patterns)
 {
     return kind == AccessListKind::kHosts ? BuildAccessList(list, patterns) : BuildKQAccessList(list, patterns);
 }

@@ -19,7 +19,7 @@ void TellOfUnusablePatterns(SettingNumber setting, OrNull<CPStrHandle> patterns)
 
 // The number of a setting, and the application's settings that it belongs to. Null: it holds for this run.
 struct SavedSetting {
-    SavedSetting(SettingNumber setting, ConfigManager* in = GetConfigManager()) : token(setting), settings(in) {}
+    SavedSetting(SettingNumber setting, OrNull<ConfigManager*> in = GetConfigManager()) : token(setting), settings(in) {}
     int32_t token;
     ConfigManager* settings;
 };

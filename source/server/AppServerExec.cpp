@@ -87,7 +87,7 @@ class AppServerExec final : public IAppServerExec {
     uint32_t GetSelfRef(ThisApp* app) override { return app->GetSelfRef(); }
     int32_t NAppRefs(OrNull<ThisApp*> app) override { return app ? app->NumAppRefs() : 0; }
     JQContext* GetContextFromAppRef(uint32_t ref) override { return ::GetContextFromAppRef(ref); }
-    MgErr IntCmds_CallCommand(const char* command, JqVariant* in, OrNull<JqVariant**> out) override
+    MgErr IntCmds_CallCommand(const char* command, OrNull<JqVariant*> in, OrNull<JqVariant**> out) override
     {
         return ::IntCmds_CallCommand(command, in, out);
     }
@@ -163,7 +163,7 @@ class AppServerExec final : public IAppServerExec {
         return new (std::nothrow) KQRefCloseBatchManager(start, true);
     }
     MgErr KQRefCloseBatchManager_Finish(OrNull<KQRefCloseBatchManager*> batch) override { return batch ? batch->Finish(), kNoErr : kNoErr; }
-    MgErr KQRefCloseBatchManager_GetError(KQRefCloseBatchManager* batch) override { return batch ? batch->GetError() : kMemErr; }
+    MgErr KQRefCloseBatchManager_GetError(OrNull<KQRefCloseBatchManager*> batch) override { return batch ? batch->GetError() : kMemErr; }
     void KQRefCloseBatchManager_StripDyingKQPtrFromBatches(Gexon* unit) override { KQRefCloseBatchManager::StripDyingKQPtrFromBatches(unit); }
     void DeleteKQRefCloseBatchManager(OrNull<KQRefCloseBatchManager*> batch) override { delete batch; }
 };

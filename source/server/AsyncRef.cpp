@@ -23,7 +23,7 @@ uint64_t AsyncRef::LastNumber()
     return gLastNumber;
 }
 
-AsyncRef::AsyncRef(AppRefCore* app) : apro(app), startTime(MilliSecs()), number(NextNumber()) { AddRef(); }
+AsyncRef::AsyncRef(OrNull<AppRefCore*> app) : apro(app), startTime(MilliSecs()), number(NextNumber()) { AddRef(); }
 
 AsyncRef::~AsyncRef()
 {
@@ -67,9 +67,9 @@ void GetAppAsyncRef::ReleaseOpened()
         (void)JQAppRefRelease(ref);
 }
 
-void GetAppAsyncRef::Finish(MgErr result, const std::string& errorText, OrNull<ConnInfo*> reply)
+void GetAppAsyncRef::Finish(MgErr result, const std::string& errorTextOrNone, OrNull<ConnInfo*> reply)
 {
-    AsyncRefWithCallback::Finish(result, errorText, reply);
+    AsyncRefWithCallback::Finish(result, errorTextOrNone, reply);
     if (err)
         ReleaseOpened();
 }
@@ -101,10 +101,10 @@ static AsyncRef** FindLink(AsyncRef** link, OrNull<const AsyncRef*> ref)
     return link;
 }
 
-void AddAsyncRef(AsyncRef* ref)
+void AddAsyncRef(AsyncRef* refGivenAway)
 {
     const std::lock_guard lock(gAsyncRefsLock);
-    *FindLink(&ref->apro->AsyncRefs(), nullptr) = ref;
+    *FindLink(&refGivenAway->apro->AsyncRefs(), nullptr) = refGivenAway;
 }
 
 MgErr RemoveAsyncRef(AppRefCore* app, AsyncRef* ref)
@@ -117,7 +117,7 @@ MgErr RemoveAsyncRef(AppRefCore* app, AsyncRef* ref)
     return kNoErr;
 }
 
-static AsyncRef* TakeNext(AppRefCore* app, OrNull<AsyncRefTest> test, const void* argument)
+static AsyncRef* TakeNext(AppRefCore* app, OrNull<AsyncRefTest> test, OrNull<const void*> argument)
 {
     const std::lock_guard lock(gAsyncRefsLock);
     for (AsyncRef** link = &app->AsyncRefs(); *link; link = &(*link)->next)

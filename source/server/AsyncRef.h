@@ -18,7 +18,7 @@ struct MemberReply;
 
 class AsyncRef : public RefCounted<AsyncRef> {  // begins with its caller's reference
 public:
-    explicit AsyncRef(AppRefCore* app);
+    explicit AsyncRef(OrNull<AppRefCore*> app);
     AsyncRef(const AsyncRef&) = delete;
     AsyncRef& operator=(const AsyncRef&) = delete;
     virtual ~AsyncRef();
@@ -119,7 +119,7 @@ class GetAppAsyncRef : public AsyncRefWithCallback<GetAppAsyncRef> {
 public:
     GetAppAsyncRef(AppRefCore* app, uint32_t appRef) : AsyncRefWithCallback(app), aRef(appRef) {}
     const char* GetClassString() const override { return "GetAppAsyncRef"; }
-    void Finish(MgErr err, const std::string& errorText, OrNull<ConnInfo*> reply) override;  // the caller still hears the number of a failed one
+    void Finish(MgErr err, const std::string& errorTextOrNone, OrNull<ConnInfo*> reply) override;  // the caller still hears the number of a failed one
     void ReleaseOpened() override;
     void DBPrint(const char* prefix) const override;
 
@@ -140,7 +140,7 @@ private:
 };
 
 // -- Those that wait for an application. Any thread.
-void AddAsyncRef(AsyncRef* ref);          // to the end of its application's list
+void AddAsyncRef(AsyncRef* refGivenAway);          // to the end of its application's list
 // kFailureErr: it waits no longer, and may be gone: only its address is used.
 MgErr RemoveAsyncRef(AppRefCore* app, AsyncRef* ref);
 using AsyncRefTest = bool (*)(const AsyncRef*, const void* argument);

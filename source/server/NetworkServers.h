@@ -69,7 +69,7 @@ public:
     virtual MgErr ConnectionStatus(bool servers, UHandle* records) { return kNoErr; }
     // Those who show one unit. *active: which of them controls it; -1: none.
     virtual MgErr ConnectionsOf(const Gexon* unit, UHandle* records, int32_t* active) { return *active = -1, kNoErr; }
-    virtual MgErr NetLoad(bool servers, uint32_t sinceSeconds, UHandle* records) { return kNoErr; }  // GetFPNetLoadTD; since a second
+    virtual MgErr NetLoad(bool servers, uint32_t startSecondsSince1904, UHandle* records) { return kNoErr; }  // GetFPNetLoadTD; since a second
     virtual bool CountsTraffic() { return false; }  // for NetLoad
     virtual void CountTraffic(bool counts) {}
 

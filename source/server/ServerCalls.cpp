@@ -12,7 +12,7 @@ PropMethOptions OptionsToSend(const PropertyCall& call)
     return PropMethOptions(call.options.Word() | (call.caller.isLocal ? uint32_t(PropMethOptions::kLocalCaller) : 0));
 }
 
-void ResetVectToDefault(JQObjParamRec* vector, int32_t fromIndex, int32_t endIndex)
+void ResetVectToDefault(OrNull<JQObjParamRec*> vector, int32_t fromIndex, int32_t endIndex)
 {
     for (int32_t i = fromIndex; i < endIndex; i++)
         if (vector[i].flags & kParamIsRead && vector[i].data && vector[i].type)

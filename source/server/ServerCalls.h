@@ -35,7 +35,7 @@ struct JQObjParamRec {
 static_assert(sizeof(JQObjParamRec) == 32);
 
 // Gives what entries [from, to) should have read the default of its type.
-void ResetVectToDefault(JQObjParamRec* vector, int32_t fromIndex, int32_t endIndex);
+void ResetVectToDefault(OrNull<JQObjParamRec*> vector, int32_t fromIndex, int32_t endIndex);
 
 class PropMethOptions {
 public:

@@ -12,15 +12,15 @@ AUTOMATION_CALLS(AUTOMATION_CALL)
 
 static bool NamesInterface(const TDR& type) { return TDRAutoDAZu(TDRRefnum(type).GetDAZu()).GetNumGUIDs() > 0; }
 
-MgErr AutoOpen(const DSTM* map, uint32_t tmi)
+MgErr AutoOpen(const DSTM* map, uint32_t autoRefTmi)
 {
-    const TDR& type = map->GetTME(tmi).GetTD();
+    const TDR& type = map->GetTME(autoRefTmi).GetTD();
     if (!type.IsAutoRef())
         return kArgErr;
     return NamesInterface(type) ? kAutomationErr : kNoErr;
 }
 
-static MgErr CloseOne(const TDR& type, OrNull<const void*> refnum)
+static MgErr CloseOne(const TDR& type, const void* refnum)
 {
     if (type.IsDotNetRef())
         return TDRDotNetRefnum(type).HasTypeName() ? kNotInThisSystemErr : kNoErr;
@@ -31,7 +31,7 @@ static MgErr CloseOne(const TDR& type, OrNull<const void*> refnum)
     return refnum ? kAutomationErr : kNothingToCloseErr;
 }
 
-MgErr AutoClose(const DSTM* map, uint32_t tmi, OrNull<const void*> value)
+MgErr AutoClose(const DSTM* map, uint32_t tmi, const void* value)
 {
     const TDR& type = map->GetTME(tmi).GetTD();
     const TDRArrayBase array(type);
@@ -44,16 +44,16 @@ MgErr AutoClose(const DSTM* map, uint32_t tmi, OrNull<const void*> value)
     return elements && *reinterpret_cast<const int32_t*>(*elements) > 0 ? CloseOne(element, value) : kNoErr;
 }
 
-MgErr SetOLEVariantErrorIOClust(OrNull<ErrorIOClust*> cluster, Bool32 status, int32_t code, int32_t, OrNull<DSHeader*> header, int32_t node)
+MgErr SetOLEVariantErrorIOClust(ErrorIOClust* cluster, Bool32 status, int32_t code, int32_t, OrNull<DSHeader*> header, int32_t nodeOrNone)
 {
-    return SetErrorIOClust(cluster, status, code, kErrSourceCStr, nullptr, header, node);
+    return SetErrorIOClust(cluster, status, code, kErrSourceCStr, nullptr, header, nodeOrNone);
 }
 
-MgErr DotNetSetErrorIOClust(OrNull<ErrorIOClust*> cluster, Bool32 status, int32_t code, int32_t listId, OrNull<DSHeader*> header, int32_t callingNode)
+MgErr DotNetSetErrorIOClust(ErrorIOClust* cluster, Bool32 status, int32_t code, int32_t listId, OrNull<DSHeader*> header, int32_t nodeOrNone)
 {
     if (cluster && LHStrLen(cluster->source))
-        return SetErrorIOClust(cluster, status, code, kErrSourceLStr, cluster->source, header, callingNode);
+        return SetErrorIOClust(cluster, status, code, kErrSourceLStr, cluster->source, header, nodeOrNone);
     uint8_t name[256];
     const MgErr err = GetDiagramNameString(gRsrcFiles[0], listId, 1, name, kUserName);
-    return SetErrorIOClust(cluster, status, code, kErrSourcePStr, err ? nullptr : name, header, callingNode);
+    return SetErrorIOClust(cluster, status, code, kErrSourcePStr, err ? nullptr : name, header, nodeOrNone);
 }

@@ -7,14 +7,14 @@
 extern "C" {
 
 // Of the refnum type at that entry. kArgErr: it is no automation refnum. A refnum that names no interface has nothing to open.
-MgErr AutoOpen(const DSTM* map, uint32_t tmi);
+MgErr AutoOpen(const DSTM* map, uint32_t autoRefTmi);
 // Also of an array of one dimension, by the address of its handle: then the error is that of its elements, if it has any.
-MgErr AutoClose(const DSTM* map, uint32_t tmi, OrNull<const void*> value);
+MgErr AutoClose(const DSTM* map, uint32_t tmi, const void* value);
 
-MgErr SetOLEVariantErrorIOClust(OrNull<ErrorIOClust*> cluster, Bool32 status, int32_t code, int32_t unused, OrNull<DSHeader*> header, int32_t node);
+MgErr SetOLEVariantErrorIOClust(ErrorIOClust* cluster, Bool32 status, int32_t code, int32_t unused, OrNull<DSHeader*> header, int32_t nodeOrNone);
 // The source is what the cluster has already, or else the name of that node.
-MgErr DotNetSetErrorIOClust(OrNull<ErrorIOClust*> cluster, Bool32 status, int32_t code, int32_t listId, OrNull<DSHeader*> header,
-                            int32_t callingNode);
+MgErr DotNetSetErrorIOClust(ErrorIOClust* cluster, Bool32 status, int32_t code, int32_t listId, OrNull<DSHeader*> header,
+                            int32_t nodeOrNone);
 
 }  // extern "C"
 

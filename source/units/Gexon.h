@@ -156,7 +156,7 @@ public:
     void SetCPTM(const TDR& td) { m_cpTM = td; }
     TDR& GetSecondaryTD() { return m_secondaryTD; }
     // Bits of CompareInterface: 0 equal, -1 no comparison was possible.
-    int32_t CompareInterface(OrNull<LinkRef*> member, OrNull<void*> errList, OrNull<void*> reply);
+    int32_t CompareInterface(LinkRef* member, OrNull<void*> errList, OrNull<void*> reply);
     int32_t CheckDynamicDispatchInterface(OrNull<void*> errList, OrNull<void*> reply);  // 0: it may override what it overrides
 
     void SetLoadSource(LoadInstrumentSource* source) { m_loadSource = source; }

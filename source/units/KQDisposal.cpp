@@ -144,7 +144,7 @@ void PostPurgeKQ(Gexon* unit, PurgeMode mode)
 
 static void CloseEnded(void* unit) { static_cast<Gexon*>(unit)->Close(kPurges); }
 
-void CloseAtEndOfRun(OrNull<Gexon*> unit)
+void CloseAtEndOfRun(Gexon* unit)
 {
     (void)RTSetCleanupProcForKey(unit, CloseEnded, unit, kCleanupRemove);  // of somebody before, in the same run
     if (!RTSetCleanupProcForKey(unit, CloseEnded, unit, kCleanupOnIdle))

@@ -21,7 +21,7 @@ bool KQIsPurgeableCore(Gexon* unit);                          // of a unit witho
 void ForcePurgeable(Gexon* unit);                             // drops every hold of an original
 void PostPurgeKQ(Gexon* unit, PurgeMode mode);                // soon, if nobody needs it
 bool KQIsActive(const Gexon* unit);                           // it runs, by itself or for a caller
-void CloseAtEndOfRun(OrNull<Gexon*> unit);                    // of its own, if nobody needs it then
+void CloseAtEndOfRun(Gexon* unit);                    // of its own, if nobody needs it then
 void CloseOrPurgeKQProc(Gexon* unit, PurgeMode mode);
 void RTCleanupCloseKQ(Gexon* unit);       // posted when the caller that opened it ends
 bool PurgeKQEvents(const int32_t* event, Gexon* unit);        // for the event queue: whether it speaks of the unit

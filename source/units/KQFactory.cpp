@@ -31,7 +31,7 @@ KQFactory::Factory KQFactory::GetFactory(KQTypes kind)
     return nullptr;
 }
 
-Gexon* KQFactory::CreateInstance(KQTypes kind, const LinkIdentity& identity, MgErr* err)
+Gexon* KQFactory::CreateInstance(KQTypes kind, const LinkIdentity& identity, OrNull<MgErr*> err)
 {
     const Factory make = GetFactory(kind);
     return make ? make(identity, err) : nullptr;

@@ -34,7 +34,7 @@ public:
     virtual MgErr Exists(_ResourceType type, int32_t id, Bool32* exists) = 0;
     [[nodiscard]] virtual MgErr GetPath(_ResourceType type, int32_t id, Path* path) = 0;
     virtual bool HeapResourceExists(_ResourceType type, int32_t id) = 0;
-    virtual bool IsInstanceKQ(ConstPStr name, bool inArchive) = 0;
+    virtual bool IsInstanceKQ(ConstPStr nameOrNone, bool inArchive) = 0;
     virtual bool HasExamplesResource(int32_t id) = 0;
 
     // Ends the source and clears the unit's pointer to it; null: no unit has one.

@@ -26,7 +26,7 @@ static MgErr GetCookieFromJQClassInstance(const void* value, uint32_t* cookie)
     return value && cookie ? CommonCreateCookieForJQClassInstance(value, cookie) : kArgErr;
 }
 
-static MgErr ReplaceCookieWithJQClassInstance(uint32_t kqRef, OrNull<void*> value)
+static MgErr ReplaceCookieWithJQClassInstance(uint32_t kqRef, void* value)
 {
     if (!value)
         return kArgErr;

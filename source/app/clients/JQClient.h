@@ -56,7 +56,7 @@ extern "C" {
 
 constexpr uint32_t kCreateDefaultProjectWhichLoadsProviders = 0x01000000;  // for generic clients, and without effect
 // The kind has 24 bits, options those above. kArgErr: an option that is none; kMemErr: no such kind. A null place: no client is made.
-[[nodiscard]] MgErr InitJQClient(OrNull<CJQClient**> client, JQClientKindAndOptions kindAndOptions, OrNull<const void*> entryPoints);
+[[nodiscard]] MgErr InitJQClient(CJQClient** client, JQClientKindAndOptions kindAndOptions, OrNull<const void*> entryPoints);
 MgErr WaitJQClientReady(CJQClient* client);
 MgErr UninitJQClient(CJQClient* client);
 

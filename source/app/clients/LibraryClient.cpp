@@ -183,7 +183,7 @@ MgErr ReserveEPDS(uint32_t index, CJQClient* client, EPDSRecord* record)
     return found && !found->WaitUntilReady() ? Reserve(index, found, record) : kUnspecifiedErr;
 }
 
-MgErr CopyDefForJQDLL(OrNull<const EPDSRecord*> record, int32_t terminal)
+MgErr CopyDefForJQDLL(const EPDSRecord* record, int32_t terminal)
 {
     if (!record || !record->header)
         return kNoErr;

@@ -60,7 +60,7 @@ extern "C" {
 // The text, which is cut to the length, is that of the unit that failed.
 MgErr WaitJQDLLReady(CJQClient* client, OrNull<char*> text, int32_t size);
 [[nodiscard]] MgErr ReserveEPDS(uint32_t index, CJQClient* client, EPDSRecord* record);
-MgErr CopyDefForJQDLL(OrNull<const EPDSRecord*> record, int32_t terminal);  // an input gets the unit's own value
+MgErr CopyDefForJQDLL(const EPDSRecord* record, int32_t terminal);  // an input gets the unit's own value
 MgErr CallKQFromDll(uint32_t index, CJQClient* client, const EPDSRecord* record);
 MgErr ReleaseEPDS(uint32_t index, CJQClient* client, const EPDSRecord* record);
 void ReleaseThreadEC();  // a thread that will call no more

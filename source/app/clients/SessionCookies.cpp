@@ -13,11 +13,11 @@ MgErr TSCookieToName(const RefObject* refnum, LStrHandle* name)
     return CodeOf([=] { return VCookieToName(refnum, name); });
 }
 
-MgErr TSNameToCookieTypeDesc(OrNull<LStrHandle> name, OrNull<TypeDesc> type, OrNull<RefObject**> refnum)
+MgErr TSNameToCookieTypeDesc(OrNull<LStrHandle> name, TypeDesc type, RefObject** refnum)
 {
     return CodeOf([=] { return VNameToCookie(name, TypeOf(type), refnum); });
 }
-MgErr TSNameToCookie(OrNull<LStrHandle> name, OrNull<TDP> type, OrNull<RefObject**> refnum)
+MgErr TSNameToCookie(OrNull<LStrHandle> name, TDP type, RefObject** refnum)
 {
     return CodeOf([=] { return VNameToCookie(name, OldTypeOf(type), refnum); });
 }

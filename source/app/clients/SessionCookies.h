@@ -4,8 +4,8 @@
 #include "server/cinterface/TypeForms.h"
 
 MgErr TSCookieToName(const RefObject* refnum, LStrHandle* name);
-MgErr TSNameToCookieTypeDesc(OrNull<LStrHandle> name, OrNull<TypeDesc> type, OrNull<RefObject**> refnum);
-MgErr TSNameToCookie(OrNull<LStrHandle> name, OrNull<TDP> type, OrNull<RefObject**> refnum);
+MgErr TSNameToCookieTypeDesc(OrNull<LStrHandle> name, TypeDesc type, RefObject** refnum);
+MgErr TSNameToCookie(OrNull<LStrHandle> name, TDP type, RefObject** refnum);
 MgErr TSSesnToCookieTypeDesc(uint32_t session, TypeDesc type, RefObject** refnum);
 MgErr TSSesnToCookie(uint32_t session, TDP type, RefObject** refnum);
 MgErr TSCookieToSesnTypeDesc(OrNull<RefObject*> refnum, uint32_t* session, TypeDesc type);

@@ -34,7 +34,7 @@ MgErr PostAppEvent(WProc proc, bool unique, LoopKind loopKind, void* const args[
     return WPostProcEvent(proc, unique, loopKind, EventNestingLevelFor(nestingMode), args[0], args[1], args[2], args[3], hold, duplicate, argument1, argument2);
 }
 
-MgErr WPostCodeEvent(Wind window, CodeEvent code, const uint32_t args[8], bool unique, LoopKind loopKind, PostNesting nestingMode)
+MgErr WPostCodeEvent(OrNull<Wind> window, CodeEvent code, const uint32_t args[8], bool unique, LoopKind loopKind, PostNesting nestingMode)
 {
     WEvent event;
     event.what = -kWEventCode;

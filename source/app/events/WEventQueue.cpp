@@ -286,8 +286,8 @@ static int32_t Purge(WEventPredicate predicate, void* argument, bool onlyCodeEve
     return removed;
 }
 
-int32_t WPurgeEvents(WEventPredicate predicate, void* argument) { return Purge(predicate, argument, false); }
-int32_t WPurgeCodeEvents(WEventPredicate predicate, void* argument) { return Purge(predicate, argument, true); }
+int32_t WPurgeEvents(WEventPredicate predicate, OrNull<void*> argument) { return Purge(predicate, argument, false); }
+int32_t WPurgeCodeEvents(WEventPredicate predicate, OrNull<void*> argument) { return Purge(predicate, argument, true); }
 
 int32_t WPurgeCallsAbout(WProc proc, const void* firstArgument)
 {

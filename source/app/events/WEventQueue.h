@@ -47,12 +47,12 @@ bool WIsEventReady();  // nobody holds it back, not even who posted it
 // The number of events removed. The predicate gets a copy, without a lock held; what it throws ends the purge.
 using WEventPredicate = int32_t (*)(const WEvent* event, void* argument);
 extern "C" {
-int32_t WPurgeEvents(WEventPredicate predicate, void* argument);
+int32_t WPurgeEvents(WEventPredicate predicate, OrNull<void*> argument);
 int32_t WPurgeWindowEvents(Wind window);
 int32_t WPurgeEventsOfType(WEventCode what);
 int32_t WPurgePostedProcEvents(WProc proc, OrNull<void*> a = nullptr, OrNull<void*> b = nullptr, OrNull<void*> c = nullptr,
                                OrNull<void*> d = nullptr);
 }
 // Each object that ends asks for these two. The predicate sees events with command codes only.
-int32_t WPurgeCodeEvents(WEventPredicate predicate, void* argument);
+int32_t WPurgeCodeEvents(WEventPredicate predicate, OrNull<void*> argument);
 int32_t WPurgeCallsAbout(WProc proc, const void* firstArgument);  // calls of the procedure with this first argument

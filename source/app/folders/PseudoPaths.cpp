@@ -61,7 +61,7 @@ bool Encode(Path path, int32_t mask, OrNull<const DirChain*> chain)
 }
 
 // Also with the folders of the chain and those above it.
-bool EncodeInChains(Path path, int32_t mask, const DirChain* chain)
+bool EncodeInChains(Path path, int32_t mask, OrNull<const DirChain*> chain)
 {
     if (Encode(path, mask, nullptr))
         return true;
@@ -82,7 +82,7 @@ class PathsImpl final : public IPaths {
         const DirChain* const chain = context ? context->TargetLibChain() : nullptr;
         return chain ? chain->ResolvePseudoPath(pathInOut) : kNoErr;
     }
-    bool PathToPseudoOrRelPath(Path path, OrNull<ConstPath> base, FolderMarkers mask, const DirChain* chain) override;
+    bool PathToPseudoOrRelPath(Path path, OrNull<ConstPath> base, FolderMarkers mask, OrNull<const DirChain*> chain) override;
     bool DoPseudoPathsMatch(OrNull<ConstPath> a, OrNull<ConstPath> b, OrNull<JQContext*> context) override;
     MgErr FLibDir(Path out, OrNull<const DirChain*> chain) override { return ::FLibDir(out, chain); }
     MgErr FGetSpecialDir(SpecialFolderNumber kind, Path out) override { return ::FGetSpecialDir(kind, out); }
@@ -91,7 +91,7 @@ class PathsImpl final : public IPaths {
 
     FileExistence FExistsUseContainer(OrNull<ConstPath> path, OrNull<JQContext*> context) override { return path ? FindPlace(*path,
         context).exists : kNothingThere; }
-    QuadChar FindContainerKind(OrNull<ConstPath> path) override { return path ? ::FindContainerKind(*path) : 0; }
+    QuadChar FindContainerKind(ConstPath path) override { return path ? ::FindContainerKind(*path) : 0; }
     MgErr JQLibpDivideJQLibpPath(ConstPath path, OrNull<Path> library, OrNull<Path> inside) override
     {
         return path ? ::JQLibpDivideJQLibpPath(*path, library, inside) : kArgErr;
@@ -120,7 +120,7 @@ int32_t PathsImpl::PseudoPathToPath(Path path, OrNull<const DirChain*> chain)
     return 1;
 }
 
-bool PathsImpl::PathToPseudoOrRelPath(Path path, OrNull<ConstPath> base, FolderMarkers mask, const DirChain* chain)
+bool PathsImpl::PathToPseudoOrRelPath(Path path, OrNull<ConstPath> base, FolderMarkers mask, OrNull<const DirChain*> chain)
 {
     const bool related = base && !base->IsEqual(*path, kIgnoreCase) && (path->IsWithin(*base, kIgnoreCase) || base->IsWithin(*path, kIgnoreCase));
     bool encoded = false;
@@ -181,15 +181,15 @@ int32_t PathIsPseudoPath(ConstPath path, Bool32 strict)
 {
     return AnswerOf([=](IPaths& paths) { return paths.PathIsPseudoPath(path, strict); });
 }
-int32_t PseudoPathToPath(Path path, const DirChain* chain)
+int32_t PseudoPathToPath(Path path, OrNull<const DirChain*> chain)
 {
     return AnswerOf([=](IPaths& paths) { return paths.PseudoPathToPath(path, chain); });
 }
-int32_t PathToPseudoOrRelPath(OrNull<Path> path, ConstPath base, FolderMarkers mask, const DirChain* chain)
+int32_t PathToPseudoOrRelPath(Path path, OrNull<ConstPath> base, FolderMarkers mask, OrNull<const DirChain*> chain)
 {
     return path ? AnswerOf([=](IPaths& paths) { return paths.PathToPseudoOrRelPath(path, base, mask, chain); }) : 0;
 }
-int32_t DoPseudoPathsMatch(ConstPath a, ConstPath b, JQContext* context)
+int32_t DoPseudoPathsMatch(OrNull<ConstPath> a, OrNull<ConstPath> b, OrNull<JQContext*> context)
 {
     return AnswerOf([=](IPaths& paths) { return paths.DoPseudoPathsMatch(a, b, context); });
 }

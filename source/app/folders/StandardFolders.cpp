@@ -86,7 +86,7 @@ void ReadTmpDir()
     SetTmpDir(folder.ToString(PathRef::kStringUnix));
 }
 
-template <class Make> MgErr Write(OrNull<Path> out, Make make)
+template <class Make> MgErr Write(Path out, Make make)
 {
     if (!out || !gFolders)
         return out ? kNotFoundErr : kArgErr;
@@ -141,7 +141,7 @@ MgErr FLibDir(Path out, OrNull<const DirChain*> chain)
 MgErr FKQLibDir(Path out, OrNull<const DirChain*> chain) { return InLibraries(out, chain, "kq.lib"); }
 MgErr FUserLibDir(Path out, OrNull<const DirChain*> chain) { return InLibraries(out, chain, "user.lib"); }
 MgErr FInstrLibDir(Path out, OrNull<const DirChain*> chain) { return InLibraries(out, chain, "instr.lib"); }
-MgErr FUserLibrarySetting(Path out, const DirChain*)
+MgErr FUserLibrarySetting(Path out, OrNull<const DirChain*>)
 {
     return Write(out, [] { return gFolders->userLibrary; });
 }
@@ -168,7 +168,7 @@ MgErr FFQSharedDirOld(Path out, OrNull<const DirChain*>)
     return Write(out, [] { return gFolders->shared; });
 }
 
-MgErr FInstantiationCacheDir(Path out, const DirChain*)
+MgErr FInstantiationCacheDir(Path out, OrNull<const DirChain*>)
 {
     const int32_t forAllUsers = ReadSetting("UsePublicCacheForInstCache");
     return Write(out, [&] {
@@ -191,14 +191,14 @@ MgErr FLanguageResDir(Path out)
     return err || language.empty() ? err : out->TryAppend(language);
 }
 
-MgErr NewAppPath(Path* out)
+MgErr NewAppPath(Path* newPath)
 {
-    if (!out)
+    if (!newPath)
         return kArgErr;
-    *out = FEmptyPath(nullptr);
-    const MgErr err = *out ? FAppPath(out) : kMemErr;
+    *newPath = FEmptyPath(nullptr);
+    const MgErr err = *newPath ? FAppPath(newPath) : kMemErr;
     if (err)
-        FDestroyPath(out);
+        FDestroyPath(newPath);
     return err;
 }
 

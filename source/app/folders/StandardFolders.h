@@ -18,7 +18,7 @@ extern "C" {
 [[nodiscard]] MgErr FLibDir(Path out, OrNull<const DirChain*> chain);
 [[nodiscard]] MgErr FKQLibDir(Path out, OrNull<const DirChain*> chain);
 [[nodiscard]] MgErr FUserLibDir(Path out, OrNull<const DirChain*> chain);
-[[nodiscard]] MgErr FUserLibrarySetting(Path out, const DirChain* unused);  // the one that the settings may have moved
+[[nodiscard]] MgErr FUserLibrarySetting(Path out, OrNull<const DirChain*> unused);  // the one that the settings may have moved
 [[nodiscard]] MgErr FInstrLibDir(Path out, OrNull<const DirChain*> chain);
 [[nodiscard]] MgErr FMenusDir(Path out, OrNull<const DirChain*> chain);
 [[nodiscard]] MgErr FHelpDir(Path out, OrNull<const DirChain*> chain);
@@ -26,9 +26,9 @@ extern "C" {
 [[nodiscard]] MgErr FTopKQDir(Path out, OrNull<const DirChain*> unused);  // of the load in progress; else not a path
 [[nodiscard]] MgErr FDefaultDataLocDir(Path out, OrNull<const DirChain*> unused);
 [[nodiscard]] MgErr FFQSharedDirOld(Path out, OrNull<const DirChain*> unused);
-[[nodiscard]] MgErr FInstantiationCacheDir(Path out, const DirChain* unused);
+[[nodiscard]] MgErr FInstantiationCacheDir(Path out, OrNull<const DirChain*> unused);
 [[nodiscard]] MgErr FLanguageResDir(Path out);  // of the resources in the engine's language
-[[nodiscard]] MgErr NewAppPath(Path* out);  // a new path: that of the engine's folder. kMemErr
+[[nodiscard]] MgErr NewAppPath(Path* newPath);  // a new path: that of the engine's folder. kMemErr
 
 // By a number that programs know. kNotSupportedErr: this target has none. kArgErr: no such number.
 [[nodiscard]] MgErr FGetSpecialDir(SpecialFolderNumber kind, Path out);

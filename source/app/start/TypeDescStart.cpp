@@ -37,7 +37,7 @@ static constinit struct : ITypeStrings {
     {
         return ::GetTypeDescForDiagram(type, reinterpret_cast<Int16Array***>(words), removeTypedefs);
     }
-    MgErr GetTypeDescFromDiagram(OrNull<UHandle> words, TDR* type, OrNull<const JQContext*> context) override
+    MgErr GetTypeDescFromDiagram(UHandle words, TDR* type, OrNull<const JQContext*> context) override
     {
         return ::GetTypeDescFromDiagram(reinterpret_cast<Int16Array**>(words), type, context);
     }

@@ -119,7 +119,7 @@ void UDClassLibToMemberKQLinkRef::RefreshAttributes()
 
 // -- Coming
 
-static MgErr EnterList(OMUDClass* cls, Gexon* unit, MemberList list)
+static MgErr EnterList(OMUDClass* cls, OrNull<Gexon*> unit, MemberList list)
 {
     cls->InsertMemberKQ(unit, list);
     return cls->ConfirmLists(list);
@@ -209,7 +209,7 @@ std::vector<UDClassAPILinkObj*> UDClassLibToMemberKQLinkRef::ImplementAPIs(OrNul
     return apis;
 }
 
-MgErr UDClassLibToMemberKQLinkRef::EnterClass(Gexon* unit)
+MgErr UDClassLibToMemberKQLinkRef::EnterClass(OrNull<Gexon*> unit)
 {
     UDClassLibrary* const library = GetClassLibrary();
     const MemberList list = ListOf(GetMember()->IsStaticMethod());

@@ -28,7 +28,7 @@ protected:
 // it. When it goes, they fall back to what the parent has.
 class UDClassLibToMemberKQLinkRef final : public LinkKind<UDClassLibToKQLinkRef, kMemberRef>, public MemberInterface {
 public:
-    UDClassLibToMemberKQLinkRef(const LinkIdentity& unit, LinkObj* library, LibraryDocItem* item) : LinkKind(unit, library, item) {}
+    UDClassLibToMemberKQLinkRef(const LinkIdentity& unit, LinkObj* classLibrary, LibraryDocItem* item) : LinkKind(unit, classLibrary, item) {}
     MemberKQItem* GetMember() const;
     const MemberFacts& Facts() const override;
 
@@ -48,7 +48,7 @@ protected:
 private:
     MgErr Remove(bool recurse);
     std::vector<UDClassAPILinkObj*> ImplementAPIs(OrNull<Gexon*> unit);  // those to hand the unit down from
-    MgErr EnterClass(Gexon* unit);
+    MgErr EnterClass(OrNull<Gexon*> unit);
 
     bool m_isStubbedOut = false;  // the member is of a kind that is never loaded
 };
@@ -56,7 +56,7 @@ private:
 // The control is stored in the library's own file.
 class UDClassLibToPrivDataCtlLinkRef final : public LinkKind<UDClassLibToKQLinkRef, kPrivateDataRef> {
 public:
-    UDClassLibToPrivDataCtlLinkRef(const LinkIdentity& control, LinkObj* library, LibraryDocItem* item) : LinkKind(control, library, item) {}
+    UDClassLibToPrivDataCtlLinkRef(const LinkIdentity& control, LinkObj* classLibrary, LibraryDocItem* item) : LinkKind(control, classLibrary, item) {}
 
     std::vector<InvokeUsage> GetUsageForLinkRef() const override { return {kAPIPrivateData}; }
     MgErr NewlyAdded(CreateOrLoad how) override;

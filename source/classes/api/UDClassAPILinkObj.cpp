@@ -87,15 +87,15 @@ UDClassLibrary* FindClassLibraryLinkObj(const LinkIdentity& identity)
 
 static UDClassAPILinkObj* FindAPI(const LinkIdentity& api) { return static_cast<UDClassAPILinkObj*>(FindAPILinkObj(api)); }
 
-LinkIdentity ClassAPIs::MakeClassAPIIdentity(InvokeUsage usage, const std::string& member) const
+LinkIdentity ClassAPIs::MakeClassAPIIdentity(InvokeUsage usage, const std::string& memberOrNone) const
 {
-    return ClassAPIIdentity(m_library->Identity(), usage, member);
+    return ClassAPIIdentity(m_library->Identity(), usage, memberOrNone);
 }
 
-UDClassAPILinkObj* ClassAPIs::FindClassAPI(InvokeUsage usage, const std::string& member, OrNull<MgErr*> err) const
+UDClassAPILinkObj* ClassAPIs::FindClassAPI(InvokeUsage usage, const std::string& memberOrNone, OrNull<MgErr*> err) const
 {
     UDClassAPILinkObj* api = nullptr;
-    const MgErr findErr = CodeOf([&] { api = FindAPI(MakeClassAPIIdentity(usage, member)); });
+    const MgErr findErr = CodeOf([&] { api = FindAPI(MakeClassAPIIdentity(usage, memberOrNone)); });
     if (err)
         *err = findErr;
     return api;
@@ -178,7 +178,7 @@ template <class Ref> static Ref* FindOrCreateAPIRef(MgErr* err, UDClassAPILinkOb
     return ref;
 }
 
-static MgErr ReferToNearestImplementation(UDClassAPILinkObj* api, LoadState* load)
+static MgErr ReferToNearestImplementation(UDClassAPILinkObj* api, OrNull<LoadState*> load)
 {
     const UDClassLibToMemberKQLinkRef* const member = FindNearestImplementation(api);
     const Gexon* const unit = member ? GetKQFromLinkObj(member->GetRefee()) : nullptr;

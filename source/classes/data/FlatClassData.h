@@ -116,5 +116,5 @@ using ReadPlan = std::vector<ReadInstruction>;  // for levels of the ancestry, t
 
 // Reads the levels of a value, from the top down to cls. The last matchedCount levels are stored as they are now. kCancelledErr:
 // the value became the class's default, which was reported.
-[[nodiscard]] MgErr ApplyReadInstructions(UDClassInstPtr* value, ReadPlan& plan, uint32_t matchedCount, uint32_t* remainingBlocks,
+[[nodiscard]] MgErr ApplyReadInstructions(UDClassInstPtr* value, ReadPlan& plan, uint32_t matchedCount, uint32_t* remainingBlocksInOut,
                                           OMUDClass* cls, UDClassReader* reader, bool loadedClassesOnly);

@@ -49,7 +49,7 @@ MgErr UDClassHistoryCache::ReplaceClassData(OMUDClass* cls)
 
 using History = UDClassHistoryCache::History;
 
-static std::string DecodeGenealogy(const std::string& text, const JQContext* context)
+static std::string DecodeGenealogy(const std::string& text, OrNull<const JQContext*> context)
 {
     AutoDSHandle<LStrHandle> string;
     XMLDataReader(text, context).ReadData(GetStringTD(), string.Slot());

@@ -237,14 +237,14 @@ private:
 
 }  // namespace
 
-MgErr MutationRecord::MutateData(const TDR& storedType, const void* storedData, const TDRCluster& newType, void* newData) const
+MgErr MutationRecord::MutateData(const TDR& storedType, OrNull<const void*> storedDataOrNone, const TDRCluster& newType, OrNull<void*> newDataOrNone) const
 {
     if (!newType.GetNumElts())
         return kNoErr;
-    if (!newData)
+    if (!newDataOrNone)
         return kArgErr;
     if (IsLayoutUnchanged())
-        return storedType == newType ? newType.CopyData(storedData, newData, parent.GetContext(), 0)
-                                     : storedType.CopyDataConvert(newType, storedData, newData, 0);
-    return CodeOf([&] { return RecipeWalk(*this, storedType, storedData, newData).Fill(newType, 0); });
+        return storedType == newType ? newType.CopyData(storedDataOrNone, newDataOrNone, parent.GetContext(), 0)
+                                     : storedType.CopyDataConvert(newType, storedDataOrNone, newDataOrNone, 0);
+    return CodeOf([&] { return RecipeWalk(*this, storedType, storedDataOrNone, newDataOrNone).Fill(newType, 0); });
 }

@@ -183,12 +183,12 @@ private:
 
 }  // namespace
 
-MgErr ApplyReadInstructions(UDClassInstPtr* value, ReadPlan& plan, uint32_t matchedCount, uint32_t* remainingBlocks, OMUDClass* cls,
+MgErr ApplyReadInstructions(UDClassInstPtr* value, ReadPlan& plan, uint32_t matchedCount, uint32_t* remainingBlocksInOut, OMUDClass* cls,
                             UDClassReader* reader, bool loadedClassesOnly)
 {
     if (!*value)
         value->PointToDefaultDefault(cls);
     if (reader->IsBinary())
-        return LevelReader(value, &plan, remainingBlocks, static_cast<UDClassReader_Bin*>(reader), loadedClassesOnly).Read(cls, matchedCount);
-    return LevelReader(value, &plan, remainingBlocks, reader, loadedClassesOnly).Read(cls, matchedCount);
+        return LevelReader(value, &plan, remainingBlocksInOut, static_cast<UDClassReader_Bin*>(reader), loadedClassesOnly).Read(cls, matchedCount);
+    return LevelReader(value, &plan, remainingBlocksInOut, reader, loadedClassesOnly).Read(cls, matchedCount);
 }

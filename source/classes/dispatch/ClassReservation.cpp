@@ -142,7 +142,7 @@ static OMUDClass* ClassOf(const UDClassAPILinkObj* api) { return api->GetClassLi
 
 // The unit that the class has for the method, unless the class above has the same. One that runs by itself is in use already: it
 // may call itself through its class.
-static Gexon* OwnTarget(OMUDClass* cls, const Gexon* inherited, int32_t index)
+static Gexon* OwnTarget(OMUDClass* cls, OrNull<const Gexon*> inherited, int32_t index)
 {
     Gexon* const unit = cls->GetDispatchTable().GetDispatchEntryUnit(index);
     return unit && unit != inherited && !HasOwnRun(unit->m_execution.GetKQExecState()) ? unit : nullptr;

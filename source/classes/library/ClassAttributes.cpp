@@ -11,7 +11,7 @@
 #include "types/core/variants/JqVariant.h"
 #include "types/kinds/numbers/NumericArrayTDs.h"
 
-MgErr UDClassLibrary::Load(IjqProjectDataItem* root, bool reload, LoadState* load, ReadLibLinkInfoRec* rec)
+MgErr UDClassLibrary::Load(IjqProjectDataItem* root, bool reload, LoadState* load, OrNull<ReadLibLinkInfoRec*> rec)
 {
     const UDClassAtomicLoader loading;
     const MgErr err = CodeOf([&] { m_renamed = FindRenamedLibraryAround(Identity()); });

@@ -159,7 +159,7 @@ static void CollectLibraries(std::vector<UDClassLibrary*>* fresh, std::vector<UD
     }
 }
 
-static MgErr PatchCollected(LoadState* load)
+static MgErr PatchCollected(OrNull<LoadState*> load)
 {
     MgErr first = kNoErr;
     const auto note = [&first](MgErr err) { first = first ? first : err; };

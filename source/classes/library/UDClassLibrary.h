@@ -98,7 +98,7 @@ public:
 
     // -- JQLibrary
     void SetLocalName(const std::string& name) override;
-    MgErr Load(IjqProjectDataItem* root, bool reload, LoadState* load, ReadLibLinkInfoRec* rec) override;
+    MgErr Load(IjqProjectDataItem* root, bool reload, LoadState* load, OrNull<ReadLibLinkInfoRec*> rec) override;
     MgErr LoadAttribute(const std::string& name, const JqVariant& value, OrNull<ReadLibLinkInfoRec*> rec) override;
     QuadChar PersistentGUIDToLibItemType(const _GUID& guid) const override;
     LinkIdentity AdaptItemIdentity(const LinkIdentity& identity, KindCode type) override;

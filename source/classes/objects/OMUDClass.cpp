@@ -161,7 +161,7 @@ MgErr OMUDClass::ConfirmLists(MemberList listOrAll) const
     return kNoErr;
 }
 
-MgErr OMUDClass::SetMemberKQ(Gexon* unit, int32_t index, MemberList list)
+MgErr OMUDClass::SetMemberKQ(OrNull<Gexon*> unit, int32_t index, MemberList list)
 {
     if (uint32_t(index) >= m_members[list].size())
         return kArgErr;

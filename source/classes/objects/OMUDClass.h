@@ -140,8 +140,8 @@ public:
     // -- Its members, in the order of the library's lists. kArgErr: no such place. kFailureErr: the lists don't fit.
     [[nodiscard]] MgErr FillMemberKQLists();
     [[nodiscard]] MgErr ConfirmLists(MemberList listOrAll) const;
-    [[nodiscard]] MgErr SetMemberKQ(Gexon* unit, int32_t index, MemberList list);
-    void InsertMemberKQ(Gexon* unit, MemberList list) { m_members[list].push_back(unit); }
+    [[nodiscard]] MgErr SetMemberKQ(OrNull<Gexon*> unit, int32_t index, MemberList list);
+    void InsertMemberKQ(OrNull<Gexon*> unit, MemberList list) { m_members[list].push_back(unit); }
     void ClearMemberKQ(Gexon* unit);
     Gexon* FindMemberKQ(MemberKQUsage usage, const std::string& nameOrNone) const;  // by the numbers of IdentInvokeUsageToMemberKQUsage
 

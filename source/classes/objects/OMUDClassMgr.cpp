@@ -19,7 +19,7 @@
 OMUDClassMgr* OMUDClassMgr::MMgr;
 
 static OMUDClass* UDClassAt(const OMRefList<OMClass*>& list, int32_t i) { return static_cast<OMUDClass*>(list.At(i)); }
-static bool IsAnyContext(const JQContext* context) { return context == AnyContext(); }
+static bool IsAnyContext(OrNull<const JQContext*> context) { return context == AnyContext(); }
 
 OMUDClass* UltimateBaseClass() { return OMUDClassMgr::MMgr ? static_cast<OMUDClass*>(OMUDClassMgr::MMgr->ClassAt(0)) : nullptr; }
 
@@ -407,8 +407,8 @@ static MgErr LoadClassOf(const LinkIdentity& identity, UDClassLibrary** library)
     return err;
 }
 
-MgErr OMUDClassMgr::MakeSuccessor(OrNull<UDClassLibrary*> library, SummonMode mode, const LinkIdentity& identity, OMUDClass* parent,
-                                  OrNull<Gexon*> control, OMUDClass** made)
+MgErr OMUDClassMgr::MakeSuccessor(OrNull<UDClassLibrary*> library, SummonMode mode, const LinkIdentity& identity, OrNull<OMUDClass*> parent,
+                                  OrNull<Gexon*> control, OrNull<OMUDClass**> made)
 {
     if (mode == kByClass && !library) {
         const MgErr err = LoadClassOf(identity, &library);

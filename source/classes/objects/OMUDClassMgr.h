@@ -91,8 +91,8 @@ private:
     enum Wanted : bool { kAnyClass, kPlaceholder };
     OMUDClass* RegisteredAs(const LinkIdentity& identity, Wanted wanted) const;  // null: none
     MgErr Enter(OMUDClass* cls, AutoRelease<OMUDClass>* entered);
-    MgErr MakeSuccessor(OrNull<UDClassLibrary*> library, SummonMode mode, const LinkIdentity& identity, OMUDClass* parent,
-                        OrNull<Gexon*> control, OMUDClass** made);
+    MgErr MakeSuccessor(OrNull<UDClassLibrary*> library, SummonMode mode, const LinkIdentity& identity, OrNull<OMUDClass*> parent,
+                        OrNull<Gexon*> control, OrNull<OMUDClass**> made);
 
     // How often a name may have come to mean another class: what ids remember from before is out of date. Under the lock of the
     // classes; it goes on when another manager follows.

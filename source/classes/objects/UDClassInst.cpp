@@ -44,7 +44,7 @@ MgErr UDClassInstPtr::NewZeroed(OMUDClass* cls)
 }
 
 // The values of the class's own level, from where its control has them.
-static MgErr CopyControlDefaults(OMUDClass* cls, OrNull<void*> to)
+static MgErr CopyControlDefaults(OMUDClass* cls, void* to)
 {
     const TDR type = cls->GetOneLvlTDR();
     Gexon* const control = cls->GetControlKQ();
@@ -248,12 +248,12 @@ MgErr UDClassInstPtr::ResetForZeroIteration(const UDClassInstPtr& pattern)
     return SeparateFromDefaultDefault();
 }
 
-MgErr UDClassInstPtr::AdoptFlatData(UHandle* flat)
+MgErr UDClassInstPtr::AdoptFlatData(UHandle* flatGivenAway)
 {
     const MgErr err = SeparateFromDefaultDefault();
     if (!err)
-        std::swap(*static_cast<UHandle*>(GetData()), *flat);
-    DSDisposeHandleAndClear(flat);
+        std::swap(*static_cast<UHandle*>(GetData()), *flatGivenAway);
+    DSDisposeHandleAndClear(flatGivenAway);
     return err;
 }
 

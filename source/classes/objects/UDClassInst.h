@@ -29,7 +29,7 @@ struct UDClassInstPtr {
     [[nodiscard]] MgErr SeparateFromDefaultDefault();  // after an error it still shares
     [[nodiscard]] MgErr ReinitToDefaultDefault(const TDR& classType);  // a copy of its own, of the type's class
     [[nodiscard]] MgErr ResetForZeroIteration(const UDClassInstPtr& pattern);  // ... of the pattern's class
-    [[nodiscard]] MgErr AdoptFlatData(UHandle* flat);  // of a placeholder class; takes the handle in any case
+    [[nodiscard]] MgErr AdoptFlatData(UHandle* flatGivenAway);  // of a placeholder class; takes the handle in any case
 
     // A null context: that of the destination's class. kArgErr: no value. kMemErr. kNotSupportedErr: the destination's class is no relative.
     [[nodiscard]] static MgErr Copy(const UDClassInstPtr& from, UDClassInstPtr* to, OrNull<const JQContext*> contextOrAny);

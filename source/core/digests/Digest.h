@@ -54,7 +54,7 @@ void UnscrambleSHA256DigestTo(const SHA256Digest* source, uint32_t clear[8]);
 int32_t SHA256DigestsEqual(const SHA256Digest* a, const SHA256Digest* b);
 // 32 pairs of hexadecimal digits. Anything else gives kArgErr and the null digest.
 [[nodiscard]] MgErr SHA256DigestFromHexText(SHA256Digest* digest, const char* text);
-[[nodiscard]] MgErr SHA256DigestFromLStr(SHA256Digest* digest, const LStrHandle* text);
+[[nodiscard]] MgErr SHA256DigestFromLStr(SHA256Digest* digest, const LStrHandle* hexText);
 void ScrambleSHA256DigestInPlace(SHA256Digest* digest);
 
 // The digest of the empty text. This and the null digest are built before any other static object.

@@ -54,7 +54,7 @@ static void MD5Transform(MD5State& state, const uint8_t* block)
         state[i] += s[i];
 }
 
-static void ComputeMD5(const void* data, uint32_t size, uint8_t clear[16])
+static void ComputeMD5(OrNull<const void*> data, uint32_t size, uint8_t clear[16])
 {
     MD5State state{0x67452301, 0xEFCDAB89, 0x98BADCFE, 0x10325476};
     uint64_t bits = __builtin_bswap64(uint64_t(size) * 8);  // lowest byte first, like all numbers of MD5

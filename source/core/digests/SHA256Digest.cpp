@@ -115,10 +115,10 @@ static MgErr FromHex(SHA256Digest* digest, const char* text, const char* end)
 
 MgErr SHA256DigestFromHexText(SHA256Digest* digest, const char* text) { return FromHex(digest, text, text + std::strlen(text)); }
 
-MgErr SHA256DigestFromLStr(SHA256Digest* digest, const LStrHandle* text)
+MgErr SHA256DigestFromLStr(SHA256Digest* digest, const LStrHandle* hexText)
 {
     const LStr empty{};
-    const LStr* s = *text ? **text : &empty;
+    const LStr* s = *hexText ? **hexText : &empty;
     auto* start = reinterpret_cast<const char*>(s->str);
     return FromHex(digest, start, start + s->cnt);
 }

@@ -3,6 +3,8 @@
 #pragma once
 #include "core/Types.h"
 
+using HObjList = void*;  // a handle with a count, then so many pointers
+
 struct GnrcListRec {
     int32_t capacity;
     int32_t count;
@@ -42,10 +44,10 @@ int32_t FixedGenericListSearchDelete(FixedGenericList list, const void* candidat
 // A list of object pointers: a handle that holds the count, then the pointers. A null pointer is a legal entry.
 // A list starts as a cleared handle of at least 4 bytes, and is disposed as one. A null handle is fatal.
 
-[[nodiscard]] MgErr HObjListInsert(void* list, OrNull<void*> object, ListPosition positionOrEnd);
-void* HObjListDelete(void* list, ListPosition indexOrEnd);  // the removed pointer; null from an empty list
-int32_t HObjListSearch(void* list, OrNull<const void*> object);  // the last place, -1: none
-int32_t HObjListSearchDelete(void* list, OrNull<const void*> object);  // 1: found and removed
-int32_t HObjListBringToFront(void* list, OrNull<void*> object);  // 1: moved
-void* HObjListSwap(void* list, int32_t indexA, int32_t indexB);  // the address of the first entry; null outside the list
-void HCompactObjList(void* list);                        // drops the null entries
+[[nodiscard]] MgErr HObjListInsert(HObjList list, OrNull<void*> object, ListPosition positionOrEnd);
+void* HObjListDelete(HObjList list, ListPosition indexOrEnd);  // the removed pointer; null from an empty list
+int32_t HObjListSearch(HObjList list, OrNull<const void*> object);  // the last place, -1: none
+int32_t HObjListSearchDelete(HObjList list, OrNull<const void*> object);  // 1: found and removed
+int32_t HObjListBringToFront(HObjList list, OrNull<void*> object);  // 1: moved
+void* HObjListSwap(HObjList list, int32_t indexA, int32_t indexB);  // the address of the first entry; null outside the list
+void HCompactObjList(HObjList list);                        // drops the null entries

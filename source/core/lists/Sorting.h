@@ -24,7 +24,7 @@ int32_t CompareInt32s(const void* a, const void* b);
 int32_t CompareInt32sEx(const void* a, const void* b, OrNull<void*> argument);
 
 // Exchange size bytes in steps of 4, 2 or 1; a rest of less than a step stays.
-void ExchgL(void* a, void* b, int32_t size);
-void ExchgW(void* a, void* b, int32_t size);
+void ExchgL(void* a, void* b, int32_t sizeMultipleOf4);
+void ExchgW(void* a, void* b, int32_t sizeMultipleOf2);
 void ExchgB(void* a, void* b, int32_t size);
 }

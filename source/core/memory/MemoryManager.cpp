@@ -207,25 +207,25 @@ MgErr DSHandToHand(void* handleVariable)
     return DSCopyHandle(handleVariable, std::exchange(Variable(handleVariable), nullptr));
 }
 
-MgErr DSSwapHandles(void* a, void* b)
+MgErr DSSwapHandles(void* handleA, void* handleB)
 {
-    if (a == b) {
+    if (handleA == handleB) {
         DBG_REPORT(kDAbort, "");
         return kNoErr;
     }
-    if (CheckOrAbort(a) || CheckOrAbort(b))
+    if (CheckOrAbort(handleA) || CheckOrAbort(handleB))
         return kHandleErr;
-    std::swap(*static_cast<UHandle>(a), *static_cast<UHandle>(b));
+    std::swap(*static_cast<UHandle>(handleA), *static_cast<UHandle>(handleB));
     return kNoErr;
 }
 
-UHandle DSRecoverHandle(const void* data)
+UHandle DSRecoverHandle(const void* dataOfHandle)
 {
-    if (!data) {
+    if (!dataOfHandle) {
         DBG_REPORT(kDAbort, "");
         return nullptr;
     }
-    UHandle found = FindHandle([data](UHandle handle) { return *handle == data; });
+    UHandle found = FindHandle([dataOfHandle](UHandle handle) { return *handle == dataOfHandle; });
     if (!found)
         DBG_REPORT(kDAbort, "Pointer passed to BRecoverHandle not linked to master pointer!");
     return found;
@@ -304,7 +304,7 @@ uint32_t AZGetHandleSize(const void* handle) { return DSGetHandleSize(handle); }
 MgErr AZSetHandleSize(void* handle, uint32_t size) { return DSSetHandleSize(handle, size); }
 MgErr AZSetHSzClr(void* handle, uint32_t size) { return DSSetHSzClr(handle, size); }
 MgErr AZHandToHand(void* handleVariable) { return DSHandToHand(handleVariable); }
-UHandle AZRecoverHandle(const void* data) { return DSRecoverHandle(data); }
+UHandle AZRecoverHandle(const void* dataOfHandle) { return DSRecoverHandle(dataOfHandle); }
 MgErr AZCheckHandle(const void* handle) { return DSCheckHandle(handle); }
 MgErr AZCheckPtr(const void* pointer) { return DSCheckPtr(pointer); }
 uint32_t AZMaxMem() { return DSMaxMem(); }

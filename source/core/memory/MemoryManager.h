@@ -47,9 +47,9 @@ uint32_t DSGetHandleSize(const void* handle);
 // Replaces the handle by a copy of its own, or by null on failure; the old one still belongs to whoever
 // else holds it.
 [[nodiscard]] MgErr DSHandToHand(void* handleVariable);
-MgErr DSSwapHandles(void* a, void* b);  // they exchange their data
+MgErr DSSwapHandles(void* handleA, void* handleB);  // they exchange their data
 
-UHandle DSRecoverHandle(const void* data);  // looks through every handle; null, reported, when none has it
+UHandle DSRecoverHandle(const void* dataOfHandle);  // looks through every handle; null, reported, when none has it
 MgErr DSCheckHandle(const void* handle);  // 0 or kHandleErr, never reported
 int32_t DSIsValidHandle(OrNull<const void*> handle);
 MgErr DSCheckPtr(const void* pointer);  // only null is wrong
@@ -72,7 +72,7 @@ uint32_t AZGetHandleSize(const void* handle);
 [[nodiscard]] MgErr AZSetHandleSize(void* handle, uint32_t size);
 [[nodiscard]] MgErr AZSetHSzClr(void* handle, uint32_t size);
 [[nodiscard]] MgErr AZHandToHand(void* handleVariable);
-UHandle AZRecoverHandle(const void* data);
+UHandle AZRecoverHandle(const void* dataOfHandle);
 MgErr AZCheckHandle(const void* handle);
 MgErr AZCheckPtr(const void* pointer);
 uint32_t AZMaxMem();

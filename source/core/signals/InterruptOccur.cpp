@@ -6,7 +6,7 @@ static constexpr uint32_t kNearlyFull = 1013;
 static std::atomic<bool> gInterruptsPending;
 static std::atomic<CountDownResetProc> gResetCountDown;
 
-void SetResetCountDownRegCallback(CountDownResetProc proc) { gResetCountDown = proc; }
+void SetResetCountDownRegCallback(OrNull<CountDownResetProc> proc) { gResetCountDown = proc; }
 
 MgErr InterruptSafeOccur(uint32_t occurrence)
 {

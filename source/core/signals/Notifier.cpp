@@ -63,7 +63,7 @@ static void ReleaseNotifier(uint32_t cookie, Notifier* notifier)
     delete notifier;
 }
 
-static void CheckSubscription(OrNull<const INotificationEventHandler*> handler, const std::vector<uint32_t>& subscriptions)
+static void CheckSubscription(const INotificationEventHandler* handler, const std::vector<uint32_t>& subscriptions)
 {
     if (!handler) {
         DBG_REPORT(kDWarn, "callBackHndlr is not supplied while creating Notifier");
@@ -74,15 +74,15 @@ static void CheckSubscription(OrNull<const INotificationEventHandler*> handler, 
             throw JQExcept(kArgErr, "unknown notification event", _fileName_, __LINE__);
 }
 
-uint32_t CreateNotifier(INotificationEventHandler* handler, OrNull<const std::vector<uint32_t>*> subscriptions)
+uint32_t CreateNotifier(INotificationEventHandler* handler, OrNull<const std::vector<uint32_t>*> eventIdsOrNone)
 {
     if (!gNotifierJar.IsValid()) {
         DBG_REPORT(kDWarn, "Notifier module is not initialized");
         return 0;
     }
-    std::unique_ptr<Notifier> notifier(new Notifier{handler, subscriptions != nullptr, {}});
-    if (subscriptions)
-        notifier->subscriptions = *subscriptions;
+    std::unique_ptr<Notifier> notifier(new Notifier{handler, eventIdsOrNone != nullptr, {}});
+    if (eventIdsOrNone)
+        notifier->subscriptions = *eventIdsOrNone;
     CheckSubscription(handler, notifier->subscriptions);
     handler->AddRef();
     CountSubscriber(notifier.get(), 1);
@@ -120,7 +120,7 @@ static void DeliverNotificationEvent(uint32_t cookie, const INotificationEvent* 
     ReleaseNotifier(cookie, notifier);
 }
 
-void BroadcastNotificationEvent(INotificationEvent* event, int32_t timeoutMs, uint32_t senderCookieOrNone)
+void BroadcastNotificationEvent(INotificationEvent* event, FiniteTimeout timeoutMs, uint32_t senderCookieOrNone)
 {
     uint32_t id = event->ID();
     if (id >= kNotificationEventIDs || gSubscriberCounts[id] == 0)

@@ -9,6 +9,8 @@
 #include "core/Types.h"
 #include <vector>
 
+using FiniteTimeout = int32_t;  // from 0
+
 namespace fq::jq::services {
 
 class INotificationEvent {
@@ -42,9 +44,9 @@ void UninitNotifierModule();
 // The notifier's cookie; 0: the module is not started. Without a list it counts as a subscriber of every id but
 // receives nothing. Throws a JQExcept with kArgErr without a handler or for an unknown id, with kMemErr without
 // memory, or std::bad_alloc, which counts as the same.
-uint32_t CreateNotifier(fq::jq::services::INotificationEventHandler* handler, OrNull<const std::vector<uint32_t>*> subscriptions);
+uint32_t CreateNotifier(fq::jq::services::INotificationEventHandler* handler, OrNull<const std::vector<uint32_t>*> eventIdsOrNone);
 MgErr DestroyNotifier(uint32_t cookie);  // kArgErr: no live notifier
 
 // The sender's own notifier, which may be 0, is left out. Handlers run inside the call, so no time limit can cut
 // them short; -1, no limit, is unusual and reported.
-void BroadcastNotificationEvent(fq::jq::services::INotificationEvent* event, int32_t timeoutMs, uint32_t senderCookieOrNone);
+void BroadcastNotificationEvent(fq::jq::services::INotificationEvent* event, FiniteTimeout timeoutMs, uint32_t senderCookieOrNone);

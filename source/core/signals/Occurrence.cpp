@@ -43,8 +43,8 @@ MgErr Occur(uint32_t cookie)
     });
 }
 
-uint32_t OccurIfValid(uint32_t cookie) { return IsOccurrence(cookie) ? Occur(cookie) : cookie; }
-int32_t IsOccurrence(uint32_t cookie) { return gOccurJar.IsACookie(cookie); }
+uint32_t OccurIfValid(MaybeOccurrence cookie) { return IsOccurrence(cookie) ? Occur(cookie) : cookie; }
+int32_t IsOccurrence(MaybeOccurrence cookie) { return gOccurJar.IsACookie(cookie); }
 
 MgErr OccurAtTime(uint32_t cookie, ClockTime time)
 {
@@ -101,7 +101,7 @@ static void Bind(occh* handler, Occ* occurrence)
     occurrence->handlers.push_front(*handler);
 }
 
-static uint32_t NewHandler(uint32_t occurrence, OrNull<OccurProc> proc, void* arg, bool strict)
+static uint32_t NewHandler(uint32_t occurrence, OccurProc proc, OrNull<void*> arg, bool strict)
 {
     occh* handler = new (std::nothrow) occh;
     if (!handler)
@@ -121,17 +121,17 @@ static uint32_t NewHandler(uint32_t occurrence, OrNull<OccurProc> proc, void* ar
     return handler->cookie;
 }
 
-uint32_t AllocOccurHdlr(uint32_t occurrenceOrNone, OrNull<OccurProc> proc, OrNull<void*> argument)
+uint32_t AllocOccurHdlr(uint32_t occurrenceOrNone, OccurProc proc, OrNull<void*> argument)
 {
     return NewHandler(occurrenceOrNone, proc, argument, false);
 }
 
-uint32_t AllocOccurHdlrStrict(uint32_t occurrenceOrNone, OrNull<OccurProc> proc, OrNull<void*> argument)
+uint32_t AllocOccurHdlrStrict(uint32_t occurrenceOrNone, OccurProc proc, OrNull<void*> argument)
 {
     return NewHandler(occurrenceOrNone, proc, argument, true);
 }
 
-MgErr BindOccurHdlr(uint32_t cookie, uint32_t occurrenceCookie, OrNull<OccurProc> proc, OrNull<void*> argument)
+MgErr BindOccurHdlr(uint32_t cookie, uint32_t occurrenceCookie, OccurProc proc, OrNull<void*> argument)
 {
     const char* problem = nullptr;
     {
@@ -213,9 +213,9 @@ static MgErr Arm(uint32_t cookie, bool reset, int32_t ms, OrNull<const uint8_t*>
 MgErr OnOccurrence(uint32_t handler, Bool32 reset) { return Arm(handler, reset, -1); }
 MgErr OnOccurrenceWithTimeout(uint32_t handler, bool reset, int32_t timeoutMs) { return Arm(handler, reset, timeoutMs); }
 
-MgErr OnOccurrenceOrStop(uint32_t handler, bool reset, OrNull<const uint8_t*> mark, int32_t timeoutMs)
+MgErr OnOccurrenceOrStop(uint32_t handler, bool reset, OrNull<const uint8_t*> stopMarkToKeep, int32_t timeoutMs)
 {
-    return Arm(handler, reset, timeoutMs, mark);
+    return Arm(handler, reset, timeoutMs, stopMarkToKeep);
 }
 
 MgErr CancelOnOccur(uint32_t cookie)

@@ -20,6 +20,8 @@
 #include "core/Types.h"
 #include "core/times/Clock.h"
 
+using MaybeOccurrence = uint32_t;  // also 0, and one that has gone
+
 // The index of a thread (ThThreadGetIndex) that stands for its group, or kNoThreadGroup.
 using ThreadGroupIndex = int32_t;
 
@@ -31,8 +33,8 @@ uint32_t AllocOccur();  // 0: no memory
 // Its armed handlers fire as timed out; all stay, unbound.
 MgErr DeallocOccur(uint32_t occurrence);
 MgErr Occur(uint32_t occurrence);
-uint32_t OccurIfValid(uint32_t occurrence);  // 0, or the value itself when it is no occurrence
-int32_t IsOccurrence(uint32_t occurrence);
+uint32_t OccurIfValid(MaybeOccurrence occurrence);  // 0, or the value itself when it is no occurrence
+int32_t IsOccurrence(MaybeOccurrence occurrence);
 MgErr OccurAtTime(uint32_t occurrence, ClockTime time);  // on the MilliSecs clock; replaces the time set before
 MgErr CancelOccurAtTime(uint32_t occurrence);
 // For interrupt level: takes no lock and allocates nothing. The main loop's next idle step sets the occurrence.
@@ -43,10 +45,10 @@ MgErr InterruptSafeOccur(uint32_t occurrence);
 // one, armed again each time, once for every Occur.
 
 // 0: no memory. An occurrence that is 0 or gone leaves the handler unbound.
-uint32_t AllocOccurHdlr(uint32_t occurrenceOrNone, OrNull<OccurProc> proc, OrNull<void*> argument);
-uint32_t AllocOccurHdlrStrict(uint32_t occurrenceOrNone, OrNull<OccurProc> proc, OrNull<void*> argument);
+uint32_t AllocOccurHdlr(uint32_t occurrenceOrNone, OccurProc proc, OrNull<void*> argument);
+uint32_t AllocOccurHdlrStrict(uint32_t occurrenceOrNone, OccurProc proc, OrNull<void*> argument);
 // Also replaces the callback. With an occurrence of 0, or one that is gone, the handler ends up unbound.
-MgErr BindOccurHdlr(uint32_t handler, uint32_t occurrenceOrNone, OrNull<OccurProc> proc, OrNull<void*> argument);
+MgErr BindOccurHdlr(uint32_t handler, uint32_t occurrenceOrNone, OccurProc proc, OrNull<void*> argument);
 MgErr DeallocOccurHdlr(uint32_t handler);
 // A reset other than 0 ignores what happened to the occurrence before. kOccurGoneErr: the occurrence is gone, and
 // the callback has been called, marked as timed out.
@@ -98,7 +100,7 @@ void OccurWaitDispose(OccurWait* wait);
 // What the countdown ticker shares with the interrupt path.
 
 using CountDownResetProc = void (*)();
-void SetResetCountDownRegCallback(CountDownResetProc proc);  // called when the ring of InterruptSafeOccur is nearly full
+void SetResetCountDownRegCallback(OrNull<CountDownResetProc> proc);  // called when the ring of InterruptSafeOccur is nearly full
 
 // It must start after the hard-wait settings, which the start-up code hands over with StartAfter.
 BasicService* OccurrenceManagerService();

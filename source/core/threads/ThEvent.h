@@ -40,6 +40,6 @@ void CallThWaitHook();
 
 // On the start-up thread these keep its window events flowing; the main loop installs how.
 using ThMsgPumpHook = void (*)(int32_t arg);
-void SetThMsgPumpHook(ThMsgPumpHook hook);
+void SetThMsgPumpHook(OrNull<ThMsgPumpHook> hook);
 void ThMsgPump(Bool32 handleOS);
 MgErr ThMsgEventWaitAndPump(ThEvent event, Bool32 handleOS);

@@ -13,7 +13,7 @@ void CallThWaitHook()
         hook();
 }
 
-void SetThMsgPumpHook(ThMsgPumpHook hook) { gMsgPumpHook = hook; }
+void SetThMsgPumpHook(OrNull<ThMsgPumpHook> hook) { gMsgPumpHook = hook; }
 
 void ThMsgPump(Bool32 handleOS)
 {

@@ -385,15 +385,15 @@ static MgErr FinishOutput(const int32_t* sizes, int32_t dimensions, int32_t eltS
     return DSSetHSzClr(*array, headerSize + bytes);
 }
 
-MgErr DeleteFromArray(UHandle* source, int32_t arrayIndexOrNone, OrNull<UHandle*> output, PackedDimensions dimensionCounts, int32_t eltSize,
-                      int32_t headerSize, int32_t dimension, int32_t index, int32_t length, int32_t deletedHeaderSize, OrNull<void*> deleted,
+MgErr DeleteFromArray(UHandle* filledSource, int32_t arrayIndexOrNone, OrNull<UHandle*> output, PackedDimensions dimensionCounts, int32_t eltSize,
+                      int32_t headerSize, int32_t dimension, int32_t index, SliceCount length, int32_t deletedHeaderSize, OrNull<void*> deleted,
                       const DSTM* map, int32_t outputIndexOrNone)
 {
     const int32_t dimensions = dimensionCounts >> 16, deletedDimensions = deleted ? dimensionCounts & 0xFFFF : dimensions;
-    if (!map || outputIndexOrNone < -1 || !source || !*source || !IsDimensionOf(dimension, dimensions) || !SizesIn(*source)[0])
+    if (!map || outputIndexOrNone < -1 || !filledSource || !*filledSource || !IsDimensionOf(dimension, dimensions) || !SizesIn(*filledSource)[0])
         return kArgErr;
     int32_t sizes[kMaxDimensions], tooMany;
-    std::copy_n(SizesIn(*source), dimensions, sizes);
+    std::copy_n(SizesIn(*filledSource), dimensions, sizes);
     ClampRange(sizes[dimension], &index, &length);
     const bool isSlice = deletedDimensions == dimensions - 1;
     if (NArrayElts(dimensions, sizes, &tooMany), tooMany || (!isSlice && deletedDimensions != dimensions) || (isSlice && length > 1))
@@ -420,8 +420,8 @@ MgErr DeleteFromArray(UHandle* source, int32_t arrayIndexOrNone, OrNull<UHandle*
             return err;
         part.next = *array ? **array + deletedHeaderSize : nullptr;
     }
-    if (length || (hasOutput && *output != *source))
-        Compact(slices, index, length, *source ? **source + headerSize : nullptr, hasOutput ? **output + headerSize : nullptr, keepsSize, part);
+    if (length || (hasOutput && *output != *filledSource))
+        Compact(slices, index, length, *filledSource ? **filledSource + headerSize : nullptr, hasOutput ? **output + headerSize : nullptr, keepsSize, part);
     sizes[dimension] -= keepsSize ? 0 : length;
     const MgErr err = hasOutput ? FinishOutput(sizes, dimensions, eltSize, headerSize, outputTD, isFixed, output) : kNoErr;
     return err || length || deletedDimensions ? err : kArgErr;

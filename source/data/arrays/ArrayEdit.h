@@ -8,6 +8,8 @@
 #include "types/kinds/containers/TDSubArray.h"
 #include <cstring>
 
+using SliceCount = int32_t;  // elements of a vector, rows or columns of a matrix; more than there are means all
+
 using InsertedCount = int32_t;  // from 1
 
 // The size that each dimension shall have. A negative one counts as 0, and becomes that.
@@ -40,8 +42,8 @@ inline MgErr InsertIntoArray(UHandle* array, int32_t dimensions, int32_t eltSize
 // of the entry arrayIndexOrNone, unless that is negative. DimensionCounts has the source's in its upper half and the deleted
 // part's in its lower one. Arrays whose type has no variable size keep their blocks. kArgErr: also a single element that
 // was not there.
-MgErr DeleteFromArray(UHandle* source, int32_t arrayIndexOrNone, OrNull<UHandle*> output, PackedDimensions dimensionCounts, int32_t eltSize,
-                      int32_t headerSize, int32_t dimension, int32_t index, int32_t length, int32_t deletedHeaderSize, OrNull<void*> deleted,
+MgErr DeleteFromArray(UHandle* filledSource, int32_t arrayIndexOrNone, OrNull<UHandle*> output, PackedDimensions dimensionCounts, int32_t eltSize,
+                      int32_t headerSize, int32_t dimension, int32_t index, SliceCount length, int32_t deletedHeaderSize, OrNull<void*> deleted,
                       const DSTM* map, int32_t outputIndexOrNone);
 
 // How many elements the type declares, with the highest bit when all its sizes are fixed. -1: some size is variable;

@@ -113,22 +113,22 @@ static void CopyTransposed(uint8_t* from, uint8_t* to, int32_t rows, int32_t col
     });
 }
 
-MgErr TransposeArray(OrNull<UHandle> array, int32_t eltSize)
+MgErr TransposeArray(OrNull<UHandle> matrix, int32_t eltSize)
 {
-    if (!array)
+    if (!matrix)
         return kNoErr;
-    const int32_t rows = reinterpret_cast<int32_t*>(*array)[0], columns = reinterpret_cast<int32_t*>(*array)[1];
+    const int32_t rows = reinterpret_cast<int32_t*>(*matrix)[0], columns = reinterpret_cast<int32_t*>(*matrix)[1];
     if (rows == columns)
-        return TransposeSquare(*array + kMatrixHeader, rows, eltSize), kNoErr;
+        return TransposeSquare(*matrix + kMatrixHeader, rows, eltSize), kNoErr;
     if (rows >= 2 && columns >= 2) {
-        const AutoDSHandle<UHandle> transposed(DSNewHandle(DSGetHandleSize(array)));
+        const AutoDSHandle<UHandle> transposed(DSNewHandle(DSGetHandleSize(matrix)));
         if (!transposed)
             return kMemErr;
-        CopyTransposed(*array + kMatrixHeader, *transposed + kMatrixHeader, rows, columns, eltSize);
-        DSSwapHandles(array, transposed);
+        CopyTransposed(*matrix + kMatrixHeader, *transposed + kMatrixHeader, rows, columns, eltSize);
+        DSSwapHandles(matrix, transposed);
     }
-    reinterpret_cast<int32_t*>(*array)[0] = columns;
-    reinterpret_cast<int32_t*>(*array)[1] = rows;
+    reinterpret_cast<int32_t*>(*matrix)[0] = columns;
+    reinterpret_cast<int32_t*>(*matrix)[1] = rows;
     return kNoErr;
 }
 
@@ -158,10 +158,10 @@ MgErr RTTransposeMatrix_Complex(OrNull<UHandle*> matrix)
     return kNoErr;
 }
 
-void VectorSwapReplaceElt(void* first, int32_t eltSize, int32_t bytes, int32_t count, int32_t* indexInOut, void* value)
+void VectorSwapReplaceElt(void* first, int32_t eltSize, int32_t swappedSize, int32_t count, int32_t* indexInOut, void* value)
 {
     if (*indexInOut < 0 || *indexInOut >= count)
         *indexInOut = -1;
     else
-        SwapBlock(static_cast<uint8_t*>(first) + *indexInOut * eltSize, value, bytes);
+        SwapBlock(static_cast<uint8_t*>(first) + *indexInOut * eltSize, value, swappedSize);
 }

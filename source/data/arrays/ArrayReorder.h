@@ -8,9 +8,9 @@ void RotateArray(int32_t shift, int32_t count, void* first, int32_t eltSize);
 void RotateSubArray(int32_t shift, const SubArray* vectorView, int32_t eltSize);  // with one dimension
 
 // Of two dimensions, whose elements begin behind their sizes. kMemErr: the first changes nothing, matrices become 0 by 0.
-MgErr TransposeArray(OrNull<UHandle> array, int32_t eltSize);
+MgErr TransposeArray(OrNull<UHandle> matrix, int32_t eltSize);
 MgErr RTTransposeMatrix_Real(OrNull<UHandle*> matrix);
 MgErr RTTransposeMatrix_Complex(OrNull<UHandle*> matrix);  // and conjugates
 
 // An element and a value change places, or as many of their bytes. An index outside becomes -1.
-void VectorSwapReplaceElt(void* first, int32_t eltSize, int32_t bytes, int32_t count, int32_t* indexInOut, void* value);
+void VectorSwapReplaceElt(void* first, int32_t eltSize, int32_t swappedSize, int32_t count, int32_t* indexInOut, void* value);

@@ -40,7 +40,7 @@ public:
 
     // Numbers and their text, in a format of text/numbers/KCode.h.
     virtual bool TDFromText(const TDRNumeric& td, const uint8_t* text, int32_t length, void* value, const KCode& kCode, uint8_t decimalPoint,
-                            int32_t* unused, OrNull<const uint8_t**> end) = 0;
+                            int32_t* unused, OrNull<const uint8_t**> endOfFixedPoint) = 0;
     virtual int32_t TDToText(const TDRNumeric& td, const void* value, const KCode& kCode, UPtr buffer, int32_t size, uint8_t decimalPoint,
                              OrNull<int32_t*> length) = 0;
 

@@ -77,9 +77,9 @@ public:
     bool TDContainsRefnumTagTD(const TDR& td) override { return ContainsRefnumTag(td); }
 
     bool TDFromText(const TDRNumeric& td, const uint8_t* text, int32_t length, void* value, const KCode& kCode, uint8_t decimalPoint, int32_t*,
-                    OrNull<const uint8_t**> end) override
+                    OrNull<const uint8_t**> endOfFixedPoint) override
     {
-        return ::TDFromText(td, text, length, value, kCode, decimalPoint, end);
+        return ::TDFromText(td, text, length, value, kCode, decimalPoint, endOfFixedPoint);
     }
     int32_t TDToText(const TDRNumeric& td, const void* value, const KCode& kCode, UPtr buffer, int32_t size, uint8_t decimalPoint,
                      OrNull<int32_t*> length) override

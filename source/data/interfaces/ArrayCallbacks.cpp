@@ -94,7 +94,7 @@ MgErr IndexArrayInterface(OrNull<IJQArray**> slot, uint32_t index, OrNull<void*>
     return kNoErr;
 }
 
-MgErr ResizeArrayInterface(uint32_t eltSize, uint32_t headerSize, IJQArray** slot, OrNull<uint32_t**> countPtr)
+MgErr ResizeArrayInterface(uint32_t eltSize, uint32_t headerSize, IJQArray** slot, OrNull<SizeSource> countPtr)
 {
     if (!slot)
         return kArgErr;

@@ -56,9 +56,9 @@ static StridedData Select(const StridedData& elements, const uint32_t* indices)
     return part;
 }
 
-MgErr MoveElementsForIndexArrayCore(const uint32_t* indices, const StridedData& source, const StridedData& destination)
+MgErr MoveElementsForIndexArrayCore(const uint32_t* indicesOrAll, const StridedData& source, const StridedData& destination)
 {
-    return CopyStrided(Select(source, indices), destination, 0);
+    return CopyStrided(Select(source, indicesOrAll), destination, 0);
 }
 
 // Making arrays
@@ -433,7 +433,7 @@ MgErr JQUHandleArrayInterfaceFactory(IJQTypeDescriptor* typeDesc, OrNull<void*> 
     });
 }
 
-MgErr NewArrayObject(const TDR& type, UHandle arrayGivenAway, IUnknown** object)
+MgErr NewArrayObject(const TDR& type, OrNull<UHandle> arrayGivenAway, IUnknown** object)
 {
     IJQData* made;
     const MgErr err = JQDataInterfaceFactory(type, &arrayGivenAway, kAdoptDatum, true, &made);

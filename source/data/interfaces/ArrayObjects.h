@@ -12,7 +12,7 @@
 TDR* FindArrayStorage(IUnknown* array);
 
 // For SetNewArrayObjectProc.
-[[nodiscard]] MgErr NewArrayObject(const TDR& type, UHandle arrayGivenAway, IUnknown** object);
+[[nodiscard]] MgErr NewArrayObject(const TDR& type, OrNull<UHandle> arrayGivenAway, IUnknown** object);
 // The slot of the handle, as long as the object lives. kFailureErr, reported: a view, or an object from outside.
 [[nodiscard]] MgErr GetUHandleFromJQArrayHack(IJQArray* array, UHandle** slot);
 
@@ -32,4 +32,4 @@ uint32_t GetArrayElementSize(IJQArray* array);  // 0: nobody has told yet, or an
 
 // Copies the elements that indices select, with kWholeDimension for all of one. The destination has the dimensions that
 // are selected as a whole or, without any, one of one element.
-[[nodiscard]] MgErr MoveElementsForIndexArrayCore(const uint32_t* indices, const StridedData& source, const StridedData& destination);
+[[nodiscard]] MgErr MoveElementsForIndexArrayCore(const uint32_t* indicesOrAll, const StridedData& source, const StridedData& destination);

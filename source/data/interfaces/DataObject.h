@@ -39,8 +39,8 @@ public:
         *type = m_typeDesc;
         return kNoErr;
     }
-    MgErr Equals(OrNull<IJQData*> other, OrNull<Bool32*> equal) override { return DataObjectEquals(this, other, equal); }
-    MgErr Copy(OrNull<IJQData**> copy) override { return JQDataInterfaceFactory(m_typeDesc, GetInternalDataPtr(false), kCopyDatum, true, copy); }
+    MgErr Equals(IJQData* other, Bool32* equal) override { return DataObjectEquals(this, other, equal); }
+    MgErr Copy(IJQData** copy) override { return JQDataInterfaceFactory(m_typeDesc, GetInternalDataPtr(false), kCopyDatum, true, copy); }
 
     MgErr SetInternalDataPtr(void* datumToKeep) override
     {

@@ -8,6 +8,8 @@
 #include "types/core/descriptors/TDCompare.h"
 #include "types/kinds/containers/JQDataInterfaceBase.h"
 
+using PartLength = uint32_t;  // from 1
+
 class TDR;
 class IJQTypeDescriptor;
 struct SubArray;
@@ -42,7 +44,7 @@ public:
     virtual MgErr SetElement(uint32_t* indices, IJQData* value) = 0;
     virtual MgErr Resize(uint32_t* sizes) = 0;                        // elements keep their indices
     virtual MgErr Reshape(uint32_t* sizes) = 0;                       // elements keep their order
-    virtual MgErr IndexArray(uint32_t* indices, IJQArray** part) = 0;  // a new array
+    virtual MgErr IndexArray(uint32_t* indicesOrAll, IJQArray** part) = 0;  // a new array
 
 protected:
     ~IJQArray() = default;
@@ -65,14 +67,14 @@ public:
     virtual MgErr Get(const uint8_t** text, uint32_t* length) = 0;
     virtual MgErr GetCStr(const uint8_t** text) = 0;
     virtual MgErr Set(OrNull<const uint8_t*> text, uint32_t length) = 0;
-    virtual MgErr SetIJQString(OrNull<const IJQString*> text) = 0;
+    virtual MgErr SetIJQString(const IJQString* text) = 0;
     virtual MgErr Append(OrNull<const uint8_t*> text, uint32_t length) = 0;
-    virtual MgErr AppendIJQString(OrNull<const IJQString*> text) = 0;
-    virtual MgErr Insert(uint32_t offset, const uint8_t* text, uint32_t length) = 0;
-    virtual MgErr InsertIJQString(uint32_t offset, OrNull<const IJQString*> text) = 0;
-    virtual MgErr Replace(uint32_t offset, const uint8_t* text, uint32_t length) = 0;
-    virtual MgErr ReplaceIJQString(uint32_t offset, OrNull<const IJQString*> text) = 0;
-    virtual MgErr Erase(uint32_t offset, uint32_t length) = 0;
+    virtual MgErr AppendIJQString(const IJQString* text) = 0;
+    virtual MgErr Insert(uint32_t offset, const uint8_t* text, PartLength length) = 0;
+    virtual MgErr InsertIJQString(uint32_t offset, const IJQString* filledText) = 0;
+    virtual MgErr Replace(uint32_t offset, const uint8_t* text, PartLength length) = 0;
+    virtual MgErr ReplaceIJQString(uint32_t offset, const IJQString* filledText) = 0;
+    virtual MgErr Erase(uint32_t offset, PartLength length) = 0;
     virtual MgErr Clear() = 0;
     virtual MgErr GetCapacity(uint32_t* capacity) = 0;
     virtual MgErr SetCapacity(uint32_t capacity) = 0;

@@ -92,7 +92,7 @@ public:
         const bool isByte = !((length ^ 1) | !text | !Slot());
         return isByte && AppendsByte(*Slot(), *text) ? kNoErr : AppendPiece(text, length);
     }
-    MgErr Insert(uint32_t offset, const uint8_t* text, uint32_t length) override
+    MgErr Insert(uint32_t offset, const uint8_t* text, PartLength length) override
     {
         if (!text || !length || !Slot() || offset > Length() || length > kMaxLength - Length())
             return kArgErr;
@@ -108,14 +108,14 @@ public:
             return kNoErr;
         });
     }
-    MgErr Replace(uint32_t offset, const uint8_t* text, uint32_t length) override
+    MgErr Replace(uint32_t offset, const uint8_t* text, PartLength length) override
     {
         if (!text || !IsPart(offset, length))
             return kArgErr;
         MoveBlock(text, Bytes() + offset, std::min(length, Length() - offset));
         return kNoErr;
     }
-    MgErr Erase(uint32_t offset, uint32_t length) override
+    MgErr Erase(uint32_t offset, PartLength length) override
     {
         if (!IsPart(offset, length))
             return kArgErr;
@@ -134,21 +134,21 @@ public:
         return kNoErr;
     }
 
-    MgErr SetIJQString(OrNull<const IJQString*> text) override
+    MgErr SetIJQString(const IJQString* text) override
     {
         return WithText(text, [this](auto... source) { return Set(source...); });
     }
-    MgErr AppendIJQString(OrNull<const IJQString*> text) override
+    MgErr AppendIJQString(const IJQString* text) override
     {
         return WithText(text, [this](auto... source) { return Append(source...); });
     }
-    MgErr InsertIJQString(uint32_t offset, OrNull<const IJQString*> text) override
+    MgErr InsertIJQString(uint32_t offset, const IJQString* filledText) override
     {
-        return WithText(text, [=, this](auto... source) { return Insert(offset, source...); });
+        return WithText(filledText, [=, this](auto... source) { return Insert(offset, source...); });
     }
-    MgErr ReplaceIJQString(uint32_t offset, OrNull<const IJQString*> text) override
+    MgErr ReplaceIJQString(uint32_t offset, const IJQString* filledText) override
     {
-        return WithText(text, [=, this](auto... source) { return Replace(offset, source...); });
+        return WithText(filledText, [=, this](auto... source) { return Replace(offset, source...); });
     }
 
     MgErr GetCapacity(uint32_t* capacity) override
@@ -253,7 +253,7 @@ private:
             return kNoErr;
         return ReserveLStrCapacity(Slot(), length);
     }
-    template <class Use> static MgErr WithText(OrNull<const IJQString*> text, Use use)
+    template <class Use> static MgErr WithText(const IJQString* text, Use use)
     {
         if (!text)
             return kArgErr;

@@ -33,7 +33,7 @@ public:
     virtual void SetIsArrayElement() {}  // some are written shorter there
 
     // The parent of a node observes it: every change of its text or its style.
-    void SetObserver(Node* observer) { m_observer = observer; }
+    void SetObserver(OrNull<Node*> observer) { m_observer = observer; }
     virtual void NotifyOfOutputChange(uint32_t oldCount, uint32_t newCount, OutputStyle oldStyle, OutputStyle newStyle) {}
 
     // For a parent that shows a child before its turn: the child's own next step is then done already.
@@ -103,7 +103,7 @@ public:
     void NotifyOfOutputChange(uint32_t oldCount, uint32_t newCount, OutputStyle oldStyle, OutputStyle newStyle) override;
 
 protected:
-    ListNode(const TDR& type, const char* brackets, uint32_t count) : m_type(type), m_brackets(brackets), m_hidden(count) {}
+    ListNode(const TDR& type, const char* bracketPairToKeep, uint32_t count) : m_type(type), m_brackets(bracketPairToKeep), m_hidden(count) {}
     virtual std::unique_ptr<Node> MakeChild(uint32_t index) = 0;  // null: there is nothing to show of them
 
 private:

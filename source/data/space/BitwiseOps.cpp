@@ -272,7 +272,7 @@ MgErr FlattenInto(UHandle bits, uint32_t capacity, const TDR& type, const void* 
 
 uint32_t WordsFor(const TDR& type) { return (uint32_t(BitAccurateDataSize(type)) + kWordBits - 1) / kWordBits; }
 
-MgErr UnflattenFrom(OrNull<const UHandle*> bits, const TDR& type, OrNull<void*> datum)
+MgErr UnflattenFrom(const UHandle* bits, const TDR& type, void* datum)
 {
     const int32_t size = BitAccurateDataSize(type);
     if (!bits || !*bits || !datum)
@@ -292,15 +292,15 @@ MgErr UnflattenFrom(OrNull<const UHandle*> bits, const TDR& type, OrNull<void*> 
 
 }  // namespace
 
-MgErr BitwiseFlattenTDR(int32_t, JqVariant* const* value, UHandle* bits)
+MgErr BitwiseFlattenTDR(int32_t, JqVariant* const* filledValue, UHandle* bits)
 {
-    if (!value || !*value)
+    if (!filledValue || !*filledValue)
         return kArgErr;
-    const TDR& type = (*value)->GetType();
+    const TDR& type = (*filledValue)->GetType();
     const uint32_t words = WordsFor(type);
     if (!words)
         return kNoErr;
-    if (!bits || !(*value)->GetData())
+    if (!bits || !(*filledValue)->GetData())
         return kArgErr;
     const uint32_t size = 4 + 4 * words;
     if (*bits && DSGetHandleSize(*bits) < size)
@@ -308,14 +308,14 @@ MgErr BitwiseFlattenTDR(int32_t, JqVariant* const* value, UHandle* bits)
     if (!*bits && !(*bits = DSNewHClr(size)))
         return kMemErr;
     ClearMem(**bits, size);
-    return FlattenInto(*bits, words, type, (*value)->GetData());
+    return FlattenInto(*bits, words, type, (*filledValue)->GetData());
 }
 
-MgErr BitwiseFlattenRTTDR(int32_t, JqVariant* const* type, const void* datum, UHandle* bits)
+MgErr BitwiseFlattenRTTDR(int32_t, JqVariant* const* filledType, const void* datum, UHandle* bits)
 {
-    if (!type || !*type || !datum || !bits)
+    if (!filledType || !*filledType || !datum || !bits)
         return kArgErr;
-    const TDR& datumTD = (*type)->GetType();
+    const TDR& datumTD = (*filledType)->GetType();
     const uint32_t size = *bits ? DSGetHandleSize(*bits) : 4 + 4 * WordsFor(datumTD);
     if (size < 8)
         return *bits && WordsFor(datumTD) ? kArgErr : kNoErr;
@@ -325,21 +325,21 @@ MgErr BitwiseFlattenRTTDR(int32_t, JqVariant* const* type, const void* datum, UH
     return FlattenInto(*bits, size / 4 - 1, datumTD, datum);
 }
 
-MgErr BitwiseUnflattenTDR(int32_t, OrNull<const UHandle*> bits, JqVariant* const* type, JqVariant** value)
+MgErr BitwiseUnflattenTDR(int32_t, const UHandle* bits, JqVariant* const* filledType, JqVariant** value)
 {
-    if (!type || !*type || !value)
+    if (!filledType || !*filledType || !value)
         return kArgErr;
     TempDatum datum;
-    datum.Init((*type)->GetType());
+    datum.Init((*filledType)->GetType());
     if (!datum.GetData())
         return kMemErr;
-    const MgErr err = UnflattenFrom(bits, (*type)->GetType(), datum.GetData());
-    return err ? err : SetJqVariantSlotContents(value, datum.GetData(), (*type)->GetType());
+    const MgErr err = UnflattenFrom(bits, (*filledType)->GetType(), datum.GetData());
+    return err ? err : SetJqVariantSlotContents(value, datum.GetData(), (*filledType)->GetType());
 }
 
-MgErr BitwiseUnflattenRTTDR(int32_t, OrNull<const UHandle*> bits, JqVariant* const* type, OrNull<void*> datum)
+MgErr BitwiseUnflattenRTTDR(int32_t, const UHandle* bits, JqVariant* const* filledType, void* datum)
 {
-    return type && *type ? UnflattenFrom(bits, (*type)->GetType(), datum) : kArgErr;
+    return filledType && *filledType ? UnflattenFrom(bits, (*filledType)->GetType(), datum) : kArgErr;
 }
 
 void FXPFlattenToU32(const int64_t* value, uint32_t* word) { *word = uint32_t(*value); }

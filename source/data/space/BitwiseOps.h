@@ -11,11 +11,11 @@ class JqVariant;
 
 extern "C" {
 
-MgErr BitwiseFlattenTDR(int32_t unused, JqVariant* const* value, UHandle* bits);
+MgErr BitwiseFlattenTDR(int32_t unused, JqVariant* const* filledValue, UHandle* bits);
 // The variant gives only the type. A handle that exists keeps its size, which has to do.
-MgErr BitwiseFlattenRTTDR(int32_t unused, JqVariant* const* type, const void* datum, UHandle* bits);
-MgErr BitwiseUnflattenTDR(int32_t unused, OrNull<const UHandle*> bits, JqVariant* const* type, JqVariant** value);
-MgErr BitwiseUnflattenRTTDR(int32_t unused, OrNull<const UHandle*> bits, JqVariant* const* type, OrNull<void*> datum);
+MgErr BitwiseFlattenRTTDR(int32_t unused, JqVariant* const* filledType, const void* datum, UHandle* bits);
+MgErr BitwiseUnflattenTDR(int32_t unused, const UHandle* bits, JqVariant* const* filledType, JqVariant** value);
+MgErr BitwiseUnflattenRTTDR(int32_t unused, const UHandle* bits, JqVariant* const* filledType, void* datum);
 
 // The integer of a fixed-point number of up to 32 bits.
 void FXPFlattenToU32(const int64_t* value, uint32_t* word);

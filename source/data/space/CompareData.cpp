@@ -112,7 +112,7 @@ int32_t Comparison::CompareViews(const TDR& type, OrNull<const void*> a, OrNull<
     return CompareViewElts(view.GetEltTD(), left, left.data, right, right.data, 0);
 }
 
-static TDR InContext(const TDR& type, const JQContext* context)
+static TDR InContext(const TDR& type, OrNull<const JQContext*> context)
 {
     TDW copy = type.CloneOrCheckOut();
     copy.SetContextRecursive(context);

@@ -59,7 +59,7 @@ static bool HasSoundHandles(const TDR& type, OrNull<const void*> datum, OrNull<c
 }
 
 // Apart, so that copies within the data space need no more than before.
-[[gnu::noinline]] static MgErr CopyAFunctionsData(const TDR& type, OrNull<const void*> source, OrNull<void*> destination,
+[[gnu::noinline]] static MgErr CopyAFunctionsData(const TDR& type, const void* source, void* destination,
                                                   OrNull<const JQContext*> context, CopyFlags options)
 {
     const uint32_t room = std::min(RoomInFrame(source), RoomInFrame(destination));

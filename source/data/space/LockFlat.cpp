@@ -123,9 +123,9 @@ static MgErr MustBeArray(const TDR& type, const char* complaint)
     return kArgErr;
 }
 
-MgErr CopyArrayFixedSizeDSTM(const DSTM* map, int32_t destinationTmi, void* destination, int32_t sourceTmi, const void* source)
+MgErr CopyArrayFixedSizeDSTM(const DSTM* map, int32_t destinationArrayTmi, void* destination, int32_t sourceArrayTmi, const void* source)
 {
-    const TDR &to = map->GetTME(destinationTmi).GetTD(), &from = map->GetTME(sourceTmi).GetTD();
+    const TDR &to = map->GetTME(destinationArrayTmi).GetTD(), &from = map->GetTME(sourceArrayTmi).GetTD();
     if (MustBeArray(to, "Destination") || MustBeArray(from, "Source"))
         return kArgErr;
     return CopyFixedSizeArrayData(to, from, source, destination);

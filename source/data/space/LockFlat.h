@@ -14,4 +14,4 @@ void UnlockUnflat(void* datum, OrNull<void*> copy, const DSTM* map, int32_t tmi,
 int32_t CountDSHandlesDSTM(const DSTM* map, int32_t tmi, OrNull<const void*> datum, int32_t* count);
 
 // Between arrays of which one or both have a fixed size. kArgErr: what is no array, reported; other dimensions; null.
-MgErr CopyArrayFixedSizeDSTM(const DSTM* map, int32_t destinationTmi, void* destination, int32_t sourceTmi, const void* source);
+MgErr CopyArrayFixedSizeDSTM(const DSTM* map, int32_t destinationArrayTmi, void* destination, int32_t sourceArrayTmi, const void* source);

@@ -345,13 +345,13 @@ std::string UnitsToString(const TDR& type)
     return text;
 }
 
-int32_t SetUnitPrefix(std::string* text, UnitPrefixPower power)
+int32_t SetUnitPrefix(std::string* unitInOut, UnitPrefixPower power)
 {
-    const char* cursor = text->c_str();
+    const char* cursor = unitInOut->c_str();
     if (!SIPrefixText(power) || (*cursor && std::strchr("*+-/", *cursor)))
         return 1;
     SkipBlanks(&cursor);
-    const size_t start = size_t(cursor - text->c_str());
+    const size_t start = size_t(cursor - unitInOut->c_str());
     NamedUnit unit;
     int32_t exponent;
     if (LexUnit(&cursor, &unit))
@@ -375,6 +375,6 @@ int32_t SetUnitPrefix(std::string* text, UnitPrefixPower power)
     const bool isMass = symbol == "g";  // grams and kilograms are what they read as
     if (power && !isMass && !LexUnitName(&name, &read))
         made.insert(std::strlen(SIPrefixText(power)), "-");
-    text->replace(start, size_t(behind - text->c_str()) - start, made);
+    unitInOut->replace(start, size_t(behind - unitInOut->c_str()) - start, made);
     return 0;
 }

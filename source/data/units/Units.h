@@ -41,4 +41,4 @@ std::string UnitsToString(const TDR& type);  // of a number with units; else emp
 
 // The same unit with the prefix for another power of ten. 0; 1: it can have none; kNotSupportedErr: kg would need one that
 // doesn't exist.
-int32_t SetUnitPrefix(std::string* text, UnitPrefixPower power);
+int32_t SetUnitPrefix(std::string* unitInOut, UnitPrefixPower power);

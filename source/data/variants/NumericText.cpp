@@ -90,10 +90,10 @@ static FXP ScanFixedPoint(std::string text, const FXP& format, KCode kCode, char
 }
 
 bool TDFromText(const TDRNumeric& td, const uint8_t* text, int32_t length, void* value, KCode kCode, uint8_t decimalPoint,
-                OrNull<const uint8_t**> end)
+                OrNull<const uint8_t**> endOfFixedPoint)
 {
     if (!td.IsFixedPoint()) {
-        if (end)
+        if (endOfFixedPoint)
             DBG_REPORT(kDWarnInternal, "Reporting end of number not implemented for TDBasicNumericImp::FromText()");
         return NarrowStringToNumCore(text, length, PlainTypeCode(td.GetTypeCode()), value, &kCode, decimalPoint);
     }
@@ -102,8 +102,8 @@ bool TDFromText(const TDRNumeric& td, const uint8_t* text, int32_t length, void*
     const std::string digits(reinterpret_cast<const char*>(text), size_t(std::max(length, 0)));
     size_t used = 0;
     const FXP scanned = ScanFixedPoint(digits, format, kCode, char(decimalPoint), &used);
-    if (end)
-        *end = text + used;
+    if (endOfFixedPoint)
+        *endOfFixedPoint = text + used;
     if (used) {
         bool overflowed = false;
         const uint64_t word = FXP::ConvertFormat(scanned, format.WordLength(), format.IntegerWordLength(), format.IsSigned(), kSaturate,

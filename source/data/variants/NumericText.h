@@ -10,4 +10,4 @@ std::string TDToText(const TDRNumeric& td, const void* value, KCode kCode, uint8
 // Whether all of the text was one number; the value may have been stored all the same. End, unless null, becomes the place
 // behind the number: only for fixed-point types.
 bool TDFromText(const TDRNumeric& td, const uint8_t* text, int32_t length, void* value, KCode kCode, uint8_t decimalPoint,
-                OrNull<const uint8_t**> end = nullptr);
+                OrNull<const uint8_t**> endOfFixedPoint = nullptr);

@@ -52,7 +52,7 @@ static MgErr ReadFlatDatum(OrNull<LStrHandle> flat, const TDR& type, OrNull<JqVa
     return err || !variant ? err : SetJqVariantSlotContents(variant, datum.GetData(), type);
 }
 
-MgErr ConvertFlatGDataToJqVariant(OrNull<LStrHandle> flat, OrNull<UHandle> type, OrNull<JqVariant**> variant, OrNull<Gexon*> caller)
+MgErr ConvertFlatGDataToJqVariant(OrNull<LStrHandle> flat, UHandle type, OrNull<JqVariant**> variant, OrNull<Gexon*> caller)
 {
     const JQContext* const context = caller ? Component<IGexon>::Get().GetContext(caller) : nullptr;
     TDR datumTD;
@@ -140,13 +140,13 @@ MgErr TypeStringToJqVariant(OrNull<UHandle> type, JqVariant** variant)
 
 static const TDR& AttributeTD(OrNull<const DSTM*> map, uint32_t index) { return map ? TypeAt(map, index) : GetJqVariantTD(); }
 
-MgErr JqVariantSetAttribute(JqVariant** variant, OrNull<LStrHandle> name, OrNull<const void*> datum, OrNull<const DSTM*> map, uint32_t tmi,
+MgErr JqVariantSetAttribute(JqVariant** variant, LStrHandle name, const void* datum, OrNull<const DSTM*> map, uint32_t tmi,
                             OrNull<bool*> replaced)
 {
     return JqVariantLStrSetAttribute(variant, name, datum, AttributeTD(map, tmi), replaced);
 }
 
-MgErr JqVariantGetAttribute(OrNull<JqVariant**> variant, OrNull<LStrHandle> name, OrNull<void*> datum, OrNull<const DSTM*> map, uint32_t tmi,
+MgErr JqVariantGetAttribute(JqVariant** variant, LStrHandle name, OrNull<void*> datum, OrNull<const DSTM*> map, uint32_t tmi,
                             OrNull<bool*> found)
 {
     return JqVariantLStrGetAttribute(variant, name, datum, AttributeTD(map, tmi), found);

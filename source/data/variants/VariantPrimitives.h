@@ -13,13 +13,13 @@ MgErr SwapJqVariantWithGData(OrNull<JqVariant*> variant, OrNull<void*> datum, co
 MgErr SwapGDataWithJqVariant(OrNull<void*> datum, const DSTM* map, uint32_t tmi, JqVariant** variant);
 
 // With a type as diagrams have it; either output may be null. After a failure the variant is empty.
-MgErr ConvertFlatGDataToJqVariant(OrNull<LStrHandle> flat, OrNull<UHandle> type, OrNull<JqVariant**> variant, OrNull<Gexon*> caller);
+MgErr ConvertFlatGDataToJqVariant(OrNull<LStrHandle> flat, UHandle type, OrNull<JqVariant**> variant, OrNull<Gexon*> caller);
 MgErr ConvertJqVariantToFlatGData(OrNull<const JqVariant*> variant, OrNull<LStrHandle*> flat, OrNull<UHandle*> type);
 
 // Without a map, the value is a variant itself. The flags may be null. kNoAttributeErr
-MgErr JqVariantSetAttribute(JqVariant** variant, OrNull<LStrHandle> name, OrNull<const void*> datum, OrNull<const DSTM*> map, uint32_t tmi,
+MgErr JqVariantSetAttribute(JqVariant** variant, LStrHandle name, const void* datum, OrNull<const DSTM*> map, uint32_t tmi,
                             OrNull<bool*> replaced);
-MgErr JqVariantGetAttribute(OrNull<JqVariant**> variant, OrNull<LStrHandle> name, OrNull<void*> datum, OrNull<const DSTM*> map, uint32_t tmi,
+MgErr JqVariantGetAttribute(JqVariant** variant, LStrHandle name, OrNull<void*> datum, OrNull<const DSTM*> map, uint32_t tmi,
                             OrNull<bool*> found);
 
 // *datum becomes the variant's own value if it has that type, or else the buffer, which gets a copy of the fallback.

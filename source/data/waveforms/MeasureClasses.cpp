@@ -189,7 +189,7 @@ static MgErr NumberToDynamic(const void* source, MeasureDataFlavor flavor, void*
     return err;
 }
 
-static MgErr DynamicToWaveform(const void* source, const TDR& type, OrNull<void*> destination)
+static MgErr DynamicToWaveform(const void* source, const TDR& type, void* destination)
 {
     const uint8_t* const signal = FirstSignal(source);
     return signal ? Signal().GetTDR().CopyDataConvert(type, signal, destination, 0) : type.ResetToDefaultData(destination);

@@ -10,7 +10,7 @@ enum WaveformField { kStartTime, kInterval, kSamples, kError, kAttributes };
 
 class MDTClass final : public IMDTBase {
 public:
-    constexpr MDTClass(MeasureDataFlavor flavor, OrNull<const char*> tag) : m_flavor(flavor), m_tag(tag) {}
+    constexpr MDTClass(MeasureDataFlavor flavor, OrNull<const char*> tagToKeep) : m_flavor(flavor), m_tag(tagToKeep) {}
 
     MeasureDataFlavor Flavor() const { return m_flavor; }
     const char* GetTag() const { return m_tag; }  // also the name of its XML element; null: there is no such flavor

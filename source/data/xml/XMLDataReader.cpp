@@ -258,7 +258,7 @@ void XMLDataReader::ReadWrapped(const TDR& type, void* data, OrNull<const void*>
     CloseVariantWrappers(wrappers);
 }
 
-static MgErr ReadXMLText(OrNull<LStrHandle> text, const TDR& type, void* datum, OrNull<const void*> variantTemplate, const JQContext* context)
+static MgErr ReadXMLText(OrNull<LStrHandle> text, const TDR& type, void* datum, OrNull<const void*> variantTemplate, OrNull<const JQContext*> context)
 {
     return CodeOf([&] {
         const std::string_view bytes(reinterpret_cast<const char*>(LHStrBuf(text)), LHStrLen(text));

@@ -266,7 +266,7 @@ MgErr FlattenJQXML(OrNull<LStrHandle*> string, const TDR& type, const void* datu
     });
 }
 
-MgErr JqVariantOutputXMLString(JqVariant** variant, LStrHandle* string)
+MgErr JqVariantOutputXMLString(JqVariant** variant, UnsetLStr string)
 {
     if (!variant || !string)
         return kArgErr;

@@ -1,6 +1,7 @@
 // Data of any type as XML; see XMLNames.h.
 #pragma once
 #include "data/xml/XMLNames.h"
+#include "text/strings/LString.h"
 
 class JqVariant;
 class TDRCluster;
@@ -38,4 +39,4 @@ private:
 // Into the string, which may hold null; no string, no text. Without a datum the string is empty: kArgErr.
 [[nodiscard]] MgErr FlattenJQXML(OrNull<LStrHandle*> string, const TDR& type, const void* datum);
 // The value of a variant, in a new string. kArgErr: no variable for the one or the other
-[[nodiscard]] MgErr JqVariantOutputXMLString(JqVariant** variant, LStrHandle* string);
+[[nodiscard]] MgErr JqVariantOutputXMLString(JqVariant** variant, UnsetLStr string);

@@ -183,7 +183,7 @@ static void CopyText(const std::string& from, PStr to)
     StdStringToPStr(from.substr(0, 255), to);
 }
 
-bool GetErrorText(MgErr code, OrNull<PStr> text, OrNull<LStrHandle*> handle)
+bool GetErrorText(MgErr code, OrNull<PStr> text, OrNull<UnsetLStr> handle)
 {
     if (text)
         text[0] = 0;

@@ -9,7 +9,7 @@
 #include <vector>
 
 // False: the code has no text. Each output may be null, but not both; *handle is overwritten, and is the caller's.
-bool GetErrorText(MgErr code, OrNull<PStr> text, OrNull<LStrHandle*> handle);
+bool GetErrorText(MgErr code, OrNull<PStr> text, OrNull<UnsetLStr> handle);
 
 // The folders with error-code files, in groups of three: one, below it that of English, which is not a path while the
 // engine speaks English, and that of its language. The later ones of a group come first. Throws JQExcept.

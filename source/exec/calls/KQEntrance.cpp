@@ -96,7 +96,7 @@ static QElement* EndCall(KQEntryRec* entry)
     return caller;
 }
 
-QElement* KQExit(OrNull<KQEntryRec*> entry) noexcept
+QElement* KQExit(KQEntryRec* entry) noexcept
 {
     DSHeader* const header = HeaderOf(entry);
     QElement* const caller = entry && entry->tag == kKQEntryRecTag ? entry->caller : nullptr;

@@ -30,6 +30,6 @@ int32_t ReleaseDSStaticProc(DSHeader* header, QElement* caller, SubKQCallClass c
 int32_t KQEntrance(QElement* caller, KQEntryRec* entry);
 DSHeader* PooledKQEntrance(QElement* caller, KQEntryRec* entry);
 // The caller, when it goes on here. 0: it was queued. 1: nobody had called.
-QElement* KQExit(OrNull<KQEntryRec*> entry) noexcept;
+QElement* KQExit(KQEntryRec* entry) noexcept;
 
 }

@@ -48,7 +48,7 @@ bool RunsAtReset(const Entry& entry) { return entry.mode == kCleanupOnReset || e
 
 // What says which entry is meant: its call, or the unit whose end it waits for, in the order of their registration.
 struct Call {
-    Call(CleanupProc called, void* with) : proc(reinterpret_cast<uintptr_t>(called)), argument(reinterpret_cast<uintptr_t>(with)) {}
+    Call(CleanupProc called, OrNull<void*> with) : proc(reinterpret_cast<uintptr_t>(called)), argument(reinterpret_cast<uintptr_t>(with)) {}
     auto operator<=>(const Call&) const = default;
     uintptr_t proc, argument;
 };
@@ -92,7 +92,7 @@ public:
     MgErr Init() { return ThMutexCreate(&m_mutex, "CleanupTable::mutex_"); }
 
     bool Add(Entry entry, OrNull<DataSpace*> registering);         // false: no memory
-    bool Remove(CleanupProc proc, void* argument, Gexon** heldUnit);
+    bool Remove(CleanupProc proc, OrNull<void*> argument, Gexon** heldUnit);
     bool HandOver(const Entry& entry, Gexon** heldUnit);           // false: there was none
     // Each that is chosen, of one unit or of all, also those added meanwhile. They go, and are called unless told otherwise.
     template <class Chosen> bool Run(std::optional<const Gexon*> unit, Chosen chosen, bool calls = true);
@@ -201,7 +201,7 @@ bool CleanupTable::Add(Entry entry, OrNull<DataSpace*> registering)
     return true;
 }
 
-bool CleanupTable::Remove(CleanupProc proc, void* argument, Gexon** heldUnit)
+bool CleanupTable::Remove(CleanupProc proc, OrNull<void*> argument, Gexon** heldUnit)
 {
     const ThMutexHolder holder(m_mutex);
     const auto found = m_byCall.find({proc, argument});
@@ -277,7 +277,7 @@ void CleanupTable::Report(OrNull<DataSpace*> dataSpace, const char* label)
     m_reporter->Finish();
 }
 
-bool IsOwnUnit(const Gexon* key)
+bool IsOwnUnit(OrNull<const Gexon*> key)
 {
     const QElement* const running = GetCurrentQElement();
     return running && running->dataSpace->unit == key;
@@ -332,7 +332,7 @@ int32_t CleanupTableUpdate(OrNull<Gexon*> key, OrNull<DataSpace*> dataSpace, OrN
 
 // -- Registration by a clump
 
-int32_t RTSetCleanupProcForElement(const QElement* current, OrNull<CleanupProc> proc, OrNull<void*> argument, ClumpCleanupMode mode)
+int32_t RTSetCleanupProcForElement(const QElement* current, CleanupProc proc, OrNull<void*> argument, ClumpCleanupMode mode)
 {
     DataSpace* const own = current->dataSpace->owner;
     Gexon* heldUnit = current->stage == kStageInLibrary ? ExecUnits().RealKQ(current->dataSpace->unit) : nullptr;
@@ -345,7 +345,7 @@ int32_t RTSetCleanupProcForElement(const QElement* current, OrNull<CleanupProc> 
     return CleanupTableUpdate(top->Header()->unit, top, proc, argument, mode, keepsHeldUnits ? heldUnit : nullptr, own);
 }
 
-static int32_t RTSetCleanupProcForCurrent(OrNull<CleanupProc> proc, OrNull<void*> argument, CleanupMode mode)
+static int32_t RTSetCleanupProcForCurrent(CleanupProc proc, OrNull<void*> argument, CleanupMode mode)
 {
     const QElement* const current = GetCurrentQElement();
     if (current)
@@ -377,7 +377,7 @@ int32_t RTSetCleanupProcWithKQ(CleanupProcWithKQ proc, OrNull<void*> argument, C
     return 0;
 }
 
-int32_t RTSetCleanupProcForKey(OrNull<Gexon*> key, OrNull<CleanupProc> proc, OrNull<void*> argument, KeyCleanupMode mode)
+int32_t RTSetCleanupProcForKey(OrNull<Gexon*> key, CleanupProc proc, OrNull<void*> argument, KeyCleanupMode mode)
 {
     return mode == kCleanupOfElement ? 0 : CleanupTableUpdate(key, nullptr, proc, argument, mode, nullptr, nullptr);
 }

@@ -33,8 +33,8 @@ int32_t RTSetCleanupProc(OrNull<CleanupProc> proc, OrNull<void*> argument, Plain
 using CleanupProcWithKQ = void (*)(void* argument, Gexon* unit);
 int32_t RTSetCleanupProcWithKQ(CleanupProcWithKQ proc, OrNull<void*> argument, CleanupModeWithKQ mode);  // modes 0 and 8
 // For a clump that waits, whose work another thread finishes. Modes 1 to 5.
-int32_t RTSetCleanupProcForElement(const QElement* clump, OrNull<CleanupProc> proc, OrNull<void*> argument, ClumpCleanupMode mode);
-int32_t RTSetCleanupProcForKey(OrNull<Gexon*> key, OrNull<CleanupProc> proc, OrNull<void*> argument, KeyCleanupMode mode);  // for any unit
+int32_t RTSetCleanupProcForElement(const QElement* clump, CleanupProc proc, OrNull<void*> argument, ClumpCleanupMode mode);
+int32_t RTSetCleanupProcForKey(OrNull<Gexon*> key, CleanupProc proc, OrNull<void*> argument, KeyCleanupMode mode);  // for any unit
 // When that unit is idle, whoever was to call it before. 0: no memory; then it is as before.
 int32_t HandOverCleanupProc(Gexon* key, CleanupProc proc, void* argument);
 

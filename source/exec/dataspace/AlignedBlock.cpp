@@ -31,7 +31,7 @@ static MgErr TakeNewBlock(AlignedBlock* record, int32_t alignment, int32_t size,
     return kNoErr;
 }
 
-MgErr AlignedBlockAlloc(AlignedBlock* record, int32_t alignment, int32_t size, uint32_t spareSize)
+MgErr AlignedBlockAlloc(AlignedBlock* record, BlockAlignment alignment, int32_t size, uint32_t spareSize)
 {
     if (record->data || size < 0 || alignment <= 0 || (alignment & (alignment - 1)))
         return kArgErr;

@@ -3,6 +3,8 @@
 #pragma once
 #include "core/Types.h"
 
+using BlockAlignment = int32_t;  // in bytes: any power of two
+
 constexpr QuadChar kAlignedBlockTag = MakeQuadChar("FAKE");
 
 struct AlignedBlock {
@@ -19,7 +21,7 @@ static_assert(sizeof(AlignedBlock) == 28);
 void AlignedBlockInit(AlignedBlock* record);
 // Cleared memory. kArgErr: no power of two, a negative size, or it has a block. kMemErr: it has none.
 // Room lies behind it, where it can grow.
-[[nodiscard]] MgErr AlignedBlockAlloc(AlignedBlock* record, int32_t alignment, int32_t size, uint32_t spareSize = 0);
+[[nodiscard]] MgErr AlignedBlockAlloc(AlignedBlock* record, BlockAlignment alignment, int32_t size, uint32_t spareSize = 0);
 // The block may move. kArgErr: there is none. kMemErr: it stays as it is.
 [[nodiscard]] MgErr AlignedBlockResize(AlignedBlock* record, int32_t newSize);
 void AlignedBlockFree(AlignedBlock* record);

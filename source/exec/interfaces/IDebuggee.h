@@ -8,6 +8,9 @@
 #include <utility>
 #include <vector>
 
+// Of a node. 1: it has probes. 2: it keeps its values, for probes that come later.
+using NodeProbeFlags = uint8_t;
+
 struct DSInit;
 
 // What compiled code with debugging support hands over before and after each node.
@@ -41,7 +44,7 @@ public:
     // The debugger's requests. Nodes count from 1; -1 stands for all of them. Numbers that name no node do nothing.
     virtual void ChangeNodeDebugSettings(DSHeader* header, int32_t nodeOrAll, NodeDebugFlags flags, bool on) {}
     virtual void ChangeTempBreakPoint(DSHeader* header, int32_t nodeOrAll, bool on) {}
-    virtual void ChangeProbeFlag(DSHeader* header, int32_t node, uint8_t probeFlags, bool on) {}
+    virtual void ChangeProbeFlag(DSHeader* header, int32_t node, NodeProbeFlags probeFlags, bool on) {}
     virtual uint8_t ProbeFlag(DSHeader* header, const SStepArgs* args) { return 0; }
     virtual NodeDebugFlags SStepFlag(DSHeader* header, int32_t node) { return kNodeUnmarked; }
     virtual void SetNodeHState(DSHeader* header, int32_t node, uint8_t isHilited) {}

@@ -49,11 +49,11 @@ struct Transfer {
 // Tells execution observers how long a global unit is accessed.
 class ObservedAccess {
 public:
-    ObservedAccess(QElement* clump, GlobProfRec* record) : m_clump(clump), m_record(record)
+    ObservedAccess(OrNull<QElement*> clump, OrNull<GlobProfRec*> record) : m_clump(clump), m_record(record)
     {
         TellObservers(&IExecutionObserver::StartGlobalAccess, clump, record);
     }
-    ObservedAccess(const Transfer& transfer, const void* source, QElement* clump, GlobProfRec* record)
+    ObservedAccess(const Transfer& transfer, const void* source, OrNull<QElement*> clump, OrNull<GlobProfRec*> record)
         : m_clump(clump), m_record(record)
     {
         TellObservers(&IExecutionObserver::StartGlobalAccessWithData, clump, record, transfer.header,

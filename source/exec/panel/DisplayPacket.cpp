@@ -69,14 +69,14 @@ std::span<uint8_t> DisplayPacket::Bytes()
     return bytes ? std::span(*bytes, output.GetBytesWritten()) : std::span<uint8_t>();
 }
 
-MgErr BuildPacketForOpScheduleUpdateDCODisplay(DataSpace* dataSpace, int32_t element, uint32_t headerSize, std::span<uint32_t> previousX,
+MgErr BuildPacketForOpScheduleUpdateDCODisplay(DataSpace* dataSpace, int32_t element, uint32_t headerSize, std::span<uint32_t> previousXInOut,
                                                DisplayPacket* packet)
 {
     if (!dataSpace || !dataSpace->Header())
         return kArgErr;
-    const std::vector before(previousX.begin(), previousX.end());
-    const MgErr err = CodeOf([&] { Build(dataSpace->Header(), element, headerSize, previousX, packet); });
+    const std::vector before(previousXInOut.begin(), previousXInOut.end());
+    const MgErr err = CodeOf([&] { Build(dataSpace->Header(), element, headerSize, previousXInOut, packet); });
     if (err)
-        std::copy(before.begin(), before.end(), previousX.begin());
+        std::copy(before.begin(), before.end(), previousXInOut.begin());
     return err;
 }

@@ -19,9 +19,9 @@ void ShownRefs::List()
         writer.WriteData(value.type, value.datum, 1);
 }
 
-uint32_t ShownRefs::Received(const TDR& type, uint32_t refnum)
+uint32_t ShownRefs::Received(const TDR& refnumType, uint32_t refnum)
 {
     if (!m_shown)
         List();
-    return m_shown->Has(type, refnum) ? refnum : 0;
+    return m_shown->Has(refnumType, refnum) ? refnum : 0;
 }

@@ -11,10 +11,10 @@ class ShownRefs final : public IRefnumExchange {
 public:
     explicit ShownRefs(const OperateValue& value) : m_values{value} {}  // of one element
     explicit ShownRefs(DSHeader* header);                               // of the whole panel
-    uint32_t Received(const TDR& type, uint32_t refnum) override;
+    uint32_t Received(const TDR& refnumType, uint32_t refnum) override;
 
 private:
-    uint32_t Sent(const TDR& type, uint32_t refnum) override { return m_shown->Add(type, refnum), refnum; }
+    uint32_t Sent(const TDR& refnumType, uint32_t refnum) override { return m_shown->Add(refnumType, refnum), refnum; }
     void List();
 
     std::vector<OperateValue> m_values;

@@ -53,26 +53,26 @@ static void MergeFigures(const ProfRec::Figures& source, uint32_t runs, ProfRec:
     sum->maximum = std::max(sum->maximum, source.maximum);
 }
 
-void MergeProfileBlock(const ProfRec& source, ProfRec* destination, bool withMemory, bool summing)
+void MergeProfileBlock(const ProfRec& source, ProfRec* destinationInOut, bool withMemory, bool summing)
 {
     if (!source.runs)
         return;
-    if (!destination->runs) {
-        *destination = source;
+    if (!destinationInOut->runs) {
+        *destinationInOut = source;
         return;
     }
     for (int32_t i = 0; i < ProfRec::kShortest; i++)
-        Add(&destination->times[i], source.times[i]);
-    _HRTime *const shortest = &destination->times[ProfRec::kShortest], *const longest = &destination->times[ProfRec::kLongest];
+        Add(&destinationInOut->times[i], source.times[i]);
+    _HRTime *const shortest = &destinationInOut->times[ProfRec::kShortest], *const longest = &destinationInOut->times[ProfRec::kLongest];
     if (HRTimeCompare(&source.times[ProfRec::kShortest], shortest) < 0)
         *shortest = source.times[ProfRec::kShortest];
     if (HRTimeCompare(&source.times[ProfRec::kLongest], longest) > 0)
         *longest = source.times[ProfRec::kLongest];
     if (withMemory) {
-        MergeFigures(source.bytes, source.runs, &destination->bytes, destination->runs, summing);
-        MergeFigures(source.blocks, source.runs, &destination->blocks, destination->runs, summing);
+        MergeFigures(source.bytes, source.runs, &destinationInOut->bytes, destinationInOut->runs, summing);
+        MergeFigures(source.blocks, source.runs, &destinationInOut->blocks, destinationInOut->runs, summing);
     }
-    destination->runs += source.runs;
+    destinationInOut->runs += source.runs;
 }
 
 ProfStats::Site* FindOrClaimCallEntry(ProfStats* stats, int32_t node)

@@ -87,6 +87,6 @@ void ProfileKQBegin(DSHeader* profiledHeader);                 // a run begins, 
 void ProfileKQExit(DSHeader* header);                          // it is over: adds it to its data space's record
 
 // Averages weigh the runs; sums add what several instances use at one time.
-void MergeProfileBlock(const ProfRec& source, ProfRec* destination, bool withMemory, bool summing);
+void MergeProfileBlock(const ProfRec& source, ProfRec* destinationInOut, bool withMemory, bool summing);
 ProfStats::Site* FindOrClaimCallEntry(ProfStats* stats, int32_t node);  // null: all are taken
 void PostProfileUpdate();                                      // posts it

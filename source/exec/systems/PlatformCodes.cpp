@@ -26,4 +26,4 @@ QuadChar GetPlatformCodeForTarget(JQAppOSTarget os, JQAppCPUTarget cpu)
     return platform == std::end(kPlatforms) ? 0 : platform->code;
 }
 
-int32_t IsKnownHostPlatformCode(QuadChar code) { return std::ranges::find(kHosts, code) != std::end(kHosts); }
+int32_t IsKnownHostPlatformCode(QuadChar platform) { return std::ranges::find(kHosts, platform) != std::end(kHosts); }

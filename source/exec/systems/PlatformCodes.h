@@ -5,4 +5,4 @@
 #include "core/Types.h"
 
 QuadChar GetPlatformCodeForTarget(JQAppOSTarget os, JQAppCPUTarget cpu);  // 0: there is no compiled code for it
-int32_t IsKnownHostPlatformCode(QuadChar code);                          // 1: development hosts run there
+int32_t IsKnownHostPlatformCode(QuadChar platform);                          // 1: development hosts run there

@@ -315,7 +315,7 @@ static void LeaveSuspendedState(KQExecutionInterface* unit, KQExecState next)
         unit->SetKQExecState(next, true);
 }
 
-void KQExecutionInterface::Requeue(QElement* clump, const char* reportWithout)
+void KQExecutionInterface::Requeue(OrNull<QElement*> clump, const char* reportWithout)
 {
     if (!clump) {
         DBG_REPORT(kDWarn, reportWithout);

@@ -116,7 +116,7 @@ private:
     void PrepareHierarchy();
     void GiveUpRun();
     bool EndSuspension();
-    void Requeue(QElement* clump, const char* reportWithout);
+    void Requeue(OrNull<QElement*> clump, const char* reportWithout);
     int32_t PriorityOfCallers(DSHeader* header, bool* refreshInOut) const;
     void AdjustPriorityOf(DSHeader* header);
     void AdjustPriorityOf(DSHeader* header, UnitPriority callersPriority, bool refresh);

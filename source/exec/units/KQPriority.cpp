@@ -16,7 +16,7 @@ struct DisposeIterator {
 };
 using UnitList = std::unique_ptr<ICallerCalleeListIter, DisposeIterator>;
 
-template <class Visit> void ForEachDataSpace(DataSpace* first, Visit visit)
+template <class Visit> void ForEachDataSpace(OrNull<DataSpace*> first, Visit visit)
 {
     for (; first; first = first->Header()->nextClone)
         visit(first->Header());

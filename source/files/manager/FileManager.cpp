@@ -305,7 +305,7 @@ MgErr FGetAccessRights(DiskPath path, PStr owner, PStr group, int32_t* permissio
 MgErr FSetAccessRights(DiskPath path, ConstPStr, ConstPStr, int32_t) { return FIsAbsPath(path) ? kNoErr : kArgErr; }
 int32_t FGetDefPerm(int32_t permissions) { return permissions; }
 
-LStrHandle FGetDefGroup(LStrHandle group)
+LStrHandle FGetDefGroup(OrNull<LStrHandle> group)
 {
     if (DSSetHandleSizeOrNewHandle(&group, kLStrHeader))
         return nullptr;

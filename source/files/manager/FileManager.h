@@ -89,7 +89,7 @@ int32_t FIsSpecialFile(OrNull<ConstPath> path);  // 1: something that is no regu
 [[nodiscard]] MgErr FGetAccessRights(DiskPath path, PStr owner, PStr group, int32_t* permissions);
 MgErr FSetAccessRights(DiskPath path, ConstPStr owner, ConstPStr group, int32_t permissions);
 int32_t FGetDefPerm(int32_t permissions);
-LStrHandle FGetDefGroup(LStrHandle group);  // empty; null makes a new one
+LStrHandle FGetDefGroup(OrNull<LStrHandle> group);  // empty; null makes a new one
 MgErr FIsShortcut(DiskPath path, Bool32* isShortcut);
 [[nodiscard]] MgErr FGetCanonicalPath(DiskPath path, Path* resolvedInOut);
 Path FMakeCanonicalPath(OrNull<Path> destination, DiskPath path);  // null when the text does not parse

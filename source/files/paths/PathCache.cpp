@@ -54,7 +54,7 @@ CachedPath::~CachedPath()
         m_path.SetItem(nullptr, kLockIsHeld);
 }
 
-PathRef::CachedItem* PathItemElement::FindCache(PathItemElement* item, const char* key, const char* className,
+PathRef::CachedItem* PathItemElement::FindCache(OrNull<PathItemElement*> item, const char* key, const char* className,
                                                 PathCacheScope scope, OrNull<PathItemElement**> holder)
 {
     const auto next = [top = item, scope](PathItemElement* at) {

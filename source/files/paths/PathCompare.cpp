@@ -148,7 +148,7 @@ PathRef PathRef::GetRelativePathFromThisToThat(const PathRef& that, PathCaseMode
 
 int32_t FPathEqual(OrNull<ConstPath> a, OrNull<ConstPath> b) { return a == b || (a && b && a->IsEqual(*b, kIgnoreCase)); }
 
-int32_t FPathCmp(ConstPath a, ConstPath b)
+int32_t FPathCmp(OrNull<ConstPath> a, OrNull<ConstPath> b)
 {
     if (a == b)
         return 0;

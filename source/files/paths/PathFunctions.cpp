@@ -55,7 +55,7 @@ void FDestroyPath(Path* p)
         DBG_REPORT(kDWarnInternal, "This is a noop.");
 }
 
-MgErr FDisposePath(Path p)
+MgErr FDisposePath(OrNull<Path> p)
 {
     DBG_REPORT(kDWarnInternal, "FDisposePath is deprecated within JQ code; use FDestroyPath instead.");
     FDestroyPath(&p);

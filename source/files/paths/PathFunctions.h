@@ -38,7 +38,7 @@ Path FMakePath(OrNull<Path> p, PathCode type, ...);  // Pascal-string names, the
 [[nodiscard]] MgErr FPathCpy(Path destination, ConstPath source);
 [[nodiscard]] MgErr FPathToPath(Path* pathInOut);  // a copy takes the place of *p, whose owner keeps the old one
 void FDestroyPath(Path* p);                // *p may be null, and is null afterwards
-MgErr FDisposePath(Path p);                // reports its use: for external code only
+MgErr FDisposePath(OrNull<Path> p);                // reports its use: for external code only
 
 // -- Asking. A null path is no path.
 int32_t FIsAPath(OrNull<ConstPath> p);
@@ -65,7 +65,7 @@ void FGetFileExtension(const char* name, ExtensionBuffer extension);  // with it
 
 // -- Comparing
 int32_t FPathEqual(OrNull<ConstPath> a, OrNull<ConstPath> b);  // ignoring case
-int32_t FPathCmp(ConstPath a, ConstPath b);  // 0 when equal ignoring case; otherwise no order
+int32_t FPathCmp(OrNull<ConstPath> a, OrNull<ConstPath> b);  // 0 when equal ignoring case; otherwise no order
 // Three-way orders: ignoring case, null last; with case, null first.
 int32_t FPathCmpLexical(OrNull<ConstPath> a, OrNull<ConstPath> b);
 int32_t PathCompareOrdered(OrNull<ConstPath> a, OrNull<ConstPath> b);

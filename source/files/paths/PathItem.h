@@ -35,7 +35,7 @@ public:
     static bool SanityCheck(const PathItemElement* item);  // of the ancestors too; reports what is wrong
 
     // Caches. FindCache and PurgeCache need the element lock.
-    static PathRef::CachedItem* FindCache(PathItemElement* item, const char* key, const char* className,
+    static PathRef::CachedItem* FindCache(OrNull<PathItemElement*> item, const char* key, const char* className,
                                           PathCacheScope scope, OrNull<PathItemElement**> holder);
     // The cache owns the entry from now on; null removes the key. On kMemErr it stays the caller's.
     static MgErr SetCache(PathItemElement* item, const char* key, OrNull<PathRef::CachedItem*> entryGivenAway);
@@ -149,13 +149,13 @@ inline void RetainPathItem(OrNull<PathItemElement*> item)
     if (item)
         item->m_count.fetch_add(1, std::memory_order_relaxed);
 }
-MgErr ClearPathItemSlot(PathItemElement** slot);  // releases what it holds
+MgErr ClearPathItemSlot(PathItemElement** slotInOut);  // releases what it holds
 inline int32_t PathItemDepth(OrNull<const PathItemElement*> item) { return item ? item->Depth() : 0; }
 // Index 0 is the first element below the root, -1 the item itself. Never a root.
 PathItemElement* PathItemAncestor(OrNull<PathItemElement*> item, PathIndex index);
 PathRef::PathType PathKindOfItem(OrNull<const PathItemElement*> item);
 // The slot gets a reference on the root of that kind, none for kNotAPath.
-MgErr GetStandardPathItem(PathItemElement** slot, PathRef::PathType kind);
+MgErr GetStandardPathItem(PathItemElement** slotInOut, PathRef::PathType kind);
 inline bool IsExactCaseMode(PathCaseMode caseMode) { return caseMode == kExactCase; }
 
 // Codes of kinds elsewhere: the path functions' numbers, and the characters of flattened paths. kArgErr: none.
@@ -166,7 +166,7 @@ MgErr PathKindFromFourCC(PathFourCC code, PathRef::PathType* kind);
 class PathItemChain {
 public:
     // Throws kCorruptErr with the detail when parents are missing, and when memory is exhausted.
-    explicit PathItemChain(PathItemElement* last, OrNull<const char*> detail = "Corrupt Path");
+    explicit PathItemChain(OrNull<PathItemElement*> last, OrNull<const char*> detail = "Corrupt Path");
     PathItemChain(const PathItemChain&) = delete;
     PathItemChain& operator=(const PathItemChain&) = delete;
 

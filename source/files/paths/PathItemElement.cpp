@@ -139,12 +139,12 @@ bool PathItemElement::SanityCheck(const PathItemElement* item)
     return true;
 }
 
-MgErr ClearPathItemSlot(PathItemElement** slot)
+MgErr ClearPathItemSlot(PathItemElement** slotInOut)
 {
-    if (!slot)
+    if (!slotInOut)
         return kArgErr;
-    PathItemElement::Release(*slot, kTakesLock);
-    *slot = nullptr;
+    PathItemElement::Release(*slotInOut, kTakesLock);
+    *slotInOut = nullptr;
     return kNoErr;
 }
 
@@ -179,7 +179,7 @@ MgErr PathKindFromFourCC(PathFourCC code, PathRef::PathType* kind)
     }
 }
 
-PathItemChain::PathItemChain(PathItemElement* last, OrNull<const char*> detail) : m_count(PathItemDepth(last))
+PathItemChain::PathItemChain(OrNull<PathItemElement*> last, OrNull<const char*> detail) : m_count(PathItemDepth(last))
 {
     if (m_count > int32_t(std::size(m_few))) {
         m_many = std::make_unique_for_overwrite<PathItemElement*[]>(uint32_t(m_count));

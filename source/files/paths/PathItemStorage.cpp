@@ -110,15 +110,15 @@ void PathItemStorage::SetStandard(PathRef::PathType pathType, OrNull<PathItemEle
     mStandard[pathType] = item;
 }
 
-MgErr GetStandardPathItem(PathItemElement** slot, PathRef::PathType kind)
+MgErr GetStandardPathItem(PathItemElement** slotInOut, PathRef::PathType kind)
 {
-    if (!slot || kind > PathRef::kNull)
+    if (!slotInOut || kind > PathRef::kNull)
         return kArgErr;
     gOkToSetStandardLocations.store(false, std::memory_order_relaxed);
     PathItemElement* root = PathItemStorage::mStandard[kind];
     RetainPathItem(root);
-    PathItemElement::Release(*slot, kTakesLock);
-    *slot = root;
+    PathItemElement::Release(*slotInOut, kTakesLock);
+    *slotInOut = root;
     return root || kind == PathRef::kNotAPath ? kNoErr : kNotFoundErr;
 }
 

@@ -4,10 +4,10 @@
 #include <algorithm>
 #include <utility>
 
-void PathTextFormat::Finalize(std::string* out, int32_t depth)
+void PathTextFormat::Finalize(std::string* textInOut, int32_t depth)
 {
     if (m_absolute && depth == 1)
-        AppendSeparator(out);
+        AppendSeparator(textInOut);
 }
 
 void PathTextFormatUNIX::SetToAbsolutePath(std::string* out, int32_t depth)
@@ -26,11 +26,11 @@ void PathTextFormatWin::SetToAbsolutePath(std::string* out, int32_t depth)
 
 void PathTextFormatWin::SetToRelativePath(std::string* out, int32_t depth) { *out = depth == 0 ? "." : ""; }
 
-void PathTextFormatWin::AppendElement(std::string* out, const std::string& name, int32_t index)
+void PathTextFormatWin::AppendElement(std::string* textInOut, const std::string& name, int32_t index)
 {
-    *out += name;
+    *textInOut += name;
     if (m_absolute && index == 0)
-        *out += ':';
+        *textInOut += ':';
 }
 
 void PathTextFormatPlatformIndependent::SetToAbsolutePath(std::string* out, int32_t depth)
@@ -40,12 +40,12 @@ void PathTextFormatPlatformIndependent::SetToAbsolutePath(std::string* out, int3
         out->clear();
 }
 
-void PathTextFormatPlatformIndependent::AppendElement(std::string* out, const std::string& name, int32_t index)
+void PathTextFormatPlatformIndependent::AppendElement(std::string* textInOut, const std::string& name, int32_t index)
 {
-    const size_t start = out->size();
-    *out += name;
+    const size_t start = textInOut->size();
+    *textInOut += name;
     if (m_unc && index == 0)
-        std::replace(out->begin() + ptrdiff_t(start), out->end(), '\\', '/');
+        std::replace(textInOut->begin() + ptrdiff_t(start), textInOut->end(), '\\', '/');
 }
 
 static void WriteElements(const PathItemChain& elements, PathTextFormat* writer, std::string* out,

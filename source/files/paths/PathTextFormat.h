@@ -19,11 +19,11 @@ public:
     virtual void SetToAbsolutePath(std::string* out, int32_t depth) { m_absolute = true; }
     virtual void SetToRelativePath(std::string* out, int32_t depth) = 0;
     virtual void SetToUNCPath(std::string* out, const std::string& unused, int32_t depth) { m_unc = true; }
-    virtual void AppendElement(std::string* out, const std::string& name, int32_t index) { *out += name; }
-    virtual void AppendSeparator(std::string* out) = 0;
-    virtual void AppendAbbreviationMark(std::string* out) { *out += "..."; }  // for elements left out
-    virtual void AppendUpDir(std::string* out, int32_t index, int32_t depth) = 0;
-    virtual void Finalize(std::string* out, int32_t depth);
+    virtual void AppendElement(std::string* textInOut, const std::string& name, int32_t index) { *textInOut += name; }
+    virtual void AppendSeparator(std::string* textInOut) = 0;
+    virtual void AppendAbbreviationMark(std::string* textInOut) { *textInOut += "..."; }  // for elements left out
+    virtual void AppendUpDir(std::string* textInOut, int32_t index, int32_t depth) = 0;
+    virtual void Finalize(std::string* textInOut, int32_t depth);
 
 protected:
     bool m_absolute = false;
@@ -34,9 +34,9 @@ class PathTextFormatUNIX : public PathTextFormat {
 public:
     void SetToAbsolutePath(std::string* out, int32_t depth) override;
     void SetToRelativePath(std::string* out, int32_t depth) override;
-    void AppendSeparator(std::string* out) override { *out += '/'; }
-    void AppendUpDir(std::string* out, int32_t index, int32_t depth) override { *out += ".."; }
-    void Finalize(std::string* out, int32_t depth) override {}
+    void AppendSeparator(std::string* textInOut) override { *textInOut += '/'; }
+    void AppendUpDir(std::string* textInOut, int32_t index, int32_t depth) override { *textInOut += ".."; }
+    void Finalize(std::string* textInOut, int32_t depth) override {}
 };
 
 class PathTextFormatWin : public PathTextFormat {
@@ -44,16 +44,16 @@ public:
     void SetToAbsolutePath(std::string* out, int32_t depth) override;
     void SetToRelativePath(std::string* out, int32_t depth) override;
     void SetToUNCPath(std::string* out, const std::string& unused, int32_t depth) override { out->clear(); }
-    void AppendElement(std::string* out, const std::string& name, int32_t index) override;
-    void AppendSeparator(std::string* out) override { *out += '\\'; }
-    void AppendUpDir(std::string* out, int32_t index, int32_t depth) override { *out += ".."; }
+    void AppendElement(std::string* textInOut, const std::string& name, int32_t index) override;
+    void AppendSeparator(std::string* textInOut) override { *textInOut += '\\'; }
+    void AppendUpDir(std::string* textInOut, int32_t index, int32_t depth) override { *textInOut += ".."; }
 };
 
 class PathTextFormatPlatformIndependent : public PathTextFormatUNIX {
 public:
     void SetToAbsolutePath(std::string* out, int32_t depth) override;
     void SetToRelativePath(std::string* out, int32_t depth) override { out->clear(); }
-    void AppendElement(std::string* out, const std::string& name, int32_t index) override;
+    void AppendElement(std::string* textInOut, const std::string& name, int32_t index) override;
 };
 
 // With a bit for each element, a run of elements whose bits are set becomes one abbreviation mark.

@@ -10,7 +10,7 @@ MgErr FPathToUnixCStr(ConstPath absolutePath, char text[kMaxUnixPath]);
 
 class UnixPath {
 public:
-    explicit UnixPath(ConstPath path) : m_error(FPathToUnixCStr(path, m_text)) {}
+    explicit UnixPath(OrNull<ConstPath> path) : m_error(FPathToUnixCStr(path, m_text)) {}
     // For calls that change what the path's item remembers of the file system.
     static UnixPath Fresh(OrNull<ConstPath> path)
     {

@@ -28,8 +28,8 @@ JQResource::JQResource(JQResFile* file, _ResourceType type, int32_t id, OrNull<U
     SetHandle(handle);
 }
 
-JQResource::JQResource(JQResFile* file, _ResourceType type, int32_t id, const uint8_t* mapped, int32_t size)
-    : m_file(file), m_type(type), m_id(id), m_mapped(mapped), m_mappedSize(size)
+JQResource::JQResource(JQResFile* file, _ResourceType type, int32_t id, const uint8_t* mappedToKeep, int32_t size)
+    : m_file(file), m_type(type), m_id(id), m_mapped(mappedToKeep), m_mappedSize(size)
 {
 }
 

@@ -105,7 +105,7 @@ ResFile* RGetResFile(int32_t refnum)
     return gMap.GetCookieInfo(uint32_t(refnum), &found) || !found.File() ? GetNULLResFile() : found.File();
 }
 
-int32_t RMapResFile(ResFile* file) { return PublishChain(file, file); }
+int32_t RMapResFile(ResFile* fileGivenAway) { return PublishChain(fileGivenAway, fileGivenAway); }
 
 MgErr RCreateFile(ConstPath path, Bool32 replace, QuadChar creator, QuadChar type, int32_t permissions)
 {

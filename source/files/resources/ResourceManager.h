@@ -61,7 +61,7 @@ MgErr RRemove(UHandle resourceHandle, int32_t refnum);  // the same, and the res
 
 inline void DebugStreamFileType(DebugStream& stream, const QuadChar* type) { stream << DbgFmtQuadChar(*type); }
 
-int32_t RMapResFile(ResFile* file);  // publishes it under a refnum, which owns it from now on; 0: no memory
+int32_t RMapResFile(ResFile* fileGivenAway);  // publishes it under a refnum, which owns it from now on; 0: no memory
 ResChain* RGetResChain(int32_t refnum);  // never null
 ResFile* RGetResFile(int32_t refnum);
 

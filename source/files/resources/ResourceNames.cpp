@@ -7,24 +7,24 @@
 QuadChar HasRezExt(OrNull<ConstPath> path) { return path ? PathRef::GetTypeFromExtension(path->Name()) : 0; }
 QuadChar PStrHasRezExt(ConstPStr name) { return PathRef::GetTypeFromExtension(StdStringFromPStr(name)); }
 
-int32_t PStrStripRezExt(PStr name, QuadChar typeOrAny)
+int32_t PStrStripRezExt(PStr nameInOut, QuadChar typeOrAny)
 {
-    if (typeOrAny && typeOrAny != PStrHasRezExt(name))
+    if (typeOrAny && typeOrAny != PStrHasRezExt(nameInOut))
         return 0;
-    size_t dot = StdStringFromPStr(name).rfind('.');
+    size_t dot = StdStringFromPStr(nameInOut).rfind('.');
     if (dot == std::string::npos)
         return 0;
-    int32_t removed = name[0] - int32_t(dot);
-    name[0] = uint8_t(dot);
+    int32_t removed = nameInOut[0] - int32_t(dot);
+    nameInOut[0] = uint8_t(dot);
     return removed;
 }
 
-MgErr PStrAppendRezExt(PStr name, QuadChar type)
+MgErr PStrAppendRezExt(PStr nameInOut, QuadChar type)
 try {
     std::string extension;
     PathRef::AppendExtensionOfType(extension, type);
     uint8_t text[256];
-    PStrCat(name, StdStringToPStr(extension, text));
+    PStrCat(nameInOut, StdStringToPStr(extension, text));
     return kNoErr;
 } catch (...) {
     return GetExceptionInCatch(_fileName_, __LINE__).err();

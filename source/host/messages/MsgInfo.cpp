@@ -23,7 +23,7 @@ MsgInfo::MsgInfo(const MsgInfo& other)
     ownsData = data;
 }
 
-void MsgInfo::SetData(UHandle handle, bool owned)
+void MsgInfo::SetData(OrNull<UHandle> handle, bool owned)
 {
     ReleaseData();
     data = handle;

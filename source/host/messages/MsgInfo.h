@@ -15,7 +15,7 @@ struct MsgInfo {
     MsgInfo& operator=(const MsgInfo&) = delete;
     ~MsgInfo() { ReleaseData(); }
 
-    void SetData(UHandle handle, bool owned);  // owned: ends with the message
+    void SetData(OrNull<UHandle> handle, bool owned);  // owned: ends with the message
     void ReleaseData();
     // Some kinds name a block (DSNewPtr) by a word. RTProtocolQueueMessage takes it in every case; who has no use for it any
     // more calls this.

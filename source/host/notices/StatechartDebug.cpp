@@ -26,7 +26,7 @@ struct Activity {
 };
 
 struct DisposeVariant {
-    void operator()(JqVariant* variant) const { (void)JqVariantDestroy(variant); }
+    void operator()(OrNull<JqVariant*> variant) const { (void)JqVariantDestroy(variant); }
 };
 using Data = std::shared_ptr<const JqVariant>;  // never changed, so that it can be copied without the lock
 

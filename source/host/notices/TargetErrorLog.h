@@ -11,8 +11,8 @@ using TargetErrorLevel = int32_t;
 constexpr MgErr kTagEngineMissingErr = -2223;
 
 // Level 0 to 3; any other counts as 3. Any thread. kMemErr: it is lost.
-MgErr EJQLog(TargetErrorLevel level, int32_t code, const char* text);
-inline MgErr EJQLogLevel0(int32_t code, const char* text) { return EJQLog(0, code, text); }
+MgErr EJQLog(TargetErrorLevel level, int32_t code, OrNull<const char*> text);
+inline MgErr EJQLogLevel0(int32_t code, OrNull<const char*> text) { return EJQLog(0, code, text); }
 MgErr EJQLogUnloadingLib(const void* library);
 
 // How many came behind that one, the last that a host has fetched.

@@ -18,11 +18,11 @@ char16_t* AllocCountedString(OrNull<const char16_t*> text)
     return static_cast<char16_t*>(std::memcpy(count + 1, text, bytes));
 }
 
-char* TruncateAtFirstWord(char* text)
+char* TruncateAtFirstWord(char* textInOut)
 {
-    text += std::strspn(text, " \t");
-    text[std::strcspn(text, " \t")] = 0;
-    return text;
+    textInOut += std::strspn(textInOut, " \t");
+    textInOut[std::strcspn(textInOut, " \t")] = 0;
+    return textInOut;
 }
 
 }  // namespace fq::hyx::osdep

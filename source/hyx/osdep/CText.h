@@ -8,6 +8,6 @@ namespace fq::hyx::osdep {
 char16_t* AllocCountedString(OrNull<const char16_t*> text);
 
 // The first word of the text, which is cut behind it.
-char* TruncateAtFirstWord(char* text);
+char* TruncateAtFirstWord(char* textInOut);
 
 }  // namespace fq::hyx::osdep

@@ -46,7 +46,7 @@ int32_t VisaGetAttribute(RefObject* refnum, VisaValue32 attribute, void* value, 
     }
 }
 
-int32_t VisaStatusDesc(RefObject* refnum, OrNull<const ErrorIOClust*> error, OrNull<LStrHandle*> text, OrNull<const DSTM*> map,
+int32_t VisaStatusDesc(OrNull<RefObject*> refnum, OrNull<const ErrorIOClust*> error, OrNull<LStrHandle*> text, OrNull<const DSTM*> map,
                        int32_t typeIndex)
 {
     if (const int32_t status = VisaNeedRM())

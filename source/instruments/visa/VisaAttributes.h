@@ -10,7 +10,7 @@ int32_t VisaSetAttribute(RefObject* refnum, VisaValue32 attribute, VisaValue32 v
 // typeCode says what value is: the place of a text's handle, a byte for a Boolean, or a number of that width.
 int32_t VisaGetAttribute(RefObject* refnum, VisaValue32 attribute, void* value, TDTypeCode typeCode, OrNull<const DSTM*> map,
                          int32_t typeIndex);
-int32_t VisaStatusDesc(RefObject* refnum, OrNull<const ErrorIOClust*> error, OrNull<LStrHandle*> text, OrNull<const DSTM*> map,
+int32_t VisaStatusDesc(OrNull<RefObject*> refnum, OrNull<const ErrorIOClust*> error, OrNull<LStrHandle*> text, OrNull<const DSTM*> map,
                        int32_t typeIndex);
 
 // Who gives the key of a shared lock has it, too; without one the library makes it. *accessKey, which may be null, is null after

@@ -64,7 +64,7 @@ int32_t VisaDescribe(uint32_t session, VisaSessionFacts* facts, VisaResult openS
 // -- Opening
 
 static void CloseWithProgram(void* refnum);
-void VCloseWithProgram(OrNull<RefObject*> refnum)
+void VCloseWithProgram(RefObject* refnum)
 {
     if (GetSetting("visa.autoClose"))
         VWhenProgramEnds(CloseWithProgram, refnum);

@@ -18,7 +18,7 @@ int32_t VisaClose(RefObject* refnum);  // kVisaNullObject: there was no session
 int32_t VisaOpenCore(RefObject* refnum, VisaValue32 accessMode, uint32_t timeoutMs, const TDR& type, RefObject** out, bool duplicate);
 // What the library says about an open session: as much as it knows.
 int32_t VisaDescribe(uint32_t session, VisaSessionFacts* facts, VisaResult openStatus = kNoErr);
-void VCloseWithProgram(OrNull<RefObject*> refnum);  // with the running one, if the site wants that
+void VCloseWithProgram(RefObject* refnum);  // with the running one, if the site wants that
 void VForgetCleanups(OrNull<RefObject*> refnum);  // the running program needn't end the refnum's session any more
 int32_t VisaGetStringAttr(VisaObject object, VisaValue32 attribute, LStrHandle* value);  // a failure leaves the value
 

@@ -117,7 +117,7 @@ int32_t VCleanCookieByType(const TDR& refnumType, RefObject** refnumInOut)
 
 // -- The session of a refnum
 
-MgErr VCookieToSesn(RefObject* refnum, uint32_t* session)
+MgErr VCookieToSesn(OrNull<RefObject*> refnum, uint32_t* session)
 {
     if (!session)
         return kArgErr;

@@ -12,7 +12,7 @@ MgErr VNewSesn(OrNull<LStrHandle> name, uint32_t session, RefObject** refnumInOu
 int32_t VDisposeSesn(RefObject* refnum);  // the session is somebody else's from now on. kVisaInvalidObject: there was none
 
 // The session; 0, and no error, for a refnum that has none. kArgErr: no place for it
-MgErr VCookieToSesn(RefObject* refnum, uint32_t* session);
+MgErr VCookieToSesn(OrNull<RefObject*> refnum, uint32_t* session);
 // The refnum of a session; one that nobody knows gets a refnum without a name, and is forgotten when the program ends.
 MgErr SesnToCookieDSTM(uint32_t session, OrNull<const DSTM*> map, int32_t typeIndex, RefObject** refnum);
 MgErr SesnToCookie(uint32_t session, const int16_t* flatType, RefObject** refnum);

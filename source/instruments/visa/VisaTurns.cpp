@@ -43,7 +43,7 @@ int32_t VisaGetGPIBBoard(const RefObject* refnum, int32_t* board)
     return status;
 }
 
-int32_t VisaCallNeedsUnitAccess(RefObject* refnum, RefObject** found, OrNull<LStrHandle> name, int32_t* board, OrNull<const DSTM*> map,
+int32_t VisaCallNeedsUnitAccess(OrNull<RefObject*> refnum, OrNull<RefObject**> found, OrNull<LStrHandle> name, int32_t* board, OrNull<const DSTM*> map,
                                 int32_t typeIndex)
 {
     *board = -1;

@@ -50,15 +50,15 @@ static int32_t Map(RefObject* refnum, uint16_t space, Offset offset, uint32_t si
     AskForAccess(hold.session, &window);
     return KeepWindow(refnum, hold, window) ? int32_t(kNoErr) : int32_t(kVisaInvalidObject);
 }
-int32_t VisaMapAddress(RefObject* refnum, VisaValue16 space, uint32_t offset, uint32_t size, Bool32 owns, uint32_t suggestedAddress,
+int32_t VisaMapAddress(RefObject* refnum, VisaValue16 space, uint32_t offset, uint32_t size, Bool32 owns, uint32_t suggestedAddressOrNone,
                        OrNull<const DSTM*> map, int32_t typeIndex)
 {
-    return Map(refnum, space, offset, size, owns, suggestedAddress, map, typeIndex, &VisaCalls::viMapAddress);
+    return Map(refnum, space, offset, size, owns, suggestedAddressOrNone, map, typeIndex, &VisaCalls::viMapAddress);
 }
 int32_t VisaMapAddressEx(RefObject* refnum, VisaValue16 space, OrNull<const uint64_t*> offset, uint32_t size, Bool32 owns,
-                         uint32_t suggestedAddress, OrNull<const DSTM*> map, int32_t typeIndex)
+                         uint32_t suggestedAddressOrNone, OrNull<const DSTM*> map, int32_t typeIndex)
 {
-    return Map(refnum, space, offset ? *offset : 0, size, owns, suggestedAddress, map, typeIndex, &VisaCalls::viMapAddressEx);
+    return Map(refnum, space, offset ? *offset : 0, size, owns, suggestedAddressOrNone, map, typeIndex, &VisaCalls::viMapAddressEx);
 }
 
 int32_t VisaUnmapAddress(RefObject* refnum)

@@ -7,10 +7,10 @@
 extern "C" {
 
 // kVisaWindowMapped: it has a window.
-int32_t VisaMapAddress(RefObject* refnum, VisaValue16 space, uint32_t offset, uint32_t size, Bool32 owns, uint32_t suggestedAddress,
+int32_t VisaMapAddress(RefObject* refnum, VisaValue16 space, uint32_t offset, uint32_t size, Bool32 owns, uint32_t suggestedAddressOrNone,
                        OrNull<const DSTM*> map, int32_t typeIndex);
 int32_t VisaMapAddressEx(RefObject* refnum, VisaValue16 space, OrNull<const uint64_t*> offset, uint32_t size, Bool32 owns,
-                         uint32_t suggestedAddress, OrNull<const DSTM*> map, int32_t typeIndex);
+                         uint32_t suggestedAddressOrNone, OrNull<const DSTM*> map, int32_t typeIndex);
 int32_t VisaUnmapAddress(RefObject* refnum);  // kVisaWindowNotMapped
 
 // typeCode: that of an unsigned number; others do nothing. After an error the value read is 0; a null one that is written

@@ -35,12 +35,12 @@ FolderPathHolder::FolderPathHolder(OrNull<ConstPath> path)
 
 FolderPathHolder::~FolderPathHolder() { FDestroyPath(&m_folder); }
 
-int32_t MakeProjectRelativePath(OrNull<ConstPath> projectFile, Path path, OrNull<const JQContext*> context, uint32_t version, bool noRelativize)
+int32_t MakeProjectRelativePath(OrNull<ConstPath> projectFile, Path pathInOut, OrNull<const JQContext*> context, uint32_t version, bool noRelativize)
 {
     constexpr int32_t kFoldersOfLinks = 1;
     const FolderPathHolder folder(projectFile);
     const ConstPath base = noRelativize ? nullptr : VersionShouldMutate(version, kRelativeToFileSince) ? folder.Get() : projectFile;
-    Component<IPaths>::Get().PathToPseudoOrRelPath(path, base, kFoldersOfLinks, JQContextGetTargetLibChain(context));
+    Component<IPaths>::Get().PathToPseudoOrRelPath(pathInOut, base, kFoldersOfLinks, JQContextGetTargetLibChain(context));
     return 0;
 }
 

@@ -21,7 +21,7 @@ private:
 // Before, they were relative to its folder.
 
 // Rewrites the path in place. noRelativize: only markers are put in, other paths stay absolute.
-int32_t MakeProjectRelativePath(OrNull<ConstPath> projectFile, Path path, OrNull<const JQContext*> context, uint32_t version, bool noRelativize);
+int32_t MakeProjectRelativePath(OrNull<ConstPath> projectFile, Path pathInOut, OrNull<const JQContext*> context, uint32_t version, bool noRelativize);
 
 // The absolute path of a platform-independent text. projectFile may be null, and then a relative path gives kArgErr.
 // *pathInOut may be null and is the caller's.

@@ -49,7 +49,7 @@ static const QualifiedName& NameOrEmptyPart(const QualifiedName& name) { return 
 
 // Clones are numbered, so that thousands share a last part, and its bucket: this takes in the whole name. Dropping
 // the bit that upper and lower case differ in makes equal names hash alike.
-uint32_t LinkIdentity::HashIgnoringPath(const QualifiedName& named, const JQContext* context)
+uint32_t LinkIdentity::HashIgnoringPath(const QualifiedName& named, OrNull<const JQContext*> context)
 {
     const QualifiedName& name = NameOrEmptyPart(named);
     uint32_t hash = uint32_t(reinterpret_cast<uintptr_t>(context));
@@ -72,7 +72,7 @@ uint32_t LinkIdentity::HashIgnoringPath(const QualifiedName& named, const JQCont
 
 struct LinkIdentity::LIInstance {
     // Takes the name. Behind the record stands it as a Pascal string, and a zero.
-    static LIInstance* New(QualifiedName&& name, JQContext* context, OrNull<ConstPath> path, uint32_t hash)
+    static LIInstance* New(QualifiedName&& name, OrNull<JQContext*> context, OrNull<ConstPath> path, uint32_t hash)
     {
         std::string joined;
         if (name.GetNumParts() > 1)
@@ -103,7 +103,7 @@ struct LinkIdentity::LIInstance {
     const std::string joinedName;  // of several parts
 
 private:
-    LIInstance(QualifiedName&& itsName, JQContext* itsContext, OrNull<ConstPath> itsPath, uint32_t itsHash, std::string&& joined) noexcept
+    LIInstance(QualifiedName&& itsName, OrNull<JQContext*> itsContext, OrNull<ConstPath> itsPath, uint32_t itsHash, std::string&& joined) noexcept
         : name(std::move(itsName)), context(itsContext), hash(itsHash), path(itsPath), hasValidPath(path.IsValid()),
           bucket(LinkIdentityBucketHash(name)), joinedName(std::move(joined))
     {
@@ -122,7 +122,7 @@ private:
 class LinkIdentity::InternTable {
 public:
     // The path may be null. A new record takes the name if it may.
-    static LIInstance* Intern(const QualifiedName& name, JQContext* context, OrNull<ConstPath> path, OrNull<QualifiedName*> taken = nullptr)
+    static LIInstance* Intern(const QualifiedName& name, OrNull<JQContext*> context, OrNull<ConstPath> path, OrNull<QualifiedName*> taken = nullptr)
     {
         const uint32_t hash = HashIgnoringPath(name, context);
         const PathItemElement* const pathItem = path ? path->Item() : nullptr;
@@ -192,8 +192,8 @@ private:
 
 // -- Making
 
-LinkIdentity::LinkIdentity(const QualifiedName& name, OrNull<JQContext*> context, OrNull<ConstPath> path, LinkFileState fileState)
-    : m_instance(InternTable::Intern(NameOrEmptyPart(name), context, path))
+LinkIdentity::LinkIdentity(const QualifiedName& nameOrNone, OrNull<JQContext*> context, OrNull<ConstPath> path, LinkFileState fileState)
+    : m_instance(InternTable::Intern(NameOrEmptyPart(nameOrNone), context, path))
 {
     SetFileStateIfUnchecked(fileState);
 }
@@ -207,11 +207,11 @@ LinkIdentity LinkIdentity::LinkIdentityOrEmptyPath(const QualifiedName& nameOrNo
     return LinkIdentity(nameOrNone, context, &empty, fileState);
 }
 
-LinkIdentity LinkIdentity::LinkIdentityOrEmptyPath(QualifiedName&& name, OrNull<JQContext*> context, OrNull<ConstPath> path)
+LinkIdentity LinkIdentity::LinkIdentityOrEmptyPath(QualifiedName&& nameOrNone, OrNull<JQContext*> context, OrNull<ConstPath> path)
 {
-    if (!path || !name.GetNumParts())
-        return LinkIdentityOrEmptyPath(std::as_const(name), context, path);
-    return LinkIdentity(InternTable::Intern(name, context, path, &name));
+    if (!path || !nameOrNone.GetNumParts())
+        return LinkIdentityOrEmptyPath(std::as_const(nameOrNone), context, path);
+    return LinkIdentity(InternTable::Intern(nameOrNone, context, path, &nameOrNone));
 }
 
 LinkIdentity LinkIdentity::LinkIdentityFromPath(OrNull<ConstPath> path, OrNull<JQContext*> context, LinkFileState fileState)
@@ -406,7 +406,7 @@ bool LinkIdentity::operator==(const LinkIdentity& other) const
                                               m_instance->name.Equals(other.m_instance->name));
 }
 
-bool LinkIdentity::IsNamed(const QualifiedName& name, const JQContext* context) const
+bool LinkIdentity::IsNamed(const QualifiedName& name, OrNull<const JQContext*> context) const
 {
     if (!m_instance || m_instance->context != context)
         return false;

@@ -28,10 +28,10 @@ class LinkIdentity {
 public:
     LinkIdentity() = default;  // the null identity: every question has an answer, but it equals nothing
     // A file state other than kFileUnchecked is kept only by the first who gives one for this record.
-    LinkIdentity(const QualifiedName& name, OrNull<JQContext*> context, OrNull<ConstPath> path, LinkFileState fileState = kFileUnchecked);
+    LinkIdentity(const QualifiedName& nameOrNone, OrNull<JQContext*> context, OrNull<ConstPath> path, LinkFileState fileState = kFileUnchecked);
     static LinkIdentity LinkIdentityOrEmptyPath(const QualifiedName& nameOrNone, OrNull<JQContext*> context, OrNull<ConstPath> path,
                                                 LinkFileState fileState = kFileUnchecked);
-    static LinkIdentity LinkIdentityOrEmptyPath(QualifiedName&& name, OrNull<JQContext*> context, OrNull<ConstPath> path);  // may keep the name
+    static LinkIdentity LinkIdentityOrEmptyPath(QualifiedName&& nameOrNone, OrNull<JQContext*> context, OrNull<ConstPath> path);  // may keep the name
     static LinkIdentity LinkIdentityFromPath(OrNull<ConstPath> path, OrNull<JQContext*> context, LinkFileState fileState = kFileUnchecked);
     // The same but for one thing; null from null.
     static LinkIdentity LinkIdentityRenamed(const LinkIdentity& identityOrNone, const QualifiedName& newName);
@@ -96,8 +96,8 @@ public:
     // Equal identities give the same number.
     uint32_t HashIgnoringPath() const;
     // The same two questions about an identity that needn't be made: most of the time of a search went into that.
-    bool IsNamed(const QualifiedName& name, const JQContext* context) const;
-    static uint32_t HashIgnoringPath(const QualifiedName& name, const JQContext* context);
+    bool IsNamed(const QualifiedName& name, OrNull<const JQContext*> context) const;
+    static uint32_t HashIgnoringPath(const QualifiedName& name, OrNull<const JQContext*> context);
 
     // The path is stored relative to that of relativeTo, which may be null. kMemErr: nothing was written.
     [[nodiscard]] MgErr Flatten(JQDataWriter* writer, OrNull<const LinkIdentity*> relativeTo) const;

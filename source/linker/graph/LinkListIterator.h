@@ -10,8 +10,8 @@ class LinkObj;
 class LinkRef;
 
 constexpr int32_t kLinkBuckets = 751;
-GenericList<LinkObj*>& ListOfBucket(int32_t bucketIndex, const LinkObj*);
-GenericList<LinkRef*>& ListOfBucket(int32_t bucketIndex, const LinkRef* ref);
+GenericList<LinkObj*>& ListOfBucket(int32_t bucketIndex, const LinkObj* unused);
+GenericList<LinkRef*>& ListOfBucket(int32_t bucketIndex, const LinkRef* unused);
 
 template <class Element> class LinkListIterator {
 public:

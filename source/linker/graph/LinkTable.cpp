@@ -143,7 +143,7 @@ void LinkRef::ClearFlagsOnAllRefs(LinkRefFlag flags)
 
 // -- Walks
 
-LinkObjList& ListOfBucket(int32_t bucketIndex, const LinkObj*) { return gBuckets[bucketIndex].objects; }
+LinkObjList& ListOfBucket(int32_t bucketIndex, const LinkObj* unused) { return gBuckets[bucketIndex].objects; }
 LinkRefList& ListOfBucket(int32_t bucketIndex, const LinkRef*) { return gBuckets[bucketIndex].refs; }
 
 template <class Watcher, class Iterator> static std::vector<Watcher> WatchAll(Iterator elements)
@@ -178,7 +178,7 @@ LinkObj* LinkObjFindByName(const LinkIdentity& identity, QuadChar type)
                                           [&](const LinkObj* object) { return object->Identity() == identity && object->InheritsFrom(type); });
 }
 
-LinkObj* LinkObjFindByName(const QualifiedName& name, const JQContext* context, QuadChar type)
+LinkObj* LinkObjFindByName(const QualifiedName& name, OrNull<const JQContext*> context, QuadChar type)
 {
     return gLinkTable->objectsByName.Find(LinkIdentity::HashIgnoringPath(name, context), [&](const LinkObj* object) {
         return object->Identity().IsNamed(name, context) && object->InheritsFrom(type);

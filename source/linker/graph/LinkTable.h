@@ -33,7 +33,7 @@ extern bool gRelaxQualifiedNameMatching;
 
 // Each gives the first object of the kind, null when there is none.
 LinkObj* LinkObjFindByName(const LinkIdentity& identity, KindCode type);       // without case or path, in its context
-LinkObj* LinkObjFindByName(const QualifiedName& name, const JQContext* context, KindCode type);
+LinkObj* LinkObjFindByName(const QualifiedName& name, OrNull<const JQContext*> context, KindCode type);
 LinkObj* LinkObjFindByExactName(const LinkIdentity& identity, KindCode type);  // with case, in any context
 LinkObj* LinkObjFindByNameEx(const LinkIdentity& identity, KindCode type);     // by LinkObj::IsMyIdentity
 LinkObj* LinkObjFindByIdentityAnyContext(const LinkIdentity& identity, KindCode type);

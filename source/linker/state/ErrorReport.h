@@ -38,7 +38,7 @@ public:
             m_objects.erase(place);
         return isMember;
     }
-    bool contains(LinkObj* object) const { return IsAt(PlaceOf(object), object); }
+    bool contains(OrNull<LinkObj*> object) const { return IsAt(PlaceOf(object), object); }
     const_iterator begin() const { return m_objects.begin(); }
     const_iterator end() const { return m_objects.end(); }
     size_t size() const { return m_objects.size(); }
@@ -48,8 +48,8 @@ public:
     bool operator==(const LinkObjSet&) const = default;
 
 private:
-    const_iterator PlaceOf(LinkObj* object) const { return std::lower_bound(begin(), end(), object, std::less<>()); }
-    bool IsAt(const_iterator place, LinkObj* object) const { return place != end() && *place == object; }
+    const_iterator PlaceOf(OrNull<LinkObj*> object) const { return std::lower_bound(begin(), end(), object, std::less<>()); }
+    bool IsAt(const_iterator place, OrNull<LinkObj*> object) const { return place != end() && *place == object; }
 
     std::vector<LinkObj*> m_objects;
 };

@@ -5,7 +5,7 @@ uint32_t gGoodBadPassCount = 0;
 
 // -- Questions
 
-static bool HasOther(const LinkObjSet& objects, LinkObj* disregarded) { return objects.size() > size_t(objects.contains(disregarded)); }
+static bool HasOther(const LinkObjSet& objects, OrNull<LinkObj*> disregarded) { return objects.size() > size_t(objects.contains(disregarded)); }
 
 bool LinkObj::HasOwnErrors(OrNull<LinkObj*> disregarded) const
 {

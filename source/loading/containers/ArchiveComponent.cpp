@@ -37,7 +37,7 @@ void StopArchives()
     CloseArchiveFiles();
 }
 
-MgErr ReadFileIntoHandle(const PathRef& path, UHandle* contents, bool asCountedString)
+MgErr ReadFileIntoHandle(const PathRef& path, UnsetHandle contents, bool asCountedString)
 {
     *contents = nullptr;
     File file = nullptr;
@@ -45,7 +45,7 @@ MgErr ReadFileIntoHandle(const PathRef& path, UHandle* contents, bool asCountedS
     return err ? err : ReadFileIntoHandle(file, contents, asCountedString);
 }
 
-MgErr ReadFileIntoHandle(File fileToClose, UHandle* contents, bool asCountedString)
+MgErr ReadFileIntoHandle(File fileToClose, UnsetHandle contents, bool asCountedString)
 {
     *contents = nullptr;
     int32_t size = 0;

@@ -6,5 +6,5 @@ MgErr StartArchives();
 void StopArchives();
 
 // The whole file in a new handle of the caller; as a counted string its size stands before the bytes.
-[[nodiscard]] MgErr ReadFileIntoHandle(const PathRef& path, UHandle* contents, bool asCountedString);
-[[nodiscard]] MgErr ReadFileIntoHandle(File fileToClose, UHandle* contents, bool asCountedString);  // and closes it
+[[nodiscard]] MgErr ReadFileIntoHandle(const PathRef& path, UnsetHandle contents, bool asCountedString);
+[[nodiscard]] MgErr ReadFileIntoHandle(File fileToClose, UnsetHandle contents, bool asCountedString);  // and closes it

@@ -38,7 +38,7 @@ MgErr ArchiveContainer::GetInfo(const PathRef& inside, CFInfoRec* info)
     return AskByName(inside, [&](ConstPStr name) { return ArcGetInfoRefNum(m_refnum, name, info); });
 }
 
-MgErr ArchiveContainer::Read(const PathRef& inside, UHandle* contents)
+MgErr ArchiveContainer::Read(const PathRef& inside, UnsetHandle contents)
 {
     return AskByName(inside, [&](ConstPStr name) { return ArchiveExtractResourceHandle(m_refnum, name, contents); });
 }

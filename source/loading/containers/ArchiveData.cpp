@@ -123,7 +123,7 @@ MgErr GetArchiveData(int32_t refnum, int32_t id, std::unique_ptr<ArchiveData>* d
     return FindArchiveData(data, [&](QuadChar type, UHandle* handle) { return RGet(refnum, type, id, handle); });
 }
 
-MgErr ReadArchiveData(ArchiveData* data, UHandle* contents)
+MgErr ReadArchiveData(ArchiveData* data, UnsetHandle contents)
 {
     *contents = nullptr;
     const uint32_t size = data->GetSize();
@@ -137,7 +137,7 @@ MgErr ReadArchiveData(ArchiveData* data, UHandle* contents)
     return err;
 }
 
-MgErr ArchiveExtractResourceHandle(int32_t refnum, ConstPStr name, UHandle* contents)
+MgErr ArchiveExtractResourceHandle(int32_t refnum, ConstPStr name, UnsetHandle contents)
 {
     *contents = nullptr;
     std::unique_ptr<ArchiveData> data;

@@ -9,7 +9,7 @@ class OutputBuf;
 
 class ArchiveData {
 public:
-    explicit ArchiveData(UHandle data) : m_data(data) {}
+    explicit ArchiveData(UHandle dataToKeep) : m_data(dataToKeep) {}
     virtual ~ArchiveData();  // the archive may forget the bytes
     ArchiveData(const ArchiveData&) = delete;
     ArchiveData& operator=(const ArchiveData&) = delete;
@@ -27,8 +27,8 @@ constexpr QuadChar kPlainData = MakeQuadChar("UCRF"), kZeroPackedData = MakeQuad
 // kResourceNotFoundErr: there is no such file.
 [[nodiscard]] MgErr GetArchiveData(int32_t refnum, int32_t id, std::unique_ptr<ArchiveData>* data);
 // The file's bytes in a new handle of the caller; null after an error.
-[[nodiscard]] MgErr ReadArchiveData(ArchiveData* data, UHandle* contents);
-[[nodiscard]] MgErr ArchiveExtractResourceHandle(int32_t refnum, ConstPStr name, UHandle* contents);
+[[nodiscard]] MgErr ReadArchiveData(ArchiveData* data, UnsetHandle contents);
+[[nodiscard]] MgErr ArchiveExtractResourceHandle(int32_t refnum, ConstPStr name, UnsetHandle contents);
 
 // The bytes as a resource file, which has them from now on. After an error they stay.
 [[nodiscard]] MgErr OpenInMemory(AutoDSHandle<UHandle>* contents, int32_t* refnum);

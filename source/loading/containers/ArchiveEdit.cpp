@@ -353,7 +353,7 @@ enum MoveStep : int32_t {
 };
 }  // namespace
 
-static MoveStep CheckMove(const PathRef& source, const PathRef* destination, ArchiveMoveMode mode)
+static MoveStep CheckMove(const PathRef& source, OrNull<const PathRef*> destination, ArchiveMoveMode mode)
 {
     if (mode < kArchiveRemove || mode > kArchiveCopy)
         return kBadMode;
@@ -382,7 +382,7 @@ static MgErr RemoveFromArchive(const PathRef& source, ConstPStr name, MoveStep* 
     return err ? err : closeErr;
 }
 
-static MgErr MoveFile(const PathRef& source, const PathRef* destination, ArchiveMoveMode mode, QuadChar* type, MoveStep* step)
+static MgErr MoveFile(const PathRef& source, OrNull<const PathRef*> destination, ArchiveMoveMode mode, QuadChar* type, MoveStep* step)
 {
     uint8_t name[256];
     *step = CheckMove(source, destination, mode);

@@ -220,7 +220,7 @@ static MgErr ExtractToFile(int32_t archive, int32_t id, ArchiveData* data, Const
     return err || !refnum ? err : ROpenFile(destination, kFMReadOnly, refnum, nullptr, nullptr);
 }
 
-static MgErr ExtractToMemory(ArchiveData* data, OrNull<int32_t*> refnum)
+static MgErr ExtractToMemory(ArchiveData* data, int32_t* refnum)
 {
     AutoDSHandle<UHandle> contents;
     const MgErr err = ReadArchiveData(data, contents.Slot());

@@ -20,7 +20,7 @@ public:
 
     // Each takes the relative path of a file inside. kNotFoundErr: there is none.
     [[nodiscard]] virtual MgErr GetInfo(const PathRef& inside, CFInfoRec* info) = 0;         // type, creator and dates
-    [[nodiscard]] virtual MgErr Read(const PathRef& inside, UHandle* contents) = 0;          // in a new handle of the caller
+    [[nodiscard]] virtual MgErr Read(const PathRef& inside, UnsetHandle contents) = 0;          // in a new handle of the caller
     [[nodiscard]] virtual MgErr Open(const PathRef& inside, int32_t* refnum);                // as a resource file
     virtual PathRef PathOfItem(const std::string& qualifiedName) const { return PathRef(); }  // not a path: no such item
 };

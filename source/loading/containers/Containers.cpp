@@ -17,7 +17,7 @@
 #include <algorithm>
 #include <deque>
 
-MgErr FilePlace::Read(UHandle* contents) const
+MgErr FilePlace::Read(UnsetHandle contents) const
 {
     return error ? error : container ? container->Read(path, contents) : ReadFileIntoHandle(path, contents, false);
 }

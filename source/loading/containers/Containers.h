@@ -17,7 +17,7 @@ struct FilePlace {
     std::shared_ptr<int32_t> opened{};       // the resource file on the disk, until Open hands it out. Null: it isn't open yet
 
     // The disk comes first here, too. kNotFoundErr; else what opening or reading met.
-    [[nodiscard]] MgErr Read(UHandle* contents) const;  // in a new handle of the caller
+    [[nodiscard]] MgErr Read(UnsetHandle contents) const;  // in a new handle of the caller
     [[nodiscard]] MgErr Open(int32_t* refnum) const;    // as a resource file
 };
 

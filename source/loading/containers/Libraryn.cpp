@@ -198,7 +198,7 @@ static MgErr Perform(LibrarynOperation operation, ConstPath path, ConstPath path
     }
 }
 
-int32_t Libraryn(LibrarynOperation operation, Path path, Path path2, LibrarynInfo* info, OrNull<LibrarynListHandle> list, uint8_t* failed,
+int32_t Libraryn(LibrarynOperation operation, Path path, OrNull<Path> path2, OrNull<LibrarynInfo*> info, OrNull<LibrarynListHandle> list, uint8_t* failed,
                  int32_t* error, OrNull<LStrHandle> errorText)
 {
     uint8_t text[256] = {0};

@@ -6,7 +6,7 @@
 #include "loading/containers/PackedLibraryFile.h"
 #include "units/Gexon.h"
 
-LinkObj* FindLoadedPackedLibrary(const std::string& library, JQContext* context)
+LinkObj* FindLoadedPackedLibrary(const std::string& library, OrNull<JQContext*> context)
 {
     return LinkObjFindByName(QualifiedName(library), context, kPackedLibraryLinkObjType);
 }

@@ -8,7 +8,7 @@ class LinkIdentity;
 class LinkObj;
 struct RenamedLibrary;
 
-LinkObj* FindLoadedPackedLibrary(const std::string& library, JQContext* context);  // by its file's name
+LinkObj* FindLoadedPackedLibrary(const std::string& library, OrNull<JQContext*> context);  // by its file's name
 bool IsKQHiddenInPackedLibrary(const Gexon* unit);                                 // it lies in one, and isn't exported
 // What readers of types and data in a member's file need; null: it lies in no library that was renamed. Throws what opening one met.
 std::shared_ptr<const RenamedLibrary> FindRenamedLibraryAround(const LinkIdentity& member);

@@ -33,7 +33,7 @@ MgErr ReadText(int32_t refnum, int32_t id, std::string* text)
     return CodeOf([&] { text->assign(reinterpret_cast<const char*>(stored->str), uint32_t(stored->cnt)); });
 }
 
-MgErr ReadTypeList(PackedContainer* library, const JQContext* context, uint32_t version, TMTypeList* types)
+MgErr ReadTypeList(PackedContainer* library, OrNull<const JQContext*> context, uint32_t version, TMTypeList* types)
 {
     UHandle packed = nullptr;
     if (const MgErr err = RGet(library->Refnum(), kData, kSharedTypes, &packed))
@@ -50,7 +50,7 @@ MgErr OrNothing(MgErr err) { return err == kResourceNotFoundErr ? kNoErr : err; 
 
 }  // namespace
 
-MgErr PackedLibraryFile::ReadTypes(JQContext* context, uint32_t version)
+MgErr PackedLibraryFile::ReadTypes(OrNull<JQContext*> context, uint32_t version)
 {
     const MgErr err = CodeOf([&] { return ReadTypeList(m_container.get(), context, version, &m_types); });
     m_hasTypes = !err;
@@ -70,7 +70,7 @@ MgErr PackedLibraryFile::ReadPlatform()
     return kNoErr;
 }
 
-MgErr PackedLibraryFile::Open(const PathRef& path, JQContext* context, uint32_t version)
+MgErr PackedLibraryFile::Open(const PathRef& path, OrNull<JQContext*> context, uint32_t version)
 {
     if (m_container)
         return kNoErr;
@@ -97,12 +97,12 @@ MgErr PackedLibraryFile::CheckTargetPlatform() const
     return built && built == GetPlatformCodeForTarget(kOSVxWorks, kCPUPowerPC) ? kNoErr : kOtherPlatformErr;
 }
 
-MgErr JQLibpReadTypeList(const LinkIdentity& unit, TMTypeList* types)
+MgErr JQLibpReadTypeList(const LinkIdentity& unitInPackedLibrary, TMTypeList* types)
 {
     return CodeOf([&] {
         PathRef library;
-        OrThrow(JQLibpDivideJQLibpPath(*unit.GetRawPath(), &library, nullptr));
-        return ReadTypeList(OpenPackedLibrary(library).get(), unit.GetContext(), gJQAPIVersion, types);
+        OrThrow(JQLibpDivideJQLibpPath(*unitInPackedLibrary.GetRawPath(), &library, nullptr));
+        return ReadTypeList(OpenPackedLibrary(library).get(), unitInPackedLibrary.GetContext(), gJQAPIVersion, types);
     });
 }
 

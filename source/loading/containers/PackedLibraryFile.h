@@ -12,7 +12,7 @@ class PackedLibraryFile {
 public:
     // kNotResourceFileErr; kCorruptErr: no packed library, or one that says nothing of its platform; kMemErr. An error
     // leaves it closed.
-    [[nodiscard]] MgErr Open(const PathRef& path, JQContext* context, uint32_t version);
+    [[nodiscard]] MgErr Open(const PathRef& path, OrNull<JQContext*> context, uint32_t version);
     PackedLibraryFile() = default;
     PackedLibraryFile(const PackedLibraryFile&) = delete;
     PackedLibraryFile& operator=(const PackedLibraryFile&) = delete;
@@ -25,7 +25,7 @@ public:
     const std::string& SourceProject() const { return m_sourceProject; }
 
 private:
-    [[nodiscard]] MgErr ReadTypes(JQContext* context, uint32_t version);
+    [[nodiscard]] MgErr ReadTypes(OrNull<JQContext*> context, uint32_t version);
     [[nodiscard]] MgErr ReadPlatform();
 
     std::shared_ptr<PackedContainer> m_container;
@@ -37,7 +37,7 @@ private:
 
 // The types that the members of the unit's packed library share; it needn't be loaded. kResourceNotFoundErr: each has its own.
 // kArgErr: the unit lies in none. Else what reading the file met.
-[[nodiscard]] MgErr JQLibpReadTypeList(const LinkIdentity& unit, TMTypeList* types);
+[[nodiscard]] MgErr JQLibpReadTypeList(const LinkIdentity& unitInPackedLibrary, TMTypeList* types);
 
 // The exported items' whole names and files, as many of both; the library itself has an empty path, and the last of both
 // may be null. What the arrays held is disposed of first. Both are null after an error.

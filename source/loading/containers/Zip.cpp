@@ -209,7 +209,7 @@ MgErr Zip::ReadCurrentEntry(uint8_t* out, uint32_t size)
 // No compressed bytes hold more than this, so no memory is taken for what a damaged entry says.
 static bool CanHold(const ZipEntry& entry) { return entry.size <= UINT32_MAX && entry.size / 1032 <= entry.packedSize; }
 
-MgErr Zip::Read(const ZipEntry& entry, UHandle* contents)
+MgErr Zip::Read(const ZipEntry& entry, UnsetHandle contents)
 {
     *contents = nullptr;
     if (entry.method != 0 && entry.method != Z_DEFLATED)

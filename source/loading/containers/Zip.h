@@ -43,7 +43,7 @@ public:
     const ZipEntry* Find(const std::string& name) const;  // the first of that name, or null
 
     // Its bytes in a new handle of the caller. kNotSupportedErr: packed in a way that nobody here knows. kIOErr; kMemErr; kCorruptErr.
-    [[nodiscard]] MgErr Read(const ZipEntry& entry, UHandle* contents);
+    [[nodiscard]] MgErr Read(const ZipEntry& entry, UnsetHandle contents);
 
 private:
     struct Memory {

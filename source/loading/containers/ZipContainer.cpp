@@ -30,7 +30,7 @@ MgErr ZipContainer::GetInfo(const PathRef& inside, CFInfoRec* info)
     });
 }
 
-MgErr ZipContainer::Read(const PathRef& inside, UHandle* contents)
+MgErr ZipContainer::Read(const PathRef& inside, UnsetHandle contents)
 {
     return CodeOf([&] {
         const ZipEntry* const entry = m_zip.Find(EntryName(inside));

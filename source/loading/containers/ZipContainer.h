@@ -10,7 +10,7 @@ public:
     explicit ZipContainer(const BoundApp& app);  // whose file stays open
 
     MgErr GetInfo(const PathRef& inside, CFInfoRec* info) override;
-    MgErr Read(const PathRef& inside, UHandle* contents) override;
+    MgErr Read(const PathRef& inside, UnsetHandle contents) override;
 
 protected:
     using Container::Container;  // for those who open the zip themselves

@@ -98,7 +98,7 @@ MgErr RMethodDeSerializers::QueryUnFlatten(BinDataReader& reader, CountedPtr<RMe
     return err || *method ? err : kMemErr;
 }
 
-MgErr RMethodDeSerializers::DeSerializeAndExecute(BinDataReader& reader, RemoteObj* obj, CallReturned* result)
+MgErr RMethodDeSerializers::DeSerializeAndExecute(BinDataReader& reader, OrNull<RemoteObj*> obj, CallReturned* result)
 {
     return ReadRecord(DeSerializeAndExecuteProcTable(), reader, obj, result);
 }

@@ -79,7 +79,7 @@ public:
 
     // The next record. kCorruptErr: a number that nobody registered, or a record that breaks off.
     [[nodiscard]] static MgErr QueryUnFlatten(BinDataReader& reader, CountedPtr<RMethod>* method);
-    [[nodiscard]] static MgErr DeSerializeAndExecute(BinDataReader& reader, RemoteObj* obj, CallReturned* result);
+    [[nodiscard]] static MgErr DeSerializeAndExecute(BinDataReader& reader, OrNull<RemoteObj*> obj, CallReturned* result);
 };
 
 }  // namespace fq::jq::remoteobject

@@ -29,8 +29,8 @@ private:
 };
 }  // namespace
 
-TxBuilder::TxBuilder(OrNull<TxCommitter*> committer, OrNull<RemoteObj*> localExecutor, uint32_t serverRef, RDomain rDomain)
-    : m_committer(committer), m_localExecutor(localExecutor), m_serverRef(serverRef), m_rDomain(rDomain)
+TxBuilder::TxBuilder(OrNull<TxCommitter*> committerToKeep, OrNull<RemoteObj*> localExecutorToKeep, uint32_t serverRefOrNone, RDomain rDomain)
+    : m_committer(committerToKeep), m_localExecutor(localExecutorToKeep), m_serverRef(serverRefOrNone), m_rDomain(rDomain)
 {
 }
 

@@ -21,7 +21,7 @@ class TxBuilder {
 public:
     // Without a committer the builder does nothing but execute. With a local executor each method also runs on that
     // object at once. Both outlive the builder.
-    TxBuilder(OrNull<TxCommitter*> committer, OrNull<RemoteObj*> localExecutor, uint32_t serverRef, RDomain rDomain);
+    TxBuilder(OrNull<TxCommitter*> committerToKeep, OrNull<RemoteObj*> localExecutorToKeep, uint32_t serverRefOrNone, RDomain rDomain);
     virtual ~TxBuilder() = default;
     TxBuilder(const TxBuilder&) = delete;
     TxBuilder& operator=(const TxBuilder&) = delete;

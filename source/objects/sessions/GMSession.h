@@ -93,7 +93,7 @@ MgErr UDRegisterSesnFlattenEvents(OrNull<LStrHandle> name, uint32_t session, LSt
                                   OrNull<LStrHandle> unflatten, OrNull<LStrHandle> registerEvent, OrNull<LStrHandle> unregisterEvent);
 
 // -- The end. Named objects stay, for others that know the name.
-MgErr GMCloseSesn(RefObject* refnum);             // calls the library
+MgErr GMCloseSesn(OrNull<RefObject*> refnum);             // calls the library
 MgErr GMDisposeSesnInternal(RefObject** refnumInOut);  // the same, and the program's cleanup forgets it
 MgErr GMDisposeSesnPrivate(RefObject** refnumInOut);  // without the library
 MgErr UDUnregisterSesn(RefObject** refnumInOut);
@@ -126,8 +126,8 @@ MgErr GMUnregisterSesnEvents(uint32_t session, const TDROMId& idOrNone, int32_t 
 
 // -- The state behind a refnum, which only its library understands, as data. Data that no library wants are kept, and written
 // again. The size, which is also written if asked for; datum is for the library and may be null.
-int32_t GMFlatRefnumDataSizeFlatten(const TDR& refnumType, OrNull<const RefObject*> refnum, bool write, DSHeader* dataSpace,
-                                    OrNull<const void*> datum, OrNull<JQDataWriter*> writer, int32_t mode);
+int32_t GMFlatRefnumDataSizeFlatten(const TDR& refnumType, OrNull<const RefObject*> refnum, bool write, OrNull<DSHeader*> dataSpace,
+                                    OrNull<const void*> datum, OrNull<JQDataWriter*> writer, int32_t writerMode);
 [[nodiscard]] MgErr GMFlatRefnumDataUnflatten(const TDR& refnumType, OrNull<RefObject**> refnumInOut, JQDataReader* reader);  // null: passes over them
 // A session of its own for the destination. Without one in the source the destination is closed.
 [[nodiscard]] MgErr GMCopyRefnumByValCore(const TDR& refnumType, RefObject* const* source, RefObject** destinationInOut);

@@ -84,7 +84,7 @@ static int32_t WriteSession(const Flattener& flattener, int32_t length, JQDataWr
     return length + 4;
 }
 
-const KeptRefnumData* KeptDataOf(const RefObject* refnum)
+const KeptRefnumData* KeptDataOf(OrNull<const RefObject*> refnum)
 {
     const bool isObject = RefObjLookupRefnum(refnum, kLockIsHeld);
     return isObject && !(refnum->HasOpenSessions() && refnum->sessions[0].session) ? refnum->keptData.get() : nullptr;
@@ -102,7 +102,7 @@ static int32_t WriteOrigin(const std::string& library, const std::string& provid
 }
 
 // 0: there are none.
-static int32_t WriteKeptData(const RefObject* refnum, OrNull<JQDataWriter*> writer)
+static int32_t WriteKeptData(OrNull<const RefObject*> refnum, OrNull<JQDataWriter*> writer)
 {
     const ThMutexHolder hold(gRefObjMutex);
     const KeptRefnumData* const kept = KeptDataOf(refnum);
@@ -135,7 +135,7 @@ static int32_t MeasureSession(const RefObject* refnum, const Flattener& flattene
 }
 
 // The writer is null when only the size is asked for.
-static int32_t WriteState(const RefObject* refnum, Flattener* flattener, OrNull<const OMRCGenTypeProps*> props, OrNull<JQDataWriter*> writer)
+static int32_t WriteState(OrNull<const RefObject*> refnum, Flattener* flattener, OrNull<const OMRCGenTypeProps*> props, OrNull<JQDataWriter*> writer)
 {
     if (props && GMCookieToSesn(refnum, &flattener->session, nullptr) == kNoErr && flattener->session)
         flattener->Find(*props);
@@ -146,7 +146,7 @@ static int32_t WriteState(const RefObject* refnum, Flattener* flattener, OrNull<
     return 4;
 }
 
-static int32_t Flatten(const TDROMId& id, const RefObject* refnum, Flattener* flattener, OrNull<JQDataWriter*> writer)
+static int32_t Flatten(const TDROMId& id, OrNull<const RefObject*> refnum, Flattener* flattener, OrNull<JQDataWriter*> writer)
 {
     if (const int32_t size = WriteKeptData(refnum, writer))
         return size;
@@ -156,11 +156,11 @@ static int32_t Flatten(const TDROMId& id, const RefObject* refnum, Flattener* fl
     return size + WriteState(refnum, flattener, props, writer);
 }
 
-int32_t GMFlatRefnumDataSizeFlatten(const TDR& refnumType, OrNull<const RefObject*> refnum, bool write, DSHeader* dataSpace,
-                                    OrNull<const void*> datum, OrNull<JQDataWriter*> writer, int32_t mode)
+int32_t GMFlatRefnumDataSizeFlatten(const TDR& refnumType, OrNull<const RefObject*> refnum, bool write, OrNull<DSHeader*> dataSpace,
+                                    OrNull<const void*> datum, OrNull<JQDataWriter*> writer, int32_t writerMode)
 {
     int32_t size = 0;
-    Flattener flattener{.dataSpace = dataSpace, .datum = datum, .mode = mode};
+    Flattener flattener{.dataSpace = dataSpace, .datum = datum, .mode = writerMode};
     const MgErr err = CodeOf([&] { size = Flatten(TDRRefnum(refnumType).GetDAZu(), refnum, &flattener, write ? writer : nullptr); });
     if (err && writer)
         writer->SetError(err);

@@ -45,14 +45,14 @@ static MgErr AskForProcs(ProviderProc provider, GMClassInfo* info)
     return kNoErr;
 }
 
-MgErr GMRegisterClassFromFlatInfo(const TDROMId& id, CallingConvention callingConvention, const std::string& library, const std::string& provider)
+MgErr GMRegisterClassFromFlatInfo(const TDROMId& id, CallingConvention callingConvention, const std::string& libraryFileName, const std::string& provider)
 {
-    GMClassInfo info{TDRUserDefinedDAZu(id), library, {}, -1, callingConvention, false, {}, {}, library};
+    GMClassInfo info{TDRUserDefinedDAZu(id), libraryFileName, {}, -1, callingConvention, false, {}, {}, libraryFileName};
     info.procs[kProcClassInfo] = provider;
     ExtLib_t* loaded = nullptr;
     MgErr err = kNotFoundErr;
     // Data come from anywhere, and may only name what was installed beside the engine.
-    if (IsBareFileName(library) && LoadExternalLib(ReplaceWildcard(library).c_str(), &loaded) == kNoErr && loaded != gJQHandle)
+    if (IsBareFileName(libraryFileName) && LoadExternalLib(ReplaceWildcard(libraryFileName).c_str(), &loaded) == kNoErr && loaded != gJQHandle)
         if (const ProviderProc proc = FindOwnProc(loaded, provider))
             err = AskForProcs(proc, &info);
     if (!err)

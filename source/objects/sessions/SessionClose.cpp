@@ -130,7 +130,7 @@ static bool EndSessions(RefObject* object, OrNull<Gexon*> unit, bool removeNamed
 }
 
 // The caller holds the mutex. What is to be closed afterwards is noted, if no other unit uses it.
-static void TakeSessions(RefObject* refnum, OrNull<Gexon*> unit, PendingCloses* closes)
+static void TakeSessions(OrNull<RefObject*> refnum, OrNull<Gexon*> unit, PendingCloses* closes)
 {
     if (!RefObjLookupRefnum(refnum, kLockIsHeld) || !refnum->HasOpenSessions())
         return;  // who is opening them closes them, too
@@ -143,7 +143,7 @@ static void TakeSessions(RefObject* refnum, OrNull<Gexon*> unit, PendingCloses* 
         *closes = PendingCloses();
 }
 
-static PendingCloses TakeSessions(RefObject* refnum, OrNull<Gexon*> unit)
+static PendingCloses TakeSessions(OrNull<RefObject*> refnum, OrNull<Gexon*> unit)
 {
     PendingCloses closes;
     const ThMutexHolder hold(gRefObjMutex);
@@ -151,7 +151,7 @@ static PendingCloses TakeSessions(RefObject* refnum, OrNull<Gexon*> unit)
     return closes;
 }
 
-MgErr GMCloseSesn(RefObject* refnum)
+MgErr GMCloseSesn(OrNull<RefObject*> refnum)
 {
     return CodeOf([&] { return TakeSessions(refnum, nullptr).Call(); });
 }
@@ -174,7 +174,7 @@ static void CloseForUnit(void* argument, OrNull<Gexon*> unit)
 static void CloseAtCleanup(void* refnum) { CloseForUnit(refnum, nullptr); }
 
 // Without the library. One that is being opened belongs to its opener.
-static void Dispose(RefObject* refnum, bool removeNamed)
+static void Dispose(OrNull<RefObject*> refnum, bool removeNamed)
 {
     const ThMutexHolder hold(gRefObjMutex);
     if (RefObjLookupRefnum(refnum, kLockIsHeld) && !refnum->isBusy)

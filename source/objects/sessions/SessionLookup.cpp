@@ -70,7 +70,7 @@ static void Read(const RefObject* refnum, OrNull<const GMRCClassDefinition*> def
         *details.info = {found.classDef ? found.classDef->name.c_str() : nullptr, uint32_t(index), uint32_t(object->sessions.size() - 1), object->isProxied};
 }
 
-static MgErr GetSession(OrNull<const RefObject*> refnum, OrNull<const GMRCClassDefinition*> definition, OrNull<uint32_t*> session,
+static MgErr GetSession(OrNull<const RefObject*> refnum, OrNull<const GMRCClassDefinition*> definition, uint32_t* session,
                         const Details& details)
 {
     if (session)

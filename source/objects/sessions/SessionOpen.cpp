@@ -8,7 +8,7 @@
 #include "types/core/DSTM.h"
 #include "types/kinds/refnums/RefnumServices.h"
 
-static bool IsOpen(const RefObject* refnum) { return RefObjLookupRefnum(refnum, kLockIsHeld) && refnum->HasOpenSessions(); }
+static bool IsOpen(OrNull<const RefObject*> refnum) { return RefObjLookupRefnum(refnum, kLockIsHeld) && refnum->HasOpenSessions(); }
 
 // The caller holds the mutex.
 static MgErr OpenUnlessOpen(Opener* opener, RefObject** refnum, const TDR& type, bool byName)

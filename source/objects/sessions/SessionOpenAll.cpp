@@ -38,7 +38,7 @@ struct LeafClass {
 }  // namespace
 
 // A named object that is there already keeps its class, if that descends from the one asked for.
-static TDRUserDefinedDAZu ClassOfObject(const RefObject* refnum, const TDRUserDefinedDAZu& id)
+static TDRUserDefinedDAZu ClassOfObject(OrNull<const RefObject*> refnum, const TDRUserDefinedDAZu& id)
 {
     const ThMutexHolder hold(gRefObjMutex);
     if (!RefObjLookupRefnum(refnum, kLockIsHeld) || refnum->className.empty())

@@ -45,7 +45,7 @@ MgErr FindRemoteObject(RJQObjectReferenceMapping& objects, uint32_t localRef, ui
 // -- Questions
 
 template <class Reply, class Out>
-MgErr ObjectCalls::Ask(JQObjRef& object, MemberRequest& request, std::unique_ptr<Reply> reply, Out** async)
+MgErr ObjectCalls::Ask(JQObjRef& object, MemberRequest& request, OrNull<std::unique_ptr<Reply>> reply, Out** async)
 {
     Connection* const peer = Peer();
     JQObjReferenceInfo info{};

@@ -25,7 +25,7 @@ protected:
 
 private:
     MgErr NameInsertedKQ(std::span<JQObjParamRec> parameters, uint32_t* number) const;
-    template <class Reply, class Out> MgErr Ask(JQObjRef& object, MemberRequest& request, std::unique_ptr<Reply> reply, Out** async);
+    template <class Reply, class Out> MgErr Ask(JQObjRef& object, MemberRequest& request, OrNull<std::unique_ptr<Reply>> reply, Out** async);
 };
 
 // The other side's number of an object. One that it hasn't been asked about yet is entered, with what it is found by: *remote is 0 then.

@@ -12,7 +12,7 @@ namespace {
 // The program's memory is only touched while the run that asks goes on.
 class FPDialogAsyncRef final : public FPAsyncRef {
 public:
-    FPDialogAsyncRef(const Gexon* controlled, const RemoteDialog& dialog) : FPAsyncRef(controlled), m_dialog(dialog) {}
+    FPDialogAsyncRef(OrNull<const Gexon*> controlled, const RemoteDialog& dialog) : FPAsyncRef(controlled), m_dialog(dialog) {}
 
     void TakeAnswer(int32_t buttonOrNone) override { m_answer = buttonOrNone; }
     void Finish() override

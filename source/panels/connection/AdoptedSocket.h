@@ -4,6 +4,10 @@
 #include "core/Types.h"
 #include <cstdint>
 
+class FPPAdoptedConn;
+// The engine releases it in every case: it is the caller's no more.
+using GivenAwayConn = FPPAdoptedConn*;
+
 // The module's object, which is compiled apart: the order of its functions never changes.
 class FPPAdoptedConn {
 public:
@@ -19,7 +23,7 @@ public:
 };
 
 // Any thread. The engine releases the object in every case.
-extern "C" int32_t FPPAdoptConnection(FPPAdoptedConn* adopted);
+extern "C" int32_t FPPAdoptConnection(GivenAwayConn adopted);
 // For the module's end: none of its objects is used any more afterwards. kTimeoutErr: the main loop didn't come by.
 MgErr ReleaseAdoptedConns();
 // The list of who may watch and control panels is another one. Who is here stays, and keeps what he controls.

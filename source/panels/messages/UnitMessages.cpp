@@ -8,13 +8,13 @@
 #include "units/Gexon.h"
 #include <algorithm>
 
-void SendRefusal(FPServerConnection& connection, uint32_t answeredSequence, MgErr why, const std::string& name)
+void SendRefusal(FPServerConnection& connection, uint32_t answeredSequence, MgErr why, const std::string& nameOrNone)
 {
     FPMsgInfo message(kFPKQRefused);
     message.answers = answeredSequence;
     message.error = why;
     uint8_t text[256];
-    StdStringToPStr(name, text);
+    StdStringToPStr(nameOrNone, text);
     if (const MgErr err = DSCopyBlockToHandle(message.data.Slot(), text, text[0] + 1u))
         connection.EndSoon(err);
     else

@@ -3,7 +3,7 @@
 #include "panels/serving/FPServerConnection.h"
 
 // A unit or panel that the client has asked for doesn't come. Without memory to say so the connection ends: he would wait for ever.
-void SendRefusal(FPServerConnection& connection, uint32_t answeredSequence, MgErr why, const std::string& name);
+void SendRefusal(FPServerConnection& connection, uint32_t answeredSequence, MgErr why, const std::string& nameOrNone);
 // The unit with its panel. Debuggers hear of its changes from then on.
 MgErr SendKQDownloadInfo(FPServerConnection& connection, uint32_t ref, uint32_t answeredSequence);
 MgErr SendKQState(FPServerConnection& connection, uint32_t ref);

@@ -46,7 +46,7 @@ static MgErr CheckSignature(const Gexon* unit, const PathRef& file)
     return kNotFoundErr;
 }
 
-static MgErr ReadUnitFile(const Gexon* unit, OrNull<UHandle*> image)
+static MgErr ReadUnitFile(const Gexon* unit, UHandle* image)
 {
     LoadInstrumentSource* source = nullptr;
     LinkIdentity identity = unit->m_identity;

@@ -46,7 +46,7 @@ static int32_t ChangeOfCount(const RTransaction& transaction)
     return change;
 }
 
-CountedPtr<RTransaction> JoinRunStates(const RTransaction* queued, const RTransaction* newer)
+CountedPtr<RTransaction> JoinRunStates(OrNull<const RTransaction*> queued, OrNull<const RTransaction*> newer)
 {
     if (!IsRunState(queued) || !IsRunState(newer) || queued->ServerRef() != newer->ServerRef() || queued->Domain() != newer->Domain())
         return nullptr;

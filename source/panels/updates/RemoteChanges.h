@@ -15,8 +15,8 @@ bool IsSameUpdate(OrNull<const fq::jq::remoteobject::RTransaction*> queued, OrNu
 bool IsSameUpdate(OrNull<const fq::jq::remoteobject::AsyncMethod*> queued, OrNull<const fq::jq::remoteobject::AsyncMethod*> newer);
 
 // Two changes of one unit's run state as one, which leads to the same. Null: either is something else. std::bad_alloc
-CountedPtr<fq::jq::remoteobject::RTransaction> JoinRunStates(const fq::jq::remoteobject::RTransaction* queued,
-                                                             const fq::jq::remoteobject::RTransaction* newer);
+CountedPtr<fq::jq::remoteobject::RTransaction> JoinRunStates(OrNull<const fq::jq::remoteobject::RTransaction*> queued,
+                                                             OrNull<const fq::jq::remoteobject::RTransaction*> newer);
 
 // What they answer is the object that changes. Null: it has gone.
 fq::jq::remoteobject::RemoteObj* WriteChange(BinDataWriter& writer, const fq::jq::remoteobject::RTransaction& transaction,

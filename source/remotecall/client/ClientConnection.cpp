@@ -142,10 +142,10 @@ const CRefPair& ClientConnection::PairsOf(int32_t classId) const
 }
 
 // What the peer has given goes back to him by his own number.
-uint32_t ClientConnection::Sent(const TDR& type, uint32_t refnum)
+uint32_t ClientConnection::Sent(const TDR& refnumType, uint32_t refnum)
 {
-    const uint32_t server = type.IsJQObjRef() ? PairsOf(TDRJQObjRefnum(type).GetClassID()).FindServer(refnum) : 0;
-    return server ? server : ConnInfo::Sent(type, refnum);
+    const uint32_t server = refnumType.IsJQObjRef() ? PairsOf(TDRJQObjRefnum(refnumType).GetClassID()).FindServer(refnum) : 0;
+    return server ? server : ConnInfo::Sent(refnumType, refnum);
 }
 
 // -- Whether the peer is there
@@ -184,7 +184,7 @@ MgErr ClientConnection::CheckNow(CheckConnAsyncRef** waiter)
 }
 
 // Each value is followed by a place for the one before it.
-MgErr ClientConnection::SetPingTiming(int32_t count, const JQObjParamRec* parameters)
+MgErr ClientConnection::SetPingTiming(int32_t count, OrNull<const JQObjParamRec*> parameters)
 {
     const auto change = [&](int32_t i, int32_t* setting) {
         const auto datum = [&](int32_t at) { return at < count ? static_cast<int32_t*>(parameters[at].data) : nullptr; };

@@ -19,7 +19,7 @@ public:
     MgErr Status() const;
     // Whether the peer still answers. Null in *waiter: he has just done so.
     [[nodiscard]] MgErr CheckNow(CheckConnAsyncRef** waiter);
-    [[nodiscard]] MgErr SetPingTiming(int32_t count, const JQObjParamRec* parameters);
+    [[nodiscard]] MgErr SetPingTiming(int32_t count, OrNull<const JQObjParamRec*> parameters);
 
     // By the kinds of things. What the peer gave is released there when this engine's own reference is.
     CRefPair jqObjRefs{kTSReleaseObjRef}, kqRefs{kTSReleaseRef}, projRefs{kTSReleaseProjRef}, jqTargetRefs{kTSReleaseJQTargetRef},
@@ -31,7 +31,7 @@ public:
     void HandleUserChangeIfClient() override;
     void DBPrint(const char* title, LogLevel level) const override;
     RefVisitor GetProxifyingProc(const AsyncRef& request) override;
-    uint32_t Sent(const TDR& type, uint32_t refnum) override;
+    uint32_t Sent(const TDR& refnumType, uint32_t refnum) override;
 
 private:
     MessageValidity CheckMessageValidity(TSMessage msg) const override;

@@ -80,11 +80,11 @@ static MgErr OpenFirst(ProxyApp* app, const std::string& machine, int32_t timeou
     return err;
 }
 
-MgErr NewAppRefObjByTCP(JQContext* context, OrNull<ConstPStr> machine, uint16_t port, int32_t timeoutMs, uint32_t* ref, PStr,
+MgErr NewAppRefObjByTCP(JQContext* context, OrNull<ConstPStr> machineOrOwn, uint16_t port, int32_t timeoutMs, uint32_t* ref, OrNull<PStr>,
                         GetAppAsyncRef** async, uint32_t ip)
 {
     *ref = kLocalAppRef;
-    if (!machine || !machine[0])
+    if (!machineOrOwn || !machineOrOwn[0])
         return kNoErr;
     *ref = 0;
     if (!async)
@@ -92,11 +92,11 @@ MgErr NewAppRefObjByTCP(JQContext* context, OrNull<ConstPStr> machine, uint16_t 
     *async = nullptr;
     if (const MgErr err = InitConnections())
         return err;
-    const std::string name = StdStringFromPStr(machine);
+    const std::string name = StdStringFromPStr(machineOrOwn);
     NCAddr peer{};
     NCInitIPAddr(&peer, port);
     peer.ip = ip;
-    if (const MgErr err = ip ? kNoErr : NCStrToIPs(machine, &peer.ip)) {
+    if (const MgErr err = ip ? kNoErr : NCStrToIPs(machineOrOwn, &peer.ip)) {
         DBG_REPORT(kDPrintf, "NewAppRefObjByTCP: bad machine name (\"" << name.c_str() << "\"), err=" << err);
         return err;
     }

@@ -74,7 +74,7 @@ static void PutNames(TCPServerPacket& packet, OrNull<_LStrArray**> names)
     }
 }
 
-MgErr ProxyApp::GetObjRef(uint32_t kqRefOrNone, uint32_t objRef, const TDR& type, PeersWord word, OrNull<LStrHandle> lastText,
+MgErr ProxyApp::GetObjRef(uint32_t kqRefOrNone, uint32_t objRefOrNone, const TDR& type, PeersWord word, OrNull<LStrHandle> lastText,
                           OrNull<_LStrArray**> names, PeersWord nextWord, OrNull<LStrHandle> text, uint32_t, JQObjRef**, std::string*,
                           GetObjAsyncRef** async)
 {
@@ -83,9 +83,9 @@ MgErr ProxyApp::GetObjRef(uint32_t kqRefOrNone, uint32_t objRef, const TDR& type
         return err;
     const KQRef* const unit = kqRefOrNone ? ResolveKQRef(kqRefOrNone) : nullptr;
     JQObjRef* parent = nullptr;
-    if (!unit && ResolveJQObjRef(objRef, &parent))
+    if (!unit && ResolveJQObjRef(objRefOrNone, &parent))
         return kArgErr;
-    const uint32_t serverUnit = unit ? connection->kqRefs.FindServer(kqRefOrNone) : 0, serverObject = unit ? 0 : connection->jqObjRefs.FindServer(objRef);
+    const uint32_t serverUnit = unit ? connection->kqRefs.FindServer(kqRefOrNone) : 0, serverObject = unit ? 0 : connection->jqObjRefs.FindServer(objRefOrNone);
     if (!serverUnit && !serverObject)
         return kArgErr;
     return CodeOf([&] {

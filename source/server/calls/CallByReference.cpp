@@ -14,14 +14,14 @@ static TDRFunction PaneOf(const DataSpace* callee) { return TDRFunction(callee->
 static uint32_t CountOf(const TDRFunction& pane) { return std::min(pane.NumTerminals(), kMaxTerminals); }
 
 // A list of bytes as programs have it: their number, then they. -1: it has none for the terminal.
-static int32_t PlaceAt(const UHandle places, uint32_t terminal)
+static int32_t PlaceAt(OrNull<const UHandle> places, uint32_t terminal)
 {
     if (!places || terminal >= *reinterpret_cast<const uint32_t*>(*places))
         return -1;
     return reinterpret_cast<const uint8_t*>(*places)[sizeof(uint32_t) + terminal];
 }
 
-int32_t IsAdaptiveInplaceness(DataSpace* callee, UHandle places, TerminalBits stomped, TerminalBits inplace)
+int32_t IsAdaptiveInplaceness(DataSpace* callee, OrNull<UHandle> places, TerminalBits stomped, TerminalBits inplace)
 {
     const TDRFunction pane = PaneOf(callee);
     for (uint32_t i = 0; i < CountOf(pane); i++) {
@@ -115,12 +115,12 @@ static void CopyTable(KQParamTable* to, const KQParamTable* from, uint32_t termi
 }
 
 MgErr CBRPrepareCall(uint32_t refOrNone, DataSpace* callee, DSHeader* caller, KQParamTable* working, KQParamTable* pristine, OrNull<UHandle> places,
-                     OrNull<uint32_t*> inputMask, Bool32 keepsWorking)
+                     OrNull<uint32_t*> inputMaskInOut, Bool32 keepsWorking)
 {
     const TDRFunction pane = PaneOf(callee);
     CallStatus* const status = StatusOf(*pristine);
     uint32_t unused = 0;
-    uint32_t* const mask = inputMask ? inputMask : &unused;
+    uint32_t* const mask = inputMaskInOut ? inputMaskInOut : &unused;
     if (pristine->tag != kKQParamTableTag)
         DBG_REPORT(kDWarn, "CBRPrepareCall: unrecognizable pristine Table");
     if (WouldRecurse(caller, callee->Header())) {
@@ -145,12 +145,12 @@ MgErr CBRPrepareCall(uint32_t refOrNone, DataSpace* callee, DSHeader* caller, KQ
     return status->status = kNoErr;
 }
 
-MgErr CBRHandleNonStomperCallingStomper(DataSpace* callee, KQParamTable* working, KQParamTable* pristine, OrNull<uint32_t*> inputMask)
+MgErr CBRHandleNonStomperCallingStomper(DataSpace* callee, KQParamTable* working, KQParamTable* pristine, OrNull<uint32_t*> inputMaskInOut)
 {
     const TDRFunction pane = PaneOf(callee);
     CopyTable(working, pristine, pane.NumTerminals());
-    for (uint32_t i = 0; inputMask && i < CountOf(pane); i++)
+    for (uint32_t i = 0; inputMaskInOut && i < CountOf(pane); i++)
         if (pane.IsInputTerminal(i) && pane.IsStompedInput(i))
-            *inputMask &= ~(1u << i);
+            *inputMaskInOut &= ~(1u << i);
     return StatusOf(*pristine)->status = kNoErr;
 }

@@ -9,11 +9,11 @@ using TerminalBits = uint32_t;  // one for each terminal of the connector pane
 
 // What the code expects, with a bit for each terminal; of each output in place, the terminal whose buffer it shares. The list
 // may be null when there is none.
-int32_t IsAdaptiveInplaceness(DataSpace* callee, UHandle expectedPlaces, TerminalBits expectedStomped, TerminalBits expectedInplace);
+int32_t IsAdaptiveInplaceness(DataSpace* callee, OrNull<UHandle> expectedPlaces, TerminalBits expectedStomped, TerminalBits expectedInplace);
 
 // Makes the record for the unit that is there; pristine is the one that was compiled. kRecursionErr: the unit runs further up in the
 // chain of callers; the call through the reference is over then.
 MgErr CBRPrepareCall(uint32_t refOrNone, DataSpace* callee, DSHeader* caller, KQParamTable* working, KQParamTable* pristine,
-                     OrNull<UHandle> expectedPlaces, OrNull<uint32_t*> inputMask, Bool32 keepsWorking);
+                     OrNull<UHandle> expectedPlaces, OrNull<uint32_t*> inputMaskInOut, Bool32 keepsWorking);
 // For a caller who needs his inputs as they are.
-MgErr CBRHandleNonStomperCallingStomper(DataSpace* callee, KQParamTable* working, KQParamTable* pristine, OrNull<uint32_t*> inputMask);
+MgErr CBRHandleNonStomperCallingStomper(DataSpace* callee, KQParamTable* working, KQParamTable* pristine, OrNull<uint32_t*> inputMaskInOut);

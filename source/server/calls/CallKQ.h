@@ -17,7 +17,7 @@ struct CallKQArg {
     TDR type;
     void* data;
 };
-KQCallParams MakeKQCallParams(int32_t inputCount, int32_t outputCount, const CallKQArg* args);
+KQCallParams MakeKQCallParams(int32_t inputCount, int32_t outputCount, OrNull<const CallKQArg*> args);
 
 // The terminal of a parameter. kArgErr: there is none of that name, or index, and direction.
 [[nodiscard]] MgErr MatchKQCallParam(const KQCallParam& param, const TDRFunction& pane, int32_t* terminal);

@@ -3,7 +3,7 @@
 #include "text/strings/StringUtils.h"
 #include "types/kinds/containers/TDFunction.h"
 
-KQCallParams MakeKQCallParams(int32_t inputCount, int32_t outputCount, const CallKQArg* args)
+KQCallParams MakeKQCallParams(int32_t inputCount, int32_t outputCount, OrNull<const CallKQArg*> args)
 {
     KQCallParams params;
     for (int32_t i = 0; i < inputCount + outputCount; i++)

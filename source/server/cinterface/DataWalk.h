@@ -11,7 +11,7 @@ void* JQClustGetNthElt(TypeDesc cluster, void* data, int32_t index, OrNull<TypeD
 
 // By records one goes from element to element: these move the record along, and give the element's place.
 void* JQArrayFirstEltTDP(ArrayRecordInOut array, void* data, int32_t* size);
-void* JQArrayNextEltTDP(TDP element, void* current, int32_t size);
+void* JQArrayNextEltTDP(TDP unused, void* current, int32_t size);
 TDP JQClustGetFirstEltTDP(TDP cluster);
 void* JQClustNextEltTDP(TDP* elementInOut, void* current);
 // Nobody who has descriptors calls these: they report it.

@@ -59,16 +59,16 @@ private:
 
 }  // namespace
 
-MgErr OpenAppRef(OrNull<const char*> machine, uint32_t port, int32_t timeoutMs, uint32_t* appRef, OrNull<ErrorTextBuffer> errorText)
+MgErr OpenAppRef(OrNull<const char*> machineOrOwn, uint32_t port, int32_t timeoutMs, uint32_t* appRef, OrNull<ErrorTextBuffer> errorText)
 {
     if (!appRef)
         return Explain(kArgErr, errorText);
     *appRef = kLocalAppRef;
-    if (!machine)
+    if (!machineOrOwn)
         return kNoErr;
     *appRef = 0;
     return CodeOf([&] {
-        const CountedPtr<AppOpening> opening(new AppOpening(machine, uint16_t(port), timeoutMs));
+        const CountedPtr<AppOpening> opening(new AppOpening(machineOrOwn, uint16_t(port), timeoutMs));
         const MgErr err = opening->Ask();
         *appRef = err ? 0 : opening->ref;
         return Explain(err, errorText, opening->ErrorText());
@@ -114,7 +114,7 @@ static MgErr GiveNewPanes(uint32_t kqRef, const KQPanes& panes)
 }
 
 // The record of a unit elsewhere is made here: its caller has no unit in this engine to call from.
-static MgErr ReserveRemote(uint32_t kqRef, const KQPanes& panes, char* errorText)
+static MgErr ReserveRemote(uint32_t kqRef, const KQPanes& panes, OrNull<char*> errorText)
 {
     if (const MgErr err = ReserveRemoteKQ(kqRef, errorText))
         return err;
@@ -175,8 +175,8 @@ private:
 
 }  // namespace
 
-static MgErr OpenPlace(const KQPlace& place, LStrHandle password, KQRefOptions options, MainThreadWork::Place level, uint32_t* kqRef, const KQPanes& panes,
-                    char* errorText)
+static MgErr OpenPlace(const KQPlace& place, OrNull<LStrHandle> password, KQRefOptions options, MainThreadWork::Place level, uint32_t* kqRef, const KQPanes& panes,
+                    OrNull<char*> errorText)
 {
     const CountedPtr<KQOpening> opening(new KQOpening(place, password, options, panes));
     MgErr err = Explain(opening->Ask(level), errorText, opening->ErrorText());
@@ -191,8 +191,8 @@ static MgErr OpenPlace(const KQPlace& place, LStrHandle password, KQRefOptions o
 }
 
 template <class Fill>
-static MgErr OpenKQ(uint32_t appRef, OrNull<const char*> text, LStrHandle password, KQRefOptions options, MainThreadWork::Place level,
-                    OrNull<uint32_t*> kqRef, const KQPanes& panes, char* errorText, Fill fill)
+static MgErr OpenKQ(uint32_t appRef, const char* text, OrNull<LStrHandle> password, KQRefOptions options, MainThreadWork::Place level,
+                    uint32_t* kqRef, const KQPanes& panes, OrNull<char*> errorText, Fill fill)
 {
     if (!IsCInterfaceReady())
         return Explain(kFailureErr, errorText);
@@ -250,7 +250,7 @@ MgErr CloseKQRef(uint32_t* kqRefInOut)
 
 // -- Reserving
 
-static MgErr Reserve(uint32_t kqRef, const KQPanes& panes, char* errorText)
+static MgErr Reserve(uint32_t kqRef, const KQPanes& panes, OrNull<char*> errorText)
 {
     if (!panes.AreWanted())
         return Explain(kArgErr, errorText);

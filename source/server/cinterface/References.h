@@ -22,7 +22,7 @@ struct KQPanes {
 extern "C" {
 
 // On another machine; null: this one's, without an error.
-MgErr OpenAppRef(OrNull<const char*> machine, uint32_t port, int32_t timeoutMs, uint32_t* appRef, OrNull<ErrorTextBuffer> errorText);
+MgErr OpenAppRef(OrNull<const char*> machineOrOwn, uint32_t port, int32_t timeoutMs, uint32_t* appRef, OrNull<ErrorTextBuffer> errorText);
 MgErr CloseAppRef(uint32_t* appRefInOut);  // it is 0 then. kArgErr: it was
 
 // The options are those of KQRefOptions that programs have. With both places the unit is reserved, too.

@@ -37,7 +37,7 @@ static MgErr ReadPane(uint32_t kqRef, TDR* pane, OrNull<char*> errorText)
 }
 
 // Older engines have only the flat type, in the form of their version.
-static MgErr ReadFlatPane(uint32_t kqRef, TDR* pane, char* errorText)
+static MgErr ReadFlatPane(uint32_t kqRef, TDR* pane, OrNull<char*> errorText)
 {
     uint32_t version = 0, appRef = 0;
     (void)AskMain([&](PStr) {

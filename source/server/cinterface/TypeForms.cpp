@@ -115,7 +115,7 @@ TDR* ConvertCInterfaceTypeDescToTDR(OrNull<TypeDesc> type)
     return err ? nullptr : made.release();
 }
 
-void ReleaseCInterfaceAllocatedTDR(TDR* type)
+void ReleaseCInterfaceAllocatedTDR(OrNull<TDR*> type)
 {
     Given& given = TheGiven();
     const std::lock_guard hold(given.lock);
@@ -125,13 +125,13 @@ void ReleaseCInterfaceAllocatedTDR(TDR* type)
 
 // -- Parts of types
 
-TypeDesc TypeDescNFromCPTM(TypeDesc pane, int32_t terminal)
+TypeDesc TypeDescNFromCPTM(OrNull<TypeDesc> pane, int32_t terminal)
 {
     const TDRFunction function(TypeOf(pane));
     return function && terminal >= 0 && uint32_t(terminal) < function.NumTerminals() ? DescOf(function.GetEltTD(uint32_t(terminal))) : nullptr;
 }
 
-TDP TDPNFromCPTM(TDP pane, int32_t terminal)
+TDP TDPNFromCPTM(OrNull<TDP> pane, int32_t terminal)
 {
     const FlatTD function = SkipTypedefs(FlatTD(pane));
     return function.TypeCode() == kTCFunction && terminal >= 0 ? reinterpret_cast<TDP>(NthTD(function, terminal)) : nullptr;

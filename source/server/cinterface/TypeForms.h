@@ -26,11 +26,11 @@ extern "C" {
 // A reference that the caller gives back. Null: also when the engine ends.
 TypeDesc ConvertTDRToCInterfaceTypeDesc(OrNull<const TDR*> type);
 TDR* ConvertCInterfaceTypeDescToTDR(OrNull<TypeDesc> type);
-void ReleaseCInterfaceAllocatedTDR(TDR* type);
+void ReleaseCInterfaceAllocatedTDR(OrNull<TDR*> type);
 
 // Of one terminal.
-TypeDesc TypeDescNFromCPTM(TypeDesc pane, int32_t terminal);
-TDP TDPNFromCPTM(TDP pane, int32_t terminal);
+TypeDesc TypeDescNFromCPTM(OrNull<TypeDesc> pane, int32_t terminal);
+TDP TDPNFromCPTM(OrNull<TDP> pane, int32_t terminal);
 
 // Of properties and methods' parameters. The reference isn't looked at.
 TypeDesc GetAppPropertyTypeDesc(uint32_t ref, uint32_t property);

@@ -79,9 +79,9 @@ struct PropertyFacts {
 // Functions throw JQExcept with the error. The names are for those who read the tables, and for explanations of errors.
 template <class... Owner> struct Property : PropertyFacts {
     using Function = void (*)(Owner..., ValueCell value);
-    constexpr Property(uint32_t property, const char* itsName, MemberType itsType, Work<Function> reads, Work<Function> writes,
+    constexpr Property(uint32_t property, const char* nameOrNone, OrNull<MemberType> itsType, Work<Function> reads, Work<Function> writes,
                        MemberFlags itsFlags = kUsual)
-        : PropertyFacts{property, itsType, itsFlags, reads.why, writes.why, itsName}, read(reads.does), write(writes.does)
+        : PropertyFacts{property, itsType, itsFlags, reads.why, writes.why, nameOrNone}, read(reads.does), write(writes.does)
     {
     }
 
@@ -117,9 +117,9 @@ struct MethodFacts {
 
 template <class Call> struct Method : MethodFacts {
     using Function = MgErr (*)(const Call& call);  // these may throw
-    constexpr Method(uint32_t method, const char* itsName, std::span<const MethodParameter> itsTypes, Work<Function> calls,
+    constexpr Method(uint32_t method, const char* nameOrNone, std::span<const MethodParameter> typesOrNone, Work<Function> calls,
                      MemberFlags itsFlags = kUsual)
-        : MethodFacts{method, itsTypes, itsFlags, calls.why, itsName}, call(calls.does)
+        : MethodFacts{method, typesOrNone, itsFlags, calls.why, nameOrNone}, call(calls.does)
     {
     }
 
@@ -134,9 +134,9 @@ template <class Call> MgErr GiveOne(const Call& call)
 
 // -- Tables
 
-template <class Row> const Row* FindRow(std::initializer_list<std::span<const Row>> tables, uint32_t member)
+template <class Row> const Row* FindRow(std::initializer_list<std::span<const Row>> sortedTables, uint32_t member)
 {
-    for (const std::span<const Row> table : tables)
+    for (const std::span<const Row> table : sortedTables)
         if (const auto found = std::ranges::lower_bound(table, member, {}, &Row::number); found != table.end() && found->number == member)
             return &*found;
     return nullptr;

@@ -18,10 +18,10 @@ template <class Run, size_t kCount> constexpr bool AreInOrder(const Run (&runs)[
     return std::ranges::adjacent_find(runs, [](const Run& a, const Run& b) { return b.first <= a.last || b.last < b.first; }) == std::end(runs);
 }
 
-template <class Run, size_t kCount> const Run* FindRun(const Run (&runs)[kCount], uint32_t member)
+template <class Run, size_t kCount> const Run* FindRun(const Run (&sortedRuns)[kCount], uint32_t member)
 {
-    const auto found = std::ranges::lower_bound(runs, member, {}, &Run::last);
-    return found != std::end(runs) && found->first <= member ? found : nullptr;
+    const auto found = std::ranges::lower_bound(sortedRuns, member, {}, &Run::last);
+    return found != std::end(sortedRuns) && found->first <= member ? found : nullptr;
 }
 
 // What the class doesn't have, none of its kinds has.

@@ -17,7 +17,7 @@ static MgErr CallCommand(const JQTargetMethodCall& call)
     return command ? call.target.CallCommand(command, call.Value<JqVariant*>(2), call.VariantPlace(3)) : kNoSuchCommandErr;
 }
 
-static std::vector<PathRef> Resolved(const PathRef& path, const DirChain* chain)
+static std::vector<PathRef> Resolved(const PathRef& path, OrNull<const DirChain*> chain)
 {
     std::vector<PathRef> found;
     for (; chain; chain = chain->GetParentChain()) {

@@ -68,19 +68,19 @@ static MgErr ReadIcon(LoadInstrumentSource* source, const IconKind& icon, ImageR
     return kNoErr;
 }
 
-MgErr GetKQIconImage(Gexon* unit, ImageRec* image, IconDepthCode depthCode)
+MgErr GetKQIconImage(Gexon* unit, ImageRec* imageInOut, IconDepthCode depthCode)
 {
-    for (UHandle* handle : {&image->mask, &image->colors})
+    for (UHandle* handle : {&imageInOut->mask, &imageInOut->colors})
         DSDisposeHandle(std::exchange(*handle, nullptr));
     if (!unit || depthCode < 1 || depthCode > int32_t(std::size(kIcons)))
         return kArgErr;
     const IconKind& icon = kIcons[depthCode - 1];
     if (unit->m_loadSource)
-        return ReadIcon(unit->m_loadSource, icon, image);
+        return ReadIcon(unit->m_loadSource, icon, imageInOut);
     LoadInstrumentSource* source = nullptr;
     if (OpenKQFileSourceAtPath(&source, unit->m_identity, true))
         return kArgErr;
-    const MgErr err = ReadIcon(source, icon, image);
+    const MgErr err = ReadIcon(source, icon, imageInOut);
     (void)source->Close(nullptr);
     return err;
 }

@@ -23,4 +23,4 @@ struct ImageRec {
 };
 // Depth codes: 1, 2 and 3 for 1, 4 and 8 bits. kArgErr: another one, or the unit's file has no such icon; mask and colors
 // are gone even then.
-[[nodiscard]] MgErr GetKQIconImage(Gexon* unit, ImageRec* image, IconDepthCode depthCode);
+[[nodiscard]] MgErr GetKQIconImage(Gexon* unit, ImageRec* imageInOut, IconDepthCode depthCode);

@@ -111,7 +111,7 @@ MgErr JQObjNewRef(Gexon* unit, int32_t uid, uint32_t keyOrNone, JQObroFlags flag
     return EnterJQObjRef(std::move(ref), out);
 }
 
-MgErr JQObjUIDGetImplicitControlRef(Gexon* unit, int32_t uid, uint32_t keyOrAny, int32_t partIndexOrNone, int32_t subKindOrNone, uint32_t* out)
+MgErr JQObjUIDGetImplicitControlRef(Gexon* unit, int32_t uid, uint32_t keyOrAny, int32_t partIndexOrNone, int32_t subKindOrNone, OrNull<uint32_t*> out)
 {
     constexpr JQObroFlags kImplicit = kObroAuthenticated | kObroOwnedByKQ;
     if (!out)
@@ -160,7 +160,7 @@ bool CompareJQObjRefs(uint32_t a, uint32_t b)
            first->GetObjSubKind() == second->GetObjSubKind() && first->GetObjIndex() == second->GetObjIndex();
 }
 
-int32_t IsJQObjRefNum(JQContext*, int32_t number, int32_t classId)
+int32_t IsJQObjRefNum(OrNull<JQContext*>, int32_t number, int32_t classId)
 {
     const uint32_t ref = uint32_t(number);
     if (JQObjClassInherits(classId, kClassApplication))

@@ -65,7 +65,7 @@ void JQObjRefJarUninit();
                                 int32_t subKindOrNone, JQObjRef** out);
 // The unit's own for that object, made on the first call. Key 0: any.
 [[nodiscard]] MgErr JQObjUIDGetImplicitControlRef(Gexon* unit, int32_t uid, uint32_t keyOrAny, int32_t partIndexOrNone, int32_t subKindOrNone,
-                                                  uint32_t* ref);
+                                                  OrNull<uint32_t*> ref);
 
 // Gives a new one its refnum, and its place in the list of its unit, if it has one. kMemErr: it is gone.
 [[nodiscard]] MgErr EnterJQObjRef(std::unique_ptr<JQObjRef> ref, JQObjRef** out);
@@ -76,7 +76,7 @@ MgErr ResolveUnmarkedJQObjRef(uint32_t ref, JQObjRef** out);              // kBa
 // Of the unit that the reference is to, or that owns the object. Null: none, or elsewhere. Compiled code calls it.
 DSHeader* GetDSFromRef(uint32_t ref, Bool32 isKQRef);
 bool CompareJQObjRefs(uint32_t a, uint32_t b);                            // the same object
-int32_t IsJQObjRefNum(JQContext* context, int32_t ref, int32_t classId);  // of any class of objects, also applications and units
+int32_t IsJQObjRefNum(OrNull<JQContext*> context, int32_t ref, int32_t classId);  // of any class of objects, also applications and units
 MgErr JQObjRefRelease(uint32_t ref);
 MgErr JQObjRefArrayRelease(OrNull<const UHandle> refs);
 MgErr CleanUpKQObjReferences(Gexon* unit);                                // all of a unit that goes

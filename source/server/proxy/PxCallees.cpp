@@ -207,14 +207,14 @@ MgErr PxCalleeFindOrCreate(const LinkIdentity& identity, const TDR& paneOrNone, 
     return err;
 }
 
-MgErr PxCalleeCreateDS(Gexon* unit, DataSpace** dataSpace)
+MgErr PxCalleeCreateDS(Gexon* reentrantCallee, DataSpace** dataSpace)
 {
     constexpr int32_t kAlignment = 64;
     *dataSpace = nullptr;
-    if (!unit->IsReentrant())
+    if (!reentrantCallee->IsReentrant())
         return kArgErr;
     MgErr err = kNoErr;
-    DataSpace* const made = DataSpaceCreate(&err, unit, kAlignment);
+    DataSpace* const made = DataSpaceCreate(&err, reentrantCallee, kAlignment);
     if (!made)
         return err;
     err = Prepare(made);
@@ -225,11 +225,11 @@ MgErr PxCalleeCreateDS(Gexon* unit, DataSpace** dataSpace)
     return err;
 }
 
-void DisposePxCalleeDS(Gexon* unit, DataSpace* dataSpace)
+void DisposePxCalleeDS(Gexon* reentrantCallee, DataSpace* dataSpace)
 {
-    if (!unit->IsReentrant())
+    if (!reentrantCallee->IsReentrant())
         DBG_REPORT(kDWarn, "DisposePxCalleeDS: not reentrant!");
-    DataSpace* each = unit->m_execution.dataBlock;
+    DataSpace* each = reentrantCallee->m_execution.dataBlock;
     if (each == dataSpace) {
         DBG_REPORT(kDWarn, "DisposePxCalleeDS: disposing top level ds");
         return;

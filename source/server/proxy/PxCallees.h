@@ -35,8 +35,8 @@ void PxCalleeReplied(DSHeader* callee, MgErr err, const std::string& errorTextOr
 // type is none. kWrongPaneErr: the unit has another type, and somebody is about to call it.
 [[nodiscard]] MgErr PxCalleeFindOrCreate(const LinkIdentity& identity, const TDR& paneOrNone, Gexon** unit);
 // For one reference to a unit that several may call at the same time; kArgErr: to any other.
-[[nodiscard]] MgErr PxCalleeCreateDS(Gexon* unit, DataSpace** dataSpace);
-void DisposePxCalleeDS(Gexon* unit, DataSpace* dataSpace);
+[[nodiscard]] MgErr PxCalleeCreateDS(Gexon* reentrantCallee, DataSpace** dataSpace);
+void DisposePxCalleeDS(Gexon* reentrantCallee, DataSpace* dataSpace);
 
 // For IRemotePanel.
 [[nodiscard]] MgErr PxCalleeCompile(Gexon* unit);

@@ -27,7 +27,7 @@ public:
     // -- Any time, without the lock
 
     // Null: ask with the lock. Else the call has been counted, and the caller, whose application is given, runs there.
-    static DataSpace* Enter(uint32_t ref, const JQContext* caller)
+    static DataSpace* Enter(uint32_t ref, OrNull<const JQContext*> caller)
     {
         CallGate* const gate = Find(ref);
         if (!gate)

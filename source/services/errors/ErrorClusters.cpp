@@ -105,8 +105,8 @@ static MgErr StoreSource(ErrorIOClust* cluster, std::string_view source, OrNull<
 }
 
 // The program has to see that there is an error, also when there is no memory for its text. So the text is made last.
-template <class MakeSource> static MgErr Set(OrNull<ErrorIOClust*> cluster, int32_t status, int32_t code, MakeSource makeSource,
-                                             LStrHandle appendInfo, OrNull<DSHeader*> header, int32_t extra)
+template <class MakeSource> static MgErr Set(ErrorIOClust* cluster, int32_t status, int32_t code, MakeSource makeSource,
+                                             OrNull<LStrHandle> appendInfo, OrNull<DSHeader*> header, int32_t extra)
 {
     if (!cluster) {
         DBG_REPORT(kDWarn, "NULL error cluster");
@@ -122,7 +122,7 @@ template <class MakeSource> static MgErr Set(OrNull<ErrorIOClust*> cluster, int3
     return err ? err : storing;
 }
 
-MgErr SetErrorIOClustWithAppendInfo(OrNull<ErrorIOClust*> cluster, Bool32 status, int32_t code, ErrorSourceKind sourceKind,
+MgErr SetErrorIOClustWithAppendInfo(ErrorIOClust* cluster, Bool32 status, int32_t code, ErrorSourceKind sourceKind,
                                     OrNull<const void*> source, OrNull<LStrHandle> appendInfo, OrNull<DSHeader*> header, int32_t nodeOrNone)
 {
     return Set(cluster, status, code, [=] { return SourceView(sourceKind, source); }, appendInfo, header, nodeOrNone);
@@ -158,7 +158,7 @@ int32_t ErrorOutOccurred(OrNull<DSHeader*> header, OrNull<QElement*> clump, OrNu
     return Component<IJQMain>::Get().PostUserEvent(kUnhandledErrorEvent, {uint32_t(itsCode), word(clump), word(cluster), uint32_t(nameListId)}, 0) != kNoErr;
 }
 
-MgErr SetErrorIOClust(OrNull<ErrorIOClust*> cluster, Bool32 status, int32_t code, ErrorSourceKind sourceKind, OrNull<const void*> source,
+MgErr SetErrorIOClust(ErrorIOClust* cluster, Bool32 status, int32_t code, ErrorSourceKind sourceKind, OrNull<const void*> source,
                       OrNull<DSHeader*> header, int32_t nodeOrNone)
 {
     return SetErrorIOClustWithAppendInfo(cluster, status, code, sourceKind, source, nullptr, header, nodeOrNone);
@@ -180,23 +180,23 @@ static std::string ListTextWithArgument(int32_t listId, int32_t argument)
     return text.empty() || !argument ? text : text + ArgumentText(argument);
 }
 
-MgErr SetErrorIOClustFromRsrc(OrNull<ErrorIOClust*> cluster, Bool32 status, int32_t code, int32_t listId, OrNull<DSHeader*> header, int32_t node)
+MgErr SetErrorIOClustFromRsrc(ErrorIOClust* cluster, Bool32 status, int32_t code, int32_t listId, OrNull<DSHeader*> header, int32_t nodeOrNone)
 {
-    return Set(cluster, status, code, [=] { return ListText(listId); }, nullptr, header, node);
+    return Set(cluster, status, code, [=] { return ListText(listId); }, nullptr, header, nodeOrNone);
 }
 
-MgErr SetErrorIOClustWithArg(OrNull<ErrorIOClust*> cluster, Bool32 status, int32_t code, int32_t listId, int32_t argumentNumberOrNone,
-                             OrNull<DSHeader*> header, int32_t node)
+MgErr SetErrorIOClustWithArg(ErrorIOClust* cluster, Bool32 status, int32_t code, int32_t listId, int32_t argumentNumberOrNone,
+                             OrNull<DSHeader*> header, int32_t nodeOrNone)
 {
-    return Set(cluster, status, code, [=] { return ListTextWithArgument(listId, std::max(argumentNumberOrNone, 0)); }, nullptr, header, node);
+    return Set(cluster, status, code, [=] { return ListTextWithArgument(listId, std::max(argumentNumberOrNone, 0)); }, nullptr, header, nodeOrNone);
 }
 
-MgErr SetErrorIOClustWithArgAndSrc(OrNull<ErrorIOClust*> cluster, Bool32 status, int32_t code, int32_t listId, int32_t argumentNumberOrNone,
+MgErr SetErrorIOClustWithArgAndSrc(ErrorIOClust* cluster, Bool32 status, int32_t code, int32_t listId, int32_t argumentNumberOrNone,
                                    OrNull<LStrHandle> source, OrNull<DSHeader*> header, Bool32 listTextFirst, Bool32 hasName, OrNull<ConstPStr> name,
-                                   int32_t node)
+                                   int32_t nodeOrNone)
 {
     if (!LHStrLen(source))
-        return SetErrorIOClustWithArg(cluster, status, code, listId, argumentNumberOrNone, header, node);
+        return SetErrorIOClustWithArg(cluster, status, code, listId, argumentNumberOrNone, header, nodeOrNone);
     const auto makeText = [=] {
         std::string text = ListText(listId);
         const bool found = !text.empty();
@@ -207,11 +207,11 @@ MgErr SetErrorIOClustWithArgAndSrc(OrNull<ErrorIOClust*> cluster, Bool32 status,
         const std::string own(ViewOf(source));
         return listTextFirst ? text + ' ' + own : own + ' ' + text;
     };
-    return Set(cluster, status, code, makeText, nullptr, header, node);
+    return Set(cluster, status, code, makeText, nullptr, header, nodeOrNone);
 }
 
 static MgErr SetWithInfo(ErrorIOClust* cluster, Bool32 status, int32_t code, int32_t listId, int32_t argument, OrNull<LStrHandle*> appendInfo,
-                         DSHeader* header, int32_t extra)
+                         OrNull<DSHeader*> header, int32_t extra)
 {
     const auto makeText = [=] { return ListTextWithArgument(listId, argument); };
     const MgErr err = Set(cluster, status, code, makeText, appendInfo ? *appendInfo : nullptr, header, extra);
@@ -220,26 +220,26 @@ static MgErr SetWithInfo(ErrorIOClust* cluster, Bool32 status, int32_t code, int
     return err;
 }
 
-MgErr SetErrorIOClustWithRsrcAndErrString(OrNull<ErrorIOClust*> cluster, Bool32 status, int32_t code, int32_t listId, OrNull<LStrHandle*> appendInfo,
-                                          OrNull<DSHeader*> header, int32_t node)
+MgErr SetErrorIOClustWithRsrcAndErrString(ErrorIOClust* cluster, Bool32 status, int32_t code, int32_t listId, OrNull<LStrHandle*> appendInfoGivenAway,
+                                          OrNull<DSHeader*> header, int32_t nodeOrNone)
 {
-    return SetWithInfo(cluster, status, code, listId, 0, appendInfo, header, node);
+    return SetWithInfo(cluster, status, code, listId, 0, appendInfoGivenAway, header, nodeOrNone);
 }
 
 // Where a property node has the information, and the number of the argument that failed.
 static LStrHandle* InfoOf(OrNull<int32_t*> params) { return params ? reinterpret_cast<LStrHandle*>(&params[7]) : nullptr; }
 static int32_t ArgumentOf(OrNull<const int32_t*> params) { return params ? params[15] : 0; }
 
-MgErr SetErrorIOClustWithRsrcAndParamBlock(OrNull<ErrorIOClust*> cluster, Bool32 status, int32_t code, int32_t listId, OrNull<NodeErrorBlock> params,
-                                           OrNull<DSHeader*> header, int32_t node)
+MgErr SetErrorIOClustWithRsrcAndParamBlock(ErrorIOClust* cluster, Bool32 status, int32_t code, int32_t listId, OrNull<NodeErrorBlock> params,
+                                           OrNull<DSHeader*> header, int32_t nodeOrNone)
 {
-    return SetWithInfo(cluster, status, code, listId, 0, InfoOf(params), header, node);
+    return SetWithInfo(cluster, status, code, listId, 0, InfoOf(params), header, nodeOrNone);
 }
 
-MgErr SetErrorIOClustForPropNode(OrNull<ErrorIOClust*> cluster, Bool32 status, int32_t code, int32_t listId, OrNull<NodeErrorBlock> params,
-                                 OrNull<DSHeader*> header, int32_t node)
+MgErr SetErrorIOClustForPropNode(ErrorIOClust* cluster, Bool32 status, int32_t code, int32_t listId, OrNull<NodeErrorBlock> params,
+                                 OrNull<DSHeader*> header, int32_t nodeOrNone)
 {
-    return SetWithInfo(cluster, status, code, listId, ArgumentOf(params), InfoOf(params), header, node);
+    return SetWithInfo(cluster, status, code, listId, ArgumentOf(params), InfoOf(params), header, nodeOrNone);
 }
 
 // -- Names of nodes

@@ -26,27 +26,27 @@ enum ErrorSourceKind : int32_t {  // what the source argument points to; of othe
 // reported. The only error is that of a source text without memory: status and code are set then, too.
 extern "C" {
 
-MgErr SetErrorIOClust(OrNull<ErrorIOClust*> cluster, Bool32 status, int32_t code, ErrorSourceKind sourceKind, OrNull<const void*> source,
+MgErr SetErrorIOClust(ErrorIOClust* cluster, Bool32 status, int32_t code, ErrorSourceKind sourceKind, OrNull<const void*> source,
                       OrNull<DSHeader*> header, int32_t nodeOrNone);
-MgErr SetErrorIOClustWithAppendInfo(OrNull<ErrorIOClust*> cluster, Bool32 status, int32_t code, ErrorSourceKind sourceKind,
+MgErr SetErrorIOClustWithAppendInfo(ErrorIOClust* cluster, Bool32 status, int32_t code, ErrorSourceKind sourceKind,
                                     OrNull<const void*> source, OrNull<LStrHandle> appendInfo, OrNull<DSHeader*> header, int32_t nodeOrNone);
 
 // The source is the first text of a list of the application.
-MgErr SetErrorIOClustFromRsrc(OrNull<ErrorIOClust*> cluster, Bool32 status, int32_t code, int32_t listId, OrNull<DSHeader*> header, int32_t node);
-MgErr SetErrorIOClustWithArg(OrNull<ErrorIOClust*> cluster, Bool32 status, int32_t code, int32_t listId, int32_t argumentNumberOrNone,
-                             OrNull<DSHeader*> header, int32_t node);
+MgErr SetErrorIOClustFromRsrc(ErrorIOClust* cluster, Bool32 status, int32_t code, int32_t listId, OrNull<DSHeader*> header, int32_t nodeOrNone);
+MgErr SetErrorIOClustWithArg(ErrorIOClust* cluster, Bool32 status, int32_t code, int32_t listId, int32_t argumentNumberOrNone,
+                             OrNull<DSHeader*> header, int32_t nodeOrNone);
 // Joined with a text of the caller's, which stays as it is. name may be null without hasName.
-MgErr SetErrorIOClustWithArgAndSrc(OrNull<ErrorIOClust*> cluster, Bool32 status, int32_t code, int32_t listId, int32_t argumentNumberOrNone,
+MgErr SetErrorIOClustWithArgAndSrc(ErrorIOClust* cluster, Bool32 status, int32_t code, int32_t listId, int32_t argumentNumberOrNone,
                                    OrNull<LStrHandle> source, OrNull<DSHeader*> header, Bool32 listTextFirst, Bool32 hasName, OrNull<ConstPStr> name,
-                                   int32_t node);
+                                   int32_t nodeOrNone);
 
 // With further information, which they dispose of and clear. A property node has it in its parameters.
-MgErr SetErrorIOClustWithRsrcAndErrString(OrNull<ErrorIOClust*> cluster, Bool32 status, int32_t code, int32_t listId, OrNull<LStrHandle*> appendInfo,
-                                          OrNull<DSHeader*> header, int32_t node);
-MgErr SetErrorIOClustWithRsrcAndParamBlock(OrNull<ErrorIOClust*> cluster, Bool32 status, int32_t code, int32_t listId, OrNull<NodeErrorBlock> params,
-                                           OrNull<DSHeader*> header, int32_t node);
-MgErr SetErrorIOClustForPropNode(OrNull<ErrorIOClust*> cluster, Bool32 status, int32_t code, int32_t listId, OrNull<NodeErrorBlock> params,
-                                 OrNull<DSHeader*> header, int32_t node);
+MgErr SetErrorIOClustWithRsrcAndErrString(ErrorIOClust* cluster, Bool32 status, int32_t code, int32_t listId, OrNull<LStrHandle*> appendInfoGivenAway,
+                                          OrNull<DSHeader*> header, int32_t nodeOrNone);
+MgErr SetErrorIOClustWithRsrcAndParamBlock(ErrorIOClust* cluster, Bool32 status, int32_t code, int32_t listId, OrNull<NodeErrorBlock> params,
+                                           OrNull<DSHeader*> header, int32_t nodeOrNone);
+MgErr SetErrorIOClustForPropNode(ErrorIOClust* cluster, Bool32 status, int32_t code, int32_t listId, OrNull<NodeErrorBlock> params,
+                                 OrNull<DSHeader*> header, int32_t nodeOrNone);
 
 // For an error that reaches an output which nobody reads. Observers hear of it, with the cluster's code if it has an error. 0: the clump
 // waits until the unit that the client has named for such errors has run. 1: there is none, or the program handles its errors itself.

@@ -107,5 +107,5 @@ extern constinit EventOracle gEventOracle;
 // Events of refnum types that libraries define.
 bool IsUDRefnumEventSource(EventSource eventSource);
 // The first may be any number. The caller holds the mutex of the reference objects.
-inline RefObject* AsObject(uint32_t refnum) { return reinterpret_cast<RefObject*>(uintptr_t(refnum)); }
+inline RefObject* AsObject(uint32_t address) { return reinterpret_cast<RefObject*>(uintptr_t(address)); }
 bool StandsForSameSession(const RefObject* refnum, const RefObject* object);

@@ -67,7 +67,7 @@ static RegistrationPtr New(int32_t count, bool isForCallbacks, uint32_t* refnum)
     return made;
 }
 
-DynEventRegHandle DynEventAllocRegInfo(int32_t count, Bool32 isForCallbacks, uint32_t* refnumInOut)
+DynEventRegHandle DynEventAllocRegInfo(int32_t count, Bool32 isForCallbacks, RegistrationSlot refnumInOut)
 {
     constexpr int32_t kMostEntries = INT32_MAX / sizeof(DynEventEntry) - 1;
     if (!refnumInOut || count < 0 || count > kMostEntries)
@@ -82,7 +82,7 @@ DynEventRegHandle DynEventAllocRegInfo(int32_t count, Bool32 isForCallbacks, uin
     return registration ? registration->Info() : nullptr;
 }
 
-MgErr DynEventRegister(DSHeader*, uint32_t refnum, DynEventRegHandle info, Bool32 registers, int32_t)
+MgErr DynEventRegister(OrNull<DSHeader*>, uint32_t refnum, DynEventRegHandle info, Bool32 registers, int32_t)
 {
     const RegistrationPtr registration = Find(refnum);
     if (!registration || registration->Info() != info)

@@ -6,6 +6,9 @@
 #include "exec/dataspace/DSHeader.h"
 #include <vector>
 
+// Holds a registration's refnum, or 0 before there is one.
+using RegistrationSlot = uint32_t*;
+
 struct RefObject;
 
 enum DynEventFlags : uint32_t { kDynEventPlain = 0, kCallsUnit = 2 };
@@ -44,10 +47,10 @@ extern "C" {
 
 // The record of the registration that *refnumInOut stands for; one that is none becomes a new one, as does every one for callbacks.
 // Null: it has another number of entries, or there is no memory.
-DynEventRegHandle DynEventAllocRegInfo(int32_t count, Bool32 isForCallbacks, uint32_t* refnumInOut);
+DynEventRegHandle DynEventAllocRegInfo(int32_t count, Bool32 isForCallbacks, RegistrationSlot refnumInOut);
 // Wants what the entries say, and nothing of what they said before; or nothing at all any more. The first error; then the
 // entries behind it want nothing. kBadObjRefErr: no such registration
-MgErr DynEventRegister(DSHeader* header, uint32_t refnum, DynEventRegHandle info, Bool32 registers, int32_t unused);
+MgErr DynEventRegister(OrNull<DSHeader*> header, uint32_t refnum, DynEventRegHandle info, Bool32 registers, int32_t unused);
 MgErr DynEventFreeRegInfo(OrNull<DSHeader*> header, uint32_t refnum, Bool32 force, int32_t unregisterArgument, int32_t unused);  // kArgErr: no such registration
 // Sets the occurrence for the events of the current registrations, no longer for those of the observed ones.
 MgErr DynEventCheckRegInfo(int32_t count, OrNull<const uint32_t*> current, OrNull<uint32_t*> observedInOut, uint32_t occurrence);

@@ -7,9 +7,9 @@
 
 static struct : INotifierEvents {
     bool IsWanted() override { return gEventOracle.ShouldGenerateEvent({kNotifierEvents, kValueEvent, 0}); }
-    void Sent(uint32_t refnum, const TDR& type, void* copy, uint32_t timeMs) override
+    void Sent(uint32_t refnum, const TDR& type, void* copyGivenAway, uint32_t timeMs) override
     {
-        OccurValueEvent(kNotifierEvents, refnum, new UserEventTypeRec(type), copy, timeMs);
+        OccurValueEvent(kNotifierEvents, refnum, new UserEventTypeRec(type), copyGivenAway, timeMs);
     }
 } gNotifierEvents;
 

@@ -27,16 +27,16 @@ static MgErr CollectOfArray(const TDRArray& type, const void* value, WantedRefs*
     return kNoErr;
 }
 
-MgErr CollectRefs(const TDR& type, const void* value, WantedRefs* refs)
+MgErr CollectRefs(const TDR& typeOrNone, const void* valueOrSource, WantedRefs* refs)
 {
-    switch (type.GetTypeCode()) {
-    case kTCCluster: return CollectOfCluster(TDRCluster(type), value, refs);
-    case kTCArray: return CollectOfArray(TDRArray(type), value, refs);
-    case kTCRefnum: refs->push_back(*static_cast<const uint32_t*>(value)); return kNoErr;
-    case kTCNone: refs->push_back(uint32_t(uintptr_t(value))); return kNoErr;
+    switch (typeOrNone.GetTypeCode()) {
+    case kTCCluster: return CollectOfCluster(TDRCluster(typeOrNone), valueOrSource, refs);
+    case kTCArray: return CollectOfArray(TDRArray(typeOrNone), valueOrSource, refs);
+    case kTCRefnum: refs->push_back(*static_cast<const uint32_t*>(valueOrSource)); return kNoErr;
+    case kTCNone: refs->push_back(uint32_t(uintptr_t(valueOrSource))); return kNoErr;
     default: break;
     }
-    if (type.GetTypeCode() == kTCArrayInterface)
+    if (typeOrNone.GetTypeCode() == kTCArrayInterface)
         DBG_REPORT(kDWarnInternal, "DynEventRegAux : array interface not handled");
     else
         DBG_REPORT(kDWarn, "bad event reginfo");

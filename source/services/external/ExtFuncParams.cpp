@@ -103,7 +103,7 @@ static MgErr WidenReturned(void* target, int32_t dims, int32_t headerBytes, ExtF
     return kNoErr;
 }
 
-MgErr ExtFuncParamSizeWrapper(UHandle source, void* target, int32_t minCountOrDimensions, int32_t headerSize, int32_t elemSize,
+MgErr ExtFuncParamSizeWrapper(OrNull<UHandle> source, void* target, int32_t minCountOrDimensions, int32_t headerSize, int32_t elemSize,
                               ExtFuncParamKind kind, ExtFuncParamFlags flags)
 {
     if (flags & kParamReturned)

@@ -22,7 +22,7 @@ FLAGS(ExtFuncParamFlags)
 // first element. kMemErr; also what no memory would hold.
 
 // Before the call minCountOrDimensions is how many elements there are at least. After it: of an array with so many dimensions, or of one number at target.
-MgErr ExtFuncParamSizeWrapper(UHandle source, void* target, int32_t minCountOrDimensions, int32_t headerSize, int32_t elemSize,
+MgErr ExtFuncParamSizeWrapper(OrNull<UHandle> source, void* target, int32_t minCountOrDimensions, int32_t headerSize, int32_t elemSize,
                               ExtFuncParamKind kind, ExtFuncParamFlags flags);
 MgErr ExtFuncParamSrcGuardWrapper(OrNull<UHandle> source, UHandle* target, int32_t dimCount, int32_t headerSize, int32_t elemSize,
                                   ExtFuncParamKind kind, ExtFuncParamFlags flags);

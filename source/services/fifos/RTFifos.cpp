@@ -310,14 +310,14 @@ struct Transfer {
 }  // namespace
 
 MgErr RTFIFOWrite(const uint32_t* refnum, const void* data, OrNull<ATime128*> time, OrNull<uint8_t*> status, int32_t libraryTimeout,
-                  uint32_t* libraryWord, void* libraryData)
+                  OrNull<uint32_t*> libraryWord, OrNull<void*> libraryData)
 {
     const FifoUse fifo(*refnum);
     return fifo ? Transfer{time, status, libraryTimeout, libraryWord, libraryData}.Write(fifo, data, fifo->shape.eltSize) : kBadFifoRefErr;
 }
 
-MgErr RTFIFORead(const uint32_t* refnum, void* data, OrNull<ATime128*> time, OrNull<uint8_t*> status, int32_t libraryTimeout, uint32_t* libraryWord,
-                 void* libraryData)
+MgErr RTFIFORead(const uint32_t* refnum, void* data, OrNull<ATime128*> time, OrNull<uint8_t*> status, int32_t libraryTimeout, OrNull<uint32_t*> libraryWord,
+                 OrNull<void*> libraryData)
 {
     const FifoUse fifo(*refnum);
     int32_t bytes = fifo ? fifo->shape.eltSize : 0;
@@ -325,7 +325,7 @@ MgErr RTFIFORead(const uint32_t* refnum, void* data, OrNull<ATime128*> time, OrN
 }
 
 MgErr RTFIFOWriteArray(const uint32_t* refnum, OrNull<UHandle> array, OrNull<ATime128*> time, OrNull<uint8_t*> status, int32_t libraryTimeout,
-                       uint32_t* libraryWord, void* libraryData)
+                       OrNull<uint32_t*> libraryWord, OrNull<void*> libraryData)
 {
     const FifoUse fifo(*refnum);
     if (!fifo)
@@ -336,7 +336,7 @@ MgErr RTFIFOWriteArray(const uint32_t* refnum, OrNull<UHandle> array, OrNull<ATi
 }
 
 MgErr RTFIFOReadArray(const uint32_t* refnum, UHandle* array, OrNull<ATime128*> time, OrNull<uint8_t*> status, int32_t libraryTimeout,
-                      uint32_t* libraryWord, void* libraryData)
+                      OrNull<uint32_t*> libraryWord, OrNull<void*> libraryData)
 {
     const FifoUse fifo(*refnum);
     if (!fifo)
@@ -357,7 +357,7 @@ MgErr RTFIFOReadArray(const uint32_t* refnum, UHandle* array, OrNull<ATime128*> 
 }
 
 MgErr RTFIFOWriteWaveform(const uint32_t* refnum, const void* waveform, OrNull<ATime128*> time, OrNull<uint8_t*> status, int32_t libraryTimeout,
-                          uint32_t* libraryWord, void* libraryData)
+                          OrNull<uint32_t*> libraryWord, OrNull<void*> libraryData)
 {
     const FifoUse fifo(*refnum);
     if (!fifo || !fifo->writing)
@@ -386,7 +386,7 @@ static MgErr TakeWaveforms(const FifoUse& fifo, Transfer* transfer)
 }
 
 MgErr RTFIFOReadWaveform(const uint32_t* refnum, void* waveform, OrNull<ATime128*> time, OrNull<uint8_t*> status, int32_t libraryTimeout,
-                         uint32_t* libraryWord, void* libraryData)
+                         OrNull<uint32_t*> libraryWord, OrNull<void*> libraryData)
 {
     const FifoUse fifo(*refnum);
     if (!fifo || !fifo->reading)

@@ -44,17 +44,17 @@ MgErr RTFIFOReset(void* libraryData);
 MgErr RTFIFOUnreserve(void* libraryData);
 
 MgErr RTFIFOWrite(const uint32_t* refnum, const void* data, OrNull<ATime128*> time, OrNull<uint8_t*> status, int32_t libraryTimeout,
-                  uint32_t* libraryWord, void* libraryData);
-MgErr RTFIFORead(const uint32_t* refnum, void* data, OrNull<ATime128*> time, OrNull<uint8_t*> status, int32_t libraryTimeout, uint32_t* libraryWord,
-                 void* libraryData);
+                  OrNull<uint32_t*> libraryWord, OrNull<void*> libraryData);
+MgErr RTFIFORead(const uint32_t* refnum, void* data, OrNull<ATime128*> time, OrNull<uint8_t*> status, int32_t libraryTimeout, OrNull<uint32_t*> libraryWord,
+                 OrNull<void*> libraryData);
 MgErr RTFIFOWriteArray(const uint32_t* refnum, OrNull<UHandle> array, OrNull<ATime128*> time, OrNull<uint8_t*> status, int32_t libraryTimeout,
-                       uint32_t* libraryWord, void* libraryData);
+                       OrNull<uint32_t*> libraryWord, OrNull<void*> libraryData);
 MgErr RTFIFOReadArray(const uint32_t* refnum, UHandle* array, OrNull<ATime128*> time, OrNull<uint8_t*> status, int32_t libraryTimeout,
-                      uint32_t* libraryWord, void* libraryData);
+                      OrNull<uint32_t*> libraryWord, OrNull<void*> libraryData);
 MgErr RTFIFOWriteWaveform(const uint32_t* refnum, const void* waveform, OrNull<ATime128*> time, OrNull<uint8_t*> status, int32_t libraryTimeout,
-                          uint32_t* libraryWord, void* libraryData);
+                          OrNull<uint32_t*> libraryWord, OrNull<void*> libraryData);
 MgErr RTFIFOReadWaveform(const uint32_t* refnum, void* waveform, OrNull<ATime128*> time, OrNull<uint8_t*> status, int32_t libraryTimeout,
-                         uint32_t* libraryWord, void* libraryData);
+                         OrNull<uint32_t*> libraryWord, OrNull<void*> libraryData);
 
 // For whoever moves values to the FIFO or from there by himself: the library's buffer behind the refnum (FifoLibrary.h), which
 // is there while the call lasts. kBadFifoRefErr

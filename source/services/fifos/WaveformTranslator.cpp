@@ -31,7 +31,7 @@ std::unique_ptr<WaveformTranslator> WaveformTranslator::New(const TDR& waveformT
     return std::unique_ptr<WaveformTranslator>(new WaveformTranslator(waveformType, bufferSize, count, sampleSize, isArray));
 }
 
-static UHandle* ArrayAt(const TDRCluster& waveform, OrNull<void*> datum) { return static_cast<UHandle*>(waveform.GetEltDataPtr(kSamples, datum)); }
+static UHandle* ArrayAt(const TDRCluster& waveform, void* datum) { return static_cast<UHandle*>(waveform.GetEltDataPtr(kSamples, datum)); }
 
 void WaveformTranslator::ReadRecord(void* waveform, const uint8_t* record) const
 {

@@ -23,7 +23,7 @@ static uint32_t SizeOfNumber(const TDR& type, OrNull<const void*> data)
 
 static bool IsReversed(int32_t byteOrder) { return EndianizerFromSelector(int16_t(byteOrder))->IsSwapping(); }
 
-static bool WriteHeldNumber(uint32_t refnum, const TDR& type, const void* data, int32_t byteOrder)
+static bool WriteHeldNumber(uint32_t refnum, const TDR& type, OrNull<const void*> data, int32_t byteOrder)
 {
     const uint32_t size = SizeOfNumber(type, data);
     uint8_t reversed[8];
@@ -32,7 +32,7 @@ static bool WriteHeldNumber(uint32_t refnum, const TDR& type, const void* data, 
     return size && UseBuffer(refnum, [=](FileStream& stream) { return stream.WriteHeld(data, size); });
 }
 
-static bool ReadHeldNumber(uint32_t refnum, const TDR& type, void* data, int32_t byteOrder)
+static bool ReadHeldNumber(uint32_t refnum, const TDR& type, OrNull<void*> data, int32_t byteOrder)
 {
     const uint32_t size = SizeOfNumber(type, data);
     if (!size || !UseBuffer(refnum, [=](FileStream& stream) { return stream.ReadHeld(data, size); }))
@@ -128,7 +128,7 @@ static MgErr ReadCounted(const UsedFile& file, int32_t* count, const TDR& countT
     return err == kEndOfFileErr && wantsAll ? kNoErr : err;
 }
 
-static MgErr ReadText(OrNull<File> file, OrNull<const int32_t*> count, const TDR& type, OrNull<void*> data)
+static MgErr ReadText(File file, OrNull<const int32_t*> count, const TDR& type, OrNull<void*> data)
 {
     if (data && !type.IsStringOnly())
         return kArgErr;

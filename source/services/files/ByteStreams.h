@@ -19,7 +19,7 @@ MgErr FPWriteText(PathOrRefnum file, Bool32 isPath, const void* textOrTexts, con
 // So many characters into a string, or lines into an array of strings; -1: all. A null count stands for one line, or for the
 // whole text.
 MgErr FPReadText(PathOrRefnum file, Bool32 isPath, OrNull<const int32_t*> countOrAll, Bool32 lines, Bool32 convertEOL, OrNull<void*> textOrTexts,
-                 const DSTM* map, int32_t typeIndex, int32_t countTypeIndex, OrNull<uint32_t*> refnumOut, const DSHeader* dataSpace);
+                 const DSTM* map, int32_t typeIndex, int32_t countTypeIndex, OrNull<uint32_t*> refnumOut, OrNull<const DSHeader*> dataSpace);
 
 // Flattened data. The byte order is what EndianizerFromSelector knows.
 enum WriteBinaryFlags : int32_t { kWritePlain = 0, kWriteOldFormat = 1, kWriteSizes = 4 };  // sizes: of the string or array that is written

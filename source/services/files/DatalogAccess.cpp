@@ -161,7 +161,7 @@ MgErr FPSetNumRecords(uint32_t refnum, const DSTM* map, int32_t refnumTypeIndex,
 
 // -- Converting old files
 
-static MgErr CopyRecords(const UsedFile& from, uint32_t count, const JQContext* context, File to, const RecordFormat& records)
+static MgErr CopyRecords(const UsedFile& from, uint32_t count, OrNull<const JQContext*> context, File to, const RecordFormat& records)
 {
     TempDatum record;
     record.Init(records.type);
@@ -183,7 +183,7 @@ static MgErr CopyRecords(const UsedFile& from, uint32_t count, const JQContext* 
     return err;
 }
 
-static MgErr MakeConverted(const UsedFile& from, const JQContext* context, RecordFormat* records)
+static MgErr MakeConverted(const UsedFile& from, OrNull<const JQContext*> context, RecordFormat* records)
 {
     DatalogHeader header;
     if (const MgErr err = ReadDatalogHeader(from->file, &header))

@@ -124,7 +124,7 @@ static MgErr ConvertDatalog(uint32_t* refnum, FileDenyMode deny, OrNull<const DS
     return err;
 }
 
-MgErr RTFPOpen(OrNull<ConstPath> path, FileOperation operation, FileOpenMode access, FileDenyMode deny, OrNull<const DSTM*> map,
+MgErr RTFPOpen(ConstPath path, FileOperation operation, FileOpenMode access, FileDenyMode deny, OrNull<const DSTM*> map,
                int32_t recordTypeIndex, uint32_t* refnumInOut, Bool32 convert, OrNull<const DSHeader*> dataSpace)
 {
     operation = FileOperation(uint16_t(operation));

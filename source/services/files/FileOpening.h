@@ -26,7 +26,7 @@ MgErr FPOpenFilePrim(ConstPath path, FileOperation operation, FileOpenMode acces
 // With a type the file is a datalog of such records. kConvertFirst: it is an old one, which has to be converted before it is
 // written to: the refnum is open, and the next call, with convert set, does that.
 constexpr MgErr kConvertFirst = -1;
-MgErr RTFPOpen(OrNull<ConstPath> path, FileOperation operation, FileOpenMode access, FileDenyMode deny, OrNull<const DSTM*> map,
+MgErr RTFPOpen(ConstPath path, FileOperation operation, FileOpenMode access, FileDenyMode deny, OrNull<const DSTM*> map,
                int32_t recordTypeIndex, uint32_t* refnumInOut, Bool32 convert, OrNull<const DSHeader*> dataSpace);
 
 MgErr FPClose(uint32_t refnum);

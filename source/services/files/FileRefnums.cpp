@@ -138,10 +138,10 @@ UsedFile::~UsedFile()
         (void)FileRecords::Leave(m_info);  // who closed the refnum has had his answer
 }
 
-MgErr NewFileRefNum(OrNull<ConstPath> path, File file, uint32_t* refnum, FileOpenMode access, const RecordFormat& records)
+MgErr NewFileRefNum(OrNull<ConstPath> path, File fileGivenAway, uint32_t* refnum, FileOpenMode access, const RecordFormat& records)
 {
     *refnum = 0;
-    FileRefNumInfo* const info = FileRecords::Make(path, file, access, records, 0);
+    FileRefNumInfo* const info = FileRecords::Make(path, fileGivenAway, access, records, 0);
     if (!info)
         return kMemErr;
     const uint32_t made = gFileRefNumJar.NewCookie(info);
@@ -176,14 +176,14 @@ MgErr CloseFileRefNum(uint32_t refnum)
     return err ? err : FileRecords::LeaveTable(info);
 }
 
-MgErr ExchangeFile(uint32_t refnum, File file, const RecordFormat& records, uint32_t currentRecord)
+MgErr ExchangeFile(uint32_t refnum, File fileGivenAway, const RecordFormat& records, uint32_t currentRecord)
 {
     FileRefNumInfo* old;
     {
         std::lock_guard lock(gTableLock);
         if (const MgErr err = gFileRefNumJar.GetCookieInfo(refnum, &old))
             return err;
-        FileRefNumInfo* const info = FileRecords::Make(&old->path, file, old->access, records, currentRecord);
+        FileRefNumInfo* const info = FileRecords::Make(&old->path, fileGivenAway, old->access, records, currentRecord);
         if (!info)
             return kMemErr;
         FileRecords::StandFor(info, refnum);
@@ -193,7 +193,7 @@ MgErr ExchangeFile(uint32_t refnum, File file, const RecordFormat& records, uint
     return kNoErr;
 }
 
-MgErr FNewRefNum(OrNull<ConstPath> path, File file, uint32_t* refnum) { return refnum ? NewFileRefNum(path, file, refnum,
+MgErr FNewRefNum(OrNull<ConstPath> path, File fileGivenAway, uint32_t* refnum) { return refnum ? NewFileRefNum(path, fileGivenAway, refnum,
     kFMReadWrite, {}) : kArgErr; }
 
 MgErr FDisposeRefNum(uint32_t refnum)

@@ -48,7 +48,7 @@ private:
 extern "C" {  // external code calls these by name
 
 // Of a stream that is open already. After an error, kMemErr, *refnum is 0 and the stream the caller's.
-[[nodiscard]] MgErr FNewRefNum(OrNull<ConstPath> path, File file, uint32_t* refnum);
+[[nodiscard]] MgErr FNewRefNum(OrNull<ConstPath> path, File fileGivenAway, uint32_t* refnum);
 MgErr FDisposeRefNum(uint32_t refnum);                              // the stream stays open, and is the caller's
 [[nodiscard]] MgErr FRefNumToPath(uint32_t refnum, Path path);  // not a path after an error
 [[nodiscard]] MgErr FRefNumToFD(uint32_t refnum, File* file);  // null after an error
@@ -56,11 +56,11 @@ int32_t FIsARefNum(uint32_t refnum);
 
 }
 
-[[nodiscard]] MgErr NewFileRefNum(OrNull<ConstPath> path, File file, uint32_t* refnum, FileOpenMode access, const RecordFormat& records);
+[[nodiscard]] MgErr NewFileRefNum(OrNull<ConstPath> path, File fileGivenAway, uint32_t* refnum, FileOpenMode access, const RecordFormat& records);
 // Ends the refnum and closes its file. kArgErr: no such refnum; kIOErr: not all could be written.
 MgErr CloseFileRefNum(uint32_t refnum);
 // The refnum stands for another stream from now on, and the old one is closed. After an error nothing has changed.
-[[nodiscard]] MgErr ExchangeFile(uint32_t refnum, File file, const RecordFormat& records, uint32_t currentRecord);
+[[nodiscard]] MgErr ExchangeFile(uint32_t refnum, File fileGivenAway, const RecordFormat& records, uint32_t currentRecord);
 
 [[nodiscard]] MgErr InitFileRefnums();
 void UninitFileRefnums();  // files that are still open stay so until the process ends

@@ -64,7 +64,7 @@ static bool IsDatalogOf(const TDR& type, OrNull<ConstPath> folder, std::string_v
     return !err;
 }
 
-static MgErr ListFolderInto(ConstPath folder, OrNull<LStrHandle> pattern, const TDR& type, LStrArrayHandle* files, LStrArrayHandle* folders)
+static MgErr ListFolderInto(ConstPath folder, OrNull<LStrHandle> pattern, const TDR& type, OrNull<LStrArrayHandle*> files, OrNull<LStrArrayHandle*> folders)
 {
     if (!FIsAbsPath(folder))
         return folder ? kNotAbsolutePathErr : kNotFoundErr;
@@ -95,8 +95,8 @@ static MgErr ListFolderInto(ConstPath folder, OrNull<LStrHandle> pattern, const 
     return kNoErr;
 }
 
-MgErr FPListFolder(ConstPath folder, OrNull<LStrHandle> pattern, OrNull<const DSTM*> map, int32_t recordTypeIndex, LStrArrayHandle* files,
-                   LStrArrayHandle* folders)
+MgErr FPListFolder(ConstPath folder, OrNull<LStrHandle> pattern, OrNull<const DSTM*> map, int32_t recordTypeIndex, OrNull<LStrArrayHandle*> files,
+                   OrNull<LStrArrayHandle*> folders)
 {
     const MgErr err = CodeOf([&] { return ListFolderInto(folder, pattern, TypeAt(map, recordTypeIndex), files, folders); });
     for (LStrArrayHandle* const names : {files, folders})
@@ -358,7 +358,7 @@ MgErr Transfer::Move(const PathRef& source, PathRef* target)
 
 using TransferPath = MgErr (Transfer::*)(const PathRef& source, PathRef* target);
 
-static MgErr CopyOrMovePath(TransferPath run, Transfer transfer, ConstPath source, OrNull<ConstPath> target, OrNull<Path> result,
+static MgErr CopyOrMovePath(TransferPath run, Transfer transfer, ConstPath source, ConstPath target, OrNull<Path> result,
                             OrNull<Path> errorPath)
 {
     PathRef to(target);

@@ -5,8 +5,8 @@
 
 // The names of files and folders, each output may be null; a container of program units is a folder, too. The pattern is empty
 // or what FStrFitsPat knows. With a type only the datalogs of such records count as files. Both are empty after an error.
-MgErr FPListFolder(ConstPath folder, OrNull<LStrHandle> pattern, OrNull<const DSTM*> map, int32_t recordTypeIndex, LStrArrayHandle* files,
-                   LStrArrayHandle* folders);
+MgErr FPListFolder(ConstPath folder, OrNull<LStrHandle> pattern, OrNull<const DSTM*> map, int32_t recordTypeIndex, OrNull<LStrArrayHandle*> files,
+                   OrNull<LStrArrayHandle*> folders);
 MgErr FPCreateFolder(ConstPath path);  // with its parents. kExistsErr
 // kIOErr: the folder is not empty, and recursive is not set. Through a link to a folder its contents go; the link stays, and the
 // folder: kPermissionErr when only that was to go.

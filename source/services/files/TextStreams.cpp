@@ -201,7 +201,7 @@ static MgErr ReadLine(File file, OrNull<LStrHandle*> text)
 }
 
 MgErr FPReadText(PathOrRefnum file, Bool32 isPath, OrNull<const int32_t*> countOrAll, Bool32 lines, Bool32 convertEOL, OrNull<void*> textOrTexts,
-                 const DSTM* map, int32_t typeIndex, int32_t, OrNull<uint32_t*> refnumOut, const DSHeader*)
+                 const DSTM* map, int32_t typeIndex, int32_t, OrNull<uint32_t*> refnumOut, OrNull<const DSHeader*>)
 {
     FileArgument from(file, isPath, kOpenFile, kFMReadOnly, refnumOut);
     const int32_t wanted = countOrAll ? *countOrAll : -1;

@@ -161,7 +161,7 @@ void DisableAfterProbes(OrNull<Gexon*> unit)
         DisposeAfterProbeFields(unit->m_execution.dataBlock);
 }
 
-void DisposeAfterProbeFields(OrNull<DataSpace*> dataSpace)
+void DisposeAfterProbeFields(DataSpace* dataSpace)
 {
     if (!dataSpace) {
         DBG_REPORT(kDWarnInternal, "Bad DSHeader passed to DisposeAfterProbeFields");

@@ -8,7 +8,7 @@ class Gexon;
 
 MgErr EnableAfterProbesForDS(OrNull<Gexon*> unit);  // from now on. kArgErr: not all its wires have types; kMemErr
 void DisableAfterProbes(OrNull<Gexon*> unit);
-void DisposeAfterProbeFields(OrNull<DataSpace*> dataSpace);  // null is reported
+void DisposeAfterProbeFields(DataSpace* dataSpace);  // null is reported
 // Keeps what these wires have now, whether or not the others are kept.
 void KeepSignalValues(DataSpace* dataSpace, int32_t firstSignalOrNone, int32_t count);
 

@@ -34,13 +34,13 @@ bool IsProbeOfTestSetKQ(OrNull<const Gexon*> unit)
     return false;
 }
 
-void HookProbe(Gexon* probe, OrNull<DataSpace*> probed, int32_t node, int32_t signal)
+void HookProbe(Gexon* probe, OrNull<DataSpace*> probed, int32_t nodeOrNone, int32_t signal)
 {
     if (probe->m_probe.dataSpace)
         UnhookProbe(probe);
     probe->m_flags5 &= ~kKQProbeMayGo;
     probe->m_probe.dataSpace = probed;
-    probe->m_probe.clump = node;
+    probe->m_probe.clump = nodeOrNone;
     probe->m_probe.signal = signal;
     DSHeader* const header = HeaderOf(probed);
     if (!header)
@@ -55,7 +55,7 @@ void HookProbe(Gexon* probe, OrNull<DataSpace*> probed, int32_t node, int32_t si
         probe->SetPurgeability(false);
     }
     if (header->unit && !(header->unit->m_instrState & kKQNeedsCompile))
-        Component<IDebuggee>::Get().ChangeProbeFlag(header, node, kHasProbes, true);
+        Component<IDebuggee>::Get().ChangeProbeFlag(header, nodeOrNone, kHasProbes, true);
 }
 
 // False: it was on none.

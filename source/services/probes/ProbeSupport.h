@@ -21,7 +21,7 @@ int32_t GetProbeValueParmIdx(const KQParamTable* table);
 bool IsProbeOfTestSetKQ(OrNull<const Gexon*> unit);
 // Puts a probe in front of those that the data space has; the clump, unless it is 0, reports its signals from now on. A clump is known
 // by the node that brings the signal.
-void HookProbe(Gexon* probe, OrNull<DataSpace*> probed, int32_t node, int32_t signal);
+void HookProbe(Gexon* probe, OrNull<DataSpace*> probed, int32_t nodeOrNone, int32_t signal);
 void UnhookProbe(Gexon* probe);  // what waits for it goes on. Units that are no probes stay as they are
 // Makes a probe keep values for its panel, which lies elsewhere and asks for them.
 void MarkProbePanelElements(Gexon* probe);

@@ -38,7 +38,7 @@ static std::string TextForOtherUnits()
 }
 
 MgErr GetToProbeString(const Gexon* unit, const DSTM* types, int32_t typeIndex, const void* data, Bool32 print,
-                       OrNull<LStrHandle*> text)
+                       LStrHandle* text)
 {
     if (!IsSmartProbe(unit)) {
         const std::string answer = TextForOtherUnits();

@@ -14,6 +14,6 @@ extern "C" {
 // What the code of smart probes calls for a datum of that type-map entry. Unless asked to print, the text stays.
 // kWrongKQKindErr: another unit calls, and gets a text that says so; kFailureErr: nobody prints.
 MgErr GetToProbeString(const Gexon* unit, const DSTM* types, int32_t typeIndex, const void* data, Bool32 print,
-                       OrNull<LStrHandle*> text);
+                       LStrHandle* text);
 
 }

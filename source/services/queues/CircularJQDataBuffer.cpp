@@ -98,18 +98,18 @@ MgErr CircularJQDataBuffer::MoveTo(int32_t capacity)
 }
 
 // Full: the place behind the newest element is that of the oldest.
-void CircularJQDataBuffer::Replace(void* datum, bool atBack)
+void CircularJQDataBuffer::Replace(void* datumInOut, bool atBack)
 {
     if (!atBack)
         m_read = m_write = Before(m_write);
-    m_type.Swap(datum, Slot(m_write));
+    m_type.Swap(datumInOut, Slot(m_write));
     if (atBack)
         m_read = m_write = Next(m_write);
 }
 
-MgErr CircularJQDataBuffer::Insert(void* datum, bool atBack, OrNull<uint8_t*> overflow)
+MgErr CircularJQDataBuffer::Insert(void* datumInOut, bool atBack, OrNull<uint8_t*> overflow)
 {
-    if (!datum) {
+    if (!datumInOut) {
         DBG_REPORT(kDWarn, "Element to add is a required input.");
         return kArgErr;
     }
@@ -117,7 +117,7 @@ MgErr CircularJQDataBuffer::Insert(void* datum, bool atBack, OrNull<uint8_t*> ov
         if (m_count == m_maximum && (m_lossy || overflow)) {
             if (overflow)
                 *overflow = 1;
-            Replace(datum, atBack);
+            Replace(datumInOut, atBack);
             return kNoErr;
         }
         if (const MgErr err = Grow(-1))
@@ -125,7 +125,7 @@ MgErr CircularJQDataBuffer::Insert(void* datum, bool atBack, OrNull<uint8_t*> ov
     }
     if (!atBack)
         m_read = Before(m_read);
-    m_type.Swap(datum, Slot(atBack ? m_write : m_read));
+    m_type.Swap(datumInOut, Slot(atBack ? m_write : m_read));
     if (atBack)
         m_write = Next(m_write);
     m_count++;

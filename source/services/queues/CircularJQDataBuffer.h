@@ -25,7 +25,7 @@ public:
     [[nodiscard]] MgErr HaveSlots() { return m_capacity ? kNoErr : Grow(-1); }
     // The caller's datum then holds what the slot held; it is the caller's to release. With an overflow flag the buffer
     // takes the element even when it is full, as a lossy one does, and sets the flag. kBufferFullErr; kMemErr
-    [[nodiscard]] MgErr Insert(void* datum, bool atBack, OrNull<uint8_t*> overflow = nullptr);
+    [[nodiscard]] MgErr Insert(void* datumInOut, bool atBack, OrNull<uint8_t*> overflow = nullptr);
     // The front element; with copy it stays. kBufferEmptyErr; the error of the copy. Null: the element is dropped.
     [[nodiscard]] MgErr Remove(OrNull<void*> destination, bool copy);
     // All, as an array in place of the old one. kBufferEmptyErr: an empty array. Else a failure keeps the elements here.
@@ -40,7 +40,7 @@ private:
     int32_t AutomaticCapacity() const;
     MgErr MoveTo(int32_t capacity);
     MgErr Fill(uint8_t* slots, int32_t first, int32_t endIndex) const;
-    void Replace(void* datum, bool atBack);
+    void Replace(void* datumInOut, bool atBack);
     MgErr TakeInto(uint8_t* elements, bool keep);
 
     ElementType m_type;

@@ -14,7 +14,7 @@ static void CreateMutex(ThMutex* mutex, OrNull<const char*> name, OrNull<const c
         throw JQExcept(err, failure, __FILE__, __LINE__);
 }
 
-MechFactory::MechFactory(CleanupProc release, OrNull<uint32_t*> sequenceCounter) : m_release(release), m_sequenceCounter(sequenceCounter)
+MechFactory::MechFactory(CleanupProc release, OrNull<uint32_t*> sequenceCounterToKeep) : m_release(release), m_sequenceCounter(sequenceCounterToKeep)
 {
     if (const MgErr err = m_jar.Create())
         throw JQExcept(err, "Failed create main jar1 in MechFactory", __FILE__, __LINE__);
@@ -41,7 +41,7 @@ std::unique_ptr<MechUnit> QueueMechFactory::BuildMechType(OrNull<JQContext*> con
     return std::make_unique<QueueUnit>(context, name, capacity, limitOrNone, elementType, lossy);
 }
 
-NotifierMechFactory::NotifierMechFactory(CleanupProc release, OrNull<uint32_t*> sequenceCounter) : MechFactory(release, sequenceCounter)
+NotifierMechFactory::NotifierMechFactory(CleanupProc release, OrNull<uint32_t*> sequenceCounterToKeep) : MechFactory(release, sequenceCounterToKeep)
 {
     CreateMutex(&m_wakeMutex, "mIGetToWakeSleepingWaitNodesMutex", "Failed to create mIGetToWakeSleepingWaitNodesMutex");
     CreateMutex(&m_acquireMutex, "mIGetToAcquireUnitsMutex", "Failed to create mIGetToAcquireUnitsMutex");

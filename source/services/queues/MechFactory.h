@@ -48,7 +48,7 @@ struct MechStatus {
 
 class MechFactory {
 public:
-    MechFactory(CleanupProc release, OrNull<uint32_t*> sequenceCounter);  // throws JQExcept
+    MechFactory(CleanupProc release, OrNull<uint32_t*> sequenceCounterToKeep);  // throws JQExcept
     virtual ~MechFactory();                                       // ends all that are left
     MechFactory(const MechFactory&) = delete;
     MechFactory& operator=(const MechFactory&) = delete;
@@ -69,8 +69,8 @@ public:
 
     // These three give kCompletedErr, 0 when the clump has to wait, or an error, after which nothing has changed. Once the
     // clump waits, it may already run again on another thread: its record, destination and pointers are no longer the caller's.
-    [[nodiscard]] MgErr InsertMech(const MechCall& call, QueuePlace position, void* datum, OrNull<uint8_t*> overflow);
-    [[nodiscard]] MgErr FetchMech(const MechCall& call, OrNull<void*> destination, const SeenNotification& seen);
+    [[nodiscard]] MgErr InsertMech(const MechCall& call, QueuePlace position, void* datumInOut, OrNull<uint8_t*> overflow);
+    [[nodiscard]] MgErr FetchMech(const MechCall& call, OrNull<void*> destinationToKeep, const SeenNotification& seen);
     [[nodiscard]] MgErr WaitForMany(const MechCall& call, const ManyWait& wait);
 
     [[nodiscard]] MgErr FlushMech(OrNull<const QElement*> clump, uint32_t refnum, const TDR& type, OrNull<void*> output);
@@ -97,7 +97,7 @@ private:
         return context == unit.context ? kNoErr : ReportContext(context, caller);
     }
     MgErr ReportContext(OrNull<const JQContext*> context, const char* caller) const;
-    MgErr Publish(MechUnit& unit, uint32_t refnum, void* notification);
+    MgErr Publish(MechUnit& unit, uint32_t refnum, void* notificationInOut);
     MgErr FetchTop(MechUnit& unit, const MechCall& call, OrNull<void*> destination, const SeenNotification& seen);
 
     ThMutex m_mutex = nullptr;      // of the names, and who obtains or releases
@@ -123,7 +123,7 @@ public:
 
 class NotifierMechFactory final : public MechFactory {
 public:
-    NotifierMechFactory(CleanupProc release, OrNull<uint32_t*> sequenceCounter);
+    NotifierMechFactory(CleanupProc release, OrNull<uint32_t*> sequenceCounterToKeep);
     std::unique_ptr<MechUnit> BuildMechType(OrNull<JQContext*> context, std::string_view name, int32_t capacity, QueueBound limitOrNone,
                                             const TDR& elementType, bool lossy) override;
     MgErr GetCtxtError() const override { return kNotifierContextErr; }

@@ -77,18 +77,18 @@ static uint32_t NextSequence(uint32_t* counter)
 }
 
 // Waiters of several notifiers must see the notifications in the order of their numbers.
-MgErr MechFactory::Publish(MechUnit& unit, uint32_t refnum, void* notification)
+MgErr MechFactory::Publish(MechUnit& unit, uint32_t refnum, void* notificationInOut)
 {
     const ThMutexHolder holder(m_wakeMutex);
     if (const MgErr err = unit.buffer.HaveSlots())
         return err;
     const uint32_t sequence = NextSequence(m_sequenceCounter);
-    const MgErr err = unit.readers.WakeNextWithData(unit.buffer.Type(), notification, sequence, refnum, unit.refnums);
+    const MgErr err = unit.readers.WakeNextWithData(unit.buffer.Type(), notificationInOut, sequence, refnum, unit.refnums);
     if (err && err != kCompletedErr)
         return err;  // the one before still counts
     unit.sequence = sequence;
     if (!err)
-        return unit.buffer.Insert(notification, true);
+        return unit.buffer.Insert(notificationInOut, true);
     unit.buffer.Clear();  // the one before is out of date
     return kNoErr;
 }
@@ -103,14 +103,14 @@ static MgErr PutIn(MechUnit& unit, uint32_t refnum, int32_t position, void* datu
     return unit.buffer.Insert(datum, position == kAtBack, overflow);
 }
 
-MgErr MechFactory::InsertMech(const MechCall& call, QueuePlace position, void* datum, OrNull<uint8_t*> overflow)
+MgErr MechFactory::InsertMech(const MechCall& call, QueuePlace position, void* datumInOut, OrNull<uint8_t*> overflow)
 {
     const HeldUnit unit(*this, call.refnum);
-    if (!unit || !datum)
+    if (!unit || !datumInOut)
         return kArgErr;
     if (const MgErr err = CheckContext(*unit, ContextOf(call.clump), "InsertMech"))
         return err;
-    const MgErr err = m_sequenceCounter ? Publish(*unit, call.refnum, datum) : PutIn(*unit, call.refnum, position, datum, overflow);
+    const MgErr err = m_sequenceCounter ? Publish(*unit, call.refnum, datumInOut) : PutIn(*unit, call.refnum, position, datumInOut, overflow);
     if (err == kBufferFullErr && call.record)
         return WaitIn(unit->writers, call);
     return err ? err : kCompletedErr;
@@ -136,7 +136,7 @@ MgErr MechFactory::FetchTop(MechUnit& unit, const MechCall& call, OrNull<void*> 
     return err || waitsForNext ? err : kCompletedErr;
 }
 
-MgErr MechFactory::FetchMech(const MechCall& call, OrNull<void*> destination, const SeenNotification& seen)
+MgErr MechFactory::FetchMech(const MechCall& call, OrNull<void*> destinationToKeep, const SeenNotification& seen)
 {
     if (!call.record) {
         DBG_REPORT(kDWarn, "RelaunchData cannot be NULL");
@@ -147,7 +147,7 @@ MgErr MechFactory::FetchMech(const MechCall& call, OrNull<void*> destination, co
         return kArgErr;
     if (const MgErr err = CheckContext(*unit, ContextOf(call.clump), "FetchTopSECURE"))
         return err;
-    if (const MgErr err = FetchTop(*unit, call, destination, seen))
+    if (const MgErr err = FetchTop(*unit, call, destinationToKeep, seen))
         return err;
     const MgErr err = WaitIn(unit->readers, call);
     if (!err)

@@ -77,28 +77,28 @@ private:
 
 }  // namespace
 
-MgErr NotifierSend(QElement* clump, uint32_t refnum, void* notification, OrNull<const DSTM*> map, int32_t typeIndex, void* unused)
+MgErr NotifierSend(QElement* clump, uint32_t refnum, void* notificationInOut, OrNull<const DSTM*> map, int32_t typeIndex, void* unused)
 {
-    EventCopy event(TypeAt(map, typeIndex), notification);
+    EventCopy event(TypeAt(map, typeIndex), notificationInOut);
     const MgErr err = WithFactory(g_NMF, refnum, [=](MechFactory& notifiers) {
-        return notifiers.InsertMech({clump, refnum}, 0, notification, nullptr);
+        return notifiers.InsertMech({clump, refnum}, 0, notificationInOut, nullptr);
     });
     return err == kCompletedErr ? event.Fire(refnum) : err;
 }
 
 // -- Waiting
 
-static MgErr WaitForNext(const MechCall& call, void* destination, bool preview, const SeenNotification& seen)
+static MgErr WaitForNext(const MechCall& call, OrNull<void*> destination, bool preview, const SeenNotification& seen)
 {
     if (const MgErr err = BeginWait(call, preview, destination))
         return err;
     return WithFactory(g_NMF, call.refnum, [&](MechFactory& notifiers) { return notifiers.FetchMech(call, destination, seen); });
 }
 
-MgErr NotifierWait(QElement* clump, uint32_t refnum, OrNull<void*> destination, int32_t timeoutMs, RelaunchData* record, Bool32 preview,
+MgErr NotifierWait(QElement* clump, uint32_t refnum, OrNull<void*> destinationToKeep, int32_t timeoutMs, RelaunchData* record, Bool32 preview,
                    Bool32 ignorePrevious, uint32_t* lastSeenInOut)
 {
-    return lastSeenInOut ? WaitForNext({clump, refnum, record, timeoutMs}, destination, preview, {ignorePrevious != 0, lastSeenInOut}) : kArgErr;
+    return lastSeenInOut ? WaitForNext({clump, refnum, record, timeoutMs}, destinationToKeep, preview, {ignorePrevious != 0, lastSeenInOut}) : kArgErr;
 }
 
 // A program may make a notifier for each wait.
@@ -117,7 +117,7 @@ static SeqCountMap* HistoryIn(SeqCountMap** history)
     return *history;
 }
 
-MgErr NotifierWaitWithHist(QElement* clump, uint32_t refnum, OrNull<void*> destination, int32_t timeoutMs, RelaunchData* record, Bool32 preview,
+MgErr NotifierWaitWithHist(QElement* clump, uint32_t refnum, OrNull<void*> destinationToKeep, int32_t timeoutMs, RelaunchData* record, Bool32 preview,
                            Bool32 ignorePrevious, SeqCountMap** historyInOut)
 {
     if (!historyInOut)
@@ -125,7 +125,7 @@ MgErr NotifierWaitWithHist(QElement* clump, uint32_t refnum, OrNull<void*> desti
     // Once the clump waits, the map belongs to it again: the entry has to be there before.
     SeqCountMap& seen = *HistoryIn(historyInOut);
     const auto [entry, isNew] = seen.try_emplace(refnum, 0);
-    const MgErr err = WaitForNext({clump, refnum, record, timeoutMs}, destination, preview, {ignorePrevious != 0, &entry->second});
+    const MgErr err = WaitForNext({clump, refnum, record, timeoutMs}, destinationToKeep, preview, {ignorePrevious != 0, &entry->second});
     if (err && err != kCompletedErr && isNew)
         seen.erase(entry);
     return err;
@@ -158,16 +158,16 @@ static MgErr WaitForAny(const MechCall& call, int32_t count, const uint32_t* ref
 }
 
 MgErr NotifierWaitMany(QElement* clump, const uint32_t* refnums, int32_t count, int32_t timeoutMs, OrNull<const DSTM*> map, int32_t typeIndex,
-                       UHandle* notifications, RelaunchData* record, uint8_t ignorePrevious, uint32_t* lastSeenInOut, OrNull<Int32ArrayHandle> keys,
-                       Int32ArrayHandle* refnumsOut)
+                       OrNull<UHandle*> notifications, RelaunchData* record, uint8_t ignorePrevious, OrNull<uint32_t*> lastSeenInOut, OrNull<HeldKeys> keys,
+                       OrNull<Int32ArrayHandle*> refnumsOut)
 {
     return WaitForAny({clump, 0, record, timeoutMs}, count, refnums, keys,
                       {{}, TypeAt(map, typeIndex), notifications, refnumsOut, ignorePrevious != 0, lastSeenInOut, nullptr});
 }
 
 MgErr NotifierWaitManyWithHist(QElement* clump, const uint32_t* refnums, int32_t count, int32_t timeoutMs, OrNull<const DSTM*> map,
-                               int32_t typeIndex, UHandle* notifications, RelaunchData* record, uint8_t ignorePrevious, SeqCountMap** historyInOut,
-                               OrNull<Int32ArrayHandle> keys, Int32ArrayHandle* refnumsOut)
+                               int32_t typeIndex, OrNull<UHandle*> notifications, RelaunchData* record, uint8_t ignorePrevious, SeqCountMap** historyInOut,
+                               OrNull<HeldKeys> keys, OrNull<Int32ArrayHandle*> refnumsOut)
 {
     if (!historyInOut)
         return kFailureErr;

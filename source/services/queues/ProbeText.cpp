@@ -26,7 +26,7 @@ static std::string CountText(const TDR& type, const MechStatus& status)
     return text;
 }
 
-static MgErr StatusOf(const TDR& type, const JQContext* context, uint32_t refnum, std::string* name, OrNull<MechStatus*> status)
+static MgErr StatusOf(const TDR& type, OrNull<const JQContext*> context, uint32_t refnum, std::string* name, OrNull<MechStatus*> status)
 {
     MechFactory* const factory = type.IsQueueRef() ? static_cast<MechFactory*>(g_QMF) : type.IsNotifierRef() ? g_NMF : nullptr;
     LStrHandle text = nullptr;
@@ -36,7 +36,7 @@ static MgErr StatusOf(const TDR& type, const JQContext* context, uint32_t refnum
     return err ? err : ConvertLStrToStdString(text, name, true);
 }
 
-static std::string Describe(const TDR& type, const JQContext* context, uint32_t refnum, bool withCount)
+static std::string Describe(const TDR& type, OrNull<const JQContext*> context, uint32_t refnum, bool withCount)
 {
     if (!refnum)
         return TextOf(kNoRefnum);

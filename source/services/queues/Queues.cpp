@@ -40,15 +40,15 @@ MgErr QueueStatus(OrNull<QElement*> clump, uint32_t refnum, OrNull<LStrHandle*> 
     return err;
 }
 
-MgErr QueueEnqueue(QElement* clump, uint32_t refnum, QueuePlace place, void* datum, int32_t timeoutMs, RelaunchData* record)
+MgErr QueueEnqueue(QElement* clump, uint32_t refnum, QueuePlace place, void* datumInOut, int32_t timeoutMs, RelaunchData* record)
 {
     const MechCall call{clump, refnum, record, timeoutMs};
-    if (const MgErr err = BeginWait(call, false, datum))
+    if (const MgErr err = BeginWait(call, false, datumInOut))
         return err;
-    return WithFactory(g_QMF, refnum, [&](MechFactory& queues) { return queues.InsertMech(call, place, datum, nullptr); });
+    return WithFactory(g_QMF, refnum, [&](MechFactory& queues) { return queues.InsertMech(call, place, datumInOut, nullptr); });
 }
 
-MgErr QueueLossyEnqueue(QElement* clump, uint32_t refnum, void* datum, OrNull<uint8_t*> overflow, void* unused)
+MgErr QueueLossyEnqueue(QElement* clump, uint32_t refnum, void* datumInOut, uint8_t* overflow, void* unused)
 {
     uint8_t unwanted;
     if (!overflow) {
@@ -56,21 +56,21 @@ MgErr QueueLossyEnqueue(QElement* clump, uint32_t refnum, void* datum, OrNull<ui
         overflow = &unwanted;
     }
     *overflow = 0;
-    const MgErr err = WithFactory(g_QMF, refnum, [=](MechFactory& queues) { return queues.InsertMech({clump, refnum}, kAtBack, datum, overflow); });
+    const MgErr err = WithFactory(g_QMF, refnum, [=](MechFactory& queues) { return queues.InsertMech({clump, refnum}, kAtBack, datumInOut, overflow); });
     return err == kCompletedErr ? kNoErr : err;
 }
 
-MgErr QueueDequeue(QElement* clump, uint32_t refnum, OrNull<void*> destination, int32_t timeoutMs, RelaunchData* record, Bool32 preview)
+MgErr QueueDequeue(QElement* clump, uint32_t refnum, OrNull<void*> destinationToKeep, int32_t timeoutMs, RelaunchData* record, Bool32 preview)
 {
     const MechCall call{clump, refnum, record, timeoutMs};
-    if (const MgErr err = BeginWait(call, preview, destination))
+    if (const MgErr err = BeginWait(call, preview, destinationToKeep))
         return err;
-    return WithFactory(g_QMF, refnum, [&](MechFactory& queues) { return queues.FetchMech(call, destination, {}); });
+    return WithFactory(g_QMF, refnum, [&](MechFactory& queues) { return queues.FetchMech(call, destinationToKeep, {}); });
 }
 
-MgErr QueuePreview(QElement* clump, uint32_t refnum, OrNull<void*> destination, int32_t timeoutMs, RelaunchData* record, Bool32 preview)
+MgErr QueuePreview(QElement* clump, uint32_t refnum, OrNull<void*> destinationToKeep, int32_t timeoutMs, RelaunchData* record, Bool32 preview)
 {
-    return QueueDequeue(clump, refnum, destination, timeoutMs, record, preview);
+    return QueueDequeue(clump, refnum, destinationToKeep, timeoutMs, record, preview);
 }
 
 MgErr QueueFlush(OrNull<QElement*> clump, uint32_t refnum, OrNull<const DSTM*> map, int32_t typeIndex, OrNull<void*> elements, void* unused)

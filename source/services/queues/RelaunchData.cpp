@@ -12,7 +12,7 @@ static EndLock& EndLockOf(uint32_t occurrence)
 LiveRecord::LiveRecord(uint32_t occurrence) : m_holder(EndLockOf(occurrence)), m_isThere(IsOccurrence(occurrence)) {}
 
 int32_t InitRelaunchData(OrNull<RelaunchData*> record, OrNull<QElement*> clump, uint32_t refnumOrNone, Bool32 preview, TimeOutRoutine timedOut,
-                         OrNull<void*> destination, uint32_t nodeWord0, uint32_t nodeWord1)
+                         OrNull<void*> destinationToKeep, uint32_t nodeWord0, uint32_t nodeWord1)
 {
     if (!record)
         return 0;
@@ -23,7 +23,7 @@ int32_t InitRelaunchData(OrNull<RelaunchData*> record, OrNull<QElement*> clump, 
         record->occurrence = AllocOccur();
     if (record->occurrence)
         record->handler = AllocOccurHdlr(record->occurrence, reinterpret_cast<OccurProc>(reinterpret_cast<void (*)()>(timedOut)), record);
-    ResetRelaunchData(record, clump, refnumOrNone, preview, destination, nullptr);
+    ResetRelaunchData(record, clump, refnumOrNone, preview, destinationToKeep, nullptr);
     return 0;
 }
 
@@ -49,8 +49,8 @@ int32_t UninitRelaunchData(OrNull<RelaunchData*> record)
     return 0;
 }
 
-void ResetRelaunchData(RelaunchData* record, OrNull<QElement*> clump, uint32_t refnumOrNone, bool preview, OrNull<void*> destination,
-                       OrNull<Int32ArrayHandle> keys)
+void ResetRelaunchData(RelaunchData* record, OrNull<QElement*> clump, uint32_t refnumOrNone, bool preview, OrNull<void*> destinationToKeep,
+                       OrNull<HeldKeys> keys)
 {
     if (record->mustSuspend) {
         (void)CancelOnOccur(record->handler);
@@ -61,7 +61,7 @@ void ResetRelaunchData(RelaunchData* record, OrNull<QElement*> clump, uint32_t r
     record->clump = clump;
     record->key = refnumOrNone;
     record->preview = preview;
-    record->destination = destination;
+    record->destination = destinationToKeep;
     record->keys = keys;
     record->state = kWaiting;
     record->unsatisfied = record->invalidated = 0;

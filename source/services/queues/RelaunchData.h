@@ -11,6 +11,9 @@
 #include "exec/systems/QElement.h"
 #include <cstddef>
 
+// The refnums of several notifiers. It stays as it is for as long as the clump waits.
+using HeldKeys = Int32ArrayHandle;
+
 // Where an element goes in a queue: kAtBack (MechFactory.h), or any other number for its front.
 using QueuePlace = int32_t;
 
@@ -41,7 +44,7 @@ using TimeOutRoutine = MgErr (*)(RelaunchData* record);
 
 // These always answer 0: a wait with a record that got no memory says so.
 int32_t InitRelaunchData(OrNull<RelaunchData*> record, OrNull<QElement*> clump, uint32_t refnumOrNone, Bool32 preview, TimeOutRoutine timedOut,
-                         OrNull<void*> destination, uint32_t nodeWord0, uint32_t nodeWord1);
+                         OrNull<void*> destinationToKeep, uint32_t nodeWord0, uint32_t nodeWord1);
 int32_t UninitRelaunchData(OrNull<RelaunchData*> record);
 
 using EndLock = Lock<"end of a waiter's record">;
@@ -59,5 +62,5 @@ private:
 };
 
 // For the next wait. Hold no lock: it lets the time-out of the last one finish.
-void ResetRelaunchData(RelaunchData* record, OrNull<QElement*> clump, uint32_t refnumOrNone, bool preview, OrNull<void*> destination,
-                       OrNull<Int32ArrayHandle> keys);
+void ResetRelaunchData(RelaunchData* record, OrNull<QElement*> clump, uint32_t refnumOrNone, bool preview, OrNull<void*> destinationToKeep,
+                       OrNull<HeldKeys> keys);

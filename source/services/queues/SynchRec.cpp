@@ -149,25 +149,25 @@ MgErr SynchRec::CopyAhead(const ElementType& type, const void* datum, Copies* co
     });
 }
 
-MgErr SynchRec::GiveToNext(const ElementType& type, void* datum, uint32_t sequence, uint32_t ownRefnum, std::span<const uint32_t> refnums)
+MgErr SynchRec::GiveToNext(const ElementType& type, void* datumInOut, uint32_t sequence, uint32_t ownRefnum, std::span<const uint32_t> refnums)
 {
     const ThMutexHolder holder(m_lock);
     Copies copies;
     if (WaiterCount() > 1 && type.HoldsMemory())
-        if (const MgErr err = CopyAhead(type, datum, &copies))
+        if (const MgErr err = CopyAhead(type, datumInOut, &copies))
             return err;
     return WakeUntilConsumed([&](RelaunchData* waiting) -> MgErr {
         if (waiting->destination && waiting->preview) {
             if (const auto copy = copies.find(waiting->occurrence); copy != copies.end())
                 type.Swap(copy->second.GetData(), waiting->destination);
-            else if (const MgErr err = type.Copy(datum, waiting->destination))
+            else if (const MgErr err = type.Copy(datumInOut, waiting->destination))
                 return err;
         }
         const auto named = std::ranges::find_if(refnums, [&](uint32_t refnum) { return Contains(KeysOf(waiting), refnum); });
         waiting->key = named == refnums.end() ? ownRefnum : *named;
         waiting->sequence = sequence;
         if (waiting->destination && !waiting->preview)
-            type.Swap(datum, waiting->destination);
+            type.Swap(datumInOut, waiting->destination);
         return kNoErr;
     }, false);
 }

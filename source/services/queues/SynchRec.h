@@ -25,9 +25,9 @@ public:
     // That one gets the element, and the element gets what lay there before; the others get copies. ownRefnum is the first of
     // the refnums that the waiter named, if it named several, else the one given. kCompletedErr: it was taken; 0: nobody takes it.
     // With any other error there was no memory for a copy: nobody gets anything, and all wait on.
-    MgErr WakeNextWithData(const ElementType& type, void* datum, uint32_t sequence, uint32_t ownRefnum, std::span<const uint32_t> refnums)
+    MgErr WakeNextWithData(const ElementType& type, void* datumInOut, uint32_t sequence, uint32_t ownRefnum, std::span<const uint32_t> refnums)
     {
-        return WaiterCount() ? GiveToNext(type, datum, sequence, ownRefnum, refnums) : kNoErr;
+        return WaiterCount() ? GiveToNext(type, datumInOut, sequence, ownRefnum, refnums) : kNoErr;
     }
     // With onlyMatching, those who wait through the refnum.
     void WakeAll(Bool32 hasGone, uint32_t refnum, bool onlyMatching);
@@ -40,7 +40,7 @@ private:
 
     int32_t LetNextIn(uint32_t refnum);
     MgErr CopyAhead(const ElementType& type, const void* datum, Copies* copies);
-    MgErr GiveToNext(const ElementType& type, void* datum, uint32_t sequence, uint32_t ownRefnum, std::span<const uint32_t> refnums);
+    MgErr GiveToNext(const ElementType& type, void* datumInOut, uint32_t sequence, uint32_t ownRefnum, std::span<const uint32_t> refnums);
 
     struct Waiter {
         uint32_t occurrence = 0;

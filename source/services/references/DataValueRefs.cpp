@@ -21,7 +21,7 @@
 static constinit Lock<"gVarStoresMutex"> gVarStoresMutex;
 static std::map<JQContext*, std::unique_ptr<VarStore>> gVarStores;
 
-static VarStore* GetVarStore(JQContext* context)  // null: no memory
+static VarStore* GetVarStore(OrNull<JQContext*> context)  // null: no memory
 {
     constexpr int32_t kDataValueRefKind = 32;
     VarStore* store = nullptr;
@@ -92,7 +92,7 @@ static TDR TypeOfValue(const TDR& type, OrNull<const void*> value)
     return type;
 }
 
-MgErr NewDataValueReference(DSHeader* header, uint32_t* refnum, OrNull<void*> value, int32_t typeIndex)
+MgErr NewDataValueReference(DSHeader* header, OrNull<uint32_t*> refnum, OrNull<void*> valueInOut, int32_t typeIndex)
 {
     if (!header || !refnum)
         return kNoErr;
@@ -101,7 +101,7 @@ MgErr NewDataValueReference(DSHeader* header, uint32_t* refnum, OrNull<void*> va
     if (!store)
         return kMemErr;
     auto variant = std::make_unique<JqVariant>();
-    if (const MgErr err = variant->SetContents(value, TypeOfValue(TypeAt(header, typeIndex), value), kExchangeData))
+    if (const MgErr err = variant->SetContents(valueInOut, TypeOfValue(TypeAt(header, typeIndex), valueInOut), kExchangeData))
         return err;
     *refnum = store->Keep(std::move(variant));
     return *refnum ? kNoErr : kMemErr;
@@ -124,11 +124,11 @@ static MgErr Delete(DSHeader* header, uint32_t refnum, OrNull<void*> value, cons
     return kNoErr;
 }
 
-MgErr DeleteDataValueReference(DSHeader* header, uint32_t* refnumInOut, OrNull<void*> value, int32_t typeIndex)
+MgErr DeleteDataValueReference(DSHeader* header, uint32_t* refnumInOut, OrNull<void*> valueInOut, int32_t typeIndex)
 {
     if (!refnumInOut || !*refnumInOut)
         return kBadDataValueRefErr;
-    return Delete(header, std::exchange(*refnumInOut, 0), value, TypeAt(header, typeIndex));
+    return Delete(header, std::exchange(*refnumInOut, 0), valueInOut, TypeAt(header, typeIndex));
 }
 
 MgErr DataValueReferenceCheckValidityOfDowncast(DSHeader* header, const uint32_t* refnum, int32_t typeIndex)

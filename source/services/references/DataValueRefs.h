@@ -41,10 +41,10 @@ struct DataRefLockTable {
 static_assert(sizeof(DataRefLockTable) == 16);
 
 // Takes the value out of the caller's datum, which has a default value then.
-MgErr NewDataValueReference(DSHeader* header, uint32_t* refnum, OrNull<void*> value, int32_t typeIndex);
+MgErr NewDataValueReference(DSHeader* header, OrNull<uint32_t*> refnum, OrNull<void*> valueInOut, int32_t typeIndex);
 // The value goes into the caller's datum, if there is one. kBadDataValueRefErr also while others work on the value: it goes
 // when they have finished. kOtherValueTypeErr: it is gone, too.
-MgErr DeleteDataValueReference(DSHeader* header, uint32_t* refnumInOut, OrNull<void*> value, int32_t typeIndex);
+MgErr DeleteDataValueReference(DSHeader* header, uint32_t* refnumInOut, OrNull<void*> valueInOut, int32_t typeIndex);
 // 1: all entries have been dealt with. 0: the clump waits, and calls again when it is relaunched. An entry without a lock has its
 // fallback value. A table of one entry gives its error in *error, too.
 int32_t DataValueReferenceLock(DataRefLockTable* table, QElement* clump, OrNull<int32_t*> error, int32_t node);

@@ -315,15 +315,15 @@ MgErr RefStoreSupport_Dispose(RefStore** instance)
 }
 
 MgErr RefStoreSupport_Run(RefStore** instance, RefStoreOperation operation, RefStoreReference reference, RefStoreText name, RefStoreText data,
-                          RefStoreFlags* flags, RefStoreWaiter occurrence, RefStoreReferences*** references, OrNull<LStrHandle*> message,
-                          RefStoreObjectInfo* info)
+                          RefStoreFlags* flagsInOut, RefStoreWaiter occurrence, RefStoreReferences*** references, OrNull<LStrHandle*> message,
+                          RefStoreObjectInfo* infoInOut)
 {
     RefStore* const store = *instance;
     if (!store)
         return kArgErr;
     return CodeOf([&] {
         const std::lock_guard lock(store->m_lock);
-        RefStore::Call call{reference, name, data, flags, occurrence, references, info};
+        RefStore::Call call{reference, name, data, flagsInOut, occurrence, references, infoInOut};
         const MgErr err = store->Run(operation, &call);
         if (!call.message.empty())
             PutText(message, call.message);

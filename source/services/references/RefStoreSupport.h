@@ -52,7 +52,7 @@ MgErr RefStoreSupport_Dispose(RefStore** instance);  // kArgErr: there is none
 // wrong. kArgErr: no such object, name or operation. kNotLockedErr: data can be written under the lock only.
 constexpr MgErr kNotLockedErr = 5;
 MgErr RefStoreSupport_Run(RefStore** instance, RefStoreOperation operation, RefStoreReference reference, RefStoreText name, RefStoreText data,
-                          RefStoreFlags* flags, RefStoreWaiter occurrence, RefStoreReferences*** references, OrNull<LStrHandle*> message,
-                          RefStoreObjectInfo* info);
+                          RefStoreFlags* flagsInOut, RefStoreWaiter occurrence, RefStoreReferences*** references, OrNull<LStrHandle*> message,
+                          RefStoreObjectInfo* infoInOut);
 
 }

@@ -78,7 +78,7 @@ static MgErr Save(ResFile* file, const ResourceRecord& record)
 }
 
 // The file's whole contents, in memory.
-static MgErr Collect(OrNull<const ResourceRecords* const*> list, QuadChar fileCode, OrNull<UHandle*> contents)
+static MgErr Collect(OrNull<const ResourceRecords* const*> list, QuadChar fileCode, UHandle* contents)
 {
     ResFile* made = nullptr;
     if (const MgErr err = ResFileFactory::RCreateMemFile(&made, MakeQuadChar("KTWQ"), fileCode))

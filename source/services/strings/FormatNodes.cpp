@@ -44,7 +44,7 @@ std::string_view DefaultFormatOf(const TDR& type)
     return kind == kStringValue || kind == kSubStringValue || kind == kRefnumValue ? "%s" : "%g";
 }
 
-MgErr FormatConcat(int32_t prefixLength, const uint8_t* prefix, const DSTM* typeMap, int32_t typeIndex, const void* datum,
+MgErr FormatConcat(int32_t prefixLength, const uint8_t* prefix, const DSTM* typeMap, int32_t typeIndex, OrNull<const void*> datum,
                    int32_t formatLength, const uint8_t* format, LStrHandle* result)
 {
     if (!typeMap || !result)

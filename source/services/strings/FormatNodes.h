@@ -12,7 +12,7 @@ MgErr DoStrPrintfNode(OrNull<LStrHandle> format, OrNull<LStrHandle> initial, LSt
                       OrNull<const ArgumentRecord*> arguments, OrNull<const DSTM*> typeMap);
 
 // The prefix and one value. What a format does not understand is text.
-MgErr FormatConcat(int32_t prefixLength, const uint8_t* prefix, const DSTM* typeMap, int32_t typeIndex, const void* datum,
+MgErr FormatConcat(int32_t prefixLength, const uint8_t* prefix, const DSTM* typeMap, int32_t typeIndex, OrNull<const void*> datum,
                    int32_t formatLength, const uint8_t* format, LStrHandle* result);
 
 // For values that stand alone: "%s" for texts, else "%g".

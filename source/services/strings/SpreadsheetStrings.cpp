@@ -243,7 +243,7 @@ std::vector<std::string_view> Delimiters(int32_t length, const void* delimiter, 
 }  // namespace
 
 MgErr TableToArray(int32_t length, const uint8_t* text, int32_t formatLength, const uint8_t* format, const DSTM* typeMap, int32_t arrayTypeIndex,
-                   UHandle* array, int32_t delimiterLength, const void* delimiterOrArray, Bool32 delimiterIsArray)
+                   UHandle* array, int32_t delimiterLength, OrNull<const void*> delimiterOrArray, Bool32 delimiterIsArray)
 {
     const TDRArrayBase type = ArrayType(typeMap, arrayTypeIndex);
     if (!type || !type.GetNumDims() || !array)

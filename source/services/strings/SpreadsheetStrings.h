@@ -13,4 +13,4 @@ MgErr ArrayToTable(OrNull<UHandle> array, const DSTM* typeMap, int32_t arrayType
 // Lines may also end with CR or CR LF. The longest row says how many columns there are; cells that are missing or hold no value are zero or
 // empty. With delimiterIsArray the delimiter is an LStrArrayHandle, and the longest that fits counts.
 MgErr TableToArray(int32_t length, const uint8_t* text, int32_t formatLength, const uint8_t* format, const DSTM* typeMap, int32_t arrayTypeIndex,
-                   UHandle* array, int32_t delimiterLength, const void* delimiterOrArray, Bool32 delimiterIsArray);
+                   UHandle* array, int32_t delimiterLength, OrNull<const void*> delimiterOrArray, Bool32 delimiterIsArray);

@@ -114,7 +114,7 @@ MgErr TextToRelTime(const JQSubString& format, const JQSubString& text, int32_t*
 }
 
 // The conversion as the time formats' parser knows it, without positions and units.
-static MgErr ExpandFormat(const FormatConversion& how, bool isRelative, const JQSubString& text, OrNull<LStrHandle*> format, double value)
+static MgErr ExpandFormat(const FormatConversion& how, bool isRelative, const JQSubString& text, LStrHandle* format, double value)
 {
     std::string conversion = "%";
     if (how.precision >= 0)

@@ -122,7 +122,7 @@ namespace {
 int32_t CountOf(OrNull<LStrArrayHandle> list) { return list ? (*list)->count : 0; }
 
 // Empty for an index that the list doesn't have: the cache may have been made for another one.
-std::string_view StringOf(LStrArrayHandle list, int32_t index)
+std::string_view StringOf(OrNull<LStrArrayHandle> list, int32_t index)
 {
     const LStrHandle h = index >= 0 && index < CountOf(list) ? (*list)->elements[index] : nullptr;
     return {reinterpret_cast<const char*>(LHStrBuf(h)), size_t(std::max(LHStrLen(h), 0))};
@@ -141,7 +141,7 @@ bool OperCmpProc(int32_t a, int32_t b, LStrArrayHandle list)
     return first != second ? first : DelimCmpProc(a, b, list);
 }
 
-std::vector<int32_t> SortedIndices(LStrArrayHandle list, bool (*isBefore)(int32_t, int32_t, LStrArrayHandle))
+std::vector<int32_t> SortedIndices(OrNull<LStrArrayHandle> list, bool (*isBefore)(int32_t, int32_t, LStrArrayHandle))
 {
     std::vector<int32_t> order;
     for (int32_t i = 0; i < CountOf(list); i++)
@@ -164,13 +164,13 @@ Numbers Store(const std::vector<int32_t>& numbers)
     return handle;
 }
 
-void NoteFirstBytes(LStrArrayHandle list, const std::vector<int32_t>& order, size_t from, int32_t* table)
+void NoteFirstBytes(OrNull<LStrArrayHandle> list, const std::vector<int32_t>& order, size_t from, int32_t* table)
 {
     for (size_t i = order.size(); i-- > from;)
         table[uint8_t(StringOf(list, order[i])[0])] = int32_t(i) + 1;
 }
 
-void FillCache(TokenizeCache* cache, LStrArrayHandle delimiters, LStrArrayHandle operators)
+void FillCache(TokenizeCache* cache, OrNull<LStrArrayHandle> delimiters, OrNull<LStrArrayHandle> operators)
 {
     const std::vector<int32_t> operatorOrder = SortedIndices(operators, OperCmpProc),
                                delimiterOrder = SortedIndices(delimiters, DelimCmpProc);
@@ -204,7 +204,7 @@ struct FoundOperator {
 
 class Tokenizer {
 public:
-    Tokenizer(const uint8_t* text, int32_t length, LStrArrayHandle delimiters, LStrArrayHandle operators, const TokenizeCache& cache);
+    Tokenizer(const uint8_t* text, int32_t length, OrNull<LStrArrayHandle> delimiters, OrNull<LStrArrayHandle> operators, const TokenizeCache& cache);
 
     const uint8_t* SkipSeparators(const uint8_t* at, bool onlyOne) const;
     // The token from here on; *next becomes the place behind it and its delimiter.
@@ -223,7 +223,7 @@ private:
     mutable ValueEnds m_ends;
 };
 
-Tokenizer::Tokenizer(const uint8_t* text, int32_t length, LStrArrayHandle delimiters, LStrArrayHandle operators, const TokenizeCache& cache)
+Tokenizer::Tokenizer(const uint8_t* text, int32_t length, OrNull<LStrArrayHandle> delimiters, OrNull<LStrArrayHandle> operators, const TokenizeCache& cache)
     : m_end(text + length), m_delimiters(delimiters), m_operators(operators), m_cache(cache),
       m_hasDelimiters((*cache.delimiterOrder)[0] >= 0), m_plusAllowed(!HasOperator('+')), m_minusAllowed(!HasOperator('-'))
 {}

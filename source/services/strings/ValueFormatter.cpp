@@ -361,7 +361,7 @@ MgErr FormatValues(const FormatArguments& arguments, const FormatParts& format, 
     return CodeOf([&] { Formatter(arguments, toFile, text).Run(format); });
 }
 
-MgErr FormatValue(const TDR& type, const void* datum, std::string_view format, std::string* text)
+MgErr FormatValue(const TDR& type, OrNull<const void*> datum, std::string_view format, std::string* text)
 {
     return CodeOf([&] { Formatter(FormatArguments(type, datum), false, text).Run(FormatParts(format, 1)); });
 }

@@ -264,7 +264,7 @@ Outcome ValueReader::ReadNumber(const uint8_t** cursor, const uint8_t* end)
 
 class Scanner {
 public:
-    Scanner(const FormatArguments& outputs, const void* const* defaults, std::string_view format, std::string_view text, bool fromFile)
+    Scanner(const FormatArguments& outputs, OrNull<const void* const*> defaults, std::string_view format, std::string_view text, bool fromFile)
         : m_outputs(outputs), m_defaults(defaults), m_reader(format), m_start(reinterpret_cast<const uint8_t*>(text.data())), m_at(m_start),
           m_end(m_start + text.size()), m_fromFile(fromFile)
     {}

@@ -165,14 +165,14 @@ static void MakeAlarm(OrNull<const char*> name, int32_t number, uint32_t argumen
         alarm->reference = kNoAlarm;
 }
 
-int32_t TimedLoopReserveUnreserveProc(OrNull<const char*> name, TimedLoopAlarmRecord* alarm, ErrorIOClust* error, uint32_t alarmWord,
+int32_t TimedLoopReserveUnreserveProc(OrNull<const char*> name, TimedLoopAlarmRecord* alarmInOut, ErrorIOClust* error, uint32_t alarmWord,
                                       int32_t namePrefix, uint32_t sourceWord, OrNull<TimingSourceText> sourceKind, Bool32 skipsSource,
                                       Bool32 reserves, uint32_t controllerRefOrNone)
 {
     error->status = 0;
     error->code = kNoErr;
     if (reserves)
-        alarm->reference = kNothingReserved;
+        alarmInOut->reference = kNothingReserved;
     if (const MgErr err = gLibraryError) {
         Report(error, err, "Loading tlsched_library");
         return kNotFoundErr;
@@ -186,13 +186,13 @@ int32_t TimedLoopReserveUnreserveProc(OrNull<const char*> name, TimedLoopAlarmRe
         }
         if (const int32_t answer = MakeSource(kind, skipsSource, sourceWord, &source, error))
             return answer;
-        MakeAlarm(name, namePrefix, alarmWord, alarm, error);
+        MakeAlarm(name, namePrefix, alarmWord, alarmInOut, error);
     } else {
-        if (!skipsSource && alarm->reference != kNothingReserved && HasOwnSource(kind))
+        if (!skipsSource && alarmInOut->reference != kNothingReserved && HasOwnSource(kind))
             gRoutines.deleteSource(sourceWord, &source, error);
-        if (alarm->reference >= 0)
-            gRoutines.deleteAlarm(alarm, error);
-        alarm->reference = kNothingReserved;
+        if (alarmInOut->reference >= 0)
+            gRoutines.deleteAlarm(alarmInOut, error);
+        alarmInOut->reference = kNothingReserved;
     }
     DSDisposeHandle(source.left);
     return ReserveController(controllerRefOrNone, reserves);
@@ -289,20 +289,20 @@ static void CopyError(const ErrorIOClust& from, ErrorIOClust* to)
         (*to->source)->cnt = 0;
 }
 
-int32_t DataNodeSpecialCopy(const TimedLoopDataNode* from, TimedLoopDataNode* to, Bool32 all)
+int32_t DataNodeSpecialCopy(const TimedLoopDataNode* from, TimedLoopDataNode* toInOut, Bool32 all)
 {
-    std::ranges::copy(from->times, to->times);
-    to->wordF = from->wordF;
-    CopyError(from->error, &to->error);
+    std::ranges::copy(from->times, toInOut->times);
+    toInOut->wordF = from->wordF;
+    CopyError(from->error, &toInOut->error);
     if (!all)
         return 0;
-    std::ranges::copy(from->wordsA, to->wordsA);
-    std::ranges::copy(from->wordsB, to->wordsB);
-    std::ranges::copy(from->wordsC, to->wordsC);
-    std::ranges::copy(from->wordsE, to->wordsE);
-    to->byteA = from->byteA;
-    to->byteB = from->byteB;
-    to->wordD = from->wordD;
-    to->wordG = from->wordG;
+    std::ranges::copy(from->wordsA, toInOut->wordsA);
+    std::ranges::copy(from->wordsB, toInOut->wordsB);
+    std::ranges::copy(from->wordsC, toInOut->wordsC);
+    std::ranges::copy(from->wordsE, toInOut->wordsE);
+    toInOut->byteA = from->byteA;
+    toInOut->byteB = from->byteB;
+    toInOut->wordD = from->wordD;
+    toInOut->wordG = from->wordG;
     return 0;
 }

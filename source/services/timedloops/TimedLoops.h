@@ -52,7 +52,7 @@ void TimedLoopUnloadLibrary();
 int32_t ScheduleWait(TimedLoopDataNode* node, uint32_t unused, uint32_t libraryWord1, uint32_t libraryWord2, uint32_t libraryWord3,
                      uint32_t libraryWord4);
 // Errors come in the cluster. kNotFoundErr: the library or the controller engine is missing. The controller may be null.
-int32_t TimedLoopReserveUnreserveProc(OrNull<const char*> name, TimedLoopAlarmRecord* alarm, ErrorIOClust* error, uint32_t alarmWord,
+int32_t TimedLoopReserveUnreserveProc(OrNull<const char*> name, TimedLoopAlarmRecord* alarmInOut, ErrorIOClust* error, uint32_t alarmWord,
                                       int32_t namePrefix, uint32_t sourceWord, OrNull<TimingSourceText> sourceKind, Bool32 skipsSource,
                                       Bool32 reserves, uint32_t controllerRefOrNone);
 int32_t TimedLoopActivateAlarm(TimedLoopAlarmRecord* alarm, TimedLoopDataNode* node, TimedLoopMode mode, DSHeader** dataSpace, Bool32 keepsName);
@@ -61,4 +61,4 @@ int32_t TimedLoopAbortAlarm(uint32_t libraryWord1, uint32_t libraryWord2, uint32
                             uint32_t libraryWord6);
 int32_t TimedLoopIOScanUpdate(uint32_t controllerRef, OrNull<int32_t*> status);
 
-int32_t DataNodeSpecialCopy(const TimedLoopDataNode* from, TimedLoopDataNode* to, Bool32 all);  // 0
+int32_t DataNodeSpecialCopy(const TimedLoopDataNode* from, TimedLoopDataNode* toInOut, Bool32 all);  // 0

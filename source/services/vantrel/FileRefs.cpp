@@ -68,11 +68,11 @@ static void VNTCleanUpCallback(void* refnum)
     });
 }
 
-uint32_t NewVantrelRefnum(VntFile file)
+uint32_t NewVantrelRefnum(VntFile fileGivenAway)
 {
-    const uint32_t refnum = gVntCookieJar.IsValid() ? gVntCookieJar.NewCookie(file) : 0;
+    const uint32_t refnum = gVntCookieJar.IsValid() ? gVntCookieJar.NewCookie(fileGivenAway) : 0;
     if (!refnum) {
-        (void)ResultOfVantrel([=] { gVantrel.VntFileClose(file); });
+        (void)ResultOfVantrel([=] { gVantrel.VntFileClose(fileGivenAway); });
         throw vntException(kIOErr);
     }
     if (GetCurrentQElement())

@@ -23,7 +23,7 @@ int32_t IsVantrelFileRefNum(OrNull<JQContext*> context, int32_t refnum, int32_t 
 // These throw, and need gVntMutex.
 int32_t VantrelRefnumToFileId(uint32_t refnum);  // kVntBadRefnumErr
 // Of a file that has just been opened; it closes at the end of the program. kIOErr: none could be made, and the file is closed
-uint32_t NewVantrelRefnum(VntFile file);
+uint32_t NewVantrelRefnum(VntFile fileGivenAway);
 void DisposeVantrelRefnum(uint32_t refnum);
 std::string TextOfVantrelPath(ConstPath path);
 void RefuseAdvancedVantrelFile(VntFile file);    // kVntAdvancedErr: it has calls of its own

@@ -16,21 +16,21 @@ static MgErr FillArrayInfo(const TDRArrayBase& type, JqVariant** elementType, UH
     });
 }
 
-MgErr GVariantTDR_GetArrayInfo(FilledSlot slot, JqVariant** elementType, UHandle* dimSizes)
+MgErr GVariantTDR_GetArrayInfo(FilledSlot arraySlot, JqVariant** elementType, UHandle* dimSizes)
 {
     if (const MgErr err = NeedArray(dimSizes, sizeof(int32_t)))
         return err;
-    if (!HoldsVariant(slot) || !elementType)
+    if (!HoldsVariant(arraySlot) || !elementType)
         return kArgErr;
-    const MgErr err = FillArrayInfo(TDRArrayBase(TypeInSlot(slot)), elementType, *dimSizes);
+    const MgErr err = FillArrayInfo(TDRArrayBase(TypeInSlot(arraySlot)), elementType, *dimSizes);
     if (err)
         EmptyArray<int32_t>(*dimSizes);
     return OrEmpty(elementType, err);
 }
 
-MgErr GVariantTDR_GetColumnVectorInfo(JqVariant** slot, uint8_t* isColumnVector)
+MgErr GVariantTDR_GetColumnVectorInfo(FilledSlot arraySlot, uint8_t* isColumnVector)
 {
-    const TDRArrayBase type(TypeInSlot(slot));
+    const TDRArrayBase type(TypeInSlot(arraySlot));
     if (!isColumnVector || !type)
         return kArgErr;
     *isColumnVector = type.GetNumDims() == 1 && type.IsColumnVector();
@@ -49,11 +49,11 @@ static MgErr ReplaceDims(TDWArrayBase& td, UHandle* dimSizes)
     return err;
 }
 
-MgErr GVariantTDR_ModifyArray(FilledSlot slot, JqVariant** elementType, OrNull<UHandle*> dimSizes)
+MgErr GVariantTDR_ModifyArray(FilledSlot arraySlot, FilledSlot elementType, OrNull<UHandle*> dimSizes)
 {
-    if (!HoldsVariant(slot) || !HoldsVariant(elementType))
+    if (!HoldsVariant(arraySlot) || !HoldsVariant(elementType))
         return kArgErr;
-    return OrEmpty(slot, ChangeType<TDWArrayBase>(slot, [&](TDWArrayBase& td) -> MgErr {
+    return OrEmpty(arraySlot, ChangeType<TDWArrayBase>(arraySlot, [&](TDWArrayBase& td) -> MgErr {
         const TDR element = TypeInSlot(elementType);
         if (element.IsArrayBase())
             return kArgErr;
@@ -62,11 +62,11 @@ MgErr GVariantTDR_ModifyArray(FilledSlot slot, JqVariant** elementType, OrNull<U
     }));
 }
 
-MgErr GVariantTDR_ModifyColumnVector(JqVariant** slot, Bool32 isColumnVector)
+MgErr GVariantTDR_ModifyColumnVector(FilledSlot arraySlot, Bool32 isColumnVector)
 {
-    if (!slot)
+    if (!arraySlot)
         return kArgErr;
-    return OrEmpty(slot, ChangeType<TDWArrayBase>(slot, [&](TDWArrayBase& td) -> MgErr {
+    return OrEmpty(arraySlot, ChangeType<TDWArrayBase>(arraySlot, [&](TDWArrayBase& td) -> MgErr {
         if (td.GetNumDims() != 1)
             return kArgErr;
         td.SetColumnVector(isColumnVector != 0);
@@ -76,24 +76,24 @@ MgErr GVariantTDR_ModifyColumnVector(JqVariant** slot, Bool32 isColumnVector)
 
 // -- Clusters
 
-MgErr GVariantTDR_GetClusterInfo(FilledSlot slot, UHandle* elements)
+MgErr GVariantTDR_GetClusterInfo(FilledSlot clusterSlot, UHandle* elements)
 {
     if (const MgErr err = NeedArray(elements, sizeof(JqVariant*)))
         return err;
-    if (!HoldsVariant(slot))
+    if (!HoldsVariant(clusterSlot))
         return kArgErr;
-    const TDRCluster type(TypeInSlot(slot));
+    const TDRCluster type(TypeInSlot(clusterSlot));
     const MgErr err = type ? FillTypes(type, *elements) : kArgErr;
     if (err)
         EmptyArray<JqVariant*>(*elements);
     return err;
 }
 
-MgErr GVariantTDR_ModifyCluster(FilledSlot slot, OrNull<UHandle*> elements)
+MgErr GVariantTDR_ModifyCluster(FilledSlot clusterSlot, OrNull<UHandle*> elements)
 {
-    if (!HoldsVariant(slot))
+    if (!HoldsVariant(clusterSlot))
         return kArgErr;
-    return OrEmpty(slot, ChangeType<TDWCluster>(slot, [&](TDWCluster& td) {
+    return OrEmpty(clusterSlot, ChangeType<TDWCluster>(clusterSlot, [&](TDWCluster& td) {
         const MgErr err = td.RemoveAllEltTDs();
         return err ? err : AppendTypes(td, elements);
     }));
@@ -101,11 +101,11 @@ MgErr GVariantTDR_ModifyCluster(FilledSlot slot, OrNull<UHandle*> elements)
 
 // -- Measurement data
 
-MgErr GVariantTDR_GetMDTInfo(FilledSlot slot, int16_t* flavor, JqVariant** waveType)
+MgErr GVariantTDR_GetMDTInfo(FilledSlot measureDataSlot, int16_t* flavor, JqVariant** waveType)
 {
-    if (!HoldsVariant(slot) || !flavor || !waveType)
+    if (!HoldsVariant(measureDataSlot) || !flavor || !waveType)
         return kArgErr;
-    const TDRMeasureData type(TypeInSlot(slot));
+    const TDRMeasureData type(TypeInSlot(measureDataSlot));
     *flavor = type.GetFlavor();
     return type ? StoreType(waveType, type.GetMDTElement()) : OrEmpty(waveType, kArgErr);
 }

@@ -5,13 +5,13 @@
 
 static MgErr CopyPart(const std::string& part, OrNull<LStrHandle*> text) { return SetLStrHandleText(text, part.data(), int32_t(part.size())); }
 
-MgErr GVariantTDR_GetJQClassInfo(FilledSlot slot, LStrHandle* className, UHandle* nameParts)
+MgErr GVariantTDR_GetJQClassInfo(FilledSlot classSlot, LStrHandle* className, UHandle* nameParts)
 {
-    if (!HoldsVariant(slot) || !className || !nameParts)
+    if (!HoldsVariant(classSlot) || !className || !nameParts)
         return kArgErr;
     if (const MgErr err = NeedArray(nameParts, sizeof(LStrHandle)))
         return err;
-    const TDRUDClassInst type(TypeInSlot(slot));
+    const TDRUDClassInst type(TypeInSlot(classSlot));
     const TDRUDClassInstDAZu id = type.GetDAZu();
     const QualifiedName& name = id.GetQualifiedName();
     MgErr err = type ? CopyPart(name.GetLastPart(), className) : kArgErr;

@@ -17,19 +17,19 @@ static MgErr CopyTypedef(const TDRTypedef& typedefAttr, TypedefInfo* info)
     return err ? kMemErr : kNoErr;
 }
 
-MgErr GVariantTDR_GetInfo(JqVariant** slot, int16_t* typeCode, LStrHandle* label, TypedefInfo* typedefInfo)
+MgErr GVariantTDR_GetInfo(JqVariant** slot, int16_t* typeCode, LStrHandle* label, TypedefInfo* typedefInfoInOut)
 {
-    if (!slot || !typeCode || !label || !typedefInfo)
+    if (!slot || !typeCode || !label || !typedefInfoInOut)
         return kArgErr;
     const TDR type = TypeInSlot(slot);
     *typeCode = int16_t(type.GetTypeCode());
-    MgErr err = type.IsTypedef() ? CopyTypedef(type.GetTypedef(), typedefInfo) : kNoErr;
+    MgErr err = type.IsTypedef() ? CopyTypedef(type.GetTypedef(), typedefInfoInOut) : kNoErr;
     if (!err && type.HasName())
         err = PToLHStr(type.GetName(), label);
     if (err) {
         *typeCode = 0;
         DSDisposeHandleAndClear(label);
-        DSDisposeHandleAndClear(&typedefInfo->qualifiedName);
+        DSDisposeHandleAndClear(&typedefInfoInOut->qualifiedName);
     }
     return err;
 }
@@ -107,6 +107,6 @@ template <class Type, class Output, class Question> static MgErr Ask(JqVariant**
     return type ? kNoErr : kArgErr;
 }
 
-MgErr GVariantTDR_GetStringInfo(JqVariant** slot, int32_t* size) { return Ask<TDRStringBase>(slot, size, &TDRStringBase::GetSize); }
-MgErr GVariantTDR_GetTagInfo(JqVariant** slot, int16_t* tagKind) { return Ask<TDRTagBase>(slot, tagKind, &TDRTagBase::GetTagType); }
-MgErr GVariantTDR_GetPolyKQInfo(JqVariant** slot, int32_t* value) { return Ask<TDRPolyKQ>(slot, value, &TDRPolyKQ::GetTimeStamp); }
+MgErr GVariantTDR_GetStringInfo(FilledSlot textSlot, int32_t* size) { return Ask<TDRStringBase>(textSlot, size, &TDRStringBase::GetSize); }
+MgErr GVariantTDR_GetTagInfo(FilledSlot tagSlot, int16_t* tagKind) { return Ask<TDRTagBase>(tagSlot, tagKind, &TDRTagBase::GetTagType); }
+MgErr GVariantTDR_GetPolyKQInfo(FilledSlot polyKQSlot, int32_t* value) { return Ask<TDRPolyKQ>(polyKQSlot, value, &TDRPolyKQ::GetTimeStamp); }

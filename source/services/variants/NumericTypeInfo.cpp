@@ -4,17 +4,17 @@
 #include "types/kinds/numbers/TDBasicNumeric.h"
 #include "types/kinds/numbers/TDBoolean.h"
 
-MgErr GVariantTDR_GetNumericInfo(JqVariant** slot, uint32_t* representation)
+MgErr GVariantTDR_GetNumericInfo(FilledSlot numberSlot, uint32_t* representation)
 {
-    const TDRNumeric type(TypeInSlot(slot));
+    const TDRNumeric type(TypeInSlot(numberSlot));
     if (!representation || !type)
         return kArgErr;
     return CodeOf([&] { type.GetNumericRepresentation(GetuL(), representation); });
 }
 
-MgErr GVariantTDR_GetNumericFxpInfo(JqVariant** slot, FixedPointBitsOut bits, FixedPointRangeOut range, uint8_t* includeOverflowStatus)
+MgErr GVariantTDR_GetNumericFxpInfo(FilledSlot numberSlot, FixedPointBitsOut bits, FixedPointRangeOut range, uint8_t* includeOverflowStatus)
 {
-    const TDRNumeric type(TypeInSlot(slot));
+    const TDRNumeric type(TypeInSlot(numberSlot));
     if (!bits || !range || !includeOverflowStatus || !type)
         return kArgErr;
     return CodeOf([&] {
@@ -27,13 +27,13 @@ MgErr GVariantTDR_GetNumericFxpInfo(JqVariant** slot, FixedPointBitsOut bits, Fi
 
 // -- Enums and units
 
-MgErr GVariantTDR_GetEnumInfo(FilledSlot slot, UHandle* items)
+MgErr GVariantTDR_GetEnumInfo(FilledSlot numberSlot, UHandle* items)
 {
     if (const MgErr err = NeedArray(items, sizeof(LStrHandle)))
         return err;
-    if (!HoldsVariant(slot))
+    if (!HoldsVariant(numberSlot))
         return kArgErr;
-    const TDRNumeric type(TypeInSlot(slot));
+    const TDRNumeric type(TypeInSlot(numberSlot));
     MgErr err = type ? kNoErr : kArgErr;
     if (type && type.HasEnum()) {
         const TDREnum texts(TDRBasicNumeric(type).Imp()->GetEnum());
@@ -62,20 +62,20 @@ static MgErr FillUnits(const TDRUnits& units, UHandle array)
     });
 }
 
-MgErr GVariantTDR_GetUnitInfo(FilledSlot slot, UHandle* units)
+MgErr GVariantTDR_GetUnitInfo(FilledSlot numberSlot, UHandle* units)
 {
     if (const MgErr err = NeedArray(units, sizeof(UnitEntry)))
         return err;
-    if (!HoldsVariant(slot))
+    if (!HoldsVariant(numberSlot))
         return kArgErr;
-    const TDRNumeric type(TypeInSlot(slot));
+    const TDRNumeric type(TypeInSlot(numberSlot));
     const MgErr err = !type ? kArgErr : type.HasUnits() ? FillUnits(type.GetUnits(), *units) : kNoErr;
     if (err || !type.HasUnits())
         EmptyArray<UnitEntry>(*units);
     return err;
 }
 
-static MgErr ReplaceUnits(TDWBasicNumeric& td, UHandle* array)
+static MgErr ReplaceUnits(TDWBasicNumeric& td, OrNull<UHandle*> array)
 {
     std::span<const UnitEntry> entries;
     MgErr err = ReadArray(array, &entries);
@@ -87,7 +87,7 @@ static MgErr ReplaceUnits(TDWBasicNumeric& td, UHandle* array)
     return err ? err : td.SetUnits(TDRUnits(units));
 }
 
-static MgErr ReplaceEnum(TDWBasicNumeric& td, UHandle* array)
+static MgErr ReplaceEnum(TDWBasicNumeric& td, OrNull<UHandle*> array)
 {
     std::span<const LStrHandle> texts;
     MgErr err = ReadArray(array, &texts);
@@ -99,11 +99,11 @@ static MgErr ReplaceEnum(TDWBasicNumeric& td, UHandle* array)
     return err ? err : td.SetEnum(TDREnum(items));
 }
 
-MgErr GVariantTDR_ModifyNumeric(FilledSlot slot, OrNull<UHandle*> enumItems, OrNull<UHandle*> units)
+MgErr GVariantTDR_ModifyNumeric(FilledSlot numberSlot, OrNull<UHandle*> enumItems, OrNull<UHandle*> units)
 {
-    if (!HoldsVariant(slot))
+    if (!HoldsVariant(numberSlot))
         return kArgErr;
-    return OrEmpty(slot, ChangeType<TDWBasicNumeric>(slot, [&](TDWBasicNumeric& td) {
+    return OrEmpty(numberSlot, ChangeType<TDWBasicNumeric>(numberSlot, [&](TDWBasicNumeric& td) {
         const MgErr err = ReplaceUnits(td, units);
         return err ? err : ReplaceEnum(td, enumItems);
     }));
@@ -121,17 +121,17 @@ static MgErr SetFixedPoint(JqVariant** slot, FixedPointProperty id, const TDR& (
     });
 }
 
-MgErr GVariantTDR_ModifyNumericFxpBitInfo(JqVariant** slot, FixedPointBitsIn bits)
+MgErr GVariantTDR_ModifyNumericFxpBitInfo(FilledSlot fixedPointSlot, FixedPointBitsIn bits)
 {
-    return SetFixedPoint(slot, kFXPRepBits, GetPropFixedPointRepBitsTD, bits);
+    return SetFixedPoint(fixedPointSlot, kFXPRepBits, GetPropFixedPointRepBitsTD, bits);
 }
 
-MgErr GVariantTDR_ModifyNumericFxpRangeInfo(JqVariant** slot, FixedPointRangeIn range)
+MgErr GVariantTDR_ModifyNumericFxpRangeInfo(FilledSlot fixedPointSlot, FixedPointRangeIn range)
 {
-    return SetFixedPoint(slot, kFXPRepRange, GetPropFixedPointRepRangeTD, range);
+    return SetFixedPoint(fixedPointSlot, kFXPRepRange, GetPropFixedPointRepRangeTD, range);
 }
 
-MgErr GVariantTDR_ModifyNumericFxpIncludeOverflowStatus(JqVariant** slot, const uint8_t* includeOverflowStatus)
+MgErr GVariantTDR_ModifyNumericFxpIncludeOverflowStatus(FilledSlot fixedPointSlot, const uint8_t* includeOverflowStatus)
 {
-    return SetFixedPoint(slot, kFXPOverflowStatus, GetBoolTD, includeOverflowStatus);
+    return SetFixedPoint(fixedPointSlot, kFXPOverflowStatus, GetBoolTD, includeOverflowStatus);
 }

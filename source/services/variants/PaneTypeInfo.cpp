@@ -43,16 +43,16 @@ static ATime128 TimeOf(const TDRFunction& type)
     return ATime128(double(seconds), millis / kMillisInSecond);
 }
 
-MgErr GVariantTDR_GetKQInfo(FilledSlot slot, int16_t* patternId, uint16_t* patternVariant, ATime128* timeStamp,
+MgErr GVariantTDR_GetKQInfo(FilledSlot paneSlot, int16_t* patternId, uint16_t* patternVariant, ATime128* timeStamp,
                             UHandle* terminalFlags, UHandle* terminalTypes, uint8_t* flag100, uint8_t* flag200,
                             uint8_t* flag400, uint8_t* flag800, UHandle* thrallLists)
 {
     for (UHandle* array : {terminalFlags, terminalTypes, thrallLists})
         if (const MgErr err = NeedArray(array, sizeof(uint32_t)))
             return err;
-    if (!HoldsVariant(slot) || !patternId || !patternVariant || !timeStamp || !flag100 || !flag200 || !flag400 || !flag800)
+    if (!HoldsVariant(paneSlot) || !patternId || !patternVariant || !timeStamp || !flag100 || !flag200 || !flag400 || !flag800)
         return kArgErr;
-    const TDRFunction type(TypeInSlot(slot));
+    const TDRFunction type(TypeInSlot(paneSlot));
     MgErr err = type ? FillFlags(type, *terminalFlags) : kArgErr;
     if (!err)
         err = FillTypes(type, *terminalTypes);

@@ -17,7 +17,7 @@ static uint64_t Draw()
     return rng(baseGenerator);
 }
 
-static FXP BoundIn(JqVariant* const* slot, const TDFixedPointImp& td, const FXP& otherwise)
+static FXP BoundIn(OrNull<JqVariant* const*> slot, const TDFixedPointImp& td, const FXP& otherwise)
 {
     const TDRFixedPoint type(TypeInSlot(slot));
     const void* const value = type ? (*slot)->GetData() : nullptr;
@@ -34,14 +34,14 @@ static uint64_t WordFrom(const FXP& value, const TDFixedPointImp& td)
 }
 
 // Where there is no number between the bounds it is the lower one.
-static uint64_t FixedPointFor(uint64_t draw, const TDFixedPointImp& td, JqVariant** lower, JqVariant** upper)
+static uint64_t FixedPointFor(uint64_t draw, const TDFixedPointImp& td, OrNull<JqVariant**> lower, OrNull<JqVariant**> upper)
 {
     const FXP from = BoundIn(lower, td, td.RangeMin()), to = BoundIn(upper, td, td.RangeMax());
     const uint64_t first = WordFrom(from, td), count = from < to ? WordFrom(to, td) - first : 0;
     return first + (count ? draw % count : 0);
 }
 
-MgErr GetRandomValueForNumeric(const TDR& type, unsigned long long* value, JqVariant** lower, JqVariant** upper)
+MgErr GetRandomValueForNumeric(const TDR& type, unsigned long long* value, OrNull<JqVariant**> lower, OrNull<JqVariant**> upper)
 {
     if (!value)
         return kArgErr;
@@ -65,7 +65,7 @@ static void StoreLowBits(uint64_t value, int32_t size, void* datum)
     }
 }
 
-static MgErr RandomizeNumber(const JQDataPtr& datum, JqVariant** lower, JqVariant** upper)
+static MgErr RandomizeNumber(const JQDataPtr& datum, OrNull<JqVariant**> lower, OrNull<JqVariant**> upper)
 {
     unsigned long long value = 0;
     const MgErr err = GetRandomValueForNumeric(datum.GetTD(), &value, lower, upper);
@@ -82,7 +82,7 @@ static bool HasRandomParts(const TDR& type)
     return type.IsClust() || (type.IsArrayOnly() && array.GetNumDims() == 1 && array.GetEltTD().DataSize());
 }
 
-static MgErr RandomizeData(const JQDataPtr& datum, JqVariant** lower, JqVariant** upper)
+static MgErr RandomizeData(const JQDataPtr& datum, OrNull<JqVariant**> lower, OrNull<JqVariant**> upper)
 {
     const TDR& type = datum.GetTD();
     if (type.IsNumeric() && !type.IsFloat())

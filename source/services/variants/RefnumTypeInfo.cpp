@@ -18,12 +18,12 @@ static TDR TypeOfClass(int32_t classCode, const TDR& contained)
     }
 }
 
-MgErr GVariantTDR_GetRefnumInfo(FilledSlot slot, RefnumKind* kind, int32_t* classId, JqVariant** containedType,
+MgErr GVariantTDR_GetRefnumInfo(FilledSlot refnumSlot, RefnumKind* kind, int32_t* classId, JqVariant** containedType,
                                 LStrHandle* name)
 {
-    if (!HoldsVariant(slot) || !kind || !classId || !containedType || !name)
+    if (!HoldsVariant(refnumSlot) || !kind || !classId || !containedType || !name)
         return kArgErr;
-    const TDRRefnum type(TypeInSlot(slot));
+    const TDRRefnum type(TypeInSlot(refnumSlot));
     *kind = type ? type.GetDAZuKind() : RefnumKind(int16_t(kRefGeneric));
     *classId = TDRJQObjRefnum(type).GetClassID();
     DSDisposeHandleAndClear(name);
@@ -65,11 +65,11 @@ MgErr GVariantTDR_ModifyRefnum(FilledSlot slot, int32_t refnumKind, int32_t clas
     }));
 }
 
-MgErr GVariantTDR_ModifyRefnumContainedType(FilledSlot slot, OrNull<JqVariant**> containedType)
+MgErr GVariantTDR_ModifyRefnumContainedType(FilledSlot containerRefnumSlot, OrNull<JqVariant**> containedType)
 {
-    if (!HoldsVariant(slot))
+    if (!HoldsVariant(containerRefnumSlot))
         return kArgErr;
-    return OrEmpty(slot, ChangeType<TDWContainerRefnum>(slot, [&](TDWContainerRefnum& td) {
+    return OrEmpty(containerRefnumSlot, ChangeType<TDWContainerRefnum>(containerRefnumSlot, [&](TDWContainerRefnum& td) {
         const TDR contained = TypeInSlot(containedType);
         const TDRJQObjRefnum object(td.View());
         return !object || CanContain(object.GetClassID(), contained) ? td.SetContainedType(contained) : kArgErr;

@@ -37,12 +37,12 @@ static MgErr CopyNames(const TDRIOBaseDAZu& id, OrNull<LStrHandle*> className, O
     return err ? err : CopyName(id.GetIOClassName(), className);
 }
 
-MgErr GVariantTDR_GetUserDefinedRefnumInfo(JqVariant** slot, LStrHandle* className, LStrHandle* kindName,
+MgErr GVariantTDR_GetUserDefinedRefnumInfo(FilledSlot sessionRefnumSlot, LStrHandle* className, LStrHandle* kindName,
                                            JqVariant** userData)
 {
-    if (!slot || !className || !kindName || !userData)
+    if (!sessionRefnumSlot || !className || !kindName || !userData)
         return kArgErr;
-    const TDRRCRefnum type(TypeInSlot(slot));
+    const TDRRCRefnum type(TypeInSlot(sessionRefnumSlot));
     MgErr err = CopyNames(type.GetIOBaseDAZu(), className, kindName);
     if (!err)
         err = CopyUserData(type.GetUserData(), userData);
@@ -70,12 +70,12 @@ template <class Writable, class Work> static MgErr ChangeRefnumType(JqVariant** 
     });
 }
 
-MgErr GVariantTDR_ModifyUserDefinedRefnum(JqVariant** slot, OrNull<const char*> className, OrNull<const char*> kindName,
+MgErr GVariantTDR_ModifyUserDefinedRefnum(FilledSlot sessionRefnumSlot, OrNull<const char*> className, OrNull<const char*> kindName,
                                           JqVariant** userData)
 {
-    if (!slot || !userData)
+    if (!sessionRefnumSlot || !userData)
         return kArgErr;
-    return ChangeRefnumType<TDWRCRefnum>(slot, [&](TDWRCRefnum& td) {
+    return ChangeRefnumType<TDWRCRefnum>(sessionRefnumSlot, [&](TDWRCRefnum& td) {
         const MgErr err = td.SetUserData(*userData);
         return err ? err : SetNames(td, className, kindName);
     });
@@ -83,22 +83,22 @@ MgErr GVariantTDR_ModifyUserDefinedRefnum(JqVariant** slot, OrNull<const char*> 
 
 // -- Tags
 
-MgErr GVariantTDR_GetUserDefinedTagInfo(JqVariant** slot, LStrHandle* tagClass, JqVariant** tagData)
+MgErr GVariantTDR_GetUserDefinedTagInfo(FilledSlot tagSlot, LStrHandle* tagClass, JqVariant** tagData)
 {
-    if (!slot || !tagClass || !tagData)
+    if (!tagSlot || !tagClass || !tagData)
         return kArgErr;
-    const TDRUserDefinedTag type(TypeInSlot(slot));
+    const TDRUserDefinedTag type(TypeInSlot(tagSlot));
     MgErr err = !type ? kArgErr : type.HasTagClass() ? PToLHStr(type.GetTagClass(), tagClass) : CopyName("", tagClass);
     if (!err)
         err = CopyUserData(type.GetUserData(), tagData);
     return OrEmptyAll(err, {tagClass}, tagData);
 }
 
-MgErr GVariantTDR_ModifyUserDefinedTag(JqVariant** slot, OrNull<const char*> tagClass, JqVariant** tagData)
+MgErr GVariantTDR_ModifyUserDefinedTag(FilledSlot tagSlot, OrNull<const char*> tagClass, JqVariant** tagData)
 {
-    if (!slot || !tagData)
+    if (!tagSlot || !tagData)
         return kArgErr;
-    return ChangeType<TDWUserDefinedTag>(slot, [&](TDWUserDefinedTag& td) {
+    return ChangeType<TDWUserDefinedTag>(tagSlot, [&](TDWUserDefinedTag& td) {
         const MgErr err = td.SetTagClass(tagClass);
         return err ? err : td.SetUserData(*tagData);
     });
@@ -106,24 +106,24 @@ MgErr GVariantTDR_ModifyUserDefinedTag(JqVariant** slot, OrNull<const char*> tag
 
 // -- Refnums that are tags
 
-MgErr GVariantTDR_GetUserDefinedTagRefnumInfo(JqVariant** slot, LStrHandle* className, LStrHandle* kindName,
+MgErr GVariantTDR_GetUserDefinedTagRefnumInfo(FilledSlot tagRefnumSlot, LStrHandle* className, LStrHandle* kindName,
                                               JqVariant** tagData)
 {
-    if (!slot || !className || !kindName || !tagData)
+    if (!tagRefnumSlot || !className || !kindName || !tagData)
         return kArgErr;
-    const TDRUserDefinedTagRefnum type(TypeInSlot(slot));
+    const TDRUserDefinedTagRefnum type(TypeInSlot(tagRefnumSlot));
     MgErr err = CopyNames(type.GetIOBaseDAZu(), className, kindName);
     if (!err)
         err = CopyUserData(type.GetTagTD().GetUserData(), tagData);
     return OrEmptyAll(err, {className, kindName}, tagData);
 }
 
-MgErr GVariantTDR_ModifyUserDefinedTagRefnum(JqVariant** slot, OrNull<const char*> className, OrNull<const char*> kindName,
+MgErr GVariantTDR_ModifyUserDefinedTagRefnum(FilledSlot tagRefnumSlot, OrNull<const char*> className, OrNull<const char*> kindName,
                                              JqVariant** tagData)
 {
-    if (!slot || !tagData)
+    if (!tagRefnumSlot || !tagData)
         return kArgErr;
-    return ChangeRefnumType<TDWUserDefinedTagRefnum>(slot, [&](TDWUserDefinedTagRefnum& td) {
+    return ChangeRefnumType<TDWUserDefinedTagRefnum>(tagRefnumSlot, [&](TDWUserDefinedTagRefnum& td) {
         TDWTagBase tag(TDR(td.Imp()->GetTagTD()).CloneOrCheckOut());
         MgErr err = tag.SetUserData(*tagData);
         if (!err)

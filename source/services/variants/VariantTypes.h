@@ -48,7 +48,7 @@ static_assert(sizeof(FixedPointBits) == 12 && sizeof(FixedPointRange) == 24);
 extern "C" {
 
 // -- Any type. Outputs stay as they are where the type has no label or typedef.
-MgErr GVariantTDR_GetInfo(JqVariant** slot, int16_t* typeCode, LStrHandle* label, TypedefInfo* typedefInfo);
+MgErr GVariantTDR_GetInfo(JqVariant** slot, int16_t* typeCode, LStrHandle* label, TypedefInfo* typedefInfoInOut);
 MgErr GVariantTDR_GetTypedefPath(JqVariant** slot, HeldPath path);  // into a path that is there
 int32_t GVariantTDR_ContainsTypeDef(OrNull<JqVariant**> slot);   // also inside
 MgErr GVariantTDR_DisconnectFromTypeDef(JqVariant** slot);  // also inside; keeps the attributes
@@ -57,52 +57,52 @@ MgErr GVariantTDR_ModifyGenericity(JqVariant** slot, Bool32 generic);
 MgErr GVariantTDR_ModifyName(FilledSlot slot, OrNull<const char*> label, OrNull<TypedefInfo*> typedefInfo);  // null: keeps the typedef
 MgErr GVariantTDR_ModifyString(...);  // kNotImplementedErr, as the next one
 MgErr GVariantTDR_ModifyTag(...);
-MgErr GVariantTDR_GetStringInfo(JqVariant** slot, int32_t* size);  // of strings, paths, pictures and tags; -1: any
-MgErr GVariantTDR_GetTagInfo(JqVariant** slot, int16_t* tagKind);
-MgErr GVariantTDR_GetPolyKQInfo(JqVariant** slot, int32_t* value);
+MgErr GVariantTDR_GetStringInfo(FilledSlot textSlot, int32_t* size);  // of strings, paths, pictures and tags; -1: any
+MgErr GVariantTDR_GetTagInfo(FilledSlot tagSlot, int16_t* tagKind);
+MgErr GVariantTDR_GetPolyKQInfo(FilledSlot polyKQSlot, int32_t* value);
 
 // -- Numbers. Changes of fixed-point types that fail leave the variant as it was.
-MgErr GVariantTDR_GetNumericInfo(JqVariant** slot, uint32_t* representation);  // the item of MakeNumRepTD's enum
-MgErr GVariantTDR_GetNumericFxpInfo(JqVariant** slot, FixedPointBitsOut bits, FixedPointRangeOut range, uint8_t* includeOverflowStatus);
-MgErr GVariantTDR_GetEnumInfo(FilledSlot slot, UHandle* items);  // strings; none for other numbers
-MgErr GVariantTDR_GetUnitInfo(FilledSlot slot, UHandle* units);  // UnitEntry, by base unit
-MgErr GVariantTDR_ModifyNumeric(FilledSlot slot, OrNull<UHandle*> enumItems, OrNull<UHandle*> units);  // null or empty: removes them
-MgErr GVariantTDR_ModifyNumericFxpBitInfo(JqVariant** slot, FixedPointBitsIn bits);
-MgErr GVariantTDR_ModifyNumericFxpRangeInfo(JqVariant** slot, FixedPointRangeIn range);
-MgErr GVariantTDR_ModifyNumericFxpIncludeOverflowStatus(JqVariant** slot, const uint8_t* includeOverflowStatus);
+MgErr GVariantTDR_GetNumericInfo(FilledSlot numberSlot, uint32_t* representation);  // the item of MakeNumRepTD's enum
+MgErr GVariantTDR_GetNumericFxpInfo(FilledSlot numberSlot, FixedPointBitsOut bits, FixedPointRangeOut range, uint8_t* includeOverflowStatus);
+MgErr GVariantTDR_GetEnumInfo(FilledSlot numberSlot, UHandle* items);  // strings; none for other numbers
+MgErr GVariantTDR_GetUnitInfo(FilledSlot numberSlot, UHandle* units);  // UnitEntry, by base unit
+MgErr GVariantTDR_ModifyNumeric(FilledSlot numberSlot, OrNull<UHandle*> enumItems, OrNull<UHandle*> units);  // null or empty: removes them
+MgErr GVariantTDR_ModifyNumericFxpBitInfo(FilledSlot fixedPointSlot, FixedPointBitsIn bits);
+MgErr GVariantTDR_ModifyNumericFxpRangeInfo(FilledSlot fixedPointSlot, FixedPointRangeIn range);
+MgErr GVariantTDR_ModifyNumericFxpIncludeOverflowStatus(FilledSlot fixedPointSlot, const uint8_t* includeOverflowStatus);
 
 // -- Arrays, clusters and measurement data. Lists of types are arrays of variants; null in them is the void type.
-MgErr GVariantTDR_GetArrayInfo(FilledSlot slot, JqVariant** elementType, UHandle* dimSizes);  // int32_t; -1: any size
-MgErr GVariantTDR_GetColumnVectorInfo(JqVariant** slot, uint8_t* isColumnVector);
-MgErr GVariantTDR_ModifyArray(FilledSlot slot, JqVariant** elementType, OrNull<UHandle*> dimSizes);  // null: keeps the dimensions
-MgErr GVariantTDR_ModifyColumnVector(JqVariant** slot, Bool32 isColumnVector);  // kArgErr: more than one dimension
-MgErr GVariantTDR_GetClusterInfo(FilledSlot slot, UHandle* elements);
-MgErr GVariantTDR_ModifyCluster(FilledSlot slot, OrNull<UHandle*> elements);
-MgErr GVariantTDR_GetMDTInfo(FilledSlot slot, int16_t* flavor, JqVariant** waveType);  // the type is the cluster of its data
+MgErr GVariantTDR_GetArrayInfo(FilledSlot arraySlot, JqVariant** elementType, UHandle* dimSizes);  // int32_t; -1: any size
+MgErr GVariantTDR_GetColumnVectorInfo(FilledSlot arraySlot, uint8_t* isColumnVector);
+MgErr GVariantTDR_ModifyArray(FilledSlot arraySlot, FilledSlot elementType, OrNull<UHandle*> dimSizes);  // null: keeps the dimensions
+MgErr GVariantTDR_ModifyColumnVector(FilledSlot arraySlot, Bool32 isColumnVector);  // kArgErr: more than one dimension
+MgErr GVariantTDR_GetClusterInfo(FilledSlot clusterSlot, UHandle* elements);
+MgErr GVariantTDR_ModifyCluster(FilledSlot clusterSlot, OrNull<UHandle*> elements);
+MgErr GVariantTDR_GetMDTInfo(FilledSlot measureDataSlot, int16_t* flavor, JqVariant** waveType);  // the type is the cluster of its data
 
 // -- Refnums. The contained type is that of a queue's elements, a file's records, a control's value or a unit's terminals.
-MgErr GVariantTDR_GetRefnumInfo(FilledSlot slot, RefnumKind* kind, int32_t* classId, JqVariant** containedType,
+MgErr GVariantTDR_GetRefnumInfo(FilledSlot refnumSlot, RefnumKind* kind, int32_t* classId, JqVariant** containedType,
                                 LStrHandle* name);
 // Whatever the variant held. A type that refnums of this class can't contain is left out. kArgErr: a kind without new types.
 MgErr GVariantTDR_ModifyRefnum(FilledSlot slot, int32_t refnumKind, int32_t classId, OrNull<JqVariant**> containedType);
-MgErr GVariantTDR_ModifyRefnumContainedType(FilledSlot slot, OrNull<JqVariant**> containedType);
+MgErr GVariantTDR_ModifyRefnumContainedType(FilledSlot containerRefnumSlot, OrNull<JqVariant**> containedType);
 
 // -- Refnums of sessions, and tags. User data are copied in and out. A null name takes the name away. A change that fails leaves
 // the variant as it was, and refnums keep their value.
-MgErr GVariantTDR_GetUserDefinedRefnumInfo(JqVariant** slot, LStrHandle* className, LStrHandle* kindName,
+MgErr GVariantTDR_GetUserDefinedRefnumInfo(FilledSlot sessionRefnumSlot, LStrHandle* className, LStrHandle* kindName,
                                            JqVariant** userData);
-MgErr GVariantTDR_ModifyUserDefinedRefnum(JqVariant** slot, OrNull<const char*> className, OrNull<const char*> kindName,
+MgErr GVariantTDR_ModifyUserDefinedRefnum(FilledSlot sessionRefnumSlot, OrNull<const char*> className, OrNull<const char*> kindName,
                                           JqVariant** userData);
-MgErr GVariantTDR_GetUserDefinedTagInfo(JqVariant** slot, LStrHandle* tagClass, JqVariant** tagData);
-MgErr GVariantTDR_ModifyUserDefinedTag(JqVariant** slot, OrNull<const char*> tagClass, JqVariant** tagData);
-MgErr GVariantTDR_GetUserDefinedTagRefnumInfo(JqVariant** slot, LStrHandle* className, LStrHandle* kindName,
+MgErr GVariantTDR_GetUserDefinedTagInfo(FilledSlot tagSlot, LStrHandle* tagClass, JqVariant** tagData);
+MgErr GVariantTDR_ModifyUserDefinedTag(FilledSlot tagSlot, OrNull<const char*> tagClass, JqVariant** tagData);
+MgErr GVariantTDR_GetUserDefinedTagRefnumInfo(FilledSlot tagRefnumSlot, LStrHandle* className, LStrHandle* kindName,
                                               JqVariant** tagData);
-MgErr GVariantTDR_ModifyUserDefinedTagRefnum(JqVariant** slot, OrNull<const char*> className, OrNull<const char*> kindName,
+MgErr GVariantTDR_ModifyUserDefinedTagRefnum(FilledSlot tagRefnumSlot, OrNull<const char*> className, OrNull<const char*> kindName,
                                              JqVariant** tagData);
 
 // -- Connector panes of units. A terminal has its flags and its type at the same place of both arrays, and a list of the
 // terminals that follow it.
-MgErr GVariantTDR_GetKQInfo(FilledSlot slot, int16_t* patternId, uint16_t* patternVariant, ATime128* timeStamp,
+MgErr GVariantTDR_GetKQInfo(FilledSlot paneSlot, int16_t* patternId, uint16_t* patternVariant, ATime128* timeStamp,
                             UHandle* terminalFlags, UHandle* terminalTypes, uint8_t* flag100, uint8_t* flag200,
                             uint8_t* flag400, uint8_t* flag800, UHandle* thrallLists);
 // Of the variant's former type nothing is left. Arrays of different lengths leave the variant as it was.
@@ -111,7 +111,7 @@ MgErr GVariantTDR_ModifyKQ(FilledSlot slot, PanePatternId patternId, int32_t pat
                            uint8_t flag800);
 
 // -- Classes. The name is the last of its parts; after an error both are null.
-MgErr GVariantTDR_GetJQClassInfo(FilledSlot slot, LStrHandle* className, UHandle* nameParts);
+MgErr GVariantTDR_GetJQClassInfo(FilledSlot classSlot, LStrHandle* className, UHandle* nameParts);
 // Of classes that libraries define for refnums.
 MgErr GVariantTDR_GetUserDefinedClassRelationship(OrNull<const char*> className1, OrNull<const char*> kindName1, OrNull<const char*> className2,
                                                   OrNull<const char*> kindName2, Bool32* isSameClass, Bool32* secondIsAncestor,
@@ -128,4 +128,4 @@ struct ThrallList {
 };
 
 // The word of a random datum. kArgErr: no place for it.
-MgErr GetRandomValueForNumeric(const TDR& type, unsigned long long* value, JqVariant** lower, JqVariant** upper);
+MgErr GetRandomValueForNumeric(const TDR& type, unsigned long long* value, OrNull<JqVariant**> lower, OrNull<JqVariant**> upper);

@@ -5,6 +5,9 @@
 #include "core/Types.h"
 #include "text/numbers/NumericSupport.h"
 
+// Where an integer lies: 8 bytes for iQ and uQ, and 4 for all smaller types.
+using WidenedInteger = const void*;
+
 using IntegerNumType = NumType;  // iB to uQ
 
 using RealNumType = NumType;  // any but the complex ones
@@ -49,7 +52,7 @@ enum KCodeTimeFlag : int32_t {
     kTimeSystem = 0x1000, kDateSystem = 0x2000,  // the system's own formats instead
 };
 FLAGS(KCodeTimeFlag)
-inline KCodeTimeFlag KCodeTimeFlags(KCode kCode) { return KCodeTimeFlag(kCode - kAbsTimeClass); }
+inline KCodeTimeFlag KCodeTimeFlags(KCode absTimeKCode) { return KCodeTimeFlag(absTimeKCode - kAbsTimeClass); }
 
 // What a conversion says beyond its k-code.
 struct KCodeExtra { int32_t leftJustify, padWithZeros, width; };

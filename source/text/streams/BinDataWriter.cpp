@@ -99,7 +99,7 @@ uint32_t BinDataWriter::WriteText(const void* text, uint32_t length)
 uint32_t BinDataWriter::WriteLStrFromNarrow(const std::string& s) { return WriteText(s.data(), uint32_t(s.size())); }
 uint32_t BinDataWriter::WriteLStr(OrNull<const LStr*> s) { return s ? WriteText(s->str, uint32_t(s->cnt)) : WriteText("", 0); }
 
-uint32_t BinDataWriter::WriteBytes(const void* from, uint32_t n)
+uint32_t BinDataWriter::WriteBytes(const void* bytes, uint32_t n)
 {
-    return Put(n, [=](uint8_t* data) { MoveBlock(from, data, n); });
+    return Put(n, [=](uint8_t* data) { MoveBlock(bytes, data, n); });
 }

@@ -37,7 +37,7 @@ public:
     virtual uint32_t WritePStrFromNarrow(const std::string& s, uint32_t align);  // cut at 255 characters
     virtual uint32_t WriteLStrFromNarrow(const std::string& s);
     virtual uint32_t WriteLStr(OrNull<const LStr*> s);  // null is the empty text
-    virtual uint32_t WriteBytes(const void* from, uint32_t n);
+    virtual uint32_t WriteBytes(const void* bytes, uint32_t n);
     virtual ~BinDataWriter();  // an error that is left goes to the debug stream
 
     // Room for the next n bytes, which the caller fills at once. Null after an error, and when the buffer only measures.

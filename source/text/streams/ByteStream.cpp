@@ -7,8 +7,8 @@
 
 StringByteStream::StringByteStream(OrNull<LStrHandle> h) { Attach(h); }
 
-StringByteStream::StringByteStream(const void* text, int32_t length)
-    : m_start(static_cast<uint8_t*>(const_cast<void*>(text))), m_cursor(m_start)
+StringByteStream::StringByteStream(const void* textToKeep, int32_t length)
+    : m_start(static_cast<uint8_t*>(const_cast<void*>(textToKeep))), m_cursor(m_start)
 {
     m_remaining = length;
 }

@@ -32,7 +32,7 @@ class StringByteStream : public ByteStream {
 public:
     StringByteStream() = default;
     explicit StringByteStream(OrNull<LStrHandle> h);  // valid while the handle isn't resized
-    StringByteStream(const void* text, int32_t length);
+    StringByteStream(const void* textToKeep, int32_t length);
     void Attach(OrNull<LStrHandle> h);
 
     int32_t GetPos() override;

@@ -5,13 +5,13 @@
 #include <algorithm>
 #include <utility>
 
-MemInputBuf::MemInputBuf(OrNull<const void*> data, uint32_t length) : MemInputBuf(data, length, "MemInputBuf", kNoErr) {}
+MemInputBuf::MemInputBuf(OrNull<const void*> dataToKeep, uint32_t length) : MemInputBuf(dataToKeep, length, "MemInputBuf", kNoErr) {}
 
-MemInputBuf::MemInputBuf(OrNull<const void*> data, uint32_t length, const char* name, MgErr error)
-    : m_name(name), m_error(error), m_start(static_cast<const uint8_t*>(data))
+MemInputBuf::MemInputBuf(OrNull<const void*> dataToKeep, uint32_t length, const char* name, MgErr error)
+    : m_name(name), m_error(error), m_start(static_cast<const uint8_t*>(dataToKeep))
 {
     m_next = m_start;
-    m_end = data ? EndOf(m_start, length) : m_start;
+    m_end = dataToKeep ? EndOf(m_start, length) : m_start;
 }
 
 MemInputBuf::~MemInputBuf()
@@ -35,11 +35,11 @@ const uint8_t* MemInputBuf::GetDataPointer(uint32_t n, MgErr& err, OrNull<uint32
     return peek ? m_next : Take(granted);
 }
 
-InputBuf* NewMemInputBuf(OrNull<const void*> data, uint32_t length) { return new MemInputBuf(data, length); }
+InputBuf* NewMemInputBuf(OrNull<const void*> dataToKeep, uint32_t length) { return new MemInputBuf(dataToKeep, length); }
 
-LStrInputBuf::LStrInputBuf(LStrHandle* h)
-    : MemInputBuf(LHStrBuf(*h), uint32_t(LHStrLen(*h)), "LStrInputBuf", *h ? kNoErr : kArgErr),
-      m_handle(std::exchange(*h, nullptr))
+LStrInputBuf::LStrInputBuf(LStrHandle* textGivenAway)
+    : MemInputBuf(LHStrBuf(*textGivenAway), uint32_t(LHStrLen(*textGivenAway)), "LStrInputBuf", *textGivenAway ? kNoErr : kArgErr),
+      m_handle(std::exchange(*textGivenAway, nullptr))
 {
 }
 

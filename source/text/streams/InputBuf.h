@@ -19,7 +19,7 @@ public:
 // Over a block of the caller, who keeps it.
 class MemInputBuf : public InputBuf {
 public:
-    MemInputBuf(OrNull<const void*> data, uint32_t length);
+    MemInputBuf(OrNull<const void*> dataToKeep, uint32_t length);
     ~MemInputBuf() override;
     MemInputBuf(const MemInputBuf&) = delete;
     MemInputBuf& operator=(const MemInputBuf&) = delete;
@@ -28,20 +28,20 @@ public:
     uint32_t GetSize() override { return m_error ? 0 : GetBytesRead() + Left(); }
 
 protected:
-    MemInputBuf(OrNull<const void*> data, uint32_t length, const char* name, MgErr error);
+    MemInputBuf(OrNull<const void*> dataToKeep, uint32_t length, const char* name, MgErr error);
 
 private:
     const char* m_name;
     MgErr m_error;
     const uint8_t* m_start;
 };
-InputBuf* NewMemInputBuf(OrNull<const void*> data, uint32_t length);
+InputBuf* NewMemInputBuf(OrNull<const void*> dataToKeep, uint32_t length);
 
 // Over the text of a handle, which it takes out of the caller's variable and disposes of at the end.
 // A null handle is kArgErr.
 class LStrInputBuf : public MemInputBuf {
 public:
-    explicit LStrInputBuf(LStrHandle* h);
+    explicit LStrInputBuf(LStrHandle* textGivenAway);
     ~LStrInputBuf() override;
 
 private:

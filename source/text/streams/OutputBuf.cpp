@@ -17,7 +17,7 @@ uint8_t* PreflightOutputBuf::GetDataPointer(uint32_t n, MgErr& err)
     return nullptr;
 }
 
-StaticOutputBuf::StaticOutputBuf(void* buffer, uint32_t capacity) : m_block(static_cast<uint8_t*>(buffer))
+StaticOutputBuf::StaticOutputBuf(void* bufferToKeep, uint32_t capacity) : m_block(static_cast<uint8_t*>(bufferToKeep))
 {
     m_next = m_block;
     m_end = EndOf(m_block, capacity);
@@ -39,8 +39,8 @@ uint8_t* StaticOutputBuf::GetDataPointer(uint32_t n, MgErr& err)
 
 HandleOutputBuf::HandleOutputBuf(uint32_t capacity) : HandleOutputBuf(nullptr, capacity, 0, "HandleOutputBuf") {}
 
-HandleOutputBuf::HandleOutputBuf(OrNull<UHandle> h, uint32_t capacity, uint32_t headerSize, const char* name)
-    : m_name(name), m_header(headerSize), m_handle(h)
+HandleOutputBuf::HandleOutputBuf(OrNull<UHandle> handleGivenAway, uint32_t capacity, uint32_t headerSize, const char* name)
+    : m_name(name), m_header(headerSize), m_handle(handleGivenAway)
 {
     Resize(capacity);
 }
@@ -116,8 +116,8 @@ LStrOutputBuf::LStrOutputBuf(uint32_t capacity) : HandleOutputBuf(nullptr, capac
 
 static uint32_t Room(OrNull<LStrHandle> h) { return h ? std::max(DSGetHandleSize(h), kLStrHeader) - kLStrHeader : 4096; }
 
-LStrOutputBuf::LStrOutputBuf(OrNull<LStrHandle> h, uint32_t capacity)
-    : HandleOutputBuf(reinterpret_cast<UHandle>(h), capacity ? capacity : Room(h), kLStrHeader, "LStrOutputBuf")
+LStrOutputBuf::LStrOutputBuf(OrNull<LStrHandle> handleGivenAway, uint32_t capacity)
+    : HandleOutputBuf(reinterpret_cast<UHandle>(handleGivenAway), capacity ? capacity : Room(handleGivenAway), kLStrHeader, "LStrOutputBuf")
 {
 }
 

@@ -27,7 +27,7 @@ private:
 // Over a block of the caller, who keeps it. Beyond its end: kCorruptErr.
 class StaticOutputBuf : public OutputBuf {
 public:
-    StaticOutputBuf(void* buffer, uint32_t capacity);
+    StaticOutputBuf(void* bufferToKeep, uint32_t capacity);
     ~StaticOutputBuf() override;
     StaticOutputBuf(const StaticOutputBuf&) = delete;
     StaticOutputBuf& operator=(const StaticOutputBuf&) = delete;
@@ -55,7 +55,7 @@ public:
 
 protected:
     // Behind a header of the handle. Takes the handle over; null makes a new one.
-    HandleOutputBuf(OrNull<UHandle> h, uint32_t capacity, uint32_t headerSize, const char* name);
+    HandleOutputBuf(OrNull<UHandle> handleGivenAway, uint32_t capacity, uint32_t headerSize, const char* name);
 
 private:
     void Resize(uint64_t capacity);
@@ -74,6 +74,6 @@ public:
     explicit LStrOutputBuf(uint32_t capacity);
     // Takes the handle over and writes from the start of its text. Capacity 0: what the handle has room for;
     // 4096 when it is null.
-    LStrOutputBuf(OrNull<LStrHandle> h, uint32_t capacity);
+    LStrOutputBuf(OrNull<LStrHandle> handleGivenAway, uint32_t capacity);
     LStrHandle GetLStrHandle(bool release);  // as HandleOutputBuf::GetHandle
 };

@@ -75,7 +75,7 @@ const uint8_t* MdtSkipTaggedRecords(const uint8_t* block, const uint8_t* end)
     return record && end - record >= 2 ? record : nullptr;
 }
 
-const uint8_t* MdtFindTaggedRecord(const uint8_t* records, const uint8_t* end, uint32_t tag)
+const uint8_t* MdtFindTaggedRecord(OrNull<const uint8_t*> records, const uint8_t* end, uint32_t tag)
 {
     const uint8_t* record = records;
     while (IsTagged(record, end) && ReadLE16(record) != (tag | kSizedKind))
@@ -83,7 +83,7 @@ const uint8_t* MdtFindTaggedRecord(const uint8_t* records, const uint8_t* end, u
     return IsTagged(record, end) && MdtRecordSize(record, end) ? record : nullptr;
 }
 
-const uint8_t* MdtFindTaggedPayload(const uint8_t* records, const uint8_t* end, uint32_t tag)
+const uint8_t* MdtFindTaggedPayload(OrNull<const uint8_t*> records, const uint8_t* end, uint32_t tag)
 {
     const uint8_t* record = MdtFindTaggedRecord(records, end, tag);
     return record ? record + 2 : nullptr;

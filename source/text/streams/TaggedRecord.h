@@ -12,8 +12,8 @@ const uint8_t* MdtNextRecord(const uint8_t* record, const uint8_t* end, OrNull<u
 // The first record of kind 0 in a block, which begins with its 32-bit length.
 const uint8_t* MdtSkipTaggedRecords(const uint8_t* block, const uint8_t* end);
 // The record with this tag in front of the first one of kind 0; null: none. The payload begins behind its header.
-const uint8_t* MdtFindTaggedRecord(const uint8_t* records, const uint8_t* end, uint32_t tag);
-const uint8_t* MdtFindTaggedPayload(const uint8_t* records, const uint8_t* end, uint32_t tag);
+const uint8_t* MdtFindTaggedRecord(OrNull<const uint8_t*> records, const uint8_t* end, uint32_t tag);
+const uint8_t* MdtFindTaggedPayload(OrNull<const uint8_t*> records, const uint8_t* end, uint32_t tag);
 
 // Storage for so many bytes, which grows from 8 by doubling, in units of 8 bytes.
 uint32_t MdtUnitCount(uint32_t size);

@@ -130,15 +130,15 @@ static MgErr UncompressToHandle(const void* bytes, uint32_t size, uint32_t heade
     return err;
 }
 
-MgErr ZUncompressData(UHandle block, UHandle* out, bool checkSize)
+MgErr ZUncompressData(UHandle block, UHandle* newHandle, bool checkSize)
 {
-    if (!block || !*block || !out)
+    if (!block || !*block || !newHandle)
         return kArgErr;
-    *out = nullptr;
-    return UncompressToHandle(*block, DSGetHandleSize(block), 0, checkSize, out);
+    *newHandle = nullptr;
+    return UncompressToHandle(*block, DSGetHandleSize(block), 0, checkSize, newHandle);
 }
 
-MgErr ZUncompressDataChecked(UHandle block, UHandle* out) { return ZUncompressData(block, out, true); }
+MgErr ZUncompressDataChecked(UHandle block, UHandle* newHandle) { return ZUncompressData(block, newHandle, true); }
 
 static MgErr UncompressText(const LStrHandle* in, LStrHandle* out, bool checkSize)
 {
@@ -158,8 +158,8 @@ static MgErr UncompressText(const LStrHandle* in, LStrHandle* out, bool checkSiz
     return err;
 }
 
-MgErr ZUncompressLStr(const LStrHandle* in, LStrHandle* out) { return UncompressText(in, out, true); }
-MgErr ZUncompressLStrNoSizeCheck(const LStrHandle* in, LStrHandle* out) { return UncompressText(in, out, false); }
+MgErr ZUncompressLStr(const LStrHandle* filledText, LStrHandle* out) { return UncompressText(filledText, out, true); }
+MgErr ZUncompressLStrNoSizeCheck(const LStrHandle* filledText, LStrHandle* out) { return UncompressText(filledText, out, false); }
 
 UnpackedBlock::~UnpackedBlock()
 {

@@ -7,13 +7,13 @@
 
 class OutputBuf;
 
-[[nodiscard]] MgErr ZUncompressDataChecked(UHandle block, UHandle* out);
+[[nodiscard]] MgErr ZUncompressDataChecked(UHandle block, UHandle* newHandle);
 // Without checkSize, data that end early are filled up with zeros, and data that are too long are kArgErr.
-[[nodiscard]] MgErr ZUncompressData(UHandle block, UHandle* out, bool checkSize);
+[[nodiscard]] MgErr ZUncompressData(UHandle block, UHandle* newHandle, bool checkSize);
 
 // The same for a block in a long string. *out is resized, or made when it is null; an error leaves it as it is.
-[[nodiscard]] MgErr ZUncompressLStr(const LStrHandle* in, LStrHandle* out);
-[[nodiscard]] MgErr ZUncompressLStrNoSizeCheck(const LStrHandle* in, LStrHandle* out);
+[[nodiscard]] MgErr ZUncompressLStr(const LStrHandle* filledText, LStrHandle* out);
+[[nodiscard]] MgErr ZUncompressLStrNoSizeCheck(const LStrHandle* filledText, LStrHandle* out);
 
 // kArgErr also for a block without data.
 [[nodiscard]] MgErr ZDecompressToOutputBuf(UHandle block, OutputBuf* buffer);

@@ -124,13 +124,13 @@ MgErr CPStrClear(CPStrHandle h)
     return err;
 }
 
-int32_t CPStrSearch(CPStrHandle h, const void* argument, CPStrMatchProc match)
+int32_t CPStrSearch(CPStrHandle h, const void* key, CPStrMatchProc match)
 {
-    if (Refuse(IsNull(h) || !argument, "CPStrSearch"))
+    if (Refuse(IsNull(h) || !key, "CPStrSearch"))
         return -1;
     ConstPStr p = (*h)->strings;
     for (int32_t i = 0; i < (*h)->count; i++, p = NextPStr(p))
-        if (match(argument, p) == 0)
+        if (match(key, p) == 0)
             return i;
     return -1;
 }

@@ -30,7 +30,7 @@ MgErr CPStrClear(CPStrHandle h);  // kArgErr: null
 
 // The first string for which match(key, string) gives 0; -1: none.
 using CPStrMatchProc = int32_t (*)(const void* key, ConstPStr string);
-int32_t CPStrSearch(CPStrHandle h, const void* argument, CPStrMatchProc match);
+int32_t CPStrSearch(CPStrHandle h, const void* key, CPStrMatchProc match);
 }
 
 std::vector<std::string> CPStrTexts(OrNull<CPStrHandle> h);  // null: none

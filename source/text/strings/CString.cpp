@@ -83,14 +83,14 @@ int32_t BlockCaseCmp(const void* a, const void* b, uint32_t size)
     return 0;
 }
 
-void StrToUpper(void* text, int32_t count)
+void StrToUpper(OrNull<void*> text, int32_t count)
 {
     auto c = static_cast<uint8_t*>(text);
     for (; count > 0; c++, count--)
         *c = uint8_t(ToUpper(*c));
 }
 
-void StrToLower(void* text, int32_t count)
+void StrToLower(OrNull<void*> text, int32_t count)
 {
     auto c = static_cast<uint8_t*>(text);
     for (; count > 0; c++, count--)

@@ -43,8 +43,8 @@ inline bool StrNCaseEqual(const char* a, const char* b, int32_t count) { return 
 int32_t BlockCaseCmp(const void* a, const void* b, uint32_t size);
 
 // In place, count bytes, whatever they hold.
-void StrToUpper(void* text, int32_t count);
-void StrToLower(void* text, int32_t count);
+void StrToUpper(OrNull<void*> text, int32_t count);
+void StrToLower(OrNull<void*> text, int32_t count);
 
 // The hash of the System V binary interface. With upper set, of the upper-cased text.
 uint32_t TextHash(const void* text, uint32_t length, bool upper);

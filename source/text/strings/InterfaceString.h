@@ -66,10 +66,10 @@ CFQStrBase<char>* CFQStrBaseFromWide(const char16_t* text, int32_t length);
 // A C string of the caller, who keeps it alive; references aren't counted.
 class CFQCStr final : public IFQStr {
 public:
-    explicit CFQCStr(const char* text) : m_read(text), m_size(int32_t(std::string_view(text).size())) {}
+    explicit CFQCStr(const char* textToKeep) : m_read(textToKeep), m_size(int32_t(std::string_view(textToKeep).size())) {}
     // The capacity counts the terminator too.
-    CFQCStr(char* buffer, int32_t size, int32_t capacity)
-        : m_read(buffer), m_write(buffer), m_size(size), m_capacity(capacity)
+    CFQCStr(char* bufferToKeep, int32_t size, int32_t capacity)
+        : m_read(bufferToKeep), m_write(bufferToKeep), m_size(size), m_capacity(capacity)
     {
     }
 

@@ -28,12 +28,12 @@ JQSubString JQSubString::OverPStrInHandle(UHandle h, int32_t offset)
 
 // -- Reading
 
-int32_t JQSubString::Compare(const void* text, int32_t textLength) const
+int32_t JQSubString::Compare(OrNull<const void*> text, int32_t textLength) const
 {
     return PtrLenStrCmp(dataPtr, length, text, textLength);
 }
 
-int32_t JQSubString::CaseCompare(const void* text, int32_t textLength) const
+int32_t JQSubString::CaseCompare(OrNull<const void*> text, int32_t textLength) const
 {
     return PtrLenStrCaseCmp(dataPtr, length, text, textLength);
 }
@@ -48,7 +48,7 @@ static std::string_view View(const void* text, int32_t length)
     return {static_cast<const char*>(text), uint32_t(length)};
 }
 
-int32_t JQSubString::Find(const void* pattern, int32_t patternLength, int32_t start) const
+int32_t JQSubString::Find(OrNull<const void*> pattern, int32_t patternLength, int32_t start) const
 {
     start = std::max(start, 0);
     return start < length ? int32_t(View(dataPtr, length).find(View(pattern, patternLength), uint32_t(start))) : -1;
@@ -194,7 +194,7 @@ MgErr JQSubString::ResizeLocal(int32_t newLength, LocalStore* local)
 JQLocalString::~JQLocalString() { DSDisposeHandle(m_local.handle); }
 
 // Whether the text lies in what an edit moves.
-bool JQSubString::Holds(const void* text) const
+bool JQSubString::Holds(OrNull<const void*> text) const
 {
     if (m_class == kPStrInHandle) {
         UHandle h = static_cast<UHandle>(m_store);
@@ -234,7 +234,7 @@ MgErr JQSubString::Replace(OrNull<const void*> text, int32_t textLength, int32_t
     return textLength < count ? Resize(atOrEnd + textLength + rest) : kNoErr;
 }
 
-MgErr JQSubString::Set(const void* text, int32_t textLength)
+MgErr JQSubString::Set(OrNull<const void*> text, int32_t textLength)
 {
     if (Holds(text)) {
         JQLocalString copy;

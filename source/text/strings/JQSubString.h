@@ -16,7 +16,7 @@ public:
     JQSubString() = default;
     explicit JQSubString(const LStrHandle* h);
     explicit JQSubString(OrNull<LStrHandle> h);
-    JQSubString(const void* text, int32_t textLength)
+    JQSubString(OrNull<const void*> text, int32_t textLength)
         : dataPtr(static_cast<uint8_t*>(const_cast<void*>(text))), length(textLength)
     {
     }
@@ -29,15 +29,15 @@ public:
     // The Pascal string at this offset of a handle; what follows it moves along.
     static JQSubString OverPStrInHandle(UHandle h, int32_t offset);
 
-    int32_t Compare(const void* text, int32_t textLength) const;
+    int32_t Compare(OrNull<const void*> text, int32_t textLength) const;
     int32_t Compare(const char* s) const;
     int32_t Compare(const JQSubString& other) const;
-    int32_t CaseCompare(const void* text, int32_t textLength) const;
+    int32_t CaseCompare(OrNull<const void*> text, int32_t textLength) const;
     int32_t CaseCompare(const JQSubString& other) const;
     static bool CompareNCChar(char a, char b);
 
     // -1: not found. An empty pattern is found at start, when start lies in the text.
-    int32_t Find(const void* pattern, int32_t patternLength, int32_t start) const;
+    int32_t Find(OrNull<const void*> pattern, int32_t patternLength, int32_t start) const;
     int32_t Find(const char* pattern, int32_t start) const;
     int32_t Find(const JQSubString& pattern, int32_t start) const;
     int32_t FindNoCase(const void* pattern, int32_t patternLength, int32_t start) const;
@@ -52,7 +52,7 @@ public:
     // kArgErr: the view is read-only or the text would not fit. Else the error of the memory manager.
     // A failed edit leaves the text as it was. The source may lie inside the view itself.
     [[nodiscard]] MgErr Resize(int32_t newLength);
-    [[nodiscard]] MgErr Set(const void* text, int32_t textLength);
+    [[nodiscard]] MgErr Set(OrNull<const void*> text, int32_t textLength);
     [[nodiscard]] MgErr Set(const char* s);
     [[nodiscard]] MgErr Set(ConstPStr p);
     [[nodiscard]] MgErr Set(const JQSubString& s);
@@ -83,7 +83,7 @@ protected:
         LStrHandle handle;  // null while the buffer serves
         uint8_t buffer[256];
     };
-    JQSubString(uint8_t* text, int32_t textLength, Storage storage, void* store)
+    JQSubString(OrNull<uint8_t*> text, int32_t textLength, Storage storage, void* store)
         : dataPtr(text), length(textLength), m_class(storage), m_store(store)
     {
     }
@@ -93,7 +93,7 @@ private:
     MgErr ResizeHandle(int32_t newLength, LStrHandle* h);
     MgErr ResizePStrInHandle(int32_t newLength, UHandle h);
     MgErr ResizeLocal(int32_t newLength, LocalStore* local);
-    bool Holds(const void* text) const;
+    bool Holds(OrNull<const void*> text) const;
 
     Storage m_class = kReadOnly;
     void* m_store = nullptr;

@@ -3,6 +3,8 @@
 #pragma once
 #include "text/strings/PString.h"
 
+using UnsetLStr = LStrHandle*;  // for a new text: a null handle, as another one would be lost
+
 struct LStrArray {
     int32_t count;
     LStrHandle elements[1];

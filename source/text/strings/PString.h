@@ -2,10 +2,13 @@
 #pragma once
 #include "text/strings/CString.h"
 
+// What sorting hands over: the address of a ConstPStr.
+using ConstPStrAddress = const void*;
+
 extern "C" {
 PStr PStrCpy(PStr to, ConstPStr from);
 // At most size bytes, the length byte among them; size is at least 1.
-PStr PStrNCpy(PStr to, ConstPStr from, int32_t size);
+PStr PStrNCpy(PStr to, ConstPStr from, int32_t nonzeroSize);
 int32_t PStrCat(PStr to, ConstPStr from);  // cut at 255 characters; the new length
 
 // The difference of the first differing bytes, else of the lengths. The Case forms ignore the case of letters.
@@ -14,8 +17,8 @@ int32_t PStrCaseCmp(ConstPStr a, ConstPStr b);
 bool PStrEqual(ConstPStr a, ConstPStr b);
 bool PStrCaseEqual(ConstPStr a, ConstPStr b);
 // For sorting and searching: each takes the addresses of two pointers to strings.
-int32_t PPStrCmp(const void* a, const void* b);
-int32_t PPStrCaseCmp(const void* a, const void* b);
+int32_t PPStrCmp(ConstPStrAddress a, ConstPStrAddress b);
+int32_t PPStrCaseCmp(ConstPStrAddress a, ConstPStrAddress b);
 
 void PStrTerminate(PStr p);        // a 0 behind the text; at length 255 it replaces the last character
 void PStrTerminateIfRoom(PStr p);  // leaves a string of 255 characters alone

@@ -16,7 +16,7 @@
 
 static PathTextProc gPathTextProc;
 
-void SetPathTextProc(PathTextProc proc) { gPathTextProc = proc; }
+void SetPathTextProc(OrNull<PathTextProc> proc) { gPathTextProc = proc; }
 
 namespace {
 
@@ -554,7 +554,7 @@ int32_t SNPrintf(OrNull<char*> to, int32_t size, const char* format, ...)
     return length;
 }
 
-char** HPrintf(char** h, const char* format, ...)
+char** HPrintf(OrNull<char**> h, const char* format, ...)
 {
     va_list args;
     va_start(args, format);

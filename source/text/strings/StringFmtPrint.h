@@ -39,7 +39,7 @@ int32_t SNPrintf(OrNull<char*> to, int32_t size, const char* format, ...);  // t
 
 // The handle, resized to the text and its terminator; a null handle gives a new one.
 // Without memory: null for a new one, else the handle as it was.
-char** HPrintf(char** h, const char* format, ...);
+char** HPrintf(OrNull<char**> h, const char* format, ...);
 }
 
 // Appends. Throws std::length_error or std::bad_alloc, and leaves the string as it was then.
@@ -53,4 +53,4 @@ int32_t ParseDecimalSeparatorCode(const uint8_t** cursor, const uint8_t* end, ui
 // How %z gets a path's text: at most size bytes go to the buffer, a longer text is replaced by one that says so;
 // the length. source/files installs it; until then paths have no text.
 using PathTextProc = int32_t (*)(const PathRef* path, char* to, int32_t size);
-void SetPathTextProc(PathTextProc proc);
+void SetPathTextProc(OrNull<PathTextProc> proc);

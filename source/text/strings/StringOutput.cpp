@@ -3,9 +3,9 @@
 #include "text/strings/CString.h"
 #include "text/strings/StringFmtPrint.h"
 
-int32_t FormatIntoBuffer(char* to, int32_t size, const char* format, va_list args)
+int32_t FormatIntoBuffer(char* to, int32_t maxLength, const char* format, va_list args)
 {
-    int32_t length = SPrintfv(to, size, format, StrLen(format), args);
+    int32_t length = SPrintfv(to, maxLength, format, StrLen(format), args);
     to[length] = 0;
     return length;
 }

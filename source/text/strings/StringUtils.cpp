@@ -62,7 +62,7 @@ std::string* LStrToStdString(OrNull<LStrHandle> h, std::string* out, TrueIfOne d
     return out;
 }
 
-std::string StdStringFromLStr(OrNull<LStrHandle> h, Bool32 dispose)
+std::string StdStringFromLStr(OrNull<LStrHandle> h, TrueIfOne dispose)
 {
     std::string s;
     return std::move(*LStrToStdString(h, &s, dispose));
@@ -92,7 +92,7 @@ MgErr ConvertLStrPtrToStdString(OrNull<const LStr*> s, std::string* out)
     return Convert(out, [&] { LStrPtrToStdString(s, out); });
 }
 
-MgErr ConvertLStrToStdString(OrNull<LStrHandle> h, std::string* out, Bool32 dispose)
+MgErr ConvertLStrToStdString(OrNull<LStrHandle> h, std::string* out, TrueIfOne dispose)
 {
     return Convert(out, [&] { LStrToStdString(h, out, dispose); });
 }
@@ -224,10 +224,10 @@ std::string WideToNarrowString(const std::u16string& w)
     return std::move(*WideToNarrow(w, &s));
 }
 
-std::u16string NarrowToWideString(const std::string& s, bool utf8)
+std::u16string NarrowToWideString(const std::string& s, bool reserved)
 {
     std::u16string w;
-    return std::move(*NarrowToWide(s, &w, utf8));
+    return std::move(*NarrowToWide(s, &w, reserved));
 }
 
 LStrHandle StdWideStringToLStr(const std::u16string& w, LStrHandle* h)
@@ -237,12 +237,12 @@ LStrHandle StdWideStringToLStr(const std::u16string& w, LStrHandle* h)
 
 LStrHandle NewLStrFromWideString(const std::u16string& w) { return NewLStrFromStdString(WideToNarrowString(w)); }
 
-std::u16string* LStrToWideStringInto(OrNull<LStrHandle> h, std::u16string* out, Bool32 dispose)
+std::u16string* LStrToWideStringInto(OrNull<LStrHandle> h, std::u16string* out, TrueIfOne dispose)
 {
     return NarrowToWide(StdStringFromLStr(h, dispose), out);
 }
 
-std::u16string LStrToWideString(OrNull<LStrHandle> h, Bool32 dispose)
+std::u16string LStrToWideString(OrNull<LStrHandle> h, TrueIfOne dispose)
 {
     return NarrowToWideString(StdStringFromLStr(h, dispose));
 }

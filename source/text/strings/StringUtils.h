@@ -30,8 +30,8 @@ std::string* LStrPtrToStdString(OrNull<const LStr*> s, std::string* out);
 [[nodiscard]] MgErr ConvertLStrPtrToStdString(OrNull<const LStr*> s, std::string* out);
 std::string StdStringFromLStrPtr(OrNull<const LStr*> s);
 std::string* LStrToStdString(OrNull<LStrHandle> h, std::string* out, TrueIfOne dispose = 0);
-[[nodiscard]] MgErr ConvertLStrToStdString(OrNull<LStrHandle> h, std::string* out, Bool32 dispose = 0);
-std::string StdStringFromLStr(OrNull<LStrHandle> h, Bool32 dispose = 0);
+[[nodiscard]] MgErr ConvertLStrToStdString(OrNull<LStrHandle> h, std::string* out, TrueIfOne dispose = 0);
+std::string StdStringFromLStr(OrNull<LStrHandle> h, TrueIfOne dispose = 0);
 [[nodiscard]] MgErr CopyStdString(std::string* out, const std::string& in);
 
 // -1, 0 or 1.
@@ -65,8 +65,8 @@ std::string WideToNarrowString(const std::u16string& w);
 LStrHandle StdWideStringToLStr(const std::u16string& w, LStrHandle* h);
 LStrHandle NewLStrFromWideString(const std::u16string& w);
 std::u16string* NarrowToWide(const std::string& s, std::u16string* out, bool utf8 = 0);  // utf8 must be 0
-std::u16string NarrowToWideString(const std::string& s, bool utf8 = 0);
-std::u16string* LStrToWideStringInto(OrNull<LStrHandle> h, std::u16string* out, Bool32 dispose = 0);
-std::u16string LStrToWideString(OrNull<LStrHandle> h, Bool32 dispose = 0);
+std::u16string NarrowToWideString(const std::string& s, bool reserved = 0);
+std::u16string* LStrToWideStringInto(OrNull<LStrHandle> h, std::u16string* out, TrueIfOne dispose = 0);
+std::u16string LStrToWideString(OrNull<LStrHandle> h, TrueIfOne dispose = 0);
 std::string* WideToNarrowTruncated(const std::u16string& w, std::string* out);  // the low 8 bits of each
 std::string* NarrowToSingleByte(const std::string& s, std::string* out);

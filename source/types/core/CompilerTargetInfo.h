@@ -12,7 +12,7 @@ protected:
 
 class TDContextDescription final : public ICompilerTargetInfo {
 public:
-    explicit TDContextDescription(int32_t maxWordLength) : m_maxWordLength(maxWordLength) {}
+    explicit TDContextDescription(int32_t maxWordBits) : m_maxWordLength(maxWordBits) {}
     int32_t GetMaxWordLength() const override { return m_maxWordLength; }
 
 private:

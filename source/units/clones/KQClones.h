@@ -51,7 +51,7 @@ void CallerNameHasChanged(Gexon* original, const LinkIdentity& oldCaller, const 
 
 // Places keep their numbers in the unit's file. Without them there, nothing happens. kCorruptErr, kMemErr: the unit has none.
 [[nodiscard]] MgErr LoadCloneNames(Gexon* unit, LoadInstrumentSource* source);
-[[nodiscard]] MgErr UnflattenNameMap(std::unique_ptr<KQNameMapList>* map, JQDataReader* reader, const LinkIdentity& unit);
+[[nodiscard]] MgErr UnflattenNameMap(std::unique_ptr<KQNameMapList>* emptyMap, JQDataReader* reader, const LinkIdentity& unit);
 // The places that a development host knows, instead of those of the unit; what is left in the map is deleted. kFailureErr: it lacks or
 // renumbers one whose clone is in use, and nothing changes.
 [[nodiscard]] MgErr MergeNameMapFromHost(std::unique_ptr<KQNameMapList> newMap, Gexon* original);

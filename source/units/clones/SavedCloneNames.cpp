@@ -43,9 +43,9 @@ static std::unique_ptr<KQNameMap> ReadPlace(JQDataReader* reader, OrNull<JQConte
     return place;
 }
 
-MgErr UnflattenNameMap(std::unique_ptr<KQNameMapList>* map, JQDataReader* reader, const LinkIdentity& unit)
+MgErr UnflattenNameMap(std::unique_ptr<KQNameMapList>* emptyMap, JQDataReader* reader, const LinkIdentity& unit)
 {
-    if (!reader || *map)
+    if (!reader || *emptyMap)
         return kArgErr;
     return CodeOf([&] {
         NewNameMap read;
@@ -57,7 +57,7 @@ MgErr UnflattenNameMap(std::unique_ptr<KQNameMapList>* map, JQDataReader* reader
             (void)place.release();
         }
         SortNameMap(&*read);
-        *map = read.Release();
+        *emptyMap = read.Release();
     });
 }
 

@@ -19,16 +19,16 @@ bool IsInstanceFormatName(const QualifiedName& name)
 
 bool IsEmbeddedInstanceIdentity(const LinkIdentity& identity) { return IsInstanceFormatName(identity.GetName()); }
 
-MgErr ComputeOwnerName(const QualifiedName& instance, QualifiedName* out)
+MgErr ComputeOwnerName(const QualifiedName& instanceName, QualifiedName* out)
 {
     if (!out)
         return kArgErr;
-    if (instance.GetNumParts() < 2) {
-        DBG_REPORT(kDWarn, "Being asked to compute owner identity on non-instance format name " << instance);
+    if (instanceName.GetNumParts() < 2) {
+        DBG_REPORT(kDWarn, "Being asked to compute owner identity on non-instance format name " << instanceName);
         return kFailureErr;
     }
     return CodeOf([&] {
-        QualifiedName owner = instance;
+        QualifiedName owner = instanceName;
         owner.RemovePart(owner.GetNumParts() - 1);
         owner.RemovePart(owner.GetNumParts() - 1);
         if (owner.GetNumParts() == 0)
@@ -111,13 +111,13 @@ static bool IsEmbeddedKQFile(int32_t refnum)
            ReadBE32(*header + 8) & kEmbeddedFlag;
 }
 
-bool IsEmbeddedKQInSource(int32_t refnum, ConstPStr name, bool inArchive)
+bool IsEmbeddedKQInSource(int32_t refnum, ConstPStr nameOrNone, bool inArchive)
 {
     if (!inArchive)
         return IsEmbeddedKQFile(refnum);
     constexpr uint32_t kLastVersionWithoutFlag = 0x08006085, kEntryIsEmbedded = 0x80;
     IJQArchive& archives = Component<IJQArchive>::Get();
-    const ADEntry* entry = archives.GetADEntryForName(refnum, name);
+    const ADEntry* entry = archives.GetADEntryForName(refnum, nameOrNone);
     if (!entry)
         return false;
     if (entry->version > kLastVersionWithoutFlag)

@@ -14,7 +14,7 @@ bool IsInstanceFormatName(const QualifiedName& name);
 bool IsEmbeddedInstanceIdentity(const LinkIdentity& identity);
 
 // *out may be the name itself. kArgErr: null; kFailureErr: not a name of an instance.
-[[nodiscard]] MgErr ComputeOwnerName(const QualifiedName& instance, QualifiedName* out);
+[[nodiscard]] MgErr ComputeOwnerName(const QualifiedName& instanceName, QualifiedName* out);
 [[nodiscard]] MgErr ComputeInstanceName(const QualifiedName& owner, const std::string& simpleName, QualifiedName* out);
 // The empty identity after an error. An instance without a path has no owner that could be found.
 LinkIdentity ComputeOwnerIdentity(const LinkIdentity& instance);
@@ -24,7 +24,7 @@ LinkIdentity ComputeInstanceIdentity(const LinkIdentity& owner, const std::strin
 [[nodiscard]] MgErr NormalizeInstanceIdentityForFile(LinkIdentity* identityInOut);
 
 // What a unit's file, or the directory of its archive, says.
-bool IsEmbeddedKQInSource(int32_t refnum, ConstPStr name, bool inArchive);
+bool IsEmbeddedKQInSource(int32_t refnum, ConstPStr nameOrNone, bool inArchive);
 
 // The name that older files give an instance: "Instance", its number, and another name in one text. A name is cut at 228
 // bytes. Reading answers false for other texts; its outputs may be null.

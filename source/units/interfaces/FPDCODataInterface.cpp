@@ -51,7 +51,7 @@ MgErr FPDCOData::Init(const TDR& type, const void* operate, const void* defaultD
     });
 }
 
-FPDCODataInterface::FPDCODataInterface(const FPDCODataInterface& source, OrNull<JQContext*> context, Gexon* owner) : m_inSync(source.m_inSync)
+FPDCODataInterface::FPDCODataInterface(const FPDCODataInterface& source, OrNull<JQContext*> context, OrNull<Gexon*> owner) : m_inSync(source.m_inSync)
 {
     for (FPDCOData* original : source.m_data) {
         m_data.push_back(original ? new FPDCOData(owner) : nullptr);

@@ -10,7 +10,7 @@
 // One object's values. Counted by those who hold it with CountedPtr, as the slots of the interface do.
 class FPDCOData : public RefCounted<FPDCOData> {
 public:
-    explicit FPDCOData(Gexon* owner) : m_owner(owner) {}
+    explicit FPDCOData(OrNull<Gexon*> owner) : m_owner(owner) {}
     FPDCOData(const FPDCOData&) = delete;
     FPDCOData& operator=(const FPDCOData&) = delete;
 
@@ -39,7 +39,7 @@ class FPDCODataInterface {
 public:
     FPDCODataInterface() = default;
     // For a clone: copies of the records, in the clone's context if one is given. Throws.
-    FPDCODataInterface(const FPDCODataInterface& source, OrNull<JQContext*> context, Gexon* owner);
+    FPDCODataInterface(const FPDCODataInterface& source, OrNull<JQContext*> context, OrNull<Gexon*> owner);
     FPDCODataInterface& operator=(const FPDCODataInterface&) = delete;
 
     // One record for each panel object of the data space. The first error; later slots are null then.

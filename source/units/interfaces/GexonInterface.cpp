@@ -42,7 +42,7 @@ class GexonInterface final : public IGexon {
 
     Gexon* GetNextInstrument(const Gexon* unit) override { return unit->m_testSet.next; }
     Gexon* GetPreviousInstrument(const Gexon* unit) override { return unit->m_testSet.previous; }
-    bool OnTestSetCheap(const Gexon* unit, const Gexon* first) override
+    bool OnTestSetCheap(const Gexon* unit, OrNull<const Gexon*> first) override
     {
         return unit->m_testSet.next || unit->m_testSet.previous || unit == first;
     }

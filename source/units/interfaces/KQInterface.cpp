@@ -21,7 +21,7 @@ FLAGS(InterfaceDifference)
 constexpr int32_t kNotCompared = -1;
 
 // -1: the unit is no item of the library, or there is no library.
-static int32_t ScopeIn(LinkObj* library, const LinkIdentity& member, const char* complaint)
+static int32_t ScopeIn(OrNull<LinkObj*> library, const LinkIdentity& member, const char* complaint)
 {
     if (!library)
         return -1;
@@ -39,7 +39,7 @@ static InterfaceDifference ComparePanes(const TDR& unitPane, const TDR& memberPa
     return memberPane.CmpTD(unitPane, kPaneComparison) ? kOtherPane : kSameInterface;
 }
 
-int32_t Gexon::CompareInterface(OrNull<LinkRef*> other, OrNull<void*> errList, OrNull<void*> reply)
+int32_t Gexon::CompareInterface(LinkRef* other, OrNull<void*> errList, OrNull<void*> reply)
 {
     if (!IsStandardFamily(Kind()))
         return 0;

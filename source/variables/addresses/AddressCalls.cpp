@@ -25,7 +25,7 @@ void dynamic::ObjectURLText(const IObject& object, LStrHandle* text, JQStatus& s
         fq::hyx::jq::WideStringToLStr(reachable->text(), text);
 }
 
-void fq_variable_dynamic_SplitURL(const char* address, LStrHandle* scheme, LStrHandle* host, LStrHandle* port, LStrArrayHandle* path)
+void fq_variable_dynamic_SplitURL(OrNull<const char*> address, LStrHandle* scheme, LStrHandle* host, LStrHandle* port, LStrArrayHandle* path)
 {
     const MgErr err = CodeOf([&] {
         JQStatus status;
@@ -50,7 +50,7 @@ void fq_variable_dynamic_SplitURL(const char* address, LStrHandle* scheme, LStrH
 
 static std::string Escaped(const char* text) { return URLEscape(WString(text)); }
 
-void fq_variable_dynamic_JoinURL(OrNull<const char*> scheme, OrNull<const char*> host, const char* port, OrNull<const LStrArrayHandle*> path,
+void fq_variable_dynamic_JoinURL(OrNull<const char*> scheme, OrNull<const char*> host, OrNull<const char*> port, OrNull<const LStrArrayHandle*> path,
                                  LStrHandle* address)
 {
     (void)CodeOf([&] {

@@ -8,9 +8,9 @@ namespace fq::variable {
 
 class CharacterSet {
 public:
-    constexpr explicit CharacterSet(std::u16string_view characters)
+    constexpr explicit CharacterSet(std::u16string_view asciiCharacters)
     {
-        for (const char16_t c : characters)
+        for (const char16_t c : asciiCharacters)
             m_has[c] = true;
     }
     constexpr bool Has(char16_t c) const { return c < m_has.size() && m_has[c]; }

@@ -28,11 +28,11 @@ static WString Whole(WideView text) { return WString(text.data(), text.size()); 
 static constexpr CharacterSet kDelimiters(URL::genDelim), kNotInSegments(URL::illegalPathSegChars), kNotInSchemes(u"_~!$&'()*,;=:/?#[]@"),
     kQueryOrFragment(u"?#");
 
-void URL::init(WString& text, Range scheme, Range rest, JQStatus& status)
+void URL::init(WString& textGivenAway, Range scheme, Range rest, JQStatus& status)
 {
     if (status.failed())
         return;
-    m_text.swap(text);
+    m_text.swap(textGivenAway);
     m_scheme = scheme;
     m_rest = rest;
     const WideView behindScheme = Part(m_rest);
@@ -81,9 +81,9 @@ void URL::SplitPath(JQStatus& status)
     }
 }
 
-void WSQ_URL::init(WString& text, Range scheme, Range rest, JQStatus& status)
+void WSQ_URL::init(WString& textGivenAway, Range scheme, Range rest, JQStatus& status)
 {
-    URL::init(text, scheme, rest, status);
+    URL::init(textGivenAway, scheme, rest, status);
     if (status.failed())
         return;
     if (hasPort())

@@ -60,7 +60,7 @@ public:
     virtual void appendNormalizedPath(std::string& out, bool explicitHost) const;
 
     // Splits and checks the text, which it takes away. Only for who makes addresses: a failed one is never shown to others.
-    virtual void init(hyx::WString& text, Range scheme, Range rest, JQStatus& status);
+    virtual void init(hyx::WString& textGivenAway, Range scheme, Range rest, JQStatus& status);
 
 protected:
     virtual const char16_t* pathSeparators() const { return u"/"; }
@@ -122,7 +122,7 @@ public:
     static constexpr char16_t scheme[] = u"fq.var.wsq";
     std::unique_ptr<URL> clone() const override;
     const char* featurePackName() const override { return "WSQ"; }
-    void init(hyx::WString& text, Range scheme, Range rest, JQStatus& status) override;
+    void init(hyx::WString& textGivenAway, Range scheme, Range rest, JQStatus& status) override;
 
     virtual hyx::KavloURL kavloURL(bool explicitHost) const;
     virtual hyx::WString kavloURLWStr(bool explicitHost) const;

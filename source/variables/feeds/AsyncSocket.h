@@ -26,7 +26,7 @@ protected:
 // The module knows the order of these.
 class IFQAsyncSocket : public IUnknown {
 public:
-    virtual int32_t Connect(IFQAsyncSocketCallback* callback, const IFQStr* address, const IFQStr* source, int32_t timeoutMs) = 0;
+    virtual int32_t Connect(IFQAsyncSocketCallback* callback, const IFQStr* address, const IFQStr* unused, int32_t timeoutMs) = 0;
     virtual int32_t GetActualSrcAddr(IFQStr* address) = 0;
     virtual int32_t GetSrcAddr(IFQStr* address) = 0;
     virtual int32_t GetDstAddr(IFQStr* address) = 0;
@@ -49,7 +49,7 @@ public:
     int32_t QueryInterface(const _GUID& id, void** object) override { return kFailedResult; }
     uint32_t AddRef() override { return ++m_references; }
     uint32_t Release() override;  // the last one closes it
-    int32_t Connect(IFQAsyncSocketCallback* callback, const IFQStr* address, const IFQStr* source, int32_t timeoutMs) override;
+    int32_t Connect(IFQAsyncSocketCallback* callback, const IFQStr* address, const IFQStr* unused, int32_t timeoutMs) override;
     int32_t GetActualSrcAddr(IFQStr* address) override { return kNotImplementedResult; }
     int32_t GetSrcAddr(IFQStr* address) override { return kNotImplementedResult; }
     int32_t GetDstAddr(IFQStr* address) override;

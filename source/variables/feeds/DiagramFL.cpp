@@ -178,7 +178,7 @@ MgErr DiagramFL::Run(FeedLock& lock, Action action, DiagramFLParamBlock* block, 
     return err;
 }
 
-MgErr DiagramFL::Start(FeedLock& lock, const std::string* url)
+MgErr DiagramFL::Start(FeedLock& lock, OrNull<const std::string*> url)
 {
     if (m_action == kClose)
         return StartClose();

@@ -100,7 +100,7 @@ private:
 
     bool IsLive() const;
     // The operation may have ended whenever the lock was given up: its number tells.
-    MgErr Start(FeedLock& lock, const std::string* url);
+    MgErr Start(FeedLock& lock, OrNull<const std::string*> url);
     MgErr StartClose();
     void End(FeedLock& lock, MgErr result, bool timedOut = false);
     MgErr WaitFor(WaitingFor what, int32_t timeoutMs);

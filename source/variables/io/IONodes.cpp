@@ -117,7 +117,7 @@ void IndustrialRunTimeInterface::Init()
     m_remote = VariableRunTimeInterfaceRegistry::lookup(hyx::Guid(GuidOf("EAE6F5FE-8E7C-483B-8F9C-5C16D103A4B3")));
 }
 
-MgErr IndustrialRunTimeInterface::InitConfigVolatileData(const TDR& type, JQContext* context, const std::string& name, VariableConfig config,
+MgErr IndustrialRunTimeInterface::InitConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& name, VariableConfig config,
                                                          void** volatileData)
 {
     const StaticConfig& io = *static_cast<const StaticConfig*>(config);

@@ -123,7 +123,7 @@ static void Force(const char16_t* address, bool forces, OrNull<JqVariant**> valu
     status.merge(CallIOModule(GetScanEngineConfig(), force), true);
 }
 
-void IOVariable::ForceVariable(const char16_t* address, OrNull<JqVariant**> value, JQStatus& status) { Force(address, true, value, status); }
+void IOVariable::ForceVariable(const char16_t* address, JqVariant** value, JQStatus& status) { Force(address, true, value, status); }
 void IOVariable::UnforceVariable(const char16_t* address, JQStatus& status) { Force(address, false, nullptr, status); }
 
 // -- Containers

@@ -53,7 +53,7 @@ public:
     bool init(OrNull<const URL*> url, const char* className, JQStatus& status) override;
     IIOVariable* asIOVariable() override { return this; }
 
-    void ForceVariable(const char16_t* address, OrNull<JqVariant**> value, JQStatus& status) override;
+    void ForceVariable(const char16_t* address, JqVariant** value, JQStatus& status) override;
     void UnforceVariable(const char16_t* address, JQStatus& status) override;
 
 private:

@@ -94,6 +94,6 @@ struct ResolvedAddress {
     std::string address;
     bool fallback = false;
 };
-ResolvedAddress ResolveVariableAddress(JQContext* context, const std::string& name, OrNull<LStrHandle> configured);
+ResolvedAddress ResolveVariableAddress(OrNull<JQContext*> context, const std::string& name, OrNull<LStrHandle> configured);
 
 }  // namespace fq::variable

@@ -58,7 +58,7 @@ void NetworkVariable::write(const void* data, JQStatus& status) { m_connection.w
 
 // -- Containers
 
-static SmartPtr<IObject> NewChild(uint8_t kind, const URL* url, JQStatus& status)
+static SmartPtr<IObject> NewChild(uint8_t kind, OrNull<const URL*> url, JQStatus& status)
 {
     switch (kind) {
     case PubSubItem::kProcess:

@@ -27,7 +27,7 @@ static MgErr ResolveMachineOfPath(JQContext* context, const std::string& path, s
     return kNoErr;
 }
 
-ResolvedAddress ResolveVariableAddress(JQContext* context, const std::string& name, OrNull<LStrHandle> configured)
+ResolvedAddress ResolveVariableAddress(OrNull<JQContext*> context, const std::string& name, OrNull<LStrHandle> configured)
 {
     std::string address;
     return ResolveMachineOfPath(context, name, &address) ? ResolvedAddress{StdStringFromLStr(configured), true} : ResolvedAddress{address};

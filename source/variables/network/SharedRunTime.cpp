@@ -13,7 +13,7 @@ static const ResolvedAddress& AddressOf(const NodeData* node) { return *static_c
 
 hyx::Guid SharedRunTimeInterface::GetID() const { return hyx::Guid(GuidOf("A042DD0E-A89E-4630-9BDE-FFF8596DAC40")); }
 
-MgErr SharedRunTimeInterface::InitConfigVolatileData(const TDR& type, JQContext* context, const std::string& name, VariableConfig config,
+MgErr SharedRunTimeInterface::InitConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& name, VariableConfig config,
                                                      void** volatileData)
 {
     *volatileData = new ResolvedAddress(ResolveVariableAddress(context, name, static_cast<const SharedStaticConfig*>(config)->address));

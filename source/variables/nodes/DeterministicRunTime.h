@@ -6,7 +6,7 @@ class DeterministicRunTimeInterface final : public fq::variable::IVariableRunTim
 public:
     fq::hyx::Guid GetID() const override;
     uint32_t GetConfigSize() const override { return 0; }
-    MgErr InitConfigVolatileData(const TDR& type, JQContext* context, const std::string& name, VariableConfig config,
+    MgErr InitConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& name, VariableConfig config,
                                  void** volatileData) override
     {
         return kNoErr;
@@ -23,7 +23,7 @@ public:
         return Refuse();
     }
     int32_t Write(const TDR& type, DSHeader* dataSpace, fq::variable::NodeData* node, const void* data, Bool32* errorStatus,
-                  uint8_t* waitFlag) override
+                  uint8_t* unused) override
     {
         *errorStatus = 1;
         return Refuse();

@@ -11,14 +11,14 @@ using namespace fq::variable;
 
 // -- Nodes
 
-NodeData* fq::variable::NewNodeData(NodeDirection direction, NodeOption option1, NodeOption option2, OrNull<LStrHandle> options,
+NodeData* fq::variable::NewNodeData(NodeDirection direction, NodeOption option1, NodeOption option2, OrNull<LStrHandle> optionsToKeep,
                                     VariableRunTimeRecord* record)
 {
     auto* const node = static_cast<NodeData*>(DSNewPClr(sizeof(NodeData)));
     if (!node)
         return nullptr;
     record->addRef();
-    *node = {direction, option1, option2, options, nullptr, record};
+    *node = {direction, option1, option2, optionsToKeep, nullptr, record};
     return node;
 }
 
@@ -30,10 +30,10 @@ void fq::variable::DisposeNodeData(OrNull<NodeData*> node)
     DSDisposePtr(node);
 }
 
-MgErr SharedVariableInit(NodeDirection direction, NodeOption option1, NodeOption option2, OrNull<LStrHandle*> options,
+MgErr SharedVariableInit(NodeDirection direction, NodeOption option1, NodeOption option2, OrNull<LStrHandle*> optionsToKeep,
                          OrNull<VariableRunTimeRecord*> record, NodeData** node)
 {
-    *node = record ? NewNodeData(direction, option1, option2, options ? *options : nullptr, record) : nullptr;
+    *node = record ? NewNodeData(direction, option1, option2, optionsToKeep ? *optionsToKeep : nullptr, record) : nullptr;
     return record && !*node ? kMemErr : kNoErr;
 }
 
@@ -64,13 +64,13 @@ template <class Interface, VariableRunTimeKind kind> static Interface* Interface
 static constexpr auto DataPointerOf = InterfaceOfKind<IVariableRunTimeDataPointer, kRunTimeDataPointer>;
 static constexpr auto ProcsOf = InterfaceOfKind<IVariableRunTimeProcs, kRunTimeProcs>;
 
-MgErr SharedVariableReserve(DSHeader* dataSpace, uint32_t typeIndex, OrNull<NodeData*> node)
+MgErr SharedVariableReserve(DSHeader* dataSpace, uint32_t typeIndex, NodeData* node)
 {
     IVariableRunTimeBase* const interface = InterfaceOf(node, "SharedVariableNode didn't get properly patched to DS");
     return interface ? interface->Reserve(TypeAt(dataSpace->typeMap, int32_t(typeIndex)), dataSpace, node) : kFailureErr;
 }
 
-MgErr SharedVariableUnreserve(DSHeader* dataSpace, uint32_t typeIndex, OrNull<NodeData*> node)
+MgErr SharedVariableUnreserve(DSHeader* dataSpace, uint32_t typeIndex, NodeData* node)
 {
     IVariableRunTimeBase* const interface = InterfaceOf(node);
     return interface ? interface->Unreserve(TypeAt(dataSpace->typeMap, int32_t(typeIndex)), dataSpace, node) : kFailureErr;
@@ -85,13 +85,13 @@ MgErr SharedVariableDataPointerInit(OrNull<NodeData*> node, void** data)
     return kNoErr;
 }
 
-MgErr SharedVariableDataPointerAcquire(OrNull<NodeData*> node)
+MgErr SharedVariableDataPointerAcquire(NodeData* node)
 {
     IVariableRunTimeDataPointer* const interface = DataPointerOf(node);
     return interface ? interface->AcquireLock(node) : kFailureErr;
 }
 
-MgErr SharedVariableDataPointerRelease(OrNull<NodeData*> node)
+MgErr SharedVariableDataPointerRelease(NodeData* node)
 {
     IVariableRunTimeDataPointer* const interface = DataPointerOf(node);
     return interface ? interface->ReleaseLock(node) : kFailureErr;
@@ -99,7 +99,7 @@ MgErr SharedVariableDataPointerRelease(OrNull<NodeData*> node)
 
 // -- Data through calls
 
-int32_t SharedVariableProcsRead(DSHeader* dataSpace, uint32_t typeIndex, OrNull<NodeData*> node, void* data, OrNull<ATime128*> time,
+int32_t SharedVariableProcsRead(DSHeader* dataSpace, uint32_t typeIndex, NodeData* node, void* data, OrNull<ATime128*> time,
                                 Bool32* errorStatus, OrNull<WaitFlag> waitFlag)
 {
     *errorStatus = 1;  // also if the interface throws
@@ -107,15 +107,15 @@ int32_t SharedVariableProcsRead(DSHeader* dataSpace, uint32_t typeIndex, OrNull<
     return interface ? interface->Read(TypeAt(dataSpace->typeMap, int32_t(typeIndex)), dataSpace, node, data, time, errorStatus, waitFlag) : kFailureErr;
 }
 
-int32_t SharedVariableProcsWrite(DSHeader* dataSpace, uint32_t typeIndex, OrNull<NodeData*> node, const void* data, Bool32* errorStatus,
-                                 uint8_t* waitFlag)
+int32_t SharedVariableProcsWrite(DSHeader* dataSpace, uint32_t typeIndex, NodeData* node, const void* data, Bool32* errorStatus,
+                                 uint8_t* unused)
 {
     *errorStatus = 1;
     IVariableRunTimeProcs* const interface = ProcsOf(node);
-    return interface ? interface->Write(TypeAt(dataSpace->typeMap, int32_t(typeIndex)), dataSpace, node, data, errorStatus, waitFlag) : kFailureErr;
+    return interface ? interface->Write(TypeAt(dataSpace->typeMap, int32_t(typeIndex)), dataSpace, node, data, errorStatus, unused) : kFailureErr;
 }
 
-MgErr SharedVariableProcsReserve(OrNull<NodeData*> node, uint32_t* handler, OrNull<QElement*> clump)
+MgErr SharedVariableProcsReserve(NodeData* node, uint32_t* handler, OrNull<QElement*> clump)
 {
     IVariableRunTimeProcs* const interface = ProcsOf(node);
     if (!interface)

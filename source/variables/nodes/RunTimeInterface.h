@@ -35,7 +35,7 @@ public:
     virtual bool HaveSameDatum(VariableConfig config, VariableConfig other) const { return true; }
 
     // What all nodes of the variable share. The name is its path. An error, or an exception, leaves nothing behind.
-    virtual MgErr InitConfigVolatileData(const TDR& type, JQContext* context, const std::string& name, VariableConfig config,
+    virtual MgErr InitConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& name, VariableConfig config,
                                          void** volatileData) = 0;
     // Null is fine.
     virtual MgErr DisposeConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& name, VariableConfig config,
@@ -61,7 +61,7 @@ public:
     // A code with *errorStatus 0 is a warning. The time may be null.
     virtual int32_t Read(const TDR& type, DSHeader* dataSpace, NodeData* node, void* data, OrNull<ATime128*> time, Bool32* errorStatus,
                          OrNull<WaitFlag> waitFlag) = 0;
-    virtual int32_t Write(const TDR& type, DSHeader* dataSpace, NodeData* node, const void* data, Bool32* errorStatus, uint8_t* waitFlag) = 0;
+    virtual int32_t Write(const TDR& type, DSHeader* dataSpace, NodeData* node, const void* data, Bool32* errorStatus, uint8_t* unused) = 0;
     virtual bool AddErrorStringToErrorCluster(NodeData* node, int32_t code, std::string* source) = 0;  // false: nothing to add
     virtual bool CanGenerateError() = 0;
     virtual bool MightWaitOnFirstCall() = 0;

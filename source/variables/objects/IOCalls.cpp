@@ -22,7 +22,7 @@ template <class Call> static MgErr WithIOVariable(uint32_t refnum, Call call)
     });
 }
 
-MgErr fq_variable_dynamic_IOVariable_Force(uint32_t refnum, OrNull<JqVariant**> value)
+MgErr fq_variable_dynamic_IOVariable_Force(uint32_t refnum, JqVariant** value)
 {
     return WithIOVariable(refnum, [&](IIOVariable& variable, const char16_t* address, JQStatus& status) {
         if (value)
@@ -52,7 +52,7 @@ template <auto operation, class... Args> static MgErr CallIOEngine(uint32_t refn
     });
 }
 
-MgErr fq_variable_dynamic_IOEngine_GetFaultListTimeCritical(uint32_t refnum, uint8_t** list, uint32_t* count)
+MgErr fq_variable_dynamic_IOEngine_GetFaultListTimeCritical(uint32_t refnum, OrNull<uint8_t**> list, OrNull<uint32_t*> count)
 {
     return CallIOEngine<&IIOVariableEngine::GetFaultList>(refnum, false, &list, count);
 }

@@ -9,11 +9,11 @@ class JqVariant;
 
 extern "C" {
 
-MgErr fq_variable_dynamic_IOVariable_Force(uint32_t refnum, OrNull<JqVariant**> value);  // 1: no value
+MgErr fq_variable_dynamic_IOVariable_Force(uint32_t refnum, JqVariant** value);  // 1: no value
 MgErr fq_variable_dynamic_IOVariable_Unforce(uint32_t refnum);
 
 // Fills what the caller's array has room for, and allocates nothing.
-MgErr fq_variable_dynamic_IOEngine_GetFaultListTimeCritical(uint32_t refnum, uint8_t** list, uint32_t* count);
+MgErr fq_variable_dynamic_IOEngine_GetFaultListTimeCritical(uint32_t refnum, OrNull<uint8_t**> list, OrNull<uint32_t*> count);
 MgErr fq_variable_dynamic_IOEngine_SyncToIOScan(uint32_t refnum, uint64_t* value);  // waits for the end of a scan
 MgErr fq_variable_dynamic_IOEngine_ClearFaultConfig(uint32_t refnum, int32_t code);
 MgErr fq_variable_dynamic_IOEngine_AddFaultConfig(uint32_t refnum, IOFaultConfig config);

@@ -177,7 +177,7 @@ public:
 class IIOVariable : public virtual IVariable {
 public:
     // The address as the network transport writes it, with its host.
-    virtual void ForceVariable(const char16_t* address, OrNull<JqVariant**> value, JQStatus& status) = 0;
+    virtual void ForceVariable(const char16_t* address, JqVariant** value, JQStatus& status) = 0;
     virtual void UnforceVariable(const char16_t* address, JQStatus& status) = 0;
 };
 

@@ -17,7 +17,7 @@ protected:
 };
 
 // Null: the status has failed, or there is no address.
-template <class Object> SmartPtr<IObject> NewObject(const URL* url, JQStatus& status)
+template <class Object> SmartPtr<IObject> NewObject(OrNull<const URL*> url, JQStatus& status)
 {
     const SmartPtr<Object> object(new Object);
     return object->init(url, status) ? SmartPtr<IObject>(object.get()) : nullptr;

@@ -11,7 +11,7 @@ namespace {
 
 class OpenCheck {
 public:
-    OpenCheck(IObject& object, ObjectUse* use, const AccessRequest& request, uint32_t* occurrence, int32_t* timeout, JQStatus& status)
+    OpenCheck(IObject& object, OrNull<ObjectUse*> use, const AccessRequest& request, uint32_t* occurrence, int32_t* timeout, JQStatus& status)
         : m_object(object), m_use(use), m_request(request), m_occurrence(occurrence), m_timeout(timeout), m_status(status)
     {
     }

@@ -97,12 +97,12 @@ MgErr fq_variable_dynamic_TagGetEmbeddedDataType(OrNull<const JqVariant*> record
     });
 }
 
-MgErr fq_variable_dynamic_TagSetEmbeddedDataType(JqVariant** record, const JQContext*, OrNull<const JqVariant*> type)
+MgErr fq_variable_dynamic_TagSetEmbeddedDataType(JqVariant** recordInOut, const JQContext*, OrNull<const JqVariant*> type)
 {
     return CodeOf([&] {
-        if (!*record)
-            *record = new JqVariant;
-        return SetConfiguredDataType(type ? type->GetType() : GNullTD(), *record);
+        if (!*recordInOut)
+            *recordInOut = new JqVariant;
+        return SetConfiguredDataType(type ? type->GetType() : GNullTD(), *recordInOut);
     });
 }
 

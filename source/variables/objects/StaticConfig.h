@@ -32,7 +32,7 @@ extern "C" {
 
 MgErr fq_variable_dynamic_TagHasEmbeddedDataType(OrNull<const JqVariant*> record, const JQContext* unused, Bool32* has);
 MgErr fq_variable_dynamic_TagGetEmbeddedDataType(OrNull<const JqVariant*> record, const JQContext* unused, JqVariant** type);
-MgErr fq_variable_dynamic_TagSetEmbeddedDataType(JqVariant** record, const JQContext* unused, OrNull<const JqVariant*> type);
+MgErr fq_variable_dynamic_TagSetEmbeddedDataType(JqVariant** recordInOut, const JQContext* unused, OrNull<const JqVariant*> type);
 // *resultInOut is kept when both say the same. 1: the second can't stand in for the first; 2: it can, and offers more.
 MgErr fq_variable_dynamic_TagCompareUserData(OrNull<const JqVariant*> first, OrNull<const JqVariant*> second, OrNull<const JQContext*> unused,
                                              int32_t* resultInOut);

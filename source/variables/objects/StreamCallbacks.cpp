@@ -64,7 +64,7 @@ static bool OpenForUse(NetworkStream& stream, uint32_t access, const char* who, 
 
 // -- Creating and opening
 
-MgErr CreateNetworkEndPointCallback(const LStrHandle* address, DSHeader* dataSpace, int32_t typeIndexOrNone, int32_t refnumTypeIndex,
+MgErr CreateNetworkEndPointCallback(OrNull<const LStrHandle*> address, DSHeader* dataSpace, int32_t typeIndexOrNone, int32_t refnumTypeIndex,
                                     StreamEndPointKind kind, StreamBufferCount bufferCount, Bool32* isErrorInOut)
 {
     return StatusOf(isErrorInOut, [&](JQStatus& status) {
@@ -112,7 +112,7 @@ MgErr CreateStreamCallback(const uint32_t* refnum, DSHeader* dataSpace, int32_t 
 
 // -- Linking
 
-MgErr LinkStreamCallback(const uint32_t* refnum, DSHeader*, const LStrHandle* address, Bool32* isErrorInOut)
+MgErr LinkStreamCallback(const uint32_t* refnum, DSHeader*, OrNull<const LStrHandle*> address, Bool32* isErrorInOut)
 {
     return WithStream(*refnum, isErrorInOut, [&](NetworkStream& stream, JQStatus& status) {
         if (!address || !LHStrLen(*address))
@@ -215,7 +215,7 @@ MgErr StreamMultiElementWriteWithTimeoutCallback(Bool32 explicitOnly, const uint
 
 // -- For the object manager
 
-MgErr fq_variable_dynamic_DataExchange_TagOpen(const LStrHandle*, LStrHandle, LStrHandle address, uint32_t* refnum, const uint32_t*)
+MgErr fq_variable_dynamic_DataExchange_TagOpen(const LStrHandle*, OrNull<LStrHandle>, LStrHandle address, uint32_t* refnum, const uint32_t*)
 {
     return StatusOf([&](JQStatus& status) {
         const std::unique_ptr<URL> url = createURL(fq::hyx::jq::WideStringFromLStr(address), status, NetworkStreamSchemeW);
@@ -231,7 +231,7 @@ MgErr fq_variable_dynamic_DataExchange_TagOpen(const LStrHandle*, LStrHandle, LS
     });
 }
 
-MgErr fq_variable_dynamic_DataExchange_TagLeafClassForTag(const LStrHandle* address, LStrHandle, const uint32_t*, LStrHandle* leafClass,
+MgErr fq_variable_dynamic_DataExchange_TagLeafClassForTag(const LStrHandle* address, OrNull<LStrHandle>, const uint32_t*, LStrHandle* leafClass,
                                                           LStrHandle* resolved, Bool32* isProxied)
 {
     if (!leafClass || !resolved)

@@ -12,13 +12,13 @@ struct DSHeader;
 enum StreamEndPointKind : int32_t { kStreamReader = 0, kStreamWriter = 1 };
 
 // Where there was none. A null address creates nothing. kNoStreamBufferErr: no room for any element; kNoStreamAddressErr
-MgErr CreateNetworkEndPointCallback(const LStrHandle* address, DSHeader* dataSpace, int32_t typeIndexOrNone, int32_t refnumTypeIndex,
+MgErr CreateNetworkEndPointCallback(OrNull<const LStrHandle*> address, DSHeader* dataSpace, int32_t typeIndexOrNone, int32_t refnumTypeIndex,
                                     StreamEndPointKind kind, StreamBufferCount bufferCount, Bool32* isErrorInOut);
 // Opens the refnum's end point, which exists. Without a kind its type says which it is.
 MgErr CreateStreamCallback(const uint32_t* refnum, DSHeader* dataSpace, int32_t typeIndexOrNone, int32_t refnumTypeIndex,
                            OrNull<const uint8_t*> isWriter, void* unused, Bool32* isErrorInOut);
 // Without an address it waits to be linked. kStreamNoPathErr; kStreamRelativePathErr
-MgErr LinkStreamCallback(const uint32_t* refnum, DSHeader* dataSpace, const LStrHandle* address, Bool32* isErrorInOut);
+MgErr LinkStreamCallback(const uint32_t* refnum, DSHeader* dataSpace, OrNull<const LStrHandle*> address, Bool32* isErrorInOut);
 MgErr WaitUntilLinkedStreamCallback(const uint32_t* refnum, uint32_t* occurrence, uint8_t* notLinked, Bool32* isErrorInOut);
 MgErr LinkTimedOutCallback(const uint32_t* refnum, Bool32* isErrorInOut);
 MgErr SetFlushStreamCallback(const uint32_t* refnum, uint32_t* occurrence, StreamFlushMode mode, Bool32* isErrorInOut);
@@ -36,9 +36,9 @@ MgErr StreamMultiElementWriteWithTimeoutCallback(Bool32 explicitOnly, const uint
 extern "C" {
 
 // As those of TagOpen.h, for the one class of streams.
-MgErr fq_variable_dynamic_DataExchange_TagOpen(const LStrHandle* unused, LStrHandle leafClass, LStrHandle address, uint32_t* refnum,
+MgErr fq_variable_dynamic_DataExchange_TagOpen(const LStrHandle* unused, OrNull<LStrHandle> leafClass, LStrHandle address, uint32_t* refnum,
                                                const uint32_t* unused2);
-MgErr fq_variable_dynamic_DataExchange_TagLeafClassForTag(const LStrHandle* address, LStrHandle className, const uint32_t* unused,
+MgErr fq_variable_dynamic_DataExchange_TagLeafClassForTag(const LStrHandle* address, OrNull<LStrHandle> className, const uint32_t* unused,
                                                           LStrHandle* leafClass, LStrHandle* resolved, Bool32* isProxied);
 
 }  // extern "C"

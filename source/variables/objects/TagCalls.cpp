@@ -141,7 +141,7 @@ static MgErr CompareUserData(const JqVariant& in, JqVariant* out)
     return err ? err : out->SetAttribute("result", &verdict, GetiL());
 }
 
-MgErr Variable_GetInfo(uint32_t, uint32_t, ConstPStr, const JqVariant*, TagQuestion kind, const JqVariant* in, JqVariant* out)
+MgErr Variable_GetInfo(uint32_t, uint32_t, OrNull<ConstPStr>, OrNull<const JqVariant*>, TagQuestion kind, const JqVariant* in, JqVariant* out)
 {
     constexpr int32_t kCompareUserData = 2;
     if (kind != kCompareUserData || !in || !out)
@@ -155,10 +155,10 @@ MgErr Variable_GetInfo(uint32_t, uint32_t, ConstPStr, const JqVariant*, TagQuest
     }
 }
 
-MgErr DataExchange_GetInfo(uint32_t appRef, uint32_t unused, ConstPStr tagClass, const JqVariant* tag, TagQuestion kind, const JqVariant* in,
+MgErr DataExchange_GetInfo(uint32_t appRefOrNone, uint32_t unused, OrNull<ConstPStr> tagClass, OrNull<const JqVariant*> tag, TagQuestion kind, const JqVariant* in,
                            JqVariant* out)
 {
-    return Variable_GetInfo(appRef, unused, tagClass, tag, kind, in, out);
+    return Variable_GetInfo(appRefOrNone, unused, tagClass, tag, kind, in, out);
 }
 
 // One entry, which says that a browser knows the names.

@@ -91,13 +91,13 @@ void SwapAttributes(Variable* variable, const String& pack, const String& a, con
             variable->removeAttribute(names[i]);
 }
 
-void UniqueAttributeNames(std::vector<String>* names)
+void UniqueAttributeNames(std::vector<String>* namesInOut)
 {
     std::vector<String> unique;
-    for (const String& name : *names)
+    for (const String& name : *namesInOut)
         if (std::ranges::find(unique, name) == unique.end())
             unique.push_back(name);
-    names->swap(unique);
+    namesInOut->swap(unique);
 }
 
 }  // namespace fq::variable

@@ -53,7 +53,7 @@ bool RemoveVariableAttribute(Variable* variable, const hyx::String& name);
 bool RemoveFeaturePackAttribute(Variable* variable, const hyx::String& pack, const hyx::String& attribute);
 bool HasFeaturePackAttribute(const Variable& variable, const hyx::String& pack, const hyx::String& attribute);
 void SwapAttributes(Variable* variable, const hyx::String& pack, const hyx::String& a, const hyx::String& b);
-void UniqueAttributeNames(std::vector<hyx::String>* names);  // the first of each stays
+void UniqueAttributeNames(std::vector<hyx::String>* namesInOut);  // the first of each stays
 
 inline const hyx::String& VariableTypeName(const Variable& variable) { return variable.typeName(); }
 const TDR& GetVariableDataType(const Variable& variable);  // void without a value

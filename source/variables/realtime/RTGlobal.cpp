@@ -60,7 +60,7 @@ int32_t FailedReservation(const NodeData* node, Bool32* errorStatus)
 
 fq::hyx::Guid RTGlobalNonBufferedRunTimeInterface::GetID() const { return fq::hyx::Guid(GuidOf("D6FE0098-E9E9-421E-96DB-CEAC6EE60D8E")); }
 
-MgErr RTGlobalNonBufferedRunTimeInterface::InitConfigVolatileData(const TDR& type, JQContext* context, const std::string& name,
+MgErr RTGlobalNonBufferedRunTimeInterface::InitConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& name,
                                                                   VariableConfig config, void** volatileData)
 {
     const auto& read = *static_cast<const RTGlobalStaticConfig*>(config);
@@ -176,7 +176,7 @@ MgErr Join(RTGlobalBufferedVolatileData* variable, const TDR& type, const RTFIFO
 
 fq::hyx::Guid RTGlobalBufferedRunTimeInterface::GetID() const { return fq::hyx::Guid(GuidOf("C3865357-2C96-49FC-AE43-C267E63476D9")); }
 
-MgErr RTGlobalBufferedRunTimeInterface::InitConfigVolatileData(const TDR& type, JQContext* context, const std::string& name,
+MgErr RTGlobalBufferedRunTimeInterface::InitConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& name,
                                                                VariableConfig config, void** volatileData)
 {
     *volatileData = new RTGlobalBufferedVolatileData;

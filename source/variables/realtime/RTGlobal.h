@@ -23,7 +23,7 @@ public:
     fq::hyx::Guid GetID() const override;
     uint32_t GetConfigSize() const override { return sizeof(RTGlobalStaticConfig); }
     bool HaveSameDatum(VariableConfig config, VariableConfig other) const override { return RTGlobalStaticConfig::HaveSameDatum(config, other); }
-    MgErr InitConfigVolatileData(const TDR& type, JQContext* context, const std::string& name, VariableConfig config,
+    MgErr InitConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& name, VariableConfig config,
                                  void** volatileData) override;
     MgErr DisposeConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& name, VariableConfig config,
                                     OrNull<VolatileData> volatileData) override;
@@ -34,7 +34,7 @@ public:
     int32_t Read(const TDR& type, DSHeader* dataSpace, fq::variable::NodeData* node, void* data, OrNull<ATime128*> time, Bool32* errorStatus,
                  OrNull<WaitFlag> waitFlag) override;
     int32_t Write(const TDR& type, DSHeader* dataSpace, fq::variable::NodeData* node, const void* data, Bool32* errorStatus,
-                  uint8_t* waitFlag) override;
+                  uint8_t* unused) override;
     bool AddErrorStringToErrorCluster(fq::variable::NodeData* node, int32_t code, std::string* source) override { return code; }  // the name is enough
     bool CanGenerateError() override { return true; }
     bool MightWaitOnFirstCall() override { return false; }
@@ -46,7 +46,7 @@ public:
     fq::hyx::Guid GetID() const override;
     uint32_t GetConfigSize() const override { return sizeof(RTGlobalStaticConfig); }
     bool HaveSameDatum(VariableConfig config, VariableConfig other) const override { return RTGlobalStaticConfig::HaveSameDatum(config, other); }
-    MgErr InitConfigVolatileData(const TDR& type, JQContext* context, const std::string& name, VariableConfig config,
+    MgErr InitConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& name, VariableConfig config,
                                  void** volatileData) override;
     MgErr DisposeConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& name, VariableConfig config,
                                     OrNull<VolatileData> volatileData) override;
@@ -59,7 +59,7 @@ public:
 // The type is an index of the data space's type map. Each reservation is followed by a release, also one that failed.
 void GlobalVariableRTGlobalReserve(DSHeader* dataSpace, uint32_t typeIndex, fq::variable::NodeData* node, void* datum, uint32_t* fifo,
                                    int32_t* status, Bool32 timestamps);
-void GlobalVariableRTGlobalUnreserve(OrNull<fq::variable::NodeData*> node, uint32_t fifo);
+void GlobalVariableRTGlobalUnreserve(OrNull<fq::variable::NodeData*> node, uint32_t unused);
 
 namespace fq::variable::RT {
 

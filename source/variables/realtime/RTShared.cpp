@@ -27,7 +27,7 @@ static TDR FifoTypeOf(const TDR& type) { return type.IsStringOnly() ? GetUbyt1DT
 
 fq::hyx::Guid RTSharedRunTimeInterface::GetID() const { return fq::hyx::Guid(GuidOf("EAE6F5FE-8E7C-483B-8F9C-5C16D103A4B3")); }
 
-MgErr RTSharedRunTimeInterface::InitConfigVolatileData(const TDR& type, JQContext* context, const std::string& name, VariableConfig config,
+MgErr RTSharedRunTimeInterface::InitConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& name, VariableConfig config,
                                                        void** volatileData)
 {
     *volatileData = new RTSharedVolatileData{ResolveVariableAddress(context, name, static_cast<const RTSharedStaticConfig*>(config)->address)};
@@ -148,7 +148,7 @@ int32_t Reserve(const TDR& type, const NodeData& node, void* datum, RTSharedNode
 }  // namespace
 
 void SharedVariableRTSharedReserve(DSHeader* dataSpace, uint32_t typeIndex, NodeData* node, void* datum, uint32_t* fifo,
-                                   uint32_t* subscriptionWord, int32_t* status, Bool32 timestamps, uint32_t extra)
+                                   uint32_t* subscriptionWord, int32_t* status, Bool32 timestamps, uint32_t word)
 {
     *fifo = *subscriptionWord = 0;
     *status = kFailureErr;
@@ -161,7 +161,7 @@ void SharedVariableRTSharedReserve(DSHeader* dataSpace, uint32_t typeIndex, Node
         return;
     const MgErr failed = CodeOf([&] {
         const TDR& type = TypeAt(dataSpace->typeMap, int32_t(typeIndex));
-        *status = Reserve(type, *node, datum, *state, fifo, subscriptionWord, extra, timestamps);
+        *status = Reserve(type, *node, datum, *state, fifo, subscriptionWord, word, timestamps);
     });
     if (failed)
         *status = failed;
@@ -178,7 +178,7 @@ int32_t SharedVariableRTSharedUnreserve(NodeData* node, uint32_t fifoOrNone)
     return fifoOrNone ? RTFIFODelete(&fifoOrNone, 1, 0) : kNoErr;
 }
 
-int32_t SharedVariableRTSharedGenErrorString(OrNull<NodeData*> node, LStrHandle* source)
+int32_t SharedVariableRTSharedGenErrorString(NodeData* node, LStrHandle* source)
 {
     if (!IsBound(node))
         return 0;

@@ -34,7 +34,7 @@ public:
         return static_cast<const RTSharedStaticConfig*>(config)->shape == static_cast<const RTSharedStaticConfig*>(other)->shape;
     }
     bool HasConfigAddress() const override { return true; }
-    MgErr InitConfigVolatileData(const TDR& type, JQContext* context, const std::string& name, VariableConfig config,
+    MgErr InitConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& name, VariableConfig config,
                                  void** volatileData) override;
     MgErr DisposeConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& name, VariableConfig config,
                                     OrNull<VolatileData> volatileData) override;
@@ -51,9 +51,9 @@ uint16_t GetWaveformYArrayFlexType(const TDR& waveform);
 // For compiled code (category 45): a FIFO of the node's own, and the module's subscription to the variable. The type is an index
 // of the data space's type map. Each reservation is followed by a release, also one that failed.
 void SharedVariableRTSharedReserve(DSHeader* dataSpace, uint32_t typeIndex, fq::variable::NodeData* node, void* datum, uint32_t* fifo,
-                                   uint32_t* subscriptionWord, int32_t* status, Bool32 timestamps, uint32_t extra);
+                                   uint32_t* subscriptionWord, int32_t* status, Bool32 timestamps, uint32_t word);
 int32_t SharedVariableRTSharedUnreserve(fq::variable::NodeData* node, uint32_t fifoOrNone);
-int32_t SharedVariableRTSharedGenErrorString(OrNull<fq::variable::NodeData*> node, LStrHandle* source);  // 1: *source says where an error comes from
+int32_t SharedVariableRTSharedGenErrorString(fq::variable::NodeData* node, LStrHandle* source);  // 1: *source says where an error comes from
 
 // For whoever moves values between variants and FIFOs; found by name. A text is an array of its bytes.
 extern "C" {

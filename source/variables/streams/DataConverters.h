@@ -45,7 +45,7 @@ protected:
 // One value lies at data; several in an array with one dimension more, whose handle does.
 class IDataConverter {
 public:
-    virtual MgErr convertToNetwork(OrNull<const void*> data, IElement& element) = 0;
+    virtual MgErr convertToNetwork(const void* data, IElement& element) = 0;
     virtual MgErr convertMultipleToNetwork(unsigned long count, const void* data, IOutputIterator& elements) = 0;
     // These two for elements of one size, behind each other in a ring that holds a whole number of them.
     virtual MgErr convertMultipleContiguousToNetwork(unsigned long count, const void* data, uint8_t* at, uint8_t* ringStart, const uint8_t* ringEnd) = 0;

@@ -48,7 +48,7 @@ public:
     uint32_t getFixedDataSize() override { return 0; }
     void release() override { delete this; }
 
-    MgErr convertToNetwork(OrNull<const void*> data, IElement& element) override { return WriteValue(m_type, data, element); }
+    MgErr convertToNetwork(const void* data, IElement& element) override { return WriteValue(m_type, data, element); }
     MgErr convertMultipleToNetwork(unsigned long count, const void* data, IOutputIterator& elements) override;
     MgErr convertToNative(const IElement& element, void* data) override;
     MgErr convertMultipleToNative(IInputIterator& elements, void* data) override;

@@ -62,7 +62,7 @@ public:
     uint32_t getFixedDataSize() override { return m_size; }
     void release() override { delete this; }
 
-    MgErr convertToNetwork(OrNull<const void*> data, IElement& element) override
+    MgErr convertToNetwork(const void* data, IElement& element) override
     {
         const MgErr err = element.setSize(m_size, true);
         if (!err)
@@ -145,7 +145,7 @@ public:
     uint32_t getFixedDataSize() override { return 0; }
     void release() override { delete this; }
 
-    MgErr convertToNetwork(OrNull<const void*> data, IElement& element) override
+    MgErr convertToNetwork(const void* data, IElement& element) override
     {
         const UHandle array = ArrayAt(data);
         return array ? WriteRow(FirstValue(m_row, array), GetDimensionSize(*array, 0), element) : WriteRow(nullptr, 0, element);

@@ -25,7 +25,7 @@ Dictionary<TDUnitsImp>& GUnitsDictionary() { return TheDictionary<TDUnitsImp>("U
 
 static std::vector<ITDDictionary*> gDictionaries;
 
-void RegisterDictionary(ITDDictionary* dictionary) { gDictionaries.push_back(dictionary); }
+void RegisterDictionary(ITDDictionary* dictionaryToKeep) { gDictionaries.push_back(dictionaryToKeep); }
 
 static void TellListener(bool collecting)
 {

@@ -147,6 +147,6 @@ Dictionary<TDEnumImp>& GEnumDictionary();
 Dictionary<TDUnitsImp>& GUnitsDictionary();
 
 // Between the type manager's start and stop, on the start-up thread.
-void RegisterDictionary(ITDDictionary* dictionary);
+void RegisterDictionary(ITDDictionary* dictionaryToKeep);
 void GarbageCollectDictionaries();  // until nothing more can go
 void EmptyDictionaries();           // and forgets them

@@ -3,7 +3,7 @@
 #pragma once
 #include "types/core/descriptors/TDR.h"
 
-inline void ReleaseDatum(const TDR& type, void* datum) { (void)type.DeflateDatum(datum, true); }
+inline void ReleaseDatum(const TDR& type, OrNull<void*> datum) { (void)type.DeflateDatum(datum, true); }
 
 // For a datum that a program goes on with: released, but for the defaults that it relies on, of objects and of bounded and fixed sizes.
 void EmptyDatum(const TDR& typeOrNone, OrNull<void*> datum);

@@ -132,7 +132,7 @@ MgErr TDImp::SetName(OrNull<ConstPStr> text) { return text ? SetNameText(text + 
 MgErr TDImp::SetName(const std::string& text) { return SetNameText(text.data(), text.size()); }
 
 // Always with a new attribute: other descriptors may share the one that is there.
-MgErr TDImp::SetNameText(const void* text, uint32_t length)
+MgErr TDImp::SetNameText(OrNull<const void*> text, uint32_t length)
 {
     if (length == 0)
         return ClearName();
@@ -160,7 +160,7 @@ MgErr TDImp::ConstructTD(TDDataReader*)
 
 // Data: a run of raw bytes.
 
-int32_t TDImp::VerifyData(const void* datum, const JQContext* context) const { return 0; }
+int32_t TDImp::VerifyData(const void* datum, OrNull<const JQContext*> context) const { return 0; }
 int32_t TDImp::GetAlignment(OrNull<ITargetPlatformAlignment*> target) const { return DataSizeCore(target); }
 int32_t TDImp::DefinedType(Bool32) const { return 1; }
 MgErr TDImp::DeflateData(OrNull<void*> datum, void* datumEnd, int32_t) const { return kNoErr; }
@@ -278,8 +278,8 @@ bool TDImp::ConversionIsLossless(const AnyTDImp* other) const { return GetTypeCo
 
 void TDImp::Accept(ITDVisitor* visitor) { TDAcceptAs<TDR, TDW>(this, visitor); }
 
-TDTraverseValue TDImp::TraverseTD(TDTraverseProc visit, OrNull<void*> argument, TDShouldRecurseProc, TDImpPtr* replacement)
+TDTraverseValue TDImp::TraverseTD(TDTraverseProc visit, OrNull<void*> argument, TDShouldRecurseProc, TDImpPtr* replacementInOut)
 {
-    const TDTraverseValue result = visit(this, argument, replacement);
+    const TDTraverseValue result = visit(this, argument, replacementInOut);
     return result == kTDTraverseSkip ? kTDTraverseOn : result;
 }

@@ -105,7 +105,7 @@ public:
     virtual void ConvertTDIndicesToTDImpPtrs(FlatDataCacheHelper* cursor) const;
 
     // Data. The base takes a datum for DataSizeCore(nullptr) raw bytes, which is right for plain scalars.
-    virtual int32_t VerifyData(const void* datum, const JQContext* context) const;  // 0: sound
+    virtual int32_t VerifyData(const void* datum, OrNull<const JQContext*> context) const;  // 0: sound
     virtual int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const = 0;
     virtual int32_t GetAlignment(OrNull<ITargetPlatformAlignment*> target) const;
     virtual int32_t AlignDatumCore(int32_t offset, OrNull<ITargetPlatformAlignment*> target) const;  // rounded up
@@ -160,7 +160,7 @@ public:
 #undef TD_MODE
 #undef TD_FLAG
 
-    virtual TDTraverseValue TraverseTD(TDTraverseProc visit, OrNull<void*> argument, TDShouldRecurseProc shouldRecurse, TDImpPtr* replacement);
+    virtual TDTraverseValue TraverseTD(TDTraverseProc visit, OrNull<void*> argument, TDShouldRecurseProc shouldRecurse, TDImpPtr* replacementInOut);
     virtual const JQContext* GetContext() const { return nullptr; }
     virtual void SetContext(OrNull<const JQContext*> context) { ClearHash(); }
     virtual void SetGenericness(Bool32 generic) { SetFlag(kTDGeneric, generic); }
@@ -203,7 +203,7 @@ protected:
 
 private:
     bool HasLikeAttributes(const TDImp& copy) const;
-    [[nodiscard]] MgErr SetNameText(const void* text, uint32_t length);
+    [[nodiscard]] MgErr SetNameText(OrNull<const void*> text, uint32_t length);
 
     TDNameImpPtr m_name;
     TDTypedefImpPtr m_typedef;

@@ -47,7 +47,7 @@ MgErr TDW::SetGenericness(bool generic)
 
 // Data
 
-int32_t TDR::VerifyData(const void* datum, const JQContext* context) const
+int32_t TDR::VerifyData(const void* datum, OrNull<const JQContext*> context) const
 {
     return m_td ? m_td->VerifyData(datum, context) : 0x100000;
 }
@@ -57,7 +57,7 @@ MgErr TDR::InflateDefData(void* datum, Bool32 keep, bool clear) const
     return m_td ? m_td->InflateDefData(datum, keep, clear) : kArgErr;
 }
 
-MgErr TDR::DeflateDatum(void* datum, Bool32 dispose) const
+MgErr TDR::DeflateDatum(OrNull<void*> datum, Bool32 dispose) const
 {
     return m_td ? m_td->DeflateData(datum, static_cast<uint8_t*>(datum) + DataSize(), dispose) : kNoErr;
 }

@@ -28,9 +28,9 @@ public:
     TDR() = default;
     explicit TDR(OrNull<const TDImp*> td) : m_td(const_cast<TDImp*>(td)) {}
     // Does not check the descriptor in. Null when keep is false.
-    explicit TDR(const TDImpPtr& td, bool keep = true) : m_td(keep ? td : gNullImpPtr) {}
-    TDR(const TDImpPtr& td, bool keep, int unused) : TDR(td, keep) {}  // for TDROfKind
-    static TDR Make(const TDImpPtr& td, bool keep) { return TDR(td, keep); }
+    explicit TDR(const TDImpPtr& tdOrNone, bool keep = true) : m_td(keep ? tdOrNone : gNullImpPtr) {}
+    TDR(const TDImpPtr& tdOrNone, bool keep, int unused) : TDR(tdOrNone, keep) {}  // for TDROfKind
+    static TDR Make(const TDImpPtr& tdOrNone, bool keep) { return TDR(tdOrNone, keep); }
     explicit TDR(const TDW& td);  // checked in, as by TDW::CheckIn
 
     bool IsValid() const { return m_td.IsValid(); }
@@ -75,13 +75,13 @@ public:
     int32_t DataShapeZero() const { return m_td ? m_td->DataShape(kShapeIsHandle) : 0; }
 
     // Data. A missing datum is kArgErr.
-    int32_t VerifyData(const void* datum, const JQContext* context) const;  // null: 0x100000
+    int32_t VerifyData(const void* datum, OrNull<const JQContext*> context) const;  // null: 0x100000
     [[nodiscard]] MgErr InflateDefData(void* datum, Bool32 keep, bool clear) const;  // null: kArgErr
     MgErr DeflateData(OrNull<void*> datum, void* datumEnd, Bool32 dispose) const
     {
         return m_td ? m_td->DeflateData(datum, datumEnd, dispose) : kNoErr;
     }
-    MgErr DeflateDatum(void* datum, Bool32 dispose) const;
+    MgErr DeflateDatum(OrNull<void*> datum, Bool32 dispose) const;
     MgErr ShrinkData(void* datum, void* datumEnd, Bool32 keepElements) const;
     int32_t FlatDataSize(JQDataWriter* writer, OrNull<const void*> datum) const { return m_td ? m_td->FlatDataSize(writer, datum) : 0; }
     bool IsFlatDataFixedSize() const { return m_td && m_td->IsFlatDataFixedSize(); }
@@ -122,9 +122,9 @@ class TDW : protected TDR {
 public:
     TDW() = default;
     // Null when keep is false or the descriptor is checked in.
-    explicit TDW(const TDImpPtr& td, bool keep = true) : TDR(td, keep && td && !td->IsCheckedIn()) {}
-    TDW(const TDImpPtr& td, bool keep, int unused) : TDW(td, keep) {}  // for TDWOfKind
-    static TDW Make(const TDImpPtr& td, bool keep) { return TDW(td, keep); }
+    explicit TDW(const TDImpPtr& tdOrNone, bool keep = true) : TDR(tdOrNone, keep && tdOrNone && !tdOrNone->IsCheckedIn()) {}
+    TDW(const TDImpPtr& tdOrNone, bool keep, int unused) : TDW(tdOrNone, keep) {}  // for TDWOfKind
+    static TDW Make(const TDImpPtr& tdOrNone, bool keep) { return TDW(tdOrNone, keep); }
 
     TDR CheckIn() const;                   // to share: the stored equal; GNullTD() for null
     TDR View() const { return TDR(m_td); }  // to look, or to store a copy in a container: the descriptor as it stands
@@ -187,24 +187,24 @@ template <class Parent, auto kIsKind> class TDROfKind : public Parent {
 public:
     TDROfKind() = default;
     // As they are, without check-in. Null when keep is false or the descriptor is of another kind.
-    explicit TDROfKind(const TDImpPtr& td, bool keep = true) : Parent(td, keep && td && std::invoke(kIsKind, *td), 0) {}
-    explicit TDROfKind(const TDR& td, bool keep = true) : TDROfKind(td.GetTDImpPtr(), keep) {}
+    explicit TDROfKind(const TDImpPtr& tdOrNone, bool keep = true) : Parent(tdOrNone, keep && tdOrNone && std::invoke(kIsKind, *tdOrNone), 0) {}
+    explicit TDROfKind(const TDR& tdOrNone, bool keep = true) : TDROfKind(tdOrNone.GetTDImpPtr(), keep) {}
     explicit TDROfKind(const TDW& td) : TDROfKind(td.CheckIn()) {}  // checked in
 
 protected:
     // For kinds derived from this one, which have made the test.
-    TDROfKind(const TDImpPtr& td, bool keep, int unused) : Parent(td, keep, 0) {}
+    TDROfKind(const TDImpPtr& tdOrNone, bool keep, int unused) : Parent(tdOrNone, keep, 0) {}
 };
 
 template <class Parent, auto kIsKind> class TDWOfKind : public Parent {
 public:
     TDWOfKind() = default;
     // Null when keep is false, or the descriptor is checked in or of another kind.
-    explicit TDWOfKind(const TDImpPtr& td, bool keep = true) : Parent(td, keep && td && std::invoke(kIsKind, *td), 0) {}
-    explicit TDWOfKind(const TDW& td, bool keep = true) : TDWOfKind(td.GetTDImpPtr(), keep) {}  // the same object
+    explicit TDWOfKind(const TDImpPtr& tdOrNone, bool keep = true) : Parent(tdOrNone, keep && tdOrNone && std::invoke(kIsKind, *tdOrNone), 0) {}
+    explicit TDWOfKind(const TDW& tdOrNone, bool keep = true) : TDWOfKind(tdOrNone.GetTDImpPtr(), keep) {}  // the same object
 
 protected:
-    TDWOfKind(const TDImpPtr& td, bool keep, int unused) : Parent(td, keep, 0) {}
+    TDWOfKind(const TDImpPtr& tdOrNone, bool keep, int unused) : Parent(tdOrNone, keep, 0) {}
 };
 
 // Writes the index of a descriptor that is in the writer's table of types; false, and nothing, for others.

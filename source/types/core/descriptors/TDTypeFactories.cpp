@@ -86,7 +86,7 @@ static constexpr std::initializer_list<KindLine> kKinds = {
 
 TDImpPtr TDTypeFactory::CreateUnflattenHandler(FileTypeCode) { return nullptr; }
 
-void RegisterTypeFactory(uint16_t typeCode, TDTypeFactory* factory)
+void RegisterTypeFactory(uint16_t typeCode, TDTypeFactory* factoryToKeep)
 {
     if (typeCode >= kTypeFactories) {
         DBG_REPORT(kDWarn, "Registering an invalid type factory");
@@ -94,7 +94,7 @@ void RegisterTypeFactory(uint16_t typeCode, TDTypeFactory* factory)
     }
     if (gTypeFactories[typeCode])
         DBG_REPORT(kDWarn, "Reregistering a type factory");
-    gTypeFactories[typeCode] = factory;
+    gTypeFactories[typeCode] = factoryToKeep;
 }
 
 void RegisterTypeFactories()

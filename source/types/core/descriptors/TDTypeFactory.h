@@ -41,7 +41,7 @@ constexpr int32_t kTypeFactories = 256;
 extern TDTypeFactory* gTypeFactories[kTypeFactories];  // by type code; null: unknown
 
 // The last registration of a code wins.
-void RegisterTypeFactory(uint16_t typeCode, TDTypeFactory* factory);
+void RegisterTypeFactory(uint16_t typeCode, TDTypeFactory* factoryToKeep);
 // The type manager's start and stop. Every kind has its lines in the table of TDTypeFactories.cpp.
 void RegisterTypeFactories();
 void ClearTypeFactories();

@@ -111,15 +111,15 @@ static MgErr FlattenTypes(JQDataOptions* options, Types types, OrNull<const int3
     return CodeOf([&] { return Flatten(options, types, extras, handle, single, OrDefault(endianizer)); });
 }
 
-MgErr FlattenListOfTypes(JQDataOptions* options, OrNull<const TMTypeList*> list, OrNull<const int32_t*> extras, UHandle* handle, bool single,
+MgErr FlattenListOfTypes(JQDataOptions* options, OrNull<const TMTypeList*> list, OrNull<const int32_t*> extras, UHandle* newHandle, bool single,
                          OrNull<const Endianizer*> endianizer)
 {
-    return FlattenTypes(options, list ? list->GetTypes() : Types(), extras, handle, single, endianizer);
+    return FlattenTypes(options, list ? list->GetTypes() : Types(), extras, newHandle, single, endianizer);
 }
 
-MgErr FlattenSingleTD(JQDataOptions* options, const TDR& tdOrNone, UHandle* handle, OrNull<const Endianizer*> endianizer)
+MgErr FlattenSingleTD(JQDataOptions* options, const TDR& tdOrNone, UHandle* newHandle, OrNull<const Endianizer*> endianizer)
 {
-    return FlattenTypes(options, Types(&tdOrNone.GetTDImpPtr(), tdOrNone.IsValid()), nullptr, handle, true, endianizer);
+    return FlattenTypes(options, Types(&tdOrNone.GetTDImpPtr(), tdOrNone.IsValid()), nullptr, newHandle, true, endianizer);
 }
 
 // Reading

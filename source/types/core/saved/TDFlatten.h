@@ -12,9 +12,9 @@ class TMTypeList;
 // says that the list is one descriptor, whose reader knows that.
 
 // The new handle is the caller's.
-[[nodiscard]] MgErr FlattenListOfTypes(JQDataOptions* options, OrNull<const TMTypeList*> list, OrNull<const int32_t*> extras, UHandle* handle,
+[[nodiscard]] MgErr FlattenListOfTypes(JQDataOptions* options, OrNull<const TMTypeList*> list, OrNull<const int32_t*> extras, UHandle* newHandle,
                                        bool single, OrNull<const Endianizer*> endianizer);
-[[nodiscard]] MgErr FlattenSingleTD(JQDataOptions* options, const TDR& tdOrNone, UHandle* handle, OrNull<const Endianizer*> endianizer);
+[[nodiscard]] MgErr FlattenSingleTD(JQDataOptions* options, const TDR& tdOrNone, UHandle* newHandle, OrNull<const Endianizer*> endianizer);
 [[nodiscard]] MgErr FlattenTypeListToResource(JQDataOptions* options, int32_t resId, int32_t resFile, QuadChar resType,
                                               OrNull<const TMTypeList*> list, OrNull<const int32_t*> extras, bool single);
 [[nodiscard]] MgErr FlattenSingleTDToResource(JQDataOptions* options, int32_t resId, int32_t resFile, QuadChar resType, const TDR& tdOrNone);

@@ -47,8 +47,8 @@ void JQDataPtr::SetDatumFromTimestamp(const ATime128& time) const
         SetDatumFromDouble(double(time));
 }
 
-void JQDataPtr::ConvertNumTo(const TDR& type, void* datum) const { ConvertNumericData(m_type, m_data, type, datum, 0); }
-void JQDataPtr::ConvertNumFrom(const TDR& type, const void* datum) const { ConvertNumericData(type, datum, m_type, m_data, 0); }
+void JQDataPtr::ConvertNumTo(const TDR& numericType, void* datum) const { ConvertNumericData(m_type, m_data, numericType, datum, 0); }
+void JQDataPtr::ConvertNumFrom(const TDR& numericType, const void* datum) const { ConvertNumericData(numericType, datum, m_type, m_data, 0); }
 
 MgErr JQDataPtr::CopyConvertFrom(const JQDataPtr& source, ConvertFlags flags) const
 {

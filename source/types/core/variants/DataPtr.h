@@ -20,8 +20,8 @@ public:
     void GetDatumAsTimestamp(ATime128* time) const;
     void SetDatumFromDouble(double value) const;
     void SetDatumFromTimestamp(const ATime128& time) const;
-    void ConvertNumTo(const TDR& type, void* datum) const;
-    void ConvertNumFrom(const TDR& type, const void* datum) const;
+    void ConvertNumTo(const TDR& numericType, void* datum) const;
+    void ConvertNumFrom(const TDR& numericType, const void* datum) const;
     [[nodiscard]] MgErr CopyConvertFrom(const JQDataPtr& source, ConvertFlags flags) const;
 
     int32_t Deflate() const;  // releases what the datum holds, and returns how many bytes

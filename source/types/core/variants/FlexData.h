@@ -48,7 +48,7 @@ private:
 class CFQLBlobNoDispose final : public UncountedBlob {
 public:
     CFQLBlobNoDispose() = default;
-    CFQLBlobNoDispose(void* block, int32_t size) : m_block(block), m_size(size), m_isForeign(true) {}
+    CFQLBlobNoDispose(void* blockToKeep, int32_t size) : m_block(blockToKeep), m_size(size), m_isForeign(true) {}
     const void* GetReadPtr() const override { return m_block; }
     int32_t GetSize() const override { return m_size; }
     void* GetWritePtr() override { return m_block; }
@@ -97,7 +97,7 @@ struct FlexPacket {
     const uint8_t* data = nullptr;  // without the length in front
     int32_t dataSize = 0;
 };
-[[nodiscard]] MgErr UnFlattenFromKQFlexData(OrNull<TDR*> type, OrNull<void**> data, const FlexPacket& packet, FlexReading options,
+[[nodiscard]] MgErr UnFlattenFromKQFlexData(OrNull<TDR*> type, OrNull<void**> dataInOut, const FlexPacket& packet, FlexReading options,
                                             OrNull<JqVariant*> owner);
 
 // As JqVariant::GetFlexDataStr and SetFlexDataStr.

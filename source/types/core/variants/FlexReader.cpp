@@ -485,11 +485,11 @@ static void ReadPacket(OrNull<TDR*> type, OrNull<void**> data, const FlexPacket&
         *type = node.td;
 }
 
-MgErr UnFlattenFromKQFlexData(OrNull<TDR*> type, OrNull<void**> data, const FlexPacket& packet, FlexReading options, OrNull<JqVariant*> owner)
+MgErr UnFlattenFromKQFlexData(OrNull<TDR*> type, OrNull<void**> dataInOut, const FlexPacket& packet, FlexReading options, OrNull<JqVariant*> owner)
 {
-    if ((!type && !data) || !packet.bytes || packet.size < 0 || packet.dataSize < 0)
+    if ((!type && !dataInOut) || !packet.bytes || packet.size < 0 || packet.dataSize < 0)
         return kArgErr;
-    return CodeOf([&] { return ReadPacket(type, data, packet, options, owner), kNoErr; });
+    return CodeOf([&] { return ReadPacket(type, dataInOut, packet, options, owner), kNoErr; });
 }
 
 static MgErr ReadInto(JqVariant* variant, const uint8_t* bytes, uint32_t size)

@@ -68,7 +68,7 @@ public:
     virtual int32_t GetAttribute(const IFQStr* name, IFlexData** value) = 0;
     virtual int32_t GetAttributeItr(IFlexDataItr** iterator) = 0;
 
-    virtual int32_t GetPath(PathRef** path) const = 0;  // a copy, for the caller to dispose
+    virtual int32_t GetPath(PathRef** newPath) const = 0;  // a copy, for the caller to dispose
     virtual int32_t GetBool(uint8_t* value) const = 0;
 
     virtual int32_t Reserved1(void* unused2, int32_t unused) = 0;

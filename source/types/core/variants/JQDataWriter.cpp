@@ -13,7 +13,7 @@ JQDataWriter::JQDataWriter(OrNull<OutputBuf*> buffer, uint32_t version, const En
 {
 }
 
-JQDataWriter::JQDataWriter(JQDataOptions* dataOptions, OutputBuf* buffer, const Endianizer* endianizer)
+JQDataWriter::JQDataWriter(JQDataOptions* dataOptions, OrNull<OutputBuf*> buffer, const Endianizer* endianizer)
     : BinDataWriter(buffer, endianizer), m_dataOptions(dataOptions)
 {
 }

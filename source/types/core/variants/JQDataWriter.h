@@ -14,7 +14,7 @@ public:
     // The version is the one to write for.
     JQDataWriter(OrNull<OutputBuf*> buffer, uint32_t version, const Endianizer* endianizer);
     // The caller's record has to outlive the writer, which takes collected indices out of it.
-    JQDataWriter(JQDataOptions* dataOptions, OutputBuf* buffer, const Endianizer* endianizer);
+    JQDataWriter(JQDataOptions* dataOptions, OrNull<OutputBuf*> buffer, const Endianizer* endianizer);
     ~JQDataWriter() override;
     JQDataWriter(const JQDataWriter&) = delete;
     JQDataWriter& operator=(const JQDataWriter&) = delete;

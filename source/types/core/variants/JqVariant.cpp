@@ -129,7 +129,7 @@ MgErr JqVariant::SetContents(OrNull<const void*> data, const TDR& type, JqVarian
 }
 
 // What is there only in part would be taken for the whole value: then the default one comes instead.
-template <class Copy> static MgErr CopyWhole(OrNull<void*> data, const TDR& type, Copy copy)
+template <class Copy> static MgErr CopyWhole(void* data, const TDR& type, Copy copy)
 {
     const MgErr err = CodeOf(copy);
     if (err)
@@ -248,7 +248,7 @@ void JqVariant::DeleteAllAttributes()
 
 // -- The variant and all in its attributes
 
-int32_t JqVariant::Verify(const JQContext* context) const
+int32_t JqVariant::Verify(OrNull<const JQContext*> context) const
 {
     int32_t result = m_data ? m_type.VerifyData(m_data, context) : 0;
     for (auto attribute = m_attributes.begin(); !result && attribute != m_attributes.end(); ++attribute)

@@ -74,7 +74,7 @@ public:
     [[nodiscard]] MgErr SetBool(Bool32 value) override;
     [[nodiscard]] MgErr GetBool(uint8_t* value) const override;
     [[nodiscard]] MgErr GetBool(int32_t* value) const override;  // 0 or 1
-    [[nodiscard]] MgErr GetPath(PathRef** path) const override;
+    [[nodiscard]] MgErr GetPath(PathRef** newPath) const override;
     // Strings only, not those of a variant in the variant. Or the error of the text that is written to.
     [[nodiscard]] MgErr SetFQStr(const IFQStr* text) override;
     [[nodiscard]] MgErr GetFQStr(IFQStr* text) const override;
@@ -124,7 +124,7 @@ public:
     int32_t Reserved3(void* unused2, int32_t unused) override { return kNotImplementedResult; }
     int32_t Reserved4(void* unused2, int32_t unused) override { return kNotImplementedResult; }
 
-    int32_t Verify(const JQContext* context) const;  // 0: the value and all attributes are sound
+    int32_t Verify(OrNull<const JQContext*> context) const;  // 0: the value and all attributes are sound
     uint32_t Hash() const;
     // This and all variants in its attributes; the bytes they take.
     void CountAndSize(int32_t* count, int32_t* bytes) const;
@@ -137,8 +137,8 @@ private:
     [[nodiscard]] MgErr SetNumber(const void* value, const TDR& type);
     [[nodiscard]] MgErr GetNumber(void* value, const TDR& type) const;
     template <class Part> [[nodiscard]] MgErr GetComplex(Part* real, Part* imaginary, const TDR& type) const;
-    [[nodiscard]] MgErr SetNested(const void* value, const TDR& type);
-    [[nodiscard]] MgErr GetNested(void* value, const TDR& type) const;
+    [[nodiscard]] MgErr SetNested(OrNull<const void*> value, const TDR& type);
+    [[nodiscard]] MgErr GetNested(OrNull<void*> value, const TDR& type) const;
     int32_t TextsOnly() const;
     bool IsOfEngine(const IFlexData* flexData) const;
     const int32_t* GetDimSizes() const;  // null without an array

@@ -12,12 +12,12 @@
 
 // Numbers, and what lies in a variant in the variant
 
-MgErr JqVariant::SetNested(const void* value, const TDR& type)
+MgErr JqVariant::SetNested(OrNull<const void*> value, const TDR& type)
 {
     return m_type.IsJqVariant() ? SetJqVariantSlotContents(static_cast<JqVariant**>(m_data), value, type) : kNoTypedAccessErr;
 }
 
-MgErr JqVariant::GetNested(void* value, const TDR& type) const
+MgErr JqVariant::GetNested(OrNull<void*> value, const TDR& type) const
 {
     return m_type.IsJqVariant() ? JqVariantGetContentsAs(*static_cast<JqVariant**>(m_data), value, type) : kNoTypedAccessErr;
 }
@@ -100,10 +100,10 @@ MgErr JqVariant::GetBool(int32_t* value) const
     return err;
 }
 
-MgErr JqVariant::GetPath(PathRef** path) const
+MgErr JqVariant::GetPath(PathRef** newPath) const
 {
-    *path = nullptr;
-    return m_type.IsPath() ? GetPathTD().CopyData(m_data, path, nullptr, 0) : GetNested(path, GetPathTD());
+    *newPath = nullptr;
+    return m_type.IsPath() ? GetPathTD().CopyData(m_data, newPath, nullptr, 0) : GetNested(newPath, GetPathTD());
 }
 
 MgErr JqVariant::SetFQStr(const IFQStr* text)

@@ -13,11 +13,11 @@
 
 // -- Variants
 
-MgErr JqVariantCreate(JqVariant** slot)
+MgErr JqVariantCreate(JqVariant** newSlot)
 {
-    if (!slot)
+    if (!newSlot)
         return kArgErr;
-    *slot = nullptr;
+    *newSlot = nullptr;
     return kNoErr;
 }
 
@@ -39,10 +39,10 @@ MgErr JqVariantAllocateIfNeeded(JqVariant** slot)
 int32_t JqVariantIsEmpty(OrNull<const JqVariant*> variant) { return !variant || variant->IsEmpty(); }
 MgErr JqVariantCopy(OrNull<const JqVariant*> source, JqVariant** slot) { return slot ? CopyJqVariant(source, slot, nullptr) : kArgErr; }
 
-void JqVariantGetCompleteDataSize(OrNull<JqVariant*> variant, int32_t* count, int32_t* bytes)
+void JqVariantGetCompleteDataSize(OrNull<JqVariant*> variant, int32_t* countInOut, int32_t* bytesInOut)
 {
     if (variant)
-        variant->CountAndSize(count, bytes);
+        variant->CountAndSize(countInOut, bytesInOut);
 }
 
 // -- Values
@@ -59,7 +59,7 @@ MgErr JqVariantGetDataAndType(OrNull<const JqVariant*> variant, OrNull<void**> d
     return kNoErr;
 }
 
-MgErr JqVariantGetDataPtrAsJqVariant(const JqVariant* variant, JqVariant** nested)
+MgErr JqVariantGetDataPtrAsJqVariant(const JqVariant* variant, BorrowedVariant* nested)
 {
     const bool holdsOne = nested && variant && variant->GetType().IsJqVariant();
     if (nested)
@@ -95,7 +95,7 @@ static const TDR& Made(TypeAccessor type)
     return made ? made : throw std::bad_alloc();
 }
 
-static MgErr SetValue(OrNull<JqVariant*> variant, OrNull<const void*> data, TypeAccessor type, JqVariantOptions options = kKeepAttributes)
+static MgErr SetValue(JqVariant* variant, OrNull<const void*> data, TypeAccessor type, JqVariantOptions options = kKeepAttributes)
 {
     return variant ? CodeOf([&] { return variant->SetContents(data, Made(type), options); }) : kArgErr;
 }
@@ -111,7 +111,7 @@ MgErr JqVariantSetRefNum(JqVariant* variant, const TDR* refnumType, uint32_t ref
 }
 
 // The handle that comes back is the old text, or an empty one.
-MgErr JqVariantSetLStr(JqVariant* variant, LStrHandle textToTake)
+MgErr JqVariantSetLStr(JqVariant* variant, OrNull<LStrHandle> textToTake)
 {
     const MgErr err = SetValue(variant, &textToTake, GetStringTD, kKeepAttributes | kExchangeData);
     if (!err)
@@ -207,7 +207,7 @@ MgErr JqVariantCStrSetUI32Attr(JqVariant** slot, const char* name, uint32_t valu
 MgErr JqVariantCStrSetI32Attr(JqVariant** slot, const char* name, int32_t value) { return Set(slot, name, &value, GetiL); }
 MgErr JqVariantCStrSetDoubleAttr(JqVariant** slot, const char* name, double value) { return Set(slot, name, &value, GetfD); }
 
-MgErr JqVariantCStrSetStringAttr(JqVariant** slot, const char* name, LStrHandle value)
+MgErr JqVariantCStrSetStringAttr(JqVariant** slot, const char* name, OrNull<LStrHandle> value)
 {
     return Set(slot, name, &value, GetStringTD);
 }
@@ -227,13 +227,13 @@ MgErr JqVariantPStrGetJqVariantAttr(JqVariant** filledSlot, ConstPStr name, JqVa
 }
 MgErr JqVariantPStrSetUI32Attr(JqVariant** slot, ConstPStr name, uint32_t value) { return Set(slot, name, &value, GetuL); }
 
-MgErr JqVariantPStrSetStringAttr(JqVariant** slot, ConstPStr name, LStrHandle value)
+MgErr JqVariantPStrSetStringAttr(JqVariant** slot, ConstPStr name, OrNull<LStrHandle> value)
 {
     return Set(slot, name, &value, GetStringTD);
 }
 
 
-MgErr JqVariantPStrSetJqVariantAttr(JqVariant** slot, ConstPStr name, JqVariant* value)
+MgErr JqVariantPStrSetJqVariantAttr(JqVariant** slot, ConstPStr name, OrNull<JqVariant*> value)
 {
     return Set(slot, name, &value, GetJqVariantTD);
 }

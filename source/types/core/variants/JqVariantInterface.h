@@ -5,6 +5,8 @@
 #include "text/strings/LString.h"
 #include "types/core/variants/JqVariant.h"
 
+using BorrowedVariant = JqVariant*;  // belongs to the variant that it lies in
+
 class IFQStr;
 
 struct JqVariantArray {
@@ -14,19 +16,19 @@ struct JqVariantArray {
 
 extern "C" {
 
-MgErr JqVariantCreate(JqVariant** slot);  // null: a variant is made on first use
+MgErr JqVariantCreate(JqVariant** newSlot);  // null: a variant is made on first use
 MgErr JqVariantDestroy(OrNull<JqVariant*> variant);
 MgErr JqVariantSetToEmpty(OrNull<JqVariant**> slot);
 [[nodiscard]] MgErr JqVariantAllocateIfNeeded(JqVariant** slot);
 int32_t JqVariantIsEmpty(OrNull<const JqVariant*> variant);
 [[nodiscard]] MgErr JqVariantCopy(OrNull<const JqVariant*> source, JqVariant** slot);
 int32_t JqVariantCompare(OrNull<const JqVariant*> a, OrNull<const JqVariant*> b);  // negative, 0 or positive
-void JqVariantGetCompleteDataSize(OrNull<JqVariant*> variant, int32_t* count, int32_t* bytes);  // with all in its attributes
+void JqVariantGetCompleteDataSize(OrNull<JqVariant*> variant, int32_t* countInOut, int32_t* bytesInOut);  // with all in its attributes
 
 const TDR* JqVariantGetType(OrNull<const JqVariant*> variant);
 void* JqVariantGetDataPtr(OrNull<const JqVariant*> variant);
 MgErr JqVariantGetDataAndType(OrNull<const JqVariant*> variant, OrNull<void**> data, OrNull<TDR*> type);
-[[nodiscard]] MgErr JqVariantGetDataPtrAsJqVariant(const JqVariant* variant, JqVariant** nested);  // not a copy
+[[nodiscard]] MgErr JqVariantGetDataPtrAsJqVariant(const JqVariant* variant, BorrowedVariant* nested);  // not a copy
 [[nodiscard]] MgErr JqVariantGetContents(OrNull<JqVariant*> variant, OrNull<void*> data, OrNull<TDR*> type);  // a default value after a failure
 [[nodiscard]] MgErr JqVariantSetContents(JqVariant** slot, OrNull<const void*> data, OrNull<const TDR*> type);
 [[nodiscard]] MgErr JqVariantSwapContents(JqVariant** slot, OrNull<void*> data, OrNull<const TDR*> type);  // the caller gets the old datum
@@ -34,7 +36,7 @@ MgErr JqVariantGetDataAndType(OrNull<const JqVariant*> variant, OrNull<void**> d
 // These keep the attributes.
 [[nodiscard]] MgErr JqVariantSetVariant(JqVariant** slot, JqVariant* value);  // but this one drops them
 [[nodiscard]] MgErr JqVariantSetRefNum(JqVariant* variant, const TDR* refnumType, uint32_t refnum);
-[[nodiscard]] MgErr JqVariantSetLStr(JqVariant* variant, LStrHandle textToTake);  // takes the handle over
+[[nodiscard]] MgErr JqVariantSetLStr(JqVariant* variant, OrNull<LStrHandle> textToTake);  // takes the handle over
 [[nodiscard]] MgErr JqVariantSetIFQStr(JqVariant* variant, const IFQStr* text);
 [[nodiscard]] MgErr JqVariantSetBool(JqVariant* variant, Bool32 value);
 [[nodiscard]] MgErr JqVariantSetUI8(JqVariant* variant, uint8_t value);
@@ -64,14 +66,14 @@ MgErr JqVariantGetDataAndType(OrNull<const JqVariant*> variant, OrNull<void**> d
 [[nodiscard]] MgErr JqVariantCStrSetUI32Attr(JqVariant** slot, const char* name, uint32_t value);
 [[nodiscard]] MgErr JqVariantCStrSetI32Attr(JqVariant** slot, const char* name, int32_t value);
 [[nodiscard]] MgErr JqVariantCStrSetDoubleAttr(JqVariant** slot, const char* name, double value);
-[[nodiscard]] MgErr JqVariantCStrSetStringAttr(JqVariant** slot, const char* name, LStrHandle value);
+[[nodiscard]] MgErr JqVariantCStrSetStringAttr(JqVariant** slot, const char* name, OrNull<LStrHandle> value);
 [[nodiscard]] MgErr JqVariantCStrSetBoolAttr(JqVariant** slot, const char* name, uint8_t value);
 [[nodiscard]] MgErr JqVariantPStrGetUI32Attr(JqVariant** slot, ConstPStr name, OrNull<uint32_t*> value);
 [[nodiscard]] MgErr JqVariantPStrGetStringAttr(JqVariant** slot, ConstPStr name, OrNull<LStrHandle*> value);
 [[nodiscard]] MgErr JqVariantPStrGetJqVariantAttr(JqVariant** filledSlot, ConstPStr name, JqVariant** value);  // the slot needs a variant
 [[nodiscard]] MgErr JqVariantPStrSetUI32Attr(JqVariant** slot, ConstPStr name, uint32_t value);
-[[nodiscard]] MgErr JqVariantPStrSetStringAttr(JqVariant** slot, ConstPStr name, LStrHandle value);
-[[nodiscard]] MgErr JqVariantPStrSetJqVariantAttr(JqVariant** slot, ConstPStr name, JqVariant* value);
+[[nodiscard]] MgErr JqVariantPStrSetStringAttr(JqVariant** slot, ConstPStr name, OrNull<LStrHandle> value);
+[[nodiscard]] MgErr JqVariantPStrSetJqVariantAttr(JqVariant** slot, ConstPStr name, OrNull<JqVariant*> value);
 [[nodiscard]] MgErr JqVariantSetDBLAttr(JqVariant** slot, const IFQStr* name, double value);
 [[nodiscard]] MgErr JqVariantSetUI32Attr(JqVariant** slot, const IFQStr* name, uint32_t value);
 

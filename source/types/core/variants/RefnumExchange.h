@@ -6,8 +6,8 @@
 class IRefnumExchange {
 public:
     // Never asked for 0, which is none everywhere.
-    virtual uint32_t Received(const TDR& type, uint32_t refnum) = 0;  // what it is here
-    virtual uint32_t Sent(const TDR& type, uint32_t refnum) = 0;      // what it is there. std::bad_alloc
+    virtual uint32_t Received(const TDR& refnumType, uint32_t refnum) = 0;  // what it is here
+    virtual uint32_t Sent(const TDR& refnumType, uint32_t refnum) = 0;      // what it is there. std::bad_alloc
 
 protected:
     ~IRefnumExchange() = default;

@@ -42,7 +42,7 @@ int32_t TDJQVariantImp::CmpTDOverride(const AnyTDImp* other, CmpFlags flags, Cmp
 
 // Data in memory
 
-int32_t TDJQVariantImp::VerifyData(const void* datum, const JQContext* context) const
+int32_t TDJQVariantImp::VerifyData(const void* datum, OrNull<const JQContext*> context) const
 {
     const JqVariant* const variant = datum ? VariantOf(datum) : nullptr;
     return variant ? variant->Verify(context) : 0;

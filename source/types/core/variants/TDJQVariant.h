@@ -12,7 +12,7 @@ public:
     int32_t CmpTDOverride(const AnyTDImp* other, CmpFlags flags, CmpResultSoFar& result) const override;
     bool IsJqVariant() const override { return true; }
 
-    int32_t VerifyData(const void* datum, const JQContext* context) const override;
+    int32_t VerifyData(const void* datum, OrNull<const JQContext*> context) const override;
     int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const override;
     int32_t DataShape(ShapeType shape) const override { return 1; }
     MgErr InflateDefData(void* datum, Bool32 keep, Bool32 clear) const override;

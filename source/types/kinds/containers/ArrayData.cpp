@@ -122,24 +122,24 @@ MgErr SetArraySizeFromTDPtr(const TDArrayBaseImp* td, int32_t dimensions, UHandl
     return SetArraySize("SetArraySizeFromTDPtr", td->GetEltTDImpPtr().Get(), dimensions, array, count, keepHeader, made);
 }
 
-MgErr SetArraySizeFromTDR(const TDR& element, int32_t dimensions, UHandle* array, uint32_t count, bool keepHeader)
+MgErr SetArraySizeFromTDR(const TDR& nonArrayElement, int32_t dimensions, UHandle* array, uint32_t count, bool keepHeader)
 {
-    if (element.IsArray()) {
+    if (nonArrayElement.IsArray()) {
         DBG_REPORT(kDWarn, "SetArraySizeFromTDR: array element cannot be an array");
         return kArgErr;
     }
-    return SetArraySize("SetArraySizeFromTDR", element.GetTDImpPtr().Get(), dimensions, array, count, keepHeader);
+    return SetArraySize("SetArraySizeFromTDR", nonArrayElement.GetTDImpPtr().Get(), dimensions, array, count, keepHeader);
 }
 
-MgErr Set1DArraySizeFromTDR(const TDR& element, UHandle* array, uint32_t count)
+MgErr Set1DArraySizeFromTDR(const TDR& nonArrayElement, UHandle* array, uint32_t count)
 {
-    const MgErr err = SetArraySizeFromTDR(element, 1, array, count, false);
+    const MgErr err = SetArraySizeFromTDR(nonArrayElement, 1, array, count, false);
     if (!err && *array)
         *reinterpret_cast<uint32_t*>(**array) = count;
     return err;
 }
 
-MgErr TDRVectorResize(const TDR& element, UHandle* array, OrNull<int32_t**> count) { return Set1DArraySizeFromTDR(element, array,
+MgErr TDRVectorResize(const TDR& nonArrayElement, UHandle* array, OrNull<int32_t**> count) { return Set1DArraySizeFromTDR(nonArrayElement, array,
     count ? **count : 0); }
 
 MgErr SetArraySizes(const TDArrayBaseImp* td, int32_t dimensions, UHandle* array, const int32_t* sizes, ArrayBlock::NewElements made)

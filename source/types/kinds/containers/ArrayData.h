@@ -28,10 +28,10 @@ uint8_t* GetEltPtr(const TDR& arrayTD, UHandle array, const int32_t* indices);
 // kArgErr: no element type, or broken data; kMemErr: also too many elements.
 [[nodiscard]] MgErr SetArraySizeFromTDPtr(const TDArrayBaseImp* td, int32_t dimensions, UHandle* array, uint32_t count, bool keepHeader,
                                           ArrayBlock::NewElements made = ArrayBlock::kDefault);
-[[nodiscard]] MgErr SetArraySizeFromTDR(const TDR& element, int32_t dimensions, UHandle* array, uint32_t count, bool keepHeader);
+[[nodiscard]] MgErr SetArraySizeFromTDR(const TDR& nonArrayElement, int32_t dimensions, UHandle* array, uint32_t count, bool keepHeader);
 // These store the sizes as well.
-[[nodiscard]] MgErr Set1DArraySizeFromTDR(const TDR& element, UHandle* array, uint32_t count);
-[[nodiscard]] MgErr TDRVectorResize(const TDR& element, UHandle* array, OrNull<int32_t**> count);  // null: 0
+[[nodiscard]] MgErr Set1DArraySizeFromTDR(const TDR& nonArrayElement, UHandle* array, uint32_t count);
+[[nodiscard]] MgErr TDRVectorResize(const TDR& nonArrayElement, UHandle* array, OrNull<int32_t**> count);  // null: 0
 [[nodiscard]] MgErr SetArraySizeFromDims(const TDArrayBaseImp* td, int32_t dimensions, UHandle* array, OrNull<UHandle> sizesOf);  // null: empty
 [[nodiscard]] MgErr SetArraySizes(const TDArrayBaseImp* td, int32_t dimensions, UHandle* array, const int32_t* sizes,
                                   ArrayBlock::NewElements made = ArrayBlock::kDefault);
@@ -47,4 +47,4 @@ void SetNeedsInflateForArrayEltsProc(OrNull<NeedsInflateProc> proc);
 [[nodiscard]] MgErr CopyFlatArray(int32_t headerSize, OrNull<UHandle> source, UHandle* destination, int32_t dimensions, int32_t eltSize);
 int32_t FlatSizeTDR(const TDR& td, OrNull<const void*> datum, int32_t version);
 // Between arrays and views of equally many dimensions: elements that the source lacks get their default value.
-[[nodiscard]] MgErr CopyFixedSizeArrayData(const TDR& destinationTD, const TDR& sourceTD, const void* source, void* destination);
+[[nodiscard]] MgErr CopyFixedSizeArrayData(const TDR& destinationArrayTD, const TDR& sourceArrayTD, const void* source, void* destination);

@@ -40,7 +40,7 @@ static bool HasRoomForAll(OrNull<LStrHandle> string, int32_t capacity)
     return string ? DSGetHandleSize(string) == kLStrHeader + capacity : capacity == 0;
 }
 
-static MgErr StoreBounded(const uint8_t* text, int32_t length, LStr* destination, int32_t declaredSize)
+static MgErr StoreBounded(OrNull<const uint8_t*> text, int32_t length, LStr* destination, int32_t declaredSize)
 {
     const int32_t capacity = DeclaredCapacity(declaredSize);
     const int32_t copied = std::min(length, capacity);

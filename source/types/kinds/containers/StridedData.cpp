@@ -234,9 +234,9 @@ MgErr CopyStrided(const StridedData& from, const StridedData& to, ConvertFlags f
     return to.HasElementData() && to.CountFrom(0) ? StridedCopy(from, to, flags).Copy(from.data, to.data, 0) : kNoErr;
 }
 
-MgErr CopyFixedSizeArrayData(const TDR& destinationTD, const TDR& sourceTD, const void* source, void* destination)
+MgErr CopyFixedSizeArrayData(const TDR& destinationArrayTD, const TDR& sourceArrayTD, const void* source, void* destination)
 {
-    const TDRArrayBase from(sourceTD), to(destinationTD);
+    const TDRArrayBase from(sourceArrayTD), to(destinationArrayTD);
     if (from.GetNumDims() != to.GetNumDims() || !source || !destination)
         return kArgErr;
     if (!to.GetNumDims())

@@ -149,7 +149,7 @@ int32_t TDArrayImp::ShrinkData(void* datum, void* datumEnd, Bool32 keepElements)
 
 // Verification
 
-int32_t TDArrayImp::VerifyData(const void* datum, const JQContext* context) const
+int32_t TDArrayImp::VerifyData(const void* datum, OrNull<const JQContext*> context) const
 {
     const UHandle array = Slot(datum);
     if (!array)

@@ -16,7 +16,7 @@ public:
     bool IsArray() const override { return true; }
     bool IsArrayOnly() const override { return true; }
 
-    int32_t VerifyData(const void* datum, const JQContext* context) const override;  // 0, or a set of ArrayProblems
+    int32_t VerifyData(const void* datum, OrNull<const JQContext*> context) const override;  // 0, or a set of ArrayProblems
     int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const override;
     int32_t DataShape(ShapeType shape) const override { return 1; }
     // A bounded or fixed array gets room for all its elements at once, a variable one is null.

@@ -99,15 +99,15 @@ void TDArrayBaseImp::MemberCheckIn(TDImpPtr& instance) const
         static_cast<TDArrayBaseImp&>(*instance).m_dims = m_dims;
 }
 
-TDImpPtr TDArrayBaseImp::CopyAs(TDArrayBaseImp* other) const
+TDImpPtr TDArrayBaseImp::CopyAs(TDArrayBaseImp* newArray) const
 {
-    const TDImpPtr copy(other);
-    if (GetEltTDImpPtr() && other->SetEltTD(GetEltTDImpPtr()))
+    const TDImpPtr copy(newArray);
+    if (GetEltTDImpPtr() && newArray->SetEltTD(GetEltTDImpPtr()))
         return nullptr;
-    other->m_dims = m_dims;
-    other->SetFlags(Flags() & ~kTDCheckedIn);
-    other->SetNameAttr(GetNameAttr());
-    other->SetTypedefAttr(GetTypedefAttr());
+    newArray->m_dims = m_dims;
+    newArray->SetFlags(Flags() & ~kTDCheckedIn);
+    newArray->SetNameAttr(GetNameAttr());
+    newArray->SetTypedefAttr(GetTypedefAttr());
     return copy;
 }
 

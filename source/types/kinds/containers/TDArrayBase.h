@@ -58,7 +58,7 @@ public:
     MgErr ClearDims();
     ArrayCapacity GetCapacity() const;
     bool IsNullByDefault() const;  // else the default value has room for sizes and elements
-    TDImpPtr CopyAs(TDArrayBaseImp* other) const;  // fills a new array of another kind with all that this one says
+    TDImpPtr CopyAs(TDArrayBaseImp* newArray) const;  // fills a new array of another kind with all that this one says
 
 private:
     uint32_t CompareWithCluster(const TDMultiContainerImp& cluster, CmpFlags flags) const;

@@ -8,7 +8,7 @@
 // Makes the object for an array, which it takes over. Whoever has such objects sets it at the start; null: nobody.
 using NewArrayObjectProc = MgErr (*)(const TDR& type, UHandle array, IUnknown** object);
 inline constinit NewArrayObjectProc gNewArrayObjectProc = nullptr;
-inline void SetNewArrayObjectProc(NewArrayObjectProc proc) { gNewArrayObjectProc = proc; }
+inline void SetNewArrayObjectProc(OrNull<NewArrayObjectProc> proc) { gNewArrayObjectProc = proc; }
 
 // Operations on an object without an array are kFailureErr, and reported.
 class TDArrayInterfaceImp : public TDArrayBaseImp {
@@ -22,7 +22,7 @@ public:
     bool IsArrayInterface() const override { return true; }
     bool IsArray() const override { return true; }
 
-    int32_t VerifyData(const void* datum, const JQContext* context) const override { return 0; }
+    int32_t VerifyData(const void* datum, OrNull<const JQContext*> context) const override { return 0; }
     int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const override { return 4; }
     int32_t DataShape(ShapeType shape) const override { return 1; }
     MgErr InflateDefData(void* datum, Bool32 keep, Bool32 clear) const override;  // an object with an empty array

@@ -301,7 +301,7 @@ MgErr TDRepeatedBlockImp::ShrinkData(void* datum, void* datumEnd, Bool32 keepEle
     });
 }
 
-int32_t TDRepeatedBlockImp::VerifyData(const void* datum, const JQContext* context) const
+int32_t TDRepeatedBlockImp::VerifyData(const void* datum, OrNull<const JQContext*> context) const
 {
     if (!DataShape(kShapeHoldsHandles))
         return 0;

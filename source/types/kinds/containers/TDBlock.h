@@ -120,7 +120,7 @@ public:
     int32_t CompareForSorting(const TDImp* other) const override;
     bool IsRepeatedBlock() const override { return true; }
 
-    int32_t VerifyData(const void* datum, const JQContext* context) const override;
+    int32_t VerifyData(const void* datum, OrNull<const JQContext*> context) const override;
     int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const override;
     int32_t GetAlignment(OrNull<ITargetPlatformAlignment*> target) const override;
     int32_t DefinedType(Bool32 fallback) const override;

@@ -200,7 +200,7 @@ int32_t TDClusterImp::ShrinkData(void* datum, void* datumEnd, Bool32 keepElement
     return ReleaseFields(datum, datumEnd, [&](const TDImp& field, void* from, void* to) { return field.ShrinkData(from, to, keepElements); });
 }
 
-int32_t TDClusterImp::VerifyData(const void* datum, const JQContext* context) const
+int32_t TDClusterImp::VerifyData(const void* datum, OrNull<const JQContext*> context) const
 {
     if (!DataShape(kShapeHoldsHandles))
         return 0;
@@ -570,7 +570,7 @@ int32_t TDRCluster::GetEltOffsetByName(const char* name, OrNull<ITargetPlatformA
 }
 
 void* TDRCluster::GetEltDataPtr(uint32_t index, OrNull<void*> datum) const { return m_td ? FieldAt(datum, GetEltOffset(index)) : nullptr; }
-const void* TDRCluster::GetEltDataPtr(uint32_t index, const void* datum) const { return GetEltDataPtr(index, const_cast<void*>(datum)); }
+const void* TDRCluster::GetEltDataPtr(uint32_t index, OrNull<const void*> datum) const { return GetEltDataPtr(index, const_cast<void*>(datum)); }
 
 uint32_t TDRCluster::GetNumEltsRecursive() const
 {

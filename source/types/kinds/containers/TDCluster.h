@@ -68,7 +68,7 @@ public:
     MgErr ConstructTD(TDDataReader* reader) override;
     uint32_t CmpTD(const AnyTDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
 
-    int32_t VerifyData(const void* datum, const JQContext* context) const override;
+    int32_t VerifyData(const void* datum, OrNull<const JQContext*> context) const override;
     int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const override;
     int32_t GetAlignment(OrNull<ITargetPlatformAlignment*> target) const override;
     int32_t GetEltOffset(uint32_t index, OrNull<ITargetPlatformAlignment*> target) const;  // 0 for an index outside
@@ -158,7 +158,7 @@ public:
     int32_t GetEltOffset(uint32_t index, OrNull<ITargetPlatformAlignment*> target = nullptr) const;
     int32_t GetEltOffsetByName(const char* name, OrNull<ITargetPlatformAlignment*> target = nullptr) const;  // 0, reported: none
     void* GetEltDataPtr(uint32_t index, OrNull<void*> datum) const;
-    const void* GetEltDataPtr(uint32_t index, const void* datum) const;
+    const void* GetEltDataPtr(uint32_t index, OrNull<const void*> datum) const;
     uint32_t GetNumEltsRecursive() const;  // also those of clusters inside this one
 };
 

@@ -228,11 +228,11 @@ bool TDSingleContainerImp::ConversionIsLossless(const AnyTDImp* other) const
 }
 
 TDTraverseValue TDSingleContainerImp::TraverseTD(TDTraverseProc visit, OrNull<void*> argument, TDShouldRecurseProc shouldRecurse,
-                                                 TDImpPtr* replacement)
+                                                 TDImpPtr* replacementInOut)
 {
     const ElementWalk walk{visit, argument, shouldRecurse};
     TDTraverseValue result;
-    if (!walk.Enter(this, replacement, result) || !m_element)
+    if (!walk.Enter(this, replacementInOut, result) || !m_element)
         return result;
     return walk.Through(m_element, [this](const TDImpPtr& td) { return SetEltTD(td); });
 }
@@ -420,11 +420,11 @@ bool TDMultiContainerImp::ConversionIsLossless(const AnyTDImp* other) const
 }
 
 TDTraverseValue TDMultiContainerImp::TraverseTD(TDTraverseProc visit, OrNull<void*> argument, TDShouldRecurseProc shouldRecurse,
-                                                TDImpPtr* replacement)
+                                                TDImpPtr* replacementInOut)
 {
     const ElementWalk walk{visit, argument, shouldRecurse};
     TDTraverseValue result;
-    if (!walk.Enter(this, replacement, result))
+    if (!walk.Enter(this, replacementInOut, result))
         return result;
     for (uint32_t i = 0; i < GetNumElts() && !result; i++)
         result = walk.Through(m_elements[i], [&](const TDImpPtr& td) { return ReplaceEltTDAt(td, i); });

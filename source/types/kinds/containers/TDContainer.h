@@ -52,7 +52,7 @@ public:
     int32_t CompareForSorting(const TDImp* other) const override;
     bool ConversionIsLossless(const AnyTDImp* other) const override;
     bool IsSingleContainer() const override { return true; }
-    TDTraverseValue TraverseTD(TDTraverseProc visit, OrNull<void*> argument, TDShouldRecurseProc shouldRecurse, TDImpPtr* replacement) override;
+    TDTraverseValue TraverseTD(TDTraverseProc visit, OrNull<void*> argument, TDShouldRecurseProc shouldRecurse, TDImpPtr* replacementInOut) override;
 
     const TDImpPtr& GetEltTDImpPtr() const { return m_element; }  // null only while the container is being built
     [[nodiscard]] MgErr SetEltTD(const TDImpPtr& td);             // kArgErr: null; kMemErr
@@ -92,7 +92,7 @@ public:
     int32_t CompareForSorting(const TDImp* other) const override;
     bool ConversionIsLossless(const AnyTDImp* other) const override;
     bool IsMultiContainer() const override { return true; }
-    TDTraverseValue TraverseTD(TDTraverseProc visit, OrNull<void*> argument, TDShouldRecurseProc shouldRecurse, TDImpPtr* replacement) override;
+    TDTraverseValue TraverseTD(TDTraverseProc visit, OrNull<void*> argument, TDShouldRecurseProc shouldRecurse, TDImpPtr* replacementInOut) override;
 
     // kArgErr: a null descriptor, or no such place; kMemErr. A refused edit changes nothing.
     [[nodiscard]] MgErr AppendEltTD(const TDImpPtr& td);

@@ -18,7 +18,7 @@ public:
 class TDWPtrTo : public TDWOfKind<TDWSingleContainer, &TDImp::IsPtrTo> {
 public:
     using TDWOfKind::TDWOfKind;
-    TDWPtrTo(const TDR& element, OrNull<const char*> label) : TDWOfKind(TDLabelled(new TDPtrToImp(element.GetTDImpPtr()), label)) {}
+    TDWPtrTo(const TDR& elementOrNone, OrNull<const char*> label) : TDWOfKind(TDLabelled(new TDPtrToImp(elementOrNone.GetTDImpPtr()), label)) {}
 };
 
 class TDRPtrTo : public TDROfKind<TDRSingleContainer, &TDImp::IsPtrTo> {

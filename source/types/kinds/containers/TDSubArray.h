@@ -23,7 +23,7 @@ public:
     bool IsSubArrayOnly() const override { return true; }
     bool IsSubType() const override { return true; }
 
-    int32_t VerifyData(const void* datum, const JQContext* context) const override { return 0; }
+    int32_t VerifyData(const void* datum, OrNull<const JQContext*> context) const override { return 0; }
     int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const override;
     int32_t GetAlignment(OrNull<ITargetPlatformAlignment*> target) const override;
     int32_t DataShape(ShapeType shape) const override { return 1; }

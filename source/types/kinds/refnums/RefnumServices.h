@@ -13,7 +13,7 @@ struct DSHeader;
 class IReferenceManagerForTDCore {
 public:
     virtual int32_t ResourceObjNameLength(OrNull<const void*> refnumDatum) { return 0; }
-    virtual MgErr CopyRsrcObjNameToStr(const void* refnumDatum, void* string, DeclaredSize declaredSize) { return kNotSupportedErr; }
+    virtual MgErr CopyRsrcObjNameToStr(const void* refnumDatum, void* stringDatum, DeclaredSize declaredSize) { return kNotSupportedErr; }
     virtual void FlattenRsrcObjName(OrNull<const void*> refnumDatum, JQDataWriter* writer) { writer->WriteU32(0); }
 
 protected:
@@ -33,9 +33,9 @@ class IObjectManagerForTDCore {
 public:
     // A session that the caller opened gets a refnum of that type.
     virtual MgErr GMRegisterSesnTDR(uint32_t session, void* refnumDatum, const TDR& type) { return kNotSupportedErr; }
-    virtual MgErr GMCookieToSesn(OrNull<const void*> refnumDatum, OrNull<uint32_t*> session, ConvertFlags flags) { return kNotSupportedErr; }
+    virtual MgErr GMCookieToSesn(OrNull<const void*> refnumDatum, uint32_t* session, ConvertFlags flags) { return kNotSupportedErr; }
     // The size of what the object adds to its name in flattened data, which is also written if asked for.
-    virtual int32_t GMFlatRefnumDataSizeFlatten(const TDR& type, const void* refnumDatum, Bool32 write, DSHeader* dataSpace,
+    virtual int32_t GMFlatRefnumDataSizeFlatten(const TDR& type, const void* refnumDatum, Bool32 write, OrNull<DSHeader*> dataSpace,
                                                 OrNull<JQDataWriter*> writer, int32_t writerMode)
     {
         return 0;

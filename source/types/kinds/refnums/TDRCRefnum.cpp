@@ -26,7 +26,7 @@ template <class Proc> static void Install(Proc& slot, Proc proc, const char* tol
     slot = proc;
 }
 
-void TDRRCRefnum::SetComparisonFunc(CompareUserDataProc proc)
+void TDRRCRefnum::SetComparisonFunc(OrNull<CompareUserDataProc> proc)
 {
     Install(gRCRefnumProcs.compare, proc, "Redefining comparison function in TDRRCRefnum::SetComparisonFunc");
 }
@@ -56,7 +56,7 @@ void TDRRCRefnum::SetSetEmbeddedDataTypeProc(SetEmbeddedDataTypeProc proc)
     Install(gRCRefnumProcs.setEmbeddedDataType, proc, "Reassigning M_SetEmbeddedDataTypeProc");
 }
 
-MgErr TDCallRCRefnumComparisonFunc(const TDROMId& id, const JqVariant* a, const JqVariant* b, const JQContext* contextA,
+MgErr TDCallRCRefnumComparisonFunc(const TDROMId& id, OrNull<const JqVariant*> a, OrNull<const JqVariant*> b, const JQContext* contextA,
                                    const JQContext* contextB, int32_t* status)
 {
     if (!status) {

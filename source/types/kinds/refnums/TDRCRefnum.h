@@ -27,7 +27,7 @@ struct RCRefnumProcs {
 inline constinit RCRefnumProcs gRCRefnumProcs = {};
 
 // kArgErr, with status 0, when nobody can compare them.
-MgErr TDCallRCRefnumComparisonFunc(const TDROMId& id, const JqVariant* a, const JqVariant* b, const JQContext* contextA,
+MgErr TDCallRCRefnumComparisonFunc(const TDROMId& id, OrNull<const JqVariant*> a, OrNull<const JqVariant*> b, const JQContext* contextA,
                                    const JQContext* contextB, int32_t* status);
 
 class TDRCRefnumImp : public TDRefnumImp {
@@ -111,7 +111,7 @@ public:
     TDRIOBaseDAZu GetIOBaseDAZu() const { return TDRIOBaseDAZu(GetDAZu()); }
 
     // The object manager's start. To replace another function is reported.
-    static void SetComparisonFunc(CompareUserDataProc proc);
+    static void SetComparisonFunc(OrNull<CompareUserDataProc> proc);
     static void SetWidenFunc(WidenUserDataProc proc);
     static void SetGetUserDataErrorFunc(UserDataErrorProc proc);
     static void SetHasEmbeddedDataTypeProc(HasEmbeddedDataTypeProc proc);

@@ -87,10 +87,10 @@ void TDRefnumImp::SetContext(OrNull<const JQContext*> context)
         own->SetContext(context);
 }
 
-TDTraverseValue TDRefnumImp::TraverseTD(TDTraverseProc visit, OrNull<void*> argument, TDShouldRecurseProc shouldRecurse, TDImpPtr* replacement)
+TDTraverseValue TDRefnumImp::TraverseTD(TDTraverseProc visit, OrNull<void*> argument, TDShouldRecurseProc shouldRecurse, TDImpPtr* replacementInOut)
 {
-    TDTraverseValue result = visit(this, argument, replacement);
-    if (!result && !*replacement && m_daZu && shouldRecurse(this, argument))
+    TDTraverseValue result = visit(this, argument, replacementInOut);
+    if (!result && !*replacementInOut && m_daZu && shouldRecurse(this, argument))
         result = (IsCheckedIn() ? m_daZu.Get() : OrThrow(OwnDAZu()))->TraverseTD(visit, argument, shouldRecurse);
     return result == kTDTraverseSkip ? kTDTraverseOn : result;
 }

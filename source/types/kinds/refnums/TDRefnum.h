@@ -25,7 +25,7 @@ public:
     uint32_t CmpTD(const AnyTDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
     int32_t CompareForSorting(const TDImp* other) const override;
     bool IsRefnum() const override { return true; }
-    TDTraverseValue TraverseTD(TDTraverseProc visit, OrNull<void*> argument, TDShouldRecurseProc shouldRecurse, TDImpPtr* replacement) override;
+    TDTraverseValue TraverseTD(TDTraverseProc visit, OrNull<void*> argument, TDShouldRecurseProc shouldRecurse, TDImpPtr* replacementInOut) override;
     const JQContext* GetContext() const override { return m_daZu ? m_daZu->GetContext() : nullptr; }
     void SetContext(OrNull<const JQContext*> context) override;
     bool HoldsContext() const override { return m_daZu && m_daZu->HoldsContext(); }

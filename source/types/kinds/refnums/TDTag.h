@@ -118,7 +118,7 @@ public:
     using TDWOfKind::TDWOfKind;
     explicit TDWUserDefinedTag(OrNull<ConstPStr> tagClass);
     TDUserDefinedTagImp* Imp() const { return static_cast<TDUserDefinedTagImp*>(m_td.Get()); }
-    template <class Text> [[nodiscard]] MgErr SetTagClass(const Text* name) { return m_td ? Imp()->SetTagClass(name) : kArgErr; }
+    template <class Text> [[nodiscard]] MgErr SetTagClass(OrNull<const Text*> name) { return m_td ? Imp()->SetTagClass(name) : kArgErr; }
 };
 
 class TDRUserDefinedTag : public TDROfKind<TDRTagBase, &TDImp::IsUserDefinedTag> {

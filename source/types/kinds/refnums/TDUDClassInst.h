@@ -100,7 +100,7 @@ public:
     uint32_t RefnumCmpTD(const TDRefnumImp* other, CmpFlags flags) const override;
     bool IsUDClassInst() const override { return true; }
 
-    int32_t VerifyData(const void* datum, const JQContext* context) const override { return 0; }
+    int32_t VerifyData(const void* datum, OrNull<const JQContext*> context) const override { return 0; }
     int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const override;
     int32_t DefinedType(Bool32 fallback) const override;
     int32_t DataShape(ShapeType shape) const override { return 1; }

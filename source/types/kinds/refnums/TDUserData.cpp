@@ -23,15 +23,15 @@ static MgErr FlattenTo(std::string& flat, OrNull<const JqVariant*> data)
 
 TDUserData::~TDUserData() { JqVariantDestroy(m_data); }
 
-MgErr TDUserData::Take(OrNull<JqVariant*> data)
+MgErr TDUserData::Take(OrNull<JqVariant*> dataGivenAway)
 {
     std::string flat;
-    const MgErr err = FlattenTo(flat, data);
+    const MgErr err = FlattenTo(flat, dataGivenAway);
     if (!err) {
-        std::swap(m_data, data);
+        std::swap(m_data, dataGivenAway);
         m_flat = std::move(flat);
     }
-    JqVariantDestroy(data);
+    JqVariantDestroy(dataGivenAway);
     return err;
 }
 

@@ -30,7 +30,7 @@ public:
     [[nodiscard]] MgErr UnFlatten(JQDataReader* reader);
 
 private:
-    MgErr Take(OrNull<JqVariant*> data);
+    MgErr Take(OrNull<JqVariant*> dataGivenAway);
 
     JqVariant* m_data = nullptr;
     std::string m_flat;  // the same data; empty without any

@@ -126,7 +126,7 @@ static int32_t CountRecords(OrNull<UHandle> block)
     return count;
 }
 
-int32_t TDVarConfRefnumImp::VerifyData(const void* datum, const JQContext* context) const
+int32_t TDVarConfRefnumImp::VerifyData(const void* datum, OrNull<const JQContext*> context) const
 {
     const void* const block = *static_cast<const void* const*>(datum);
     if (!block || DSIsValidHandle(block))

@@ -59,7 +59,7 @@ public:
     uint32_t RefnumCmpTD(const TDRefnumImp* other, CmpFlags flags) const override { return CmpDAZuTD(*other, flags); }
     bool IsVarConfRef() const override { return true; }
 
-    int32_t VerifyData(const void* datum, const JQContext* context) const override;  // kVarConfBadHandle
+    int32_t VerifyData(const void* datum, OrNull<const JQContext*> context) const override;  // kVarConfBadHandle
     int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const override;
     int32_t DataShape(ShapeType shape) const override { return 1; }
     MgErr ResetToDefaultData(void* datum) const override;

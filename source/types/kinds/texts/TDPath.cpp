@@ -23,7 +23,7 @@ uint32_t TDPathImp::CmpTD(const AnyTDImp* other, int32_t, uint32_t) const { retu
 // Data in memory
 
 // The quick look: programs' copies come here, and a thorough one would go through all that is known in its folders.
-int32_t TDPathImp::VerifyData(const void* datum, const JQContext* context) const
+int32_t TDPathImp::VerifyData(const void* datum, OrNull<const JQContext*> context) const
 {
     const Path path = PathOf(datum);
     return !path || path->IsSane(true) ? 0 : ReportUnsound(datum);

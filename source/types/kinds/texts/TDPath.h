@@ -13,7 +13,7 @@ public:
     uint32_t CmpTD(const AnyTDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
     bool IsPath() const override { return true; }
 
-    int32_t VerifyData(const void* datum, const JQContext* context) const override;
+    int32_t VerifyData(const void* datum, OrNull<const JQContext*> context) const override;
     int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const override { return 4; }
     MgErr InflateDefData(void* datum, Bool32 keep, Bool32 clear) const override;  // the empty path
     MgErr ResetToDefaultData(void* datum) const override;

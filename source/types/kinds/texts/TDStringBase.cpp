@@ -110,7 +110,7 @@ int32_t TDStringBaseImp::ReportUnsound(const void* datum) const
     return kBadStringData;
 }
 
-int32_t TDStringBaseImp::VerifyData(const void* datum, const JQContext* context) const
+int32_t TDStringBaseImp::VerifyData(const void* datum, OrNull<const JQContext*> context) const
 {
     const LStrHandle text = TextOf(datum);
     if (!text)

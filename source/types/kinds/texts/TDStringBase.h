@@ -21,7 +21,7 @@ public:
     int32_t CompareForSorting(const TDImp* other) const override;
     bool IsStringBase() const override { return true; }
 
-    int32_t VerifyData(const void* datum, const JQContext* context) const override;  // 0 or kBadStringData
+    int32_t VerifyData(const void* datum, OrNull<const JQContext*> context) const override;  // 0 or kBadStringData
     int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const override;
     int32_t DataShape(ShapeType shape) const override { return 2; }
     MgErr InflateDefData(void* datum, Bool32 keep, Bool32 clear) const override;

@@ -53,7 +53,7 @@ TDRString::TDRString(const TDRSubString& view) : TDROfKind(WithContentOf<TDStrin
 
 // Data in memory
 
-int32_t TDSubStringImp::VerifyData(const void* datum, const JQContext* context) const
+int32_t TDSubStringImp::VerifyData(const void* datum, OrNull<const JQContext*> context) const
 {
     const SString& view = View(datum);
     const bool isSound = view.length > 0 ? view.text && view.stride == 1 : view.length == 0 && uint32_t(view.stride) <= 1;

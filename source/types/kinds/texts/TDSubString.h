@@ -19,7 +19,7 @@ public:
     bool IsSubStringOnly() const override { return true; }
     bool IsSubType() const override { return true; }
 
-    int32_t VerifyData(const void* datum, const JQContext* context) const override;
+    int32_t VerifyData(const void* datum, OrNull<const JQContext*> context) const override;
     int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const override;
     int32_t GetAlignment(OrNull<ITargetPlatformAlignment*> target) const override;
     MgErr InflateDefData(void* datum, Bool32 keep, Bool32 clear) const override;
