@@ -58,7 +58,8 @@ public:
     virtual void ShowErrsForBadKQ(Gexon* unit) {}
     virtual void KQExecStateIsChanging(Gexon* unit, KQExecState state) {}
     // Tells of an error that stopped a unit. The modifier may be null; it may change the text.
-    virtual void KQErrorNotify(Gexon* unit, DataSpace* dataSpace, OrNull<Gexon*> called, int32_t unused, MgErr err, OrNull<IKQErrorNotifyModifyString*> modifier) {}
+    virtual void KQErrorNotify(Gexon* unit, DataSpace* dataSpace, OrNull<Gexon*> called, int32_t unused, MgErr err,
+                               OrNull<IKQErrorNotifyModifyString*> modifier) {}
 
     // Panels.
     virtual DataSpace* CurrentDS(Gexon* unit) { return nullptr; }
@@ -94,8 +95,8 @@ public:
         return 0;
     }
     // The number of the button chosen; 0: nobody was asked.
-    virtual int32_t TwoButtonAlert(TextPointerKind kind, ConstPStr text, OrNull<ConstPStr> first, OrNull<ConstPStr> second, int32_t defaultButtonNumber, AlertPlace x,
-                                   AlertPlace y)
+    virtual int32_t TwoButtonAlert(TextPointerKind kind, ConstPStr text, OrNull<ConstPStr> first, OrNull<ConstPStr> second,
+                                   int32_t defaultButtonNumber, AlertPlace x, AlertPlace y)
     {
         return 0;
     }

@@ -27,7 +27,10 @@ public:
     }
 
     // Who calls whom
-    virtual bool DetectIllegalRecursiveCycles(Gexon* caller, OrNull<LinkObj*> callee, uint32_t recCycleFlags, OrNull<GenericList<Gexon*>*> found) { return false; }
+    virtual bool DetectIllegalRecursiveCycles(Gexon* caller, OrNull<LinkObj*> callee, uint32_t recCycleFlags, OrNull<GenericList<Gexon*>*> found)
+    {
+        return false;
+    }
     virtual bool IsKQStaticlyCalledFromOtherKQ(Gexon* caller, Gexon* callee) { return false; }
     virtual bool IsKQStaticlyRecursive(Gexon* unit) { return false; }
     virtual bool ThisCallCreatesIllegalRecursion(Gexon* caller, Gexon* callee) { return false; }

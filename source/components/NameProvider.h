@@ -27,8 +27,8 @@ public:
     {
         return kEndOfFileErr;
     }
-    virtual MgErr HandleIOControlMenuItem(uint32_t appRef, OrNull<void*> object, TagObjectKind kind, ConstPStr className, OrNull<const JqVariant*> tag,
-                                          LStr** item, TagDriverFlags flags, TagDriverFlags moreFlags)
+    virtual MgErr HandleIOControlMenuItem(uint32_t appRef, OrNull<void*> object, TagObjectKind kind, ConstPStr className,
+                                          OrNull<const JqVariant*> tag, LStr** item, TagDriverFlags flags, TagDriverFlags moreFlags)
     {
         return kNoErr;
     }
@@ -37,8 +37,8 @@ public:
     {
         return kEndOfFileErr;
     }
-    virtual MgErr DoAction(uint32_t appRef, OrNull<void*> object, TagObjectKind kind, ConstPStr className, OrNull<const JqVariant*> tag, TagDriverFlags flags,
-                           OrNull<const JqVariant*> in, OrNull<JqVariant*> out)
+    virtual MgErr DoAction(uint32_t appRef, OrNull<void*> object, TagObjectKind kind, ConstPStr className, OrNull<const JqVariant*> tag,
+                           TagDriverFlags flags, OrNull<const JqVariant*> in, OrNull<JqVariant*> out)
     {
         return kEndOfFileErr;
     }

@@ -128,7 +128,8 @@ void SetRTTargetCPULoadMonitoringEnabledState(bool on);  // measures what the pr
 // This machine. Its commands: SetCPUMonitoring, GetCPUUsage, GetMemInfo.
 class RTLocalTarget : public JQTarget {
 public:
-    RTLocalTarget(OrNull<LStrHandle> className, OrNull<ConstPStr> instanceName, OrNull<ConfigManager*> config, OrNull<const JQGuidType*> guid = nullptr);
+    RTLocalTarget(OrNull<LStrHandle> className, OrNull<ConstPStr> instanceName, OrNull<ConfigManager*> config,
+                  OrNull<const JQGuidType*> guid = nullptr);
     TargetExecBehavior* IExecSubSystem(JQContext* context, int32_t unused, JQContextBinding*) override;
     bool CanTargetAppBeCalledFromProxyKQ(JQContext* context) override { return true; }
     int32_t GetID() const override { return 0; }

@@ -22,8 +22,8 @@ int32_t OneButtonAlert(TextPointerKind kind, const void* text, OrNull<ConstPStr>
     return SendOneButtonAlert(kind, text, button, uint32_t(x), uint32_t(y));
 }
 
-int32_t TwoButtonAlert(TextPointerKind kind, const void* text, OrNull<ConstPStr> first, OrNull<ConstPStr> second, int32_t defaultButtonNumber, AlertPlace x,
-                       AlertPlace y)
+int32_t TwoButtonAlert(TextPointerKind kind, const void* text, OrNull<ConstPStr> first, OrNull<ConstPStr> second, int32_t defaultButtonNumber,
+                       AlertPlace x, AlertPlace y)
 {
     return SendTwoButtonAlert(kind, text, {first, second, uint32_t(defaultButtonNumber)}, uint32_t(x), uint32_t(y));
 }
@@ -124,8 +124,8 @@ public:
     {
         return ::OneButtonAlert(kind, text, button, x, y, help);
     }
-    int32_t TwoButtonAlert(TextPointerKind kind, ConstPStr text, OrNull<ConstPStr> first, OrNull<ConstPStr> second, int32_t defaultButtonNumber, AlertPlace x,
-                           AlertPlace y) override
+    int32_t TwoButtonAlert(TextPointerKind kind, ConstPStr text, OrNull<ConstPStr> first, OrNull<ConstPStr> second, int32_t defaultButtonNumber,
+                           AlertPlace x, AlertPlace y) override
     {
         return ::TwoButtonAlert(kind, text, first, second, defaultButtonNumber, x, y);
     }

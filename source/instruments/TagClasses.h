@@ -22,7 +22,8 @@ NameProvider* GetTagCompatibilityNameProvider();
 
 // Open sessions of IVI drivers for the class "IVI", else of VISA. Results as above.
 extern "C" {
-MgErr GetIOControlOpenSessions(uint32_t appRef, ConstPStr visaOrIVIClass, OrNull<const JqVariant*> tag, TagNameFlags flags, OrNull<LStrArrayHandle*> names);
+MgErr GetIOControlOpenSessions(uint32_t appRef, ConstPStr visaOrIVIClass, OrNull<const JqVariant*> tag, TagNameFlags flags,
+                               OrNull<LStrArrayHandle*> names);
 MgErr GetIOControlOpenSessionsEx(uint32_t appRef, ConstPStr visaOrIVIClass, OrNull<const JqVariant*> tag, TagNameFlags flags,
                                  OrNull<JqVariantArray***> items);
 }

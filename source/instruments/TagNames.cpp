@@ -182,7 +182,8 @@ NameProvider* GetTagCompatibilityNameProvider()
     return &provider;
 }
 
-MgErr GetIOControlOpenSessions(uint32_t appRef, ConstPStr visaOrIVIClass, OrNull<const JqVariant*> tag, TagNameFlags flags, OrNull<LStrArrayHandle*> names)
+MgErr GetIOControlOpenSessions(uint32_t appRef, ConstPStr visaOrIVIClass, OrNull<const JqVariant*> tag, TagNameFlags flags,
+                               OrNull<LStrArrayHandle*> names)
 {
     return TagCompatibility_GetOpenSessions(appRef, visaOrIVIClass, tag, flags, names, nullptr);
 }

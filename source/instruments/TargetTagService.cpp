@@ -72,15 +72,15 @@ MgErr TargetTagService::GetIOControlAttributes(uint32_t appRef, ConstPStr tagCla
     return provider ? provider->GetIOControlAttributes(appRef, tagClass, name, attributes, filter, argument) : kArgErr;
 }
 
-MgErr TargetTagService::GetIOControlRtClickMenuItems(uint32_t appRef, OrNull<void*> object, TagObjectKind kind, ConstPStr tagClass, OrNull<const JqVariant*> tag,
-                                                     LStrHandle text, TagDriverFlags flags, JqVariantArray*** items)
+MgErr TargetTagService::GetIOControlRtClickMenuItems(uint32_t appRef, OrNull<void*> object, TagObjectKind kind, ConstPStr tagClass,
+                                                     OrNull<const JqVariant*> tag, LStrHandle text, TagDriverFlags flags, JqVariantArray*** items)
 {
     NameProvider* const provider = FindNameProvider(appRef, tagClass, true);
     return provider ? provider->GetIOControlRtClickMenuItems(appRef, object, kind, tagClass, tag, text, flags, items) : kNoProviderErr;
 }
 
-MgErr TargetTagService::HandleIOControlMenuItem(uint32_t appRef, OrNull<void*> object, TagObjectKind kind, ConstPStr tagClass, OrNull<const JqVariant*> tag,
-                                                LStrHandle item, TagDriverFlags flags, TagDriverFlags moreFlags)
+MgErr TargetTagService::HandleIOControlMenuItem(uint32_t appRef, OrNull<void*> object, TagObjectKind kind, ConstPStr tagClass,
+                                                OrNull<const JqVariant*> tag, LStrHandle item, TagDriverFlags flags, TagDriverFlags moreFlags)
 {
     NameProvider* const provider = FindNameProvider(appRef, tagClass, true);
     return provider ? provider->HandleIOControlMenuItem(appRef, object, kind, tagClass, tag, item, flags, moreFlags) : kNoErr;
@@ -93,8 +93,8 @@ MgErr TargetTagService::GetInfo(uint32_t appRef, OrNull<void*> object, TagObject
     return provider ? provider->GetInfo(appRef, object, kind, tagClass, tag, flags, in, out) : kNoProviderErr;
 }
 
-MgErr TargetTagService::DoAction(uint32_t appRef, OrNull<void*> object, TagObjectKind kind, ConstPStr tagClass, OrNull<const JqVariant*> tag, TagDriverFlags flags,
-                                 OrNull<const JqVariant*> in, OrNull<JqVariant*> out)
+MgErr TargetTagService::DoAction(uint32_t appRef, OrNull<void*> object, TagObjectKind kind, ConstPStr tagClass, OrNull<const JqVariant*> tag,
+                                 TagDriverFlags flags, OrNull<const JqVariant*> in, OrNull<JqVariant*> out)
 {
     NameProvider* const provider = FindNameProvider(appRef, tagClass, true);
     return provider ? provider->DoAction(appRef, object, kind, tagClass, tag, flags, in, out) : kNoProviderErr;

@@ -15,10 +15,10 @@ public:
                                           OrNull<const JqVariant*> filter, TagNameFlags flags, OrNull<void*> argument);
     [[nodiscard]] MgErr GetIOControlAttributes(uint32_t appRef, ConstPStr tagClass, LStrHandle name, LStrArrayHandle* attributes,
                                                OrNull<const JqVariant*> filter, OrNull<void*> argument);
-    MgErr GetIOControlRtClickMenuItems(uint32_t appRef, OrNull<void*> object, TagObjectKind kind, ConstPStr tagClass, OrNull<const JqVariant*> tag, LStrHandle text,
-                                       TagDriverFlags flags, JqVariantArray*** items);
-    MgErr HandleIOControlMenuItem(uint32_t appRef, OrNull<void*> object, TagObjectKind kind, ConstPStr tagClass, OrNull<const JqVariant*> tag, LStrHandle item,
-                                  TagDriverFlags flags, TagDriverFlags moreFlags);
+    MgErr GetIOControlRtClickMenuItems(uint32_t appRef, OrNull<void*> object, TagObjectKind kind, ConstPStr tagClass, OrNull<const JqVariant*> tag,
+                                       LStrHandle text, TagDriverFlags flags, JqVariantArray*** items);
+    MgErr HandleIOControlMenuItem(uint32_t appRef, OrNull<void*> object, TagObjectKind kind, ConstPStr tagClass, OrNull<const JqVariant*> tag,
+                                  LStrHandle item, TagDriverFlags flags, TagDriverFlags moreFlags);
     MgErr GetInfo(uint32_t appRef, OrNull<void*> object, TagObjectKind kind, ConstPStr tagClass, OrNull<const JqVariant*> tag, TagDriverFlags flags,
                   OrNull<const JqVariant*> in, OrNull<JqVariant*> out);
     MgErr DoAction(uint32_t appRef, OrNull<void*> object, TagObjectKind kind, ConstPStr tagClass, OrNull<const JqVariant*> tag, TagDriverFlags flags,

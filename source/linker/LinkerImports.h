@@ -45,8 +45,8 @@ class IJQClone {
 public:
     // The clone for one place that calls the unit: callerCloneNumberOrNone is the number of the calling clone, else 0; the place's own
     // number tells it from others. Null: none could be made.
-    virtual Gexon* NewCloneKQ(Gexon* original, const LinkIdentity& caller, int32_t callerCloneNumberOrNone, int32_t callPlace, OrNull<DSLinkObj*> object,
-                              bool preallocated)
+    virtual Gexon* NewCloneKQ(Gexon* original, const LinkIdentity& caller, int32_t callerCloneNumberOrNone, int32_t callPlace,
+                              OrNull<DSLinkObj*> object, bool preallocated)
     {
         return nullptr;
     }

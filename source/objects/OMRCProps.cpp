@@ -144,8 +144,8 @@ MgErr OMRCHook::Call(OrNull<void*> a, OrNull<void*> b, OrNull<void*> c, OrNull<v
 
 // The record
 
-void OMRCProps::Init(const std::string& libraryNameOrNone, const PathRef& libraryFolderOrNone, const OMRCProcNames& procNames, CallingConvention callingConvention,
-                     const OMRCPropValues& values, OrNull<const OMRCAuxRecord*> auxRecord)
+void OMRCProps::Init(const std::string& libraryNameOrNone, const PathRef& libraryFolderOrNone, const OMRCProcNames& procNames,
+                     CallingConvention callingConvention, const OMRCPropValues& values, OrNull<const OMRCAuxRecord*> auxRecord)
 {
     SetLibraryName(libraryNameOrNone);
     SetLibraryPath(&libraryFolderOrNone);

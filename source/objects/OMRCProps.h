@@ -109,8 +109,8 @@ struct OMRCAuxRecord {
 
 class OMRCProps : public OMRCPropsLibraryResolver {
 public:
-    void Init(const std::string& libraryNameOrNone, const PathRef& libraryFolderOrNone, const OMRCProcNames& procNames, CallingConvention callingConvention,
-              const OMRCPropValues& values, OrNull<const OMRCAuxRecord*> auxRecord = nullptr);
+    void Init(const std::string& libraryNameOrNone, const PathRef& libraryFolderOrNone, const OMRCProcNames& procNames,
+              CallingConvention callingConvention, const OMRCPropValues& values, OrNull<const OMRCAuxRecord*> auxRecord = nullptr);
 
     OMRCHook& Hook(ProcSelection selection) { return m_hooks[selection]; }
     const OMRCHook& Hook(ProcSelection selection) const { return m_hooks[selection]; }

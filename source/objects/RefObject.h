@@ -159,4 +159,8 @@ int32_t GMRefObjHasOpenSesn(OrNull<const RefObject*> refnum);  // also for what 
 
 class IReferenceManagerForTDCore;
 IReferenceManagerForTDCore* GetReferenceManagerForTDCore();  // the names, for the types
-inline const RefObject* ObjectAt(OrNull<const void*> refnumDatum) { return refnumDatum ? *static_cast<const RefObject* const*>(refnumDatum) : nullptr; }
+
+inline const RefObject* ObjectAt(OrNull<const void*> refnumDatum)
+{
+    return refnumDatum ? *static_cast<const RefObject* const*>(refnumDatum) : nullptr;
+}

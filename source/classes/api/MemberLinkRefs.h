@@ -56,7 +56,8 @@ private:
 // The control is stored in the library's own file.
 class UDClassLibToPrivDataCtlLinkRef final : public LinkKind<UDClassLibToKQLinkRef, kPrivateDataRef> {
 public:
-    UDClassLibToPrivDataCtlLinkRef(const LinkIdentity& control, LinkObj* classLibrary, LibraryDocItem* item) : LinkKind(control, classLibrary, item) {}
+    UDClassLibToPrivDataCtlLinkRef(const LinkIdentity& control, LinkObj* classLibrary,
+                                   LibraryDocItem* item) : LinkKind(control, classLibrary, item) {}
 
     std::vector<InvokeUsage> GetUsageForLinkRef() const override { return {kAPIPrivateData}; }
     MgErr NewlyAdded(CreateOrLoad how) override;

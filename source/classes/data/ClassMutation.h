@@ -43,7 +43,8 @@ struct MutationRecord {
     [[nodiscard]] MgErr Read(JQDataReader& reader);
     [[nodiscard]] MgErr ToFlattened(void* recordDatum) const;  // of GetUDClassMutationRecordTD
     // From the record before into this one.
-    [[nodiscard]] MgErr MutateData(const TDR& storedType, OrNull<const void*> storedDataOrNone, const TDRCluster& newType, OrNull<void*> newDataOrNone) const;
+    [[nodiscard]] MgErr MutateData(const TDR& storedType, OrNull<const void*> storedDataOrNone, const TDRCluster& newType,
+                                   OrNull<void*> newDataOrNone) const;
     [[nodiscard]] MgErr ReplaceClassData(OMUDClass* cls);
 
     bool IsLayoutUnchanged() const { return recipe.size() == 1 && recipe[0] == kLayoutUnchanged; }

@@ -237,7 +237,8 @@ private:
 
 }  // namespace
 
-MgErr MutationRecord::MutateData(const TDR& storedType, OrNull<const void*> storedDataOrNone, const TDRCluster& newType, OrNull<void*> newDataOrNone) const
+MgErr MutationRecord::MutateData(const TDR& storedType, OrNull<const void*> storedDataOrNone, const TDRCluster& newType,
+                                 OrNull<void*> newDataOrNone) const
 {
     if (!newType.GetNumElts())
         return kNoErr;

@@ -19,7 +19,8 @@ public:
     enum SyncronizeExtent : int32_t { kBeforeClump, kAfterExit };
 
     virtual void SubKQEntrance(EContext* runner, QElement* caller, QElement* callee, int32_t observerWord) = 0;
-    virtual void SubKQEntranceFromExit(EContext* runner, KQEntryRec* entry, OrNull<QElement*> unused, QElement* caller, OrNull<QElement*> running) = 0;
+    virtual void SubKQEntranceFromExit(EContext* runner, KQEntryRec* entry, OrNull<QElement*> unused, QElement* caller,
+                                       OrNull<QElement*> running) = 0;
     virtual void EnqueuedElement(QElement* clump) = 0;
     virtual void SuspendElement(int32_t token) = 0;
     virtual void PrepareToSuspendElement(QElement* clump, int32_t* token) = 0;

@@ -43,8 +43,8 @@ int32_t VisaGetGPIBBoard(const RefObject* refnum, int32_t* board)
     return status;
 }
 
-int32_t VisaCallNeedsUnitAccess(OrNull<RefObject*> refnum, OrNull<RefObject**> found, OrNull<LStrHandle> name, int32_t* board, OrNull<const DSTM*> map,
-                                int32_t typeIndex)
+int32_t VisaCallNeedsUnitAccess(OrNull<RefObject*> refnum, OrNull<RefObject**> found, OrNull<LStrHandle> name, int32_t* board,
+                                OrNull<const DSTM*> map, int32_t typeIndex)
 {
     *board = -1;
     if (const int32_t status = VisaNeedRM())

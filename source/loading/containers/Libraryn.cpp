@@ -198,8 +198,8 @@ static MgErr Perform(LibrarynOperation operation, ConstPath path, ConstPath path
     }
 }
 
-int32_t Libraryn(LibrarynOperation operation, Path path, OrNull<Path> path2, OrNull<LibrarynInfo*> info, OrNull<LibrarynListHandle> list, uint8_t* failed,
-                 int32_t* error, OrNull<LStrHandle> errorText)
+int32_t Libraryn(LibrarynOperation operation, Path path, OrNull<Path> path2, OrNull<LibrarynInfo*> info, OrNull<LibrarynListHandle> list,
+                 uint8_t* failed, int32_t* error, OrNull<LStrHandle> errorText)
 {
     uint8_t text[256] = {0};
     *error = list ? EmptyList(list) : kNoErr;

@@ -45,7 +45,8 @@ static MgErr AskForProcs(ProviderProc provider, GMClassInfo* info)
     return kNoErr;
 }
 
-MgErr GMRegisterClassFromFlatInfo(const TDROMId& id, CallingConvention callingConvention, const std::string& libraryFileName, const std::string& provider)
+MgErr GMRegisterClassFromFlatInfo(const TDROMId& id, CallingConvention callingConvention, const std::string& libraryFileName,
+                                  const std::string& provider)
 {
     GMClassInfo info{TDRUserDefinedDAZu(id), libraryFileName, {}, -1, callingConvention, false, {}, {}, libraryFileName};
     info.procs[kProcClassInfo] = provider;

@@ -175,8 +175,8 @@ private:
 
 }  // namespace
 
-static MgErr OpenPlace(const KQPlace& place, OrNull<LStrHandle> password, KQRefOptions options, MainThreadWork::Place level, uint32_t* kqRef, const KQPanes& panes,
-                    OrNull<char*> errorText)
+static MgErr OpenPlace(const KQPlace& place, OrNull<LStrHandle> password, KQRefOptions options, MainThreadWork::Place level, uint32_t* kqRef,
+                       const KQPanes& panes, OrNull<char*> errorText)
 {
     const CountedPtr<KQOpening> opening(new KQOpening(place, password, options, panes));
     MgErr err = Explain(opening->Ask(level), errorText, opening->ErrorText());

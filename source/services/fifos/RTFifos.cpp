@@ -316,8 +316,8 @@ MgErr RTFIFOWrite(const uint32_t* refnum, const void* data, OrNull<ATime128*> ti
     return fifo ? Transfer{time, status, libraryTimeout, libraryWord, libraryData}.Write(fifo, data, fifo->shape.eltSize) : kBadFifoRefErr;
 }
 
-MgErr RTFIFORead(const uint32_t* refnum, void* data, OrNull<ATime128*> time, OrNull<uint8_t*> status, int32_t libraryTimeout, OrNull<uint32_t*> libraryWord,
-                 OrNull<void*> libraryData)
+MgErr RTFIFORead(const uint32_t* refnum, void* data, OrNull<ATime128*> time, OrNull<uint8_t*> status, int32_t libraryTimeout,
+                 OrNull<uint32_t*> libraryWord, OrNull<void*> libraryData)
 {
     const FifoUse fifo(*refnum);
     int32_t bytes = fifo ? fifo->shape.eltSize : 0;

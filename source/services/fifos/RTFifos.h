@@ -45,8 +45,8 @@ MgErr RTFIFOUnreserve(void* libraryData);
 
 MgErr RTFIFOWrite(const uint32_t* refnum, const void* data, OrNull<ATime128*> time, OrNull<uint8_t*> status, int32_t libraryTimeout,
                   OrNull<uint32_t*> libraryWord, OrNull<void*> libraryData);
-MgErr RTFIFORead(const uint32_t* refnum, void* data, OrNull<ATime128*> time, OrNull<uint8_t*> status, int32_t libraryTimeout, OrNull<uint32_t*> libraryWord,
-                 OrNull<void*> libraryData);
+MgErr RTFIFORead(const uint32_t* refnum, void* data, OrNull<ATime128*> time, OrNull<uint8_t*> status, int32_t libraryTimeout,
+                 OrNull<uint32_t*> libraryWord, OrNull<void*> libraryData);
 MgErr RTFIFOWriteArray(const uint32_t* refnum, OrNull<UHandle> array, OrNull<ATime128*> time, OrNull<uint8_t*> status, int32_t libraryTimeout,
                        OrNull<uint32_t*> libraryWord, OrNull<void*> libraryData);
 MgErr RTFIFOReadArray(const uint32_t* refnum, UHandle* array, OrNull<ATime128*> time, OrNull<uint8_t*> status, int32_t libraryTimeout,

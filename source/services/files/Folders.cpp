@@ -64,7 +64,8 @@ static bool IsDatalogOf(const TDR& type, OrNull<ConstPath> folder, std::string_v
     return !err;
 }
 
-static MgErr ListFolderInto(ConstPath folder, OrNull<LStrHandle> pattern, const TDR& type, OrNull<LStrArrayHandle*> files, OrNull<LStrArrayHandle*> folders)
+static MgErr ListFolderInto(ConstPath folder, OrNull<LStrHandle> pattern, const TDR& type, OrNull<LStrArrayHandle*> files,
+                            OrNull<LStrArrayHandle*> folders)
 {
     if (!FIsAbsPath(folder))
         return folder ? kNotAbsolutePathErr : kNotFoundErr;

@@ -158,15 +158,15 @@ static MgErr WaitForAny(const MechCall& call, int32_t count, const uint32_t* ref
 }
 
 MgErr NotifierWaitMany(QElement* clump, const uint32_t* refnums, int32_t count, int32_t timeoutMs, OrNull<const DSTM*> map, int32_t typeIndex,
-                       OrNull<UHandle*> notifications, RelaunchData* record, uint8_t ignorePrevious, OrNull<uint32_t*> lastSeenInOut, OrNull<HeldKeys> keys,
-                       OrNull<Int32ArrayHandle*> refnumsOut)
+                       OrNull<UHandle*> notifications, RelaunchData* record, uint8_t ignorePrevious, OrNull<uint32_t*> lastSeenInOut,
+                       OrNull<HeldKeys> keys, OrNull<Int32ArrayHandle*> refnumsOut)
 {
     return WaitForAny({clump, 0, record, timeoutMs}, count, refnums, keys,
                       {{}, TypeAt(map, typeIndex), notifications, refnumsOut, ignorePrevious != 0, lastSeenInOut, nullptr});
 }
 
-MgErr NotifierWaitManyWithHist(QElement* clump, const uint32_t* refnums, int32_t count, int32_t timeoutMs, OrNull<const DSTM*> map,
-                               int32_t typeIndex, OrNull<UHandle*> notifications, RelaunchData* record, uint8_t ignorePrevious, SeqCountMap** historyInOut,
+MgErr NotifierWaitManyWithHist(QElement* clump, const uint32_t* refnums, int32_t count, int32_t timeoutMs, OrNull<const DSTM*> map, int32_t typeIndex,
+                               OrNull<UHandle*> notifications, RelaunchData* record, uint8_t ignorePrevious, SeqCountMap** historyInOut,
                                OrNull<HeldKeys> keys, OrNull<Int32ArrayHandle*> refnumsOut)
 {
     if (!historyInOut)

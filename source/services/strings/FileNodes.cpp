@@ -75,7 +75,8 @@ template <class Scan> static MgErr ScanWindows(File file, Scan scan)
     }
 }
 
-static MgErr ScanFile(File file, OrNull<LStrHandle> format, const FormatArguments& outputs, OrNull<const void* const*> defaults, OrNull<int32_t*> failIndex)
+static MgErr ScanFile(File file, OrNull<LStrHandle> format, const FormatArguments& outputs, OrNull<const void* const*> defaults,
+                      OrNull<int32_t*> failIndex)
 {
     const auto scan = [&](std::string_view text, int32_t* used) { return ReadValues(format, outputs, defaults, text, true, failIndex, used); };
     MgErr err;

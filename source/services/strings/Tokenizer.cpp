@@ -223,7 +223,8 @@ private:
     mutable ValueEnds m_ends;
 };
 
-Tokenizer::Tokenizer(const uint8_t* text, int32_t length, OrNull<LStrArrayHandle> delimiters, OrNull<LStrArrayHandle> operators, const TokenizeCache& cache)
+Tokenizer::Tokenizer(const uint8_t* text, int32_t length, OrNull<LStrArrayHandle> delimiters, OrNull<LStrArrayHandle> operators,
+                     const TokenizeCache& cache)
     : m_end(text + length), m_delimiters(delimiters), m_operators(operators), m_cache(cache),
       m_hasDelimiters((*cache.delimiterOrder)[0] >= 0), m_plusAllowed(!HasOperator('+')), m_minusAllowed(!HasOperator('-'))
 {}

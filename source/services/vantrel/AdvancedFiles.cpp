@@ -89,8 +89,8 @@ MgErr VNTReserveFileSpace(uint32_t refnum, uint64_t valueCount, Bool32 flag, OrN
     });
 }
 
-static MgErr SetVantrelNextFilePosition(uint32_t refnum, OrNull<const uint64_t*> position, int32_t mode, OrNull<LStrHandle> channel, OrNull<LStrHandle> group,
-                                        bool forWriting)
+static MgErr SetVantrelNextFilePosition(uint32_t refnum, OrNull<const uint64_t*> position, int32_t mode, OrNull<LStrHandle> channel,
+                                        OrNull<LStrHandle> group, bool forWriting)
 {
     return CallVantrelFile(refnum, forWriting ? FileBuffer::kEndsWriting : FileBuffer::kEndsReading, [=](int32_t file) {
         uint32_t flags = 0;

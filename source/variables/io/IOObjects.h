@@ -39,7 +39,10 @@ protected:
     {
         status.raise(kNotSupportedByObjectErr);
     }
-    virtual void Write(const void* data, fq::variable::IOVRuntimeImplementation::Mode mode, JQStatus& status) { status.raise(kNotSupportedByObjectErr); }
+    virtual void Write(const void* data, fq::variable::IOVRuntimeImplementation::Mode mode, JQStatus& status)
+    {
+        status.raise(kNotSupportedByObjectErr);
+    }
 
     IOVRuntimeImplementation m_runtime;
 

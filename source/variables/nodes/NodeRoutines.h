@@ -32,7 +32,8 @@ namespace fq::variable {
 [[nodiscard]] MgErr FormatVariableErrorSource(const NodeData* node, const char* text, LStrHandle* source);
 
 // A node for a record, as SharedVariableInit makes it, and its end. Null: no memory.
-NodeData* NewNodeData(NodeDirection direction, NodeOption option1, NodeOption option2, OrNull<LStrHandle> optionsToKeep, VariableRunTimeRecord* record);
+NodeData* NewNodeData(NodeDirection direction, NodeOption option1, NodeOption option2, OrNull<LStrHandle> optionsToKeep,
+                      VariableRunTimeRecord* record);
 void DisposeNodeData(OrNull<NodeData*> node);
 
 // Null, reported: the node has no variable, or not one of that kind.

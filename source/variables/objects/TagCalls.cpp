@@ -155,8 +155,8 @@ MgErr Variable_GetInfo(uint32_t, uint32_t, OrNull<ConstPStr>, OrNull<const JqVar
     }
 }
 
-MgErr DataExchange_GetInfo(uint32_t appRefOrNone, uint32_t unused, OrNull<ConstPStr> tagClass, OrNull<const JqVariant*> tag, TagQuestion kind, const JqVariant* in,
-                           JqVariant* out)
+MgErr DataExchange_GetInfo(uint32_t appRefOrNone, uint32_t unused, OrNull<ConstPStr> tagClass, OrNull<const JqVariant*> tag, TagQuestion kind,
+                           const JqVariant* in, JqVariant* out)
 {
     return Variable_GetInfo(appRefOrNone, unused, tagClass, tag, kind, in, out);
 }

@@ -45,10 +45,10 @@ MgErr fq_variable_dynamic_FileVariable_TagSet(uint32_t refnum, int32_t property,
 
 // As a library for tags: information 2 compares the user data of two types, "userData1" and "userData2" of in, and gives
 // "result" to out. kNotFoundErr: any other information, or a failure; kIOErr: an exception of the engine's.
-MgErr Variable_GetInfo(uint32_t appRefOrNone, uint32_t unused, OrNull<ConstPStr> tagClass, OrNull<const JqVariant*> tag, TagQuestion kind, const JqVariant* in,
-                       JqVariant* out);
-MgErr DataExchange_GetInfo(uint32_t appRefOrNone, uint32_t unused, OrNull<ConstPStr> tagClass, OrNull<const JqVariant*> tag, TagQuestion kind, const JqVariant* in,
-                           JqVariant* out);
+MgErr Variable_GetInfo(uint32_t appRefOrNone, uint32_t unused, OrNull<ConstPStr> tagClass, OrNull<const JqVariant*> tag, TagQuestion kind,
+                       const JqVariant* in, JqVariant* out);
+MgErr DataExchange_GetInfo(uint32_t appRefOrNone, uint32_t unused, OrNull<ConstPStr> tagClass, OrNull<const JqVariant*> tag, TagQuestion kind,
+                           const JqVariant* in, JqVariant* out);
 MgErr Variable_GetIOControlNames(uint32_t appRef, ConstPStr tagClass, LStrArrayHandle* names, JqVariantArray*** details);
 MgErr DataExchange_GetIOControlNames(uint32_t appRef, ConstPStr tagClass, LStrArrayHandle* names, JqVariantArray*** details);
 

@@ -47,8 +47,14 @@ public:
     const IVarTypeFeaturePack* iVarTypeFP() const override { return this; }
     void resolveURLAndGetLeafClassName(const URL& url, const std::string& className, std::string& urlText, std::string& leafClassName, bool& flag,
                                        JQStatus& status) const override;
-    SmartPtr<dynamic::IObject> open(const URL* url, const std::string& className, const char* unused, JQStatus& status) const override { return nullptr; }
-    SmartPtr<dynamic::IEngine> openEngine(const URL* url, const std::string& classNameOrDefault, const char* unused, JQStatus& status) const override { return nullptr; }
+    SmartPtr<dynamic::IObject> open(const URL* url, const std::string& className, const char* unused, JQStatus& status) const override
+    {
+        return nullptr;
+    }
+    SmartPtr<dynamic::IEngine> openEngine(const URL* url, const std::string& classNameOrDefault, const char* unused, JQStatus& status) const override
+    {
+        return nullptr;
+    }
 };
 
 }  // namespace fq::variable
