@@ -38,7 +38,7 @@ template <size_t... kNodes> consteval auto Join(Node head, const Recipe<kNodes>&
     return all;
 }
 
-#define SCALAR(Kind) consteval Recipe<1> Kind(const char* label = nullptr) { return {{{.kind = k##Kind, .label = label}}}; }
+#define SCALAR(Kind) consteval Recipe<1> Kind(OrNull<const char*> label = nullptr) { return {{{.kind = k##Kind, .label = label}}}; }
 SCALAR(I16) SCALAR(I32) SCALAR(U8) SCALAR(U16) SCALAR(U32) SCALAR(U64) SCALAR(SGL) SCALAR(DBL) SCALAR(EXT) SCALAR(Bool) SCALAR(Str)
 SCALAR(Pathname) SCALAR(Timestamp) SCALAR(Variant) SCALAR(Ptr)
 #undef SCALAR

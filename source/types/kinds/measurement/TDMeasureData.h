@@ -170,12 +170,12 @@ public:
     class TDW##Kind : public TDWOfKind<TDWMeasureData, &TDImp::Is##Kind> {                        \
     public:                                                                                       \
         using TDWOfKind::TDWOfKind;                                                               \
-        explicit TDW##Kind(const char* label) : TDWOfKind(TDLabelled(new TD##Kind##Imp, label)) {} \
+        explicit TDW##Kind(OrNull<const char*> label) : TDWOfKind(TDLabelled(new TD##Kind##Imp, label)) {} \
     };                                                                                            \
     class TDR##Kind : public TDROfKind<TDRMeasureData, &TDImp::Is##Kind> {                        \
     public:                                                                                       \
         using TDROfKind::TDROfKind;                                                               \
-        explicit TDR##Kind(const char* label) : TDROfKind(TDW##Kind(label)) {}                    \
+        explicit TDR##Kind(OrNull<const char*> label) : TDROfKind(TDW##Kind(label)) {}                    \
     };
 TD_MEASURE_DATA(Timestamp)
 TD_MEASURE_DATA(DigitalTable)

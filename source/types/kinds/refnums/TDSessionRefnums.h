@@ -108,9 +108,9 @@ public:
     ByKindAndClass(UserDefined, UD, IsUserDefinedRef)                         \
     ByKindAndClass(UserDefinedTag, UD, IsUserDefinedTagRef)                   \
     ByKindAndClass(UserDefinedTagFlatten, UD, IsUserDefinedTagFlattenRef)
-#define TD_BY_CLASS(name, family, isKind) TD_SESSION_REFERENCES(name, family, isKind, (const char* className), (className))
+#define TD_BY_CLASS(name, family, isKind) TD_SESSION_REFERENCES(name, family, isKind, (OrNull<const char*> className), (className))
 #define TD_BY_KIND_AND_CLASS(name, family, isKind) \
-    TD_SESSION_REFERENCES(name, family, isKind, (const char* kindName, const char* className), (kindName, className))
+    TD_SESSION_REFERENCES(name, family, isKind, (OrNull<const char*> kindName, OrNull<const char*> className), (kindName, className))
 TD_SESSION_KINDS(TD_BY_CLASS, TD_BY_KIND_AND_CLASS)
 #undef TD_BY_CLASS
 #undef TD_BY_KIND_AND_CLASS
