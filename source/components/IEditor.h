@@ -34,7 +34,7 @@ public:
     virtual int32_t FinishTransaction(Gexon* unit) { return 0; }
     virtual int32_t EmptyText(Gexon* unit, HeapKind heap) { return 0; }
     virtual int32_t EmptySelection(Gexon* unit, HeapKind heap) { return 0; }
-    virtual int32_t ClearKQEdit(Gexon* unit, bool refresh, ClearedWhen) { return 0; }
+    virtual int32_t ClearKQEdit(Gexon* unit, bool refresh, ClearedWhen when) { return 0; }
     virtual void HInvalPanel(Gexon* unit) {}
     virtual void FlushPendingAutoSaves(Gexon* unit) {}
     virtual void KQDocMod(Gexon* unit, uint64_t kqDocMods, int32_t unused) {}
@@ -107,6 +107,6 @@ public:
 
     // Contexts
     virtual ContextACL* CreateContextConfigDefaultACL() { return nullptr; }
-    virtual void AddACLHostForContextConfig(ConstPStr host, ContextACL*) {}
-    virtual void DisposeACL(ContextACL*) {}
+    virtual void AddACLHostForContextConfig(ConstPStr host, ContextACL* list) {}
+    virtual void DisposeACL(ContextACL* list) {}
 };

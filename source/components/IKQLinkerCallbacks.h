@@ -18,7 +18,7 @@ public:
     [[nodiscard]] virtual MgErr CreateKQLinkObj(Gexon* unit, const LinkIdentity& identity, LinkObjType type) { return 0; }
     virtual Gexon* GetKQForLinkObj_ScaryImpending2010Release(const LinkObj* object) { return nullptr; }
     virtual GenericList<DataSpace*>* GetMultiPubs(DSLinkObj* object) { return nullptr; }
-    virtual void NotifyKQOfChangedLink(Gexon* unit, OrNull<const LinkOffsetList*>) {}  // null: no offsets
+    virtual void NotifyKQOfChangedLink(Gexon* unit, OrNull<const LinkOffsetList*> offsets) {}  // null: no offsets
     // Finds or loads a unit for the reference, which may be null. *err: kNotFoundErr when there is none.
     virtual LinkObj* KQLinkObj_Load(MgErr* err, const LinkIdentity& identity, LinkObjType type, LoadState* load, OrNull<LinkRef*> reference)
     {

@@ -13,7 +13,7 @@ public:
     virtual TargetExecBehavior* CreateRTEmbExecBehavior() { return nullptr; }
     virtual bool RTProtocol_IsRemoteRTExecEngine(OrNull<RTProtocol*> protocol) { return false; }
 
-    virtual int32_t PostRJQDocMod(DownLoadableLinkObj*) { return 0; }
+    virtual int32_t PostRJQDocMod(DownLoadableLinkObj* object) { return 0; }
     virtual void RJQSendAppState(DataSpace* dataSpace) {}
     virtual void RJQCloseInstrument(OrNull<LinkObj*> object) {}
     virtual void RJQKQStateInfo(DataSpace* dataSpace) {}

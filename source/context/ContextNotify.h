@@ -31,7 +31,7 @@ struct CntxtNotification {
 class CntxtObserver {
 public:
     virtual ~CntxtObserver() = default;
-    virtual void Notify(std::unique_ptr<CntxtNotification>) = 0;
+    virtual void Notify(std::unique_ptr<CntxtNotification> notification) = 0;
     virtual bool WantsNotification(CntxtNotificationKind kind) = 0;
 
     uint32_t m_id = 0;

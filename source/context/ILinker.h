@@ -22,7 +22,7 @@ public:
 
     virtual LinkObj* LinkObjFindByName(const LinkIdentity& identity, LinkObjType type) { return nullptr; }
     virtual LinkObj* ExtLibObjFindByName(const LinkIdentity& identity, LinkObjType typeOrDefault) { return nullptr; }
-    virtual bool IsAmalgamationPieceOrDisposeOnSave(LinkObj*) { return false; }
+    virtual bool IsAmalgamationPieceOrDisposeOnSave(LinkObj* object) { return false; }
     virtual LoadState* GetgLoadState() { return nullptr; }  // of the load in progress
     virtual MgErr PostCloseOrPurgeLinkObj(LinkObj* object, Bool32 purgeOnly, Bool32 direct, int32_t unused) { return kNoErr; }
     virtual void UninstallLoadProgressProc(int32_t token) {}

@@ -164,7 +164,7 @@ RTLocalTarget::RTLocalTarget(OrNull<LStrHandle> className, OrNull<ConstPStr> ins
 {
 }
 
-TargetExecBehavior* RTLocalTarget::IExecSubSystem(JQContext*, int32_t, JQContextBinding*)
+TargetExecBehavior* RTLocalTarget::IExecSubSystem(JQContext*, int32_t, JQContextBinding* binding)
 {
     if (TargetExecBehavior* withProtocol = Component<IRTProtocol>::Get().CreateRTEmbExecBehavior())
         return withProtocol;

@@ -41,7 +41,7 @@ public:
     // -- Contexts
     virtual MgErr Register(JQContext* context) { return kNoErr; }
     virtual MgErr UnRegister(OrNull<JQContext*> context);
-    virtual TargetExecBehavior* IExecSubSystem(JQContext* context, int32_t unused, JQContextBinding*) = 0;  // null: units can't run
+    virtual TargetExecBehavior* IExecSubSystem(JQContext* context, int32_t unused, JQContextBinding* binding) = 0;  // null: units can't run
     virtual MgErr GoOnline(JQContext* context, int32_t unused, int32_t unused2) { return kNoErr; }
     virtual bool CanTargetAppBeCalledFromProxyKQ(JQContext* context) = 0;
     JQContext* ScratchCntxt() const;
@@ -63,14 +63,14 @@ public:
     // -- Settings. kConfigNotSetErr without a name, or without settings.
     [[nodiscard]] MgErr GetTargetAttributes(LStrHandle name, LStrHandle* value) const;
     [[nodiscard]] MgErr SetTargetAttributes(LStrHandle name, LStrHandle value, bool inMemoryOnly);
-    MgErr ApplyTargetAppPropertyChanges(JQContext* context, ConfigManager*) { return kNoErr; }
+    MgErr ApplyTargetAppPropertyChanges(JQContext* context, ConfigManager* config) { return kNoErr; }
     bool IndicatorConstantsEnabled() const { return m_indicatorConstants; }
 
     // -- Folders
     ConstPath GetTargetDir() const { return m_dirChain ? m_dirChain->GetPath() : nullptr; }
     const JQTargetDirChain* TargetDirChain() const { return m_dirChain.get(); }
     const DirChain* TargetLibChain() const { return m_libChain; }
-    MgErr LocateFile(Path, int32_t unused2, int32_t unused) const { return kNotSupportedErr; }
+    MgErr LocateFile(Path file, int32_t unused2, int32_t unused) const { return kNotSupportedErr; }
 
     // -- Platform
     const TargetPlatformInfo& Platform() const { return *m_platform; }
@@ -107,7 +107,7 @@ public:
 protected:
     // Copies what it gets. Without platform information, Init makes it from the target's folder.
     JQTarget(OrNull<LStrHandle> className, OrNull<ConstPStr> instanceName, OrNull<ConfigManager*> config, OrNull<const JQGuidType*> guid = nullptr,
-             std::unique_ptr<TargetPlatformInfo> = nullptr);
+             std::unique_ptr<TargetPlatformInfo> = nullptr platform);
 
 private:
     LStrHandle m_className = nullptr;
@@ -130,7 +130,7 @@ class RTLocalTarget : public JQTarget {
 public:
     RTLocalTarget(OrNull<LStrHandle> className, OrNull<ConstPStr> instanceName, OrNull<ConfigManager*> config,
                   OrNull<const JQGuidType*> guid = nullptr);
-    TargetExecBehavior* IExecSubSystem(JQContext* context, int32_t unused, JQContextBinding*) override;
+    TargetExecBehavior* IExecSubSystem(JQContext* context, int32_t unused, JQContextBinding* binding) override;
     bool CanTargetAppBeCalledFromProxyKQ(JQContext* context) override { return true; }
     int32_t GetID() const override { return 0; }
     MgErr CallCommand(LStrHandle command, OrNull<JqVariant*> in, OrNull<JqVariant**> out) override;

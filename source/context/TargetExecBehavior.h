@@ -24,7 +24,7 @@ public:
     virtual MgErr Initialize(JQContext* context, int32_t unused, int32_t unused2) = 0;  // kInProgressErr also lets the context live
     virtual MgErr Uninitialize() = 0;
 
-    virtual MgErr DownloadApp(DownLoadableLinkObj*, int32_t unused, IjqContextDownloadNotify*) = 0;
+    virtual MgErr DownloadApp(DownLoadableLinkObj* app, int32_t unused, IjqContextDownloadNotify* listener) = 0;
     virtual MgErr CanDoRunCommand(IKQExecutionState* state) = 0;
     // retrySuspended: a suspended unit tries again what stopped it, instead of answering kWrongStateErr.
     virtual MgErr DoRunCommand(IKQExecutionState* state, Bool32 retrySuspended, Bool32 flushAutoSaves) = 0;

@@ -74,7 +74,7 @@ public:
     static AccessResult CheckForAccessControllingLibraryRestrictions(OrNull<const LinkObj*> caller, OrNull<LinkObj*> callee);
 
     // -- Good and bad. A bad member tells the units and libraries in this one, unless that is held back.
-    virtual bool ShouldPassThisSubObjToOwnedKQs(const LinkObj*) const { return true; }
+    virtual bool ShouldPassThisSubObjToOwnedKQs(const LinkObj* object) const { return true; }
     virtual bool ShouldBreakKQsIfLibraryHasErrors() const { return true; }
     void SetSuppressBadLinkObjMessagingToOwnedObjs(bool suppress) { m_suppressCount += suppress ? 1 : -1; }
     bool GetSuppressBadLinkObjMessagingToOwnedObjs() const { return m_suppressCount != 0; }

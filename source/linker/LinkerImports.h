@@ -29,8 +29,8 @@ public:
 // Projects: they may refuse that everything is closed, and close each object in their own way.
 class IProject {
 public:
-    virtual MgErr MayCloseAll(const CloseOptions&) { return kNoErr; }
-    virtual void CloseLinkObj(LinkObj*, const CloseOptions&) {}
+    virtual MgErr MayCloseAll(const CloseOptions& options) { return kNoErr; }
+    virtual void CloseLinkObj(LinkObj* object, const CloseOptions& options) {}
 };
 
 // Script nodes run in servers of their own.

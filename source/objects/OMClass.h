@@ -57,7 +57,7 @@ class OMFunction : public IOMRefType {
 public:
     const std::string& GetName() const { return m_names.name; }
     int32_t GetCode() const { return m_code; }
-    virtual bool UniqueIDStringMatchesArg(const std::string&) const { return false; }
+    virtual bool UniqueIDStringMatchesArg(const std::string& text) const { return false; }
 
 protected:
     OMFunction(const OMNames& names, int32_t eventCode) : m_names(names), m_code(eventCode) {}

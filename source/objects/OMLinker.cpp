@@ -10,6 +10,6 @@ static MgErr Refuse(const char* operation)
     return kNotInThisSystemErr;
 }
 
-MgErr OMLinkerInterface::OMLinkerRemoveLinkRef(OMLinkerMgr*, BasicObject*, const TDROMId&) { return Refuse("OMLinkerRemoveLinkRef"); }
-MgErr OMLinkerInterface::OMLinkerAddLinkRef(OMLinkerMgr*, ObjectHeap*, BasicObject*) { return Refuse("OMLinkerAddLinkRef"); }
-MgErr OMLinkerInterface::OMLinkerLinkRefNeedsUpdate(OMLinkerMgr*, BasicObject*) { return Refuse("OMLinkerLinkRefNeedsUpdate"); }
+MgErr OMLinkerInterface::OMLinkerRemoveLinkRef(OMLinkerMgr* manager, BasicObject* refer, const TDROMId&) { return Refuse("OMLinkerRemoveLinkRef"); }
+MgErr OMLinkerInterface::OMLinkerAddLinkRef(OMLinkerMgr* manager, ObjectHeap* heap, BasicObject* refer) { return Refuse("OMLinkerAddLinkRef"); }
+MgErr OMLinkerInterface::OMLinkerLinkRefNeedsUpdate(OMLinkerMgr* manager, BasicObject* refer) { return Refuse("OMLinkerLinkRefNeedsUpdate"); }

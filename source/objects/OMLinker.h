@@ -15,9 +15,9 @@ class OMLinkerInterface {
 public:
     OMLinkerMgr* CreateOMJQObjLinkerMgr() { return new OMJQObjLinkerMgr; }  // the caller releases it
     // Always kNotInThisSystemErr.
-    MgErr OMLinkerRemoveLinkRef(OMLinkerMgr*, BasicObject*, const TDROMId& id);
-    MgErr OMLinkerAddLinkRef(OMLinkerMgr*, ObjectHeap*, BasicObject*);
-    MgErr OMLinkerLinkRefNeedsUpdate(OMLinkerMgr*, BasicObject*);
+    MgErr OMLinkerRemoveLinkRef(OMLinkerMgr* manager, BasicObject* refer, const TDROMId& id);
+    MgErr OMLinkerAddLinkRef(OMLinkerMgr* manager, ObjectHeap* heap, BasicObject* refer);
+    MgErr OMLinkerLinkRefNeedsUpdate(OMLinkerMgr* manager, BasicObject* refer);
 };
 
 OMLinkerInterface* GetOMLinkerInterface();

@@ -32,7 +32,7 @@ public:
     virtual MgErr Register() { return kNoErr; }
     virtual bool MustSerializeCalls() { return true; }
     virtual bool RefersToValidObject();
-    virtual MgErr Clone(ProjRef**) { return kArgErr; }
+    virtual MgErr Clone(ProjRef** copy) { return kArgErr; }
     virtual void* GetScene() { return nullptr; }
 
     AppRefCore* App() const { return m_app; }

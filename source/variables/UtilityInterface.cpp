@@ -12,18 +12,18 @@ namespace fq::variable {
 
 constinit VariableUtilities gVariableUtilities;
 
-int32_t UtilityInterface::RecreateVariableFromAssemblyResource(unsigned long unused, void*, uint32_t, hyx::Guid&, hyx::WString&)
+int32_t UtilityInterface::RecreateVariableFromAssemblyResource(unsigned long unused, void*, uint32_t, hyx::Guid& typeGuid, hyx::WString& name)
 {
     return kNotSupportedErr;
 }
 
 
-int32_t UtilityInterface::DiffAgainstAssemblyResource(unsigned long unused, hyx::WString&, IjqProjectItem*, void*, uint32_t, hyx::WString*)
+int32_t UtilityInterface::DiffAgainstAssemblyResource(unsigned long unused, hyx::WString& name, IjqProjectItem* item, void*, uint32_t, hyx::WString*)
 {
     return kNotSupportedErr;
 }
 
-int32_t UtilityInterface::GetVariableFixedPointSignature(IjqProjectItem*, hyx::WString*) { return kNotSupportedErr; }
+int32_t UtilityInterface::GetVariableFixedPointSignature(IjqProjectItem* item, hyx::WString*) { return kNotSupportedErr; }
 
 // -- Deployment
 

@@ -6,7 +6,7 @@ class DefaultExecBehavior : public TargetExecBehavior {
 public:
     MgErr Initialize(JQContext* context, int32_t unused, int32_t unused2) override { return m_context = context, kNoErr; }
     MgErr Uninitialize() override { return kNoErr; }
-    MgErr DownloadApp(DownLoadableLinkObj*, int32_t unused, IjqContextDownloadNotify*) override { return kNoErr; }
+    MgErr DownloadApp(DownLoadableLinkObj* app, int32_t unused, IjqContextDownloadNotify* listener) override { return kNoErr; }
 
     MgErr CanDoRunCommand(IKQExecutionState* state) override;
     MgErr DoRunCommand(IKQExecutionState* state, Bool32 retrySuspended, Bool32 flushAutoSaves) override;

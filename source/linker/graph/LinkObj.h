@@ -136,7 +136,7 @@ public:
     virtual MgErr Resolve(OrNull<LoadState*> load);  // binds the references that wait for this object
     virtual int32_t AllLinkRefsUnflattened();
     virtual int32_t FinishPartialLoad(LoadState* load) { return 0; }  // not 0: something changed
-    virtual MgErr ProjectLinkAdded(ProjectLinkRef*, LoadState* load) { return kNoErr; }
+    virtual MgErr ProjectLinkAdded(ProjectLinkRef* link, LoadState* load) { return kNoErr; }
     // Loads what the references name and is not there. References of the kind to skip (0: none) are left alone.
     MgErr LoadRefees(LoadState* load, bool withUnit, KindCode kindToSkipOrNone);
     virtual bool TryFixRecursion();  // true: a unit was told

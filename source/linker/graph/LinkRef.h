@@ -80,7 +80,7 @@ public:
     virtual MgErr AddRefeeSubObjsToNeedToRedoSet(bool fromReferSide, LinkObjSet* needToRedo) const;
     // True: a library reference has dealt with the news, and the refer needs none.
     virtual bool CheckForLibForKQChgGoodBad(Gexon* unit, LinkObjBadEnum state, LinkObj* subObj, MgErr* err) { return false; }
-    virtual bool IsRefDisabled(OrNull<BasicObject*>) const { return false; }
+    virtual bool IsRefDisabled(OrNull<BasicObject*> refer) const { return false; }
     virtual bool IsDependencyForDownload() const { return false; }
 
     // Filled and emptied by classes, whose types change when a reference is bound.

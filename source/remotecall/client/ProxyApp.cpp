@@ -89,7 +89,7 @@ void ProxyApp::End()
 }
 
 // With the context go the units that stand for those of the other machine.
-void ProxyApp::Notify(std::unique_ptr<CntxtNotification>)
+void ProxyApp::Notify(std::unique_ptr<CntxtNotification> notification)
 {
     const Inside inside(this);
     CookieList refs;

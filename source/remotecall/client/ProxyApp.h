@@ -92,7 +92,7 @@ public:
 
 private:
     ~ProxyApp() override;
-    void Notify(std::unique_ptr<CntxtNotification>) override;
+    void Notify(std::unique_ptr<CntxtNotification> notification) override;
     bool WantsNotification(CntxtNotificationKind kind) override { return kind == kContextEnding; }
 
     void End();

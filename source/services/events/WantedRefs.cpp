@@ -43,7 +43,7 @@ MgErr CollectRefs(const TDR& typeOrNone, const void* valueOrSource, WantedRefs* 
     return kArgErr;
 }
 
-MgErr CheckEventSource(const EventKind& kind, uint32_t refOrOwn)
+MgErr CheckEventSource(const EventKind& kind, uint32_t refOrThisApp)
 {
     constexpr uint32_t kOfApplication = 1, kOfUnit = 2, kOfPanelItem = 4;
     constexpr uint32_t kOwn = ~0u;
@@ -53,9 +53,9 @@ MgErr CheckEventSource(const EventKind& kind, uint32_t refOrOwn)
     if (kind.source != kPanelEvents)
         return kNoErr;
     switch (kind.flags) {
-    case kOfUnit: return refOrOwn == kOwn || server.TargetDS(refOrOwn) ? kNoPanelEventsErr : kBadKQRefErr;
+    case kOfUnit: return refOrThisApp == kOwn || server.TargetDS(refOrThisApp) ? kNoPanelEventsErr : kBadKQRefErr;
     case kOfPanelItem: return kNotInThisSystemErr;
-    case kOfApplication: return refOrOwn == kOwn || server.GetContextFromAppRef(refOrOwn) ? kNoErr : kBadAppRefErr;
+    case kOfApplication: return refOrThisApp == kOwn || server.GetContextFromAppRef(refOrThisApp) ? kNoErr : kBadAppRefErr;
     }
     return kNoErr;
 }

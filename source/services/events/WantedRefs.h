@@ -8,4 +8,4 @@ using WantedRefs = std::vector<uint32_t>;
 // several dimensions
 [[nodiscard]] MgErr CollectRefs(const TDR& typeOrNone, const void* valueOrSource, WantedRefs* refs);
 // Whether programs can wait for such events of that source. kNotInThisSystemErr: of panels; kBadAppRefErr, kBadKQRefErr: it is gone
-[[nodiscard]] MgErr CheckEventSource(const EventKind& kind, uint32_t refOrOwn);
+[[nodiscard]] MgErr CheckEventSource(const EventKind& kind, uint32_t refOrThisApp);

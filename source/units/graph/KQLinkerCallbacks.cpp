@@ -23,7 +23,7 @@ MgErr KQLinkerCallbacks::CreateKQLinkObj(Gexon* unit, const LinkIdentity& identi
     return err;
 }
 
-void KQLinkerCallbacks::NotifyKQOfChangedLink(Gexon* unit, OrNull<const LinkOffsetList*>) { MarkKQLinkChanged(unit); }
+void KQLinkerCallbacks::NotifyKQOfChangedLink(Gexon* unit, OrNull<const LinkOffsetList*> offsets) { MarkKQLinkChanged(unit); }
 
 // -- Who calls whom
 

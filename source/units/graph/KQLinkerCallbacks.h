@@ -10,7 +10,7 @@ public:
     [[nodiscard]] MgErr CreateKQLinkObj(Gexon* unit, const LinkIdentity& identity, LinkObjType type) override;
     Gexon* GetKQForLinkObj_ScaryImpending2010Release(const LinkObj* object) override;
     GenericList<DataSpace*>* GetMultiPubs(DSLinkObj* object) override;
-    void NotifyKQOfChangedLink(Gexon* unit, OrNull<const LinkOffsetList*>) override;
+    void NotifyKQOfChangedLink(Gexon* unit, OrNull<const LinkOffsetList*> offsets) override;
 
     bool DetectIllegalRecursiveCycles(Gexon* caller, OrNull<LinkObj*> callee, uint32_t recCycleFlags, OrNull<GenericList<Gexon*>*> found) override;
     bool IsKQStaticlyCalledFromOtherKQ(Gexon* caller, Gexon* callee) override;
