@@ -107,7 +107,7 @@ public:
 protected:
     // Copies what it gets. Without platform information, Init makes it from the target's folder.
     JQTarget(OrNull<LStrHandle> className, OrNull<ConstPStr> instanceName, OrNull<ConfigManager*> config, OrNull<const JQGuidType*> guid = nullptr,
-             std::unique_ptr<TargetPlatformInfo> = nullptr platform);
+             std::unique_ptr<TargetPlatformInfo> platform = nullptr);
 
 private:
     LStrHandle m_className = nullptr;

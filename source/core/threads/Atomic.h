@@ -28,12 +28,12 @@ template <AtomicWord T> int32_t AtomicCompareExchange(std::type_identity_t<T> ex
 // The same in the order that callers outside the lock layer use. The lock is for processors
 // that cannot do this by themselves; ours can.
 template <AtomicWord T> int32_t AtomicCompareAndSwap(T* word, std::type_identity_t<T> newValue, std::type_identity_t<T> expected,
-                                                     OrNull<ThMutexRec*> = nullptr unused)
+                                                     OrNull<ThMutexRec*> unused = nullptr)
 {
     return AtomicCompareExchange(expected, newValue, word);
 }
 template <class T> int32_t AtomicCompareAndSwapPtr(T** word, std::type_identity_t<T>* newValue, std::type_identity_t<T>* expected,
-                                                   OrNull<ThMutexRec*> = nullptr unused)
+                                                   OrNull<ThMutexRec*> unused = nullptr)
 {
     return __atomic_compare_exchange_n(word, &expected, newValue, false, __ATOMIC_SEQ_CST, __ATOMIC_SEQ_CST);
 }
