@@ -10,6 +10,9 @@
 #include <set>
 #include <vector>
 
+// Marks of a node: NodeDebugFlags (exec/interfaces/IDebuggee.h), added up.
+using NodeDebugBits = int32_t;
+
 class BinDataReader;
 class BinDataWriter;
 struct SStepArgs;
@@ -52,7 +55,7 @@ public:
     virtual void ChangeTempBreakPoint(int32_t nodeOrAll, bool on) {}      // taken once
     virtual void ChangeHiliting(int32_t nodeOrAll, bool on) {}
     virtual void ChangeSingleStepping(int32_t nodeOrAll, bool on) {}
-    virtual void ChgDSNodeDBGFlagsFlags(int32_t nodeOrAll, int32_t nodeDebugFlags, bool on) {}  // NodeDebugFlags
+    virtual void ChgDSNodeDBGFlagsFlags(int32_t nodeOrAll, NodeDebugBits nodeDebugFlags, bool on) {}  // NodeDebugFlags
     virtual int32_t RemoveBreakPoints() { return 0; }                     // how many nodes had one
     virtual bool HasNodeBreakPoint(int32_t node) const { return false; }
     virtual bool HasSigBreakPoint(int32_t node) const { return false; }   // on a wire
@@ -68,7 +71,7 @@ public:
     // Of the node that is shown first. False: none is held, or nobody called; the outputs, which may be null, stay as they are.
     virtual bool GetPendingNodeIdx(OrNull<int32_t*> nodeToReport, OrNull<int32_t*> nodeToShow) const { return false; }
     virtual bool GetCallerNIdx(OrNull<Gexon**> unit, OrNull<int32_t*> node) const { return false; }
-    virtual void GetKQCallStack(std::vector<Gexon*>& callers, std::vector<int32_t>& nodes) const {}  // the direct caller first; null: it is gone
+    virtual void GetKQCallStack(std::vector<Gexon*>& callers, std::vector<int32_t>& nodes) const {}  // appended, the direct caller first; null: it is gone
     virtual bool LastReportedCallerNIdx(OrNull<Gexon**> unit, OrNull<int32_t*> node) const { return false; }  // who has stepped into the unit
 
     // -- Highlighting: held nodes that nobody has shown yet

@@ -18,8 +18,8 @@ class TagDataTable;
 // Changes the text about an error that stopped a unit.
 class IKQErrorNotifyModifyString {
 public:
-    virtual void ModifyString(std::string* text) = 0;
-    virtual void ModifyString(PStr text) = 0;
+    virtual void ModifyString(std::string* textInOut) = 0;
+    virtual void ModifyString(PStr textInOut) = 0;
     virtual void Delete() = 0;
 
 protected:

@@ -29,11 +29,11 @@ public:
     // The version that a unit's file was saved by. 15: it is none.
     [[nodiscard]] virtual MgErr GetKQVersion(int32_t resFile, uint32_t* version);
     // One unit of an archive as a resource file; it lies at the destination, or in memory when that is null.
-    [[nodiscard]] virtual MgErr ArchiveExtractResource(int32_t resFile, int32_t id, OrNull<ConstPath> destination, OrNull<int32_t*> out)
+    [[nodiscard]] virtual MgErr ArchiveExtractResource(int32_t archiveResFile, int32_t id, OrNull<ConstPath> destination, OrNull<int32_t*> out)
     {
         return kNotFoundErr;
     }
-    virtual const ADEntry* GetADEntryForName(int32_t resFile, ConstPStr name) { return nullptr; }  // null: none
+    virtual const ADEntry* GetADEntryForName(int32_t archiveResFile, ConstPStr name) { return nullptr; }  // null: none
     // What readers of types and data in a unit's or class's file need; null: it lies in no library that was renamed. Throws what opening
     // one met.
     virtual std::shared_ptr<const RenamedLibrary> FindRenamedLibraryAround(const LinkIdentity& member) { return nullptr; }

@@ -71,7 +71,7 @@ template <class Result, class... Parameters, Result (*kWork)(Parameters...)> str
 };
 
 // Errors as of IJQMain::WPostUserProc. The work waits as long as kWaits says so, which gets the same arguments, or the first of them.
-template <auto kWork, auto kWaits = nullptr, class... Given> [[nodiscard]] MgErr PostWork(PostedCall how, Given&&... given)
+template <auto kWork, auto kWaits = nullptr, class... Given> [[nodiscard]] MgErr PostWork(PostedCall how, Given&&... given)  // given: what kWork takes
 {
     if constexpr (kWaits != nullptr)
         how.hold = PostedWork<kWaits>::Ask;

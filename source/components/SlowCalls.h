@@ -12,7 +12,7 @@ public:
     virtual void Make(const std::function<void()>& call) { call(); }
 };
 
-template <class Call> void MakeSlowCall(Call call)
+template <class Call> void MakeSlowCall(Call call)  // it is copied, and gets nothing
 {
     std::function<void()> kept;
     if (CodeOf([&] { kept = call; }))

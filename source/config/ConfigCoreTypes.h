@@ -12,8 +12,8 @@ std::span<const ConfigTypeEntry> ConfigPathTypes();
 
 inline std::string ConfigQuoteText(std::string_view text) { return std::string("\"").append(text).append("\""); }
 // Blanks and semicolons before an item of a list don't count. False: there is no other item.
-inline bool ConfigSkipToItem(std::string_view* list)
+inline bool ConfigSkipToItem(std::string_view* listInOut)
 {
-    list->remove_prefix(std::min(list->find_first_not_of("; "), list->size()));
-    return !list->empty();
+    listInOut->remove_prefix(std::min(listInOut->find_first_not_of("; "), listInOut->size()));
+    return !listInOut->empty();
 }

@@ -158,7 +158,7 @@ bool ConfigManager::MayLack(TokenName name) const { return !m_memory->KeyExists(
 
 // -- About the stores
 
-MgErr ConfigManager::GetPrefFilePath(Path* pathInOut) const { return m_path.CopyToPath(pathInOut); }
+MgErr ConfigManager::GetPrefFilePath(Path* path) const { return m_path.CopyToPath(path); }
 
 MgErr ConfigManager::GetHostPrefsSection(LStrHandle* section) const
 {
@@ -214,18 +214,18 @@ MgErr CfgSave(QuadChar type, TokenName name, const void* value, bool isDefault)
 {
     return InManager([&](ConfigManager& manager) { return manager.Save(type, name, value, isDefault); });
 }
-MgErr CfgGetPrefFilePath(Path* pathInOut)
+MgErr CfgGetPrefFilePath(Path* path)
 {
-    return InManager([&](ConfigManager& manager) { return manager.GetPrefFilePath(pathInOut); });
+    return InManager([&](ConfigManager& manager) { return manager.GetPrefFilePath(path); });
 }
 
-void CfgGetAccessRules(OrNull<ConfigManager*> settings, TokenName name, CPStrHandle rules, ConstPStr closed)
+void CfgGetAccessRules(OrNull<ConfigManager*> settings, TokenName name, CPStrHandle rulesInOut, ConstPStr closedRule)
 {
-    const MgErr err = settings ? settings->GetDefault(kCfgCPStr, name, rules) : kConfigNotSetErr;
+    const MgErr err = settings ? settings->GetDefault(kCfgCPStr, name, rulesInOut) : kConfigNotSetErr;
     if ((!err || err == kConfigNotSetErr) && !(settings && settings->MayLack(name)))
         return;
-    (void)CPStrClear(rules);
-    if (CPStrInsert(rules, closed, 0))
+    (void)CPStrClear(rulesInOut);
+    if (CPStrInsert(rulesInOut, closedRule, 0))
         DBG_REPORT(kDPrintf, "Nobody may come in: " << name.Text().c_str() << " can't be read, and memory is short");
 }
 

@@ -14,12 +14,12 @@
 #include <string_view>
 #include <vector>
 
-// The name of a token, in any of the texts that callers have; null is no name. Blanks and tabs around it don't
+// The name of a token, in any of the texts that callers have, but not an empty one. Blanks and tabs around it don't
 // count. It looks at the caller's text.
 class TokenName {
 public:
-    TokenName(OrNull<ConstPStr> name) : TokenName(name ? std::string_view(reinterpret_cast<const char*>(name + 1), name[0]) : "") {}
-    TokenName(OrNull<const char*> name) : TokenName(std::string_view(name ? name : "")) {}
+    TokenName(ConstPStr name) : TokenName(name ? std::string_view(reinterpret_cast<const char*>(name + 1), name[0]) : "") {}
+    TokenName(const char* name) : TokenName(std::string_view(name ? name : "")) {}
     TokenName(const std::string& name) : TokenName(std::string_view(name)) {}
     std::string Text() const { return std::string(m_name); }
 
@@ -34,19 +34,19 @@ class ConfigManager;
 
 // Without a good value in the file, *value stays what it was: put the default there first. kConfigNotSetErr: there
 // is no such token. kConfigBadTextErr: its text is no value of the type, which is reported with its name.
-MgErr CfgGetDefault(SettingType type, TokenName name, void* value);
+MgErr CfgGetDefault(SettingType type, TokenName name, void* value);  // *value stays if there is none
 // When these return, the file on the disk has changed; after an error it has not.
 [[nodiscard]] MgErr CfgWrite(SettingType type, TokenName name, const void* value);
 [[nodiscard]] MgErr CfgRemove(SettingType type, TokenName name);  // 0 without such a token; kNotFoundErr without a file
 // Keeps what somebody has changed for good. A default leaves no trace in the file, unless the application brings another value.
 [[nodiscard]] MgErr CfgSave(SettingType type, TokenName name, const void* value, bool isDefault);
-[[nodiscard]] MgErr CfgGetPrefFilePath(Path* pathInOut);       // *path may be null, and is the caller's
+[[nodiscard]] MgErr CfgGetPrefFilePath(Path* path);       // *path may be null, and is the caller's
 // The paths of a list as people write it, with blanks and empty items between them.
-[[nodiscard]] MgErr CfgGetPaths(TokenName name, std::vector<PathRef>* paths);
+[[nodiscard]] MgErr CfgGetPaths(TokenName name, std::vector<PathRef>* paths);  // appended
 // Who may come in, or what he may use. A setting that isn't there leaves the rules as they are. One that can't be read, or may have got
 // lost, must not open the engine to everybody: then the closed rule holds.
 inline constexpr uint8_t kOnlyThisMachine[] = "\12+127.0.0.1", kNoUnits[] = "\2-*";
-void CfgGetAccessRules(OrNull<ConfigManager*> settings, TokenName name, CPStrHandle rules, ConstPStr closed);
+void CfgGetAccessRules(OrNull<ConfigManager*> settings, TokenName name, CPStrHandle rulesInOut, ConstPStr closedRule);
 // One token of another preference file.
 MgErr CfgGetDefaultFrom(ConstPath file, SettingType type, TokenName name, void* value);  // kFailureErr: no path
 
@@ -63,7 +63,7 @@ public:
     int32_t RemoveRef();  // both give the new count
 
     // As CfgGetDefault, CfgWrite, CfgRemove and CfgSave.
-    MgErr GetDefault(SettingType type, TokenName name, void* value);
+    MgErr GetDefault(SettingType type, TokenName name, void* value);  // *value stays if there is none
     [[nodiscard]] MgErr Write(SettingType type, TokenName name, const void* value, bool inMemoryOnly = false);
     [[nodiscard]] MgErr Remove(SettingType type, TokenName name, bool inMemoryOnly = false);
     [[nodiscard]] MgErr Save(SettingType type, TokenName name, const void* value, bool isDefault);
@@ -73,7 +73,7 @@ public:
     // Whether the file is damaged where the token may have stood.
     bool MayLack(TokenName name) const;
 
-    [[nodiscard]] MgErr GetPrefFilePath(Path* pathInOut) const;
+    [[nodiscard]] MgErr GetPrefFilePath(Path* path) const;
     [[nodiscard]] MgErr GetHostPrefsSection(LStrHandle* section) const;
     void UpdateSectionHeader(const std::string& section);  // of the file's tokens; at first "jqrt"
     // The tokens kept in memory, and their texts.
@@ -98,7 +98,7 @@ private:
 
 ConfigManager* GetConfigManager();  // adds no reference; null before the service starts and after it stops
 // *manager has one reference, the caller's. kArgErr: the path cannot be a file. For what is no path: 0 and no manager.
-[[nodiscard]] MgErr CreateConfigManagerForPath(ConstPath file, ConfigManager** manager);
+[[nodiscard]] MgErr CreateConfigManagerForPath(ConstPath file, ConfigManager** manager);  // *manager: null beforehand
 
 BasicService* ConfigManagerService();
 

@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <new>
 
-ConfigOperationsInterface::ConfigOperationsInterface(const std::string& defaultSection)
+ConfigOperationsInterface::ConfigOperationsInterface(const SectionName& defaultSection)
     : m_defaultSection(defaultSection)
 {
     if (ThMutexCreate(&m_mutex, "ConfigOperations"))
@@ -18,7 +18,7 @@ std::string ConfigOperationsInterface::GetDefaultSectionName() const
     return m_defaultSection;
 }
 
-void ConfigOperationsInterface::SetDefaultSectionName(const std::string& section)
+void ConfigOperationsInterface::SetDefaultSectionName(const SectionName& section)
 {
     ThMutexHolder holder(m_mutex);
     m_defaultSection = section;
@@ -174,7 +174,7 @@ bool FQINIConfigOperations::KeyExists(const SectionName& section, const std::str
     return !RefreshFromFile() && IniKeyExists(m_ini.get(), section, key);
 }
 
-bool FQINIConfigOperations::MayLack(const std::string& section, const std::string& key)
+bool FQINIConfigOperations::MayLack(const SectionName& section, const std::string& key)
 {
     ThMutexHolder holder(m_mutex);
     return !RefreshForReading() && IniMayLack(m_ini.get(), section, key);

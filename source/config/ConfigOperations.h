@@ -12,13 +12,13 @@ using SectionName = std::string;  // empty only for settings that lie in memory:
 
 class ConfigOperationsInterface {
 public:
-    explicit ConfigOperationsInterface(const std::string& defaultSection);
+    explicit ConfigOperationsInterface(const SectionName& defaultSection);
     virtual ~ConfigOperationsInterface() { ThMutexDestroy(m_mutex); }
     ConfigOperationsInterface(const ConfigOperationsInterface&) = delete;
     ConfigOperationsInterface& operator=(const ConfigOperationsInterface&) = delete;
 
     std::string GetDefaultSectionName() const;
-    void SetDefaultSectionName(const std::string& section);
+    void SetDefaultSectionName(const SectionName& section);
 
     // kArgErr: a key, or in a file the section, is empty. kConfigNotSetErr: there is no such key.
     [[nodiscard]] virtual MgErr ReadKey(const SectionName& section, const std::string& key, std::string* value) = 0;
@@ -26,9 +26,9 @@ public:
     [[nodiscard]] virtual MgErr RemoveKey(const SectionName& section, const std::string& key) = 0;
     virtual bool KeyExists(const SectionName& section, const std::string& key) = 0;
     // Whether what it has of the key may not be what somebody has written: the file is damaged.
-    virtual bool MayLack(const std::string& section, const std::string& key) { return false; }
-    [[nodiscard]] virtual MgErr GetSectionNames(std::vector<std::string>* names) = 0;
-    [[nodiscard]] virtual MgErr GetKeyNames(const SectionName& section, std::vector<std::string>* names) = 0;
+    virtual bool MayLack(const SectionName& section, const std::string& key) { return false; }
+    [[nodiscard]] virtual MgErr GetSectionNames(std::vector<std::string>* names) = 0;  // names: empty beforehand
+    [[nodiscard]] virtual MgErr GetKeyNames(const SectionName& section, std::vector<std::string>* names) = 0;  // names: empty beforehand
 
     // The same in the default section.
     [[nodiscard]] MgErr ReadKey(const std::string& key, std::string* value)
@@ -73,7 +73,7 @@ public:
     MgErr WriteKey(const SectionName& section, const std::string& key, const std::string& value) override;
     MgErr RemoveKey(const SectionName& section, const std::string& key) override;  // 0 without such a key
     bool KeyExists(const SectionName& section, const std::string& key) override;
-    bool MayLack(const std::string& section, const std::string& key) override;
+    bool MayLack(const SectionName& section, const std::string& key) override;
     MgErr GetSectionNames(std::vector<std::string>* names) override;
     MgErr GetKeyNames(const SectionName& section, std::vector<std::string>* names) override;
 
@@ -81,7 +81,7 @@ private:
     MgErr RefreshFromFile();
     MgErr RefreshForReading();
     MgErr FindKey(const std::string& section, const std::string& key, std::string* value);
-    template <class Edit> MgErr Change(Edit edit);
+    template <class Edit> MgErr Change(Edit edit);  // edit: gives an IniStatus
     template <class Next> MgErr List(std::vector<std::string>* names, Next getNameAt);
 
     const PathRef m_folder;
@@ -96,7 +96,7 @@ private:
 // A section is a part of the name: key "b" of section "a" is the key "a.b" of the empty section.
 class MemoryMapConfigOperations final : public ConfigOperationsInterface {
 public:
-    explicit MemoryMapConfigOperations(const std::string& defaultSection) : ConfigOperationsInterface(defaultSection) {}
+    explicit MemoryMapConfigOperations(const SectionName& defaultSection) : ConfigOperationsInterface(defaultSection) {}
 
     MgErr ReadKey(const SectionName& section, const std::string& key, std::string* value) override;
     MgErr WriteKey(const SectionName& section, const std::string& key, const std::string& value) override;

@@ -167,8 +167,8 @@ struct IniFile {
     bool isSorted;
     IniReadFlags readFlags = kIniReadDoubleQuotes;
     IniWriteFlags writeFlags = kIniWriteSpacedSeparator;
-    int32_t maxLineLength = 80;
-    char splitChar = 0;
+    int32_t maxLineLength = 80;  // -1: no limit
+    char splitChar = 0;  // 0: none
     IniContent content;
     std::string path;  // of the file last loaded or saved
     IniFileStamp stamp;

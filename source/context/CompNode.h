@@ -33,11 +33,11 @@ public:
     // when there is one although it must be new, kOtherContextFlagsErr when it was opened with other flags, else
     // why it could not be made; nothing of it is left then.
     struct NewContext {
-        int32_t execSelector = 1;
+        int32_t execSelector = 1;  // an ExecSelector
         JQContextFlags flags = kPlainContext;
         JQContextState state = kContextOpen;
         bool mustBeNew = false;
-        ConfigManager* config = nullptr;
+        ConfigManager* config = nullptr;  // null: no settings of its own
     };
     JQContext* OpenJQContextObj(ConstPStr name, std::unique_ptr<JQContextBinding> binding, const NewContext& wanted);
     JQContext* FindJQContext(ConstPStr name) const;  // null: none; not held
@@ -64,6 +64,6 @@ private:
 
 inline constinit CompNode* gLocalHost = nullptr;  // this machine
 CompNode* CreateLocalHostNode(OrNull<ConfigManager*> cfgManager);  // once; throws JQExcept
-bool IsValidCompNode(OrNull<const CompNode*> node);
+bool IsValidCompNode(OrNull<const CompNode*> node);  // of any address
 void ReleaseCompNode(CompNode** nodeInOut);           // what is no node any more is left alone
 DebugStream& DebugStreamPutCompNode(DebugStream& stream, OrNull<const CompNode*> node);

@@ -14,15 +14,15 @@ uint8_t gDEFAULT_JQCONTEXT_NAME[256] = "\31Main Application Instance";
 
 // -- Opening and closing
 
-MgErr CloseJQContextObj(OrNull<JQContext**> context)
+MgErr CloseJQContextObj(OrNull<JQContext**> contextInOut)
 {
-    if (!context || !*context)
+    if (!contextInOut || !*contextInOut)
         return kNoErr;
-    if (!JQContext::IsValidContext(*context)) {
+    if (!JQContext::IsValidContext(*contextInOut)) {
         DBG_REPORT(kDWarn, "CloseJQContextObj() parameter jqCntxtPtr is NULL");
         return kNoContextErr;
     }
-    std::exchange(*context, nullptr)->ReleaseRef();
+    std::exchange(*contextInOut, nullptr)->ReleaseRef();
     return kNoErr;
 }
 

@@ -4,7 +4,7 @@
 #include "context/JQContext.h"
 
 // Gives the caller's reference back and clears *context. kNoContextErr: that is no context; it stays.
-MgErr CloseJQContextObj(OrNull<JQContext**> context);
+MgErr CloseJQContextObj(OrNull<JQContext**> contextInOut);
 // The context of that name beside the parent, or on this machine without one, with a reference for the caller; it is
 // made if there is none. Null: *err (which may be null) says why.
 JQContext* OpenJQContextUnder(OrNull<JQContext*> parent, ConstPStr name, JQContextFlags flags, JQContextState state, bool mustBeNew,

@@ -80,12 +80,12 @@ void ContextConfig::InitDefaults()
 
 // -- The settings of one context
 
-void JQContext::ReadAccess(int32_t settingNumber, CPStrHandle* patterns, OrNull<CPStrHandle> defaults, ConstPStr closed) const
+void JQContext::ReadAccess(SettingNumber settingNumber, CPStrHandle* patterns, OrNull<CPStrHandle> defaults, ConstPStr closedRule) const
 {
     if (CopyAccessPatterns(patterns, defaults))
         DBG_REPORT(kDWarn, "JQContext::LoadConfigEntries : Could not assign default config token.");
     else
-        CfgGetAccessRules(m_cfgManager, CfgToken(settingNumber), *patterns, closed);
+        CfgGetAccessRules(m_cfgManager, CfgToken(settingNumber), *patterns, closedRule);
     if (!(m_flags & kPrivateContext))  // those have the main application's
         Component<IKQServerSecurity>::Get().TellOfUnusable(settingNumber, *patterns);
 }

@@ -34,7 +34,7 @@ private:
     bool m_enabledByApp = false;
 };
 
-void InitRemoteDebugProtocolProc(JQContext* context);  // posted
+void InitRemoteDebugProtocolProc(JQContext* context);  // posted: the context may have gone
 
 // The units that a built application started with.
 class JQContextInDarkHelper {

@@ -1,6 +1,7 @@
 // What contexts ask of units, servers and the application, which lie in higher folders. They are handed over as
 // components (components/Component.h); the answers here are those of an engine without them.
 #pragma once
+#include "config/CfgTokens.h"
 #include "context/IKQExecutionState.h"
 #include "components/IAppServerExec.h"
 #include "components/IEditor.h"
@@ -38,7 +39,7 @@ public:
     // Replaces the list; a null text frees it.
     virtual void BuildAccessList(UHandle* list, OrNull<CPStrHandle> text) {}  // of hosts
     virtual void BuildKQAccessList(UHandle* list, OrNull<CPStrHandle> text) {}  // of units
-    virtual void TellOfUnusable(int32_t settingNumber, OrNull<CPStrHandle> text) {}  // what is no pattern, in the setting of that number
+    virtual void TellOfUnusable(SettingNumber settingNumber, OrNull<CPStrHandle> text) {}  // what is no pattern, in the setting of that number
     // Whether clients may open the unit. A list that is null lets nobody.
     virtual bool ExportListAllows(OrNull<UHandle> kqAccessList, const std::string& name, OrNull<ConstPath> path) { return false; }
 };

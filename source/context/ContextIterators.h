@@ -8,7 +8,7 @@
 // held by it: only the main thread may be sure of one.
 class ContextListIter {
 public:
-    using Skip = std::function<bool(JQContext*)>;
+    using Skip = std::function<bool(JQContext*)>;  // true: that context is passed over
     explicit ContextListIter(Skip = nullptr);
     JQContext* GetContext() const;  // null at the end
     JQContext* NextContext();

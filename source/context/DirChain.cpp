@@ -18,9 +18,9 @@ MgErr DirChain::ResolvePseudoPath(Path* pathInOut) const
     return kNoErr;
 }
 
-MgErr DirChain::EncodePathToPseudoPath(Path path, OrNull<ConstPath> base, FolderMarkers mask) const
+MgErr DirChain::EncodePathToPseudoPath(Path pathInOut, OrNull<ConstPath> base, FolderMarkers mask) const
 {
-    Component<IPaths>::Get().PathToPseudoOrRelPath(path, base, mask, this);
+    Component<IPaths>::Get().PathToPseudoOrRelPath(pathInOut, base, mask, this);
     return kNoErr;
 }
 

@@ -25,5 +25,5 @@ public:
     virtual bool IsAmalgamationPieceOrDisposeOnSave(LinkObj* object) { return false; }
     virtual LoadState* GetgLoadState() { return nullptr; }  // of the load in progress
     virtual MgErr PostCloseOrPurgeLinkObj(LinkObj* object, Bool32 purgeOnly, Bool32 direct, int32_t unused) { return kNoErr; }
-    virtual void UninstallLoadProgressProc(int32_t token) {}
+    virtual void UninstallLoadProgressProc(int32_t tokenOrNone) {}
 };

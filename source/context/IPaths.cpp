@@ -6,14 +6,14 @@
 #include "files/paths/PathFunctions.h"
 #include <algorithm>
 
-MgErr IPaths::ResolveRelPathForLinker(ConstPath relative, ConstPath base, Path* pathInOut)
+MgErr IPaths::ResolveRelPathForLinker(ConstPath relative, ConstPath base, Path* out)
 {
-    if (!pathInOut)
+    if (!out)
         return kArgErr;
-    Path made = FEmptyPath(*pathInOut);
+    Path made = FEmptyPath(*out);
     if (!made)
         return kMemErr;
-    *pathInOut = made;
+    *out = made;
     if (!relative) {
         DBG_REPORT(kDWarnInternal, "Called without a relative path, should have called RelOrEmpty variant");
         return kNoErr;

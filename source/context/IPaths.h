@@ -34,12 +34,12 @@ public:
     // In place, with the folders of the context's target.
     virtual MgErr ResolvePseudoPath(OrNull<JQContext*> context, Path* pathInOut) { return kNoErr; }
     // 1: its marker was handled, and the path is a real one now, or not a path when there is no such folder.
-    virtual int32_t PseudoPathToPath(Path path, OrNull<const DirChain*> chain) { return 0; }
+    virtual int32_t PseudoPathToPath(Path pathInOut, OrNull<const DirChain*> chain) { return 0; }
     // Rewrites the path in place for a file: with a marker, else relative to the base, else as it is.
-    virtual bool PathToPseudoOrRelPath(Path path, OrNull<ConstPath> base, FolderMarkers mask, OrNull<const DirChain*> chain) { return true; }
+    virtual bool PathToPseudoOrRelPath(Path pathInOut, OrNull<ConstPath> base, FolderMarkers mask, OrNull<const DirChain*> chain) { return true; }
 
     // *out receives the base and the relative path; a bare name and an absolute path stay alone. kMemErr.
-    [[nodiscard]] virtual MgErr ResolveRelPathForLinker(ConstPath relative, ConstPath base, Path* pathInOut);
+    [[nodiscard]] virtual MgErr ResolveRelPathForLinker(ConstPath relative, ConstPath base, Path* out);
     // kArgErr: no path. An index outside of the array means its nearest end.
     [[nodiscard]] virtual MgErr InsertIntoPathArray(PathArrayHandle* array, ConstPath path, ListPosition positionOrEnd);
     virtual void DisposePathArray(OrNull<PathArrayHandle*> array);
@@ -52,7 +52,7 @@ public:
     // Folders in which units are looked for, in this order. A last element "*" takes in all folders below, and "<foundkq>"
     // stands for those where the load in progress found others. The main thread's alone.
     virtual std::vector<PathRef> KQSearchPaths() { return {}; }
-    [[nodiscard]] virtual MgErr SetKQSearchPaths(const std::vector<PathRef>& paths) { return kNotSupportedErr; }  // for this run
+    [[nodiscard]] virtual MgErr SetKQSearchPaths(const std::vector<PathRef>& paths) { return kNotSupportedErr; }  // for this run. A last element "*": with all folders below; "<foundkq>": where the load has found others
 
     // The folder of the installation's libraries, or the chain's.
     [[nodiscard]] virtual MgErr FLibDir(Path out, OrNull<const DirChain*> chain);

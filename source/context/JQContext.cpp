@@ -156,9 +156,9 @@ MgErr JQContext::CfgWrite(SettingType type, const char* token, const void* value
     return m_cfgManager ? m_cfgManager->Write(type, token, value, inMemoryOnly) : kConfigNotSetErr;
 }
 
-MgErr JQContext::GetPrefFilePath(Path* pathInOut) const
+MgErr JQContext::GetPrefFilePath(Path* path) const
 {
-    return m_cfgManager ? m_cfgManager->GetPrefFilePath(pathInOut) : kConfigNotSetErr;
+    return m_cfgManager ? m_cfgManager->GetPrefFilePath(path) : kConfigNotSetErr;
 }
 
 MgErr JQContext::GetHostPrefsSection(LStrHandle* section) const
@@ -185,11 +185,11 @@ MgErr JQContext::CopyBoundFile(const JQContext& other)
     return SetBoundFile(other.m_boundFile ? &other.m_boundPath : nullptr, other.m_boundFile, other.m_boundMagicFlags);
 }
 
-MgErr JQContext::GetBoundFilePath(Path* pathInOut) const
+MgErr JQContext::GetBoundFilePath(Path* path) const
 {
     if (m_boundFile)
-        return m_boundPath.CopyToPath(pathInOut);
-    FDestroyPath(pathInOut);
+        return m_boundPath.CopyToPath(path);
+    FDestroyPath(path);
     return kNoErr;
 }
 
@@ -399,10 +399,10 @@ JQContext* JQContext::FromCookie(uint32_t cookie)
 const char* JQContextGetName(OrNull<const JQContext*> context) { return reinterpret_cast<const char*>(context ? context->Name() + 1 : kEmptyPStr); }
 const DirChain* JQContextGetTargetLibChain(OrNull<const JQContext*> context) { return context ? context->TargetLibChain() : nullptr; }
 
-MgErr JQContextGetBoundFileAndPath(const JQContext* context, int32_t* resourceFile, Path* pathInOut)
+MgErr JQContextGetBoundFileAndPath(const JQContext* context, int32_t* resourceFile, Path* path)
 {
     *resourceFile = context->GetBoundFile();
-    return *resourceFile ? context->GetBoundFilePath(pathInOut) : kNoErr;
+    return *resourceFile ? context->GetBoundFilePath(path) : kNoErr;
 }
 
 DebugStream& DebugStreamPutJQContext(DebugStream& stream, OrNull<const JQContext*> context)

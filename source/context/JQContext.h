@@ -6,6 +6,7 @@
 // only. Who keeps a context without holding it asks IsValidContext before each use.
 #pragma once
 #include "components/Forward.h"
+#include "config/CfgTokens.h"
 #include "config/ConfigTypes.h"
 #include "context/ContextNotify.h"
 #include "context/TargetExecBehavior.h"
@@ -77,7 +78,7 @@ public:
     void Init(ExecSelector execSelector, int32_t unused);  // throws JQExcept
 
     // True from the end of its construction until its destruction. Any pointer may be asked about.
-    static bool IsValidContext(OrNull<const void*> context);
+    static bool IsValidContext(OrNull<const void*> context);  // of any address
 
     // -- References (all give the new count of their kind)
     uint32_t AddRef();
@@ -126,10 +127,10 @@ public:
     ContextConfig& Config() const { return *m_config; }
     MgErr CfgGetDefault(SettingType type, const char* token, void* value) const;
     [[nodiscard]] MgErr CfgWrite(SettingType type, const char* token, const void* value, bool inMemoryOnly);
-    [[nodiscard]] MgErr GetPrefFilePath(Path* pathInOut) const;
+    [[nodiscard]] MgErr GetPrefFilePath(Path* path) const;
     [[nodiscard]] MgErr GetHostPrefsSection(LStrHandle* section) const;
     // Access patterns by the number of their setting; the defaults where there is no such token.
-    void ReadAccess(int32_t settingNumber, CPStrHandle* patterns, OrNull<CPStrHandle> defaults, ConstPStr closed) const;
+    void ReadAccess(SettingNumber settingNumber, CPStrHandle* patterns, OrNull<CPStrHandle> defaults, ConstPStr closedRule) const;
     LStrHandle GetConfigLStrOrDefault() const;           // the service name under which clients find it
     void SetServiceName(OrNull<LStrHandle> nameGivenAway);  // takes it over; empty: the default name again
     MgErr SetDefaultServiceName(ConstPStr contextName);  // kArgErr: no name
@@ -142,7 +143,7 @@ public:
     // -- The file of the built application whose units it runs. The refnum stays the caller's.
     MgErr SetBoundFile(OrNull<ConstPath> path, int32_t resFileOrNone, BoundFileFlags magicFlags);  // kArgErr: only one of both; then none
     MgErr CopyBoundFile(const JQContext& other);
-    [[nodiscard]] MgErr GetBoundFilePath(Path* pathInOut) const;  // without one, *path is destroyed
+    [[nodiscard]] MgErr GetBoundFilePath(Path* path) const;  // without one, *path is destroyed
     int32_t GetBoundFile() const { return m_boundFile; }
 
     // -- Units. The linker keeps them chained; a context knows both ends. Main thread.
@@ -200,7 +201,7 @@ private:
     MgErr DelayContextUnInit();
     static MgErr CloseLinkObjs(JQContext* context);
     static MgErr ProcessUninitQueue(JQContext* context);
-    static void PostedCloseJQContext(JQContext* context, bool force);
+    static void PostedCloseJQContext(JQContext* context, bool force);  // which may have gone, as in the others that are posted
     bool WaitsForItsUnits();
     static bool HasRunningUnits(const JQContext* context);
     static void PostedCheckKQStates(JQContext* context);
@@ -250,7 +251,7 @@ extern "C" {
 const char* JQContextGetName(OrNull<const JQContext*> context);
 const DirChain* JQContextGetTargetLibChain(OrNull<const JQContext*> context);
 // *path stays as it is without a bound file.
-MgErr JQContextGetBoundFileAndPath(const JQContext* context, int32_t* resourceFile, Path* pathInOut);
+MgErr JQContextGetBoundFileAndPath(const JQContext* context, int32_t* resourceFile, Path* path);
 }
 
 void JQContextGetDbgName(OrNull<const JQContext*> context, PStr out);  // for messages

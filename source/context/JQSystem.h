@@ -38,7 +38,7 @@ private:
 // With one reference, the caller's; no name means "Default JQSystem". Null: *err says why. err may be null.
 JQSystem* OpenJQSystem(OrNull<ConstPStr> name, bool openExisting, OrNull<MgErr*> err);
 JQSystem* FindJQSystemByName(ConstPStr name);
-bool IsListedJQSystem(OrNull<const JQSystem*> system);
+bool IsListedJQSystem(OrNull<const JQSystem*> system);  // of any address
 void ReleaseJQSystemRef(JQSystem** systemInOut);  // what is no system any more is left alone
 
 inline constinit JQSystem* gDefaultJQSystem = nullptr;

@@ -21,7 +21,7 @@ constexpr uint32_t kKQKinds = 16;
 // A number that is no kind is in no set.
 class KQKindSet {
 public:
-    constexpr KQKindSet(std::initializer_list<int32_t> kinds)
+    constexpr KQKindSet(std::initializer_list<int32_t> kinds)  // KQTypes, and others below kKQKinds
     {
         for (const int32_t kind : kinds)
             m_bits |= 1u << kind;

@@ -66,7 +66,7 @@ private:
     const DirChainTargetCPUInfo m_cpu;
 };
 
-std::unique_ptr<TargetPlatformInfo> NewDirChainTargetPlatformInfo(OrNull<const DirChain*> chain, int32_t osTarget, int32_t cpuTarget)
+std::unique_ptr<TargetPlatformInfo> NewDirChainTargetPlatformInfo(OrNull<const DirChain*> chain, OSTargetNumber osTarget, CPUTargetNumber cpuTarget)
 {
     return std::make_unique<DirChainTargetPlatformInfo>(chain, osTarget, cpuTarget);
 }

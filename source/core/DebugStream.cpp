@@ -8,8 +8,8 @@
 
 static constinit DbgOutputHandler gHandler = nullptr;
 
-DebugStream::DebugStream(const char* file, int32_t line, const char* rcsid, _DebugOutputLevel severity)
-    : m_file(file), m_line(line), m_rcsid(rcsid), m_severity(severity), m_cursor(m_text), m_end(m_text + sizeof m_text - 1)
+DebugStream::DebugStream(const char* fileOrNone, int32_t lineOrNone, const char* rcsidOrNone, _DebugOutputLevel severity)
+    : m_file(fileOrNone), m_line(lineOrNone), m_rcsid(rcsidOrNone), m_severity(severity), m_cursor(m_text), m_end(m_text + sizeof m_text - 1)
 {
     m_text[0] = 0;
 }
@@ -108,11 +108,11 @@ template class DbgFmtType<unsigned int>;
 
 void SetDbgOutputHandler(OrNull<DbgOutputHandler> handler) { gHandler = handler; }
 
-void DbgOutput(const char* file, int32_t line, const char* rcsid, _DebugOutputLevel severity, const char* text)
+void DbgOutput(const char* fileOrNone, int32_t lineOrNone, const char* rcsidOrNone, _DebugOutputLevel severity, const char* text)
 {
     if (gHandler) {
         try {
-            gHandler(file, line, rcsid, _DebugOutputLevel(severity), text);
+            gHandler(fileOrNone, lineOrNone, rcsidOrNone, _DebugOutputLevel(severity), text);
         } catch (const std::bad_alloc&) {
             // Then the report is lost. Who reports something, on any thread and in any state, must not end by it.
         }
@@ -120,7 +120,7 @@ void DbgOutput(const char* file, int32_t line, const char* rcsid, _DebugOutputLe
     }
     if (severity >= kDWarn) {
         char message[1024];
-        snprintf(message, sizeof message, "%s(%d): %s", file, line, text);
+        snprintf(message, sizeof message, "%s(%d): %s", fileOrNone, lineOrNone, text);
         fputs(message, stderr);
     }
     if (severity == kDAbort)

@@ -24,7 +24,7 @@ protected:
 
 class DebugStream {
 public:
-    DebugStream(const char* file, int32_t line, const char* rcsid, _DebugOutputLevel severity);
+    DebugStream(const char* fileOrNone, int32_t lineOrNone, const char* rcsidOrNone, _DebugOutputLevel severity);
     DebugStream(const DebugStream&) = delete;
     DebugStream& operator=(const DebugStream&) = delete;
 
@@ -125,7 +125,7 @@ using DbgOutputHandler = void (*)(const char* file, int32_t line, const char* rc
 
 // Null restores the fallback: severities 3 and 4 go to the standard error stream, 4 then ends the process.
 void SetDbgOutputHandler(OrNull<DbgOutputHandler> handler);
-void DbgOutput(const char* file, int32_t line, const char* rcsid, _DebugOutputLevel severity, const char* text);
+void DbgOutput(const char* fileOrNone, int32_t lineOrNone, const char* rcsidOrNone, _DebugOutputLevel severity, const char* text);
 
 #define _fileName_ __FILE__
 #define _rcsid_ ""

@@ -51,8 +51,8 @@ FPClass GetFPClass(double x);
 
 // The 16 bytes are an IEEE 754 binary128, most significant byte first, at any alignment.
 // Reading rounds; what a double cannot hold becomes infinite or 0.
-void Float64ToFloatExt(const double* value, void* ext);
-void FloatExtToFloat64(const void* ext, double* value);
+void Float64ToFloatExt(const double* value, void* ext);  // ext: 16 bytes
+void FloatExtToFloat64(const void* ext, double* value);  // ext: 16 bytes
 
 // The nearest integer, ties to the even one, pinned to the type's range. What is not a number gives the largest.
 int8_t Float64ToInt8(double x);

@@ -7,7 +7,7 @@
 #include <new>
 #include <typeinfo>
 
-JQExcept::JQExcept(MgErr err, OrNull<const char*> detail, OrNull<const char*> file, int32_t line) : m_err(err), m_line(line)
+JQExcept::JQExcept(MgErr err, OrNull<const char*> detail, OrNull<const char*> file, int32_t lineOrNone) : m_err(err), m_line(lineOrNone)
 {
     m_stack.Record(0);
     snprintf(m_diag, sizeof m_diag, "%s", detail ? detail : "");

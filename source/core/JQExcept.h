@@ -10,7 +10,7 @@
 class JQExcept : public std::exception {
 public:
     // Keeps the first 127 characters of the detail and the last 31 of the file; both may be null.
-    JQExcept(MgErr err, OrNull<const char*> detail, OrNull<const char*> file, int32_t line);
+    JQExcept(MgErr err, OrNull<const char*> detail, OrNull<const char*> file, int32_t lineOrNone);
 
     const char* what() const noexcept override { return m_what; }
     virtual MgErr err() const { return m_err; }
@@ -34,7 +34,7 @@ private:
 JQExcept GetExceptionInCatch(OrNull<const char*> file, int32_t line);
 
 // What the work returns (nothing: kNoErr), or the code of what it throws.
-template <class Work> MgErr CodeOf(Work work, std::source_location where = std::source_location::current())
+template <class Work> MgErr CodeOf(Work work, std::source_location where = std::source_location::current())  // work: gives a MgErr, or nothing
 {
     try {
         if constexpr (std::is_void_v<decltype(work())>)

@@ -37,12 +37,12 @@ void RandomGen(double* value)
     RandomGenWithState(value, &gRandomState);
 }
 
-void RandomGenWithState(double* value, RandomGenState* state)
+void RandomGenWithState(double* value, RandomGenState* stateInOut)
 {
-    state->s1 = 171 * state->s1 % 30269;
-    state->s2 = 172 * state->s2 % 30307;
-    state->s3 = 170 * state->s3 % 30323;
-    double sum = state->s1 * (1.0 / 30269) + state->s2 * (1.0 / 30307) + state->s3 * (1.0 / 30323);
+    stateInOut->s1 = 171 * stateInOut->s1 % 30269;
+    stateInOut->s2 = 172 * stateInOut->s2 % 30307;
+    stateInOut->s3 = 170 * stateInOut->s3 % 30323;
+    double sum = stateInOut->s1 * (1.0 / 30269) + stateInOut->s2 * (1.0 / 30307) + stateInOut->s3 * (1.0 / 30323);
     *value = sum - std::floor(sum);
 }
 

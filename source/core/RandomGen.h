@@ -10,6 +10,6 @@ MgErr RandomGenInit();  // seeds the engine's own state; started and stopped by 
 void RandomGenUninit();
 extern "C" {
 void RandomGen(double* value);  // 0 up to, but not, 1; for any thread
-void RandomGenWithState(double* value, RandomGenState* state);  // the caller's own state, without a lock
+void RandomGenWithState(double* value, RandomGenState* stateInOut);  // the caller's own state, without a lock
 void RandomGenInitState(RandomGenState* state);
 }

@@ -29,4 +29,4 @@ void GetAppArgs(int32_t* count, char*** arguments);  // 0 and null: the target s
 
 // Replaces oldLength bytes at *position, inside the data of the handle, by newLength bytes of any value, and moves
 // *position with the data. Without memory to grow, everything stays as it was.
-[[nodiscard]] MgErr ResizeHandleRegion(void* handleVariable, uint8_t** positionInOut, uint32_t oldLength, uint32_t newLength);
+[[nodiscard]] MgErr ResizeHandleRegion(void* handleVariable, uint8_t** positionInOut, uint32_t oldLength, uint32_t newLength);  // handleVariable: a UHandle*

@@ -19,11 +19,11 @@ enum DebugMethodID : uint32_t {  // ORDER DEBUGMETHODS
 
 class DebugMethod final : public AsyncMethod {
 public:
-    using Words = std::vector<int32_t>;
+    using Words = std::vector<int32_t>;  // what the state's operation of that name takes; for kFire the clumps' indexes
     struct Kind;
 
     // The arguments of the state's operation of that name, in their order; for kFire the elements. std::bad_alloc.
-    DebugMethod(DebugMethodID id, Words words, RMethodFlags flags = kPlainMethod);
+    DebugMethod(DebugMethodID id, Words words, RMethodFlags flags = kPlainMethod);  // any but kEnQPendingNode
     explicit DebugMethod(CountedPtr<PendingNode> node);  // kEnQPendingNode
 
     DebugMethod* Clone() const override { return new DebugMethod(*this); }

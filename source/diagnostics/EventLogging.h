@@ -19,7 +19,7 @@ void EventLoggingUninit();
 // What is to be traced: tasks, program units (before and now), or neither, which ends recording and empties the log.
 // bufferSize, which may be null, is the size that is asked for in bytes, at least 65536, and gives the one in effect:
 // it is fixed once there is a log.
-void EventLoggingConfigure(bool wasTracing, bool unitTracing, bool threadTracing, OrNull<int32_t*> bufferSizeInOut);
+void EventLoggingConfigure(bool wasTracing, bool unitTracing, bool threadTracing, OrNull<int32_t*> bufferSizeInOut);  // buffer size: from 65536, or 0 to ask for it
 void EventLoggingEnable(bool on);     // starts or stops recording
 void EventLoggingLogThreadInfo();     // records the table of tasks
 

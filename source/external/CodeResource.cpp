@@ -46,14 +46,14 @@ static MgErr LoadAsModule(const std::string& name, EXT_CODE_HEADER** header)
     return kNoErr;
 }
 
-MgErr PrepExternalCode(const void* code, int32_t size, EXT_CODE_HEADER** header, OrNull<ConstPStr> name, const void*, int32_t)
+MgErr PrepExternalCode(const void* code, int32_t size, EXT_CODE_HEADER** header, OrNull<ConstPStr> nameOrNone, const void*, int32_t)
 {
     if (!header)
         return kArgErr;
     *header = nullptr;
     if (!code || size <= 0)
         return kArgErr;
-    if (name && name[0] && CodeOf([&] { return LoadAsModule(StdStringFromPStr(name), header); }) == kNoErr)
+    if (nameOrNone && nameOrNone[0] && CodeOf([&] { return LoadAsModule(StdStringFromPStr(nameOrNone), header); }) == kNoErr)
         return kNoErr;
     return PrepElfResource(code, uint32_t(size), header);
 }

@@ -3,6 +3,9 @@
 #pragma once
 #include "core/Types.h"
 
+// Of a code resource. 4 and above: its entry is a table of routines; below, the one routine JQSBMain.
+using CodeHeaderVersion = int32_t;
+
 struct DriverFunctions;
 
 // At the start of every code resource, which exports it as JQSBHead. Compiled code was built with this layout.
@@ -37,7 +40,7 @@ inline const void* GetAppRTTable() { return nullptr; }
 
 // Loads the module "<name>.out" if there is one, else links the object. *header is null after a failure. kArgErr: no
 // code. kCodeLinkErr: it is no object for this processor, is broken, or lacks something. kMemErr
-[[nodiscard]] MgErr PrepExternalCode(const void* code, int32_t size, EXT_CODE_HEADER** header, OrNull<ConstPStr> name,
+[[nodiscard]] MgErr PrepExternalCode(const void* code, int32_t size, EXT_CODE_HEADER** header, OrNull<ConstPStr> nameOrNone,
                                      const void* unused2, int32_t unused);
 void ReleaseExternalCode(OrNull<EXT_CODE_HEADER*> header);
 

@@ -235,14 +235,14 @@ static int32_t CallFor(DevRef device, DevParamBlock* block, DevRequest request, 
     return caller ? Call(*caller, block, request, async != 0, completion) : block->result = kDeviceNotOpenErr;
 }
 
-int32_t DevWrtRd(DevRef device, DevParamBlock* block, Bool32 write, Bool32 async, uint32_t occurrenceOrNone)
+int32_t DevWrtRd(DevRef device, DevParamBlock* blockToKeep, Bool32 write, Bool32 async, uint32_t occurrenceOrNone)
 {
-    return CallFor(device, block, write ? kDevWrite : kDevRead, async, occurrenceOrNone);
+    return CallFor(device, blockToKeep, write ? kDevWrite : kDevRead, async, occurrenceOrNone);
 }
 
-int32_t DevCtrlStat(DevRef device, DevParamBlock* block, Bool32 control, Bool32 async, uint32_t occurrenceOrNone)
+int32_t DevCtrlStat(DevRef device, DevParamBlock* blockToKeep, Bool32 control, Bool32 async, uint32_t occurrenceOrNone)
 {
-    return CallFor(device, block, control ? kDevControl : kDevStatus, async, occurrenceOrNone);
+    return CallFor(device, blockToKeep, control ? kDevControl : kDevStatus, async, occurrenceOrNone);
 }
 
 static void FailPending(DevRef_t& device)

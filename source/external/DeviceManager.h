@@ -45,8 +45,8 @@ MgErr DevClose(DevRef device);
 // second for a program that is being stopped, does nothing more until the device is closed and opened again (kDriverErr).
 // kNoRequestBlockErr: no block. kDeviceNotOpenErr. With async, and the setting "useAsyncDeviceCalls" on, it may be kDevBusy: the completion
 // occurrence is set when the request has finished.
-int32_t DevWrtRd(DevRef device, DevParamBlock* block, Bool32 write, Bool32 async, uint32_t occurrenceOrNone);
-int32_t DevCtrlStat(DevRef device, DevParamBlock* block, Bool32 control, Bool32 async, uint32_t occurrenceOrNone);
+int32_t DevWrtRd(DevRef device, DevParamBlock* blockToKeep, Bool32 write, Bool32 async, uint32_t occurrenceOrNone);
+int32_t DevCtrlStat(DevRef device, DevParamBlock* blockToKeep, Bool32 control, Bool32 async, uint32_t occurrenceOrNone);
 MgErr DevAbort(DevRef device, DevParamBlock* block, int32_t unused);  // kDeviceNotOpenErr, kNoRequestBlockErr
 
 // For drivers, which get their device when it is opened: some request may be finished, so work on.

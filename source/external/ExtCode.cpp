@@ -59,21 +59,21 @@ static MgErr Load(const char* name, ExtLib_t** library)
     return *library ? kNoErr : kNotFoundErr;
 }
 
-MgErr LoadExternalLib(const char* name, ExtLib_t** library, OrNull<LStrHandle*> errorText, bool)
+MgErr LoadExternalLib(const char* name, ExtLib_t** library, OrNull<LStrHandle*> newErrorText, bool)
 {
-    if (errorText)
-        *errorText = nullptr;
+    if (newErrorText)
+        *newErrorText = nullptr;
     if (!library)
         return kArgErr;
     *library = nullptr;
     return name ? Load(name, library) : kArgErr;
 }
 
-MgErr LoadExternalLib(ConstPath path, ExtLib_t** library, OrNull<LStrHandle*> errorText, bool mayAsk)
+MgErr LoadExternalLib(ConstPath path, ExtLib_t** library, OrNull<LStrHandle*> newErrorText, bool mayAsk)
 {
     std::string text;
     bool hasText = path && path->ToStringCore(&text, PathRef::kStringUnix) == kNoErr;
-    MgErr err = LoadExternalLib(hasText ? text.c_str() : nullptr, library, errorText, mayAsk);
+    MgErr err = LoadExternalLib(hasText ? text.c_str() : nullptr, library, newErrorText, mayAsk);
     return path && !hasText ? kMemErr : err;
 }
 
@@ -124,8 +124,8 @@ void* FindExternalFunc(const char* name, ExtLib_t* library)
     return moduleSymbolFind(library, name, &address) ? nullptr : address;
 }
 
-MgErr ExtLibGetExportList(const char* name, UHandle* aliases, UHandle* exports)
+MgErr ExtLibGetExportList(const char* name, UHandle* newAliases, UHandle* newExports)
 {
-    *aliases = *exports = nullptr;
+    *newAliases = *newExports = nullptr;
     return name && *name ? kNoErr : kNotFoundErr;
 }

@@ -15,11 +15,11 @@ void SetMayUnloadProc(OrNull<MayUnloadProc> proc);
 [[nodiscard]] MgErr InitExtCode();  // needs the settings
 
 // The engine's own name gives the engine (kNotSupportedErr: it is not known); any other is a file name, with its folder
-// or without. kNotFoundErr: it cannot be loaded. *library is null after a failure. errorText, which may be null,
+// or without. kNotFoundErr: it cannot be loaded. *library is null after a failure. newErrorText, which may be null,
 // receives a text for the user: on this target there is never one, and nobody is asked.
-[[nodiscard]] MgErr LoadExternalLib(const char* name, ExtLib_t** library, OrNull<LStrHandle*> errorText = nullptr,
+[[nodiscard]] MgErr LoadExternalLib(const char* name, ExtLib_t** library, OrNull<LStrHandle*> newErrorText = nullptr,
                                     bool mayAsk = false);
-[[nodiscard]] MgErr LoadExternalLib(ConstPath path, ExtLib_t** library, OrNull<LStrHandle*> errorText = nullptr, bool mayAsk = false);
+[[nodiscard]] MgErr LoadExternalLib(ConstPath path, ExtLib_t** library, OrNull<LStrHandle*> newErrorText = nullptr, bool mayAsk = false);
 [[nodiscard]] MgErr LoadExternalLibFromResDir(const char* bareName, ExtLib_t** library);  // a bare name; kArgErr
 void UnloadExternalLib(OrNull<ExtLib_t*> library);  // null and the engine are ignored
 
@@ -31,7 +31,7 @@ void UnloadExternalLib(OrNull<ExtLib_t*> library);  // null and the engine are i
 void* FindExternalFunc(const char* name, ExtLib_t* library);
 
 // Other names of a library's routines: there are none on this target. kNotFoundErr: the name is empty.
-[[nodiscard]] MgErr ExtLibGetExportList(const char* name, UHandle* aliases, UHandle* exports);
+[[nodiscard]] MgErr ExtLibGetExportList(const char* name, UHandle* newAliases, UHandle* newExports);
 
 // These stand around each call into an outside library. This target keeps nothing for it.
 inline int32_t TlsSetRTEHandle() { return 0; }

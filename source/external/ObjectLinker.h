@@ -6,4 +6,4 @@
 [[nodiscard]] MgErr PrepElfResource(const void* object, uint32_t size, EXT_CODE_HEADER** header);
 
 // The entry that a header of this version has.
-inline const char* EntrySymbol(int32_t headerFormat) { return headerFormat > 3 ? "gJQExtCodeDispatchTable" : "JQSBMain"; }
+inline const char* EntrySymbol(CodeHeaderVersion headerFormat) { return headerFormat > 3 ? "gJQExtCodeDispatchTable" : "JQSBMain"; }

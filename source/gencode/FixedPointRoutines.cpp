@@ -151,7 +151,7 @@ void RTFXPDiv64by64(uint32_t dividendHigh, uint32_t dividendLow, int32_t dividen
                OperandOf(Join(divisorHigh, divisorLow), 64, divisorExp, divisorSigned), resultExp, dividendHigh, {overflow, high, low, dropped});
 }
 
-void RTFXPFloat32ToFXP(uint32_t* high, uint32_t* low, OrNull<uint8_t*> overflowed, int32_t wordLength, int32_t integerWordLength, Bool32 isSigned,
+void RTFXPFloat32ToFXP(uint32_t* high, uint32_t* low, OrNull<uint8_t*> overflowed, FXPWordBits wordLength, int32_t integerWordLength, Bool32 isSigned,
                        OverflowMode overflowMode, QuantizationMode quantizationMode, float value)
 {
     RTFXPFloat64ToFXP(high, low, overflowed, wordLength, integerWordLength, isSigned, overflowMode, quantizationMode, value);
@@ -177,7 +177,7 @@ bool ConvertInto(const FXP& value, const Format& format, uint32_t* high, uint32_
 
 }  // namespace
 
-void RTFXPFloat64ToFXP(uint32_t* high, uint32_t* low, OrNull<uint8_t*> overflowed, int32_t wordLength, int32_t integerWordLength, Bool32 isSigned,
+void RTFXPFloat64ToFXP(uint32_t* high, uint32_t* low, OrNull<uint8_t*> overflowed, FXPWordBits wordLength, int32_t integerWordLength, Bool32 isSigned,
                        OverflowMode overflowMode, QuantizationMode quantizationMode, double value)
 {
     if (std::isnan(value))
@@ -194,7 +194,7 @@ void RTFXPFloat64ToFXP(uint32_t* high, uint32_t* low, OrNull<uint8_t*> overflowe
 }
 
 // The sign, 15 bits of exponent and 112 of fraction, of which the upper ones count.
-void RTFXPFloatExtToFXP(const void* extended, uint32_t* high, uint32_t* low, OrNull<uint8_t*> overflowed, int32_t wordLength,
+void RTFXPFloatExtToFXP(const void* extended, uint32_t* high, uint32_t* low, OrNull<uint8_t*> overflowed, FXPWordBits wordLength,
                         int32_t integerWordLength, Bool32 isSigned, OverflowMode overflowMode, QuantizationMode quantizationMode)
 {
     constexpr int32_t kSpecialExponent = 0x7FFF, kBias = 16383;

@@ -29,17 +29,17 @@ void RTFXPDiv64by64(uint32_t dividendHigh, uint32_t dividendLow, int32_t dividen
 
 // Rounded and saturated by the modes of FXP.h; infinities saturate. What is not a number is 0, or infinite in a
 // signed format. *overflowed may be null.
-void RTFXPFloat32ToFXP(uint32_t* high, uint32_t* low, OrNull<uint8_t*> overflowed, int32_t wordLength, int32_t integerWordLength, Bool32 isSigned,
+void RTFXPFloat32ToFXP(uint32_t* high, uint32_t* low, OrNull<uint8_t*> overflowed, FXPWordBits wordLength, int32_t integerWordLength, Bool32 isSigned,
                        OverflowMode overflowMode, QuantizationMode quantizationMode, float value);
-void RTFXPFloat64ToFXP(uint32_t* high, uint32_t* low, OrNull<uint8_t*> overflowed, int32_t wordLength, int32_t integerWordLength, Bool32 isSigned,
+void RTFXPFloat64ToFXP(uint32_t* high, uint32_t* low, OrNull<uint8_t*> overflowed, FXPWordBits wordLength, int32_t integerWordLength, Bool32 isSigned,
                        OverflowMode overflowMode, QuantizationMode quantizationMode, double value);
 // An extended number has 16 bytes.
-void RTFXPFloatExtToFXP(const void* extended, uint32_t* high, uint32_t* low, OrNull<uint8_t*> overflowed, int32_t wordLength,
+void RTFXPFloatExtToFXP(const void* extended, uint32_t* high, uint32_t* low, OrNull<uint8_t*> overflowed, FXPWordBits wordLength,
                         int32_t integerWordLength, Bool32 isSigned, OverflowMode overflowMode, QuantizationMode quantizationMode);
 
 // The radicand has no sign, and the weights of its first and last bits. The scratch memory, of the calling unit, takes
 // four numbers of as many bits as the root has and two more; when it is too small, nothing is stored.
 void RTFXPSqrt(uint32_t radicandHigh, uint32_t radicandLow, int32_t radicandLowExp, int32_t radicandHighExp, uint32_t* overflow,
-               uint32_t* high, uint32_t* low, int32_t resultExp, uint32_t* dropped, uint32_t* scratch, uint32_t scratchSize);
+               uint32_t* high, uint32_t* low, int32_t resultExp, uint32_t* dropped, uint32_t* scratch, uint32_t scratchSize);  // scratch: for 4 roots
 
 }  // extern "C"

@@ -4,7 +4,7 @@
 #pragma once
 #include "core/MgErr.h"
 
-using RTIdx = int32_t;
+using RTIdx = int32_t;  // from MakeRTIdx, or as compiled code has it
 constexpr RTIdx kInvalidRTIdx = 0;  // there is no category 0
 
 // The real signature is what compiled code and the routine agree on.

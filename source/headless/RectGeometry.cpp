@@ -4,12 +4,12 @@
 
 static int16_t Pinned(int32_t value) { return int16_t(Pin(value, INT16_MIN, INT16_MAX)); }
 
-void DSetRect(Rect* r, int32_t left, int32_t top, int32_t right, int32_t bottom)
+void DSetRect(Rect* r, RectPixels left, RectPixels top, RectPixels right, RectPixels bottom)
 {
     *r = {int16_t(top), int16_t(left), int16_t(bottom), int16_t(right)};
 }
 
-void DSetRectCtr(Rect* r, int32_t h, int32_t v, int32_t width, int32_t height)
+void DSetRectCtr(Rect* r, RectPixels h, RectPixels v, RectPixels width, RectPixels height)
 {
     int32_t left = h - (width >> 1), top = v - (height >> 1);
     DSetRect(r, left, top, left + width, top + height);
@@ -32,12 +32,12 @@ static void MoveEdges(Rect* r, int32_t top, int32_t left, int32_t bottom, int32_
     *r = {Pinned(r->top + top), Pinned(r->left + left), Pinned(r->bottom + bottom), Pinned(r->right + right)};
 }
 
-void DOffsetRect(Rect* r, int32_t dh, int32_t dv) { MoveEdges(r, dv, dh, dv, dh); }
-void DInsetRect(Rect* r, int32_t dh, int32_t dv) { MoveEdges(r, dv, dh, -dv, -dh); }
+void DOffsetRect(Rect* rectInOut, int32_t dh, int32_t dv) { MoveEdges(rectInOut, dv, dh, dv, dh); }
+void DInsetRect(Rect* rectInOut, int32_t dh, int32_t dv) { MoveEdges(rectInOut, dv, dh, -dv, -dh); }
 
-void ScaleRect(const Rect* a, const Rect* b, Rect* c)
+void ScaleRect(const Rect* a, const Rect* b, Rect* rectInOut)
 {
-    MoveEdges(c, b->top - a->top, b->left - a->left, b->bottom - a->bottom, b->right - a->right);
+    MoveEdges(rectInOut, b->top - a->top, b->left - a->left, b->bottom - a->bottom, b->right - a->right);
 }
 
 int32_t DSectRect(const Rect* a, const Rect* b, OrNull<Rect*> section)
@@ -78,9 +78,9 @@ void DPt2Rect(Point a, Point b, Rect* r)
     *r = {std::min(a.v, b.v), std::min(a.h, b.h), std::max(a.v, b.v), std::max(a.h, b.h)};
 }
 
-void DPtAndRect(Point p, Rect* r)
+void DPtAndRect(Point p, Rect* rectInOut)
 {
-    *r = {std::min(r->top, p.v), std::min(r->left, p.h), std::max(r->bottom, p.v), std::max(r->right, p.h)};
+    *rectInOut = {std::min(rectInOut->top, p.v), std::min(rectInOut->left, p.h), std::max(rectInOut->bottom, p.v), std::max(rectInOut->right, p.h)};
 }
 
 // How far to move [low, high) so that it lies within the bounds; the low edge comes first when it is too long.
@@ -89,16 +89,16 @@ static int32_t MoveInside(int32_t low, int32_t high, int32_t lowBound, int32_t h
     return low < lowBound ? lowBound - low : high > highBound ? highBound - high : 0;
 }
 
-void PinRectInRect(const Rect* bounds, Rect* r)
+void PinRectInRect(const Rect* bounds, Rect* rectInOut)
 {
-    DOffsetRect(r, MoveInside(r->left, r->right, bounds->left, bounds->right),
-                MoveInside(r->top, r->bottom, bounds->top, bounds->bottom));
+    DOffsetRect(rectInOut, MoveInside(rectInOut->left, rectInOut->right, bounds->left, bounds->right),
+                MoveInside(rectInOut->top, rectInOut->bottom, bounds->top, bounds->bottom));
 }
 
-void CenterRect(Rect* r)
+void CenterRect(Rect* rectInOut)
 {
-    int32_t dh = r->left + RectWidth(r) / 2, dv = r->top + RectHeight(r) / 2;
-    *r = {int16_t(r->top - dv), int16_t(r->left - dh), int16_t(r->bottom - dv), int16_t(r->right - dh)};
+    int32_t dh = rectInOut->left + RectWidth(rectInOut) / 2, dv = rectInOut->top + RectHeight(rectInOut) / 2;
+    *rectInOut = {int16_t(rectInOut->top - dv), int16_t(rectInOut->left - dh), int16_t(rectInOut->bottom - dv), int16_t(rectInOut->right - dh)};
 }
 
 static int16_t Map(int32_t value, int32_t from, int32_t fromExtent, int32_t to, int32_t toExtent)
@@ -107,21 +107,21 @@ static int16_t Map(int32_t value, int32_t from, int32_t fromExtent, int32_t to, 
     return int16_t(std::clamp<int64_t>(offset + to, -15000, 15000));
 }
 
-void DMapPt(Point* p, const Rect* source, OrNull<const Rect*> destination)
+void DMapPt(Point* pointInOut, const Rect* source, OrNull<const Rect*> destination)
 {
     if (!destination)
         return;
-    *p = {Map(p->v, source->top, RectHeight(source), destination->top, RectHeight(destination)),
-          Map(p->h, source->left, RectWidth(source), destination->left, RectWidth(destination))};
+    *pointInOut = {Map(pointInOut->v, source->top, RectHeight(source), destination->top, RectHeight(destination)),
+          Map(pointInOut->h, source->left, RectWidth(source), destination->left, RectWidth(destination))};
 }
 
 static int16_t KeepEmptiness(bool wasEmpty, int16_t low, int16_t high) { return wasEmpty ? low : high == low ? int16_t(low + 1) : high; }
 
-void DMapRect(Rect* r, const Rect* source, OrNull<const Rect*> destination)
+void DMapRect(Rect* rectInOut, const Rect* source, OrNull<const Rect*> destination)
 {
-    bool noWidth = RectWidth(r) == 0, noHeight = RectHeight(r) == 0;
-    Point topLeft = {r->top, r->left}, bottomRight = {r->bottom, r->right};
+    bool noWidth = RectWidth(rectInOut) == 0, noHeight = RectHeight(rectInOut) == 0;
+    Point topLeft = {rectInOut->top, rectInOut->left}, bottomRight = {rectInOut->bottom, rectInOut->right};
     DMapPt(&topLeft, source, destination);
     DMapPt(&bottomRight, source, destination);
-    *r = {topLeft.v, topLeft.h, KeepEmptiness(noHeight, topLeft.v, bottomRight.v), KeepEmptiness(noWidth, topLeft.h, bottomRight.h)};
+    *rectInOut = {topLeft.v, topLeft.h, KeepEmptiness(noHeight, topLeft.v, bottomRight.v), KeepEmptiness(noWidth, topLeft.h, bottomRight.h)};
 }

@@ -5,7 +5,7 @@
 
 IEditor* GetRTEmbEditorInterface();
 
-void HandleBuildKQHier(const uint32_t args[8]);
+void HandleBuildKQHier(const uint32_t unused[8]);
 
 // For the code of a plug-in's node: its routine in an outside library, which is loaded at the first call. The data space holds the
 // names of both at namesOffset, and what was found at stateOffset. What the routine answers; or, once, why there is none.

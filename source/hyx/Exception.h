@@ -86,8 +86,8 @@ public:
 
 class SyntaxError : public WithMessage<Exception> {
 public:
-    explicit SyntaxError(const WString& text, OrNull<const char*> fileToKeep = nullptr, int32_t line = 0)
-        : WithMessage(text.empty() ? String("SyntaxError") : "SyntaxError: " + String(text), fileToKeep, line) {}
+    explicit SyntaxError(const WString& textOrNone, OrNull<const char*> fileToKeep = nullptr, int32_t line = 0)
+        : WithMessage(textOrNone.empty() ? String("SyntaxError") : "SyntaxError: " + String(textOrNone), fileToKeep, line) {}
     int32_t getErrorCode() const override { return int32_t(0x8ABC7004); }
 };
 

@@ -47,13 +47,13 @@ WString Guid::toString() const
     return WString(text);
 }
 
-int32_t ParseGuidString(const char16_t* text, JQGuidType* guid)
+int32_t ParseGuidString(const char16_t* textOrNone, JQGuidType* guid)
 {
-    if (std::char_traits<char16_t>::length(EmptyIfNull(text)) != kLength) {
+    if (std::char_traits<char16_t>::length(EmptyIfNull(textOrNone)) != kLength) {
         *guid = gNullJQGuid;
         return 1;
     }
-    *guid = Parse(text);
+    *guid = Parse(textOrNone);
     return 0;
 }
 

@@ -47,13 +47,13 @@ void KavloURL::Segment::setFirst(bool first)
 
 // Addresses
 
-KavloURL::KavloURL(const char16_t* text) : KavloURL(WString(text)) {}
+KavloURL::KavloURL(const char16_t* textOrNone) : KavloURL(WString(textOrNone)) {}
 
-KavloURL::KavloURL(const WString& text) : m_kind(KindOf(text.c_str()))
+KavloURL::KavloURL(const WString& textOrNone) : m_kind(KindOf(textOrNone.c_str()))
 {
     std::vector<kurlparse::Token> tokens;
-    if (!kurlparse::IsValid(kurlparse::Parse(text.view(), &tokens)))
-        throw exception::SyntaxError(text, kKavloURLFile, 149);
+    if (!kurlparse::IsValid(kurlparse::Parse(textOrNone.view(), &tokens)))
+        throw exception::SyntaxError(textOrNone, kKavloURLFile, 149);
     for (const auto& [name, separator] : tokens) {
         if (name == u"..")
             m_segments.push_back(Segment(separator));

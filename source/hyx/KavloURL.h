@@ -35,8 +35,8 @@ public:
     };
 
     KavloURL() = default;
-    KavloURL(const char16_t* text);  // exception::SyntaxError: not an address
-    KavloURL(const WString& text);
+    KavloURL(const char16_t* textOrNone);  // exception::SyntaxError: not an address
+    KavloURL(const WString& textOrNone);
     KavloURL(const Segment* first, const Segment* last, Kind kind);
     void swap(KavloURL& other) noexcept;
 

@@ -34,12 +34,12 @@ MgErr OculRegisterNewSesn(ConstPStr, uint32_t, uint32_t session, uint32_t* cooki
     return *cookie ? kNoErr : kMemErr;
 }
 
-MgErr OculReturnIDs(OrNull<const uint32_t*> cookie, uint32_t* session) noexcept
+MgErr OculReturnIDs(OrNull<const uint32_t*> cookieOrNone, uint32_t* session) noexcept
 {
-    if (!cookie || !*cookie)
+    if (!cookieOrNone || !*cookieOrNone)
         return kNoErr;
     OCULSESN found{};
-    const MgErr err = gOculCookieJar.GetCookieInfo(*cookie, &found);
+    const MgErr err = gOculCookieJar.GetCookieInfo(*cookieOrNone, &found);
     if (!err)
         *session = found.session;
     return err;

@@ -11,7 +11,7 @@ extern "C" {
 // For drivers. kArgErr: no place for the refnum, or session 0. kMemErr
 MgErr OculRegisterNewSesn(ConstPStr name, uint32_t unused, uint32_t session, uint32_t* cookie) noexcept;
 // Null and refnum 0 are fine and give nothing. kArgErr: no session has that refnum
-MgErr OculReturnIDs(OrNull<const uint32_t*> cookie, uint32_t* session) noexcept;
+MgErr OculReturnIDs(OrNull<const uint32_t*> cookieOrNone, uint32_t* session) noexcept;
 // kArgErr: no session has that refnum
 MgErr OculUnRegisterSesn(const uint32_t* cookie, uint32_t* session) noexcept;
 

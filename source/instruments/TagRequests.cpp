@@ -20,14 +20,14 @@ ThMutex TagRights()
     return first;
 }
 
-int32_t InternTagString(std::string_view text)
+int32_t InternTagString(std::string_view textOrNone)
 {
-    text = text.substr(0, std::min(text.find('\0'), size_t(255)));
-    if (text.empty())
+    textOrNone = textOrNone.substr(0, std::min(textOrNone.find('\0'), size_t(255)));
+    if (textOrNone.empty())
         return kNoTagString;
     int32_t index = kNoTagString;
     (void)CodeOf([&] {
-        const std::string wanted(text);
+        const std::string wanted(textOrNone);
         ThMutexHolder held(TagRights());
         const auto found = std::find_if(gTagStringTable.begin(), gTagStringTable.end(),
                                         [&](const std::string& one) { return StrCaseCmp(one.c_str(), wanted.c_str()) == 0; });

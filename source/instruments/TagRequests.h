@@ -13,7 +13,7 @@ ThMutex TagRights();
 
 constexpr int32_t kNoTagString = -1;
 // The number of a text, whatever the case of its letters; the first 255 characters count. kNoTagString: an empty text, or no memory.
-int32_t InternTagString(std::string_view text);
+int32_t InternTagString(std::string_view textOrNone);
 std::string GetTagString(int32_t indexOrNone);  // empty for a number that no text has
 void DisposeTagStrings();
 
@@ -28,9 +28,9 @@ enum TagDisplayFilter : uint32_t {
 FLAGS(TagDisplayFilter)
 
 struct CompatibilityTagInfo {
-    int32_t tagType = 0;
-    int32_t typeClass = kNoTagString;
-    uint32_t displayFilter = 0;
+    int32_t tagType = 0;  // a TagTypeNumber
+    int32_t typeClass = kNoTagString;  // this, subTypeClass and device: a number of InternTagString, or kNoTagString
+    uint32_t displayFilter = 0;  // of TagDisplayFilter, added up
     int32_t subTypeClass = kNoTagString;
     int32_t device = kNoTagString;
     int32_t forceRefresh = 0;  // no part of what is asked

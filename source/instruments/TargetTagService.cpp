@@ -198,7 +198,7 @@ template <class Ask> static MgErr AskForServer(OrNull<LStrHandle> tagClass, OrNu
     return err ? err : ask(name, filter);
 }
 
-MgErr AppGetIOControlNames(JQContext* context, OrNull<LStrHandle> tagClass, OrNull<LStrHandle> server, LStrArrayHandle* names)
+MgErr AppGetIOControlNames(JQContext* context, LStrHandle tagClass, OrNull<LStrHandle> server, LStrArrayHandle* names)
 {
     if (const MgErr err = LStrArrayResize(names, 0))
         return err;
@@ -207,7 +207,7 @@ MgErr AppGetIOControlNames(JQContext* context, OrNull<LStrHandle> tagClass, OrNu
     });
 }
 
-MgErr AppGetIOControlAttributes(JQContext* context, OrNull<LStrHandle> tagClass, LStrHandle name, OrNull<LStrHandle> server,
+MgErr AppGetIOControlAttributes(JQContext* context, LStrHandle tagClass, LStrHandle name, OrNull<LStrHandle> server,
                                 LStrArrayHandle* attributes)
 {
     return AskForServer(tagClass, server, [&](ConstPStr cls, const JqVariant* filter) {

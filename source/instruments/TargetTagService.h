@@ -42,8 +42,8 @@ NameProvider* SearchNameProvider(uint32_t appRef, OrNull<ConstPStr> tagClass);
 [[nodiscard]] MgErr RegisterNameProviderForAppRef(uint32_t appRef, OrNull<ConstPStr> tagClass, OrNull<NameProvider*> provider);  // kNotSupportedErr: no server
 
 // For an application's users. server, which may be null, names the application server that is meant.
-[[nodiscard]] MgErr AppGetIOControlNames(JQContext* context, OrNull<LStrHandle> tagClass, OrNull<LStrHandle> server, LStrArrayHandle* names);
-[[nodiscard]] MgErr AppGetIOControlAttributes(JQContext* context, OrNull<LStrHandle> tagClass, LStrHandle name, OrNull<LStrHandle> server,
+[[nodiscard]] MgErr AppGetIOControlNames(JQContext* context, LStrHandle tagClass, OrNull<LStrHandle> server, LStrArrayHandle* names);
+[[nodiscard]] MgErr AppGetIOControlAttributes(JQContext* context, LStrHandle tagClass, LStrHandle name, OrNull<LStrHandle> server,
                                               LStrArrayHandle* attributes);
 
 // The name or address of the machine that an alias stands for. One that nobody knows comes back as it is, with the error of the

@@ -59,7 +59,7 @@ MgErr JQLibrary::RemoveNoRecurse()
 
 // -- Names
 
-void JQLibrary::SetLocalName(const std::string& name) { m_localName = name.empty() ? Identity().FileName() : name; }
+void JQLibrary::SetLocalName(const std::string& nameOrDefault) { m_localName = nameOrDefault.empty() ? Identity().FileName() : nameOrDefault; }
 
 MgErr JQLibrary::UpdateNameSelf(const LinkIdentity& newIdentity, ReferAction action)
 {

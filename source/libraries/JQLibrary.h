@@ -56,7 +56,7 @@ public:
     uint32_t FileVersion() const { return m_fileVersion; }
     const LibVersion& Version() const { return m_facts.version; }
     const std::string& LocalName() const { return m_localName; }
-    virtual void SetLocalName(const std::string& name);  // empty: that of its file
+    virtual void SetLocalName(const std::string& nameOrDefault);  // empty: that of its file
     bool HasDefaultLocalName() const { return m_localName.empty() || m_localName == Identity().FileName(); }
     const std::string& Description() const { return m_facts.description; }
     bool IsLocked() const { return m_facts.locked; }
@@ -117,8 +117,8 @@ private:
     void LinkToContainer();
     LinkRef* ContainerRef() const { return m_container.Get(); }
     MgErr LoadAll(IjqProjectDataItem* root, bool reload, LoadState* load, OrNull<ReadLibLinkInfoRec*> rec);
-    MgErr ReadLock(const std::string& text);
-    MgErr ReadContainerPath(const std::string& text);
+    MgErr ReadLock(const std::string& textOrNone);
+    MgErr ReadContainerPath(const std::string& textOrNone);
     MgErr ReadHelpPath(const std::string& text);
     MgErr LoadMembers(LoadState* load, KindCode kind);
     AccessResult CheckContainingLibraryAccess(OrNull<const LinkObj*> caller) const;

@@ -60,7 +60,7 @@ struct JQLibraryInterface : IJQLibrary {
     {
         return dataItem && dataItem->InheritsFrom(LibraryDataItemLinkObj::kType) ? static_cast<const LibraryDataItemLinkObj*>(dataItem)->GetItemData() : nullptr;
     }
-    MgErr LoadPackedLibraryFor(const LinkIdentity& packed, LoadState* load, const std::function<bool()>& isThere, LinkObjWatcher* made) override
+    MgErr LoadPackedLibraryFor(const LinkIdentity& packed, LoadState* load, const std::function<bool()>& isThere, OrNull<LinkObjWatcher*> made) override
     {
         return ::LoadPackedLibraryFor(packed, load, isThere, made);
     }

@@ -342,7 +342,7 @@ LinkObj* LoadLibraryForRef(MgErr* err, const LinkIdentity& identity, LoadState* 
     return nullptr;
 }
 
-MgErr LoadPackedLibraryFor(const LinkIdentity& packed, LoadState* load, const std::function<bool()>& isThere, LinkObjWatcher* made)
+MgErr LoadPackedLibraryFor(const LinkIdentity& packed, LoadState* load, const std::function<bool()>& isThere, OrNull<LinkObjWatcher*> made)
 {
     MgErr err = kNoErr;
     LinkObj* const library = LoadLibraryForRef(&err, packed, load, {.made = made});

@@ -27,7 +27,7 @@ struct LibraryLoadOptions {
 LinkObj* LoadLibraryForRef(MgErr* err, const LinkIdentity& identity, LoadState* load, const LibraryLoadOptions& options = {});
 
 // Loads a packed library for the sake of one of its members. If isThere() doesn't find that, the library goes again.
-[[nodiscard]] MgErr LoadPackedLibraryFor(const LinkIdentity& packed, LoadState* load, const std::function<bool()>& isThere, LinkObjWatcher* made);
+[[nodiscard]] MgErr LoadPackedLibraryFor(const LinkIdentity& packed, LoadState* load, const std::function<bool()>& isThere, OrNull<LinkObjWatcher*> made);
 
 // For whoever has just loaded a library that isn't whole. It goes at once, a packed one with its members: until the end of the load
 // others could find it, and would keep it. Who has waited for it waits again.

@@ -97,10 +97,10 @@ LibVersion ReadLibVersion(const std::string& text)
     return {uint16_t(parts[0]), uint16_t(parts[1]), uint16_t(parts[2]), uint16_t(parts[3])};
 }
 
-MgErr JQLibrary::ReadLock(const std::string& text)
+MgErr JQLibrary::ReadLock(const std::string& textOrNone)
 {
-    m_facts.locked = IsLockWord(text);
-    return m_facts.locked ? kNoErr : MD5DigestFromText(&m_facts.password, text.data(), text.size());
+    m_facts.locked = IsLockWord(textOrNone);
+    return m_facts.locked ? kNoErr : MD5DigestFromText(&m_facts.password, textOrNone.data(), textOrNone.size());
 }
 
 static MgErr ResolveText(const std::string& text, const JQLibrary* library, PathRef* path)
@@ -119,13 +119,13 @@ MgErr JQLibrary::ReadHelpPath(const std::string& text)
     return ResolveText(text, this, &m_facts.helpPath);
 }
 
-MgErr JQLibrary::ReadContainerPath(const std::string& text)
+MgErr JQLibrary::ReadContainerPath(const std::string& textOrNone)
 {
     LinkRef* const container = ContainerRef();
-    if (!container || container->GetRefee() || text.empty())
+    if (!container || container->GetRefee() || textOrNone.empty())
         return kNoErr;
     PathRef path;
-    if (const MgErr err = ResolveText(text, this, &path))
+    if (const MgErr err = ResolveText(textOrNone, this, &path))
         return err;
     if (Identity().GetPath() && Identity().GetPath()->IsEqual(path, kIgnoreCase))
         return kCorruptErr;

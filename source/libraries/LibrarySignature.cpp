@@ -22,7 +22,7 @@ MgErr MD5DigestFromText(MD5Digest* digest, const char* hexDigits, uint32_t lengt
     return kNoErr;
 }
 
-bool IsLockWord(const std::string& text) { return std::string_view("locked").starts_with(text); }
+bool IsLockWord(const std::string& textOrNone) { return std::string_view("locked").starts_with(textOrNone); }
 
 static bool IsLineEnd(char c) { return c == '\r' || c == '\n'; }
 

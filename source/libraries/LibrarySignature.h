@@ -9,7 +9,7 @@ class IjqProjectDataItem;
 
 // 32 hexadecimal digits. kSignatureErr: they aren't, and the digest stays.
 [[nodiscard]] MgErr MD5DigestFromText(MD5Digest* digest, const char* hexDigits, uint32_t length);
-bool IsLockWord(const std::string& text);  // "locked", or the beginning of it, even an empty one
+bool IsLockWord(const std::string& textOrNone);  // "locked", or the beginning of it, even an empty one
 
 struct LibrarySignature {
     bool isThere = false;

@@ -20,10 +20,10 @@ class IProgressProc {
 public:
     // What somebody who watches wants. Looking for a file, kEndSearch and kBrowse end only that.
     enum Answer : int32_t { kGoOn = 1, kEndSearch = 3, kBrowse = 4, kCancelLoad = 5, kEndLoad = 6 };
-    virtual int32_t InstallLoadProgressProc(int32_t delayMsOrNever) { return 0; }
-    virtual void UninstallLoadProgressProc(int32_t token) {}
-    virtual Answer LoadProgress(const std::string& name, OrNull<ConstPath> file, QuadChar fileType) { return kGoOn; }
-    virtual Answer SearchProgress(ConstPath folder, QuadChar fileType) { return kGoOn; }
+    virtual int32_t InstallLoadProgressProc(int32_t delayMsOrNever) { return 0; }  // -1: never
+    virtual void UninstallLoadProgressProc(int32_t tokenOrNone) {}
+    virtual Answer LoadProgress(const std::string& name, OrNull<ConstPath> file, QuadChar fileTypeOrAny) { return kGoOn; }  // any unit: 'KQ* '
+    virtual Answer SearchProgress(ConstPath folder, QuadChar fileTypeOrAny) { return kGoOn; }  // any unit: 'KQ* '
 };
 
 // Projects: they may refuse that everything is closed, and close each object in their own way.
@@ -46,13 +46,13 @@ public:
     // The clone for one place that calls the unit: callerCloneNumberOrNone is the number of the calling clone, else 0; the place's own
     // number tells it from others. Null: none could be made.
     virtual Gexon* NewCloneKQ(Gexon* original, const LinkIdentity& caller, int32_t callerCloneNumberOrNone, int32_t callPlace,
-                              OrNull<DSLinkObj*> object, bool preallocated)
+                              OrNull<DSLinkObj*> object, bool preallocated)  // callPlace: any number but 0
     {
         return nullptr;
     }
     // That place uses its clone no more. The clone to keep for it, or null; forget: so is the place itself.
     virtual void UnpatchCloneName(Gexon* original, int32_t cloneNumber, const LinkIdentity& caller, int32_t callerCloneNumberOrNone,
-                                  int32_t callPlace, OrNull<Gexon*> cacheClone, bool forget)
+                                  int32_t callPlace, OrNull<Gexon*> cacheClone, bool forget)  // callPlace: any number but 0
     {
     }
     virtual void CallerNameHasChanged(Gexon* original, const LinkIdentity& oldCaller, const LinkIdentity& newCaller) {}
@@ -83,7 +83,7 @@ public:
     }
     virtual const JqVariant* GetItemData(OrNull<const LinkObj*> dataItem) { return nullptr; }  // null: an empty variant
     // Loads a packed library for the sake of one of its members. If isThere() doesn't find that, the library goes again.
-    virtual MgErr LoadPackedLibraryFor(const LinkIdentity& packed, LoadState* load, const std::function<bool()>& isThere, LinkObjWatcher* made)
+    virtual MgErr LoadPackedLibraryFor(const LinkIdentity& packed, LoadState* load, const std::function<bool()>& isThere, OrNull<LinkObjWatcher*> made)
     {
         return kNotFoundErr;
     }

@@ -17,7 +17,7 @@ public:
 
     // Takes over an open file, and gives the refnum to read from. Version 0: the file is asked. An error leaves the
     // file to the caller. The output may be null.
-    [[nodiscard]] MgErr Attach(int32_t* refnumInOut, uint32_t versionOrOwn, OrNull<uint32_t*> versionOut);
+    [[nodiscard]] MgErr Attach(int32_t* refnumInOut, uint32_t versionOrOwn, OrNull<uint32_t*> versionOut);  // an open file, which it takes over
     // kArgErr: there are files already. kWrongFileKindErr: there is a file, but none that holds a unit.
     [[nodiscard]] MgErr Open(const FilePlace& place);
     MgErr OpenConglomerate();

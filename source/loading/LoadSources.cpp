@@ -37,12 +37,12 @@ public:
         return *version = editorVersion, kNoErr;
     }
 
-    MgErr GetHandle(_ResourceType type, int32_t id, UHandle* data) override { return RGet(File(), type, id, data); }
-    MgErr GetNamed(_ResourceType type, ConstPStr name, UHandle* data, OrNull<int32_t*> refnum) override
+    MgErr GetHandle(_ResourceType type, int32_t id, UHandle* newData) override { return RGet(File(), type, id, newData); }
+    MgErr GetNamed(_ResourceType type, ConstPStr name, UHandle* newData, OrNull<int32_t*> refnum) override
     {
         if (refnum)
             *refnum = File();
-        return RGetNamed(File(), type, name, data);
+        return RGetNamed(File(), type, name, newData);
     }
     MgErr Exists(_ResourceType type, int32_t id, Bool32* exists) override { return RExists(File(), type, id, exists); }
     MgErr GetPath(_ResourceType type, int32_t id, Path* path) override { return RGetPath(File(), type, id, path); }
@@ -199,7 +199,7 @@ MgErr OpenKQSourceFromResFileState(LoadInstrumentSource** source, KQRF* filesGiv
     return MakeSource<MemorySourceImpl>(source, true, [&](MemorySourceImpl* made) { return made->Take(filesGivenAway), kNoErr; });
 }
 
-MgErr OpenKQFileSource(LoadInstrumentSource** source, const LinkIdentity& identity, int32_t refnum, bool allowConglomerate)
+MgErr OpenKQFileSource(LoadInstrumentSource** source, const LinkIdentity& identity, RefnumToTake refnum, bool allowConglomerate)
 {
     const PathRef path(*identity.GetRawPath());
     return MakeSource<SingleFileSourceImpl>(

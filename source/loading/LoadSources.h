@@ -2,6 +2,9 @@
 #pragma once
 #include "units/LoadInstrumentSource.h"
 
+// The refnum of an open resource file. It is the source's after success, and stays the caller's after an error.
+using RefnumToTake = int32_t;
+
 class KQRF;
 class QualifiedName;
 struct FilePlace;
@@ -12,7 +15,7 @@ enum HandleUse : uint8_t { kTakesHandle, kCopiesHandle };
 // Takes the files over. kArgErr: null.
 [[nodiscard]] MgErr OpenKQSourceFromResFileState(LoadInstrumentSource** source, KQRF* filesGivenAway);
 // The identity's file, which is open already, and the source's after success; or which lies there.
-[[nodiscard]] MgErr OpenKQFileSource(LoadInstrumentSource** source, const LinkIdentity& identity, int32_t refnum, bool allowConglomerate);
+[[nodiscard]] MgErr OpenKQFileSource(LoadInstrumentSource** source, const LinkIdentity& identity, RefnumToTake refnum, bool allowConglomerate);
 [[nodiscard]] MgErr OpenKQFileSource(LoadInstrumentSource** source, const LinkIdentity& identity, const FilePlace& place, bool allowConglomerate);
 [[nodiscard]] MgErr OpenKQFileSourceAtPath(LoadInstrumentSource** source, const LinkIdentity& identity, bool allowConglomerate);
 

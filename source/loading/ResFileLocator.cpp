@@ -31,12 +31,12 @@ MgErr ResFileLocator::CheckFile(bool isExpectedPlace)
     return err;
 }
 
-MgErr LookForResFile(LinkIdentity* identityInOut, QuadChar fileType, LoadStateFlags flags)
+MgErr LookForResFile(LinkIdentity* identityInOut, WantedFileType fileTypeOrAny, LoadStateFlags flags)
 {
     return CodeOf([&] {
         flags.Set(LoadStateFlags::kTopLevelNoQual);
         LoadState load(*identityInOut, flags);
-        ResFileLocator locator(*identityInOut, fileType, &load);
+        ResFileLocator locator(*identityInOut, fileTypeOrAny, &load);
         const MgErr err = locator.LookForFile();
         if (!err)
             *identityInOut = locator.GetIdentity();

@@ -19,7 +19,7 @@ private:
 };
 
 // Looks only where the identity says; it then has the name and place of what is there. kNotFoundErr.
-[[nodiscard]] MgErr LookForResFile(LinkIdentity* identityInOut, QuadChar fileType, LoadStateFlags flags);
+[[nodiscard]] MgErr LookForResFile(LinkIdentity* identityInOut, WantedFileType fileTypeOrAny, LoadStateFlags flags);
 
 // Leaves the unit open, for the loader.
 class KQSourceLocator final : public FileLocator {

@@ -23,7 +23,7 @@ using AccessAnswer = std::function<void(bool isAllowed)>;
 void AskAccessList(AccessRulesNow rulesNow, uint32_t ip, AccessAnswer answer);
 // For somebody who has just connected, by the rules of that setting. When a step on his way in fails, now or once his name is known, he is
 // disconnected: else he would wait for ever. Who is refused is told of in the log.
-template <class LetIn> void AskForNewcomer(uint32_t socket, const AccessRulesNow& rulesNow, const char* setting, const NCAddr& peer, LetIn letIn)
+template <class LetIn> void AskForNewcomer(uint32_t socket, const AccessRulesNow& rulesNow, const char* setting, const NCAddr& peer, LetIn letIn)  // letIn(bool isAllowed)
 {
     const auto orDisconnect = [socket](const auto& step) {
         if (const MgErr err = CodeOf(step)) {

@@ -22,8 +22,8 @@ public:
     // The other side's number of an object that this one knows by its reference. kArgErr: it has none.
     virtual MgErr FindRemoteJQObjRefOrRecepe(uint32_t localRef, uint32_t* remote, OrNull<JQObjReferenceInfo*> info) { return kArgErr; }
     // Asks the other side for properties or methods of a panel; the answer ends the reference.
-    virtual MgErr SendAttrVector(OrNull<DataSpace*> dataSpace, uint8_t* requestGivenAway, int32_t size, JQObjReferenceInfo* info,
-                                 OrNull<AsyncRef*> ref, Bool32 asksProperties, int32_t kqRef)
+    virtual MgErr SendAttrVector(OrNull<DataSpace*> dataSpace, uint8_t* requestGivenAway, int32_t size, JQObjReferenceInfo* infoInOut,
+                                 OrNull<AsyncRef*> ref, Bool32 asksProperties, int32_t kqRefOrNone)
     {
         return kNotSupportedErr;
     }

@@ -176,7 +176,7 @@ private:
 
 }  // namespace
 
-MgErr AskForAddress(ConstPStr machineOrOwn, uint32_t* ip, int32_t timeoutMs, AddressAnswer answer)
+MgErr AskForAddress(OrNull<ConstPStr> machineOrOwn, uint32_t* ip, int32_t timeoutMs, AddressAnswer answer)
 {
     if (!NCHasToLookUp(machineOrOwn))
         return NCStrToIPs(machineOrOwn, ip);

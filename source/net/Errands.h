@@ -17,4 +17,4 @@ bool AwaitErrands(ErrandFor whom, int32_t limitMs);
 // The address of a machine, by its name. kInProgressErr: the answer comes later, and after that time it is kNetTimeoutErr (below 0: whenever
 // the name server gives up); else it isn't called. Main loop; std::bad_alloc
 using AddressAnswer = std::function<void(MgErr err, uint32_t ip)>;
-[[nodiscard]] MgErr AskForAddress(ConstPStr machineOrOwn, uint32_t* ip, int32_t timeoutMs, AddressAnswer answer);
+[[nodiscard]] MgErr AskForAddress(OrNull<ConstPStr> machineOrOwn, uint32_t* ip, int32_t timeoutMs, AddressAnswer answer);

@@ -235,7 +235,7 @@ void SendRequestStateMachine::Finish(MgErr err, std::string_view body)
 }  // namespace
 
 void SendLocatorRequest(uint32_t ip, const std::string& pathAndQuery, uint32_t timeoutMs, bool ignoreReply, RequestDone done,
-                        RequestIsWanted isWanted)
+                        OrNull<RequestIsWanted> isWanted)
 {
     std::unique_ptr<SendRequestStateMachine> machine;
     try {

@@ -15,4 +15,4 @@ std::string EscapeForURI(std::string_view text);
 using RequestDone = std::function<void(MgErr err, std::string_view body)>;
 using RequestIsWanted = std::function<bool()>;
 void SendLocatorRequest(uint32_t ip, const std::string& pathAndQuery, uint32_t timeoutMs, bool ignoreReply, RequestDone done,
-                        RequestIsWanted isWanted = nullptr);
+                        OrNull<RequestIsWanted> isWanted = nullptr);

@@ -51,7 +51,7 @@ int32_t ResolveAlias(MachineAliasStore& store, OrNull<LStrHandle> name, LStrHand
 // Offers the aliases to I/O controls of the class "MachineAlias"; the attribute of a name is its address.
 class MachineAliasNameProvider : public NameProvider {
 public:
-    explicit MachineAliasNameProvider(MachineAliasStore* aliases) : m_aliases(aliases) {}
+    explicit MachineAliasNameProvider(MachineAliasStore* aliasesToKeep) : m_aliases(aliasesToKeep) {}
     ~MachineAliasNameProvider() override;
 
     // kNotFoundErr: no application server, or the names can't be listed.

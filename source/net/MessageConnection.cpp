@@ -74,10 +74,10 @@ bool MessageConnection::GoOnTo(Stage stage)
     return false;
 }
 
-void MessageConnection::OpenWith(uint32_t socket)
+void MessageConnection::OpenWith(uint32_t socketOrNone)
 {
-    m_socket = socket;
-    if (socket)
+    m_socket = socketOrNone;
+    if (socketOrNone)
         (void)GoOnTo(kTalks);
 }
 

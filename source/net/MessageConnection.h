@@ -43,7 +43,7 @@ protected:
     bool GoOnTo(Stage stage);  // false: it was there before, or further
 
     using Connection::Connection;
-    void OpenWith(uint32_t socket);
+    void OpenWith(uint32_t socketOrNone);
     // The system notices a peer who vanishes without a word, whatever the protocol does about it.
     void WatchPeer() const;
     MgErr CloseSocket();

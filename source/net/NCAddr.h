@@ -46,11 +46,11 @@ void NCInitIPAddr(NCAddr* addr, uint16_t portOrAny);  // on every interface; the
 // The IPv4 addresses of a host, given by name or number; no text is this machine, whose loopback comes last. One of them
 // goes to single, or all to the handle, which is made when it is null. kBadAddressErr: nobody knows the host. kArgErr: neither
 // is given. kMemErr.
-[[nodiscard]] MgErr NCStrToIPArray(OrNull<ConstPStr> hostOrOwn, OrNull<uint32_t*> single, OrNull<IPListHandle*> list);
+[[nodiscard]] MgErr NCStrToIPArray(OrNull<ConstPStr> hostOrOwn, OrNull<uint32_t*> single, OrNull<IPListHandle*> list);  // single or list
 [[nodiscard]] MgErr NCStrToIPs(OrNull<ConstPStr> hostOrOwn, uint32_t* single);
 [[nodiscard]] MgErr NCStrToAddr(OrNull<ConstPStr> hostOrOwn, NCAddr* addr);
 bool NCHasToLookUp(OrNull<ConstPStr> hostOrOwn);  // others are asked for it, which may take long: see Errands.h
-[[nodiscard]] MgErr NCCopyIPList(OrNull<const uint32_t*> ips, uint32_t count, OrNull<uint32_t*> single, OrNull<IPListHandle*> list);
+[[nodiscard]] MgErr NCCopyIPList(OrNull<const uint32_t*> ips, uint32_t count, OrNull<uint32_t*> single, OrNull<IPListHandle*> list);  // single or list
 
 // The host's name, or the number where it has none or is not wanted. 256 bytes.
 MgErr NCIPToStr2(uint32_t ip, PStr text, Bool32 numericOnly);

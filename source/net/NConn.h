@@ -17,6 +17,10 @@
 #include <memory>
 #include <span>
 
+struct NCEvt;
+// An NCCallback. Null only where timeoutMs is 0.
+using WaitCallback = void (*)(NCEvt* event, uint32_t conn);
+
 class JQSocket;
 
 enum NCEventKind : uint32_t { kNCConnected = 1, kNCAccepted, kNCRead, kNCWritten, kNCReadFrom };
@@ -53,17 +57,17 @@ enum NCReadMode : uint32_t {
 };
 
 // The bytes stay the caller's until the operation is over. *countInOut: how many are wanted; then, how many there were.
-MgErr NCReadTimed(uint32_t conn, void* bufToKeep, int32_t* countInOut, int32_t timeoutMs, OrNull<NCCallback> callback, uint32_t refcon,
-                  NCReadMode mode, OrNull<const uint8_t*> stopMark = nullptr);
-MgErr NCWriteTimed(uint32_t conn, const void* bufToKeep, int32_t* countInOut, int32_t timeoutMs, OrNull<NCCallback> callback, uint32_t refcon,
-                   OrNull<const uint8_t*> stopMark = nullptr);
+MgErr NCReadTimed(uint32_t conn, void* bufToKeep, int32_t* countInOut, int32_t timeoutMs, OrNull<WaitCallback> callback, uint32_t refcon,
+                  NCReadMode mode, OrNull<const uint8_t*> stopMarkToKeep = nullptr);
+MgErr NCWriteTimed(uint32_t conn, const void* bufToKeep, int32_t* countInOut, int32_t timeoutMs, OrNull<WaitCallback> callback, uint32_t refcon,
+                   OrNull<const uint8_t*> stopMarkToKeep = nullptr);
 
 [[nodiscard]] MgErr NCCreateListenerLow(const NCAddr* addr, uint32_t* conn, bool monitorThread, OrNull<uint16_t*> port);
 // The next client. kAddressInUseErr: somebody waits for it already. A new connection is handled where its listener is.
 [[nodiscard]] MgErr NCWaitOnListen(uint32_t listener, int32_t timeoutMs, NCCallback callback, uint32_t refcon, uint32_t* newConn,
-                                   NCAddr* peer, OrNull<const uint8_t*> stopMark = nullptr);
+                                   NCAddr* peer, OrNull<const uint8_t*> stopMarkToKeep = nullptr);
 // Without a remote address, a datagram endpoint on the local one. *conn is valid at once; a connect that fails closes it.
-[[nodiscard]] MgErr NCConnectLow(OrNull<const NCAddr*> local, OrNull<const NCAddr*> remote, OrNull<NCCallback> callback, uint32_t refcon,
+[[nodiscard]] MgErr NCConnectLow(OrNull<const NCAddr*> local, OrNull<const NCAddr*> remote, OrNull<WaitCallback> callback, uint32_t refcon,
                                  int32_t timeoutMs, uint32_t* conn, uint32_t reserved, OrNull<uint16_t*> port, bool monitorThread);
 // For an open connection that somebody else made.
 [[nodiscard]] MgErr NCAdoptSocket(std::unique_ptr<JQSocket> socket, uint32_t* conn);
@@ -76,8 +80,8 @@ MgErr NCEndStoppedWaits(uint32_t conn);
 [[nodiscard]] MgErr NCMulticastConnect(const NCAddr* local, OrNull<const uint32_t*> group, OrNull<const uint16_t*> ttl,
                                        uint32_t* conn, bool monitorThread);
 MgErr NCWriteTo(uint32_t conn, const void* buf, int32_t count, int32_t timeoutMs, OrNull<NCCallback> callback, uint32_t refcon, const NCAddr* to);
-MgErr NCReadFrom(uint32_t conn, void* bufToKeep, int32_t* countInOut, int32_t timeoutMs, OrNull<NCCallback> callback, uint32_t refcon, NCAddr* from,
-                 OrNull<const uint8_t*> stopMark = nullptr);
+MgErr NCReadFrom(uint32_t conn, void* bufToKeep, int32_t* countInOut, int32_t timeoutMs, OrNull<WaitCallback> callback, uint32_t refcon, NCAddr* from,
+                 OrNull<const uint8_t*> stopMarkToKeep = nullptr);
 
 // A protocol whose messages are a header and as many bytes as that says.
 struct NCMessageKind {
@@ -87,7 +91,7 @@ struct NCMessageKind {
 };
 // While the main thread does something long, such messages are answered all the same, within two seconds. Before anything is read or
 // written; the kind stays.
-MgErr NCStandIn(uint32_t conn, const NCMessageKind& kind);
+MgErr NCStandIn(uint32_t conn, const NCMessageKind& kindToKeep);
 // They can't come in between: so who stands in also sends the rest of a message, which is behind the write under way. It stays where it is
 // until NCTakeRest, or the connection's end. False: nobody stands in.
 bool NCLeaveRest(uint32_t conn, std::span<const uint8_t> restToKeep);

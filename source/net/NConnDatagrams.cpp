@@ -122,8 +122,8 @@ static MgErr ReadFrom(uint32_t cookie, void* buf, int32_t* count, int32_t timeou
     return err == kInProgressErr ? kNetTimeoutErr : err;
 }
 
-MgErr NCReadFrom(uint32_t conn, void* bufToKeep, int32_t* countInOut, int32_t timeoutMs, OrNull<NCCallback> callback, uint32_t refcon, NCAddr* from,
-                 OrNull<const uint8_t*> stopMark)
+MgErr NCReadFrom(uint32_t conn, void* bufToKeep, int32_t* countInOut, int32_t timeoutMs, OrNull<WaitCallback> callback, uint32_t refcon, NCAddr* from,
+                 OrNull<const uint8_t*> stopMarkToKeep)
 {
-    return Guarded<&ReadFrom, kErrorCode>(conn, bufToKeep, countInOut, timeoutMs, callback, refcon, from, stopMark);
+    return Guarded<&ReadFrom, kErrorCode>(conn, bufToKeep, countInOut, timeoutMs, callback, refcon, from, stopMarkToKeep);
 }

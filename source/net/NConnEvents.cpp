@@ -44,7 +44,7 @@ void DropSpares()
     gSpareCount = 0;
 }
 
-Operation NewOperation(const NConnInfo& conn, NCCallback callback, uint32_t refcon, int32_t timeoutMs)
+Operation NewOperation(const NConnInfo& conn, OrNull<NCCallback> callback, uint32_t refcon, int32_t timeoutMs)
 {
     gSpareCount -= gSpares != nullptr;
     Operation operation = gSpares ? TakeFirst(&gSpares) : std::make_unique<NCParamBlock>();
@@ -100,7 +100,7 @@ MgErr WaitFor(NConnInfo& conn, Operation& place, Operation operation)
     return err;
 }
 
-void EndOperation(Operation& place, NCEventKind what, MgErr err)
+void EndOperation(OrNull<Operation>& place, NCEventKind what, MgErr err)
 {
     if (!place)
         return;

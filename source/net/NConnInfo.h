@@ -136,12 +136,12 @@ NConnInfo* NewConn(NCKind kind, bool monitorThread);
 MgErr CloseConn(uint32_t conn);  // its operations end with kConnClosedErr
 
 // With one operation, which has its own block. std::bad_alloc.
-Operation NewOperation(const NConnInfo& conn, NCCallback callback, uint32_t refcon, int32_t timeoutMs);
+Operation NewOperation(const NConnInfo& conn, OrNull<NCCallback> callback, uint32_t refcon, int32_t timeoutMs);
 void KeepSpare(OrNull<Operation> over);
 void DropSpares();
 // Lets an operation that could not finish at once wait in its place: kInProgressErr. Else it is gone, as its error says.
 MgErr WaitFor(NConnInfo& conn, Operation& place, Operation operation);
-void EndOperation(Operation& place, NCEventKind what, MgErr err);  // its callback is due; without one nothing happens
+void EndOperation(OrNull<Operation>& place, NCEventKind what, MgErr err);  // its callback is due; without one nothing happens
 
 [[nodiscard]] MgErr WatchForClients(const NConnInfo& listener);
 void HandleNetEvent(NConnInfo& conn);  // may close it

@@ -76,9 +76,9 @@ static MgErr WaitOnListen(uint32_t listener, int32_t timeoutMs, NCCallback callb
 }
 
 MgErr NCWaitOnListen(uint32_t listener, int32_t timeoutMs, NCCallback callback, uint32_t refcon, uint32_t* newConn, NCAddr* peer,
-                     OrNull<const uint8_t*> stopMark)
+                     OrNull<const uint8_t*> stopMarkToKeep)
 {
-    return Guarded<&WaitOnListen, kErrorCode>(listener, timeoutMs, callback, refcon, newConn, peer, stopMark);
+    return Guarded<&WaitOnListen, kErrorCode>(listener, timeoutMs, callback, refcon, newConn, peer, stopMarkToKeep);
 }
 
 static MgErr Connect(NConnInfo& conn, OrNull<const NCAddr*> local, const NCAddr& remote, Operation operation)
@@ -105,7 +105,7 @@ static MgErr Connect(NConnInfo& conn, OrNull<const NCAddr*> local, const NCAddr&
     return WaitFor(conn, conn.write, std::move(operation));
 }
 
-MgErr NCConnectLow(OrNull<const NCAddr*> local, OrNull<const NCAddr*> remote, OrNull<NCCallback> callback, uint32_t refcon, int32_t timeoutMs,
+MgErr NCConnectLow(OrNull<const NCAddr*> local, OrNull<const NCAddr*> remote, OrNull<WaitCallback> callback, uint32_t refcon, int32_t timeoutMs,
                    uint32_t* cookie, uint32_t, OrNull<uint16_t*> port, bool monitorThread)
 {
     if (timeoutMs < -1 || (remote && timeoutMs && !callback))

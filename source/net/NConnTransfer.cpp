@@ -228,14 +228,14 @@ static MgErr Transfer(uint32_t cookie, const TransferRequest& request, bool isWr
     return err;
 }
 
-MgErr NCReadTimed(uint32_t conn, void* bufToKeep, int32_t* countInOut, int32_t timeoutMs, OrNull<NCCallback> callback, uint32_t refcon,
-                  NCReadMode mode, OrNull<const uint8_t*> stopMark)
+MgErr NCReadTimed(uint32_t conn, void* bufToKeep, int32_t* countInOut, int32_t timeoutMs, OrNull<WaitCallback> callback, uint32_t refcon,
+                  NCReadMode mode, OrNull<const uint8_t*> stopMarkToKeep)
 {
-    return Guarded<&Transfer, kErrorCode>(conn, {bufToKeep, countInOut, timeoutMs, callback, refcon, mode, stopMark}, false);
+    return Guarded<&Transfer, kErrorCode>(conn, {bufToKeep, countInOut, timeoutMs, callback, refcon, mode, stopMarkToKeep}, false);
 }
 
-MgErr NCWriteTimed(uint32_t conn, const void* bufToKeep, int32_t* countInOut, int32_t timeoutMs, OrNull<NCCallback> callback, uint32_t refcon,
-                   OrNull<const uint8_t*> stopMark)
+MgErr NCWriteTimed(uint32_t conn, const void* bufToKeep, int32_t* countInOut, int32_t timeoutMs, OrNull<WaitCallback> callback, uint32_t refcon,
+                   OrNull<const uint8_t*> stopMarkToKeep)
 {
-    return Guarded<&Transfer, kErrorCode>(conn, {const_cast<void*>(bufToKeep), countInOut, timeoutMs, callback, refcon, kReadAll, stopMark}, true);
+    return Guarded<&Transfer, kErrorCode>(conn, {const_cast<void*>(bufToKeep), countInOut, timeoutMs, callback, refcon, kReadAll, stopMarkToKeep}, true);
 }

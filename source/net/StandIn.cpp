@@ -136,7 +136,7 @@ static MgErr BeginToStandIn(uint32_t cookie, const NCMessageKind& kind)
     return err ? err : NotifyAt(StandIn, cookie, MilliSecs());
 }
 
-MgErr NCStandIn(uint32_t conn, const NCMessageKind& kind) { return Guarded<&BeginToStandIn, kErrorCode>(conn, kind); }
+MgErr NCStandIn(uint32_t conn, const NCMessageKind& kindToKeep) { return Guarded<&BeginToStandIn, kErrorCode>(conn, kindToKeep); }
 
 bool NCLeaveRest(uint32_t cookie, std::span<const uint8_t> restToKeep)
 {

@@ -181,10 +181,10 @@ static MgErr Open(WaitRecord* record, int32_t timeoutMs, OrNull<const uint16_t*>
     return err;
 }
 
-MgErr TCPOpenConCover(WaitRecord* record, int32_t timeoutMs, OrNull<const uint16_t*> localPort, uint32_t port, uint32_t* conn,
+MgErr TCPOpenConCover(WaitRecord* record, int32_t timeoutMs, OrNull<const uint16_t*> localPortOrAny, uint32_t port, uint32_t* conn,
                       OrNull<LStrHandle> address)
 {
-    const MgErr err = Unprofiled(record->clump, [&] { return Open(record, timeoutMs, localPort, uint16_t(port), conn, address); });
+    const MgErr err = Unprofiled(record->clump, [&] { return Open(record, timeoutMs, localPortOrAny, uint16_t(port), conn, address); });
     if (!err)
         CloseWithProgram(record->conn = *conn);
     return Finish(record, err);
@@ -235,7 +235,7 @@ static void FoundPort(MgErr err, void* data)
         EndOpening(opening, err);
 }
 
-MgErr TCPOpenConCoverWithLookup(TCPLookupRecord* record, int32_t timeoutMs, OrNull<const uint16_t*> localPort, LStrHandle service,
+MgErr TCPOpenConCoverWithLookup(TCPLookupRecord* record, int32_t timeoutMs, OrNull<const uint16_t*> localPortOrAny, LStrHandle service,
                                 uint32_t* conn, OrNull<LStrHandle> address)
 {
     record->conn = conn;
@@ -246,7 +246,7 @@ MgErr TCPOpenConCoverWithLookup(TCPLookupRecord* record, int32_t timeoutMs, OrNu
     auto opening = WaitForPort<ServiceOpening>(&record->wait, service);
     if (opening) {
         opening->timer.Start(uint32_t(timeoutMs));
-        opening->local.port = localPort ? *localPort : 0;
+        opening->local.port = localPortOrAny ? *localPortOrAny : 0;
         opening->remote = remote;
     }
     return AwaitService(std::move(opening), &record->wait, [&](ServiceOpening* begun) {
@@ -278,7 +278,7 @@ static void HasRead(NCEvt* event, uint32_t)
     Wake(&record->wait, event->err);
 }
 
-MgErr TCPReadCover(uint32_t conn, int32_t size, int32_t timeoutMs, TCPRecord* record, NCReadMode mode)
+MgErr TCPReadCover(uint32_t conn, int32_t size, int32_t timeoutMs, TCPRecord* record, TCPReadMode mode)
 {
     if (size <= 0 || uint32_t(mode) > kReadSome) {  // the modes beyond are for the engine itself
         DSDisposeHandle(std::exchange(*record->text, nullptr));
@@ -366,7 +366,7 @@ static MgErr Publish(ListenRecord* record, LStrHandle service, uint32_t conn, ui
     return err;
 }
 
-MgErr TCPCreateListenCover(ListenRecord* record, int32_t timeoutMs, uint32_t port, OrNull<LStrHandle> service, OrNull<const uint32_t*> ip,
+MgErr TCPCreateListenCover(ListenRecord* record, int32_t timeoutMs, uint32_t portOrAny, OrNull<LStrHandle> service, OrNull<const uint32_t*> ip,
                            OrNull<uint32_t*> listener, OrNull<uint16_t*> boundPort)
 {
     if (!listener) {
@@ -375,7 +375,7 @@ MgErr TCPCreateListenCover(ListenRecord* record, int32_t timeoutMs, uint32_t por
     }
     NCAddr local{};
     local.ip = ip ? *ip : 0;
-    local.port = uint16_t(port);
+    local.port = uint16_t(portOrAny);
     uint16_t ownPort;
     uint16_t* const bound = boundPort ? boundPort : &ownPort;
     if (MgErr err = NCCreateListenerLow(&local, listener, true, bound))
@@ -447,10 +447,10 @@ MgErr TCPCloseConCover(uint32_t conn)
 
 // -- Datagrams
 
-MgErr UDPOpenCover(UDPOpenRecord* record, int32_t timeoutMs, OrNull<LStrHandle> service, uint32_t port, uint32_t* conn, OrNull<uint16_t*> boundPort)
+MgErr UDPOpenCover(UDPOpenRecord* record, int32_t timeoutMs, OrNull<LStrHandle> service, uint32_t portOrAny, uint32_t* conn, OrNull<uint16_t*> boundPort)
 {
     record->local.kind = kIPAddr;
-    record->local.port = uint16_t(port);
+    record->local.port = uint16_t(portOrAny);
     uint16_t ownPort;
     uint16_t* const bound = boundPort ? boundPort : &ownPort;
     if (MgErr err = NCConnectLow(&record->local, nullptr, nullptr, 0, 0, conn, 0, bound, true))

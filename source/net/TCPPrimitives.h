@@ -10,6 +10,9 @@
 #include "net/NConn.h"
 #include "text/strings/LString.h"
 
+// Any but kReadAhead, which gets kArgErr.
+using TCPReadMode = NCReadMode;
+
 struct WaitRecord {
     QElement* clump;
     MgErr err;
@@ -37,7 +40,7 @@ struct ListenRecord {  // also of datagram endpoints
 };
 struct TCPWaitRecord {
     WaitRecord wait;  // with the new connection
-    uint32_t* conn;
+    uint32_t* conn;  // this and the next two may be null
     uint16_t* port;
     LStrHandle* address;
     uint32_t listener;
@@ -51,12 +54,12 @@ struct UDPOpenRecord {
 };
 struct UDPMulticastRecord {
     NCAddr local;
-    const uint32_t* group;
-    const uint16_t* ttl;
+    const uint32_t* group;  // to join; null: it receives nothing
+    const uint16_t* ttl;  // null: it isn't said how far it sends
 };
 struct UDPReadRecord {
     LStrHandle* text;
-    uint32_t* ip;
+    uint32_t* ip;  // this and the next may be null
     uint16_t* port;
     MgErr err;
     QElement* clump;
@@ -71,19 +74,19 @@ struct UDPWriteRecord {
     uint16_t port, reservedToo;
 };
 
-MgErr TCPOpenConCover(WaitRecord* record, int32_t timeoutMs, OrNull<const uint16_t*> localPort, uint32_t port, uint32_t* conn,
+MgErr TCPOpenConCover(WaitRecord* record, int32_t timeoutMs, OrNull<const uint16_t*> localPortOrAny, uint32_t port, uint32_t* conn,
                       OrNull<LStrHandle> address);
-MgErr TCPOpenConCoverWithLookup(TCPLookupRecord* record, int32_t timeoutMs, OrNull<const uint16_t*> localPort, LStrHandle service,
+MgErr TCPOpenConCoverWithLookup(TCPLookupRecord* record, int32_t timeoutMs, OrNull<const uint16_t*> localPortOrAny, LStrHandle service,
                                 uint32_t* conn, OrNull<LStrHandle> address);
-MgErr TCPReadCover(uint32_t conn, int32_t size, int32_t timeoutMs, TCPRecord* record, NCReadMode mode);
+MgErr TCPReadCover(uint32_t conn, int32_t size, int32_t timeoutMs, TCPRecord* record, TCPReadMode mode);
 enum TCPWriteMode : int32_t { kWriteTextAlone = 0, kWriteLengthToo = 1 };
 MgErr TCPWriteCover(uint32_t conn, OrNull<LStrHandle> text, int32_t timeoutMs, TCPRecord* record, TCPWriteMode mode);
-MgErr TCPCreateListenCover(ListenRecord* record, int32_t timeoutMs, uint32_t port, OrNull<LStrHandle> service, OrNull<const uint32_t*> ip,
+MgErr TCPCreateListenCover(ListenRecord* record, int32_t timeoutMs, uint32_t portOrAny, OrNull<LStrHandle> service, OrNull<const uint32_t*> ip,
                            OrNull<uint32_t*> listener, OrNull<uint16_t*> boundPort);
 MgErr TCPWaitListenCover(TCPWaitRecord* record);
 MgErr TCPFinishWait(TCPWaitRecord* record);  // once the clump goes on
 MgErr TCPCloseConCover(uint32_t conn);
-MgErr UDPOpenCover(UDPOpenRecord* record, int32_t timeoutMs, OrNull<LStrHandle> service, uint32_t port, uint32_t* conn, OrNull<uint16_t*> boundPort);
+MgErr UDPOpenCover(UDPOpenRecord* record, int32_t timeoutMs, OrNull<LStrHandle> service, uint32_t portOrAny, uint32_t* conn, OrNull<uint16_t*> boundPort);
 MgErr UDPMOpenCover(UDPMulticastRecord* record, uint32_t* conn);
 MgErr UDPReadCover(UDPReadRecord* record, uint32_t conn, int32_t size, int32_t timeoutMs);
 MgErr UDPWriteCover(UDPWriteRecord* record, int32_t timeoutMs, OrNull<LStrHandle> text, uint32_t conn, uint32_t ip, uint32_t port);

@@ -17,7 +17,7 @@ MgErr OMEventRegClassMgr::Init()
     return AddMissingClass<OMClass>(DAZuFromTDR(GetEventRegRefTD()), "EventRegister", "EventReg", "EventReg");
 }
 
-MgErr OMEventRegClassMgr::AddClass(const TDROMId& id, const std::string& name, const std::string& localName, const std::string& dataName)
+MgErr OMEventRegClassMgr::AddClass(const TDROMId& id, const std::string& name, const std::string& localNameOrNone, const std::string& dataNameOrNone)
 {
-    return AddMissingClass<OMRCClass>(id, name, localName, dataName);
+    return AddMissingClass<OMRCClass>(id, name, localNameOrNone, dataNameOrNone);
 }

@@ -38,14 +38,14 @@ public:
     using OMClassMgr::EqualsKind;
     bool EqualsKind(RefnumKind kind) const override { return kind == kKind; }
     using OMClassMgr::AddClass;
-    MgErr AddClass(const TDROMId& id, const std::string& name, const std::string& localName, const std::string& dataName) override
+    MgErr AddClass(const TDROMId& id, const std::string& name, const std::string& localNameOrNone, const std::string& dataNameOrNone) override
     {
-        return AddClass(id, name, localName, dataName, nullptr);
+        return AddClass(id, name, localNameOrNone, dataNameOrNone, nullptr);
     }
-    virtual MgErr AddClass(const TDROMId& id, const std::string& name, const std::string& localName, const std::string& dataName,
+    virtual MgErr AddClass(const TDROMId& id, const std::string& name, const std::string& localNameOrNone, const std::string& dataNameOrNone,
                            OrNull<ConstPath> path)
     {
-        return AddMissingClass<Class>(id, name, localName, dataName, path);
+        return AddMissingClass<Class>(id, name, localNameOrNone, dataNameOrNone, path);
     }
 };
 using OMVisaClassMgr = OMInstrumentClassMgr<kRefVisa, OMRCVisaClass>;
@@ -59,7 +59,7 @@ public:
     bool EqualsKind(RefnumKind kind) const override { return kind == kRefEventReg; }
     bool ProviderExists(const TDROMId& id, OrNull<const JQContext*> context) override { return true; }
     using OMClassMgr::AddClass;
-    MgErr AddClass(const TDROMId& id, const std::string& name, const std::string& localName, const std::string& dataName) override;
+    MgErr AddClass(const TDROMId& id, const std::string& name, const std::string& localNameOrNone, const std::string& dataNameOrNone) override;
 
 private:
     bool m_isInited = false;

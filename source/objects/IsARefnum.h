@@ -2,15 +2,16 @@
 #pragma once
 #include "core/MgErr.h"
 #include "core/Types.h"
+#include "types/kinds/refnums/RefnumKinds.h"
 
 class JQContext;
 
 // Not 0: it is. What extra means depends on the kind; for objects of the application it is the class.
-using IsARefnumFn = int32_t (*)(JQContext* context, int32_t refnum, int32_t extra);
+using IsARefnumFn = int32_t (*)(JQContext* context, int32_t refnum, int32_t extra);  // the context may be null
 
 // Replaces the former function of the kind. kArgErr, reported: null, or no kind of refnum.
-MgErr RegisterIsARefnumFunction(int32_t refnumKind, IsARefnumFn function);
-int32_t CallIsARefnumFunction(int32_t refnumKind, OrNull<JQContext*> context, int32_t refnum, int32_t classIdOrNone);  // 0, reported: nobody owns the kind
+MgErr RegisterIsARefnumFunction(RefnumKindNumber refnumKind, IsARefnumFn function);
+int32_t CallIsARefnumFunction(RefnumKindNumber refnumKind, OrNull<JQContext*> context, int32_t refnum, int32_t classIdOrNone);  // 0, reported: nobody owns the kind
 
 // For the kinds that belong to nobody else.
 int32_t IsGenericRefNum(OrNull<JQContext*> context, int32_t refnum, int32_t unused);  // never

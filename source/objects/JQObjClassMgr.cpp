@@ -23,16 +23,16 @@ OMLinkerMgr* OMJQObjClassMgr::CreateLinkerMgr() { return GetOMLinkerInterface()-
 // Whether it names a class of the table, and not one below it.
 static bool IsBuiltInClass(const TDROMId& id) { return IsSameOMId(GetDAZuForJQClassId(TDRJQObjDAZu(id).GetClassID()), id); }
 
-MgErr OMJQObjClassMgr::AddClass(const TDROMId& id, const std::string& name, const std::string& localName, const std::string& dataName)
+MgErr OMJQObjClassMgr::AddClass(const TDROMId& id, const std::string& name, const std::string& localNameOrNone, const std::string& dataNameOrNone)
 {
     const TDRJQObjDAZu object(id);
-    const std::string& local = localName.empty() ? name : localName;
+    const std::string& local = localNameOrNone.empty() ? name : localNameOrNone;
     if (IsBuiltInClass(id))
         return CreateCacheForId(id);
     if (!DAZuExists(id, nullptr) && GetObjInfoTableIdx(object.GetClassID()) < 0)
         return kArgErr;
-    return object.HasQualifiedName() ? AddMissingClass<OMJQExternalClass>(id, name, local, dataName)
-                                     : AddMissingClass<OMJQClass>(id, name, local, dataName);
+    return object.HasQualifiedName() ? AddMissingClass<OMJQExternalClass>(id, name, local, dataNameOrNone)
+                                     : AddMissingClass<OMJQClass>(id, name, local, dataNameOrNone);
 }
 
 MgErr OMJQObjClassMgr::CreateCacheForId(const TDROMId& id)

@@ -22,7 +22,7 @@ public:
     OMLinkerMgr* CreateLinkerMgr() override;
     MgErr CreateCacheForId(const TDROMId& id) override;
     using OMClassMgr::AddClass;
-    MgErr AddClass(const TDROMId& id, const std::string& name, const std::string& localName, const std::string& dataName) override;
+    MgErr AddClass(const TDROMId& id, const std::string& name, const std::string& localNameOrNone, const std::string& dataNameOrNone) override;
     MgErr GetClassList(OMRefList<OMClass*>* classes) override;
     MgErr GetChildren(OMClass* parent, OMRefList<OMClass*>* children) override;
 

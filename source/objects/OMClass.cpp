@@ -57,10 +57,10 @@ OMClass::OMClass(bool noEvents)
 
 OMClass::~OMClass() = default;
 
-MgErr OMClass::Init(const TDROMId& id, const std::string& name, const std::string& localName, const std::string& dataName)
+MgErr OMClass::Init(const TDROMId& id, const std::string& nameOrNone, const std::string& localNameOrNone, const std::string& dataNameOrNone)
 {
     return CodeOf([&] {
-        m_names = OMNames(name, localName, dataName);
+        m_names = OMNames(nameOrNone, localNameOrNone, dataNameOrNone);
         m_id = id;
     });
 }

@@ -118,7 +118,7 @@ public:
     explicit OMClass(bool noEvents = false);
 
     // The names may be set again. kMemErr
-    [[nodiscard]] MgErr Init(const TDROMId& id, const std::string& name, const std::string& localName, const std::string& dataName);
+    [[nodiscard]] MgErr Init(const TDROMId& id, const std::string& nameOrNone, const std::string& localNameOrNone, const std::string& dataNameOrNone);
 
     virtual bool Equals(const TDROMId& id) const { return IsSameOMId(m_id, id); }
     virtual bool IsClassVisible() const { return !(flags & kHidden); }

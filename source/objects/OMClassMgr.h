@@ -39,7 +39,7 @@ public:
     // Appends; the caller's reference stays his. kArgErr: it belongs to another manager.
     [[nodiscard]] virtual MgErr AddClass(OMClass* ownClass);
     // Makes the id's class, unless it is there.
-    [[nodiscard]] virtual MgErr AddClass(const TDROMId& id, const std::string& name, const std::string& localName, const std::string& dataName) = 0;
+    [[nodiscard]] virtual MgErr AddClass(const TDROMId& id, const std::string& name, const std::string& localNameOrNone, const std::string& dataNameOrNone) = 0;
     virtual MgErr RemoveClass(OMClass* cls);  // kArgErr: not in the list
     OMClass* ClassAt(int32_t index) const;  // null outside the list
 
@@ -65,15 +65,15 @@ protected:
 
     // What AddClass does: makes the id's class of that type, unless the id has one.
     template <class Class, class... Args>
-    [[nodiscard]] MgErr AddMissingClass(const TDROMId& id, const std::string& name, const std::string& localName,
-                                        const std::string& dataName, Args... args)
+    [[nodiscard]] MgErr AddMissingClass(const TDROMId& id, const std::string& name, const std::string& localNameOrNone,
+                                        const std::string& dataNameOrNone, Args... args)  // args: for the class's constructor
     {
         return CodeOf([&]() -> MgErr {
             const ThMutexHolder lock(GetOMClassesMutex());
             if (DAZuExists(id, nullptr))
                 return kNoErr;
             const AutoRelease<OMClass> made(new Class(args...));
-            const MgErr err = made->Init(id, name, localName, dataName);
+            const MgErr err = made->Init(id, name, localNameOrNone, dataNameOrNone);
             return err ? err : AddClass(made);
         });
     }

@@ -94,7 +94,7 @@ private:
 // What a registration says beside the library and its procedures. Numbers without a meaning here are for the library.
 struct OMRCPropValues {
     int32_t inheritanceMode = 0;         // a ClassMatch; kMatchParents: strict inheritance
-    int32_t cleanupMode = 0;             // what ends the sessions
+    int32_t cleanupMode = 0;             // a SessionCleanupMode: what ends the sessions
     int32_t eventProcTakesArgument = 0;  // the procedure for events takes a third one
     int32_t caseSensitiveNames = 0;      // of the objects' names
     std::array<std::string, 5> texts;

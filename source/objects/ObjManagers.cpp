@@ -120,10 +120,10 @@ OMClass* ObjManagers::GetClass(const TDROMId& idOrNone, OrNull<const JQContext*>
     return mgr ? mgr->FindClass(idOrNone, context, created) : nullptr;
 }
 
-bool ObjManagers::IsParent(const TDROMId& ancestor, const TDROMId& cls)
+bool ObjManagers::IsParent(const TDROMId& ancestorOrNone, const TDROMId& cls)
 {
-    OMClassMgr* const mgr = GetClassMgr(ancestor);
-    return mgr && mgr->IsParent(ancestor, cls);
+    OMClassMgr* const mgr = GetClassMgr(ancestorOrNone);
+    return mgr && mgr->IsParent(ancestorOrNone, cls);
 }
 
 bool ObjManagers::IsSameClass(const TDROMId& a, const TDROMId& b)
@@ -132,10 +132,10 @@ bool ObjManagers::IsSameClass(const TDROMId& a, const TDROMId& b)
     return mgr && mgr->FindClass(a) == mgr->FindClass(b);
 }
 
-MgErr ObjManagers::AddClass(const TDROMId& id, const std::string& name, const std::string& localName, const std::string& dataName)
+MgErr ObjManagers::AddClass(const TDROMId& id, const std::string& name, const std::string& localNameOrNone, const std::string& dataNameOrNone)
 {
     OMClassMgr* const mgr = GetClassMgr(id);
-    return mgr ? mgr->AddClass(id, name, localName, dataName) : kNoOMClassMgrErr;
+    return mgr ? mgr->AddClass(id, name, localNameOrNone, dataNameOrNone) : kNoOMClassMgrErr;
 }
 
 MgErr ObjManagers::AddParentForClassId(const TDROMId& cls, const TDROMId& parent, OMParentMark mark)
@@ -259,7 +259,7 @@ static constinit struct : IObjectManagerForTDCore {
         return ::GMCookieToSesn(ObjectAt(refnumDatum), session, nullptr);
     }
     int32_t GMFlatRefnumDataSizeFlatten(const TDR& type, const void* refnumDatum, Bool32 write, OrNull<DSHeader*> dataSpace,
-                                        OrNull<JQDataWriter*> writer, int32_t writerMode) override
+                                        OrNull<JQDataWriter*> writer, DataWriterMode writerMode) override
     {
         return ::GMFlatRefnumDataSizeFlatten(type, ObjectAt(refnumDatum), write, dataSpace, writer && writer->IsRTDataWriter() ? refnumDatum : nullptr, writer, writerMode);
     }

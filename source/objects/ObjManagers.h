@@ -20,11 +20,11 @@ public:
 
     static OMClassMgr* GetClassMgr(const TDROMId& idOrNone);  // null: nobody serves it
     static OMClass* GetClass(const TDROMId& idOrNone, OrNull<const JQContext*> context = nullptr, OrNull<Bool32*> created = nullptr);
-    static bool IsParent(const TDROMId& ancestor, const TDROMId& cls);
+    static bool IsParent(const TDROMId& ancestorOrNone, const TDROMId& cls);
     static bool IsSameClass(const TDROMId& a, const TDROMId& b);  // also when neither is known
 
     // kNoOMClassMgrErr answers an id that nobody serves; names of unknown classes give kNoOMClassErr.
-    [[nodiscard]] static MgErr AddClass(const TDROMId& id, const std::string& name, const std::string& localName, const std::string& dataName);
+    [[nodiscard]] static MgErr AddClass(const TDROMId& id, const std::string& name, const std::string& localNameOrNone, const std::string& dataNameOrNone);
     [[nodiscard]] static MgErr AddParentForClassId(const TDROMId& cls, const TDROMId& parent, OMParentMark mark);
     static MgErr GetClassDataName(const TDROMId& id, std::string* name);
 };

@@ -28,7 +28,7 @@ inline ThMutex GetRefObjMutex() { return gRefObjMutex; }
 // The classes of open sessions, as a tree: they may be gone from the object manager before the session is.
 class RefObjClassDef {
 public:
-    RefObjClassDef(const std::string& name, OrNull<const RefObjClassDef*> parent) : name(name), parent(parent) {}
+    RefObjClassDef(const std::string& nameOrNone, OrNull<const RefObjClassDef*> parent) : name(nameOrNone), parent(parent) {}
 
     const std::string name;
     const RefObjClassDef* const parent;  // null at the top
@@ -110,7 +110,7 @@ enum RefObjCase : int32_t { kRefObjIgnoresCase = 0, kRefObjMindsCase = 1, kRefOb
 [[nodiscard]] MgErr FindRefObj(OrNull<const LStr*> name, RefObject** found, const DSTM& typeMap, uint32_t tmi);
 
 // *found is the listed equal of the object, or the object itself, which the list then owns. kArgErr: of no such kind
-[[nodiscard]] MgErr FindOrAddRefObj(RefObject* object, RefObject** found, LockUse lock);
+[[nodiscard]] MgErr FindOrAddRefObj(RefObject* object, RefObject** found, LockUse lock);  // *found is the object itself: the list owns it now
 int32_t RefObjCompare(const RefObject& a, const RefObject& b);  // 0: one and the same. Takes no lock
 
 // Variables whose name is open several times: each gets an object with a number of its own. kFailureErr; kBadObjRefErr: null

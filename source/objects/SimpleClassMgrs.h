@@ -8,7 +8,7 @@ public:
     using OMClassMgr::EqualsKind;
     bool EqualsKind(RefnumKind kind) const override { return kind == m_kind; }
     using OMClassMgr::AddClass;
-    MgErr AddClass(const TDROMId& id, const std::string& name, const std::string& localName, const std::string& dataName) override;
+    MgErr AddClass(const TDROMId& id, const std::string& name, const std::string& localNameOrNone, const std::string& dataNameOrNone) override;
     const std::string& GetClassName() const { return m_className; }
 
     // What a class offers; nothing here.

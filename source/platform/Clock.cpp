@@ -58,7 +58,7 @@ static uint64_t HostDeadline(uint64_t deadline)
     return hostDeadline;
 }
 
-void SleepUntil(Task* self, uint64_t deadline)
+void SleepUntil(Task* self, TaskDeadline deadline)
 {
     int error = errno;  // a wait that ends well leaves the task's last error alone
     uint64_t hostDeadline = HostDeadline(deadline);

@@ -24,7 +24,7 @@ struct RingBufferParams {
     int32_t maximumBuffers;
     int32_t bufferSize;
     int32_t threshold;
-    void (*errorHandler)();
+    void (*errorHandler)();  // may be null
     int32_t options;  // 1: when the ring is full the oldest events go; else the error handler is called
 };
 static_assert(sizeof(RingBufferParams) == 28);

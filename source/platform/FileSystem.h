@@ -89,7 +89,7 @@ int32_t rename(const char* path, const char* newPath);   // refuses a new path t
 int32_t replace(const char* path, const char* newPath);  // takes the place and the permissions of a file there, in one step
 constexpr int32_t kOtherDisk = 0x8012;                   // errnoGet() after these two: only a copy can get there
 bool isLink(const char* path);
-int32_t utime(const char* path, uint32_t accessedSeconds, uint32_t modifiedSeconds);
+int32_t utime(const char* path, uint32_t accessedSeconds, uint32_t modifiedSeconds);  // since 1970
 
 struct Folder;
 Folder* opendir(const char* path);

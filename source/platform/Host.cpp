@@ -83,7 +83,7 @@ int32_t NumLogicalProcessors() { return std::max(1l, sysconf(_SC_NPROCESSORS_ONL
 int32_t CurrProcessorID(int32_t) { return std::max(0, sched_getcpu()); }
 
 static CPUInfoErrorReport_t gReport;
-void SetCPUInfoErrorReportCallback(CPUInfoErrorReport_t report) { gReport = report; }
+void SetCPUInfoErrorReportCallback(OrNull<CPUInfoErrorReport_t> report) { gReport = report; }
 
 static std::string ReadCpuFile(uint32_t cpu, const std::string& file)
 {

@@ -1,5 +1,6 @@
 // What the target tells about itself: its network identity, processors, memory and boot settings.
 #pragma once
+#include "platform/OrNull.h"
 #include <cstdint>
 #include <vector>
 
@@ -48,7 +49,7 @@ public:
 };
 MachineDescription* GetMachineDescription();  // the caller deletes it; null when nothing is known
 using CPUInfoErrorReport_t = void (*)(int32_t severity, const char* text);
-void SetCPUInfoErrorReportCallback(CPUInfoErrorReport_t report);  // hears of what could not be read
+void SetCPUInfoErrorReportCallback(OrNull<CPUInfoErrorReport_t> report);  // hears of what could not be read
 
 struct RTMemStats {
     uint32_t allocated;

@@ -488,7 +488,7 @@ MODULE_ID VxLoadLibraryFromPath(const char* pathOrName, int32_t)
 }
 
 static ModuleLeaving gLeaving;
-void SetModuleLeaving(ModuleLeaving leaving) { gLeaving = leaving; }
+void SetModuleLeaving(OrNull<ModuleLeaving> leaving) { gLeaving = leaving; }
 
 int32_t VxFreeLibrary(MODULE_ID module, int32_t)
 {

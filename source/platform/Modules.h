@@ -35,6 +35,6 @@ using ModuleErrorReport = void (*)(const char* path, const char* reason);
 void SetModuleErrorReport(OrNull<ModuleErrorReport> report);  // hears why a file that is there can't be loaded
 int32_t VxFreeLibrary(MODULE_ID module, int32_t unused);
 using ModuleLeaving = void (*)(const MODULE_INFO& module);
-void SetModuleLeaving(ModuleLeaving leaving);  // for whoever calls routines that modules gave him. Called without a lock
+void SetModuleLeaving(OrNull<ModuleLeaving> leaving);  // for whoever calls routines that modules gave him. Called without a lock
 void AddLibraryFolder(const char* absoluteFolder);
 void LoadStartupLibraries();  // every ".out" of the folder "/c/fq-rt/startup", by name

@@ -73,7 +73,7 @@ RtLogList* RtLog_listCopy(uint32_t* afterInOut)
     }
 }
 
-void RtLog_listDelete(RtLogList* list) { delete list; }
+void RtLog_listDelete(OrNull<RtLogList*> list) { delete list; }
 int32_t RtLog_listMessageCount(const RtLogList* list) { return int32_t(list->entries.size()); }
 
 uint32_t RtLog_listStringCount(const RtLogList* list)

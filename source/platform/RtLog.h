@@ -25,8 +25,8 @@ int32_t RtLog_countAfter(uint32_t entryNumberOrNone);  // how many entries a cop
 
 // A copy of the entries behind that number, which becomes the newest one's. Null without memory.
 struct RtLogList;
-RtLogList* RtLog_listCopy(uint32_t* afterInOut);
-void RtLog_listDelete(RtLogList* list);
+RtLogList* RtLog_listCopy(uint32_t* afterInOut);  // *afterInOut 0: all
+void RtLog_listDelete(OrNull<RtLogList*> list);
 int32_t RtLog_listMessageCount(const RtLogList* list);
 uint32_t RtLog_listStringCount(const RtLogList* list);  // characters of all texts
 

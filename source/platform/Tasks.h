@@ -66,7 +66,7 @@ void errnoSet(int32_t errorOrNone);
 // The calling task's floating-point environment: machine state (bits 0x900 make exceptions trap) and
 // the floating-point status and control register.
 uint32_t vxMsrGet();
-void vxMsrSet(uint32_t value);
+void vxMsrSet(uint32_t value);  // with bits 0x900 exceptions trap
 uint32_t vxFpscrGet();
 void vxFpscrSet(uint32_t value);
 

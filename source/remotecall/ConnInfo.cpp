@@ -18,15 +18,15 @@ int32_t ConnInfo::TimeLeft() const
     return LoadFirst(m_saysGoodbye) ? kGoodbyeMs : m_established ? -1 : m_greetingTimer.TimeLeft();
 }
 
-MgErr ConnInfo::Close(MgErr how)
+MgErr ConnInfo::Close(MgErr whyOrNone)
 {
     if (m_state == kNotConnected)
         return kArgErr;
-    if (m_state == kClosed || (!how && m_saysGoodbye))
+    if (m_state == kClosed || (!whyOrNone && m_saysGoodbye))
         return kNoErr;
     StopPingTimers();
     const auto held = shared_from_this();
-    if (!how && m_state == kOpen) {
+    if (!whyOrNone && m_state == kOpen) {
         m_saysGoodbye = true;
         if (!SendClose()) {
             WriteOn();  // at the engine's end the main loop doesn't come by any more
@@ -35,7 +35,7 @@ MgErr ConnInfo::Close(MgErr how)
     }
     m_state = kClosed;
     Surely([&] { (void)EndPings(kConnClosedErr); });
-    Surely([&] { CloseSelf(how); });
+    Surely([&] { CloseSelf(whyOrNone); });
     Forget();
     return CloseSocket();
 }
@@ -90,10 +90,10 @@ MgErr ConnInfo::SendOrEnd(MgErr err, TCPServerPacket& packet, OrNull<WriteAction
     return err;
 }
 
-MgErr ConnInfo::SendSimpleMessage(TSMessage msg, uint32_t uniqueID, OrNull<WriteAction> afterwards)
+MgErr ConnInfo::SendSimpleMessage(TSMessage msg, uint32_t uniqueIDOrRef, OrNull<WriteAction> afterwards)
 {
     TCPServerPacket packet;
-    const MgErr err = packet.Build([&] { WriteMessageHeader(packet, kNoErr, msg, uniqueID); });
+    const MgErr err = packet.Build([&] { WriteMessageHeader(packet, kNoErr, msg, uniqueIDOrRef); });
     return SendOrEnd(err, packet, afterwards);
 }
 

@@ -38,13 +38,13 @@ struct ConnInfo : PollingConnection, IRefnumExchange {
 
     // -- Sending. kConnClosedErr: it is closed, or not open yet. kMemErr: a client who would have got one of the first two loses his
     // connection, so that those who answer him need not look at the result.
-    MgErr SendSimpleMessage(TSMessage msg, uint32_t uniqueID, OrNull<WriteAction> afterwards = nullptr);
+    MgErr SendSimpleMessage(TSMessage msg, uint32_t uniqueIDOrRef, OrNull<WriteAction> afterwards = nullptr);
     MgErr SendErrorReply(TSMessage msg, uint32_t uniqueID, MgErr err, OrNull<ConstPStr> text = nullptr);  // null: no text
     MgErr SendPacket(TCPServerPacket& packet, OrNull<WriteAction> afterwards = nullptr);          // takes what has been built
 
     // 0 says goodbye first, and closes when that has been sent; anything else is why it closes at once. kArgErr: it has never
     // been connected.
-    MgErr Close(MgErr how);
+    MgErr Close(MgErr whyOrNone);
     static void CloseAfterwards(ConnInfo& connection) { (void)connection.Close(kArgErr); }  // a WriteAction
 
     ConnInfoPtr Held() { return std::static_pointer_cast<ConnInfo>(shared_from_this()); }
@@ -76,7 +76,7 @@ private:
     virtual void HandleCompletedMessageSelf() = 0;
     virtual void HandleReadWithError(MgErr err, const std::string& textOrNone) = 0;  // the header has an error, or there is no memory
     virtual MgErr SendClose() = 0;  // the goodbye, with CloseAfterwards
-    virtual void CloseSelf(MgErr how) = 0;  // lets go of what belongs to the other side
+    virtual void CloseSelf(MgErr whyOrNone) = 0;  // lets go of what belongs to the other side
     virtual void LogHeader(LogLevel level, const char* title) const = 0;
     MgErr SendPingMessage() override { return SendSimpleMessage(kTSPingSend, 0); }
 

@@ -49,7 +49,7 @@ private:
     void HandleCompletedMessageSelf() override;
     void HandleReadWithError(MgErr err, const std::string& textOrNone) override;
     MgErr SendClose() override;
-    void CloseSelf(MgErr how) override;
+    void CloseSelf(MgErr whyOrNone) override;
     void LogHeader(LogLevel level, const char* title) const override;
 
     void HandleGreeting();

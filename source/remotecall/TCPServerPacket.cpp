@@ -57,11 +57,11 @@ int32_t TCPServerPacket::PutLStrPtr(OrNull<const LStr*> text)
     return text ? Put(kLStrHeader + text->cnt, [&](uint8_t* to) { MoveBlock(text, to, kLStrHeader + text->cnt); }) : PutLong(0);
 }
 
-int32_t TCPServerPacket::PutLStr(const std::string& text)
+int32_t TCPServerPacket::PutLStr(const std::string& textOrNone)
 {
-    return Put(kLStrHeader + text.size(), [&](uint8_t* to) {
-        WriteBE32(to, text.size());
-        MoveBlock(text.data(), to + kLStrHeader, text.size());
+    return Put(kLStrHeader + textOrNone.size(), [&](uint8_t* to) {
+        WriteBE32(to, textOrNone.size());
+        MoveBlock(textOrNone.data(), to + kLStrHeader, textOrNone.size());
     });
 }
 
@@ -147,10 +147,10 @@ MgErr TCPServerParamPacket::SetNParams(uint32_t count)
     });
 }
 
-void WriteMessageHeader(TCPServerPacket& packet, MgErr err, TSMessage msg, uint32_t uniqueID)
+void WriteMessageHeader(TCPServerPacket& packet, MgErr err, TSMessage msg, uint32_t uniqueIDOrRef)
 {
     packet.PutLong(uint32_t(err));
     packet.PutLong(msg);
-    packet.PutLong(uniqueID);
+    packet.PutLong(uniqueIDOrRef);
     packet.PutLong(packet.GetSize() - sizeof(TSMessageHeader));
 }

@@ -48,7 +48,7 @@ public:
     int32_t PutPStr(OrNull<ConstPStr> text);   // null takes no bytes at all
     int32_t PutLStrHandle(OrNull<LStrHandle> text) { return PutLStrPtr(text ? *text : nullptr); }
     int32_t PutLStrPtr(OrNull<const LStr*> text);
-    int32_t PutLStr(const std::string& text);
+    int32_t PutLStr(const std::string& textOrNone);
     int32_t PutBytes(std::string_view bytes);
     int32_t PutPath(const PathRef& path);      // its length must travel ahead
     int32_t Align2();
@@ -86,4 +86,4 @@ private:
 std::string FlatTypeFor(const TDR& type, uint32_t peerVersion);
 
 // Every message begins with it.
-void WriteMessageHeader(TCPServerPacket& packet, MgErr err, TSMessage msg, uint32_t uniqueID);
+void WriteMessageHeader(TCPServerPacket& packet, MgErr err, TSMessage msg, uint32_t uniqueIDOrRef);

@@ -23,8 +23,8 @@ public:
     static void Handle(std::unique_ptr<TCPServerRequestHandler> request);
 
 protected:
-    TCPServerRequestHandler(const ServerRequestSource& source, TSMessage reply, LoopKind loopKind = kOutermostLoop)
-        : m_source(source), m_reply(reply), m_loopKind(loopKind) {}
+    TCPServerRequestHandler(const ServerRequestSource& source, TSMessage replyOrNone, LoopKind loopKind = kOutermostLoop)
+        : m_source(source), m_reply(replyOrNone), m_loopKind(loopKind) {}
 
     uint32_t UniqueID() const { return m_source.uniqueID; }
     JQContext* Context() const { return m_source.context; }

@@ -14,7 +14,7 @@ static constinit struct : IKQServerSecurity {
     void BuildAccessList(UHandle* list, OrNull<CPStrHandle> text) override { (void)::BuildAccessList(list,
         text); }  // without memory it refuses everybody
     void BuildKQAccessList(UHandle* list, OrNull<CPStrHandle> text) override { (void)::BuildKQAccessList(list, text); }
-    void TellOfUnusable(int32_t settingNumber, OrNull<CPStrHandle> text) override { TellOfUnusablePatterns(settingNumber, text); }
+    void TellOfUnusable(SettingNumber settingNumber, OrNull<CPStrHandle> text) override { TellOfUnusablePatterns(settingNumber, text); }
     bool ExportListAllows(OrNull<UHandle> kqAccessList, const std::string& name, OrNull<ConstPath> file) override
     {
         const UnitAccessEntry* const entry = FindKQAccessEntry(kqAccessList, name, file);

@@ -57,9 +57,9 @@ FLAGS(KQRefOptions)
 struct KQRefRequest {
     TDR type = {};                  // of the connector pane, or of the references; null: any
     KQRefOptions options = kKQRefPlain;
-    LStrHandle password = nullptr;
+    LStrHandle password = nullptr;  // null: none
     Gexon* caller = nullptr;        // the unit that asks; null: none does
-    PStr errorText = nullptr;
+    PStr errorText = nullptr;  // null: not wanted
     Caller client = {};             // who asks from elsewhere
 };
 
@@ -84,7 +84,7 @@ public:
     // Of an object in a unit, or, without a unit's refnum, in another object.
     virtual MgErr GetObjRef(uint32_t kqRefOrNone, uint32_t objRefOrNone, const TDR& type, PeersWord word, OrNull<LStrHandle> lastText,
                             OrNull<_LStrArray**> names, PeersWord nextWord, OrNull<LStrHandle> text, uint32_t unused, JQObjRef** ref,
-                            std::string* errorText, GetObjAsyncRef** async) = 0;
+                            std::string* errorText, GetObjAsyncRef** async) = 0;  // one of the first two is needed
 
     // -- Release
     virtual MgErr ReleaseAppRef(uint32_t appRef) = 0;
@@ -100,17 +100,17 @@ public:
     virtual MgErr DestroyJQTargetRef(JQTargetRef* ref) = 0;
     virtual MgErr ObjAttrVector(JQObjRef* ref, int32_t classId, const PropertyCall& call, VectorOutcome* outcome) = 0;
     virtual MgErr ObjDoMethod(JQObjRef* ref, int32_t classId, const JQMethCallRec& call, MethodOutcome* outcome) = 0;
-    virtual MgErr TypeCastObjRef(JQObjRef* ref, const TDR& from, const TDR& to, PeersWord flags, PStr** out, PStr errorText,
+    virtual MgErr TypeCastObjRef(JQObjRef* ref, const TDR& from, const TDR& to, PeersWord flags, OrNull<PStr**> out, OrNull<PStr> errorText,
                                  TypeCastAsyncRef** async) = 0;
     virtual MgErr ProjAttrVector(ProjRef* ref, int32_t classId, const PropertyCall& call, VectorOutcome* outcome) = 0;
     virtual MgErr ProjDoMethod(ProjRef* ref, int32_t classId, const JQMethCallRec& call, MethodOutcome* outcome) = 0;
-    virtual MgErr TypeCastProjRef(ProjRef* ref, const TDR& from, const TDR& to, PeersWord flags, PStr** out, PStr errorText,
+    virtual MgErr TypeCastProjRef(ProjRef* ref, const TDR& from, const TDR& to, PeersWord flags, OrNull<PStr**> out, OrNull<PStr> errorText,
                                   TypeCastAsyncRef** async) = 0;
-    virtual MgErr TypeCastKQRef(KQRef* ref, const TDR& from, const TDR& to, PeersWord flags, PStr** out, PStr errorText,
+    virtual MgErr TypeCastKQRef(KQRef* ref, const TDR& from, const TDR& to, PeersWord flags, OrNull<PStr**> out, OrNull<PStr> errorText,
                                 TypeCastAsyncRef** async) = 0;
     virtual MgErr JQTargetAttrVector(JQTargetRef* ref, int32_t classId, const PropertyCall& call, VectorOutcome* outcome) = 0;
     virtual MgErr JQTargetDoMethod(JQTargetRef* ref, int32_t classId, const JQMethCallRec& call, MethodOutcome* outcome) = 0;
-    virtual MgErr TypeCastJQTargetRef(JQTargetRef* ref, const TDR& from, const TDR& to, PeersWord flags, PStr** out, PStr errorText,
+    virtual MgErr TypeCastJQTargetRef(JQTargetRef* ref, const TDR& from, const TDR& to, PeersWord flags, OrNull<PStr**> out, OrNull<PStr> errorText,
                                       TypeCastAsyncRef** async) = 0;
 
     virtual bool Equal(const AppRefCore* other) const = 0;

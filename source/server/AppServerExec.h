@@ -9,4 +9,4 @@ IAppServerExec* GetAppServerExecInterface();
 // object; those that are there already get none.
 IServiceObject* GetAppServerService();
 
-void HandleDestroyKQRef(const uint32_t args[8]);
+void HandleDestroyKQRef(const uint32_t args[8]);  // the unit's reference; the others aren't read

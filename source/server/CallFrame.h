@@ -27,7 +27,7 @@ private:
 };
 
 // The same for properties and methods.
-template <class Outcome, class Do> MgErr AskFor(const AppRefCore* app, Outcome* outcome, Do ask)
+template <class Outcome, class Do> MgErr AskFor(const AppRefCore* app, Outcome* outcome, Do ask)  // ask() gives a MgErr
 {
     *outcome = Outcome{.mayWait = outcome->mayWait};
     return outcome->mayWait || app->IsThisApp() ? ask() : kArgErr;

@@ -123,7 +123,7 @@ bool Gexon::IsEmbeddedInstance() const
     return IsEmbedded() && (HasInstanceOwner() || IsEmbeddedInstanceIdentity(m_identity));
 }
 
-Gexon* FindKQByName(const QualifiedName& name, const JQContext* context)
+Gexon* FindKQByName(const QualifiedName& name, OrNull<const JQContext*> context)
 {
     return Component<IKQLinkerCallbacks>::Get().GetKQForLinkObj(LinkObjFindByName(name, context, kAnyKQLinkObjType));
 }

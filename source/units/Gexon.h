@@ -156,8 +156,8 @@ public:
     void SetCPTM(const TDR& td) { m_cpTM = td; }
     TDR& GetSecondaryTD() { return m_secondaryTD; }
     // Bits of CompareInterface: 0 equal, -1 no comparison was possible.
-    int32_t CompareInterface(LinkRef* member, OrNull<void*> errList, OrNull<void*> reply);
-    int32_t CheckDynamicDispatchInterface(OrNull<void*> errList, OrNull<void*> reply);  // 0: it may override what it overrides
+    int32_t CompareInterface(LinkRef* member, OrNull<void*> errList, OrNull<void*> reply);  // errList, reply: both or neither
+    int32_t CheckDynamicDispatchInterface(OrNull<void*> errList, OrNull<void*> reply);  // 0: it may. errList, reply: both or neither
 
     void SetLoadSource(LoadInstrumentSource* source) { m_loadSource = source; }
     void ClearLoadSource() { m_loadSource = nullptr; }
@@ -265,7 +265,7 @@ private:
 };
 
 // Null: no such unit.
-Gexon* FindKQByName(const QualifiedName& name, const JQContext* context);
+Gexon* FindKQByName(const QualifiedName& name, OrNull<const JQContext*> context);
 Gexon* FindKQByIdentity(const LinkIdentity& identity);
 Gexon* FindOriginalKQByIdentity(const LinkIdentity& identity);  // looks further, and gives the original of a clone
 Gexon* FindKQFromServerKQID(int32_t serverKQID, OrNull<JQContext*> context);

@@ -28,4 +28,4 @@ using KQIdentities = std::set<LinkIdentity, IdentityLess>;
 
 // The outputs are emptied first; one may be null. kFailureErr: both are. kMemErr. kNoErr, and no units, for one without link object.
 [[nodiscard]] MgErr GetKQDependencies(Gexon* unit, OrNull<KQIdentities*> identities, OrNull<std::set<LinkObj*>*> objects,
-                                      const KQDependencyOptions& options);
+                                      const KQDependencyOptions& options);  // identities, objects or both

@@ -24,5 +24,5 @@ bool KQIsActive(const Gexon* unit);                           // it runs, by its
 void CloseAtEndOfRun(Gexon* unit);                    // of its own, if nobody needs it then
 void CloseOrPurgeKQProc(Gexon* unit, PurgeMode mode);
 void RTCleanupCloseKQ(Gexon* unit);       // posted when the caller that opened it ends
-bool PurgeKQEvents(const int32_t* event, Gexon* unit);        // for the event queue: whether it speaks of the unit
+bool PurgeKQEvents(const int32_t* event, Gexon* unit);        // whether this QueuedEvent speaks of the unit
 void ChgKQState(Gexon* unit, bool bad);                       // computes whether it can run again

@@ -4,7 +4,7 @@
 
 // 0: it does. 6: the library is not there; 7: it doesn't know the unit; 16: the unit doesn't fit the member that it
 // overrides; 21: it needs a class; others: the library's own. With apply, the unit becomes bad or good by it.
-int32_t SetOrClearBadKQLibrary(Gexon* unit, bool apply, OrNull<void*> errList, OrNull<void*> reply);
+int32_t SetOrClearBadKQLibrary(Gexon* unit, bool apply, OrNull<void*> errList, OrNull<void*> reply);  // errList, reply: both or neither
 
 // Until the end of the scope the question above answers 0; then it is asked once. The unit may be null.
 class KQBadLibraryCheckDeferral {

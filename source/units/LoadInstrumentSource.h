@@ -29,8 +29,8 @@ public:
     virtual MgErr GetObjEditorVersionGivenSrcEditorVersion(uint32_t editorVersion, uint32_t* version) = 0;
 
     // Resources. A handle stays the source's until RDetach; RRelease gives it back. kResourceNotFoundErr.
-    [[nodiscard]] virtual MgErr GetHandle(_ResourceType type, int32_t id, UHandle* data) = 0;
-    [[nodiscard]] virtual MgErr GetNamed(_ResourceType type, ConstPStr name, UHandle* data, OrNull<int32_t*> refnum) = 0;
+    [[nodiscard]] virtual MgErr GetHandle(_ResourceType type, int32_t id, UHandle* newData) = 0;
+    [[nodiscard]] virtual MgErr GetNamed(_ResourceType type, ConstPStr name, UHandle* newData, OrNull<int32_t*> refnum) = 0;
     virtual MgErr Exists(_ResourceType type, int32_t id, Bool32* exists) = 0;
     [[nodiscard]] virtual MgErr GetPath(_ResourceType type, int32_t id, Path* path) = 0;
     virtual bool HeapResourceExists(_ResourceType type, int32_t id) = 0;

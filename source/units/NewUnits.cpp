@@ -76,14 +76,14 @@ static MgErr MakeProxy(KQTypes kind, const LinkIdentity& identity, Gexon** unit)
     });
 }
 
-Gexon* NewKQCore(KQTypes kind, const LinkIdentity& identity)
+Gexon* NewKQCore(KQTypes proxyKind, const LinkIdentity& identity)
 {
     const JQContext* const context = identity.GetContext();
     if (context && context->StateFlags() & (kContextCloseBegun | kContextMarked))
         DBG_REPORT(kDWarn, "You cannot create new instrument into a context that is being destroyed. "
                            "All KQs are supposed to be gone by this point.");
     Gexon* unit = nullptr;
-    if (MakeProxy(kind, identity, &unit) == kNoErr)
+    if (MakeProxy(proxyKind, identity, &unit) == kNoErr)
         return unit;
     DBG_REPORT(kDPrintf, "NewKQCore Failed");
     if (unit)
@@ -121,20 +121,20 @@ template <class MakeName> static std::string FreeName(JQContext* context, MakeNa
     }
 }
 
-std::string NewUntitledName(KQTypes kind, JQContext* context, OrNull<int32_t*> number, std::string baseOrDefault)
+std::string NewUntitledName(KQTypes kind, JQContext* context, OrNull<int32_t*> number, std::string probeNameOrDefault)
 {
     if (kind < 0 || kind >= kNameKinds) {
         DBG_REPORT(kDWarn, "Invalid kqType passed to NewUntitledName");
         kind = KQTypes(0);
     }
-    if (baseOrDefault.empty() || kind != kProbeKQ)
-        baseOrDefault = BaseName(kind);
-    baseOrDefault.resize(std::min(baseOrDefault.size(), kMaxNameBytes - kMaxCounterBytes));  // the counter has to show
+    if (probeNameOrDefault.empty() || kind != kProbeKQ)
+        probeNameOrDefault = BaseName(kind);
+    probeNameOrDefault.resize(std::min(probeNameOrDefault.size(), kMaxNameBytes - kMaxCounterBytes));  // the counter has to show
     int32_t* const last = GetLastAssignedNameNumber(kind);
     std::string name = FreeName(context, [&] {
         *last = int32_t((uint32_t(*last) + 1) & 0x7FFFFFFF);
         const std::string counter = std::to_string(*last);
-        return kind == kProbeKQ ? "[" + counter + "] " + baseOrDefault : baseOrDefault + " " + counter;
+        return kind == kProbeKQ ? "[" + counter + "] " + probeNameOrDefault : probeNameOrDefault + " " + counter;
     });
     if (number)
         *number = *last;

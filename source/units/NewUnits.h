@@ -3,10 +3,10 @@
 #include "units/Gexon.h"
 
 // A proxy, kind 8 or 9, with its link object and its place in the test set. Null: another kind, or no memory.
-Gexon* NewKQCore(KQTypes kind, const LinkIdentity& identity);
+Gexon* NewKQCore(KQTypes proxyKind, const LinkIdentity& identity);
 
 // A name that nothing in the context has, and nothing waits for, and its number, which may be null. Without a base name, that of the kind.
-std::string NewUntitledName(KQTypes kind, JQContext* context, OrNull<int32_t*> number, std::string baseOrDefault = "");
+std::string NewUntitledName(KQTypes kind, JQContext* context, OrNull<int32_t*> number, std::string probeNameOrDefault = "");
 LinkIdentity NewUntitledIdentity(KQTypes kind, JQContext* context, OrNull<int32_t*> number);
 
 inline bool IsTemplate(OrNull<const Gexon*> unit) { return unit && unit->m_persistFlags2 & kKQTemplate; }

@@ -10,9 +10,9 @@
 using namespace fq::variable;
 namespace hyx = fq::hyx;
 
-void fq_variable_GetDataTypeInfo(JqVariant** value, uint16_t* typeCode, uint32_t* isArray, uint32_t* elementSize, uint32_t* waveformPointSize)
+void fq_variable_GetDataTypeInfo(JqVariant** slot, uint16_t* typeCode, uint32_t* isArray, uint32_t* elementSize, uint32_t* waveformPointSize)
 {
-    const VariableDataType type = ClassifyVariableDataType(*JqVariantGetType(*value));
+    const VariableDataType type = ClassifyVariableDataType(*JqVariantGetType(*slot));
     *typeCode = type.typeCode;
     *isArray = type.isArray;
     *elementSize = type.elementSize;

@@ -10,7 +10,7 @@ class UtilityInterface;
 extern "C" {
 
 // How a value of the variant's type travels on the network; VariableDataType.h says what the answers mean.
-void fq_variable_GetDataTypeInfo(JqVariant** value, uint16_t* typeCode, uint32_t* isArray, uint32_t* elementSize, uint32_t* waveformPointSize);
+void fq_variable_GetDataTypeInfo(JqVariant** slot, uint16_t* typeCode, uint32_t* isArray, uint32_t* elementSize, uint32_t* waveformPointSize);
 fq::variable::UtilityInterface* fq_variable_GetUtilityInterface();  // there is one
 
 // Between \\plant\line\flow, the form of the network transport, and fq.var.net://plant/line/flow. kArgErr: something lacks or is

@@ -46,7 +46,7 @@ private:
 using JQClientPtr = std::shared_ptr<CJQClient>;
 
 // Any thread. Null: no live client.
-JQClientPtr FindJQClient(const CJQClient* client);
+JQClientPtr FindJQClient(const CJQClient* client);  // of any address; null: that is no live client
 
 // Main thread. From the end on nobody finds a client any more, and whoever waits for one goes on with its error.
 [[nodiscard]] MgErr StartJQClients();
@@ -56,7 +56,7 @@ extern "C" {
 
 constexpr uint32_t kCreateDefaultProjectWhichLoadsProviders = 0x01000000;  // for generic clients, and without effect
 // The kind has 24 bits, options those above. kArgErr: an option that is none; kMemErr: no such kind. A null place: no client is made.
-[[nodiscard]] MgErr InitJQClient(CJQClient** client, JQClientKindAndOptions kindAndOptions, OrNull<const void*> entryPoints);
+[[nodiscard]] MgErr InitJQClient(CJQClient** client, JQClientKindAndOptions kindAndOptions, OrNull<const void*> entryPoints);  // of a library client: its EntryPointList
 MgErr WaitJQClientReady(CJQClient* client);
 MgErr UninitJQClient(CJQClient* client);
 

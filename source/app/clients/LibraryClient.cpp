@@ -80,10 +80,10 @@ void CDLLClient::OpenUnits()
     }
 }
 
-void CDLLClient::OpenUnit(const std::string& unit, KQEntryPoint** entryPoint) const
+void CDLLClient::OpenUnit(const std::string& pathInLibrary, KQEntryPoint** entryPoint) const
 {
     PathRef path = m_path;
-    path.Append(PathRef(unit, PathRef::kStringDisplay));
+    path.Append(PathRef(pathInLibrary, PathRef::kStringDisplay));
     uint32_t ref = 0;
     OrThrow(KQRefGetByPath(m_context->GetImportedHandle(), &path, {.options = kKQRefTrusted | kKQRefReserve}, &ref));
     const MgErr err = CreateKQEntryPoint(entryPoint, ref);
@@ -174,13 +174,13 @@ static MgErr Reserve(uint32_t index, const JQClientPtr& client, EPDSRecord* reco
     return kNoErr;
 }
 
-MgErr ReserveEPDS(uint32_t index, CJQClient* client, EPDSRecord* record)
+MgErr ReserveEPDS(uint32_t entryPointIndex, CJQClient* client, EPDSRecord* record)
 {
     if (!record)
         return kUnspecifiedErr;
     *record = {};
     const JQClientPtr found = FindLibrary(client);
-    return found && !found->WaitUntilReady() ? Reserve(index, found, record) : kUnspecifiedErr;
+    return found && !found->WaitUntilReady() ? Reserve(entryPointIndex, found, record) : kUnspecifiedErr;
 }
 
 MgErr CopyDefForJQDLL(const EPDSRecord* record, int32_t terminal)
@@ -201,20 +201,20 @@ MgErr CopyDefForJQDLL(const EPDSRecord* record, int32_t terminal)
     return kNoErr;
 }
 
-MgErr CallKQFromDll(uint32_t index, CJQClient* client, const EPDSRecord* record)
+MgErr CallKQFromDll(uint32_t entryPointIndex, CJQClient* client, const EPDSRecord* record)
 {
-    const JQClientPtr found = FindReservation(index, client, record, false);
+    const JQClientPtr found = FindReservation(entryPointIndex, client, record, false);
     if (!found || !LibraryOf(found).MayBeCalled())  // the engine ends, and the unit with it
         return kUnspecifiedErr;
     return CallKQEntryOnECTX(record->header, nullptr, found->ShouldPumpOSMsgs());
 }
 
-MgErr ReleaseEPDS(uint32_t index, CJQClient* client, const EPDSRecord* record)
+MgErr ReleaseEPDS(uint32_t entryPointIndex, CJQClient* client, const EPDSRecord* record)
 {
-    const JQClientPtr found = FindReservation(index, client, record, true);
+    const JQClientPtr found = FindReservation(entryPointIndex, client, record, true);
     if (!found)
         return kUnspecifiedErr;
-    (void)ReleaseKQEPDS(LibraryOf(found).EntryPoint(index), record->header);
+    (void)ReleaseKQEPDS(LibraryOf(found).EntryPoint(entryPointIndex), record->header);
     return kNoErr;
 }
 

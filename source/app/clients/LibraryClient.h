@@ -42,7 +42,7 @@ public:
 private:
     void OpenLibrary();
     void OpenUnits();
-    void OpenUnit(const std::string& unit, KQEntryPoint** entryPoint) const;
+    void OpenUnit(const std::string& pathInLibrary, KQEntryPoint** entryPoint) const;
 
     std::vector<std::optional<std::string>> m_strings;  // until it is ready
     const bool m_doesNotPump;
@@ -59,10 +59,10 @@ extern "C" {
 
 // The text, which is cut to the length, is that of the unit that failed.
 MgErr WaitJQDLLReady(CJQClient* client, OrNull<char*> text, int32_t size);
-[[nodiscard]] MgErr ReserveEPDS(uint32_t index, CJQClient* client, EPDSRecord* record);
+[[nodiscard]] MgErr ReserveEPDS(uint32_t entryPointIndex, CJQClient* client, EPDSRecord* record);
 MgErr CopyDefForJQDLL(const EPDSRecord* record, int32_t terminal);  // an input gets the unit's own value
-MgErr CallKQFromDll(uint32_t index, CJQClient* client, const EPDSRecord* record);
-MgErr ReleaseEPDS(uint32_t index, CJQClient* client, const EPDSRecord* record);
+MgErr CallKQFromDll(uint32_t entryPointIndex, CJQClient* client, const EPDSRecord* record);
+MgErr ReleaseEPDS(uint32_t entryPointIndex, CJQClient* client, const EPDSRecord* record);
 void ReleaseThreadEC();  // a thread that will call no more
 
 }

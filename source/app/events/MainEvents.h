@@ -9,7 +9,7 @@ int32_t JQDefaultEventFilterProc(const WQEvent* entry);
 
 // Who handles a command code of WPostCodeEvent. On the start-up thread; the last one registered for a code counts,
 // null takes it back. Codes without a handler do nothing.
-using CodeHandler = void (*)(const uint32_t args[8]);
+using CodeHandler = void (*)(const uint32_t args[8]);  // the arguments that the code's row in CODE_EVENTS names
 void RegisterCodeHandler(CodeEvent code, OrNull<CodeHandler> handler);
 // The same for timers of the application window.
 using TimerHandler = void (*)();

@@ -9,7 +9,7 @@ struct PendingWork {
     bool (*anyPending)() = nullptr;
     void (*doPending)() = nullptr;
     int32_t (*importance)() = nullptr;           // of its background work, a WakeMode
-    void (*background)(int32_t flag) = nullptr;  // one slice of it
+    void (*background)(int32_t flag) = nullptr;  // one slice of it; 1: that is important
 };
 void RegisterPendingWork(const PendingWork* workToKeep);  // done in the order of registration
 void UnregisterPendingWork(const PendingWork* work);

@@ -16,7 +16,7 @@ MgErr PostAppEvent(WProc proc, bool unique, LoopKind loopKind, void* const args[
                    OrNull<WHoldProc> hold = nullptr, OrNull<WDuplicateProc> duplicate = nullptr, OrNull<void*> argument1 = nullptr,
                    OrNull<void*> argument2 = nullptr);
 // A command code for the main event procedure, with up to eight arguments.
-MgErr WPostCodeEvent(OrNull<Wind> window, CodeEvent code, const uint32_t args[8], bool unique, LoopKind loopKind, PostNesting nestingMode);
+MgErr WPostCodeEvent(OrNull<Wind> window, CodeEvent code, const uint32_t args[8], bool unique, LoopKind loopKind, PostNesting nestingMode);  // args: what the code's row in CODE_EVENTS names
 
 // True while a load holds back the events that must not run during one.
 bool IgnoreDueToNestingFlags(LoopMask loops);

@@ -6,7 +6,7 @@
 class JQContext;
 class PathRef;
 struct Wind_t;
-using Wind = Wind_t**;
+using Wind = Wind_t**;  // from WCreate, or one of the next two
 inline const Wind wCURWIND = reinterpret_cast<Wind>(-1);  // the current window
 inline const Wind wAPPWIND = reinterpret_cast<Wind>(-2);  // the application window, which nearly every event goes to
 

@@ -17,7 +17,7 @@ uint32_t WLoopMask(LoopKind loopKind);
 MgErr WInitEventQueue();
 MgErr WDisposeEventQueue();
 
-using WDuplicateProc = void (*)(void*, void*);
+using WDuplicateProc = void (*)(void*, void*);  // gets the two arguments that are given beside it
 
 // Appends a copy. A unique event that equals a queued one is dropped: the duplicate procedure, if any, is
 // called instead, and the result is 0. kMemErr: no queue, or it cannot grow.

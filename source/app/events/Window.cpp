@@ -83,7 +83,7 @@ Wind WCreate(WindowKind kind, OrNull<ConstPStr>, OrNull<WEventProc> proc, OrNull
     return window;
 }
 
-void WDestroy(Wind window)
+void WDestroy(OrNull<Wind> window)
 {
     if (!IsAlive(window) || (*window)->disposing || (*window)->closing)
         return;
@@ -210,7 +210,7 @@ static Wind_t* RecordOf(Wind window)
     return IsAlive(real) ? *real : nullptr;
 }
 
-void WSetEventProc(Wind window, WEventProc proc)
+void WSetEventProc(Wind window, OrNull<WEventProc> proc)
 {
     if (Wind_t* record = RecordOf(window))
         record->proc = proc;

@@ -19,7 +19,7 @@ Wind WCreate(WindowKind kind, OrNull<ConstPStr> title, OrNull<WEventProc> proc, 
              int32_t refcon);
 // The window gets a close event at once and nothing more; its record goes when the main loop comes by. A window
 // that is not there, or no more, is left alone.
-void WDestroy(Wind window);
+void WDestroy(OrNull<Wind> window);  // one that has gone is left alone
 
 // Delivers now, on this thread. The result of the window's procedure, else 0; windows that are gone get nothing.
 int32_t WSendEvent(WEvent event);
@@ -28,7 +28,7 @@ int32_t WEventAvail();
 
 // Resolves wCURWIND and wAPPWIND; when a window is required and there is none, the application window.
 Wind WRealWind(OrNull<Wind> window, Bool32 required);
-void WSetEventProc(Wind window, WEventProc proc);
+void WSetEventProc(Wind window, OrNull<WEventProc> proc);
 WindowKind WGetStyle(Wind window);
 int32_t WGetHostPort(Wind window);
 int32_t WBackgroundFlag();
@@ -39,7 +39,7 @@ void WSleep(uint32_t delayMs);
 class WMServer {
 public:
     virtual ~WMServer() = default;
-    virtual bool IsValidWindow(OrNull<Wind> window) const = 0;
+    virtual bool IsValidWindow(OrNull<Wind> window) const = 0;  // of any address
 };
 
 class WMgrCore : public WMServer {

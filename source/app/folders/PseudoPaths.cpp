@@ -76,13 +76,13 @@ class PathsImpl final : public IPaths {
     {
         return IsPseudoPath(path) && (!strict || IsMarker(path->ItemAt(0), "<foundkq>") || FindPseudoPath(path->ItemAt(0)));
     }
-    int32_t PseudoPathToPath(Path path, OrNull<const DirChain*> chain) override;
+    int32_t PseudoPathToPath(Path pathInOut, OrNull<const DirChain*> chain) override;
     MgErr ResolvePseudoPath(OrNull<JQContext*> context, Path* pathInOut) override
     {
         const DirChain* const chain = context ? context->TargetLibChain() : nullptr;
         return chain ? chain->ResolvePseudoPath(pathInOut) : kNoErr;
     }
-    bool PathToPseudoOrRelPath(Path path, OrNull<ConstPath> base, FolderMarkers mask, OrNull<const DirChain*> chain) override;
+    bool PathToPseudoOrRelPath(Path pathInOut, OrNull<ConstPath> base, FolderMarkers mask, OrNull<const DirChain*> chain) override;
     bool DoPseudoPathsMatch(OrNull<ConstPath> a, OrNull<ConstPath> b, OrNull<JQContext*> context) override;
     MgErr FLibDir(Path out, OrNull<const DirChain*> chain) override { return ::FLibDir(out, chain); }
     MgErr FGetSpecialDir(SpecialFolderNumber kind, Path out) override { return ::FGetSpecialDir(kind, out); }
@@ -100,13 +100,13 @@ class PathsImpl final : public IPaths {
     PathRef ResolvedInContext(const PathRef& path, OrNull<JQContext*> context);
 };
 
-int32_t PathsImpl::PseudoPathToPath(Path path, OrNull<const DirChain*> chain)
+int32_t PathsImpl::PseudoPathToPath(Path pathInOut, OrNull<const DirChain*> chain)
 {
-    if (!IsPseudoPath(path))
+    if (!IsPseudoPath(pathInOut))
         return 0;
-    if (IsMarker(path->ItemAt(0), "<rtmenudir>"))
+    if (IsMarker(pathInOut->ItemAt(0), "<rtmenudir>"))
         DBG_REPORT(kDWarnInternal, "RTMenuDir is referenced from a saved linkage");
-    const PseudoPath* const found = FindPseudoPath(path->ItemAt(0));
+    const PseudoPath* const found = FindPseudoPath(pathInOut->ItemAt(0));
     if (!found)
         return 0;
     PathRef folder(PathRef::kAbsolute);
@@ -114,22 +114,22 @@ int32_t PathsImpl::PseudoPathToPath(Path path, OrNull<const DirChain*> chain)
         OrThrow(found->folder(&folder, chain));
         if (!folder.IsOfType(PathRef::kAbsolute))
             throw JQExcept(kNotFoundErr, found->marker, _fileName_, __LINE__);
-        folder = WithRest(folder, *path, 1);
+        folder = WithRest(folder, *pathInOut, 1);
     });
-    *path = err ? PathRef() : folder;
+    *pathInOut = err ? PathRef() : folder;
     return 1;
 }
 
-bool PathsImpl::PathToPseudoOrRelPath(Path path, OrNull<ConstPath> base, FolderMarkers mask, OrNull<const DirChain*> chain)
+bool PathsImpl::PathToPseudoOrRelPath(Path pathInOut, OrNull<ConstPath> base, FolderMarkers mask, OrNull<const DirChain*> chain)
 {
-    const bool related = base && !base->IsEqual(*path, kIgnoreCase) && (path->IsWithin(*base, kIgnoreCase) || base->IsWithin(*path, kIgnoreCase));
+    const bool related = base && !base->IsEqual(*pathInOut, kIgnoreCase) && (pathInOut->IsWithin(*base, kIgnoreCase) || base->IsWithin(*pathInOut, kIgnoreCase));
     bool encoded = false;
-    if (!related && CodeOf([&] { encoded = EncodeInChains(path, mask, chain); }))
+    if (!related && CodeOf([&] { encoded = EncodeInChains(pathInOut, mask, chain); }))
         return false;
     if (encoded || !base)
         return true;
-    const PathRef common(*path, *base, kIgnoreCase);
-    return !common.IsValid() || common.Depth() == 0 || FRelPath(base, path, path) == kNoErr;
+    const PathRef common(*pathInOut, *base, kIgnoreCase);
+    return !common.IsValid() || common.Depth() == 0 || FRelPath(base, pathInOut, pathInOut) == kNoErr;
 }
 
 // By the first chain in which there is such a file, else by the last one.
@@ -181,13 +181,13 @@ int32_t PathIsPseudoPath(ConstPath path, Bool32 strict)
 {
     return AnswerOf([=](IPaths& paths) { return paths.PathIsPseudoPath(path, strict); });
 }
-int32_t PseudoPathToPath(Path path, OrNull<const DirChain*> chain)
+int32_t PseudoPathToPath(Path pathInOut, OrNull<const DirChain*> chain)
 {
-    return AnswerOf([=](IPaths& paths) { return paths.PseudoPathToPath(path, chain); });
+    return AnswerOf([=](IPaths& paths) { return paths.PseudoPathToPath(pathInOut, chain); });
 }
-int32_t PathToPseudoOrRelPath(Path path, OrNull<ConstPath> base, FolderMarkers mask, OrNull<const DirChain*> chain)
+int32_t PathToPseudoOrRelPath(Path pathInOut, OrNull<ConstPath> base, FolderMarkers mask, OrNull<const DirChain*> chain)
 {
-    return path ? AnswerOf([=](IPaths& paths) { return paths.PathToPseudoOrRelPath(path, base, mask, chain); }) : 0;
+    return pathInOut ? AnswerOf([=](IPaths& paths) { return paths.PathToPseudoOrRelPath(pathInOut, base, mask, chain); }) : 0;
 }
 int32_t DoPseudoPathsMatch(OrNull<ConstPath> a, OrNull<ConstPath> b, OrNull<JQContext*> context)
 {

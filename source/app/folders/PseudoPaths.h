@@ -8,8 +8,8 @@ IPaths* GetPathsInterface();  // only while the standard folders are up
 extern "C" {
 
 int32_t PathIsPseudoPath(ConstPath path, Bool32 strict);
-int32_t PseudoPathToPath(Path path, OrNull<const DirChain*> chain);
-int32_t PathToPseudoOrRelPath(Path path, OrNull<ConstPath> base, FolderMarkers mask, OrNull<const DirChain*> chain);
+int32_t PseudoPathToPath(Path pathInOut, OrNull<const DirChain*> chain);
+int32_t PathToPseudoOrRelPath(Path pathInOut, OrNull<ConstPath> base, FolderMarkers mask, OrNull<const DirChain*> chain);
 int32_t DoPseudoPathsMatch(OrNull<ConstPath> a, OrNull<ConstPath> b, OrNull<JQContext*> context);
 
 }

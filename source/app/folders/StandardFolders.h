@@ -39,4 +39,4 @@ PathRef* SharedFolder();  // of all products of the maker. Null: this machine ha
 
 // Where units are looked for, in order; see IPaths.
 const std::vector<PathRef>& KQSearchPaths();
-[[nodiscard]] MgErr SetKQSearchPaths(const std::vector<PathRef>& paths);  // for this run
+[[nodiscard]] MgErr SetKQSearchPaths(const std::vector<PathRef>& paths);  // for this run. A last element "*": with all folders below; "<foundkq>": where the load has found others

@@ -8,7 +8,7 @@ public:
     MgErr WPostUserProc(const PostedCall& call) override;
     int32_t PurgePostedProcs(PostedProc proc, void* firstArgument) override;
     bool WIsAtRootLevel() override;
-    MgErr PostUserEvent(CodeEvent code, const uint32_t (&args)[8], Bool32 unique) override;
+    MgErr PostUserEvent(CodeEvent code, const uint32_t (&args)[8], Bool32 unique) override;  // args: what the code's row in CODE_EVENTS names
     void StartTimer(TimerNumber timerId, uint32_t delayMs) override;
     void KillTimer(TimerNumber timerId) override;
     MgErr ReleaseAppResources() override;
@@ -17,7 +17,7 @@ public:
     bool IgnoreDueToNestingFlags(LoopMask loops) override;
     uint32_t WLoopMask(LoopKind loopKind) override;
     int32_t UIThreadExecutionStatus(OrNull<EContext*> runner) override;
-    std::string CfgToken(int32_t settingNumber) { return ::CfgToken(settingNumber); }
+    std::string CfgToken(SettingNumber settingNumber) { return ::CfgToken(settingNumber); }
     void* GetJQInternalStructRect() override;
     void RecordStatusPStr(ConstPStr line) override;
     int32_t SystemStateActive() override;

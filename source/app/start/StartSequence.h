@@ -13,9 +13,9 @@ enum OnStartError : int32_t {
 struct StartStep {
     const char* name;
     std::function<MgErr()> start;
-    std::function<void()> stop = nullptr;
+    std::function<void()> stop = nullptr;  // none: there is nothing to stop
     OnStartError onError = kStopStart;
-    const IServiceObject* service = nullptr;  // whose dependencies have to stand before it
+    const IServiceObject* service = nullptr;  // whose dependencies have to stand before it; null: none
 };
 StartStep ServiceStep(IServiceObject* service, OnStartError onError = kStopStart);
 

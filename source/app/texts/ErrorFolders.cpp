@@ -24,17 +24,17 @@ MgErr StartErrorFolders()
 }
 void StopErrorFolders() { gAddErrorFolders = nullptr; }
 
-MgErr GetErrorPaths(PathArrayHandle* foldersInOut)
+MgErr GetErrorPaths(PathArrayHandle* folders)
 {
-    if (!foldersInOut)
+    if (!folders)
         return kArgErr;
     IPaths& paths = *GetPathsInterface();
-    paths.DisposePathArray(foldersInOut);
+    paths.DisposePathArray(folders);
     const MgErr err = CodeOf([&] {
         for (const PathRef& folder : ErrorFolders())
-            OrThrow(paths.InsertIntoPathArray(foldersInOut, &folder, INT32_MAX));
+            OrThrow(paths.InsertIntoPathArray(folders, &folder, INT32_MAX));
     });
     if (err)
-        paths.DisposePathArray(foldersInOut);
+        paths.DisposePathArray(folders);
     return err;
 }

@@ -6,4 +6,4 @@ MgErr StartErrorFolders();  // only while the standard folders are up
 void StopErrorFolders();
 
 // Replaces *folders, which may be null, by ErrorFolders of diagnostics/errors/ErrorTexts.h. After an error it is null.
-extern "C" [[nodiscard]] MgErr GetErrorPaths(PathArrayHandle* foldersInOut);
+extern "C" [[nodiscard]] MgErr GetErrorPaths(PathArrayHandle* folders);

@@ -4,6 +4,6 @@
 #include "core/Types.h"
 
 // A line, formatted as SPrintf does it; at most 1000 bytes. The first one of a run moves the former log to ".bk".
-void RecordStatusPrintf(const char* format, ...);
+void RecordStatusPrintf(const char* format, ...);  // as of SPrintf: %p is a PStr
 void RecordStatusPStr(ConstPStr line);  // only when the setting "numStatusItemsToLog" asks for such lines
 void EndStatusLog();                     // the next line begins a new run

@@ -79,12 +79,12 @@ UDClassLibrary* FindClassLibraryLinkObj(const LinkIdentity& identity);
 UDClassLibrary* LoadClassLibraryForAPI(const LinkIdentity& api, LoadState* load);
 UDClassAPILinkObj* LoadAPILinkObj(OrNull<MgErr*> err, const LinkIdentity& api, LoadState* load);
 // A new one looks for the member that implements it, in its class and above. *err is only written when something was made.
-UDClassAPILinkObj* FindOrCreateAPILinkObj(MgErr* err, const LinkIdentity& api, UDClassLibrary* library, OrNull<LoadState*> load);
+UDClassAPILinkObj* FindOrCreateAPILinkObj(MgErr* err, const LinkIdentity& api, UDClassLibrary* library, OrNull<LoadState*> load);  // *err stays, if it is there already
 // Into the tree, and out of the place where it was.
 [[nodiscard]] MgErr LinkAPIToParentAPI(UDClassAPILinkObj* api, OrNull<LoadState*> load);
 // The APIs of one member in one class. Those of the usages that are named go into the tree; null: none.
 [[nodiscard]] MgErr CreateAPIsInClass(UDClassLibrary* library, const UDClassLibToKQLinkRef* member, OrNull<bool (*)(InvokeUsage)> isLinked,
-                                      OrNull<LoadState*> load);
+                                      OrNull<LoadState*> load);  // isLinked: which usages go into the tree
 // ... and in all that inherit it.
 [[nodiscard]] MgErr CreateMemberAPIs(UDClassLibrary* library, UDClassLibToKQLinkRef* member, bool linkToParents);
 

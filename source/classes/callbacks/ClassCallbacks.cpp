@@ -69,12 +69,12 @@ public:
             PPrintfp(text, format, cls.GetIdentity().GetDelimitedNamePStr());
         m_text = " " + StdStringFromPStr(text);
     }
-    void ModifyString(std::string* text) override { *text += m_text; }
-    void ModifyString(PStr text) override
+    void ModifyString(std::string* textInOut) override { *textInOut += m_text; }
+    void ModifyString(PStr textInOut) override
     {
-        const size_t added = std::min(m_text.size(), size_t(255 - text[0]));
-        std::memcpy(text + 1 + text[0], m_text.data(), added);
-        text[0] += added;
+        const size_t added = std::min(m_text.size(), size_t(255 - textInOut[0]));
+        std::memcpy(textInOut + 1 + textInOut[0], m_text.data(), added);
+        textInOut[0] += added;
     }
     void Delete() override { delete this; }
 

@@ -36,7 +36,7 @@ struct MutationRecord {
     MutationRecord& operator=(MutationRecord&&) noexcept = default;
 
     // Old names first, in their order, then the current one; under one name the lowest version first.
-    static int32_t UDClassVersionCompare(const void* a, const void* b, OrNull<void*> unused);
+    static int32_t UDClassVersionCompare(const void* a, const void* b, OrNull<void*> unused);  // a, b: MutationRecords
 
     [[nodiscard]] MgErr InitFromUDClass(OMUDClass* cls);  // what the class is now; kFailureErr: it has no parent
     [[nodiscard]] MgErr Write(JQDataWriter& writer) const;
@@ -44,8 +44,8 @@ struct MutationRecord {
     [[nodiscard]] MgErr ToFlattened(void* recordDatum) const;  // of GetUDClassMutationRecordTD
     // From the record before into this one.
     [[nodiscard]] MgErr MutateData(const TDR& storedType, OrNull<const void*> storedDataOrNone, const TDRCluster& newType,
-                                   OrNull<void*> newDataOrNone) const;
-    [[nodiscard]] MgErr ReplaceClassData(OMUDClass* cls);
+                                   OrNull<void*> newDataOrNone) const;  // none: of types without fields
+    [[nodiscard]] MgErr ReplaceClassData(OMUDClass* replacedClass);
 
     bool IsLayoutUnchanged() const { return recipe.size() == 1 && recipe[0] == kLayoutUnchanged; }
 
@@ -94,7 +94,7 @@ public:
     [[nodiscard]] MgErr Write(JQDataWriter& writer) const;
     [[nodiscard]] MgErr Read(JQDataReader& reader);
     [[nodiscard]] MgErr ToFlattened(UHandle* array) const;  // of GetUDClassMutationHistoryTD
-    [[nodiscard]] MgErr ReplaceClassData(OMUDClass* cls);   // all records; the first error ends it
+    [[nodiscard]] MgErr ReplaceClassData(OMUDClass* replacedClass);   // all records; the first error ends it
 
 private:
     void Sort();
@@ -110,9 +110,9 @@ public:
     using History = std::shared_ptr<const MutationHistory>;
 
     History Get(OrNull<LinkIdentity*> identity = nullptr) const;  // and the class that it was made for, without its path
-    void Set(const LinkIdentity& identity, History history);
+    void Set(const LinkIdentity& identityOrNone, History historyOrNone);
     void Clear() { Set(LinkIdentity::GetEmptyLinkIdentity(), nullptr); }
-    [[nodiscard]] MgErr ReplaceClassData(OMUDClass* cls);  // in all records
+    [[nodiscard]] MgErr ReplaceClassData(OMUDClass* replacedClass);  // in all records
 
 private:
     mutable Lock<"ClassMutation"> m_mutex;

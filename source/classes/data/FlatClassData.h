@@ -108,7 +108,7 @@ struct ReadInstruction {
     // kMutate: the version that stored the level.
     UDClassHistoryCache::History history;
     LibVersion version;
-    uint8_t nameIndex = 0;
+    uint8_t nameIndex = 0;  // a ClassNameIndex
     // kSkip: stored levels that the class has lost. kPass: levels that it has gained, which keep their default values.
     uint16_t count = 0;
 };

@@ -24,15 +24,15 @@ UDClassHistoryCache::History UDClassHistoryCache::Get(OrNull<LinkIdentity*> iden
     return m_history;
 }
 
-void UDClassHistoryCache::Set(const LinkIdentity& identity, History history)
+void UDClassHistoryCache::Set(const LinkIdentity& identityOrNone, History historyOrNone)
 {
-    LinkIdentity own = LinkIdentity::LinkIdentityWithPathOrEmpty(identity, nullptr);
+    LinkIdentity own = LinkIdentity::LinkIdentityWithPathOrEmpty(identityOrNone, nullptr);
     const std::lock_guard guard(m_mutex);
     std::swap(m_identity, own);
-    m_history.swap(history);  // the former one ends behind the lock
+    m_history.swap(historyOrNone);  // the former one ends behind the lock
 }
 
-MgErr UDClassHistoryCache::ReplaceClassData(OMUDClass* cls)
+MgErr UDClassHistoryCache::ReplaceClassData(OMUDClass* replacedClass)
 {
     LinkIdentity identity;
     const History history = Get(&identity);
@@ -40,7 +40,7 @@ MgErr UDClassHistoryCache::ReplaceClassData(OMUDClass* cls)
         return kNoErr;
     return CodeOf([&] {
         const auto changed = std::make_shared<MutationHistory>(*history);
-        OrThrow(changed->ReplaceClassData(cls));
+        OrThrow(changed->ReplaceClassData(replacedClass));
         Set(identity, changed);
     });
 }

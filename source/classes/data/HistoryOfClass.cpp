@@ -21,11 +21,11 @@ MgErr MutationRecord::InitFromUDClass(OMUDClass* cls)
     return AllocDefaultData(hasData ? static_cast<const uint8_t*>(cls->GetDefaultData()) + cls->OneLvlDataOfst() : nullptr);
 }
 
-MgErr MutationRecord::ReplaceClassData(OMUDClass* cls)
+MgErr MutationRecord::ReplaceClassData(OMUDClass* replacedClass)
 {
     if (!type || !defaultData)
         return kNoErr;
-    return ReplaceDataVisitorFunction(type, static_cast<uint8_t*>(defaultData.GetData()), cls);
+    return ReplaceDataVisitorFunction(type, static_cast<uint8_t*>(defaultData.GetData()), replacedClass);
 }
 
 MgErr MutationHistory::FromUDClass(OMUDClass* cls)
@@ -43,10 +43,10 @@ MgErr MutationHistory::FromUDClass(OMUDClass* cls)
     });
 }
 
-MgErr MutationHistory::ReplaceClassData(OMUDClass* cls)
+MgErr MutationHistory::ReplaceClassData(OMUDClass* replacedClass)
 {
     for (MutationRecord& record : m_records)
-        if (const MgErr err = record.ReplaceClassData(cls))
+        if (const MgErr err = record.ReplaceClassData(replacedClass))
             return err;
     return kNoErr;
 }

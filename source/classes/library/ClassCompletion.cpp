@@ -126,7 +126,7 @@ MgErr UDClassLibrary::CreateInheritsRef(const LinkIdentity& parent, LoadState* l
     return err || !watcher.Get() ? err : ref->PossiblyLoadRefeeIfReferComplete(load);
 }
 
-MgErr UDClassLibrary::FindParent(const LinkIdentity& parent, OrNull<LoadState*> load)
+MgErr UDClassLibrary::FindParent(const LinkIdentity& parent, LoadState* load)
 {
     if (load && load->cancelled)
         return kNoErr;

@@ -7,10 +7,10 @@
 #include "core/JQExcept.h"
 #include "linker/graph/LoadState.h"
 
-void UDClassLibrary::SetLocalName(const std::string& name)
+void UDClassLibrary::SetLocalName(const std::string& nameOrDefault)
 {
     const std::string before = LocalName();
-    JQLibrary::SetLocalName(name);
+    JQLibrary::SetLocalName(nameOrDefault);
     if (!m_class || LocalName() == before)
         return;
     const TDROMId id = m_class->GetId();

@@ -19,16 +19,16 @@ void UDClassLibrary::GeneologyUnload()
         m_class->HistoryCache().Clear();
 }
 
-void UDClassLibrary::ReplaceAllWithPlaceHolder(OMUDClass* cls, bool keep)
+void UDClassLibrary::ReplaceAllWithPlaceHolder(OMUDClass* loadedClass, bool keep)
 {
-    if (!cls || cls->IsPlaceholder()) {
-        DBG_REPORT(kDWarn, (cls ? "Should not pass a place holder class to UDClassLibrary::ReplaceAllWithPlaceHolder"
+    if (!loadedClass || loadedClass->IsPlaceholder()) {
+        DBG_REPORT(kDWarn, (loadedClass ? "Should not pass a place holder class to UDClassLibrary::ReplaceAllWithPlaceHolder"
                                         : "NULL udClassPtr passed to UDClassLibrary::ReplaceAllWithPlaceHolder"));
         return;
     }
     constexpr int32_t kByPlaceholder = 1;
     OMUDClass* made = nullptr;
-    const MgErr err = OMUDClassMgr::MMgr->SummonZombie(cls, OMUDClassMgr::SummonMode(kByPlaceholder), nullptr, nullptr, nullptr, &made);
+    const MgErr err = OMUDClassMgr::MMgr->SummonZombie(loadedClass, OMUDClassMgr::SummonMode(kByPlaceholder), nullptr, nullptr, nullptr, &made);
     const FoundClass placeholder(made);
     if (err || !made || !made->IsPlaceholder()) {
         DBG_REPORT(kDAbort, "placeHolderUDClassPtr is not a placeholder class.");
@@ -36,7 +36,7 @@ void UDClassLibrary::ReplaceAllWithPlaceHolder(OMUDClass* cls, bool keep)
     }
     if (!keep)
         made->SetRemoveWhenUnused();
-    if (const MgErr replaceErr = ReplaceClassDataEverywhere(cls))
+    if (const MgErr replaceErr = ReplaceClassDataEverywhere(loadedClass))
         DBG_REPORT(kDAbort, "(1) Cannot support error during cross-context sync. Error=" << replaceErr);
 }
 

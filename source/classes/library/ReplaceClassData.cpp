@@ -46,10 +46,10 @@ MgErr ReplaceClassDataEverywhere(OMUDClass* replacedClass)
     return first;
 }
 
-MgErr ReplaceClassDataInRecord(const TDR& type, OrNull<void*> data, OMUDClass* cls)
+MgErr ReplaceClassDataInRecord(const TDR& type, OrNull<void*> data, OMUDClass* replacedClass)
 {
     const bool hasElements = type.IsClust() && TDRCluster(type).GetNumElts();
-    return hasElements ? ReplaceDataVisitorFunction(type, static_cast<uint8_t*>(data), cls) : kNoErr;
+    return hasElements ? ReplaceDataVisitorFunction(type, static_cast<uint8_t*>(data), replacedClass) : kNoErr;
 }
 
 static void AlertClassMutationFailure(const LinkIdentity& identity)

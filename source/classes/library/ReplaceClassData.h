@@ -7,6 +7,6 @@ class OMUDClass;
 // Goes on after an error and gives the first one.
 MgErr ReplaceClassDataEverywhere(OMUDClass* replacedClass);
 // Data of that type. Those without elements hold none.
-MgErr ReplaceClassDataInRecord(const TDR& type, OrNull<void*> data, OMUDClass* cls);
+MgErr ReplaceClassDataInRecord(const TDR& type, OrNull<void*> data, OMUDClass* replacedClass);  // null: of types without elements
 // In what the class remembers of its history. One that cannot follow is forgotten, and somebody is told.
 void ApplyClassMutationHistory(OMUDClass* cls, OMUDClass* replaced);

@@ -58,7 +58,7 @@ public:
     bool IsClassNameVisibleInProbe() const { return m_isNameVisibleInProbe; }
     bool IsTransferClass() const { return m_isTransferClass; }  // it may leave to its children what they must override
     const std::string& Genealogy() const { return m_genealogy; }  // the class's history as text; empty: none
-    void SetGenealogy(std::string text) { m_genealogy = std::move(text); }
+    void SetGenealogy(std::string textOrNone) { m_genealogy = std::move(textOrNone); }
     const std::shared_ptr<const RenamedLibrary>& RenamedPackedLibrary() const { return m_renamed; }  // around it, for who reads that text
 
     // -- The class. Null until it is made; the class manager keeps it.
@@ -88,7 +88,7 @@ public:
     MgErr PropertyDefChanged(PropertyDefItem* folder, bool notifyAPIs);
 
     // -- Data that outlives its class
-    static void ReplaceAllWithPlaceHolder(OMUDClass* cls, bool keep);
+    static void ReplaceAllWithPlaceHolder(OMUDClass* loadedClass, bool keep);
     bool DataInstOfHeritageExists();  // of it, a descendant, or a class that it holds and is held by
     void UpdateClassHoldingInflationCounts();
     void UpdateHeldByMethods();  // takes longer: for those who ask whether somebody else needs the class
@@ -97,7 +97,7 @@ public:
     JQGuidType GetFriendshipGUID(const QualifiedName& library) const;  // null: none was recorded for that library
 
     // -- JQLibrary
-    void SetLocalName(const std::string& name) override;
+    void SetLocalName(const std::string& nameOrDefault) override;
     MgErr Load(IjqProjectDataItem* root, bool reload, LoadState* load, OrNull<ReadLibLinkInfoRec*> rec) override;
     MgErr LoadAttribute(const std::string& name, const JqVariant& value, OrNull<ReadLibLinkInfoRec*> rec) override;
     QuadChar PersistentGUIDToLibItemType(const _GUID& guid) const override;
@@ -144,7 +144,7 @@ private:
     MgErr RemoveCore(bool recurse);
     MgErr CompleteMembers(LoadState* load);
     MgErr ReadParentIdentity(LinkIdentity* parent) const;
-    MgErr FindParent(const LinkIdentity& parent, OrNull<LoadState*> load);
+    MgErr FindParent(const LinkIdentity& parent, LoadState* load);
 
     UDClassLibInheritsLinkRef* m_inheritsRef = nullptr;  // members may ask for it thousands of times
     ClassAPIs m_apis{this};

@@ -122,14 +122,14 @@ public:
                     return true;
         return false;
     }
-    MgErr GetParentLibrary(LinkObj* udClass, LinkObj** parent) override
+    MgErr GetParentLibrary(LinkObj* classLibrary, LinkObj** parent) override
     {
-        *parent = static_cast<UDClassLibrary*>(udClass)->GetParentClassLibrary();
+        *parent = static_cast<UDClassLibrary*>(classLibrary)->GetParentClassLibrary();
         return *parent ? kNoErr : kNotFoundErr;
     }
-    JQGuidType FindFriendshipGuid(const LinkObj* udClass, const QualifiedName& library) override
+    JQGuidType FindFriendshipGuid(const LinkObj* classLibrary, const QualifiedName& library) override
     {
-        return static_cast<const UDClassLibrary*>(udClass)->GetFriendshipGUID(library);
+        return static_cast<const UDClassLibrary*>(classLibrary)->GetFriendshipGUID(library);
     }
 
     MgErr ReserveUDClass(void* classLibrary, void* reservation) override

@@ -81,7 +81,7 @@ public:
     bool IsClassNameVisibleInProbe() const;
     bool Equals(const TDROMId& id) const override;
     // Whether a look-up by that id gives this class. Who has a value of the class needn't look then.
-    bool IsFoundBy(const TDUDClassInstDAZuImp* id) const { return IsFoundById() && id == GetId().GetDAZuImpPtr().Get(); }
+    bool IsFoundBy(OrNull<const TDUDClassInstDAZuImp*> id) const { return IsFoundById() && id == GetId().GetDAZuImpPtr().Get(); }
     void SetFoundById(bool found) { m_isFoundById.store(found, std::memory_order_relaxed); }  // under the lock of the classes
 
     // -- Its relatives

@@ -115,26 +115,26 @@ static bool Fits(const OMUDClass& cls, const QualifiedName& name, OrNull<const J
     return IsInContext(cls, context) && cls.GetIdentity().GetName().Equals(name);
 }
 
-OMUDClass* OMUDClassMgr::SearchRegistered(const QualifiedName& name, OrNull<const JQContext*> context) const
+OMUDClass* OMUDClassMgr::SearchRegistered(const QualifiedName& nameOrNone, OrNull<const JQContext*> context) const
 {
     const ThMutexHolder lock(GetOMClassesMutex());
     OMUDClass* renamed = nullptr;
-    for (auto [each, end] = m_byName.equal_range(LinkIdentityBucketHash(name)); each != end; ++each) {
+    for (auto [each, end] = m_byName.equal_range(LinkIdentityBucketHash(nameOrNone)); each != end; ++each) {
         OMUDClass* const cls = each->second;
-        if (Fits(*cls, name, context))
+        if (Fits(*cls, nameOrNone, context))
             return cls;
-        if (!renamed && IsInContext(*cls, context) && cls->WasCalled(name))
+        if (!renamed && IsInContext(*cls, context) && cls->WasCalled(nameOrNone))
             renamed = cls;
     }
     return renamed;
 }
 
-OMUDClass* OMUDClassMgr::Search(const QualifiedName& name, OrNull<const JQContext*> context) const
+OMUDClass* OMUDClassMgr::Search(const QualifiedName& nameOrNone, OrNull<const JQContext*> context) const
 {
     for (const Construction* each = m_underConstruction; each; each = each->next)
-        if (each->thread == std::this_thread::get_id() && Fits(*each->cls, name, context))
+        if (each->thread == std::this_thread::get_id() && Fits(*each->cls, nameOrNone, context))
             return each->cls;
-    return SearchRegistered(name, context);
+    return SearchRegistered(nameOrNone, context);
 }
 
 OMUDClassMgr::Construction::Construction(OMUDClassMgr* manager, OMUDClass* cls) : cls(cls), m_manager(manager)
@@ -165,13 +165,13 @@ static void Give(OMUDClass* cls, OrNull<OMUDClass**> out)
 
 static bool IsUltimateName(const QualifiedName& name) { return name.GetNumParts() == 1 && name.GetLastPart() == g_kUltBaseClassLinkNameC; }
 
-bool FindClassByName(const QualifiedName& name, OrNull<const JQContext*> contextOrAny, OrNull<OMUDClass**> found, ClassLookup lookup)
+bool FindClassByName(const QualifiedName& nameOrNone, OrNull<const JQContext*> contextOrAny, OrNull<OMUDClass**> found, ClassLookup lookup)
 {
     OMUDClassMgr* const manager = OMUDClassMgr::MMgr;
     if (!manager)
         return false;
     const ThMutexHolder lock(GetOMClassesMutex());
-    OMUDClass* const cls = IsAnyContext(contextOrAny) || IsUltimateName(name) ? UltimateBaseClass() : manager->Search(name, contextOrAny);
+    OMUDClass* const cls = IsAnyContext(contextOrAny) || IsUltimateName(nameOrNone) ? UltimateBaseClass() : manager->Search(nameOrNone, contextOrAny);
     if (!cls || (cls->IsPlaceholder() && !(lookup & kPlaceholdersCount)))
         return false;
     Give(cls, found);
@@ -217,16 +217,16 @@ void FoundClassDeletor::operator()(OMUDClass* cls) const
         cls->Release();
 }
 
-MgErr AddOrGetClass(const QualifiedName& name, OrNull<const JQContext*> contextOrAny, OMUDClass** found, ClassLookup lookup)
+MgErr AddOrGetClass(const QualifiedName& nameOrNone, OrNull<const JQContext*> contextOrAny, OMUDClass** found, ClassLookup lookup)
 {
     *found = nullptr;
     if (lookup == 4) {
-        DBG_REPORT(kDWarn, "AddOrGetClass (" << name.GetLastPart().c_str() << ") called for loading with insufficient information");
+        DBG_REPORT(kDWarn, "AddOrGetClass (" << nameOrNone.GetLastPart().c_str() << ") called for loading with insufficient information");
         lookup = kFindOrMakePlaceholder;
     }
-    if (FindClassByName(name, contextOrAny, found, lookup))
+    if (FindClassByName(nameOrNone, contextOrAny, found, lookup))
         return kNoErr;
-    return lookup == kFindOrMakePlaceholder && OMUDClassMgr::MMgr ? MakePlaceholderLike(name, contextOrAny, found) : kNotFoundErr;
+    return lookup == kFindOrMakePlaceholder && OMUDClassMgr::MMgr ? MakePlaceholderLike(nameOrNone, contextOrAny, found) : kNotFoundErr;
 }
 
 MgErr AddOrGetClass(OrNull<const TDUDClassInstDAZuImp*> id, OrNull<const JQContext*> contextOrAny, OMUDClass** found, ClassLookup lookup)

@@ -38,12 +38,12 @@ public:
     MgErr CreateCacheForId(const TDROMId& id) override { return kNotSupportedErr; }
     MgErr AddClass(OMClass* ownClass) override;
     MgErr RemoveClass(OMClass* cls) override;
-    MgErr AddClass(const TDROMId& id, const std::string& name, const std::string& localName, const std::string& dataName) override { return kArgErr; }
+    MgErr AddClass(const TDROMId& id, const std::string& name, const std::string& localNameOrNone, const std::string& dataNameOrNone) override { return kArgErr; }
     bool IsParent(const TDROMId& ancestorOrNone, const TDROMId& cls) override;  // a class counts as its own
 
     // Puts another class in the place of one that has data. The old one is kept until RemoveZombie.
     [[nodiscard]] MgErr SummonZombie(OMUDClass* old, SummonMode mode, OrNull<const LinkIdentity*> identity, OrNull<OMUDClass*> parent,
-                                     OrNull<Gexon*> control, OMUDClass** made);
+                                     OrNull<Gexon*> control, OMUDClass** made);  // a placeholder needs an identity; kByClass of others parent and control, and no identity
 
     // Data that waited for a class of that name are of this one from now on.
     [[nodiscard]] MgErr RenameClass(OMUDClass* cls, const LinkIdentity& identity);
@@ -68,7 +68,7 @@ private:
     friend MgErr AddPlaceholderClass(const LinkIdentity& identity, OrNull<Gexon*> control, OrNull<OMUDClass**> made, bool goesWhenUnused);
     friend MgErr ReplaceLoadedClass(OMUDClass* old, const LinkIdentity& identity, OrNull<OMUDClass*> parent, OrNull<Gexon*> control,
                                     OMUDClass** made);
-    friend bool FindClassByName(const QualifiedName& name, OrNull<const JQContext*> contextOrAny, OrNull<OMUDClass**> found, ClassLookup lookup);
+    friend bool FindClassByName(const QualifiedName& nameOrNone, OrNull<const JQContext*> contextOrAny, OrNull<OMUDClass**> found, ClassLookup lookup);
 
     // A class that isn't whole yet is found by the thread that builds it, and by nobody else.
     struct Construction {
@@ -85,14 +85,14 @@ private:
         OMUDClassMgr* const m_manager;
     };
 
-    OMUDClass* Search(const QualifiedName& name, OrNull<const JQContext*> context) const;
-    OMUDClass* SearchRegistered(const QualifiedName& name, OrNull<const JQContext*> context) const;
-    template <class Setup> MgErr Build(OMUDClass* cls, OMUDClass* parent, OrNull<OMUDClass**> made, Setup setup);
+    OMUDClass* Search(const QualifiedName& nameOrNone, OrNull<const JQContext*> context) const;
+    OMUDClass* SearchRegistered(const QualifiedName& nameOrNone, OrNull<const JQContext*> context) const;
+    template <class Setup> MgErr Build(OMUDClass* cls, OMUDClass* parent, OrNull<OMUDClass**> made, Setup setup);  // setup: gives a MgErr
     enum Wanted : bool { kAnyClass, kPlaceholder };
     OMUDClass* RegisteredAs(const LinkIdentity& identity, Wanted wanted) const;  // null: none
     MgErr Enter(OMUDClass* cls, AutoRelease<OMUDClass>* entered);
     MgErr MakeSuccessor(OrNull<UDClassLibrary*> library, SummonMode mode, const LinkIdentity& identity, OrNull<OMUDClass*> parent,
-                        OrNull<Gexon*> control, OrNull<OMUDClass**> made);
+                        OrNull<Gexon*> control, OrNull<OMUDClass**> made);  // kByClass with a library: a parent, too
 
     // How often a name may have come to mean another class: what ids remember from before is out of date. Under the lock of the
     // classes; it goes on when another manager follows.
@@ -107,7 +107,7 @@ private:
 };
 
 // Takes the caller's reference. If nobody has values of the class, the main thread sees whether it can go. Any thread
-void ReleaseUnused(OMUDClass* cls);
+void ReleaseUnused(OMUDClass* cls);  // takes the caller's reference
 
 // For who looks classes up: a placeholder that came of that goes again if nobody has made a value of it.
 struct FoundClassDeletor {
@@ -116,9 +116,9 @@ struct FoundClassDeletor {
 using FoundClass = AutoRelease<OMUDClass, FoundClassDeletor>;
 
 OMUDClass* UltimateBaseClass();  // without a reference for the caller
-bool FindClassByName(const QualifiedName& name, OrNull<const JQContext*> contextOrAny, OrNull<OMUDClass**> found, ClassLookup lookup);
+bool FindClassByName(const QualifiedName& nameOrNone, OrNull<const JQContext*> contextOrAny, OrNull<OMUDClass**> found, ClassLookup lookup);
 MgErr FindClassByIdentity(const LinkIdentity& identity, OrNull<OMUDClass**> found);  // always kNoErr; without a class *found stays
-[[nodiscard]] MgErr AddOrGetClass(const QualifiedName& name, OrNull<const JQContext*> contextOrAny, OMUDClass** found, ClassLookup lookup);
+[[nodiscard]] MgErr AddOrGetClass(const QualifiedName& nameOrNone, OrNull<const JQContext*> contextOrAny, OMUDClass** found, ClassLookup lookup);
 // A null id is one of no class.
 [[nodiscard]] MgErr AddOrGetClass(OrNull<const TDUDClassInstDAZuImp*> id, OrNull<const JQContext*> contextOrAny, OMUDClass** found,
                                   ClassLookup lookup);
@@ -127,7 +127,7 @@ MgErr FindClassByIdentity(const LinkIdentity& identity, OrNull<OMUDClass**> foun
 // Gives the class itself if somebody has loaded it meanwhile.
 [[nodiscard]] MgErr AddPlaceholderClass(const LinkIdentity& identity, OrNull<Gexon*> control, OrNull<OMUDClass**> made, bool goesWhenUnused = false);
 [[nodiscard]] MgErr ReplaceLoadedClass(OMUDClass* old, const LinkIdentity& identity, OrNull<OMUDClass*> parent, OrNull<Gexon*> control,
-                                       OMUDClass** made);
+                                       OMUDClass** made);  // only a placeholder may lack parent and control
 MgErr RemoveZombie(OMUDClass* cls);  // kArgErr: it is none. One that still has values goes with the last of them
 MgErr ReplaceClassDataInContext(OMUDClass* old);
 

@@ -17,6 +17,6 @@ int32_t CountAllClassValues(const TDR& type, void* data);
 // The class that is replaced, by the one that took its place.
 MgErr ReplaceDataVisitorFunction(const TDR& type, uint8_t* data, void* oldOMUDClass);
 // The same in all data of a unit. Data spaces that run stay as they are, and are added to the others.
-MgErr ReplaceClassValuesInKQ(Gexon* unit, OMUDClass* oldClass, std::set<const DataSpace*>* running);
+MgErr ReplaceClassValuesInKQ(Gexon* unit, OMUDClass* oldClass, std::set<const DataSpace*>* running);  // running: those that run are added
 void ReplaceClassValuesInDS(DataSpace* dataSpace, OMUDClass* oldClass, OMUDClass* newClass);
 int32_t CountClassValuesInKQ(Gexon* unit, OrNull<const OMUDClass*> cls);

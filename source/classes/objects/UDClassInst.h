@@ -14,7 +14,7 @@ struct UDClassInstRecord {
     bool mayUnload = false;             // then
 };
 
-// As it lies in data spaces: null, or an instance. Nothing here runs by itself.
+// As it lies in data spaces: an instance, or null before its first value; then it can be written, but not copied. Nothing here runs by itself.
 struct UDClassInstPtr {
     UDClassInstRecord* instance = nullptr;
 

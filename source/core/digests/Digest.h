@@ -46,15 +46,15 @@ struct SHA256Digest {
 static_assert(sizeof(SHA256Digest) == 32);
 
 void SHA256Transform(uint32_t stateInOut[8], const uint8_t block[64]);
-void ComputeSHA256(const void* data, int32_t size, uint32_t state[8]);
+void ComputeSHA256(const void* data, int32_t size, uint32_t hash[8]);
 void ComputeScrambledSHA256(SHA256Digest* digest, const void* data, int32_t size);
 void ClearScrambledSHA256Digest(SHA256Digest* digest);
 void SetScrambledSHA256Digest(SHA256Digest* digest, const uint32_t clear[8]);
 void UnscrambleSHA256DigestTo(const SHA256Digest* source, uint32_t clear[8]);
 int32_t SHA256DigestsEqual(const SHA256Digest* a, const SHA256Digest* b);
 // 32 pairs of hexadecimal digits. Anything else gives kArgErr and the null digest.
-[[nodiscard]] MgErr SHA256DigestFromHexText(SHA256Digest* digest, const char* text);
-[[nodiscard]] MgErr SHA256DigestFromLStr(SHA256Digest* digest, const LStrHandle* hexText);
+[[nodiscard]] MgErr SHA256DigestFromHexText(SHA256Digest* digest, const char* hexText);  // 64 digits
+[[nodiscard]] MgErr SHA256DigestFromLStr(SHA256Digest* digest, const LStrHandle* hexText);  // 64 digits
 void ScrambleSHA256DigestInPlace(SHA256Digest* digest);
 
 // The digest of the empty text. This and the null digest are built before any other static object.
@@ -62,5 +62,5 @@ extern const MD5Digest kDefaultPassword;
 
 // Gives data 16 random bytes and digest their MD5. When digest holds the mode phrase instead, data stays and digest
 // gets its MD5. 0, or 1 for a null handle or without memory.
-extern "C" int32_t GetMD5Digest(LStrHandle data, LStrHandle phraseThenDigest);
+extern "C" int32_t GetMD5Digest(LStrHandle dataInOut, LStrHandle phraseThenDigest);
 void SetMD5DigestModePhrase(const char* phraseToKeep);  // a setting: install it before anybody asks for a digest

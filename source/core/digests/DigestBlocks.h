@@ -5,7 +5,7 @@
 
 // Calls transform(block) for each block of 64 bytes. Behind the message come a 1 bit, zero bits, and the length field.
 template <class Transform>
-void ForEachPaddedBlock(const void* data, uint32_t size, uint64_t lengthField, Transform transformBlock)
+void ForEachPaddedBlock(const void* data, uint32_t size, uint64_t lengthField, Transform transformBlock)  // lengthField: ends the last block as it stands
 {
     auto* bytes = static_cast<const uint8_t*>(data);
     uint32_t whole = size / 64 * 64;

@@ -163,21 +163,21 @@ static MgErr SizeTo16(LStrHandle text)
     return err;
 }
 
-int32_t GetMD5Digest(LStrHandle data, LStrHandle phraseThenDigest)
+int32_t GetMD5Digest(LStrHandle dataInOut, LStrHandle phraseThenDigest)
 {
-    if (!data || !phraseThenDigest)
+    if (!dataInOut || !phraseThenDigest)
         return 1;
     if (!IsModePhrase(phraseThenDigest)) {
-        if (SizeTo16(data))
+        if (SizeTo16(dataInOut))
             return 1;
         JQGuidType random;
         MakeRandomGUID(&random);
-        std::memcpy((*data)->str, &random, sizeof random);
+        std::memcpy((*dataInOut)->str, &random, sizeof random);
     }
     if (SizeTo16(phraseThenDigest))
         return 1;
     MD5Digest result;
-    ComputeScrambledMD5OfLStr(&result, data);
+    ComputeScrambledMD5OfLStr(&result, dataInOut);
     RevealScrambledDigest(&result, (*phraseThenDigest)->str);
     return 0;
 }

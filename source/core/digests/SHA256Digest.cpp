@@ -50,10 +50,10 @@ void SHA256Transform(uint32_t stateInOut[8], const uint8_t block[64])
         stateInOut[i] += s[i];
 }
 
-void ComputeSHA256(const void* data, int32_t size, uint32_t state[8])
+void ComputeSHA256(const void* data, int32_t size, uint32_t hash[8])
 {
-    std::copy(kInitHash.begin(), kInitHash.end(), state);
-    ForEachPaddedBlock(data, size, uint64_t(size) * 8, [=](const uint8_t* block) { SHA256Transform(state, block); });
+    std::copy(kInitHash.begin(), kInitHash.end(), hash);
+    ForEachPaddedBlock(data, size, uint64_t(size) * 8, [=](const uint8_t* block) { SHA256Transform(hash, block); });
 }
 
 // XORs the key stream of the address at which the masked form lies.
@@ -113,7 +113,7 @@ static MgErr FromHex(SHA256Digest* digest, const char* text, const char* end)
     return kNoErr;
 }
 
-MgErr SHA256DigestFromHexText(SHA256Digest* digest, const char* text) { return FromHex(digest, text, text + std::strlen(text)); }
+MgErr SHA256DigestFromHexText(SHA256Digest* digest, const char* hexText) { return FromHex(digest, hexText, hexText + std::strlen(hexText)); }
 
 MgErr SHA256DigestFromLStr(SHA256Digest* digest, const LStrHandle* hexText)
 {

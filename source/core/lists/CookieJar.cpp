@@ -201,7 +201,7 @@ MgErr MCDisposeCookie(MCJar jar, uint32_t cookie, OrNull<void*> infoOut)
     return kNoErr;
 }
 
-int32_t MCIsACookie(OrNull<MCJar> jar, uint32_t cookie) { return FindEntry(jar, cookie) != nullptr; }
+int32_t MCIsACookie(OrNull<MCJar> jar, MaybeCookie cookie) { return FindEntry(jar, cookie) != nullptr; }
 
 // Another thread may change it meanwhile. A function of its own: most jars have a word a cookie, and those look-ups need no frame.
 [[gnu::noinline]] static MgErr CopyLongInfo(MCJar jar, uint32_t cookie, void* infoOut)

@@ -9,6 +9,9 @@
 #include "core/Types.h"
 #include <type_traits>
 
+// Any number, of which is asked whether it is a live cookie: also 0, and one that has gone.
+using MaybeCookie = uint32_t;
+
 struct MCJarRec;
 using MCJar = MCJarRec*;
 
@@ -29,7 +32,7 @@ MCJar MCNewJarEx(uint32_t infoSize, Bool32 refCounted);  // at most kMaxCookieIn
 MgErr MCDisposeJar(OrNull<MCJar> jar);  // with the cookies that are still live; null is fine
 uint32_t MCNewCookie(MCJar jar, const void* info);  // 0: no memory, or the jar is full
 MgErr MCDisposeCookie(MCJar jar, uint32_t cookie, OrNull<void*> infoOut);
-int32_t MCIsACookie(OrNull<MCJar> jar, uint32_t cookie);
+int32_t MCIsACookie(OrNull<MCJar> jar, MaybeCookie cookie);
 MgErr MCGetCookieInfo(MCJar jar, uint32_t cookie, void* infoOut);
 MgErr MCSetCookieInfo(MCJar jar, uint32_t cookie, const void* info);
 // The address stays readable until the jar is disposed, but the record there may end or change at any time.
@@ -76,7 +79,7 @@ public:
     MCJar GetJar() const { return m_jar; }
     MgErr Size(int32_t* count) const { return MCJarSize(m_jar, count); }
     int32_t Size() const;
-    bool IsACookie(uint32_t cookie) const { return MCIsACookie(m_jar, cookie) != 0; }
+    bool IsACookie(MaybeCookie cookie) const { return MCIsACookie(m_jar, cookie) != 0; }
     MgErr GetCookieList(CookieList& list) const;  // empty after an error
 
 protected:

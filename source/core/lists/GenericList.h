@@ -86,14 +86,14 @@ public:
         return -1;
     }
     // The first slot for which compare(slot, value, extra) gives 0.
-    template <class Compare, class Extra> int32_t FindIf(const T& value, Compare compare, Extra extra) const
+    template <class Compare, class Extra> int32_t FindIf(const T& value, Compare compare, Extra extra) const  // compare(slot, value, extra) is 0 for it
     {
         return IndexWhere([&](const T& slot) { return compare(slot, value, extra) == 0; });
     }
 
     // In a list that Sort has sorted by compare(key, &slot, context). Where the key is missing, the complement of the
     // place at which it belongs.
-    template <class Key, class Compare, class Context> int32_t BinarySearch(const Key& key, Compare compare, Context context) const
+    template <class Key, class Compare, class Context> int32_t BinarySearch(const Key& key, Compare compare, Context context) const  // compare(key, &slot, context)
     {
         int32_t first = 0;
         int32_t last = Count() - 1;

@@ -42,7 +42,7 @@ uint32_t DSGetHandleSize(const void* handle);
 [[nodiscard]] MgErr DSSetHandleSizeOrNewHandle(void* handleVariable, uint32_t size);
 [[nodiscard]] MgErr DSResizeHandleClr(void* handleVariable, uint32_t size);
 [[nodiscard]] MgErr DSSetHandleSizeOrDispose(void* handleVariable, uint32_t size);  // size 0 disposes
-[[nodiscard]] MgErr DSCopyBlockToHandle(void* handleVariable, OrNull<const void*> source, uint32_t size);
+[[nodiscard]] MgErr DSCopyBlockToHandle(void* handleVariable, OrNull<const void*> source, uint32_t size);  // source null: only for size 0
 [[nodiscard]] MgErr DSCopyHandle(void* destinationVariable, OrNull<const void*> sourceHandle);  // null source: disposes
 // Replaces the handle by a copy of its own, or by null on failure; the old one still belongs to whoever
 // else holds it.
@@ -86,7 +86,7 @@ void AZHPurge(void* handle);
 void AZHNoPurge(void* handle);
 
 void ClearMem(void* data, uint32_t size);
-void MoveBlock(OrNull<const void*> source, void* destination, uint32_t size);  // ranges may overlap
+void MoveBlock(OrNull<const void*> source, void* destination, uint32_t size);  // ranges may overlap; source null: only for size 0
 void SwapBlock(void* a, void* b, uint32_t size);
 int32_t BlockCmp(const void* a, const void* b, uint32_t size);         // difference of the first differing bytes
 

@@ -17,7 +17,7 @@ static int32_t gCDRIntervalTicks;
 static ThThread gThCountDownThread;
 static ThEvent gStopTicker, gTickerStopped;  // kept from the first start on: a stalled ticker may still use them
 
-void CDMgrSetRegister(uint32_t ticks) { std::atomic_ref(gCDReg).store(ticks); }
+void CDMgrSetRegister(uint32_t intervals) { std::atomic_ref(gCDReg).store(intervals); }
 uint32_t CDMgrGetRegister() { return std::atomic_ref(gCDReg).load(); }
 void CDMgrSetSecondRegister(OrNull<uint32_t*> wordToKeep) { gSecondReg = wordToKeep; }
 void ResetCountDownRegCallback() { CDMgrSetRegister(0); }

@@ -10,7 +10,7 @@ using CountDownProc = void (*)();
 MgErr CDMgrFinish();              // the procedure is not called any more once this returns
 
 // The registers are plain words that stop at 0; any thread may write them at any time.
-void CDMgrSetRegister(uint32_t ticks);
+void CDMgrSetRegister(uint32_t intervals);  // of the ticker; 0: now
 uint32_t CDMgrGetRegister();
 void CDMgrSetSecondRegister(OrNull<uint32_t*> wordToKeep);  // the caller's own word, or null
 void ResetCountDownRegCallback();            // clears the first register

@@ -86,7 +86,7 @@ void ProcessThreadOccurrences();         // the same for the calling thread's gr
 
 // A restartable one-shot timer: the callback runs on the group of the thread that started it.
 
-struct OccurWait {
+struct OccurWait {  // OccurWaitInit makes it, before all others
     uint32_t occurrence;
     uint32_t handler;
     int32_t created;

@@ -69,7 +69,7 @@ void WaitForOccurCallbacksIn(const void* code, uint32_t size)
 
 static uint32_t NextCount(uint32_t count) { return count + 1 == kNeverSet ? count + 2 : count + 1; }
 
-Occ* FindOccurrence(uint32_t cookie)
+Occ* FindOccurrence(MaybeOccurrence cookie)
 {
     Occ* occurrence;
     return gOccurJar.GetCookieInfo(cookie, &occurrence) ? nullptr : occurrence;

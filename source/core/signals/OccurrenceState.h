@@ -76,7 +76,7 @@ extern CookieJar<occh*> gOccHandlerJar;
 
 // All of these want the lock.
 
-Occ* FindOccurrence(uint32_t cookie);  // null: none, as for the next one
+Occ* FindOccurrence(MaybeOccurrence cookie);  // null: none, as for the next one
 occh* FindHandler(uint32_t cookie);
 void TakeOff(TimerQueue& queue, TimerNode* node);
 

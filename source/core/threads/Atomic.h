@@ -32,7 +32,7 @@ template <AtomicWord T> int32_t AtomicCompareAndSwap(T* word, std::type_identity
 {
     return AtomicCompareExchange(expected, newValue, word);
 }
-template <class T> int32_t AtomicCompareAndSwapPtr(T** word, std::type_identity_t<T>* newValue, std::type_identity_t<T>* expected,
+template <class T> int32_t AtomicCompareAndSwapPtr(T** word, OrNull<std::type_identity_t<T>*> newValue, OrNull<std::type_identity_t<T>*> expected,
                                                    OrNull<ThMutexRec*> unused = nullptr)
 {
     return __atomic_compare_exchange_n(word, &expected, newValue, false, __ATOMIC_SEQ_CST, __ATOMIC_SEQ_CST);

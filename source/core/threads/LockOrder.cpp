@@ -21,12 +21,12 @@ static constinit thread_local struct {
 
 void WatchLockOrder() { gWatchesLockOrder = true; }
 
-uint8_t LockOrderClass(OrNull<const char*> name)
+uint8_t LockOrderClass(OrNull<const char*> nameOrNone)
 {
-    if (!gWatchesLockOrder || !name || !*name)
+    if (!gWatchesLockOrder || !nameOrNone || !*nameOrNone)
         return 0;
     char key[sizeof gNames[0]];
-    snprintf(key, sizeof key, "%s", name);
+    snprintf(key, sizeof key, "%s", nameOrNone);
     std::lock_guard lock(gNamesLock);
     for (int i = 1; i < kClasses; i++) {
         if (!*gNames[i])

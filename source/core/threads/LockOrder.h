@@ -11,7 +11,7 @@ extern constinit bool gWatchesLockOrder;
 void WatchLockOrder();  // a ThMutex from its creation on
 
 // For the lock layer. 0: not watched.
-uint8_t LockOrderClass(OrNull<const char*> name);
+uint8_t LockOrderClass(OrNull<const char*> nameOrNone);
 void NoteLockTaken(LockClass lockClass);  // before waiting for it; reports a wrong order and stops the engine
 void NoteLockHeld(LockClass lockClass);  // was taken without waiting, which is right in any order
 void NoteLockGiven(LockClass lockClass);

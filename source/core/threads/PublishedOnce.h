@@ -12,7 +12,7 @@ public:
     PublishedOnce& operator=(const PublishedOnce&) = delete;
 
     T* Get() const { return LoadFirst(m_object); }
-    T* Publish(std::unique_ptr<T> made)  // the one that counts
+    T* Publish(OrNull<std::unique_ptr<T>> made)  // the one that counts
     {
         T* first = nullptr;
         if (made && m_object.compare_exchange_strong(first, made.get(), std::memory_order_acq_rel))

@@ -6,10 +6,10 @@
 
 constexpr uint32_t kMutexVerifier = 0x7874754D;
 
-MgErr ThMutexCreate(ThMutex* mutex, OrNull<const char*> name)
+MgErr ThMutexCreate(ThMutex* mutex, OrNull<const char*> nameOrNone)
 {
     SEM_ID semaphore = semMCreate(kSemQueuePriority | kSemInversionSafe);
-    *mutex = semaphore ? new (std::nothrow) ThMutexRec{semaphore, kMutexVerifier, WordsOf(semaphore), LockOrderClass(name)} : nullptr;
+    *mutex = semaphore ? new (std::nothrow) ThMutexRec{semaphore, kMutexVerifier, WordsOf(semaphore), LockOrderClass(nameOrNone)} : nullptr;
     if (*mutex)
         return kNoErr;
     if (semaphore)

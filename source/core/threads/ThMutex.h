@@ -15,7 +15,7 @@ struct ThMutexRec {
 using ThMutex = ThMutexRec*;
 
 // kMemErr: *mutex is null then. The name is for those who look for locks taken in the wrong order.
-[[nodiscard]] MgErr ThMutexCreate(ThMutex* mutex, OrNull<const char*> name);
+[[nodiscard]] MgErr ThMutexCreate(ThMutex* mutex, OrNull<const char*> nameOrNone);
 // Each does nothing for null. The owner may acquire again, and then releases as often.
 void ThMutexAcquire(OrNull<ThMutex> mutex);
 void ThMutexRelease(OrNull<ThMutex> mutex);
@@ -34,7 +34,7 @@ public:
         if (mutex && (mutex->orderClass || !mutex->words.TakeAtOnce())) [[unlikely]]
             ThMutexAcquire(mutex);
     }
-    ThMutexHolder(ThMutex mutex, LockUse use) : ThMutexHolder(use == kTakesLock ? mutex : nullptr) {}
+    ThMutexHolder(OrNull<ThMutex> mutex, LockUse use) : ThMutexHolder(use == kTakesLock ? mutex : nullptr) {}
     ~ThMutexHolder()
     {
         if (m_mutex && (m_mutex->orderClass || !m_mutex->words.GiveAtOnce())) [[unlikely]]

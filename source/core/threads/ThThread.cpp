@@ -249,12 +249,12 @@ MgErr ThSetSystemPriority(ThPriority level, OrNull<const int32_t*> newPriority, 
     return kNoErr;
 }
 
-void ThThreadSetUserData(OrNull<ThThread> thread, OrNull<void*> userData, QuadChar kind)
+void ThThreadSetUserData(OrNull<ThThread> thread, OrNull<void*> userData, QuadChar kindOrNone)
 {
     if (!thread)
         return;
     thread->userData = userData;
-    thread->userDataKind = kind;
+    thread->userDataKind = kindOrNone;
 }
 
 QuadChar ThThreadGetUserData(OrNull<ThThread> thread, void** data)

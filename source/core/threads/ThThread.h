@@ -38,8 +38,8 @@ int32_t ThThreadGetIndex(OrNull<ThThread> thread);  // null: the calling thread'
 
 MgErr ThThreadSetPriority(ThThread thread, ThPriority level);
 ThPriority ThThreadGetPriority(ThThread thread);
-MgErr ThSetSystemPriority(ThPriority level, OrNull<const int32_t*> newPriority, OrNull<int32_t*> oldPriority);
-void ThThreadSetUserData(OrNull<ThThread> thread, OrNull<void*> userData, QuadChar kind);
+MgErr ThSetSystemPriority(ThPriority level, OrNull<const int32_t*> newPriority, OrNull<int32_t*> oldPriority);  // the system's: from 0, the most urgent, to 255
+void ThThreadSetUserData(OrNull<ThThread> thread, OrNull<void*> userData, QuadChar kindOrNone);
 QuadChar ThThreadGetUserData(OrNull<ThThread> thread, void** data);
 // The calling thread's, if it is of that kind; else null. Inline, because each call of a sub-unit asks.
 inline void* ThThreadOwnData(QuadChar kind)

@@ -3,6 +3,9 @@
 #include "core/Types.h"
 #include <compare>
 
+// Of a second, in units of 2^-64.
+using TimeFraction = uint64_t;
+
 // A moment on the clock of MilliSecs, which wraps every 49 days.
 using ClockTime = uint32_t;
 
@@ -21,7 +24,7 @@ public:
     // Infinities, numbers that are none and all beyond the range give the largest or the smallest time.
     explicit ATime128(double seconds);
     ATime128(double seconds, double fraction);  // the sum of the two
-    static constexpr ATime128 FromParts(int64_t seconds, uint64_t fraction)
+    static constexpr ATime128 FromParts(int64_t seconds, TimeFraction fraction)
     {
         return ATime128(uint32_t(uint64_t(seconds) >> 32), uint32_t(seconds), uint32_t(fraction >> 32),
                         uint32_t(fraction));
@@ -34,7 +37,7 @@ public:
     }
     constexpr uint64_t GetFraction() const { return uint64_t(m_fractionHigh) << 32 | m_fractionLow; }
     constexpr uint32_t GetSeconds32() const { return m_secondsLow; }  // the seconds count of older interfaces
-    constexpr void SetFraction(uint64_t fraction) { *this = FromParts(GetSeconds(), fraction); }
+    constexpr void SetFraction(TimeFraction fraction) { *this = FromParts(GetSeconds(), fraction); }
     void Get(OrNull<int32_t*> secondsHigh, OrNull<uint32_t*> secondsLow, OrNull<uint32_t*> fractionHigh, OrNull<uint32_t*> fractionLow) const;
 
     ATime128& operator+=(const ATime128& other);  // wraps
@@ -63,7 +66,7 @@ inline constexpr ATime128 kMaxParsedTime = ATime128::FromParts(34'618'060'800, 0
 // The epoch in 100-nanosecond ticks since 1601-01-01, the unit of file times of other systems.
 inline constexpr ATime128 k_1904FileTime = ATime128::FromParts(95'616'288'000'000'000, 0);
 
-ATime128 FileTimeToATime128(uint32_t ticksHigh, uint32_t ticksLow);
+ATime128 FileTimeToATime128(uint32_t ticksHigh, uint32_t ticksLow);  // 100 nanoseconds each, since 1601
 int32_t PinToParsedTimeRange(ATime128* timeInOut);  // 1 when t lay outside what text can be read as, and was moved
 
 // Between a seconds count since 1904 and one since 1970; both wrap.

@@ -183,10 +183,10 @@ MgErr ReshapeArrayTDR(const TDR& element, OrNull<UHandle*> source, UHandle* dest
     return Dispose(inPlace ? sourceBlock : block, old, inPlace ? taken : 0, oldCount);
 }
 
-MgErr ReshapeArray(const DSTM* map, int32_t tmi, OrNull<UHandle*> source, UHandle* destination, int32_t sourceDimensions,
+MgErr ReshapeArray(const DSTM* map, int32_t elementTmi, OrNull<UHandle*> source, UHandle* destination, int32_t sourceDimensions,
                    int32_t dimensions, WantedSizes sizes)
 {
-    return ReshapeArrayTDR(map->GetTME(tmi).GetTD(), source, destination, sourceDimensions, dimensions, sizes);
+    return ReshapeArrayTDR(map->GetTME(elementTmi).GetTD(), source, destination, sourceDimensions, dimensions, sizes);
 }
 
 namespace {
@@ -214,7 +214,7 @@ struct Gathering {
 };
 }
 
-MgErr ReshapeSubArray(const DSTM* map, int32_t tmi, const SubArray* source, UHandle* destination, int32_t sourceDimensions,
+MgErr ReshapeSubArray(const DSTM* map, int32_t elementTmi, const SubArray* source, UHandle* destination, int32_t sourceDimensions,
                       int32_t dimensions, WantedSizes sizes)
 {
     if (!source || !destination) {
@@ -223,7 +223,7 @@ MgErr ReshapeSubArray(const DSTM* map, int32_t tmi, const SubArray* source, UHan
     }
     if (!IsDimensionCount(sourceDimensions) || !IsDimensionCount(dimensions))
         return kArgErr;
-    const ArrayBlock block = BlockOf(map->GetTME(tmi).GetTD(), dimensions);
+    const ArrayBlock block = BlockOf(map->GetTME(elementTmi).GetTD(), dimensions);
     const NewSizes wanted(sizes, dimensions);
     int32_t tooManyInSource = 0, tooManyInOld;
     const uint32_t available = source->dataPtr ? NSubArrayElts(sourceDimensions, source->dimensions, &tooManyInSource) : 0;

@@ -25,10 +25,10 @@ MgErr InitArray(const DSTM* map, int32_t tmi, const void* value, UHandle* array,
 
 // The source's elements, one row after the other, as far as there is room; the rest gets its default value. Both may be
 // the same array. Without elements the destination is null.
-MgErr ReshapeArray(const DSTM* map, int32_t tmi, OrNull<UHandle*> source, UHandle* destination, int32_t sourceDimensions,
+MgErr ReshapeArray(const DSTM* map, int32_t elementTmi, OrNull<UHandle*> source, UHandle* destination, int32_t sourceDimensions,
                    int32_t dimensions, WantedSizes sizes);
 // The same from a view, which may lie in the destination. An empty array keeps sizes such as 0 by 3.
-MgErr ReshapeSubArray(const DSTM* map, int32_t tmi, const SubArray* source, UHandle* destination, int32_t sourceDimensions,
+MgErr ReshapeSubArray(const DSTM* map, int32_t elementTmi, const SubArray* source, UHandle* destination, int32_t sourceDimensions,
                       int32_t dimensions, WantedSizes sizes);
 [[nodiscard]] MgErr ReshapeArrayTDR(const TDR& element, OrNull<UHandle*> source, UHandle* destination, int32_t sourceDimensions,
                                     int32_t dimensions, WantedSizes sizes);
@@ -44,7 +44,7 @@ inline MgErr InsertIntoArray(UHandle* array, int32_t dimensions, int32_t eltSize
 // was not there.
 MgErr DeleteFromArray(UHandle* filledSource, int32_t arrayIndexOrNone, OrNull<UHandle*> output, PackedDimensions dimensionCounts, int32_t eltSize,
                       int32_t headerSize, int32_t dimension, int32_t index, SliceCount length, int32_t deletedHeaderSize, OrNull<void*> deleted,
-                      const DSTM* map, int32_t outputIndexOrNone);
+                      const DSTM* map, int32_t outputIndexOrNone);  // the indexes are those of arrays in the map; a header size of 0: deleted is one element
 
 // How many elements the type declares, with the highest bit when all its sizes are fixed. -1: some size is variable;
 // 0x80000000: too many.

@@ -4,8 +4,8 @@
 
 void ReverseArray(int32_t count, void* first, int32_t eltSize);
 // An element goes shift places towards the end, and from there on from the start; a negative shift is the other way.
-void RotateArray(int32_t shift, int32_t count, void* first, int32_t eltSize);
-void RotateSubArray(int32_t shift, const SubArray* vectorView, int32_t eltSize);  // with one dimension
+void RotateArray(int32_t shift, int32_t count, void* first, int32_t eltSize);  // shift below 0: towards the start
+void RotateSubArray(int32_t shift, const SubArray* vectorView, int32_t eltSize);  // with one dimension; shift as above
 
 // Of two dimensions, whose elements begin behind their sizes. kMemErr: the first changes nothing, matrices become 0 by 0.
 MgErr TransposeArray(OrNull<UHandle> matrix, int32_t eltSize);

@@ -147,7 +147,7 @@ MgErr FlatHandleResize(uint32_t eltSize, uint32_t headerSize, UHandle* array, ui
 
 // Numbers
 
-MgErr NumericArrayResize(TDTypeCode numberCode, int32_t dimensions, UHandle* array, uint32_t count)
+MgErr NumericArrayResize(NumberTypeCode numberCode, int32_t dimensions, UHandle* array, uint32_t count)
 {
     const uint32_t eltSize = IsBasicNumericCode(numberCode) ? NumSize(numberCode) : 0;
     if (!eltSize || !IsDimensionCount(dimensions))
@@ -206,24 +206,24 @@ MgErr ArrayResizeTDR(const TDR& element, int32_t dimensions, UHandle* array, OrN
     return err;
 }
 
-MgErr SetArraySizeDSTM(const DSTM* map, int32_t tmi, int32_t dimensions, UHandle* array, uint32_t count, Bool32 keep)
+MgErr SetArraySizeDSTM(const DSTM* map, int32_t elementTmi, int32_t dimensions, UHandle* array, uint32_t count, Bool32 keep)
 {
-    return SetArraySizeFromTDR(map->GetTME(tmi).GetTD(), dimensions, array, count, keep);
+    return SetArraySizeFromTDR(map->GetTME(elementTmi).GetTD(), dimensions, array, count, keep);
 }
 
-MgErr SetArraySzAndInflateNewEltDSTM(const DSTM* map, int32_t tmi, int32_t dimensions, UHandle* array, uint32_t count)
+MgErr SetArraySzAndInflateNewEltDSTM(const DSTM* map, int32_t elementTmi, int32_t dimensions, UHandle* array, uint32_t count)
 {
-    return SetArraySzAndInflateNewEltTDR(map->GetTME(tmi).GetTD(), dimensions, array, count);
+    return SetArraySzAndInflateNewEltTDR(map->GetTME(elementTmi).GetTD(), dimensions, array, count);
 }
 
-MgErr ArrayResizeDSTM(const DSTM* map, int32_t tmi, int32_t dimensions, UHandle* array, OrNull<UHandle> sizesOf)
+MgErr ArrayResizeDSTM(const DSTM* map, int32_t elementTmi, int32_t dimensions, UHandle* array, OrNull<UHandle> sizesOf)
 {
-    return ArrayResizeTDR(map->GetTME(tmi).GetTD(), dimensions, array, sizesOf);
+    return ArrayResizeTDR(map->GetTME(elementTmi).GetTD(), dimensions, array, sizesOf);
 }
 
-MgErr VectorResizeRT(const DSTM* map, int32_t tmi, UHandle* array, OrNull<UHandle> sizeOf)
+MgErr VectorResizeRT(const DSTM* map, int32_t elementTmi, UHandle* array, OrNull<UHandle> sizeOf)
 {
-    return Set1DArraySizeFromTDR(map->GetTME(tmi).GetTD(), array, FirstSize(sizeOf));
+    return Set1DArraySizeFromTDR(map->GetTME(elementTmi).GetTD(), array, FirstSize(sizeOf));
 }
 
 // Arrays behind objects
@@ -254,7 +254,7 @@ MgErr ArrayInterfaceResizeTDR(const TDR& element, int32_t dimensions, IUnknown**
     return ArrayResizeTDR(element, dimensions, slot, sizes);
 }
 
-MgErr ArrayInterfaceResizeDSTM(const DSTM* map, int32_t tmi, int32_t dimensions, IUnknown** filledSlot, OrNull<IUnknown*> sizesOf)
+MgErr ArrayInterfaceResizeDSTM(const DSTM* map, int32_t elementTmi, int32_t dimensions, IUnknown** filledSlot, OrNull<IUnknown*> sizesOf)
 {
-    return ArrayInterfaceResizeTDR(map->GetTME(tmi).GetTD(), dimensions, filledSlot, sizesOf);
+    return ArrayInterfaceResizeTDR(map->GetTME(elementTmi).GetTD(), dimensions, filledSlot, sizesOf);
 }

@@ -23,16 +23,16 @@ MgErr FlatHandleResize(uint32_t eltSize, uint32_t headerSize, UHandle* array, ui
 uint32_t RoundUpArrayEltNum(uint32_t count, int32_t eltSize);
 
 // Numbers by their type code, with or without its attribute. The sizes are the caller's; no block is ever disposed of.
-MgErr NumericArrayResize(TDTypeCode numberCode, int32_t dimensions, UHandle* array, uint32_t count);
+MgErr NumericArrayResize(NumberTypeCode numberCode, int32_t dimensions, UHandle* array, uint32_t count);
 
 // Elements of any type, by the entry of a type map: those cut off are released, new ones get their default value where
 // zeros are none. The first two leave the sizes to the caller.
-MgErr SetArraySizeDSTM(const DSTM* map, int32_t tmi, int32_t dimensions, UHandle* array, uint32_t count, Bool32 keep);
-MgErr SetArraySzAndInflateNewEltDSTM(const DSTM* map, int32_t tmi, int32_t dimensions, UHandle* array, uint32_t count);
-MgErr ArrayResizeDSTM(const DSTM* map, int32_t tmi, int32_t dimensions, UHandle* array, OrNull<UHandle> sizesOf);
-MgErr VectorResizeRT(const DSTM* map, int32_t tmi, UHandle* array, OrNull<UHandle> sizeOf);
+MgErr SetArraySizeDSTM(const DSTM* map, int32_t elementTmi, int32_t dimensions, UHandle* array, uint32_t count, Bool32 keep);
+MgErr SetArraySzAndInflateNewEltDSTM(const DSTM* map, int32_t elementTmi, int32_t dimensions, UHandle* array, uint32_t count);
+MgErr ArrayResizeDSTM(const DSTM* map, int32_t elementTmi, int32_t dimensions, UHandle* array, OrNull<UHandle> sizesOf);
+MgErr VectorResizeRT(const DSTM* map, int32_t elementTmi, UHandle* array, OrNull<UHandle> sizeOf);
 // Of the arrays behind two objects. Both have to own a whole array: else the query's error.
-MgErr ArrayInterfaceResizeDSTM(const DSTM* map, int32_t tmi, int32_t dimensions, IUnknown** filledSlot, OrNull<IUnknown*> sizesOf);
+MgErr ArrayInterfaceResizeDSTM(const DSTM* map, int32_t elementTmi, int32_t dimensions, IUnknown** filledSlot, OrNull<IUnknown*> sizesOf);
 
 [[nodiscard]] MgErr SetArraySzAndInflateNewEltTDR(const TDR& element, int32_t dimensions, UHandle* array, uint32_t count);
 [[nodiscard]] MgErr ArrayResizeTDR(const TDR& element, int32_t dimensions, UHandle* array, OrNull<UHandle> sizesOf);

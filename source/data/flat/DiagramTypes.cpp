@@ -157,7 +157,7 @@ static TDVintage Classify(const FlatTD& record)
     }
 }
 
-TDVintage ClassifyOldTD(OrNull<const void*> record, uint32_t length) { return Classify(FlatTD(record, length)); }
+TDVintage ClassifyOldTD(OrNull<const void*> record, uint32_t size) { return Classify(FlatTD(record, size)); }
 
 // Old clients
 

@@ -26,9 +26,9 @@ enum TDVintage : int32_t {
     kVintageUnclear = 3,  // the name of a string fits neither
     kVintageDamaged = 4,
 };
-TDVintage ClassifyOldTD(OrNull<const void*> record, uint32_t length);
+TDVintage ClassifyOldTD(OrNull<const void*> record, uint32_t size);
 
 // A type and, if wanted, a datum of it, between what clients of version 4 know and this version. Either output may be
 // null. kArgErr: no type for the data, or something damaged; both outputs are as they were.
 [[nodiscard]] MgErr ConvertOldFlatData(OrNull<Int16Array**> type, OrNull<Int16Array***> newType, OrNull<LStrHandle> data, OrNull<LStrHandle*> newData,
-                                       OrNull<const JQContext*> context, bool toVersion4);
+                                       OrNull<const JQContext*> context, bool toVersion4);  // type null: only without data

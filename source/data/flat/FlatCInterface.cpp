@@ -134,7 +134,7 @@ static TDR TypeAt(int16_t** type, int32_t offset)
     return TypeOf(*type ? reinterpret_cast<const int16_t*>(reinterpret_cast<const uint8_t*>(*type) + offset) : nullptr);
 }
 
-int32_t AlignDatum(const int16_t* type, int32_t offset) { return TypeOf(type).AlignDatum(offset); }
+int32_t AlignDatum(const int16_t* flatType, int32_t offset) { return TypeOf(flatType).AlignDatum(offset); }
 
 // Comparison
 
@@ -152,14 +152,14 @@ static const int16_t* ThroughSingleClusters(OrNull<const int16_t*> type)
 
 int32_t CompareTDForCopy(int16_t** a, int16_t** b) { return Compare(ThroughSingleClusters(*a), ThroughSingleClusters(*b)); }
 
-int16_t* NthTDPtr(OrNull<int16_t*> type, int32_t index)
+int16_t* NthTDPtr(OrNull<int16_t*> flatType, int32_t index)
 {
-    return reinterpret_cast<int16_t*>(const_cast<uint8_t*>(NthTD(FlatTD(type), index)));
+    return reinterpret_cast<int16_t*>(const_cast<uint8_t*>(NthTD(FlatTD(flatType), index)));
 }
 
-MgErr TDStandardize(int16_t* type, Bool32 toStandard)
+MgErr TDStandardize(int16_t* flatType, Bool32 toStandard)
 {
-    return type ? TDStandardize(reinterpret_cast<uint8_t*>(type), FlatTD(type).Size(), toStandard) : kArgErr;
+    return flatType ? TDStandardize(reinterpret_cast<uint8_t*>(flatType), FlatTD(flatType).Size(), toStandard) : kArgErr;
 }
 
 int16_t* GetTypeFromJqVariant(OrNull<const JqVariant*> variant)
@@ -171,51 +171,51 @@ int16_t* GetTypeFromJqVariant(OrNull<const JqVariant*> variant)
 
 // Data
 
-MgErr CopyDataI16Ptr(const int16_t* type, const void* source, void* destination)
+MgErr CopyDataI16Ptr(const int16_t* flatType, const void* source, void* destination)
 {
     if (!source || !destination)
         return kArgErr;
-    return AskType(type, [=](const TDR& td) { return td.CopyData(source, destination, nullptr, 0); });
+    return AskType(flatType, [=](const TDR& td) { return td.CopyData(source, destination, nullptr, 0); });
 }
 
-MgErr CopyData(int16_t** type, const void* source, void* destination) { return CopyDataI16Ptr(*type, source, destination); }
+MgErr CopyData(int16_t** flatType, const void* source, void* destination) { return CopyDataI16Ptr(*flatType, source, destination); }
 
-MgErr ResetToDefaultData(int16_t** type, void* datum) { return datum ? TypeOf(*type).ResetToDefaultData(datum) : kArgErr; }
+MgErr ResetToDefaultData(int16_t** flatType, void* datum) { return datum ? TypeOf(*flatType).ResetToDefaultData(datum) : kArgErr; }
 
-int32_t DataSize(int16_t** type)
+int32_t DataSize(int16_t** flatType)
 {
-    return AskType(*type, [](const TDR& td) { return td.DataSize(); });
+    return AskType(*flatType, [](const TDR& td) { return td.DataSize(); });
 }
 
-int32_t DeflateData(int16_t** type, OrNull<void*> start, void* end) { return TypeOf(*type).DeflateData(start, end, true); }
+int32_t DeflateData(int16_t** flatType, OrNull<void*> start, void* end) { return TypeOf(*flatType).DeflateData(start, end, true); }
 
-int32_t DeflateSubData(int16_t** type, OrNull<void*> start, void* end) { return TypeOf(*type).DeflateData(start, end, false); }
+int32_t DeflateSubData(int16_t** flatType, OrNull<void*> start, void* end) { return TypeOf(*flatType).DeflateData(start, end, false); }
 
-int32_t DeflateSubData_Old(int16_t** type, int32_t typeOffset, OrNull<void*> start, void* end)
+int32_t DeflateSubData_Old(int16_t** flatType, int32_t typeOffset, OrNull<void*> start, void* end)
 {
-    return TypeAt(type, typeOffset).DeflateData(start, end, false);
+    return TypeAt(flatType, typeOffset).DeflateData(start, end, false);
 }
 
-int32_t FlatSize(int16_t** type, OrNull<const void*> datum) { return FlatSizeTDR(TypeOf(*type), datum, gJQAPIVersion); }
+int32_t FlatSize(int16_t** flatType, OrNull<const void*> datum) { return FlatSizeTDR(TypeOf(*flatType), datum, gJQAPIVersion); }
 
-void* FlattenData(void* buffer, int16_t** type, OrNull<const void*> datum) { return FlattenDataToBuffer(buffer, TypeOf(*type), datum,
+void* FlattenData(void* buffer, int16_t** flatType, OrNull<const void*> datum) { return FlattenDataToBuffer(buffer, TypeOf(*flatType), datum,
     gJQAPIVersion); }
 
 // Sizes
 
-MgErr SetArraySize(int16_t** type, int32_t typeOffset, int32_t dimensions, UHandle* array, int32_t count)
+MgErr SetArraySize(int16_t** flatType, int32_t typeOffset, int32_t dimensions, UHandle* array, int32_t count)
 {
-    return count < 0 ? kArgErr : SetArraySizeFromTDR(TypeAt(type, typeOffset), dimensions, array, count, false);
+    return count < 0 ? kArgErr : SetArraySizeFromTDR(TypeAt(flatType, typeOffset), dimensions, array, count, false);
 }
 
-MgErr SetArraySzAndInflateNewElt(int16_t** type, int32_t typeOffset, int32_t dimensions, UHandle* array, int32_t count)
+MgErr SetArraySzAndInflateNewElt(int16_t** flatType, int32_t typeOffset, int32_t dimensions, UHandle* array, int32_t count)
 {
-    return count < 0 ? kArgErr : SetArraySzAndInflateNewEltTDR(TypeAt(type, typeOffset), dimensions, array, count);
+    return count < 0 ? kArgErr : SetArraySzAndInflateNewEltTDR(TypeAt(flatType, typeOffset), dimensions, array, count);
 }
 
-MgErr VectorResize(int16_t** type, UHandle* array, OrNull<UHandle> sizeOf)
+MgErr VectorResize(int16_t** elementType, UHandle* array, OrNull<UHandle> sizeOf)
 {
-    return TDRVectorResize(TypeOf(*type), array, reinterpret_cast<int32_t**>(sizeOf));
+    return TDRVectorResize(TypeOf(*elementType), array, reinterpret_cast<int32_t**>(sizeOf));
 }
 
 // The caller keeps the handle: it may neither be made here nor go.

@@ -74,37 +74,37 @@ static uint32_t BytesFrom(const uint8_t* element, IJQArray* array)
 }
 
 // Compiled code gives a place of that size, and asks for elements of any.
-MgErr IndexArrayInterface(OrNull<IJQArray**> slot, uint32_t index, OrNull<void*> eightByteResult)
+MgErr IndexArrayInterface(OrNull<IJQArray**> vectorSlot, uint32_t index, OrNull<void*> eightByteResult)
 {
     if (!eightByteResult)
         return kNoErr;
     constexpr uint32_t kResultSize = 8;
     ClearMem(eightByteResult, kResultSize);
-    if (!slot || !*slot)
+    if (!vectorSlot || !*vectorSlot)
         return kNoErr;
     uint8_t* element;
-    MgErr err = CheckOneDimension(*slot);
+    MgErr err = CheckOneDimension(*vectorSlot);
     if (!err)
-        err = GetArrayElementAddress(*slot, &index, &element);
+        err = GetArrayElementAddress(*vectorSlot, &index, &element);
     if (err)
         return err == kNoSuchElementErr ? kNoErr : err;
-    if (index && HasUndescribedElements(*slot))
+    if (index && HasUndescribedElements(*vectorSlot))
         return kFailureErr;  // only the first one's place is known
-    MoveBlock(element, eightByteResult, std::min(BytesFrom(element, *slot), kResultSize));
+    MoveBlock(element, eightByteResult, std::min(BytesFrom(element, *vectorSlot), kResultSize));
     return kNoErr;
 }
 
-MgErr ResizeArrayInterface(uint32_t eltSize, uint32_t headerSize, IJQArray** slot, OrNull<SizeSource> countPtr)
+MgErr ResizeArrayInterface(uint32_t eltSizeOrNone, uint32_t headerSize, IJQArray** vectorSlot, OrNull<SizeSource> countPtr)
 {
-    if (!slot)
+    if (!vectorSlot)
         return kArgErr;
     uint32_t count = countPtr && *countPtr ? **countPtr : 0;
-    if (eltSize && count >= 0x40000000 / eltSize)
+    if (eltSizeOrNone && count >= 0x40000000 / eltSizeOrNone)
         return kMemErr;
-    return UseOrMakeArray(slot, [&](IJQArray* array) {
+    return UseOrMakeArray(vectorSlot, [&](IJQArray* array) {
         MgErr err = CheckOneDimension(array);
         if (!err)
-            err = SetArrayElementSize(array, eltSize, headerSize);
+            err = SetArrayElementSize(array, eltSizeOrNone, headerSize);
         return err ? err : array->Resize(&count);
     });
 }

@@ -460,7 +460,7 @@ TDR* FindArrayStorage(IUnknown* array)
     return array->QueryInterface(kStorageInside, &storage) ? nullptr : static_cast<TDR*>(storage);
 }
 
-MgErr SetArrayElementSize(IJQArray* array, uint32_t eltSize, uint32_t headerSize)
+MgErr SetArrayElementSize(IJQArray* array, uint32_t eltSizeOrNone, uint32_t headerSize)
 {
     TDR* const storage = FindArrayStorage(array);
     if (!storage || IsTyped(*storage))
@@ -469,12 +469,12 @@ MgErr SetArrayElementSize(IJQArray* array, uint32_t eltSize, uint32_t headerSize
     const UHandle block = *owned.GetSlot();
     const TDRArrayBase old(*storage);
     const uint32_t oldSize = old.GetEltTD().DataSize();
-    if (!eltSize || oldSize == eltSize)
+    if (!eltSizeOrNone || oldSize == eltSizeOrNone)
         return HasUnknownElements(*storage, block) ? kArgErr : kNoErr;
-    if (eltSize > INT32_MAX || (oldSize && block))
+    if (eltSizeOrNone > INT32_MAX || (oldSize && block))
         return kArgErr;
     return CodeOf([&]() -> MgErr {
-        const TDRArray sized(old.GetNumDims(), TDR(TDImpPtr(new TDAlignedBlockImp(eltSize, headerSize == 8 ? 8 : 4))));
+        const TDRArray sized(old.GetNumDims(), TDR(TDImpPtr(new TDAlignedBlockImp(eltSizeOrNone, headerSize == 8 ? 8 : 4))));
         if (!HasRoomForElements(sized, block))
             return kArgErr;
         *storage = sized;

@@ -6,7 +6,7 @@
 // Data: the slot of the array's handle, or the record of a view. An object that neither copies nor owns works there.
 // Resizable: else Clear does nothing, and Resize and Reshape are kFailureErr, as for all views. A copy of a view is an array.
 [[nodiscard]] MgErr JQUHandleArrayInterfaceFactory(IJQTypeDescriptor* typeDesc, OrNull<void*> dataToKeep, bool makeCopy, bool interfaceOwnsData,
-                                                   bool resizable, IJQData** object);
+                                                   bool resizable, IJQData** object);  // a copy is owned, too; both need data
 
 // The type of the block behind an array object, as long as that lives. Null: a view, or an object from outside.
 TDR* FindArrayStorage(IUnknown* array);
@@ -19,7 +19,7 @@ TDR* FindArrayStorage(IUnknown* array);
 // Where compiled code makes an array object, the type leaves out what the elements are. Only their size is known, once an
 // operation tells it; 0 tells nothing. Arrays with an element type, and objects from outside, take no notice. kArgErr: the
 // array has others.
-[[nodiscard]] MgErr SetArrayElementSize(IJQArray* array, uint32_t eltSize, uint32_t headerSize);
+[[nodiscard]] MgErr SetArrayElementSize(IJQArray* array, uint32_t eltSizeOrNone, uint32_t headerSize);
 // The same for an operation that knows the type of the elements.
 [[nodiscard]] MgErr SetArrayElementType(IUnknown* array, int32_t dimensions, const TDR& element);
 bool HasUndescribedElements(IUnknown* array);   // nobody has told even their size

@@ -71,7 +71,7 @@ public:
     static constexpr bool kRefers = std::is_same_v<Stored, V*>;
     static_assert(kRefers || std::is_same_v<Stored, V>);
 
-    explicit DatumPlace(void* datum) : m_data(From(datum)) {}
+    explicit DatumPlace(OrNull<void*> datum) : m_data(From(datum)) {}  // null: only if it refers
     V* Get()
     {
         if constexpr (kRefers)
@@ -82,7 +82,7 @@ public:
     void Set(void* datum) requires kRefers { m_data = static_cast<V*>(datum); }
 
 private:
-    static Stored From(void* datum)
+    static Stored From(OrNull<void*> datum)
     {
         if constexpr (kRefers)
             return static_cast<V*>(datum);

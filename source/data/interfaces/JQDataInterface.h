@@ -213,7 +213,7 @@ inline constexpr _GUID IID_CJQLStrString = GuidOf("55D9AA71-6E7E-4346-9849-70871
 // Makes objects, each with one reference for the caller.
 
 enum DataObjectMode : int32_t {
-    kReferToDatum = 0,  // works in the datum, which has to outlive the object
+    kReferToDatum = 0,  // works in the datum, which has to outlive the object; null, but not for clusters: its address comes later
     kAdoptDatum = 1,    // takes the handle of a string or array over, or a cluster; refers to others
     kCopyDatum = 2,     // no clusters: kMemErr
 };

@@ -7,5 +7,5 @@ using NumberTypeCode16 = int16_t;  // kTCInt8 to kTCComplexExt, or that of an en
 
 // Whoever has no copy works in the datum, whose address may come later. kNotImplementedErr: no number.
 [[nodiscard]] MgErr JQNumericInterfaceFactory(NumberTypeCode16 typeCode, IJQTypeDescriptor* typeDesc, OrNull<void*> dataToKeep, bool makeCopy,
-                                              IJQData** object);
-[[nodiscard]] MgErr JQBooleanInterfaceFactory(IJQTypeDescriptor* typeDesc, OrNull<void*> dataToKeep, bool makeCopy, IJQData** object);
+                                              IJQData** object);  // a copy needs data
+[[nodiscard]] MgErr JQBooleanInterfaceFactory(IJQTypeDescriptor* typeDesc, OrNull<void*> dataToKeep, bool makeCopy, IJQData** object);  // a copy needs data

@@ -5,7 +5,7 @@
 
 // Data: the slot of the string's handle. An object that neither copies nor owns works in the slot.
 [[nodiscard]] MgErr JQStringInterfaceFactory(IJQTypeDescriptor* typeDesc, OrNull<void*> dataToKeep, bool makeCopy, bool interfaceOwnsData,
-                                             IJQData** object);
+                                             IJQData** object);  // a copy is owned, too; both need data
 [[nodiscard]] MgErr NewStringObject(OrNull<const void*> text, uint32_t length, IJQString** object);
 
 // Makes room for so many bytes and keeps the text; a new string is empty. It never shrinks.

@@ -259,12 +259,12 @@ MgErr AppendDataAsText(std::string* text, const TDR& type, const void* data, int
     return CodeOf([&] { return DataText(text).Append(type, data, depth), kNoErr; });
 }
 
-MgErr JQVariantStyleUnknownTDRHandler(const TDR& type, const void* data, std::string* text)
+MgErr JQVariantStyleUnknownTDRHandler(const TDR& type, const void* data, std::string* textInOut)
 {
     constexpr int32_t kDepth = 2;
     std::string own;
     const MgErr err = AppendDataAsText(&own, type, data, kDepth);
     if (!err)
-        *text += own;
+        *textInOut += own;
     return err;
 }

@@ -7,4 +7,4 @@
 [[nodiscard]] MgErr AppendDataAsText(std::string* text, const TDR& type, const void* data, int32_t depth);
 
 // The printer's text for types that have no node of their own.
-[[nodiscard]] MgErr JQVariantStyleUnknownTDRHandler(const TDR& type, const void* data, std::string* text);
+[[nodiscard]] MgErr JQVariantStyleUnknownTDRHandler(const TDR& type, const void* data, std::string* textInOut);

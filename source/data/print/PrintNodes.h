@@ -33,7 +33,7 @@ public:
     virtual void SetIsArrayElement() {}  // some are written shorter there
 
     // The parent of a node observes it: every change of its text or its style.
-    void SetObserver(OrNull<Node*> observer) { m_observer = observer; }
+    void SetObserver(OrNull<Node*> observerToKeep) { m_observer = observerToKeep; }
     virtual void NotifyOfOutputChange(uint32_t oldCount, uint32_t newCount, OutputStyle oldStyle, OutputStyle newStyle) {}
 
     // For a parent that shows a child before its turn: the child's own next step is then done already.

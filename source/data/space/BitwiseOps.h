@@ -13,7 +13,7 @@ extern "C" {
 
 MgErr BitwiseFlattenTDR(int32_t unused, JqVariant* const* filledValue, UHandle* bits);
 // The variant gives only the type. A handle that exists keeps its size, which has to do.
-MgErr BitwiseFlattenRTTDR(int32_t unused, JqVariant* const* filledType, const void* datum, UHandle* bits);
+MgErr BitwiseFlattenRTTDR(int32_t unused, JqVariant* const* filledType, const void* datum, UHandle* bits);  // a handle that is there needs the room
 MgErr BitwiseUnflattenTDR(int32_t unused, const UHandle* bits, JqVariant* const* filledType, JqVariant** value);
 MgErr BitwiseUnflattenRTTDR(int32_t unused, const UHandle* bits, JqVariant* const* filledType, void* datum);
 

@@ -29,7 +29,7 @@ MgErr UnFlattenJQXMLDSTM(LStrHandle text, const DSTM* map, int32_t tmi, OrNull<v
 // An array without handles in its elements, into a block that was made once and never grows. kArgErr: it is larger than
 // capacityInBytes. With allocate, a missing destination is made.
 MgErr CopyFlatPreallocArray(int32_t capacityInBytes, int32_t headerSize, OrNull<UHandle> source, UHandle* destination, int32_t dimensions,
-                            int32_t eltSize, Bool32 allocate);
+                            int32_t eltSize, Bool32 allocate);  // without allocate, the destination's handle is there
 
 extern "C" {  // external code calls these by name
 MgErr CopyDataTDRPtr(const TDR* type, const void* source, void* destination);

@@ -8,7 +8,7 @@
 [[nodiscard]] MgErr MakeRoomForCopy(const TDR& type, const void* source, void* destination);
 
 // copyTo(place) makes the new value, and gives its error.
-template <class Copy> [[nodiscard]] MgErr CopyAside(const TDR& type, void* destination, Copy copyTo)
+template <class Copy> [[nodiscard]] MgErr CopyAside(const TDR& type, void* destination, Copy copyTo)  // MgErr copyTo(void* place)
 {
     TempDatum copy;
     copy.Init(type);
@@ -21,7 +21,7 @@ template <class Copy> [[nodiscard]] MgErr CopyAside(const TDR& type, void* desti
     return kNoErr;
 }
 
-template <class Copy> [[nodiscard]] MgErr CopyWhole(const TDR& type, const void* source, void* destination, Copy copyTo)
+template <class Copy> [[nodiscard]] MgErr CopyWhole(const TDR& type, const void* source, void* destination, Copy copyTo)  // MgErr copyTo(void* place)
 {
     if (!source || !destination)
         return kArgErr;

@@ -304,23 +304,23 @@ std::string BaseUnitText(int32_t index)
 
 }  // namespace
 
-int32_t ParseUnitString(const char** cursor, UnitConversion* conversion, bool allowNumbers, OrNull<int32_t*> prefixPower)
+int32_t ParseUnitString(const char** cursorInOut, UnitConversion* conversion, bool allowNumbers, OrNull<int32_t*> prefixPower)
 {
     *conversion = {};
     if (prefixPower)
         *prefixPower = kNoUnitPrefix;
-    if (IsNoUnit(*cursor)) {
-        *cursor += std::strlen(*cursor);
+    if (IsNoUnit(*cursorInOut)) {
+        *cursorInOut += std::strlen(*cursorInOut);
         return 0;
     }
-    return UnitParser(cursor, conversion, allowNumbers).Parse(prefixPower);
+    return UnitParser(cursorInOut, conversion, allowNumbers).Parse(prefixPower);
 }
 
-bool UnitStringToFactorOffset(const char* text, double* offset, double* factor, const TDR& type, OrNull<int32_t*> prefixPower)
+bool UnitStringToFactorOffset(const char* unitOrNone, double* offset, double* factor, const TDR& type, OrNull<int32_t*> prefixPower)
 {
     UnitConversion conversion;
     *offset = *factor = 0;
-    if (!HasUnits(type) || ParseUnitString(&text, &conversion, false, prefixPower) || conversion.exponents != ExponentsOf(type).exponents)
+    if (!HasUnits(type) || ParseUnitString(&unitOrNone, &conversion, false, prefixPower) || conversion.exponents != ExponentsOf(type).exponents)
         return false;
     *offset = conversion.offset;
     *factor = conversion.factor;

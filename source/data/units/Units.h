@@ -32,10 +32,10 @@ constexpr int32_t kNoUnitPrefix = 100;
 
 // The whole text; 0 or a UnitError, with the cursor on what is wrong. With allowNumbers it may compute, as in "- 32 * 5 / 9 degC".
 // *prefixPower, unless null, becomes the power of ten of the first unit's prefix when that could be exchanged, else kNoUnitPrefix.
-int32_t ParseUnitString(const char** cursor, UnitConversion* conversion, bool allowNumbers, OrNull<int32_t*> prefixPower);
+int32_t ParseUnitString(const char** cursorInOut, UnitConversion* conversion, bool allowNumbers, OrNull<int32_t*> prefixPower);
 
 // Whether the text is a unit for numbers of this type.
-bool UnitStringToFactorOffset(const char* text, double* offset, double* factor, const TDR& type, OrNull<int32_t*> prefixPower);
+bool UnitStringToFactorOffset(const char* unitOrNone, double* offset, double* factor, const TDR& type, OrNull<int32_t*> prefixPower);
 
 std::string UnitsToString(const TDR& type);  // of a number with units; else empty
 

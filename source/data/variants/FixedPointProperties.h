@@ -26,4 +26,4 @@ MgErr TDGetProperties(const TDRNumeric& td, FixedPointProperty id, const TDR& pr
 // Gets the property, or sets it within what the target can compute with. kArgErr: as above; to set, also without a target, for
 // lengths and ranges that it does not have, and for what the format holds. The type stays as it was then.
 MgErr SetFixedPointProperties(TDWFixedPoint& td, FixedPointProperty id, bool get, const TDR& propertyTD, void* property,
-                              OrNull<const ICompilerTargetInfo*> target);
+                              OrNull<const ICompilerTargetInfo*> target);  // null: only to get

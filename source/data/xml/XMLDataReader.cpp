@@ -106,44 +106,44 @@ std::string_view XMLDataReader::ReadElement()
 }
 
 // Only the beginning of the name counts, as ever.
-void XMLDataReader::ReadEndTag(std::string_view element)
+void XMLDataReader::ReadEndTag(std::string_view tagName)
 {
     const uint32_t name = Find("</", m_position, kXMLNoEndErr) + 2;
-    if (!std::string_view(m_text).substr(name).starts_with(element))
+    if (!std::string_view(m_text).substr(name).starts_with(tagName))
         Fail(kXMLNoEndErr);
-    m_position = std::min(name + element.size() + 1, m_text.size());
+    m_position = std::min(name + tagName.size() + 1, m_text.size());
 }
 
 // Children
 
-std::string_view XMLDataReader::ReadChild(std::string_view name, Empty empty)
+std::string_view XMLDataReader::ReadChild(std::string_view tagName, Empty empty)
 {
     const Tag tag = PeekTag();
-    if (tag.name != name || tag.kind == TagKind::kEnd || (tag.kind == TagKind::kEmpty && empty == Empty::kHasBothTags))
+    if (tag.name != tagName || tag.kind == TagKind::kEnd || (tag.kind == TagKind::kEmpty && empty == Empty::kHasBothTags))
         Fail(kXMLNoChildErr);
     GetNextTag();
     if (tag.kind == TagKind::kEmpty)
         return {};
     const uint32_t start = m_position, end = Find("</", start, kXMLNoEndErr);
     const std::string_view behind = std::string_view(m_text).substr(end + 2);
-    if (!behind.starts_with(name) || !behind.substr(name.size()).starts_with('>'))
+    if (!behind.starts_with(tagName) || !behind.substr(tagName.size()).starts_with('>'))
         Fail(kXMLNoEndErr);
-    m_position = end + name.size() + 3;
+    m_position = end + tagName.size() + 3;
     return std::string_view(m_text).substr(start, end - start);
 }
 
-std::string_view XMLDataReader::ReadTrimmed(std::string_view name)
+std::string_view XMLDataReader::ReadTrimmed(std::string_view tagName)
 {
     constexpr std::string_view kBlanks = " \t";
-    const std::string_view text = ReadChild(name);
+    const std::string_view text = ReadChild(tagName);
     const size_t first = text.find_first_not_of(kBlanks);
     return first == text.npos ? std::string_view() : text.substr(first, text.find_last_not_of(kBlanks) - first + 1);
 }
 
-std::string_view XMLDataReader::ReadVal(std::string_view element)
+std::string_view XMLDataReader::ReadVal(std::string_view tagName)
 {
     const std::string_view text = ReadChild(kXMLValueTag);
-    ReadEndTag(element);
+    ReadEndTag(tagName);
     return text;
 }
 
@@ -156,10 +156,10 @@ template <class Number> static bool ToNumber(std::string_view text, Number* numb
     return text.empty() || (text[0] != '-' && err == std::errc() && last == end);
 }
 
-int32_t XMLDataReader::ReadCount(std::string_view name)
+int32_t XMLDataReader::ReadCount(std::string_view tagName)
 {
     int32_t count;
-    const std::string_view text = ReadChild(name, Empty::kHasBothTags);
+    const std::string_view text = ReadChild(tagName, Empty::kHasBothTags);
     if (text.find_first_not_of("0123456789") != text.npos)
         Fail(kXMLBadValueErr);
     return ToNumber(text, &count) ? count : (OrThrow(kCorruptErr), 0);

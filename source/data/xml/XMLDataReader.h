@@ -50,36 +50,36 @@ private:
     Tag GetNextTag();
     Tag FindFirstTag();  // of a value
     void SkipToEndOf(const Tag& tag);
-    void ReadEndTag(std::string_view element);
+    void ReadEndTag(std::string_view tagName);
 
     enum class Empty { kMayBeShort, kHasBothTags };       // "<Name/>" or "<Name></Name>"
-    std::string_view ReadChild(std::string_view name, Empty empty = Empty::kMayBeShort);
-    std::string_view ReadTrimmed(std::string_view name);  // without blanks and tabs around it
+    std::string_view ReadChild(std::string_view tagName, Empty empty = Empty::kMayBeShort);
+    std::string_view ReadTrimmed(std::string_view tagName);  // without blanks and tabs around it
     std::string ReadLabel() { return PlainFromXML(ReadChild(kXMLNameTag)); }
-    std::string_view ReadVal(std::string_view element);   // the last child, and the element's end with it
-    int32_t ReadCount(std::string_view name);
+    std::string_view ReadVal(std::string_view tagName);   // the last child, and the element's end with it
+    int32_t ReadCount(std::string_view tagName);
 
     void ReadWrapped(const TDR& type, void* data, OrNull<const void*> variantTemplate);
     // The wrappers of a value that was written as a variant. True: there is no value inside.
     bool OpenVariantWrappers(uint32_t* depth);
     void CloseVariantWrappers(uint32_t depth);
 
-    void ReadValue(std::string_view element, const TDR& type, void* data);
-    void ReadNumber(std::string_view element, TDTypeCode numberCode, void* data);
-    void ReadEnum(std::string_view element, const TDR& type, void* data);
+    void ReadValue(std::string_view tagName, const TDR& type, void* data);
+    void ReadNumber(std::string_view tagName, NumberTypeCode numberCode, void* data);
+    void ReadEnum(std::string_view tagName, const TDR& type, void* data);
     void ReadFixedPoint(const TDR& type, void* data);
-    void ReadString(std::string_view element, const TDR& type, void* data);
-    void ReadPath(std::string_view element, void* data);
-    void ReadArray(std::string_view element, const TDR& type, void* data);
-    void ReadArrayInterface(std::string_view element, const TDR& type, void* data);
+    void ReadString(std::string_view tagName, const TDR& type, void* data);
+    void ReadPath(std::string_view tagName, void* data);
+    void ReadArray(std::string_view tagName, const TDR& type, void* data);
+    void ReadArrayInterface(std::string_view tagName, const TDR& type, void* data);
     void ReadElements(const TDR& type, void* data, const int32_t* sizes);
     void SkipSample();
-    void ReadCluster(std::string_view element, const TDRCluster& type, void* data);
+    void ReadCluster(std::string_view tagName, const TDRCluster& type, void* data);
     void ReadVariant(JqVariant** slot, OrNull<const JqVariant*> variantTemplate);
-    void ReadMeasureData(std::string_view element, const TDR& type, void* data);
+    void ReadMeasureData(std::string_view tagName, const TDR& type, void* data);
     void ReadOldWaveform(const TDR& cluster, void* data);
-    void ReadRefnum(std::string_view element, const TDR& type, void* data);
-    void ReadObject(std::string_view element, const TDR& type, void* data);
+    void ReadRefnum(std::string_view tagName, const TDR& type, void* data);
+    void ReadObject(std::string_view tagName, const TDR& type, void* data);
     std::vector<Field> ReadFields(uint32_t count);
 
     struct Nesting;

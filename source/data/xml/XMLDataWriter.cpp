@@ -88,18 +88,18 @@ static std::string HexText(const FXP& value)
 
 // Elements
 
-void XMLDataWriter::RawChild(std::string_view name, std::string_view text)
+void XMLDataWriter::RawChild(std::string_view tagName, std::string_view textOrNone)
 {
-    ((m_text += '<') += name) += '>';
-    m_text += text;
-    Close(name);
+    ((m_text += '<') += tagName) += '>';
+    m_text += textOrNone;
+    Close(tagName);
 }
 
-void XMLDataWriter::Child(std::string_view name, std::string_view text, XMLSpecials specials)
+void XMLDataWriter::Child(std::string_view tagName, std::string_view textOrNone, XMLSpecials specials)
 {
-    ((m_text += '<') += name) += '>';
-    AppendXMLText(&m_text, text, specials);
-    Close(name);
+    ((m_text += '<') += tagName) += '>';
+    AppendXMLText(&m_text, textOrNone, specials);
+    Close(tagName);
 }
 
 void XMLDataWriter::WriteData(const TDR& type, OrNull<const void*> data)

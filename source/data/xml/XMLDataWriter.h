@@ -11,15 +11,15 @@ struct StridedData;
 // Appends to the text. Errors are thrown. kArgErr: data nest so deeply that no reader would take them.
 class XMLDataWriter {
 public:
-    explicit XMLDataWriter(std::string* text) : m_text(*text) {}
+    explicit XMLDataWriter(std::string* textToKeep) : m_text(*textToKeep) {}
 
     void WriteData(const TDR& type, OrNull<const void*> data);  // null: all elements, without values
 
     // For classes, which write their instances themselves.
-    void Open(std::string_view element) { ((m_text += '<') += element) += ">\n"; }
-    void Close(std::string_view element) { ((m_text += "</") += element) += ">\n"; }
-    void Child(std::string_view name, std::string_view text, XMLSpecials specials = kXMLSpecials);  // on one line
-    void RawChild(std::string_view name, std::string_view text);                                         // as it stands
+    void Open(std::string_view tagName) { ((m_text += '<') += tagName) += ">\n"; }
+    void Close(std::string_view tagName) { ((m_text += "</") += tagName) += ">\n"; }
+    void Child(std::string_view tagName, std::string_view textOrNone, XMLSpecials specials = kXMLSpecials);  // on one line
+    void RawChild(std::string_view tagName, std::string_view textOrNone);                                         // as it stands
     uint32_t GetLength() const { return m_text.size(); }
 
 private:

@@ -44,31 +44,31 @@ const char* XMLElementName(const TDR& type)
     return kXMLDefaultTag.data();
 }
 
-bool IsXMLElementName(std::string_view name)
+bool IsXMLElementName(std::string_view tagName)
 {
-    const auto isName = [=](const char* each) { return each && name == each; };
+    const auto isName = [=](const char* each) { return each && tagName == each; };
     if (std::ranges::any_of(kNumbers, isName) || std::ranges::any_of(kEnums, isName) || std::ranges::any_of(kOthers, isName))
         return true;
     for (int16_t flavor = kOldFloat64Waveform; flavor <= kUInt64Waveform; flavor++)
-        if (flavor != 4 && name == TagOfFlavor(MeasureDataFlavor(flavor)))
+        if (flavor != 4 && tagName == TagOfFlavor(MeasureDataFlavor(flavor)))
             return true;
-    return name == kXMLOldWaveformTag;
+    return tagName == kXMLOldWaveformTag;
 }
 
 // Integers and enums of one size are read as each other, whatever their signs.
-bool XMLElementFits(std::string_view name, const TDR& type)
+bool XMLElementFits(std::string_view tagName, const TDR& type)
 {
     const TDTypeCode code = PlainTypeCode(type.GetTypeCode());
     if (kTCInt8 <= code && code <= kTCUInt64) {
         const int32_t size = (code - kTCInt8) % 4;
-        return name == kNumbers[kTCInt8 + size] || name == kNumbers[kTCUInt8 + size] || (size < 3 && name == kEnums[size]);
+        return tagName == kNumbers[kTCInt8 + size] || tagName == kNumbers[kTCUInt8 + size] || (size < 3 && tagName == kEnums[size]);
     }
     switch (code) {
-    case kTCString: case kTCPict: case kTCTag: return name == "String" || name == "DAQChannel";
-    case kTCMeasureData: return (name == kXMLOldWaveformTag && type.IsAnalogWaveform()) || name == XMLElementName(type);
+    case kTCString: case kTCPict: case kTCTag: return tagName == "String" || tagName == "DAQChannel";
+    case kTCMeasureData: return (tagName == kXMLOldWaveformTag && type.IsAnalogWaveform()) || tagName == XMLElementName(type);
     default: break;
     }
-    return name != kXMLDefaultTag && name == XMLElementName(type);
+    return tagName != kXMLDefaultTag && tagName == XMLElementName(type);
 }
 
 const char* XMLRefnumKind(RefnumKind kind)
@@ -102,25 +102,25 @@ const char* XMLJQObjKind(const TDR& refnum)
 
 static constexpr std::pair<char, std::string_view> kEntities[] = {{'<', "&lt;"}, {'>', "&gt;"}, {'&', "&amp;"}};
 
-void AppendXMLText(std::string* to, std::string_view text, XMLSpecials specials)
+void AppendXMLText(std::string* to, std::string_view textOrNone, XMLSpecials specials)
 {
-    for (size_t special; (special = text.find_first_of(specials)) != text.npos; text.remove_prefix(special + 1)) {
-        to->append(text.substr(0, special));
-        *to += std::ranges::find(kEntities, text[special], [](const auto& each) { return each.first; })->second;
+    for (size_t special; (special = textOrNone.find_first_of(specials)) != textOrNone.npos; textOrNone.remove_prefix(special + 1)) {
+        to->append(textOrNone.substr(0, special));
+        *to += std::ranges::find(kEntities, textOrNone[special], [](const auto& each) { return each.first; })->second;
     }
-    to->append(text);
+    to->append(textOrNone);
 }
 
-std::string PlainFromXML(std::string_view text, XMLSpecials specials)
+std::string PlainFromXML(std::string_view textOrNone, XMLSpecials specials)
 {
     std::string plain;
-    for (size_t amp; (amp = text.find('&')) != text.npos;) {
-        plain += text.substr(0, amp);
-        text.remove_prefix(amp);
-        const auto* const entity = std::ranges::find_if(kEntities, [=](const auto& each) { return text.starts_with(each.second); });
+    for (size_t amp; (amp = textOrNone.find('&')) != textOrNone.npos;) {
+        plain += textOrNone.substr(0, amp);
+        textOrNone.remove_prefix(amp);
+        const auto* const entity = std::ranges::find_if(kEntities, [=](const auto& each) { return textOrNone.starts_with(each.second); });
         const bool known = entity != std::end(kEntities) && specials.find(entity->first) != specials.npos;
         plain += known ? entity->first : '&';
-        text.remove_prefix(known ? entity->second.size() : 1);
+        textOrNone.remove_prefix(known ? entity->second.size() : 1);
     }
-    return plain += text;
+    return plain += textOrNone;
 }

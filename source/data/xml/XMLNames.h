@@ -15,9 +15,9 @@ constexpr std::string_view kXMLNameTag = "Name", kXMLValueTag = "Val", kXMLDefau
 constexpr int32_t kMaxXMLLevels = 150;
 
 const char* XMLElementName(const TDR& type);  // "Default" for kinds whose values are not written
-bool IsXMLElementName(std::string_view name);
+bool IsXMLElementName(std::string_view tagName);
 // Whether a datum of that type can be read from such an element.
-bool XMLElementFits(std::string_view name, const TDR& type);
+bool XMLElementFits(std::string_view tagName, const TDR& type);
 
 const char* XMLRefnumKind(RefnumKind kind);
 bool IsRefnumNamedInXML(const TDR& refnum);   // the value is the name of the object, not the number
@@ -26,5 +26,5 @@ const char* XMLJQObjKind(const TDR& refnum);  // of a refnum of the application'
 // Entities stand for the characters that would end a text. Names of other systems' types and objects have one for "<" only:
 // those who read them don't decode the others.
 constexpr std::string_view kXMLSpecials = "<>&", kXMLSpecialsOfNames = "<";
-void AppendXMLText(std::string* to, std::string_view text, XMLSpecials specials = kXMLSpecials);
-std::string PlainFromXML(std::string_view text, XMLSpecials specials = kXMLSpecials);
+void AppendXMLText(std::string* to, std::string_view textOrNone, XMLSpecials specials = kXMLSpecials);
+std::string PlainFromXML(std::string_view textOrNone, XMLSpecials specials = kXMLSpecials);

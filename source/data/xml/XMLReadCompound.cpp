@@ -19,23 +19,23 @@
 #include "types/kinds/refnums/TDUDClassInst.h"
 #include <algorithm>
 
-void XMLDataReader::ReadValue(std::string_view element, const TDR& type, void* data)
+void XMLDataReader::ReadValue(std::string_view tagName, const TDR& type, void* data)
 {
     const TDTypeCode code = type.GetTypeCode();
     if (kTCEnumUInt8 <= code && code <= kTCEnumUInt32)
-        return ReadEnum(element, type, data);
+        return ReadEnum(tagName, type, data);
     if (IsBasicNumericCode(code))
-        return ReadNumber(element, PlainTypeCode(code), data);
+        return ReadNumber(tagName, PlainTypeCode(code), data);
     switch (code) {
-    case kTCBoolean: return ReadNumber(element, kTCUInt8, data);
-    case kTCString: case kTCTag: case kTCPict: return ReadString(element, type, data);
-    case kTCPath: return ReadPath(element, data);
-    case kTCArray: return ReadArray(element, type, data);
-    case kTCArrayInterface: return ReadArrayInterface(element, type, data);
-    case kTCCluster: return ReadCluster(element, TDRCluster(type), data);
-    case kTCMeasureData: return ReadMeasureData(element, type, data);
+    case kTCBoolean: return ReadNumber(tagName, kTCUInt8, data);
+    case kTCString: case kTCTag: case kTCPict: return ReadString(tagName, type, data);
+    case kTCPath: return ReadPath(tagName, data);
+    case kTCArray: return ReadArray(tagName, type, data);
+    case kTCArrayInterface: return ReadArrayInterface(tagName, type, data);
+    case kTCCluster: return ReadCluster(tagName, TDRCluster(type), data);
+    case kTCMeasureData: return ReadMeasureData(tagName, type, data);
     case kTCFixedPoint: return ReadFixedPoint(type, data);
-    case kTCRefnum: return type.IsUDClassInst() ? ReadObject(element, type, data) : ReadRefnum(element, type, data);
+    case kTCRefnum: return type.IsUDClassInst() ? ReadObject(tagName, type, data) : ReadRefnum(tagName, type, data);
     default: break;
     }
 }
@@ -43,7 +43,7 @@ void XMLDataReader::ReadValue(std::string_view element, const TDR& type, void* d
 // Arrays
 
 // Every element takes some characters: a text that promises more elements than it can hold gets no memory for them.
-void XMLDataReader::ReadArray(std::string_view element, const TDR& type, void* data)
+void XMLDataReader::ReadArray(std::string_view tagName, const TDR& type, void* data)
 {
     constexpr uint32_t kShortestElement = 5;
     const int32_t dimensions = TDRNumDims(type);
@@ -56,7 +56,7 @@ void XMLDataReader::ReadArray(std::string_view element, const TDR& type, void* d
     if (sizes[0] == 0)
         SkipSample();
     ReadElements(type, data, sizes);
-    ReadEndTag(element);
+    ReadEndTag(tagName);
 }
 
 // Of no elements one is shown. It may hold such arrays again.
@@ -102,24 +102,24 @@ void XMLDataReader::ReadElements(const TDR& type, void* data, const int32_t* siz
     }
 }
 
-void XMLDataReader::ReadArrayInterface(std::string_view element, const TDR& type, void* data)
+void XMLDataReader::ReadArrayInterface(std::string_view tagName, const TDR& type, void* data)
 {
     const TDRArray plain{TDRArrayBase(type)};
     TempDatum array;
     array.Init(plain);
-    ReadArray(element, plain, OrThrow(array.GetData()));
+    ReadArray(tagName, plain, OrThrow(array.GetData()));
     OrThrow(plain.CopyDataConvert(type, array.GetData(), data, 0));
 }
 
 // Clusters
 
-void XMLDataReader::ReadCluster(std::string_view element, const TDRCluster& type, void* data)
+void XMLDataReader::ReadCluster(std::string_view tagName, const TDRCluster& type, void* data)
 {
     if (ReadCount("NumElts") != int32_t(type.GetNumElts()))
         Fail(kXMLBadValueErr);
     for (uint32_t i = 0; i < type.GetNumElts(); i++)
         ReadData(type.GetEltTD(i), type.GetEltDataPtr(i, data));
-    ReadEndTag(element);
+    ReadEndTag(tagName);
 }
 
 // Older names, which no field takes any more.
@@ -201,14 +201,14 @@ void XMLDataReader::ReadVariant(JqVariant** slot, OrNull<const JqVariant*> varia
 
 // Measurement data
 
-void XMLDataReader::ReadMeasureData(std::string_view element, const TDR& type, void* data)
+void XMLDataReader::ReadMeasureData(std::string_view tagName, const TDR& type, void* data)
 {
     const TDR cluster = TDRMeasureData(type).GetMDTElement();
-    if (element == kXMLOldWaveformTag)
+    if (tagName == kXMLOldWaveformTag)
         ReadOldWaveform(cluster, data);
     else
         ReadData(cluster, data);
-    ReadEndTag(element);
+    ReadEndTag(tagName);
 }
 
 // Before there were time stamps, a waveform began with its start time as a number of seconds and had it once more, as a
@@ -252,7 +252,7 @@ void XMLDataReader::ReadOldWaveform(const TDR& cluster, void* data)
 
 // Refnums
 
-void XMLDataReader::ReadRefnum(std::string_view element, const TDR& type, void* data)
+void XMLDataReader::ReadRefnum(std::string_view tagName, const TDR& type, void* data)
 {
     const bool hasKind = PeekTag().name != kXMLValueTag;
     if (hasKind && ReadChild("RefKind", Empty::kHasBothTags) != XMLRefnumKind(TDRRefnum(type).GetDAZuKind()))
@@ -264,7 +264,7 @@ void XMLDataReader::ReadRefnum(std::string_view element, const TDR& type, void* 
     }
     if (type.IsAutoRef() || type.IsDotNetRef())  // more about their type
         m_position = std::min(m_text.find("<Val>", m_position), m_text.size());
-    const std::string text = PlainFromXML(ReadVal(element), kXMLSpecialsOfNames);
+    const std::string text = PlainFromXML(ReadVal(tagName), kXMLSpecialsOfNames);
     uint32_t refnum = 0;
     if (IsRefnumNamedInXML(type)) {
         if (!text.empty()) {  // or there was no object
@@ -282,7 +282,7 @@ void XMLDataReader::ReadRefnum(std::string_view element, const TDR& type, void* 
 }
 
 // Instances with their class's default value need no help of the class.
-void XMLDataReader::ReadObject(std::string_view element, const TDR& type, void* data)
+void XMLDataReader::ReadObject(std::string_view tagName, const TDR& type, void* data)
 {
     const uint32_t start = m_position;
     std::string name;
@@ -296,5 +296,5 @@ void XMLDataReader::ReadObject(std::string_view element, const TDR& type, void* 
         m_position = start;
         OrThrow(Component<IUDClassData>::Get().ReadXML(this, type, data));
     }
-    ReadEndTag(element);
+    ReadEndTag(tagName);
 }

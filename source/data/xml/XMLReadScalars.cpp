@@ -16,22 +16,22 @@ static bool TextToNumber(std::string_view text, TDTypeCode code, OrNull<void*> d
     return NarrowStringToNumCore(text.data(), int32_t(text.size()), code, data, &format, '.');
 }
 
-void XMLDataReader::ReadNumber(std::string_view element, TDTypeCode numberCode, void* data)
+void XMLDataReader::ReadNumber(std::string_view tagName, NumberTypeCode numberCode, void* data)
 {
     const int16_t format = numberCode >= kTCFloat32 ? FixedKCode(0) : int16_t(numberCode >= kTCUInt8 ? kUnsignedKCode : kDecimalKCode);
-    if (!TextToNumber(ReadVal(element), numberCode, data, format))
+    if (!TextToNumber(ReadVal(tagName), numberCode, data, format))
         Fail(kXMLBadValueErr);
 }
 
 // An item matches when it begins with the text. The first number that is none of an item stays; others are brought to it.
-void XMLDataReader::ReadEnum(std::string_view element, const TDR& type, void* data)
+void XMLDataReader::ReadEnum(std::string_view tagName, const TDR& type, void* data)
 {
     const TDREnum items = TDRBasicNumeric(type).GetEnum();
     const int32_t count = items.GetNumStrings();
     for (int32_t i = 0; i < count; i++)
         if (!StdStringFromPStr(items.GetString(i)).starts_with(PlainFromXML(ReadChild("Choice", Empty::kHasBothTags))))
             Fail(kXMLEnumItemsErr);
-    std::string text(ReadVal(element));
+    std::string text(ReadVal(tagName));
     const int64_t value = std::strtoll(text.c_str(), nullptr, 10);
     if (value < 0 || value > count)
         text = std::to_string(value < 0 ? 0 : count);
@@ -75,17 +75,17 @@ void XMLDataReader::ReadFixedPoint(const TDR& type, void* data)
     *static_cast<uint64_t*>(data) = bits;
 }
 
-void XMLDataReader::ReadString(std::string_view element, const TDR& type, void* data)
+void XMLDataReader::ReadString(std::string_view tagName, const TDR& type, void* data)
 {
-    const std::string_view found = ReadVal(element);
+    const std::string_view found = ReadVal(tagName);
     const std::string text = type.GetTypeCode() == kTCPict ? std::string(found) : PlainFromXML(found);
     const SString plain{reinterpret_cast<const uint8_t*>(text.data()), int32_t(text.size()), 1};
     OrThrow(StoreDeclaredString(plain, static_cast<LStrHandle*>(data), type.IsStringBase() ? TDRStringBase(type).GetSize() : kVariableSize));
 }
 
-void XMLDataReader::ReadPath(std::string_view element, void* data)
+void XMLDataReader::ReadPath(std::string_view tagName, void* data)
 {
-    const std::string text = PlainFromXML(ReadVal(element));
+    const std::string text = PlainFromXML(ReadVal(tagName));
     if (const MgErr err = FTextToPath(text.data(), int32_t(text.size()), static_cast<Path*>(data)))
         OrThrow(err == kMemErr ? err : kXMLBadValueErr);
     if (text == "<Not A Path>")

@@ -259,13 +259,13 @@ int32_t GValidateErrorCodes(int32_t firstCode)
                         firstWithout([](int32_t) { return false; }));
 }
 
-int32_t GGetNumErrorFamilies(int32_t* number)
+int32_t GGetNumErrorFamilies(int32_t* count)
 {
-    if (!number) {
+    if (!count) {
         DBG_REPORT(kDWarn, "numFamilies cannot be NULL");
         return 0;
     }
-    return *number = WithAllTexts([](const ErrorCodeCache& cache) { return int32_t(cache.GetNumFamilies()); }, 0);
+    return *count = WithAllTexts([](const ErrorCodeCache& cache) { return int32_t(cache.GetNumFamilies()); }, 0);
 }
 
 static bool IsThere(OrNull<const void*> handle, const char* name)
@@ -303,12 +303,12 @@ int32_t GGetAllErrorFamilies(LStrArrayHandle namesWithRoom, LStrArrayHandle disp
     }, 0);
 }
 
-void GGetNumErrorCodesInFamily(LStrHandle family, int32_t* number)
+void GGetNumErrorCodesInFamily(LStrHandle family, int32_t* count)
 {
-    if (!number)
+    if (!count)
         DBG_REPORT(kDWarn, "numCodes cannot be NULL");
     else if (IsThere(family, "inputFamilyName"))
-        *number = WithAllTexts([&](const ErrorCodeCache& cache) { return int32_t(cache.GetCodesInFamily(TextOf(family)).size()); }, 0);
+        *count = WithAllTexts([&](const ErrorCodeCache& cache) { return int32_t(cache.GetCodesInFamily(TextOf(family)).size()); }, 0);
 }
 
 int32_t GGetErrorCodes(LStrHandle family, Int32ArrayHandle codesWithRoom, LStrArrayHandle textsWithRoom)

@@ -9,7 +9,7 @@
 #include <vector>
 
 // False: the code has no text. Each output may be null, but not both; *handle is overwritten, and is the caller's.
-bool GetErrorText(MgErr code, OrNull<PStr> text, OrNull<UnsetLStr> handle);
+bool GetErrorText(MgErr code, OrNull<PStr> text, OrNull<UnsetLStr> handle);  // one of them at least
 
 // The folders with error-code files, in groups of three: one, below it that of English, which is not a path while the
 // engine speaks English, and that of its language. The later ones of a group come first. Throws JQExcept.
@@ -33,9 +33,9 @@ int32_t FQGetOneErrorCode(int32_t code, LStrHandle* text);
 int32_t GValidateErrorCodes(int32_t firstCode);  // the first code from there on that should have a text but has none; 0: none
 
 // The caller asks for the number, makes arrays of that size, and has them filled. 1: done.
-int32_t GGetNumErrorFamilies(int32_t* number);
+int32_t GGetNumErrorFamilies(int32_t* count);
 int32_t GGetAllErrorFamilies(LStrArrayHandle namesWithRoom, LStrArrayHandle displayNamesWithRoom);
-void GGetNumErrorCodesInFamily(LStrHandle family, int32_t* number);
+void GGetNumErrorCodesInFamily(LStrHandle family, int32_t* count);
 int32_t GGetErrorCodes(LStrHandle family, Int32ArrayHandle codesWithRoom, LStrArrayHandle textsWithRoom);
 
 }

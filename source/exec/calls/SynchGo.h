@@ -10,6 +10,6 @@ enum SynchGoElement : int32_t { kSynchGoCall, kSynchGoInvariant };
 
 // Runs the go clump of a proxy caller, or the invariant clump, until it has finished. The context is the calling
 // thread's; runs may be nested. False: nothing ran.
-bool SynchGo(EContext* runner, DSHeader* header, SynchGoElement which);
+bool SynchGo(EContext* runner, DSHeader* header, SynchGoElement which);  // kSynchGoCall: only of a proxy caller
 // A clump that is stopped may be inside outside code, which waits for such a run: that is stopped as well. On the main thread.
 void StopCallsOfStoppedClumps();

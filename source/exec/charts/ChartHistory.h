@@ -9,9 +9,9 @@ class TDR;
 
 // Which chart it is, for those who show it.
 struct ChartPlace {
-    void* heap = nullptr;     // of the panel
-    int32_t object = 0;       // in that heap
-    Gexon* unit = nullptr;
+    void* heap = nullptr;     // of the panel; null: none is open here
+    int32_t object = 0;       // in that heap; 0: none
+    Gexon* unit = nullptr;  // null: nobody shows the chart
     int32_t element = 0, chart = 0;
     ChartHistory* shown = nullptr;  // the ring that panels are served from, when another one is written to: both begin anew together
 };

@@ -295,10 +295,10 @@ static void ForgetProcsOf(const MODULE_INFO& module)
         gCleanupTbl->Run({}, isIn, false);
 }
 
-MgErr InitCleanupTable(OrNull<ICleanupLeakReporter*> reporter)
+MgErr InitCleanupTable(OrNull<ICleanupLeakReporter*> reporterToKeep)
 {
     return CodeOf([&] {
-        auto table = std::make_unique<CleanupTable>(reporter);
+        auto table = std::make_unique<CleanupTable>(reporterToKeep);
         OrThrow(table->Init());
         gCleanupTbl = std::move(table);
         SetModuleLeaving(ForgetProcsOf);

@@ -27,7 +27,7 @@ extern "C" {
 
 // For the clump that the calling thread runs. 1: done. 0: there is nothing to do, or no memory. The registrations of a library
 // go when it is unloaded, without a call.
-int32_t RTSetCleanupProc(OrNull<CleanupProc> proc, OrNull<void*> argument, PlainCleanupMode mode);
+int32_t RTSetCleanupProc(OrNull<CleanupProc> proc, OrNull<void*> argument, PlainCleanupMode mode);  // proc null: takes one of kCleanupOfElement back
 
 }
 using CleanupProcWithKQ = void (*)(void* argument, Gexon* unit);
@@ -41,7 +41,7 @@ int32_t HandOverCleanupProc(Gexon* key, CleanupProc proc, void* argument);
 // The held unit stays loaded while it is registered. The key decides when the procedure runs; the data space narrows it
 // to one instance, null to none. Any thread.
 int32_t CleanupTableUpdate(OrNull<Gexon*> key, OrNull<DataSpace*> dataSpace, OrNull<CleanupProc> proc, OrNull<void*> argument, CleanupMode mode,
-                           OrNull<Gexon*> heldUnit, OrNull<DataSpace*> registering);
+                           OrNull<Gexon*> heldUnit, OrNull<DataSpace*> registering);  // proc null: only with kCleanupForHeldUnit, which needs only heldUnit
 
 // While a reset calls them, the clump's data space is locked: who is called then waits for no other thread.
 inline constinit thread_local bool tCallsElementCleanups = false;
@@ -70,5 +70,5 @@ protected:
     ~ICleanupLeakReporter() = default;
 };
 
-[[nodiscard]] MgErr InitCleanupTable(OrNull<ICleanupLeakReporter*> reporter);  // null: nobody looks for leaks
+[[nodiscard]] MgErr InitCleanupTable(OrNull<ICleanupLeakReporter*> reporterToKeep);  // null: nobody looks for leaks
 void DisposeCleanupTable();

@@ -31,26 +31,26 @@ static MgErr TakeNewBlock(AlignedBlock* record, int32_t alignment, int32_t size,
     return kNoErr;
 }
 
-MgErr AlignedBlockAlloc(AlignedBlock* record, BlockAlignment alignment, int32_t size, uint32_t spareSize)
+MgErr AlignedBlockAlloc(AlignedBlock* emptyRecord, BlockAlignment alignment, int32_t size, uint32_t spareSize)
 {
-    if (record->data || size < 0 || alignment <= 0 || (alignment & (alignment - 1)))
+    if (emptyRecord->data || size < 0 || alignment <= 0 || (alignment & (alignment - 1)))
         return kArgErr;
-    return TakeNewBlock(record, alignment, size, spareSize);
+    return TakeNewBlock(emptyRecord, alignment, size, spareSize);
 }
 
-MgErr AlignedBlockResize(AlignedBlock* record, int32_t newSize)
+MgErr AlignedBlockResize(AlignedBlock* filledRecord, int32_t newSize)
 {
-    if (record->alignment == 0 || newSize < 0)
+    if (filledRecord->alignment == 0 || newSize < 0)
         return kArgErr;
-    const uint32_t room = record->rawSize - uint32_t(record->data - static_cast<UPtr>(record->raw));
-    if (newSize >= record->size && uint32_t(newSize) <= room) {
-        record->size = newSize;
+    const uint32_t room = filledRecord->rawSize - uint32_t(filledRecord->data - static_cast<UPtr>(filledRecord->raw));
+    if (newSize >= filledRecord->size && uint32_t(newSize) <= room) {
+        filledRecord->size = newSize;
         return kNoErr;
     }
-    const AlignedBlock old = *record;
-    if (const MgErr err = TakeNewBlock(record, old.alignment, newSize))
+    const AlignedBlock old = *filledRecord;
+    if (const MgErr err = TakeNewBlock(filledRecord, old.alignment, newSize))
         return err;
-    std::memcpy(record->data, old.data, std::min(old.size, newSize));
+    std::memcpy(filledRecord->data, old.data, std::min(old.size, newSize));
     (void)DSDisposePtr(old.raw);  // never null
     return kNoErr;
 }

@@ -21,15 +21,15 @@ static_assert(sizeof(AlignedBlock) == 28);
 void AlignedBlockInit(AlignedBlock* record);
 // Cleared memory. kArgErr: no power of two, a negative size, or it has a block. kMemErr: it has none.
 // Room lies behind it, where it can grow.
-[[nodiscard]] MgErr AlignedBlockAlloc(AlignedBlock* record, BlockAlignment alignment, int32_t size, uint32_t spareSize = 0);
+[[nodiscard]] MgErr AlignedBlockAlloc(AlignedBlock* emptyRecord, BlockAlignment alignment, int32_t size, uint32_t spareSize = 0);
 // The block may move. kArgErr: there is none. kMemErr: it stays as it is.
-[[nodiscard]] MgErr AlignedBlockResize(AlignedBlock* record, int32_t newSize);
+[[nodiscard]] MgErr AlignedBlockResize(AlignedBlock* filledRecord, int32_t newSize);
 void AlignedBlockFree(AlignedBlock* record);
 inline int32_t AlignedBlockSize(const AlignedBlock* record) { return record->size; }
 inline UHandle AlignedBlockHandle(AlignedBlock* record) { return &record->data; }
 
 // A record of its own with its block. Null: no memory.
 AlignedBlock* NewAlignedBlock(int32_t size);
-AlignedBlock* NewCodeBlock(int32_t size);  // the processor can run it, and it is near the engine's routines
+AlignedBlock* NewCodeBlock(int32_t size);  // from 1 byte; the processor can run it, and it is near the engine's routines
 int32_t AlignedBlockRecordSize(OrNull<const AlignedBlock*> record);  // 0: there is no block
 int32_t DisposeAlignedBlock(OrNull<AlignedBlock*> record);   // either kind. 1: null or no such record, nothing done

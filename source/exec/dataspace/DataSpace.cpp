@@ -47,7 +47,7 @@ static MgErr FillNewDataSpace(DataSpace* dataSpace, OrNull<Gexon*> unit, int32_t
     return err;
 }
 
-DataSpace* DataSpaceCreate(MgErr* err, OrNull<Gexon*> unit, int32_t alignment, int32_t sizeOrDefault, OrNull<DSTM*> typeMapToKeep,
+DataSpace* DataSpaceCreate(MgErr* err, OrNull<Gexon*> unit, BlockAlignment alignment, int32_t sizeOrDefault, OrNull<DSTM*> typeMapToKeep,
                            uint32_t spareSize)
 {
     if (!typeMapToKeep)

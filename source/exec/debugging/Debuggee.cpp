@@ -219,7 +219,7 @@ public:
             entry[kHilited] = isHilited;
     }
 
-    int32_t LoadSStepFlags(DSHeader* header, int32_t count, const uint8_t* flags) override
+    int32_t LoadSStepFlags(DSHeader* header, int32_t count, const NodeDebugFlagByte* flags) override
     {
         if (count != header->debugNodeCount) {
             DBG_REPORT(kDWarn, "dsp->nHiliteTableEntries == nNodes");

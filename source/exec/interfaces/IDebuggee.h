@@ -8,6 +8,9 @@
 #include <utility>
 #include <vector>
 
+// The NodeDebugFlags of one node, added up.
+using NodeDebugFlagByte = uint8_t;
+
 // Of a node. 1: it has probes. 2: it keeps its values, for probes that come later.
 using NodeProbeFlags = uint8_t;
 
@@ -48,10 +51,10 @@ public:
     virtual uint8_t ProbeFlag(DSHeader* header, const SStepArgs* args) { return 0; }
     virtual NodeDebugFlags SStepFlag(DSHeader* header, int32_t node) { return kNodeUnmarked; }
     virtual void SetNodeHState(DSHeader* header, int32_t node, uint8_t isHilited) {}
-    virtual int32_t LoadSStepFlags(DSHeader* header, int32_t count, const uint8_t* flags) { return 0; }  // of all nodes, or nothing changes
+    virtual int32_t LoadSStepFlags(DSHeader* header, int32_t count, const NodeDebugFlagByte* flags) { return 0; }  // of all nodes, or nothing changes
     virtual int32_t RemoveBreakPoints(DSHeader* header) { return 0; }                // only counts the nodes that have one
     virtual void CopyHiliteTableInfo(DSHeader* clone, const DSHeader* source) {}  // break points, and nothing else
-    virtual void PrimeNodes(DSHeader* header, int32_t firstNodeOrAll, int32_t count) {}
+    virtual void PrimeNodes(DSHeader* header, int32_t firstNodeOrAll, int32_t count) {}  // count nodes, also from -1 on
     virtual void PrimeQElements(DSHeader* header, const std::set<int32_t>& clumpIndexes) {}
     virtual void SetOpenFPWhenSteppedIn(DSHeader* header, int32_t node) {}           // the unit called there pauses as it begins
     virtual void ForgetStepsInto(DSHeader* header) {}                                // no called unit does so any more

@@ -29,7 +29,7 @@ public:
     virtual JQContext* GetKQContext(const Gexon* unit) { return nullptr; }
     virtual bool IsValidKQ(OrNull<const Gexon*> unit) { return false; }
     virtual bool IsKQAtPathLoading(OrNull<ConstPath> path, JQContext* context) { return false; }
-    virtual Gexon* FindFromServerKQID(int32_t serverKQID, OrNull<JQContext*> context) { return nullptr; }
+    virtual Gexon* FindFromServerKQID(int32_t serverKQIDOrNone, OrNull<JQContext*> context) { return nullptr; }
     virtual uint32_t GetServerKQID(const Gexon* unit) { return 0; }
 
     // Kind and flags.

@@ -35,14 +35,14 @@ static uint32_t ClassOf(const TDRFunction& pane, uint32_t terminal)
     return (SharesItsBuffer(pane, terminal) ? kParamInPlace : kParamByValue) | uint32_t(pane.GetEltTD(terminal).DataSize());
 }
 
-MgErr InitParamTableFlags(KQParam* params, const TDR& connectorPane)
+MgErr InitParamTableFlags(KQParam* paramsInOut, const TDR& connectorPane)
 {
     const TDRFunction pane(connectorPane);
-    if (!pane || !params)
+    if (!pane || !paramsInOut)
         return kArgErr;
     for (uint32_t i = 0; i < pane.NumTerminals(); i++)
-        if (params[i].size)
-            params[i].size = ClassOf(pane, i);
+        if (paramsInOut[i].size)
+            paramsInOut[i].size = ClassOf(pane, i);
     return kNoErr;
 }
 

@@ -14,7 +14,7 @@
 enum ParamClass : uint32_t { kParamOut = 0x20000000, kParamByValue = 0x40000000, kParamInPlace = 0x80000000 };
 
 // Classifies those that aren't 0. kArgErr: no function type, or no parameters.
-MgErr InitParamTableFlags(KQParam* params, const TDR& connectorPane);
+MgErr InitParamTableFlags(KQParam* paramsInOut, const TDR& connectorPane);
 
 // Runs the unit that the proxy caller's data space stands for. Without a context, on one of its own for the calling thread.
 // kUnspecifiedErr: nothing ran. keepPauseMark: a single step stops inside the unit.
@@ -34,7 +34,7 @@ public:
     [[nodiscard]] MgErr ReserveDS(DSHeader** header);
     MgErr ReleaseDS(DSHeader* header);
 
-    MgErr GetRefAttribute(void* data) const;
+    MgErr GetRefAttribute(void* data) const;  // a uint32_t: the unit's number at the server
     bool IsClosing() const { return m_closing; }
     const TDR* const* ParamTDs() const { return m_paramTDs.data(); }  // the types of the terminals
 

@@ -229,14 +229,14 @@ MgErr MakeEmpty(const FPDCOInfoTableEntry* element, OrNull<UHandle> handle, int3
 }  // namespace
 
 MgErr WriteDCOTransferData(DSHeader* header, int32_t element, const void* source, TransferMode mode, OrNull<QElement*> clump,
-                           OrNull<GlobProfRec*> record, Bool32 convert)
+                           OrNull<GlobProfRec*> record, Bool32 sourceIsView)
 {
     const Transfer transfer(header, element);
     const bool forced = header->panelUpdateLatch || mode == kTransferPanel || mode == kTransferForced;
     if (!transfer || (!forced && mode != kTransferAlways))
         return kNoErr;
     const ObservedAccess access(transfer, source, clump, record);
-    return CodeOf([&] { return TransferWrite(transfer, mode == kTransferForced ? kTransferCode : mode).Write(source, convert); });
+    return CodeOf([&] { return TransferWrite(transfer, mode == kTransferForced ? kTransferCode : mode).Write(source, sourceIsView); });
 }
 
 // What says that the mode's reader has something to fetch; null: it needs no such word.

@@ -22,9 +22,9 @@ extern "C" {
 
 // An index outside, or a data space without elements: 0, and nothing happens. The element and the record are those of
 // the access to a global unit, for execution observers; both may be null.
-// Convert: the source is a view of such a value.
+// A source that is a view of such a value is converted.
 MgErr WriteDCOTransferData(DSHeader* header, int32_t element, const void* source, TransferMode mode, OrNull<QElement*> clump,
-                           OrNull<GlobProfRec*> record, Bool32 convert);
+                           OrNull<GlobProfRec*> record, Bool32 sourceIsView);
 MgErr ReadDCOTransferData(DSHeader* header, int32_t element, void* destination, TransferMode mode, OrNull<QElement*> clump,
                           OrNull<GlobProfRec*> record);
 

@@ -147,10 +147,10 @@ MgErr UpdateDCOFromOperateBuffer(DSHeader* header, int32_t element, OrNull<const
     });
 }
 
-bool IsShownLater(DSHeader* header, int32_t element, MgErr why)
+bool IsShownLater(DSHeader* header, int32_t element, MgErr err)
 {
     constexpr int32_t kNewValue = 2;
-    if (why != kMemErr)
+    if (err != kMemErr)
         return false;
     FPDCOStatus* const status = DSFPStatus(header, DSFPElement(header, element));
     {

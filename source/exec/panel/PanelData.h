@@ -40,4 +40,4 @@ OperateValue OperateValueOf(OrNull<DSHeader*> header, int32_t element);  // none
 // For everybody, also for who has just set another value, which wasn't taken.
 void ShowWhatTheCodeHas(DSHeader* header, int32_t element);
 // Why the panel's side couldn't take over what the code has. True: there was no memory, and the main loop tries again.
-bool IsShownLater(DSHeader* header, int32_t element, MgErr why);
+bool IsShownLater(DSHeader* header, int32_t element, MgErr err);

@@ -3,6 +3,6 @@
 #pragma once
 #include "components/Forward.h"
 
-void PanelOpenEventProc(const uint32_t args[8]);
-void PanelCloseEventProc(const uint32_t args[8]);
-void PanelLateCloseEventProc(const uint32_t args[8]);  // of outside code: a panel is to close after the call, and nothing waits for it
+void PanelOpenEventProc(const uint32_t args[8]);  // unit, clump, header, call counter, CalledPanelFlags
+void PanelCloseEventProc(const uint32_t args[8]);  // unit, clump, header, call counter, CalledPanelFlags
+void PanelLateCloseEventProc(const uint32_t args[8]);  // unit, unused, header, call counter. The call was outside code's, and nothing waits for it

@@ -41,23 +41,23 @@ try {
     return kMemErr;
 }
 
-MgErr FGetAppPath(Path* pathInOut)
+MgErr FGetAppPath(Path* path)
 {
     static char application[kMaxUnixPath];
     static bool known = false;
-    if (!pathInOut)
+    if (!path)
         return kArgErr;
     if (!known)
         if (MgErr err = FAppCStr(application, sizeof(application)))
             return err;
     known = true;
-    return FFileSystemCStrToPath(application, pathInOut);
+    return FFileSystemCStrToPath(application, path);
 }
 
-MgErr FAppPath(Path* pathInOut)
+MgErr FAppPath(Path* path)
 {
-    MgErr err = FGetAppPath(pathInOut);
-    return err ? err : FDirName(*pathInOut, *pathInOut);
+    MgErr err = FGetAppPath(path);
+    return err ? err : FDirName(*path, *path);
 }
 
 int32_t FindModulePathOfAddress(OrNull<char*> buffer, int32_t size, const void* address)

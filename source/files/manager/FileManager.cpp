@@ -327,22 +327,22 @@ MgErr FIsShortcut(DiskPath path, Bool32* isShortcut)
     return kNoErr;
 }
 
-MgErr FGetCanonicalPath(DiskPath path, Path* resolvedInOut)
+MgErr FGetCanonicalPath(DiskPath path, Path* resolved)
 {
     if (!FIsAbsPath(path)) {
         DBG_REPORT(kDWarnInternal, "FGetCanonicalPath: relative path passed in!");
         return kArgErr;
     }
-    if (!resolvedInOut) {
+    if (!resolved) {
         DBG_REPORT(kDWarnInternal, "FGetCanonicalPath: NULL resolvedPath passed in!");
         return kArgErr;
     }
     if (path->Depth() == 0)
-        return path->CopyToPath(resolvedInOut);
-    Path made = FMakeCanonicalPath(*resolvedInOut, path);
+        return path->CopyToPath(resolved);
+    Path made = FMakeCanonicalPath(*resolved, path);
     if (!made)
         return kArgErr;
-    *resolvedInOut = made;
+    *resolved = made;
     return kNoErr;
 }
 
@@ -353,11 +353,11 @@ Path FMakeCanonicalPath(OrNull<Path> destination, DiskPath path)
     return location.empty() || FFileSystemCStrToPath(location.c_str(), &destination) ? nullptr : destination;
 }
 
-bool FCorrectCase(Path path)
+bool FCorrectCase(Path pathInOut)
 {
-    const UnixPath text(path);
+    const UnixPath text(pathInOut);
     const std::string onDisk = text.Error() ? "" : target::spelling(text);
-    return !onDisk.empty() && onDisk != static_cast<const char*>(text) && !FFileSystemCStrToPath(onDisk.c_str(), &path);
+    return !onDisk.empty() && onDisk != static_cast<const char*>(text) && !FFileSystemCStrToPath(onDisk.c_str(), &pathInOut);
 }
 
 FileId FGetFileId(OrNull<ConstPath> path)

@@ -70,7 +70,7 @@ int32_t FPrintf(File file, const char* format, ...);  // as SPrintf; the length,
 [[nodiscard]] MgErr FSetEOF(File file, int32_t size);  // new bytes are zero
 [[nodiscard]] MgErr FSetEOF64(File file, int64_t size);
 MgErr FLockOrUnlockRange(File file, ...);
-[[nodiscard]] MgErr FGetModDate(OrNull<DiskPath> path, OrNull<File> file, uint32_t* date, OrNull<Bool32*> locked);
+[[nodiscard]] MgErr FGetModDate(OrNull<DiskPath> path, OrNull<File> file, uint32_t* date, OrNull<Bool32*> locked);  // one of path and file is needed
 
 // -- Files and folders
 FileExistence FExists(OrNull<ConstPath> path);  // nothing for a path that cannot be
@@ -91,7 +91,7 @@ MgErr FSetAccessRights(DiskPath path, ConstPStr owner, ConstPStr group, int32_t 
 int32_t FGetDefPerm(int32_t permissions);
 LStrHandle FGetDefGroup(OrNull<LStrHandle> group);  // empty; null makes a new one
 MgErr FIsShortcut(DiskPath path, Bool32* isShortcut);
-[[nodiscard]] MgErr FGetCanonicalPath(DiskPath path, Path* resolvedInOut);
+[[nodiscard]] MgErr FGetCanonicalPath(DiskPath path, Path* resolved);
 Path FMakeCanonicalPath(OrNull<Path> destination, DiskPath path);  // null when the text does not parse
 MgErr FileNameChk(ConstPStr name, int32_t unused, int32_t unused2, uint8_t* out);
 int32_t FFindMatchCh(const uint8_t* text, int32_t* indexInOut, int32_t length);  // 1: at "*", "?" or a backslash
@@ -99,7 +99,7 @@ void UnixUserUtil_GetUserName(int32_t unused, PStr name);
 void UnixUserUtil_GetGroupName(int32_t unused, PStr name);
 
 // The folder at which the path's file system begins. *volume may be null, or the path itself.
-[[nodiscard]] MgErr FMGetVolPath(DiskPath path, Path* volumeInOut);
+[[nodiscard]] MgErr FMGetVolPath(DiskPath path, Path* volume);
 
 }  // extern "C"
 
@@ -109,7 +109,7 @@ void UnixUserUtil_GetGroupName(int32_t unused, PStr name);
 
 // kIOErr for whatever is no regular file: opening a device may have effects, and a pipe may wait for ever.
 [[nodiscard]] MgErr FMOpenRegularFile(File* file, DiskPath path, FileOpenMode openMode);
-bool FCorrectCase(Path path);     // gives its names the letters that they have on the disk; false: nothing changed
+bool FCorrectCase(Path pathInOut);     // gives its names the letters that they have on the disk; false: nothing changed
 struct FileId {
     uint64_t disk, file;
     bool operator==(const FileId&) const = default;

@@ -46,10 +46,10 @@ MgErr FMGetVolInfo(DiskPath path, OrNull<double*> totalBytes, OrNull<double*> fr
     return kNoErr;
 }
 
-MgErr FMGetVolPath(DiskPath path, Path* volumeInOut)
+MgErr FMGetVolPath(DiskPath path, Path* volume)
 {
     target::VolumeStatus status, above;
-    if (!volumeInOut)
+    if (!volume)
         return kArgErr;
     if (MgErr err = StatVolume(path, &status))
         return err;
@@ -62,7 +62,7 @@ MgErr FMGetVolPath(DiskPath path, Path* volumeInOut)
             break;
         top = parent;
     }
-    return top.CopyToPath(volumeInOut);
+    return top.CopyToPath(volume);
 }
 
 MgErr FGetVolInfo(Path pathInOut, VInfoRec* info)
@@ -77,21 +77,21 @@ MgErr FGetVolInfo(Path pathInOut, VInfoRec* info)
     return FMGetVolPath(pathInOut, &pathInOut);
 }
 
-MgErr FResDir(Path* pathInOut)
+MgErr FResDir(Path* path)
 {
     static constexpr uint8_t kResource[] = "\x08resource";
-    MgErr err = FSystemDir(pathInOut);
+    MgErr err = FSystemDir(path);
     bool runTime = !gMGApp || gMGApp->GetIsRunTime() || gMGApp->GetIsFullFeatureRunTime();
-    return err || runTime ? err : FAppendName(*pathInOut, kResource);
+    return err || runTime ? err : FAppendName(*path, kResource);
 }
 
-MgErr FSystemDir(Path* pathInOut) { return FFileSystemCStrToPath(kSystemFolder, pathInOut); }
-MgErr FGetTempDir(Path* pathInOut) { return FFileSystemCStrToPath(kTempFolder, pathInOut); }
+MgErr FSystemDir(Path* path) { return FFileSystemCStrToPath(kSystemFolder, path); }
+MgErr FGetTempDir(Path* path) { return FFileSystemCStrToPath(kTempFolder, path); }
 
 static std::string gTmpDir = kTempFolder;
 
 void SetTmpDir(const std::string& folderOrDefault) { gTmpDir = folderOrDefault.empty() ? kTempFolder : folderOrDefault; }
-MgErr FTmpDir(Path* pathInOut) { return FFileSystemCStrToPath(gTmpDir.c_str(), pathInOut); }
+MgErr FTmpDir(Path* path) { return FFileSystemCStrToPath(gTmpDir.c_str(), path); }
 
 Path FTmpFilePath(const char* formatOfOneLong, OrNull<Path> path)
 {
@@ -106,30 +106,30 @@ Path FTmpFilePath(const char* formatOfOneLong, OrNull<Path> path)
     return path;
 }
 
-MgErr FGetWorkingDir(Path* pathInOut)
+MgErr FGetWorkingDir(Path* path)
 {
     char folder[kMaxUnixPath];
     if (!target::getcwd(folder, sizeof(folder)) || !folder[0])
         return kNotFoundErr;
-    return FFileSystemCStrToPath(folder, pathInOut);
+    return FFileSystemCStrToPath(folder, path);
 }
 
 MgErr FGetOSFolderPath(Path*, int32_t kind) { return kind == 0 ? kArgErr : kNotFoundErr; }
 
-MgErr GetSystemDir(SystemDirKind kind, Bool32 create, Path* pathInOut)
+MgErr GetSystemDir(SystemDirKind kind, Bool32 create, Path* path)
 {
     static constexpr const char* kFolders[14] = {nullptr, nullptr, nullptr, nullptr, nullptr, kTempFolder, nullptr,
                                                  nullptr, nullptr, kSystemFolder, kSystemFolder, nullptr, kVolume, nullptr};
-    if (!pathInOut || kind < 0 || kind >= int32_t(std::size(kFolders)))
+    if (!path || kind < 0 || kind >= int32_t(std::size(kFolders)))
         return kArgErr;
     if (!kFolders[kind]) {
-        Path none = FNotAPath(*pathInOut);
-        *pathInOut = none ? none : *pathInOut;
+        Path none = FNotAPath(*path);
+        *path = none ? none : *path;
         return none ? kNoErr : kMemErr;
     }
-    if (MgErr err = FFileSystemCStrToPath(kFolders[kind], pathInOut))
+    if (MgErr err = FFileSystemCStrToPath(kFolders[kind], path))
         return err;
-    if (create && !FExists(*pathInOut))
-        (void)FNewDirAndParents(*pathInOut);  // who uses the folder hears of it
+    if (create && !FExists(*path))
+        (void)FNewDirAndParents(*path);  // who uses the folder hears of it
     return kNoErr;
 }

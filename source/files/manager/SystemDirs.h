@@ -27,21 +27,21 @@ extern "C" {
 [[nodiscard]] MgErr FGetVolInfo(Path pathInOut, VInfoRec* info);  // the path becomes that of its volume
 
 // Each *path may be null, and is the caller's.
-[[nodiscard]] MgErr FResDir(Path* pathInOut);
-[[nodiscard]] MgErr FSystemDir(Path* pathInOut);
-[[nodiscard]] MgErr FGetTempDir(Path* pathInOut);  // the system's
-[[nodiscard]] MgErr FTmpDir(Path* pathInOut);  // the engine's, which a setting may move
+[[nodiscard]] MgErr FResDir(Path* path);
+[[nodiscard]] MgErr FSystemDir(Path* path);
+[[nodiscard]] MgErr FGetTempDir(Path* path);  // the system's
+[[nodiscard]] MgErr FTmpDir(Path* path);  // the engine's, which a setting may move
 // In that folder; the format writes one long number, which no other running engine has. A null path makes a new one; after
 // a failure it is disposed of, and the result null.
 Path FTmpFilePath(const char* formatOfOneLong, OrNull<Path> path);
-[[nodiscard]] MgErr FGetWorkingDir(Path* pathInOut);
+[[nodiscard]] MgErr FGetWorkingDir(Path* path);
 MgErr FGetOSFolderPath(Path* unused, int32_t kind);  // there are none: kArgErr for kind 0, else kNotFoundErr
-[[nodiscard]] MgErr GetSystemDir(SystemDirKind kind, Bool32 create, Path* pathInOut);  // kinds 0 to 13; most are no path
+[[nodiscard]] MgErr GetSystemDir(SystemDirKind kind, Bool32 create, Path* path);  // kinds 0 to 13; most are no path
 
 // The start-up application that the settings name, else the program that was started. kArgErr: no room.
 [[nodiscard]] MgErr FAppCStr(char* buffer, int32_t size);
-[[nodiscard]] MgErr FGetAppPath(Path* pathInOut);  // the answer of the first call stays
-[[nodiscard]] MgErr FAppPath(Path* pathInOut);  // the folder that holds it
+[[nodiscard]] MgErr FGetAppPath(Path* path);  // the answer of the first call stays
+[[nodiscard]] MgErr FAppPath(Path* path);  // the folder that holds it
 int32_t FindModulePathOfAddress(OrNull<char*> buffer, int32_t size, const void* address);  // 1: found
 
 }

@@ -38,7 +38,7 @@ void PathRef::Append(std::string_view nameOrUpDir)
         Fail(err, "Append(PathRef::StringType)");
 }
 
-void PathRef::AppendCStr(const char* name) { Append(std::string_view(name)); }
+void PathRef::AppendCStr(const char* nameOrUpDir) { Append(std::string_view(nameOrUpDir)); }
 
 void PathRef::Append(const PathRef& relativePath)
 {

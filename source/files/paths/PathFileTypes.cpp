@@ -22,13 +22,13 @@ static_assert(sizeof(ExtensionRecord) == 12 && offsetof(ExtensionList, records) 
 // The general list is searched before the platform's. Written at start-up, before other threads use paths.
 static ExtensionList** gExtensionLists[2];
 
-void PathRef::SetExtensionLists(OrNull<UHandle> generalToKeep, OrNull<UHandle> platformToKeep)
+void PathRef::SetExtensionLists(OrNull<UHandle> generalGivenAway, OrNull<UHandle> platformGivenAway)
 {
     if (gExtensionLists[0] || gExtensionLists[1])
         DBG_REPORT(kDWarn, "The extension lists should only be set once");
     DisposeExtensionLists();
-    gExtensionLists[0] = reinterpret_cast<ExtensionList**>(generalToKeep);
-    gExtensionLists[1] = reinterpret_cast<ExtensionList**>(platformToKeep);
+    gExtensionLists[0] = reinterpret_cast<ExtensionList**>(generalGivenAway);
+    gExtensionLists[1] = reinterpret_cast<ExtensionList**>(platformGivenAway);
 }
 
 void PathRef::DisposeExtensionLists()
@@ -68,37 +68,37 @@ static std::string ExtensionOf(const ExtensionRecord& record)
     return {record.extension, strnlen(record.extension, sizeof(record.extension))};
 }
 
-std::string PathRef::GetExtension(const std::string& name)
+std::string PathRef::GetExtension(const std::string& nameOrNone)
 {
-    const size_t dot = name.rfind('.');
-    return dot == std::string::npos ? std::string() : name.substr(dot + 1);
+    const size_t dot = nameOrNone.rfind('.');
+    return dot == std::string::npos ? std::string() : nameOrNone.substr(dot + 1);
 }
 
-QuadChar PathRef::GetTypeFromExtension(const std::string& name)
+QuadChar PathRef::GetTypeFromExtension(const std::string& nameOrNone)
 {
-    if (name.find('.') == std::string::npos)
+    if (nameOrNone.find('.') == std::string::npos)
         return 0;
-    const std::string extension = GetExtension(name);
+    const std::string extension = GetExtension(nameOrNone);
     const ExtensionRecord* record = FindRecord(
         [&](const ExtensionRecord& candidate) { return StdStringEqualNoCase(extension, ExtensionOf(candidate)); });
     if (record)
         return record->type;
-    return IsSharedLibraryName(name) ? kSharedLibraryType : 0;
+    return IsSharedLibraryName(nameOrNone) ? kSharedLibraryType : 0;
 }
 
-bool PathRef::HasExtensionOfType(const std::string& name, QuadChar type)
+bool PathRef::HasExtensionOfType(const std::string& nameOrNone, QuadChar type)
 {
     const ExtensionRecord* record = FindRecordOfType(type);
-    if (!record || name.find('.') == std::string::npos)
+    if (!record || nameOrNone.find('.') == std::string::npos)
         return false;
-    return StdStringEqualNoCase(GetExtension(name), ExtensionOf(*record)) ||
-           (type == kSharedLibraryType && IsSharedLibraryName(name));
+    return StdStringEqualNoCase(GetExtension(nameOrNone), ExtensionOf(*record)) ||
+           (type == kSharedLibraryType && IsSharedLibraryName(nameOrNone));
 }
 
-void PathRef::AppendExtensionOfType(std::string& text, QuadChar type)
+void PathRef::AppendExtensionOfType(std::string& textInOut, QuadChar typeOrNone)
 {
-    if (const ExtensionRecord* record = FindRecordOfType(type))
-        text += "." + ExtensionOf(*record);
+    if (const ExtensionRecord* record = FindRecordOfType(typeOrNone))
+        textInOut += "." + ExtensionOf(*record);
 }
 
 bool PathRef::IsSharedLibraryName(const std::string& name)

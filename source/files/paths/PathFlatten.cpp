@@ -187,13 +187,13 @@ PathRef::PathRef(InputBuf* input, const Endianizer* endianizer) : PathRef()
         ThrowPathError(kCorruptErr, "PathRef unflatten constructor, corrupt flattened format");
 }
 
-MgErr UnflattenPathFromInputBuf(InputBuf* input, OrNull<Path*> pathInOut, const Endianizer* endianizer)
+MgErr UnflattenPathFromInputBuf(InputBuf* input, OrNull<Path*> out, const Endianizer* endianizer)
 {
     return CodeOf([&]() -> MgErr {
         const PathRef path(input, endianizer);
         if (path.IsOfType(PathRef::kNull))
-            return pathInOut && *pathInOut ? kArgErr : kNoErr;
-        return pathInOut ? path.CopyToPath(pathInOut) : kNoErr;
+            return out && *out ? kArgErr : kNoErr;
+        return out ? path.CopyToPath(out) : kNoErr;
     });
 }
 
@@ -204,13 +204,13 @@ static uint32_t Unflatten(OrNull<const void*> source, OrNull<Path*> out, uint32_
     return UnflattenPathFromInputBuf(&input, out, GetNonSwappingEndianizer()) ? 0 : input.GetBytesRead();
 }
 
-uint32_t FUnFlattenPath(const void* source, OrNull<Path*> pathInOut)
+uint32_t FUnFlattenPath(const void* source, OrNull<Path*> out)
 {
-    return Unflatten(source, pathInOut, std::numeric_limits<int32_t>::max());
+    return Unflatten(source, out, std::numeric_limits<int32_t>::max());
 }
 
-uint32_t FUnFlattenPathSized(OrNull<const void*> source, OrNull<Path*> pathInOut, uint32_t size)
+uint32_t FUnFlattenPathSized(OrNull<const void*> source, OrNull<Path*> out, uint32_t size)
 {
-    const uint32_t read = Unflatten(source, pathInOut, size);
+    const uint32_t read = Unflatten(source, out, size);
     return read > 0 ? read : size + 1;
 }

@@ -11,12 +11,12 @@ uint32_t FlattenPathToOutputBuf(OrNull<ConstPath> path, OrNull<OutputBuf*> outpu
 
 // *out may hold null, then the Path is made. A failure leaves *out alone. The flattened null path leaves
 // a null *out null, and is kArgErr for one that holds a Path. A null out only reads over the bytes.
-[[nodiscard]] MgErr UnflattenPathFromInputBuf(InputBuf* input, OrNull<Path*> pathInOut, const Endianizer* endianizer);
+[[nodiscard]] MgErr UnflattenPathFromInputBuf(InputBuf* input, OrNull<Path*> out, const Endianizer* endianizer);
 
 // The same over plain memory, big-endian.
 extern "C" {
 uint32_t FFlattenPath(OrNull<ConstPath> path, OrNull<void*> destination);  // null destination: only measures
 // The number of bytes read. Only for bytes that this engine flattened itself: nothing limits the reading.
-uint32_t FUnFlattenPath(const void* source, OrNull<Path*> pathInOut);  // 0: failed
-uint32_t FUnFlattenPathSized(OrNull<const void*> source, OrNull<Path*> pathInOut, uint32_t size);  // size + 1: failed
+uint32_t FUnFlattenPath(const void* source, OrNull<Path*> out);  // 0: failed
+uint32_t FUnFlattenPathSized(OrNull<const void*> source, OrNull<Path*> out, uint32_t size);  // size + 1: failed
 }

@@ -195,8 +195,8 @@ static MgErr ReadText(const std::string& text, PathRef::StringType format, PathR
 
 }  // namespace WidePathFormat
 
-PathRef::PathRef(const std::string& text, StringType format) : PathRef()
+PathRef::PathRef(const std::string& textOrNone, StringType format) : PathRef()
 {
-    if (const MgErr err = WidePathFormat::ReadText(text, format, this))
+    if (const MgErr err = WidePathFormat::ReadText(textOrNone, format, this))
         ThrowPathError(err, "PathRef text constructor");
 }

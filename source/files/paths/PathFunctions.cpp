@@ -162,11 +162,11 @@ PStr FPathComponentToPStr(ConstPath p, PathIndex index, PStr name)
     return FGetPathComponent(p, index, name) ? nullptr : name;
 }
 
-MgErr FSetPathComponent(Path p, ConstPStr name, PathIndex index)
+MgErr FSetPathComponent(Path p, ConstPStr nameOrUpDir, PathIndex index)
 {
-    if (!p || !name)
+    if (!p || !nameOrUpDir)
         return kArgErr;
-    return EditPath(p, [&](PathRef& edited) { edited.replace(index, StdStringFromPStr(name)); });
+    return EditPath(p, [&](PathRef& edited) { edited.replace(index, StdStringFromPStr(nameOrUpDir)); });
 }
 
 MgErr FDirName(ConstPath p, Path out)

@@ -58,8 +58,8 @@ PStr FNameToPStr(ConstPath p, PStr name);  // null on failure
 [[nodiscard]] MgErr FName(ConstPath p, UHandle name);
 MgErr FGetPathComponent(ConstPath p, PathIndex index, PStr name);  // 0 is the first element, -1 the last
 PStr FPathComponentToPStr(ConstPath p, PathIndex index, PStr name);
-[[nodiscard]] MgErr FSetPathComponent(Path p, ConstPStr name, PathIndex index);
-[[nodiscard]] MgErr FVolName(ConstPath p, Path out);
+[[nodiscard]] MgErr FSetPathComponent(Path p, ConstPStr nameOrUpDir, PathIndex index);  // the empty name is the way up, ".." isn't
+[[nodiscard]] MgErr FVolName(ConstPath p, Path out);  // p is absolute, and exists
 [[nodiscard]] MgErr FDirName(ConstPath p, Path out);  // out may be p itself
 void FGetFileExtension(const char* name, ExtensionBuffer extension);  // with its dot; has room for the name
 
@@ -77,16 +77,16 @@ int32_t FStrFitsPat(const uint8_t* pattern, const uint8_t* text, int32_t pattern
 // -- Combining. out may be one of the arguments.
 [[nodiscard]] MgErr FAppendName(Path p, OrNull<ConstPStr> nameOrUpDir);
 [[nodiscard]] MgErr FAddPath(ConstPath base, ConstPath relative, Path out);
-[[nodiscard]] MgErr FRelPath(ConstPath from, ConstPath to, Path out);
+[[nodiscard]] MgErr FRelPath(ConstPath from, ConstPath to, Path out);  // two of the same kind: both absolute, or both relative
 [[nodiscard]] MgErr FCommonPath(Path p, ConstPath q);  // p becomes what both have in common
 
 // -- Text, "/" between the names unless said otherwise
 // Measure first: with a negative buffer->cnt only the length is stored. Else the buffer must have room.
-[[nodiscard]] MgErr FPathToText(OrNull<ConstPath> p, LStr* bufferInOut);
-[[nodiscard]] MgErr FTextToPath(OrNull<const void*> text, int32_t length, Path* pathInOut);
-[[nodiscard]] MgErr FStringToPath(OrNull<LStrHandle> text, Path* pathInOut);
-[[nodiscard]] MgErr FFileSystemStringToPath(OrNull<LStrHandle> text, Path* pathInOut);
-[[nodiscard]] MgErr FFileSystemCStrToPath(const char* text, Path* pathInOut);
+[[nodiscard]] MgErr FPathToText(OrNull<ConstPath> p, LStr* bufferInOut);  // its cnt below 0: only the length is stored. Else there is room
+[[nodiscard]] MgErr FTextToPath(OrNull<const void*> text, int32_t length, Path* path);
+[[nodiscard]] MgErr FStringToPath(OrNull<LStrHandle> text, Path* path);
+[[nodiscard]] MgErr FFileSystemStringToPath(OrNull<LStrHandle> text, Path* path);
+[[nodiscard]] MgErr FFileSystemCStrToPath(const char* textOrNone, Path* path);
 // A zero byte follows the text, and the length does not count it.
 [[nodiscard]] MgErr FPathToDSString(OrNull<ConstPath> p, LStrHandle* text);
 [[nodiscard]] MgErr FPathToAZString(OrNull<ConstPath> p, LStrHandle* text);
@@ -98,7 +98,7 @@ char** PathToCStringEx(OrNull<ConstPath> p, int32_t unused);
 // A new pointer, freed with DSDisposePtr. kMemErr also for a text of more than 1024 bytes.
 [[nodiscard]] MgErr FPathToNewCStr(OrNull<ConstPath> p, char** out);
 [[nodiscard]] MgErr ConvertPathToPlatformIndependentText(ConstPath p, LStrHandle* text);
-[[nodiscard]] MgErr ConvertPlatformIndependentTextToPath(Path* pathInOut, OrNull<const char*> text);
+[[nodiscard]] MgErr ConvertPlatformIndependentTextToPath(Path* path, OrNull<const char*> textOrNone);
 MgErr FPathToURL(ConstPath p, LStrHandle* url);  // always kNotFoundErr
 DebugStream& DebugStreamPutPath(DebugStream& stream, OrNull<ConstPath> p);
 ConstPStr GetPathTooLongText();  // what messages show in place of a longer text

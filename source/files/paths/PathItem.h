@@ -24,8 +24,8 @@ public:
 
     // The lock is the element lock.
     // A new reference on the child; null when memory is exhausted.
-    static PathItemElement* FindOrCreateChild(PathItemElement* parent, std::string_view name, LockUse lock);
-    static PathItemElement* FindChild(const PathItemElement* parent, std::string_view name, uint32_t hash);  // without one; with the lock
+    static PathItemElement* FindOrCreateChild(PathItemElement* parent, std::string_view nameOrUpDir, LockUse lock);
+    static PathItemElement* FindChild(const PathItemElement* parent, std::string_view nameOrUpDir, uint32_t hash);  // without one; with the lock
     // Drops a reference. Only the last one needs the lock: whoever finds an item through its parent holds it.
     static void Release(OrNull<PathItemElement*> item, LockUse lock)
     {
@@ -108,7 +108,7 @@ public:
     static MgErr Uninit();  // blocks that somebody still uses stay
 
     // With the element lock held.
-    static PathItemElement* CreateElement(std::string_view name, uint32_t hash, OrNull<PathItemElement*> parent);
+    static PathItemElement* CreateElement(std::string_view nameOrNone, uint32_t hash, OrNull<PathItemElement*> parent);
     static void SetStandard(PathRef::PathType pathType, OrNull<PathItemElement*> item);
     static void SetNamed(const char* name, OrNull<PathItemElement*> item);
     static bool RegisterNamed(const char* name, OrNull<PathItemElement*> item);  // false: the name has an item
@@ -138,10 +138,10 @@ private:
     static PathItemElement::Table* mItems;  // stays after the stop: whoever still holds a path releases it later
 };
 
-inline PathItemElement* PathItemElement::FindChild(const PathItemElement* parent, std::string_view name, uint32_t hash)
+inline PathItemElement* PathItemElement::FindChild(const PathItemElement* parent, std::string_view nameOrUpDir, uint32_t hash)
 {
     return PathItemStorage::mItems->Find(HashBelow(parent, hash),
-                                         [&](const PathItemElement* item) { return item->m_parent == parent && item->m_name == name; });
+                                         [&](const PathItemElement* item) { return item->m_parent == parent && item->m_name == nameOrUpDir; });
 }
 
 inline void RetainPathItem(OrNull<PathItemElement*> item)

@@ -14,13 +14,13 @@ PathItemElement::~PathItemElement()
         DBG_REPORT(kDWarnInternal, "Deleting PathItemElement with outstanding references = " << RetainCount());
 }
 
-PathItemElement* PathItemElement::FindOrCreateChild(PathItemElement* parent, std::string_view name, LockUse lock)
+PathItemElement* PathItemElement::FindOrCreateChild(PathItemElement* parent, std::string_view nameOrUpDir, LockUse lock)
 {
-    const uint32_t hash = TextHash(name.data(), uint32_t(name.size()), false);
+    const uint32_t hash = TextHash(nameOrUpDir.data(), uint32_t(nameOrUpDir.size()), false);
     const ThMutexHolder holder(mMutex, lock);
-    PathItemElement* const found = FindChild(parent, name, hash);
+    PathItemElement* const found = FindChild(parent, nameOrUpDir, hash);
     if (!found)
-        return PathItemStorage::CreateElement(name, hash, parent);
+        return PathItemStorage::CreateElement(nameOrUpDir, hash, parent);
     RetainPathItem(found);
     return found;
 }

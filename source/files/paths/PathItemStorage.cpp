@@ -72,13 +72,13 @@ void PathItemStorage::FreeSlot(PathItemElement* item)
     mFirstFree = item;
 }
 
-PathItemElement* PathItemStorage::CreateElement(std::string_view name, uint32_t hash, OrNull<PathItemElement*> parent)
+PathItemElement* PathItemStorage::CreateElement(std::string_view nameOrNone, uint32_t hash, OrNull<PathItemElement*> parent)
 {
     if (!mFirstFree && !AddBlock())
         return nullptr;
     PathItemElement* item = mFirstFree;
     try {
-        item->m_name = name;
+        item->m_name = nameOrNone;
         if (parent)
             parent->m_children.push_back(item);
     } catch (const std::bad_alloc&) {

@@ -109,14 +109,14 @@ void PathRef::AdoptItem(OrNull<PathItemElement*> item, LockUse lock)
         (void)CodeOf([this] { return ToString(kStringDisplay), kNoErr; });  // only for whoever looks at it
 }
 
-MgErr PathRef::CopyToPath(Path* pathInOut) const
+MgErr PathRef::CopyToPath(Path* out) const
 {
-    if (!pathInOut)
+    if (!out)
         return kArgErr;
     return CodeOf([&] {
-        if (!*pathInOut)
-            *pathInOut = new PathRef;
-        **pathInOut = *this;
+        if (!*out)
+            *out = new PathRef;
+        **out = *this;
         return kNoErr;
     });
 }

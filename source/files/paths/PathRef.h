@@ -79,12 +79,12 @@ public:
     ~PathRef();
 
     // These throw JQExcept: 53 for an unknown form; what the reading of a flattened path can give.
-    PathRef(const std::string& text, StringType format);
+    PathRef(const std::string& textOrNone, StringType format);
     PathRef(InputBuf* input, const Endianizer* endianizer);
     // The longest common leading part; not a path when the two lie under different roots.
     PathRef(const PathRef& a, const PathRef& b, PathCaseMode caseMode);
 
-    MgErr CopyToPath(Path* pathInOut) const;  // makes the Path when *out is null; kArgErr: null out
+    MgErr CopyToPath(Path* out) const;  // makes the Path when *out is null; kArgErr: null out
     static MgErr DisposePath(Path* path);
     MgErr RegisterNamedPath(const char* name) const;  // 1: the name is taken, and stays as it was
 
@@ -113,15 +113,15 @@ public:
 
     // Each throws JQExcept on failure and leaves this path without an item.
     void Append(std::string_view nameOrUpDir);  // "." changes nothing, ".." or "" takes the last name away
-    void AppendCStr(const char* name);
+    void AppendCStr(const char* nameOrUpDir);
     void Append(const PathRef& relativePath);
-    void replace(PathIndex index, std::string_view nameOrUpDir);
+    void replace(PathIndex index, std::string_view nameOrUpDir);  // the empty name is the way up, ".." isn't
 
     // Append without an exception: a failure leaves the path as it was. The lock as in SetItem.
     [[nodiscard]] MgErr TryAppend(std::string_view nameOrUpDir, LockUse lock = kTakesLock);
 
     PathRef Parent() const;  // not a path for a root
-    PathRef GetRelativePathFromThisToThat(const PathRef& that, PathCaseMode caseMode) const;
+    PathRef GetRelativePathFromThisToThat(const PathRef& that, PathCaseMode caseMode) const;  // that: of the same kind; else JQExcept
 
     // The reference stays valid until the next ToString of this PathRef. Throws JQExcept.
     const std::string& ToString(StringType format) const;
@@ -149,11 +149,11 @@ public:
     static ThMutex* ElementMutex();
 
     // File types by a name's extension; 0 is no type.
-    static void SetExtensionLists(OrNull<UHandle> generalToKeep, OrNull<UHandle> platformToKeep);  // takes both handles over
-    static QuadChar GetTypeFromExtension(const std::string& name);
-    static bool HasExtensionOfType(const std::string& name, QuadChar type);
-    static std::string GetExtension(const std::string& name);  // without the dot
-    static void AppendExtensionOfType(std::string& text, QuadChar type);
+    static void SetExtensionLists(OrNull<UHandle> generalGivenAway, OrNull<UHandle> platformGivenAway);  // takes both handles over
+    static QuadChar GetTypeFromExtension(const std::string& nameOrNone);
+    static bool HasExtensionOfType(const std::string& nameOrNone, QuadChar type);
+    static std::string GetExtension(const std::string& nameOrNone);  // without the dot
+    static void AppendExtensionOfType(std::string& textInOut, QuadChar typeOrNone);
     static bool IsSharedLibraryName(const std::string& name);  // libx.so, libx.so.1.2
 
 private:

@@ -24,23 +24,23 @@ MgErr FPathToText(OrNull<ConstPath> p, LStr* bufferInOut)
     return kNoErr;
 }
 
-MgErr FTextToPath(OrNull<const void*> text, int32_t length, Path* pathInOut)
+MgErr FTextToPath(OrNull<const void*> text, int32_t length, Path* path)
 {
-    if (!pathInOut || length < 0)
+    if (!path || length < 0)
         return kArgErr;
     return CodeOf([&] {
         const std::string copy(static_cast<const char*>(text), text ? size_t(length) : 0);
-        return PathRef(copy, PathRef::kStringDisplay).CopyToPath(pathInOut);
+        return PathRef(copy, PathRef::kStringDisplay).CopyToPath(path);
     });
 }
 
-MgErr FStringToPath(OrNull<LStrHandle> text, Path* pathInOut) { return FTextToPath(LHStrBuf(text), LHStrLen(text), pathInOut); }
-MgErr FFileSystemStringToPath(OrNull<LStrHandle> text, Path* pathInOut) { return FStringToPath(text, pathInOut); }
+MgErr FStringToPath(OrNull<LStrHandle> text, Path* path) { return FTextToPath(LHStrBuf(text), LHStrLen(text), path); }
+MgErr FFileSystemStringToPath(OrNull<LStrHandle> text, Path* path) { return FStringToPath(text, path); }
 
-MgErr FFileSystemCStrToPath(const char* text, Path* pathInOut)
+MgErr FFileSystemCStrToPath(const char* textOrNone, Path* path)
 {
-    if (text)
-        return FTextToPath(text, StrLen(text), pathInOut);
+    if (textOrNone)
+        return FTextToPath(textOrNone, StrLen(textOrNone), path);
     DBG_REPORT(kDWarn, "FFileSystemCStrToPath: don't pass NULL for text");
     return kArgErr;
 }
@@ -102,11 +102,11 @@ MgErr ConvertPathToPlatformIndependentText(ConstPath p, LStrHandle* out)
     return err ? err : ConvertStdStringToLStr(text, out);
 }
 
-MgErr ConvertPlatformIndependentTextToPath(Path* pathInOut, OrNull<const char*> text)
+MgErr ConvertPlatformIndependentTextToPath(Path* path, OrNull<const char*> textOrNone)
 {
-    if (!text)
+    if (!textOrNone)
         DBG_REPORT(kDPrintf, "ConvertPlatformIndependentTextToPathNew: NULL text passed in");
-    return CodeOf([&] { return PathRef(text ? text : "", PathRef::kStringPlatformIndependent).CopyToPath(pathInOut); });
+    return CodeOf([&] { return PathRef(textOrNone ? textOrNone : "", PathRef::kStringPlatformIndependent).CopyToPath(path); });
 }
 
 MgErr FPathToURL(ConstPath p, LStrHandle* url) { return kNotFoundErr; }

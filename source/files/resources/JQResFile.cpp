@@ -220,7 +220,7 @@ MgErr JQResFile::GetResourceForHandle(UHandle handle, Resource** out)
     return *out ? kNoErr : kResourceNotFoundErr;
 }
 
-MgErr JQResFile::RAdd(GivenHandle handle, _ResourceType type, int32_t id, OrNull<ConstPStr> name)
+MgErr JQResFile::RAdd(GivenHandle handle, _ResourceType type, int32_t id, OrNull<ConstPStr> nameOrNone)
 try {
     if (!handle)
         return kDuplicateResourceErr;
@@ -232,7 +232,7 @@ try {
     if (MgErr err = Writable())
         return err;
     // One handle has one owner: two files would both dispose of it.
-    ResEntry* entry = FindResourceOfHandle(handle) ? nullptr : m_map.Insert(type, id, name);
+    ResEntry* entry = FindResourceOfHandle(handle) ? nullptr : m_map.Insert(type, id, nameOrNone);
     if (!entry)
         return kDuplicateResourceErr;
     try {
@@ -248,14 +248,14 @@ try {
     return GetExceptionInCatch(_fileName_, __LINE__).err();
 }
 
-MgErr JQResFile::RAddPtr(const void* data, int32_t size, _ResourceType type, int32_t id, OrNull<ConstPStr> name)
+MgErr JQResFile::RAddPtr(const void* data, int32_t size, _ResourceType type, int32_t id, OrNull<ConstPStr> nameOrNone)
 {
     if (!data || size < 0)
         return kDuplicateResourceErr;
     UHandle copy = nullptr;
     if (MgErr err = DSCopyBlockToHandle(&copy, data, uint32_t(size)))
         return err;
-    MgErr err = RAdd(copy, type, id, name);
+    MgErr err = RAdd(copy, type, id, nameOrNone);
     if (err)
         DSDisposeHandle(copy);
     return err;
@@ -413,28 +413,28 @@ MgErr JQResFile::RPreAllocFile(int32_t size)
     return m_store->Flush();
 }
 
-MgErr JQResFile::RGetUHandleOwnership(UHandle* out)
+MgErr JQResFile::RGetUHandleOwnership(UHandle* newHandle)
 {
-    if (!out)
+    if (!newHandle)
         return kArgErr;
     ThMutexHolder lock(gRsrcRights);
-    *out = m_store->TakeHandle();
-    return *out ? kNoErr : kFailureErr;
+    *newHandle = m_store->TakeHandle();
+    return *newHandle ? kNoErr : kFailureErr;
 }
 
-MgErr JQResFile::RGetMemFileHandle(UHandle* out)
+MgErr JQResFile::RGetMemFileHandle(UHandle* newHandle)
 {
-    if (!out)
+    if (!newHandle)
         return kArgErr;
-    *out = nullptr;
+    *newHandle = nullptr;
     ThMutexHolder lock(gRsrcRights);
     if (!m_open)
         return kNotResourceFileErr;
     if (!m_store->isMemory || m_store->isReadOnly)
-        return MakeImage(out);
+        return MakeImage(newHandle);
     if (MgErr err = RUpdateFile())
         return err;
-    return RGetUHandleOwnership(out) ? MakeImage(out) : kNoErr;
+    return RGetUHandleOwnership(newHandle) ? MakeImage(newHandle) : kNoErr;
 }
 
 // -- Writing. A file is a header that points at its contents, so new contents are first written where nothing

@@ -22,8 +22,8 @@ public:
     MgErr RGetIndStringPtr(ConstPStr* out, int32_t id, int32_t number, _ResourceType type) override;
     MgErr GetResourceForHandle(UHandle handle, Resource** out) override;
     MgErr RUpdateFile() override;
-    MgErr RAddPtr(const void* data, int32_t size, _ResourceType type, int32_t id, OrNull<ConstPStr> name) override;
-    MgErr RAdd(GivenHandle handle, _ResourceType type, int32_t id, OrNull<ConstPStr> name) override;
+    MgErr RAddPtr(const void* data, int32_t size, _ResourceType type, int32_t id, OrNull<ConstPStr> nameOrNone) override;
+    MgErr RAdd(GivenHandle handle, _ResourceType type, int32_t id, OrNull<ConstPStr> nameOrNone) override;
     MgErr RReplacePtr(const void* data, int32_t size, _ResourceType type, int32_t id) override;
     MgErr RReplaceDSHandle(UHandle handle, _ResourceType type, int32_t id) override;
     MgErr RRemove(Resource* resource) override;
@@ -32,12 +32,12 @@ public:
     MgErr RGetInd(_ResourceType type, int32_t number, Resource** out) override;
     MgErr RGetIndType(_ResourceType* out, int32_t number) override;
     int32_t RUniqueID(_ResourceType type) override;
-    MgErr RGetModDate(const PathRef& path, uint32_t* date, OrNull<Bool32*> readOnly) override;
+    MgErr RGetModDate(const PathRef& unused, uint32_t* date, OrNull<Bool32*> readOnly) override;
     MgErr RGetFileAttrs(ResAttribute* out) override;
     MgErr RSetFileAttrs(ResAttribute attributes) override;
     MgErr RPreAllocFile(int32_t size) override;
-    MgErr RGetUHandleOwnership(UHandle* out) override;
-    MgErr RGetMemFileHandle(UHandle* out) override;
+    MgErr RGetUHandleOwnership(UHandle* newHandle) override;
+    MgErr RGetMemFileHandle(UHandle* newHandle) override;
 
 private:
     friend class JQResource;

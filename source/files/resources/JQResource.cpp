@@ -23,9 +23,9 @@ JQResource* FindResourceOfHandle(UHandle handle)
     return gResourcesByHandle.Find(JQResource::HandleLink::Hash(handle), hasIt);
 }
 
-JQResource::JQResource(JQResFile* file, _ResourceType type, int32_t id, OrNull<UHandle> handle) : m_file(file), m_type(type), m_id(id)
+JQResource::JQResource(JQResFile* file, _ResourceType type, int32_t id, OrNull<UHandle> handleGivenAway) : m_file(file), m_type(type), m_id(id)
 {
-    SetHandle(handle);
+    SetHandle(handleGivenAway);
 }
 
 JQResource::JQResource(JQResFile* file, _ResourceType type, int32_t id, const uint8_t* mappedToKeep, int32_t size)

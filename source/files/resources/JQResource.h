@@ -9,7 +9,7 @@ class JQResource : public Resource {
 public:
     struct HandleLink;  // the chains of resources by their handles
 
-    JQResource(JQResFile* file, _ResourceType type, int32_t id, OrNull<UHandle> handle);
+    JQResource(JQResFile* file, _ResourceType type, int32_t id, OrNull<UHandle> handleGivenAway);
     JQResource(JQResFile* file, _ResourceType type, int32_t id, const uint8_t* mappedToKeep, int32_t size);
     ~JQResource() override;
 

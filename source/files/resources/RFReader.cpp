@@ -122,17 +122,17 @@ MgErr RFReader::GetIndLString(LStrHandle* text, int32_t id, int32_t number, _Res
     return found ? LStrFromPtr(text, found->cnt, found->str) : kResourceNotFoundErr;
 }
 
-MgErr RFReader::GetPath(_ResourceType type, int32_t id, Path* pathInOut) const
+MgErr RFReader::GetPath(_ResourceType type, int32_t id, Path* path) const
 {
     const uint8_t* data = nullptr;
     int32_t size = 0;
-    if (!pathInOut)
+    if (!path)
         return kArgErr;
     MgErr err = GetResourcePtr(type, id, &data, &size);
-    if (!err && FUnFlattenPathSized(data, pathInOut, uint32_t(size)) > uint32_t(size))
+    if (!err && FUnFlattenPathSized(data, path, uint32_t(size)) > uint32_t(size))
         err = kCorruptErr;
     if (err)
-        FDestroyPath(pathInOut);
+        FDestroyPath(path);
     return err;
 }
 
@@ -150,9 +150,9 @@ ResFile* RFReadWrite::GetResFile() const
     return m_file;
 }
 
-MgErr RFReadWrite::AddFromPtr(const void* data, int32_t size, _ResourceType type, int32_t id, OrNull<ConstPStr> name)
+MgErr RFReadWrite::AddFromPtr(const void* data, int32_t size, _ResourceType type, int32_t id, OrNull<ConstPStr> nameOrNone)
 {
-    return m_file ? m_file->RAddPtr(data, size, type, id, name) : kNotResourceFileErr;
+    return m_file ? m_file->RAddPtr(data, size, type, id, nameOrNone) : kNotResourceFileErr;
 }
 
 MgErr RFReadWrite::Create(DiskPath path, bool replace, QuadChar creator, QuadChar type, int32_t permissions)

@@ -22,7 +22,7 @@ public:
     MgErr GetString(int32_t id, PStr text) const;
     MgErr GetIndString(PStr text, int32_t id, int32_t number) const;
     [[nodiscard]] MgErr GetIndLString(LStrHandle* text, int32_t id, int32_t number, _ResourceType type) const;
-    [[nodiscard]] MgErr GetPath(_ResourceType type, int32_t id, Path* pathInOut) const;
+    [[nodiscard]] MgErr GetPath(_ResourceType type, int32_t id, Path* path) const;
 
     // A refnum for older interfaces. It stays the reader's: never close it.
     virtual int32_t MapToObsoleteRsrcFile();
@@ -41,7 +41,7 @@ public:
     RFReadWrite() = default;
     explicit RFReadWrite(int32_t resFile) : RFReader(RGetResFile(resFile)), m_file(RGetResFile(resFile)) {}
     ResFile* GetResFile() const;
-    [[nodiscard]] MgErr AddFromPtr(const void* data, int32_t size, _ResourceType type, int32_t id, OrNull<ConstPStr> name);
+    [[nodiscard]] MgErr AddFromPtr(const void* data, int32_t size, _ResourceType type, int32_t id, OrNull<ConstPStr> nameOrNone);
     [[nodiscard]] static MgErr Create(DiskPath path, bool replace, QuadChar creator, QuadChar type, int32_t permissions);
     int32_t MapToObsoleteRsrcFile() override;
 

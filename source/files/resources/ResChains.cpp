@@ -197,7 +197,7 @@ MgErr ResFileFactory::ROpenFileOrApp(ConstPath pathOrOwn, ResOpenMode mode, ResF
     return err;
 }
 
-MgErr ResFileFactory::ROpenFMFile(File open, ResOpenMode mode, ResFile** file, OrNull<QuadChar*> type, OrNull<QuadChar*> creator)
+MgErr ResFileFactory::ROpenFMFile(GivenFile open, ResOpenMode mode, ResFile** file, OrNull<QuadChar*> type, OrNull<QuadChar*> creator)
 try {
     if (!open || !file || mode < kFMReadWrite || mode > kFMReadOnly)
         return kArgErr;

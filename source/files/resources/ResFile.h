@@ -8,6 +8,9 @@
 #include "files/manager/FileManager.h"
 #include <vector>
 
+// Closed with the resource file that is made of it. After an error it stays the caller's.
+using GivenFile = File;
+
 // Belongs to the file from then on.
 using GivenHandle = UHandle;
 
@@ -61,8 +64,8 @@ class ResFile : public ResChain {
 public:
     virtual MgErr RUpdateFile() = 0;  // an interrupted one leaves the old or the new file
     // A null name is none. RAdd takes the handle over when it succeeds; the others copy.
-    virtual MgErr RAddPtr(const void* data, int32_t size, _ResourceType type, int32_t id, OrNull<ConstPStr> name) = 0;
-    virtual MgErr RAdd(GivenHandle handle, _ResourceType type, int32_t id, OrNull<ConstPStr> name) = 0;
+    virtual MgErr RAddPtr(const void* data, int32_t size, _ResourceType type, int32_t id, OrNull<ConstPStr> nameOrNone) = 0;
+    virtual MgErr RAdd(GivenHandle handle, _ResourceType type, int32_t id, OrNull<ConstPStr> nameOrNone) = 0;
     virtual MgErr RReplacePtr(const void* data, int32_t size, _ResourceType type, int32_t id) = 0;
     virtual MgErr RReplaceDSHandle(UHandle handle, _ResourceType type, int32_t id) = 0;
     virtual MgErr RRemove(Resource* resource) = 0;
@@ -71,12 +74,12 @@ public:
     virtual MgErr RGetInd(_ResourceType type, int32_t number, Resource** out) = 0;  // from 1, in the order of ids
     virtual MgErr RGetIndType(_ResourceType* out, int32_t number) = 0;             // from 1
     virtual int32_t RUniqueID(_ResourceType type) = 0;                             // 0: none is left
-    virtual MgErr RGetModDate(const PathRef& path, uint32_t* date, OrNull<Bool32*> readOnly) = 0;
+    virtual MgErr RGetModDate(const PathRef& unused, uint32_t* date, OrNull<Bool32*> readOnly) = 0;
     virtual MgErr RGetFileAttrs(ResAttribute* out) = 0;
     virtual MgErr RSetFileAttrs(ResAttribute attributes) = 0;
     virtual MgErr RPreAllocFile(int32_t size) = 0;
-    virtual MgErr RGetUHandleOwnership(UHandle* out) = 0;  // memory files: the handle that holds the file
-    virtual MgErr RGetMemFileHandle(UHandle* out) = 0;  // the whole file in a handle of the caller's
+    virtual MgErr RGetUHandleOwnership(UHandle* newHandle) = 0;  // memory files: the handle that holds the file
+    virtual MgErr RGetMemFileHandle(UHandle* newHandle) = 0;  // the whole file in a handle of the caller's
 };
 
 // Answer for files and resources that are not there.
@@ -90,7 +93,7 @@ Resource* GetNULLResource();
 namespace ResFileFactory {
 [[nodiscard]] MgErr ROpenFile(DiskPath path, ResOpenMode mode, ResFile** file, OrNull<QuadChar*> type, OrNull<QuadChar*> creator);
 [[nodiscard]] MgErr ROpenFileOrApp(ConstPath pathOrOwn, ResOpenMode mode, ResFile** file);  // an empty path: the application's own file
-[[nodiscard]] MgErr ROpenFMFile(File open, ResOpenMode mode, ResFile** file, OrNull<QuadChar*> type, OrNull<QuadChar*> creator);  // closes it later
+[[nodiscard]] MgErr ROpenFMFile(GivenFile open, ResOpenMode mode, ResFile** file, OrNull<QuadChar*> type, OrNull<QuadChar*> creator);  // closes it later
 [[nodiscard]] MgErr ROpenMemFile(GivenHandle data, ResOpenMode mode, ResFile** file, OrNull<QuadChar*> type, OrNull<QuadChar*> creator);  // takes it over
 [[nodiscard]] MgErr RCreateMemFile(ResFile** file, QuadChar creator, QuadChar type);
 [[nodiscard]] MgErr RCreateFile(DiskPath path, Bool32 replace, QuadChar creator, QuadChar type, int32_t permissions);

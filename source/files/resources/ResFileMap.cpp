@@ -230,16 +230,16 @@ ResEntry* ResFileMap::Find(_ResourceType type, int32_t id)
     return found == list->entries.end() || found->id != id ? nullptr : &*found;
 }
 
-ResEntry* ResFileMap::Insert(_ResourceType type, int32_t id, OrNull<ConstPStr> name)
+ResEntry* ResFileMap::Insert(_ResourceType type, int32_t id, OrNull<ConstPStr> nameOrNone)
 {
     if (Find(type, id))
         return nullptr;
     ResEntry entry;
     entry.id = id;
     entry.unsaved = true;
-    if (name && name[0]) {
+    if (nameOrNone && nameOrNone[0]) {
         entry.hasName = true;
-        entry.name.assign(reinterpret_cast<const char*>(name + 1), name[0]);
+        entry.name.assign(reinterpret_cast<const char*>(nameOrNone + 1), nameOrNone[0]);
         entry.nameOrder = nextNameOrder++;
     }
     ResTypeList* list = FindType(type);

@@ -57,7 +57,7 @@ struct ResFileMap {
     ResTypeList* FindType(_ResourceType type);
     ResEntry* Find(_ResourceType type, int32_t id);
     // null: there is one of that id.
-    ResEntry* Insert(_ResourceType type, int32_t id, OrNull<ConstPStr> name);
+    ResEntry* Insert(_ResourceType type, int32_t id, OrNull<ConstPStr> nameOrNone);
     void Remove(_ResourceType type, int32_t id);
 };
 

@@ -214,7 +214,7 @@ private:
 
 }  // namespace
 
-std::unique_ptr<ResFileStore> FileStore(File file, bool readOnly) { return std::make_unique<OpenFile>(file, readOnly); }
+std::unique_ptr<ResFileStore> FileStore(File fileGivenAway, bool readOnly) { return std::make_unique<OpenFile>(fileGivenAway, readOnly); }
 
 MgErr OpenFileStore(ConstPath path, ResOpenMode mode, std::unique_ptr<ResFileStore>* store)
 {
@@ -228,5 +228,5 @@ MgErr OpenFileStore(ConstPath path, ResOpenMode mode, std::unique_ptr<ResFileSto
     return kMemErr;
 }
 
-std::unique_ptr<ResFileStore> HandleStore(OrNull<UHandle> data, bool readOnly) { return std::make_unique<Memory>(data, readOnly); }
+std::unique_ptr<ResFileStore> HandleStore(OrNull<UHandle> dataGivenAway, bool readOnly) { return std::make_unique<Memory>(dataGivenAway, readOnly); }
 std::unique_ptr<ResFileStore> ImageStore(const uint8_t* dataToKeep, uint32_t size) { return std::make_unique<ForeignImage>(dataToKeep, size); }

@@ -38,7 +38,7 @@ protected:
     uint32_t m_aheadOffset = 0, m_aheadSize = 0;
 };
 
-std::unique_ptr<ResFileStore> FileStore(File file, bool readOnly);
+std::unique_ptr<ResFileStore> FileStore(File fileGivenAway, bool readOnly);
 [[nodiscard]] MgErr OpenFileStore(ConstPath path, ResOpenMode mode, std::unique_ptr<ResFileStore>* store);
-std::unique_ptr<ResFileStore> HandleStore(OrNull<UHandle> data, bool readOnly);  // null: grows from nothing
+std::unique_ptr<ResFileStore> HandleStore(OrNull<UHandle> dataGivenAway, bool readOnly);  // null: grows from nothing
 std::unique_ptr<ResFileStore> ImageStore(const uint8_t* dataToKeep, uint32_t size);

@@ -124,7 +124,7 @@ MgErr ROpenFileOrApp(ConstPath pathOrOwn, ResOpenMode mode, int32_t* refnum)
     return !refnum ? kArgErr : Publish(ResFileFactory::ROpenFileOrApp(pathOrOwn, mode, &file), file, refnum);
 }
 
-MgErr ROpenFMFile(File open, ResOpenMode mode, int32_t* refnum, OrNull<QuadChar*> type, OrNull<QuadChar*> creator)
+MgErr ROpenFMFile(GivenFile open, ResOpenMode mode, int32_t* refnum, OrNull<QuadChar*> type, OrNull<QuadChar*> creator)
 {
     ResFile* file = nullptr;
     return !refnum ? kArgErr : Publish(ResFileFactory::ROpenFMFile(open, mode, &file, type, creator), file, refnum, Source::kGiven);
@@ -246,9 +246,9 @@ MgErr RGetIndLString(int32_t refnum, LStrHandle* text, int32_t id, int32_t numbe
     return NotOpenIsNotFound(RFReader(refnum).GetIndLString(text, id, number, type));
 }
 
-MgErr RGetPath(int32_t refnum, _ResourceType type, int32_t id, Path* pathInOut)
+MgErr RGetPath(int32_t refnum, _ResourceType type, int32_t id, Path* path)
 {
-    return NotOpenIsNotFound(RFReader(refnum).GetPath(type, id, pathInOut));
+    return NotOpenIsNotFound(RFReader(refnum).GetPath(type, id, path));
 }
 
 MgErr RGetIndStringToStdString(int32_t refnum, std::string* text, int32_t id, int32_t number)
@@ -292,9 +292,9 @@ MgErr RGetModDate(OrNull<ConstPath> path, int32_t refnumOrNone, uint32_t* date, 
     return refnumOrNone ? RGetResFile(refnumOrNone)->RGetModDate(PathRef(path), date, readOnly) : ResFileFactory::RGetModDate(path, date, readOnly);
 }
 
-MgErr RAdd(UHandle handleGivenAway, int32_t refnum, _ResourceType type, int32_t id, OrNull<ConstPStr> name)
+MgErr RAdd(UHandle handleGivenAway, int32_t refnum, _ResourceType type, int32_t id, OrNull<ConstPStr> nameOrNone)
 {
-    return RGetResFile(refnum)->RAdd(handleGivenAway, type, id, name);
+    return RGetResFile(refnum)->RAdd(handleGivenAway, type, id, nameOrNone);
 }
 
 MgErr RChanged(UHandle resourceHandle) { return ResourceOf(resourceHandle)->RChanged(); }

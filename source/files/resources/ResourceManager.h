@@ -10,7 +10,7 @@ extern "C" {
 [[nodiscard]] MgErr RCreateFile(ConstPath path, Bool32 replace, QuadChar creator, QuadChar type, int32_t permissions);
 [[nodiscard]] MgErr ROpenFile(ConstPath path, ResOpenMode mode, int32_t* refnum, OrNull<QuadChar*> type, OrNull<QuadChar*> creator);
 [[nodiscard]] MgErr ROpenFileOrApp(ConstPath pathOrOwn, ResOpenMode mode, int32_t* refnum);  // an empty path: the application's own
-[[nodiscard]] MgErr ROpenFMFile(File file, ResOpenMode mode, int32_t* refnum, OrNull<QuadChar*> type, OrNull<QuadChar*> creator);
+[[nodiscard]] MgErr ROpenFMFile(GivenFile file, ResOpenMode mode, int32_t* refnum, OrNull<QuadChar*> type, OrNull<QuadChar*> creator);
 [[nodiscard]] MgErr ROpenMemFile(UHandle dataGivenAway, ResOpenMode mode, int32_t* refnum, OrNull<QuadChar*> type, OrNull<QuadChar*> creator);
 [[nodiscard]] MgErr RChain(const int32_t* refnums, int32_t count, int32_t* refnum);  // searched in this order
 [[nodiscard]] MgErr RGetFileTypeAndCreator(ConstPath path, OrNull<QuadChar*> type, OrNull<QuadChar*> creator);  // 0 after an error
@@ -20,10 +20,10 @@ MgErr RDisposeFile(int32_t refnum);
 [[nodiscard]] MgErr RUpdateFile(int32_t refnum);
 
 // -- Looking resources up. The handle stays the file's.
-[[nodiscard]] MgErr RGet(int32_t refnum, _ResourceType type, int32_t id, UHandle* handle);
-[[nodiscard]] MgErr RGetNamed(int32_t refnum, _ResourceType type, ConstPStr name, UHandle* handle);
-[[nodiscard]] MgErr RGetInd(int32_t refnum, _ResourceType type, int32_t number, UHandle* handle);
-[[nodiscard]] MgErr RGetString(int32_t refnum, int32_t id, UHandle* handle);
+[[nodiscard]] MgErr RGet(int32_t refnum, _ResourceType type, int32_t id, UHandle* handle);  // *handle is overwritten; it stays the file's
+[[nodiscard]] MgErr RGetNamed(int32_t refnum, _ResourceType type, ConstPStr name, UHandle* handle);  // *handle is overwritten; it stays the file's
+[[nodiscard]] MgErr RGetInd(int32_t refnum, _ResourceType type, int32_t number, UHandle* handle);  // *handle is overwritten; it stays the file's
+[[nodiscard]] MgErr RGetString(int32_t refnum, int32_t id, UHandle* handle);  // *handle is overwritten; it stays the file's
 MgErr RExists(int32_t refnum, _ResourceType type, int32_t id, Bool32* exists);
 int32_t RIsLoaded(int32_t refnum, _ResourceType type, int32_t id);
 [[nodiscard]] MgErr RGetIndStringPtr(int32_t refnum, ConstPStr* text, int32_t id, int32_t number, _ResourceType type);
@@ -32,7 +32,7 @@ int32_t RIsLoaded(int32_t refnum, _ResourceType type, int32_t id);
 MgErr RGetIndString(int32_t refnum, PStr text, int32_t id, int32_t number);  // of "STR#"
 MgErr RGetStringToPStr(int32_t refnum, int32_t id, PStr text);              // "STR ", cut at 255 characters
 [[nodiscard]] MgErr RGetIndLString(int32_t refnum, LStrHandle* text, int32_t id, int32_t number, _ResourceType type);
-[[nodiscard]] MgErr RGetPath(int32_t refnum, _ResourceType type, int32_t id, Path* pathInOut);
+[[nodiscard]] MgErr RGetPath(int32_t refnum, _ResourceType type, int32_t id, Path* path);
 
 [[nodiscard]] MgErr RCount(int32_t refnum, _ResourceType type, int32_t* count);
 [[nodiscard]] MgErr RCountTypes(int32_t refnum, int32_t* count);
@@ -40,8 +40,8 @@ MgErr RGetStringToPStr(int32_t refnum, int32_t id, PStr text);              // "
 int32_t RUniqueID(int32_t refnum, _ResourceType type);
 MgErr RSetFileAttrs(int32_t refnum, ResAttribute attributes);
 MgErr RGetFileAttrs(int32_t refnum, ResAttribute* attributes);
-[[nodiscard]] MgErr RGetModDate(OrNull<ConstPath> path, int32_t refnumOrNone, uint32_t* date, OrNull<Bool32*> readOnly);
-[[nodiscard]] MgErr RAdd(UHandle handleGivenAway, int32_t refnum, _ResourceType type, int32_t id, OrNull<ConstPStr> name);  // takes the handle
+[[nodiscard]] MgErr RGetModDate(OrNull<ConstPath> path, int32_t refnumOrNone, uint32_t* date, OrNull<Bool32*> readOnly);  // a path or a refnum
+[[nodiscard]] MgErr RAdd(UHandle handleGivenAway, int32_t refnum, _ResourceType type, int32_t id, OrNull<ConstPStr> nameOrNone);  // takes the handle
 
 // -- By the handle that RGet gave
 MgErr RChanged(UHandle resourceHandle);

@@ -19,10 +19,10 @@ int32_t PStrStripRezExt(PStr nameInOut, QuadChar typeOrAny)
     return removed;
 }
 
-MgErr PStrAppendRezExt(PStr nameInOut, QuadChar type)
+MgErr PStrAppendRezExt(PStr nameInOut, QuadChar typeOrNone)
 try {
     std::string extension;
-    PathRef::AppendExtensionOfType(extension, type);
+    PathRef::AppendExtensionOfType(extension, typeOrNone);
     uint8_t text[256];
     PStrCat(nameInOut, StdStringToPStr(extension, text));
     return kNoErr;

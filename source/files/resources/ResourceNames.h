@@ -7,4 +7,4 @@ QuadChar HasRezExt(OrNull<ConstPath> path);
 QuadChar PStrHasRezExt(ConstPStr name);
 // Cuts the name before its last dot; the number of characters cut. With a type other than 0 only an extension of it.
 int32_t PStrStripRezExt(PStr nameInOut, QuadChar typeOrAny);
-MgErr PStrAppendRezExt(PStr nameInOut, QuadChar type);  // cut at 255 characters
+MgErr PStrAppendRezExt(PStr nameInOut, QuadChar typeOrNone);  // cut at 255 characters

@@ -14,7 +14,7 @@
 // By which hosts know a setting. Any that isn't in the table of preferences has none.
 using PreferenceNumber = int32_t;
 
-using PreferenceValue = std::variant<int32_t, std::vector<std::string>, PathRef>;
+using PreferenceValue = std::variant<int32_t, std::vector<std::string>, PathRef>;  // the one that the preference has: others throw
 
 enum class PreferenceOf { kNow, kDefault };
 

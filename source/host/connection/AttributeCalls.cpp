@@ -16,7 +16,7 @@ static MgErr NameUnit(OrNull<RTProtocol*> protocol, JQObjReferenceInfo* info)
     return info->hostChannel ? kNoErr : kNotConnectedErr;
 }
 
-MgErr RTEmbConnection::SendAttrVector(OrNull<DataSpace*> dataSpace, uint8_t* requestGivenAway, int32_t size, JQObjReferenceInfo* info,
+MgErr RTEmbConnection::SendAttrVector(OrNull<DataSpace*> dataSpace, uint8_t* requestGivenAway, int32_t size, JQObjReferenceInfo* infoInOut,
                                       OrNull<AsyncRef*> ref, Bool32 asksProperties, int32_t)
 {
     AutoDSPtr<uint8_t*> block(requestGivenAway);
@@ -24,15 +24,15 @@ MgErr RTEmbConnection::SendAttrVector(OrNull<DataSpace*> dataSpace, uint8_t* req
     if (!protocol || !protocol->HasHost())
         return kNotConnectedErr;
     DBG_REPORT(kDPrintf, "RJQSendAttrVector: sending, dsh " << DbgFmtPtr(dataSpace));
-    if (const MgErr err = NameUnit(protocol, info))
+    if (const MgErr err = NameUnit(protocol, infoInOut))
         return err;
     MsgInfo message;
     RTMsgInfoInitForDS(Context(), &message, kOpDoDDOAttrCall, dataSpace, protocol);
-    const uint32_t args[] = {uint32_t(size),    reinterpret_cast<uint32_t>(requestGivenAway), uint32_t(asksProperties),   info->remote,    info->recipeA,
-                             info->hostChannel, info->recipeB[0],                    info->recipeB[1], info->recipeB[2]};
+    const uint32_t args[] = {uint32_t(size),    reinterpret_cast<uint32_t>(requestGivenAway), uint32_t(asksProperties),   infoInOut->remote,    infoInOut->recipeA,
+                             infoInOut->hostChannel, infoInOut->recipeB[0],                    infoInOut->recipeB[1], infoInOut->recipeB[2]};
     std::copy(std::begin(args), std::end(args), message.args);
     if (ref)  // before the host can answer
-        if (const MgErr err = attributeCalls.Add(ref, message.sequence, info->local, dataSpace ? dataSpace->Header()->unit : nullptr))
+        if (const MgErr err = attributeCalls.Add(ref, message.sequence, infoInOut->local, dataSpace ? dataSpace->Header()->unit : nullptr))
             return err;
     (void)block.Detach();
     return attributeCalls.AfterSending(RTProtocolQueueMessage(protocol, message), ref, message.sequence);

@@ -30,11 +30,11 @@ static DownLoadableLinkObj* Find(OrNull<RTProtocol*> protocol, uint32_t channel,
     return found ? found->linkObj.Get() : nullptr;
 }
 
-DownLoadableLinkObj* LookupChannel(OrNull<RTProtocol*> protocol, uint32_t channel, OrNull<ChanInfo**> info) { return Find(protocol, channel, info); }
+DownLoadableLinkObj* LookupChannel(OrNull<RTProtocol*> protocol, uint32_t channelOrNone, OrNull<ChanInfo**> info) { return Find(protocol, channelOrNone, info); }
 
-DownLoadableLinkObj* ChannelLookupInContext(OrNull<JQContext*> context, uint32_t channel, OrNull<ChanInfo**> info)
+DownLoadableLinkObj* ChannelLookupInContext(OrNull<JQContext*> context, uint32_t channelOrNone, OrNull<ChanInfo**> info)
 {
-    return Find(context ? context->GetRTProtocol() : nullptr, channel, info);
+    return Find(context ? context->GetRTProtocol() : nullptr, channelOrNone, info);
 }
 
 uint32_t LookupHostChannel(OrNull<RTProtocol*> protocol, OrNull<DownLoadableLinkObj*> linkObj, OrNull<ChanInfo**> info)
@@ -47,9 +47,9 @@ uint32_t LookupHostChannel(OrNull<RTProtocol*> protocol, OrNull<DownLoadableLink
     return found ? found->hostChannel : 0;
 }
 
-DataSpace* GetKQDataSpaceOfChannel(OrNull<JQContext*> context, uint32_t channel, OrNull<ChanInfo**> info)
+DataSpace* GetKQDataSpaceOfChannel(OrNull<JQContext*> context, uint32_t channelOrNone, OrNull<ChanInfo**> info)
 {
-    DownLoadableLinkObj* const object = ChannelLookupInContext(context, channel, info);
+    DownLoadableLinkObj* const object = ChannelLookupInContext(context, channelOrNone, info);
     if (!object)
         return nullptr;
     if (object->InheritsFrom(kAnyKQLinkObjType))
@@ -63,16 +63,16 @@ DownLoadableLinkObj* FindDownloadedLinkObj(const LinkIdentity& identity, KindCod
     return static_cast<DownLoadableLinkObj*>(LinkObjFindByName(identity, kindOrDefault ? kindOrDefault : DownLoadableLinkObj::kType));
 }
 
-DownLoadableLinkObj* FindDownloadedLinkObjByHostChannel(uint32_t hostChannel, OrNull<JQContext*> context)
+DownLoadableLinkObj* FindDownloadedLinkObjByHostChannel(uint32_t hostChannelOrNone, OrNull<JQContext*> context)
 {
     RTProtocol* const protocol = context ? context->GetRTProtocol() : nullptr;
     CookieList cookies;
-    if (!protocol || !hostChannel || protocol->channels.GetCookieList(cookies))
+    if (!protocol || !hostChannelOrNone || protocol->channels.GetCookieList(cookies))
         return nullptr;
     for (int32_t i = 0; i < cookies.Count(); i++) {
         ChanInfo* info;
         DownLoadableLinkObj* const object = Find(protocol, cookies.At(i), &info);
-        if (object && info->hostChannel == hostChannel)
+        if (object && info->hostChannel == hostChannelOrNone)
             return object;
     }
     return nullptr;

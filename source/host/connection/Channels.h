@@ -18,10 +18,10 @@ constexpr uint64_t kSentAsProbe = 1 << 18;
 DownLoadableLinkObj* LinkObjOfDataSpace(OrNull<DataSpace*> dataSpace);  // of the unit that runs in it; null: none
 
 // Null: there is no such channel. *info, where given, gets its record or null.
-DownLoadableLinkObj* LookupChannel(OrNull<RTProtocol*> protocol, uint32_t channel, OrNull<ChanInfo**> info = nullptr);
-DownLoadableLinkObj* ChannelLookupInContext(OrNull<JQContext*> context, uint32_t channel, OrNull<ChanInfo**> info = nullptr);
+DownLoadableLinkObj* LookupChannel(OrNull<RTProtocol*> protocol, uint32_t channelOrNone, OrNull<ChanInfo**> info = nullptr);
+DownLoadableLinkObj* ChannelLookupInContext(OrNull<JQContext*> context, uint32_t channelOrNone, OrNull<ChanInfo**> info = nullptr);
 uint32_t LookupHostChannel(OrNull<RTProtocol*> protocol, OrNull<DownLoadableLinkObj*> linkObj, OrNull<ChanInfo**> info = nullptr);  // 0: none
-DataSpace* GetKQDataSpaceOfChannel(OrNull<JQContext*> context, uint32_t channel, OrNull<ChanInfo**> info = nullptr);
+DataSpace* GetKQDataSpaceOfChannel(OrNull<JQContext*> context, uint32_t channelOrNone, OrNull<ChanInfo**> info = nullptr);
 
 // Gives the object's channel, old or new. Whoever knows the host's number stores it.
 [[nodiscard]] MgErr CreateChannel(DownLoadableLinkObj* linkObj, ChanInfo** info);
@@ -29,7 +29,7 @@ MgErr CloseChannel(RTConnection* connection, uint32_t channel);
 void CloseAllConnChannels(RTConnection* connection);
 
 DownLoadableLinkObj* FindDownloadedLinkObj(const LinkIdentity& identity, KindCode kindOrDefault = 0);
-DownLoadableLinkObj* FindDownloadedLinkObjByHostChannel(uint32_t hostChannel, OrNull<JQContext*> context);
+DownLoadableLinkObj* FindDownloadedLinkObjByHostChannel(uint32_t hostChannelOrNone, OrNull<JQContext*> context);
 
 // What the host has sent into the context goes as soon as nobody needs it.
 void ReleaseDownloadedObjects(const JQContext* context);
@@ -41,7 +41,7 @@ bool GetActiveProtocolForDS(OrNull<DataSpace*> dataSpace, RTProtocol** protocol,
 // Queues the message and waits for its answer, while the main loop's work goes on. 66: no host, or called out of a command.
 // 56: the host went away. 57: too many wait. *error gets the answer's error.
 [[nodiscard]] MgErr MakeSyncCall(JQContext* context, const MsgInfo& message, RTOpCode awaited, OrNull<MgErr*> error, uint32_t size = 0,
-                                 OrNull<void*> result = nullptr, bool resultIsHandle = false);
+                                 OrNull<void*> result = nullptr, bool resultIsHandle = false);  // result: room for size bytes, or a UHandle
 void ReceivedAck(RTConnection* connection);  // hands the answer just received to whoever waits for it
 inline constinit bool gInCommandAction = false;
 

@@ -82,8 +82,8 @@ public:
 
     // What is called with a whole message; the error is always 0. Not 0: the next one may be read; else whoever took it over
     // calls Listen.
-    virtual int32_t EstablishAction(MgErr error) = 0;
-    virtual int32_t CommandAction(MgErr error) = 0;
+    virtual int32_t EstablishAction(MgErr unused) = 0;
+    virtual int32_t CommandAction(MgErr unused) = 0;
     // Fills the packet, which grows as needed. With size 0 there is nothing to send.
     virtual MgErr BuildPacket(MsgInfo* message, UHandle packet, uint32_t* size) = 0;
 

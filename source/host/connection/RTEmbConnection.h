@@ -12,8 +12,8 @@ public:
 
     ~RTEmbConnection() override { attributeCalls.SignalAll(kConnClosedErr); }
 
-    int32_t EstablishAction(MgErr error) override;
-    int32_t CommandAction(MgErr error) override;
+    int32_t EstablishAction(MgErr unused) override;
+    int32_t CommandAction(MgErr unused) override;
     MgErr BuildPacket(MsgInfo* message, UHandle packet, uint32_t* size) override;
 
     MgErr FindRemoteJQObjRefOrRecepe(uint32_t localRef, uint32_t* remote, OrNull<JQObjReferenceInfo*> info) override
@@ -22,8 +22,8 @@ public:
     }
     // kInProgressErr: the reference gets the answer, or the connection's error. The request (DSNewPtr) is no longer the caller's in any case.
     // 64: there is no host, or it doesn't know the object's unit.
-    MgErr SendAttrVector(OrNull<DataSpace*> dataSpace, uint8_t* requestGivenAway, int32_t size, JQObjReferenceInfo* info, OrNull<AsyncRef*> ref,
-                         Bool32 asksProperties, int32_t kqRef) override;
+    MgErr SendAttrVector(OrNull<DataSpace*> dataSpace, uint8_t* requestGivenAway, int32_t size, JQObjReferenceInfo* infoInOut, OrNull<AsyncRef*> ref,
+                         Bool32 asksProperties, int32_t kqRefOrNone) override;
 
     EJQExtraDCOInfoList extraDCOInfo;
     RJQObjectReferenceMapping objects;  // of panels there

@@ -16,4 +16,4 @@ enum HostRefusal : uint32_t {
 };
 FLAGS(HostRefusal)
 
-void RejectHostConnection(uint32_t socket, HostRefusal reason);  // closes the socket
+void RejectHostConnection(uint32_t socket, HostRefusal reason);  // any but kHostAccepted. Closes the socket

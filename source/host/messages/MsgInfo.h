@@ -49,10 +49,10 @@ struct MsgInfo {
 
 // Gives the message its kind, object and number. Without protocol, the context's; without connection, the protocol's.
 void RTMsgInfoInit(OrNull<JQContext*> context, MsgInfo* message, RTOpCode opCode, OrNull<DownLoadableLinkObj*> linkObj,
-                   OrNull<RTProtocol*> protocol = nullptr, OrNull<RTConnection*> connection = nullptr);
+                   OrNull<RTProtocol*> protocol = nullptr, OrNull<RTConnection*> connection = nullptr);  // a context or a protocol is needed
 // About the unit that runs in a data space.
 void RTMsgInfoInitForDS(OrNull<JQContext*> context, MsgInfo* message, RTOpCode opCode, OrNull<DataSpace*> dataSpace,
-                        OrNull<RTProtocol*> protocol = nullptr, OrNull<RTConnection*> connection = nullptr);
+                        OrNull<RTProtocol*> protocol = nullptr, OrNull<RTConnection*> connection = nullptr);  // a context or a protocol is needed
 // kind 52: a C string, 53: a Pascal string, 48: a handle of handles. kArgErr, kMemErr.
 [[nodiscard]] MgErr MsgInfoSetStringData(MsgInfo* message, TextPointerKind kind, OrNull<const void*> text, OrNull<ConstPStr> name, uint32_t word1,
-                                         uint32_t word2);
+                                         uint32_t word2);  // a null text: only as an LStrHandle

@@ -26,9 +26,9 @@ static std::vector<HostErrorText> TextsOf(OrNull<CodeArray**> codes)
     return texts;
 }
 
-MgErr LoadErrorCodesFromData(LStrHandle data)
+MgErr LoadErrorCodesFromData(LStrHandle flatErrorTexts)
 {
-    if (!data) {
+    if (!flatErrorTexts) {
         DBG_REPORT(kDWarn, "errorCodeData cannot be NULL");
         return kArgErr;
     }
@@ -38,7 +38,7 @@ MgErr LoadErrorCodesFromData(LStrHandle data)
         if (!received.GetData())
             return kMemErr;
         MgErr err = kNoErr;
-        (void)UnflattenDataFromBuffer(LHStrBuf(data), LHStrLen(data), GetECArrayTD(), received.GetData(), gMyComputerJQContext, &err,
+        (void)UnflattenDataFromBuffer(LHStrBuf(flatErrorTexts), LHStrLen(flatErrorTexts), GetECArrayTD(), received.GetData(), gMyComputerJQContext, &err,
                                       gJQAPIVersion, GetNonSwappingEndianizer(), 0);
         return err ? err : SetHostErrorTexts(TextsOf(*static_cast<CodeArray***>(received.GetData())));
     });

@@ -2,5 +2,5 @@
 #pragma once
 #include "core/Types.h"
 
-// data: flattened, an array of clusters of a code and its text. kArgErr, reported: null. kFlattenedDataErr: nothing changes.
-[[nodiscard]] MgErr LoadErrorCodesFromData(LStrHandle data);
+// Flattened, an array of clusters of a code and its text. kArgErr, reported: null. kFlattenedDataErr: nothing changes.
+[[nodiscard]] MgErr LoadErrorCodesFromData(LStrHandle flatErrorTexts);

@@ -39,7 +39,7 @@ MgErr SendExecCloseFP(DataSpace* dataSpace, CalledPanelFlags panelWord, OrNull<Q
 MgErr SendOneButtonAlert(TextPointerKind kind, const void* text, OrNull<ConstPStr> label, SentAlertPlace x, SentAlertPlace y);
 struct TwoButtons {
     ConstPStr first, second;  // null: no label
-    uint32_t standard;        // the one that a key chooses
+    uint32_t standard;        // the one that a key chooses: 1 or 2
 };
 // Waits for the button, on the main thread in a nested event loop; 0: nobody answered.
 int32_t SendTwoButtonAlert(TextPointerKind kind, const void* text, const TwoButtons& buttons, SentAlertPlace x, SentAlertPlace y);

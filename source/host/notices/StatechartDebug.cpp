@@ -325,7 +325,7 @@ MgErr SCDbgUpdateGencodeCluster(const uint32_t* unitRef, const JQGuidType* state
 
 static SessionId IdOf(const Gexon* unit, OrNull<LStrHandle> name) { return {unit->m_identity, StdStringFromLStr(name)}; }
 
-void HandleStatechartRTOp(Gexon* unit, OrNull<LStrHandle> name, StatechartRequest op)
+void HandleStatechartRTOp(Gexon* unit, LStrHandle name, StatechartRequest op)
 {
     (void)CodeOf([&]() -> MgErr {  // without memory for it, the request is lost
         const Session session = StateDbg().Find(IdOf(unit, name));
@@ -352,7 +352,7 @@ static MgErr StoreList(const std::vector<Activity>& activities, UHandle* list)
     return kNoErr;
 }
 
-MgErr GetStatechartDebugSessionData(Gexon* unit, OrNull<LStrHandle> name, OrNull<UHandle*> list, OrNull<JqVariant**> data)
+MgErr GetStatechartDebugSessionData(Gexon* unit, LStrHandle name, OrNull<UHandle*> list, OrNull<JqVariant**> data)
 {
     return CodeOf([&]() -> MgErr {
         const Session session = StateDbg().Find(IdOf(unit, name));

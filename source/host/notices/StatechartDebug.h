@@ -48,9 +48,9 @@ MgErr SCDbgUpdateGencodeCluster(const uint32_t* unitRef, const JQGuidType* state
 }  // extern "C"
 
 // For the host's protocol. A request for a session that doesn't exist is ignored.
-void HandleStatechartRTOp(Gexon* unit, OrNull<LStrHandle> session, StatechartRequest op);
+void HandleStatechartRTOp(Gexon* unit, LStrHandle session, StatechartRequest op);
 // What the messages about a session carry: the activities that have begun, as data of the list's type, and what its code last
 // published. Both are copies for the caller, who may leave out either. kArgErr: no such session; nothing is written then.
-[[nodiscard]] MgErr GetStatechartDebugSessionData(Gexon* unit, OrNull<LStrHandle> session, OrNull<UHandle*> list, OrNull<JqVariant**> data);
+[[nodiscard]] MgErr GetStatechartDebugSessionData(Gexon* unit, LStrHandle session, OrNull<UHandle*> list, OrNull<JqVariant**> data);
 TDR GetStatechartDebugListTD();
 void DisconnectStatechartDebugSessions(const JQContext* context);  // its host has gone: nobody waits for it any longer

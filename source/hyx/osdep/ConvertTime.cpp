@@ -104,15 +104,15 @@ int64_t WithSign(uint64_t whole, bool negative, OrNull<int32_t*> status)
 
 }  // namespace
 
-int64_t ConvertTime(const ATime128& time, EpochYear epochYear, TimeUnit unitCode, TimeRounding rounding, OrNull<int32_t*> status)
+int64_t ConvertTime(const ATime128& time, EpochYear epochYear, TimeUnit unitCode, TimeRounding rounding, OrNull<int32_t*> statusInOut)
 {
     int64_t seconds = time.GetSeconds();
     uint64_t fraction = time.GetFraction();
     const Epoch* epoch = Find(kEpochs, &Epoch::year, epochYear);
     if (!epoch)
-        Report(status, kTimeArgumentErr);
+        Report(statusInOut, kTimeArgumentErr);
     else if (__builtin_add_overflow(seconds, epoch->secondsTo1904, &seconds))
-        return WithSign(UINT64_MAX, epoch->secondsTo1904 < 0, status);
+        return WithSign(UINT64_MAX, epoch->secondsTo1904 < 0, statusInOut);
 
     bool negative = seconds < 0;
     if (negative) {
@@ -125,12 +125,12 @@ int64_t ConvertTime(const ATime128& time, EpochYear epochYear, TimeUnit unitCode
             count.MultiplyBy(factor);
         count.DivideBy(unit->seconds);
     } else {
-        Report(status, kTimeArgumentErr);
+        Report(statusInOut, kTimeArgumentErr);
     }
     uint64_t whole = count.Whole();
-    if (RoundsAway(count, negative, rounding, status) && whole != UINT64_MAX)
+    if (RoundsAway(count, negative, rounding, statusInOut) && whole != UINT64_MAX)
         ++whole;
-    return WithSign(whole, negative, status);
+    return WithSign(whole, negative, statusInOut);
 }
 
 }  // namespace fq::hyx::osdep

@@ -51,6 +51,6 @@ constexpr int32_t kTimeOverflowErr = -50175;
 // that is already negative is kept.
 // kTimeArgumentErr: an epoch, unit or rounding not listed here; 1904, seconds and kRoundToZero take its place.
 // kTimeOverflowErr: the count needs more than 64 bits; the result is the nearest that doesn't.
-int64_t ConvertTime(const ATime128& time, EpochYear epochYear, TimeUnit unit, TimeRounding rounding, OrNull<int32_t*> status = nullptr);
+int64_t ConvertTime(const ATime128& time, EpochYear epochYear, TimeUnit unit, TimeRounding rounding, OrNull<int32_t*> statusInOut = nullptr);
 
 }  // namespace fq::hyx::osdep

@@ -26,7 +26,7 @@ extern "C" {
 // See UnitAccess. -1: there is no such board
 UnitAccessAnswer GPIBUnitAccess(int32_t board, QElement* clump, UnitAccessFn fn) noexcept;
 // Address 0xFFFF stands for the board itself: who has it loses it, and who waits for it asks again. 39: there is no such board
-int32_t GPIBCloseDevOrUnit(int32_t board, uint32_t addressOrAll);
+int32_t GPIBCloseDevOrUnit(int32_t board, uint32_t addressOrAll);  // 0xFFFF: the board itself
 
 }
 

@@ -30,6 +30,6 @@ void ParseMiscString(OrNull<LStrHandle> text, uint32_t* board, MiscCommand* comm
 int32_t MakeAddress(GPIBAddressPart primary, GPIBAddressPart secondary, uint16_t* address) noexcept;
 
 // In milliseconds, rounded up to what boards know. The former one; 0xFFFFFFFF only asks for it
-uint32_t SetGPIBTimeout(uint32_t timeoutMsOrAsk) noexcept;
+uint32_t SetGPIBTimeout(uint32_t timeoutMsOrAsk) noexcept;  // 0xFFFFFFFF: only asks
 
 }

@@ -35,7 +35,7 @@ public:
     virtual std::string Explain(uint32_t session, int32_t status) const { return {}; }  // for the source text of an error; may be empty
 
 protected:
-    explicit IVIDriver(ExtLib_t* library) : m_library(library) {}
+    explicit IVIDriver(ExtLib_t* libraryGivenAway) : m_library(libraryGivenAway) {}
     // Without room: the size that the text needs, with its end.
     virtual IVIStatus ReadText(const IVIPlace& place, int32_t size, OrNull<char*> text) const = 0;
 

@@ -106,7 +106,7 @@ int32_t VDisposeSesn(RefObject* refnum)
 
 void VDisposeWithProgram(void* refnum) { (void)VDisposeSesn(static_cast<RefObject*>(refnum)); }
 
-int32_t VCleanCookieByType(const TDR& refnumType, RefObject** refnumInOut)
+int32_t VCleanCookieByType(const TDR& refnumType, OrNull<RefObject**> refnumInOut)
 {
     if (!IsInstrumentRef(refnumType) && !refnumType.IsAnyUserDefinedRefKind())
         return kArgErr;
@@ -206,7 +206,7 @@ MgErr SesnToCookieCore(uint32_t session, const TDR& refnumType, RefObject** refn
 }
 
 MgErr SesnToCookieTDR(uint32_t session, const TDR& refnumType, RefObject** refnum) { return SesnToCookieCore(session, refnumType, refnum, true); }
-MgErr SesnToCookieDSTM(uint32_t session, OrNull<const DSTM*> map, int32_t typeIndex, RefObject** refnum)
+MgErr SesnToCookieDSTM(uint32_t session, const DSTM* map, int32_t typeIndex, RefObject** refnum)
 {
     return SesnToCookieTDR(session, TypeAt(map, typeIndex), refnum);
 }

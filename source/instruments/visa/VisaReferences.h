@@ -14,7 +14,7 @@ int32_t VDisposeSesn(RefObject* refnum);  // the session is somebody else's from
 // The session; 0, and no error, for a refnum that has none. kArgErr: no place for it
 MgErr VCookieToSesn(OrNull<RefObject*> refnum, uint32_t* session);
 // The refnum of a session; one that nobody knows gets a refnum without a name, and is forgotten when the program ends.
-MgErr SesnToCookieDSTM(uint32_t session, OrNull<const DSTM*> map, int32_t typeIndex, RefObject** refnum);
+MgErr SesnToCookieDSTM(uint32_t session, const DSTM* map, int32_t typeIndex, RefObject** refnum);
 MgErr SesnToCookie(uint32_t session, const int16_t* flatType, RefObject** refnum);
 
 MgErr VGetAllOpenSessions(SessionListHandle* list);  // of VISA: their number, then the refnums
@@ -30,7 +30,7 @@ MgErr VGetAllOpenSessions(SessionListHandle* list);  // of VISA: their number, t
 [[nodiscard]] MgErr CookieToSesn(OrNull<RefObject*> refnum, uint32_t* session, const TDR& refnumType);  // kArgErr: of another type
 [[nodiscard]] MgErr VNameToCookie(OrNull<LStrHandle> name, const TDR& refnumType, RefObject** refnum);  // a null name gives 0
 [[nodiscard]] MgErr VCookieToName(const RefObject* refnum, LStrHandle* name);
-int32_t VCleanCookieByType(const TDR& refnumType, RefObject** refnumInOut);
+int32_t VCleanCookieByType(const TDR& refnumType, OrNull<RefObject**> refnumInOut);
 
 int32_t IsVisaOrIVIReqRefNum(JQContext* context, int32_t refnum, int32_t unused);  // 1: a refnum that has a session
 bool HasInstrumentSession(const RefObject& object);  // the caller holds the mutex

@@ -13,7 +13,7 @@ extern "C" {
 UnitAccessAnswer VisaAccess(OrNull<RefObject**> refnum, QElement* clump, UnitAccessFn fn, Bool32 noSessionUnit, OrNull<int32_t*> status) noexcept;
 // Which GPIB board the refnum's calls share; -1: none. A name stands for its refnum, which goes to *found.
 int32_t VisaCallNeedsUnitAccess(OrNull<RefObject*> refnum, OrNull<RefObject**> found, OrNull<LStrHandle> name, int32_t* board,
-                                OrNull<const DSTM*> map, int32_t typeIndex);
+                                OrNull<const DSTM*> map, int32_t typeIndex);  // found: needed with a name
 
 }
 

@@ -244,7 +244,7 @@ int32_t CProjectData::GetItemByPersistentID(OrNull<const char16_t*> path, IjqPro
 
 // Type aliases
 
-int32_t CProjectData::DefineTypeAlias(_GUID type, OrNull<const char16_t*> alias)
+int32_t CProjectData::DefineTypeAlias(_GUID type, const char16_t* alias)
 {
     const WideText name = EmptyIfNull(alias);
     if (!m_aliasOfType.contains(type) && !m_typeOfAlias.contains(name)) {
@@ -266,11 +266,11 @@ int32_t CProjectData::UndefineTypeAlias(_GUID type)
 
 // Observers
 
-int32_t CProjectData::AddObserver(IjqProjectDataObserver* observer)
+int32_t CProjectData::AddObserver(IjqProjectDataObserver* observerToKeep)
 {
-    if (!observer)
+    if (!observerToKeep)
         return kNullPointerResult;
-    m_observers.insert(observer);
+    m_observers.insert(observerToKeep);
     return kYesResult;
 }
 

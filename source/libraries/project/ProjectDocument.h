@@ -42,9 +42,9 @@ public:
     int32_t CreateItem(const char16_t* type, const char16_t* label, IjqProjectDataItem** item) override;
     int32_t GetItemByID(_GUID id, IjqProjectDataItem** item) override;
     int32_t GetItemByPersistentID(OrNull<const char16_t*> labelPath, IjqProjectDataItem** item) override;
-    int32_t DefineTypeAlias(_GUID type, OrNull<const char16_t*> alias) override;
+    int32_t DefineTypeAlias(_GUID type, const char16_t* alias) override;
     int32_t UndefineTypeAlias(_GUID type) override;
-    int32_t AddObserver(IjqProjectDataObserver* observer) override;
+    int32_t AddObserver(IjqProjectDataObserver* observerToKeep) override;
     int32_t RemoveObserver(IjqProjectDataObserver* observer) override;
     int32_t SetAutoUrlConversion(Bool32 enable) override;
     int32_t EnableObserverNotification(Bool32 enable) override;
@@ -84,7 +84,7 @@ private:
     int32_t UpdateFilePath();
     void DropRoot();
     bool SaveTo(ConstPath path, uint32_t version);
-    template <class Parse> int32_t Load(const Parse& parse);
+    template <class Parse> int32_t Load(const Parse& parse);  // parse(CProjectDataBuilder&) gives a result
 
     int32_t m_suppressed = 0;
     bool m_isLoaded = false;

@@ -157,7 +157,7 @@ public:
 
 class IjqProjectDataItem5 : public IjqProjectDataItem4 {
 public:
-    virtual int32_t SetJQContext(OrNull<JQContext*> context) = 0;  // must outlive the item
+    virtual int32_t SetJQContext(OrNull<JQContext*> contextToKeep) = 0;  // must outlive the item
     virtual int32_t GetPersistingItem() = 0;  // kYesResult or kNoResult
 };
 
@@ -185,7 +185,7 @@ public:
     // The item's "{GUID}", null for an empty reference. kFailedResult: there is no such item.
     virtual int32_t GetRefProperty(const char16_t* name, char16_t** text) = 0;
     virtual int32_t GetXmlProperty(const char16_t* name, char16_t** text) = 0;
-    virtual int32_t GetPathProperty(const char16_t* name, Path* pathInOut) = 0;  // made when *pathInOut is null
+    virtual int32_t GetPathProperty(const char16_t* name, Path* path) = 0;  // made when *pathInOut is null
     virtual int32_t DeleteAllProperties() = 0;
 };
 
@@ -201,7 +201,7 @@ public:
 class IjqProjectPropertyBag3 : public IjqProjectPropertyBag2 {
 public:
     virtual int32_t SetPathPersistedRelativeProperty(const char16_t* name, OrNull<ConstPath> path, Bool32 persistent) = 0;
-    virtual int32_t GetPathPersistedRelativeProperty(const char16_t* name, Path* pathInOut) = 0;
+    virtual int32_t GetPathPersistedRelativeProperty(const char16_t* name, Path* path) = 0;
 };
 
 // Names of properties, as they were when it was made.
@@ -218,7 +218,7 @@ public:
 // Children of an item. kBadArgumentResult: no such index.
 class IjqProjectDataItemList : public IUnknown {
 public:
-    virtual int32_t GetSize(int32_t* size) = 0;
+    virtual int32_t GetSize(int32_t* count) = 0;
     virtual int32_t GetNode(int32_t index, IjqProjectDataItem** item) = 0;
     virtual int32_t GetNodeNoAddref(int32_t index, IjqProjectDataItem** item) = 0;  // good while the list is held
 };
@@ -251,9 +251,9 @@ public:
     // kFailedResult and null: there is no such item.
     virtual int32_t GetItemByID(_GUID id, IjqProjectDataItem** item) = 0;
     virtual int32_t GetItemByPersistentID(OrNull<const char16_t*> labelPath, IjqProjectDataItem** item) = 0;
-    virtual int32_t DefineTypeAlias(_GUID type, OrNull<const char16_t*> alias) = 0;  // the first pair with either stays
+    virtual int32_t DefineTypeAlias(_GUID type, const char16_t* alias) = 0;  // the first pair with either stays
     virtual int32_t UndefineTypeAlias(_GUID type) = 0;
-    virtual int32_t AddObserver(IjqProjectDataObserver* observer) = 0;  // not counted: remove it before it goes
+    virtual int32_t AddObserver(IjqProjectDataObserver* observerToKeep) = 0;  // not counted: remove it before it goes
     virtual int32_t RemoveObserver(IjqProjectDataObserver* observer) = 0;  // kBadArgumentResult: it wasn't there
 };
 

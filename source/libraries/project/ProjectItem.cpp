@@ -103,9 +103,9 @@ int32_t CProjectDataItem::SetPersistingItem(Bool32 persisting)
     return kYesResult;
 }
 
-int32_t CProjectDataItem::SetJQContext(OrNull<JQContext*> context)
+int32_t CProjectDataItem::SetJQContext(OrNull<JQContext*> contextToKeep)
 {
-    m_context = context;
+    m_context = contextToKeep;
     return kYesResult;
 }
 

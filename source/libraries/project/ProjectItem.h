@@ -58,7 +58,7 @@ public:
     int32_t GetUnresolvedRefProperty(const char16_t* name, NullTextPlace text, Bool32* isID) override;
     int32_t GetLabelPath(char16_t** path) override;
     int32_t GetClass(_GUID* guid) override;
-    int32_t SetJQContext(OrNull<JQContext*> context) override;
+    int32_t SetJQContext(OrNull<JQContext*> contextToKeep) override;
     int32_t GetPersistingItem() override { return m_persistingItem ? kYesResult : kNoResult; }
     virtual int32_t GetChildrenInternal(IjqProjectDataItemList** children);  // a list of its own, of the children as they are
 
@@ -80,7 +80,7 @@ public:
     int32_t GetBinaryProperty(const char16_t* name, uint32_t* size, uint8_t** bytes) override;
     int32_t GetRefProperty(const char16_t* name, char16_t** text) override;
     int32_t GetXmlProperty(const char16_t* name, char16_t** text) override;
-    int32_t GetPathProperty(const char16_t* name, Path* pathInOut) override;
+    int32_t GetPathProperty(const char16_t* name, Path* path) override;
     int32_t DeleteAllProperties() override;
     int32_t SetDoubleProperty(const char16_t* name, double value, Bool32 persistent) override;
     int32_t GetDoubleProperty(const char16_t* name, double* value) override;
@@ -88,7 +88,7 @@ public:
     int32_t IsPersistent(const char16_t* name) override;
     int32_t GetUnqualifiedRefProperty(const char16_t* name, char16_t** text) override;
     int32_t SetPathPersistedRelativeProperty(const char16_t* name, OrNull<ConstPath> path, Bool32 persistent) override;
-    int32_t GetPathPersistedRelativeProperty(const char16_t* name, Path* pathInOut) override;
+    int32_t GetPathPersistedRelativeProperty(const char16_t* name, Path* path) override;
 
     // "ID", "Name", "Label" and "Type" are the item's own fields; every other name is kept beside them, in any case.
     // kBadArgumentResult: no such attribute; a text for "ID" that is no GUID.
@@ -127,7 +127,7 @@ private:
         int32_t QueryInterface(const _GUID& id, void** object) override;
         uint32_t AddRef() override;
         uint32_t Release() override;
-        int32_t GetSize(int32_t* size) override;
+        int32_t GetSize(int32_t* count) override;
         int32_t GetNode(int32_t index, IjqProjectDataItem** item) override;
         int32_t GetNodeNoAddref(int32_t index, IjqProjectDataItem** item) override;
 
@@ -160,7 +160,7 @@ private:
     int32_t SetNumberProperty(const char16_t* name, uint32_t value, NumberPropType type, bool persistent);
     int32_t SetAnyPathProperty(const char16_t* name, OrNull<ConstPath> path, PathPropType type, bool persistent);
     int32_t GetTextProperty(const char16_t* name, char16_t** text, TextPropType type);
-    int32_t GetAnyPathProperty(const char16_t* name, Path* pathInOut, PathPropType type);
+    int32_t GetAnyPathProperty(const char16_t* name, Path* path, PathPropType type);
     int32_t GetRefPropertyCore(const char16_t* name, char16_t** text, bool check);
 
     CInternalList m_list{this};

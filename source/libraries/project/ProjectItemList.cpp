@@ -42,7 +42,7 @@ public:
     }
 
     int32_t QueryInterface(const _GUID& id, void** object) override { return GiveList(this, id, object); }
-    int32_t GetSize(int32_t* size) override { return GiveValue(int32_t(m_nodes.size()), size); }
+    int32_t GetSize(int32_t* count) override { return GiveValue(int32_t(m_nodes.size()), count); }
     int32_t GetNode(int32_t index, IjqProjectDataItem** item) override { return WithReference(GetNodeNoAddref(index, item), item); }
     int32_t GetNodeNoAddref(int32_t index, IjqProjectDataItem** item) override { return NodeAt(m_nodes, index, item); }
 
@@ -75,11 +75,11 @@ uint32_t CProjectDataItem::CInternalList::Release()
     return left;
 }
 
-int32_t CProjectDataItem::CInternalList::GetSize(int32_t* size)
+int32_t CProjectDataItem::CInternalList::GetSize(int32_t* count)
 {
     if (m_snapshot)
-        return m_snapshot->GetSize(size);
-    return GiveValue(int32_t(m_owner->m_children.size()), size);
+        return m_snapshot->GetSize(count);
+    return GiveValue(int32_t(m_owner->m_children.size()), count);
 }
 
 int32_t CProjectDataItem::CInternalList::GetNode(int32_t index, IjqProjectDataItem** item)

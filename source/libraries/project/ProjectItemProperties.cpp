@@ -258,14 +258,14 @@ int32_t CProjectDataItem::SetAnyPathProperty(const char16_t* name, OrNull<ConstP
     return SetProperty(name, persistent, [=](CProjectDataProperty* property) { property->SetPath(path, type); });
 }
 
-int32_t CProjectDataItem::GetAnyPathProperty(const char16_t* name, Path* pathInOut, PathPropType type)
+int32_t CProjectDataItem::GetAnyPathProperty(const char16_t* name, Path* path, PathPropType type)
 {
     const CProjectDataProperty* property = FindTyped(name, type);
     if (!property)
         return kBadArgumentResult;
     const CProjectStringHell text(property->Text().c_str());
-    if (!text.CStr() || ConvertPlatformIndependentTextToPath(pathInOut, text.CStr()))
-        *pathInOut = FNotAPath(*pathInOut);  // the property is there all the same
+    if (!text.CStr() || ConvertPlatformIndependentTextToPath(path, text.CStr()))
+        *path = FNotAPath(*path);  // the property is there all the same
     return kYesResult;
 }
 
@@ -277,10 +277,10 @@ int32_t CProjectDataItem::SetPathPersistedRelativeProperty(const char16_t* name,
 {
     return SetAnyPathProperty(name, path, kRelativePathProperty, persistent);
 }
-int32_t CProjectDataItem::GetPathProperty(const char16_t* name, Path* pathInOut) { return GetAnyPathProperty(name, pathInOut, kPathProperty); }
-int32_t CProjectDataItem::GetPathPersistedRelativeProperty(const char16_t* name, Path* pathInOut)
+int32_t CProjectDataItem::GetPathProperty(const char16_t* name, Path* path) { return GetAnyPathProperty(name, path, kPathProperty); }
+int32_t CProjectDataItem::GetPathPersistedRelativeProperty(const char16_t* name, Path* path)
 {
-    return GetAnyPathProperty(name, pathInOut, kRelativePathProperty);
+    return GetAnyPathProperty(name, path, kRelativePathProperty);
 }
 
 // References

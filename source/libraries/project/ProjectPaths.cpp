@@ -44,13 +44,13 @@ int32_t MakeProjectRelativePath(OrNull<ConstPath> projectFile, Path pathInOut, O
     return 0;
 }
 
-MgErr ResolveProjectPathText(OrNull<const char*> text, OrNull<ConstPath> projectFile, uint32_t version, Path* pathInOut)
+MgErr ResolveProjectPathText(const char* text, OrNull<ConstPath> projectFile, uint32_t version, Path* path)
 {
     OwnedPath read;
     if (const MgErr err = ConvertPlatformIndependentTextToPath(&read.path, text))
         return err;
     if (!FIsAPathOfType(read.path, kRelPathCode))
-        return read.path->CopyToPath(pathInOut);
+        return read.path->CopyToPath(path);
     const FolderPathHolder folder(projectFile);
     const ConstPath base = VersionShouldMutate(version, kRelativeToFileSince) ? folder.Get() : projectFile;
     OwnedPath joined;
@@ -58,7 +58,7 @@ MgErr ResolveProjectPathText(OrNull<const char*> text, OrNull<ConstPath> project
     if (!base || !joined.path)
         return base ? kMemErr : kArgErr;
     const MgErr err = FAddPath(base, read.path, joined.path);
-    return err ? err : joined.path->CopyToPath(pathInOut);
+    return err ? err : joined.path->CopyToPath(path);
 }
 
 bool ConvertPathText(const WideText& text, PathRef::StringType from, PathRef::StringType to, WideText* out)

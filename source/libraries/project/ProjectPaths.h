@@ -25,7 +25,7 @@ int32_t MakeProjectRelativePath(OrNull<ConstPath> projectFile, Path pathInOut, O
 
 // The absolute path of a platform-independent text. projectFile may be null, and then a relative path gives kArgErr.
 // *pathInOut may be null and is the caller's.
-[[nodiscard]] MgErr ResolveProjectPathText(OrNull<const char*> text, OrNull<ConstPath> projectFile, uint32_t version, Path* pathInOut);
+[[nodiscard]] MgErr ResolveProjectPathText(const char* text, OrNull<ConstPath> projectFile, uint32_t version, Path* path);
 
 // The text of a path in another form. False: the engine's paths can't hold it, and *pathInOut stays.
 bool ConvertPathText(const WideText& text, PathRef::StringType from, PathRef::StringType to, WideText* out);

@@ -123,14 +123,14 @@ template <class Visit> static void VisitKeptRefees(LinkRefList& refList, Visit v
             visit(refee);
 }
 
-int32_t LinkObj::BroadcastNeedsRemoveMark(OrNull<std::set<JQContext*>*> contexts, LinkObjFlags mark)
+int32_t LinkObj::BroadcastNeedsRemoveMark(OrNull<std::set<JQContext*>*> contexts, LinkObjFlags markOrNone)
 {
     if (HasFlags(kObjNeedsRemove))
         return 1;
-    SetFlags(mark | kObjBeingRemoved | kObjNeedsRemove);
+    SetFlags(markOrNone | kObjBeingRemoved | kObjNeedsRemove);
     if (contexts)
         contexts->insert(Identity().GetContext());
-    VisitKeptRefees(GetRefs(), [&](LinkObj* refee) { refee->BroadcastNeedsRemoveMark(contexts, mark); });
+    VisitKeptRefees(GetRefs(), [&](LinkObj* refee) { refee->BroadcastNeedsRemoveMark(contexts, markOrNone); });
     return 0;
 }
 

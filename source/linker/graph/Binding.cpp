@@ -252,7 +252,7 @@ MgErr LinkRef::PatchCore(OrNull<LinkObj*> newRefee)
     return kNoErr;
 }
 
-MgErr LinkRef::MergeRef(LinkRef* other) { return other->RemoveNoRecurse(); }
+MgErr LinkRef::MergeRef(LinkRef* otherGivenAway) { return otherGivenAway->RemoveNoRecurse(); }
 
 // -- Following a new name
 

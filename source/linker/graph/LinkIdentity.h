@@ -42,7 +42,7 @@ public:
     // One of relativeTo and context may be null. An error gives null and goes to *err: kFailureErr for neither of
     // the two, or what the reader met.
     static LinkIdentity LinkIdentityUnflatten(OrNull<MgErr*> err, JQDataReader* reader, OrNull<const LinkIdentity*> relativeTo,
-                                              OrNull<JQContext*> context);
+                                              OrNull<JQContext*> context);  // relativeTo or context is needed
     static LinkIdentity GetEmptyLinkIdentity();  // no name, context or path; all share one record
 
     LinkIdentity(const LinkIdentity& other) noexcept;

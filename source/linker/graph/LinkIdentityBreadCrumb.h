@@ -5,7 +5,7 @@
 
 class LinkIdentityBreadCrumb final : public DbgInfoBreadCrumb {
 public:
-    LinkIdentityBreadCrumb(const char* label, const LinkIdentity& identity) : m_label(label), m_identity(identity) {}
+    LinkIdentityBreadCrumb(const char* labelToKeep, const LinkIdentity& identity) : m_label(labelToKeep), m_identity(identity) {}
     void Dump(StringOutput* output) const override
     {
         const ConstPath path = m_identity.GetPath();

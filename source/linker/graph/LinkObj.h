@@ -179,7 +179,7 @@ public:
     virtual int32_t LeakProofRemove() { return 0; }
     virtual MgErr ClosePrincipalWindow_FOR_CLOSE_OP(bool unused) { return kNoErr; }
     // Each stops where it has been before, and answers 1 there.
-    virtual int32_t BroadcastNeedsRemoveMark(OrNull<std::set<JQContext*>*> contexts, LinkObjFlags mark);
+    virtual int32_t BroadcastNeedsRemoveMark(OrNull<std::set<JQContext*>*> contexts, LinkObjFlags markOrNone);
     virtual int32_t BroadcastNeedsRemoveTestClear();
     virtual int32_t BroadcastNeedsRemoveClear();
     virtual MgErr EnqueueRefees(LinkObjQueue* queue);
@@ -239,7 +239,7 @@ public:
     MgErr AddBadSubObjsAndSelfToSet(LinkObjSet* needToRedo) const;
     MgErr RecomputeSelfErrors(OrNull<LinkObj*> disregarded);
     // The sets may be null, but not the output of the first.
-    static MgErr ConstructSetOfBadSubObjs(OrNull<LinkObj*> object, bool withSubObjs, OrNull<const LinkObjSet*> extra, OrNull<LinkObjSet*> out);
+    static MgErr ConstructSetOfBadSubObjs(OrNull<LinkObj*> object, bool withSubObjs, OrNull<const LinkObjSet*> extra, LinkObjSet* out);
     static MgErr ConstructAndRedoTell(OrNull<LinkObj*> object, bool withSubObjs, OrNull<const LinkObjSet*> extra,
                                       OrNull<const LinkObjSet*> alreadyHandled, OrNull<LinkObj*> refer, OrNull<LinkRef*> ref,
                                       OrNull<LinkObjSet*> out);

@@ -57,7 +57,7 @@ public:
     virtual int32_t LinkObjMatch(LinkObj* object, OrNull<LoadState*> load) const;
     MgErr ChangeRefee(OrNull<LinkObj*> newRefee);  // null unbinds: the reference waits again
     // Takes the place of another reference of the same refer, and deletes that.
-    virtual MgErr MergeRef(LinkRef* other);
+    virtual MgErr MergeRef(LinkRef* otherGivenAway);
     virtual MgErr RefeeChanged() = 0;            // overrides call the base first, which gives 0
     virtual MgErr RefeeAccessScopeChanged() { return kNoErr; }
 

@@ -68,7 +68,7 @@ LinkObj* LinkerInterface::ExtLibObjFindByName(const LinkIdentity& identity, Link
 
 LoadState* LinkerInterface::GetgLoadState() { return gLoadState; }
 
-void LinkerInterface::UninstallLoadProgressProc(int32_t token) { Component<IProgressProc>::Get().UninstallLoadProgressProc(token); }
+void LinkerInterface::UninstallLoadProgressProc(int32_t tokenOrNone) { Component<IProgressProc>::Get().UninstallLoadProgressProc(tokenOrNone); }
 
 MgErr LinkerInterface::PostCloseOrPurgeLinkObj(LinkObj* object, Bool32 purgeOnly, Bool32 direct, int32_t unused)
 {

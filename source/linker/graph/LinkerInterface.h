@@ -13,7 +13,7 @@ public:
     LinkObj* ExtLibObjFindByName(const LinkIdentity& identity, LinkObjType typeOrDefault) override;  // 0: an outside library
     LoadState* GetgLoadState() override;
     MgErr PostCloseOrPurgeLinkObj(LinkObj* object, Bool32 purgeOnly, Bool32 direct, int32_t unused) override;
-    void UninstallLoadProgressProc(int32_t token) override;
+    void UninstallLoadProgressProc(int32_t tokenOrNone) override;
 };
 
 // Asks whether everything may be closed; any answer but 0 keeps it open. Null: nobody asks.

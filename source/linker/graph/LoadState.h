@@ -9,6 +9,8 @@
 #include <memory>
 #include <set>
 
+using LoadStateBits = uint64_t;  // of the names in LoadStateFlags, added up
+
 using LoadStateMask = int32_t;  // the lower 32 of LoadStateFlags; the sign stands for all that have no bit here
 
 class Gexon;
@@ -68,10 +70,10 @@ struct LoadStateFlags {
                         kProvidersRequired | kNoDlgForPolyKQInAppLibs,
     };
 
-    constexpr LoadStateFlags(uint64_t flags = kNone) : bits(flags) {}
-    constexpr bool Has(uint64_t anyOf) const { return bits & anyOf; }
-    constexpr void Set(uint64_t flags) { bits |= flags; }
-    constexpr void Clear(uint64_t flags) { bits &= ~flags; }
+    constexpr LoadStateFlags(LoadStateBits flags = kNone) : bits(flags) {}
+    constexpr bool Has(LoadStateBits anyOf) const { return bits & anyOf; }
+    constexpr void Set(LoadStateBits flags) { bits |= flags; }
+    constexpr void Clear(LoadStateBits flags) { bits &= ~flags; }
     constexpr bool operator==(const LoadStateFlags&) const = default;
 
     uint64_t bits;
@@ -152,7 +154,7 @@ public:
         kLocaterNotRun = 7,
     };
 
-    LoadState(const LinkIdentity& topLevelIdentity, LoadStateFlags flags);
+    LoadState(const LinkIdentity& topLevelIdentity, LoadStateFlags flags);  // the null identity, too
     ~LoadState();
     LoadState(const LoadState&) = delete;
     LoadState& operator=(const LoadState&) = delete;
@@ -208,7 +210,7 @@ private:
 // The caller's load state, or one of its own when create is set and the caller has none or forceNew is positive.
 class ScopedLoadState {
 public:
-    ScopedLoadState(const LinkIdentity& topLevelIdentity, LoadStateFlags flags, bool create, bool forceNew, OrNull<LoadState*> caller);
+    ScopedLoadState(const LinkIdentity& topLevelIdentity, LoadStateFlags flags, bool create, bool forceNew, OrNull<LoadState*> caller);  // the null identity, too
     ~ScopedLoadState();
     ScopedLoadState(const ScopedLoadState&) = delete;
     ScopedLoadState& operator=(const ScopedLoadState&) = delete;

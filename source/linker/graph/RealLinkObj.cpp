@@ -50,12 +50,12 @@ bool RealLinkObj::CanBePurged_Recurse()
     return true;
 }
 
-int32_t RealLinkObj::BroadcastNeedsRemoveMark(OrNull<std::set<JQContext*>*> contexts, LinkObjFlags mark)
+int32_t RealLinkObj::BroadcastNeedsRemoveMark(OrNull<std::set<JQContext*>*> contexts, LinkObjFlags markOrNone)
 {
-    if (LinkObj::BroadcastNeedsRemoveMark(contexts, mark))
+    if (LinkObj::BroadcastNeedsRemoveMark(contexts, markOrNone))
         return 1;
     for (AliasLinkObj* alias : GetAliasLinkObjSet())
-        alias->BroadcastNeedsRemoveMark(contexts, mark);
+        alias->BroadcastNeedsRemoveMark(contexts, markOrNone);
     return 0;
 }
 
@@ -196,12 +196,12 @@ bool AliasLinkObj::Purge(Bool32 direct, int32_t unused)
     return real->MarkAndPurge(direct, unused);
 }
 
-int32_t AliasLinkObj::BroadcastNeedsRemoveMark(OrNull<std::set<JQContext*>*> contexts, LinkObjFlags mark)
+int32_t AliasLinkObj::BroadcastNeedsRemoveMark(OrNull<std::set<JQContext*>*> contexts, LinkObjFlags markOrNone)
 {
-    if (LinkObj::BroadcastNeedsRemoveMark(contexts, mark))
+    if (LinkObj::BroadcastNeedsRemoveMark(contexts, markOrNone))
         return 1;
     if (LinkObj* real = GetRealLinkObj())
-        real->BroadcastNeedsRemoveMark(contexts, mark);
+        real->BroadcastNeedsRemoveMark(contexts, markOrNone);
     return 0;
 }
 

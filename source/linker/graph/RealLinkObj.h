@@ -20,7 +20,7 @@ public:
     void ClearAliasSet() { m_aliases.clear(); }
 
     bool CanBePurged_Recurse() override;
-    int32_t BroadcastNeedsRemoveMark(OrNull<std::set<JQContext*>*> contexts, LinkObjFlags mark) override;
+    int32_t BroadcastNeedsRemoveMark(OrNull<std::set<JQContext*>*> contexts, LinkObjFlags markOrNone) override;
     int32_t BroadcastNeedsRemoveTestClear() override;
     int32_t BroadcastNeedsRemoveClear() override;
     MgErr EnqueueRefees(LinkObjQueue* queue) override;
@@ -83,7 +83,7 @@ public:
                                                             OrNull<const LinkIdentity**> identity) override;
     int32_t AllLinkRefsUnflattened() override;
     bool Purge(Bool32 direct, int32_t unused) override;
-    int32_t BroadcastNeedsRemoveMark(OrNull<std::set<JQContext*>*> contexts, LinkObjFlags mark) override;
+    int32_t BroadcastNeedsRemoveMark(OrNull<std::set<JQContext*>*> contexts, LinkObjFlags markOrNone) override;
     int32_t BroadcastNeedsRemoveTestClear() override;
     int32_t BroadcastNeedsRemoveClear() override;
     uint32_t MarkApp_(LinkObjFlags mark, LinkObjFlags visited) override;

@@ -1,8 +1,8 @@
 #include "linker/rename/StateBookkeeping.h"
 #include "linker/graph/LinkObj.h"
 
-StateBookkeeping::StateBookkeeping(const char* operation, OrNull<LinkObj*> object, bool defer)
-    : m_operation(operation), m_manager(defer), m_object(object && !object->HasFlags(kObjRecalcPending) ? object : nullptr)
+StateBookkeeping::StateBookkeeping(const char* operationToKeep, OrNull<LinkObj*> object, bool defer)
+    : m_operation(operationToKeep), m_manager(defer), m_object(object && !object->HasFlags(kObjRecalcPending) ? object : nullptr)
 {
     const MgErr err = m_object ? m_object->StartLinkObjErrRecalculation(&m_manager, &m_wasBad) : kNoErr;
     if (err)

@@ -8,7 +8,7 @@ class LinkObj;
 class StateBookkeeping {
 public:
     // The operation is named in reports. A null object, or one that is being recalculated already, needs nothing.
-    StateBookkeeping(const char* operation, OrNull<LinkObj*> object, bool defer);
+    StateBookkeeping(const char* operationToKeep, OrNull<LinkObj*> object, bool defer);
     void Finish();
 
 private:

@@ -102,7 +102,7 @@ static void ResolveRelativeSaveInfoName(uint32_t count, const QualifiedName& ref
     *name = whole;
 }
 
-MgErr ResolveRelativeLinkPath(PathRef* pathInOut, ConstPath base, bool keepBareNames)
+MgErr ResolveRelativeLinkPath(PathRef* pathInOut, OrNull<ConstPath> base, bool keepBareNames)
 {
     if (!pathInOut->IsOfType(PathRef::kRelative) || (keepBareNames && FDepth(pathInOut) == 1))
         return kNoErr;

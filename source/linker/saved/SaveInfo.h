@@ -120,4 +120,4 @@ void ReadLinkOffsets(JQDataReader* reader, GenericList<int32_t>* offsets);
 
 // A saved path is relative to the file of the refer. kMemErr; what cannot be joined stays as it is. keepBareNames: a path
 // of one part says that nobody knew where the file is.
-[[nodiscard]] MgErr ResolveRelativeLinkPath(PathRef* pathInOut, ConstPath base, bool keepBareNames);
+[[nodiscard]] MgErr ResolveRelativeLinkPath(PathRef* pathInOut, OrNull<ConstPath> base, bool keepBareNames);

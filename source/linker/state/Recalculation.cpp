@@ -164,7 +164,7 @@ MgErr LinkObj::AddBadSubObjsAndSelfToSet(LinkObjSet* needToRedo) const
     });
 }
 
-MgErr LinkObj::ConstructSetOfBadSubObjs(OrNull<LinkObj*> object, bool withSubObjs, OrNull<const LinkObjSet*> extra, OrNull<LinkObjSet*> out)
+MgErr LinkObj::ConstructSetOfBadSubObjs(OrNull<LinkObj*> object, bool withSubObjs, OrNull<const LinkObjSet*> extra, LinkObjSet* out)
 {
     if (!out)
         return Misused("Do not pass NULL needToRedoPtr to LinkObj::ConstructSetOfBadSubObjs");

@@ -70,11 +70,11 @@ void DSToDSLinkRef::AddPreAllocatedOffset(int32_t offset)
         OrThrow(m_preallocated.Insert(offset, kListEnd));
 }
 
-MgErr DSToDSLinkRef::MergeRef(LinkRef* other)
+MgErr DSToDSLinkRef::MergeRef(LinkRef* otherGivenAway)
 {
-    for (int32_t offset : static_cast<DSToDSLinkRef*>(other)->m_preallocated)
+    for (int32_t offset : static_cast<DSToDSLinkRef*>(otherGivenAway)->m_preallocated)
         AddPreAllocatedOffset(offset);
-    return DataSpaceLinkRef::MergeRef(other);
+    return DataSpaceLinkRef::MergeRef(otherGivenAway);
 }
 
 DSToDSLinkRef* DSToDSLinkRef::Create(MgErr* err, const LinkIdentity& refee, DSLinkObj* refer, int32_t offset, bool preallocate)

@@ -19,7 +19,7 @@ public:
     int32_t InsertOffset(int32_t offset) override;
     MgErr PatchOffset(DataSpace* dataSpace, LinkObj* refee, int32_t offset) override;
     MgErr UnPatchOffset(DataSpace* dataSpace, int32_t offset) override;
-    MgErr MergeRef(LinkRef* other) override;
+    MgErr MergeRef(LinkRef* otherGivenAway) override;
 
 protected:
     MgErr LoadRefeeInternal(LoadState* load) override { return kNoErr; }  // the callee's own load makes it

@@ -83,7 +83,7 @@ int32_t DSToCallByRefLinkRef::RemoveRef(int32_t offset)
     return DataSpaceLinkRef::RemoveRef(offset);
 }
 
-MgErr DSToCallByRefLinkRef::RepatchOffsets(OrNull<DataSpace*> dataSpace)
+MgErr DSToCallByRefLinkRef::RepatchOffsets(DataSpace* dataSpace)
 {
     if (!dataSpace)
         DBG_REPORT(kDWarn, "referDataSpace should not be NULL");

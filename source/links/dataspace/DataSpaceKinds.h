@@ -34,7 +34,7 @@ public:
     void UpdateNameCore(const LinkIdentity& newIdentity, LinkObj::ReferAction action) override;
     int32_t InsertOffset(int32_t offset) override;
     int32_t RemoveRef(int32_t offset) override;
-    MgErr RepatchOffsets(OrNull<DataSpace*> dataSpace) override;
+    MgErr RepatchOffsets(DataSpace* dataSpace) override;
     MgErr PatchOffset(DataSpace* dataSpace, LinkObj* refee, int32_t offset) override { return kNoErr; }
     MgErr UnPatchOffset(DataSpace* dataSpace, int32_t offset) override { return kNoErr; }
 

@@ -7,7 +7,7 @@
 
 class CINLinkObj final : public LinkKind<LooseLinkObj, kCodeNodeLinkObjType> {
 public:
-    CINLinkObj(const LinkIdentity& identity, EXT_CODE_HEADER* code) : LinkKind(identity), m_code(code) {}
+    CINLinkObj(const LinkIdentity& identity, EXT_CODE_HEADER* codeGivenAway) : LinkKind(identity), m_code(codeGivenAway) {}
     EXT_CODE_HEADER* Code() const { return m_code; }  // what the unit's code calls
     void InitCIN();
 

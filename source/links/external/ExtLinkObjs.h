@@ -7,7 +7,7 @@
 
 class ExtLibObj final : public LinkKind<LooseLinkObj, kExtLibLinkObjType> {
 public:
-    ExtLibObj(const LinkIdentity& identity, OrNull<ExtLib_t*> library) : LinkKind(identity), m_library(library) {}
+    ExtLibObj(const LinkIdentity& identity, OrNull<ExtLib_t*> libraryGivenAway) : LinkKind(identity), m_library(libraryGivenAway) {}
     ExtLib_t* Library() const { return m_library; }
 
 private:

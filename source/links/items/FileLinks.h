@@ -21,7 +21,7 @@ class KQToFileLinkRef : public LinkRefBetween<KQToXLinkRef, MakeQuadChar("KQFl")
 public:
     static constexpr uint32_t kMissingFile = 0xFFFFFFFF;
 
-    KQToFileLinkRef(const LinkIdentity& refee, LinkObj* refer, const std::string& linkageName, uint32_t recordedTime)
+    KQToFileLinkRef(const LinkIdentity& refee, LinkObj* refer, const std::string& linkageName, uint32_t recordedTime)  // or kMissingFile
         : LinkRefBetween(refee, refer), m_linkageName(linkageName), m_recordedTime(recordedTime)
     {
     }

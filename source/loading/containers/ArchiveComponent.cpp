@@ -6,11 +6,11 @@
 namespace {
 
 struct : IJQArchive {
-    MgErr ArchiveExtractResource(int32_t resFile, int32_t id, OrNull<ConstPath> destination, OrNull<int32_t*> out) override
+    MgErr ArchiveExtractResource(int32_t archiveResFile, int32_t id, OrNull<ConstPath> destination, OrNull<int32_t*> out) override
     {
-        return ::ArchiveExtractResource(resFile, id, destination, out);
+        return ::ArchiveExtractResource(archiveResFile, id, destination, out);
     }
-    const ADEntry* GetADEntryForName(int32_t resFile, ConstPStr name) override { return ::GetADEntryForName(resFile, name); }
+    const ADEntry* GetADEntryForName(int32_t archiveResFile, ConstPStr name) override { return ::GetADEntryForName(archiveResFile, name); }
     std::shared_ptr<const RenamedLibrary> FindRenamedLibraryAround(const LinkIdentity& member) override { return ::FindRenamedLibraryAround(member); }
 } gArchives;
 

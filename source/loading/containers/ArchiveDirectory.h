@@ -4,6 +4,8 @@
 #include "components/IJQArchive.h"
 #include "loading/containers/ContainerListing.h"
 
+using EntryFlagBits = int32_t;  // of ADEntry::Flags, added up
+
 constexpr QuadChar kArchiveFileType = MakeQuadChar("JQAR");
 constexpr QuadChar kArchiveCreator = MakeQuadChar("QRMX");
 constexpr QuadChar kArchiveDirectory = MakeQuadChar("ADir");
@@ -23,7 +25,7 @@ class ArchiveDirectory {
 public:
     class Iterator {
     public:
-        Iterator(OrNull<uint8_t*> at, int32_t size) : m_at(at), m_left(size) {}
+        Iterator(OrNull<uint8_t*> at, int32_t count) : m_at(at), m_left(count) {}
         ADEntry& operator*() const { return *reinterpret_cast<ADEntry*>(m_at); }
         Iterator& operator++();
         bool operator!=(const Iterator& other) const { return m_left != other.m_left; }
@@ -57,7 +59,7 @@ ADEntry* GetADEntryForID(int32_t refnum, int32_t id);
 // kNotFoundErr: the archive has no such file. Each output may be null.
 [[nodiscard]] MgErr FileInArcRefNum(int32_t refnum, ConstPStr name, OrNull<QuadChar*> type, OrNull<int32_t*> id, OrNull<int32_t*> version);
 [[nodiscard]] MgErr ArcGetInfoRefNum(int32_t refnum, ConstPStr name, CFInfoRec* info);
-[[nodiscard]] MgErr ArcGetEntryFlags(int32_t refnum, ConstPStr name, int32_t* flags);
+[[nodiscard]] MgErr ArcGetEntryFlags(int32_t refnum, ConstPStr name, EntryFlagBits* flags);
 
 // Options as for FListDirOpt; the pattern may be null. The order is a ListingOrder.
 [[nodiscard]] MgErr ArchiveDirList(int32_t refnum, CPStrHandle names, OrNull<ContainedTypesHandle> records, OrNull<ListedTypesHandle> details,

@@ -399,11 +399,11 @@ static MgErr MoveFile(const PathRef& source, OrNull<const PathRef*> destination,
     return err;
 }
 
-MgErr ArchiveMoveFile(const PathRef& source, OrNull<const PathRef*> destination, OrNull<PStr> errorText, ArchiveMoveMode mode, QuadChar* type)
+MgErr ArchiveMoveFile(const PathRef& absoluteSource, OrNull<const PathRef*> absoluteDestination, OrNull<PStr> errorText, ArchiveMoveMode mode, QuadChar* type)
 {
     constexpr int32_t kStepTexts = 14551;
     MoveStep step = kNoStep;
-    const MgErr err = MoveFile(source, destination, mode, type, &step);
+    const MgErr err = MoveFile(absoluteSource, absoluteDestination, mode, type, &step);
     if (errorText) {
         errorText[0] = 0;
         if (step && gMGApp)

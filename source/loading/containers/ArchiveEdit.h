@@ -13,7 +13,7 @@ class TMTypeList;
 enum ArchiveAddFlags : uint32_t { kAddPlain = 0, kAddTopLevel = 0x10000, kAddToPalette = 0x40000000 };
 FLAGS(ArchiveAddFlags)
 struct ArchiveNewFile {
-    uint32_t modified, created;
+    uint32_t modified, created;  // 0: as the archive itself
     QuadChar type;
     uint32_t version;  // of the data's format
     bool noPalette;    // units must not go into the archive's menu
@@ -25,7 +25,7 @@ struct ArchiveNewFile {
                                          OrNull<TMTypeList*> types);
 [[nodiscard]] MgErr ArchiveRemoveFile(int32_t refnum, ConstPStr name);  // kResourceNotFoundErr: there is none
 [[nodiscard]] MgErr RemoveEntryResources(int32_t refnum, int32_t id);
-[[nodiscard]] MgErr ArcSetEntryFlags(int32_t refnum, ConstPStr name, uint32_t entryFlagsToSet, uint32_t entryFlagsToClear);
+[[nodiscard]] MgErr ArcSetEntryFlags(int32_t refnum, ConstPStr name, uint32_t entryFlagsToSet, uint32_t entryFlagsToClear);  // of ADEntry::Flags
 
 // The archive's menu of units ('JQIN') or controls ('JQCC'). kArgErr: another type, or no such name.
 [[nodiscard]] MgErr RenamePALMEntry(int32_t refnum, MenuFileType type, ConstPStr oldName, ConstPStr newName);
@@ -33,6 +33,6 @@ struct ArchiveNewFile {
 
 // Takes a file out of an archive: 0 removes, 1 moves, 2 copies it. The text, which may be null, says which step failed.
 enum ArchiveMoveMode : int32_t { kArchiveRemove = 0, kArchiveMove = 1, kArchiveCopy = 2 };
-[[nodiscard]] MgErr ArchiveMoveFile(const PathRef& source, OrNull<const PathRef*> destination, OrNull<PStr> errorText, ArchiveMoveMode mode,
-                                    QuadChar* type);
+[[nodiscard]] MgErr ArchiveMoveFile(const PathRef& absoluteSource, OrNull<const PathRef*> absoluteDestination, OrNull<PStr> errorText, ArchiveMoveMode mode,
+                                    QuadChar* type);  // destination: null only to remove
 [[nodiscard]] MgErr FRemoveUseArc(const PathRef& path);  // on the disk, or in an archive

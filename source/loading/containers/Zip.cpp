@@ -77,10 +77,10 @@ struct Zip::MemoryReader {
 // Minizip says what failed, not why. What it allocates comes from the system, not from the engine's memory; errno tells when that had none.
 static MgErr MemoryErrorOr(MgErr other) { return errnoGet() == ENOMEM ? kMemErr : other; }
 
-MgErr Zip::Open(const void* source, const zlib_filefunc64_def& functions, MgErr errWithoutZip)
+MgErr Zip::Open(const void* argument, const zlib_filefunc64_def& functions, MgErr errWithoutZip)
 {
     errnoSet(0);
-    m_zip = unzOpen2_64(source, const_cast<zlib_filefunc64_def*>(&functions));
+    m_zip = unzOpen2_64(argument, const_cast<zlib_filefunc64_def*>(&functions));
     if (!m_zip)
         return MemoryErrorOr(errWithoutZip);
     const MgErr err = CodeOf([&] { ReadDirectory(); });

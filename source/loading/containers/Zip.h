@@ -51,7 +51,7 @@ private:
         uint32_t position, size;
     };
     struct MemoryReader;
-    [[nodiscard]] MgErr Open(const void* source, const zlib_filefunc64_def_s& functions, MgErr errWithoutZip);
+    [[nodiscard]] MgErr Open(const void* argument, const zlib_filefunc64_def_s& functions, MgErr errWithoutZip);
     void ReadDirectory();
     [[nodiscard]] MgErr ReadCurrentEntry(uint8_t* out, uint32_t size);
 

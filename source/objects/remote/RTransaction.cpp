@@ -17,8 +17,8 @@ static constexpr const char* gRTxName[] = {  // ORDER RTXNAMES
 };
 static_assert(std::size(gRTxName) == kLastTxID);
 
-RTransaction::RTransaction(RDomain rDomain, RTxID txID, uint32_t serverRef, uint32_t lockUI)
-    : m_rDomain(rDomain), m_txID(txID), m_serverRef(serverRef), m_lockUI(lockUI)
+RTransaction::RTransaction(RDomain rDomain, RTxID txID, uint32_t serverRefOrNone, uint32_t lockUI)
+    : m_rDomain(rDomain), m_txID(txID), m_serverRef(serverRefOrNone), m_lockUI(lockUI)
 {
     M_RTransactionCnt++;
 }
@@ -40,14 +40,14 @@ static bool IsMismatch(uint32_t given, uint32_t own, const char* report)
     return true;
 }
 
-MgErr RTransaction::Reset(RDomain rDomain, uint32_t serverRef, RTxID txID, uint32_t lockUI)
+MgErr RTransaction::Reset(RDomain rDomain, uint32_t serverRefOrAny, RTxID txID, uint32_t lockUI)
 {
     if (!m_methods.empty()) {
         DBG_REPORT(kDWarnInternal, "Can not reset RTransaction with pending methods");
         return kArgErr;
     }
     const bool otherDomain = IsMismatch(rDomain, m_rDomain, "rDomain mismtach");
-    const bool otherObject = IsMismatch(serverRef, m_serverRef, "serverRef mismtach");
+    const bool otherObject = IsMismatch(serverRefOrAny, m_serverRef, "serverRef mismtach");
     m_txID = txID;
     m_lockUI = lockUI;
     return otherDomain || otherObject ? kArgErr : kNoErr;
@@ -60,9 +60,9 @@ bool RTransaction::operator==(const RTransaction& other) const
                       [](RMethod* a, RMethod* b) { return *a == *b; });
 }
 
-void RTransaction::Print(const char* before) const
+void RTransaction::Print(const char* prefixOrNone) const
 {
-    DBG_REPORT(kDPrintf, before << "RTransaction (" << (m_txID < kLastTxID ? gRTxName[m_txID] : "Bad ID") << ", ref= " << DbgFmtHex(m_serverRef)
+    DBG_REPORT(kDPrintf, prefixOrNone << "RTransaction (" << (m_txID < kLastTxID ? gRTxName[m_txID] : "Bad ID") << ", ref= " << DbgFmtHex(m_serverRef)
                                 << "), RMethods =" << uint32_t(m_methods.size()) << " ,Lock UI =" << m_lockUI);
     for (const RMethod* method : m_methods) {
         DebugStream line(_fileName_, __LINE__, _rcsid_, kDPrintf);

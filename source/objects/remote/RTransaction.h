@@ -33,7 +33,7 @@ enum RTxID : uint32_t {  // ORDER RTXNAMES
 // Any thread may hold one. Who builds it fills it before he hands it on; then it stays as it is.
 class RTransaction : public RefCounted<RTransaction> {
 public:
-    RTransaction(RDomain rDomain, RTxID txID, uint32_t serverRef, uint32_t lockUI);
+    RTransaction(RDomain rDomain, RTxID txID, uint32_t serverRefOrNone, uint32_t lockUI);
     RTransaction(const RTransaction& other);  // shares the methods
     RTransaction& operator=(const RTransaction&) = delete;
 
@@ -46,10 +46,10 @@ public:
     void Add(RMethod* method) { m_methods.emplace_back(method); }  // std::bad_alloc
 
     // For other methods. kArgErr: it still holds some, or belongs to another domain or object (0 fits all).
-    MgErr Reset(RDomain rDomain, uint32_t serverRef, RTxID txID, uint32_t lockUI);
+    MgErr Reset(RDomain rDomain, uint32_t serverRefOrAny, RTxID txID, uint32_t lockUI);
 
     bool operator==(const RTransaction& other) const;
-    void Print(const char* before) const;  // to the debug stream
+    void Print(const char* prefixOrNone) const;  // to the debug stream
 
     // Once for each channel, and never only to measure: what a channel has got is not sent to it again.
     void Flatten(BinDataWriter& writer, OrNull<RemoteObj*> obj, OrNull<const RChannel*> channel) const;

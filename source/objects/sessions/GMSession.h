@@ -7,6 +7,7 @@
 #include "objects/OMRCProps.h"
 #include "objects/RefObject.h"
 #include "objects/sessions/SessionCleanup.h"
+#include "types/core/variants/JQDataWriter.h"
 
 // Holds null or a refnum, which is used again if it has that name, and gets the session's.
 using SessionRefnumPlace = RefObject**;
@@ -74,11 +75,11 @@ MgErr UDRegisterSesnKind2(OrNull<LStrHandle> name, uint32_t session, LStrHandle 
 MgErr UDRegisterSesnKind3(OrNull<LStrHandle> name, uint32_t session, LStrHandle kindName, LStrHandle className, LibraryRefnumKind kind,
                           SessionRefnumPlace refnum, SessionCleanupMode cleanupMode, OrNull<LStrHandle> library, CallingConvention callingConvention,
                           OrNull<LStrHandle> open, OrNull<LStrHandle> close, OrNull<LStrHandle> registerEvent, OrNull<LStrHandle> unregisterEvent,
-                          Bool32 unique);
+                          Bool32 unique);  // unique: the case of letters counts
 MgErr UDRegisterSesnKind4(OrNull<LStrHandle> name, uint32_t session, LStrHandle kindName, LStrHandle className, LibraryRefnumKind kind,
                           SessionRefnumPlace refnum, SessionCleanupMode cleanupMode, OrNull<LStrHandle> library, CallingConvention callingConvention,
                           OrNull<LStrHandle> open, OrNull<LStrHandle> openWithContext, OrNull<LStrHandle> close, OrNull<LStrHandle> registerEvent,
-                          OrNull<LStrHandle> unregisterEvent, Bool32 unique);
+                          OrNull<LStrHandle> unregisterEvent, Bool32 unique);  // unique: the case of letters counts
 MgErr UDRegisterSesnFlatten(OrNull<LStrHandle> name, uint32_t session, LStrHandle kindName, LStrHandle className, LibraryRefnumKind kind,
                             SessionRefnumPlace refnum, SessionCleanupMode cleanupMode, OrNull<LStrHandle> library,
                             CallingConvention callingConvention, OrNull<LStrHandle> open, OrNull<LStrHandle> close, OrNull<LStrHandle> flatten,
@@ -99,7 +100,7 @@ MgErr GMDisposeSesnPrivate(RefObject** refnumInOut);  // without the library
 MgErr UDUnregisterSesn(RefObject** refnumInOut);
 // The object that has the session goes, with or without a name. kFailureErr: no kind of refnums
 MgErr UDRemoveSesnKind(uint32_t session, OrNull<LStrHandle> kindName, OrNull<LStrHandle> className, LibraryRefnumKind kind, int32_t unused);
-MgErr UDRemoveSesn(uint32_t session, OrNull<LStrHandle> kindName, OrNull<LStrHandle> className, Bool32 unregister);
+MgErr UDRemoveSesn(uint32_t session, OrNull<LStrHandle> kindName, OrNull<LStrHandle> className, Bool32 unregister);  // unregister isn't read
 MgErr GMRegisterCleanupForCleanOnIdleWithKQ(RefObject* refnum);
 
 // -- Events. Adds one to a class, unless it has one of that code. kNoOMClassErr
@@ -120,14 +121,14 @@ MgErr CpyCvtSessionArrayToUDRefnumArrayDSTM(const DSTM* map, int32_t typeIndex, 
 [[nodiscard]] MgErr GMRegisterSesnTDR(OrNull<const LStr*> name, uint32_t sessionOrNone, int32_t index, RefObject** refnumInOut, const TDR& refnumType,
                                       SessionCleanupMode cleanupMode, OrNull<const JQContext*> context);
 void GMCloseRefObjSesn(RefObject* refnum);  // without the library
-RefObject* GMFindObjectOfSession(uint32_t session, const std::string& kindName);  // the newest one; null: nobody has it
+RefObject* GMFindObjectOfSession(uint32_t session, const std::string& kindNameOrNone);  // the newest one; null: nobody has it
 // Tells the library that nobody waits for events of the session any more.
 MgErr GMUnregisterSesnEvents(uint32_t session, const TDROMId& idOrNone, int32_t eventCode, int32_t eventArgument);
 
 // -- The state behind a refnum, which only its library understands, as data. Data that no library wants are kept, and written
 // again. The size, which is also written if asked for; datum is for the library and may be null.
 int32_t GMFlatRefnumDataSizeFlatten(const TDR& refnumType, OrNull<const RefObject*> refnum, bool write, OrNull<DSHeader*> dataSpace,
-                                    OrNull<const void*> datum, OrNull<JQDataWriter*> writer, int32_t writerMode);
+                                    OrNull<const void*> datum, OrNull<JQDataWriter*> writer, DataWriterMode writerMode);
 [[nodiscard]] MgErr GMFlatRefnumDataUnflatten(const TDR& refnumType, OrNull<RefObject**> refnumInOut, JQDataReader* reader);  // null: passes over them
 // A session of its own for the destination. Without one in the source the destination is closed.
 [[nodiscard]] MgErr GMCopyRefnumByValCore(const TDR& refnumType, RefObject* const* source, RefObject** destinationInOut);

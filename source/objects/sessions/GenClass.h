@@ -35,9 +35,9 @@ public:
     bool ProviderExists(const TDROMId& id, OrNull<const JQContext*> context) override { return true; }
     bool MayHaveClasses() const override { return m_id.GetKind() != kUserDefinedTagKind; }
     const OMRCGenTypeProps* GetRCProps() const override { return props.Get(); }
-    MgErr AddClass(const TDROMId& id, const std::string& name, const std::string& localName, const std::string& dataName) override
+    MgErr AddClass(const TDROMId& id, const std::string& name, const std::string& localNameOrNone, const std::string& dataNameOrNone) override
     {
-        return AddMissingClass<OMRCGenClass>(id, name, localName, dataName);
+        return AddMissingClass<OMRCGenClass>(id, name, localNameOrNone, dataNameOrNone);
     }
     using OMClassMgr::AddClass;
     const TDRUserDefinedDAZu& GetType() const { return m_id; }
@@ -50,10 +50,10 @@ private:
 
 struct GMClassInfo {
     TDRUserDefinedDAZu id;
-    std::string library;  // with its folder or without
+    std::string library;  // with its folder or without; empty: none
     OMRCProcNames procs = {};
-    int32_t cleanupMode = 0;
-    int32_t callingConvention = 1;
+    int32_t cleanupMode = 0;  // a SessionCleanupMode
+    int32_t callingConvention = 1;  // a CallingConvention
     bool isStrict = false;
     TDROMId parent = {};  // null: none
     std::string registerEvent = {};

@@ -21,7 +21,7 @@ private:
 };
 
 // One parameter as compiled code describes it.
-struct GMEventParam {
+struct GMEventParam {  // of the library's procedure, whose first four are no data of the event
     enum : uint32_t { kOfTypeMap = 0x80000000, kCString = 0x40000000, kPascalString = 0x20000000 };
 
     uint32_t type;         // an index with kOfTypeMap, one of the other two, or the number of a built-in type

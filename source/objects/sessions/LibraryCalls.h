@@ -2,7 +2,7 @@
 #pragma once
 #include "external/ModuleEntries.h"
 
-template <class Call> MgErr CallLibrary(Call call)
+template <class Call> MgErr CallLibrary(Call call)  // call() gives a MgErr
 {
     return CallModule(call, kLibraryFailedErr);
 }

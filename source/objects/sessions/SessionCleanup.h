@@ -7,7 +7,7 @@ enum SessionCleanup : int32_t {
     kModeOfClass = 0,
     kCleanupWithUnit = 8,  // when the last top-level unit has ended that uses them. Other modes are those of the program's cleanup
 };
-using SessionCleanupMode = int32_t;  // one of them, or another mode of the cleanup of programs
+using SessionCleanupMode = int32_t;  // a SessionCleanup, or a CleanupMode from kCleanupAtExit to kCleanupOfElement
 
 void RegisterSessionCleanup(RefObject* object, SessionCleanupMode mode);
 // The object is without sessions from then on; nobody closes them.

@@ -120,12 +120,12 @@ MgErr GMCookieAndClassToSesnExt2(OrNull<const RefObject*> refnum, OrNull<const G
     return pair ? GetSession(refnum, definition, session, {hasId, info, pair}) : kArgErr;
 }
 
-RefObject* GMFindObjectOfSession(uint32_t session, const std::string& kindName)
+RefObject* GMFindObjectOfSession(uint32_t session, const std::string& kindNameOrNone)
 {
     const ThMutexHolder hold(gRefObjMutex);
     for (int32_t i = 0; session && i < RefObjListCount(false); i++) {
         RefObject* const object = RefObjAt(i, false);
-        if (RefObjFindSession(object, session) >= 0 && object->kindName == kindName)
+        if (RefObjFindSession(object, session) >= 0 && object->kindName == kindNameOrNone)
             return object;
     }
     return nullptr;

@@ -29,7 +29,7 @@ using HasTypeProc = MgErr(const JqVariant*, const JQContext*, int32_t*);
 using GetTypeProc = MgErr(const JqVariant*, const JQContext*, JqVariant**);
 using SetTypeProc = MgErr(JqVariant**, const JQContext*, const JqVariant*);
 
-MgErr GMCompareUserData(const TDROMId& id, const JqVariant* first, const JqVariant* second, const JQContext* context, int32_t* result)
+MgErr GMCompareUserData(const TDROMId& id, OrNull<const JqVariant*> first, OrNull<const JqVariant*> second, const JQContext* context, int32_t* result)
 {
     *result = 0;
     return CallUserDataProc<CompareProc>(id, kProcCompareUserData, kArgErr, kArgErr, first, second, context, result);

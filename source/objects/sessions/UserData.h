@@ -9,7 +9,7 @@ class JqVariant;
 // Results of a comparison, as the library gives them.
 enum UserDataDifference : int32_t { kUserDataDiffer = 1, kUserDataConvert = 2, kUserDataNarrower = 4, kUserDataDifferences = 7 };
 
-MgErr GMCompareUserData(const TDROMId& id, const JqVariant* first, const JqVariant* second, const JQContext* context, int32_t* result);
+MgErr GMCompareUserData(const TDROMId& id, OrNull<const JqVariant*> first, OrNull<const JqVariant*> second, const JQContext* context, int32_t* result);
 MgErr GMWidenUserData(const TDROMId& id, const JqVariant* first, const JqVariant* second, const JQContext* context, JqVariant* wider,
                       int32_t* result);
 MgErr GMGetUserDataError(const TDROMId& id, const JqVariant* first, const JqVariant* second, const JQContext* context, LStrHandle* text);

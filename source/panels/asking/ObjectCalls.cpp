@@ -104,16 +104,16 @@ MgErr ObjectCalls::SendMethod(JQObjRef& object, int32_t classId, const JQMethCal
     return Ask(object, request, std::move(reply), async);
 }
 
-MgErr FPServerConnection::SendAttrVector(OrNull<DataSpace*> dataSpace, uint8_t* requestGivenAway, int32_t size, JQObjReferenceInfo* info,
-                                         OrNull<AsyncRef*> ref, Bool32 asksProperties, int32_t kqRef)
+MgErr FPServerConnection::SendAttrVector(OrNull<DataSpace*> dataSpace, uint8_t* requestGivenAway, int32_t size, JQObjReferenceInfo* infoInOut,
+                                         OrNull<AsyncRef*> ref, Bool32 asksProperties, int32_t kqRefOrNone)
 {
     const AutoDSPtr<uint8_t*> block(requestGivenAway);
-    const uint32_t object = info->remote ? info->remote : uint32_t(kqRef);
+    const uint32_t object = infoInOut->remote ? infoInOut->remote : uint32_t(kqRefOrNone);
     if (!IsOpen() || !object)
         return kNotConnectedErr;
-    FPMsgInfo message(kFPAttrVector, uint32_t(kqRef));
+    FPMsgInfo message(kFPAttrVector, uint32_t(kqRefOrNone));
     message.Saying(FPObjectCallWords{uint32_t(size), object, uint32_t(asksProperties)});
-    const uint32_t recipe[] = {info->recipeA, info->hostChannel, info->recipeB[0], info->recipeB[1], info->recipeB[2], 0};
+    const uint32_t recipe[] = {infoInOut->recipeA, infoInOut->hostChannel, infoInOut->recipeB[0], infoInOut->recipeB[1], infoInOut->recipeB[2], 0};
     message.data.Reset(DSNewHandle(uint32_t(size) + sizeof recipe));
     if (!message.data)
         return kMemErr;
@@ -121,7 +121,7 @@ MgErr FPServerConnection::SendAttrVector(OrNull<DataSpace*> dataSpace, uint8_t* 
     std::memcpy(*message.data.Get() + size, recipe, sizeof recipe);
     if (ref) {
         message.call = ~m_calls++;  // no message gets so far
-        if (const MgErr err = attributeCalls.Add(ref, message.call, info->local, dataSpace ? dataSpace->Header()->unit : nullptr))
+        if (const MgErr err = attributeCalls.Add(ref, message.call, infoInOut->local, dataSpace ? dataSpace->Header()->unit : nullptr))
             return err;
     }
     const uint32_t call = message.call;

@@ -51,16 +51,16 @@ int32_t FPConnection::TimeLeftToWrite() const
     return left >= 0 || m_debugs ? left : int32_t(std::min<uint64_t>(m_globals.stallLimit * uint64_t(1000), INT32_MAX));
 }
 
-void FPConnection::Close(MgErr why)
+void FPConnection::Close(MgErr whyOrNone)
 {
     if (!IsOpen())
         return;
-    if (!why && StageNow() < kSaysGoodbye && !SendPacket(FPMsgInfo(kFPDisconnect))) {
+    if (!whyOrNone && StageNow() < kSaysGoodbye && !SendPacket(FPMsgInfo(kFPDisconnect))) {
         (void)GoOnTo(kSaysGoodbye);
         WriteOn();  // at the engine's end the main loop doesn't come by any more
         return;
     }
-    End(why ? why : kConnClosedErr);
+    End(whyOrNone ? whyOrNone : kConnClosedErr);
 }
 
 // -- Sending

@@ -31,7 +31,7 @@ public:
     void AcknowledgeAgain();
 
     // 0 says goodbye first, and ends when that has been sent; anything else is why it ends at once.
-    void Close(MgErr why);
+    void Close(MgErr whyOrNone);
 
 protected:
     FPConnection(ProtocolGlobals& globals, uint32_t conn, const NCAddr& peer, bool debugs);

@@ -13,7 +13,7 @@ public:
         std::vector<uint32_t> bytes;  // in each interval; empty: nothing has passed
     };
     // The last day's at most. std::bad_alloc
-    Load Since(uint32_t sinceSecond, uint32_t nowSecond, uint32_t intervalSeconds) const;
+    Load Since(uint32_t sinceSecond, uint32_t nowSecond, uint32_t intervalSeconds) const;  // by UptimeInSecs; the interval from 1
 
 private:
     static constexpr int32_t kSeconds = 240;

@@ -151,9 +151,9 @@ void FPServerConnection::LogNetTraffic(const Passed& message)
 
 void FPServerConnection::HasRead() { m_lastRead = MilliSecs(); }
 
-void FPServerConnection::Establish(const std::string& clientName)
+void FPServerConnection::Establish(const std::string& clientNameOrNone)
 {
-    m_clientName = clientName;
+    m_clientName = clientNameOrNone;
     SetEstablished();
     if (!gFP.checksInactivity || !gFP.pingInterval || Debugs())
         return;

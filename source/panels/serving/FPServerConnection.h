@@ -28,7 +28,7 @@ public:
     Rights rights;
 
     // He is one of ours from now on. The name is his own.
-    void Establish(const std::string& clientName);
+    void Establish(const std::string& clientNameOrNone);
     const std::string& ClientName() const { return m_clientName; }
     void TakeAcknowledgement(uint32_t sequence);
     // He has been sent a value of that element, and may not have seen it yet.
@@ -44,8 +44,8 @@ public:
         return FindRemoteObject(objects, localRef, remote, info);
     }
     // kInProgressErr: the reference gets the answer, or kConnClosedErr. The request (DSNewPtr) is no longer the caller's in any case.
-    MgErr SendAttrVector(OrNull<DataSpace*> dataSpace, uint8_t* requestGivenAway, int32_t size, JQObjReferenceInfo* info, OrNull<AsyncRef*> ref,
-                         Bool32 asksProperties, int32_t kqRef) override;
+    MgErr SendAttrVector(OrNull<DataSpace*> dataSpace, uint8_t* requestGivenAway, int32_t size, JQObjReferenceInfo* infoInOut, OrNull<AsyncRef*> ref,
+                         Bool32 asksProperties, int32_t kqRefOrNone) override;
 
     ServedUnits units;
     std::vector<LinkObjWatcher> libraries;  // that a debugger gets with them. The first one has number 1

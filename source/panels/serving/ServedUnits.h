@@ -34,7 +34,7 @@ public:
     uint32_t ServerRefnumOfKQ(const Gexon* unit) const;  // 0: it isn't there. The oldest one, if he has it by several
     size_t Count() const { return m_units.size(); }
     bool HadAny() const { return m_lastTurn; }  // now, or before
-    template <class Test> bool Any(Test test) const { return std::ranges::any_of(m_units | std::views::values, test); }
+    template <class Test> bool Any(Test test) const { return std::ranges::any_of(m_units | std::views::values, test); }  // test(const ServedUnit&)
     // Takes all out, the newest first.
     template <class Work> void TakeAll(Work work)  // work(const ServedUnit&)
     {

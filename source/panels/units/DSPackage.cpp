@@ -180,7 +180,7 @@ MgErr UnpackDSData(OrNull<DataSpace*> dataSpace, std::span<const uint8_t> packag
     return err ? kFailureErr : kNoErr;
 }
 
-void FinishUserUpdateDCODisplay(DataSpace* dataSpace, const PanelUpdate& update, std::span<const uint8_t> payload)
+void FinishUserUpdateDCODisplay(OrNull<DataSpace*> dataSpace, const PanelUpdate& update, std::span<const uint8_t> payload)
 {
     constexpr uint64_t kRecord = 12;
     const OperateValue value = IsLiveDataSpace(dataSpace) ? OperateValueOf(dataSpace->Header(), update.element) : OperateValue();

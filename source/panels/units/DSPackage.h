@@ -25,7 +25,7 @@ struct PanelUpdate {
     uint32_t length;
     uint32_t recordCount;
 };
-void FinishUserUpdateDCODisplay(DataSpace* dataSpace, const PanelUpdate& update, std::span<const uint8_t> payload);
+void FinishUserUpdateDCODisplay(OrNull<DataSpace*> dataSpace, const PanelUpdate& update, std::span<const uint8_t> payload);
 
 // The charts of a panel element. None, reported: it has none.
 std::span<ChartEntry> FindDCOExtraData(DSHeader* header, int32_t element);

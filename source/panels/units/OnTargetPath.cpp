@@ -18,17 +18,17 @@ static MgErr BaseFolder(PathRef* folder)
     return err ? err : FDirName(folder, folder);
 }
 
-MgErr SetOnTargetPath(LinkIdentity* identity)
+MgErr SetOnTargetPath(LinkIdentity* identityInOut)
 {
     PathRef path;
     if (const MgErr err = BaseFolder(&path))
         return err;
-    const QualifiedName& name = identity->GetName();
+    const QualifiedName& name = identityInOut->GetName();
     for (uint32_t i = 0; i < uint32_t(name.GetNumParts()); i++) {
         const std::string& part = name.GetPart(int32_t(i));
         if (part.empty() || part == "." || part == ".." || part.find('/') != std::string::npos)
             return kArgErr;
         path.Append(part);
     }
-    return identity->SetPath(&path);
+    return identityInOut->SetPath(&path);
 }

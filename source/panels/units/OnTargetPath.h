@@ -6,4 +6,4 @@
 class LinkIdentity;
 
 // Where it would lie on this target. kArgErr: its name leads elsewhere.
-[[nodiscard]] MgErr SetOnTargetPath(LinkIdentity* identity);
+[[nodiscard]] MgErr SetOnTargetPath(LinkIdentity* identityInOut);

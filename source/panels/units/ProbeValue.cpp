@@ -41,11 +41,11 @@ bool WriteProbeValue(OrNull<const void*> datum, const TDR& typeOrNone, const Mak
     return true;
 }
 
-bool WriteProbeOf(DataSpace* dataSpace, int32_t signal, const MakeRoom& makeRoom)
+bool WriteProbeOf(DataSpace* dataSpace, int32_t signalOrNone, const MakeRoom& makeRoom)
 {
     const ThMutexHolder lock(dataSpace->Header()->entry.rights);  // the unit may run on
     TDR type;
-    const void* const datum = signal < 1 ? nullptr : Component<IProbeRuntime>::Get().GetProbeData(signal, dataSpace, &type);
+    const void* const datum = signalOrNone < 1 ? nullptr : Component<IProbeRuntime>::Get().GetProbeData(signalOrNone, dataSpace, &type);
     return WriteProbeValue(datum, type, makeRoom);
 }
 

@@ -11,7 +11,7 @@
 
 // Who he is, and both sides' numbers of the unit.
 struct PanelViewer {
-    uint32_t connection, clientRef, serverRef;
+    uint32_t connection, clientRef, serverRef;  // clientRef 0: none
     bool debugs;
     bool hasControl = false;
 };
@@ -63,7 +63,7 @@ void RemoveRemoteFPObserver(Gexon* unit, FPServerConnection& connection);
 // -- Any thread
 std::vector<PanelViewer> ViewersOf(const Gexon* unit);  // std::bad_alloc
 // As many as fit of those who came before that turn. It is that of the last one then: others may go before the next call.
-size_t CopyViewers(const Gexon* unit, uint32_t* turnInOut, std::span<PanelViewer> viewers);
+size_t CopyViewers(const Gexon* unit, uint32_t* turnInOut, std::span<PanelViewer> viewers);  // *turnInOut: UINT32_MAX for the first call
 // For messages to all who have it: takes no memory, so that nobody misses one without anybody's notice. No lock is held meanwhile.
 template <class Use> void ForEachViewer(const Gexon* unit, Use use)  // use(const PanelViewer&)
 {

@@ -21,6 +21,6 @@ private:
 
 // A terminal travels when the second word of its parameter is 0: the caller gives a value, or wants it. kNoErr: the request's callback
 // comes once, also when the connection ends, and then the request goes. After an error it is still the caller's.
-[[nodiscard]] MgErr TSMarshallPxCallBase(uint32_t kqRef, KQParamTable* table, ProxyCalleeAsyncRef* request);
+[[nodiscard]] MgErr TSMarshallPxCallBase(uint32_t kqRef, KQParamTable* table, ProxyCalleeAsyncRef* request);  // without an error the request isn't the caller's any more
 
 IRemoteKQCalls* GetRemoteKQCalls();  // those of compiled code

@@ -247,7 +247,7 @@ void ClientConnection::LetGo()
         Forget();
 }
 
-void ClientConnection::CloseSelf(MgErr how)
+void ClientConnection::CloseSelf(MgErr whyOrNone)
 {
     TSrvrLog(kLogClient, "Closing connection", "CLIENT closing ref=0x%08lx; \"%s\"", static_cast<unsigned long>(Cookie()), PeerName().c_str());
     if (IsVerboseServerLog())
@@ -255,7 +255,7 @@ void ClientConnection::CloseSelf(MgErr how)
     if (!m_app)
         return;
     const ProxyApp::Inside inside(m_app);
-    EndRequests(how ? how : kConnClosedErr);  // perhaps with its last reference
+    EndRequests(whyOrNone ? whyOrNone : kConnClosedErr);  // perhaps with its last reference
     if (!m_app)
         return;
     ReleaseLocalRefs();

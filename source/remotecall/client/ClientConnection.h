@@ -38,7 +38,7 @@ private:
     void HandleCompletedMessageSelf() override;
     void HandleReadWithError(MgErr err, const std::string& textOrNone) override;
     MgErr SendClose() override { return SendSimpleMessage(kTSClientBye, 0, CloseAfterwards); }
-    void CloseSelf(MgErr how) override;
+    void CloseSelf(MgErr whyOrNone) override;
     void LogHeader(LogLevel level, const char* title) const override;
     MgErr ConnectionAliveCheck() override;
     void ConnectionIsUnresponsive() override { EndRequests(kUnresponsiveErr); }

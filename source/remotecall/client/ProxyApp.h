@@ -59,7 +59,7 @@ public:
     MgErr AppDoMethod(uint32_t appRef, const JQMethCallRec& call, MethodOutcome* outcome) override;
     MgErr GetObjRef(uint32_t kqRefOrNone, uint32_t objRefOrNone, const TDR& type, PeersWord word, OrNull<LStrHandle> lastText,
                     OrNull<_LStrArray**> names, PeersWord nextWord, OrNull<LStrHandle> text, uint32_t unused, JQObjRef** ref, std::string* errorText,
-                    GetObjAsyncRef** async) override;
+                    GetObjAsyncRef** async) override;  // one of the first two is needed
 
     MgErr ReleaseAppRef(uint32_t appRef) override;
     MgErr Release(KQRef* ref) override;
@@ -74,16 +74,16 @@ public:
     MgErr DestroyJQTargetRef(JQTargetRef* ref) override;
     MgErr ObjAttrVector(JQObjRef* ref, int32_t classId, const PropertyCall& call, VectorOutcome* outcome) override;
     MgErr ObjDoMethod(JQObjRef* ref, int32_t classId, const JQMethCallRec& call, MethodOutcome* outcome) override;
-    MgErr TypeCastObjRef(JQObjRef* ref, const TDR& from, const TDR& to, PeersWord flags, PStr** out, PStr errorText,
+    MgErr TypeCastObjRef(JQObjRef* ref, const TDR& from, const TDR& to, PeersWord flags, OrNull<PStr**> out, OrNull<PStr> errorText,
                          TypeCastAsyncRef** async) override;
     MgErr ProjAttrVector(ProjRef* ref, int32_t classId, const PropertyCall& call, VectorOutcome* outcome) override;
     MgErr ProjDoMethod(ProjRef* ref, int32_t classId, const JQMethCallRec& call, MethodOutcome* outcome) override;
-    MgErr TypeCastProjRef(ProjRef* ref, const TDR& from, const TDR& to, PeersWord flags, PStr** out, PStr errorText,
+    MgErr TypeCastProjRef(ProjRef* ref, const TDR& from, const TDR& to, PeersWord flags, OrNull<PStr**> out, OrNull<PStr> errorText,
                           TypeCastAsyncRef** async) override;
-    MgErr TypeCastKQRef(KQRef* ref, const TDR& from, const TDR& to, PeersWord flags, PStr** out, PStr errorText, TypeCastAsyncRef** async) override;
+    MgErr TypeCastKQRef(KQRef* ref, const TDR& from, const TDR& to, PeersWord flags, OrNull<PStr**> out, OrNull<PStr> errorText, TypeCastAsyncRef** async) override;
     MgErr JQTargetAttrVector(JQTargetRef* ref, int32_t classId, const PropertyCall& call, VectorOutcome* outcome) override;
     MgErr JQTargetDoMethod(JQTargetRef* ref, int32_t classId, const JQMethCallRec& call, MethodOutcome* outcome) override;
-    MgErr TypeCastJQTargetRef(JQTargetRef* ref, const TDR& from, const TDR& to, PeersWord flags, PStr** out, PStr errorText,
+    MgErr TypeCastJQTargetRef(JQTargetRef* ref, const TDR& from, const TDR& to, PeersWord flags, OrNull<PStr**> out, OrNull<PStr> errorText,
                               TypeCastAsyncRef** async) override;
 
     bool Equal(const AppRefCore* other) const override;  // the same machine and port, and both are connected. Any thread

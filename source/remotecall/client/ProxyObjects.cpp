@@ -158,19 +158,19 @@ MgErr ProxyApp::Cast(CRefPair ClientConnection::*pairs, TSMessage message, uint3
     });
 }
 
-MgErr ProxyApp::TypeCastObjRef(JQObjRef* ref, const TDR& from, const TDR& to, PeersWord flags, PStr**, PStr, TypeCastAsyncRef** async)
+MgErr ProxyApp::TypeCastObjRef(JQObjRef* ref, const TDR& from, const TDR& to, PeersWord flags, OrNull<PStr**>, OrNull<PStr>, TypeCastAsyncRef** async)
 {
     return Cast(&ClientConnection::jqObjRefs, kTSTypeCastObjSend, ref->SelfRef(), from, to, flags, async);
 }
-MgErr ProxyApp::TypeCastProjRef(ProjRef* ref, const TDR& from, const TDR& to, PeersWord flags, PStr**, PStr, TypeCastAsyncRef** async)
+MgErr ProxyApp::TypeCastProjRef(ProjRef* ref, const TDR& from, const TDR& to, PeersWord flags, OrNull<PStr**>, OrNull<PStr>, TypeCastAsyncRef** async)
 {
     return Cast(&ClientConnection::projRefs, kTSTypeCastProjRefSend, ref->SelfRef(), from, to, flags, async);
 }
-MgErr ProxyApp::TypeCastKQRef(KQRef* ref, const TDR& from, const TDR& to, PeersWord flags, PStr**, PStr, TypeCastAsyncRef** async)
+MgErr ProxyApp::TypeCastKQRef(KQRef* ref, const TDR& from, const TDR& to, PeersWord flags, OrNull<PStr**>, OrNull<PStr>, TypeCastAsyncRef** async)
 {
     return Cast(&ClientConnection::kqRefs, kTSKQTypeCastObjSend, ref->selfRef, from, to, flags, async);
 }
-MgErr ProxyApp::TypeCastJQTargetRef(JQTargetRef* ref, const TDR& from, const TDR& to, PeersWord flags, PStr**, PStr, TypeCastAsyncRef** async)
+MgErr ProxyApp::TypeCastJQTargetRef(JQTargetRef* ref, const TDR& from, const TDR& to, PeersWord flags, OrNull<PStr**>, OrNull<PStr>, TypeCastAsyncRef** async)
 {
     return Cast(&ClientConnection::jqTargetRefs, kTSTypeCastJQTargetRefSend, ref->SelfRef(), from, to, flags, async);
 }

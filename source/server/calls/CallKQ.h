@@ -15,7 +15,7 @@ class TDRFunction;
 struct CallKQArg {
     ConstPStr name;
     TDR type;
-    void* data;
+    void* data;  // null: not given, or not wanted
 };
 KQCallParams MakeKQCallParams(int32_t inputCount, int32_t outputCount, OrNull<const CallKQArg*> args);
 
@@ -48,5 +48,5 @@ void CallKQAsynchronously(uint32_t ref, const KQCallParams& params, bool waits, 
 
 extern "C" {
 // For external code: after nIn inputs come nOut outputs, each a name (Pascal string), a flat type and a pointer to the data.
-MgErr CallInstrument(ConstPath path, int32_t unused, int32_t nIn, int32_t nOut, ...);
+MgErr CallInstrument(ConstPath path, int32_t unused, int32_t nIn, int32_t nOut, ...);  // for each a Pascal string, a flat type, the data
 }

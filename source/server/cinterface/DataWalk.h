@@ -3,19 +3,22 @@
 #pragma once
 #include "server/cinterface/TypeForms.h"
 
+// What an array's handle points to: the sizes, then the elements.
+using ArrayDataBlock = void*;
+
 extern "C" {
 
 // Null for other types, and for a null type or datum.
-void* JQArrayGetNthElt(TypeDesc array, void* data, int32_t index, OrNull<TypeDesc*> element);  // its type, for which the place may be null
+void* JQArrayGetNthElt(TypeDesc array, ArrayDataBlock data, int32_t index, OrNull<TypeDesc*> element);  // its type, for which the place may be null
 void* JQClustGetNthElt(TypeDesc cluster, void* data, int32_t index, OrNull<TypeDesc*> element);
 
 // By records one goes from element to element: these move the record along, and give the element's place.
-void* JQArrayFirstEltTDP(ArrayRecordInOut array, void* data, int32_t* size);
+void* JQArrayFirstEltTDP(ArrayRecordInOut array, ArrayDataBlock data, int32_t* size);
 void* JQArrayNextEltTDP(TDP unused, void* current, int32_t size);
 TDP JQClustGetFirstEltTDP(TDP cluster);
 void* JQClustNextEltTDP(TDP* elementInOut, void* current);
 // Nobody who has descriptors calls these: they report it.
-void* JQArrayFirstEltTypeDesc(TypeDesc* array, void* data, int32_t* size);
+void* JQArrayFirstEltTypeDesc(TypeDesc* array, ArrayDataBlock data, int32_t* size);
 void* JQArrayNextEltTypeDesc(OrNull<TypeDesc> element, void* current, int32_t size);
 TypeDesc JQClustGetFirstEltTypeDesc(OrNull<TypeDesc> cluster);
 void* JQClustNextEltTypeDesc(TypeDesc* element, void* current);
@@ -28,7 +31,7 @@ MgErr JQResizeArrayTDP(TDP array, int32_t count, UHandle* data);
 
 void* JQAllocateClusterTypeDesc(TypeDesc cluster, int32_t* size);  // zeros
 void* JQAllocateClusterTDP(TDP cluster, int32_t* size);
-void JQDisposeCluster(void* data);
+void JQDisposeCluster(void* data);  // which one of these has made
 
 MgErr DeflateDataWrapperTypeDesc(TypeDesc type, void* datum);  // disposes of the handles inside
 MgErr DeflateDataWrapperTDP(TDP type, void* datum);

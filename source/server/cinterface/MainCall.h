@@ -25,7 +25,7 @@ public:
 
 protected:
     // For Do: what the server answered. Take writes what the caller wanted, and gives the error.
-    template <class Ref, class Take> MgErr AnswerOf(MgErr err, OrNull<Ref*> async, Take take)
+    template <class Ref, class Take> MgErr AnswerOf(MgErr err, OrNull<Ref*> async, Take take)  // take(MainCall&, const Ref&) gives a MgErr
     {
         if (err == kInProgressErr && !async)
             return kFailureErr;
@@ -33,7 +33,7 @@ protected:
             Expect(async, take);
         return err;
     }
-    template <class Ref, class Take> void Expect(Ref* async, Take take)
+    template <class Ref, class Take> void Expect(Ref* async, Take take)  // as for AnswerOf
     {
         static_assert(std::is_empty_v<Take>);
         AddRef();
@@ -60,7 +60,7 @@ private:
 // Work that answers at once.
 template <class Work> class MainCallOf final : public MainCall {
 public:
-    explicit MainCallOf(Work work) : m_work(std::move(work)) {}
+    explicit MainCallOf(Work work) : m_work(std::move(work)) {}  // work(PStr errorText) gives a MgErr
     MgErr Do() override { return m_work(m_errorText); }
 
 private:

@@ -214,7 +214,7 @@ static auto ByPath(const char* text)
     };
 }
 
-MgErr OpenKQRefByPath(uint32_t appRefOrOwn, const char* path, OrNull<LStrHandle> password, KQRefOptions options, uint32_t* kqRef,
+MgErr OpenKQRefByPath(uint32_t appRefOrOwn, const char* path, OrNull<LStrHandle> password, OutsideKQRefOptions options, uint32_t* kqRef,
                       OrNull<KQParam**> params, OrNull<TypeDesc*> pane, OrNull<ErrorTextBuffer> errorText)
 {
     constexpr uint32_t kInAnyLoop = 0x10000;
@@ -222,20 +222,20 @@ MgErr OpenKQRefByPath(uint32_t appRefOrOwn, const char* path, OrNull<LStrHandle>
     return OpenKQ(appRefOrOwn, path, password, options, level, kqRef, {params, {.type = pane}, false}, errorText, ByPath(path));
 }
 
-MgErr OpenKQRefByName(uint32_t appRefOrOwn, const char* name, OrNull<LStrHandle> password, KQRefOptions options, uint32_t* kqRef,
+MgErr OpenKQRefByName(uint32_t appRefOrOwn, const char* name, OrNull<LStrHandle> password, OutsideKQRefOptions options, uint32_t* kqRef,
                       OrNull<KQParam**> params, OrNull<TypeDesc*> pane, OrNull<ErrorTextBuffer> errorText)
 {
     const auto byName = [=](KQPlace* place) { return place->name.FromString(name); };
     return OpenKQ(appRefOrOwn, name, password, options, MainThreadWork::kInAnyLoop, kqRef, {params, {.type = pane}, false}, errorText, byName);
 }
 
-MgErr OpenKQRefTypeDesc(uint32_t appRefOrOwn, const char* path, OrNull<LStrHandle> password, KQRefOptions options, uint32_t* kqRef,
+MgErr OpenKQRefTypeDesc(uint32_t appRefOrOwn, const char* path, OrNull<LStrHandle> password, OutsideKQRefOptions options, uint32_t* kqRef,
                         OrNull<KQParam**> params, OrNull<TypeDesc*> pane, OrNull<ErrorTextBuffer> errorText)
 {
     return OpenKQ(appRefOrOwn, path, password, options, MainThreadWork::kInAnyLoop, kqRef, {params, {.type = pane}, false}, errorText, ByPath(path));
 }
 
-MgErr OpenKQRefTDP(uint32_t appRefOrOwn, const char* path, OrNull<LStrHandle> password, KQRefOptions options, uint32_t* kqRef,
+MgErr OpenKQRefTDP(uint32_t appRefOrOwn, const char* path, OrNull<LStrHandle> password, OutsideKQRefOptions options, uint32_t* kqRef,
                    OrNull<KQParam**> params, OrNull<TDP*> pane, OrNull<ErrorTextBuffer> errorText)
 {
     return OpenKQ(appRefOrOwn, path, password, options, MainThreadWork::kInAnyLoop, kqRef, {params, {.record = pane}, true}, errorText, ByPath(path));

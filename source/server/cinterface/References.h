@@ -7,6 +7,9 @@
 #include "server/refs/KQRef.h"
 #include "text/strings/LString.h"
 
+// KQRefOptions up to kKQRefKeepDS; others don't count. Also 0x10000, by path: even while the main loop is in another one.
+using OutsideKQRefOptions = KQRefOptions;
+
 // What opening and reserving hand out: both or none. They stay until the reference is closed.
 struct KQPanes {
     KQParam** params;  // one for each terminal
@@ -26,15 +29,15 @@ MgErr OpenAppRef(OrNull<const char*> machineOrOwn, uint32_t port, int32_t timeou
 MgErr CloseAppRef(uint32_t* appRefInOut);  // it is 0 then. kArgErr: it was
 
 // The options are those of KQRefOptions that programs have. With both places the unit is reserved, too.
-MgErr OpenKQRefByPath(uint32_t appRefOrOwn, const char* path, OrNull<LStrHandle> password, KQRefOptions options, uint32_t* kqRef,
-                      OrNull<KQParam**> params, OrNull<TypeDesc*> pane, OrNull<ErrorTextBuffer> errorText);
-MgErr OpenKQRefByName(uint32_t appRefOrOwn, const char* name, OrNull<LStrHandle> password, KQRefOptions options, uint32_t* kqRef,
-                      OrNull<KQParam**> params, OrNull<TypeDesc*> pane, OrNull<ErrorTextBuffer> errorText);
+MgErr OpenKQRefByPath(uint32_t appRefOrOwn, const char* path, OrNull<LStrHandle> password, OutsideKQRefOptions options, uint32_t* kqRef,
+                      OrNull<KQParam**> params, OrNull<TypeDesc*> pane, OrNull<ErrorTextBuffer> errorText);  // params and pane: both or none
+MgErr OpenKQRefByName(uint32_t appRefOrOwn, const char* name, OrNull<LStrHandle> password, OutsideKQRefOptions options, uint32_t* kqRef,
+                      OrNull<KQParam**> params, OrNull<TypeDesc*> pane, OrNull<ErrorTextBuffer> errorText);  // params and pane: both or none
 // By path, also while the main loop is in another one.
-MgErr OpenKQRefTypeDesc(uint32_t appRefOrOwn, const char* path, OrNull<LStrHandle> password, KQRefOptions options, uint32_t* kqRef,
-                        OrNull<KQParam**> params, OrNull<TypeDesc*> pane, OrNull<ErrorTextBuffer> errorText);
-MgErr OpenKQRefTDP(uint32_t appRefOrOwn, const char* path, OrNull<LStrHandle> password, KQRefOptions options, uint32_t* kqRef,
-                   OrNull<KQParam**> params, OrNull<TDP*> pane, OrNull<ErrorTextBuffer> errorText);
+MgErr OpenKQRefTypeDesc(uint32_t appRefOrOwn, const char* path, OrNull<LStrHandle> password, OutsideKQRefOptions options, uint32_t* kqRef,
+                        OrNull<KQParam**> params, OrNull<TypeDesc*> pane, OrNull<ErrorTextBuffer> errorText);  // params and pane: both or none
+MgErr OpenKQRefTDP(uint32_t appRefOrOwn, const char* path, OrNull<LStrHandle> password, OutsideKQRefOptions options, uint32_t* kqRef,
+                   OrNull<KQParam**> params, OrNull<TDP*> pane, OrNull<ErrorTextBuffer> errorText);  // params and pane: both or none
 MgErr CloseKQRef(uint32_t* kqRefInOut);
 
 MgErr ReserveKQForCallTypeDesc(uint32_t kqRef, KQParam** params, TypeDesc* pane, OrNull<ErrorTextBuffer> errorText);

@@ -115,12 +115,12 @@ TDR* ConvertCInterfaceTypeDescToTDR(OrNull<TypeDesc> type)
     return err ? nullptr : made.release();
 }
 
-void ReleaseCInterfaceAllocatedTDR(OrNull<TDR*> type)
+void ReleaseCInterfaceAllocatedTDR(OrNull<TDR*> typeGivenAway)
 {
     Given& given = TheGiven();
     const std::lock_guard hold(given.lock);
-    if (given.types.erase(type))
-        delete type;
+    if (given.types.erase(typeGivenAway))
+        delete typeGivenAway;
 }
 
 // -- Parts of types

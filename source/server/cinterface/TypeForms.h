@@ -8,8 +8,8 @@
 // Holds an array's record, and gets that of its elements.
 using ArrayRecordInOut = const int16_t**;
 
-using TypeDesc = const void*;
-using TDP = const int16_t*;
+using TypeDesc = const void*;  // the address of a type's descriptor
+using TDP = const int16_t*;  // a flat record (FlatWalk.h)
 
 // Null also without memory.
 TDR TypeOf(OrNull<TypeDesc> type);
@@ -26,24 +26,24 @@ extern "C" {
 // A reference that the caller gives back. Null: also when the engine ends.
 TypeDesc ConvertTDRToCInterfaceTypeDesc(OrNull<const TDR*> type);
 TDR* ConvertCInterfaceTypeDescToTDR(OrNull<TypeDesc> type);
-void ReleaseCInterfaceAllocatedTDR(OrNull<TDR*> type);
+void ReleaseCInterfaceAllocatedTDR(OrNull<TDR*> typeGivenAway);
 
 // Of one terminal.
 TypeDesc TypeDescNFromCPTM(OrNull<TypeDesc> pane, int32_t terminal);
 TDP TDPNFromCPTM(OrNull<TDP> pane, int32_t terminal);
 
 // Of properties and methods' parameters. The reference isn't looked at.
-TypeDesc GetAppPropertyTypeDesc(uint32_t ref, uint32_t property);
-TypeDesc GetKQPropertyTypeDesc(uint32_t ref, uint32_t property);
-TypeDesc GetAppMethParamTypeDesc(uint32_t ref, uint32_t method, int32_t parameter);
-TypeDesc GetKQMethParamTypeDesc(uint32_t ref, uint32_t method, int32_t parameter);
-TDP GetAppPropertyTDP(uint32_t ref, uint32_t property);
-TDP GetKQPropertyTDP(uint32_t ref, uint32_t property);
-TDP GetAppMethParamTDP(uint32_t ref, uint32_t method, int32_t parameter);
-TDP GetKQMethParamTDP(uint32_t ref, uint32_t method, int32_t parameter);
+TypeDesc GetAppPropertyTypeDesc(uint32_t unused, uint32_t property);
+TypeDesc GetKQPropertyTypeDesc(uint32_t unused, uint32_t property);
+TypeDesc GetAppMethParamTypeDesc(uint32_t unused, uint32_t method, int32_t parameter);
+TypeDesc GetKQMethParamTypeDesc(uint32_t unused, uint32_t method, int32_t parameter);
+TDP GetAppPropertyTDP(uint32_t unused, uint32_t property);
+TDP GetKQPropertyTDP(uint32_t unused, uint32_t property);
+TDP GetAppMethParamTDP(uint32_t unused, uint32_t method, int32_t parameter);
+TDP GetKQMethParamTDP(uint32_t unused, uint32_t method, int32_t parameter);
 // Projects, their items and libraries have no members in this engine.
-TypeDesc ProjectPropertyTypeDesc(uint32_t ref, uint32_t property);
-TypeDesc ProjectMethParamTypeDesc(uint32_t ref, uint32_t method, int32_t parameter);
+TypeDesc ProjectPropertyTypeDesc(uint32_t unused, uint32_t unused2);
+TypeDesc ProjectMethParamTypeDesc(uint32_t unused, uint32_t unused2, int32_t unused3);
 
 constexpr int32_t kNoScalar = 15;
 int32_t GetScalarTypeFromTypeDesc(OrNull<TypeDesc> type);  // of numbers and Booleans, by a numbering of its own

@@ -71,7 +71,7 @@ const TDR& TypeOfProperty(int32_t classId, const JQObjParamRec& entry)
     return declared ? declared() : entry.type;
 }
 
-const TDR& TypeOfParameter(const MethodFacts& method, const JQObjParamRec& entry, int32_t i) { return entry.type ? entry.type : method.TypeOf(i); }
+const TDR& TypeOfParameter(const MethodFacts& method, const JQObjParamRec& entry, int32_t parameter) { return entry.type ? entry.type : method.TypeOf(parameter); }
 
 void InitObjParamRec(JQObjParamRec* entry, uint32_t property, void* data, bool reads, int32_t classId)
 {

@@ -27,6 +27,6 @@ bool BringsOtherTypes(const MethodFacts& method, int32_t count, const JQObjParam
 
 // As the entry says, or else as the class declares it, for which compiled code has made room. Null: nobody knows.
 const TDR& TypeOfProperty(int32_t classId, const JQObjParamRec& entry);
-const TDR& TypeOfParameter(const MethodFacts& method, const JQObjParamRec& entry, int32_t i);
+const TDR& TypeOfParameter(const MethodFacts& method, const JQObjParamRec& entry, int32_t parameter);
 
 void InitObjParamRec(JQObjParamRec* entry, uint32_t property, void* data, bool reads, int32_t classId);

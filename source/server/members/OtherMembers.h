@@ -25,18 +25,18 @@ template <class Run, size_t kCount> const Run* FindRun(const Run (&sortedRuns)[k
 }
 
 // What the class doesn't have, none of its kinds has.
-template <class Row, size_t kCount> Row OtherProperty(int32_t classId, const OtherProperties (&others)[kCount], uint32_t property)
+template <class Row, size_t kCount> Row OtherProperty(int32_t classId, const OtherProperties (&sortedOthers)[kCount], uint32_t property)
 {
     if (!FindPropertyOwner(classId, property))
         return Row(property, "", nullptr, kNowhere, kNowhere, kOfRunning);
-    const OtherProperties* const run = FindRun(others, property);
+    const OtherProperties* const run = FindRun(sortedOthers, property);
     return Row(property, "", nullptr, run ? run->notRead : kElsewhere, run ? run->notWritten : kElsewhere);
 }
 
-template <class Row, size_t kCount> Row OtherMethod(int32_t classId, const OtherMethods (&others)[kCount], uint32_t method)
+template <class Row, size_t kCount> Row OtherMethod(int32_t classId, const OtherMethods (&sortedOthers)[kCount], uint32_t method)
 {
     if (!FindMethodOwner(classId, method))
         return Row(method, "", {}, kNoMethod, kOfRunning);
-    const OtherMethods* const run = FindRun(others, method);
+    const OtherMethods* const run = FindRun(sortedOthers, method);
     return Row(method, "", {}, run ? run->notCalled : kElsewhere);
 }

@@ -10,27 +10,27 @@ public:
     MethodCall(const JQMethCallRec& call, MethodOutcome* outcome)
         : caller(call.caller), errorText(outcome->errorText), mayWait(outcome->mayWait), async(&outcome->async), m_count(call.count), m_parameters(call.parameters) {}
 
-    void* Place(int32_t i) const { return i < m_count ? m_parameters[i].data : nullptr; }
-    bool Has(int32_t i) const { return Place(i) != nullptr; }
-    JqVariant** VariantPlace(int32_t i) const { return static_cast<JqVariant**>(Place(i)); }
-    ValueCell Cell(int32_t i) const { return ValueCell(Place(i)); }  // Has(i)
+    void* Place(int32_t parameter) const { return parameter < m_count ? m_parameters[parameter].data : nullptr; }
+    bool Has(int32_t parameter) const { return Place(parameter) != nullptr; }
+    JqVariant** VariantPlace(int32_t parameter) const { return static_cast<JqVariant**>(Place(parameter)); }
+    ValueCell Cell(int32_t parameter) const { return ValueCell(Place(parameter)); }  // Has(parameter)
 
-    template <class T> T Value(int32_t i, T otherwise = {}) const { return Has(i) ? *static_cast<T*>(Place(i)) : otherwise; }
-    bool Flag(int32_t i, bool otherwise = false) const { return Value<uint8_t>(i, otherwise) != 0; }
-    std::string Text(int32_t i) const { return Has(i) ? std::string(Cell(i).Text()) : std::string(); }
-    PathRef PathValue(int32_t i) const { return Has(i) ? Cell(i).PathValue() : PathRef(); }
+    template <class T> T Value(int32_t parameter, T otherwise = {}) const { return Has(parameter) ? *static_cast<T*>(Place(parameter)) : otherwise; }
+    bool Flag(int32_t parameter, bool otherwise = false) const { return Value<uint8_t>(parameter, otherwise) != 0; }
+    std::string Text(int32_t parameter) const { return Has(parameter) ? std::string(Cell(parameter).Text()) : std::string(); }
+    PathRef PathValue(int32_t parameter) const { return Has(parameter) ? Cell(parameter).PathValue() : PathRef(); }
 
     // Nothing happens where there is no place.
-    template <class T> void Give(int32_t i, T value) const
+    template <class T> void Give(int32_t parameter, T value) const
     {
-        if (Has(i))
-            *static_cast<T*>(Place(i)) = value;
+        if (Has(parameter))
+            *static_cast<T*>(Place(parameter)) = value;
     }
-    void GiveFlag(int32_t i, bool value) const { Give(i, uint8_t(value)); }
-    void GiveText(int32_t i, std::string_view text) const
+    void GiveFlag(int32_t parameter, bool value) const { Give(parameter, uint8_t(value)); }
+    void GiveText(int32_t parameter, std::string_view text) const
     {
-        if (Has(i))
-            Cell(i).PutText(text);
+        if (Has(parameter))
+            Cell(parameter).PutText(text);
     }
 
     const Caller caller;

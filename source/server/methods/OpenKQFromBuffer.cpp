@@ -48,14 +48,14 @@ static MgErr Load(const LinkIdentity& identity, LStrHandle buffer, LoadStateFlag
     return err;
 }
 
-MgErr OpenKQFromBuffer(JQContext* context, LStrHandle buffer, OrNull<ConstPath> path, LoadStateMask options, Gexon** unit)
+MgErr OpenKQFromBuffer(JQContext* context, LStrHandle fileImage, OrNull<ConstPath> path, LoadStateMask options, Gexon** unit)
 {
     *unit = nullptr;
-    if (!buffer || !LHStrLen(buffer))
+    if (!fileImage || !LHStrLen(fileImage))
         return kArgErr;
     return CodeOf([&] {
         const PathRef place = PathOrNewOne(path, context);
         const LinkIdentity identity = LinkIdentity::LinkIdentityFromPath(&place, context);
-        return FindKQByIdentity(identity) ? kNameTakenErr : Load(identity, buffer, LoadStateFlagsFromMask(options), unit);
+        return FindKQByIdentity(identity) ? kNameTakenErr : Load(identity, fileImage, LoadStateFlagsFromMask(options), unit);
     });
 }

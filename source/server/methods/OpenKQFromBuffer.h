@@ -10,5 +10,5 @@ static_assert(LoadStateFlagsFromMask(0x200) == LoadStateFlags::kNoCleanupProc &&
 
 // The buffer is the image of the file. Without a path the unit gets a new name in the folder for units that come so. kArgErr:
 // no buffer, or it is shorter than it says; kNameTakenErr: a unit of that name is in memory; else the error of the load.
-[[nodiscard]] MgErr OpenKQFromBuffer(JQContext* context, LStrHandle buffer, OrNull<ConstPath> path, LoadStateMask options, Gexon** unit);
+[[nodiscard]] MgErr OpenKQFromBuffer(JQContext* context, LStrHandle fileImage, OrNull<ConstPath> path, LoadStateMask options, Gexon** unit);
 PathRef FolderForUnits();  // where clients' units lie that come without a folder, by the settings. Throws

@@ -94,7 +94,7 @@ MgErr EnterJQObjRef(std::unique_ptr<JQObjRef> ref, JQObjRef** out)
     return kNoErr;
 }
 
-MgErr JQObjNewRef(Gexon* unit, int32_t uid, uint32_t keyOrNone, JQObroFlags flags, uint32_t kqRefFlags, int32_t partIndexOrNone,
+MgErr JQObjNewRef(Gexon* unit, int32_t uid, uint32_t keyOrNone, JQObroFlags flags, KeptRefFlags kqRefFlags, int32_t partIndexOrNone,
                   int32_t subKindOrNone, JQObjRef** out)
 {
     *out = nullptr;
@@ -271,4 +271,4 @@ MgErr ThisApp::GetObjRef(uint32_t, uint32_t, const TDR&, PeersWord, OrNull<LStrH
 {
     return kNotSupportedErr;
 }
-MgErr ThisApp::TypeCastObjRef(JQObjRef*, const TDR&, const TDR&, PeersWord, PStr**, PStr, TypeCastAsyncRef**) { return kNotInThisSystemErr; }
+MgErr ThisApp::TypeCastObjRef(JQObjRef*, const TDR&, const TDR&, PeersWord, OrNull<PStr**>, OrNull<PStr>, TypeCastAsyncRef**) { return kNotInThisSystemErr; }

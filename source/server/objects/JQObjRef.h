@@ -41,7 +41,7 @@ public:
     uint32_t Key() const { return m_key; }
 
 private:
-    friend MgErr JQObjNewRef(Gexon* unit, int32_t uid, uint32_t keyOrNone, JQObroFlags flags, uint32_t kqRefFlags, int32_t partIndexOrNone,
+    friend MgErr JQObjNewRef(Gexon* unit, int32_t uid, uint32_t keyOrNone, JQObroFlags flags, KeptRefFlags kqRefFlags, int32_t partIndexOrNone,
                              int32_t subKindOrNone, JQObjRef** out);
     friend MgErr EnterJQObjRef(std::unique_ptr<JQObjRef> ref, JQObjRef** out);
 
@@ -61,7 +61,7 @@ extern CookieJar<JQObjRef*> gJQObjRefJar;
 void JQObjRefJarUninit();
 
 // kMemErr. Keys and kinds of parts are the makers'.
-[[nodiscard]] MgErr JQObjNewRef(Gexon* unit, int32_t uid, uint32_t keyOrNone, JQObroFlags flags, uint32_t kqRefFlags, int32_t partIndexOrNone,
+[[nodiscard]] MgErr JQObjNewRef(Gexon* unit, int32_t uid, uint32_t keyOrNone, JQObroFlags flags, KeptRefFlags kqRefFlags, int32_t partIndexOrNone,
                                 int32_t subKindOrNone, JQObjRef** out);
 // The unit's own for that object, made on the first call. Key 0: any.
 [[nodiscard]] MgErr JQObjUIDGetImplicitControlRef(Gexon* unit, int32_t uid, uint32_t keyOrAny, int32_t partIndexOrNone, int32_t subKindOrNone,

@@ -6,9 +6,9 @@
 
 // On the main thread. The program that asked may have ended: then nobody reads the answer, and its block is gone. What was opened
 // for it goes, too.
-template <class Block, class Ref> void FinishPosted(Ref* ref, void* postedRecord)
+template <class Block, class Ref> void FinishPosted(Ref* ref, void* postedGivenAway)
 {
-    auto* const record = static_cast<ExecPostedProcRec*>(postedRecord);
+    auto* const record = static_cast<ExecPostedProcRec*>(postedGivenAway);
     if (ExecPostedProcRec::StillValid(record)) {
         auto* const pb = reinterpret_cast<Block*>(record->pb);
         if (pb->reply != ref)

@@ -66,7 +66,7 @@ struct GetObjRefPB : PostedRefPB {      // 9
 };
 
 struct TypeCastRefPB : PostedRefPB {    // 12
-    uint32_t option = 0;
+    uint32_t option = 0;  // nobody here reads it
     const DSTM* typeMap = nullptr;
     uint32_t from = 0, to = 0;
     uint32_t ref = 0;

@@ -44,11 +44,11 @@ std::vector<int16_t> FlatWords(const TDR& type)
     return words;
 }
 
-TDR TypeOfWords(OrNull<const UHandle> words, OrNull<JQContext*> context)
+TDR TypeOfWords(OrNull<const UHandle> flatWords, OrNull<JQContext*> context)
 {
-    if (!words)
+    if (!flatWords)
         return TDR();
-    const FlatTD flat(*words + sizeof(int32_t), uint32_t(*reinterpret_cast<const int32_t*>(*words)) * sizeof(int16_t));
+    const FlatTD flat(*flatWords + sizeof(int32_t), uint32_t(*reinterpret_cast<const int32_t*>(*flatWords)) * sizeof(int16_t));
     return TDIterReadWrite::UnflattenTD(flat, context, gJQAPIVersion);
 }
 

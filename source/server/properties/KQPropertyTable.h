@@ -18,7 +18,7 @@ std::span<const KQProperty> KQFlagProperties();
 // The connector pane, as the type GetConPaneDataTD has it. Throws.
 void PutConPaneData(const TDR& pane, ConPaneDatum conPaneData);
 std::vector<int16_t> FlatWords(const TDR& type);  // the type in its flat form
-TDR TypeOfWords(OrNull<const UHandle> words, OrNull<JQContext*> context);  // back from there; null: none
+TDR TypeOfWords(OrNull<const UHandle> flatWords, OrNull<JQContext*> context);  // back from there; null: none
 // A number that tells whether two types are equal for callers. The old form is that of peers before version 8.
 [[nodiscard]] MgErr ComputeTDCRC(const TDR& type, uint32_t* crc, bool oldForm);
 
@@ -28,5 +28,5 @@ void KeepInMemory(Gexon* unit, bool keeps);
 
 // What the nodes of a unit that was compiled for it have cost, and how it is measured. The results' type is
 // GetGeneratedCodeProfileKQServerResultTD. Throws.
-void PutProfileResults(const Gexon& unit, UHandle* results);
+void PutProfileResults(const Gexon& unit, UHandle* results);  // of the type GetGeneratedCodeProfileKQServerResultTD
 void ResetProfileResults(OrNull<DSHeader*> header);

@@ -40,7 +40,7 @@ public:
     void PutTexts(const std::vector<std::string>& texts) const;
     void PutTexts(OrNull<CPStrHandle> texts) const;
     void PutPaths(const std::vector<PathRef>& paths) const;
-    void PutNumbers(const TDR& element, const std::vector<uint32_t>& numbers) const;
+    void PutNumbers(const TDR& element, const std::vector<uint32_t>& numbers) const;  // element: a type of 32 bits
     void PutWords(const std::vector<int16_t>& words) const;
     void PutVariant(const TDR& type, OrNull<const void*> data) const;  // in a variant that is there, else in a new one
 

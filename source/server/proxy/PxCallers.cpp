@@ -173,10 +173,10 @@ static bool AnyCallRuns(const Gexon* unit)
     return false;
 }
 
-void PxCallerDone(DataSpace* dataSpace, bool wasReset)
+void PxCallerDone(DataSpace* proxyCaller, bool wasReset)
 {
-    Gexon* const unit = dataSpace->Header()->unit;
-    ProxyCallerAsyncRef* const async = AsyncRefOf(dataSpace);
+    Gexon* const unit = proxyCaller->Header()->unit;
+    ProxyCallerAsyncRef* const async = AsyncRefOf(proxyCaller);
     const uint32_t ref = async ? async->Ref() : 0;
     if (async)
         (void)async->TransitionTo(wasReset ? ProxyCallerAsyncRef::kKQRefDoneReset : ProxyCallerAsyncRef::kKQRefDoneSuccessful, kNoErr, "");
@@ -185,11 +185,11 @@ void PxCallerDone(DataSpace* dataSpace, bool wasReset)
     GoOnWithRelease(ref);
 }
 
-void ResetPxCaller(DataSpace* dataSpace)
+void ResetPxCaller(DataSpace* proxyCaller)
 {
-    const Gexon* const unit = dataSpace->Header()->unit;
-    if (dataSpace == unit->m_execution.dataBlock)
+    const Gexon* const unit = proxyCaller->Header()->unit;
+    if (proxyCaller == unit->m_execution.dataBlock)
         DBG_REPORT(kDWarnInternal, "ResetPxCaller: on top level data space??? " << unit);
     else
-        ContextResetDataSpace(dataSpace, 0);
+        ContextResetDataSpace(proxyCaller, 0);
 }

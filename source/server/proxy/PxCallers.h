@@ -13,5 +13,5 @@ bool IsPxCalling(const KQRef* ref);       // PxCallerDone will be told of the en
 bool IsPxCalled(const KQRef* ref);        // somebody calls from there, or is about to. Any thread, under gKQRefMutex
 void DetachAllFrom(Gexon* proxyCaller);  // which goes: its references are no longer reserved
 
-void PxCallerDone(DataSpace* dataSpace, bool wasReset);  // a call that nobody waited for on his own thread
-void ResetPxCaller(DataSpace* dataSpace);
+void PxCallerDone(DataSpace* proxyCaller, bool wasReset);  // a call that nobody waited for on his own thread
+void ResetPxCaller(DataSpace* proxyCaller);

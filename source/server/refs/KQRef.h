@@ -114,7 +114,7 @@ inline MgErr KQRefDoMethod(uint32_t ref, const JQMethCallRec& call)  // for thos
 MgErr KQRefAttrVector(uint32_t ref, const PropertyCall& call, VectorOutcome* outcome);
 MgErr KQRefGetAttribute(uint32_t ref, uint32_t property, void* data, const Caller& caller);  // one, of a unit of this machine
 MgErr KQRefAbort(uint32_t ref);
-MgErr KQRefSetControlValueFromC(uint32_t ref, LStrHandle control, const TDR& type, void* data, OrNull<PStr> errorText);
+MgErr KQRefSetControlValueFromC(uint32_t ref, LStrHandle controlName, const TDR& type, void* data, OrNull<PStr> errorText);
 inline MgErr KQRefTypeCastRef() { return kNotSupportedErr; }
 
 
@@ -126,9 +126,9 @@ bool KQIsCalledByRef(const Gexon* unit);  // by a program or outside code, which
 
 // -- Release, any thread
 MgErr KQRefRelease(uint32_t ref);
-void KQRefReleaseProc(void* ref, void* unused, void* unused2, void* unused3);
+void KQRefReleaseProc(void* ref, void* unused, void* unused2, void* unused3);  // ref: the number itself
 MgErr KQRefPtrRelease(OrNull<uint32_t*> slot);      // null and 0 are fine
-MgErr PostKQRefRelease(uint32_t ref);               // on the main loop
+MgErr PostKQRefRelease(uint32_t refOrNone);               // on the main loop
 MgErr KQRefArrayRelease(OrNull<const UHandle> refs);
 MgErr RemoveAutoRefReleaseFlag(uint32_t ref);
 MgErr RemoveAutoRefArrayReleaseFlag(OrNull<const UHandle> refs);
@@ -149,5 +149,5 @@ void KqroKQBecomeIdle(OrNull<KQRef*> ref);
 // -- References that a unit holds for its static calls. The caller's clump tells unit and data space.
 enum StatKQRefFlags : uint32_t { kStatKQRefPlain = 0, kStatKQRefMayMiss = 0x40000000, kStatKQRefReserves = 0x10000000 };
 FLAGS(StatKQRefFlags)
-[[nodiscard]] MgErr GetKQRefForStatKQRef(const QElement* clump, uint32_t offset, uint32_t* ref, StatKQRefFlags flags);
-MgErr StatKQRefReserve(const QElement* clump, uint32_t* slot, StatKQRefFlags flags, bool reserves);
+[[nodiscard]] MgErr GetKQRefForStatKQRef(const QElement* clump, uint32_t offset, uint32_t* ref, StatKQRefFlags flags);  // offset: from the DSHeader to the unit
+MgErr StatKQRefReserve(const QElement* clump, uint32_t* refInOut, StatKQRefFlags flags, bool reserves);

@@ -56,7 +56,7 @@ MgErr KQRefAbort(uint32_t ref)
     return err == kInProgressErr ? kNoErr : err;  // the other machine has been told
 }
 
-MgErr KQRefSetControlValueFromC(uint32_t ref, LStrHandle control, const TDR& type, void* data, OrNull<PStr> errorText)
+MgErr KQRefSetControlValueFromC(uint32_t ref, LStrHandle controlName, const TDR& type, void* data, OrNull<PStr> errorText)
 {
     constexpr int32_t kSetControlValue = 1051;
     JqVariant made;
@@ -67,7 +67,7 @@ MgErr KQRefSetControlValueFromC(uint32_t ref, LStrHandle control, const TDR& typ
         return err;
     JQObjParamRec parameters[3];  // the first is for a result
     parameters[1].type = GetStringTD();
-    parameters[1].data = &control;
+    parameters[1].data = &controlName;
     parameters[2].type = GetJqVariantTD();
     parameters[2].data = &value;
     MethodOutcome outcome{.mayWait = false};

@@ -18,7 +18,7 @@ public:
     MgErr GetError() const { return m_error; }  // kMemErr: it does nothing
 
     // Offers a unit; false: the caller closes it himself. post: the unit runs, and can't be purged here.
-    static bool CloseWasHandledByBatchInternal(Gexon* unit, bool noPrompt, OfferedTo whom, bool post);
+    static bool CloseWasHandledByBatchInternal(Gexon* unit, bool noPrompt, OfferedTo whom, bool post);  // kOnlyUnconditional: post is true
     static void StripDyingKQPtrFromBatches(Gexon* unit);
 
     [[nodiscard]] static MgErr Init();

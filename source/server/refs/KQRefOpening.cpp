@@ -110,9 +110,9 @@ static MgErr ReserveStatic(const QElement* clump, uint32_t* slot, StatKQRefFlags
     return flags & kStatKQRefMayMiss ? kNoErr : err;
 }
 
-MgErr StatKQRefReserve(const QElement* clump, uint32_t* slot, StatKQRefFlags flags, bool reserves)
+MgErr StatKQRefReserve(const QElement* clump, uint32_t* refInOut, StatKQRefFlags flags, bool reserves)
 {
-    return OpenOnMainThread([=] { return OpenedRef{ReserveStatic(clump, slot, flags, reserves), 0}; }).err;
+    return OpenOnMainThread([=] { return OpenedRef{ReserveStatic(clump, refInOut, flags, reserves), 0}; }).err;
 }
 
 // -- Opening by the unit itself

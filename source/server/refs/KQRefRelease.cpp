@@ -52,9 +52,9 @@ void KQRefReleaseProc(void* ref, void* unused, void* unused2, void* unused3) { (
 
 MgErr KQRefPtrRelease(OrNull<uint32_t*> slot) { return slot && *slot ? KQRefRelease(std::exchange(*slot, 0)) : kNoErr; }
 
-MgErr PostKQRefRelease(uint32_t ref)
+MgErr PostKQRefRelease(uint32_t refOrNone)
 {
-    return ref ? PostWork<KQRefRelease>({.disturbs = Disturbs::kEvents}, ref) : kNoErr;
+    return refOrNone ? PostWork<KQRefRelease>({.disturbs = Disturbs::kEvents}, refOrNone) : kNoErr;
 }
 
 MgErr KQRefArrayRelease(OrNull<const UHandle> refs)

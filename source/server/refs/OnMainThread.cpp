@@ -137,9 +137,9 @@ void MainThreadWork::GiveUp()
     Answer(kFailureErr);
 }
 
-void MainThreadWork::TryPosted(MainThreadWork* posted)
+void MainThreadWork::TryPosted(MainThreadWork* postedGivenAway)
 {
-    const MainThreadWorkPtr work(posted);
+    const MainThreadWorkPtr work(postedGivenAway);
     work->Release();  // the event's
     if (!work->m_isOver && !work->m_hasBegun)
         work->Try();

@@ -41,7 +41,7 @@ private:
     friend void EndMainThreadWork(MainThreadEnd end);
     friend void DoRootLoopWork();
     void Try();
-    static void TryPosted(MainThreadWork* posted);
+    static void TryPosted(MainThreadWork* postedGivenAway);
     void WaitHere();
     bool Post();
     void GiveUp();
@@ -60,7 +60,7 @@ private:
 using MainThreadWorkPtr = CountedPtr<MainThreadWork>;
 
 // Ends the waits for what won't be done any more, also of those that ask later. Main thread.
-void EndMainThreadWork(MainThreadEnd end);
+void EndMainThreadWork(MainThreadEnd end);  // kMainLoopHasEnded or kServerEnds
 void StartMainThreadWork();
 // While the main thread waits for units from within a nested loop, they may wait for who needs the outermost. The first does what has been
 // asked for there. Until the second, clumps that are being stopped get kFailureErr: they shall end. Main thread.

@@ -8,7 +8,7 @@
 // The library's object, which is compiled apart: the order of its functions never changes, and it has no destructor.
 class IWebServer {
 public:
-    virtual void Start(const char* root, const char* configFile, Bool32 retriesSuspended) = 0;
+    virtual void Start(const char* root, const char* configFile, Bool32 reserved) = 0;
     virtual void Stop() = 0;
     virtual void End() = 0;  // after Stop
     virtual uint32_t Status() = 0;

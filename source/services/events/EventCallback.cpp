@@ -39,9 +39,9 @@ struct EventCallback::Opening : RefCounted<Opening> {
     ~Opening() { ThEventDestroy(done); }
 };
 
-void EventCallback::OpenPosted(Opening* posted)
+void EventCallback::OpenPosted(Opening* postedGivenAway)
 {
-    const AutoRelease<Opening> opening(posted);
+    const AutoRelease<Opening> opening(postedGivenAway);
     opening->err = CodeOf([&] { return opening->callback->OpenUnit(opening->kqRef); });
     ThEventSignal(opening->done);
 }
@@ -104,7 +104,7 @@ struct Input {
     const void* datum;
 };
 
-MgErr EventCallback::Supply(DSHeader* header, const EventPtr& event, uint32_t ref) const
+MgErr EventCallback::Supply(DSHeader* header, const EventPtr& event, EventRef ref) const
 {
     constexpr uint32_t kUnitsOwn = 1;  // any size but 0
     const TDRFunction pane(m_pane);
@@ -145,7 +145,7 @@ static void TakeChanges(const TDRCluster& changed, const void* from, const TDRCl
                 (void)changed.GetEltTD(i).CopyDataConvert(type.GetEltTD(k), changed.GetEltDataPtr(i, from), type.GetEltDataPtr(k, to), 0);
 }
 
-MgErr EventCallback::CallOn(DSHeader* header, const EventPtr& event, uint32_t ref) const
+MgErr EventCallback::CallOn(DSHeader* header, const EventPtr& event, EventRef ref) const
 {
     if (const MgErr err = Supply(header, event, ref))
         return err;
@@ -169,7 +169,7 @@ struct CountedCall {
 };
 }  // namespace
 
-MgErr EventCallback::Call(const EventPtr& event, uint32_t ref)
+MgErr EventCallback::Call(const EventPtr& event, EventRef ref)
 {
     constexpr int32_t kMostCalls = 20;  // a unit that fires the event it is called for would never return
     const CountedCall running{m_running};

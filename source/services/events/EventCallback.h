@@ -12,7 +12,7 @@ public:
     // The parameter is copied; a null type: there is none. Waits for the main thread, so hold no lock. kBadKQRefErr: no such unit.
     // kCancelledErr: the calling clump is being stopped, or the engine
     [[nodiscard]] static MgErr Create(uint32_t kqRef, const TDR& parameterTypeOrNone, OrNull<const void*> parameter,
-                                      std::shared_ptr<EventCallback>* callback);
+                                      std::shared_ptr<EventCallback>* callback);  // without a type there is no parameter
     EventCallback(const EventCallback&) = delete;
     EventCallback& operator=(const EventCallback&) = delete;
     ~EventCallback();  // any thread
@@ -21,15 +21,15 @@ public:
     const void* Parameter() const { return m_parameter; }
 
     // kMemErr: too many calls are running. An event that nobody else has can be changed by the unit.
-    MgErr Call(const EventPtr& event, uint32_t ref);
+    MgErr Call(const EventPtr& event, EventRef ref);
 
 private:
     struct Opening;
     EventCallback() = default;
     [[nodiscard]] MgErr OpenUnit(uint32_t kqRef);
-    [[nodiscard]] MgErr Supply(DSHeader* header, const EventPtr& event, uint32_t ref) const;
-    MgErr CallOn(DSHeader* header, const EventPtr& event, uint32_t ref) const;
-    static void OpenPosted(Opening* posted);
+    [[nodiscard]] MgErr Supply(DSHeader* header, const EventPtr& event, EventRef ref) const;
+    MgErr CallOn(DSHeader* header, const EventPtr& event, EventRef ref) const;
+    static void OpenPosted(Opening* postedGivenAway);
 
     KQEntryPoint* m_entryPoint = nullptr;
     TDR m_pane;

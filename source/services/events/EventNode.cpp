@@ -32,8 +32,8 @@ MgErr EventNodeRTInit(void* unused, const EventNodeRec* node, uint32_t* queueInO
     return kNoErr;
 }
 
-int32_t GetPendingEventRTInfo(uint32_t* queueInOut, int32_t count, const uint32_t* registrations, DynEventRegHandle* registration, uint32_t* type,
-                              EventSource* source, uint32_t* flags, uint32_t* ref)
+int32_t GetPendingEventRTInfo(uint32_t* queueInOut, int32_t count, const uint32_t* registrations, DynEventRegHandle* registration, uint32_t* eventCode,
+                              EventSource* source, EventFlags* flags, EventRef* ref)
 {
     int32_t winner = 0;
     PeekedEvent oldest = gEventOracle.Peek(*queueInOut);
@@ -49,7 +49,7 @@ int32_t GetPendingEventRTInfo(uint32_t* queueInOut, int32_t count, const uint32_
         *queueInOut = other;
         *registration = info;
     }
-    *type = oldest.kind.type;
+    *eventCode = oldest.kind.type;
     *source = oldest.kind.source;
     *flags = oldest.kind.flags;
     *ref = oldest.ref;

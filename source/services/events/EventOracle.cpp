@@ -104,7 +104,7 @@ MgErr EventOracle::RegisterForEvent(const EventKind& kind, const EventRegistrati
     });
 }
 
-MgErr EventOracle::UnregisterForEvent(const EventKind& kind, uint32_t queue, uint32_t ref)
+MgErr EventOracle::UnregisterForEvent(const EventKind& kind, uint32_t queue, EventRef ref)
 {
     if (!IsQueue(queue)) {
         DBG_REPORT(kDWarnInternal, "Unregistering an event with an invalid queue");
@@ -139,7 +139,7 @@ bool EventOracle::ShouldGenerateEvent(const EventKind& kind)
     return FindKey(kind);
 }
 
-bool EventOracle::ShouldGenerateEvent(const EventKind& kind, uint32_t ref)
+bool EventOracle::ShouldGenerateEvent(const EventKind& kind, EventRef ref)
 {
     const ThMutexHolder lock(m_registrationLock);
     const Registrations* const known = FindKey(kind);

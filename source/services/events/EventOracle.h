@@ -19,7 +19,7 @@ struct RefObject;
 // One wish of one queue.
 struct EventRegistration {
     uint32_t queue;
-    uint32_t ref;           // of the object whose events it wants
+    uint32_t ref;           // an EventRef: whose events it wants
     std::shared_ptr<EventCallback> callback = nullptr;  // is called instead; null: the event goes into the queue
 };
 
@@ -47,18 +47,18 @@ public:
 
     PeekedEvent Peek(uint32_t queue);
     // Whoever takes the oldest event becomes one of its handlers; it leaves the queue with the last of them. Null: none
-    AbstractEvent* GetEventData(uint32_t queue, uint32_t* ref);
+    AbstractEvent* GetEventData(uint32_t queue, EventRef* ref);
     int32_t DecrementHandlers(uint32_t queue);                  // how many are left
 
     // -- Registrations
     [[nodiscard]] MgErr RegisterForEvent(const EventKind& kind, const EventRegistration& registration);  // once is enough
-    MgErr UnregisterForEvent(const EventKind& kind, uint32_t queue, uint32_t ref);
+    MgErr UnregisterForEvent(const EventKind& kind, uint32_t queue, EventRef ref);
     // Who holds it changes several registrations at once, as events see it.
     ThMutex RegistrationLock() const { return m_registrationLock; }
 
     // -- Events
     bool ShouldGenerateEvent(const EventKind& kind);
-    bool ShouldGenerateEvent(const EventKind& kind, uint32_t ref);
+    bool ShouldGenerateEvent(const EventKind& kind, EventRef ref);
     // Of sessions, which different refnums can stand for: the object becomes the one that somebody has registered.
     bool ShouldGenerateEvent(const EventKind& kind, RefObject** objectInOut);
     // Only to queues that registered behind startAfter, unless that is -1. Whether a queue got it. Callbacks have run then. Throws
@@ -108,4 +108,4 @@ extern constinit EventOracle gEventOracle;
 bool IsUDRefnumEventSource(EventSource eventSource);
 // The first may be any number. The caller holds the mutex of the reference objects.
 inline RefObject* AsObject(uint32_t address) { return reinterpret_cast<RefObject*>(uintptr_t(address)); }
-bool StandsForSameSession(const RefObject* refnum, const RefObject* object);
+bool StandsForSameSession(const RefObject* refnum, const RefObject* object);  // refnum may have ended: it is only looked up

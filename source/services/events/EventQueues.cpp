@@ -83,7 +83,7 @@ PeekedEvent EventOracle::Peek(uint32_t queue)
     return {oldest.event->Kind(), oldest.event->Data().time, oldest.ref};
 }
 
-AbstractEvent* EventOracle::GetEventData(uint32_t queue, uint32_t* ref)
+AbstractEvent* EventOracle::GetEventData(uint32_t queue, EventRef* ref)
 {
     const ThMutexHolder lock(m_queuesLock);
     QueueObject* const object = Find(queue);

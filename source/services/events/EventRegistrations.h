@@ -17,8 +17,8 @@ FLAGS(DynEventFlags)
 // Compiled code fills one for each event that it wants.
 struct DynEventEntry {
     uint32_t eventCode = 0;          // the lower 29 bits are the type
-    uint32_t eventSource = 0;
-    uint32_t eventFlags = 0;
+    uint32_t eventSource = 0;  // an EventSource
+    uint32_t eventFlags = 0;  // EventFlags
     DynEventFlags flags = kDynEventPlain;
     const DSTM* map = nullptr;       // of the code that registers, for the two types
     int32_t refType = 0;             // above 0: that of the value below
@@ -53,7 +53,7 @@ DynEventRegHandle DynEventAllocRegInfo(int32_t count, Bool32 isForCallbacks, Reg
 MgErr DynEventRegister(OrNull<DSHeader*> header, uint32_t refnum, DynEventRegHandle info, Bool32 registers, int32_t unused);
 MgErr DynEventFreeRegInfo(OrNull<DSHeader*> header, uint32_t refnum, Bool32 force, int32_t unregisterArgument, int32_t unused);  // kArgErr: no such registration
 // Sets the occurrence for the events of the current registrations, no longer for those of the observed ones.
-MgErr DynEventCheckRegInfo(int32_t count, OrNull<const uint32_t*> current, OrNull<uint32_t*> observedInOut, uint32_t occurrence);
+MgErr DynEventCheckRegInfo(int32_t count, OrNull<const uint32_t*> current, OrNull<uint32_t*> observedInOut, uint32_t occurrence);  // both null only with a count of 0
 void DynEventAllocGUIDInfo();
 
 }

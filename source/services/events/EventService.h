@@ -11,4 +11,4 @@ INotifierEvents* GetNotifierEvents();  // for those who have registered for noti
 
 // An event of a session. Takes over the data, a block of DSNewPtr. Whether somebody gets it.
 bool CreateAndOccurEvent(ClockTime time, EventSource source, uint32_t eventCode, void* dataGivenAway, uint32_t session, const TDRCluster& dataType,
-                         const RefObject* object);
+                         const RefObject* object);  // data: a block of DSNewPtr

@@ -23,11 +23,11 @@ MgErr NewConvertedCopy(const TDR& type, OrNull<const void*> source, const TDR& c
 
 MgErr NewDatumCopy(const TDR& type, OrNull<const void*> source, void** copy) { return NewConvertedCopy(type, source, type, copy); }
 
-void DisposeDatum(const TDR& type, OrNull<void*> datum)
+void DisposeDatum(const TDR& typeOrNone, OrNull<void*> datum)
 {
     if (!datum)
         return;
-    ReleaseDatum(type, datum);
+    ReleaseDatum(typeOrNone, datum);
     DSDisposePtr(datum);
 }
 

@@ -6,6 +6,11 @@
 #include <atomic>
 #include <compare>
 
+// Whose panel events these are: 1 the application's, 2 a unit's, 4 a panel item's. Other sources have 0.
+using EventFlags = uint32_t;
+// Whose events: a refnum, the address of a session's RefObject, or ~0 for the program's own unit or application.
+using EventRef = uint32_t;
+
 // The kind of refnum of the source, for those that have one.
 enum EventSource : uint32_t { kPanelEvents = 0, kPanelVariantEvents = 1, kNotifierEvents = 17, kUserEvents = 25 };
 
@@ -15,8 +20,8 @@ constexpr uint32_t kTimeoutEvent = 0x40000001;
 // What receivers ask for.
 struct EventKind {
     EventSource source;
-    uint32_t type;
-    uint32_t flags;
+    uint32_t type;  // which of the source's events; 0: none
+    uint32_t flags;  // EventFlags
     friend auto operator<=>(const EventKind&, const EventKind&) = default;
 };
 
@@ -58,12 +63,12 @@ using EventPtr = CountedPtr<AbstractEvent>;
 [[nodiscard]] MgErr NewDatumCopy(const TDR& type, OrNull<const void*> source, void** copy);  // kArgErr: no source. kMemErr
 // As a datum of another type.
 [[nodiscard]] MgErr NewConvertedCopy(const TDR& type, OrNull<const void*> source, const TDR& copyType, void** copy);  // also kMismatchedTypeErr
-void DisposeDatum(const TDR& type, OrNull<void*> datum);
+void DisposeDatum(const TDR& typeOrNone, OrNull<void*> datum);  // datum: a block of DSNewPtr
 
 // What all values that one user event sends have in common. They outlive it.
 class UserEventTypeRec : public RefCounted<UserEventTypeRec> {
 public:
-    explicit UserEventTypeRec(const TDR& type, OrNull<JQContext*> owner = nullptr) : type(type), owner(owner) {}
+    explicit UserEventTypeRec(const TDR& typeOrNone, OrNull<JQContext*> owner = nullptr) : type(typeOrNone), owner(owner) {}
     const TDR type;
     JQContext* const owner;  // who may send and end it; null: it was made outside of programs
 };

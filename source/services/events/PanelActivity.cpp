@@ -24,7 +24,7 @@ static bool GoBack(BoolLatch* latch, uint8_t* value, bool rest)
     return needsUpdate;
 }
 
-MgErr LatchedBoolTxDataHasBeenRead(DSHeader* header, int32_t element, BoolLatch* latch, int32_t offset, int32_t innerOffset, int32_t control,
+MgErr LatchedBoolTxDataHasBeenRead(DSHeader* header, int32_t element, BoolLatch* latch, int32_t offset, int32_t innerOffset, int32_t uid,
                                    uint8_t* data, LatchValues modes, Bool32 mayBeTracked)
 {
     constexpr int32_t kNewValue = 2;
@@ -33,7 +33,7 @@ MgErr LatchedBoolTxDataHasBeenRead(DSHeader* header, int32_t element, BoolLatch*
         return kNoErr;
     if (!latch || !data)
         return kArgErr;
-    const bool isTracked = mayBeTracked && Component<IEditor>::Get().IsBoolTracking(header, control);  // it goes back when the person lets go
+    const bool isTracked = mayBeTracked && Component<IEditor>::Get().IsBoolTracking(header, uid);  // it goes back when the person lets go
     bool needsUpdate = false;
     {
         const ThMutexHolder lock(latch->lock);

@@ -22,7 +22,7 @@ extern "C" {
 void SignalFPActivity(OrNull<DSHeader*> header);
 // Modes: the value that the program has read, and the one that the switch goes back to, in bits 0 and 1. That one is stored in the
 // data, at the sum of the offsets. kArgErr: no latch, or no data
-MgErr LatchedBoolTxDataHasBeenRead(DSHeader* header, int32_t element, BoolLatch* latch, int32_t offset, int32_t innerOffset, int32_t control,
+MgErr LatchedBoolTxDataHasBeenRead(DSHeader* header, int32_t element, BoolLatch* latch, int32_t offset, int32_t innerOffset, int32_t uid,
                                    uint8_t* data, LatchValues modes, Bool32 mayBeTracked);
 
 }

@@ -103,7 +103,7 @@ MgErr UserEventPost(void* unused, uint32_t refnum, OrNull<const DSTM*> map, int3
     return AnybodyWaits() ? Send(refnum, event, map ? map->GetTME(uint32_t(tmi)).GetTD() : TDR(), value) : kNoErr;
 }
 
-MgErr PostJQUserEvent(uint32_t refnum, const void* value)
+MgErr PostJQUserEvent(uint32_t refnum, OrNull<const void*> value)
 {
     return CodeOf([=] {
         const CountedPtr<UserEventTypeRec> event = FindUserEvent(refnum);

@@ -43,7 +43,7 @@ MgErr CollectRefs(const TDR& typeOrNone, const void* valueOrSource, WantedRefs* 
     return kArgErr;
 }
 
-MgErr CheckEventSource(const EventKind& kind, uint32_t refOrThisApp)
+MgErr CheckEventSource(const EventKind& kind, EventRef ref)
 {
     constexpr uint32_t kOfApplication = 1, kOfUnit = 2, kOfPanelItem = 4;
     constexpr uint32_t kOwn = ~0u;
@@ -53,9 +53,9 @@ MgErr CheckEventSource(const EventKind& kind, uint32_t refOrThisApp)
     if (kind.source != kPanelEvents)
         return kNoErr;
     switch (kind.flags) {
-    case kOfUnit: return refOrThisApp == kOwn || server.TargetDS(refOrThisApp) ? kNoPanelEventsErr : kBadKQRefErr;
+    case kOfUnit: return ref == kOwn || server.TargetDS(ref) ? kNoPanelEventsErr : kBadKQRefErr;
     case kOfPanelItem: return kNotInThisSystemErr;
-    case kOfApplication: return refOrThisApp == kOwn || server.GetContextFromAppRef(refOrThisApp) ? kNoErr : kBadAppRefErr;
+    case kOfApplication: return ref == kOwn || server.GetContextFromAppRef(ref) ? kNoErr : kBadAppRefErr;
     }
     return kNoErr;
 }

@@ -18,9 +18,9 @@ template <class Call> static int32_t CallFunction(Bool32 setRTEHandle, bool mayC
     return result;
 }
 
-int32_t ExtFuncWrapper(ExtFuncGlue glue, Bool32 setRTEHandle, Bool32 noCatch, DSHeader* header, int32_t elementOffset)
+int32_t ExtFuncWrapper(ExtFuncGlue glue, Bool32 setRTEHandle, Bool32 noCatch, DSHeader* header, int32_t clumpOffset)
 {
-    auto* const clump = DSDatum<QElement>(header, elementOffset);
+    auto* const clump = DSDatum<QElement>(header, clumpOffset);
     EContext* const runner = clump->runner;
     const uint32_t stage = std::exchange(clump->stage, kStageInLibrary);
     if (runner)

@@ -17,7 +17,7 @@ struct DynLibCallDesc {
 static_assert(sizeof(DynLibCallDesc) == 20);
 
 // The glue's result, or kExternalExceptionErr. 1: the thread has begun other work meanwhile, and the clump goes on later.
-int32_t ExtFuncWrapper(ExtFuncGlue glue, Bool32 setRTEHandle, Bool32 noCatch, DSHeader* header, int32_t elementOffset);
+int32_t ExtFuncWrapper(ExtFuncGlue glue, Bool32 setRTEHandle, Bool32 noCatch, DSHeader* header, int32_t clumpOffset);
 MgErr ExtFuncCBWrapper(ExtFuncCallback callback, Bool32 setRTEHandle, void** argument);
 // Makes that library the one of the call; null, or a path to nothing: none. After an error there is none, either.
 MgErr ExtFuncDynLibWrapper(OrNull<ConstPath> path, DSHeader* header, int32_t descriptorOffset);

@@ -23,7 +23,7 @@ FLAGS(ExtFuncParamFlags)
 
 // Before the call minCountOrDimensions is how many elements there are at least. After it: of an array with so many dimensions, or of one number at target.
 MgErr ExtFuncParamSizeWrapper(OrNull<UHandle> source, void* target, int32_t minCountOrDimensions, int32_t headerSize, int32_t elemSize,
-                              ExtFuncParamKind kind, ExtFuncParamFlags flags);
+                              ExtFuncParamKind kind, ExtFuncParamFlags flags);  // target: a UHandle*; after the call also a number's place
 MgErr ExtFuncParamSrcGuardWrapper(OrNull<UHandle> source, UHandle* target, int32_t dimCount, int32_t headerSize, int32_t elemSize,
                                   ExtFuncParamKind kind, ExtFuncParamFlags flags);
 // kDamagedGuardErr: the function has written behind the buffer.

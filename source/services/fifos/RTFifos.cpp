@@ -231,11 +231,11 @@ MgErr RTFIFOCreateFromTD(const TDR& type, const FifoShape& given, OrNull<LStrHan
 }
 
 MgErr RTFIFOCreate(DSHeader* header, int32_t typeIndex, FifoAmount slotCount, FifoAmount countPerSlot, int32_t sampleCount, OrNull<LStrHandle*> name,
-                   FifoDataKind dataKind, FifoAmount eltSize, int32_t sampleSizeOrNone, int32_t arrayOffset, uint8_t mayCreate, uint8_t* created,
+                   FifoDataKind dataKind, FifoAmount eltSize, int32_t sampleSizeOrNone, int32_t arrayOffsetOrNone, uint8_t mayCreate, uint8_t* created,
                    uint32_t* refnum, OrNull<FifoOptions> options)
 {
     const FifoShape shape{dataKind,    slotCount,   countPerSlot, eltSize,
-                          arrayOffset, sampleCount, sampleSizeOrNone,  {options ? options[0] : uint16_t(0), options ? options[1] : uint16_t(0)}};
+                          arrayOffsetOrNone, sampleCount, sampleSizeOrNone,  {options ? options[0] : uint16_t(0), options ? options[1] : uint16_t(0)}};
     return RTFIFOCreateFromTD(header->typeMap->GetTME(typeIndex).GetTD(), shape, name ? *name : nullptr, {.mayCreate = mayCreate != 0, .cleansUp = true}, created, refnum);
 }
 

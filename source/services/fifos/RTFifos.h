@@ -22,10 +22,10 @@ constexpr MgErr kFifoDeletedErr = -2200, kOtherFifoShapeErr = -2201, kNoSuchFifo
 
 struct FifoShape {
     uint32_t dataKind;       // the creator's; who opens it has to have the same
-    int32_t depth;           // slots
-    int32_t eltsPerSlot;
-    int32_t eltSize;
-    int32_t arrayOffset;     // of the first element in an array's handle
+    int32_t depth;           // slots, from 1
+    int32_t eltsPerSlot;  // from 1
+    int32_t eltSize;  // from 1
+    int32_t arrayOffset;     // of the first element in an array's handle; 0: the elements come alone
     int32_t samples;         // of each waveform, beside its start and step, which eltSize counts
     int32_t sampleSize;      // 0: the elements are no waveforms
     uint16_t options[2];     // the library's
@@ -37,7 +37,7 @@ struct FifoOpening {
 };
 MgErr RTFIFOCreateFromTD(const TDR& type, const FifoShape& shape, OrNull<LStrHandle> name, FifoOpening how, uint8_t* created, uint32_t* refnum);
 MgErr RTFIFOCreate(DSHeader* header, int32_t typeIndex, FifoAmount slotCount, FifoAmount countPerSlot, int32_t sampleCount, OrNull<LStrHandle*> name,
-                   FifoDataKind dataKind, FifoAmount eltSize, int32_t sampleSizeOrNone, int32_t arrayOffset, uint8_t mayCreate, uint8_t* created,
+                   FifoDataKind dataKind, FifoAmount eltSize, int32_t sampleSizeOrNone, int32_t arrayOffsetOrNone, uint8_t mayCreate, uint8_t* created,
                    uint32_t* refnum, OrNull<FifoOptions> options);
 MgErr RTFIFODelete(const uint32_t* refnum, Bool32 all, Bool32 removesCleanup);
 MgErr RTFIFOReset(void* libraryData);

@@ -30,4 +30,4 @@ MgErr FPWriteBinary(PathOrRefnum file, Bool32 isPath, const void* data, const DS
 // characters, which go into a string as they are; null: one.
 MgErr FPReadBinary(PathOrRefnum file, Bool32 isPath, OrNull<uint32_t*> refnumOut, OrNull<int32_t*> countsOrAllInOut, OrNull<void*> data,
                    OrNull<const DSTM*> map, int32_t countTypeIndex, int32_t dataTypeIndex, int32_t outTypeIndex, ByteOrderSelector byteOrder,
-                   FlatDataOptions flags, OrNull<const DSHeader*> dataSpace);
+                   FlatDataOptions flags, OrNull<const DSHeader*> dataSpace);  // data and map: null only for characters

@@ -16,7 +16,7 @@ public:
     [[nodiscard]] MgErr FindRecord(uint32_t recordIndex, uint32_t* place) const;
     [[nodiscard]] MgErr ReadLeaf(uint32_t recordIndex, PlaceBlock* places) const;  // the places of it and its neighbours
     // At the end of the file: records that fit into the present lowest block. The header gets their count, too.
-    [[nodiscard]] MgErr Append(const uint8_t* data, std::span<const uint32_t> sizes);
+    [[nodiscard]] MgErr Append(const uint8_t* data, std::span<const uint32_t> sizes);  // sizes: no more than fit into the lowest block
     [[nodiscard]] MgErr LowerTo(uint32_t keptCount);  // the root for so few records
     static int64_t SizeOfBlocksBefore(uint32_t recordPosition);  // those that are made with it
 

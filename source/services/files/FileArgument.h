@@ -6,7 +6,7 @@
 
 // Most programs read and write little at a time. What a refnum's stream has in its buffer, or has room for there, takes no more than
 // this. False: then the whole way is needed.
-template <class Use> bool UseBuffer(uint32_t refnum, Use useFile)
+template <class Use> bool UseBuffer(uint32_t refnum, Use useFile)  // useFile(FileStream&): whether that was enough
 {
     const UsedFile file(refnum);
     if (!file)

@@ -8,7 +8,7 @@
 
 struct DataFormat {
     uint32_t version;
-    const JQContext* context;
+    const JQContext* context;  // of who reads; null: none
     const Endianizer* order;
 
     // Whether numbers, and booleans among them, lie in the file as they do in memory.
@@ -57,7 +57,7 @@ private:
 struct ArrayToRead {
     const UsedFile& file;
     TDR type;  // of the array
-    int32_t* counts;
+    int32_t* counts;  // one for each dimension; -1 in a single one: all
     uint32_t dimensions;
     UHandle* array;
     bool ofRecords;

@@ -234,19 +234,19 @@ MgErr FPFlush(uint32_t refnum)
     return file ? FFlush(file->file) : file.Error();
 }
 
-MgErr FPRefnumToPath(uint32_t refnum, Path* pathInOut)
+MgErr FPRefnumToPath(uint32_t refnum, Path* path)
 {
-    if (!pathInOut)
+    if (!path)
         return kArgErr;
-    if (!*pathInOut && !(*pathInOut = FNotAPath(nullptr)))
+    if (!*path && !(*path = FNotAPath(nullptr)))
         return kMemErr;
-    const MgErr err = FRefNumToPath(refnum, *pathInOut);
+    const MgErr err = FRefNumToPath(refnum, *path);
     return err == kArgErr ? kNoErr : err;
 }
 
-int32_t FPIsARefnumDSP(OrNull<const DSHeader*> dataSpace, uint32_t refnum, int32_t refnumKind, int32_t kindWord)
+int32_t FPIsARefnumDSP(OrNull<const DSHeader*> dataSpace, uint32_t refnum, RefnumKindNumber refnumKind, int32_t classIdOrNone)
 {
-    return CallIsARefnumFunction(refnumKind, const_cast<JQContext*>(ContextOf(dataSpace)), int32_t(refnum), kindWord) != 0;
+    return CallIsARefnumFunction(refnumKind, const_cast<JQContext*>(ContextOf(dataSpace)), int32_t(refnum), classIdOrNone) != 0;
 }
 
 MgErr SetFileIOErrorText(OrNull<LStrHandle*> text, uint32_t refnumOrNone, OrNull<ConstPath> path, MgErr err)

@@ -5,6 +5,7 @@
 #include "exec/dataspace/DSHeader.h"
 #include "services/files/FileRefnums.h"
 #include "types/core/TypeAt.h"
+#include "types/kinds/refnums/RefnumKinds.h"
 
 // With isPath a ConstPath, else a refnum.
 using PathOrRefnum = uintptr_t;
@@ -33,8 +34,8 @@ MgErr FPClose(uint32_t refnum);
 MgErr RTFPClose(uint32_t refnum);  // by the program itself
 MgErr FPDenyAccess(uint32_t refnum, FileDenyMode deny);
 MgErr FPFlush(uint32_t refnum);
-MgErr FPRefnumToPath(uint32_t refnum, Path* pathInOut);  // not a path for an unknown refnum, which is no error
-int32_t FPIsARefnumDSP(OrNull<const DSHeader*> dataSpace, uint32_t refnum, int32_t refnumKind, int32_t kindWord);
+MgErr FPRefnumToPath(uint32_t refnum, Path* path);  // not a path for an unknown refnum, which is no error
+int32_t FPIsARefnumDSP(OrNull<const DSHeader*> dataSpace, uint32_t refnum, RefnumKindNumber refnumKind, int32_t classIdOrNone);
 
 // The file's path as the source of an error, which it answers. The text belongs to the caller; null: there is no path.
 MgErr SetFileIOErrorText(OrNull<LStrHandle*> text, uint32_t refnumOrNone, OrNull<ConstPath> path, MgErr err);

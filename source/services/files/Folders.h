@@ -14,5 +14,5 @@ MgErr FPDeleteWithContents(ConstPath path, Bool32 recursive);
 
 // To the target or, when that is a folder, into it. The result, or the path at which something failed, may be null.
 // kExistsErr: the target is there, and overwrite is not set. kArgErr: there is no folder for it, or it would move into itself.
-MgErr FPCopy(ConstPath source, ConstPath target, OrNull<Path> result, Bool32 overwrite, OrNull<Path> errorPath);
-MgErr FPMove(ConstPath source, ConstPath target, OrNull<Path> result, Bool32 overwrite, OrNull<Path> errorPath);
+MgErr FPCopy(ConstPath source, ConstPath target, OrNull<Path> result, Bool32 overwrite, OrNull<Path> errorPath);  // source and target: absolute
+MgErr FPMove(ConstPath source, ConstPath target, OrNull<Path> result, Bool32 overwrite, OrNull<Path> errorPath);  // source and target: absolute

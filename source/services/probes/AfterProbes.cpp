@@ -49,11 +49,11 @@ const void* GetProbedValue(OrNull<DataSpace*> dataSpace, int32_t signal, bool ke
     return GetAfterProbeDataPtr(signal, dataSpace);
 }
 
-TDR GetProbeDataType(const TDR& type, OrNull<const void*> value)
+TDR GetProbeDataType(const TDR& typeOrNone, OrNull<const void*> value)
 {
-    TDR actual = type;
-    if (value && type.IsUDClassInst())
-        (void)type.CompareClassData(0, value, type, &actual);
+    TDR actual = typeOrNone;
+    if (value && typeOrNone.IsUDClassInst())
+        (void)typeOrNone.CompareClassData(0, value, typeOrNone, &actual);
     return actual;
 }
 
@@ -138,7 +138,7 @@ static MgErr MakeFields(DSHeader* header)
     return kNoErr;
 }
 
-MgErr EnableAfterProbesForDS(OrNull<Gexon*> unit)
+MgErr EnableAfterProbesForDS(Gexon* unit)
 {
     DataSpace* const dataSpace = unit ? unit->m_execution.dataBlock : nullptr;
     if (!dataSpace)
@@ -151,7 +151,7 @@ MgErr EnableAfterProbesForDS(OrNull<Gexon*> unit)
     return err == kNoErr || err == kArgErr ? err : kMemErr;
 }
 
-void DisableAfterProbes(OrNull<Gexon*> unit)
+void DisableAfterProbes(Gexon* unit)
 {
     if (!unit)
         DBG_REPORT(kDWarnInternal, "NULL kq passed to DisableAfterProbes");

@@ -6,8 +6,8 @@
 class DataSpace;
 class Gexon;
 
-MgErr EnableAfterProbesForDS(OrNull<Gexon*> unit);  // from now on. kArgErr: not all its wires have types; kMemErr
-void DisableAfterProbes(OrNull<Gexon*> unit);
+MgErr EnableAfterProbesForDS(Gexon* unit);  // from now on. kArgErr: not all its wires have types; kMemErr
+void DisableAfterProbes(Gexon* unit);
 void DisposeAfterProbeFields(DataSpace* dataSpace);  // null is reported
 // Keeps what these wires have now, whether or not the others are kept.
 void KeepSignalValues(DataSpace* dataSpace, int32_t firstSignalOrNone, int32_t count);
@@ -18,7 +18,7 @@ TDR GetKeptType(OrNull<DataSpace*> dataSpace, int32_t signal);  // a wire's own 
 // What is on a wire, or the last value of it that was kept. Null: there is none.
 const void* GetProbedValue(OrNull<DataSpace*> dataSpace, int32_t signal, bool kept, TDR* type);
 // Of a value of a class, that of the class that it really has.
-TDR GetProbeDataType(const TDR& type, OrNull<const void*> value);
+TDR GetProbeDataType(const TDR& typeOrNone, OrNull<const void*> value);
 // Into a datum of any type that the value can be converted to.
 [[nodiscard]] MgErr CopyProbeValue(const TDR& type, const void* value, const TDR& shownType, void* shown);
 // What a probe shows of it, whose type says how: a queue also as its name, a value of a class also as a cluster. The probed unit's

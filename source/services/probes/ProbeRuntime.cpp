@@ -13,9 +13,9 @@ class ProbeRunTimeIterface final : public IProbeRuntime {
     int32_t SetSmartProbeParams(DSHeader* header, bool probedData) override { return ::SetSmartProbeParams(header, probedData); }
     void ResetSmartProbes(DSHeader* header) override { ::ResetSmartProbes(header); }
     int32_t ScheduleProbedQE(QElement* clump) override { return ::ScheduleProbedQE(clump); }
-    int32_t EnableAfterProbes(OrNull<Gexon*> unit) override { return EnableAfterProbesForDS(unit); }
+    int32_t EnableAfterProbes(Gexon* unit) override { return EnableAfterProbesForDS(unit); }
     void DisposeAfterProbeFields(OrNull<DataSpace*> dataSpace) override { ::DisposeAfterProbeFields(dataSpace); }
-    int32_t NodeProbeUpdate(int32_t firstSignalOrNone, int32_t count, DataSpace* dataSpace, QElement* clump, uint8_t probeFlags) override
+    int32_t NodeProbeUpdate(int32_t firstSignalOrNone, int32_t count, DataSpace* dataSpace, QElement* clump, ProbeFlagBits probeFlags) override
     {
         return ::NodeProbeUpdate(firstSignalOrNone, count, dataSpace, clump, ProbeFlags(probeFlags));
     }

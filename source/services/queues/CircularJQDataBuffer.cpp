@@ -158,9 +158,9 @@ MgErr CircularJQDataBuffer::TakeInto(uint8_t* elements, bool keep)
 
 MgErr CircularJQDataBuffer::EmptyArray(UHandle* array) const { return Set1DArraySizeFromTDR(m_arrayElement, array, 0); }
 
-MgErr CircularJQDataBuffer::GetAll(const TDR& arrayType, OrNull<UHandle*> destination, bool keep)
+MgErr CircularJQDataBuffer::GetAll(const TDR& arrayTypeOrNone, OrNull<UHandle*> destination, bool keep)
 {
-    if (arrayType.IsArrayInterface()) {
+    if (arrayTypeOrNone.IsArrayInterface()) {
         DBG_REPORT(kDWarnInternal, "CircularJQDataBuffer::GetAll : Array interface not handled");
         return kFailureErr;
     }

@@ -29,7 +29,7 @@ public:
     // The front element; with copy it stays. kBufferEmptyErr; the error of the copy. Null: the element is dropped.
     [[nodiscard]] MgErr Remove(OrNull<void*> destination, bool copy);
     // All, as an array in place of the old one. kBufferEmptyErr: an empty array. Else a failure keeps the elements here.
-    [[nodiscard]] MgErr GetAll(const TDR& arrayType, OrNull<UHandle*> destination, bool keep);
+    [[nodiscard]] MgErr GetAll(const TDR& arrayTypeOrNone, OrNull<UHandle*> destination, bool keep);
     [[nodiscard]] MgErr EmptyArray(UHandle* array) const;  // one of such elements
     void Clear() { m_read = m_write = m_count = 0; }
 

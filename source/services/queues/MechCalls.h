@@ -15,7 +15,7 @@ inline MgErr BeginWait(const MechCall& call, bool preview, OrNull<void*> destina
 }
 
 // The factory is null while the service is stopped: then no refnum is alive.
-template <class Call> MgErr WithFactory(OrNull<MechFactory*> factory, uint32_t refnum, Call useFactory)
+template <class Call> MgErr WithFactory(OrNull<MechFactory*> factory, uint32_t refnum, Call useFactory)  // useFactory(MechFactory&)
 {
     return factory && refnum ? useFactory(*factory) : kArgErr;
 }

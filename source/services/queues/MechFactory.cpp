@@ -33,12 +33,12 @@ MechFactory::~MechFactory()
         ThMutexDestroy(mutex);
 }
 
-std::unique_ptr<MechUnit> QueueMechFactory::BuildMechType(OrNull<JQContext*> context, std::string_view name, int32_t capacity, QueueBound limitOrNone,
+std::unique_ptr<MechUnit> QueueMechFactory::BuildMechType(OrNull<JQContext*> context, std::string_view nameOrNone, int32_t capacity, QueueBound limitOrNone,
                                                           const TDR& elementType, bool lossy)
 {
     if (!limitOrNone)
         throw JQExcept(kZeroLengthErr, "cannot have zero length queue", __FILE__, __LINE__);
-    return std::make_unique<QueueUnit>(context, name, capacity, limitOrNone, elementType, lossy);
+    return std::make_unique<QueueUnit>(context, nameOrNone, capacity, limitOrNone, elementType, lossy);
 }
 
 NotifierMechFactory::NotifierMechFactory(CleanupProc release, OrNull<uint32_t*> sequenceCounterToKeep) : MechFactory(release, sequenceCounterToKeep)
@@ -47,10 +47,10 @@ NotifierMechFactory::NotifierMechFactory(CleanupProc release, OrNull<uint32_t*> 
     CreateMutex(&m_acquireMutex, "mIGetToAcquireUnitsMutex", "Failed to create mIGetToAcquireUnitsMutex");
 }
 
-std::unique_ptr<MechUnit> NotifierMechFactory::BuildMechType(OrNull<JQContext*> context, std::string_view name, int32_t capacity,
+std::unique_ptr<MechUnit> NotifierMechFactory::BuildMechType(OrNull<JQContext*> context, std::string_view nameOrNone, int32_t capacity,
                                                              QueueBound limitOrNone, const TDR& elementType, bool lossy)
 {
-    return std::make_unique<NotifierUnit>(context, name, capacity, limitOrNone, elementType, lossy);
+    return std::make_unique<NotifierUnit>(context, nameOrNone, capacity, limitOrNone, elementType, lossy);
 }
 
 // -- Units by their refnums
@@ -107,9 +107,9 @@ uint32_t MechFactory::AddRefnum(MechPlace* place)
     return refnums.back() = refnum;
 }
 
-MgErr MechFactory::Find(const Name& name, const TDR& type, uint32_t* refnum)
+MgErr MechFactory::Find(const Name& nameOrNone, const TDR& type, uint32_t* refnum)
 {
-    const auto found = name.second.empty() ? m_names.end() : m_names.find(name);
+    const auto found = nameOrNone.second.empty() ? m_names.end() : m_names.find(nameOrNone);
     if (found == m_names.end())
         return kNoSuchNameErr;
     if (type.CmpTD(found->second->unit->buffer.Type().Td(), 0))
@@ -118,17 +118,17 @@ MgErr MechFactory::Find(const Name& name, const TDR& type, uint32_t* refnum)
     return kNoErr;
 }
 
-void MechFactory::Make(const Name& name, const TDR& type, uint32_t* refnum, QueueBound limitOrNone, bool lossy)
+void MechFactory::Make(const Name& nameOrNone, const TDR& type, uint32_t* refnum, QueueBound limitOrNone, bool lossy)
 {
     constexpr int32_t kUsualSpace = 16;
     MechPlace* const place = FreePlace();
-    place->unit = BuildMechType(name.first, name.second, limitOrNone > 0 ? limitOrNone : kUsualSpace, limitOrNone, type, lossy);
+    place->unit = BuildMechType(nameOrNone.first, nameOrNone.second, limitOrNone > 0 ? limitOrNone : kUsualSpace, limitOrNone, type, lossy);
     try {
-        if (!name.second.empty())
-            m_names[name] = place;
+        if (!nameOrNone.second.empty())
+            m_names[nameOrNone] = place;
         *refnum = AddRefnum(place);
     } catch (...) {
-        m_names.erase(name);
+        m_names.erase(nameOrNone);
         place->unit.reset();
         throw;
     }

@@ -15,8 +15,8 @@ constexpr int32_t kAtBack = 2;            // the place in a queue; all others me
 
 // Who calls, through which refnum, and how it can wait.
 struct MechCall {
-    QElement* clump;
-    uint32_t refnum;
+    QElement* clump;  // null: no program's
+    uint32_t refnum;  // 0 where a ManyWait names several
     RelaunchData* record = nullptr;       // null: it never waits
     int32_t timeout = -1;                 // in milliseconds; below 0: none
 };
@@ -54,7 +54,7 @@ public:
     MechFactory& operator=(const MechFactory&) = delete;
 
     // Throws JQExcept or std::bad_alloc.
-    virtual std::unique_ptr<MechUnit> BuildMechType(OrNull<JQContext*> context, std::string_view name, int32_t capacity, QueueBound limitOrNone,
+    virtual std::unique_ptr<MechUnit> BuildMechType(OrNull<JQContext*> context, std::string_view nameOrNone, int32_t capacity, QueueBound limitOrNone,
                                                     const TDR& elementType, bool lossy) = 0;
     virtual MgErr GetCtxtError() const = 0;
 
@@ -73,7 +73,7 @@ public:
     [[nodiscard]] MgErr FetchMech(const MechCall& call, OrNull<void*> destinationToKeep, const SeenNotification& seen);
     [[nodiscard]] MgErr WaitForMany(const MechCall& call, const ManyWait& wait);
 
-    [[nodiscard]] MgErr FlushMech(OrNull<const QElement*> clump, uint32_t refnum, const TDR& type, OrNull<void*> output);
+    [[nodiscard]] MgErr FlushMech(OrNull<const QElement*> clump, uint32_t refnum, const TDR& typeOrNone, OrNull<void*> output);
     // Ends a wait that lasts too long. kArgErr: nobody has such a refnum.
     MgErr TimeOut(uint32_t refnum, SynchRec MechUnit::*list, uint32_t occurrence);
     bool IsLive(uint32_t refnum) const { return m_jar.IsACookie(refnum); }
@@ -87,8 +87,8 @@ private:
     MechPlace* PlaceOf(uint32_t refnum) const;  // null: no live refnum
     MechPlace* LockPlaceOf(uint32_t refnum);    // the same; while it is locked, the refnum stays alive
     MechPlace* FreePlace();
-    MgErr Find(const Name& name, const TDR& type, uint32_t* refnum);
-    void Make(const Name& name, const TDR& type, uint32_t* refnum, QueueBound limitOrNone, bool lossy);
+    MgErr Find(const Name& nameOrNone, const TDR& type, uint32_t* refnum);
+    void Make(const Name& nameOrNone, const TDR& type, uint32_t* refnum, QueueBound limitOrNone, bool lossy);
     uint32_t AddRefnum(MechPlace* place);
     std::vector<uint32_t> TakeRefnums(MechPlace* place, uint32_t refnum, bool force);
     void WakeWaiters(MechUnit* unit, uint32_t refnum, bool onlyMatching);
@@ -116,7 +116,7 @@ protected:
 class QueueMechFactory final : public MechFactory {
 public:
     explicit QueueMechFactory(CleanupProc release) : MechFactory(release, nullptr) {}
-    std::unique_ptr<MechUnit> BuildMechType(OrNull<JQContext*> context, std::string_view name, int32_t capacity, QueueBound limitOrNone,
+    std::unique_ptr<MechUnit> BuildMechType(OrNull<JQContext*> context, std::string_view nameOrNone, int32_t capacity, QueueBound limitOrNone,
                                             const TDR& elementType, bool lossy) override;
     MgErr GetCtxtError() const override { return kQueueContextErr; }
 };
@@ -124,7 +124,7 @@ public:
 class NotifierMechFactory final : public MechFactory {
 public:
     NotifierMechFactory(CleanupProc release, OrNull<uint32_t*> sequenceCounterToKeep);
-    std::unique_ptr<MechUnit> BuildMechType(OrNull<JQContext*> context, std::string_view name, int32_t capacity, QueueBound limitOrNone,
+    std::unique_ptr<MechUnit> BuildMechType(OrNull<JQContext*> context, std::string_view nameOrNone, int32_t capacity, QueueBound limitOrNone,
                                             const TDR& elementType, bool lossy) override;
     MgErr GetCtxtError() const override { return kNotifierContextErr; }
 };

@@ -5,9 +5,9 @@ MechUnit::MechUnit(OrNull<JQContext*> owner, std::string_view text, int32_t capa
 {
 }
 
-MgErr QueueUnit::GetAll(const TDR& arrayType, OrNull<void*> destination, bool keep)
+MgErr QueueUnit::GetAll(const TDR& arrayTypeOrNone, OrNull<void*> destination, bool keep)
 {
-    const MgErr err = buffer.GetAll(arrayType, static_cast<UHandle*>(destination), keep);
+    const MgErr err = buffer.GetAll(arrayTypeOrNone, static_cast<UHandle*>(destination), keep);
     return err == kBufferEmptyErr ? kNoErr : err;
 }
 

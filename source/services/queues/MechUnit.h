@@ -12,7 +12,7 @@
 class MechUnit {
 public:
     // Throws JQExcept or std::bad_alloc.
-    MechUnit(OrNull<JQContext*> context, std::string_view name, int32_t capacity, QueueBound limitOrNone, const TDR& elementType, bool lossy);
+    MechUnit(OrNull<JQContext*> context, std::string_view name, int32_t capacity, QueueBound limitOrNone, const TDR& elementType, bool lossy);  // name: empty for none
     virtual ~MechUnit() = default;  // wakes who still waits
     MechUnit(const MechUnit&) = delete;
     MechUnit& operator=(const MechUnit&) = delete;
@@ -40,7 +40,7 @@ struct MechPlace {
 class QueueUnit final : public MechUnit {
 public:
     using MechUnit::MechUnit;
-    MgErr GetAll(const TDR& arrayType, OrNull<void*> destination, bool keep) override;  // as an array
+    MgErr GetAll(const TDR& arrayTypeOrNone, OrNull<void*> destination, bool keep) override;  // as an array
 };
 
 class NotifierUnit final : public MechUnit {

@@ -77,7 +77,7 @@ private:
 
 }  // namespace
 
-MgErr NotifierSend(QElement* clump, uint32_t refnum, void* notificationInOut, OrNull<const DSTM*> map, int32_t typeIndex, void* unused)
+MgErr NotifierSend(OrNull<QElement*> clump, uint32_t refnum, void* notificationInOut, OrNull<const DSTM*> map, int32_t typeIndex, void* unused)
 {
     EventCopy event(TypeAt(map, typeIndex), notificationInOut);
     const MgErr err = WithFactory(g_NMF, refnum, [=](MechFactory& notifiers) {
@@ -95,7 +95,7 @@ static MgErr WaitForNext(const MechCall& call, OrNull<void*> destination, bool p
     return WithFactory(g_NMF, call.refnum, [&](MechFactory& notifiers) { return notifiers.FetchMech(call, destination, seen); });
 }
 
-MgErr NotifierWait(QElement* clump, uint32_t refnum, OrNull<void*> destinationToKeep, int32_t timeoutMs, RelaunchData* record, Bool32 preview,
+MgErr NotifierWait(OrNull<QElement*> clump, uint32_t refnum, OrNull<void*> destinationToKeep, int32_t timeoutMs, RelaunchData* record, Bool32 preview,
                    Bool32 ignorePrevious, uint32_t* lastSeenInOut)
 {
     return lastSeenInOut ? WaitForNext({clump, refnum, record, timeoutMs}, destinationToKeep, preview, {ignorePrevious != 0, lastSeenInOut}) : kArgErr;
@@ -117,7 +117,7 @@ static SeqCountMap* HistoryIn(SeqCountMap** history)
     return *history;
 }
 
-MgErr NotifierWaitWithHist(QElement* clump, uint32_t refnum, OrNull<void*> destinationToKeep, int32_t timeoutMs, RelaunchData* record, Bool32 preview,
+MgErr NotifierWaitWithHist(OrNull<QElement*> clump, uint32_t refnum, OrNull<void*> destinationToKeep, int32_t timeoutMs, RelaunchData* record, Bool32 preview,
                            Bool32 ignorePrevious, SeqCountMap** historyInOut)
 {
     if (!historyInOut)
@@ -157,7 +157,7 @@ static MgErr WaitForAny(const MechCall& call, int32_t count, const uint32_t* ref
     return g_NMF ? g_NMF->WaitForMany(call, wait) : kArgErr;
 }
 
-MgErr NotifierWaitMany(QElement* clump, const uint32_t* refnums, int32_t count, int32_t timeoutMs, OrNull<const DSTM*> map, int32_t typeIndex,
+MgErr NotifierWaitMany(OrNull<QElement*> clump, const uint32_t* refnums, int32_t count, int32_t timeoutMs, OrNull<const DSTM*> map, int32_t typeIndex,
                        OrNull<UHandle*> notifications, RelaunchData* record, uint8_t ignorePrevious, OrNull<uint32_t*> lastSeenInOut,
                        OrNull<HeldKeys> keys, OrNull<Int32ArrayHandle*> refnumsOut)
 {
@@ -165,7 +165,7 @@ MgErr NotifierWaitMany(QElement* clump, const uint32_t* refnums, int32_t count, 
                       {{}, TypeAt(map, typeIndex), notifications, refnumsOut, ignorePrevious != 0, lastSeenInOut, nullptr});
 }
 
-MgErr NotifierWaitManyWithHist(QElement* clump, const uint32_t* refnums, int32_t count, int32_t timeoutMs, OrNull<const DSTM*> map, int32_t typeIndex,
+MgErr NotifierWaitManyWithHist(OrNull<QElement*> clump, const uint32_t* refnums, int32_t count, int32_t timeoutMs, OrNull<const DSTM*> map, int32_t typeIndex,
                                OrNull<UHandle*> notifications, RelaunchData* record, uint8_t ignorePrevious, SeqCountMap** historyInOut,
                                OrNull<HeldKeys> keys, OrNull<Int32ArrayHandle*> refnumsOut)
 {

@@ -14,21 +14,21 @@ MgErr NotifierStatus(OrNull<QElement*> clump, uint32_t refnum, OrNull<LStrHandle
                      int32_t typeIndex, OrNull<void*> notification, void* unused);
 
 // Never waits. The datum then holds something else to release.
-MgErr NotifierSend(QElement* clump, uint32_t refnum, void* notificationInOut, OrNull<const DSTM*> map, int32_t typeIndex, void* unused);
+MgErr NotifierSend(OrNull<QElement*> clump, uint32_t refnum, void* notificationInOut, OrNull<const DSTM*> map, int32_t typeIndex, void* unused);
 // The last notification, unless the caller has seen it; then the next one. lastSeen is its number, 0 before the first.
-MgErr NotifierWait(QElement* clump, uint32_t refnum, OrNull<void*> destinationToKeep, int32_t timeoutMs, RelaunchData* record, Bool32 preview,
+MgErr NotifierWait(OrNull<QElement*> clump, uint32_t refnum, OrNull<void*> destinationToKeep, int32_t timeoutMs, RelaunchData* record, Bool32 preview,
                    Bool32 ignorePrevious, uint32_t* lastSeenInOut);
 // For a node that may get another notifier each time: it has a number for each.
-MgErr NotifierWaitWithHist(QElement* clump, uint32_t refnum, OrNull<void*> destinationToKeep, int32_t timeoutMs, RelaunchData* record, Bool32 preview,
+MgErr NotifierWaitWithHist(OrNull<QElement*> clump, uint32_t refnum, OrNull<void*> destinationToKeep, int32_t timeoutMs, RelaunchData* record, Bool32 preview,
                            Bool32 ignorePrevious, SeqCountMap** historyInOut);
 int32_t SetSeqNumIntoSeqCountMap(uint32_t refnum, uint32_t sequence, OrNull<SeqCountMap**> history);
 int32_t UninitSeqCountMap(OrNull<SeqCountMap**> history);
 
 // Whatever has not been seen of several notifiers, or the next one of them. keys holds their refnums as long as the clump waits.
-MgErr NotifierWaitMany(QElement* clump, const uint32_t* refnums, int32_t count, int32_t timeoutMs, OrNull<const DSTM*> map, int32_t typeIndex,
+MgErr NotifierWaitMany(OrNull<QElement*> clump, const uint32_t* refnums, int32_t count, int32_t timeoutMs, OrNull<const DSTM*> map, int32_t typeIndex,
                        OrNull<UHandle*> notifications, RelaunchData* record, uint8_t ignorePrevious, OrNull<uint32_t*> lastSeenInOut,
                        OrNull<HeldKeys> keys, OrNull<Int32ArrayHandle*> refnumsOut);
-MgErr NotifierWaitManyWithHist(QElement* clump, const uint32_t* refnums, int32_t count, int32_t timeoutMs, OrNull<const DSTM*> map, int32_t typeIndex,
+MgErr NotifierWaitManyWithHist(OrNull<QElement*> clump, const uint32_t* refnums, int32_t count, int32_t timeoutMs, OrNull<const DSTM*> map, int32_t typeIndex,
                                OrNull<UHandle*> notifications, RelaunchData* record, uint8_t ignorePrevious, SeqCountMap** historyInOut,
                                OrNull<HeldKeys> keys, OrNull<Int32ArrayHandle*> refnumsOut);
 // Takes the notification back; without one, the output gets the type's default value.
@@ -45,5 +45,5 @@ class INotifierEvents {
 public:
     virtual bool IsWanted() { return false; }
     // The copy is a datum of that type in a block of DSNewPtr; both are the callee's.
-    virtual void Sent(uint32_t refnum, const TDR& type, void* copyGivenAway, uint32_t timeMs) {}
+    virtual void Sent(uint32_t refnum, const TDR& type, void* copyGivenAway, uint32_t timeMs) {}  // copy: a block of DSNewPtr
 };

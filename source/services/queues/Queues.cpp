@@ -40,7 +40,7 @@ MgErr QueueStatus(OrNull<QElement*> clump, uint32_t refnum, OrNull<LStrHandle*> 
     return err;
 }
 
-MgErr QueueEnqueue(QElement* clump, uint32_t refnum, QueuePlace place, void* datumInOut, int32_t timeoutMs, RelaunchData* record)
+MgErr QueueEnqueue(OrNull<QElement*> clump, uint32_t refnum, QueuePlace place, void* datumInOut, int32_t timeoutMs, RelaunchData* record)
 {
     const MechCall call{clump, refnum, record, timeoutMs};
     if (const MgErr err = BeginWait(call, false, datumInOut))
@@ -48,7 +48,7 @@ MgErr QueueEnqueue(QElement* clump, uint32_t refnum, QueuePlace place, void* dat
     return WithFactory(g_QMF, refnum, [&](MechFactory& queues) { return queues.InsertMech(call, place, datumInOut, nullptr); });
 }
 
-MgErr QueueLossyEnqueue(QElement* clump, uint32_t refnum, void* datumInOut, uint8_t* overflow, void* unused)
+MgErr QueueLossyEnqueue(OrNull<QElement*> clump, uint32_t refnum, void* datumInOut, uint8_t* overflow, void* unused)
 {
     uint8_t unwanted;
     if (!overflow) {
@@ -60,7 +60,7 @@ MgErr QueueLossyEnqueue(QElement* clump, uint32_t refnum, void* datumInOut, uint
     return err == kCompletedErr ? kNoErr : err;
 }
 
-MgErr QueueDequeue(QElement* clump, uint32_t refnum, OrNull<void*> destinationToKeep, int32_t timeoutMs, RelaunchData* record, Bool32 preview)
+MgErr QueueDequeue(OrNull<QElement*> clump, uint32_t refnum, OrNull<void*> destinationToKeep, int32_t timeoutMs, RelaunchData* record, Bool32 preview)
 {
     const MechCall call{clump, refnum, record, timeoutMs};
     if (const MgErr err = BeginWait(call, preview, destinationToKeep))
@@ -68,7 +68,7 @@ MgErr QueueDequeue(QElement* clump, uint32_t refnum, OrNull<void*> destinationTo
     return WithFactory(g_QMF, refnum, [&](MechFactory& queues) { return queues.FetchMech(call, destinationToKeep, {}); });
 }
 
-MgErr QueuePreview(QElement* clump, uint32_t refnum, OrNull<void*> destinationToKeep, int32_t timeoutMs, RelaunchData* record, Bool32 preview)
+MgErr QueuePreview(OrNull<QElement*> clump, uint32_t refnum, OrNull<void*> destinationToKeep, int32_t timeoutMs, RelaunchData* record, Bool32 preview)
 {
     return QueueDequeue(clump, refnum, destinationToKeep, timeoutMs, record, preview);
 }

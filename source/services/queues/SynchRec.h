@@ -52,7 +52,7 @@ private:
     Iterator Find(uint32_t occurrence);
     void Erase(Iterator waiter);
     void Recount();
-    template <class Fill> MgErr WakeUntilConsumed(Fill fillRecord, bool comesBack);
+    template <class Fill> MgErr WakeUntilConsumed(Fill fillRecord, bool comesBack);  // fillRecord(RelaunchData*): its MgErr
 
     std::vector<Waiter> m_waiters;
     size_t m_first = 0;  // those before it have been woken

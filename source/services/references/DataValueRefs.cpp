@@ -265,11 +265,11 @@ struct Locking {
 
 }  // namespace
 
-int32_t DataValueReferenceLock(DataRefLockTable* table, QElement* clump, OrNull<int32_t*> error, int32_t node)
+int32_t DataValueReferenceLock(DataRefLockTable* table, QElement* clump, OrNull<int32_t*> error, int32_t nodeOrNone)
 {
     if (!table->isPrepared)
         Prepare(table);
-    Locking locking{table, clump, StoreOf(clump->dataSpace), node};
+    Locking locking{table, clump, StoreOf(clump->dataSpace), nodeOrNone};
     if (!locking.LockAll())
         return 0;  // the clump may go on elsewhere already: nothing here is touched any more
     if (error)

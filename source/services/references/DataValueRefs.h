@@ -47,7 +47,7 @@ MgErr NewDataValueReference(DSHeader* header, OrNull<uint32_t*> refnum, OrNull<v
 MgErr DeleteDataValueReference(DSHeader* header, uint32_t* refnumInOut, OrNull<void*> valueInOut, int32_t typeIndex);
 // 1: all entries have been dealt with. 0: the clump waits, and calls again when it is relaunched. An entry without a lock has its
 // fallback value. A table of one entry gives its error in *error, too.
-int32_t DataValueReferenceLock(DataRefLockTable* table, QElement* clump, OrNull<int32_t*> error, int32_t node);
+int32_t DataValueReferenceLock(DataRefLockTable* table, QElement* clump, OrNull<int32_t*> error, int32_t nodeOrNone);
 void DataValueReferenceUnlock(DataRefLockTable* table, QElement* clump);
 void DataValueReferenceCancelLock(DataRefLockTable* table, QElement* clump);  // no longer waits
 void DataValueStoreDSInit(DSHeader* header);

@@ -144,13 +144,13 @@ static MgErr RunScript(DSHeader* header, ScriptNodeTable* table, std::string* me
     return err;
 }
 
-MgErr ScriptNodeExec(DSHeader* header, ScriptNodeTable* table, OrNull<ErrorIOClust*> cluster, int32_t node)
+MgErr ScriptNodeExec(DSHeader* header, ScriptNodeTable* table, OrNull<ErrorIOClust*> cluster, int32_t nodeOrNone)
 {
     if (!IsTable(table, "ScriptNodeExec: Corrupted Script RunTime Table!"))
         return kNoScriptServerErr;
     std::string message;
     const MgErr err = CodeOf([&] { return RunScript(header, table, &message); });
     if (err && cluster)
-        (void)SetErrorIOClust(cluster, true, err, kErrSourceCStr, message.c_str(), header, node);
+        (void)SetErrorIOClust(cluster, true, err, kErrSourceCStr, message.c_str(), header, nodeOrNone);
     return err;
 }

@@ -27,4 +27,4 @@ static_assert(sizeof(ScriptNodeTable) == 20 && sizeof(ScriptVariable) == 16);
 void ScriptNodeInitServer(ScriptNodeTable* table);
 void ScriptNodeCleanup(ScriptNodeTable* table);
 // Outputs that were not taken back before an error keep their values. The cluster, which may be null, tells of errors only.
-MgErr ScriptNodeExec(DSHeader* header, ScriptNodeTable* table, OrNull<ErrorIOClust*> cluster, int32_t node);
+MgErr ScriptNodeExec(DSHeader* header, ScriptNodeTable* table, OrNull<ErrorIOClust*> cluster, int32_t nodeOrNone);

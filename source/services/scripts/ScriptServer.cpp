@@ -14,11 +14,11 @@ static constexpr const char* kNames[] = {
     "jqsnGetQuormexDataEx"};
 static_assert(sizeof(ScriptServerCalls) == std::size(kNames) * sizeof(void*));
 
-ScriptDLLObj::ScriptDLLObj(const LinkIdentity& identity, ExtLib_t* library) : LinkKind(identity), m_library(library)
+ScriptDLLObj::ScriptDLLObj(const LinkIdentity& identity, ExtLib_t* libraryGivenAway) : LinkKind(identity), m_library(libraryGivenAway)
 {
     auto** const calls = reinterpret_cast<void**>(&m_calls);
     for (size_t i = 0; i < std::size(kNames); i++)
-        calls[i] = FindExternalFunc(kNames[i], library);
+        calls[i] = FindExternalFunc(kNames[i], libraryGivenAway);
     if (m_calls.supportTypes)
         m_calls.supportTypes(&m_supportedTypes[0], &m_supportedTypes[1], &m_supportedTypes[2]);
 }

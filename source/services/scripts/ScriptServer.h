@@ -31,7 +31,7 @@ static_assert(sizeof(ScriptServerCalls) == 20 * sizeof(void*));
 
 class ScriptDLLObj final : public LinkKind<LooseLinkObj, MakeQuadChar("SFTB")> {
 public:
-    ScriptDLLObj(const LinkIdentity& identity, ExtLib_t* library);
+    ScriptDLLObj(const LinkIdentity& identity, ExtLib_t* libraryGivenAway);
     uint32_t QueuePriority() override;
     const ScriptServerCalls& Calls() const { return m_calls; }
 

@@ -84,7 +84,7 @@ static MgErr ScanFile(File file, OrNull<LStrHandle> format, const FormatArgument
 }
 
 MgErr DoFilScanfNode(OrNull<LStrHandle> format, PathOrRefnum file, Bool32 isPath, OrNull<uint32_t*> refnumOut, int32_t count,
-                     OrNull<int32_t*> failIndex, OrNull<const void* const*> defaults, OrNull<const ArgumentRecord*> outputs,
+                     OrNull<int32_t*> failIndex, OrNull<DefaultValues> defaults, OrNull<const ArgumentRecord*> outputs,
                      OrNull<const DSTM*> typeMap)
 {
     FileArgument from(file, isPath, kOpenFile, kFMReadOnly, refnumOut);

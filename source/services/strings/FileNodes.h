@@ -12,5 +12,5 @@ MgErr DoFilPrintfNode(OrNull<LStrHandle> format, PathOrRefnum file, Bool32 isPat
 
 // The file then stands behind what was read.
 MgErr DoFilScanfNode(OrNull<LStrHandle> format, PathOrRefnum file, Bool32 isPath, OrNull<uint32_t*> refnumOut, int32_t count,
-                     OrNull<int32_t*> failIndex, OrNull<const void* const*> defaults, OrNull<const ArgumentRecord*> outputs,
+                     OrNull<int32_t*> failIndex, OrNull<DefaultValues> defaults, OrNull<const ArgumentRecord*> outputs,
                      OrNull<const DSTM*> typeMap);

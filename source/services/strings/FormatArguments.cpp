@@ -4,9 +4,9 @@
 #include "text/strings/LString.h"
 #include "types/core/descriptors/TDTypeCode.h"
 
-ValueKind KindOfValue(const TDR& type)
+ValueKind KindOfValue(const TDR& typeOrNone)
 {
-    const TDTypeCode code = type.GetTypeCode();
+    const TDTypeCode code = typeOrNone.GetTypeCode();
     if (IsBasicNumericCode(code))
         return code >= kTCEnumUInt8 && code <= kTCEnumUInt32 ? kEnumValue : kNumberValue;
     switch (code) {
@@ -17,7 +17,7 @@ ValueKind KindOfValue(const TDR& type)
     case kTCPath: return kPathValue;
     default: break;
     }
-    return type.IsRefnumTag() ? kRefnumValue : type.IsTimestamp() ? kTimeValue : kNoValue;
+    return typeOrNone.IsRefnumTag() ? kRefnumValue : typeOrNone.IsTimestamp() ? kTimeValue : kNoValue;
 }
 
 bool IsComplexNumber(const TDR& type) { return KindOfValue(type) == kNumberValue && NumClass(type.GetTypeCode()) == kComplex; }

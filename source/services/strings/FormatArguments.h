@@ -7,6 +7,9 @@
 #include <string>
 #include <string_view>
 
+// A pointer for each output: to a value of its type, or null for zero and empty.
+using DefaultValues = const void* const*;
+
 struct ArgumentRecord {
     int32_t type;  // its place in the type map
     void* datum;
@@ -15,11 +18,11 @@ static_assert(sizeof(ArgumentRecord) == 8);
 
 class FormatArguments {
 public:
-    FormatArguments(int32_t count, OrNull<const ArgumentRecord*> records, OrNull<const DSTM*> typeMap)
-        : m_count(count), m_records(records), m_typeMap(typeMap)
+    FormatArguments(int32_t count, OrNull<const ArgumentRecord*> recordsToKeep, OrNull<const DSTM*> typeMap)  // without records the count is 0
+        : m_count(count), m_records(recordsToKeep), m_typeMap(typeMap)
     {}
     // A single value: only the first conversion of a format takes it, and any format will do.
-    FormatArguments(const TDR& type, OrNull<const void*> datum) : m_count(1), m_type(type), m_datum(const_cast<void*>(datum)) {}
+    FormatArguments(const TDR& type, OrNull<const void*> datumToKeep) : m_count(1), m_type(type), m_datum(const_cast<void*>(datumToKeep)) {}
 
     bool IsSingle() const { return !m_records; }
     int32_t Count() const { return m_count; }
@@ -51,7 +54,7 @@ enum ValueKind {
     kRefnumValue,  // one with a name
     kTimeValue,
 };
-ValueKind KindOfValue(const TDR& type);
+ValueKind KindOfValue(const TDR& typeOrNone);
 bool IsComplexNumber(const TDR& type);
 
 enum FormatErr : int32_t {

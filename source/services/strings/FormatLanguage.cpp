@@ -12,8 +12,8 @@ static bool IsDigitHere(uint8_t c) { return uint8_t(c - '0') < 10; }
 static bool IsUpperHere(uint8_t c) { return uint8_t(c - 'A') < 26; }
 static std::string_view View(const uint8_t* from, const uint8_t* to) { return {reinterpret_cast<const char*>(from), size_t(to - from)}; }
 
-FormatReader::FormatReader(std::string_view format)
-    : m_cursor(reinterpret_cast<const uint8_t*>(format.data())), m_end(m_cursor + format.size()), m_decimalPoint(GetDecimalPoint())
+FormatReader::FormatReader(std::string_view formatToKeep)
+    : m_cursor(reinterpret_cast<const uint8_t*>(formatToKeep.data())), m_end(m_cursor + formatToKeep.size()), m_decimalPoint(GetDecimalPoint())
 {}
 
 FormatReader::Piece FormatReader::Next()

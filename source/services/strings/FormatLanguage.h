@@ -31,7 +31,7 @@ struct FormatConversion {
 // Walks a format.
 class FormatReader {
 public:
-    explicit FormatReader(std::string_view format);
+    explicit FormatReader(std::string_view formatToKeep);
 
     enum Piece {
         kEnd,

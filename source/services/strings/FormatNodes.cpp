@@ -45,13 +45,13 @@ std::string_view DefaultFormatOf(const TDR& type)
 }
 
 MgErr FormatConcat(int32_t prefixLength, const uint8_t* prefix, const DSTM* typeMap, int32_t typeIndex, OrNull<const void*> datum,
-                   int32_t formatLength, const uint8_t* format, LStrHandle* result)
+                   int32_t formatLength, const uint8_t* formatOrDefault, LStrHandle* result)
 {
     if (!typeMap || !result)
         return kArgErr;
     const TDR& type = typeMap->GetTME(uint32_t(typeIndex)).GetTD();
     std::string text;
-    const std::string_view given(reinterpret_cast<const char*>(format), size_t(std::max(formatLength, 0)));
+    const std::string_view given(reinterpret_cast<const char*>(formatOrDefault), size_t(std::max(formatLength, 0)));
     if (const MgErr err = FormatValue(type, datum, given.empty() ? DefaultFormatOf(type) : given, &text))
         return err;
     return StoreJoined(prefixLength, prefix, text, result);
@@ -83,7 +83,7 @@ static bool HasOutputIn(OrNull<LStrHandle> text, const FormatArguments& outputs)
     return false;
 }
 
-MgErr ReadValues(OrNull<LStrHandle> given, const FormatArguments& outputs, OrNull<const void* const*> defaults, std::string_view text, bool fromFile,
+MgErr ReadValues(OrNull<LStrHandle> given, const FormatArguments& outputs, OrNull<DefaultValues> defaults, std::string_view text, bool fromFile,
                  OrNull<int32_t*> failIndex, int32_t* used)
 {
     std::optional<FormatParts> format;
@@ -97,7 +97,7 @@ MgErr ReadValues(OrNull<LStrHandle> given, const FormatArguments& outputs, OrNul
 }
 
 MgErr DoStrScanfNode(OrNull<LStrHandle> format, OrNull<LStrHandle> input, OrNull<LStrHandle*> remaining, int32_t offset, OrNull<int32_t*> offsetPast,
-                     int32_t count, OrNull<int32_t*> failIndex, OrNull<const void* const*> defaults, const ArgumentRecord* outputs,
+                     int32_t count, OrNull<int32_t*> failIndex, OrNull<DefaultValues> defaults, const ArgumentRecord* outputs,
                      const DSTM* typeMap)
 {
     if (count <= 0 || !outputs)
@@ -120,7 +120,7 @@ MgErr DoStrScanfNode(OrNull<LStrHandle> format, OrNull<LStrHandle> input, OrNull
 }
 
 MgErr FormatStrip(int32_t length, const uint8_t* text, const DSTM* typeMap, int32_t typeIndex, OrNull<const void*> byDefault,
-                  OrNull<void*> output, int32_t formatLength, const uint8_t* format, PieceOut rest, Bool32 restByReference)
+                  OrNull<void*> output, int32_t formatLength, const uint8_t* formatOrDefault, PieceOut rest, Bool32 restByReference)
 {
     if (!typeMap)
         return kArgErr;
@@ -129,7 +129,7 @@ MgErr FormatStrip(int32_t length, const uint8_t* text, const DSTM* typeMap, int3
     std::string copy;
     if (!restByReference && output && KindOfValue(type) == kStringValue && LiesIn(text, *static_cast<const LStrHandle*>(output)))
         all = copy = all;
-    const int32_t left = ScanSingleValue(type, ViewOf(formatLength, format), all, byDefault, output);
+    const int32_t left = ScanSingleValue(type, ViewOf(formatLength, formatOrDefault), all, byDefault, output);
     const uint8_t* const end = reinterpret_cast<const uint8_t*>(all.data()) + all.size();
     return StoreRestOfString(left, end - left, rest, restByReference);
 }

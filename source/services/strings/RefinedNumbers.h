@@ -8,4 +8,4 @@
 // As NumToTextEx with a k-code for real numbers. With significantDigits the precision counts all digits of the number, and
 // what lies before the decimal point beyond them is 0.
 std::string FormatNumberRefined(const void* value, NumType numType, KCode kCode, int32_t precision, bool significantDigits,
-                                bool trimZeros, uint8_t decimalPoint, OrNull<int32_t*> exponentInOut);
+                                bool trimZeros, uint8_t decimalPoint, OrNull<int32_t*> exponentInOut);  // exponentInOut: or kNoSIPrefix

@@ -77,8 +77,8 @@ void TableWriter::WriteTableLevel(size_t level)
 
 static std::string_view Given(std::string_view text, std::string_view otherwise) { return text.empty() ? otherwise : text; }
 
-MgErr ArrayToTable(OrNull<UHandle> array, const DSTM* typeMap, int32_t arrayTypeIndex, int32_t formatLength, const uint8_t* format,
-                   LStrHandle* result, int32_t delimiterLength, const uint8_t* delimiter)
+MgErr ArrayToTable(OrNull<UHandle> array, const DSTM* typeMap, int32_t arrayTypeIndex, int32_t formatLength, const uint8_t* formatOrDefault,
+                   LStrHandle* result, int32_t delimiterLength, const uint8_t* delimiterOrDefault)
 {
     const TDRArrayBase type = ArrayType(typeMap, arrayTypeIndex);
     if (!type || !type.GetNumDims() || !result)
@@ -89,8 +89,8 @@ MgErr ArrayToTable(OrNull<UHandle> array, const DSTM* typeMap, int32_t arrayType
         NArrayElts(int32_t(type.GetNumDims()), reinterpret_cast<const int32_t*>(*array), &overflow);
         if (overflow)
             return kMemErr;
-        const std::string_view cellFormat = Given(View(formatLength, format), type.GetEltTD().IsStringOnly() ? "%s" : "%g");
-        text = TableWriter(array, type, cellFormat, Given(View(delimiterLength, delimiter), "\t")).Write();
+        const std::string_view cellFormat = Given(View(formatLength, formatOrDefault), type.GetEltTD().IsStringOnly() ? "%s" : "%g");
+        text = TableWriter(array, type, cellFormat, Given(View(delimiterLength, delimiterOrDefault), "\t")).Write();
     }
     return LStrFromPtr(result, int32_t(text.size()), text.data());
 }
@@ -242,7 +242,7 @@ std::vector<std::string_view> Delimiters(int32_t length, const void* delimiter, 
 
 }  // namespace
 
-MgErr TableToArray(int32_t length, const uint8_t* text, int32_t formatLength, const uint8_t* format, const DSTM* typeMap, int32_t arrayTypeIndex,
+MgErr TableToArray(int32_t length, const uint8_t* text, int32_t formatLength, const uint8_t* formatOrDefault, const DSTM* typeMap, int32_t arrayTypeIndex,
                    UHandle* array, int32_t delimiterLength, OrNull<const void*> delimiterOrArray, Bool32 delimiterIsArray)
 {
     const TDRArrayBase type = ArrayType(typeMap, arrayTypeIndex);
@@ -263,6 +263,6 @@ MgErr TableToArray(int32_t length, const uint8_t* text, int32_t formatLength, co
     for (size_t page = 0; page < table.PageCount(); page++)
         for (size_t row = 0; row < table.RowCount(); row++)
             for (size_t column = 0; column < table.ColumnCount(); column++, ++datum)
-                ScanSingleValue(element, View(formatLength, format), table.Cell(page, row, column), nullptr, datum.GetData());
+                ScanSingleValue(element, View(formatLength, formatOrDefault), table.Cell(page, row, column), nullptr, datum.GetData());
     return kNoErr;
 }

@@ -7,10 +7,10 @@
 #include "types/core/DSTM.h"
 #include "text/strings/LString.h"
 
-MgErr ArrayToTable(OrNull<UHandle> array, const DSTM* typeMap, int32_t arrayTypeIndex, int32_t formatLength, const uint8_t* format,
-                   LStrHandle* result, int32_t delimiterLength, const uint8_t* delimiter);
+MgErr ArrayToTable(OrNull<UHandle> array, const DSTM* typeMap, int32_t arrayTypeIndex, int32_t formatLength, const uint8_t* formatOrDefault,
+                   LStrHandle* result, int32_t delimiterLength, const uint8_t* delimiterOrDefault);
 
 // Lines may also end with CR or CR LF. The longest row says how many columns there are; cells that are missing or hold no value are zero or
 // empty. With delimiterIsArray the delimiter is an LStrArrayHandle, and the longest that fits counts.
-MgErr TableToArray(int32_t length, const uint8_t* text, int32_t formatLength, const uint8_t* format, const DSTM* typeMap, int32_t arrayTypeIndex,
-                   UHandle* array, int32_t delimiterLength, OrNull<const void*> delimiterOrArray, Bool32 delimiterIsArray);
+MgErr TableToArray(int32_t length, const uint8_t* text, int32_t formatLength, const uint8_t* formatOrDefault, const DSTM* typeMap, int32_t arrayTypeIndex,
+                   UHandle* array, int32_t delimiterLength, OrNull<const void*> delimiterOrArray, Bool32 delimiterIsArray);  // delimiterOrArray: bytes, or an LStrArrayHandle

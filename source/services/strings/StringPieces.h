@@ -54,7 +54,7 @@ MgErr IndexStrip(int32_t length, const uint8_t* text, OrNull<const StringElement
                  Bool32 restByReference);
 
 // By the string that each element begins with, in the locale's order; the error of the comparison.
-MgErr LocaleAwareStringArraySort(OrNull<uint8_t*> lstrHandles, int32_t count, int32_t stride);
+MgErr LocaleAwareStringArraySort(OrNull<uint8_t*> lstrHandles, int32_t count, int32_t stride);  // stride: in bytes, from 4
 
 // X strings are C strings or Pascal strings. They lie in a handle or behind a pointer.
 enum XStrFlag : int32_t { kXStrPlain = 0, kXStrPascal = 1, kXStrPointer = 2 };
@@ -62,5 +62,5 @@ FLAGS(XStrFlag)
 MgErr LStrToXStr(OrNull<LStrHandle> source, XStrOut destination, XStrFlag flags);  // Pascal strings are cut at 255 characters
 MgErr XStrToLStr(OrNull<XStrIn> source, LStrHandle* destination, XStrFlag flags);
 // The X string is what the other string holds. Only the first flag has a meaning here.
-MgErr LStrToInnerLStrXStr(OrNull<LStrHandle> source, LStrHandle* destination, XStrFlag flags);
-MgErr InnerLStrXStrToLStr(OrNull<LStrHandle> source, LStrHandle* destination, XStrFlag flags);
+MgErr LStrToInnerLStrXStr(OrNull<LStrHandle> source, LStrHandle* destination, XStrFlag flags);  // kXStrPlain or kXStrPascal
+MgErr InnerLStrXStrToLStr(OrNull<LStrHandle> source, LStrHandle* destination, XStrFlag flags);  // kXStrPlain or kXStrPascal

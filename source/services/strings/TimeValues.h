@@ -12,8 +12,8 @@
 
 // The initial value, unless it has no datum, supplies what the text doesn't say. An output without a datum takes nothing.
 [[nodiscard]] MgErr TextToAbsTime(const JQSubString& format, const JQSubString& text, int32_t* offsetInOut, const JQDataPtr& initial,
-                                  const JQDataPtr& output);
-[[nodiscard]] MgErr TextToRelTime(const JQSubString& format, const JQSubString& text, int32_t* offsetInOut, const JQDataPtr& output);
+                                  const JQDataPtr& output);  // initial and output: perhaps without a datum
+[[nodiscard]] MgErr TextToRelTime(const JQSubString& format, const JQSubString& text, int32_t* offsetInOut, const JQDataPtr& output);  // output: perhaps without a datum
 
 // Under a conversion t or T of a format string; other letters mean what suits the value. The text at the offset may give the
 // format of a relative time.
@@ -21,4 +21,4 @@
 [[nodiscard]] MgErr TextToTime(const FormatConversion& how, const JQSubString& text, int32_t* offsetInOut, const JQDataPtr& output);
 
 // For compiled program code. An empty format is "%c". The type code is that of a number or kTimeStampCode.
-MgErr FormatDateTimeString(OrNull<LStrHandle> format, NumType numTypeOrTimestamp, void* datum, Bool32 utc, LStrHandle* output);
+MgErr FormatDateTimeString(OrNull<LStrHandle> format, NumType numTypeOrTimestamp, void* datum, Bool32 utc, LStrHandle* output);  // numTypeOrTimestamp: or kTimeStampCode

@@ -110,11 +110,11 @@ static int32_t MatchOperator(const uint8_t** position, const uint8_t* end, const
     return 1;
 }
 
-int32_t MatchOperator(const uint8_t** cursor, const uint8_t* end, const uint8_t* text, int32_t length, bool plusAllowed,
+int32_t MatchOperator(const uint8_t** cursor, const uint8_t* end, const uint8_t* operatorText, int32_t length, bool plusAllowed,
                       bool minusAllowed)
 {
     ValueEnds ends;
-    return MatchOperator(cursor, end, text, length, plusAllowed, minusAllowed, &ends);
+    return MatchOperator(cursor, end, operatorText, length, plusAllowed, minusAllowed, &ends);
 }
 
 namespace {

@@ -24,5 +24,5 @@ MgErr TokenizeString(const uint8_t* text, int32_t length, OrNull<LStrArrayHandle
                      OrNull<TokenizeCache*> cache);
 
 // Whether the operator stands at *cursor, which then moves behind it. Numbers may only begin with the signs allowed.
-int32_t MatchOperator(const uint8_t** cursor, const uint8_t* end, const uint8_t* text, int32_t length, bool plusAllowed,
+int32_t MatchOperator(const uint8_t** cursor, const uint8_t* end, const uint8_t* operatorText, int32_t length, bool plusAllowed,
                       bool minusAllowed);

@@ -13,8 +13,8 @@ struct ScanResult {
 
 // The format is one that CheckFormatString takes. Outputs are read in order, whatever positions the format gives. defaults has a
 // pointer for each output, which may be null or the output's own, or is null. fromFile: line ends in strings become the engine's.
-ScanResult ScanValues(const FormatArguments& outputs, OrNull<const void* const*> defaults, std::string_view format, std::string_view text,
-                      bool fromFile);
+ScanResult ScanValues(const FormatArguments& outputs, OrNull<DefaultValues> defaults, std::string_view format, std::string_view text,
+                      bool fromFile);  // format: one that CheckFormatString takes
 
 // One value; the number of bytes left. A string takes the whole text with %s. A text that differs from the format is left whole, and
 // gives the default. An empty format is the usual one of the type.

@@ -54,7 +54,7 @@ int32_t ScheduleWait(TimedLoopDataNode* node, uint32_t unused, uint32_t libraryW
 // Errors come in the cluster. kNotFoundErr: the library or the controller engine is missing. The controller may be null.
 int32_t TimedLoopReserveUnreserveProc(OrNull<const char*> name, TimedLoopAlarmRecord* alarmInOut, ErrorIOClust* error, uint32_t alarmWord,
                                       int32_t namePrefix, uint32_t sourceWord, OrNull<TimingSourceText> sourceKind, Bool32 skipsSource,
-                                      Bool32 reserves, uint32_t controllerRefOrNone);
+                                      Bool32 reserves, uint32_t controllerRefOrNone);  // alarmWord, sourceWord: the library's
 int32_t TimedLoopActivateAlarm(TimedLoopAlarmRecord* alarm, TimedLoopDataNode* node, TimedLoopMode mode, DSHeader** dataSpace, Bool32 keepsName);
 int32_t TimedLoopDeActivateAlarm(uint32_t libraryWord1, uint32_t libraryWord2);
 int32_t TimedLoopAbortAlarm(uint32_t libraryWord1, uint32_t libraryWord2, uint32_t libraryWord3, uint32_t libraryWord4, uint32_t libraryWord5,

@@ -89,7 +89,7 @@ MgErr VNTReserveFileSpace(uint32_t refnum, uint64_t valueCount, Bool32 flag, OrN
     });
 }
 
-static MgErr SetVantrelNextFilePosition(uint32_t refnum, OrNull<const uint64_t*> position, int32_t mode, OrNull<LStrHandle> channel,
+static MgErr SetVantrelNextFilePosition(uint32_t refnum, OrNull<const uint64_t*> position, VntPositionMode mode, OrNull<LStrHandle> channel,
                                         OrNull<LStrHandle> group, bool forWriting)
 {
     return CallVantrelFile(refnum, forWriting ? FileBuffer::kEndsWriting : FileBuffer::kEndsReading, [=](int32_t file) {

@@ -13,7 +13,7 @@ enum : int32_t { kVntOneScanAfterTheOther = 1 };  // of the layouts
 
 MgErr VNTAdvFileOpen(ConstPath path, OrNull<uint32_t*> refnum, VntOpenOperation operation, OrNull<uint32_t*> alwaysZero);
 // Clears what a failed call has left. Seconds; none is 10, and a negative time is without limit.
-MgErr VNTAdvFileClose(uint32_t refnum, OrNull<const double*> timeoutSeconds, Bool32 flag);
+MgErr VNTAdvFileClose(uint32_t refnum, OrNull<const double*> timeoutSeconds, Bool32 flag);  // null: 10 seconds; below 0: for ever
 
 MgErr VNTSetChannelInfo(uint32_t refnum, OrNull<LStrHandle> group, OrNull<const void*> names, int32_t namesTypeIndex, OrNull<const DSTM*> map,
                         int32_t dataTypeIndex, uint32_t valuesPerChannel, VntLayout layout);
@@ -29,7 +29,7 @@ MgErr VNTSetNextReadPos(uint32_t refnum, OrNull<const uint64_t*> position, VntPo
 // kVntChannelTypeErr, kVntAsyncErr; kVntFailedErr: the same when reading; kVntTooLargeErr, kArgErr: no array is so large
 MgErr VNTAdvFileSyncWrite(uint32_t refnum, const void* numberArray, const DSTM* map, int32_t arrayTypeIndex);
 MgErr VNTAdvFileSyncRead(uint32_t refnum, OrNull<void*> numberArray, OrNull<const DSTM*> map, int32_t arrayTypeIndex, OrNull<uint8_t*> isEnd,
-                         OrNull<const uint64_t*> count);
+                         OrNull<const uint64_t*> count);  // numberArray: of one dimension
 
 MgErr VNTAdvFileAsyncWrite(uint32_t refnum);  // kVntNotAsyncErr; nothing is written
 // These answer 0, and do nothing.

@@ -48,7 +48,7 @@ void WriteVantrelChannel(const TDR& element, uint32_t count, const void* values,
     gVantrel.VntObjRawSet(type, count, values, file, written->back());
 }
 
-void WriteVantrelArrayChannels(const TDR& arrayType, const void* array, const VantrelPlace& place, uint32_t firstNameIndex, const char* rowProperty,
+void WriteVantrelArrayChannels(const TDR& arrayType, const void* array, const VantrelPlace& place, uint32_t firstNameIndex, const char* rowPropertyOrNone,
                                std::vector<int32_t>* written)
 {
     const VantrelInput input(arrayType, array);
@@ -56,7 +56,7 @@ void WriteVantrelArrayChannels(const TDR& arrayType, const void* array, const Va
         return WriteVantrelChannel(input.Element(), input.Count(), input.At(0), place.ChannelPath(firstNameIndex), place.file, written);
     for (uint32_t row = 0; row < input.Rows(); row++) {
         WriteVantrelChannel(input.Element(), input.Columns(), input.At(row), place.ChannelPath(firstNameIndex + row), place.file, written);
-        PutVantrelProperty(rowProperty, int32_t(row), place.file, written->back());
+        PutVantrelProperty(rowPropertyOrNone, int32_t(row), place.file, written->back());
     }
 }
 

@@ -6,8 +6,8 @@
 // Where a program's data go.
 struct VantrelPlace {
     int32_t file;
-    std::string group;
-    const void* names;  // of the channels; see ChnNameFromArray
+    std::string group;  // empty: the default
+    const void* names;  // of the channels; null: the defaults. See ChnNameFromArray
     TDR namesTD;
     std::string ownName = {};  // that a waveform has for its first channel; empty: none
     uint32_t ownIndex = 0;
@@ -23,8 +23,8 @@ struct VantrelPlace {
 void WriteVantrelChannel(const TDR& element, uint32_t count, const void* values, const std::string& path, VntFile file,
                          std::vector<int32_t>* written);
 // A channel for an array, and one for each row of a table, which gets its number as that property. kVntDimensionsErr
-void WriteVantrelArrayChannels(const TDR& arrayType, const void* array, const VantrelPlace& place, uint32_t firstNameIndex, const char* rowProperty,
-                               std::vector<int32_t>* written);
+void WriteVantrelArrayChannels(const TDR& arrayType, const void* array, const VantrelPlace& place, uint32_t firstNameIndex, const char* rowPropertyOrNone,
+                               std::vector<int32_t>* written);  // a table needs the property
 // A channel for each column, of which the module gets one value after the other: an array is a single row. No strings.
 void WriteVantrelInterleaved(const TDR& arrayType, const void* array, const VantrelPlace& place, uint32_t firstNameIndex, const char* columnProperty,
                              std::vector<int32_t>* written);

@@ -41,7 +41,7 @@ void ClearVantrelLeftovers(VntFile file);  // of a call whose buffer could not b
 void EndVantrelBuffer(FileBuffer end, MgErr err, VntFile file);
 
 // The work gets the number of the refnum's file.
-template <class Work> MgErr CallVantrelFile(uint32_t refnum, FileBuffer end, const Work& useFile)
+template <class Work> MgErr CallVantrelFile(uint32_t refnum, FileBuffer end, const Work& useFile)  // useFile(VntFile)
 {
     return CallVantrel([&]() -> MgErr {
         const int32_t file = VantrelRefnumToFileId(refnum);

@@ -34,7 +34,7 @@ void CommitVantrelFileBuffer(VntFile file);
 // What programs call. Options 0 and 1 ask for the flag 0x80, formats 0 and 1 for the versions 4712 and 4713.
 enum : int32_t { kVntOpenExisting = 4 };  // of the operations, which are the module's: nothing is created
 MgErr VNTFileOpen(ConstPath path, OrNull<uint32_t*> refnum, VntOpenOperation operation, VntOpenOptions options, int32_t unused,
-                  Bool32 isNewFormat);
+                  Bool32 isNewFormat);  // isNewFormat: 0 or 1
 MgErr VNTFileClose(uint32_t refnum);
 MgErr VNTFileFlush(uint32_t refnum);
 MgErr VNTFileDefragment(ConstPath path);

@@ -34,31 +34,31 @@ static bool IsNameList(const TDR& type)
 
 static LStrHandle NameIn(const StridedData& list, uint32_t index) { return *reinterpret_cast<const LStrHandle*>(list.data + index * list.dims[0].stride); }
 
-std::string ChnNameFromArray(OrNull<const void*> names, const TDR& namesType, uint32_t index)
+std::string ChnNameFromArray(OrNull<const void*> names, const TDR& namesTypeOrNone, uint32_t index)
 {
     if (!names)
         return MakeVantrelDefaultName(index);
-    if (!namesType.IsStringOnly() && !IsNameList(namesType)) {
+    if (!namesTypeOrNone.IsStringOnly() && !IsNameList(namesTypeOrNone)) {
         DBG_REPORT(kDWarn, "Invalid data type in ChnNameFromArray (vntFileIO)");
         throw vntException(kArgErr);
     }
     std::string text;
-    if (namesType.IsStringOnly()) {
+    if (namesTypeOrNone.IsStringOnly()) {
         if (index == 0)
             text = VantrelName(*static_cast<const LStrHandle*>(names));
-    } else if (const StridedData list(*TDRArrayBase(namesType).Imp(), names); index < uint32_t(list.CountFrom(0))) {
+    } else if (const StridedData list(*TDRArrayBase(namesTypeOrNone).Imp(), names); index < uint32_t(list.CountFrom(0))) {
         text = VantrelName(NameIn(list, index));
     }
     return text.empty() ? MakeVantrelDefaultName(index) : text;
 }
 
-std::vector<std::string> ListVantrelNames(OrNull<const void*> names, const TDR& namesType)
+std::vector<std::string> ListVantrelNames(OrNull<const void*> names, const TDR& namesTypeOrNone)
 {
     std::vector<std::string> list;
-    if (names && namesType.IsStringOnly()) {
+    if (names && namesTypeOrNone.IsStringOnly()) {
         list.push_back(VantrelName(*static_cast<const LStrHandle*>(names)));
-    } else if (names && IsNameList(namesType)) {
-        const StridedData texts(*TDRArrayBase(namesType).Imp(), names);
+    } else if (names && IsNameList(namesTypeOrNone)) {
+        const StridedData texts(*TDRArrayBase(namesTypeOrNone).Imp(), names);
         for (int32_t i = 0; i < texts.CountFrom(0); i++)
             list.push_back(VantrelName(NameIn(texts, i)));
     }
@@ -67,11 +67,11 @@ std::vector<std::string> ListVantrelNames(OrNull<const void*> names, const TDR& 
 
 // -- Paths
 
-std::string MakeVantrelObjPath(const std::string& group, const std::string& channel)
+std::string MakeVantrelObjPath(const std::string& groupOrNone, const std::string& channelOrNone)
 {
-    std::string path((group.size() + channel.size()) * 2 + 7, '\0');
+    std::string path((groupOrNone.size() + channelOrNone.size()) * 2 + 7, '\0');
     const auto textOf = [](const std::string& name) { return name.empty() ? nullptr : name.data(); };
-    gVantrel.VntCreateObjPathEx(path.data(), textOf(group), int32_t(group.size()), textOf(channel), int32_t(channel.size()));
+    gVantrel.VntCreateObjPathEx(path.data(), textOf(groupOrNone), int32_t(groupOrNone.size()), textOf(channelOrNone), int32_t(channelOrNone.size()));
     path.resize(std::strlen(path.c_str()));
     return path;
 }
@@ -81,9 +81,9 @@ std::string MakeVantrelObjPathWithDefaults(const std::string& groupOrDefault, co
     return MakeVantrelObjPath(groupOrDefault.empty() ? gUntitledName : groupOrDefault, channelOrDefault.empty() ? gUntitledName : channelOrDefault);
 }
 
-std::string MakeVantrelChannelObjPath(const std::string& groupOrDefault, OrNull<const void*> names, uint32_t index, const TDR& namesType)
+std::string MakeVantrelChannelObjPath(const std::string& groupOrDefault, OrNull<const void*> names, uint32_t index, const TDR& namesTypeOrNone)
 {
-    return MakeVantrelObjPathWithDefaults(groupOrDefault, ChnNameFromArray(names, namesType, index));
+    return MakeVantrelObjPathWithDefaults(groupOrDefault, ChnNameFromArray(names, namesTypeOrNone, index));
 }
 
 int32_t EnsureVantrelObject(const std::string& path, VntObjectKind kind, VntFile file)
@@ -128,17 +128,17 @@ std::string VantrelChannelName(VntFile file, VntObject object) { return ChannelO
 
 void StoreVantrelText(const std::string& text, LStrHandle* to) { OrThrow(SetLStrHandleText(to, text.data(), int32_t(text.size()))); }
 
-void GetVantrelChannelNames(OrNull<LStrHandle*> group, OrNull<void*> names, const TDR& namesType, VntFile file)
+void GetVantrelChannelNames(OrNull<LStrHandle*> group, OrNull<void*> names, const TDR& namesTypeOrNone, VntFile file)
 {
     const std::vector<int32_t> channels = ListVantrelChannels(file);
     if (channels.empty())
         return;
     if (group)
         StoreVantrelText(VantrelGroupName(file, channels.front()), group);
-    if (names && namesType.IsStringOnly()) {
+    if (names && namesTypeOrNone.IsStringOnly()) {
         StoreVantrelText(VantrelChannelName(file, channels.front()), static_cast<LStrHandle*>(names));
-    } else if (names && namesType.IsArrayOnly() && IsNameList(namesType)) {
-        auto* const texts = ResizeVantrelOutput<LStrHandle>(names, TDRArray(namesType), channels.size());
+    } else if (names && namesTypeOrNone.IsArrayOnly() && IsNameList(namesTypeOrNone)) {
+        auto* const texts = ResizeVantrelOutput<LStrHandle>(names, TDRArray(namesTypeOrNone), channels.size());
         for (size_t i = 0; i < channels.size(); i++)
             StoreVantrelText(VantrelChannelName(file, channels[i]), &texts[i]);
     }

@@ -28,6 +28,8 @@ enum VntDataType {
 enum VntFlushMode { kVntKeep = 0, kVntCommit = 1, kVntToDisk = 3 }; /* for later reads; for good; the same, and to the disk */
 enum VntFilterMode { kVntThisPath = 0, kVntGroupNamed = 2, kVntChannelNamed = 3, kVntChannelsOfGroup = 4 };
 enum VntReadMode { kVntReadObjects = 1, kVntReadPosition = 10, kVntReadAllChannels = 0x0F, kVntReadFirstChannel = 0x1F };
+/* They travel as numbers of this size, whatever a module's compiler makes of enumerations. */
+typedef int32_t VntObjectKindCode, VntFlushModeCode, VntFilterModeCode, VntReadModeCode;
 enum VntDiskProperty { kVntCacheSize = 0, kVntGapSize = 1 };
 
 /* CALLED(name, arguments) for those that the engine calls, OTHER(name) for the rest, which a module must have, too. */
@@ -35,70 +37,70 @@ enum VntDiskProperty { kVntCacheSize = 0, kVntGapSize = 1 };
     OTHER(VntSetOS) \
     CALLED(VntSetAPIFlags, (int32_t flags)) \
     CALLED(VntOpenFilesGetCnt, (int32_t* count)) \
-    CALLED(VntFileVersionGetById, (int32_t* version, int32_t file)) \
+    CALLED(VntFileVersionGetById, (int32_t* version, VntFile file)) \
     OTHER(VntFileVersionGetA) \
     OTHER(VntFileOpenA) \
-    CALLED(VntFileOpenExA, (const char* path, int32_t operation, int32_t flags, int32_t version, int32_t* file)) \
-    CALLED(VntGetFilePathA, (char** text, int32_t file)) \
+    CALLED(VntFileOpenExA, (const char* path, int32_t operation, int32_t flags, int32_t version, VntFile* file)) \
+    CALLED(VntGetFilePathA, (char** text, VntFile file)) \
     CALLED(VntFileDefragmentA, (const char* path, const char* temporaryPath)) \
     OTHER(VntFileIsFragmented) \
     OTHER(VntFileFormatConvertA) \
-    CALLED(VntFileClose, (int32_t file)) \
-    CALLED(VntFileGetObjCnt, (int32_t* count, int32_t file)) \
-    CALLED(VntFileGetObjPathA, (char** text, int32_t file, int32_t index)) \
-    CALLED(VntFileGetObjIdFromPathA, (const char* path, int32_t file, int32_t* object)) \
-    CALLED(VntFilePropGetIdByNameA, (const char* name, int32_t* property, int32_t file, int32_t object)) \
+    CALLED(VntFileClose, (VntFile file)) \
+    CALLED(VntFileGetObjCnt, (int32_t* count, VntFile file)) \
+    CALLED(VntFileGetObjPathA, (char** text, VntFile file, int32_t index)) \
+    CALLED(VntFileGetObjIdFromPathA, (const char* path, VntFile file, VntObject* object)) \
+    CALLED(VntFilePropGetIdByNameA, (const char* name, int32_t* property, VntFile file, VntObject object)) \
     OTHER(VntFileBufGetObjIdFromPathA) \
-    CALLED(VntFileDiskPropSet, (int32_t which, uint32_t value, int32_t file)) \
-    CALLED(VntFileDiskPropGet, (int32_t which, uint32_t* value, int32_t file)) \
-    CALLED(VntFileBufIsTransactionPending, (int32_t file)) /* answers */ \
-    CALLED(VntFileBufFilterAddA, (const char* text, int32_t mode, int32_t file)) \
-    CALLED(VntFileBufFilterClear, (int32_t file)) \
-    CALLED(VntFileBufIteratorSet, (int32_t mode, const char* groupPath, int32_t file)) \
-    CALLED(VntFileBufIteratorGroupPathGet, (char** text, int32_t file)) \
-    CALLED(VntFileBufIteratorGroupSetActiveStatus, (int32_t active, int32_t file)) \
-    CALLED(VntFileBufRead, (int32_t mode, uint32_t* flags, int32_t file)) /* bit 0: nothing follows */ \
-    CALLED(VntFileBufReadMulti, (void** places, int32_t zero, uint64_t offset, uint32_t count, int32_t file)) \
-    CALLED(VntFileBufClear, (int32_t file)) \
-    CALLED(VntFileBufFlush, (int32_t mode, int32_t file)) \
+    CALLED(VntFileDiskPropSet, (int32_t which, uint32_t value, VntFile file)) \
+    CALLED(VntFileDiskPropGet, (int32_t which, uint32_t* value, VntFile file)) \
+    CALLED(VntFileBufIsTransactionPending, (VntFile file)) /* answers */ \
+    CALLED(VntFileBufFilterAddA, (const char* text, VntFilterModeCode mode, VntFile file)) \
+    CALLED(VntFileBufFilterClear, (VntFile file)) \
+    CALLED(VntFileBufIteratorSet, (int32_t zero, const char* groupPath, VntFile file)) \
+    CALLED(VntFileBufIteratorGroupPathGet, (char** text, VntFile file)) \
+    CALLED(VntFileBufIteratorGroupSetActiveStatus, (int32_t active, VntFile file)) \
+    CALLED(VntFileBufRead, (VntReadModeCode mode, uint32_t* flags, VntFile file)) /* bit 0: nothing follows */ \
+    CALLED(VntFileBufReadMulti, (void** places, int32_t zero, uint64_t offset, uint32_t count, VntFile file)) \
+    CALLED(VntFileBufClear, (VntFile file)) \
+    CALLED(VntFileBufFlush, (VntFlushModeCode mode, VntFile file)) \
     OTHER(VntFileBufIsOutdated) \
-    CALLED(VntSgmtRawSet, (int32_t type, uint32_t bytes, const void* data, int32_t file, int32_t isCopy)) \
-    CALLED(VntFileBufGetObjCnt, (int32_t* count, int32_t file)) \
-    CALLED(VntFileBufGetFirstObjId, (int32_t* object, int32_t file)) \
-    CALLED(VntFileBufGetNextObjId, (int32_t* next, int32_t file, int32_t object)) \
-    CALLED(VntFileBufGetObjPathA, (char** text, int32_t file, int32_t object)) \
+    CALLED(VntSgmtRawSet, (VntStoredType type, uint32_t bytes, const void* data, VntFile file, int32_t isCopy)) \
+    CALLED(VntFileBufGetObjCnt, (int32_t* count, VntFile file)) \
+    CALLED(VntFileBufGetFirstObjId, (VntObject* object, VntFile file)) \
+    CALLED(VntFileBufGetNextObjId, (int32_t* next, VntFile file, VntObject object)) \
+    CALLED(VntFileBufGetObjPathA, (char** text, VntFile file, VntObject object)) \
     OTHER(VntFileBufSetObjPathA) \
-    CALLED(VntFileBufHasPathUpdate, (int32_t file)) /* answers */ \
+    CALLED(VntFileBufHasPathUpdate, (VntFile file)) /* answers */ \
     OTHER(VntFileBufListGroupNamesA) \
     OTHER(VntFileBufListChannelNamesA) \
-    CALLED(VntFileBufErrorSet, (int32_t err, int32_t file)) \
-    CALLED(VntFileBufErrorGet, (int32_t* err, int32_t file)) \
+    CALLED(VntFileBufErrorSet, (int32_t err, VntFile file)) \
+    CALLED(VntFileBufErrorGet, (int32_t* err, VntFile file)) \
     OTHER(VntObjCreateA) \
-    CALLED(VntObjCreateExA, (const char* path, int32_t kind, int32_t file, int32_t* object)) \
-    CALLED(VntObjCreateOrGetA, (const char* path, int32_t file, int32_t* object)) \
-    CALLED(VntObjCreateOrGetExA, (const char* path, int32_t kind, int32_t file, int32_t* object)) \
-    CALLED(VntObjGetType, (int32_t* kind, int32_t file, int32_t object)) \
-    CALLED(VntObjGetPropCnt, (int32_t* count, int32_t file, int32_t object)) \
+    CALLED(VntObjCreateExA, (const char* path, VntObjectKindCode kind, VntFile file, VntObject* object)) \
+    CALLED(VntObjCreateOrGetA, (const char* path, VntFile file, VntObject* object)) \
+    CALLED(VntObjCreateOrGetExA, (const char* path, VntObjectKindCode kind, VntFile file, VntObject* object)) \
+    CALLED(VntObjGetType, (int32_t* kind, VntFile file, VntObject object)) \
+    CALLED(VntObjGetPropCnt, (int32_t* count, VntFile file, VntObject object)) \
     OTHER(VntObjGetIdxCnt) \
-    CALLED(VntObjSetIdx, (int32_t type, int32_t minusOne, int32_t one, uint64_t values, uint32_t scanBytes, int32_t file, int32_t object)) \
-    CALLED(VntObjRawSet, (int32_t type, uint32_t count, const void* values, int32_t file, int32_t object)) \
+    CALLED(VntObjSetIdx, (VntStoredType type, int32_t minusOne, int32_t one, uint64_t values, uint32_t scanBytes, VntFile file, VntObject object)) \
+    CALLED(VntObjRawSet, (VntStoredType type, uint32_t count, const void* values, VntFile file, VntObject object)) \
     OTHER(VntObjRawGetCnt) \
-    CALLED(VntObjRawGetCntIM, (uint64_t* count, uint64_t offset, int32_t one, int32_t file, int32_t object, int32_t alsoOne)) \
-    CALLED(VntObjRawMinBufSizeSet, (uint32_t value, int32_t file, int32_t object)) \
-    CALLED(VntObjRawMinBufSizeGet, (uint32_t* value, int32_t file, int32_t object)) \
-    CALLED(VntObjRawGetType, (int32_t* type, int32_t file, int32_t object)) \
+    CALLED(VntObjRawGetCntIM, (uint64_t* count, uint64_t offset, int32_t one, VntFile file, VntObject object, int32_t alsoOne)) \
+    CALLED(VntObjRawMinBufSizeSet, (uint32_t value, VntFile file, VntObject object)) \
+    CALLED(VntObjRawMinBufSizeGet, (uint32_t* value, VntFile file, VntObject object)) \
+    CALLED(VntObjRawGetType, (int32_t* type, VntFile file, VntObject object)) \
     OTHER(VntObjRawGetIM) \
     OTHER(VntObjRawGetIM64) \
-    CALLED(VntObjRawSetStringA, (int32_t type, uint32_t count, const char* const* texts, const uint32_t* lengths, int32_t file, int32_t object)) \
+    CALLED(VntObjRawSetStringA, (VntStoredType type, uint32_t count, const char* const* texts, const uint32_t* lengths, VntFile file, VntObject object)) \
     OTHER(VntObjRawGetStringA) \
-    CALLED(VntObjRawGetString64A, (char*** texts, uint32_t** lengths, uint64_t first, uint32_t* count, int32_t file, int32_t object, int32_t one)) /* 32 or 64 bits */ \
+    CALLED(VntObjRawGetString64A, (char*** texts, uint32_t** lengths, uint64_t first, uint32_t* count, VntFile file, VntObject object, int32_t one)) /* 32 or 64 bits */ \
     OTHER(VntObjRawGetSize) \
-    CALLED(VntObjRawGetCntAll, (uint64_t* count, int32_t file, int32_t object)) \
+    CALLED(VntObjRawGetCntAll, (uint64_t* count, VntFile file, VntObject object)) \
     OTHER(VntObjRawGetSizeAll) \
-    CALLED(VntPropGetIdByNameA, (const char* name, int32_t* property, int32_t file, int32_t object)) \
-    CALLED(VntPropGetInfoA, (char** name, int32_t* type, int32_t file, int32_t object, int32_t property)) \
-    CALLED(VntPropGetA, (void* value, int32_t file, int32_t object, int32_t property)) /* of a string: its address */ \
-    CALLED(VntPropSetA, (const char* name, int32_t type, const void* value, int32_t file, int32_t object)) \
+    CALLED(VntPropGetIdByNameA, (const char* name, int32_t* property, VntFile file, VntObject object)) \
+    CALLED(VntPropGetInfoA, (char** name, int32_t* type, VntFile file, VntObject object, int32_t property)) \
+    CALLED(VntPropGetA, (void* value, VntFile file, VntObject object, int32_t property)) /* of a string: its address */ \
+    CALLED(VntPropSetA, (const char* name, VntStoredType type, const void* value, VntFile file, VntObject object)) \
     OTHER(VntCreateObjPathA) \
     CALLED(VntCreateObjPathEx, (char* path, const char* group, int32_t groupLength, const char* channel, int32_t channelLength)) \
     CALLED(VntGroupNameFromObjPathA, (char** text, const char* path)) \
@@ -115,17 +117,17 @@ enum VntDiskProperty { kVntCacheSize = 0, kVntGapSize = 1 };
     OTHER(VntScaleCreateStrain) \
     OTHER(VntScaleCreateThermistor) \
     OTHER(VntScaleCreateReciprocal) \
-    CALLED(VntIsFileAdv, (int32_t* isAdvanced, int32_t file)) \
-    CALLED(VntAdvIsFileAsync, (int32_t* isAsync, int32_t file)) \
-    CALLED(VntAdvReserveFileSize, (uint64_t bytes, int32_t flag, int32_t file)) \
+    CALLED(VntIsFileAdv, (int32_t* isAdvanced, VntFile file)) \
+    CALLED(VntAdvIsFileAsync, (int32_t* isAsync, VntFile file)) \
+    CALLED(VntAdvReserveFileSize, (uint64_t bytes, int32_t flag, VntFile file)) \
     OTHER(VntAdvConfigAsyncWrite) \
     OTHER(VntAdvConfigAsyncRead) \
     OTHER(VntAdvGetTotalOverlaps) \
     OTHER(VntAdvSetAsyncReadTotalSize) \
-    CALLED(VntAdvGetReadBufSize, (uint32_t* bytes, int32_t file)) \
-    CALLED(VntAdvSetNextFilePos, (uint64_t position, int32_t mode, int32_t forWriting, int32_t file, int32_t object)) \
-    CALLED(VntAdvWriteRawData, (const void* data, uint32_t bytes, int32_t zero, int32_t file)) \
-    CALLED(VntAdvReadRawData, (void* data, uint32_t bytes, int32_t zero, int32_t file)) \
+    CALLED(VntAdvGetReadBufSize, (uint32_t* bytes, VntFile file)) \
+    CALLED(VntAdvSetNextFilePos, (uint64_t position, int32_t positionMode, int32_t forWriting, VntFile file, VntObject object)) \
+    CALLED(VntAdvWriteRawData, (const void* data, uint32_t bytes, int32_t zero, VntFile file)) \
+    CALLED(VntAdvReadRawData, (void* data, uint32_t bytes, int32_t zero, VntFile file)) \
     OTHER(VntAdvWaitFreeBuffer) \
     OTHER(VntAdvRegisteAutoDelFunc) \
     OTHER(VntAdvStartAsyncRead) \
@@ -133,9 +135,9 @@ enum VntDiskProperty { kVntCacheSize = 0, kVntGapSize = 1 };
     OTHER(VntAdvGetPendingOpsNum) \
     OTHER(VntAdvGetFinishedOpsNum) \
     OTHER(VntAdvStopAsyncRead) \
-    CALLED(VntAdvFileClose, (int32_t flag, int32_t milliseconds, int32_t file)) \
+    CALLED(VntAdvFileClose, (int32_t flag, int32_t milliseconds, VntFile file)) \
     OTHER(VntAdvFetchCompletedRead) \
-    CALLED(VntAdvFlushBufedMetaData, (int32_t mode, int32_t file)) \
+    CALLED(VntAdvFlushBufedMetaData, (VntFlushModeCode mode, VntFile file)) \
     OTHER(VntAdvRecordBuf) \
     OTHER(VntAdvGetAsyncDataMode) \
     OTHER(VntAdvDecreaseConstBufRefNum) \

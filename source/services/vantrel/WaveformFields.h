@@ -6,7 +6,7 @@
 
 class MeasureFields {
 public:
-    MeasureFields(const TDR& type, void* datum) : m_fields(TDRMeasureData(type).GetMDTElement()), m_datum(datum) {}
+    MeasureFields(const TDR& type, void* datum) : m_fields(TDRMeasureData(type).GetMDTElement()), m_datum(datum) {}  // type: a waveform's or a digital table's
 
 protected:
     JQDataPtr Field(uint32_t index) const { return JQDataPtr(m_fields.GetEltTD(index), m_fields.GetEltDataPtr(index, m_datum)); }

@@ -55,7 +55,7 @@ static TDW NewRefnumType(RefnumKind kind, int16_t classCode, const TDR& containe
     }
 }
 
-MgErr GVariantTDR_ModifyRefnum(FilledSlot slot, int32_t refnumKind, int32_t classId, OrNull<JqVariant**> containedType)
+MgErr GVariantTDR_ModifyRefnum(FilledSlot slot, RefnumKindNumber refnumKind, int32_t classId, OrNull<JqVariant**> containedType)
 {
     if (!HoldsVariant(slot))
         return kArgErr;

@@ -13,7 +13,7 @@ MgErr StoreType(JqVariant** slot, const TDR& type);  // with its default value
 MgErr OrEmpty(OrNull<JqVariant**> slot, MgErr err);  // gives the error; after one the variant is empty
 
 // Gives the work a writable copy of the type, if that is of the kind, and then checks it in and stores it.
-template <class Writable, class Work> MgErr ChangeType(JqVariant** slot, Work changeType)
+template <class Writable, class Work> MgErr ChangeType(JqVariant** slot, Work changeType)  // changeType(Writable&): its MgErr
 {
     return CodeOf([&]() -> MgErr {
         Writable td(TypeInSlot(slot).CloneOrCheckOut());
@@ -69,7 +69,7 @@ template <class Element> MgErr ResizeArray(UHandle array, uint32_t count)
 template <class Element> void EmptyArray(UHandle array) { (void)ResizeArray<Element>(array, 0); }  // to shrink needs no memory
 
 // Resizes the array, and calls the work with each element and its index until one fails.
-template <class Element, class Work> MgErr FillArray(UHandle array, uint32_t count, Work fillElement)
+template <class Element, class Work> MgErr FillArray(UHandle array, uint32_t count, Work fillElement)  // fillElement(Element&, uint32_t i): its MgErr
 {
     return CodeOf([&] {
         MgErr err = ResizeArray<Element>(array, count);
@@ -82,5 +82,5 @@ template <class Element, class Work> MgErr FillArray(UHandle array, uint32_t cou
 // Lists of types, as arrays of variants.
 class TDRMultiContainer;
 class TDWMultiContainer;
-MgErr FillTypes(const TDRMultiContainer& type, UHandle elements);
-MgErr AppendTypes(TDWMultiContainer& td, OrNull<UHandle*> elements);
+MgErr FillTypes(const TDRMultiContainer& type, UHandle elements);  // elements: JqVariant*
+MgErr AppendTypes(TDWMultiContainer& td, OrNull<UHandle*> elements);  // elements: JqVariant*

@@ -58,7 +58,7 @@ MgErr GVariantTDR_ModifyName(FilledSlot slot, OrNull<const char*> label, OrNull<
 MgErr GVariantTDR_ModifyString(...);  // kNotImplementedErr, as the next one
 MgErr GVariantTDR_ModifyTag(...);
 MgErr GVariantTDR_GetStringInfo(FilledSlot textSlot, int32_t* size);  // of strings, paths, pictures and tags; -1: any
-MgErr GVariantTDR_GetTagInfo(FilledSlot tagSlot, int16_t* tagKind);
+MgErr GVariantTDR_GetTagInfo(FilledSlot tagSlot, int16_t* tagKind);  // a TagTypeNumber
 MgErr GVariantTDR_GetPolyKQInfo(FilledSlot polyKQSlot, int32_t* value);
 
 // -- Numbers. Changes of fixed-point types that fail leave the variant as it was.
@@ -66,7 +66,7 @@ MgErr GVariantTDR_GetNumericInfo(FilledSlot numberSlot, uint32_t* representation
 MgErr GVariantTDR_GetNumericFxpInfo(FilledSlot numberSlot, FixedPointBitsOut bits, FixedPointRangeOut range, uint8_t* includeOverflowStatus);
 MgErr GVariantTDR_GetEnumInfo(FilledSlot numberSlot, UHandle* items);  // strings; none for other numbers
 MgErr GVariantTDR_GetUnitInfo(FilledSlot numberSlot, UHandle* units);  // UnitEntry, by base unit
-MgErr GVariantTDR_ModifyNumeric(FilledSlot numberSlot, OrNull<UHandle*> enumItems, OrNull<UHandle*> units);  // null or empty: removes them
+MgErr GVariantTDR_ModifyNumeric(FilledSlot numberSlot, OrNull<UHandle*> enumItems, OrNull<UHandle*> units);  // LStrHandle and UnitEntry; null or empty: removes them
 MgErr GVariantTDR_ModifyNumericFxpBitInfo(FilledSlot fixedPointSlot, FixedPointBitsIn bits);
 MgErr GVariantTDR_ModifyNumericFxpRangeInfo(FilledSlot fixedPointSlot, FixedPointRangeIn range);
 MgErr GVariantTDR_ModifyNumericFxpIncludeOverflowStatus(FilledSlot fixedPointSlot, const uint8_t* includeOverflowStatus);
@@ -74,17 +74,17 @@ MgErr GVariantTDR_ModifyNumericFxpIncludeOverflowStatus(FilledSlot fixedPointSlo
 // -- Arrays, clusters and measurement data. Lists of types are arrays of variants; null in them is the void type.
 MgErr GVariantTDR_GetArrayInfo(FilledSlot arraySlot, JqVariant** elementType, UHandle* dimSizes);  // int32_t; -1: any size
 MgErr GVariantTDR_GetColumnVectorInfo(FilledSlot arraySlot, uint8_t* isColumnVector);
-MgErr GVariantTDR_ModifyArray(FilledSlot arraySlot, FilledSlot elementType, OrNull<UHandle*> dimSizes);  // null: keeps the dimensions
+MgErr GVariantTDR_ModifyArray(FilledSlot arraySlot, FilledSlot elementType, OrNull<UHandle*> dimSizes);  // dimSizes: int32_t; null: keeps the dimensions
 MgErr GVariantTDR_ModifyColumnVector(FilledSlot arraySlot, Bool32 isColumnVector);  // kArgErr: more than one dimension
-MgErr GVariantTDR_GetClusterInfo(FilledSlot clusterSlot, UHandle* elements);
-MgErr GVariantTDR_ModifyCluster(FilledSlot clusterSlot, OrNull<UHandle*> elements);
+MgErr GVariantTDR_GetClusterInfo(FilledSlot clusterSlot, UHandle* elements);  // elements: JqVariant*
+MgErr GVariantTDR_ModifyCluster(FilledSlot clusterSlot, OrNull<UHandle*> elements);  // elements: JqVariant*
 MgErr GVariantTDR_GetMDTInfo(FilledSlot measureDataSlot, int16_t* flavor, JqVariant** waveType);  // the type is the cluster of its data
 
 // -- Refnums. The contained type is that of a queue's elements, a file's records, a control's value or a unit's terminals.
 MgErr GVariantTDR_GetRefnumInfo(FilledSlot refnumSlot, RefnumKind* kind, int32_t* classId, JqVariant** containedType,
                                 LStrHandle* name);
 // Whatever the variant held. A type that refnums of this class can't contain is left out. kArgErr: a kind without new types.
-MgErr GVariantTDR_ModifyRefnum(FilledSlot slot, int32_t refnumKind, int32_t classId, OrNull<JqVariant**> containedType);
+MgErr GVariantTDR_ModifyRefnum(FilledSlot slot, RefnumKindNumber refnumKind, int32_t classId, OrNull<JqVariant**> containedType);
 MgErr GVariantTDR_ModifyRefnumContainedType(FilledSlot containerRefnumSlot, OrNull<JqVariant**> containedType);
 
 // -- Refnums of sessions, and tags. User data are copied in and out. A null name takes the name away. A change that fails leaves
@@ -104,14 +104,14 @@ MgErr GVariantTDR_ModifyUserDefinedTagRefnum(FilledSlot tagRefnumSlot, OrNull<co
 // terminals that follow it.
 MgErr GVariantTDR_GetKQInfo(FilledSlot paneSlot, int16_t* patternId, uint16_t* patternVariant, ATime128* timeStamp,
                             UHandle* terminalFlags, UHandle* terminalTypes, uint8_t* flag100, uint8_t* flag200,
-                            uint8_t* flag400, uint8_t* flag800, UHandle* thrallLists);
+                            uint8_t* flag400, uint8_t* flag800, UHandle* thrallLists);  // of uint32_t, JqVariant* and ThrallList
 // Of the variant's former type nothing is left. Arrays of different lengths leave the variant as it was.
 MgErr GVariantTDR_ModifyKQ(FilledSlot slot, PanePatternId patternId, int32_t patternVariant, const ATime128* timeStamp,
                            UHandle* terminalFlags, UHandle* terminalTypes, Bool32 flag100, Bool32 flag200, uint8_t flag400,
-                           uint8_t flag800);
+                           uint8_t flag800);  // of patternVariant the lower three bits; arrays of uint32_t and JqVariant*
 
 // -- Classes. The name is the last of its parts; after an error both are null.
-MgErr GVariantTDR_GetJQClassInfo(FilledSlot classSlot, LStrHandle* className, UHandle* nameParts);
+MgErr GVariantTDR_GetJQClassInfo(FilledSlot classSlot, LStrHandle* className, UHandle* nameParts);  // nameParts: LStrHandle
 // Of classes that libraries define for refnums.
 MgErr GVariantTDR_GetUserDefinedClassRelationship(OrNull<const char*> className1, OrNull<const char*> kindName1, OrNull<const char*> className2,
                                                   OrNull<const char*> kindName2, Bool32* isSameClass, Bool32* secondIsAncestor,

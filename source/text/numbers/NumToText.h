@@ -13,7 +13,7 @@
 constexpr int32_t kNoSIPrefix = 100;
 extern "C" {
 int32_t NumToTextEx(OrNull<const void*> value, NumType numType, const KCode* kCode, char* to, int32_t size,
-                    uint8_t decimalPoint, OrNull<int32_t*> exponentInOut = nullptr);
+                    uint8_t decimalPoint, OrNull<int32_t*> exponentInOut = nullptr);  // exponentInOut: or kNoSIPrefix
 int32_t NumToText(OrNull<const void*> value, NumType numType, KCode kCode, char* to, int32_t size);  // with gDecimalPoint
 
 // Whether fixed notation needs about width characters or fewer in front of the decimal point.

@@ -5,8 +5,8 @@
 
 class TextCursor {
 public:
-    TextCursor(const void* text, int32_t length)
-        : m_start(static_cast<const uint8_t*>(text)), m_at(m_start), m_end(m_start + (length > 0 ? length : 0))
+    TextCursor(const void* textToKeep, int32_t length)
+        : m_start(static_cast<const uint8_t*>(textToKeep)), m_at(m_start), m_end(m_start + (length > 0 ? length : 0))
     {
     }
     int32_t Peek() const { return m_at < m_end ? *m_at : -1; }  // -1 at the end

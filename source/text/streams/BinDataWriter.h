@@ -62,7 +62,7 @@ private:
     uint8_t* NextOfBuffer(uint32_t n);
 
     // Room for n bytes, filled unless the buffer only measures; n, or 0 after an error.
-    template <class Fill> uint32_t Put(uint32_t n, Fill fillBytes)
+    template <class Fill> uint32_t Put(uint32_t n, Fill fillBytes)  // fillBytes(uint8_t* data)
     {
         if (uint8_t* data = Next(n))
             fillBytes(data);

@@ -49,7 +49,7 @@ public:
     void KillCharBuf() override {}
 
 private:
-    uint8_t* Advance(int32_t n);
+    uint8_t* Advance(int32_t n);  // no more than there are
 
     uint8_t* m_start = nullptr;
     uint8_t* m_cursor = nullptr;

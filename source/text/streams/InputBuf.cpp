@@ -7,8 +7,8 @@
 
 MemInputBuf::MemInputBuf(OrNull<const void*> dataToKeep, uint32_t length) : MemInputBuf(dataToKeep, length, "MemInputBuf", kNoErr) {}
 
-MemInputBuf::MemInputBuf(OrNull<const void*> dataToKeep, uint32_t length, const char* name, MgErr error)
-    : m_name(name), m_error(error), m_start(static_cast<const uint8_t*>(dataToKeep))
+MemInputBuf::MemInputBuf(OrNull<const void*> dataToKeep, uint32_t length, const char* nameToKeep, MgErr error)
+    : m_name(nameToKeep), m_error(error), m_start(static_cast<const uint8_t*>(dataToKeep))
 {
     m_next = m_start;
     m_end = dataToKeep ? EndOf(m_start, length) : m_start;

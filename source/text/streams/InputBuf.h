@@ -28,7 +28,7 @@ public:
     uint32_t GetSize() override { return m_error ? 0 : GetBytesRead() + Left(); }
 
 protected:
-    MemInputBuf(OrNull<const void*> dataToKeep, uint32_t length, const char* name, MgErr error);
+    MemInputBuf(OrNull<const void*> dataToKeep, uint32_t length, const char* nameToKeep, MgErr error);
 
 private:
     const char* m_name;

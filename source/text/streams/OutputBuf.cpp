@@ -39,8 +39,8 @@ uint8_t* StaticOutputBuf::GetDataPointer(uint32_t n, MgErr& err)
 
 HandleOutputBuf::HandleOutputBuf(uint32_t capacity) : HandleOutputBuf(nullptr, capacity, 0, "HandleOutputBuf") {}
 
-HandleOutputBuf::HandleOutputBuf(OrNull<UHandle> handleGivenAway, uint32_t capacity, uint32_t headerSize, const char* name)
-    : m_name(name), m_header(headerSize), m_handle(handleGivenAway)
+HandleOutputBuf::HandleOutputBuf(OrNull<UHandle> handleGivenAway, uint32_t capacity, uint32_t headerSize, const char* nameToKeep)
+    : m_name(nameToKeep), m_header(headerSize), m_handle(handleGivenAway)
 {
     Resize(capacity);
 }

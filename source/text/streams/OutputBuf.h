@@ -55,7 +55,7 @@ public:
 
 protected:
     // Behind a header of the handle. Takes the handle over; null makes a new one.
-    HandleOutputBuf(OrNull<UHandle> handleGivenAway, uint32_t capacity, uint32_t headerSize, const char* name);
+    HandleOutputBuf(OrNull<UHandle> handleGivenAway, uint32_t capacity, uint32_t headerSize, const char* nameToKeep);
 
 private:
     void Resize(uint64_t capacity);

@@ -3,16 +3,19 @@
 #pragma once
 #include "core/Types.h"
 
+// A byte's value, 0 to 255, or -1 at a text's end.
+using ByteOrEnd = int32_t;
+
 extern "C" {
 
 // Each takes the unsigned byte value. The tests give non-zero for yes.
-int32_t IsDigit(int32_t c);
-int32_t IsAlpha(int32_t c);
-int32_t IsPunct(int32_t c);
-int32_t IsLower(int32_t c);
-int32_t IsUpper(int32_t c);
-int32_t ToLower(int32_t c);
-int32_t ToUpper(int32_t c);
+int32_t IsDigit(ByteOrEnd c);
+int32_t IsAlpha(ByteOrEnd c);
+int32_t IsPunct(ByteOrEnd c);
+int32_t IsLower(ByteOrEnd c);
+int32_t IsUpper(ByteOrEnd c);
+int32_t ToLower(ByteOrEnd c);
+int32_t ToUpper(ByteOrEnd c);
 
 extern const char gHexChar[17];
 inline char HexChar(uint32_t digit) { return gHexChar[digit & 15]; }  // of the low four bits

@@ -28,7 +28,7 @@ struct FormatSpec {
     bool significantDigits = false;  // the precision follows _ instead of .
     uint8_t pad = ' ';               // '0' with flag 0
     int32_t precision = -1;          // -1: none
-    int32_t width = 0;
+    int32_t width = 0;  // 0: none
     bool engineering = false;        // flag ^
     bool plus = false;               // flag +
     int32_t embeddedLength = 0;      // of the text between < and >
@@ -166,7 +166,7 @@ public:
     bool GetFieldStartEnd(const JQSubString& text, int32_t positionOrNone, int32_t* start, int32_t* end, int32_t* piece);
 
 protected:
-    TimeFormatParser(const JQSubString& format, FormatText text, const LetterSet& codes) : m_codes(codes)
+    TimeFormatParser(const JQSubString& format, FormatText text, const LetterSet& codesToKeep) : m_codes(codesToKeep)
     {
         SetFormat(format, text);
     }
@@ -204,5 +204,5 @@ private:
 // Without a parser the text is the format of an absolute time. Otherwise the parser stands on the conversion. A
 // relative time without a format of its own gets the units that the text has, which is about to be read, or those
 // that the value needs when the text is empty.
-extern "C" [[nodiscard]] MgErr GetExpandedTimeFormat(OrNull<const FormatStringParser*> parser, const JQSubString& text, LStrHandle* format,
-                                                     double value);
+extern "C" [[nodiscard]] MgErr GetExpandedTimeFormat(OrNull<const FormatStringParser*> parser, const JQSubString& textOrNone, LStrHandle* format,
+                                                     double value);  // the parser stands on a T or t; without one the text is the format

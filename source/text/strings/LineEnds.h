@@ -8,5 +8,5 @@ uint32_t ConvertLineEnds(uint8_t* text, uint32_t length);
 // From this byte offset to the end of the handle's bytes.
 // The count of a long string is the caller's to set again. With wide set the characters have 16 bits.
 // A null handle is reported and has nothing to convert.
-[[nodiscard]] MgErr StrHConvertToNative(void* handle, int32_t offset, Bool32 wide);
-[[nodiscard]] MgErr StrHConvertFromNative(void* handle, int32_t offset, Bool32 wide);
+[[nodiscard]] MgErr StrHConvertToNative(void* handle, int32_t offset, Bool32 wide);  // handle: a UHandle
+[[nodiscard]] MgErr StrHConvertFromNative(void* handle, int32_t offset, Bool32 wide);  // handle: a UHandle

@@ -516,9 +516,9 @@ bool IsEscapeDigit(uint8_t c) { return (c >= '0' && c <= '9') || (c >= 'A' && c 
 
 }  // namespace
 
-int32_t SPrintfv(OrNull<void*> to, int32_t sizeOrAny, const void* format, int32_t formatLength, va_list args)
+int32_t SPrintfv(OrNull<void*> to, int32_t capacityOrAny, const void* format, int32_t formatLength, va_list args)
 {
-    return Formatter(to, sizeOrAny, format, formatLength, args).Run();
+    return Formatter(to, capacityOrAny, format, formatLength, args).Run();
 }
 
 int32_t SPrintf(OrNull<char*> to, const char* format, ...)

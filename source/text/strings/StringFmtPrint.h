@@ -30,7 +30,7 @@ constexpr int32_t kNoPrintLimit = -1;
 
 extern "C" {
 // At most size bytes, without a terminator; their number. A null buffer only measures the whole text.
-int32_t SPrintfv(OrNull<void*> to, int32_t sizeOrAny, const void* format, int32_t formatLength, va_list args);
+int32_t SPrintfv(OrNull<void*> to, int32_t capacityOrAny, const void* format, int32_t formatLength, va_list args);  // kNoPrintLimit: any
 
 // These put a terminator behind the text, and give its length; a null buffer only measures.
 int32_t SPrintf(OrNull<char*> to, const char* format, ...);  // to has the room
@@ -46,7 +46,7 @@ char** HPrintf(OrNull<char**> h, const char* format, ...);
 MgErr StdAppendPrintf(std::string* s, const char* format, ...);
 
 // The next byte of a format: an escape counts as the byte it stands for. cursor is before end.
-uint8_t ParseEscapeChar(const uint8_t** cursor, const uint8_t* end);
+uint8_t ParseEscapeChar(const uint8_t** cursor, const uint8_t* end);  // *cursor is before end
 // Behind a percent sign: 1 when a decimal point is set there, which is then passed over.
 int32_t ParseDecimalSeparatorCode(const uint8_t** cursor, const uint8_t* end, uint8_t* decimalPoint);
 

@@ -94,4 +94,4 @@ private:
 };
 
 // At most size characters and a terminator, so to has size + 1 bytes; the length.
-int32_t FormatIntoBuffer(char* to, int32_t maxLength, const char* format, va_list args);
+int32_t FormatIntoBuffer(char* to, int32_t maxLength, const char* format, va_list args);  // to has a byte more

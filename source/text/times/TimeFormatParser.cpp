@@ -200,7 +200,7 @@ static MgErr DefaultAbsTimeFormat(int32_t precision, JQSubString* format)
     return Printf(format, "%%.%dX %%x", precision);
 }
 
-MgErr GetExpandedTimeFormat(OrNull<const FormatStringParser*> parser, const JQSubString& text, LStrHandle* format, double value)
+MgErr GetExpandedTimeFormat(OrNull<const FormatStringParser*> parser, const JQSubString& textOrNone, LStrHandle* format, double value)
 {
     if (!format) {
         DBG_REPORT(kDWarnInternal, "Bad arg");
@@ -208,7 +208,7 @@ MgErr GetExpandedTimeFormat(OrNull<const FormatStringParser*> parser, const JQSu
     }
     const uint8_t conversion = parser ? parser->GetSpec().conversion : 'T';
     const int32_t precision = parser ? parser->GetPrecision() : DefaultPrecision('T');
-    const JQSubString given = parser ? parser->GetEmbedded() : text;
+    const JQSubString given = parser ? parser->GetEmbedded() : textOrNone;
     JQLocalString standard, expanded;
     MgErr err = kNoErr;
     if (conversion == 'T') {
@@ -217,7 +217,7 @@ MgErr GetExpandedTimeFormat(OrNull<const FormatStringParser*> parser, const JQSu
         if (!err)
             err = ExpandAbsTimeFormat(given.length ? given : standard, &expanded);
     } else if (conversion == 't')
-        err = given.length ? expanded.Set(given) : DefaultRelTimeFormat(text, value, precision, &expanded);
+        err = given.length ? expanded.Set(given) : DefaultRelTimeFormat(textOrNone, value, precision, &expanded);
     else {
         DBG_REPORT(kDWarnInternal, "Bad Arg/Unhandled Case");
         err = kArgErr;

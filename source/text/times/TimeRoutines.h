@@ -10,7 +10,7 @@ using TimeOrNumType = int16_t;
 constexpr TimeOrNumType kTimeStampCode = 84;
 
 // The time becomes the number, or the number the time.
-void ConvertTime(ATime128* time, TimeNumType numType, void* number, Bool32 toTime);
+void ConvertTime(ATime128* time, TimeNumType numType, void* number, Bool32 toTime);  // toTime: the number is read, else the time
 int32_t CmpTime(TimeOrNumType xType, const void* x, TimeOrNumType yType, const void* y);  // 1: x is later; -1: earlier
 void AddAbsTime(const ATime128* time, TimeNumType numType, OrNull<const void*> seconds, ATime128* sum);
 // Less a number of seconds: a time. Less another time: the seconds between them, as a double.

@@ -7,6 +7,9 @@
 #include <cstdint>
 #include <type_traits>
 
+// The bits above the binary point, which may lie outside the word: any number, also below 0.
+using FXPIntegerBits = int32_t;
+
 using FXPWordBits = int32_t;  // 1 to 64
 
 enum QuantizationMode : int32_t;
@@ -41,17 +44,17 @@ using FXPAssertFunction = void (*)(const char* file, uint32_t line, const char* 
 class FXP {
 public:
     // The value 0 in that format.
-    FXP(FXPWordBits wordLength, int32_t integerWordLength, bool isSigned);
+    FXP(FXPWordBits wordLength, FXPIntegerBits integerWordLength, bool isSigned);
     explicit FXP(int64_t value);
     // The word comes extended to 64 bits.
-    static constexpr FXP InitFromBits(uint64_t bits, FXPWordBits wordLength, int32_t integerWordLength, bool isSigned)
+    static constexpr FXP InitFromBits(uint64_t bits, FXPWordBits wordLength, FXPIntegerBits integerWordLength, bool isSigned)
     {
         const FXP value(bits, wordLength, integerWordLength, isSigned);
         if (!std::is_constant_evaluated())
             value.CheckRange();
         return value;
     }
-    static FXP InitSignedFromBits(uint64_t bits, FXPWordBits wordLength, int32_t integerWordLength)
+    static FXP InitSignedFromBits(uint64_t bits, FXPWordBits wordLength, FXPIntegerBits integerWordLength)
     {
         return InitFromBits(bits, wordLength, integerWordLength, true);
     }
@@ -59,7 +62,7 @@ public:
     static FXP InitFromFloat64(double value);
     static FXP PowerOfTwo(int32_t exponent) { return FXP(1, 1, exponent + 1, false); }
     // Source in another format, rounded once. Saturating keeps to a range within the format, when there is one.
-    static FXP ConvertFormat(const FXP& source, FXPWordBits wordLength, int32_t integerWordLength, bool isSigned, OverflowMode overflowMode,
+    static FXP ConvertFormat(const FXP& source, FXPWordBits wordLength, FXPIntegerBits integerWordLength, bool isSigned, OverflowMode overflowMode,
                              QuantizationMode quantizationMode, OrNull<const FXP*> rangeMin = nullptr, OrNull<const FXP*> rangeMax = nullptr,
                              OrNull<bool*> overflowed = nullptr);
 
@@ -103,7 +106,7 @@ public:
 
 private:
     friend FXP FXPQuantize(const FXP& source, int32_t lsbExponent, QuantizationMode mode);
-    constexpr FXP(uint64_t bits, FXPWordBits wordLength, int32_t integerWordLength, bool isSigned)
+    constexpr FXP(uint64_t bits, FXPWordBits wordLength, FXPIntegerBits integerWordLength, bool isSigned)
         : m_wl(wordLength), m_iwl(integerWordLength), m_signed(isSigned), m_bits(bits)
     {
     }
@@ -148,4 +151,4 @@ struct FXPEncoding {
 FXPEncoding FXPEncodingForRange(const FXP& min, const FXP& max, const FXP& delta);
 
 // How many decimal digits show every value of a format exactly.
-int32_t FXPDecimalDigitsForAutoPrecision(FXPWordBits wordLength, int32_t integerWordLength);
+int32_t FXPDecimalDigitsForAutoPrecision(FXPWordBits wordLength, FXPIntegerBits integerWordLength);

@@ -290,7 +290,7 @@ int32_t DigitOf(char c) { return IsDigit(c) ? c - '0' : (c | 0x20) >= 'a' && (c 
 
 }  // namespace
 
-FXP FXPFromDecimalText(std::string_view text, int32_t fractionBits, size_t* used)
+FXP FXPFromDecimalText(std::string_view text, int32_t fractionBitsOrAuto, size_t* used)
 {
     Scanner scanner(text);
     double special = 0;
@@ -308,7 +308,7 @@ FXP FXPFromDecimalText(std::string_view text, int32_t fractionBits, size_t* used
         return FXP::InitFromFloat64(isNegative ? -HUGE_VAL : HUGE_VAL);
     for (int32_t i = 0; i < number.power; i++)
         number.digits.MultiplyBy(10);
-    return Fit(number.digits, number.power < 0 ? DivideByPowerOfTen(number, fractionBits) : 0, isNegative);
+    return Fit(number.digits, number.power < 0 ? DivideByPowerOfTen(number, fractionBitsOrAuto) : 0, isNegative);
 }
 
 FXP FXPFromRadixText(std::string_view text, int32_t bitsPerDigit, bool isSigned, size_t* used)

@@ -18,5 +18,5 @@ std::string FXPToHexText(const FXP& value);
 
 // Read as much as fits; *used is its length. Numbers of thousands of digits are read in part.
 // Rounds to so many bits behind the point, or significant bits below 1; below 0: as many as the digits tell apart.
-FXP FXPFromDecimalText(std::string_view text, int32_t fractionBits, size_t* used);
+FXP FXPFromDecimalText(std::string_view text, int32_t fractionBitsOrAuto, size_t* used);
 FXP FXPFromRadixText(std::string_view text, int32_t bitsPerDigit, bool isSigned, size_t* used);  // 1, 3 or 4 bits

@@ -9,12 +9,12 @@ static constexpr int32_t kRefUserDefinedTagClass = 2000;
 
 int32_t DAZuKind(const FlatTD& refnum) { return refnum.TypeCode() == kTCRefnum ? refnum.U16(4) : int32_t(kRefNone); }
 
-bool IsUserDefinedIdentity(int32_t refnumKind)
+bool IsUserDefinedIdentity(FlatRefnumKind refnumKind)
 {
     return refnumKind == kRefUserDefined || refnumKind == kRefUserDefinedTag || refnumKind == kRefUserDefinedTagFlatten || refnumKind == kRefUserDefinedTagClass;
 }
 
-bool IsContainerIdentity(int32_t refnumKind)
+bool IsContainerIdentity(FlatRefnumKind refnumKind)
 {
     switch (refnumKind) {
     case kRefDataLog: case kRefNotifier: case kRefQueue: case kRefUserEvent: case kRefDataValue: case kRefFIFO:

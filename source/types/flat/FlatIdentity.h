@@ -3,6 +3,9 @@
 #pragma once
 #include "types/flat/FlatWalk.h"
 
+// A RefnumKind, or whatever else a record has in its place.
+using FlatRefnumKind = int32_t;
+
 // The flags of a refnum to the application's own objects.
 constexpr uint16_t kFlatStrict = 0x1;         // a type follows
 constexpr uint16_t kFlatExternalClass = 0x2;  // and the name of a class from outside
@@ -19,8 +22,8 @@ constexpr bool HasTagClassName(uint32_t version) { return version > kLastWithout
 constexpr bool HasFlatJQObjFlags(uint32_t version) { return version > kLastWithoutJQObjFlags; }
 
 int32_t DAZuKind(const FlatTD& refnum);       // kRefNone for other types
-bool IsUserDefinedIdentity(int32_t refnumKind);  // it has two names, the second of which is the class's
-bool IsContainerIdentity(int32_t refnumKind);  // it may have a type, and nothing else
+bool IsUserDefinedIdentity(FlatRefnumKind refnumKind);  // it has two names, the second of which is the class's
+bool IsContainerIdentity(FlatRefnumKind refnumKind);  // it may have a type, and nothing else
 bool IsSpecialPathRefnum(const FlatTD& record);  // a user-defined refnum, in typedefs or not
 
 // To a record's label.

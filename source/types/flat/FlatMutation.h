@@ -10,7 +10,7 @@ constexpr uint32_t kLastTagWithoutKind = 0x06006011;
 
 // Appends the record in the layout of that version to an empty block. kArgErr: a damaged record, one that would become
 // too long, or one that is not of its version.
-[[nodiscard]] MgErr TypeMutationCoreBefore80(const FlatTD& old, uint32_t version, std::vector<uint8_t>* converted);
+[[nodiscard]] MgErr TypeMutationCoreBefore80(const FlatTD& old, uint32_t version, std::vector<uint8_t>* converted);  // converted: empty
 
 // Clears the unused byte behind a record's label; others' labels stay. True when it had another value.
 bool SetPadBytesToNULL(uint8_t* record, uint32_t size, uint32_t version);

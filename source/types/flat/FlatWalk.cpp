@@ -95,9 +95,9 @@ FlatTD SkipTypedefs(FlatTD record)
     return record;
 }
 
-const uint8_t* NthTD(const FlatTD& record, int32_t indexOrCount)
+const uint8_t* NthTD(const FlatTD& containerRecord, int32_t indexOrCount)
 {
-    const FlatTD container = SkipTypedefs(record);
+    const FlatTD container = SkipTypedefs(containerRecord);
     FlatFields fields(container);
     int32_t count = fields.U16();
     switch (container.TypeCode()) {

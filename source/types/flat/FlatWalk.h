@@ -39,10 +39,10 @@ public:
     // Offsets count from the record's start. What lies outside is 0 or null.
     bool Has(uint32_t offset, uint32_t count) const { return offset <= m_size && count <= m_size - offset; }
     uint8_t U8(uint32_t offset) const { return Has(offset, 1) ? m_start[offset] : 0; }
-    uint16_t U16(uint32_t offset) const;
-    uint32_t U32(uint32_t offset) const;
-    ConstPStr PStr(uint32_t offset) const;
-    FlatTD Part(uint32_t offset) const;  // the record there
+    uint16_t U16(uint32_t offset) const;  // 0 outside
+    uint32_t U32(uint32_t offset) const;  // 0 outside
+    ConstPStr PStr(uint32_t offset) const;  // null outside
+    FlatTD Part(uint32_t offset) const;  // the record there; null outside
 
     // Without the bytes from there on, such as a label.
     FlatTD CutAt(uint32_t offset) const;
@@ -90,7 +90,7 @@ FlatTD SkipTypedefs(FlatTD record);
 
 // The element of a cluster, a function or a repeated block; for the number of elements, where the last one ends. Null,
 // reported, for others.
-const uint8_t* NthTD(const FlatTD& record, int32_t indexOrCount);
+const uint8_t* NthTD(const FlatTD& containerRecord, int32_t indexOrCount);
 
 // The label; null without one. versionOrOwn is the record's.
 ConstPStr TDNameLocation(const FlatTD& record, uint32_t versionOrOwn = gJQAPIVersion);

@@ -179,7 +179,7 @@ static int32_t FindPlaceOfClone(const KQNameMapList& map, KQNameMap place, int32
 }
 
 void UnpatchCloneName(Gexon* original, int32_t cloneNumber, const LinkIdentity& caller, int32_t callerCloneNumberOrNone, CallPlace node,
-                      OrNull<Gexon*> cacheClone, bool forget)
+                      OrNull<Gexon*> cloneGivenAway, bool forget)
 {
     if (node == 0)
         DBG_REPORT(kDPrintf, "why is this called with NULL?");
@@ -195,8 +195,8 @@ void UnpatchCloneName(Gexon* original, int32_t cloneNumber, const LinkIdentity& 
     if (!place->patched)
         DBG_REPORT(kDWarn, "UnpatchCloneName: not patched");
     place->patched = false;
-    if (cacheClone)
-        KeepClone(place, cacheClone);
+    if (cloneGivenAway)
+        KeepClone(place, cloneGivenAway);
     else if (node <= 0 || forget)
         ForgetPlace(original, map, index);
 }

@@ -36,7 +36,7 @@ Gexon* NewCloneKQ(Gexon* original, const LinkIdentity& caller, int32_t callerClo
 // The place uses its clone no more. cacheClone is kept for it, and belongs to the name map from now on; null: the caller
 // disposes of the clone. A place without clone is forgotten if it was only for a while, or with forget.
 void UnpatchCloneName(Gexon* original, int32_t cloneNumber, const LinkIdentity& caller, int32_t callerCloneNumberOrNone, CallPlace node,
-                      OrNull<Gexon*> cacheClone, bool forget);
+                      OrNull<Gexon*> cloneGivenAway, bool forget);
 void PurgeNameMap(Gexon* original, bool onlyClones);  // forgets places that use no clone, or only what is kept for them
 void ForgetNameMap(Gexon* original);                  // the end of it
 

@@ -43,10 +43,10 @@ int32_t DataSpaceLinkRef::RemoveRef(int32_t offset)
     return 1;
 }
 
-MgErr DataSpaceLinkRef::MergeRef(LinkRef* other)
+MgErr DataSpaceLinkRef::MergeRef(LinkRef* otherGivenAway)
 {
-    const GenericList<int32_t> offsets = static_cast<DataSpaceLinkRef*>(other)->m_offsets;
-    if (const MgErr err = LinkRef::MergeRef(other))  // it gives its places back first, with the clones that it has there
+    const GenericList<int32_t> offsets = static_cast<DataSpaceLinkRef*>(otherGivenAway)->m_offsets;
+    if (const MgErr err = LinkRef::MergeRef(otherGivenAway))  // it gives its places back first, with the clones that it has there
         return err;
     for (int32_t offset : offsets)
         InsertOffset(offset);
@@ -60,7 +60,7 @@ void DataSpaceLinkRef::CopyPlace(DataSpace* dataSpace, int32_t offset)
         *DSDatum<void*>(dataSpace->Header(), offset) = *DSDatum<void*>(m_refer->GetDS()->Header(), offset);
 }
 
-MgErr DataSpaceLinkRef::RepatchOffsets(OrNull<DataSpace*> dataSpace)
+MgErr DataSpaceLinkRef::RepatchOffsets(DataSpace* dataSpace)
 {
     MgErr err = kNoErr;
     for (int32_t offset : m_offsets)

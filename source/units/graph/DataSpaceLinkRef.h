@@ -14,14 +14,14 @@ public:
     LinkObj* GetRefee() const override { return m_refee; }
     bool DoesBadRefeeCauseBadRefer() const override { return false; }
     MgErr RefeeChanged() override { return kNoErr; }
-    MgErr MergeRef(LinkRef* other) override;
+    MgErr MergeRef(LinkRef* otherGivenAway) override;
 
     GenericList<int32_t>& GetOffsets() { return m_offsets; }
     // Writes the refee there, too. Its index when it was there already, which is reported, else a negative number.
     virtual int32_t InsertOffset(int32_t offset);
     // 1: it was the last one, and the reference has removed itself.
     virtual int32_t RemoveRef(int32_t offset);
-    virtual MgErr RepatchOffsets(OrNull<DataSpace*> dataSpace);  // all of them, into a new data space
+    virtual MgErr RepatchOffsets(DataSpace* dataSpace);  // all of them, into a new data space
     // A locked data space stays as it is; a place outside of it is reported.
     virtual MgErr PatchOffset(DataSpace* dataSpace, LinkObj* refee, int32_t offset) = 0;
     virtual MgErr UnPatchOffset(DataSpace* dataSpace, int32_t offset) = 0;

@@ -199,11 +199,11 @@ template <class Tell> void KQLinkObj::TellImplied(Tell tellObject)
             DBG_REPORT(kDWarn, "how did a NULL apiObj get in here?");
 }
 
-int32_t KQLinkObj::BroadcastNeedsRemoveMark(OrNull<std::set<JQContext*>*> contexts, LinkObjFlags mark)
+int32_t KQLinkObj::BroadcastNeedsRemoveMark(OrNull<std::set<JQContext*>*> contexts, LinkObjFlags markOrNone)
 {
-    if (DownLoadableLinkObj::BroadcastNeedsRemoveMark(contexts, mark))
+    if (DownLoadableLinkObj::BroadcastNeedsRemoveMark(contexts, markOrNone))
         return 1;
-    TellImplied([&](LinkObj* object) { object->BroadcastNeedsRemoveMark(contexts, mark); });
+    TellImplied([&](LinkObj* object) { object->BroadcastNeedsRemoveMark(contexts, markOrNone); });
     return 0;
 }
 

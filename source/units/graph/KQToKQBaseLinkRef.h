@@ -45,8 +45,8 @@ public:
     void UpdateNameCore(const LinkIdentity& newIdentity, LinkObj::ReferAction action) override;
 
 protected:
-    KQToKQBaseLinkRef(const LinkIdentity& refee, KQLinkObj* refer, const TDR& type, const KQLinkRefInfo& info)
-        : KQToXLinkRef(refee, refer), m_refer(refer), m_type(type), m_info(info), m_compiledFor(type), m_hadAccess(HasAccess())
+    KQToKQBaseLinkRef(const LinkIdentity& refee, KQLinkObj* refer, const TDR& typeOrNone, const KQLinkRefInfo& info)
+        : KQToXLinkRef(refee, refer), m_refer(refer), m_type(typeOrNone), m_info(info), m_compiledFor(typeOrNone), m_hadAccess(HasAccess())
     {
     }
     // Which differences between descriptors count, as CmpTD takes them.

@@ -47,8 +47,8 @@ class KQToStaticKQLinkRef final : public LinkRefKindTo<KQToKQBaseLinkRef, kStati
 public:
     enum StaticFlags : uint32_t { kOnlyNamed = 0, kCalls = 0x10000000, kNoSearch = 0x40000000 };
 
-    KQToStaticKQLinkRef(const LinkIdentity& refee, KQLinkObj* refer, const TDR& type, const KQLinkRefInfo& info, StaticFlags flags)
-        : LinkRefKindTo(refee, refer, type, info), m_staticFlags(flags)
+    KQToStaticKQLinkRef(const LinkIdentity& refee, KQLinkObj* refer, const TDR& typeOrNone, const KQLinkRefInfo& info, StaticFlags flags)
+        : LinkRefKindTo(refee, refer, typeOrNone, info), m_staticFlags(flags)
     {
     }
 

@@ -111,19 +111,19 @@ static bool IsEmbeddedKQFile(int32_t refnum)
            ReadBE32(*header + 8) & kEmbeddedFlag;
 }
 
-bool IsEmbeddedKQInSource(int32_t refnum, ConstPStr nameOrNone, bool inArchive)
+bool IsEmbeddedKQInSource(int32_t resFile, ConstPStr nameOrNone, bool inArchive)
 {
     if (!inArchive)
-        return IsEmbeddedKQFile(refnum);
+        return IsEmbeddedKQFile(resFile);
     constexpr uint32_t kLastVersionWithoutFlag = 0x08006085, kEntryIsEmbedded = 0x80;
     IJQArchive& archives = Component<IJQArchive>::Get();
-    const ADEntry* entry = archives.GetADEntryForName(refnum, nameOrNone);
+    const ADEntry* entry = archives.GetADEntryForName(resFile, nameOrNone);
     if (!entry)
         return false;
     if (entry->version > kLastVersionWithoutFlag)
         return entry->flags & kEntryIsEmbedded;
     int32_t file = 0;
-    if (archives.ArchiveExtractResource(refnum, entry->id, nullptr, &file))
+    if (archives.ArchiveExtractResource(resFile, entry->id, nullptr, &file))
         return false;
     const bool embedded = IsEmbeddedKQFile(file);
     RCloseFile(file);

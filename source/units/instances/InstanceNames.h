@@ -24,7 +24,7 @@ LinkIdentity ComputeInstanceIdentity(const LinkIdentity& owner, const std::strin
 [[nodiscard]] MgErr NormalizeInstanceIdentityForFile(LinkIdentity* identityInOut);
 
 // What a unit's file, or the directory of its archive, says.
-bool IsEmbeddedKQInSource(int32_t refnum, ConstPStr nameOrNone, bool inArchive);
+bool IsEmbeddedKQInSource(int32_t resFile, ConstPStr nameOrNone, bool inArchive);
 
 // The name that older files give an instance: "Instance", its number, and another name in one text. A name is cut at 228
 // bytes. Reading answers false for other texts; its outputs may be null.

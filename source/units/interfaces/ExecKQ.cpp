@@ -42,7 +42,7 @@ class ExecKQ final : public IExecKQ {
         const Gexon* const unit = original ? original : FindKQByIdentity(identity);
         return unit && bool(unit->m_flags3 & kKQLeaving);
     }
-    Gexon* FindFromServerKQID(int32_t serverKQID, OrNull<JQContext*> context) override { return FindKQFromServerKQID(serverKQID, context); }
+    Gexon* FindFromServerKQID(int32_t serverKQIDOrNone, OrNull<JQContext*> context) override { return FindKQFromServerKQID(serverKQIDOrNone, context); }
     uint32_t GetServerKQID(const Gexon* unit) override { return unit->m_serverKQID.PublishedId(); }
 
     KQTypes KQType(const Gexon* unit) override { return unit->Kind(); }

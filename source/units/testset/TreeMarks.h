@@ -8,7 +8,7 @@ class LinkObj;
 // Sets the bits on whatever the unit refers to, directly or not, and on itself; units inside others' files and clones are
 // walked through, but get none. Gives the number of those marked.
 struct TreeMarking {
-    uint64_t bits = 0;
+    uint64_t bits = 0;  // LinkObjFlags
     bool sameContextOnly = false;
     bool passesPolymorphicUnits = true;
     bool (*filter)(LinkObj*) = nullptr;  // null: all

@@ -25,7 +25,7 @@ void dynamic::ObjectURLText(const IObject& object, LStrHandle* text, JQStatus& s
         fq::hyx::jq::WideStringToLStr(reachable->text(), text);
 }
 
-void fq_variable_dynamic_SplitURL(OrNull<const char*> address, LStrHandle* scheme, LStrHandle* host, LStrHandle* port, LStrArrayHandle* path)
+void fq_variable_dynamic_SplitURL(const char* address, LStrHandle* scheme, LStrHandle* host, LStrHandle* port, LStrArrayHandle* path)
 {
     const MgErr err = CodeOf([&] {
         JQStatus status;
@@ -50,15 +50,15 @@ void fq_variable_dynamic_SplitURL(OrNull<const char*> address, LStrHandle* schem
 
 static std::string Escaped(const char* text) { return URLEscape(WString(text)); }
 
-void fq_variable_dynamic_JoinURL(OrNull<const char*> scheme, OrNull<const char*> host, OrNull<const char*> port, OrNull<const LStrArrayHandle*> path,
+void fq_variable_dynamic_JoinURL(OrNull<const char*> schemeOrNone, OrNull<const char*> hostOrNone, OrNull<const char*> portOrNone, OrNull<const LStrArrayHandle*> path,
                                  LStrHandle* address)
 {
     (void)CodeOf([&] {
         std::string text;
-        if (scheme && *scheme)
-            text += Escaped(scheme) + ":";
-        if (host && *host)
-            text += "//" + Escaped(host) + (port && *port ? ":" + Escaped(port) : "");
+        if (schemeOrNone && *schemeOrNone)
+            text += Escaped(schemeOrNone) + ":";
+        if (hostOrNone && *hostOrNone)
+            text += "//" + Escaped(hostOrNone) + (portOrNone && *portOrNone ? ":" + Escaped(portOrNone) : "");
         for (int32_t i = 0; path && *path && i < (**path)->count; i++)
             text += "/" + URLEscape(fq::hyx::jq::WideStringFromLStr((**path)->elements[i]));
         StdStringToLStr(text, address);

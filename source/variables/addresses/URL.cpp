@@ -148,13 +148,13 @@ std::unique_ptr<URL> createURL(const std::string& text, JQStatus& status, OrNull
     return TakeURL(wide, status, defaultScheme ? WString(defaultScheme).c_str() : nullptr);
 }
 
-std::unique_ptr<URL> buildURL(const WString& schemeOrNone, const WString& hostOrNone, const WString& portOrNone, const std::vector<WString>& segments,
+std::unique_ptr<URL> buildURL(const WString& schemeOrNone, const WString& hostOrNone, const WString& portOrNone, const std::vector<WString>& segmentsOrNone,
                               JQStatus& status)
 {
     std::string text = schemeOrNone.empty() ? "" : URLEscape(schemeOrNone) + ':';
     if (!hostOrNone.empty() || !portOrNone.empty())
         text += "//" + (hostOrNone.empty() ? "localhost" : URLEscape(hostOrNone)) + (portOrNone.empty() ? "" : ':' + URLEscape(portOrNone));
-    for (const WString& segment : segments)
+    for (const WString& segment : segmentsOrNone)
         text += '/' + URLEscape(segment);
     return createURL(text, status);
 }

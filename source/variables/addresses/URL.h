@@ -149,7 +149,7 @@ public:
 std::unique_ptr<URL> createURL(const hyx::WString& text, JQStatus& status, OrNull<const char16_t*> defaultScheme = nullptr);
 std::unique_ptr<URL> createURL(const std::string& text, JQStatus& status, OrNull<const char*> defaultScheme = nullptr);
 std::unique_ptr<URL> buildURL(const hyx::WString& schemeOrNone, const hyx::WString& hostOrNone, const hyx::WString& portOrNone,
-                              const std::vector<hyx::WString>& segments, JQStatus& status);
+                              const std::vector<hyx::WString>& segmentsOrNone, JQStatus& status);
 std::unique_ptr<URL> createURLFromKavlo(const hyx::KavloURL& address, JQStatus& status, const char16_t* scheme);
 std::unique_ptr<URL> createURLFromKavloText(const std::string& text, JQStatus& status, const char16_t* scheme);  // exception::SyntaxError
 

@@ -36,7 +36,7 @@ public:
     virtual int32_t Write(const void* data, int32_t size, int32_t timeoutMs) = 0;
     virtual int32_t GetStatus() = 0;
     virtual ~IFQAsyncSocket() = default;
-    virtual int32_t SetStatus(int32_t status) = 0;
+    virtual int32_t SetStatus(int32_t status) = 0;  // any number: GetStatus gives it back
 };
 
 // An address where nobody is: its data are always about to come.
@@ -58,7 +58,7 @@ public:
     int32_t Read(void* buffer, int32_t size, int32_t* count) override;
     int32_t Write(const void* data, int32_t size, int32_t timeoutMs) override;
     int32_t GetStatus() override { return m_status; }
-    int32_t SetStatus(int32_t status) override { return m_status = status, 0; }
+    int32_t SetStatus(int32_t status) override { return m_status = status, 0; }  // any number
 
     enum News : uint32_t { kConnectedNews, kDataNews, kBrokenNews, kDemonstrationNews };  // broken: there is no use in waiting for data
     // On the main loop

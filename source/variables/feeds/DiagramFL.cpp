@@ -215,13 +215,13 @@ void DiagramFL::End(FeedLock& lock, MgErr result, bool timedOut)
         lock.WakeAfterwards(clump);
 }
 
-MgErr DiagramFL::WaitFor(WaitingFor what, int32_t timeoutMs)
+MgErr DiagramFL::WaitFor(WaitingFor what, int32_t timeoutMsOrNoLimit)
 {
     if (!m_wait.IsUnderWay())
         if (const MgErr err = m_wait.Begin(m_refnum, m_block->clump))
             return err == kElementResetErr ? kNetTimeoutErr : err;
     m_waitingFor = what;
-    m_wait.SetTime(timeoutMs);
+    m_wait.SetTime(timeoutMsOrNoLimit);
     return kInProgressErr;
 }
 
@@ -615,7 +615,7 @@ int32_t DiagramFL::OnStatusUpdated(FeedContext context, FeedStatus status, FeedR
     return OnStatusUpdated2(context, status, code, text.c_str());
 }
 
-int32_t DiagramFL::OnStatusUpdated2(FeedContext, FeedStatus status, FeedResult code, OrNull<const char*> message)
+int32_t DiagramFL::OnStatusUpdated2(FeedContext, FeedStatus status, FeedResult code, OrNull<const char*> messageOrNone)
 {
     if (!IsLive())
         return 0;
@@ -635,7 +635,7 @@ int32_t DiagramFL::OnStatusUpdated2(FeedContext, FeedStatus status, FeedResult c
         if (isOver)
             EndDisconnect(lock, code < 0 ? FeedlinkHResultToMgErr(code) : kNoErr, false);
         break;
-    default: HearWhileWriting(lock, status, code, message ? message : ""); break;
+    default: HearWhileWriting(lock, status, code, messageOrNone ? messageOrNone : ""); break;
     }
     return 0;
 }
@@ -682,13 +682,13 @@ static bool FindNumber(const char* message, const char* before, uint32_t* number
     return digits && std::from_chars(digits, digits + std::strlen(digits), *number).ec == std::errc();
 }
 
-void DiagramFL::HearWhileWriting(FeedLock& lock, FeedStatus status, FeedResult code, const char* message)
+void DiagramFL::HearWhileWriting(FeedLock& lock, FeedStatus status, FeedResult code, const char* messageOrNone)
 {
     static constexpr const char* kSteps[] = {"Write ack: ", "Write begin: ", "Write end: "};  // in the order of the states
     if (status == kFLError || (status == kFLUnconnected && m_waitingFor != kWriteAck))
         return WriteIsOver(lock, code < 0 ? FeedlinkHResultToMgErr(code) : kConnClosedErr);
     uint32_t number = 0;
-    if (status != kFLConnected || !FindNumber(message, kSteps[m_waitingFor - kWriteAck], &number))
+    if (status != kFLConnected || !FindNumber(messageOrNone, kSteps[m_waitingFor - kWriteAck], &number))
         return;
     if (m_waitingFor == kWriteAck)
         m_writeId = number;

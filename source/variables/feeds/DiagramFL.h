@@ -47,13 +47,13 @@ public:
 
     // An operation, on the clump's thread and under the lock; nothing else may be in progress. kInProgressErr: the clump waits, and the
     // block isn't its own any more. A URL that isn't the feed's is connected to first; opening needs one.
-    MgErr Run(FeedLock& lock, Action action, DiagramFLParamBlock* block, OrNull<const std::string*> url = nullptr);
+    MgErr Run(FeedLock& lock, Action action, DiagramFLParamBlock* block, OrNull<const std::string*> url = nullptr);  // kOpen needs a URL
 
     // -- From the module
     uint32_t Release() override;
     int32_t OnDataUpdated(FeedContext context, OrNull<const IFlexData*> value) override;
     int32_t OnStatusUpdated(FeedContext context, FeedStatus status, FeedResult code, OrNull<const IFQStr*> message) override;
-    virtual int32_t OnStatusUpdated2(FeedContext context, FeedStatus status, FeedResult code, OrNull<const char*> message);
+    virtual int32_t OnStatusUpdated2(FeedContext context, FeedStatus status, FeedResult code, OrNull<const char*> messageOrNone);
 
     // -- On the main loop, without the lock
     static void HandleStartConnect(uint32_t refnum, FeedOperation operation);
@@ -103,7 +103,7 @@ private:
     MgErr Start(FeedLock& lock, OrNull<const std::string*> url);
     MgErr StartClose();
     void End(FeedLock& lock, MgErr result, bool timedOut = false);
-    MgErr WaitFor(WaitingFor what, int32_t timeoutMs);
+    MgErr WaitFor(WaitingFor what, int32_t timeoutMsOrNoLimit);
     int32_t TimeLimit() const;
 
     using StatusSource = int32_t (DiagramFL::*)(FeedLock& lock, Status* status);
@@ -122,7 +122,7 @@ private:
 
     void HearWhileConnecting(FeedLock& lock, FeedStatus status, FeedResult code);
     void HearWhileReading(FeedLock& lock, FeedStatus status);
-    void HearWhileWriting(FeedLock& lock, FeedStatus status, FeedResult code, const char* message);
+    void HearWhileWriting(FeedLock& lock, FeedStatus status, FeedResult code, const char* messageOrNone);
     void WriteIsOver(FeedLock& lock, MgErr result);
     void WriteTimeOut(FeedLock& lock);
 

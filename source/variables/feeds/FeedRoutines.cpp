@@ -157,11 +157,11 @@ MgErr RTFeedlinkRefOpen(OrNull<uint32_t*> refnum, const void* name, FeedNameKind
     return RunOperation(block->refnum, DiagramFL::kOpen, block, &url, BusyOrFree);
 }
 
-MgErr RTFeedlinkRefClose(uint32_t refnum, int32_t timeoutMsOrDefault, DiagramFLParamBlock* block)
+MgErr RTFeedlinkRefClose(uint32_t refnum, int32_t timeoutMs, DiagramFLParamBlock* block)
 {
     if (!block)
         return kArgErr;
-    Prepare(block, timeoutMsOrDefault, 0);
+    Prepare(block, timeoutMs, 0);
     block->refnum = refnum;
     return RunOperation(refnum, DiagramFL::kClose, block, nullptr, BusyOrFree);
 }

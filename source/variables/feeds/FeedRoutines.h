@@ -16,14 +16,14 @@ extern "C" {
 
 // kBadAddressErr: no name. kNetTimeoutErr: a time-out of 0. kNoFeedModuleErr. The mode says whether the feed is read, written, or both.
 MgErr RTFeedlinkRefOpen(OrNull<uint32_t*> refnum, const void* name, FeedNameKind kind, FeedMode mode, int32_t timeoutMs,
-                        DiagramFLParamBlock* block);
-MgErr RTFeedlinkRefClose(uint32_t refnum, int32_t timeoutMsOrDefault, DiagramFLParamBlock* block);
-MgErr RTFeedlinkRefRead(const void* nameOrRef, FeedNameKind kind, int32_t timeoutMs, Bool32 waitForNew, DiagramFLParamBlock* block);
-MgErr RTFeedlinkRefWrite(const void* nameOrRef, FeedNameKind kind, int32_t timeoutMsOrDefault, DiagramFLParamBlock* block);
+                        DiagramFLParamBlock* block);  // kind: not kFeedRefnum; timeoutMs: not 0
+MgErr RTFeedlinkRefClose(uint32_t refnum, int32_t timeoutMs, DiagramFLParamBlock* block);
+MgErr RTFeedlinkRefRead(const void* nameOrRef, FeedNameKind kind, int32_t timeoutMs, Bool32 waitForNew, DiagramFLParamBlock* block);  // a first value is waited for also with 0
+MgErr RTFeedlinkRefWrite(const void* nameOrRef, FeedNameKind kind, int32_t timeoutMsOrDefault, DiagramFLParamBlock* block);  // 0: the default
 
 // 0: status and error; 1: the URL's handle; 2 and 3: the most bytes and packets that are kept, which alone can be set, from 1 on; 4 and
 // 5: which part of them is in use. Null instead of a value: kNoErr.
 MgErr FeedlinkGetProperty(uint32_t refnum, FeedPropertyNumber property, OrNull<void*> value);
-MgErr FeedlinkSetProperty(uint32_t refnum, FeedPropertyNumber property, OrNull<const void*> value);
+MgErr FeedlinkSetProperty(uint32_t refnum, FeedPropertyNumber property, OrNull<const void*> value);  // property: 2 or 3
 
 }

@@ -30,7 +30,7 @@ public:
     void GetFaultConfig(uint8_t*** list, JQStatus& status) override;
     void RefreshAutoPublished(JQStatus& status) override;
     void ClearForcing(JQStatus& status) override;
-    void SetFault(int32_t code, uint8_t flag, JQStatus& status) override;
+    void SetFault(int32_t code, uint8_t flag, JQStatus& status) override;  // flag: 0 or 1, for the module
     void ClearFault(int32_t code, JQStatus& status) override;
     void ClearAllFaults(JQStatus& status) override;
     void AddFaultConfig(IOFaultConfig config, JQStatus& status) override;

@@ -35,7 +35,7 @@ public:
     // finishSyncOpen tells. *deferredStatus: 1 for an error. The parameters come from the variable's configuration; -1 and 1
     // when there is none.
     int32_t open(const std::string& address, dynamic::AccessRights accessMode, NodeOption option1, ConnectionParameter parameterA,
-                 ConnectionParameter parameterB, uint32_t* deferredStatus);
+                 ConnectionParameter parameterB, uint32_t* deferredStatus);  // *deferredStatus: 1 for an error
     // For nodes: what goes wrong is kept, and answered by each read and write.
     int32_t connectForNode(const std::string& address, NodeDirection direction, NodeOption option1, ConnectionParameter parameterA,
                            ConnectionParameter parameterB);

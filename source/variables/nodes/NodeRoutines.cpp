@@ -115,7 +115,7 @@ int32_t SharedVariableProcsWrite(DSHeader* dataSpace, uint32_t typeIndex, NodeDa
     return interface ? interface->Write(TypeAt(dataSpace->typeMap, int32_t(typeIndex)), dataSpace, node, data, errorStatus, unused) : kFailureErr;
 }
 
-MgErr SharedVariableProcsReserve(NodeData* node, uint32_t* handler, OrNull<QElement*> clump)
+MgErr SharedVariableProcsReserve(NodeData* node, uint32_t* handler, QElement* clump)
 {
     IVariableRunTimeProcs* const interface = ProcsOf(node);
     if (!interface)

@@ -15,7 +15,7 @@ MgErr SharedVariableDispose(OrNull<fq::variable::NodeData*> node);
 MgErr SharedVariableReserve(DSHeader* dataSpace, uint32_t typeIndex, fq::variable::NodeData* node);
 MgErr SharedVariableUnreserve(DSHeader* dataSpace, uint32_t typeIndex, fq::variable::NodeData* node);
 // *handler wakes the element whenever the variable may go on; 0: it never needs to be waited for. Arm it with reset 0.
-MgErr SharedVariableProcsReserve(fq::variable::NodeData* node, uint32_t* handler, OrNull<QElement*> clump);
+MgErr SharedVariableProcsReserve(fq::variable::NodeData* node, uint32_t* handler, QElement* clump);
 MgErr SharedVariableProcsUnreserve(uint32_t handlerOrNone);  // the element isn't woken any more
 
 MgErr SharedVariableDataPointerAcquire(fq::variable::NodeData* node);

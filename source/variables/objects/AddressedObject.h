@@ -8,7 +8,7 @@ namespace fq::variable::dynamic {
 class AddressedObject : public ObjectBase {
 public:
     // The name of the class for reports, and of an object whose address has no path. Texts that stay.
-    AddressedObject(const char* kind, const char* nameWithoutPath) : m_kind(kind), m_nameWithoutPath(nameWithoutPath) {}
+    AddressedObject(const char* kindToKeep, const char* nameToKeepOrNone) : m_kind(kindToKeep), m_nameWithoutPath(nameToKeepOrNone) {}
 
     using ObjectBase::init;
     // With a copy of the address. False: the status has failed, or there is no address, and the former one stays.

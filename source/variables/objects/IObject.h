@@ -74,7 +74,7 @@ public:
     // *occurrence: what to wait for, at most *timeoutMs, before finishSyncOpen; 0: the object is open. Some objects leave
     // both as they were. Either may be null.
     virtual void open(AccessRights access, const TDR& type, bool readTimestamps, OrNull<uint32_t*> occurrence, OrNull<int32_t*> timeoutMs,
-                      JQStatus& status) = 0;
+                      JQStatus& status) = 0;  // a WSQVariable needs occurrence and timeoutMs
     virtual void syncOpen(AccessRights access, const TDR& type, bool readTimestamps, uint32_t* occurrence, JQStatus& status) = 0;
     virtual void asyncOpen(AccessRights access, const TDR& type, bool readTimestamps, JQStatus& status) = 0;
     virtual void finishSyncOpen(AccessRights access, const TDR& type, bool readTimestamps, JQStatus& status) = 0;
@@ -194,7 +194,7 @@ public:
     virtual void GetFaultConfig(uint8_t*** list, JQStatus& status) = 0;
     virtual void RefreshAutoPublished(JQStatus& status) = 0;
     virtual void ClearForcing(JQStatus& status) = 0;
-    virtual void SetFault(int32_t code, uint8_t flag, JQStatus& status) = 0;
+    virtual void SetFault(int32_t code, uint8_t flag, JQStatus& status) = 0;  // flag: 0 or 1, for the module
     virtual void ClearFault(int32_t code, JQStatus& status) = 0;
     virtual void ClearAllFaults(JQStatus& status) = 0;
     virtual void AddFaultConfig(IOFaultConfig config, JQStatus& status) = 0;

@@ -17,11 +17,11 @@ void ObjectBase::lockForOpen(JQStatus&) { ThMutexAcquire(m_openMutex); }
 void ObjectBase::unlockForOpen(JQStatus&) { ThMutexRelease(m_openMutex); }
 
 // Either text may be the one that it replaces.
-void ObjectBase::init(const char* name, const char* className, JQStatus& status)
+void ObjectBase::init(const char* nameOrNone, const char* className, JQStatus& status)
 {
     if (status.failed())
         return;
-    std::string newName = name, newClass = className;
+    std::string newName = nameOrNone, newClass = className;
     m_name.swap(newName);
     m_className.swap(newClass);
 }

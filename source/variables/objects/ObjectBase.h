@@ -9,7 +9,7 @@ namespace fq::variable::dynamic {
 
 class ObjectBase : public VirtualRefCountedImplementation<IObject> {
 public:
-    virtual void init(const char* name, const char* className, JQStatus& status);
+    virtual void init(const char* nameOrNone, const char* className, JQStatus& status);
     const std::string& omClassName(JQStatus& status) const override { return m_className; }
     const std::string& name(JQStatus& status) const override { return m_name; }
 

@@ -13,7 +13,7 @@
 
 namespace fq::variable::dynamic {
 
-void GiveText(const std::string& text, void* textOut) { StdStringToLStr(text, static_cast<LStrHandle*>(textOut)); }
+void GiveText(const std::string& textOrNone, void* textOut) { StdStringToLStr(textOrNone, static_cast<LStrHandle*>(textOut)); }
 void GiveAddress(OrNull<const URL*> url, void* textOut) { GiveText(url ? url->normalizedURLStr(true) : "", textOut); }
 
 namespace getters {

@@ -10,7 +10,7 @@ struct JqVariantArray;
 
 struct TagBatchRecord {
     int32_t operation;  // 0: get, 1: set
-    int32_t tagId;
+    int32_t tagId;  // which property
     uint32_t unused[2];
     void* value;
     int32_t code;  // how it ended

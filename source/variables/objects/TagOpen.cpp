@@ -152,7 +152,7 @@ static Leaf LeafOf(const URL& url, const std::string& className, JQStatus& statu
     return whole ? ResolveTagLeafClass(*whole, className, status) : Leaf();
 }
 
-MgErr fq_variable_dynamic_TagLeafClassForTag(const LStrHandle* address, OrNull<LStrHandle> className, const uint32_t*, LStrHandle* leafClass,
+MgErr fq_variable_dynamic_TagLeafClassForTag(const LStrHandle* address, LStrHandle className, const uint32_t*, LStrHandle* leafClass,
                                              LStrHandle* resolved, Bool32* isProxied)
 {
     if (!leafClass || !resolved)
@@ -181,7 +181,7 @@ void fq_variable_dynamic_FindSchemeForClass(const char* className, LStrHandle* s
     });
 }
 
-MgErr GetVariableObjRef(RefObject** refnum, OrNull<const DSTM*> typeMap, uint32_t typeIndex)
+MgErr GetVariableObjRef(RefObject** refnum, const DSTM* typeMap, uint32_t typeIndex)
 {
     const TDRRefnum type(TypeAt(typeMap, int32_t(typeIndex)));
     if (!type) {

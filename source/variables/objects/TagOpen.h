@@ -20,16 +20,16 @@ extern "C" {
 // another class. kUnspecifiedErr: nobody serves such addresses, or nothing is there.
 #define DECLARE_OPENER(name) \
     MgErr fq_variable_dynamic_##name##_TagOpen(const LStrHandle* unused, OrNull<LStrHandle> leafClass, OrNull<LStrHandle> address, uint32_t* refnum, const uint32_t* unused2);
-OPENED_CLASSES(DECLARE_OPENER)
+OPENED_CLASSES(DECLARE_OPENER)  // an address is needed
 #undef DECLARE_OPENER
 #define DECLARE_OPENER(name)                                                                                                      \
     MgErr fq_variable_dynamic_##name##_TagOpenProxied(const LStrHandle* unused, OrNull<LStrHandle> leafClass, OrNull<LStrHandle> address, const CProxyArgs* args, \
                                                       uint32_t* refnum, const uint32_t* unused2);
-PROXIED_CLASSES(DECLARE_OPENER)
+PROXIED_CLASSES(DECLARE_OPENER)  // an address is needed
 #undef DECLARE_OPENER
 
 // The class of what an address names, below the one asked for, and the address as it is from here. Both texts are the caller's.
-MgErr fq_variable_dynamic_TagLeafClassForTag(const LStrHandle* address, OrNull<LStrHandle> className, const uint32_t* unused,
+MgErr fq_variable_dynamic_TagLeafClassForTag(const LStrHandle* address, LStrHandle className, const uint32_t* unused,
                                              LStrHandle* leafClass, LStrHandle* resolved, Bool32* isProxied);
 
 void fq_variable_dynamic_FindSchemeForClass(const char* className, LStrHandle* scheme);  // with ":"; an empty text
@@ -37,4 +37,4 @@ void fq_variable_dynamic_FindSchemeForClass(const char* className, LStrHandle* s
 }  // extern "C"
 
 // For compiled code: the open reference object of this machine's engine that serves the refnum type's class, or 0.
-MgErr GetVariableObjRef(RefObject** refnum, OrNull<const DSTM*> typeMap, uint32_t typeIndex);
+MgErr GetVariableObjRef(RefObject** refnum, const DSTM* typeMap, uint32_t typeIndex);

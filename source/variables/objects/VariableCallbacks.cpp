@@ -138,7 +138,7 @@ static void Write(IObject& object, VariableAccessId resID, const void* data, JQS
     status.raise(kFailureErr);
 }
 
-MgErr SharedVariableDynamicReadCallback(Bool32 explicitOnly, VariableAccessId resId, const uint32_t* refnum, DSHeader* dataSpace, int32_t typeIndex,
+MgErr SharedVariableDynamicReadCallback(Bool32 explicitOnly, VariableAccessId readId, const uint32_t* refnum, DSHeader* dataSpace, int32_t typeIndex,
                                         Bool32 skipTypeCheck, TrueIfOne readTimestamps, void* data, OrNull<ATime128*> time,
                                         OrNull<uint32_t*> occurrence, OrNull<int32_t*> timeoutMs, Bool32* isErrorInOut)
 {
@@ -146,11 +146,11 @@ MgErr SharedVariableDynamicReadCallback(Bool32 explicitOnly, VariableAccessId re
         auto object = FindObjectValue(*refnum, status);
         const AccessRequest request{IObject::kReadAccess, explicitOnly != 0, readTimestamps == 1, dataSpace->typeMap, typeIndex, skipTypeCheck != 0};
         if (object && IsReady(object, request, occurrence, timeoutMs, status))
-            Read(*object, resId, data, time, status);
+            Read(*object, readId, data, time, status);
     });
 }
 
-MgErr SharedVariableDynamicWriteCallback(Bool32 explicitOnly, VariableAccessId resId, const uint32_t* refnum, DSHeader* dataSpace, int32_t typeIndex,
+MgErr SharedVariableDynamicWriteCallback(Bool32 explicitOnly, VariableAccessId writeId, const uint32_t* refnum, DSHeader* dataSpace, int32_t typeIndex,
                                          Bool32 skipTypeCheck, const void* data, OrNull<uint32_t*> occurrence, OrNull<int32_t*> timeoutMs,
                                          Bool32* isErrorInOut)
 {
@@ -158,7 +158,7 @@ MgErr SharedVariableDynamicWriteCallback(Bool32 explicitOnly, VariableAccessId r
         auto object = FindObjectValue(*refnum, status);
         const AccessRequest request{IObject::kWriteAccess, explicitOnly != 0, false, dataSpace->typeMap, typeIndex, skipTypeCheck != 0};
         if (object && IsReady(object, request, occurrence, timeoutMs, status))
-            Write(*object, resId, data, status);
+            Write(*object, writeId, data, status);
     });
 }
 

@@ -35,10 +35,10 @@ MgErr SharedVariableDynamicOpenCallback(VariableOpenFlavor flavor, const uint32_
 MgErr SharedVariableDynamicFinishSyncOpenCallback(const uint32_t* refnum, DSHeader* dataSpace, int32_t typeIndexOrNone, int32_t refnumTypeIndex,
                                                   fq::variable::dynamic::AccessRights access, Bool32* isError);
 
-MgErr SharedVariableDynamicReadCallback(Bool32 explicitOnly, VariableAccessId resId, const uint32_t* refnum, DSHeader* dataSpace, int32_t typeIndex,
+MgErr SharedVariableDynamicReadCallback(Bool32 explicitOnly, VariableAccessId readId, const uint32_t* refnum, DSHeader* dataSpace, int32_t typeIndex,
                                         Bool32 skipTypeCheck, TrueIfOne readTimestamps, void* data, OrNull<ATime128*> time,
                                         OrNull<uint32_t*> occurrence, OrNull<int32_t*> timeoutMs, Bool32* isErrorInOut);
-MgErr SharedVariableDynamicWriteCallback(Bool32 explicitOnly, VariableAccessId resId, const uint32_t* refnum, DSHeader* dataSpace, int32_t typeIndex,
+MgErr SharedVariableDynamicWriteCallback(Bool32 explicitOnly, VariableAccessId writeId, const uint32_t* refnum, DSHeader* dataSpace, int32_t typeIndex,
                                          Bool32 skipTypeCheck, const void* data, OrNull<uint32_t*> occurrence, OrNull<int32_t*> timeoutMs,
                                          Bool32* isErrorInOut);
 

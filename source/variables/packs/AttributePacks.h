@@ -22,8 +22,8 @@ public:
 
 protected:
     enum Need : uint8_t { kAlwaysThere, kIfConfigured };
-    AttributeFeaturePack(const char* name, std::span<const PackAttribute> attributes, Need need = kAlwaysThere)
-        : m_name(name), m_attributes(attributes), m_need(need)
+    AttributeFeaturePack(const char* nameToKeep, std::span<const PackAttribute> attributesToKeep, Need need = kAlwaysThere)
+        : m_name(nameToKeep), m_attributes(attributesToKeep), m_need(need)
     {
     }
     AttributeLookup Get(const Variable& variable, const char* attribute) const { return GetFeaturePackAttribute(variable, m_name, attribute); }

@@ -4,6 +4,8 @@
 #include "variables/Listing.h"
 #include <utility>
 
+using BrowseKind = uint32_t;  // a KavloBrowseItem's kind: any number that the module gives
+
 using BrowseFields = uint32_t;  // which fields of a KavloBrowseItem are wanted: of AutoKavloBrowser::Fields, or added up
 
 namespace fq::variable {
@@ -31,7 +33,7 @@ struct KavloBrowseItem {
 };
 static_assert(sizeof(KavloBrowseItem) == 72);
 void FreeBrowseItem(KavloBrowseItem* item);
-constexpr bool IsShownKind(uint32_t kind) { return kind < 32 && (1u << kind & (1 << 1 | 1 << 2 | 1 << 4 | 1 << 5 | 1 << 7 | 1 << 11 | 1 << 12)); }
+constexpr bool IsShownKind(BrowseKind kind) { return kind < 32 && (1u << kind & (1 << 1 | 1 << 2 | 1 << 4 | 1 << 5 | 1 << 7 | 1 << 11 | 1 << 12)); }
 
 class OwnedBrowseItem : public KavloBrowseItem {
 public:

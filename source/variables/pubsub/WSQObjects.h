@@ -31,7 +31,7 @@ public:
     IWSQVariable* asWSQVariable(JQStatus& status) override { return this; }
 
     void open(AccessRights access, const TDR& type, bool readTimestamps, OrNull<uint32_t*> occurrence, OrNull<int32_t*> timeoutMs,
-              JQStatus& status) override;
+              JQStatus& status) override;  // occurrence and timeoutMs: not null here
     void syncOpen(AccessRights access, const TDR& type, bool readTimestamps, uint32_t* occurrence, JQStatus& status) override;
     void asyncOpen(AccessRights access, const TDR& type, bool readTimestamps, JQStatus& status) override;
     void finishSyncOpen(AccessRights access, const TDR& type, bool readTimestamps, JQStatus& status) override;

@@ -40,7 +40,7 @@ public:
     virtual int32_t Write(const void* data, void** keptInOut, Bool32* errorFlag) { return m_cell.Write(data, errorFlag); }
 
 protected:
-    friend std::unique_ptr<RTFIFOHelper> MakeRTFIFOHelper(const TDR& type, const RTFIFOShape& shape, bool timestamps, MgErr* err);
+    friend std::unique_ptr<RTFIFOHelper> MakeRTFIFOHelper(const TDR& type, const RTFIFOShape& shape, bool timestamps, MgErr* err);  // shape.depth: 1
     RTFIFOHelper(const TDR& type, const RTFIFOShape& shape, uint32_t elementSize, bool timestamps)
         : m_type(type), m_shape(shape), m_elementSize(elementSize), m_cell(timestamps)
     {
@@ -54,6 +54,6 @@ protected:
 
 // Null: *err. kArgErr: more than one value deep, which is no cell; kFailureErr: texts, or other arrays than flat ones of one
 // dimension; kMemErr: too large.
-std::unique_ptr<RTFIFOHelper> MakeRTFIFOHelper(const TDR& type, const RTFIFOShape& shape, bool timestamps, MgErr* err);
+std::unique_ptr<RTFIFOHelper> MakeRTFIFOHelper(const TDR& type, const RTFIFOShape& shape, bool timestamps, MgErr* err);  // shape.depth: 1
 
 }  // namespace fq::variable::RT

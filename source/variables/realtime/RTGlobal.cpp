@@ -190,7 +190,7 @@ MgErr RTGlobalBufferedRunTimeInterface::DisposeConfigVolatileData(const TDR& typ
     return kNoErr;
 }
 
-void GlobalVariableRTGlobalReserve(DSHeader* dataSpace, uint32_t typeIndex, NodeData* node, void* datum, uint32_t* fifo, int32_t* status,
+void GlobalVariableRTGlobalReserve(DSHeader* dataSpace, uint32_t typeIndex, NodeData* node, void* datum, uint32_t* fifo, MgErr* status,
                                    Bool32 timestamps)
 {
     *fifo = 0;

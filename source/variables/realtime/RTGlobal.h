@@ -58,7 +58,7 @@ public:
 // For compiled code (category 1): the refnum of the variable's FIFO, which the first node makes and the last one deletes.
 // The type is an index of the data space's type map. Each reservation is followed by a release, also one that failed.
 void GlobalVariableRTGlobalReserve(DSHeader* dataSpace, uint32_t typeIndex, fq::variable::NodeData* node, void* datum, uint32_t* fifo,
-                                   int32_t* status, Bool32 timestamps);
+                                   MgErr* status, Bool32 timestamps);
 void GlobalVariableRTGlobalUnreserve(OrNull<fq::variable::NodeData*> node, uint32_t unused);
 
 namespace fq::variable::RT {

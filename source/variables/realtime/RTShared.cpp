@@ -148,7 +148,7 @@ int32_t Reserve(const TDR& type, const NodeData& node, void* datum, RTSharedNode
 }  // namespace
 
 void SharedVariableRTSharedReserve(DSHeader* dataSpace, uint32_t typeIndex, NodeData* node, void* datum, uint32_t* fifo,
-                                   uint32_t* subscriptionWord, int32_t* status, Bool32 timestamps, uint32_t word)
+                                   uint32_t* subscriptionWord, MgErr* status, Bool32 timestamps, uint32_t word)
 {
     *fifo = *subscriptionWord = 0;
     *status = kFailureErr;

@@ -51,7 +51,7 @@ uint16_t GetWaveformYArrayFlexType(const TDR& waveform);
 // For compiled code (category 45): a FIFO of the node's own, and the module's subscription to the variable. The type is an index
 // of the data space's type map. Each reservation is followed by a release, also one that failed.
 void SharedVariableRTSharedReserve(DSHeader* dataSpace, uint32_t typeIndex, fq::variable::NodeData* node, void* datum, uint32_t* fifo,
-                                   uint32_t* subscriptionWord, int32_t* status, Bool32 timestamps, uint32_t word);
+                                   uint32_t* subscriptionWord, MgErr* status, Bool32 timestamps, uint32_t word);
 int32_t SharedVariableRTSharedUnreserve(fq::variable::NodeData* node, uint32_t fifoOrNone);
 int32_t SharedVariableRTSharedGenErrorString(fq::variable::NodeData* node, LStrHandle* source);  // 1: *source says where an error comes from
 

@@ -46,12 +46,12 @@ protected:
 class IDataConverter {
 public:
     virtual MgErr convertToNetwork(const void* data, IElement& element) = 0;
-    virtual MgErr convertMultipleToNetwork(unsigned long count, const void* data, IOutputIterator& elements) = 0;
+    virtual MgErr convertMultipleToNetwork(unsigned long count, const void* arrayHandle, IOutputIterator& elements) = 0;
     // These two for elements of one size, behind each other in a ring that holds a whole number of them.
-    virtual MgErr convertMultipleContiguousToNetwork(unsigned long count, const void* data, uint8_t* at, uint8_t* ringStart, const uint8_t* ringEnd) = 0;
+    virtual MgErr convertMultipleContiguousToNetwork(unsigned long count, const void* arrayHandle, uint8_t* at, uint8_t* ringStart, const uint8_t* ringEnd) = 0;
     virtual MgErr convertToNative(const IElement& element, void* data) = 0;
-    virtual MgErr convertMultipleToNative(IInputIterator& elements, void* data) = 0;
-    virtual MgErr convertMultipleContiguousToNative(unsigned long count, const uint8_t* at, const uint8_t* ringStart, const uint8_t* ringEnd, void* data) = 0;
+    virtual MgErr convertMultipleToNative(IInputIterator& elements, void* arrayHandle) = 0;
+    virtual MgErr convertMultipleContiguousToNative(unsigned long count, const uint8_t* at, const uint8_t* ringStart, const uint8_t* ringEnd, void* arrayHandle) = 0;
     virtual uint32_t getFixedDataSize() = 0;  // 0: they differ
     virtual void release() = 0;
     virtual ~IDataConverter() = default;

@@ -24,7 +24,7 @@ template <class Element> class Dictionary : public ITDDictionary {
 public:
     using Entry = TDRefPtr<Element>;
 
-    explicit Dictionary(const char* name) : m_name(name) {}
+    explicit Dictionary(const char* nameToKeep) : m_name(nameToKeep) {}
 
     // The stored equal of the element, or null.
     Entry Find(const Element& element) const
@@ -50,7 +50,7 @@ public:
     }
 
     // Calls it with a number that is another one when anything has gone from the dictionary meanwhile.
-    template <class Look> auto WhileNothingGoes(Look lookAtLosses) const
+    template <class Look> auto WhileNothingGoes(Look lookAtLosses) const  // lookAtLosses(uint32_t losses)
     {
         std::lock_guard lock(m_mutex);
         return lookAtLosses(m_losses);

@@ -37,10 +37,10 @@ MgErr QualifiedName::ToString(std::string& text) const
     });
 }
 
-MgErr QualifiedName::InsertPart(const std::string& part, ListPosition position)
+MgErr QualifiedName::InsertPart(const std::string& partOrNone, ListPosition position)
 {
     return CodeOf([&] {
-        std::string added(part);  // which may be one of ours
+        std::string added(partOrNone);  // which may be one of ours
         if (m_hasParts && position > 0) {
             m_others.insert(m_others.begin() + std::min(position, GetNumParts()) - 1, std::move(added));
             return;

@@ -50,7 +50,7 @@ public:
         return !index ? m_first : uint32_t(index) <= m_others.size() ? m_others[size_t(index) - 1] : kNoPart;
     }
     const std::string& GetLastPart() const { return m_others.empty() ? m_first : m_others.back(); }
-    MgErr InsertPart(const std::string& part, ListPosition position);  // at the nearest end for an index outside
+    MgErr InsertPart(const std::string& partOrNone, ListPosition position);  // at the nearest end for an index outside
     void RemovePart(ListPosition index);                       // the last one for an index beyond it
 
     // Negative, 0 or positive; the first ignores the case of letters.

@@ -28,7 +28,7 @@ const TDR& RegisterStaticTD(StaticTDHolder* holder, const TDImpPtr& tdOrNone);
 //       static constinit StaticTDHolder typeContainer;
 //       return StaticTD(typeContainer, [] { return TDRBoolean(nullptr); });
 //   }
-template <class Build> const TDR& StaticTD(StaticTDHolder& holder, Build build)
+template <class Build> const TDR& StaticTD(StaticTDHolder& holder, Build build)  // TDR build(), checked in
 {
     return LoadFirst(holder.filled) ? holder.Get() : RegisterStaticTD(&holder, build().GetTDImpPtr());
 }

@@ -140,9 +140,9 @@ MgErr TDImp::SetNameText(OrNull<const void*> text, uint32_t length)
     return name ? SetNameAttr(name) : kMemErr;
 }
 
-TDImpPtr TDLabelled(TDImp* td, OrNull<const char*> label)
+TDImpPtr TDLabelled(TDImp* newTD, OrNull<const char*> label)
 {
-    TDImpPtr labelled(td);
+    TDImpPtr labelled(newTD);
     if (labelled->SetName(label))
         throw std::bad_alloc();  // a type without its label could be shared as that for the rest of the run
     return labelled;

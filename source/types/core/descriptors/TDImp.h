@@ -216,6 +216,6 @@ void ClearDatumIfRequested(void* datum, const TDImp* td, Bool32 clear);
 // For builders, whose label may be missing: the new descriptor with its label. Throws std::bad_alloc.
 //   TDWInt32(const char* label) : TDWOfKind(TDLabelled(new TDInt32Imp, label)) {}
 //   TDRInt32(const char* label) : TDROfKind(TDWInt32(label)) {}
-TDImpPtr TDLabelled(TDImp* td, OrNull<const char*> label);
+TDImpPtr TDLabelled(TDImp* newTD, OrNull<const char*> label);
 
 extern const uint8_t gEmptyTDName[1];  // the empty label, as a Pascal string

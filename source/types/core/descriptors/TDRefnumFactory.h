@@ -12,7 +12,7 @@ class JQContext;
 class TDRefnumFactory {
 public:
     // A new writable descriptor without label and typedef, on the OM id or, without one, on the kind's own.
-    virtual TDImpPtr CreateNewInstance(TDOMIdImpPtr daZuOrNone, OrNull<const JQContext*> context) = 0;
+    virtual TDImpPtr CreateNewInstance(TDOMIdImpPtr daZuOrNone, OrNull<const JQContext*> context) = 0;  // .NET needs one of the two
 
 protected:
     ~TDRefnumFactory() = default;
@@ -21,7 +21,7 @@ protected:
 class TDOMIdFactory {
 public:
     // A new writable OM id, whose ConstructDAZu reads the rest.
-    virtual TDOMIdImpPtr CreateNewInstance(RefnumKind kind, OrNull<const JQContext*> context) = 0;
+    virtual TDOMIdImpPtr CreateNewInstance(RefnumKind kind, OrNull<const JQContext*> context) = 0;  // .NET needs a context
 
 protected:
     ~TDOMIdFactory() = default;

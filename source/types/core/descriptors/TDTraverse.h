@@ -10,7 +10,7 @@ TDTraverseValue TraverseTDImp(TDImp* td, TDTraverseProc visit, OrNull<void*> arg
 bool TDShouldRecurse_Always(TDImp* td, void* argument);
 
 // Gives take the elements of a container one by one, until it answers false.
-template <class Take> void ForEachElement(const TDImp* container, Take takeElement)
+template <class Take> void ForEachElement(const TDImp* container, Take takeElement)  // bool takeElement(const TDImp* element)
 {
     struct Walk {
         const TDImp* container;

@@ -73,6 +73,6 @@ enum TDTypeCode : int32_t {
 };
 
 // The numeric codes that NumSize and NumClass know, with or without their attribute.
-constexpr bool IsBasicNumericCode(int32_t typeCode) { return uint8_t(typeCode - 1) < kTCUnitComplexExt; }
+constexpr bool IsBasicNumericCode(int32_t typeCode) { return uint8_t(typeCode - 1) < kTCUnitComplexExt; }  // any number
 // The code without its attribute; codes of other kinds stay.
 constexpr TDTypeCode PlainTypeCode(TDTypeCode code) { return IsBasicNumericCode(code) ? TDTypeCode(code & ~kTCWithAttribute) : code; }

@@ -7,7 +7,7 @@ class TDTypeFactory {
 public:
     // A new writable descriptor without label and typedef, whose ConstructTD reads the rest; null when it
     // cannot be made. The reader stands behind the type code.
-    virtual TDImpPtr CreateNewInstance(TDDataReader* reader, FileTypeCode typeCode, MgErr& err) = 0;
+    virtual TDImpPtr CreateNewInstance(TDDataReader* reader, FileTypeCode typeCode, MgErr& err) = 0;  // err stays unless it fails
     // A descriptor that can interpret a record of the kind without reading it. Null: such records are not cached.
     virtual TDImpPtr CreateUnflattenHandler(FileTypeCode typeCode);
 
@@ -41,7 +41,7 @@ constexpr int32_t kTypeFactories = 256;
 extern TDTypeFactory* gTypeFactories[kTypeFactories];  // by type code; null: unknown
 
 // The last registration of a code wins.
-void RegisterTypeFactory(uint16_t typeCode, TDTypeFactory* factoryToKeep);
+void RegisterTypeFactory(uint16_t typeCode, TDTypeFactory* factoryToKeep);  // a TDTypeCode
 // The type manager's start and stop. Every kind has its lines in the table of TDTypeFactories.cpp.
 void RegisterTypeFactories();
 void ClearTypeFactories();

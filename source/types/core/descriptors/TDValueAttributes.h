@@ -38,7 +38,7 @@ private:
 };
 
 struct TDUnitEntry {
-    int32_t index;
+    int32_t index;  // a BaseUnit
     int16_t exponent;
 };
 

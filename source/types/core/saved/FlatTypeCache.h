@@ -34,7 +34,7 @@ private:
 // One record's way through the cache. Made when the reader stands behind the record's type code word.
 class InterfaceFlatCache {
 public:
-    InterfaceFlatCache(TDDataReader* reader, uint32_t recordEnd, uint16_t codeAndFlags);
+    InterfaceFlatCache(TDDataReader* reader, uint32_t recordEnd, SavedTypeWord codeAndFlags);
     TDImpPtr LookUpFlatData();          // passes over a record that is known; null for others
     void Remember(const TDImpPtr& td);  // when the record has been read
 

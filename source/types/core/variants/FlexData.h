@@ -80,7 +80,7 @@ enum FlexParts : int32_t {
 };
 FLAGS(FlexParts)
 // kArgErr: neither type nor data is asked for; kFailureErr: there is a value that cannot travel; or what the blob answers.
-[[nodiscard]] MgErr JqVariantFlattenHelper(IFQBlob* blob, const TDR& type, OrNull<const void*> data, FlexParts parts);
+[[nodiscard]] MgErr JqVariantFlattenHelper(IFQBlob* blob, const TDR& type, OrNull<const void*> data, FlexParts parts);  // type, data or both
 
 enum FlexReading : int32_t {
     kFlexReadAll = 0,
@@ -94,11 +94,11 @@ FLAGS(FlexReading)
 struct FlexPacket {
     const uint8_t* bytes;
     int32_t size;
-    const uint8_t* data = nullptr;  // without the length in front
+    const uint8_t* data = nullptr;  // null: behind the type. Without the length in front
     int32_t dataSize = 0;
 };
 [[nodiscard]] MgErr UnFlattenFromKQFlexData(OrNull<TDR*> type, OrNull<void**> dataInOut, const FlexPacket& packet, FlexReading options,
-                                            OrNull<JqVariant*> owner);
+                                            OrNull<JqVariant*> owner);  // type, dataInOut or both
 
 // As JqVariant::GetFlexDataStr and SetFlexDataStr.
 extern "C" {

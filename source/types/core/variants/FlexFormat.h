@@ -39,7 +39,7 @@ inline constexpr FlexScalar kFlexScalars[] = {
 constexpr int32_t FlexFixedPointBytes(int32_t wordLength) { return wordLength <= 8 ? 1 : wordLength <= 16 ? 2 : wordLength <= 32 ? 4 : 8; }
 
 // Elements in the order of the stream, in which the first index runs fastest. False from visit ends the walk.
-template <class Visit> bool ForEachFlexElement(const StridedData& array, Visit visitElement, int32_t dimensionOrElement, uint8_t* at)
+template <class Visit> bool ForEachFlexElement(const StridedData& array, Visit visitElement, int32_t dimensionOrElement, uint8_t* at)  // bool(at)
 {
     if (dimensionOrElement < 0)
         return visitElement(at);
@@ -48,7 +48,7 @@ template <class Visit> bool ForEachFlexElement(const StridedData& array, Visit v
             return false;
     return true;
 }
-template <class Visit> bool ForEachFlexElement(const StridedData& array, Visit visitElement)
+template <class Visit> bool ForEachFlexElement(const StridedData& array, Visit visitElement)  // bool visitElement(uint8_t* element)
 {
     return ForEachFlexElement(array, visitElement, array.numDims - 1, array.data);
 }

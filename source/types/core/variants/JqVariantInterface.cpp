@@ -105,17 +105,17 @@ MgErr JqVariantSetVariant(JqVariant** slot, JqVariant* value)
     return slot && value ? SetValue(*slot, &value, GetJqVariantTD, kVariantPlain) : kArgErr;
 }
 
-MgErr JqVariantSetRefNum(JqVariant* variant, const TDR* refnumType, uint32_t refnum)
+MgErr JqVariantSetRefNum(JqVariant* variant, const TDR* refnumType, uint32_t refnumOrNone)
 {
-    return refnumType && refnumType->DataSize() == sizeof refnum && variant ? variant->SetContents(&refnum, *refnumType, kKeepAttributes) : kArgErr;
+    return refnumType && refnumType->DataSize() == sizeof refnumOrNone && variant ? variant->SetContents(&refnumOrNone, *refnumType, kKeepAttributes) : kArgErr;
 }
 
 // The handle that comes back is the old text, or an empty one.
-MgErr JqVariantSetLStr(JqVariant* variant, OrNull<LStrHandle> textToTake)
+MgErr JqVariantSetLStr(JqVariant* variant, OrNull<LStrHandle> textGivenAway)
 {
-    const MgErr err = SetValue(variant, &textToTake, GetStringTD, kKeepAttributes | kExchangeData);
+    const MgErr err = SetValue(variant, &textGivenAway, GetStringTD, kKeepAttributes | kExchangeData);
     if (!err)
-        DSDisposeHandle(textToTake);
+        DSDisposeHandle(textGivenAway);
     return err;
 }
 

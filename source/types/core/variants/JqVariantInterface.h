@@ -35,8 +35,8 @@ MgErr JqVariantGetDataAndType(OrNull<const JqVariant*> variant, OrNull<void**> d
 
 // These keep the attributes.
 [[nodiscard]] MgErr JqVariantSetVariant(JqVariant** slot, JqVariant* value);  // but this one drops them
-[[nodiscard]] MgErr JqVariantSetRefNum(JqVariant* variant, const TDR* refnumType, uint32_t refnum);
-[[nodiscard]] MgErr JqVariantSetLStr(JqVariant* variant, OrNull<LStrHandle> textToTake);  // takes the handle over
+[[nodiscard]] MgErr JqVariantSetRefNum(JqVariant* variant, const TDR* refnumType, uint32_t refnumOrNone);
+[[nodiscard]] MgErr JqVariantSetLStr(JqVariant* variant, OrNull<LStrHandle> textGivenAway);  // after an error it is still the caller's
 [[nodiscard]] MgErr JqVariantSetIFQStr(JqVariant* variant, const IFQStr* text);
 [[nodiscard]] MgErr JqVariantSetBool(JqVariant* variant, Bool32 value);
 [[nodiscard]] MgErr JqVariantSetUI8(JqVariant* variant, uint8_t value);

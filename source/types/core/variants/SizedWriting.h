@@ -18,7 +18,7 @@ private:
 };
 
 // The bytes that a function writes, with the same writer, whose own way of writing counts, too.
-template <class Write> uint32_t MeasureWriting(JQDataWriter* writer, Write write)
+template <class Write> uint32_t MeasureWriting(JQDataWriter* writer, Write write)  // calls write()
 {
     PreflightOutputBuf counter;
     const std::list<int32_t> indices = writer->GetDataOptions()->collectedIndices;  // writing uses them up
@@ -38,7 +38,7 @@ public:
 };
 
 // The length counts so many bytes more.
-template <class Write> void WriteBehindLength(JQDataWriter* writer, uint32_t extraSize, Write write)
+template <class Write> void WriteBehindLength(JQDataWriter* writer, uint32_t extraSize, Write write)  // calls write()
 {
     ApartBuf data;
     {

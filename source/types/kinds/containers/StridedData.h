@@ -16,7 +16,7 @@ struct StridedData {
     int32_t DenseFrom() const;  // from which dimension on the elements lie in blocks without gaps
 
     const TDImp* element;
-    uint8_t* data = nullptr;
+    uint8_t* data = nullptr;  // the first element; null: none
     int32_t numDims;
     StridedDimension dims[kMaxDimensions];  // numDims of them, outermost first
 };

@@ -39,8 +39,8 @@ public:
 
 private:
     TDImpPtr PlainArray() const;  // the type of the array behind the object
-    template <class Use> MgErr UseArray(OrNull<const void*> datum, const char* operation, Use useArray) const;
-    template <class Use> MgErr UseOrMakeArray(void* datum, const char* operation, Use useArray) const;
+    template <class Use> MgErr UseArray(OrNull<const void*> datum, const char* operation, Use useArray) const;  // MgErr useArray(UHandle* array)
+    template <class Use> MgErr UseOrMakeArray(void* datum, const char* operation, Use useArray) const;  // MgErr useArray(UHandle* array)
 };
 
 class TDWArrayInterface : public TDWOfKind<TDWArrayBase, &TDImp::IsArrayInterface> {

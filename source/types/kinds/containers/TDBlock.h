@@ -138,8 +138,8 @@ public:
 
 private:
     int64_t FullSize(OrNull<ITargetPlatformAlignment*> target) const;
-    template <class Visit> int32_t ForEachElt(Visit visitElement) const;
-    template <class Measure> int32_t SumOfElts(Measure measureElement) const;
+    template <class Visit> int32_t ForEachElt(Visit visitElement) const;  // int32_t visitElement(const TDImp& element, int32_t offset)
+    template <class Measure> int32_t SumOfElts(Measure measureElement) const;  // int32_t measureElement(const TDImp& element, int32_t offset)
 
     uint32_t m_count;
 };

@@ -35,7 +35,7 @@ public:
     }
     double RoomHeldByFields() const;  // see RoomHeldByDefault
     // The data in a checked-in one whose kinds have to be asked, with their offsets, until one gives an error.
-    template <class Visit> MgErr ForEachKind(Visit visitKind) const
+    template <class Visit> MgErr ForEachKind(Visit visitKind) const  // MgErr visitKind(const TDImp& kind, int32_t offset)
     {
         MgErr err = IsCheckedIn() ? kNoErr : kNotSupportedErr;
         for (auto run = m_runs.begin(); run != m_runs.end() && !err; ++run)
@@ -123,9 +123,9 @@ private:
     bool FindTrait(Trait trait) const;
     bool LookForTrait(Trait trait) const;
 
-    template <class Visit> MgErr ForEachField(Visit visitField) const;
-    template <class Visit> MgErr ForEachDatum(Visit visitField) const;
-    template <class Drop> int32_t ReleaseFields(OrNull<void*> start, void* end, Drop dropField) const;
+    template <class Visit> MgErr ForEachField(Visit visitField) const;  // MgErr visitField(const TDImp& field, int32_t offset)
+    template <class Visit> MgErr ForEachDatum(Visit visitField) const;  // MgErr visitField(const TDImp& field, int32_t offset)
+    template <class Drop> int32_t ReleaseFields(OrNull<void*> start, void* end, Drop dropField) const;  // int32_t dropField(field, from, to)
     MgErr CopyWithOtherBooleans(const void* source, void* destination, CopyFlags flags, OrNull<const JQContext*> context) const;
     MgErr ConvertToArray(const TDArrayImp& arrayTD, const void* source, UHandle* array, ConvertFlags flags) const;
     MgErr ConvertToCluster(const TDClusterImp& cluster, const void* source, void* destination, ConvertFlags flags) const;
@@ -155,7 +155,7 @@ public:
     using TDROfKind::TDROfKind;
     explicit TDRCluster(OrNull<const char*> label) : TDROfKind(TDWCluster(label)) {}  // without fields
 
-    int32_t GetEltOffset(uint32_t index, OrNull<ITargetPlatformAlignment*> target = nullptr) const;
+    int32_t GetEltOffset(uint32_t index, OrNull<ITargetPlatformAlignment*> target = nullptr) const;  // 0 for an index outside
     int32_t GetEltOffsetByName(const char* name, OrNull<ITargetPlatformAlignment*> target = nullptr) const;  // 0, reported: none
     void* GetEltDataPtr(uint32_t index, OrNull<void*> datum) const;
     const void* GetEltDataPtr(uint32_t index, OrNull<const void*> datum) const;

@@ -132,10 +132,10 @@ MgErr TDSingleContainerImp::SetEltTD(const TDImpPtr& td)
     return Keep(td, [&](const TDImpPtr& kept) { m_element = kept; });
 }
 
-TDImpPtr TDContaining(TDSingleContainerImp* td, const TDR& elementOrNone, OrNull<const char*> label)
+TDImpPtr TDContaining(TDSingleContainerImp* newTD, const TDR& elementOrNone, OrNull<const char*> label)
 {
-    const TDImpPtr container = TDLabelled(td, label);
-    if (elementOrNone && td->SetEltTD(elementOrNone.GetTDImpPtr()))
+    const TDImpPtr container = TDLabelled(newTD, label);
+    if (elementOrNone && newTD->SetEltTD(elementOrNone.GetTDImpPtr()))
         throw std::bad_alloc();
     return container;
 }

@@ -74,7 +74,7 @@ private:
 };
 
 // For builders: the new container with an element, which may be null, and a label. Throws std::bad_alloc.
-TDImpPtr TDContaining(TDSingleContainerImp* td, const TDR& elementOrNone, OrNull<const char*> label);
+TDImpPtr TDContaining(TDSingleContainerImp* newTD, const TDR& elementOrNone, OrNull<const char*> label);
 
 class TDMultiContainerImp : public TDContainerImp {
 public:
@@ -148,7 +148,7 @@ class TDRMultiContainer : public TDROfKind<TDRContainer, &TDImp::IsMultiContaine
 public:
     using TDROfKind::TDROfKind;
     uint32_t GetNumElts() const;
-    TDR GetEltTD(uint32_t index) const;
+    TDR GetEltTD(uint32_t index) const;  // null for an index outside
     int32_t FindEltByName(const char* name) const;  // -1: none
 };
 

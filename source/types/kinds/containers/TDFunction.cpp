@@ -302,7 +302,7 @@ bool TDRFunction::IsThralledTo(uint16_t output, uint16_t terminal) const
     return IsOutputTerminal(output) && thralls.size() == 1 && thralls[0] == terminal;
 }
 
-void TDWFunction::SetConPanePattern(int16_t pattern)
+void TDWFunction::SetConPanePattern(PanePatternCode pattern)
 {
     if (m_td)
         Function(*this)->ChangePane().pattern = pattern;

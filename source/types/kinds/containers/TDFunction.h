@@ -6,6 +6,9 @@
 #include "types/kinds/containers/TDContainer.h"
 #include <map>
 
+// A connector pane's pattern, from 0, with its variant in the lowest three bits.
+using PanePatternCode = int16_t;
+
 using ThrallTerminal = uint16_t;  // below 255: files have a byte for it
 
 // Bits of a function's type that are only kept, as its file has them.
@@ -95,7 +98,7 @@ public:
     using TDWOfKind::TDWOfKind;
     explicit TDWFunction(OrNull<const char*> label) : TDWOfKind(TDLabelled(new TDFunctionImp, label)) {}
 
-    void SetConPanePattern(int16_t pattern);
+    void SetConPanePattern(PanePatternCode pattern);
     void SetFunctionFlags(FunctionFlags flags);
     void SetFunctionFlag(FunctionFlags flag, bool on);
     void SetExtraFlagWords(ExtraFlagWord first, ExtraFlagWord second);

@@ -18,7 +18,7 @@ public:
     virtual IMDTBase* ToMDT(MeasureDataFlavor flavor) = 0;  // null: no such flavor
     virtual MgErr CopyConvertMeasureData(const void* source, void* destination, MeasureDataFlavor sourceFlavor, MeasureDataFlavor destinationFlavor, ConvertFlags flags) = 0;
     // Between dynamic data and others. The flavor of any other type is its negated type code.
-    virtual MgErr CopyConvertDynamicData(const void* source, void* destination, MeasureDataFlavor sourceFlavor, MeasureDataFlavor destinationFlavor, ConvertFlags flags) = 0;
+    virtual MgErr CopyConvertDynamicData(const void* source, void* destination, MeasureDataFlavor sourceFlavorOrCode, MeasureDataFlavor destinationFlavorOrCode, ConvertFlags flags) = 0;
     virtual TDR GetMeasureFlavoredTDR(MeasureDataFlavor flavor) = 0;
 
 protected:

@@ -29,7 +29,7 @@ enum MeasureDataFlavor : int16_t {
     kUInt64Waveform = 20,
 };
 
-constexpr bool IsAnalogWaveformFlavor(int32_t flavor)
+constexpr bool IsAnalogWaveformFlavor(int32_t flavor)  // any number
 {
     return (kOldFloat64Waveform <= flavor && flavor <= kFloat32Waveform && flavor != 4) || (kFloatExtWaveform <= flavor && flavor <= kUInt64Waveform);
 }

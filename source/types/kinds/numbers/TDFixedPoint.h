@@ -102,7 +102,7 @@ public:
     int32_t GetReservedBit() const { return (m_flags & kReserved) != 0; }
     int32_t GetContainerWidth() const { return 1 << (((m_flags & kContainer) >> 8) + 3); }
     void SetFlags(FixedPointFlags flags);
-    void SetFormVersion(int32_t formVersion) { SetField(kFormVersion, formVersion); }
+    void SetFormVersion(int32_t formVersion) { SetField(kFormVersion, formVersion); }  // 1; in older files 0
     void SetContainerWidth(FXPContainerBits bits) { SetField(kContainer, (std::countr_zero(uint32_t(bits)) - 3) << 8); }
     void SetRangeForm(FXPRangeForm rangeForm) { SetField(kRangeForm, rangeForm << 4); }
 
@@ -127,7 +127,7 @@ private:
     bool HasEncodingOf(const TDFixedPointImp& other) const;
     bool HoldsAllOf(const TDFixedPointImp& other) const;
     void SetRange(const FXP& min, const FXP& max, const FXP& delta);
-    void ReadRange(TDDataReader* reader, int32_t formVersion, int32_t rangeFlag);
+    void ReadRange(TDDataReader* reader, int32_t formVersion, int32_t rangeFlag);  // rangeFlag: kRangeAsDoubles or kRangeAsFixedPoint
     // Data are kept to the range when they are read.
     uint32_t FlatDatumSize(const Endianizer* order, uint32_t versionOrNewest) const override;
     void ReadFlat(const Endianizer* order, const uint8_t* flat, uint8_t* data, int32_t count) const override;
@@ -173,11 +173,11 @@ public:
         if (m_td)                     \
             Imp()->Name(value);       \
     }
-    TD_SETTER(SetIncludeOverflowStatus)
-    TD_SETTER(SetFlags)
-    TD_SETTER(SetFormVersion)
-    TD_SETTER(SetContainerWidth)
-    TD_SETTER(SetRangeForm)
+    TD_SETTER(SetIncludeOverflowStatus)  // 0 or 1
+    TD_SETTER(SetFlags)  // FixedPointFlags
+    TD_SETTER(SetFormVersion)  // 1; in older files 0
+    TD_SETTER(SetContainerWidth)  // FXPContainerBits
+    TD_SETTER(SetRangeForm)  // FXPRangeForm
 #undef TD_SETTER
 };
 

@@ -11,11 +11,11 @@ static std::string Trimmed(std::string text)
 
 // Assemblies
 
-void DNAssemblyName::SetVersion(const std::string& text)
+void DNAssemblyName::SetVersion(const std::string& textOrNone)
 {
-    versionText = text;
+    versionText = textOrNone;
     version.fill(-1);
-    std::sscanf(text.c_str(), "%d.%d.%d.%d", &version[0], &version[1], &version[2], &version[3]);
+    std::sscanf(textOrNone.c_str(), "%d.%d.%d.%d", &version[0], &version[1], &version[2], &version[3]);
 }
 
 bool DNAssemblyName::HasPublicKeyToken() const { return !StdStringEqualNoCase(publicKeyToken, "null"); }

@@ -11,9 +11,9 @@ struct DNAssemblyName {
     std::array<int32_t, 4> version = {-1, -1, -1, -1};  // -1: not given
 
     [[nodiscard]] static MgErr Parse(const std::string& text, DNAssemblyName* assembly);  // unchanged after a failure
-    void SetVersion(const std::string& text);
-    void SetCulture(const std::string& text) { culture = text.empty() ? "neutral" : text; }
-    void SetPublicKeyToken(const std::string& text) { publicKeyToken = text.empty() ? "null" : text; }
+    void SetVersion(const std::string& textOrNone);
+    void SetCulture(const std::string& textOrNone) { culture = textOrNone.empty() ? "neutral" : textOrNone; }
+    void SetPublicKeyToken(const std::string& textOrNone) { publicKeyToken = textOrNone.empty() ? "null" : textOrNone; }
     bool HasPublicKeyToken() const;
     void BuildFullName();
 };

@@ -53,7 +53,7 @@ template <class Factory> static void Register(Factory* (&factories)[kRefnumFacto
     factories[kind] = factory;
 }
 
-void RegisterRefnumFactory(uint32_t refnumKind, TDRefnumFactory* factory) { Register(gRefnumFactories, refnumKind, factory, "refnum"); }
+void RegisterRefnumFactory(RefnumFactoryKind refnumKind, TDRefnumFactory* factory) { Register(gRefnumFactories, refnumKind, factory, "refnum"); }
 void RegisterDAZuFactory(RefnumKind kind, TDOMIdFactory* factory) { Register(gDAZuFactories, uint16_t(kind), factory, "DAZu"); }
 
 TDRefnumFactory* RefnumFactoryOf(RefnumKind kind) { return uint16_t(kind) < kRefnumFactories ? gRefnumFactories[kind] : nullptr; }

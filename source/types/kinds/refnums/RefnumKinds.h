@@ -3,6 +3,11 @@
 #include "types/core/descriptors/TDRefnumFactory.h"
 #include <cstdint>
 
+using RefnumFactoryKind = uint32_t;  // a RefnumKind
+
+// A RefnumKind, as compiled and outside code give it. Other numbers are refused.
+using RefnumKindNumber = int32_t;
+
 enum RefnumKind : int16_t {
     kRefGeneric = 0,
     kRefDataLog = 1,
@@ -43,7 +48,7 @@ TDRefnumFactory* RefnumFactoryOf(RefnumKind kind);
 TDOMIdFactory* DAZuFactoryOf(RefnumKind kind);
 
 // The last registration of a kind wins.
-void RegisterRefnumFactory(uint32_t refnumKind, TDRefnumFactory* factory);
+void RegisterRefnumFactory(RefnumFactoryKind refnumKind, TDRefnumFactory* factory);
 void RegisterDAZuFactory(RefnumKind kind, TDOMIdFactory* factory);
 // The type manager's start and stop. Every kind has its line in the table of RefnumKinds.cpp.
 void RegisterRefnumFactories();

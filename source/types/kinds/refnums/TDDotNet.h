@@ -79,11 +79,11 @@ public:
 // Null, reported, without a context.
 class TDDotNetDAZuFactory final : public TDOMIdFactory {
 public:
-    TDOMIdImpPtr CreateNewInstance(RefnumKind kind, OrNull<const JQContext*> context) override;
+    TDOMIdImpPtr CreateNewInstance(RefnumKind kind, OrNull<const JQContext*> context) override;  // a context is needed
 };
 class TDDotNetRefnumFactory final : public TDRefnumFactory {
 public:
-    TDImpPtr CreateNewInstance(TDOMIdImpPtr daZuOrNone, OrNull<const JQContext*> context) override;
+    TDImpPtr CreateNewInstance(TDOMIdImpPtr daZuOrNone, OrNull<const JQContext*> context) override;  // a context is needed
 };
 inline constinit TDDotNetDAZuFactory gDotNetDAZuFactory;
 inline constinit TDDotNetRefnumFactory gDotNetRefnumFactory;

@@ -15,8 +15,8 @@ enum JQObjClass : int16_t {
 class TDJQObjDAZuImp : public TDContainerDAZuBaseImp {
 public:
     explicit TDJQObjDAZuImp(int16_t classId, const TDImpPtr& elementOrNone = gNullImpPtr, QuadChar externalKindOrNone = 0,
-                            const QualifiedName& name = {})
-        : TDContainerDAZuBaseImp(kRefJQObj, elementOrNone), m_classCode(classId), m_externalKind(externalKindOrNone), m_name(name)
+                            const QualifiedName& nameOrNone = {})
+        : TDContainerDAZuBaseImp(kRefJQObj, elementOrNone), m_classCode(classId), m_externalKind(externalKindOrNone), m_name(nameOrNone)
     {
     }
 

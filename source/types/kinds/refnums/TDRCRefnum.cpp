@@ -56,8 +56,8 @@ void TDRRCRefnum::SetSetEmbeddedDataTypeProc(SetEmbeddedDataTypeProc proc)
     Install(gRCRefnumProcs.setEmbeddedDataType, proc, "Reassigning M_SetEmbeddedDataTypeProc");
 }
 
-MgErr TDCallRCRefnumComparisonFunc(const TDROMId& id, OrNull<const JqVariant*> a, OrNull<const JqVariant*> b, const JQContext* contextA,
-                                   const JQContext* contextB, int32_t* status)
+MgErr TDCallRCRefnumComparisonFunc(const TDROMId& id, OrNull<const JqVariant*> a, OrNull<const JqVariant*> b, OrNull<const JQContext*> contextA,
+                                   OrNull<const JQContext*> contextB, int32_t* status)
 {
     if (!status) {
         DBG_REPORT(kDWarn, "status in TDCallRCRefnumComparisonFunc cannot be NULL");

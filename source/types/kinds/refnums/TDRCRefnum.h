@@ -27,8 +27,8 @@ struct RCRefnumProcs {
 inline constinit RCRefnumProcs gRCRefnumProcs = {};
 
 // kArgErr, with status 0, when nobody can compare them.
-MgErr TDCallRCRefnumComparisonFunc(const TDROMId& id, OrNull<const JqVariant*> a, OrNull<const JqVariant*> b, const JQContext* contextA,
-                                   const JQContext* contextB, int32_t* status);
+MgErr TDCallRCRefnumComparisonFunc(const TDROMId& id, OrNull<const JqVariant*> a, OrNull<const JqVariant*> b, OrNull<const JQContext*> contextA,
+                                   OrNull<const JQContext*> contextB, int32_t* status);  // kArgErr unless both have one context
 
 class TDRCRefnumImp : public TDRefnumImp {
 public:

@@ -63,24 +63,24 @@ void TDTagBaseImp::SetContext(OrNull<const JQContext*> context)
     m_context = context;
 }
 
-MgErr TDUserDefinedTagImp::SetTagClass(OrNull<const char*> name)
+MgErr TDUserDefinedTagImp::SetTagClass(OrNull<const char*> nameOrNone)
 {
     uint8_t text[256] = {};
-    if (name)
-        CToPStr(name, text);
+    if (nameOrNone)
+        CToPStr(nameOrNone, text);
     return SetTagClass(text);
 }
 
-MgErr TDUserDefinedTagImp::SetTagClass(OrNull<ConstPStr> name)
+MgErr TDUserDefinedTagImp::SetTagClass(OrNull<ConstPStr> nameOrNone)
 {
     ClearHash();
-    const size_t size = name && *name ? 1 + *name : 0;
-    return CodeOf([&] { m_tagClass = std::string(name, name + size); });
+    const size_t size = nameOrNone && *nameOrNone ? 1 + *nameOrNone : 0;
+    return CodeOf([&] { m_tagClass = std::string(nameOrNone, nameOrNone + size); });
 }
 
-TDWUserDefinedTag::TDWUserDefinedTag(OrNull<ConstPStr> tagClass) : TDWOfKind(TDImpPtr(new TDUserDefinedTagImp))
+TDWUserDefinedTag::TDWUserDefinedTag(OrNull<ConstPStr> tagClassOrNone) : TDWOfKind(TDImpPtr(new TDUserDefinedTagImp))
 {
-    if (SetTagClass(tagClass))
+    if (SetTagClass(tagClassOrNone))
         throw std::bad_alloc();
 }
 

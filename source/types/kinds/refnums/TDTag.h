@@ -65,8 +65,8 @@ public:
     bool HasTagClass() const { return !m_tagClass.empty(); }
     ConstPStr GetTagClass() const { return HasTagClass() ? reinterpret_cast<ConstPStr>(m_tagClass.data()) : nullptr; }
     // Null and the empty text mean no class; a longer text is cut at 255 characters.
-    [[nodiscard]] MgErr SetTagClass(OrNull<const char*> name);
-    [[nodiscard]] MgErr SetTagClass(OrNull<ConstPStr> name);
+    [[nodiscard]] MgErr SetTagClass(OrNull<const char*> nameOrNone);
+    [[nodiscard]] MgErr SetTagClass(OrNull<ConstPStr> nameOrNone);
 
     uint32_t ComputeHashValue() const override;
     MgErr GetFlatSizeForSaving(SavedSizeSum* size, TDDataWriter* writer, OrNull<int32_t*> index) const override;
@@ -116,15 +116,15 @@ public:
 class TDWUserDefinedTag : public TDWOfKind<TDWTagBase, &TDImp::IsUserDefinedTag> {
 public:
     using TDWOfKind::TDWOfKind;
-    explicit TDWUserDefinedTag(OrNull<ConstPStr> tagClass);
+    explicit TDWUserDefinedTag(OrNull<ConstPStr> tagClassOrNone);
     TDUserDefinedTagImp* Imp() const { return static_cast<TDUserDefinedTagImp*>(m_td.Get()); }
-    template <class Text> [[nodiscard]] MgErr SetTagClass(OrNull<const Text*> name) { return m_td ? Imp()->SetTagClass(name) : kArgErr; }
+    template <class Text> [[nodiscard]] MgErr SetTagClass(OrNull<const Text*> nameOrNone) { return m_td ? Imp()->SetTagClass(nameOrNone) : kArgErr; }
 };
 
 class TDRUserDefinedTag : public TDROfKind<TDRTagBase, &TDImp::IsUserDefinedTag> {
 public:
     using TDROfKind::TDROfKind;
-    explicit TDRUserDefinedTag(OrNull<ConstPStr> tagClass) : TDROfKind(TDWUserDefinedTag(tagClass)) {}
+    explicit TDRUserDefinedTag(OrNull<ConstPStr> tagClassOrNone) : TDROfKind(TDWUserDefinedTag(tagClassOrNone)) {}
     const TDUserDefinedTagImp* Imp() const { return static_cast<const TDUserDefinedTagImp*>(m_td.Get()); }
     bool HasTagClass() const { return m_td && Imp()->HasTagClass(); }
     ConstPStr GetTagClass() const { return m_td ? Imp()->GetTagClass() : nullptr; }

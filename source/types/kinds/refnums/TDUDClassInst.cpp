@@ -48,7 +48,7 @@ static MgErr AppendParts(QualifiedName* name, const uint8_t* part, const uint8_t
     return name->GetNumParts() ? kNoErr : kCorruptErr;
 }
 
-MgErr PStrHackToQualifiedName(QualifiedName* name, ConstPStr pstr)
+MgErr PStrHackToQualifiedName(QualifiedName* name, PackedClassName pstr)
 {
     if (!name)
         return kFailureErr;
@@ -64,7 +64,7 @@ static bool IsPart(const std::string& part, const uint8_t* text, size_t length)
     return part.size() == length && !memcmp(part.data(), text, length);
 }
 
-bool IsPStrHackOf(const QualifiedName& name, ConstPStr pstr)
+bool IsPStrHackOf(const QualifiedName& name, PackedClassName pstr)
 {
     const uint8_t *next = pstr + 1, *const end = next + pstr[0];
     if (next == end || end[-1])
@@ -100,7 +100,7 @@ void TDUDClassInstDAZuImp::SetFlags(UDClassInstFlags flags)
     m_flags = flags & kALL_USED_FLAGS_MASK;
 }
 
-MgErr TDUDClassInstDAZuImp::SetClassName(ConstPStr name)
+MgErr TDUDClassInstDAZuImp::SetClassName(PackedClassName name)
 {
     QualifiedName parsed;
     const MgErr err = CodeOf([&] { return PStrHackToQualifiedName(&parsed, name); });
@@ -209,7 +209,7 @@ MgErr TDUDClassInstDAZuImp::ConstructDAZu(TDDataReader* reader)
 
 // References to ids
 
-TDWUDClassInstDAZu::TDWUDClassInstDAZu(UDClassInstFlags flags, OrNull<const JQContext*> context, ConstPStr className)
+TDWUDClassInstDAZu::TDWUDClassInstDAZu(UDClassInstFlags flags, OrNull<const JQContext*> context, PackedClassName className)
     : TDWOMIdOfKind(TDOMIdImpPtr(new TDUDClassInstDAZuImp))
 {
     Imp()->SetFlags(flags);
@@ -319,7 +319,7 @@ MgErr TDUDClassInstImp::CopyDataConvertCore(const TDImp* destinationTD, const vo
 
 // References
 
-TDWUDClassInst::TDWUDClassInst(UDClassInstFlags flags, OrNull<const JQContext*> context, ConstPStr className, OrNull<const char*> label)
+TDWUDClassInst::TDWUDClassInst(UDClassInstFlags flags, OrNull<const JQContext*> context, PackedClassName className, OrNull<const char*> label)
 {
     if (const TDWUDClassInstDAZu id(flags, context, className); id)
         m_td = TDLabelled(new TDUDClassInstImp(id.GetDAZuImpPtr()), label);

@@ -4,6 +4,9 @@
 #include "types/core/descriptors/QualifiedName.h"
 #include "types/kinds/refnums/TDRefnum.h"
 
+// A class's name as QualifiedNameToPStrHack writes it, never empty.
+using PackedClassName = ConstPStr;
+
 // 0, or 1: values of the class are dropped when they are read. Other bits, as files may have them, are reported and dropped.
 using UDClassInstFlags = uint16_t;
 
@@ -15,8 +18,8 @@ inline constexpr char g_kUltBaseClassLinkNameC[] = "Quormex Object";
 // kCorruptErr, reported: it takes more than 255 bytes. pstr has 256, and stays as it is then.
 [[nodiscard]] MgErr QualifiedNameToPStrHack(const QualifiedName& name, PStr pstr);
 // kFailureErr: no name to fill; kCorruptErr: an empty or damaged text, and an empty name.
-[[nodiscard]] MgErr PStrHackToQualifiedName(QualifiedName* name, ConstPStr pstr);
-bool IsPStrHackOf(const QualifiedName& name, ConstPStr pstr);  // whether that would give the very same name
+[[nodiscard]] MgErr PStrHackToQualifiedName(QualifiedName* name, PackedClassName pstr);
+bool IsPStrHackOf(const QualifiedName& name, PackedClassName pstr);  // whether that would give the very same name
 // A class of a packed library that was renamed gets its name of today. Errors as above.
 [[nodiscard]] MgErr TakeClassNameOfToday(const JQDataOptions& options, PStr nameInOut);
 
@@ -41,7 +44,7 @@ public:
     void SetFlags(UDClassInstFlags flags);  // unknown ones are reported and dropped
     ConstPStr GetClassName() const { return m_className; }
     const QualifiedName& GetQualifiedName() const { return m_qualifiedName; }
-    [[nodiscard]] MgErr SetClassName(ConstPStr name);  // kCorruptErr: not a class's name; it keeps the former one
+    [[nodiscard]] MgErr SetClassName(PackedClassName name);  // kCorruptErr: not a class's name; it keeps the former one
     void GetCurrentName(PStr name) const;              // what it is written as: of a renamed class the new name
 
     uint32_t ComputeHashValue() const override;
@@ -69,16 +72,16 @@ private:
 class TDWUDClassInstDAZu : public TDWOMIdOfKind<TDWOMId, &TDOMIdImp::IsUDClassInstDAZu> {
 public:
     using TDWOMIdOfKind::TDWOMIdOfKind;
-    TDWUDClassInstDAZu(UDClassInstFlags flags, OrNull<const JQContext*> context, ConstPStr className);  // null for a bad name
+    TDWUDClassInstDAZu(UDClassInstFlags flags, OrNull<const JQContext*> context, PackedClassName className);  // null for a bad name
     TDUDClassInstDAZuImp* Imp() const { return static_cast<TDUDClassInstDAZuImp*>(m_id.Get()); }
-    [[nodiscard]] MgErr SetClassName(ConstPStr name) { return m_id ? Imp()->SetClassName(name) : kFailureErr; }
+    [[nodiscard]] MgErr SetClassName(PackedClassName name) { return m_id ? Imp()->SetClassName(name) : kFailureErr; }
 };
 
 class TDRUDClassInstDAZu : public TDROMIdOfKind<TDROMId, &TDOMIdImp::IsUDClassInstDAZu> {
 public:
     using TDROMIdOfKind::TDROMIdOfKind;
     TDRUDClassInstDAZu(UDClassInstFlags flags, OrNull<const JQContext*> context,
-                       ConstPStr className) : TDROMIdOfKind(TDWUDClassInstDAZu(flags, context, className)) {}
+                       PackedClassName className) : TDROMIdOfKind(TDWUDClassInstDAZu(flags, context, className)) {}
     static TDRUDClassInstDAZu ConstructUltBaseClass();
     const TDUDClassInstDAZuImp* Imp() const { return static_cast<const TDUDClassInstDAZuImp*>(m_id.Get()); }
     uint16_t GetFlags() const { return m_id ? Imp()->GetFlags() : uint16_t(0xFFFF); }
@@ -120,13 +123,13 @@ class TDWUDClassInst : public TDWOfKind<TDWRefnum, &TDImp::IsUDClassInst> {
 public:
     using TDWOfKind::TDWOfKind;
     // Null for a bad name.
-    TDWUDClassInst(UDClassInstFlags flags, OrNull<const JQContext*> context, ConstPStr className, OrNull<const char*> label);
+    TDWUDClassInst(UDClassInstFlags flags, OrNull<const JQContext*> context, PackedClassName className, OrNull<const char*> label);
 };
 
 class TDRUDClassInst : public TDROfKind<TDRRefnum, &TDImp::IsUDClassInst> {
 public:
     using TDROfKind::TDROfKind;
-    TDRUDClassInst(UDClassInstFlags flags, OrNull<const JQContext*> context, ConstPStr className, OrNull<const char*> label)
+    TDRUDClassInst(UDClassInstFlags flags, OrNull<const JQContext*> context, PackedClassName className, OrNull<const char*> label)
         : TDROfKind(TDWUDClassInst(flags, context, className, label))
     {
     }
