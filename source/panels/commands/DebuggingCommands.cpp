@@ -72,20 +72,29 @@ void commands::Fire(ClientCommand& command)
 
 // -- Units
 
+// A debugger elsewhere neither edits the program nor decides whether it fits: what he says of that would only keep viewers out.
+static KQInstrState WithoutHolds(const Gexon& unit, uint32_t told)
+{
+    constexpr KQInstrState kHolds = kKQNoPatching | kKQEditing;
+    return (KQInstrState(told) & ~kHolds) | (unit.m_instrState & kHolds);
+}
+
 void commands::SetUnitFlags(ClientCommand& command)
 {
     const auto [instrState, execState] = command.header.Words<FPSetStateWords>();
     Gexon* const unit = command.Unit();
-    if (unit)
-        SetUnitState(unit, KQInstrState(instrState), KQExecState(execState));
+    if (unit) {
+        const KQExecState told(execState & (kKQRunning | kKQReserved | kKQActive | kKQIdle));
+        SetUnitState(unit, WithoutHolds(*unit, instrState), told == kKQBad ? unit->m_execution.GetKQExecState() : told);
+    }
     command.Reply(kFPKQFlagsSet, unit ? kNoErr : kArgErr);
 }
 
 void commands::SetAfterProbes(ClientCommand& command)
 {
-    const KQInstrState wanted(command.header.Words<FPSetStateWords>().instrState);
+    const uint32_t wanted = command.header.Words<FPSetStateWords>().instrState;
     Gexon* const unit = command.Unit();
-    command.Reply(kFPAfterProbesSet, unit ? SetAfterProbesOf(unit, wanted) : kArgErr);
+    command.Reply(kFPAfterProbesSet, unit ? SetAfterProbesOf(unit, WithoutHolds(*unit, wanted)) : kArgErr);
 }
 
 void commands::SendProbeValue(ClientCommand& command)

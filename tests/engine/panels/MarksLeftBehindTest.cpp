@@ -103,6 +103,23 @@ TEST_F(MarksLeftBehind, ByDebuggers)
     }
 }
 
+// Hosts may: they edit it.
+TEST_F(MarksLeftBehind, KeepNoViewersOutWhileADebuggerIsThere)
+{
+    PanelClient debugger(PortForDebuggers(), [](const auto& done) { RunUntil(done); });
+    const DebuggedUnit unit = Debug(debugger, kUnit);
+    for (const int32_t command : {kFPSetKQFlags, kFPSetAfterProbes})
+        for (const std::array<uint32_t, 7>& words :
+             {std::array<uint32_t, 7>{kKQHeldByEditor.GetBits(), kKQIdle}, {kKQEditing.GetBits(), kKQIdle}, {0, kKQBad}, {~0u, 0x10}}) {
+            debugger.SayOf(unit.ref, command, "", words);
+            debugger.Say(kFPPing);
+            (void)HearUntil(debugger, kFPPingReply);
+            (void)Open(Connect(), kUnit);
+            m_clients.clear();
+            RunUntil([] { return AllFPConnections().size() == 1; });
+        }
+}
+
 // Nobody would let the called unit go on.
 TEST_F(MarksLeftBehind, InCalls)
 {
