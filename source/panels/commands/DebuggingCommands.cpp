@@ -84,7 +84,7 @@ void commands::SetUnitFlags(ClientCommand& command)
     const auto [instrState, execState] = command.header.Words<FPSetStateWords>();
     Gexon* const unit = command.Unit();
     if (unit) {
-        const KQExecState told(execState & (kKQRunning | kKQReserved | kKQActive | kKQIdle));
+        const KQExecState told(KQExecState(execState) & (kKQRunning | kKQReserved | kKQActive | kKQIdle));
         SetUnitState(unit, WithoutHolds(*unit, instrState), told == kKQBad ? unit->m_execution.GetKQExecState() : told);
     }
     command.Reply(kFPKQFlagsSet, unit ? kNoErr : kArgErr);

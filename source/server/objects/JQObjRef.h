@@ -31,7 +31,7 @@ public:
     virtual int32_t GetObjIndex() const { return m_index; }  // of a part of the object; -1: the object itself
     virtual void SetObjIndex(int32_t partIndexOrNone) { m_index = partIndexOrNone; }
     virtual int32_t GetObjSubKind() const { return m_subKind; }
-    virtual void SetObjSubKind(int32_t subKindOrNone) { m_subKind = subKindOrNone; }
+    virtual void SetObjSubKind(int32_t subKind) { m_subKind = subKind; }
     JQObroFlags GetObroFlags() const { return JQObroFlags(m_flags.load()); }
     void SetObroFlags(JQObroFlags flags) { m_flags = flags; }
     uint32_t GetKqRefFlags() const { return m_kqRefFlags; }

@@ -153,7 +153,7 @@ public:
     virtual bool ConversionIsLossless(const AnyTDImp* other) const;
 
 #define TD_PLAIN(name) virtual bool name() const { return false; }
-#define TD_MODE(name) virtual bool name(int32_t mode) const { return false; }
+#define TD_MODE(name) virtual bool name(Bool32 anyInteger) const { return false; }
 #define TD_FLAG(name, flag) virtual bool name() const { return HasFlag(flag); }
     TD_PREDICATES(TD_PLAIN, TD_MODE, TD_FLAG)
 #undef TD_PLAIN

@@ -44,7 +44,7 @@ public:
 
     TDTypeCode GetTypeCode() const { return m_td ? m_td->GetTypeCode() : kTCNone; }
 #define TD_PLAIN(name) bool name() const { return m_td && m_td->name(); }
-#define TD_MODE(name) bool name(int32_t mode) const { return m_td && m_td->name(mode); }
+#define TD_MODE(name) bool name(Bool32 anyInteger) const { return m_td && m_td->name(anyInteger); }
 #define TD_FLAG(name, flag) TD_PLAIN(name)
     TD_PREDICATES(TD_PLAIN, TD_MODE, TD_FLAG)
 #undef TD_PLAIN

@@ -94,7 +94,7 @@ uint32_t CompareOMIds(const TDOMIdImp* a, OrNull<const TDOMIdImp*> b, bool allow
     return DAZuCmp(a, b, kDAZuOfTypes | (allowRelated ? kDAZuAllowRelated : 0) | (skipTags ? kDAZuSkipTags : 0));
 }
 
-static uint32_t Compare(const TDROMId& a, const TDROMId& b, int32_t flags)
+static uint32_t Compare(const TDROMId& a, const TDROMId& b, DAZuCmpFlags flags)
 {
     return a ? DAZuCmp(a.GetDAZuImpPtr().Get(), b.GetDAZuImpPtr().Get(), flags) : kDiffType;
 }
