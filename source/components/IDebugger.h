@@ -51,14 +51,14 @@ public:
     virtual void HiliteOff() {}                            // held nodes are fired, unless it steps
 
     // -- Marks of nodes. Clones share the breakpoints
-    virtual void ChangeBreakPoint(int32_t nodeOrAll, bool on, bool isNode) {}  // else it is on a wire
+    virtual void ChangeBreakPoint(int32_t nodeOrAll, bool on, bool isNode) {}  // else on a wire behind that node
     virtual void ChangeTempBreakPoint(int32_t nodeOrAll, bool on) {}      // taken once
     virtual void ChangeHiliting(int32_t nodeOrAll, bool on) {}
     virtual void ChangeSingleStepping(int32_t nodeOrAll, bool on) {}
     virtual void ChgDSNodeDBGFlagsFlags(int32_t nodeOrAll, NodeDebugBits nodeDebugFlags, bool on) {}  // NodeDebugFlags
     virtual int32_t RemoveBreakPoints() { return 0; }                     // how many nodes had one
     virtual bool HasNodeBreakPoint(int32_t node) const { return false; }
-    virtual bool HasSigBreakPoint(int32_t node) const { return false; }   // on a wire
+    virtual bool HasSigBreakPoint(int32_t node) const { return false; }   // on a wire behind it
     virtual bool HasBreakPoint(int32_t node) const { return false; }      // either
     virtual bool HasBreakPoints() const { return false; }
     virtual void CopyHiliteTableInfo(DSHeader* clone) const {}            // gives it the breakpoints
@@ -79,7 +79,7 @@ public:
     virtual bool DoneHiliting(int32_t node) { return false; }              // it has been shown; false: it wasn't waiting
     virtual void ClearHiliteQueue() {}
     virtual bool IsHiliteQueueEmpty() const { return true; }
-    virtual void PrimeNodes(int32_t firstNodeOrAll, int32_t count) {}
+    virtual void PrimeNodes(int32_t firstNodeOrAll, int32_t count) {}  // count nodes, also from -1 on
     virtual void PrimeQElements(const std::set<int32_t>& clumpIndexes) {}
 
     // -- Who observes it. A channel's owner removes it before it ends; when the last one goes, so do all marks, and what is held
@@ -105,6 +105,6 @@ public:
     // -- From threads that run the unit
     virtual MgErr KQInitProcStage(int32_t nodeCount) { return kNoErr; }  // its data space is new, and nothing is marked. kMemErr
     virtual void SingleNodeExecEvent(const SingleNodeExecRec& event) {}    // who gets a record fires its element, then or later
-    virtual void SubKQCall(bool entering, int32_t callerNodeOrNone, uint32_t callerServerKQIDOrNone) {}  // the server's number of the caller. Main thread
+    virtual void SubKQCall(bool entering, int32_t callerNodeOrNone, uint32_t callerServerKQIDOrNone) {}  // 0 and 0: no caller; the server's number of it. Main thread
     virtual void SStepComplete() {}                                  // main thread
 };

@@ -18,12 +18,12 @@ public:
     virtual LinkObj* GetLinkObj(Gexon* unit) { return nullptr; }
     virtual Gexon* GetKQForLinkObj(OrNull<const LinkObj*> object) { return nullptr; }  // null: not the object of a unit
     // Gives a unit its link object. kArgErr: there is one of that identity.
-    [[nodiscard]] virtual MgErr CreateKQLinkObj(Gexon* unit, const LinkIdentity& identity, LinkObjType type) { return 0; }
+    [[nodiscard]] virtual MgErr CreateKQLinkObj(Gexon* unit, const LinkIdentity& identity, LinkObjType unitType) { return 0; }
     virtual Gexon* GetKQForLinkObj_ScaryImpending2010Release(const LinkObj* object) { return nullptr; }
     virtual GenericList<DataSpace*>* GetMultiPubs(DSLinkObj* object) { return nullptr; }
     virtual void NotifyKQOfChangedLink(Gexon* unit, OrNull<const LinkOffsetList*> offsets) {}  // null: no offsets
     // Finds or loads a unit for the reference, which may be null. *err: kNotFoundErr when there is none.
-    virtual LinkObj* KQLinkObj_Load(MgErr* err, const LinkIdentity& identity, LinkObjType type, LoadState* load, OrNull<LinkRef*> reference)
+    virtual LinkObj* KQLinkObj_Load(MgErr* err, const LinkIdentity& identity, LinkObjType unitType, LoadState* load, OrNull<LinkRef*> reference)
     {
         *err = kNotFoundErr;
         return nullptr;

@@ -165,7 +165,7 @@ MgErr ConfigManager::GetHostPrefsSection(LStrHandle* section) const
     return CodeOf([&] { return ConvertStdStringToLStr(m_file->GetDefaultSectionName(), section); });
 }
 
-void ConfigManager::UpdateSectionHeader(const std::string& section) { m_file->SetDefaultSectionName(section); }
+void ConfigManager::UpdateSectionHeader(const std::string& sectionName) { m_file->SetDefaultSectionName(sectionName); }
 
 MgErr ConfigManager::GetInMemoryConfigList(LStrArrayHandle* names, LStrArrayHandle* values, uint32_t* count) const
 {

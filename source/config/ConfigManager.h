@@ -75,7 +75,7 @@ public:
 
     [[nodiscard]] MgErr GetPrefFilePath(Path* path) const;
     [[nodiscard]] MgErr GetHostPrefsSection(LStrHandle* section) const;
-    void UpdateSectionHeader(const std::string& section);  // of the file's tokens; at first "jqrt"
+    void UpdateSectionHeader(const std::string& sectionName);  // of the file's tokens; at first "jqrt"
     // The tokens kept in memory, and their texts.
     [[nodiscard]] MgErr GetInMemoryConfigList(LStrArrayHandle* names, LStrArrayHandle* values, uint32_t* count) const;
 

@@ -45,7 +45,7 @@ static MgErr TranslateIniError(IniStatus status)
     return found == std::end(kErrors) ? kIOErr : found->err;
 }
 
-FQINIConfigOperations::FQINIConfigOperations(const PathRef& file, const std::string& defaultSection)
+FQINIConfigOperations::FQINIConfigOperations(const PathRef& file, const SectionName& defaultSection)
     : ConfigOperationsInterface(defaultSection), m_folder(file.Parent()),
       m_path(file.ToString(PathRef::kStringCommandLine)), m_ini(IniNew(false))
 {
@@ -120,7 +120,7 @@ template <class Edit> MgErr FQINIConfigOperations::Change(Edit edit)
     return TranslateIniError(status);
 }
 
-MgErr FQINIConfigOperations::FindKey(const std::string& section, const std::string& key, std::string* value)
+MgErr FQINIConfigOperations::FindKey(const SectionName& section, const std::string& key, std::string* value)
 {
     ThMutexHolder holder(m_mutex);
     std::string_view text;

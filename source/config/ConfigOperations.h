@@ -66,7 +66,7 @@ public:
 // The file is read again whenever somebody has changed it, and written at every change.
 class FQINIConfigOperations final : public ConfigOperationsInterface {
 public:
-    FQINIConfigOperations(const PathRef& file, const std::string& defaultSection);
+    FQINIConfigOperations(const PathRef& file, const SectionName& defaultSection);
 
     MgErr ReadKey(const SectionName& section, const std::string& key, std::string* value) override;
     // Makes the file, and the folders above it. An empty value stands in the file as two double quotes.
@@ -80,7 +80,7 @@ public:
 private:
     MgErr RefreshFromFile();
     MgErr RefreshForReading();
-    MgErr FindKey(const std::string& section, const std::string& key, std::string* value);
+    MgErr FindKey(const SectionName& section, const std::string& key, std::string* value);
     template <class Edit> MgErr Change(Edit edit);  // edit: gives an IniStatus
     template <class Next> MgErr List(std::vector<std::string>* names, Next getNameAt);
 

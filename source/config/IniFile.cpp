@@ -104,29 +104,29 @@ bool IniGetSectionAt(IniFile* ini, int32_t number, std::string_view* name)
 {
     return Give(Sections(ini).At(number), &IniSection::name, name);
 }
-bool IniSectionExists(IniFile* ini, std::string_view section) { return FindSection(ini, section); }
+bool IniSectionExists(IniFile* ini, IniSectionName section) { return FindSection(ini, section); }
 
-int32_t IniGetNumKeys(IniFile* ini, std::string_view section)
+int32_t IniGetNumKeys(IniFile* ini, IniSectionName section)
 {
     IniSection* found = FindSection(ini, section);
     return found ? found->keys.Count() : 0;
 }
-bool IniGetKeyAt(IniFile* ini, std::string_view section, int32_t number, std::string_view* key)
+bool IniGetKeyAt(IniFile* ini, IniSectionName section, int32_t number, std::string_view* key)
 {
     return Give(KeyAt(ini, section, number), &IniEntry::name, key);
 }
-bool IniGetValueAt(IniFile* ini, std::string_view section, int32_t number, std::string_view* value)
+bool IniGetValueAt(IniFile* ini, IniSectionName section, int32_t number, std::string_view* value)
 {
     return Give(KeyAt(ini, section, number), &IniEntry::value, value);
 }
-bool IniKeyExists(IniFile* ini, std::string_view section, std::string_view key) { return FindKey(ini, section, key); }
-bool IniGetValue(IniFile* ini, std::string_view section, std::string_view key, std::string_view* value)
+bool IniKeyExists(IniFile* ini, IniSectionName section, std::string_view key) { return FindKey(ini, section, key); }
+bool IniGetValue(IniFile* ini, IniSectionName section, std::string_view key, std::string_view* value)
 {
     return Give(FindKey(ini, section, key), &IniEntry::value, value);
 }
 
 // Quotes show that a value is whole.
-bool IniMayLack(IniFile* ini, std::string_view section, std::string_view key)
+bool IniMayLack(IniFile* ini, IniSectionName section, std::string_view key)
 {
     const IniEntry* const found = FindKey(ini, section, key);
     return found ? found->endsAtZero && !found->quote && !found->HasQuotesInValue() : ini->content.mayHideKeys;
@@ -155,7 +155,7 @@ static bool IsReadAsPiece(const IniFile* ini, std::string_view key)
     return number == 1 || (number >= 0 && ini->maxLineLength != -1);
 }
 
-IniStatus IniWriteString(IniFile* ini, std::string_view section, std::string_view key, std::string_view value, bool quoted)
+IniStatus IniWriteString(IniFile* ini, IniSectionName section, std::string_view key, std::string_view value, bool quoted)
 {
     if (!IsSectionName(section) || !IsKeyName(key) || !IsOneLine(value))
         return kIniBadTextErr;
@@ -181,7 +181,7 @@ IniStatus IniWriteString(IniFile* ini, std::string_view section, std::string_vie
     });
 }
 
-bool IniRenameSection(IniFile* ini, std::string_view section, std::string_view newName)
+bool IniRenameSection(IniFile* ini, IniSectionName section, IniSectionName newName)
 {
     IniSection* found = FindSection(ini, section);
     if (!found || !IsSectionName(newName) || TrimIniText(newName).empty())
@@ -205,7 +205,7 @@ static IniText& CommentsBehind(IniFile* ini, IniSection* section, const IniEntry
     return next ? next->comments : CommentsBehind(ini, section);
 }
 
-bool IniRemoveSection(IniFile* ini, std::string_view section)
+bool IniRemoveSection(IniFile* ini, IniSectionName section)
 {
     IniSection* found = FindSection(ini, section);
     return found && WithIniMemory(false, [&] {
@@ -219,7 +219,7 @@ bool IniRemoveSection(IniFile* ini, std::string_view section)
     });
 }
 
-bool IniRemoveKey(IniFile* ini, std::string_view section, std::string_view key)
+bool IniRemoveKey(IniFile* ini, IniSectionName section, std::string_view key)
 {
     IniEntry* found = FindKey(ini, section, key);
     return found && WithIniMemory(false, [&] {

@@ -14,6 +14,9 @@
 #include <string>
 #include <string_view>
 
+// One line without "]", and not empty. The section "(null)" holds the keys above the first one.
+using IniSectionName = std::string_view;
+
 struct IniFile;
 
 enum IniStatus : int32_t {
@@ -73,20 +76,20 @@ IniStatus IniWriteBody(const IniFile* ini, std::string* text);  // appends
 
 int32_t IniGetNumSections(IniFile* ini);
 bool IniGetSectionAt(IniFile* ini, int32_t number, std::string_view* name);
-bool IniSectionExists(IniFile* ini, std::string_view section);
-int32_t IniGetNumKeys(IniFile* ini, std::string_view section);
-bool IniGetKeyAt(IniFile* ini, std::string_view section, int32_t number, std::string_view* key);
-bool IniGetValueAt(IniFile* ini, std::string_view section, int32_t number, std::string_view* value);
-bool IniKeyExists(IniFile* ini, std::string_view section, std::string_view key);
-bool IniGetValue(IniFile* ini, std::string_view section, std::string_view key, std::string_view* value);
+bool IniSectionExists(IniFile* ini, IniSectionName section);
+int32_t IniGetNumKeys(IniFile* ini, IniSectionName section);
+bool IniGetKeyAt(IniFile* ini, IniSectionName section, int32_t number, std::string_view* key);
+bool IniGetValueAt(IniFile* ini, IniSectionName section, int32_t number, std::string_view* value);
+bool IniKeyExists(IniFile* ini, IniSectionName section, std::string_view key);
+bool IniGetValue(IniFile* ini, IniSectionName section, std::string_view key, std::string_view* value);
 // A power cut can leave zero bytes in a file. They end lines; whether the key, or the end of its value, may have stood in their place.
-bool IniMayLack(IniFile* ini, std::string_view section, std::string_view key);
+bool IniMayLack(IniFile* ini, IniSectionName section, std::string_view key);
 
 // Makes the section and the key when they are missing. The value loses blanks at its ends.
-IniStatus IniWriteString(IniFile* ini, std::string_view section, std::string_view key, std::string_view value,
-                         bool quoted = false);
+IniStatus IniWriteString(IniFile* ini, IniSectionName section, std::string_view key, std::string_view value,
+                         bool quoted = false);  // a line each; no "=" or ":" in the key
 // False: there is nothing of that name, or no memory. The comments of what is removed stay.
-bool IniRenameSection(IniFile* ini, std::string_view section, std::string_view newName);
-bool IniRemoveSection(IniFile* ini, std::string_view section);
-bool IniRemoveKey(IniFile* ini, std::string_view section, std::string_view key);
+bool IniRenameSection(IniFile* ini, IniSectionName section, IniSectionName newName);
+bool IniRemoveSection(IniFile* ini, IniSectionName section);
+bool IniRemoveKey(IniFile* ini, IniSectionName section, std::string_view key);
 void IniSortAll(IniFile* ini);

@@ -48,7 +48,7 @@ struct AccessSetting {
     ConstPStr closed;  // in place of rules that can't be read
     CPStrHandle rules = nullptr, defaultRules = nullptr;
 };
-AccessSetting* GetAccessSetting(SettingNumber number);
+AccessSetting* GetAccessSetting(SettingNumber number);  // 209, 210 or 233, else null
 
 PathRef* GetApplicationPathSetting(SettingNumber number);  // 235 or 237, else null
 

@@ -15,7 +15,7 @@ static void Deliver(CntxtObserver& observer, const CntxtNotification& notificati
     }
 }
 
-void CntxtNotifyObservers(JQContext* context, CntxtNotificationKind kind, OrNull<void*> who, uint32_t oldName)
+void CntxtNotifyObservers(JQContext* context, CntxtNotificationKind kind, OrNull<void*> who, uint32_t unused)
 {
     const std::vector<CntxtObserver*> observers = context->Observers();
     for (CntxtObserver* observer : observers) {
@@ -25,7 +25,7 @@ void CntxtNotifyObservers(JQContext* context, CntxtNotificationKind kind, OrNull
         }
         if (kind == kContextEnding)
             std::erase(context->Observers(), observer);
-        Deliver(*observer, {observer->m_id, kind, context, who, oldName});
+        Deliver(*observer, {observer->m_id, kind, context, who, unused});
     }
     context->CloseIfIdle(kind);
 }

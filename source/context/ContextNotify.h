@@ -39,5 +39,5 @@ public:
 };
 
 // A JQExcept of one observer keeps nothing from the others.
-void CntxtNotifyObservers(JQContext* context, CntxtNotificationKind kind, OrNull<void*> who = nullptr, uint32_t oldName = 0);  // who: the unit that it is about
+void CntxtNotifyObservers(JQContext* context, CntxtNotificationKind kind, OrNull<void*> who = nullptr, uint32_t unused = 0);  // who: the unit that it is about
 void CntxtNotifyStateChange(JQContext* context, ContextStateNumber state);  // only for observers

@@ -29,7 +29,7 @@ constexpr QuadChar kInArchive = MakeQuadChar("JQAR"), kInZip = MakeQuadChar("JQZ
 class IPaths {
 public:
     // Strict: only markers that the engine knows; otherwise whatever begins with '<'.
-    virtual bool PathIsPseudoPath(ConstPath path, bool strict) { return false; }
+    virtual bool PathIsPseudoPath(OrNull<ConstPath> path, bool strict) { return false; }
     virtual bool DoPseudoPathsMatch(OrNull<ConstPath> a, OrNull<ConstPath> b, OrNull<JQContext*> context) { return false; }
     // In place, with the folders of the context's target.
     virtual MgErr ResolvePseudoPath(OrNull<JQContext*> context, Path* pathInOut) { return kNoErr; }

@@ -188,7 +188,7 @@ public:
 
 private:
     friend class CompNode;
-    friend void CntxtNotifyObservers(JQContext* context, CntxtNotificationKind kind, OrNull<void*> who, uint32_t oldName);
+    friend void CntxtNotifyObservers(JQContext* context, CntxtNotificationKind kind, OrNull<void*> who, uint32_t unused);
 
     void DisposeCookie();
     void Publish(CompNode* node);                  // from now on others find it

@@ -12,7 +12,7 @@ using ErrorTextBuffer = char*;  // room for 256 bytes
 // An element's place in a list, from 0. 0x7FFFFFFF, not -1: behind the last one; where one is removed, the last one.
 using ListPosition = int32_t;
 
-// What a void* to a text is: 48 an LStrHandle, 52 a const char*, 53 a ConstPStr.
+// What a void* to a text is: 48 an LStrHandle, which alone may be null, 52 a const char*, 53 a ConstPStr.
 using TextPointerKind = int32_t;
 
 // A truth value as compiled code, outside libraries and shared interfaces have it: any but 0 is true.

@@ -5,7 +5,7 @@
 
 class ApplicationStrings : public BasicService {
 public:
-    ApplicationStrings(const char* nameToKeep, int32_t firstSelector, int32_t count);
+    ApplicationStrings(const char* nameToKeep, int32_t firstSelector, int32_t count);  // selectors: those that GetApplicationString of gMGApp knows
     MgErr Init() override;
     MgErr Uninit() override;
     ConstPStr Text(int32_t index) const;  // null: the application has none. An index beyond the last means that one

@@ -110,7 +110,7 @@ template <class Kinds> static auto FindKind(const Kinds& kinds, uint32_t id)
     return kind == std::end(kinds) ? nullptr : kind;
 }
 
-EventLogDecoder::EventLogDecoder(std::vector<uint8_t> log, uint32_t highWord) : m_log(std::move(log)), m_highWord(highWord)
+EventLogDecoder::EventLogDecoder(std::vector<uint8_t> log, uint32_t firstTimeHigh) : m_log(std::move(log)), m_highWord(firstTimeHigh)
 {
     gTaskInfo.Clear();
 }

@@ -15,7 +15,7 @@ struct TraceEntry {
 class EventLogDecoder {
 public:
     // The log ends with its last event or with zeros. highWord belongs to its first time stamps.
-    EventLogDecoder(std::vector<uint8_t> log, uint32_t highWord);
+    EventLogDecoder(std::vector<uint8_t> log, uint32_t firstTimeHigh);
     std::optional<TraceEntry> Next();  // throws std::bad_alloc
 
 private:

@@ -37,8 +37,8 @@ void EventLoggingGetFlags(OrNull<uint32_t*> subsystemFlags, OrNull<uint32_t*> re
 void EventLoggingClearLog();
 
 // Records an event of the calling task; the low 16 bits of its number count.
-void EventLoggingLogUserEvent(uint32_t eventId, uint32_t argCount, ...);  // at most four 32-bit arguments
-void EventLoggingLogUserBuffer(uint32_t eventId, uint32_t size, OrNull<const void*> buffer);
+void EventLoggingLogUserEvent(uint32_t eventId, uint32_t argCount, ...);  // eventId: 16 bits. At most four 32-bit arguments
+void EventLoggingLogUserBuffer(uint32_t eventId, uint32_t size, OrNull<const void*> buffer);  // eventId: 16 bits
 
 int32_t LookupThreadIdFromTaskId(TraceTaskId taskId);  // the task's index in the trace; -1: none
 

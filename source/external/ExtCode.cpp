@@ -16,9 +16,9 @@ static MayUnloadProc gMayUnloadProc;
 void SetMayUnloadProc(OrNull<MayUnloadProc> proc) { gMayUnloadProc = proc; }
 bool MayUnloadExtCode() { return !gMayUnloadProc || gMayUnloadProc(); }
 
-bool IsBareFileName(const std::string& name)
+bool IsBareFileName(const std::string& text)
 {
-    return !name.empty() && name != "." && name != ".." && name.find_first_of("/\\") == name.npos;
+    return !text.empty() && text != "." && text != ".." && text.find_first_of("/\\") == text.npos;
 }
 
 // -- The engine's own module
@@ -59,14 +59,14 @@ static MgErr Load(const char* name, ExtLib_t** library)
     return *library ? kNoErr : kNotFoundErr;
 }
 
-MgErr LoadExternalLib(const char* name, ExtLib_t** library, OrNull<LStrHandle*> newErrorText, bool)
+MgErr LoadExternalLib(const char* nameOrPath, ExtLib_t** library, OrNull<LStrHandle*> newErrorText, bool)
 {
     if (newErrorText)
         *newErrorText = nullptr;
     if (!library)
         return kArgErr;
     *library = nullptr;
-    return name ? Load(name, library) : kArgErr;
+    return nameOrPath ? Load(nameOrPath, library) : kArgErr;
 }
 
 MgErr LoadExternalLib(ConstPath path, ExtLib_t** library, OrNull<LStrHandle*> newErrorText, bool mayAsk)
@@ -101,16 +101,16 @@ void UnloadExternalLib(OrNull<ExtLib_t*> library)
 
 // -- Their routines
 
-MgErr LoadExternalFunc(const char* name, ExtLib_t* const* library, void** function)
+MgErr LoadExternalFunc(const char* name, ExtLib_t* const* filledLibrary, void** function)
 {
     if (!function)
         return kArgErr;
     *function = nullptr;
     char* address = nullptr;
-    if (!name || !library || !*library)
+    if (!name || !filledLibrary || !*filledLibrary)
         return kResourceNotFoundErr;
-    const bool mayBeElsewhere = *library == gJQHandle;
-    if (moduleSymbolFind(*library, name, &address) && !(mayBeElsewhere && symFindByName(sysSymTbl, name, &address, nullptr) == 0)) {
+    const bool mayBeElsewhere = *filledLibrary == gJQHandle;
+    if (moduleSymbolFind(*filledLibrary, name, &address) && !(mayBeElsewhere && symFindByName(sysSymTbl, name, &address, nullptr) == 0)) {
         DBG_REPORT(kDPrintf, "Load Error: " << errnoGet());
         return kResourceNotFoundErr;
     }

@@ -17,7 +17,7 @@ void SetMayUnloadProc(OrNull<MayUnloadProc> proc);
 // The engine's own name gives the engine (kNotSupportedErr: it is not known); any other is a file name, with its folder
 // or without. kNotFoundErr: it cannot be loaded. *library is null after a failure. newErrorText, which may be null,
 // receives a text for the user: on this target there is never one, and nobody is asked.
-[[nodiscard]] MgErr LoadExternalLib(const char* name, ExtLib_t** library, OrNull<LStrHandle*> newErrorText = nullptr,
+[[nodiscard]] MgErr LoadExternalLib(const char* nameOrPath, ExtLib_t** library, OrNull<LStrHandle*> newErrorText = nullptr,
                                     bool mayAsk = false);
 [[nodiscard]] MgErr LoadExternalLib(ConstPath path, ExtLib_t** library, OrNull<LStrHandle*> newErrorText = nullptr, bool mayAsk = false);
 [[nodiscard]] MgErr LoadExternalLibFromResDir(const char* bareName, ExtLib_t** library);  // a bare name; kArgErr
@@ -25,7 +25,7 @@ void UnloadExternalLib(OrNull<ExtLib_t*> library);  // null and the engine are i
 
 // Looks in that library, and for the engine itself in everything that is loaded. kResourceNotFoundErr: it isn't there, or the
 // library is null; *function is null then.
-[[nodiscard]] MgErr LoadExternalFunc(const char* name, ExtLib_t* const* library, void** function);
+[[nodiscard]] MgErr LoadExternalFunc(const char* name, ExtLib_t* const* filledLibrary, void** function);
 
 // Only in that library, for names that several have. Null: it has none.
 void* FindExternalFunc(const char* name, ExtLib_t* library);

@@ -8,4 +8,4 @@ extern int32_t gAllowUndefinedSymbols;  // an object is linked even if something
 bool MayUnloadExtCode();
 
 // Names come from resources and compiled code, and lead to a file: they may not lead to another folder.
-bool IsBareFileName(const std::string& name);
+bool IsBareFileName(const std::string& text);

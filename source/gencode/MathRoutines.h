@@ -35,7 +35,7 @@ double Mantissa(double x, double* exponent);  // from 1 up to 2
 double Logx(double base, double x);           // of a power it is the whole exponent
 // With the sign of y. Fractions are rounded numbers: where the quotient, as it was rounded, is whole and small, nothing remains.
 // So 1 by 0.1 gives 0.
-double Remainder(double x, double y, double quotient, double exactBelow);
+double Remainder(double x, double y, double quotient, double exactBelow);  // quotient: x / y, rounded. exactBelow: from there on such numbers have no fractions
 
 // Formulas, each rounded by whoever stores it.
 inline double Abs(double x) { return std::fabs(x); }

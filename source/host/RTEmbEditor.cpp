@@ -17,12 +17,12 @@
 #include "units/testset/TreeMarks.h"
 #include <atomic>
 
-int32_t OneButtonAlert(TextPointerKind kind, const void* text, OrNull<ConstPStr> button, AlertPlace x, AlertPlace y, OrNull<ConstPStr>)
+int32_t OneButtonAlert(TextPointerKind kind, OrNull<const void*> text, OrNull<ConstPStr> button, AlertPlace x, AlertPlace y, OrNull<ConstPStr>)
 {
     return SendOneButtonAlert(kind, text, button, uint32_t(x), uint32_t(y));
 }
 
-int32_t TwoButtonAlert(TextPointerKind kind, const void* text, OrNull<ConstPStr> first, OrNull<ConstPStr> second, int32_t defaultButtonNumber,
+int32_t TwoButtonAlert(TextPointerKind kind, OrNull<const void*> text, OrNull<ConstPStr> first, OrNull<ConstPStr> second, int32_t defaultButtonNumber,
                        AlertPlace x, AlertPlace y)
 {
     return SendTwoButtonAlert(kind, text, {first, second, uint32_t(defaultButtonNumber)}, uint32_t(x), uint32_t(y));

@@ -14,7 +14,7 @@ int32_t PlugInDDOGenCodeCallBack(DSHeader* dataSpace, void* unused, void* argume
 
 extern "C" {
 // Shown on the development host. The kinds of text: 52 a C string, 53 a Pascal string, 48 a handle's.
-int32_t OneButtonAlert(TextPointerKind kind, const void* text, OrNull<ConstPStr> button, AlertPlace x, AlertPlace y, OrNull<ConstPStr> unused);
-int32_t TwoButtonAlert(TextPointerKind kind, const void* text, OrNull<ConstPStr> first, OrNull<ConstPStr> second, int32_t defaultButtonNumber,
+int32_t OneButtonAlert(TextPointerKind kind, OrNull<const void*> text, OrNull<ConstPStr> button, AlertPlace x, AlertPlace y, OrNull<ConstPStr> unused);
+int32_t TwoButtonAlert(TextPointerKind kind, OrNull<const void*> text, OrNull<ConstPStr> first, OrNull<ConstPStr> second, int32_t defaultButtonNumber,
                        AlertPlace x, AlertPlace y);
 }

@@ -47,7 +47,7 @@ WString Guid::toString() const
     return WString(text);
 }
 
-int32_t ParseGuidString(const char16_t* textOrNone, JQGuidType* guid)
+int32_t ParseGuidString(OrNull<const char16_t*> textOrNone, JQGuidType* guid)
 {
     if (std::char_traits<char16_t>::length(EmptyIfNull(textOrNone)) != kLength) {
         *guid = gNullJQGuid;

@@ -29,6 +29,6 @@ private:
 
 // 1 and the null GUID for a text that doesn't have 38 characters; exception::BadGuidString for any other
 // that isn't a GUID, which leaves the result as it was.
-int32_t ParseGuidString(const char16_t* textOrNone, JQGuidType* guid);
+int32_t ParseGuidString(OrNull<const char16_t*> textOrNone, JQGuidType* guid);
 
 }  // namespace fq::hyx

@@ -47,7 +47,7 @@ void KavloURL::Segment::setFirst(bool first)
 
 // Addresses
 
-KavloURL::KavloURL(const char16_t* textOrNone) : KavloURL(WString(textOrNone)) {}
+KavloURL::KavloURL(OrNull<const char16_t*> textOrNone) : KavloURL(WString(textOrNone)) {}
 
 KavloURL::KavloURL(const WString& textOrNone) : m_kind(KindOf(textOrNone.c_str()))
 {

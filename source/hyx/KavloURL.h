@@ -35,7 +35,7 @@ public:
     };
 
     KavloURL() = default;
-    KavloURL(const char16_t* textOrNone);  // exception::SyntaxError: not an address
+    KavloURL(OrNull<const char16_t*> textOrNone);  // exception::SyntaxError: not an address
     KavloURL(const WString& textOrNone);
     KavloURL(const Segment* first, const Segment* last, Kind kind);
     void swap(KavloURL& other) noexcept;

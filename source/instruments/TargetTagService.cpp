@@ -65,7 +65,7 @@ MgErr TargetTagService::GetIOControlNames(uint32_t appRef, ConstPStr tagClass, L
     return provider ? provider->GetIOControlNames(appRef, tagClass, names, details, filter, flags, argument) : kNoProviderErr;
 }
 
-MgErr TargetTagService::GetIOControlAttributes(uint32_t appRef, ConstPStr tagClass, LStrHandle name, LStrArrayHandle* attributes,
+MgErr TargetTagService::GetIOControlAttributes(uint32_t appRef, ConstPStr tagClass, OrNull<LStrHandle> name, LStrArrayHandle* attributes,
                                                OrNull<const JqVariant*> filter, OrNull<void*> argument)
 {
     NameProvider* const provider = FindNameProvider(appRef, tagClass, true);
@@ -155,7 +155,7 @@ MgErr GetIOControlNamesOfContext(JQContext* context, ConstPStr tagClass, LStrArr
     });
 }
 
-MgErr GetIOControlAttributesOfContext(JQContext* context, ConstPStr tagClass, LStrHandle name, LStrArrayHandle* attributes,
+MgErr GetIOControlAttributesOfContext(JQContext* context, ConstPStr tagClass, OrNull<LStrHandle> name, LStrArrayHandle* attributes,
                                       OrNull<const JqVariant*> filter, OrNull<void*> argument)
 {
     return CodeOf([&]() -> MgErr {
@@ -207,7 +207,7 @@ MgErr AppGetIOControlNames(JQContext* context, LStrHandle tagClass, OrNull<LStrH
     });
 }
 
-MgErr AppGetIOControlAttributes(JQContext* context, LStrHandle tagClass, LStrHandle name, OrNull<LStrHandle> server,
+MgErr AppGetIOControlAttributes(JQContext* context, LStrHandle tagClass, OrNull<LStrHandle> name, OrNull<LStrHandle> server,
                                 LStrArrayHandle* attributes)
 {
     return AskForServer(tagClass, server, [&](ConstPStr cls, const JqVariant* filter) {

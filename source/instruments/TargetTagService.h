@@ -13,7 +13,7 @@ public:
     // The answer of the class's provider; without one kNoProviderErr, but kArgErr for attributes and 0 for a menu item.
     [[nodiscard]] MgErr GetIOControlNames(uint32_t appRef, ConstPStr tagClass, LStrArrayHandle* names, OrNull<JqVariantArray***> details,
                                           OrNull<const JqVariant*> filter, TagNameFlags flags, OrNull<void*> argument);
-    [[nodiscard]] MgErr GetIOControlAttributes(uint32_t appRef, ConstPStr tagClass, LStrHandle name, LStrArrayHandle* attributes,
+    [[nodiscard]] MgErr GetIOControlAttributes(uint32_t appRef, ConstPStr tagClass, OrNull<LStrHandle> name, LStrArrayHandle* attributes,
                                                OrNull<const JqVariant*> filter, OrNull<void*> argument);
     MgErr GetIOControlRtClickMenuItems(uint32_t appRef, OrNull<void*> object, TagObjectKind kind, ConstPStr tagClass, OrNull<const JqVariant*> tag,
                                        LStrHandle text, TagDriverFlags flags, JqVariantArray*** items);
@@ -43,7 +43,7 @@ NameProvider* SearchNameProvider(uint32_t appRef, OrNull<ConstPStr> tagClass);
 
 // For an application's users. server, which may be null, names the application server that is meant.
 [[nodiscard]] MgErr AppGetIOControlNames(JQContext* context, LStrHandle tagClass, OrNull<LStrHandle> server, LStrArrayHandle* names);
-[[nodiscard]] MgErr AppGetIOControlAttributes(JQContext* context, LStrHandle tagClass, LStrHandle name, OrNull<LStrHandle> server,
+[[nodiscard]] MgErr AppGetIOControlAttributes(JQContext* context, LStrHandle tagClass, OrNull<LStrHandle> name, OrNull<LStrHandle> server,
                                               LStrArrayHandle* attributes);
 
 // The name or address of the machine that an alias stands for. One that nobody knows comes back as it is, with the error of the
@@ -54,6 +54,6 @@ MgErr ResolveMachineAliasProgrammatic(uint32_t appRef, LStrHandle alias, LStrHan
 extern "C" {
 MgErr GetIOControlNamesOfContext(JQContext* context, ConstPStr tagClass, LStrArrayHandle* names, OrNull<JqVariantArray***> details,
                                  OrNull<const JqVariant*> filter, TagNameFlags flags, OrNull<void*> argument);
-MgErr GetIOControlAttributesOfContext(JQContext* context, ConstPStr tagClass, LStrHandle name, LStrArrayHandle* attributes,
+MgErr GetIOControlAttributesOfContext(JQContext* context, ConstPStr tagClass, OrNull<LStrHandle> name, LStrArrayHandle* attributes,
                                       OrNull<const JqVariant*> filter, OrNull<void*> argument);
 }

@@ -90,7 +90,7 @@ QuadChar JQLibrary::PersistentGUIDToLibItemType(const _GUID& guid) const
     return guid == ProjectPropertyFolderItemID ? PropertyFolder::kType : LibItemTypeFromGUID(guid, nullptr);
 }
 
-std::unique_ptr<LibraryDocItem> JQLibrary::NewSpecialDocItem(QuadChar type, const _GUID&, MgErr* err)
+std::unique_ptr<LibraryDocItem> JQLibrary::NewSpecialDocItem(DocItemKind type, const _GUID&, MgErr* err)
 {
     DBG_REPORT(kDWarnInternal, "Invalid lib item type");
     *err = kArgErr;
@@ -136,9 +136,9 @@ MgErr JQLibrary::CompleteCreationHead(OrNull<LoadState*> load)
 
 constexpr LinkRefFlag kRefPartialLoadDone = kRefRenamed;  // the rename that asks for it passes over the reference then
 
-MgErr JQLibrary::LoadMembers(LoadState* load, QuadChar kind)
+MgErr JQLibrary::LoadMembers(LoadState* load, QuadChar refKind)
 {
-    for (const LinkRefWatcher& ref : WatchRefs(GetRefs(), kind)) {
+    for (const LinkRefWatcher& ref : WatchRefs(GetRefs(), refKind)) {
         if (!ref.Get())
             continue;
         ref.Get()->SetFlags(kRefPartialLoadDone);

@@ -41,10 +41,10 @@ public:
     virtual MgErr MutateAttributes(uint32_t version, OrNull<ReadLibLinkInfoRec*> rec) { return kNoErr; }
     virtual MgErr Initialize(LoadState* load) { return kNoErr; }
     virtual QuadChar PersistentGUIDToLibItemType(const _GUID& guid) const;
-    virtual bool ValidateItemIdent(const LinkIdentity& identity, KindCode type, MgErr* err) const { return true; }  // false: it is passed over
-    virtual LinkIdentity AdaptItemIdentity(const LinkIdentity& identity, KindCode type) { return identity; }  // of an item in its file
+    virtual bool ValidateItemIdent(const LinkIdentity& identity, DocItemKind type, MgErr* err) const { return true; }  // false: it is passed over
+    virtual LinkIdentity AdaptItemIdentity(const LinkIdentity& identity, DocItemKind type) { return identity; }  // of an item in its file
     // For kinds of items that only some libraries have. Null: *err says why.
-    virtual std::unique_ptr<LibraryDocItem> NewSpecialDocItem(KindCode type, const _GUID& guid, MgErr* err);
+    virtual std::unique_ptr<LibraryDocItem> NewSpecialDocItem(DocItemKind type, const _GUID& guid, MgErr* err);
     virtual std::unique_ptr<LibraryFolder> NewPropertyDefFolder(const std::string& name, const _GUID& guid, MgErr* err);
     void AddPendingDataItem(LibraryDataItem* item) { m_pendingDataItems.push_back(item); }
     void ForgetPendingDataItem(const LibraryDataItem* item) { std::erase(m_pendingDataItems, item); }
@@ -96,7 +96,7 @@ public:
 protected:
     ~JQLibrary() override;
     // Those who are held by this library through references of that kind.
-    MgErr TellOwned(KindCode kind, LinkObj* subObj, LinkObjBadEnum state);
+    MgErr TellOwned(KindCode refKind, LinkObj* subObj, LinkObjBadEnum state);
     void SetVersion(const LibVersion& version) { m_facts.version = version; }
 
 private:
@@ -120,7 +120,7 @@ private:
     MgErr ReadLock(const std::string& textOrNone);
     MgErr ReadContainerPath(const std::string& textOrNone);
     MgErr ReadHelpPath(const std::string& text);
-    MgErr LoadMembers(LoadState* load, KindCode kind);
+    MgErr LoadMembers(LoadState* load, KindCode refKind);
     AccessResult CheckContainingLibraryAccess(OrNull<const LinkObj*> caller) const;
     bool IsInside(const LinkObj& caller) const;
     AccessResult CheckCommunityAccess(OrNull<const LinkObj*> caller) const;

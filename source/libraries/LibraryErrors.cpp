@@ -25,9 +25,9 @@ int32_t JQLibrary::SetSelfErrorsCORE(OrNull<LinkObjSet*> ownErrorObjs, OrNull<bo
     return 0;
 }
 
-MgErr JQLibrary::TellOwned(QuadChar kind, LinkObj* subObj, LinkObjBadEnum state)
+MgErr JQLibrary::TellOwned(QuadChar refKind, LinkObj* subObj, LinkObjBadEnum state)
 {
-    std::vector<LinkRefWatcher> refs = WatchRefs(GetRefdBy(), kind);
+    std::vector<LinkRefWatcher> refs = WatchRefs(GetRefdBy(), refKind);
     if (state != kLinkObjBad)
         std::reverse(refs.begin(), refs.end());
     for (const LinkRefWatcher& ref : refs)

@@ -3,6 +3,12 @@
 #include "libraries/LibraryItem.h"
 #include <vector>
 
+// The kType of an item that stands for a file, a nested library or a variable: a LibraryDocItem.
+using DocItemKind = QuadChar;
+
+// Its kType: a folder's, or that of an entry without a file.
+using NamedItemKind = QuadChar;
+
 class IjqProjectDataItem;
 class LibraryDocItem;
 class LinkIdentity;
@@ -36,17 +42,17 @@ public:
 
     // -- For reading the library from its file. The record: only links are read, and nothing is made.
     // Folders and named entries. The out pointer is null without an item. kCorruptErr: there is one of that name.
-    [[nodiscard]] MgErr FindOrAddNamedItem(bool reload, const _GUID& guid, const std::string& name, KindCode type, IjqProjectDataItem* data,
+    [[nodiscard]] MgErr FindOrAddNamedItem(bool reload, const _GUID& guid, const std::string& name, NamedItemKind type, IjqProjectDataItem* data,
                                            LibraryItem** out, LoadState* load, OrNull<ReadLibLinkInfoRec*> rec);
-    [[nodiscard]] virtual MgErr AddByIdentity(LoadState* load, const LinkIdentity& identity, KindCode type, const _GUID& guid, bool reload,
+    [[nodiscard]] virtual MgErr AddByIdentity(LoadState* load, const LinkIdentity& identity, DocItemKind type, const _GUID& guid, bool reload,
                                               OrNull<IjqProjectDataItem*> data, OrNull<ReadLibLinkInfoRec*> rec);
     virtual MgErr ContentsRead(LoadState* load) { return kNoErr; }  // once all that it holds in the file is there
     void ClearMarks();
     void DeleteUnmarked();
 
 private:
-    LibraryItem* FindChild(KindCode type, const std::string& name, bool onlyUnmarked) const;
-    std::unique_ptr<LibraryItem> NewNamedItem(const std::string& name, const _GUID& guid, KindCode type, MgErr* err);
+    LibraryItem* FindChild(NamedItemKind type, const std::string& name, bool onlyUnmarked) const;
+    std::unique_ptr<LibraryItem> NewNamedItem(const std::string& name, const _GUID& guid, NamedItemKind type, MgErr* err);
     void PropagateScope();
 
     std::string m_name;

@@ -8,7 +8,7 @@ class LinkIdentity;
 class IjqProjectDataItem;
 
 // 32 hexadecimal digits. kSignatureErr: they aren't, and the digest stays.
-[[nodiscard]] MgErr MD5DigestFromText(MD5Digest* digest, const char* hexDigits, uint32_t length);
+[[nodiscard]] MgErr MD5DigestFromText(MD5Digest* digest, const char* hexDigits, uint32_t length);  // length: 32, else kSignatureErr
 bool IsLockWord(const std::string& textOrNone);  // "locked", or the beginning of it, even an empty one
 
 struct LibrarySignature {

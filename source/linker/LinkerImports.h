@@ -52,7 +52,7 @@ public:
     }
     // That place uses its clone no more. The clone to keep for it, or null; forget: so is the place itself.
     virtual void UnpatchCloneName(Gexon* original, int32_t cloneNumber, const LinkIdentity& caller, int32_t callerCloneNumberOrNone,
-                                  int32_t callPlace, OrNull<Gexon*> cacheClone, bool forget)  // callPlace: any number but 0
+                                  int32_t callPlace, OrNull<Gexon*> cloneGivenAway, bool forget)  // callPlace: any number but 0
     {
     }
     virtual void CallerNameHasChanged(Gexon* original, const LinkIdentity& oldCaller, const LinkIdentity& newCaller) {}

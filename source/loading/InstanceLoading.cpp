@@ -131,7 +131,7 @@ LocaterResult OpenInstanceKQSource(LinkIdentity* identityInOut, LoadInstrumentSo
 
 // -- Out of memory
 
-Gexon* LoadKQFromSource(MgErr* err, const LinkIdentity& identity, LoadInstrumentSource** sourceInOut, OrNull<LoadState*> load)
+Gexon* LoadKQFromSource(MgErr* err, const LinkIdentity& identity, LoadInstrumentSource** filledSourceInOut, OrNull<LoadState*> load)
 {
     constexpr uint64_t kOwnFlags = LoadStateFlags::kNoErrorDialog | LoadStateFlags::kLoadFromMemory | LoadStateFlags::kDoNotCloseKQRF;
     constexpr uint64_t kInherited = LoadStateFlags::kLoadUDClassPrivData | LoadStateFlags::kRemoteDbgKQ;
@@ -141,12 +141,12 @@ Gexon* LoadKQFromSource(MgErr* err, const LinkIdentity& identity, LoadInstrument
         LoadStateFlags flags = kOwnFlags | (load ? load->flags.bits & kInherited : 0);
         ScopedLoadState scope(identity, flags, true, 0, load);
         scope.SetFlags(flags);
-        unit = LoadInstrument(err, identity, sourceInOut, scope.Get());
+        unit = LoadInstrument(err, identity, filledSourceInOut, scope.Get());
     });
     if (thrown)
         *err = thrown;
-    if (*sourceInOut && !keepsSource)
-        (void)std::exchange(*sourceInOut, nullptr)->Close(unit);  // it was only read
+    if (*filledSourceInOut && !keepsSource)
+        (void)std::exchange(*filledSourceInOut, nullptr)->Close(unit);  // it was only read
     return unit;
 }
 

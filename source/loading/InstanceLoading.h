@@ -16,7 +16,7 @@ LoadState::LocaterResult OpenInstanceKQSource(LinkIdentity* identityInOut, LoadI
 
 // Loads the unit out of a source that lies in memory, by a load of its own. The source is closed, and *sourceInOut null, unless
 // the caller's load state, which may be null, keeps sources. Null after an error.
-Gexon* LoadKQFromSource(MgErr* err, const LinkIdentity& identity, LoadInstrumentSource** sourceInOut, OrNull<LoadState*> load);
+Gexon* LoadKQFromSource(MgErr* err, const LinkIdentity& identity, LoadInstrumentSource** filledSourceInOut, OrNull<LoadState*> load);
 // The same from the bytes of its file, which stay the caller's. A unit that is loaded already is given, and reported.
 Gexon* ExtractAndLoadKQFromHandle(MgErr* err, const LinkIdentity& identity, UHandle bytes, OrNull<LoadState*> load);
 

@@ -147,7 +147,7 @@ MgErr ReadTaggedData(LoadInstrumentSource* source, const LinkIdentity& unit, uin
     return tags->UnFlatten(&reader, 1);
 }
 
-MgErr ReadTaggedDataOfFile(const PathRef& path, JQContext* context, TagDataTable* tags)
+MgErr ReadTaggedDataOfFile(const PathRef& path, OrNull<JQContext*> context, TagDataTable* tags)
 {
     return CodeOf([&] {
         const LinkIdentity unit = LinkIdentity::LinkIdentityFromPath(&path, context);
@@ -171,7 +171,7 @@ static MgErr ReadConnectorPaneTypeFromSource(LoadInstrumentSource* source, const
     return err == kResourceNotFoundErr ? kNoErr : err;
 }
 
-MgErr GetConnectorPaneTypeOfFile(TDR* type, JQContext* context, const PathRef& path, WantedFileType wantedOrAny)
+MgErr GetConnectorPaneTypeOfFile(TDR* type, OrNull<JQContext*> context, const PathRef& path, WantedFileType wantedOrAny)
 {
     *type = TDR();
     return CodeOf([&]() -> MgErr {

@@ -29,7 +29,7 @@ struct KQDescription {
 
 // Appends the values that hang on the unit.
 [[nodiscard]] MgErr ReadTaggedData(LoadInstrumentSource* source, const LinkIdentity& unit, uint32_t version, TagDataTable* tags);
-[[nodiscard]] MgErr ReadTaggedDataOfFile(const PathRef& path, JQContext* context, TagDataTable* tags);
+[[nodiscard]] MgErr ReadTaggedDataOfFile(const PathRef& path, OrNull<JQContext*> context, TagDataTable* tags);
 
 // Of the unit in memory, if it is there. Null without an error: the file is no unit, or it has none.
-[[nodiscard]] MgErr GetConnectorPaneTypeOfFile(TDR* type, JQContext* context, const PathRef& path, WantedFileType wantedOrAny);
+[[nodiscard]] MgErr GetConnectorPaneTypeOfFile(TDR* type, OrNull<JQContext*> context, const PathRef& path, WantedFileType wantedOrAny);

@@ -153,7 +153,7 @@ static MgErr FindOrLoad(const LinkIdentity& identity, Gexon** unit, LoadStateFla
 }
 
 int32_t GetInstHandle(const LinkIdentity& identity, Gexon** unit, LoadStateFlags flags, OrNull<Bool32*> alreadyThere, OrNull<MgErr*> errOut,
-                      OrNull<LoadInstrumentSource**> sourceInOut)
+                      OrNull<SourcePlace> sourceInOut)
 {
     *unit = nullptr;
     const MgErr err = CodeOf([&] { return FindOrLoad(identity, unit, flags, alreadyThere, sourceInOut); });  // the caller closes his source
@@ -180,10 +180,10 @@ static LinkObj* Download(MgErr* err, const LinkIdentity& identity)
     return nullptr;
 }
 
-LinkObj* KQLinkObj__Load(MgErr* err, const LinkIdentity& identity, KindCode refType, LoadState* load)
+LinkObj* KQLinkObj__Load(MgErr* err, const LinkIdentity& identity, KindCode refeeType, LoadState* load)
 {
     *err = kNoErr;
-    if (!IsKQRefType(refType) || IsBeingLoaded(identity))
+    if (!IsKQRefType(refeeType) || IsBeingLoaded(identity))
         return nullptr;
     if (Component<IRTProtocol>::Get().DownLoadableLinkObj_ShouldDownload(identity))
         return Download(err, identity);

@@ -14,7 +14,7 @@ class LoadInstrumentSource;
 // Finds the unit, or loads it with these flags. Every output but the first may be null; alreadyThere: it was in memory,
 // or lay elsewhere than the identity says. The source is as for CoreInstLoad. 0: there is no unit, and *err says why.
 int32_t GetInstHandle(const LinkIdentity& identity, Gexon** unit, LoadStateFlags flags, OrNull<Bool32*> alreadyThere, OrNull<MgErr*> err,
-                      OrNull<LoadInstrumentSource**> sourceInOut = nullptr);
+                      OrNull<SourcePlace> sourceInOut = nullptr);
 
 // Loads one unit in a load that is under way. A source that the caller passes is closed, and *source null, unless the
 // load's flags have kDoNotCloseKQRF; without one the file is looked for. kNotFoundErr: there is no such file. kCancelledErr.
@@ -23,7 +23,7 @@ int32_t GetInstHandle(const LinkIdentity& identity, Gexon** unit, LoadStateFlags
 
 // The same for a reference, by the kind of what it refers to. Null without an error: units of that kind have no file, or
 // this one is being loaded already.
-LinkObj* KQLinkObj__Load(MgErr* err, const LinkIdentity& identity, KindCode refType, LoadState* load);
+LinkObj* KQLinkObj__Load(MgErr* err, const LinkIdentity& identity, KindCode refeeType, LoadState* load);
 
 // What the development host shows to a person who opened something. The texts are in the engine's resource file.
 enum OpeningText : int32_t { kNothingOpened = 10, kNothingToOpen = 11, kTemplateInMemory = 13 };

@@ -4,5 +4,5 @@
 
 class KQLoadingCallbacks : public KQLinkerCallbacks {
 public:
-    LinkObj* KQLinkObj_Load(MgErr* err, const LinkIdentity& identity, LinkObjType type, LoadState* load, OrNull<LinkRef*> reference) override;
+    LinkObj* KQLinkObj_Load(MgErr* err, const LinkIdentity& identity, LinkObjType unitType, LoadState* load, OrNull<LinkRef*> reference) override;
 };

@@ -567,11 +567,11 @@ static Gexon* LoadUnit(MgErr* err, const LinkIdentity& identity, LoadInstrumentS
 }
 
 // What a load misses makes the unit bad, not the load. When memory was short, it would stay so for no reason that anybody could see.
-Gexon* LoadInstrument(MgErr* err, const LinkIdentity& identity, LoadInstrumentSource** sourceInOut, LoadState* load)
+Gexon* LoadInstrument(MgErr* err, const LinkIdentity& identity, LoadInstrumentSource** filledSourceInOut, LoadState* load)
 {
     const MemoryWatch memory;
     LinkObjWatcher madeLibrary(nullptr);
-    Gexon* const unit = LoadUnit(err, identity, sourceInOut, load, &madeLibrary);
+    Gexon* const unit = LoadUnit(err, identity, filledSourceInOut, load, &madeLibrary);
     if (!memory.WasShort())
         return unit;
     *err = kMemErr;

@@ -6,4 +6,4 @@ class LoadState;
 
 // Null after an error, which goes to *err: then nothing is left of the unit. The source is closed, and *sourceInOut null, unless
 // the state's flags have kDoNotCloseKQRF. Main thread; loads nest.
-Gexon* LoadInstrument(MgErr* err, const LinkIdentity& identity, LoadInstrumentSource** sourceInOut, LoadState* load);
+Gexon* LoadInstrument(MgErr* err, const LinkIdentity& identity, LoadInstrumentSource** filledSourceInOut, LoadState* load);

@@ -35,11 +35,11 @@ MgErr ReadTypeListResource(int32_t resFile, QuadChar resType, int32_t resId, con
 }
 
 MgErr ReadConsolidatedSrcTypes(int32_t resFile, int32_t resId, const JQDataOptions& options, OrNull<const TMTypeList*> libraryTypes,
-                               TMTypeList* types)
+                               TMTypeList* typesInOut)
 {
-    if ((libraryTypes && libraryTypes->GetNumTypes()) || types->GetNumTypes())
+    if ((libraryTypes && libraryTypes->GetNumTypes()) || typesInOut->GetNumTypes())
         return kNoErr;
-    return ReadTypeListResource(resFile, kSrcTypesResource, resId, options, types);
+    return ReadTypeListResource(resFile, kSrcTypesResource, resId, options, typesInOut);
 }
 
 MgErr ReadConsolidatedObjTypes(int32_t resFile, int32_t resId, const JQDataOptions& options, TMTypeList* types)

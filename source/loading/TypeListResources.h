@@ -18,7 +18,7 @@ constexpr QuadChar kObjTypesResource = MakeQuadChar("VCTO");
 // A unit's own types. Nothing is read for a list that has entries already, nor when the loaded packed library that holds
 // the unit, if any, has types: libraryTypes, which count instead.
 [[nodiscard]] MgErr ReadConsolidatedSrcTypes(int32_t resFile, int32_t resId, const JQDataOptions& options, OrNull<const TMTypeList*> libraryTypes,
-                                             TMTypeList* types);
+                                             TMTypeList* typesInOut);
 [[nodiscard]] MgErr ReadConsolidatedObjTypes(int32_t resFile, int32_t resId, const JQDataOptions& options, TMTypeList* types);
 
 // Those of a unit that isn't loaded. The members of a packed library may have them in its file.

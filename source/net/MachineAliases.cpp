@@ -16,15 +16,15 @@ using fq::hyx::WString;
 
 // -- The file
 
-MgErr MakeAliasFilePath(ConstPath path, Path out)
+MgErr MakeAliasFilePath(ConstPath appFile, Path out)
 {
-    if (!path || !out)
+    if (!appFile || !out)
         return kArgErr;
     return CodeOf([&] {
-        if (path->Depth() <= 0)
+        if (appFile->Depth() <= 0)
             return kArgErr;
-        const std::string& name = path->Name();
-        PathRef aliases = path->Parent();
+        const std::string& name = appFile->Name();
+        PathRef aliases = appFile->Parent();
         aliases.Append(name.substr(0, name.rfind('.')) + ".aliases");
         *out = aliases;
         return kNoErr;

@@ -15,7 +15,7 @@
 class JQContext;
 
 // The alias file that belongs to a file: "/c/app/main.rtexe" has "/c/app/main.aliases". out may be the path itself.
-[[nodiscard]] MgErr MakeAliasFilePath(ConstPath path, Path out);
+[[nodiscard]] MgErr MakeAliasFilePath(ConstPath appFile, Path out);
 // The setting "AliasFilePath", else an alias file that exists beside the context's bound file, else that of the
 // application. The context may be null. An empty path: even the application's own place is unknown.
 [[nodiscard]] MgErr GetAliasFilePath(OrNull<JQContext*> context, Path out);

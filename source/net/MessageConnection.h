@@ -14,7 +14,7 @@ public:
     // Takes the message in every case. It is sent when the main loop comes by, or by WriteOn. kConnClosedErr: nothing can be sent
     // any more. kMemErr: too many wait, and the connection ends.
     MgErr Send(std::unique_ptr<ConnWriteQueElm> message, ConnWriteQueue::Options options = {}, OrNull<bool*> added = nullptr);
-    void EndSoon(MgErr why);  // for a message that got lost, say. Takes no memory
+    void EndSoon(MgErr why);  // for a message that got lost, say; 0 does nothing. Takes no memory
 
     // Any of these may carry out messages, and end the connection.
     void Listen();       // reads the next message, unless that is under way

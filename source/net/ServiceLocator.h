@@ -10,7 +10,7 @@
 #include <string_view>
 
 struct LocatorDone {
-    void (*proc)(MgErr err, void* data);
+    void (*proc)(MgErr err, void* data);  // null: nobody wants to know
     void* data;
     int32_t inUserThread = 0;
     // Asked now and then until the end: false brings that about, with kStoppedErr. Null: the locator may take as long as it has.

@@ -27,9 +27,9 @@ public:
     MgErr GetChildren(OMClass* parent, OMRefList<OMClass*>* children) override;
 
 private:
-    MgErr CreateBuiltInClass(const TDROMId& id);
-    MgErr CreateInterfaceClass(const TDROMId& id);
-    MgErr CreateStrictClass(const TDROMId& id);
+    MgErr CreateBuiltInClass(const TDROMId& id);  // of a class of the table
+    MgErr CreateInterfaceClass(const TDROMId& id);  // of a unit's interface
+    MgErr CreateStrictClass(const TDROMId& id);  // of a control with a strict type
     MgErr AddChildClass(const TDROMId& id, const std::string& name, OrNull<OMClass*> parent, OMClassFlags flags = 0);
     [[nodiscard]] MgErr CreateBuiltInClasses();
 };

@@ -28,7 +28,7 @@ bool IsSameOMId(const TDROMId& idOrNone, const TDROMId& otherOrNone);
 
 // An empty name is the data name; then the others take the name where they are empty.
 struct OMNames {
-    OMNames(const std::string& name, const std::string& localName, const std::string& dataName, const std::string& extraText = {});
+    OMNames(const std::string& name, const std::string& localName, const std::string& dataName, const std::string& extraText = {});  // each may be empty
 
     std::string name;
     std::string localName;

@@ -30,7 +30,7 @@ public:
     virtual const OMRCGenTypeProps* GetRCProps() const { return nullptr; }
 
     // The class that is there, without making one. Null: none.
-    virtual OMClass* DAZuExists(const TDROMId& idOrNone, OrNull<const JQContext*> context);
+    virtual OMClass* DAZuExists(const TDROMId& idOrNone, OrNull<const JQContext*> contextOrOwn);
     // May make the class of an id that has none. An error: it must not be looked up again.
     virtual MgErr CreateCacheForId(const TDROMId& id) { return kNoErr; }
     // The class of the id, made if need be; null. *created says that the manager was asked to make it, which can come to nothing.
@@ -46,7 +46,7 @@ public:
     // Makes a class a child of another, unless it descends from it already. kArgErr: it would be its own ancestor.
     [[nodiscard]] MgErr AddParentForClass(OMClass* cls, OMClass* parent, OMParentMark mark);
     [[nodiscard]] MgErr AddParentForClassId(const TDROMId& cls, const TDROMId& parent, OMParentMark mark);  // kArgErr also: unknown classes
-    virtual bool IsParent(const TDROMId& ancestorOrNone, const TDROMId& cls);  // any ancestor; not the class itself
+    virtual bool IsParent(const TDROMId& ancestorOrNone, const TDROMId& cls);  // any ancestor; not the class itself. False without a class
     bool IsMarkedParent(const TDR& cls, const TDR& parent);              // of refnum types: a class implements the other
     [[nodiscard]] MgErr GetFirstParentId(const TDROMId& id, TDROMId* out);  // null at the top. kArgErr: an unknown class
     static MgErr GetRootClass(OMClass* cls, OMClass** root);                // along the first parents. kArgErr: there is none

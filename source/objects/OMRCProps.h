@@ -33,7 +33,7 @@ public:
 
     const PathRef& GetLibraryPath() const { return m_libraryPath; }  // the folder
     const std::string& GetLibraryName() const { return m_libraryName; }  // "*" and the ending are the platform's
-    void SetLibraryPath(OrNull<ConstPath> path) { m_libraryPath = PathRef(path); }
+    void SetLibraryPath(OrNull<ConstPath> folder) { m_libraryPath = PathRef(folder); }
     void SetLibraryName(const std::string& nameOrNone) { m_libraryName = nameOrNone; }
     void SetCallingConvention(CallingConvention callingConvention) { m_callingConvention = callingConvention; }
 

@@ -120,10 +120,10 @@ OMClass* ObjManagers::GetClass(const TDROMId& idOrNone, OrNull<const JQContext*>
     return mgr ? mgr->FindClass(idOrNone, context, created) : nullptr;
 }
 
-bool ObjManagers::IsParent(const TDROMId& ancestorOrNone, const TDROMId& cls)
+bool ObjManagers::IsParent(const TDROMId& ancestorOrNone, const TDROMId& clsOrNone)
 {
     OMClassMgr* const mgr = GetClassMgr(ancestorOrNone);
-    return mgr && mgr->IsParent(ancestorOrNone, cls);
+    return mgr && mgr->IsParent(ancestorOrNone, clsOrNone);
 }
 
 bool ObjManagers::IsSameClass(const TDROMId& a, const TDROMId& b)

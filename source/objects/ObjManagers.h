@@ -20,7 +20,7 @@ public:
 
     static OMClassMgr* GetClassMgr(const TDROMId& idOrNone);  // null: nobody serves it
     static OMClass* GetClass(const TDROMId& idOrNone, OrNull<const JQContext*> context = nullptr, OrNull<Bool32*> created = nullptr);
-    static bool IsParent(const TDROMId& ancestorOrNone, const TDROMId& cls);
+    static bool IsParent(const TDROMId& ancestorOrNone, const TDROMId& clsOrNone);
     static bool IsSameClass(const TDROMId& a, const TDROMId& b);  // also when neither is known
 
     // kNoOMClassMgrErr answers an id that nobody serves; names of unknown classes give kNoOMClassErr.

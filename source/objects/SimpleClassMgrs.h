@@ -33,5 +33,5 @@ public:
 class OMUserEventClassMgr final : public OMSimpleClassMgr {
 public:
     OMUserEventClassMgr() : OMSimpleClassMgr(kRefUserEvent, "User Event") {}
-    OMClass* DAZuExists(const TDROMId& idOrNone, OrNull<const JQContext*> context) override { return EqualsKind(idOrNone) ? ClassAt(0) : nullptr; }
+    OMClass* DAZuExists(const TDROMId& idOrNone, OrNull<const JQContext*> contextOrOwn) override { return EqualsKind(idOrNone) ? ClassAt(0) : nullptr; }
 };

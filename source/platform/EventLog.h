@@ -51,7 +51,7 @@ RingBuffer* wvLogRingBufferGet(EventLog* log);
 void wvEvtClassSet(EventClasses classes);  // in addition to those that are on
 void wvEvtClassClear(EventClasses classes);
 uint32_t wvEvtClassGet();
-int32_t wvObjInst(int32_t objectTypeIndex, OrNull<void*> unused, bool on);
+int32_t wvObjInst(int32_t objectTypeIndex, OrNull<void*> unused, bool on);  // types from 0 to 31
 int32_t wvEvtLogStart();  // -1: there is no log, or no memory for its table of tasks
 void wvEvtLogStop();
 extern int32_t gRolloverFirstRun;  // 1: the time stamps' high word is taken anew at the next event
@@ -60,7 +60,7 @@ extern int32_t gRolloverFirstRun;  // 1: the time stamps' high word is taken ane
 int32_t evtLogPoint(uint32_t eventNumber, int32_t task, uint32_t size, OrNull<const void*> data);
 
 // Uploading a log: into a file, or into memory that a memory device names. It runs on a task of its own.
-int32_t memDevCreate(const char* name, char* memoryToKeep, int32_t size);
+int32_t memDevCreate(const char* name, char* memoryToKeep, int32_t size);  // the size from 1
 int32_t memDevDelete(const char* name);
 struct UploadPath;
 struct UploadTask;

@@ -70,16 +70,16 @@ bool ReadNames(int folder, std::unordered_multiset<uint32_t>* names)
 
 }  // namespace
 
-bool MayHoldName(int descriptor, const std::string& name)
+bool MayHoldName(int folderDescriptor, const std::string& name)
 {
     struct stat status;
-    if (fstat(descriptor, &status) != 0)
+    if (fstat(folderDescriptor, &status) != 0)
         return true;
     const std::lock_guard lock(gFoldersLock);
     KnownFolder* known = Find(status);
     if (!known || !known->IsCurrent(status)) {
         KnownFolder fresh{status.st_dev, status.st_ino, status.st_mtim, {}};
-        if (!ReadNames(descriptor, &fresh.names))
+        if (!ReadNames(folderDescriptor, &fresh.names))
             return true;
         std::vector<KnownFolder>& folders = Folders();
         if (!known) {
@@ -98,8 +98,8 @@ static bool IsKnown(int folder)
     return known && known->IsCurrent(status);
 }
 
-FolderChange::FolderChange(int descriptor) : m_turn(gFoldersLock), m_folder(descriptor), m_isKnown(IsKnown(descriptor)) {}
-FolderChange::FolderChange(int descriptor, const FolderChange&) : m_folder(descriptor), m_isKnown(IsKnown(descriptor)) {}
+FolderChange::FolderChange(int folderDescriptor) : m_turn(gFoldersLock), m_folder(folderDescriptor), m_isKnown(IsKnown(folderDescriptor)) {}
+FolderChange::FolderChange(int folderDescriptor, const FolderChange&) : m_folder(folderDescriptor), m_isKnown(IsKnown(folderDescriptor)) {}
 
 void FolderChange::Note(const std::string& name, bool isNew) const
 {

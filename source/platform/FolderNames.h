@@ -6,13 +6,13 @@
 #include <mutex>
 #include <string>
 
-bool MayHoldName(int descriptor, const std::string& name);  // false: certainly not, in whatever case. May throw std::bad_alloc
+bool MayHoldName(int folderDescriptor, const std::string& name);  // false: certainly not, in whatever case. May throw std::bad_alloc
 
 // Stands around each change that the engine itself makes to a folder, one at a time: its date doesn't tell one's from another's.
 class FolderChange {
 public:
-    explicit FolderChange(int descriptor);
-    FolderChange(int descriptor, const FolderChange& other);  // one that changes a second folder, too
+    explicit FolderChange(int folderDescriptor);
+    FolderChange(int folderDescriptor, const FolderChange& other);  // one that changes a second folder, too
     void Added(const std::string& name) const { Note(name, true); }
     void Removed(const std::string& name) const { Note(name, false); }
 

@@ -90,18 +90,18 @@ MgErr ConnInfo::SendOrEnd(MgErr err, TCPServerPacket& packet, OrNull<WriteAction
     return err;
 }
 
-MgErr ConnInfo::SendSimpleMessage(TSMessage msg, uint32_t uniqueIDOrRef, OrNull<WriteAction> afterwards)
+MgErr ConnInfo::SendSimpleMessage(TSMessage msg, uint32_t uniqueIDRefOrVersion, OrNull<WriteAction> afterwards)
 {
     TCPServerPacket packet;
-    const MgErr err = packet.Build([&] { WriteMessageHeader(packet, kNoErr, msg, uniqueIDOrRef); });
+    const MgErr err = packet.Build([&] { WriteMessageHeader(packet, kNoErr, msg, uniqueIDRefOrVersion); });
     return SendOrEnd(err, packet, afterwards);
 }
 
-MgErr ConnInfo::SendErrorReply(TSMessage msg, uint32_t uniqueID, MgErr error, OrNull<ConstPStr> text)
+MgErr ConnInfo::SendErrorReply(TSMessage msg, uint32_t uniqueIDOrVersion, MgErr error, OrNull<ConstPStr> text)
 {
     TCPServerPacket packet;
     const MgErr err = packet.Build([&] {
-        WriteMessageHeader(packet, error, msg, uniqueID);
+        WriteMessageHeader(packet, error, msg, uniqueIDOrVersion);
         packet.PutPStr(text);
     });
     return SendOrEnd(err, packet, nullptr);

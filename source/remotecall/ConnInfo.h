@@ -38,8 +38,8 @@ struct ConnInfo : PollingConnection, IRefnumExchange {
 
     // -- Sending. kConnClosedErr: it is closed, or not open yet. kMemErr: a client who would have got one of the first two loses his
     // connection, so that those who answer him need not look at the result.
-    MgErr SendSimpleMessage(TSMessage msg, uint32_t uniqueIDOrRef, OrNull<WriteAction> afterwards = nullptr);
-    MgErr SendErrorReply(TSMessage msg, uint32_t uniqueID, MgErr err, OrNull<ConstPStr> text = nullptr);  // null: no text
+    MgErr SendSimpleMessage(TSMessage msg, uint32_t uniqueIDRefOrVersion, OrNull<WriteAction> afterwards = nullptr);
+    MgErr SendErrorReply(TSMessage msg, uint32_t uniqueIDOrVersion, MgErr err, OrNull<ConstPStr> text = nullptr);  // null: no text
     MgErr SendPacket(TCPServerPacket& packet, OrNull<WriteAction> afterwards = nullptr);          // takes what has been built
 
     // 0 says goodbye first, and closes when that has been sent; anything else is why it closes at once. kArgErr: it has never
@@ -67,7 +67,7 @@ protected:
     void SetState(State state) { m_state = state; }
     void SetSocket(uint32_t socket) { OpenWith(socket); }
     void SetGreeted(bool greeted = true) { m_established = greeted; }
-    void SetPeerVersion(uint32_t version) { m_peerVersion = version; }
+    void SetPeerVersion(uint32_t versionOrNone) { m_peerVersion = versionOrNone; }
     int32_t TimeLeft() const override;  // for the greeting, and for the goodbye
 
 private:

@@ -22,16 +22,16 @@ uint32_t ServerVersionNegotiate(CallProtocolVersion clientMinimum, CallProtocolV
     return clientVersion <= kTooOld || clientMinimum > gJQEditorVersion ? 0 : std::min(clientVersion, gJQEditorVersion);
 }
 
-uint32_t ConvertProtocolVersionToJQVersionIfNeeded(CallProtocolVersion version)
+uint32_t ConvertProtocolVersionToJQVersionIfNeeded(CallProtocolVersion versionOrNone)
 {
-    switch (version) {
+    switch (versionOrNone) {
     case 5: return 0x05002000;
     case 6: return 0x06002000;
     case 7: case 8: case 9: case 10: return 0x08008000;
     case 11: return 0x08202000;
     }
-    if (version > kLastOldDataVersion)
-        return version;
-    DBG_REPORT(kDWarnInternal, "ConvertProtocolVersionToJQVersionIfNeeded : Unexpected version = " << DbgFmtHex(version));
+    if (versionOrNone > kLastOldDataVersion)
+        return versionOrNone;
+    DBG_REPORT(kDWarnInternal, "ConvertProtocolVersionToJQVersionIfNeeded : Unexpected version = " << DbgFmtHex(versionOrNone));
     return 0;
 }

@@ -108,7 +108,7 @@ constexpr uint32_t kLastOldTypeDescriptorsVersion = 0x08007FFF;  // types travel
 constexpr uint32_t kLastOldDataVersion = 0x08504006;             // data travel in one old form, later ones in the peer's
 
 uint32_t ServerVersionNegotiate(CallProtocolVersion clientMinimum, CallProtocolVersion clientVersion);  // 0: this client can't be served
-uint32_t ConvertProtocolVersionToJQVersionIfNeeded(CallProtocolVersion version);             // 0, reported: there was no such version
+uint32_t ConvertProtocolVersionToJQVersionIfNeeded(CallProtocolVersion versionOrNone);             // 0, reported: there was no such version
 
 // The version to flatten for.
 constexpr uint32_t kOldFlatVersion = 0x07118000;

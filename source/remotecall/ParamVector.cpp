@@ -149,7 +149,7 @@ private:
     bool m_hasPath = false;
 };
 
-MgErr ParamVector::Read(TCPPacketInflateHelper& reader, SentTypes& types, Kind kind, uint32_t peerVersion, int32_t countOrAny, int32_t optionalCount,
+MgErr ParamVector::Read(TCPPacketInflateHelper& reader, SentTypes& types, Kind kind, uint32_t peerVersion, int32_t countOrAny, int32_t optionalCountOrAny,
                         const TypeOf& typeOf)
 {
     constexpr int32_t kSmallestEntry = 2 * sizeof(uint32_t);
@@ -158,7 +158,7 @@ MgErr ParamVector::Read(TCPPacketInflateHelper& reader, SentTypes& types, Kind k
         return kMemErr;
     if (countOrAny >= 0 && count != countOrAny) {
         DBG_REPORT(kDPrintf, "ServerParamVectorRequest::InflateParamVector: expected " << countOrAny << ", got " << count << " entries");
-        if (count > countOrAny || count < countOrAny - optionalCount)
+        if (count > countOrAny || count < countOrAny - optionalCountOrAny)
             return kArgErr;
     }
     if (count > reader.Left() / kSmallestEntry)

@@ -44,7 +44,7 @@ public:
     // A method has so many parameters, and the last ones may be missing; -1: any number. kArgErr: too many or too few, kMemErr: none,
     // kFailureErr: a type that doesn't fit.
     [[nodiscard]] MgErr Read(TCPPacketInflateHelper& reader, SentTypes& types, Kind kind, uint32_t peerVersion, int32_t countOrAny,
-                             int32_t optionalCount, const TypeOf& typeOf);
+                             int32_t optionalCountOrAny, const TypeOf& typeOf);
 
     void DropValue(int32_t i);  // as if the client had sent none
 

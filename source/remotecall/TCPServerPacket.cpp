@@ -147,10 +147,10 @@ MgErr TCPServerParamPacket::SetNParams(uint32_t count)
     });
 }
 
-void WriteMessageHeader(TCPServerPacket& packet, MgErr err, TSMessage msg, uint32_t uniqueIDOrRef)
+void WriteMessageHeader(TCPServerPacket& packet, MgErr err, TSMessage msg, uint32_t uniqueIDRefOrVersion)
 {
     packet.PutLong(uint32_t(err));
     packet.PutLong(msg);
-    packet.PutLong(uniqueIDOrRef);
+    packet.PutLong(uniqueIDRefOrVersion);
     packet.PutLong(packet.GetSize() - sizeof(TSMessageHeader));
 }

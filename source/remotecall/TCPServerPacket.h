@@ -86,4 +86,4 @@ private:
 std::string FlatTypeFor(const TDR& type, uint32_t peerVersion);
 
 // Every message begins with it.
-void WriteMessageHeader(TCPServerPacket& packet, MgErr err, TSMessage msg, uint32_t uniqueIDOrRef);
+void WriteMessageHeader(TCPServerPacket& packet, MgErr err, TSMessage msg, uint32_t uniqueIDRefOrVersion);

@@ -15,7 +15,7 @@ bool MayAccessKQ(const ContextConfig& config, const LinkIdentity& unit);  // by 
 enum class AccessListKind { kHosts, kUnits };
 
 // Whoever has written one into the settings, by the setting's number, believes that it holds.
-void TellOfUnusablePatterns(SettingNumber setting, OrNull<CPStrHandle> patterns);
+void TellOfUnusablePatterns(SettingNumber setting, OrNull<CPStrHandle> patterns);  // a setting that holds an access list
 
 // The number of a setting, and the application's settings that it belongs to. Null: it holds for this run.
 struct SavedSetting {

@@ -73,7 +73,7 @@ public:
 
     // -- Units
     virtual MgErr GetRefByName(uint32_t appRef, const QualifiedName& name, const KQRefRequest& request, KQRef** ref, GetKQAsyncRef** async) = 0;
-    virtual MgErr GetRefByPath(uint32_t appRef, ConstPath path, const KQRefRequest& request, KQRef** ref, OrNull<GetKQAsyncRef**> async) = 0;
+    virtual MgErr GetRefByPath(uint32_t appRef, ConstPath path, const KQRefRequest& request, KQRef** ref, OrNull<GetKQAsyncRef**> async) = 0;  // async may only be null for a ThisApp
     virtual void CheckKQRefObj(KQRef* ref) = 0;
 
     // -- Properties and methods. An error of a vector: none of it was tried; else the outcome, which comes empty, has it.

@@ -6,12 +6,12 @@
 // Of who opens a unit: if he is not interested in the text or the asynchronous reference he passes null, and gets a place here.
 template <class Async> class CallFrame {
 public:
-    CallFrame(OrNull<PStr>& errorText, OrNull<Async**>& async) : m_mayWait(async)
+    CallFrame(OrNull<PStr>& errorTextInOut, OrNull<Async**>& asyncInOut) : m_mayWait(asyncInOut)
     {
-        errorText = errorText ? errorText : m_text;
-        async = async ? async : &m_async;
-        errorText[0] = 0;
-        *async = nullptr;
+        errorTextInOut = errorTextInOut ? errorTextInOut : m_text;
+        asyncInOut = asyncInOut ? asyncInOut : &m_async;
+        errorTextInOut[0] = 0;
+        *asyncInOut = nullptr;
     }
     CallFrame(const CallFrame&) = delete;
     CallFrame& operator=(const CallFrame&) = delete;

@@ -8,7 +8,7 @@ class JQTarget;
 
 class JQTargetRef {
 public:
-    JQTargetRef(AppRefCore* app, int32_t classId, JQTarget* target) : m_app(app), m_classId(classId), m_target(target) {}
+    JQTargetRef(AppRefCore* app, JQTargetClassId classId, JQTarget* target) : m_app(app), m_classId(classId), m_target(target) {}
     virtual ~JQTargetRef() = default;
     JQTargetRef(const JQTargetRef&) = delete;
     JQTargetRef& operator=(const JQTargetRef&) = delete;

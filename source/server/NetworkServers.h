@@ -40,7 +40,7 @@ public:
     virtual uint16_t Port() { return 0; }
     virtual MgErr SetPort(uint16_t port) { return kNoErr; }
     virtual uint32_t Value() { return 0; }
-    virtual MgErr SetValue(uint32_t value) { return kNoErr; }
+    virtual MgErr SetValue(uint32_t value) { return kNoErr; }  // anything: only that library knows what it means
     virtual MgErr GetLogging(OrNull<PathRef*> path, OrNull<bool*> on) { return kArgErr; }
     virtual MgErr SetLogging(bool on) { return kNoErr; }
     virtual MgErr SetLogPath(const PathRef& path) { return kNoErr; }

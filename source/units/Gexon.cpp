@@ -140,12 +140,12 @@ Gexon* FindOriginalKQByIdentity(const LinkIdentity& identity)
 }
 
 // Half of the numbers are negative to those who keep them signed.
-Gexon* FindKQFromServerKQID(int32_t serverKQID, OrNull<JQContext*> context)
+Gexon* FindKQFromServerKQID(int32_t serverKQIDOrNone, OrNull<JQContext*> context)
 {
-    if (!serverKQID || !context)
+    if (!serverKQIDOrNone || !context)
         return nullptr;
     Gexon* unit = context->FirstKQ();
-    while (unit && unit->m_serverKQID.PublishedId() != uint32_t(serverKQID))
+    while (unit && unit->m_serverKQID.PublishedId() != uint32_t(serverKQIDOrNone))
         unit = unit->m_testSet.next;
     return unit;
 }

@@ -153,7 +153,7 @@ public:
 
     // -- Types
     TDR& GetCPTM() { return m_cpTM; }  // the connector pane
-    void SetCPTM(const TDR& td) { m_cpTM = td; }
+    void SetCPTM(const TDR& typeOrNone) { m_cpTM = typeOrNone; }
     TDR& GetSecondaryTD() { return m_secondaryTD; }
     // Bits of CompareInterface: 0 equal, -1 no comparison was possible.
     int32_t CompareInterface(LinkRef* member, OrNull<void*> errList, OrNull<void*> reply);  // errList, reply: both or neither
@@ -268,7 +268,7 @@ private:
 Gexon* FindKQByName(const QualifiedName& name, OrNull<const JQContext*> context);
 Gexon* FindKQByIdentity(const LinkIdentity& identity);
 Gexon* FindOriginalKQByIdentity(const LinkIdentity& identity);  // looks further, and gives the original of a clone
-Gexon* FindKQFromServerKQID(int32_t serverKQID, OrNull<JQContext*> context);
+Gexon* FindKQFromServerKQID(int32_t serverKQIDOrNone, OrNull<JQContext*> context);
 bool IsKQLinkObjPersist2Bit27(OrNull<LinkObj*> object);
 
 // Kinds 0, 1, 2 and 6; 3 to 5 mean 0.

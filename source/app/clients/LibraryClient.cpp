@@ -23,7 +23,7 @@ static std::vector<std::optional<std::string>> CopyOf(OrNull<const EntryPointLis
     return strings;
 }
 
-CDLLClient::CDLLClient(OrNull<const EntryPointList*> list) : CJQClient(kLibraryClient), m_strings(CopyOf(list)), m_doesNotPump(list && list->doesNotPump) {}
+CDLLClient::CDLLClient(const EntryPointList* list) : CJQClient(kLibraryClient), m_strings(CopyOf(list)), m_doesNotPump(list && list->doesNotPump) {}
 
 CDLLClient::~CDLLClient()
 {

@@ -27,7 +27,7 @@ struct EPDSRecord {
 
 class CDLLClient final : public CJQClient {
 public:
-    explicit CDLLClient(OrNull<const EntryPointList*> list);  // copies it
+    explicit CDLLClient(const EntryPointList* list);  // copies it
     ~CDLLClient() override;
 
     LoopKind LoopPostType() const override { return kOutermostLoop; }
@@ -42,7 +42,7 @@ public:
 private:
     void OpenLibrary();
     void OpenUnits();
-    void OpenUnit(const std::string& pathInLibrary, KQEntryPoint** entryPoint) const;
+    void OpenUnit(const std::string& pathInLibrary, KQEntryPoint** entryPoint) const;  // the path as the EntryPointList has it
 
     std::vector<std::optional<std::string>> m_strings;  // until it is ready
     const bool m_doesNotPump;

@@ -8,43 +8,43 @@ static TDR OldTypeOf(OrNull<TDP> type)
     return TypeOf(type, kVersion);
 }
 
-MgErr TSCookieToName(const RefObject* refnum, LStrHandle* name)
+MgErr TSCookieToName(OrNull<const RefObject*> refnum, LStrHandle* name)
 {
     return CodeOf([=] { return VCookieToName(refnum, name); });
 }
 
-MgErr TSNameToCookieTypeDesc(OrNull<LStrHandle> name, TypeDesc type, RefObject** refnum)
+MgErr TSNameToCookieTypeDesc(OrNull<LStrHandle> name, TypeDesc refnumType, RefObject** refnum)
 {
-    return CodeOf([=] { return VNameToCookie(name, TypeOf(type), refnum); });
+    return CodeOf([=] { return VNameToCookie(name, TypeOf(refnumType), refnum); });
 }
-MgErr TSNameToCookie(OrNull<LStrHandle> name, TDP type, RefObject** refnum)
+MgErr TSNameToCookie(OrNull<LStrHandle> name, TDP refnumType, RefObject** refnum)
 {
-    return CodeOf([=] { return VNameToCookie(name, OldTypeOf(type), refnum); });
-}
-
-MgErr TSSesnToCookieTypeDesc(uint32_t session, TypeDesc type, RefObject** refnum)
-{
-    return CodeOf([=] { return SesnToCookieTDR(session, TypeOf(type), refnum); });
-}
-MgErr TSSesnToCookie(uint32_t session, TDP type, RefObject** refnum)
-{
-    return CodeOf([=] { return SesnToCookieTDR(session, OldTypeOf(type), refnum); });
+    return CodeOf([=] { return VNameToCookie(name, OldTypeOf(refnumType), refnum); });
 }
 
-MgErr TSCookieToSesnTypeDesc(OrNull<RefObject*> refnum, uint32_t* session, TypeDesc type)
+MgErr TSSesnToCookieTypeDesc(uint32_t session, TypeDesc refnumType, RefObject** refnum)
 {
-    return CodeOf([=] { return CookieToSesn(refnum, session, TypeOf(type)); });
+    return CodeOf([=] { return SesnToCookieTDR(session, TypeOf(refnumType), refnum); });
 }
-MgErr TSCookieToSesn(OrNull<RefObject*> refnum, uint32_t* session, TDP type)
+MgErr TSSesnToCookie(uint32_t session, TDP refnumType, RefObject** refnum)
 {
-    return CodeOf([=] { return CookieToSesn(refnum, session, OldTypeOf(type)); });
+    return CodeOf([=] { return SesnToCookieTDR(session, OldTypeOf(refnumType), refnum); });
 }
 
-MgErr TSCleanCookieTypeDesc(TypeDesc type, RefObject* refnum)
+MgErr TSCookieToSesnTypeDesc(OrNull<RefObject*> refnum, uint32_t* session, TypeDesc refnumType)
 {
-    return CodeOf([&] { return VCleanCookieByType(TypeOf(type), &refnum); });
+    return CodeOf([=] { return CookieToSesn(refnum, session, TypeOf(refnumType)); });
 }
-MgErr TSCleanCookieTDP(TDP type, RefObject* refnum)
+MgErr TSCookieToSesn(OrNull<RefObject*> refnum, uint32_t* session, TDP refnumType)
 {
-    return CodeOf([&] { return VCleanCookieByType(OldTypeOf(type), &refnum); });
+    return CodeOf([=] { return CookieToSesn(refnum, session, OldTypeOf(refnumType)); });
+}
+
+MgErr TSCleanCookieTypeDesc(TypeDesc refnumType, RefObject* refnum)
+{
+    return CodeOf([&] { return VCleanCookieByType(TypeOf(refnumType), &refnum); });
+}
+MgErr TSCleanCookieTDP(TDP refnumType, RefObject* refnum)
+{
+    return CodeOf([&] { return VCleanCookieByType(OldTypeOf(refnumType), &refnum); });
 }

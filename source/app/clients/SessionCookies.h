@@ -3,12 +3,12 @@
 #include "objects/RefObject.h"
 #include "server/cinterface/TypeForms.h"
 
-MgErr TSCookieToName(const RefObject* refnum, LStrHandle* name);
-MgErr TSNameToCookieTypeDesc(OrNull<LStrHandle> name, TypeDesc type, RefObject** refnum);
-MgErr TSNameToCookie(OrNull<LStrHandle> name, TDP type, RefObject** refnum);
-MgErr TSSesnToCookieTypeDesc(uint32_t session, TypeDesc type, RefObject** refnum);
-MgErr TSSesnToCookie(uint32_t session, TDP type, RefObject** refnum);
-MgErr TSCookieToSesnTypeDesc(OrNull<RefObject*> refnum, uint32_t* session, TypeDesc type);
-MgErr TSCookieToSesn(OrNull<RefObject*> refnum, uint32_t* session, TDP type);
-MgErr TSCleanCookieTypeDesc(TypeDesc type, RefObject* refnum);
-MgErr TSCleanCookieTDP(TDP type, RefObject* refnum);
+MgErr TSCookieToName(OrNull<const RefObject*> refnum, LStrHandle* name);
+MgErr TSNameToCookieTypeDesc(OrNull<LStrHandle> name, TypeDesc refnumType, RefObject** refnum);
+MgErr TSNameToCookie(OrNull<LStrHandle> name, TDP refnumType, RefObject** refnum);
+MgErr TSSesnToCookieTypeDesc(uint32_t session, TypeDesc refnumType, RefObject** refnum);
+MgErr TSSesnToCookie(uint32_t session, TDP refnumType, RefObject** refnum);
+MgErr TSCookieToSesnTypeDesc(OrNull<RefObject*> refnum, uint32_t* session, TypeDesc refnumType);
+MgErr TSCookieToSesn(OrNull<RefObject*> refnum, uint32_t* session, TDP refnumType);
+MgErr TSCleanCookieTypeDesc(TypeDesc refnumType, RefObject* refnum);
+MgErr TSCleanCookieTDP(TDP refnumType, RefObject* refnum);

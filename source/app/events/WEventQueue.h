@@ -41,7 +41,7 @@ int32_t WCountReadyEvents();
 }
 // Events are numbered as they are posted; the numbers wrap. *more: others up to that one are queued, or held back.
 uint32_t WLastPostedEvent();
-int32_t WGetEventPostedUpTo(uint32_t lastNumber, WEvent* event, bool* more);
+int32_t WGetEventPostedUpTo(uint32_t lastNumber, WEvent* event, bool* more);  // lastNumber: of WLastPostedEvent
 bool WIsEventReady();  // nobody holds it back, not even who posted it
 
 // The number of events removed. The predicate gets a copy, without a lock held; what it throws ends the purge.
@@ -51,7 +51,7 @@ int32_t WPurgeEvents(WEventPredicate predicate, OrNull<void*> argument);
 int32_t WPurgeWindowEvents(Wind window);
 int32_t WPurgeEventsOfType(WEventCode what);
 int32_t WPurgePostedProcEvents(WProc proc, OrNull<void*> a = nullptr, OrNull<void*> b = nullptr, OrNull<void*> c = nullptr,
-                               OrNull<void*> d = nullptr);
+                               OrNull<void*> d = nullptr);  // with just these arguments: null is no "any"
 }
 // Each object that ends asks for these two. The predicate sees events with command codes only.
 int32_t WPurgeCodeEvents(WEventPredicate predicate, OrNull<void*> argument);

@@ -72,7 +72,7 @@ bool EncodeInChains(Path path, int32_t mask, OrNull<const DirChain*> chain)
 }
 
 class PathsImpl final : public IPaths {
-    bool PathIsPseudoPath(ConstPath path, bool strict) override
+    bool PathIsPseudoPath(OrNull<ConstPath> path, bool strict) override
     {
         return IsPseudoPath(path) && (!strict || IsMarker(path->ItemAt(0), "<foundkq>") || FindPseudoPath(path->ItemAt(0)));
     }
@@ -177,7 +177,7 @@ template <class Ask> static int32_t AnswerOf(Ask ask)
     return answer;
 }
 
-int32_t PathIsPseudoPath(ConstPath path, Bool32 strict)
+int32_t PathIsPseudoPath(OrNull<ConstPath> path, Bool32 strict)
 {
     return AnswerOf([=](IPaths& paths) { return paths.PathIsPseudoPath(path, strict); });
 }

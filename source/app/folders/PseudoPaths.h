@@ -7,7 +7,7 @@ IPaths* GetPathsInterface();  // only while the standard folders are up
 // For outside code; the same as the component's.
 extern "C" {
 
-int32_t PathIsPseudoPath(ConstPath path, Bool32 strict);
+int32_t PathIsPseudoPath(OrNull<ConstPath> path, Bool32 strict);
 int32_t PseudoPathToPath(Path pathInOut, OrNull<const DirChain*> chain);
 int32_t PathToPseudoOrRelPath(Path pathInOut, OrNull<ConstPath> base, FolderMarkers mask, OrNull<const DirChain*> chain);
 int32_t DoPseudoPathsMatch(OrNull<ConstPath> a, OrNull<ConstPath> b, OrNull<JQContext*> context);

@@ -78,7 +78,7 @@ QuadChar UDClassLibrary::PersistentGUIDToLibItemType(const _GUID& guid) const
     return guid == KQItemID ? MemberKQItem::kType : JQLibrary::PersistentGUIDToLibItemType(guid);
 }
 
-std::unique_ptr<LibraryDocItem> UDClassLibrary::NewSpecialDocItem(QuadChar type, const _GUID& guid, MgErr* err)
+std::unique_ptr<LibraryDocItem> UDClassLibrary::NewSpecialDocItem(DocItemKind type, const _GUID& guid, MgErr* err)
 {
     if (type == MemberKQItem::kType)
         return std::make_unique<MemberKQItem>(this, guid);
@@ -114,7 +114,7 @@ LinkIdentity MakePrivDataCtlIdentity(const LinkIdentity& library)
 }
 
 // A class file that was copied lists the control of the class that it was copied from.
-LinkIdentity UDClassLibrary::AdaptItemIdentity(const LinkIdentity& identity, QuadChar type)
+LinkIdentity UDClassLibrary::AdaptItemIdentity(const LinkIdentity& identity, DocItemKind type)
 {
     if (type != PrivateDataCtlItem::kType)
         return identity;
@@ -124,7 +124,7 @@ LinkIdentity UDClassLibrary::AdaptItemIdentity(const LinkIdentity& identity, Qua
     return expected;
 }
 
-bool UDClassLibrary::ValidateItemIdent(const LinkIdentity& identity, QuadChar type, MgErr* err) const
+bool UDClassLibrary::ValidateItemIdent(const LinkIdentity& identity, DocItemKind type, MgErr* err) const
 {
     if (type != PrivateDataCtlItem::kType) {
         bool isControl = false;

@@ -88,18 +88,18 @@ static bool IsInContext(const OMUDClass& cls, OrNull<const JQContext*> context)
     return !context || own == context || IsAnyContext(own) || IsAnyContext(context);
 }
 
-OMClass* OMUDClassMgr::DAZuExists(const TDROMId& idOrNone, OrNull<const JQContext*> context)
+OMClass* OMUDClassMgr::DAZuExists(const TDROMId& idOrNone, OrNull<const JQContext*> contextOrOwn)
 {
     if (!TDRUDClassInstDAZu(idOrNone)) {
         DBG_REPORT(kDWarn, "Only TDRUDClassInstDAZu should be passed to OMUDClassMgr::DAZuExists");
         return nullptr;
     }
-    if (!IsAnyContext(context) && !JQContext::IsValidContext(context)) {
-        context = idOrNone.GetContext();
-        if (context && !IsAnyContext(context) && !JQContext::IsValidContext(context))
+    if (!IsAnyContext(contextOrOwn) && !JQContext::IsValidContext(contextOrOwn)) {
+        contextOrOwn = idOrNone.GetContext();
+        if (contextOrOwn && !IsAnyContext(contextOrOwn) && !JQContext::IsValidContext(contextOrOwn))
             DBG_REPORT(kDWarn, "FixContextForDAZu : We are requesting UDClass for an invalid context.");
     }
-    return SearchRegistered(TDRUDClassInstDAZu(idOrNone).GetQualifiedName(), context);
+    return SearchRegistered(TDRUDClassInstDAZu(idOrNone).GetQualifiedName(), contextOrOwn);
 }
 
 bool OMUDClassMgr::IsParent(const TDROMId& ancestorOrNone, const TDROMId& id)
@@ -115,26 +115,26 @@ static bool Fits(const OMUDClass& cls, const QualifiedName& name, OrNull<const J
     return IsInContext(cls, context) && cls.GetIdentity().GetName().Equals(name);
 }
 
-OMUDClass* OMUDClassMgr::SearchRegistered(const QualifiedName& nameOrNone, OrNull<const JQContext*> context) const
+OMUDClass* OMUDClassMgr::SearchRegistered(const QualifiedName& nameOrNone, OrNull<const JQContext*> contextOrAny) const
 {
     const ThMutexHolder lock(GetOMClassesMutex());
     OMUDClass* renamed = nullptr;
     for (auto [each, end] = m_byName.equal_range(LinkIdentityBucketHash(nameOrNone)); each != end; ++each) {
         OMUDClass* const cls = each->second;
-        if (Fits(*cls, nameOrNone, context))
+        if (Fits(*cls, nameOrNone, contextOrAny))
             return cls;
-        if (!renamed && IsInContext(*cls, context) && cls->WasCalled(nameOrNone))
+        if (!renamed && IsInContext(*cls, contextOrAny) && cls->WasCalled(nameOrNone))
             renamed = cls;
     }
     return renamed;
 }
 
-OMUDClass* OMUDClassMgr::Search(const QualifiedName& nameOrNone, OrNull<const JQContext*> context) const
+OMUDClass* OMUDClassMgr::Search(const QualifiedName& nameOrNone, OrNull<const JQContext*> contextOrAny) const
 {
     for (const Construction* each = m_underConstruction; each; each = each->next)
-        if (each->thread == std::this_thread::get_id() && Fits(*each->cls, nameOrNone, context))
+        if (each->thread == std::this_thread::get_id() && Fits(*each->cls, nameOrNone, contextOrAny))
             return each->cls;
-    return SearchRegistered(nameOrNone, context);
+    return SearchRegistered(nameOrNone, contextOrAny);
 }
 
 OMUDClassMgr::Construction::Construction(OMUDClassMgr* manager, OMUDClass* cls) : cls(cls), m_manager(manager)
@@ -229,22 +229,22 @@ MgErr AddOrGetClass(const QualifiedName& nameOrNone, OrNull<const JQContext*> co
     return lookup == kFindOrMakePlaceholder && OMUDClassMgr::MMgr ? MakePlaceholderLike(nameOrNone, contextOrAny, found) : kNotFoundErr;
 }
 
-MgErr AddOrGetClass(OrNull<const TDUDClassInstDAZuImp*> id, OrNull<const JQContext*> contextOrAny, OMUDClass** found, ClassLookup lookup)
+MgErr AddOrGetClass(OrNull<const TDUDClassInstDAZuImp*> id, OrNull<const JQContext*> contextOrOwn, OMUDClass** found, ClassLookup lookup)
 {
     *found = nullptr;
     const JQContext* const own = id ? id->GetContext() : nullptr;
-    if (!contextOrAny || IsAnyContext(own))
-        contextOrAny = own;
-    else if (contextOrAny != own)
-        DBG_REPORT(kDWarn, "Context mismatch between expectation " << contextOrAny << " and the ctxt embedded in dazu " << own);
-    if (id && contextOrAny == own && OMUDClassMgr::FindById(*id, found, lookup))
+    if (!contextOrOwn || IsAnyContext(own))
+        contextOrOwn = own;
+    else if (contextOrOwn != own)
+        DBG_REPORT(kDWarn, "Context mismatch between expectation " << contextOrOwn << " and the ctxt embedded in dazu " << own);
+    if (id && contextOrOwn == own && OMUDClassMgr::FindById(*id, found, lookup))
         return kNoErr;
-    return AddOrGetClass(id ? id->GetQualifiedName() : QualifiedName::kEmpty, contextOrAny, found, lookup);
+    return AddOrGetClass(id ? id->GetQualifiedName() : QualifiedName::kEmpty, contextOrOwn, found, lookup);
 }
 
-MgErr AddOrGetClass(const TDR& classType, OrNull<const JQContext*> contextOrAny, OMUDClass** found, ClassLookup lookup)
+MgErr AddOrGetClass(const TDR& classType, OrNull<const JQContext*> contextOrOwn, OMUDClass** found, ClassLookup lookup)
 {
-    return AddOrGetClass(ClassIdOf(classType), contextOrAny, found, lookup);
+    return AddOrGetClass(ClassIdOf(classType), contextOrOwn, found, lookup);
 }
 
 // -- Registering

@@ -34,12 +34,12 @@ public:
     bool EqualsKind(RefnumKind kind) const override { return kind == kRefUDClassInst; }
     bool EqualsKind(const TDROMId& id) const override { return EqualsKind(id.GetKind()); }
     bool ProviderExists(const TDROMId& id, OrNull<const JQContext*> context) override { return !Init(); }
-    OMClass* DAZuExists(const TDROMId& idOrNone, OrNull<const JQContext*> context) override;
+    OMClass* DAZuExists(const TDROMId& idOrNone, OrNull<const JQContext*> contextOrOwn) override;
     MgErr CreateCacheForId(const TDROMId& id) override { return kNotSupportedErr; }
     MgErr AddClass(OMClass* ownClass) override;
     MgErr RemoveClass(OMClass* cls) override;
     MgErr AddClass(const TDROMId& id, const std::string& name, const std::string& localNameOrNone, const std::string& dataNameOrNone) override { return kArgErr; }
-    bool IsParent(const TDROMId& ancestorOrNone, const TDROMId& cls) override;  // a class counts as its own
+    bool IsParent(const TDROMId& ancestorOrNone, const TDROMId& cls) override;  // a class counts as its own. False without a class
 
     // Puts another class in the place of one that has data. The old one is kept until RemoveZombie.
     [[nodiscard]] MgErr SummonZombie(OMUDClass* old, SummonMode mode, OrNull<const LinkIdentity*> identity, OrNull<OMUDClass*> parent,
@@ -85,8 +85,8 @@ private:
         OMUDClassMgr* const m_manager;
     };
 
-    OMUDClass* Search(const QualifiedName& nameOrNone, OrNull<const JQContext*> context) const;
-    OMUDClass* SearchRegistered(const QualifiedName& nameOrNone, OrNull<const JQContext*> context) const;
+    OMUDClass* Search(const QualifiedName& nameOrNone, OrNull<const JQContext*> contextOrAny) const;
+    OMUDClass* SearchRegistered(const QualifiedName& nameOrNone, OrNull<const JQContext*> contextOrAny) const;
     template <class Setup> MgErr Build(OMUDClass* cls, OMUDClass* parent, OrNull<OMUDClass**> made, Setup setup);  // setup: gives a MgErr
     enum Wanted : bool { kAnyClass, kPlaceholder };
     OMUDClass* RegisteredAs(const LinkIdentity& identity, Wanted wanted) const;  // null: none
@@ -120,9 +120,9 @@ bool FindClassByName(const QualifiedName& nameOrNone, OrNull<const JQContext*> c
 MgErr FindClassByIdentity(const LinkIdentity& identity, OrNull<OMUDClass**> found);  // always kNoErr; without a class *found stays
 [[nodiscard]] MgErr AddOrGetClass(const QualifiedName& nameOrNone, OrNull<const JQContext*> contextOrAny, OMUDClass** found, ClassLookup lookup);
 // A null id is one of no class.
-[[nodiscard]] MgErr AddOrGetClass(OrNull<const TDUDClassInstDAZuImp*> id, OrNull<const JQContext*> contextOrAny, OMUDClass** found,
+[[nodiscard]] MgErr AddOrGetClass(OrNull<const TDUDClassInstDAZuImp*> id, OrNull<const JQContext*> contextOrOwn, OMUDClass** found,
                                   ClassLookup lookup);
-[[nodiscard]] MgErr AddOrGetClass(const TDR& classType, OrNull<const JQContext*> contextOrAny, OMUDClass** found, ClassLookup lookup);
+[[nodiscard]] MgErr AddOrGetClass(const TDR& classType, OrNull<const JQContext*> contextOrOwn, OMUDClass** found, ClassLookup lookup);
 [[nodiscard]] MgErr RegisterLibraryClass(UDClassLibrary* library, OrNull<OMUDClass**> made);
 // Gives the class itself if somebody has loaded it meanwhile.
 [[nodiscard]] MgErr AddPlaceholderClass(const LinkIdentity& identity, OrNull<Gexon*> control, OrNull<OMUDClass**> made, bool goesWhenUnused = false);

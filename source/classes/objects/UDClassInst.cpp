@@ -173,16 +173,16 @@ MgErr UDClassInstPtr::SwapAndDeflate(UDClassInstPtr* a, UDClassInstPtr* b, MgErr
     return err;
 }
 
-MgErr UDClassInstPtr::CopyCORE(const UDClassInstPtr& from, UDClassInstPtr* to, OMUDClass* target, OrNull<const JQContext*> contextOrAny)
+MgErr UDClassInstPtr::CopyCORE(const UDClassInstPtr& from, UDClassInstPtr* to, OMUDClass* target, OrNull<const JQContext*> contextOrOwn)
 {
     if (!target)
         return kMemErr;
-    if (!contextOrAny || contextOrAny == AnyContext())
-        contextOrAny = target->GetIdentity().GetContext();
-    if (!contextOrAny || contextOrAny == AnyContext())
-        contextOrAny = from.GetClass()->GetIdentity().GetContext();
+    if (!contextOrOwn || contextOrOwn == AnyContext())
+        contextOrOwn = target->GetIdentity().GetContext();
+    if (!contextOrOwn || contextOrOwn == AnyContext())
+        contextOrOwn = from.GetClass()->GetIdentity().GetContext();
     OMUDClass* cls = nullptr;
-    if (AddOrGetClass(from.GetClass()->GetIdentity().GetName(), contextOrAny, &cls, kFindClassOnly))
+    if (AddOrGetClass(from.GetClass()->GetIdentity().GetName(), contextOrOwn, &cls, kFindClassOnly))
         return kMemErr;
     const FoundClass held(cls);
     if (!cls->IsPlaceholder() && !target->IsPlaceholder() && cls->CheckIsSameOrDescendant(target))
@@ -193,22 +193,22 @@ MgErr UDClassInstPtr::CopyCORE(const UDClassInstPtr& from, UDClassInstPtr* to, O
     return SwapAndDeflate(&copy, to, CopyThroughFlatData(from, &copy, cls));
 }
 
-MgErr UDClassInstPtr::Copy(const UDClassInstPtr& from, UDClassInstPtr* to, OrNull<const JQContext*> contextOrAny)
+MgErr UDClassInstPtr::Copy(const UDClassInstPtr& from, UDClassInstPtr* to, OrNull<const JQContext*> contextOrOwn)
 {
     if (!from) {
         DBG_REPORT(kDWarn, "NULL ptr.  'this' has not been inflated!");
         return kArgErr;
     }
     const JQContext* const own = from.GetClass()->GetIdentity().GetContext();
-    if (!contextOrAny)
-        contextOrAny = *to ? to->GetClass()->GetIdentity().GetContext() : own;
-    if (own == contextOrAny || own == AnyContext() || contextOrAny == AnyContext())
+    if (!contextOrOwn)
+        contextOrOwn = *to ? to->GetClass()->GetIdentity().GetContext() : own;
+    if (own == contextOrOwn || own == AnyContext() || contextOrOwn == AnyContext())
         return CopyInSameContext(from, to);
     OMUDClass* cls = nullptr;
-    if (const MgErr err = AddOrGetClass(from.GetClass()->GetIdentity().GetName(), contextOrAny, &cls, kFindOrMakePlaceholder))
+    if (const MgErr err = AddOrGetClass(from.GetClass()->GetIdentity().GetName(), contextOrOwn, &cls, kFindOrMakePlaceholder))
         return err;
     const FoundClass held(cls);
-    return CopyCORE(from, to, cls, contextOrAny);
+    return CopyCORE(from, to, cls, contextOrOwn);
 }
 
 MgErr UDClassInstPtr::CopyFromOtherType(const UDClassInstPtr& from, UDClassInstPtr* to, const TDR& classType)

@@ -32,7 +32,7 @@ struct UDClassInstPtr {
     [[nodiscard]] MgErr AdoptFlatData(UHandle* flatGivenAway);  // of a placeholder class; takes the handle in any case
 
     // A null context: that of the destination's class. kArgErr: no value. kMemErr. kNotSupportedErr: the destination's class is no relative.
-    [[nodiscard]] static MgErr Copy(const UDClassInstPtr& from, UDClassInstPtr* to, OrNull<const JQContext*> contextOrAny);
+    [[nodiscard]] static MgErr Copy(const UDClassInstPtr& from, UDClassInstPtr* to, OrNull<const JQContext*> contextOrOwn);
     [[nodiscard]] static MgErr CopyFromOtherType(const UDClassInstPtr& from, UDClassInstPtr* to, const TDR& classType);
     static MgErr SwapAndDeflate(UDClassInstPtr* a, UDClassInstPtr* b, MgErr err);  // exchanged unless there is an error
 
@@ -50,7 +50,7 @@ struct UDClassInstPtr {
 private:
     [[nodiscard]] MgErr AllocAndCopyLevels();
     static MgErr CopyInSameContext(const UDClassInstPtr& from, UDClassInstPtr* to);
-    static MgErr CopyCORE(const UDClassInstPtr& from, UDClassInstPtr* to, OMUDClass* target, OrNull<const JQContext*> contextOrAny);
+    static MgErr CopyCORE(const UDClassInstPtr& from, UDClassInstPtr* to, OMUDClass* target, OrNull<const JQContext*> contextOrOwn);
     int32_t FreeInstance();
     int32_t Release(bool mayUnload);
 };

@@ -137,9 +137,9 @@ static uint32_t FirstGeneration()
 }
 
 MCJar MCNewJar() { return MCNewJarEx(sizeof(void*), false); }
-MCJar MCNewBigJar(uint32_t infoSize) { return MCNewJarEx(infoSize, false); }
+MCJar MCNewBigJar(CookieInfoSize infoSize) { return MCNewJarEx(infoSize, false); }
 
-MCJar MCNewJarEx(uint32_t infoSize, Bool32 refCounted)
+MCJar MCNewJarEx(CookieInfoSize infoSize, Bool32 refCounted)
 {
     if (infoSize > kMaxCookieInfo)
         return nullptr;
@@ -309,7 +309,7 @@ MgErr CookieList::Resize(int32_t count)
     return err;
 }
 
-MgErr BaseCookieJar::Create(uint32_t infoSize, bool refCounted)
+MgErr BaseCookieJar::Create(CookieInfoSize infoSize, bool refCounted)
 {
     m_jar = MCNewJarEx(infoSize, refCounted);
     return m_jar ? kNoErr : kMemErr;

@@ -9,6 +9,8 @@
 #include "core/Types.h"
 #include <type_traits>
 
+using CookieInfoSize = uint32_t;  // bytes a cookie, from 0 to kMaxCookieInfo
+
 // Any number, of which is asked whether it is a live cookie: also 0, and one that has gone.
 using MaybeCookie = uint32_t;
 
@@ -27,8 +29,8 @@ struct MCCookieArray {
 // Results are 0, or kArgErr for a null jar and for what is no live cookie of the jar; nothing is written then.
 extern "C" {
 MCJar MCNewJar();                       // for one pointer a cookie; null: no memory, like the next two
-MCJar MCNewBigJar(uint32_t infoSize);
-MCJar MCNewJarEx(uint32_t infoSize, Bool32 refCounted);  // at most kMaxCookieInfo bytes a cookie
+MCJar MCNewBigJar(CookieInfoSize infoSize);
+MCJar MCNewJarEx(CookieInfoSize infoSize, Bool32 refCounted);  // at most kMaxCookieInfo bytes a cookie
 MgErr MCDisposeJar(OrNull<MCJar> jar);  // with the cookies that are still live; null is fine
 uint32_t MCNewCookie(MCJar jar, const void* info);  // 0: no memory, or the jar is full
 MgErr MCDisposeCookie(MCJar jar, uint32_t cookie, OrNull<void*> infoOut);
@@ -59,7 +61,7 @@ public:
 
 private:
     friend class BaseCookieJar;
-    bool Holds(int32_t i) const { return i >= 0 && i < Count(); }
+    bool Holds(int32_t i) const { return i >= 0 && i < Count(); }  // any number
 
     MCCookieArray** m_array = nullptr;
 };
@@ -73,7 +75,7 @@ public:
     BaseCookieJar(const BaseCookieJar&) = delete;
     BaseCookieJar& operator=(const BaseCookieJar&) = delete;
 
-    [[nodiscard]] MgErr Create(uint32_t infoSize, bool refCounted);  // kMemErr
+    [[nodiscard]] MgErr Create(CookieInfoSize infoSize, bool refCounted);  // kMemErr
     MgErr Dispose();
     bool IsValid() const { return m_jar != nullptr; }
     MCJar GetJar() const { return m_jar; }

@@ -124,7 +124,7 @@ public:
     }
 
 private:
-    bool Holds(int32_t i) const { return i >= 0 && i < Count(); }
+    bool Holds(int32_t i) const { return i >= 0 && i < Count(); }  // any number
     static bool IsSame(const T& slot, const T& value) { return std::memcmp(&slot, &value, sizeof(T)) == 0; }
 
     void CloseGap()

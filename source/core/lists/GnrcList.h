@@ -24,13 +24,13 @@ GnrcList GenericListNew(int32_t capacity, int32_t elementSize);  // null: no mem
 MgErr GenericListDispose(OrNull<GnrcList> list);
 int32_t GenericListNElts(OrNull<GnrcList> list, int32_t elementSize);
 // A full list grows by growBy elements, so the new element must not lie in it. kArgErr: refused, kMemErr: no memory, or full and growBy is 0.
-[[nodiscard]] MgErr GenericListInsert(GnrcList list, const void* element, int32_t elementSize, int32_t growBy, ListPosition positionOrEnd);
+[[nodiscard]] MgErr GenericListInsert(GnrcList list, const void* element, int32_t elementSize, int32_t growBy, ListPosition positionOrEnd);  // growBy: so many elements more when it is full, from 1
 int32_t GenericListDelete(GnrcList list, OrNull<void*> out, int32_t elementSize, ListPosition indexOrEnd);  // 1: deleted
 int32_t GenericListRetrieveElt(GnrcList list, OrNull<void*> out, int32_t elementSize, int32_t index);  // 1, or 0 and out zeroed
 void* GenericListEltPtr(GnrcList list, int32_t elementSize, int32_t index);  // valid until the list is changed
 int32_t GenericListSearch(GnrcList list, const void* candidate, int32_t elementSize);  // -1: none
 int32_t GenericListSearchEx(GnrcList list, const void* candidate, int32_t elementSize, ElementCompare compare);
-[[nodiscard]] MgErr GenericListSearchInsert(GnrcList list, const void* element, int32_t elementSize, int32_t growBy);  // unless it is there
+[[nodiscard]] MgErr GenericListSearchInsert(GnrcList list, const void* element, int32_t elementSize, int32_t growBy);  // unless it is there. growBy: from 1, as above
 int32_t GenericListSearchDelete(GnrcList list, const void* candidate, int32_t elementSize);  // 1: deleted
 
 [[nodiscard]] MgErr FixedGenericListInsert(FixedGenericList list, const void* element, int32_t elementSize, ListPosition positionOrEnd);  // kMemErr: full

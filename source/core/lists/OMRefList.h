@@ -57,7 +57,7 @@ public:
     }
 
 private:
-    bool Holds(int32_t i) const { return i >= 0 && i < Count(); }
+    bool Holds(int32_t i) const { return i >= 0 && i < Count(); }  // any number
 
     std::vector<CountedPtr<std::remove_pointer_t<T>>> m_entries;
 };

@@ -4,6 +4,9 @@
 #pragma once
 #include "core/Types.h"
 
+// The address of a variable for a handle of any type. The variable may hold null.
+using HandleVariable = void*;
+
 class IServiceObject;
 
 struct MemStatsRec {
@@ -30,7 +33,7 @@ void* DSNewPClr(uint32_t size);
 MgErr DSDisposePtr(void* pointer);
 // Null is fine; kHandleErr: not a handle.
 MgErr DSDisposeHandle(OrNull<void*> handle);
-MgErr DSDisposeHandleAndClear(void* handleVariable);
+MgErr DSDisposeHandleAndClear(HandleVariable handleVariable);
 
 // 0 for what is no handle, which is also reported.
 uint32_t DSGetHandleSize(const void* handle);
@@ -39,14 +42,14 @@ uint32_t DSGetHandleSize(const void* handle);
 [[nodiscard]] MgErr DSSetHSzClr(void* handle, uint32_t size);
 
 // These take the address of a handle variable of any type, which may hold null.
-[[nodiscard]] MgErr DSSetHandleSizeOrNewHandle(void* handleVariable, uint32_t size);
-[[nodiscard]] MgErr DSResizeHandleClr(void* handleVariable, uint32_t size);
-[[nodiscard]] MgErr DSSetHandleSizeOrDispose(void* handleVariable, uint32_t size);  // size 0 disposes
-[[nodiscard]] MgErr DSCopyBlockToHandle(void* handleVariable, OrNull<const void*> source, uint32_t size);  // source null: only for size 0
-[[nodiscard]] MgErr DSCopyHandle(void* destinationVariable, OrNull<const void*> sourceHandle);  // null source: disposes
+[[nodiscard]] MgErr DSSetHandleSizeOrNewHandle(HandleVariable handleVariable, uint32_t size);
+[[nodiscard]] MgErr DSResizeHandleClr(HandleVariable handleVariable, uint32_t size);
+[[nodiscard]] MgErr DSSetHandleSizeOrDispose(HandleVariable handleVariable, uint32_t size);  // size 0 disposes
+[[nodiscard]] MgErr DSCopyBlockToHandle(HandleVariable handleVariable, OrNull<const void*> source, uint32_t size);  // source null: only for size 0
+[[nodiscard]] MgErr DSCopyHandle(HandleVariable destinationVariable, OrNull<const void*> sourceHandle);  // null source: disposes
 // Replaces the handle by a copy of its own, or by null on failure; the old one still belongs to whoever
 // else holds it.
-[[nodiscard]] MgErr DSHandToHand(void* handleVariable);
+[[nodiscard]] MgErr DSHandToHand(HandleVariable handleVariable);
 MgErr DSSwapHandles(void* handleA, void* handleB);  // they exchange their data
 
 UHandle DSRecoverHandle(const void* dataOfHandle);  // looks through every handle; null, reported, when none has it
@@ -71,7 +74,7 @@ MgErr AZDisposeHandle(OrNull<void*> handle);
 uint32_t AZGetHandleSize(const void* handle);
 [[nodiscard]] MgErr AZSetHandleSize(void* handle, uint32_t size);
 [[nodiscard]] MgErr AZSetHSzClr(void* handle, uint32_t size);
-[[nodiscard]] MgErr AZHandToHand(void* handleVariable);
+[[nodiscard]] MgErr AZHandToHand(HandleVariable handleVariable);
 UHandle AZRecoverHandle(const void* dataOfHandle);
 MgErr AZCheckHandle(const void* handle);
 MgErr AZCheckPtr(const void* pointer);

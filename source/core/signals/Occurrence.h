@@ -71,7 +71,7 @@ void WaitForOccurCallback(uint32_t handler);
 constexpr int32_t kNoThreadGroup = 2048;
 
 // These give kArgErr for an index outside the registry. Linked with itself, a thread is a group of its own again: the next one with its index.
-MgErr LinkThreadGroup(int32_t threadIndex, int32_t targetIndex);
+MgErr LinkThreadGroup(int32_t threadIndex, int32_t targetIndex);  // linked with itself, it is a group of its own again
 // Called for each handler that fires for the group, by the thread that fires it. When this returns, the old
 // procedure is neither called nor running any more: don't call it out of such a procedure.
 MgErr SetThreadGroupProc(int32_t threadIndex, OrNull<OccurProc> proc, OrNull<void*> argument);

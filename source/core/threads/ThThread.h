@@ -53,7 +53,7 @@ bool ThThreadIsReady(OrNull<ThThread> thread);
 MgErr ThGetSystemTime(uint32_t secondsAndNanoseconds[2]);
 int32_t ThNumLogicalProcessors();
 void ThGetThreadPrioInfo(int32_t info[2]);
-void SysThreadDestroy(int32_t sysThread);
+void SysThreadDestroy(int32_t sysThread);  // a task's id, as taskSpawn gives it; 0: the caller
 bool SysThreadHasEnded(int32_t sysThread);  // needs no record, which its owner may have freed
 
 // Writes a task as "0x" and its number in hexadecimal.

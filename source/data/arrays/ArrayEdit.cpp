@@ -74,7 +74,7 @@ static MgErr MakeRoom(const ArrayBlock& block, UHandle* array, uint32_t count, b
     return DSSetHandleSizeOrNewHandle(array, block.BlockSize(count));
 }
 
-MgErr InitArray(const DSTM* map, int32_t tmi, const void* value, UHandle* array, DimensionsOrRoom dimensions, WantedSizes sizes)
+MgErr InitArray(const DSTM* map, int32_t valueTmi, const void* value, UHandle* array, DimensionsOrRoom dimensions, WantedSizes sizes)
 {
     const bool onlyRoom = dimensions < 0;
     dimensions = std::abs(dimensions);
@@ -83,7 +83,7 @@ MgErr InitArray(const DSTM* map, int32_t tmi, const void* value, UHandle* array,
     const NewSizes wanted(sizes, dimensions);
     if (wanted.tooMany)
         return kMemErr;
-    const TDR& valueTD = map->GetTME(tmi).GetTD();
+    const TDR& valueTD = map->GetTME(valueTmi).GetTD();
     const TDR element = valueTD.IsSubStringOnly() ? GetStringTD() : valueTD;  // arrays hold no views
     const ArrayBlock block = BlockOf(element, dimensions);
     const MgErr err = onlyRoom ? MakeRoom(block, array, wanted.count, wanted.any)
@@ -386,7 +386,7 @@ static MgErr FinishOutput(const int32_t* sizes, int32_t dimensions, int32_t eltS
 }
 
 MgErr DeleteFromArray(UHandle* filledSource, int32_t arrayIndexOrNone, OrNull<UHandle*> output, PackedDimensions dimensionCounts, int32_t eltSize,
-                      int32_t headerSize, int32_t dimension, int32_t index, SliceCount length, int32_t deletedHeaderSize, OrNull<void*> deleted,
+                      int32_t headerSize, int32_t dimension, SliceIndex index, SliceCount length, int32_t deletedHeaderSize, OrNull<void*> deleted,
                       const DSTM* map, int32_t outputIndexOrNone)
 {
     const int32_t dimensions = dimensionCounts >> 16, deletedDimensions = deleted ? dimensionCounts & 0xFFFF : dimensions;

@@ -8,6 +8,8 @@
 #include "types/kinds/containers/TDSubArray.h"
 #include <cstring>
 
+using SliceIndex = int32_t;  // any number: only what lies inside the array counts
+
 using SliceCount = int32_t;  // elements of a vector, rows or columns of a matrix; more than there are means all
 
 using InsertedCount = int32_t;  // from 1
@@ -21,7 +23,7 @@ using PackedDimensions = uint32_t;
 using DimensionsOrRoom = int32_t;
 
 // Every element gets the value. A negative number of dimensions only makes room: the elements are undefined.
-MgErr InitArray(const DSTM* map, int32_t tmi, const void* value, UHandle* array, DimensionsOrRoom dimensions, WantedSizes sizes);
+MgErr InitArray(const DSTM* map, int32_t valueTmi, const void* value, UHandle* array, DimensionsOrRoom dimensions, WantedSizes sizes);
 
 // The source's elements, one row after the other, as far as there is room; the rest gets its default value. Both may be
 // the same array. Without elements the destination is null.
@@ -43,7 +45,7 @@ inline MgErr InsertIntoArray(UHandle* array, int32_t dimensions, int32_t eltSize
 // part's in its lower one. Arrays whose type has no variable size keep their blocks. kArgErr: also a single element that
 // was not there.
 MgErr DeleteFromArray(UHandle* filledSource, int32_t arrayIndexOrNone, OrNull<UHandle*> output, PackedDimensions dimensionCounts, int32_t eltSize,
-                      int32_t headerSize, int32_t dimension, int32_t index, SliceCount length, int32_t deletedHeaderSize, OrNull<void*> deleted,
+                      int32_t headerSize, int32_t dimension, SliceIndex index, SliceCount length, int32_t deletedHeaderSize, OrNull<void*> deleted,
                       const DSTM* map, int32_t outputIndexOrNone);  // the indexes are those of arrays in the map; a header size of 0: deleted is one element
 
 // How many elements the type declares, with the highest bit when all its sizes are fixed. -1: some size is variable;

@@ -13,4 +13,4 @@ MgErr RTTransposeMatrix_Real(OrNull<UHandle*> matrix);
 MgErr RTTransposeMatrix_Complex(OrNull<UHandle*> matrix);  // and conjugates
 
 // An element and a value change places, or as many of their bytes. An index outside becomes -1.
-void VectorSwapReplaceElt(void* first, int32_t eltSize, int32_t swappedSize, int32_t count, int32_t* indexInOut, void* value);
+void VectorSwapReplaceElt(void* first, int32_t eltSize, int32_t swappedSize, int32_t count, int32_t* indexInOut, void* value);  // an index outside becomes -1

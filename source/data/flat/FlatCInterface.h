@@ -32,5 +32,5 @@ MgErr SetArraySzAndInflateNewElt(int16_t** flatType, int32_t typeOffset, int32_t
 MgErr VectorResize(int16_t** elementType, UHandle* array, OrNull<UHandle> sizeOf);
 // Of an array or a string that is an element of a cluster. The length word of a string is the caller's. kArgErr: also for
 // a null handle, unless it is to stay empty.
-MgErr CINSetArraySize(OrNull<UHandle> array, const int16_t* cluster, int32_t elmtNum, int32_t count);  // array null: only for count 0
+MgErr CINSetArraySize(OrNull<UHandle> array, const int16_t* cluster, int32_t elmtNum, int32_t count);  // elmtNum: from 0. array null: only for count 0
 }

@@ -9,7 +9,7 @@
 using SizeSource = uint32_t**;  // an array, of which only the size is read
 
 // One-dimensional arrays. The result has room for eight bytes, and is all zeros for an index outside.
-MgErr IndexArrayInterface(OrNull<IJQArray**> vectorSlot, uint32_t index, OrNull<void*> eightByteResult);
+MgErr IndexArrayInterface(OrNull<IJQArray**> vectorSlot, uint32_t index, OrNull<void*> eightByteResult);  // an index outside gives zeros
 MgErr ResizeArrayInterface(uint32_t eltSizeOrNone, uint32_t headerSize, IJQArray** vectorSlot, OrNull<SizeSource> count);
 // Slices of zeros, as InsertIntoArray.
 MgErr InsertIntoArrayInterface(IJQArray** filledSlot, int32_t dimensions, int32_t eltSize, int32_t headerSize, int32_t dimension, int32_t position,

@@ -54,8 +54,8 @@ class IJQCluster : public IJQData {
 public:
     virtual MgErr GetElement(uint32_t index, Bool32 makeCopy, IJQData** element) = 0;
     virtual MgErr SetElement(uint32_t index, IJQData* value) = 0;
-    virtual MgErr GetScalarElement(uint32_t index, uint32_t size, void* value) = 0;
-    virtual MgErr SetScalarElement(uint32_t index, uint32_t size, void* value) = 0;
+    virtual MgErr GetScalarElement(uint32_t index, uint32_t size, void* value) = 0;  // size: exactly the element's
+    virtual MgErr SetScalarElement(uint32_t index, uint32_t size, void* value) = 0;  // as above
 
 protected:
     ~IJQCluster() = default;

@@ -254,9 +254,9 @@ void DataText::Append(const TDR& type, const void* data, int32_t depth)
 
 }  // namespace
 
-MgErr AppendDataAsText(std::string* text, const TDR& type, const void* data, int32_t depth)
+MgErr AppendDataAsText(std::string* text, const TDR& type, const void* data, int32_t maxDepth)
 {
-    return CodeOf([&] { return DataText(text).Append(type, data, depth), kNoErr; });
+    return CodeOf([&] { return DataText(text).Append(type, data, maxDepth), kNoErr; });
 }
 
 MgErr JQVariantStyleUnknownTDRHandler(const TDR& type, const void* data, std::string* textInOut)

@@ -4,7 +4,7 @@
 #include <string>
 
 // What is deeper than that becomes "{...}", or nothing. After an error the text ends there.
-[[nodiscard]] MgErr AppendDataAsText(std::string* text, const TDR& type, const void* data, int32_t depth);
+[[nodiscard]] MgErr AppendDataAsText(std::string* text, const TDR& type, const void* data, int32_t maxDepth);
 
 // The printer's text for types that have no node of their own.
 [[nodiscard]] MgErr JQVariantStyleUnknownTDRHandler(const TDR& type, const void* data, std::string* textInOut);

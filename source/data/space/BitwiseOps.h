@@ -19,7 +19,7 @@ MgErr BitwiseUnflattenRTTDR(int32_t unused, const UHandle* bits, JqVariant* cons
 
 // The integer of a fixed-point number of up to 32 bits.
 void FXPFlattenToU32(const int64_t* value, uint32_t* word);
-void U32UnflattenToSignedFXP(uint32_t* wordInOut, int32_t wordLength, int64_t* value);  // the word is extended, too
+void U32UnflattenToSignedFXP(uint32_t* wordInOut, int32_t wordLength, int64_t* value);  // wordLength: 1 to 32 bits. The word is extended, too
 void U32UnflattenToUnsignedFXP(const uint32_t* word, int64_t* value);
 
 }

@@ -19,7 +19,7 @@ constexpr int32_t kUseOldFlatData = 0x400000;         // in the option flags of 
 
 // Leaves out the first bytes. Nothing for null; kMemErr and other errors leave a string that cannot be used.
 [[nodiscard]] MgErr FlattenInLStrCore(OrNull<LStrHandle*> string, const TDR& type, OrNull<const void*> datum, uint32_t version, uint32_t dropSize,
-                                      const Endianizer* order);
+                                      const Endianizer* order);  // dropSize: 0, or BytesOfLeadingSizes of the type
 // The data alone, without a length word. The handle given, a new one for null, or null without memory.
 UHandle FlattenInHandle(OrNull<UHandle> handle, const TDR& type, OrNull<const void*> datum, uint32_t version, const Endianizer* order);
 

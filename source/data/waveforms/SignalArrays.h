@@ -6,4 +6,4 @@
 // what had been copied stays.
 MgErr MergeSignalsRT(UHandle* from, UHandle* to, Bool32 replace);
 // A copy of the signal with that index, or an empty array.
-MgErr SplitSignalsRT(UHandle* from, UHandle* to, int32_t index);
+MgErr SplitSignalsRT(UHandle* from, UHandle* to, int32_t index);  // an index outside gives an empty array

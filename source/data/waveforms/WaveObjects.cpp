@@ -57,22 +57,22 @@ static MgErr ResizeVector(const TDR& type, void* array, int32_t count)
     return DataPtr(static_cast<UHandle*>(array), type).SetNumElts(count);
 }
 
-MgErr ResizeWaveformSamples(const TDR& type, void* datum, int32_t count)
+MgErr ResizeWaveformSamples(const TDR& waveformTD, void* datum, int32_t count)
 {
-    const JQDataPtr samples = FieldOf(type, datum, kSamples);
+    const JQDataPtr samples = FieldOf(waveformTD, datum, kSamples);
     return ResizeVector(samples.GetTD(), samples.GetData(), count);
 }
 
-MgErr ResizeWaveformArray(const TDR& type, UHandle* array, int32_t count, int32_t samplesOrKeep)
+MgErr ResizeWaveformArray(const TDR& arrayTD, UHandle* array, int32_t count, int32_t samplesOrKeep)
 {
-    const TDR element = TDRArrayBase(type).GetEltTD();
-    MgErr err = ResizeVector(type, array, count);
+    const TDR element = TDRArrayBase(arrayTD).GetEltTD();
+    MgErr err = ResizeVector(arrayTD, array, count);
     if (err || samplesOrKeep < 0)
         return err;
     if (count && !element.IsAnalogWaveform())
         return kFailureErr;
     for (int32_t i = 0; i < count && !err; i++)
-        err = ResizeWaveformSamples(element, GetEltPtr(type, *array, &i), samplesOrKeep);
+        err = ResizeWaveformSamples(element, GetEltPtr(arrayTD, *array, &i), samplesOrKeep);
     return err;
 }
 
@@ -465,7 +465,7 @@ WaveObjectData DataOfWaveObject(OrNull<IUnknown*> object)
     return table && table == oneWaveformTable ? static_cast<OneWaveform*>(object)->Data() : WaveObjectData();
 }
 
-IWaveform* ViewWaveform(const TDR& type, void* datumToKeep) { return new (std::nothrow) Waveform(type, datumToKeep, Waveform::kView); }
+IWaveform* ViewWaveform(const TDR& waveformTD, void* datumToKeep) { return new (std::nothrow) Waveform(waveformTD, datumToKeep, Waveform::kView); }
 
 ISomeWaves* ViewAsWaves(const TDR& waveformTD, void* datumToKeep)
 {

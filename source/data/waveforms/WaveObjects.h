@@ -81,7 +81,7 @@ public:
     virtual int32_t SetAttributeBool(const char* name, Bool32 value) = 0;
     virtual int32_t GetAttributeBool(const char* name, int32_t* value) = 0;
     virtual int32_t AllocateDigitalSamples(int32_t samples, int32_t signals, int32_t unused) = 0;
-    virtual int32_t AccessSamples_v2(WDAccessModes mode, WDBuffer_v2* buffer) = 0;
+    virtual int32_t AccessSamples_v2(WDAccessModes mode, WDBuffer_v2* buffer) = 0;  // never resizes
     virtual int32_t UnaccessSamples_v2(WDBuffer_v2* accessedBuffer) = 0;
     // Elements by their type code. Without data only the count; what the attribute lacks becomes zero.
     virtual int32_t SetArrayAttribute(const char* name, NumberTypeCode typeCode, const void* data, int32_t count) = 0;
@@ -110,7 +110,7 @@ public:
     // The first count waveforms, each in its buffer; the first failure ends it.
     virtual int32_t AccessSamples(WDAccessModes mode, int32_t count, WDBuffer* buffersInOut) = 0;
     virtual int32_t UnaccessSamples(int32_t count, WDBuffer* accessedBuffers) = 0;
-    virtual int32_t AccessSamples_v2(WDAccessModes mode, int32_t count, WDBuffer_v2* buffers) = 0;
+    virtual int32_t AccessSamples_v2(WDAccessModes mode, int32_t count, WDBuffer_v2* buffers) = 0;  // never resizes
     virtual int32_t UnaccessSamples_v2(int32_t count, WDBuffer_v2* accessedBuffers) = 0;
 
 protected:
@@ -120,7 +120,7 @@ protected:
 // New ones with data of their own, of that flavor: an IWaveform or an IWaves.
 int32_t NewWaveObject(IUnknown** object, MeasureDataFlavor flavor, bool isArray);
 // For data that somebody else keeps; null: no memory. Of an array, the datum is its handle.
-IWaveform* ViewWaveform(const TDR& type, void* datumToKeep);
+IWaveform* ViewWaveform(const TDR& waveformTD, void* datumToKeep);
 ISomeWaves* ViewAsWaves(const TDR& waveformTD, void* datumToKeep);
 
 enum WaveTable : int32_t { kWaveformTable = 1, kWavesTable = 2, kOneWaveformTable = 3 };
@@ -134,5 +134,5 @@ struct WaveObjectData {
 WaveObjectData DataOfWaveObject(OrNull<IUnknown*> object);
 
 // Samples are resized with everything else as it is; kFailureErr: the array holds no waveforms of numbers.
-[[nodiscard]] MgErr ResizeWaveformSamples(const TDR& type, void* datum, int32_t count);
-[[nodiscard]] MgErr ResizeWaveformArray(const TDR& type, UHandle* array, int32_t count, int32_t samplesOrKeep);
+[[nodiscard]] MgErr ResizeWaveformSamples(const TDR& waveformTD, void* datum, int32_t count);
+[[nodiscard]] MgErr ResizeWaveformArray(const TDR& arrayTD, UHandle* array, int32_t count, int32_t samplesOrKeep);

@@ -37,7 +37,7 @@ public:
     void EnqueuedElement(QElement* clump) override {}
     void SuspendElement(int32_t token) override {}
     void PrepareToSuspendElement(QElement* clump, int32_t* token) override {}
-    void ErrorIO(DSHeader* header, int32_t code, int32_t node) override {}
+    void ErrorIO(OrNull<DSHeader*> header, int32_t code, int32_t nodeOrNone) override {}
     void TraceGo(QElement* clump, DSHeader* header) override {}
     void TraceFinish(QElement* clump, DSHeader* header) override {}
     void CallChainIDUpdate(EContext* runner, QElement* clump, DSHeader* header, int32_t id) override {}

@@ -164,11 +164,11 @@ void ErrorCodeCache::AddCode(const string& family, int32_t code, const string& t
     m_familyCodes.emplace(family, code);
 }
 
-void ErrorCodeCache::AddFamily(const string& family, const string& displayName)
+void ErrorCodeCache::AddFamily(const string& familyOrNone, const string& displayNameOrNone)
 {
-    const auto [entry, isNew] = m_families.try_emplace(family, displayName);
-    if (!isNew && entry->second != displayName)
-        entry->second += m_displayNameSeparator + displayName;
+    const auto [entry, isNew] = m_families.try_emplace(familyOrNone, displayNameOrNone);
+    if (!isNew && entry->second != displayNameOrNone)
+        entry->second += m_displayNameSeparator + displayNameOrNone;
 }
 
 void ErrorCodeCache::AddDefaultFamily()

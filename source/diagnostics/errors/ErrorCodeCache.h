@@ -42,7 +42,7 @@ public:
 private:
     class Reader;
     void AddCode(const std::string& family, int32_t code, const std::string& text);
-    void AddFamily(const std::string& family, const std::string& displayName);
+    void AddFamily(const std::string& familyOrNone, const std::string& displayNameOrNone);
     void AddDefaultFamily();
 
     std::string m_codeSeparator, m_displayNameSeparator, m_defaultFamily;

@@ -9,8 +9,8 @@ struct DSRange {
 
 // Whether nothing but plain blocks and records of the engine lies there, behind the header. Only these are left for the engine and the
 // linker: elsewhere lie the program's own data.
-bool IsPlainBlockAt(const DataSpace* dataSpace, int32_t offset, int64_t size);
+bool IsPlainBlockAt(const DataSpace* dataSpace, int32_t offset, int64_t size);  // any numbers
 // Whether one can be taken for the other. Names and typedefs don't count, nor does what flat data stand for.
 bool HasSameData(const TDR& a, const TDR& b);
 // Whether such a datum begins there, also inside of clusters.
-bool HasDatumAt(const DataSpace* dataSpace, int32_t offset, const TDR& type);
+bool HasDatumAt(const DataSpace* dataSpace, int32_t offset, const TDR& type);  // any offset

@@ -56,7 +56,7 @@ int32_t DataSpaceShrinkData(DataSpace* dataSpace, bool onlyMarked);      // byte
 void DataSpaceMemoryUsage(DataSpace* dataSpace, int32_t* handles, int32_t* bytes);
 
 // Whether that many bytes lie behind the header and inside the block.
-bool DSOffsetInBounds(const DataSpace* dataSpace, int32_t offset, int32_t size);
+bool DSOffsetInBounds(const DataSpace* dataSpace, int32_t offset, int32_t size);  // any numbers
 inline void DSSetLocked(DataSpace* dataSpace, bool locked) { dataSpace->Header()->locked = locked; }
 bool DSIsLocked(const DataSpace* dataSpace);                             // linking must leave its offsets alone
 inline void DSSetFPHeapState(DataSpace* dataSpace, Bool32 isShown) { dataSpace->Header()->fpHeapStatus = isShown; }

@@ -14,7 +14,7 @@
 enum ParamClass : uint32_t { kParamOut = 0x20000000, kParamByValue = 0x40000000, kParamInPlace = 0x80000000 };
 
 // Classifies those that aren't 0. kArgErr: no function type, or no parameters.
-MgErr InitParamTableFlags(KQParam* paramsInOut, const TDR& connectorPane);
+MgErr InitParamTableFlags(KQParam* paramsInOut, const TDR& connectorPane);  // params: one for each terminal
 
 // Runs the unit that the proxy caller's data space stands for. Without a context, on one of its own for the calling thread.
 // kUnspecifiedErr: nothing ran. keepPauseMark: a single step stops inside the unit.

@@ -76,7 +76,7 @@ MgErr ExecObserverDispatcher::DetachObserver(IExecutionObserver* observer)
     }
 
 HOOK(SubKQEntrance, (EContext* runner, QElement* caller, QElement* callee, int32_t word), (runner, caller, callee, word))
-HOOK(SubKQEntranceFromExit, (EContext* runner, KQEntryRec* entry, OrNull<QElement*> unused, QElement* b, OrNull<QElement*> c), (runner, entry, unused, b, c))
+HOOK(SubKQEntranceFromExit, (EContext* runner, KQEntryRec* entry, OrNull<QElement*> unused, QElement* caller, OrNull<QElement*> running), (runner, entry, unused, caller, running))
 HOOK(EnqueuedElement, (QElement* clump), (clump))
 HOOK(SuspendElement, (int32_t token), (token))
 HOOK(PrepareToSuspendElement, (QElement* clump, int32_t* token), (clump, token))
@@ -89,7 +89,7 @@ HOOK(KQExit, (EContext* runner, QElement* clump, KQEntryRec* entry, DSHeader* he
 HOOK(SyncronizeState, (SyncronizeExtent extent, EContext* runner, QElement* clump), (extent, runner, clump))
 HOOK(NormalKQInit, (DSHeader* header), (header))
 HOOK(NormalKQDispose, (DSHeader* header), (header))
-HOOK(ErrorIO, (DSHeader* header, int32_t a, int32_t b), (header, a, b))
+HOOK(ErrorIO, (OrNull<DSHeader*> header, int32_t code, int32_t nodeOrNone), (header, code, nodeOrNone))
 HOOK(TraceGo, (QElement* clump, DSHeader* header), (clump, header))
 HOOK(TraceFinish, (QElement* clump, DSHeader* header), (clump, header))
 HOOK(CallChainIDUpdate, (EContext* runner, QElement* clump, DSHeader* header, int32_t id), (runner, clump, header, id))

@@ -33,7 +33,7 @@ public:
     virtual void SyncronizeState(SyncronizeExtent extent, EContext* runner, QElement* clump) = 0;
     virtual void NormalKQInit(DSHeader* header) = 0;
     virtual void NormalKQDispose(DSHeader* header) = 0;
-    virtual void ErrorIO(DSHeader* header, int32_t code, int32_t node) = 0;
+    virtual void ErrorIO(OrNull<DSHeader*> header, int32_t code, int32_t nodeOrNone) = 0;
     virtual void TraceGo(QElement* clump, DSHeader* header) = 0;
     virtual void TraceFinish(QElement* clump, DSHeader* header) = 0;
     virtual void CallChainIDUpdate(EContext* runner, QElement* clump, DSHeader* header, int32_t id) = 0;
@@ -67,13 +67,13 @@ public:
     static IExecutionObserver* Listener() { return s_listener.load(std::memory_order_relaxed); }
     static bool HasObservers() { return Listener() != nullptr; }
 
-    [[nodiscard]] MgErr Init(int32_t capacity);  // kArgErr: it is initialised. kMemErr
+    [[nodiscard]] MgErr Init(int32_t capacity);  // up to kMaxObservers. kArgErr: it is initialised. kMemErr
     void Uninit();
     MgErr AttachObserver(IExecutionObserver* observer) override;
     MgErr DetachObserver(IExecutionObserver* observer) override;
 
     void SubKQEntrance(EContext* runner, QElement* caller, QElement* callee, int32_t observerWord) override;
-    void SubKQEntranceFromExit(EContext* runner, KQEntryRec* entry, OrNull<QElement*> unused, QElement* b, OrNull<QElement*> c) override;
+    void SubKQEntranceFromExit(EContext* runner, KQEntryRec* entry, OrNull<QElement*> unused, QElement* caller, OrNull<QElement*> running) override;
     void EnqueuedElement(QElement* clump) override;
     void SuspendElement(int32_t token) override;
     void PrepareToSuspendElement(QElement* clump, int32_t* token) override;
@@ -86,7 +86,7 @@ public:
     void SyncronizeState(SyncronizeExtent extent, EContext* runner, QElement* clump) override;
     void NormalKQInit(DSHeader* header) override;
     void NormalKQDispose(DSHeader* header) override;
-    void ErrorIO(DSHeader* header, int32_t a, int32_t b) override;
+    void ErrorIO(OrNull<DSHeader*> header, int32_t code, int32_t nodeOrNone) override;
     void TraceGo(QElement* clump, DSHeader* header) override;
     void TraceFinish(QElement* clump, DSHeader* header) override;
     void CallChainIDUpdate(EContext* runner, QElement* clump, DSHeader* header, int32_t id) override;

@@ -38,4 +38,4 @@ struct FolderEntry {
     QuadChar type;
 };
 // Appends to the entries; types are looked for.
-[[nodiscard]] MgErr ListFolder(DiskPath folder, ListOptions options, std::vector<FolderEntry>* entries);
+[[nodiscard]] MgErr ListFolder(DiskPath folder, ListOptions options, std::vector<FolderEntry>* entries);  // added to what is there

@@ -69,30 +69,30 @@ void FileReplacement::Begin()
     m_error = CreateIn(isSameDisk ? std::string(kTempFolder) + "/" : FolderOf(m_path));
 }
 
-MgErr FileReplacement::CreateIn(const std::string& folder)
+MgErr FileReplacement::CreateIn(const std::string& folderWithSlash)
 {
     constexpr int32_t kMostAtATime = 1000;
     MgErr err = kExistsErr;
     for (int32_t number = 0; err == kExistsErr && number < kMostAtATime; number++)
-        err = Create(folder + kPrefix + std::to_string(number) + kSuffix);
+        err = Create(folderWithSlash + kPrefix + std::to_string(number) + kSuffix);
     return err;
 }
 
 // kExistsErr: somebody else uses that name.
-MgErr FileReplacement::Create(const std::string& name)
+MgErr FileReplacement::Create(const std::string& path)
 {
-    m_temporary = name;  // first: it may find no memory
+    m_temporary = path;  // first: it may find no memory
     void* const memory = operator new(sizeof(FileStream), std::nothrow);
     if (!memory)
         return kMemErr;
     const auto create = [&] {
-        return target::open(name.c_str(), target::kReadWrite | target::kCreate | target::kExclusive, int32_t(m_permissions));
+        return target::open(path.c_str(), target::kReadWrite | target::kCreate | target::kExclusive, int32_t(m_permissions));
     };
     int32_t descriptor = create();
     MgErr err = CheckedFileCall(descriptor);
-    if (err == kExistsErr && RemoveLeft(name.c_str()))
+    if (err == kExistsErr && RemoveLeft(path.c_str()))
         err = CheckedFileCall(descriptor = create());
-    if (!err && !(target::tryLock(descriptor) && IsStillAt(name.c_str(), descriptor))) {
+    if (!err && !(target::tryLock(descriptor) && IsStillAt(path.c_str(), descriptor))) {
         target::close(descriptor);
         err = kExistsErr;
     }

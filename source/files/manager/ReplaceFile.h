@@ -22,8 +22,8 @@ public:
 
 private:
     void Begin();
-    MgErr CreateIn(const std::string& folder);
-    MgErr Create(const std::string& name);
+    MgErr CreateIn(const std::string& folderWithSlash);
+    MgErr Create(const std::string& path);
     MgErr PutInPlace(bool overOld);
     MgErr CopyBeside();
     void Drop();

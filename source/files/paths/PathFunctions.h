@@ -69,7 +69,7 @@ int32_t FPathCmp(OrNull<ConstPath> a, OrNull<ConstPath> b);  // 0 when equal ign
 // Three-way orders: ignoring case, null last; with case, null first.
 int32_t FPathCmpLexical(OrNull<ConstPath> a, OrNull<ConstPath> b);
 int32_t PathCompareOrdered(OrNull<ConstPath> a, OrNull<ConstPath> b);
-int32_t PathCompareFromEnd(ConstPath a, ConstPath b);  // 0 when every name matches; else 1 + matching last names
+int32_t PathCompareFromEnd(ConstPath a, ConstPath b);  // 0 when every name matches; else 1 + matching last names. -1: two kinds of paths
 int32_t FileNameEqual(ConstPStr a, ConstPStr b);
 // "?" is one character, "*" any run, neither crosses "/"; "**" does. Letters match in either case.
 int32_t FStrFitsPat(const uint8_t* pattern, const uint8_t* text, int32_t patternLength, int32_t textLength);

@@ -16,13 +16,13 @@ private:
 
 }  // namespace
 
-FileLoc* NewUnixFileLoc(FileLocKind kind, const char* fileName, bool addTextExtension)
+FileLoc* NewUnixFileLoc(FileLocKind kind, const char* nameOrPath, bool addTextExtension)
 {
     constexpr size_t kMaxText = 1279;
-    if (!fileName)
+    if (!nameOrPath)
         ThrowPathError(kArgErr, "inFilename is NULL");
     bool temporary = kind == kFileLocTemp || kind == 2 || kind == kFileLocTrace;
-    std::string text = (temporary ? "/tmp/" : "") + std::string(fileName) + (addTextExtension ? ".txt" : "");
+    std::string text = (temporary ? "/tmp/" : "") + std::string(nameOrPath) + (addTextExtension ? ".txt" : "");
     if (text.size() > kMaxText)
         ThrowPathError(kNotFoundErr, "Path too long");
     return new UnixFileLoc(std::move(text));

@@ -6,4 +6,4 @@
 // Kinds 0, 2 and 4 lie in the temporary folder, all others are a whole path. Throws a JQExcept: kArgErr for
 // null, kNotFoundErr for a text that is too long. The caller deletes the result.
 enum FileLocKind : int32_t { kFileLocTemp = 0, kFileLocPath = 3, kFileLocTrace = 4 };
-FileLoc* NewUnixFileLoc(FileLocKind kind, const char* fileName, bool addTextExtension);
+FileLoc* NewUnixFileLoc(FileLocKind kind, const char* nameOrPath, bool addTextExtension);

@@ -33,7 +33,7 @@ static void LowerDriveLetter(char* text)
         text[1] = char(std::tolower(static_cast<unsigned char>(text[1])));
 }
 
-MgErr FPathToUnixCStr(ConstPath absolutePath, char text[kMaxUnixPath])
+MgErr FPathToUnixCStr(OrNull<ConstPath> absolutePath, char text[kMaxUnixPath])
 {
     text[0] = 0;
     if (!FIsAbsPath(absolutePath))

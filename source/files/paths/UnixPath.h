@@ -6,7 +6,7 @@
 constexpr uint32_t kMaxUnixPath = 1024;  // with the zero byte and one to spare
 
 // kArgErr: the path is not absolute, too long, or a name in it would read as several.
-MgErr FPathToUnixCStr(ConstPath absolutePath, char text[kMaxUnixPath]);
+MgErr FPathToUnixCStr(OrNull<ConstPath> absolutePath, char text[kMaxUnixPath]);  // null, too, gets kArgErr and an empty text
 
 class UnixPath {
 public:

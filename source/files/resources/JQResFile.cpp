@@ -489,9 +489,9 @@ uint32_t JQResFile::KeptInPlace()
 }
 
 // Everything behind the kept bytes: the blocks, whose entries get their new places.
-MgErr JQResFile::Append(std::vector<uint8_t>* data, uint32_t keptSize)
+MgErr JQResFile::Append(std::vector<uint8_t>* dataInOut, uint32_t keptSize)
 {
-    const size_t before = data->size();
+    const size_t before = dataInOut->size();
     std::vector<uint8_t> block;
     std::vector<std::pair<ResEntry*, uint32_t>> places;
     for (ResEntry* entry : Entries(m_map)) {
@@ -499,8 +499,8 @@ MgErr JQResFile::Append(std::vector<uint8_t>* data, uint32_t keptSize)
             continue;
         if (MgErr err = ReadBlock(*entry, &block))
             return err;
-        places.push_back({entry, keptSize + uint32_t(data->size() - before)});
-        data->insert(data->end(), block.begin(), block.end());
+        places.push_back({entry, keptSize + uint32_t(dataInOut->size() - before)});
+        dataInOut->insert(dataInOut->end(), block.begin(), block.end());
     }
     for (auto [entry, place] : places)
         entry->dataOffset = place;

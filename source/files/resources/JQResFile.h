@@ -53,7 +53,7 @@ private:
     std::vector<uint8_t> PlaceMap(uint32_t place, uint32_t dataSize);
     [[nodiscard]] MgErr WriteContents(ResFileMap* onDiskInOut);
     [[nodiscard]] MgErr WriteTail(uint32_t place, const std::vector<uint8_t>& data, ResFileMap* onDiskInOut);
-    [[nodiscard]] MgErr Append(std::vector<uint8_t>* data, uint32_t keptSize);
+    [[nodiscard]] MgErr Append(std::vector<uint8_t>* dataInOut, uint32_t keptSize);
     uint32_t KeptInPlace();
     void FindNames();
     void Forget();

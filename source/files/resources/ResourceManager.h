@@ -67,7 +67,7 @@ ResFile* RGetResFile(int32_t refnum);
 
 // Up to six files that the engine keeps open; entry 0 is the application's.
 extern int32_t gRsrcFiles[6];
-[[nodiscard]] MgErr ROpenResFileIntoList(ConstPath path, int32_t index);
+[[nodiscard]] MgErr ROpenResFileIntoList(ConstPath path, int32_t index);  // index: of gRsrcFiles
 // Closes a file whose changes cannot be written, too: they are given up then.
 MgErr RCloseFileRetry(int32_t refnum);
 

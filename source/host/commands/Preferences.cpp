@@ -192,11 +192,11 @@ bool ChangePreference(const Preference& preference, JQContext* context, const Pr
 
 // -- On the wire
 
-void WritePrefValue(std::string* to, const std::optional<PreferenceValue>& value)
+void WritePrefValue(std::string* flatInOut, const std::optional<PreferenceValue>& value)
 {
     const std::string flat = Flat(value.value_or(0));
-    AppendWord(to, uint32_t(flat.size()));
-    *to += flat;
+    AppendWord(flatInOut, uint32_t(flat.size()));
+    *flatInOut += flat;
 }
 
 static std::optional<PreferenceValue> ReadTexts(std::span<const uint8_t> data)

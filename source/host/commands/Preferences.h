@@ -32,7 +32,7 @@ bool ChangePreference(const Preference& preference, JQContext* context, const Pr
 // -- On the wire, big-endian: a size, and the value in as many bytes.
 
 constexpr uint32_t kWord = sizeof(uint32_t);
-void WritePrefValue(std::string* to, const std::optional<PreferenceValue>& value);
+void WritePrefValue(std::string* flatInOut, const std::optional<PreferenceValue>& value);
 // The next one, of the preference's type. False: wrong lengths. Size 0 is no value.
 [[nodiscard]] bool ReadPrefValue(std::span<const uint8_t>* dataInOut, const Preference& preference, std::optional<PreferenceValue>* value);
 

@@ -36,13 +36,13 @@ MgErr SendExecCloseFP(DataSpace* dataSpace, CalledPanelFlags panelWord, OrNull<Q
 
 // -- Questions to the user there. The kinds of text are those of MsgInfoSetStringData.
 // Who calls on another thread than the main one waits until it has been read. 0 without a protocol; 64 without a host.
-MgErr SendOneButtonAlert(TextPointerKind kind, const void* text, OrNull<ConstPStr> label, SentAlertPlace x, SentAlertPlace y);
+MgErr SendOneButtonAlert(TextPointerKind kind, OrNull<const void*> text, OrNull<ConstPStr> label, SentAlertPlace x, SentAlertPlace y);
 struct TwoButtons {
     ConstPStr first, second;  // null: no label
     uint32_t standard;        // the one that a key chooses: 1 or 2
 };
 // Waits for the button, on the main thread in a nested event loop; 0: nobody answered.
-int32_t SendTwoButtonAlert(TextPointerKind kind, const void* text, const TwoButtons& buttons, SentAlertPlace x, SentAlertPlace y);
+int32_t SendTwoButtonAlert(TextPointerKind kind, OrNull<const void*> text, const TwoButtons& buttons, SentAlertPlace x, SentAlertPlace y);
 // Of a program, which goes on with the answer. kNoRemotePanel: there is no host. Main thread
 RemoteDialogState ShowDialogOnHost(const RemoteDialog& dialog);
 

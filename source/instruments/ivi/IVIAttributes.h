@@ -13,7 +13,7 @@ extern "C" {
 int32_t IVIAttributeDSTM(IVIAttrOp op, RefObject* refnum, OrNull<LStrHandle> channel, IVIDriverNames names, uint32_t attribute, OrNull<void*> value,
                          IVITypeCode typeCode, OrNull<ErrorIOClust*> error, int32_t textIndex, OrNull<DSHeader*> header, Bool32 quiet,
                          OrNull<const DSTM*> map, int32_t typeIndex, int32_t node);
-
+  // value: null only to reset. textIndex: what the error names as its source
 }
 
 constexpr int32_t kIVIChannelTooLong = int32_t(0xBFFA0054);

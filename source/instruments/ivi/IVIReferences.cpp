@@ -16,7 +16,7 @@ IVISessionIndex IVISessionIndexOf(const TDR& type)
 
 // -- Looking up
 
-bool IVIFindEntry(const RefObject* refnum, IVISessionIndex index, IVISesnRecord::Entry* entry)
+bool IVIFindEntry(OrNull<const RefObject*> refnum, IVISessionIndex index, IVISesnRecord::Entry* entry)
 {
     const ThMutexHolder hold(gRefObjMutex);
     if (!RefObjLookupRefnum(refnum, kLockIsHeld) || !refnum->iviRecord)

@@ -36,7 +36,7 @@ MgErr IVICookieToSesn(RefObject* refnum, uint32_t* session, IVISessionIndex inde
 IVISessionIndex IVISessionIndexOf(const TDR& type);  // kIVIClassSession also for a class that nobody knows
 
 // A session without its driver, or both. False: the refnum has no IVI sessions.
-bool IVIFindEntry(const RefObject* refnum, IVISessionIndex index, IVISesnRecord::Entry* entry);
+bool IVIFindEntry(OrNull<const RefObject*> refnum, IVISessionIndex index, IVISesnRecord::Entry* entry);
 // For later calls, if the refnum still has that session.
 void IVIKeepDriver(const RefObject* refnum, IVISessionIndex index, const IVISesnRecord::Entry& entry);
 

@@ -18,7 +18,7 @@ bool HasInstrumentSession(const RefObject& object)
     return HasVisaSession(object) || (object.iviRecord && object.iviRecord->IsOpen());
 }
 
-int32_t IsVisaOrIVIReqRefNum(JQContext*, int32_t refnum, int32_t)
+int32_t IsVisaOrIVIReqRefNum(OrNull<JQContext*>, int32_t refnum, int32_t)
 {
     const auto* const object = reinterpret_cast<const RefObject*>(refnum);
     const ThMutexHolder hold(gRefObjMutex);
@@ -227,7 +227,7 @@ MgErr VNameToCookie(OrNull<LStrHandle> name, const TDR& refnumType, RefObject** 
         *refnum = nullptr;
     return kNoErr;
 }
-MgErr VCookieToName(const RefObject* refnum, LStrHandle* name) { return CopyRsrcObjNameToStr(refnum, name, -1); }
+MgErr VCookieToName(OrNull<const RefObject*> refnum, LStrHandle* name) { return CopyRsrcObjNameToStr(refnum, name, -1); }
 
 // -- All of them
 

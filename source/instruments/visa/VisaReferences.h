@@ -29,9 +29,9 @@ MgErr VGetAllOpenSessions(SessionListHandle* list);  // of VISA: their number, t
 // For outside code that has types. Refnums may also be of user-defined types.
 [[nodiscard]] MgErr CookieToSesn(OrNull<RefObject*> refnum, uint32_t* session, const TDR& refnumType);  // kArgErr: of another type
 [[nodiscard]] MgErr VNameToCookie(OrNull<LStrHandle> name, const TDR& refnumType, RefObject** refnum);  // a null name gives 0
-[[nodiscard]] MgErr VCookieToName(const RefObject* refnum, LStrHandle* name);
+[[nodiscard]] MgErr VCookieToName(OrNull<const RefObject*> refnum, LStrHandle* name);
 int32_t VCleanCookieByType(const TDR& refnumType, OrNull<RefObject**> refnumInOut);
 
-int32_t IsVisaOrIVIReqRefNum(JQContext* context, int32_t refnum, int32_t unused);  // 1: a refnum that has a session
+int32_t IsVisaOrIVIReqRefNum(OrNull<JQContext*> context, int32_t refnum, int32_t unused);  // 1: a refnum that has a session
 bool HasInstrumentSession(const RefObject& object);  // the caller holds the mutex
 void VDisposeWithProgram(void* refnum);  // the cleanup of sessions that outside code opened and a program made known

@@ -17,7 +17,7 @@ uint32_t VisaDeadline(uint32_t timeoutMs)
     const uint32_t deadline = MilliSecs() + std::min(timeoutMs, uint32_t(INT32_MAX));
     return deadline == kVisaNoTimeout ? deadline - 1 : deadline;
 }
-bool VisaDeadlineHasPassed(ClockTime deadline) { return deadline != kVisaNoTimeout && MillisecCmp(MilliSecs(), deadline) >= 0; }
+bool VisaDeadlineHasPassed(ClockTime deadlineOrNever) { return deadlineOrNever != kVisaNoTimeout && MillisecCmp(MilliSecs(), deadlineOrNever) >= 0; }
 
 void* HandleOrItsPlace(OrNull<void*> handleOrPlace)
 {

@@ -87,7 +87,7 @@ private:
 
 // From now on; infinite stays so. Never kVisaNoTimeout by chance, and never so late that it counts as passed.
 uint32_t VisaDeadline(uint32_t timeoutMs);
-bool VisaDeadlineHasPassed(ClockTime deadline);
+bool VisaDeadlineHasPassed(ClockTime deadlineOrNever);
 
 // Programs give some arguments as a handle or as the place of one. Null: there is none
 void* HandleOrItsPlace(OrNull<void*> handleOrPlace);

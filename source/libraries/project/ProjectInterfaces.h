@@ -185,7 +185,7 @@ public:
     // The item's "{GUID}", null for an empty reference. kFailedResult: there is no such item.
     virtual int32_t GetRefProperty(const char16_t* name, char16_t** text) = 0;
     virtual int32_t GetXmlProperty(const char16_t* name, char16_t** text) = 0;
-    virtual int32_t GetPathProperty(const char16_t* name, Path* path) = 0;  // made when *pathInOut is null
+    virtual int32_t GetPathProperty(const char16_t* name, Path* path) = 0;  // made when *path is null
     virtual int32_t DeleteAllProperties() = 0;
 };
 

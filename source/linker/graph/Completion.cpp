@@ -134,15 +134,15 @@ static void LoadUntilCancelled(const std::vector<LinkRefWatcher>& refs, LoadStat
 
 // Loads happen from the last reference to the first, outside libraries before all others. References that come up
 // meanwhile have their turn in the last pass.
-MgErr LinkObj::LoadRefees(LoadState* load, bool withUnit, KindCode kindToSkipOrNone)
+MgErr LinkObj::LoadRefees(LoadState* load, bool withUnit, KindCode refKindToSkipOrNone)
 {
     return CodeOf([&] {
-        const std::vector<LinkRefWatcher> ofCallees = withUnit ? RefsOfCallees(this, kindToSkipOrNone) : std::vector<LinkRefWatcher>();
+        const std::vector<LinkRefWatcher> ofCallees = withUnit ? RefsOfCallees(this, refKindToSkipOrNone) : std::vector<LinkRefWatcher>();
         for (bool librariesOnly : {true, false, false}) {
             std::vector<LinkRefWatcher> refs;
             for (int32_t i = GetRefs().Count(); i-- > 0;) {
                 LinkRef* ref = GetRefs().At(i);
-                if (MayLoad(ref, withUnit, kindToSkipOrNone) &&
+                if (MayLoad(ref, withUnit, refKindToSkipOrNone) &&
                     (!librariesOnly || PathRef::GetTypeFromExtension(ref->Identity().FileName()) == kClassLinkObjType))
                     refs.emplace_back(ref);
             }

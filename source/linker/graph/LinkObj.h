@@ -138,7 +138,7 @@ public:
     virtual int32_t FinishPartialLoad(LoadState* load) { return 0; }  // not 0: something changed
     virtual MgErr ProjectLinkAdded(ProjectLinkRef* link, LoadState* load) { return kNoErr; }
     // Loads what the references name and is not there. References of the kind to skip (0: none) are left alone.
-    MgErr LoadRefees(LoadState* load, bool withUnit, KindCode kindToSkipOrNone);
+    MgErr LoadRefees(LoadState* load, bool withUnit, KindCode refKindToSkipOrNone);
     virtual bool TryFixRecursion();  // true: a unit was told
 
     // -- Renaming (linker/rename)

@@ -242,17 +242,17 @@ static bool NamesTheSame(const LinkIdentity& a, const LinkIdentity& b, bool byFi
     return a.SameLastPartAndPath(b) || a.GetName().EqualsExact(b.GetName());
 }
 
-bool IsLinkNameInUse(const LinkIdentity& identity, bool byFileName)
+bool IsLinkNameInUse(const LinkIdentity& identityWithoutPath, bool byFileName)
 {
-    if (!identity.HasEmptyPath())
+    if (!identityWithoutPath.HasEmptyPath())
         DBG_REPORT(kDWarn, "Why was this called with a path");
-    const auto hasName = [&](const LinkObj* object) { return NamesTheSame(object->Identity(), identity, true); };
-    const LinkObj* object = byFileName ? FirstOfType(ObjectsInBucketOf(identity), kLinkBaseType, hasName)
-                                       : LinkObjFindByNameEx(identity, kLinkBaseType);
-    if (object || (!byFileName && LinkObjFindByName(identity, kLinkBaseType)))
+    const auto hasName = [&](const LinkObj* object) { return NamesTheSame(object->Identity(), identityWithoutPath, true); };
+    const LinkObj* object = byFileName ? FirstOfType(ObjectsInBucketOf(identityWithoutPath), kLinkBaseType, hasName)
+                                       : LinkObjFindByNameEx(identityWithoutPath, kLinkBaseType);
+    if (object || (!byFileName && LinkObjFindByName(identityWithoutPath, kLinkBaseType)))
         return true;
-    for (AllRefsIterator refs(gBuckets[identity.GetBucket()].refs); refs.More(); refs.Next())
-        if (!refs.Current()->GetRefee() && NamesTheSame(refs.Current()->Identity(), identity, byFileName))
+    for (AllRefsIterator refs(gBuckets[identityWithoutPath.GetBucket()].refs); refs.More(); refs.Next())
+        if (!refs.Current()->GetRefee() && NamesTheSame(refs.Current()->Identity(), identityWithoutPath, byFileName))
             return true;
     return false;
 }

@@ -41,7 +41,7 @@ LinkObj* LinkObjFindByIdentityAnyContext(const LinkIdentity& identity, KindCode 
 LinkObj* FindLinkObjsByIdentity(LinkObjList& list, const LinkIdentity& identity, KindCode type, bool anyContext, OrNull<LinkObjList*> out,
                                 OrNull<MgErr*> err);
 // Whether an object has the name, or a reference waits for it: by its last part only, or whole.
-bool IsLinkNameInUse(const LinkIdentity& identity, bool byFileName);
+bool IsLinkNameInUse(const LinkIdentity& identityWithoutPath, bool byFileName);
 // From *next (may be null: the first) on; *nextInOut then stands behind it.
 LinkRef* FindFirstRefOfType(LinkRefList& list, OrNull<int32_t*> nextInOut);  // of kind 'KQLB', the owning library
 

@@ -217,7 +217,7 @@ public:
 
     LoadState* Get() const { return m_created ? m_created.get() : m_caller; }  // null: neither
     // Until the end of the scope. Mode 1 takes the scope's own flags, and returns them in the argument.
-    void SetFlags(LoadStateFlags& flags, TrueIfOne takesOwn = 0);
+    void SetFlags(LoadStateFlags& flags, TrueIfOne takesOwn = 0);  // takesOwn: flags gets the scope's own, which hold from now on
 
 private:
     std::unique_ptr<LoadState> m_created;

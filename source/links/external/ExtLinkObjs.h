@@ -51,4 +51,4 @@ LinkIdentity LibraryOf(const LinkIdentity& function);  // which lies in the fold
 ExtLibObj* LoadExtLibObj(MgErr* err, const LinkIdentity& identity, OrNull<LoadState*> load);
 // The name is one of ExtFuncName.h. The function comes without an address when the library doesn't have it, and with the
 // library's path, and its name, when that was found elsewhere.
-ExtFuncLinkObj* ExtFuncLinkObj_Load(MgErr* err, const LinkIdentity& identity, OrNull<LoadState*> load);
+ExtFuncLinkObj* ExtFuncLinkObj_Load(MgErr* err, const LinkIdentity& identity, OrNull<LoadState*> load);  // identity: named as ExtFuncName.h says

@@ -9,6 +9,8 @@
 #include "objects/sessions/SessionCleanup.h"
 #include "types/core/variants/JQDataWriter.h"
 
+using UniqueNumberWords = uint32_t*;  // room for two: of the number that tells variables of one name apart
+
 // Holds null or a refnum, which is used again if it has that name, and gets the session's.
 using SessionRefnumPlace = RefObject**;
 
@@ -49,7 +51,7 @@ MgErr GMCookieAndClassToSesnExt(OrNull<const RefObject*> refnum, OrNull<const GM
                                 GMSesnInfo* info, OrNull<Bool32*> hasId);
 // With the two words of the number that tells variables of one name apart.
 MgErr GMCookieAndClassToSesnExt2(OrNull<const RefObject*> refnum, OrNull<const GMRCClassDefinition*> definition, uint32_t* session,
-                                 OrNull<GMSesnInfo*> info, uint32_t* pair, OrNull<Bool32*> hasId);
+                                 OrNull<GMSesnInfo*> info, UniqueNumberWords pair, OrNull<Bool32*> hasId);
 
 // -- Opening. By name: the refnum's name says what is to be opened. Types with strict inheritance need a definition, in which
 // the class of the object or one of its ancestors is found: kNoOMClassErr.

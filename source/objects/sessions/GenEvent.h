@@ -11,7 +11,7 @@ public:
     explicit OMRCGenEvent(int32_t itsEventCode);
 
     // The parameters of the library's procedure, of which the first four are no data. kArgErr: none; kMemErr
-    [[nodiscard]] MgErr SetParamType(const TDRCluster& params);
+    [[nodiscard]] MgErr SetParamType(const TDRCluster& params);  // of the library's procedure: four that are no data, then the event's
     // kArgErr: nobody waits for the event; kMemErr
     MgErr Fire(uint32_t session, const TDROMId& id, OrNull<LibraryEventData> eventData) override;
 

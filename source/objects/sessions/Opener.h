@@ -37,7 +37,7 @@ struct LeafClassAnswer {
 class Opener {
 public:
     // Types without such an answer give null.
-    explicit Opener(OrNull<const LeafClassAnswer*> leafClass = nullptr, bool isProxied = false) : m_leafClass(leafClass), m_isProxied(isProxied) {}
+    explicit Opener(OrNull<const LeafClassAnswer*> leafClassToKeep = nullptr, bool isProxied = false) : m_leafClass(leafClassToKeep), m_isProxied(isProxied) {}
 
     // Finds the procedure. There may be none, and no error: then nothing is to be opened. kMemErr: no program runs in a
     // context that the procedure could be told.

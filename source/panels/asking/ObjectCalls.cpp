@@ -74,15 +74,15 @@ MgErr ObjectCalls::SendAttrVector(JQObjRef& object, int32_t classId, const Prope
 }
 
 // The unit's reference, which means nothing to him, gives way to his own number.
-MgErr ObjectCalls::NameInsertedKQ(std::span<JQObjParamRec> parameters, uint32_t* number) const
+MgErr ObjectCalls::NameInsertedKQ(std::span<JQObjParamRec> parameters, uint32_t* numberToKeep) const
 {
     constexpr size_t kUnit = 1;
     const bool isGiven = parameters.size() > kUnit && parameters[kUnit].data;
     const KQRef* const ref = isGiven ? ResolveKQRef(*static_cast<const uint32_t*>(parameters[kUnit].data)) : nullptr;
-    *number = ref && ref->targetKQ ? NumberAtPeer(ref->targetKQ) : 0;
-    if (!*number)
+    *numberToKeep = ref && ref->targetKQ ? NumberAtPeer(ref->targetKQ) : 0;
+    if (!*numberToKeep)
         return kBadKQRefErr;
-    parameters[kUnit].data = number;
+    parameters[kUnit].data = numberToKeep;
     return kNoErr;
 }
 

@@ -24,7 +24,7 @@ protected:
     virtual bool Answers() const = 0;          // he has control
 
 private:
-    MgErr NameInsertedKQ(std::span<JQObjParamRec> parameters, uint32_t* number) const;
+    MgErr NameInsertedKQ(std::span<JQObjParamRec> parameters, uint32_t* numberToKeep) const;
     template <class Reply, class Out> MgErr Ask(JQObjRef& object, MemberRequest& request, OrNull<std::unique_ptr<Reply>> reply, Out** async);
 };
 

@@ -7,7 +7,7 @@
 class LoadState;
 
 // The unit's file. *out is made when it is null. kArgErr; else the errors of GetKQImage, and *out stays as it is.
-[[nodiscard]] MgErr FlattenKQForReload(Gexon* unit, PlatformCode platform, LStrHandle* out);
+[[nodiscard]] MgErr FlattenKQForReload(Gexon* unit, PlatformCode platform, LStrHandle* out);  // other platforms than kThisPlatform get an error
 // The path's last name is the unit's. A unit of that name that is loaded is given as it is. Either output may be null; the
 // reference is the caller's. kNotSupportedErr: there is no server of references. kArgErr: no data, or no path.
 [[nodiscard]] MgErr LoadKQFromFlatData(JQContext* context, LStrHandle data, OrNull<LoadState*> state, ConstPath path,

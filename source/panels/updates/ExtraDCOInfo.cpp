@@ -52,7 +52,7 @@ void EJQExtraDCOInfoList::Remove(const Gexon* unit)
         m_charts.erase(each);  // behind a clone's own lie those of others
 }
 
-MgErr ClearChartHistoryOfDCO(DataSpace* dataSpace, int32_t element, int32_t index)
+MgErr ClearChartHistoryOfDCO(OrNull<DataSpace*> dataSpace, int32_t element, int32_t index)
 {
     DSHeader* const header = dataSpace ? dataSpace->Header() : nullptr;
     const std::span<ChartEntry> charts = header ? FindDCOExtraData(header, element) : std::span<ChartEntry>();
@@ -69,7 +69,7 @@ MgErr ClearChartHistoryOfDCO(DataSpace* dataSpace, int32_t element, int32_t inde
     return kNoErr;
 }
 
-void ClearChartHistory(DataSpace* dataSpace, int32_t element, int32_t chart)
+void ClearChartHistory(OrNull<DataSpace*> dataSpace, int32_t element, int32_t chart)
 {
     if (!ClearChartHistoryOfDCO(dataSpace, element, chart))  // who asked gets no answer
         Component<IRTProtocol>::Get().SendClearChartHistory(dataSpace, element, chart);

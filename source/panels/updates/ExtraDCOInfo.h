@@ -25,6 +25,6 @@ private:
 };
 
 // Empties one chart of an element here, and wherever it is shown once its turn comes there.
-void ClearChartHistory(DataSpace* dataSpace, int32_t element, int32_t chart);
+void ClearChartHistory(OrNull<DataSpace*> dataSpace, int32_t element, int32_t chart);
 // The same, but for development hosts. kArgErr: there is none.
-MgErr ClearChartHistoryOfDCO(DataSpace* dataSpace, int32_t element, int32_t chart);
+MgErr ClearChartHistoryOfDCO(OrNull<DataSpace*> dataSpace, int32_t element, int32_t chart);

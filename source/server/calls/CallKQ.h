@@ -40,7 +40,7 @@ struct CallOptions {
                                         KQRefReservation* reservation, const KQCallParams& params);
 MgErr CleanupAfterCallInstrumentAsyncCore(uint32_t ref, KQRefReservation reservation);
 // Sets the unit's panel values by their names, and has it run by itself. Throws JQExcept.
-void CallKQAsynchronously(uint32_t ref, const KQCallParams& params, bool waits, bool releases, OrNull<MethAsyncRef**> async);
+void CallKQAsynchronously(uint32_t ref, const KQCallParams& params, bool waits, bool releases, OrNull<MethAsyncRef**> async);  // params: inputs only, and by name
 
 // The call record of a reserved reference's proxy caller, ready for a new call unless another one is in progress. asIs: as it
 // stands. Remote: of another engine's unit. Both outputs may be null. kNotReservedErr: it isn't reserved; kWrongStateErr.

@@ -95,7 +95,7 @@ MgErr EnterJQObjRef(std::unique_ptr<JQObjRef> ref, JQObjRef** out)
 }
 
 MgErr JQObjNewRef(Gexon* unit, int32_t uid, uint32_t keyOrNone, JQObroFlags flags, KeptRefFlags kqRefFlags, int32_t partIndexOrNone,
-                  int32_t subKindOrNone, JQObjRef** out)
+                  PartKind partKindOrNone, JQObjRef** out)
 {
     *out = nullptr;
     if (!uid)
@@ -107,11 +107,11 @@ MgErr JQObjNewRef(Gexon* unit, int32_t uid, uint32_t keyOrNone, JQObroFlags flag
     ref->m_kqRefFlags = kqRefFlags;
     ref->m_key = keyOrNone;
     ref->SetObjIndex(partIndexOrNone);
-    ref->SetObjSubKind(subKindOrNone);
+    ref->SetObjSubKind(partKindOrNone);
     return EnterJQObjRef(std::move(ref), out);
 }
 
-MgErr JQObjUIDGetImplicitControlRef(Gexon* unit, int32_t uid, uint32_t keyOrAny, int32_t partIndexOrNone, int32_t subKindOrNone,
+MgErr JQObjUIDGetImplicitControlRef(Gexon* unit, int32_t uid, uint32_t keyOrAny, int32_t partIndexOrNone, PartKind partKindOrNone,
                                     OrNull<uint32_t*> out)
 {
     constexpr JQObroFlags kImplicit = kObroAuthenticated | kObroOwnedByKQ;
@@ -124,12 +124,12 @@ MgErr JQObjUIDGetImplicitControlRef(Gexon* unit, int32_t uid, uint32_t keyOrAny,
         return err;
     for (size_t i = refs.size(); i-- > 0;)
         if (const JQObjRef& ref = *refs[i]; ref.GetUID() == uid && (!keyOrAny || ref.Key() == keyOrAny) && ref.GetObjIndex() == partIndexOrNone &&
-                                            ref.GetObjSubKind() == subKindOrNone && (ref.GetObroFlags() & kImplicit) == kImplicit) {
+                                            ref.GetObjSubKind() == partKindOrNone && (ref.GetObroFlags() & kImplicit) == kImplicit) {
             *out = ref.SelfRef();
             return kNoErr;
         }
     JQObjRef* made = nullptr;
-    const MgErr err = JQObjNewRef(unit, uid, keyOrAny, kObroImplicit, 0, partIndexOrNone, subKindOrNone, &made);
+    const MgErr err = JQObjNewRef(unit, uid, keyOrAny, kObroImplicit, 0, partIndexOrNone, partKindOrNone, &made);
     *out = made ? made->SelfRef() : 0;
     return err;
 }

@@ -6,7 +6,7 @@
 
 // On the main thread. The program that asked may have ended: then nobody reads the answer, and its block is gone. What was opened
 // for it goes, too.
-template <class Block, class Ref> void FinishPosted(Ref* ref, void* postedGivenAway)
+template <class Block, class Ref> void FinishPosted(Ref* ref, void* postedGivenAway)  // postedGivenAway: an ExecPostedProcRec*
 {
     auto* const record = static_cast<ExecPostedProcRec*>(postedGivenAway);
     if (ExecPostedProcRec::StillValid(record)) {

@@ -54,11 +54,11 @@ MgErr ProxyCallerAsyncRef::Start()
 }
 
 // While the callback runs, the data space is in use: a release of the reference waits for the main loop.
-void ProxyCallerAsyncRef::End(CallStage stage)
+void ProxyCallerAsyncRef::End(CallStage doneStage)
 {
     (void)RemoveAsyncRef(apro, this);
     pTab = Table();
-    m_stage = stage;
+    m_stage = doneStage;
     EndCall();  // the callback may call again, on its own thread
     if (cbak) {
         if (gMustPostThisKQRefRelease)

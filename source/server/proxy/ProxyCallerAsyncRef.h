@@ -39,7 +39,7 @@ public:
 private:
     KQParamTable* Table() const;
     MgErr Start();
-    void End(CallStage stage);
+    void End(CallStage doneStage);
     void BecomeIdle();
 
     const uint32_t m_kqRef;

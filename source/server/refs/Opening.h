@@ -30,6 +30,6 @@ void FinishRelease(uint32_t ref);
 [[nodiscard]] MgErr KqroUnreserveRef(KQRef* ref);
 
 // A clone of a reentrant unit, in which the reference runs it. Whoever keeps clones for references goes by a name of his own. kMemErr
-[[nodiscard]] MgErr MakeCloneFor(KQRef* ref, const LinkIdentity& caller);
+[[nodiscard]] MgErr MakeCloneFor(KQRef* ref, const LinkIdentity& caller);  // ref: to a reentrant unit
 // The reference runs the unit itself again. A clone that others still hold goes with its original.
 void EndCloneFor(KQRef* ref, const LinkIdentity& caller);

@@ -12,8 +12,8 @@ public:
     virtual void Stop() = 0;
     virtual void End() = 0;  // after Stop
     virtual uint32_t Status() = 0;
-    virtual MgErr GetRootPath(char* text, int32_t size) = 0;
-    virtual MgErr SetRootPath(const char* text) = 0;
+    virtual MgErr GetRootPath(char* path, int32_t size) = 0;
+    virtual MgErr SetRootPath(const char* path) = 0;
     virtual MgErr GetLogging(char* path, int32_t size, OrNull<Bool32*> isOn) = 0;
     virtual MgErr SetLogging(Bool32 on) = 0;
     virtual MgErr SetLogPath(const char* path) = 0;

@@ -146,7 +146,7 @@ static bool HasErrorsHandled(OrNull<const DSHeader*> header)
     return unit && unit->m_persistFlags2 & kKQHandlesErrors && UseDefaultErrorHandling(unit) && !RunsForErrorHandler(header);
 }
 
-int32_t ErrorOutOccurred(OrNull<DSHeader*> header, OrNull<QElement*> clump, OrNull<const ErrorIOClust*> cluster, int32_t code, int32_t nameListId,
+int32_t ErrorOutOccurred(OrNull<DSHeader*> header, OrNull<QElement*> clump, OrNull<const ErrorIOClust*> cluster, int32_t code, int32_t nameListIdOrNone,
                          int32_t node, Bool32 notify)
 {
     const int32_t itsCode = cluster && cluster->status ? cluster->code : code;
@@ -155,7 +155,7 @@ int32_t ErrorOutOccurred(OrNull<DSHeader*> header, OrNull<QElement*> clump, OrNu
     if (!clump || !HasErrorsHandled(header))
         return 1;
     const auto word = [](const void* pointer) { return uint32_t(reinterpret_cast<uintptr_t>(pointer)); };
-    return Component<IJQMain>::Get().PostUserEvent(kUnhandledErrorEvent, {uint32_t(itsCode), word(clump), word(cluster), uint32_t(nameListId)}, 0) != kNoErr;
+    return Component<IJQMain>::Get().PostUserEvent(kUnhandledErrorEvent, {uint32_t(itsCode), word(clump), word(cluster), uint32_t(nameListIdOrNone)}, 0) != kNoErr;
 }
 
 MgErr SetErrorIOClust(ErrorIOClust* cluster, Bool32 status, int32_t code, ErrorSourceKind sourceKind, OrNull<const void*> source,

@@ -50,7 +50,7 @@ MgErr SetErrorIOClustForPropNode(ErrorIOClust* cluster, Bool32 status, int32_t c
 
 // For an error that reaches an output which nobody reads. Observers hear of it, with the cluster's code if it has an error. 0: the clump
 // waits until the unit that the client has named for such errors has run. 1: there is none, or the program handles its errors itself.
-int32_t ErrorOutOccurred(OrNull<DSHeader*> header, OrNull<QElement*> clump, OrNull<const ErrorIOClust*> cluster, int32_t code, int32_t nameListId,
+int32_t ErrorOutOccurred(OrNull<DSHeader*> header, OrNull<QElement*> clump, OrNull<const ErrorIOClust*> cluster, int32_t code, int32_t nameListIdOrNone,
                          int32_t node, Bool32 notify);
 
 }  // extern "C"

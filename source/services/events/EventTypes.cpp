@@ -14,7 +14,7 @@ static constexpr uint8_t gEventTypeMap[] = {
 };
 static_assert(std::size(gEventTypeMap) == 77);
 
-void EventToEventTypeEnum(uint32_t eventCode, OrNull<uint32_t*> ordinal)
+void EventToEventTypeEnum(uint32_t eventCode, uint32_t* ordinal)
 {
     eventCode &= 0x1FFFFFFF;
     if (!ordinal)

@@ -6,6 +6,6 @@
 extern "C" {
 
 // The ordinal in the enumeration "Event Type" (jqeventtype.ctl); 0, reported, for a code outside. Its upper three bits don't count.
-void EventToEventTypeEnum(uint32_t eventCode, OrNull<uint32_t*> ordinal);
+void EventToEventTypeEnum(uint32_t eventCode, uint32_t* ordinal);
 
 }

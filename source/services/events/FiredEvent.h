@@ -60,9 +60,9 @@ public:
 using EventPtr = CountedPtr<AbstractEvent>;
 
 // A datum in a block of its own, which DSNewPtr made. A type without data needs no source.
-[[nodiscard]] MgErr NewDatumCopy(const TDR& type, OrNull<const void*> source, void** copy);  // kArgErr: no source. kMemErr
+[[nodiscard]] MgErr NewDatumCopy(const TDR& type, OrNull<const void*> source, void** copy);  // source: null for a type without data. kMemErr
 // As a datum of another type.
-[[nodiscard]] MgErr NewConvertedCopy(const TDR& type, OrNull<const void*> source, const TDR& copyType, void** copy);  // also kMismatchedTypeErr
+[[nodiscard]] MgErr NewConvertedCopy(const TDR& type, OrNull<const void*> source, const TDR& copyType, void** copy);  // source: null for a type without data. Also kMismatchedTypeErr
 void DisposeDatum(const TDR& typeOrNone, OrNull<void*> datum);  // datum: a block of DSNewPtr
 
 // What all values that one user event sends have in common. They outlive it.

@@ -139,13 +139,13 @@ static MgErr ReadText(File file, OrNull<const int32_t*> count, const TDR& type, 
     return err == kEndOfFileErr && wanted == -1 ? kNoErr : err;
 }
 
-MgErr FPReadBinary(PathOrRefnum file, Bool32 isPath, OrNull<uint32_t*> refnumOut, OrNull<int32_t*> countsOrAllInOut, OrNull<void*> data,
+MgErr FPReadBinary(PathOrRefnum file, Bool32 isPath, OrNull<uint32_t*> refnumOut, OrNull<int32_t*> countsInOut, OrNull<void*> data,
                    OrNull<const DSTM*> map, int32_t countTypeIndex, int32_t dataTypeIndex, int32_t outTypeIndex, ByteOrderSelector byteOrder,
                    FlatDataOptions flags, OrNull<const DSHeader*> dataSpace)
 {
     const bool isText = dataTypeIndex < 0;
-    const TDR& type = TypeAt(map, countsOrAllInOut || isText ? outTypeIndex : dataTypeIndex);
-    if (!isPath && !countsOrAllInOut && !isText && ReadHeldNumber(uint32_t(file), type, data, byteOrder)) {
+    const TDR& type = TypeAt(map, countsInOut || isText ? outTypeIndex : dataTypeIndex);
+    if (!isPath && !countsInOut && !isText && ReadHeldNumber(uint32_t(file), type, data, byteOrder)) {
         if (refnumOut)
             *refnumOut = uint32_t(file);
         return kNoErr;
@@ -157,12 +157,12 @@ MgErr FPReadBinary(PathOrRefnum file, Bool32 isPath, OrNull<uint32_t*> refnumOut
     }
     ReadingPlace place(from.Used());
     if (isText)
-        return from.Close(CheckUnbufferedIOSize(place.Leave(ReadText(from.Stream(), countsOrAllInOut, type, data)), from.Refnum(), 0, true));
+        return from.Close(CheckUnbufferedIOSize(place.Leave(ReadText(from.Stream(), countsInOut, type, data)), from.Refnum(), 0, true));
     if (!type || !data)
         return place.Leave(kArgErr);
     const DataFormat format{flags & kUseOldFlatData ? kOldFlatDataVersion : kFlatDataVersion, ContextOf(dataSpace),
                             EndianizerFromSelector(int16_t(byteOrder))};
-    const MgErr err = place.Leave(countsOrAllInOut ? ReadCounted(from.Used(), countsOrAllInOut, TypeAt(map, countTypeIndex), type, data, format)
+    const MgErr err = place.Leave(countsInOut ? ReadCounted(from.Used(), countsInOut, TypeAt(map, countTypeIndex), type, data, format)
                                         : ReadFileDatum(from.Stream(), type, data, format));
     return from.Close(CheckUnbufferedIOSize(err, from.Refnum(), 0, true));
 }

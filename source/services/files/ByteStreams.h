@@ -19,7 +19,7 @@ MgErr FPWriteText(PathOrRefnum file, Bool32 isPath, const void* textOrTexts, con
 // So many characters into a string, or lines into an array of strings; -1: all. A null count stands for one line, or for the
 // whole text.
 MgErr FPReadText(PathOrRefnum file, Bool32 isPath, OrNull<const int32_t*> countOrAll, Bool32 lines, Bool32 convertEOL, OrNull<void*> textOrTexts,
-                 const DSTM* map, int32_t typeIndex, int32_t countTypeIndex, OrNull<uint32_t*> refnumOut, OrNull<const DSHeader*> dataSpace);
+                 const DSTM* map, int32_t typeIndex, int32_t countTypeIndex, OrNull<uint32_t*> refnumOut, OrNull<const DSHeader*> dataSpace);  // without a count: all, but with lines a single one
 
 // Flattened data. The byte order is what EndianizerFromSelector knows.
 enum WriteBinaryFlags : int32_t { kWritePlain = 0, kWriteOldFormat = 1, kWriteSizes = 4 };  // sizes: of the string or array that is written
@@ -28,6 +28,6 @@ MgErr FPWriteBinary(PathOrRefnum file, Bool32 isPath, const void* data, const DS
                     OrNull<uint32_t*> refnumOut, WriteBinaryFlags flags, ByteOrderSelector byteOrder);
 // Counts are one number, or a cluster with one for each dimension. Null: one datum. Without a type of the data they are
 // characters, which go into a string as they are; null: one.
-MgErr FPReadBinary(PathOrRefnum file, Bool32 isPath, OrNull<uint32_t*> refnumOut, OrNull<int32_t*> countsOrAllInOut, OrNull<void*> data,
+MgErr FPReadBinary(PathOrRefnum file, Bool32 isPath, OrNull<uint32_t*> refnumOut, OrNull<int32_t*> countsInOut, OrNull<void*> data,
                    OrNull<const DSTM*> map, int32_t countTypeIndex, int32_t dataTypeIndex, int32_t outTypeIndex, ByteOrderSelector byteOrder,
-                   FlatDataOptions flags, OrNull<const DSHeader*> dataSpace);  // data and map: null only for characters
+                   FlatDataOptions flags, OrNull<const DSHeader*> dataSpace);  // countsInOut: null: one datum; -1: all. data, map: null only for characters

@@ -106,20 +106,20 @@ static MgErr ReadRecords(const UsedFile& file, int32_t* count, const TDR& type, 
     return err == kEndOfFileErr && wantsAll ? kNoErr : err;
 }
 
-MgErr FPReadDatalog(uint32_t refnum, OrNull<int32_t*> countsOrAllInOut, void* data, const DSTM* map, int32_t outTypeIndex,
+MgErr FPReadDatalog(uint32_t refnum, OrNull<int32_t*> countsInOut, void* data, const DSTM* map, int32_t outTypeIndex,
                     int32_t countTypeIndex, int32_t, int32_t, OrNull<const DSHeader*> dataSpace)
 {
     const UsedFile file(refnum);
     const TDR& type = TypeAt(map, outTypeIndex);
-    if (!file || !type || !data || (countsOrAllInOut && *countsOrAllInOut < -1))
+    if (!file || !type || !data || (countsInOut && *countsInOut < -1))
         return kArgErr;
     const TDR& record = file->records.type;
-    if (!record || !IsRecord(countsOrAllInOut ? TDR(TDRArrayBase(type).GetEltTD()) : type, record))
+    if (!record || !IsRecord(countsInOut ? TDR(TDRArrayBase(type).GetEltTD()) : type, record))
         return kNoDatalogErr;
     const DataFormat format{file->records.version, ContextOf(dataSpace), GetNonSwappingEndianizer()};
     const FileHolder turn(file->file->Lock());
     ReadingPlace place(file);
-    const MgErr err = place.Leave(countsOrAllInOut ? ReadRecords(file, countsOrAllInOut, type, data, TypeAt(map, countTypeIndex), format) : ReadRecord(file, type, data, format));
+    const MgErr err = place.Leave(countsInOut ? ReadRecords(file, countsInOut, type, data, TypeAt(map, countTypeIndex), format) : ReadRecord(file, type, data, format));
     return CheckUnbufferedIOSize(err, refnum, 0, true);
 }
 

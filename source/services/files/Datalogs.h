@@ -86,6 +86,6 @@ struct WholeRecords {
 
 // For programs. Types are places in the map: the first is that of the refnum.
 MgErr FPWriteDatalog(uint32_t refnum, const DSTM* map, int32_t refnumTypeIndex, int32_t dataTypeIndex, const void* data);  // one or an array
-MgErr FPReadDatalog(uint32_t refnum, OrNull<int32_t*> countsOrAllInOut, void* data, const DSTM* map, int32_t outTypeIndex,
-                    int32_t countTypeIndex, int32_t refnumTypeIndex, int32_t unused, OrNull<const DSHeader*> dataSpace);
+MgErr FPReadDatalog(uint32_t refnum, OrNull<int32_t*> countsInOut, void* data, const DSTM* map, int32_t outTypeIndex,
+                    int32_t countTypeIndex, int32_t refnumTypeIndex, int32_t unused, OrNull<const DSHeader*> dataSpace);  // countsInOut: null: one record; -1: all
 MgErr FPSetNumRecords(uint32_t refnum, const DSTM* map, int32_t refnumTypeIndex, uint32_t keptCount);  // kArgErr: more than there are

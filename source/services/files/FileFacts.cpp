@@ -51,16 +51,16 @@ MgErr FPInfo(ConstPath path, OrNull<uint8_t*> isFolder, OrNull<int64_t*> size, O
     return err;
 }
 
-MgErr FPGetVolumeInfo(ConstPath path, OrNull<Path> volumePath, OrNull<uint64_t*> total, OrNull<uint64_t*> used, OrNull<uint64_t*> free,
+MgErr FPGetVolumeInfo(ConstPath absolutePath, OrNull<Path> volumePath, OrNull<uint64_t*> total, OrNull<uint64_t*> used, OrNull<uint64_t*> free,
                       OrNull<uint32_t*> blockSize)
 {
     uint64_t all = 0, left = 0;
     uint32_t block = 0;
-    MgErr err = CheckPath(path);
+    MgErr err = CheckPath(absolutePath);
     if (!err)
-        err = FMGetVolInfo64(path, &left, &all, &block);
+        err = FMGetVolInfo64(absolutePath, &left, &all, &block);
     if (!err && volumePath)
-        err = FMGetVolPath(path, &volumePath);
+        err = FMGetVolPath(absolutePath, &volumePath);
     if (err) {
         all = left = block = 0;
         if (volumePath)
@@ -134,16 +134,16 @@ MgErr FPTypeAndCreator(ConstPath path, OrNull<UnsetFileType> newType, OrNull<Uns
 
 constexpr int32_t kTimeTextSize = 128;
 
-MgErr DateLStr(LStrHandle* text, uint32_t seconds, DateStyle style)
+MgErr DateLStr(LStrHandle* text, uint32_t secondsSince1904, DateStyle style)
 {
     char buffer[kTimeTextSize] = {};
-    DateCStringInto(seconds, std::clamp(style, kShortDate, kMediumDate), buffer);
+    DateCStringInto(secondsSince1904, std::clamp(style, kShortDate, kMediumDate), buffer);
     return SetLStrHandleText(text, buffer, int32_t(std::strlen(buffer)));
 }
 
-MgErr TimeLStr(LStrHandle* text, uint32_t seconds, Bool32 withSeconds)
+MgErr TimeLStr(LStrHandle* text, uint32_t secondsSince1904, Bool32 withSeconds)
 {
     char buffer[kTimeTextSize] = {};
-    TimeCStringInto(seconds, withSeconds, buffer);
+    TimeCStringInto(secondsSince1904, withSeconds, buffer);
     return SetLStrHandleText(text, buffer, int32_t(std::strlen(buffer)));
 }

@@ -11,7 +11,7 @@ using UnsetFileType = LStrHandle;
 // The size is that of a file in bytes, or the number of a folder's entries. The resolved path is the canonical one.
 MgErr FPInfo(ConstPath path, OrNull<uint8_t*> isFolder, OrNull<int64_t*> size, OrNull<ATime128*> modified, OrNull<Path> resolved,
              OrNull<uint8_t*> isShortcut);
-MgErr FPGetVolumeInfo(ConstPath path, OrNull<Path> volumePath, OrNull<uint64_t*> total, OrNull<uint64_t*> used, OrNull<uint64_t*> free,
+MgErr FPGetVolumeInfo(ConstPath absolutePath, OrNull<Path> volumePath, OrNull<uint64_t*> total, OrNull<uint64_t*> used, OrNull<uint64_t*> free,
                       OrNull<uint32_t*> blockSize);
 
 // Null for what is to stay. This target takes no new rights, and refuses new types: kFileTypeErr.
@@ -21,5 +21,5 @@ MgErr FPTypeAndCreator(ConstPath path, OrNull<UnsetFileType> newType, OrNull<Uns
                        OrNull<LStrHandle*> creator);
 
 // Local times; the text is made when it is null. A style that is none of the first three counts as the next of them.
-MgErr DateLStr(LStrHandle* text, uint32_t seconds, DateStyle style);
-MgErr TimeLStr(LStrHandle* text, uint32_t seconds, Bool32 withSeconds);
+MgErr DateLStr(LStrHandle* text, uint32_t secondsSince1904, DateStyle style);
+MgErr TimeLStr(LStrHandle* text, uint32_t secondsSince1904, Bool32 withSeconds);

@@ -9,7 +9,7 @@ using PathPart = const void*;
 
 // The name is a path, a string or the address of a view of text, as its type says.
 MgErr FPBuildPath(OrNull<ConstPath> base, PathPart nameOrPath, const DSTM* map, int32_t typeIndex, Path result);
-MgErr FPStripPath(ConstPath path, OrNull<Path> parent, OrNull<LStrHandle*> name);
+MgErr FPStripPath(ConstPath path, OrNull<Path> parent, OrNull<LStrHandle*> name);  // kArgErr: a path without names
 
 // In an array of names an empty one is a step up. The first two throw JQExcept.
 void FPathToArr(ConstPath path, OrNull<uint8_t*> relative, OrNull<LStrArrayHandle*> names);

@@ -4,7 +4,7 @@
 #include "types/core/TypeAt.h"
 
 // Waits are begun by a record that the last one no longer knows. kArgErr: no record, or a refnum of 0.
-inline MgErr BeginWait(const MechCall& call, bool preview, OrNull<void*> destination)
+inline MgErr BeginWait(const MechCall& call, bool preview, OrNull<void*> destination)  // call: with a record
 {
     if (!call.record) {
         DBG_REPORT(kDWarn, "RelaunchData cannot be NULL");

@@ -11,7 +11,7 @@ static EndLock& EndLockOf(uint32_t occurrence)
 
 LiveRecord::LiveRecord(uint32_t occurrence) : m_holder(EndLockOf(occurrence)), m_isThere(IsOccurrence(occurrence)) {}
 
-int32_t InitRelaunchData(OrNull<RelaunchData*> record, OrNull<QElement*> clump, uint32_t refnumOrNone, Bool32 preview, TimeOutRoutine timedOut,
+int32_t InitRelaunchData(RelaunchData* record, OrNull<QElement*> clump, uint32_t refnumOrNone, Bool32 preview, TimeOutRoutine timedOut,
                          OrNull<void*> destinationToKeep, uint32_t nodeWord0, uint32_t nodeWord1)
 {
     if (!record)

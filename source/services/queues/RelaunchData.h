@@ -43,7 +43,7 @@ constexpr uint32_t kLetIn = 0xFFFFFFFF;
 using TimeOutRoutine = MgErr (*)(RelaunchData* record);
 
 // These always answer 0: a wait with a record that got no memory says so.
-int32_t InitRelaunchData(OrNull<RelaunchData*> record, OrNull<QElement*> clump, uint32_t refnumOrNone, Bool32 preview, TimeOutRoutine timedOut,
+int32_t InitRelaunchData(RelaunchData* record, OrNull<QElement*> clump, uint32_t refnumOrNone, Bool32 preview, TimeOutRoutine timedOut,
                          OrNull<void*> destinationToKeep, uint32_t nodeWord0, uint32_t nodeWord1);
 int32_t UninitRelaunchData(OrNull<RelaunchData*> record);
 

@@ -24,6 +24,6 @@ extern "C" {
 // was read until then.
 MgErr REdLoadResFile(ConstPath path, ExtendedList* list, ResOpenMode openMode);
 // Makes a new file, or, after an error, none.
-MgErr REdSaveResFile(ConstPath path, OrNull<ResourceRecords**> list, QuadChar fileCode);
+MgErr REdSaveResFile(ConstPath path, OrNull<ResourceRecords**> list, QuadChar fileCode);  // kExistsErr: there is something at that path
 
 }

@@ -107,7 +107,7 @@ static int32_t ReserveController(uint32_t controller, bool reserves)
     return engine.unreserve(controller) ? int32_t(kControllerReleaseErr) : 0;
 }
 
-int32_t TimedLoopIOScanUpdate(uint32_t controllerRef, OrNull<int32_t*> status)
+int32_t TimedLoopIOScanUpdate(uint32_t controllerRef, int32_t* status)
 {
     ControllerEngine engine;
     if (!status)

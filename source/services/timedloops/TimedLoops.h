@@ -59,6 +59,6 @@ int32_t TimedLoopActivateAlarm(TimedLoopAlarmRecord* alarm, TimedLoopDataNode* n
 int32_t TimedLoopDeActivateAlarm(uint32_t libraryWord1, uint32_t libraryWord2);
 int32_t TimedLoopAbortAlarm(uint32_t libraryWord1, uint32_t libraryWord2, uint32_t libraryWord3, uint32_t libraryWord4, uint32_t libraryWord5,
                             uint32_t libraryWord6);
-int32_t TimedLoopIOScanUpdate(uint32_t controllerRef, OrNull<int32_t*> status);
+int32_t TimedLoopIOScanUpdate(uint32_t controllerRef, int32_t* status);
 
 int32_t DataNodeSpecialCopy(const TimedLoopDataNode* from, TimedLoopDataNode* toInOut, Bool32 all);  // 0

@@ -38,10 +38,10 @@ static void WriteStrings(uint32_t count, const LStrHandle* strings, int32_t file
         gVantrel.VntObjRawSetStringA(kVntString, count, texts.data(), lengths.data(), file, object);
 }
 
-void WriteVantrelChannel(const TDR& element, uint32_t count, const void* values, const std::string& path, VntFile file, std::vector<int32_t>* written)
+void WriteVantrelChannel(const TDR& element, uint32_t count, const void* values, const std::string& objectPath, VntFile file, std::vector<int32_t>* written)
 {
     const int32_t type = ChannelType(element);
-    written->push_back(EnsureVantrelObject(path, kVntChannel, file));
+    written->push_back(EnsureVantrelObject(objectPath, kVntChannel, file));
     if (type == kVntString)
         return WriteStrings(count, static_cast<const LStrHandle*>(values), file, written->back());
     PutUnit(element, file, written->back());

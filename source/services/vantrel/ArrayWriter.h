@@ -20,7 +20,7 @@ struct VantrelPlace {
 };
 
 // These append to the channels, and to the list of those written. kVntChannelTypeErr
-void WriteVantrelChannel(const TDR& element, uint32_t count, const void* values, const std::string& path, VntFile file,
+void WriteVantrelChannel(const TDR& element, uint32_t count, const void* values, const std::string& objectPath, VntFile file,
                          std::vector<int32_t>* written);
 // A channel for an array, and one for each row of a table, which gets its number as that property. kVntDimensionsErr
 void WriteVantrelArrayChannels(const TDR& arrayType, const void* array, const VantrelPlace& place, uint32_t firstNameIndex, const char* rowPropertyOrNone,

@@ -86,12 +86,12 @@ void DisposeVantrelRefnum(uint32_t refnum)
     gVntCookieJar.DisposeCookie(refnum);
 }
 
-std::string TextOfVantrelPath(ConstPath path)
+std::string TextOfVantrelPath(ConstPath absolutePath)
 {
     std::string text;
-    if (!FIsAbsPath(path))
+    if (!FIsAbsPath(absolutePath))
         throw vntException(kArgErr);
-    OrThrow(PathForLibraries(path, &text));
+    OrThrow(PathForLibraries(absolutePath, &text));
     return text;
 }
 

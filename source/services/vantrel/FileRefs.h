@@ -25,7 +25,7 @@ int32_t VantrelRefnumToFileId(uint32_t refnum);  // kVntBadRefnumErr
 // Of a file that has just been opened; it closes at the end of the program. kIOErr: none could be made, and the file is closed
 uint32_t NewVantrelRefnum(VntFile fileGivenAway);
 void DisposeVantrelRefnum(uint32_t refnum);
-std::string TextOfVantrelPath(ConstPath path);
+std::string TextOfVantrelPath(ConstPath absolutePath);
 void RefuseAdvancedVantrelFile(VntFile file);    // kVntAdvancedErr: it has calls of its own
 void CreateVantrelFileObject(VntFile file);      // unless the file has it
 // What has been written since the last time is committed.

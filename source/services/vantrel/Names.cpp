@@ -86,10 +86,10 @@ std::string MakeVantrelChannelObjPath(const std::string& groupOrDefault, OrNull<
     return MakeVantrelObjPathWithDefaults(groupOrDefault, ChnNameFromArray(names, namesTypeOrNone, index));
 }
 
-int32_t EnsureVantrelObject(const std::string& path, VntObjectKind kind, VntFile file)
+int32_t EnsureVantrelObject(const std::string& objectPath, VntObjectKind kind, VntFile file)
 {
     int32_t object = -1;
-    gVantrel.VntObjCreateOrGetExA(path.c_str(), kind, file, &object);
+    gVantrel.VntObjCreateOrGetExA(objectPath.c_str(), kind, file, &object);
     return object;
 }
 
@@ -102,17 +102,17 @@ int32_t EnsureVantrelGroup(const std::string& groupOrDefault, VntFile file)
 
 static std::string TextOf(const VntText& text) { return text.Get() ? text.Get() : ""; }
 
-std::string GroupOfVantrelPath(const char* path)
+std::string GroupOfVantrelPath(const char* objectPath)
 {
     VntText name;
-    gVantrel.VntGroupNameFromObjPathA(name.Slot(), path);
+    gVantrel.VntGroupNameFromObjPathA(name.Slot(), objectPath);
     return TextOf(name);
 }
 
-std::string ChannelOfVantrelPath(const char* path)
+std::string ChannelOfVantrelPath(const char* objectPath)
 {
     VntText name;
-    gVantrel.VntChannelNameFromObjPathA(name.Slot(), path);
+    gVantrel.VntChannelNameFromObjPathA(name.Slot(), objectPath);
     return TextOf(name);
 }
 

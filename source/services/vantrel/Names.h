@@ -19,11 +19,11 @@ std::vector<std::string> ListVantrelNames(OrNull<const void*> names, const TDR& 
 std::string MakeVantrelObjPath(const std::string& groupOrNone, const std::string& channelOrNone);
 std::string MakeVantrelObjPathWithDefaults(const std::string& groupOrDefault, const std::string& channelOrDefault);  // always of a channel
 std::string MakeVantrelChannelObjPath(const std::string& groupOrDefault, OrNull<const void*> names, uint32_t index, const TDR& namesTypeOrNone);
-int32_t EnsureVantrelObject(const std::string& path, VntObjectKind kind, VntFile file);  // makes it if it lacks
+int32_t EnsureVantrelObject(const std::string& objectPath, VntObjectKind kind, VntFile file);  // makes it if it lacks. objectPath: one of MakeVantrelObjPath
 int32_t EnsureVantrelGroup(const std::string& groupOrDefault, VntFile file);
 
-std::string GroupOfVantrelPath(const char* path);
-std::string ChannelOfVantrelPath(const char* path);
+std::string GroupOfVantrelPath(const char* objectPath);
+std::string ChannelOfVantrelPath(const char* objectPath);
 // Of an object in the file's buffer.
 std::string VantrelGroupName(VntFile file, VntObject object);
 std::string VantrelChannelName(VntFile file, VntObject object);

@@ -41,13 +41,13 @@ static uint64_t FixedPointFor(uint64_t draw, const TDFixedPointImp& td, OrNull<J
     return first + (count ? draw % count : 0);
 }
 
-MgErr GetRandomValueForNumeric(const TDR& type, unsigned long long* value, OrNull<JqVariant**> lower, OrNull<JqVariant**> upper)
+MgErr GetRandomValueForNumeric(const TDR& type, unsigned long long* value, OrNull<JqVariant**> lowerSlot, OrNull<JqVariant**> upperSlot)
 {
     if (!value)
         return kArgErr;
     *value = Draw();
     if (type.IsFixedPoint())
-        *value = FixedPointFor(*value, *TDRFixedPoint(type).Imp(), lower, upper);
+        *value = FixedPointFor(*value, *TDRFixedPoint(type).Imp(), lowerSlot, upperSlot);
     if (!type.HasEnum())
         return kNoErr;
     const int32_t items = TDRBasicNumeric(type).Imp()->GetEnum()->GetNumStrings();
@@ -100,12 +100,12 @@ static MgErr RandomizeData(const JQDataPtr& datum, OrNull<JqVariant**> lower, Or
     return err;
 }
 
-MgErr GVariantTDR_GetRandomNumberForType(FilledSlot slot, OrNull<JqVariant**> lower, OrNull<JqVariant**> upper)
+MgErr GVariantTDR_GetRandomNumberForType(FilledSlot slot, OrNull<JqVariant**> lowerSlot, OrNull<JqVariant**> upperSlot)
 {
     if (!HoldsVariant(slot))
         return kArgErr;
     const JQDataPtr datum(TypeInSlot(slot), (*slot)->GetData());
-    const MgErr err = datum.GetData() ? CodeOf([&] { return RandomizeData(datum, lower, upper); }) : kNoErr;
+    const MgErr err = datum.GetData() ? CodeOf([&] { return RandomizeData(datum, lowerSlot, upperSlot); }) : kNoErr;
     (*slot)->DeleteAllAttributes();
     DropEmptyJqVariant(slot);
     return err;

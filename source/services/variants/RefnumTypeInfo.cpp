@@ -55,22 +55,22 @@ static TDW NewRefnumType(RefnumKind kind, int16_t classCode, const TDR& containe
     }
 }
 
-MgErr GVariantTDR_ModifyRefnum(FilledSlot slot, RefnumKindNumber refnumKind, int32_t classId, OrNull<JqVariant**> containedType)
+MgErr GVariantTDR_ModifyRefnum(FilledSlot slot, MadeRefnumKind refnumKind, int32_t classIdOrNone, OrNull<JqVariant**> containedTypeSlot)
 {
     if (!HoldsVariant(slot))
         return kArgErr;
     return OrEmpty(slot, CodeOf([&] {
-        const TDW td = NewRefnumType(RefnumKind(int16_t(refnumKind)), int16_t(classId), TypeInSlot(containedType));
+        const TDW td = NewRefnumType(RefnumKind(int16_t(refnumKind)), int16_t(classIdOrNone), TypeInSlot(containedTypeSlot));
         return td ? StoreType(slot, td.CheckIn()) : kArgErr;
     }));
 }
 
-MgErr GVariantTDR_ModifyRefnumContainedType(FilledSlot containerRefnumSlot, OrNull<JqVariant**> containedType)
+MgErr GVariantTDR_ModifyRefnumContainedType(FilledSlot containerRefnumSlot, OrNull<JqVariant**> containedTypeSlot)
 {
     if (!HoldsVariant(containerRefnumSlot))
         return kArgErr;
     return OrEmpty(containerRefnumSlot, ChangeType<TDWContainerRefnum>(containerRefnumSlot, [&](TDWContainerRefnum& td) {
-        const TDR contained = TypeInSlot(containedType);
+        const TDR contained = TypeInSlot(containedTypeSlot);
         const TDRJQObjRefnum object(td.View());
         return !object || CanContain(object.GetClassID(), contained) ? td.SetContainedType(contained) : kArgErr;
     }));

@@ -71,12 +71,12 @@ template <class Writable, class Work> static MgErr ChangeRefnumType(JqVariant** 
 }
 
 MgErr GVariantTDR_ModifyUserDefinedRefnum(FilledSlot sessionRefnumSlot, OrNull<const char*> className, OrNull<const char*> kindName,
-                                          JqVariant** userData)
+                                          JqVariant** userDataSlot)
 {
-    if (!sessionRefnumSlot || !userData)
+    if (!sessionRefnumSlot || !userDataSlot)
         return kArgErr;
     return ChangeRefnumType<TDWRCRefnum>(sessionRefnumSlot, [&](TDWRCRefnum& td) {
-        const MgErr err = td.SetUserData(*userData);
+        const MgErr err = td.SetUserData(*userDataSlot);
         return err ? err : SetNames(td, className, kindName);
     });
 }
@@ -94,13 +94,13 @@ MgErr GVariantTDR_GetUserDefinedTagInfo(FilledSlot tagSlot, LStrHandle* tagClass
     return OrEmptyAll(err, {tagClass}, tagData);
 }
 
-MgErr GVariantTDR_ModifyUserDefinedTag(FilledSlot tagSlot, OrNull<const char*> tagClass, JqVariant** tagData)
+MgErr GVariantTDR_ModifyUserDefinedTag(FilledSlot tagSlot, OrNull<const char*> tagClass, JqVariant** tagDataSlot)
 {
-    if (!tagSlot || !tagData)
+    if (!tagSlot || !tagDataSlot)
         return kArgErr;
     return ChangeType<TDWUserDefinedTag>(tagSlot, [&](TDWUserDefinedTag& td) {
         const MgErr err = td.SetTagClass(tagClass);
-        return err ? err : td.SetUserData(*tagData);
+        return err ? err : td.SetUserData(*tagDataSlot);
     });
 }
 
@@ -119,13 +119,13 @@ MgErr GVariantTDR_GetUserDefinedTagRefnumInfo(FilledSlot tagRefnumSlot, LStrHand
 }
 
 MgErr GVariantTDR_ModifyUserDefinedTagRefnum(FilledSlot tagRefnumSlot, OrNull<const char*> className, OrNull<const char*> kindName,
-                                             JqVariant** tagData)
+                                             JqVariant** tagDataSlot)
 {
-    if (!tagRefnumSlot || !tagData)
+    if (!tagRefnumSlot || !tagDataSlot)
         return kArgErr;
     return ChangeRefnumType<TDWUserDefinedTagRefnum>(tagRefnumSlot, [&](TDWUserDefinedTagRefnum& td) {
         TDWTagBase tag(TDR(td.Imp()->GetTagTD()).CloneOrCheckOut());
-        MgErr err = tag.SetUserData(*tagData);
+        MgErr err = tag.SetUserData(*tagDataSlot);
         if (!err)
             err = td.SetTagTD(tag.CheckIn());
         return err ? err : SetNames(td, className, kindName);

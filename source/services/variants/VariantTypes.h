@@ -12,6 +12,10 @@
 #include "types/core/variants/JqVariant.h"
 #include "types/kinds/refnums/RefnumKinds.h"
 
+// A RefnumKind of which programs can make types: of data logs, queues, notifiers, user events, data values, occurrences, menus,
+// feedlinks, network connections, the engine's objects, and of sessions and tags that libraries define. Others get kArgErr.
+using MadeRefnumKind = int32_t;
+
 // A variable of the caller that holds a variant: null is the empty one, and gets kArgErr.
 using FilledSlot = JqVariant**;
 using HeldPath = Path*;  // of a path that is there
@@ -74,7 +78,7 @@ MgErr GVariantTDR_ModifyNumericFxpIncludeOverflowStatus(FilledSlot fixedPointSlo
 // -- Arrays, clusters and measurement data. Lists of types are arrays of variants; null in them is the void type.
 MgErr GVariantTDR_GetArrayInfo(FilledSlot arraySlot, JqVariant** elementType, UHandle* dimSizes);  // int32_t; -1: any size
 MgErr GVariantTDR_GetColumnVectorInfo(FilledSlot arraySlot, uint8_t* isColumnVector);
-MgErr GVariantTDR_ModifyArray(FilledSlot arraySlot, FilledSlot elementType, OrNull<UHandle*> dimSizes);  // dimSizes: int32_t; null: keeps the dimensions
+MgErr GVariantTDR_ModifyArray(FilledSlot arraySlot, FilledSlot elementType, OrNull<UHandle*> dimSizes);  // no arrays of arrays. dimSizes: one int32_t or more; null: keeps the dimensions
 MgErr GVariantTDR_ModifyColumnVector(FilledSlot arraySlot, Bool32 isColumnVector);  // kArgErr: more than one dimension
 MgErr GVariantTDR_GetClusterInfo(FilledSlot clusterSlot, UHandle* elements);  // elements: JqVariant*
 MgErr GVariantTDR_ModifyCluster(FilledSlot clusterSlot, OrNull<UHandle*> elements);  // elements: JqVariant*
@@ -84,21 +88,21 @@ MgErr GVariantTDR_GetMDTInfo(FilledSlot measureDataSlot, int16_t* flavor, JqVari
 MgErr GVariantTDR_GetRefnumInfo(FilledSlot refnumSlot, RefnumKind* kind, int32_t* classId, JqVariant** containedType,
                                 LStrHandle* name);
 // Whatever the variant held. A type that refnums of this class can't contain is left out. kArgErr: a kind without new types.
-MgErr GVariantTDR_ModifyRefnum(FilledSlot slot, RefnumKindNumber refnumKind, int32_t classId, OrNull<JqVariant**> containedType);
-MgErr GVariantTDR_ModifyRefnumContainedType(FilledSlot containerRefnumSlot, OrNull<JqVariant**> containedType);
+MgErr GVariantTDR_ModifyRefnum(FilledSlot slot, MadeRefnumKind refnumKind, int32_t classIdOrNone, OrNull<JqVariant**> containedTypeSlot);
+MgErr GVariantTDR_ModifyRefnumContainedType(FilledSlot containerRefnumSlot, OrNull<JqVariant**> containedTypeSlot);
 
 // -- Refnums of sessions, and tags. User data are copied in and out. A null name takes the name away. A change that fails leaves
 // the variant as it was, and refnums keep their value.
 MgErr GVariantTDR_GetUserDefinedRefnumInfo(FilledSlot sessionRefnumSlot, LStrHandle* className, LStrHandle* kindName,
                                            JqVariant** userData);
 MgErr GVariantTDR_ModifyUserDefinedRefnum(FilledSlot sessionRefnumSlot, OrNull<const char*> className, OrNull<const char*> kindName,
-                                          JqVariant** userData);
+                                          JqVariant** userDataSlot);
 MgErr GVariantTDR_GetUserDefinedTagInfo(FilledSlot tagSlot, LStrHandle* tagClass, JqVariant** tagData);
-MgErr GVariantTDR_ModifyUserDefinedTag(FilledSlot tagSlot, OrNull<const char*> tagClass, JqVariant** tagData);
+MgErr GVariantTDR_ModifyUserDefinedTag(FilledSlot tagSlot, OrNull<const char*> tagClass, JqVariant** tagDataSlot);
 MgErr GVariantTDR_GetUserDefinedTagRefnumInfo(FilledSlot tagRefnumSlot, LStrHandle* className, LStrHandle* kindName,
                                               JqVariant** tagData);
 MgErr GVariantTDR_ModifyUserDefinedTagRefnum(FilledSlot tagRefnumSlot, OrNull<const char*> className, OrNull<const char*> kindName,
-                                             JqVariant** tagData);
+                                             JqVariant** tagDataSlot);
 
 // -- Connector panes of units. A terminal has its flags and its type at the same place of both arrays, and a list of the
 // terminals that follow it.
@@ -108,7 +112,7 @@ MgErr GVariantTDR_GetKQInfo(FilledSlot paneSlot, int16_t* patternId, uint16_t* p
 // Of the variant's former type nothing is left. Arrays of different lengths leave the variant as it was.
 MgErr GVariantTDR_ModifyKQ(FilledSlot slot, PanePatternId patternId, int32_t patternVariant, const ATime128* timeStamp,
                            UHandle* terminalFlags, UHandle* terminalTypes, Bool32 flag100, Bool32 flag200, uint8_t flag400,
-                           uint8_t flag800);  // of patternVariant the lower three bits; arrays of uint32_t and JqVariant*
+                           uint8_t flag800);  // of patternVariant the lower three bits; as many uint32_t as JqVariant*
 
 // -- Classes. The name is the last of its parts; after an error both are null.
 MgErr GVariantTDR_GetJQClassInfo(FilledSlot classSlot, LStrHandle* className, UHandle* nameParts);  // nameParts: LStrHandle
@@ -119,7 +123,7 @@ MgErr GVariantTDR_GetUserDefinedClassRelationship(OrNull<const char*> className1
 
 // -- Values. Integers, enums, booleans and fixed-point numbers, also in clusters and arrays of one dimension, get random values; the
 // last ones from lower up to, but not including, upper, if these hold fixed-point numbers of the type's range.
-MgErr GVariantTDR_GetRandomNumberForType(FilledSlot slot, OrNull<JqVariant**> lower, OrNull<JqVariant**> upper);
+MgErr GVariantTDR_GetRandomNumberForType(FilledSlot slot, OrNull<JqVariant**> lowerSlot, OrNull<JqVariant**> upperSlot);
 
 }  // extern "C"
 
@@ -128,4 +132,4 @@ struct ThrallList {
 };
 
 // The word of a random datum. kArgErr: no place for it.
-MgErr GetRandomValueForNumeric(const TDR& type, unsigned long long* value, OrNull<JqVariant**> lower, OrNull<JqVariant**> upper);
+MgErr GetRandomValueForNumeric(const TDR& type, unsigned long long* value, OrNull<JqVariant**> lowerSlot, OrNull<JqVariant**> upperSlot);

@@ -3,7 +3,7 @@
 #include "text/numbers/NumericSupport.h"
 #include <cmath>
 
-FloatClass ClassifyFloatNumber(OrNull<const void*> value, NumType numType)
+FloatClass ClassifyFloatNumber(const void* value, NumType numType)
 {
     if (NumClass(numType) != kFloat)
         return kFinite;

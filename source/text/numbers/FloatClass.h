@@ -5,4 +5,4 @@
 #include <cstdint>
 
 enum FloatClass : int32_t { kFinite = 0, kNegInfinity = 1, kInfinity = 2, kNaN = 3 };
-extern "C" FloatClass ClassifyFloatNumber(OrNull<const void*> value, NumType numType);  // kFinite for all but the real float types
+extern "C" FloatClass ClassifyFloatNumber(const void* value, NumType numType);  // kFinite for all but the real float types

@@ -186,25 +186,25 @@ MgErr KCodeToFormat(const KCode* kCode, LStrHandle* format)
     return err;
 }
 
-void FormatInfoToKCode(KCode* kCode, const JQSubString& embeddedOrNone, uint8_t pad, bool leftJustify, int32_t width,
+void FormatInfoToKCode(KCode* kCodeInOut, const JQSubString& embeddedOrNone, uint8_t pad, bool leftJustify, int32_t width,
                        uint8_t conversion, int32_t precision, bool engineering, KCodeExtra* extra)
 {
     if (!embeddedOrNone.length)
         *extra = {leftJustify, pad == '0', width};
     switch (conversion) {
-    case 'd': *kCode = kDecimalKCode; break;
-    case 'u': *kCode = kUnsignedKCode; break;
+    case 'd': *kCodeInOut = kDecimalKCode; break;
+    case 'u': *kCodeInOut = kUnsignedKCode; break;
     case 'x':
-    case 'h': *kCode = kHexKCode; break;
-    case 'o': *kCode = kOctalKCode; break;
-    case 'b': *kCode = kBinaryKCode; break;
-    case 'p': *kCode = CodeInRange(kSIPrefix, precision); break;
-    case 'f': *kCode = FixedKCode(Pin(precision, 0, kMaxKCodePrecision)); break;
+    case 'h': *kCodeInOut = kHexKCode; break;
+    case 'o': *kCodeInOut = kOctalKCode; break;
+    case 'b': *kCodeInOut = kBinaryKCode; break;
+    case 'p': *kCodeInOut = CodeInRange(kSIPrefix, precision); break;
+    case 'f': *kCodeInOut = FixedKCode(Pin(precision, 0, kMaxKCodePrecision)); break;
     case 'e':
-    case 'g': *kCode = CodeInRange(engineering ? kEngineering : kScientific, precision); break;
-    case 't': *kCode = CodeInRange(kRelTime, precision); break;
+    case 'g': *kCodeInOut = CodeInRange(engineering ? kEngineering : kScientific, precision); break;
+    case 't': *kCodeInOut = CodeInRange(kRelTime, precision); break;
     case 'T':
-        *kCode = int16_t(kAbsTimeClass + (embeddedOrNone.length ? TimeFlagsOfFormat(embeddedOrNone)
+        *kCodeInOut = int16_t(kAbsTimeClass + (embeddedOrNone.length ? TimeFlagsOfFormat(embeddedOrNone)
                                                           : kTimeSystem | kDateSystem | (precision & kTimeDigits)));
         break;
     case '.': break;
@@ -212,7 +212,7 @@ void FormatInfoToKCode(KCode* kCode, const JQSubString& embeddedOrNone, uint8_t 
     }
 }
 
-MgErr FormatParserToKCode(KCode* kCode, FormatStringParser* parser, KCodeExtra* extra)
+MgErr FormatParserToKCode(KCode* kCodeInOut, FormatStringParser* parser, KCodeExtra* extra)
 {
     constexpr MgErr kNoCodeErr = -641;
     *extra = {};
@@ -221,17 +221,17 @@ MgErr FormatParserToKCode(KCode* kCode, FormatStringParser* parser, KCodeExtra* 
         return kNoCodeErr;
     }
     const FormatSpec& spec = parser->GetSpec();
-    FormatInfoToKCode(kCode, parser->GetEmbedded(), spec.pad, spec.leftJustify, spec.width, spec.conversion,
+    FormatInfoToKCode(kCodeInOut, parser->GetEmbedded(), spec.pad, spec.leftJustify, spec.width, spec.conversion,
                       parser->GetPrecision(), spec.engineering, extra);
     return kNoErr;
 }
 
-MgErr FormatStringToKCode(KCode* kCode, OrNull<LStrHandle> format, KCodeExtra* extra)
+MgErr FormatStringToKCode(KCode* kCodeInOut, OrNull<LStrHandle> format, KCodeExtra* extra)
 {
     FormatStringParser parser;
     parser.Init(JQSubString(format), true);
     if (parser.HasMore())
-        return FormatParserToKCode(kCode, &parser, extra);
+        return FormatParserToKCode(kCodeInOut, &parser, extra);
     const uint8_t* text = LHStrBuf(format);
     DebugStream report(_fileName_, __LINE__, _rcsid_, kDPrintf);
     report << "FormatInfo called with bad KCode: ";
@@ -258,7 +258,7 @@ void DisplayFormatToKCode(KCode* kCode, const DisplayFormat* format)
                       precision, format->engineering, &extra);
 }
 
-int32_t StringToNumByKCode(const KCode* kCode, const void* text, int32_t length, RealNumType numType, OrNull<void*> value)
+int32_t StringToNumByKCode(const KCode* kCode, const void* text, int32_t length, RealNumType numType, void* value)
 {
     int32_t kind = KCodeClass(*kCode);
     int32_t base = kind == kHexKCode ? 16 : kind == kOctalKCode ? 8 : kind == kBinaryKCode ? 2 : 10;

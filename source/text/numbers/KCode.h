@@ -61,15 +61,15 @@ struct KCodeExtra { int32_t leftJustify, padWithZeros, width; };
 [[nodiscard]] MgErr KCodeToFormat(const KCode* kCode, LStrHandle* format);
 
 // -- From a format to its k-code. A conversion that has none is reported and leaves *kCode alone.
-void FormatInfoToKCode(KCode* kCode, const JQSubString& embeddedOrNone, uint8_t pad, bool leftJustify, int32_t width,
+void FormatInfoToKCode(KCode* kCodeInOut, const JQSubString& embeddedOrNone, uint8_t pad, bool leftJustify, int32_t width,
                        uint8_t conversion, int32_t precision, bool engineering, KCodeExtra* extra);
 // -641: the parser stands at literal text.
-[[nodiscard]] MgErr FormatParserToKCode(KCode* kCode, FormatStringParser* parser, KCodeExtra* extra);
+[[nodiscard]] MgErr FormatParserToKCode(KCode* kCodeInOut, FormatStringParser* parser, KCodeExtra* extra);
 // The first conversion of the format string counts. Without one: the status of the search.
-[[nodiscard]] MgErr FormatStringToKCode(KCode* kCode, OrNull<LStrHandle> format, KCodeExtra* extra);
+[[nodiscard]] MgErr FormatStringToKCode(KCode* kCodeInOut, OrNull<LStrHandle> format, KCodeExtra* extra);
 [[nodiscard]] MgErr FormatStringToKCodeDefault(KCode* kCode, OrNull<LStrHandle> format);  // -2 when there is none
 void DisplayFormatToKCode(KCode* kCode, const DisplayFormat* format);
 
 // Reads an integer under an integer k-code; under others it is decimal. 1: the whole text, but for blanks, was one.
 // A number with something behind it is stored all the same.
-int32_t StringToNumByKCode(const KCode* kCode, const void* text, int32_t length, RealNumType numType, OrNull<void*> value);
+int32_t StringToNumByKCode(const KCode* kCode, const void* text, int32_t length, RealNumType numType, void* value);

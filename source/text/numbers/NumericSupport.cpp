@@ -89,7 +89,7 @@ bool IsKnownType(NumTypeWord type) { return (type & 0xFF) >= 1 && (type & 0xFF) 
 
 }  // namespace
 
-void ConvertNum(NumTypeWord sourceType, OrNull<const void*> source, NumTypeWord targetType, OrNull<void*> target)
+void ConvertNum(NumTypeWord sourceType, const void* source, NumTypeWord targetType, void* target)
 {
     if (!IsKnownType(sourceType) || !IsKnownType(targetType))
         DBG_REPORT(kDAbort, "ConvertNum called with non-numeric");

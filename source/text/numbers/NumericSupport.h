@@ -29,7 +29,7 @@ inline int32_t ComplexPartType(NumTypeWord complexType) { return (complexType & 
 // Between integers the low bits are kept, so values wrap. From a float the nearest integer is taken (ties go to
 // the even one) and pinned to the target's range; what is not a number gives the largest. A real value becomes
 // the real part of a complex one, and a complex value gives its real part. Source and target may be one place.
-extern "C" void ConvertNum(NumTypeWord sourceType, OrNull<const void*> source, NumTypeWord targetType, OrNull<void*> target);
+extern "C" void ConvertNum(NumTypeWord sourceType, const void* source, NumTypeWord targetType, void* target);
 // So many, one after the other. The places must not overlap.
 void ConvertNumRun(NumTypeWord sourceType, const void* source, NumTypeWord targetType, void* target, int32_t count);
 

@@ -235,13 +235,13 @@ double SciTextToFloat64(const uint8_t** cursor, int32_t length, uint8_t decimalP
     return value;
 }
 
-void SciStrToNum(const uint8_t** cursor, int32_t length, NumTypeWord typeAndFlags, OrNull<void*> value, uint8_t decimalPoint)
+void SciStrToNum(const uint8_t** cursor, int32_t length, NumTypeWord typeAndFlags, void* value, uint8_t decimalPoint)
 {
     double x = SciTextToFloat64(cursor, length, decimalPoint, typeAndFlags >> 16);
     ConvertNum(fX, &x, typeAndFlags & 0xFFFF, value);
 }
 
-void SciStrToComplex(const uint8_t** cursor, int32_t length, NumTypeWord typeAndFlags, OrNull<void*> value, uint8_t decimalPoint)
+void SciStrToComplex(const uint8_t** cursor, int32_t length, NumTypeWord typeAndFlags, void* value, uint8_t decimalPoint)
 {
     const int32_t allowPrefix = typeAndFlags >> 16;
     TextCursor end(*cursor, length), whole = end;
@@ -257,12 +257,12 @@ void SciStrToComplex(const uint8_t** cursor, int32_t length, NumTypeWord typeAnd
 }
 
 void RTSciStrToNum(const uint8_t** cursor, int32_t length, Bool32 useLocaleDecimalPoint, NumTypeWord typeAndFlags,
-                   OrNull<void*> value)
+                   void* value)
 {
     SciStrToNum(cursor, length, typeAndFlags, value, useLocaleDecimalPoint ? GetDecimalPoint() : '.');
 }
 
-MgErr SciStreamToNum(ByteStream& stream, int32_t length, NumTypeWord typeAndFlags, OrNull<void*> value, uint8_t decimalPoint)
+MgErr SciStreamToNum(ByteStream& stream, int32_t length, NumTypeWord typeAndFlags, void* value, uint8_t decimalPoint)
 {
     MgErr err = kNoErr;
     double x = 0;

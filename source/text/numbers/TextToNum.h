@@ -55,13 +55,13 @@ double TextToFloat64(const void* text, int32_t length, uint8_t decimalPoint);
 // With SI prefixes allowed "1.5k" is 1500; the prefix must end the text or stand before a blank.
 double SciTextToFloat64(const uint8_t** cursor, int32_t length, uint8_t decimalPoint, Bool32 allowPrefix);
 constexpr int32_t kAllowSIPrefix = 0x10000;  // added to a numeric type
-void SciStrToNum(const uint8_t** cursor, int32_t length, NumTypeWord typeAndFlags, OrNull<void*> value, uint8_t decimalPoint);
+void SciStrToNum(const uint8_t** cursor, int32_t length, NumTypeWord typeAndFlags, void* value, uint8_t decimalPoint);
 void RTSciStrToNum(const uint8_t** cursor, int32_t length, Bool32 useLocaleDecimalPoint, NumTypeWord typeAndFlags,
-                   OrNull<void*> value);
+                   void* value);
 // "1 + 2.5i", "3i" or "2 arg 0.5". Without a second part it is a real number that counts; without any the value stays.
-void SciStrToComplex(const uint8_t** cursor, int32_t length, NumTypeWord typeAndFlags, OrNull<void*> value, uint8_t decimalPoint);
+void SciStrToComplex(const uint8_t** cursor, int32_t length, NumTypeWord typeAndFlags, void* value, uint8_t decimalPoint);
 // kMemErr: the stream cannot give its bytes, and the value is 0.
-MgErr SciStreamToNum(ByteStream& stream, int32_t length, NumTypeWord typeAndFlags, OrNull<void*> value, uint8_t decimalPoint);
+MgErr SciStreamToNum(ByteStream& stream, int32_t length, NumTypeWord typeAndFlags, void* value, uint8_t decimalPoint);
 
 // -- Any number in the display format kCode (text/numbers/KCode.h). 1: the whole text, but for blanks, was one number.
 // Otherwise 0; the value may have been stored all the same. Complex values are "1+2i", "3i" or "2 arg 0.5".

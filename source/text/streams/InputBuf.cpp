@@ -37,9 +37,9 @@ const uint8_t* MemInputBuf::GetDataPointer(uint32_t n, MgErr& err, OrNull<uint32
 
 InputBuf* NewMemInputBuf(OrNull<const void*> dataToKeep, uint32_t length) { return new MemInputBuf(dataToKeep, length); }
 
-LStrInputBuf::LStrInputBuf(LStrHandle* textGivenAway)
-    : MemInputBuf(LHStrBuf(*textGivenAway), uint32_t(LHStrLen(*textGivenAway)), "LStrInputBuf", *textGivenAway ? kNoErr : kArgErr),
-      m_handle(std::exchange(*textGivenAway, nullptr))
+LStrInputBuf::LStrInputBuf(LStrHandle* filledTextGivenAway)
+    : MemInputBuf(LHStrBuf(*filledTextGivenAway), uint32_t(LHStrLen(*filledTextGivenAway)), "LStrInputBuf", *filledTextGivenAway ? kNoErr : kArgErr),
+      m_handle(std::exchange(*filledTextGivenAway, nullptr))
 {
 }
 

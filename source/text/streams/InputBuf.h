@@ -41,7 +41,7 @@ InputBuf* NewMemInputBuf(OrNull<const void*> dataToKeep, uint32_t length);
 // A null handle is kArgErr.
 class LStrInputBuf : public MemInputBuf {
 public:
-    explicit LStrInputBuf(LStrHandle* textGivenAway);
+    explicit LStrInputBuf(LStrHandle* filledTextGivenAway);
     ~LStrInputBuf() override;
 
 private:

@@ -130,7 +130,7 @@ static MgErr UncompressToHandle(const void* bytes, uint32_t size, uint32_t heade
     return err;
 }
 
-MgErr ZUncompressData(UHandle block, UHandle* newHandle, bool checkSize)
+MgErr ZUncompressData(PackedBlock block, UHandle* newHandle, bool checkSize)
 {
     if (!block || !*block || !newHandle)
         return kArgErr;
@@ -138,7 +138,7 @@ MgErr ZUncompressData(UHandle block, UHandle* newHandle, bool checkSize)
     return UncompressToHandle(*block, DSGetHandleSize(block), 0, checkSize, newHandle);
 }
 
-MgErr ZUncompressDataChecked(UHandle block, UHandle* newHandle) { return ZUncompressData(block, newHandle, true); }
+MgErr ZUncompressDataChecked(PackedBlock block, UHandle* newHandle) { return ZUncompressData(block, newHandle, true); }
 
 static MgErr UncompressText(const LStrHandle* in, LStrHandle* out, bool checkSize)
 {
@@ -158,8 +158,8 @@ static MgErr UncompressText(const LStrHandle* in, LStrHandle* out, bool checkSiz
     return err;
 }
 
-MgErr ZUncompressLStr(const LStrHandle* filledText, LStrHandle* out) { return UncompressText(filledText, out, true); }
-MgErr ZUncompressLStrNoSizeCheck(const LStrHandle* filledText, LStrHandle* out) { return UncompressText(filledText, out, false); }
+MgErr ZUncompressLStr(const LStrHandle* filledPackedText, LStrHandle* out) { return UncompressText(filledPackedText, out, true); }
+MgErr ZUncompressLStrNoSizeCheck(const LStrHandle* filledPackedText, LStrHandle* out) { return UncompressText(filledPackedText, out, false); }
 
 UnpackedBlock::~UnpackedBlock()
 {
@@ -167,7 +167,7 @@ UnpackedBlock::~UnpackedBlock()
         DSDisposePtr(m_data);
 }
 
-MgErr UnpackedBlock::Unpack(const void* bytes, uint32_t size)
+MgErr UnpackedBlock::Unpack(PackedBytes bytes, uint32_t size)
 {
     Block block;
     if (!bytes)
@@ -189,12 +189,12 @@ MgErr UnpackedBlock::Unpack(const void* bytes, uint32_t size)
     return err;
 }
 
-MgErr ZDecompressToOutputBuf(UHandle handle, OutputBuf* buffer)
+MgErr ZDecompressToOutputBuf(PackedBlock handle, OutputBuf* buffer)
 {
     return handle ? ZDecompressToOutputBuf(*handle, DSGetHandleSize(handle), buffer) : kArgErr;
 }
 
-MgErr ZDecompressToOutputBuf(const void* bytes, uint32_t size, OutputBuf* buffer)
+MgErr ZDecompressToOutputBuf(PackedBytes bytes, uint32_t size, OutputBuf* buffer)
 {
     Block block;
     if (!bytes || ReadHeader(bytes, size, block) || !block.plainSize || !block.streamSize)

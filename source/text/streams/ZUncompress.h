@@ -5,19 +5,23 @@
 #pragma once
 #include "core/Types.h"
 
+// A compressed block of a program file: the plain data's size in 4 big-endian bytes, then a zlib stream.
+using PackedBlock = UHandle;
+using PackedBytes = const void*;  // the same outside of a handle
+
 class OutputBuf;
 
-[[nodiscard]] MgErr ZUncompressDataChecked(UHandle block, UHandle* newHandle);
+[[nodiscard]] MgErr ZUncompressDataChecked(PackedBlock block, UHandle* newHandle);
 // Without checkSize, data that end early are filled up with zeros, and data that are too long are kArgErr.
-[[nodiscard]] MgErr ZUncompressData(UHandle block, UHandle* newHandle, bool checkSize);
+[[nodiscard]] MgErr ZUncompressData(PackedBlock block, UHandle* newHandle, bool checkSize);
 
 // The same for a block in a long string. *out is resized, or made when it is null; an error leaves it as it is.
-[[nodiscard]] MgErr ZUncompressLStr(const LStrHandle* filledText, LStrHandle* out);
-[[nodiscard]] MgErr ZUncompressLStrNoSizeCheck(const LStrHandle* filledText, LStrHandle* out);
+[[nodiscard]] MgErr ZUncompressLStr(const LStrHandle* filledPackedText, LStrHandle* out);
+[[nodiscard]] MgErr ZUncompressLStrNoSizeCheck(const LStrHandle* filledPackedText, LStrHandle* out);
 
 // kArgErr also for a block without data.
-[[nodiscard]] MgErr ZDecompressToOutputBuf(UHandle block, OutputBuf* buffer);
-[[nodiscard]] MgErr ZDecompressToOutputBuf(const void* block, uint32_t size, OutputBuf* buffer);
+[[nodiscard]] MgErr ZDecompressToOutputBuf(PackedBlock block, OutputBuf* buffer);
+[[nodiscard]] MgErr ZDecompressToOutputBuf(PackedBytes block, uint32_t size, OutputBuf* buffer);
 
 // A block's plain data, checked, for whoever reads them once. Small ones need no memory of their own.
 class UnpackedBlock {
@@ -27,7 +31,7 @@ public:
     UnpackedBlock(const UnpackedBlock&) = delete;
     UnpackedBlock& operator=(const UnpackedBlock&) = delete;
 
-    [[nodiscard]] MgErr Unpack(const void* block, uint32_t size);  // once
+    [[nodiscard]] MgErr Unpack(PackedBytes block, uint32_t size);  // once
     const uint8_t* Data() const { return m_data; }                 // null before that, and after an error
     uint32_t Size() const { return m_size; }
 

@@ -344,13 +344,13 @@ void DateReader::Finish(bool is24Hour)
     fields.tm_isdst = -1;  // that of the date it began with may not hold for this one
 }
 
-MgErr TextToAbsTime(const JQSubString& format, const JQSubString& text, int32_t* offsetInOut, ATime128* timeInOut, Bool32 utc)
+MgErr TextToAbsTime(const JQSubString& expandedFormat, const JQSubString& text, int32_t* offsetInOut, ATime128* timeInOut, Bool32 utc)
 {
     DateReader date;
     // Local times before 1960 aren't known, but a text that sets all fields doesn't need them.
     if (ATime128ToTm(*timeInOut, &date.fields, &date.fraction, utc) && ATime128ToUTCTm(*timeInOut, &date.fields, &date.fraction))
         return kArgErr;
-    TimeFormatParser parser(format, FormatText::kBorrowed);
+    TimeFormatParser parser(expandedFormat, FormatText::kBorrowed);
     const uint8_t* cursor = CursorAt(text, *offsetInOut);
     const uint8_t* const end = text.dataPtr + text.length;
     bool isUnset = false;  // a time stamp that nobody has set has placeholders for its date, and zeros

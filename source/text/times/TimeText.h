@@ -57,7 +57,7 @@ extern "C" {
 // A fraction is worked out to at least fractionDigits digits, so that one more in the format isn't rounded twice.
 // Times that text cannot be read as (kMinParsedTime to kMaxParsedTime) give placeholders such as YYYY-MM-DD; so do local times
 // before 1960, of which no rules are known, and with them the time stamps that nobody has set.
-[[nodiscard]] MgErr AbsTimeToText(const JQSubString& format, const ATime128* t, LStrHandle* text, Bool32 append,
+[[nodiscard]] MgErr AbsTimeToText(const JQSubString& expandedFormat, const ATime128* t, LStrHandle* text, Bool32 append,
                                   int32_t fractionDigits, Bool32 utc);
 // Each unit of the format takes the whole count of its seconds, the largest first. Outside libraries hand over a second
 // argument that means nothing any more.
@@ -72,7 +72,7 @@ extern "C" {
 // Reading starts at the offset, which moves behind what was read. Results are 0 or kArgErr.
 
 // t supplies every field that the text doesn't set, and stays on failure.
-[[nodiscard]] MgErr TextToAbsTime(const JQSubString& format, const JQSubString& text, int32_t* offsetInOut, ATime128* timeInOut,
+[[nodiscard]] MgErr TextToAbsTime(const JQSubString& expandedFormat, const JQSubString& text, int32_t* offsetInOut, ATime128* timeInOut,
                                   Bool32 utc);
 // In local time, under a format that may hold %c, %x and %X.
 [[nodiscard]] MgErr TextToAbsTimeFromG(const JQSubString& format, const JQSubString& text, ATime128* timeInOut,

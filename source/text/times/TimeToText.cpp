@@ -290,7 +290,7 @@ static MgErr AppendAbsTimeCode(const TimeFormatParser& format, const BrokenDownT
     return kNoErr;
 }
 
-MgErr AbsTimeToText(const JQSubString& format, const ATime128* t, LStrHandle* text, Bool32 append,
+MgErr AbsTimeToText(const JQSubString& expandedFormat, const ATime128* t, LStrHandle* text, Bool32 append,
                     int32_t fractionDigits, Bool32 utc)
 {
     BrokenDownTime time;
@@ -299,7 +299,7 @@ MgErr AbsTimeToText(const JQSubString& format, const ATime128* t, LStrHandle* te
     time.utc = utc;
     const bool isKnown = *t >= kMinParsedTime && *t <= kMaxParsedTime && !ATime128ToTm(*t, &time.fields, &time.fraction, utc);
     return PutText(text, append, [&](std::string& made) {
-        TimeFormatParser parser(format, FormatText::kBorrowed);
+        TimeFormatParser parser(expandedFormat, FormatText::kBorrowed);
         MgErr err = kNoErr;
         for (parser.Restart(); parser.HasMore() && !err; parser.Next()) {
             if (parser.IsLiteral())

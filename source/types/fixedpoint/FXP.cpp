@@ -296,9 +296,9 @@ FXP FXP::ConvertFormat(const FXP& source, FXPWordBits wordLength, FXPIntegerBits
 
 // Formats for a purpose
 
-FXPEncoding FXPEncodingForRange(const FXP& min, const FXP& max, const FXP& delta)
+FXPEncoding FXPEncodingForRange(const FXP& min, const FXP& max, const FXP& positiveDelta)
 {
-    FXPEncoding found{min.IsNegative(), 0, 0, min.Normalize(), max.Normalize(), delta.Normalize()};
+    FXPEncoding found{min.IsNegative(), 0, 0, min.Normalize(), max.Normalize(), positiveDelta.Normalize()};
     if (found.max > FXPZero)
         found.max = std::max(found.max, found.delta);
     else if (found.isSigned)

@@ -148,7 +148,7 @@ struct FXPEncoding {
     FXP min, max, delta;  // as asked for, but the range reaches at least one delta away from 0
 };
 // The smallest format that holds a range in steps of delta, rounded down to a power of two.
-FXPEncoding FXPEncodingForRange(const FXP& min, const FXP& max, const FXP& delta);
+FXPEncoding FXPEncodingForRange(const FXP& min, const FXP& max, const FXP& positiveDelta);
 
 // How many decimal digits show every value of a format exactly.
 int32_t FXPDecimalDigitsForAutoPrecision(FXPWordBits wordLength, FXPIntegerBits integerWordLength);

@@ -7,7 +7,7 @@
 // Without memory its operations throw, and it may be half changed.
 class FXPMultiWord {
 public:
-    explicit FXPMultiWord(uint64_t value, int32_t shift = 0);  // value * 2^shift
+    explicit FXPMultiWord(uint64_t value, int32_t shift = 0);  // value * 2^shift, which is at least 0
 
     // Counts and the addend are at least 0.
     FXPMultiWord& Add(int32_t digit);
@@ -24,7 +24,7 @@ public:
     int32_t BitLength() const;      // up to the highest one
     uint64_t LowBits() const;
 
-    void Complement(int32_t bits);  // 2^bits - this, for one of so many bits
+    void Complement(int32_t bits);  // 2^bits - this, for one of so many bits, at least 1
 
 private:
     std::vector<uint32_t> m_words;

@@ -95,7 +95,7 @@ FlatTD SkipTypedefs(FlatTD record)
     return record;
 }
 
-const uint8_t* NthTD(const FlatTD& containerRecord, int32_t indexOrCount)
+const uint8_t* NthTD(const FlatTD& containerRecord, int32_t position)
 {
     const FlatTD container = SkipTypedefs(containerRecord);
     FlatFields fields(container);
@@ -113,11 +113,11 @@ const uint8_t* NthTD(const FlatTD& containerRecord, int32_t indexOrCount)
         DBG_REPORT(kDWarnInternal, "bad type code");
         return nullptr;
     }
-    if (indexOrCount < 0 || indexOrCount > count) {
+    if (position < 0 || position > count) {
         DBG_REPORT(kDWarnInternal, "index out of range");
         return nullptr;
     }
-    fields.SkipParts(indexOrCount);
+    fields.SkipParts(position);
     return fields.Failed() ? nullptr : container.Start() + fields.Offset();
 }
 

@@ -90,7 +90,7 @@ FlatTD SkipTypedefs(FlatTD record);
 
 // The element of a cluster, a function or a repeated block; for the number of elements, where the last one ends. Null,
 // reported, for others.
-const uint8_t* NthTD(const FlatTD& containerRecord, int32_t indexOrCount);
+const uint8_t* NthTD(const FlatTD& containerRecord, int32_t position);
 
 // The label; null without one. versionOrOwn is the record's.
 ConstPStr TDNameLocation(const FlatTD& record, uint32_t versionOrOwn = gJQAPIVersion);

@@ -11,5 +11,5 @@ uint32_t FlatTDSize(const TDR& td, uint32_t version = gJQAPIVersion);
 // A new block, which DSDisposePtr releases; null when there is nothing to write or no memory.
 int16_t* FlattenTD(const TDR& td, uint32_t version = gJQAPIVersion);
 // Into a buffer of FlatTDSize bytes. False, and only part of the record may be there: as above.
-bool FlattenTDInto(OrNull<void*> buffer, const TDR& td, uint32_t version = gJQAPIVersion);
+bool FlattenTDInto(OrNull<void*> buffer, const TDR& td, uint32_t version = gJQAPIVersion);  // buffer: FlatTDSize bytes
 }  // namespace TDIterReadWrite

@@ -178,9 +178,9 @@ class JQCloneInterface final : public IJQClone {
         return ::NewCloneKQ(original, caller, callerCloneNumberOrNone, callPlace, object, preallocated);
     }
     void UnpatchCloneName(Gexon* original, int32_t cloneNumber, const LinkIdentity& caller, int32_t callerCloneNumberOrNone, int32_t callPlace,
-                          OrNull<Gexon*> cacheClone, bool forget) override
+                          OrNull<Gexon*> cloneGivenAway, bool forget) override
     {
-        ::UnpatchCloneName(original, cloneNumber, caller, callerCloneNumberOrNone, callPlace, cacheClone, forget);
+        ::UnpatchCloneName(original, cloneNumber, caller, callerCloneNumberOrNone, callPlace, cloneGivenAway, forget);
     }
     void CallerNameHasChanged(Gexon* original, const LinkIdentity& oldCaller, const LinkIdentity& newCaller) override
     {

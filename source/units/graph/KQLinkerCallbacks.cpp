@@ -16,10 +16,10 @@ Gexon* KQLinkerCallbacks::GetKQForLinkObj_ScaryImpending2010Release(const LinkOb
 
 GenericList<DataSpace*>* KQLinkerCallbacks::GetMultiPubs(DSLinkObj* object) { return object->GetMultiPubs(); }
 
-MgErr KQLinkerCallbacks::CreateKQLinkObj(Gexon* unit, const LinkIdentity& identity, LinkObjType type)
+MgErr KQLinkerCallbacks::CreateKQLinkObj(Gexon* unit, const LinkIdentity& identity, LinkObjType unitType)
 {
     MgErr err = kNoErr;
-    (void)::CreateKQLinkObj(&err, nullptr, unit, type, identity, false);
+    (void)::CreateKQLinkObj(&err, nullptr, unit, unitType, identity, false);
     return err;
 }
 

@@ -7,7 +7,7 @@ public:
     LinkObj* GetLinkObj(OrNull<DataSpace*> dataSpace) override;
     LinkObj* GetLinkObj(Gexon* unit) override;
     Gexon* GetKQForLinkObj(OrNull<const LinkObj*> object) override;
-    [[nodiscard]] MgErr CreateKQLinkObj(Gexon* unit, const LinkIdentity& identity, LinkObjType type) override;
+    [[nodiscard]] MgErr CreateKQLinkObj(Gexon* unit, const LinkIdentity& identity, LinkObjType unitType) override;
     Gexon* GetKQForLinkObj_ScaryImpending2010Release(const LinkObj* object) override;
     GenericList<DataSpace*>* GetMultiPubs(DSLinkObj* object) override;
     void NotifyKQOfChangedLink(Gexon* unit, OrNull<const LinkOffsetList*> offsets) override;

@@ -32,7 +32,7 @@ bool KQToKQLinkRef::CheckForCompileNeededByInlining(KQLinkObj* refee) const
 
 // -- Calls
 
-KQToKQLinkRef* KQToKQLinkRef::Create(MgErr* err, const LinkIdentity& refee, KQLinkObj* refer, const TDR& type, QuadChar callKind, bool inlined,
+KQToKQLinkRef* KQToKQLinkRef::Create(MgErr* err, const LinkIdentity& refee, KQLinkObj* refer, const TDR& typeOrNone, QuadChar callKind, bool inlined,
                                      const JQGuidType& signatureOrNone)
 {
     *err = kNoErr;
@@ -42,7 +42,7 @@ KQToKQLinkRef* KQToKQLinkRef::Create(MgErr* err, const LinkIdentity& refee, KQLi
             DBG_REPORT(kDWarn, "Cannot have inline & non-inline KQLinkRefs to the same KQ coexisting. From " << refer->Identity() << " to " << refee);
         return call;
     }
-    auto* const call = new KQToKQLinkRef(refee, refer, callKind, type, {}, inlined, signatureOrNone);
+    auto* const call = new KQToKQLinkRef(refee, refer, callKind, typeOrNone, {}, inlined, signatureOrNone);
     *err = CompleteCreation(call, nullptr, false);
     return call;
 }

@@ -7,13 +7,13 @@
 class KQToKQLinkRef : public KQToKQBaseLinkRef {
 public:
     // Inlined: the caller has the callee's code in its own, made from the callee of that signature (null: of any).
-    KQToKQLinkRef(const LinkIdentity& refee, KQLinkObj* refer, KindCode callKind, const TDR& type, const KQLinkRefInfo& info, bool inlined,
+    KQToKQLinkRef(const LinkIdentity& refee, KQLinkObj* refer, KindCode callKind, const TDR& typeOrNone, const KQLinkRefInfo& info, bool inlined,
                   const JQGuidType& signatureOrNone)
-        : KQToKQBaseLinkRef(refee, refer, type, info), m_kind(callKind), m_inlined(inlined), m_inlineSignature(signatureOrNone)
+        : KQToKQBaseLinkRef(refee, refer, typeOrNone, info), m_kind(callKind), m_inlined(inlined), m_inlineSignature(signatureOrNone)
     {
     }
     // That of the refer, or a new one. *err is that of its completion.
-    static KQToKQLinkRef* Create(MgErr* err, const LinkIdentity& refee, KQLinkObj* refer, const TDR& type, KindCode callKind, bool inlined,
+    static KQToKQLinkRef* Create(MgErr* err, const LinkIdentity& refee, KQLinkObj* refer, const TDR& typeOrNone, KindCode callKind, bool inlined,
                                  const JQGuidType& signatureOrNone);
 
     bool IsInlined() const { return m_inlined; }

@@ -150,8 +150,8 @@ std::unique_ptr<URL> createURL(const hyx::WString& text, JQStatus& status, OrNul
 std::unique_ptr<URL> createURL(const std::string& text, JQStatus& status, OrNull<const char*> defaultScheme = nullptr);
 std::unique_ptr<URL> buildURL(const hyx::WString& schemeOrNone, const hyx::WString& hostOrNone, const hyx::WString& portOrNone,
                               const std::vector<hyx::WString>& segmentsOrNone, JQStatus& status);
-std::unique_ptr<URL> createURLFromKavlo(const hyx::KavloURL& address, JQStatus& status, const char16_t* scheme);
-std::unique_ptr<URL> createURLFromKavloText(const std::string& text, JQStatus& status, const char16_t* scheme);  // exception::SyntaxError
+std::unique_ptr<URL> createURLFromKavlo(const hyx::KavloURL& address, JQStatus& status, const char16_t* scheme);  // address: from a root, else kNotFromARootErr
+std::unique_ptr<URL> createURLFromKavloText(const std::string& kavloAddress, JQStatus& status, const char16_t* scheme);  // kavloAddress: as \\plant\line\flow, else exception::SyntaxError
 
 // Single texts. What can't be decoded becomes "_".
 hyx::WString URLUnescapeWide(const std::string& text);

@@ -52,9 +52,9 @@ std::unique_ptr<URL> createURLFromKavlo(const KavloURL& address, JQStatus& statu
     return createURL(text, status);
 }
 
-std::unique_ptr<URL> createURLFromKavloText(const std::string& text, JQStatus& status, const char16_t* scheme)
+std::unique_ptr<URL> createURLFromKavloText(const std::string& kavloAddress, JQStatus& status, const char16_t* scheme)
 {
-    return status.failed() ? nullptr : createURLFromKavlo(KavloURL(WString(text.data(), text.size())), status, scheme);
+    return status.failed() ? nullptr : createURLFromKavlo(KavloURL(WString(kavloAddress.data(), kavloAddress.size())), status, scheme);
 }
 
 }  // namespace fq::variable

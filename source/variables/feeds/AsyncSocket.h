@@ -26,7 +26,7 @@ protected:
 // The module knows the order of these.
 class IFQAsyncSocket : public IUnknown {
 public:
-    virtual int32_t Connect(IFQAsyncSocketCallback* callback, const IFQStr* address, const IFQStr* unused, int32_t timeoutMs) = 0;
+    virtual int32_t Connect(IFQAsyncSocketCallback* callback, const IFQStr* address, const IFQStr* unused, int32_t timeoutMs) = 0;  // address: as rig:8080
     virtual int32_t GetActualSrcAddr(IFQStr* address) = 0;
     virtual int32_t GetSrcAddr(IFQStr* address) = 0;
     virtual int32_t GetDstAddr(IFQStr* address) = 0;
@@ -73,7 +73,7 @@ private:
     friend class SocketUse;
 
     template <class Call> int32_t Tell(uint32_t connOrNone, Call tellCallback);  // 0 without a callback
-    int32_t ConnectTo(const std::string& address, int32_t timeoutMs);
+    int32_t ConnectTo(const std::string& address, int32_t timeoutMs);  // address: as rig:8080
     int32_t ShowDemonstration();
     void EndDemonstration();
     void StartWaitForData(uint32_t connOrNone);

@@ -117,12 +117,12 @@ void IndustrialRunTimeInterface::Init()
     m_remote = VariableRunTimeInterfaceRegistry::lookup(hyx::Guid(GuidOf("EAE6F5FE-8E7C-483B-8F9C-5C16D103A4B3")));
 }
 
-MgErr IndustrialRunTimeInterface::InitConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& name, VariableConfig config,
+MgErr IndustrialRunTimeInterface::InitConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& variablePath, VariableConfig config,
                                                          void** volatileData)
 {
     const StaticConfig& io = *static_cast<const StaticConfig*>(config);
     auto data = std::make_unique<IOVolatileData>();
-    data->remote.address = ResolveVariableAddress(context, name, io.address);
+    data->remote.address = ResolveVariableAddress(context, variablePath, io.address);
     data->isLocal = !io.isRemote && IsOnThisMachine(data->remote.address.address);
     data->remoteConfig = {.address = io.address, .setting1 = -1, .setting2 = int32_t(io.depth), .unused12 = 0, .option = io.depth > 1, .unused17 = {},
                           .shape = {io.depth, io.arrayLength, io.pointsPerWaveform}};
@@ -130,7 +130,7 @@ MgErr IndustrialRunTimeInterface::InitConfigVolatileData(const TDR& type, OrNull
     return kNoErr;
 }
 
-MgErr IndustrialRunTimeInterface::DisposeConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& name,
+MgErr IndustrialRunTimeInterface::DisposeConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& variablePath,
                                                             VariableConfig config, OrNull<VolatileData> volatileData)
 {
     delete static_cast<IOVolatileData*>(volatileData);

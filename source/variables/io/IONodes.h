@@ -11,12 +11,12 @@ class IndustrialRunTimeLocalInterface final : public IVariableRunTimeProcs {
 public:
     hyx::Guid GetID() const override;
     uint32_t GetConfigSize() const override { return 0; }
-    MgErr InitConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& name, VariableConfig config,
+    MgErr InitConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& variablePath, VariableConfig config,
                                  void** volatileData) override
     {
         return kNoErr;
     }
-    MgErr DisposeConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& name, VariableConfig config,
+    MgErr DisposeConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& variablePath, VariableConfig config,
                                     OrNull<VolatileData> volatileData) override { return kNoErr; }
     MgErr Reserve(const TDR& type, DSHeader* dataSpace, NodeData* node) override;  // what goes wrong is answered by each access
     MgErr Unreserve(const TDR& type, DSHeader* dataSpace, NodeData* node) override;
@@ -53,9 +53,9 @@ public:
         return static_cast<const StaticConfig*>(config)->HasSameFIFO(*static_cast<const StaticConfig*>(other));
     }
     bool HasConfigAddress() const override { return true; }
-    MgErr InitConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& name, VariableConfig config,
+    MgErr InitConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& variablePath, VariableConfig config,
                                  void** volatileData) override;
-    MgErr DisposeConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& name, VariableConfig config,
+    MgErr DisposeConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& variablePath, VariableConfig config,
                                     OrNull<VolatileData> volatileData) override;
     MgErr Reserve(const TDR& type, DSHeader* dataSpace, NodeData* node) override;
     MgErr Unreserve(const TDR& type, DSHeader* dataSpace, NodeData* node) override;

@@ -191,17 +191,17 @@ static void ResolveHere(const IO_URL& url, const std::string& className, std::st
         urlText = resolved->normalizedURLStr(false);
 }
 
-void ResolveIOURL(const IO_URL& url, const std::string& className, std::string& urlText, std::string& leafClassName, bool& flag, JQStatus& status)
+void ResolveIOURL(const IO_URL& url, const std::string& classNameOrAny, std::string& urlText, std::string& leafClassName, bool& flag, JQStatus& status)
 {
     if (status.failed())
         return;
     flag = false;
     const bool isLocal = IsServedHere(url);
     if (!url.segmentCount())
-        return ResolveRoot(url, isLocal, AsksForKindOf(className, ioVariableEngineClassName), urlText, leafClassName, status);
+        return ResolveRoot(url, isLocal, AsksForKindOf(classNameOrAny, ioVariableEngineClassName), urlText, leafClassName, status);
     if (isLocal)
-        return ResolveHere(url, className, urlText, leafClassName, status);
-    if (AsksForKindOf(className, variableContainerClassName))
+        return ResolveHere(url, classNameOrAny, urlText, leafClassName, status);
+    if (AsksForKindOf(classNameOrAny, variableContainerClassName))
         return status.raise(kOnlyOnThisMachineErr);
     urlText = hyx::String(url.text()).c_str();
     leafClassName = ioVariableClassName;

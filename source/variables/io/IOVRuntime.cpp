@@ -22,9 +22,9 @@ IOVRuntimeImplementation::~IOVRuntimeImplementation()
     closeReference();
 }
 
-int32_t IOVRuntimeImplementation::setURL(const std::string& address, Bool32* errorStatusInOut)
+int32_t IOVRuntimeImplementation::setURL(const std::string& kavloAddress, Bool32* errorStatusInOut)
 {
-    m_address = address;
+    m_address = kavloAddress;
     if (m_deferredCode)
         *errorStatusInOut = 1;
     return m_deferredCode;
@@ -132,9 +132,9 @@ int32_t IOVRuntimeImplementation::writeContainer(const TDR& plainArrayType, cons
 
 int32_t IOVRuntimeImplementation::ensureLoaded() { return GetIORunTimeLibrary() ? int32_t(kNoErr) : kNoIOLibraryErr; }
 
-int32_t IOVRuntimeImplementation::checkReadWriteAccess(const WString& address, uint8_t* readable, uint8_t* writable)
+int32_t IOVRuntimeImplementation::checkReadWriteAccess(const WString& kavloAddress, uint8_t* readable, uint8_t* writable)
 {
-    return WithModule([&](const IORunTimeEntries& module) { return module.checkReadWriteAccess(&address, readable, writable); });
+    return WithModule([&](const IORunTimeEntries& module) { return module.checkReadWriteAccess(&kavloAddress, readable, writable); });
 }
 
 static TDR FixedPointOf(bool isSigned, uint16_t wordLength, int16_t integerWordLength)
@@ -144,13 +144,13 @@ static TDR FixedPointOf(bool isSigned, uint16_t wordLength, int16_t integerWordL
     return TDRFixedPoint(fixed);
 }
 
-int32_t IOVRuntimeImplementation::getVarDatatype(const WString& address, TDR* type)
+int32_t IOVRuntimeImplementation::getVarDatatype(const WString& kavloAddress, TDR* type)
 {
     uint16_t typeCode = 0, wordLength = 0;
     uint8_t isSigned = 0;
     int16_t integerWordLength = 0;
     const int32_t code = WithModule(
-        [&](const IORunTimeEntries& module) { return module.getVarDatatype(&address, &typeCode, &isSigned, &wordLength, &integerWordLength); });
+        [&](const IORunTimeEntries& module) { return module.getVarDatatype(&kavloAddress, &typeCode, &isSigned, &wordLength, &integerWordLength); });
     if (code)
         return code;
     *type = typeCode == kTCFixedPoint ? FixedPointOf(isSigned, wordLength, integerWordLength) : TDR(MakeDefault(TDTypeCode(typeCode)));
@@ -160,10 +160,10 @@ int32_t IOVRuntimeImplementation::getVarDatatype(const WString& address, TDR* ty
 static std::string Narrow(const WString& text) { return std::string(hyx::String(text).view()); }
 static WString Wide(const std::string& text) { return WString(text.data(), text.size()); }
 
-int32_t IOVRuntimeImplementation::resolveURLAndGetLeafClassName(const std::string& address, const std::string& className, std::string* urlText,
+int32_t IOVRuntimeImplementation::resolveURLAndGetLeafClassName(const std::string& kavloAddress, const std::string& classNameOrAny, std::string* urlText,
                                                                std::string* leafClassName)
 {
-    const WString given = Wide(address), asked = Wide(className);
+    const WString given = Wide(kavloAddress), asked = Wide(classNameOrAny);
     WString resolved, leaf;
     const int32_t code =
         WithModule([&](const IORunTimeEntries& module) { return module.resolveURLAndGetLeafClassName(&given, &asked, &resolved, &leaf); });
@@ -172,10 +172,10 @@ int32_t IOVRuntimeImplementation::resolveURLAndGetLeafClassName(const std::strin
     return code;
 }
 
-int32_t IOVRuntimeImplementation::getChildren(const WString& address, std::vector<Child>* children)
+int32_t IOVRuntimeImplementation::getChildren(const WString& kavloAddress, std::vector<Child>* children)
 {
     hyx::Vector<WString> addresses, classNames;
-    const int32_t code = WithModule([&](const IORunTimeEntries& module) { return module.getChildren(&address, &addresses, &classNames); });
+    const int32_t code = WithModule([&](const IORunTimeEntries& module) { return module.getChildren(&kavloAddress, &addresses, &classNames); });
     for (size_t i = 0; i < std::min(addresses.size(), classNames.size()); i++)
         children->push_back({Narrow(addresses.at(i)), Narrow(classNames.at(i))});
     return code;

@@ -21,7 +21,7 @@ public:
     IOVRuntimeImplementation& operator=(const IOVRuntimeImplementation&) = delete;
 
     // *errorStatusInOut becomes 1 with an error; a code without it is a warning.
-    int32_t setURL(const std::string& address, Bool32* errorStatusInOut);
+    int32_t setURL(const std::string& kavloAddress, Bool32* errorStatusInOut);
     int32_t openChecked(const TDR& type, Bool32* errorStatusInOut);
     void close();
     void setDeferredError(int32_t code) { m_deferredCode = code; }  // each operation answers it
@@ -41,10 +41,10 @@ public:
         std::string address, className;
     };
     static int32_t ensureLoaded();
-    static int32_t checkReadWriteAccess(const hyx::WString& address, uint8_t* readable, uint8_t* writable);
-    static int32_t getVarDatatype(const hyx::WString& address, TDR* type);
-    static int32_t resolveURLAndGetLeafClassName(const std::string& address, const std::string& className, std::string* urlText, std::string* leafClassName);
-    static int32_t getChildren(const hyx::WString& address, std::vector<Child>* children);  // appends them
+    static int32_t checkReadWriteAccess(const hyx::WString& kavloAddress, uint8_t* readable, uint8_t* writable);
+    static int32_t getVarDatatype(const hyx::WString& kavloAddress, TDR* type);
+    static int32_t resolveURLAndGetLeafClassName(const std::string& kavloAddress, const std::string& classNameOrAny, std::string* urlText, std::string* leafClassName);
+    static int32_t getChildren(const hyx::WString& kavloAddress, std::vector<Child>* children);  // appends them
 
 private:
     int32_t open(const TDR& type);

@@ -16,9 +16,9 @@ static bool CanRead(const IVariableRunTimeBase& interface, const VariableLinkerI
     return isSound;
 }
 
-VariableInstance::VariableInstance(const VariableLinkerInfo& info, OrNull<JQContext*> context, const std::string& path)
+VariableInstance::VariableInstance(const VariableLinkerInfo& info, OrNull<JQContext*> context, const std::string& variablePath)
     : m_interface(VariableRunTimeInterfaceRegistry::lookup(info.runTimeInterfaceId)), m_variableType(info.variableType),
-      m_configData(info.configData), m_context(context), m_path(path)
+      m_configData(info.configData), m_context(context), m_path(variablePath)
 {
     if (m_interface && (!m_variableType || !CanRead(*m_interface, info)))
         m_interface = nullptr;
@@ -44,9 +44,9 @@ static VariableRunTimeKind KindOf(OrNull<const IVariableRunTimeBase*> interface)
     return interface ? interface->GetKind() : fq::variable::VariableRunTimeKind(-1);
 }
 
-VariableRunTimeRecord::VariableRunTimeRecord(const SmartPtr<VariableInstance>& itsInstance, const std::string& name)
+VariableRunTimeRecord::VariableRunTimeRecord(const SmartPtr<VariableInstance>& itsInstance, const std::string& variablePath)
     : interface(itsInstance->GetInterface()), kind(KindOf(interface)), config(itsInstance->GetConfig()),
-      volatileData(itsInstance->GetVolatileData()), m_instance(itsInstance), m_name(name)
+      volatileData(itsInstance->GetVolatileData()), m_instance(itsInstance), m_name(variablePath)
 {
 }
 
@@ -65,9 +65,9 @@ std::string VariableRunTimeRecord::GetName() const
     return m_name;
 }
 
-void VariableRunTimeRecord::SetName(const std::string& name)
+void VariableRunTimeRecord::SetName(const std::string& variablePath)
 {
-    std::string copy = name;
+    std::string copy = variablePath;
     const std::lock_guard hold(gRecordNames);
     m_name.swap(copy);
 }

@@ -10,7 +10,7 @@ class VariableInstance final : public RefCountedObject {
 public:
     // An error, or an exception, of the interface. Without one of that GUID, or with a configuration that it couldn't read,
     // the instance serves nobody: its nodes answer kFailureErr.
-    VariableInstance(const VariableLinkerInfo& info, OrNull<JQContext*> context, const std::string& path);
+    VariableInstance(const VariableLinkerInfo& info, OrNull<JQContext*> context, const std::string& variablePath);  // variablePath: as \\Rig\Tank\Level
 
     IVariableRunTimeBase* GetInterface() const { return m_interface; }  // null: it serves nobody
     const void* GetConfig() const { return m_configData ? m_configData->Get() : nullptr; }

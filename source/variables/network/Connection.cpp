@@ -78,7 +78,7 @@ void Connection::RenewOccurrence(AccessMode direction, std::atomic<uint32_t>* oc
     (void)DeallocOccur(former);
 }
 
-int32_t Connection::open(const std::string& address, dynamic::AccessRights accessMode, NodeOption option1, ConnectionParameter parameterA,
+int32_t Connection::open(const std::string& kavloAddress, dynamic::AccessRights accessMode, NodeOption option1, ConnectionParameter parameterA,
                          ConnectionParameter parameterB, uint32_t* deferredStatus)
 {
     (void)close();
@@ -96,17 +96,17 @@ int32_t Connection::open(const std::string& address, dynamic::AccessRights acces
     }
     uint32_t connection = 0;
     const int32_t code = CallWithStatus(deferredStatus, [&](uint32_t* errorStatus) {
-        return module->connect(address.c_str(), option1 > 0, accessMode, parameterA, parameterB, isPlain, m_readOccurrence, m_writeOccurrence, m_nodeFlag,
+        return module->connect(kavloAddress.c_str(), option1 > 0, accessMode, parameterA, parameterB, isPlain, m_readOccurrence, m_writeOccurrence, m_nodeFlag,
                                &connection, errorStatus);
     });
     m_connection = connection;
     return code;
 }
 
-int32_t Connection::connectForNode(const std::string& address, NodeDirection direction, NodeOption option1, ConnectionParameter parameterA,
+int32_t Connection::connectForNode(const std::string& kavloAddress, NodeDirection direction, NodeOption option1, ConnectionParameter parameterA,
                                    ConnectionParameter parameterB)
 {
-    m_deferredCode = open(address, direction ? kWrites : kReads, option1, parameterA, parameterB, &m_deferredStatus);
+    m_deferredCode = open(kavloAddress, direction ? kWrites : kReads, option1, parameterA, parameterB, &m_deferredStatus);
     return kNoErr;
 }
 
@@ -208,13 +208,13 @@ int32_t Connection::write(const TDR& type, OrNull<const void*> data, Bool32* err
 
 // -- For objects
 
-void Connection::open(const std::string& address, dynamic::AccessRights accessMode, bool readTimestamps, ConnectionBufferCount bufferCount,
+void Connection::open(const std::string& kavloAddress, dynamic::AccessRights accessMode, bool readTimestamps, ConnectionBufferCount bufferCount,
                       JQStatus& status)
 {
     if (status.failed())
         return;
     uint32_t isError = 0;
-    const int32_t code = open(address, accessMode, readTimestamps, -1, int32_t(bufferCount), &isError);
+    const int32_t code = open(kavloAddress, accessMode, readTimestamps, -1, int32_t(bufferCount), &isError);
     status.merge(code, isError);
 }
 

@@ -34,10 +34,10 @@ public:
     // Ends the connection that there was, and wakes who waits for it. The new one may still be connecting afterwards:
     // finishSyncOpen tells. *deferredStatus: 1 for an error. The parameters come from the variable's configuration; -1 and 1
     // when there is none.
-    int32_t open(const std::string& address, dynamic::AccessRights accessMode, NodeOption option1, ConnectionParameter parameterA,
+    int32_t open(const std::string& kavloAddress, dynamic::AccessRights accessMode, NodeOption option1, ConnectionParameter parameterA,
                  ConnectionParameter parameterB, uint32_t* deferredStatus);  // *deferredStatus: 1 for an error
     // For nodes: what goes wrong is kept, and answered by each read and write.
-    int32_t connectForNode(const std::string& address, NodeDirection direction, NodeOption option1, ConnectionParameter parameterA,
+    int32_t connectForNode(const std::string& kavloAddress, NodeDirection direction, NodeOption option1, ConnectionParameter parameterA,
                            ConnectionParameter parameterB);
     void warnIfSound(int32_t code);  // answered by each access that would be clean
     int32_t close();                 // fine without a connection
@@ -47,7 +47,7 @@ public:
     int32_t write(const TDR& type, OrNull<const void*> data, Bool32* errorStatus);
 
     // The same for objects. The flag says that there is nothing new; it may be null.
-    void open(const std::string& address, dynamic::AccessRights accessMode, bool readTimestamps, ConnectionBufferCount bufferCount, JQStatus& status);
+    void open(const std::string& kavloAddress, dynamic::AccessRights accessMode, bool readTimestamps, ConnectionBufferCount bufferCount, JQStatus& status);
     void read(const TDR& type, OrNull<void*> data, OrNull<ATime128*> time, OrNull<WaitFlag> waitFlag, JQStatus& status);
     void write(const TDR& type, OrNull<const void*> data, JQStatus& status);
 
@@ -94,6 +94,6 @@ struct ResolvedAddress {
     std::string address;
     bool fallback = false;
 };
-ResolvedAddress ResolveVariableAddress(OrNull<JQContext*> context, const std::string& name, OrNull<LStrHandle> configured);
+ResolvedAddress ResolveVariableAddress(OrNull<JQContext*> context, const std::string& variablePath, OrNull<LStrHandle> configured);  // variablePath: as \\Rig\Tank\Level
 
 }  // namespace fq::variable

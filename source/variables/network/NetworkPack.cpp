@@ -130,12 +130,12 @@ static std::string LeafClassOf(const URL& url, const std::string& className, JQS
     return ClassOfItem(static_cast<const WSQ_URL&>(url), static_cast<const WSQ_URL&>(*parent), status);
 }
 
-void NetworkFeaturePack::resolveURLAndGetLeafClassName(const URL& url, const std::string& className, std::string& urlText, std::string& leafClassName,
+void NetworkFeaturePack::resolveURLAndGetLeafClassName(const URL& url, const std::string& classNameOrAny, std::string& urlText, std::string& leafClassName,
                                                        bool& flag, JQStatus& status) const
 {
     if (status.failed() || url.hasPort())
         return;
-    leafClassName = LeafClassOf(url, className, status);
+    leafClassName = LeafClassOf(url, classNameOrAny, status);
     urlText = url.normalizedURLStr(false);
     flag = false;
 }

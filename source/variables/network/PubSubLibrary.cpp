@@ -45,7 +45,7 @@ static std::vector<PubSubChild> TakeItems(const PubSubItems* items)
     return children;
 }
 
-std::vector<PubSubChild> ListPubSubChildren(const std::string& address, JQStatus& status)
+std::vector<PubSubChild> ListPubSubChildren(const std::string& kavloAddress, JQStatus& status)
 {
     if (status.failed())
         return {};
@@ -57,7 +57,7 @@ std::vector<PubSubChild> ListPubSubChildren(const std::string& address, JQStatus
     const AutoDSHandle<PubSubItems**> items(OrThrow(NewHandleOf<PubSubItems>()));
     ErrorIOClust error{};
     constexpr int32_t kHasThrown = INT32_MIN;
-    const int32_t code = CallModule([&] { return module->listChildren(address.c_str(), items, &error); }, kHasThrown);
+    const int32_t code = CallModule([&] { return module->listChildren(kavloAddress.c_str(), items, &error); }, kHasThrown);
     const AutoDSHandle<LStrHandle> source(error.source);
     std::vector<PubSubChild> children = TakeItems(*items.Get());
     if (error.status)  // a warning doesn't matter: the items are there

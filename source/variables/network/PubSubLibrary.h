@@ -70,6 +70,6 @@ struct PubSubChild {
     uint8_t kind;  // a PubSubItem::Kind
     std::string name;
 };
-std::vector<PubSubChild> ListPubSubChildren(const std::string& address, JQStatus& status);
+std::vector<PubSubChild> ListPubSubChildren(const std::string& kavloAddress, JQStatus& status);
 
 }  // namespace fq::variable

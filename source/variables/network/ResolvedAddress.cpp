@@ -27,10 +27,10 @@ static MgErr ResolveMachineOfPath(JQContext* context, const std::string& path, s
     return kNoErr;
 }
 
-ResolvedAddress ResolveVariableAddress(OrNull<JQContext*> context, const std::string& name, OrNull<LStrHandle> configured)
+ResolvedAddress ResolveVariableAddress(OrNull<JQContext*> context, const std::string& variablePath, OrNull<LStrHandle> configured)
 {
     std::string address;
-    return ResolveMachineOfPath(context, name, &address) ? ResolvedAddress{StdStringFromLStr(configured), true} : ResolvedAddress{address};
+    return ResolveMachineOfPath(context, variablePath, &address) ? ResolvedAddress{StdStringFromLStr(configured), true} : ResolvedAddress{address};
 }
 
 }  // namespace fq::variable

@@ -13,14 +13,14 @@ static const ResolvedAddress& AddressOf(const NodeData* node) { return *static_c
 
 hyx::Guid SharedRunTimeInterface::GetID() const { return hyx::Guid(GuidOf("A042DD0E-A89E-4630-9BDE-FFF8596DAC40")); }
 
-MgErr SharedRunTimeInterface::InitConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& name, VariableConfig config,
+MgErr SharedRunTimeInterface::InitConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& variablePath, VariableConfig config,
                                                      void** volatileData)
 {
-    *volatileData = new ResolvedAddress(ResolveVariableAddress(context, name, static_cast<const SharedStaticConfig*>(config)->address));
+    *volatileData = new ResolvedAddress(ResolveVariableAddress(context, variablePath, static_cast<const SharedStaticConfig*>(config)->address));
     return kNoErr;
 }
 
-MgErr SharedRunTimeInterface::DisposeConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& name, VariableConfig config,
+MgErr SharedRunTimeInterface::DisposeConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& variablePath, VariableConfig config,
                                                         OrNull<VolatileData> volatileData)
 {
     delete static_cast<ResolvedAddress*>(volatileData);

@@ -16,9 +16,9 @@ public:
     hyx::Guid GetID() const override;  // {A042DD0E-A89E-4630-9BDE-FFF8596DAC40}
     uint32_t GetConfigSize() const override { return sizeof(SharedStaticConfig); }
     bool HasConfigAddress() const override { return true; }
-    MgErr InitConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& name, VariableConfig config,
+    MgErr InitConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& variablePath, VariableConfig config,
                                  void** volatileData) override;
-    MgErr DisposeConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& name, VariableConfig config,
+    MgErr DisposeConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& variablePath, VariableConfig config,
                                     OrNull<VolatileData> volatileData) override;
     MgErr Reserve(const TDR& type, DSHeader* dataSpace, NodeData* node) override;  // without its module, too: each access tells
     MgErr Unreserve(const TDR& type, DSHeader* dataSpace, NodeData* node) override;

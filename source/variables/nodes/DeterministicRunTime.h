@@ -6,12 +6,12 @@ class DeterministicRunTimeInterface final : public fq::variable::IVariableRunTim
 public:
     fq::hyx::Guid GetID() const override;
     uint32_t GetConfigSize() const override { return 0; }
-    MgErr InitConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& name, VariableConfig config,
+    MgErr InitConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& variablePath, VariableConfig config,
                                  void** volatileData) override
     {
         return kNoErr;
     }
-    MgErr DisposeConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& name, VariableConfig config,
+    MgErr DisposeConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& variablePath, VariableConfig config,
                                     OrNull<VolatileData> volatileData) override { return kNoErr; }
     MgErr Reserve(const TDR& type, DSHeader* dataSpace, fq::variable::NodeData* node) override { return Refuse(); }
     MgErr Unreserve(const TDR& type, DSHeader* dataSpace, fq::variable::NodeData* node) override { return Refuse(); }

@@ -77,13 +77,13 @@ MgErr GlobalRunTimeInterfaceCommon::DisposeConfigVolatileData(OrNull<VolatileDat
 
 fq::hyx::Guid GlobalRunTimeInterface::GetID() const { return fq::hyx::Guid(GuidOf("6F4D119C-CAB7-415A-A879-AFA62CFCD56D")); }
 
-MgErr GlobalRunTimeInterface::InitConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& name, VariableConfig config,
+MgErr GlobalRunTimeInterface::InitConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& variablePath, VariableConfig config,
                                                      void** volatileData)
 {
     return GlobalRunTimeInterfaceCommon::InitConfigVolatileData(type, config, volatileData);
 }
 
-MgErr GlobalRunTimeInterface::DisposeConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& name, VariableConfig config,
+MgErr GlobalRunTimeInterface::DisposeConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& variablePath, VariableConfig config,
                                                         OrNull<VolatileData> volatileData)
 {
     return GlobalRunTimeInterfaceCommon::DisposeConfigVolatileData(volatileData);
@@ -107,7 +107,7 @@ MgErr GlobalRunTimeInterface::ReleaseLock(NodeData* node)
 
 fq::hyx::Guid Global8ByteFlatRunTimeInterface::GetID() const { return fq::hyx::Guid(GuidOf("6F8A21EA-23C9-4E21-BD72-260E03A3802D")); }
 
-MgErr Global8ByteFlatRunTimeInterface::InitConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& name,
+MgErr Global8ByteFlatRunTimeInterface::InitConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& variablePath,
                                                               VariableConfig config, void** volatileData)
 {
     if (type.DataShapeOne())
@@ -115,7 +115,7 @@ MgErr Global8ByteFlatRunTimeInterface::InitConfigVolatileData(const TDR& type, O
     return GlobalRunTimeInterfaceCommon::InitConfigVolatileData(type, config, volatileData);
 }
 
-MgErr Global8ByteFlatRunTimeInterface::DisposeConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& name,
+MgErr Global8ByteFlatRunTimeInterface::DisposeConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& variablePath,
                                                                  VariableConfig config, OrNull<VolatileData> volatileData)
 {
     return GlobalRunTimeInterfaceCommon::DisposeConfigVolatileData(volatileData);

@@ -23,13 +23,13 @@ class VariableInstance;
 // and whoever has it keeps the variable's data alive.
 class VariableRunTimeRecord : public RefCountedObject {
 public:
-    explicit VariableRunTimeRecord(const SmartPtr<VariableInstance>& itsInstance, const std::string& name);
+    explicit VariableRunTimeRecord(const SmartPtr<VariableInstance>& itsInstance, const std::string& variablePath);  // variablePath: as \\Rig\Tank\Level
     // For nodes that stand behind another node, as those of I/O variables do: data of the caller's.
     VariableRunTimeRecord(const VariableRunTimeRecord& other, IVariableRunTimeBase* itsInterface, VariableConfig itsConfig,
                           VolatileData itsVolatileData);
 
     std::string GetName() const;  // the variable's path
-    void SetName(const std::string& name);
+    void SetName(const std::string& variablePath);
     const SmartPtr<VariableInstance>& GetInstance() const { return m_instance; }
 
     IVariableRunTimeBase* const interface;  // null: nobody serves the variable

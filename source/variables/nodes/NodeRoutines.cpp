@@ -45,7 +45,7 @@ MgErr SharedVariableDispose(OrNull<NodeData*> node)
 
 // -- Their interfaces
 
-IVariableRunTimeBase* fq::variable::InterfaceOf(OrNull<const NodeData*> node, const char* report)
+IVariableRunTimeBase* fq::variable::InterfaceOf(const NodeData* node, const char* report)
 {
     IVariableRunTimeBase* const interface = node && node->record ? node->record->interface : nullptr;
     if (!interface)

@@ -37,6 +37,6 @@ NodeData* NewNodeData(NodeDirection direction, NodeOption option1, NodeOption op
 void DisposeNodeData(OrNull<NodeData*> node);
 
 // Null, reported: the node has no variable, or not one of that kind.
-IVariableRunTimeBase* InterfaceOf(OrNull<const NodeData*> node, const char* report = "SharedVariableNode didn't get patched to DS");
+IVariableRunTimeBase* InterfaceOf(const NodeData* node, const char* report = "SharedVariableNode didn't get patched to DS");
 
 }  // namespace fq::variable

@@ -34,11 +34,11 @@ public:
     // an address or a setting of the network may differ.
     virtual bool HaveSameDatum(VariableConfig config, VariableConfig other) const { return true; }
 
-    // What all nodes of the variable share. The name is its path. An error, or an exception, leaves nothing behind.
-    virtual MgErr InitConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& name, VariableConfig config,
-                                         void** volatileData) = 0;
+    // What all nodes of the variable share. An error, or an exception, leaves nothing behind.
+    virtual MgErr InitConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& variablePath, VariableConfig config,
+                                         void** volatileData) = 0;  // variablePath: as \\Rig\Tank\Level
     // Null is fine.
-    virtual MgErr DisposeConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& name, VariableConfig config,
+    virtual MgErr DisposeConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& variablePath, VariableConfig config,
                                             OrNull<VolatileData> volatileData) = 0;
 
     virtual MgErr Reserve(const TDR& type, DSHeader* dataSpace, NodeData* node) = 0;  // may make node->state

@@ -9,7 +9,7 @@ class JqVariant;
 
 extern "C" {
 
-MgErr fq_variable_dynamic_IOVariable_Force(uint32_t refnum, JqVariant** value);  // 1: no value
+MgErr fq_variable_dynamic_IOVariable_Force(uint32_t refnum, JqVariant** value);  // value: is read; null: kArgErr
 MgErr fq_variable_dynamic_IOVariable_Unforce(uint32_t refnum);
 
 // Fills what the caller's array has room for, and allocates nothing.

@@ -177,8 +177,8 @@ public:
 class IIOVariable : public virtual IVariable {
 public:
     // The address as the network transport writes it, with its host.
-    virtual void ForceVariable(const char16_t* address, JqVariant** value, JQStatus& status) = 0;
-    virtual void UnforceVariable(const char16_t* address, JQStatus& status) = 0;
+    virtual void ForceVariable(const char16_t* address, JqVariant** value, JQStatus& status) = 0;  // address: as \\rig\line\flow; value: is read
+    virtual void UnforceVariable(const char16_t* address, JQStatus& status) = 0;  // address: as \\rig\line\flow
 };
 
 class IIOVariableEngine : public IEngine {

@@ -181,7 +181,7 @@ void fq_variable_dynamic_FindSchemeForClass(const char* className, LStrHandle* s
     });
 }
 
-MgErr GetVariableObjRef(RefObject** refnum, const DSTM* typeMap, uint32_t typeIndex)
+MgErr GetVariableObjRef(RefObject** object, const DSTM* typeMap, uint32_t typeIndex)
 {
     const TDRRefnum type(TypeAt(typeMap, int32_t(typeIndex)));
     if (!type) {
@@ -194,5 +194,5 @@ MgErr GetVariableObjRef(RefObject** refnum, const DSTM* typeMap, uint32_t typeIn
         return kArgErr;
     }
     const AutoDSHandle<LStrHandle> name(NewLStrFromStdString(scheme + "://localhost"));
-    return RefObjFindNoCreate(*name, refnum, type, gMyComputerJQContext);
+    return RefObjFindNoCreate(*name, object, type, gMyComputerJQContext);
 }

@@ -37,4 +37,4 @@ void fq_variable_dynamic_FindSchemeForClass(const char* className, LStrHandle* s
 }  // extern "C"
 
 // For compiled code: the open reference object of this machine's engine that serves the refnum type's class, or 0.
-MgErr GetVariableObjRef(RefObject** refnum, const DSTM* typeMap, uint32_t typeIndex);
+MgErr GetVariableObjRef(RefObject** object, const DSTM* typeMap, uint32_t typeIndex);

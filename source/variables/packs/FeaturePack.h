@@ -24,7 +24,7 @@ public:
 class IVarTypeFeaturePack : public virtual IFeaturePack {
 public:
     // The address and the class of what is there. The class that is asked for may be empty.
-    virtual void resolveURLAndGetLeafClassName(const URL& url, const std::string& className, std::string& urlText, std::string& leafClassName,
+    virtual void resolveURLAndGetLeafClassName(const URL& url, const std::string& classNameOrAny, std::string& urlText, std::string& leafClassName,
                                                bool& flag, JQStatus& status) const = 0;
     // Null without an error: there is none of that class. The text is what the program gave.
     virtual SmartPtr<dynamic::IObject> open(const URL* url, const std::string& className, const char* unused, JQStatus& status) const = 0;
@@ -45,7 +45,7 @@ class VarTypeFeaturePackBase : public FeaturePackBase, public IVarTypeFeaturePac
 public:
     bool varTypeFP() const override { return true; }
     const IVarTypeFeaturePack* iVarTypeFP() const override { return this; }
-    void resolveURLAndGetLeafClassName(const URL& url, const std::string& className, std::string& urlText, std::string& leafClassName, bool& flag,
+    void resolveURLAndGetLeafClassName(const URL& url, const std::string& classNameOrAny, std::string& urlText, std::string& leafClassName, bool& flag,
                                        JQStatus& status) const override;
     SmartPtr<dynamic::IObject> open(const URL* url, const std::string& className, const char* unused, JQStatus& status) const override
     {

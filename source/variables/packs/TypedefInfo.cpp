@@ -6,7 +6,7 @@
 
 namespace fq::variable {
 
-Variable::TypedefInfo::TypedefInfo(const QualifiedName& itsName, const PathRef& itsPath) : name(itsName), path(itsPath)
+Variable::TypedefInfo::TypedefInfo(const QualifiedName& itsName, const PathRef& itsPathOrNone) : name(itsName), path(itsPathOrNone)
 {
     if (path.IsOfType(PathRef::kRelative))
         DBG_REPORT(kDWarn, "fq::variable::Variable::TypedefInfo expects absolute paths");

@@ -9,7 +9,7 @@
 namespace fq::variable {
 
 struct Variable::TypedefInfo {
-    TypedefInfo(const QualifiedName& itsName, const PathRef& itsPath);  // a relative path is reported
+    TypedefInfo(const QualifiedName& itsName, const PathRef& itsPathOrNone);  // a relative path is reported
 
     QualifiedName name;
     PathRef path;  // not a path: nobody knows

@@ -2,13 +2,13 @@
 
 namespace fq::variable {
 
-void VarTypeFeaturePackBase::resolveURLAndGetLeafClassName(const URL& url, const std::string& className, std::string& urlText,
+void VarTypeFeaturePackBase::resolveURLAndGetLeafClassName(const URL& url, const std::string& classNameOrAny, std::string& urlText,
                                                            std::string& leafClassName, bool& flag, JQStatus& status) const
 {
     if (status.failed())
         return;
     urlText = url.normalizedURLStr(false);
-    leafClassName = className;
+    leafClassName = classNameOrAny;
     flag = false;
 }
 

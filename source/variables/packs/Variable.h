@@ -25,7 +25,7 @@ public:
     const std::vector<AttributeEntry>& attributes() const { return m_attributes; }  // sorted
 
     const hyx::String& typeName() const { return m_typeName; }  // the name of the pack for its kind
-    void setValue(std::unique_ptr<JqVariant> value) { m_value = std::move(value); }
+    void setValue(std::unique_ptr<JqVariant> valueOrNone) { m_value = std::move(valueOrNone); }
     const JqVariant* value() const { return m_value.get(); }
 
 private:

@@ -26,14 +26,14 @@ static const char* LeafClassOf(const URL& url, const std::string& className, JQS
     return flags & KavloBrowseItem::kLeaf || hasValue ? dynamic::wsqVariableClassName : dynamic::wsqVariableContainerClassName;
 }
 
-void WSQFeaturePack::resolveURLAndGetLeafClassName(const URL& url, const std::string& className, std::string& urlText, std::string& leafClassName,
+void WSQFeaturePack::resolveURLAndGetLeafClassName(const URL& url, const std::string& classNameOrAny, std::string& urlText, std::string& leafClassName,
                                                    bool& flag, JQStatus& status) const
 {
     if (status.failed() || url.hasPort())
         return;
     urlText = url.normalizedURLStr(false);
     flag = false;
-    if (const char* const leaf = LeafClassOf(url, className, status))
+    if (const char* const leaf = LeafClassOf(url, classNameOrAny, status))
         leafClassName = leaf;
 }
 

@@ -60,7 +60,7 @@ int32_t FailedReservation(const NodeData* node, Bool32* errorStatus)
 
 fq::hyx::Guid RTGlobalNonBufferedRunTimeInterface::GetID() const { return fq::hyx::Guid(GuidOf("D6FE0098-E9E9-421E-96DB-CEAC6EE60D8E")); }
 
-MgErr RTGlobalNonBufferedRunTimeInterface::InitConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& name,
+MgErr RTGlobalNonBufferedRunTimeInterface::InitConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& variablePath,
                                                                   VariableConfig config, void** volatileData)
 {
     const auto& read = *static_cast<const RTGlobalStaticConfig*>(config);
@@ -71,7 +71,7 @@ MgErr RTGlobalNonBufferedRunTimeInterface::InitConfigVolatileData(const TDR& typ
     return err;
 }
 
-MgErr RTGlobalNonBufferedRunTimeInterface::DisposeConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& name,
+MgErr RTGlobalNonBufferedRunTimeInterface::DisposeConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& variablePath,
                                                                      VariableConfig config, OrNull<VolatileData> volatileData)
 {
     delete static_cast<NonBufferedVariable*>(volatileData);
@@ -176,14 +176,14 @@ MgErr Join(RTGlobalBufferedVolatileData* variable, const TDR& type, const RTFIFO
 
 fq::hyx::Guid RTGlobalBufferedRunTimeInterface::GetID() const { return fq::hyx::Guid(GuidOf("C3865357-2C96-49FC-AE43-C267E63476D9")); }
 
-MgErr RTGlobalBufferedRunTimeInterface::InitConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& name,
+MgErr RTGlobalBufferedRunTimeInterface::InitConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& variablePath,
                                                                VariableConfig config, void** volatileData)
 {
     *volatileData = new RTGlobalBufferedVolatileData;
     return kNoErr;
 }
 
-MgErr RTGlobalBufferedRunTimeInterface::DisposeConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& name,
+MgErr RTGlobalBufferedRunTimeInterface::DisposeConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& variablePath,
                                                                   VariableConfig config, OrNull<VolatileData> volatileData)
 {
     delete static_cast<RTGlobalBufferedVolatileData*>(volatileData);

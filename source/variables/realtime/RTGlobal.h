@@ -23,9 +23,9 @@ public:
     fq::hyx::Guid GetID() const override;
     uint32_t GetConfigSize() const override { return sizeof(RTGlobalStaticConfig); }
     bool HaveSameDatum(VariableConfig config, VariableConfig other) const override { return RTGlobalStaticConfig::HaveSameDatum(config, other); }
-    MgErr InitConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& name, VariableConfig config,
+    MgErr InitConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& variablePath, VariableConfig config,
                                  void** volatileData) override;
-    MgErr DisposeConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& name, VariableConfig config,
+    MgErr DisposeConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& variablePath, VariableConfig config,
                                     OrNull<VolatileData> volatileData) override;
     // A node keeps its error: each access answers that.
     MgErr Reserve(const TDR& type, DSHeader* dataSpace, fq::variable::NodeData* node) override;
@@ -46,9 +46,9 @@ public:
     fq::hyx::Guid GetID() const override;
     uint32_t GetConfigSize() const override { return sizeof(RTGlobalStaticConfig); }
     bool HaveSameDatum(VariableConfig config, VariableConfig other) const override { return RTGlobalStaticConfig::HaveSameDatum(config, other); }
-    MgErr InitConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& name, VariableConfig config,
+    MgErr InitConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& variablePath, VariableConfig config,
                                  void** volatileData) override;
-    MgErr DisposeConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& name, VariableConfig config,
+    MgErr DisposeConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& variablePath, VariableConfig config,
                                     OrNull<VolatileData> volatileData) override;
     MgErr Reserve(const TDR& type, DSHeader* dataSpace, fq::variable::NodeData* node) override { return kNoErr; }  // the routines below do it
     MgErr Unreserve(const TDR& type, DSHeader* dataSpace, fq::variable::NodeData* node) override { return kNoErr; }

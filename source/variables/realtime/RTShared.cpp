@@ -27,14 +27,14 @@ static TDR FifoTypeOf(const TDR& type) { return type.IsStringOnly() ? GetUbyt1DT
 
 fq::hyx::Guid RTSharedRunTimeInterface::GetID() const { return fq::hyx::Guid(GuidOf("EAE6F5FE-8E7C-483B-8F9C-5C16D103A4B3")); }
 
-MgErr RTSharedRunTimeInterface::InitConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& name, VariableConfig config,
+MgErr RTSharedRunTimeInterface::InitConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& variablePath, VariableConfig config,
                                                        void** volatileData)
 {
-    *volatileData = new RTSharedVolatileData{ResolveVariableAddress(context, name, static_cast<const RTSharedStaticConfig*>(config)->address)};
+    *volatileData = new RTSharedVolatileData{ResolveVariableAddress(context, variablePath, static_cast<const RTSharedStaticConfig*>(config)->address)};
     return kNoErr;
 }
 
-MgErr RTSharedRunTimeInterface::DisposeConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& name, VariableConfig config,
+MgErr RTSharedRunTimeInterface::DisposeConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& variablePath, VariableConfig config,
                                                           OrNull<VolatileData> volatileData)
 {
     delete static_cast<RTSharedVolatileData*>(volatileData);

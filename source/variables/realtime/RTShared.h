@@ -34,9 +34,9 @@ public:
         return static_cast<const RTSharedStaticConfig*>(config)->shape == static_cast<const RTSharedStaticConfig*>(other)->shape;
     }
     bool HasConfigAddress() const override { return true; }
-    MgErr InitConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& name, VariableConfig config,
+    MgErr InitConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& variablePath, VariableConfig config,
                                  void** volatileData) override;
-    MgErr DisposeConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& name, VariableConfig config,
+    MgErr DisposeConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& variablePath, VariableConfig config,
                                     OrNull<VolatileData> volatileData) override;
     MgErr Reserve(const TDR& type, DSHeader* dataSpace, NodeData* node) override { return kNoErr; }  // the routines below do it
     MgErr Unreserve(const TDR& type, DSHeader* dataSpace, NodeData* node) override { return kNoErr; }

@@ -6,18 +6,18 @@ static ThMutex gRegisterMutex;
 static StaticTDHolder* gGlobalTypeListHead;
 int32_t gGlobalEntriesUsed;
 
-const TDR& RegisterStaticTD(StaticTDHolder* holder, const TDImpPtr& tdOrNone)
+const TDR& RegisterStaticTD(StaticTDHolder* holderToKeep, const TDImpPtr& tdOrNone)
 {
     const ThMutexHolder lock(gRegisterMutex);
-    if (holder->filled)
-        return holder->Get();
+    if (holderToKeep->filled)
+        return holderToKeep->Get();
     if (!tdOrNone)
         return GNullTD();
-    new (holder->place) TDR(tdOrNone);
-    holder->next = std::exchange(gGlobalTypeListHead, holder);
+    new (holderToKeep->place) TDR(tdOrNone);
+    holderToKeep->next = std::exchange(gGlobalTypeListHead, holderToKeep);
     gGlobalEntriesUsed++;
-    holder->filled.store(true, std::memory_order_release);
-    return holder->Get();
+    holderToKeep->filled.store(true, std::memory_order_release);
+    return holderToKeep->Get();
 }
 
 void ReleaseStaticTDs()

@@ -19,7 +19,7 @@ static_assert(std::is_trivially_destructible_v<StaticTDHolder>);
 
 // Fills the holder unless another thread was faster, and gives its descriptor. Null, for which memory was short, is not
 // kept: the next call tries again.
-const TDR& RegisterStaticTD(StaticTDHolder* holder, const TDImpPtr& tdOrNone);
+const TDR& RegisterStaticTD(StaticTDHolder* holderToKeep, const TDImpPtr& tdOrNone);
 
 // For accessors. build gives a checked-in descriptor and may run on several threads at once:
 //
@@ -28,9 +28,9 @@ const TDR& RegisterStaticTD(StaticTDHolder* holder, const TDImpPtr& tdOrNone);
 //       static constinit StaticTDHolder typeContainer;
 //       return StaticTD(typeContainer, [] { return TDRBoolean(nullptr); });
 //   }
-template <class Build> const TDR& StaticTD(StaticTDHolder& holder, Build build)  // TDR build(), checked in
+template <class Build> const TDR& StaticTD(StaticTDHolder& holderToKeep, Build build)  // TDR build(), checked in
 {
-    return LoadFirst(holder.filled) ? holder.Get() : RegisterStaticTD(&holder, build().GetTDImpPtr());
+    return LoadFirst(holderToKeep.filled) ? holderToKeep.Get() : RegisterStaticTD(&holderToKeep, build().GetTDImpPtr());
 }
 
 // The type manager's start and stop. After the stop all holders are empty.

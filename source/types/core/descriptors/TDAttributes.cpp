@@ -84,7 +84,7 @@ TDNameImpPtr TDNameImp::CloneOrCheckOut() const
 
 TDNameImpPtr TDNameImp::CheckIn() const { return CheckInAttribute(GNameDictionary(), *this); }
 
-TDRName::TDRName(const TDNameImpPtr& name) : m_name(name ? name->CheckIn() : nullptr) {}
+TDRName::TDRName(const TDNameImpPtr& nameOrNone) : m_name(nameOrNone ? nameOrNone->CheckIn() : nullptr) {}
 TDRName::TDRName(OrNull<const char*> text)
 {
     if (text && text[0])
@@ -199,4 +199,4 @@ TDWTypedef::TDWTypedef(const QualifiedName& name, TypedefFlags flags) : m_typede
 MgErr TDWTypedef::SetFlags(TypedefFlags flags) { return m_typedef ? m_typedef->SetFlags(flags), kNoErr : kFailureErr; }
 MgErr TDWTypedef::SetQualifiedName(const QualifiedName& name) { return m_typedef ? m_typedef->SetQualifiedName(name) : kFailureErr; }
 MgErr TDWTypedef::SetPath(OrNull<ConstPath> path) { return m_typedef ? m_typedef->SetPath(path), kNoErr : kFailureErr; }
-TDRTypedef::TDRTypedef(const TDWTypedef& source) : m_typedef(source.GetImpPtr() ? source.GetImpPtr()->CheckIn() : nullptr) {}
+TDRTypedef::TDRTypedef(const TDWTypedef& sourceOrNone) : m_typedef(sourceOrNone.GetImpPtr() ? sourceOrNone.GetImpPtr()->CheckIn() : nullptr) {}

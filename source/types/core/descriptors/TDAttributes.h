@@ -91,7 +91,7 @@ private:
 class TDRAttribute {
 public:
     TDRAttribute() = default;
-    explicit TDRAttribute(const TDAttributeImpPtr& attribute) : m_attribute(attribute) {}
+    explicit TDRAttribute(const TDAttributeImpPtr& attributeOrNone) : m_attribute(attributeOrNone) {}
     const TDAttributeImpPtr& GetImpPtr() const { return m_attribute; }
 
 private:
@@ -101,7 +101,7 @@ private:
 class TDRName {
 public:
     TDRName() = default;
-    explicit TDRName(const TDNameImpPtr& name);  // checked in
+    explicit TDRName(const TDNameImpPtr& nameOrNone);  // checked in
     explicit TDRName(OrNull<const char*> text);  // null for an empty text
     const TDNameImpPtr& GetImpPtr() const { return m_name; }
     ConstPStr GetLabel() const;  // never null
@@ -129,8 +129,8 @@ private:
 class TDRTypedef {
 public:
     TDRTypedef() = default;
-    explicit TDRTypedef(const TDTypedefImpPtr& typedefAttr) : m_typedef(typedefAttr) {}
-    explicit TDRTypedef(const TDWTypedef& source);  // checked in, like the next one
+    explicit TDRTypedef(const TDTypedefImpPtr& typedefOrNone) : m_typedef(typedefOrNone) {}
+    explicit TDRTypedef(const TDWTypedef& sourceOrNone);  // checked in, like the next one
     TDRTypedef(const QualifiedName& name, TypedefFlags flags) : TDRTypedef(TDWTypedef(name, flags)) {}
     const TDTypedefImpPtr& GetImpPtr() const { return m_typedef; }
 

@@ -113,17 +113,17 @@ ConstPStr TDImp::GetName() const { return m_name ? m_name->GetLabel() : gEmptyTD
 
 MgErr TDImp::GetName(std::string& text) const { return m_name ? m_name->GetLabelAsString(&text) : kNoErr; }
 
-MgErr TDImp::SetNameAttr(const TDNameImpPtr& name)
+MgErr TDImp::SetNameAttr(const TDNameImpPtr& nameOrNone)
 {
     ClearHash();
-    m_name = name;
+    m_name = nameOrNone;
     return kNoErr;
 }
 
-MgErr TDImp::SetTypedefAttr(const TDTypedefImpPtr& typedefAttr)
+MgErr TDImp::SetTypedefAttr(const TDTypedefImpPtr& typedefOrNone)
 {
     ClearHash();
-    m_typedef = typedefAttr;
+    m_typedef = typedefOrNone;
     return kNoErr;
 }
 

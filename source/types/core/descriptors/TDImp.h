@@ -184,8 +184,8 @@ public:
     // The empty text without a label; null when the label has lost its text.
     ConstPStr GetName() const;
     [[nodiscard]] MgErr GetName(std::string& text) const;  // without a label text stays as it is
-    MgErr SetNameAttr(const TDNameImpPtr& name);
-    MgErr SetTypedefAttr(const TDTypedefImpPtr& typedefAttr);
+    MgErr SetNameAttr(const TDNameImpPtr& nameOrNone);
+    MgErr SetTypedefAttr(const TDTypedefImpPtr& typedefOrNone);
     // An empty or missing text removes the label; a longer one is cut at 255 characters. kMemErr
     [[nodiscard]] MgErr SetName(OrNull<const char*> text);
     [[nodiscard]] MgErr SetName(OrNull<ConstPStr> text);

@@ -23,10 +23,10 @@ TDRName TDR::GetNameAttr() const { return m_td ? TDRName(m_td->GetNameAttr()) : 
 TDRTypedef TDR::GetTypedef() const { return m_td ? TDRTypedef(m_td->GetTypedefAttr()) : TDRTypedef(); }
 TDRAttribute TDR::GetTypedefAttr() const { return m_td ? TDRAttribute(m_td->GetTypedefAttr()) : TDRAttribute(); }
 
-MgErr TDW::SetName(const TDRName& name) { return m_td ? m_td->SetNameAttr(name.GetImpPtr()) : kFailureErr; }
-MgErr TDW::SetTypedef(const TDRTypedef& typedefAttr)
+MgErr TDW::SetName(const TDRName& nameOrNone) { return m_td ? m_td->SetNameAttr(nameOrNone.GetImpPtr()) : kFailureErr; }
+MgErr TDW::SetTypedef(const TDRTypedef& typedefOrNone)
 {
-    return m_td ? m_td->SetTypedefAttr(typedefAttr.GetImpPtr()) : kFailureErr;
+    return m_td ? m_td->SetTypedefAttr(typedefOrNone.GetImpPtr()) : kFailureErr;
 }
 
 MgErr TDW::SetMarkBit(bool mark)

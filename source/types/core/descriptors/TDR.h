@@ -31,7 +31,7 @@ public:
     explicit TDR(const TDImpPtr& tdOrNone, bool keep = true) : m_td(keep ? tdOrNone : gNullImpPtr) {}
     TDR(const TDImpPtr& tdOrNone, bool keep, int unused) : TDR(tdOrNone, keep) {}  // for TDROfKind
     static TDR Make(const TDImpPtr& tdOrNone, bool keep) { return TDR(tdOrNone, keep); }
-    explicit TDR(const TDW& td);  // checked in, as by TDW::CheckIn
+    explicit TDR(const TDW& tdOrNone);  // checked in, as by TDW::CheckIn
 
     bool IsValid() const { return m_td.IsValid(); }
     explicit operator bool() const { return IsValid(); }
@@ -153,9 +153,9 @@ public:
     [[nodiscard]] MgErr SetName(OrNull<const char*> text) { return m_td ? m_td->SetName(text) : kFailureErr; }
     [[nodiscard]] MgErr SetName(OrNull<ConstPStr> text) { return m_td ? m_td->SetName(text) : kFailureErr; }
     [[nodiscard]] MgErr SetName(const std::string& text) { return m_td ? m_td->SetName(text) : kFailureErr; }
-    MgErr SetName(const TDRName& name);
+    MgErr SetName(const TDRName& nameOrNone);
     MgErr ClearName() { return m_td ? m_td->ClearName() : kFailureErr; }
-    MgErr SetTypedef(const TDRTypedef& typedefAttr);
+    MgErr SetTypedef(const TDRTypedef& typedefOrNone);
     MgErr ClearTypedef() { return m_td ? m_td->ClearTypedef() : kFailureErr; }
     MgErr SetMarkBit(bool mark);
     MgErr SetGenericness(bool generic);
@@ -167,7 +167,7 @@ public:
     TDTraverseValue Traverse(TDWTraverseProc visit, OrNull<void*> argument, TDWShouldRecurseProc shouldRecurse);
 };
 
-inline TDR::TDR(const TDW& td) : TDR(td.CheckIn()) {}
+inline TDR::TDR(const TDW& tdOrNone) : TDR(tdOrNone.CheckIn()) {}
 
 // The references of a kind. Each holds a descriptor only if that is of the kind, and adds what the kind
 // offers; parents are as in TDKinds.h:
@@ -189,7 +189,7 @@ public:
     // As they are, without check-in. Null when keep is false or the descriptor is of another kind.
     explicit TDROfKind(const TDImpPtr& tdOrNone, bool keep = true) : Parent(tdOrNone, keep && tdOrNone && std::invoke(kIsKind, *tdOrNone), 0) {}
     explicit TDROfKind(const TDR& tdOrNone, bool keep = true) : TDROfKind(tdOrNone.GetTDImpPtr(), keep) {}
-    explicit TDROfKind(const TDW& td) : TDROfKind(td.CheckIn()) {}  // checked in
+    explicit TDROfKind(const TDW& tdOrNone) : TDROfKind(tdOrNone.CheckIn()) {}  // checked in
 
 protected:
     // For kinds derived from this one, which have made the test.

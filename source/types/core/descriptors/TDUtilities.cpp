@@ -64,16 +64,16 @@ MgErr ConvertBoolArrayElts(uint16_t* words, uint8_t* bytes, int32_t count, int32
     return kNoErr;
 }
 
-int32_t MutateBooleanTDImpPtr(TDImpPtr* tdInOut, bool toU16)
+int32_t MutateBooleanTDImpPtr(TDImpPtr* tdOrNoneInOut, bool toU16)
 {
-    if (!*tdInOut)
+    if (!*tdOrNoneInOut)
         return 0;
-    if ((*tdInOut)->IsCheckedIn()) {
+    if ((*tdOrNoneInOut)->IsCheckedIn()) {
         DBG_REPORT(kDWarn, "What are you doing?  This TDImpPtr is readonly!");
         return 0;
     }
-    const TDImpPtr former = *tdInOut;  // lives until its own operation has ended
-    return former->MutateBooleanTD(tdInOut, toU16);
+    const TDImpPtr former = *tdOrNoneInOut;  // lives until its own operation has ended
+    return former->MutateBooleanTD(tdOrNoneInOut, toU16);
 }
 
 int32_t MutateBooleanTDR(TDW& td, bool toU16)

@@ -10,7 +10,7 @@ const TDR& GetErrorIOCTD();
 // booleans of one byte. typeCode says what becomes of them: kTCBooleanU16 packs, kTCBoolean unpacks.
 [[nodiscard]] MgErr ConvertBoolArrayElts(uint16_t* words, uint8_t* bytes, int32_t count, int32_t nonzeroRowLength, BooleanTypeCode typeCode);
 // Exchange the booleans of a writable descriptor for the other kind; 1 when there were any.
-int32_t MutateBooleanTDImpPtr(TDImpPtr* tdInOut, bool toU16);
+int32_t MutateBooleanTDImpPtr(TDImpPtr* tdOrNoneInOut, bool toU16);
 int32_t MutateBooleanTDR(TDW& td, bool toU16);
 
 // Whether a datum is one block of fixed-size numbers without gaps, which flattens to itself.

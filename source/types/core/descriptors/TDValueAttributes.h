@@ -91,8 +91,8 @@ private:
 class TDREnum {
 public:
     TDREnum() : TDREnum(TDWEnum()) {}
-    explicit TDREnum(const TDEnumImpPtr& enumAttr) : m_enum(enumAttr) {}
-    explicit TDREnum(const TDWEnum& source) : m_enum(source.GetImpPtr() ? source.GetImpPtr()->CheckIn() : nullptr) {}
+    explicit TDREnum(const TDEnumImpPtr& enumOrNone) : m_enum(enumOrNone) {}
+    explicit TDREnum(const TDWEnum& sourceOrNone) : m_enum(sourceOrNone.GetImpPtr() ? sourceOrNone.GetImpPtr()->CheckIn() : nullptr) {}
     const TDEnumImpPtr& GetImpPtr() const { return m_enum; }
 
     bool IsValid() const { return m_enum.IsValid(); }
@@ -120,8 +120,8 @@ private:
 class TDRUnits {
 public:
     TDRUnits() : TDRUnits(TDWUnits()) {}
-    explicit TDRUnits(const TDUnitsImpPtr& units) : m_units(units) {}
-    explicit TDRUnits(const TDWUnits& source) : m_units(source.GetImpPtr() ? source.GetImpPtr()->CheckIn() : nullptr) {}
+    explicit TDRUnits(const TDUnitsImpPtr& unitsOrNone) : m_units(unitsOrNone) {}
+    explicit TDRUnits(const TDWUnits& sourceOrNone) : m_units(sourceOrNone.GetImpPtr() ? sourceOrNone.GetImpPtr()->CheckIn() : nullptr) {}
     const TDUnitsImpPtr& GetImpPtr() const { return m_units; }
 
     int32_t GetUnitsCount() const { return m_units ? m_units->GetUnitsCount() : 0; }

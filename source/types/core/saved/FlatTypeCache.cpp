@@ -93,11 +93,11 @@ TDImpPtr InterfaceFlatCache::LookUpFlatData()
 }
 
 // Only a record that is as long as it says can be passed over the next time.
-void InterfaceFlatCache::Remember(const TDImpPtr& td)
+void InterfaceFlatCache::Remember(const TDImpPtr& tdOrNone)
 {
     if (m_key.empty() || m_reader->GetBuffer()->GetBytesRead() != m_end)
         return;
     const ThMutexHolder hold(gFlatCacheMutex);
     if (gFlatCacheMutex && !gCollecting)
-        gTypesByRecord.try_emplace(std::move(m_key), td);
+        gTypesByRecord.try_emplace(std::move(m_key), tdOrNone);
 }

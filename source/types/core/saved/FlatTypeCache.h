@@ -36,7 +36,7 @@ class InterfaceFlatCache {
 public:
     InterfaceFlatCache(TDDataReader* reader, uint32_t recordEnd, SavedTypeWord codeAndFlags);
     TDImpPtr LookUpFlatData();          // passes over a record that is known; null for others
-    void Remember(const TDImpPtr& td);  // when the record has been read
+    void Remember(const TDImpPtr& tdOrNone);  // when the record has been read
 
 private:
     TDDataReader* m_reader;

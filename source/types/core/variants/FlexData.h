@@ -71,7 +71,7 @@ protected:
     ~IVisionHelper() = default;
 };
 inline constinit IVisionHelper* gVisionHelper = nullptr;
-inline void SetVisionHelper(OrNull<IVisionHelper*> helper) { gVisionHelper = helper; }
+inline void SetVisionHelper(OrNull<IVisionHelper*> helperToKeep) { gVisionHelper = helperToKeep; }
 
 enum FlexParts : int32_t {
     kFlexType = 0x1,

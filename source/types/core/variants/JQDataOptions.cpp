@@ -15,19 +15,19 @@ void RenamedLibrary::TakeNameOfToday(QualifiedName* nameInOut) const
 
 JQDataOptions::JQDataOptions(uint32_t version) : version(version) { ComputeCurrentFormatFlag(); }
 
-JQDataOptions::JQDataOptions(OrNull<TMTypeList*> sharedTypes, OrNull<const JQContext*> context, uint32_t version, bool noTypes, bool collectIndices)
+JQDataOptions::JQDataOptions(OrNull<TMTypeList*> sharedTypesToKeep, OrNull<const JQContext*> context, uint32_t version, bool noTypes, bool collectIndices)
     : context(context), version(version), noTypes(noTypes), collectIndices(collectIndices)
 {
     ComputeCurrentFormatFlag();
-    SetSharedTypeList(sharedTypes);
+    SetSharedTypeList(sharedTypesToKeep);
 }
 
 void JQDataOptions::ComputeCurrentFormatFlag() { currentFormat = version == gJQAPIVersion || !VersionShouldMutate(version, 0x08602039); }
 
-void JQDataOptions::SetSharedTypeList(OrNull<TMTypeList*> list)
+void JQDataOptions::SetSharedTypeList(OrNull<TMTypeList*> listToKeep)
 {
     if (currentFormat && !noTypes)
-        sharedTypes = list;
+        sharedTypes = listToKeep;
 }
 
 bool JQDataOptions::UsesTypeIndices() const

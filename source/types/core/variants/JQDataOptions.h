@@ -36,11 +36,11 @@ struct RenamedLibrary {
 struct JQDataOptions {
     explicit JQDataOptions(uint32_t version);  // to write
     // To read. The list is left out for versions without type indices, and without types.
-    JQDataOptions(OrNull<TMTypeList*> sharedTypes, OrNull<const JQContext*> context, uint32_t version, bool noTypes = false,
+    JQDataOptions(OrNull<TMTypeList*> sharedTypesToKeep, OrNull<const JQContext*> context, uint32_t version, bool noTypes = false,
                   bool collectIndices = false);
 
     void ComputeCurrentFormatFlag();
-    void SetSharedTypeList(OrNull<TMTypeList*> list);  // where the constructor would keep it
+    void SetSharedTypeList(OrNull<TMTypeList*> listToKeep);  // where the constructor would keep it
     bool UsesTypeIndices() const;
     bool VersionShouldMutateFrom8604005() const;
 

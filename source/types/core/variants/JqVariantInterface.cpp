@@ -100,9 +100,9 @@ static MgErr SetValue(JqVariant* variant, OrNull<const void*> data, TypeAccessor
     return variant ? CodeOf([&] { return variant->SetContents(data, Made(type), options); }) : kArgErr;
 }
 
-MgErr JqVariantSetVariant(JqVariant** slot, JqVariant* value)
+MgErr JqVariantSetVariant(JqVariant** filledSlot, JqVariant* value)
 {
-    return slot && value ? SetValue(*slot, &value, GetJqVariantTD, kVariantPlain) : kArgErr;
+    return filledSlot && value ? SetValue(*filledSlot, &value, GetJqVariantTD, kVariantPlain) : kArgErr;
 }
 
 MgErr JqVariantSetRefNum(JqVariant* variant, const TDR* refnumType, uint32_t refnumOrNone)
@@ -273,11 +273,11 @@ static MgErr DeleteAttributes(JqVariant* variant, OrNull<LStrHandle> name)
     return kNoErr;
 }
 
-MgErr JqVariantAttributeDestroy(JqVariant** slot, OrNull<LStrHandle> name, OrNull<bool*> found)
+MgErr JqVariantAttributeDestroy(JqVariant** slot, OrNull<LStrHandle> nameOrAll, OrNull<bool*> found)
 {
     if (!slot)
         return kArgErr;
-    const MgErr err = *slot ? DeleteAttributes(*slot, name) : kNoAttributeErr;
+    const MgErr err = *slot ? DeleteAttributes(*slot, nameOrAll) : kNoAttributeErr;
     DropEmptyJqVariant(slot);
     if (found)
         *found = !err;

@@ -28,13 +28,13 @@ void JqVariantGetCompleteDataSize(OrNull<JqVariant*> variant, int32_t* countInOu
 const TDR* JqVariantGetType(OrNull<const JqVariant*> variant);
 void* JqVariantGetDataPtr(OrNull<const JqVariant*> variant);
 MgErr JqVariantGetDataAndType(OrNull<const JqVariant*> variant, OrNull<void**> data, OrNull<TDR*> type);
-[[nodiscard]] MgErr JqVariantGetDataPtrAsJqVariant(const JqVariant* variant, BorrowedVariant* nested);  // not a copy
+[[nodiscard]] MgErr JqVariantGetDataPtrAsJqVariant(const JqVariant* variant, BorrowedVariant* nested);  // not a copy; kArgErr unless the variant holds one
 [[nodiscard]] MgErr JqVariantGetContents(OrNull<JqVariant*> variant, OrNull<void*> data, OrNull<TDR*> type);  // a default value after a failure
 [[nodiscard]] MgErr JqVariantSetContents(JqVariant** slot, OrNull<const void*> data, OrNull<const TDR*> type);
 [[nodiscard]] MgErr JqVariantSwapContents(JqVariant** slot, OrNull<void*> data, OrNull<const TDR*> type);  // the caller gets the old datum
 
 // These keep the attributes.
-[[nodiscard]] MgErr JqVariantSetVariant(JqVariant** slot, JqVariant* value);  // but this one drops them
+[[nodiscard]] MgErr JqVariantSetVariant(JqVariant** filledSlot, JqVariant* value);  // but this one drops them
 [[nodiscard]] MgErr JqVariantSetRefNum(JqVariant* variant, const TDR* refnumType, uint32_t refnumOrNone);
 [[nodiscard]] MgErr JqVariantSetLStr(JqVariant* variant, OrNull<LStrHandle> textGivenAway);  // after an error it is still the caller's
 [[nodiscard]] MgErr JqVariantSetIFQStr(JqVariant* variant, const IFQStr* text);
@@ -82,7 +82,7 @@ MgErr JqVariantGetDataAndType(OrNull<const JqVariant*> variant, OrNull<void**> d
                                               OrNull<bool*> found);
 [[nodiscard]] MgErr JqVariantLStrSetAttribute(JqVariant** slot, LStrHandle name, const void* data, const TDR& type,
                                               OrNull<bool*> replaced);
-[[nodiscard]] MgErr JqVariantAttributeDestroy(JqVariant** slot, OrNull<LStrHandle> name, OrNull<bool*> found);  // without a name, all of them
+[[nodiscard]] MgErr JqVariantAttributeDestroy(JqVariant** slot, OrNull<LStrHandle> nameOrAll, OrNull<bool*> found);  // without a name, all of them
 // In the order of the names; what the arrays held is replaced. An empty array is null. Either may be left out.
 [[nodiscard]] MgErr JqVariantGetAllAttributes(OrNull<const JqVariant*> variant, OrNull<_LStrArray***> names, OrNull<JqVariantArray***> values);
 MgErr DisposeJqVariantAttrNameArrHdl(OrNull<_LStrArray**> names);

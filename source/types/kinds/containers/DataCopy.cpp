@@ -57,24 +57,24 @@ static MgErr StoreBounded(OrNull<const uint8_t*> text, int32_t length, LStr* des
     return kNoErr;
 }
 
-MgErr CopyBndFixString(OrNull<LStrHandle> source, LStrHandle* destination, DeclaredSize declaredSize)
+MgErr CopyBndFixString(OrNull<LStrHandle> source, LStrHandle* filledDestination, DeclaredSize boundedOrFixedSize)
 {
-    if (!destination || !HasRoomForAll(*destination, DeclaredCapacity(declaredSize)) || (source && (*source)->cnt < 0))
+    if (!filledDestination || !HasRoomForAll(*filledDestination, DeclaredCapacity(boundedOrFixedSize)) || (source && (*source)->cnt < 0))
         return kArgErr;
-    if (!*destination)
+    if (!*filledDestination)
         return kNoErr;
-    if (!DeclaredCapacity(declaredSize))
+    if (!DeclaredCapacity(boundedOrFixedSize))
         DBG_REPORT(kDWarnInternal, "empty bound/fixed string alloc'd?");
-    return StoreBounded(source ? (*source)->str : nullptr, source ? (*source)->cnt : 0, **destination, declaredSize);
+    return StoreBounded(source ? (*source)->str : nullptr, source ? (*source)->cnt : 0, **filledDestination, boundedOrFixedSize);
 }
 
-MgErr CopySBndFixString(OrNull<const SString*> source, LStrHandle* destination, DeclaredSize declaredSize)
+MgErr CopySBndFixString(OrNull<const SString*> source, LStrHandle* filledDestination, DeclaredSize boundedOrFixedSize)
 {
-    if (!destination)
+    if (!filledDestination)
         return kArgErr;
-    if (!HasRoomForAll(*destination, DeclaredCapacity(declaredSize)))
+    if (!HasRoomForAll(*filledDestination, DeclaredCapacity(boundedOrFixedSize)))
         return kMemErr;
-    if (!*destination)
+    if (!*filledDestination)
         return kNoErr;
     const int32_t length = source ? source->length : 0;
     if (length && source->stride != 1) {
@@ -83,7 +83,7 @@ MgErr CopySBndFixString(OrNull<const SString*> source, LStrHandle* destination, 
     }
     if (length < 0 || (length && !source->text))
         return kArgErr;
-    return StoreBounded(source ? source->text : nullptr, length, **destination, declaredSize);
+    return StoreBounded(source ? source->text : nullptr, length, **filledDestination, boundedOrFixedSize);
 }
 
 MgErr StoreDeclaredString(const SString& source, LStrHandle* destination, DeclaredSize declaredSize)

@@ -8,5 +8,5 @@ using DeclaredSize = int32_t;
 
 constexpr int32_t kVariableSize = -1;
 constexpr bool IsFixedSize(DeclaredSize declared) { return declared < kVariableSize; }
-constexpr int32_t DeclaredCapacity(DeclaredSize declared) { return declared & 0x7FFFFFFF; }  // of a bounded or fixed size
+constexpr int32_t DeclaredCapacity(DeclaredSize boundedOrFixedSize) { return boundedOrFixedSize & 0x7FFFFFFF; }  // of a bounded or fixed size
 constexpr int32_t FixedSize(int32_t count) { return count | INT32_MIN; }

@@ -36,20 +36,20 @@ static std::string ChangeOfType(const TDRFunction& expected, const TDRFunction& 
     return before.CmpTD(now, int32_t(flags)) & kOtherType ? Terminal("terminal ", terminal, " has changed type") : "";
 }
 
-bool CheckFunctionTypeCompatibility(const TDR& expectedType, const TDR& actualType, std::string* why)
+bool CheckFunctionTypeCompatibility(const TDR& expectedType, const TDR& actualType, std::string* reasonsInOut)
 {
     if (!expectedType.CmpTD(actualType, kCmpGeneric | kCmpOverride | kCmpClassesOnly | kCmpCallable | kCmpAnyTypedef))
         return true;
     const TDRFunction expected(expectedType), actual(actualType);
-    *why += "The target function is incompatible";
+    *reasonsInOut += "The target function is incompatible";
     if (expected.GetConPanePattern() != actual.GetConPanePattern())
-        *why += ", the connector pane pattern has changed";
+        *reasonsInOut += ", the connector pane pattern has changed";
     if (expected.NumTerminals() != actual.NumTerminals())
-        *why += ", the number of terminals has changed";
+        *reasonsInOut += ", the number of terminals has changed";
     if (expected.GetThralls().size() != actual.GetThralls().size())
-        *why += ", the number of thralled terminals has changed";
+        *reasonsInOut += ", the number of thralled terminals has changed";
     const bool sameThralls = !expected.GetThralls().empty() && expected.GetThralls() == actual.GetThralls();
     for (uint32_t i = 0; i < std::min(expected.NumTerminals(), actual.NumTerminals()); i++)
-        *why += ChangesOfUse(expected, actual, i) + ChangeOfType(expected, actual, i, sameThralls);
+        *reasonsInOut += ChangesOfUse(expected, actual, i) + ChangeOfType(expected, actual, i, sameThralls);
     return false;
 }

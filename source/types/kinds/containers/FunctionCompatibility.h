@@ -4,4 +4,4 @@
 #include <string>
 
 // Both are connector panes. The reason is appended to the text, in one sentence.
-bool CheckFunctionTypeCompatibility(const TDR& expected, const TDR& actual, std::string* why);
+bool CheckFunctionTypeCompatibility(const TDR& expected, const TDR& actual, std::string* reasonsInOut);

@@ -34,10 +34,10 @@ void TDMeasureDataImp::SetMDTElement(const TDR& elementOrNone)
     m_element = TDR(elementOrNone.GetTDImpPtr()->CheckIn());
 }
 
-void TDWMeasureData::SetMDTElement(const TDR& element)
+void TDWMeasureData::SetMDTElement(const TDR& elementOrNone)
 {
     if (m_td)
-        static_cast<TDMeasureDataImp*>(m_td.Get())->SetMDTElement(element);
+        static_cast<TDMeasureDataImp*>(m_td.Get())->SetMDTElement(elementOrNone);
 }
 
 bool TDMeasureDataImp::IsSameAs(const TDImp& other) const

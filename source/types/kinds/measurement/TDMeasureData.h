@@ -162,7 +162,7 @@ protected:
 class TDWMeasureData : public TDWOfKind<TDW, &TDImp::IsMDT> {
 public:
     using TDWOfKind::TDWOfKind;
-    void SetMDTElement(const TDR& element);
+    void SetMDTElement(const TDR& elementOrNone);
 };
 
 // TDRTimestamp and TDWTimestamp, and so on; see TDR.h.

@@ -38,20 +38,20 @@ void TDBasicNumericImp::Accept(ITDVisitor* visitor)
 
 // Attributes
 
-MgErr TDBasicNumericImp::SetEnum(const TDEnumImpPtr& items)
+MgErr TDBasicNumericImp::SetEnum(const TDEnumImpPtr& itemsOrNone)
 {
     if (CanHaveEnum(Code())) {
         ClearHash();
-        m_enum = items;
+        m_enum = itemsOrNone;
     }
     return kNoErr;
 }
 
-MgErr TDBasicNumericImp::SetUnits(const TDUnitsImpPtr& units)
+MgErr TDBasicNumericImp::SetUnits(const TDUnitsImpPtr& unitsOrNone)
 {
     if (CanHaveUnits(Code())) {
         ClearHash();
-        m_units = units;
+        m_units = unitsOrNone;
     }
     return kNoErr;
 }

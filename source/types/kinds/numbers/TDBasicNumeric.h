@@ -58,11 +58,11 @@ public:
     bool IsFloat() const override;  // complex numbers, too
     bool IsComplex() const override;
 
-    MgErr SetUnits(const TDUnitsImpPtr& units) override;
+    MgErr SetUnits(const TDUnitsImpPtr& unitsOrNone) override;
     TDUnitsImpPtr GetUnits() const override { return m_units; }
     MgErr RemoveUnits() override { return SetUnits(nullptr); }
     const TDEnumImpPtr& GetEnum() const { return m_enum; }
-    MgErr SetEnum(const TDEnumImpPtr& items);
+    MgErr SetEnum(const TDEnumImpPtr& itemsOrNone);
     MgErr RemoveEnum() { return SetEnum(nullptr); }
 
     bool IsFractional() const override;
@@ -148,7 +148,7 @@ class TDWBasicNumeric : public TDWOfKind<TDWNumeric, &TDImp::IsBasicNumeric> {
 public:
     using TDWOfKind::TDWOfKind;
     TDBasicNumericImp* Imp() const { return static_cast<TDBasicNumericImp*>(m_td.Get()); }
-    MgErr SetEnum(const TDREnum& items) { return m_td ? Imp()->SetEnum(items.GetImpPtr()) : kFailureErr; }
+    MgErr SetEnum(const TDREnum& itemsOrNone) { return m_td ? Imp()->SetEnum(itemsOrNone.GetImpPtr()) : kFailureErr; }
     MgErr RemoveEnum() { return m_td ? Imp()->RemoveEnum() : kFailureErr; }
 };
 
@@ -161,9 +161,9 @@ public:
     using Base::Base;
     explicit TDWBasicNumericOf(OrNull<const char*> label = nullptr) : Base(TDLabelled(new TDBasicNumericOf<kCode>, label)) {}
     explicit TDWBasicNumericOf(const TDR& source) : Base(source.CloneOrCheckOut()) {}  // a writable copy
-    TDWBasicNumericOf(const TDWEnum& items, OrNull<const char*> label) requires(CanHaveEnum(TDTypeCode(kCode))) : TDWBasicNumericOf(label)
+    TDWBasicNumericOf(const TDWEnum& itemsOrNone, OrNull<const char*> label) requires(CanHaveEnum(TDTypeCode(kCode))) : TDWBasicNumericOf(label)
     {
-        this->Imp()->SetEnum(items.GetImpPtr());
+        this->Imp()->SetEnum(itemsOrNone.GetImpPtr());
     }
 };
 
@@ -174,10 +174,10 @@ public:
     using Base::Base;
     TDRBasicNumericOf() = default;
     explicit TDRBasicNumericOf(OrNull<const char*> label) : Base(TDWBasicNumericOf<kCode>(label)) {}
-    TDRBasicNumericOf(const TDRTypedef& typedefAttr, OrNull<const char*> label) : TDRBasicNumericOf(gNullEnumImpPtr, label, typedefAttr) {}
-    TDRBasicNumericOf(const TDREnum& items, OrNull<const char*> label,
+    TDRBasicNumericOf(const TDRTypedef& typedefOrNone, OrNull<const char*> label) : TDRBasicNumericOf(gNullEnumImpPtr, label, typedefOrNone) {}
+    TDRBasicNumericOf(const TDREnum& itemsOrNone, OrNull<const char*> label,
                       const TDRTypedef& typedefOrNone = TDRTypedef()) requires(CanHaveEnum(TDTypeCode(kCode)))
-        : TDRBasicNumericOf(items.GetImpPtr(), label, typedefOrNone)
+        : TDRBasicNumericOf(itemsOrNone.GetImpPtr(), label, typedefOrNone)
     {
     }
 

@@ -49,12 +49,12 @@ void TDFixedPointImp::SetFlags(FixedPointFlags flags)
     m_flags = uint16_t(flags);
 }
 
-void TDFixedPointImp::SetRange(const FXP& min, const FXP& max, const FXP& delta)
+void TDFixedPointImp::SetRange(const FXP& min, const FXP& max, const FXP& step)
 {
     ClearHash();
     m_min = min.Normalize();
     m_max = max.Normalize();
-    m_delta = delta.Normalize();
+    m_delta = step.Normalize();
 }
 
 // With the whole range.

@@ -126,7 +126,7 @@ private:
     void CopyEncoding(const TDFixedPointImp& source);
     bool HasEncodingOf(const TDFixedPointImp& other) const;
     bool HoldsAllOf(const TDFixedPointImp& other) const;
-    void SetRange(const FXP& min, const FXP& max, const FXP& delta);
+    void SetRange(const FXP& min, const FXP& max, const FXP& step);
     void ReadRange(TDDataReader* reader, int32_t formVersion, int32_t rangeFlag);  // rangeFlag: kRangeAsDoubles or kRangeAsFixedPoint
     // Data are kept to the range when they are read.
     uint32_t FlatDatumSize(const Endianizer* order, uint32_t versionOrNewest) const override;

@@ -23,7 +23,7 @@ public:
     // Whether every value survives.
     bool ConversionIsLossless(const AnyTDImp* destination) const override;
 
-    virtual MgErr SetUnits(const TDUnitsImpPtr& units);  // reported where a kind has none
+    virtual MgErr SetUnits(const TDUnitsImpPtr& unitsOrNone);  // reported where a kind has none
     virtual TDUnitsImpPtr GetUnits() const { return nullptr; }
     virtual MgErr RemoveUnits() { return kNoErr; }
 
@@ -107,6 +107,6 @@ public:
     FXP RangeMin() const { return m_td ? Imp()->RangeMin() : FXPZero; }
     FXP RangeMax() const { return m_td ? Imp()->RangeMax() : FXPZero; }
     FXP Delta() const { return m_td ? Imp()->Delta() : FXPZero; }
-    MgErr SetUnits(const TDRUnits& units) { return m_td ? Imp()->SetUnits(units.GetImpPtr()) : kFailureErr; }
+    MgErr SetUnits(const TDRUnits& unitsOrNone) { return m_td ? Imp()->SetUnits(unitsOrNone.GetImpPtr()) : kFailureErr; }
     MgErr RemoveUnits() { return m_td ? Imp()->RemoveUnits() : kFailureErr; }
 };

@@ -36,14 +36,14 @@ static void SetAttribute(DNAssemblyName* assembly, const std::string& key, const
         assembly->SetPublicKeyToken(value);
 }
 
-MgErr DNAssemblyName::Parse(const std::string& text, DNAssemblyName* assembly)
+MgErr DNAssemblyName::Parse(const std::string& assemblyName, DNAssemblyName* assembly)
 {
-    if (text.empty() || text.back() == ',')
+    if (assemblyName.empty() || assemblyName.back() == ',')
         return kArgErr;
     DNAssemblyName parsed;
-    parsed.fullText = Trimmed(text);
+    parsed.fullText = Trimmed(assemblyName);
     std::vector<std::string> pieces;
-    SplitStdString(text, ",", &pieces, false);
+    SplitStdString(assemblyName, ",", &pieces, false);
     for (const std::string& piece : pieces) {
         const size_t equals = piece.find('=');
         if (equals != piece.npos)
@@ -94,13 +94,13 @@ std::string DNTypeName::GetShortName() const { return typeName.substr(ShortNameO
 
 static bool IsTypeName(const std::string& text) { return !text.empty() && ShortNameOf(text) < text.substr(0, text.find('`')).size(); }
 
-MgErr DNTypeName::Parse(const std::string& text, DNTypeName* type)
+MgErr DNTypeName::Parse(const std::string& typeAndAssembly, DNTypeName* type)
 {
-    const size_t arguments = text.rfind(']'), comma = text.find(',', arguments == text.npos ? 0 : arguments);
-    if (comma == text.npos)
+    const size_t arguments = typeAndAssembly.rfind(']'), comma = typeAndAssembly.find(',', arguments == typeAndAssembly.npos ? 0 : arguments);
+    if (comma == typeAndAssembly.npos)
         return kArgErr;
-    DNTypeName parsed{text, Trimmed(text.substr(0, comma)), {}};
-    const MgErr err = DNAssemblyName::Parse(Trimmed(text.substr(comma + 1)), &parsed.assembly);
+    DNTypeName parsed{typeAndAssembly, Trimmed(typeAndAssembly.substr(0, comma)), {}};
+    const MgErr err = DNAssemblyName::Parse(Trimmed(typeAndAssembly.substr(comma + 1)), &parsed.assembly);
     if (err || !IsTypeName(parsed.typeName))
         return kArgErr;
     *type = std::move(parsed);

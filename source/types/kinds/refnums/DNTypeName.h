@@ -10,7 +10,7 @@ struct DNAssemblyName {
     std::string fullText, name, versionText, culture, publicKeyToken;
     std::array<int32_t, 4> version = {-1, -1, -1, -1};  // -1: not given
 
-    [[nodiscard]] static MgErr Parse(const std::string& text, DNAssemblyName* assembly);  // unchanged after a failure
+    [[nodiscard]] static MgErr Parse(const std::string& assemblyName, DNAssemblyName* assembly);  // unchanged after a failure
     void SetVersion(const std::string& textOrNone);
     void SetCulture(const std::string& textOrNone) { culture = textOrNone.empty() ? "neutral" : textOrNone; }
     void SetPublicKeyToken(const std::string& textOrNone) { publicKeyToken = textOrNone.empty() ? "null" : textOrNone; }
@@ -25,7 +25,7 @@ struct DNTypeName {
     std::string fullText, typeName;
     DNAssemblyName assembly;
 
-    [[nodiscard]] static MgErr Parse(const std::string& text, DNTypeName* type);  // unchanged after a failure
+    [[nodiscard]] static MgErr Parse(const std::string& typeAndAssembly, DNTypeName* type);  // unchanged after a failure
     [[nodiscard]] static MgErr Create(const std::string& typeName, const DNAssemblyName& assembly, DNTypeName* type);
     std::string GetNamespace() const;
     std::string GetShortName() const;

@@ -53,8 +53,8 @@ template <class Factory> static void Register(Factory* (&factories)[kRefnumFacto
     factories[kind] = factory;
 }
 
-void RegisterRefnumFactory(RefnumFactoryKind refnumKind, TDRefnumFactory* factory) { Register(gRefnumFactories, refnumKind, factory, "refnum"); }
-void RegisterDAZuFactory(RefnumKind kind, TDOMIdFactory* factory) { Register(gDAZuFactories, uint16_t(kind), factory, "DAZu"); }
+void RegisterRefnumFactory(RefnumFactoryKind refnumKind, TDRefnumFactory* factoryToKeep) { Register(gRefnumFactories, refnumKind, factoryToKeep, "refnum"); }
+void RegisterDAZuFactory(RefnumKind kind, TDOMIdFactory* factoryToKeep) { Register(gDAZuFactories, uint16_t(kind), factoryToKeep, "DAZu"); }
 
 TDRefnumFactory* RefnumFactoryOf(RefnumKind kind) { return uint16_t(kind) < kRefnumFactories ? gRefnumFactories[kind] : nullptr; }
 TDOMIdFactory* DAZuFactoryOf(RefnumKind kind) { return uint16_t(kind) < kRefnumFactories ? gDAZuFactories[kind] : nullptr; }

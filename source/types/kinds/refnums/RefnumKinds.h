@@ -48,8 +48,8 @@ TDRefnumFactory* RefnumFactoryOf(RefnumKind kind);
 TDOMIdFactory* DAZuFactoryOf(RefnumKind kind);
 
 // The last registration of a kind wins.
-void RegisterRefnumFactory(RefnumFactoryKind refnumKind, TDRefnumFactory* factory);
-void RegisterDAZuFactory(RefnumKind kind, TDOMIdFactory* factory);
+void RegisterRefnumFactory(RefnumFactoryKind refnumKind, TDRefnumFactory* factoryToKeep);
+void RegisterDAZuFactory(RefnumKind kind, TDOMIdFactory* factoryToKeep);
 // The type manager's start and stop. Every kind has its line in the table of RefnumKinds.cpp.
 void RegisterRefnumFactories();
 void ClearRefnumFactories();

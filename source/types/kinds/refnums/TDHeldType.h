@@ -5,7 +5,7 @@
 class TDHeldType {
 public:
     TDHeldType() = default;
-    explicit TDHeldType(const TDImpPtr& td) : m_td(td) {}
+    explicit TDHeldType(const TDImpPtr& tdOrNone) : m_td(tdOrNone) {}
 
     const TDImpPtr& Imp() const { return m_td; }
     explicit operator bool() const { return m_td.IsValid(); }

@@ -23,10 +23,10 @@ void TDJQObjDAZuImp::SetExternalKind(QuadChar externalKindOrNone)
     m_externalKind = externalKindOrNone;
 }
 
-MgErr TDJQObjDAZuImp::SetQualifiedName(const QualifiedName& name)
+MgErr TDJQObjDAZuImp::SetQualifiedName(const QualifiedName& nameOrNone)
 {
     ClearHash();
-    return CodeOf([&] { m_name = name; });
+    return CodeOf([&] { m_name = nameOrNone; });
 }
 
 bool TDJQObjDAZuImp::IsRecursiveType() const { return TDR(GetEltTD()).IsRecursiveType(); }

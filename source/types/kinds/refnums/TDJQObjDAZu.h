@@ -25,7 +25,7 @@ public:
     const QualifiedName& GetQualifiedName() const { return m_name; }
     void SetClassID(int16_t classId);
     void SetExternalKind(QuadChar externalKindOrNone);
-    [[nodiscard]] MgErr SetQualifiedName(const QualifiedName& name);
+    [[nodiscard]] MgErr SetQualifiedName(const QualifiedName& nameOrNone);
     bool IsRecursiveType() const;
 
     uint32_t ComputeHashValue() const override;

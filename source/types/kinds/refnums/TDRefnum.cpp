@@ -292,7 +292,7 @@ TDWOMId TDWRefnum::GetDAZu() const
     return TDWOMId(TDOMIdImpPtr(static_cast<TDRefnumImp&>(*m_td).OwnDAZu()));
 }
 
-MgErr TDWRefnum::SetDAZu(const TDROMId& daZu)
+MgErr TDWRefnum::SetDAZu(const TDROMId& daZuOrNone)
 {
-    return m_td ? static_cast<TDRefnumImp&>(*m_td).SetDAZu(daZu.GetDAZuImpPtr()) : kFailureErr;
+    return m_td ? static_cast<TDRefnumImp&>(*m_td).SetDAZu(daZuOrNone.GetDAZuImpPtr()) : kFailureErr;
 }

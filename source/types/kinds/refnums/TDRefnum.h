@@ -70,7 +70,7 @@ public:
     explicit TDWRefnum(const TDOMIdImpPtr& daZu);
     explicit TDWRefnum(const TDROMId& daZu) : TDWRefnum(daZu.GetDAZuImpPtr()) {}
     TDWOMId GetDAZu() const;  // to change; a shared one is exchanged for a copy first
-    MgErr SetDAZu(const TDROMId& daZu);
+    MgErr SetDAZu(const TDROMId& daZuOrNone);
 };
 
 // Reads the kind and leaves the rest to the factory of that kind.

@@ -30,7 +30,7 @@ uint32_t TDIOOMIdImp::DAZuCmpCore(const TDOMIdImp* other, DAZuCmpFlags flags) co
 
 // User-defined refnums
 
-TDUserDefinedDAZuImp::TDUserDefinedDAZuImp(RefnumKind kind, OrNull<const char*> kindName,
+TDUserDefinedDAZuImp::TDUserDefinedDAZuImp(UserDefinedRefnumKind kind, OrNull<const char*> kindName,
                                            OrNull<const char*> className) : TDIOBaseDAZuImp(kind, className)
 {
     if (kindName)
@@ -122,12 +122,12 @@ uint32_t TDUserDefinedDAZuImp::DAZuCmpCore(const TDOMIdImp* other, DAZuCmpFlags 
     return tags ? tags : classes;
 }
 
-TDRUserDefinedDAZu::TDRUserDefinedDAZu(RefnumKind kind, OrNull<const char*> kindName, OrNull<const char*> className)
+TDRUserDefinedDAZu::TDRUserDefinedDAZu(UserDefinedRefnumKind kind, OrNull<const char*> kindName, OrNull<const char*> className)
     : TDROMIdOfKind(TDWUserDefinedDAZu(kind, kindName, className))
 {
 }
 
-TDWUserDefinedDAZu::TDWUserDefinedDAZu(RefnumKind kind, OrNull<const char*> kindName, OrNull<const char*> className)
+TDWUserDefinedDAZu::TDWUserDefinedDAZu(UserDefinedRefnumKind kind, OrNull<const char*> kindName, OrNull<const char*> className)
     : TDWOMIdOfKind(TDOMIdImpPtr(new TDUserDefinedDAZuImp(kind, kindName, className)))
 {
 }

@@ -3,6 +3,9 @@
 #pragma once
 #include "types/kinds/refnums/TDIOBaseDAZu.h"
 
+// A kind that libraries define: kRefUserDefined, kRefUserDefinedTag, kRefUserDefinedTagFlatten or kUserDefinedTagKind. kRefGeneric: none.
+using UserDefinedRefnumKind = RefnumKind;
+
 class TDIOOMIdImp : public TDIOBaseDAZuImp {
 public:
     explicit TDIOOMIdImp(RefnumKind kind, OrNull<const char*> className = nullptr) : TDIOBaseDAZuImp(kind, className) {}
@@ -15,7 +18,7 @@ public:
 
 class TDUserDefinedDAZuImp : public TDIOBaseDAZuImp {
 public:
-    explicit TDUserDefinedDAZuImp(RefnumKind kind, OrNull<const char*> kindName = nullptr, OrNull<const char*> className = nullptr);
+    explicit TDUserDefinedDAZuImp(UserDefinedRefnumKind kind, OrNull<const char*> kindName = nullptr, OrNull<const char*> className = nullptr);
 
     const char* GetUDKindName() const { return m_kindName ? m_kindName->c_str() : nullptr; }  // null: none
     [[nodiscard]] MgErr SetUDKindName(OrNull<const char*> name);                              // kMemErr: it keeps the former one
@@ -50,7 +53,7 @@ public:
 class TDRUserDefinedDAZu : public TDROMIdOfKind<TDRIOBaseDAZu, &TDOMIdImp::IsUserDefinedDAZu> {
 public:
     using TDROMIdOfKind::TDROMIdOfKind;
-    TDRUserDefinedDAZu(RefnumKind kind, OrNull<const char*> kindName, OrNull<const char*> className);
+    TDRUserDefinedDAZu(UserDefinedRefnumKind kind, OrNull<const char*> kindName, OrNull<const char*> className);
     const char* GetUDKindName() const { return m_id ? static_cast<const TDUserDefinedDAZuImp&>(*m_id).GetUDKindName() : nullptr; }
     bool HasUDKindName() const { return GetUDKindName(); }
 };
@@ -58,7 +61,7 @@ public:
 class TDWUserDefinedDAZu : public TDWOMIdOfKind<TDWIOBaseDAZu, &TDOMIdImp::IsUserDefinedDAZu> {
 public:
     using TDWOMIdOfKind::TDWOMIdOfKind;
-    TDWUserDefinedDAZu(RefnumKind kind, OrNull<const char*> kindName, OrNull<const char*> className);
+    TDWUserDefinedDAZu(UserDefinedRefnumKind kind, OrNull<const char*> kindName, OrNull<const char*> className);
     const char* GetUDKindName() const { return m_id ? static_cast<const TDUserDefinedDAZuImp&>(*m_id).GetUDKindName() : nullptr; }
     [[nodiscard]] MgErr SetUDKindName(OrNull<const char*> name)
     {

@@ -53,7 +53,7 @@ private:
 
 class TDTagImp : public TDTagBaseImp {
 public:
-    explicit TDTagImp(TagTypeNumber tagType = kAnyTag, DeclaredSize size = kVariableSize) : TDTagBaseImp(tagType, size) {}
+    explicit TDTagImp(PlainTagType tagType = kAnyTag, DeclaredSize size = kVariableSize) : TDTagBaseImp(tagType, size) {}
     TDImpPtr NewInstance() const override { return new TDTagImp; }
     void Accept(ITDVisitor* visitor) override;
 };
@@ -104,13 +104,13 @@ public:
 class TDWTag : public TDWOfKind<TDWTagBase, &TDImp::IsTag> {
 public:
     using TDWOfKind::TDWOfKind;
-    explicit TDWTag(TagTypeNumber tagType, OrNull<const char*> label = nullptr) : TDWOfKind(TDLabelled(new TDTagImp(tagType), label)) {}
+    explicit TDWTag(PlainTagType tagType, OrNull<const char*> label = nullptr) : TDWOfKind(TDLabelled(new TDTagImp(tagType), label)) {}
 };
 
 class TDRTag : public TDROfKind<TDRTagBase, &TDImp::IsTag> {
 public:
     using TDROfKind::TDROfKind;
-    explicit TDRTag(TagTypeNumber tagType, OrNull<const char*> label = nullptr) : TDROfKind(TDWTag(tagType, label)) {}
+    explicit TDRTag(PlainTagType tagType, OrNull<const char*> label = nullptr) : TDROfKind(TDWTag(tagType, label)) {}
 };
 
 class TDWUserDefinedTag : public TDWOfKind<TDWTagBase, &TDImp::IsUserDefinedTag> {
