@@ -6,6 +6,9 @@
 #include "components/IDebugger.h"
 #include <string>
 
+// What has changed in a unit: masks of config/KQDocMods.h, added up.
+using KQDocModBits = uint64_t;
+
 // Where an alert is shown, in pixels from the left or from above. 32767: anywhere.
 using AlertPlace = int32_t;
 
@@ -37,7 +40,7 @@ public:
     virtual int32_t ClearKQEdit(Gexon* unit, bool refresh, ClearedWhen when) { return 0; }
     virtual void HInvalPanel(Gexon* unit) {}
     virtual void FlushPendingAutoSaves(Gexon* unit) {}
-    virtual void KQDocMod(Gexon* unit, uint64_t kqDocMods, int32_t unused) {}
+    virtual void KQDocMod(Gexon* unit, KQDocModBits kqDocMods, int32_t unused) {}
     virtual void SetTitles(Gexon* unit) {}
     virtual void RemoveHiliteKQ(Gexon* unit) {}
     virtual void UpdateVisibleKQFlag() {}  // main thread. Who looks at kKQVisible finds it as it is now

@@ -22,7 +22,7 @@ template <class T> struct PostedWord {
         std::memcpy(&word, &value, sizeof value);
         return word;
     }
-    static T Take(void* word)
+    static T Take(OrNull<void*> word)
     {
         T value;
         std::memcpy(&value, &word, sizeof value);
@@ -35,7 +35,7 @@ template <class T> struct PostedWord<std::unique_ptr<T>> {
     using Given = std::unique_ptr<T>&&;
 
     static void* Of(const std::unique_ptr<T>& value) { return value.get(); }
-    static std::unique_ptr<T> Take(void* word) { return std::unique_ptr<T>(static_cast<T*>(word)); }
+    static std::unique_ptr<T> Take(OrNull<void*> word) { return std::unique_ptr<T>(static_cast<T*>(word)); }
     static void LetGo(std::unique_ptr<T>& value) { (void)value.release(); }
 };
 

@@ -85,14 +85,14 @@ MgErr ConfigManager::GetDefault(QuadChar type, TokenName name, void* value)
 }
 
 // What can't be saved stays as it was, also in memory.
-MgErr ConfigManager::WriteText(const std::string& token, const std::string& text, bool inMemoryOnly)
+MgErr ConfigManager::WriteText(const std::string& name, const std::string& text, bool inMemoryOnly)
 {
-    const bool isInMemory = m_memory->KeyExists(token);
+    const bool isInMemory = m_memory->KeyExists(name);
     if (isInMemory && !inMemoryOnly)
-        DBG_REPORT(kDPrintf, "In Memory Config Token (" << token.c_str()
+        DBG_REPORT(kDPrintf, "In Memory Config Token (" << name.c_str()
                                                         << ") is now asked to persist in file! Not recommended.");
-    const MgErr err = inMemoryOnly ? kNoErr : NoteSaving(token, m_file->WriteKey(token, text));
-    return err || !(isInMemory || inMemoryOnly) ? err : m_memory->WriteKey(token, text);
+    const MgErr err = inMemoryOnly ? kNoErr : NoteSaving(name, m_file->WriteKey(name, text));
+    return err || !(isInMemory || inMemoryOnly) ? err : m_memory->WriteKey(name, text);
 }
 
 MgErr ConfigManager::Write(QuadChar type, TokenName name, const void* value, bool inMemoryOnly)
@@ -110,17 +110,17 @@ MgErr ConfigManager::Write(QuadChar type, TokenName name, const void* value, boo
     });
 }
 
-MgErr ConfigManager::RemoveText(const std::string& token, bool inMemoryOnly)
+MgErr ConfigManager::RemoveText(const std::string& name, bool inMemoryOnly)
 {
-    const bool isInMemory = m_memory->KeyExists(token);
+    const bool isInMemory = m_memory->KeyExists(name);
     if (isInMemory && !inMemoryOnly)
-        DBG_REPORT(kDPrintf, "In Memory Config Token (" << token.c_str()
+        DBG_REPORT(kDPrintf, "In Memory Config Token (" << name.c_str()
                                                         << ") is now asked to be removed from file! Not recommended.");
-    const MgErr err = inMemoryOnly ? kNoErr : m_file->RemoveKey(token);
+    const MgErr err = inMemoryOnly ? kNoErr : m_file->RemoveKey(name);
     if (err && err != kNotFoundErr)  // without a file there is no such token in it
-        return NoteSaving(token, err);
-    (void)NoteSaving(token, kNoErr);
-    const MgErr memoryErr = isInMemory ? m_memory->RemoveKey(token) : kNoErr;
+        return NoteSaving(name, err);
+    (void)NoteSaving(name, kNoErr);
+    const MgErr memoryErr = isInMemory ? m_memory->RemoveKey(name) : kNoErr;
     return err ? err : memoryErr;
 }
 
@@ -138,13 +138,13 @@ MgErr ConfigManager::Save(QuadChar type, TokenName name, const void* value, bool
     return isDefault && !m_memory->KeyExists(name.Text()) && !MayLack(name) ? Remove(type, name) : Write(type, name, value);
 }
 
-MgErr ConfigManager::NoteSaving(const std::string& token, MgErr err)
+MgErr ConfigManager::NoteSaving(const std::string& name, MgErr err)
 {
     const std::lock_guard hold(m_unsavedLock);
     if (err)
-        m_unsaved.insert(token);
+        m_unsaved.insert(name);
     else
-        m_unsaved.erase(token);
+        m_unsaved.erase(name);
     return err;
 }
 

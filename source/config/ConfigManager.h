@@ -84,9 +84,9 @@ public:
 
 private:
     ~ConfigManager();
-    MgErr WriteText(const std::string& token, const std::string& text, bool inMemoryOnly);
-    MgErr RemoveText(const std::string& token, bool inMemoryOnly);
-    MgErr NoteSaving(const std::string& token, MgErr err);
+    MgErr WriteText(const std::string& name, const std::string& text, bool inMemoryOnly);
+    MgErr RemoveText(const std::string& name, bool inMemoryOnly);
+    MgErr NoteSaving(const std::string& name, MgErr err);
 
     int32_t m_references = 1;
     const PathRef m_path;

@@ -100,24 +100,24 @@ static ConfigManager* SettingsOf(const JQContext* context)
     return context->GetBinding() ? context->GetBinding()->GetCfgAccess() : nullptr;
 }
 
-MgErr TargetAppGetConfigSettings(uint32_t appRef, SettingType type, ConstPStr token, void* value)
+MgErr TargetAppGetConfigSettings(uint32_t appRef, SettingType type, ConstPStr name, void* value)
 {
     const JQContext* context = JQContextFromAppRef(appRef);
     if (!context)
         return kNoContextErr;
     ConfigManager* settings = SettingsOf(context);
-    return settings ? settings->GetDefault(type, token, value) : kConfigNotSetErr;
+    return settings ? settings->GetDefault(type, name, value) : kConfigNotSetErr;
 }
 
-MgErr TargetAppSetConfigSettings(uint32_t appRef, SettingType type, ConstPStr token, const void* value, Bool32 inMemoryOnly)
+MgErr TargetAppSetConfigSettings(uint32_t appRef, SettingType type, ConstPStr name, const void* value, Bool32 inMemoryOnly)
 {
-    if (!token || !token[0])
+    if (!name || !name[0])
         return kArgErr;
     const JQContext* context = JQContextFromAppRef(appRef);
     if (!context)
         return kNoContextErr;
     ConfigManager* settings = SettingsOf(context);
-    return settings ? settings->Write(type, token, value, inMemoryOnly) : kNotFoundErr;
+    return settings ? settings->Write(type, name, value, inMemoryOnly) : kNotFoundErr;
 }
 
 MgErr TargetURL(uint32_t appRef, LStrHandle* out)

@@ -22,8 +22,8 @@ MgErr TakeAllJQContextsOffline();  // the first error of any
 // -- The application behind a reference. kNoContextErr: there is none.
 JQContext* JQContextFromAppRef(uint32_t appRef);
 extern "C" {
-[[nodiscard]] MgErr TargetAppGetConfigSettings(uint32_t appRef, SettingType type, ConstPStr token, void* value);
-[[nodiscard]] MgErr TargetAppSetConfigSettings(uint32_t appRef, SettingType type, ConstPStr token, const void* value,
+[[nodiscard]] MgErr TargetAppGetConfigSettings(uint32_t appRef, SettingType type, ConstPStr name, void* value);
+[[nodiscard]] MgErr TargetAppSetConfigSettings(uint32_t appRef, SettingType type, ConstPStr name, const void* value,
                                                Bool32 inMemoryOnly);
 [[nodiscard]] MgErr TargetURL(uint32_t appRef, LStrHandle* out);
 [[nodiscard]] MgErr TargetClassName(uint32_t appRef, LStrHandle* out);  // kBadObjRefErr without a context

@@ -89,11 +89,11 @@ std::shared_ptr<JQTargetDirChain> RunTimeDirChain()
     return chain;
 }
 
-MgErr DirChainGetDefault(OrNull<const DirChain*> chain, SettingType type, const char* token, void* value)
+MgErr DirChainGetDefault(OrNull<const DirChain*> chain, SettingType type, const char* name, void* value)
 {
     for (; chain; chain = chain->GetParentChain()) {
         ConfigManager* const config = chain->GetCfgAccess();
-        if (config && config->GetDefault(type, token, value) == kNoErr)
+        if (config && config->GetDefault(type, name, value) == kNoErr)
             return kNoErr;
     }
     return kConfigNotSetErr;

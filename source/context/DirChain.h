@@ -67,7 +67,7 @@ private:
 std::shared_ptr<JQTargetDirChain> RunTimeDirChain();
 
 // A token of the chain's settings or its parents'. kConfigNotSetErr: none has it, and the value stays.
-MgErr DirChainGetDefault(OrNull<const DirChain*> chain, SettingType type, const char* token, void* value);
+MgErr DirChainGetDefault(OrNull<const DirChain*> chain, SettingType type, const char* name, void* value);
 
 extern Path gTargetsDir;  // the folder with what belongs to single targets; null before the start
 MgErr InitTargetDir();    // kNoTargetsPathErr: the setting names no path

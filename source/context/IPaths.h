@@ -10,8 +10,9 @@
 // The kind of file that holds others: kInArchive, kInZip or kInPackedLibrary; 0: none.
 using ContainerKind = QuadChar;
 
-// Which folders a path may be saved below by their marker, as "<userlib>": 1: those that links use.
+// Which folders a path may be saved below by their marker, as "<userlib>".
 using FolderMarkers = int32_t;
+constexpr FolderMarkers kFoldersOfLinks = 1;
 // A special folder, as programs number them: 0 to 28. 23 is the disk, 25 the library, 27 the folder for temporary files.
 using SpecialFolderNumber = int32_t;
 

@@ -146,14 +146,14 @@ const DirChain* JQContext::TargetLibChain() const
 
 // -- Settings
 
-MgErr JQContext::CfgGetDefault(SettingType type, const char* token, void* value) const
+MgErr JQContext::CfgGetDefault(SettingType type, const char* name, void* value) const
 {
-    return m_cfgManager ? m_cfgManager->GetDefault(type, token, value) : kConfigNotSetErr;
+    return m_cfgManager ? m_cfgManager->GetDefault(type, name, value) : kConfigNotSetErr;
 }
 
-MgErr JQContext::CfgWrite(SettingType type, const char* token, const void* value, bool inMemoryOnly)
+MgErr JQContext::CfgWrite(SettingType type, const char* name, const void* value, bool inMemoryOnly)
 {
-    return m_cfgManager ? m_cfgManager->Write(type, token, value, inMemoryOnly) : kConfigNotSetErr;
+    return m_cfgManager ? m_cfgManager->Write(type, name, value, inMemoryOnly) : kConfigNotSetErr;
 }
 
 MgErr JQContext::GetPrefFilePath(Path* path) const

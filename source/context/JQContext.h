@@ -125,8 +125,8 @@ public:
     // -- Settings. kConfigNotSetErr without a configuration manager.
     ConfigManager* Settings() const { return m_cfgManager; }  // null: it has none of its own
     ContextConfig& Config() const { return *m_config; }
-    MgErr CfgGetDefault(SettingType type, const char* token, void* value) const;
-    [[nodiscard]] MgErr CfgWrite(SettingType type, const char* token, const void* value, bool inMemoryOnly);
+    MgErr CfgGetDefault(SettingType type, const char* name, void* value) const;
+    [[nodiscard]] MgErr CfgWrite(SettingType type, const char* name, const void* value, bool inMemoryOnly);
     [[nodiscard]] MgErr GetPrefFilePath(Path* path) const;
     [[nodiscard]] MgErr GetHostPrefsSection(LStrHandle* section) const;
     // Access patterns by the number of their setting; the defaults where there is no such token.

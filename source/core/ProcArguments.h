@@ -1,6 +1,7 @@
 // Numbers for procedures that are called later: what those take are pointers.
 #pragma once
+#include "platform/OrNull.h"
 #include <cstdint>
 
 inline void* AsArgument(uint32_t word) { return reinterpret_cast<void*>(uintptr_t(word)); }
-inline uint32_t AsNumber(const void* argument) { return uint32_t(uintptr_t(argument)); }
+inline uint32_t AsNumber(OrNull<const void*> argument) { return uint32_t(uintptr_t(argument)); }

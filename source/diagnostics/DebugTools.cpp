@@ -310,10 +310,10 @@ bool DbgInfoSettings::PromotesDWarnInternal() const
     return promoteDWarnInternals ? promoteDWarnInternals == 1 : gDebugKeys != 0;
 }
 
-void CallDbgInfo(const char* file, int32_t line, const char* rcsidOrNone, _DebugOutputLevel level, const char* text)
+void CallDbgInfo(const char* fileOrNone, int32_t lineOrNone, const char* rcsidOrNone, _DebugOutputLevel level, const char* text)
 {
     const DispensableMemory memory;  // what is reported goes on without the report
-    DbgInfo(file, line, rcsidOrNone, level).Process(text);
+    DbgInfo(fileOrNone, lineOrNone, rcsidOrNone, level).Process(text);
 }
 
 // They show the whole line themselves, once, and a DebugStream would cut it.

@@ -43,7 +43,7 @@ extern int32_t gDPLineCount;         // lines shown there so far
 extern LStrOutput* gDPrintfMirror;   // collects what is shown there; null without the service
 
 // Severity 4 ends the process.
-void CallDbgInfo(const char* file, int32_t line, const char* rcsidOrNone, _DebugOutputLevel level, const char* text);
+void CallDbgInfo(const char* fileOrNone, int32_t lineOrNone, const char* rcsidOrNone, _DebugOutputLevel level, const char* text);
 
 // Lines for the person who has started the engine; they are in the log, too. What concerns whoever runs programs comes by the error
 // stream, where the programs' own lines are. What the engine says of itself, such as its version, comes by the output: who wants to see

@@ -12,7 +12,7 @@ struct EXT_CODE_HEADER;
 // What call throws comes out of this call, also through code that was loaded without a word about its frames.
 extern "C" int32_t CallKeepingRegisters(int32_t (*call)(void*), void* argument);
 
-template <class Call> int32_t CallOutside(Call call, bool mayCatch = true)
+template <class Call> int32_t CallOutside(Call call, bool mayCatch = true)  // call() gives an int32_t
 {
     const OutsideCall scope;
     const auto enter = [](void* wanted) -> int32_t { return (*static_cast<Call*>(wanted))(); };

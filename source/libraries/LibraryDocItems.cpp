@@ -49,9 +49,9 @@ MgErr LibraryFileItem::InitLinkRef(LoadState* load, const LinkIdentity& identity
     });
 }
 
-LibrarySubLibItem::LibrarySubLibItem(JQLibrary* library, const _GUID& guid, Scope scope) : LibraryDocItemOf(library, guid)
+LibrarySubLibItem::LibrarySubLibItem(JQLibrary* library, const _GUID& guid, Scope scopeOrNone) : LibraryDocItemOf(library, guid)
 {
-    (void)SetScope(scope ? scope : kPublic);  // it is in no folder yet
+    (void)SetScope(scopeOrNone ? scopeOrNone : kPublic);  // it is in no folder yet
 }
 
 MgErr PropertyKQItem::InitLinkRef(LoadState*, const LinkIdentity& identity)

@@ -51,7 +51,7 @@ using LibraryVariableItem = LibraryDocItemOf<kVariableItem, LibToVariableRef>;
 
 class LibrarySubLibItem final : public LibraryDocItemOf<kSubLibraryItem, LibToSubLibRef> {
 public:
-    LibrarySubLibItem(JQLibrary* library, const _GUID& guid, Scope scope);
+    LibrarySubLibItem(JQLibrary* library, const _GUID& guid, Scope scopeOrNone);
 };
 
 class LibraryAbstractKQItem : public LibraryDocItem {

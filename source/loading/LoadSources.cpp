@@ -218,14 +218,14 @@ MgErr OpenKQFileSourceAtPath(LoadInstrumentSource** source, const LinkIdentity& 
     return OpenKQFileSource(source, identity, FindPlaceToOpen(identity), allowConglomerate);
 }
 
-MgErr OpenMemResFileFromBuffer(const void* buffer, uint32_t size, int32_t* refnum)
+MgErr OpenMemResFileFromBuffer(const void* countedImage, uint32_t size, int32_t* refnum)
 {
     constexpr uint32_t kHeader = 4;
-    const uint32_t count = buffer && size > kHeader ? ReadBE32(buffer) : 0;
+    const uint32_t count = countedImage && size > kHeader ? ReadBE32(countedImage) : 0;
     if (count == 0 || count > size - kHeader)
         return kArgErr;
     AutoDSHandle<UHandle> image;
-    const MgErr err = DSCopyBlockToHandle(image.Slot(), static_cast<const uint8_t*>(buffer) + kHeader, count);
+    const MgErr err = DSCopyBlockToHandle(image.Slot(), static_cast<const uint8_t*>(countedImage) + kHeader, count);
     return err ? err : OpenInMemory(&image, refnum);
 }
 

@@ -20,7 +20,7 @@ enum HandleUse : uint8_t { kTakesHandle, kCopiesHandle };
 [[nodiscard]] MgErr OpenKQFileSourceAtPath(LoadInstrumentSource** source, const LinkIdentity& identity, bool allowConglomerate);
 
 // A count and as many bytes, the image of a resource file: a copy of it, open. kArgErr: no bytes, or fewer than it counts.
-[[nodiscard]] MgErr OpenMemResFileFromBuffer(const void* buffer, uint32_t size, int32_t* refnum);
+[[nodiscard]] MgErr OpenMemResFileFromBuffer(const void* countedImage, uint32_t size, int32_t* refnum);
 
 // The libraries around a unit, as its file lists them; none when it doesn't. Throws when that can't be read: under another name the
 // unit would be one that nobody knows.

@@ -67,16 +67,16 @@ UHandle ExtractHandle(PacketReader* cursor, MgErr* err)
     return handle;
 }
 
-MgErr FlattenPathToHandle(OrNull<ConstPath> path, uint32_t* size, UHandle* handle)
+MgErr FlattenPathToHandle(OrNull<ConstPath> path, uint32_t* size, UHandle* newHandle)
 {
-    *handle = nullptr;
+    *newHandle = nullptr;
     *size = 0;
     if (path && !FIsAPathOrNotAPath(path))
         return kFailureErr;
     *size = FFlattenPath(path, nullptr);
-    *handle = DSNewHClr(*size);
-    if (!*handle)
+    *newHandle = DSNewHClr(*size);
+    if (!*newHandle)
         return kMemErr;
-    (void)FFlattenPath(path, **handle);
+    (void)FFlattenPath(path, **newHandle);
     return kNoErr;
 }

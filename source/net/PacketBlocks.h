@@ -28,4 +28,4 @@ void PackageHandle(PacketWriter* cursor, uint32_t size, OrNull<UHandle> handle);
 [[nodiscard]] UHandle ExtractHandle(PacketReader* cursor, MgErr* err);
 
 // A new handle. kFailureErr: it is no path; kMemErr, *size is right then. Null is the absent path.
-[[nodiscard]] MgErr FlattenPathToHandle(OrNull<ConstPath> path, uint32_t* size, UHandle* handle);
+[[nodiscard]] MgErr FlattenPathToHandle(OrNull<ConstPath> path, uint32_t* size, UHandle* newHandle);

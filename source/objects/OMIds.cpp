@@ -11,12 +11,12 @@ bool IsFQDAQOMId(const TDROMId& id)
     return kindName && std::string_view(kindName) == "FQDAQ";
 }
 
-TDROMId DAZuFromTDR(const TDR& type)
+TDROMId DAZuFromTDR(const TDR& refnumOrTagType)
 {
-    if (const TDRUserDefinedTag tag(type); tag)
+    if (const TDRUserDefinedTag tag(refnumOrTagType); tag)
         return tag.HasTagClass() ? TDROMId(TDRUserDefinedDAZu(kUserDefinedTagKind, StdStringFromPStr(tag.GetTagClass()).c_str(), nullptr))
                                  : TDROMId();
-    if (const TDRRefnum refnum(type); refnum)
+    if (const TDRRefnum refnum(refnumOrTagType); refnum)
         return refnum.GetDAZu();
     DBG_REPORT(kDWarnInternal, "Trying to get an DAZu, but TDR isn't a refnum or user defined tag.");
     return TDROMId();

@@ -19,7 +19,7 @@ constexpr bool IsJQObjDAZuKind(RefnumKind kind) { return kind == kRefJQObj; }
 bool IsFQDAQOMId(const TDROMId& id);  // tasks of data acquisition
 
 // Of a refnum type or a user-defined tag; null, reported, for other types, and for a tag without a class.
-TDROMId DAZuFromTDR(const TDR& type);
+TDROMId DAZuFromTDR(const TDR& refnumOrTagType);
 int32_t DAZuJQObjClassCode(const TDROMId& id);  // -1, reported: no object of the application
 // Whether events of that code are not those of the id's class.
 bool DAZuHandlesEventsItself(const TDROMId& id, int32_t eventCode);

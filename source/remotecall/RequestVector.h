@@ -46,8 +46,8 @@ struct MemberReply {
 // What waits for such an answer. Each value goes where the caller wants it, if it is of the type for which there is room.
 class PropAsyncRef final : public PropAsyncRefBase {
 public:
-    PropAsyncRef(AppRefCore* app, int32_t classId, uint32_t count, JQObjParamRec* entriesToKeep, OrNull<Gexon*> owner)
-        : PropAsyncRefBase(app, classId, count, entriesToKeep), ownerKQ(owner) {}
+    PropAsyncRef(AppRefCore* app, int32_t classId, uint32_t nonzeroCount, JQObjParamRec* entriesToKeep, OrNull<Gexon*> owner)
+        : PropAsyncRefBase(app, classId, nonzeroCount, entriesToKeep), ownerKQ(owner) {}
     const char* GetClassString() const override { return "PropAsyncRef"; }
     Gexon* GetOwnerKQ() const override { return ownerKQ; }
     void DBPrint(const char* prefix) const override;

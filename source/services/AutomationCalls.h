@@ -9,7 +9,7 @@ extern "C" {
 // Of the refnum type at that entry. kArgErr: it is no automation refnum. A refnum that names no interface has nothing to open.
 MgErr AutoOpen(const DSTM* map, uint32_t autoRefTmi);
 // Also of an array of one dimension, by the address of its handle: then the error is that of its elements, if it has any.
-MgErr AutoClose(const DSTM* map, uint32_t tmi, const void* value);
+MgErr AutoClose(const DSTM* map, uint32_t tmi, const void* value);  // tmi: of an automation refnum, or of an array of them
 
 MgErr SetOLEVariantErrorIOClust(ErrorIOClust* cluster, Bool32 status, int32_t code, int32_t unused, OrNull<DSHeader*> header, int32_t nodeOrNone);
 // The source is what the cluster has already, or else the name of that node.

@@ -37,7 +37,7 @@ public:
     [[nodiscard]] MgErr GetMonthName(int32_t monthIndex, LStrHandle* out) const;  // 0 is January
     [[nodiscard]] MgErr GetShortMonthName(int32_t monthIndex, LStrHandle* out) const;
     // 0 is AM, 1 PM. The alternative texts, which are empty, stand beside an hour from 0 to 23.
-    [[nodiscard]] MgErr GetAMPM(LStrHandle* out, int32_t index, bool alternative) const;
+    [[nodiscard]] MgErr GetAMPM(LStrHandle* out, int32_t index, bool alternative) const;  // index: 0 is AM, 1 PM
     [[nodiscard]] MgErr GetZoneName(LStrHandle* out, LocaleZone zone) const;
     // The offset of local time from GMT in seconds. It isn't known on this target, so the result is kArgErr.
     [[nodiscard]] MgErr GetGMTDelta(bool daylightSaving, int32_t* seconds, OrNull<int32_t*> state);

@@ -15,7 +15,7 @@ fq::variable::UtilityInterface* fq_variable_GetUtilityInterface();  // there is 
 
 // Between \\plant\line\flow, the form of the network transport, and fq.var.net://plant/line/flow. kArgErr: something lacks or is
 // empty. After a failure *address is as it was.
-int32_t fq_variable_VarURLFromKavloURL(LStrHandle kavloAddress, LStrHandle scheme, LStrHandle* address);
+int32_t fq_variable_VarURLFromKavloURL(LStrHandle kavloAddress, LStrHandle scheme, LStrHandle* address);  // scheme: without a colon, and not empty
 int32_t fq_variable_KavloURLFromVarURL(LStrHandle address, LStrHandle* kavloAddress);  // this machine is called "localhost"
 
 }  // extern "C"

@@ -28,7 +28,7 @@ public:
     virtual bool SkipIfNext(std::string_view bytes) { return false; }
     [[nodiscard]] virtual MgErr ParseLibNameToQualifiedName(ConstPStr text, QualifiedName& name) = 0;
     virtual MgErr ReadLibVersion(LibVersion& version) = 0;
-    virtual int32_t ReadData(const TDR& type, OrNull<void*> to) = 0;  // null: passes over them. The units that they took
+    virtual int32_t ReadData(const TDR& cluster, OrNull<void*> to) = 0;  // null: passes over them. The units that they took
     virtual bool TakeRoom(double bytes) { return true; }  // see JQDataReader
     virtual uint32_t GetOptions() const = 0;
     virtual uint32_t GetVersion() const = 0;  // of the data
@@ -49,7 +49,7 @@ public:
     bool SkipIfNext(std::string_view bytes) override;
     MgErr ParseLibNameToQualifiedName(ConstPStr text, QualifiedName& name) override;
     MgErr ReadLibVersion(LibVersion& version) override;
-    int32_t ReadData(const TDR& type, OrNull<void*> to) override { return m_reader.ReadData(type, to, 1); }
+    int32_t ReadData(const TDR& cluster, OrNull<void*> to) override { return m_reader.ReadData(cluster, to, 1); }
     bool TakeRoom(double bytes) override;
     uint32_t GetOptions() const override;
     uint32_t GetVersion() const override;
@@ -72,7 +72,7 @@ public:
     void ReadLibName(PStr name) override;
     MgErr ParseLibNameToQualifiedName(ConstPStr text, QualifiedName& name) override;
     MgErr ReadLibVersion(LibVersion& version) override;
-    int32_t ReadData(const TDR& type, OrNull<void*> to) override;
+    int32_t ReadData(const TDR& cluster, OrNull<void*> to) override;
     uint32_t GetOptions() const override;
     uint32_t GetVersion() const override { return gJQAPIVersion; }
     MgErr GetError() override { return m_error; }

@@ -102,12 +102,12 @@ MgErr UDClassReader_XML::ReadLibVersion(LibVersion& version)
     return m_error;
 }
 
-int32_t UDClassReader_XML::ReadData(const TDR& type, OrNull<void*> to)
+int32_t UDClassReader_XML::ReadData(const TDR& cluster, OrNull<void*> to)
 {
     const uint32_t start = m_reader.GetPosition();
     Try([&] {
         if (to)
-            m_reader.ReadClusterData(TDRCluster(type), to);
+            m_reader.ReadClusterData(TDRCluster(cluster), to);
         else
             (void)m_reader.ReadElement();
     });

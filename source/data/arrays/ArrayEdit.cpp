@@ -74,7 +74,7 @@ static MgErr MakeRoom(const ArrayBlock& block, UHandle* array, uint32_t count, b
     return DSSetHandleSizeOrNewHandle(array, block.BlockSize(count));
 }
 
-MgErr InitArray(const DSTM* map, int32_t valueTmi, const void* value, UHandle* array, DimensionsOrRoom dimensions, WantedSizes sizes)
+MgErr InitArray(const DSTM* map, int32_t valueTmi, OrNull<const void*> value, UHandle* array, DimensionsOrRoom dimensions, WantedSizes sizes)
 {
     const bool onlyRoom = dimensions < 0;
     dimensions = std::abs(dimensions);

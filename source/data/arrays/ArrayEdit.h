@@ -19,11 +19,11 @@ using WantedSizes = int32_t*;
 
 // How many dimensions the source has, in the upper half, and how many the deleted part, in the lower one.
 using PackedDimensions = uint32_t;
-// How many dimensions, from 1. With a minus before it the new elements stay undefined.
+// How many dimensions, from 1. With a minus before it the new elements stay undefined, and their value may be null.
 using DimensionsOrRoom = int32_t;
 
 // Every element gets the value. A negative number of dimensions only makes room: the elements are undefined.
-MgErr InitArray(const DSTM* map, int32_t valueTmi, const void* value, UHandle* array, DimensionsOrRoom dimensions, WantedSizes sizes);
+MgErr InitArray(const DSTM* map, int32_t valueTmi, OrNull<const void*> value, UHandle* array, DimensionsOrRoom dimensions, WantedSizes sizes);
 
 // The source's elements, one row after the other, as far as there is room; the rest gets its default value. Both may be
 // the same array. Without elements the destination is null.

@@ -433,10 +433,10 @@ MgErr JQUHandleArrayInterfaceFactory(IJQTypeDescriptor* typeDesc, OrNull<void*> 
     });
 }
 
-MgErr NewArrayObject(const TDR& type, OrNull<UHandle> arrayGivenAway, IUnknown** object)
+MgErr NewArrayObject(const TDR& arrayType, OrNull<UHandle> arrayGivenAway, IUnknown** object)
 {
     IJQData* made;
-    const MgErr err = JQDataInterfaceFactory(type, &arrayGivenAway, kAdoptDatum, true, &made);
+    const MgErr err = JQDataInterfaceFactory(arrayType, &arrayGivenAway, kAdoptDatum, true, &made);
     if (!err)
         *object = made;
     return err;

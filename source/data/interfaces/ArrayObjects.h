@@ -12,7 +12,7 @@
 TDR* FindArrayStorage(IUnknown* array);
 
 // For SetNewArrayObjectProc.
-[[nodiscard]] MgErr NewArrayObject(const TDR& type, OrNull<UHandle> arrayGivenAway, IUnknown** object);
+[[nodiscard]] MgErr NewArrayObject(const TDR& arrayType, OrNull<UHandle> arrayGivenAway, IUnknown** object);
 // The slot of the handle, as long as the object lives. kFailureErr, reported: a view, or an object from outside.
 [[nodiscard]] MgErr GetUHandleFromJQArrayHack(IJQArray* array, UHandle** slot);
 

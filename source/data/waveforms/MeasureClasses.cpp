@@ -55,7 +55,7 @@ const TDR& MDTClass::GetTDRArray() const
 }
 
 // What is to be kept has had a value, or it is all zero: waveforms in an array that has grown are.
-MgErr MDTClass::InflateDefMeasureData(void* datum, Bool32 keep)
+MgErr MDTClass::InflateDefMeasureData(void* datum, InflateKeepCode keep)
 {
     const TDRCluster cluster = GetMDTCluster();
     const auto* const bytes = static_cast<const uint8_t*>(datum);

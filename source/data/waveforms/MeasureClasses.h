@@ -18,7 +18,7 @@ public:
     const TDR& GetTDRArray() const;               // with one dimension
     TDRCluster GetMDTCluster() const { return TDRMeasureData(GetTDR()).GetMDTElement(); }
 
-    MgErr InflateDefMeasureData(void* datum, Bool32 keep) override;
+    MgErr InflateDefMeasureData(void* datum, InflateKeepCode keep) override;  // keep: an InflateKeep
     bool IsDefaultMeasureData(const void* datum) const;
 
 private:

@@ -35,12 +35,12 @@ public:
     void ResumeProfiling(QElement* clump) override;
 
     void EnqueuedElement(QElement* clump) override {}
-    void SuspendElement(int32_t token) override {}
+    void SuspendElement(int32_t token) override {}  // -1: none
     void PrepareToSuspendElement(QElement* clump, int32_t* token) override {}
     void ErrorIO(OrNull<DSHeader*> header, int32_t code, int32_t nodeOrNone) override {}
     void TraceGo(QElement* clump, DSHeader* header) override {}
     void TraceFinish(QElement* clump, DSHeader* header) override {}
-    void CallChainIDUpdate(EContext* runner, QElement* clump, DSHeader* header, int32_t id) override {}
+    void CallChainIDUpdate(EContext* runner, QElement* clump, DSHeader* header, int32_t idOrNone) override {}
 
 private:
     Lock<"TraceObserver"> m_lock;  // of attaching

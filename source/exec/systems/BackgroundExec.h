@@ -31,7 +31,7 @@ public:
     static bool IsAnyIn(const JQContext* application);
 
 private:
-    template <class Test> static bool Any(Test testHeader);
+    template <class Test> static bool Any(Test testHeader);  // testHeader(const DSHeader&) gives a bool
     static inline const SetAside* s_latest = nullptr;
     const SetAside* const m_outer = s_latest;
     const QElement* const m_clump;  // null: none was

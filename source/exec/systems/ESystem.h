@@ -12,6 +12,9 @@
 #include <span>
 #include <vector>
 
+// A valid handle, which is resized for what is read. To be written: 28 words, the first of which is 27.
+using ThreadCountsHandle = int32_t**;
+
 // What outside code asks about the words that its thread has. 0: the first one. 1: the same, which becomes the value. 2: they lie where
 // the value says. 3: where the second one lies. 4: the engine's own record.
 using JQInfoRequest = int32_t;
@@ -98,7 +101,7 @@ extern "C" int32_t StopExtraESystem(ExtraESystemIndex index) noexcept;  // 1: no
 // The thread counts that the settings give, as a handle of 28 words: the number 27, those of systems 1 to 25 (-2: the
 // built-in rule), the parallel count (-2: the default), the number of processors.
 enum ConfigExecMode : int32_t { kConfigExecCurrent, kConfigExecSettings, kConfigExecWrite };
-extern "C" MgErr ConfigExec(int32_t** handle, ConfigExecMode mode);  // kArgErr. kFailureErr: there are no settings
+extern "C" MgErr ConfigExec(ThreadCountsHandle handle, ConfigExecMode mode);  // kArgErr. kFailureErr: there are no settings
 
 // Occurrences that clumps wait for run their callbacks on threads of the clumps' system.
 void ExecSignalProc(void* system);                               // the procedure of a system's thread group

@@ -31,13 +31,13 @@ EContext* BindThreadToESystem(PrEQ* system, ThThread thread, bool ownsThread);
 // Ends the system's threads, or lets them go when they aren't its own. Waits for them: hold no lock.
 void EndESystemThreads(PrEQ* system, const char* report);
 
-template <class Visit> void ForEachESystem(Visit visitSystem, size_t count = kESystems)
+template <class Visit> void ForEachESystem(Visit visitSystem, size_t count = kESystems)  // visitSystem(PrEQ*)
 {
     for (ESystem& entry : std::span(gESystems).first(count))
         if (entry.system)
             visitSystem(entry.system.get());
 }
-template <class Visit> void ForEachEContext(Visit visitRunner)
+template <class Visit> void ForEachEContext(Visit visitRunner)  // visitRunner(EContext*)
 {
     ForEachESystem([&](PrEQ* system) {
         for (EContext* runner : system->Contexts())

@@ -92,7 +92,7 @@ HOOK(NormalKQDispose, (DSHeader* header), (header))
 HOOK(ErrorIO, (OrNull<DSHeader*> header, int32_t code, int32_t nodeOrNone), (header, code, nodeOrNone))
 HOOK(TraceGo, (QElement* clump, DSHeader* header), (clump, header))
 HOOK(TraceFinish, (QElement* clump, DSHeader* header), (clump, header))
-HOOK(CallChainIDUpdate, (EContext* runner, QElement* clump, DSHeader* header, int32_t id), (runner, clump, header, id))
+HOOK(CallChainIDUpdate, (EContext* runner, QElement* clump, DSHeader* header, int32_t idOrNone), (runner, clump, header, idOrNone))
 HOOK(StartGlobalAccess, (OrNull<QElement*> clump, OrNull<GlobProfRec*> record), (clump, record))
 HOOK(StopGlobalAccess, (OrNull<QElement*> clump, OrNull<GlobProfRec*> record), (clump, record))
 HOOK(StartGlobalAccessWithData, (OrNull<QElement*> clump, OrNull<GlobProfRec*> record, DSHeader* header, OrNull<const uint8_t*> data, OrNull<FPDCOInfoTableEntry*> entry),

@@ -22,7 +22,7 @@ public:
     virtual void SubKQEntranceFromExit(EContext* runner, KQEntryRec* entry, OrNull<QElement*> unused, QElement* caller,
                                        OrNull<QElement*> running) = 0;
     virtual void EnqueuedElement(QElement* clump) = 0;
-    virtual void SuspendElement(int32_t token) = 0;
+    virtual void SuspendElement(int32_t token) = 0;  // -1: none
     virtual void PrepareToSuspendElement(QElement* clump, int32_t* token) = 0;
     virtual void SuspendExecution(QElement* clump) = 0;       // it gives up its thread to wait
     virtual void SuspendExecution(OrNull<EContext*> runner, QElement* clump) = 0;  // it is set aside while its thread does other work
@@ -36,7 +36,7 @@ public:
     virtual void ErrorIO(OrNull<DSHeader*> header, int32_t code, int32_t nodeOrNone) = 0;
     virtual void TraceGo(QElement* clump, DSHeader* header) = 0;
     virtual void TraceFinish(QElement* clump, DSHeader* header) = 0;
-    virtual void CallChainIDUpdate(EContext* runner, QElement* clump, DSHeader* header, int32_t id) = 0;
+    virtual void CallChainIDUpdate(EContext* runner, QElement* clump, DSHeader* header, int32_t idOrNone) = 0;
     virtual void StartGlobalAccess(OrNull<QElement*> clump, OrNull<GlobProfRec*> record) = 0;
     virtual void StopGlobalAccess(OrNull<QElement*> clump, OrNull<GlobProfRec*> record) = 0;
     virtual void StartGlobalAccessWithData(OrNull<QElement*> clump, OrNull<GlobProfRec*> record, DSHeader* header, OrNull<const uint8_t*> data,
@@ -89,7 +89,7 @@ public:
     void ErrorIO(OrNull<DSHeader*> header, int32_t code, int32_t nodeOrNone) override;
     void TraceGo(QElement* clump, DSHeader* header) override;
     void TraceFinish(QElement* clump, DSHeader* header) override;
-    void CallChainIDUpdate(EContext* runner, QElement* clump, DSHeader* header, int32_t id) override;
+    void CallChainIDUpdate(EContext* runner, QElement* clump, DSHeader* header, int32_t idOrNone) override;
     void StartGlobalAccess(OrNull<QElement*> clump, OrNull<GlobProfRec*> record) override;
     void StopGlobalAccess(OrNull<QElement*> clump, OrNull<GlobProfRec*> record) override;
     void StartGlobalAccessWithData(OrNull<QElement*> clump, OrNull<GlobProfRec*> record, DSHeader* header, OrNull<const uint8_t*> data,

@@ -7,6 +7,9 @@
 #include "core/ServiceRegistry.h"
 #include "files/paths/PathRef.h"
 
+// Unix's bits, as 0666. Never read: what is made gets those that the system gives.
+using FilePermissions = int32_t;
+
 // Where a file or folder lies on the disk: an absolute path. Others get an error.
 using DiskPath = ConstPath;
 
@@ -47,9 +50,9 @@ extern "C" {  // external code calls these by name
 // -- Streams. *file is null after a failure.
 [[nodiscard]] MgErr FMOpen(File* file, DiskPath path, FileOpenMode openMode, FileDenyMode denyMode);
 // The first fails when the file exists, the second empties it.
-[[nodiscard]] MgErr FCreate(File* file, DiskPath path, int32_t permissions, FileOpenMode openMode, FileDenyMode denyMode,
+[[nodiscard]] MgErr FCreate(File* file, DiskPath path, FilePermissions permissions, FileOpenMode openMode, FileDenyMode denyMode,
                             OrNull<ConstPStr> group);
-[[nodiscard]] MgErr FCreateAlways(File* file, DiskPath path, int32_t permissions, FileOpenMode openMode, FileDenyMode denyMode,
+[[nodiscard]] MgErr FCreateAlways(File* file, DiskPath path, FilePermissions permissions, FileOpenMode openMode, FileDenyMode denyMode,
                                   OrNull<ConstPStr> group);
 MgErr FMClose(File file);  // kIOErr: not all that was written has reached the file
 // kEndOfFileErr: there were fewer bytes; *actual, which may be null, always tells how many were moved. Small pieces reach the file
@@ -75,7 +78,7 @@ MgErr FLockOrUnlockRange(File file, ...);
 // -- Files and folders
 FileExistence FExists(OrNull<ConstPath> path);  // nothing for a path that cannot be
 int32_t FIsSpecialFile(OrNull<ConstPath> path);  // 1: something that is no regular file
-[[nodiscard]] MgErr FNewDir(DiskPath path, int32_t permissions);
+[[nodiscard]] MgErr FNewDir(DiskPath path, FilePermissions permissions);
 [[nodiscard]] MgErr FNewDirAndParents(DiskPath path);  // kFailureErr: a file is in the way
 [[nodiscard]] MgErr FRemove(DiskPath path);             // a folder must be empty, a file not read-only
 // Neither replaces anything: kExistsErr. A copy that fails leaves nothing behind.
@@ -87,7 +90,7 @@ int32_t FIsSpecialFile(OrNull<ConstPath> path);  // 1: something that is no regu
 [[nodiscard]] MgErr FSetInfo(DiskPath path, FileInfoRec* info);  // only the modification date can be set
 [[nodiscard]] MgErr FSetInfo64(DiskPath path, CFInfoRec* info);
 [[nodiscard]] MgErr FGetAccessRights(DiskPath path, PStr owner, PStr group, int32_t* permissions);
-MgErr FSetAccessRights(DiskPath path, ConstPStr owner, ConstPStr group, int32_t permissions);
+MgErr FSetAccessRights(DiskPath path, ConstPStr ownerOrNone, ConstPStr groupOrNone, FilePermissions permissions);
 int32_t FGetDefPerm(int32_t permissions);
 LStrHandle FGetDefGroup(OrNull<LStrHandle> group);  // empty; null makes a new one
 MgErr FIsShortcut(DiskPath path, Bool32* isShortcut);

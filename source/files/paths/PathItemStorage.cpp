@@ -72,7 +72,7 @@ void PathItemStorage::FreeSlot(PathItemElement* item)
     mFirstFree = item;
 }
 
-PathItemElement* PathItemStorage::CreateElement(std::string_view nameOrNone, uint32_t hash, OrNull<PathItemElement*> parent)
+PathItemElement* PathItemStorage::CreateElement(std::string_view nameOrNone, PathNameHash hash, OrNull<PathItemElement*> parent)
 {
     if (!mFirstFree && !AddBlock())
         return nullptr;

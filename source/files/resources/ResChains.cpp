@@ -229,7 +229,7 @@ try {
     return kMemErr;
 }
 
-MgErr ResFileFactory::RCreateFile(DiskPath path, Bool32 replace, QuadChar creator, QuadChar type, int32_t permissions)
+MgErr ResFileFactory::RCreateFile(DiskPath path, Bool32 replace, QuadChar creator, QuadChar type, FilePermissions permissions)
 {
     File file = nullptr;
     auto create = replace ? FCreateAlways : FCreate;

@@ -96,7 +96,7 @@ namespace ResFileFactory {
 [[nodiscard]] MgErr ROpenFMFile(GivenFile open, ResOpenMode mode, ResFile** file, OrNull<QuadChar*> type, OrNull<QuadChar*> creator);  // closes it later
 [[nodiscard]] MgErr ROpenMemFile(GivenHandle data, ResOpenMode mode, ResFile** file, OrNull<QuadChar*> type, OrNull<QuadChar*> creator);  // takes it over
 [[nodiscard]] MgErr RCreateMemFile(ResFile** file, QuadChar creator, QuadChar type);
-[[nodiscard]] MgErr RCreateFile(DiskPath path, Bool32 replace, QuadChar creator, QuadChar type, int32_t permissions);
+[[nodiscard]] MgErr RCreateFile(DiskPath path, Bool32 replace, QuadChar creator, QuadChar type, FilePermissions permissions);
 [[nodiscard]] MgErr RGetModDate(DiskPath path, uint32_t* date, OrNull<Bool32*> readOnly);
 }
 

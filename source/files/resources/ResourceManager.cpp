@@ -107,7 +107,7 @@ ResFile* RGetResFile(int32_t refnum)
 
 int32_t RMapResFile(ResFile* fileGivenAway) { return PublishChain(fileGivenAway, fileGivenAway); }
 
-MgErr RCreateFile(ConstPath path, Bool32 replace, QuadChar creator, QuadChar type, int32_t permissions)
+MgErr RCreateFile(ConstPath path, Bool32 replace, QuadChar creator, QuadChar type, FilePermissions permissions)
 {
     return ResFileFactory::RCreateFile(path, replace, creator, type, permissions);
 }

@@ -7,7 +7,7 @@
 extern "C" {
 
 // -- Files. Type, creator and other outputs that say "may be null" may be null.
-[[nodiscard]] MgErr RCreateFile(ConstPath path, Bool32 replace, QuadChar creator, QuadChar type, int32_t permissions);
+[[nodiscard]] MgErr RCreateFile(ConstPath path, Bool32 replace, QuadChar creator, QuadChar type, FilePermissions permissions);
 [[nodiscard]] MgErr ROpenFile(ConstPath path, ResOpenMode mode, int32_t* refnum, OrNull<QuadChar*> type, OrNull<QuadChar*> creator);
 [[nodiscard]] MgErr ROpenFileOrApp(ConstPath pathOrOwn, ResOpenMode mode, int32_t* refnum);  // an empty path: the application's own
 [[nodiscard]] MgErr ROpenFMFile(GivenFile file, ResOpenMode mode, int32_t* refnum, OrNull<QuadChar*> type, OrNull<QuadChar*> creator);

@@ -15,8 +15,8 @@ TailBuf::TailBuf(uint32_t size) : HandleOutputBuf(PacketBuilder::kHeaderSize + s
     OrThrow(err);
 }
 
-PacketBuilder::PacketBuilder(RTEmbConnection* connection, MsgInfo* message, UHandle packet)
-    : m_connection(*connection), m_message(*message), m_packet(packet)
+PacketBuilder::PacketBuilder(RTEmbConnection* connection, MsgInfo* message, UHandle packetWithHeader)
+    : m_connection(*connection), m_message(*message), m_packet(packetWithHeader)
 {
     if (Object() && Object()->InheritsFrom(kAnyKQLinkObjType))
         m_unit = GetKQFromLinkObj(Object());

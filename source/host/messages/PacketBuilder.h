@@ -10,7 +10,7 @@ public:
     static constexpr uint32_t kHeaderSize = sizeof(RTCommandHeader);
 
     // The packet has room for a header at least.
-    PacketBuilder(RTEmbConnection* connection, MsgInfo* message, UHandle packet);
+    PacketBuilder(RTEmbConnection* connection, MsgInfo* message, UHandle packetWithHeader);
 
     UHandle Packet() const { return m_packet; }
     MsgInfo& Message() { return m_message; }

@@ -39,7 +39,7 @@ MgErr EJQLogUnloadingLib(const void* library)
 }
 
 // Asked for each message about a unit.
-int32_t HasTargetErrors(uint32_t lastFetched) { return RtLog_countAfter(lastFetched); }
+int32_t HasTargetErrors(uint32_t lastFetchedOrNone) { return RtLog_countAfter(lastFetchedOrNone); }
 
 // -- The package
 
@@ -68,22 +68,22 @@ static void WriteEntries(const RtLogList* list, uint8_t* at)
     }
 }
 
-void PackageTargetErrorLog(UHandle packet, uint32_t* size, uint32_t* fetchedInOut)
+void PackageTargetErrorLog(UHandle packetWithHeader, uint32_t* size, uint32_t* fetchedInOut)
 {
     constexpr uint32_t kEntrySize = 44;  // hosts expect 8 bytes more for each than it takes
     const LogCopy list(RtLog_listCopy(fetchedInOut));
     if (!list)
         DBG_REPORT(kDWarn, "RtLog copy failed");
     const uint32_t length = list ? 4 + uint32_t(RtLog_listMessageCount(list.get())) * kEntrySize + RtLog_listStringCount(list.get()) : 4;
-    const bool fits = SetPacketSize(packet, kHeaderSize + length, size) == kNoErr;
-    WriteBE32(*packet + kLengthPlace, fits ? length : 0);
+    const bool fits = SetPacketSize(packetWithHeader, kHeaderSize + length, size) == kNoErr;
+    WriteBE32(*packetWithHeader + kLengthPlace, fits ? length : 0);
     if (!fits) {
         *size = kHeaderSize;
         return;
     }
-    std::memset(*packet + kHeaderSize, 0, length);
+    std::memset(*packetWithHeader + kHeaderSize, 0, length);
     if (list)
-        WriteEntries(list.get(), *packet + kHeaderSize);
+        WriteEntries(list.get(), *packetWithHeader + kHeaderSize);
 }
 
 // -- What is missing

@@ -16,10 +16,10 @@ inline MgErr EJQLogLevel0(int32_t code, OrNull<const char*> text) { return EJQLo
 MgErr EJQLogUnloadingLib(const void* library);
 
 // How many came behind that one, the last that a host has fetched.
-int32_t HasTargetErrors(uint32_t lastFetched);
+int32_t HasTargetErrors(uint32_t lastFetchedOrNone);
 // Those, from byte 100 of the packet on; its header gets their length, and *fetchedInOut is their last one. Without room for them the header's
 // length is 0.
-void PackageTargetErrorLog(UHandle packet, uint32_t* size, uint32_t* fetchedInOut);
+void PackageTargetErrorLog(UHandle packetWithHeader, uint32_t* size, uint32_t* fetchedInOut);
 
 // What a unit, and its data space, would need to run and is not there. The result is that of the last entry.
 MgErr LogMissingDependencies(const LinkIdentity& identity);

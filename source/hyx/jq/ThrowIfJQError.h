@@ -7,8 +7,8 @@ namespace fq::hyx::jq {
 
 class JQErrorException : public exception::WithMessage<exception::Exception> {
 public:
-    JQErrorException(MgErr err, const String& message, OrNull<const char*> file = nullptr, int32_t line = 0)
-        : WithMessage(message, file, line), m_err(err) {}
+    JQErrorException(MgErr err, const String& message, OrNull<const char*> fileToKeep = nullptr, int32_t line = 0)
+        : WithMessage(message, fileToKeep, line), m_err(err) {}
     int32_t getErrorCode() const override { return m_err; }
 
 private:

@@ -8,7 +8,7 @@ namespace fq::hyx::osdep {
 
 int32_t OSException::getErrorCode() const { return kFailureErr; }
 
-PosixError::PosixError(OrNull<const char*> file, int32_t line) : OSException(target::strerror(errnoGet()), errnoGet(), file, line) {}
+PosixError::PosixError(OrNull<const char*> fileToKeep, int32_t line) : OSException(target::strerror(errnoGet()), errnoGet(), fileToKeep, line) {}
 
 int32_t PosixError::getErrorCode() const
 {

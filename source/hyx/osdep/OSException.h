@@ -7,8 +7,8 @@ namespace fq::hyx::osdep {
 
 class OSException : public exception::WithMessage<exception::Exception> {
 public:
-    OSException(const String& message, int32_t code, OrNull<const char*> file = nullptr, int32_t line = 0)
-        : WithMessage(message, file, line), m_code(code) {}
+    OSException(const String& message, int32_t code, OrNull<const char*> fileToKeep = nullptr, int32_t line = 0)
+        : WithMessage(message, fileToKeep, line), m_code(code) {}
     int32_t getErrorCode() const override;
     virtual int32_t whatcode() const { return m_code; }  // the operating system's own
 
@@ -19,7 +19,7 @@ private:
 // The last error of the calling task, with the system's text for it.
 class PosixError : public OSException {
 public:
-    explicit PosixError(OrNull<const char*> file = nullptr, int32_t line = 0);
+    explicit PosixError(OrNull<const char*> fileToKeep = nullptr, int32_t line = 0);
     int32_t getErrorCode() const override;  // 0, 7 for what does not exist, else 42
 };
 

@@ -4,11 +4,11 @@
 #include "types/core/TypeAt.h"
 #include "types/kinds/refnums/TDRefnum.h"
 
-IVISessionIndex IVISessionIndexOf(const TDR& type)
+IVISessionIndex IVISessionIndexOf(const TDR& typeOrNone)
 {
     bool isSpecific = false;
     (void)CodeOf([&] {  // a class that can't be found is none of an instrument's own
-        const OMClass* const cls = ObjManagers::GetClass(TDRRefnum(type).GetDAZu());
+        const OMClass* const cls = ObjManagers::GetClass(TDRRefnum(typeOrNone).GetDAZu());
         isSpecific = cls && cls->HasMarkedParent();
     });
     return isSpecific ? kIVISpecificSession : kIVIClassSession;

@@ -33,7 +33,7 @@ MgErr IVICookieToSesnDSTM(RefObject* refnum, uint32_t* session, OrNull<const DST
 }
 
 MgErr IVICookieToSesn(RefObject* refnum, uint32_t* session, IVISessionIndex index);
-IVISessionIndex IVISessionIndexOf(const TDR& type);  // kIVIClassSession also for a class that nobody knows
+IVISessionIndex IVISessionIndexOf(const TDR& typeOrNone);  // kIVIClassSession also for a class that nobody knows
 
 // A session without its driver, or both. False: the refnum has no IVI sessions.
 bool IVIFindEntry(OrNull<const RefObject*> refnum, IVISessionIndex index, IVISesnRecord::Entry* entry);

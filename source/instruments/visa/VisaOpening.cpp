@@ -177,14 +177,14 @@ MgErr VisaOpener::Register(RefObject* object, RefObject** out)
 
 }  // namespace
 
-int32_t VisaOpenCore(RefObject* refnum, VisaValue32 accessMode, uint32_t timeoutMs, const TDR& type, RefObject** out, bool duplicate)
+int32_t VisaOpenCore(RefObject* refnum, VisaValue32 accessMode, uint32_t timeoutMs, const TDR& typeOrNone, RefObject** out, bool duplicate)
 {
     if (const int32_t status = VisaNeedRM())
         return status;
     if (!refnum || !out)
         return kArgErr;
     RefObject* opened = nullptr;
-    const int32_t status = VisaOpener(accessMode, timeoutMs, type, duplicate).Open(refnum, &opened);
+    const int32_t status = VisaOpener(accessMode, timeoutMs, typeOrNone, duplicate).Open(refnum, &opened);
     if (!opened)
         return status;
     *out = opened;

@@ -15,7 +15,7 @@ int32_t VisaClose(RefObject* refnum);  // kVisaNullObject: there was no session
 }
 
 // The caller doesn't hold gRefObjMutex. Others who want to open the same refnum wait.
-int32_t VisaOpenCore(RefObject* refnum, VisaValue32 accessMode, uint32_t timeoutMs, const TDR& type, RefObject** out, bool duplicate);
+int32_t VisaOpenCore(RefObject* refnum, VisaValue32 accessMode, uint32_t timeoutMs, const TDR& typeOrNone, RefObject** out, bool duplicate);
 // What the library says about an open session: as much as it knows.
 int32_t VisaDescribe(uint32_t session, VisaSessionFacts* facts, VisaResult openStatus = kNoErr);
 void VCloseWithProgram(RefObject* refnum);  // with the running one, if the site wants that

@@ -37,7 +37,6 @@ FolderPathHolder::~FolderPathHolder() { FDestroyPath(&m_folder); }
 
 int32_t MakeProjectRelativePath(OrNull<ConstPath> projectFile, Path pathInOut, OrNull<const JQContext*> context, uint32_t version, bool noRelativize)
 {
-    constexpr int32_t kFoldersOfLinks = 1;
     const FolderPathHolder folder(projectFile);
     const ConstPath base = noRelativize ? nullptr : VersionShouldMutate(version, kRelativeToFileSince) ? folder.Get() : projectFile;
     Component<IPaths>::Get().PathToPseudoOrRelPath(pathInOut, base, kFoldersOfLinks, JQContextGetTargetLibChain(context));

@@ -553,9 +553,8 @@ MgErr LinkIdentity::Flatten(JQDataWriter* writer, OrNull<const LinkIdentity*> re
 {
     Path saved = nullptr;
     if (GetPath()) {
-        constexpr int32_t kLinkerFolders = 1;
         if (GetPath()->CopyToPath(&saved) ||
-            !Component<IPaths>::Get().PathToPseudoOrRelPath(saved, relativeTo ? relativeTo->GetPath() : nullptr, kLinkerFolders,
+            !Component<IPaths>::Get().PathToPseudoOrRelPath(saved, relativeTo ? relativeTo->GetPath() : nullptr, kFoldersOfLinks,
                                                             JQContextGetTargetLibChain(OwnContext(*this)))) {
             FDestroyPath(&saved);
             return kMemErr;

@@ -21,8 +21,8 @@ class KQToFileLinkRef : public LinkRefBetween<KQToXLinkRef, MakeQuadChar("KQFl")
 public:
     static constexpr uint32_t kMissingFile = 0xFFFFFFFF;
 
-    KQToFileLinkRef(const LinkIdentity& refee, LinkObj* refer, const std::string& linkageName, uint32_t recordedTime)  // or kMissingFile
-        : LinkRefBetween(refee, refer), m_linkageName(linkageName), m_recordedTime(recordedTime)
+    KQToFileLinkRef(const LinkIdentity& refee, LinkObj* refer, const std::string& linkageNameOrNone, uint32_t recordedTime)  // or kMissingFile
+        : LinkRefBetween(refee, refer), m_linkageName(linkageNameOrNone), m_recordedTime(recordedTime)
     {
     }
     const std::string& GetLinkageName() const { return m_linkageName; }

@@ -14,7 +14,7 @@ public:
     MgErr RefeeChanged() override;  // the unit may not fit any more
 
 protected:
-    KQToXLinkRefShim(const LinkIdentity& refee, LinkObj* refer, const std::string& linkageName) : KQToXLinkRef(refee, refer), m_linkageName(linkageName) {}
+    KQToXLinkRefShim(const LinkIdentity& refee, LinkObj* refer, const std::string& linkageNameOrNone) : KQToXLinkRef(refee, refer), m_linkageName(linkageNameOrNone) {}
 
 private:
     const std::string m_linkageName;
@@ -33,8 +33,8 @@ public:
     Gexon* GetReferKQ() const { return GetKQFromLinkObj(m_refer); }
 
 protected:
-    KQToContainerItemLinkRef(const LinkIdentity& refee, LinkObj* refer, const std::string& linkageName, const fq::hyx::Guid& guid)
-        : LinkRefBetween(refee, refer), m_linkageName(linkageName), m_guid(guid)
+    KQToContainerItemLinkRef(const LinkIdentity& refee, LinkObj* refer, const std::string& linkageNameOrNone, const fq::hyx::Guid& guid)
+        : LinkRefBetween(refee, refer), m_linkageName(linkageNameOrNone), m_guid(guid)
     {
     }
 
@@ -66,10 +66,10 @@ template <class Info, QuadChar kind> MgErr ReadAndDrop(JQDataReader* reader, Lin
 }
 
 // That of the refer to this refee under that linkage name; null: none.
-template <class Ref> Ref* FindItemLinkRef(LinkObj* refer, const LinkIdentity& refee, const std::string& linkageName)
+template <class Ref> Ref* FindItemLinkRef(LinkObj* refer, const LinkIdentity& refee, const std::string& linkageNameOrNone)
 {
     return static_cast<Ref*>(FindRefTo(refer->GetRefs(), refee, [&](const LinkRef* ref) {
-        return ref->InheritsFrom(Ref::kType) && static_cast<const Ref*>(ref)->GetLinkageName() == linkageName;
+        return ref->InheritsFrom(Ref::kType) && static_cast<const Ref*>(ref)->GetLinkageName() == linkageNameOrNone;
     }));
 }
 

@@ -13,8 +13,8 @@ template <class Value, QuadChar kind, QuadChar itemKind> class ItemValueLinkRef 
 public:
     using Info = ItemValueInfo<Value>;
 
-    ItemValueLinkRef(const LinkIdentity& refee, LinkObj* refer, const std::string& linkageName, const Info& info)
-        : Base(refee, refer, linkageName), m_info(info)
+    ItemValueLinkRef(const LinkIdentity& refee, LinkObj* refer, const std::string& linkageNameOrNone, const Info& info)
+        : Base(refee, refer, linkageNameOrNone), m_info(info)
     {
     }
     const Info& GetInfo() const { return m_info; }

@@ -9,6 +9,9 @@
 #include "objects/sessions/SessionCleanup.h"
 #include "types/core/variants/JQDataWriter.h"
 
+// Holds a refnum, or null; one that has gone counts as null.
+using RefnumVariable = RefObject**;
+
 using UniqueNumberWords = uint32_t*;  // room for two: of the number that tells variables of one name apart
 
 // Holds null or a refnum, which is used again if it has that name, and gets the session's.
@@ -55,13 +58,13 @@ MgErr GMCookieAndClassToSesnExt2(OrNull<const RefObject*> refnum, OrNull<const G
 
 // -- Opening. By name: the refnum's name says what is to be opened. Types with strict inheritance need a definition, in which
 // the class of the object or one of its ancestors is found: kNoOMClassErr.
-MgErr GMOpenSesn(OrNull<const char*> kindName, OrNull<const char*> className, LibraryRefnumKind kind, RefObject** refnumInOut, const DSTM* map,
+MgErr GMOpenSesn(OrNull<const char*> kindName, OrNull<const char*> className, LibraryRefnumKind kind, RefnumVariable refnumInOut, const DSTM* map,
                  int32_t tmi, Bool32 byName);
-MgErr GMOpenSesnWithClassDef(const GMRCClassDefinition* definition, LibraryRefnumKind kind, RefObject** refnumInOut, const DSTM* map,
+MgErr GMOpenSesnWithClassDef(const GMRCClassDefinition* definition, LibraryRefnumKind kind, RefnumVariable refnumInOut, const DSTM* map,
                              int32_t tmi, Bool32 byName);
 
 // -- Registration of a session that is open. Mode 0: what the class says.
-MgErr GMRegisterSesn(OrNull<const LStrHandle*> name, uint32_t session, RefObject** refnumInOut, OrNull<RefObject**> out, const DSTM* map,
+MgErr GMRegisterSesn(OrNull<const LStrHandle*> name, uint32_t session, RefnumVariable refnumInOut, OrNull<RefObject**> out, const DSTM* map,
                      int32_t tmi, SessionCleanupMode cleanupMode);
 // Libraries register what they opened themselves, and with the first one the class. A refnum of another name gets another
 // object. unique: whether names differ in the case of letters only; the others leave that to the class.
@@ -97,9 +100,9 @@ MgErr UDRegisterSesnFlattenEvents(OrNull<LStrHandle> name, uint32_t session, LSt
 
 // -- The end. Named objects stay, for others that know the name.
 MgErr GMCloseSesn(OrNull<RefObject*> refnum);             // calls the library
-MgErr GMDisposeSesnInternal(RefObject** refnumInOut);  // the same, and the program's cleanup forgets it
-MgErr GMDisposeSesnPrivate(RefObject** refnumInOut);  // without the library
-MgErr UDUnregisterSesn(RefObject** refnumInOut);
+MgErr GMDisposeSesnInternal(RefnumVariable refnumInOut);  // the same, and the program's cleanup forgets it
+MgErr GMDisposeSesnPrivate(RefnumVariable refnumInOut);  // without the library
+MgErr UDUnregisterSesn(RefnumVariable refnumInOut);
 // The object that has the session goes, with or without a name. kFailureErr: no kind of refnums
 MgErr UDRemoveSesnKind(uint32_t session, OrNull<LStrHandle> kindName, OrNull<LStrHandle> className, LibraryRefnumKind kind, int32_t unused);
 MgErr UDRemoveSesn(uint32_t session, OrNull<LStrHandle> kindName, OrNull<LStrHandle> className, Bool32 unregister);  // unregister isn't read
@@ -120,7 +123,7 @@ MgErr CpyCvtSessionArrayToUDRefnumArrayDSTM(const DSTM* map, int32_t typeIndex, 
 
 // Stores session index of the refnum, whose object is made if need be. The caller holds the mutex. kArgErr: no refnum type,
 // or no such place: objects with more than one session have to get the places first.
-[[nodiscard]] MgErr GMRegisterSesnTDR(OrNull<const LStr*> name, uint32_t sessionOrNone, int32_t index, RefObject** refnumInOut, const TDR& refnumType,
+[[nodiscard]] MgErr GMRegisterSesnTDR(OrNull<const LStr*> name, uint32_t sessionOrNone, int32_t index, RefnumVariable refnumInOut, const TDR& refnumType,
                                       SessionCleanupMode cleanupMode, OrNull<const JQContext*> context);
 void GMCloseRefObjSesn(RefObject* refnum);  // without the library
 RefObject* GMFindObjectOfSession(uint32_t session, const std::string& kindNameOrNone);  // the newest one; null: nobody has it
@@ -131,6 +134,6 @@ MgErr GMUnregisterSesnEvents(uint32_t session, const TDROMId& idOrNone, int32_t 
 // again. The size, which is also written if asked for; datum is for the library and may be null.
 int32_t GMFlatRefnumDataSizeFlatten(const TDR& refnumType, OrNull<const RefObject*> refnum, bool write, OrNull<DSHeader*> dataSpace,
                                     OrNull<const void*> datum, OrNull<JQDataWriter*> writer, DataWriterMode writerMode);
-[[nodiscard]] MgErr GMFlatRefnumDataUnflatten(const TDR& refnumType, OrNull<RefObject**> refnumInOut, JQDataReader* reader);  // null: passes over them
+[[nodiscard]] MgErr GMFlatRefnumDataUnflatten(const TDR& refnumType, OrNull<RefnumVariable> refnumInOut, JQDataReader* reader);  // null: passes over them
 // A session of its own for the destination. Without one in the source the destination is closed.
-[[nodiscard]] MgErr GMCopyRefnumByValCore(const TDR& refnumType, RefObject* const* source, RefObject** destinationInOut);
+[[nodiscard]] MgErr GMCopyRefnumByValCore(const TDR& refnumType, RefObject* const* source, RefnumVariable destinationInOut);

@@ -66,7 +66,7 @@ static MgErr KeepCopy(const TDR& type, std::unique_ptr<KeptRefnumData> data, con
     return KeepRefnumData(std::move(data), destination, type);
 }
 
-MgErr GMCopyRefnumByValCore(const TDR& refnumType, RefObject* const* source, RefObject** destinationInOut)
+MgErr GMCopyRefnumByValCore(const TDR& refnumType, RefObject* const* source, RefnumVariable destinationInOut)
 {
     if (!source || !destinationInOut)
         return kArgErr;

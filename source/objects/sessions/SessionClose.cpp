@@ -189,7 +189,7 @@ static void DisposeAndClear(RefObject** refnum)
         *refnum = nullptr;
 }
 
-MgErr GMDisposeSesnInternal(RefObject** refnumInOut)
+MgErr GMDisposeSesnInternal(RefnumVariable refnumInOut)
 {
     if (!refnumInOut)
         return kArgErr;
@@ -204,7 +204,7 @@ MgErr GMDisposeSesnInternal(RefObject** refnumInOut)
     });
 }
 
-MgErr GMDisposeSesnPrivate(RefObject** refnumInOut)
+MgErr GMDisposeSesnPrivate(RefnumVariable refnumInOut)
 {
     if (!refnumInOut)
         return kArgErr;
@@ -213,7 +213,7 @@ MgErr GMDisposeSesnPrivate(RefObject** refnumInOut)
     return kNoErr;
 }
 
-MgErr UDUnregisterSesn(RefObject** refnumInOut) { return GMDisposeSesnPrivate(refnumInOut); }
+MgErr UDUnregisterSesn(RefnumVariable refnumInOut) { return GMDisposeSesnPrivate(refnumInOut); }
 void GMCloseRefObjSesn(RefObject* refnum) { Dispose(refnum, false); }
 
 MgErr GMRegisterCleanupForCleanOnIdleWithKQ(RefObject* refnum)

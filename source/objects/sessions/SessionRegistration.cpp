@@ -9,7 +9,7 @@
 #include "types/core/DSTM.h"
 #include "types/kinds/refnums/TDRefnum.h"
 
-MgErr GMRegisterSesnTDR(OrNull<const LStr*> name, uint32_t sessionOrNone, int32_t index, RefObject** refnumInOut, const TDR& refnumType,
+MgErr GMRegisterSesnTDR(OrNull<const LStr*> name, uint32_t sessionOrNone, int32_t index, RefnumVariable refnumInOut, const TDR& refnumType,
                         SessionCleanupMode cleanupMode, OrNull<const JQContext*> context)
 {
     if (!refnumType.IsRefnum())
@@ -44,7 +44,7 @@ MgErr GMRegisterSesnTDR(OrNull<const LStr*> name, uint32_t sessionOrNone, int32_
     return kNoErr;
 }
 
-MgErr GMRegisterSesn(OrNull<const LStrHandle*> name, uint32_t session, RefObject** refnumInOut, OrNull<RefObject**> out, const DSTM* map,
+MgErr GMRegisterSesn(OrNull<const LStrHandle*> name, uint32_t session, RefnumVariable refnumInOut, OrNull<RefObject**> out, const DSTM* map,
                      int32_t tmi, SessionCleanupMode cleanupMode)
 {
     if (!refnumInOut)

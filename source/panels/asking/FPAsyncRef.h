@@ -13,7 +13,7 @@ public:
     FPAsyncRef(const FPAsyncRef&) = delete;
     FPAsyncRef& operator=(const FPAsyncRef&) = delete;
 
-    virtual void TakeAnswer(int32_t buttonOrNone) {}   // before it finishes, where there is something to choose
+    virtual void TakeAnswer(int32_t buttonNumberOrNone) {}   // before it finishes, where there is something to choose
     virtual void Finish() = 0;                         // he has answered, or won't
     virtual void UserCancel() { m_isCancelled = true; }  // nobody waits for the answer any more
     virtual bool NeedReset() { return false; }         // the run that waits is being reset: who asks finishes it

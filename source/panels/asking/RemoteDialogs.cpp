@@ -14,7 +14,7 @@ class FPDialogAsyncRef final : public FPAsyncRef {
 public:
     FPDialogAsyncRef(OrNull<const Gexon*> controlled, const RemoteDialog& dialog) : FPAsyncRef(controlled), m_dialog(dialog) {}
 
-    void TakeAnswer(int32_t buttonOrNone) override { m_answer = buttonOrNone; }
+    void TakeAnswer(int32_t buttonNumberOrNone) override { m_answer = buttonNumberOrNone; }
     void Finish() override
     {
         if (!m_isCancelled && ExecPostedProcRec::StillValid(m_dialog.record))

@@ -106,7 +106,7 @@ Block FlattenTemplatePath(const Gexon* unit)
     if (!path.IsValid())
         return Flatten(nullptr);
     const JQContext* const context = unit->GetContext();
-    (void)Component<IPaths>::Get().PathToPseudoOrRelPath(&path, nullptr, 1, context ? context->TargetLibChain() : nullptr);
+    (void)Component<IPaths>::Get().PathToPseudoOrRelPath(&path, nullptr, kFoldersOfLinks, context ? context->TargetLibChain() : nullptr);
     return Flatten(&path);
 }
 

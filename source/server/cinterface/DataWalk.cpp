@@ -83,8 +83,8 @@ static std::nullptr_t ReportOldCall(const char* called, const char* instead)
     return nullptr;
 }
 void* JQArrayFirstEltTypeDesc(TypeDesc*, ArrayDataBlock, int32_t*) { return ReportOldCall("JQArrayFirstEltFn", "JQArrayGetNthEltFn"); }
-void* JQArrayNextEltTypeDesc(OrNull<TypeDesc>, void*, int32_t) { return ReportOldCall("JQArrayNextEltFn", "JQArrayGetNthEltFn"); }
-TypeDesc JQClustGetFirstEltTypeDesc(OrNull<TypeDesc>) { return ReportOldCall("GetClustFirstEltTDPFn", "JQClustGetNthEltFn"); }
+void* JQArrayNextEltTypeDesc(TypeDesc, void*, int32_t) { return ReportOldCall("JQArrayNextEltFn", "JQArrayGetNthEltFn"); }
+TypeDesc JQClustGetFirstEltTypeDesc(TypeDesc) { return ReportOldCall("GetClustFirstEltTDPFn", "JQClustGetNthEltFn"); }
 void* JQClustNextEltTypeDesc(TypeDesc*, void*) { return ReportOldCall("ClustNextEltFn", "JQClustGetNthEltFn"); }
 
 // -- Memory

@@ -19,8 +19,8 @@ TDP JQClustGetFirstEltTDP(TDP cluster);
 void* JQClustNextEltTDP(TDP* elementInOut, void* current);
 // Nobody who has descriptors calls these: they report it.
 void* JQArrayFirstEltTypeDesc(TypeDesc* array, ArrayDataBlock data, int32_t* size);
-void* JQArrayNextEltTypeDesc(OrNull<TypeDesc> element, void* current, int32_t size);
-TypeDesc JQClustGetFirstEltTypeDesc(OrNull<TypeDesc> cluster);
+void* JQArrayNextEltTypeDesc(TypeDesc element, void* current, int32_t size);
+TypeDesc JQClustGetFirstEltTypeDesc(TypeDesc cluster);
 void* JQClustNextEltTypeDesc(TypeDesc* element, void* current);
 
 // The caller writes the sizes of the dimensions. Null: no array, or no memory. kArgErr: no array.

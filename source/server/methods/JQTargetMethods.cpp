@@ -44,7 +44,7 @@ static MgErr EncodePath(const JQTargetMethodCall& call)
     if (!path || !call.Has(2) || !call.Has(0))
         return kNoErr;
     PathRef copy = *path;
-    Component<IPaths>::Get().PathToPseudoOrRelPath(&copy, nullptr, 1, call.target.TargetDirChain());
+    Component<IPaths>::Get().PathToPseudoOrRelPath(&copy, nullptr, kFoldersOfLinks, call.target.TargetDirChain());
     call.Cell(2).PutPath(&copy);
     call.Cell(0).PutPath(&copy);
     return kNoErr;

@@ -63,5 +63,5 @@ enum DiagramNameMode : int32_t { kDataName = 0, kUserName = 1, kBothNames = 2 };
 MgErr GetDiagramNameString(int32_t rsrcFileRef, int32_t listId, int32_t number, PStr name, DiagramNameMode mode);
 
 // Source texts mark what follows: 0 "", 1 "<ERR>", 2 "<APPEND>", 3 "<OBJ>". An index outside counts as the nearest.
-const char* GetErrorStringTag(int32_t index);
+const char* GetErrorStringTag(int32_t index);  // index: 0 to 3
 int32_t FindErrorStringTag(std::string_view text);  // that of the first text in <>, 0: it is none

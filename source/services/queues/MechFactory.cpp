@@ -189,7 +189,7 @@ void MechFactory::WakeWaiters(MechUnit* unit, uint32_t refnum, bool onlyMatching
     unit->readers.WakeAll(1, refnum, onlyMatching);
 }
 
-MgErr MechFactory::ReleaseMech(OrNull<const QElement*> clump, uint32_t refnum, bool force, const TDR& typeOrNone, OrNull<void*> elements,
+MgErr MechFactory::ReleaseMech(OrNull<const QElement*> clump, uint32_t refnum, bool force, const TDR& arrayTypeOrNone, OrNull<void*> arrayOrValue,
                                OrNull<LStrHandle*> name)
 {
     const LettingGo reserve;
@@ -216,7 +216,7 @@ MgErr MechFactory::ReleaseMech(OrNull<const QElement*> clump, uint32_t refnum, b
             ended = std::move(place->unit);
             m_freePlaces.push_back(place);
         }
-        const MgErr dataErr = !livesOn || elements ? unit->GetAll(typeOrNone, elements, livesOn) : kNoErr;
+        const MgErr dataErr = !livesOn || arrayOrValue ? unit->GetAll(arrayTypeOrNone, arrayOrValue, livesOn) : kNoErr;
         WakeWaiters(unit, refnum, livesOn);
         return dataErr ? dataErr : nameErr;
     });
@@ -227,7 +227,7 @@ MgErr MechFactory::ReleaseMech(OrNull<const QElement*> clump, uint32_t refnum, b
 }
 
 MgErr MechFactory::GetStatusOfMech(OrNull<JQContext*> context, uint32_t refnum, OrNull<LStrHandle*> name, OrNull<MechStatus*> status,
-                                   const TDR& typeOrNone, OrNull<void*> elements, bool returnElements)
+                                   const TDR& arrayTypeOrNone, OrNull<void*> arrayOrValue, bool returnElements)
 {
     const HeldUnit unit(*this, refnum);
     if (!unit)
@@ -237,7 +237,7 @@ MgErr MechFactory::GetStatusOfMech(OrNull<JQContext*> context, uint32_t refnum, 
     if (status)
         *status = {unit->readers.WaiterCount(), unit->writers.WaiterCount(), unit->buffer.Count(), unit->buffer.Maximum()};
     const MgErr nameErr = name ? ConvertStdStringToLStr(unit->name, name) : kNoErr;
-    if (nameErr || !elements)
+    if (nameErr || !arrayOrValue)
         return nameErr;
-    return returnElements ? unit->GetAll(typeOrNone, elements, true) : unit->buffer.EmptyArray(static_cast<UHandle*>(elements));
+    return returnElements ? unit->GetAll(arrayTypeOrNone, arrayOrValue, true) : unit->buffer.EmptyArray(static_cast<UHandle*>(arrayOrValue));
 }

@@ -62,10 +62,10 @@ public:
     [[nodiscard]] MgErr ObtainMech(OrNull<QElement*> clump, OrNull<LStrHandle> name, const TDR& type, bool create, OrNull<uint8_t*> isNew,
                                    uint32_t* refnum, QueueBound limitOrNone, bool lossy);
     // With force, all refnums of the unit. Outputs may be null; the elements are those left, or copies if the unit lives on.
-    MgErr ReleaseMech(OrNull<const QElement*> clump, uint32_t refnum, bool force, const TDR& typeOrNone, OrNull<void*> elements,
-                      OrNull<LStrHandle*> name);
+    MgErr ReleaseMech(OrNull<const QElement*> clump, uint32_t refnum, bool force, const TDR& arrayTypeOrNone, OrNull<void*> arrayOrValue,
+                      OrNull<LStrHandle*> name);  // arrayOrValue: of a queue an array, of a notifier its value
     [[nodiscard]] MgErr GetStatusOfMech(OrNull<JQContext*> context, uint32_t refnum, OrNull<LStrHandle*> name, OrNull<MechStatus*> status,
-                                        const TDR& typeOrNone, OrNull<void*> elements, bool returnElements = true);  // else an array that is given is emptied
+                                        const TDR& arrayTypeOrNone, OrNull<void*> arrayOrValue, bool returnElements = true);  // returnElements false: only for queues, whose array is emptied
 
     // These three give kCompletedErr, 0 when the clump has to wait, or an error, after which nothing has changed. Once the
     // clump waits, it may already run again on another thread: its record, destination and pointers are no longer the caller's.
@@ -73,7 +73,7 @@ public:
     [[nodiscard]] MgErr FetchMech(const MechCall& call, OrNull<void*> destinationToKeep, const SeenNotification& seen);  // call: with a record
     [[nodiscard]] MgErr WaitForMany(const MechCall& call, const ManyWait& wait);  // call: with a record; wait: with refnums
 
-    [[nodiscard]] MgErr FlushMech(OrNull<const QElement*> clump, uint32_t refnum, const TDR& typeOrNone, OrNull<void*> output);
+    [[nodiscard]] MgErr FlushMech(OrNull<const QElement*> clump, uint32_t refnum, const TDR& arrayTypeOrNone, OrNull<void*> arrayOrValue);
     // Ends a wait that lasts too long. kArgErr: nobody has such a refnum.
     MgErr TimeOut(uint32_t refnum, SynchRec MechUnit::*list, uint32_t occurrence);
     bool IsLive(uint32_t refnum) const { return m_jar.IsACookie(refnum); }

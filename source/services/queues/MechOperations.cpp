@@ -155,14 +155,14 @@ MgErr MechFactory::FetchMech(const MechCall& call, OrNull<void*> destinationToKe
     return err;
 }
 
-MgErr MechFactory::FlushMech(OrNull<const QElement*> clump, uint32_t refnum, const TDR& typeOrNone, OrNull<void*> output)
+MgErr MechFactory::FlushMech(OrNull<const QElement*> clump, uint32_t refnum, const TDR& arrayTypeOrNone, OrNull<void*> arrayOrValue)
 {
     const HeldUnit unit(*this, refnum);
     if (!unit)
         return kArgErr;
     if (const MgErr err = CheckContext(*unit, ContextOf(clump), "FlushMech"))
         return err;
-    const MgErr err = unit->GetAll(typeOrNone, output, false);
+    const MgErr err = unit->GetAll(arrayTypeOrNone, arrayOrValue, false);
     unit->writers.WakeAll(0, refnum, false);
     return err;
 }

@@ -5,16 +5,16 @@ MechUnit::MechUnit(OrNull<JQContext*> owner, std::string_view text, int32_t capa
 {
 }
 
-MgErr QueueUnit::GetAll(const TDR& arrayTypeOrNone, OrNull<void*> destination, bool keep)
+MgErr QueueUnit::GetAll(const TDR& arrayTypeOrNone, OrNull<void*> arrayOrValue, bool keep)
 {
-    const MgErr err = buffer.GetAll(arrayTypeOrNone, static_cast<UHandle*>(destination), keep);
+    const MgErr err = buffer.GetAll(arrayTypeOrNone, static_cast<UHandle*>(arrayOrValue), keep);
     return err == kBufferEmptyErr ? kNoErr : err;
 }
 
-MgErr NotifierUnit::GetAll(const TDR&, OrNull<void*> destination, bool keep)
+MgErr NotifierUnit::GetAll(const TDR&, OrNull<void*> arrayOrValue, bool keep)
 {
-    const MgErr err = buffer.Remove(destination, keep);
+    const MgErr err = buffer.Remove(arrayOrValue, keep);
     if (err != kBufferEmptyErr)
         return err;
-    return destination ? buffer.Type().Td().ResetToDefaultData(destination) : kNoErr;
+    return arrayOrValue ? buffer.Type().Td().ResetToDefaultData(arrayOrValue) : kNoErr;
 }

@@ -18,7 +18,7 @@ public:
     MechUnit& operator=(const MechUnit&) = delete;
 
     // Everything in the buffer; without keep it leaves the unit. A destination may be null. None is no error.
-    [[nodiscard]] virtual MgErr GetAll(const TDR& typeOrNone, OrNull<void*> destination, bool keep) = 0;
+    [[nodiscard]] virtual MgErr GetAll(const TDR& arrayTypeOrNone, OrNull<void*> arrayOrValue, bool keep) = 0;
 
     CircularJQDataBuffer buffer;
     SynchRec readers;
@@ -40,11 +40,11 @@ struct MechPlace {
 class QueueUnit final : public MechUnit {
 public:
     using MechUnit::MechUnit;
-    MgErr GetAll(const TDR& arrayTypeOrNone, OrNull<void*> destination, bool keep) override;  // as an array
+    MgErr GetAll(const TDR& arrayTypeOrNone, OrNull<void*> arrayOrValue, bool keep) override;  // as an array
 };
 
 class NotifierUnit final : public MechUnit {
 public:
     using MechUnit::MechUnit;
-    MgErr GetAll(const TDR& typeOrNone, OrNull<void*> destination, bool keep) override;  // the notification, or the type's default value
+    MgErr GetAll(const TDR& arrayTypeOrNone, OrNull<void*> arrayOrValue, bool keep) override;  // the notification, or the type's default value
 };

@@ -157,22 +157,22 @@ static MgErr WaitForAny(const MechCall& call, int32_t count, const uint32_t* ref
     return g_NMF ? g_NMF->WaitForMany(call, wait) : kArgErr;
 }
 
-MgErr NotifierWaitMany(OrNull<QElement*> clump, const uint32_t* refnums, int32_t nonzeroCount, int32_t timeoutMs, OrNull<const DSTM*> map, int32_t typeIndex,
+MgErr NotifierWaitMany(OrNull<QElement*> clump, const uint32_t* refnums, int32_t nonzeroCount, int32_t timeoutMs, OrNull<const DSTM*> map, int32_t notificationTypeIndex,
                        OrNull<UHandle*> notifications, RelaunchData* record, uint8_t ignorePrevious, OrNull<uint32_t*> lastSeenInOut,
                        OrNull<HeldKeys> keys, OrNull<Int32ArrayHandle*> refnumsOut)
 {
     return WaitForAny({clump, 0, record, timeoutMs}, nonzeroCount, refnums, keys,
-                      {{}, TypeAt(map, typeIndex), notifications, refnumsOut, ignorePrevious != 0, lastSeenInOut, nullptr});
+                      {{}, TypeAt(map, notificationTypeIndex), notifications, refnumsOut, ignorePrevious != 0, lastSeenInOut, nullptr});
 }
 
-MgErr NotifierWaitManyWithHist(OrNull<QElement*> clump, const uint32_t* refnums, int32_t nonzeroCount, int32_t timeoutMs, OrNull<const DSTM*> map, int32_t typeIndex,
+MgErr NotifierWaitManyWithHist(OrNull<QElement*> clump, const uint32_t* refnums, int32_t nonzeroCount, int32_t timeoutMs, OrNull<const DSTM*> map, int32_t notificationTypeIndex,
                                OrNull<UHandle*> notifications, RelaunchData* record, uint8_t ignorePrevious, SeqCountMap** historyInOut,
                                OrNull<HeldKeys> keys, OrNull<Int32ArrayHandle*> refnumsOut)
 {
     if (!historyInOut)
         return kFailureErr;
     return WaitForAny({clump, 0, record, timeoutMs}, nonzeroCount, refnums, keys,
-                      {{}, TypeAt(map, typeIndex), notifications, refnumsOut, ignorePrevious != 0, nullptr, HistoryIn(historyInOut)});
+                      {{}, TypeAt(map, notificationTypeIndex), notifications, refnumsOut, ignorePrevious != 0, nullptr, HistoryIn(historyInOut)});
 }
 
 MgErr NotifierCancel(OrNull<QElement*> clump, uint32_t refnum, OrNull<const DSTM*> map, int32_t typeIndex, OrNull<void*> notification, void* unused)

@@ -3,31 +3,31 @@
 #include "services/queues/MechCalls.h"
 #include "services/queues/QueuesAndNotifiersService.h"
 
-MgErr QueueObtain(OrNull<QElement*> clump, OrNull<LStrHandle*> name, const DSTM* map, int32_t typeIndex, TrueIfOne create,
+MgErr QueueObtain(OrNull<QElement*> clump, OrNull<LStrHandle*> name, const DSTM* map, int32_t elementTypeIndex, TrueIfOne create,
                   OrNull<uint8_t*> isNew, uint32_t* refnum, QueueBound limitOrNone, void* unused)
 {
     if (!g_QMF) {
         DBG_REPORT(kDWarn, "queuemechfactory not initialized. Why?");
         return kFailureErr;
     }
-    return g_QMF->ObtainMech(clump, name ? *name : nullptr, TypeAt(map, typeIndex), create == 1, isNew, refnum, limitOrNone, false);
+    return g_QMF->ObtainMech(clump, name ? *name : nullptr, TypeAt(map, elementTypeIndex), create == 1, isNew, refnum, limitOrNone, false);
 }
 
-MgErr QueueRelease1(OrNull<QElement*> clump, uint32_t refnum, Bool32 destroy, OrNull<void*> elements, OrNull<const DSTM*> map, int32_t typeIndex,
+MgErr QueueRelease1(OrNull<QElement*> clump, uint32_t refnum, Bool32 destroy, OrNull<void*> elementArray, OrNull<const DSTM*> map, int32_t arrayTypeIndex,
                     OrNull<LStrHandle*> name, OrNull<void*> unused)
 {
     return WithFactory(g_QMF, refnum, [=](MechFactory& queues) {
-        return queues.ReleaseMech(clump, refnum, destroy, TypeAt(map, typeIndex), elements, name);
+        return queues.ReleaseMech(clump, refnum, destroy, TypeAt(map, arrayTypeIndex), elementArray, name);
     });
 }
 
 MgErr QueueStatus(OrNull<QElement*> clump, uint32_t refnum, OrNull<LStrHandle*> name, OrNull<int32_t*> pendingRemove, OrNull<int32_t*> pendingInsert,
-                  OrNull<int32_t*> count, OrNull<int32_t*> limitOrNone, OrNull<const DSTM*> map, int32_t typeIndex, OrNull<void*> elements,
+                  OrNull<int32_t*> count, OrNull<int32_t*> limitOrNone, OrNull<const DSTM*> map, int32_t arrayTypeIndex, OrNull<void*> elementArray,
                   uint8_t returnElements, void* unused)
 {
     MechStatus status;
     MgErr err = WithFactory(g_QMF, refnum, [&](MechFactory& queues) {
-        return queues.GetStatusOfMech(ContextOf(clump), refnum, name, &status, TypeAt(map, typeIndex), elements, returnElements == 1);
+        return queues.GetStatusOfMech(ContextOf(clump), refnum, name, &status, TypeAt(map, arrayTypeIndex), elementArray, returnElements == 1);
     });
     if (err) {
         status = {};
@@ -73,9 +73,9 @@ MgErr QueuePreview(OrNull<QElement*> clump, uint32_t refnum, OrNull<void*> desti
     return QueueDequeue(clump, refnum, destinationToKeep, timeoutMs, record, preview);
 }
 
-MgErr QueueFlush(OrNull<QElement*> clump, uint32_t refnum, OrNull<const DSTM*> map, int32_t typeIndex, OrNull<void*> elements, void* unused)
+MgErr QueueFlush(OrNull<QElement*> clump, uint32_t refnum, OrNull<const DSTM*> map, int32_t arrayTypeIndex, OrNull<void*> elementArray, void* unused)
 {
-    return WithFactory(g_QMF, refnum, [=](MechFactory& queues) { return queues.FlushMech(clump, refnum, TypeAt(map, typeIndex), elements); });
+    return WithFactory(g_QMF, refnum, [=](MechFactory& queues) { return queues.FlushMech(clump, refnum, TypeAt(map, arrayTypeIndex), elementArray); });
 }
 
 MgErr QueueTimeoutRead(RelaunchData* record) { return TimeOutOf(g_QMF, &MechUnit::readers, record); }

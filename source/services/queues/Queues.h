@@ -14,12 +14,12 @@ class JQContext;
 // Types are those of entries of a type map; a negative index: none. Outputs may be null unless a line says otherwise.
 
 // kFailureErr: no type, or queues are not there. kNoSuchNameErr; kTypeDiffersErr; kZeroLengthErr; kMemErr
-MgErr QueueObtain(OrNull<QElement*> clump, OrNull<LStrHandle*> name, const DSTM* map, int32_t typeIndex, TrueIfOne create,
+MgErr QueueObtain(OrNull<QElement*> clump, OrNull<LStrHandle*> name, const DSTM* map, int32_t elementTypeIndex, TrueIfOne create,
                   OrNull<uint8_t*> isNew, uint32_t* refnum, QueueBound limitOrNone, void* unused);
-MgErr QueueRelease1(OrNull<QElement*> clump, uint32_t refnum, Bool32 destroy, OrNull<void*> elements, OrNull<const DSTM*> map, int32_t typeIndex,
+MgErr QueueRelease1(OrNull<QElement*> clump, uint32_t refnum, Bool32 destroy, OrNull<void*> elementArray, OrNull<const DSTM*> map, int32_t arrayTypeIndex,
                     OrNull<LStrHandle*> name, OrNull<void*> unused);
 MgErr QueueStatus(OrNull<QElement*> clump, uint32_t refnum, OrNull<LStrHandle*> name, OrNull<int32_t*> pendingRemove, OrNull<int32_t*> pendingInsert,
-                  OrNull<int32_t*> count, OrNull<int32_t*> limitOrNone, OrNull<const DSTM*> map, int32_t typeIndex, OrNull<void*> elements,
+                  OrNull<int32_t*> count, OrNull<int32_t*> limitOrNone, OrNull<const DSTM*> map, int32_t arrayTypeIndex, OrNull<void*> elementArray,
                   uint8_t returnElements, void* unused);
 
 // At place 2 the element goes to the back, at all others to the front. The datum then holds something else to release.
@@ -28,7 +28,7 @@ MgErr QueueEnqueue(OrNull<QElement*> clump, uint32_t refnum, QueuePlace place, v
 MgErr QueueLossyEnqueue(OrNull<QElement*> clump, uint32_t refnum, void* datumInOut, uint8_t* overflow, void* unused);
 MgErr QueuePreview(OrNull<QElement*> clump, uint32_t refnum, OrNull<void*> destinationToKeep, int32_t timeoutMs, RelaunchData* record, Bool32 preview);
 MgErr QueueDequeue(OrNull<QElement*> clump, uint32_t refnum, OrNull<void*> destinationToKeep, int32_t timeoutMs, RelaunchData* record, Bool32 preview);
-MgErr QueueFlush(OrNull<QElement*> clump, uint32_t refnum, OrNull<const DSTM*> map, int32_t typeIndex, OrNull<void*> elements, void* unused);
+MgErr QueueFlush(OrNull<QElement*> clump, uint32_t refnum, OrNull<const DSTM*> map, int32_t arrayTypeIndex, OrNull<void*> elementArray, void* unused);
 
 // The time-out routines of records.
 MgErr QueueTimeoutRead(RelaunchData* record);

@@ -28,7 +28,7 @@ bool HasPrefix(int32_t length, const uint8_t* text, int32_t prefixLength, const 
 // The prefix and what is added to it. Who makes a long text adds piece by piece to what he has, which then stays in its place.
 [[nodiscard]] MgErr StoreJoined(int32_t prefixLength, const uint8_t* prefix, std::string_view added, LStrHandle* result);
 // So many bytes from the offset on, as far as there are.
-[[nodiscard]] MgErr CopySubLStr(OrNull<LStrHandle> source, int32_t offset, int32_t length, LStrHandle* destination);
+[[nodiscard]] MgErr CopySubLStr(OrNull<LStrHandle> source, int32_t offset, int32_t length, LStrHandle* destination);  // offset, length: any numbers, which are cut to what there is
 
 // Stores the character at the offset; the offset of the one behind it, or the string's length when there is none. -1: it
 // could not be stored.
@@ -38,7 +38,7 @@ int32_t SubStrCmp(OrNull<const SString*> a, OrNull<const SString*> b);  // as Pt
 
 // The prefix and line number lineIndex of the text, which counts from 0 and ends at CR, LF or both.
 MgErr IndexLineConcat(int32_t prefixLength, const uint8_t* prefix, int32_t lineIndex, int32_t length, const uint8_t* text,
-                      LStrHandle* result);
+                      LStrHandle* result);  // lineIndex: any number; other lines are empty
 
 // Takes the first string off the beginning of the text, else the second one, else nothing.
 MgErr SelectStrip(int32_t length, const uint8_t* text, int32_t firstLength, const uint8_t* first, int32_t secondLength,

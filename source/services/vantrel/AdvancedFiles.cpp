@@ -41,7 +41,7 @@ static int32_t Milliseconds(OrNull<const double*> seconds)
     return int32_t(milliseconds < UINT32_MAX ? uint32_t(milliseconds) : UINT32_MAX);
 }
 
-MgErr VNTAdvFileClose(uint32_t refnum, OrNull<const double*> timeoutSeconds, Bool32 flag)
+MgErr VNTAdvFileClose(uint32_t refnum, OrNull<const double*> timeoutSeconds, Bool32 moduleFlag)
 {
     return CallVantrel([=] {
         const int32_t file = VantrelRefnumToFileId(refnum);
@@ -54,7 +54,7 @@ MgErr VNTAdvFileClose(uint32_t refnum, OrNull<const double*> timeoutSeconds, Boo
         if (gVantrel.VntFileBufIsTransactionPending(file))
             gVantrel.VntAdvFlushBufedMetaData(1, file);
         ResetVantrelFileBuffer(kNoErr, file);
-        gVantrel.VntAdvFileClose(flag != 0, Milliseconds(timeoutSeconds), file);
+        gVantrel.VntAdvFileClose(moduleFlag != 0, Milliseconds(timeoutSeconds), file);
         DisposeVantrelRefnum(refnum);
     });
 }
@@ -79,13 +79,13 @@ MgErr VNTSetChannelInfo(uint32_t refnum, OrNull<LStrHandle> group, OrNull<const 
     });
 }
 
-MgErr VNTReserveFileSpace(uint32_t refnum, uint64_t valueCount, Bool32 flag, OrNull<const DSTM*> map, int32_t elementTypeIndex)
+MgErr VNTReserveFileSpace(uint32_t refnum, uint64_t valueCount, Bool32 moduleFlag, OrNull<const DSTM*> map, int32_t elementTypeIndex)
 {
     return CallVantrelFile(refnum, FileBuffer::kKeepsResult, [=](int32_t file) {
         uint64_t bytes;
         if (__builtin_mul_overflow(valueCount, uint64_t(TypeAt(map, elementTypeIndex).DataSize()), &bytes))
             throw vntException(kArgErr);
-        gVantrel.VntAdvReserveFileSize(bytes, flag == 0, file);
+        gVantrel.VntAdvReserveFileSize(bytes, moduleFlag == 0, file);
     });
 }
 

@@ -13,11 +13,11 @@ enum : int32_t { kVntOneScanAfterTheOther = 1 };  // of the layouts
 
 MgErr VNTAdvFileOpen(ConstPath path, OrNull<uint32_t*> refnum, VntOpenOperation operation, OrNull<uint32_t*> alwaysZero);
 // Clears what a failed call has left. Seconds; none is 10, and a negative time is without limit.
-MgErr VNTAdvFileClose(uint32_t refnum, OrNull<const double*> timeoutSeconds, Bool32 flag);  // null: 10 seconds; below 0: for ever
+MgErr VNTAdvFileClose(uint32_t refnum, OrNull<const double*> timeoutSeconds, Bool32 moduleFlag);  // null: 10 seconds; below 0: for ever. moduleFlag: only the module knows what it means
 
 MgErr VNTSetChannelInfo(uint32_t refnum, OrNull<LStrHandle> group, OrNull<const void*> names, int32_t namesTypeIndex, OrNull<const DSTM*> map,
                         int32_t dataTypeIndex, uint32_t valuesPerChannel, VntLayout layout);
-MgErr VNTReserveFileSpace(uint32_t refnum, uint64_t valueCount, Bool32 flag, OrNull<const DSTM*> map, int32_t elementTypeIndex);  // kArgErr: too much
+MgErr VNTReserveFileSpace(uint32_t refnum, uint64_t valueCount, Bool32 moduleFlag, OrNull<const DSTM*> map, int32_t elementTypeIndex);  // kArgErr: too much. moduleFlag: only the module knows what it means
 
 // Of one channel. kVntNothingErr: there is no such one
 MgErr VNTSetNextWritePos(uint32_t refnum, OrNull<const uint64_t*> position, VntPositionMode mode, OrNull<LStrHandle> channel,

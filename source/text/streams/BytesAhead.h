@@ -15,7 +15,7 @@ public:
     }
 
     // Passes over a number of at most 8 bytes if it is there.
-    bool Step(uint32_t size)
+    bool Step(uint32_t size)  // size: up to 8
     {
         Byte* const after = m_next + size;
         if (after > m_end)

@@ -9,7 +9,7 @@ public:
     virtual const Char* GetReadPtr() const = 0;
     virtual int32_t GetSize() const = 0;
     virtual Char* GetWritePtr() = 0;
-    virtual int32_t SetSize(int32_t size, bool unused) = 0;  // 0, or one of the results of core/IUnknown.h
+    virtual int32_t SetSize(int32_t length, bool unused) = 0;  // 0, or one of the results of core/IUnknown.h
 
 protected:
     ~IFQBuffer() = default;
@@ -68,8 +68,8 @@ class CFQCStr final : public IFQStr {
 public:
     explicit CFQCStr(const char* textToKeep) : m_read(textToKeep), m_size(int32_t(std::string_view(textToKeep).size())) {}
     // The capacity counts the terminator too.
-    CFQCStr(char* bufferToKeep, int32_t size, int32_t capacity)
-        : m_read(bufferToKeep), m_write(bufferToKeep), m_size(size), m_capacity(capacity)
+    CFQCStr(char* bufferToKeep, int32_t length, int32_t capacity)
+        : m_read(bufferToKeep), m_write(bufferToKeep), m_size(length), m_capacity(capacity)
     {
     }
 

@@ -24,7 +24,7 @@ public:
 
     // Views that edit. The handle variable may hold null.
     explicit JQSubString(LStrHandle* h);
-    JQSubString(int32_t capacity, uint8_t* buffer, int32_t textLength);  // keeps a 0 behind the text
+    JQSubString(int32_t capacity, uint8_t* buffer, int32_t textLength);  // keeps a 0 behind the text, which the capacity counts, too
     static JQSubString OverPStr(PStr p);                                 // up to 254 characters and a 0
     // The Pascal string at this offset of a handle; what follows it moves along.
     static JQSubString OverPStrInHandle(UHandle h, int32_t offset);

@@ -135,13 +135,13 @@ void SkipIdentity(const FlatTD& refnum, FlatFields& fields, uint32_t version)
     }
 }
 
-int32_t DAZuJQObjClass(const FlatTD& refnum) { return int16_t(refnum.U16(6)); }
+int32_t DAZuJQObjClass(const FlatTD& objRefnum) { return int16_t(objRefnum.U16(6)); }
 
-uint16_t DAZuJQObjFlags(const FlatTD& refnum, uint32_t version)
+uint16_t DAZuJQObjFlags(const FlatTD& objRefnum, uint32_t version)
 {
     if (!HasFlatJQObjFlags(version))
         return 0;
-    const uint16_t flags = refnum.U16(8);
+    const uint16_t flags = objRefnum.U16(8);
     return version <= kLastWithExchangedJQObjFlags && flags >> 8 ? uint16_t(flags << 8 | flags >> 8) : flags;
 }
 
@@ -177,5 +177,5 @@ static FlatTD StrictType(const FlatTD& record, const char* complaint)
     return FlatTD(gVoidTD, sizeof gVoidTD);
 }
 
-FlatTD JQObjStrictType(const FlatTD& record) { return StrictType(record, "Cannot call JQObjStrictType on a non-strict refnum"); }
-FlatTD JQObjKQRefCPTM(const FlatTD& record) { return StrictType(record, "Cannot call JQObjKQRefCPTM on a non-strict refnum"); }
+FlatTD JQObjStrictType(const FlatTD& strictRefnum) { return StrictType(strictRefnum, "Cannot call JQObjStrictType on a non-strict refnum"); }
+FlatTD JQObjKQRefCPTM(const FlatTD& strictRefnum) { return StrictType(strictRefnum, "Cannot call JQObjKQRefCPTM on a non-strict refnum"); }

@@ -32,14 +32,14 @@ void SkipIdentity(const FlatTD& refnum, FlatFields& fields, uint32_t version);
 // The type inside; null without one.
 FlatTD DAZuContainer(const FlatTD& refnum, uint32_t version);
 // Only of kRefJQObj. For a while the flags were written with their bytes exchanged.
-int32_t DAZuJQObjClass(const FlatTD& refnum);
-uint16_t DAZuJQObjFlags(const FlatTD& refnum, uint32_t version);
+int32_t DAZuJQObjClass(const FlatTD& objRefnum);
+uint16_t DAZuJQObjFlags(const FlatTD& objRefnum, uint32_t version);
 // Where the name of a class from outside begins: a count of 32 bits, then Pascal strings, the first of which is the kind
 // of class. 0 without one.
 uint32_t DAZuJQClassName(const FlatTD& refnum, uint32_t version);
 
 // Refnums of the application's own objects, in typedefs or not. The type of a strict one; gVoidTD, reported, for others.
 bool IsStrictObjRefnum(const FlatTD& record);
-FlatTD JQObjStrictType(const FlatTD& record);  // a control's value
-FlatTD JQObjKQRefCPTM(const FlatTD& record);   // a unit's terminals
+FlatTD JQObjStrictType(const FlatTD& strictRefnum);  // a control's value
+FlatTD JQObjKQRefCPTM(const FlatTD& strictRefnum);   // a unit's terminals
 extern const uint8_t gVoidTD[4];

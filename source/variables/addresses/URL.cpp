@@ -136,15 +136,15 @@ static std::unique_ptr<URL> TakeURL(WString& text, JQStatus& status, OrNull<cons
     return status.failed() ? nullptr : std::move(url);
 }
 
-std::unique_ptr<URL> createURL(const WString& text, JQStatus& status, OrNull<const char16_t*> defaultScheme)
+std::unique_ptr<URL> createURL(const WString& address, JQStatus& status, OrNull<const char16_t*> defaultScheme)
 {
-    WString copy(text);
+    WString copy(address);
     return TakeURL(copy, status, defaultScheme);
 }
 
-std::unique_ptr<URL> createURL(const std::string& text, JQStatus& status, OrNull<const char*> defaultScheme)
+std::unique_ptr<URL> createURL(const std::string& address, JQStatus& status, OrNull<const char*> defaultScheme)
 {
-    WString wide(text.data(), text.size());
+    WString wide(address.data(), address.size());
     return TakeURL(wide, status, defaultScheme ? WString(defaultScheme).c_str() : nullptr);
 }
 

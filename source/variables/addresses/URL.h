@@ -26,7 +26,7 @@ public:
     virtual ~URL() = default;
     virtual std::unique_ptr<URL> clone() const;
     // Null on a failed status, and whenever createURL would fail.
-    virtual std::unique_ptr<URL> cloneWithNewScheme(OrNull<const char16_t*> scheme, JQStatus& status) const;
+    virtual std::unique_ptr<URL> cloneWithNewScheme(OrNull<const char16_t*> scheme, JQStatus& status) const;  // null for a null scheme
     virtual std::unique_ptr<URL> cloneWithNewHost(const hyx::WString& host, JQStatus& status) const;
     virtual std::unique_ptr<URL> parent() const;  // null without a path
     std::unique_ptr<URL> withoutPath() const;     // of the host only
@@ -146,8 +146,8 @@ public:
 };
 
 // Null with a failed status. The scheme says which class it is; a text without one gets the default, which may be null.
-std::unique_ptr<URL> createURL(const hyx::WString& text, JQStatus& status, OrNull<const char16_t*> defaultScheme = nullptr);
-std::unique_ptr<URL> createURL(const std::string& text, JQStatus& status, OrNull<const char*> defaultScheme = nullptr);
+std::unique_ptr<URL> createURL(const hyx::WString& address, JQStatus& status, OrNull<const char16_t*> defaultScheme = nullptr);
+std::unique_ptr<URL> createURL(const std::string& address, JQStatus& status, OrNull<const char*> defaultScheme = nullptr);
 std::unique_ptr<URL> buildURL(const hyx::WString& schemeOrNone, const hyx::WString& hostOrNone, const hyx::WString& portOrNone,
                               const std::vector<hyx::WString>& segmentsOrNone, JQStatus& status);
 std::unique_ptr<URL> createURLFromKavlo(const hyx::KavloURL& address, JQStatus& status, const char16_t* scheme);  // address: from a root, else kNotFromARootErr

@@ -273,11 +273,11 @@ void DiagramFL::ApplyURL(const std::string& url)
     m_buffer->ResetConstraints(parsed.maxBytes, parsed.maxPackets, parsed.diagnostics);
 }
 
-MgErr DiagramFL::StartConnect(int32_t timeoutMs)
+MgErr DiagramFL::StartConnect(int32_t timeoutMsOrNoLimit)
 {
     ForgetValues();
     m_hasConnect = false;
-    const MgErr err = WaitFor(kConnection, timeoutMs);
+    const MgErr err = WaitFor(kConnection, timeoutMsOrNoLimit);
     const MgErr postErr = err == kInProgressErr ? PostWork<HandleStartConnect>({}, m_refnum, m_operation) : err;
     return postErr ? postErr : err;
 }

@@ -111,7 +111,7 @@ private:
     int32_t AskModuleForStatus(FeedLock& lock, Status* status);
     void ApplyURL(const std::string& url);
     void ForgetValues();
-    MgErr StartConnect(int32_t timeoutMs);
+    MgErr StartConnect(int32_t timeoutMsOrNoLimit);
     MgErr PrepareConnection(FeedLock& lock, OrNull<const std::string*> url, Status* status);
     MgErr DoRead(FeedLock& lock, const Status& status);
     MgErr DoWrite(FeedLock& lock, const Status& status);

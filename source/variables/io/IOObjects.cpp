@@ -191,11 +191,11 @@ static void ResolveHere(const IO_URL& url, const std::string& className, std::st
         urlText = resolved->normalizedURLStr(false);
 }
 
-void ResolveIOURL(const IO_URL& url, const std::string& classNameOrAny, std::string& urlText, std::string& leafClassName, bool& flag, JQStatus& status)
+void ResolveIOURL(const IO_URL& url, const std::string& classNameOrAny, std::string& urlText, std::string& leafClassName, bool& isProxied, JQStatus& status)
 {
     if (status.failed())
         return;
-    flag = false;
+    isProxied = false;
     const bool isLocal = IsServedHere(url);
     if (!url.segmentCount())
         return ResolveRoot(url, isLocal, AsksForKindOf(classNameOrAny, ioVariableEngineClassName), urlText, leafClassName, status);

@@ -76,6 +76,6 @@ private:
 
 // An object of the class, or null with a failed status.
 SmartPtr<IObject> OpenIOObject(const IO_URL& url, const std::string& className, JQStatus& status);
-void ResolveIOURL(const IO_URL& url, const std::string& classNameOrAny, std::string& urlText, std::string& leafClassName, bool& flag, JQStatus& status);
+void ResolveIOURL(const IO_URL& url, const std::string& classNameOrAny, std::string& urlText, std::string& leafClassName, bool& isProxied, JQStatus& status);
 
 }  // namespace fq::variable::dynamic

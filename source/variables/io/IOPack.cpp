@@ -38,10 +38,10 @@ bool IndustrialFeaturePack::validateAttributes(const Variable& variable, int32_t
 static const IO_URL* AsIO(const URL* url) { return dynamic_cast<const IO_URL*>(url); }
 
 void IndustrialFeaturePack::resolveURLAndGetLeafClassName(const URL& url, const std::string& classNameOrAny, std::string& urlText, std::string& leafClassName,
-                                                          bool& flag, JQStatus& status) const
+                                                          bool& isProxied, JQStatus& status) const
 {
     if (const IO_URL* const io = AsIO(&url))
-        dynamic::ResolveIOURL(*io, classNameOrAny, urlText, leafClassName, flag, status);
+        dynamic::ResolveIOURL(*io, classNameOrAny, urlText, leafClassName, isProxied, status);
 }
 
 SmartPtr<dynamic::IObject> IndustrialFeaturePack::open(const URL* url, const std::string& className, const char*, JQStatus& status) const

@@ -12,7 +12,7 @@ public:
     bool installCheck() const override { return true; }
     bool validateAttributes(const Variable& variable, int32_t& error) const override;
     // Nothing changes for an address of another scheme.
-    void resolveURLAndGetLeafClassName(const URL& url, const std::string& classNameOrAny, std::string& urlText, std::string& leafClassName, bool& flag,
+    void resolveURLAndGetLeafClassName(const URL& url, const std::string& classNameOrAny, std::string& urlText, std::string& leafClassName, bool& isProxied,
                                        JQStatus& status) const override;
     SmartPtr<dynamic::IObject> open(const URL* url, const std::string& className, const char* unused, JQStatus& status) const override;
     SmartPtr<dynamic::IEngine> openEngine(const URL* url, const std::string& classNameOrDefault, const char* unused, JQStatus& status) const override;

@@ -97,13 +97,13 @@ int32_t IOVRuntimeImplementation::writeVariable(const void* data, Mode mode, Boo
 
 static bool IsPlainArray(const TDR& type) { return TDRArray(type).GetNumDims() == 1; }
 
-int32_t IOVRuntimeImplementation::readContainer(const TDR& plainArrayType, void* arrayHandle, OrNull<ATime128*> time, Mode mode, Bool32* errorStatus)
+int32_t IOVRuntimeImplementation::readContainer(const TDR& plainArrayType, void* valueArray, OrNull<ATime128*> time, Mode mode, Bool32* errorStatus)
 {
     return Access(errorStatus, [&](const IORunTimeEntries& module, uint8_t* isError) -> int32_t {
         *isError = 1;
         if (!IsPlainArray(plainArrayType))
             return kVariableTypeErr;
-        DataPtr array(static_cast<UHandle*>(arrayHandle), plainArrayType);
+        DataPtr array(static_cast<UHandle*>(valueArray), plainArrayType);
         if (const MgErr err = array.SetNumElts(int32_t(m_readSize)))
             return err;
         if (time)
@@ -113,13 +113,13 @@ int32_t IOVRuntimeImplementation::readContainer(const TDR& plainArrayType, void*
     });
 }
 
-int32_t IOVRuntimeImplementation::writeContainer(const TDR& plainArrayType, const void* arrayHandle, Mode mode, Bool32* errorStatus)
+int32_t IOVRuntimeImplementation::writeContainer(const TDR& plainArrayType, const void* valueArray, Mode mode, Bool32* errorStatus)
 {
     return Access(errorStatus, [&](const IORunTimeEntries& module, uint8_t* isError) -> int32_t {
         *isError = 1;
         if (!IsPlainArray(plainArrayType))
             return kVariableTypeErr;
-        const UHandle array = *static_cast<const UHandle*>(arrayHandle);
+        const UHandle array = *static_cast<const UHandle*>(valueArray);
         const uint32_t count = array ? **reinterpret_cast<uint32_t**>(array) : 0;
         if (count != m_writeSize)
             return kContainerSizeErr;

@@ -29,8 +29,8 @@ public:
     int32_t readVariable(void* data, OrNull<ATime128*> time, Mode mode, Bool32* errorStatus);  // a datum of the type that it was opened with
     int32_t writeVariable(const void* data, Mode mode, Bool32* errorStatus);
     // Arrays with one dimension. Reading sizes the array; its time is 0. kVariableTypeErr: not such a type
-    int32_t readContainer(const TDR& plainArrayType, void* arrayHandle, OrNull<ATime128*> time, Mode mode, Bool32* errorStatus);
-    int32_t writeContainer(const TDR& plainArrayType, const void* arrayHandle, Mode mode, Bool32* errorStatus);
+    int32_t readContainer(const TDR& plainArrayType, void* valueArray, OrNull<ATime128*> time, Mode mode, Bool32* errorStatus);
+    int32_t writeContainer(const TDR& plainArrayType, const void* valueArray, Mode mode, Bool32* errorStatus);
 
     const std::string& address() const { return m_address; }
     bool isImmediate() const { return m_immediate; }  // the mode of nodes

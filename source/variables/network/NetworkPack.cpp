@@ -131,13 +131,13 @@ static std::string LeafClassOf(const URL& url, const std::string& className, JQS
 }
 
 void NetworkFeaturePack::resolveURLAndGetLeafClassName(const URL& url, const std::string& classNameOrAny, std::string& urlText, std::string& leafClassName,
-                                                       bool& flag, JQStatus& status) const
+                                                       bool& isProxied, JQStatus& status) const
 {
     if (status.failed() || url.hasPort())
         return;
     leafClassName = LeafClassOf(url, classNameOrAny, status);
     urlText = url.normalizedURLStr(false);
-    flag = false;
+    isProxied = false;
 }
 
 // -- Opening

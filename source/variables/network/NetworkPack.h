@@ -14,7 +14,7 @@ public:
     void mutateVariableAttributes(uint32_t version, Variable* variable) const override;
 
     // Addresses with a port are left alone: no variable has one. Finding the class asks the machine.
-    void resolveURLAndGetLeafClassName(const URL& url, const std::string& classNameOrAny, std::string& urlText, std::string& leafClassName, bool& flag,
+    void resolveURLAndGetLeafClassName(const URL& url, const std::string& classNameOrAny, std::string& urlText, std::string& leafClassName, bool& isProxied,
                                        JQStatus& status) const override;
     SmartPtr<dynamic::IObject> open(const URL* url, const std::string& className, const char* unused, JQStatus& status) const override;
     SmartPtr<dynamic::IEngine> openEngine(const URL* url, const std::string& classNameOrDefault, const char* unused, JQStatus& status) const override;

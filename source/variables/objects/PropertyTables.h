@@ -20,8 +20,8 @@ template <class T> void Give(const T& answer, void* value, const JQStatus& statu
         *static_cast<T*>(value) = answer;
 }
 // Writes a text in place of a handle, which may be null.
-void GiveText(const std::string& textOrNone, void* textOut);
-void GiveAddress(OrNull<const URL*> url, void* textOut);  // as programs write it; an empty text for null
+void GiveText(const std::string& textOrNone, void* textOut);  // textOut: an LStrHandle*
+void GiveAddress(OrNull<const URL*> url, void* textOut);  // as programs write it, to an LStrHandle*; an empty text for null
 
 // What the tables have from elsewhere.
 namespace getters {

@@ -25,11 +25,11 @@ class IVarTypeFeaturePack : public virtual IFeaturePack {
 public:
     // The address and the class of what is there. The class that is asked for may be empty.
     virtual void resolveURLAndGetLeafClassName(const URL& url, const std::string& classNameOrAny, std::string& urlText, std::string& leafClassName,
-                                               bool& flag, JQStatus& status) const = 0;
+                                               bool& isProxied, JQStatus& status) const = 0;
     // Null without an error: there is none of that class. The text is what the program gave.
     virtual SmartPtr<dynamic::IObject> open(const URL* url, const std::string& className, const char* unused, JQStatus& status) const = 0;
     virtual SmartPtr<dynamic::IEngine> openEngine(const URL* url, const std::string& classNameOrDefault, const char* unused,
-                                                  JQStatus& status) const = 0;
+                                                  JQStatus& status) const = 0;  // url: without a path
 };
 
 // For packs that own attributes and nothing else.
@@ -45,7 +45,7 @@ class VarTypeFeaturePackBase : public FeaturePackBase, public IVarTypeFeaturePac
 public:
     bool varTypeFP() const override { return true; }
     const IVarTypeFeaturePack* iVarTypeFP() const override { return this; }
-    void resolveURLAndGetLeafClassName(const URL& url, const std::string& classNameOrAny, std::string& urlText, std::string& leafClassName, bool& flag,
+    void resolveURLAndGetLeafClassName(const URL& url, const std::string& classNameOrAny, std::string& urlText, std::string& leafClassName, bool& isProxied,
                                        JQStatus& status) const override;
     SmartPtr<dynamic::IObject> open(const URL* url, const std::string& className, const char* unused, JQStatus& status) const override
     {

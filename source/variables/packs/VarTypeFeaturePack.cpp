@@ -3,13 +3,13 @@
 namespace fq::variable {
 
 void VarTypeFeaturePackBase::resolveURLAndGetLeafClassName(const URL& url, const std::string& classNameOrAny, std::string& urlText,
-                                                           std::string& leafClassName, bool& flag, JQStatus& status) const
+                                                           std::string& leafClassName, bool& isProxied, JQStatus& status) const
 {
     if (status.failed())
         return;
     urlText = url.normalizedURLStr(false);
     leafClassName = classNameOrAny;
-    flag = false;
+    isProxied = false;
 }
 
 }  // namespace fq::variable

@@ -49,7 +49,7 @@ public:
     virtual void unused0() = 0;
     virtual void unused1() = 0;
     virtual void release() = 0;
-    virtual int32_t browseTo(const char16_t* location) = 0;                // negative: it failed
+    virtual int32_t browseTo(const char16_t* location) = 0;                // location: as \\rig\line, or \\ for the root. Negative: it failed
     virtual int32_t getLocation(char16_t** location) = 0;                  // for hyx::FreeArray
     virtual int32_t nextItem(BrowseFields fields, KavloBrowseItem* item) = 0;  // negative: there is none left
 

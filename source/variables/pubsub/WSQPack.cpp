@@ -27,12 +27,12 @@ static const char* LeafClassOf(const URL& url, const std::string& className, JQS
 }
 
 void WSQFeaturePack::resolveURLAndGetLeafClassName(const URL& url, const std::string& classNameOrAny, std::string& urlText, std::string& leafClassName,
-                                                   bool& flag, JQStatus& status) const
+                                                   bool& isProxied, JQStatus& status) const
 {
     if (status.failed() || url.hasPort())
         return;
     urlText = url.normalizedURLStr(false);
-    flag = false;
+    isProxied = false;
     if (const char* const leaf = LeafClassOf(url, classNameOrAny, status))
         leafClassName = leaf;
 }

@@ -46,12 +46,12 @@ protected:
 class IDataConverter {
 public:
     virtual MgErr convertToNetwork(const void* data, IElement& element) = 0;
-    virtual MgErr convertMultipleToNetwork(unsigned long count, const void* arrayHandle, IOutputIterator& elements) = 0;
+    virtual MgErr convertMultipleToNetwork(unsigned long count, const void* valueArray, IOutputIterator& elements) = 0;
     // These two for elements of one size, behind each other in a ring that holds a whole number of them.
-    virtual MgErr convertMultipleContiguousToNetwork(unsigned long count, const void* arrayHandle, uint8_t* at, uint8_t* ringStart, const uint8_t* ringEnd) = 0;
+    virtual MgErr convertMultipleContiguousToNetwork(unsigned long count, const void* valueArray, uint8_t* at, uint8_t* ringStart, const uint8_t* ringEnd) = 0;
     virtual MgErr convertToNative(const IElement& element, void* data) = 0;
-    virtual MgErr convertMultipleToNative(IInputIterator& elements, void* arrayHandle) = 0;
-    virtual MgErr convertMultipleContiguousToNative(unsigned long count, const uint8_t* at, const uint8_t* ringStart, const uint8_t* ringEnd, void* arrayHandle) = 0;
+    virtual MgErr convertMultipleToNative(IInputIterator& elements, void* valueArray) = 0;
+    virtual MgErr convertMultipleContiguousToNative(unsigned long count, const uint8_t* at, const uint8_t* ringStart, const uint8_t* ringEnd, void* valueArray) = 0;
     virtual uint32_t getFixedDataSize() = 0;  // 0: they differ
     virtual void release() = 0;
     virtual ~IDataConverter() = default;
@@ -78,7 +78,7 @@ bool P2PIsRawType(const TDR& type);  // a number of at most 8 bytes
 
 // The codes that conversions answer: kMemErr also for elements that can't be what they say, kStreamElementsDifferErr. These
 // throw JQExcept for a type that the format doesn't have.
-std::unique_ptr<nwstreams::IDataConverter> MakeRawConverter(const TDR& type, bool reverses);
+std::unique_ptr<nwstreams::IDataConverter> MakeRawConverter(const TDR& type, bool reverses);  // type: a P2PIsRawType, or an array of them
 std::unique_ptr<nwstreams::IDataConverter> MakeFlexConverter(const TDR& type, const hyx::BufferWrapper& flattenedType);
 
 nwstreams::IDataConverterFactory* GetP2PDataConverterFactory();

@@ -49,9 +49,9 @@ public:
     void release() override { delete this; }
 
     MgErr convertToNetwork(const void* data, IElement& element) override { return WriteValue(m_type, data, element); }
-    MgErr convertMultipleToNetwork(unsigned long count, const void* arrayHandle, IOutputIterator& elements) override;
+    MgErr convertMultipleToNetwork(unsigned long count, const void* valueArray, IOutputIterator& elements) override;
     MgErr convertToNative(const IElement& element, void* data) override;
-    MgErr convertMultipleToNative(IInputIterator& elements, void* arrayHandle) override;
+    MgErr convertMultipleToNative(IInputIterator& elements, void* valueArray) override;
     MgErr convertMultipleContiguousToNetwork(unsigned long, const void*, uint8_t*, uint8_t*, const uint8_t*) override { return RefuseContiguous(); }
     MgErr convertMultipleContiguousToNative(unsigned long, const uint8_t*, const uint8_t*, const uint8_t*, void*) override { return RefuseContiguous(); }
 
@@ -73,9 +73,9 @@ private:
 // -- To the network
 
 // A row is an element: one value, or an array with all dimensions but the first.
-MgErr P2PFlexDataConverter::convertMultipleToNetwork(unsigned long count, const void* arrayHandle, IOutputIterator& elements)
+MgErr P2PFlexDataConverter::convertMultipleToNetwork(unsigned long count, const void* valueArray, IOutputIterator& elements)
 {
-    const UHandle array = *static_cast<const UHandle*>(arrayHandle);
+    const UHandle array = *static_cast<const UHandle*>(valueArray);
     if (!array)
         return kNoErr;
     return CodeOf([&] {
@@ -168,13 +168,13 @@ MgErr P2PFlexDataConverter::ReadRow(const IElement& element, uint8_t* row, uint3
     return kNoErr;
 }
 
-MgErr P2PFlexDataConverter::convertMultipleToNative(IInputIterator& elements, void* arrayHandle)
+MgErr P2PFlexDataConverter::convertMultipleToNative(IInputIterator& elements, void* valueArray)
 {
     return CodeOf([&]() -> MgErr {
         std::vector<int32_t> sizes(1 + m_dimensions);
         sizes[0] = int32_t(elements.count());
         MgErr err = ReadSizes(elements, &sizes);
-        UHandle* const array = static_cast<UHandle*>(arrayHandle);
+        UHandle* const array = static_cast<UHandle*>(valueArray);
         if (!err)
             err = SetArraySizes(m_values.Imp(), int32_t(sizes.size()), array, sizes.data());
         const int32_t length = NArrayElts(int32_t(m_dimensions), sizes.data() + 1, nullptr);

@@ -68,13 +68,13 @@ void NetworkStream::blockingWrite(const void* data, uint8_t* timedOut, uint32_t*
 {
     status.ask([&](int32_t* isError) { return m_endPoint.write(data, timedOut, occurrence, isError); });
 }
-void NetworkStream::multiRead(void* arrayHandle, uint32_t countOrAll, void* unused, uint8_t* timedOut, uint32_t* occurrence, JQStatus& status)
+void NetworkStream::multiRead(void* valueArray, uint32_t countOrAll, void* unused, uint8_t* timedOut, uint32_t* occurrence, JQStatus& status)
 {
-    status.ask([&](int32_t* isError) { return m_endPoint.multiRead(arrayHandle, countOrAll, unused, timedOut, occurrence, isError); });
+    status.ask([&](int32_t* isError) { return m_endPoint.multiRead(valueArray, countOrAll, unused, timedOut, occurrence, isError); });
 }
-void NetworkStream::multiWrite(const void* arrayHandle, uint8_t* timedOut, uint32_t* occurrence, JQStatus& status)
+void NetworkStream::multiWrite(const void* valueArray, uint8_t* timedOut, uint32_t* occurrence, JQStatus& status)
 {
-    status.ask([&](int32_t* isError) { return m_endPoint.multiWrite(arrayHandle, timedOut, occurrence, isError); });
+    status.ask([&](int32_t* isError) { return m_endPoint.multiWrite(valueArray, timedOut, occurrence, isError); });
 }
 
 // -- The link

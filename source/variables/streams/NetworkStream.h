@@ -36,8 +36,8 @@ public:
 
     void blockingRead(void* data, OrNull<ATime128*> time, uint8_t* timedOut, uint32_t* occurrence, JQStatus& status) override;
     void blockingWrite(const void* data, uint8_t* timedOut, uint32_t* occurrence, JQStatus& status) override;
-    void multiRead(void* arrayHandle, uint32_t countOrAll, void* unused, uint8_t* timedOut, uint32_t* occurrence, JQStatus& status);
-    void multiWrite(const void* arrayHandle, uint8_t* timedOut, uint32_t* occurrence, JQStatus& status);
+    void multiRead(void* valueArray, uint32_t countOrAll, void* unused, uint8_t* timedOut, uint32_t* occurrence, JQStatus& status);
+    void multiWrite(const void* valueArray, uint8_t* timedOut, uint32_t* occurrence, JQStatus& status);
 
     bool isStreamLinked(uint32_t* occurrence, JQStatus& status) const;  // *occurrence: what tells of it, or 0
     void linkTimedOut(JQStatus& status);

@@ -289,10 +289,10 @@ MgErr P2PStream::read(void* data, ATime128*, uint8_t* timedOut, uint32_t* occurr
                 [&](const StreamEntries& module, int32_t* status, uint8_t* wouldBlock) { module.readStream(m_refnum, data, status, wouldBlock); });
 }
 
-MgErr P2PStream::multiRead(void* arrayHandle, uint32_t countOrAll, void*, uint8_t* timedOut, uint32_t* occurrence, Bool32* isError) const
+MgErr P2PStream::multiRead(void* valueArray, uint32_t countOrAll, void*, uint8_t* timedOut, uint32_t* occurrence, Bool32* isError) const
 {
     return Move(kStreamEmptyWarning, m_readOccurrence, timedOut, occurrence, isError, [&](const StreamEntries& module, int32_t* status, uint8_t* wouldBlock) {
-        module.multiReadStream(m_refnum, countOrAll, arrayHandle, status, wouldBlock);
+        module.multiReadStream(m_refnum, countOrAll, valueArray, status, wouldBlock);
     });
 }
 
@@ -302,11 +302,11 @@ MgErr P2PStream::write(const void* data, uint8_t* timedOut, uint32_t* occurrence
                 [&](const StreamEntries& module, int32_t* status, uint8_t* wouldBlock) { module.writeStream(m_refnum, data, status, wouldBlock); });
 }
 
-MgErr P2PStream::multiWrite(const void* arrayHandle, uint8_t* timedOut, uint32_t* occurrence, Bool32* isError) const
+MgErr P2PStream::multiWrite(const void* valueArray, uint8_t* timedOut, uint32_t* occurrence, Bool32* isError) const
 {
-    const auto* const* const array = *static_cast<const uint32_t* const* const*>(arrayHandle);
+    const auto* const* const array = *static_cast<const uint32_t* const* const*>(valueArray);
     return Move(kStreamFullWarning, m_writeOccurrence, timedOut, occurrence, isError, [&](const StreamEntries& module, int32_t* status, uint8_t* wouldBlock) {
-        module.multiWriteStream(m_refnum, array ? **array : 0, arrayHandle, status, wouldBlock);
+        module.multiWriteStream(m_refnum, array ? **array : 0, valueArray, status, wouldBlock);
     });
 }
 

@@ -45,9 +45,9 @@ public:
     MgErr closeByName(const URL& url, Bool32* isError) const;
 
     MgErr read(void* data, ATime128* unused, uint8_t* timedOut, uint32_t* occurrence, Bool32* isError) const;
-    MgErr multiRead(void* arrayHandle, uint32_t countOrAll, void* unused, uint8_t* timedOut, uint32_t* occurrence, Bool32* isError) const;
+    MgErr multiRead(void* valueArray, uint32_t countOrAll, void* unused, uint8_t* timedOut, uint32_t* occurrence, Bool32* isError) const;
     MgErr write(const void* data, uint8_t* timedOut, uint32_t* occurrence, Bool32* isError) const;
-    MgErr multiWrite(const void* arrayHandle, uint8_t* timedOut, uint32_t* occurrence, Bool32* isError) const;
+    MgErr multiWrite(const void* valueArray, uint8_t* timedOut, uint32_t* occurrence, Bool32* isError) const;
 
     MgErr link(const URL& first, const URL& second, Bool32* isError) const;
     MgErr waitUntilLinked(uint8_t* linked, uint32_t* occurrence, Bool32* isError) const;  // 0: nothing to wait for

@@ -69,9 +69,9 @@ public:
             CopyValues<reverses>(static_cast<const uint8_t*>(data), element.bytes(), 1, m_size);
         return err;
     }
-    MgErr convertMultipleToNetwork(unsigned long count, const void* arrayHandle, IOutputIterator& elements) override
+    MgErr convertMultipleToNetwork(unsigned long count, const void* valueArray, IOutputIterator& elements) override
     {
-        const UHandle array = ArrayAt(arrayHandle);
+        const UHandle array = ArrayAt(valueArray);
         const uint8_t* value = array ? FirstValue(m_values, array) : nullptr;
         count = array ? std::min<unsigned long>(count, GetDimensionSize(*array, 0)) : 0;
         MgErr err = kNoErr;
@@ -87,21 +87,21 @@ public:
         CopyValues<reverses>(element.bytes(), static_cast<uint8_t*>(data), 1, m_size);
         return kNoErr;
     }
-    MgErr convertMultipleToNative(IInputIterator& elements, void* arrayHandle) override
+    MgErr convertMultipleToNative(IInputIterator& elements, void* valueArray) override
     {
         const uint32_t count = elements.count();
-        if (const MgErr err = Resize(arrayHandle, count))
+        if (const MgErr err = Resize(valueArray, count))
             return err;
-        uint8_t* value = count ? FirstValue(m_values, &ArrayAt(arrayHandle)) : nullptr;
+        uint8_t* value = count ? FirstValue(m_values, &ArrayAt(valueArray)) : nullptr;
         MgErr err = kNoErr;
         for (uint32_t i = 0; i < count && !err; i++, value += m_size)
             err = convertToNative(elements.next(), value);
         return err;
     }
 
-    MgErr convertMultipleContiguousToNetwork(unsigned long count, const void* arrayHandle, uint8_t* at, uint8_t* ringStart, const uint8_t* ringEnd) override
+    MgErr convertMultipleContiguousToNetwork(unsigned long count, const void* valueArray, uint8_t* at, uint8_t* ringStart, const uint8_t* ringEnd) override
     {
-        const UHandle array = ArrayAt(arrayHandle);
+        const UHandle array = ArrayAt(valueArray);
         if (!array)
             return kNoErr;
         count = std::min<unsigned long>(count, GetDimensionSize(*array, 0));
@@ -111,12 +111,12 @@ public:
         CopyValues<reverses>(values + first * m_size, ringStart, count - first, m_size);
         return kNoErr;
     }
-    MgErr convertMultipleContiguousToNative(unsigned long count, const uint8_t* at, const uint8_t* ringStart, const uint8_t* ringEnd, void* arrayHandle) override
+    MgErr convertMultipleContiguousToNative(unsigned long count, const uint8_t* at, const uint8_t* ringStart, const uint8_t* ringEnd, void* valueArray) override
     {
-        const MgErr err = Resize(arrayHandle, count);
+        const MgErr err = Resize(valueArray, count);
         if (err || !count)
             return err;
-        uint8_t* const values = FirstValue(m_values, &ArrayAt(arrayHandle));
+        uint8_t* const values = FirstValue(m_values, &ArrayAt(valueArray));
         const uint32_t first = std::min<uint32_t>(count, uint32_t(ringEnd - at) / m_size);
         CopyValues<reverses>(at, values, first, m_size);
         CopyValues<reverses>(ringStart, values + first * m_size, count - first, m_size);
@@ -150,9 +150,9 @@ public:
         const UHandle array = ArrayAt(data);
         return array ? WriteRow(FirstValue(m_row, array), GetDimensionSize(*array, 0), element) : WriteRow(nullptr, 0, element);
     }
-    MgErr convertMultipleToNetwork(unsigned long count, const void* arrayHandle, IOutputIterator& elements) override
+    MgErr convertMultipleToNetwork(unsigned long count, const void* valueArray, IOutputIterator& elements) override
     {
-        const UHandle array = ArrayAt(arrayHandle);
+        const UHandle array = ArrayAt(valueArray);
         if (!array)
             return kNoErr;
         const uint32_t length = GetDimensionSize(*array, 1);
@@ -175,7 +175,7 @@ public:
         return err;
     }
     // Nothing is stored unless all have one length.
-    MgErr convertMultipleToNative(IInputIterator& elements, void* arrayHandle) override
+    MgErr convertMultipleToNative(IInputIterator& elements, void* valueArray) override
     {
         const uint32_t count = elements.count();
         uint32_t length = 0;
@@ -188,11 +188,11 @@ public:
             length = own;
         }
         const int32_t sizes[] = {int32_t(count), int32_t(length)};
-        if (const MgErr err = SetArraySizes(m_rows.Imp(), 2, &ArrayAt(arrayHandle), sizes))
+        if (const MgErr err = SetArraySizes(m_rows.Imp(), 2, &ArrayAt(valueArray), sizes))
             return err;
         if (!count || !length)
             return kNoErr;
-        uint8_t* row = FirstValue(m_rows, &ArrayAt(arrayHandle));
+        uint8_t* row = FirstValue(m_rows, &ArrayAt(valueArray));
         elements.rewind();
         for (uint32_t i = 0; i < count; i++, row += length * m_size)
             CopyValues<reverses>(elements.next().bytes() + kLengthSize, row, length, m_size);

@@ -178,13 +178,13 @@ int32_t TDImp::AlignDatumCore(int32_t offset, OrNull<ITargetPlatformAlignment*> 
     return end - end % alignment;
 }
 
-void ClearDatumIfRequested(void* datum, const TDImp* td, Bool32 clear)
+void ClearDatumIfRequested(void* datum, const TDImp* td, InflateClearCode clear)
 {
     if (clear)
         memset(datum, 0, td->DataSizeCore(nullptr));
 }
 
-MgErr TDImp::InflateDefData(void* datum, Bool32 keep, Bool32 clear) const
+MgErr TDImp::InflateDefData(void* datum, InflateKeepCode keep, InflateClearCode clear) const
 {
     if (!keep)
         ClearDatumIfRequested(datum, this, clear);

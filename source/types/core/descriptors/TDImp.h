@@ -15,6 +15,10 @@
 #include "types/core/descriptors/TDTypeCode.h"
 #include <string>
 
+using InflateClearCode = Bool32;  // an InflateClear
+
+using InflateKeepCode = Bool32;  // an InflateKeep
+
 using AnyTDImp = class TDImp;  // of any kind, not only the receiver's
 
 // The flag word of a descriptor: kTDCheckedIn and those behind it, added up, with the bits that its kind uses.
@@ -111,7 +115,7 @@ public:
     virtual int32_t AlignDatumCore(int32_t offset, OrNull<ITargetPlatformAlignment*> target) const;  // rounded up
     virtual int32_t DefinedType(Bool32 fallback) const;
     // A default value where there was none: an InflateKeep and an InflateClear.
-    [[nodiscard]] virtual MgErr InflateDefData(void* datum, Bool32 keep, Bool32 clear) const;
+    [[nodiscard]] virtual MgErr InflateDefData(void* datum, InflateKeepCode keep, InflateClearCode clear) const;
     // Releases what the data from start to end hold.
     virtual MgErr DeflateData(OrNull<void*> datum, void* datumEnd, Bool32 dispose) const;
     virtual int32_t DataShape(ShapeType shape) const;
@@ -211,7 +215,7 @@ private:
 };
 
 // What InflateDefData does first in kinds that write their own default value.
-void ClearDatumIfRequested(void* datum, const TDImp* td, Bool32 clear);
+void ClearDatumIfRequested(void* datum, const TDImp* td, InflateClearCode clear);
 
 // For builders, whose label may be missing: the new descriptor with its label. Throws std::bad_alloc.
 //   TDWInt32(const char* label) : TDWOfKind(TDLabelled(new TDInt32Imp, label)) {}

@@ -52,7 +52,7 @@ int32_t TDR::VerifyData(const void* datum, OrNull<const JQContext*> context) con
     return m_td ? m_td->VerifyData(datum, context) : 0x100000;
 }
 
-MgErr TDR::InflateDefData(void* datum, Bool32 keep, bool clear) const
+MgErr TDR::InflateDefData(void* datum, InflateKeepCode keep, bool clear) const
 {
     return m_td ? m_td->InflateDefData(datum, keep, clear) : kArgErr;
 }

@@ -76,7 +76,7 @@ public:
 
     // Data. A missing datum is kArgErr.
     int32_t VerifyData(const void* datum, OrNull<const JQContext*> context) const;  // null: 0x100000
-    [[nodiscard]] MgErr InflateDefData(void* datum, Bool32 keep, bool clear) const;  // null: kArgErr
+    [[nodiscard]] MgErr InflateDefData(void* datum, InflateKeepCode keep, bool clear) const;  // null: kArgErr; clear: an InflateClear
     MgErr DeflateData(OrNull<void*> datum, void* datumEnd, Bool32 dispose) const
     {
         return m_td ? m_td->DeflateData(datum, datumEnd, dispose) : kNoErr;

@@ -2,6 +2,8 @@
 #pragma once
 #include <cstdint>
 
+using JQObjClassCode = int16_t;  // a JQObjClass, or another class of the table in objects/JQObjClasses.cpp
+
 using SavedSizeSum = int32_t;  // in bytes: what a type takes in a file is added, so it holds a size before
 
 enum TDTypeCode : int32_t;

@@ -160,9 +160,9 @@ int32_t TDUnitsImp::GetExponent(BaseUnit baseUnit) const
     return found == m_exponents.end() ? 0 : found->second;
 }
 
-int32_t TDUnitsImp::GetUnits(int32_t count, TDUnitEntry* entries) const
+int32_t TDUnitsImp::GetUnits(int32_t capacity, TDUnitEntry* entries) const
 {
-    for (auto unit = m_exponents.begin(); unit != m_exponents.end() && count > 0; ++unit, --count)
+    for (auto unit = m_exponents.begin(); unit != m_exponents.end() && capacity > 0; ++unit, --capacity)
         *entries++ = {unit->first, unit->second};
     return 1;
 }

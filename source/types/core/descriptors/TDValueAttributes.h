@@ -58,7 +58,7 @@ public:
 
     int32_t GetExponent(BaseUnit baseUnit) const;
     int32_t GetUnitsCount() const { return int32_t(m_exponents.size()); }
-    int32_t GetUnits(int32_t count, TDUnitEntry* entries) const;
+    int32_t GetUnits(int32_t capacity, TDUnitEntry* entries) const;
     bool HasNegativeUnits() const { return !m_exponents.empty() && m_exponents.begin()->first < 0; }
     int32_t CompareForSorting(const TDUnitsImp* other) const;
     TDUnitsImpPtr CheckIn() const;
@@ -126,7 +126,7 @@ public:
 
     int32_t GetUnitsCount() const { return m_units ? m_units->GetUnitsCount() : 0; }
     int32_t GetExponent(BaseUnit baseUnit) const { return m_units ? m_units->GetExponent(baseUnit) : 0; }
-    int32_t GetUnits(int32_t count, TDUnitEntry* entries) const { return m_units ? m_units->GetUnits(count, entries) : 0; }
+    int32_t GetUnits(int32_t capacity, TDUnitEntry* entries) const { return m_units ? m_units->GetUnits(capacity, entries) : 0; }
     bool IsSameAs(const TDRUnits& other) const { return m_units && other.m_units && m_units->IsSameAs(*other.m_units); }
 
 private:

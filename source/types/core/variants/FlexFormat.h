@@ -39,7 +39,7 @@ inline constexpr FlexScalar kFlexScalars[] = {
 constexpr int32_t FlexFixedPointBytes(int32_t wordLength) { return wordLength <= 8 ? 1 : wordLength <= 16 ? 2 : wordLength <= 32 ? 4 : 8; }
 
 // Elements in the order of the stream, in which the first index runs fastest. False from visit ends the walk.
-template <class Visit> bool ForEachFlexElement(const StridedData& array, Visit visitElement, int32_t dimensionOrElement, uint8_t* at)  // bool(at)
+template <class Visit> bool ForEachFlexElement(const StridedData& array, Visit visitElement, int32_t dimensionOrElement, uint8_t* at)  // bool(at); dimensionOrElement: below 0 is the element itself
 {
     if (dimensionOrElement < 0)
         return visitElement(at);
@@ -54,7 +54,7 @@ template <class Visit> bool ForEachFlexElement(const StridedData& array, Visit v
 }
 
 // The type of measurement data behind its mark.
-std::string FlexTypeOfMeasureData(const TDR& td);
+std::string FlexTypeOfMeasureData(const TDR& measureDataTD);
 
 // The interfaces of the data exchange speak result codes.
 inline int32_t FlexResultOf(MgErr err) { return MgErrToHResult(err); }

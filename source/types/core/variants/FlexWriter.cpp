@@ -399,10 +399,10 @@ int32_t CFQLBlobNoDispose::SetSize(int32_t size, bool shrink)
     return m_block ? 0 : kNoMemoryResult;
 }
 
-std::string FlexTypeOfMeasureData(const TDR& td)
+std::string FlexTypeOfMeasureData(const TDR& measureDataTD)
 {
     FlexBytes out;
-    FlexWriter(out, false).Type(TDRMeasureData(td).GetMDTElement(), nullptr, FlexWriter::kInContainer, 1, 0);
+    FlexWriter(out, false).Type(TDRMeasureData(measureDataTD).GetMDTElement(), nullptr, FlexWriter::kInContainer, 1, 0);
     return {out.Bytes().begin(), out.Bytes().end()};
 }
 

@@ -53,7 +53,7 @@ int32_t TDJQVariantImp::DataSizeCore(OrNull<ITargetPlatformAlignment*> target) c
     return target ? target->GetPtrSize() : int32_t(sizeof(JqVariant*));
 }
 
-MgErr TDJQVariantImp::InflateDefData(void* datum, Bool32 keep, int32_t) const
+MgErr TDJQVariantImp::InflateDefData(void* datum, InflateKeepCode keep, InflateClearCode) const
 {
     if (!keep)
         SlotOf(datum) = nullptr;

@@ -26,7 +26,7 @@ void TDArrayImp::StoreDefaultSizes(UHandle array) const
     std::ranges::transform(GetDims(), Sizes(array), [](int32_t declared) { return IsFixedSize(declared) ? DeclaredCapacity(declared) : 0; });
 }
 
-MgErr TDArrayImp::InflateDefData(void* datum, Bool32 keep, Bool32 clear) const
+MgErr TDArrayImp::InflateDefData(void* datum, InflateKeepCode keep, InflateClearCode clear) const
 {
     if (!keep)
         ClearDatumIfRequested(datum, this, clear);

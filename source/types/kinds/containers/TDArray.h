@@ -20,7 +20,7 @@ public:
     int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const override;
     int32_t DataShape(ShapeType shape) const override { return 1; }
     // A bounded or fixed array gets room for all its elements at once, a variable one is null.
-    MgErr InflateDefData(void* datum, Bool32 keep, Bool32 clear) const override;
+    MgErr InflateDefData(void* datum, InflateKeepCode keep, InflateClearCode clear) const override;
     MgErr ResetToDefaultData(void* datum) const override;
     MgErr DeflateData(OrNull<void*> datum, void* datumEnd, Bool32 dispose) const override;  // the bytes released
     MgErr ShrinkData(void* datum, void* datumEnd, Bool32 keepElements) const override;

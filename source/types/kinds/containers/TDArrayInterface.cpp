@@ -47,7 +47,7 @@ template <class Use> MgErr TDArrayInterfaceImp::UseOrMakeArray(void* datum, cons
 
 // Data
 
-MgErr TDArrayInterfaceImp::InflateDefData(void* datum, Bool32 keep, int32_t) const
+MgErr TDArrayInterfaceImp::InflateDefData(void* datum, InflateKeepCode keep, InflateClearCode) const
 {
     if (!keep)
         ObjectIn(datum) = nullptr;

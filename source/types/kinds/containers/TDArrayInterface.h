@@ -25,7 +25,7 @@ public:
     int32_t VerifyData(const void* datum, OrNull<const JQContext*> context) const override { return 0; }
     int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const override { return 4; }
     int32_t DataShape(ShapeType shape) const override { return 1; }
-    MgErr InflateDefData(void* datum, Bool32 keep, Bool32 clear) const override;  // an object with an empty array
+    MgErr InflateDefData(void* datum, InflateKeepCode keep, InflateClearCode clear) const override;  // an object with an empty array
     MgErr ResetToDefaultData(void* datum) const override;
     MgErr DeflateData(OrNull<void*> datum, void* datumEnd, Bool32 dispose) const override;  // the bytes released
     int32_t FlatDataSize(JQDataWriter* writer, OrNull<const void*> datum) const override;

@@ -264,7 +264,7 @@ template <class Measure> int32_t TDRepeatedBlockImp::SumOfElts(Measure measureEl
     return sum;
 }
 
-MgErr TDRepeatedBlockImp::InflateDefData(void* datum, Bool32 keep, int32_t) const
+MgErr TDRepeatedBlockImp::InflateDefData(void* datum, InflateKeepCode keep, InflateClearCode) const
 {
     if (!DataSizeCore(nullptr))
         return kNoErr;

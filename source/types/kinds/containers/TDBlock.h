@@ -124,7 +124,7 @@ public:
     int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const override;
     int32_t GetAlignment(OrNull<ITargetPlatformAlignment*> target) const override;
     int32_t DefinedType(Bool32 fallback) const override;
-    MgErr InflateDefData(void* datum, Bool32 keep, Bool32 clear) const override;
+    MgErr InflateDefData(void* datum, InflateKeepCode keep, InflateClearCode clear) const override;
     MgErr DeflateData(OrNull<void*> datum, void* datumEnd, Bool32 dispose) const override;
     int32_t DataShape(ShapeType shape) const override;
     MgErr ShrinkData(void* datum, void* datumEnd, Bool32 keepElements) const override;

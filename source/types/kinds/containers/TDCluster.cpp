@@ -164,7 +164,7 @@ template <class Visit> MgErr TDClusterImp::ForEachDatum(Visit visitField) const
 
 // Default data and clean-up
 
-MgErr TDClusterImp::InflateDefData(void* datum, Bool32 keep, Bool32 clear) const
+MgErr TDClusterImp::InflateDefData(void* datum, InflateKeepCode keep, InflateClearCode clear) const
 {
     if (!keep)
         ClearDatumIfRequested(datum, this, clear);

@@ -74,7 +74,7 @@ public:
     int32_t GetEltOffset(uint32_t index, OrNull<ITargetPlatformAlignment*> target) const;  // 0 for an index outside
     int32_t DefinedType(Bool32 fallback) const override;
     int32_t DataShape(ShapeType shape) const override;
-    MgErr InflateDefData(void* datum, Bool32 keep, Bool32 clear) const override;
+    MgErr InflateDefData(void* datum, InflateKeepCode keep, InflateClearCode clear) const override;
     MgErr ResetToDefaultData(void* datum) const override;
     MgErr DeflateData(OrNull<void*> datum, void* datumEnd, Bool32 dispose) const override;
     MgErr ShrinkData(void* datum, void* datumEnd, Bool32 keepElements) const override;

@@ -99,7 +99,7 @@ int32_t TDExtInterfaceImp::DefinedType(Bool32) const
 
 int32_t TDExtInterfaceImp::DataShape(ShapeType) const { return Report(kDWarn, "IUnknown and IDispatch don't have a shape.", 0); }
 
-MgErr TDExtInterfaceImp::InflateDefData(void*, int32_t, int32_t) const
+MgErr TDExtInterfaceImp::InflateDefData(void*, InflateKeepCode, InflateClearCode) const
 {
     return Report(kDWarn, "IUnknown and IDispatch don't have data to inflate.", kArgErr);
 }

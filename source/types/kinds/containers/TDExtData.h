@@ -52,7 +52,7 @@ class TDExtInterfaceImp : public TDExtDataImp {
 public:
     int32_t DefinedType(Bool32 fallback) const override;
     int32_t DataShape(ShapeType shape) const override;
-    MgErr InflateDefData(void* datum, Bool32 keep, Bool32 clear) const override;
+    MgErr InflateDefData(void* datum, InflateKeepCode keep, InflateClearCode clear) const override;
     MgErr DeflateData(OrNull<void*> datum, void* datumEnd, Bool32 dispose) const override { return 0; }
     MgErr ShrinkData(void* datum, void* datumEnd, Bool32 keepElements) const override;
     MgErr CopyData(const void* source, void* destination, CopyFlags flags, OrNull<const JQContext*> context) const override;

@@ -241,7 +241,7 @@ static MgErr Refuse(const char* message, MgErr answer = kArgErr)
 }
 
 int32_t TDFunctionImp::GetAlignment(OrNull<ITargetPlatformAlignment*> target) const { return Refuse("What's the caller doing?", 0); }
-MgErr TDFunctionImp::InflateDefData(void*, int32_t, int32_t) const { return Refuse("InflateDefData makes no sense on a function TD!"); }
+MgErr TDFunctionImp::InflateDefData(void*, InflateKeepCode, InflateClearCode) const { return Refuse("InflateDefData makes no sense on a function TD!"); }
 
 MgErr TDFunctionImp::DeflateData(OrNull<void*> datum, void* datumEnd, int32_t) const
 {

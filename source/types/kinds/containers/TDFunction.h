@@ -63,7 +63,7 @@ public:
     int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const override { return 0; }
     void WriteDatum(JQDataWriter* writer, OrNull<const void*> datum) const override {}
     int32_t GetAlignment(OrNull<ITargetPlatformAlignment*> target) const override;
-    MgErr InflateDefData(void* datum, Bool32 keep, Bool32 clear) const override;
+    MgErr InflateDefData(void* datum, InflateKeepCode keep, InflateClearCode clear) const override;
     MgErr DeflateData(OrNull<void*> datum, void* datumEnd, Bool32 dispose) const override;
     MgErr ShrinkData(void* datum, void* datumEnd, Bool32 keepElements) const override;
     int32_t FlatDataSize(JQDataWriter* writer, OrNull<const void*> datum) const override;

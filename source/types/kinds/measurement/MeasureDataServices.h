@@ -7,7 +7,7 @@
 // One flavor.
 class IMDTBase {
 public:
-    virtual MgErr InflateDefMeasureData(void* datum, Bool32 keep) = 0;
+    virtual MgErr InflateDefMeasureData(void* datum, InflateKeepCode keep) = 0;
 
 protected:
     ~IMDTBase() = default;

@@ -223,7 +223,7 @@ template <class Ask> static MgErr AskManager(Ask ask)
     return kFailureErr;
 }
 
-MgErr TDMeasureDataImp::InflateDefData(void* datum, Bool32 keep, Bool32 clear) const
+MgErr TDMeasureDataImp::InflateDefData(void* datum, InflateKeepCode keep, InflateClearCode clear) const
 {
     if (!keep)
         ClearDatumIfRequested(datum, this, clear);

@@ -75,7 +75,7 @@ void TDFixedPointImp::SetEncoding(bool isSigned, FXPGivenLength wordLength, FXPG
     SetFormat(FXP(wordLength, integerWordLength, isSigned));
 }
 
-void TDFixedPointImp::SetEncodingFromDoubles(int32_t wordLength, int32_t integerWordLength, double min, double max, double step)
+void TDFixedPointImp::SetEncodingFromDoubles(FXPWordBits wordLength, FXPIntegerBits integerWordLength, double min, double max, double step)
 {
     m_wl = uint16_t(wordLength);
     m_iwl = integerWordLength;
@@ -396,7 +396,7 @@ int32_t TDFixedPointImp::DataSizeCore(OrNull<ITargetPlatformAlignment*> target) 
     return IncludesOverflowStatus() ? AlignDatumCore(kStatusOffset + 1, target) : kStatusOffset;
 }
 
-MgErr TDFixedPointImp::InflateDefData(void* datum, Bool32 keep, Bool32 clear) const
+MgErr TDFixedPointImp::InflateDefData(void* datum, InflateKeepCode keep, InflateClearCode clear) const
 {
     const MgErr err = TDNumericImp::InflateDefData(datum, keep, clear);
     if (!err)

@@ -48,7 +48,7 @@ public:
     int32_t GetAlignment(OrNull<ITargetPlatformAlignment*> target) const override { return 8; }
     int32_t DefinedType(Bool32 fallback) const override;
     // The default value is 0, or what is nearest to it in the range.
-    MgErr InflateDefData(void* datum, Bool32 keep, Bool32 clear) const override;
+    MgErr InflateDefData(void* datum, InflateKeepCode keep, InflateClearCode clear) const override;
     MgErr ResetToDefaultData(void* datum) const override;
     void ReadRun(JQDataReader* reader, OrNull<void*> data, int32_t count) const override;
     MgErr CopyData(const void* source, void* destination, CopyFlags flags, OrNull<const JQContext*> context) const override;
@@ -88,7 +88,7 @@ public:
     // target's lengths, whatever becomes of the range; exact: both ends are to be multiples of delta; quantize: the
     // ends become values of the format, and delta its step.
     bool SetRangeAndDelta(FXP min, FXP max, FXP positiveDelta, OrNull<const ICompilerTargetInfo*> target, bool tighten, bool exact, bool quantize);
-    void SetEncodingFromDoubles(int32_t wordLength, int32_t integerWordLength, double min, double max, double step);
+    void SetEncodingFromDoubles(FXPWordBits wordLength, FXPIntegerBits integerWordLength, double min, double max, double step);
 
     bool IncludesOverflowStatus() const { return m_flags & kOverflowStatus; }
     void SetIncludeOverflowStatus(bool include) { SetField(kOverflowStatus, include ? kOverflowStatus : 0); }
@@ -121,7 +121,7 @@ private:
         kCurrentForm = 1 | kRangeAsFixedPoint | kContainer64,
     };
 
-    void SetField(uint16_t field, int32_t value) { SetFlags((m_flags & ~field) | (value & field)); }
+    void SetField(uint16_t mask, FixedPointFlags flags) { SetFlags((m_flags & ~mask) | (flags & mask)); }
     void SetFormat(const FXP& format);
     void CopyEncoding(const TDFixedPointImp& source);
     bool HasEncodingOf(const TDFixedPointImp& other) const;
@@ -161,7 +161,7 @@ public:
     {
         return m_td && Imp()->SetRangeAndDelta(min, max, positiveDelta, target, tighten, exact, quantize);
     }
-    void SetEncodingFromDoubles(int32_t wordLength, int32_t integerWordLength, double min, double max, double step)
+    void SetEncodingFromDoubles(FXPWordBits wordLength, FXPIntegerBits integerWordLength, double min, double max, double step)
     {
         if (m_td)
             Imp()->SetEncodingFromDoubles(wordLength, integerWordLength, min, max, step);

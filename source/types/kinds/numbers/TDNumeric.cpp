@@ -99,10 +99,10 @@ bool TDRNumeric::ConvertFromNumeric(const TDRNumeric& sourceTD, const void* sour
     return m_td && sourceTD && Imp()->ConvertFromNumeric(sourceTD.Imp(), source, destination, flags);
 }
 
-void TDRNumeric::GetNumericRepresentation(const TDR& numberTD, void* output) const
+void TDRNumeric::GetNumericRepresentation(const TDR& numberTD, void* datum) const
 {
     if (m_td)
-        Imp()->GetNumericRepresentation(numberTD, output);
+        Imp()->GetNumericRepresentation(numberTD, datum);
 }
 
 // The enum of representations
@@ -126,7 +126,7 @@ TDRNumeric MakeNumRepTD()
     return TDRNumeric(TDWUInt32(items, "Numeric Representation"));
 }
 
-void TDNumericImp::GetNumericRepresentation(const TDR& numberTD, void* output) const
+void TDNumericImp::GetNumericRepresentation(const TDR& numberTD, void* datum) const
 {
     if (!numberTD.IsNumeric()) {
         DBG_REPORT(kDWarn, "Output of numeric representation must be a numeric");
@@ -135,5 +135,5 @@ void TDNumericImp::GetNumericRepresentation(const TDR& numberTD, void* output) c
     int32_t index = 0;
     while (kRepresentations[index].typeCode != PlainTypeCode(GetTypeCode()))
         index++;  // every numeric kind has its line
-    TDRBasicNumeric(GetiL()).Imp()->ConvertDatum(numberTD.GetTDImpPtr().Get(), &index, output, 0);
+    TDRBasicNumeric(GetiL()).Imp()->ConvertDatum(numberTD.GetTDImpPtr().Get(), &index, datum, 0);
 }

@@ -59,7 +59,7 @@ public:
     virtual int32_t MSDecimalDigitPos(OrNull<const void*> datum) const = 0;
     virtual int32_t DecimalDigitsForAutoPrecision() const = 0;
     // Stores the item of MakeNumRepTD's enum that names this type in a number of any type.
-    void GetNumericRepresentation(const TDR& numberTD, void* output) const;
+    void GetNumericRepresentation(const TDR& numberTD, void* datum) const;
 
 protected:
     using TDImp::TDImp;
@@ -94,7 +94,7 @@ public:
     int32_t CompareData(const void* a, const void* b) const { return m_td ? Imp()->CompareData(a, b) : 0; }
     int32_t MSDecimalDigitPos(OrNull<const void*> datum) const { return m_td ? Imp()->MSDecimalDigitPos(datum) : 0; }
     int32_t DecimalDigitsForAutoPrecision() const { return m_td ? Imp()->DecimalDigitsForAutoPrecision() : 0; }
-    void GetNumericRepresentation(const TDR& numberTD, void* output) const;
+    void GetNumericRepresentation(const TDR& numberTD, void* datum) const;
 };
 
 class TDWNumeric : public TDWOfKind<TDW, &TDImp::IsNumeric> {

@@ -26,7 +26,7 @@ struct DNTypeName {
     DNAssemblyName assembly;
 
     [[nodiscard]] static MgErr Parse(const std::string& typeAndAssembly, DNTypeName* type);  // unchanged after a failure
-    [[nodiscard]] static MgErr Create(const std::string& typeName, const DNAssemblyName& assembly, DNTypeName* type);
+    [[nodiscard]] static MgErr Create(const std::string& typeName, const DNAssemblyName& assembly, DNTypeName* type);  // assembly: one with a name
     std::string GetNamespace() const;
     std::string GetShortName() const;
     void Normalize();  // without the assembly's version, and with a culture and a token: as types keep it

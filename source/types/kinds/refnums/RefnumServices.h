@@ -58,10 +58,10 @@ protected:
 // The classes of the application's own objects, by their codes.
 class IJQObjectManagerForTDCore {
 public:
-    virtual bool IsJQObjClassSupportedInVersion(uint32_t version, int16_t classId) { return true; }
+    virtual bool IsJQObjClassSupportedInVersion(uint32_t version, JQObjClassCode classId) { return true; }
     virtual bool JQClassHasSubType(int32_t classId) { return false; }  // whether its refnums can differ within the class
     virtual bool JQClassInheritsFrom(int32_t classId, int32_t baseClassId) { return classId == baseClassId; }  // also from itself
-    virtual const void* GetJQObjInfo(int16_t classId) { return nullptr; }  // null: an unknown class
+    virtual const void* GetJQObjInfo(JQObjClassCode classId) { return nullptr; }  // null: an unknown class
     virtual bool IsControlClass(int32_t classId) { return false; }
 
 protected:

@@ -14,7 +14,7 @@ enum JQObjClass : int16_t {
 
 class TDJQObjDAZuImp : public TDContainerDAZuBaseImp {
 public:
-    explicit TDJQObjDAZuImp(int16_t classId, const TDImpPtr& elementOrNone = gNullImpPtr, QuadChar externalKindOrNone = 0,
+    explicit TDJQObjDAZuImp(JQObjClassCode classId, const TDImpPtr& elementOrNone = gNullImpPtr, QuadChar externalKindOrNone = 0,
                             const QualifiedName& nameOrNone = {})
         : TDContainerDAZuBaseImp(kRefJQObj, elementOrNone), m_classCode(classId), m_externalKind(externalKindOrNone), m_name(nameOrNone)
     {
@@ -23,7 +23,7 @@ public:
     int16_t GetClassID() const { return m_classCode; }
     QuadChar GetExternalKind() const { return m_externalKind; }  // of a class from outside, such as 'QMRT'
     const QualifiedName& GetQualifiedName() const { return m_name; }
-    void SetClassID(int16_t classId);
+    void SetClassID(JQObjClassCode classId);
     void SetExternalKind(QuadChar externalKindOrNone);
     [[nodiscard]] MgErr SetQualifiedName(const QualifiedName& nameOrNone);
     bool IsRecursiveType() const;
@@ -64,7 +64,7 @@ private:
 class TDRJQObjDAZu : public TDROMIdOfKind<TDRContainerDAZuBase, &TDOMIdImp::IsJQObjDAZu> {
 public:
     using TDROMIdOfKind::TDROMIdOfKind;
-    TDRJQObjDAZu(int16_t classId, const TDImpPtr& elementOrNone) : TDROMIdOfKind(TDJQObjDAZuImp(classId, elementOrNone).CheckIn()) {}
+    TDRJQObjDAZu(JQObjClassCode classId, const TDImpPtr& elementOrNone) : TDROMIdOfKind(TDJQObjDAZuImp(classId, elementOrNone).CheckIn()) {}
 
     const TDJQObjDAZuImp* Imp() const { return static_cast<const TDJQObjDAZuImp*>(m_id.Get()); }
     int16_t GetClassID() const { return m_id ? Imp()->GetClassID() : int16_t(0); }
@@ -76,7 +76,7 @@ public:
 class TDWJQObjDAZu : public TDWOMIdOfKind<TDWContainerDAZuBase, &TDOMIdImp::IsJQObjDAZu> {
 public:
     using TDWOMIdOfKind::TDWOMIdOfKind;
-    TDWJQObjDAZu(int16_t classId, const TDImpPtr& elementOrNone) : TDWOMIdOfKind(TDOMIdImpPtr(new TDJQObjDAZuImp(classId, elementOrNone))) {}
+    TDWJQObjDAZu(JQObjClassCode classId, const TDImpPtr& elementOrNone) : TDWOMIdOfKind(TDOMIdImpPtr(new TDJQObjDAZuImp(classId, elementOrNone))) {}
     TDJQObjDAZuImp* Imp() const { return static_cast<TDJQObjDAZuImp*>(m_id.Get()); }
 };
 

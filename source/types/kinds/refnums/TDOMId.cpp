@@ -99,8 +99,8 @@ static uint32_t Compare(const TDROMId& a, const TDROMId& b, DAZuCmpFlags flags)
     return a ? DAZuCmp(a.GetDAZuImpPtr().Get(), b.GetDAZuImpPtr().Get(), flags) : kDiffType;
 }
 
-uint32_t TDROMId::Compare(const TDROMId& other) const { return ::Compare(*this, other, 0); }
-uint32_t TDROMId::CompareWithoutTags(const TDROMId& other) const { return ::Compare(*this, other, kDAZuClassesOnly); }
+uint32_t TDROMId::Compare(const TDROMId& otherOrNone) const { return ::Compare(*this, otherOrNone, 0); }
+uint32_t TDROMId::CompareWithoutTags(const TDROMId& otherOrNone) const { return ::Compare(*this, otherOrNone, kDAZuClassesOnly); }
 
 // References
 

@@ -102,7 +102,7 @@ class TDROMId {
 public:
     TDROMId() = default;
     explicit TDROMId(OrNull<const TDOMIdImp*> id) : m_id(const_cast<TDOMIdImp*>(id)) {}
-    explicit TDROMId(const TDOMIdImpPtr& id) : m_id(id) {}  // as it is, without check-in
+    explicit TDROMId(const TDOMIdImpPtr& idOrNone) : m_id(idOrNone) {}  // as it is, without check-in
     // A copy of a writable reference is the checked-in equal of its OM id.
     TDROMId(const TDWOMId& id);
     TDROMId& operator=(const TDWOMId& id);
@@ -113,8 +113,8 @@ public:
     RefnumKind GetKind() const { return m_id ? m_id->GetKind() : kRefGeneric; }
     const JQContext* GetContext() const { return m_id ? m_id->GetContext() : nullptr; }
     int32_t Accept(ITDVisitor* visitor) const;  // whether there was something to visit
-    uint32_t Compare(const TDROMId& other) const;
-    uint32_t CompareWithoutTags(const TDROMId& other) const;
+    uint32_t Compare(const TDROMId& otherOrNone) const;
+    uint32_t CompareWithoutTags(const TDROMId& otherOrNone) const;
 
 #define TD_OMID_PREDICATE(name) bool name() const { return m_id && m_id->name(); }
     TD_OMID_PREDICATES(TD_OMID_PREDICATE)
@@ -128,7 +128,7 @@ protected:
 class TDWOMId : public TDROMId {
 public:
     TDWOMId() = default;
-    explicit TDWOMId(const TDOMIdImpPtr& id) : TDROMId(id && !id->IsCheckedIn() ? id : gNullDAZuImpPtr) {}
+    explicit TDWOMId(const TDOMIdImpPtr& idOrNone) : TDROMId(idOrNone && !idOrNone->IsCheckedIn() ? idOrNone : gNullDAZuImpPtr) {}
 
     TDROMId CheckIn() const { return m_id ? TDROMId(m_id->CheckIn()) : TDROMId(); }
     TDTraverseValue SetContext(OrNull<const JQContext*> context);  // also of the descriptors inside
@@ -142,18 +142,18 @@ inline TDROMId& TDROMId::operator=(const TDWOMId& id) { return *this = TDROMId(i
 template <class Parent, auto kIsKind> class TDROMIdOfKind : public Parent {
 public:
     TDROMIdOfKind() = default;
-    explicit TDROMIdOfKind(const TDOMIdImpPtr& id) : Parent(id && (*id.*kIsKind)() ? id : gNullDAZuImpPtr) {}
-    explicit TDROMIdOfKind(const TDROMId& id) : TDROMIdOfKind(id.GetDAZuImpPtr()) {}
-    explicit TDROMIdOfKind(const TDWOMId& id) : TDROMIdOfKind(id.CheckIn().GetDAZuImpPtr()) {}  // checked in
+    explicit TDROMIdOfKind(const TDOMIdImpPtr& idOrNone) : Parent(idOrNone && (*idOrNone.*kIsKind)() ? idOrNone : gNullDAZuImpPtr) {}
+    explicit TDROMIdOfKind(const TDROMId& idOrNone) : TDROMIdOfKind(idOrNone.GetDAZuImpPtr()) {}
+    explicit TDROMIdOfKind(const TDWOMId& idOrNone) : TDROMIdOfKind(idOrNone.CheckIn().GetDAZuImpPtr()) {}  // checked in
 };
 
 template <class Parent, auto kIsKind> class TDWOMIdOfKind : public Parent {
 public:
     TDWOMIdOfKind() = default;
-    explicit TDWOMIdOfKind(const TDOMIdImpPtr& id) : Parent(id && (*id.*kIsKind)() ? id : gNullDAZuImpPtr) {}
-    explicit TDWOMIdOfKind(const TDWOMId& id) : TDWOMIdOfKind(id.GetDAZuImpPtr()) {}  // the same object
-    explicit TDWOMIdOfKind(const TDROMId& id)                                         // a writable copy
-        : TDWOMIdOfKind(id ? id.GetDAZuImpPtr()->CloneOrCheckOut() : gNullDAZuImpPtr)
+    explicit TDWOMIdOfKind(const TDOMIdImpPtr& idOrNone) : Parent(idOrNone && (*idOrNone.*kIsKind)() ? idOrNone : gNullDAZuImpPtr) {}
+    explicit TDWOMIdOfKind(const TDWOMId& idOrNone) : TDWOMIdOfKind(idOrNone.GetDAZuImpPtr()) {}  // the same object
+    explicit TDWOMIdOfKind(const TDROMId& idOrNone)                                         // a writable copy
+        : TDWOMIdOfKind(idOrNone ? idOrNone.GetDAZuImpPtr()->CloneOrCheckOut() : gNullDAZuImpPtr)
     {
     }
 };

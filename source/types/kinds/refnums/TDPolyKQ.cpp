@@ -68,7 +68,7 @@ template <class Result> static Result NoData(const char* message, Result result)
 }
 
 int32_t TDPolyKQImp::GetAlignment(OrNull<ITargetPlatformAlignment*> target) const { return NoData("What's the caller doing?", 0); }
-MgErr TDPolyKQImp::InflateDefData(void*, int32_t, int32_t) const
+MgErr TDPolyKQImp::InflateDefData(void*, InflateKeepCode, InflateClearCode) const
 {
     return NoData("InflateDefData makes no sense on a polyKQ TD.", kArgErr);
 }

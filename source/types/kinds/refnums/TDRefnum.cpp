@@ -279,8 +279,8 @@ static TDImpPtr NewRefnum(const TDOMIdImpPtr& daZu)
     return nullptr;
 }
 
-TDWRefnum::TDWRefnum(const TDOMIdImpPtr& daZu) : TDWOfKind(NewRefnum(daZu)) {}
-TDRRefnum::TDRRefnum(const TDROMId& daZu) : TDROfKind(TDWRefnum(daZu)) {}
+TDWRefnum::TDWRefnum(const TDOMIdImpPtr& daZuOrNone) : TDWOfKind(NewRefnum(daZuOrNone)) {}
+TDRRefnum::TDRRefnum(const TDROMId& daZuOrNone) : TDROfKind(TDWRefnum(daZuOrNone)) {}
 
 TDROMId TDRRefnum::GetDAZu() const { return m_td ? TDROMId(Refnum(*m_td).GetDAZu()) : TDROMId(); }
 RefnumKind TDRRefnum::GetDAZuKind() const { return m_td ? Refnum(*m_td).GetDAZuKind() : kRefNone; }

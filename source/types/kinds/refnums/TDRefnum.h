@@ -58,7 +58,7 @@ private:
 class TDRRefnum : public TDROfKind<TDR, &TDImp::IsRefnum> {
 public:
     using TDROfKind::TDROfKind;
-    explicit TDRRefnum(const TDROMId& daZu);  // checked in
+    explicit TDRRefnum(const TDROMId& daZuOrNone);  // checked in
     TDROMId GetDAZu() const;
     RefnumKind GetDAZuKind() const;
 };
@@ -67,8 +67,8 @@ class TDWRefnum : public TDWOfKind<TDW, &TDImp::IsRefnum> {
 public:
     using TDWOfKind::TDWOfKind;
     // Of the class that belongs to the OM id's kind; null, reported, when there is none.
-    explicit TDWRefnum(const TDOMIdImpPtr& daZu);
-    explicit TDWRefnum(const TDROMId& daZu) : TDWRefnum(daZu.GetDAZuImpPtr()) {}
+    explicit TDWRefnum(const TDOMIdImpPtr& daZuOrNone);
+    explicit TDWRefnum(const TDROMId& daZuOrNone) : TDWRefnum(daZuOrNone.GetDAZuImpPtr()) {}
     TDWOMId GetDAZu() const;  // to change; a shared one is exchanged for a copy first
     MgErr SetDAZu(const TDROMId& daZuOrNone);
 };

@@ -265,7 +265,7 @@ int32_t TDUDClassInstImp::CompareClassData(int32_t differences, OrNull<const voi
 int32_t TDUDClassInstImp::DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const { return target ? target->GetPtrSize() : 4; }
 int32_t TDUDClassInstImp::DefinedType(Bool32 fallback) const { return Classes().DefinedType(TDROMId(GetDAZu()), fallback); }
 
-MgErr TDUDClassInstImp::InflateDefData(void* datum, Bool32 keep, Bool32 clear) const
+MgErr TDUDClassInstImp::InflateDefData(void* datum, InflateKeepCode keep, InflateClearCode clear) const
 {
     if (keep)
         return kNoErr;

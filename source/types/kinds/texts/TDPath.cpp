@@ -29,7 +29,7 @@ int32_t TDPathImp::VerifyData(const void* datum, OrNull<const JQContext*> contex
     return !path || path->IsSane(true) ? 0 : ReportUnsound(datum);
 }
 
-MgErr TDPathImp::InflateDefData(void* datum, Bool32 keep, Bool32 clear) const
+MgErr TDPathImp::InflateDefData(void* datum, InflateKeepCode keep, InflateClearCode clear) const
 {
     if (!keep)
         ClearDatumIfRequested(datum, this, clear);

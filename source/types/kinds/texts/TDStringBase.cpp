@@ -120,7 +120,7 @@ int32_t TDStringBaseImp::VerifyData(const void* datum, OrNull<const JQContext*> 
     return isSound ? 0 : ReportUnsound(datum);
 }
 
-MgErr TDStringBaseImp::InflateDefData(void* datum, Bool32 keep, Bool32 clear) const
+MgErr TDStringBaseImp::InflateDefData(void* datum, InflateKeepCode keep, InflateClearCode clear) const
 {
     if (!keep)
         ClearDatumIfRequested(datum, this, clear);

@@ -67,7 +67,7 @@ int32_t TDSubStringImp::DataSizeCore(OrNull<ITargetPlatformAlignment*> target) c
 
 int32_t TDSubStringImp::GetAlignment(OrNull<ITargetPlatformAlignment*> target) const { return target ? target->GetPtrSize() : 4; }
 
-MgErr TDSubStringImp::InflateDefData(void* datum, Bool32 keep, Bool32 clear) const
+MgErr TDSubStringImp::InflateDefData(void* datum, InflateKeepCode keep, InflateClearCode clear) const
 {
     return TDImp::InflateDefData(datum, keep, clear);
 }

@@ -22,7 +22,7 @@ public:
     int32_t VerifyData(const void* datum, OrNull<const JQContext*> context) const override;
     int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const override;
     int32_t GetAlignment(OrNull<ITargetPlatformAlignment*> target) const override;
-    MgErr InflateDefData(void* datum, Bool32 keep, Bool32 clear) const override;
+    MgErr InflateDefData(void* datum, InflateKeepCode keep, InflateClearCode clear) const override;
     MgErr ResetToDefaultData(void* datum) const override;
     MgErr DeflateData(OrNull<void*> datum, void* datumEnd, Bool32 dispose) const override { return 0; }
     MgErr ShrinkData(void* datum, void* datumEnd, Bool32 keepElements) const override { return 0; }
