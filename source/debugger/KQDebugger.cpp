@@ -335,13 +335,12 @@ void KeepOwnStateOf(OrNull<Gexon*> unit)
 // doesn't get back.
 void KQDebugger::GiveBackOwnState()
 {
-    constexpr KQInstrState kHolds = kKQNoPatching | kKQEditing | kKQNotReady | kKQCompileAgain | kKQNotCloneableYet,
-                           kAbilities = kKQDebugCapable | kKQHasDebugCode | kKQRunMode;
+    constexpr KQInstrState kAbilities = kKQDebugCapable | kKQHasDebugCode | kKQRunMode;
     constexpr KQPersistFlags1 kErrors = kKQEditorErrors | kKQSuspendOnCall;
     if (!m_own || m_unit->m_flags3 & kKQLeaving || m_unit->m_flags6 & kKQBeingDisposedOf)
         return;
     const OwnState own = *std::exchange(m_own, std::nullopt);
-    m_unit->m_instrState = (m_unit->m_instrState & ~(kHolds & ~own.instrState)) | (own.instrState & kAbilities);
+    m_unit->m_instrState = (m_unit->m_instrState & ~(kKeepOthersOut & ~own.instrState)) | (own.instrState & kAbilities);
     m_unit->m_persistFlags1 &= ~(kErrors & ~own.flags);
     m_unit->m_execution.reservedCount2 = 0;
     UpdateKQReservation(m_unit);

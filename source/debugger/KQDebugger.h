@@ -111,4 +111,6 @@ private:
     std::map<int32_t, KQCallFlags> m_wishes; // that observers have added, by the calls' nodes
 };
 
+// Marks by which nobody else can use a unit.
+constexpr KQInstrState kKeepOthersOut = kKQNoPatching | kKQEditing | kKQNotReady | kKQCompileAgain | kKQNotCloneableYet;
 void KeepOwnStateOf(OrNull<Gexon*> unit);  // of one that may have no debugger

@@ -75,8 +75,7 @@ void commands::Fire(ClientCommand& command)
 // A debugger elsewhere neither edits the program nor decides whether it fits: what he says of that would only keep viewers out.
 static KQInstrState WithoutHolds(const Gexon& unit, uint32_t told)
 {
-    constexpr KQInstrState kHolds = kKQNoPatching | kKQEditing;
-    return (KQInstrState(told) & ~kHolds) | (unit.m_instrState & kHolds);
+    return (KQInstrState(told) & ~kKeepOthersOut) | (unit.m_instrState & kKeepOthersOut);
 }
 
 void commands::SetUnitFlags(ClientCommand& command)
