@@ -28,7 +28,7 @@ public:
     virtual int32_t NAppRefs(OrNull<ThisApp*> app) { return 0; }
     virtual JQContext* GetContextFromAppRef(uint32_t appRef) { return nullptr; }
     // An internal command by its name; kNoSuchCommandErr: there is none of that name.
-    virtual MgErr IntCmds_CallCommand(const char* command, OrNull<JqVariant*> in, OrNull<JqVariant**> out) { return kNoSuchCommandErr; }
+    virtual MgErr IntCmds_CallCommand(const char* command, OrNull<JqVariant*> in, OrNull<JqVariant**> out) { return kNoSuchCommandErr; }  // commands: server/InternalCommands.cpp
 
     // References to units. A number that names none gives null, or kBadKQRefErr.
     virtual bool IsLocalKQRef(uint32_t ref) { return false; }

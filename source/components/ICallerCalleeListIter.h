@@ -10,7 +10,7 @@ public:
     virtual int32_t CountKQs() = 0;
     virtual Gexon* Reset() = 0;
     virtual bool IsKQDisabled() = 0;
-    virtual Gexon* GetNthKQ(int32_t index) = 0;  // from 0; null: there is none
+    virtual Gexon* GetNthKQ(int32_t position) = 0;  // from 0; null: there is none
 
 protected:
     virtual ~ICallerCalleeListIter() = default;

@@ -14,11 +14,11 @@ class QualifiedName;
 class IUDClass {
 public:
     virtual bool ShouldDodgeRemoval(Gexon* unit) { return false; }  // its class still needs the unit
-    virtual LinkObj* GetEldestAPI(OrNull<LinkObj*> api) { return nullptr; }
+    virtual LinkObj* GetEldestAPI(OrNull<LinkObj*> object) { return nullptr; }
     virtual void GetImpliedRefees(LinkObj* object, std::vector<LinkObj*>* refees) {}  // appended
     virtual void GetImpliedAPIRefees(OrNull<LinkObj*> method, std::vector<LinkObj*>* refees) {}  // appended: the methods of all children that override it
     virtual bool OnlyCallsParent(const LinkRef* toMethod) { return false; }       // so overrides are never reached
-    virtual Gexon* GetDispatchedKQ(const LinkObj* method) { return nullptr; }     // behind a method whose calls are dispatched
+    virtual Gexon* GetDispatchedKQ(const LinkObj* object) { return nullptr; }     // behind a method whose calls are dispatched
     // The unit that implements a method, by the method's identity. Else the error of the names.
     virtual MgErr APIIdentToKQIdent(const LinkIdentity& method, LinkIdentity* unit) { return kNotFoundErr; }
     virtual int32_t MarkAppRefers_API(Gexon* unit, LinkObjMark mark, LinkObjMark visited) { return 0; }

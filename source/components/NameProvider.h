@@ -3,8 +3,8 @@
 #include "text/strings/LString.h"
 
 // For the drivers of tags, and their own: the engine only hands them on.
-using TagObjectKind = uint32_t;
-using TagDriverFlags = int32_t;
+using TagObjectKind = uint32_t;  // any number; 0 without an object
+using TagDriverFlags = int32_t;  // any number; 1 where the engine asks whether a class has a driver, mostly 0
 
 using TagNameFlags = int32_t;  // 1: searches again; else names that are known already will do
 

@@ -46,7 +46,7 @@ MgErr CfgGetDefault(SettingType type, TokenName name, void* value);  // *value s
 // Who may come in, or what he may use. A setting that isn't there leaves the rules as they are. One that can't be read, or may have got
 // lost, must not open the engine to everybody: then the closed rule holds.
 inline constexpr uint8_t kOnlyThisMachine[] = "\12+127.0.0.1", kNoUnits[] = "\2-*";
-void CfgGetAccessRules(OrNull<ConfigManager*> settings, TokenName name, CPStrHandle rulesInOut, ConstPStr closedRule);
+void CfgGetAccessRules(OrNull<ConfigManager*> settings, TokenName name, CPStrHandle rulesInOut, ConstPStr closedRule);  // closedRule: one of the two above
 // One token of another preference file.
 MgErr CfgGetDefaultFrom(ConstPath file, SettingType type, TokenName name, void* value);  // kFailureErr: no path
 

@@ -2,7 +2,7 @@
 #pragma once
 #include "core/Types.h"
 
-using SettingType = QuadChar;
+using SettingType = QuadChar;  // one of those below, which say what the value is
 constexpr QuadChar kCfgBool = MakeQuadChar("Bool");      // int32_t, 0 or not                   True
 constexpr QuadChar kCfgI32 = MakeQuadChar("I32 ");       // int32_t                             -12
 constexpr QuadChar kCfgF32 = MakeQuadChar("F32 ");       // float                               1.500000

@@ -89,7 +89,7 @@ public:
     uint64_t DataCacheSize(uint32_t levelNumber) const;
 
     // -- Services. kNoSuchCommandErr.
-    [[nodiscard]] virtual MgErr CallCommand(LStrHandle command, OrNull<JqVariant*> in, OrNull<JqVariant**> out);
+    [[nodiscard]] virtual MgErr CallCommand(LStrHandle command, OrNull<JqVariant*> in, OrNull<JqVariant**> out);  // commands: server/InternalCommands.cpp
     ITargetTagService* TagService() const { return m_tagService.get(); }
     void* SymbolService() const { return nullptr; }
 

@@ -19,6 +19,6 @@ size_t Utf8Length(const char* text, size_t size);              // in units; thro
 
 size_t EncodeUtf8(uint32_t codePoint, OrNull<char*> bytes);  // returns the number of bytes, 1 to 6; null bytes: counts only
 // Reads one character, not beyond the end, and returns how many bytes it has; the unit may be null.
-size_t DecodeUtf8(const char* text, const char* end, OrNull<char16_t*> unit);
+size_t DecodeUtf8(const char* text, const char* end, OrNull<char16_t*> unit);  // at least one byte lies before the end
 
 }  // namespace fq::hyx

@@ -49,7 +49,7 @@ public:
     void AddPendingDataItem(LibraryDataItem* item) { m_pendingDataItems.push_back(item); }
     void ForgetPendingDataItem(const LibraryDataItem* item) { std::erase(m_pendingDataItems, item); }
     // kItselfAsFriendErr; kForeignFriendErr: it belongs to another context.
-    [[nodiscard]] MgErr AddFriend(const LinkIdentity& identity, bool isLibrary);
+    [[nodiscard]] MgErr AddFriend(const LinkIdentity& identity, bool isLibrary);  // another one, of the same context
 
     // -- What it says of itself
     LibraryFolder& Contents() { return m_contents; }

@@ -28,7 +28,7 @@ public:
     bool IsContentsFolder() const override { return m_isContentsFolder; }
     virtual void Rename(const std::string& name) { m_name = name; }
     MgErr Delete(bool loadIfMissing) override;
-    MgErr SetScope(Scope scope) override;
+    MgErr SetScope(Scope scope) override;  // also kNoScope
     void ResetScope() override;
 
     // What it holds, until that changes.
@@ -38,7 +38,7 @@ public:
     void AddChild(std::unique_ptr<LibraryItem> item) { AddChildInOrder(std::move(item), nullptr, true); }
     virtual std::unique_ptr<LibraryItem> TakeChild(const LibraryItem* item);  // null: it is none of its own
     // An item of the same library, from wherever it is. kArgErr: the item holds this folder, or is in none.
-    [[nodiscard]] MgErr MoveItem(LibraryItem* item, OrNull<const LibraryItem*> after, bool append);
+    [[nodiscard]] MgErr MoveItem(LibraryItem* item, OrNull<const LibraryItem*> after, bool append);  // one that is in a folder, and doesn't hold this one
 
     // -- For reading the library from its file. The record: only links are read, and nothing is made.
     // Folders and named entries. The out pointer is null without an item. kCorruptErr: there is one of that name.

@@ -60,7 +60,7 @@ public:
     virtual MgErr Delete(bool loadIfMissing);
 
     // kWrongStateErr: the folder decides. kMissingValueErr.
-    [[nodiscard]] virtual MgErr SetScope(Scope scope);
+    [[nodiscard]] virtual MgErr SetScope(Scope scope);  // kNoScope: folders only
     Scope GetScope(OrNull<bool*> inherited = nullptr) const;  // inherited: from the folder
     virtual void ResetScope();                        // takes that of its folder, else public unless it has one
 

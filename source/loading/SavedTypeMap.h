@@ -11,7 +11,7 @@ constexpr QuadChar kTypeMapResource = MakeQuadChar("TM80");
 // has a data-space header of another size, which no code in it can know: then its code must not be read.
 // kFailureErr: a map without memory, or a file too old; kCorruptErr: no header, or a damaged list. After an error the
 // map is of no use.
-[[nodiscard]] MgErr LoadDSTMFromResource(DSTM* map, int32_t resFile, int32_t resId, const JQDataOptions& options, Bool32* headerRepairedInOut);
+[[nodiscard]] MgErr LoadDSTMFromResource(DSTM* map, int32_t resFile, int32_t resId, const JQDataOptions& options, Bool32* headerRepairedInOut);  // map: a new one
 
 // What identifies a map: equal types and flags give equal digests. Without typedefs, labels don't count either. After an
 // error, which is returned, the digest is clear and stands for no map.

@@ -78,7 +78,7 @@ MgErr NCEndStoppedWaits(uint32_t conn);
 // Datagrams. A group to join makes an endpoint that receives, a time to live one that sends; without either it sends. The
 // error codes say what such an endpoint refuses.
 [[nodiscard]] MgErr NCMulticastConnect(const NCAddr* local, OrNull<const uint32_t*> group, OrNull<const uint16_t*> ttl,
-                                       uint32_t* conn, bool monitorThread);
+                                       uint32_t* conn, bool monitorThread);  // group: 224.0.0.0 to 239.255.255.255
 MgErr NCWriteTo(uint32_t conn, const void* buf, int32_t count, int32_t timeoutMs, OrNull<NCCallback> callback, uint32_t refcon, const NCAddr* to);
 MgErr NCReadFrom(uint32_t conn, void* bufToKeep, int32_t* countInOut, int32_t timeoutMs, OrNull<WaitCallback> callback, uint32_t refcon, NCAddr* from,
                  OrNull<const uint8_t*> stopMarkToKeep = nullptr);
@@ -103,7 +103,7 @@ using NCCleanUpProc = void (*)(uint32_t arg);
 // kNCPeerTimeout: the milliseconds after which a peer who gives no signs of life any more, or takes nothing, is gone.
 // kNCMostUnsent: how many bytes at most the system takes before the line does.
 enum NCOption : uint32_t { kNCNoDelay, kNCPeerTimeout, kNCMostUnsent, kNCOptions };
-[[nodiscard]] MgErr NCSetOption(uint32_t conn, NCOption option, const int32_t* value);
+[[nodiscard]] MgErr NCSetOption(uint32_t conn, NCOption option, const int32_t* value);  // a truth value, milliseconds or bytes
 MgErr NCGetRawNetObject(uint32_t conn, int32_t* fd);
 bool NCIsValidConnection(uint32_t conn);
 

@@ -18,9 +18,9 @@ void StopNotifyThread();           // no procedure is called any more
 
 // These give kFailureErr without memory: the request is lost.
 [[nodiscard]] MgErr StartNotify(int32_t fd, NotifyProc proc, uint32_t refcon);
-MgErr StopNotify(NotifyProc proc, uint32_t refcon);  // before the socket is closed
-[[nodiscard]] MgErr ChangeNotify(NotifyProc proc, uint32_t refcon, NotifyOp op);
+MgErr StopNotify(NotifyProc proc, uint32_t refcon);  // as StartNotify got them; before the socket is closed
+[[nodiscard]] MgErr ChangeNotify(NotifyProc proc, uint32_t refcon, NotifyOp op);  // the first two: as StartNotify got them
 // Calls the procedure at a time on the MilliSecs clock, which replaces the one set before.
-[[nodiscard]] MgErr NotifyAt(NotifyProc proc, uint32_t refcon, ClockTime time);
+[[nodiscard]] MgErr NotifyAt(NotifyProc proc, uint32_t refcon, ClockTime time);  // the first two: as StartNotify got them
 
 int32_t NCAccurateTimerSetting();  // "accurateTimer": whether the main loop's timer is to be accurate

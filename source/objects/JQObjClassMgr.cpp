@@ -118,14 +118,14 @@ MgErr OMJQObjClassMgr::CreateBuiltInClasses()
     return kNoErr;
 }
 
-MgErr OMJQObjClassMgr::GetClassList(OMRefList<OMClass*>* classes)
+MgErr OMJQObjClassMgr::GetClassList(OMRefList<OMClass*>* classesInOut)
 {
     const MgErr err = CreateBuiltInClasses();
-    return err ? err : OMClassMgr::GetClassList(classes);
+    return err ? err : OMClassMgr::GetClassList(classesInOut);
 }
 
-MgErr OMJQObjClassMgr::GetChildren(OMClass* parent, OMRefList<OMClass*>* children)
+MgErr OMJQObjClassMgr::GetChildren(OMClass* parent, OMRefList<OMClass*>* childrenInOut)
 {
     const MgErr err = CreateBuiltInClasses();
-    return err ? err : OMClassMgr::GetChildren(parent, children);
+    return err ? err : OMClassMgr::GetChildren(parent, childrenInOut);
 }

@@ -23,8 +23,8 @@ public:
     MgErr CreateCacheForId(const TDROMId& id) override;
     using OMClassMgr::AddClass;
     MgErr AddClass(const TDROMId& id, const std::string& name, const std::string& localNameOrNone, const std::string& dataNameOrNone) override;
-    MgErr GetClassList(OMRefList<OMClass*>* classes) override;
-    MgErr GetChildren(OMClass* parent, OMRefList<OMClass*>* children) override;
+    MgErr GetClassList(OMRefList<OMClass*>* classesInOut) override;
+    MgErr GetChildren(OMClass* parent, OMRefList<OMClass*>* childrenInOut) override;
 
 private:
     MgErr CreateBuiltInClass(const TDROMId& id);  // of a class of the table

@@ -74,12 +74,12 @@ OMClass* OMClassMgr::ClassAt(int32_t index) const
     return m_classes.At(index);
 }
 
-MgErr OMClassMgr::GetClassList(OMRefList<OMClass*>* classes)
+MgErr OMClassMgr::GetClassList(OMRefList<OMClass*>* classesInOut)
 {
     const ThMutexHolder lock(GetOMClassesMutex());
     for (int32_t i = 0; i < m_classes.Count(); i++)
         if (m_classes.At(i)->IsClassVisible())
-            (void)classes->Append(m_classes.At(i));  // a shorter list, when there is no memory
+            (void)classesInOut->Append(m_classes.At(i));  // a shorter list, when there is no memory
     return kNoErr;
 }
 
@@ -200,12 +200,12 @@ MgErr OMClassMgr::GetRootClass(OMClass* cls, OMClass** root)
     return cls ? kNoErr : kArgErr;
 }
 
-MgErr OMClassMgr::GetChildren(OMClass* parent, OMRefList<OMClass*>* children)
+MgErr OMClassMgr::GetChildren(OMClass* parent, OMRefList<OMClass*>* childrenInOut)
 {
     const ThMutexHolder lock(GetOMClassesMutex());
     MgErr err = kNoErr;
     for (int32_t i = 0; i < m_classes.Count() && !err; i++)
         if (HasParent(*m_classes.At(i), [=](const OMParent& link) { return link.parent == parent; }))
-            err = children->Append(m_classes.At(i));
+            err = childrenInOut->Append(m_classes.At(i));
     return err;
 }

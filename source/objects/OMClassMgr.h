@@ -52,8 +52,8 @@ public:
     static MgErr GetRootClass(OMClass* cls, OMClass** root);                // along the first parents. kArgErr: there is none
 
     // These append to the caller's list.
-    virtual MgErr GetClassList(OMRefList<OMClass*>* classes);  // the visible ones
-    virtual MgErr GetChildren(OMClass* parent, OMRefList<OMClass*>* children);
+    virtual MgErr GetClassList(OMRefList<OMClass*>* classesInOut);  // the visible ones
+    virtual MgErr GetChildren(OMClass* parent, OMRefList<OMClass*>* childrenInOut);
 
     virtual MgErr GetClassDataName(const TDROMId& id, std::string* name);  // kArgErr, kNoOMClassErr
     const std::string& GetName() const { return m_name; }

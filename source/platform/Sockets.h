@@ -25,7 +25,7 @@ int32_t SocketReceive(int32_t fd, void* data, int32_t size, OrNull<SocketAddress
 // A peer that has gone is an error, never a signal.
 int32_t SocketSend(int32_t fd, const void* data, int32_t size, OrNull<const SocketAddress*> to = nullptr);
 int32_t SocketSetNonBlocking(int32_t fd);
-int32_t SocketSetOption(int32_t fd, SocketOption option, int32_t value);
+int32_t SocketSetOption(int32_t fd, SocketOption option, int32_t value);  // value: 0 or 1; of buffers and kMostUnsent bytes; of kMulticastTTL hops
 // The system asks a silent peer for signs of life. One who gives none for so long, or takes nothing of what waits for him, is gone: the
 // connection fails.
 int32_t SocketWatchPeer(int32_t fd, int32_t periodMs);

@@ -69,7 +69,7 @@ public:
     // Whether the ability has its terminals. Remembers where they are, for calls. faults may be null.
     bool ValidateParamsAndGetErrors(const TDRFunction& paneOrNone, OrNull<std::vector<GAbilityFault>*> faults);
     // One address for each parameter; those without one are left out. kArgErr, reported: another number of them.
-    [[nodiscard]] MgErr ConstructCallParams(std::span<const OrNull<void*>> data, KQCallParams* params) const;
+    [[nodiscard]] MgErr ConstructCallParams(std::span<const OrNull<void*>> data, KQCallParams* params) const;  // data: one address for each parameter
 
 private:
     struct Param {

@@ -54,7 +54,7 @@ bool IsWhiteSpace(int32_t c);  // blank, backspace, form feed, line feed, return
 void PStrTrimWhiteSpace(PStr text);  // at both ends
 
 // Index 0 to 5: not a number, +infinity, -infinity, pi, pi / 2, 2 pi. 1: no such index, or numType isn't fD or fX.
-int32_t GetFPConstantByIndex(double* value, int32_t index, ConstantNumType numType);  // index: 0 to 5
+int32_t GetFPConstantByIndex(double* value, int32_t index, ConstantNumType numType);  // index: 0 not a number, 1 infinity, 2 -infinity, 3 pi, 4 pi / 2, 5 2 pi
 
 std::string_view EnvironmentUser();  // his name, at most 255 bytes; may be empty
 void GetUserName(PStr name);         // the same

@@ -35,15 +35,15 @@ int32_t CallerCalleeListIter::CountKQs()
     return count;
 }
 
-Gexon* CallerCalleeListIter::GetNthKQ(int32_t index)
+Gexon* CallerCalleeListIter::GetNthKQ(int32_t position)
 {
-    if (index < 0 || index > CountKQs()) {
+    if (position < 0 || position > CountKQs()) {
         DBG_REPORT(kDWarnInternal, "GetNthKQ called with n < 0 or n > CountKQs.");
         return nullptr;
     }
     for (int32_t i = 0; i < m_list->Count(); i++) {
         Gexon* unit = m_list->At(i);
-        if ((unit || !m_skipDisabled) && index-- == 0)
+        if ((unit || !m_skipDisabled) && position-- == 0)
             return unit;
     }
     return nullptr;

@@ -18,7 +18,7 @@ public:
     int32_t CountKQs() final;
     Gexon* Reset() final;
     bool IsKQDisabled() final { return GetKQ() == nullptr; }
-    Gexon* GetNthKQ(int32_t index) final;
+    Gexon* GetNthKQ(int32_t position) final;
 
 private:
     void SkipDisabled();

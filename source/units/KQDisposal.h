@@ -1,5 +1,6 @@
 // How units end. Main thread, unless a line says otherwise. See also Gexon::SetPurgeability, Close and Purge.
 #pragma once
+#include "components/CodeEvents.h"
 #include "components/Forward.h"
 
 // Takes a unit apart and deletes it; with removeLinkObj also its link object, and what only that one needed.
@@ -24,5 +25,5 @@ bool KQIsActive(const Gexon* unit);                           // it runs, by its
 void CloseAtEndOfRun(Gexon* unit);                    // of its own, if nobody needs it then
 void CloseOrPurgeKQProc(Gexon* unit, PurgeMode mode);
 void RTCleanupCloseKQ(Gexon* unit);       // posted when the caller that opened it ends
-bool PurgeKQEvents(const int32_t* event, Gexon* unit);        // whether this QueuedEvent speaks of the unit
+bool PurgeKQEvents(QueuedEvent event, Gexon* unit);        // whether this QueuedEvent speaks of the unit
 void ChgKQState(Gexon* unit, bool bad);                       // computes whether it can run again

@@ -3,10 +3,10 @@
 
 // -- The last part: a byte for the usage, then the member's file name as a Pascal string
 
-std::string UseAndFNameToIdentName(InvokeUsage usage, const std::string& memberOrNone)
+std::string UseAndFNameToIdentName(InvokeUsage usage, const std::string& fileNameOrNone)
 {
     constexpr size_t kLongestName = 253;  // with both bytes, the part is a Pascal string, too
-    const std::string name = IsDataUsage(usage) ? "" : memberOrNone.substr(0, kLongestName);
+    const std::string name = IsDataUsage(usage) ? "" : fileNameOrNone.substr(0, kLongestName);
     return std::string(1, char(usage)) + char(name.size()) + name;
 }
 
@@ -38,9 +38,9 @@ static QualifiedName WithoutLastPart(const LinkIdentity& identity)
     return name;
 }
 
-LinkIdentity ClassAPIIdentity(const LinkIdentity& udClass, InvokeUsage usage, const std::string& memberOrNone)
+LinkIdentity ClassAPIIdentity(const LinkIdentity& udClass, InvokeUsage usage, const std::string& fileNameOrNone)
 {
-    return LinkIdentity::LinkIdentityRenamed(udClass, WithPart(udClass.GetName(), UseAndFNameToIdentName(usage, memberOrNone)));
+    return LinkIdentity::LinkIdentityRenamed(udClass, WithPart(udClass.GetName(), UseAndFNameToIdentName(usage, fileNameOrNone)));
 }
 
 LinkIdentity APIIdentToUDClassIdent(const LinkIdentity& api) { return LinkIdentity::LinkIdentityRenamed(api, WithoutLastPart(api)); }

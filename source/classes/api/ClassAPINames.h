@@ -18,12 +18,12 @@ enum InvokeUsage : int32_t {
 constexpr bool IsDispatchedUsage(InvokeUsage usage) { return usage == kAPIMethod || usage == kAPIDispatchedRead || usage == kAPIDispatchedWrite; }
 constexpr bool IsDataUsage(InvokeUsage usage) { return usage == kAPIClassData || usage == kAPIPrivateData; }
 
-std::string UseAndFNameToIdentName(InvokeUsage usage, const std::string& memberOrNone);  // the last part of its name
+std::string UseAndFNameToIdentName(InvokeUsage usage, const std::string& fileNameOrNone);  // the last part of its name
 InvokeUsage UsageOfAPI(const LinkIdentity& api);                                   // kAPI_LASTITEM: it is none
 std::string APIIdentToMemberName(const LinkIdentity& api);                         // empty: of the two without
 
 // These throw JQExcept or std::bad_alloc.
-LinkIdentity ClassAPIIdentity(const LinkIdentity& udClass, InvokeUsage usage, const std::string& memberOrNone);
+LinkIdentity ClassAPIIdentity(const LinkIdentity& udClass, InvokeUsage usage, const std::string& fileNameOrNone);
 LinkIdentity APIIdentToUDClassIdent(const LinkIdentity& api);
 LinkIdentity APIIdentToKQIdent(const LinkIdentity& api);  // of the member, in the API's own class; without a path
 bool APIIdentsHaveSameOwner(const LinkIdentity& a, const LinkIdentity& b);  // also of a unit and an API

@@ -87,15 +87,15 @@ UDClassLibrary* FindClassLibraryLinkObj(const LinkIdentity& identity)
 
 static UDClassAPILinkObj* FindAPI(const LinkIdentity& api) { return static_cast<UDClassAPILinkObj*>(FindAPILinkObj(api)); }
 
-LinkIdentity ClassAPIs::MakeClassAPIIdentity(InvokeUsage usage, const std::string& memberOrNone) const
+LinkIdentity ClassAPIs::MakeClassAPIIdentity(InvokeUsage usage, const std::string& fileNameOrNone) const
 {
-    return ClassAPIIdentity(m_library->Identity(), usage, memberOrNone);
+    return ClassAPIIdentity(m_library->Identity(), usage, fileNameOrNone);
 }
 
-UDClassAPILinkObj* ClassAPIs::FindClassAPI(InvokeUsage usage, const std::string& memberOrNone, OrNull<MgErr*> err) const
+UDClassAPILinkObj* ClassAPIs::FindClassAPI(InvokeUsage usage, const std::string& fileNameOrNone, OrNull<MgErr*> err) const
 {
     UDClassAPILinkObj* api = nullptr;
-    const MgErr findErr = CodeOf([&] { api = FindAPI(MakeClassAPIIdentity(usage, memberOrNone)); });
+    const MgErr findErr = CodeOf([&] { api = FindAPI(MakeClassAPIIdentity(usage, fileNameOrNone)); });
     if (err)
         *err = findErr;
     return api;

@@ -45,7 +45,7 @@ void GetOfstOfOneLvlDataOfstForOMUDClass(OrNull<int32_t*> offset)
 
 // -- Calls that are dispatched
 
-int32_t UDClassInstGetDispatchIndex(const UDClassInstPtr* value, ConstPStr method, int32_t* index)
+int32_t UDClassInstGetDispatchIndex(const UDClassInstPtr* value, ConstPStr fileName, int32_t* index)
 {
     if (!index) {
         DBG_REPORT(kDWarn, "Cannot pass NULL to UDClassInstGetDispatchIndex");
@@ -53,7 +53,7 @@ int32_t UDClassInstGetDispatchIndex(const UDClassInstPtr* value, ConstPStr metho
     }
     *index = DispatchTable::kNoIndex;  // also when memory is short
     OMUDClass* const cls = value->GetClass();
-    return *index = cls ? cls->GetDispatchIndex(StdStringFromPStr(method)) : DispatchTable::kNoIndex;
+    return *index = cls ? cls->GetDispatchIndex(StdStringFromPStr(fileName)) : DispatchTable::kNoIndex;
 }
 
 namespace {

@@ -19,7 +19,7 @@ int32_t UDClassInstCompare(const UDClassInstPtr* a, const UDClassInstPtr* b);
 void GetOfstOfOneLvlDataOfstForOMUDClass(OrNull<int32_t*> offset);
 
 // A call that is dispatched asks for the index of its method once, and for the implementation with every call.
-int32_t UDClassInstGetDispatchIndex(const UDClassInstPtr* value, ConstPStr method, int32_t* index);
+int32_t UDClassInstGetDispatchIndex(const UDClassInstPtr* value, ConstPStr fileName, int32_t* index);
 // kClassNotInMemoryErr: the unit that began the caller's run has been told to stop.
 MgErr UDClassInstGetDispatchReservedDSH(const UDClassInstPtr* value, DispatchPlace index, DSHeader** implementation, int32_t node,
                                         OrNull<DSHeader*> caller);

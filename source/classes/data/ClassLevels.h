@@ -15,7 +15,7 @@ inline bool IsUltimateBase(const OMUDClass* cls) { return !cls->GetParentClass()
 uint32_t NumAncestors(const OMUDClass* cls);  // also that of its levels
 
 // As IsDefaultDefault, where that is asked for each value that is read: it has no data of its own.
-inline bool SharesDefault(const UDClassInstPtr& value) { return value.GetData() == value.GetClass()->GetDefaultData(); }
+inline bool SharesDefault(const UDClassInstPtr& filledValue) { return filledValue.GetData() == filledValue.GetClass()->GetDefaultData(); }
 
 // The level's data in a value. Null: the level has none, or they are what the class has by default.
 const void* ChangedLevelData(const OMUDClass* level, OrNull<const UDClassInstPtr*> value);

@@ -12,7 +12,7 @@ public:
     void AppendSelfAndChildrenToString(std::string* text) const override;
     uint32_t GetCharacterCountOfSelfAndChildren() const override { return m_count; }
     TDRName GetName() const override { return m_type.GetNameAttr(); }
-    TDP::Node* GetChild(uint32_t index) override { return index < m_levels.size() ? m_levels[index].get() : nullptr; }
+    TDP::Node* GetChild(uint32_t position) override { return position < m_levels.size() ? m_levels[position].get() : nullptr; }
     void NotifyOfOutputChange(uint32_t oldCount, uint32_t newCount, TDP::OutputStyle oldStyle, TDP::OutputStyle newStyle) override;
 
 private:

@@ -60,14 +60,14 @@ template <class Test> int32_t DispatchTable::FindIndex(Test testEntry) const
 
 static bool IsSameMethod(const std::string& a, const std::string& b) { return PathRef::StringsEqual(a, b, kIgnoreCase); }
 
-int32_t DispatchTable::FindDispatchIndexByName(const std::string& name) const
+int32_t DispatchTable::FindDispatchIndexByName(const std::string& fileName) const
 {
-    return FindIndex([&](const Entry& entry) { return entry.unit && entry.unit.load()->m_identity.SimpleName() == name; });
+    return FindIndex([&](const Entry& entry) { return entry.unit && entry.unit.load()->m_identity.SimpleName() == fileName; });
 }
 
-int32_t DispatchTable::FindMethod(const std::string& name) const
+int32_t DispatchTable::FindMethod(const std::string& fileName) const
 {
-    return FindIndex([&](const Entry& entry) { return entry.unit && IsSameMethod(entry.name, name); });
+    return FindIndex([&](const Entry& entry) { return entry.unit && IsSameMethod(entry.name, fileName); });
 }
 
 // -- Filling
@@ -138,7 +138,7 @@ static void FillEntryFromAPI(DispatchTable::Entry* entry, UDClassAPILinkObj* api
         entry->name = api->MemberName();
 }
 
-int32_t DispatchTable::FindOrAddInLastColumn(const std::string& name, UDClassAPILinkObj* api)
+int32_t DispatchTable::FindOrAddInLastColumn(const std::string& fileName, UDClassAPILinkObj* api)
 {
     if (IsEmpty())
         return kNoIndex;
@@ -151,7 +151,7 @@ int32_t DispatchTable::FindOrAddInLastColumn(const std::string& name, UDClassAPI
             const int32_t index = MakeIndex(column, steps, i);
             if (node->entries[i].IsFree()) {
                 freeIndex = freeIndex == kNoIndex ? index : freeIndex;
-            } else if (IsSameMethod(node->entries[i].name, name)) {
+            } else if (IsSameMethod(node->entries[i].name, fileName)) {
                 SetDispatchIndexRecursively(api, index);
                 return index;
             }

@@ -68,11 +68,11 @@ int32_t DynamicDispatchTerminalIndex(OrNull<const Gexon*> unit)
     return -1;
 }
 
-Gexon* FindDynamicDispatchMember(OrNull<const UDClassLibrary*> library, const std::string& name)
+Gexon* FindDynamicDispatchMember(OrNull<const UDClassLibrary*> library, const std::string& fileName)
 {
     for (; library; library = library->GetParentClassLibrary())
         for (LinkRefIterator refs(const_cast<UDClassLibrary*>(library)->GetRefs(), UDClassLibToMemberKQLinkRef::kType); refs.More(); refs.Next())
-            if (refs.Current()->Identity().FileName() == name) {
+            if (refs.Current()->Identity().FileName() == fileName) {
                 Gexon* const unit = GetKQFromLinkObj(refs.Current()->GetRefee());
                 return DynamicDispatchTerminalIndex(unit) < 0 ? nullptr : unit;
             }
@@ -190,13 +190,13 @@ static int32_t MakeIndexFor(OMUDClass* cls, const std::string& method)
 
 // A unit that runs is reserved, and then the methods that it calls are in the tables. Its threads look for nothing else: the main
 // one may be loading classes, and with them change the APIs.
-int32_t OMUDClass::GetDispatchIndex(const std::string& method)
+int32_t OMUDClass::GetDispatchIndex(const std::string& fileName)
 {
     const ThMutexHolder lock(gDispatchTableMutex);
-    int32_t index = m_dispatchTable.FindMethod(method);
+    int32_t index = m_dispatchTable.FindMethod(fileName);
     if (index != DispatchTable::kNoIndex || !ThIsStartUpThread())
         return index;
-    if (const MgErr err = CodeOf([&] { index = MakeIndexFor(this, method); }); err) {
+    if (const MgErr err = CodeOf([&] { index = MakeIndexFor(this, fileName); }); err) {
         StopForMemory();
         return DispatchTable::kNoIndex;
     }

@@ -44,15 +44,15 @@ public:
 
     Gexon* GetDispatchEntryUnit(DispatchPlace index) const;          // null: none, or no such index
     DSHeader* GetDispatchReservedDSH(DispatchPlace index) const;     // of that unit; null
-    int32_t FindDispatchIndexByName(const std::string& name) const;  // of a unit; -1
-    int32_t FindMethod(const std::string& name) const;               // that has a unit, whatever the case of its name; -1
+    int32_t FindDispatchIndexByName(const std::string& fileName) const;  // of a unit; -1
+    int32_t FindMethod(const std::string& fileName) const;               // that has a unit, whatever the case of its name; -1
 
     // These throw std::bad_alloc.
     void SetDispatchEntry(DispatchPlace index, OrNull<Gexon*> unit);  // outside of the table: nothing
     void CopyColumnsOf(const DispatchTable& parent);
     void AddColumn(int32_t methodCount);
     // The place of a method that the table's class introduces. The API and those that override it get the index.
-    int32_t FindOrAddInLastColumn(const std::string& name, UDClassAPILinkObj* api);
+    int32_t FindOrAddInLastColumn(const std::string& fileName, UDClassAPILinkObj* api);
 
 private:
     Entry* FindEntry(DispatchPlace index) const;
@@ -74,5 +74,5 @@ void PropagateDispatchEntry(UDClassAPILinkObj* api, DispatchPlace index);  // al
 
 void ResolveImplementingUnit(UDClassAPILinkObj* api);
 // The nearest member of that name, when it is dispatched; null.
-Gexon* FindDynamicDispatchMember(OrNull<const UDClassLibrary*> library, const std::string& name);
+Gexon* FindDynamicDispatchMember(OrNull<const UDClassLibrary*> library, const std::string& fileName);
 int32_t DynamicDispatchTerminalIndex(OrNull<const Gexon*> unit);  // the first such input of its connector pane; -1

@@ -19,8 +19,8 @@ public:
     // They enter and leave the set themselves.
     std::set<UDClassAPILinkObj*>& All() { return m_apis; }
     // Null: it isn't in memory. The error may be null.
-    UDClassAPILinkObj* FindClassAPI(InvokeUsage usage, const std::string& memberOrNone, OrNull<MgErr*> err) const;
-    LinkIdentity MakeClassAPIIdentity(InvokeUsage usage, const std::string& memberOrNone) const;  // throws
+    UDClassAPILinkObj* FindClassAPI(InvokeUsage usage, const std::string& fileNameOrNone, OrNull<MgErr*> err) const;
+    LinkIdentity MakeClassAPIIdentity(InvokeUsage usage, const std::string& fileNameOrNone) const;  // throws
 
     // Makes what is missing, and removes what another implementation has taken the place of; children follow.
     MgErr RefreshClassAPIs(OrNull<LoadState*> load);

@@ -105,7 +105,7 @@ public:
     bool ValidateItemIdent(const LinkIdentity& identity, DocItemKind type, MgErr* err) const override;
     std::unique_ptr<LibraryDocItem> NewSpecialDocItem(DocItemKind type, const _GUID& guid, MgErr* err) override;
     std::unique_ptr<LibraryFolder> NewPropertyDefFolder(const std::string& name, const _GUID& guid, MgErr* err) override;
-    AccessResult CheckAccessScope(LibraryItem::Scope scope, OrNull<const LinkObj*> caller) const override;
+    AccessResult CheckAccessScope(LibraryItem::Scope scope, OrNull<const LinkObj*> caller) const override;  // scope: any but kNoScope
     JQLibrary::ItemPosition GetScopeOfAccessControlledItem(const LinkObj& item) override;
 
     // -- LinkObj

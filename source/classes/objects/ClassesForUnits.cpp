@@ -65,7 +65,7 @@ public:
         LinkObj* const udClass = unit->IsControlKQ() ? static_cast<ControlKQ*>(unit)->GetOwningClass() : nullptr;
         return udClass && static_cast<UDClassLibrary*>(udClass)->DataInstOfHeritageExists();
     }
-    LinkObj* GetEldestAPI(OrNull<LinkObj*> api) override { return APIOf(api) ? ::GetEldestAPI(APIOf(api)) : nullptr; }
+    LinkObj* GetEldestAPI(OrNull<LinkObj*> object) override { return APIOf(object) ? ::GetEldestAPI(APIOf(object)) : nullptr; }
     void GetImpliedRefees(LinkObj* object, std::vector<LinkObj*>* refees) override
     {
         if (UDClassAPILinkObj* const own = APIOf(object))
@@ -83,9 +83,9 @@ public:
     {
         return toMethod->InheritsFrom(KQToUDClassAPILinkRef::kType) && static_cast<const KQToUDClassAPILinkRef*>(toMethod)->OnlyCallsParent();
     }
-    Gexon* GetDispatchedKQ(const LinkObj* method) override
+    Gexon* GetDispatchedKQ(const LinkObj* object) override
     {
-        const UDClassAPILinkObj* const api = APIOf(const_cast<LinkObj*>(method));
+        const UDClassAPILinkObj* const api = APIOf(const_cast<LinkObj*>(object));
         return api && IsDispatchedUsage(api->Usage()) ? api->GetKQ() : nullptr;
     }
     MgErr APIIdentToKQIdent(const LinkIdentity& method, LinkIdentity* unit) override

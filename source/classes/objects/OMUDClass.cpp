@@ -183,23 +183,23 @@ static Gexon* FindIn(const std::vector<Gexon*>& units, const std::string& name)
     return nullptr;
 }
 
-Gexon* OMUDClass::FindMemberKQ(MemberKQUsage usage, const std::string& nameOrNone) const
+Gexon* OMUDClass::FindMemberKQ(MemberKQUsage usage, const std::string& fileNameOrNone) const
 {
     enum { kAnyMember = 0, kControl = 1, kDynamic = 2, kDispatched = 3, kStatic = 4, kInheritedStatic = 5, kLastUsage = 9 };
-    const bool isControl = m_control && (PathRef::StringsEqual(m_control->m_identity.SimpleName(), nameOrNone, kIgnoreCase) || (usage == kControl && nameOrNone.empty()));
+    const bool isControl = m_control && (PathRef::StringsEqual(m_control->m_identity.SimpleName(), fileNameOrNone, kIgnoreCase) || (usage == kControl && fileNameOrNone.empty()));
     switch (usage) {
     case kControl: return isControl ? m_control : nullptr;
-    case kDispatched: return m_library ? FindDynamicDispatchMember(m_library, nameOrNone) : nullptr;
-    case kStatic: return FindIn(m_members[kStaticMembers], nameOrNone);
+    case kDispatched: return m_library ? FindDynamicDispatchMember(m_library, fileNameOrNone) : nullptr;
+    case kStatic: return FindIn(m_members[kStaticMembers], fileNameOrNone);
     case kInheritedStatic: {
-        Gexon* const inherited = GetParentClass() ? GetParentClass()->FindMemberKQ(usage, nameOrNone) : nullptr;
-        return inherited ? inherited : FindIn(m_members[kStaticMembers], nameOrNone);
+        Gexon* const inherited = GetParentClass() ? GetParentClass()->FindMemberKQ(usage, fileNameOrNone) : nullptr;
+        return inherited ? inherited : FindIn(m_members[kStaticMembers], fileNameOrNone);
     }
     case kAnyMember:
         if (isControl)
             return m_control;
         for (const std::vector<Gexon*>& list : m_members)
-            if (Gexon* const unit = FindIn(list, nameOrNone))
+            if (Gexon* const unit = FindIn(list, fileNameOrNone))
                 return unit;
         return nullptr;
     default:
@@ -207,6 +207,6 @@ Gexon* OMUDClass::FindMemberKQ(MemberKQUsage usage, const std::string& nameOrNon
             return nullptr;
         if (usage != kDynamic)
             DBG_REPORT(kDWarn, "Unknown value. Enum extended without fixing switch.");
-        return FindIn(m_members[kDynamicMembers], nameOrNone);
+        return FindIn(m_members[kDynamicMembers], fileNameOrNone);
     }
 }

@@ -143,10 +143,10 @@ public:
     [[nodiscard]] MgErr SetMemberKQ(OrNull<Gexon*> unit, int32_t index, MemberList list);
     void InsertMemberKQ(OrNull<Gexon*> unit, MemberList list) { m_members[list].push_back(unit); }
     void ClearMemberKQ(Gexon* unit);
-    Gexon* FindMemberKQ(MemberKQUsage usage, const std::string& nameOrNone) const;  // by the numbers of IdentInvokeUsageToMemberKQUsage
+    Gexon* FindMemberKQ(MemberKQUsage usage, const std::string& fileNameOrNone) const;  // by the numbers of IdentInvokeUsageToMemberKQUsage
 
     // -- Dispatch and reservation (classes/dispatch)
-    int32_t GetDispatchIndex(const std::string& method);
+    int32_t GetDispatchIndex(const std::string& fileName);
     DispatchTable& GetDispatchTable() { return m_dispatchTable; }
     bool AreTablesBuilt() const { return m_tablesBuilt; }
     void SetTablesBuilt(bool built) { m_tablesBuilt = built; }

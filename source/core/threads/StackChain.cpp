@@ -3,7 +3,7 @@
 
 std::unique_ptr<StackCrawl> NULLStackDecoder::GetStackCrawl() { return std::make_unique<StackCrawl>(); }
 
-uint32_t StackChain::Record(int32_t skip) { return RecordFrom(nullptr, nullptr, skip); }
+uint32_t StackChain::Record(int32_t framesToSkip) { return RecordFrom(nullptr, nullptr, framesToSkip); }
 
 // The target's capture finds no frames, from wherever it starts.
 uint32_t StackChain::RecordFrom(OrNull<void*>, OrNull<void*>, int32_t) { return m_count = 0; }

@@ -33,8 +33,8 @@ public:
 class StackChain {
 public:
     virtual ~StackChain() = default;
-    virtual uint32_t Record(int32_t skip);
-    virtual uint32_t RecordFrom(OrNull<void*> pc, OrNull<void*> sp, int32_t skip);
+    virtual uint32_t Record(int32_t framesToSkip);
+    virtual uint32_t RecordFrom(OrNull<void*> pc, OrNull<void*> sp, int32_t framesToSkip);
     virtual std::unique_ptr<StackDecoder> FrameDecoder() const;
     virtual uint32_t* GetBuffer() = 0;
     virtual uint32_t GetBufferEntries() const = 0;

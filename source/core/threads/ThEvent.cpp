@@ -94,11 +94,11 @@ static MgErr Wait(ThEvent event, int32_t ms, OrNull<ThPumpProc> pump, int32_t ar
 MgErr ThEventWaitWithTimeout(ThEvent event, int32_t timeoutMs) { return IsEvent(event) ? Wait(event, timeoutMs, nullptr, 0) : kArgErr; }
 MgErr ThEventWait(ThEvent event) { return ThEventWaitWithTimeout(event, -1); }
 
-MgErr ThEventWaitAndPump(ThEvent event, OrNull<ThPumpProc> pump, int32_t periodMs, int32_t arg)
+MgErr ThEventWaitAndPump(ThEvent event, OrNull<ThPumpProc> pump, int32_t periodMs, int32_t argument)
 {
     if (pump)
-        pump(arg);
-    return IsEvent(event) ? Wait(event, pump ? periodMs : -1, pump, arg) : kArgErr;
+        pump(argument);
+    return IsEvent(event) ? Wait(event, pump ? periodMs : -1, pump, argument) : kArgErr;
 }
 
 IServiceObject* ThEventService()

@@ -19,7 +19,7 @@ int32_t ThEventReset(ThEvent event);   // 1 when it was set
 MgErr ThEventWaitWithTimeout(ThEvent event, int32_t timeoutMs);
 MgErr ThEventWait(ThEvent event);
 // Calls the pump once, and again whenever the interval has passed without the event.
-MgErr ThEventWaitAndPump(ThEvent event, OrNull<ThPumpProc> pump, int32_t periodMs, int32_t arg);
+MgErr ThEventWaitAndPump(ThEvent event, OrNull<ThPumpProc> pump, int32_t periodMs, int32_t argument);
 
 IServiceObject* ThEventService();
 

@@ -6,7 +6,7 @@
 #include <algorithm>
 #include <cstdint>
 
-using Moment = int64_t;
+using Moment = int64_t;  // in milliseconds, as Now gives it
 
 inline Moment Now() { return Moment(fqTimestamp64() / (fqTimestampFreq() / 1000)); }
 // The one that MilliSecs calls so, up to 24 days from now.

@@ -79,7 +79,7 @@ public:
     virtual MgErr GetCapacity(uint32_t* capacity) = 0;
     virtual MgErr SetCapacity(uint32_t capacity) = 0;
     virtual int32_t IsEmpty() = 0;
-    virtual MgErr SubString(uint32_t offset, uint32_t length, IJQString** partInOut) = 0;
+    virtual MgErr SubString(uint32_t offset, uint32_t length, IJQString** partInOut) = 0;  // offset: of a byte that is there; a length beyond the end ends there
     virtual MgErr GetLength(uint32_t* length) = 0;
     virtual MgErr GetElement(uint32_t offset, uint8_t* byte) = 0;
 
@@ -175,7 +175,7 @@ public:
     virtual MgErr GetEnumNumElements(uint32_t* count) = 0;
     virtual MgErr GetEnumElementName(uint32_t index, const uint8_t** name, uint32_t* length) = 0;  // the type's own text
     virtual MgErr GetEnumElementNameIJQString(uint32_t index, IJQString** name) = 0;
-    virtual MgErr GetEnumElementNumber(const uint8_t* name, uint32_t length, uint32_t* index) = 0;
+    virtual MgErr GetEnumElementNumber(const uint8_t* name, PartLength length, uint32_t* index) = 0;
     virtual MgErr GetEnumElementNumberIJQString(IJQString* name, uint32_t* index) = 0;
 
 protected:

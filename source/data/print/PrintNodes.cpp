@@ -127,16 +127,16 @@ void ListNode::AppendSelfAndChildrenToString(std::string* text) const
     *text += m_brackets[1];
 }
 
-Node* ListNode::GetChild(uint32_t index)
+Node* ListNode::GetChild(uint32_t position)
 {
-    if (index == m_children.size() && index < m_shown + m_hidden) {
-        std::unique_ptr<Node> child = MakeChild(index);
+    if (position == m_children.size() && position < m_shown + m_hidden) {
+        std::unique_ptr<Node> child = MakeChild(position);
         if (!child)
             return nullptr;
         child->SetObserver(this);
         m_children.push_back(std::move(child));
     }
-    return index < m_children.size() ? m_children[index].get() : nullptr;
+    return position < m_children.size() ? m_children[position].get() : nullptr;
 }
 
 // A list in full has at least its first child to show.
@@ -235,7 +235,7 @@ public:
         return KeySize(m_field->GetCurrentOutputStyle()) + m_field->GetCharacterCountOfSelfAndChildren();
     }
     TDRName GetName() const override { return m_field->GetName(); }
-    Node* GetChild(uint32_t index) override { return m_field->GetChild(index); }
+    Node* GetChild(uint32_t position) override { return m_field->GetChild(position); }
 
 private:
     OutputStyle Reported(OutputStyle style) const { return style == kOutputStyleFull && !m_showsName ? kOutputStyleAbbreviated : style; }

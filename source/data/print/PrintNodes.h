@@ -29,7 +29,7 @@ public:
     virtual uint32_t GetCharacterCountOfSelfAndChildren() const = 0;  // of that text; asked after every step
     virtual TDRName GetName() const = 0;                              // the type's label
     // Made when somebody asks for it, in order. Null: there are no more.
-    virtual Node* GetChild(uint32_t index) { return nullptr; }
+    virtual Node* GetChild(uint32_t position) { return nullptr; }  // asked for in order, from 0
     virtual void SetIsArrayElement() {}  // some are written shorter there
 
     // The parent of a node observes it: every change of its text or its style.
@@ -99,7 +99,7 @@ public:
     void AppendSelfAndChildrenToString(std::string* text) const override;
     uint32_t GetCharacterCountOfSelfAndChildren() const override;
     TDRName GetName() const override { return m_type.GetNameAttr(); }
-    Node* GetChild(uint32_t index) override;
+    Node* GetChild(uint32_t position) override;  // asked for in order, from 0
     void NotifyOfOutputChange(uint32_t oldCount, uint32_t newCount, OutputStyle oldStyle, OutputStyle newStyle) override;
 
 protected:

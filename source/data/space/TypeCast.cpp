@@ -334,11 +334,11 @@ static bool CastTextToNumbers(const TDR& from, const TDR& to, const void* source
     return text && text->cnt > 0 && UnflattenPlain(to, text->str, text->cnt, destination, version, GetNonSwappingEndianizer());
 }
 
-MgErr TypeCast(const DSTM* map, int32_t sourceTmi, int32_t destinationTmi, OrNull<const void*> source, void* destination, FlatDataOptions flags,
+MgErr TypeCast(const DSTM* map, int32_t sourceTmi, int32_t destinationTmi, OrNull<const void*> handleOrDatum, void* destination, FlatDataOptions flags,
                OrNull<Gexon*> caller)
 {
     const TDR &from = map->GetTME(sourceTmi).GetTD(), &to = map->GetTME(destinationTmi).GetTD();
-    if (!source) {
+    if (!handleOrDatum) {
         to.DeflateDatum(destination, true);
         ClearMem(destination, to.DataSize());
         EmptyDatum(to, destination);
@@ -346,14 +346,14 @@ MgErr TypeCast(const DSTM* map, int32_t sourceTmi, int32_t destinationTmi, OrNul
     }
     const uint32_t version = flags & kUseOldFlatData ? kOldFlatDataVersion : kFlatDataVersion;
     const bool isRecord = to.IsClust();
-    if (isRecord && CastTextToNumbers(from, to, source, destination, version))
+    if (isRecord && CastTextToNumbers(from, to, handleOrDatum, destination, version))
         return kNoErr;
     Image image;
-    if (const MgErr err = MakeImage(from, source, version, &image))
+    if (const MgErr err = MakeImage(from, handleOrDatum, version, &image))
         return err;
     // The destination may be the source: its block goes when the new value comes.
     const bool isHandle = to.DataShapeZero();
-    if (!image.own && isHandle && *static_cast<void**>(destination) == source)
+    if (!image.own && isHandle && *static_cast<void**>(destination) == handleOrDatum)
         if (const MgErr err = image.OwnCopy())
             return err;
     const JQContext* const context = caller ? Component<IGexon>::Get().GetContext(caller) : nullptr;

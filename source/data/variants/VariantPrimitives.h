@@ -18,9 +18,9 @@ MgErr ConvertJqVariantToFlatGData(OrNull<const JqVariant*> variant, OrNull<LStrH
 
 // Without a map, the value is a variant itself. The flags may be null. kNoAttributeErr
 MgErr JqVariantSetAttribute(JqVariant** variant, LStrHandle name, const void* datum, OrNull<const DSTM*> map, uint32_t tmi,
-                            OrNull<bool*> replaced);
+                            OrNull<bool*> replaced);  // without a map, datum is the place of a variant
 MgErr JqVariantGetAttribute(JqVariant** variant, LStrHandle name, OrNull<void*> datum, OrNull<const DSTM*> map, uint32_t tmi,
-                            OrNull<bool*> found);
+                            OrNull<bool*> found);  // as above
 
 // *datum becomes the variant's own value if it has that type, or else the buffer, which gets a copy of the fallback.
 MgErr GetVariantPtrIfValid(OrNull<JqVariant*> variant, void** datum, const void* fallback, void* copyDatum, const DSTM* map, uint32_t tmi);

@@ -172,7 +172,7 @@ public:
         return result;
     }
     int32_t SetArrayAttribute(const char* name, NumberTypeCode typeCode, const void* data, int32_t count) override;
-    int32_t GetArrayAttribute(const char* name, NumberTypeCode typeCode, OrNull<void*> data, WDCapacity size, int32_t* count) override;
+    int32_t GetArrayAttribute(const char* name, NumberTypeCode typeCode, OrNull<void*> data, WDCapacity capacity, int32_t* count) override;
 
 private:
     JQDataPtr Field(uint32_t field) const { return FieldOf(m_type, m_datum, field); }
@@ -337,15 +337,15 @@ int32_t Waveform::SetArrayAttribute(const char* name, NumberTypeCode typeCode, c
     }));
 }
 
-int32_t Waveform::GetArrayAttribute(const char* name, NumberTypeCode typeCode, OrNull<void*> data, WDCapacity size, int32_t* count)
+int32_t Waveform::GetArrayAttribute(const char* name, NumberTypeCode typeCode, OrNull<void*> data, WDCapacity capacity, int32_t* count)
 {
     if (JqVariant** const attributes = Attributes(); attributes && !*attributes)
         return 0;  // unlike other values, an array may lack
     return MgErrToHResult(CodeOf([=, this] {
         OwnedArrayDataPtr array(TDTypeCode(typeCode & 0xFF));
-        const MgErr err = size < 0 ? kArgErr : GetAttribute(name, array.GetData(), array.GetTD());
+        const MgErr err = capacity < 0 ? kArgErr : GetAttribute(name, array.GetData(), array.GetTD());
         if (!err)
-            array.GetElements(TDTypeCode(typeCode & 0xFF), data, size, count);
+            array.GetElements(TDTypeCode(typeCode & 0xFF), data, capacity, count);
         return err;
     }));
 }

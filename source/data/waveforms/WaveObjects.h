@@ -85,7 +85,7 @@ public:
     virtual int32_t UnaccessSamples_v2(WDBuffer_v2* accessedBuffer) = 0;
     // Elements by their type code. Without data only the count; what the attribute lacks becomes zero.
     virtual int32_t SetArrayAttribute(const char* name, NumberTypeCode typeCode, const void* data, int32_t count) = 0;
-    virtual int32_t GetArrayAttribute(const char* name, NumberTypeCode typeCode, OrNull<void*> data, WDCapacity size, int32_t* count) = 0;
+    virtual int32_t GetArrayAttribute(const char* name, NumberTypeCode typeCode, OrNull<void*> data, WDCapacity capacity, int32_t* count) = 0;
 
 protected:
     ~IWaveform() = default;

@@ -35,7 +35,7 @@ public:
     void ResumeProfiling(QElement* clump) override;
 
     void EnqueuedElement(QElement* clump) override {}
-    void SuspendElement(int32_t token) override {}  // -1: none
+    void SuspendElement(int32_t tokenOrNone) override {}  // -1: none
     void PrepareToSuspendElement(QElement* clump, int32_t* token) override {}
     void ErrorIO(OrNull<DSHeader*> header, int32_t code, int32_t nodeOrNone) override {}
     void TraceGo(QElement* clump, DSHeader* header) override {}

@@ -61,7 +61,7 @@ class ICleanupLeakReporter {
 public:
     virtual uint32_t Register(Gexon* unit, uint32_t callCounter) = 0;  // a token; 0: none
     virtual void Unregister(uint32_t token) = 0;
-    virtual bool Report(DataSpace* dataSpace, CleanupProc proc, uint32_t token, OrNull<void*> argument, uint32_t callCounter, OrNull<Gexon*> heldUnit,
+    virtual bool Report(DataSpace* dataSpace, CleanupProc proc, uint32_t tokenOrNone, OrNull<void*> argument, uint32_t callCounter, OrNull<Gexon*> heldUnit,
                         const char* label, bool first) = 0;              // whether it did
     virtual void Summary(int32_t reportedCount, int32_t matchingCount, int32_t count) = 0;
     virtual void Finish() = 0;

@@ -60,16 +60,16 @@ static MgErr RunCall(DSHeader* header, EContext* runner, Bool32 keepPauseMark)
     return ran ? kNoErr : kUnspecifiedErr;
 }
 
-MgErr CallKQEntryOnECTX(DSHeader* header, OrNull<EContext*> runner, Bool32 keepPauseMark)
+MgErr CallKQEntryOnECTX(DSHeader* proxyHeader, OrNull<EContext*> runner, Bool32 keepPauseMark)
 {
-    if (!header)
+    if (!proxyHeader)
         return kUnspecifiedErr;
     if (runner)
-        return RunCall(header, runner, keepPauseMark);
+        return RunCall(proxyHeader, runner, keepPauseMark);
     EContext* const borrowed = GetEntryPointEC();
     if (!borrowed)
         return kUnspecifiedErr;
-    const MgErr err = RunCall(header, borrowed, keepPauseMark);
+    const MgErr err = RunCall(proxyHeader, borrowed, keepPauseMark);
     ReleaseEntryPointEC(0);
     return err;
 }

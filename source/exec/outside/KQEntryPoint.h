@@ -18,7 +18,7 @@ MgErr InitParamTableFlags(KQParam* paramsInOut, const TDR& connectorPane);  // p
 
 // Runs the unit that the proxy caller's data space stands for. Without a context, on one of its own for the calling thread.
 // kUnspecifiedErr: nothing ran. keepPauseMark: a single step stops inside the unit.
-MgErr CallKQEntryOnECTX(DSHeader* header, OrNull<EContext*> runner, Bool32 keepPauseMark);
+MgErr CallKQEntryOnECTX(DSHeader* proxyHeader, OrNull<EContext*> runner, Bool32 keepPauseMark);
 
 // Data spaces of one reentrant unit, so that several threads can call it at the same time. More are made on the main
 // thread when all are taken; until then a caller waits. After the first failure to make one, everybody gets that error.

@@ -70,12 +70,12 @@ std::span<uint8_t> DisplayPacket::Bytes()
 }
 
 MgErr BuildPacketForOpScheduleUpdateDCODisplay(DataSpace* dataSpace, int32_t element, uint32_t headerSize, std::span<uint32_t> previousXInOut,
-                                               DisplayPacket* packet)
+                                               DisplayPacket* emptyPacket)
 {
     if (!dataSpace || !dataSpace->Header())
         return kArgErr;
     const std::vector before(previousXInOut.begin(), previousXInOut.end());
-    const MgErr err = CodeOf([&] { Build(dataSpace->Header(), element, headerSize, previousXInOut, packet); });
+    const MgErr err = CodeOf([&] { Build(dataSpace->Header(), element, headerSize, previousXInOut, emptyPacket); });
     if (err)
         std::copy(before.begin(), before.end(), previousXInOut.begin());
     return err;

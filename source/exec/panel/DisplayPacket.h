@@ -22,4 +22,4 @@ struct DisplayPacket {
 // With previous x values, one for each chart, the charts go on from there; else they give what the panel here hasn't been
 // told of. Into a new packet. kArgErr: no such element, or it has no value; and other errors. The x values stay then.
 [[nodiscard]] MgErr BuildPacketForOpScheduleUpdateDCODisplay(DataSpace* dataSpace, int32_t element, uint32_t headerSize,
-                                                             std::span<uint32_t> previousXInOut, DisplayPacket* packet);  // x: by chart, or none
+                                                             std::span<uint32_t> previousXInOut, DisplayPacket* emptyPacket);  // x: by chart, or none

@@ -104,7 +104,7 @@ enum ConfigExecMode : int32_t { kConfigExecCurrent, kConfigExecSettings, kConfig
 extern "C" MgErr ConfigExec(ThreadCountsHandle handle, ConfigExecMode mode);  // kArgErr. kFailureErr: there are no settings
 
 // Occurrences that clumps wait for run their callbacks on threads of the clumps' system.
-void ExecSignalProc(void* system);                               // the procedure of a system's thread group
+void ExecSignalProc(void* system);                               // the procedure of a system's thread group; system: its PrEQ
 void FireESystemOccurrences(EContext* runner);                  // on the context's thread
 // As the functions without "ForExec", for the clump that is about to wait. Occurrence 0: none is set at the time.
 MgErr OnOccurrenceWithTimeoutForExec(uint32_t handler, Bool32 reset, int32_t timeoutMs, QElement* clump);

@@ -22,7 +22,7 @@ public:
     virtual void SubKQEntranceFromExit(EContext* runner, KQEntryRec* entry, OrNull<QElement*> unused, QElement* caller,
                                        OrNull<QElement*> running) = 0;
     virtual void EnqueuedElement(QElement* clump) = 0;
-    virtual void SuspendElement(int32_t token) = 0;  // -1: none
+    virtual void SuspendElement(int32_t tokenOrNone) = 0;  // -1: none
     virtual void PrepareToSuspendElement(QElement* clump, int32_t* token) = 0;
     virtual void SuspendExecution(QElement* clump) = 0;       // it gives up its thread to wait
     virtual void SuspendExecution(OrNull<EContext*> runner, QElement* clump) = 0;  // it is set aside while its thread does other work
@@ -75,7 +75,7 @@ public:
     void SubKQEntrance(EContext* runner, QElement* caller, QElement* callee, int32_t observerWord) override;
     void SubKQEntranceFromExit(EContext* runner, KQEntryRec* entry, OrNull<QElement*> unused, QElement* caller, OrNull<QElement*> running) override;
     void EnqueuedElement(QElement* clump) override;
-    void SuspendElement(int32_t token) override;
+    void SuspendElement(int32_t tokenOrNone) override;
     void PrepareToSuspendElement(QElement* clump, int32_t* token) override;
     void SuspendExecution(QElement* clump) override;
     void SuspendExecution(OrNull<EContext*> runner, QElement* clump) override;

@@ -72,7 +72,7 @@ int32_t FPrintf(File file, const char* format, ...);  // as SPrintf; the length,
 [[nodiscard]] MgErr FGetEOF64(File file, int64_t* size);
 [[nodiscard]] MgErr FSetEOF(File file, int32_t size);  // new bytes are zero
 [[nodiscard]] MgErr FSetEOF64(File file, int64_t size);
-MgErr FLockOrUnlockRange(File file, ...);
+MgErr FLockOrUnlockRange(File file, ...);  // the rest isn't read: nothing is locked here
 [[nodiscard]] MgErr FGetModDate(OrNull<DiskPath> path, OrNull<File> file, uint32_t* date, OrNull<Bool32*> locked);  // one of path and file is needed
 
 // -- Files and folders

@@ -60,7 +60,7 @@ MgErr FGetPathComponent(ConstPath p, PathIndex index, PStr name);  // 0 is the f
 PStr FPathComponentToPStr(ConstPath p, PathIndex index, PStr name);
 [[nodiscard]] MgErr FSetPathComponent(Path p, ConstPStr nameOrUpDir, PathIndex index);  // the empty name is the way up, ".." isn't
 [[nodiscard]] MgErr FVolName(ConstPath p, Path out);  // p is absolute, and exists
-[[nodiscard]] MgErr FDirName(ConstPath p, Path out);  // out may be p itself
+[[nodiscard]] MgErr FDirName(ConstPath p, Path out);  // p has a last name; out may be p itself
 void FGetFileExtension(const char* name, ExtensionBuffer extension);  // with its dot; has room for the name
 
 // -- Comparing

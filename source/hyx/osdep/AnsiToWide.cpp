@@ -64,27 +64,27 @@ RTSymbolLoader& RTSymbolLoader::instance()
     return loader;
 }
 
-void AnsiToWide(const char* first, const char* last, ConversionLocale locale, char16_t*& outFirst, char16_t*& outLast)
+void AnsiToWide(const char* first, const char* last, ConversionLocale locale, char16_t*& newFirst, char16_t*& newLast)
 {
     auto routine = RTSymbolLoader::instance().MultiByteToWideChar;
     if (!routine)
         CheckLocale(locale);
     if (!routine || first == last)
-        return ConvertEach(first, last, [](char c) { return char16_t(uint8_t(c)); }, outFirst, outLast);
+        return ConvertEach(first, last, [](char c) { return char16_t(uint8_t(c)); }, newFirst, newLast);
     ConvertWith([&](char16_t* text, int32_t room) { return routine(0, 0, first, last - first, text, room); },
-                149, 159, outFirst, outLast);
+                149, 159, newFirst, newLast);
 }
 
-void WideToAnsi(const char16_t* first, const char16_t* last, ConversionLocale locale, char*& outFirst, char*& outLast)
+void WideToAnsi(const char16_t* first, const char16_t* last, ConversionLocale locale, char*& newFirst, char*& newLast)
 {
     auto routine = RTSymbolLoader::instance().WideCharToMultiByte;
     if (!routine)
         CheckLocale(locale);
     if (!routine || first == last)
-        return ConvertEach(first, last, [](char16_t c) { return c < 256 ? char(c) : '?'; }, outFirst, outLast);
+        return ConvertEach(first, last, [](char16_t c) { return c < 256 ? char(c) : '?'; }, newFirst, newLast);
     ConvertWith([&](char* text, int32_t room) {
         return routine(0, 0, first, last - first, text, room, nullptr, nullptr);
-    }, 167, 177, outFirst, outLast);
+    }, 167, 177, newFirst, newLast);
 }
 
 }  // namespace fq::hyx::osdep

@@ -10,7 +10,7 @@ namespace fq::hyx::osdep {
 // The result ends with a 0, at which outLast points; the caller frees outFirst with delete[]. Both are
 // written on success only. PosixError: the target's routine failed. exception::InvalidLocale: there is
 // none, and the locale is neither "" nor "US-ASCII".
-void AnsiToWide(const char* first, const char* last, ConversionLocale locale, char16_t*& outFirst, char16_t*& outLast);
-void WideToAnsi(const char16_t* first, const char16_t* last, ConversionLocale locale, char*& outFirst, char*& outLast);
+void AnsiToWide(const char* first, const char* last, ConversionLocale locale, char16_t*& newFirst, char16_t*& newLast);
+void WideToAnsi(const char16_t* first, const char16_t* last, ConversionLocale locale, char*& newFirst, char*& newLast);
 
 }  // namespace fq::hyx::osdep

@@ -73,13 +73,13 @@ void RemoveDirectoryOrThrow(const WString& path)
         throw exception::AccessDenied(path, kDirectoryFile, __LINE__);
 }
 
-void CreateParentDirectories(const WString& path)
+void CreateParentDirectories(const WString& absolutePath)
 {
-    if (!IsAbsolutePath(path))
+    if (!IsAbsolutePath(absolutePath))
         throw exception::InvalidArgument(kDirectoryFile, __LINE__);
-    size_t root = path.find(u'/');
-    for (size_t end = path.find(u'/', root + 1); end != WString::npos; end = path.find(u'/', end + 1)) {
-        WString folder(path, 0, end);
+    size_t root = absolutePath.find(u'/');
+    for (size_t end = absolutePath.find(u'/', root + 1); end != WString::npos; end = absolutePath.find(u'/', end + 1)) {
+        WString folder(absolutePath, 0, end);
         if (!IsDirectory(folder))
             CreateDirectoryOrThrow(folder);
     }

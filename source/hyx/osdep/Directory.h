@@ -13,7 +13,7 @@ void CreateDirectoryOrThrow(const WString& path);
 void RemoveDirectoryOrThrow(const WString& path);
 // Creates what is missing of the folders above the last name; those made before a failure stay.
 // exception::InvalidArgument: the path is not absolute.
-void CreateParentDirectories(const WString& path);
+void CreateParentDirectories(const WString& absolutePath);
 
 bool IsAbsolutePath(const String& path);   // begins with "/", or with a device's name and ":/"
 bool IsAbsolutePath(const WString& path);

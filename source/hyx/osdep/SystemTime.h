@@ -14,7 +14,7 @@ public:
     static constexpr uint32_t k_FILETIME = 100;  // nanoseconds in the unit of file times
 
     CallQPC();
-    uint64_t now(uint32_t nanosecondsInUnit) const;
+    uint64_t now(uint32_t nanosecondsInUnit) const;  // 1 to 1000000000
 
 private:
     uint64_t m_frequency;

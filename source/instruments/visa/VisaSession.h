@@ -118,7 +118,7 @@ void VForgetDuplicate(RefObject* duplicate);  // does nothing for others
 
 // Called when the calling clump's program has ended, or was stopped. Who calls from elsewhere cleans up himself.
 void VWhenProgramEnds(void (*proc)(void*), OrNull<void*> argument);
-void VForgetCleanup(void (*proc)(void*), OrNull<void*> argument);
+void VForgetCleanup(void (*proc)(void*), OrNull<void*> argument);  // as VWhenProgramEnds got them
 
 // -- Calls that may last
 

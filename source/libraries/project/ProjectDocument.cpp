@@ -97,9 +97,9 @@ int32_t CProjectData::SetRelativizePaths(Bool32 enable)
     return kYesResult;
 }
 
-int32_t CProjectData::SetUrl(OrNull<const char16_t*> url)
+int32_t CProjectData::SetUrl(OrNull<const char16_t*> absolutePath)
 {
-    m_url = EmptyIfNull(url);
+    m_url = EmptyIfNull(absolutePath);
     return UpdateFilePath();
 }
 

@@ -30,16 +30,16 @@ public:
     int32_t SetPluginVersion(const char16_t* name, uint32_t version) override { return kNotImplementedResult; }
     int32_t GetPluginVersion(const char16_t* name, uint32_t* version) override;
     int32_t GetType(_jqProjectDataType* type) override;
-    int32_t LoadFromURL(const char16_t* url, int32_t unused) override;
+    int32_t LoadFromURL(const char16_t* absolutePath, int32_t unused) override;
     int32_t LoadFromBuffer(const char* bytes, uint32_t size, int32_t unused) override;
     int32_t IsLoaded(Bool32* loaded) override;
-    int32_t Save(OrNull<const char16_t*> url) override;
-    int32_t SetUrl(OrNull<const char16_t*> url) override;
+    int32_t Save(OrNull<const char16_t*> absolutePath) override;
+    int32_t SetUrl(OrNull<const char16_t*> absolutePath) override;
     int32_t GetUrl(char16_t** url) override;
     int32_t IsDirty(Bool32* dirty) override;
     int32_t SetDirty(Bool32 dirty) override;
     int32_t GetRoot(IjqProjectDataItem** root) override;
-    int32_t CreateItem(const char16_t* type, const char16_t* label, IjqProjectDataItem** item) override;
+    int32_t CreateItem(const char16_t* type, const char16_t* label, IjqProjectDataItem** item) override;  // type: a name of ItemTypeNames.h, or "{GUID}"
     int32_t GetItemByID(_GUID id, IjqProjectDataItem** item) override;
     int32_t GetItemByPersistentID(OrNull<const char16_t*> labelPath, IjqProjectDataItem** item) override;
     int32_t DefineTypeAlias(_GUID type, const char16_t* alias) override;
@@ -48,7 +48,7 @@ public:
     int32_t RemoveObserver(IjqProjectDataObserver* observer) override;
     int32_t SetAutoUrlConversion(Bool32 enable) override;
     int32_t EnableObserverNotification(Bool32 enable) override;
-    int32_t SaveForPrevious(OrNull<const char16_t*> url, uint32_t version) override;
+    int32_t SaveForPrevious(OrNull<const char16_t*> absolutePath, uint32_t version) override;
     int32_t SetRelativizePaths(Bool32 enable) override;
 
     int32_t SetRoot(CProjectDataItem* item);  // kNotImplementedResult: null

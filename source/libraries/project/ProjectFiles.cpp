@@ -83,12 +83,12 @@ template <class Parse> int32_t CProjectData::Load(const Parse& parse)
     return result;
 }
 
-int32_t CProjectData::LoadFromURL(const char16_t* url, int32_t unused)
+int32_t CProjectData::LoadFromURL(const char16_t* absolutePath, int32_t unused)
 {
-    if (!url)
+    if (!absolutePath)
         return kNullPointerResult;
     DropRoot();
-    if (!Succeeded(SetUrl(url)))
+    if (!Succeeded(SetUrl(absolutePath)))
         return kFailedResult;
     const int32_t result = Load([this](CProjectDataBuilder& builder) { return builder.ParseFile(m_fileSystemText); });
     if (Succeeded(result))
@@ -106,7 +106,7 @@ int32_t CProjectData::LoadFromBuffer(const char* bytes, uint32_t size, int32_t u
 
 // -- Saving
 
-int32_t CProjectData::Save(OrNull<const char16_t*> url) { return SaveForPrevious(url, gJQAPIVersion); }
+int32_t CProjectData::Save(OrNull<const char16_t*> absolutePath) { return SaveForPrevious(absolutePath, gJQAPIVersion); }
 
 // The version is part of the text; when that can't be saved it is what it was.
 bool CProjectData::SaveTo(ConstPath path, uint32_t version)
@@ -129,12 +129,12 @@ bool CProjectData::SaveTo(ConstPath path, uint32_t version)
     return isSaved;
 }
 
-int32_t CProjectData::SaveForPrevious(OrNull<const char16_t*> url, uint32_t version)
+int32_t CProjectData::SaveForPrevious(OrNull<const char16_t*> absolutePath, uint32_t version)
 {
-    ProjectLocation location(url);
-    const ConstPath path = url ? location.GetPath() : m_filePath;
+    ProjectLocation location(absolutePath);
+    const ConstPath path = absolutePath ? location.GetPath() : m_filePath;
     std::string narrow;
-    if (url && !NarrowText(url, &narrow))  // another file would have that name
+    if (absolutePath && !NarrowText(absolutePath, &narrow))  // another file would have that name
         return kFailedResult;
     if (m_url.empty() || !path || !m_root || !SaveTo(path, version))
         return kFailedResult;

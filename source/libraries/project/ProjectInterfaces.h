@@ -106,12 +106,12 @@ public:
     virtual int32_t GetPersistentID(char16_t** labelPath) = 0;  // as GetLabelPath
     virtual int32_t GetID(_GUID* id) = 0;
     virtual int32_t GetClass(char16_t** guidText) = 0;  // the class as "{GUID}"
-    virtual int32_t SetClass(OrNull<const char16_t*> typeName) = 0;
+    virtual int32_t SetClass(OrNull<const char16_t*> typeName) = 0;  // a name of ItemTypeNames.h, or "{GUID}"
     // The root's label and URL are the document's: they can be read only.
     virtual int32_t GetLabel(char16_t** label) = 0;
     virtual int32_t SetLabel(const char16_t* label) = 0;
     virtual int32_t GetURL(char16_t** url) = 0;  // kBadArgumentResult: it has none
-    virtual int32_t SetURL(const char16_t* url) = 0;
+    virtual int32_t SetURL(const char16_t* url) = 0;  // a path, as text
     virtual int32_t Delete() = 0;  // takes it out of the tree; kFailedResult: it has no parent
     virtual int32_t DeleteChild(IjqProjectDataItem* child) = 0;  // kBadArgumentResult: it is no child of this
     // An item of this document moves, one of another document is copied with all that is below it. The item that is
@@ -174,7 +174,7 @@ public:
     virtual int32_t SetUnsignedIntegerProperty(const char16_t* name, uint32_t value, Bool32 persistent) = 0;
     virtual int32_t SetStringProperty(const char16_t* name, OrNull<const char16_t*> text, Bool32 persistent) = 0;
     virtual int32_t SetBinaryProperty(const char16_t* name, uint32_t size, OrNull<const uint8_t*> bytes, Bool32 persistent) = 0;
-    virtual int32_t SetRefProperty(const char16_t* name, OrNull<const char16_t*> text, Bool32 persistent) = 0;
+    virtual int32_t SetRefProperty(const char16_t* name, OrNull<const char16_t*> text, Bool32 persistent) = 0;  // a label path, or "{GUID}"; empty: none
     virtual int32_t SetXmlProperty(const char16_t* name, OrNull<const char16_t*> text, Bool32 persistent) = 0;
     virtual int32_t SetPathProperty(const char16_t* name, OrNull<ConstPath> path, Bool32 persistent) = 0;
     virtual int32_t GetBooleanProperty(const char16_t* name, int32_t* value) = 0;
@@ -238,16 +238,16 @@ public:
     virtual int32_t GetPluginVersion(const char16_t* name, uint32_t* version) = 0;  // kNoResult and 0xFFFFFFFF: unknown
     virtual int32_t GetType(_jqProjectDataType* type) = 0;  // of the root
     // Both replace the whole tree, also when they fail. kAccessDeniedResult.
-    virtual int32_t LoadFromURL(const char16_t* url, int32_t unused) = 0;
+    virtual int32_t LoadFromURL(const char16_t* absolutePath, int32_t unused) = 0;
     virtual int32_t LoadFromBuffer(const char* bytes, uint32_t size, int32_t unused) = 0;
     virtual int32_t IsLoaded(Bool32* loaded) = 0;
-    virtual int32_t Save(OrNull<const char16_t*> url) = 0;  // null: to its own file. On failure the file stays as it was.
-    virtual int32_t SetUrl(OrNull<const char16_t*> url) = 0;
+    virtual int32_t Save(OrNull<const char16_t*> absolutePath) = 0;  // null: to its own file. On failure the file stays as it was.
+    virtual int32_t SetUrl(OrNull<const char16_t*> absolutePath) = 0;
     virtual int32_t GetUrl(char16_t** url) = 0;
     virtual int32_t IsDirty(Bool32* dirty) = 0;
     virtual int32_t SetDirty(Bool32 dirty) = 0;
     virtual int32_t GetRoot(IjqProjectDataItem** root) = 0;  // kFailedResult: there is none
-    virtual int32_t CreateItem(const char16_t* type, const char16_t* label, IjqProjectDataItem** item) = 0;  // not in the tree yet
+    virtual int32_t CreateItem(const char16_t* type, const char16_t* label, IjqProjectDataItem** item) = 0;  // type: a name of ItemTypeNames.h, or "{GUID}". Not in the tree yet
     // kFailedResult and null: there is no such item.
     virtual int32_t GetItemByID(_GUID id, IjqProjectDataItem** item) = 0;
     virtual int32_t GetItemByPersistentID(OrNull<const char16_t*> labelPath, IjqProjectDataItem** item) = 0;
@@ -265,7 +265,7 @@ public:
 
 class IjqProjectData3 : public IjqProjectData2 {
 public:
-    virtual int32_t SaveForPrevious(OrNull<const char16_t*> url, uint32_t version) = 0;  // in the format of an older version
+    virtual int32_t SaveForPrevious(OrNull<const char16_t*> absolutePath, uint32_t version) = 0;  // in the format of an older version
     virtual int32_t SetRelativizePaths(Bool32 enable) = 0;  // 0: paths are saved absolute
 };
 

@@ -29,11 +29,11 @@ public:
     int32_t GetPersistentID(char16_t** path) override { return GetLabelPath(path); }
     int32_t GetID(_GUID* id) override;
     int32_t GetClass(char16_t** guidText) override;
-    int32_t SetClass(OrNull<const char16_t*> typeName) override;
+    int32_t SetClass(OrNull<const char16_t*> typeName) override;  // a name of ItemTypeNames.h, or "{GUID}"
     int32_t GetLabel(char16_t** label) override;
     int32_t SetLabel(const char16_t* label) override;
     int32_t GetURL(char16_t** url) override;
-    int32_t SetURL(const char16_t* url) override;
+    int32_t SetURL(const char16_t* url) override;  // a path, as text
     int32_t Delete() override;
     int32_t DeleteChild(IjqProjectDataItem* child) override;
     int32_t AppendChild(IjqProjectDataItem* item, OrNull<IjqProjectDataItem**> added) override;
@@ -70,7 +70,7 @@ public:
     int32_t SetUnsignedIntegerProperty(const char16_t* name, uint32_t value, Bool32 persistent) override;
     int32_t SetStringProperty(const char16_t* name, OrNull<const char16_t*> text, Bool32 persistent) override;
     int32_t SetBinaryProperty(const char16_t* name, uint32_t size, OrNull<const uint8_t*> bytes, Bool32 persistent) override;
-    int32_t SetRefProperty(const char16_t* name, OrNull<const char16_t*> text, Bool32 persistent) override;
+    int32_t SetRefProperty(const char16_t* name, OrNull<const char16_t*> text, Bool32 persistent) override;  // a label path, or "{GUID}"; empty: none
     int32_t SetXmlProperty(const char16_t* name, OrNull<const char16_t*> text, Bool32 persistent) override;
     int32_t SetPathProperty(const char16_t* name, OrNull<ConstPath> path, Bool32 persistent) override;
     int32_t GetBooleanProperty(const char16_t* name, int32_t* value) override;

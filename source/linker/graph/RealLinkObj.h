@@ -15,8 +15,8 @@ public:
     virtual const std::set<AliasLinkObj*>& GetAliasLinkObjSet() const { return m_aliases; }
 
     // kArgErr, reported: null, or an alias of another object. Removing one that is not there is fine.
-    MgErr InsertAlias(AliasLinkObj* alias);
-    MgErr RemoveAlias(AliasLinkObj* alias);
+    MgErr InsertAlias(AliasLinkObj* alias);  // one that has this as its real object
+    MgErr RemoveAlias(AliasLinkObj* alias);  // one that has this as its real object
     void ClearAliasSet() { m_aliases.clear(); }
 
     bool CanBePurged_Recurse() override;

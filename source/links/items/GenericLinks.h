@@ -38,9 +38,9 @@ class KQToInstantiationKQLinkRef final : public KQToKQLinkRef {
 public:
     static constexpr QuadChar kType = kInstanceRef;
 
-    KQToInstantiationKQLinkRef(const LinkIdentity& refee, KQLinkObj* refer, const TDR& type, const KQLinkRefInfo& info, bool inlined,
-                               const JQGuidType& signature)
-        : KQToKQLinkRef(refee, refer, kType, type, info, inlined, signature)
+    KQToInstantiationKQLinkRef(const LinkIdentity& refee, KQLinkObj* refer, const TDR& typeOrNone, const KQLinkRefInfo& info, bool inlined,
+                               const JQGuidType& signatureOrNone)
+        : KQToKQLinkRef(refee, refer, kType, typeOrNone, info, inlined, signatureOrNone)
     {
     }
 

@@ -7,8 +7,8 @@ class KQToKQNamedLinkRef final : public KQToKQLinkRef {
 public:
     static constexpr QuadChar kType = MakeQuadChar("VTVN");
 
-    KQToKQNamedLinkRef(const LinkIdentity& refee, KQLinkObj* refer, const TDR& type, const KQLinkRefInfo& info, const std::string& linkageNameOrNone)
-        : KQToKQLinkRef(refee, refer, kType, type, info, false, gNullJQGuid), m_linkageName(linkageNameOrNone)
+    KQToKQNamedLinkRef(const LinkIdentity& refee, KQLinkObj* refer, const TDR& typeOrNone, const KQLinkRefInfo& info, const std::string& linkageNameOrNone)
+        : KQToKQLinkRef(refee, refer, kType, typeOrNone, info, false, gNullJQGuid), m_linkageName(linkageNameOrNone)
     {
     }
     const std::string& GetLinkageName() const { return m_linkageName; }

@@ -30,7 +30,7 @@ static MgErr Start(uint32_t ref, const KQCallParams& params, ProxyCallerAsyncRef
     return async->TransitionTo(ProxyCallerAsyncRef::kNNRunning, kNoErr, "");
 }
 
-MgErr CallInstrumentAsync(ConstPath path, ProxyCallerAsyncRef::Callback callback, void* argument, uint32_t* ref, KQRefReservation* reservation,
+MgErr CallInstrumentAsync(ConstPath path, OrNull<ProxyCallerAsyncRef::Callback> callback, void* argument, uint32_t* ref, KQRefReservation* reservation,
                           const KQCallParams& params)
 {
     *ref = 0;

@@ -56,19 +56,19 @@ static MgErr RunProxyCaller(DSHeader* header, CallOptions options, OrNull<EConte
     return stage == ProxyCallerAsyncRef::kKQRefDoneErrorStop || stage == ProxyCallerAsyncRef::kKQRefDoneReset ? kStoppedErr : kNoErr;
 }
 
-MgErr CallReservedKQRefv(uint32_t ref, const KQCallParams& params, CallOptions options)
+MgErr CallReservedKQRefv(uint32_t reservedRef, const KQCallParams& params, CallOptions options)
 {
-    Gexon* const unit = TargetKQ(ref);
+    Gexon* const unit = TargetKQ(reservedRef);
     if (!unit)
         return kBadKQRefErr;
-    if (KQRefGetRefReservation(ref) != kKQRefReserved)
+    if (KQRefGetRefReservation(reservedRef) != kKQRefReserved)
         return kArgErr;
-    const RefInUse used(ref);
+    const RefInUse used(reservedRef);
     if (used.Error())
         return used.Error();
     return CodeOf([&]() -> MgErr {
         DSHeader* header = nullptr;
-        if (const MgErr err = KQRefGetKQParamTable(ref, nullptr, &header, false))
+        if (const MgErr err = KQRefGetKQParamTable(reservedRef, nullptr, &header, false))
             return err;
         CallRecord record(header, unit->GetCPTM());
         if (const MgErr err = record.Fill(params))
@@ -78,14 +78,14 @@ MgErr CallReservedKQRefv(uint32_t ref, const KQCallParams& params, CallOptions o
     });
 }
 
-MgErr CallFilledKQRef(uint32_t ref, KQCallFlags recordFlags, OrNull<EContext*> runner, CallOptions options)
+MgErr CallFilledKQRef(uint32_t reservedRef, KQCallFlags recordFlags, OrNull<EContext*> runner, CallOptions options)
 {
-    const RefInUse used(ref);
+    const RefInUse used(reservedRef);
     if (used.Error())
         return used.Error();
     constexpr bool kAsItStands = true;
     DSHeader* header = nullptr;
-    if (const MgErr err = KQRefGetKQParamTable(ref, nullptr, &header, kAsItStands))
+    if (const MgErr err = KQRefGetKQParamTable(reservedRef, nullptr, &header, kAsItStands))
         return err;
     header->paramTable->flags = recordFlags;
     const PassedValues passed(header->paramTable, static_cast<ProxyCallerAsyncRef*>(header->proxyCallerRef)->GivenParams());

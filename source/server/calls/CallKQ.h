@@ -27,16 +27,16 @@ struct CallOptions {
 };
 
 // -- On the caller's thread, until the unit has finished. A reserved reference stays so; others are reserved for the call.
-[[nodiscard]] MgErr CallReservedKQRefv(uint32_t ref, const KQCallParams& params, CallOptions options = {});
+[[nodiscard]] MgErr CallReservedKQRefv(uint32_t reservedRef, const KQCallParams& params, CallOptions options = {});
 [[nodiscard]] MgErr CallKQRef(uint32_t ref, const KQCallParams& params, CallOptions options = {});
 // The caller has filled the reference's call record himself, and finds the outputs there. The flags are those of the record.
-[[nodiscard]] MgErr CallFilledKQRef(uint32_t ref, KQCallFlags recordFlags, OrNull<EContext*> runner, CallOptions options = {});
+[[nodiscard]] MgErr CallFilledKQRef(uint32_t reservedRef, KQCallFlags recordFlags, OrNull<EContext*> runner, CallOptions options = {});
 // From any thread, while the main loop runs.
 [[nodiscard]] MgErr CallInstrumentInApp(uint32_t appRef, ConstPath path, const KQCallParams& params, CallOptions options = {});
 
 // -- In the background, on the main thread. The callback reads the outputs from the record's pTab; CleanupAfterCallInstrumentAsyncCore
 // takes what CallInstrumentAsync gave.
-[[nodiscard]] MgErr CallInstrumentAsync(ConstPath path, ProxyCallerAsyncRef::Callback callback, void* argument, uint32_t* ref,
+[[nodiscard]] MgErr CallInstrumentAsync(ConstPath path, OrNull<ProxyCallerAsyncRef::Callback> callback, void* argument, uint32_t* ref,
                                         KQRefReservation* reservation, const KQCallParams& params);
 MgErr CleanupAfterCallInstrumentAsyncCore(uint32_t ref, KQRefReservation reservation);
 // Sets the unit's panel values by their names, and has it run by itself. Throws JQExcept.
@@ -44,7 +44,7 @@ void CallKQAsynchronously(uint32_t ref, const KQCallParams& params, bool waits, 
 
 // The call record of a reserved reference's proxy caller, ready for a new call unless another one is in progress. asIs: as it
 // stands. Remote: of another engine's unit. Both outputs may be null. kNotReservedErr: it isn't reserved; kWrongStateErr.
-[[nodiscard]] MgErr KQRefGetKQParamTable(uint32_t ref, OrNull<KQParamTable**> table, OrNull<DSHeader**> header, bool asIs, bool remote = false);
+[[nodiscard]] MgErr KQRefGetKQParamTable(uint32_t reservedRef, OrNull<KQParamTable**> table, OrNull<DSHeader**> header, bool asIs, bool remote = false);
 
 extern "C" {
 // For external code: after nIn inputs come nOut outputs, each a name (Pascal string), a flat type and a pointer to the data.

@@ -25,10 +25,10 @@ static MgErr PrepareForCall(const KQRef& ref, bool remote)
     return async->TransitionTo(ProxyCallerAsyncRef::kIdle, kNoErr, "");
 }
 
-MgErr KQRefGetKQParamTable(uint32_t ref, OrNull<KQParamTable**> table, OrNull<DSHeader**> header, bool asIs, bool remote)
+MgErr KQRefGetKQParamTable(uint32_t reservedRef, OrNull<KQParamTable**> table, OrNull<DSHeader**> header, bool asIs, bool remote)
 {
     const ThMutexHolder holder(gKQRefMutex);
-    const KQRef* const record = ResolveKQRef(ref);
+    const KQRef* const record = ResolveKQRef(reservedRef);
     if (!record)
         return kBadKQRefErr;
     if (record->app->IsThisApp() == remote)

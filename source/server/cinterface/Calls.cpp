@@ -59,27 +59,27 @@ static MgErr Call(uint32_t kqRef, JQCallFlags flags, OrNull<EContext*> runner, O
     return IsLocalKQRef(kqRef) ? CallLocalKQ(kqRef, flags, runner) : CallRemoteKQ(kqRef, errorText);
 }
 
-MgErr JQCallEx(uint32_t kqRef, JQCallFlags flags, OrNull<EContext*> runner, OrNull<ErrorTextBuffer> errorText)
+MgErr JQCallEx(uint32_t reservedKQRef, JQCallFlags flags, OrNull<EContext*> runner, OrNull<ErrorTextBuffer> errorText)
 {
     if (errorText)
         errorText[0] = 0;
-    const MgErr err = CodeOf([&] { return Call(kqRef, flags, runner, errorText); });
+    const MgErr err = CodeOf([&] { return Call(reservedKQRef, flags, runner, errorText); });
     return err > 0 && errorText && !errorText[0] ? Explain(err, errorText) : err;
 }
 
 // Who has marked nothing before has marked nothing now, either.
-MgErr SetParamTableFlags(uint32_t kqRef)
+MgErr SetParamTableFlags(uint32_t reservedKQRef)
 {
     constexpr bool kAsItStands = true;
-    const bool isRemote = KQRefIsARefNum(kqRef) && !IsLocalKQRef(kqRef);
+    const bool isRemote = KQRefIsARefNum(reservedKQRef) && !IsLocalKQRef(reservedKQRef);
     KQParamTable* table = nullptr;
     DSHeader* header = nullptr;
-    if (const MgErr err = KQRefGetKQParamTable(kqRef, &table, &header, kAsItStands, isRemote))
+    if (const MgErr err = KQRefGetKQParamTable(reservedKQRef, &table, &header, kAsItStands, isRemote))
         return err;
-    Gexon* const unit = TargetKQ(kqRef);
+    Gexon* const unit = TargetKQ(reservedKQRef);
     if (!unit)
         return kBadKQRefErr;
-    const std::span<KQParam> given = isRemote ? GivenParamsOfRemoteKQ(kqRef) : static_cast<ProxyCallerAsyncRef*>(header->proxyCallerRef)->GivenParams();
+    const std::span<KQParam> given = isRemote ? GivenParamsOfRemoteKQ(reservedKQRef) : static_cast<ProxyCallerAsyncRef*>(header->proxyCallerRef)->GivenParams();
     const std::span<const KQParam> params(table->Params(), given.size());
     const bool marksNone = MarksNone(params, given);
     const MgErr err = InitParamTableFlags(table->Params(), unit->GetCPTM());

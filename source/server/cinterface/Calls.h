@@ -32,9 +32,9 @@ extern "C" {
 
 // The caller has filled the unit's parameters, and finds the outputs there. He passes all, or only those behind which he has put a 0. The
 // runner may be null. kNotReservedErr; kStoppedErr: it was stopped.
-MgErr JQCallEx(uint32_t kqRef, JQCallFlags flags, OrNull<EContext*> runner, OrNull<ErrorTextBuffer> errorText);
+MgErr JQCallEx(uint32_t reservedKQRef, JQCallFlags flags, OrNull<EContext*> runner, OrNull<ErrorTextBuffer> errorText);
 // For whoever has marked parameters that he doesn't pass: tells how the unit treats them.
-MgErr SetParamTableFlags(uint32_t kqRef);
+MgErr SetParamTableFlags(uint32_t reservedKQRef);
 
 using UIThreadFunction = void (*)(void*, void*, void*, void*);
 MgErr RunFuncInUIThread(Bool32 waitsForRootLoop, UIThreadFunction function, OrNull<void*> a, OrNull<void*> b, OrNull<void*> c, OrNull<void*> d);

@@ -236,8 +236,8 @@ private:
 
 }  // namespace
 
-MgErr CallRemoteKQ(uint32_t kqRef, OrNull<ErrorTextBuffer> errorText)
+MgErr CallRemoteKQ(uint32_t reservedKQRef, OrNull<ErrorTextBuffer> errorText)
 {
-    const CountedPtr<RemoteCall> call(new RemoteCall(kqRef));  // JQCallEx catches what this throws
+    const CountedPtr<RemoteCall> call(new RemoteCall(reservedKQRef));  // JQCallEx catches what this throws
     return Explain(call->Ask(), errorText, call->ErrorText());
 }

@@ -7,6 +7,6 @@
 // The caller's thread: these ask the other engine, and wait.
 MgErr ReserveRemoteKQ(uint32_t kqRef, OrNull<ErrorTextBuffer> errorText);
 MgErr UnreserveRemoteKQ(uint32_t kqRef, OrNull<ErrorTextBuffer> errorText);
-MgErr CallRemoteKQ(uint32_t kqRef, OrNull<ErrorTextBuffer> errorText);
+MgErr CallRemoteKQ(uint32_t reservedKQRef, OrNull<ErrorTextBuffer> errorText);
 
 std::span<KQParam> GivenParamsOfRemoteKQ(uint32_t kqRef);  // the record as its caller got it, while he has the unit reserved

@@ -102,10 +102,10 @@ void ProxyCallerAsyncRef::DBPrint(const char* prefix) const
 
 // -- Starting by refnum
 
-MgErr KQRefStartProxyCall(uint32_t ref, ProxyCallerAsyncRef** out)
+MgErr KQRefStartProxyCall(uint32_t reservedRef, ProxyCallerAsyncRef** out)
 {
     *out = nullptr;
-    const KQRef* const record = ResolveKQRef(ref);
+    const KQRef* const record = ResolveKQRef(reservedRef);
     if (!record || record->kqroFlags & kKqroMarked)
         return kBadKQRefErr;
     if (!record->app->IsThisApp())

@@ -51,4 +51,4 @@ private:
 };
 
 // For calls that the remote-call protocol starts. kBadKQRefErr; kNotReservedErr: it isn't reserved; kArgErr: it has no proxy caller.
-[[nodiscard]] MgErr KQRefStartProxyCall(uint32_t ref, ProxyCallerAsyncRef** out);
+[[nodiscard]] MgErr KQRefStartProxyCall(uint32_t reservedRef, ProxyCallerAsyncRef** out);

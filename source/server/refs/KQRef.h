@@ -120,8 +120,8 @@ inline MgErr KQRefTypeCastRef() { return kNotSupportedErr; }
 
 // -- Calls of compiled code, any thread. Between the two the reference lives, whoever releases it.
 // kBadKQRefErr, kNotInThisSystemErr: it runs elsewhere, kNotReservedErr: it isn't reserved.
-[[nodiscard]] MgErr KQRefPrepNativeCall(uint32_t ref, DataSpace** dataSpace) noexcept;
-MgErr KQRefFinishNativeCall(uint32_t ref) noexcept;
+[[nodiscard]] MgErr KQRefPrepNativeCall(uint32_t reservedRef, DataSpace** dataSpace) noexcept;
+MgErr KQRefFinishNativeCall(uint32_t reservedRef) noexcept;
 bool KQIsCalledByRef(const Gexon* unit);  // by a program or outside code, which would lose the unit under its feet
 
 // -- Release, any thread

@@ -147,16 +147,16 @@ static MgErr EndCall(uint32_t ref)
 [[gnu::noinline]] static MgErr BeginWithLock(uint32_t ref, DataSpace** dataSpace) noexcept { return Guarded<&BeginCall, kErrorCode>(ref, dataSpace); }
 [[gnu::noinline]] static MgErr EndWithLock(uint32_t ref) noexcept { return Guarded<&EndCall, kErrorCode>(ref); }
 
-MgErr KQRefPrepNativeCall(uint32_t ref, DataSpace** dataSpace) noexcept
+MgErr KQRefPrepNativeCall(uint32_t reservedRef, DataSpace** dataSpace) noexcept
 {
-    DataSpace* const called = CallGate::Enter(ref, CallersContext());
+    DataSpace* const called = CallGate::Enter(reservedRef, CallersContext());
     if (!called) [[unlikely]]
-        return BeginWithLock(ref, dataSpace);
+        return BeginWithLock(reservedRef, dataSpace);
     *dataSpace = called;
     return kNoErr;
 }
 
-MgErr KQRefFinishNativeCall(uint32_t ref) noexcept
+MgErr KQRefFinishNativeCall(uint32_t reservedRef) noexcept
 {
-    return CallGate::Leave(ref) ? MgErr(kNoErr) : EndWithLock(ref);
+    return CallGate::Leave(reservedRef) ? MgErr(kNoErr) : EndWithLock(reservedRef);
 }

@@ -21,7 +21,7 @@
 static constexpr const char* kTags[] = {"", "<ERR>", "<APPEND>", "<OBJ>"};
 static constexpr int32_t kAppendTag = 2;
 
-const char* GetErrorStringTag(int32_t index) { return kTags[std::clamp(index, 0, int32_t(std::size(kTags)) - 1)]; }
+const char* GetErrorStringTag(ErrorTagIndex index) { return kTags[std::clamp(index, 0, int32_t(std::size(kTags)) - 1)]; }
 
 int32_t FindErrorStringTag(std::string_view text)
 {

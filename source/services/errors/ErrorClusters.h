@@ -5,6 +5,9 @@
 #include <atomic>
 #include <string_view>
 
+// What marks a further text in a source: 0: nothing, 1: "<ERR>", 2: "<APPEND>", 3: "<OBJ>".
+using ErrorTagIndex = int32_t;
+
 // Of a property node: 16 words. Word 7 is a text to append, an LStrHandle, and word 15 the number of an argument; 0: none.
 using NodeErrorBlock = int32_t*;
 
@@ -63,5 +66,5 @@ enum DiagramNameMode : int32_t { kDataName = 0, kUserName = 1, kBothNames = 2 };
 MgErr GetDiagramNameString(int32_t rsrcFileRef, int32_t listId, int32_t number, PStr name, DiagramNameMode mode);
 
 // Source texts mark what follows: 0 "", 1 "<ERR>", 2 "<APPEND>", 3 "<OBJ>". An index outside counts as the nearest.
-const char* GetErrorStringTag(int32_t index);  // index: 0 to 3
+const char* GetErrorStringTag(ErrorTagIndex index);  // others count as the nearest
 int32_t FindErrorStringTag(std::string_view text);  // that of the first text in <>, 0: it is none

@@ -50,7 +50,7 @@ extern "C" {
 DynEventRegHandle DynEventAllocRegInfo(int32_t count, Bool32 isForCallbacks, RegistrationSlot refnumInOut);
 // Wants what the entries say, and nothing of what they said before; or nothing at all any more. The first error; then the
 // entries behind it want nothing. kBadObjRefErr: no such registration
-MgErr DynEventRegister(OrNull<DSHeader*> header, uint32_t refnum, DynEventRegHandle info, Bool32 registers, int32_t unused);
+MgErr DynEventRegister(OrNull<DSHeader*> header, uint32_t refnum, DynEventRegHandle info, Bool32 registers, int32_t unused);  // info: the refnum's own
 MgErr DynEventFreeRegInfo(OrNull<DSHeader*> header, uint32_t refnum, Bool32 force, int32_t unregisterArgument, int32_t unused);  // kArgErr: no such registration
 // Sets the occurrence for the events of the current registrations, no longer for those of the observed ones.
 MgErr DynEventCheckRegInfo(int32_t count, OrNull<const uint32_t*> current, OrNull<uint32_t*> observedInOut, uint32_t occurrence);  // both null only with a count of 0

@@ -27,13 +27,13 @@ static MgErr CollectOfArray(const TDRArray& type, const void* value, WantedRefs*
     return kNoErr;
 }
 
-MgErr CollectRefs(const TDR& typeOrNone, const void* valueOrSource, WantedRefs* refs)
+MgErr CollectRefs(const TDR& typeOrNone, const void* valueOrSource, WantedRefs* refsInOut)
 {
     switch (typeOrNone.GetTypeCode()) {
-    case kTCCluster: return CollectOfCluster(TDRCluster(typeOrNone), valueOrSource, refs);
-    case kTCArray: return CollectOfArray(TDRArray(typeOrNone), valueOrSource, refs);
-    case kTCRefnum: refs->push_back(*static_cast<const uint32_t*>(valueOrSource)); return kNoErr;
-    case kTCNone: refs->push_back(uint32_t(uintptr_t(valueOrSource))); return kNoErr;
+    case kTCCluster: return CollectOfCluster(TDRCluster(typeOrNone), valueOrSource, refsInOut);
+    case kTCArray: return CollectOfArray(TDRArray(typeOrNone), valueOrSource, refsInOut);
+    case kTCRefnum: refsInOut->push_back(*static_cast<const uint32_t*>(valueOrSource)); return kNoErr;
+    case kTCNone: refsInOut->push_back(uint32_t(uintptr_t(valueOrSource))); return kNoErr;
     default: break;
     }
     if (typeOrNone.GetTypeCode() == kTCArrayInterface)

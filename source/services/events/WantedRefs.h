@@ -6,6 +6,6 @@ using WantedRefs = std::vector<uint32_t>;
 
 // Without a type, the address itself stands for the source. kArgErr, reported: a type that holds no refnums, or an array with
 // several dimensions
-[[nodiscard]] MgErr CollectRefs(const TDR& typeOrNone, const void* valueOrSource, WantedRefs* refs);  // without a type the address itself is the ref
+[[nodiscard]] MgErr CollectRefs(const TDR& typeOrNone, const void* valueOrSource, WantedRefs* refsInOut);  // without a type the address itself is the ref
 // Whether programs can wait for such events of that source. kNotInThisSystemErr: of panels; kBadAppRefErr, kBadKQRefErr: it is gone
 [[nodiscard]] MgErr CheckEventSource(const EventKind& kind, EventRef ref);

@@ -125,15 +125,15 @@ void MarkProbePanelElements(Gexon* probe)
     }
 }
 
-void* GetSignalDataPtr(int32_t signal, OrNull<DataSpace*> dataSpace, OrNull<TDR*> type, OrNull<int32_t*> flag)
+void* GetSignalDataPtr(int32_t signal, OrNull<DataSpace*> dataSpace, OrNull<TDR*> type, OrNull<int32_t*> hasSignalFlag)
 {
     DSHeader* const header = HeaderOf(dataSpace);
     const bool exists = header && header->signals && 0 < signal && signal < header->afterProbeCount;
     const DSSignal found = exists ? header->signals[signal] : DSSignal{};
     if (type)
         *type = found.storage && header->typeMap ? header->typeMap->GetTME(found.type & INT32_MAX).GetTD() : TDR();
-    if (flag)
-        *flag = (found.storage & kSignalFlag) != 0;
+    if (hasSignalFlag)
+        *hasSignalFlag = (found.storage & kSignalFlag) != 0;
     if (!found.storage)
         return nullptr;
     uint8_t* const place = DSData(header, int32_t(found.storage & kSignalOffset));

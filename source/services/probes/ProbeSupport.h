@@ -29,5 +29,5 @@ void MarkProbePanelElements(Gexon* probe);
 // Under the data space's lock.
 bool ListsProbe(OrNull<const DSHeader*> header, const Gexon* probe);
 // Null: there is no such signal, or no value of it. The outputs may be null.
-void* GetSignalDataPtr(int32_t signal, OrNull<DataSpace*> dataSpace, OrNull<TDR*> type, OrNull<int32_t*> flag);
+void* GetSignalDataPtr(int32_t signal, OrNull<DataSpace*> dataSpace, OrNull<TDR*> type, OrNull<int32_t*> hasSignalFlag);
 void* GetAfterProbeDataPtr(int32_t signal, OrNull<DataSpace*> dataSpace);  // the last value that was kept

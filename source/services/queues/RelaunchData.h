@@ -44,7 +44,7 @@ using TimeOutRoutine = MgErr (*)(RelaunchData* record);
 
 // These always answer 0: a wait with a record that got no memory says so.
 int32_t InitRelaunchData(RelaunchData* record, OrNull<QElement*> clump, uint32_t refnumOrNone, Bool32 preview, TimeOutRoutine timedOut,
-                         OrNull<void*> destinationToKeep, uint32_t nodeWord0, uint32_t nodeWord1);
+                         OrNull<void*> destinationToKeep, uint32_t nodeWord0, uint32_t nodeWord1);  // the last two: compiled code's own
 int32_t UninitRelaunchData(OrNull<RelaunchData*> record);
 
 using EndLock = Lock<"end of a waiter's record">;

@@ -8,13 +8,13 @@
 #include <algorithm>
 
 MgErr PrintValues(OrNull<LStrHandle> format, int32_t count, OrNull<int32_t*> failIndex, OrNull<const ArgumentRecord*> records,
-                  OrNull<const DSTM*> typeMap, bool toFile, std::string* text)
+                  OrNull<const DSTM*> typeMap, bool toFile, std::string* textInOut)
 {
     const FormatArguments arguments(records ? std::max(count, 0) : 0, records, typeMap);
     std::optional<FormatParts> checked;
     if (const MgErr err = PrepareFormat(format, arguments, &checked, failIndex))
         return MgErr(-err);
-    return FormatValues(arguments, *checked, toFile, text);
+    return FormatValues(arguments, *checked, toFile, textInOut);
 }
 
 MgErr DoStrPrintfNode(OrNull<LStrHandle> format, OrNull<LStrHandle> initial, LStrHandle* output, int32_t count, OrNull<int32_t*> failIndex,

@@ -32,7 +32,7 @@ MgErr FormatStrip(int32_t length, const uint8_t* text, const DSTM* typeMap, int3
 
 // What the nodes for strings and those for files have in common. The program's format is checked first.
 [[nodiscard]] MgErr PrintValues(OrNull<LStrHandle> format, int32_t count, OrNull<int32_t*> failIndex, OrNull<const ArgumentRecord*> records,
-                                OrNull<const DSTM*> typeMap, bool toFile, std::string* text);
+                                OrNull<const DSTM*> typeMap, bool toFile, std::string* textInOut);
 // *used becomes the number of bytes that were read.
 [[nodiscard]] MgErr ReadValues(OrNull<LStrHandle> format, const FormatArguments& outputs, OrNull<DefaultValues> defaults, std::string_view text,
                                bool fromFile, OrNull<int32_t*> failIndex, int32_t* used);

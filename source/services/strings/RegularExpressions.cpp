@@ -584,7 +584,7 @@ static MgErr ReplaceMatches(std::string_view pattern, std::string_view replaceme
     return err;
 }
 
-MgErr RegExpReplace(OrNull<LStrHandle> pattern, OrNull<LStrHandle> replacement, LStrHandle* string, Bool32 caseInsensitive, Bool32 multiline,
+MgErr RegExpReplace(OrNull<LStrHandle> pattern, OrNull<LStrHandle> replacement, LStrHandle* stringInOut, Bool32 caseInsensitive, Bool32 multiline,
                     Bool32 literal, int32_t startOffset, Bool32 replaceAll, OrNull<int32_t*> replacements, OrNull<int32_t*> past)
 {
     int32_t count = 0, next = -1;
@@ -592,9 +592,9 @@ MgErr RegExpReplace(OrNull<LStrHandle> pattern, OrNull<LStrHandle> replacement, 
         *replacements = 0;
     if (past)
         *past = -1;
-    if (!string)
+    if (!stringInOut)
         return kArgErr;
-    const std::string_view text = ViewOf(*string), with = ViewOf(replacement);
+    const std::string_view text = ViewOf(*stringInOut), with = ViewOf(replacement);
     std::string result;
     MgErr err = kNoErr;
     if (!LHStrLen(pattern)) {
@@ -612,7 +612,7 @@ MgErr RegExpReplace(OrNull<LStrHandle> pattern, OrNull<LStrHandle> replacement, 
             err = kZeroInTextErr;
     }
     if (count)
-        if (const MgErr failed = LStrFromPtr(string, int32_t(result.size()), result.data()))
+        if (const MgErr failed = LStrFromPtr(stringInOut, int32_t(result.size()), result.data()))
             return failed;
     if (replacements)
         *replacements = count;

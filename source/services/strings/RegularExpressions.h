@@ -42,5 +42,5 @@ private:
 
 // The replacement holds $1 or ${12} for groups, and \ before a character that is meant literally. *past becomes where to look
 // on in the result, or -1 without a match; both outputs may be null.
-MgErr RegExpReplace(OrNull<LStrHandle> pattern, OrNull<LStrHandle> replacement, LStrHandle* string, Bool32 caseInsensitive, Bool32 multiline,
+MgErr RegExpReplace(OrNull<LStrHandle> pattern, OrNull<LStrHandle> replacement, LStrHandle* stringInOut, Bool32 caseInsensitive, Bool32 multiline,
                     Bool32 literal, int32_t startOffset, Bool32 replaceAll, OrNull<int32_t*> replacements, OrNull<int32_t*> past);

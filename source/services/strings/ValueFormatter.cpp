@@ -356,12 +356,12 @@ void Formatter::PutTime(const TDR& type, const void* datum)
 
 }  // namespace
 
-MgErr FormatValues(const FormatArguments& arguments, const FormatParts& format, bool toFile, std::string* text)
+MgErr FormatValues(const FormatArguments& arguments, const FormatParts& format, bool toFile, std::string* textInOut)
 {
-    return CodeOf([&] { Formatter(arguments, toFile, text).Run(format); });
+    return CodeOf([&] { Formatter(arguments, toFile, textInOut).Run(format); });
 }
 
-MgErr FormatValue(const TDR& type, OrNull<const void*> datum, std::string_view format, std::string* text)
+MgErr FormatValue(const TDR& type, OrNull<const void*> datum, std::string_view format, std::string* textInOut)
 {
-    return CodeOf([&] { Formatter(FormatArguments(type, datum), false, text).Run(FormatParts(format, 1)); });
+    return CodeOf([&] { Formatter(FormatArguments(type, datum), false, textInOut).Run(FormatParts(format, 1)); });
 }

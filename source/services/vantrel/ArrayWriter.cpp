@@ -38,30 +38,30 @@ static void WriteStrings(uint32_t count, const LStrHandle* strings, int32_t file
         gVantrel.VntObjRawSetStringA(kVntString, count, texts.data(), lengths.data(), file, object);
 }
 
-void WriteVantrelChannel(const TDR& element, uint32_t count, const void* values, const std::string& objectPath, VntFile file, std::vector<int32_t>* written)
+void WriteVantrelChannel(const TDR& element, uint32_t count, const void* values, const std::string& objectPath, VntFile file, std::vector<int32_t>* writtenInOut)
 {
     const int32_t type = ChannelType(element);
-    written->push_back(EnsureVantrelObject(objectPath, kVntChannel, file));
+    writtenInOut->push_back(EnsureVantrelObject(objectPath, kVntChannel, file));
     if (type == kVntString)
-        return WriteStrings(count, static_cast<const LStrHandle*>(values), file, written->back());
-    PutUnit(element, file, written->back());
-    gVantrel.VntObjRawSet(type, count, values, file, written->back());
+        return WriteStrings(count, static_cast<const LStrHandle*>(values), file, writtenInOut->back());
+    PutUnit(element, file, writtenInOut->back());
+    gVantrel.VntObjRawSet(type, count, values, file, writtenInOut->back());
 }
 
 void WriteVantrelArrayChannels(const TDR& arrayType, const void* array, const VantrelPlace& place, uint32_t firstNameIndex, const char* rowPropertyOrNone,
-                               std::vector<int32_t>* written)
+                               std::vector<int32_t>* writtenInOut)
 {
     const VantrelInput input(arrayType, array);
     if (!input.IsTable())
-        return WriteVantrelChannel(input.Element(), input.Count(), input.At(0), place.ChannelPath(firstNameIndex), place.file, written);
+        return WriteVantrelChannel(input.Element(), input.Count(), input.At(0), place.ChannelPath(firstNameIndex), place.file, writtenInOut);
     for (uint32_t row = 0; row < input.Rows(); row++) {
-        WriteVantrelChannel(input.Element(), input.Columns(), input.At(row), place.ChannelPath(firstNameIndex + row), place.file, written);
-        PutVantrelProperty(rowPropertyOrNone, int32_t(row), place.file, written->back());
+        WriteVantrelChannel(input.Element(), input.Columns(), input.At(row), place.ChannelPath(firstNameIndex + row), place.file, writtenInOut);
+        PutVantrelProperty(rowPropertyOrNone, int32_t(row), place.file, writtenInOut->back());
     }
 }
 
 void WriteVantrelInterleaved(const TDR& arrayType, const void* array, const VantrelPlace& place, uint32_t firstNameIndex, const char* columnProperty,
-                             std::vector<int32_t>* written)
+                             std::vector<int32_t>* writtenInOut)
 {
     const VantrelInput input(arrayType, array);
     const int32_t storedType = ChannelType(input.Element());
@@ -69,7 +69,7 @@ void WriteVantrelInterleaved(const TDR& arrayType, const void* array, const Vant
     const uint32_t scanBytes = input.Element().DataSize() * columns;
     for (uint32_t column = 0; column < columns; column++) {
         const int32_t object = EnsureVantrelObject(place.ChannelPath(firstNameIndex + column), kVntChannel, place.file);
-        written->push_back(object);
+        writtenInOut->push_back(object);
         PutVantrelProperty(columnProperty, int32_t(column), place.file, object);
         PutUnit(input.Element(), place.file, object);
         gVantrel.VntObjSetIdx(storedType, -1, 1, rows, scanBytes, place.file, object);

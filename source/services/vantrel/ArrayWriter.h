@@ -21,10 +21,10 @@ struct VantrelPlace {
 
 // These append to the channels, and to the list of those written. kVntChannelTypeErr
 void WriteVantrelChannel(const TDR& element, uint32_t count, const void* values, const std::string& objectPath, VntFile file,
-                         std::vector<int32_t>* written);
+                         std::vector<int32_t>* writtenInOut);
 // A channel for an array, and one for each row of a table, which gets its number as that property. kVntDimensionsErr
 void WriteVantrelArrayChannels(const TDR& arrayType, const void* array, const VantrelPlace& place, uint32_t firstNameIndex, const char* rowPropertyOrNone,
-                               std::vector<int32_t>* written);  // a table needs the property
+                               std::vector<int32_t>* writtenInOut);  // a table needs the property
 // A channel for each column, of which the module gets one value after the other: an array is a single row. No strings.
 void WriteVantrelInterleaved(const TDR& arrayType, const void* array, const VantrelPlace& place, uint32_t firstNameIndex, const char* columnProperty,
-                             std::vector<int32_t>* written);
+                             std::vector<int32_t>* writtenInOut);

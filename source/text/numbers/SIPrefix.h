@@ -15,4 +15,4 @@ const uint8_t* FindPrefixedEnd(const uint8_t* text, int32_t length, uint8_t deci
 // "1.5 k" becomes "1.5e+3". The length; 0: no number with a prefix, or to has less than length + 4 bytes.
 int32_t PrefixToExponent(const void* text, int32_t length, char* to, int32_t size, uint8_t decimalPoint);  // size: from length + 4
 // The same for the parts of a complex number. A terminator follows.
-int32_t ComplexPrefixToExponent(const void* text, int32_t length, char* to, int32_t size, uint8_t decimalPoint);
+int32_t ComplexPrefixToExponent(const void* text, int32_t length, char* to, int32_t size, uint8_t decimalPoint);  // size: from length + 11

@@ -74,6 +74,6 @@ public:
     explicit LStrOutputBuf(uint32_t capacity);
     // Takes the handle over and writes from the start of its text. Capacity 0: what the handle has room for;
     // 4096 when it is null.
-    LStrOutputBuf(OrNull<LStrHandle> handleGivenAway, uint32_t capacity);
+    LStrOutputBuf(OrNull<LStrHandle> handleGivenAway, uint32_t capacity);  // capacity 0: what the handle has room for
     LStrHandle GetLStrHandle(bool release);  // as HandleOutputBuf::GetHandle
 };

@@ -51,7 +51,7 @@ uint32_t DateToSecs(const DateRec* date);          // local time; 0 when there i
 // Fractions of a second as decimal digits, and back.
 
 // "0", the decimal point and the digits replace the text.
-[[nodiscard]] MgErr FractionToDecimalDigits(uint64_t fraction, int32_t digits, JQSubString* text);
+[[nodiscard]] MgErr FractionToDecimalDigits(uint64_t fraction, int32_t digits, JQSubString* text);  // text: one that can grow, else kArgErr
 // Reads a decimal point and digits, behind white space. 1: there are none, and the cursor stays.
 [[nodiscard]] int32_t ParseDecimalFraction(const uint8_t** cursor, const uint8_t* end, OrNull<uint64_t*> fraction);
 

@@ -195,10 +195,10 @@ static bool RemoveRange(TDW& td)
     return true;
 }
 
-TDR RemoveFXPRangeAndDelta(const TDR& td)
+TDR RemoveFXPRangeAndDelta(const TDR& tdOrNone)
 {
-    TDW copy = td.CloneOrCheckOut();
-    return RemoveRange(copy) ? copy.CheckIn() : td;
+    TDW copy = tdOrNone.CloneOrCheckOut();
+    return RemoveRange(copy) ? copy.CheckIn() : tdOrNone;
 }
 
 // Names of typedefs

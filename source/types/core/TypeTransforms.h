@@ -17,7 +17,7 @@ void NormalizeTDW(TDW& td);
 bool MakeTDUnbounded(const TDR& td, OrNull<TDR*> result);
 
 // The same type, whose fixed-point numbers may have every value that their format holds. Throws std::bad_alloc.
-TDR RemoveFXPRangeAndDelta(const TDR& td);
+TDR RemoveFXPRangeAndDelta(const TDR& tdOrNone);
 
 // Every typedef of that name, inside other typedefs, too, gets the new one. kMemErr: perhaps not all of them.
 [[nodiscard]] MgErr RenameTypedefInType(TDW& td, const QualifiedName& oldName, const QualifiedName& newName);

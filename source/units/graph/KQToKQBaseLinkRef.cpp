@@ -71,10 +71,10 @@ static bool CrossesIntoPackedLibrary(const Gexon* caller, const Gexon* callee)
            !FPathEqual(&library, &callers);
 }
 
-uint32_t KQToKQBaseLinkRef::CompareOptions(const TDR& current) const
+uint32_t KQToKQBaseLinkRef::CompareOptions(const TDR& currentOrNone) const
 {
     const uint32_t callable = CrossesIntoPackedLibrary(Caller(), Callee()) ? kCmpCallable : 0;
-    return kCmpGeneric | kCmpOverride | kCmpClassesOnly | callable | TypedefOptions(current);
+    return kCmpGeneric | kCmpOverride | kCmpClassesOnly | callable | TypedefOptions(currentOrNone);
 }
 
 bool KQToKQBaseLinkRef::DescriptorsEqual(const TDR& currentOrNone, const TDR& storedOrNone) const

@@ -50,7 +50,7 @@ protected:
     {
     }
     // Which differences between descriptors count, as CmpTD takes them.
-    virtual uint32_t CompareOptions(const TDR& current) const;
+    virtual uint32_t CompareOptions(const TDR& currentOrNone) const;
     uint32_t TypedefOptions(const TDR& currentOrNone) const;  // those that go with the caller
     virtual bool FitsCallee() const { return !CheckInstInstMismatch(); }
     bool FitsDescriptor() const { return DescriptorsEqual(GetRefeeDescriptor(), m_compiledFor); }

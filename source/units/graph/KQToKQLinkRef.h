@@ -62,7 +62,7 @@ public:
 protected:
     MgErr PatchCore(OrNull<LinkObj*> newRefee) override;
     MgErr LoadRefeeInternal(LoadState* load) override;
-    uint32_t CompareOptions(const TDR& current) const override;
+    uint32_t CompareOptions(const TDR& currentOrNone) const override;
     bool FitsCallee() const override;
 
 private:

@@ -9,7 +9,7 @@ class TDW;
 
 class NonKQNonHeapToTypedefLinkRef : public LinkRefBetween<LinkRef, MakeQuadChar(".2TD"), kAnyKQLinkObjType> {
 public:
-    NonKQNonHeapToTypedefLinkRef(const LinkIdentity& typedefKQ, LinkObj* owner, const TDR& type) : LinkRefBetween(typedefKQ, owner), m_type(type) {}
+    NonKQNonHeapToTypedefLinkRef(const LinkIdentity& typedefKQ, LinkObj* owner, const TDR& typeOrNone) : LinkRefBetween(typedefKQ, owner), m_type(typeOrNone) {}
 
     const TDR& GetTypedefType() const { return m_type; }  // as the owner has it
     bool IsAccessRestricted(OrNull<LinkObj*> accessor) const;  // by the definition's library
@@ -23,7 +23,7 @@ public:
 protected:
     MgErr PatchCore(OrNull<LinkObj*> newRefee) override;
     MgErr LoadRefeeInternal(LoadState* load) override;
-    virtual MgErr InternalRefeeChanged(const TDR& type) { return m_type = type, kNoErr; }
+    virtual MgErr InternalRefeeChanged(const TDR& typeOrNone) { return m_type = typeOrNone, kNoErr; }
     virtual MgErr TypedefNameOrPathChanging(const LinkIdentity& newIdentity);
 
 private:

@@ -23,7 +23,7 @@ MgErr RTFeedlinkRefWrite(const void* nameOrRef, FeedNameKind kind, int32_t timeo
 
 // 0: status and error; 1: the URL's handle; 2 and 3: the most bytes and packets that are kept, which alone can be set, from 1 on; 4 and
 // 5: which part of them is in use. Null instead of a value: kNoErr.
-MgErr FeedlinkGetProperty(uint32_t refnum, FeedPropertyNumber property, OrNull<void*> value);
-MgErr FeedlinkSetProperty(uint32_t refnum, FeedPropertyNumber property, OrNull<const void*> value);  // property: 2 or 3
+MgErr FeedlinkGetProperty(uint32_t refnum, FeedPropertyNumber property, OrNull<void*> value);  // value: by property, 0: int32_t[2], 1: LStrHandle*, 2 and 3: int32_t*, 4 and 5: double*
+MgErr FeedlinkSetProperty(uint32_t refnum, FeedPropertyNumber property, OrNull<const void*> value);  // property: 2 or 3; value: an int32_t from 1
 
 }

@@ -17,9 +17,9 @@ public:
     MgErr RemoveNoRecurse() override;
 
 protected:
-    KQToVariableLinkRefBase(const LinkIdentity& refee, LinkObj* refer, const std::string& linkageName, bool relative, const VariableLinkerInfo& info,
+    KQToVariableLinkRefBase(const LinkIdentity& refee, LinkObj* refer, const std::string& linkageNameOrNone, bool relative, const VariableLinkerInfo& info,
                             const TypedefSaveInfos& typedefs)
-        : LinkKind(refee, refer, linkageName, fq::hyx::Guid()), m_relative(relative), m_info(info), m_typedefs(typedefs)
+        : LinkKind(refee, refer, linkageNameOrNone, fq::hyx::Guid()), m_relative(relative), m_info(info), m_typedefs(typedefs)
     {
     }
     MgErr PatchCore(OrNull<LinkObj*> newRefee) override;
@@ -38,9 +38,9 @@ private:
 
 template <QuadChar kind, bool relative> class KQToVariableLinkRef final : public LinkKind<KQToVariableLinkRefBase, kind> {
 public:
-    KQToVariableLinkRef(const LinkIdentity& refee, LinkObj* refer, const std::string& linkageName, const VariableLinkerInfo& info,
+    KQToVariableLinkRef(const LinkIdentity& refee, LinkObj* refer, const std::string& linkageNameOrNone, const VariableLinkerInfo& info,
                         const TypedefSaveInfos& typedefs)
-        : LinkKind<KQToVariableLinkRefBase, kind>(refee, refer, linkageName, relative, info, typedefs)
+        : LinkKind<KQToVariableLinkRefBase, kind>(refee, refer, linkageNameOrNone, relative, info, typedefs)
     {
     }
 };

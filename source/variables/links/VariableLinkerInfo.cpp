@@ -13,7 +13,7 @@
 using fq::variable::IVariableRunTimeBase;
 using fq::variable::VariableRunTimeInterfaceRegistry;
 
-VariableConfigData::VariableConfigData(const TDR& type, JQDataReader* reader) : m_type(type), m_data(OrThrow(DSNewPClr(uint32_t(type.DataSize()))))
+VariableConfigData::VariableConfigData(const TDR& typeOrNone, JQDataReader* reader) : m_type(typeOrNone), m_data(OrThrow(DSNewPClr(uint32_t(typeOrNone.DataSize()))))
 {
     reader->ReadData(m_type, m_data, 1);
 }

@@ -13,7 +13,7 @@ class IVariableRunTimeBase;
 // A variable's configuration as its run-time interface reads it. Nobody changes it, so many may have one.
 class VariableConfigData {
 public:
-    VariableConfigData(const TDR& type, JQDataReader* reader);  // std::bad_alloc; other errors are the reader's
+    VariableConfigData(const TDR& typeOrNone, JQDataReader* reader);  // std::bad_alloc; other errors are the reader's
     ~VariableConfigData();
     VariableConfigData(const VariableConfigData&) = delete;
     VariableConfigData& operator=(const VariableConfigData&) = delete;

@@ -10,7 +10,7 @@ using WaitFlag = uint8_t*;  // 1 before: it is asked whether the value is new; 1
 using VariableConfig = const void*;
 using VolatileData = void*;
 using NodeDirection = uint32_t;  // not 0: the node writes
-using NodeOption = uint32_t;     // as the unit was compiled; its meaning belongs to the interface
+using NodeOption = uint32_t;     // 0: off, else on; the interface knows what. I/O variables refuse option2
 
 struct DSHeader;
 

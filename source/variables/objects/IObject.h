@@ -10,7 +10,7 @@
 
 using FaultListPlace = uint8_t***;  // what is not resized has room already
 
-using IOScanPeriod = uint32_t;  // as the scan engine's library counts it, which refuses what it can't do
+using IOScanPeriod = uint32_t;  // any number; the scan engine's library refuses what it can't do
 
 using ClientBufferCount = uint32_t;  // values that a variable keeps until they are read: 0 for no buffer, or from 2
 

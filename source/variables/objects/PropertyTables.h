@@ -25,18 +25,18 @@ void GiveAddress(OrNull<const URL*> url, void* textOut);  // as programs write i
 
 // What the tables have from elsewhere.
 namespace getters {
-void GetParent(IObject& object, void* value, JQStatus& status);
-void GetEngine(IObject& object, void* value, JQStatus& status);
-void GetChildren(IObject& container, void* value, JQStatus& status);
-void GetAllVariableDescendents(IObject& container, void* value, JQStatus& status);
-void GetRoot(IEngine& engine, void* value, JQStatus& status);
-void GetRemoteEngines(IEngine& engine, void* value, JQStatus& status);
+void GetParent(IObject& object, void* value, JQStatus& status);  // value: an LStrHandle*
+void GetEngine(IObject& object, void* value, JQStatus& status);  // value: an LStrHandle*
+void GetChildren(IObject& container, void* value, JQStatus& status);  // value: an LStrArrayHandle*
+void GetAllVariableDescendents(IObject& container, void* value, JQStatus& status);  // value: an LStrArrayHandle*
+void GetRoot(IEngine& engine, void* value, JQStatus& status);  // value: an LStrHandle*
+void GetRemoteEngines(IEngine& engine, void* value, JQStatus& status);  // value: an LStrArrayHandle*
 
-void GetBufferSize(IObject& stream, void* value, JQStatus& status);
-void GetElementsAvailableForWriting(IObject& stream, void* value, JQStatus& status);
-void GetElementsAvailableForReading(IObject& stream, void* value, JQStatus& status);
-void GetIsConnected(IObject& stream, void* value, JQStatus& status);
-void GetNumDisconnections(IObject& stream, void* value, JQStatus& status);
+void GetBufferSize(IObject& stream, void* value, JQStatus& status);  // value: a uint32_t*
+void GetElementsAvailableForWriting(IObject& stream, void* value, JQStatus& status);  // value: a uint32_t*
+void GetElementsAvailableForReading(IObject& stream, void* value, JQStatus& status);  // value: a uint32_t*
+void GetIsConnected(IObject& stream, void* value, JQStatus& status);  // value: a uint8_t*
+void GetNumDisconnections(IObject& stream, void* value, JQStatus& status);  // value: a uint32_t*
 }  // namespace getters
 
 }  // namespace fq::variable::dynamic

@@ -19,10 +19,10 @@ static_assert(sizeof(TagBatchRecord) == 24);
 
 extern "C" {
 
-MgErr fq_variable_dynamic_VariableObject_TagGet(uint32_t refnum, int32_t property, void* value);
+MgErr fq_variable_dynamic_VariableObject_TagGet(uint32_t refnum, int32_t property, void* value);  // property: 1 to 27, a row of PropertyTables.cpp, which says what value is
 MgErr fq_variable_dynamic_VariableObject_TagSet(uint32_t refnum, int32_t property, void* value);  // always 1: no property can be set
-MgErr fq_variable_dynamic_VariableEngine_TagGet(uint32_t refnum, int32_t property, void* value);
-MgErr fq_variable_dynamic_VariableEngine_TagSet(uint32_t refnum, int32_t property, void* value);
+MgErr fq_variable_dynamic_VariableEngine_TagGet(uint32_t refnum, int32_t property, void* value);  // property: 1 to 27, a row of PropertyTables.cpp, which says what value is
+MgErr fq_variable_dynamic_VariableEngine_TagSet(uint32_t refnum, int32_t property, void* value);  // property: 18 to 20, of I/O engines
 
 // Whatever it answers, the refnum is free then. Who uses the object just now goes on, and the last one closes it.
 MgErr fq_variable_dynamic_VariableObject_TagClose(uint32_t refnum);
@@ -40,15 +40,15 @@ int32_t fq_variable_dynamic_IsKindOf(uint32_t refnum, const LStrHandle* classNam
 int32_t fq_variable_dynamic_VariableEngine_IsKindOf(uint32_t refnum, const LStrHandle* className);
 
 // Files have no properties on this target.
-MgErr fq_variable_dynamic_FileVariable_TagGet(uint32_t refnum, int32_t property, void* value);  // 53
-MgErr fq_variable_dynamic_FileVariable_TagSet(uint32_t refnum, int32_t property, void* value);  // 1
+MgErr fq_variable_dynamic_FileVariable_TagGet(uint32_t refnum, int32_t property, void* value);  // always kNotSupportedErr
+MgErr fq_variable_dynamic_FileVariable_TagSet(uint32_t refnum, int32_t property, void* value);  // always kArgErr
 
 // As a library for tags: information 2 compares the user data of two types, "userData1" and "userData2" of in, and gives
 // "result" to out. kNotFoundErr: any other information, or a failure; kIOErr: an exception of the engine's.
 MgErr Variable_GetInfo(uint32_t appRefOrNone, uint32_t unused, OrNull<ConstPStr> tagClass, OrNull<const JqVariant*> tag, TagQuestion kind,
-                       const JqVariant* in, JqVariant* out);
+                       const JqVariant* in, JqVariant* out);  // in: has "userData1" and "userData2"
 MgErr DataExchange_GetInfo(uint32_t appRefOrNone, uint32_t unused, OrNull<ConstPStr> tagClass, OrNull<const JqVariant*> tag, TagQuestion kind,
-                           const JqVariant* in, JqVariant* out);
+                           const JqVariant* in, JqVariant* out);  // in: has "userData1" and "userData2"
 MgErr Variable_GetIOControlNames(uint32_t appRef, ConstPStr tagClass, LStrArrayHandle* names, JqVariantArray*** details);
 MgErr DataExchange_GetIOControlNames(uint32_t appRef, ConstPStr tagClass, LStrArrayHandle* names, JqVariantArray*** details);
 

@@ -56,15 +56,15 @@ bool TDImp::HasLikeAttributes(const TDImp& copy) const
     return m_name.IsValid() == copy.m_name.IsValid() && m_typedef.IsValid() == copy.m_typedef.IsValid();
 }
 
-void TDImp::MemberCloneOrCheckOut(TDImpPtr& clone) const
+void TDImp::MemberCloneOrCheckOut(TDImpPtr& instance) const
 {
-    if (!clone)
+    if (!instance)
         return;
-    clone->SetFlags(m_flags & ~kTDCheckedIn);
-    clone->SetNameAttr(m_name ? m_name->CloneOrCheckOut() : nullptr);
-    clone->SetTypedefAttr(m_typedef ? m_typedef->CloneOrCheckOut() : nullptr);
-    if (!HasLikeAttributes(*clone))
-        clone = nullptr;
+    instance->SetFlags(m_flags & ~kTDCheckedIn);
+    instance->SetNameAttr(m_name ? m_name->CloneOrCheckOut() : nullptr);
+    instance->SetTypedefAttr(m_typedef ? m_typedef->CloneOrCheckOut() : nullptr);
+    if (!HasLikeAttributes(*instance))
+        instance = nullptr;
 }
 
 void TDImp::MemberCheckIn(TDImpPtr& instance) const

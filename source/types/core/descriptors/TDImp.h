@@ -93,7 +93,7 @@ public:
 
     // Both fill a new instance with this descriptor's content; nothing for null. A kind's override calls its
     // base's, then copies its own fields: members by CloneOrCheckOut in the first, by CheckIn in the second.
-    virtual void MemberCloneOrCheckOut(TDImpPtr& clone) const;
+    virtual void MemberCloneOrCheckOut(TDImpPtr& instance) const;
     virtual void MemberCheckIn(TDImpPtr& instance) const;
 
     virtual bool HasEnum() const { return false; }
@@ -142,7 +142,7 @@ public:
     [[nodiscard]] virtual MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination,
                                                     ConvertFlags flags) const;
     [[nodiscard]] virtual MgErr ResetToDefaultData(void* datum) const;
-    virtual int32_t CompareClassData(int32_t differences, OrNull<const void*> datum, OrNull<const AnyTDImp*> other, TDImp** resultInOut) const;
+    virtual int32_t CompareClassData(int32_t differences, OrNull<const void*> datum, OrNull<const AnyTDImp*> other, TDImp** resultInOut) const;  // differences: a CmpResult, the answer for all but values of classes
 
     // Puts into *tdInOut, which holds a writable descriptor like this, one with the other kind of booleans.
     virtual int32_t MutateBooleanTD(TDImpPtr* tdInOut, Bool32 toU16);

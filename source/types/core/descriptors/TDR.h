@@ -93,7 +93,7 @@ public:
     [[nodiscard]] MgErr CopyDataConvert(const TDR& destinationTD, const void* source, void* destination, ConvertFlags flags) const;
     [[nodiscard]] MgErr ResetToDefaultData(void* datum) const;
     // Result becomes the descriptor that the comparison finds, else this one.
-    int32_t CompareClassData(int32_t differences, const void* datum, const TDR& otherOrNone, TDR* result) const;
+    int32_t CompareClassData(int32_t differences, const void* datum, const TDR& otherOrNone, TDR* result) const;  // differences: a CmpResult, the answer for all but values of classes
 
     // Comparison; see TDCompare.h for flags and results. A null reference equals only another.
     uint32_t CmpTD(const TDR& otherOrNone, CmpFlags flags) const;

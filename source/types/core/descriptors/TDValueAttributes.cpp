@@ -13,15 +13,15 @@ static ConstPStr AsPStr(const std::string& item) { return reinterpret_cast<Const
 
 // -- Enums
 
-MgErr TDEnumImp::AppendString(const uint8_t* text, int32_t length)
+MgErr TDEnumImp::AppendString(const uint8_t* characters, int32_t length)
 {
-    if (!text || length < 0 || m_items.size() >= UINT16_MAX)
+    if (!characters || length < 0 || m_items.size() >= UINT16_MAX)
         return kArgErr;
     ClearHash();
     return CodeOf([&] {
         length = std::min(length, 255);
         std::string item(1, char(length));
-        m_items.push_back(item.append(reinterpret_cast<const char*>(text), size_t(length)));
+        m_items.push_back(item.append(reinterpret_cast<const char*>(characters), size_t(length)));
     });
 }
 

@@ -18,7 +18,7 @@ public:
 
     // Items are cut to 255 characters. kArgErr for null and for one item more than a record can count.
     [[nodiscard]] MgErr AppendString(ConstPStr item) { return item ? AppendString(item + 1, item[0]) : kArgErr; }
-    [[nodiscard]] MgErr AppendString(const uint8_t* text, int32_t length);
+    [[nodiscard]] MgErr AppendString(const uint8_t* characters, int32_t length);
     [[nodiscard]] MgErr AppendString(const char* text);
     MgErr Reserve(int32_t count);
 

@@ -13,17 +13,17 @@ class TMTypeList;
 
 // The new handle is the caller's.
 [[nodiscard]] MgErr FlattenListOfTypes(JQDataOptions* options, OrNull<const TMTypeList*> list, OrNull<const int32_t*> extras, UHandle* newHandle,
-                                       bool single, OrNull<const Endianizer*> endianizer);
+                                       bool single, OrNull<const Endianizer*> endianizer);  // extras: one a type; single: a list of one
 [[nodiscard]] MgErr FlattenSingleTD(JQDataOptions* options, const TDR& tdOrNone, UHandle* newHandle, OrNull<const Endianizer*> endianizer);
 [[nodiscard]] MgErr FlattenTypeListToResource(JQDataOptions* options, int32_t resId, int32_t resFile, QuadChar resType,
-                                              OrNull<const TMTypeList*> list, OrNull<const int32_t*> extras, bool single);
+                                              OrNull<const TMTypeList*> list, OrNull<const int32_t*> extras, bool single);  // extras: one a type; single: a list of one
 [[nodiscard]] MgErr FlattenSingleTDToResource(JQDataOptions* options, int32_t resId, int32_t resFile, QuadChar resType, const TDR& tdOrNone);
 
 // Appends to the list. *extras, unless null, becomes a new block of the caller, with one value for each entry.
 [[nodiscard]] MgErr UnFlattenTypeListHandle(const JQDataOptions& options, UHandle handle, TMTypeList* list, OrNull<int32_t**> extras,
-                                            bool single, OrNull<const Endianizer*> endianizer);
+                                            bool single, OrNull<const Endianizer*> endianizer);  // extras: a new block, the caller's
 [[nodiscard]] MgErr UnFlattenTypeList(const JQDataOptions& options, OrNull<const void*> data, uint32_t size, TMTypeList* list,
-                                      OrNull<int32_t**> extras, bool single, OrNull<const Endianizer*> endianizer);
+                                      OrNull<int32_t**> extras, bool single, OrNull<const Endianizer*> endianizer);  // extras: a new block, the caller's
 // The entries themselves, for whoever needs no list.
 struct SavedType {
     TDImpPtr td;

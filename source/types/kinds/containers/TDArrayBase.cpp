@@ -47,12 +47,12 @@ MgErr TDArrayBaseImp::InsertDim(DeclaredSize size, int32_t dimensionOrEnd)
     return CodeOf([&] { m_dims.insert(before ? m_dims.begin() + dimensionOrEnd : m_dims.end(), size); });
 }
 
-MgErr TDArrayBaseImp::SetNumDims(uint32_t count)
+MgErr TDArrayBaseImp::SetNumDims(uint32_t dimensions)
 {
-    if (count > kMaxDimensions)
+    if (dimensions > kMaxDimensions)
         return kArgErr;
     ClearHash();
-    return CodeOf([&] { m_dims.resize(count, kVariableSize); });
+    return CodeOf([&] { m_dims.resize(dimensions, kVariableSize); });
 }
 
 MgErr TDArrayBaseImp::ClearDims()
@@ -85,11 +85,11 @@ bool TDArrayBaseImp::IsSameAs(const TDImp& other) const
     return this == &other || (TDSingleContainerImp::IsSameAs(other) && m_dims == static_cast<const TDArrayBaseImp&>(other).m_dims);
 }
 
-void TDArrayBaseImp::MemberCloneOrCheckOut(TDImpPtr& clone) const
+void TDArrayBaseImp::MemberCloneOrCheckOut(TDImpPtr& instance) const
 {
-    TDSingleContainerImp::MemberCloneOrCheckOut(clone);
-    if (clone)
-        static_cast<TDArrayBaseImp&>(*clone).m_dims = m_dims;
+    TDSingleContainerImp::MemberCloneOrCheckOut(instance);
+    if (instance)
+        static_cast<TDArrayBaseImp&>(*instance).m_dims = m_dims;
 }
 
 void TDArrayBaseImp::MemberCheckIn(TDImpPtr& instance) const

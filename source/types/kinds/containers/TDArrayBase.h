@@ -34,7 +34,7 @@ public:
     uint32_t ComputeHashValue() const override;
     MgErr GetFlatSizeForSaving(SavedSizeSum* size, TDDataWriter* writer, OrNull<int32_t*> index) const override;
     bool IsSameAs(const TDImp& other) const override;
-    void MemberCloneOrCheckOut(TDImpPtr& clone) const override;
+    void MemberCloneOrCheckOut(TDImpPtr& instance) const override;
     void MemberCheckIn(TDImpPtr& instance) const override;
     int32_t UnephemeralizeTD(Bool32 onlyAsk) override;
     MgErr FlattenTDPartsForSaving(TDDataWriter* writer) const override;
@@ -54,7 +54,7 @@ public:
     [[nodiscard]] MgErr SetDimSize(uint32_t dimension, DeclaredSize size);  // kArgErr: no such dimension
     // kArgErr: more than kMaxDimensions.
     [[nodiscard]] MgErr InsertDim(DeclaredSize size, int32_t dimensionOrEnd);  // before that one, or at the end
-    [[nodiscard]] MgErr SetNumDims(uint32_t count);                    // new ones are variable
+    [[nodiscard]] MgErr SetNumDims(uint32_t dimensions);                    // new ones are variable
     MgErr ClearDims();
     ArrayCapacity GetCapacity() const;
     bool IsNullByDefault() const;  // else the default value has room for sizes and elements
@@ -83,7 +83,7 @@ public:
     TDArrayBaseImp* Imp() const { return static_cast<TDArrayBaseImp*>(m_td.Get()); }
 
     uint32_t GetNumDims() const { return m_td ? Imp()->NumDims() : 0; }
-    [[nodiscard]] MgErr SetNumDims(uint32_t count) { return m_td ? Imp()->SetNumDims(count) : kFailureErr; }
+    [[nodiscard]] MgErr SetNumDims(uint32_t dimensions) { return m_td ? Imp()->SetNumDims(dimensions) : kFailureErr; }
     [[nodiscard]] MgErr SetDimSize(uint32_t dimension, DeclaredSize size) { return m_td ? Imp()->SetDimSize(dimension, size) : kFailureErr; }
     int32_t SetColumnVector(bool column);  // the former state
 };

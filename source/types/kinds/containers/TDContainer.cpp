@@ -154,11 +154,11 @@ bool TDSingleContainerImp::IsSameAs(const TDImp& other) const
 }
 
 // A container without its element would be another type: without memory for that there is no copy at all.
-void TDSingleContainerImp::MemberCloneOrCheckOut(TDImpPtr& clone) const
+void TDSingleContainerImp::MemberCloneOrCheckOut(TDImpPtr& instance) const
 {
-    TDImp::MemberCloneOrCheckOut(clone);
-    if (clone && m_element && !(static_cast<TDSingleContainerImp&>(*clone).m_element = m_element->CloneOrCheckOut()))
-        clone = nullptr;
+    TDImp::MemberCloneOrCheckOut(instance);
+    if (instance && m_element && !(static_cast<TDSingleContainerImp&>(*instance).m_element = m_element->CloneOrCheckOut()))
+        instance = nullptr;
 }
 
 void TDSingleContainerImp::MemberCheckIn(TDImpPtr& instance) const
@@ -335,11 +335,11 @@ template <class Copy> static void CopyElements(const std::vector<TDImpPtr>& elem
     }
 }
 
-void TDMultiContainerImp::MemberCloneOrCheckOut(TDImpPtr& clone) const
+void TDMultiContainerImp::MemberCloneOrCheckOut(TDImpPtr& instance) const
 {
-    TDImp::MemberCloneOrCheckOut(clone);
-    if (clone)
-        CopyElements(m_elements, static_cast<TDMultiContainerImp&>(*clone).m_elements, clone, [](const TDImp& td) { return td.CloneOrCheckOut(); });
+    TDImp::MemberCloneOrCheckOut(instance);
+    if (instance)
+        CopyElements(m_elements, static_cast<TDMultiContainerImp&>(*instance).m_elements, instance, [](const TDImp& td) { return td.CloneOrCheckOut(); });
 }
 
 void TDMultiContainerImp::MemberCheckIn(TDImpPtr& instance) const

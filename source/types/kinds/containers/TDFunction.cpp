@@ -52,11 +52,11 @@ bool TDFunctionImp::IsSameAs(const TDImp& other) const
     return this == &other || (TDMultiContainerImp::IsSameAs(other) && m_pane == static_cast<const TDFunctionImp&>(other).m_pane);
 }
 
-void TDFunctionImp::MemberCloneOrCheckOut(TDImpPtr& clone) const
+void TDFunctionImp::MemberCloneOrCheckOut(TDImpPtr& instance) const
 {
-    TDMultiContainerImp::MemberCloneOrCheckOut(clone);
-    if (clone)
-        static_cast<TDFunctionImp&>(*clone).m_pane = m_pane;
+    TDMultiContainerImp::MemberCloneOrCheckOut(instance);
+    if (instance)
+        static_cast<TDFunctionImp&>(*instance).m_pane = m_pane;
 }
 
 void TDFunctionImp::MemberCheckIn(TDImpPtr& instance) const

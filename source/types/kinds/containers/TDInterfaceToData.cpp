@@ -22,11 +22,11 @@ void TDInterfaceToDataImp::SetResizable(bool resizable)
     m_resizable = resizable;
 }
 
-void TDInterfaceToDataImp::MemberCloneOrCheckOut(TDImpPtr& clone) const
+void TDInterfaceToDataImp::MemberCloneOrCheckOut(TDImpPtr& instance) const
 {
-    TDImp::MemberCloneOrCheckOut(clone);
-    if (clone)
-        static_cast<TDInterfaceToDataImp&>(*clone).SetResizable(m_resizable);
+    TDImp::MemberCloneOrCheckOut(instance);
+    if (instance)
+        static_cast<TDInterfaceToDataImp&>(*instance).SetResizable(m_resizable);
 }
 
 void TDInterfaceToDataImp::MemberCheckIn(TDImpPtr& instance) const

@@ -11,7 +11,7 @@ static const TDR& LayoutOf(MeasureDataFlavor flavor, const TDR& sample)
     });
 }
 
-TDAnalogWaveformImp::TDAnalogWaveformImp(MeasureDataFlavor flavor, const TDR& sample) : TDWaveformImp(flavor, LayoutOf(flavor, sample)) {}
+TDAnalogWaveformImp::TDAnalogWaveformImp(MeasureDataFlavor analogFlavor, const TDR& sample) : TDWaveformImp(analogFlavor, LayoutOf(analogFlavor, sample)) {}
 
 void TDAnalogWaveformImp::Accept(ITDVisitor* visitor) { TDAcceptAs<TDRAnalogWaveform, TDWAnalogWaveform>(this, visitor); }
 

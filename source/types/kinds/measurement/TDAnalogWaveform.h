@@ -10,7 +10,7 @@ public:
     bool IsFloat64Waveform() const override { return GetFlavor() == kOldFloat64Waveform; }  // besides the kind of that name
 
 protected:
-    TDAnalogWaveformImp(MeasureDataFlavor flavor, const TDR& sample);
+    TDAnalogWaveformImp(MeasureDataFlavor analogFlavor, const TDR& sample);
 };
 
 class TDWAnalogWaveform : public TDWOfKind<TDWMeasureData, &TDImp::IsAnalogWaveform> {

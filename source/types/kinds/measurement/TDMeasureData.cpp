@@ -47,11 +47,11 @@ bool TDMeasureDataImp::IsSameAs(const TDImp& other) const
 
 int32_t TDMeasureDataImp::CompareForSorting(const TDImp* other) const { return m_flavor - FlavorOf(*other); }
 
-void TDMeasureDataImp::MemberCloneOrCheckOut(TDImpPtr& clone) const
+void TDMeasureDataImp::MemberCloneOrCheckOut(TDImpPtr& instance) const
 {
-    TDImp::MemberCloneOrCheckOut(clone);
-    if (clone)
-        static_cast<TDMeasureDataImp&>(*clone).m_element = m_element;
+    TDImp::MemberCloneOrCheckOut(instance);
+    if (instance)
+        static_cast<TDMeasureDataImp&>(*instance).m_element = m_element;
 }
 
 void TDMeasureDataImp::MemberCheckIn(TDImpPtr& instance) const

@@ -106,17 +106,17 @@ bool TDBasicNumericImp::HasLikeParts(const TDBasicNumericImp& copy) const
     return m_enum.IsValid() == copy.m_enum.IsValid() && m_units.IsValid() == copy.m_units.IsValid();
 }
 
-void TDBasicNumericImp::MemberCloneOrCheckOut(TDImpPtr& clone) const
+void TDBasicNumericImp::MemberCloneOrCheckOut(TDImpPtr& instance) const
 {
-    TDNumericImp::MemberCloneOrCheckOut(clone);
-    if (!clone)
+    TDNumericImp::MemberCloneOrCheckOut(instance);
+    if (!instance)
         return;
-    auto& copy = static_cast<TDBasicNumericImp&>(*clone);
+    auto& copy = static_cast<TDBasicNumericImp&>(*instance);
     copy.m_enum = m_enum ? m_enum->CloneOrCheckOut() : nullptr;
     copy.m_units = m_units ? m_units->CloneOrCheckOut() : nullptr;
     copy.m_numericFlags = m_numericFlags;
     if (!HasLikeParts(copy))
-        clone = nullptr;
+        instance = nullptr;
 }
 
 void TDBasicNumericImp::MemberCheckIn(TDImpPtr& instance) const

@@ -38,7 +38,7 @@ public:
     uint32_t ComputeHashValue() const override;
     MgErr GetFlatSizeForSaving(SavedSizeSum* size, TDDataWriter* writer, OrNull<int32_t*> index) const override;
     bool IsSameAs(const TDImp& other) const override;
-    void MemberCloneOrCheckOut(TDImpPtr& clone) const override;
+    void MemberCloneOrCheckOut(TDImpPtr& instance) const override;
     void MemberCheckIn(TDImpPtr& instance) const override;
     bool HasEnum() const override { return m_enum.IsValid(); }
     bool HasUnits() const override { return m_units.IsValid(); }

@@ -198,11 +198,11 @@ bool TDFixedPointImp::HasEncodingOf(const TDFixedPointImp& other) const
            m_delta == other.m_delta;
 }
 
-void TDFixedPointImp::MemberCloneOrCheckOut(TDImpPtr& clone) const
+void TDFixedPointImp::MemberCloneOrCheckOut(TDImpPtr& instance) const
 {
-    TDNumericImp::MemberCloneOrCheckOut(clone);
-    if (clone)
-        static_cast<TDFixedPointImp&>(*clone).CopyEncoding(*this);
+    TDNumericImp::MemberCloneOrCheckOut(instance);
+    if (instance)
+        static_cast<TDFixedPointImp&>(*instance).CopyEncoding(*this);
 }
 
 void TDFixedPointImp::MemberCheckIn(TDImpPtr& instance) const

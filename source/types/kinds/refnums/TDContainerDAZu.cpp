@@ -21,10 +21,10 @@ int32_t TDContainerDAZuBaseImp::CompareForSorting(const TDOMIdImp* other) const
     return m_element.CompareForSorting(Container(*other).m_element);
 }
 
-void TDContainerDAZuBaseImp::MemberCloneOrCheckOut(TDOMIdImp& clone) const
+void TDContainerDAZuBaseImp::MemberCloneOrCheckOut(TDOMIdImp& instance) const
 {
-    TDOMIdImp::MemberCloneOrCheckOut(clone);
-    static_cast<TDContainerDAZuBaseImp&>(clone).m_element = m_element.CloneOrCheckOut();
+    TDOMIdImp::MemberCloneOrCheckOut(instance);
+    static_cast<TDContainerDAZuBaseImp&>(instance).m_element = m_element.CloneOrCheckOut();
 }
 
 void TDContainerDAZuBaseImp::MemberCheckIn(TDOMIdImp& instance) const

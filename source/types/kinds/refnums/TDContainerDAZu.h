@@ -3,6 +3,9 @@
 #include "types/kinds/refnums/TDHeldType.h"
 #include "types/kinds/refnums/TDOMId.h"
 
+// kRefDataLog, kRefNotifier, kRefQueue, kRefUserEvent, kRefDataValue or kRefFIFO.
+using ContainerRefnumKind = RefnumKind;
+
 class TDContainerDAZuBaseImp : public TDOMIdImp {
 public:
     TDImpPtr GetEltTD() const { return m_element.Get(); }  // a copy, unless it is checked in; may be null
@@ -10,7 +13,7 @@ public:
 
     uint32_t ComputeHashValue() const override { return TDOMIdImp::ComputeHashValue() + m_element.Hash(); }
     bool IsSameAs(const TDOMIdImp& other) const override;
-    void MemberCloneOrCheckOut(TDOMIdImp& clone) const override;
+    void MemberCloneOrCheckOut(TDOMIdImp& instance) const override;
     void MemberCheckIn(TDOMIdImp& instance) const override;
     MgErr FlattenDAZuForSaving(TDDataWriter* writer) const override { return m_element.FlattenForSaving(writer); }
     MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer) const override;
@@ -31,7 +34,7 @@ private:
 
 class TDContainerDAZuImp : public TDContainerDAZuBaseImp {
 public:
-    explicit TDContainerDAZuImp(RefnumKind kind, const TDImpPtr& elementOrNone = gNullImpPtr) : TDContainerDAZuBaseImp(kind, elementOrNone) {}
+    explicit TDContainerDAZuImp(ContainerRefnumKind kind, const TDImpPtr& elementOrNone = gNullImpPtr) : TDContainerDAZuBaseImp(kind, elementOrNone) {}
 
     TDOMIdImpPtr NewInstance() const override { return new TDContainerDAZuImp(GetKind()); }
     void Accept(ITDVisitor* visitor) override;

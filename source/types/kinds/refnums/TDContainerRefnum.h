@@ -17,7 +17,7 @@ public:
 
 protected:
     using TDRefnumImp::TDRefnumImp;
-    TDContainerRefnumImp(RefnumKind kind, const TDImpPtr& elementOrNone) : TDRefnumImp(new TDContainerDAZuImp(kind, elementOrNone)) {}
+    TDContainerRefnumImp(ContainerRefnumKind kind, const TDImpPtr& elementOrNone) : TDRefnumImp(new TDContainerDAZuImp(kind, elementOrNone)) {}
 };
 
 class TDRContainerRefnum : public TDROfKind<TDRRefnum, &TDImp::IsContainerRef> {

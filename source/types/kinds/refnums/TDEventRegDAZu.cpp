@@ -29,11 +29,11 @@ TDEventInfo TDEventRegDAZuImp::GetEventInfo(uint32_t index) const
     return {event.tag, event.code, TDR(event.td.Get())};
 }
 
-void TDEventRegDAZuImp::MemberCloneOrCheckOut(TDOMIdImp& clone) const
+void TDEventRegDAZuImp::MemberCloneOrCheckOut(TDOMIdImp& instance) const
 {
-    TDOMIdImp::MemberCloneOrCheckOut(clone);
+    TDOMIdImp::MemberCloneOrCheckOut(instance);
     for (const Event& event : m_events)
-        static_cast<TDEventRegDAZuImp&>(clone).m_events.push_back({event.tag, event.code, event.td.CloneOrCheckOut()});
+        static_cast<TDEventRegDAZuImp&>(instance).m_events.push_back({event.tag, event.code, event.td.CloneOrCheckOut()});
 }
 
 void TDEventRegDAZuImp::MemberCheckIn(TDOMIdImp& instance) const

@@ -21,7 +21,7 @@ public:
     uint32_t ComputeHashValue() const override;
     bool IsSameAs(const TDOMIdImp& other) const override;
     TDOMIdImpPtr NewInstance() const override { return new TDEventRegDAZuImp; }
-    void MemberCloneOrCheckOut(TDOMIdImp& clone) const override;
+    void MemberCloneOrCheckOut(TDOMIdImp& instance) const override;
     void MemberCheckIn(TDOMIdImp& instance) const override;
     MgErr FlattenDAZuForSaving(TDDataWriter* writer) const override;
     MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer) const override;

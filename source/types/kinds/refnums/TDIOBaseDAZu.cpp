@@ -60,10 +60,10 @@ TDTraverseValue TDIOBaseDAZuImp::TraverseTD(TDTraverseProc visit, OrNull<void*> 
     return m_tagTD.Traverse(visit, argument, shouldRecurse);
 }
 
-void TDIOBaseDAZuImp::MemberCloneOrCheckOut(TDOMIdImp& clone) const
+void TDIOBaseDAZuImp::MemberCloneOrCheckOut(TDOMIdImp& instance) const
 {
-    TDOMIdImp::MemberCloneOrCheckOut(clone);
-    static_cast<TDIOBaseDAZuImp&>(clone).m_tagTD = m_tagTD.CloneOrCheckOut();
+    TDOMIdImp::MemberCloneOrCheckOut(instance);
+    static_cast<TDIOBaseDAZuImp&>(instance).m_tagTD = m_tagTD.CloneOrCheckOut();
 }
 
 void TDIOBaseDAZuImp::MemberCheckIn(TDOMIdImp& instance) const

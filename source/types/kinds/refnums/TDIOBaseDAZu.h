@@ -20,7 +20,7 @@ public:
 
     uint32_t ComputeHashValue() const override;
     bool IsSameAs(const TDOMIdImp& other) const override;
-    void MemberCloneOrCheckOut(TDOMIdImp& clone) const override;  // the tag; names go with NewInstance
+    void MemberCloneOrCheckOut(TDOMIdImp& instance) const override;  // the tag; names go with NewInstance
     void MemberCheckIn(TDOMIdImp& instance) const override;
     MgErr FlattenDAZuForSaving(TDDataWriter* writer) const override;
     MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer) const override;

@@ -37,11 +37,11 @@ TDIVISubType TDIVIOMIdImp::GetSubType(uint32_t index) const
     return {m_subTypes[index].code, TDROMId(CopyUnlessShared(m_subTypes[index].id.GetDAZuImpPtr()))};
 }
 
-void TDIVIOMIdImp::MemberCloneOrCheckOut(TDOMIdImp& clone) const
+void TDIVIOMIdImp::MemberCloneOrCheckOut(TDOMIdImp& instance) const
 {
-    TDIOBaseDAZuImp::MemberCloneOrCheckOut(clone);
+    TDIOBaseDAZuImp::MemberCloneOrCheckOut(instance);
     for (const TDIVISubType& subType : m_subTypes)
-        static_cast<TDIVIOMIdImp&>(clone).m_subTypes.push_back({subType.code, Present(IdOf(subType).CloneOrCheckOut())});
+        static_cast<TDIVIOMIdImp&>(instance).m_subTypes.push_back({subType.code, Present(IdOf(subType).CloneOrCheckOut())});
 }
 
 void TDIVIOMIdImp::MemberCheckIn(TDOMIdImp& instance) const

@@ -48,7 +48,7 @@ public:
     uint32_t ComputeHashValue() const override { return m_kind * m_kind; }
     virtual bool IsSameAs(const TDOMIdImp& other) const { return m_kind == other.m_kind; }
     virtual TDOMIdImpPtr NewInstance() const = 0;  // empty and writable, of the same kind
-    virtual void MemberCloneOrCheckOut(TDOMIdImp& clone) const { clone.m_flags = m_flags & ~kTDCheckedIn; }
+    virtual void MemberCloneOrCheckOut(TDOMIdImp& instance) const { instance.m_flags = m_flags & ~kTDCheckedIn; }
     virtual void MemberCheckIn(TDOMIdImp& instance) const { instance.m_flags = m_flags | kTDCheckedIn; }
 
     // Saving. First the descriptors inside go into the writer's table of types, then the size, which is stored in

@@ -141,10 +141,10 @@ void TDRCRefnumImp::CopyMembers(TDImpPtr& copy) const
     }
 }
 
-void TDRCRefnumImp::MemberCloneOrCheckOut(TDImpPtr& clone) const
+void TDRCRefnumImp::MemberCloneOrCheckOut(TDImpPtr& instance) const
 {
-    TDRefnumImp::MemberCloneOrCheckOut(clone);
-    CopyMembers(clone);
+    TDRefnumImp::MemberCloneOrCheckOut(instance);
+    CopyMembers(instance);
 }
 
 void TDRCRefnumImp::MemberCheckIn(TDImpPtr& instance) const

@@ -57,11 +57,11 @@ static void TakeDAZu(TDImpPtr& copy, const TDOMIdImpPtr& daZu)
         copy = nullptr;
 }
 
-void TDRefnumImp::MemberCloneOrCheckOut(TDImpPtr& clone) const
+void TDRefnumImp::MemberCloneOrCheckOut(TDImpPtr& instance) const
 {
-    TDImp::MemberCloneOrCheckOut(clone);
-    if (clone && m_daZu)
-        TakeDAZu(clone, m_daZu->CloneOrCheckOut());
+    TDImp::MemberCloneOrCheckOut(instance);
+    if (instance && m_daZu)
+        TakeDAZu(instance, m_daZu->CloneOrCheckOut());
 }
 
 void TDRefnumImp::MemberCheckIn(TDImpPtr& instance) const

@@ -16,7 +16,7 @@ public:
     TDTypeCode GetTypeCode() const override { return kTCRefnum; }
     MgErr GetFlatSizeForSaving(SavedSizeSum* size, TDDataWriter* writer, OrNull<int32_t*> index) const override;
     bool IsSameAs(const TDImp& other) const override;
-    void MemberCloneOrCheckOut(TDImpPtr& clone) const override;
+    void MemberCloneOrCheckOut(TDImpPtr& instance) const override;
     void MemberCheckIn(TDImpPtr& instance) const override;
     int32_t UnephemeralizeTD(Bool32 onlyAsk) override;
     MgErr FlattenTDForSaving(TDDataWriter* writer, OrNull<int32_t*> index) const override;

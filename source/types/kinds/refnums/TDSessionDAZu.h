@@ -3,12 +3,14 @@
 #pragma once
 #include "types/kinds/refnums/TDIOBaseDAZu.h"
 
+using SessionRefnumKind = RefnumKind;  // kRefOcul, kRefVisa or kRefCallback
+
 // A kind that libraries define: kRefUserDefined, kRefUserDefinedTag, kRefUserDefinedTagFlatten or kUserDefinedTagKind. kRefGeneric: none.
 using UserDefinedRefnumKind = RefnumKind;
 
 class TDIOOMIdImp : public TDIOBaseDAZuImp {
 public:
-    explicit TDIOOMIdImp(RefnumKind kind, OrNull<const char*> className = nullptr) : TDIOBaseDAZuImp(kind, className) {}
+    explicit TDIOOMIdImp(SessionRefnumKind kind, OrNull<const char*> className = nullptr) : TDIOBaseDAZuImp(kind, className) {}
 
     TDOMIdImpPtr NewInstance() const override { return new TDIOOMIdImp(GetKind(), GetIOClassName()); }
     void Accept(ITDVisitor* visitor) override;

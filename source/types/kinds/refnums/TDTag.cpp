@@ -103,10 +103,10 @@ void TDTagBaseImp::CopyMembers(TDImpPtr& copy) const
         copy = nullptr;
 }
 
-void TDTagBaseImp::MemberCloneOrCheckOut(TDImpPtr& clone) const
+void TDTagBaseImp::MemberCloneOrCheckOut(TDImpPtr& instance) const
 {
-    TDStringBaseImp::MemberCloneOrCheckOut(clone);
-    CopyMembers(clone);
+    TDStringBaseImp::MemberCloneOrCheckOut(instance);
+    CopyMembers(instance);
 }
 
 void TDTagBaseImp::MemberCheckIn(TDImpPtr& instance) const

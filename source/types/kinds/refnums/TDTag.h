@@ -25,7 +25,7 @@ public:
     TDTypeCode GetTypeCode() const override { return kTCTag; }
     MgErr GetFlatSizeForSaving(SavedSizeSum* size, TDDataWriter* writer, OrNull<int32_t*> index) const override;
     bool IsSameAs(const TDImp& other) const override;
-    void MemberCloneOrCheckOut(TDImpPtr& clone) const override;
+    void MemberCloneOrCheckOut(TDImpPtr& instance) const override;
     void MemberCheckIn(TDImpPtr& instance) const override;
     MgErr FlattenTDPartsForSaving(TDDataWriter* writer) const override;
     MgErr ConstructTD(TDDataReader* reader) override;  // behind what the factory has read

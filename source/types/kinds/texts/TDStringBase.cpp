@@ -33,11 +33,11 @@ bool TDStringBaseImp::IsSameAs(const TDImp& other) const
     return this == &other || (TDImp::IsSameAs(other) && m_size == StringBase(other).m_size);
 }
 
-void TDStringBaseImp::MemberCloneOrCheckOut(TDImpPtr& clone) const
+void TDStringBaseImp::MemberCloneOrCheckOut(TDImpPtr& instance) const
 {
-    TDImp::MemberCloneOrCheckOut(clone);
-    if (clone)
-        static_cast<TDStringBaseImp&>(*clone).SetSize(m_size);
+    TDImp::MemberCloneOrCheckOut(instance);
+    if (instance)
+        static_cast<TDStringBaseImp&>(*instance).SetSize(m_size);
 }
 
 void TDStringBaseImp::MemberCheckIn(TDImpPtr& instance) const
