@@ -22,6 +22,7 @@
 #include "units/KQKinds.h"
 #include "units/KQReservation.h"
 #include "units/LoadInstrumentSource.h"
+#include "units/PostedClosings.h"
 #include "units/testset/TestSet.h"
 #include "units/testset/TestSetCleanup.h"
 
@@ -167,8 +168,7 @@ void CloseOrPurgeKQProc(Gexon* unit, PurgeMode mode)
     Component<IEditor>::Get().CheckEmptyTestSet();
 }
 
-// Each holds the unit until its turn.
-static void ForgetClosings(Gexon* unit)
+void ForgetClosings(Gexon* unit)
 {
     for (int32_t left = PurgeWork<CloseOrPurgeKQProc>(unit); left > 0; left--)
         unit->SetPurgeability(true);

@@ -9,11 +9,13 @@
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "core/memory/LettingGo.h"
+#include "exec/dataspace/DataSpace.h"
 #include "files/resources/ResourceManager.h"
 #include "libraries/LibraryLoader.h"
 #include "linker/graph/LoadState.h"
 #include "objects/IsARefnum.h"
 #include "objects/ObjManagers.h"
+#include "units/Gexon.h"
 #include <algorithm>
 
 OMUDClassMgr* OMUDClassMgr::MMgr;
@@ -467,19 +469,29 @@ MgErr OMUDClassMgr::SummonZombie(OMUDClass* old, SummonMode mode, OrNull<const L
     return err;
 }
 
-// The class that took the old one's place may have gone since.
+// The class that took the old one's place may have gone since. Then a placeholder keeps them until it comes again.
+static bool ReplaceByClassOfToday(DataSpace* dataSpace, OMUDClass* old)
+{
+    const LinkIdentity& identity = old->GetIdentity();
+    if (identity.GetContext() != dataSpace->Header()->unit->GetContext())
+        return true;  // its values never lay there
+    OMUDClass* now = nullptr;
+    const MgErr err = AddOrGetClass(identity.GetName(), identity.GetContext(), &now, kFindOrMakePlaceholder);
+    return !err && ReplaceClassValuesInDS(dataSpace, old, FoundClass(now));
+}
+
 void OMUDClassMgr::ReplaceOldValues(DataSpace* dataSpace)
 {
-    if (!m_leftOut.erase(dataSpace))
+    if (!m_leftOut.contains(dataSpace))
         return;
-    bool anyLeft = false;
-    for (int32_t i = 0; i < m_zombies.Count(); i++) {
-        OMUDClass *const old = UDClassAt(m_zombies, i), *now = nullptr;
-        const LinkIdentity& identity = old->GetIdentity();
-        if (FindClassByName(identity.GetName(), identity.GetContext(), &now, kFindClass))
-            ReplaceClassValuesInDS(dataSpace, old, FoundClass(now));
-        anyLeft |= old->InflationCount() > 0;
-    }
+    bool isThrough = true, anyLeft = false;
+    for (int32_t i = 0; i < m_zombies.Count(); i++)
+        if (OMUDClass* const old = UDClassAt(m_zombies, i); old->InflationCount() > 0) {
+            isThrough = ReplaceByClassOfToday(dataSpace, old) && isThrough;
+            anyLeft |= old->InflationCount() > 0;
+        }
+    if (isThrough)
+        m_leftOut.erase(dataSpace);
     if (!anyLeft)
         m_leftOut.clear();
 }

@@ -17,6 +17,7 @@
 #include "types/core/variants/TagDataTable.h"
 #include "units/Gexon.h"
 #include <optional>
+#include <vector>
 
 namespace {
 
@@ -192,23 +193,25 @@ static void VisitDataSpace(Walk* walk, OrNull<const DSTM*> typeMap, OrNull<DataS
         VisitEntry(walk, typeMap->GetTME(i), dataSpace->Header());
 }
 
-// Of the panel element that has its record there. Null: it is another value.
-static FPDCOStatus* StatusAt(DSHeader* header, uint32_t place)
+// Of the panel elements, each at the entry that has its record. Null: that is another value.
+static std::vector<FPDCOStatus*> StatusOfEntries(DSHeader* header, OrNull<const DSTM*> typeMap)
 {
+    std::vector<FPDCOStatus*> status(typeMap ? typeMap->GetSize() : 0);
     for (int32_t i = 0; i < header->fpElementCount; i++)
-        if (const FPDCOInfoTableEntry* const element = DSFPElement(header, i); element && uint32_t(element->tmi) == place)
-            return DSFPStatus(header, element);
-    return nullptr;
+        if (const FPDCOInfoTableEntry* const element = DSFPElement(header, i); element && uint32_t(element->tmi) < status.size())
+            status[uint32_t(element->tmi)] = DSFPStatus(header, element);
+    return status;
 }
 
 // False: somebody runs it, and has its values for himself.
 static bool VisitAtRest(Walk* walk, OrNull<const DSTM*> typeMap, DSHeader* header)
 {
+    const std::vector<FPDCOStatus*> status = StatusOfEntries(header, typeMap);  // before anybody has to wait
     const OwnValues own(header);
-    for (uint32_t i = 0; own.AreAtRest() && typeMap && i < typeMap->GetSize(); i++) {
+    for (uint32_t i = 0; own.AreAtRest() && i < status.size(); i++) {
         std::optional<StatusLock> holder;  // programs use global variables though nobody runs their unit
-        if (FPDCOStatus* const status = StatusAt(header, i))
-            holder.emplace(status);
+        if (status[i])
+            holder.emplace(status[i]);
         VisitEntry(walk, typeMap->GetTME(i), header);
     }
     return own.AreAtRest();
@@ -254,10 +257,12 @@ MgErr ReplaceClassValuesInKQ(Gexon* unit, OMUDClass* oldClass, std::set<const Da
     return err ? err : walk.FirstError();
 }
 
-void ReplaceClassValuesInDS(DataSpace* dataSpace, OMUDClass* oldClass, OMUDClass* newClass)
+bool ReplaceClassValuesInDS(DataSpace* dataSpace, OMUDClass* oldClass, OMUDClass* newClass)
 {
     ReplacingWalk walk(oldClass, newClass);
-    (void)VisitAtRest(&walk, dataSpace->Header()->unit->m_dstm, dataSpace->Header());  // nobody has begun to run it
+    bool isAtRest = false;
+    const MgErr err = CodeOf([&] { isAtRest = VisitAtRest(&walk, dataSpace->Header()->unit->m_dstm, dataSpace->Header()); });
+    return isAtRest && !err && walk.FirstError() != kMemErr;
 }
 
 int32_t CountClassValuesInKQ(Gexon* unit, OrNull<const OMUDClass*> cls)

@@ -18,5 +18,5 @@ int32_t CountAllClassValues(const TDR& type, void* data);
 MgErr ReplaceDataVisitorFunction(const TDR& type, uint8_t* data, void* oldOMUDClass);
 // The same in all data of a unit. Data spaces that run stay as they are, and are added to the others.
 MgErr ReplaceClassValuesInKQ(Gexon* unit, OMUDClass* oldClass, std::set<const DataSpace*>* running);  // running: those that run are added
-void ReplaceClassValuesInDS(DataSpace* dataSpace, OMUDClass* oldClass, OMUDClass* newClass);
+[[nodiscard]] bool ReplaceClassValuesInDS(DataSpace* dataSpace, OMUDClass* oldClass, OMUDClass* newClass);  // false: it runs, or memory is short
 int32_t CountClassValuesInKQ(Gexon* unit, OrNull<const OMUDClass*> cls);

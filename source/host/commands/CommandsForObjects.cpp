@@ -22,6 +22,7 @@
 #include "types/core/variants/JQDataReader.h"
 #include "units/graph/KQLinkObj.h"
 #include "units/KQDisposal.h"
+#include "units/PostedClosings.h"
 #include "units/testset/TestSetCleanup.h"
 #include <algorithm>
 
@@ -76,8 +77,7 @@ static MgErr CloseInTime(OrNull<DownLoadableLinkObj*> object)
     Gexon* const unit = UnitOf(watcher.Get());  // all may have changed meanwhile
     if (!unit)
         return kNoErr;
-    for (int32_t left = PurgeWork<CloseOrPurgeKQProc>(unit); left > 0; left--)  // posted at the end of its run, which holds it until then
-        unit->SetPurgeability(true);
+    ForgetClosings(unit);  // those of the end of its run
     if (!IsHeld(unit)) {
         if (StaysForOthers(unit))
             gStillCalled.push_back({watcher});

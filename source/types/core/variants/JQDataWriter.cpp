@@ -41,12 +41,14 @@ uint32_t JQDataWriter::WriteTD(const TDR& type)
     }
     if (GetError())
         return 0;
-    if (m_lastType && m_lastType->type == type && m_lastType->version == GetVersion() && !m_dataOptions->UsesTypeIndices())
+    // Indices are counted, losses are told each time, and who builds a type still changes it.
+    const bool isKept = !m_dataOptions->UsesTypeIndices() && !m_dataOptions->lossNotifier && (!type || type.GetTDImpPtr()->IsCheckedIn());
+    if (isKept && m_lastType && m_lastType->type == type && m_lastType->version == GetVersion())
         return WriteWhole(this, m_lastType->flat);
     AutoDSHandle<UHandle> flat;
     SetError(FlattenSingleTD(m_dataOptions, type, flat.Slot(), GetEndianizer()));
     const uint32_t size = flat ? WriteWhole(this, flat) : 0;
-    if (flat && !m_dataOptions->UsesTypeIndices())
+    if (flat && isKept)
         m_lastType = WrittenType{type, GetVersion(), std::move(flat)};
     return size;
 }

@@ -72,6 +72,20 @@ TEST(JQDataStream, DescriptorsTravelAsListsOfOne)
     EXPECT_EQ(input.reader.GetError(), kNoErr);
 }
 
+TEST(JQDataStream, DescriptorsAreWrittenAsTheyAreNow)
+{
+    const StartedTypes types;
+    TDWInt32 first("first"), second("second"), changed("first");
+    const auto write = [](const TDW& type) { return [&type](JQDataWriter& writer) { writer.WriteTD(type.View()); }; };
+    EXPECT_EQ(Written(kNow,
+                      [&](JQDataWriter& writer) {
+                          writer.WriteTD(changed.View());
+                          EXPECT_EQ(changed.SetName("second"), kNoErr);
+                          writer.WriteTD(changed.View());
+                      }),
+              Written(kNow, write(first)) + Written(kNow, write(second)));
+}
+
 TEST(JQDataStream, BadDescriptorsAreNullAndAnError)
 {
     const StartedTypes types;
