@@ -6,8 +6,10 @@
 #include "support/TestKQ.h"
 #include "support/Texts.h"
 #include "types/core/variants/JQDataOptions.h"
+#include "types/kinds/containers/TDArray.h"
 #include "types/kinds/numbers/TDBasicNumeric.h"
 #include "types/kinds/texts/TDString.h"
+#include <utility>
 
 namespace {
 
