@@ -60,6 +60,8 @@ static Gexon* MakeKQOfKind(KQTypes kind, const LinkIdentity& identity, KQTypes e
     *err = kNoErr;
     if (uint16_t(kind) >= kKQKinds)
         DBG_REPORT(kDWarnInternal, "Bad KQ type(" << kind << ") in " << identity);
+    if (kind == kPxCallerKQ || kind == kPxCalleeKQ)
+        return nullptr;  // those stand for others, and are made in memory: one from a file would have nobody who lets it go
     const bool dialogAndStandard = (expected == kDialogKQ && kind == kStandardKQ) || (expected == kStandardKQ && kind == kDialogKQ);
     if (expected != kAnyKind && expected != kind && !dialogAndStandard)
         return nullptr;

@@ -514,6 +514,7 @@ static void Fail(const LinkIdentity& identity, LoadState* load, LoadError error,
 static Gexon* LoadUnit(MgErr* err, const LinkIdentity& identity, LoadInstrumentSource** source, LoadState* load, LinkObjWatcher* madeLibrary)
 {
     const LinkIdentityBreadCrumb busyWith("Loading", identity);
+    const MemoryWatch memory;
     const RegisterLoadInProgress inProgress(load);
     AutoCloseOperation closing(AutoCloseOperation::kDirect);
     GenericList<Gexon*> units;
@@ -554,6 +555,8 @@ static Gexon* LoadUnit(MgErr* err, const LinkIdentity& identity, LoadInstrumentS
     });
     if (thrown)
         error = LoadFailure(thrown, kLoadFailed);
+    if (error.system == kMemErr && !memory.WasShort())
+        error.system = kCorruptErr;  // of a type that can't be read, or data that no program has room for
     if (error.Failed()) {
         Fail(identity, load, error, std::exchange(unit, nullptr), misfit);
     } else {

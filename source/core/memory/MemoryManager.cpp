@@ -5,6 +5,7 @@
 #include "core/memory/HandleData.h"
 #include "core/memory/HandleMasters.h"
 #include "core/memory/MemoryWatch.h"
+#include "core/memory/StrayHandles.h"
 #include "core/threads/ThMutex.h"
 #include "platform/Host.h"
 #include "platform/Tasks.h"
@@ -41,7 +42,8 @@ static MgErr CheckOrAbort(const void* handle)
 {
     if (IsHandle(handle))
         return kNoErr;
-    DBG_REPORT(kDAbort, "");
+    if (!StrayHandles::MeetOne())
+        DBG_REPORT(kDAbort, "");
     return kHandleErr;
 }
 
@@ -142,8 +144,10 @@ MgErr DSDisposePtr(void* pointer)
 
 MgErr DSDisposeHandle(OrNull<void*> handle)
 {
+    if (!handle)
+        return kNoErr;
     if (!IsHandle(handle))
-        return handle ? ReportError(kHandleErr, "DSDisposeHandle") : kNoErr;
+        return StrayHandles::MeetOne() ? kHandleErr : ReportError(kHandleErr, "DSDisposeHandle");
     UPtr data = *static_cast<UHandle>(handle);
     DisposeMaster(static_cast<UHandle>(handle));
     DisposeData(data);

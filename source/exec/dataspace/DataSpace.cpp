@@ -3,6 +3,7 @@
 #include "context/JQContext.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
+#include "core/memory/StrayHandles.h"
 #include "exec/interfaces/IExecKQ.h"
 #include "exec/panel/OwnValues.h"
 #include "exec/panel/StatusLock.h"
@@ -100,12 +101,23 @@ MgErr DataSpaceInflateDefaults(DataSpace* dataSpace, const DSTM* typeMap)
     });
 }
 
+static void TellOfStrays(OrNull<const Gexon*> unit)
+{
+    uint8_t name[256];
+    ExecUnits().GetKQDebugString(unit, name);
+    DBG_REPORT(kDPrintf, "The code of " << DbgFmtPStr(name) << " has written over some of its data: what they held stays in memory");
+}
+
+// The unit's code may have been compiled for other types than its file names, and then writes numbers where handles were.
 int32_t DataSpaceDeflateAll(DataSpace* dataSpace)
 {
+    const StrayHandles strays;
     int32_t sum = 0;
     ForEachDatum(dataSpace, [&](const TypeMapEntry& entry, uint8_t* datum, int32_t size) {
         sum += entry.GetTD().DeflateData(datum, datum + size, 1);
     });
+    if (strays.WereMet())
+        TellOfStrays(dataSpace->Header()->unit);
     return sum;
 }
 

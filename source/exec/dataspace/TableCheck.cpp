@@ -59,6 +59,7 @@ private:
     }
     std::span<FPDCOInfoTableEntry> Elements() const { return Table<FPDCOInfoTableEntry>(m_init->fpElementTablePlace, m_init->fpElementCount); }
 
+    bool IsAlignment(int32_t alignment) const;
     void CheckMap();
     void CheckStart();
     void CheckTables();
@@ -89,11 +90,17 @@ private:
     std::string m_misfit;
 };
 
+// No datum can be aligned better than the data space itself.
+bool TableCheck::IsAlignment(int32_t alignment) const { return alignment <= int32_t(m_space->m_alignment) && !(alignment & (alignment - 1)); }
+
 // What panels have of a value stands in a record with it.
 void TableCheck::CheckMap()
 {
-    for (uint32_t i = 1; i < m_map.GetSize(); i++)
-        Expect(!(m_map.GetTME(i).GetFlags() & kTMEOperateData) || TDRCluster(m_map.GetTME(i).GetTD()).GetNumElts(), "the type map");
+    for (uint32_t i = 1; i < m_map.GetSize(); i++) {
+        const TDR type = m_map.GetTME(i).GetTD();
+        Expect(!(m_map.GetTME(i).GetFlags() & kTMEOperateData) || TDRCluster(type).GetNumElts(), "the type map");
+        Expect(!type || IsAlignment(type.GetTDImpPtr()->GetAlignment(nullptr)), "the type map");
+    }
 }
 
 // It has its place, and some describe it as a row or a record of numbers.

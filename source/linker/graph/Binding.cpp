@@ -133,7 +133,9 @@ MgErr LinkRef::LoadRefee(LoadState* load)
 MgErr LinkRef::LoadKQRefee(KindCode refeeType, LoadState* load)
 {
     MgErr err = kNoErr;
-    (void)Component<IKQLinkerCallbacks>::Get().KQLinkObj_Load(&err, Identity(), refeeType, load, this);
+    LinkObj* const loaded = Component<IKQLinkerCallbacks>::Get().KQLinkObj_Load(&err, Identity(), refeeType, load, this);
+    if (loaded && !AllRefsIterator(loaded->GetRefdBy()).More())
+        loaded->Purge(0, 0);  // it is of another kind than was called: no caller will let it go
     return err;
 }
 

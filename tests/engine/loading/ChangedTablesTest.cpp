@@ -256,6 +256,7 @@ TEST_F(ChangedTables, AreNamedWithWhatDoesNotFit)
         {"echoes.kq", MakeQuadChar("DFDS"), {"\0\0\0\x04\0\x02\0\x08", 8}, {"\0\x01\0\x04\0\x02\0\x08", 8}, "the charts"},  // points of 64 KB
         {"sum.kq", MakeQuadChar("DFDS"), {"\0\0\x04\x7C", 4}, {"\0\0\0\0", 4}, "the pointer of panel element 0"},
         {"sum.kq", MakeQuadChar("VCTP"), {"\0\0\0\x1C", 4}, {"\0\0\0\x04", 4}, "its code writes behind them"},  // the last of its records
+        {"words.kq", MakeQuadChar("VCTP"), {"\0\0\0\x40\0\4", 6}, {"\0\0\0\x40\0\x80", 6}, "the type map"},  // clumps on multiples of 128
         {"levels.kq", MakeQuadChar("JQSR"), {"\x00\x01\x00\x02", 4}, {"\x00\x01\x00\x01", 4}, "a probe has no clones"},
     };
     for (const auto& c : cases) {
@@ -268,18 +269,29 @@ TEST_F(ChangedTables, AreNamedWithWhatDoesNotFit)
     }
 }
 
-// A type that can't be read ends the whole load. The caller is there by then, and its file is still open for whoever asked for it.
-TEST_F(ChangedTables, OfACalleeEndTheLoadOfItsCaller)
+// Nor does anything stay of what was loaded: a mended file is used at once.
+TEST_F(ChangedTables, OfACalleeMakeItsCallerBad)
 {
-    for (const char* const unit : {"watched.kq", "doubles.kq", "triples.kq"})
-        Place(unit);
-    Replace("/c/triples.kq", MakeQuadChar("VCTP"), {"\x40\x03\0\x06num", 7}, {"\x40\x6D\0\x06num", 7});
+    const struct { QuadChar type; std::string from, to; } cases[] = {
+        {MakeQuadChar("VCTP"), {"\x40\x03\0\x06num", 7}, {"\x40\x6D\0\x06num", 7}},  // a type that can't be read
+        {MakeQuadChar("JQSR"), {"\x00\x01\x00\x02", 4}, {"\x00\x01\x00\x06", 4}},    // read as a control
+        {MakeQuadChar("JQSR"), {"\x00\x01\x00\x02", 4}, {"\x00\x01\x00\x08", 4}},    // as what stands for a client
+    };
     const PathRef path("/c/watched.kq", PathRef::kStringUnix);
-    uint32_t ref = 0;
-    EXPECT_NE(KQRefGetByPath(kLocalAppRef, &path, {.options = kKQRefTrusted}, &ref), kNoErr);
-    RunForAWhileUntil([] { return WatchLinkObjs(kLinkBaseType).empty(); });
-    Place("triples.kq");
-    ASSERT_EQ(KQRefGetByPath(kLocalAppRef, &path, {.options = kKQRefTrusted}, &ref), kNoErr) << Lines();
-    RunToEnd(TargetKQ(ref));
-    EXPECT_EQ(KQRefRelease(ref), kNoErr);
+    for (const auto& c : cases) {
+        for (const char* const unit : {"watched.kq", "doubles.kq", "triples.kq"})
+            Place(unit);
+        Replace("/c/triples.kq", c.type, c.from, c.to);
+        uint32_t ref = 0;
+        ASSERT_EQ(KQRefGetByPath(kLocalAppRef, &path, {.options = kKQRefTrusted}, &ref), kNoErr) << Lines();
+        EXPECT_TRUE(TargetKQ(ref)->IsBad());
+        EXPECT_EQ(KQRefRelease(ref), kNoErr);
+        RunForAWhileUntil([] { return WatchLinkObjs(kLinkBaseType).empty(); });
+        ASSERT_TRUE(WatchLinkObjs(kLinkBaseType).empty());
+        Place("triples.kq");
+        ASSERT_EQ(KQRefGetByPath(kLocalAppRef, &path, {.options = kKQRefTrusted}, &ref), kNoErr) << Lines();
+        RunToEnd(TargetKQ(ref));
+        EXPECT_EQ(KQRefRelease(ref), kNoErr);
+        RunForAWhileUntil([] { return WatchLinkObjs(kLinkBaseType).empty(); });
+    }
 }

@@ -6,8 +6,10 @@
 #include "support/TestKQ.h"
 #include "support/Texts.h"
 #include "types/core/variants/JQDataOptions.h"
+#include "types/kinds/containers/TDArray.h"
 #include "types/kinds/numbers/TDBasicNumeric.h"
 #include "types/kinds/texts/TDString.h"
+#include <utility>
 
 namespace {
 
@@ -58,6 +60,27 @@ TEST_F(Space, GrowsWithItsMap)
     EXPECT_EQ(m_space->Header()->owner, m_space);
     ASSERT_EQ(DataSpaceAddEntry(m_space, GetStringTD(), &index, kTMENoStorage), kNoErr);
     EXPECT_EQ(m_space->m_block.size, 7040);
+}
+
+// A unit's code may have been compiled for other types than its file names.
+TEST_F(Space, GoesWithHandlesThatItsCodeHasWrittenOver)
+{
+    const TDR texts = TDRArray(1, GetStringTD());
+    const uint32_t text = Add(GetStringTD(), 0), array = Add(texts, 0), list = Add(texts, 0), sound = Add(GetStringTD(), 0);
+    Make();
+    const auto slot = [&](uint32_t entry) { return static_cast<UHandle*>(DSEntryData(m_space, entry)); };
+    const UHandle elements = DSNewHClr(2 * sizeof(int32_t)), kept = DSNewHClr(sizeof(int32_t));
+    reinterpret_cast<int32_t*>(*elements)[0] = 1000;  // it has one
+    reinterpret_cast<UHandle*>(*elements)[1] = DSNewHClr(sizeof(int32_t));
+    *slot(text) = *slot(array) = reinterpret_cast<UHandle>(3);
+    *slot(list) = elements;
+    *slot(sound) = kept;
+    DebugLines lines;
+    DataSpaceDispose(std::exchange(m_space, nullptr));
+    const std::vector<DebugLine> told = lines.Take();
+    ASSERT_EQ(told.size(), 1u);
+    EXPECT_NE(told[0].text.find("has written over some of its data"), std::string::npos);
+    EXPECT_FALSE(DSIsValidHandle(elements) || DSIsValidHandle(kept));
 }
 
 TEST_F(Space, GrowsToWhatItNeedsWhateverTheAlignment)

@@ -90,6 +90,13 @@ static int32_t EmptyBlock(UHandle array, const ArrayBlock& elts, ArrayCapacity::
     return DSSetHandleSize(array, elts.offset) ? size : elts.offset;
 }
 
+// Sizes that code has written over may name more elements than the block has.
+static int32_t CountWithin(uint32_t blockSize, const ArrayBlock& elts, int32_t count)
+{
+    const uint32_t room = blockSize > elts.offset ? (blockSize - elts.offset) / elts.size : 0;
+    return int32_t(std::min(uint32_t(count), room));
+}
+
 int32_t TDArrayImp::DeflateData(OrNull<void*> datum, void* datumEnd, Bool32 dispose) const
 {
     if (!datum || datum >= datumEnd || !Slot(datum))
@@ -97,8 +104,9 @@ int32_t TDArrayImp::DeflateData(OrNull<void*> datum, void* datumEnd, Bool32 disp
     UHandle& array = Slot(datum);
     const ArrayBlock elts(*this);
     const ArrayCapacity capacity = GetCapacity();
+    const uint32_t blockSize = DSGetHandleSize(array);
     int32_t released = 0;
-    if (elts.holdHandles) {
+    if (elts.holdHandles && blockSize) {  // 0: it is no handle
         int32_t overflow;
         int32_t count = NArrayElts(NumDims(), Sizes(array), &overflow);
         if (overflow) {
@@ -107,9 +115,9 @@ int32_t TDArrayImp::DeflateData(OrNull<void*> datum, void* datumEnd, Bool32 disp
         }
         if (capacity.kind == ArrayCapacity::kBounded && elts.HasRoomFor(array, capacity.count))
             count = capacity.count;  // also those that are not in use
-        released += ReleaseData(*elts.td, elts.At(array, 0), uint32_t(count));
+        released += ReleaseData(*elts.td, elts.At(array, 0), uint32_t(CountWithin(blockSize, elts, count)));
     }
-    released += DSGetHandleSize(array);
+    released += int32_t(blockSize);
     if (!dispose) {
         const int32_t kept = EmptyBlock(array, elts, capacity.kind);
         if (capacity.kind != ArrayCapacity::kFixed)
