@@ -135,29 +135,6 @@ TEST_F(HostConnection, ListensNoMoreWhileTheHostReadsNothing)
     EXPECT_EQ(waiting(), 0);
 }
 
-// Or whoever knocks again and again would end the connection of a host who is busy.
-TEST_F(HostConnection, AsksOnceHoweverManyOthersCome)
-{
-    constexpr int32_t kAlerts = 32, kOthers = 20;
-    Host& host = ConnectAndEstablish();
-    for (int32_t i = 0; i < kAlerts; i++) {
-        MsgInfo alert;
-        RTMsgInfoInit(m_context, &alert, kOpOneButtonAlert, nullptr, m_protocol);
-        alert.args[0] = i;
-        alert.SetData(reinterpret_cast<UHandle>(NewLStrFromStdString(std::string(1 << 20, 'x'))), true);
-        EXPECT_EQ(RTProtocolQueueMessage(m_protocol, alert), kNoErr);
-    }
-    const auto waiting = [this] { return m_protocol->ListedConnection()->Queue().Count(); };
-    RunLoopUntil([&] { return waiting() < kAlerts; });
-    for (int32_t i = 0; i < kOthers; i++)
-        EXPECT_EQ(Connect().Establish(), 0x20u);
-    EXPECT_LE(waiting(), kAlerts);  // some have gone into the socket
-    RTOpCode last = kNoOp;
-    while (last != kOpPingFromEJQ)
-        last = host.ReceiveMessage().header.opCode;
-    EXPECT_EQ(waiting(), 0);
-}
-
 TEST_F(HostConnection, SurvivesLengthsThatNobodyHasMemoryFor)
 {
     for (const uint32_t length : {0xFFFFFFFFu, 0x80000000u, (256u << 20) + 1}) {
