@@ -15,6 +15,7 @@
 #include "host/downloads/DownloadSession.h"
 #include "libraries/JQLibrary.h"
 #include "linker/close/AutoCloseOperation.h"
+#include "linker/graph/FlaggedObjects.h"
 #include "linker/graph/LinkTable.h"
 #include "server/refs/KQRef.h"
 #include "text/streams/InputBuf.h"
@@ -52,12 +53,13 @@ static bool IsCalledByOthers(const Gexon* unit, uint64_t mark)
     });
 }
 
-// A unit that the host has closed while others called it. It goes with the last of these: only then do its viewers and clients hear of it.
-struct StillCalled {
+// A unit that the host has closed, and that stays for a while: others call it, or it runs on. It goes with the last of these, or once it has
+// ended; only then do its viewers and clients hear of it.
+struct ClosedUnit {
     DownLoadableWatcher object;
     bool runsOn = false;  // though it was stopped. Nobody waits for that once more
 };
-static std::vector<StillCalled> gStillCalled;
+static std::vector<ClosedUnit> gStillThere;
 
 // Those that it calls itself don't keep it.
 static bool StaysForOthers(const Gexon* unit)
@@ -80,7 +82,7 @@ static MgErr CloseInTime(OrNull<DownLoadableLinkObj*> object)
     ForgetClosings(unit);  // those of the end of its run
     if (!IsHeld(unit)) {
         if (StaysForOthers(unit))
-            gStillCalled.push_back({watcher});
+            gStillThere.push_back({watcher});
         else
             LetGoOfViewersAndClients(unit);
     }
@@ -88,10 +90,10 @@ static MgErr CloseInTime(OrNull<DownLoadableLinkObj*> object)
     return kNoErr;
 }
 
-static void CloseWhatLostItsCallers()
+static void CloseWhatMayGoNow()
 {
-    for (size_t i = 0; i < gStillCalled.size();) {
-        StillCalled closed = gStillCalled[i];
+    for (size_t i = 0; i < gStillThere.size();) {
+        ClosedUnit closed = gStillThere[i];
         DownLoadableLinkObj* const object = closed.object.Get();
         Gexon* const unit = UnitOf(object);
         const bool isWantedAgain = object && object->GetEjqChannel();
@@ -99,12 +101,12 @@ static void CloseWhatLostItsCallers()
             i++;
             continue;
         }
-        gStillCalled.erase(gStillCalled.begin() + ptrdiff_t(i));
+        gStillThere.erase(gStillThere.begin() + ptrdiff_t(i));
         if (!unit || isWantedAgain || IsHeld(unit))
             continue;
         closed.runsOn = CloseInTime(object) != kNoErr;
         if (closed.runsOn)  // by itself, too. It goes once it has ended
-            gStillCalled.push_back(closed);
+            gStillThere.push_back(closed);
         i = 0;  // perhaps it was the last one that called another
     }
 }
@@ -128,10 +130,13 @@ static void CloseUnit(HostCommand& command)
     (void)CloseChannel(&command.Connection(), command.Header().targetChannel);
     if (Component<IProbeRuntime>::Get().IsSmartProbe(unit) || unit->Kind() == kProbeKQ)
         CloseProbe(unit);
-    else if (const MgErr err = CloseInTime(command.Object()))
+    else if (const MgErr err = CloseInTime(command.Object())) {
+        const DownLoadableWatcher stays(command.Object());
+        gStillThere.push_back({stays, true});
         AnswerHost(command.Connection(), {.opCode = kOpCloseInstrumentFailed, .answers = command.Header().sequence, .hostChannel = command.Header().hostChannel,
-                                          .object = DownLoadableWatcher(command.Object()), .error = err});
-    CloseWhatLostItsCallers();
+                                          .object = stays, .error = err});
+    }
+    CloseWhatMayGoNow();
 }
 
 static void CloseLibrary(HostCommand& command)
@@ -174,31 +179,30 @@ class ClosedApplication {
 public:
     ClosedApplication(LinkObj* top, const HostCommand& command)
     {
-        top->MarkApp(m_closes.Mask(), 0);
+        top->MarkApp(m_closes, m_marks.Flag(2));
         if (!command.Data().empty())
             for (TestSetIterator unit(command.Context()); unit; ++unit)
                 if (IsPoly(*unit) && (*unit)->m_linkObj)
-                    (*unit)->m_linkObj->MarkApp(m_closes.Mask(), 0);
-        m_objects = WatchLinkObjs(kLinkBaseType);
-        std::erase_if(m_objects, [this](const LinkObjWatcher& each) { return !each.Get()->HasFlags(m_closes.Mask()); });
+                    (*unit)->m_linkObj->MarkApp(m_closes, m_marks.Flag(2));
+        m_objects = WatchFlagged(m_closes);
         for (const LinkObjWatcher& each : m_objects)
-            if (const Gexon* const unit = UnitOf(each.Get()); unit && (IsCalledByOthers(unit, m_closes.Mask()) || (each.Get() == top && IsHeld(unit))))
-                each.Get()->MarkApp(m_stays.Mask(), 0);
+            if (const Gexon* const unit = UnitOf(each.Get()); unit && (IsCalledByOthers(unit, m_closes) || (each.Get() == top && IsHeld(unit))))
+                each.Get()->MarkApp(m_stays, m_marks.Flag(3));
     }
     // What is closed is stopped first, also clones that clients run.
     MgErr Stop(const JQContext* context) const
     {
-        std::vector<DataSpace*> running;
-        for (TestSetIterator unit(context); unit; ++unit)
-            if (Goes((*unit)->GetOriginal()) && (*unit)->m_execution.CanReset() && (*unit)->m_execution.DataBlock())
-                running.push_back((*unit)->m_execution.DataBlock());
-        return StopInTime(running, context);
+        std::vector<const Gexon*> units;
+        for (const LinkObjWatcher& each : m_objects)
+            if (const Gexon* const unit = UnitOf(each.Get()); unit && unit->GetContext() == context && Goes(unit))
+                units.push_back(unit);
+        return StopInTime(RunsOf(units), context);
     }
     void Close()
     {
         const AutoCloseOperation operation(AutoCloseOperation::kDirect);
         for (const LinkObjWatcher& each : m_objects)
-            if (Gexon* const unit = UnitOf(each.Get()); unit && !each.Get()->HasFlags(m_stays.Mask()))
+            if (Gexon* const unit = UnitOf(each.Get()); unit && !each.Get()->HasFlags(m_stays))
                 LetGoOfViewersAndClients(unit);
         for (const LinkObjWatcher& each : m_objects)
             if (each.Get() && each.Get()->InheritsFrom(DownLoadableLinkObj::kType))
@@ -208,11 +212,11 @@ public:
 private:
     bool Goes(const Gexon* unit) const
     {
-        return unit->m_linkObj && unit->m_linkObj->HasFlags(m_closes.Mask()) && !unit->m_linkObj->HasFlags(m_stays.Mask()) && !IsHeld(unit);
+        return unit->Kind() != kProbeKQ && !unit->m_linkObj->HasFlags(m_stays) && !IsHeld(unit);
     }
 
-    // All that belongs to it, and what of that others keep, with all that this uses.
-    const AutoLinkObjFlags m_closes{1, AutoLinkObjFlags::kTransient}, m_stays{1, AutoLinkObjFlags::kTransient};
+    const AutoLinkObjFlags m_marks{4, AutoLinkObjFlags::kTransient};  // together: to take them off costs a look at all that is loaded
+    const LinkObjFlags m_closes = m_marks.Flag(0), m_stays = m_marks.Flag(1);  // what belongs to it, and what of that others keep, with all that this uses
     std::vector<LinkObjWatcher> m_objects;
 };
 
@@ -347,7 +351,7 @@ static void BeginDeployment(HostCommand& command)
     if (command.Protocol()->IsDeploying())
         DBG_REPORT(kDWarnInternal, "Deployment started without ending previous one!");
     command.Protocol()->SetDeploying(true);
-    CloseWhatLostItsCallers();  // or it would be there in place of what he sends
+    CloseWhatMayGoNow();  // or it would be there in place of what he sends
 }
 
 static void EndDeployment(HostCommand& command)

@@ -31,15 +31,25 @@ MgErr StopInTime(const std::vector<DataSpace*>& running, const JQContext* contex
 
 bool IsHeld(const Gexon* unit) { return !KQHoldCountIsZero(unit) || unit->m_flags3 & kKQNeverPurgeable || KQIsCalledByRef(unit); }
 
-// Its own, and those of its clones.
-static std::vector<DataSpace*> RunsOf(const Gexon* unit)
+std::vector<DataSpace*> RunsOf(const std::vector<const Gexon*>& units)
 {
-    std::vector<DataSpace*> running;
-    for (TestSetIterator each(unit->GetContext()); each; ++each)
-        if ((*each)->GetOriginal() == unit && (*each)->m_execution.CanReset() && (*each)->m_execution.DataBlock())
-            running.push_back((*each)->m_execution.DataBlock());
-    return running;
+    std::vector<const Gexon*> running;
+    const auto add = [&](const Gexon* unit) {
+        if (unit->m_execution.CanReset() && unit->m_execution.DataBlock())
+            running.push_back(unit);
+    };
+    for (const Gexon* const unit : units) {
+        if (!unit->IsClone())
+            add(unit);
+        if (unit->HasClones())
+            std::for_each(unit->m_clones->begin(), unit->m_clones->end(), add);
+    }
+    std::ranges::sort(running, {}, [](const Gexon* unit) { return unit->m_testSet.place; });
+    std::vector<DataSpace*> dataSpaces;
+    for (const Gexon* const unit : running)
+        dataSpaces.push_back(unit->m_execution.DataBlock());
+    return dataSpaces;
 }
 
-MgErr StopInTime(const Gexon* unit) { return StopInTime(RunsOf(unit), unit->GetContext()); }
-bool IsStopping(const Gexon* unit) { return std::ranges::any_of(RunsOf(unit), IsBeingReset); }
+MgErr StopInTime(const Gexon* unit) { return StopInTime(RunsOf({unit}), unit->GetContext()); }
+bool IsStopping(const Gexon* unit) { return std::ranges::any_of(RunsOf({unit}), IsBeingReset); }

@@ -10,6 +10,9 @@ class JQContext;
 
 bool IsHeld(const Gexon* unit);  // whatever the host closes: the engine's own program, or one that another just calls
 
+// Of units and all their clones, callees first. A clone by itself has none: it runs for its caller.
+std::vector<DataSpace*> RunsOf(const std::vector<const Gexon*>& units);
+
 // These return kWrongStateErr when that takes too long, and the console names what doesn't end. The main loop goes on meanwhile.
 [[nodiscard]] MgErr WaitForStopped(const JQContext* context);  // whatever has been stopped there
 [[nodiscard]] MgErr StopInTime(const std::vector<DataSpace*>& running, const JQContext* context);

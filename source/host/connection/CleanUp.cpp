@@ -13,7 +13,7 @@
 #include "host/notices/StatechartDebug.h"
 #include "instruments/TagExchange.h"
 #include "linker/close/AutoCloseOperation.h"
-#include "linker/graph/LinkTable.h"
+#include "linker/graph/FlaggedObjects.h"
 #include "units/Gexon.h"
 #include "units/graph/KQLinkObj.h"
 #include "units/KQDisposal.h"
@@ -55,9 +55,9 @@ static void RemoveProbes(const JQContext* context)
 void ReleaseDownloadedObjects(const JQContext* context)
 {
     const AutoCloseOperation operation(AutoCloseOperation::kDirect);
-    for (const LinkObjWatcher& watcher : WatchLinkObjs(DownLoadableLinkObj::kType)) {
+    for (const LinkObjWatcher& watcher : WatchFlagged(DownLoadableLinkObj::kDownloaded | kSentAsProbe)) {
         auto* const object = static_cast<DownLoadableLinkObj*>(watcher.Get());
-        if (!object || object->Identity().GetContext() != context || !object->HasFlags(DownLoadableLinkObj::kDownloaded | kSentAsProbe))
+        if (!object || !object->InheritsFrom(DownLoadableLinkObj::kType) || object->Identity().GetContext() != context)
             continue;
         object->ClearFlags(DownLoadableLinkObj::kDownloaded);
         if (!object->GetEjqChannel())  // else the host says when

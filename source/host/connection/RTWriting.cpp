@@ -71,6 +71,7 @@ void PingHost(RTConnection& connection)
         return;
     MsgInfo ping;
     RTMsgInfoInit(connection.Context(), &ping, kOpPingFromEJQ, nullptr, protocol, &connection);
+    ping.args[0] = 1;  // stays here: nobody awaits the answer to this one, so that a later one may take its place
     connection.toldValues.PingFollows(ping.sequence);
     (void)RTProtocolQueueMessage(protocol, ping, &connection);  // it disconnects him itself
 }

@@ -35,7 +35,7 @@ void ToldValues::PingFollows(uint32_t sequence)
 
 void ToldValues::PingIsAnswered(uint32_t sequence)
 {
-    if (!m_ping || m_ping->sequence != sequence)
+    if (!m_ping || int32_t(sequence - m_ping->sequence) < 0)  // a later one may have taken its place
         return;
     std::erase_if(m_values, [this](const auto& value) { return int32_t(m_ping->behind - value.second) >= 0; });
     m_ping.reset();

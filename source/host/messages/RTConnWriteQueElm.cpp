@@ -21,6 +21,7 @@ uint32_t RTConnWriteQueElm::DuplicateKey() const
     case kOpAutoProbeVal: return (m_message.args[0] * 0x9E3779B1 ^ m_message.targetChannel ^ uint32_t(m_message.opCode) << 16) | 1;
     case kOpRTransaction: return KeyOfUpdate(m_message.transaction);
     case kOpRAsyncMethod: return KeyOfUpdate(m_message.methodTarget, m_message.method);
+    case kOpPingFromEJQ: return m_message.args[0];
     default: return 0;
     }
 }
@@ -41,6 +42,7 @@ bool RTConnWriteQueElm::IsDuplicate(const ConnWriteQueElm& element, bool* replac
     case kOpScheduleUpdateDCODisplay:
     case kOpAutoProbeVal: return isSameElement;
     case kOpRTransaction: return IsSameUpdate(queued.transaction, newer.transaction);
+    case kOpPingFromEJQ: return *replaceOld = true;  // the answer to the later one says the same, and more
     case kOpRAsyncMethod: return queued.methodTarget == newer.methodTarget && IsSameUpdate(queued.method, newer.method);
     default: return false;
     }

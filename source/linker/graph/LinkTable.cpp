@@ -1,7 +1,10 @@
 #include "linker/graph/LinkTable.h"
+#include "linker/graph/FlaggedObjects.h"
 #include "config/ConfigTypes.h"
 #include "config/Settings.h"
 #include "core/lists/HashChains.h"
+#include <algorithm>
+#include <iterator>
 
 struct LinkObj::NameLink {
     static LinkObj*& Next(LinkObj* object) { return object->m_nextOfName; }
@@ -146,18 +149,27 @@ void LinkRef::ClearFlagsOnAllRefs(LinkRefFlag flags)
 LinkObjList& ListOfBucket(int32_t bucketIndex, const LinkObj* unused) { return gBuckets[bucketIndex].objects; }
 LinkRefList& ListOfBucket(int32_t bucketIndex, const LinkRef*) { return gBuckets[bucketIndex].refs; }
 
+// Each watcher takes a lock, also when it moves: so they are made in their places.
 template <class Watcher, class Iterator> static std::vector<Watcher> WatchAll(Iterator elements)
 {
-    std::vector<Watcher> watchers;
+    std::vector<decltype(elements.Current())> found;
     for (; elements.More(); elements.Next())
-        watchers.emplace_back(elements.Current());
-    return watchers;
+        found.push_back(elements.Current());
+    return std::vector<Watcher>(found.begin(), found.end());
 }
 
 // Without a linker there are none.
 std::vector<LinkObjWatcher> WatchLinkObjs(QuadChar type)
 {
     return gBuckets ? WatchAll<LinkObjWatcher>(LinkObjIterator(type)) : std::vector<LinkObjWatcher>();
+}
+
+std::vector<LinkObjWatcher> WatchFlagged(LinkObjFlags anyOf)
+{
+    std::vector<LinkObj*> found;
+    for (int32_t i = 0; gBuckets && i < kLinkBuckets; i++)
+        std::ranges::copy_if(gBuckets[i].objects, std::back_inserter(found), [=](const LinkObj* object) { return object->HasFlags(anyOf); });
+    return std::vector<LinkObjWatcher>(found.begin(), found.end());
 }
 
 std::vector<LinkRefWatcher> WatchRefs(LinkRefList& list, QuadChar type) { return WatchAll<LinkRefWatcher>(LinkRefIterator(list, type)); }

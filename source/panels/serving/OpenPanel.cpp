@@ -13,8 +13,8 @@
 #include "panels/viewers/PanelMode.h"
 #include "panels/viewers/RemoteFPObserver.h"
 #include "server/refs/KQRef.h"
+#include "server/refs/Unopened.h"
 #include "units/Gexon.h"
-#include "units/KQDisposal.h"
 
 // -- Which unit
 
@@ -116,7 +116,7 @@ static void OpenByName(ClientCommand& command, const std::string& name)
         refused = kPanelNotSentErr;
     if (refused || !connection.IsOpen()) {  // he may have gone while it was loaded
         LeaveRemotePanelMode(unit);
-        unit->Close(kPurges);
+        CloseUnopened(unit);
         OrThrow(refused);
         return;
     }

@@ -4,9 +4,9 @@
 #include "linker/graph/LinkObj.h"
 #include "linker/LinkerImports.h"
 #include "server/refs/Opening.h"
+#include "server/refs/Unopened.h"
 #include "server/ThisApp.h"
 #include "units/Gexon.h"
-#include "units/KQDisposal.h"
 
 // -- Whether the unit may be opened
 
@@ -77,7 +77,7 @@ static MgErr Open(Gexon* unit, const KQRefRequest& request, KqroFlags access, KQ
     KQRef* ref = nullptr;
     const KQRefOptions options = request.options | (request.options & kKQRefThisKQ ? kKQRefUncounted : kKQRefPlain);
     if (const MgErr err = NewKQRefObj(unit, unit->GetContext()->GetImportedHandle(), RecordFlags(options, access), options, &ref)) {
-        unit->Close(kPurges);
+        CloseUnopened(unit);
         return err;
     }
     if (options & kKQRefThisKQ)
@@ -104,7 +104,7 @@ MgErr GetKQRefCommon(Gexon* unit, const KQRefRequest& request, KQRef** out)
         return CheckOpening(unit, isTyped || options & kKQRefOwnChoiceOfDS, options, access);
     });
     if (err) {
-        unit->Close(kPurges);
+        CloseUnopened(unit);
         return err;
     }
     if (options & kKQRefThisKQ && unit->m_clientRefs.own) {

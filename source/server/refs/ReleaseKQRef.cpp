@@ -6,6 +6,7 @@
 #include "linker/close/CloseOperation.h"
 #include "server/refs/KQRefCloseBatch.h"
 #include "server/refs/Opening.h"
+#include "server/refs/Unopened.h"
 #include "server/ThisApp.h"
 #include "units/Gexon.h"
 #include "units/KQDisposal.h"
@@ -84,6 +85,12 @@ void CloseUnitWithoutRefs(Gexon* unit, bool noPrompt)
         unit->Close(kPurges);
     else
         PostPurgeKQ(unit, kPurges);
+}
+
+void CloseUnopened(Gexon* unit)
+{
+    if (IsFreeToClose(unit))
+        unit->Close(kPurges);
 }
 
 // True for the first one who comes.

@@ -166,48 +166,52 @@ TEST_F(Deployments, CanBeGivenUp)
     });
 }
 
-// Its host has closed the unit, and then the program that could call it. But it also runs by itself, and doesn't end when it is stopped. Then a
-// client's reference would keep it for good.
+// Its host has closed the unit, and perhaps then the program that could call it. But it also runs by itself, and doesn't end when it is
+// stopped. Then a client's reference would keep it for good.
 TEST_F(Deployments, FindNothingOfWhatEndedLate)
 {
+    const std::string program = "spares.kq", late = "deaf.kq";
+    const std::vector<std::string> sets[] = {{late, program}, {late}};
     Play([&] {
-        const std::string program = "spares.kq", late = "deaf.kq";
         Host host(PortForHosts());
-        EXPECT_TRUE(Download(host, {program, late}));
-        ASSERT_EQ(m_error, kNoErr);
-        DataSpace* running = nullptr;
-        uint32_t ref = 0;
-        OnMainLoop([&] {
-            EXPECT_EQ(KQRefGetByName(kLocalAppRef, QualifiedName(late), {.options = kKQRefTrusted}, &ref), kNoErr);
-            Gexon* const unit = FindKQByName(late);
-            running = unit->m_execution.dataBlock;
-            EXPECT_EQ(ContextRunKQ(unit, 0, false, 0), kNoErr);
-        });
-        for (const std::string& closed : {late, program})
-            host.Tell(kOpCloseInstrument, "", HostChannel(closed), host.channels[closed]);
-        host.Tell(kOpPing, "");
-        {
-            const std::jthread patience([=](std::stop_token isOver) {  // the engine has some for half a minute
-                for (; !isOver.stop_requested(); usleep(10'000))
-                    if (IsBeingReset(running))
-                        AdvanceClock(1000);
+        for (const std::vector<std::string>& all : sets) {
+            EXPECT_TRUE(Download(host, {all.rbegin(), all.rend()}));
+            ASSERT_EQ(m_error, kNoErr);
+            DataSpace* running = nullptr;
+            uint32_t ref = 0;
+            OnMainLoop([&] {
+                EXPECT_EQ(KQRefGetByName(kLocalAppRef, QualifiedName(late), {.options = kKQRefTrusted}, &ref), kNoErr);
+                Gexon* const unit = FindKQByName(late);
+                running = unit->m_execution.dataBlock;
+                EXPECT_EQ(ContextRunKQ(unit, 0, false, 0), kNoErr);
             });
+            Until([&] { return Get(running->Header()->unit, 0) > 0; });
+            for (const std::string& closed : all)
+                host.Tell(kOpCloseInstrument, "", HostChannel(closed), host.channels[closed]);
+            host.Tell(kOpPing, "");
+            {
+                const std::jthread patience([=](std::stop_token isOver) {  // the engine has some for half a minute
+                    for (; !isOver.stop_requested(); usleep(10'000))
+                        if (IsBeingReset(running))
+                            AdvanceClock(1000);
+                });
+                (void)host.HearUntil(kOpPingAck);
+            }
+            OnMainLoop([&] {
+                ASSERT_TRUE(FindKQByName(late));
+                LetEnd(FindKQByName(late));
+            });
+            Until([=] { return !IsBeingReset(running); });
+            host.Tell(kOpBeginDeployment, "");
+            host.Tell(kOpEndDeployment, "");
+            host.Tell(kOpPing, "");
             (void)host.HearUntil(kOpPingAck);
+            OnMainLoop([&] {
+                EXPECT_FALSE(FindKQByName(late)) << all.size();
+                EXPECT_EQ(KQRefRelease(ref), kBadKQRefErr);
+            });
+            CleanUp(host);
         }
-        OnMainLoop([&] {
-            ASSERT_TRUE(FindKQByName(late));
-            LetEnd(FindKQByName(late));
-        });
-        Until([=] { return !IsBeingReset(running); });
-        host.Tell(kOpBeginDeployment, "");
-        host.Tell(kOpEndDeployment, "");
-        host.Tell(kOpPing, "");
-        (void)host.HearUntil(kOpPingAck);
-        OnMainLoop([&] {
-            EXPECT_FALSE(FindKQByName(late));
-            EXPECT_EQ(KQRefRelease(ref), kBadKQRefErr);
-        });
-        CleanUp(host);
     });
 }
 
@@ -280,6 +284,26 @@ TEST_F(ShownDeployments, StayAsLongAsSomebodyCallsThem)
         EXPECT_TRUE(Download(host, kWhole));
         EXPECT_EQ(m_error, kNoErr);
         ExpectItRuns(host);
+        CleanUp(host);
+    });
+}
+
+// Somebody runs a unit that it calls, so it can't run just now.
+TEST_F(ShownDeployments, StayWhenAViewerIsRefused)
+{
+    Play([&] {
+        const std::string program = "spares.kq", called = "deaf.kq";
+        Host host(PortForHosts());
+        EXPECT_TRUE(Download(host, {program, called}));
+        ASSERT_EQ(m_error, kNoErr);
+        OnMainLoop([&] { EXPECT_EQ(ContextRunKQ(FindKQByName(called), 0, false, 0), kNoErr); });
+        RawViewer viewer(PortForViewers());
+        viewer.Say(0, kFPClientKQRequest, char(program.size()) + program);
+        EXPECT_EQ(viewer.HearUntil(kFPKQRefused).opCode, kFPKQRefused);
+        OnMainLoop([&] {
+            EXPECT_TRUE(FindKQByName(program));
+            LetEnd(FindKQByName(called));
+        });
         CleanUp(host);
     });
 }
