@@ -12,6 +12,8 @@ static MgErr RefuseLength()
     return kArgErr;
 }
 
+static std::string_view TextOf(const PathItemElement& item) { return item.Name().empty() ? std::string_view("..") : item.Name(); }
+
 // In front of the text that begins at start, as far as there is room behind first.
 static MgErr PutName(std::string_view name, const char* first, char** start)
 {
@@ -43,13 +45,25 @@ MgErr FPathToUnixCStr(OrNull<ConstPath> absolutePath, char text[kMaxUnixPath])
     char* start = end;
     *end = 0;
     for (const PathItemElement* item = absolutePath->Item(); PathItemDepth(item) > 0; item = item->Parent())
-        if (const MgErr err = PutName(item->Name().empty() ? std::string_view("..") : item->Name(), text, &start))
+        if (const MgErr err = PutName(TextOf(*item), text, &start))
             return err;
     if (start == end)
         *--start = '/';
     std::memmove(text, start, size_t(end + 1 - start));
     LowerDriveLetter(text);
     return kNoErr;
+}
+
+PathRef LongestUnixPart(const PathRef& path)
+{
+    PathItemElement* last = path.Item();
+    size_t length = 0;  // from an item above up to the last one
+    for (const PathItemElement* item = last; PathItemDepth(item) > 0; item = item->Parent())
+        for (length += 1 + TextOf(*item).size(); length >= kMaxUnixPath - 1; last = last->Parent())
+            length -= 1 + TextOf(*last).size();
+    PathRef part;
+    part.SetItem(last);
+    return part;
 }
 
 MgErr CheckedFileCall(int32_t result) { return result < 0 ? ErrnoToMgErr(-1) : kNoErr; }

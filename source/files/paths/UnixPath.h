@@ -8,6 +8,10 @@ constexpr uint32_t kMaxUnixPath = 1024;  // with the zero byte and one to spare
 // kArgErr: the path is not absolute, too long, or a name in it would read as several.
 MgErr FPathToUnixCStr(OrNull<ConstPath> absolutePath, char text[kMaxUnixPath]);  // null, too, gets kArgErr and an empty text
 
+// As much of the path, from its root, as has a text. A path from outside may have thousands of names more, and whoever asked for the file
+// at each of them would have each reported as too long.
+PathRef LongestUnixPart(const PathRef& path);
+
 class UnixPath {
 public:
     explicit UnixPath(OrNull<ConstPath> path) : m_error(FPathToUnixCStr(path, m_text)) {}

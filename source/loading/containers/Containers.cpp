@@ -3,6 +3,7 @@
 #include "core/JQExcept.h"
 #include "core/threads/ThThread.h"
 #include "files/paths/PathFunctions.h"
+#include "files/paths/UnixPath.h"
 #include "files/resources/ResourceManager.h"
 #include "linker/graph/FileState.h"
 #include "linker/graph/LinkObj.h"
@@ -89,7 +90,7 @@ static std::shared_ptr<Container> OpenApp(const BoundApp& app)
 // The file that the path runs into; not a path, when it runs into none.
 static PathRef FileAround(const PathRef& path)
 {
-    for (PathRef above = path.Parent(); above.Depth() > 0; above = above.Parent())
+    for (PathRef above = LongestUnixPart(path.Parent()); above.Depth() > 0; above = above.Parent())
         if (const FileExistence found = FExists(&above))
             return found == kFileThere ? above : PathRef();
     return PathRef();

@@ -32,14 +32,22 @@ static bool IsOfClass(const TDRJQObjRefnum& type, const Gexon* unit)
     return JQObjClassInherits(actual, wanted);
 }
 
+// Copied only where it names a context: a few bytes of a client can describe a type with very many parts.
+static TDR InContext(const TDR& type, const JQContext* context)
+{
+    if (!type.HoldsContext())
+        return type;
+    const TDW own = type.CloneOrCheckOut();
+    own.SetContextRecursive(context);
+    return own.CheckIn();
+}
+
 MgErr CheckRefType(const TDR& typeOrNone, Gexon* unit, bool* fits, OrNull<PStr> errorText)
 {
     *fits = false;
     if (!typeOrNone || typeOrNone.IsVoid())
         return kNoErr;
-    const TDW own = typeOrNone.CloneOrCheckOut();
-    own.SetContextRecursive(unit->GetContext());
-    const TDR bound = own.CheckIn();
+    const TDR bound = InContext(typeOrNone, unit->GetContext());
     TDRFunction pane(bound);
     if (!pane && bound.IsJQObjRef()) {
         const TDRJQObjRefnum refnum(bound);

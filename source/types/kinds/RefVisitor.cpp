@@ -8,7 +8,8 @@
 static MgErr VisitFields(const TDRCluster& type, OrNull<void*> data, const RefVisitor& visit, RefsInVariants also)
 {
     MgErr err = kNoErr;
-    for (uint32_t i = 0; i < type.GetNumElts() && !err; i++)
+    const uint32_t count = type.DataSize() ? type.GetNumElts() : 0;  // of fields without data there may be very many
+    for (uint32_t i = 0; i < count && !err; i++)
         err = VisitAllRefs(type.GetEltTD(i), type.GetEltDataPtr(i, data), visit, also);
     return err;
 }
@@ -23,7 +24,7 @@ static MgErr VisitElements(const TDRArray& type, OrNull<UHandle> array, const Re
     const int32_t count = NArrayElts(int32_t(type.GetNumDims()), reinterpret_cast<const int32_t*>(*array), &overflow);
     auto* datum = static_cast<uint8_t*>(type.GetFirstEltPtr(array));
     MgErr err = overflow ? kFailureErr : kNoErr;
-    for (int32_t i = 0; i < count && !err; i++, datum += size)
+    for (int32_t i = 0; size && i < count && !err; i++, datum += size)  // a few bytes can tell of a billion elements without data
         err = VisitAllRefs(element, datum, visit, also);
     return err;
 }

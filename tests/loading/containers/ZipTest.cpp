@@ -2,6 +2,7 @@
 #include "loading/containers/BoundApp.h"
 #include "loading/containers/Containers.h"
 #include "loading/containers/ContainerFiles.h"
+#include "support/DebugLines.h"
 #include <cerrno>
 #include <random>
 
@@ -54,6 +55,20 @@ TEST_F(ZipFiles, ActsAsAFolder)
     EXPECT_EQ(FindPlace(PathOf("/c/a.zip/folder"), nullptr).exists, kFolderThere);
     QuadChar type = 0;
     EXPECT_EQ(FileInContainer(PathOf("/c/a.zip/one.txt"), &type), kNoErr);
+}
+
+// What the system can't know by a name isn't asked for at each of its folders: a client may name thousands.
+TEST_F(ZipFiles, AreFoundAroundPathsOfAnyLength)
+{
+    PutZip("/c/a.zip", ZipImage().Add("one.txt", "first"));
+    PathRef inside = PathOf("/c/a.zip"), outside = PathOf("/c/none");
+    for (PathRef* path : {&inside, &outside})
+        for (int32_t i = 0; i < 3000; i++)
+            path->Append("deeper");
+    DebugLines lines;
+    EXPECT_EQ(FindContainerKind(inside), kInZip);
+    EXPECT_EQ(FindContainerKind(outside), 0u);
+    EXPECT_EQ(lines.Take(), std::vector<DebugLine>());
 }
 
 TEST_F(ZipFiles, HoldsArchives)
