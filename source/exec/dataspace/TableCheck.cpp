@@ -97,9 +97,11 @@ bool TableCheck::IsAlignment(int32_t alignment) const { return alignment <= int3
 void TableCheck::CheckMap()
 {
     for (uint32_t i = 1; i < m_map.GetSize(); i++) {
-        const TDR type = m_map.GetTME(i).GetTD();
-        Expect(!(m_map.GetTME(i).GetFlags() & kTMEOperateData) || TDRCluster(type).GetNumElts(), "the type map");
-        Expect(!type || IsAlignment(type.GetTDImpPtr()->GetAlignment(nullptr)), "the type map");
+        const TypeMapEntry& entry = m_map.GetTME(i);
+        const TDR type = entry.GetTD();
+        Expect(!(entry.GetFlags() & kTMEOperateData) || TDRCluster(type).GetNumElts(), "the type map");
+        // Types without data, such as those of connector panes, report whoever asks how they are aligned.
+        Expect(!entry.HasStorage() || !type || IsAlignment(type.GetTDImpPtr()->GetAlignment(nullptr)), "the type map");
     }
 }
 

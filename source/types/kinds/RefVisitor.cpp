@@ -5,11 +5,16 @@
 #include "types/kinds/containers/TDCluster.h"
 #include "types/kinds/refnums/TDRefnum.h"
 
-static MgErr VisitFields(const TDRCluster& type, OrNull<void*> data, const RefVisitor& visit, RefsInVariants also)
+// Of fields without data there may be very many, and a checked-in cluster knows which others there are.
+static MgErr VisitFields(const TDRCluster& type, void* data, const RefVisitor& visit, RefsInVariants also)
 {
+    const auto& cluster = static_cast<const TDClusterImp&>(*type.GetTDImpPtr());
+    if (cluster.IsCheckedIn())
+        return cluster.ForEachKind([&](const TDImp& kind, int32_t offset) {
+            return VisitAllRefs(TDR(&kind), static_cast<uint8_t*>(data) + offset, visit, also);
+        });
     MgErr err = kNoErr;
-    const uint32_t count = type.DataSize() ? type.GetNumElts() : 0;  // of fields without data there may be very many
-    for (uint32_t i = 0; i < count && !err; i++)
+    for (uint32_t i = 0; i < type.GetNumElts() && !err; i++)
         err = VisitAllRefs(type.GetEltTD(i), type.GetEltDataPtr(i, data), visit, also);
     return err;
 }
