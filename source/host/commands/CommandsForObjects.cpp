@@ -90,13 +90,16 @@ static MgErr CloseInTime(OrNull<DownLoadableLinkObj*> object)
     return kNoErr;
 }
 
+// He has opened it since, and may have gone again: then it runs on without him.
+static bool HasHostAgain(DownLoadableLinkObj* object) { return object->GetEjqChannel() || UnitOf(object)->m_flags5 & kKQKeptForHost; }
+
 static void CloseWhatMayGoNow()
 {
     for (size_t i = 0; i < gStillThere.size();) {
         ClosedUnit closed = gStillThere[i];
         DownLoadableLinkObj* const object = closed.object.Get();
         Gexon* const unit = UnitOf(object);
-        const bool isWantedAgain = object && object->GetEjqChannel();
+        const bool isWantedAgain = unit && HasHostAgain(object);
         if (unit && !isWantedAgain && (StaysForOthers(unit) || (closed.runsOn && IsStopping(unit)))) {
             i++;
             continue;
@@ -128,13 +131,14 @@ static void CloseUnit(HostCommand& command)
     if (!command.Space())
         return;
     (void)CloseChannel(&command.Connection(), command.Header().targetChannel);
+    unit->m_flags5 &= ~kKQKeptForHost;  // for the one before him
     if (Component<IProbeRuntime>::Get().IsSmartProbe(unit) || unit->Kind() == kProbeKQ)
         CloseProbe(unit);
     else if (const MgErr err = CloseInTime(command.Object())) {
         const DownLoadableWatcher stays(command.Object());
-        gStillThere.push_back({stays, true});
         AnswerHost(command.Connection(), {.opCode = kOpCloseInstrumentFailed, .answers = command.Header().sequence, .hostChannel = command.Header().hostChannel,
                                           .object = stays, .error = err});
+        gStillThere.push_back({stays, true});
     }
     CloseWhatMayGoNow();
 }

@@ -15,6 +15,7 @@
 #include "server/refs/KQRef.h"
 #include "server/refs/Unopened.h"
 #include "units/Gexon.h"
+#include "units/testset/TestSet.h"
 
 // -- Which unit
 
@@ -115,8 +116,10 @@ static void OpenByName(ClientCommand& command, const std::string& name)
     if (!refused && connection.IsOpen() && !ref && PrepareRemotePanelInstance(connection, unit, &ref))
         refused = kPanelNotSentErr;
     if (refused || !connection.IsOpen()) {  // he may have gone while it was loaded
-        LeaveRemotePanelMode(unit);
-        CloseUnopened(unit);
+        if (IsValidKQ(unit)) {  // a reference that was given back may have taken it along
+            LeaveRemotePanelMode(unit);
+            CloseUnopened(unit);
+        }
         OrThrow(refused);
         return;
     }

@@ -288,6 +288,26 @@ TEST_F(ShownDeployments, StayAsLongAsSomebodyCallsThem)
     });
 }
 
+// A host has closed a unit that another one calls, opened it again, and gone. The next one closes only the caller.
+TEST_F(Deployments, StayOnceTheirHostHasOpenedThemAgain)
+{
+    Play([&] {
+        {
+            Host host(PortForHosts());
+            EXPECT_TRUE(Download(host, kWhole));
+            host.Tell(kOpCloseInstrument, "", HostChannel(kChanging), host.channels[kChanging]);
+            (void)host.Attach(kChanging, HostChannel(kChanging));
+        }
+        Host next(PortForHosts());
+        const uint32_t program = next.Attach(kProgram, HostChannel(kProgram)).channel;
+        next.Tell(kOpCloseInstrument, "", HostChannel(kProgram), program);
+        next.Tell(kOpPing, "");
+        (void)next.HearUntil(kOpPingAck);
+        OnMainLoop([] { EXPECT_TRUE(FindKQByName(kChanging)); });
+        CleanUp(next);
+    });
+}
+
 // Somebody runs a unit that it calls, so it can't run just now.
 TEST_F(ShownDeployments, StayWhenAViewerIsRefused)
 {
