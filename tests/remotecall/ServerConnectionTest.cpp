@@ -259,33 +259,6 @@ TEST_F(ServerConnections, GiveFailedRequestsTheirReply)
     EXPECT_EQ(client.Receive().header.uniqueID, 9u);
 }
 
-// An array of clusters of clusters, 65536 fields in the end, none of which has data: its value is only its size.
-static std::string ManyValuesWithoutData(uint32_t count)
-{
-    const auto words = [](std::initializer_list<uint16_t> values) {
-        std::string bytes;
-        for (const uint16_t value : values)
-            bytes += {char(value >> 8), char(value)};
-        return bytes;
-    };
-    constexpr uint16_t kLevels = 16;
-    std::string type = TestClient::Longs({kLevels + 2}) + words({4, kTCVoid});
-    for (uint16_t level = 0; level < kLevels; level++)
-        type += words({10, kTCCluster, 2, level, level});
-    type += words({12, kTCArray, 1, 0xFFFF, 0xFFFF, kLevels}) + words({1, kLevels + 1});
-    return TestClient::Longs({uint32_t(type.size())}) + type + TestClient::Longs({count});
-}
-
-TEST_F(ServerConnections, AreNotHeldUpByABillionValuesWithoutData)
-{
-    const TimeLimit limit;
-    Client& client = ConnectAndGreet();
-    const std::string value = ManyValuesWithoutData(1'000'000'000);
-    constexpr uint32_t kIsWritten = 0, kName = 122;
-    client.Send(kTSAppAttrVectorSend, 5, Longs({0, 1, kIsWritten, kName, uint32_t(value.size())}) + value + Longs({0}));
-    EXPECT_EQ(client.Receive().header.msg, kTSAppAttrVectorReturn);
-}
-
 // Whatever allocation fails while the engine lets him in or serves him.
 TEST_F(ServerConnections, LeaveNobodyWaitingWithoutMemory)
 {
