@@ -83,7 +83,7 @@ MgErr JqVariant::MakeDefault(const TDR& type)
     return m_data ? type.InflateDefData(m_data, kForNewDatum, kIsClear) : kNoErr;
 }
 
-MgErr JqVariant::SetContents(OrNull<const void*> data, const TDR& type, JqVariantOptions options, ConvertFlags copyFlags,
+MgErr JqVariant::SetContents(OrNull<const void*> data, const TDR& type, JqVariantOptions options, ConvertFlags flags,
                              OrNull<const JQContext*> context)
 {
     if (!type) {
@@ -111,9 +111,9 @@ MgErr JqVariant::SetContents(OrNull<const void*> data, const TDR& type, JqVarian
             if (exchanges)
                 SwapData(stored, fresh.m_data, const_cast<void*>(data));
             else if (IsView(type))
-                err = type.CopyDataConvert(stored, data, fresh.m_data, copyFlags);
+                err = type.CopyDataConvert(stored, data, fresh.m_data, flags);
             else
-                err = stored.CopyData(data, fresh.m_data, context, copyFlags);
+                err = stored.CopyData(data, fresh.m_data, context, 0);
         }
         if (err)
             fresh.ReleaseValue();
@@ -329,11 +329,11 @@ void DropEmptyJqVariant(JqVariant** slot)
         delete std::exchange(*slot, nullptr);
 }
 
-MgErr SetJqVariantSlotContents(JqVariant** slot, OrNull<const void*> data, const TDR& type, JqVariantOptions options, ConvertFlags copyFlags)
+MgErr SetJqVariantSlotContents(JqVariant** slot, OrNull<const void*> data, const TDR& type, JqVariantOptions options, ConvertFlags flags)
 {
     MgErr err = JqVariantAllocateIfNeeded(slot);
     if (!err)
-        err = CodeOf([&] { return (*slot)->SetContents(data, type, options, copyFlags); });
+        err = CodeOf([&] { return (*slot)->SetContents(data, type, options, flags); });
     if (!err)
         DropEmptyJqVariant(slot);
     return err;

@@ -40,7 +40,7 @@ public:
 
     // Stores a copy of the datum; null: the type's default value. Views become texts and arrays of their own. With a
     // context, the stored type belongs to that context. After a failure the variant has no value.
-    [[nodiscard]] MgErr SetContents(OrNull<const void*> data, const TDR& type, JqVariantOptions options = kVariantPlain, ConvertFlags copyFlags = 0,
+    [[nodiscard]] MgErr SetContents(OrNull<const void*> data, const TDR& type, JqVariantOptions options = kVariantPlain, ConvertFlags flags = 0,
                                     OrNull<const JQContext*> context = nullptr);
     // Converts where the types allow it; a variant in the variant is asked in its place. kMismatchedTypeErr: impossible.
     [[nodiscard]] MgErr GetContents(OrNull<void*> data, const TDR& type) const;
@@ -171,7 +171,7 @@ int32_t VisitJqVariant(const JqVariant& variant, IJqVariantVisitor* visitor);  /
 // Slots. kArgErr: there is none; kMemErr.
 void DropEmptyJqVariant(JqVariant** slot);
 [[nodiscard]] MgErr SetJqVariantSlotContents(JqVariant** slot, OrNull<const void*> data, const TDR& type,
-                                             JqVariantOptions options = kVariantPlain, ConvertFlags copyFlags = 0);
+                                             JqVariantOptions options = kVariantPlain, ConvertFlags flags = 0);
 [[nodiscard]] MgErr CopyJqVariant(OrNull<const JqVariant*> source, JqVariant** slot, OrNull<const JQContext*> context);
 std::unique_ptr<JqVariant> CloneJqVariant(OrNull<const JqVariant*> source, OrNull<MgErr*> err);  // null for an empty one and after a failure
 [[nodiscard]] MgErr JqVariantGetContentsAs(OrNull<const JqVariant*> variant, OrNull<void*> data, const TDR& type);  // a default value after a failure

@@ -141,7 +141,7 @@ void TDJQObjDAZuImp::Accept(ITDVisitor* visitor) { OMIdAcceptAs<TDRJQObjDAZu, TD
 
 static uint32_t CmpPresence(bool own, bool others) { return own == others ? 0 : own ? kDiffClass : kDiffConvert; }
 
-uint32_t TDJQObjDAZuImp::CmpElements(const TDJQObjDAZuImp& other, DAZuCmpFlags flags) const
+uint32_t TDJQObjDAZuImp::CmpElements(const TDJQObjDAZuImp& other, CmpFlags flags) const
 {
     const TDImpPtr own = GetEltTD(), others = other.GetEltTD();
     return own && others ? CmpTDImp(own.Get(), others.Get(), flags) : kDiffType;

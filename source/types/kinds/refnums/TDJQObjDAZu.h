@@ -54,7 +54,7 @@ private:
     uint32_t CmpUnits(const TDJQObjDAZuImp& other) const;
     uint32_t CmpNames(const TDJQObjDAZuImp& other) const;
     uint32_t CmpObjects(const TDJQObjDAZuImp& other) const;
-    uint32_t CmpElements(const TDJQObjDAZuImp& other, DAZuCmpFlags flags) const;  // differences of TDCompare.h
+    uint32_t CmpElements(const TDJQObjDAZuImp& other, CmpFlags flags) const;  // differences of TDCompare.h
 
     int16_t m_classCode;
     QuadChar m_externalKind;

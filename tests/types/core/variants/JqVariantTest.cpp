@@ -255,6 +255,17 @@ TEST(JqVariant, IsADatumLikeOthers)
     EXPECT_TRUE(array.v->GetType().IsArray());
 }
 
+// Flags of conversions mean other things than those of copies.
+TEST(JqVariant, HoldsABooleanWhateverIsConvertedWithIt)
+{
+    const uint8_t given = 1;
+    for (const ConvertFlags flags : {0, kConvertNoArraysOfMDT, kConvertNoArrays, kConvertTrusted}) {
+        Slot wrapped;
+        ASSERT_EQ(GetBoolTD().CopyDataConvert(GetJqVariantTD(), &given, &wrapped.v, flags), kNoErr);
+        EXPECT_EQ(*static_cast<const uint8_t*>(wrapped.v->GetData()), given) << flags;
+    }
+}
+
 // Whoever wraps a variant again and again comes to an end, and whatever could be stored can be written and read.
 TEST(JqVariant, DepthHasOneLimit)
 {
