@@ -135,6 +135,17 @@ TEST_F(HostConnection, ListensNoMoreWhileTheHostReadsNothing)
     EXPECT_EQ(waiting(), 0);
 }
 
+// Or whoever knocks again and again would end the connection of a host who reads nothing just then.
+TEST_F(HostConnection, AsksOnceWhileTheQuestionWaits)
+{
+    Host& host = ConnectAndEstablish();
+    for (int32_t others = 0; others < 20; others++)
+        PingHost(*m_protocol->ListedConnection());
+    host.SendCommand(kOpPing);
+    EXPECT_EQ(host.ReceiveMessage().header.opCode, kOpPingFromEJQ);
+    EXPECT_EQ(host.ReceiveMessage().header.opCode, kOpPingAck);
+}
+
 TEST_F(HostConnection, SurvivesLengthsThatNobodyHasMemoryFor)
 {
     for (const uint32_t length : {0xFFFFFFFFu, 0x80000000u, (256u << 20) + 1}) {
