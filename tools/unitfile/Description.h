@@ -12,6 +12,11 @@
 //                            waits, and calls only other subroutines
 //   priority critical        of its clumps: background, normal as without this line, high, highest, critical. Who waits in a critical one
 //                            by RealWait(gElement->runner, moment, MilliSecs(), 0) goes on at that moment, and keeps the thread
+//   system 2                 the kind of threads that run it, from 0, the main thread, to 5. As without this line: those of its caller
+//   option shown closed      its panel opens when the unit is called, and closes after the call. "suspended": each call waits until
+//                            somebody lets it go on. "cleared": development hosts show no outputs of the run before. "inlined": who calls the
+//                            unit has its code in his own, and there is no Call_Add
+//   once Prepare             a piece of code that runs when the unit gets ready for its first run, and ends as a run does
 //   library Pump.jqclass     the library beside the unit that lists it. Or Drives.jqlibp, a packed one that holds the unit, or
 //                            Drives.jqlibp:Gears.jqlib, one in that
 //   class   Pump.jqclass     a class beside the unit whose data it uses. Or Drives.jqlibp:Pump.jqclass, one in a packed library
@@ -24,6 +29,21 @@
 //   fifo     Rate DBL Tank.jqlib           one that keeps four values; with an ADDRESS, those of the network
 //   call   Add   sum         a place that calls the unit which sum.unit describes, whose file sum.kq lies beside this one's, or
 //                            in its packed library beside it
+//
+// How callers hand values over. Each of these lines names terminals that stand above:
+//
+//   changes  data            the unit changes that input where its caller has it: "Place_data()" is the address. Who calls it with a kept
+//                            value finds that changed
+//   shares   sorted data     that output lies where the caller has that input: "Set_sorted(*Place_data());" after it has been changed
+//   copied   total           callers and panels get that output once the run has ended, as the engine copies it
+//   copied   total sometimes the same of one that not every run sets
+//   local    left            the code also reads that input from the panel, by "Local_left()", and finds there what a caller gave; or it sets an
+//                            output there, by "Local_total(5);", and who calls the unit gets that
+//   synchronous total        a call waits until the panel has shown what the one before it gave
+//   call   Add   sum without left count    the call leaves those terminals unwired: inputs have the unit's default
+//   call   Add   sum ready   the instance of a reentrant unit is made when the caller is loaded
+//   call   Add   sum skipped a subroutine that is busy isn't waited for: the call's outputs have their defaults. All
+//                            of them are "copied sometimes"
 //
 // For those who watch the unit:
 //
@@ -67,6 +87,7 @@
 #pragma once
 #include "unitfile/DatumTypes.h"
 #include <functional>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -78,6 +99,12 @@ struct UnitDatum {
     DatumType type;
     std::string value;     // empty: the type's own default
     bool isChart = false;  // an output that also draws its last values
+    bool isChanged = false;      // an input that the unit changes
+    int32_t sharedInput = -1;    // whose buffer the output lies in, as a terminal; -1: it has its own
+    bool isCopiedOut = false;    // by the engine, after the run
+    bool isConditional = false;  // the same, of an output that not every run sets
+    bool isLocal = false;        // the code also uses it by its panel
+    bool isSynchronous = false;  // the next call waits for the panel
 
     bool IsTerminal() const { return use == DatumUse::kInput || use == DatumUse::kOutput; }
 };
@@ -99,8 +126,14 @@ struct UnitCall {
     TDR pane;                          // the same
     bool opensPanel;
     bool isSubroutine;                 // the unit
+    std::set<std::string> unwired = {};
+    bool isReady = false;              // its clone is made beforehand
+    bool isSkipped = false;            // while the unit is busy
+    bool isInlined = false;            // the caller has its code
 
     bool IsDispatched() const;
+    bool IsWired(uint32_t terminal) const { return !unwired.contains(terminals[terminal].name); }
+    bool LosesBuffer(uint32_t terminal) const;  // the unit changes that input's, or puts an output there
 };
 
 // The input whose class says which unit runs; -1: the unit is no method.
@@ -121,6 +154,12 @@ struct TypeDefinition {
     DatumType type;       // knows where it comes from
 };
 
+// What people set in the unit's properties.
+struct UnitOptions {
+    bool isShown = false, isClosed = false, isSuspended = false, isCleared = false, isInlined = false;
+    int32_t system = -1;  // as its caller
+};
+
 enum class Instances { kOne, kOneForEachCall, kPool };
 
 struct UnitDescription {
@@ -133,6 +172,8 @@ struct UnitDescription {
     bool isSubroutine = false;
     Instances instances = Instances::kOne;
     int32_t priority = 1;  // 0 to 4
+    UnitOptions options;
+    std::string once;      // code that runs before the first run; empty: there is none
     std::string library;  // empty: it belongs to none
     std::vector<std::string> classes;
     TypeDefinition definition;                // that the unit is

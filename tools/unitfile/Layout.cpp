@@ -3,6 +3,7 @@
 #include "types/kinds/containers/TDArray.h"
 #include "types/kinds/containers/TDBlock.h"
 #include "types/kinds/containers/TDCluster.h"
+#include "types/kinds/numbers/TDBasicNumeric.h"
 #include "types/kinds/numbers/TDVoid.h"
 #include "unitfile/VariableRecords.h"
 #include <algorithm>
@@ -38,15 +39,20 @@ uint32_t UnitLayout::Add(const TDR& type, int32_t flags)
     return index;
 }
 
-// Inputs that hold handles stay where the caller has them, for the callee only reads them.
+// Inputs that hold handles stay where the caller has them. What the call doesn't wire is the callee's own, unless that would lose it.
+static bool HasPlaceInCaller(const UnitCall& call, uint32_t i)
+{
+    const UnitDatum& terminal = call.terminals[i];
+    if (!call.IsWired(i))
+        return call.LosesBuffer(i);
+    return terminal.use == DatumUse::kOutput ? terminal.sharedInput < 0 : terminal.type.flat;
+}
+
 void UnitLayout::AddCall(const UnitCall& call)
 {
     CallEntries entries{Add(Words((kParameterWords + 2 * call.terminals.size() + call.IsDispatched()) * 4), kPlain), {}};
-    for (const UnitDatum& terminal : call.terminals) {
-        const DatumType& type = terminal.type;
-        const bool isHere = type.flat || terminal.use == DatumUse::kOutput;
-        entries.values.push_back(isHere ? int32_t(Add(type.td, kPlain)) : -1);
-    }
+    for (uint32_t i = 0; i < call.terminals.size(); i++)
+        entries.values.push_back(HasPlaceInCaller(call, i) ? int32_t(Add(call.terminals[i].type.td, kPlain)) : -1);
     m_calls.push_back(std::move(entries));
 }
 
@@ -121,10 +127,40 @@ CallPlace UnitLayout::Call(uint32_t i) const
 {
     const UnitCall& call = m_unit.calls[i];
     const int32_t record = m_map.GetDSOffset(m_calls[i].record), behind = record + 4 * int32_t(kParameterWords + 2 * call.terminals.size());
-    CallPlace place{m_map.GetDSOffset(m_callees) + 8 * int32_t(i), record, call.IsDispatched() ? behind : 0, {}};
-    for (const int32_t entry : m_calls[i].values)
+    CallPlace place{m_map.GetDSOffset(m_callees) + 8 * int32_t(i), record, call.IsDispatched() ? behind : 0, {}, {}};
+    for (const int32_t entry : m_calls[i].values) {
         place.values.push_back(entry < 0 ? 0 : m_map.GetDSOffset(entry));
+        place.entries.push_back(std::max(entry, 0));
+    }
     return place;
+}
+
+void UnitLayout::AddLists()
+{
+    constexpr uint32_t kConditional = 0x80000000;
+    for (uint32_t i = 0; i < m_terminals.size(); i++) {
+        const UnitDatum& terminal = m_terminals[i];
+        if (terminal.isSynchronous)
+            m_lists[kAwaited].push_back(i);
+        if (terminal.use == DatumUse::kInput) {
+            m_lists[terminal.isLocal ? kAlwaysShown : kShown].push_back(i);
+            m_lists[kInputs].push_back(i);
+        } else if (terminal.isCopiedOut) {
+            m_lists[kCopiedOut].push_back(terminal.isConditional ? i | kConditional : i);
+        }
+    }
+    const auto addOutputs = [this](bool conditional) {
+        for (uint32_t i = 0; i < m_terminals.size(); i++)
+            if (m_terminals[i].use == DatumUse::kOutput && m_terminals[i].sharedInput < 0 && m_terminals[i].isConditional == conditional)
+                m_lists[kOutputs].push_back(conditional ? i | kConditional : i);
+    };
+    addOutputs(true);
+    m_conditional = m_lists[kOutputs].size();
+    addOutputs(false);
+    size_t words = 0;
+    for (const std::vector<uint32_t>& list : m_lists)
+        words += list.size();
+    m_listWords = Add(Words(4 * std::max<int32_t>(1, words)), kSavedWhole);
 }
 
 UnitLayout::UnitLayout(const UnitDescription& unit) : m_unit(unit), m_terminals(unit.Terminals()), m_pane(unit.ConnectorPane())
@@ -133,10 +169,7 @@ UnitLayout::UnitLayout(const UnitDescription& unit) : m_unit(unit), m_terminals(
     Add(TDRBlock(TDWBlock(kHeaderSize, nullptr)), kPlain);
     Add(Words(kStartWords * 4), kSavedWhole);
     m_elements = Add(Words(terminals * kElementSize), kSavedWhole);
-    for (int32_t i = 0; i < terminals; i++)
-        if (m_terminals[i].use == DatumUse::kInput)
-            m_inputs.push_back(i);
-    m_lists = Add(Words(4 * std::max<int32_t>(1, 2 * m_inputs.size())), kSavedWhole);
+    AddLists();
     m_firstTerminal = m_map.GetSize();
     for (int32_t i = 0; i < terminals; i++)
         Add(TerminalRecord(RecordedType(m_terminals[i], i)), kOperateData);
@@ -150,7 +183,7 @@ UnitLayout::UnitLayout(const UnitDescription& unit) : m_unit(unit), m_terminals(
     for (const UnitDatum& terminal : m_terminals)
         Add(terminal.type.td, kTMENoStorage);
     if (!unit.calls.empty())
-        m_callees = Add(Words(unit.calls.size() * 8), kPlain);
+        m_callees = Add(TDRRepeatedBlock(TDWRepeatedBlock(unit.calls.size() * 2, GetiL(), nullptr)), kSavedWhole);
     for (const UnitCall& call : unit.calls)
         AddCall(call);
     if (!unit.variables.empty())
@@ -178,7 +211,7 @@ TerminalPlace UnitLayout::Terminal(uint32_t i) const
     const TDRCluster record(entry.GetTD());
     const int32_t start = entry.GetDSOffset();
     return {start + record.GetEltOffset(1), start + record.GetEltOffset(2), start + record.GetEltOffset(3),
-            m_map.GetDSOffset(m_pointers) + 4 * int32_t(i), start, m_formers[i] ? m_map.GetDSOffset(m_formers[i]) : 0};
+            m_map.GetDSOffset(m_pointers) + 4 * (m_terminals[i].sharedInput < 0 ? int32_t(i) : m_terminals[i].sharedInput), start, m_formers[i] ? m_map.GetDSOffset(m_formers[i]) : 0};
 }
 
 VariablePlace UnitLayout::Variable(uint32_t i) const { return {m_map.GetDSOffset(m_variables) + kVariableRecordSize * int32_t(i), m_variableTypes[i]}; }
@@ -201,7 +234,10 @@ std::string UnitLayout::StartBlock(const EntryPoints& code) const
     words[6] = m_terminals.size(), words[8] = m_elements;
     words[9] = m_unit.clumps.size(), words[11] = m_clumps;
     words[12] = m_terminals.size(), words[13] = 1, words[14] = m_parameters;
-    words[20] = m_lists, words[21] = words[28] = m_inputs.size();  // for calls, and for runs by itself
+    words[20] = m_listWords, words[26] = m_conditional;
+    constexpr int32_t kCounts[kLists] = {18, 21, 23, 25, 28, 32};
+    for (int32_t list = 0; list < kLists; list++)
+        words[kCounts[list]] = m_lists[list].size();
     words[34] = std::ranges::count_if(m_unit.calls, [](const UnitCall& call) { return !call.IsDispatched(); }), words[36] = m_callees;
     words[44] = words[50] = -1;
     if (m_nodeCount) {
@@ -224,10 +260,13 @@ std::string UnitLayout::ElementRecord(uint32_t i) const
     const TerminalPlace place = Terminal(i);
     const bool output = m_terminals[i].use == DatumUse::kOutput;
     constexpr uint32_t kNoConnector = 0xFF;
+    constexpr int32_t kBound = 0x400;
     const int32_t kinds = output << 24 | type.flat << 8 | (int32_t(i) < kMostConnectors ? i : kNoConnector);  // written by the code, no handle
+    const int32_t isAlwaysShown = m_terminals[i].isLocal || m_terminals[i].isConditional;  // the code relies on what the panel has
     const int32_t headerSize = type.flat || !type.copyRoutine ? 0 : 4; // of a string's handle
-    return BytesOf({int32_t(i) << 16, kinds, m_map.GetDSOffset(m_firstTerminal + i), int32_t(m_firstTerminal + i), -1, -1, type.Size(), 0,
-                    place.value, place.transfer, place.operate, place.pointer, 0, headerSize << 8, type.copyRoutine << 24 | (m_terminals[i].isChart ? 4 << 8 : 0), 0, 0, 0, 0});
+    const int32_t shared = m_terminals[i].sharedInput, flags = shared < 0 ? 0 : kBound | shared;
+    return BytesOf({int32_t(i) << 16 | flags, kinds, m_map.GetDSOffset(m_firstTerminal + i), int32_t(m_firstTerminal + i), -1, -1, type.Size(), 0,
+                    place.value, place.transfer, place.operate, place.pointer, 0, isAlwaysShown << 16 | headerSize << 8, type.copyRoutine << 24 | (m_terminals[i].isChart ? 4 << 8 : 0), 0, 0, 0, 0});
 }
 
 static void Write(JQDataWriter& writer, const std::string& bytes) { writer.WriteBytes(bytes.data(), bytes.size()); }
@@ -275,15 +314,16 @@ void UnitLayout::WriteDefaults(JQDataWriter& writer, const EntryPoints& code) co
     Write(writer, StartBlock(code));
     for (uint32_t i = 0; i < m_terminals.size(); i++)
         Write(writer, ElementRecord(i));
-    for (int32_t list = 0; list < 2; list++)
-        for (const int32_t input : m_inputs)
-            writer.WriteI32(input);
-    if (m_inputs.empty())
+    for (const std::vector<uint32_t>& list : m_lists)
+        for (const uint32_t terminal : list)
+            writer.WriteU32(terminal);
+    if (m_terminals.empty())
         writer.WriteI32(0);
     for (const UnitDatum& terminal : m_terminals)
         WriteDatum(writer, terminal);
     for (const UnitDatum& kept : m_unit.Kept())
         WriteDatum(writer, kept);
+    writer.WriteZeros(m_unit.calls.size() * 8);
     if (m_nodeCount)
         WriteNodes(writer);
     WriteCharts(writer);

@@ -22,6 +22,7 @@ struct CallPlace {
     int32_t record;               // of the call: a KQParamTable
     int32_t method;               // the number of the one that it calls, and 1; 0: the unit is none
     std::vector<int32_t> values;  // of the terminals; 0: the caller has it elsewhere
+    std::vector<uint32_t> entries;  // of the type map, for the same
 };
 
 struct VariablePlace {
@@ -65,6 +66,7 @@ private:
 
     uint32_t Add(const TDR& type, int32_t flags);
     void AddCall(const UnitCall& call);
+    void AddLists();
     void AddNodes();
     void AddCharts();
     void AddFormers();
@@ -80,8 +82,10 @@ private:
     TMTypeList m_types;
     std::vector<int32_t> m_flags;
     DSTM m_map;
-    uint32_t m_elements, m_lists, m_firstTerminal, m_pointers, m_parameters, m_clumps, m_kept, m_terminalTypes;
-    std::vector<int32_t> m_inputs;  // their terminals, which a run takes in, and the panel of a called unit shows
+    uint32_t m_elements, m_listWords, m_firstTerminal, m_pointers, m_parameters, m_clumps, m_kept, m_terminalTypes;
+    enum List { kAlwaysShown, kShown, kCopiedOut, kOutputs, kInputs, kAwaited, kLists };
+    std::vector<uint32_t> m_lists[kLists];  // of terminals: what the engine does for them
+    uint32_t m_conditional = 0;  // how many of the outputs not every run sets. They come first
     std::vector<uint32_t> m_formers;  // the values that inputs had before; 0: none is kept
     uint32_t m_signals;
     uint32_t m_variables = 0;

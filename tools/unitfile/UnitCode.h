@@ -196,6 +196,23 @@ static inline ResumePoint BeginRun(struct DSHeader* callee)
     return begin(gElement);
 }
 
+/* What a call leaves unwired: the unit has its own value, or, if it would lose that, a copy of it in the caller. */
+enum { kInCallee = 0x10000000, kCopyOfCallees = 0x20000000, kTypeOfCopy = 0xFFFFFF, kCalleeMayChangeIt = 0x80000000u, kCalleeReadsIt = 0x40000000 };
+static __attribute__((noinline)) void UseCalleesValues(struct DSHeader* callee)
+{
+    struct KQParamTable* table = gElement->paramTable;
+    struct KQParam *call = (struct KQParam*)(table + 1), *own = (struct KQParam*)(callee->paramTable + 1);
+    for (int i = 0; callee->paramTable && i < table->count; i++) {
+        const unsigned size = own[i].size & 0x7FFFFFF;
+        if (call[i].size & kCopyOfCallees) {
+            CopyDataDSTM(gDataSpace->typeMap, call[i].size & kTypeOfCopy, own[i].value, call[i].value, 0);
+            call[i].size = kCalleeMayChangeIt | size;
+        } else if (call[i].size & kInCallee) {
+            call[i] = (struct KQParam){own[i].value, kInCallee | kCalleeReadsIt | size};
+        }
+    }
+}
+
 /* Takes the unit for the clump. Whoever has to wait for it, or to go elsewhere, comes back here to ask again. It has a frame of its own,
    which is gone when the unit begins. */
 static __attribute__((noinline)) ResumePoint TakeUnit(struct QElement* element)
@@ -238,9 +255,12 @@ static inline ResumePoint EnterUnit(int place, ResumePoint (*next)(struct QEleme
 static ResumePoint AskSubroutine(struct QElement* element)
 {
     struct DSHeader* callee = gElement->waitedDataSpace;
+    enum { kIsSkipped = -1 };
     gElement->resumePoint = gElement->savedResumePoint;
-    if (!IsStopped())
-        return SubrKQEntrance(gElement, &callee->entry) ? callee->entryAddress : AskSubroutine;
+    if (!IsStopped()) {
+        const int entrance = SubrKQEntrance(gElement, &callee->entry);
+        return entrance == kIsSkipped ? gElement->resumePoint : entrance ? callee->entryAddress : AskSubroutine;
+    }
     gElement->state = gElement->index < kQEFirstClump ? kQEBusy : kQEIdle;
     return gElement->resumePoint;
 }
@@ -265,6 +285,23 @@ static inline struct KQParam* CallOfUnit(void)
 static inline void TakeInput(const struct KQParam* param, void* pointer, void* panelValue)
 {
     *(void**)pointer = param->value ? param->value : panelValue;
+}
+/* Where the engine copies an output to when the run has ended. Who doesn't want it leaves it to the unit. */
+static inline void TakePlaceOfOutput(const struct KQParam* param, void* pointer, void* panelValue)
+{
+    *(void**)pointer = param->value && !param->size ? param->value : panelValue;
+}
+/* An output that lies where its caller has an input: mostly that value, changed. */
+static inline void PutInPlace(int type, void* place, const void* value, int size)
+{
+    const char *old = place, *new = value;
+    int same = 0;
+    while (same < size && old[same] == new[same])
+        same++;
+    if (same == size)
+        return;
+    FreeValue(type, place, size);
+    memcpy(place, value, size);
 }
 
 #define GIVE_OUTPUT(Type, to, from) \
@@ -304,10 +341,13 @@ static inline ResumePoint RunIsDone(void)
     struct KQParam* call = CallOfUnit();
     if (HasSignals(SignalsOf(gDataSpace)))
         EndSignals(SignalsOf(gDataSpace));
-    if (!call)
-        return LeaveUnit();
-    GiveOutputs(call);
-    return IsWatchedCall() ? TellOfCall(kPanelMayClose) : LeaveCall();
+    if (call)
+        GiveOutputs(call);
+    if (call && IsWatchedCall())
+        return TellOfCall(kPanelMayClose);
+    if (gDataSpace->hasListC && gDataSpace->entry.caller != &gDataSpace->invariantElement)
+        AskEngine(kShowOutputs);
+    return call ? LeaveCall() : LeaveUnit();
 }
 
 /* What each clump returns in the end where nobody knows which is the last one. The unit keeps how many haven't ended. A clump that
@@ -364,6 +404,7 @@ static inline ResumePoint EnterMethod(struct ClassValue** value, const char* met
     struct DSHeader* callee = FindMethod(value, method, (int*)UNIT_AT(known), &error);
     if (error)
         return StopWith(error, 0);
+    UseCalleesValues(callee);
     gElement->codeWord = (unsigned)next;
     METHOD_OF(gElement) = (unsigned)callee;
     return EnterDataSpace(callee, LeaveMethod);
@@ -592,6 +633,8 @@ static inline void PrepareCharts(struct DSHeader* dataSpace, const int* chart, i
     static ResumePoint StartRun(void)                                             \
     {                                                                             \
         BeginSignals(SignalsOf(gDataSpace));                                      \
+        if (kRunsOnce && gDataSpace->entry.caller == &gDataSpace->invariantElement) \
+            return RunOnce(gElement = &gDataSpace->entry.callee);                 \
         for (unsigned i = 0; i < sizeof clumps / sizeof clumps[0]; i++)           \
             ((struct QElement*)UNIT_AT(clumps[i].place))->resumePoint = clumps[i].run; \
         gElement = &gDataSpace->entry.callee;                                     \
@@ -606,7 +649,12 @@ static inline void PrepareCharts(struct DSHeader* dataSpace, const int* chart, i
         LinkCalls(calls, sizeof calls / sizeof(struct UnitCallSite));             \
         if (call)                                                                 \
             TakeInputs(call);                                                     \
-        return call && IsWatchedCall() ? TellOfCall(kBeginOfCall) : StartRun();   \
+        if (!call)                                                                \
+            return StartRun();                                                    \
+        if (IsWatchedCall())                                                      \
+            return TellOfCall(kBeginOfCall);                                      \
+        const int hasLists = gDataSpace->hasListA | gDataSpace->hasListC;         \
+        return hasLists && AskEngine(kTakeInputsOnly) != kCallGoesOn ? LeaveUnit() : StartRun(); \
     }                                                                             \
     ResumePoint UnitEntry(struct QElement* element)                               \
     {                                                                             \
@@ -624,6 +672,7 @@ static inline void PrepareCharts(struct DSHeader* dataSpace, const int* chart, i
             return error;                                                         \
         *SignalsOf(dataSpace) = (struct UnitSignals){{0}, {0}};                      \
         PrepareCharts(dataSpace, charts, sizeof charts / sizeof(int), 1);         \
+        dataSpace->invariantCode = kRunsOnce;                                     \
         return 0;                                                                 \
     }                                                                             \
     static int UnitDispose(struct DSHeader* dataSpace)                            \
