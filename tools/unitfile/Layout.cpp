@@ -265,8 +265,10 @@ std::string UnitLayout::ElementRecord(uint32_t i) const
     const int32_t isAlwaysShown = m_terminals[i].isLocal || m_terminals[i].isConditional;  // the code relies on what the panel has
     const int32_t headerSize = type.flat || !type.copyRoutine ? 0 : 4; // of a string's handle
     const int32_t shared = m_terminals[i].sharedInput, flags = shared < 0 ? 0 : kBound | shared;
-    return BytesOf({int32_t(i) << 16 | flags, kinds, m_map.GetDSOffset(m_firstTerminal + i), int32_t(m_firstTerminal + i), -1, -1, type.Size(), 0,
-                    place.value, place.transfer, place.operate, place.pointer, 0, isAlwaysShown << 16 | headerSize << 8, type.copyRoutine << 24 | (m_terminals[i].isChart ? 4 << 8 : 0), 0, 0, 0, 0});
+    const bool isHandedBack = m_terminals[i].isChanged || std::ranges::find(m_terminals, int32_t(i), &UnitDatum::sharedInput) != m_terminals.end();
+    return BytesOf({int32_t(i) << 16 | flags, kinds, m_map.GetDSOffset(m_firstTerminal + i), int32_t(m_firstTerminal + i), -1, -1, type.Size(),
+                    (m_terminals[i].isCopiedOut || shared >= 0) << 8,  // what people set while a call is suspended goes out, too
+                    place.value, place.transfer, place.operate, place.pointer, 0, isHandedBack << 24 | isAlwaysShown << 16 | headerSize << 8, type.copyRoutine << 24 | (m_terminals[i].isChart ? 4 << 8 : 0), 0, 0, 0, 0});
 }
 
 static void Write(JQDataWriter& writer, const std::string& bytes) { writer.WriteBytes(bytes.data(), bytes.size()); }

@@ -150,6 +150,7 @@ static inline ResumePoint CallUnit(unsigned reference, void** terminals, int cou
     call->next = next;
     BeginTable(&call->table, count);
     call->table.keepsHeldUnits = (unsigned)&call->status;
+    call->table.flags = kCallOptionsHold;
     for (int i = 0; i < count; i++)
         call->terminals[i] = (struct KQParam){terminals[i], terminals[i] ? 0 : kInCallee};
     gElement->codeWord = (unsigned)call;

@@ -217,3 +217,44 @@ TEST_F(HandedValues, AreComputedOnceBeforeTheRun)
     }
     RemoveUnit(unit);
 }
+
+// The unit's file says that its calls wait. What somebody sets meanwhile is what the call has, or what it gives.
+TEST_F(HandedValues, AreThePanelsAfterACallHasWaited)
+{
+    enum Way { kGoesOn, kBeginsAnew };
+    const struct {
+        Way way;
+        std::vector<std::pair<int32_t, int32_t>> set;  // terminals of the unit
+        std::vector<int32_t> list;                     // the same
+        int32_t total, peak;
+    } cases[] = {
+        {kGoesOn, {}, {}, 7, 14}, {kBeginsAnew, {}, {}, 7, 14}, {kBeginsAnew, {{kOfRun, 20}}, {1, 2}, 22, 40}, {kGoesOn, {{kPeakOfRun, 99}}, {}, 7, 99}, {kGoesOn, {}, {}, 7, 14},
+    };
+    Gexon *const unit = Load("adjustheld.kq"), *const caller = Load("adjustsref.kq");
+    uint32_t ref = 0;
+    ASSERT_EQ(KQRefGetByPtr(unit, &ref, kKQRefTrusted | kKQRefReserve, nullptr, nullptr), kNoErr);
+    Set(caller, kTarget, ref);
+    Set(caller, kAmount, 7);
+    for (const auto& c : cases) {
+        SCOPED_TRACE(&c - cases);
+        ASSERT_EQ(ContextRunKQ(caller, 0, false, 0), kNoErr);
+        RunUntil([=] { return unit->m_execution.GetKQExecState() == kKQSuspended || !IsActive(caller); });
+        for (const auto& [terminal, value] : c.set)
+            Set(unit, terminal, value);
+        std::vector<int32_t> expected = c.list;
+        expected.push_back(c.total - int32_t(c.list.size()));
+        if (const NumberArray list(c.list.empty() ? nullptr : NewArray(c.list)); list)
+            Set(unit, kListOfRun, list.Get());
+        if (c.way == kGoesOn)
+            EXPECT_EQ(GetMyComputerJQContext()->ExecBehavior()->DoFreeRunCommand(&unit->m_execution, 0), kNoErr);
+        else
+            EXPECT_EQ(ContextRunKQ(unit, 1, false, 0), kNoErr);
+        RunUntil([=] { return !IsActive(caller); });
+        EXPECT_EQ(Get(caller, kTotal), c.total);
+        EXPECT_EQ(Get(caller, kPeak), c.peak);
+        const NumberArray list(Get<NumberList**>(caller, kList));
+        EXPECT_EQ(NumbersOf(list), expected);
+    }
+    RemoveUnit(caller);
+    EXPECT_EQ(KQRefRelease(ref), kNoErr);  // the unit goes with it
+}
