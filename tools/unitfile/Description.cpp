@@ -430,11 +430,15 @@ void Reader::ReadLine(std::istringstream& words)
         m_unit.options.system = ReadSystem(words);
     else if (what == "option")
         ReadOptions(&m_unit.options, words);
+    else if (what == "first")
+        m_unit.firsts.push_back(NewName(words));
+    else if (what == "measure")
+        m_unit.measured.push_back(NewName(words));
     else if (what == "once")
         m_unit.once = NewName(words);
     else
         throw std::runtime_error("\"" + what + "\" is not known: input, output, chart, keep, cluster, clump, call, changes, shares, copied, local, synchronous, variable, channel, cell, fifo, wire, node, probe, library, class, type, "
-                                                 "reentrant, subroutine, priority, system, option, once");
+                                                 "reentrant, subroutine, priority, system, option, once, first, measure");
 }
 
 // The code has kept values by their names alone.

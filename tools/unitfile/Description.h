@@ -17,6 +17,7 @@
 //                            somebody lets it go on. "cleared": development hosts show no outputs of the run before. "inlined": who calls the
 //                            unit has its code in his own, and there is no Call_Add
 //   once Prepare             a piece of code that runs when the unit gets ready for its first run, and ends as a run does
+//   first  Table             "First_Table()" is true once, the first time that the code asks since the unit got ready: for what is computed once
 //   library Pump.jqclass     the library beside the unit that lists it. Or Drives.jqlibp, a packed one that holds the unit, or
 //                            Drives.jqlibp:Gears.jqlib, one in that
 //   class   Pump.jqclass     a class beside the unit whose data it uses. Or Drives.jqlibp:Pump.jqclass, one in a packed library
@@ -54,6 +55,7 @@
 //   wire   total I32         a value that a node brings, and probes show
 //   node   Sum   total       a place where a clump can be stopped: "return At_Sum(Next);" before it, "return After_Sum(Next);"
 //                            behind it, both with a Next that looks at IsStopped. The wire may lack. Then each call is a node, too
+//   measure Sum              "Begin_Sum(); ... End_Sum();" counts how often the code between them runs, and how long
 //   probe                    the unit is never run: its first output shows the value of a wire, the second one that as a text
 //
 // A clump calls by "return Call_Add(1, 2, Next);": Next goes on when the other unit is done, and finds its outputs as
@@ -174,6 +176,7 @@ struct UnitDescription {
     int32_t priority = 1;  // 0 to 4
     UnitOptions options;
     std::string once;      // code that runs before the first run; empty: there is none
+    std::vector<std::string> firsts, measured;
     std::string library;  // empty: it belongs to none
     std::vector<std::string> classes;
     TypeDefinition definition;                // that the unit is

@@ -10,7 +10,7 @@
 
 // Sizes of the engine's records, and entry flags of its type maps.
 constexpr int32_t kHeaderSize = 516, kStartWords = 54, kElementSize = 76, kStatusSize = 12, kParameterWords = 9, kQueueElementSize = 64;
-constexpr int32_t kVariableRecordSize = 44, kSignalsSize = 28, kChartedValues = 100;
+constexpr int32_t kVariableRecordSize = 44, kSignalsSize = 28, kMeasuredSize = 32, kChartedValues = 100;
 enum { kPlain = 0, kSavedWhole = 1, kOperateData = 4 };
 
 static TDR Words(int32_t size) { return TDRAlignedBlock(size, 4); }
@@ -194,6 +194,10 @@ UnitLayout::UnitLayout(const UnitDescription& unit) : m_unit(unit), m_terminals(
     AddCharts();
     AddFormers();
     m_signals = Add(Words(kSignalsSize), kPlain);
+    if (!unit.firsts.empty())
+        m_firsts = Add(Words(unit.firsts.size()), kPlain);
+    if (!unit.measured.empty())
+        m_measured = Add(Words(kMeasuredSize * unit.measured.size()), kPlain);
     Check(m_types.AddTD(GetVoidTD().GetTDImpPtr()));
     m_flags.push_back(0);
     Check(m_types.AddTD(m_pane.GetTDImpPtr()));
@@ -239,7 +243,9 @@ std::string UnitLayout::StartBlock(const EntryPoints& code) const
     for (int32_t list = 0; list < kLists; list++)
         words[kCounts[list]] = m_lists[list].size();
     words[34] = std::ranges::count_if(m_unit.calls, [](const UnitCall& call) { return !call.IsDispatched(); }), words[36] = m_callees;
-    words[44] = words[50] = -1;
+    words[37] = m_unit.firsts.size(), words[39] = m_firsts;
+    words[44] = -1;
+    words[49] = m_unit.measured.size(), words[50] = m_measured ? int32_t(m_measured) : -1;
     if (m_nodeCount) {
         words[0] = m_nodeCount, words[2] = m_nodes;
         words[3] = m_unit.Wires().size() + 1, words[4] = 1, words[5] = m_wires;

@@ -46,6 +46,8 @@ public:
     int32_t Clump(uint32_t i) const { return m_map.GetDSOffset(m_clumps) + 64 * int32_t(i); }
     CallPlace Call(uint32_t i) const;
     VariablePlace Variable(uint32_t i) const;
+    int32_t Firsts() const { return m_firsts ? m_map.GetDSOffset(m_firsts) : 0; }        // a byte for each
+    int32_t Measured() const { return m_measured ? m_map.GetDSOffset(m_measured) : 0; }  // a record for each
     int32_t Chart(uint32_t i) const;  // of that terminal; 0: it has none
     uint32_t WaveformEntry(uint32_t i) const;  // of the type of what that terminal's chart draws; 0: those are numbers
     int32_t Stop(int32_t node) const { return m_map.GetDSOffset(m_stops) + kStopSize * node; }  // what the code tells the engine there
@@ -88,6 +90,7 @@ private:
     uint32_t m_conditional = 0;  // how many of the outputs not every run sets. They come first
     std::vector<uint32_t> m_formers;  // the values that inputs had before; 0: none is kept
     uint32_t m_signals;
+    uint32_t m_firsts = 0, m_measured = 0;
     uint32_t m_variables = 0;
     std::vector<uint32_t> m_variableTypes;
     int32_t m_callees = -1;         // the entry with all places that the linker fills

@@ -619,6 +619,14 @@ static inline void PrepareCharts(struct DSHeader* dataSpace, const int* chart, i
         InitDisposeProtectedStripChartRec(dataSpace, *chart++, begins);
 }
 
+/* The engine sets such flags when the unit gets ready. */
+static inline int TakeFlag(int place)
+{
+    const char isSet = *UNIT_AT(place);
+    *UNIT_AT(place) = 0;
+    return isSet;
+}
+
 /* How the engine gets into the unit. A run that nobody called takes the unit as a caller does, so that it can be stopped;
    in both cases the unit's own element starts the clumps. UnitResume is where a call goes on that was suspended. */
 #define UNIT_ENTRY(clumps, calls, methods, charts, signals)                               \
@@ -673,6 +681,8 @@ static inline void PrepareCharts(struct DSHeader* dataSpace, const int* chart, i
         *SignalsOf(dataSpace) = (struct UnitSignals){{0}, {0}};                      \
         PrepareCharts(dataSpace, charts, sizeof charts / sizeof(int), 1);         \
         dataSpace->invariantCode = kRunsOnce;                                     \
+        for (int i = 0; i < kMeasuredCount; i++)                                  \
+            GeneratedCodeProfiler_InitCallback((char*)dataSpace + kMeasured, i);  \
         return 0;                                                                 \
     }                                                                             \
     static int UnitDispose(struct DSHeader* dataSpace)                            \

@@ -493,6 +493,20 @@ static std::string Tables(const UnitDescription& unit, const UnitLayout& layout)
     return "static const struct UnitCallSite kCalls[] = {" + calls + "};\nstatic const int kMethods[] = {" + methods + "};\nstatic const int kCharts[] = {" + charts + "};\n";
 }
 
+// What the engine has tables for.
+static std::string Counted(const UnitDescription& unit, const UnitLayout& layout)
+{
+    constexpr std::string_view kInNanoseconds = "2";
+    std::string text;
+    for (uint32_t i = 0; i < unit.firsts.size(); i++)
+        text += "static inline int First_" + unit.firsts[i] + "(void) { return TakeFlag(" + std::to_string(layout.Firsts() + i) + "); }\n";
+    for (uint32_t i = 0; i < unit.measured.size(); i++)
+        for (const char* const when : {"Begin", "End"})
+            text += "static inline void " + std::string(when) + "_" + unit.measured[i] + "(void) { GeneratedCodeProfiler_" + when + "Callback(" + At(layout.Measured()) + ", " +
+                    std::to_string(i) + ", " + std::string(kInNanoseconds) + "); }\n";
+    return text + "enum { kMeasured = " + std::to_string(layout.Measured()) + ", kMeasuredCount = " + std::to_string(unit.measured.size()) + " };\n";
+}
+
 static std::string Once(const UnitDescription& unit)
 {
     if (unit.once.empty())
@@ -510,7 +524,7 @@ static std::string Clumps(const UnitDescription& unit, const UnitLayout& layout)
         starts += "static inline void Start_" + unit.clumps[i] + "(void) { StartClump(" + place + ", " + unit.clumps[i] + "); }\n";
     }
     return "\n/* The code that the unit's own source has to define. */\n" + prototypes + "\nstatic const struct UnitClump kClumps[] = {" + table +
-           "};\n" + Tables(unit, layout) + Once(unit) + "enum { kIsSubroutine = " + (unit.isSubroutine ? "1" : "0") + " };\n" + "UNIT_ENTRY(kClumps, kCalls, kMethods, kCharts, " + std::to_string(layout.Signals()) + ")\n" + starts;
+           "};\n" + Tables(unit, layout) + Counted(unit, layout) + Once(unit) + "enum { kIsSubroutine = " + (unit.isSubroutine ? "1" : "0") + " };\n" + "UNIT_ENTRY(kClumps, kCalls, kMethods, kCharts, " + std::to_string(layout.Signals()) + ")\n" + starts;
 }
 
 std::string CodeHeader(const std::string& name, const UnitDescription& unit)

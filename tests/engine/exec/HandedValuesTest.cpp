@@ -4,6 +4,8 @@
 #include "engine/support/ClientEngine.h"
 #include "remotecall/TSServer.h"
 #include "server/calls/CallKQ.h"
+#include "server/cinterface/Calls.h"
+#include "server/cinterface/References.h"
 #include "server/refs/KQRef.h"
 #include "types/kinds/containers/TDArray.h"
 #include "types/kinds/containers/TDFunction.h"
@@ -102,6 +104,31 @@ TEST_F(HandedValues, ReachUnitsFromOutsideCode)
         EXPECT_EQ(NumbersOf(array), numbers) << "the caller's own";
     }
     RunUntil([] { return gKQRefJar.Size() == 0; });
+}
+
+// Drivers and hosts fill the record of the call, and mark what they give.
+TEST_F(HandedValues, ReachUnitsByTheirRecord)
+{
+    for (const char* const sister : kSisters) {
+        uint32_t ref = 0;
+        KQParam* params = nullptr;
+        TypeDesc pane = nullptr;
+        char text[256] = "";
+        ASSERT_EQ(OpenKQRefTypeDesc(0, (std::string("/c/") + sister).c_str(), nullptr, kKQRefPlain, &ref, &params, &pane, text), kNoErr) << text;
+        for (const AdjustTerminal given : {kOfRun, kTotalOfRun, kNoteOfRun, kLongerOfRun, kPeakOfRun, kAlarmOfRun})
+            params[given].size = 0;
+        for (const int32_t amount : {7, 150, 8}) {
+            const auto numberAt = [&](AdjustTerminal terminal) -> int32_t& { return *static_cast<int32_t*>(params[terminal].value); };
+            numberAt(kOfRun) = amount;
+            EXPECT_EQ(JQCallEx(ref, kCallPlain, nullptr, text), kNoErr) << text;
+            EXPECT_EQ(numberAt(kTotalOfRun), amount) << sister;
+            EXPECT_EQ(NumbersOf(*static_cast<NumberList***>(params[kLongerOfRun].value)), std::vector<int32_t>{amount}) << sister;
+            EXPECT_EQ(StdStringFromLStr(*static_cast<LStrHandle*>(params[kNoteOfRun].value)), "unset");
+            EXPECT_EQ(numberAt(kPeakOfRun), 2 * amount);
+            EXPECT_EQ(numberAt(kAlarmOfRun), amount > 100 ? amount : kOwnAlarm);
+        }
+        EXPECT_EQ(CloseKQRef(&ref), kNoErr);
+    }
 }
 
 // Here, and from one engine to another.
@@ -208,12 +235,13 @@ TEST_F(HandedValues, AreKeptApartByTheirInstances)
 
 TEST_F(HandedValues, AreComputedOnceBeforeTheRun)
 {
-    enum { kKnown, kTimes };
+    enum { kKnown, kTimes, kFirsts };
     Gexon* const unit = Load("prepares.kq");
     for (int32_t run = 1; run <= 3; run++) {
         RunToEnd(unit);
         EXPECT_EQ(Get(unit, kKnown), 42);
         EXPECT_EQ(Get(unit, kTimes), run);
+        EXPECT_EQ(Get(unit, kFirsts), 1);
     }
     RemoveUnit(unit);
 }
@@ -257,4 +285,23 @@ TEST_F(HandedValues, AreThePanelsAfterACallHasWaited)
     }
     RemoveUnit(caller);
     EXPECT_EQ(KQRefRelease(ref), kNoErr);  // the unit goes with it
+}
+
+// A unit hands on what it got, and the others change it where the first caller has it.
+TEST_F(HandedValues, AreHandedOnBetweenUnits)
+{
+    enum { kRoundsOfChain, kWrongOnes };
+    Place("passes.kq");
+    Gexon* const unit = Load("chains.kq");
+    for (int32_t run = 0; run < 3; run++) {
+        RunToEnd(unit);
+        EXPECT_EQ(Get(unit, kWrongOnes), 0) << Lines();
+        Set(unit, kRoundsOfChain, 1'000'000);
+        ASSERT_EQ(ContextRunKQ(unit, 0, false, 0), kNoErr);
+        RunIdleStep(true);
+        EXPECT_EQ(ContextDoResetKQ(unit), kNoErr);
+        RunUntil([=] { return !IsActive(unit); });
+        Set(unit, kRoundsOfChain, 20);
+    }
+    RemoveUnit(unit);
 }

@@ -9,7 +9,15 @@ ResumePoint Prepare(struct QElement* element)
 
 ResumePoint Main(struct QElement* element)
 {
+    Begin_Runs();
     Set_known(level);
     Set_times(prepared);
+    if (First_Table()) {
+        Begin_Tables();
+        done++;
+        End_Tables();
+    }
+    Set_firsts(done);
+    End_Runs();
     return RunIsDone();
 }
