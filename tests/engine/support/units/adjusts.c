@@ -95,7 +95,8 @@ static ResumePoint SerialFewDone(struct QElement* element)
     Expect(Length(numbers), 2, 202);
     Expect(SerialFew_peak, 2 * kDefaultAmount, 203);
     Expect(SerialFew_alarm, kDefaultAlarm, 204);
-    (*numbers)->size[0] = 1;
+    if (numbers)  /* not if the program is stopped in its first call */
+        (*numbers)->size[0] = 1;
     return Call_SerialNone(SerialNoneDone);
 }
 static ResumePoint SerialDone(struct QElement* element)
