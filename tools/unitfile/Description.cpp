@@ -1,6 +1,7 @@
 #include "unitfile/Description.h"
 #include "types/kinds/containers/TDArray.h"
 #include "types/kinds/containers/TDFunction.h"
+#include "unitfile/NumberTypes.h"
 #include <algorithm>
 #include <cctype>
 #include <map>
@@ -70,10 +71,16 @@ private:
     DatumType UseDefinition(const std::string& unit);
     void ReadLine(std::istringstream& words);
     void ReadDatum(DatumUse use, std::istringstream& words, bool isChart = false);
+    void ReadPanel(std::istringstream& words);
+    void ReadEvents(std::istringstream& words);
     void ReadNode(std::istringstream& words);
     void ReadCall(std::istringstream& words);
     void ReadVariable(std::istringstream& words, UnitVariable::Kind kind);
+    void AddType(const DatumType& type, const std::string& declaration);
     void ReadCluster(std::istringstream& words);
+    void ReadEnum(std::istringstream& words);
+    void ReadMeasure(std::istringstream& words);
+    void ReadFixedPoint(std::istringstream& words);
     void ReadDefinition(std::istringstream& words);
     void CheckFields() const;
     void CheckSubroutine() const;
@@ -83,7 +90,7 @@ private:
     const std::vector<std::string> m_users;  // the units on whose behalf this one is read; none: it is read for itself
     UnitDescription m_unit;
     std::set<std::string> m_names, m_fields;
-    std::map<std::string, DatumType> m_clusters;
+    std::map<std::string, DatumType> m_ownTypes;  // that the description defines
 };
 
 std::string Reader::NewName(std::istringstream& words)
@@ -126,18 +133,22 @@ DatumType Reader::UseDefinition(const std::string& unit)
 
 DatumType Reader::TypeNamed(const std::string& name)
 {
+    const auto upTo = [&](size_t place) { return name.substr(0, place); };
+    const auto between = [&](size_t place) { return name.substr(place + 1, name.size() - place - 2); };
     if (name.ends_with(".ctl"))
-        return UseDefinition(name.substr(0, name.size() - 4));
-    if (name.ends_with("[]"))
-        return ArrayType(TypeNamed(name.substr(0, name.size() - 2)), 1);
-    if (name.ends_with("[,]"))
-        return ArrayType(TypeNamed(name.substr(0, name.size() - 3)), 2);
+        return UseDefinition(upTo(name.size() - 4));
+    if (const size_t bracket = name.rfind('['); name.ends_with("]") && bracket != name.npos)
+        return ArrayType(TypeNamed(upTo(bracket)), between(bracket));
+    if (const size_t bracket = name.find('<'); name.ends_with(">") && bracket != name.npos)
+        return ReferenceType(upTo(bracket), TypeNamed(between(bracket)));
+    if (name.starts_with("String:"))
+        return TextType(name.substr(7));
     if (name == "Strings")
         return TypeNamed("String[]");
     if (name.ends_with(".unit"))
-        return UnitReferenceType(ReadOther(name.substr(0, name.size() - 5)).ConnectorPane());
-    const auto cluster = m_clusters.find(name);
-    return cluster != m_clusters.end() ? cluster->second : FindDatumType(name);
+        return UnitReferenceType(ReadOther(upTo(name.size() - 5)).ConnectorPane());
+    const auto own = m_ownTypes.find(name);
+    return own != m_ownTypes.end() ? own->second : FindDatumType(name);
 }
 
 static bool CanBeDrawn(const TDR& type)
@@ -169,6 +180,55 @@ void Reader::ReadDatum(DatumUse use, std::istringstream& words, bool isChart)
     m_unit.data.push_back(std::move(datum));
 }
 
+static PanelWays::Saved ReadSaved(std::istringstream& words)
+{
+    static constexpr std::string_view kNames[] = {"value", "transfer", "panel", "all", "nothing"};
+    std::string name;
+    words >> name;
+    const auto found = std::ranges::find(kNames, name);
+    if (found == std::end(kNames))
+        throw std::runtime_error("the file saves what? transfer, panel, all or nothing");
+    return PanelWays::Saved(found - kNames);
+}
+
+static void CheckPanelWays(const UnitDatum& terminal)
+{
+    const PanelWays& panel = terminal.panel;
+    if (panel.isView && (terminal.use != DatumUse::kInput || !terminal.type.td.IsArrayOnly()))
+        throw std::runtime_error("only an input that is an array has a view");
+    if (panel.isConstant && terminal.use != DatumUse::kOutput)
+        throw std::runtime_error("only outputs are constant");
+    if (panel.isApart && panel.saved != PanelWays::kValue)
+        throw std::runtime_error("of values that lie apart the file saves the first");
+}
+
+void Reader::ReadPanel(std::istringstream& words)
+{
+    std::string name;
+    words >> name;
+    const auto terminal = std::ranges::find(m_unit.data, name, &UnitDatum::name);
+    if (terminal == m_unit.data.end() || !terminal->IsTerminal())
+        throw std::runtime_error("there is no terminal \"" + name + "\" above");
+    PanelWays& panel = terminal->panel;
+    const std::map<std::string, bool*> ways = {{"constant", &panel.isConstant}, {"always", &panel.isAlwaysShown}, {"view", &panel.isView},
+                                               {"hooks", &panel.hasHooks}, {"own", &panel.isCopiedByCode}, {"apart", &panel.isApart}};
+    for (std::string way; words >> way;)
+        if (way == "saves")
+            panel.saved = ReadSaved(words);
+        else if (const auto found = ways.find(way); found != ways.end())
+            *found->second = true;
+        else
+            throw std::runtime_error("handed over in which way? constant, always, view, hooks, own, apart, saves WHICH");
+    CheckPanelWays(*terminal);
+}
+
+void Reader::ReadEvents(std::istringstream& words)
+{
+    const std::string name = NewName(words);
+    if (m_users.empty())
+        m_unit.data.push_back({DatumUse::kEvents, name, EventNodeType(), {}});
+}
+
 void Reader::ReadNode(std::istringstream& words)
 {
     UnitNode node{NewName(words), 0};
@@ -183,6 +243,12 @@ void Reader::ReadNode(std::istringstream& words)
     m_unit.nodes.push_back(node);
 }
 
+void Reader::AddType(const DatumType& type, const std::string& declaration)
+{
+    m_ownTypes.emplace(type.name, type);
+    m_unit.declarations.push_back(declaration + "ARRAYS_OF(" + type.name + ", " + type.cType + ")\n");
+}
+
 void Reader::ReadCluster(std::istringstream& words)
 {
     const std::string name = NewName(words);
@@ -195,8 +261,39 @@ void Reader::ReadCluster(std::istringstream& words)
     }
     if (fields.empty())
         throw std::runtime_error("a cluster needs fields, each with its name and type");
-    m_clusters.emplace(name, ClusterType(name, fields));
-    m_unit.declarations.push_back(declaration + "};\nARRAYS_OF(" + name + ", struct " + name + ")\n");
+    AddType(ClusterType(name, fields), declaration + "};\n");
+}
+
+void Reader::ReadEnum(std::istringstream& words)
+{
+    const std::string name = NewName(words);
+    std::string number, item, declaration = "enum { ";
+    std::vector<std::string> items;
+    for (words >> number; words >> item; items.push_back(item))
+        declaration += name + "_" + item + ", ";
+    AddType(EnumType(name, TypeNamed(number), items), declaration + "};\n");
+}
+
+void Reader::ReadMeasure(std::istringstream& words)
+{
+    const std::string name = NewName(words);
+    std::string number, unit;
+    words >> number >> std::ws;
+    std::getline(words, unit);
+    unit.erase(unit.find_last_not_of(" \t\r") + 1);
+    AddType(MeasureType(name, TypeNamed(number), unit), {});
+}
+
+void Reader::ReadFixedPoint(std::istringstream& words)
+{
+    const std::string name = NewName(words);
+    std::string sign, overflow;
+    int32_t wordLength = 0, integerWordLength = 0;
+    if (!(words >> sign >> wordLength >> integerWordLength) || (sign != "signed" && sign != "unsigned"))
+        throw std::runtime_error("signed or unsigned, of how many bits, and how many of them before the point?");
+    if (words >> overflow && overflow != "overflow")
+        throw std::runtime_error("behind the lengths stands overflow, or nothing");
+    AddType(FixedPointType(name, sign == "signed", wordLength, integerWordLength, !overflow.empty()), {});
 }
 
 void Reader::ReadDefinition(std::istringstream& words)
@@ -235,7 +332,7 @@ void Reader::ReadVariable(std::istringstream& words, UnitVariable::Kind kind)
         throw std::runtime_error("of which type, and in which library?");
     words >> address;
     const DatumType itsType = TypeNamed(type);
-    if (!itsType.flat || !itsType.IsTerminal())
+    if (!itsType.flat || !itsType.IsTerminal() || itsType.Size() > 8)
         throw std::runtime_error("a shared variable is a number or a Boolean");
     m_unit.variables.push_back({name, itsType, library, address, kind});
 }
@@ -271,6 +368,14 @@ void Reader::ReadLine(std::istringstream& words)
         ReadDatum(DatumUse::kOutput, words);
     else if (what == "keep")
         ReadDatum(DatumUse::kKeep, words);
+    else if (what == "spare")
+        ReadDatum(DatumUse::kSpare, words);
+    else if (what == "events")
+        ReadEvents(words);
+    else if (what == "panel")
+        ReadPanel(words);
+    else if (what == "numbers")
+        m_unit.hasNumbers = true;
     else if (what == "chart")
         ReadDatum(DatumUse::kOutput, words, true);
     else if (what == "wire")
@@ -281,6 +386,12 @@ void Reader::ReadLine(std::istringstream& words)
         m_unit.isProbe = true;
     else if (what == "cluster")
         ReadCluster(words);
+    else if (what == "enum")
+        ReadEnum(words);
+    else if (what == "measure")
+        ReadMeasure(words);
+    else if (what == "fixed")
+        ReadFixedPoint(words);
     else if (what == "clump")
         m_unit.clumps.push_back(NewName(words));
     else if (what == "call")
@@ -306,7 +417,7 @@ void Reader::ReadLine(std::istringstream& words)
     else if (what == "priority")
         m_unit.priority = ReadPriority(words);
     else
-        throw std::runtime_error("\"" + what + "\" is not known: input, output, chart, keep, cluster, clump, call, variable, channel, cell, fifo, wire, node, probe, library, class, type, "
+        throw std::runtime_error("\"" + what + "\" is not known: input, output, chart, keep, spare, events, panel, numbers, cluster, enum, measure, fixed, clump, call, variable, channel, cell, fifo, wire, node, probe, library, class, type, "
                                                  "reentrant, subroutine, priority");
 }
 
