@@ -211,14 +211,14 @@ void Reader::ReadPanel(std::istringstream& words)
         throw std::runtime_error("there is no terminal \"" + name + "\" above");
     PanelWays& panel = terminal->panel;
     const std::map<std::string, bool*> ways = {{"constant", &panel.isConstant}, {"always", &panel.isAlwaysShown}, {"view", &panel.isView},
-                                               {"hooks", &panel.hasHooks}, {"own", &panel.isCopiedByCode}, {"apart", &panel.isApart}};
+                                               {"hooks", &panel.hasHooks}, {"own", &panel.isCopiedByCode}, {"kept", &panel.isKept}, {"apart", &panel.isApart}};
     for (std::string way; words >> way;)
         if (way == "saves")
             panel.saved = ReadSaved(words);
         else if (const auto found = ways.find(way); found != ways.end())
             *found->second = true;
         else
-            throw std::runtime_error("handed over in which way? constant, always, view, hooks, own, apart, saves WHICH");
+            throw std::runtime_error("handed over in which way? constant, always, view, hooks, own, kept, apart, saves WHICH");
     CheckPanelWays(*terminal);
 }
 

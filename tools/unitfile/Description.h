@@ -35,6 +35,8 @@
 //          hooks             "int ToPanel_speed(struct DSHeader*, double*)" and "FromPanel_speed" in the code change the value on its way
 //          own               "int Copy_speed(struct DSHeader*, void* element, const double* from, double* to)" there copies it
 //          constant          what somebody sets on the panel while a call is suspended holds, whatever the code sets then
+//          kept              a suspended call that is tried again has its caller's value, unless somebody has set another one since. Without it,
+//                            the call has what the panel shows
 //          apart             its values lie apart from each other
 //          saves WHICH       the file has its default as its value, as without this, or as "transfer", "panel", "all" or "nothing". Only with
 //                            "all" the unit begins with it, too
@@ -100,6 +102,7 @@ struct PanelWays {
     bool isView = false;       // the code has an array by a view of it
     bool hasHooks = false;     // the code changes the value on its way
     bool isCopiedByCode = false;
+    bool isKept = false;       // in a suspended call that is tried again, unless somebody has set another one
     bool isApart = false;      // the value and the panel's have entries of the type map for themselves
     enum Saved { kValue, kTransfer, kPanel, kAll, kNothing } saved = kValue;  // of the three values of its record, in the file
 

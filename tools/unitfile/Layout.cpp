@@ -292,7 +292,7 @@ std::string UnitLayout::ElementRecord(uint32_t i, const EntryPoints& code) const
     const int32_t valueEntry = m_values[i] ? m_values[i] : -1, panelEntry = m_panelValues[i] ? m_panelValues[i] : -1;
     const int32_t copyRoutine = panel.isCopiedByCode ? kCopiedByCode : type.copyRoutine;
     return BytesOf({int32_t(i) << 16, kinds, m_map.GetDSOffset(m_firstTerminal + i), int32_t(m_firstTerminal + i), valueEntry, panelEntry, type.Size(),
-                    panel.isConstant << 8, place.value, place.transfer, place.operate, place.pointer, 0, panel.isAlwaysShown << 16,
+                    panel.isConstant << 8, place.value, place.transfer, place.operate, place.pointer, 0, panel.isKept << 24 | panel.isAlwaysShown << 16,
                     copyRoutine << 24 | (terminal.isChart ? 4 << 8 : 0), place.view, routine(panel.isCopiedByCode, "Copy_"), routine(panel.hasHooks, "ToPanel_"),
                     routine(panel.hasHooks, "FromPanel_")});
 }

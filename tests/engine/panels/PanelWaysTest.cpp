@@ -2,6 +2,7 @@
 // different places of the unit's data.
 #include "engine/support/RunningEngine.h"
 #include "exec/charts/StripChart.h"
+#include "exec/mirror/ISetKQRunState.h"
 #include "text/strings/StringUtils.h"
 
 class PanelWays : public RunningEngine {
@@ -85,6 +86,46 @@ TEST_F(PanelWays, TakeWhatCallersGive)
         EXPECT_EQ(GetText(caller, kGivenThere), "called");
         EXPECT_EQ(Get<Point>(caller, kMovedThere), (Point{8, 7}));
         EXPECT_EQ(Get(caller, kOthersThere), 12345);
+    }
+}
+
+// Somebody looks at the call before it goes on, and may set other values.
+TEST_F(PanelWays, HoldInCallsThatAreSuspended)
+{
+    enum { kSumThere, kCellsThere, kGivenThere, kMovedThere, kOthersThere };
+    Gexon *const unit = Load("ways.kq"), *const caller = Load("strays.kq");
+    IKQExecutionState* const state = &unit->m_execution;
+    static_cast<ISetKQRunState&>(unit->m_execution).SetSuspendOnCallPrivate(true);
+    const struct {
+        const char* what;
+        void (IKQExecutionState::*goOn)();
+        bool isSet;
+        double sum;
+        int32_t cells, others;
+        const char* given;
+    } cases[] = {{"goes on", &IKQExecutionState::Resume, false, 12, 21, 12345, "called"},
+                 {"goes on with its caller's values", &IKQExecutionState::Resume, true, 12, 21, 12345, "called"},
+                 {"is tried again", &IKQExecutionState::Retry, false, 12, 21, 12345, "Called"},
+                 {"is tried again with what people have set", &IKQExecutionState::Retry, true, 60, 39, 92345, "Xyz"}};
+    for (const auto& each : cases) {
+        SCOPED_TRACE(each.what);
+        ASSERT_EQ(ContextRunKQ(caller, 0, false, 0), kNoErr);
+        RunForAWhileUntil([=] { return state->GetKQExecState() == kKQSuspended; });
+        ASSERT_EQ(state->GetKQExecState(), uint32_t(kKQSuspended)) << Lines();
+        if (each.isSet) {
+            SetArray<double>(unit, kSpeeds, {3}, {1, 2, 3});
+            SetArray<int32_t>(unit, kGrid, {1, 2}, {30, 9});
+            Set(unit, kGain, 50.0);
+            SetText(unit, kWord, "xyz");
+            Set(unit, kFar, 9);
+        }
+        (state->*each.goOn)();
+        RunForAWhileUntil([=] { return !IsActive(caller); });
+        ASSERT_FALSE(IsActive(caller));
+        EXPECT_EQ(Get<double>(caller, kSumThere), each.sum) << Lines();
+        EXPECT_EQ(Get(caller, kCellsThere), each.cells);
+        EXPECT_EQ(GetText(caller, kGivenThere), each.given);
+        EXPECT_EQ(Get(caller, kOthersThere), each.others);
     }
 }
 
