@@ -80,6 +80,7 @@ static inline void CloseUnit(unsigned* reference)
 struct ReferenceCall {
     struct KQParamTable table;
     struct KQParam terminals[32];
+    struct { unsigned reference, reserved; int error; unsigned char text[256]; } result;  /* where the unit is another engine's */
     unsigned reference;
     ResumePoint (*next)(struct QElement*);
 };
@@ -103,7 +104,7 @@ static ResumePoint LeaveReference(struct QElement* element)
     ResumePoint (*next)(struct QElement*) = call->next;
     METHOD_OF(gElement) = 0;
     gElement->paramTable = 0;
-    gElement->codeWord = 0;
+    gElement->codeWord = call->result.error;
     KQRefFinishNativeCall(call->reference);
     LeaveCallRecord(call);
     return next(gElement);
@@ -143,8 +144,11 @@ static inline ResumePoint CallUnit(unsigned reference, void** terminals, int cou
     call->reference = reference;
     call->next = next;
     BeginTable(&call->table, count);
+    call->result.reference = reference;
+    call->result.error = 0;
+    call->table.keepsHeldUnits = (unsigned)&call->result;
     for (int i = 0; i < count; i++)
-        call->terminals[i] = (struct KQParam){terminals[i], sizeof(int)};
+        call->terminals[i] = (struct KQParam){terminals[i], 0};
     gElement->codeWord = (unsigned)call;
     gElement->paramTable = &call->table;
     METHOD_OF(gElement) = (unsigned)callee;  /* it is stopped with the clump */

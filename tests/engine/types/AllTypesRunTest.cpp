@@ -1,5 +1,7 @@
 // Values of all types that units can have go through programs unchanged, whoever hands them over.
-#include "engine/support/RunningEngine.h"
+#include "engine/support/ClientEngine.h"
+#include "engine/support/OtherEngine.h"
+#include "engine/support/PanelHost.h"
 #include "exec/panel/DCOCopy.h"
 #include "server/refs/KQRef.h"
 #include "support/Sequences.h"
@@ -11,9 +13,13 @@
 #include "types/kinds/numbers/TDBasicNumeric.h"
 #include "types/kinds/refnums/TDContainerRefnum.h"
 #include "types/kinds/texts/TDString.h"
+#include <algorithm>
+#include <ranges>
 
-class AllTypes : public RunningEngine {
+class AllTypes : public ClientEngine {
 protected:
+    AllTypes() : ClientEngine("RT_FPProtocol.Port=0\n") {}
+
     static TDR TypeOf(Gexon* unit, int32_t terminal) { return DCOValueType(Header(unit), DSFPElement(Header(unit), terminal)); }
 
     static void SetAny(Gexon* unit, int32_t terminal, const std::string& digits)
@@ -62,10 +68,11 @@ protected:
         return type.IsBool() ? (random.OneIn(2) ? "01" : "00") : digits;
     }
 
+    static int32_t CountOf(Gexon* unit) { return Header(unit)->fpElementCount; }
     // The terminals from that one on are the inputs, and behind them the outputs.
-    static void GiveAndCompare(Gexon* unit, int32_t first, Sequence& random)
+    static void GiveAndCompare(Gexon* unit, int32_t first, Sequence& random, bool isElsewhere = false)
     {
-        const int32_t count = (Header(unit)->fpElementCount - first) / 2;
+        const int32_t count = (CountOf(unit) - first) / 2;
         std::vector<std::string> given;
         for (int32_t i = first; i < first + count; i++) {
             given.push_back(Random(TypeOf(unit, i), random));
@@ -73,8 +80,10 @@ protected:
         }
         RunToEnd(unit);
         for (int32_t i = first; i < first + count; i++)
-            EXPECT_EQ(GetAny(unit, i + count), given[i - first]) << Name(unit, i);
+            EXPECT_EQ(GetAny(unit, i + count), isElsewhere && TypeOf(unit, i).IsRefnum() ? kNoRef : given[i - first]) << Name(unit, i);
     }
+
+    static constexpr const char* kNoRef = "00000000";  // in place of numbers that somebody else can't have got here
 
 private:
     static DSHeader* Header(Gexon* unit) { return unit->m_execution.dataBlock->Header(); }
@@ -143,3 +152,51 @@ TEST_F(AllTypes, GoThroughReferences)
         EXPECT_EQ(KQRefRelease(ref), kNoErr);
     RunUntil([] { return !gKQRefJar.Size(); });
 }
+
+TEST_F(AllTypes, GoThroughOtherEngines)
+{
+    OtherEngine other{"mirrors.kq", "twins.kq"};
+    const uint32_t app = Open(uint32_t(other.Port()));
+    uint32_t refs[2] = {};
+    Gexon* const unit = Load("refers.kq");
+    for (int32_t i = 0; i < 2; i++) {
+        refs[i] = OpenUnit(app, i ? "/c/twins.kq" : "/c/mirrors.kq", TDRContainerRefnum(TypeOf(unit, i)).GetContainedType());
+        Set(unit, i, refs[i]);
+    }
+    RunSequences(10, [&](Sequence& random) { GiveAndCompare(unit, 2, random, true); });
+    for (const uint32_t ref : refs)
+        EXPECT_EQ(KQRefRelease(ref), kNoErr);
+    EXPECT_EQ(JQAppRefRelease(app), kNoErr);
+}
+
+// He is told of a value when it has changed.
+class TypesOnPanels : public AllTypes, public testing::WithParamInterface<const char*> {};
+
+TEST_P(TypesOnPanels, AreSetAndShown)
+{
+    Gexon* const unit = Load(GetParam());
+    const int32_t count = CountOf(unit) / 2;
+    PanelHost host(GetParam(), [](const auto& done) { RunUntil(done); });
+    host.OpenPanel();
+    std::map<uint32_t, std::string> shown;
+    RunSequences(5, [&](Sequence& random) {
+        std::vector<std::string> given;
+        for (int32_t i = 0; i < count; i++) {
+            given.push_back(Random(TypeOf(unit, i), random));
+            host.SetValue(uint32_t(i), BytesOf(given.back().c_str()));
+        }
+        host.Run();
+        const auto shows = [&](int32_t i) {
+            const std::string& value = shown[uint32_t(i + count)];
+            return DigitsOf(value.data(), value.size()) == (TypeOf(unit, i).IsRefnum() ? kNoRef : given[size_t(i)]);
+        };
+        RunForAWhileUntil([&] {
+            host.Update(&shown);
+            return std::ranges::all_of(std::views::iota(0, count), shows);
+        });
+        for (int32_t i = 0; i < count; i++)
+            EXPECT_TRUE(shows(i)) << Name(unit, i) << " isn't " << given[size_t(i)];
+    });
+}
+
+INSTANTIATE_TEST_SUITE_P(Units, TypesOnPanels, testing::Values("mirrors.kq", "twins.kq"));
