@@ -68,7 +68,7 @@ static inline void LinkCalls(const struct UnitCallSite* site, int count)
 }
 
 /* -- Calls of the unit. Those of units with nodes or an open panel, and those that open it, tell the engine. */
-enum { kBeginOfCall = 10, kPanelMayClose = 14, kEndOfCall = 17 };
+enum { kBeginOfCall = 10, kPanelMayClose = 14, kShowOutputs = 16, kEndOfCall = 17, kTakeInputsOnly = 23 };
 enum { kCallWaits, kCallGoesOn, kCallIsReset, kPanelIsClosed, kCallIsOver };
 
 static ResumePoint StartRun(void);
@@ -94,6 +94,12 @@ static inline ResumePoint TellOfCall(unsigned stage)
 {
     gDataSpace->entry.callee.stage = stage;
     return GoOnWithCall(gElement);
+}
+/* Where nobody has to wait for a panel. */
+static inline unsigned AskEngine(unsigned stage)
+{
+    gDataSpace->entry.callee.stage = stage;
+    return (unsigned)gDataSpace->procs[kProcRun](gDataSpace, &gDataSpace->entry.callee);
 }
 static inline int IsWatchedCall(void)
 {

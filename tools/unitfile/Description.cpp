@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cctype>
 #include <map>
+#include <optional>
 #include <set>
 #include <sstream>
 #include <stdexcept>
@@ -42,6 +43,18 @@ static std::string LabelOf(std::string name)
 
 TDR TypeWithLabel(const UnitDatum& terminal) { return Labelled(terminal.type, LabelOf(terminal.name)); }
 
+bool UnitCall::LosesBuffer(uint32_t terminal) const
+{
+    return terminals[terminal].isChanged || std::ranges::find(terminals, int32_t(terminal), &UnitDatum::sharedInput) != terminals.end();
+}
+
+static TerminalFlags BufferFlags(const UnitDatum& terminal)
+{
+    if (terminal.use == DatumUse::kInput)
+        return terminal.isChanged ? kTerminalStomped : kTerminalPlain;
+    return terminal.sharedInput < 0 ? kTerminalOutput : kTerminalOutput | kTerminalInplace | TerminalFlags(terminal.sharedInput);
+}
+
 TDR UnitDescription::ConnectorPane() const
 {
     if (!definition.file.empty())
@@ -51,7 +64,7 @@ TDR UnitDescription::ConnectorPane() const
     TDWFunction pane(nullptr);
     for (int32_t i = 0; i < int32_t(terminals.size()); i++) {
         pane << TypeWithLabel(terminals[i]);
-        const TerminalFlags flags = terminals[i].use == DatumUse::kOutput ? kTerminalOutput : kTerminalPlain;
+        const TerminalFlags flags = BufferFlags(terminals[i]);
         Check(pane.AppendTerminalFlags(IsOfOwnClass(terminals, dispatched, i) ? flags | kTerminalDynamicDispatch : flags));
     }
     return TDRFunction(pane);
@@ -75,14 +88,19 @@ private:
     void ReadEvents(std::istringstream& words);
     void ReadNode(std::istringstream& words);
     void ReadCall(std::istringstream& words);
+    UnitDatum& TerminalNamed(std::istringstream& words, std::optional<DatumUse> use = {});
+    void ReadShares(std::istringstream& words);
+    void ReadCopied(std::istringstream& words);
+    void ReadLocal(std::istringstream& words);
     void ReadVariable(std::istringstream& words, UnitVariable::Kind kind);
     void AddType(const DatumType& type, const std::string& declaration);
     void ReadCluster(std::istringstream& words);
     void ReadEnum(std::istringstream& words);
-    void ReadMeasure(std::istringstream& words);
+    void ReadQuantity(std::istringstream& words);
     void ReadFixedPoint(std::istringstream& words);
     void ReadDefinition(std::istringstream& words);
     void CheckFields() const;
+    void CheckPanelWays() const;
     void CheckSubroutine() const;
     std::string NewName(std::istringstream& words);
 
@@ -191,26 +209,23 @@ static PanelWays::Saved ReadSaved(std::istringstream& words)
     return PanelWays::Saved(found - kNames);
 }
 
-static void CheckPanelWays(const UnitDatum& terminal)
+void Reader::CheckPanelWays() const
 {
-    const PanelWays& panel = terminal.panel;
-    if (panel.isView && (terminal.use != DatumUse::kInput || !terminal.type.td.IsArrayOnly()))
-        throw std::runtime_error("only an input that is an array has a view");
-    if (panel.isConstant && terminal.use != DatumUse::kOutput)
-        throw std::runtime_error("only outputs are constant");
-    if (panel.isApart && panel.saved != PanelWays::kValue)
-        throw std::runtime_error("of values that lie apart the file saves the first");
+    const std::vector<UnitDatum> terminals = m_unit.Terminals();
+    for (int32_t i = 0; i < int32_t(terminals.size()); i++) {
+        const UnitDatum& terminal = terminals[i];
+        const bool isChanged = terminal.isChanged || std::ranges::find(terminals, i, &UnitDatum::sharedInput) != terminals.end();
+        if (terminal.panel.isView && (terminal.use != DatumUse::kInput || !terminal.type.td.IsArrayOnly() || isChanged))
+            throw std::runtime_error(terminal.name + " has no view: it isn't an array that is only read");
+        if (terminal.panel.isApart && terminal.panel.saved != PanelWays::kValue)
+            throw std::runtime_error("of " + terminal.name + ", whose values lie apart, the file saves the first");
+    }
 }
 
 void Reader::ReadPanel(std::istringstream& words)
 {
-    std::string name;
-    words >> name;
-    const auto terminal = std::ranges::find(m_unit.data, name, &UnitDatum::name);
-    if (terminal == m_unit.data.end() || !terminal->IsTerminal())
-        throw std::runtime_error("there is no terminal \"" + name + "\" above");
-    PanelWays& panel = terminal->panel;
-    const std::map<std::string, bool*> ways = {{"constant", &panel.isConstant}, {"always", &panel.isAlwaysShown}, {"view", &panel.isView},
+    PanelWays& panel = TerminalNamed(words).panel;
+    const std::map<std::string, bool*> ways = {{"always", &panel.isAlwaysShown}, {"view", &panel.isView},
                                                {"hooks", &panel.hasHooks}, {"own", &panel.isCopiedByCode}, {"kept", &panel.isKept}, {"apart", &panel.isApart}};
     for (std::string way; words >> way;)
         if (way == "saves")
@@ -218,8 +233,7 @@ void Reader::ReadPanel(std::istringstream& words)
         else if (const auto found = ways.find(way); found != ways.end())
             *found->second = true;
         else
-            throw std::runtime_error("handed over in which way? constant, always, view, hooks, own, kept, apart, saves WHICH");
-    CheckPanelWays(*terminal);
+            throw std::runtime_error("handed over in which way? always, view, hooks, own, kept, apart, saves WHICH");
 }
 
 void Reader::ReadEvents(std::istringstream& words)
@@ -274,14 +288,14 @@ void Reader::ReadEnum(std::istringstream& words)
     AddType(EnumType(name, TypeNamed(number), items), declaration + "};\n");
 }
 
-void Reader::ReadMeasure(std::istringstream& words)
+void Reader::ReadQuantity(std::istringstream& words)
 {
     const std::string name = NewName(words);
     std::string number, unit;
     words >> number >> std::ws;
     std::getline(words, unit);
     unit.erase(unit.find_last_not_of(" \t\r") + 1);
-    AddType(MeasureType(name, TypeNamed(number), unit), {});
+    AddType(QuantityType(name, TypeNamed(number), unit), {});
 }
 
 void Reader::ReadFixedPoint(std::istringstream& words)
@@ -304,16 +318,88 @@ void Reader::ReadDefinition(std::istringstream& words)
     m_unit.definition = {file, m_unit.library, DefinedType(TypeNamed(type), m_unit.library, file)};
 }
 
+// -- How values are handed over
+
+UnitDatum& Reader::TerminalNamed(std::istringstream& words, std::optional<DatumUse> use)
+{
+    std::string name;
+    words >> name;
+    const auto found = std::ranges::find_if(m_unit.data, [&](const UnitDatum& datum) { return datum.name == name && datum.IsTerminal() && (!use || datum.use == *use); });
+    if (found == m_unit.data.end())
+        throw std::runtime_error("there is no " + std::string(!use ? "terminal" : *use == DatumUse::kInput ? "input" : "output") + " \"" + name + "\" above");
+    return *found;
+}
+
+void Reader::ReadShares(std::istringstream& words)
+{
+    constexpr int32_t kMostShared = 32;
+    UnitDatum& output = TerminalNamed(words, DatumUse::kOutput);
+    const UnitDatum& input = TerminalNamed(words, DatumUse::kInput);
+    const int32_t number = std::count_if(static_cast<const UnitDatum*>(m_unit.data.data()), &input, [](const UnitDatum& datum) { return datum.IsTerminal(); });
+    if (output.type.name != input.type.name || output.isCopiedOut || output.isLocal)
+        throw std::runtime_error(output.name + " can't lie in the place of " + input.name);
+    if (number >= kMostShared || std::ranges::find(m_unit.data, number, &UnitDatum::sharedInput) != m_unit.data.end())
+        throw std::runtime_error(input.name + " can't be shared: it has been already, or is no more one of the first 32 terminals");
+    output.sharedInput = number;
+}
+
+void Reader::ReadCopied(std::istringstream& words)
+{
+    UnitDatum& output = TerminalNamed(words, DatumUse::kOutput);
+    if (output.sharedInput >= 0)
+        throw std::runtime_error(output.name + " lies where its caller has an input: nobody copies it");
+    output.isCopiedOut = true;
+    std::string how;
+    words >> how;
+    if (!how.empty() && how != "sometimes")
+        throw std::runtime_error("copied when? sometimes, or nothing");
+    output.isConditional = !how.empty();
+}
+
+// What the code sets on the panel reaches callers like what not every run sets.
+void Reader::ReadLocal(std::istringstream& words)
+{
+    UnitDatum& terminal = TerminalNamed(words);
+    if (terminal.sharedInput >= 0 || !terminal.type.flat)
+        throw std::runtime_error(terminal.name + " has no value on the panel that the code can use: only numbers and Booleans with a place of their own have");
+    terminal.isLocal = true;
+    terminal.isCopiedOut = terminal.isConditional = terminal.use == DatumUse::kOutput;
+}
+
+static void ReadWaysToCall(UnitCall* call, std::istringstream& words)
+{
+    for (std::string how; words >> how;)
+        if (how == "panel")
+            call->opensPanel = true;
+        else if (how == "ready")
+            call->isReady = true;
+        else if (how == "skipped")
+            call->isSkipped = true;
+        else if (how == "without")
+            for (std::string terminal; words >> terminal;)
+                call->unwired.insert(terminal);
+        else
+            throw std::runtime_error("call it in which way? panel, ready, skipped, and last: without TERMINAL...");
+}
+
+static void CheckCall(const UnitCall& call)
+{
+    for (const std::string& name : call.unwired)
+        if (std::ranges::find(call.terminals, name, &UnitDatum::name) == call.terminals.end())
+            throw std::runtime_error("\"" + call.unit + "\" has no terminal \"" + name + "\"");
+    if (call.IsDispatched() && !call.IsWired(DispatchTerminal(call.terminals, call.library)))
+        throw std::runtime_error("which unit runs? The value of the class has to be wired");
+    const auto keepsDefault = [](const UnitDatum& terminal) { return terminal.use == DatumUse::kInput || terminal.isConditional; };
+    if (call.isSkipped && !(call.isSubroutine && std::ranges::all_of(call.terminals, keepsDefault)))
+        throw std::runtime_error("only calls of subroutines can be skipped, and of those whose outputs are all copied sometimes: others lose their defaults");
+}
+
 void Reader::ReadCall(std::istringstream& words)
 {
     UnitCall call{NewName(words), {}, {}, {}, {}, false, false};
     if (!(words >> call.unit))
         throw std::runtime_error("which unit does it call?");
-    if (std::string how; words >> how) {
-        if (how != "panel")
-            throw std::runtime_error("call it in which way? panel, or nothing");
-        call.opensPanel = true;
-    }
+    ReadWaysToCall(&call, words);
     if (!m_users.empty())
         return;
     const UnitDescription callee = ReadOther(call.unit);
@@ -321,6 +407,8 @@ void Reader::ReadCall(std::istringstream& words)
     call.library = callee.library;
     call.pane = callee.ConnectorPane();
     call.isSubroutine = callee.isSubroutine;
+    call.isInlined = callee.options.isInlined;
+    CheckCall(call);
     m_unit.calls.push_back(std::move(call));
 }
 
@@ -357,6 +445,26 @@ static int32_t ReadPriority(std::istringstream& words)
     return int32_t(found - kNames);
 }
 
+static void ReadOptions(UnitOptions* options, std::istringstream& words)
+{
+    const std::pair<std::string_view, bool*> all[] = {{"shown", &options->isShown}, {"closed", &options->isClosed}, {"suspended", &options->isSuspended},
+                                                      {"cleared", &options->isCleared}, {"inlined", &options->isInlined}};
+    for (std::string name; words >> name;) {
+        const auto found = std::ranges::find(all, name, &std::pair<std::string_view, bool*>::first);
+        if (found == std::end(all))
+            throw std::runtime_error("\"" + name + "\" is no option: shown, closed, suspended, cleared, inlined");
+        *found->second = true;
+    }
+}
+
+static int32_t ReadSystem(std::istringstream& words)
+{
+    int32_t system = -1;
+    if (!(words >> system) || system < 0 || system > 5)
+        throw std::runtime_error("an execution system has a number from 0 to 5");
+    return system;
+}
+
 void Reader::ReadLine(std::istringstream& words)
 {
     std::string what;
@@ -388,14 +496,24 @@ void Reader::ReadLine(std::istringstream& words)
         ReadCluster(words);
     else if (what == "enum")
         ReadEnum(words);
-    else if (what == "measure")
-        ReadMeasure(words);
+    else if (what == "quantity")
+        ReadQuantity(words);
     else if (what == "fixed")
         ReadFixedPoint(words);
     else if (what == "clump")
         m_unit.clumps.push_back(NewName(words));
     else if (what == "call")
         ReadCall(words);
+    else if (what == "changes")
+        TerminalNamed(words, DatumUse::kInput).isChanged = true;
+    else if (what == "shares")
+        ReadShares(words);
+    else if (what == "copied")
+        ReadCopied(words);
+    else if (what == "local")
+        ReadLocal(words);
+    else if (what == "synchronous")
+        TerminalNamed(words).isSynchronous = true;
     else if (what == "variable")
         ReadVariable(words, UnitVariable::kValue);
     else if (what == "channel")
@@ -416,9 +534,19 @@ void Reader::ReadLine(std::istringstream& words)
         m_unit.isSubroutine = true;
     else if (what == "priority")
         m_unit.priority = ReadPriority(words);
+    else if (what == "system")
+        m_unit.options.system = ReadSystem(words);
+    else if (what == "option")
+        ReadOptions(&m_unit.options, words);
+    else if (what == "first")
+        m_unit.firsts.push_back(NewName(words));
+    else if (what == "measure")
+        m_unit.measured.push_back(NewName(words));
+    else if (what == "once")
+        m_unit.once = NewName(words);
     else
-        throw std::runtime_error("\"" + what + "\" is not known: input, output, chart, keep, spare, events, panel, numbers, cluster, enum, measure, fixed, clump, call, variable, channel, cell, fifo, wire, node, probe, library, class, type, "
-                                                 "reentrant, subroutine, priority");
+        throw std::runtime_error("\"" + what + "\" is not known: input, output, chart, keep, spare, events, panel, numbers, cluster, enum, quantity, fixed, clump, call, changes, shares, copied, local, "
+                                                 "synchronous, variable, channel, cell, fifo, wire, node, probe, library, class, type, reentrant, subroutine, priority, system, option, once, first, measure");
 }
 
 // The code has kept values by their names alone.
@@ -451,6 +579,7 @@ UnitDescription Reader::Read(const std::string& text)
     if (m_unit.clumps.empty() && !m_unit.isProbe)
         throw std::runtime_error("a unit needs a clump: the code that runs");
     CheckFields();
+    CheckPanelWays();
     if (m_unit.isSubroutine)
         CheckSubroutine();
     // Methods come last: the linker knows whom the others call.

@@ -6,7 +6,7 @@
 //                            no field or parameter either; headers are included before the unit's own
 //   cluster Reading level DBL unit String    a type, by the names and types of its fields
 //   enum   Mode U16 Off Very_fast            numbers with names, kept in an U8, U16 or U32: Mode_Very_fast in the code, "Very fast" for people
-//   measure Speed DBL km/h                   numbers with a unit of measurement. The values are in its base units, here m/s
+//   quantity Speed DBL km/h                  numbers with a unit of measurement. The values are in its base units, here m/s
 //   fixed  Gain signed 16 4                  fixed-point numbers of 16 bits, 4 of them before the point. With "overflow" behind it each one
 //                                            also tells whether it was cut to fit
 //   clump  Main              a piece of code with a turn of its own; the first one starts the run
@@ -16,6 +16,12 @@
 //                            waits, and calls only other subroutines
 //   priority critical        of its clumps: background, normal as without this line, high, highest, critical. Who waits in a critical one
 //                            by RealWait(gElement->runner, moment, MilliSecs(), 0) goes on at that moment, and keeps the thread
+//   system 2                 the kind of threads that run it, from 0, the main thread, to 5. As without this line: those of its caller
+//   option shown closed      its panel opens when the unit is called, and closes after the call. "suspended": each call waits until
+//                            somebody lets it go on. "cleared": development hosts show no outputs of the run before. "inlined": who calls the
+//                            unit has its code in his own, and there is no Call_Add
+//   once Prepare             a piece of code that runs when the unit gets ready for its first run, and ends as a run does
+//   first  Table             "First_Table()" is true once, the first time that the code asks since the unit got ready: for what is computed once
 //   library Pump.jqclass     the library beside the unit that lists it. Or Drives.jqlibp, a packed one that holds the unit, or
 //                            Drives.jqlibp:Gears.jqlib, one in that
 //   class   Pump.jqclass     a class beside the unit whose data it uses. Or Drives.jqlibp:Pump.jqclass, one in a packed library
@@ -29,12 +35,25 @@
 //   call   Add   sum         a place that calls the unit which sum.unit describes, whose file sum.kq lies beside this one's, or
 //                            in its packed library beside it
 //
+// How callers hand values over. Each of these lines names terminals that stand above:
+//
+//   changes  data            the unit changes that input where its caller has it: "Place_data()" is the address. Who calls it with a kept
+//                            value finds that changed
+//   shares   sorted data     that output lies where the caller has that input: "Set_sorted(*Place_data());" after it has been changed
+//   copied   total           callers and panels get that output once the run has ended, as the engine copies it
+//   copied   total sometimes the same of one that not every run sets
+//   local    left            the code also reads that input from the panel, by "Local_left()", and finds there what a caller gave; or it sets an
+//                            output there, by "Local_total(5);", and who calls the unit gets that
+//   synchronous total        a call waits until the panel has shown what the one before it gave
+//   call   Add   sum without left count    the call leaves those terminals unwired: inputs have the unit's default
+//   call   Add   sum ready   the instance of a reentrant unit is made when the caller is loaded
+//   call   Add   sum skipped a subroutine that is busy isn't waited for: the call's outputs have their defaults. All
+//                            of them are "copied sometimes"
 //   panel  speed always      how a terminal that stands above is handed over between code and panel, in one or more words:
 //          always            the panel has each value of that output, whoever looks
 //          view              "Get_speeds()" gives a struct DBLView* in place of the array: its items, and size and stride of each dimension
 //          hooks             "int ToPanel_speed(struct DSHeader*, double*)" and "FromPanel_speed" in the code change the value on its way
 //          own               "int Copy_speed(struct DSHeader*, void* element, const double* from, double* to)" there copies it
-//          constant          what somebody sets on the panel while a call is suspended holds, whatever the code sets then
 //          kept              a suspended call that is tried again has its caller's value, unless somebody has set another one since. Without it,
 //                            the call has what the panel shows
 //          apart             its values lie apart from each other
@@ -53,6 +72,7 @@
 //   wire   total I32         a value that a node brings, and probes show
 //   node   Sum   total       a place where a clump can be stopped: "return At_Sum(Next);" before it, "return After_Sum(Next);"
 //                            behind it, both with a Next that looks at IsStopped. The wire may lack. Then each call is a node, too
+//   measure Sum              "Begin_Sum(); ... End_Sum();" counts how often the code between them runs, and how long
 //   probe                    the unit is never run: its first output shows the value of a wire, the second one that as a text
 //
 // A clump calls by "return Call_Add(1, 2, Next);": Next goes on when the other unit is done, and finds its outputs as
@@ -90,6 +110,7 @@
 #pragma once
 #include "unitfile/DatumTypes.h"
 #include <functional>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -97,7 +118,6 @@ enum class DatumUse { kInput, kOutput, kKeep, kSpare, kEvents, kWire };
 
 // How the panel and the code hand a terminal's value to each other.
 struct PanelWays {
-    bool isConstant = false;   // what is set on the panel while a call is suspended holds, whatever the code says
     bool isAlwaysShown = false;
     bool isView = false;       // the code has an array by a view of it
     bool hasHooks = false;     // the code changes the value on its way
@@ -115,6 +135,12 @@ struct UnitDatum {
     DatumType type;
     std::string value;     // empty: the type's own default
     bool isChart = false;  // an output that also draws its last values
+    bool isChanged = false;      // an input that the unit changes
+    int32_t sharedInput = -1;    // whose buffer the output lies in, as a terminal; -1: it has its own
+    bool isCopiedOut = false;    // by the engine, after the run
+    bool isConditional = false;  // the same, of an output that not every run sets
+    bool isLocal = false;        // the code also uses it by its panel
+    bool isSynchronous = false;  // the next call waits for the panel
     PanelWays panel = {};
 
     bool IsTerminal() const { return use == DatumUse::kInput || use == DatumUse::kOutput; }
@@ -137,8 +163,14 @@ struct UnitCall {
     TDR pane;                          // the same
     bool opensPanel;
     bool isSubroutine;                 // the unit
+    std::set<std::string> unwired = {};
+    bool isReady = false;              // its clone is made beforehand
+    bool isSkipped = false;            // while the unit is busy
+    bool isInlined = false;            // the caller has its code
 
     bool IsDispatched() const;
+    bool IsWired(uint32_t terminal) const { return !unwired.contains(terminals[terminal].name); }
+    bool LosesBuffer(uint32_t terminal) const;  // the unit changes that input's, or puts an output there
 };
 
 // The input whose class says which unit runs; -1: the unit is no method.
@@ -159,6 +191,12 @@ struct TypeDefinition {
     DatumType type;       // knows where it comes from
 };
 
+// What people set in the unit's properties.
+struct UnitOptions {
+    bool isShown = false, isClosed = false, isSuspended = false, isCleared = false, isInlined = false;
+    int32_t system = -1;  // as its caller
+};
+
 enum class Instances { kOne, kOneForEachCall, kPool };
 
 struct UnitDescription {
@@ -172,6 +210,9 @@ struct UnitDescription {
     bool isSubroutine = false;
     Instances instances = Instances::kOne;
     int32_t priority = 1;  // 0 to 4
+    UnitOptions options;
+    std::string once;      // code that runs before the first run; empty: there is none
+    std::vector<std::string> firsts, measured;
     std::string library;  // empty: it belongs to none
     std::vector<std::string> classes;
     TypeDefinition definition;                // that the unit is

@@ -10,7 +10,7 @@
 
 // Sizes of the engine's records, and entry flags of its type maps.
 constexpr int32_t kHeaderSize = 516, kStartWords = 54, kElementSize = 76, kStatusSize = 12, kParameterWords = 9, kQueueElementSize = 64;
-constexpr int32_t kVariableRecordSize = 44, kSignalsSize = 28;
+constexpr int32_t kVariableRecordSize = 44, kSignalsSize = 28, kMeasuredSize = 32;
 enum { kPlain = 0, kSavedWhole = 1, kOperateData = 4, kAllValues = 0x10, kPanelValue = 0x20, kTransferValue = 0x40, kGivesMemoryBack = 0x80, kEventStructure = 0x100, kLacksFirst = 0x200 };
 
 static TDR Words(int32_t size) { return TDRAlignedBlock(size, 4); }
@@ -69,15 +69,20 @@ uint32_t UnitLayout::Add(const TDR& type, int32_t flags)
     return index;
 }
 
-// Inputs that hold handles stay where the caller has them, for the callee only reads them.
+// Inputs that hold handles stay where the caller has them. What the call doesn't wire is the callee's own, unless that would lose it.
+static bool HasPlaceInCaller(const UnitCall& call, uint32_t i)
+{
+    const UnitDatum& terminal = call.terminals[i];
+    if (!call.IsWired(i))
+        return call.LosesBuffer(i);
+    return terminal.use == DatumUse::kOutput ? terminal.sharedInput < 0 : terminal.type.flat;
+}
+
 void UnitLayout::AddCall(const UnitCall& call)
 {
     CallEntries entries{Add(Room((kParameterWords + 2 * call.terminals.size() + call.IsDispatched()) * 4), kPlain), {}};
-    for (const UnitDatum& terminal : call.terminals) {
-        const DatumType& type = terminal.type;
-        const bool isHere = type.flat || terminal.use == DatumUse::kOutput;
-        entries.values.push_back(isHere ? int32_t(Add(type.td, kPlain)) : -1);
-    }
+    for (uint32_t i = 0; i < call.terminals.size(); i++)
+        entries.values.push_back(HasPlaceInCaller(call, i) ? int32_t(Add(call.terminals[i].type.td, kPlain)) : -1);
     m_calls.push_back(std::move(entries));
 }
 
@@ -152,9 +157,11 @@ CallPlace UnitLayout::Call(uint32_t i) const
 {
     const UnitCall& call = m_unit.calls[i];
     const int32_t record = m_map.GetDSOffset(m_calls[i].record), behind = record + 4 * int32_t(kParameterWords + 2 * call.terminals.size());
-    CallPlace place{m_map.GetDSOffset(m_callees) + 8 * int32_t(i), record, call.IsDispatched() ? behind : 0, {}};
-    for (const int32_t entry : m_calls[i].values)
+    CallPlace place{m_map.GetDSOffset(m_callees) + 8 * int32_t(i), record, call.IsDispatched() ? behind : 0, {}, {}};
+    for (const int32_t entry : m_calls[i].values) {
         place.values.push_back(entry < 0 ? 0 : m_map.GetDSOffset(entry));
+        place.entries.push_back(std::max(entry, 0));
+    }
     return place;
 }
 
@@ -179,16 +186,41 @@ void UnitLayout::AddTerminals()
     }
 }
 
+void UnitLayout::AddLists()
+{
+    constexpr uint32_t kConditional = 0x80000000;
+    for (uint32_t i = 0; i < m_terminals.size(); i++) {
+        const UnitDatum& terminal = m_terminals[i];
+        if (terminal.isSynchronous)
+            m_lists[kAwaited].push_back(i);
+        if (terminal.use == DatumUse::kInput) {
+            m_lists[terminal.isLocal ? kAlwaysShown : kShown].push_back(i);
+            m_lists[kInputs].push_back(i);
+        } else if (terminal.isCopiedOut) {
+            m_lists[kCopiedOut].push_back(terminal.isConditional ? i | kConditional : i);
+        }
+    }
+    const auto addOutputs = [this](bool conditional) {
+        for (uint32_t i = 0; i < m_terminals.size(); i++)
+            if (m_terminals[i].use == DatumUse::kOutput && m_terminals[i].sharedInput < 0 && m_terminals[i].isConditional == conditional)
+                m_lists[kOutputs].push_back(conditional ? i | kConditional : i);
+    };
+    addOutputs(true);
+    m_conditional = m_lists[kOutputs].size();
+    addOutputs(false);
+    size_t words = 0;
+    for (const std::vector<uint32_t>& list : m_lists)
+        words += list.size();
+    m_listWords = Add(Room(4 * std::max<int32_t>(1, words)), kSavedWhole);
+}
+
 UnitLayout::UnitLayout(const UnitDescription& unit) : m_unit(unit), m_terminals(unit.Terminals()), m_pane(unit.ConnectorPane())
 {
     const int32_t terminals = m_terminals.size();
     Add(TDRBlock(TDWBlock(kHeaderSize, nullptr)), kPlain);
     Add(Room(kStartWords * 4), kSavedWhole);
     m_elements = Add(Room(terminals * kElementSize), kSavedWhole);
-    for (int32_t i = 0; i < terminals; i++)
-        if (m_terminals[i].use == DatumUse::kInput)
-            m_inputs.push_back(i);
-    m_lists = Add(Room(4 * std::max<int32_t>(1, 2 * m_inputs.size())), kSavedWhole);
+    AddLists();
     m_firstTerminal = m_map.GetSize();
     AddTerminals();
     m_pointers = Add(Room(terminals * 4), kPlain);
@@ -201,7 +233,7 @@ UnitLayout::UnitLayout(const UnitDescription& unit) : m_unit(unit), m_terminals(
     for (const UnitDatum& terminal : m_terminals)
         Add(terminal.type.td, kTMENoStorage);
     if (!unit.calls.empty())
-        m_callees = Add(Room(unit.calls.size() * 8), kPlain);
+        m_callees = Add(TDRRepeatedBlock(TDWRepeatedBlock(unit.calls.size() * 2, GetiL(), nullptr)), kSavedWhole);
     for (const UnitCall& call : unit.calls)
         AddCall(call);
     if (!unit.variables.empty())
@@ -212,6 +244,10 @@ UnitLayout::UnitLayout(const UnitDescription& unit) : m_unit(unit), m_terminals(
     AddCharts();
     AddFormers();
     m_signals = Add(Words(kSignalsSize), kPlain);
+    if (!unit.firsts.empty())
+        m_firsts = Add(Words(unit.firsts.size()), kPlain);
+    if (!unit.measured.empty())
+        m_measured = Add(Words(kMeasuredSize * unit.measured.size()), kPlain);
     Check(m_types.AddTD(GetVoidTD().GetTDImpPtr()));
     m_flags.push_back(std::ranges::find(unit.data, DatumUse::kSpare, &UnitDatum::use) == unit.data.end() ? 0 : kGivesMemoryBack);
     Check(m_types.AddTD(m_pane.GetTDImpPtr()));
@@ -229,7 +265,7 @@ TerminalPlace UnitLayout::Terminal(uint32_t i) const
     const TDRCluster record(entry.GetTD());
     const int32_t start = entry.GetDSOffset();
     TerminalPlace place{start + record.GetEltOffset(1), start + record.GetEltOffset(2), start + record.GetEltOffset(3),
-                        m_map.GetDSOffset(m_pointers) + 4 * int32_t(i), start, m_formers[i] ? m_map.GetDSOffset(m_formers[i]) : 0, 0};
+                        m_map.GetDSOffset(m_pointers) + 4 * (m_terminals[i].sharedInput < 0 ? int32_t(i) : m_terminals[i].sharedInput), start, m_formers[i] ? m_map.GetDSOffset(m_formers[i]) : 0, 0};
     if (m_values[i]) {
         place.transfer = place.value;
         place.value = m_map.GetDSOffset(m_values[i]);
@@ -262,9 +298,14 @@ std::string UnitLayout::StartBlock(const EntryPoints& code) const
     words[6] = m_terminals.size(), words[8] = m_elements;
     words[9] = m_unit.clumps.size(), words[11] = m_clumps;
     words[12] = m_terminals.size(), words[13] = 1, words[14] = m_parameters;
-    words[20] = m_lists, words[21] = words[28] = m_inputs.size();  // for calls, and for runs by itself
+    words[20] = m_listWords, words[26] = m_conditional;
+    constexpr int32_t kCounts[kLists] = {18, 21, 23, 25, 28, 32};
+    for (int32_t list = 0; list < kLists; list++)
+        words[kCounts[list]] = m_lists[list].size();
     words[34] = std::ranges::count_if(m_unit.calls, [](const UnitCall& call) { return !call.IsDispatched(); }), words[36] = m_callees;
-    words[44] = words[50] = -1;
+    words[37] = m_unit.firsts.size(), words[39] = m_firsts;
+    words[44] = -1;
+    words[49] = m_unit.measured.size(), words[50] = m_measured ? int32_t(m_measured) : -1;
     if (m_nodeCount) {
         words[0] = m_nodeCount, words[2] = m_nodes;
         words[3] = m_unit.Wires().size() + 1, words[4] = 1, words[5] = m_wires;
@@ -286,13 +327,17 @@ std::string UnitLayout::ElementRecord(uint32_t i, const EntryPoints& code) const
     const PanelWays& panel = terminal.panel;
     const TerminalPlace place = Terminal(i);
     constexpr uint32_t kNoConnector = 0xFF;
+    constexpr int32_t kBound = 0x400, kCopiedByCode = 15;
     const int32_t kinds = (terminal.use == DatumUse::kOutput) << 24 | type.flat << 8 | (int32_t(i) < kMostConnectors ? i : kNoConnector);  // written by the code, no handle
     const auto routine = [&](bool exists, const char* what) { return exists ? code.routine(what + terminal.name) : 0; };
-    constexpr int32_t kCopiedByCode = 15;
+    const int32_t isAlwaysShown = panel.isAlwaysShown || terminal.isLocal || terminal.isConditional;  // the code relies on what the panel has
+    const int32_t shared = terminal.sharedInput, flags = shared < 0 ? 0 : kBound | shared;
+    const bool isHandedBack = panel.isKept || terminal.isChanged || std::ranges::find(m_terminals, int32_t(i), &UnitDatum::sharedInput) != m_terminals.end();
     const int32_t valueEntry = m_values[i] ? m_values[i] : -1, panelEntry = m_panelValues[i] ? m_panelValues[i] : -1;
     const int32_t copyRoutine = panel.isCopiedByCode ? kCopiedByCode : type.copyRoutine;
-    return BytesOf({int32_t(i) << 16, kinds, m_map.GetDSOffset(m_firstTerminal + i), int32_t(m_firstTerminal + i), valueEntry, panelEntry, type.Size(),
-                    panel.isConstant << 8, place.value, place.transfer, place.operate, place.pointer, 0, panel.isKept << 24 | panel.isAlwaysShown << 16,
+    return BytesOf({int32_t(i) << 16 | flags, kinds, m_map.GetDSOffset(m_firstTerminal + i), int32_t(m_firstTerminal + i), valueEntry, panelEntry, type.Size(),
+                    (terminal.isCopiedOut || shared >= 0) << 8,  // what people set while a call is suspended goes out, too
+                    place.value, place.transfer, place.operate, place.pointer, 0, isHandedBack << 24 | isAlwaysShown << 16,
                     copyRoutine << 24 | (terminal.isChart ? 4 << 8 : 0), place.view, routine(panel.isCopiedByCode, "Copy_"), routine(panel.hasHooks, "ToPanel_"),
                     routine(panel.hasHooks, "FromPanel_")});
 }
@@ -339,10 +384,10 @@ void UnitLayout::WriteDefaults(JQDataWriter& writer, const EntryPoints& code) co
     Write(writer, StartBlock(code));
     for (uint32_t i = 0; i < m_terminals.size(); i++)
         Write(writer, ElementRecord(i, code));
-    for (int32_t list = 0; list < 2; list++)
-        for (const int32_t input : m_inputs)
-            writer.WriteI32(input);
-    if (m_inputs.empty())
+    for (const std::vector<uint32_t>& list : m_lists)
+        for (const uint32_t terminal : list)
+            writer.WriteU32(terminal);
+    if (m_terminals.empty())
         writer.WriteI32(0);
     for (const UnitDatum& terminal : m_terminals)
         for (int32_t times = TimesInRecord(terminal.panel); times > 0; times--)
@@ -353,6 +398,7 @@ void UnitLayout::WriteDefaults(JQDataWriter& writer, const EntryPoints& code) co
     for (const UnitDatum& kept : m_unit.Kept())
         if (kept.use != DatumUse::kSpare)
             WriteDatum(writer, kept);
+    writer.WriteZeros(m_unit.calls.size() * 8);
     if (m_nodeCount)
         WriteNodes(writer);
     WriteCharts(writer);

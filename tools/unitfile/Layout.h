@@ -24,6 +24,7 @@ struct CallPlace {
     int32_t record;               // of the call: a KQParamTable
     int32_t method;               // the number of the one that it calls, and 1; 0: the unit is none
     std::vector<int32_t> values;  // of the terminals; 0: the caller has it elsewhere
+    std::vector<uint32_t> entries;  // of the type map, for the same
 };
 
 struct VariablePlace {
@@ -47,6 +48,8 @@ public:
     int32_t Clump(uint32_t i) const { return m_map.GetDSOffset(m_clumps) + 64 * int32_t(i); }
     CallPlace Call(uint32_t i) const;
     VariablePlace Variable(uint32_t i) const;
+    int32_t Firsts() const { return m_firsts ? m_map.GetDSOffset(m_firsts) : 0; }        // a byte for each
+    int32_t Measured() const { return m_measured ? m_map.GetDSOffset(m_measured) : 0; }  // a record for each
     int32_t Chart(uint32_t i) const;  // of that terminal; 0: it has none
     uint32_t WaveformEntry(uint32_t i) const;  // of the type of what that terminal's chart draws; 0: those are numbers
     int32_t Stop(int32_t node) const { return m_map.GetDSOffset(m_stops) + kStopSize * node; }  // what the code tells the engine there
@@ -67,6 +70,7 @@ private:
 
     uint32_t Add(const TDR& type, int32_t flags);
     void AddCall(const UnitCall& call);
+    void AddLists();
     void AddNodes();
     void AddCharts();
     void AddFormers();
@@ -84,12 +88,15 @@ private:
     TMTypeList m_types;
     std::vector<int32_t> m_flags;
     DSTM m_map;
-    uint32_t m_elements, m_lists, m_firstTerminal, m_pointers, m_parameters, m_clumps, m_kept, m_terminalTypes;
-    std::vector<int32_t> m_inputs;  // their terminals, which a run takes in, and the panel of a called unit shows
+    uint32_t m_elements, m_listWords, m_firstTerminal, m_pointers, m_parameters, m_clumps, m_kept, m_terminalTypes;
+    enum List { kAlwaysShown, kShown, kCopiedOut, kOutputs, kInputs, kAwaited, kLists };
+    std::vector<uint32_t> m_lists[kLists];  // of terminals: what the engine does for them
+    uint32_t m_conditional = 0;  // how many of the outputs not every run sets. They come first
     std::vector<uint32_t> m_views;    // the pointers of inputs that have a view, which lies behind; 0: it has none
     std::vector<uint32_t> m_values, m_panelValues;  // of terminals whose values lie apart; 0: they don't
     std::vector<uint32_t> m_formers;  // the values that inputs had before; 0: none is kept
     uint32_t m_signals;
+    uint32_t m_firsts = 0, m_measured = 0;
     uint32_t m_variables = 0;
     std::vector<uint32_t> m_variableTypes;
     int32_t m_callees = -1;         // the entry with all places that the linker fills

@@ -28,7 +28,7 @@ DatumType EnumType(const std::string& name, const DatumType& number, const std::
     return type;
 }
 
-DatumType MeasureType(const std::string& name, const DatumType& number, const std::string& unit)
+DatumType QuantityType(const std::string& name, const DatumType& number, const std::string& unit)
 {
     if (!number.td.IsFloat())
         throw std::runtime_error("only SGL, DBL, EXT and complex numbers have units");

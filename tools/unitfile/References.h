@@ -80,8 +80,11 @@ static inline void CloseUnit(unsigned* reference)
 struct ReferenceCall {
     struct KQParamTable table;
     struct KQParam terminals[32];
-    struct { unsigned reference, reserved; int error; unsigned char text[256]; } result;  /* where the unit is another engine's */
-    unsigned reference;
+    struct {
+        unsigned reference, reserved;
+        int error;
+        unsigned char text[256];
+    } status;  /* the engine writes it, mostly for units of other engines */
     ResumePoint (*next)(struct QElement*);
 };
 
@@ -104,8 +107,8 @@ static ResumePoint LeaveReference(struct QElement* element)
     ResumePoint (*next)(struct QElement*) = call->next;
     METHOD_OF(gElement) = 0;
     gElement->paramTable = 0;
-    gElement->codeWord = call->result.error;
-    KQRefFinishNativeCall(call->reference);
+    gElement->codeWord = call->status.error;
+    KQRefFinishNativeCall(call->status.reference);
     LeaveCallRecord(call);
     return next(gElement);
 }
@@ -129,7 +132,8 @@ static inline int PrepareCall(unsigned reference, struct DSHeader** callee)
     return error;
 }
 
-/* "return CallUnit(tool, TERMINALS(&left, &right, &total), Next);" calls it with kept values, in the order of its terminals. */
+/* "return CallUnit(tool, TERMINALS(&left, &right, &total), Next);" calls it with kept values, in the order of its terminals. 0 leaves one
+   unwired. An output that lies in the place of an input has that one's address. */
 #define TERMINALS(...) (void*[]){__VA_ARGS__}, sizeof(void*[]){__VA_ARGS__} / sizeof(void*)
 static inline ResumePoint CallUnit(unsigned reference, void** terminals, int count, ResumePoint (*next)(struct QElement*))
 {
@@ -141,16 +145,17 @@ static inline ResumePoint CallUnit(unsigned reference, void** terminals, int cou
         LeaveCallRecord(call);
         return next;
     }
-    call->reference = reference;
+    call->status.reference = reference;
+    call->status.error = 0;
     call->next = next;
     BeginTable(&call->table, count);
-    call->result.reference = reference;
-    call->result.error = 0;
-    call->table.keepsHeldUnits = (unsigned)&call->result;
+    call->table.keepsHeldUnits = (unsigned)&call->status;
+    call->table.flags = kCallOptionsHold;
     for (int i = 0; i < count; i++)
-        call->terminals[i] = (struct KQParam){terminals[i], 0};
+        call->terminals[i] = (struct KQParam){terminals[i], terminals[i] ? 0 : kInCallee};
     gElement->codeWord = (unsigned)call;
     gElement->paramTable = &call->table;
     METHOD_OF(gElement) = (unsigned)callee;  /* it is stopped with the clump */
+    UseCalleesValues(callee);
     return EnterDataSpace(callee, LeaveReference);
 }

@@ -237,6 +237,23 @@ static inline ResumePoint BeginRun(struct DSHeader* callee)
     return begin(gElement);
 }
 
+/* What a call leaves unwired: the unit has its own value, or, if it would lose that, a copy of it in the caller. */
+enum { kInCallee = 0x10000000, kCopyOfCallees = 0x20000000, kTypeOfCopy = 0xFFFFFF, kCalleeMayChangeIt = 0x80000000u, kCalleeReadsIt = 0x40000000 };
+static __attribute__((noinline)) void UseCalleesValues(struct DSHeader* callee)
+{
+    struct KQParamTable* table = gElement->paramTable;
+    struct KQParam *call = (struct KQParam*)(table + 1), *own = (struct KQParam*)(callee->paramTable + 1);
+    for (int i = 0; callee->paramTable && i < table->count; i++) {
+        const unsigned size = own[i].size & 0x7FFFFFF;
+        if (call[i].size & kCopyOfCallees) {
+            CopyDataDSTM(gDataSpace->typeMap, call[i].size & kTypeOfCopy, own[i].value, call[i].value, 0);
+            call[i].size = kCalleeMayChangeIt | size;
+        } else if (call[i].size & kInCallee) {
+            call[i] = (struct KQParam){own[i].value, kInCallee | kCalleeReadsIt | size};
+        }
+    }
+}
+
 /* Takes the unit for the clump. Whoever has to wait for it, or to go elsewhere, comes back here to ask again. It has a frame of its own,
    which is gone when the unit begins. */
 static __attribute__((noinline)) ResumePoint TakeUnit(struct QElement* element)
@@ -279,9 +296,12 @@ static inline ResumePoint EnterUnit(int place, ResumePoint (*next)(struct QEleme
 static ResumePoint AskSubroutine(struct QElement* element)
 {
     struct DSHeader* callee = gElement->waitedDataSpace;
+    enum { kIsSkipped = -1 };
     gElement->resumePoint = gElement->savedResumePoint;
-    if (!IsStopped())
-        return SubrKQEntrance(gElement, &callee->entry) ? callee->entryAddress : AskSubroutine;
+    if (!IsStopped()) {
+        const int entrance = SubrKQEntrance(gElement, &callee->entry);
+        return entrance == kIsSkipped ? gElement->resumePoint : entrance ? callee->entryAddress : AskSubroutine;
+    }
     gElement->state = gElement->index < kQEFirstClump ? kQEBusy : kQEIdle;
     return gElement->resumePoint;
 }
@@ -306,6 +326,23 @@ static inline struct KQParam* CallOfUnit(void)
 static inline void TakeInput(const struct KQParam* param, void* pointer, void* panelValue)
 {
     *(void**)pointer = param->value ? param->value : panelValue;
+}
+/* Where the engine copies an output to when the run has ended. Who doesn't want it leaves it to the unit. */
+static inline void TakePlaceOfOutput(const struct KQParam* param, void* pointer, void* panelValue)
+{
+    *(void**)pointer = param->value && !param->size ? param->value : panelValue;
+}
+/* An output that lies where its caller has an input: mostly that value, changed. */
+static inline void PutInPlace(int type, void* place, const void* value, int size)
+{
+    const char *old = place, *new = value;
+    int same = 0;
+    while (same < size && old[same] == new[same])
+        same++;
+    if (same == size)
+        return;
+    FreeValue(type, place, size);
+    memcpy(place, value, size);
 }
 
 #define GIVE_OUTPUT(Type, to, from) \
@@ -370,10 +407,13 @@ static inline ResumePoint RunIsDone(void)
     struct KQParam* call = CallOfUnit();
     if (HasSignals(SignalsOf(gDataSpace)))
         EndSignals(SignalsOf(gDataSpace));
-    if (!call)
-        return LeaveUnit();
-    GiveOutputs(call);
-    return IsWatchedCall() ? TellOfCall(kPanelMayClose) : LeaveCall();
+    if (call)
+        GiveOutputs(call);
+    if (call && IsWatchedCall())
+        return TellOfCall(kPanelMayClose);
+    if (gDataSpace->hasListC && gDataSpace->entry.caller != &gDataSpace->invariantElement)
+        AskEngine(kShowOutputs);
+    return call ? LeaveCall() : LeaveUnit();
 }
 
 /* What each clump returns in the end where nobody knows which is the last one. The unit keeps how many haven't ended. A clump that
@@ -430,6 +470,7 @@ static inline ResumePoint EnterMethod(struct ClassValue** value, const char* met
     struct DSHeader* callee = FindMethod(value, method, (int*)UNIT_AT(known), &error);
     if (error)
         return StopWith(error, 0);
+    UseCalleesValues(callee);
     gElement->codeWord = (unsigned)next;
     METHOD_OF(gElement) = (unsigned)callee;
     return EnterDataSpace(callee, LeaveMethod);
@@ -670,6 +711,14 @@ static inline void EndCharts(struct DSHeader* dataSpace, const int* chart, int c
         InitDisposeProtectedStripChartRec(dataSpace, *chart++, 0);
 }
 
+/* The engine sets such flags when the unit gets ready. */
+static inline int TakeFlag(int place)
+{
+    const char isSet = *UNIT_AT(place);
+    *UNIT_AT(place) = 0;
+    return isSet;
+}
+
 /* How the engine gets into the unit. A run that nobody called takes the unit as a caller does, so that it can be stopped;
    in both cases the unit's own element starts the clumps. UnitResume is where a call goes on that was suspended. */
 #define UNIT_ENTRY(clumps, calls, methods, charts, signals)                               \
@@ -684,6 +733,8 @@ static inline void EndCharts(struct DSHeader* dataSpace, const int* chart, int c
     static ResumePoint StartRun(void)                                             \
     {                                                                             \
         BeginSignals(SignalsOf(gDataSpace));                                      \
+        if (kRunsOnce && gDataSpace->entry.caller == &gDataSpace->invariantElement) \
+            return RunOnce(gElement = &gDataSpace->entry.callee);                 \
         for (unsigned i = 0; i < sizeof clumps / sizeof clumps[0]; i++)           \
             ((struct QElement*)UNIT_AT(clumps[i].place))->resumePoint = clumps[i].run; \
         gElement = &gDataSpace->entry.callee;                                     \
@@ -698,7 +749,12 @@ static inline void EndCharts(struct DSHeader* dataSpace, const int* chart, int c
         LinkCalls(calls, sizeof calls / sizeof(struct UnitCallSite));             \
         if (call)                                                                 \
             TakeInputs(call);                                                     \
-        return call && IsWatchedCall() ? TellOfCall(kBeginOfCall) : StartRun();   \
+        if (!call)                                                                \
+            return StartRun();                                                    \
+        if (IsWatchedCall())                                                      \
+            return TellOfCall(kBeginOfCall);                                      \
+        const int hasLists = gDataSpace->hasListA | gDataSpace->hasListC;         \
+        return hasLists && AskEngine(kTakeInputsOnly) != kCallGoesOn ? LeaveUnit() : StartRun(); \
     }                                                                             \
     ResumePoint UnitEntry(struct QElement* element)                               \
     {                                                                             \
@@ -723,6 +779,9 @@ static inline void EndCharts(struct DSHeader* dataSpace, const int* chart, int c
         if (isReady || error)                                                     \
             return error;                                                         \
         *SignalsOf(dataSpace) = (struct UnitSignals){{0}, {0}};                      \
+        dataSpace->invariantCode = kRunsOnce;                                     \
+        for (int i = 0; i < kMeasuredCount; i++)                                  \
+            GeneratedCodeProfiler_InitCallback((char*)dataSpace + kMeasured, i);  \
         error = PrepareCharts(dataSpace, charts, sizeof charts / sizeof(int));    \
         if (error)                                                                \
             UnitDispose(dataSpace);                                               \

@@ -1,5 +1,6 @@
 #include "unitfile/UnitFile.h"
 #include "codeblock/CodeRecord.h"
+#include "config/KQFlags.h"
 #include "core/ByteOrder.h"
 #include "core/digests/Digest.h"
 #include "core/memory/MemoryManager.h"
@@ -69,6 +70,17 @@ static std::string FlatDefaults(const UnitLayout& layout, TMTypeList& types, con
     return TakeBytes(writer.GetError(), buffer.GetHandle(1));
 }
 
+// As the engine knows them.
+static uint32_t OptionFlags(const UnitOptions& options)
+{
+    return (options.isShown ? kKQShowsPanelWhenCalled : KQPersistFlags1()).m_bits | (options.isClosed ? kKQClosesPanelAfterCall : KQPersistFlags1()).m_bits |
+           (options.isSuspended ? kKQSuspendOnCall : KQPersistFlags1()).m_bits;
+}
+static uint32_t OtherOptionFlags(const UnitOptions& options)
+{
+    return (options.isCleared ? kKQClearsIndicators : KQPersistFlags2()).m_bits | (options.isInlined ? kKQInlined : KQPersistFlags2()).m_bits;
+}
+
 // The unit's own record. The signature tells whether callers were made for this connector pane.
 static std::string Header(const std::string& pane, const UnitDescription& unit)
 {
@@ -78,8 +90,8 @@ static std::string Header(const std::string& pane, const UnitDescription& unit)
     const uint32_t kind = isDefinition ? kStrictDefinition : unit.isSubroutine ? kSubroutine : 0;
     const uint32_t flags = kind | (instances == Instances::kOne ? 0 : instances == Instances::kPool ? kReentrant | kPool : kReentrant);
     std::string header(136, '\0');
-    const std::pair<int, uint32_t> words[] = {{0, kUnitVersion}, {4, flags}, {24, unit.nodes.empty() ? 0 : kCanBeDebugged}, {28, 1},
-                                               {32, uint32_t(unit.priority) << 16 | (isDefinition ? kControl : unit.isProbe ? kProbe : kStandard)}, {36, 0xFFFFFFFF}, {112, 0x1000}};
+    const std::pair<int, uint32_t> words[] = {{0, kUnitVersion}, {4, flags | OptionFlags(unit.options)}, {8, OtherOptionFlags(unit.options)}, {24, unit.nodes.empty() ? 0 : kCanBeDebugged}, {28, 1},
+                                               {32, uint32_t(unit.priority) << 16 | (isDefinition ? kControl : unit.isProbe ? kProbe : kStandard)}, {36, uint32_t(unit.options.system)}, {112, 0x1000}};
     for (auto [place, value] : words)
         WriteBE32(&header[place], value);
     MD5Digest digest;
@@ -219,6 +231,15 @@ static std::set<std::pair<std::string, std::string>> CalledMethods(const UnitDes
     return methods;
 }
 
+// Whose code the caller has says a signature. It needn't be known.
+static void WriteInlining(JQDataWriter& writer, bool isInlined)
+{
+    static constexpr std::string_view kNoSignature = "00000000-0000-0000-0000-000000000000";
+    writer.WriteBool(isInlined);
+    if (isInlined)
+        writer.WriteBytes(kNoSignature.data(), kNoSignature.size());
+}
+
 static std::string UnitLinks(const UnitDescription& unit, const UnitLayout& layout, TMTypeList& types)
 {
     const auto byUnit = CallsByUnit(unit);
@@ -231,7 +252,7 @@ static std::string UnitLinks(const UnitDescription& unit, const UnitLayout& layo
     for (const auto& [cls, method] : methods)
         block.BeginClass(cls, method);
     for (const auto& [name, calls] : byUnit)
-        block.Begin(MakeQuadChar("KQKQ"), unit.calls[calls[0]]).WriteBool(0);  // not inlined
+        WriteInlining(block.Begin(MakeQuadChar("KQKQ"), unit.calls[calls[0]]), unit.calls[calls[0]].isInlined);
     for (const TypeDefinition& definition : unit.definitions)
         block.BeginUnit(MakeQuadChar("KQCC"), definition.library, definition.file, definition.type.td);
     for (const UnitVariable& variable : unit.variables)
@@ -241,14 +262,19 @@ static std::string UnitLinks(const UnitDescription& unit, const UnitLayout& layo
 
 static std::string DataSpaceLinks(const UnitDescription& unit, const UnitLayout& layout, TMTypeList& types)
 {
-    const auto byUnit = CallsByUnit(unit);
+    auto byUnit = CallsByUnit(unit);
+    std::erase_if(byUnit, [&](const auto& calls) { return unit.calls[calls.second[0]].isInlined; });
     LinkBlock block(types, MakeQuadChar("KQDS"), unit, byUnit.size() + unit.variables.size());
     for (const auto& [name, calls] : byUnit) {
         JQDataWriter& writer = block.Begin(MakeQuadChar("DSDS"), unit.calls[calls[0]]);
         writer.WriteU32(calls.size());
         for (const uint32_t call : calls)
             writer.WriteI32(layout.Call(call).callee);
-        writer.WriteU32(0);  // no clones in advance
+        const auto ready = std::ranges::count_if(calls, [&](uint32_t call) { return unit.calls[call].isReady; });
+        writer.WriteU32(ready);
+        for (const uint32_t call : calls)
+            if (unit.calls[call].isReady)
+                writer.WriteI32(layout.Call(call).callee);
     }
     for (uint32_t i = 0; i < unit.variables.size(); i++)
         WriteVariableOfDataSpace(block.Writer(), unit.variables[i], layout.Variable(i).record);
@@ -307,13 +333,17 @@ static std::string InputAccess(const UnitDatum& input, const TerminalPlace& plac
     std::string body = "return " + given + ";";
     if (input.panel.isView)
         return "const struct " + input.type.items + "View* Get_" + input.name + "(void) { return ViewOf(" + std::to_string(i) + ", " + std::to_string(place.pointer) + ", " + value + ", " + status + "); }\n";
-    if (input.type.flat && input.panel.hasHooks)
+    if (input.isChanged)
+        body += " }\nstatic inline " + type + "* Place_" + input.name + "(void) { return *(" + type + "**)" + At(place.pointer) + ";";
+    else if (input.type.flat && input.panel.hasHooks)
         body = isSet + "CopyFromPanel(" + std::to_string(i) + ", " + At(place.operate) + "); " + body;
     else if (input.type.flat)
         body = type + " value = " + given + "; " + isSet + "ReadFlatTransferData(gDataSpace, " + std::to_string(i) + ", &value, 0, 0); return value;";
     else if (place.former)
         body = isSet + "TakeFromPanel(" + std::to_string(i) + ", TypeOf_" + input.name + ", " + value + ", " + std::to_string(place.former) + ", " + status + ", " +
                (input.panel.hasHooks ? "(PanelHook)FromPanel_" + input.name : "0") + "); " + body;
+    if (input.isLocal)
+        body += " }\nstatic inline " + type + " Local_" + input.name + "(void) { " + type + " value; ReadFlatTransferData(gDataSpace, " + std::to_string(i) + ", &value, 0, 0); return value;";
     return type + " Get_" + input.name + "(void) { " + body + " }\n";
 }
 
@@ -338,6 +368,18 @@ static std::string PanelRoutines(const UnitDatum& terminal)
     return text;
 }
 
+// What the code does with a value that an output takes over.
+static std::string OutputStorage(const UnitDatum& output, const TerminalPlace& place, uint32_t i)
+{
+    const std::string type = output.type.cType, number = std::to_string(i), entry = "TypeOf_" + output.name, shown = ShowCall(output, i);
+    if (output.isConditional)
+        return "WriteDCOTransferData(gDataSpace, " + number + ", &value, kTheNewest, 0, 0, 0); " + (output.type.flat ? "" : "FreeValue(" + entry + ", &value, sizeof value);");
+    if (output.sharedInput >= 0)
+        return "PutInPlace(" + entry + ", *(void**)" + At(place.pointer) + ", &value, sizeof value); " + shown;
+    const std::string datum = Datum(output.type, place.value), old = output.type.flat ? "" : "FreeValue(" + entry + ", &" + datum + ", sizeof value); ";
+    return old + datum + " = value;" + (output.isCopiedOut ? "" : " " + shown);
+}
+
 static std::string TerminalAccess(const UnitDatum& terminal, const UnitLayout& layout, uint32_t i)
 {
     const DatumType& type = terminal.type;
@@ -345,11 +387,7 @@ static std::string TerminalAccess(const UnitDatum& terminal, const UnitLayout& l
     std::string text = TypeEntry(terminal.name, layout.TerminalEntry(i)) + "static inline ";
     if (terminal.use == DatumUse::kInput)
         return text + InputAccess(terminal, place, i);
-    const std::string datum = Datum(type, place.value);
-    text += "void Set_" + terminal.name + "(" + type.cType + " value) { ";
-    if (!type.flat)
-        text += "FreeValue(TypeOf_" + terminal.name + ", &" + datum + ", sizeof value); ";
-    text += datum + " = value; " + ShowCall(terminal, i) + " }\n";
+    text += "void Set_" + terminal.name + "(" + type.cType + " value) { " + OutputStorage(terminal, place, i) + " }\n";
     if (terminal.isChart)
         text += "static inline void Draw_" + terminal.name + "(" + type.cType + " value) { Set_" + terminal.name + "(value); " +
                 (type.td.IsArrayOnly() ? "DrawLines(" + std::to_string(layout.WaveformEntry(i)) + ", " : "DrawPoint(") + std::to_string(i) + ", " +
@@ -369,7 +407,9 @@ static std::string CalleesSide(const UnitLayout& layout, const std::vector<UnitD
             inputs += "    TakeView(&call[" + number + "], (void**)" + At(place.pointer) + ", " + At(place.operate) + ", " + number + ");\n";
         else if (terminals[i].use == DatumUse::kInput)
             inputs += "    TakeInput(&call[" + number + "], " + At(place.pointer) + ", " + At(place.operate) + ");\n";
-        else
+        else if (terminals[i].isCopiedOut)
+            inputs += "    TakePlaceOfOutput(&call[" + number + "], " + At(place.pointer) + ", " + At(place.operate) + ");\n";
+        else if (terminals[i].sharedInput < 0)
             outputs += std::string("    ") + (type.flat ? "GIVE_OUTPUT(" : "SWAP_OUTPUT(") + type.cType + ", call[" + number + "].value, " + At(place.value) + ");\n";
     }
     return "\nstatic void TakeInputs(struct KQParam* call)\n{\n" + inputs + "}\nstatic void GiveOutputs(struct KQParam* call)\n{\n" + outputs + "}\n";
@@ -384,26 +424,44 @@ static std::string Entrance(const UnitCall& call, const CallPlace& place)
     return "EnterMethod(" + call.terminals[DispatchTerminal(call.terminals, call.library)].name + ", \"\\" + length + file + "\", " + std::to_string(place.method) + ", next)";
 }
 
+static std::string ParamOf(const CallPlace& place, int32_t terminal) { return std::to_string(place.record + int32_t(sizeof(uint32_t)) * (9 + 2 * terminal)); }
+
+// What the record of the call says of a terminal. The unit's own places are filled in once it is known which unit it is.
+static std::string ParamValue(const UnitCall& call, const CallPlace& place, uint32_t i)
+{
+    const UnitDatum& terminal = call.terminals[i];
+    if (!call.IsWired(i))
+        return place.values[i] ? At(place.values[i]) + ", kCopyOfCallees | " + std::to_string(place.entries[i]) : "0, kInCallee";
+    return (place.values[i] ? At(place.values[i]) : terminal.name) + ", 0";
+}
+
 static std::string CallersSide(const UnitCall& call, const CallPlace& place)
 {
-    std::string results, params, body;
+    std::string results, params, body, shared;
     for (uint32_t i = 0; i < call.terminals.size(); i++) {
         const UnitDatum& terminal = call.terminals[i];
         const DatumType& type = terminal.type;
-        const bool isInput = terminal.use == DatumUse::kInput;
-        if (isInput)
+        const bool isInput = terminal.use == DatumUse::kInput, isShared = terminal.sharedInput >= 0, isWired = call.IsWired(i);
+        if (isInput && isWired)
             params += type.cType + (type.flat ? " " : "* ") + terminal.name + ", ";
-        else
+        else if (isShared && isWired)
+            results += "#define " + call.name + "_" + terminal.name + " __extension__ (**(" + type.cType + "**)UNIT_AT(" + ParamOf(place, terminal.sharedInput) + "))\n";
+        else if (isWired)
             results += Macro(call.name + "_" + terminal.name, type, place.values[i]);
-        if (isInput && type.flat)
+        if (isInput && isWired && type.flat)
             body += "    " + Datum(type, place.values[i]) + " = " + terminal.name + ";\n";
-        body += "    call[" + std::to_string(i) + "] = (struct KQParam){" + (place.values[i] ? At(place.values[i]) : terminal.name) + ", " +
-                std::to_string(type.Size()) + "};\n";
+        const std::string param = "    call[" + std::to_string(i) + "]";
+        if (isShared && isWired)
+            shared += param + " = (struct KQParam){call[" + std::to_string(terminal.sharedInput) + "].value, 0};\n";
+        else
+            body += param + " = (struct KQParam){" + ParamValue(call, place, i) + "};\n";
     }
+    if (!call.unwired.empty() && !call.IsDispatched())
+        shared += "    UseCalleesValues(**(struct DSHeader***)" + At(place.callee) + ");\n";
     return "\n/* \"return Call_" + call.name + "(..., Next);\" runs the unit \"" + call.unit + "\", then Next. */\n" + results +
            "static inline ResumePoint Call_" + call.name + "(" + params + "ResumePoint (*next)(struct QElement*))\n{\n    " +
            (call.terminals.empty() ? "" : "struct KQParam* call = ") + "BeginCall(" + std::to_string(place.record) + ", " +
-           std::to_string(call.terminals.size()) + ");\n" + body + "    return " + Entrance(call, place) + ";\n}\n";
+           std::to_string(call.terminals.size()) + ");\n" + body + shared + "    return " + Entrance(call, place) + ";\n}\n";
 }
 
 // What the unit does with its shared variables when it is loaded, reserved and disposed of, and while it runs.
@@ -452,7 +510,7 @@ static std::string Tables(const UnitDescription& unit, const UnitLayout& layout)
     std::string calls, methods, charts;
     for (uint32_t i = 0; i < unit.calls.size(); i++)
         calls += "{" + std::to_string(layout.Call(i).record) + ", " + std::to_string(unit.CallNumber(i)) +
-                 (unit.calls[i].opensPanel ? ", kCallShowsPanel | kCallOpensPanel}, " : ", 0}, ");
+                 (unit.calls[i].opensPanel ? ", kCallShowsPanel | kCallOpensPanel}, " : unit.calls[i].isSkipped ? ", kCallCopiesWhenBusy}, " : ", 0}, ");
     for (uint32_t i = 0; i < unit.calls.size(); i++)
         if (const int32_t method = layout.Call(i).method)
             methods += std::to_string(method) + ", ";
@@ -460,6 +518,27 @@ static std::string Tables(const UnitDescription& unit, const UnitLayout& layout)
         if (const int32_t chart = layout.Chart(i))
             charts += std::to_string(chart) + ", ";
     return "static const struct UnitCallSite kCalls[] = {" + calls + "};\nstatic const int kMethods[] = {" + methods + "};\nstatic const int kCharts[] = {" + charts + "};\n";
+}
+
+// What the engine has tables for.
+static std::string Counted(const UnitDescription& unit, const UnitLayout& layout)
+{
+    constexpr std::string_view kInNanoseconds = "2";
+    std::string text;
+    for (uint32_t i = 0; i < unit.firsts.size(); i++)
+        text += "static inline int First_" + unit.firsts[i] + "(void) { return TakeFlag(" + std::to_string(layout.Firsts() + i) + "); }\n";
+    for (uint32_t i = 0; i < unit.measured.size(); i++)
+        for (const char* const when : {"Begin", "End"})
+            text += "static inline void " + std::string(when) + "_" + unit.measured[i] + "(void) { GeneratedCodeProfiler_" + when + "Callback(" + At(layout.Measured()) + ", " +
+                    std::to_string(i) + ", " + std::string(kInNanoseconds) + "); }\n";
+    return text + "enum { kMeasured = " + std::to_string(layout.Measured()) + ", kMeasuredCount = " + std::to_string(unit.measured.size()) + " };\n";
+}
+
+static std::string Once(const UnitDescription& unit)
+{
+    if (unit.once.empty())
+        return "enum { kRunsOnce = 0 };\nstatic inline ResumePoint RunOnce(struct QElement* element) { return 0; }\n";
+    return "ResumePoint " + unit.once + "(struct QElement* element);\nenum { kRunsOnce = 1 };\n#define RunOnce " + unit.once + "\n";
 }
 
 static std::string Clumps(const UnitDescription& unit, const UnitLayout& layout)
@@ -472,7 +551,7 @@ static std::string Clumps(const UnitDescription& unit, const UnitLayout& layout)
         starts += "static inline void Start_" + unit.clumps[i] + "(void) { StartClump(" + place + ", " + unit.clumps[i] + "); }\n";
     }
     return "\n/* The code that the unit's own source has to define. */\n" + prototypes + "\nstatic const struct UnitClump kClumps[] = {" + table +
-           "};\n" + Tables(unit, layout) + "enum { kIsSubroutine = " + (unit.isSubroutine ? "1" : "0") + " };\n" + "UNIT_ENTRY(kClumps, kCalls, kMethods, kCharts, " + std::to_string(layout.Signals()) + ")\n" + starts;
+           "};\n" + Tables(unit, layout) + Counted(unit, layout) + Once(unit) + "enum { kIsSubroutine = " + (unit.isSubroutine ? "1" : "0") + " };\n" + "UNIT_ENTRY(kClumps, kCalls, kMethods, kCharts, " + std::to_string(layout.Signals()) + ")\n" + starts;
 }
 
 std::string CodeHeader(const std::string& name, const UnitDescription& unit)
@@ -485,7 +564,8 @@ std::string CodeHeader(const std::string& name, const UnitDescription& unit)
     for (uint32_t i = 0; i < terminals.size(); i++)
         text += PanelRoutines(terminals[i]) + TerminalAccess(terminals[i], layout, i);
     for (uint32_t i = 0; i < unit.calls.size(); i++)
-        text += CallersSide(unit.calls[i], layout.Call(i));
+        if (!unit.calls[i].isInlined)
+            text += CallersSide(unit.calls[i], layout.Call(i));
     text += Nodes(unit, layout) + CalleesSide(layout, terminals) + Variables(unit, layout) + Clumps(unit, layout) + "\n";
     for (const UnitDatum& datum : kept)
         text += "_Static_assert(sizeof(" + datum.type.cType + ") == " + std::to_string(datum.type.Size()) + ", \"" + datum.name + "\");\n";

@@ -250,7 +250,7 @@ static void MoveParams(OrNull<KQParamTable*> call, intptr_t distance)
 {
     constexpr uint32_t kInCalleesDataSpace = 0x10000000;
     for (int32_t i = 0; call && i < call->count; i++)
-        if (KQParam& param = call->Params()[i]; param.size & kInCalleesDataSpace)
+        if (KQParam& param = call->Params()[i]; param.value && param.size & kInCalleesDataSpace)
             param.value = static_cast<uint8_t*>(param.value) + distance;
 }
 

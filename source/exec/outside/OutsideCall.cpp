@@ -5,6 +5,7 @@
 #include "core/threads/ThMutex.h"
 #include "exec/ClumpCode.h"
 #include "exec/dataspace/DataSpace.h"
+#include "exec/outside/KQEntryPoint.h"
 #include "exec/panel/DCOCopy.h"
 #include "exec/running/KQNormalCRoutine.h"
 #include "exec/running/UnitRun.h"
@@ -47,9 +48,10 @@ void UnitRun::DeliverOutputs()
             continue;
         KQParam& slot = m_header->paramTable->Params()[element->connNum];
         void* const value = caller->paramTable->Params()[element->connNum].value;
-        if (!(slot.size & kKQParamOwnParent))
+        const bool isChanged = slot.size & kParamInPlace;  // it has what the unit made of it in the last call
+        if (!isChanged && !(slot.size & kKQParamOwnParent))
             continue;
-        if (!(m_header->paramTable->flags & kCallCopiesOutputs))
+        if (!isChanged && !(m_header->paramTable->flags & kCallCopiesOutputs))
             slot.value = value;
         else if (const MgErr err = CopyDCOValue(caller, element, value, slot.value))
             DBG_REPORT(kDWarn, "an output of a call is not delivered: " << err);

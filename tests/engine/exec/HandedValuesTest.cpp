@@ -1,0 +1,307 @@
+// What callers hand to units and get back: terminals that a call leaves unwired, arrays that the unit changes where its caller has them, and
+// outputs that the engine copies after the run. adjust.unit and its sisters have all that, and each kind of caller calls them.
+#include "core/memory/AutoDeletor.h"
+#include "engine/support/ClientEngine.h"
+#include "remotecall/TSServer.h"
+#include "server/calls/CallKQ.h"
+#include "server/cinterface/Calls.h"
+#include "server/cinterface/References.h"
+#include "server/refs/KQRef.h"
+#include "types/kinds/containers/TDArray.h"
+#include "types/kinds/containers/TDFunction.h"
+#include <random>
+#include <vector>
+
+namespace {
+
+class HandedValues : public ClientEngine {
+protected:
+    static constexpr const char* kSisters[] = {"adjust.kq", "adjustclones.kq", "adjustpool.kq", "adjustsub.kq"};
+    static constexpr int32_t kOwnAmount = 5, kOwnAlarm = -1, kNotGiven = -7;
+    enum AdjustsTerminal : int32_t { kRounds, kWrong, kFirst, kMade };
+    enum ByReferenceTerminal : int32_t { kTarget, kAmount, kFew, kTotal, kNote, kList, kPeak, kAlarm, kError };
+    enum AdjustTerminal : int32_t { kOfRun, kLabelOfRun, kListOfRun, kTotalOfRun, kNoteOfRun, kLongerOfRun, kPeakOfRun, kAlarmOfRun };
+
+    struct NumberList {
+        int32_t count, items[];
+    };
+    using NumberArray = AutoDSHandle<NumberList**>;
+
+    HandedValues() : ClientEngine("server.tcp.enabled=True\nserver.tcp.port=0\nserver.tcp.access=\"+127.0.0.1\"\n") {}
+
+    void SetUp() override
+    {
+        ClientEngine::SetUp();
+        for (const char* const sister : kSisters)
+            Place(sister);
+        TSAllowIncomingConnections();
+    }
+
+    static NumberList** NewArray(const std::vector<int32_t>& numbers)
+    {
+        auto* const array = reinterpret_cast<NumberList**>(DSNewHandle(sizeof(int32_t) * (1 + numbers.size())));
+        (*array)->count = int32_t(numbers.size());
+        std::ranges::copy(numbers, (*array)->items);
+        return array;
+    }
+    static std::vector<int32_t> NumbersOf(OrNull<NumberList**> array)
+    {
+        return array ? std::vector<int32_t>((*array)->items, (*array)->items + (*array)->count) : std::vector<int32_t>();
+    }
+};
+
+}  // namespace
+
+TEST_F(HandedValues, ReachOtherUnitsAndComeBack)
+{
+    Gexon* const unit = Load("adjusts.kq");
+    Set(unit, kRounds, 40);
+    for (int32_t run = 0; run < 3; run++) {
+        RunToEnd(unit);
+        EXPECT_EQ(Get(unit, kWrong), 0) << "the first one is " << Get(unit, kFirst) << Lines();
+        EXPECT_EQ(Get(unit, kMade), 40) << Lines();
+    }
+    RemoveUnit(unit);
+}
+
+// Whichever terminals are given: the others have the unit's defaults, also behind calls that gave them.
+TEST_F(HandedValues, ReachUnitsFromOutsideCode)
+{
+    std::minstd_rand random(RandomSeed());
+    const TDR list = TDRArray(1, GetiL());
+    const uint32_t app = GetMyComputerJQContext()->GetImportedHandle();
+    for (int32_t call = 0; call < 150 && !HasFailure(); call++) {
+        const char* const unit = kSisters[random() >> 8 & 3];
+        const PathRef path(std::string("/c/") + unit, PathRef::kStringUnix);
+        const uint32_t given = random() >> 8 & 0xFF;
+        const auto isGiven = [=](int32_t terminal) { return given >> terminal & 1; };
+        int32_t amount = int32_t(random() % 200), total = kNotGiven, peak = kNotGiven, alarm = kNotGiven;
+        const std::vector<int32_t> numbers(random() % 4, 3);
+        AutoDSHandle<LStrHandle> label(NewLStrFromStdString("mine")), note;
+        NumberArray array(NewArray(numbers)), longer;
+        const KQCallParam all[] = {{.isOutput = false, .name = "amount", .type = GetiL(), .data = &amount},
+                                   {.isOutput = false, .name = "label", .type = GetStringTD(), .data = label.Slot()},
+                                   {.isOutput = false, .name = "list", .type = list, .data = array.Slot()},
+                                   {.isOutput = true, .name = "total", .type = GetiL(), .data = &total},
+                                   {.isOutput = true, .name = "note", .type = GetStringTD(), .data = note.Slot()},
+                                   {.isOutput = true, .name = "longer", .type = list, .data = longer.Slot()},
+                                   {.isOutput = true, .name = "peak", .type = GetiL(), .data = &peak},
+                                   {.isOutput = true, .name = "alarm", .type = GetiL(), .data = &alarm}};
+        KQCallParams params;
+        for (int32_t i = 0; i < int32_t(std::size(all)); i++)
+            if (isGiven(i))
+                params.push_back(all[i]);
+        SCOPED_TRACE(std::string(unit) + ", given " + std::to_string(given) + ", call " + std::to_string(call));
+        ASSERT_EQ(CallInstrumentInApp(app, &path, params), kNoErr) << Lines();
+        const int32_t used = isGiven(0) ? amount : kOwnAmount;
+        std::vector<int32_t> expected = isGiven(2) ? numbers : std::vector<int32_t>();
+        EXPECT_EQ(total, isGiven(3) ? used + int32_t(expected.size()) : kNotGiven);
+        expected.push_back(used);
+        EXPECT_EQ(StdStringFromLStr(note), !isGiven(4) ? "" : isGiven(1) ? "mine" : "unset");
+        EXPECT_EQ(NumbersOf(longer), isGiven(5) ? expected : std::vector<int32_t>());
+        EXPECT_EQ(peak, isGiven(6) ? 2 * used : kNotGiven);
+        EXPECT_EQ(alarm, !isGiven(7) ? kNotGiven : used > 100 ? used : kOwnAlarm);
+        EXPECT_EQ(NumbersOf(array), numbers) << "the caller's own";
+    }
+    RunUntil([] { return gKQRefJar.Size() == 0; });
+}
+
+// Drivers and hosts fill the record of the call, and mark what they give.
+TEST_F(HandedValues, ReachUnitsByTheirRecord)
+{
+    for (const char* const sister : kSisters) {
+        uint32_t ref = 0;
+        KQParam* params = nullptr;
+        TypeDesc pane = nullptr;
+        char text[256] = "";
+        ASSERT_EQ(OpenKQRefTypeDesc(0, (std::string("/c/") + sister).c_str(), nullptr, kKQRefPlain, &ref, &params, &pane, text), kNoErr) << text;
+        for (const AdjustTerminal given : {kOfRun, kTotalOfRun, kNoteOfRun, kLongerOfRun, kPeakOfRun, kAlarmOfRun})
+            params[given].size = 0;
+        for (const int32_t amount : {7, 150, 8}) {
+            const auto numberAt = [&](AdjustTerminal terminal) -> int32_t& { return *static_cast<int32_t*>(params[terminal].value); };
+            numberAt(kOfRun) = amount;
+            EXPECT_EQ(JQCallEx(ref, kCallPlain, nullptr, text), kNoErr) << text;
+            EXPECT_EQ(numberAt(kTotalOfRun), amount) << sister;
+            EXPECT_EQ(NumbersOf(*static_cast<NumberList***>(params[kLongerOfRun].value)), std::vector<int32_t>{amount}) << sister;
+            EXPECT_EQ(StdStringFromLStr(*static_cast<LStrHandle*>(params[kNoteOfRun].value)), "unset");
+            EXPECT_EQ(numberAt(kPeakOfRun), 2 * amount);
+            EXPECT_EQ(numberAt(kAlarmOfRun), amount > 100 ? amount : kOwnAlarm);
+        }
+        EXPECT_EQ(CloseKQRef(&ref), kNoErr);
+    }
+}
+
+// Here, and from one engine to another.
+TEST_F(HandedValues, ReachUnitsByReference)
+{
+    const uint32_t engine = Open(PortForCallers());
+    for (const char* const sister : {"adjust.kq", "adjustclones.kq", "adjustpool.kq"}) {
+        const std::string file = std::string("/c/") + sister;
+        const PathRef path(file, PathRef::kStringUnix);
+        uint32_t here = 0;
+        ASSERT_EQ(KQRefGetByPath(kLocalAppRef, &path, {.options = kKQRefReserve}, &here), kNoErr);
+        const uint32_t there = OpenUnit(engine, file.c_str(), TargetKQ(here)->GetCPTM());
+        for (const uint32_t ref : {here, there}) {
+            SCOPED_TRACE(file + (ref == here ? " here" : " there"));
+            Gexon* const caller = Load("adjustsref.kq");
+            Set(caller, kTarget, ref);
+            for (const int32_t amount : {7, 150}) {
+                Set(caller, kAmount, amount);
+                for (const bool few : {false, true, false}) {
+                    const int32_t used = few ? kOwnAmount : amount;
+                    Set(caller, kFew, few);
+                    RunToEnd(caller);
+                    EXPECT_EQ(Get(caller, kError), 0) << Lines();
+                    EXPECT_EQ(Get(caller, kTotal), used);
+                    const AutoDSHandle<LStrHandle> note(Get<LStrHandle>(caller, kNote));
+                    EXPECT_EQ(StdStringFromLStr(note), few ? "unset" : "mine");
+                    const NumberArray list(Get<NumberList**>(caller, kList));
+                    EXPECT_EQ(NumbersOf(list), std::vector<int32_t>{used});
+                    EXPECT_EQ(Get(caller, kPeak), 2 * used);
+                    EXPECT_EQ(Get(caller, kAlarm), used > 100 ? used : kOwnAlarm);
+                }
+            }
+            RemoveUnit(caller);
+        }
+        EXPECT_EQ(KQRefRelease(here), kNoErr);
+        EXPECT_EQ(KQRefRelease(there), kNoErr);
+    }
+    EXPECT_EQ(JQAppRefRelease(engine), kNoErr);
+}
+
+// Nobody has looked while it ran.
+TEST_F(HandedValues, AreOnThePanelAfterwards)
+{
+    Gexon* const unit = Load("adjust.kq");
+    for (const int32_t amount : {7, 150, 8}) {
+        Set(unit, kOfRun, amount);
+        RunToEnd(unit);
+        EXPECT_EQ(Get(unit, kTotalOfRun), amount);
+        EXPECT_EQ(Get(unit, kPeakOfRun), 2 * amount);
+        EXPECT_EQ(Get(unit, kAlarmOfRun), amount > 100 ? amount : kOwnAlarm);
+        const NumberArray longer(Get<NumberList**>(unit, kLongerOfRun)), list(Get<NumberList**>(unit, kListOfRun));
+        EXPECT_EQ(NumbersOf(longer), std::vector<int32_t>{amount});
+        EXPECT_EQ(NumbersOf(list), std::vector<int32_t>()) << "people set it, and the code has its own";
+    }
+    RemoveUnit(unit);
+}
+
+// What the code reads from the panel is what its caller gave, or else the default.
+TEST_F(HandedValues, AreOnThePanelWhenTheCodeLooksThere)
+{
+    enum { kLevel, kWith, kWithout, kSubWith, kSubWithout };
+    Place("panelled.kq");
+    Place("panelledsub.kq");
+    Gexon* const caller = Load("panelledby.kq");
+    for (const int32_t level : {9, 12}) {
+        Set(caller, kLevel, level);
+        RunToEnd(caller);
+        EXPECT_EQ(Get(caller, kWith), 1001 * level);
+        EXPECT_EQ(Get(caller, kWithout), 3);
+        EXPECT_EQ(Get(caller, kSubWith), 1001 * level);
+        EXPECT_EQ(Get(caller, kSubWithout), 3);
+    }
+    RemoveUnit(caller);
+}
+
+// How often that happens is chance: the subroutine may always be free.
+TEST_F(HandedValues, AreDefaultsWhereACallIsSkipped)
+{
+    enum { kCalls, kSkipped, kWrongOnes };
+    Place("ponders.kq");
+    Gexon* const unit = Load("impatient.kq");
+    for (int32_t run = 0; run < 4; run++) {
+        RunToEnd(unit);
+        EXPECT_EQ(Get(unit, kWrongOnes), 0) << Get(unit, kSkipped) << " were skipped";
+    }
+    RemoveUnit(unit);
+}
+
+// Reentrant units in reentrant units, some of them made beforehand: each place counts its own calls.
+TEST_F(HandedValues, AreKeptApartByTheirInstances)
+{
+    enum { kCounts, kWrongOnes };
+    Place("tally.kq");
+    Place("nest.kq");
+    Gexon* const callers[] = {Load("nests.kq"), Load("nests.kq", "nests2.kq")};
+    for (int32_t run = 0; run < 6; run++) {
+        Gexon* const caller = callers[run % 3 == 2];
+        RunToEnd(caller);
+        const NumberArray counts(Get<NumberList**>(caller, kCounts));
+        EXPECT_EQ(Get(caller, kWrongOnes), 0) << testing::PrintToString(NumbersOf(counts));
+    }
+    std::ranges::for_each(callers, RemoveUnit);
+}
+
+TEST_F(HandedValues, AreComputedOnceBeforeTheRun)
+{
+    enum { kKnown, kTimes, kFirsts };
+    Gexon* const unit = Load("prepares.kq");
+    for (int32_t run = 1; run <= 3; run++) {
+        RunToEnd(unit);
+        EXPECT_EQ(Get(unit, kKnown), 42);
+        EXPECT_EQ(Get(unit, kTimes), run);
+        EXPECT_EQ(Get(unit, kFirsts), 1);
+    }
+    RemoveUnit(unit);
+}
+
+// The unit's file says that its calls wait. What somebody sets meanwhile is what the call has, or what it gives.
+TEST_F(HandedValues, AreThePanelsAfterACallHasWaited)
+{
+    enum Way { kGoesOn, kBeginsAnew };
+    const struct {
+        Way way;
+        std::vector<std::pair<int32_t, int32_t>> set;  // terminals of the unit
+        std::vector<int32_t> list;                     // the same
+        int32_t total, peak;
+    } cases[] = {
+        {kGoesOn, {}, {}, 7, 14}, {kBeginsAnew, {}, {}, 7, 14}, {kBeginsAnew, {{kOfRun, 20}}, {1, 2}, 22, 40}, {kGoesOn, {{kPeakOfRun, 99}}, {}, 7, 99}, {kGoesOn, {}, {}, 7, 14},
+    };
+    Gexon *const unit = Load("adjustheld.kq"), *const caller = Load("adjustsref.kq");
+    uint32_t ref = 0;
+    ASSERT_EQ(KQRefGetByPtr(unit, &ref, kKQRefTrusted | kKQRefReserve, nullptr, nullptr), kNoErr);
+    Set(caller, kTarget, ref);
+    Set(caller, kAmount, 7);
+    for (const auto& c : cases) {
+        SCOPED_TRACE(&c - cases);
+        ASSERT_EQ(ContextRunKQ(caller, 0, false, 0), kNoErr);
+        RunUntil([=] { return unit->m_execution.GetKQExecState() == kKQSuspended || !IsActive(caller); });
+        for (const auto& [terminal, value] : c.set)
+            Set(unit, terminal, value);
+        std::vector<int32_t> expected = c.list;
+        expected.push_back(c.total - int32_t(c.list.size()));
+        if (const NumberArray list(c.list.empty() ? nullptr : NewArray(c.list)); list)
+            Set(unit, kListOfRun, list.Get());
+        if (c.way == kGoesOn)
+            EXPECT_EQ(GetMyComputerJQContext()->ExecBehavior()->DoFreeRunCommand(&unit->m_execution, 0), kNoErr);
+        else
+            EXPECT_EQ(ContextRunKQ(unit, 1, false, 0), kNoErr);
+        RunUntil([=] { return !IsActive(caller); });
+        EXPECT_EQ(Get(caller, kTotal), c.total);
+        EXPECT_EQ(Get(caller, kPeak), c.peak);
+        const NumberArray list(Get<NumberList**>(caller, kList));
+        EXPECT_EQ(NumbersOf(list), expected);
+    }
+    RemoveUnit(caller);
+    EXPECT_EQ(KQRefRelease(ref), kNoErr);  // the unit goes with it
+}
+
+// A unit hands on what it got, and the others change it where the first caller has it.
+TEST_F(HandedValues, AreHandedOnBetweenUnits)
+{
+    enum { kRoundsOfChain, kWrongOnes };
+    Place("passes.kq");
+    Gexon* const unit = Load("chains.kq");
+    for (int32_t run = 0; run < 3; run++) {
+        RunToEnd(unit);
+        EXPECT_EQ(Get(unit, kWrongOnes), 0) << Lines();
+        Set(unit, kRoundsOfChain, 1'000'000);
+        ASSERT_EQ(ContextRunKQ(unit, 0, false, 0), kNoErr);
+        RunIdleStep(true);
+        EXPECT_EQ(ContextDoResetKQ(unit), kNoErr);
+        RunUntil([=] { return !IsActive(unit); });
+        Set(unit, kRoundsOfChain, 20);
+    }
+    RemoveUnit(unit);
+}

@@ -1,0 +1,2 @@
+#include "adjustheld.h"
+#include "Adjust.h"

@@ -1,0 +1,38 @@
+#include "impatient.h"
+
+static ResumePoint End(void)
+{
+    Set_skipped(missed);
+    Set_wrong(faults);
+    return ClumpIsDone(&running);
+}
+static int Is(struct LStr** text, const char* expected)
+{
+    int i = 0;
+    while (expected[i] && text && i < (*text)->cnt && (*text)->str[i] == expected[i])
+        i++;
+    return !expected[i];
+}
+
+static ResumePoint HastyDone(struct QElement* element)
+{
+    const int isSkipped = Hasty_next == -5;
+    missed += isSkipped;
+    faults += isSkipped ? !Is(Hasty_word, "busy") || Hasty_square != -25 : Hasty_next != number + 1 || !Is(Hasty_word, "done") || Hasty_square != number * number;
+    number++;
+    return number < Get_calls() && !IsStopped() ? Call_Hasty(number, HastyDone) : End();
+}
+static ResumePoint PatientDone(struct QElement* element)
+{
+    faults += Patient_next != left + 1 || !Is(Patient_word, "done");
+    return --left > 0 && !IsStopped() ? Call_Patient(left, 3, PatientDone) : End();
+}
+ResumePoint Other(struct QElement* element) { return Call_Patient(left, 3, PatientDone); }
+ResumePoint Main(struct QElement* element)
+{
+    number = missed = faults = 0;
+    left = Get_calls();
+    running = 2;
+    Start_Other();
+    return Call_Hasty(number, HastyDone);
+}

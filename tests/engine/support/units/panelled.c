@@ -1,0 +1,2 @@
+#include "panelled.h"
+#include "Panelled.h"

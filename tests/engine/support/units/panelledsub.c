@@ -1,0 +1,2 @@
+#include "panelledsub.h"
+#include "Panelled.h"
