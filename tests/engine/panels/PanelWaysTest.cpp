@@ -3,6 +3,7 @@
 #include "engine/support/RunningEngine.h"
 #include "exec/charts/StripChart.h"
 #include "exec/mirror/ISetKQRunState.h"
+#include "support/LeakCheck.h"
 #include "text/strings/StringUtils.h"
 
 class PanelWays : public RunningEngine {
@@ -148,4 +149,26 @@ TEST_F(PanelWays, EachInstanceHasItsOwnEventsAndChart)
         Set(unit, unit == gong ? int32_t(kGongEnds) : int32_t(kEnds), uint8_t(1));
         RunToEnd(unit);
     }
+}
+
+// Some runs are stopped anywhere.
+TEST_F(PanelWays, LeaveNothingBehindWhenTheirUnitsAreLoadedAgain)
+{
+    const auto loadAndRun = [this](int32_t round) {
+        Gexon* const caller = Load(round % 2 ? "towers.kq" : "strays.kq");
+        if (round % 2)
+            Set(caller, 0, uint8_t(1));  // the event structures end
+        ASSERT_EQ(ContextRunKQ(caller, 0, false, 0), kNoErr);
+        if (round % 4 == 0)
+            (void)ContextResetKQ(caller->m_execution.DataBlock(), 0);  // unless it has ended
+        RunUntil([=] { return !IsActive(caller); });
+        RemoveUnit(caller);
+        (void)m_lines.Take();
+    };
+    Place("gongs.kq"), Place("ways.kq");
+    for (int32_t round = 0; round < 20; round++)
+        loadAndRun(round);
+    const LeakCheck leaks;
+    for (int32_t round = 0; round < 100; round++)
+        loadAndRun(round);
 }

@@ -1,4 +1,5 @@
 // Values of all types that units can have go through programs unchanged, whoever hands them over.
+#include "data/print/DataAsText.h"
 #include "engine/support/ClientEngine.h"
 #include "engine/support/OtherEngine.h"
 #include "engine/support/PanelHost.h"
@@ -167,6 +168,28 @@ TEST_F(AllTypes, GoThroughOtherEngines)
     for (const uint32_t ref : refs)
         EXPECT_EQ(KQRefRelease(ref), kNoErr);
     EXPECT_EQ(JQAppRefRelease(app), kNoErr);
+}
+
+TEST_F(AllTypes, HaveTheirTexts)
+{
+    constexpr struct { const char *terminal, *digits, *text; } kTexts[] = {
+        {"mode", "0002", "Very fast"},
+        {"speed", "3FF8000000000000", "1.500E+0 s^-1 m"},
+        {"gain", "0000000000001800", "1.5E+0 [0x1800x2^-12]"},
+        {"ext", "3FFF8000000000000000000000000000", "1.500E+0"},
+        {"wide", "3FF8000000000000C000000000000000", "1.500E+0 -2.000E+0 i"},
+        {"point", "3FF800000000000000000007", "{1.500E+0, 7}"},
+    };
+    Gexon* const unit = Load("mirrors.kq");
+    for (const auto& [terminal, digits, expected] : kTexts) {
+        int32_t i = 0;
+        while (Name(unit, i) != terminal)
+            i++;
+        TestDatum datum(TypeOf(unit, i), digits);
+        std::string text;
+        EXPECT_EQ(AppendDataAsText(&text, TypeOf(unit, i), datum.Data(), 4), kNoErr);
+        EXPECT_EQ(text, expected);
+    }
 }
 
 // He is told of a value when it has changed.
