@@ -1,18 +1,6 @@
 #include "unitfile/References.h"
+#include "Copies.h"
 #include "refers.h"
-
-#define COPY(name, from, to) CopyDataDSTM(gDataSpace->typeMap, TypeOf_##name, from, to, 0);
-#define KEEP(name)                                     \
-    {                                                  \
-        __typeof__(Get_##name()) given = Get_##name(); \
-        COPY(name, &given, &its_##name)                \
-    }
-#define GIVE(name, from)                      \
-    {                                         \
-        __typeof__(Get_##name()) copy = {0};  \
-        COPY(name, &from, &copy)              \
-        Set_##name##2(copy);                  \
-    }
 
 static ResumePoint End(struct QElement* element)
 {

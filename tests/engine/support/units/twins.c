@@ -1,11 +1,5 @@
+#include "Copies.h"
 #include "twins.h"
-
-#define ECHO(name)                                                              \
-    {                                                                           \
-        __typeof__(Get_##name()) given = Get_##name(), copy = {0};              \
-        CopyDataDSTM(gDataSpace->typeMap, TypeOf_##name, &given, &copy, 0);     \
-        Set_##name##2(copy);                                                    \
-    }
 
 ResumePoint Main(struct QElement* element)
 {
