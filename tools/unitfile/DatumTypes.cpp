@@ -200,11 +200,21 @@ void WriteDefault(JQDataWriter& writer, const DatumType& type)
         writer.WriteData(type.td, nullptr, 1);
 }
 
+// Viewers take a named type for a panel element.
+static TDR Unnamed(const TDR& type)
+{
+    if (!type.GetName()[0])
+        return type;
+    TDW unnamed = type.CloneOrCheckOut();
+    Check(unnamed.SetName(TDRName()));
+    return unnamed.CheckIn();
+}
+
 DatumType FindDatumType(const std::string& name)
 {
     for (const TypeRow& row : kTypes)
         if (name == row.name)
-            return {.name = name, .td = row.td(), .cType = row.cType, .items = name,
+            return {.name = name, .td = Unnamed(row.td()), .cType = row.cType, .items = name,
                     .copyRoutine = row.copyRoutine, .isSession = row.holds == kSession, .flat = row.holds != kHandle};
     if (name.ends_with(".jqclass"))
         return ClassType(name);

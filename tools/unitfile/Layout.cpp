@@ -49,16 +49,7 @@ static int32_t RecordFlags(const PanelWays& panel)
 // Values are named by the connector pane, and those that have no connector by their record. All others mustn't be, or their named types would
 // be parts of it: viewers count the elements of a panel by the named types that are no parts.
 static constexpr int32_t kMostConnectors = 128;
-static TDR RecordedType(const UnitDatum& terminal, int32_t i)
-{
-    if (i >= kMostConnectors)
-        return TypeWithLabel(terminal);
-    if (!terminal.type.td.GetName()[0])
-        return terminal.type.td;
-    TDW unnamed = terminal.type.td.CloneOrCheckOut();
-    Check(unnamed.SetName(TDRName()));
-    return unnamed.CheckIn();
-}
+static TDR RecordedType(const UnitDatum& terminal, int32_t i) { return i < kMostConnectors ? terminal.type.td : TypeWithLabel(terminal); }
 
 uint32_t UnitLayout::Add(const TDR& type, int32_t flags)
 {
