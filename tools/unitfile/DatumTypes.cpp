@@ -6,14 +6,20 @@
 #include "types/kinds/measurement/TDMeasureData.h"
 #include "types/kinds/numbers/TDBasicNumeric.h"
 #include "types/kinds/numbers/TDBoolean.h"
+#include "types/kinds/refnums/TDContainerRefnum.h"
 #include "types/kinds/refnums/TDJQObjRefnum.h"
+#include "types/kinds/refnums/TDSimpleRefnum.h"
 #include "types/kinds/refnums/TDUDClassInst.h"
 #include "types/kinds/texts/TDPath.h"
 #include "types/kinds/texts/TDString.h"
+#include "unitfile/NumberTypes.h"
+#include <algorithm>
 #include <charconv>
 #include <cmath>
 #include <cstdlib>
 #include <cstring>
+#include <map>
+#include <sstream>
 #include <stdexcept>
 
 void Check(MgErr err)
@@ -70,6 +76,8 @@ std::string FlatValue(const DatumType& type, const std::string& text)
         return std::string(1, text == "true");
     if (type.td.IsBool())
         throw std::runtime_error("a Boolean is true or false");
+    if (HasOwnForm(type))
+        return FlatNumber(type, text);
     if (!type.td.IsBasicNumeric())
         throw std::runtime_error("a " + type.name + " begins empty");
     if (type.cType == "float")
@@ -81,8 +89,11 @@ std::string FlatValue(const DatumType& type, const std::string& text)
 
 // -- Types by their names
 
-// The engine's copy routines by size, and the one for strings.
-enum : uint8_t { kCopyByType, kCopyByte, kCopyWord, kCopyLong, kCopyDouble, kCopyString = 7 };
+// The engine's copy routines.
+enum : uint8_t {
+    kCopyByType, kCopyByte, kCopyWord, kCopyLong, kCopyDouble, kCopyTwoDoubles, kCopyFlat, kCopyString, kCopyPath,
+    kCopyFlatArray, kCopyFixedArray, kCopyMeasured, kCopyError, kCopyFixedText, kCopyTexts,
+};
 enum Holds { kPlain, kHandle, kSession };
 
 struct TypeRow {
@@ -105,6 +116,12 @@ static const TDR& DigitalWaveformTD()
     return StaticTD(typeContainer, [] { return TDRDigitalWaveform(nullptr); });
 }
 
+template <class Reference> static const TDR& PlainReferenceTD()
+{
+    static constinit StaticTDHolder typeContainer;
+    return StaticTD(typeContainer, [] { return Reference(static_cast<const char*>(nullptr)); });
+}
+
 static constexpr TypeRow kTypes[] = {
     {"I8", GetiB, "signed char", kCopyByte, kPlain},
     {"U8", GetuB, "unsigned char", kCopyByte, kPlain},
@@ -116,17 +133,25 @@ static constexpr TypeRow kTypes[] = {
     {"U64", GetuQ, "unsigned long long", kCopyDouble, kPlain},
     {"SGL", GetfS, "float", kCopyLong, kPlain},
     {"DBL", GetfD, "double", kCopyDouble, kPlain},
+    {"EXT", GetfX, "double", kCopyDouble, kPlain},
+    {"ComplexSGL", GetcS, "struct ComplexSGL", kCopyDouble, kPlain},
+    {"ComplexDBL", GetcD, "struct ComplexDBL", kCopyTwoDoubles, kPlain},
+    {"ComplexEXT", GetcX, "struct ComplexDBL", kCopyTwoDoubles, kPlain},
     {"Boolean", GetBoolTD, "unsigned char", kCopyByte, kPlain},
     {"String", GetStringTD, "struct LStr**", kCopyString, kHandle},
-    {"Path", GetPathTD, "struct PathRef*", kCopyByType, kHandle},
+    {"Path", GetPathTD, "struct PathRef*", kCopyPath, kHandle},
     {"Variant", GetJqVariantTD, "struct JqVariant*", kCopyByType, kHandle},
-    {"TimeStamp", GetAbsTimeTD, "struct TimeStamp", kCopyByType, kPlain},
-    {"Error", GetErrorIOCTD, "struct Error", kCopyByType, kHandle},
-    {"Waveform", GetAnalogWaveformTD, "struct Waveform", kCopyByType, kHandle},
-    {"DigitalTable", GetDigitalTableTD, "struct DigitalTable", kCopyByType, kHandle},
-    {"DigitalWaveform", DigitalWaveformTD, "struct DigitalWaveform", kCopyByType, kHandle},
+    {"TimeStamp", GetAbsTimeTD, "struct TimeStamp", kCopyMeasured, kPlain},
+    {"Error", GetErrorIOCTD, "struct Error", kCopyError, kHandle},
+    {"Waveform", GetAnalogWaveformTD, "struct Waveform", kCopyMeasured, kHandle},
+    {"DigitalTable", GetDigitalTableTD, "struct DigitalTable", kCopyMeasured, kHandle},
+    {"DigitalWaveform", DigitalWaveformTD, "struct DigitalWaveform", kCopyMeasured, kHandle},
     {"StringLog", StringLogTD, "unsigned", kCopyLong, kPlain},
     {"UserEvent", GetUserEventRefTD, "unsigned", kCopyLong, kPlain},
+    {"Connection", PlainReferenceTD<TDRTCPNetConnRefnum>, "unsigned", kCopyLong, kPlain},
+    {"UDPSocket", PlainReferenceTD<TDRUDPNetConnRefnum>, "unsigned", kCopyLong, kPlain},
+    {"File", PlainReferenceTD<TDRByteStreamRefnum>, "unsigned", kCopyLong, kPlain},
+    {"Occurrence", PlainReferenceTD<TDROccurrenceRefnum>, "unsigned", kCopyLong, kPlain},
     {"VISA", GetVisaRefTD, "unsigned", kCopyByType, kSession},
     {"IVI", GetIVIRefTD, "unsigned", kCopyByType, kSession},
     {"VariableRef", GetVariableRefTD, "unsigned", kCopyByType, kSession},
@@ -175,24 +200,83 @@ void WriteDefault(JQDataWriter& writer, const DatumType& type)
         writer.WriteData(type.td, nullptr, 1);
 }
 
+// Viewers take a named type for a panel element.
+static TDR Unnamed(const TDR& type)
+{
+    if (!type.GetName()[0])
+        return type;
+    TDW unnamed = type.CloneOrCheckOut();
+    Check(unnamed.SetName(TDRName()));
+    return unnamed.CheckIn();
+}
+
 DatumType FindDatumType(const std::string& name)
 {
     for (const TypeRow& row : kTypes)
         if (name == row.name)
-            return {.name = name, .td = row.td(), .cType = row.cType, .items = name,
+            return {.name = name, .td = Unnamed(row.td()), .cType = row.cType, .items = name,
                     .copyRoutine = row.copyRoutine, .isSession = row.holds == kSession, .flat = row.holds != kHandle};
     if (name.ends_with(".jqclass"))
         return ClassType(name);
     throw std::runtime_error("\"" + name + "\" is no type");
 }
 
-DatumType ArrayType(const DatumType& element, int32_t dimensions)
+// Of the dimensions or characters of a type.
+static int32_t ReadSize(const std::string& text)
+{
+    int32_t size = 0;
+    const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), size);
+    if (error != std::errc() || end != text.data() + text.size() || size <= 0)
+        throw std::runtime_error("\"" + text + "\" is no size");
+    return size;
+}
+
+static uint8_t ArrayCopyRoutine(const DatumType& element, int32_t dimensions, bool isFixed)
+{
+    if (element.td.IsString())
+        return dimensions == 1 && !isFixed ? kCopyTexts : kCopyByType;
+    if (!element.flat)
+        return kCopyByType;
+    return isFixed ? kCopyFixedArray : kCopyFlatArray;
+}
+
+DatumType ArrayType(const DatumType& element, const std::string& sizes)
 {
     if (element.td.IsArray())
         throw std::runtime_error("an array can't hold arrays");
-    const TDR type = TDRArray(dimensions, element.td);
-    return {.name = element.name + (dimensions == 1 ? "[]" : "[,]"), .td = type,
-            .cType = "struct " + element.items + (dimensions == 1 ? "Array**" : "Array2**"), .items = {}, .flat = false};
+    const int32_t dimensions = 1 + int32_t(std::ranges::count(sizes, ','));
+    const bool isFixed = sizes.size() >= uint32_t(dimensions);
+    TDWArray type(dimensions, element.td);
+    std::istringstream each(sizes);
+    for (int32_t i = 0; isFixed && i < dimensions; i++) {
+        std::string size;
+        std::getline(each, size, ',');
+        Check(type.SetDimSize(i, FixedSize(ReadSize(size))));
+    }
+    return {.name = element.name + "[" + sizes + "]", .td = TDRArray(type),
+            .cType = "struct " + element.items + "Array" + (dimensions == 1 ? "" : std::to_string(dimensions)) + "**", .items = element.items,
+            .copyRoutine = ArrayCopyRoutine(element, dimensions, isFixed), .flat = false};
+}
+
+DatumType TextType(const std::string& length)
+{
+    return {.name = "String:" + length, .td = TDRString(nullptr, FixedSize(ReadSize(length))), .cType = "struct LStr**", .items = "String",
+            .copyRoutine = kCopyFixedText, .flat = false};
+}
+
+DatumType ReferenceType(const std::string& kind, const DatumType& element)
+{
+    static const std::map<std::string, TDR (*)(const TDR& element)> kKinds = {
+        {"Queue", [](const TDR& td) -> TDR { return TDRQueueRefnum(td, nullptr); }},
+        {"Notifier", [](const TDR& td) -> TDR { return TDRNotifierRefnum(td, nullptr); }},
+        {"DataValue", [](const TDR& td) -> TDR { return TDRDataValueRefnum(td, nullptr); }},
+        {"UserEvent", [](const TDR& td) -> TDR { return TDRUserEventRefnum(td, nullptr); }},
+        {"FIFO", [](const TDR& td) -> TDR { return TDRFIFORefnum(td, nullptr); }},
+    };
+    const auto found = kKinds.find(kind);
+    if (found == kKinds.end())
+        throw std::runtime_error("there are no references to a " + kind + " of something");
+    return {.name = kind + "<" + element.name + ">", .td = found->second(element.td), .cType = "unsigned", .items = "U32", .copyRoutine = kCopyLong};
 }
 
 DatumType ClusterType(const std::string& name, const std::vector<std::pair<std::string, DatumType>>& fields)
@@ -206,6 +290,7 @@ DatumType ClusterType(const std::string& name, const std::vector<std::pair<std::
         type.isSession |= field.isSession;
     }
     type.td = TDRCluster(cluster);
+    type.copyRoutine = type.flat ? kCopyFlat : kCopyByType;
     return type;
 }
 
@@ -219,6 +304,18 @@ DatumType DefinedType(const DatumType& type, const std::string& library, const s
     Check(td.SetTypedef(TDRTypedef(name, 0)));
     defined.td = td.CheckIn();
     return defined;
+}
+
+DatumType EventNodeType()
+{
+    const auto words = [](int32_t count) {
+        TDWCluster record(nullptr);
+        while (count-- > 0)
+            record << GetuL();
+        return TDRCluster(record);
+    };
+    const TDR type = TDRCluster(TDWCluster(nullptr) << GetuL() << TDRArray(1, words(9)) << words(5));
+    return {.name = "event structure", .td = type, .cType = "struct EventNode", .items = "EventNode", .flat = false};
 }
 
 DatumType UnitReferenceType(const TDR& connectorPane)

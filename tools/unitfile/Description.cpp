@@ -1,6 +1,7 @@
 #include "unitfile/Description.h"
 #include "types/kinds/containers/TDArray.h"
 #include "types/kinds/containers/TDFunction.h"
+#include "unitfile/NumberTypes.h"
 #include <algorithm>
 #include <cctype>
 #include <map>
@@ -83,6 +84,8 @@ private:
     DatumType UseDefinition(const std::string& unit);
     void ReadLine(std::istringstream& words);
     void ReadDatum(DatumUse use, std::istringstream& words, bool isChart = false);
+    void ReadPanel(std::istringstream& words);
+    void ReadEvents(std::istringstream& words);
     void ReadNode(std::istringstream& words);
     void ReadCall(std::istringstream& words);
     UnitDatum& TerminalNamed(std::istringstream& words, std::optional<DatumUse> use = {});
@@ -90,9 +93,14 @@ private:
     void ReadCopied(std::istringstream& words);
     void ReadLocal(std::istringstream& words);
     void ReadVariable(std::istringstream& words, UnitVariable::Kind kind);
+    void AddType(const DatumType& type, const std::string& declaration);
     void ReadCluster(std::istringstream& words);
+    void ReadEnum(std::istringstream& words);
+    void ReadQuantity(std::istringstream& words);
+    void ReadFixedPoint(std::istringstream& words);
     void ReadDefinition(std::istringstream& words);
     void CheckFields() const;
+    void CheckPanelWays() const;
     void CheckSubroutine() const;
     std::string NewName(std::istringstream& words);
 
@@ -100,7 +108,7 @@ private:
     const std::vector<std::string> m_users;  // the units on whose behalf this one is read; none: it is read for itself
     UnitDescription m_unit;
     std::set<std::string> m_names, m_fields;
-    std::map<std::string, DatumType> m_clusters;
+    std::map<std::string, DatumType> m_ownTypes;  // that the description defines
 };
 
 std::string Reader::NewName(std::istringstream& words)
@@ -143,18 +151,22 @@ DatumType Reader::UseDefinition(const std::string& unit)
 
 DatumType Reader::TypeNamed(const std::string& name)
 {
+    const auto upTo = [&](size_t place) { return name.substr(0, place); };
+    const auto between = [&](size_t place) { return name.substr(place + 1, name.size() - place - 2); };
     if (name.ends_with(".ctl"))
-        return UseDefinition(name.substr(0, name.size() - 4));
-    if (name.ends_with("[]"))
-        return ArrayType(TypeNamed(name.substr(0, name.size() - 2)), 1);
-    if (name.ends_with("[,]"))
-        return ArrayType(TypeNamed(name.substr(0, name.size() - 3)), 2);
+        return UseDefinition(upTo(name.size() - 4));
+    if (const size_t bracket = name.rfind('['); name.ends_with("]") && bracket != name.npos)
+        return ArrayType(TypeNamed(upTo(bracket)), between(bracket));
+    if (const size_t bracket = name.find('<'); name.ends_with(">") && bracket != name.npos)
+        return ReferenceType(upTo(bracket), TypeNamed(between(bracket)));
+    if (name.starts_with("String:"))
+        return TextType(name.substr(7));
     if (name == "Strings")
         return TypeNamed("String[]");
     if (name.ends_with(".unit"))
-        return UnitReferenceType(ReadOther(name.substr(0, name.size() - 5)).ConnectorPane());
-    const auto cluster = m_clusters.find(name);
-    return cluster != m_clusters.end() ? cluster->second : FindDatumType(name);
+        return UnitReferenceType(ReadOther(upTo(name.size() - 5)).ConnectorPane());
+    const auto own = m_ownTypes.find(name);
+    return own != m_ownTypes.end() ? own->second : FindDatumType(name);
 }
 
 static bool CanBeDrawn(const TDR& type)
@@ -186,6 +198,51 @@ void Reader::ReadDatum(DatumUse use, std::istringstream& words, bool isChart)
     m_unit.data.push_back(std::move(datum));
 }
 
+static PanelWays::Saved ReadSaved(std::istringstream& words)
+{
+    static constexpr std::string_view kNames[] = {"value", "transfer", "panel", "all", "nothing"};
+    std::string name;
+    words >> name;
+    const auto found = std::ranges::find(kNames, name);
+    if (found == std::end(kNames))
+        throw std::runtime_error("the file saves what? transfer, panel, all or nothing");
+    return PanelWays::Saved(found - kNames);
+}
+
+void Reader::CheckPanelWays() const
+{
+    const std::vector<UnitDatum> terminals = m_unit.Terminals();
+    for (int32_t i = 0; i < int32_t(terminals.size()); i++) {
+        const UnitDatum& terminal = terminals[i];
+        const bool isChanged = terminal.isChanged || std::ranges::find(terminals, i, &UnitDatum::sharedInput) != terminals.end();
+        if (terminal.panel.isView && (terminal.use != DatumUse::kInput || !terminal.type.td.IsArrayOnly() || isChanged))
+            throw std::runtime_error(terminal.name + " has no view: it isn't an array that is only read");
+        if (terminal.panel.isApart && terminal.panel.saved != PanelWays::kValue)
+            throw std::runtime_error("of " + terminal.name + ", whose values lie apart, the file saves the first");
+    }
+}
+
+void Reader::ReadPanel(std::istringstream& words)
+{
+    PanelWays& panel = TerminalNamed(words).panel;
+    const std::map<std::string, bool*> ways = {{"always", &panel.isAlwaysShown}, {"view", &panel.isView},
+                                               {"hooks", &panel.hasHooks}, {"own", &panel.isCopiedByCode}, {"kept", &panel.isKept}, {"apart", &panel.isApart}};
+    for (std::string way; words >> way;)
+        if (way == "saves")
+            panel.saved = ReadSaved(words);
+        else if (const auto found = ways.find(way); found != ways.end())
+            *found->second = true;
+        else
+            throw std::runtime_error("handed over in which way? always, view, hooks, own, kept, apart, saves WHICH");
+}
+
+void Reader::ReadEvents(std::istringstream& words)
+{
+    const std::string name = NewName(words);
+    if (m_users.empty())
+        m_unit.data.push_back({DatumUse::kEvents, name, EventNodeType(), {}});
+}
+
 void Reader::ReadNode(std::istringstream& words)
 {
     UnitNode node{NewName(words), 0};
@@ -200,6 +257,12 @@ void Reader::ReadNode(std::istringstream& words)
     m_unit.nodes.push_back(node);
 }
 
+void Reader::AddType(const DatumType& type, const std::string& declaration)
+{
+    m_ownTypes.emplace(type.name, type);
+    m_unit.declarations.push_back(declaration + "ARRAYS_OF(" + type.name + ", " + type.cType + ")\n");
+}
+
 void Reader::ReadCluster(std::istringstream& words)
 {
     const std::string name = NewName(words);
@@ -212,8 +275,39 @@ void Reader::ReadCluster(std::istringstream& words)
     }
     if (fields.empty())
         throw std::runtime_error("a cluster needs fields, each with its name and type");
-    m_clusters.emplace(name, ClusterType(name, fields));
-    m_unit.declarations.push_back(declaration + "};\nARRAYS_OF(" + name + ", struct " + name + ")\n");
+    AddType(ClusterType(name, fields), declaration + "};\n");
+}
+
+void Reader::ReadEnum(std::istringstream& words)
+{
+    const std::string name = NewName(words);
+    std::string number, item, declaration = "enum { ";
+    std::vector<std::string> items;
+    for (words >> number; words >> item; items.push_back(item))
+        declaration += name + "_" + item + ", ";
+    AddType(EnumType(name, TypeNamed(number), items), declaration + "};\n");
+}
+
+void Reader::ReadQuantity(std::istringstream& words)
+{
+    const std::string name = NewName(words);
+    std::string number, unit;
+    words >> number >> std::ws;
+    std::getline(words, unit);
+    unit.erase(unit.find_last_not_of(" \t\r") + 1);
+    AddType(QuantityType(name, TypeNamed(number), unit), {});
+}
+
+void Reader::ReadFixedPoint(std::istringstream& words)
+{
+    const std::string name = NewName(words);
+    std::string sign, overflow;
+    int32_t wordLength = 0, integerWordLength = 0;
+    if (!(words >> sign >> wordLength >> integerWordLength) || (sign != "signed" && sign != "unsigned"))
+        throw std::runtime_error("signed or unsigned, of how many bits, and how many of them before the point?");
+    if (words >> overflow && overflow != "overflow")
+        throw std::runtime_error("behind the lengths stands overflow, or nothing");
+    AddType(FixedPointType(name, sign == "signed", wordLength, integerWordLength, !overflow.empty()), {});
 }
 
 void Reader::ReadDefinition(std::istringstream& words)
@@ -326,7 +420,7 @@ void Reader::ReadVariable(std::istringstream& words, UnitVariable::Kind kind)
         throw std::runtime_error("of which type, and in which library?");
     words >> address;
     const DatumType itsType = TypeNamed(type);
-    if (!itsType.flat || !itsType.IsTerminal())
+    if (!itsType.flat || !itsType.IsTerminal() || itsType.Size() > 8)
         throw std::runtime_error("a shared variable is a number or a Boolean");
     m_unit.variables.push_back({name, itsType, library, address, kind});
 }
@@ -382,6 +476,14 @@ void Reader::ReadLine(std::istringstream& words)
         ReadDatum(DatumUse::kOutput, words);
     else if (what == "keep")
         ReadDatum(DatumUse::kKeep, words);
+    else if (what == "spare")
+        ReadDatum(DatumUse::kSpare, words);
+    else if (what == "events")
+        ReadEvents(words);
+    else if (what == "panel")
+        ReadPanel(words);
+    else if (what == "numbers")
+        m_unit.hasNumbers = true;
     else if (what == "chart")
         ReadDatum(DatumUse::kOutput, words, true);
     else if (what == "wire")
@@ -392,6 +494,12 @@ void Reader::ReadLine(std::istringstream& words)
         m_unit.isProbe = true;
     else if (what == "cluster")
         ReadCluster(words);
+    else if (what == "enum")
+        ReadEnum(words);
+    else if (what == "quantity")
+        ReadQuantity(words);
+    else if (what == "fixed")
+        ReadFixedPoint(words);
     else if (what == "clump")
         m_unit.clumps.push_back(NewName(words));
     else if (what == "call")
@@ -437,8 +545,8 @@ void Reader::ReadLine(std::istringstream& words)
     else if (what == "once")
         m_unit.once = NewName(words);
     else
-        throw std::runtime_error("\"" + what + "\" is not known: input, output, chart, keep, cluster, clump, call, changes, shares, copied, local, synchronous, variable, channel, cell, fifo, wire, node, probe, library, class, type, "
-                                                 "reentrant, subroutine, priority, system, option, once, first, measure");
+        throw std::runtime_error("\"" + what + "\" is not known: input, output, chart, keep, spare, events, panel, numbers, cluster, enum, quantity, fixed, clump, call, changes, shares, copied, local, "
+                                                 "synchronous, variable, channel, cell, fifo, wire, node, probe, library, class, type, reentrant, subroutine, priority, system, option, once, first, measure");
 }
 
 // The code has kept values by their names alone.
@@ -471,6 +579,7 @@ UnitDescription Reader::Read(const std::string& text)
     if (m_unit.clumps.empty() && !m_unit.isProbe)
         throw std::runtime_error("a unit needs a clump: the code that runs");
     CheckFields();
+    CheckPanelWays();
     if (m_unit.isSubroutine)
         CheckSubroutine();
     // Methods come last: the linker knows whom the others call.

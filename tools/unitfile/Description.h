@@ -5,6 +5,10 @@
 //   keep   count I32         a value that stays from run to run. The code has it as a macro, so nothing else there is called count,
 //                            no field or parameter either; headers are included before the unit's own
 //   cluster Reading level DBL unit String    a type, by the names and types of its fields
+//   enum   Mode U16 Off Very_fast            numbers with names, kept in an U8, U16 or U32: Mode_Very_fast in the code, "Very fast" for people
+//   quantity Speed DBL km/h                  numbers with a unit of measurement. The values are in its base units, here m/s
+//   fixed  Gain signed 16 4                  fixed-point numbers of 16 bits, 4 of them before the point. With "overflow" behind it each one
+//                                            also tells whether it was cut to fit
 //   clump  Main              a piece of code with a turn of its own; the first one starts the run
 //   reentrant                each place that calls the unit has an instance of it for itself
 //   reentrant pool           calls share a few instances
@@ -45,6 +49,19 @@
 //   call   Add   sum ready   the instance of a reentrant unit is made when the caller is loaded
 //   call   Add   sum skipped a subroutine that is busy isn't waited for: the call's outputs have their defaults. All
 //                            of them are "copied sometimes"
+//   panel  speed always      how a terminal that stands above is handed over between code and panel, in one or more words:
+//          always            the panel has each value of that output, whoever looks
+//          view              "Get_speeds()" gives a struct DBLView* in place of the array: its items, and size and stride of each dimension
+//          hooks             "int ToPanel_speed(struct DSHeader*, double*)" and "FromPanel_speed" in the code change the value on its way
+//          own               "int Copy_speed(struct DSHeader*, void* element, const double* from, double* to)" there copies it
+//          kept              a suspended call that is tried again has its caller's value, unless somebody has set another one since. Without it,
+//                            the call has what the panel shows
+//          apart             its values lie apart from each other
+//          saves WHICH       the file has its default as its value, as without this, or as "transfer", "panel", "all" or "nothing". Only with
+//                            "all" the unit begins with it, too
+//   events Door              the record of an event structure, a struct EventNode. Each instance of the unit has its own
+//   spare  text   String     as keep, but the value isn't saved, and its memory is given back after a run
+//   numbers                  the tables that the engine and the linker write are described as numbers, as some compilers do
 //
 // For those who watch the unit:
 //
@@ -68,19 +85,23 @@
 //
 // A unit in the library of a class with an input of that class is a method: the value there says which class's unit runs.
 //
-// "#" starts a comment. Types, all of which but the first line's begin empty:
+// "#" starts a comment. Types, all of which but those of the first two lines and of numbers begin empty:
 //
-//   I8 U8 I16 U16 I32 U32 I64 U64 SGL DBL Boolean String
+//   I8 U8 I16 U16 I32 U32 I64 U64 SGL DBL EXT Boolean String
+//   ComplexSGL ComplexDBL ComplexEXT   with a default as "1.5 -2"
 //   Path Variant TimeStamp Error Waveform DigitalTable DigitalWaveform
 //   StringLog UserEvent                a datalog of strings, an event with a text
-//   VISA IVI VariableRef StreamRef     refnums of sessions
+//   Connection UDPSocket File Occurrence    references to these
+//   Queue<Reading> Notifier<I32> DataValue<DBL[]> UserEvent<I32> FIFO<DBL>    references to what holds such values
+//   VISA IVI VariableRef StreamRef     refnums of sessions, which can only be kept
 //   Pump.jqclass                       a value of a class, by its file's name
 //   pace.ctl                           what the type definition in pace.unit says. The unit needs that one's file, too
 //   sum.unit                           a reference to a unit with the terminals of that one
-//   Reading                            after a line "cluster Reading level DBL unit String", of any types
-//   DBL[] Reading[,]                   arrays of one and two dimensions, of any type but arrays
+//   Reading Mode Speed Gain            after a line "cluster Reading level DBL unit String", or one of the others for types
+//   DBL[] Reading[,] DBL[,,]           arrays of one to three dimensions, of any type but arrays
+//   DBL[4] I32[2,3] String:8           arrays and texts that are always so long
 //
-// What takes more than 8 bytes, and sessions, can only be kept. UnitCode.h has the structs of these types.
+// UnitCode.h has the structs of these types.
 //
 // Callers from outside know the terminal "error_code" as "error code".
 //
@@ -93,7 +114,20 @@
 #include <string>
 #include <vector>
 
-enum class DatumUse { kInput, kOutput, kKeep, kWire };
+enum class DatumUse { kInput, kOutput, kKeep, kSpare, kEvents, kWire };
+
+// How the panel and the code hand a terminal's value to each other.
+struct PanelWays {
+    bool isAlwaysShown = false;
+    bool isView = false;       // the code has an array by a view of it
+    bool hasHooks = false;     // the code changes the value on its way
+    bool isCopiedByCode = false;
+    bool isKept = false;       // in a suspended call that is tried again, unless somebody has set another one
+    bool isApart = false;      // the value and the panel's have entries of the type map for themselves
+    enum Saved { kValue, kTransfer, kPanel, kAll, kNothing } saved = kValue;  // of the three values of its record, in the file
+
+    bool GoesByProcedures() const { return isAlwaysShown || hasHooks; }
+};
 
 struct UnitDatum {
     DatumUse use;
@@ -107,6 +141,7 @@ struct UnitDatum {
     bool isConditional = false;  // the same, of an output that not every run sets
     bool isLocal = false;        // the code also uses it by its panel
     bool isSynchronous = false;  // the next call waits for the panel
+    PanelWays panel = {};
 
     bool IsTerminal() const { return use == DatumUse::kInput || use == DatumUse::kOutput; }
 };
@@ -165,6 +200,7 @@ struct UnitOptions {
 enum class Instances { kOne, kOneForEachCall, kPool };
 
 struct UnitDescription {
+    bool hasNumbers = false;  // what the engine and the linker write is described as numbers
     std::vector<UnitDatum> data;  // terminals in the order of the connector pane
     std::vector<std::string> clumps;
     std::vector<UnitCall> calls;

@@ -10,19 +10,40 @@
 
 // Sizes of the engine's records, and entry flags of its type maps.
 constexpr int32_t kHeaderSize = 516, kStartWords = 54, kElementSize = 76, kStatusSize = 12, kParameterWords = 9, kQueueElementSize = 64;
-constexpr int32_t kVariableRecordSize = 44, kSignalsSize = 28, kMeasuredSize = 32, kChartedValues = 100;
-enum { kPlain = 0, kSavedWhole = 1, kOperateData = 4 };
+constexpr int32_t kVariableRecordSize = 44, kSignalsSize = 28, kMeasuredSize = 32;
+enum { kPlain = 0, kSavedWhole = 1, kOperateData = 4, kAllValues = 0x10, kPanelValue = 0x20, kTransferValue = 0x40, kGivesMemoryBack = 0x80, kEventStructure = 0x100, kLacksFirst = 0x200 };
 
 static TDR Words(int32_t size) { return TDRAlignedBlock(size, 4); }
 
-// A status record, the value, what panels see of it and what they set.
-static TDR TerminalRecord(const TDR& value)
+TDR UnitLayout::Room(int32_t size) const
+{
+    constexpr int32_t kMostFields = 16;
+    if (!m_unit.hasNumbers || size < 4)
+        return Words(size);
+    if (size > 4 * kMostFields)
+        return TDWRepeatedBlock(size / 4, GetuL(), nullptr).CheckIn();
+    TDWCluster record(nullptr);
+    for (int32_t i = 0; i < size; i += 4)
+        record << GetuL();
+    return size == 4 ? GetuL() : TDR(TDRCluster(record));
+}
+
+// A status record, the value, what panels see of it and what they set. If the others lie apart, only what panels see.
+static TDR TerminalRecord(const TDR& value, bool isApart)
 {
     TDWCluster record(nullptr);
     record << Words(kStatusSize);
-    for (int i = 0; i < 3; i++)
+    for (int i = 0; i < (isApart ? 1 : 3); i++)
         record << value;
     return TDRCluster(record);
+}
+
+static int32_t RecordFlags(const PanelWays& panel)
+{
+    if (panel.isApart)
+        return kPlain;
+    constexpr int32_t kFlags[] = {kOperateData, kTransferValue, kPanelValue, kAllValues, kOperateData | kLacksFirst};
+    return kFlags[panel.saved];
 }
 
 // Values are named by the connector pane, and those that have no connector by their record. All others mustn't be, or their named types would
@@ -50,7 +71,7 @@ static bool HasPlaceInCaller(const UnitCall& call, uint32_t i)
 
 void UnitLayout::AddCall(const UnitCall& call)
 {
-    CallEntries entries{Add(Words((kParameterWords + 2 * call.terminals.size() + call.IsDispatched()) * 4), kPlain), {}};
+    CallEntries entries{Add(Room((kParameterWords + 2 * call.terminals.size() + call.IsDispatched()) * 4), kPlain), {}};
     for (uint32_t i = 0; i < call.terminals.size(); i++)
         entries.values.push_back(HasPlaceInCaller(call, i) ? int32_t(Add(call.terminals[i].type.td, kPlain)) : -1);
     m_calls.push_back(std::move(entries));
@@ -63,10 +84,10 @@ void UnitLayout::AddNodes()
     if (m_unit.nodes.empty())
         return;
     m_nodeCount = m_unit.CallNumber(m_unit.calls.size());
-    m_nodes = Add(Words(8 * m_nodeCount), kPlain);
-    m_wires = Add(Words(8 * (m_unit.Wires().size() + 1)), kSavedWhole);
-    m_startNodes = Add(Words(4), kSavedWhole);
-    m_stops = Add(Words(kStopSize * m_nodeCount), kPlain);
+    m_nodes = Add(Room(8 * m_nodeCount), kPlain);
+    m_wires = Add(Room(8 * (m_unit.Wires().size() + 1)), kSavedWhole);
+    m_startNodes = Add(Room(4), kSavedWhole);
+    m_stops = Add(Room(kStopSize * m_nodeCount), kPlain);
 }
 
 // What a chart draws at a time: one value, or a line with one for each plot.
@@ -78,11 +99,11 @@ struct ChartPoints {
     int32_t dimensions;
 };
 
-// A chart has two rings of points: what its panel shows, and what that hasn't been told of yet.
+// A chart has two rings of points: what its panel shows, and what that hasn't been told of yet. Only what stands between them is saved.
 static TDR ChartRecord(const ChartPoints& points)
 {
-    const TDR ring = TDRCluster(TDWCluster(nullptr) << Words(4) << Words(4) << Words(4) << TDRArray(points.dimensions, points.type));
-    return TDRCluster(TDWCluster(nullptr) << ring << Words(12) << ring);
+    const TDR ring = TDRCluster(TDWCluster(nullptr) << GetiL() << GetiL() << GetiL() << TDRArray(points.dimensions, points.type));
+    return TDRCluster(TDWCluster(nullptr) << ring << GetiL() << GetiW() << GetiW() << GetuL() << ring);
 }
 
 void UnitLayout::AddCharts()
@@ -90,11 +111,11 @@ void UnitLayout::AddCharts()
     for (uint32_t i = 0; i < m_terminals.size(); i++)
         if (m_terminals[i].isChart) {
             const ChartPoints points(m_terminals[i].type.td);
-            const uint32_t record = Add(ChartRecord(points), kSavedWhole);
+            const uint32_t record = Add(ChartRecord(points), kAllValues);
             m_charts.push_back({i, record, points.type.IsAnalogWaveform() ? Add(points.type, kTMENoStorage) : 0});
         }
     if (!m_charts.empty())
-        m_chartGroups = Add(Words(16 * m_charts.size()), kSavedWhole);
+        m_chartGroups = Add(Room(16 * m_charts.size()), kSavedWhole);
 }
 
 const UnitLayout::ChartEntries* UnitLayout::FindChart(uint32_t terminal) const
@@ -135,6 +156,27 @@ CallPlace UnitLayout::Call(uint32_t i) const
     return place;
 }
 
+static int32_t KeptFlags(DatumUse use)
+{
+    if (use == DatumUse::kSpare)
+        return kGivesMemoryBack;
+    return use == DatumUse::kEvents ? kSavedWhole | kEventStructure : kSavedWhole;
+}
+
+void UnitLayout::AddTerminals()
+{
+    for (uint32_t i = 0; i < m_terminals.size(); i++) {
+        const PanelWays& panel = m_terminals[i].panel;
+        Add(TerminalRecord(RecordedType(m_terminals[i], i), panel.isApart), RecordFlags(panel));
+    }
+    for (const UnitDatum& terminal : m_terminals) {
+        const int32_t dimensions = terminal.panel.isView ? TDRArray(terminal.type.td).GetNumDims() : 0;
+        m_views.push_back(dimensions ? Add(Words(8 + 8 * dimensions), kPlain) : 0);
+        m_values.push_back(terminal.panel.isApart ? Add(terminal.type.td, kSavedWhole) : 0);
+        m_panelValues.push_back(terminal.panel.isApart ? Add(terminal.type.td, kPlain) : 0);
+    }
+}
+
 void UnitLayout::AddLists()
 {
     constexpr uint32_t kConditional = 0x80000000;
@@ -160,25 +202,24 @@ void UnitLayout::AddLists()
     size_t words = 0;
     for (const std::vector<uint32_t>& list : m_lists)
         words += list.size();
-    m_listWords = Add(Words(4 * std::max<int32_t>(1, words)), kSavedWhole);
+    m_listWords = Add(Room(4 * std::max<int32_t>(1, words)), kSavedWhole);
 }
 
 UnitLayout::UnitLayout(const UnitDescription& unit) : m_unit(unit), m_terminals(unit.Terminals()), m_pane(unit.ConnectorPane())
 {
     const int32_t terminals = m_terminals.size();
     Add(TDRBlock(TDWBlock(kHeaderSize, nullptr)), kPlain);
-    Add(Words(kStartWords * 4), kSavedWhole);
-    m_elements = Add(Words(terminals * kElementSize), kSavedWhole);
+    Add(Room(kStartWords * 4), kSavedWhole);
+    m_elements = Add(Room(terminals * kElementSize), kSavedWhole);
     AddLists();
     m_firstTerminal = m_map.GetSize();
-    for (int32_t i = 0; i < terminals; i++)
-        Add(TerminalRecord(RecordedType(m_terminals[i], i)), kOperateData);
-    m_pointers = Add(Words(terminals * 4), kPlain);
-    m_parameters = Add(Words((kParameterWords + 2 * terminals) * 4), kPlain);
-    m_clumps = Add(Words(unit.clumps.size() * kQueueElementSize), kPlain);
+    AddTerminals();
+    m_pointers = Add(Room(terminals * 4), kPlain);
+    m_parameters = Add(Room((kParameterWords + 2 * terminals) * 4), kPlain);
+    m_clumps = Add(Room(unit.clumps.size() * kQueueElementSize), kPlain);
     m_kept = m_map.GetSize();
     for (const UnitDatum& kept : unit.Kept())
-        Add(kept.type.td, kSavedWhole);
+        Add(kept.type.td, KeptFlags(kept.use));
     m_terminalTypes = m_map.GetSize();
     for (const UnitDatum& terminal : m_terminals)
         Add(terminal.type.td, kTMENoStorage);
@@ -187,7 +228,7 @@ UnitLayout::UnitLayout(const UnitDescription& unit) : m_unit(unit), m_terminals(
     for (const UnitCall& call : unit.calls)
         AddCall(call);
     if (!unit.variables.empty())
-        m_variables = Add(Words(unit.variables.size() * kVariableRecordSize), kPlain);
+        m_variables = Add(Room(unit.variables.size() * kVariableRecordSize), kPlain);
     for (const UnitVariable& variable : unit.variables)
         m_variableTypes.push_back(Add(variable.type.td, kPlain));
     AddNodes();
@@ -199,7 +240,7 @@ UnitLayout::UnitLayout(const UnitDescription& unit) : m_unit(unit), m_terminals(
     if (!unit.measured.empty())
         m_measured = Add(Words(kMeasuredSize * unit.measured.size()), kPlain);
     Check(m_types.AddTD(GetVoidTD().GetTDImpPtr()));
-    m_flags.push_back(0);
+    m_flags.push_back(std::ranges::find(unit.data, DatumUse::kSpare, &UnitDatum::use) == unit.data.end() ? 0 : kGivesMemoryBack);
     Check(m_types.AddTD(m_pane.GetTDImpPtr()));
     for (const UnitCall& call : unit.calls)
         Check(m_types.AddTD(call.pane.GetTDImpPtr()));
@@ -214,8 +255,18 @@ TerminalPlace UnitLayout::Terminal(uint32_t i) const
     const TypeMapEntry& entry = m_map.GetTME(m_firstTerminal + i);
     const TDRCluster record(entry.GetTD());
     const int32_t start = entry.GetDSOffset();
-    return {start + record.GetEltOffset(1), start + record.GetEltOffset(2), start + record.GetEltOffset(3),
-            m_map.GetDSOffset(m_pointers) + 4 * (m_terminals[i].sharedInput < 0 ? int32_t(i) : m_terminals[i].sharedInput), start, m_formers[i] ? m_map.GetDSOffset(m_formers[i]) : 0};
+    TerminalPlace place{start + record.GetEltOffset(1), start + record.GetEltOffset(2), start + record.GetEltOffset(3),
+                        m_map.GetDSOffset(m_pointers) + 4 * (m_terminals[i].sharedInput < 0 ? int32_t(i) : m_terminals[i].sharedInput), start, m_formers[i] ? m_map.GetDSOffset(m_formers[i]) : 0, 0};
+    if (m_values[i]) {
+        place.transfer = place.value;
+        place.value = m_map.GetDSOffset(m_values[i]);
+        place.operate = m_map.GetDSOffset(m_panelValues[i]);
+    }
+    if (m_views[i]) {
+        place.pointer = m_map.GetDSOffset(m_views[i]);
+        place.view = place.pointer + 4;
+    }
+    return place;
 }
 
 VariablePlace UnitLayout::Variable(uint32_t i) const { return {m_map.GetDSOffset(m_variables) + kVariableRecordSize * int32_t(i), m_variableTypes[i]}; }
@@ -260,21 +311,26 @@ std::string UnitLayout::StartBlock(const EntryPoints& code) const
     return bytes;
 }
 
-std::string UnitLayout::ElementRecord(uint32_t i) const
+std::string UnitLayout::ElementRecord(uint32_t i, const EntryPoints& code) const
 {
-    const DatumType& type = m_terminals[i].type;
+    const UnitDatum& terminal = m_terminals[i];
+    const DatumType& type = terminal.type;
+    const PanelWays& panel = terminal.panel;
     const TerminalPlace place = Terminal(i);
-    const bool output = m_terminals[i].use == DatumUse::kOutput;
     constexpr uint32_t kNoConnector = 0xFF;
-    constexpr int32_t kBound = 0x400;
-    const int32_t kinds = output << 24 | type.flat << 8 | (int32_t(i) < kMostConnectors ? i : kNoConnector);  // written by the code, no handle
-    const int32_t isAlwaysShown = m_terminals[i].isLocal || m_terminals[i].isConditional;  // the code relies on what the panel has
-    const int32_t headerSize = type.flat || !type.copyRoutine ? 0 : 4; // of a string's handle
-    const int32_t shared = m_terminals[i].sharedInput, flags = shared < 0 ? 0 : kBound | shared;
-    const bool isHandedBack = m_terminals[i].isChanged || std::ranges::find(m_terminals, int32_t(i), &UnitDatum::sharedInput) != m_terminals.end();
-    return BytesOf({int32_t(i) << 16 | flags, kinds, m_map.GetDSOffset(m_firstTerminal + i), int32_t(m_firstTerminal + i), -1, -1, type.Size(),
-                    (m_terminals[i].isCopiedOut || shared >= 0) << 8,  // what people set while a call is suspended goes out, too
-                    place.value, place.transfer, place.operate, place.pointer, 0, isHandedBack << 24 | isAlwaysShown << 16 | headerSize << 8, type.copyRoutine << 24 | (m_terminals[i].isChart ? 4 << 8 : 0), 0, 0, 0, 0});
+    constexpr int32_t kBound = 0x400, kCopiedByCode = 15;
+    const int32_t kinds = (terminal.use == DatumUse::kOutput) << 24 | type.flat << 8 | (int32_t(i) < kMostConnectors ? i : kNoConnector);  // written by the code, no handle
+    const auto routine = [&](bool exists, const char* what) { return exists ? code.routine(what + terminal.name) : 0; };
+    const int32_t isAlwaysShown = panel.isAlwaysShown || terminal.isLocal || terminal.isConditional;  // the code relies on what the panel has
+    const int32_t shared = terminal.sharedInput, flags = shared < 0 ? 0 : kBound | shared;
+    const bool isHandedBack = panel.isKept || terminal.isChanged || std::ranges::find(m_terminals, int32_t(i), &UnitDatum::sharedInput) != m_terminals.end();
+    const int32_t valueEntry = m_values[i] ? m_values[i] : -1, panelEntry = m_panelValues[i] ? m_panelValues[i] : -1;
+    const int32_t copyRoutine = panel.isCopiedByCode ? kCopiedByCode : type.copyRoutine;
+    return BytesOf({int32_t(i) << 16 | flags, kinds, m_map.GetDSOffset(m_firstTerminal + i), int32_t(m_firstTerminal + i), valueEntry, panelEntry, type.Size(),
+                    (terminal.isCopiedOut || shared >= 0) << 8,  // what people set while a call is suspended goes out, too
+                    place.value, place.transfer, place.operate, place.pointer, 0, isHandedBack << 24 | isAlwaysShown << 16,
+                    copyRoutine << 24 | (terminal.isChart ? 4 << 8 : 0), place.view, routine(panel.isCopiedByCode, "Copy_"), routine(panel.hasHooks, "ToPanel_"),
+                    routine(panel.hasHooks, "FromPanel_")});
 }
 
 static void Write(JQDataWriter& writer, const std::string& bytes) { writer.WriteBytes(bytes.data(), bytes.size()); }
@@ -287,6 +343,13 @@ static void WriteDatum(JQDataWriter& writer, const UnitDatum& datum)
         Write(writer, FlatValue(datum.type, datum.value));
 }
 
+static int32_t TimesInRecord(const PanelWays& panel)
+{
+    if (panel.isApart || panel.saved == PanelWays::kNothing)
+        return 0;
+    return panel.saved == PanelWays::kAll ? 3 : 1;
+}
+
 void UnitLayout::WriteNodes(JQDataWriter& writer) const
 {
     writer.WriteZeros(8);  // wire 0
@@ -297,21 +360,11 @@ void UnitLayout::WriteNodes(JQDataWriter& writer) const
     writer.WriteI32(m_unit.NodeNumber(0));
 }
 
-// Lines have no plots until some are drawn.
-static void WriteEmptyRing(JQDataWriter& writer, const ChartPoints& points)
-{
-    writer.WriteZeros(12);
-    writer.WriteI32(kChartedValues);
-    writer.WriteZeros(points.dimensions == 1 ? kChartedValues * points.type.DataSize() : 4);
-}
-
 void UnitLayout::WriteCharts(JQDataWriter& writer) const
 {
     for (const ChartEntries& chart : m_charts) {
         const ChartPoints points(m_terminals[chart.terminal].type.td);
-        WriteEmptyRing(writer, points);
-        Write(writer, BytesOf({points.type.DataSize(), points.dimensions << 16 | points.FirstPoint(), 0}));
-        WriteEmptyRing(writer, points);
+        Write(writer, BytesOf({points.type.DataSize(), points.dimensions << 16 | points.FirstPoint()}));
     }
     for (const ChartEntries& chart : m_charts)
         Write(writer, BytesOf({int32_t(chart.terminal) << 16 | 1, 0, int32_t(chart.record), m_map.GetDSOffset(chart.record)}));
@@ -321,16 +374,21 @@ void UnitLayout::WriteDefaults(JQDataWriter& writer, const EntryPoints& code) co
 {
     Write(writer, StartBlock(code));
     for (uint32_t i = 0; i < m_terminals.size(); i++)
-        Write(writer, ElementRecord(i));
+        Write(writer, ElementRecord(i, code));
     for (const std::vector<uint32_t>& list : m_lists)
         for (const uint32_t terminal : list)
             writer.WriteU32(terminal);
     if (m_terminals.empty())
         writer.WriteI32(0);
     for (const UnitDatum& terminal : m_terminals)
-        WriteDatum(writer, terminal);
+        for (int32_t times = TimesInRecord(terminal.panel); times > 0; times--)
+            WriteDatum(writer, terminal);
+    for (const UnitDatum& terminal : m_terminals)
+        if (terminal.panel.isApart)
+            WriteDatum(writer, terminal);
     for (const UnitDatum& kept : m_unit.Kept())
-        WriteDatum(writer, kept);
+        if (kept.use != DatumUse::kSpare)
+            WriteDatum(writer, kept);
     writer.WriteZeros(m_unit.calls.size() * 8);
     if (m_nodeCount)
         WriteNodes(writer);

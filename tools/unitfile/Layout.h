@@ -11,10 +11,12 @@ struct TerminalPlace {
     int32_t pointer;    // to whichever the code has to read
     int32_t status;     // a struct FPDCOStatus
     int32_t former;     // of an input that holds a handle: the value before; 0: it needs none
+    int32_t view;       // of an array; 0: it has none
 };
 
 struct EntryPoints {  // in the unit's code block
     int32_t begin, resume;
+    std::function<int32_t(const std::string& name)> routine;
 };
 
 struct CallPlace {
@@ -76,7 +78,9 @@ private:
     void WriteNodes(JQDataWriter& writer) const;
     const ChartEntries* FindChart(uint32_t terminal) const;  // null: it has none
     void WriteCharts(JQDataWriter& writer) const;
-    std::string ElementRecord(uint32_t i) const;
+    std::string ElementRecord(uint32_t i, const EntryPoints& code) const;
+    void AddTerminals();
+    TDR Room(int32_t size) const;  // for what the engine or the linker writes
 
     const UnitDescription& m_unit;
     const std::vector<UnitDatum> m_terminals;
@@ -88,6 +92,8 @@ private:
     enum List { kAlwaysShown, kShown, kCopiedOut, kOutputs, kInputs, kAwaited, kLists };
     std::vector<uint32_t> m_lists[kLists];  // of terminals: what the engine does for them
     uint32_t m_conditional = 0;  // how many of the outputs not every run sets. They come first
+    std::vector<uint32_t> m_views;    // the pointers of inputs that have a view, which lies behind; 0: it has none
+    std::vector<uint32_t> m_values, m_panelValues;  // of terminals whose values lie apart; 0: they don't
     std::vector<uint32_t> m_formers;  // the values that inputs had before; 0: none is kept
     uint32_t m_signals;
     uint32_t m_firsts = 0, m_measured = 0;

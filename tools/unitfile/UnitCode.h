@@ -22,7 +22,9 @@ struct ClassValue;
 /* Arrays are handles: a "DBL[]" is a struct DBLArray**, a "String[,]" a struct StringArray2**. Null is an empty one, too. */
 #define ARRAYS_OF(name, Type)                           \
     struct name##Array { int size[1]; Type items[]; };  \
-    struct name##Array2 { int size[2]; Type items[]; };
+    struct name##Array2 { int size[2]; Type items[]; }; \
+    struct name##Array3 { int size[3]; Type items[]; }; \
+    struct name##View { Type* items; struct { int size, stride; } of[3]; };
 ARRAYS_OF(I8, signed char)
 ARRAYS_OF(U8, unsigned char)
 ARRAYS_OF(I16, short)
@@ -44,6 +46,29 @@ ARRAYS_OF(VariableRef, unsigned)
 ARRAYS_OF(StreamRef, unsigned)
 ARRAYS_OF(StringLog, unsigned)
 ARRAYS_OF(UserEvent, unsigned)
+
+struct ComplexSGL { float real, imaginary; };
+struct ComplexDBL { double real, imaginary; };  /* also a "ComplexEXT", as an "EXT" is a double */
+struct FixedPoint { long long value; unsigned char overflowed; };
+ARRAYS_OF(EXT, double)
+ARRAYS_OF(ComplexSGL, struct ComplexSGL)
+ARRAYS_OF(ComplexDBL, struct ComplexDBL)
+ARRAYS_OF(ComplexEXT, struct ComplexDBL)
+ARRAYS_OF(Connection, unsigned)
+ARRAYS_OF(UDPSocket, unsigned)
+ARRAYS_OF(File, unsigned)
+ARRAYS_OF(Occurrence, unsigned)
+
+/* An event structure: what wakes it, and its cases. */
+struct EventCase { int result; unsigned code[2], source, type, flags, item, codeToo, key; };
+struct EventCases { int count; struct EventCase cases[]; };
+struct EventNode {
+    unsigned occurrence;
+    struct EventCases** cases;
+    unsigned code[3];
+    void (*done)(void*);
+    void* argument;
+};
 
 struct TimeStamp { long long seconds; unsigned long long fraction; };  /* since 1904 */
 struct Error { unsigned char status; int code; struct LStr** source; };
@@ -110,7 +135,8 @@ static inline int IsSetOnPanel(int pointer, int value, int status)
     return *(char**)UNIT_AT(pointer) == UNIT_AT(value) && ((volatile struct FPDCOStatus*)UNIT_AT(status))->changedOnPanel;
 }
 /* Of a value that is one handle. Another clump may be reading the old one: it goes with the next change. */
-static inline void TakeFromPanel(int element, int type, int value, int former, int status)
+typedef int (*PanelHook)(struct DSHeader*, void*);
+static inline void TakeFromPanel(int element, int type, int value, int former, int status, PanelHook hookOrNone)
 {
     unsigned char* isNew = &((struct FPDCOStatus*)UNIT_AT(status))->changedOnPanel;
     void* handle = 0;
@@ -120,9 +146,24 @@ static inline void TakeFromPanel(int element, int type, int value, int former, i
         *isNew = 1;  /* there was no memory for it */
         return;
     }
+    if (hookOrNone)
+        hookOrNone(gDataSpace, &handle);
     handle = __atomic_exchange_n((void**)UNIT_AT(value), handle, __ATOMIC_ACQ_REL);
     handle = __atomic_exchange_n((void**)UNIT_AT(former), handle, __ATOMIC_ACQ_REL);
     FreeValue(type, &handle, sizeof handle);
+}
+
+/* By the unit's own procedures, which know what its code says of the terminal. */
+enum { kLetsPanelDecide = 0, kEvenUnwatchedByCode = 3 };
+static inline int CopyFromPanel(int element, void* value)
+{
+    typedef int (*Copy)(struct DSHeader*, int, void*, int);
+    return ((Copy)gDataSpace->procs[kProcCopyFrOp])(gDataSpace, element, value, kLetsPanelDecide);
+}
+static inline void ShowByProcedure(int element, void* value, int mode)
+{
+    typedef int (*Copy)(struct DSHeader*, int, void*, int, unsigned);
+    ((Copy)gDataSpace->procs[kProcCopyToOp])(gDataSpace, element, value, mode, 0);
 }
 
 /* An output that holds handles takes over what it is given, and its former value goes. Panels get a copy. */
@@ -318,6 +359,31 @@ static inline void PutInPlace(int type, void* place, const void* value, int size
 static void TakeInputs(struct KQParam* call);
 static void GiveOutputs(struct KQParam* call);
 static struct QElement* EndCall(void);
+
+/* The "i"th item of a view. */
+#define ITEM(view, i) (*(__typeof__((view)->items))((char*)(view)->items + (i) * (view)->of[0].stride))
+
+/* Of the panel's newest value, unless a caller gave one. */
+static inline const void* ViewOf(int element, int pointer, int value, int status)
+{
+    if (!CallOfUnit() && ((volatile struct FPDCOStatus*)UNIT_AT(status))->changedOnPanel)
+        CopyFromPanel(element, UNIT_AT(value));
+    return *(void**)UNIT_AT(pointer);
+}
+/* The view lies behind the pointer. */
+static inline void TakeView(const struct KQParam* param, void** pointer, void* panelValue, int element)
+{
+    const struct FPDCOInfoTableEntry* type = (struct FPDCOInfoTableEntry*)UNIT_AT(gDataSpace->fpElementTable) + element;
+    int** array = *(int***)(param->value ? param->value : panelValue);
+    struct I32View* view = (struct I32View*)(pointer + 1);
+    int stride = type->eltSize;
+    view->items = array ? (int*)((char*)*array + type->hdrSize) : 0;
+    for (int i = type->nDims; i-- > 0; stride *= view->of[i].size) {
+        view->of[i].size = array ? (*array)[i] : 0;
+        view->of[i].stride = stride;
+    }
+    *pointer = view;
+}
 
 #include "unitfile/CallCode.h"
 #include "unitfile/WaitCode.h"
@@ -613,10 +679,36 @@ static inline void DrawLines(int waveform, int element, int chart, const void* l
     Write2DStripChartHistoryData(gDataSpace, lines, 0, chart, waveform ? gDataSpace->typeMap : 0, waveform, waveform != 0, gDataSpace->unit, element, 0);
     ShowChart(element);
 }
-static inline void PrepareCharts(struct DSHeader* dataSpace, const int* chart, int count, int begins)
+struct ChartRing { int total, filled, next; struct I32Array** buffer; };
+struct ChartRecord { struct ChartRing shown; int pointSize; short dimensions, firstPoint; void* lock; struct ChartRing fresh; };
+
+/* Lines have no plots until some are drawn. */
+static inline int HasRoom(struct ChartRing* ring, const struct ChartRecord* chart)
+{
+    enum { kChartedValues = 100 };
+    if (!ring->buffer) {
+        ring->buffer = (struct I32Array**)DSNewHClr(chart->firstPoint + (chart->dimensions == 1 ? kChartedValues * chart->pointSize : 0));
+        if (ring->buffer)
+            (*ring->buffer)->size[0] = kChartedValues;
+    }
+    return ring->buffer != 0;
+}
+/* Each instance of the unit has its own points. */
+static inline int PrepareCharts(struct DSHeader* dataSpace, const int* chart, int count)
+{
+    int error = 0;
+    for (; count-- > 0; chart++) {
+        struct ChartRecord* record = (struct ChartRecord*)((char*)dataSpace + *chart);
+        InitDisposeProtectedStripChartRec(dataSpace, *chart, 1);
+        if (!HasRoom(&record->shown, record) || !HasRoom(&record->fresh, record))
+            error = kNoMemory;
+    }
+    return error;
+}
+static inline void EndCharts(struct DSHeader* dataSpace, const int* chart, int count)
 {
     while (count-- > 0)
-        InitDisposeProtectedStripChartRec(dataSpace, *chart++, begins);
+        InitDisposeProtectedStripChartRec(dataSpace, *chart++, 0);
 }
 
 /* The engine sets such flags when the unit gets ready. */
@@ -672,26 +764,28 @@ static inline int TakeFlag(int place)
         gElement->savedResumePoint = gElement->resumePoint;                       \
         return AskSubroutine(gElement);                                           \
     }                                                                             \
-    static int UnitInit(struct DSHeader* dataSpace)                               \
-    {                                                                             \
-        const int isReady = dataSpace->initialized;                               \
-        const int error = NormalKQInitProc(dataSpace);                           \
-        if (isReady || error)                                                     \
-            return error;                                                         \
-        *SignalsOf(dataSpace) = (struct UnitSignals){{0}, {0}};                      \
-        PrepareCharts(dataSpace, charts, sizeof charts / sizeof(int), 1);         \
-        dataSpace->invariantCode = kRunsOnce;                                     \
-        for (int i = 0; i < kMeasuredCount; i++)                                  \
-            GeneratedCodeProfiler_InitCallback((char*)dataSpace + kMeasured, i);  \
-        return 0;                                                                 \
-    }                                                                             \
     static int UnitDispose(struct DSHeader* dataSpace)                            \
     {                                                                             \
         if (dataSpace->initialized) {                                             \
             EndAllSignals(SignalsOf(dataSpace));                                  \
-            PrepareCharts(dataSpace, charts, sizeof charts / sizeof(int), 0);     \
+            EndCharts(dataSpace, charts, sizeof charts / sizeof(int));            \
         }                                                                         \
         return NormalKQDisposeProc(dataSpace);                                      \
+    }                                                                             \
+    static int UnitInit(struct DSHeader* dataSpace)                               \
+    {                                                                             \
+        const int isReady = dataSpace->initialized;                               \
+        int error = NormalKQInitProc(dataSpace);                                  \
+        if (isReady || error)                                                     \
+            return error;                                                         \
+        *SignalsOf(dataSpace) = (struct UnitSignals){{0}, {0}};                      \
+        dataSpace->invariantCode = kRunsOnce;                                     \
+        for (int i = 0; i < kMeasuredCount; i++)                                  \
+            GeneratedCodeProfiler_InitCallback((char*)dataSpace + kMeasured, i);  \
+        error = PrepareCharts(dataSpace, charts, sizeof charts / sizeof(int));    \
+        if (error)                                                                \
+            UnitDispose(dataSpace);                                               \
+        return error;                                                             \
     }                                                                             \
     static int UnitReserve(struct DSHeader* dataSpace)                            \
     {                                                                             \

@@ -14,8 +14,6 @@
 #include <set>
 #include <zlib.h>
 
-constexpr uint32_t kUnitVersion = 0x10008000;
-
 static std::string Compressed(const std::string& plain)
 {
     uLongf size = compressBound(plain.size());
@@ -296,7 +294,8 @@ UnitResources MakeUnitResources(const UnitDescription& unit, const CodeBlock& co
 {
     const UnitLayout layout(unit);
     TMTypeList types(layout.Types());
-    const std::string pane = FlatPane(layout, types), defaults = FlatDefaults(layout, types, {int32_t(PlaceOf(code, "UnitBegin")), int32_t(PlaceOf(code, "UnitResume"))});
+    const std::string pane = FlatPane(layout, types), defaults = FlatDefaults(layout, types, {int32_t(PlaceOf(code, "UnitBegin")), int32_t(PlaceOf(code, "UnitResume")),
+                                                                                                    [&](const std::string& name) { return int32_t(PlaceOf(code, name.c_str())); }});
     std::string version(4, '\0');
     WriteBE32(&version[0], kUnitVersion);
     return {
@@ -332,21 +331,47 @@ static std::string InputAccess(const UnitDatum& input, const TerminalPlace& plac
     const std::string type = input.type.cType, given = "**(" + type + "**)" + At(place.pointer), value = std::to_string(place.operate),
                       status = std::to_string(place.status), isSet = "if (IsSetOnPanel(" + std::to_string(place.pointer) + ", " + value + ", " + status + ")) ";
     std::string body = "return " + given + ";";
+    if (input.panel.isView)
+        return "const struct " + input.type.items + "View* Get_" + input.name + "(void) { return ViewOf(" + std::to_string(i) + ", " + std::to_string(place.pointer) + ", " + value + ", " + status + "); }\n";
     if (input.isChanged)
         body += " }\nstatic inline " + type + "* Place_" + input.name + "(void) { return *(" + type + "**)" + At(place.pointer) + ";";
+    else if (input.type.flat && input.panel.hasHooks)
+        body = isSet + "CopyFromPanel(" + std::to_string(i) + ", " + At(place.operate) + "); " + body;
     else if (input.type.flat)
         body = type + " value = " + given + "; " + isSet + "ReadFlatTransferData(gDataSpace, " + std::to_string(i) + ", &value, 0, 0); return value;";
     else if (place.former)
-        body = isSet + "TakeFromPanel(" + std::to_string(i) + ", TypeOf_" + input.name + ", " + value + ", " + std::to_string(place.former) + ", " + status + "); " + body;
+        body = isSet + "TakeFromPanel(" + std::to_string(i) + ", TypeOf_" + input.name + ", " + value + ", " + std::to_string(place.former) + ", " + status + ", " +
+               (input.panel.hasHooks ? "(PanelHook)FromPanel_" + input.name : "0") + "); " + body;
     if (input.isLocal)
         body += " }\nstatic inline " + type + " Local_" + input.name + "(void) { " + type + " value; ReadFlatTransferData(gDataSpace, " + std::to_string(i) + ", &value, 0, 0); return value;";
     return type + " Get_" + input.name + "(void) { " + body + " }\n";
 }
 
+static std::string ShowCall(const UnitDatum& output, uint32_t i)
+{
+    const std::string arguments = "(" + std::to_string(i) + ", &value";
+    if (output.panel.GoesByProcedures())
+        return "ShowByProcedure" + arguments + (output.panel.isAlwaysShown ? ", kLetsPanelDecide);" : ", kEvenUnwatchedByCode);");
+    return (output.type.flat ? "ShowOutput" : "ShowCopy") + arguments + ");";
+}
+
+// What the code has to define for the terminal.
+static std::string PanelRoutines(const UnitDatum& terminal)
+{
+    const std::string& type = terminal.type.cType;
+    std::string text;
+    if (terminal.panel.hasHooks)
+        text += "int ToPanel_" + terminal.name + "(struct DSHeader* dataSpace, " + type + "* value);\nint FromPanel_" + terminal.name +
+                "(struct DSHeader* dataSpace, " + type + "* value);\n";
+    if (terminal.panel.isCopiedByCode)
+        text += "int Copy_" + terminal.name + "(struct DSHeader* dataSpace, void* element, " + type + " const* from, " + type + "* to);\n";
+    return text;
+}
+
 // What the code does with a value that an output takes over.
 static std::string OutputStorage(const UnitDatum& output, const TerminalPlace& place, uint32_t i)
 {
-    const std::string type = output.type.cType, number = std::to_string(i), entry = "TypeOf_" + output.name, shown = (output.type.flat ? "ShowOutput(" : "ShowCopy(") + number + ", &value);";
+    const std::string type = output.type.cType, number = std::to_string(i), entry = "TypeOf_" + output.name, shown = ShowCall(output, i);
     if (output.isConditional)
         return "WriteDCOTransferData(gDataSpace, " + number + ", &value, kTheNewest, 0, 0, 0); " + (output.type.flat ? "" : "FreeValue(" + entry + ", &value, sizeof value);");
     if (output.sharedInput >= 0)
@@ -378,7 +403,9 @@ static std::string CalleesSide(const UnitLayout& layout, const std::vector<UnitD
         const DatumType& type = terminals[i].type;
         const TerminalPlace place = layout.Terminal(i);
         const std::string number = std::to_string(i);
-        if (terminals[i].use == DatumUse::kInput)
+        if (terminals[i].panel.isView)
+            inputs += "    TakeView(&call[" + number + "], (void**)" + At(place.pointer) + ", " + At(place.operate) + ", " + number + ");\n";
+        else if (terminals[i].use == DatumUse::kInput)
             inputs += "    TakeInput(&call[" + number + "], " + At(place.pointer) + ", " + At(place.operate) + ");\n";
         else if (terminals[i].isCopiedOut)
             inputs += "    TakePlaceOfOutput(&call[" + number + "], " + At(place.pointer) + ", " + At(place.operate) + ");\n";
@@ -535,7 +562,7 @@ std::string CodeHeader(const std::string& name, const UnitDescription& unit)
     for (const std::string& declaration : unit.declarations)
         text += declaration;
     for (uint32_t i = 0; i < terminals.size(); i++)
-        text += TerminalAccess(terminals[i], layout, i);
+        text += PanelRoutines(terminals[i]) + TerminalAccess(terminals[i], layout, i);
     for (uint32_t i = 0; i < unit.calls.size(); i++)
         if (!unit.calls[i].isInlined)
             text += CallersSide(unit.calls[i], layout.Call(i));

@@ -103,14 +103,17 @@ static QElement* CalleeAt(DSHeader* header, int32_t codeOffset)
     return &header->entry.callee;
 }
 
-static void* ValueInSlot(DSHeader* header, const FPDCOInfoTableEntry* element)
+// Where the code finds the value. Through a view it only reads the array: that is the element's own.
+static void* PlaceForCode(DSHeader* header, const FPDCOInfoTableEntry* element)
 {
+    if (element->arrayView)
+        return DSData(header, OperateOffset(element));
     return element->valueSlot > 0 ? *DSDatum<void*>(header, element->valueSlot) : nullptr;
 }
 
 static MgErr TakeFromPanel(DSHeader* header, int32_t index)
 {
-    return CodeDCOCopyFrOpMsg(header->owner, index, ValueInSlot(header, DSFPElement(header, index)), kTransferCode);
+    return CodeDCOCopyFrOpMsg(header->owner, index, PlaceForCode(header, DSFPElement(header, index)), kTransferCode);
 }
 
 // Whether the code reads the element's value from the panel while it is suspended.
@@ -143,13 +146,11 @@ static void RestoreInput(DSHeader* header, int32_t index, const FPDCOInfoTableEn
         (void)TakeFromPanel(header, index);  // it keeps the value of the failed try
         return;
     }
-    uint8_t* const operate = DSData(header, OperateOffset(element));
     {
         const StatusLock holder(DSFPStatus(header, element));  // the panel may be writing
-        (void)NormalKQDCOCopyProcCore(header, element, DSData(header, element->transferOffset), operate);  // the same
+        (void)NormalKQDCOCopyProcCore(header, element, DSData(header, element->transferOffset), DSData(header, OperateOffset(element)));  // the same
     }
-    if (element->valueSlot > 0)
-        *DSDatum<void*>(header, element->valueSlot) = operate;
+    PointSlotAtOperateValue(header, element);
 }
 
 QElement* NormalKQRetryProc(DSHeader* header)

@@ -47,6 +47,7 @@ inline int32_t OperateOffset(const FPDCOInfoTableEntry* element)   // without a 
     return element->opDataOffset ? element->opDataOffset : element->dataOffset;
 }
 void FillArrayView(DSHeader* header, const FPDCOInfoTableEntry* element);  // from the operate value
+void PointSlotAtOperateValue(DSHeader* header, const FPDCOInfoTableEntry* element);  // or at the view of it
 
 // What the initialisation does for one element before anything else: where its values lie, by their types.
 void InitFPDCOInfoEntry(DSHeader* header, FPDCOInfoTableEntry* element);

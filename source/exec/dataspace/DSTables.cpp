@@ -71,10 +71,14 @@ DSRange RangeOfCalls(DSHeader* header)
     return hasCalls ? RangeOf(header, {"", init->callOffsetsPlace, init->callOffsetCount * int64_t(kCallOffsets.recordSize)}) : DSRange{};
 }
 
-// Where the engine notes its state of each element, and the pointers through which the code finds the value.
-static void AddPartsOf(const FPDCOInfoTableEntry& element, std::vector<DSRange>* ranges)
+// Where the engine notes its state of each element, its values, which panels and callers change, and the pointers through which the code
+// finds them.
+static void AddPartsOf(const FPDCOInfoTableEntry& element, const DSTM& map, std::vector<DSRange>* ranges)
 {
-    ranges->push_back({element.statusOffset, element.statusOffset + int32_t(sizeof(FPDCOStatus))});
+    ranges->push_back({element.statusOffset, element.statusOffset + map.GetTME(element.tmi).GetTD().DataSize()});
+    for (const int32_t entry : {element.valueTmi, element.opTmi})
+        if (entry > 0)
+            ranges->push_back({map.GetDSOffset(entry), map.GetDSOffset(entry) + map.GetTME(entry).GetTD().DataSize()});
     if (element.valueSlot > 0)
         ranges->push_back({element.valueSlot, element.valueSlot + int32_t(sizeof(void*))});
     if (element.arrayView)
@@ -93,6 +97,6 @@ std::vector<DSRange> RangesOfEngine(DSHeader* header)
             ranges.push_back(RangeOf(header, table));
     if (init.fpElementTablePlace >= 0)
         for (int32_t i = 0; i < init.fpElementCount; i++)
-            AddPartsOf(DSDatum<FPDCOInfoTableEntry>(header, header->typeMap->GetDSOffset(init.fpElementTablePlace))[i], &ranges);
+            AddPartsOf(DSDatum<FPDCOInfoTableEntry>(header, header->typeMap->GetDSOffset(init.fpElementTablePlace))[i], *header->typeMap, &ranges);
     return ranges;
 }

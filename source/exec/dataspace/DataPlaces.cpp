@@ -1,5 +1,4 @@
 #include "exec/dataspace/DataPlaces.h"
-#include "types/kinds/containers/TDBlock.h"
 #include "types/kinds/containers/TDCluster.h"
 #include <algorithm>
 #include <ranges>
@@ -12,20 +11,19 @@ static uint32_t EntryBefore(const DSTM& map, int32_t offset)
     return next == entries.begin() ? 0 : uint32_t(next - entries.begin()) - 1;
 }
 
-// Programs have no addresses in their own values: what has some is a record of the engine's.
-static bool HasAddresses(const TDR& type)
+// Whether that part of such a datum holds no handle. Compilers describe the places of addresses as blocks, numbers or pointers.
+static bool IsPlain(const TDR& type, int32_t begin, int32_t end)
 {
+    if (type.IsSizedBlock() || type.IsTypeBlock() || (!type.DataShapeOne() && !type.DataShapeZero()))
+        return true;
     const TDRCluster record(type);
-    for (uint32_t i = 0; i < record.GetNumElts(); i++)
-        if (record.GetEltTD(i).IsPtr())
-            return true;
-    return type.IsPtr() || type.IsPtrTo();
-}
-
-// What such bytes refer to belongs to whoever writes them.
-static bool IsPlain(const TDR& type)
-{
-    return type.IsSizedBlock() || type.IsTypeBlock() || (!type.DataShapeOne() && (type.IsRepeatedBlock() || HasAddresses(type)));
+    for (uint32_t i = 0; i < record.GetNumElts(); i++) {
+        const TDR field = record.GetEltTD(i);
+        const int32_t place = record.GetEltOffset(i);
+        if (begin < place + field.DataSize() && place < end && !IsPlain(field, begin - place, end - place))
+            return false;
+    }
+    return record.GetNumElts() != 0;
 }
 
 bool IsPlainBlockAt(const DataSpace* dataSpace, int32_t offset, int64_t size)
@@ -36,9 +34,11 @@ bool IsPlainBlockAt(const DataSpace* dataSpace, int32_t offset, int64_t size)
         return false;
     if (!map.GetTME(i).HasStorage() || offset >= map.GetDSOffset(i) + map.GetTME(i).GetTD().DataSize())
         return false;  // between two data
-    for (; i < map.GetSize() && map.GetDSOffset(i) < offset + size; i++)
-        if (map.GetTME(i).HasStorage() && !IsPlain(map.GetTME(i).GetTD()))
+    for (; i < map.GetSize() && map.GetDSOffset(i) < offset + size; i++) {
+        const int32_t begin = offset - map.GetDSOffset(i);
+        if (map.GetTME(i).HasStorage() && !IsPlain(map.GetTME(i).GetTD(), begin, begin + int32_t(size)))
             return false;
+    }
     return true;
 }
 

@@ -7,8 +7,8 @@ struct DSRange {
     bool Overlaps(const DSRange& other) const { return begin < other.end && other.begin < end; }
 };
 
-// Whether nothing but plain blocks and records of the engine lies there, behind the header. Only these are left for the engine and the
-// linker: elsewhere lie the program's own data.
+// Whether nothing that lies there, behind the header, holds a handle. Only such places are left for the engine and the linker: elsewhere
+// they would write over the program's own texts and arrays.
 bool IsPlainBlockAt(const DataSpace* dataSpace, int32_t offset, int64_t size);  // any numbers
 // Whether one can be taken for the other. Names and typedefs don't count, nor does what flat data stand for.
 bool HasSameData(const TDR& a, const TDR& b);

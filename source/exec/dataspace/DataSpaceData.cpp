@@ -129,7 +129,7 @@ MgErr ReadAll(DataSpace* dataSpace, OrNull<const void*> buffer, uint32_t length,
 {
     const DSTM& map = *dataSpace->Header()->typeMap;
     MemInputBuf input(buffer, length);
-    JQDataReader reader(options, &input, GetNativeEndianizer(), 0);
+    JQDataReader reader(options, &input, GetNonSwappingEndianizer(), 0);
     for (uint32_t i = 0; i < map.GetSize(); i++) {
         const TypeMapEntry& entry = map.GetTME(i);
         if (!HasDatum(entry) || entry.GetFlags() & kTMENotSaved)

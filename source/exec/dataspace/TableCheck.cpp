@@ -80,7 +80,9 @@ private:
         const char* what;
         int32_t element;
         size_t number;
+        bool isValue = false;  // of a panel element, with an entry of its own: others may have the same
     };
+    const PlaceClaim* FindOverlap() const;
 
     DataSpace* const m_space;
     DSHeader* const m_header;
@@ -174,6 +176,9 @@ void TableCheck::CheckValues(const FPDCOInfoTableEntry& element)
     const auto holds = [&](int32_t offset) { return HasDatumAt(m_space, offset, type); };
     ExpectOfElement(holds(element.dataOffset) && holds(element.transferOffset) && (!element.opDataOffset || holds(element.opDataOffset)),
                     element.dcoIdx, "the values");
+    for (const int32_t entry : {element.valueTmi, element.opTmi})
+        if (const int32_t begin = m_map.GetDSOffset(entry); entry > 0)
+            m_claims.push_back({{begin, begin + type.DataSize()}, "the values", element.dcoIdx, m_claims.size(), true});
     ExpectOfElement(FitsDCOCopyRoutine(element.copyProcIdx, type), element.dcoIdx, "the copy routine");
     ExpectOfElement(element.connNum < 0 || FitsTerminal(element.connNum, type), element.dcoIdx, "the terminal");
     const auto fits = [&](int32_t offset, int64_t size, const char* what) {
@@ -261,18 +266,30 @@ void TableCheck::CheckCharts()
         Expect(!(element.displayFlags & kFPDCOHasCharts) || drawn.contains(element.dcoIdx), "the charts");
 }
 
+// The later claim of two that overlap; null: none do. They are in the order of their places.
+const TableCheck::PlaceClaim* TableCheck::FindOverlap() const
+{
+    const PlaceClaim* longest[2] = {};  // of those before that are no values, and that are
+    for (const PlaceClaim& claim : m_claims) {
+        for (const PlaceClaim* const before : longest)
+            if (before && before->range.Overlaps(claim.range) && !(before->isValue && claim.isValue))
+                return before->number < claim.number ? &claim : before;
+        const PlaceClaim*& its = longest[claim.isValue];
+        if (!its || its->range.end < claim.range.end)
+            its = &claim;
+    }
+    return nullptr;
+}
+
 // Each table is written in its own way: one that lies over another would change what was found sound there.
 void TableCheck::CheckClaims()
 {
     std::ranges::sort(m_claims, {}, [](const PlaceClaim& claim) { return std::pair(claim.range.begin, claim.range.end); });
-    const auto first = std::ranges::adjacent_find(m_claims, [](const PlaceClaim& a, const PlaceClaim& b) { return a.range.Overlaps(b.range); });
-    if (first == m_claims.end())
-        return;
-    const PlaceClaim& later = std::max(first[0], first[1], [](const PlaceClaim& a, const PlaceClaim& b) { return a.number < b.number; });
-    if (later.element == kNoElement)
-        Expect(false, later.what);
-    else
-        ExpectOfElement(false, later.element, later.what);
+    const PlaceClaim* const later = FindOverlap();
+    if (later && later->element == kNoElement)
+        Expect(false, later->what);
+    else if (later)
+        ExpectOfElement(false, later->element, later->what);
 }
 
 }  // namespace

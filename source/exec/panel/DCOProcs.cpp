@@ -128,6 +128,8 @@ MgErr NormalKQDCOCopyFrOpProc(DSHeader* header, int32_t panelElement, void* dest
     const FPDCOInfoTableEntry* const element = DSFPElement(header, panelElement);
     if (!element)
         return kArgErr;
+    if (element->arrayView && mode == kTransferCode && !DSFPStatus(header, element)->changedOnPanel)
+        return kNoErr;  // the view may be of a caller's array
     if (!destination) {
         DBG_REPORT(kDWarn, "Dest should not be null.");
         if (IsConnectedInput(element) && (!element->fromOperate || element->arrayView))

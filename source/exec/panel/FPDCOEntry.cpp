@@ -50,6 +50,15 @@ bool IsOwnParent(const FPDCOInfoTableEntry* element)
     return !(element->flags & kFPDCOBound) || (element->flags & kFPDCOBoundSlot) == element->connNum;
 }
 
+void PointSlotAtOperateValue(DSHeader* header, const FPDCOInfoTableEntry* element)
+{
+    if (element->valueSlot <= 0)
+        return;
+    if (element->arrayView)
+        FillArrayView(header, element);
+    *DSDatum<void*>(header, element->valueSlot) = DSData(header, element->arrayView ? element->arrayView : OperateOffset(element));
+}
+
 void FillArrayView(DSHeader* header, const FPDCOInfoTableEntry* element)
 {
     SubArray* const view = DSDatum<SubArray>(header, element->arrayView);

@@ -96,15 +96,6 @@ void* UnitRun::Start()
     return Finish();
 }
 
-static void PointSlotAtOperateValue(DSHeader* header, const FPDCOInfoTableEntry* element)
-{
-    if (element->valueSlot <= 0)
-        return;
-    if (element->arrayView)
-        FillArrayView(header, element);
-    *DSDatum<void*>(header, element->valueSlot) = DSData(header, element->arrayView ? element->arrayView : OperateOffset(element));
-}
-
 static MgErr TakeTransferValue(DSHeader* header, const FPDCOInfoTableEntry* element)
 {
     FPDCOStatus* const status = DSFPStatus(header, element);

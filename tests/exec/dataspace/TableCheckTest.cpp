@@ -48,6 +48,12 @@ TEST(TableCheck, TakesUnusualLayouts)
              unit.Init().callOffsetCount = 2;
              unit.Init().callOffsetsPlace = unit.Add(TDWRepeatedBlock(4, GetiL(), nullptr).CheckIn());
          }},
+        {"a record of numbers", [](CheckedKQ& unit) {
+             TDWCluster record(nullptr);
+             for (size_t i = 0; i < sizeof(QElement); i += sizeof(int32_t))
+                 record << GetiL();
+             unit.Init().clumpsPlace = unit.Add(TDRCluster(record));
+         }},
         {"lists in blocks of their own", [](CheckedKQ& unit) {
              unit.Init().countC = unit.Init().countD = 1;
              unit.Init().listsPlace = unit.Add(TDRAlignedBlock(4, 4));
@@ -173,6 +179,10 @@ TEST(TableCheck, SaysWhatDoesNotFit)
         {"the values of panel element 2", "outside", [](CheckedKQ& unit) { unit.Panel(2).opDataOffset = 0x100000; }},
         {"the pointer of panel element 0", "over the program's own data", [](CheckedKQ& unit) { unit.Panel(0).valueSlot = unit.Panel(1).transferOffset; }},
         {"the pointer of panel element 1", "that of another element", [](CheckedKQ& unit) { unit.Panel(1).valueSlot = unit.Panel(0).valueSlot; }},
+        {"the pointer of panel element 1", "over a number that people set", [](CheckedKQ& unit) {
+             unit.Panel(0).valueTmi = unit.Panel(0).opTmi = unit.Add(GetiL());
+             unit.Panel(1).valueSlot = unit.Place(unit.Panel(0).valueTmi);
+         }},
         {"the array view of panel element 0", "on a number", [](CheckedKQ& unit) { unit.Panel(0).arrayView = unit.Place(unit.Add(TDRAlignedBlock(64, 4))); }},
         {"the copy routine of panel element 0", "a number copied as a text", [](CheckedKQ& unit) { unit.Panel(0).copyProcIdx = 7; }},
         {"the copy routine of panel element 0", "a number copied as an array", [](CheckedKQ& unit) { unit.Panel(0).copyProcIdx = 9; }},

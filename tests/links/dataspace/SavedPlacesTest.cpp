@@ -1,5 +1,7 @@
 #include "links/SavedRecord.h"
 #include "links/StandardKinds.h"
+#include "types/kinds/containers/TDCluster.h"
+#include "types/kinds/numbers/TDBasicNumeric.h"
 #include "types/kinds/texts/TDString.h"
 #include "units/graph/UnitsWithData.h"
 
@@ -55,6 +57,19 @@ TEST_F(SavedPlaces, LieInPlainBlocks)
             EXPECT_EQ(Read(caller, kind, offset), kCorruptErr) << kind << " at " << offset;
         EXPECT_EQ(UnitOf(caller)->m_linkObj->RemoveNoRecurse(), kNoErr);
     }
+}
+
+// Compilers describe them so, too. Texts and arrays have other addresses there.
+TEST_F(SavedPlaces, LieInNumbers)
+{
+    const TDR record = TDRCluster(TDWCluster(nullptr) << GetuL() << GetuL() << GetfS() << GetStringTD() << GetiL());
+    constexpr int32_t kFields[] = {kFirst, kFirst + 4, kFirst + 8, kFirst + 12, kFirst + 16};
+    DSLinkObj *const single = UnitWithData("Single", GetuL()), *const mixed = UnitWithData("Mixed", record);
+    EXPECT_EQ(Read(single, MakeQuadChar("DSSV"), kFirst), kNoErr);
+    EXPECT_EQ(Read(mixed, MakeQuadChar("DSDS"), kFields[0]), kNoErr);
+    EXPECT_EQ(Read(mixed, MakeQuadChar("DSSV"), kFields[2]), kNoErr);
+    EXPECT_EQ(Read(mixed, MakeQuadChar("DSSV"), kFields[3]), kCorruptErr);
+    EXPECT_EQ(Read(mixed, MakeQuadChar("DSSV"), kFields[4]), kNoErr);
 }
 
 // One would be written over a part of the other.

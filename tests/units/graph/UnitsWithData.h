@@ -10,12 +10,12 @@ class UnitsWithData : public LinkedUnits {
 protected:
     static constexpr int32_t kFirst = sizeof(DSHeader), kEnd = kFirst + 64;
 
-    DSLinkObj* UnitWithData(const std::string& name)
+    DSLinkObj* UnitWithData(const std::string& name, const TDR& room = TDRAlignedBlock(kEnd - kFirst, 4))
     {
         Gexon* const unit = CreateKQOfKind(kStandardKQ, Ident(name), nullptr);
         unit->m_dstm = new DSTM;
-        for (const int32_t size : {kFirst, kEnd - kFirst})
-            EXPECT_EQ(unit->m_dstm->AddEntry(TypeMapEntry(TDRAlignedBlock(size, 4), 0)), kNoErr);
+        for (const TDR& type : {TDR(TDRAlignedBlock(kFirst, 4)), room})
+            EXPECT_EQ(unit->m_dstm->AddEntry(TypeMapEntry(type, 0)), kNoErr);
         MgErr err = kNoErr;
         unit->m_execution.dataBlock = DataSpaceCreate(&err, unit, 4, 0, unit->m_dstm);
         InitDataSpace(unit->m_execution.dataBlock, kInitNewDataSpace);

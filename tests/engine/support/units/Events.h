@@ -2,17 +2,7 @@
 #pragma once
 #include "unitfile/UnitCode.h"
 
-struct EventCases {
-    int count;
-    struct { int result; unsigned code[2], source, type, flags, item, codeToo, key; } cases[2];
-};
-struct EventNode {
-    unsigned occurrence;
-    struct EventCases** cases;
-    unsigned code[3];
-    void (*done)(void*);
-    void* argument;
-};
+enum { kSizeOfTwoCases = sizeof(struct EventCases) + 2 * sizeof(struct EventCase) };
 struct EventWish {
     unsigned type, source, eventFlags, flags;
     DSTM* map;

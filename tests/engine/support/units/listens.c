@@ -77,7 +77,7 @@ static ResumePoint Look(struct QElement* element)
 
 ResumePoint Main(struct QElement* element)
 {
-    struct EventCases** made = (struct EventCases**)DSNewHClr(sizeof **made);
+    struct EventCases** made = (struct EventCases**)DSNewHClr(kSizeOfTwoCases);
     if (!made)
         return StopWith(kNoMemory, 0);
     (*made)->count = 2;

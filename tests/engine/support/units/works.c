@@ -246,7 +246,7 @@ static struct EventNode OwnEvents(void)
 
 static int BeginEvents(void)
 {
-    struct EventCases** made = (struct EventCases**)DSNewHClr(sizeof **made);
+    struct EventCases** made = (struct EventCases**)DSNewHClr(kSizeOfTwoCases);
     (*made)->count = 1;
     (*made)->cases[0].result = 1;
     (*made)->cases[0].source = kUserEvents;
