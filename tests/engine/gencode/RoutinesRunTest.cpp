@@ -14,10 +14,16 @@ protected:
         RunningEngine::SetUp();
         InstallTexts();
         InstallFifos();
+        InstallModule("vantrel.out");
+        Place("tally.kq");
     }
     void RunWithoutProblems(Gexon* unit)
     {
         RunToEnd(unit);
+        ExpectNoProblems(unit);
+    }
+    void ExpectNoProblems(Gexon* unit)
+    {
         const AutoDSHandle<LStrHandle> problems(Get<LStrHandle>(unit, 0));
         ASSERT_EQ(StdStringFromLStr(problems.Get(), true), "") << Lines();
         m_lines.Take();
@@ -29,17 +35,21 @@ protected:
 TEST_P(RoutinesRun, DoAsTheyShouldAndGiveAllBack)
 {
     Gexon* const unit = Load(GetParam());
-    for (int run = 0; run < 5 && !HasFatalFailure(); run++)
-        RunWithoutProblems(unit);
-    const uint32_t handles = HandlesInUse();
-    for (int run = 0; run < 20 && !HasFatalFailure(); run++)
-        RunWithoutProblems(unit);
-    EXPECT_LE(HandlesInUse(), handles + 5) << "each run leaves something";
+    const auto run = [&](int times) {
+        while (times-- > 0 && !HasFatalFailure())
+            RunWithoutProblems(unit);
+    };
+    run(20);  // what stays after the first runs serves the others
+    {
+        const LeakCheck check(5);
+        run(100);
+    }
     RemoveUnit(unit);
 }
 
-INSTANTIATE_TEST_SUITE_P(Subjects, RoutinesRun, testing::Values("arrays.kq", "matrices.kq", "values.kq", "texts.kq", "folders.kq", "fifos.kq",
-                                                                "asksaround.kq", "tarries.kq"), [](const auto& info) {
+static constexpr const char* kPrograms[] = {"arrays.kq",  "matrices.kq",   "values.kq",  "texts.kq",   "folders.kq", "fifos.kq",  "reckons.kq",
+                                            "lays.kq",    "asksaround.kq", "signals.kq", "recalls.kq", "sessions.kq", "spares.kq",  "tarries.kq"};
+INSTANTIATE_TEST_SUITE_P(Subjects, RoutinesRun, testing::ValuesIn(kPrograms), [](const auto& info) {
     const std::string file = info.param;
     return file.substr(0, file.find('.'));
 });
@@ -65,4 +75,21 @@ TEST_F(RoutinesRun, AreLeftWhenAProgramIsStoppedThatWaitsInThem)
     Set(unit, kLongest, 0);
     RunWithoutProblems(unit);
     RemoveUnit(unit);
+}
+
+TEST_F(RoutinesRun, ServeAllProgramsAtOnce)
+{
+    std::vector<Gexon*> units;
+    for (const char* program : kPrograms)
+        units.push_back(Load(program));
+    for (int round = 0; round < 20 && !HasFatalFailure(); round++) {
+        for (Gexon* const unit : units)
+            ASSERT_EQ(ContextRunKQ(unit, 0, false, 0), kNoErr);
+        for (Gexon* const unit : units) {
+            RunUntil([=] { return !IsActive(unit); });
+            ExpectNoProblems(unit);
+        }
+    }
+    for (Gexon* const unit : units)
+        RemoveUnit(unit);
 }

@@ -57,6 +57,10 @@ static void AskOfTheMachine(void)
     char address[256] = {0};
     unsigned ip = 0;
     CHECK(!NCStrToIPArray("\011127.0.0.1", &ip, 0) && ip == 0x7F000001 && !NCIPToStr2(ip, address, 1) && AreBytes(address, "\011127.0.0.1", 10));
+    const unsigned group = 0xEF010203;
+    const unsigned short hops = 0;
+    struct { unsigned local[20]; const unsigned* group; const unsigned short* hops; } multicast = {{0}, &group, &hops};
+    CHECK(!UDPMOpenCover(&multicast, &own) && own && !NCClose(own));
     double first = 0, second = 0;
     unsigned seed[64] = {0};
     RandomGenInitState(seed);

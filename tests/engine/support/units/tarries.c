@@ -2,14 +2,14 @@
 #include "Queues.h"
 #include "tarries.h"
 
-enum { kAnswersLater = 55, kTimeIsUp = 56, kLocalHost = 0x7F000001 };
+enum { kAnswersLater = 55, kTimeIsUp = 56, kMoment = 5, kLocalHost = 0x7F000001 };
 enum { kAtDoor = 1, kForBeat, kForElement, kForBell, kForBells };
 
 /* The time-out of that wait; for the one that is to last, none. */
 static int Moment(int which)
 {
     Set_waiting(which);
-    return Get_longest() == which ? -1 : 30;
+    return Get_longest() == which ? -1 : kMoment;
 }
 static struct QueueWait* Wait(void) { return (struct QueueWait*)wait; }
 static struct QueueWait* Listener(void) { return (struct QueueWait*)listener; }
@@ -145,7 +145,7 @@ static ResumePoint HeardThird(struct QElement* element)
 {
     if (IsStopped())
         return End;
-    CHECK(!HandlerTimedOut(alarm) && MilliSecs() - begun >= 30);
+    CHECK(!HandlerTimedOut(alarm) && MilliSecs() - begun >= kMoment);
     return WaitForElement();
 }
 static ResumePoint HeardSecond(struct QElement* element) { return IsStopped() ? End : AwaitBeat(Moment(kForBeat), HeardThird); }
@@ -173,13 +173,30 @@ static ResumePoint Receive(int milliseconds, ResumePoint (*next)(struct QElement
     const int answer = UDPReadCover(&letter, ear, 100, milliseconds);
     return answer == kAnswersLater ? 0 : next;
 }
+/* By the name of a service, where nobody knows any. */
+struct Lookup { struct QElement* clump; int error; unsigned words[30]; };
+static ResumePoint FoundNoService(struct QElement* element)
+{
+    struct Lookup* const asked = (struct Lookup*)lookup;
+    CHECK(IsStopped() || asked->error);
+    DSDisposePtr(asked);
+    CHECK(!NCClose(ear) && !NCClose(mouth));
+    return IsStopped() ? End : WaitForBeat();
+}
 static ResumePoint Received(struct QElement* element)
 {
     if (IsStopped())
         return End;
     CHECK(!letter.failure && IsText(text, "hello") && host == kLocalHost && port == mouthPort);
-    CHECK(!NCClose(ear) && !NCClose(mouth));
-    return WaitForBeat();
+    struct Lookup* const asked = DSNewPClr(sizeof *asked);
+    lookup = (unsigned)asked;
+    asked->clump = gElement;
+    gElement->resumePoint = FoundNoService;
+    const int answer = UDPWriteCoverWithLookup(asked, 1000, text, mouth, kLocalHost, text);
+    if (answer == kAnswersLater)
+        return 0;  /* it may have gone on elsewhere already, and the record with it */
+    asked->error = answer;
+    return FoundNoService;
 }
 static ResumePoint ReceivedNone(struct QElement* element)
 {
