@@ -4,7 +4,7 @@
    All else that the engine does for programs is a routine, which the code calls by its name: unitfile/Routines.h has them all. The
    build makes it from the tables in source/app/callbacks, and what a routine takes and gives stands where the engine declares it:
    QueueEnqueue in services/queues/Queues.h. unitfile/Queues.h has all that queues need. Only routines for numbers have no names
-   (source/gencode/callbacks): the code declares those itself, as in void RT_ROUTINE(5, 24)(double* result, const double* x); */
+   (source/gencode/callbacks): the code declares those itself, as in void RT_ROUTINE(5, 24)(const double* x, double* result); */
 #pragma once
 #include "exec/CompiledCode.h"
 #include "exec/DivisionByZero.h"

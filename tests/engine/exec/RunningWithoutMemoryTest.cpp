@@ -57,6 +57,7 @@ const ProgramCase kPrograms[] = {
     {.file = "paces.kq", .inputs = {{0, 3}}, .results = {{1, 3}, {2, 0}}},
     {.file = "draws.kq", .others = {"doubles.kq"}, .inputs = {{0, 5}}},
     {.file = "echoes.kq", .inputs = {{0, 16}}},
+    {.file = "frugal.kq", .results = {{0, 0}}, .made = "c/sparing"},
 };
 
 // What programs have to give back.

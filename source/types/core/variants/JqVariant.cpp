@@ -165,10 +165,11 @@ MgErr JqVariant::CopyFrom(const JqVariant& source, OrNull<const JQContext*> cont
     MgErr err = copy.SetContents(source.m_data, source.m_type, kVariantPlain, 0, context);
     for (auto attribute = source.m_attributes.begin(); !err && attribute != source.m_attributes.end(); ++attribute)
         err = CodeOf([&] {
-            JqVariant* value = nullptr;
-            MgErr result = CopyJqVariant(attribute->second.get(), &value, context);
-            copy.m_attributes[attribute->first].reset(value);
+            JqVariant* copied = nullptr;
+            const MgErr result = CopyJqVariant(attribute->second.get(), &copied, context);
+            std::unique_ptr<JqVariant> value(copied);  // there may be no memory for its name
             copy.NoteLevels(value ? value->m_levels : 0);
+            copy.m_attributes[attribute->first] = std::move(value);
             return result;
         });
     JqVariant none;

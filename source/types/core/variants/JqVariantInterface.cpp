@@ -286,7 +286,11 @@ MgErr JqVariantAttributeDestroy(JqVariant** slot, OrNull<LStrHandle> nameOrAll, 
 
 template <class List> static MgErr Resize(List*** list, const TDR& element, size_t count)
 {
-    return list ? Set1DArraySizeFromTDR(element, reinterpret_cast<UHandle*>(list), uint32_t(count)) : kNoErr;
+    const auto array = reinterpret_cast<UHandle*>(list);
+    const MgErr err = array ? Set1DArraySizeFromTDR(element, array, uint32_t(count)) : kNoErr;
+    if (!err && array && !count)
+        DSDisposeHandle(std::exchange(*array, nullptr));
+    return err;
 }
 
 static MgErr ListAttributes(OrNull<const JqVariant*> variant, OrNull<_LStrArray***> names, OrNull<JqVariantArray***> values)

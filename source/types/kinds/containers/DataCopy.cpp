@@ -95,7 +95,7 @@ MgErr StoreDeclaredString(const SString& source, LStrHandle* destination, Declar
 
 MgErr CopyPath(OrNull<ConstPath> source, Path* destinationInOut)
 {
-    return source ? source->CopyToPath(destinationInOut) : PathRef().CopyToPath(destinationInOut);
+    return source ? source->CopyToPath(destinationInOut) : PathRef(PathRef::kAbsolute).CopyToPath(destinationInOut);
 }
 
 void ConvertNumericData(const TDR& sourceTD, const void* source, const TDR& destinationTD, void* destination, ConvertFlags flags)

@@ -106,11 +106,11 @@ TEST(DataCopy, PathsAndNumbers)
     const StartedTypes types;
     ASSERT_EQ(PathManager_Service::Instance()->Init(), kNoErr);
     Path path = nullptr;
-    const PathRef source(PathRef::kAbsolute);
+    const PathRef source("/c/speeds", PathRef::kStringUnix), empty(PathRef::kAbsolute);
     EXPECT_EQ(CopyPath(&source, &path), kNoErr);
     EXPECT_EQ(path->Item(), source.Item());
     EXPECT_EQ(CopyPath(nullptr, &path), kNoErr);
-    EXPECT_EQ(path->Item(), PathRef().Item());
+    EXPECT_EQ(path->Item(), empty.Item());
     EXPECT_EQ(CopyPath(&source, nullptr), kArgErr);
     PathRef::DisposePath(&path);
 

@@ -1,0 +1,95 @@
+// Programs that call many of the engine's routines, as compiled code does, and tell which of their steps went wrong.
+#include "core/memory/AutoDeletor.h"
+#include "engine/support/RunningEngine.h"
+#include "external/Installed.h"
+#include "support/LeakCheck.h"
+#include "text/strings/StringUtils.h"
+
+namespace {
+
+class RoutinesRun : public RunningEngine, public testing::WithParamInterface<const char*> {
+protected:
+    void SetUp() override
+    {
+        RunningEngine::SetUp();
+        InstallTexts();
+        InstallFifos();
+        InstallModule("vantrel.out");
+        Place("tally.kq");
+    }
+    void RunWithoutProblems(Gexon* unit)
+    {
+        RunToEnd(unit);
+        ExpectNoProblems(unit);
+    }
+    void ExpectNoProblems(Gexon* unit)
+    {
+        const AutoDSHandle<LStrHandle> problems(Get<LStrHandle>(unit, 0));
+        ASSERT_EQ(StdStringFromLStr(problems.Get(), true), "") << Lines();
+        m_lines.Take();
+    }
+};
+
+}  // namespace
+
+TEST_P(RoutinesRun, DoAsTheyShouldAndGiveAllBack)
+{
+    Gexon* const unit = Load(GetParam());
+    const auto run = [&](int times) {
+        while (times-- > 0 && !HasFatalFailure())
+            RunWithoutProblems(unit);
+    };
+    run(20);  // what stays after the first runs serves the others
+    {
+        const LeakCheck check(5);
+        run(100);
+    }
+    RemoveUnit(unit);
+}
+
+static constexpr const char* kPrograms[] = {"arrays.kq",     "matrices.kq", "values.kq",  "texts.kq",    "folders.kq", "fifos.kq",   "reckons.kq",  "lays.kq",
+                                            "asksaround.kq", "signals.kq",  "recalls.kq", "sessions.kq", "spares.kq",  "juggles.kq", "shuffles.kq", "tarries.kq"};
+INSTANTIATE_TEST_SUITE_P(Subjects, RoutinesRun, testing::ValuesIn(kPrograms), [](const auto& info) {
+    const std::string file = info.param;
+    return file.substr(0, file.find('.'));
+});
+
+TEST_F(RoutinesRun, AreLeftWhenAProgramIsStoppedThatWaitsInThem)
+{
+    enum { kLongest = 1, kWaiting, kWaits = 5 };
+    Gexon* const unit = Load("tarries.kq");
+    uint32_t handles = 0;
+    for (int round = 0; round < 10; round++) {
+        for (int32_t wait = 1; wait <= kWaits; wait++) {
+            SCOPED_TRACE(wait);
+            Set(unit, kLongest, wait);
+            Set(unit, kWaiting, 0);
+            ASSERT_EQ(ContextRunKQ(unit, 0, false, 0), kNoErr);
+            RunUntil([=] { return Get(unit, kWaiting) == wait; });
+            EXPECT_EQ(ContextDoResetKQ(unit), kNoErr);
+            RunUntil([=] { return !IsActive(unit); });
+        }
+        handles = round < 3 ? HandlesInUse() : handles;
+    }
+    EXPECT_LE(HandlesInUse(), handles + 5) << "each stop leaves something";
+    Set(unit, kLongest, 0);
+    RunWithoutProblems(unit);
+    RemoveUnit(unit);
+}
+
+TEST_F(RoutinesRun, ServeAllProgramsAtOnce)
+{
+    std::vector<Gexon*> units;
+    for (const char* program : kPrograms)
+        units.push_back(Load(program));
+    for (int round = 0; round < 20 && !HasFatalFailure(); round++) {
+        for (Gexon* const unit : units)
+            ASSERT_EQ(ContextRunKQ(unit, 0, false, 0), kNoErr);
+        for (Gexon* const unit : units) {
+            RunUntil([=] { return !IsActive(unit); });
+            ExpectNoProblems(unit);
+        }
+    }
+    for (Gexon* const unit : units)
+        RemoveUnit(unit);
+}

@@ -1,0 +1,33 @@
+#include "Checks.h"
+#include "sessions.h"
+
+enum { kBadArgument = 1, kAsTheClassSays = 0, kNever = -1 };
+
+static unsigned SessionOf(unsigned refnum)
+{
+    unsigned session = 7;
+    int hasId = 7;
+    CHECK(!GMCookieToSesn((void*)refnum, &session, &hasId) && hasId == (session != 0));
+    return session;
+}
+
+ResumePoint Main(struct QElement* element)
+{
+    int hasId = 7;
+    struct { const char* className; unsigned index, lastIndex; unsigned char isProxied; } about = {0, 7, 7, 7};
+    tag = twin = 0;
+    SetText(&word, "pump");
+    CHECK(!GMRegisterSesn(&word, 77, &tag, &tag, MAP, TypeOf_tag, kNever) && tag && SessionOf(tag) == 77);
+    CHECK(!GMRegisterSesn(&word, 78, &twin, &twin, MAP, TypeOf_tag, kNever) && twin == tag && SessionOf(tag) == 78);
+    CHECK(!GMCookieAndClassToSesnExt((void*)tag, 0, &opening, &about, &hasId) && opening == 78 && !about.index && !about.lastIndex && !about.isProxied);
+    CHECK(GMCookieAndClassToSesnExt((void*)tag, 0, &opening, 0, &hasId) == kBadArgument && GMCookieToSesn((void*)tag, 0, 0) == kBadArgument);
+
+    CHECK(!InitArray(MAP, TypeOf_tag, &tag, &tags, 1, (int[]){2}));
+    CHECK(CpyCvtUDRefnumArrayToSessionArrayDSTM(MAP, TypeOf_tags, &tags, &opened) == kBadArgument);  /* these travel by their names */
+    CHECK(!NewUniquifiedRefObj(&twin) && twin != tag && !SessionOf(twin));
+    CHECK(!GMRegisterSesn(0, 79, &twin, &twin, MAP, TypeOf_tag, kNever) && SessionOf(twin) == 79 && SessionOf(tag) == 78);
+
+    CHECK(!GMDisposeSesnPrivate(&tag) && !SessionOf(tag) && !GMDisposeSesnPrivate(&twin) && !SessionOf(twin));
+    FreeValue(TypeOf_tags, &tags, sizeof tags);
+    return ChecksAreDone();
+}
