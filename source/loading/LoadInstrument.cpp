@@ -390,6 +390,7 @@ LoadError UnitLoad::EnterContext()
         AddKQToTestSet(m_unit);
     if (m_unit->Kind() == kControlKQ)
         (void)m_unit->RenameControlTypedef();  // its library is known by now; the name it had serves as well
+    m_unit->m_execution.AdjustPriority();  // its callers were linked first, and preparing its data has set back what they ask for
     ReCloneAfterCompile(m_unit);
     MarkExecSystem(m_unit);
     m_unit->m_flags3 &= ~kKQInTransaction;

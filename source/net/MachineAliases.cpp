@@ -135,12 +135,14 @@ MgErr MachineAliasStore::GetNames(LStrArrayHandle* names)
     return err;
 }
 
+static const char* CharsOf(OrNull<LStrHandle> name) { return reinterpret_cast<const char*>(LHStrBuf(name)); }
+static WString WideName(OrNull<LStrHandle> name) { return WString(CharsOf(name), size_t(LHStrLen(name))); }
+
 int32_t ResolveAlias(MachineAliasStore& store, OrNull<LStrHandle> name, LStrHandle* address)
 {
-    const char* text = reinterpret_cast<const char*>(LHStrBuf(name));
-    if (store.Lookup(WString(text, size_t(LHStrLen(name))), address))
+    if (store.Lookup(WideName(name), address))
         return 0;
-    OrThrow(LStrFromPtr(address, LHStrLen(name), text));
+    OrThrow(LStrFromPtr(address, LHStrLen(name), CharsOf(name)));
     return 1;
 }
 
@@ -175,11 +177,21 @@ static MgErr GiveAttribute(_LStrArray*** attributes, AutoDSHandle<LStrHandle> te
     return kNoErr;
 }
 
-static bool IsNameOfThisMachine(OrNull<LStrHandle> name)
+// Projects call this machine "My Computer". False: the name is another one.
+static bool GiveAddressOfThisMachine(const WString& name, LStrHandle* address)
 {
     constexpr int32_t kComputerNames = 33400, kMyComputer = 281;
-    CProjectStringHell thisMachine(kComputerNames, kMyComputer);
-    return thisMachine.Length() > 0 && LHStrCaseCmp(thisMachine.GetLStr(), name) == 0;
+    const CProjectStringHell thisMachine(kComputerNames, kMyComputer);
+    if (thisMachine.Length() <= 0 || !thisMachine.ToWide().equalsNoCase(name))
+        return false;
+    OrThrow(CToLHStr("localhost", address));
+    return true;
+}
+
+bool FindMachineAddress(const WString& name, LStrHandle* address)
+{
+    MachineAliasStore* const aliases = MachineAliasNameProvider::gDefaultAliases;
+    return (aliases && aliases->Lookup(name, address)) || GiveAddressOfThisMachine(name, address);
 }
 
 MgErr MachineAliasNameProvider::GetIOControlAttributes(uint32_t, ConstPStr, OrNull<LStr**> name, _LStrArray*** attributes,
@@ -187,14 +199,10 @@ MgErr MachineAliasNameProvider::GetIOControlAttributes(uint32_t, ConstPStr, OrNu
 {
     return CodeOf([&]() -> MgErr {
         AutoDSHandle<LStrHandle> address;
-        if (ResolveAlias(*m_aliases, name, address.Slot()) == 0)
+        if (ResolveAlias(*m_aliases, name, address.Slot()) == 0 || GiveAddressOfThisMachine(WideName(name), address.Slot()))
             return GiveAttribute(attributes, std::move(address));
-        if (!IsNameOfThisMachine(name)) {
-            (void)LStrArrayResize(attributes, 0);  // the name is unknown, whatever happens to the array
-            return kArgErr;
-        }
-        OrThrow(CToLHStr("localhost", address.Slot()));
-        return GiveAttribute(attributes, std::move(address));
+        (void)LStrArrayResize(attributes, 0);  // the name is unknown, whatever happens to the array
+        return kArgErr;
     });
 }
 

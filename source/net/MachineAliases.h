@@ -48,6 +48,10 @@ private:
 // 0 and the address, or 1 and a copy of the name when it is no alias.
 int32_t ResolveAlias(MachineAliasStore& store, OrNull<LStrHandle> name, LStrHandle* address);
 
+// The address of a machine that an address names: that of an alias, or "localhost" for the name that projects give this machine.
+// Returns false for all other names. Any thread may call. Throws when memory is short.
+bool FindMachineAddress(const fq::hyx::WString& name, LStrHandle* address);
+
 // Offers the aliases to I/O controls of the class "MachineAlias"; the attribute of a name is its address.
 class MachineAliasNameProvider : public NameProvider {
 public:

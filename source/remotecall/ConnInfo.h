@@ -32,9 +32,10 @@ struct ConnInfo : PollingConnection, IRefnumExchange {
 
     const std::vector<FlatTerminal>& TerminalsOf(const TDRFunction& pane) { return m_flatPanes.Of(pane, PeerVersion()); }
 
-    // -- Refnums inside values. Main loop
-    uint32_t Received(const TDR& refnumType, uint32_t refnum) override { return m_given.Has(refnumType, refnum) ? refnum : 0; }
-    uint32_t Sent(const TDR& refnumType, uint32_t refnum) override { return m_given.Add(refnumType, refnum), refnum; }
+    // -- Refnums inside values. Those of objects are the connection's; queues, events and all else stay known to the peer's machine, which
+    // may give them back on any connection. Main loop
+    uint32_t Received(const TDR& refnumType, uint32_t refnum) override;
+    uint32_t Sent(const TDR& refnumType, uint32_t refnum) override;
 
     // -- Sending. kConnClosedErr: it is closed, or not open yet. kMemErr: a client who would have got one of the first two loses his
     // connection, so that those who answer him need not look at the result.
@@ -100,7 +101,7 @@ private:
     std::atomic<bool> m_saysGoodbye = false;
     UHandle m_body = nullptr;
     FlatPanes m_flatPanes;
-    GivenRefs m_given;
+    GivenRefs m_givenObjects;
     ConnInfoPtr m_self;  // until it closes
 };
 

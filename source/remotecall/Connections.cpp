@@ -4,12 +4,20 @@
 #include "core/SingletonDeletors.h"
 #include "core/threads/Lock.h"
 #include "remotecall/ConnInfo.h"
+#include <optional>
 
 static constinit CookieJar<ConnInfo*> gConnections;
 // A connection is held from its look-up on: it can't end in between.
 static constinit Lock<"gConnectionsLock"> gConnectionsLock;
 
-MgErr InitConnections() { return gConnections.IsValid() ? kNoErr : gConnections.Create(); }
+static std::optional<GivenRefs> gGivenToMachines;
+
+MgErr InitConnections()
+{
+    if (!gGivenToMachines)
+        gGivenToMachines.emplace();
+    return gConnections.IsValid() ? kNoErr : gConnections.Create();
+}
 
 void DisposeConnections()
 {
@@ -17,6 +25,23 @@ void DisposeConnections()
         if (connection->Close(kArgErr))
             connection->Forget();
     (void)gConnections.Dispose();
+    gGivenToMachines.reset();
+}
+
+uint32_t ConnInfo::Received(const TDR& refnumType, uint32_t refnum)
+{
+    const bool isKnown = refnumType.IsJQObjRef() ? m_givenObjects.Has(refnumType, refnum)
+                                                 : gGivenToMachines && gGivenToMachines->Has(refnumType, refnum, Peer().ip);
+    return isKnown ? refnum : 0;
+}
+
+uint32_t ConnInfo::Sent(const TDR& refnumType, uint32_t refnum)
+{
+    if (refnumType.IsJQObjRef())
+        m_givenObjects.Add(refnumType, refnum);
+    else if (gGivenToMachines)
+        gGivenToMachines->Add(refnumType, refnum, Peer().ip);
+    return refnum;
 }
 
 int32_t TSConnectionCount() { return gConnections.Size(); }

@@ -435,6 +435,7 @@ void ForgetReservations(DSHeader* header) { delete std::exchange(header->nestedR
 // -- For others
 
 void CountUnits(int32_t delta) { gUnits += delta; }
+int32_t NumberOfUnits() { return gUnits; }
 
 template <class Request> static void Reserve(bool reserve, KQReservation::Kind kind, Request request)
 {

@@ -68,6 +68,7 @@ private:
 IKQReservation* GetKQReservationInterface();
 
 void CountUnits(int32_t delta);  // of all that there are, so that there is memory to reserve them
+int32_t NumberOfUnits();         // with all clones
 
 void ForgetReservations(DSHeader* header);  // before the data space is freed
 

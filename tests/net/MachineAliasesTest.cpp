@@ -263,6 +263,10 @@ TEST_F(MachineAliasProvider, KnowsThisMachineByItsName)
         NamedApp app;
         EXPECT_EQ(Address(m_provider, LText("ME"), &address), kNoErr);
         EXPECT_THAT(address.Items(), ElementsAre("localhost"));
+        LText found;
+        EXPECT_TRUE(FindMachineAddress(u"mE", &found.h));
+        EXPECT_EQ(found.Str(), "localhost");
+        EXPECT_FALSE(FindMachineAddress(u"You", &found.h));
         MachineAliasNameProvider::gDefaultAliases->Set(u"me", u"10.0.0.1");
         EXPECT_EQ(Address(m_provider, LText("Me"), &address), kNoErr);
         EXPECT_THAT(address.Items(), ElementsAre("10.0.0.1"));

@@ -15,6 +15,7 @@
 #include "types/core/variants/JqVariantInterface.h"
 #include "types/core/variants/TagDataTable.h"
 #include "types/kinds/TestDatum.h"
+#include "units/KQReservation.h"
 #include "units/clones/ClonePool.h"
 #include "units/interfaces/ExecKQ.h"
 #include "units/interfaces/GexonInterface.h"
@@ -371,12 +372,14 @@ TEST_F(LinkedUnits, GrowsNoPoolForCallsThatAreTooDeep)
     EContext runner;
     ThThreadSetUserData(ThThreadGetCurrent(), &runner, kEContextTag);
     m_lines.Take();
+    CountUnits(15000);  // each of them would have one
     runner.running = &calls[0];  // 15002 callers
     EXPECT_EQ(pool.GetElt(), nullptr);
     EXPECT_EQ(m_lines.Take().size(), 0u);
     runner.running = &calls[1];
     EXPECT_EQ(pool.GetElt(), nullptr);
     EXPECT_GT(m_lines.Take().size(), 0u);
+    CountUnits(-15000);
     ThThreadSetUserData(ThThreadGetCurrent(), nullptr, 0);
     pool.DisposePooledClones();
 }

@@ -2,7 +2,7 @@
 #include "core/threads/Atomic.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
-#include <utility>
+#include <bit>
 #include <new>
 
 PtrCacheImpl::PtrCacheImpl()
@@ -20,63 +20,79 @@ PtrCacheImpl::~PtrCacheImpl()
 {
     ThEventDestroy(m_released);
     ThMutexDestroy(m_growth);
-    for (Chunk* chunk = m_first.next; chunk;)
-        delete std::exchange(chunk, chunk->next);
+    for (int32_t block = 1; block < kBlocks; block++)
+        delete[] m_blocks[block];
 }
 
-// Visits the slots in order until visit returns true, and tells whether it did. Chunks stay where they are
-// as long as the pool lives, so this needs no lock.
-template <class Visit> bool PtrCacheImpl::AnySlot(Visit testSlot)
+static int32_t BlockOf(uint32_t place, uint32_t firstSlots) { return std::bit_width(place) - std::bit_width(firstSlots); }
+
+PtrCacheImpl::Slot& PtrCacheImpl::SlotAt(int32_t index) const
 {
-    for (Chunk* chunk = &m_first; chunk; chunk = chunk->next)
-        for (std::atomic<void*>& slot : chunk->slots)
-            if (testSlot(slot))
-                return true;
-    return false;
+    const uint32_t place = uint32_t(index) + kFirstSlots;
+    const int32_t block = BlockOf(place, kFirstSlots);
+    return m_blocks[block].load(std::memory_order_relaxed)[place - (kFirstSlots << block)];
 }
 
 bool PtrCacheImpl::Grow()
 {
-    ThMutexHolder lock(m_growth);
-    if (m_count < kChunkSlots) {
-        m_count++;
-        return true;
-    }
-    Chunk* added = new (std::nothrow) Chunk;
-    if (!added)
+    const ThMutexHolder lock(m_growth);
+    const int32_t block = BlockOf(uint32_t(m_slots) + kFirstSlots, kFirstSlots);
+    if (block >= kBlocks)
         return false;
-    Chunk* last = &m_first;
-    while (last->next)
-        last = last->next;
-    last->next = added;
-    m_count = 1;
+    if (!m_blocks[block])
+        m_blocks[block] = new (std::nothrow) Slot[kFirstSlots << block]();
+    if (!m_blocks[block])
+        return false;
+    m_slots++;
     return true;
 }
 
 bool PtrCacheImpl::AddElt(void* element) { return Grow() && ReleaseElt(element); }
 
+bool PtrCacheImpl::Store(void* element)
+{
+    const int32_t slots = LoadFirst(m_slots);
+    int32_t index = slots - m_full.load(std::memory_order_relaxed);
+    for (int32_t tried = 0; tried < slots; tried++) {
+        index = index > 0 && index <= slots ? index - 1 : slots - 1;
+        Slot& slot = SlotAt(index);
+        void* empty = nullptr;
+        if (slot.load(std::memory_order_relaxed) || !slot.compare_exchange_strong(empty, element, std::memory_order_relaxed))
+            continue;
+        m_full.fetch_add(1, std::memory_order_relaxed);
+        return true;
+    }
+    return false;
+}
+
 bool PtrCacheImpl::ReleaseElt(void* element)
 {
+    constexpr int32_t kTries = 1000;  // one is enough, unless many threads take and release at the same moment
     std::atomic_thread_fence(std::memory_order_release);  // fences of their own: ordered operations take far longer here
-    const bool stored = AnySlot([element](std::atomic<void*>& slot) {
-        void* empty = nullptr;
-        return !slot.load(std::memory_order_relaxed) && slot.compare_exchange_strong(empty, element, std::memory_order_relaxed);
-    });
+    bool isStored = false;
+    for (int32_t i = 0; i < kTries && !isStored; i++)
+        isStored = Store(element);
     std::atomic_thread_fence(std::memory_order_seq_cst);  // who waits has said so first, and looks then
-    if (stored && __atomic_load_n(&m_waiters, __ATOMIC_RELAXED))
+    if (isStored && __atomic_load_n(&m_waiters, __ATOMIC_RELAXED))
         ThEventSignal(m_released);
-    return stored;
+    return isStored;
 }
 
 void* PtrCacheImpl::TakeAny()
 {
-    void* element = nullptr;
-    const bool taken = AnySlot([&element](std::atomic<void*>& slot) {
-        element = slot.load(std::memory_order_relaxed);
-        return element && slot.compare_exchange_strong(element, nullptr, std::memory_order_relaxed);
-    });
-    std::atomic_thread_fence(std::memory_order_acquire);
-    return taken ? element : nullptr;
+    const int32_t slots = LoadFirst(m_slots), full = m_full.load(std::memory_order_relaxed);
+    int32_t index = slots - full;
+    for (int32_t tried = 0; full > 0 && tried < slots; tried++, index++) {
+        index = index >= 0 && index < slots ? index : 0;
+        Slot& slot = SlotAt(index);
+        void* element = slot.load(std::memory_order_relaxed);
+        if (!element || !slot.compare_exchange_strong(element, nullptr, std::memory_order_relaxed))
+            continue;
+        m_full.fetch_sub(1, std::memory_order_relaxed);
+        std::atomic_thread_fence(std::memory_order_acquire);
+        return element;
+    }
+    return nullptr;
 }
 
 void* PtrCacheImpl::GetElt()
@@ -108,9 +124,7 @@ void PtrCacheImpl::WakeWaiters()
 
 void PtrCacheImpl::DisposeAllElts()
 {
-    AnySlot([this](std::atomic<void*>& slot) {
-        if (slot)
-            DisposeElt(slot);
-        return false;
-    });
+    for (int32_t i = 0; i < m_slots; i++)
+        if (void* const element = SlotAt(i))
+            DisposeElt(element);
 }

@@ -24,22 +24,25 @@ protected:
     void WakeWaiters();              // they look again, and ask CacheExhausted again
 
 private:
-    static constexpr int32_t kChunkSlots = 128;
-    struct Chunk {
-        std::atomic<void*> slots[kChunkSlots];  // null: empty
-        std::atomic<Chunk*> next;
-    };
+    using Slot = std::atomic<void*>;  // null: empty
+    // Each further block has twice as many slots as the one before. They live as long as the pool.
+    static constexpr uint32_t kFirstSlots = 128;
+    static constexpr int32_t kBlocks = 20;
 
+    Slot& SlotAt(int32_t index) const;
     bool Grow();
-    void* TakeAny();     // null: there is none now
+    bool Store(void* element);  // false: other threads have changed the slots meanwhile, or none is empty
+    void* TakeAny();            // null: there is none now
     void* WaitForElt();
-    template <class Visit> bool AnySlot(Visit testSlot);
 
-    int32_t m_count = 0;  // how many elements the last chunk has slots for
+    // There is a slot for each element. The last ones are full, and the first ones empty, but for changes that threads made at the same
+    // moment. So a search begins between the two, and takes the same time however many elements are in use.
+    std::atomic<int32_t> m_slots = 0, m_full = 0;
     ThMutex m_growth = nullptr;
     int32_t m_waiters = 0;
     ThEvent m_released = nullptr;
-    Chunk m_first;
+    Slot m_first[kFirstSlots] = {};
+    std::atomic<Slot*> m_blocks[kBlocks] = {m_first};
 };
 
 template <class T> class PtrCache : public PtrCacheImpl {

@@ -68,6 +68,7 @@ private:
     void ReadNumber(std::string_view tagName, NumberTypeCode numberCode, void* data);
     void ReadEnum(std::string_view tagName, const TDR& type, void* data);
     void ReadFixedPoint(const TDR& type, void* data);
+    void ReadFixedPointChildren(const TDR& type, void* data);
     void ReadString(std::string_view tagName, const TDR& type, void* data);
     void ReadPath(std::string_view tagName, void* data);
     void ReadArray(std::string_view tagName, const TDR& type, void* data);

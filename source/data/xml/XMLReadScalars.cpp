@@ -39,7 +39,14 @@ void XMLDataReader::ReadEnum(std::string_view tagName, const TDR& type, void* da
         Fail(kXMLBadValueErr);
 }
 
+// Whatever is missing or damaged inside, the value is bad.
 void XMLDataReader::ReadFixedPoint(const TDR& type, void* data)
+{
+    if (const MgErr err = CodeOf([&] { ReadFixedPointChildren(type, data); }))
+        Fail(err == kMemErr ? err : kXMLBadValueErr);
+}
+
+void XMLDataReader::ReadFixedPointChildren(const TDR& type, void* data)
 {
     const TDRFixedPoint fixedPoint(type);
     const auto expect = [this](const char* child, int32_t number) {
@@ -71,7 +78,8 @@ void XMLDataReader::ReadFixedPoint(const TDR& type, void* data)
             Fail(kXMLBadValueErr);
         ReadElement();
     }
-    ReadEndTag("FXP");
+    if (const Tag end = GetNextTag(); end.kind != TagKind::kEnd || end.name != "FXP")
+        Fail(kXMLBadValueErr);
     *static_cast<uint64_t*>(data) = bits;
 }
 

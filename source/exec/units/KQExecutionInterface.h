@@ -62,6 +62,7 @@ public:
     void AdjustPriorityFor(Gexon* caller) override;
     void AdjustPriority() override;           // to the highest of its callers; never lowers it
     void AdjustPriorityOfNew(Gexon* clone);   // which one of them has for itself from now on
+    void ShareSystemWith(DSHeader* pooledClone);  // clones of the unit's pool are as urgent as the unit, and with them what they call
 
     // -- Running
     [[nodiscard]] MgErr Go() override;        // kKQBadErr, kWrongStateErr, kNoExecBehaviorErr
@@ -120,6 +121,7 @@ private:
     int32_t PriorityOfCallers(DSHeader* header, bool* refreshInOut) const;
     void AdjustPriorityOf(DSHeader* header);
     void AdjustPriorityOf(DSHeader* header, UnitPriority callersPriority, bool refresh);
+    void AdjustCalleesOf(Gexon* caller);
 
     const Settings m_settings;
 };

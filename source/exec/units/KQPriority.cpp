@@ -87,10 +87,27 @@ void KQExecutionInterface::AdjustPriorityOf(DSHeader* header, UnitPriority calle
         return;  // nobody would run it there
     SetLookupPriority(header, priority);
     ExecUnits().PropagatePriority(ownerKQ);
+    AdjustCalleesOf(header->unit);
+}
+
+// Of the unit itself, or of one of its clones.
+void KQExecutionInterface::AdjustCalleesOf(Gexon* caller)
+{
     const UnitList callees(ExecUnits().GetCalleeListIter(ownerKQ, true));
     for (Gexon* callee = callees ? callees->GetKQ() : nullptr; callee; callee = callees->NextKQ())
         if (IKQExecutionState* const state = ExecUnits().GetKQExecutionInterface(callee))
-            state->AdjustPriorityFor(header->unit);
+            state->AdjustPriorityFor(caller);
+}
+
+void KQExecutionInterface::ShareSystemWith(DSHeader* pooledClone)
+{
+    const DSHeader* const own = Header();
+    const bool isChanged = pooledClone->lookupPriority != own->lookupPriority;
+    pooledClone->lookupPriority = own->lookupPriority;
+    pooledClone->systemIndex = own->systemIndex;
+    pooledClone->systemsOfPriority = own->systemsOfPriority;
+    if (isChanged)
+        AdjustCalleesOf(pooledClone->unit);  // some have clones for it alone
 }
 
 // The clones of a pool follow the unit.

@@ -96,7 +96,7 @@ static int32_t CallWithFile(RefObject* refnum, int32_t (*VisaCalls::*function)(u
         return status;
     std::string name;
     const MgErr err = CodeOf([&] { return PathForLibraries(file, &name); });
-    return err ? int32_t(kMemErr) : CallVisaAndWait(hold, function, name.c_str(), limit, count);
+    return err ? int32_t(kMemErr) : MoveByVisaAndWait(hold, count, function, name.c_str(), limit);
 }
 
 int32_t VisaReadToFile(RefObject* refnum, Path file, uint32_t maxBytes, uint32_t* count, OrNull<const DSTM*> map, int32_t typeIndex)
@@ -120,5 +120,5 @@ int32_t VisaGpibCommand(RefObject* refnum, LStrHandle commands, uint32_t* count,
     if (status)
         return status;
     const std::string bytes = StdStringFromLStr(commands);  // ends with a 0 byte, as libraries like it
-    return CallVisaAndWait(hold, &VisaCalls::viGpibCommand, reinterpret_cast<const uint8_t*>(bytes.c_str()), uint32_t(bytes.size()), count);
+    return MoveByVisaAndWait(hold, count, &VisaCalls::viGpibCommand, reinterpret_cast<const uint8_t*>(bytes.c_str()), uint32_t(bytes.size()));
 }

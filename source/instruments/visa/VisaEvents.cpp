@@ -164,10 +164,13 @@ static int32_t WaitForAMoment(const VisaHold& hold, const EventTypes& types, uin
 static int32_t WaitLonger(const VisaHold& hold, const EventTypes& types, uint32_t timeout, const Arrival& arrival)
 {
     const uint32_t deadline = VisaDeadline(timeout);
-    const VisaWait wait(hold.record);
+    VisaWait wait(hold.record);
     int32_t status = kVisaTimeout;
-    while (status == kVisaTimeout && !VisaDeadlineHasPassed(deadline))
+    while (status == kVisaTimeout && !VisaDeadlineHasPassed(deadline)) {
         status = wait.IsStopped() || VIsClosed(hold) ? int32_t(kVisaAborted) : WaitForAMoment(hold, types, deadline, arrival);
+        if (wait.GoesOnAfter(status, hold))
+            status = kVisaTimeout;
+    }
     return status;
 }
 

@@ -1,4 +1,5 @@
 #include "instruments/visa/VisaOpening.h"
+#include "components/BeingClosed.h"
 #include "config/Settings.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
@@ -75,6 +76,9 @@ void VForgetCleanups(OrNull<RefObject*> refnum)
     for (const auto proc : {CloseWithProgram, VDisposeWithProgram})
         VForgetCleanup(proc, refnum);
 }
+
+// By the records of their refnums. Many instruments take only one session at a time.
+static constinit BeingClosed<const VisaSesnRecord*> gSessionsBeingClosed;
 
 static bool HasName(const RefObject* object) { return LHStrLen(object->name) > 0; }
 
@@ -153,7 +157,9 @@ int32_t VisaOpener::OpenFor(RefObject* object, RefObject** out)
 int32_t VisaOpener::CallLibrary(const RefObject* object)
 {
     const std::string name = StdStringFromLStr(object->name);
+    const VisaSesnRecord* const record = object->visaRecord;
     const WithoutRefObjMutex unlocked;
+    gSessionsBeingClosed.Await(record);
     CallThWaitHook();
     const int32_t status = CallVisa(&VisaCalls::viOpen, gDefaultRMSesn.load(), name.c_str(), m_accessMode, m_timeout, &m_session);
     if (status < 0)
@@ -229,10 +235,18 @@ using LostSessions = std::vector<VisaLostSession>;
 
 static void CloseElsewhere(LostSessions all)
 {
+    struct Closing {
+        BeingClosed<const VisaSesnRecord*>::Mark mark;
+        VisaLostSession session;
+    };
     for (VisaLostSession& lost : all)
         if (CodeOf([&] {
-                const auto session = std::make_shared<VisaLostSession>(std::move(lost));
-                CallVisaElsewhere([session] { (void)CloseInLibrary(session.get()); });
+                const auto closing = std::make_shared<Closing>(gSessionsBeingClosed.Begin(lost.record));
+                closing->session = std::move(lost);
+                CallVisaElsewhere([closing] {
+                    (void)CloseInLibrary(&closing->session);
+                    closing->mark.reset();
+                });
             }))
             (void)CloseInLibrary(&lost);  // there is no memory even for that
 }

@@ -246,6 +246,11 @@ bool VisaWait::WasEndedForOthers()
     return std::exchange(m_endsSeen, m_record->endsDone) != m_record->endsBegun;
 }
 
+bool VisaWait::GoesOnAfter(VisaResult status, const VisaHold& hold)
+{
+    return status == kVisaAborted && WasEndedForOthers() && !VIsClosed(hold);
+}
+
 VisaWait::~VisaWait()
 {
     if (!m_clump)

@@ -132,21 +132,41 @@ public:
     VisaWait(const VisaWait&) = delete;
     VisaWait& operator=(const VisaWait&) = delete;
     bool IsStopped() const { return m_clump && VIsBeingReset(m_clump); }
-    // The library can end a session's calls only all at once. True: that was for another program's stop, so this call goes on.
-    bool WasEndedForOthers();
+    // The library can end a session's calls only all at once. True if that was for another program's stop: then the caller, who got that
+    // status, has to call again.
+    bool GoesOnAfter(VisaResult status, const VisaHold& hold);
 
 private:
+    bool WasEndedForOthers();
+
     VisaSesnRecord* const m_record;
     const QElement* const m_clump;  // null: no clump calls
     uint32_t m_endsSeen = 0;
 };
 
-// As CallVisa, with the session as first argument.
+// As CallVisa, with the session as first argument. A call that was ended for another program's stop is made again, with its whole time-out.
 template <class... Params, class... Args>
 int32_t CallVisaAndWait(const VisaHold& hold, int32_t (*VisaCalls::*function)(uint32_t, Params...), Args... args)
 {
-    const VisaWait wait(hold.record);
-    return CallVisa(function, hold.session, args...);
+    VisaWait wait(hold.record);
+    int32_t status;
+    do
+        status = CallVisa(function, hold.session, args...);
+    while (wait.GoesOnAfter(status, hold));
+    return status;
+}
+
+// The same for calls that move bytes and store their number in *count. What has been moved isn't moved again: then the call ends.
+template <class... Params, class... Args>
+int32_t MoveByVisaAndWait(const VisaHold& hold, uint32_t* count, int32_t (*VisaCalls::*function)(uint32_t, Params...), Args... args)
+{
+    VisaWait wait(hold.record);
+    int32_t status;
+    do {
+        *count = 0;
+        status = CallVisa(function, hold.session, args..., count);
+    } while (!*count && wait.GoesOnAfter(status, hold));
+    return status;
 }
 
 // For routines that are one call: with the refnum's session, which is opened if need be.

@@ -292,7 +292,7 @@ void VisaIO::MoveAndWait(uint32_t size)
         m_state->status = m_isRead ? CallVisa(&VisaCalls::viRead, m_hold.session, data, size - *m_count, &count)
                                    : CallVisa(&VisaCalls::viWrite, m_hold.session, data, size - *m_count, &count);
         *m_count += count;
-    } while (m_state->status == kVisaAborted && *m_count < size && wait.WasEndedForOthers() && !VIsClosed(m_hold) && HasTimeLeft(begin));
+    } while (*m_count < size && wait.GoesOnAfter(m_state->status, m_hold) && HasTimeLeft(begin));
 }
 
 int32_t VisaIO::Wait()

@@ -3,6 +3,7 @@
 #include "core/memory/LettingGo.h"
 #include "net/NConn.h"
 #include "objects/JQObjClasses.h"
+#include "remotecall/client/ForeignRefs.h"
 #include "remotecall/client/LocalRefs.h"
 #include "remotecall/client/ProxyApp.h"
 #include "remotecall/ServerLog.h"
@@ -141,10 +142,23 @@ const CRefPair& ClientConnection::PairsOf(int32_t classId) const
     return classId == kClassApplication ? jqAppRefs : IsJQTargetRefClass(classId) ? jqTargetRefs : IsProjClassId(classId) ? projRefs : jqObjRefs;
 }
 
+static ForeignRefs& Foreign()
+{
+    static ForeignRefs refs;
+    return refs;
+}
+
+uint32_t ClientConnection::Received(const TDR& refnumType, uint32_t refnum)
+{
+    const uint32_t own = ConnInfo::Received(refnumType, refnum);
+    return own || refnumType.IsJQObjRef() ? own : Foreign().Received(Peer().ip, refnum);
+}
+
 // What the peer has given goes back to him by his own number.
 uint32_t ClientConnection::Sent(const TDR& refnumType, uint32_t refnum)
 {
-    const uint32_t server = refnumType.IsJQObjRef() ? PairsOf(TDRJQObjRefnum(refnumType).GetClassID()).FindServer(refnum) : 0;
+    const uint32_t server = refnumType.IsJQObjRef() ? PairsOf(TDRJQObjRefnum(refnumType).GetClassID()).FindServer(refnum)
+                                                    : Foreign().Sent(Peer().ip, refnum);
     return server ? server : ConnInfo::Sent(refnumType, refnum);
 }
 

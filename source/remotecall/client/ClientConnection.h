@@ -31,6 +31,7 @@ public:
     void HandleUserChangeIfClient() override;
     void DBPrint(const char* title, LogLevel level) const override;
     RefVisitor GetProxifyingProc(const AsyncRef& request) override;
+    uint32_t Received(const TDR& refnumType, uint32_t refnum) override;
     uint32_t Sent(const TDR& refnumType, uint32_t refnum) override;
 
 private:

@@ -6,6 +6,7 @@
 #include "services/strings/StringPieces.h"
 #include "text/strings/StringUtils.h"
 #include <algorithm>
+#include <bitset>
 #include <cctype>
 #include <charconv>
 #include <cstring>
@@ -35,8 +36,8 @@ bool HasZero(std::string_view text) { return text.find('\0') != text.npos; }
 // them here takes almost half as long as the search.
 class Steps {
 public:
-    // From each place of a long line a search may go on to the line's end, and back again.
-    void Allow(size_t textSize) { m_left = 5'000'000 + 250 * uint64_t(textSize); }
+    // Many seconds. The result is the same on a machine that has much else to do, as it would not be with a clock.
+    void Allow(size_t textSize) { m_left = 50'000'000 + 250 * uint64_t(textSize); }
     // The library calls this before each item of the pattern.
     static int Count(pcre2_callout_block* block, void* steps) { return static_cast<Steps*>(steps)->GoTo(block->current_position); }
 
@@ -63,7 +64,7 @@ public:
     void Begin(size_t textSize)
     {
         m_runs = 0;
-        m_allowed = fqTimestampFreq() / 10 + textSize * fqTimestampFreq() / 1'000'000;
+        m_allowed = 2 * fqTimestampFreq() + textSize * fqTimestampFreq() / 1'000'000;
     }
     bool IsLeft()  // before each run
     {
@@ -80,15 +81,52 @@ private:
     uint64_t m_begin = 0, m_allowed = 0;
 };
 
+// With which characters a match can begin. The library looks for them, too, but in each run through all that is left of the text.
+class FirstCharacters {
+public:
+    void Learn(const pcre2_code* code, bool caseInsensitive);
+    // The next place that has one; npos: there is none.
+    size_t Find(std::string_view text, size_t start) const
+    {
+        if (m_only)
+            return text.find(*m_only, start);
+        while (m_areKnown && start < text.size() && !m_all[uint8_t(text[start])])
+            start++;
+        return m_areKnown && start >= text.size() ? text.npos : start;
+    }
+
+private:
+    std::bitset<256> m_all;
+    std::optional<char> m_only;
+    bool m_areKnown = false;
+};
+
+void FirstCharacters::Learn(const pcre2_code* code, bool caseInsensitive)
+{
+    uint32_t kind = 0, first = 0;
+    const uint8_t* bits = nullptr;
+    pcre2_pattern_info(code, PCRE2_INFO_FIRSTCODETYPE, &kind);
+    pcre2_pattern_info(code, PCRE2_INFO_FIRSTCODEUNIT, &first);
+    pcre2_pattern_info(code, PCRE2_INFO_FIRSTBITMAP, &bits);
+    if (kind == 1 && !caseInsensitive)
+        m_only = char(first);
+    else if (kind == 1)
+        m_all.set(uint8_t(std::tolower(int(first)))).set(uint8_t(std::toupper(int(first))));
+    else if (bits)
+        for (size_t i = 0; i < m_all.size(); i++)
+            m_all[i] = bits[i / 8] >> i % 8 & 1;
+    m_areKnown = kind == 1 || (kind == 0 && bits);
+}
+
 }  // namespace
 
 class RegExpression {
 public:
-    enum class Errors { kAreTold, kCountAsNo };  // those of a match
-    MgErr Compile(std::string_view pattern, bool caseInsensitive = false, bool multiline = false, Errors errors = Errors::kAreTold);
+    MgErr Compile(std::string_view pattern, bool caseInsensitive = false, bool multiline = false);
     void BeginSearch(size_t textSize)  // of which each match is a part
     {
         m_isCounting = false;
+        m_placesAtOnce = m_looksFar ? std::min<size_t>(PlacesFor(textSize), 1024) : 1 << 16;
         m_pace.Begin(textSize);
         m_steps.Allow(textSize);
     }
@@ -119,6 +157,8 @@ private:
         pcre2_pattern_info(m_code.get(), PCRE2_INFO_ALLOPTIONS, &options);
         return options;
     }
+    // So many may each look at all that follow, and the run is over soon all the same.
+    static size_t PlacesFor(size_t textSize) { return (1 << 26) / (textSize + 1) + 1; }
     int32_t Run(std::string_view subject, size_t start, uint32_t options);
     int32_t RunCounting(std::string_view subject, size_t start, uint32_t options);
     int32_t RunCode(const Code& code, std::string_view subject, size_t start, uint32_t options) const
@@ -131,7 +171,10 @@ private:
     Code m_code, m_countingCode;
     bool m_isAnchored = false;
     bool m_canGoOn = false;  // from any place as if the search had come there by itself
+    bool m_looksFar = true;  // from one place perhaps through all that follows
+    FirstCharacters m_firsts;
     bool m_isCounting = false;
+    size_t m_placesAtOnce = 1;
     Pace m_pace;
     std::unique_ptr<pcre2_match_data, Release<pcre2_match_data_free>> m_match;
     std::unique_ptr<pcre2_match_context, Release<pcre2_match_context_free>> m_limits;
@@ -163,24 +206,27 @@ static bool LooksElsewhere(std::string_view pattern)
 // The library's search for the place where a match may start overlooks some of such patterns, as those of "(?=b)a*b" in "a1ba" or
 // "(ab|\1?)c" in "c". Where groups have ".*" it thinks too often that a match begins a line, as for "(.*?a?)++b" in "cb". It also spares
 // texts that can't match the tries that would end at a limit.
-static uint32_t StartOptions(std::string_view pattern, RegExpression::Errors errors)
+static uint32_t StartOptions(std::string_view pattern)
 {
-    if (errors == RegExpression::Errors::kAreTold || LooksElsewhere(pattern))
+    if (LooksElsewhere(pattern))
         return PCRE2_NO_START_OPTIMIZE;
     return pattern.find('(') == pattern.npos ? 0 : PCRE2_NO_DOTSTAR_ANCHOR;
 }
 
-MgErr RegExpression::Compile(std::string_view pattern, bool caseInsensitive, bool multiline, Errors errors)
+MgErr RegExpression::Compile(std::string_view pattern, bool caseInsensitive, bool multiline)
 {
     int32_t code = 0;
     const std::string_view used = pattern.substr(0, pattern.find('\0'));
     m_pattern = used;
-    m_options = PCRE2_USE_OFFSET_LIMIT | StartOptions(used, errors) | (caseInsensitive ? PCRE2_CASELESS : 0) | (multiline ? PCRE2_MULTILINE : 0);
+    m_options = PCRE2_USE_OFFSET_LIMIT | StartOptions(used) | (caseInsensitive ? PCRE2_CASELESS : 0) | (multiline ? PCRE2_MULTILINE : 0);
     m_code = CompileWith(0, &code);
     if (!m_code)
         return CompileError(code);
     m_isAnchored = AllOptions() & PCRE2_ANCHORED;
     m_canGoOn = used.find("(*") == used.npos && used.find("\\G") == used.npos;
+    m_looksFar = used.find_first_of("*+{") != used.npos || LooksElsewhere(used);
+    if (!(m_options & PCRE2_NO_START_OPTIMIZE))
+        m_firsts.Learn(m_code.get(), caseInsensitive);
     for (const std::string_view begin : {"(?<=", "(?<!", "(?<*", "(*"})
         for (size_t at = used.find(begin); at != used.npos; at = used.find(begin, at + 1))
             m_lookBehinds++;
@@ -220,18 +266,25 @@ int32_t RegExpression::RunCounting(std::string_view subject, size_t start, uint3
 
 int32_t RegExpression::Run(std::string_view subject, size_t start, uint32_t options)
 {
-    constexpr size_t kCharactersAtOnce = 1 << 26, kStepsAtOnce = 1 << 22, kMostPlaces = 1024;
-    const size_t places = kCharactersAtOnce / (subject.size() + 1) + 1;  // each of which may look at all that follow
-    const bool isOneRun = m_isAnchored || (!m_canGoOn && subject.size() < places);
+    constexpr size_t kStepsAtOnce = 1 << 22, kFewer = 32;
+    const bool isOneRun = m_isAnchored || (!m_canGoOn && subject.size() < PlacesFor(subject.size()));
     if (!isOneRun && !m_canGoOn)
         return RunCounting(subject, start, options);
     while (!m_isCounting && m_pace.IsLeft()) {
-        const size_t last = isOneRun ? std::max(subject.size(), start) : start + std::min(places, kMostPlaces) - 1;
+        if (m_canGoOn && start < subject.size())
+            start = m_firsts.Find(subject, start);
+        if (start == subject.npos)
+            return PCRE2_ERROR_NOMATCH;
+        const size_t last = isOneRun ? std::max(subject.size(), start) : start + m_placesAtOnce - 1;
         pcre2_set_offset_limit(m_limits.get(), last);
         pcre2_set_match_limit(m_limits.get(), uint32_t(kStepsAtOnce / (m_isAnchored ? 1 : last - start + 1)));
         const int32_t result = RunCode(m_code, subject, start, options);
-        if (result == PCRE2_ERROR_MATCHLIMIT)
-            break;
+        if (result == PCRE2_ERROR_MATCHLIMIT) {  // one place has taken its share: with fewer of them each has more
+            if (isOneRun || m_placesAtOnce == 1)
+                break;
+            m_placesAtOnce = std::max<size_t>(m_placesAtOnce / kFewer, 1);
+            continue;
+        }
         if (result != PCRE2_ERROR_NOMATCH || last >= subject.size())
             return result;
         start = last + 1;
@@ -315,34 +368,45 @@ void ExpandReplaceString(std::string_view text, const std::vector<std::string_vi
     }
 }
 
-// The string as it becomes, and what is left of it. A search sees what was put in place of earlier matches, as far as it looks back:
-// this much of it is copied to the place in front of the rest.
+// The string as it becomes from the first match on, and what is left of it. A search sees what was put in place of earlier matches, as far as
+// it looks back: this much of it is copied to the place in front of the rest. A single match needs no copy of the string, which may be long.
 class Replacer {
 public:
     Replacer(RegExpression& expression, std::string_view string, int32_t start)
-        : m_expression(expression), m_done(string.substr(0, size_t(start))), m_hasLongCharacters(expression.HasLongCharacters()),
-          m_window(expression.LookBehind() + (m_hasLongCharacters ? 8 : 2)), m_buffer(m_window, 0)
+        : m_expression(expression), m_string(string), m_hasLongCharacters(expression.HasLongCharacters()),
+          m_window(expression.LookBehind() + (m_hasLongCharacters ? 8 : 2)), m_left(string.substr(size_t(start)))
     {
-        m_buffer += string.substr(size_t(start));
-        m_rest = m_window;
         expression.BeginSearch(string.size());
     }
 
     MgErr ReplaceNext(std::string_view replacement, bool* isFound);
-    int32_t NextStart() const { return int32_t(m_done.size()) + m_skipped; }
-    std::string Result() const { return m_done + m_buffer.substr(m_rest); }
+    int32_t NextStart() const { return int32_t(m_begin + m_done.size()) + m_skipped; }
+    // What changes in the string, once there was a match: from begin to end there is a new text.
+    struct Change {
+        size_t begin, end;
+        std::string text;
+    };
+    Change Result() &&
+    {
+        if (m_buffer.empty())
+            return {m_begin, m_string.size() - m_left.size(), std::move(m_done)};
+        return {m_begin, m_string.size(), std::move(m_done += m_left)};
+    }
 
 private:
     bool IsInsideCharacter(char c) const { return m_hasLongCharacters && (uint8_t(c) & 0xC0) == 0x80; }
     bool IsSoundUtf8(std::string_view context);
+    size_t PutContextInFront();
 
     RegExpression& m_expression;
-    std::string m_done;
-    bool m_hasLongCharacters;
-    size_t m_window;
-    std::string m_buffer;
-    size_t m_rest;          // where in the buffer what is left begins
-    bool m_isRestChecked = false;
+    const std::string_view m_string;
+    const bool m_hasLongCharacters;
+    const size_t m_window;
+    size_t m_begin = 0;      // in front of it all stays as it is
+    std::string m_done;      // behind that place
+    std::string m_buffer;    // empty until the second search
+    std::string_view m_left; // in the string, then in the buffer
+    bool m_hasSearched = false;
     std::optional<RegExpression> m_utf8;
     int32_t m_skipped = 0;  // 1 after an empty match at the end of the string: the next search would start behind it
 };
@@ -350,11 +414,26 @@ private:
 // The library checks the whole text with each match. New is only what was put in place of the last ones.
 bool Replacer::IsSoundUtf8(std::string_view context)
 {
-    if (!m_hasLongCharacters || !std::exchange(m_isRestChecked, true))
+    if (!m_hasLongCharacters)
         return false;
     if (!m_utf8 && m_utf8.emplace().Compile("(*UTF)"))
         m_utf8.reset();
     return m_utf8 && m_utf8->IsFoundIn(context);
+}
+
+// The result is its size.
+size_t Replacer::PutContextInFront()
+{
+    if (m_buffer.empty()) {
+        m_buffer.reserve(m_window + m_left.size());
+        m_buffer.assign(m_window, 0).append(m_left);
+        m_left = std::string_view(m_buffer).substr(m_window);
+    }
+    size_t context = std::min(m_window, m_done.size());
+    while (context && IsInsideCharacter(m_done[m_done.size() - context]))
+        context--;
+    std::copy_n(m_done.end() - ptrdiff_t(context), context, m_buffer.end() - ptrdiff_t(m_left.size() + context));
+    return context;
 }
 
 MgErr Replacer::ReplaceNext(std::string_view replacement, bool* isFound)
@@ -362,12 +441,10 @@ MgErr Replacer::ReplaceNext(std::string_view replacement, bool* isFound)
     *isFound = false;
     if (m_skipped)
         return kNoErr;
-    size_t context = std::min(m_window, m_done.size());
-    while (context && IsInsideCharacter(m_done[m_done.size() - context]))
-        context--;
-    std::copy_n(m_done.end() - ptrdiff_t(context), context, m_buffer.begin() + ptrdiff_t(m_rest - context));
-    const std::string_view subject = std::string_view(m_buffer).substr(m_rest - context);
-    if (const MgErr err = m_expression.Match(subject, int32_t(context), IsSoundUtf8(subject.substr(0, context))))
+    const bool isFirst = !std::exchange(m_hasSearched, true);
+    const size_t context = isFirst ? m_string.size() - m_left.size() : PutContextInFront();
+    const std::string_view subject(m_left.data() - context, context + m_left.size());
+    if (const MgErr err = m_expression.Match(subject, int32_t(context), !isFirst && IsSoundUtf8(subject.substr(0, context))))
         return err;
     const std::vector<int32_t>& offsets = m_expression.Offsets();
     const int32_t start = offsets[0], end = offsets[1];
@@ -379,19 +456,23 @@ MgErr Replacer::ReplaceNext(std::string_view replacement, bool* isFound)
     for (size_t i = 0; i < groups.size(); i++)
         if (const int32_t from = offsets[2 * i + 2], to = offsets[2 * i + 3]; from >= 0 && to > from)
             groups[i] = subject.substr(size_t(from), size_t(to - from));
-    m_done += subject.substr(context, size_t(start) - context);
+    if (isFirst)
+        m_begin = size_t(start) - std::min(m_window, size_t(start));
+    const size_t kept = isFirst ? m_begin : context;
+    m_done += subject.substr(kept, size_t(start) - kept);
     ExpandReplaceString(replacement, groups, &m_done);
-    m_rest += size_t(end) - context;
+    m_left = subject.substr(size_t(end));
     if (end == start) {
-        if (m_rest == m_buffer.size())
+        if (m_left.empty())
             m_skipped = 1;
         else
-            do
-                m_done += m_buffer[m_rest++];
-            while (m_rest < m_buffer.size() && IsInsideCharacter(m_buffer[m_rest]));
+            do {
+                m_done += m_left[0];
+                m_left.remove_prefix(1);
+            } while (!m_left.empty() && IsInsideCharacter(m_left[0]));
     }
     *isFound = true;
-    return m_done.size() + m_buffer.size() - m_rest > size_t(kMaxMadeString) ? kMemErr : kNoErr;
+    return m_begin + m_done.size() + m_left.size() > size_t(kMaxMadeString) ? kMemErr : kNoErr;
 }
 
 // An empty pattern stands before every character and behind the last.
@@ -533,7 +614,7 @@ RegExpFilter::RegExpFilter(OrNull<LStrHandle> pattern, bool caseInsensitive)
         return;
     m_expression = std::make_unique<RegExpression>();
     const std::string_view used = ViewOf(pattern);
-    m_isBad = m_expression->Compile(used, caseInsensitive, false, RegExpression::Errors::kCountAsNo);
+    m_isBad = m_expression->Compile(used, caseInsensitive);
     m_needed = NeededText(used.substr(0, used.find('\0'))).Get();
 }
 RegExpFilter::~RegExpFilter() = default;
@@ -563,57 +644,74 @@ MgErr EscapeRegExp(LStrHandle text)
     return SetLStrHandleText(&text, escaped.data(), int32_t(escaped.size()));
 }
 
-static MgErr ReplaceMatches(std::string_view pattern, std::string_view replacement, std::string_view string, bool caseInsensitive,
-                            bool multiline, int32_t startOffset, bool replaceAll, int32_t* count, int32_t* past, std::string* result)
+static MgErr MakeChange(const Replacer::Change& change, LStrHandle* string)
+{
+    const auto size = size_t(LHStrLen(*string)), newSize = change.begin + change.text.size() + size - change.end;
+    if (newSize > size)
+        if (const MgErr err = DSSetHandleSizeOrNewHandle(string, uint32_t(newSize + sizeof(int32_t))))
+            return err;
+    if (!*string)
+        return kNoErr;
+    uint8_t* const place = LHStrBuf(*string) + change.begin;
+    std::memmove(place + change.text.size(), LHStrBuf(*string) + change.end, size - change.end);
+    std::copy(change.text.begin(), change.text.end(), place);
+    (**string)->cnt = int32_t(newSize);
+    return newSize < size ? DSSetHandleSize(*string, uint32_t(newSize + sizeof(int32_t))) : kNoErr;
+}
+
+// Without an error *string has changed, if *count isn't 0.
+static MgErr ReplaceMatches(std::string_view pattern, std::string_view replacement, LStrHandle* string, bool caseInsensitive, bool multiline,
+                            int32_t startOffset, bool replaceAll, int32_t* count, int32_t* past)
 {
     RegExpression expression;
     if (const MgErr err = expression.Compile(pattern, caseInsensitive, multiline))
         return err;
-    if (startOffset < 0 || size_t(startOffset) > string.size())
+    const std::string_view text = ViewOf(*string);
+    if (startOffset < 0 || size_t(startOffset) > text.size())
         return kBadPatternErr;
-    Replacer replacer(expression, string, startOffset);
-    MgErr err = kNoErr;
-    for (bool isFound = true; !err && isFound && (replaceAll || !*count);) {
-        err = replacer.ReplaceNext(replacement, &isFound);
-        *count += isFound;
-    }
-    if (*count) {
-        *past = replacer.NextStart();
-        *result = replacer.Result();
-    }
-    return err;
+    Replacer replacer(expression, text, startOffset);
+    int32_t found = 0;
+    for (bool isFound = true; isFound && (replaceAll || !found); found += isFound)
+        if (const MgErr err = replacer.ReplaceNext(replacement, &isFound))
+            return err;
+    if (!found)
+        return kNoErr;
+    const int32_t next = replacer.NextStart();
+    if (const MgErr err = MakeChange(std::move(replacer).Result(), string))
+        return err;
+    *count = found;
+    *past = next;
+    return kNoErr;
+}
+
+// An empty pattern stands before the first character, or before each and behind the last.
+static MgErr InsertText(std::string_view inserted, LStrHandle* string, bool isEverywhere, int32_t* count, int32_t* past)
+{
+    const std::string_view text = ViewOf(*string);
+    isEverywhere &= !text.empty();
+    const int32_t places = isEverywhere ? int32_t(text.size()) + 1 : 1;
+    const std::string result = isEverywhere ? InsertEverywhere(text, inserted) : std::string(inserted) += text;
+    if (const MgErr err = LStrFromPtr(string, int32_t(result.size()), result.data()))
+        return err;
+    *count = places;
+    *past = int32_t(isEverywhere ? result.size() : inserted.size());
+    return kNoErr;
 }
 
 MgErr RegExpReplace(OrNull<LStrHandle> pattern, OrNull<LStrHandle> replacement, LStrHandle* stringInOut, Bool32 caseInsensitive, Bool32 multiline,
                     Bool32 literal, int32_t startOffset, Bool32 replaceAll, OrNull<int32_t*> replacements, OrNull<int32_t*> past)
 {
     int32_t count = 0, next = -1;
-    if (replacements)
-        *replacements = 0;
-    if (past)
-        *past = -1;
-    if (!stringInOut)
-        return kArgErr;
-    const std::string_view text = ViewOf(*stringInOut), with = ViewOf(replacement);
-    std::string result;
-    MgErr err = kNoErr;
-    if (!LHStrLen(pattern)) {
-        const bool isEverywhere = replaceAll && !text.empty();
-        if (with.empty())
-            return kNoErr;
-        result = isEverywhere ? InsertEverywhere(text, with) : std::string(with) += text;
-        count = isEverywhere ? int32_t(text.size()) + 1 : 1;
-        next = isEverywhere ? int32_t(result.size()) : int32_t(with.size());
-    } else {
+    MgErr err = kArgErr;
+    if (stringInOut && !LHStrLen(pattern)) {
+        err = LHStrLen(replacement) ? InsertText(ViewOf(replacement), stringInOut, replaceAll, &count, &next) : kNoErr;
+    } else if (stringInOut) {
         const std::string used = literal ? Escaped(ViewOf(pattern)) : std::string(ViewOf(pattern));
-        const bool hasZero = HasZero(used) || HasZero(text);
-        err = ReplaceMatches(used, with, text, caseInsensitive, multiline, startOffset, replaceAll, &count, &next, &result);
+        const bool hasZero = HasZero(used) || HasZero(ViewOf(*stringInOut));
+        err = ReplaceMatches(used, ViewOf(replacement), stringInOut, caseInsensitive, multiline, startOffset, replaceAll, &count, &next);
         if (!err && hasZero)
             err = kZeroInTextErr;
     }
-    if (count)
-        if (const MgErr failed = LStrFromPtr(stringInOut, int32_t(result.size()), result.data()))
-            return failed;
     if (replacements)
         *replacements = count;
     if (past)

@@ -8,14 +8,7 @@
 #include "exec/systems/EContext.h"
 #include "units/clones/KQClones.h"
 #include "units/graph/DSLinkObj.h"
-
-// The unit runs as urgently as its callers do; so have its clones to.
-static void ShareSystem(const DSHeader* original, DSHeader* clone)
-{
-    clone->lookupPriority = original->lookupPriority;
-    clone->systemIndex = original->systemIndex;
-    clone->systemsOfPriority = original->systemsOfPriority;
-}
+#include "units/KQReservation.h"
 
 // Whoever calls a pooled clone goes by this name.
 static LinkIdentity PoolIdentity(const Gexon* unit)
@@ -33,7 +26,7 @@ MgErr ClonePool::Expand(int32_t count)
             OrThrow(clone ? kNoErr : kMemErr);
             DataSpace* const dataSpace = clone->m_execution.dataBlock;
             dataSpace->Header()->clonePool = this;
-            ShareSystem(m_unit->m_execution.dataBlock->Header(), dataSpace->Header());
+            m_unit->m_execution.ShareSystemWith(dataSpace->Header());
             if (m_unit->m_execution.dataBlock->Header()->reservationCount)
                 Component<IKQReservation>::Get().ReserveUnreserveDSNewPooledClone(dataSpace, true);
             m_clones.push_back(dataSpace);
@@ -64,6 +57,8 @@ void ClonePool::PostedExpand(Gexon* unit)
 static bool IsTooDeep(OrNull<const EContext*> runner)
 {
     constexpr int32_t kDeep = 15001;
+    if (NumberOfUnits() < kDeep)  // each level has one of its own
+        return false;
     const DSHeader* header = runner && runner->running ? runner->running->dataSpace : nullptr;
     for (int32_t depth = 0; header && depth <= kDeep; depth++)
         header = GetCallerDS(header, nullptr);
@@ -109,7 +104,7 @@ void ClonePool::DisposePooledClones()
 void ClonePool::PropagatePriority()
 {
     for (DataSpace* dataSpace : m_clones)
-        ShareSystem(m_unit->m_execution.dataBlock->Header(), dataSpace->Header());
+        m_unit->m_execution.ShareSystemWith(dataSpace->Header());
 }
 
 void DisposeClonePool(Gexon* unit)

@@ -9,10 +9,9 @@ std::unique_ptr<URL> ResolveURLMachineAlias(const URL& url, JQStatus& status)
 {
     if (status.failed())
         return nullptr;
-    MachineAliasStore* const aliases = MachineAliasNameProvider::gDefaultAliases;
     const hyx::WString host = url.hostText();
     AutoDSHandle<LStrHandle> address;
-    if (!aliases || host.empty() || !aliases->Lookup(host, address.Slot()))
+    if (host.empty() || !FindMachineAddress(host, address.Slot()))
         return url.clone();
     return url.cloneWithNewHost(hyx::jq::WideStringFromLStr(address), status);
 }

@@ -59,9 +59,8 @@ using namespace fq::hyx;
 
 static WString MachineOf(const WString& name)
 {
-    MachineAliasStore* const aliases = MachineAliasNameProvider::gDefaultAliases;
     AutoDSHandle<LStrHandle> address;
-    return aliases && aliases->Lookup(name, address.Slot()) && LHStrLen(address)
+    return FindMachineAddress(name, address.Slot()) && LHStrLen(address)
                ? WString(reinterpret_cast<const char*>(LHStrBuf(address)), size_t(LHStrLen(address)))
                : name;
 }

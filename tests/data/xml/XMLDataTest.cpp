@@ -190,6 +190,23 @@ TEST_F(XMLDataTest, ReadsWhatOthersWrite)
     }
 }
 
+// Whatever is missing or damaged in them.
+TEST_F(XMLDataTest, RefusesDamagedFixedPointNumbers)
+{
+    const TDR type = FixedPoint(1, 8, 4);
+    const std::string word = "<WordLength>8</WordLength>", integer = "<IntegerLength>4</IntegerLength>", sign = "<Sign>Signed</Sign>", value = VAL("0x10"),
+                      ranges = "<Minimum/><Maximum/><Delta/>";
+    const auto read = [&](const std::string& children) {
+        TestDatum datum(type);
+        return Read("<FXP><Name/>" + children + "</FXP>", type, datum.Data());
+    };
+    EXPECT_EQ(read(word + integer + sign + value + ranges), kNoErr);
+    for (const std::string& children : {integer + sign + value + ranges, word + sign + value + ranges, word + integer + value + ranges,
+                                        word + integer + sign + ranges, word + integer + sign + value + "<Minimum><a></b></Minimum><Maximum/><Delta/>",
+                                        word + integer + sign + value + "<Minimum/><Maximum/>", word + integer + sign + value + ranges + "<Other/>"})
+        EXPECT_EQ(read(children), kXMLBadValueErr) << children;
+}
+
 TEST_F(XMLDataTest, RefusesWhatIsWrong)
 {
     const DebugLines reports;

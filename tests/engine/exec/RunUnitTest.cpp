@@ -1137,3 +1137,22 @@ TEST_F(RunUnitTest, TimeCriticalUnitsGoOnAtTheMomentTheyWaitFor)
         RemoveUnit(unit);
     }
 }
+
+// Also what the clones of a pool call, whoever was there first.
+TEST_F(RunUnitTest, WhatAnUrgentUnitCallsIsAsUrgent)
+{
+    constexpr int32_t kHigh = 2;
+    for (const std::vector<const char*>& callers : {std::vector{"presses.kq"}, {"ambles.kq", "presses.kq"}, {"presses.kq", "ambles.kq"}}) {
+        for (const char* const callee : {"rank.kq", "relays.kq"})
+            Place(callee);
+        std::vector<Gexon*> units;
+        for (const char* const name : callers)
+            units.push_back(Load(name));
+        for (Gexon* const unit : units) {
+            RunToEnd(unit);
+            EXPECT_EQ(Get(unit, 0), kHigh) << callers.size() << " callers, first " << callers[0];
+        }
+        for (Gexon* const unit : units)
+            RemoveUnit(unit);
+    }
+}

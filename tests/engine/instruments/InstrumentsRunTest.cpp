@@ -2,12 +2,15 @@
 #include "engine/support/RunningEngine.h"
 #include "external/Installed.h"
 #include "instruments/visa/StandIn.h"
+#include "instruments/visa/VisaAttributes.h"
+#include "instruments/visa/VisaEvents.h"
 #include "instruments/visa/VisaOpening.h"
 #include "support/EngineThread.h"
 #include "support/FailingPrograms.h"
 #include "support/LeakCheck.h"
 #include "support/TimeLimit.h"
 #include <gmock/gmock.h>
+#include <unistd.h>
 
 using testing::HasSubstr;
 
@@ -256,6 +259,46 @@ TEST_F(ClosingInstruments, CloseWithTheirProgram)
     }
     RemoveUnit(unit);
 }
+
+// Most serial ports are of that kind, and their closing takes a moment.
+namespace port {
+
+std::atomic<uint32_t> gSession;
+
+int32_t Open(uint32_t manager, const char* name, uint32_t mode, uint32_t timeout, uint32_t* session)
+{
+    constexpr int32_t kIsBusy = int32_t(0xBFFF0072);
+    const int32_t status = gSession ? kIsBusy : OtherCalls::standIn.viOpen(manager, name, mode, timeout, session);
+    if (!status)
+        gSession = *session;
+    return status;
+}
+int32_t Close(uint32_t object)
+{
+    const bool isPort = object == gSession;
+    if (isPort)
+        usleep(50000);
+    const int32_t status = OtherCalls::standIn.viClose(object);
+    if (isPort)
+        gSession = 0;
+    return status;
+}
+
+}  // namespace port
+
+TEST_F(ClosingInstruments, ThatOnlyOneMayHaveAreFreeForTheNextRun)
+{
+    Gexon* const unit = Load("leaves.kq");
+    const OtherCalls calls;
+    gVisaLib.viOpen = port::Open;
+    gVisaLib.viClose = port::Close;
+    for (int round = 0; round < 5; round++) {
+        RunToEnd(unit);
+        EXPECT_EQ(Get(unit, 1), 0) << "run " << round;
+    }
+    RunUntil([] { return !port::gSession; });
+    RemoveUnit(unit);
+}
 TEST_F(InstrumentsRunTest, SessionsOutliveTheirProgram)
 {
     Gexon* const unit = Load("leaves.kq");
@@ -303,6 +346,39 @@ TEST_F(InstrumentsRunTest, AStopEndsNobodyElsesRead)
     RunUntil([&] { return status != 1; });
     EXPECT_EQ(status, 0);
     other.Join();
+    RemoveUnit(unit);
+}
+
+// The library can end only all calls of a session at once.
+TEST_F(InstrumentsRunTest, AStopEndsNobodyElsesWait)
+{
+    Gexon* const unit = Hark();
+    RefObject* refnum = nullptr;
+    EXPECT_EQ(RefObjFindNoCreate(*LText("ASRL1::INSTR").h, &refnum, TDRVisaRefnum("Instr"), nullptr), kNoErr);
+    uint32_t other = 0;
+    ASSERT_EQ(CallVisa(&VisaCalls::viOpen, gDefaultRMSesn.load(), "ASRL1::INSTR", 0u, 0u, &other), 0);
+    ASSERT_EQ(CallVisa(&VisaCalls::viLock, other, uint32_t(kVisaExclusiveLock), 0u, static_cast<const char*>(nullptr), static_cast<char*>(nullptr)), 0);
+    ASSERT_EQ(VisaEnableEvent(refnum, kVisaServiceRequest, kVisaQueue, 0, nullptr, 0), kNoErr);
+    std::atomic<int32_t> event = 1, lock = 1;
+    EngineThread waits([&] { event = VisaWaitOnEvent(refnum, kVisaServiceRequest, kVisaNoTimeout, nullptr, 0, nullptr, nullptr, nullptr); });
+    EngineThread locks([&] { lock = VisaLock(refnum, kVisaNoTimeout, kVisaExclusiveLock, nullptr, nullptr, nullptr, 0); });
+    std::string log;
+    RunUntil([&] {
+        log += m_standIn->TakeLog();
+        return log.find("viWaitOnEvent") != log.npos && log.find("viLock", log.find("viLock") + 1) != log.npos;
+    });
+    ASSERT_EQ(ContextResetKQ(unit->m_execution.dataBlock, 0), kNoErr);
+    RunUntil([=] { return !IsActive(unit); });
+    EXPECT_EQ(event, 1) << "it waits on";
+    EXPECT_EQ(lock, 1) << "it, too";
+    Tell("ASRL1::INSTR", "SRQ 0");
+    EXPECT_EQ(CallVisa(&VisaCalls::viUnlock, other), 0);
+    RunUntil([&] { return event != 1 && lock != 1; });
+    EXPECT_EQ(event, 0);
+    EXPECT_EQ(lock, 0);
+    waits.Join();
+    locks.Join();
+    EXPECT_EQ(CloseVisaObject(other), 0);
     RemoveUnit(unit);
 }
 

@@ -4,6 +4,7 @@
 #include "engine/support/OtherEngine.h"
 #include "server/refs/CallGate.h"
 #include "support/LeakCheck.h"
+#include "types/core/variants/JqVariant.h"
 
 namespace {
 
@@ -55,6 +56,55 @@ TEST_F(OtherEngines, KeepNothingOfTheirClients)
     EXPECT_EQ(answer.err, kUnitNotInMemory) << "its last reference has closed it";
     EXPECT_EQ(JQAppRefRelease(app), kNoErr);
     RemoveUnit(unit);
+}
+
+// A number that could be that of another event in this engine.
+TEST_F(OtherEngines, GetTheirOwnEventsBack)
+{
+    constexpr int32_t kRun = 1003, kAbort = 1004, kWrite = 1051, kRead = 1052;
+    OtherEngine other{"offers.kq", "rings.kq"};
+    const uint32_t app = Open(uint32_t(other.Port())), offers = OpenUnit(app, "/c/offers.kq", TDR()), rings = OpenUnit(app, "/c/rings.kq", TDR());
+    const auto call = [](uint32_t unit, int32_t method, std::vector<std::pair<void*, TDR>> places) {
+        std::vector<JQObjParamRec> parameters(places.size());
+        for (size_t i = 0; i < places.size(); i++) {
+            parameters[i].data = places[i].first;
+            parameters[i].type = places[i].second;
+        }
+        if (method == kRead)
+            parameters[0].flags = kParamIsRead;
+        MethodOutcome outcome;
+        Answer<MethAsyncRef> answer;
+        const MgErr err = KQRefDoMethod(unit, {.method = method, .count = int32_t(places.size()), .parameters = parameters.data(), .caller = kLocalCaller}, &outcome);
+        if (err != kInProgressErr)
+            return err;
+        answer.Await(outcome.async);
+        RunUntil([&] { return answer.hasCome; });
+        return answer.err;
+    };
+    const TDR& text = GetStringTD();
+    const TDR& variant = GetJqVariantTD();
+    AutoDSHandle<LStrHandle> event, error;
+    EXPECT_EQ(CToLHStr("event", event.Slot()) | CToLHStr("error", error.Slot()), kNoErr);
+    uint8_t waits = 0, releases = 0;
+    EXPECT_EQ(call(offers, kRun, {{nullptr, TDR()}, {&waits, GetBoolTD()}, {&releases, GetBoolTD()}}), kNoErr);
+    JqVariant* value = nullptr;
+    const auto refnum = [&] { return value && value->GetData() ? *static_cast<uint32_t*>(value->GetData()) : 0; };
+    for (uint32_t tries = 0; !refnum() && tries < 1000; tries++) {
+        EXPECT_EQ(call(offers, kRead, {{&value, variant}, {event.Slot(), text}}), kNoErr);
+        Pause(10);
+    }
+    EXPECT_EQ(call(rings, kWrite, {{nullptr, TDR()}, {event.Slot(), text}, {&value, variant}}), kNoErr);
+    waits = 1;
+    EXPECT_EQ(call(rings, kRun, {{nullptr, TDR()}, {&waits, GetBoolTD()}, {&releases, GetBoolTD()}}), kNoErr);
+    int32_t failed = -1;
+    EXPECT_EQ(call(rings, kRead, {{&value, variant}, {error.Slot(), text}}), kNoErr);
+    EXPECT_TRUE(value && value->GetI32(&failed) == kNoErr);
+    delete value;
+    EXPECT_EQ(failed, kNoErr);
+    EXPECT_EQ(call(offers, kAbort, {{nullptr, TDR()}}), kNoErr);
+    for (const uint32_t unit : {offers, rings})
+        EXPECT_EQ(KQRefRelease(unit), kNoErr);
+    EXPECT_EQ(JQAppRefRelease(app), kNoErr);
 }
 
 TEST_F(OtherEngines, MayVanishDuringACall)

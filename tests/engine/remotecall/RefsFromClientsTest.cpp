@@ -236,6 +236,27 @@ TEST_F(RefsFromClients, LeadToEventsThatTheyHaveSeen)
     EXPECT_EQ(Do(offers, 1004, {NoValue()}), kNoErr);
 }
 
+// Its connections come and go, and one program may have several.
+TEST_F(RefsFromClients, LeadToEventsThatTheirMachineHasSeen)
+{
+    const uint32_t offers = Open("/c/offers.kq");
+    Run(offers, false);
+    const TimeLimit limit;
+    const TDR type = TerminalOf(offers, 0);
+    RunUntil([&] { return Get<uint32_t>(Find("/c/offers.kq"), 0) != 0; });
+    const uint32_t event = Read(offers, "event");
+    std::unique_ptr<TestClient> first = std::move(m_client);
+    for (const char* const when : {"beside the first connection", "after it"}) {
+        m_client = std::make_unique<TestClient>(PortForCallers(), [](const auto& done) { RunUntil(done); });
+        ASSERT_EQ(m_client->Greet().header.err, kNoErr);
+        const uint32_t rings = Open("/c/rings.kq");
+        Write(rings, "event", type, &event);
+        Run(rings, true);
+        EXPECT_EQ(MgErr(Read(rings, "error")), kNoErr) << when;
+        first = nullptr;
+    }
+}
+
 TEST_F(RefsFromClients, LeadToEventsThatTheyHaveSeenInTexts)
 {
     const uint32_t offers = Open("/c/offers.kq"), rings = Open("/c/rings.kq");

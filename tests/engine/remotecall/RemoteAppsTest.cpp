@@ -620,7 +620,7 @@ TEST_F(RemoteApps, NameNothingThatOnlyThisEngineKnows)
         uint32_t answered = 0x77;
         record.params[0] = {&answered, 0};
         call(unit);
-        EXPECT_EQ(answered, isGiven ? event : 0u);
+        EXPECT_EQ(answered == event, isGiven) << "else the number leads nowhere here";
         int32_t error = 0;  // from now on it has been given
         record.table.count = 2;
         record.params[0] = {&event, 0};

@@ -40,20 +40,24 @@ TEST_F(IOChannels, AreReadAndWritten)
     EXPECT_EQ(IOScan<uint32_t>("IOScanOpenReferences"), 0u);
 }
 
+// Projects call this machine "My Computer".
 TEST_F(IOChannels, OpenByAddress)
 {
+    InstallTexts();
     InstallIOScan();
     const KeepIOScan keep;
-    Gexon* const unit = Load("opens.kq");
     enum { kAddress, kNumber, kValue, kFailed };
-    const LStrHandle text = NewLStrFromStdString("fq.var.io:/Mod2/Count0");
-    Set(unit, kAddress, text);
-    DSDisposeHandle(text);
-    Set(unit, kNumber, 42);
-    RunToEnd(unit);
-    EXPECT_EQ(Get(unit, kFailed), kNoErr) << Lines();
-    EXPECT_EQ(Get(unit, kValue), 42);
-    RemoveUnit(unit);
+    for (const char* const address : {"fq.var.io:/Mod2/Count0", "fq.var.io://localhost/Mod2/Count0", "fq.var.io://My Computer/Mod2/Count0"}) {
+        Gexon* const unit = Load("opens.kq");
+        const LStrHandle text = NewLStrFromStdString(address);
+        Set(unit, kAddress, text);
+        DSDisposeHandle(text);
+        Set(unit, kNumber, 42);
+        RunToEnd(unit);
+        EXPECT_EQ(Get(unit, kFailed), kNoErr) << address << Lines();
+        EXPECT_EQ(Get(unit, kValue), 42) << address;
+        RemoveUnit(unit);
+    }
     EXPECT_EQ(IOScan<uint32_t>("IOScanOpenReferences"), 0u);
 }
 

@@ -166,6 +166,7 @@ struct Object {
     uint32_t timeout, findMode, endsAtCharacter;
     uint32_t enabled[64];
     int enabledCount, isMapped;
+    int terminations;        /* of all its calls at once */
     char pattern[256];       /* of a list, and the next place to look */
     int place;
     uint32_t type, job, count;  /* of an event, which is queued until somebody waits for it */
@@ -779,9 +780,13 @@ int32_t viTerminate(uint32_t id, uint16_t degree, uint32_t job)
     for (struct Read* read = reads; read; read = read->next)
         if ((read->job == job || !job) && read->session == session)
             found = read->isTerminated = 1;
+    if (!job) {
+        session->terminations++;
+        pthread_cond_broadcast(&changed);
+    }
     if (found)
         Change();
-    return Done(found ? 0 : kNoSuchJob);
+    return Done(found || !job ? 0 : kNoSuchJob);
 }
 
 int32_t viReadToFile(uint32_t id, const char* file, uint32_t size, uint32_t* count)
@@ -855,9 +860,10 @@ int32_t viWaitOnEvent(uint32_t id, uint32_t type, uint32_t timeout, uint32_t* ca
     if (type != kVisaAllEnabledEvents && !IsEnabled(session, type))
         return Done(kVisaNotEnabled);
     const int64_t due = After(timeout);
+    const int terminations = session->terminations;
     struct Object* event;
     while (!(event = FindQueued(id, type))) {
-        if (!Get(id, kSession))
+        if (!Get(id, kSession) || session->terminations != terminations)
             return Done(kVisaAborted);
         if (session->instrument->isGone)
             return Done(kVisaConnectionLost);
@@ -1047,12 +1053,13 @@ int32_t viLock(uint32_t id, uint32_t type, uint32_t timeout, const char* request
     FIND(session, id, kSession);
     struct Instrument* const instrument = session->instrument;
     const int64_t due = After(timeout);
+    const int terminations = session->terminations;
     while (instrument->locks && instrument->lockOwner != id &&
            !(type == kVisaSharedLock && instrument->lockType == type && requestedKey && !strcmp(requestedKey, instrument->key))) {
         if (Now() >= due)
             return Done(kLocked);
         WaitUntil(due);
-        if (!Get(id, kSession))
+        if (!Get(id, kSession) || session->terminations != terminations)
             return Done(kVisaAborted);
     }
     instrument->locks++;

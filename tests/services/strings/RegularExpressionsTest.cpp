@@ -61,30 +61,53 @@ TEST(RegExp, FiltersAsItFinds)
         EXPECT_EQ(RegExpFilter(LText(c.pattern).h, true).Matches(c.text), c.matches) << c.pattern;
 }
 
+// After many seconds. Then the text is as it was, also where matches had been found before.
 TEST(RegExp, GivesUpOnEndlessSearches)
 {
-    const LText subject(std::string(5000, 'a') + "b");
-    for (const char* text : {"(a+)+$", "(a|aa)+$"}) {
-        const LText pattern(text);
+    const std::string all = "aac " + std::string(5000, 'a') + "b";
+    LText text(all);
+    int32_t count = 7, past = 7;
+    EXPECT_EQ(RegExpReplace(LText("(a+)+[$c]").h, LText("x").h, &text.h, 0, 0, 0, 0, 1, &count, &past), kMatchTooDeepErr);
+    EXPECT_EQ(text.Str(), all);
+    EXPECT_EQ(count, 0);
+    EXPECT_EQ(past, -1);
+}
+
+// Each takes millions of steps, but no more than a second or two.
+TEST(RegExp, FindsInLongLinesWhatTakesLong)
+{
+    std::string line = "{";
+    for (int i = 0; line.size() < 5000; i++)
+        line += "{\"id\":" + std::to_string(i) + ",\"name\":\"rotor\",\"value\":" + std::to_string(i * 7 % 1000) + "},";
+    const struct {
+        const char* pattern;
+        std::string text;
+        int32_t start;  // of the match
+    } cases[] = {
+        {".*\"status\":\"ok\".*", line, -1},
+        {"(.*)error(.*)", line, -1},
+        {"(.*)error(.*)", line + "\nan error here", int32_t(line.size()) + 1},
+        {"(a+)*b", std::string(70, 'a'), -1},
+    };
+    for (const auto& c : cases) {
         Offsets offsets;
-        EXPECT_EQ(MatchRegExp(pattern.h, subject.h, 0, 0, 0, 0, &offsets.h), kMatchTooDeepErr) << text;
-        EXPECT_EQ(offsets.All().size(), 0u);
+        EXPECT_EQ(MatchRegExp(LText(c.pattern).h, LText(c.text).h, 0, 0, 0, 0, &offsets.h), kNoErr) << c.pattern;
+        EXPECT_EQ(offsets.All().at(0), c.start) << c.pattern;
     }
 }
 
-// No place of the text takes the library's own limit, but all together take minutes.
-TEST(RegExp, HasOneLimitForAllPlaces)
+// The usual way to find the commas that separate columns.
+TEST(RegExp, ReplacesCommasOutsideOfQuotes)
 {
-    std::string words;
-    for (int i = 0; i < 70; i++)
-        words += std::string(17, 'a') + ' ';
-    const LText pattern("(\\w+)+;"), with("b");
-    LText text(words);
-    Offsets offsets;
-    EXPECT_EQ(MatchRegExp(pattern.h, text.h, 0, 0, 0, 0, &offsets.h), kMatchTooDeepErr);
-    int32_t count = 0, past = 0;
-    EXPECT_EQ(RegExpReplace(pattern.h, with.h, &text.h, 0, 0, 0, 0, 1, &count, &past), kMatchTooDeepErr);
-    EXPECT_EQ(text.Str(), words);
+    std::string table, result;
+    for (int i = 0; table.size() < 16000; i++) {
+        const std::string number = std::to_string(i), room = "room " + std::to_string(i % 7);
+        table += number + ",\"pump, left\",12.5,\"ok\",\"" + room + "\"\n";
+        result += number + "\t\"pump, left\"\t12.5\t\"ok\"\t\"" + room + "\"\n";
+    }
+    LText text(table);
+    EXPECT_EQ(RegExpReplace(LText(",(?=(?:[^\"]*\"[^\"]*\")*[^\"]*$)").h, LText("\t").h, &text.h, 0, 0, 0, 0, 1, nullptr, nullptr), kNoErr);
+    EXPECT_TRUE(text.Str() == result);
 }
 
 TEST(RegExp, FindsWhatStandsBehindLongWords)

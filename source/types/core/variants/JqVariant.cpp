@@ -64,14 +64,25 @@ void JqVariant::NoteRemoval()
         NoteLevels(value ? value->m_levels : 0);
 }
 
-void JqVariant::ReleaseValue()
+int32_t JqVariant::ReleaseValue()
 {
+    int32_t released = 0;
     if (m_data) {
-        (void)m_type.DeflateDatum(m_data, 1);
+        released = m_type.DataSize() + m_type.DeflateDatum(m_data, 1);
         DSDisposePtr(std::exchange(m_data, nullptr));
     }
     m_type = GetVoidTD();
     m_valueLevels = 0;
+    return released;
+}
+
+int32_t JqVariant::ReleaseAll()
+{
+    int32_t released = int32_t(sizeof *this) + ReleaseValue();
+    for (const auto& [name, value] : m_attributes)
+        released += int32_t(sizeof name + name.capacity()) + (value ? value->ReleaseAll() : 0);
+    DeleteAllAttributes();
+    return released;
 }
 
 MgErr JqVariant::MakeDefault(const TDR& type)

@@ -128,6 +128,8 @@ public:
     uint32_t Hash() const;
     // This and all variants in its attributes; the bytes they take.
     void CountAndSize(int32_t* count, int32_t* bytes) const;
+    // Releases the value and all attributes, before the variant is deleted. Returns the bytes that are free then, with its own.
+    int32_t ReleaseAll();
 
     [[nodiscard]] MgErr Read(JQDataReader* reader);  // the flattened form; unchanged after a failure
 
@@ -143,7 +145,7 @@ private:
     bool IsOfEngine(const IFlexData* flexData) const;
     const int32_t* GetDimSizes() const;  // null without an array
     [[nodiscard]] MgErr MakeDefault(const TDR& type);  // in a variant without a value
-    void ReleaseValue();
+    int32_t ReleaseValue();  // the bytes released
     void NoteLevels(int32_t levelsInside);
     void NoteRemoval();
 

@@ -73,12 +73,10 @@ MgErr TDJQVariantImp::DeflateData(OrNull<void*> datum, void* datumEnd, int32_t) 
 
 MgErr TDJQVariantImp::ShrinkData(void* datum, void* datumEnd, Bool32 keepElements) const
 {
-    int32_t count = 0, bytes = 0;
     if (keepElements || !datum || !SlotOf(datum))
         return 0;
-    SlotOf(datum)->CountAndSize(&count, &bytes);
-    (void)ResetToDefaultData(datum);
-    return bytes;
+    const std::unique_ptr<JqVariant> variant(std::exchange(SlotOf(datum), nullptr));
+    return variant->ReleaseAll();
 }
 
 MgErr TDJQVariantImp::CopyData(const void* source, void* destination, int32_t, OrNull<const JQContext*> context) const

@@ -6,14 +6,18 @@
 static uint32_t PlaceOf(uint32_t refnum) { return refnum % kMaxCookies; }
 
 // Whoever had the place before has gone: so there are never more of them than were open at one time.
-void GivenRefs::Add(const TDR& type, uint32_t refnum)
+void GivenRefs::Add(const TDR& type, uint32_t refnum, uint32_t receiver)
 {
     const auto [first, last] = m_given.equal_range(PlaceOf(refnum));
-    const auto known = std::find_if(first, last, [&](const auto& each) { return each.second.type == type; });
+    auto known = std::find_if(first, last, [&](const auto& each) { return each.second.type == type; });
     if (known == last)
-        m_given.insert({PlaceOf(refnum), {refnum, type}});
-    else
-        known->second.refnum = refnum;
+        known = m_given.insert({PlaceOf(refnum), {refnum, type, {}}});
+    Given& given = known->second;
+    if (given.refnum != refnum)
+        given.receivers.clear();
+    given.refnum = refnum;
+    if (std::ranges::find(given.receivers, receiver) == given.receivers.end())
+        given.receivers.push_back(receiver);
 }
 
 // A control is an object, too.
@@ -23,8 +27,11 @@ static bool IsA(const TDR& given, const TDR& wanted)
                                : !(wanted.CmpTD(given, kCmpAnyTypedef) & ~kDiffSlight);
 }
 
-bool GivenRefs::Has(const TDR& type, uint32_t refnum) const
+bool GivenRefs::Has(const TDR& type, uint32_t refnum, uint32_t receiver) const
 {
     const auto [first, last] = m_given.equal_range(PlaceOf(refnum));
-    return std::any_of(first, last, [&](const auto& each) { return each.second.refnum == refnum && IsA(each.second.type, type); });
+    return std::any_of(first, last, [&](const auto& each) {
+        const Given& given = each.second;
+        return given.refnum == refnum && std::ranges::find(given.receivers, receiver) != given.receivers.end() && IsA(given.type, type);
+    });
 }

@@ -1,0 +1,31 @@
+#include "remotecall/client/ForeignRefs.h"
+#include "core/lists/CookieJar.h"
+
+static constexpr uint32_t kMost = 1 << 16;  // then the oldest ones are forgotten
+
+// The last places of a jar are never reached, as the memory is used up before; and no object has an odd address.
+static uint32_t NumberFor(uint32_t index)
+{
+    constexpr uint32_t kPlaces = 512;
+    return index / kPlaces * kMaxCookies + kMaxCookies - 1 - 2 * (index % kPlaces);
+}
+
+uint32_t ForeignRefs::Received(uint32_t machine, uint32_t theirs)
+{
+    const Theirs key(machine, theirs);
+    if (const auto known = m_here.find(key); known != m_here.end())
+        return known->second;
+    const uint32_t number = NumberFor(m_last);
+    const auto [place, isNew] = m_theirs.try_emplace(number, key);
+    if (!isNew)
+        m_here.erase(std::exchange(place->second, key));
+    m_here[key] = number;
+    m_last = (m_last + 1) % kMost;
+    return number;
+}
+
+uint32_t ForeignRefs::Sent(uint32_t machine, uint32_t refnum) const
+{
+    const auto found = m_theirs.find(refnum);
+    return found != m_theirs.end() && found->second.first == machine ? found->second.second : 0;
+}
