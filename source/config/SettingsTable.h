@@ -175,7 +175,7 @@ inline constexpr SettingEntry kSettings[] = {
     {"RT_FPProtocol.Family", 0},  // 0: TCP. There is no other
     {"RT_FPProtocol.Port", 3079},  // of development hosts
     {"serviceLocatorTimeout", 500},  // milliseconds
-    {"SocketListenBacklog", 5},  // callers who wait
+    {"SocketListenBacklog", 512},  // callers who wait: all may come back at once
     {"SocketRecvBufferSize", -1},  // these three in bytes; -1: the system's
     {"SocketSendBufferSize", -1},
     {"SocketSendChunkSize", -1},

@@ -57,6 +57,8 @@ static MgErr Append(CPStrHandle patterns, ConstPStr pattern) { return CPStrInser
 void ContextConfig::InitDefaults()
 {
     MgErr err = CopyAccessPatterns(&tcp.patterns, nullptr);
+    if (!err)
+        err = Append(tcp.patterns, kOnlyThisMachine);  // also when it has no network yet, or gets another address
     fq::hyx::WString address;
     fq::hyx::osdep::GetLocalIPAddress(address);
     if (!err && !address.empty()) {

@@ -32,11 +32,11 @@ static ExtLib_t* FindOwnModule()
     return moduleFindByName(file.substr(file.find_last_of("/\\") + 1).c_str());
 }
 
-static void ReportLoadError(const char* path, const char* reason) { DBG_REPORT(kDWarn, "can't load " << path << ": " << reason); }
+static void ReportLibrary(const char* path, const char* text, bool isLoaded) { DBG_REPORT(kDWarn, (isLoaded ? "" : "can't load ") << path << ": " << text); }
 
 MgErr InitExtCode()
 {
-    SetModuleErrorReport(ReportLoadError);
+    SetModuleReport(ReportLibrary);
     gAllowUndefinedSymbols = ReadSetting("AllowUndefinedSymbols");
     gJQHandle = FindOwnModule();
     if (!gJQHandle)

@@ -212,7 +212,8 @@ LoadError UnitLoad::ReadConnectorPane()
 LoadError UnitLoad::CheckTables()
 {
     DataSpace* const data = m_unit->m_execution.dataBlock;
-    if (data && !m_otherHeader && (m_unit->m_execution.codeBlock || OnlyShows()))
+    const bool needsNoCode = OnlyShows() || m_unit->Kind() == kStatechartKQ;
+    if (data && !m_otherHeader && (m_unit->m_execution.codeBlock || needsNoCode))
         m_misfit = FindMisfit(data);
     if (IsProbe() && m_unit->m_persistFlags1 & (kKQReentrant | kKQReentrancyRequested))
         m_misfit = "a probe has no clones";

@@ -259,14 +259,15 @@ const HostAccessEntry* FindAccessEntry(OrNull<UHandle> list, uint32_t ip, bool s
 
 static bool Allows(OrNull<const HostAccessEntry*> entry) { return entry && entry->kind & kAccessAllowed; }
 
-// By which it is known, too. Nothing: it isn't this machine.
-static std::optional<uint32_t> OtherOwnAddress(uint32_t ip)
+// All by which it is known. Empty: the address isn't this machine's.
+static std::vector<uint32_t> OwnAddressesWith(uint32_t ip)
 {
-    uint32_t own = 0;
+    AutoDSHandle<IPListHandle> list;
     const uint8_t noName[] = {0};
-    if (NCStrToIPs(noName, &own) || (ip != kThisMachine && ip != own))
-        return std::nullopt;
-    return ip == own ? kThisMachine : own;
+    std::vector<uint32_t> own{kThisMachine};
+    if (!NCStrToIPArray(noName, nullptr, list.Slot()))
+        own.insert(own.end(), (**list.Get()).ips, (**list.Get()).ips + (**list.Get()).count);
+    return std::ranges::count(own, ip) ? own : std::vector<uint32_t>();
 }
 
 bool TcpAccessCheck(OrNull<UHandle> list, uint32_t ip, bool strict)
@@ -275,8 +276,7 @@ bool TcpAccessCheck(OrNull<UHandle> list, uint32_t ip, bool strict)
         return false;
     if (Allows(FindAccessEntry(list, ip, strict)))
         return true;
-    const auto other = OtherOwnAddress(ip);
-    return other && Allows(FindAccessEntry(list, *other, strict));
+    return std::ranges::any_of(OwnAddressesWith(ip), [=](uint32_t own) { return Allows(FindAccessEntry(list, own, strict)); });
 }
 
 bool TcpAccessHasCRight(OrNull<UHandle> list, uint32_t ip, bool strict)
@@ -288,8 +288,8 @@ bool TcpAccessHasCRight(OrNull<UHandle> list, uint32_t ip, bool strict)
 bool NeedsNames(OrNull<UHandle> list, uint32_t ip, bool strict)
 {
     const auto known = FindWithoutNames(list, ip, strict);
-    const auto other = known && !Allows(*known) ? OtherOwnAddress(ip) : std::nullopt;
-    return !known || (other && !FindWithoutNames(list, *other, strict));
+    const bool mayHaveOthers = known && !Allows(*known);
+    return !known || (mayHaveOthers && std::ranges::any_of(OwnAddressesWith(ip), [=](uint32_t own) { return !FindWithoutNames(list, own, strict); }));
 }
 
 static MgErr BuildListOfSetting(int32_t number, UHandle* list)

@@ -12,6 +12,7 @@
 #include <algorithm>
 #include <deque>
 #include <memory>
+#include <mutex>
 #include <string>
 #include <utility>
 #include <vector>
@@ -28,6 +29,8 @@ public:
     explicit Errands(int32_t mostThreads) : m_mostThreads(mostThreads) {}
     void Add(ErrandPtr errand);  // std::bad_alloc
     bool AreDone();
+    bool HaveThreadsEnded();
+    void LetThreadsStay(bool stay);  // else each ends when nothing waits
     bool DoAnyWait()
     {
         const std::lock_guard hold(m_lock);
@@ -35,16 +38,21 @@ public:
     }
 
 private:
+    using Hold = std::unique_lock<Lock<"errands">>;
     static int32_t Run(void* self);
     void NoteThread();
     void Serve();
     ErrandPtr Next();
+    bool WaitForNext(Hold& hold);
+    void WakeOne(Hold& hold);
 
     Lock<"errands"> m_lock;
     std::deque<ErrandPtr> m_waiting;
     const int32_t m_mostThreads;
-    int32_t m_threads = 0;  // each ends when nothing waits
-    std::vector<int32_t> m_tasks;  // the same, and those that are about to end
+    int32_t m_threads = 0, m_idle = 0;  // all, and those of them that wait for an errand
+    std::vector<int32_t> m_tasks;  // of all threads, and of those that are about to end
+    ThEvent m_news = nullptr;  // wakes an idle one; null: none has been idle
+    bool m_mayStay = false;
 };
 
 }  // namespace
@@ -60,16 +68,51 @@ static void Tell(ErrandPtr errand)
             return;
 }
 
+// False: the thread isn't needed any more. A few stay for good: on a PC the emulator keeps some memory of each thread that has ever been.
+bool Errands::WaitForNext(Hold& hold)
+{
+    constexpr int32_t kStayForGood = 8, kOthersStayMs = 60'000;
+    if (!m_mayStay || (!m_news && ThEventCreate(&m_news, 0, false)))
+        return false;
+    m_idle++;
+    hold.unlock();
+    const bool isLong = ThEventWaitWithTimeout(m_news, kOthersStayMs);
+    hold.lock();
+    m_idle--;
+    return !m_waiting.empty() || (m_mayStay && (!isLong || m_threads <= kStayForGood));
+}
+
+// Null: the thread ends.
 ErrandPtr Errands::Next()
 {
-    const std::lock_guard hold(m_lock);
+    ErrandPtr next;
+    Hold hold(m_lock);
+    while (m_waiting.empty() && WaitForNext(hold)) {}
     if (m_waiting.empty()) {
         m_threads--;
-        return nullptr;
+    } else {
+        next = std::move(m_waiting.front());
+        m_waiting.pop_front();
     }
-    ErrandPtr next = std::move(m_waiting.front());
-    m_waiting.pop_front();
+    if (!m_waiting.empty() || !m_mayStay)
+        WakeOne(hold);
     return next;
+}
+
+// Which wakes the next one, if there is something for it, too. Gives the lock up.
+void Errands::WakeOne(Hold& hold)
+{
+    const bool isAnyIdle = m_idle;
+    hold.unlock();
+    if (isAnyIdle)
+        (void)ThEventSignal(m_news);
+}
+
+void Errands::LetThreadsStay(bool stay)
+{
+    Hold hold(m_lock);
+    m_mayStay = stay;
+    WakeOne(hold);
 }
 
 void Errands::Serve()
@@ -82,6 +125,12 @@ void Errands::Serve()
 }
 
 bool Errands::AreDone()
+{
+    const std::lock_guard hold(m_lock);
+    return m_waiting.empty() && m_threads == m_idle;
+}
+
+bool Errands::HaveThreadsEnded()
 {
     const std::lock_guard hold(m_lock);
     return !m_threads && m_waiting.empty() && std::ranges::all_of(m_tasks, SysThreadHasEnded);
@@ -105,13 +154,11 @@ int32_t Errands::Run(void* self)
 
 void Errands::Add(ErrandPtr errand)
 {
-    bool needsThread = false;
-    {
-        const std::lock_guard hold(m_lock);
-        m_waiting.push_back(std::move(errand));
-        needsThread = m_threads < m_mostThreads;
-        m_threads += needsThread;
-    }
+    Hold hold(m_lock);
+    m_waiting.push_back(std::move(errand));
+    const bool needsThread = int32_t(m_waiting.size()) > m_idle && m_threads < m_mostThreads;
+    m_threads += needsThread;
+    WakeOne(hold);
     ThThread thread = nullptr;
     if (needsThread && ThThreadCreate(&thread, Run, this, "Quormex Errand Thread"))
         Serve();  // slow, but nobody is forgotten
@@ -131,15 +178,42 @@ void SendOnErrand(std::function<void()> work, OrNull<std::function<void()>> afte
 
 bool DoErrandsWait(ErrandFor whom) { return ErrandsOf(whom).DoAnyWait(); }
 
-bool AwaitErrands(ErrandFor whom, int32_t limitMs)
+template <class Test> static bool Await(int32_t limitMs, Test test)
 {
     const uint32_t begin = MilliSecs();
-    while (!ErrandsOf(whom).AreDone()) {
+    while (!test()) {
         if (int32_t(MilliSecs() - begin) >= limitMs)
             return false;
         ThSleep(1);
     }
     return true;
+}
+
+bool AwaitErrands(ErrandFor whom, int32_t limitMs)
+{
+    return Await(limitMs, [&] { return ErrandsOf(whom).AreDone(); });
+}
+
+static constinit bool gThreadsStay = false;  // the main thread's
+
+bool AwaitErrandThreads(ErrandFor whom, int32_t limitMs)
+{
+    ErrandsOf(whom).LetThreadsStay(false);
+    const bool haveEnded = Await(limitMs, [&] { return ErrandsOf(whom).HaveThreadsEnded(); });
+    ErrandsOf(whom).LetThreadsStay(gThreadsStay);
+    return haveEnded;
+}
+
+void LetErrandThreadsStay(bool stay)
+{
+    constexpr int32_t kTimeToEndMs = 1000;
+    constexpr ErrandFor kAll[] = {ErrandFor::kPrograms, ErrandFor::kNewcomers, ErrandFor::kDevices, ErrandFor::kFeeds};
+    gThreadsStay = stay;
+    for (const ErrandFor whom : kAll)
+        ErrandsOf(whom).LetThreadsStay(stay);
+    for (const ErrandFor whom : kAll)
+        if (!stay && ErrandsOf(whom).AreDone())
+            (void)AwaitErrandThreads(whom, kTimeToEndMs);
 }
 
 namespace {

@@ -11,8 +11,13 @@ enum class ErrandFor { kPrograms, kNewcomers, kDevices, kFeeds };
 void SendOnErrand(std::function<void()> work, OrNull<std::function<void()>> afterwards, ErrandFor whom = ErrandFor::kPrograms);
 // No thread is free for what was given last.
 bool DoErrandsWait(ErrandFor whom);
-// Until their threads have ended. False: some still work after that time.
+// Until all are done. False: some are still under way after that time.
 bool AwaitErrands(ErrandFor whom, int32_t limitMs);
+// The same, and until their threads have ended. Call before a library is unloaded that errands have called: it may do something at the end
+// of each thread. Main thread
+bool AwaitErrandThreads(ErrandFor whom, int32_t limitMs);
+// Whether threads without an errand wait for the next one: while the engine runs. Main thread
+void LetErrandThreadsStay(bool stay);
 
 // The address of a machine, by its name. kInProgressErr: the answer comes later, and after that time it is kNetTimeoutErr (below 0: whenever
 // the name server gives up); else it isn't called. Main loop; std::bad_alloc

@@ -3,6 +3,7 @@
 #include "core/Guarded.h"
 #include "core/signals/Occurrence.h"
 #include "core/times/Clock.h"
+#include "net/Errands.h"
 #include "net/MainWait.h"
 #include "net/NConnInfo.h"
 #include "net/SocketMonitor.h"
@@ -328,11 +329,13 @@ struct ConnectionManager_Service : BasicService {
             OnOccurrence(gPollHandler, 1);
         else
             DBG_REPORT(kDPrintf, "NCInit: Couldn't alloc gPoll occurrence");
+        LetErrandThreadsStay(true);
         return kNoErr;  // who needs connections hears of it
     }
 
     MgErr Uninit() override
     {
+        LetErrandThreadsStay(false);
         CookieList conns;
         if (gNCJar.IsValid() && !gNCJar.GetCookieList(conns)) {
             for (int32_t i = 0; i < conns.Count(); ++i)

@@ -252,6 +252,10 @@ static MgErr AcceptClient(NConnInfo& listener)
         socket = listener.sock->Accept(&peer);
     if (!socket->IsValid())
         return SockToMgErr(listener.sock->GetSockError());
+    if (SocketIsAmongLast(socket->GetFd())) {
+        DBG_REPORT(kDPrintf, "A client is refused, as the engine can hardly open any more files: " << DbgFmtAddr(peer.ip, peer.port));
+        return kNoErr;
+    }
     NConnInfo* conn = NewConn(kStream, listener.monitorThread);
     if (!conn)
         return kMemErr;
@@ -293,7 +297,8 @@ static constexpr uint32_t kAcceptPauseMs = 100;
 // Each accepted client has a descriptor, also when nobody ever asks for him. The next ones stay in the system's queue until then.
 static bool IsFull(const NConnInfo& listener)
 {
-    return !listener.read && int32_t(listener.clients.size()) >= std::max(gNCSettings.listenBacklog, 1);
+    constexpr size_t kMostUnclaimed = 5;
+    return !listener.read && listener.clients.size() >= kMostUnclaimed;
 }
 
 static void ContinueListening(NConnInfo& listener)

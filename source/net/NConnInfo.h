@@ -119,7 +119,7 @@ struct NConnInfo {
 };
 
 struct NCSettings {  // ORDER NCTOKENS
-    int32_t looksUpNames = 1, reuseAddress = 0, listenBacklog = 5, sendBuffer = -1, receiveBuffer = -1, sendChunk = -1;
+    int32_t looksUpNames = 1, reuseAddress = 0, listenBacklog = 512, sendBuffer = -1, receiveBuffer = -1, sendChunk = -1;
 };
 
 extern constinit ThMutex gNCRights;

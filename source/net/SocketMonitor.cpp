@@ -166,14 +166,13 @@ void Monitor::WaitOnce()
     const int32_t ready = SocketsWait(m_waits, MsToNextTime());
     if (!m_running)
         return;
-    if (ready < 0) {
-        if (SocketError() != EINTR)
-            ReportBad(SocketError());
-        return;
-    }
+    const bool hasFailed = ready < 0 && SocketError() != EINTR;
+    if (hasFailed)
+        ReportBad(SocketError());
     const bool isAsked = m_waits[0].canRead;
-    Report();
-    if (isAsked) {
+    if (ready >= 0)
+        Report();
+    if (isAsked || hasFailed) {  // what it failed for may be closed by now
         WakeUpDrain(m_wakeUp[0]);
         Apply();
     }

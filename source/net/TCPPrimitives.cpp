@@ -63,6 +63,7 @@ static void EndStoppedWaits(void* conn) { (void)NCEndStoppedWaits(uint32_t(reint
 // Other programs may wait there as well.
 static const uint8_t* StoppableAt(uint32_t conn, OrNull<QElement*> clump)
 {
+    LeaveWakingToWait(clump);
     if (clump)
         (void)SetElementCleanup(clump, EndStoppedWaits, AsArgument(conn));
     return StopMarkOf(clump);
@@ -78,7 +79,11 @@ public:
     explicit ServiceWait(WaitRecord* record) : m_record(record), m_clump(record->clump) {}
 
     // Else the clump is being stopped already, or there is no memory.
-    MgErr Begin() { return m_clump ? SetElementCleanup(m_clump, Stop, this) : kNoErr; }
+    MgErr Begin()
+    {
+        LeaveWakingToWait(m_clump);
+        return m_clump ? SetElementCleanup(m_clump, Stop, this) : kNoErr;
+    }
     bool IsWanted() const { return m_record; }
     static bool AskIfWanted(void* wait) { return static_cast<const ServiceWait*>(wait)->IsWanted(); }
     // The clump's, which waits until it is woken. Null: it has gone on. Once

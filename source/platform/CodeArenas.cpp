@@ -163,6 +163,11 @@ void* CodeMemoryNew(uint32_t size)
     return AddArena(units) ? gArenas[gArenaCount - 1].Take(units) : nullptr;
 }
 
+bool IsCodeMemory(const void* address)
+{
+    return std::any_of(gArenas.begin(), gArenas.begin() + gArenaCount, [=](const Arena& arena) { return arena.Holds(address); });
+}
+
 void CodeMemoryDispose(OrNull<void*> code)
 {
     if (!code)

@@ -1,7 +1,10 @@
 #include "platform/Console.h"
 #include "platform/FileSystem.h"
+#include "platform/Modules.h"
+#include "platform/Processor.h"
 #include "platform/RoundingInstructions.h"
 #include <algorithm>
+#include <asm/ptrace.h>
 #include <atomic>
 #include <csignal>
 #include <cstdarg>
@@ -12,6 +15,7 @@
 #include <sys/mman.h>
 #include <sys/stat.h>
 #include <thread>
+#include <ucontext.h>
 #include <unistd.h>
 
 namespace {
@@ -19,6 +23,7 @@ namespace {
 constexpr int kCrashes[] = {SIGSEGV, SIGBUS, SIGFPE, SIGILL, SIGTRAP, SIGABRT};
 constexpr size_t kRoomForCrash = 64 << 10;
 struct sigaction gFormerActions[std::size(kCrashes)];
+const ucontext_t* gCrash;  // where the thread was whose crash is described
 void (*gDescribeCrash)();
 
 void Crashed(int signal, siginfo_t* info, void* context)
@@ -27,8 +32,10 @@ void Crashed(int signal, siginfo_t* info, void* context)
         return;
     static std::atomic<pid_t> describing;
     pid_t first = 0;
-    if (describing.compare_exchange_strong(first, gettid()))
+    if (describing.compare_exchange_strong(first, gettid())) {
+        gCrash = static_cast<const ucontext_t*>(context);
         gDescribeCrash();
+    }
     // Another thread's crash ends the process in a moment. The same thread comes here again when its description calls abort().
     while (first && first != gettid())
         pause();
@@ -111,6 +118,34 @@ void DescribeCrashes(void (*describe)())
         sigaddset(&action.sa_mask, signal);
     for (size_t i = 0; i < std::size(kCrashes); i++)
         sigaction(kCrashes[i], &action, &gFormerActions[i]);
+}
+
+bool NameLibraryThatCrashed(char* name, size_t size)
+{
+    constexpr int32_t kMostFrames = 64;
+    constexpr uintptr_t kLongestFrame = 8 << 20;  // as a whole stack
+    if (!gCrash)
+        return false;
+    const auto* const registers = gCrash->uc_mcontext.uc_regs->gregs;
+    const auto isIn = [=](uintptr_t address) { return NameLibraryAt(reinterpret_cast<const void*>(address), name, size); };
+    if (IsCodeMemory(reinterpret_cast<const void*>(registers[PT_NIP])))
+        return false;
+    if (isIn(registers[PT_NIP]) || isIn(registers[PT_LNK]))
+        return true;
+    // Each frame begins with the address of its caller's, whose second word says where that goes on.
+    uintptr_t frame = registers[PT_R1];
+    for (int32_t i = 0; i < kMostFrames; i++) {
+        const uintptr_t callers = *reinterpret_cast<const uintptr_t*>(frame);
+        if (callers <= frame || callers - frame > kLongestFrame || callers % alignof(uintptr_t))
+            return false;
+        const uintptr_t next = reinterpret_cast<const uintptr_t*>(callers)[1];
+        if (isIn(next))
+            return true;
+        if (IsCodeMemory(reinterpret_cast<const void*>(next)))
+            return false;
+        frame = callers;
+    }
+    return false;
 }
 
 RoomForCrash::RoomForCrash() : m_stack(nullptr)

@@ -21,6 +21,9 @@ void WriteToCrashFile(std::string_view text);  // for signals' handlers
 // A thread that makes the process crash first says where it was; then the process ends as it would have. The description is made
 // on that thread, within a signal's handler, and memory may be in disorder: it makes no new objects and takes no locks.
 void DescribeCrashes(void (*describe)());
+// For that description: the outside library in which the thread was, or which it had called when the engine's own code failed. False: it came from
+// a program or the engine.
+bool NameLibraryThatCrashed(char* name, size_t size);
 
 // Room for that on a thread whose stack is full, for as long as this lives there.
 class RoomForCrash {

@@ -41,7 +41,8 @@ struct Task {
     jmp_buf* end;  // in the first frame of a spawned task
     sem_t wake;  // posted when the task is to look whether it is still blocked
     int32_t hostThread;
-    uint32_t stackSize;
+    uint32_t stackSize;  // as asked for
+    uint32_t stackRoom;  // as it has
     char name[sizeof TaskInfo::name];
     TaskVariable variables[16];
 };

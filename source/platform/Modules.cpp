@@ -8,12 +8,14 @@
 #include <cstring>
 #include <dlfcn.h>
 #include <functional>
+#include <iterator>
 #include <link.h>
 #include <memory>
 #include <mutex>
 #include <string>
 #include <sys/mman.h>
 #include <unistd.h>
+#include <utility>
 #include <vector>
 
 static constexpr char kSystemFolder[] = "/c/fq-rt/system", kStartupFolder[] = "/c/fq-rt/startup", kExtension[] = ".out";
@@ -24,7 +26,10 @@ struct Module {
     void* handle;
     size_t digest;  // of its file
     int loads;
-    std::vector<Module*> needed;  // it keeps them
+    std::vector<Module*> needed;  // those that it is linked to: it keeps them
+    uintptr_t begin = 0, size = 0;  // in memory. The engine's are unknown
+
+    bool Holds(const void* address) const { return uintptr_t(address) - begin < size; }
 };
 
 // Routines that a target may lack and that are therefore looked up by name.
@@ -92,6 +97,16 @@ int32_t moduleInfoGet(MODULE_ID module, MODULE_INFO* info)
     dlinfo(module->handle, RTLD_DI_LINKMAP, &search.module);
     dl_iterate_phdr(NoteText, &search);
     return 0;
+}
+
+bool NameLibraryAt(const void* address, char* name, size_t size)
+{
+    for (const Module* const module : Modules())
+        if (module->Holds(address)) {
+            snprintf(name, size, "%s", module->name.c_str());
+            return true;
+        }
+    return false;
 }
 
 MODULE_ID moduleFindByName(const char* pathOrName)
@@ -276,6 +291,22 @@ static void KeepOwnVariables(std::string& library)
     });
 }
 
+// The host's loader believes what a library says of itself, and ends the process when the rest of the file isn't there yet.
+static bool IsWhole(std::string& library)
+{
+    const ElfW(Ehdr)* const header = At<ElfW(Ehdr)>(library, 0);
+    const auto isThere = [&](uint64_t offset, uint64_t size) { return offset + size <= library.size(); };
+    if (!isThere(header->e_phoff, header->e_phnum * sizeof(ElfW(Phdr))) || !isThere(header->e_shoff, header->e_shnum * sizeof(ElfW(Shdr))))
+        return false;
+    for (size_t i = 0; i < header->e_phnum; i++)
+        if (const ElfW(Phdr)* const segment = At<ElfW(Phdr)>(library, header->e_phoff + i * sizeof(ElfW(Phdr)));
+            segment && segment->p_type == PT_LOAD && !isThere(segment->p_offset, segment->p_filesz))
+            return false;
+    // Some who copy files make room for all of it first. The names of the sections are among the last things in it.
+    const ElfW(Shdr)* const names = At<ElfW(Shdr)>(library, header->e_shoff + header->e_shstrndx * sizeof(ElfW(Shdr)));
+    return !header->e_shnum || (names && names->sh_type == SHT_STRTAB);
+}
+
 static bool Exports(std::string& library, const std::string& wanted)
 {
     bool does = false;
@@ -300,20 +331,72 @@ static bool NeedsVersionsOf(std::string& library, size_t name)
     return does;
 }
 
+// "": nothing. What is no library at all, or one for another processor, the loader tells.
+static std::string WhatIsWrongWith(std::string& library)
+{
+    const ElfW(Ehdr)* const header = At<ElfW(Ehdr)>(library, 0);
+    if (!header || memcmp(header->e_ident, ELFMAG, SELFMAG) || header->e_ident[EI_CLASS] != ELFCLASS32 || header->e_ident[EI_DATA] != ELFDATA2MSB)
+        return "";
+    if (!IsWhole(library))
+        return "the file is incomplete. Is it still being copied?";
+    return header->e_type == ET_DYN ? "" : "it is no shared library. Link it with -shared, as docs/libraries.md shows";
+}
+
+// The libraries that it is linked to.
+template <class Action> static void ForEachNeeded(std::string& library, Action action)
+{
+    ForEachSection(library, SHT_DYNAMIC, [&](const ElfW(Shdr)& section, size_t texts) {
+        size_t place = section.sh_offset;
+        for (ElfW(Dyn)* entry; (entry = At<ElfW(Dyn)>(library, place)) && entry->d_tag != DT_NULL; place += sizeof(ElfW(Dyn)))
+            if (entry->d_tag == DT_NEEDED)
+                action(*entry, std::string(TextAt(library, texts + entry->d_un.d_val)));
+    });
+}
+
 // From now on the host's loader doesn't look for the library of that name. False: it wasn't needed.
 static bool ForgetNeeded(std::string& library, const std::string& name)
 {
     constexpr int32_t kUnknownTag = DT_LOOS;
     bool wasNeeded = false;
-    ForEachSection(library, SHT_DYNAMIC, [&](const ElfW(Shdr)& section, size_t texts) {
-        size_t place = section.sh_offset;
-        for (ElfW(Dyn)* entry; (entry = At<ElfW(Dyn)>(library, place)) && entry->d_tag != DT_NULL; place += sizeof(ElfW(Dyn)))
-            if (entry->d_tag == DT_NEEDED && TextAt(library, texts + entry->d_un.d_val) == name && !NeedsVersionsOf(library, entry->d_un.d_val)) {
-                entry->d_tag = kUnknownTag;
-                wasNeeded = true;
-            }
+    ForEachNeeded(library, [&](ElfW(Dyn)& entry, const std::string& needed) {
+        if (needed != name || NeedsVersionsOf(library, entry.d_un.d_val))
+            return;
+        entry.d_tag = kUnknownTag;
+        wasNeeded = true;
     });
     return wasNeeded;
+}
+
+// -- Where its names lead
+
+// In the libraries, then in those that they are linked to. Null: none has it.
+static void* FindIn(const std::vector<Module*>& libraries, const char* name)
+{
+    for (const Module* const library : libraries)
+        if (void* const address = dlsym(library->handle, name); address && library->Holds(address))
+            return address;
+    for (const Module* const library : libraries)
+        if (void* const address = FindIn(library->needed, name))
+            return address;
+    return nullptr;
+}
+
+// The host's loader would look for a name in the engine and in all earlier libraries before it came to those that this one is linked to. So
+// the file tells it where they are. They also share their inline variables and the like, as within one program.
+static void BindToNeeded(std::string& library, const std::vector<Module*>& needed)
+{
+    constexpr uint8_t kOfNoKind = STB_GLOBAL << 4 | STT_NOTYPE, kKind = 0xF;
+    ForEachSymbol(library, [&](ElfW(Sym)& symbol, const char* name) {
+        const bool isWanted = symbol.st_shndx == SHN_UNDEF || symbol.st_info >> 4 == STB_GNU_UNIQUE;
+        if (!*name || !isWanted || (symbol.st_info & kKind) == STT_TLS)
+            return;
+        if (void* const address = FindIn(needed, name)) {
+            symbol.st_info = kOfNoKind;
+            symbol.st_other = STV_HIDDEN;  // nobody looks for it elsewhere
+            symbol.st_shndx = SHN_ABS;
+            symbol.st_value = ElfW(Addr)(address);
+        }
+    });
 }
 
 // A name for an open file that no other one gets. The loader keeps some libraries for good, and takes whatever comes under the
@@ -327,6 +410,48 @@ static std::string UniqueName(int file)
     return name + "/" + std::to_string(file);
 }
 
+namespace {
+
+// Who waits for a task that is inside of such a start may be who that library waits for.
+class Starting {
+public:
+    explicit Starting(const std::string& name) : m_name(name), m_task(taskIdSelf())
+    {
+        const std::lock_guard hold(s_lock);
+        m_number = ++s_starts;
+        m_outer = std::exchange(s_latest, this);
+    }
+    ~Starting()
+    {
+        const std::lock_guard hold(s_lock);
+        s_latest = m_outer;
+    }
+    Starting(const Starting&) = delete;
+
+    static StartingLibrary In(int32_t task)
+    {
+        const std::lock_guard hold(s_lock);
+        const Starting* start = s_latest;
+        while (start && start->m_task != task)
+            start = start->m_outer;
+        return start ? StartingLibrary{start->m_number, start->m_name} : StartingLibrary();
+    }
+
+private:
+    static inline constinit WordLock s_lock;
+    static inline uint32_t s_starts = 0;
+    static inline constinit const Starting* s_latest = nullptr;  // one thread at a time has gModulesLock, and starts libraries within each other
+
+    const std::string m_name;
+    const int32_t m_task;
+    uint32_t m_number;
+    const Starting* m_outer;
+};
+
+}  // namespace
+
+StartingLibrary LibraryStartingIn(int32_t task) { return Starting::In(task); }
+
 // From memory: its file may be written anew while it is used.
 static void* LoadCopy(const std::string& library, const std::string& name, std::string* reason)
 {
@@ -338,6 +463,7 @@ static void* LoadCopy(const std::string& library, const std::string& name, std::
     }
     const std::string copyName = UniqueName(copy.number);
     const OutsideCall scope;
+    const Starting start(name);
     void* const handle = dlopen(copyName.c_str(), RTLD_NOW | RTLD_GLOBAL);
     if (const char* const text = handle ? nullptr : dlerror()) {
         const std::string ownPrefix = copyName + ": ";
@@ -348,8 +474,7 @@ static void* LoadCopy(const std::string& library, const std::string& name, std::
 
 namespace {
 
-// One library, with those that it calls. Libraries are often built without a word about these: on a controller they are loaded already.
-// Here they may come later.
+// One library, with those that it is linked to.
 class Loader {
 public:
     ~Loader()
@@ -358,14 +483,16 @@ public:
             VxFreeLibrary(module, 0);
     }
     MODULE_ID Load(const std::string& path, std::string* reason);
+    const std::string& Surprises() const { return m_surprises; }  // what its author may not have meant; empty: nothing
 
 private:
     void* LoadWithNeeded(std::string& library, const std::string& name, std::vector<Module*>* needed, std::string* reason);
-    MODULE_ID LoadMissing(const std::string& reason);
-    MODULE_ID LoadWhoExports(const std::string& symbol);
+    void LoadNeeded(std::string& library, std::vector<Module*>* needed, std::string* reason);
+    void NoteSurprises(std::string& library);
 
-    std::vector<std::string> m_underWay;  // their paths: two may miss each other
+    std::vector<std::string> m_underWay;  // their paths: two may need each other
     std::vector<Module*> m_unneeded;      // who needed them can't be loaded. They go without the lock
+    std::string m_surprises;
 };
 
 }  // namespace
@@ -375,20 +502,6 @@ static std::vector<std::string> FoldersOfNeeded()
     std::vector<std::string> folders = FoldersWithModules();
     folders.push_back(kStartupFolder);  // whose libraries come one after the other
     return folders;
-}
-
-// Null: no file has what the loader misses.
-MODULE_ID Loader::LoadWhoExports(const std::string& symbol)
-{
-    for (const std::string& folder : FoldersOfNeeded())
-        for (const std::string& name : LibrariesIn(folder)) {
-            std::string found, unused;
-            std::string library = ReadLibrary({folder}, name, &found);
-            if (Exports(library, symbol))
-                if (const MODULE_ID module = Load(folder + "/" + name, &unused))
-                    return module;
-        }
-    return nullptr;
 }
 
 // What follows on that text in the loader's reason; "": it has another one.
@@ -401,44 +514,110 @@ static std::string After(const std::string& reason, std::string_view text)
     return reason.substr(first, reason.find_first_of(":, \t", first) - first);
 }
 
+static constexpr char kMissedSymbol[] = "undefined symbol: ";
+
 static std::string LibraryMissedIn(const std::string& reason)
 {
     return reason.find(": cannot open shared object file") == std::string::npos ? "" : After(reason, "");
 }
 
-// Null: there is none, or the reason is another one.
-MODULE_ID Loader::LoadMissing(const std::string& reason)
+// Which library its author has forgotten to name, perhaps. "": none has the symbol.
+static std::string AdviceFor(const std::string& missedSymbol)
 {
-    const std::string library = LibraryMissedIn(reason), symbol = After(reason, "undefined symbol: ");
-    std::string unused;
-    if (library.empty())
-        return symbol.empty() ? nullptr : LoadWhoExports(symbol);
-    const MODULE_ID module = Load(library, &unused);
-    return module ? module : Load(std::string(kStartupFolder) + "/" + library, &unused);
+    if (missedSymbol.empty())
+        return "";
+    for (const std::string& folder : FoldersOfNeeded())
+        for (const std::string& name : LibrariesIn(folder)) {
+            std::string found;
+            std::string library = ReadLibrary({folder}, name, &found);
+            if (Exports(library, missedSymbol))
+                return ". " + folder + "/" + name + " has it: link the library to that one, or load that one first";
+        }
+    return "";
+}
+
+static std::string FileNameOf(const std::string& path) { return path.substr(path.rfind('/') + 1); }
+
+// Which is loaded under that name, as its file's or as its own; null: none.
+static void* FindLoaded(const std::string& name)
+{
+    const auto ofFile = std::ranges::find(Modules(), name, &Module::name);
+    if (ofFile != Modules().end())
+        return (*ofFile)->handle;
+    void* const handle = dlopen(name.c_str(), RTLD_LAZY | RTLD_NOLOAD);
+    if (handle)
+        dlclose(handle);
+    return handle;
+}
+
+// Those of the site. The host's loader finds the others.
+void Loader::LoadNeeded(std::string& library, std::vector<Module*>* needed, std::string* reason)
+{
+    std::vector<std::string> names;
+    ForEachNeeded(library, [&](const ElfW(Dyn)&, const std::string& name) { names.push_back(FileNameOf(name)); });
+    for (const std::string& name : names) {
+        void* const loaded = FindLoaded(name);
+        const auto own = std::ranges::find(Modules(), loaded, &Module::handle);
+        if (loaded && own == Modules().end())
+            continue;  // the host's, which the engine uses, too
+        needed->reserve(needed->size() + 1);
+        MODULE_ID module = Load(loaded ? (*own)->name : name, reason);
+        if (!module && reason->empty())
+            module = Load(std::string(kStartupFolder) + "/" + name, reason);
+        if (module)
+            needed->push_back(module);
+        else if (!reason->empty())
+            *reason = "it needs " + name + ", which can't be loaded: " + *reason;
+        if (!reason->empty())
+            return;
+    }
 }
 
 void* Loader::LoadWithNeeded(std::string& library, const std::string& name, std::vector<Module*>* needed, std::string* reason)
 {
-    std::string before;
+    LoadNeeded(library, needed, reason);
+    if (!reason->empty())
+        return nullptr;
+    BindToNeeded(library, *needed);
+    KeepOwnVariables(library);
+    Modules().reserve(Modules().size() + 1);
     for (;;) {
-        Modules().reserve(Modules().size() + 1);
-        needed->reserve(needed->size() + 1);
         if (void* const handle = LoadCopy(library, name, reason)) {
             reason->clear();
             return handle;
         }
-        if (*reason == before) {  // it has come, and doesn't know that it has this name
-            const std::string missed = LibraryMissedIn(before);
-            if (missed.empty() || !ForgetNeeded(library, missed))
-                return nullptr;
-            continue;
-        }
-        before = *reason;
-        const MODULE_ID module = LoadMissing(before);
-        if (!module)
+        const std::string missed = LibraryMissedIn(*reason);
+        const bool hasCome = std::ranges::any_of(*needed, [&](const Module* module) { return module->name == FileNameOf(missed); });
+        if (!hasCome || !ForgetNeeded(library, missed)) {  // it was built without a word about its name
+            *reason += AdviceFor(After(*reason, kMissedSymbol));
             return nullptr;
-        needed->push_back(module);
+        }
     }
+}
+
+// Where a library is loaded depends on what else is: it may get a function of another maker's that has the same name.
+void Loader::NoteSurprises(std::string& library)
+{
+    constexpr uint8_t kKind = 0xF;
+    ForEachSymbol(library, [&](const ElfW(Sym)& symbol, const char* name) {
+        const bool isElsewhere = *name && symbol.st_shndx == SHN_UNDEF && (symbol.st_info & kKind) != STT_TLS;
+        void* const address = isElsewhere ? dlsym(RTLD_DEFAULT, name) : nullptr;
+        const auto owner = std::ranges::find_if(Modules(), [=](const Module* module) { return module->Holds(address); });
+        if (owner != Modules().end())
+            m_surprises += (m_surprises.empty() ? "" : ", ") + std::string(name) + " of " + (*owner)->name;
+    });
+}
+
+static void NotePlace(Module* module, std::string& library)
+{
+    const link_map* map = nullptr;
+    if (dlinfo(module->handle, RTLD_DI_LINKMAP, &map))
+        return;
+    const ElfW(Ehdr)* const header = At<ElfW(Ehdr)>(library, 0);
+    for (size_t i = 0; i < header->e_phnum; i++)
+        if (const ElfW(Phdr)* const segment = At<ElfW(Phdr)>(library, header->e_phoff + i * sizeof(ElfW(Phdr))); segment && segment->p_type == PT_LOAD)
+            module->size = std::max<uintptr_t>(module->size, segment->p_vaddr + segment->p_memsz);
+    module->begin = map->l_addr;
 }
 
 MODULE_ID Loader::Load(const std::string& path, std::string* reason)
@@ -457,8 +636,10 @@ MODULE_ID Loader::Load(const std::string& path, std::string* reason)
             ++module->loads;
             return module;
         }
+    *reason = WhatIsWrongWith(library);
+    if (!reason->empty())
+        return nullptr;
     PreferOwnNames(library);
-    KeepOwnVariables(library);
     // First: without memory for it, the library would be there for good.
     std::unique_ptr<Module> made(new Module{name, folder, nullptr, digest, 1, {}});
     m_underWay.push_back(place);
@@ -468,22 +649,31 @@ MODULE_ID Loader::Load(const std::string& path, std::string* reason)
         m_unneeded.insert(m_unneeded.end(), made->needed.begin(), made->needed.end());
         return nullptr;
     }
+    NotePlace(made.get(), library);
+    NoteSurprises(library);
     Modules().push_back(made.get());
     return made.release();
 }
 
-static ModuleErrorReport gReportError;
-void SetModuleErrorReport(OrNull<ModuleErrorReport> report) { gReportError = report; }
+static ModuleReport gModuleReport;
+void SetModuleReport(OrNull<ModuleReport> report) { gModuleReport = report; }
+
+static void Report(const std::string& path, const Loader& loader, const std::string& reason)
+{
+    if (gModuleReport && !loader.Surprises().empty())
+        gModuleReport(path.c_str(), ("it uses " + loader.Surprises() + ", without being linked to that").c_str(), true);
+    if (gModuleReport && !reason.empty())
+        gModuleReport(path.c_str(), reason.c_str(), false);
+}
 
 MODULE_ID VxLoadLibraryFromPath(const char* pathOrName, int32_t)
 {
     std::string reason;
-    const MODULE_ID module = Loader().Load(pathOrName, &reason);
-    if (!reason.empty()) {
-        if (gReportError)
-            gReportError(pathOrName, reason.c_str());
+    Loader loader;
+    const MODULE_ID module = loader.Load(pathOrName, &reason);
+    Report(pathOrName, loader, reason);
+    if (!reason.empty())
         Fail(0x8000 + ENOEXEC);
-    }
     return module;
 }
 
@@ -512,8 +702,25 @@ int32_t VxFreeLibrary(MODULE_ID module, int32_t)
     return 0;
 }
 
+// Some were built without a word about others there, which come later by their names.
 void LoadStartupLibraries()
 {
-    for (const std::string& name : LibrariesIn(kStartupFolder))
-        VxLoadLibraryFromPath((std::string(kStartupFolder) + "/" + name).c_str(), 0);
+    std::vector<std::string> left = LibrariesIn(kStartupFolder);
+    const auto hasToWait = [](const std::string& name) {
+        const std::string path = std::string(kStartupFolder) + "/" + name;
+        std::string reason;
+        Loader loader;
+        if (!loader.Load(path, &reason) && reason.find(kMissedSymbol) != std::string::npos)
+            return true;
+        Report(path, loader, reason);
+        return false;
+    };
+    for (size_t before = left.size() + 1; left.size() < before;) {
+        before = left.size();
+        std::vector<std::string> waiting;
+        std::ranges::copy_if(left, std::back_inserter(waiting), hasToWait);
+        left.swap(waiting);
+    }
+    for (const std::string& name : left)
+        VxLoadLibraryFromPath((std::string(kStartupFolder) + "/" + name).c_str(), 0);  // reports what it misses
 }

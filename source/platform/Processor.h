@@ -12,6 +12,7 @@ void FlushCodeRange(const void* start, uint32_t size);
 // anywhere: branches from there reach what is in the first 32 MB of addresses, as most of the engine's routines are, and its own block.
 // Null: there is no memory. Safe on any thread.
 void* CodeMemoryNew(uint32_t size);
+bool IsCodeMemory(const void* address);  // takes no locks, for the report of a crash
 void CodeMemoryDispose(OrNull<void*> block);  // null is ignored
 // For a little code that branches reach from anywhere. It stays. Null: there is no more.
 void* LowCodeMemoryNew(uint32_t size);

@@ -10,6 +10,7 @@
 #include <netinet/in.h>
 #include <netinet/tcp.h>
 #include <poll.h>
+#include <sys/resource.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
@@ -145,19 +146,87 @@ void WakeUpDrain(int32_t readEnd)
     while (read(readEnd, bytes, sizeof bytes) == sizeof bytes) {}
 }
 
+bool SocketIsAmongLast(int32_t fd)
+{
+    constexpr rlim_t kReserve = 32;
+    rlimit files{};
+    return getrlimit(RLIMIT_NOFILE, &files) == 0 && rlim_t(fd) >= files.rlim_cur - std::min(kReserve, files.rlim_cur / 8);
+}
+
+namespace {
+
+// What the system is asked, kept from wait to wait: whoever waits does so again and again. Each descriptor comes once, however many wait for it.
+struct Polled {
+    std::vector<pollfd> asked;
+    std::vector<int32_t> places;  // by descriptor, among those; kNowhere: it isn't asked for
+
+    static constexpr int32_t kNowhere = -1;
+    void Begin(size_t most)
+    {
+        for (const pollfd& one : asked)
+            places[size_t(one.fd)] = kNowhere;
+        asked.clear();
+        asked.reserve(most);
+    }
+    void Add(const SocketWait& socket)
+    {
+        if (size_t(socket.fd) >= places.size())
+            places.resize(size_t(socket.fd) + 1, kNowhere);
+        int32_t& place = places[size_t(socket.fd)];
+        if (place == kNowhere) {
+            place = int32_t(asked.size());
+            asked.push_back({socket.fd, 0, 0});
+        }
+        asked[size_t(place)].events |= short((socket.read ? POLLIN : 0) | (socket.write ? POLLOUT : 0));
+    }
+    short SeenOf(const SocketWait& socket) const { return asked[size_t(places[size_t(socket.fd)])].revents; }
+};
+
+}  // namespace
+
+// The system always tells of a hang-up: it isn't asked about sockets for which nothing is waited.
+static bool IsAwaited(const SocketWait& socket) { return socket.fd >= 0 && (socket.read || socket.write); }
+
+// The system refuses more at once than the process may have open files. That limit can be lowered while the files are open.
+static int32_t PollInParts(std::vector<pollfd>& asked, int32_t timeoutMs)
+{
+    constexpr int32_t kPauseMs = 10;
+    size_t most = asked.size();
+    for (int32_t waitedMs = 0;; waitedMs += kPauseMs) {
+        int32_t ready = 0;
+        for (size_t begin = 0; begin < asked.size();) {
+            const size_t count = std::min(most, asked.size() - begin);
+            const int32_t seen = poll(&asked[begin], count, 0);
+            if (seen < 0 && (errno != EINVAL || most == 1))
+                return seen;
+            if (seen < 0) {
+                most = (most + 1) / 2;
+                continue;
+            }
+            ready += seen;
+            begin += count;
+        }
+        if (ready || (timeoutMs >= 0 && waitedMs >= timeoutMs))
+            return ready;
+        usleep(kPauseMs * 1000);
+    }
+}
+
 int32_t SocketsWait(std::vector<SocketWait>& sockets, int32_t timeoutMs)
 {
-    std::vector<pollfd>& polled = ThreadOwn<std::vector<pollfd>>();  // whoever waits does so again and again
-    polled.clear();
-    polled.reserve(sockets.size());
-    for (const SocketWait& one : sockets)  // the system always tells of a hang-up: only a negative number stops that
-        polled.push_back({one.read || one.write ? one.fd : -1, short((one.read ? POLLIN : 0) | (one.write ? POLLOUT : 0)), 0});
-    const int32_t ready = poll(polled.data(), polled.size(), timeoutMs);
-    for (size_t i = 0; ready >= 0 && i < sockets.size(); ++i) {
-        const short seen = polled[i].revents;
-        sockets[i].isBad = seen & POLLNVAL;
-        sockets[i].canRead = sockets[i].read && seen & (POLLIN | POLLHUP | POLLERR);
-        sockets[i].canWrite = sockets[i].write && seen & (POLLOUT | POLLHUP | POLLERR);
+    Polled& polled = ThreadOwn<Polled>();
+    polled.Begin(sockets.size());
+    for (const SocketWait& one : sockets)
+        if (IsAwaited(one))
+            polled.Add(one);
+    int32_t ready = poll(polled.asked.data(), polled.asked.size(), timeoutMs);
+    if (ready < 0 && errno == EINVAL)
+        ready = PollInParts(polled.asked, timeoutMs);
+    for (SocketWait& one : sockets) {
+        const short seen = ready > 0 && IsAwaited(one) ? polled.SeenOf(one) : short(0);
+        one.isBad = seen & POLLNVAL;
+        one.canRead = one.read && seen & (POLLIN | POLLHUP | POLLERR);
+        one.canWrite = one.write && seen & (POLLOUT | POLLHUP | POLLERR);
     }
     return ready;
 }

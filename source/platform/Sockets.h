@@ -20,6 +20,8 @@ int32_t SocketBind(int32_t fd, const SocketAddress& address);
 int32_t SocketListen(int32_t fd, int32_t backlog);
 int32_t SocketStopListening(int32_t fd);  // at once, also while somebody waits for it
 int32_t SocketAccept(int32_t fd, SocketAddress* peer);  // the new descriptor
+// The process can hardly open any more: the last descriptors are for its files, and for its end.
+bool SocketIsAmongLast(int32_t fd);
 int32_t SocketConnect(int32_t fd, const SocketAddress& address);
 int32_t SocketReceive(int32_t fd, void* data, int32_t size, OrNull<SocketAddress*> from = nullptr);  // 0: the peer has closed
 // A peer that has gone is an error, never a signal.
@@ -41,7 +43,7 @@ void WakeUp(int32_t writeEnd);
 void WakeUpDrain(int32_t readEnd);
 
 struct SocketWait {
-    int32_t fd;
+    int32_t fd;        // may come more than once
     bool read, write;  // what is waited for: a descriptor with neither is passed over
     bool canRead = false, canWrite = false;
     bool isBad = false;  // it is not open

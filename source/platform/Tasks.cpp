@@ -164,19 +164,40 @@ static void* RunTask(void* argument)
     return nullptr;
 }
 
+// As large as that of the machine's other programs: outside libraries count on it. With hundreds of tasks there is no room for that, and the
+// later ones get what the engine needs itself.
+static uint32_t RoomForStack(uint32_t wanted)
+{
+    static constexpr uint32_t kMost = 8 << 20, kAll = 768 << 20;
+    static const uint32_t usual = [] {
+        pthread_attr_t attributes;
+        size_t size = 0;
+        pthread_attr_init(&attributes);
+        pthread_attr_getstacksize(&attributes, &size);
+        pthread_attr_destroy(&attributes);
+        return uint32_t(std::min(size, size_t(kMost)));
+    }();
+    uint64_t taken = 0;
+    KernelLock lock;
+    ForEachTask([&](const Task* task) { taken += task->stackRoom; });
+    return std::max({wanted, kSmallestStack, taken + usual <= kAll ? usual : 0});
+}
+
 int32_t taskSpawn(OrNull<const char*> name, TaskPriority priority, int32_t, uint32_t stackSize, std::function<int32_t()> entry)
 {
+    const uint32_t room = RoomForStack(stackSize);
     Task* task = NewTask(name, priority, stackSize);
     if (!task)
         return Fail(0x8000 + EAGAIN);
     task->spawned = true;
+    task->stackRoom = room;
     const int32_t id = task->id;
     RecordBirth(task);
     auto start = std::make_unique<TaskStart>(task, std::move(entry));
     pthread_attr_t attributes;
     pthread_attr_init(&attributes);
     pthread_attr_setdetachstate(&attributes, PTHREAD_CREATE_DETACHED);
-    pthread_attr_setstacksize(&attributes, std::max(stackSize, kSmallestStack));
+    pthread_attr_setstacksize(&attributes, room);
     pthread_t thread;
     int error = pthread_create(&thread, &attributes, RunTask, start.get());
     pthread_attr_destroy(&attributes);

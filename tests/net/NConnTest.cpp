@@ -4,6 +4,7 @@
 #include "support/EngineThread.h"
 #include "support/FailingMemory.h"
 #include "support/OpenFiles.h"
+#include "support/TimeLimit.h"
 #include <atomic>
 #include <sys/ioctl.h>
 
@@ -289,6 +290,26 @@ TEST_F(ConnectionTest, ClientsForWhomNobodyWaitsStayOutside)
     EXPECT_EQ(OpenFiles(), before + kClients + kBacklog);
     for (size_t i = 0; i < kClients; i++)
         EXPECT_TRUE(Accept(listener));
+}
+
+// As after a restart. Whoever finds no place knocks again only after a second.
+TEST_F(ConnectionTest, ManyMayComeAtTheSameMoment)
+{
+    constexpr size_t kClients = 200;
+    (void)Listen();
+    std::vector<std::unique_ptr<JQSocket>> clients;
+    std::vector<SocketWait> waiting;
+    for (size_t i = 0; i < kClients; i++) {
+        clients.push_back(JQSocket::Open(false));
+        EXPECT_EQ(clients.back()->SetNonBlocking(), 0);
+        (void)clients.back()->Connect({0x7F000001, m_port});
+        waiting.push_back({.fd = clients.back()->GetFd(), .read = false, .write = true});
+    }
+    for (LongWait wait; !waiting.empty() && wait.GoesOn();) {  // nobody takes them: they have to find a place
+        (void)SocketsWait(waiting, 100);
+        std::erase_if(waiting, [](const SocketWait& client) { return client.canWrite; });
+    }
+    EXPECT_EQ(waiting.size(), 0u);
 }
 
 TEST_F(ConnectionTest, AConnectToNobodyIsRefused)

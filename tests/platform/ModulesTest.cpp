@@ -100,13 +100,13 @@ TEST(Modules, ShareNoVariables)
 TEST(Modules, ReportWhyTheyCannotBeLoaded)
 {
     static std::string reported;
-    SetModuleErrorReport([](const char* path, const char* reason) { reported += path + std::string(": ") + reason + "\n"; });
+    SetModuleReport([](const char* path, const char* reason, bool) { reported += path + std::string(": ") + reason + "\n"; });
     std::ofstream(RootFolder() + "/c/text.out") << "This is no library, but a text that is as long as one may be.";
     EXPECT_EQ(VxLoadLibraryFromPath("/c/text.out", 8), nullptr);
     EXPECT_EQ(errnoGet(), 0x8008);
     EXPECT_EQ(VxLoadLibraryFromPath("/c/none.out", 8), nullptr);
     EXPECT_EQ(reported, "/c/text.out: invalid ELF header\n");
-    SetModuleErrorReport(nullptr);
+    SetModuleReport(nullptr);
 }
 
 TEST(Modules, NoneIsTakenForAnEarlierOne)
@@ -192,20 +192,24 @@ TEST(Modules, AreLookedForInTheFoldersAddedLastFirst)
     EXPECT_EQ(VxFreeLibrary(module, 0), 0);
 }
 
-// As drivers call the library of the site's instruments.
-TEST(Modules, BringThoseThatTheyCall)
+// Another maker's may have a function of that name.
+TEST(Modules, BringNoneThatTheyAreNotLinkedWith)
 {
+    static std::string reported;
+    SetModuleReport([](const char* path, const char* text, bool isLoaded) { reported += std::string(path) + (isLoaded ? ": " : " fails: ") + text + "\n"; });
     Install("asks.out", "/c/drivers");
     Install("counts.out", "/c/fq-rt/system");
-    const MODULE_ID asks = VxLoadLibraryFromPath("/c/drivers/asks.out", 8);
-    ASSERT_NE(asks, nullptr);
-    EXPECT_EQ(FindIn<int()>(asks, "AskCounter")(), 1);
-    const MODULE_ID counts = VxLoadLibraryFromPath("counts.out", 8);
-    EXPECT_EQ(FindIn<int()>(counts, "Count")(), 2) << "there is one of it";
-    EXPECT_EQ(VxFreeLibrary(counts, 0), 0);
-    EXPECT_EQ(FindIn<int()>(asks, "AskCounter")(), 3);
-    EXPECT_EQ(VxFreeLibrary(asks, 0), 0);
+    EXPECT_EQ(VxLoadLibraryFromPath("/c/drivers/asks.out", 8), nullptr);
     EXPECT_EQ(moduleFindByName("counts.out"), nullptr);
+    EXPECT_EQ(reported, "/c/drivers/asks.out fails: undefined symbol: Count. /c/fq-rt/system/counts.out has it: link the library to that one, or load that one first\n");
+    reported.clear();
+    const MODULE_ID counts = VxLoadLibraryFromPath("counts.out", 8), asks = VxLoadLibraryFromPath("/c/drivers/asks.out", 8);
+    ASSERT_NE(asks, nullptr);
+    EXPECT_EQ(reported, "/c/drivers/asks.out: it uses Count of counts.out, without being linked to that\n");
+    EXPECT_EQ(FindIn<int()>(asks, "AskCounter")(), 1);
+    for (const MODULE_ID module : {asks, counts})
+        EXPECT_EQ(VxFreeLibrary(module, 0), 0);
+    SetModuleReport(nullptr);
 }
 
 // As a linker does that is told of the other one. The library has its name among its texts.
@@ -220,7 +224,7 @@ static void AddNeeded(const char* module, const std::string& other)
         segment++;
     auto* entry = reinterpret_cast<ElfW(Dyn)*>(&bytes[segment->p_offset]);
     size_t texts = 0;
-    for (; entry->d_tag != DT_NULL; entry++)
+    for (; entry->d_tag != DT_NULL; entry++)  // there is room for some more behind that
         if (entry->d_tag == DT_STRTAB)
             texts = entry->d_un.d_ptr;
     const size_t name = bytes.find('\0' + other + '\0', texts);
@@ -228,6 +232,40 @@ static void AddNeeded(const char* module, const std::string& other)
     entry->d_tag = DT_NEEDED;
     entry->d_un.d_val = name + 1 - texts;
     std::ofstream(file, std::ios::binary) << bytes;
+}
+
+// Whatever else is loaded, or is in the engine.
+TEST(Modules, CallThoseThatTheyAreLinkedWith)
+{
+    for (const char* const module : {"first.out", "second.out", "renewed.out", "lasting.out", "sums.out"})
+        Install(module, "/c/fq-rt/system");
+    AddNeeded("/c/fq-rt/system/sums.out", "second.out");
+    AddNeeded("/c/fq-rt/system/sums.out", "renewed.out");
+    const MODULE_ID first = VxLoadLibraryFromPath("first.out", 8), lasting = VxLoadLibraryFromPath("lasting.out", 8);
+    const MODULE_ID sums = VxLoadLibraryFromPath("sums.out", 8);
+    ASSERT_NE(sums, nullptr);
+    EXPECT_EQ(FindIn<int(int)>(sums, "SumOfHelper")(10), 12);
+    EXPECT_EQ(FindIn<int()>(sums, "NumberOfHelper")(), 4);
+    for (const MODULE_ID module : {first, lasting, sums})
+        EXPECT_EQ(VxFreeLibrary(module, 0), 0);
+    EXPECT_EQ(moduleFindByName("second.out"), nullptr);
+}
+
+// As it lies there while somebody copies it, or when the disk was full.
+TEST(Modules, AreRefusedUntilTheyAreWhole)
+{
+    Install("second.out", "/c/fq-rt/system");
+    std::string file = RootFolder() + "/c/fq-rt/system/second.out";
+    for (auto size = std::filesystem::file_size(file); size > 64; size -= std::min<uintmax_t>(size, 97)) {
+        std::filesystem::resize_file(file, size - 1);
+        EXPECT_EQ(VxLoadLibraryFromPath("second.out", 8), nullptr) << size;
+    }
+    Install("first.out", "/c/fq-rt/system");
+    file = RootFolder() + "/c/fq-rt/system/first.out";
+    const auto size = std::filesystem::file_size(file);
+    std::filesystem::resize_file(file, size / 2);
+    std::filesystem::resize_file(file, size);  // with zeros
+    EXPECT_EQ(VxLoadLibraryFromPath("first.out", 8), nullptr) << "room was made for all of it";
 }
 
 TEST(Modules, BringThoseThatTheyAreLinkedWith)

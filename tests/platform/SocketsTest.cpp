@@ -6,9 +6,11 @@
 #include <cerrno>
 #include <cstring>
 #include <gtest/gtest.h>
+#include <memory>
 #include <net/if.h>
 #include <sched.h>
 #include <sys/ioctl.h>
+#include <sys/resource.h>
 #include <thread>
 
 namespace {
@@ -130,6 +132,36 @@ TEST(Sockets, WaitTellsWhichAreReady)
         WakeUpDrain(ends[woken].fd);
         EXPECT_FALSE(CanRead(ends[woken], 0));
     }
+}
+
+// Who has many clients asks for all of them at once. The system refuses lists that are longer than the process may have open files.
+TEST(Sockets, AreWaitedForHoweverManyThereAre)
+{
+    rlimit files{};
+    ASSERT_EQ(getrlimit(RLIMIT_NOFILE, &files), 0);
+    std::vector<std::unique_ptr<Socket>> ends;
+    std::vector<SocketWait> all;
+    for (int i = 0; i < 20; i++) {
+        int32_t channel[2];
+        ASSERT_EQ(WakeUpChannelOpen(channel), 0);
+        for (const int32_t end : channel)
+            ends.push_back(std::make_unique<Socket>(end));
+        all.insert(all.end(), 2, {channel[0], true, false});  // somebody else waits for it, too
+    }
+    for (const rlim_t limit : {files.rlim_cur, rlim_t(10)}) {  // the second was set while they were open
+        const rlimit lower{limit, files.rlim_max};
+        ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &lower), 0);
+        EXPECT_EQ(SocketsWait(all, 0), 0);
+        EXPECT_EQ(SocketsWait(all, 20), 0);
+        for (const size_t woken : {0, 19}) {
+            WakeUp(ends[2 * woken + 1]->fd);
+            EXPECT_EQ(SocketsWait(all, -1), 1);
+            for (size_t i = 0; i < all.size(); i++)
+                EXPECT_EQ(all[i].canRead, i / 2 == woken) << i;
+            WakeUpDrain(ends[2 * woken]->fd);
+        }
+    }
+    setrlimit(RLIMIT_NOFILE, &files);
 }
 
 TEST(Sockets, KnowAddresses)

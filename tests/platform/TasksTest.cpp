@@ -35,7 +35,7 @@ TEST(Tasks, HaveRoomForDeepCallsWhateverStackIsAskedFor)
 {
     std::atomic<int> sum = 0;
     int32_t task = taskSpawn("tDeep", 100, 0, 1000, [&] {
-        volatile char room[200 << 10];
+        volatile char room[1 << 20];  // as functions of outside libraries may have it
         for (size_t i = 0; i < sizeof room; i += 1024)
             room[i] = 1;
         for (size_t i = 0; i < sizeof room; i += 1024)
@@ -43,7 +43,25 @@ TEST(Tasks, HaveRoomForDeepCallsWhateverStackIsAskedFor)
         return 0;
     });
     AwaitGone(task);
-    EXPECT_EQ(sum, 200);
+    EXPECT_EQ(sum, 1024);
+}
+
+// Their stacks don't take the memory of all others.
+TEST(Tasks, MayBeManyAtOnce)
+{
+    constexpr int32_t kMany = 1000;
+    const SEM_ID go = semBCreate(kSemQueueFifo, kSemEmpty);
+    std::vector<int32_t> tasks;
+    for (int32_t i = 0; i < kMany; i++)
+        tasks.push_back(Spawn([=] { semTake(go, kWaitForever); }));
+    EXPECT_EQ(std::ranges::count(tasks, -1), 0);
+    EXPECT_TRUE(std::make_unique<char[]>(256 << 20));
+    for (const int32_t task : tasks) {
+        AwaitBlocked(task);
+        (void)taskDelete(task);
+    }
+    std::ranges::for_each(tasks, AwaitGone);
+    semDelete(go);
 }
 
 // Whoever was waiting no longer takes part: the signal goes to the next one.

@@ -37,10 +37,15 @@ void DescribeCrash()
 {
     const QElement* const clump = GetCurrentQElement();
     const Gexon* const unit = clump ? clump->dataSpace->unit : nullptr;
+    // One line at once: other threads write, too.
+    char line[576], library[256];
+    if (NameLibraryThatCrashed(library, sizeof library)) {
+        const int length = unit ? std::snprintf(line, sizeof line, "The engine crashed in the library %.250s, called by %.250s\n", library, unit->m_identity.FileName().c_str())
+                                : std::snprintf(line, sizeof line, "The engine crashed in the library %.250s\n", library);
+        return Write({line, size_t(length)});
+    }
     if (!unit)
         return Write("The engine crashed outside of program units.\n");
-    // One line at once: other threads write, too.
-    char line[576];
     const Cause cause(*clump);
     const int32_t number = ClumpNumber(clump);
     const int length = number ? std::snprintf(line, sizeof line, "The engine crashed in %.255s, clump %d%s\n", unit->m_identity.FileName().c_str(), int(number), cause.text)

@@ -6,6 +6,7 @@
 #include "core/threads/ThEvent.h"
 #include "core/threads/ThThread.h"
 #include "diagnostics/DebugTools.h"
+#include "exec/calls/ResetList.h"
 #include "exec/cleanup/CleanupTable.h"
 #include "exec/dataspace/DSHeader.h"
 #include "exec/systems/ESystemTable.h"
@@ -72,20 +73,43 @@ void EndWithoutSilentDevices()
 
 // -- The main thread inside of such a call itself: for a program that runs there, or for a data feed
 
-// Long enough for calls that are only slow, such as a read that comes to its time-out: what follows here, like the clean-ups of all programs,
-// wouldn't be done. Looks are counted, as the clock goes on while the machine is suspended, or a debugger holds the engine.
+namespace {
+
+// Looks are counted, as the clock goes on while the machine is suspended, or a debugger holds the engine.
+class Patience {
+public:
+    static constexpr uint32_t kLookMs = 20;
+    constexpr explicit Patience(uint32_t ms) : m_most(ms / kLookMs) {}
+    // What the main thread waits for, by a number of its own; 0: nothing.
+    bool IsOverFor(uint32_t present)
+    {
+        m_looks = present && present == m_last ? m_looks + 1 : 0;
+        m_last = present;
+        return m_looks > m_most;
+    }
+
+private:
+    const uint32_t m_most;
+    uint32_t m_last = 0, m_looks = 0;
+};
+
+}  // namespace
+
+// Long enough for calls that are only slow, such as a read that comes to its time-out, and for programs that stop a machine before they end:
+// what follows here, like the clean-ups of all programs, wouldn't be done.
 static int32_t GuardMainThread(int32_t mainThread)
 {
-    constexpr uint32_t kLookMs = 20, kPatience = 5000 / kLookMs;
-    uint32_t call = 0, looks = 0;
-    for (;; ThSleep(MainLoop_Default::Inst()->WasStopped() ? kLookMs : 200)) {
-        const uint32_t present = MainLoop_Default::Inst()->WasStopped() ? DeviceCallOf(mainThread) : 0;
-        looks = present && present == call ? looks + 1 : 0;
-        call = present;
-        if (looks > kPatience) {
-            TellUser("The engine waits for a device that doesn't answer, and ends without it.", kDWarn);
-            GetProcessEnd()();
-        }
+    Patience withDevices(5000), withPrograms(60'000);
+    const auto endWith = [](const char* reason) {
+        TellUser(reason, kDWarn);
+        GetProcessEnd()();
+    };
+    for (;; ThSleep(MainLoop_Default::Inst()->WasStopped() ? Patience::kLookMs : 200)) {
+        const bool isEnding = MainLoop_Default::Inst()->WasStopped();
+        if (withDevices.IsOverFor(isEnding ? DeviceCallOf(mainThread) : 0))
+            endWith("The engine waits for a device that doesn't answer, and ends without it.");
+        if (withPrograms.IsOverFor(isEnding ? ResetWaitOfMainThread() : 0))
+            endWith("A program was stopped, but doesn't end. The engine ends without it.");
     }
 }
 

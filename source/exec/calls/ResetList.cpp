@@ -23,6 +23,7 @@
 #include "exec/systems/ESystem.h"
 #include "exec/systems/Shared.h"
 #include <algorithm>
+#include <atomic>
 #include <vector>
 
 namespace {
@@ -328,12 +329,15 @@ public:
     // What this thread is inside of ends only afterwards.
     template <class IsWanted> explicit ResetWait(IsWanted isWanted)
     {
+        if (!s_outermost)
+            s_outermost = ++s_waits;
         gHResetDataSpaces.BeginWait(m_bit, [=](const DataSpace* marked, uint32_t number) { return isWanted(marked, number) && !SetAside::IsAnyOf(marked); });
     }
     ~ResetWait()
     {
         gHResetDataSpaces.EndWait(m_bit);
-        s_depth--;
+        if (!--s_depth)
+            s_outermost = 0;
     }
     ResetWait(const ResetWait&) = delete;
     ResetWait& operator=(const ResetWait&) = delete;
@@ -351,7 +355,11 @@ public:
         return true;
     }
 
+    static uint32_t Outermost() { return s_outermost; }
+
 private:
+    static inline uint32_t s_waits = 0;
+    static inline std::atomic<uint32_t> s_outermost = 0;
     static constexpr int32_t kMostBits = 32;  // deeper ones share the last
     const UnitWait m_loopsGoOn;
     static inline int32_t s_depth = 0;
@@ -360,6 +368,7 @@ private:
 
 }  // namespace
 
+uint32_t ResetWaitOfMainThread() { return ResetWait::Outermost(); }
 uint32_t LastReset() { return gHResetDataSpaces.LastNumber(); }
 
 void WaitForResets(DataSpace* dataSpace, ResetNumber since)

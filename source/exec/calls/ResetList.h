@@ -25,6 +25,7 @@ int32_t ProcessResetDataSpaces();
 uint32_t LastReset();                                      // before a reset: what it marks comes after that one
 void WaitForResets(DataSpace* dataSpace, ResetNumber since);  // for that data space, and for those that were marked since then
 void WaitForAllResets();
+uint32_t ResetWaitOfMainThread();  // the number of the one that it is inside of; 0: it is in none. Any thread
 bool HaveResetsEnded(const JQContext* context, uint32_t timeoutMs);  // of the application's units, after so long at most
 bool HaveResetsEnded(const std::vector<DataSpace*>& dataSpaces, ResetNumber since, uint32_t timeoutMs);  // of these, and as above
 // Ends the call that is under way there, if there is one. The caller, who isn't stopped, goes on; one by reference finds kStoppedErr in his

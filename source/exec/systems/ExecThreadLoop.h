@@ -20,5 +20,13 @@ int32_t ExecThreadLoop(EContext* runner, bool wait);
 
 QElement* QEFromIdx(DSHeader* dataSpace, uint32_t clumpIndex);  // null: the data space has none of that number
 
+// Call as the clump begins a wait whose owner wakes it in any case, also when it is stopped. Its code may have marked it as suspended: a reset
+// would then wake it, too, and it would run twice.
+inline void LeaveWakingToWait(OrNull<QElement*> clump)
+{
+    if (clump && clump->state == kQESuspended)
+        clump->state = clump->index < kQEFirstClump ? kQEBusy : kQEIdle;
+}
+
 // Set to 1 once the clump has to end, which may be just before its wait, where nobody could wake it yet. Null: there is none.
 inline const uint8_t* StopMarkOf(OrNull<QElement*> clump) { return clump ? &StoppedFor(*clump).isBeingStopped : nullptr; }

@@ -212,6 +212,8 @@ MgErr KQExecutionInterface::Go()
 MgErr KQExecutionInterface::GoPrivate()
 {
     const bool isForReference = Component<IAppServerExec>::Get().DSHasKQRef(dataBlock);
+    if (!isForReference && (!IsRunnableKQType(kqType) || IsSubroutineKQ()))
+        return kWrongKQKindErr;  // hosts ask for any unit, and the run of a probe would never end
     IEditor& editor = Component<IEditor>::Get();
     Component<IKQDataLog>::Get().MarkKQForKQDataLog(dataBlock);
     if (const MgErr err = LocalGoRights()) {

@@ -114,7 +114,7 @@ private:
     bool HandleMessage(OrNull<UHandle> body) override;
     std::span<const uint8_t> PacketOf(ConnWriteQueElm& message) override;
     void HasSent(const ConnWriteQueElm& message) override;
-    int32_t TimeLeft() const override { return m_established ? -1 : 60000; }  // who says nothing would keep the real host out
+    int32_t TimeLeft() const override { return m_established ? -1 : 5000; }  // a connection that says nothing keeps hosts out
     void End(MgErr why) override;
 
     JQContext* const m_context;

@@ -40,7 +40,7 @@ void CallVisaElsewhere(const std::function<void()>& work) noexcept
 bool AwaitVisaElsewhere()
 {
     constexpr int32_t kLongest = 10'000;
-    return AwaitErrands(ErrandFor::kDevices, std::min(DeviceWaitLeft(), kLongest));
+    return AwaitErrandThreads(ErrandFor::kDevices, std::min(DeviceWaitLeft(), kLongest));
 }
 
 static MgErr LoadVisa()

@@ -1,14 +1,32 @@
 #include "server/cinterface/MainCall.h"
+#include "core/threads/ThEvent.h"
 #include "diagnostics/errors/ErrorTexts.h"
 #include "text/strings/StringUtils.h"
+#include <atomic>
 
+static constinit std::atomic<int32_t> gTextsInUse = 0;
+
+void AwaitExplanations()
+{
+    constexpr int32_t kMostSleeps = 1000;
+    for (int32_t sleeps = 0; gTextsInUse && sleeps < kMostSleeps; sleeps++)
+        ThSleep(1);
+}
+
+// Outside code may still call when the engine has let go of its texts. First this counts, then it looks: who ends does it the other way round.
 MgErr Explain(MgErr err, OrNull<ErrorTextBuffer> errorText, OrNull<ConstPStr> serverText)
 {
     if (!err || !errorText)
         return err;
     uint8_t text[kErrorTextSize];
-    if (!serverText || !serverText[0])
-        GetErrorString(err, text);
+    if (!serverText || !serverText[0]) {
+        gTextsInUse++;
+        if (IsCInterfaceReady())
+            GetErrorString(err, text);
+        else
+            CToPStr("The engine isn't ready for calls from outside.", text);
+        gTextsInUse--;
+    }
     PToCStr(serverText && serverText[0] ? serverText : text, errorText);
     return err;
 }

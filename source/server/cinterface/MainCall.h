@@ -13,6 +13,8 @@ void StartCInterface();
 void StopCallsFromOutside();  // for good; main thread, as the next one
 void StopCInterface();        // also closes what outside code has left open
 
+void AwaitExplanations();     // that have begun before the interface was stopped
+
 // The error, which it also explains in the buffer, which may be null: by the server's text, or by that of the code.
 MgErr Explain(MgErr err, OrNull<ErrorTextBuffer> errorText, OrNull<ConstPStr> serverText = nullptr);
 

@@ -113,6 +113,7 @@ void StopCallsFromOutside()
 void StopCInterface()
 {
     StopCallsFromOutside();
+    AwaitExplanations();
     Tracked& tracked = TheTracked();
     std::vector<uint32_t> open;
     {

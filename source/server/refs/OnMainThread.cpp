@@ -6,6 +6,7 @@
 #include "core/threads/Lock.h"
 #include "core/threads/ThThread.h"
 #include "exec/outside/NestedCall.h"
+#include "platform/Modules.h"
 #include <algorithm>
 #include <iterator>
 #include <vector>
@@ -106,7 +107,8 @@ MainThreadWork::~MainThreadWork()
 
 void MainThreadWork::Try()
 {
-    m_hasBegun = true;
+    if (!Begin())
+        return;
     const MgErr err = CodeOf([&] { return Do(); });
     if (err != kInProgressErr)
         Answer(err);
@@ -141,7 +143,7 @@ void MainThreadWork::TryPosted(MainThreadWork* postedGivenAway)
 {
     const MainThreadWorkPtr work(postedGivenAway);
     work->Release();  // the event's
-    if (!work->m_isOver && !work->m_hasBegun)
+    if (!work->m_isOver)
         work->Try();
 }
 
@@ -167,6 +169,24 @@ void MainThreadWork::WaitHere()
     }
 }
 
+// The main thread may be loading a library whose start-up code waits for the caller: then it would never come to this.
+void MainThreadWork::AwaitAnswer()
+{
+    constexpr int32_t kPatienceMs = 5000;
+    const auto startingLibrary = [] { return LibraryStartingIn(gJQThIds[0] ? gJQThIds[0]->sysThread : 0); };
+    const StartingLibrary library = m_clump ? StartingLibrary() : startingLibrary();
+    if (library.number) {
+        if (!ThEventWaitWithTimeout(m_answered, kPatienceMs))
+            return;
+        if (startingLibrary().number == library.number && Begin()) {
+            DBG_REPORT(kDWarn, library.name.c_str() << " takes long to start. Perhaps it waits for a thread that calls the engine: that call fails");
+            m_wasGivenUp = true;
+            return;
+        }
+    }
+    (void)ThEventWait(m_answered);
+}
+
 MgErr MainThreadWork::Run(Place place, MgErr ifEngineEnds)
 {
     const MainThreadWorkPtr holder(this);
@@ -190,7 +210,7 @@ MgErr MainThreadWork::Run(Place place, MgErr ifEngineEnds)
             return err;
         const bool isPosted = Post();
         if (isPosted)
-            (void)ThEventWait(m_answered);
+            AwaitAnswer();
         Remove(this);
         if (!isPosted)
             return kMemErr;

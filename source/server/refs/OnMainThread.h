@@ -40,7 +40,9 @@ protected:
 private:
     friend void EndMainThreadWork(MainThreadEnd end);
     friend void DoRootLoopWork();
+    bool Begin() { return !m_hasBegun.exchange(true); }  // false: it has begun, or nobody waits for it any more
     void Try();
+    void AwaitAnswer();
     static void TryPosted(MainThreadWork* postedGivenAway);
     void WaitHere();
     bool Post();
@@ -53,8 +55,8 @@ private:
     std::atomic<bool> m_isPosted = false;
     MgErr m_result = kNoErr;
     Place m_place = kInAnyLoop;
-    bool m_hasBegun = false;     // this and the next: main thread
-    bool m_isOver = false;
+    std::atomic<bool> m_hasBegun = false;
+    bool m_isOver = false;  // main thread
     bool m_wasGivenUp = false;
 };
 using MainThreadWorkPtr = CountedPtr<MainThreadWork>;

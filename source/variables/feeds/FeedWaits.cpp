@@ -4,6 +4,7 @@
 #include "core/signals/Occurrence.h"
 #include "exec/cleanup/CleanupTable.h"
 #include "exec/systems/ExecQ.h"
+#include "exec/systems/ExecThreadLoop.h"
 
 static constinit ThMutex gDiagramFLMutex = nullptr;
 constinit CookieJar<uint32_t> gOccCookieJar;
@@ -34,6 +35,7 @@ static void FireHandler(void* handler) { (void)FireOccurHdlr(uint32_t(uintptr_t(
 
 MgErr FeedWait::Begin(uint32_t refnum, OrNull<QElement*> clump)
 {
+    LeaveWakingToWait(clump);
     m_hasLimit = false;
     m_cookie = gOccCookieJar.NewCookie(refnum);
     m_occurrence = m_cookie ? AllocOccur() : 0;

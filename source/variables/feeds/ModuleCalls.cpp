@@ -81,7 +81,7 @@ static int32_t TimeLeftAtTheEnd()
     return std::max(0, kPatience - int32_t(MilliSecs() - begin));
 }
 
-bool AwaitModuleCalls() { return AwaitErrands(ErrandFor::kFeeds, GetProcessEnd() ? TimeLeftAtTheEnd() : INT32_MAX); }
+bool AwaitModuleCalls() { return AwaitErrandThreads(ErrandFor::kFeeds, GetProcessEnd() ? TimeLeftAtTheEnd() : INT32_MAX); }
 
 bool CallModuleElsewhere(void (*call)())
 {

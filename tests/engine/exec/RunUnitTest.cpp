@@ -537,6 +537,15 @@ TEST_F(RunUnitTest, RefusesCommandsThatTheStateForbids)
     RemoveUnit(unit);
 }
 
+// By a host's own message. A probe's run would never end.
+TEST_F(RunUnitTest, StartsNoProbes)
+{
+    Gexon* const probe = Load("probe.kq");
+    EXPECT_EQ(StateOf(probe)->Go(), kWrongKQKindErr);
+    EXPECT_FALSE(IsActive(probe));
+    RemoveUnit(probe);
+}
+
 static size_t MemoryInUse() { return mallinfo2().uordblks; }  // 0 under the sanitizer
 
 TEST_F(RunUnitTest, LeavesNoMemoryBehind)

@@ -239,16 +239,69 @@ TEST_F(SiteLibraries, TheLogSaysWhyOneCannotBeLoaded)
     }
 }
 
-// The engine as it is started. Its status tells people whether it has ended well.
-TEST(BusyLibraries, DoNotBreakTheEnginesEnd)
+namespace {
+
+// The engine as it is started, with a library in its startup folder. Its status tells people whether it has ended well.
+class StartupLibrary : public testing::Test {
+protected:
+    void Install(const std::string& module)
+    {
+        PutPrefs("[jqrt]\nRT_FPProtocol.Port=0\n");
+        const std::filesystem::path engine(ENGINE_PROGRAM), system = m_root.HostPath() / "c/fq-rt/system";
+        std::filesystem::create_directories(system);
+        std::filesystem::copy_file(engine.parent_path() / "resources/rtapp.rsc", system / "rtapp.rsc");  // with the texts of errors
+        m_file = m_root.HostPath() / "c/fq-rt/startup" / module;
+        std::filesystem::create_directories(m_file.parent_path());
+        std::filesystem::copy_file(std::string(TEST_MODULES) + "/" + module, m_file);
+    }
+
+    const TempRoot m_root;
+    std::filesystem::path m_file;
+};
+
+class BusyLibraries : public StartupLibrary, public testing::WithParamInterface<std::pair<const char*, const char*>> {};
+
+}  // namespace
+
+TEST_P(BusyLibraries, DoNotBreakTheEnginesEnd)
 {
-    const TempRoot root;
-    PutPrefs("[jqrt]\nRT_FPProtocol.Port=0\n");
-    std::filesystem::create_directories(root.HostPath() / "c/fq-rt/startup");
-    std::filesystem::copy_file(std::string(TEST_MODULES) + "/busy.out", root.HostPath() / "c/fq-rt/startup/busy.out");
+    const auto& [module, sign] = GetParam();
+    Install(module);
     for (int32_t i = 0; i < 5; i++) {
-        Program engine(ENGINE_PROGRAM, root.HostPath().c_str());
-        ASSERT_TRUE(engine.WaitFor("the library is busy")) << engine.Seen();
+        Program engine(ENGINE_PROGRAM, m_root.HostPath().c_str());
+        ASSERT_TRUE(engine.WaitFor(sign)) << engine.Seen();
         EXPECT_EQ(engine.End(SIGINT), 0) << engine.Seen();
     }
+}
+
+INSTANTIATE_TEST_SUITE_P(With, BusyLibraries, testing::Values(std::pair("busy.out", "the library is busy"), std::pair("callsunits.out", "the library calls units")),
+                         [](const auto& info) { return info.index ? "Units" : "Memory"; });
+
+TEST_F(StartupLibrary, MayWaitForItsThreadThatCallsUnits)
+{
+    Install("awaitsunit.out");
+    Program engine(ENGINE_PROGRAM, m_root.HostPath().c_str());
+    EXPECT_TRUE(engine.WaitFor("Welcome")) << engine.Seen();
+    EXPECT_EQ(engine.End(SIGINT), 0);
+}
+
+TEST_F(StartupLibrary, IsNamedWhenItEndsTheEngine)
+{
+    Install("falls.out");
+    const std::string sign = m_root.HostPath() / "falls";
+    setenv("FALLS_WITH", sign.c_str(), 1);
+    Program engine(ENGINE_PROGRAM, m_root.HostPath().c_str());
+    EXPECT_TRUE(engine.WaitFor("Welcome")) << engine.Seen();
+    (void)std::ofstream(sign);
+    EXPECT_TRUE(engine.WaitFor("The engine crashed in the library falls.out")) << engine.Seen();
+    EXPECT_EQ(engine.End(), -1);
+}
+
+TEST_F(StartupLibrary, ThatIsCutOffKeepsNobodyOut)
+{
+    Install("busy.out");
+    std::filesystem::resize_file(m_file, std::filesystem::file_size(m_file) / 2);
+    Program engine(ENGINE_PROGRAM, m_root.HostPath().c_str());
+    EXPECT_TRUE(engine.WaitFor("Welcome")) << engine.Seen();
+    EXPECT_EQ(engine.End(SIGINT), 0);
 }

@@ -269,6 +269,30 @@ TEST_F(ChangedTables, AreNamedWithWhatDoesNotFit)
     }
 }
 
+// Without code of their own, they are shown and debugged all the same.
+TEST_F(ChangedTables, OfStatechartsAreLookedAtToo)
+{
+    constexpr size_t kKindOfUnit = 0x22, kStatechart = 14, kWords[] = {24, 224};
+    const auto tableOf = [](const char (&type)[5]) { return *std::ranges::find(kUnitTables, MakeQuadChar(type), &UnitTable::type); };
+    for (const int32_t damage : {0, 0x7FFFFF, 0x7FFFFFF0})
+        for (const size_t word : kWords) {
+            Place("sum.kq");
+            ChangeTable("/c/sum.kq", tableOf("JQSR"), [&](std::string bytes) { return WriteBE16(&bytes[kKindOfUnit], kStatechart), std::optional(bytes); });
+            ChangeTable("/c/sum.kq", tableOf("KQCD"), [](const std::string&) { return std::optional<std::string>(); });
+            ChangeTable("/c/sum.kq", tableOf("DFDS"), [&](const std::string& bytes) {
+                std::string plain = Unpacked(bytes);
+                if (damage)
+                    WriteBE32(&plain[word], damage);
+                return std::optional(Packed(plain));
+            });
+            MgErr err = kNoErr;
+            Gexon* const unit = LoadUnitAt("/c/sum.kq", GetMyComputerJQContext(), &err);
+            EXPECT_EQ(!unit, damage != 0) << word << Lines();
+            if (unit)
+                RemoveUnit(unit);
+        }
+}
+
 // Nor does anything stay of what was loaded: a mended file is used at once.
 TEST_F(ChangedTables, OfACalleeMakeItsCallerBad)
 {

@@ -141,6 +141,22 @@ TEST_F(ProgramsOnTheNetwork, MayDisconnectWhileOthersBeginToRead)
     EXPECT_EQ(Get(parts, kLate), kArgErr) << "from a connection that has ended";
 }
 
+// Their code says that they are suspended, as it may. The reset woke them, and the end of their wait once more.
+TEST_F(ProgramsOnTheNetwork, AreWokenOnceByAStop)
+{
+    enum { kWaits, kEnds };
+    for (int32_t i = 1; i <= 20; i++) {
+        Gexon* const serves = Load("serves.kq");
+        ASSERT_EQ(ContextRunKQ(serves, 0, false, 0), kNoErr);
+        RunUntil([=] { return Get(serves, kWaits); });
+        Stop(serves);
+        for (int32_t turn = 0; turn < 20; turn++, ThSleep(1))
+            ThMsgPump(0);
+        EXPECT_EQ(Get(serves, kEnds), 1);
+        RemoveUnit(serves);
+    }
+}
+
 TEST_F(ProgramsOnTheNetwork, AreStoppedWhileTheyWait)
 {
     for (const int32_t limit : {-1, 3'600'000}) {

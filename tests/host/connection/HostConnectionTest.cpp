@@ -53,6 +53,17 @@ TEST_F(HostConnection, TurnsAwayASecondHostAndAsksWhetherTheFirstIsThere)
     EXPECT_EQ(first.ReceiveMessage().header.opCode, kOpPingAck);
 }
 
+// A scanner of ports, say.
+TEST_F(HostConnection, IsFreeSoonWhenSomebodySaysNothing)
+{
+    const uint32_t begin = MilliSecs();
+    Connect();
+    RunLoopUntil([&] { return m_protocol->ListedConnection(); });
+    RunLoopUntil([&] { return !m_protocol->ListedConnection(); });
+    ConnectAndEstablish();
+    EXPECT_LT(MilliSecs() - begin, 50'000u);
+}
+
 TEST_F(HostConnection, WaitsForTheNextHostWhenOneHasGone)
 {
     for (int i = 0; i < 3; i++) {

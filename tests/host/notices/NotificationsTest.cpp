@@ -181,27 +181,32 @@ TEST_F(AppState, IsThatOfEachUnitTheHostKnows)
     EXPECT_EQ(names, (std::set<std::string>{"caller.kq", "callee.kq"}));
 }
 
+// A host for whom thousands wait is disconnected: so there are fewer, however long the main thread stands still.
 TEST_F(Notifications, ComeFromOtherThreadsWhileHostsComeAndGo)
 {
-    std::atomic<bool> stop = false;
-    std::vector<std::thread> threads;
+    constexpr int32_t kBeforeHeComes = 500, kForHim = 3000;  // rounds of three messages
+    std::atomic<int32_t> rounds = 0;
+    std::vector<std::jthread> threads;
     for (int i = 0; i < 2; i++)
-        threads.emplace_back([&] {
-            while (!stop) {
+        threads.emplace_back([&](std::stop_token stop) {
+            for (; !stop.stop_requested(); std::this_thread::yield()) {
+                if (rounds <= 0) {
+                    ThSleep(1);
+                    continue;
+                }
+                rounds--;
                 (void)RJQKQStateInfo(Space());
                 (void)SendInvalAfterProbesButton(Space(), 1);
                 (void)SendExecCloseFP(Space(), 1, nullptr, 0);
-                std::this_thread::yield();
             }
         });
     for (int i = 0; i < 10; i++) {
+        rounds = kBeforeHeComes;
         Host& host = ConnectAndAttach();
+        rounds = kForHim;
         for (int messages = 0; messages < 5; messages++)
             EXPECT_NE(GetOpCodeName(host.ReceiveMessage().header.opCode), nullptr);
         m_hosts.clear();
         RunLoopUntil([&] { return !m_protocol->ListedConnection(); });
     }
-    stop = true;
-    for (std::thread& thread : threads)
-        thread.join();
 }
