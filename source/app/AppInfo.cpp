@@ -14,8 +14,6 @@ AppInfo* AppInst()
 }
 
 void SetAppFileName(const char* path) { std::snprintf(AppInst()->fileName, sizeof(AppInfo::fileName), "%s", path); }
-void SetDDEServiceName(const char* name) { std::snprintf(AppInst()->ddeServiceName, sizeof(AppInfo::ddeServiceName), "%s", name); }
-
 static MgErr ReadTrailer(OrNull<ConstPath> path, AppFilesTrailer* trailer)
 {
     File file = nullptr;

@@ -11,7 +11,6 @@ struct AppInfo {
 };
 AppInfo* AppInst();
 void SetAppFileName(const char* path);  // keeps the first 1023 characters
-void SetDDEServiceName(const char* name);  // keeps the first 255 characters
 
 // The last 16 bytes of an application file.
 struct AppFilesTrailer {

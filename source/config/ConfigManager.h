@@ -6,6 +6,7 @@
 #include "core/ServiceRegistry.h"
 #include "core/threads/Lock.h"
 #include "files/paths/PathRef.h"
+#include "platform/OutsideApi.h"
 #include "text/strings/CPStr.h"
 #include "text/strings/LString.h"
 #include <memory>
@@ -37,7 +38,7 @@ class ConfigManager;
 MgErr CfgGetDefault(SettingType type, TokenName name, void* value);  // *value stays if there is none
 // When these return, the file on the disk has changed; after an error it has not.
 [[nodiscard]] MgErr CfgWrite(SettingType type, TokenName name, const void* value);
-[[nodiscard]] MgErr CfgRemove(SettingType type, TokenName name);  // 0 without such a token; kNotFoundErr without a file
+OUTSIDE_API [[nodiscard]] MgErr CfgRemove(SettingType type, TokenName name);  // 0 without such a token; kNotFoundErr without a file
 // Keeps what somebody has changed for good. A default leaves no trace in the file, unless the application brings another value.
 [[nodiscard]] MgErr CfgSave(SettingType type, TokenName name, const void* value, bool isDefault);
 [[nodiscard]] MgErr CfgGetPrefFilePath(Path* path);       // *path may be null, and is the caller's

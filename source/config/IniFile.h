@@ -9,6 +9,7 @@
 #pragma once
 #include "core/Flags.h"
 #include "core/Types.h"
+#include "platform/OutsideApi.h"
 #include <cstdint>
 #include <memory>
 #include <string>
@@ -76,8 +77,8 @@ IniStatus IniWriteBody(const IniFile* ini, std::string* text);  // appends
 
 int32_t IniGetNumSections(IniFile* ini);
 bool IniGetSectionAt(IniFile* ini, int32_t number, std::string_view* name);
-bool IniSectionExists(IniFile* ini, IniSectionName section);
-int32_t IniGetNumKeys(IniFile* ini, IniSectionName section);
+OUTSIDE_API bool IniSectionExists(IniFile* ini, IniSectionName section);
+OUTSIDE_API int32_t IniGetNumKeys(IniFile* ini, IniSectionName section);
 bool IniGetKeyAt(IniFile* ini, IniSectionName section, int32_t number, std::string_view* key);
 bool IniGetValueAt(IniFile* ini, IniSectionName section, int32_t number, std::string_view* value);
 bool IniKeyExists(IniFile* ini, IniSectionName section, std::string_view key);

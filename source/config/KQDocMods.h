@@ -1,6 +1,7 @@
 // What has changed in a program unit since it was loaded or saved: a bit each.
 #pragma once
 #include "config/KQFlags.h"
+#include "platform/OutsideApi.h"
 
 class KQDocMods {
 public:
@@ -50,4 +51,4 @@ constexpr KQDocMods dmKQEditSinceLastContextApply = kLastKQDocMod;
 // Older files and clients know 32 bits, of which those up to this one mean the same.
 constexpr KQDocMods kLastOldKQDocMod = dmKQTimeCriticalityChgMask;
 constexpr KQDocMods kNewKQDocModsMask = ~(uint64_t(kLastOldKQDocMod) * 2 - 1);
-uint32_t ConvertToOldStyleKQDocMod(const KQDocMods& mods);
+OUTSIDE_API uint32_t ConvertToOldStyleKQDocMod(const KQDocMods& mods);

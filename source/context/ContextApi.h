@@ -2,6 +2,7 @@
 #pragma once
 #include "config/ConfigTypes.h"
 #include "context/JQContext.h"
+#include "platform/OutsideApi.h"
 
 // Gives the caller's reference back and clears *context. kNoContextErr: that is no context; it stays.
 MgErr CloseJQContextObj(OrNull<JQContext**> contextInOut);
@@ -17,7 +18,7 @@ extern uint8_t gDEFAULT_JQCONTEXT_NAME[256];  // of the main context
 inline ConstPStr GetDefaultJQContextName() { return gDEFAULT_JQCONTEXT_NAME; }
 inline JQContext* GetMyComputerJQContext() { return gMyComputerJQContext; }
 
-MgErr TakeAllJQContextsOffline();  // the first error of any
+OUTSIDE_API MgErr TakeAllJQContextsOffline();  // the first error of any
 
 // -- The application behind a reference. kNoContextErr: there is none.
 JQContext* JQContextFromAppRef(uint32_t appRef);
@@ -25,9 +26,9 @@ extern "C" {
 [[nodiscard]] MgErr TargetAppGetConfigSettings(uint32_t appRef, SettingType type, ConstPStr name, void* value);
 [[nodiscard]] MgErr TargetAppSetConfigSettings(uint32_t appRef, SettingType type, ConstPStr name, const void* value,
                                                Bool32 inMemoryOnly);
-[[nodiscard]] MgErr TargetURL(uint32_t appRef, LStrHandle* out);
-[[nodiscard]] MgErr TargetClassName(uint32_t appRef, LStrHandle* out);  // kBadObjRefErr without a context
-MgErr IsRunningBuiltAppKQs(uint32_t appRef, OrNull<int32_t*> out);
+OUTSIDE_API [[nodiscard]] MgErr TargetURL(uint32_t appRef, LStrHandle* out);
+OUTSIDE_API [[nodiscard]] MgErr TargetClassName(uint32_t appRef, LStrHandle* out);  // kBadObjRefErr without a context
+OUTSIDE_API MgErr IsRunningBuiltAppKQs(uint32_t appRef, OrNull<int32_t*> out);
 // What this engine answers to everybody.
 inline MgErr TargetGetPPSymbol(...) { return kNotSupportedErr; }
 inline MgErr TargetModelName(...) { return kNotSupportedErr; }
@@ -42,7 +43,7 @@ inline MgErr GetComputingDeviceConfig(...) { return kNoErr; }
 MgErr ContextRunKQ(Gexon* unit, bool retrySuspended, bool askEditor, bool flushAutoSaves);  // kKQBadErr: the editor refuses
 MgErr ContextResetKQ(DataSpace* ds, bool wait);
 void ContextResetDataSpace(DataSpace* ds, bool wait);
-MgErr ContextDoResetKQ(Gexon* unit);
+OUTSIDE_API MgErr ContextDoResetKQ(Gexon* unit);
 void ContextSendKQDoneStarted(Gexon* unit);  // to the context's observers
 void ContextSendKQDoneComplete(Gexon* unit);
 bool IndicatorConstantsEnabledForKQ(const Gexon* unit);

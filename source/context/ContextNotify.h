@@ -2,6 +2,7 @@
 // Main thread.
 #pragma once
 #include "components/Forward.h"
+#include "platform/OutsideApi.h"
 #include <memory>
 
 // 0 to 5: the observers get kContextState0 and those behind it. Any other: kContextOtherState.
@@ -40,4 +41,4 @@ public:
 
 // A JQExcept of one observer keeps nothing from the others.
 void CntxtNotifyObservers(JQContext* context, CntxtNotificationKind kind, OrNull<void*> who = nullptr, uint32_t unused = 0);  // who: the unit that it is about
-void CntxtNotifyStateChange(JQContext* context, ContextStateNumber state);  // only for observers
+OUTSIDE_API void CntxtNotifyStateChange(JQContext* context, ContextStateNumber state);  // only for observers

@@ -1,6 +1,7 @@
 // Contexts that clients and settings ask for, and what a connection holds of one. Main thread.
 #pragma once
 #include "context/JQContext.h"
+#include "platform/OutsideApi.h"
 #include <map>
 
 // A private context beside the base, with settings of its own. Without a name it takes that of the setting "url", else
@@ -9,7 +10,7 @@
 JQContext* CreateNewJQContext(JQContext* base, OrNull<LStrHandle> name, ConstPath settings, JQContextFlags flags, JQContextState state,
                               ExecSelector execSelector, OrNull<MgErr*> err);  // settings: the absolute path of their file
 void CloseCreatedJQContexts();
-bool IsLocalHostContext(OrNull<const JQContext*> context);
+OUTSIDE_API bool IsLocalHostContext(OrNull<const JQContext*> context);
 
 // Remembers the units that nobody calls as those of the built application.
 void CollectTopLevelKQsInDark(JQContext* context);

@@ -3,6 +3,7 @@
 #include "config/ConfigTypes.h"
 #include "context/IPaths.h"
 #include "files/paths/PathRef.h"
+#include "platform/OutsideApi.h"
 #include <memory>
 
 class ConfigManager;
@@ -75,6 +76,6 @@ void UninitTargetDir();
 
 extern "C" {
 // Files are not located through target chains here: kNotSupportedErr.
-MgErr LocateFileByTargetDirChain(...);
-MgErr LocateTargetFile(...);
+OUTSIDE_API MgErr LocateFileByTargetDirChain(...);
+OUTSIDE_API MgErr LocateTargetFile(...);
 }

@@ -15,6 +15,7 @@
 #include "core/lists/CookieJar.h"
 #include "core/memory/CountedPtr.h"
 #include "files/paths/PathRef.h"
+#include "platform/OutsideApi.h"
 #include "text/strings/CPStr.h"
 #include "text/strings/LString.h"
 #include <atomic>
@@ -155,7 +156,6 @@ public:
     MgErr CleanUpUnits(Bool32 quitting);
     bool MayOpenKQ() const { return true; }
     bool HasPartialLoadWord() const { return m_partialLoads > 0; }  // a library is being loaded in part
-    void SetPartialLoads(int32_t count) { m_partialLoads = count; }
 
     // -- Running. Without an execution behaviour kWrongStateErr for a run, kNoExecBehaviorErr for the others.
     TargetExecBehavior* ExecBehavior() const { return m_execBehavior; }
@@ -251,7 +251,7 @@ extern "C" {
 const char* JQContextGetName(OrNull<const JQContext*> context);
 const DirChain* JQContextGetTargetLibChain(OrNull<const JQContext*> context);
 // *path stays as it is without a bound file.
-MgErr JQContextGetBoundFileAndPath(const JQContext* context, int32_t* resourceFile, Path* path);
+OUTSIDE_API MgErr JQContextGetBoundFileAndPath(const JQContext* context, int32_t* resourceFile, Path* path);
 }
 
 void JQContextGetDbgName(OrNull<const JQContext*> context, PStr out);  // for messages

@@ -1,6 +1,7 @@
 // Big-endian numbers at any alignment, and turning the byte order of a field in place.
 #pragma once
 #include "core/MgErr.h"
+#include "platform/OutsideApi.h"
 #include <algorithm>
 #include <bit>
 #include <cstring>
@@ -14,10 +15,10 @@ uint32_t WriteBE32(void* field, uint32_t value);
 uint64_t ReadBE64(const void* field);
 uint64_t WriteBE64(void* field, uint64_t value);
 
-void SwapBW(void* field);  // 1 2             becomes 2 1
-void SwapWL(void* field);  // 1 2 3 4         becomes 3 4 1 2
+OUTSIDE_API void SwapBW(void* field);  // 1 2             becomes 2 1
+OUTSIDE_API void SwapWL(void* field);  // 1 2 3 4         becomes 3 4 1 2
 void RevBL(void* field);   // 1 2 3 4         becomes 4 3 2 1
-void RevBQ(void* field);   // 1 2 3 4 5 6 7 8 becomes 8 7 6 5 4 3 2 1
+OUTSIDE_API void RevBQ(void* field);   // 1 2 3 4 5 6 7 8 becomes 8 7 6 5 4 3 2 1
 }
 
 // The same without a call. The field may lie at any address.

@@ -1,6 +1,7 @@
 // Stamps of the system's real-time clock, to measure intervals with.
 #pragma once
 #include "core/MgErr.h"
+#include "platform/OutsideApi.h"
 
 struct _HRTime {
     uint32_t seconds;
@@ -8,11 +9,11 @@ struct _HRTime {
 };
 
 int32_t HRTimeGetNow(_HRTime* now);  // 0, or -1 when the clock cannot be read
-int32_t HRTimeNow(_HRTime* now);     // the same
-void HRTimeClear(_HRTime* time);
-void HRTimeSet(_HRTime* time, uint32_t seconds, uint32_t nanoseconds);
-void HRTimeSubtract(const _HRTime* a, const _HRTime* b, _HRTime* difference);
-void HRTimeAdd(const _HRTime* a, const _HRTime* b, _HRTime* sum);
+OUTSIDE_API int32_t HRTimeNow(_HRTime* now);     // the same
+OUTSIDE_API void HRTimeClear(_HRTime* time);
+OUTSIDE_API void HRTimeSet(_HRTime* time, uint32_t seconds, uint32_t nanoseconds);
+OUTSIDE_API void HRTimeSubtract(const _HRTime* a, const _HRTime* b, _HRTime* difference);
+OUTSIDE_API void HRTimeAdd(const _HRTime* a, const _HRTime* b, _HRTime* sum);
 double HRTimeToSeconds(const _HRTime* time);
 
 // -- Inline, since profiled programs reckon with them at each call

@@ -4,6 +4,7 @@
 #include "core/MgErr.h"
 #include "core/SingletonDeletors.h"
 #include "core/Types.h"
+#include "platform/OutsideApi.h"
 #include <array>
 #include <initializer_list>
 #include <new>
@@ -64,7 +65,7 @@ protected:
 
 // The array ends with null. Null for a null array or without memory. Nothing is started yet. Services that
 // could start at the same time do so in the order of their names. Only the start-up thread uses a registry.
-IServiceRegistry* CreateServiceRegistry(IServiceObject** nullEndedServices);
+OUTSIDE_API IServiceRegistry* CreateServiceRegistry(IServiceObject** nullEndedServices);
 
 // The one T, made on first use. Without a lock: first calls happen on the start-up thread.
 template <class T> T* GetModularizationInterface()

@@ -1,6 +1,7 @@
 // Small helpers that many folders share and that belong to no family.
 #pragma once
 #include "core/Types.h"
+#include "platform/OutsideApi.h"
 
 // A range without room (high <= low) gives low.
 constexpr int32_t Pin(int32_t value, int32_t low, int32_t high)
@@ -23,10 +24,10 @@ struct ValueName {
     const int32_t* value;
     const char* name;
 };
-const char* LookupValueName(const int32_t* value, const ValueName* table, uint32_t count);  // "<unknown value>": none
+OUTSIDE_API const char* LookupValueName(const int32_t* value, const ValueName* table, uint32_t count);  // "<unknown value>": none
 
-void GetAppArgs(int32_t* count, char*** arguments);  // 0 and null: the target starts the engine without any
+OUTSIDE_API void GetAppArgs(int32_t* count, char*** arguments);  // 0 and null: the target starts the engine without any
 
 // Replaces oldLength bytes at *position, inside the data of the handle, by newLength bytes of any value, and moves
 // *position with the data. Without memory to grow, everything stays as it was.
-[[nodiscard]] MgErr ResizeHandleRegion(void* handleVariable, uint8_t** positionInOut, uint32_t oldLength, uint32_t newLength);  // handleVariable: a UHandle*
+OUTSIDE_API [[nodiscard]] MgErr ResizeHandleRegion(void* handleVariable, uint8_t** positionInOut, uint32_t oldLength, uint32_t newLength);  // handleVariable: a UHandle*

@@ -1,6 +1,7 @@
 // Packed version numbers as text: 0x08214002 is 8.2.1a2.
 #pragma once
 #include "core/Types.h"
+#include "platform/OutsideApi.h"
 #include <string>
 
 enum VersionTextMode : int32_t {
@@ -15,4 +16,4 @@ extern "C" void VersionToPStr(uint32_t version, PStr text);
 extern "C" void VersionToPStrEx(uint32_t version, PStr text, VersionTextMode mode);
 std::string VersionToString(uint32_t version, VersionTextMode mode);
 // The text's length. The buffer, which may be null, is cleared and gets the text only if it is longer than that.
-extern "C" int32_t BuildVersionString(uint32_t version, VersionTextMode mode, OrNull<char*> buffer, int32_t bufferSize);
+OUTSIDE_API extern "C" int32_t BuildVersionString(uint32_t version, VersionTextMode mode, OrNull<char*> buffer, int32_t bufferSize);

@@ -2,6 +2,7 @@
 #pragma once
 #include "core/DebugStream.h"
 #include "core/ServiceRegistry.h"
+#include "platform/OutsideApi.h"
 
 enum DbgString : int32_t { kDbgMgErr, kDbgAssert, kDbgAlert, kDbgAbortAlert, kDbgStrings };  // ORDER DBGSTRING
 
@@ -22,4 +23,4 @@ void SetFailureReportAddress(const char* address);  // where users report failur
 const char* LastPathComponent(const char* path);
 
 // Asks the application for its own texts.
-IServiceObject* GetDbgStringsService();
+OUTSIDE_API IServiceObject* GetDbgStringsService();

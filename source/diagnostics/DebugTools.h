@@ -10,6 +10,7 @@
 #include "core/DebugStream.h"
 #include "core/ServiceRegistry.h"
 #include "files/paths/PathRef.h"
+#include "platform/OutsideApi.h"
 #include "text/strings/CPStr.h"
 #include "text/strings/StringOutput.h"
 
@@ -57,9 +58,9 @@ extern "C" {  // external code calls these by name
 int32_t DBPrintf(const char* format, ...);
 // Warnings are collected from the first call on; each call gives all so far. Other than 0 stops that and forgets them.
 // The text is valid until the next call.
-const char* GetDbgCache(Bool32 stop);
+OUTSIDE_API const char* GetDbgCache(Bool32 stop);
 // The log of the run before this one.
-[[nodiscard]] MgErr GetLogFilePath(Path path);
+OUTSIDE_API [[nodiscard]] MgErr GetLogFilePath(Path path);
 
 }  // extern "C"
 

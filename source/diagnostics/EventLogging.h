@@ -7,6 +7,7 @@
 #include "core/MgErr.h"
 #include "core/Types.h"
 #include "diagnostics/TraceTasks.h"
+#include "platform/OutsideApi.h"
 
 // Any bit of 0x70000 records all events, any of 0x380000 switches between tasks.
 using SubsystemFlags = uint32_t;
@@ -33,13 +34,13 @@ extern "C" {  // external code calls these by name
 
 // Both words select what is recorded. What Get reports follows from that, so more flags may be set in it.
 void EventLoggingSetFlags(SubsystemFlags subsystemFlags, RealtimeFlags realtimeFlags);
-void EventLoggingGetFlags(OrNull<uint32_t*> subsystemFlags, OrNull<uint32_t*> realtimeFlags);
-void EventLoggingClearLog();
+OUTSIDE_API void EventLoggingGetFlags(OrNull<uint32_t*> subsystemFlags, OrNull<uint32_t*> realtimeFlags);
+OUTSIDE_API void EventLoggingClearLog();
 
 // Records an event of the calling task; the low 16 bits of its number count.
 void EventLoggingLogUserEvent(uint32_t eventId, uint32_t argCount, ...);  // eventId: 16 bits. At most four 32-bit arguments
 void EventLoggingLogUserBuffer(uint32_t eventId, uint32_t size, OrNull<const void*> buffer);  // eventId: 16 bits
 
-int32_t LookupThreadIdFromTaskId(TraceTaskId taskId);  // the task's index in the trace; -1: none
+OUTSIDE_API int32_t LookupThreadIdFromTaskId(TraceTaskId taskId);  // the task's index in the trace; -1: none
 
 }  // extern "C"

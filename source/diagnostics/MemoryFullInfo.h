@@ -2,12 +2,13 @@
 #pragma once
 #include "core/ServiceRegistry.h"
 #include "core/Types.h"
+#include "platform/OutsideApi.h"
 
 [[nodiscard]] MgErr MemFullInfoInit();  // from then on failed allocations are noted
 void MemFullInfoUninit();
 
 void MMSetMemFullInfo(uint32_t size);      // ignored while an earlier failure waits to be shown
-int32_t MMGetMemFullInfo(OrNull<uint32_t*> size);  // 1: a failure waits; size may be null, and is 0 without one
+OUTSIDE_API int32_t MMGetMemFullInfo(OrNull<uint32_t*> size);  // 1: a failure waits; size may be null, and is 0 without one
 
 // Shows one of the six texts of the application, on the debug stream and as an alert, if a failure waits.
 enum MemFullText : int32_t { kMemFullGeneral = 0, kMemFullProbe = 3 };

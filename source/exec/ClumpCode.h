@@ -2,6 +2,7 @@
 // r29 holds the data space, r28 the address of the slice counter, r27 (and r3) the queue element,
 // r26 the argument word; r2 and r13 belong to the system and are never touched.
 #pragma once
+#include "platform/OutsideApi.h"
 #include <cstdint>
 
 // Any word: the code that runs finds it in a register. The engine gives 0.
@@ -32,9 +33,9 @@ void RestoreFR14ToFR31(const double buffer[18]);
 
 // The engine's atomic operations as routines that program code can be given the address of. Each returns
 // the previous value, the third whether it stored.
-int32_t AtomicClearWord(int32_t* word);
-int32_t AtomicTestAndSet(int32_t* word);
-int32_t AtomicCompareAndSwap32(int32_t expected, int32_t newValue, int32_t* word);
+OUTSIDE_API int32_t AtomicClearWord(int32_t* word);
+OUTSIDE_API int32_t AtomicTestAndSet(int32_t* word);
+OUTSIDE_API int32_t AtomicCompareAndSwap32(int32_t expected, int32_t newValue, int32_t* word);
 
 // Rounds as the processor is set to; below 0 gives 0, NaN and what is too large 0xFFFFFFFF.
 uint32_t PPCAsmF64ToU32(double value);

@@ -4,6 +4,7 @@
 #pragma once
 #include "core/ServiceRegistry.h"
 #include "core/Types.h"
+#include "platform/OutsideApi.h"
 #include <vector>
 
 using DeviceUnit = int32_t;  // which of a driver's devices: any 16-bit number, as the driver counts them
@@ -50,9 +51,9 @@ int32_t DevCtrlStat(DevRef device, DevParamBlock* blockToKeep, Bool32 control, B
 MgErr DevAbort(DevRef device, DevParamBlock* block, int32_t unused);  // kDeviceNotOpenErr, kNoRequestBlockErr
 
 // For drivers, which get their device when it is opened: some request may be finished, so work on.
-void ProdDriver(DevRef device);
+OUTSIDE_API void ProdDriver(DevRef device);
 
-MgErr SetSignalHandler(...);  // kNotSupportedErr
+OUTSIDE_API MgErr SetSignalHandler(...);  // kNotSupportedErr
 
 }  // extern "C"
 

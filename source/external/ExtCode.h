@@ -2,6 +2,7 @@
 #pragma once
 #include "files/paths/PathRef.h"
 #include "platform/Modules.h"
+#include "platform/OutsideApi.h"
 #include "platform/Tasks.h"
 
 using ExtLib_t = Module;
@@ -31,7 +32,7 @@ void UnloadExternalLib(OrNull<ExtLib_t*> library);  // null and the engine are i
 void* FindExternalFunc(const char* name, ExtLib_t* library);
 
 // Other names of a library's routines: there are none on this target. kNotFoundErr: the name is empty.
-[[nodiscard]] MgErr ExtLibGetExportList(const char* name, UHandle* newAliases, UHandle* newExports);
+OUTSIDE_API [[nodiscard]] MgErr ExtLibGetExportList(const char* name, UHandle* newAliases, UHandle* newExports);
 
 // These stand around each call into an outside library. This target keeps nothing for it.
 inline int32_t TlsSetRTEHandle() { return 0; }

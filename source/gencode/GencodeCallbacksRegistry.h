@@ -3,6 +3,7 @@
 // Modules are registered on the start-up thread before any code is loaded; afterwards every thread may read.
 #pragma once
 #include "core/MgErr.h"
+#include "platform/OutsideApi.h"
 
 using RTIdx = int32_t;  // from MakeRTIdx, or as compiled code has it
 constexpr RTIdx kInvalidRTIdx = 0;  // there is no category 0
@@ -34,7 +35,7 @@ int32_t RegisterAllGencodeCallbacks();                    // every module that t
 
 // 0, or kArgErr for an index that names nothing. *routine can be called either way.
 [[nodiscard]] int32_t ResolveRTIndex(const RTIdx* index, void** routine);
-RTIdx FindRTIndexOfRoutine(RTRoutine routine);            // kInvalidRTIdx: in no table
+OUTSIDE_API RTIdx FindRTIndexOfRoutine(RTRoutine routine);            // kInvalidRTIdx: in no table
 
 // Stands in empty slots; calling it is fatal.
 extern "C" int NonExistantRoutine();

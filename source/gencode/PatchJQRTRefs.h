@@ -2,6 +2,7 @@
 #pragma once
 #include "gencode/GencodeCallbacksRegistry.h"
 #include "platform/OrNull.h"
+#include "platform/OutsideApi.h"
 #include <span>
 
 // The address list of compiled code: items with a CodeRelocation in their top four bits, and a zero word at the end.
@@ -28,4 +29,4 @@ enum CodeRelocation : uint32_t {
 
 // The code generator's interface: null, since this engine only runs code.
 class CompilerInterface;
-CompilerInterface* GetCompilerInterface();
+OUTSIDE_API CompilerInterface* GetCompilerInterface();

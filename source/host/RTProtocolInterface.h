@@ -2,6 +2,7 @@
 #pragma once
 #include "components/IRTProtocol.h"
 #include "core/ServiceRegistry.h"
+#include "platform/OutsideApi.h"
 
 class RTProtocolInterface : public IRTProtocol {
 public:
@@ -36,8 +37,8 @@ IStatechartHost* GetStatechartHost();
 IServiceObject* GetRTProtocolService();  // measures the processor's load for the host, if the settings say so
 
 extern "C" {
-int32_t GNumNonProxyCallers_For_RTSM_Only(const uint32_t* kqRef);  // how many units call that unit; -1: there is none
-int32_t RTConnectionActive(JQContext* context);  // 1: a development host is connected
+OUTSIDE_API int32_t GNumNonProxyCallers_For_RTSM_Only(const uint32_t* kqRef);  // how many units call that unit; -1: there is none
+OUTSIDE_API int32_t RTConnectionActive(JQContext* context);  // 1: a development host is connected
 // The address of the host of the unit that the caller runs, or of the main context's. 64: there is none.
 MgErr GetJQRTHostIP(uint32_t* ip);
 }

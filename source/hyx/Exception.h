@@ -2,6 +2,7 @@
 #pragma once
 #include "core/Types.h"
 #include "hyx/StringBase.h"
+#include "platform/OutsideApi.h"
 #include <exception>
 
 namespace fq::hyx {
@@ -99,6 +100,6 @@ using NonexistentException2 = WithMessage<NonexistentException>;
 }  // namespace exception
 
 // The engine's code of a library exception, 2 for std::bad_alloc, 0x80004005 for null and all others.
-int32_t ErrorCodeFromException(OrNull<const std::exception*> exception);
+OUTSIDE_API int32_t ErrorCodeFromException(OrNull<const std::exception*> exception);
 
 }  // namespace fq::hyx

@@ -3,16 +3,17 @@
 #pragma once
 #include "core/Types.h"
 #include "hyx/Forward.h"
+#include "platform/OutsideApi.h"
 #include <memory>
 
 namespace fq::hyx {
 
 // The results end with a 0. A null text is an empty one.
 std::unique_ptr<char[]> ConvertWideToUtf8(OrNull<const char16_t*> first, OrNull<const char16_t*> last);
-std::unique_ptr<char[]> WideToUtf8(OrNull<const char16_t*> text);
+OUTSIDE_API std::unique_ptr<char[]> WideToUtf8(OrNull<const char16_t*> text);
 // exception::InvalidSequence: malformed, cut off, or a character of more than 16 bits.
 std::unique_ptr<char16_t[]> ConvertUtf8ToWide(OrNull<const char*> text, size_t size);
-std::unique_ptr<char16_t[]> Utf8ToWide(OrNull<const char*> text, size_t size);
+OUTSIDE_API std::unique_ptr<char16_t[]> Utf8ToWide(OrNull<const char*> text, size_t size);
 
 size_t Utf8Size(const char16_t* first, const char16_t* last);  // in bytes
 size_t Utf8Length(const char* text, size_t size);              // in units; throws like the conversion

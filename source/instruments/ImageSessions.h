@@ -1,6 +1,7 @@
 // Sessions of image drivers, which are outside libraries. A driver registers what it opens and gives programs the refnum;
 // programs reach its attributes through the engine. Any thread may call.
 #pragma once
+#include "platform/OutsideApi.h"
 #include "text/strings/PString.h"
 
 // Four texts behind each other, each with a zero byte: one for others, the driver's file, its functions that read and write an attribute.
@@ -9,11 +10,11 @@ using OculBinding = const char*;
 extern "C" {
 
 // For drivers. kArgErr: no place for the refnum, or session 0. kMemErr
-MgErr OculRegisterNewSesn(ConstPStr name, uint32_t unused, uint32_t session, uint32_t* cookie) noexcept;
+OUTSIDE_API MgErr OculRegisterNewSesn(ConstPStr name, uint32_t unused, uint32_t session, uint32_t* cookie) noexcept;
 // Null and refnum 0 are fine and give nothing. kArgErr: no session has that refnum
-MgErr OculReturnIDs(OrNull<const uint32_t*> cookieOrNone, uint32_t* session) noexcept;
+OUTSIDE_API MgErr OculReturnIDs(OrNull<const uint32_t*> cookieOrNone, uint32_t* session) noexcept;
 // kArgErr: no session has that refnum
-MgErr OculUnRegisterSesn(const uint32_t* cookie, uint32_t* session) noexcept;
+OUTSIDE_API MgErr OculUnRegisterSesn(const uint32_t* cookie, uint32_t* session) noexcept;
 
 // For programs: the driver's own result, or why it can't be asked. binding has four C strings behind each other: one for
 // others, the driver's file, its functions that read and write an attribute.

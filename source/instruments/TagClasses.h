@@ -2,6 +2,7 @@
 #pragma once
 #include "components/NameProvider.h"
 #include "instruments/TagLists.h"
+#include "platform/OutsideApi.h"
 #include "types/kinds/refnums/TDTag.h"
 
 class TDR;
@@ -22,8 +23,8 @@ NameProvider* GetTagCompatibilityNameProvider();
 
 // Open sessions of IVI drivers for the class "IVI", else of VISA. Results as above.
 extern "C" {
-MgErr GetIOControlOpenSessions(uint32_t appRef, ConstPStr visaOrIVIClass, OrNull<const JqVariant*> tag, TagNameFlags flags,
-                               OrNull<LStrArrayHandle*> names);
-MgErr GetIOControlOpenSessionsEx(uint32_t appRef, ConstPStr visaOrIVIClass, OrNull<const JqVariant*> tag, TagNameFlags flags,
-                                 OrNull<JqVariantArray***> items);
+OUTSIDE_API MgErr GetIOControlOpenSessions(uint32_t appRef, ConstPStr visaOrIVIClass, OrNull<const JqVariant*> tag, TagNameFlags flags,
+                                           OrNull<LStrArrayHandle*> names);
+OUTSIDE_API MgErr GetIOControlOpenSessionsEx(uint32_t appRef, ConstPStr visaOrIVIClass, OrNull<const JqVariant*> tag, TagNameFlags flags,
+                                             OrNull<JqVariantArray***> items);
 }

@@ -3,6 +3,7 @@
 #pragma once
 #include "components/NameProvider.h"
 #include "context/JQTarget.h"
+#include "platform/OutsideApi.h"
 #include <map>
 #include <string>
 
@@ -49,7 +50,7 @@ NameProvider* SearchNameProvider(uint32_t appRef, OrNull<ConstPStr> tagClass);
 // The name or address of the machine that an alias stands for. One that nobody knows comes back as it is, with the error of the
 // look-up. By reference: kNotSupportedErr without a server, kArgErr for what is no application
 MgErr ResolveMachineAlias(JQContext* context, LStrHandle alias, LStrHandle* machine);
-MgErr ResolveMachineAliasProgrammatic(uint32_t appRef, LStrHandle alias, LStrHandle* machine);
+OUTSIDE_API MgErr ResolveMachineAliasProgrammatic(uint32_t appRef, LStrHandle alias, LStrHandle* machine);
 
 extern "C" {
 MgErr GetIOControlNamesOfContext(JQContext* context, ConstPStr tagClass, LStrArrayHandle* names, OrNull<JqVariantArray***> details,

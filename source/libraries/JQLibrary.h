@@ -5,6 +5,7 @@
 #include "core/digests/Digest.h"
 #include "libraries/LibraryFolder.h"
 #include "linker/saved/SaveInfo.h"
+#include "platform/OutsideApi.h"
 #include "units/graph/DownLoadableLinkObj.h"
 
 class LibraryDataItem;
@@ -154,4 +155,4 @@ private:
 LibVersion ReadLibVersion(const std::string& text);
 
 bool IsLibraryFileType(QuadChar fileType);
-bool IsAnyLibraryTypeFile(OrNull<const PathRef*> path);
+OUTSIDE_API bool IsAnyLibraryTypeFile(OrNull<const PathRef*> path);

@@ -1,7 +1,8 @@
 // Libraries as units, the linker and the server see them.
 #pragma once
 #include "linker/LinkerImports.h"
+#include "platform/OutsideApi.h"
 
 IJQLibrary* GetJQLibraryInterface();
 
-bool KQNotInAccessScope(OrNull<Gexon*> caller, OrNull<Gexon*> callee);  // true: the callee's library forbids the call
+OUTSIDE_API bool KQNotInAccessScope(OrNull<Gexon*> caller, OrNull<Gexon*> callee);  // true: the callee's library forbids the call

@@ -1,6 +1,7 @@
 // What stopped the loading of a unit: the system's error, and the loader's own reason.
 #pragma once
 #include "core/MgErr.h"
+#include "platform/OutsideApi.h"
 #include <string>
 
 enum LoadErrorCode : int32_t {
@@ -47,4 +48,4 @@ inline constexpr LoadError LoadError::kSuccess{};
 
 LoadError LoadFailure(MgErr system, LoadErrorCode load);  // normalized
 std::string LoadErrorText(LoadError error);            // for people: "its code is damaged"
-void LoadErrorForAttributeAccess(LoadError* error);
+OUTSIDE_API void LoadErrorForAttributeAccess(LoadError* error);

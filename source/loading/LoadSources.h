@@ -1,5 +1,6 @@
 // Makes the sources that units are loaded from. Each answers an error, or stores a source that its receiver closes.
 #pragma once
+#include "platform/OutsideApi.h"
 #include "units/LoadInstrumentSource.h"
 
 // The refnum of an open resource file. It is the source's after success, and stays the caller's after an error.
@@ -13,7 +14,7 @@ struct FilePlace;
 enum HandleUse : uint8_t { kTakesHandle, kCopiesHandle };
 [[nodiscard]] MgErr OpenKQSourceFromHandle(LoadInstrumentSource** source, UHandle handle, HandleUse use, bool allowConglomerate = true);
 // Takes the files over. kArgErr: null.
-[[nodiscard]] MgErr OpenKQSourceFromResFileState(LoadInstrumentSource** source, KQRF* filesGivenAway);
+OUTSIDE_API [[nodiscard]] MgErr OpenKQSourceFromResFileState(LoadInstrumentSource** source, KQRF* filesGivenAway);
 // The identity's file, which is open already, and the source's after success; or which lies there.
 [[nodiscard]] MgErr OpenKQFileSource(LoadInstrumentSource** source, const LinkIdentity& identity, RefnumToTake refnum, bool allowConglomerate);
 [[nodiscard]] MgErr OpenKQFileSource(LoadInstrumentSource** source, const LinkIdentity& identity, const FilePlace& place, bool allowConglomerate);

@@ -129,5 +129,3 @@ MgErr ComputeDSTMDigest(MD5Digest* digest, const DSTM& map, bool withoutTypedefs
         ComputeScrambledMD5(digest, *flat.Get(), DSGetHandleSize(flat));
     return err;
 }
-
-bool DSTMDigestsMatch(const MD5Digest& a, const MD5Digest& b) { return a == b && !(a == MD5Digest()); }

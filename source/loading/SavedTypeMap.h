@@ -1,6 +1,7 @@
 // Type maps out of units' files, and what identifies one.
 #pragma once
 #include "core/digests/Digest.h"
+#include "platform/OutsideApi.h"
 #include "types/core/DSTM.h"
 
 struct JQDataOptions;
@@ -15,5 +16,4 @@ constexpr QuadChar kTypeMapResource = MakeQuadChar("TM80");
 
 // What identifies a map: equal types and flags give equal digests. Without typedefs, labels don't count either. After an
 // error, which is returned, the digest is clear and stands for no map.
-[[nodiscard]] MgErr ComputeDSTMDigest(MD5Digest* digest, const DSTM& map, bool withoutTypedefs);
-bool DSTMDigestsMatch(const MD5Digest& a, const MD5Digest& b);  // never for a clear one
+OUTSIDE_API [[nodiscard]] MgErr ComputeDSTMDigest(MD5Digest* digest, const DSTM& map, bool withoutTypedefs);

@@ -2,6 +2,7 @@
 // its place there. Called on the main loop's thread.
 #pragma once
 #include "core/Types.h"
+#include "platform/OutsideApi.h"
 
 class LinkIdentity;
 class LoadInstrumentSource;
@@ -19,7 +20,7 @@ constexpr QuadChar kObjTypesResource = MakeQuadChar("VCTO");
 // the unit, if any, has types: libraryTypes, which count instead.
 [[nodiscard]] MgErr ReadConsolidatedSrcTypes(int32_t resFile, int32_t resId, const JQDataOptions& options, OrNull<const TMTypeList*> libraryTypes,
                                              TMTypeList* typesInOut);
-[[nodiscard]] MgErr ReadConsolidatedObjTypes(int32_t resFile, int32_t resId, const JQDataOptions& options, TMTypeList* types);
+OUTSIDE_API [[nodiscard]] MgErr ReadConsolidatedObjTypes(int32_t resFile, int32_t resId, const JQDataOptions& options, TMTypeList* types);
 
 // Those of a unit that isn't loaded. The members of a packed library may have them in its file.
 [[nodiscard]] MgErr ReadSrcTypesOfFile(const LinkIdentity& unit, LoadInstrumentSource* source, uint32_t version, TMTypeList* types);

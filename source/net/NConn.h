@@ -14,6 +14,7 @@
 #pragma once
 #include "core/ServiceRegistry.h"
 #include "net/NCAddr.h"
+#include "platform/OutsideApi.h"
 #include <memory>
 #include <span>
 
@@ -104,7 +105,7 @@ using NCCleanUpProc = void (*)(uint32_t arg);
 // kNCMostUnsent: how many bytes at most the system takes before the line does.
 enum NCOption : uint32_t { kNCNoDelay, kNCPeerTimeout, kNCMostUnsent, kNCOptions };
 [[nodiscard]] MgErr NCSetOption(uint32_t conn, NCOption option, const int32_t* value);  // a truth value, milliseconds or bytes
-MgErr NCGetRawNetObject(uint32_t conn, int32_t* fd);
+OUTSIDE_API MgErr NCGetRawNetObject(uint32_t conn, int32_t* fd);
 bool NCIsValidConnection(uint32_t conn);
 
 // The rest of the layer asks these. The first call sets it up.

@@ -3,6 +3,7 @@
 #pragma once
 #include "core/memory/AutoDeletor.h"
 #include "files/paths/PathRef.h"
+#include "platform/OutsideApi.h"
 #include <span>
 
 // Packets are used again and again, and only grow. kMemErr: *out is 0.
@@ -25,7 +26,7 @@ void PackageHandle(PacketWriter* cursor, uint32_t size, OrNull<UHandle> handle);
 [[nodiscard]] bool TakeBlock(std::span<const uint8_t>* dataInOut, std::span<const uint8_t>* block);
 
 // A new handle of the caller. Null: an empty block; a wrong length, reported, where the cursor stays; or kMemErr.
-[[nodiscard]] UHandle ExtractHandle(PacketReader* cursor, MgErr* err);
+OUTSIDE_API [[nodiscard]] UHandle ExtractHandle(PacketReader* cursor, MgErr* err);
 
 // A new handle. kFailureErr: it is no path; kMemErr, *size is right then. Null is the absent path.
 [[nodiscard]] MgErr FlattenPathToHandle(OrNull<ConstPath> path, uint32_t* size, UHandle* newHandle);

@@ -6,6 +6,7 @@
 #pragma once
 #include "core/Types.h"
 #include "net/NetErrors.h"
+#include "platform/OutsideApi.h"
 #include <string>
 #include <string_view>
 
@@ -25,8 +26,8 @@ void SvcLocUtil_RegisterService(std::string_view name, uint16_t port, uint32_t t
 void SvcLocUtil_RemoveService(std::string_view name, uint32_t timeoutMs, bool ignoreReply, LocatorDone done);
 void SvcLocUtil_RemoveServiceTree(std::string_view name, uint32_t timeoutMs, bool ignoreReply, LocatorDone done);
 // These wait. On the start-up thread, events are handled meanwhile.
-MgErr SvcLocUtil_RegisterServiceBlocking(std::string_view name, uint16_t port, uint32_t timeoutMs);
-MgErr SvcLocUtil_RemoveServiceBlocking(std::string_view name, uint32_t timeoutMs, bool ignoreReply);
+OUTSIDE_API MgErr SvcLocUtil_RegisterServiceBlocking(std::string_view name, uint16_t port, uint32_t timeoutMs);
+OUTSIDE_API MgErr SvcLocUtil_RemoveServiceBlocking(std::string_view name, uint32_t timeoutMs, bool ignoreReply);
 MgErr SvcLocUtil_RemoveServiceTreeBlocking(std::string_view name, uint32_t timeoutMs, bool ignoreReply);
 
 uint32_t SvcLocUtil_GetServiceLocatorTimeout();  // "serviceLocatorTimeout", in milliseconds
@@ -34,8 +35,8 @@ const std::string& SvcLocUtil_GetJQTreeName();   // above the names of this engi
 
 // For outside code that registers services by itself, afterwards, and wants them removed with the engine's. kArgErr: no name. kMemErr.
 // kFailureErr: it was not remembered.
-extern "C" MgErr ServLocRememberRegisteredServiceName(const char* name);
-extern "C" MgErr ServLocForgetRegisteredServiceName(const char* name);
+OUTSIDE_API extern "C" MgErr ServLocRememberRegisteredServiceName(const char* name);
+OUTSIDE_API extern "C" MgErr ServLocForgetRegisteredServiceName(const char* name);
 
 class BasicService;
 BasicService* GetServLocInterfaceService();

@@ -7,6 +7,7 @@
 #include "core/Flags.h"
 #include "core/MgErr.h"
 #include "core/times/Clock.h"
+#include "platform/OutsideApi.h"
 
 enum NotifyEvents : uint32_t { kCanRead = 1, kCanWrite = 2, kTimeHasCome = 8 };
 FLAGS(NotifyEvents)
@@ -23,4 +24,4 @@ MgErr StopNotify(NotifyProc proc, uint32_t refcon);  // as StartNotify got them;
 // Calls the procedure at a time on the MilliSecs clock, which replaces the one set before.
 [[nodiscard]] MgErr NotifyAt(NotifyProc proc, uint32_t refcon, ClockTime time);  // the first two: as StartNotify got them
 
-int32_t NCAccurateTimerSetting();  // "accurateTimer": whether the main loop's timer is to be accurate
+OUTSIDE_API int32_t NCAccurateTimerSetting();  // "accurateTimer": whether the main loop's timer is to be accurate

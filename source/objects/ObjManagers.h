@@ -4,6 +4,7 @@
 #include "core/ServiceRegistry.h"
 #include "objects/OMClassMgr.h"
 #include "objects/OMIds.h"
+#include "platform/OutsideApi.h"
 
 class IObjectManagerForTDCore;
 struct LStr;
@@ -29,21 +30,21 @@ public:
     static MgErr GetClassDataName(const TDROMId& id, std::string* name);
 };
 
-MgErr OMGetClassDataName(const TDROMId& id, OrNull<PStr> name);
+OUTSIDE_API MgErr OMGetClassDataName(const TDROMId& id, OrNull<PStr> name);
 MgErr OMGetFirstParent(const TDROMId& id, TDROMId* parent);  // null at the top
 bool OMHasImplementsRelation(const TDR& a, const TDR& b);    // of refnum types
 bool OMIsAncestor(OrNull<const OMClass*> ancestor, OrNull<const OMClass*> cls);
 bool DAZuGenIsParentChild(const TDROMId& a, const TDROMId& b);  // either way round
 int32_t OMMatchExactTD(const TDROMId& id);  // a ClassMatch
 bool OMIsGenClassRefnumTermHidden(const TDROMId& id);
-OMEvent* OMFindClassEvent(const TDROMId& id, int32_t eventCode, const char* unused);  // null; the name doesn't matter
+OUTSIDE_API OMEvent* OMFindClassEvent(const TDROMId& id, int32_t eventCode, const char* unused);  // null; the name doesn't matter
 
 inline OMClass* OMGetClassIfValid(const TDROMId& idOrNone, OrNull<const JQContext*> context)
 {
     return idOrNone ? ObjManagers::GetClass(idOrNone, context) : nullptr;
 }
 
-constexpr int32_t OMGetClassPropListIds() { return 53; }
+OUTSIDE_API constexpr int32_t OMGetClassPropListIds() { return 53; }
 
 extern "C" {
 
@@ -51,8 +52,8 @@ extern "C" {
 // kArgErr: no session, no names, or no kind that libraries define. kNoOMClassErr. kFailureErr: the class has no such event.
 MgErr OMEventFired2(uint32_t session, LibraryRefnumKind kind, LStrHandle kindName, LStrHandle className, int32_t eventCode,
                     OrNull<LibraryEventData> eventData);
-MgErr OMEventFired(uint32_t session, LStrHandle kindName, LStrHandle className, int32_t eventCode, OrNull<LibraryEventData> eventData);
-MgErr OMFlushPendingEvents(uint32_t session, LibraryRefnumKind kind, LStrHandle kindName, LStrHandle className);
+OUTSIDE_API MgErr OMEventFired(uint32_t session, LStrHandle kindName, LStrHandle className, int32_t eventCode, OrNull<LibraryEventData> eventData);
+OUTSIDE_API MgErr OMFlushPendingEvents(uint32_t session, LibraryRefnumKind kind, LStrHandle kindName, LStrHandle className);
 
 }  // extern "C"
 

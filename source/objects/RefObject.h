@@ -8,6 +8,7 @@
 #include "core/lists/ObjTable.h"
 #include "core/memory/AutoDeletor.h"
 #include "core/threads/ThMutex.h"
+#include "platform/OutsideApi.h"
 #include "text/strings/LString.h"
 #include "types/kinds/refnums/TDOMId.h"
 #include <atomic>
@@ -126,7 +127,7 @@ void RemoveRefObj(RefObject* object, LockUse lock = kTakesLock);  // ends it, if
 bool RefObjLookupRefnum(OrNull<const RefObject*> refnum, LockUse lock, OrNull<int32_t*> index = nullptr);  // *index -1: not listed
 int32_t RefObjListCount(bool visa);
 RefObject* RefObjAt(int32_t index, bool visa);  // null, reported, outside the list
-int32_t RefObjIndexOf(const RefObject* object, bool visa);
+OUTSIDE_API int32_t RefObjIndexOf(const RefObject* object, bool visa);
 
 // -- Names. A refnum that is no object has none.
 

@@ -1,6 +1,7 @@
 // The target's clocks. All time in the engine comes from here, so that a test can move it: don't read
 // the time from the C or C++ library.
 #pragma once
+#include "platform/OutsideApi.h"
 #include <cstdint>
 
 // target::kRealTimeClock: there is no other.
@@ -34,7 +35,7 @@ int32_t clock_getres(ClockNumber clock, TimeSpec* resolution);
 //     AwaitTimedWaits(1);     // the waiter has begun to wait
 //     AdvanceClock(49);       // it still waits
 //     AdvanceClock(1);        // now it returns with kObjTimeout
-void HoldClock(bool held);
-void AdvanceClock(uint32_t periodMs);
-void SetTimeOfDay(int32_t secondsLater);  // later than it was; only the real time, as when a person sets the clock
-void AwaitTimedWaits(uint32_t count);  // returns once so many tasks wait with a limit or sleep
+TEST_API void HoldClock(bool held);
+TEST_API void AdvanceClock(uint32_t periodMs);
+TEST_API void SetTimeOfDay(int32_t secondsLater);  // later than it was; only the real time, as when a person sets the clock
+TEST_API void AwaitTimedWaits(uint32_t count);  // returns once so many tasks wait with a limit or sleep

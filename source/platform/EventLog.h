@@ -5,6 +5,7 @@
 // one task at a time, and a log is uploaded or deleted only while nothing is recorded.
 #pragma once
 #include "platform/OrNull.h"
+#include "platform/OutsideApi.h"
 #include "platform/Tasks.h"
 #include <cstdint>
 
@@ -42,7 +43,7 @@ EventLogList* wvCurrentLogListGet();
 EventLog* wvLogCreate(RingBuffer* ring);  // owns the ring from then on; null without a list or beyond wvMaximumLogs
 int32_t wvLogDelete(EventLogList* list, EventLog* log);
 EventLog* wvCurrentLogGet();
-EventLog* wvLogFirstGet(OrNull<EventLogList*> list);
+OUTSIDE_API EventLog* wvLogFirstGet(OrNull<EventLogList*> list);
 int32_t wvLogCountGet(OrNull<EventLogList*> list);
 RingBuffer* wvLogRingBufferGet(EventLog* log);
 

@@ -5,6 +5,7 @@
 // task id, 0 means the caller. Results are 0, or -1 with the reason in errnoGet().
 #pragma once
 #include "platform/OrNull.h"
+#include "platform/OutsideApi.h"
 #include <cfenv>
 #include <cstdint>
 #include <functional>
@@ -55,9 +56,9 @@ void taskUnlock();
 
 // Task variables: cells that hold another word in each task. The cell's address is only their name:
 // read it with taskVarGet and write it with taskVarSet, never directly.
-int32_t taskVarAdd(void** cell);               // to the calling task, with the value null
-int32_t taskVarSet(void** cell, void* value);  // -1: the calling task doesn't have it
-void* taskVarGet(void** cell);                 // null without it
+OUTSIDE_API int32_t taskVarAdd(void** cell);               // to the calling task, with the value null
+OUTSIDE_API int32_t taskVarSet(void** cell, void* value);  // -1: the calling task doesn't have it
+OUTSIDE_API void* taskVarGet(void** cell);                 // null without it
 
 // The calling task's last error: the target's numbers, for example 0x8002 after a file was not found.
 int32_t errnoGet();

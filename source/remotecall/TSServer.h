@@ -1,6 +1,7 @@
 // The server of remote calls: a port for each application context whose settings ask for one. Main loop.
 #pragma once
 #include "context/ContextImports.h"
+#include "platform/OutsideApi.h"
 #include "server/NetworkServers.h"
 
 [[nodiscard]] MgErr InitTCPServer();  // kForbiddenErr: this target has none. kMemErr
@@ -13,10 +14,10 @@ bool TSAllowsIncomingConnections();
 // On: at the port of the context's settings, also if it has listened at another one. Then its clients stay connected, and after an
 // error it stays where it was.
 MgErr TSSetServerStatus(JQContext* context, bool on);
-MgErr TSRestartServer(JQContext* context);  // after a change of its port, if it runs. kArgErr: no context
+OUTSIDE_API MgErr TSRestartServer(JQContext* context);  // after a change of its port, if it runs. kArgErr: no context
 void TSShutdownServer(OrNull<JQContext*> context);  // says goodbye to its clients; null: of all contexts
 // Whether it listens. The text, which may be null, tells people where, or why not.
-bool TSGetServerStatusText(const JQContext* context, OrNull<PStr> text);
+OUTSIDE_API bool TSGetServerStatusText(const JQContext* context, OrNull<PStr> text);
 
 IRemoteCallServer* GetRemoteCallServer();
 IServer* GetServerNames();  // for the contexts, whose services get other names

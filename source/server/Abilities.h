@@ -3,6 +3,7 @@
 //
 // One thread at a time uses an ability. A copy is an ability of its own.
 #pragma once
+#include "platform/OutsideApi.h"
 #include "server/KQCallParams.h"
 #include "types/kinds/containers/TDFunction.h"
 #include <memory>
@@ -88,4 +89,4 @@ private:
     bool m_fatalErrorOut = false;
 };
 
-std::unique_ptr<GAbility> CreateGAbility(GAbilityKind kind);  // null: no such kind
+OUTSIDE_API std::unique_ptr<GAbility> CreateGAbility(GAbilityKind kind);  // null: no such kind

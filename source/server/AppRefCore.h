@@ -7,6 +7,7 @@
 #include "core/lists/GenericList.h"
 #include "core/threads/Lock.h"
 #include "files/paths/PathRef.h"
+#include "platform/OutsideApi.h"
 #include "server/ServerCalls.h"
 #include <cstdarg>
 #include <string>
@@ -163,7 +164,7 @@ bool JQAppRefIsARefNum(uint32_t appRef);
 bool CompareJQAppRefs(uint32_t a, uint32_t b);  // whether they lead to the same application
 uint32_t NewAppRefByContextName(const AppRefCore* app, ConstPStr name);  // 0: no such context, or it hands out none
 MgErr JQAppRefRelease(uint32_t appRef);        // kArgErr: it is none. Of another machine: the main thread does it later
-void JQAppRefReleaseProc(void* appRef, void* unused, void* unused2, void* unused3);
+OUTSIDE_API void JQAppRefReleaseProc(void* appRef, void* unused, void* unused2, void* unused3);
 MgErr JQAppRefArrayRelease(OrNull<const UHandle> refs);  // as compiled code has them: a count, then the refnums. The first error
 MgErr JQAppRefDoMethod(uint32_t appRef, const JQMethCallRec& call, MethodOutcome* outcome);
 inline MgErr JQAppRefDoMethod(uint32_t appRef, const JQMethCallRec& call)  // for those who neither wait nor read a text

@@ -1,5 +1,6 @@
 // References to targets, the machines on which units run: their properties and commands.
 #pragma once
+#include "platform/OutsideApi.h"
 #include "server/AppRefCore.h"
 
 using JQTargetClassId = int32_t;  // kJQTargetClass; others are refused
@@ -46,7 +47,7 @@ bool IsJQTargetRefClass(int32_t classId);
 
 // The application releases the reference. Without a place for it, nothing happens. kMemErr: also any other class.
 [[nodiscard]] MgErr NewJQTargetRefObj(AppRefCore* app, JQTargetClassId classId, KeptRefFlags flags, JQTarget* target, JQTargetRef** out);
-[[nodiscard]] MgErr NewJQTargetRefFromAppRef(uint32_t appRef, JQTarget* target, uint32_t* ref, bool neverCloses);
+OUTSIDE_API [[nodiscard]] MgErr NewJQTargetRefFromAppRef(uint32_t appRef, JQTarget* target, uint32_t* ref, bool neverCloses);
 // kBadObjRefErr; checked, also for a reference without a target.
 MgErr ResolveJQTargetRef(uint32_t ref, JQTargetRef** out, bool checked);
 MgErr JQTargetRefRelease(uint32_t ref);

@@ -1,6 +1,7 @@
 // Sets up the process-wide values that string, path and number routines take for granted.
 #pragma once
 #include "core/ServiceRegistry.h"
+#include "platform/OutsideApi.h"
 #include "text/numbers/NumericSupport.h"
 #include "text/strings/LString.h"
 #include <string_view>
@@ -51,10 +52,10 @@ extern PathRef* gEmptyPath;
 extern PathRef* gNotAPath;
 
 bool IsWhiteSpace(int32_t c);  // blank, backspace, form feed, line feed, return, tab
-void PStrTrimWhiteSpace(PStr text);  // at both ends
+OUTSIDE_API void PStrTrimWhiteSpace(PStr text);  // at both ends
 
 // Index 0 to 5: not a number, +infinity, -infinity, pi, pi / 2, 2 pi. 1: no such index, or numType isn't fD or fX.
-int32_t GetFPConstantByIndex(double* value, int32_t index, ConstantNumType numType);  // index: 0 not a number, 1 infinity, 2 -infinity, 3 pi, 4 pi / 2, 5 2 pi
+OUTSIDE_API int32_t GetFPConstantByIndex(double* value, int32_t index, ConstantNumType numType);  // index: 0 not a number, 1 infinity, 2 -infinity, 3 pi, 4 pi / 2, 5 2 pi
 
 std::string_view EnvironmentUser();  // his name, at most 255 bytes; may be empty
-void GetUserName(PStr name);         // the same
+OUTSIDE_API void GetUserName(PStr name);         // the same

@@ -17,6 +17,7 @@
 #include "exec/units/KQExecutionInterface.h"
 #include "components/Forward.h"
 #include "linker/graph/LinkIdentity.h"
+#include "platform/OutsideApi.h"
 #include "types/core/descriptors/TDR.h"
 #include "types/core/saved/TMTypeList.h"
 #include "units/KQDisposal.h"
@@ -269,7 +270,7 @@ Gexon* FindKQByName(const QualifiedName& name, OrNull<const JQContext*> context)
 Gexon* FindKQByIdentity(const LinkIdentity& identity);
 Gexon* FindOriginalKQByIdentity(const LinkIdentity& identity);  // looks further, and gives the original of a clone
 Gexon* FindKQFromServerKQID(int32_t serverKQIDOrNone, OrNull<JQContext*> context);
-bool IsKQLinkObjPersist2Bit27(OrNull<LinkObj*> object);
+OUTSIDE_API bool IsKQLinkObjPersist2Bit27(OrNull<LinkObj*> object);
 
 // Kinds 0, 1, 2 and 6; 3 to 5 mean 0.
 JQGuidType GetKQSignature(const Gexon* unit, UnitSignatureKind kind);

@@ -2,6 +2,7 @@
 #pragma once
 #include "components/CodeEvents.h"
 #include "components/Forward.h"
+#include "platform/OutsideApi.h"
 
 // Takes a unit apart and deletes it; with removeLinkObj also its link object, and what only that one needed.
 void DisposeInstrument(Gexon* unit, bool removeLinkObj);
@@ -15,7 +16,7 @@ enum PurgeMode : int32_t { kMarksAndPurges, kPurges };
 // The main thread is inside of a call that the unit makes: it ends with that, unless somebody has it, and goes afterwards. False: it isn't.
 bool GoesAfterItsCall(Gexon* unit, bool closes, PurgeMode mode);
 
-int32_t SetPurgeabilityProc(Gexon* unit, bool purgeable);     // of posted work that is dropped
+OUTSIDE_API int32_t SetPurgeabilityProc(Gexon* unit, bool purgeable);     // of posted work that is dropped
 bool KQHoldCountIsZero(const Gexon* unit);                    // any thread
 bool KQIsProbe(const Gexon* unit);                            // any thread
 bool KQIsPurgeableCore(Gexon* unit);                          // of a unit without link object

@@ -129,25 +129,24 @@ static MD5Digest DigestOf(const TDR& td, uint32_t flags, bool withoutTypedefs = 
 TEST_F(SavedTypeMap, DigestsTellMapsApart)
 {
     const MD5Digest number = DigestOf(GetiL(), 0);
-    EXPECT_TRUE(DSTMDigestsMatch(number, DigestOf(GetiL(), 0x5800)));
-    EXPECT_FALSE(DSTMDigestsMatch(number, DigestOf(GetiL(), kTMENoStorage)));
-    EXPECT_FALSE(DSTMDigestsMatch(number, DigestOf(GetuL(), 0)));
-    EXPECT_FALSE(DSTMDigestsMatch(number, DigestOf(TDRInt32("x"), 0)));
-    EXPECT_TRUE(DSTMDigestsMatch(number, DigestOf(TDRInt32("x"), 0, true)));
+    EXPECT_TRUE(number == DigestOf(GetiL(), 0x5800));
+    EXPECT_FALSE(number == DigestOf(GetiL(), kTMENoStorage));
+    EXPECT_FALSE(number == DigestOf(GetuL(), 0));
+    EXPECT_FALSE(number == DigestOf(TDRInt32("x"), 0));
+    EXPECT_TRUE(number == DigestOf(TDRInt32("x"), 0, true));
 
     // By hand: one type, then void, each with its word.
     const std::string flat = BytesOf("00000002 0005 0003 00 0004 0000 0002 0000 0004 0001 0000");
     MD5Digest byHand;
     ComputeScrambledMD5(&byHand, flat.data(), flat.size());
-    EXPECT_TRUE(DSTMDigestsMatch(DigestOf(GetiL(), 4), byHand));
+    EXPECT_TRUE(DigestOf(GetiL(), 4) == byHand);
 }
 
-TEST_F(SavedTypeMap, AMapWithoutDigestMatchesNone)
+TEST_F(SavedTypeMap, AMapThatCantBeFlattenedHasAClearDigest)
 {
     DSTM map;
     MD5Digest digest = DigestOf(GetiL(), 0);
     ASSERT_EQ(map.AddEntry(TypeMapEntry(TDR(), 0)), kNoErr);
     EXPECT_NE(ComputeDSTMDigest(&digest, map, false), kNoErr);
     EXPECT_TRUE(digest == MD5Digest());
-    EXPECT_FALSE(DSTMDigestsMatch(digest, digest));
 }

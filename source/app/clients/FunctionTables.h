@@ -1,6 +1,7 @@
 // What outside code calls in the engine, as tables: it finds one of them by name, and the functions by their places.
 #pragma once
 #include "core/MgErr.h"
+#include "platform/OutsideApi.h"
 
 constexpr int32_t kCInterfaceFunctions = 105, kOldCInterfaceFunctions = 59;
 
@@ -11,8 +12,8 @@ struct CInterfaceFunctions {
 
 extern "C" {
 
-const CInterfaceFunctions* GetCInterfaceFunctionTable();
-const CInterfaceFunctions* GetCIntKQServerFuncs();  // for code that knows types by flat records
+OUTSIDE_API const CInterfaceFunctions* GetCInterfaceFunctionTable();
+OUTSIDE_API const CInterfaceFunctions* GetCIntKQServerFuncs();  // for code that knows types by flat records
 
 MgErr JQAppGetAppServices(...);  // there are none
 

@@ -5,6 +5,7 @@
 #include "exec/dataspace/DSHeader.h"
 #include "exec/outside/KQEntryPoint.h"
 #include "files/paths/PathRef.h"
+#include "platform/OutsideApi.h"
 #include <optional>
 #include <string>
 #include <vector>
@@ -58,11 +59,11 @@ private:
 extern "C" {
 
 // The text, which is cut to the length, is that of the unit that failed.
-MgErr WaitJQDLLReady(CJQClient* client, OrNull<char*> text, int32_t size);
-[[nodiscard]] MgErr ReserveEPDS(uint32_t entryPointIndex, CJQClient* client, EPDSRecord* record);
-MgErr CopyDefForJQDLL(const EPDSRecord* record, int32_t terminal);  // an input gets the unit's own value
-MgErr CallKQFromDll(uint32_t entryPointIndex, CJQClient* client, const EPDSRecord* record);
-MgErr ReleaseEPDS(uint32_t entryPointIndex, CJQClient* client, const EPDSRecord* record);
-void ReleaseThreadEC();  // a thread that will call no more
+OUTSIDE_API MgErr WaitJQDLLReady(CJQClient* client, OrNull<char*> text, int32_t size);
+OUTSIDE_API [[nodiscard]] MgErr ReserveEPDS(uint32_t entryPointIndex, CJQClient* client, EPDSRecord* record);
+OUTSIDE_API MgErr CopyDefForJQDLL(const EPDSRecord* record, int32_t terminal);  // an input gets the unit's own value
+OUTSIDE_API MgErr CallKQFromDll(uint32_t entryPointIndex, CJQClient* client, const EPDSRecord* record);
+OUTSIDE_API MgErr ReleaseEPDS(uint32_t entryPointIndex, CJQClient* client, const EPDSRecord* record);
+OUTSIDE_API void ReleaseThreadEC();  // a thread that will call no more
 
 }

@@ -2,6 +2,7 @@
 #pragma once
 #include "core/MgErr.h"
 #include "core/Types.h"
+#include "platform/OutsideApi.h"
 
 // How deep the start-up thread is in event dispatching. At 1 it handles an event of the main loop.
 extern int32_t gNestingLevel;
@@ -37,9 +38,9 @@ private:
 void PumpMessages(Bool32 handleOS);
 
 extern "C" {
-int32_t WMainLoop(Bool32 wait, Bool32 handleOS);
-void WQuitNestedMainLoop();
-int32_t WGetNestingLevel();
+OUTSIDE_API int32_t WMainLoop(Bool32 wait, Bool32 handleOS);
+OUTSIDE_API void WQuitNestedMainLoop();
+OUTSIDE_API int32_t WGetNestingLevel();
 bool WIsAtRootLevel();
 void WProxyRootLoop(bool enter, int32_t* savedLevelInOut);  // leaving takes back what entering saved
 }

@@ -2,6 +2,7 @@
 #pragma once
 #include "context/FileTypes.h"
 #include "files/paths/PathRef.h"
+#include "platform/OutsideApi.h"
 #include <vector>
 
 class JQContext;
@@ -11,6 +12,6 @@ struct WEvent;
 [[nodiscard]] MgErr GetDocumentType(const PathRef& path, QuadChar* type);
 [[nodiscard]] MgErr OpenDocument(const PathRef& path, JQContext* context, OpenFileOptions flags);  // kNotSupportedErr: nobody opens these
 // All of them, but for those after a cancelled one. The first error.
-[[nodiscard]] MgErr OpenDocumentList(const std::vector<PathRef>& paths, JQContext* context);
+OUTSIDE_API [[nodiscard]] MgErr OpenDocumentList(const std::vector<PathRef>& paths, JQContext* context);
 
 void HandleOpenDocument(WEvent* event);  // which owns the path

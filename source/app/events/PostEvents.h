@@ -2,6 +2,7 @@
 #pragma once
 #include "app/events/WEventQueue.h"
 #include "components/IJQMain.h"
+#include "platform/OutsideApi.h"
 
 enum PostNesting : int32_t {
     kPostAnyLevel = -1,
@@ -10,7 +11,7 @@ enum PostNesting : int32_t {
 };
 int32_t EventNestingLevelFor(PostNesting nestingMode);
 
-extern "C" MgErr WPostEvent(WEvent event, bool unique, LoopKind loopKind);
+OUTSIDE_API extern "C" MgErr WPostEvent(WEvent event, bool unique, LoopKind loopKind);
 MgErr WPostEventNested(WEvent event, bool unique, LoopKind loopKind, PostNesting nestingMode);
 MgErr PostAppEvent(WProc proc, bool unique, LoopKind loopKind, void* const args[4], PostNesting nestingMode,
                    OrNull<WHoldProc> hold = nullptr, OrNull<WDuplicateProc> duplicate = nullptr, OrNull<void*> argument1 = nullptr,

@@ -2,6 +2,7 @@
 #pragma once
 #include "app/events/WEvent.h"
 #include "components/IJQMain.h"
+#include "platform/OutsideApi.h"
 
 // Which of the nested event loops may handle an event.
 struct WQEvent {
@@ -50,8 +51,8 @@ extern "C" {
 int32_t WPurgeEvents(WEventPredicate predicate, OrNull<void*> argument);
 int32_t WPurgeWindowEvents(Wind window);
 int32_t WPurgeEventsOfType(WEventCode what);
-int32_t WPurgePostedProcEvents(WProc proc, OrNull<void*> a = nullptr, OrNull<void*> b = nullptr, OrNull<void*> c = nullptr,
-                               OrNull<void*> d = nullptr);  // with just these arguments: null is no "any"
+OUTSIDE_API int32_t WPurgePostedProcEvents(WProc proc, OrNull<void*> a = nullptr, OrNull<void*> b = nullptr, OrNull<void*> c = nullptr,
+                                           OrNull<void*> d = nullptr);  // with just these arguments: null is no "any"
 }
 // Each object that ends asks for these two. The predicate sees events with command codes only.
 int32_t WPurgeCodeEvents(WEventPredicate predicate, OrNull<void*> argument);

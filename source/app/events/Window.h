@@ -2,6 +2,7 @@
 // Windows are made and destroyed on the start-up thread.
 #pragma once
 #include "app/events/WEvent.h"
+#include "platform/OutsideApi.h"
 
 using WEventProc = int32_t (*)(WEvent* event, int32_t refcon);
 struct Rect;
@@ -29,11 +30,11 @@ int32_t WEventAvail();
 // Resolves wCURWIND and wAPPWIND; when a window is required and there is none, the application window.
 Wind WRealWind(OrNull<Wind> window, Bool32 required);
 void WSetEventProc(Wind window, OrNull<WEventProc> proc);
-WindowKind WGetStyle(Wind window);
-int32_t WGetHostPort(Wind window);
+OUTSIDE_API WindowKind WGetStyle(Wind window);
+OUTSIDE_API int32_t WGetHostPort(Wind window);
 int32_t WBackgroundFlag();
-Wind WFirstSubWindow(OrNull<Wind> reserved);
-void WSleep(uint32_t delayMs);
+OUTSIDE_API Wind WFirstSubWindow(OrNull<Wind> reserved);
+OUTSIDE_API void WSleep(uint32_t delayMs);
 }
 
 class WMServer {

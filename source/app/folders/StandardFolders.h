@@ -2,6 +2,7 @@
 #pragma once
 #include "context/IPaths.h"
 #include "files/paths/PathRef.h"
+#include "platform/OutsideApi.h"
 #include <vector>
 
 class DirChain;
@@ -27,8 +28,8 @@ extern "C" {
 [[nodiscard]] MgErr FDefaultDataLocDir(Path out, OrNull<const DirChain*> unused);
 [[nodiscard]] MgErr FFQSharedDirOld(Path out, OrNull<const DirChain*> unused);
 [[nodiscard]] MgErr FInstantiationCacheDir(Path out, OrNull<const DirChain*> unused);
-[[nodiscard]] MgErr FLanguageResDir(Path out);  // of the resources in the engine's language
-[[nodiscard]] MgErr NewAppPath(Path* newPath);  // a new path: that of the engine's folder. kMemErr
+OUTSIDE_API [[nodiscard]] MgErr FLanguageResDir(Path out);  // of the resources in the engine's language
+OUTSIDE_API [[nodiscard]] MgErr NewAppPath(Path* newPath);  // a new path: that of the engine's folder. kMemErr
 
 // By a number that programs know. kNotSupportedErr: this target has none. kArgErr: no such number.
 [[nodiscard]] MgErr FGetSpecialDir(SpecialFolderNumber kind, Path out);

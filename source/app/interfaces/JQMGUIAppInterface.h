@@ -1,6 +1,7 @@
 // What components with a user interface ask the application. There is no screen: only the log entry has an effect.
 #pragma once
 #include "app/events/WEvent.h"
+#include "platform/OutsideApi.h"
 
 class MGUIAppInterface {
 public:
@@ -22,4 +23,4 @@ public:
     void IconMenuGetSearchButtonString(PStr text) override {}
     void EJQLogUnloadingLib(void* library) override;
 };
-JQMGUIAppInterface* JQMGUIAppInterfaceGet();
+OUTSIDE_API JQMGUIAppInterface* JQMGUIAppInterfaceGet();

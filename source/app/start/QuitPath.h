@@ -2,6 +2,7 @@
 #pragma once
 #include "core/MgErr.h"
 #include "core/Types.h"
+#include "platform/OutsideApi.h"
 #include <cstdint>
 
 struct DSHeader;
@@ -12,7 +13,7 @@ void DoQuitExit();
 
 // Occurrences that a quit request fires instead of quitting: who installs one decides what happens. *aborted,
 // which may be null, gets the occurrence that fires when a quit is refused. kFailureErr: not installed.
-extern "C" MgErr InstallQuitNotification(uint32_t occurrence, bool install, OrNull<uint32_t*> aborted);
+OUTSIDE_API extern "C" MgErr InstallQuitNotification(uint32_t occurrence, bool install, OrNull<uint32_t*> aborted);
 
 // Asked before the engine quits; an error refuses the quit. On the start-up thread, newest first.
 using QuitCheck = MgErr (*)();

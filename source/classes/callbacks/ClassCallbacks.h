@@ -4,6 +4,7 @@
 #include "classes/dispatch/DispatchTables.h"
 #include "classes/objects/UDClassInst.h"
 #include "files/paths/PathRef.h"
+#include "platform/OutsideApi.h"
 
 class DSTM;
 struct DSHeader;
@@ -25,8 +26,8 @@ MgErr UDClassInstGetDispatchReservedDSH(const UDClassInstPtr* value, DispatchPla
                                         OrNull<DSHeader*> caller);
 
 extern "C" {
-MgErr JQClassMyMutationHistoryToG(const UDClassInstPtr* value, UHandle* history);
-MgErr JQClassMyMutationHistoryFromG();
+OUTSIDE_API MgErr JQClassMyMutationHistoryToG(const UDClassInstPtr* value, UHandle* history);
+OUTSIDE_API MgErr JQClassMyMutationHistoryFromG();
 // Replaces what is not a path. A class without a file has a relative path with its name.
-MgErr JQClassPathFromInstance(const UDClassInstPtr* value, Path* notAPathInOut);
+OUTSIDE_API MgErr JQClassPathFromInstance(const UDClassInstPtr* value, Path* notAPathInOut);
 }

@@ -101,25 +101,20 @@ class SeparatingWalk final : public Walk {
     MgErr VisitValue(const TDR&, UDClassInstPtr* value) override { return value->SeparateFromDefaultDefault(); }
 };
 
-class ResettingWalk final : public Walk {
-    MgErr VisitValue(const TDR& type, UDClassInstPtr* value) override { return type.ResetToDefaultData(value); }
-};
-
 class CountingWalk final : public Walk {
 public:
-    explicit CountingWalk(OrNull<const OMUDClass*> cls, bool countsAll = false) : m_class(cls), m_countsAll(countsAll) {}
+    explicit CountingWalk(OrNull<const OMUDClass*> cls) : m_class(cls) {}
     int32_t Count() const { return m_count; }
 
 private:
     MgErr VisitValue(const TDR&, UDClassInstPtr* value) override
     {
-        m_count += m_countsAll || value->GetClass() == m_class;
+        m_count += value->GetClass() == m_class;
         VisitPrivateData(value);
         return kNoErr;
     }
 
     const OMUDClass* const m_class;
-    const bool m_countsAll;
     int32_t m_count = 0;
 };
 
@@ -161,19 +156,17 @@ private:
 }  // namespace
 
 MgErr SeparateClassValues(const TDR& type, void* data) { return SeparatingWalk().VisitAll(type, data); }
-MgErr ResetClassValues(const TDR& type, void* data) { return ResettingWalk().VisitAll(type, data); }
 MgErr ReplaceClassValues(OMUDClass* oldClass, OMUDClass* newClass, const TDR& type, void* data)
 {
     return ReplacingWalk(oldClass, newClass).VisitAll(type, data);
 }
 
-static int32_t Count(CountingWalk walk, const TDR& type, void* data)
+int32_t CountClassValues(OrNull<const OMUDClass*> cls, const TDR& type, void* data)
 {
+    CountingWalk walk(cls);
     (void)walk.VisitAll(type, data);
     return walk.Count();
 }
-int32_t CountClassValues(OrNull<const OMUDClass*> cls, const TDR& type, void* data) { return Count(CountingWalk(cls), type, data); }
-int32_t CountAllClassValues(const TDR& type, void* data) { return Count(CountingWalk(nullptr, true), type, data); }
 
 MgErr ReplaceDataVisitorFunction(const TDR& type, uint8_t* data, void* oldOMUDClass)
 {

@@ -10,9 +10,7 @@ class OMUDClass;
 // These go on after an error, and give the first one. kArgErr: no data.
 MgErr SeparateClassValues(const TDR& type, void* data);  // each gets a copy of its own
 MgErr ReplaceClassValues(OMUDClass* oldClass, OMUDClass* newClass, const TDR& type, void* data);
-MgErr ResetClassValues(const TDR& type, void* data);  // to the defaults of their types
 int32_t CountClassValues(OrNull<const OMUDClass*> cls, const TDR& type, void* data);  // those of the class
-int32_t CountAllClassValues(const TDR& type, void* data);
 
 // The class that is replaced, by the one that took its place.
 MgErr ReplaceDataVisitorFunction(const TDR& type, uint8_t* data, void* oldOMUDClass);

@@ -4,6 +4,7 @@
 // or use the Clear operation.
 #pragma once
 #include "core/Types.h"
+#include "platform/OutsideApi.h"
 
 struct MD5Digest {
     MD5Digest();  // the all-zero value
@@ -26,10 +27,10 @@ void UnscrambleDigestTo(const MD5Digest* source, uint8_t clear[16]);
 void RevealScrambledDigest(const MD5Digest* source, uint8_t clear[16]);
 // Hides 16 bytes as library files have them, behind one byte that comes from the value; a second call shows them again.
 // This keeps no secret. The destination may be the source.
-uint8_t* MaskDigest16(uint8_t destination[16], const uint8_t source[16], const MD5Digest* value);
+OUTSIDE_API uint8_t* MaskDigest16(uint8_t destination[16], const uint8_t source[16], const MD5Digest* value);
 int32_t ScrambledDigestsEqual(const MD5Digest* a, const MD5Digest* b);
-int32_t ScrambledDigestsDiffer(const MD5Digest* a, const MD5Digest* b);
-void ScrambleDigestInPlace(MD5Digest* digest);  // masks a clear value, unmasks a masked one
+OUTSIDE_API int32_t ScrambledDigestsDiffer(const MD5Digest* a, const MD5Digest* b);
+OUTSIDE_API void ScrambleDigestInPlace(MD5Digest* digest);  // masks a clear value, unmasks a masked one
 
 // Eight 32-bit words; as bytes, each most significant first, they are the standard's output.
 struct SHA256Digest {
@@ -54,13 +55,13 @@ void UnscrambleSHA256DigestTo(const SHA256Digest* source, uint32_t clear[8]);
 int32_t SHA256DigestsEqual(const SHA256Digest* a, const SHA256Digest* b);
 // 32 pairs of hexadecimal digits. Anything else gives kArgErr and the null digest.
 [[nodiscard]] MgErr SHA256DigestFromHexText(SHA256Digest* digest, const char* hexText);  // 64 digits
-[[nodiscard]] MgErr SHA256DigestFromLStr(SHA256Digest* digest, const LStrHandle* hexText);  // 64 digits
-void ScrambleSHA256DigestInPlace(SHA256Digest* digest);
+OUTSIDE_API [[nodiscard]] MgErr SHA256DigestFromLStr(SHA256Digest* digest, const LStrHandle* hexText);  // 64 digits
+OUTSIDE_API void ScrambleSHA256DigestInPlace(SHA256Digest* digest);
 
 // The digest of the empty text. This and the null digest are built before any other static object.
 extern const MD5Digest kDefaultPassword;
 
 // Gives data 16 random bytes and digest their MD5. When digest holds the mode phrase instead, data stays and digest
 // gets its MD5. 0, or 1 for a null handle or without memory.
-extern "C" int32_t GetMD5Digest(LStrHandle dataInOut, LStrHandle phraseThenDigest);
-void SetMD5DigestModePhrase(const char* phraseToKeep);  // a setting: install it before anybody asks for a digest
+OUTSIDE_API extern "C" int32_t GetMD5Digest(LStrHandle dataInOut, LStrHandle phraseThenDigest);
+OUTSIDE_API void SetMD5DigestModePhrase(const char* phraseToKeep);  // a setting: install it before anybody asks for a digest

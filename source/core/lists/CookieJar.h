@@ -7,6 +7,7 @@
 // the cookie right after the look-up. Where that matters take a reference-counted jar and hold the cookie.
 #pragma once
 #include "core/Types.h"
+#include "platform/OutsideApi.h"
 #include <type_traits>
 
 using CookieInfoSize = uint32_t;  // bytes a cookie, from 0 to kMaxCookieInfo
@@ -28,8 +29,8 @@ struct MCCookieArray {
 
 // Results are 0, or kArgErr for a null jar and for what is no live cookie of the jar; nothing is written then.
 extern "C" {
-MCJar MCNewJar();                       // for one pointer a cookie; null: no memory, like the next two
-MCJar MCNewBigJar(CookieInfoSize infoSize);
+OUTSIDE_API MCJar MCNewJar();                       // for one pointer a cookie; null: no memory, like the next two
+OUTSIDE_API MCJar MCNewBigJar(CookieInfoSize infoSize);
 MCJar MCNewJarEx(CookieInfoSize infoSize, Bool32 refCounted);  // at most kMaxCookieInfo bytes a cookie
 MgErr MCDisposeJar(OrNull<MCJar> jar);  // with the cookies that are still live; null is fine
 uint32_t MCNewCookie(MCJar jar, const void* info);  // 0: no memory, or the jar is full
@@ -38,7 +39,7 @@ int32_t MCIsACookie(OrNull<MCJar> jar, MaybeCookie cookie);
 MgErr MCGetCookieInfo(MCJar jar, uint32_t cookie, void* infoOut);
 MgErr MCSetCookieInfo(MCJar jar, uint32_t cookie, const void* info);
 // The address stays readable until the jar is disposed, but the record there may end or change at any time.
-MgErr MCGetCookieInfoPtr(MCJar jar, uint32_t cookie, void** infoPtr);
+OUTSIDE_API MgErr MCGetCookieInfoPtr(MCJar jar, uint32_t cookie, void** infoPtr);
 uint32_t MCGetCookieForInfo(MCJar jar, const void* info);  // the first in the jar's order, 0 when there is none
 // Fills a handle, made when *list is null, with every live cookie in the jar's order. Also kMemErr.
 MgErr MCGetCookieList(MCJar jar, MCCookieArray*** list);

@@ -2,6 +2,7 @@
 // has started and after all have stopped.
 #pragma once
 #include "core/ServiceRegistry.h"
+#include "platform/OutsideApi.h"
 #include <cstdlib>
 
 // Asked before every allocation of the engine, handles included; true refuses it. Tests make
@@ -33,7 +34,7 @@ inline void* TrackedMalloc(size_t size)
 }
 inline void TrackedFree(OrNull<void*> block) { free(block); }
 
-MgErr TrackedMallocStartup();   // kNotSupportedErr: nothing is tracked here
-MgErr TrackedMallocShutdown();
+OUTSIDE_API MgErr TrackedMallocStartup();   // kNotSupportedErr: nothing is tracked here
+OUTSIDE_API MgErr TrackedMallocShutdown();
 
 IServiceObject* TrackedMallocFreeService();

@@ -3,6 +3,7 @@
 // External code calls all of these by name.
 #pragma once
 #include "core/Types.h"
+#include "platform/OutsideApi.h"
 
 // The address of a variable for a handle of any type. The variable may hold null.
 using HandleVariable = void*;
@@ -65,28 +66,28 @@ MgErr DSMemStats2(OrNull<uint32_t*> freeTotal, OrNull<uint32_t*> freeLargest, Or
                   OrNull<uint32_t*> reserved3);
 MgErr DSHeapCheck(Bool32 verbose);
 
-UHandle AZNewHandle(uint32_t size);
-UHandle AZNewHClr(uint32_t size);
-void* AZNewPtr(uint32_t size);
-void* AZNewPClr(uint32_t size);
-MgErr AZDisposePtr(void* pointer);
-MgErr AZDisposeHandle(OrNull<void*> handle);
-uint32_t AZGetHandleSize(const void* handle);
-[[nodiscard]] MgErr AZSetHandleSize(void* handle, uint32_t size);
-[[nodiscard]] MgErr AZSetHSzClr(void* handle, uint32_t size);
-[[nodiscard]] MgErr AZHandToHand(HandleVariable handleVariable);
-UHandle AZRecoverHandle(const void* dataOfHandle);
-MgErr AZCheckHandle(const void* handle);
-MgErr AZCheckPtr(const void* pointer);
-uint32_t AZMaxMem();
-MgErr AZMemStats(OrNull<MemStatsRec*> stats);
-MgErr AZHeapCheck(Bool32 verbose);
+OUTSIDE_API UHandle AZNewHandle(uint32_t size);
+OUTSIDE_API UHandle AZNewHClr(uint32_t size);
+OUTSIDE_API void* AZNewPtr(uint32_t size);
+OUTSIDE_API void* AZNewPClr(uint32_t size);
+OUTSIDE_API MgErr AZDisposePtr(void* pointer);
+OUTSIDE_API MgErr AZDisposeHandle(OrNull<void*> handle);
+OUTSIDE_API uint32_t AZGetHandleSize(const void* handle);
+OUTSIDE_API [[nodiscard]] MgErr AZSetHandleSize(void* handle, uint32_t size);
+OUTSIDE_API [[nodiscard]] MgErr AZSetHSzClr(void* handle, uint32_t size);
+OUTSIDE_API [[nodiscard]] MgErr AZHandToHand(HandleVariable handleVariable);
+OUTSIDE_API UHandle AZRecoverHandle(const void* dataOfHandle);
+OUTSIDE_API MgErr AZCheckHandle(const void* handle);
+OUTSIDE_API MgErr AZCheckPtr(const void* pointer);
+OUTSIDE_API uint32_t AZMaxMem();
+OUTSIDE_API MgErr AZMemStats(OrNull<MemStatsRec*> stats);
+OUTSIDE_API MgErr AZHeapCheck(Bool32 verbose);
 
 // Handles are never locked or purged here: these only check them.
-MgErr AZHLock(void* handle);
-MgErr AZHUnlock(void* handle);
-void AZHPurge(void* handle);
-void AZHNoPurge(void* handle);
+OUTSIDE_API MgErr AZHLock(void* handle);
+OUTSIDE_API MgErr AZHUnlock(void* handle);
+OUTSIDE_API void AZHPurge(void* handle);
+OUTSIDE_API void AZHNoPurge(void* handle);
 
 void ClearMem(void* data, uint32_t size);
 void MoveBlock(OrNull<const void*> source, void* destination, uint32_t size);  // ranges may overlap; source null: only for size 0
@@ -100,7 +101,7 @@ void MemSetMemoryChecking(bool on);           // checks the zone's own lists at 
 void MemSetCheckHighWaterMarks(bool on);      // handles never shrink
 void ToggleMemoryChecking();
 void DoHeapCheck();                           // a verbose check with memory checking switched over
-int32_t MemIsInited();
+OUTSIDE_API int32_t MemIsInited();
 // For services that end: threads of outside libraries run, which may use whatever a service has at any moment. Whoever has heard so once
 // leaves it all, and so do those behind him, until memory is started anew.
 bool MustLeaveAllToOthers();

@@ -7,6 +7,7 @@
 #pragma once
 #include "core/MgErr.h"
 #include "core/Types.h"
+#include "platform/OutsideApi.h"
 #include <vector>
 
 using FiniteTimeout = int32_t;  // from 0
@@ -44,7 +45,7 @@ void UninitNotifierModule();
 // The notifier's cookie; 0: the module is not started. Without a list it counts as a subscriber of every id but
 // receives nothing. Throws a JQExcept with kArgErr without a handler or for an unknown id, with kMemErr without
 // memory, or std::bad_alloc, which counts as the same.
-uint32_t CreateNotifier(fq::jq::services::INotificationEventHandler* handler, OrNull<const std::vector<uint32_t>*> eventIdsOrNone);  // ids from 0 to 35
+OUTSIDE_API uint32_t CreateNotifier(fq::jq::services::INotificationEventHandler* handler, OrNull<const std::vector<uint32_t>*> eventIdsOrNone);  // ids from 0 to 35
 MgErr DestroyNotifier(uint32_t cookie);  // kArgErr: no live notifier
 
 // The sender's own notifier, which may be 0, is left out. Handlers run inside the call, so no time limit can cut

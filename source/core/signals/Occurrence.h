@@ -19,6 +19,7 @@
 #include "core/ServiceRegistry.h"
 #include "core/Types.h"
 #include "core/times/Clock.h"
+#include "platform/OutsideApi.h"
 
 using MaybeOccurrence = uint32_t;  // also 0, and one that has gone
 
@@ -33,13 +34,13 @@ uint32_t AllocOccur();  // 0: no memory
 // Its armed handlers fire as timed out; all stay, unbound.
 MgErr DeallocOccur(uint32_t occurrence);
 MgErr Occur(uint32_t occurrence);
-uint32_t OccurIfValid(MaybeOccurrence occurrence);  // 0, or the value itself when it is no occurrence
+OUTSIDE_API uint32_t OccurIfValid(MaybeOccurrence occurrence);  // 0, or the value itself when it is no occurrence
 int32_t IsOccurrence(MaybeOccurrence occurrence);
 MgErr OccurAtTime(uint32_t occurrence, ClockTime time);  // on the MilliSecs clock; replaces the time set before
 MgErr CancelOccurAtTime(uint32_t occurrence);
 // For interrupt level: takes no lock and allocates nothing. The main loop's next idle step sets the occurrence.
 // kOccurRingFullErr: too many are waiting, and this one is not noted.
-MgErr InterruptSafeOccur(uint32_t occurrence);
+OUTSIDE_API MgErr InterruptSafeOccur(uint32_t occurrence);
 
 // Handlers. A plain handler fires once for all that happened to the occurrence since it last fired; a strict
 // one, armed again each time, once for every Occur.
@@ -53,7 +54,7 @@ MgErr DeallocOccurHdlr(uint32_t handler);
 // A reset other than 0 ignores what happened to the occurrence before. kOccurGoneErr: the occurrence is gone, and
 // the callback has been called, marked as timed out.
 MgErr OnOccurrence(uint32_t handler, Bool32 reset);
-MgErr OnOccurrenceWithTimeout(uint32_t handler, bool reset, int32_t timeoutMs);  // below 0: no time-out
+OUTSIDE_API MgErr OnOccurrenceWithTimeout(uint32_t handler, bool reset, int32_t timeoutMs);  // below 0: no time-out
 // Also forgets a firing whose callback has not begun. kArgErr when the occurrence is gone; cancelled all the same.
 MgErr CancelOnOccur(uint32_t handler);
 MgErr FireOccurHdlr(uint32_t handler);       // fires it now if it is armed, marked as timed out

@@ -2,6 +2,7 @@
 #pragma once
 #include "core/MgErr.h"
 #include "core/Types.h"
+#include "platform/OutsideApi.h"
 #include <atomic>
 #include <concepts>
 
@@ -39,7 +40,7 @@ template <class T> int32_t AtomicCompareAndSwapPtr(T** word, OrNull<std::type_id
 }
 
 // Copies two words under the lock: into shared when write is set, else out of it.
-void ProtectedCopy64(uint32_t* local, uint32_t* shared, bool write, OrNull<ThMutexRec*> lock);
+OUTSIDE_API void ProtectedCopy64(uint32_t* local, uint32_t* shared, bool write, OrNull<ThMutexRec*> lock);
 
 // An acquiring load with a fence of its own: the compiler's form ends the processor's look-ahead, and takes the emulator out of its
 // translated code.

@@ -3,12 +3,13 @@
 #pragma once
 #include "core/MgErr.h"
 #include "core/Types.h"
+#include "platform/OutsideApi.h"
 
 // What LockOrderClass gave for a lock's name; 0: nobody watches it.
 using LockClass = uint8_t;
 
 extern constinit bool gWatchesLockOrder;
-void WatchLockOrder();  // a ThMutex from its creation on
+TEST_API void WatchLockOrder();  // a ThMutex from its creation on
 
 // For the lock layer. 0: not watched.
 uint8_t LockOrderClass(OrNull<const char*> nameOrNone);

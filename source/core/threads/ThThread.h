@@ -2,6 +2,7 @@
 #pragma once
 #include "core/DebugStream.h"
 #include "core/ServiceRegistry.h"
+#include "platform/OutsideApi.h"
 
 using ThThreadProc = int32_t (*)(void* arg);
 
@@ -40,7 +41,7 @@ MgErr ThThreadSetPriority(ThThread thread, ThPriority level);
 ThPriority ThThreadGetPriority(ThThread thread);
 MgErr ThSetSystemPriority(ThPriority level, OrNull<const int32_t*> newPriority, OrNull<int32_t*> oldPriority);  // the system's: from 0, the most urgent, to 255
 void ThThreadSetUserData(OrNull<ThThread> thread, OrNull<void*> userData, QuadChar kindOrNone);
-QuadChar ThThreadGetUserData(OrNull<ThThread> thread, void** data);
+OUTSIDE_API QuadChar ThThreadGetUserData(OrNull<ThThread> thread, void** data);
 // The calling thread's, if it is of that kind; else null. Inline, because each call of a sub-unit asks.
 inline void* ThThreadOwnData(QuadChar kind)
 {
@@ -49,10 +50,10 @@ inline void* ThThreadOwnData(QuadChar kind)
     return isThread && thread->userDataKind == kind ? thread->userData : nullptr;
 }
 void ThThreadGetSysHandle(OrNull<ThThread> thread, void** handle, int32_t* extra);
-bool ThThreadIsReady(OrNull<ThThread> thread);
-MgErr ThGetSystemTime(uint32_t secondsAndNanoseconds[2]);
+OUTSIDE_API bool ThThreadIsReady(OrNull<ThThread> thread);
+OUTSIDE_API MgErr ThGetSystemTime(uint32_t secondsAndNanoseconds[2]);
 int32_t ThNumLogicalProcessors();
-void ThGetThreadPrioInfo(int32_t info[2]);
+OUTSIDE_API void ThGetThreadPrioInfo(int32_t info[2]);
 void SysThreadDestroy(int32_t sysThread);  // a task's id, as taskSpawn gives it; 0: the caller
 bool SysThreadHasEnded(int32_t sysThread);  // needs no record, which its owner may have freed
 

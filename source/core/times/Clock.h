@@ -1,6 +1,7 @@
 // Absolute time, the time stamp of the whole engine, and its clocks.
 #pragma once
 #include "core/Types.h"
+#include "platform/OutsideApi.h"
 #include <compare>
 
 // Of a second, in units of 2^-64.
@@ -56,7 +57,7 @@ static_assert(sizeof(ATime128) == 16);
 
 inline bool ATimeIsLess(const ATime128& a, const ATime128& b) { return a < b; }
 inline bool ATimeIsEqual(const ATime128& a, const ATime128& b) { return a == b; }
-double ATime128WholeSeconds(const ATime128& t);
+OUTSIDE_API double ATime128WholeSeconds(const ATime128& t);
 double ATime128FractionAsDouble(const ATime128& t);  // from 0 up to, but not, 1
 
 inline constexpr ATime128 k1970Time = ATime128::FromParts(2'082'844'800, 0);
@@ -66,7 +67,7 @@ inline constexpr ATime128 kMaxParsedTime = ATime128::FromParts(34'618'060'800, 0
 // The epoch in 100-nanosecond ticks since 1601-01-01, the unit of file times of other systems.
 inline constexpr ATime128 k_1904FileTime = ATime128::FromParts(95'616'288'000'000'000, 0);
 
-ATime128 FileTimeToATime128(uint32_t ticksHigh, uint32_t ticksLow);  // 100 nanoseconds each, since 1601
+OUTSIDE_API ATime128 FileTimeToATime128(uint32_t ticksHigh, uint32_t ticksLow);  // 100 nanoseconds each, since 1601
 int32_t PinToParsedTimeRange(ATime128* timeInOut);  // 1 when t lay outside what text can be read as, and was moved
 
 // Between a seconds count since 1904 and one since 1970; both wrap.

@@ -6,6 +6,7 @@
 #pragma once
 #include "core/IUnknown.h"
 #include "core/memory/HandleData.h"
+#include "platform/OutsideApi.h"
 #include "types/core/DSTM.h"
 #include "types/kinds/containers/TDArrayBase.h"
 #include <cstring>
@@ -14,10 +15,10 @@
 // so that growing by single elements is cheap; what lies behind the last element is zero. An empty array is null, unless
 // it has sizes to keep, such as 0 by 5.
 inline MgErr FlatVectorResize(uint32_t eltSize, uint32_t headerSize, UHandle* array, OrNull<UHandle> sizeOf);
-MgErr FlatVectorResize2(uint32_t eltSize, uint32_t headerSize, UHandle* array, OrNull<UHandle> sizeOfA, OrNull<UHandle> sizeOfB);  // the shorter one's
+OUTSIDE_API MgErr FlatVectorResize2(uint32_t eltSize, uint32_t headerSize, UHandle* array, OrNull<UHandle> sizeOfA, OrNull<UHandle> sizeOfB);  // the shorter one's
 inline MgErr LStrHandleResize(LStrHandle* string, int32_t length);
 MgErr FlatArrayResize(uint32_t eltSize, uint32_t headerSize, int32_t dimensions, UHandle* array, OrNull<UHandle> sizesOf);
-MgErr FlatArrayResize2(uint32_t eltSize, uint32_t headerSize, int32_t dimensions, UHandle* array, OrNull<UHandle> sizesOfA, OrNull<UHandle> sizesOfB);
+OUTSIDE_API MgErr FlatArrayResize2(uint32_t eltSize, uint32_t headerSize, int32_t dimensions, UHandle* array, OrNull<UHandle> sizesOfA, OrNull<UHandle> sizesOfB);
 // The sizes of the dimensions are the caller's. Keep: a block for no elements. Without a header, blocks have no room to spare.
 MgErr FlatHandleResize(uint32_t eltSize, uint32_t headerSize, UHandle* array, uint32_t count, Bool32 keep);
 uint32_t RoundUpArrayEltNum(uint32_t count, int32_t eltSize);

@@ -1,5 +1,6 @@
 #pragma once
 #include "data/flat/ITypeDesc.h"
+#include "platform/OutsideApi.h"
 
 // The one there is; it lasts until the process ends.
-ITypeDesc* GetTypeDescInterface();
+OUTSIDE_API ITypeDesc* GetTypeDescInterface();

@@ -1,6 +1,7 @@
 // Objects of arrays and of views into arrays.
 #pragma once
 #include "data/interfaces/JQDataInterface.h"
+#include "platform/OutsideApi.h"
 #include "types/kinds/containers/StridedData.h"
 
 // Data: the slot of the array's handle, or the record of a view. An object that neither copies nor owns works there.
@@ -32,4 +33,4 @@ uint32_t GetArrayElementSize(IJQArray* array);  // 0: nobody has told yet, or an
 
 // Copies the elements that indices select, with kWholeDimension for all of one. The destination has the dimensions that
 // are selected as a whole or, without any, one of one element.
-[[nodiscard]] MgErr MoveElementsForIndexArrayCore(const uint32_t* indicesOrAll, const StridedData& source, const StridedData& destination);
+OUTSIDE_API [[nodiscard]] MgErr MoveElementsForIndexArrayCore(const uint32_t* indicesOrAll, const StridedData& source, const StridedData& destination);

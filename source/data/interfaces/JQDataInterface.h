@@ -5,6 +5,7 @@
 // Release ends an object. All operations but QueryInterface answer an MgErr unless a line says otherwise, and none throws.
 // Counts change atomically; whoever shares the data behind an object has to take turns.
 #pragma once
+#include "platform/OutsideApi.h"
 #include "types/core/descriptors/TDCompare.h"
 #include "types/kinds/containers/JQDataInterfaceBase.h"
 
@@ -226,4 +227,4 @@ enum DataObjectMode : int32_t {
 [[nodiscard]] MgErr JQTypeDescInterfaceFactory(const TDR& type, IJQTypeDescriptor** object);
 
 // The type behind a type object. kFailureErr: none, or an object from outside.
-[[nodiscard]] MgErr GetTDRFromTypeDescriptor(IJQTypeDescriptor* object, TDR* type);
+OUTSIDE_API [[nodiscard]] MgErr GetTDRFromTypeDescriptor(IJQTypeDescriptor* object, TDR* type);

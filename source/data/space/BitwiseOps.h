@@ -6,20 +6,21 @@
 // or too little room, or something is missing.
 #pragma once
 #include "core/Types.h"
+#include "platform/OutsideApi.h"
 
 class JqVariant;
 
 extern "C" {
 
-MgErr BitwiseFlattenTDR(int32_t unused, JqVariant* const* filledValue, UHandle* bits);
+OUTSIDE_API MgErr BitwiseFlattenTDR(int32_t unused, JqVariant* const* filledValue, UHandle* bits);
 // The variant gives only the type. A handle that exists keeps its size, which has to do.
-MgErr BitwiseFlattenRTTDR(int32_t unused, JqVariant* const* filledType, const void* datum, UHandle* bits);  // a handle that is there needs the room
-MgErr BitwiseUnflattenTDR(int32_t unused, const UHandle* bits, JqVariant* const* filledType, JqVariant** value);
-MgErr BitwiseUnflattenRTTDR(int32_t unused, const UHandle* bits, JqVariant* const* filledType, void* datum);
+OUTSIDE_API MgErr BitwiseFlattenRTTDR(int32_t unused, JqVariant* const* filledType, const void* datum, UHandle* bits);  // a handle that is there needs the room
+OUTSIDE_API MgErr BitwiseUnflattenTDR(int32_t unused, const UHandle* bits, JqVariant* const* filledType, JqVariant** value);
+OUTSIDE_API MgErr BitwiseUnflattenRTTDR(int32_t unused, const UHandle* bits, JqVariant* const* filledType, void* datum);
 
 // The integer of a fixed-point number of up to 32 bits.
-void FXPFlattenToU32(const int64_t* value, uint32_t* word);
-void U32UnflattenToSignedFXP(uint32_t* wordInOut, int32_t wordLength, int64_t* value);  // wordLength: 1 to 32 bits. The word is extended, too
-void U32UnflattenToUnsignedFXP(const uint32_t* word, int64_t* value);
+OUTSIDE_API void FXPFlattenToU32(const int64_t* value, uint32_t* word);
+OUTSIDE_API void U32UnflattenToSignedFXP(uint32_t* wordInOut, int32_t wordLength, int64_t* value);  // wordLength: 1 to 32 bits. The word is extended, too
+OUTSIDE_API void U32UnflattenToUnsignedFXP(const uint32_t* word, int64_t* value);
 
 }

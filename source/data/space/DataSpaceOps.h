@@ -5,6 +5,7 @@
 #include "components/Forward.h"
 #include "core/Types.h"
 #include "data/space/FlatString.h"
+#include "platform/OutsideApi.h"
 #include "types/core/DSTM.h"
 
 MgErr InflateDefDataDSTM(const DSTM* map, int32_t tmi, void* datum);          // what it held is released
@@ -32,7 +33,7 @@ MgErr CopyFlatPreallocArray(int32_t capacityInBytes, int32_t headerSize, OrNull<
                             int32_t eltSize, Bool32 allocate);  // without allocate, the destination's handle is there
 
 extern "C" {  // external code calls these by name
-MgErr CopyDataTDRPtr(const TDR* type, const void* source, void* destination);
-MgErr CopyString(OrNull<LStrHandle> source, LStrHandle* destination);  // an empty text has a handle, too
-MgErr CopyHandle(OrNull<UHandle> source, UHandle* destination);
+OUTSIDE_API MgErr CopyDataTDRPtr(const TDR* type, const void* source, void* destination);
+OUTSIDE_API MgErr CopyString(OrNull<LStrHandle> source, LStrHandle* destination);  // an empty text has a handle, too
+OUTSIDE_API MgErr CopyHandle(OrNull<UHandle> source, UHandle* destination);
 }

@@ -2,6 +2,7 @@
 // datum is that of the map's entry.
 #pragma once
 #include "components/Forward.h"
+#include "platform/OutsideApi.h"
 #include "types/core/DSTM.h"
 #include "types/core/variants/JqVariant.h"
 
@@ -27,11 +28,11 @@ MgErr GetVariantPtrIfValid(OrNull<JqVariant*> variant, void** datum, const void*
 
 extern "C" {  // external code calls these by name
 // A whole variant. After a failure the handle, and the variant, are as they were.
-MgErr JqVariantFlattenExp(OrNull<const JqVariant*> variant, LStrHandle* flat, uint32_t version);
+OUTSIDE_API MgErr JqVariantFlattenExp(OrNull<const JqVariant*> variant, LStrHandle* flat, uint32_t version);
 // In the context of an application that is referred to; 0: the engine's own. kBadAppRefErr: there is none.
-MgErr JqVariantUnFlattenExp(JqVariant** variant, OrNull<const void*> bytes, uint32_t length, uint32_t version, uint32_t appRefOrOwn);
+OUTSIDE_API MgErr JqVariantUnFlattenExp(JqVariant** variant, OrNull<const void*> bytes, uint32_t length, uint32_t version, uint32_t appRefOrOwn);
 // The default value of a type as diagrams have it; null and the empty array leave the variant empty. kFlattenedDataErr: a damaged type.
-MgErr TypeStringToJqVariant(OrNull<UHandle> type, JqVariant** variant);
+OUTSIDE_API MgErr TypeStringToJqVariant(OrNull<UHandle> type, JqVariant** variant);
 // kNotSupportedErr: variants have no text here; kNoErr: nobody wants it.
-MgErr JqVariantGetContentsAsText(OrNull<const JqVariant*> variant, int32_t unused, OrNull<LStrHandle*> text);
+OUTSIDE_API MgErr JqVariantGetContentsAsText(OrNull<const JqVariant*> variant, int32_t unused, OrNull<LStrHandle*> text);
 }

@@ -1,5 +1,6 @@
 // What is particular to each flavor of measurement data, and how their values become those of another flavor.
 #pragma once
+#include "platform/OutsideApi.h"
 #include "types/kinds/measurement/MeasureDataServices.h"
 #include "types/kinds/measurement/TDMeasureData.h"
 
@@ -27,7 +28,7 @@ private:
 };
 
 MDTClass* GetMDTClass(MeasureDataFlavor flavor);  // null, reported, for a number that is no flavor
-MeasureDataFlavor WaveformFlavorFromTypeCode(TDTypeCode typeCode);  // of waveforms with such samples; 0: none
+OUTSIDE_API MeasureDataFlavor WaveformFlavorFromTypeCode(TDTypeCode typeCode);  // of waveforms with such samples; 0: none
 
 // A null source gives the default value. kArgErr: flavor 0; kFailureErr: there is no way from one to the other.
 MgErr CopyConvertMeasureData(OrNull<const void*> source, void* destination, FlavorOrCode sourceFlavorOrCode,

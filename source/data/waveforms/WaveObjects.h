@@ -7,6 +7,7 @@
 #include "core/Flags.h"
 #include "core/IUnknown.h"
 #include "core/times/Clock.h"
+#include "platform/OutsideApi.h"
 #include "types/core/descriptors/TDR.h"
 #include "types/core/variants/DataPtr.h"
 #include "types/kinds/measurement/TDMeasureData.h"
@@ -121,7 +122,7 @@ protected:
 int32_t NewWaveObject(IUnknown** object, MeasureDataFlavor flavor, bool isArray);
 // For data that somebody else keeps; null: no memory. Of an array, the datum is its handle.
 IWaveform* ViewWaveform(const TDR& waveformTD, void* datumToKeep);
-ISomeWaves* ViewAsWaves(const TDR& waveformTD, void* datumToKeep);
+OUTSIDE_API ISomeWaves* ViewAsWaves(const TDR& waveformTD, void* datumToKeep);
 
 enum WaveTable : int32_t { kWaveformTable = 1, kWavesTable = 2, kOneWaveformTable = 3 };
 const void* GetComVTable(WaveTable kind);  // null, reported, for any other

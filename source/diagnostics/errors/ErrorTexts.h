@@ -4,6 +4,7 @@
 #include "core/Int32Array.h"
 #include "core/ServiceRegistry.h"
 #include "files/paths/PathRef.h"
+#include "platform/OutsideApi.h"
 #include "text/strings/LString.h"
 #include <string>
 #include <vector>
@@ -29,14 +30,14 @@ extern "C" {
 // The code's text, or that of an unspecified error; empty for 0. text has 256 bytes.
 void GetErrorString(MgErr code, PStr text);
 int32_t GGetOneErrorCode(int32_t code, LStrHandle* text);  // 1: found; a handle there is disposed of first
-int32_t FQGetOneErrorCode(int32_t code, LStrHandle* text);
-int32_t GValidateErrorCodes(int32_t firstCode);  // the first code from there on that should have a text but has none; 0: none
+OUTSIDE_API int32_t FQGetOneErrorCode(int32_t code, LStrHandle* text);
+OUTSIDE_API int32_t GValidateErrorCodes(int32_t firstCode);  // the first code from there on that should have a text but has none; 0: none
 
 // The caller asks for the number, makes arrays of that size, and has them filled. 1: done.
 int32_t GGetNumErrorFamilies(int32_t* count);
-int32_t GGetAllErrorFamilies(LStrArrayHandle namesWithRoom, LStrArrayHandle displayNamesWithRoom);
-void GGetNumErrorCodesInFamily(LStrHandle family, int32_t* count);
-int32_t GGetErrorCodes(LStrHandle family, Int32ArrayHandle codesWithRoom, LStrArrayHandle textsWithRoom);
+OUTSIDE_API int32_t GGetAllErrorFamilies(LStrArrayHandle namesWithRoom, LStrArrayHandle displayNamesWithRoom);
+OUTSIDE_API void GGetNumErrorCodesInFamily(LStrHandle family, int32_t* count);
+OUTSIDE_API int32_t GGetErrorCodes(LStrHandle family, Int32ArrayHandle codesWithRoom, LStrArrayHandle textsWithRoom);
 
 }
 

@@ -3,13 +3,14 @@
 #pragma once
 #include "core/Types.h"
 #include "exec/dataspace/DSHeader.h"
+#include "platform/OutsideApi.h"
 
 // The clump that called the data space. Null: the unit was started by itself, or the call is over. Look once.
 const QElement* GetCallingElement(const DSHeader* header);
 // Its data space, and the unit of that (may be null).
 DSHeader* GetCallerDS(const DSHeader* header, OrNull<Gexon**> unit);
-bool IsTopCallerProxyKQ(OrNull<const DSHeader*> header);  // the chain of callers begins outside of program units
-bool IsDynamicDispatchKQ(OrNull<Gexon*> unit);    // which of several units runs depends on an object
+OUTSIDE_API bool IsTopCallerProxyKQ(OrNull<const DSHeader*> header);  // the chain of callers begins outside of program units
+OUTSIDE_API bool IsDynamicDispatchKQ(OrNull<Gexon*> unit);    // which of several units runs depends on an object
 // The unit that called, and the node of its diagram (both may be null). False: there is no caller.
 bool GetCallerNIdx(DSHeader* header, OrNull<Gexon**> unit, OrNull<int32_t*> node);
 
@@ -37,4 +38,4 @@ extern "C" {
 MgErr GetCallChain(DSHeader* runningHeader, UHandle* names, OrNull<int32_t*> count, OrNull<int32_t*> size);
 
 }
-MgErr CallChain(UHandle names);  // of what the calling thread runs, into an array that exists
+OUTSIDE_API MgErr CallChain(UHandle names);  // of what the calling thread runs, into an array that exists

@@ -4,6 +4,7 @@
 #pragma once
 #include "components/Forward.h"
 #include "exec/charts/StripChart.h"
+#include "platform/OutsideApi.h"
 
 class TDR;
 
@@ -40,4 +41,4 @@ MgErr SpectroAccum(int32_t eltSize, int32_t dataOffset, const ChartLines& lines,
 MgErr UpdateChartHistory(StripChart* chart, const TDR& pointType, const ChartPlace& place);
 
 // The type of a chart's points, from that of its record.
-void GetChartHistoryEltTD(int32_t* index, const DSTM* typeMap, int32_t historyTmi, OrNull<TDR*> type);
+OUTSIDE_API void GetChartHistoryEltTD(int32_t* index, const DSTM* typeMap, int32_t historyTmi, OrNull<TDR*> type);

@@ -2,6 +2,7 @@
 // pointer to the record serves as a handle.
 #pragma once
 #include "core/Types.h"
+#include "platform/OutsideApi.h"
 
 using BlockAlignment = int32_t;  // in bytes: any power of two
 
@@ -29,7 +30,7 @@ inline int32_t AlignedBlockSize(const AlignedBlock* record) { return record->siz
 inline UHandle AlignedBlockHandle(AlignedBlock* record) { return &record->data; }
 
 // A record of its own with its block. Null: no memory.
-AlignedBlock* NewAlignedBlock(int32_t size);
+OUTSIDE_API AlignedBlock* NewAlignedBlock(int32_t size);
 AlignedBlock* NewCodeBlock(int32_t size);  // from 1 byte; the processor can run it, and it is near the engine's routines
 int32_t AlignedBlockRecordSize(OrNull<const AlignedBlock*> record);  // 0: there is no block
 int32_t DisposeAlignedBlock(OrNull<AlignedBlock*> record);   // either kind. 1: null or no such record, nothing done

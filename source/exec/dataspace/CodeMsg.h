@@ -7,6 +7,7 @@
 #include "exec/dataspace/AlignedBlock.h"
 #include "exec/dataspace/DSHeader.h"
 #include "exec/panel/DCOTransfer.h"
+#include "platform/OutsideApi.h"
 
 // Where a run stopped: a node's number; 0: at none; below 0: an element of the panel, negated.
 using ErrorNode = int32_t;
@@ -52,12 +53,12 @@ DSHeader* CodeResetMsg(DataSpace* dataSpace, OrNull<QElement*> clump);
 void CodeErrorStopMsg(DataSpace* dataSpace, ErrorNode node, MgErr error, Gexon* unit);
 
 // Values of panel elements. The mode is that of transfer values (see DCOTransfer.h).
-int32_t CodeSetDefaultsMsg(DataSpace* dataSpace, Bool32 toDefault);
+OUTSIDE_API int32_t CodeSetDefaultsMsg(DataSpace* dataSpace, Bool32 toDefault);
 [[nodiscard]] MgErr CodeSetAllDfltsMsg(DataSpace* dataSpace, Bool32 toDefault);
 [[nodiscard]] MgErr CodeDCODfltMsg(DataSpace* dataSpace, int32_t element, bool toDefault);
 [[nodiscard]] MgErr CodeDCOCopyToOpMsg(DataSpace* dataSpace, int32_t element, void* source);
 [[nodiscard]] MgErr CodeDCOCopyFrOpMsg(DataSpace* dataSpace, int32_t element, void* destination, TransferMode mode);
-int32_t CodeCompareMsg(DataSpace* dataSpace, void* a, void* b, void* argument);
+OUTSIDE_API int32_t CodeCompareMsg(DataSpace* dataSpace, void* a, void* b, void* argument);
 [[nodiscard]] MgErr CallFPDCOCopyProc(DataSpace* dataSpace, int32_t element, void* source, void* destination);
 
 // Tables that units share: those shown from elsewhere, and those made from dialog resources.

@@ -7,6 +7,7 @@
 
 #ifdef __cplusplus
 #include "context/IKQExecutionState.h"
+#include "platform/OutsideApi.h"
 class DSTM;
 class DataSpace;
 class Gexon;
@@ -355,7 +356,7 @@ void SetCompiledBad(DSHeader* header);
 bool CloneListInstances(DSHeader* header);
 KQExecState GetKQExecState(DSHeader* header);
 void SetKQExecState(DSHeader* header, KQExecState state, bool notify);
-void DSSetFPHeapStatus(DSHeader* header, bool panelPresent, bool record);
+OUTSIDE_API void DSSetFPHeapStatus(DSHeader* header, bool panelPresent, bool record);
 void DSCheckDataBlock(DSHeader* header);           // reports when the unit has another data space
 JQContext* DSGetKQContext(DSHeader* header);
 JQContext* GetCurrentKQContext();                  // of the unit whose clump the calling thread runs, or null

@@ -7,6 +7,7 @@
 #include "components/CodeEvents.h"
 #include "exec/dataspace/AlignedBlock.h"
 #include "exec/dataspace/DSHeader.h"
+#include "platform/OutsideApi.h"
 #include "types/core/DSTM.h"
 
 struct JQDataOptions;
@@ -51,7 +52,7 @@ void DataSpaceDispose(OrNull<DataSpace*> dataSpace);  // and everything that its
 int32_t DataSpaceDeflateAll(DataSpace* dataSpace);                       // the sum of what the types answer
 int32_t DataSpaceShrinkData(DataSpace* dataSpace, bool onlyMarked);      // bytes given back
 // Only while the unit is being built.
-[[nodiscard]] MgErr DataSpaceAddEntry(DataSpace* dataSpace, const TDR& td, OrNull<uint32_t*> index, TMEFlags flags);
+OUTSIDE_API [[nodiscard]] MgErr DataSpaceAddEntry(DataSpace* dataSpace, const TDR& td, OrNull<uint32_t*> index, TMEFlags flags);
 [[nodiscard]] MgErr DataSpaceGrow(DataSpace* dataSpace);                 // until the map fits
 void DataSpaceMemoryUsage(DataSpace* dataSpace, int32_t* handles, int32_t* bytes);
 

@@ -34,7 +34,6 @@ struct Sending {
     Words& words;
     RMethodFlags flags;
     std::string* data;
-    bool updatesFirst;
 };
 
 static bool BelongsToSmartProbe(const ISetKQRunState& unit)
@@ -99,8 +98,6 @@ static void AddOperateValue(Sending& sending)
         return;
     DSHeader* const header = HeaderOf(sending.sender);
     const int32_t element = sending.words[0];
-    if (header && sending.updatesFirst)
-        Component<IFrontPanelExec>::Get().ProcessUpdateDCOVal(header, element, 1);
     const OperateValue value = OperateValueOf(header, element);
     if (!value)
         return;
@@ -300,7 +297,7 @@ void RemoteKQMethod::Serialize(BinDataWriter& writer, OrNull<RemoteObj*> obj, Or
     std::string data = m_data;
     RMethodFlags flags = Flags();
     if (obj && obj->InheritsFrom(MakeQuadChar("KQRS"))) {
-        Sending sending{static_cast<ISetKQRunState&>(*obj), channel, words, flags, &data, m_updatesFirst};
+        Sending sending{static_cast<ISetKQRunState&>(*obj), channel, words, flags, &data};
         if (m_kind.senderWord >= 0)
             words[m_kind.senderWord] = obj->IsServer();
         if (m_kind.isQuiet && obj->IsServer())

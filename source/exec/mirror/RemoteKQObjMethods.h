@@ -47,9 +47,6 @@ public:
     RemoteKQMethod(RemoteKQMethodID id, std::initializer_list<int32_t> arguments, RMethodFlags flags = kPlainMethod);
     ~RemoteKQMethod() override = default;
 
-    // Before an element's operate value is sent, the panel works off what is pending for it.
-    void SetUpdatesFirst() { m_updatesFirst = true; }
-
     RemoteKQMethod* Clone() const override { return new RemoteKQMethod(*this); }
     bool Equal(const RMethod* other) const override;  // as far as a second one would say nothing new
     void DbgPrint(DebugStream& text) const override;
@@ -66,7 +63,6 @@ private:
     const Kind& m_kind;
     Words m_words{};
     std::string m_data;  // the flattened value of one that was received
-    bool m_updatesFirst = false;
 };
 
 // Before the first transaction is read. kMemErr.

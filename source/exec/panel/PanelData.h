@@ -1,6 +1,7 @@
 // The panel's side of a unit's data.
 #pragma once
 #include "exec/dataspace/DSHeader.h"
+#include "platform/OutsideApi.h"
 #include "types/core/descriptors/TDR.h"
 #include <algorithm>
 
@@ -30,7 +31,7 @@ OperateValue OperateValueOf(OrNull<DSHeader*> header, int32_t element);  // none
 
 // Where an element's data lie in the data space and what they are; each may be null. kArgErr, reported: there is no
 // such entry.
-[[nodiscard]] MgErr GetFPDCOInfo(DSHeader* header, int32_t element, OrNull<int32_t*> offset, OrNull<TDR*> type, OrNull<bool*> isChartInOut);
+OUTSIDE_API [[nodiscard]] MgErr GetFPDCOInfo(DSHeader* header, int32_t element, OrNull<int32_t*> offset, OrNull<TDR*> type, OrNull<bool*> isChartInOut);
 
 // A flattened value from a remote panel becomes the element's value, for the code and for whoever else shows it. Without
 // bytes, the operate value has been changed already. Bytes that are no such value change nothing: kFlattenedDataErr.

@@ -2,6 +2,7 @@
 #pragma once
 #include "core/Types.h"
 #include "exec/dataspace/DSHeader.h"
+#include "platform/OutsideApi.h"
 
 // Is called with the file name of each unit that stops at an error. On the main thread, as are the first two functions.
 using ExternalCallerAbortProc = void (*)(ConstPStr fileName);
@@ -16,6 +17,6 @@ extern "C" {
 // A procedure of compiled code reports that it has failed. The engine stops.
 void KQCodeFailure(DSHeader* header, int32_t procIndex);
 // The path of the unit that the calling thread runs. kArgErr: none. kMemErr
-MgErr GetCurrentExecutingKQPath(char* buffer, int32_t nonzeroSize);
+OUTSIDE_API MgErr GetCurrentExecutingKQPath(char* buffer, int32_t nonzeroSize);
 
 }

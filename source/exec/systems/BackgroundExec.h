@@ -3,6 +3,7 @@
 #include "core/MgErr.h"
 #include "core/Types.h"
 #include "core/times/Clock.h"
+#include "platform/OutsideApi.h"
 
 class DataSpace;
 class JQContext;
@@ -11,7 +12,7 @@ struct EContext;
 struct QElement;
 
 // One turn, without waiting. A WakeMode: whether the main loop should come back soon.
-extern "C" int32_t WBackground(Bool32 important);
+OUTSIDE_API extern "C" int32_t WBackground(Bool32 important);
 void RunOwnUnits(Bool32 important);  // no more than that: for the main loop, which does the rest of the turn itself
 int32_t BackgroundExecImportant();
 // For who waits for units on the start-up thread: nobody else runs its system's clumps meanwhile. For a millisecond, if there are any.

@@ -8,6 +8,7 @@
 #include "core/times/Clock.h"
 #include "exec/systems/EContext.h"
 #include "exec/systems/ExecQ.h"
+#include "platform/OutsideApi.h"
 #include <memory>
 #include <span>
 #include <vector>
@@ -101,7 +102,7 @@ extern "C" int32_t StopExtraESystem(ExtraESystemIndex index) noexcept;  // 1: no
 // The thread counts that the settings give, as a handle of 28 words: the number 27, those of systems 1 to 25 (-2: the
 // built-in rule), the parallel count (-2: the default), the number of processors.
 enum ConfigExecMode : int32_t { kConfigExecCurrent, kConfigExecSettings, kConfigExecWrite };
-extern "C" MgErr ConfigExec(ThreadCountsHandle handle, ConfigExecMode mode);  // kArgErr. kFailureErr: there are no settings
+OUTSIDE_API extern "C" MgErr ConfigExec(ThreadCountsHandle handle, ConfigExecMode mode);  // kArgErr. kFailureErr: there are no settings
 
 // Occurrences that clumps wait for run their callbacks on threads of the clumps' system.
 void ExecSignalProc(void* system);                               // the procedure of a system's thread group; system: its PrEQ

@@ -6,6 +6,7 @@
 #include "exec/systems/EContext.h"
 #include "exec/systems/QElement.h"
 #include "exec/systems/Shared.h"
+#include "platform/OutsideApi.h"
 
 using ExecQLevelCount = int32_t;  // 1 to kExecQLevels
 
@@ -51,7 +52,7 @@ QElement* RequeueAndDeq(ExecQ* queue, QElement* clump, ClumpFilter filter, OrNul
 
 // Run queues. These take the queue's lock, and any thread may call them.
 void EnqESystemRunQ(PrEQ* system, QElement* clump);        // and wakes a thread
-int32_t RemESystemRunQ(PrEQ* system, QElement* clump);     // 1: it was ready to run, and isn't any more
+TEST_API int32_t RemESystemRunQ(PrEQ* system, QElement* clump);     // 1: it was ready to run, and isn't any more
 extern "C" void EnQRunQ(QElement* clump) noexcept;                  // on the system that the clump belongs to
 extern "C" void EnqPrRunQ(ESystemIndex systemIndex, QElement* clump) noexcept;
 void SignalESystemThreads(PrEQ* system, bool all);           // one that waits, or all

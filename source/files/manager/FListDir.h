@@ -3,6 +3,7 @@
 #include "core/Flags.h"
 #include "files/manager/FileManager.h"
 #include "files/paths/PathRef.h"
+#include "platform/OutsideApi.h"
 #include <vector>
 
 // kListTypesOfResourceFiles, or 0.
@@ -26,8 +27,8 @@ extern "C" {
 
 // names becomes a count and packed Pascal strings, types, which may be null, as many ListedTypes; both handles
 // must exist and keep what they held after an error. kNotFoundErr: no such folder.
-[[nodiscard]] MgErr FListDir(DiskPath folder, UHandle names, OrNull<ListedType**> types);
-[[nodiscard]] MgErr FListDirOpt(DiskPath folder, UHandle names, OrNull<ListedType**> types, ListOptions options);
+OUTSIDE_API [[nodiscard]] MgErr FListDir(DiskPath folder, UHandle names, OrNull<ListedType**> types);
+OUTSIDE_API [[nodiscard]] MgErr FListDirOpt(DiskPath folder, UHandle names, OrNull<ListedType**> types, ListOptions options);
 [[nodiscard]] MgErr FListDirPat(DiskPath folder, UHandle names, OrNull<ListedType**> types, ListOptions options, OrNull<ConstPStr> pattern);
 
 }

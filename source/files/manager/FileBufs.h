@@ -2,6 +2,7 @@
 // that is left at the end goes to the debug stream.
 #pragma once
 #include "files/manager/ReplaceFile.h"
+#include "platform/OutsideApi.h"
 #include "text/streams/InputBuf.h"
 #include "text/streams/OutputBuf.h"
 #include <vector>
@@ -28,7 +29,7 @@ private:
     const uint8_t* m_start = nullptr;  // of what is in the buffer
     uint32_t m_taken = 0;              // handed out before that
 };
-InputBuf* NewFileInputBuf(File file);
+OUTSIDE_API InputBuf* NewFileInputBuf(File file);
 
 class FileOutputBuf : public OutputBuf {
 public:

@@ -6,6 +6,7 @@
 #pragma once
 #include "core/ServiceRegistry.h"
 #include "files/paths/PathRef.h"
+#include "platform/OutsideApi.h"
 
 // Unix's bits, as 0666. Never read: what is made gets those that the system gives.
 using FilePermissions = int32_t;
@@ -59,7 +60,7 @@ MgErr FMClose(File file);  // kIOErr: not all that was written has reached the f
 // later, at the latest when it is closed; whoever reads them by the same stream finds them at once.
 [[nodiscard]] MgErr FMRead(File file, int32_t count, OrNull<int32_t*> actual, void* buffer);
 [[nodiscard]] MgErr FMWrite(File file, int32_t count, OrNull<int32_t*> actual, const void* buffer);
-[[nodiscard]] MgErr FWriteNewline(File file);
+OUTSIDE_API [[nodiscard]] MgErr FWriteNewline(File file);
 int32_t FPrintf(File file, const char* format, ...);  // as SPrintf; the length, or -1 when not all was written
 [[nodiscard]] MgErr FFlush(File file);                // all the way to the disk
 // A target outside the file gives kEndOfFileErr and goes to its nearest end.
@@ -72,7 +73,7 @@ int32_t FPrintf(File file, const char* format, ...);  // as SPrintf; the length,
 [[nodiscard]] MgErr FGetEOF64(File file, int64_t* size);
 [[nodiscard]] MgErr FSetEOF(File file, int32_t size);  // new bytes are zero
 [[nodiscard]] MgErr FSetEOF64(File file, int64_t size);
-MgErr FLockOrUnlockRange(File file, ...);  // the rest isn't read: nothing is locked here
+OUTSIDE_API MgErr FLockOrUnlockRange(File file, ...);  // the rest isn't read: nothing is locked here
 [[nodiscard]] MgErr FGetModDate(OrNull<DiskPath> path, OrNull<File> file, uint32_t* date, OrNull<Bool32*> locked);  // one of path and file is needed
 
 // -- Files and folders
@@ -87,17 +88,17 @@ int32_t FIsSpecialFile(OrNull<ConstPath> path);  // 1: something that is no regu
 [[nodiscard]] MgErr FGetInfo(DiskPath path, FileInfoRec* info);
 [[nodiscard]] MgErr FGetInfo64(DiskPath path, CFInfoRec* info);
 [[nodiscard]] MgErr FGetInfoOpt(DiskPath path, CFInfoRec* info, int32_t unused);
-[[nodiscard]] MgErr FSetInfo(DiskPath path, FileInfoRec* info);  // only the modification date can be set
+OUTSIDE_API [[nodiscard]] MgErr FSetInfo(DiskPath path, FileInfoRec* info);  // only the modification date can be set
 [[nodiscard]] MgErr FSetInfo64(DiskPath path, CFInfoRec* info);
 [[nodiscard]] MgErr FGetAccessRights(DiskPath path, PStr owner, PStr group, int32_t* permissions);
 MgErr FSetAccessRights(DiskPath path, ConstPStr ownerOrNone, ConstPStr groupOrNone, FilePermissions permissions);
 int32_t FGetDefPerm(int32_t permissions);
-LStrHandle FGetDefGroup(OrNull<LStrHandle> group);  // empty; null makes a new one
+OUTSIDE_API LStrHandle FGetDefGroup(OrNull<LStrHandle> group);  // empty; null makes a new one
 MgErr FIsShortcut(DiskPath path, Bool32* isShortcut);
 [[nodiscard]] MgErr FGetCanonicalPath(DiskPath path, Path* resolved);
 Path FMakeCanonicalPath(OrNull<Path> destination, DiskPath path);  // null when the text does not parse
-MgErr FileNameChk(ConstPStr name, int32_t unused, int32_t unused2, uint8_t* out);
-int32_t FFindMatchCh(const uint8_t* text, int32_t* indexInOut, int32_t length);  // 1: at "*", "?" or a backslash
+OUTSIDE_API MgErr FileNameChk(ConstPStr name, int32_t unused, int32_t unused2, uint8_t* out);
+OUTSIDE_API int32_t FFindMatchCh(const uint8_t* text, int32_t* indexInOut, int32_t length);  // 1: at "*", "?" or a backslash
 void UnixUserUtil_GetUserName(int32_t unused, PStr name);
 void UnixUserUtil_GetGroupName(int32_t unused, PStr name);
 

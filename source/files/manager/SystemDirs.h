@@ -2,6 +2,7 @@
 #pragma once
 #include "files/manager/FileManager.h"
 #include "files/paths/PathRef.h"
+#include "platform/OutsideApi.h"
 #include <string>
 
 // From 0 to 13. Most have no folder here: 5 is the one for temporary files, 9 and 10 are the system's, 12 is the volume.
@@ -23,8 +24,8 @@ extern "C" {
 
 // Each output may be null. A path that does not exist yet counts for its nearest folder.
 [[nodiscard]] MgErr FMGetVolInfo64(DiskPath path, OrNull<uint64_t*> freeBytes, OrNull<uint64_t*> totalBytes, OrNull<uint32_t*> blockSize);
-[[nodiscard]] MgErr FMGetVolInfo(DiskPath path, OrNull<double*> totalBytes, OrNull<double*> freeBytes);
-[[nodiscard]] MgErr FGetVolInfo(Path pathInOut, VInfoRec* info);  // the path becomes that of its volume
+OUTSIDE_API [[nodiscard]] MgErr FMGetVolInfo(DiskPath path, OrNull<double*> totalBytes, OrNull<double*> freeBytes);
+OUTSIDE_API [[nodiscard]] MgErr FGetVolInfo(Path pathInOut, VInfoRec* info);  // the path becomes that of its volume
 
 // Each *path may be null, and is the caller's.
 [[nodiscard]] MgErr FResDir(Path* path);
@@ -35,7 +36,7 @@ extern "C" {
 // a failure it is disposed of, and the result null.
 Path FTmpFilePath(const char* formatOfOneLong, OrNull<Path> path);
 [[nodiscard]] MgErr FGetWorkingDir(Path* path);
-MgErr FGetOSFolderPath(Path* unused, int32_t kind);  // there are none: kArgErr for kind 0, else kNotFoundErr
+OUTSIDE_API MgErr FGetOSFolderPath(Path* unused, int32_t kind);  // there are none: kArgErr for kind 0, else kNotFoundErr
 [[nodiscard]] MgErr GetSystemDir(SystemDirKind kind, Bool32 create, Path* path);  // kinds 0 to 13; most are no path
 
 // The start-up application that the settings name, else the program that was started. kArgErr: no room.

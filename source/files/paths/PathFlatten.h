@@ -2,6 +2,7 @@
 // for the path type and the number of names, then the names as Pascal strings.
 #pragma once
 #include "files/paths/PathRef.h"
+#include "platform/OutsideApi.h"
 
 class OutputBuf;
 
@@ -17,6 +18,6 @@ uint32_t FlattenPathToOutputBuf(OrNull<ConstPath> path, OrNull<OutputBuf*> outpu
 extern "C" {
 uint32_t FFlattenPath(OrNull<ConstPath> path, OrNull<void*> destination);  // null destination: only measures
 // The number of bytes read. Only for bytes that this engine flattened itself: nothing limits the reading.
-uint32_t FUnFlattenPath(const void* source, OrNull<Path*> out);  // 0: failed
+OUTSIDE_API uint32_t FUnFlattenPath(const void* source, OrNull<Path*> out);  // 0: failed
 uint32_t FUnFlattenPathSized(OrNull<const void*> source, OrNull<Path*> out, uint32_t size);  // size + 1: failed
 }

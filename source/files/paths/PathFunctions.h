@@ -5,6 +5,7 @@
 #include "core/ServiceRegistry.h"
 #include "files/paths/PathFlatten.h"
 #include "files/paths/PathRef.h"
+#include "platform/OutsideApi.h"
 #include <vector>
 
 // Room for as many characters as the name has.
@@ -34,11 +35,11 @@ extern "C" {  // external code calls these by name
 // -- Making and releasing. Null for p makes a new Path; the result is null on failure.
 Path FEmptyPath(OrNull<Path> p);  // the empty absolute path
 Path FNotAPath(OrNull<Path> p);
-Path FMakePath(OrNull<Path> p, PathCode type, ...);  // Pascal-string names, then a null pointer
+OUTSIDE_API Path FMakePath(OrNull<Path> p, PathCode type, ...);  // Pascal-string names, then a null pointer
 [[nodiscard]] MgErr FPathCpy(Path destination, ConstPath source);
-[[nodiscard]] MgErr FPathToPath(Path* pathInOut);  // a copy takes the place of *p, whose owner keeps the old one
+OUTSIDE_API [[nodiscard]] MgErr FPathToPath(Path* pathInOut);  // a copy takes the place of *p, whose owner keeps the old one
 void FDestroyPath(Path* p);                // *p may be null, and is null afterwards
-MgErr FDisposePath(OrNull<Path> p);                // reports its use: for external code only
+OUTSIDE_API MgErr FDisposePath(OrNull<Path> p);                // reports its use: for external code only
 
 // -- Asking. A null path is no path.
 int32_t FIsAPath(OrNull<ConstPath> p);
@@ -54,14 +55,14 @@ PathCode PathTypeCode(OrNull<ConstPath> p);
 
 // -- Names. A Pascal buffer has 256 bytes and is emptied on failure.
 MgErr FNamePtr(ConstPath p, PStr name);
-PStr FNameToPStr(ConstPath p, PStr name);  // null on failure
-[[nodiscard]] MgErr FName(ConstPath p, UHandle name);
+OUTSIDE_API PStr FNameToPStr(ConstPath p, PStr name);  // null on failure
+OUTSIDE_API [[nodiscard]] MgErr FName(ConstPath p, UHandle name);
 MgErr FGetPathComponent(ConstPath p, PathIndex index, PStr name);  // 0 is the first element, -1 the last
-PStr FPathComponentToPStr(ConstPath p, PathIndex index, PStr name);
-[[nodiscard]] MgErr FSetPathComponent(Path p, ConstPStr nameOrUpDir, PathIndex index);  // the empty name is the way up, ".." isn't
-[[nodiscard]] MgErr FVolName(ConstPath p, Path out);  // p is absolute, and exists
+OUTSIDE_API PStr FPathComponentToPStr(ConstPath p, PathIndex index, PStr name);
+OUTSIDE_API [[nodiscard]] MgErr FSetPathComponent(Path p, ConstPStr nameOrUpDir, PathIndex index);  // the empty name is the way up, ".." isn't
+OUTSIDE_API [[nodiscard]] MgErr FVolName(ConstPath p, Path out);  // p is absolute, and exists
 [[nodiscard]] MgErr FDirName(ConstPath p, Path out);  // p has a last name; out may be p itself
-void FGetFileExtension(const char* name, ExtensionBuffer extension);  // with its dot; has room for the name
+OUTSIDE_API void FGetFileExtension(const char* name, ExtensionBuffer extension);  // with its dot; has room for the name
 
 // -- Comparing
 int32_t FPathEqual(OrNull<ConstPath> a, OrNull<ConstPath> b);  // ignoring case
@@ -70,7 +71,7 @@ int32_t FPathCmp(OrNull<ConstPath> a, OrNull<ConstPath> b);  // 0 when equal ign
 int32_t FPathCmpLexical(OrNull<ConstPath> a, OrNull<ConstPath> b);
 int32_t PathCompareOrdered(OrNull<ConstPath> a, OrNull<ConstPath> b);
 int32_t PathCompareFromEnd(ConstPath a, ConstPath b);  // 0 when every name matches; else 1 + matching last names. -1: two kinds of paths
-int32_t FileNameEqual(ConstPStr a, ConstPStr b);
+OUTSIDE_API int32_t FileNameEqual(ConstPStr a, ConstPStr b);
 // "?" is one character, "*" any run, neither crosses "/"; "**" does. Letters match in either case.
 int32_t FStrFitsPat(const uint8_t* pattern, const uint8_t* text, int32_t patternLength, int32_t textLength);
 
@@ -78,37 +79,37 @@ int32_t FStrFitsPat(const uint8_t* pattern, const uint8_t* text, int32_t pattern
 [[nodiscard]] MgErr FAppendName(Path p, OrNull<ConstPStr> nameOrUpDir);
 [[nodiscard]] MgErr FAddPath(ConstPath base, ConstPath relative, Path out);
 [[nodiscard]] MgErr FRelPath(ConstPath from, ConstPath to, Path out);  // two of the same kind: both absolute, or both relative
-[[nodiscard]] MgErr FCommonPath(Path p, ConstPath q);  // p becomes what both have in common
+OUTSIDE_API [[nodiscard]] MgErr FCommonPath(Path p, ConstPath q);  // p becomes what both have in common
 
 // -- Text, "/" between the names unless said otherwise
 // Measure first: with a negative buffer->cnt only the length is stored. Else the buffer must have room.
-[[nodiscard]] MgErr FPathToText(OrNull<ConstPath> p, LStr* bufferInOut);  // its cnt below 0: only the length is stored. Else there is room
+OUTSIDE_API [[nodiscard]] MgErr FPathToText(OrNull<ConstPath> p, LStr* bufferInOut);  // its cnt below 0: only the length is stored. Else there is room
 [[nodiscard]] MgErr FTextToPath(OrNull<const void*> text, int32_t length, Path* path);
 [[nodiscard]] MgErr FStringToPath(OrNull<LStrHandle> text, Path* path);
-[[nodiscard]] MgErr FFileSystemStringToPath(OrNull<LStrHandle> text, Path* path);
+OUTSIDE_API [[nodiscard]] MgErr FFileSystemStringToPath(OrNull<LStrHandle> text, Path* path);
 [[nodiscard]] MgErr FFileSystemCStrToPath(const char* textOrNone, Path* path);
 // A zero byte follows the text, and the length does not count it.
 [[nodiscard]] MgErr FPathToDSString(OrNull<ConstPath> p, LStrHandle* text);
-[[nodiscard]] MgErr FPathToAZString(OrNull<ConstPath> p, LStrHandle* text);
+OUTSIDE_API [[nodiscard]] MgErr FPathToAZString(OrNull<ConstPath> p, LStrHandle* text);
 [[nodiscard]] MgErr FPathToFileSystemDSString(ConstPath p, LStrHandle* text);
-[[nodiscard]] MgErr PathToUnixLStr(ConstPath p, LStrHandle* text);
+OUTSIDE_API [[nodiscard]] MgErr PathToUnixLStr(ConstPath p, LStrHandle* text);
 // A new handle that holds a C string; null on failure.
 char** PathToCString(OrNull<ConstPath> p);
-char** PathToCStringEx(OrNull<ConstPath> p, int32_t unused);
+OUTSIDE_API char** PathToCStringEx(OrNull<ConstPath> p, int32_t unused);
 // A new pointer, freed with DSDisposePtr. kMemErr also for a text of more than 1024 bytes.
-[[nodiscard]] MgErr FPathToNewCStr(OrNull<ConstPath> p, char** out);
-[[nodiscard]] MgErr ConvertPathToPlatformIndependentText(ConstPath p, LStrHandle* text);
+OUTSIDE_API [[nodiscard]] MgErr FPathToNewCStr(OrNull<ConstPath> p, char** out);
+OUTSIDE_API [[nodiscard]] MgErr ConvertPathToPlatformIndependentText(ConstPath p, LStrHandle* text);
 [[nodiscard]] MgErr ConvertPlatformIndependentTextToPath(Path* path, OrNull<const char*> textOrNone);
-MgErr FPathToURL(ConstPath p, LStrHandle* url);  // always kNotFoundErr
+OUTSIDE_API MgErr FPathToURL(ConstPath p, LStrHandle* url);  // always kNotFoundErr
 DebugStream& DebugStreamPutPath(DebugStream& stream, OrNull<ConstPath> p);
 ConstPStr GetPathTooLongText();  // what messages show in place of a longer text
-void PathCStrToNative(char* text);  // into the operating system's encoding, which is ours here
+OUTSIDE_API void PathCStrToNative(char* text);  // into the operating system's encoding, which is ours here
 
 // -- For the path type of data spaces
-int32_t PathDataIsSound(OrNull<ConstPath> p);
+OUTSIDE_API int32_t PathDataIsSound(OrNull<ConstPath> p);
 int32_t PathDataShrink(OrNull<ConstPath> p);  // gives the bytes freed
-int32_t PathDataStatSize(OrNull<ConstPath> p);
-int16_t PathDepthInt16(OrNull<ConstPath> p);
+OUTSIDE_API int32_t PathDataStatSize(OrNull<ConstPath> p);
+OUTSIDE_API int16_t PathDepthInt16(OrNull<ConstPath> p);
 
 }  // extern "C"
 

@@ -4,6 +4,7 @@
 #include "core/lists/HashChains.h"
 #include "files/paths/PathCache.h"
 #include "files/paths/PathFunctions.h"
+#include "platform/OutsideApi.h"
 #include <atomic>
 #include <map>
 #include <vector>
@@ -152,7 +153,7 @@ inline void RetainPathItem(OrNull<PathItemElement*> item)
     if (item)
         item->m_count.fetch_add(1, std::memory_order_relaxed);
 }
-MgErr ClearPathItemSlot(PathItemElement** slotInOut);  // releases what it holds
+OUTSIDE_API MgErr ClearPathItemSlot(PathItemElement** slotInOut);  // releases what it holds
 inline int32_t PathItemDepth(OrNull<const PathItemElement*> item) { return item ? item->Depth() : 0; }
 // Index 0 is the first element below the root, -1 the item itself. Never a root.
 PathItemElement* PathItemAncestor(OrNull<PathItemElement*> item, PathIndex index);

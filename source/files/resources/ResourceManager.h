@@ -3,6 +3,7 @@
 #pragma once
 #include "core/DebugStream.h"
 #include "files/resources/ResFile.h"
+#include "platform/OutsideApi.h"
 
 extern "C" {
 
@@ -15,7 +16,7 @@ extern "C" {
 [[nodiscard]] MgErr RChain(const int32_t* refnums, int32_t count, int32_t* refnum);  // searched in this order
 [[nodiscard]] MgErr RGetFileTypeAndCreator(ConstPath path, OrNull<QuadChar*> type, OrNull<QuadChar*> creator);  // 0 after an error
 MgErr RCloseFile(int32_t refnum);  // writes what has changed; the refnum ends even after an error
-MgErr RCloseFileForced(int32_t refnum);
+OUTSIDE_API MgErr RCloseFileForced(int32_t refnum);
 MgErr RDisposeFile(int32_t refnum);
 [[nodiscard]] MgErr RUpdateFile(int32_t refnum);
 
@@ -23,7 +24,7 @@ MgErr RDisposeFile(int32_t refnum);
 [[nodiscard]] MgErr RGet(int32_t refnum, _ResourceType type, int32_t id, UHandle* handle);  // *handle is overwritten; it stays the file's
 [[nodiscard]] MgErr RGetNamed(int32_t refnum, _ResourceType type, ConstPStr name, UHandle* handle);  // *handle is overwritten; it stays the file's
 [[nodiscard]] MgErr RGetInd(int32_t refnum, _ResourceType type, int32_t number, UHandle* handle);  // *handle is overwritten; it stays the file's
-[[nodiscard]] MgErr RGetString(int32_t refnum, int32_t id, UHandle* handle);  // *handle is overwritten; it stays the file's
+OUTSIDE_API [[nodiscard]] MgErr RGetString(int32_t refnum, int32_t id, UHandle* handle);  // *handle is overwritten; it stays the file's
 MgErr RExists(int32_t refnum, _ResourceType type, int32_t id, Bool32* exists);
 int32_t RIsLoaded(int32_t refnum, _ResourceType type, int32_t id);
 [[nodiscard]] MgErr RGetIndStringPtr(int32_t refnum, ConstPStr* text, int32_t id, int32_t number, _ResourceType type);
@@ -57,7 +58,7 @@ MgErr RRemove(UHandle resourceHandle, int32_t refnum);  // the same, and the res
 
 [[nodiscard]] MgErr RGetIndStringToStdString(int32_t refnum, std::string* text, int32_t id, int32_t number);
 [[nodiscard]] MgErr RGetStringToStdString(int32_t refnum, std::string* text, int32_t id);
-[[nodiscard]] MgErr RGetIndLStringToStdString(int32_t refnum, std::string* text, int32_t id, int32_t number, _ResourceType type);
+OUTSIDE_API [[nodiscard]] MgErr RGetIndLStringToStdString(int32_t refnum, std::string* text, int32_t id, int32_t number, _ResourceType type);
 
 inline void DebugStreamFileType(DebugStream& stream, const QuadChar* type) { stream << DbgFmtQuadChar(*type); }
 

@@ -6,6 +6,7 @@
 #include "host/connection/ToldValues.h"
 #include "host/messages/MsgInfo.h"
 #include "net/MessageConnection.h"
+#include "platform/OutsideApi.h"
 #include <array>
 #include <string_view>
 #include <vector>
@@ -134,7 +135,7 @@ private:
 extern constinit ThMutex gRTRights;
 
 extern constinit std::vector<RTConnection*> gRTConnectionList;  // changed by the main loop only
-bool RTConnectionIsListed(const RTConnection* connection);
+OUTSIDE_API bool RTConnectionIsListed(const RTConnection* connection);
 
 // The number of the next message to the host. Without connection, the protocol's own; 0 without a host.
 uint32_t NextRTSequence(RTProtocol* protocol, OrNull<RTConnection*> connection = nullptr);

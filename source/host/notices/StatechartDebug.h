@@ -8,6 +8,7 @@
 #include "components/Forward.h"
 #include "core/JQGuid.h"
 #include "host/messages/OpCodes.h"
+#include "platform/OutsideApi.h"
 #include "types/core/descriptors/TDR.h"
 #include <string>
 
@@ -40,10 +41,10 @@ extern "C" {
 // wait for *occurrence before it goes on. kNotSupportedErr: there is no server. kArgErr: the reference leads to no unit.
 //
 // Odd kinds from 1 to 11 begin an activity of the component, the even ones behind them end it.
-MgErr SCDbgNotify(const uint32_t* unitRef, const JQGuidType* statechart, int32_t component, StatechartEventKind kind,
-                  int32_t* mustWait, uint32_t* occurrence);
-MgErr SCDbgUpdateGencodeCluster(const uint32_t* unitRef, const JQGuidType* statechart, int32_t count, OrNull<JqVariant* const*> data,
-                                int32_t* mustWait, uint32_t* occurrence);
+OUTSIDE_API MgErr SCDbgNotify(const uint32_t* unitRef, const JQGuidType* statechart, int32_t component, StatechartEventKind kind,
+                              int32_t* mustWait, uint32_t* occurrence);
+OUTSIDE_API MgErr SCDbgUpdateGencodeCluster(const uint32_t* unitRef, const JQGuidType* statechart, int32_t count, OrNull<JqVariant* const*> data,
+                                            int32_t* mustWait, uint32_t* occurrence);
 
 }  // extern "C"
 

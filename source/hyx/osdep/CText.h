@@ -1,6 +1,7 @@
 // Texts that C interfaces take and give.
 #pragma once
 #include "core/Types.h"
+#include "platform/OutsideApi.h"
 
 namespace fq::hyx::osdep {
 
@@ -8,6 +9,6 @@ namespace fq::hyx::osdep {
 char16_t* AllocCountedString(OrNull<const char16_t*> text);
 
 // The first word of the text, which is cut behind it.
-char* TruncateAtFirstWord(char* textInOut);
+OUTSIDE_API char* TruncateAtFirstWord(char* textInOut);
 
 }  // namespace fq::hyx::osdep

@@ -2,6 +2,7 @@
 #pragma once
 #include "core/Types.h"
 #include "hyx/StringBase.h"
+#include "platform/OutsideApi.h"
 
 // 2 to 36; others throw.
 using TextRadix = uint32_t;
@@ -12,7 +13,7 @@ namespace fq::hyx::osdep {
 char16_t ConvertDigitToCharacter(uint32_t digit, TextRadix radix);
 
 // Without a prefix. Only radix 10 has a minus; others show the bits of a negative value.
-void Int32ToString(WString& text, int32_t value, TextRadix radix);
+OUTSIDE_API void Int32ToString(WString& text, int32_t value, TextRadix radix);
 void UInt32ToString(WString& text, uint32_t value, TextRadix radix);
 
 // Skip blanks, a sign, and in radix 16 "0x"; read up to the first character that is no digit. A text

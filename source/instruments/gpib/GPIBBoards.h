@@ -1,6 +1,7 @@
 // The GPIB boards, by their numbers. Whoever uses one takes turns by its record, also with VISA sessions on it.
 #pragma once
 #include "exec/systems/UnitAccess.h"
+#include "platform/OutsideApi.h"
 
 constexpr int32_t gMaxGPIBUnits = 1000;
 
@@ -26,7 +27,7 @@ extern "C" {
 // See UnitAccess. -1: there is no such board
 UnitAccessAnswer GPIBUnitAccess(int32_t board, QElement* clump, UnitAccessFn fn) noexcept;
 // Address 0xFFFF stands for the board itself: who has it loses it, and who waits for it asks again. 39: there is no such board
-int32_t GPIBCloseDevOrUnit(int32_t board, uint32_t addressOrAll);  // 0xFFFF: the board itself
+OUTSIDE_API int32_t GPIBCloseDevOrUnit(int32_t board, uint32_t addressOrAll);  // 0xFFFF: the board itself
 
 }
 

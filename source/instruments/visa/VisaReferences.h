@@ -1,6 +1,7 @@
 // From names and session numbers to the refnums of VISA and IVI sessions, and back. All take gRefObjMutex themselves.
 #pragma once
 #include "objects/RefObject.h"
+#include "platform/OutsideApi.h"
 
 using SessionListHandle = int32_t**;  // how many sessions, and then these
 
@@ -15,9 +16,9 @@ int32_t VDisposeSesn(RefObject* refnum);  // the session is somebody else's from
 MgErr VCookieToSesn(OrNull<RefObject*> refnum, uint32_t* session);
 // The refnum of a session; one that nobody knows gets a refnum without a name, and is forgotten when the program ends.
 MgErr SesnToCookieDSTM(uint32_t session, const DSTM* map, int32_t typeIndex, RefObject** refnum);
-MgErr SesnToCookie(uint32_t session, const int16_t* flatType, RefObject** refnum);
+OUTSIDE_API MgErr SesnToCookie(uint32_t session, const int16_t* flatType, RefObject** refnum);
 
-MgErr VGetAllOpenSessions(SessionListHandle* list);  // of VISA: their number, then the refnums
+OUTSIDE_API MgErr VGetAllOpenSessions(SessionListHandle* list);  // of VISA: their number, then the refnums
 
 }
 

@@ -2,6 +2,7 @@
 #pragma once
 #include "instruments/visa/VisaLibrary.h"
 #include "objects/RefObject.h"
+#include "platform/OutsideApi.h"
 
 using USBField = uint16_t;  // of the set-up packet, as the device wants it
 
@@ -14,6 +15,6 @@ int32_t VisaUSBCtrlIn(RefObject* refnum, USBField value, USBField index, USBFiel
 int32_t VisaUSBCtrlOut(RefObject* refnum, USBField value, USBField index, USBField requestType, USBField request, OrNull<LStrHandle> data,
                        OrNull<const DSTM*> map, int32_t typeIndex);
 // What an interrupt brought. event is the library's number; data may be null.
-int32_t VisaGetUSBIntData(VisaObject event, OrNull<UHandle*> data);
+OUTSIDE_API int32_t VisaGetUSBIntData(VisaObject event, OrNull<UHandle*> data);
 
 }

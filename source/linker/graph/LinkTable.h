@@ -2,6 +2,7 @@
 // its refee, whether that is there or not. Only the linker's thread comes here.
 #pragma once
 #include "linker/graph/LinkRef.h"
+#include "platform/OutsideApi.h"
 #include <vector>
 
 using LinkObjList = GenericList<LinkObj*>;
@@ -34,9 +35,9 @@ extern bool gRelaxQualifiedNameMatching;
 // Each gives the first object of the kind, null when there is none.
 LinkObj* LinkObjFindByName(const LinkIdentity& identity, KindCode type);       // without case or path, in its context
 LinkObj* LinkObjFindByName(const QualifiedName& name, OrNull<const JQContext*> context, KindCode type);
-LinkObj* LinkObjFindByExactName(const LinkIdentity& identity, KindCode type);  // with case, in any context
+OUTSIDE_API LinkObj* LinkObjFindByExactName(const LinkIdentity& identity, KindCode type);  // with case, in any context
 LinkObj* LinkObjFindByNameEx(const LinkIdentity& identity, KindCode type);     // by LinkObj::IsMyIdentity
-LinkObj* LinkObjFindByIdentityAnyContext(const LinkIdentity& identity, KindCode type);
+OUTSIDE_API LinkObj* LinkObjFindByIdentityAnyContext(const LinkIdentity& identity, KindCode type);
 // As the last two, in one list. With out, gives null and appends all to that; *err (may be null then) is 0 or kMemErr.
 LinkObj* FindLinkObjsByIdentity(LinkObjList& list, const LinkIdentity& identity, KindCode type, bool anyContext, OrNull<LinkObjList*> out,
                                 OrNull<MgErr*> err);

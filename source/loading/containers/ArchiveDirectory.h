@@ -3,6 +3,7 @@
 #pragma once
 #include "components/IJQArchive.h"
 #include "loading/containers/ContainerListing.h"
+#include "platform/OutsideApi.h"
 
 using EntryFlagBits = int32_t;  // of ADEntry::Flags, added up
 
@@ -59,7 +60,7 @@ ADEntry* GetADEntryForID(int32_t refnum, int32_t id);
 // kNotFoundErr: the archive has no such file. Each output may be null.
 [[nodiscard]] MgErr FileInArcRefNum(int32_t refnum, ConstPStr name, OrNull<QuadChar*> type, OrNull<int32_t*> id, OrNull<int32_t*> version);
 [[nodiscard]] MgErr ArcGetInfoRefNum(int32_t refnum, ConstPStr name, CFInfoRec* info);
-[[nodiscard]] MgErr ArcGetEntryFlags(int32_t refnum, ConstPStr name, EntryFlagBits* flags);
+OUTSIDE_API [[nodiscard]] MgErr ArcGetEntryFlags(int32_t refnum, ConstPStr name, EntryFlagBits* flags);
 
 // Options as for FListDirOpt; the pattern may be null. The order is a ListingOrder.
 [[nodiscard]] MgErr ArchiveDirList(int32_t refnum, CPStrHandle names, OrNull<ContainedTypesHandle> records, OrNull<ListedTypesHandle> details,

@@ -3,12 +3,13 @@
 #pragma once
 #include "core/Flags.h"
 #include "loading/containers/ArchiveDirectory.h"
+#include "platform/OutsideApi.h"
 
 using MenuFileType = QuadChar;  // 'JQIN' or 'JQCC'
 
 class TMTypeList;
 
-[[nodiscard]] MgErr ArchiveCreateInMemory(int32_t* refnum);
+OUTSIDE_API [[nodiscard]] MgErr ArchiveCreateInMemory(int32_t* refnum);
 
 enum ArchiveAddFlags : uint32_t { kAddPlain = 0, kAddTopLevel = 0x10000, kAddToPalette = 0x40000000 };
 FLAGS(ArchiveAddFlags)
@@ -21,18 +22,18 @@ struct ArchiveNewFile {
 };
 // Adds the file, or replaces the one of that name, which keeps its number and creation date. The data is disposed of or
 // taken, also after an error. The id may be null, and the types, which read a unit's connector pane.
-[[nodiscard]] MgErr ArchiveAddMemoryFile(int32_t refnum, UHandle dataGivenAway, ConstPStr name, const ArchiveNewFile& file, OrNull<int32_t*> id,
-                                         OrNull<TMTypeList*> types);
+OUTSIDE_API [[nodiscard]] MgErr ArchiveAddMemoryFile(int32_t refnum, UHandle dataGivenAway, ConstPStr name, const ArchiveNewFile& file, OrNull<int32_t*> id,
+                                                     OrNull<TMTypeList*> types);
 [[nodiscard]] MgErr ArchiveRemoveFile(int32_t refnum, ConstPStr name);  // kResourceNotFoundErr: there is none
 [[nodiscard]] MgErr RemoveEntryResources(int32_t refnum, int32_t id);
-[[nodiscard]] MgErr ArcSetEntryFlags(int32_t refnum, ConstPStr name, uint32_t entryFlagsToSet, uint32_t entryFlagsToClear);  // of ADEntry::Flags
+OUTSIDE_API [[nodiscard]] MgErr ArcSetEntryFlags(int32_t refnum, ConstPStr name, uint32_t entryFlagsToSet, uint32_t entryFlagsToClear);  // of ADEntry::Flags
 
 // The archive's menu of units ('JQIN') or controls ('JQCC'). kArgErr: another type, or no such name.
-[[nodiscard]] MgErr RenamePALMEntry(int32_t refnum, MenuFileType type, ConstPStr oldName, ConstPStr newName);
-[[nodiscard]] MgErr ExistsPALMEntry(int32_t refnum, ConstPStr name, MenuFileType type, bool* exists);
+OUTSIDE_API [[nodiscard]] MgErr RenamePALMEntry(int32_t refnum, MenuFileType type, ConstPStr oldName, ConstPStr newName);
+OUTSIDE_API [[nodiscard]] MgErr ExistsPALMEntry(int32_t refnum, ConstPStr name, MenuFileType type, bool* exists);
 
 // Takes a file out of an archive: 0 removes, 1 moves, 2 copies it. The text, which may be null, says which step failed.
 enum ArchiveMoveMode : int32_t { kArchiveRemove = 0, kArchiveMove = 1, kArchiveCopy = 2 };
 [[nodiscard]] MgErr ArchiveMoveFile(const PathRef& absoluteSource, OrNull<const PathRef*> absoluteDestination, OrNull<PStr> errorText, ArchiveMoveMode mode,
                                     QuadChar* type);  // destination: null only to remove
-[[nodiscard]] MgErr FRemoveUseArc(const PathRef& path);  // on the disk, or in an archive
+OUTSIDE_API [[nodiscard]] MgErr FRemoveUseArc(const PathRef& path);  // on the disk, or in an archive

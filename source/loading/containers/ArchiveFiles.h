@@ -7,6 +7,7 @@
 #include "files/manager/FileManager.h"
 #include "loading/containers/ArchiveDirectory.h"
 #include "loading/containers/Container.h"
+#include "platform/OutsideApi.h"
 
 // Gets the refnum of what was extracted, which is open then. Null only with a destination.
 using ExtractedRefnum = int32_t*;
@@ -17,7 +18,7 @@ MgErr CloseArchive(int32_t refnum, bool force = false);  // force: also when arc
 void StartArcCaching();
 void StopArcCaching();
 bool IsArcCaching();
-int32_t RTSetArchiveCache(bool on);  // until the calling program's end. 0: it was not called by a program
+OUTSIDE_API int32_t RTSetArchiveCache(bool on);  // until the calling program's end. 0: it was not called by a program
 void CloseArchiveFiles();  // when the engine stops
 
 uint32_t ArcEntryModDate(const ADEntry* entry, int32_t refnum);  // of the entry, else of the archive; 0: unknown

@@ -2,6 +2,7 @@
 // the archive's path and its own name.
 #pragma once
 #include "files/paths/PathRef.h"
+#include "platform/OutsideApi.h"
 #include "text/strings/LString.h"
 
 struct LibrarynList;
@@ -34,7 +35,7 @@ extern "C" {
 
 // *failed is 1 when *error is above 0. The result is kMemErr or 0. Which arguments count depends on the operation: the
 // second path on copy and move, info on the first two, the list, whose old entries are disposed of, on the last.
-int32_t Libraryn(LibrarynOperation operation, Path path, OrNull<Path> path2, OrNull<LibrarynInfo*> info, OrNull<LibrarynListHandle> list,
-                 uint8_t* failed, int32_t* error, OrNull<LStrHandle> errorText);
+OUTSIDE_API int32_t Libraryn(LibrarynOperation operation, Path path, OrNull<Path> path2, OrNull<LibrarynInfo*> info, OrNull<LibrarynListHandle> list,
+                             uint8_t* failed, int32_t* error, OrNull<LStrHandle> errorText);
 
 }

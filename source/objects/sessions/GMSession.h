@@ -7,6 +7,7 @@
 #include "objects/OMRCProps.h"
 #include "objects/RefObject.h"
 #include "objects/sessions/SessionCleanup.h"
+#include "platform/OutsideApi.h"
 #include "types/core/variants/JQDataWriter.h"
 
 // Holds a refnum, or null; one that has gone counts as null.
@@ -34,19 +35,19 @@ struct GMSesnInfo {
 extern "C" {
 
 // -- Classes of sessions, with the procedures of the library. One that is registered stays as it is.
-MgErr GMRegisterRCGenSessionInfo(OrNull<const char*> kindName, OrNull<const char*> className, OrNull<const char*> library, OrNull<const char*> open,
-                                 OrNull<const char*> close, SessionCleanupMode cleanupMode, LibraryRefnumKind kind,
-                                 CallingConvention callingConvention, OrNull<const char*> registerEvent, OrNull<const char*> unregisterEvent,
-                                 OrNull<const char*> openWithContext);
+OUTSIDE_API MgErr GMRegisterRCGenSessionInfo(OrNull<const char*> kindName, OrNull<const char*> className, OrNull<const char*> library, OrNull<const char*> open,
+                                             OrNull<const char*> close, SessionCleanupMode cleanupMode, LibraryRefnumKind kind,
+                                             CallingConvention callingConvention, OrNull<const char*> registerEvent, OrNull<const char*> unregisterEvent,
+                                             OrNull<const char*> openWithContext);
 MgErr GMRegisterRCGenSessionInfoViaClassDef(const GMRCClassDefinition* definition);
 MgErr GMRegisterRCGenSessionInfoWithParent(GMRCClassDefinition* definition);  // with all that descend from it, and its ancestors
 
 // -- The session of a refnum; 0, and no error, for a number that is no object or has none. hasId may be null, and becomes 1
 // when the session's class is known. kArgErr: no place for the session.
 MgErr GMCookieToSesn(OrNull<const RefObject*> refnum, uint32_t* session, OrNull<Bool32*> hasId);
-MgErr GMHandleToSesn(const RefObject* const* refnum, uint32_t* session, OrNull<Bool32*> hasId);  // kArgErr: no refnum
-MgErr UDCookieToSesn(OrNull<const RefObject* const*> refnum, uint32_t* session);
-MgErr UDCookieToName(LStrHandle* name, OrNull<const RefObject* const*> refnum);
+OUTSIDE_API MgErr GMHandleToSesn(const RefObject* const* refnum, uint32_t* session, OrNull<Bool32*> hasId);  // kArgErr: no refnum
+OUTSIDE_API MgErr UDCookieToSesn(OrNull<const RefObject* const*> refnum, uint32_t* session);
+OUTSIDE_API MgErr UDCookieToName(LStrHandle* name, OrNull<const RefObject* const*> refnum);
 // Of one that has several, that of a class: its own, or one that it descends from.
 MgErr GMCookieAndClassToSesn(OrNull<const RefObject*> refnum, OrNull<const GMRCClassDefinition*> definition, uint32_t* session,
                              OrNull<Bool32*> hasId);
@@ -68,44 +69,44 @@ MgErr GMRegisterSesn(OrNull<const LStrHandle*> name, uint32_t session, RefnumVar
                      int32_t tmi, SessionCleanupMode cleanupMode);
 // Libraries register what they opened themselves, and with the first one the class. A refnum of another name gets another
 // object. unique: whether names differ in the case of letters only; the others leave that to the class.
-MgErr UDRegisterSesn(OrNull<LStrHandle> name, uint32_t session, LStrHandle kindName, LStrHandle className, SessionRefnumPlace refnum,
-                     SessionCleanupMode cleanupMode, OrNull<LStrHandle> library, CallingConvention callingConvention, OrNull<LStrHandle> open,
-                     OrNull<LStrHandle> close);
-MgErr UDRegisterSesnKind(OrNull<LStrHandle> name, uint32_t session, LStrHandle kindName, LStrHandle className, LibraryRefnumKind kind,
-                         SessionRefnumPlace refnum, SessionCleanupMode cleanupMode, OrNull<LStrHandle> library, CallingConvention callingConvention,
-                         OrNull<LStrHandle> open, OrNull<LStrHandle> close);
-MgErr UDRegisterSesnKind2(OrNull<LStrHandle> name, uint32_t session, LStrHandle kindName, LStrHandle className, LibraryRefnumKind kind,
-                          SessionRefnumPlace refnum, SessionCleanupMode cleanupMode, OrNull<LStrHandle> library, CallingConvention callingConvention,
-                          OrNull<LStrHandle> open, OrNull<LStrHandle> close, OrNull<LStrHandle> registerEvent, OrNull<LStrHandle> unregisterEvent);
-MgErr UDRegisterSesnKind3(OrNull<LStrHandle> name, uint32_t session, LStrHandle kindName, LStrHandle className, LibraryRefnumKind kind,
-                          SessionRefnumPlace refnum, SessionCleanupMode cleanupMode, OrNull<LStrHandle> library, CallingConvention callingConvention,
-                          OrNull<LStrHandle> open, OrNull<LStrHandle> close, OrNull<LStrHandle> registerEvent, OrNull<LStrHandle> unregisterEvent,
-                          Bool32 unique);  // unique: the case of letters counts
-MgErr UDRegisterSesnKind4(OrNull<LStrHandle> name, uint32_t session, LStrHandle kindName, LStrHandle className, LibraryRefnumKind kind,
-                          SessionRefnumPlace refnum, SessionCleanupMode cleanupMode, OrNull<LStrHandle> library, CallingConvention callingConvention,
-                          OrNull<LStrHandle> open, OrNull<LStrHandle> openWithContext, OrNull<LStrHandle> close, OrNull<LStrHandle> registerEvent,
-                          OrNull<LStrHandle> unregisterEvent, Bool32 unique);  // unique: the case of letters counts
-MgErr UDRegisterSesnFlatten(OrNull<LStrHandle> name, uint32_t session, LStrHandle kindName, LStrHandle className, LibraryRefnumKind kind,
-                            SessionRefnumPlace refnum, SessionCleanupMode cleanupMode, OrNull<LStrHandle> library,
-                            CallingConvention callingConvention, OrNull<LStrHandle> open, OrNull<LStrHandle> close, OrNull<LStrHandle> flatten,
-                            OrNull<LStrHandle> unflatten);
-MgErr UDRegisterSesnFlatten2(OrNull<LStrHandle> name, uint32_t session, LStrHandle kindName, LStrHandle className, LibraryRefnumKind kind,
-                             SessionRefnumPlace refnum, SessionCleanupMode cleanupMode, OrNull<LStrHandle> library,
-                             CallingConvention callingConvention, OrNull<LStrHandle> open, OrNull<LStrHandle> close, OrNull<LStrHandle> flatten2,
-                             OrNull<LStrHandle> unflatten);
-MgErr UDRegisterSesnFlattenEvents(OrNull<LStrHandle> name, uint32_t session, LStrHandle kindName, LStrHandle className,
-                                  LibraryRefnumKind kind, SessionRefnumPlace refnum, SessionCleanupMode cleanupMode, OrNull<LStrHandle> library,
-                                  CallingConvention callingConvention, OrNull<LStrHandle> open, OrNull<LStrHandle> close, OrNull<LStrHandle> flatten2,
-                                  OrNull<LStrHandle> unflatten, OrNull<LStrHandle> registerEvent, OrNull<LStrHandle> unregisterEvent);
+OUTSIDE_API MgErr UDRegisterSesn(OrNull<LStrHandle> name, uint32_t session, LStrHandle kindName, LStrHandle className, SessionRefnumPlace refnum,
+                                 SessionCleanupMode cleanupMode, OrNull<LStrHandle> library, CallingConvention callingConvention, OrNull<LStrHandle> open,
+                                 OrNull<LStrHandle> close);
+OUTSIDE_API MgErr UDRegisterSesnKind(OrNull<LStrHandle> name, uint32_t session, LStrHandle kindName, LStrHandle className, LibraryRefnumKind kind,
+                                     SessionRefnumPlace refnum, SessionCleanupMode cleanupMode, OrNull<LStrHandle> library, CallingConvention callingConvention,
+                                     OrNull<LStrHandle> open, OrNull<LStrHandle> close);
+OUTSIDE_API MgErr UDRegisterSesnKind2(OrNull<LStrHandle> name, uint32_t session, LStrHandle kindName, LStrHandle className, LibraryRefnumKind kind,
+                                      SessionRefnumPlace refnum, SessionCleanupMode cleanupMode, OrNull<LStrHandle> library, CallingConvention callingConvention,
+                                      OrNull<LStrHandle> open, OrNull<LStrHandle> close, OrNull<LStrHandle> registerEvent, OrNull<LStrHandle> unregisterEvent);
+OUTSIDE_API MgErr UDRegisterSesnKind3(OrNull<LStrHandle> name, uint32_t session, LStrHandle kindName, LStrHandle className, LibraryRefnumKind kind,
+                                      SessionRefnumPlace refnum, SessionCleanupMode cleanupMode, OrNull<LStrHandle> library, CallingConvention callingConvention,
+                                      OrNull<LStrHandle> open, OrNull<LStrHandle> close, OrNull<LStrHandle> registerEvent, OrNull<LStrHandle> unregisterEvent,
+                                      Bool32 unique);  // unique: the case of letters counts
+OUTSIDE_API MgErr UDRegisterSesnKind4(OrNull<LStrHandle> name, uint32_t session, LStrHandle kindName, LStrHandle className, LibraryRefnumKind kind,
+                                      SessionRefnumPlace refnum, SessionCleanupMode cleanupMode, OrNull<LStrHandle> library, CallingConvention callingConvention,
+                                      OrNull<LStrHandle> open, OrNull<LStrHandle> openWithContext, OrNull<LStrHandle> close, OrNull<LStrHandle> registerEvent,
+                                      OrNull<LStrHandle> unregisterEvent, Bool32 unique);  // unique: the case of letters counts
+OUTSIDE_API MgErr UDRegisterSesnFlatten(OrNull<LStrHandle> name, uint32_t session, LStrHandle kindName, LStrHandle className, LibraryRefnumKind kind,
+                                        SessionRefnumPlace refnum, SessionCleanupMode cleanupMode, OrNull<LStrHandle> library,
+                                        CallingConvention callingConvention, OrNull<LStrHandle> open, OrNull<LStrHandle> close, OrNull<LStrHandle> flatten,
+                                        OrNull<LStrHandle> unflatten);
+OUTSIDE_API MgErr UDRegisterSesnFlatten2(OrNull<LStrHandle> name, uint32_t session, LStrHandle kindName, LStrHandle className, LibraryRefnumKind kind,
+                                         SessionRefnumPlace refnum, SessionCleanupMode cleanupMode, OrNull<LStrHandle> library,
+                                         CallingConvention callingConvention, OrNull<LStrHandle> open, OrNull<LStrHandle> close, OrNull<LStrHandle> flatten2,
+                                         OrNull<LStrHandle> unflatten);
+OUTSIDE_API MgErr UDRegisterSesnFlattenEvents(OrNull<LStrHandle> name, uint32_t session, LStrHandle kindName, LStrHandle className,
+                                              LibraryRefnumKind kind, SessionRefnumPlace refnum, SessionCleanupMode cleanupMode, OrNull<LStrHandle> library,
+                                              CallingConvention callingConvention, OrNull<LStrHandle> open, OrNull<LStrHandle> close, OrNull<LStrHandle> flatten2,
+                                              OrNull<LStrHandle> unflatten, OrNull<LStrHandle> registerEvent, OrNull<LStrHandle> unregisterEvent);
 
 // -- The end. Named objects stay, for others that know the name.
 MgErr GMCloseSesn(OrNull<RefObject*> refnum);             // calls the library
 MgErr GMDisposeSesnInternal(RefnumVariable refnumInOut);  // the same, and the program's cleanup forgets it
 MgErr GMDisposeSesnPrivate(RefnumVariable refnumInOut);  // without the library
-MgErr UDUnregisterSesn(RefnumVariable refnumInOut);
+OUTSIDE_API MgErr UDUnregisterSesn(RefnumVariable refnumInOut);
 // The object that has the session goes, with or without a name. kFailureErr: no kind of refnums
 MgErr UDRemoveSesnKind(uint32_t session, OrNull<LStrHandle> kindName, OrNull<LStrHandle> className, LibraryRefnumKind kind, int32_t unused);
-MgErr UDRemoveSesn(uint32_t session, OrNull<LStrHandle> kindName, OrNull<LStrHandle> className, Bool32 unregister);  // unregister isn't read
+OUTSIDE_API MgErr UDRemoveSesn(uint32_t session, OrNull<LStrHandle> kindName, OrNull<LStrHandle> className, Bool32 unregister);  // unregister isn't read
 MgErr GMRegisterCleanupForCleanOnIdleWithKQ(RefObject* refnum);
 
 // -- Events. Adds one to a class, unless it has one of that code. kNoOMClassErr
@@ -125,7 +126,7 @@ MgErr CpyCvtSessionArrayToUDRefnumArrayDSTM(const DSTM* map, int32_t typeIndex, 
 // or no such place: objects with more than one session have to get the places first.
 [[nodiscard]] MgErr GMRegisterSesnTDR(OrNull<const LStr*> name, uint32_t sessionOrNone, int32_t index, RefnumVariable refnumInOut, const TDR& refnumType,
                                       SessionCleanupMode cleanupMode, OrNull<const JQContext*> context);
-void GMCloseRefObjSesn(RefObject* refnum);  // without the library
+OUTSIDE_API void GMCloseRefObjSesn(RefObject* refnum);  // without the library
 RefObject* GMFindObjectOfSession(uint32_t session, const std::string& kindNameOrNone);  // the newest one; null: nobody has it
 // Tells the library that nobody waits for events of the session any more.
 MgErr GMUnregisterSesnEvents(uint32_t session, const TDROMId& idOrNone, int32_t eventCode, int32_t eventArgument);

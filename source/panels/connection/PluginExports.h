@@ -2,6 +2,7 @@
 #pragma once
 #include "core/Types.h"
 #include "core/threads/ThEvent.h"
+#include "platform/OutsideApi.h"
 #include <cstdint>
 
 // 0 makes the event, 1 waits for it, 2 signals it, 3 ends it.
@@ -13,9 +14,9 @@ struct PluginWait {
 };
 
 extern "C" {
-void GetPluginCompatVers(OrNull<uint32_t*> version, OrNull<uint32_t*> oldestVersion);
-void NPGetRemotePanelErrorString(int32_t code, ErrorTextBuffer text);  // 256 bytes
-void NPThreadFunc(PluginWait* wait, PluginWaitCommand command);  // 0 makes the event, 1 waits for it, 2 signals it, 3 ends it
-MgErr PostCreateNewPluginClient();                                     // not here
-void FPBrowserPluginDrawForPrinting();
+OUTSIDE_API void GetPluginCompatVers(OrNull<uint32_t*> version, OrNull<uint32_t*> oldestVersion);
+OUTSIDE_API void NPGetRemotePanelErrorString(int32_t code, ErrorTextBuffer text);  // 256 bytes
+OUTSIDE_API void NPThreadFunc(PluginWait* wait, PluginWaitCommand command);  // 0 makes the event, 1 waits for it, 2 signals it, 3 ends it
+OUTSIDE_API MgErr PostCreateNewPluginClient();                                     // not here
+OUTSIDE_API void FPBrowserPluginDrawForPrinting();
 }

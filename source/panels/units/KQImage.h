@@ -3,6 +3,7 @@
 #pragma once
 #include "panels/units/KQImageRecord.h"
 #include "components/Forward.h"
+#include "platform/OutsideApi.h"
 #include "types/core/DSTM.h"
 
 // The unit's file as a whole, a new handle; of a clone that of its original. kNoCodeForPlatformErr: it has no diagram, and no
@@ -15,4 +16,4 @@
                                             KQImageRecord* record, bool withPaths);
 
 // Whether the data space is a clone's of that other one's unit, or, without other, of any unit.
-bool IsCloneDataSpace(OrNull<DataSpace*> original, const DataSpace* dataSpace);
+OUTSIDE_API bool IsCloneDataSpace(OrNull<DataSpace*> original, const DataSpace* dataSpace);

@@ -2,6 +2,7 @@
 #pragma once
 #include "components/Forward.h"
 #include "files/paths/PathRef.h"
+#include "platform/OutsideApi.h"
 #include "types/core/DSTM.h"
 
 class LoadState;
@@ -10,5 +11,5 @@ class LoadState;
 [[nodiscard]] MgErr FlattenKQForReload(Gexon* unit, PlatformCode platform, LStrHandle* out);  // other platforms than kThisPlatform get an error
 // The path's last name is the unit's. A unit of that name that is loaded is given as it is. Either output may be null; the
 // reference is the caller's. kNotSupportedErr: there is no server of references. kArgErr: no data, or no path.
-[[nodiscard]] MgErr LoadKQFromFlatData(JQContext* context, LStrHandle data, OrNull<LoadState*> state, ConstPath path,
-                                       OrNull<uint32_t*> ref, OrNull<Gexon**> unit);
+OUTSIDE_API [[nodiscard]] MgErr LoadKQFromFlatData(JQContext* context, LStrHandle data, OrNull<LoadState*> state, ConstPath path,
+                                                   OrNull<uint32_t*> ref, OrNull<Gexon**> unit);

@@ -5,6 +5,7 @@
 // kStoppedErr: the unit was stopped before it had finished; there are no outputs.
 #pragma once
 #include "files/paths/PathRef.h"
+#include "platform/OutsideApi.h"
 #include "server/KQCallParams.h"
 #include "server/proxy/ProxyCallerAsyncRef.h"
 #include "server/refs/KQRef.h"
@@ -28,7 +29,7 @@ struct CallOptions {
 
 // -- On the caller's thread, until the unit has finished. A reserved reference stays so; others are reserved for the call.
 [[nodiscard]] MgErr CallReservedKQRefv(uint32_t reservedRef, const KQCallParams& params, CallOptions options = {});
-[[nodiscard]] MgErr CallKQRef(uint32_t ref, const KQCallParams& params, CallOptions options = {});
+OUTSIDE_API [[nodiscard]] MgErr CallKQRef(uint32_t ref, const KQCallParams& params, CallOptions options = {});
 // The caller has filled the reference's call record himself, and finds the outputs there. The flags are those of the record.
 [[nodiscard]] MgErr CallFilledKQRef(uint32_t reservedRef, KQCallFlags recordFlags, OrNull<EContext*> runner, CallOptions options = {});
 // From any thread, while the main loop runs.
@@ -40,7 +41,7 @@ struct CallOptions {
                                         KQRefReservation* reservation, const KQCallParams& params);
 MgErr CleanupAfterCallInstrumentAsyncCore(uint32_t ref, KQRefReservation reservation);
 // Sets the unit's panel values by their names, and has it run by itself. Throws JQExcept.
-void CallKQAsynchronously(uint32_t ref, const KQCallParams& params, bool waits, bool releases, OrNull<MethAsyncRef**> async);  // params: inputs only, and by name
+OUTSIDE_API void CallKQAsynchronously(uint32_t ref, const KQCallParams& params, bool waits, bool releases, OrNull<MethAsyncRef**> async);  // params: inputs only, and by name
 
 // The call record of a reserved reference's proxy caller, ready for a new call unless another one is in progress. asIs: as it
 // stands. Remote: of another engine's unit. Both outputs may be null. kNotReservedErr: it isn't reserved; kWrongStateErr.
@@ -48,5 +49,5 @@ void CallKQAsynchronously(uint32_t ref, const KQCallParams& params, bool waits, 
 
 extern "C" {
 // For external code: after nIn inputs come nOut outputs, each a name (Pascal string), a flat type and a pointer to the data.
-MgErr CallInstrument(ConstPath path, int32_t unused, int32_t nIn, int32_t nOut, ...);  // for each a Pascal string, a flat type, the data
+OUTSIDE_API MgErr CallInstrument(ConstPath path, int32_t unused, int32_t nIn, int32_t nOut, ...);  // for each a Pascal string, a flat type, the data
 }

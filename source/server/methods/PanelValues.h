@@ -1,16 +1,17 @@
 // Values of a unit's panel elements, as clients of its references get them. Main loop.
 #pragma once
 #include "exec/dataspace/DSHeader.h"
+#include "platform/OutsideApi.h"
 #include "text/strings/PString.h"
 
 using IconDepthCode = int32_t;  // 1, 2 and 3 for 1, 4 and 8 bits
 
 class JqVariant;
 
-void GetCtlTypeName(const DataSpace* dataSpace, const FPDCOInfoTableEntry* element, PStr name);  // empty: it has none
+OUTSIDE_API void GetCtlTypeName(const DataSpace* dataSpace, const FPDCOInfoTableEntry* element, PStr name);  // empty: it has none
 // Into the variant that is there, else into a new one. OfCode: the value that the code works on; else the one it shows. After
 // an error of the value's copy, a variant that was there is as before.
-[[nodiscard]] MgErr GetCtlValueVariant(DataSpace* dataSpace, const FPDCOInfoTableEntry* element, bool ofCode, JqVariant** value);
+OUTSIDE_API [[nodiscard]] MgErr GetCtlValueVariant(DataSpace* dataSpace, const FPDCOInfoTableEntry* element, bool ofCode, JqVariant** value);
 
 // How clients get an image.
 struct ImageRec {

@@ -8,6 +8,7 @@
 #pragma once
 #include "core/Flags.h"
 #include "core/threads/ThMutex.h"
+#include "platform/OutsideApi.h"
 #include "server/AppRefCore.h"
 #include <atomic>
 #include <memory>
@@ -81,7 +82,7 @@ std::vector<uint32_t> RefsOfKQ(const Gexon* unit);  // as they are now
 KQRef* ResolveKQRef(uint32_t ref);
 bool KQRefIsARefNum(uint32_t ref);
 bool CompareKQRefs(uint32_t a, uint32_t b);         // whether they lead to the same unit
-bool KQRefIsAuthenticated(uint32_t ref);
+OUTSIDE_API bool KQRefIsAuthenticated(uint32_t ref);
 bool IsLocalKQRef(uint32_t ref);
 KQRefReservation KQRefGetRefReservation(uint32_t ref);
 MgErr KQRefSetRefReservation(uint32_t ref, KQRefReservation state);  // kNoErr, too, where ref is none
@@ -90,8 +91,8 @@ MgErr KQRefSetRefReservation(KQRef* ref, KQRefReservation state);
 Gexon* TargetKQ(uint32_t ref);
 DataSpace* TargetDS(uint32_t ref);
 DataSpace* PxCallerDS(uint32_t ref);
-Gexon* KQRefToKQ(uint32_t ref);                     // only of this engine
-bool KQRef_CheckAndClearKQRefPromptAtCloseMask(KQRef* ref);
+OUTSIDE_API Gexon* KQRefToKQ(uint32_t ref);                     // only of this engine
+OUTSIDE_API bool KQRef_CheckAndClearKQRefPromptAtCloseMask(KQRef* ref);
 DataSpace* KQRefEffectiveDS(const KQRef* ref, bool ownChoice);
 DSHeader* GetDSFromKQRef(uint32_t ref);             // the effective one; null: none
 
@@ -113,7 +114,7 @@ inline MgErr KQRefDoMethod(uint32_t ref, const JQMethCallRec& call)  // for thos
 }
 MgErr KQRefAttrVector(uint32_t ref, const PropertyCall& call, VectorOutcome* outcome);
 MgErr KQRefGetAttribute(uint32_t ref, uint32_t property, void* data, const Caller& caller);  // one, of a unit of this machine
-MgErr KQRefAbort(uint32_t ref);
+OUTSIDE_API MgErr KQRefAbort(uint32_t ref);
 MgErr KQRefSetControlValueFromC(uint32_t ref, LStrHandle controlName, const TDR& type, void* data, OrNull<PStr> errorText);
 inline MgErr KQRefTypeCastRef() { return kNotSupportedErr; }
 
@@ -126,7 +127,7 @@ bool KQIsCalledByRef(const Gexon* unit);  // by a program or outside code, which
 
 // -- Release, any thread
 MgErr KQRefRelease(uint32_t ref);
-void KQRefReleaseProc(void* ref, void* unused, void* unused2, void* unused3);  // ref: the number itself
+OUTSIDE_API void KQRefReleaseProc(void* ref, void* unused, void* unused2, void* unused3);  // ref: the number itself
 MgErr KQRefPtrRelease(OrNull<uint32_t*> slot);      // null and 0 are fine
 MgErr PostKQRefRelease(uint32_t refOrNone);               // on the main loop
 MgErr KQRefArrayRelease(OrNull<const UHandle> refs);

@@ -3,6 +3,7 @@
 #pragma once
 #include "core/lists/CookieJar.h"
 #include "core/times/Clock.h"
+#include "platform/OutsideApi.h"
 #include "services/events/FiredEvent.h"
 #include "types/core/DSTM.h"
 
@@ -13,7 +14,7 @@ uint32_t UserEventCreate(OrNull<const DSTM*> map, int32_t tmi);  // its refnum; 
 MgErr UserEventPost(void* unused, uint32_t refnum, OrNull<const DSTM*> map, int32_t tmi, OrNull<const void*> value, void* unused2);  // value: null for a type without data
 MgErr UserEventDestroy(OrNull<void*> unused, uint32_t refnum);  // values that wait stay. kArgErr; kOthersEventErr
 // The same for external code, which has no context: the value is one of the event's type.
-MgErr PostJQUserEvent(uint32_t refnum, OrNull<const void*> value);  // value: null for a type without data
+OUTSIDE_API MgErr PostJQUserEvent(uint32_t refnum, OrNull<const void*> value);  // value: null for a type without data
 
 }
 

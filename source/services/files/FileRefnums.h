@@ -2,6 +2,7 @@
 // another thread still reads it stays open until that one is done; its refnum is gone at once.
 #pragma once
 #include "files/manager/FileManager.h"
+#include "platform/OutsideApi.h"
 #include "types/core/descriptors/TDR.h"
 #include <atomic>
 #include <utility>
@@ -48,10 +49,10 @@ private:
 extern "C" {  // external code calls these by name
 
 // Of a stream that is open already. After an error, kMemErr, *refnum is 0 and the stream the caller's.
-[[nodiscard]] MgErr FNewRefNum(OrNull<ConstPath> path, File fileGivenAway, uint32_t* refnum);
-MgErr FDisposeRefNum(uint32_t refnum);                              // the stream stays open, and is the caller's
+OUTSIDE_API [[nodiscard]] MgErr FNewRefNum(OrNull<ConstPath> path, File fileGivenAway, uint32_t* refnum);
+OUTSIDE_API MgErr FDisposeRefNum(uint32_t refnum);                              // the stream stays open, and is the caller's
 [[nodiscard]] MgErr FRefNumToPath(uint32_t refnum, Path path);  // not a path after an error
-[[nodiscard]] MgErr FRefNumToFD(uint32_t refnum, File* file);  // null after an error
+OUTSIDE_API [[nodiscard]] MgErr FRefNumToFD(uint32_t refnum, File* file);  // null after an error
 int32_t FIsARefNum(uint32_t refnum);
 
 }

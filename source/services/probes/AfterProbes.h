@@ -1,13 +1,14 @@
 // The last values of a running unit's wires, for probes that are opened when the value has passed already. Each function takes the
 // data space's lock.
 #pragma once
+#include "platform/OutsideApi.h"
 #include "types/core/descriptors/TDR.h"
 
 class DataSpace;
 class Gexon;
 
 MgErr EnableAfterProbesForDS(Gexon* unit);  // from now on. kArgErr: not all its wires have types; kMemErr
-void DisableAfterProbes(Gexon* unit);
+OUTSIDE_API void DisableAfterProbes(Gexon* unit);
 void DisposeAfterProbeFields(DataSpace* dataSpace);  // null is reported
 // Keeps what these wires have now, whether or not the others are kept.
 void KeepSignalValues(DataSpace* dataSpace, int32_t firstSignalOrNone, int32_t count);

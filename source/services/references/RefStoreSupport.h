@@ -3,6 +3,7 @@
 // time works with it; who waits for a lock does so on an occurrence of his, outside.
 #pragma once
 #include "core/Flags.h"
+#include "platform/OutsideApi.h"
 #include "text/strings/LString.h"
 
 // Each operation reads some of these, and writes others.
@@ -45,8 +46,8 @@ class RefStore;
 
 extern "C" {
 
-MgErr RefStoreSupport_Init(RefStore** instance);     // kMemErr
-MgErr RefStoreSupport_Dispose(RefStore** instance);  // kArgErr: there is none
+OUTSIDE_API MgErr RefStoreSupport_Init(RefStore** instance);     // kMemErr
+OUTSIDE_API MgErr RefStoreSupport_Dispose(RefStore** instance);  // kArgErr: there is none
 
 // All but the operation and the occurrence go in and out; handles that are null are made when they are needed. message says what was
 // wrong. kArgErr: no such object, name or operation. kNotLockedErr: data can be written under the lock only.

@@ -1,6 +1,7 @@
 // Whole resource files as lists, for programs that edit them. External code calls these by name.
 #pragma once
 #include "files/resources/ResourceManager.h"
+#include "platform/OutsideApi.h"
 #include "text/strings/LString.h"
 
 using ExtendedList = struct ResourceRecords**;  // null, or a list that grows
@@ -22,8 +23,8 @@ extern "C" {
 
 // Behind what the list has already; null is an empty one. The file may lie in a packed library. After an error the list has what
 // was read until then.
-MgErr REdLoadResFile(ConstPath path, ExtendedList* list, ResOpenMode openMode);
+OUTSIDE_API MgErr REdLoadResFile(ConstPath path, ExtendedList* list, ResOpenMode openMode);
 // Makes a new file, or, after an error, none.
-MgErr REdSaveResFile(ConstPath path, OrNull<ResourceRecords**> list, QuadChar fileCode);  // kExistsErr: there is something at that path
+OUTSIDE_API MgErr REdSaveResFile(ConstPath path, OrNull<ResourceRecords**> list, QuadChar fileCode);  // kExistsErr: there is something at that path
 
 }

@@ -4,6 +4,7 @@
 // results count.
 #pragma once
 #include "core/Int32Array.h"
+#include "platform/OutsideApi.h"
 #include "text/strings/LString.h"
 #include <memory>
 #include <string>
@@ -20,8 +21,8 @@ enum RegExpErr : int32_t {
 [[nodiscard]] MgErr RegExpCompileAndMatch(OrNull<const char*> pattern, int32_t patternLength, const char* subject, int32_t subjectLength,
                                           bool caseInsensitive, bool multiline, int32_t startOffset, Int32ArrayHandle* offsets);
 // With literal the pattern is plain text.
-[[nodiscard]] MgErr MatchRegExp(OrNull<LStrHandle> pattern, OrNull<LStrHandle> subject, bool caseInsensitive, bool multiline, bool literal,
-                                int32_t startOffset, Int32ArrayHandle* offsets);
+OUTSIDE_API [[nodiscard]] MgErr MatchRegExp(OrNull<LStrHandle> pattern, OrNull<LStrHandle> subject, bool caseInsensitive, bool multiline, bool literal,
+                                            int32_t startOffset, Int32ArrayHandle* offsets);
 
 // One pattern for many texts, compiled once. A bad one matches nothing, an empty one all.
 class RegExpFilter {
@@ -38,7 +39,7 @@ private:
     bool m_isBad = false;
 };
 
-[[nodiscard]] MgErr EscapeRegExp(LStrHandle text);  // in place
+OUTSIDE_API [[nodiscard]] MgErr EscapeRegExp(LStrHandle text);  // in place
 
 // The replacement holds $1 or ${12} for groups, and \ before a character that is meant literally. *past becomes where to look
 // on in the result, or -1 without a match; both outputs may be null.

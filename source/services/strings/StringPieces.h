@@ -5,6 +5,7 @@
 // variable, which may hold null.
 #pragma once
 #include "core/Flags.h"
+#include "platform/OutsideApi.h"
 #include "text/strings/LString.h"
 #include "types/kinds/containers/DataCopy.h"
 #include <algorithm>
@@ -28,11 +29,11 @@ bool HasPrefix(int32_t length, const uint8_t* text, int32_t prefixLength, const 
 // The prefix and what is added to it. Who makes a long text adds piece by piece to what he has, which then stays in its place.
 [[nodiscard]] MgErr StoreJoined(int32_t prefixLength, const uint8_t* prefix, std::string_view added, LStrHandle* result);
 // So many bytes from the offset on, as far as there are.
-[[nodiscard]] MgErr CopySubLStr(OrNull<LStrHandle> source, int32_t offset, int32_t length, LStrHandle* destination);  // offset, length: any numbers, which are cut to what there is
+OUTSIDE_API [[nodiscard]] MgErr CopySubLStr(OrNull<LStrHandle> source, int32_t offset, int32_t length, LStrHandle* destination);  // offset, length: any numbers, which are cut to what there is
 
 // Stores the character at the offset; the offset of the one behind it, or the string's length when there is none. -1: it
 // could not be stored.
-int32_t GetNextCharacter(OrNull<LStrHandle> string, int32_t offset, LStrHandle* character);
+OUTSIDE_API int32_t GetNextCharacter(OrNull<LStrHandle> string, int32_t offset, LStrHandle* character);
 
 int32_t SubStrCmp(OrNull<const SString*> a, OrNull<const SString*> b);  // as PtrLenStrCmp; null comes first
 

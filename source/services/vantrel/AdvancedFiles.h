@@ -2,6 +2,7 @@
 // They are read, written and closed by these calls only. This target has no asynchronous transfers.
 #pragma once
 #include "files/paths/PathRef.h"
+#include "platform/OutsideApi.h"
 #include "services/vantrel/FileRefs.h"
 #include "services/vantrel/WaveformWriter.h"
 #include "types/core/DSTM.h"
@@ -42,4 +43,4 @@ MgErr VNTGetAsynchronousReadStatus();
 MgErr VNTAdvFileAsyncRead();
 
 // For outside code: an array of bytes for so many elements, with random contents. One of that size stays as it is.
-extern "C" MgErr VNTGenerateRandomData(UHandle* array, int32_t count, int32_t eltSize);
+OUTSIDE_API extern "C" MgErr VNTGenerateRandomData(UHandle* array, int32_t count, int32_t eltSize);

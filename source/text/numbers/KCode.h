@@ -3,6 +3,7 @@
 #pragma once
 #include "core/Flags.h"
 #include "core/Types.h"
+#include "platform/OutsideApi.h"
 #include "text/numbers/NumericSupport.h"
 
 // Where an integer lies: 8 bytes for iQ and uQ, and 4 for all smaller types.
@@ -42,7 +43,7 @@ struct KCodeParts { int32_t kind, value; };
 KCodeParts SplitKCode(KCode kCode);  // both at once
 
 // Moves a code to the same precision in another class, or to a code that has none.
-void SetFormatKCode(KCode* kCodeInOut, KCodeGroup group);
+OUTSIDE_API void SetFormatKCode(KCode* kCodeInOut, KCodeGroup group);
 
 // Of absolute times; the low four bits count the digits of the second's fraction.
 enum KCodeTimeFlag : int32_t {
@@ -58,7 +59,7 @@ inline KCodeTimeFlag KCodeTimeFlags(KCode absTimeKCode) { return KCodeTimeFlag(a
 struct KCodeExtra { int32_t leftJustify, padWithZeros, width; };
 
 // -- From a k-code to a format string such as "%.3f"
-[[nodiscard]] MgErr KCodeToFormat(const KCode* kCode, LStrHandle* format);
+OUTSIDE_API [[nodiscard]] MgErr KCodeToFormat(const KCode* kCode, LStrHandle* format);
 
 // -- From a format to its k-code. A conversion that has none is reported and leaves *kCode alone.
 void FormatInfoToKCode(KCode* kCodeInOut, const JQSubString& embeddedOrNone, uint8_t pad, bool leftJustify, int32_t width,
@@ -67,8 +68,8 @@ void FormatInfoToKCode(KCode* kCodeInOut, const JQSubString& embeddedOrNone, uin
 [[nodiscard]] MgErr FormatParserToKCode(KCode* kCodeInOut, FormatStringParser* parser, KCodeExtra* extra);
 // The first conversion of the format string counts. Without one: the status of the search.
 [[nodiscard]] MgErr FormatStringToKCode(KCode* kCodeInOut, OrNull<LStrHandle> format, KCodeExtra* extra);
-[[nodiscard]] MgErr FormatStringToKCodeDefault(KCode* kCode, OrNull<LStrHandle> format);  // -2 when there is none
-void DisplayFormatToKCode(KCode* kCode, const DisplayFormat* format);
+OUTSIDE_API [[nodiscard]] MgErr FormatStringToKCodeDefault(KCode* kCode, OrNull<LStrHandle> format);  // -2 when there is none
+OUTSIDE_API void DisplayFormatToKCode(KCode* kCode, const DisplayFormat* format);
 
 // Reads an integer under an integer k-code; under others it is decimal. 1: the whole text, but for blanks, was one.
 // A number with something behind it is stored all the same.

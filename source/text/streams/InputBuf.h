@@ -2,6 +2,7 @@
 // where it was then. An error that is left at the end goes to the debug stream.
 #pragma once
 #include "core/Types.h"
+#include "platform/OutsideApi.h"
 #include "text/streams/BytesAhead.h"
 
 // Has no bytes ahead after an error. When there are too few, GetDataPointer decides.
@@ -35,7 +36,7 @@ private:
     MgErr m_error;
     const uint8_t* m_start;
 };
-InputBuf* NewMemInputBuf(OrNull<const void*> dataToKeep, uint32_t length);
+OUTSIDE_API InputBuf* NewMemInputBuf(OrNull<const void*> dataToKeep, uint32_t length);
 
 // Over the text of a handle, which it takes out of the caller's variable and disposes of at the end.
 // A null handle is kArgErr.

@@ -4,6 +4,7 @@
 // than the block says; kMemErr. A handle that is handed out is the caller's; after an error there is none.
 #pragma once
 #include "core/Types.h"
+#include "platform/OutsideApi.h"
 
 // A compressed block of a program file: the plain data's size in 4 big-endian bytes, then a zlib stream.
 using PackedBlock = UHandle;
@@ -16,8 +17,8 @@ class OutputBuf;
 [[nodiscard]] MgErr ZUncompressData(PackedBlock block, UHandle* newHandle, bool checkSize);
 
 // The same for a block in a long string. *out is resized, or made when it is null; an error leaves it as it is.
-[[nodiscard]] MgErr ZUncompressLStr(const LStrHandle* filledPackedText, LStrHandle* out);
-[[nodiscard]] MgErr ZUncompressLStrNoSizeCheck(const LStrHandle* filledPackedText, LStrHandle* out);
+OUTSIDE_API [[nodiscard]] MgErr ZUncompressLStr(const LStrHandle* filledPackedText, LStrHandle* out);
+OUTSIDE_API [[nodiscard]] MgErr ZUncompressLStrNoSizeCheck(const LStrHandle* filledPackedText, LStrHandle* out);
 
 // kArgErr also for a block without data.
 [[nodiscard]] MgErr ZDecompressToOutputBuf(PackedBlock block, OutputBuf* buffer);

@@ -1,6 +1,7 @@
 // A list of short texts in one handle: a count, then that many Pascal strings back to back.
 // A handle may be larger than its list. An index beyond the list means its nearest end, so 0x7FFFFFFF appends.
 #pragma once
+#include "platform/OutsideApi.h"
 #include "text/strings/PString.h"
 #include <string>
 #include <vector>
@@ -24,7 +25,7 @@ ConstPStr CPStrIndex(CPStrHandle h, int32_t index);
 // With exact 0 the handle only grows when it is too small, so that a list can be built in one that has room.
 [[nodiscard]] MgErr CPStrInsertEfficient(CPStrHandle h, ConstPStr p, ListPosition index, Bool32 exact);
 // kArgErr: the list is empty.
-[[nodiscard]] MgErr CPStrRemove(CPStrHandle h, int32_t index);
+OUTSIDE_API [[nodiscard]] MgErr CPStrRemove(CPStrHandle h, int32_t index);
 [[nodiscard]] MgErr CPStrReplace(CPStrHandle h, ConstPStr p, int32_t index);
 MgErr CPStrClear(CPStrHandle h);  // kArgErr: null
 

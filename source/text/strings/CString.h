@@ -2,6 +2,7 @@
 // letter case follows the C library's tables.
 #pragma once
 #include "core/Types.h"
+#include "platform/OutsideApi.h"
 
 // A byte's value, 0 to 255, or -1 at a text's end.
 using ByteOrEnd = int32_t;
@@ -12,8 +13,8 @@ extern "C" {
 int32_t IsDigit(ByteOrEnd c);
 int32_t IsAlpha(ByteOrEnd c);
 int32_t IsPunct(ByteOrEnd c);
-int32_t IsLower(ByteOrEnd c);
-int32_t IsUpper(ByteOrEnd c);
+OUTSIDE_API int32_t IsLower(ByteOrEnd c);
+OUTSIDE_API int32_t IsUpper(ByteOrEnd c);
 int32_t ToLower(ByteOrEnd c);
 int32_t ToUpper(ByteOrEnd c);
 
@@ -30,14 +31,14 @@ inline int32_t NextCharIndex(const void* text, int32_t index) { return index + 1
 
 int32_t StrLen(const char* s);
 char* StrCpy(char* to, const char* from);
-int32_t StrCat(char* to, const char* from);  // the new length
+OUTSIDE_API int32_t StrCat(char* to, const char* from);  // the new length
 // At most count bytes, the rest of them filled with 0. No terminator when from has count or more.
-void StrNCpy(char* to, const char* from, int32_t count);
+OUTSIDE_API void StrNCpy(char* to, const char* from, int32_t count);
 
 // Negative, 0 or positive. The Case forms ignore the case of letters.
 int32_t StrCmp(const char* a, const char* b);
 int32_t StrCaseCmp(const char* a, const char* b);
-int32_t StrNCmp(const char* a, const char* b, int32_t count);
+OUTSIDE_API int32_t StrNCmp(const char* a, const char* b, int32_t count);
 int32_t StrNCaseCmp(const char* a, const char* b, int32_t count);
 inline bool StrEqual(const char* a, const char* b) { return StrCmp(a, b) == 0; }
 inline bool StrNCaseEqual(const char* a, const char* b, int32_t count) { return StrNCaseCmp(a, b, count) == 0; }

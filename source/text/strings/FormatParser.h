@@ -2,6 +2,7 @@
 // conversions T (absolute) and t (relative) may hold a time format: %<%H:%M>T. A time format is text with
 // codes such as %H and %3u. In both %% is a percent sign. text/times/TimeText.h prints and reads times with them.
 #pragma once
+#include "platform/OutsideApi.h"
 #include "text/strings/JQSubString.h"
 #include <string>
 
@@ -39,7 +40,7 @@ struct FormatSpec {
 // The conversion at the cursor, which moves behind what was read. 0 or a negative FormatStatus.
 [[nodiscard]] int32_t ParseFormatSpec(const uint8_t** cursor, const uint8_t* end, FormatSpec* spec);
 // kFailureErr: no good conversion there.
-[[nodiscard]] MgErr ParseFormatSpecInView(const JQSubString& text, int32_t* offsetInOut, FormatSpec* spec);
+OUTSIDE_API [[nodiscard]] MgErr ParseFormatSpecInView(const JQSubString& text, int32_t* offsetInOut, FormatSpec* spec);
 // With append 0 the text is replaced. kFailureErr: the conversion letter is missing.
 [[nodiscard]] MgErr FormatSpecToString(const FormatSpec* spec, LStrHandle* text, bool append);
 int32_t DefaultPrecision(uint8_t conversion);
@@ -49,8 +50,8 @@ int32_t SkipTimeFormatBrackets(const uint8_t** cursor, const uint8_t* end);
 
 // The text up to the next single percent sign, with %% as %; one that ends the format is text too. The literal
 // is a view of the format where that is possible and otherwise of the storage.
-[[nodiscard]] MgErr UnescapeLiteral(const uint8_t** cursor, const uint8_t* end, JQSubString* literal,
-                                    std::string* storage);
+OUTSIDE_API [[nodiscard]] MgErr UnescapeLiteral(const uint8_t** cursor, const uint8_t* end, JQSubString* literal,
+                                                std::string* storage);
 
 enum class FormatText {
     kCopied,

@@ -1,6 +1,7 @@
 // Text that components pass to each other: IFQStr holds bytes, IFQWStr 16-bit characters.
 #pragma once
 #include "core/IUnknown.h"
+#include "platform/OutsideApi.h"
 #include <string>
 #include <string_view>
 
@@ -61,7 +62,7 @@ extern template class CFQStrBase<char>;
 extern template class CFQStrBase<char16_t>;
 
 // In the system's code page; the caller releases it.
-CFQStrBase<char>* CFQStrBaseFromWide(const char16_t* text, int32_t length);
+OUTSIDE_API CFQStrBase<char>* CFQStrBaseFromWide(const char16_t* text, int32_t length);
 
 // A C string of the caller, who keeps it alive; references aren't counted.
 class CFQCStr final : public IFQStr {
@@ -90,7 +91,7 @@ private:
 
 // The text replaces that of the destination. The length, or -1 on failure. What the narrow text cannot show
 // becomes "?".
-int32_t Latin1WideToAnsi(const IFQWStr& from, IFQStr* to);
-int32_t Latin1AnsiToWide(const IFQStr& from, IFQWStr* to);
+OUTSIDE_API int32_t Latin1WideToAnsi(const IFQWStr& from, IFQStr* to);
+OUTSIDE_API int32_t Latin1AnsiToWide(const IFQStr& from, IFQWStr* to);
 int32_t SystemWideToAnsi(const IFQWStr& from, IFQStr* to);  // in the system's code page
-int32_t SystemAnsiToWide(const IFQStr& from, IFQWStr* to);
+OUTSIDE_API int32_t SystemAnsiToWide(const IFQStr& from, IFQWStr* to);

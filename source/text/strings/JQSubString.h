@@ -1,5 +1,6 @@
 // A view of text that can also edit what lies behind it: a handle, a Pascal string, a buffer.
 #pragma once
+#include "platform/OutsideApi.h"
 #include "text/strings/LString.h"
 #include <cstdarg>
 #include <string>
@@ -116,6 +117,6 @@ private:
 [[nodiscard]] MgErr Printf(JQSubString* s, const char* format, ...);
 [[nodiscard]] MgErr AppendPrintf(JQSubString* s, const char* format, ...);
 
-void LHStrToCStr(const LStrHandle* h, char* to, int32_t size);
-void LHStrToPStr(const LStrHandle* h, PStr to);
-[[nodiscard]] MgErr LHStrToStdString(const LStrHandle* h, std::string* out);
+OUTSIDE_API void LHStrToCStr(const LStrHandle* h, char* to, int32_t size);
+OUTSIDE_API void LHStrToPStr(const LStrHandle* h, PStr to);
+OUTSIDE_API [[nodiscard]] MgErr LHStrToStdString(const LStrHandle* h, std::string* out);

@@ -1,6 +1,7 @@
 // Long strings, the engine's general text type. A null handle is an empty string everywhere.
 // A failed call leaves the text as it was. Source text may lie inside the handle that is changed.
 #pragma once
+#include "platform/OutsideApi.h"
 #include "text/strings/PString.h"
 
 using UnsetLStr = LStrHandle*;  // for a new text: a null handle, as another one would be lost
@@ -22,21 +23,21 @@ int32_t LHStrCaseCmp(OrNull<LStrHandle> a, OrNull<LStrHandle> b);
 bool LHStrEqual(OrNull<LStrHandle> a, OrNull<LStrHandle> b);
 int32_t PtrLenStrCmp(OrNull<const void*> a, int32_t aLength, OrNull<const void*> b, int32_t bLength);
 int32_t PtrLenStrCaseCmp(OrNull<const void*> a, int32_t aLength, OrNull<const void*> b, int32_t bLength);
-int32_t PStrLStrCaseCmp(ConstPStr a, OrNull<const LStr*> b);
+OUTSIDE_API int32_t PStrLStrCaseCmp(ConstPStr a, OrNull<const LStr*> b);
 
 inline int32_t LHStrLen(OrNull<LStrHandle> h) { return h ? (*h)->cnt : 0; }
 inline uint8_t* LHStrBuf(OrNull<LStrHandle> h) { return h ? (*h)->str : nullptr; }
 
 // To C and Pascal strings; each returns the length stored.
-int32_t LToCStr(OrNull<const LStr*> s, char* to);         // to has room for cnt + 1 bytes
+OUTSIDE_API int32_t LToCStr(OrNull<const LStr*> s, char* to);         // to has room for cnt + 1 bytes
 int32_t LToCStrN(OrNull<const LStr*> s, char* to, int32_t size);  // cut at size - 1 characters
 int32_t LToPStr(OrNull<const LStr*> s, PStr to);          // cut at 255 characters, which is reported
 // kZeroByteErr: the text copied holds a 0 byte. The length goes to outLength, which may be null.
-[[nodiscard]] MgErr LToCStrNCheckNul(OrNull<const LStr*> s, char* to, int32_t size, OrNull<int32_t*> outLength);
+OUTSIDE_API [[nodiscard]] MgErr LToCStrNCheckNul(OrNull<const LStr*> s, char* to, int32_t size, OrNull<int32_t*> outLength);
 
 // Into an LStr that has the room, at any alignment; each returns the length.
 int32_t PToLStr(OrNull<ConstPStr> p, LStr* to);
-int32_t CStrToLStrBuf(OrNull<const char*> s, LStr* to);
+OUTSIDE_API int32_t CStrToLStrBuf(OrNull<const char*> s, LStr* to);
 
 // These take the address of a handle variable, which may hold null, and make it hold the text.
 // An empty text disposes of the handle. kArgErr: null, or a negative length. kMemErr.
@@ -48,12 +49,12 @@ int32_t CStrToLStrBuf(OrNull<const char*> s, LStr* to);
 [[nodiscard]] MgErr LStrAppendCStr(LStrHandle* h, OrNull<const char*> s);
 
 // These take a handle. kArgErr: null.
-[[nodiscard]] MgErr LStrAppendLStr(LStrHandle h, OrNull<const LStr*> s);
+OUTSIDE_API [[nodiscard]] MgErr LStrAppendLStr(LStrHandle h, OrNull<const LStr*> s);
 // For many pieces: the handle grows beyond its text and never shrinks.
-[[nodiscard]] MgErr LStrAppendLStrEfficient(LStrHandle h, OrNull<const LStr*> s);
-[[nodiscard]] MgErr LStrAppendNulChar(LStrHandle h);
+OUTSIDE_API [[nodiscard]] MgErr LStrAppendLStrEfficient(LStrHandle h, OrNull<const LStr*> s);
+OUTSIDE_API [[nodiscard]] MgErr LStrAppendNulChar(LStrHandle h);
 [[nodiscard]] MgErr LStrPrintf(LStrHandle h, const char* format, ...);  // replaces the text
-[[nodiscard]] MgErr LStrAppendPrintf(LStrHandle h, const char* format, ...);
+OUTSIDE_API [[nodiscard]] MgErr LStrAppendPrintf(LStrHandle h, const char* format, ...);
 void LStrToLower(OrNull<LStrHandle> h);
 void LStrToUpper(OrNull<LStrHandle> h);
 

@@ -1,5 +1,6 @@
 // Pascal strings: a length byte, then the characters. A buffer for one has 256 bytes.
 #pragma once
+#include "platform/OutsideApi.h"
 #include "text/strings/CString.h"
 
 // What sorting hands over: the address of a ConstPStr.
@@ -17,11 +18,11 @@ int32_t PStrCaseCmp(ConstPStr a, ConstPStr b);
 bool PStrEqual(ConstPStr a, ConstPStr b);
 bool PStrCaseEqual(ConstPStr a, ConstPStr b);
 // For sorting and searching: each takes the addresses of two pointers to strings.
-int32_t PPStrCmp(ConstPStrAddress a, ConstPStrAddress b);
-int32_t PPStrCaseCmp(ConstPStrAddress a, ConstPStrAddress b);
+OUTSIDE_API int32_t PPStrCmp(ConstPStrAddress a, ConstPStrAddress b);
+OUTSIDE_API int32_t PPStrCaseCmp(ConstPStrAddress a, ConstPStrAddress b);
 
 void PStrTerminate(PStr p);        // a 0 behind the text; at length 255 it replaces the last character
-void PStrTerminateIfRoom(PStr p);  // leaves a string of 255 characters alone
+OUTSIDE_API void PStrTerminateIfRoom(PStr p);  // leaves a string of 255 characters alone
 
 int32_t PToCStr(ConstPStr p, char* to);   // the length; also in place
 int32_t CToPStr(const char* s, PStr to);  // cut at 255 characters; the length
@@ -30,12 +31,12 @@ int32_t CToPStr(const char* s, PStr to);  // cut at 255 characters; the length
 int32_t PStrCaseSearch(ConstPStr text, int32_t start, ConstPStr pattern);
 // 1 when something was replaced. A result over 255 characters leaves out empty and gives 0.
 // An empty search text occurs nowhere. Out may be in.
-int32_t PStrReplaceAll(PStr out, ConstPStr in, const char* find, const char* replacement);
+OUTSIDE_API int32_t PStrReplaceAll(PStr out, ConstPStr in, const char* find, const char* replacement);
 
 // Formatted text as SPrintf makes it, cut at 255 characters; the length.
 int32_t PPrintf(PStr to, const char* format, ...);
 int32_t PPrintfp(PStr to, ConstPStr format, ...);
 
-uint32_t PStrHash(OrNull<ConstPStr> p, Bool32 upper);  // 0 for null and for the empty string
-PStr PStrDup(OrNull<ConstPStr> p);              // a new pointer; null for null and when memory is exhausted
+OUTSIDE_API uint32_t PStrHash(OrNull<ConstPStr> p, Bool32 upper);  // 0 for null and for the empty string
+OUTSIDE_API PStr PStrDup(OrNull<ConstPStr> p);              // a new pointer; null for null and when memory is exhausted
 }

@@ -21,6 +21,7 @@
 // What is no conversion is reported and ends the text there.
 #pragma once
 #include "core/Types.h"
+#include "platform/OutsideApi.h"
 #include <cstdarg>
 #include <string>
 
@@ -34,16 +35,16 @@ int32_t SPrintfv(OrNull<void*> to, int32_t capacityOrAny, const void* format, in
 
 // These put a terminator behind the text, and give its length; a null buffer only measures.
 int32_t SPrintf(OrNull<char*> to, const char* format, ...);  // to has the room
-int32_t SPrintfp(OrNull<char*> to, ConstPStr format, ...);
+OUTSIDE_API int32_t SPrintfp(OrNull<char*> to, ConstPStr format, ...);
 int32_t SNPrintf(OrNull<char*> to, int32_t size, const char* format, ...);  // text that doesn't fit is cut, and size returned
 
 // The handle, resized to the text and its terminator; a null handle gives a new one.
 // Without memory: null for a new one, else the handle as it was.
-char** HPrintf(OrNull<char**> h, const char* format, ...);
+OUTSIDE_API char** HPrintf(OrNull<char**> h, const char* format, ...);
 }
 
 // Appends. Throws std::length_error or std::bad_alloc, and leaves the string as it was then.
-MgErr StdAppendPrintf(std::string* s, const char* format, ...);
+OUTSIDE_API MgErr StdAppendPrintf(std::string* s, const char* format, ...);
 
 // The next byte of a format: an escape counts as the byte it stands for. cursor is before end.
 uint8_t ParseEscapeChar(const uint8_t** cursor, const uint8_t* end);  // *cursor is before end

@@ -1,6 +1,7 @@
 // Small steps that parsers and string routines share.
 #pragma once
 #include "core/Types.h"
+#include "platform/OutsideApi.h"
 
 using SizedFieldWidth = int32_t;  // in bytes: 2, 4 or 8
 
@@ -10,7 +11,7 @@ int32_t MatchNameListAt(const LStrHandle* names, int32_t count, const void* text
 
 // A value kept in 64 bits, by the width that is asked for: 4 or 8 give its low word, others that word's low half.
 int32_t ReadSizedField(const void* eightBytes, SizedFieldWidth size, int32_t unused = 0);
-int32_t ReadSizedField32(const void* eightBytes);
+OUTSIDE_API int32_t ReadSizedField32(const void* eightBytes);
 
 enum : uint16_t { kFontSystemRules = 1, kFontTwoByte = 2 };
 struct FontRec {
@@ -18,4 +19,4 @@ struct FontRec {
     uint16_t flags;
 };
 extern FontRec** gFtab;  // null: there are no fonts, and every character is one byte
-int32_t NextCharIndexInFont(const void* text, int32_t index, int32_t fontIndex);
+OUTSIDE_API int32_t NextCharIndexInFont(const void* text, int32_t index, int32_t fontIndex);

@@ -1,6 +1,7 @@
 // Absolute times in the calendar and in the fixed text forms.
 #pragma once
 #include "core/times/Clock.h"
+#include "platform/OutsideApi.h"
 #include <ctime>
 
 using TimeTextBuffer = char*;      // room for 128 bytes
@@ -46,7 +47,7 @@ void MapToProxyYear(struct tm* fieldsInOut, OrNull<int32_t*> yearOffset);
 [[nodiscard]] int32_t ATime128ToJQDateRec(const ATime128& t, Bool32 utc, JQDateRec* date);
 [[nodiscard]] int32_t JQDateRecToATime128(const JQDateRec* date, Bool32 utc, ATime128* t);
 void SecsToDate(uint32_t seconds, DateRec* date);  // local time
-uint32_t DateToSecs(const DateRec* date);          // local time; 0 when there is no such time
+OUTSIDE_API uint32_t DateToSecs(const DateRec* date);          // local time; 0 when there is no such time
 
 // Fractions of a second as decimal digits, and back.
 
@@ -66,9 +67,9 @@ char* DateTimeCStringInto(uint32_t seconds, DateTimeTextBuffer buffer);
 char* DateTimeWithMillisCString(const SecsAndMillis* time, DateTimeTextBuffer buffer);
 
 // The same in buffers of their own, which the next call overwrites: not for several threads.
-char* TimeCString(uint32_t seconds, bool withSeconds);
-char* DateCString(uint32_t seconds, DateStyle style);  // not the last: it gives the one before it
-char* ASCIITime(uint32_t seconds);
+OUTSIDE_API char* TimeCString(uint32_t seconds, bool withSeconds);
+OUTSIDE_API char* DateCString(uint32_t seconds, DateStyle style);  // not the last: it gives the one before it
+OUTSIDE_API char* ASCIITime(uint32_t seconds);
 
 // The names and formats that dates are written with (text/LocaleInfo.h): made first, completed later in start-up.
 MgErr TimeMgrInit();             // kMemErr, which start-up may ignore: only names of days and months are missing

@@ -1,6 +1,7 @@
 // Absolute and relative times as text and back, under the time formats of text/strings/FormatParser.h. The formats are
 // those of GetExpandedTimeFormat: the system's own %c, %x and %X are written out already.
 #pragma once
+#include "platform/OutsideApi.h"
 #include "text/strings/FormatParser.h"
 #include "text/times/TimeManager.h"
 
@@ -64,8 +65,8 @@ extern "C" {
 [[nodiscard]] MgErr RelTimeToText(const JQSubString& format, OrNull<const void*> unused, LStrHandle* text, Bool32 append, double seconds);
 
 // The decimal point and digits of a fraction.
-[[nodiscard]] MgErr FractionText(LStrHandle* text, int32_t digits, Bool32 append, int32_t minDigits,
-                                 double fraction);
+OUTSIDE_API [[nodiscard]] MgErr FractionText(LStrHandle* text, int32_t digits, Bool32 append, int32_t minDigits,
+                                             double fraction);
 // What stands for the parser's current code when there is no value.
 [[nodiscard]] MgErr TimeCodePlaceholder(const TimeFormatParser& parser, LStrHandle* text, Bool32 append);
 
@@ -75,8 +76,8 @@ extern "C" {
 [[nodiscard]] MgErr TextToAbsTime(const JQSubString& expandedFormat, const JQSubString& text, int32_t* offsetInOut, ATime128* timeInOut,
                                   Bool32 utc);
 // In local time, under a format that may hold %c, %x and %X.
-[[nodiscard]] MgErr TextToAbsTimeFromG(const JQSubString& format, const JQSubString& text, ATime128* timeInOut,
-                                       int32_t* offsetInOut);
+OUTSIDE_API [[nodiscard]] MgErr TextToAbsTimeFromG(const JQSubString& format, const JQSubString& text, ATime128* timeInOut,
+                                                   int32_t* offsetInOut);
 // The text may also be an infinity or "nan".
 [[nodiscard]] MgErr TextToRelTime(const JQSubString& format, const JQSubString& text, int32_t* offsetInOut,
                                   double* seconds);

@@ -1,5 +1,6 @@
 // Looks for what no sound type has: missing parts, sizes and numbers out of range. For those who hunt a fault; it changes nothing.
 #pragma once
+#include "platform/OutsideApi.h"
 #include "types/core/descriptors/TDR.h"
 
 enum TypeFault : uint32_t {
@@ -12,4 +13,4 @@ enum TypeFault : uint32_t {
     kMissingPart = 0x100000,  // or parts that do not agree
 };
 // The faults of the type and all inside it; 0 without the setting TDSanityChecking.
-uint32_t TDSanityCheck(const TDR& td);
+OUTSIDE_API uint32_t TDSanityCheck(const TDR& td);

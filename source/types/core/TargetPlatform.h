@@ -1,6 +1,7 @@
 // How the target we run on lays out data.
 #pragma once
+#include "platform/OutsideApi.h"
 #include "types/core/ITargetPlatformAlignment.h"
 
 ITargetPlatformAlignment* GetCompilerTargetPlatform();
-int32_t GetSpecialClusterRules(int32_t unused);  // a callback of type descriptors, which passes a number that nobody needs
+OUTSIDE_API int32_t GetSpecialClusterRules(int32_t unused);  // a callback of type descriptors, which passes a number that nobody needs

@@ -224,24 +224,3 @@ MgErr RenameTypedefInType(TDW& td, const QualifiedName& oldName, const Qualified
     TypedefNames names{oldName, newName};
     return td.Traverse(RenameOne, &names, TDWShouldRecurse_Always);
 }
-
-struct TypedefSearch {
-    const QualifiedName& name;
-    TDR found;
-};
-
-static TDTraverseValue FindOne(const TDR& td, void* data)
-{
-    TypedefSearch& search = *static_cast<TypedefSearch*>(data);
-    if (!td.IsTypedef() || td.GetTypedef().GetQualifiedName().Compare(search.name))
-        return kTDTraverseOn;
-    search.found = td;
-    return 1;
-}
-
-TDR FindTypedefInType(const TDR& td, const QualifiedName& name)
-{
-    TypedefSearch search{name, TDR()};
-    td.Traverse(FindOne, &search, TDRShouldRecurse_Always);
-    return search.found;
-}

@@ -1,5 +1,6 @@
 // Types made from other types.
 #pragma once
+#include "platform/OutsideApi.h"
 #include "types/core/descriptors/QualifiedName.h"
 #include "types/core/descriptors/TDR.h"
 
@@ -14,11 +15,10 @@ void NormalizeTDW(TDW& td);
 
 // The same type, with strings and arrays of any size where it bounds or fixes them. True when it does; result may be null.
 // Throws std::bad_alloc.
-bool MakeTDUnbounded(const TDR& td, OrNull<TDR*> result);
+OUTSIDE_API bool MakeTDUnbounded(const TDR& td, OrNull<TDR*> result);
 
 // The same type, whose fixed-point numbers may have every value that their format holds. Throws std::bad_alloc.
 TDR RemoveFXPRangeAndDelta(const TDR& tdOrNone);
 
 // Every typedef of that name, inside other typedefs, too, gets the new one. kMemErr: perhaps not all of them.
 [[nodiscard]] MgErr RenameTypedefInType(TDW& td, const QualifiedName& oldName, const QualifiedName& newName);
-TDR FindTypedefInType(const TDR& td, const QualifiedName& name);  // the first of that name, or null

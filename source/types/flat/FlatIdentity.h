@@ -1,6 +1,7 @@
 // What a flat refnum record says about the objects that the refnums stand for, from its fifth byte on: the kind of
 // refnum, and by that a class name, a type or more. The functions take the record behind its typedefs.
 #pragma once
+#include "platform/OutsideApi.h"
 #include "types/flat/FlatWalk.h"
 
 // A RefnumKind, or whatever else a record has in its place.
@@ -24,7 +25,7 @@ constexpr bool HasFlatJQObjFlags(uint32_t version) { return version > kLastWitho
 int32_t DAZuKind(const FlatTD& refnum);       // kRefNone for other types
 bool IsUserDefinedIdentity(FlatRefnumKind refnumKind);  // it has two names, the second of which is the class's
 bool IsContainerIdentity(FlatRefnumKind refnumKind);  // it may have a type, and nothing else
-bool IsSpecialPathRefnum(const FlatTD& record);  // a user-defined refnum, in typedefs or not
+OUTSIDE_API bool IsSpecialPathRefnum(const FlatTD& record);  // a user-defined refnum, in typedefs or not
 
 // To a record's label.
 void SkipIdentity(const FlatTD& refnum, FlatFields& fields, uint32_t version);
@@ -36,10 +37,10 @@ int32_t DAZuJQObjClass(const FlatTD& objRefnum);
 uint16_t DAZuJQObjFlags(const FlatTD& objRefnum, uint32_t version);
 // Where the name of a class from outside begins: a count of 32 bits, then Pascal strings, the first of which is the kind
 // of class. 0 without one.
-uint32_t DAZuJQClassName(const FlatTD& refnum, uint32_t version);
+OUTSIDE_API uint32_t DAZuJQClassName(const FlatTD& refnum, uint32_t version);
 
 // Refnums of the application's own objects, in typedefs or not. The type of a strict one; gVoidTD, reported, for others.
 bool IsStrictObjRefnum(const FlatTD& record);
-FlatTD JQObjStrictType(const FlatTD& strictRefnum);  // a control's value
-FlatTD JQObjKQRefCPTM(const FlatTD& strictRefnum);   // a unit's terminals
+OUTSIDE_API FlatTD JQObjStrictType(const FlatTD& strictRefnum);  // a control's value
+OUTSIDE_API FlatTD JQObjKQRefCPTM(const FlatTD& strictRefnum);   // a unit's terminals
 extern const uint8_t gVoidTD[4];

@@ -1,5 +1,6 @@
 // Makes the shared type descriptors of flat ones (FlatWalk.h).
 #pragma once
+#include "platform/OutsideApi.h"
 #include "types/flat/FlatWalk.h"
 #include "types/core/descriptors/TDR.h"
 
@@ -12,4 +13,4 @@ TDR UnflattenTD(OrNull<const int16_t*> flat, OrNull<const JQContext*> context, u
 }  // namespace TDIterReadWrite
 
 // The new descriptor of a record of version 0x08002126 or later; writable, and null like the above.
-TDImpPtr ConstructEltTD(const FlatTD& element, OrNull<const JQContext*> context, uint32_t version);
+OUTSIDE_API TDImpPtr ConstructEltTD(const FlatTD& element, OrNull<const JQContext*> context, uint32_t version);

@@ -2,12 +2,13 @@
 #pragma once
 #include "components/Forward.h"
 #include "core/Flags.h"
+#include "platform/OutsideApi.h"
 #include <cstdint>
 
 // Directly or through others; a unit need not call itself.
 bool IsKQStaticlyCalledFromOtherKQ(Gexon* caller, Gexon* callee);
 // The same with calls by references of a fixed type, and those that classes dispatch.
-bool IsCalledFromForReservation(Gexon* callee, Gexon* caller);
+OUTSIDE_API bool IsCalledFromForReservation(Gexon* callee, Gexon* caller);
 
 enum RecCycleFlags : uint32_t { kNoTypeProp = 0, kPropSelf = 1, kPropOthers = 2, kPropAll = 3, kReportOnlySelfError = 4 };
 FLAGS(RecCycleFlags)

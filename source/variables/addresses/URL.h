@@ -4,6 +4,7 @@
 #pragma once
 #include "core/Types.h"
 #include "hyx/KavloURL.h"
+#include "platform/OutsideApi.h"
 #include "variables/JQStatus.h"
 #include <atomic>
 #include <memory>
@@ -154,7 +155,7 @@ std::unique_ptr<URL> createURLFromKavlo(const hyx::KavloURL& address, JQStatus& 
 std::unique_ptr<URL> createURLFromKavloText(const std::string& kavloAddress, JQStatus& status, const char16_t* scheme);  // kavloAddress: as \\plant\line\flow, else exception::SyntaxError
 
 // Single texts. What can't be decoded becomes "_".
-hyx::WString URLUnescapeWide(const std::string& text);
+OUTSIDE_API hyx::WString URLUnescapeWide(const std::string& text);
 hyx::WString URLUnescape(const hyx::WString& text);
 std::string URLEscape(const hyx::WString& text);
 

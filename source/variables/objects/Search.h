@@ -1,5 +1,6 @@
 // Walks through what is below an open container.
 #pragma once
+#include "platform/OutsideApi.h"
 #include "text/strings/LString.h"
 #include "variables/objects/VariableCallbacks.h"
 
@@ -11,7 +12,7 @@ extern "C" {
 
 // The addresses of all that is below and of that class, or one below it; an empty name means "Variable". 1: not open, or no
 // container
-MgErr fq_variable_dynamic_FindDescendants(uint32_t containerRef, LStrArrayHandle* addresses, const LStrHandle* classNameOrDefault);
+OUTSIDE_API MgErr fq_variable_dynamic_FindDescendants(uint32_t containerRef, LStrArrayHandle* addresses, const LStrHandle* classNameOrDefault);
 
 }  // extern "C"
 

@@ -1,6 +1,7 @@
 // What the type of a refnum says about the object that it stands for: a record of attributes that programs give it. Null is a
 // record without any.
 #pragma once
+#include "platform/OutsideApi.h"
 #include "types/core/descriptors/TDR.h"
 
 class DSTM;
@@ -30,9 +31,9 @@ TDR CallbackDataType(OrNull<const DSTM*> typeMap, int32_t typeIndexOrNone, const
 // The object manager calls these by name. A record belongs to a type of refnums.
 extern "C" {
 
-MgErr fq_variable_dynamic_TagHasEmbeddedDataType(OrNull<const JqVariant*> record, const JQContext* unused, Bool32* has);
-MgErr fq_variable_dynamic_TagGetEmbeddedDataType(OrNull<const JqVariant*> record, const JQContext* unused, JqVariant** type);
-MgErr fq_variable_dynamic_TagSetEmbeddedDataType(JqVariant** recordInOut, const JQContext* unused, OrNull<const JqVariant*> type);
+OUTSIDE_API MgErr fq_variable_dynamic_TagHasEmbeddedDataType(OrNull<const JqVariant*> record, const JQContext* unused, Bool32* has);
+OUTSIDE_API MgErr fq_variable_dynamic_TagGetEmbeddedDataType(OrNull<const JqVariant*> record, const JQContext* unused, JqVariant** type);
+OUTSIDE_API MgErr fq_variable_dynamic_TagSetEmbeddedDataType(JqVariant** recordInOut, const JQContext* unused, OrNull<const JqVariant*> type);
 // *resultInOut is kept when both say the same. 1: the second can't stand in for the first; 2: it can, and offers more.
 MgErr fq_variable_dynamic_TagCompareUserData(OrNull<const JqVariant*> first, OrNull<const JqVariant*> second, OrNull<const JQContext*> unused,
                                              int32_t* resultInOut);

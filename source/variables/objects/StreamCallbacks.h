@@ -1,6 +1,7 @@
 // What compiled code calls to use end points of network streams: numbered routines, with the conventions of
 // VariableCallbacks.h. None waits: each says what to wait for before the next try. kBadObjRefErr also: the refnum is no stream's.
 #pragma once
+#include "platform/OutsideApi.h"
 #include "text/strings/LString.h"
 
 using StreamBufferCount = int32_t;  // how many elements the end point's buffer holds, from 1
@@ -36,9 +37,9 @@ MgErr StreamMultiElementWriteWithTimeoutCallback(Bool32 explicitOnly, const uint
 extern "C" {
 
 // As those of TagOpen.h, for the one class of streams.
-MgErr fq_variable_dynamic_DataExchange_TagOpen(const LStrHandle* unused, OrNull<LStrHandle> leafClass, LStrHandle address, uint32_t* refnum,
-                                               const uint32_t* unused2);
-MgErr fq_variable_dynamic_DataExchange_TagLeafClassForTag(const LStrHandle* address, OrNull<LStrHandle> className, const uint32_t* unused,
-                                                          LStrHandle* leafClass, LStrHandle* resolved, Bool32* isProxied);
+OUTSIDE_API MgErr fq_variable_dynamic_DataExchange_TagOpen(const LStrHandle* unused, OrNull<LStrHandle> leafClass, LStrHandle address, uint32_t* refnum,
+                                                           const uint32_t* unused2);
+OUTSIDE_API MgErr fq_variable_dynamic_DataExchange_TagLeafClassForTag(const LStrHandle* address, OrNull<LStrHandle> className, const uint32_t* unused,
+                                                                      LStrHandle* leafClass, LStrHandle* resolved, Bool32* isProxied);
 
 }  // extern "C"

@@ -1,6 +1,7 @@
 // How the object manager opens shared variables: it asks which class an address names, and then calls the opener of that
 // class, which answers a refnum. Openers of engines have refnums of their own.
 #pragma once
+#include "platform/OutsideApi.h"
 #include "text/strings/LString.h"
 
 struct CProxyArgs;
@@ -29,10 +30,10 @@ PROXIED_CLASSES(DECLARE_OPENER)  // an address is needed
 #undef DECLARE_OPENER
 
 // The class of what an address names, below the one asked for, and the address as it is from here. Both texts are the caller's.
-MgErr fq_variable_dynamic_TagLeafClassForTag(const LStrHandle* address, LStrHandle className, const uint32_t* unused,
-                                             LStrHandle* leafClass, LStrHandle* resolved, Bool32* isProxied);
+OUTSIDE_API MgErr fq_variable_dynamic_TagLeafClassForTag(const LStrHandle* address, LStrHandle className, const uint32_t* unused,
+                                                         LStrHandle* leafClass, LStrHandle* resolved, Bool32* isProxied);
 
-void fq_variable_dynamic_FindSchemeForClass(const char* className, LStrHandle* scheme);  // with ":"; an empty text
+OUTSIDE_API void fq_variable_dynamic_FindSchemeForClass(const char* className, LStrHandle* scheme);  // with ":"; an empty text
 
 }  // extern "C"
 

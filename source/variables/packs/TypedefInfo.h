@@ -1,6 +1,7 @@
 // Where the typedefs in a variable's type live, kept beside the type: types are compared and stored without their files.
 #pragma once
 #include "files/paths/PathRef.h"
+#include "platform/OutsideApi.h"
 #include "types/core/descriptors/QualifiedName.h"
 #include "types/core/descriptors/TDR.h"
 #include "variables/packs/Variable.h"
@@ -33,7 +34,7 @@ private:
 };
 
 // For TDW::Traverse, with a TypedefInfoSet: the first takes the paths out of a type, the second puts them back.
-TDTraverseValue VariableMoveTypedefInfoCore(TDW& td, void* typedefInfoSet, bool& replaced);
-TDTraverseValue CopyTypedefInfoToTDWCore(TDW& td, void* typedefInfoSet, bool& replaced);
+OUTSIDE_API TDTraverseValue VariableMoveTypedefInfoCore(TDW& td, void* typedefInfoSet, bool& replaced);
+OUTSIDE_API TDTraverseValue CopyTypedefInfoToTDWCore(TDW& td, void* typedefInfoSet, bool& replaced);
 
 }  // namespace fq::variable

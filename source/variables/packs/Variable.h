@@ -1,6 +1,7 @@
 // A shared variable as it is configured: what feature packs check, and bring forward from older versions. One thread at a
 // time uses it. Attributes are found whatever their case.
 #pragma once
+#include "platform/OutsideApi.h"
 #include "types/core/variants/JqVariant.h"
 #include "types/kinds/refnums/VariableConfiguration.h"
 #include <vector>
@@ -47,13 +48,13 @@ AttributeLookup GetVariableAttribute(const Variable& variable, const hyx::String
 AttributeLookup GetFeaturePackAttribute(const Variable& variable, const hyx::String& pack, const hyx::String& attribute);
 bool GetVariableBooleanAttribute(const Variable& variable, const hyx::String& name);
 bool GetFeaturePackBooleanAttribute(const Variable& variable, const hyx::String& pack, const hyx::String& attribute);
-void SetVariableAttribute(Variable* variable, const hyx::String& name, const hyx::String& value);
+OUTSIDE_API void SetVariableAttribute(Variable* variable, const hyx::String& name, const hyx::String& value);
 void SetFeaturePackAttribute(Variable* variable, const hyx::String& pack, const hyx::String& attribute, const hyx::String& value);
-bool RemoveVariableAttribute(Variable* variable, const hyx::String& name);
-bool RemoveFeaturePackAttribute(Variable* variable, const hyx::String& pack, const hyx::String& attribute);
+OUTSIDE_API bool RemoveVariableAttribute(Variable* variable, const hyx::String& name);
+OUTSIDE_API bool RemoveFeaturePackAttribute(Variable* variable, const hyx::String& pack, const hyx::String& attribute);
 bool HasFeaturePackAttribute(const Variable& variable, const hyx::String& pack, const hyx::String& attribute);
 void SwapAttributes(Variable* variable, const hyx::String& pack, const hyx::String& a, const hyx::String& b);
-void UniqueAttributeNames(std::vector<hyx::String>* namesInOut);  // the first of each stays
+OUTSIDE_API void UniqueAttributeNames(std::vector<hyx::String>* namesInOut);  // the first of each stays
 
 inline const hyx::String& VariableTypeName(const Variable& variable) { return variable.typeName(); }
 const TDR& GetVariableDataType(const Variable& variable);  // void without a value

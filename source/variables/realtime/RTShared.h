@@ -1,6 +1,7 @@
 // Variables on the network whose values pass through a FIFO of the node: compiled code reads or writes the FIFO, and the
 // publish-subscribe module moves the values.
 #pragma once
+#include "platform/OutsideApi.h"
 #include "variables/network/Connection.h"
 #include "variables/nodes/RunTimeInterface.h"
 #include "variables/realtime/FIFOHelpers.h"
@@ -58,8 +59,8 @@ int32_t SharedVariableRTSharedGenErrorString(fq::variable::NodeData* node, LStrH
 // For whoever moves values between variants and FIFOs; found by name. A text is an array of its bytes.
 extern "C" {
 // The value's bytes, which stay the variant's: elements, or the datum itself with *blockStart null. Null: there are none.
-void* SharedVariableRTSharedGetDataPtr(JqVariant* value, uint32_t* byteCount, uint32_t* elementSize,
-                                       void** blockStart);
+OUTSIDE_API void* SharedVariableRTSharedGetDataPtr(JqVariant* value, uint32_t* byteCount, uint32_t* elementSize,
+                                                   void** blockStart);
 // The source's bytes as data of the destination's type, which may have to hold them. kVariableTypeErr: they can't be.
-int32_t SharedVariableRTSharedConvertAndGetDataPtr(OrNull<JqVariant*> destination, JqVariant* source, void** data, uint32_t* byteCount);
+OUTSIDE_API int32_t SharedVariableRTSharedConvertAndGetDataPtr(OrNull<JqVariant*> destination, JqVariant* source, void** data, uint32_t* byteCount);
 }

@@ -154,14 +154,10 @@ TEST_F(ClassObjectsTest, FindsValuesInsideOfOthers)
     ASSERT_EQ((*variant)->SetAttribute("extra", &cls->DefaultDefault(), object), kNoErr);
     EXPECT_EQ(CountClassValues(cls, type, data), 5);
     EXPECT_EQ(CountClassValues(nullptr, type, data), 0);
-    EXPECT_EQ(CountAllClassValues(type, data), 5);
     EXPECT_EQ(SeparateClassValues(type, data), kNoErr);
     EXPECT_FALSE(reinterpret_cast<UDClassInstPtr*>(data)->IsDefaultDefault());
     EXPECT_FALSE(elements[1].IsDefaultDefault());
     EXPECT_FALSE(static_cast<const UDClassInstPtr*>((*variant)->GetData())->IsDefaultDefault());
-    *Numbers(elements[1]) = 9;
-    EXPECT_EQ(ResetClassValues(type, data), kNoErr);
-    EXPECT_EQ(*Numbers(elements[1]), 5);
     EXPECT_EQ(ReplaceClassValues(cls, cls, type, nullptr), kArgErr);
 }
 

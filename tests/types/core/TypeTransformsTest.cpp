@@ -72,16 +72,15 @@ TEST(TypeTransforms, WidensFixedPointNumbersToTheirFormat)
     EXPECT_TRUE(RemoveFXPRangeAndDelta(row(GetiL())) == row(GetiL()));
 }
 
-TEST(TypeTransforms, FindsAndRenamesTypedefs)
+TEST(TypeTransforms, RenamesTypedefs)
 {
     const StartedTypes types;
     const QualifiedName oldName("T.ctl"), newName("u.ctl");
     const TDR named = Typedef("n"), row = TDRCluster(TDWCluster("row") << named << GetuB() << TDWArray(1, named));
     TDW renamed = row.CloneOrCheckOut();
     ASSERT_EQ(RenameTypedefInType(renamed, oldName, newName), kNoErr);
-    EXPECT_FALSE(FindTypedefInType(renamed.CheckIn(), oldName));
-    EXPECT_TRUE(FindTypedefInType(renamed.CheckIn(), newName));
-    EXPECT_EQ(FindTypedefInType(row, oldName), named);
+    const TDR first = TDRCluster(renamed.CheckIn()).GetEltTD(0);
+    EXPECT_FALSE(first.GetTypedef().GetQualifiedName().Compare(newName));
     ASSERT_EQ(RenameTypedefInType(renamed, newName, oldName), kNoErr);
     ASSERT_EQ(RenameTypedefInType(renamed, newName, oldName), kNoErr) << "nothing of that name";
     EXPECT_EQ(row.CmpTD(renamed.CheckIn(), 0), 0u);

@@ -1,5 +1,6 @@
 // Ready-made visits and predicates for TDImp::TraverseTD, TDR::Traverse and TDW::Traverse.
 #pragma once
+#include "platform/OutsideApi.h"
 #include "types/core/descriptors/TDR.h"
 
 using ContextPlace = void*;  // where a const JQContext* goes
@@ -28,7 +29,7 @@ template <class Take> void ForEachElement(const TDImp* container, Take takeEleme
 }
 
 bool TDRShouldRecurse_Always(const TDR& td);
-bool TDRShouldRecurse_Never(const TDR& td);
+OUTSIDE_API bool TDRShouldRecurse_Never(const TDR& td);
 bool TDWShouldRecurse_Always(TDW& td);
 
 TDTraverseValue TDSetContextRecursive(TDImp* td, OrNull<void*> context, TDImpPtr* replacement);  // a const JQContext*

@@ -1,6 +1,7 @@
 // Descriptors as they are stored: a list in a handle or a resource. Endianizers may be null: big-endian.
 #pragma once
 #include "core/Types.h"
+#include "platform/OutsideApi.h"
 #include "text/streams/Endianizer.h"
 #include "types/core/descriptors/TDR.h"
 #include <vector>
@@ -15,9 +16,9 @@ class TMTypeList;
 [[nodiscard]] MgErr FlattenListOfTypes(JQDataOptions* options, OrNull<const TMTypeList*> list, OrNull<const int32_t*> extras, UHandle* newHandle,
                                        bool single, OrNull<const Endianizer*> endianizer);  // extras: one a type; single: a list of one
 [[nodiscard]] MgErr FlattenSingleTD(JQDataOptions* options, const TDR& tdOrNone, UHandle* newHandle, OrNull<const Endianizer*> endianizer);
-[[nodiscard]] MgErr FlattenTypeListToResource(JQDataOptions* options, int32_t resId, int32_t resFile, QuadChar resType,
-                                              OrNull<const TMTypeList*> list, OrNull<const int32_t*> extras, bool single);  // extras: one a type; single: a list of one
-[[nodiscard]] MgErr FlattenSingleTDToResource(JQDataOptions* options, int32_t resId, int32_t resFile, QuadChar resType, const TDR& tdOrNone);
+OUTSIDE_API [[nodiscard]] MgErr FlattenTypeListToResource(JQDataOptions* options, int32_t resId, int32_t resFile, QuadChar resType,
+                                                          OrNull<const TMTypeList*> list, OrNull<const int32_t*> extras, bool single);  // extras: one a type; single: a list of one
+OUTSIDE_API [[nodiscard]] MgErr FlattenSingleTDToResource(JQDataOptions* options, int32_t resId, int32_t resFile, QuadChar resType, const TDR& tdOrNone);
 
 // Appends to the list. *extras, unless null, becomes a new block of the caller, with one value for each entry.
 [[nodiscard]] MgErr UnFlattenTypeListHandle(const JQDataOptions& options, UHandle handle, TMTypeList* list, OrNull<int32_t**> extras,
@@ -36,4 +37,4 @@ struct SavedForm {
                                    SavedForm form, OrNull<const Endianizer*> endianizer = nullptr);
 // An empty list is the null descriptor; more than one are an error.
 [[nodiscard]] MgErr UnFlattenOneType(const JQDataOptions& options, UHandle handle, TDR* td, OrNull<const Endianizer*> endianizer);
-[[nodiscard]] MgErr UnFlattenOneTypeFromResource(const JQDataOptions& options, int32_t resId, int32_t resFile, QuadChar resType, TDR* td);
+OUTSIDE_API [[nodiscard]] MgErr UnFlattenOneTypeFromResource(const JQDataOptions& options, int32_t resId, int32_t resFile, QuadChar resType, TDR* td);

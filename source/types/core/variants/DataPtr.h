@@ -1,6 +1,7 @@
 // Data together with their type, for code that learns the type only when it runs.
 #pragma once
 #include "core/Types.h"
+#include "platform/OutsideApi.h"
 #include "types/core/descriptors/TDR.h"
 
 class ATime128;
@@ -98,5 +99,5 @@ private:
     int32_t m_index = 0;
 };
 
-JQDataPtr GetElementDatum(const JQDataPtr& container, int32_t index);
-DataNodeIter GetClusterFieldsBegin(const JQDataPtr& cluster);  // null for any other type
+OUTSIDE_API JQDataPtr GetElementDatum(const JQDataPtr& container, int32_t index);
+OUTSIDE_API DataNodeIter GetClusterFieldsBegin(const JQDataPtr& cluster);  // null for any other type

@@ -8,6 +8,7 @@
 #pragma once
 #include "core/Flags.h"
 #include "core/IUnknown.h"
+#include "platform/OutsideApi.h"
 #include "types/core/CFQLStr.h"
 #include "types/core/variants/JqVariant.h"
 
@@ -102,7 +103,7 @@ struct FlexPacket {
 
 // As JqVariant::GetFlexDataStr and SetFlexDataStr.
 extern "C" {
-MgErr JqVarToHYXFlex(const JqVariant* variant, void** block, OrNull<int32_t*> size);  // for the caller to dispose
-MgErr FlattenToKQFlexDataDLL(JqVariant** filledSlot, LStrHandle* text);
-MgErr HYXFlexToJqVar(const uint8_t* bytes, uint32_t nonzeroSize, JqVariant** slot);
+OUTSIDE_API MgErr JqVarToHYXFlex(const JqVariant* variant, void** block, OrNull<int32_t*> size);  // for the caller to dispose
+OUTSIDE_API MgErr FlattenToKQFlexDataDLL(JqVariant** filledSlot, LStrHandle* text);
+OUTSIDE_API MgErr HYXFlexToJqVar(const uint8_t* bytes, uint32_t nonzeroSize, JqVariant** slot);
 }

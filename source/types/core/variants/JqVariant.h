@@ -3,6 +3,7 @@
 // that leaves an empty variant in such a slot puts null there. A variant belongs to one thread at a time.
 #pragma once
 #include "core/Flags.h"
+#include "platform/OutsideApi.h"
 #include "types/core/descriptors/TDR.h"
 #include "types/core/variants/IFlexData.h"
 #include <atomic>
@@ -181,7 +182,7 @@ std::unique_ptr<JqVariant> CloneJqVariant(OrNull<const JqVariant*> source, OrNul
 [[nodiscard]] MgErr JqVariantSetAttributeByName(JqVariant** slot, const std::string& name, const void* data, const TDR& type,
                                                 OrNull<bool*> replaced = nullptr);
 // Negative, 0 or positive; null is an empty variant. The options are those of gCompareDataTDRProc.
-int32_t JqVariantCompareIgnoringTypedefs(OrNull<const JqVariant*> a, OrNull<const JqVariant*> b);
+OUTSIDE_API int32_t JqVariantCompareIgnoringTypedefs(OrNull<const JqVariant*> a, OrNull<const JqVariant*> b);
 int32_t JqVariantCompareWithOptions(OrNull<const JqVariant*> a, OrNull<const JqVariant*> b, bool crossContext, bool flat);
 
 // The flattened form: the version, the type, the value and the attributes. Null is an empty variant.

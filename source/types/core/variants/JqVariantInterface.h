@@ -2,6 +2,7 @@
 // is an empty variant. Null arguments where something is needed give kArgErr, a null type the variant's own. Values
 // are copied in and out unless a line here says otherwise.
 #pragma once
+#include "platform/OutsideApi.h"
 #include "text/strings/LString.h"
 #include "types/core/variants/JqVariant.h"
 
@@ -16,7 +17,7 @@ struct JqVariantArray {
 
 extern "C" {
 
-MgErr JqVariantCreate(JqVariant** newSlot);  // null: a variant is made on first use
+OUTSIDE_API MgErr JqVariantCreate(JqVariant** newSlot);  // null: a variant is made on first use
 MgErr JqVariantDestroy(OrNull<JqVariant*> variant);
 MgErr JqVariantSetToEmpty(OrNull<JqVariant**> slot);
 [[nodiscard]] MgErr JqVariantAllocateIfNeeded(JqVariant** slot);
@@ -27,7 +28,7 @@ void JqVariantGetCompleteDataSize(OrNull<JqVariant*> variant, int32_t* countInOu
 
 const TDR* JqVariantGetType(OrNull<const JqVariant*> variant);
 void* JqVariantGetDataPtr(OrNull<const JqVariant*> variant);
-MgErr JqVariantGetDataAndType(OrNull<const JqVariant*> variant, OrNull<void**> data, OrNull<TDR*> type);
+OUTSIDE_API MgErr JqVariantGetDataAndType(OrNull<const JqVariant*> variant, OrNull<void**> data, OrNull<TDR*> type);
 [[nodiscard]] MgErr JqVariantGetDataPtrAsJqVariant(const JqVariant* variant, BorrowedVariant* nested);  // not a copy; kArgErr unless the variant holds one
 [[nodiscard]] MgErr JqVariantGetContents(OrNull<JqVariant*> variant, OrNull<void*> data, OrNull<TDR*> type);  // a default value after a failure
 [[nodiscard]] MgErr JqVariantSetContents(JqVariant** slot, OrNull<const void*> data, OrNull<const TDR*> type);
@@ -35,47 +36,47 @@ MgErr JqVariantGetDataAndType(OrNull<const JqVariant*> variant, OrNull<void**> d
 
 // These keep the attributes.
 [[nodiscard]] MgErr JqVariantSetVariant(JqVariant** filledSlot, JqVariant* value);  // but this one drops them
-[[nodiscard]] MgErr JqVariantSetRefNum(JqVariant* variant, const TDR* refnumType, uint32_t refnumOrNone);
+OUTSIDE_API [[nodiscard]] MgErr JqVariantSetRefNum(JqVariant* variant, const TDR* refnumType, uint32_t refnumOrNone);
 [[nodiscard]] MgErr JqVariantSetLStr(JqVariant* variant, OrNull<LStrHandle> textGivenAway);  // after an error it is still the caller's
-[[nodiscard]] MgErr JqVariantSetIFQStr(JqVariant* variant, const IFQStr* text);
-[[nodiscard]] MgErr JqVariantSetBool(JqVariant* variant, Bool32 value);
-[[nodiscard]] MgErr JqVariantSetUI8(JqVariant* variant, uint8_t value);
-[[nodiscard]] MgErr JqVariantSetI8(JqVariant* variant, int8_t value);
-[[nodiscard]] MgErr JqVariantSetUI16(JqVariant* variant, uint16_t value);
-[[nodiscard]] MgErr JqVariantSetI16(JqVariant* variant, int16_t value);
+OUTSIDE_API [[nodiscard]] MgErr JqVariantSetIFQStr(JqVariant* variant, const IFQStr* text);
+OUTSIDE_API [[nodiscard]] MgErr JqVariantSetBool(JqVariant* variant, Bool32 value);
+OUTSIDE_API [[nodiscard]] MgErr JqVariantSetUI8(JqVariant* variant, uint8_t value);
+OUTSIDE_API [[nodiscard]] MgErr JqVariantSetI8(JqVariant* variant, int8_t value);
+OUTSIDE_API [[nodiscard]] MgErr JqVariantSetUI16(JqVariant* variant, uint16_t value);
+OUTSIDE_API [[nodiscard]] MgErr JqVariantSetI16(JqVariant* variant, int16_t value);
 [[nodiscard]] MgErr JqVariantSetUI32(JqVariant* variant, uint32_t value);
 [[nodiscard]] MgErr JqVariantSetI32(JqVariant* variant, int32_t value);
-[[nodiscard]] MgErr JqVariantSetSGL(JqVariant* variant, float value);
-[[nodiscard]] MgErr JqVariantSetDBL(JqVariant* variant, double value);
-[[nodiscard]] MgErr JqVariantCreateJqVariantInVariant(JqVariant** slot);  // a variant that holds 0
+OUTSIDE_API [[nodiscard]] MgErr JqVariantSetSGL(JqVariant* variant, float value);
+OUTSIDE_API [[nodiscard]] MgErr JqVariantSetDBL(JqVariant* variant, double value);
+OUTSIDE_API [[nodiscard]] MgErr JqVariantCreateJqVariantInVariant(JqVariant** slot);  // a variant that holds 0
 
 // Attributes by name. A null output only asks for the type. Reading makes a variant in an empty slot.
-[[nodiscard]] MgErr JqVariantCStrGetUI8Attr(JqVariant** slot, const char* name, OrNull<uint8_t*> value);
-[[nodiscard]] MgErr JqVariantCStrGetI8Attr(JqVariant** slot, const char* name, OrNull<int8_t*> value);
-[[nodiscard]] MgErr JqVariantCStrGetUI16Attr(JqVariant** slot, const char* name, OrNull<uint16_t*> value);
-[[nodiscard]] MgErr JqVariantCStrGetI16Attr(JqVariant** slot, const char* name, OrNull<int16_t*> value);
+OUTSIDE_API [[nodiscard]] MgErr JqVariantCStrGetUI8Attr(JqVariant** slot, const char* name, OrNull<uint8_t*> value);
+OUTSIDE_API [[nodiscard]] MgErr JqVariantCStrGetI8Attr(JqVariant** slot, const char* name, OrNull<int8_t*> value);
+OUTSIDE_API [[nodiscard]] MgErr JqVariantCStrGetUI16Attr(JqVariant** slot, const char* name, OrNull<uint16_t*> value);
+OUTSIDE_API [[nodiscard]] MgErr JqVariantCStrGetI16Attr(JqVariant** slot, const char* name, OrNull<int16_t*> value);
 [[nodiscard]] MgErr JqVariantCStrGetUI32Attr(JqVariant** slot, const char* name, OrNull<uint32_t*> value);
-[[nodiscard]] MgErr JqVariantCStrGetI32Attr(JqVariant** slot, const char* name, OrNull<int32_t*> value);
-[[nodiscard]] MgErr JqVariantCStrGetDoubleAttr(JqVariant** slot, const char* name, OrNull<double*> value);
+OUTSIDE_API [[nodiscard]] MgErr JqVariantCStrGetI32Attr(JqVariant** slot, const char* name, OrNull<int32_t*> value);
+OUTSIDE_API [[nodiscard]] MgErr JqVariantCStrGetDoubleAttr(JqVariant** slot, const char* name, OrNull<double*> value);
 [[nodiscard]] MgErr JqVariantCStrGetStringAttr(JqVariant** slot, const char* name, OrNull<LStrHandle*> value);
-[[nodiscard]] MgErr JqVariantCStrGetBoolAttr(JqVariant** slot, const char* name, OrNull<uint8_t*> value);
-[[nodiscard]] MgErr JqVariantCStrSetUI8Attr(JqVariant** slot, const char* name, uint8_t value);
-[[nodiscard]] MgErr JqVariantCStrSetI8Attr(JqVariant** slot, const char* name, int8_t value);
-[[nodiscard]] MgErr JqVariantCStrSetUI16Attr(JqVariant** slot, const char* name, uint16_t value);
-[[nodiscard]] MgErr JqVariantCStrSetI16Attr(JqVariant** slot, const char* name, int16_t value);
+OUTSIDE_API [[nodiscard]] MgErr JqVariantCStrGetBoolAttr(JqVariant** slot, const char* name, OrNull<uint8_t*> value);
+OUTSIDE_API [[nodiscard]] MgErr JqVariantCStrSetUI8Attr(JqVariant** slot, const char* name, uint8_t value);
+OUTSIDE_API [[nodiscard]] MgErr JqVariantCStrSetI8Attr(JqVariant** slot, const char* name, int8_t value);
+OUTSIDE_API [[nodiscard]] MgErr JqVariantCStrSetUI16Attr(JqVariant** slot, const char* name, uint16_t value);
+OUTSIDE_API [[nodiscard]] MgErr JqVariantCStrSetI16Attr(JqVariant** slot, const char* name, int16_t value);
 [[nodiscard]] MgErr JqVariantCStrSetUI32Attr(JqVariant** slot, const char* name, uint32_t value);
-[[nodiscard]] MgErr JqVariantCStrSetI32Attr(JqVariant** slot, const char* name, int32_t value);
+OUTSIDE_API [[nodiscard]] MgErr JqVariantCStrSetI32Attr(JqVariant** slot, const char* name, int32_t value);
 [[nodiscard]] MgErr JqVariantCStrSetDoubleAttr(JqVariant** slot, const char* name, double value);
 [[nodiscard]] MgErr JqVariantCStrSetStringAttr(JqVariant** slot, const char* name, OrNull<LStrHandle> value);
-[[nodiscard]] MgErr JqVariantCStrSetBoolAttr(JqVariant** slot, const char* name, uint8_t value);
-[[nodiscard]] MgErr JqVariantPStrGetUI32Attr(JqVariant** slot, ConstPStr name, OrNull<uint32_t*> value);
-[[nodiscard]] MgErr JqVariantPStrGetStringAttr(JqVariant** slot, ConstPStr name, OrNull<LStrHandle*> value);
-[[nodiscard]] MgErr JqVariantPStrGetJqVariantAttr(JqVariant** filledSlot, ConstPStr name, JqVariant** value);  // the slot needs a variant
-[[nodiscard]] MgErr JqVariantPStrSetUI32Attr(JqVariant** slot, ConstPStr name, uint32_t value);
-[[nodiscard]] MgErr JqVariantPStrSetStringAttr(JqVariant** slot, ConstPStr name, OrNull<LStrHandle> value);
-[[nodiscard]] MgErr JqVariantPStrSetJqVariantAttr(JqVariant** slot, ConstPStr name, OrNull<JqVariant*> value);
-[[nodiscard]] MgErr JqVariantSetDBLAttr(JqVariant** slot, const IFQStr* name, double value);
-[[nodiscard]] MgErr JqVariantSetUI32Attr(JqVariant** slot, const IFQStr* name, uint32_t value);
+OUTSIDE_API [[nodiscard]] MgErr JqVariantCStrSetBoolAttr(JqVariant** slot, const char* name, uint8_t value);
+OUTSIDE_API [[nodiscard]] MgErr JqVariantPStrGetUI32Attr(JqVariant** slot, ConstPStr name, OrNull<uint32_t*> value);
+OUTSIDE_API [[nodiscard]] MgErr JqVariantPStrGetStringAttr(JqVariant** slot, ConstPStr name, OrNull<LStrHandle*> value);
+OUTSIDE_API [[nodiscard]] MgErr JqVariantPStrGetJqVariantAttr(JqVariant** filledSlot, ConstPStr name, JqVariant** value);  // the slot needs a variant
+OUTSIDE_API [[nodiscard]] MgErr JqVariantPStrSetUI32Attr(JqVariant** slot, ConstPStr name, uint32_t value);
+OUTSIDE_API [[nodiscard]] MgErr JqVariantPStrSetStringAttr(JqVariant** slot, ConstPStr name, OrNull<LStrHandle> value);
+OUTSIDE_API [[nodiscard]] MgErr JqVariantPStrSetJqVariantAttr(JqVariant** slot, ConstPStr name, OrNull<JqVariant*> value);
+OUTSIDE_API [[nodiscard]] MgErr JqVariantSetDBLAttr(JqVariant** slot, const IFQStr* name, double value);
+OUTSIDE_API [[nodiscard]] MgErr JqVariantSetUI32Attr(JqVariant** slot, const IFQStr* name, uint32_t value);
 
 // *found and *replaced may be null. Without data, only whether there is such an attribute.
 [[nodiscard]] MgErr JqVariantLStrGetAttribute(JqVariant** slot, LStrHandle name, OrNull<void*> data, const TDR& type,
@@ -85,7 +86,7 @@ MgErr JqVariantGetDataAndType(OrNull<const JqVariant*> variant, OrNull<void**> d
 [[nodiscard]] MgErr JqVariantAttributeDestroy(JqVariant** slot, OrNull<LStrHandle> nameOrAll, OrNull<bool*> found);  // without a name, all of them
 // In the order of the names; what the arrays held is replaced. An empty array is null. Either may be left out.
 [[nodiscard]] MgErr JqVariantGetAllAttributes(OrNull<const JqVariant*> variant, OrNull<_LStrArray***> names, OrNull<JqVariantArray***> values);
-MgErr DisposeJqVariantAttrNameArrHdl(OrNull<_LStrArray**> names);
+OUTSIDE_API MgErr DisposeJqVariantAttrNameArrHdl(OrNull<_LStrArray**> names);
 MgErr DisposeJqVariantAttrValueArrHdl(OrNull<JqVariantArray**> values);
 
 }  // extern "C"

@@ -3,6 +3,7 @@
 // No array takes 1 GB or more. Counts are 0 with *overflow set where sizes are negative or their product needs more
 // than 30 bits; overflow may be null.
 #pragma once
+#include "platform/OutsideApi.h"
 #include "types/core/descriptors/TDUtilities.h"
 #include "types/kinds/containers/ArrayBlock.h"
 #include "types/kinds/containers/TDArray.h"
@@ -12,7 +13,7 @@ int32_t NArrayElts(int32_t dimensions, const int32_t* sizes, OrNull<Bool32*> ove
 int32_t NSubArrayElts(int32_t dimensions, const StridedDimension* dimension, OrNull<Bool32*> overflow);
 // The 16-bit words that booleans take when each row is packed into words of its own.
 int32_t NPackedBoolWords(int32_t dimensions, const int32_t* sizes, OrNull<Bool32*> overflow);
-int32_t FixedArrayEltCount(const TDRArrayBase& td, OrNull<Bool32*> overflow);  // 0 unless all dimensions are fixed
+OUTSIDE_API int32_t FixedArrayEltCount(const TDRArrayBase& td, OrNull<Bool32*> overflow);  // 0 unless all dimensions are fixed
 // Whether the elements are one block of numbers that flattens to itself. Of a view the datum tells; an array needs none.
 bool IsFlatArrayTD(const TDImp* td, OrNull<const void*> datum);
 inline bool IsFlatArrayTD(const TDR& tdOrNone, OrNull<const void*> datum) { return tdOrNone && IsFlatArrayTD(tdOrNone.GetTDImpPtr().Get(), datum); }
@@ -32,7 +33,7 @@ uint8_t* GetEltPtr(const TDR& arrayTD, UHandle array, const int32_t* indices);
 // These store the sizes as well.
 [[nodiscard]] MgErr Set1DArraySizeFromTDR(const TDR& nonArrayElement, UHandle* array, uint32_t count);
 [[nodiscard]] MgErr TDRVectorResize(const TDR& nonArrayElement, UHandle* array, OrNull<int32_t**> count);  // null: 0
-[[nodiscard]] MgErr SetArraySizeFromDims(const TDArrayBaseImp* td, int32_t dimensions, UHandle* array, OrNull<UHandle> sizesOf);  // null: empty
+OUTSIDE_API [[nodiscard]] MgErr SetArraySizeFromDims(const TDArrayBaseImp* td, int32_t dimensions, UHandle* array, OrNull<UHandle> sizesOf);  // null: empty
 [[nodiscard]] MgErr SetArraySizes(const TDArrayBaseImp* td, int32_t dimensions, UHandle* array, const int32_t* sizes,
                                   ArrayBlock::NewElements made = ArrayBlock::kDefault);
 

@@ -1,5 +1,6 @@
 // A last field for clusters, without data of its own, that names the type whose alignment the cluster keeps.
 #pragma once
+#include "platform/OutsideApi.h"
 #include "types/core/descriptors/TDTypeFactory.h"
 #include "types/kinds/containers/TDCluster.h"
 
@@ -34,7 +35,7 @@ public:
 };
 
 // A copy of the cluster that ends in a marker for it; null when there is no memory for that.
-TDWCluster AppendAlignmentMarker(const TDR& cluster);
+OUTSIDE_API TDWCluster AppendAlignmentMarker(const TDR& cluster);
 
 using TDAlignmentMarkerFactory = TDFactoryOf<TDAlignmentMarkerImp>;
 inline constinit TDAlignmentMarkerFactory gAlignmentMarkerFactory;

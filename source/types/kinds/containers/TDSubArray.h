@@ -1,6 +1,7 @@
 // Views of elements that belong to an array somewhere else: a row, a column, a part. The datum is a record, and
 // copying it copies no element.
 #pragma once
+#include "platform/OutsideApi.h"
 #include "types/core/descriptors/TDTypeFactory.h"
 #include "types/core/descriptors/TDUtilities.h"
 #include "types/kinds/containers/TDArrayBase.h"
@@ -61,6 +62,6 @@ const TDR& GetSubArrayTD();
 using TDSubArrayFactory = TDFactoryOf<TDSubArrayImp, GetSubArrayXTD>;
 inline constinit TDSubArrayFactory gSubArrayFactory;
 
-uint8_t* GetSubArrayEltPtr(const SubArray* view, const int32_t* indices, int32_t dimensions);
+OUTSIDE_API uint8_t* GetSubArrayEltPtr(const SubArray* view, const int32_t* indices, int32_t dimensions);
 // Whether the elements lie in one block, without gaps and in order.
-bool IsContiguousSubArray(const StridedDimension* dimension, int32_t dimensions, int32_t eltSize);
+OUTSIDE_API bool IsContiguousSubArray(const StridedDimension* dimension, int32_t dimensions, int32_t eltSize);
