@@ -209,17 +209,18 @@ void Reader::ReadDefinition(std::istringstream& words)
 
 void Reader::ReadCall(std::istringstream& words)
 {
-    UnitCall call{NewName(words), {}, {}, {}, {}, false, false};
+    UnitCall call{NewName(words), {}, {}, {}, {}, {}, false, false, false};
     if (!(words >> call.unit))
         throw std::runtime_error("which unit does it call?");
-    if (std::string how; words >> how) {
-        if (how != "panel")
-            throw std::runtime_error("call it in which way? panel, or nothing");
-        call.opensPanel = true;
+    for (std::string how; words >> how;) {
+        if (how != "panel" && how != "parent")
+            throw std::runtime_error("call it in which way? panel, parent, or nothing");
+        (how == "panel" ? call.opensPanel : call.callsParent) = true;
     }
     if (!m_users.empty())
         return;
     const UnitDescription callee = ReadOther(call.unit);
+    call.file = callee.file.empty() ? call.unit + ".kq" : callee.file;
     call.terminals = callee.Terminals();
     call.library = callee.library;
     call.pane = callee.ConnectorPane();
@@ -295,6 +296,8 @@ void Reader::ReadLine(std::istringstream& words)
         ReadVariable(words, UnitVariable::kFifo);
     else if (what == "library")
         words >> m_unit.library;
+    else if (what == "file")
+        words >> m_unit.file;
     else if (what == "type")
         ReadDefinition(words);
     else if (what == "class")
@@ -306,7 +309,7 @@ void Reader::ReadLine(std::istringstream& words)
     else if (what == "priority")
         m_unit.priority = ReadPriority(words);
     else
-        throw std::runtime_error("\"" + what + "\" is not known: input, output, chart, keep, cluster, clump, call, variable, channel, cell, fifo, wire, node, probe, library, class, type, "
+        throw std::runtime_error("\"" + what + "\" is not known: input, output, chart, keep, cluster, clump, call, variable, channel, cell, fifo, wire, node, probe, library, file, class, type, "
                                                  "reentrant, subroutine, priority");
 }
 

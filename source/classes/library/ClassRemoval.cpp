@@ -6,9 +6,11 @@
 #include "classes/objects/OMUDClassMgr.h"
 #include "classes/objects/ReplaceData.h"
 #include "components/IJQMain.h"
+#include "components/IUDClass.h"
 #include "context/JQContext.h"
 #include "core/DebugStream.h"
 #include "libraries/LibraryRefs.h"
+#include "units/CallerCalleeIter.h"
 #include "units/Gexon.h"
 #include "units/graph/KQLinkObj.h"
 #include <algorithm>
@@ -92,15 +94,50 @@ void UDClassLibrary::UpdateClassHoldingInflationCounts()
     m_class->SetHeldByClasses(held);
 }
 
-// They have terminals for values of their class, which would keep both for good. What a method has that may run is in use.
+// A program calls it, and isn't being closed.
+static bool HasCallers(Gexon* method)
+{
+    std::vector<Gexon*> callers;
+    Component<IUDClass>::Get().GetDispatchedCallers(method, &callers);
+    for (CallerListIter it(method); Gexon* const caller = it.GetKQ(); it.NextKQ())
+        callers.push_back(caller);
+    return std::ranges::any_of(callers, [](const Gexon* caller) {
+        return !caller->IsClassMember() && caller->m_linkObj && !caller->m_linkObj->HasFlags(kObjNeedsRemove | kObjBeingRemoved);
+    });
+}
+
+template <class Choose> static int32_t CountInMethods(UDClassLibrary* library, const OMUDClass* cls, Choose choose)
+{
+    int32_t held = 0;
+    for (LinkRefIterator it(library->GetRefdBy(), KQToLibRef::kType); it.More(); it.Next())
+        if (Gexon* const unit = GetKQFromLinkObj(it.Current()->GetRefer()); unit && !IsInUse(unit->m_execution.GetKQExecState()) && choose(unit))
+            held += CountClassValuesInKQ(unit, cls);
+    return held;
+}
+
+static int32_t CountInFamily(UDClassLibrary* library, const UDClassLibrary* without, const OMUDClass* cls)
+{
+    int32_t held = library == without ? 0 : CountInMethods(library, cls, [](Gexon* method) { return !HasCallers(method); });
+    for (UDClassLibrary* const child : library->ChildLibraries())
+        held += CountInFamily(child, without, cls);
+    return held;
+}
+
+// They have terminals for values of their class, which would keep both for good. What a method has that may run is in use. So it is with
+// the methods of relatives, which still have the objects that they were last called with: these classes stay and leave together. As long as
+// a program may call such a method again, it may need what the method keeps.
 void UDClassLibrary::UpdateHeldByMethods()
 {
     if (!m_class)
         return;
-    int32_t held = 0;
-    for (LinkRefIterator it(GetRefdBy(), KQToLibRef::kType); it.More(); it.Next())
-        if (Gexon* const unit = GetKQFromLinkObj(it.Current()->GetRefer()); unit && !IsInUse(unit->m_execution.GetKQExecState()))
-            held += CountClassValuesInKQ(unit, m_class);
+    int32_t held = CountInMethods(this, m_class, [](Gexon*) { return true; });
+    m_class->SetHeldByMethods(held);
+    if (m_class->ClassHoldingInflationCount() <= 0)
+        return;
+    UDClassLibrary* top = this;
+    while (UDClassLibrary* const parent = top->GetParentClassLibrary())
+        top = parent;
+    held += CountInFamily(top, this, m_class);
     m_class->SetHeldByMethods(held);
 }
 
