@@ -134,12 +134,27 @@ void UDClassLibrary::UpdateHeldByMethods()
     m_class->SetHeldByMethods(held);
     if (m_class->ClassHoldingInflationCount() <= 0)
         return;
+    held += CountInFamily(GetTopmostLibrary(), this, m_class);
+    m_class->SetHeldByMethods(held);
+}
+
+UDClassLibrary* UDClassLibrary::GetTopmostLibrary()
+{
     UDClassLibrary* top = this;
     while (UDClassLibrary* const parent = top->GetParentClassLibrary())
         top = parent;
-    held += CountInFamily(top, this, m_class);
-    m_class->SetHeldByMethods(held);
+    return top;
 }
+
+static void PurgeAll(UDClassLibrary* library)
+{
+    for (UDClassLibrary* const child : library->ChildLibraries())
+        PurgeAll(child);
+    (void)library->Purge(0, 0);
+}
+
+// Children keep their parents, whose methods may call what the children override. One by one all of them would stay.
+void UDClassLibrary::PurgeFamily() { PurgeAll(GetTopmostLibrary()); }
 
 void UDClassLibrary::AddWhoStaysWith(std::set<UDClassLibrary*>* libraries)
 {
@@ -157,9 +172,11 @@ bool UDClassLibrary::DataInstOfHeritageExists()
         return false;
     std::set<UDClassLibrary*> libraries;
     AddWhoStaysWith(&libraries);
-    return std::ranges::any_of(libraries, [](UDClassLibrary* library) {
+    for (UDClassLibrary* const library : libraries) {  // all: the last value that is released elsewhere goes by these counts
         library->UpdateClassHoldingInflationCounts();
         library->UpdateHeldByMethods();
+    }
+    return std::ranges::any_of(libraries, [](const UDClassLibrary* library) {
         return library->m_class && library->m_class->ClassHoldingInflationCount() > 0;
     });
 }

@@ -307,7 +307,7 @@ static void UnloadProc(OMUDClass* cls)
         return;
     if (UDClassLibrary* const library = cls->GetLibrary()) {
         const AutoCloseOperation closing;
-        (void)library->Purge(0, 0);
+        library->PurgeFamily();
     }
 }
 

@@ -66,7 +66,10 @@ protected:
     void ExpectAllGone()
     {
         RunForAWhileUntil([this] { return WatchLinkObjs(kLinkBaseType).size() == m_objects; });
-        EXPECT_EQ(WatchLinkObjs(kLinkBaseType).size(), m_objects) << Lines();
+        std::vector<std::string> left;
+        for (const LinkObjWatcher& object : WatchLinkObjs(kLinkBaseType))
+            left.push_back(object.Get()->Identity().GetDelimitedName());
+        EXPECT_EQ(left.size(), m_objects) << testing::PrintToString(left) << Lines();
     }
 
     void Start(const std::string& file, int32_t depth)
