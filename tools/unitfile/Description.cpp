@@ -371,6 +371,8 @@ static void ReadWaysToCall(UnitCall* call, std::istringstream& words)
     for (std::string how; words >> how;)
         if (how == "panel")
             call->opensPanel = true;
+        else if (how == "parent")
+            call->callsParent = true;
         else if (how == "ready")
             call->isReady = true;
         else if (how == "skipped")
@@ -379,7 +381,7 @@ static void ReadWaysToCall(UnitCall* call, std::istringstream& words)
             for (std::string terminal; words >> terminal;)
                 call->unwired.insert(terminal);
         else
-            throw std::runtime_error("call it in which way? panel, ready, skipped, and last: without TERMINAL...");
+            throw std::runtime_error("call it in which way? panel, parent, ready, skipped, and last: without TERMINAL...");
 }
 
 static void CheckCall(const UnitCall& call)
@@ -396,13 +398,14 @@ static void CheckCall(const UnitCall& call)
 
 void Reader::ReadCall(std::istringstream& words)
 {
-    UnitCall call{NewName(words), {}, {}, {}, {}, false, false};
+    UnitCall call{NewName(words), {}, {}, {}, {}, {}, false, false, false};
     if (!(words >> call.unit))
         throw std::runtime_error("which unit does it call?");
     ReadWaysToCall(&call, words);
     if (!m_users.empty())
         return;
     const UnitDescription callee = ReadOther(call.unit);
+    call.file = callee.file.empty() ? call.unit + ".kq" : callee.file;
     call.terminals = callee.Terminals();
     call.library = callee.library;
     call.pane = callee.ConnectorPane();
@@ -524,6 +527,8 @@ void Reader::ReadLine(std::istringstream& words)
         ReadVariable(words, UnitVariable::kFifo);
     else if (what == "library")
         words >> m_unit.library;
+    else if (what == "file")
+        words >> m_unit.file;
     else if (what == "type")
         ReadDefinition(words);
     else if (what == "class")
@@ -546,7 +551,7 @@ void Reader::ReadLine(std::istringstream& words)
         m_unit.once = NewName(words);
     else
         throw std::runtime_error("\"" + what + "\" is not known: input, output, chart, keep, spare, events, panel, numbers, cluster, enum, quantity, fixed, clump, call, changes, shares, copied, local, "
-                                                 "synchronous, variable, channel, cell, fifo, wire, node, probe, library, class, type, reentrant, subroutine, priority, system, option, once, first, measure");
+                                                 "synchronous, variable, channel, cell, fifo, wire, node, probe, library, file, class, type, reentrant, subroutine, priority, system, option, once, first, measure");
 }
 
 // The code has kept values by their names alone.

@@ -24,6 +24,8 @@
 //   first  Table             "First_Table()" is true once, the first time that the code asks since the unit got ready: for what is computed once
 //   library Pump.jqclass     the library beside the unit that lists it. Or Drives.jqlibp, a packed one that holds the unit, or
 //                            Drives.jqlibp:Gears.jqlib, one in that
+//   file   circle/area.kq    where programs have the unit's file, beside its library: methods of sister classes have the same name, so
+//                            they lie in folders. Without the line it has the name of the description
 //   class   Pump.jqclass     a class beside the unit whose data it uses. Or Drives.jqlibp:Pump.jqclass, one in a packed library
 //   type   I32 speed.ctl     the unit is a type definition, whose file will be called so. Its code is never run
 //   variable Level I32 Tank.jqlib          a shared variable of that library, which all units have that name it
@@ -35,6 +37,7 @@
 //   call   Add   sum         a place that calls the unit which sum.unit describes, whose file sum.kq lies beside this one's, or
 //                            in its packed library beside it
 //
+//   call   Up    shape_area parent   a method calls the one that it overrides
 // How callers hand values over. Each of these lines names terminals that stand above:
 //
 //   changes  data            the unit changes that input where its caller has it: "Place_data()" is the address. Who calls it with a kept
@@ -158,24 +161,28 @@ struct UnitNode {
 struct UnitCall {
     std::string name;
     std::string unit;                  // the name of its description, without ".unit"
+    std::string file;                  // where programs have it
     std::vector<UnitDatum> terminals;  // of that unit
     std::string library;               // the same
     TDR pane;                          // the same
     bool opensPanel;
     bool isSubroutine;                 // the unit
+    bool callsParent;                  // the method of that very class, whatever the value's class is
     std::set<std::string> unwired = {};
     bool isReady = false;              // its clone is made beforehand
     bool isSkipped = false;            // while the unit is busy
     bool isInlined = false;            // the caller has its code
 
-    bool IsDispatched() const;
+    std::string FileName() const { return file.substr(file.rfind('/') + 1); }
+    bool IsMethod() const;
+    bool IsDispatched() const { return IsMethod() && !callsParent; }
     bool IsWired(uint32_t terminal) const { return !unwired.contains(terminals[terminal].name); }
     bool LosesBuffer(uint32_t terminal) const;  // the unit changes that input's, or puts an output there
 };
 
 // The input whose class says which unit runs; -1: the unit is no method.
 int32_t DispatchTerminal(const std::vector<UnitDatum>& terminals, const std::string& library);
-inline bool UnitCall::IsDispatched() const { return DispatchTerminal(terminals, library) >= 0; }
+inline bool UnitCall::IsMethod() const { return DispatchTerminal(terminals, library) >= 0; }
 
 struct UnitVariable {
     std::string name;
@@ -214,6 +221,7 @@ struct UnitDescription {
     std::string once;      // code that runs before the first run; empty: there is none
     std::vector<std::string> firsts, measured;
     std::string library;  // empty: it belongs to none
+    std::string file;     // empty: it is called as the description
     std::vector<std::string> classes;
     TypeDefinition definition;                // that the unit is
     std::vector<TypeDefinition> definitions;  // that it uses

@@ -305,11 +305,15 @@ static ResumePoint AskSubroutine(struct QElement* element)
     gElement->state = gElement->index < kQEFirstClump ? kQEBusy : kQEIdle;
     return gElement->resumePoint;
 }
-static inline ResumePoint EnterSubroutine(int place, ResumePoint (*next)(struct QElement*))
+static inline ResumePoint EnterSubroutineAt(struct DSHeader* callee, ResumePoint (*next)(struct QElement*))
 {
-    gElement->waitedDataSpace = **(struct DSHeader***)UNIT_AT(place);
+    gElement->waitedDataSpace = callee;
     gElement->savedResumePoint = next;
     return AskSubroutine(gElement);
+}
+static inline ResumePoint EnterSubroutine(int place, ResumePoint (*next)(struct QElement*))
+{
+    return EnterSubroutineAt(**(struct DSHeader***)UNIT_AT(place), next);
 }
 
 /* A value of a class: the data of all its levels, ancestors first, and the class. */
@@ -473,7 +477,7 @@ static inline ResumePoint EnterMethod(struct ClassValue** value, const char* met
     UseCalleesValues(callee);
     gElement->codeWord = (unsigned)next;
     METHOD_OF(gElement) = (unsigned)callee;
-    return EnterDataSpace(callee, LeaveMethod);
+    return callee->isSubroutine ? EnterSubroutineAt(callee, LeaveMethod) : EnterDataSpace(callee, LeaveMethod);
 }
 
 /* A shared variable. The linker writes its record, and the unit makes a node for each direction of it: when it is loaded, without

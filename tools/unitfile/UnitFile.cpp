@@ -132,7 +132,7 @@ PathRef FileOf(const QualifiedName& name)
 class LinkBlock {
 public:
     LinkBlock(TMTypeList& types, QuadChar refer, const UnitDescription& unit, int32_t count)
-        : m_from(PathIn(NameOf(unit.library), "unit")), m_options(ByPlaceIn(types)), m_writer(&m_options, &m_buffer, GetNonSwappingEndianizer())
+        : m_from(PathIn(NameOf(unit.library), unit.file.empty() ? "unit" : unit.file)), m_options(ByPlaceIn(types)), m_writer(&m_options, &m_buffer, GetNonSwappingEndianizer())
     {
         m_writer.WriteI16(kBlockVersion);
         m_writer.Write4Char(refer);
@@ -140,11 +140,11 @@ public:
         m_writer.WriteI32(count);
     }
 
-    JQDataWriter& Begin(QuadChar kind, const UnitCall& call) { return BeginUnit(kind, call.library, call.unit + ".kq", call.pane); }
+    JQDataWriter& Begin(QuadChar kind, const UnitCall& call) { return BeginUnit(kind, call.library, call.file, call.pane); }
     JQDataWriter& BeginUnit(QuadChar kind, const std::string& itsLibrary, const std::string& file, const TDR& type)
     {
         const QualifiedName library = NameOf(itsLibrary);
-        Begin(kind, With(library, file), PathIn(library, file));
+        Begin(kind, With(library, file.substr(file.rfind('/') + 1)), PathIn(library, file));
         m_writer.WriteTD(type);
         WriteCalleesInfo();
         return m_writer;
@@ -166,8 +166,9 @@ public:
         m_writer.WritePath(&path);
         m_writer.WriteU32(0);  // the name is whole
     }
+    enum ParentCalls : uint8_t { kNoParentCalls, kSomeParentCalls, kOnlyParentCalls };
     // To a method of a class, or without one to its private data. Nothing is known about either.
-    void BeginClass(const std::string& cls, const std::string& method = "")
+    void BeginClass(const std::string& cls, const std::string& method = "", ParentCalls parentCalls = kNoParentCalls)
     {
         const QualifiedName name = NameOf(cls);
         Begin(MakeQuadChar("KQPI"), With(name, (method.empty() ? '\7' : '\1') + (char(method.size()) + method)), FileOf(name));
@@ -176,7 +177,7 @@ public:
         m_writer.WriteU32(0xFFFFFFFF);
         m_writer.WriteBool(0);  // the unit is no member
         m_writer.WriteBool(1);
-        m_writer.WriteU8(0);
+        m_writer.WriteU8(parentCalls);
         m_writer.WriteU32(0);
     }
     JQDataWriter& Writer() { return m_writer; }
@@ -222,12 +223,16 @@ static std::map<std::string, std::vector<uint32_t>> CallsByUnit(const UnitDescri
 }
 
 // The class and the file of each.
-static std::set<std::pair<std::string, std::string>> CalledMethods(const UnitDescription& unit)
+static std::map<std::pair<std::string, std::string>, LinkBlock::ParentCalls> CalledMethods(const UnitDescription& unit)
 {
-    std::set<std::pair<std::string, std::string>> methods;
+    std::map<std::pair<std::string, std::string>, LinkBlock::ParentCalls> methods;
     for (const UnitCall& call : unit.calls)
-        if (call.IsDispatched())
-            methods.emplace(call.library, call.unit + ".kq");
+        if (call.IsMethod()) {
+            const auto how = call.callsParent ? LinkBlock::kOnlyParentCalls : LinkBlock::kNoParentCalls;
+            const auto [method, isNew] = methods.emplace(std::pair(call.library, call.FileName()), how);
+            if (!isNew && method->second != how)
+                method->second = LinkBlock::kSomeParentCalls;
+        }
     return methods;
 }
 
@@ -249,8 +254,8 @@ static std::string UnitLinks(const UnitDescription& unit, const UnitLayout& layo
         block.BeginLibrary(unit.library);
     for (const std::string& name : unit.classes)
         block.BeginClass(name);
-    for (const auto& [cls, method] : methods)
-        block.BeginClass(cls, method);
+    for (const auto& [method, parentCalls] : methods)
+        block.BeginClass(method.first, method.second, parentCalls);
     for (const auto& [name, calls] : byUnit)
         WriteInlining(block.Begin(MakeQuadChar("KQKQ"), unit.calls[calls[0]]), unit.calls[calls[0]].isInlined);
     for (const TypeDefinition& definition : unit.definitions)
@@ -420,7 +425,7 @@ static std::string Entrance(const UnitCall& call, const CallPlace& place)
 {
     if (!call.IsDispatched())
         return (call.isSubroutine ? "EnterSubroutine(" : "EnterUnit(") + std::to_string(place.callee) + ", next)";
-    const std::string file = call.unit + ".kq", length{char('0' + file.size() / 64), char('0' + file.size() / 8 % 8), char('0' + file.size() % 8)};
+    const std::string file = call.FileName(), length{char('0' + file.size() / 64), char('0' + file.size() / 8 % 8), char('0' + file.size() % 8)};
     return "EnterMethod(" + call.terminals[DispatchTerminal(call.terminals, call.library)].name + ", \"\\" + length + file + "\", " + std::to_string(place.method) + ", next)";
 }
 

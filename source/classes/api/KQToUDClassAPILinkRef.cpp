@@ -179,6 +179,18 @@ static void LoadRefees(UDClassLibrary* library)
         library->ClearClassFlags(kClassDodgedRemoval);
 }
 
+// What the class inherits may have left memory while data of its ancestors kept these.
+static void LoadInheritedRefees(UDClassLibrary* library)
+{
+    const LinkObjWatcher parent(library->GetParentClassLibrary());
+    if (!parent.Get())
+        return;
+    LoadInheritedRefees(static_cast<UDClassLibrary*>(parent.Get()));
+    auto* const above = static_cast<UDClassLibrary*>(parent.Get());
+    if (above && above->HasClassFlags(kClassDodgedRemoval) && !above->HasClassFlags(kClassNotAvailable | kClassLoadsRefees))
+        LoadRefees(above);
+}
+
 static void LoadClassLibraryRefees(UDClassLibrary* library, bool isInternal)
 {
     if (!library->HasClassFlags(kClassNotAvailable | kClassLoadsRefees) && (!isInternal || library->HasClassFlags(kClassDodgedRemoval)))
@@ -190,8 +202,12 @@ static void LoadClassLibraryRefees(UDClassLibrary* library, bool isInternal)
 void KQToUDClassAPILinkRef::Bind(bool cacheChanged)
 {
     const LinkRefWatcher self(this);
-    if (m_refee->Usage() != kAPIPrivateData)
+    if (m_refee->Usage() != kAPIPrivateData) {
+        LoadInheritedRefees(m_refee->GetClassLibrary());
+        if (!self.Get() || !m_refee)
+            return;
         LoadClassLibraryRefees(m_refee->GetClassLibrary(), m_cache.linkState == UDClassAPILinkCache::kLinkIsInternal);
+    }
     if (!self.Get() || !m_refee)
         return;
     (void)CheckLinkErrs(nullptr);

@@ -37,6 +37,10 @@ static MgErr LoadFromImage(const std::string& image, const LinkIdentity& control
     MgErr err = kNoErr;
     const Gexon* const unit = ExtractAndLoadKQFromHandle(&err, control, bytes, load);
     load->flags.Clear(LoadStateFlags::kLoadUDClassPrivData);
+    if (unit && unit->m_linkObj && !unit->m_linkObj->InheritsFrom(kControlKQLinkObjType)) {
+        (void)unit->m_linkObj->Purge(0, 1);  // it would be in the way of the repaired one
+        return kCorruptErr;
+    }
     if (unit || err)
         return err;
     DBG_REPORT(kDWarn, "No private data should've caused an error.");

@@ -16,6 +16,7 @@ UDClassAPILinkObj::UDClassAPILinkObj(const LinkIdentity& identity, UDClassLibrar
         m_library->APIs().All().erase(this);
         OrThrow(err);
     }
+    m_dispatchIndex = FindKnownIndex(this);
     ResolveImplementingUnit(this);
 }
 
@@ -54,10 +55,16 @@ UDClassLibToMemberKQLinkRef* UDClassAPILinkObj::GetMemberRef() const
     return static_cast<UDClassLibToMemberKQLinkRef*>(ref);
 }
 
+void UDClassAPILinkObj::SetKQ(OrNull<Gexon*> unit)
+{
+    if (std::exchange(m_unit, unit) != unit && m_dispatchIndex != DispatchTable::kNoIndex)
+        UpdateDispatchEntry(this);
+}
+
 Gexon* UDClassAPILinkObj::TrySetKQ(OrNull<Gexon*> unit)
 {
     if (!GetMemberRef())
-        m_unit = unit;
+        SetKQ(unit);
     return m_unit;
 }
 

@@ -26,7 +26,7 @@ public:
     std::string MemberName() const { return APIIdentToMemberName(Identity()); }
 
     Gexon* GetKQ() const { return m_unit; }  // null: the unit isn't in memory
-    void SetKQ(OrNull<Gexon*> unit) { m_unit = unit; }
+    void SetKQ(OrNull<Gexon*> unit);  // calls are dispatched to it then
     Gexon* TrySetKQ(OrNull<Gexon*> unit);    // unless its class has a member of its own. Gives the unit that it has then
     UDClassLibToMemberKQLinkRef* GetMemberRef() const;  // of its own class; null: the class inherits the member
 

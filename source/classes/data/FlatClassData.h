@@ -21,6 +21,7 @@ public:
 
     virtual ~UDClassReader() = default;
     virtual int32_t ReadSize() = 0;  // of the next level, in units of the stream
+    virtual bool SkipIfDefault() = 0;  // false: the next level has data, and it stays before them
     virtual void ReadBytes(OrNull<void*> to, uint32_t size) = 0;  // null: passes over them
     virtual uint32_t ReadNumLevels() = 0;
     virtual void ReadLibName(PStr name) = 0;  // 256 bytes
@@ -43,6 +44,7 @@ class UDClassReader_Bin final : public UDClassReader {
 public:
     explicit UDClassReader_Bin(JQDataReader* reader) : m_reader(*reader) {}
     int32_t ReadSize() override { return m_reader.ReadI32(); }
+    bool SkipIfDefault() override { return false; }  // then its size is 0
     void ReadBytes(OrNull<void*> to, uint32_t size) override { m_reader.ReadBytes(to, size); }
     uint32_t ReadNumLevels() override;
     void ReadLibName(PStr name) override;
@@ -67,6 +69,7 @@ class UDClassReader_XML final : public UDClassReader {
 public:
     explicit UDClassReader_XML(XMLDataReader* reader) : m_reader(*reader) {}
     int32_t ReadSize() override;
+    bool SkipIfDefault() override;
     void ReadBytes(OrNull<void*> to, uint32_t size) override;  // only passes over them
     uint32_t ReadNumLevels() override;
     void ReadLibName(PStr name) override;

@@ -113,6 +113,10 @@ private:
 
     MgErr ReadBlock(const OMUDClass* cls, OrNull<const ReadInstruction*> from)  // null: it is stored as it is now
     {
+        if (m_reader->SkipIfDefault()) {
+            m_remaining--;
+            return RestoreDefault(cls);
+        }
         const int32_t size = TakeSize();
         if (size <= 0)  // also after an error
             return size || m_reader->GetError() ? kCorruptErr : RestoreDefault(cls);

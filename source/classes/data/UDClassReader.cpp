@@ -70,6 +70,21 @@ int32_t UDClassReader_XML::ReadSize()
     return size;
 }
 
+// It is an element without anything inside.
+bool UDClassReader_XML::SkipIfDefault()
+{
+    bool isEmpty = false;
+    Try([&] {
+        const uint32_t start = m_reader.GetPosition();
+        const std::string_view element = m_reader.ReadElement();
+        const size_t next = element.find('<', element.find('<') + 1);
+        isEmpty = next == element.npos || element.substr(next).starts_with("</");
+        if (!isEmpty)
+            m_reader.SetPosition(start);
+    });
+    return isEmpty;
+}
+
 void UDClassReader_XML::ReadBytes(OrNull<void*>, uint32_t size)
 {
     Try([&] { m_reader.SetPosition(m_reader.GetPosition() + size); });

@@ -6,6 +6,7 @@
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "core/memory/LettingGo.h"
+#include "exec/dataspace/DataSpace.h"
 #include "units/Gexon.h"
 #include "units/KQReservation.h"
 #include <algorithm>
@@ -135,22 +136,29 @@ static int32_t IndexOf(OMUDClass* cls, UDClassAPILinkObj* api)
     if (!api->GetKQ())
         return DispatchTable::kNoIndex;
     const int32_t index = api->DispatchIndex();
-    return index != DispatchTable::kNoIndex ? index : cls->GetDispatchIndex(api->GetKQ()->m_identity.SimpleName());
+    const bool isKnown = index != DispatchTable::kNoIndex && cls->AreTablesBuilt();
+    return isKnown ? index : cls->GetDispatchIndex(api->GetKQ()->m_identity.SimpleName());
 }
 
 static OMUDClass* ClassOf(const UDClassAPILinkObj* api) { return api->GetClassLibrary() ? api->GetClassLibrary()->GetClass() : nullptr; }
 
-// The unit that the class has for the method, unless the class above has the same. One that runs by itself is in use already: it
-// may call itself through its class.
-static Gexon* OwnTarget(OMUDClass* cls, OrNull<const Gexon*> inherited, int32_t index)
+// A run's own unit is in use already: it may call itself through its class.
+static bool IsReservedFor(const KQReservation::Root& root, const Gexon* unit)
+{
+    return root.caller == unit || (root.dataSpace && root.dataSpace->Header()->unit == unit);
+}
+
+// The unit that the class has for the method, unless the class above has the same. Whether it runs by itself at present doesn't matter:
+// that run may end before those who call the method, and each of them releases what it has reserved.
+static Gexon* OwnTarget(OMUDClass* cls, const KQReservation& reservation, OrNull<const Gexon*> inherited, int32_t index)
 {
     Gexon* const unit = cls->GetDispatchTable().GetDispatchEntryUnit(index);
-    return unit && unit != inherited && !HasOwnRun(unit->m_execution.GetKQExecState()) ? unit : nullptr;
+    return unit && unit != inherited && !IsReservedFor(reservation.GetRoot(), unit) ? unit : nullptr;
 }
 
 static void ReserveAPIHierarchy(OMUDClass* cls, KQReservation& reservation, UDClassAPILinkObj* api, OrNull<const Gexon*> inherited, int32_t index)
 {
-    if (Gexon* const unit = OwnTarget(cls, inherited, index)) {
+    if (Gexon* const unit = OwnTarget(cls, reservation, inherited, index)) {
         reservation.VisitDataSpace(unit->m_execution.dataBlock);
         reservation.VisitUnit(unit);
     }
@@ -162,8 +170,7 @@ static void ReserveAPIHierarchy(OMUDClass* cls, KQReservation& reservation, UDCl
 
 static bool UnreserveAPIHierarchy(OMUDClass* cls, KQReservation& reservation, UDClassAPILinkObj* api, OrNull<const Gexon*> inherited, int32_t index)
 {
-    Gexon* const unit = OwnTarget(cls, inherited, index);
-    if (unit && !(unit->m_flags5 & kKQWasActive)) {
+    if (Gexon* const unit = OwnTarget(cls, reservation, inherited, index)) {
         reservation.VisitDataSpace(unit->m_execution.dataBlock);
         reservation.VisitUnit(unit);
     }
@@ -218,16 +225,24 @@ static void RecalculateBadLibraries(OMUDClass* cls)
             RecalculateBadLibraries(child);
 }
 
+static void ForgetDispatchIndexes(OMUDClass* cls, Relatives with)
+{
+    if (cls->GetLibrary())
+        for (UDClassAPILinkObj* const api : cls->GetLibrary()->APIs().All())
+            if (!api->GetParentAPI())
+                SetDispatchIndexRecursively(api, DispatchTable::kNoIndex);
+    if (with & kDescendants)
+        for (OMUDClass* const child : cls->Children())
+            ForgetDispatchIndexes(child, with);
+}
+
 void AfterUnreserveClearDynKQTable(OMUDClass* cls)
 {
-    ClearDispatchTables(cls, kNoRelatives);
-    UDClassLibrary* const library = cls->GetLibrary();
-    if (!library)
-        return;
-    for (UDClassAPILinkObj* const api : library->APIs().All())
-        if (!api->GetParentAPI())
-            SetDispatchIndexRecursively(api, DispatchTable::kNoIndex);
-    if (!IsTopmost(cls))
+    // A hierarchy that is free has no tables at all, not even in the bad classes that it is released without.
+    const Relatives with = IsTopmost(cls) ? kDescendants : kNoRelatives;
+    ClearDispatchTables(cls, with);
+    ForgetDispatchIndexes(cls, with);
+    if (!cls->GetLibrary() || !IsTopmost(cls))
         return;
     ReleaseLibraries(cls);
     RecalculateBadLibraries(cls);

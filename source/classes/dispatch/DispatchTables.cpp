@@ -104,6 +104,25 @@ static void SetOverridingUnit(DispatchTable* table, const DispatchTable& above, 
     table->SetDispatchEntry(known == DispatchTable::kNoIndex ? above.FindDispatchIndexByName(name) : known, unit);
 }
 
+void UpdateDispatchEntry(UDClassAPILinkObj* api)
+{
+    OMUDClass* const cls = api->GetClassLibrary()->GetClass();
+    if (!cls)
+        return;
+    const ThMutexHolder lock(gDispatchTableMutex);
+    if (CodeOf([=] { cls->GetDispatchTable().SetDispatchEntry(api->DispatchIndex(), api->GetKQ()); }))
+        StopForMemory();
+}
+
+DispatchPlace FindKnownIndex(UDClassAPILinkObj* newAPI)
+{
+    OMUDClass* const cls = newAPI->Usage() == kAPIMethod ? newAPI->GetClassLibrary()->GetClass() : nullptr;
+    if (!cls)
+        return DispatchTable::kNoIndex;
+    const ThMutexHolder lock(gDispatchTableMutex);
+    return cls->GetDispatchTable().FindMethod(newAPI->MemberName());
+}
+
 static void BuildOwnDispatchTable(OMUDClass* cls)
 {
     UDClassLibrary* const library = cls->GetLibrary();
@@ -114,16 +133,23 @@ static void BuildOwnDispatchTable(OMUDClass* cls)
     if (parent)
         table.CopyColumnsOf(parent->GetDispatchTable());
     int32_t introduced = 0;
+    std::vector<UDClassAPILinkObj*> known;  // by units that have asked for them
     for (UDClassAPILinkObj* const api : library->APIs().All()) {
         if (api->Usage() != kAPIMethod)
             continue;
         UDClassAPILinkObj* const parentAPI = parent ? api->GetParentAPI() : nullptr;
+        if (parentAPI)
+            api->SetDispatchIndex(parentAPI->DispatchIndex());
         if (!parentAPI)
             introduced++;
         else if (!library->IsBad())
             SetOverridingUnit(&table, parent->GetDispatchTable(), api, parentAPI);
+        if (!parentAPI && api->DispatchIndex() != DispatchTable::kNoIndex)
+            known.push_back(api);
     }
     table.AddColumn(introduced);
+    for (UDClassAPILinkObj* const api : known)
+        table.SetDispatchEntry(api->DispatchIndex(), UnitOf(api));
     cls->GetDispatchTable() = std::move(table);
 }
 
@@ -175,9 +201,9 @@ static int32_t MakeIndexFor(OMUDClass* cls, const std::string& method)
     UDClassAPILinkObj* const api = cls->GetLibrary() ? FindMethodAPI(cls->GetLibrary(), method) : nullptr;
     if (!api)
         return DispatchTable::kNoIndex;
-    const int32_t index = api->DispatchIndex();
-    if (index == DispatchTable::kNoIndex || !cls->AreTablesBuilt())
+    if (api->DispatchIndex() == DispatchTable::kNoIndex || !cls->AreTablesBuilt())
         BuildTables(cls, kAllRelatives);
+    const int32_t index = api->DispatchIndex();
     if (index == DispatchTable::kNoIndex) {
         UDClassAPILinkObj* const eldest = GetEldestAPI(api);
         OMUDClass* const introducing = eldest->GetClassLibrary()->GetClass();
@@ -189,12 +215,14 @@ static int32_t MakeIndexFor(OMUDClass* cls, const std::string& method)
 }
 
 // A unit that runs is reserved, and then the methods that it calls are in the tables. Its threads look for nothing else: the main
-// one may be loading classes, and with them change the APIs.
+// one may be loading classes, and with them change the APIs. The main thread also completes the tables of the class and those below:
+// others may have asked for the same method of a sister class, or before some of these were loaded.
 int32_t OMUDClass::GetDispatchIndex(const std::string& fileName)
 {
     const ThMutexHolder lock(gDispatchTableMutex);
-    int32_t index = m_dispatchTable.FindMethod(fileName);
-    if (index != DispatchTable::kNoIndex || !ThIsStartUpThread())
+    const bool mayBuild = ThIsStartUpThread();
+    int32_t index = !mayBuild || m_tablesBuilt ? m_dispatchTable.FindMethod(fileName) : DispatchTable::kNoIndex;
+    if (index != DispatchTable::kNoIndex || !mayBuild)
         return index;
     if (const MgErr err = CodeOf([&] { index = MakeIndexFor(this, fileName); }); err) {
         StopForMemory();

@@ -2,7 +2,8 @@
 // that descend from it, so that code asks for the index once, and for the unit with every call.
 //
 // One mutex guards the tables. Units are looked up without it: what was asked for under it has its place, and stays there
-// until no unit that uses the classes runs any more.
+// until no unit that uses the classes runs any more. Only the unit at that place follows the API, whose member may leave memory and
+// come back meanwhile.
 #pragma once
 #include "core/MgErr.h"
 #include "core/Types.h"
@@ -71,6 +72,8 @@ bool BuildDispatchTables(OMUDClass* cls, Relatives with);
 void ClearDispatchTables(OMUDClass* cls, Relatives with);
 void SetDispatchIndexRecursively(UDClassAPILinkObj* api, DispatchPlace indexOrNone);  // and of those that override it
 void PropagateDispatchEntry(UDClassAPILinkObj* api, DispatchPlace index);  // also their units into the tables of their classes; throws
+void UpdateDispatchEntry(UDClassAPILinkObj* api);  // its class's table gets the unit that it has now. Its method has an index
+DispatchPlace FindKnownIndex(UDClassAPILinkObj* newAPI);  // of an API that this one takes the place of; -1: none
 
 void ResolveImplementingUnit(UDClassAPILinkObj* api);
 // The nearest member of that name, when it is dispatched; null.

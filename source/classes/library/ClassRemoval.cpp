@@ -6,9 +6,11 @@
 #include "classes/objects/OMUDClassMgr.h"
 #include "classes/objects/ReplaceData.h"
 #include "components/IJQMain.h"
+#include "components/IUDClass.h"
 #include "context/JQContext.h"
 #include "core/DebugStream.h"
 #include "libraries/LibraryRefs.h"
+#include "units/CallerCalleeIter.h"
 #include "units/Gexon.h"
 #include "units/graph/KQLinkObj.h"
 #include <algorithm>
@@ -92,17 +94,67 @@ void UDClassLibrary::UpdateClassHoldingInflationCounts()
     m_class->SetHeldByClasses(held);
 }
 
-// They have terminals for values of their class, which would keep both for good. What a method has that may run is in use.
+// A program calls it, and isn't being closed.
+static bool HasCallers(Gexon* method)
+{
+    std::vector<Gexon*> callers;
+    Component<IUDClass>::Get().GetDispatchedCallers(method, &callers);
+    for (CallerListIter it(method); Gexon* const caller = it.GetKQ(); it.NextKQ())
+        callers.push_back(caller);
+    return std::ranges::any_of(callers, [](const Gexon* caller) {
+        return !caller->IsClassMember() && caller->m_linkObj && !caller->m_linkObj->HasFlags(kObjNeedsRemove | kObjBeingRemoved);
+    });
+}
+
+template <class Choose> static int32_t CountInMethods(UDClassLibrary* library, const OMUDClass* cls, Choose choose)
+{
+    int32_t held = 0;
+    for (LinkRefIterator it(library->GetRefdBy(), KQToLibRef::kType); it.More(); it.Next())
+        if (Gexon* const unit = GetKQFromLinkObj(it.Current()->GetRefer()); unit && !IsInUse(unit->m_execution.GetKQExecState()) && choose(unit))
+            held += CountClassValuesInKQ(unit, cls);
+    return held;
+}
+
+static int32_t CountInFamily(UDClassLibrary* library, const UDClassLibrary* without, const OMUDClass* cls)
+{
+    int32_t held = library == without ? 0 : CountInMethods(library, cls, [](Gexon* method) { return !HasCallers(method); });
+    for (UDClassLibrary* const child : library->ChildLibraries())
+        held += CountInFamily(child, without, cls);
+    return held;
+}
+
+// They have terminals for values of their class, which would keep both for good. What a method has that may run is in use. So it is with
+// the methods of relatives, which still have the objects that they were last called with: these classes stay and leave together. As long as
+// a program may call such a method again, it may need what the method keeps.
 void UDClassLibrary::UpdateHeldByMethods()
 {
     if (!m_class)
         return;
-    int32_t held = 0;
-    for (LinkRefIterator it(GetRefdBy(), KQToLibRef::kType); it.More(); it.Next())
-        if (Gexon* const unit = GetKQFromLinkObj(it.Current()->GetRefer()); unit && !IsInUse(unit->m_execution.GetKQExecState()))
-            held += CountClassValuesInKQ(unit, m_class);
+    int32_t held = CountInMethods(this, m_class, [](Gexon*) { return true; });
+    m_class->SetHeldByMethods(held);
+    if (m_class->ClassHoldingInflationCount() <= 0)
+        return;
+    held += CountInFamily(GetTopmostLibrary(), this, m_class);
     m_class->SetHeldByMethods(held);
 }
+
+UDClassLibrary* UDClassLibrary::GetTopmostLibrary()
+{
+    UDClassLibrary* top = this;
+    while (UDClassLibrary* const parent = top->GetParentClassLibrary())
+        top = parent;
+    return top;
+}
+
+static void PurgeAll(UDClassLibrary* library)
+{
+    for (UDClassLibrary* const child : library->ChildLibraries())
+        PurgeAll(child);
+    (void)library->Purge(0, 0);
+}
+
+// Children keep their parents, whose methods may call what the children override. One by one all of them would stay.
+void UDClassLibrary::PurgeFamily() { PurgeAll(GetTopmostLibrary()); }
 
 void UDClassLibrary::AddWhoStaysWith(std::set<UDClassLibrary*>* libraries)
 {
@@ -120,9 +172,11 @@ bool UDClassLibrary::DataInstOfHeritageExists()
         return false;
     std::set<UDClassLibrary*> libraries;
     AddWhoStaysWith(&libraries);
-    return std::ranges::any_of(libraries, [](UDClassLibrary* library) {
+    for (UDClassLibrary* const library : libraries) {  // all: the last value that is released elsewhere goes by these counts
         library->UpdateClassHoldingInflationCounts();
         library->UpdateHeldByMethods();
+    }
+    return std::ranges::any_of(libraries, [](const UDClassLibrary* library) {
         return library->m_class && library->m_class->ClassHoldingInflationCount() > 0;
     });
 }

@@ -92,6 +92,7 @@ public:
     bool DataInstOfHeritageExists();  // of it, a descendant, or a class that it holds and is held by
     void UpdateClassHoldingInflationCounts();
     void UpdateHeldByMethods();  // takes longer: for those who ask whether somebody else needs the class
+    void PurgeFamily();  // within a close operation
 
     // -- Names and access
     JQGuidType GetFriendshipGUID(const QualifiedName& library) const;  // null: none was recorded for that library
@@ -135,6 +136,7 @@ private:
 
     class Gestation;
     int32_t CountInClassData(OrNull<OMUDClass*> cls) const;
+    UDClassLibrary* GetTopmostLibrary();
     void AddWhoStaysWith(std::set<UDClassLibrary*>* libraries);
     static std::set<UDClassLibrary*>& GestationSet();  // of the libraries that look for their parents
     bool IsGestatingChildOf(const UDClassLibrary& library);

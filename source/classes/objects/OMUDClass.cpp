@@ -22,6 +22,8 @@ MgErr OMUDClass::SetParentClass(OMUDClass* parent)
             return err;
         parent->m_children.push_back(this);
         m_parent = parent;
+        for (OMUDClass* above = parent; above->m_parent; above = above->m_parent)
+            above->m_tablesBuilt = false;  // this one has none yet
         return kNoErr;
     });
 }

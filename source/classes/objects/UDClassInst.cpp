@@ -50,7 +50,8 @@ static MgErr CopyControlDefaults(OMUDClass* cls, void* to)
     Gexon* const control = cls->GetControlKQ();
     const JQContext* const context = cls->GetIdentity().GetContext();
     if (!(control->m_flags4 & kKQDataInTags)) {
-        const void* const values = control->m_fpData.GetDefaultDataPtr(0);
+        // A damaged control may lack both.
+        const void* const values = control->m_fpData.NumDCOs() ? control->m_fpData.GetDefaultDataPtr(0) : nullptr;
         return values ? type.CopyData(values, to, context, 0) : kArgErr;
     }
     int32_t size = 1;
@@ -307,7 +308,7 @@ static void UnloadProc(OMUDClass* cls)
         return;
     if (UDClassLibrary* const library = cls->GetLibrary()) {
         const AutoCloseOperation closing;
-        (void)library->Purge(0, 0);
+        library->PurgeFamily();
     }
 }
 

@@ -29,6 +29,7 @@ KQExecutionInterface::KQExecutionInterface(Gexon* owner, KQTypes type, const Set
 }
 
 DSHeader* KQExecutionInterface::Header() const { return dataBlock ? dataBlock->Header() : nullptr; }
+bool KQExecutionInterface::HasOneInstance() const { return ExecUnits().IsCloneKQ(ownerKQ) || !IsReentrantKQ(); }
 bool KQExecutionInterface::CloneListInstances() { return ExecUnits().CloneListInstances(ownerKQ); }
 
 // -- State
@@ -84,7 +85,8 @@ void KQExecutionInterface::SetKQIdle()
 {
     ShrinkFPDCOData(dataBlock);
     const KQExecState state = GetKQExecState();
-    SetKQExecState((state & ~kKQActive) | kKQIdle, true);
+    const bool isHeld = state & kKQReserved && reservedCount && HasOneInstance();  // by callers that began during the run
+    SetKQExecState((state & ~kKQActive) | (isHeld ? KQExecState{} : kKQIdle), true);
     Notify_KQExecStateSetKQIdle(ownerKQ, state, 0);
     if (freeRun)
         SetKQFreeRun(false);
@@ -129,7 +131,7 @@ void KQExecutionInterface::KQIsReserved(bool running)
 {
     const MirroredChange together(this, kSetKQReservedRTxID, false);
     const KQExecState old = GetKQExecState();
-    const bool hasOneInstance = ExecUnits().IsCloneKQ(ownerKQ) || !IsReentrantKQ();
+    const bool hasOneInstance = HasOneInstance();
     const bool dataSpaceRuns = dataBlock && Header()->running;
     KQExecState state = old;
     if (running && IsSubroutineKQ()) {

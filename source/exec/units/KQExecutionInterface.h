@@ -112,6 +112,7 @@ private:
     bool Has(KQPersistFlags1 flag) const { return bool(m_settings.flags & flag); }
     void SetFlag(KQPersistFlags1 flag, bool on) { m_settings.flags = on ? m_settings.flags | flag : m_settings.flags & ~flag; }
     DSHeader* Header() const;  // null without a data space
+    bool HasOneInstance() const;  // its callers take turns
     MgErr CheckCanGo() const;
     MgErr LocalGoRights();
     void PrepareHierarchy();

@@ -1,4 +1,5 @@
 #include "units/graph/BrokenReasons.h"
+#include "components/IUDClass.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "files/resources/ResourceManager.h"
@@ -18,8 +19,10 @@ public:
 
 private:
     MgErr AddFor(Gexon* unit);
+    bool AddForBad(Gexon* unit, MgErr* err);  // true: it is
     bool AddForRefs(const LinkIdentity& who, LinkObj* object, MgErr* err);  // true: there was a reason
     bool AddForClass(const LinkIdentity& user, OrNull<LinkObj*> cls, MgErr* err);
+    bool AddForMethod(LinkObj* method, MgErr* err);
     void Add(const std::string& text)
     {
         m_found = true;
@@ -130,6 +133,28 @@ bool Reasons::AddForClass(const LinkIdentity& user, OrNull<LinkObj*> cls, MgErr*
     return true;
 }
 
+// The class may be sound, and the unit that a call of its method runs not. The same holds for the methods that override it.
+bool Reasons::AddForMethod(LinkObj* method, MgErr* err)
+{
+    IUDClass& classes = Component<IUDClass>::Get();
+    std::vector<LinkObj*> methods{method};
+    classes.GetImpliedAPIRefees(method, &methods);
+    bool found = false;
+    for (LinkObj* const each : methods)
+        if (Gexon* const unit = classes.GetDispatchedKQ(each))
+            found |= AddForBad(unit, err);
+    return found;
+}
+
+bool Reasons::AddForBad(Gexon* unit, MgErr* err)
+{
+    if (unit->m_execution.GetKQExecState() != kKQBad)
+        return false;
+    const MgErr itsErr = AddFor(unit);
+    *err = *err ? *err : itsErr;
+    return true;
+}
+
 bool Reasons::AddForRefs(const LinkIdentity& who, LinkObj* object, MgErr* err)
 {
     bool found = false;
@@ -144,14 +169,10 @@ bool Reasons::AddForRefs(const LinkIdentity& who, LinkObj* object, MgErr* err)
         }
         if (const Reason* const reason = ReasonOfCall(ref))  // what the unit's flags say of it is said, too
             Add(TextOf(*reason, who, ref->GetRefee()->Identity().GetDelimitedNamePStr()));
-        if (Gexon* const other = ref->GetRefee()->InheritsFrom(kAnyKQLinkObjType) ? GetKQFromLinkObj(ref->GetRefee()) : nullptr;
-            other && other->m_execution.GetKQExecState() == kKQBad) {
-            const MgErr itsErr = AddFor(other);
-            *err = *err ? *err : itsErr;
-            found = true;
-        }
+        if (Gexon* const other = ref->GetRefee()->InheritsFrom(kAnyKQLinkObjType) ? GetKQFromLinkObj(ref->GetRefee()) : nullptr)
+            found |= AddForBad(other, err);
         if (ref->GetRefee()->Is(kClassAPILinkObjType))
-            found |= AddForClass(who, ref->GetRefee()->GetRealLinkObj(), err);
+            found |= AddForClass(who, ref->GetRefee()->GetRealLinkObj(), err) | AddForMethod(ref->GetRefee(), err);
     }
     return found;
 }

@@ -129,19 +129,20 @@ TEST_F(DispatchTest, RunningMethodsAreNotReservedForThemselves)
     }
 }
 
-// While it runs, its own call of itself through the class reserves nothing: the end of the run wouldn't find that any more.
-TEST_F(DispatchTest, AMethodThatRunsIsNotReservedByItself)
+// Its own run may end before those who call it.
+TEST_F(DispatchTest, AMethodThatRunsIsReservedByItsCallers)
 {
     Gexon* const method = GetKQFromLinkObj(LinkObjFindByName(Ident("A.jqclass:draw.kq"), kKQLinkObjType));
     ASSERT_TRUE(method);
     Gexon* const caller = Caller("main.kq");
-    method->m_execution.SetKQExecState(kKQActive, false);
+    method->m_execution.SetKQActive();
     ReserveUnreserveKQ(caller, true);
-    EXPECT_EQ(Reserved("A.jqclass:draw.kq"), 0);
-    EXPECT_EQ(Reserved("D.jqclass:draw.kq"), 1);
+    EXPECT_EQ(Reserved("A.jqclass:draw.kq"), 1);
+    method->m_execution.SetKQIdle();
+    EXPECT_EQ(method->m_execution.GetKQExecState(), kKQReserved);
     ReserveUnreserveKQ(caller, false);
-    method->m_execution.SetKQExecState(kKQIdle, false);
-    EXPECT_EQ(Reserved("D.jqclass:draw.kq"), 0);
+    EXPECT_EQ(Reserved("A.jqclass:draw.kq"), 0);
+    EXPECT_EQ(method->m_execution.GetKQExecState(), kKQIdle);
 }
 
 // A class that comes while others of its family are in use joins them.

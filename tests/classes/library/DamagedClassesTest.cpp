@@ -1,12 +1,24 @@
 // Class files whose contents are damaged, not only their text. Whatever they hold, loading them ends, and good ones load as ever.
 #include "classes/ClassTesting.h"
 #include "support/DamagedBytes.h"
+#include "types/flat/OldTypeForm.h"
 #include <random>
 
 namespace {
 
 class DamagedClassesTest : public ClassTest {
 protected:
+    DamagedClassesTest() { SetReadOldTDProc(DoReadOldTD); }  // a version may be wrong, too
+    ~DamagedClassesTest() override { SetReadOldTDProc(nullptr); }
+
+    // What is in memory.
+    static std::string Left()
+    {
+        std::string names;
+        for (const LinkObjWatcher& object : WatchLinkObjs(kLinkBaseType))
+            names += object.Get()->Identity().GetDelimitedName() + " ";
+        return names;
+    }
     // Values of the class, if there is one: made, changed, copied, stored and released.
     static void Use(OMUDClass* cls)
     {
@@ -17,6 +29,12 @@ protected:
         (void)UDClassInstPtr::NotEqual(value, copy);
         (void)value.Deflate(false);
         (void)copy.Deflate(false);
+    }
+    // Some lines end the engine.
+    void ExpectNothingWorse()
+    {
+        for (const DebugLine& line : m_lines.Take())
+            EXPECT_LT(line.severity, kDAbort) << line.text;
     }
     static void Close(UDClassLibrary* library)
     {
@@ -47,7 +65,7 @@ TEST_F(DamagedClassesTest, LoadOrNot)
         }
         if (library)
             Close(library);
-        (void)m_lines.Take();
+        ExpectNothingWorse();
     }
     EXPECT_GT(made, 0) << "not every byte matters";
     file.image = good;
@@ -55,6 +73,27 @@ TEST_F(DamagedClassesTest, LoadOrNot)
     const UDClassLibrary* const child = LoadClass("B.jqclass");
     ASSERT_TRUE(child) << m_err;
     EXPECT_TRUE(child->GetClass());
+}
+
+// A single wrong bit among the private data. The short run takes some of the places, the long one all.
+TEST_F(DamagedClassesTest, LoadOrNotWithOneWrongBit)
+{
+    const int32_t values[] = {42, 7};
+    ClassFile file("A.jqclass", TDRCluster(TDWCluster("data") << TDWInt32("speed") << TDWInt32("power")), values);
+    const std::string good = file.image;
+    for (size_t bit = 0, step = SoakTime() ? 1 : 41; bit < 8 * good.size() && !HasFailure(); bit += step) {
+        SCOPED_TRACE("byte " + std::to_string(bit / 8) + ", bit " + std::to_string(bit % 8));
+        file.image = good;
+        file.image[bit / 8] ^= char(1 << bit % 8);
+        file.Write();
+        UDClassLibrary* const library = LoadClass("A.jqclass");
+        if (library && library->GetClass())
+            Use(library->GetClass());
+        if (library)
+            Close(library);
+        EXPECT_EQ(Left(), "");
+        ExpectNothingWorse();
+    }
 }
 
 // The text around them, too: what names the parent and the members.
@@ -76,7 +115,7 @@ TEST_F(DamagedClassesTest, AreRefusedOrCanBeClosed)
         if (library)
             Close(library);
         EXPECT_EQ(WatchLinkObjs(kLinkBaseType).size(), before);
-        (void)m_lines.Take();
+        ExpectNothingWorse();
         return hasClass;
     };
     int32_t tried = 0;

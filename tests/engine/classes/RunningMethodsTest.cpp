@@ -321,6 +321,49 @@ TEST_F(RunningMethods, KeepTheValuesThatTheyRunWith)
     CloseClasses();
 }
 
+// Programs begin while the method runs by itself, and call it then. As long as one of them runs, it can't run by itself again.
+TEST_F(RunningMethods, BelongToThoseWhoBeganMeanwhile)
+{
+    uint32_t refs[2] = {};
+    Gexon* programs[2];
+    Gate own, gates[2];
+    for (int32_t i = 0; i < 2; i++) {
+        const std::string file = i ? "mixes2.kq" : "mixes.kq";
+        const PathRef path("/c/" + file, PathRef::kStringUnix);
+        ASSERT_EQ(KQRefGetByPath(kLocalAppRef, &path, {.options = kKQRefTrusted}, &refs[i]), kNoErr) << Lines();
+        programs[i] = Find(file);
+    }
+    QualifiedName name(kMixer);
+    ASSERT_EQ(name.InsertPart("blends.kq", 1), kNoErr);
+    Gexon* const method = FindKQByIdentity(LinkIdentity(name, GetMyComputerJQContext(), nullptr));
+    const auto runByItself = [&] {
+        own = {};
+        Set(method, kGate, &own);
+        return ContextRunKQ(method, 0, false, 0);
+    };
+    ASSERT_EQ(runByItself(), kNoErr) << Lines();
+    RunUntil([&] { return own.isReached; });
+    for (int32_t i = 0; i < 2; i++) {
+        Set(programs[i], kGate, &gates[i]);
+        ASSERT_EQ(ContextRunKQ(programs[i], 0, false, 0), kNoErr) << Lines();
+    }
+    own.isOpen = 1;
+    for (int32_t left = 2; left; left--) {
+        RunUntil([&] { return gates[0].isReached || gates[1].isReached; });
+        EXPECT_NE(runByItself(), kNoErr) << left << " programs call it";
+        const int32_t i = gates[0].isReached ? 0 : 1;
+        gates[i].isOpen = 1;
+        RunUntil([&] { return !IsActive(programs[i]); });
+    }
+    EXPECT_EQ(runByItself(), kNoErr);
+    own.isOpen = 1;
+    RunUntil([&] { return !IsActive(method); });
+    EXPECT_EQ(Lines().find("unexpected"), std::string::npos);
+    for (const uint32_t ref : refs)
+        EXPECT_EQ(KQRefRelease(ref), kNoErr);
+    CloseClasses();
+}
+
 // A run that doesn't start says so, and the engine goes on.
 TEST_F(RunningMethods, StartOrSayThatMemoryIsShort)
 {

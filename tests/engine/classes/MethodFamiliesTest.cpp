@@ -1,0 +1,320 @@
+// Programs that call methods of families of classes, made at random, beside a model that only knows what the classes say.
+#include "engine/support/Families.h"
+#include "engine/support/RunningEngine.h"
+#include "linker/graph/LinkTable.h"
+#include "server/refs/KQRef.h"
+#include "support/ClassFiles.h"
+#include "support/Sequences.h"
+#include "units/graph/BrokenReasons.h"
+#include <gmock/gmock.h>
+
+namespace {
+
+class ClassFamilies : public RunningEngine {
+protected:
+    enum Terminal { kDepth, kFirst, kSecond, kData };
+    struct Program {
+        std::array<FamilyCall, 2> calls;
+        std::array<FamilyObject, 2> objects = {};
+        std::vector<uint32_t> refs = {};
+    };
+
+    void SetUp() override
+    {
+        RunningEngine::SetUp();
+        SetMeaningsOfClassFiles();
+        m_objects = WatchLinkObjs(kLinkBaseType).size();
+    }
+
+    void Write(const Family& family)
+    {
+        m_family = family;
+        m_programs.clear();
+        WriteClasses(family);
+    }
+    void Add(const std::string& file, const std::array<FamilyCall, 2>& calls)
+    {
+        WriteProgram(m_family, file, calls);
+        m_programs[file] = {calls};
+    }
+
+    static Gexon* Find(const std::string& file) { return RunningEngine::Find(("/c/" + file).c_str()); }
+    void Open(const std::string& file)
+    {
+        Program& program = m_programs.at(file);
+        if (!Find(file))
+            for (size_t i = 0; i < 2; i++)
+                program.objects[i] = NewObject(m_family, program.calls[i].object);
+        const PathRef path("/c/" + file, PathRef::kStringUnix);
+        uint32_t ref = 0;
+        ASSERT_EQ(KQRefGetByPath(kLocalAppRef, &path, {.options = kKQRefTrusted}, &ref), kNoErr) << file << Lines();
+        program.refs.push_back(ref);
+    }
+    void Close(const std::string& file)
+    {
+        std::vector<uint32_t>& refs = m_programs.at(file).refs;
+        EXPECT_EQ(KQRefRelease(refs.back()), kNoErr) << file;
+        refs.pop_back();
+    }
+    void CloseAll()
+    {
+        for (const auto& [file, program] : m_programs)
+            while (!program.refs.empty())
+                Close(file);
+    }
+    // Nothing keeps the classes any more.
+    void ExpectAllGone()
+    {
+        RunForAWhileUntil([this] { return WatchLinkObjs(kLinkBaseType).size() == m_objects; });
+        std::vector<std::string> left;
+        for (const LinkObjWatcher& object : WatchLinkObjs(kLinkBaseType))
+            left.push_back(object.Get()->Identity().GetDelimitedName());
+        EXPECT_EQ(left.size(), m_objects) << testing::PrintToString(left) << Lines();
+    }
+
+    void Start(const std::string& file, int32_t depth)
+    {
+        Set(Find(file), kDepth, depth);
+        ASSERT_EQ(ContextRunKQ(Find(file), 0, false, 0), kNoErr) << file << testing::PrintToString(Reasons(file)) << Lines();
+    }
+    void AwaitEnd(const std::string& file, int32_t depth)
+    {
+        Gexon* const unit = Find(file);
+        Program& program = m_programs.at(file);
+        RunUntil([=] { return !IsActive(unit); });
+        uint32_t sum = 0;
+        std::vector<uint32_t> expected;
+        for (size_t i = 0; i < 2; i++) {
+            expected.push_back(CallMethod(m_family, &program.objects[i], program.calls[i].method, depth));
+            for (const uint32_t number : program.objects[i].data)
+                sum = 31 * sum + number;
+        }
+        expected.push_back(sum);
+        EXPECT_EQ((std::vector{Get<uint32_t>(unit, kFirst), Get<uint32_t>(unit, kSecond), Get<uint32_t>(unit, kData)}), expected)
+            << file << " with " << Told(program.calls[0]) << " and " << Told(program.calls[1]) << Lines();
+    }
+    void Run(const std::string& file, int32_t depth = 0)
+    {
+        Start(file, depth);
+        if (!HasFatalFailure())
+            AwaitEnd(file, depth);
+    }
+    // Why it can't run.
+    static std::vector<std::string> Reasons(const std::string& file)
+    {
+        std::vector<std::string> reasons;
+        EXPECT_EQ(GetKQBrokenReasons(Find(file), &reasons), kNoErr);
+        return reasons;
+    }
+    static std::string Told(const FamilyCall& call) { return "a " + call.object + " as " + call.wire + ":" + call.method; }
+
+    Family m_family;
+    std::map<std::string, Program> m_programs;
+    size_t m_objects = 0;
+};
+
+const Family kShapes = {
+    {"Shape", {.start = 10, .methods = {{"area", {.number = 1}}}}},
+    {"Circle", {.parent = "Shape", .start = 20, .methods = {{"area", {.number = 2, .callsParent = true}}}}},
+    {"Square", {.parent = "Shape", .start = 30, .methods = {{"area", {.number = 3}}}}},
+    {"Plain", {.parent = "Shape", .start = 40}},
+};
+
+TEST_F(ClassFamilies, SistersHaveMethodsOfTheirOwn)
+{
+    Write(kShapes);
+    Add("both.kq", {{{"Circle", "Circle", "area"}, {"Square", "Square", "area"}}});
+    Add("plains.kq", {{{"Plain", "Plain", "area"}, {"Shape", "Plain", "area"}}});
+    Open("both.kq");
+    Run("both.kq");
+    Open("plains.kq");
+    Run("plains.kq");
+    Run("both.kq");
+    CloseAll();
+    ExpectAllGone();
+}
+
+// Without a moment in between, in which their classes would leave.
+TEST_F(ClassFamilies, ProgramsAreOpenedAgainAtOnce)
+{
+    Write(kShapes);
+    Add("plains.kq", {{{"Plain", "Plain", "area"}, {"Plain", "Plain", "area"}}});
+    for (int32_t i = 0; i < 5 && !HasFailure(); i++) {
+        Open("plains.kq");
+        Run("plains.kq");
+        Close("plains.kq");
+    }
+    ExpectAllGone();
+}
+
+TEST_F(ClassFamilies, MethodsMayBeSubroutines)
+{
+    Family family = kShapes;
+    for (auto& [name, cls] : family)
+        for (auto& [method, how] : cls.methods)
+            how.kind = "subroutine";
+    Write(family);
+    Add("both.kq", {{{"Shape", "Circle", "area"}, {"Shape", "Square", "area"}}});
+    Open("both.kq");
+    Run("both.kq");
+    CloseAll();
+    ExpectAllGone();
+}
+
+// The parent's method still has the object that it was called with.
+TEST_F(ClassFamilies, TheNextProgramHasTheNewClass)
+{
+    Write(kShapes);
+    Add("squares.kq", {{{"Square", "Square", "area"}, {"Square", "Square", "area"}}});
+    Add("mixed.kq", {{{"Shape", "Plain", "area"}, {"Shape", "Circle", "area"}}});
+    Open("squares.kq");
+    Open("mixed.kq");
+    Run("mixed.kq");
+    CloseAll();
+    ExpectAllGone();
+    Family changed = kShapes;
+    changed["Plain"].start = 50;
+    Write(changed);
+    Add("mixed.kq", {{{"Shape", "Plain", "area"}, {"Shape", "Circle", "area"}}});
+    Open("mixed.kq");
+    Run("mixed.kq");
+    CloseAll();
+    ExpectAllGone();
+}
+
+TEST_F(ClassFamilies, WhoMissesAUnitIsNamedByThoseWhoCallItsMethod)
+{
+    for (const char* const owner : {"Shape", "Circle"}) {  // the program only knows the parent's
+        Family family = kShapes;
+        family["Circle"].methods["area"].callsParent = false;
+        family[owner].methods["area"].unit = "scale";
+        Write(family);
+        Add("shapes.kq", {{{"Shape", "Circle", "area"}, {"Shape", "Circle", "area"}}});
+        Open("shapes.kq");
+        EXPECT_THAT(Reasons("shapes.kq"), testing::Contains(owner + std::string(".jqclass:area.kq needs the unit scale.kq, which was not found")));
+        CloseAll();
+        ExpectAllGone();
+    }
+}
+
+// -- At random
+
+constexpr const char* kMethods[] = {"area", "cost", "size", "rate"};
+
+class RandomFamily {
+public:
+    explicit RandomFamily(uint32_t seed) : m_draw(seed) {}
+    Family Make()
+    {
+        Family family;
+        static const char* const kKinds[] = {"", "reentrant", "reentrant pool", "subroutine"};
+        std::map<std::string, std::string> kinds;
+        for (const char* const method : kMethods)
+            kinds[method] = m_draw.OneOf(kKinds);
+        for (uint32_t i = 0, count = 2 + m_draw.Below(7); i < count; i++) {
+            FamilyClass cls{.start = int32_t(m_draw.Below(1000))};
+            if (const uint32_t parent = m_draw.Below(i + 1); parent < i && Ancestry(family, Name(parent)).size() < 6)
+                cls.parent = Name(parent);
+            family[Name(i)] = cls;
+            for (size_t m = 0; m < std::size(kMethods); m++)
+                if (!m_draw.OneIn(3))
+                    family[Name(i)].methods[kMethods[m]] = MakeMethod(family, Name(i), m, kinds);
+        }
+        return family;
+    }
+    static std::string Name(uint32_t number) { return std::string("Kind") + char('A' + number); }
+
+private:
+    FamilyMethod MakeMethod(const Family& family, const std::string& cls, size_t m, const std::map<std::string, std::string>& kinds)
+    {
+        FamilyMethod method{.number = int32_t(1 + m_draw.Below(100)), .kind = kinds.at(kMethods[m])};
+        const uint32_t how = m_draw.Below(3);
+        if (how == 1)
+            method.callsParent = !WhoHas(family, family.at(cls).parent, kMethods[m]).empty();
+        if (how != 2 || method.kind == "subroutine")
+            return method;
+        // Methods call those before them, and pooled ones themselves, too: nothing waits for itself.
+        const uint32_t next = m_draw.Below(uint32_t(m + 1));
+        if (next < m ? !WhoHas(family, cls, kMethods[next]).empty() : method.kind == "reentrant pool")
+            method.next = kMethods[next];
+        return method;
+    }
+    Sequence m_draw;
+};
+
+class RandomFamilies : public ClassFamilies {
+protected:
+    static constexpr uint32_t kTrees = 30;
+
+    void WriteAll(Sequence& sequence, uint32_t tree)
+    {
+        sequence.Note("the classes of tree " + std::to_string(tree));
+        Write(RandomFamily(tree).Make());
+        std::vector<FamilyCall> calls;
+        for (const auto& [object, cls] : m_family)
+            for (const std::string& wire : Ancestry(m_family, object))
+                for (const char* const method : kMethods)
+                    if (!WhoHas(m_family, wire, method).empty())
+                        calls.push_back({wire, object, method});
+        for (int32_t i = 0; i < 6 && !calls.empty(); i++)
+            Add("program" + std::to_string(i) + ".kq", {calls[sequence.Below(uint32_t(calls.size()))], calls[sequence.Below(uint32_t(calls.size()))]});
+    }
+    void Step(Sequence& sequence)
+    {
+        if (m_programs.empty())
+            return;
+        auto it = m_programs.begin();
+        std::advance(it, sequence.Below(uint32_t(m_programs.size())));
+        const auto& [file, program] = *it;
+        const uint32_t what = sequence.Below(10);
+        const int32_t depth = int32_t(sequence.Below(5));
+        if (what < 3) {
+            sequence.Note("open " + file + " with " + Told(program.calls[0]) + " and " + Told(program.calls[1]));
+            Open(file);
+        } else if (what < 6 && !program.refs.empty()) {
+            sequence.Note("close " + file);
+            Close(file);
+        } else if (what < 8 && !program.refs.empty()) {
+            sequence.Note("run " + file + " with " + std::to_string(depth));
+            Run(file, depth);
+        } else if (what == 8) {
+            RunTogether(sequence, depth);
+        } else if (what == 9) {
+            sequence.Note("a moment");
+            RunIdleStep(true);
+        }
+    }
+    void RunTogether(Sequence& sequence, int32_t depth)
+    {
+        std::vector<std::string> files;
+        for (const auto& [file, program] : m_programs)
+            if (!program.refs.empty())
+                files.push_back(file);
+        sequence.Note("run all " + std::to_string(files.size()) + " that are open with " + std::to_string(depth));
+        for (const std::string& file : files) {
+            Start(file, depth);
+            if (HasFatalFailure())
+                return;
+        }
+        for (const std::string& file : files)
+            AwaitEnd(file, depth);
+    }
+};
+
+TEST_F(RandomFamilies, DoWhatTheirClassesSay)
+{
+    const int32_t steps = SoakTime() ? 150 : 40;
+    RunSequences(6, [&](Sequence& sequence) {
+        WriteAll(sequence, sequence.Seed() % kTrees);
+        for (int32_t i = 0; i < steps && !HasFailure(); i++) {
+            Step(sequence);
+            m_lines.Take();
+        }
+        if (HasFailure())
+            return;
+        CloseAll();
+        ExpectAllGone();
+    });
+}
+
+}  // namespace

@@ -1,0 +1,171 @@
+#include "engine/support/Families.h"
+#include "codeblock/CodeBlock.h"
+#include "config/KQFlags.h"
+#include "engine/support/Pumps.h"
+#include "exec/systems/ESystem.h"
+#include "unitfile/UnitFile.h"
+#include <algorithm>
+#include <set>
+
+namespace fs = std::filesystem;
+
+// -- Files
+
+using Names = std::vector<std::pair<std::string, std::string>>;  // in the descriptions, and for them
+
+// All at once: a new name may be another's old one.
+static std::string Renamed(const std::string& text, const Names& names)
+{
+    std::string renamed;
+    for (size_t at = 0; at < text.size();) {
+        const auto name = std::ranges::find_if(names, [&](const auto& each) { return text.compare(at, each.first.size(), each.first) == 0; });
+        renamed += name == names.end() ? text.substr(at, 1) : name->second;
+        at += name == names.end() ? 1 : name->first.size();
+    }
+    return renamed;
+}
+
+static std::string ReadAll(const std::string& file)
+{
+    std::ifstream in(file, std::ios::binary);
+    EXPECT_TRUE(in) << file;
+    return {std::istreambuf_iterator<char>(in), {}};
+}
+static std::string DescriptionNamed(const std::string& name) { return ReadAll(std::string(gSourceFolder) + "/tests/engine/support/units/" + name + ".unit"); }
+
+static void WriteResources(const std::string& path, const UnitResources& resources)
+{
+    const PathRef place(path, PathRef::kStringUnix);
+    int32_t refnum = 0;
+    fs::create_directories(fs::path(RootFolder() + path).parent_path());
+    fs::remove(RootFolder() + path);
+    EXPECT_EQ(RCreateFile(&place, true, MakeQuadChar("JQIN"), MakeQuadChar("JQIN"), 0666), kNoErr) << path;
+    EXPECT_EQ(ROpenFile(&place, kFMReadWrite, &refnum, nullptr, nullptr), kNoErr);
+    for (const auto& [type, contents] : resources) {
+        UHandle handle = nullptr;
+        EXPECT_EQ(DSCopyBlockToHandle(&handle, contents.data(), contents.size()), kNoErr);
+        EXPECT_EQ(RAdd(handle, refnum, type, ResourceNumber(type), nullptr), kNoErr);
+    }
+    EXPECT_EQ(RCloseFile(refnum), kNoErr);
+}
+
+// The code has the names of called methods, too.
+static void WriteUnit(const std::string& path, const std::string& code, const Names& methodsInCode, const std::string& description, const DescriptionText& others)
+{
+    CodeBlock block = CodeBlock::Load(UNIT_FILES + "/" + code + ".code");
+    const std::string bytes = Renamed(std::string(block.code.begin(), block.code.end()), methodsInCode);
+    block.code.assign(bytes.begin(), bytes.end());
+    WriteResources(path, MakeUnitResources(ReadDescription(description, others), block));
+}
+
+static std::string FileOfClass(const std::string& cls) { return cls + ".jqclass"; }
+
+// The description of a method for those who call it.
+static std::string MethodAsSeen(const std::string& cls, const std::string& method, const std::string& kind)
+{
+    return Renamed(DescriptionNamed("elder_area"), {{"Elder.jqclass", FileOfClass(cls)}, {"elder/area", cls + "/" + method}}) + kind + "\n";
+}
+
+static std::string KindOf(const Family& family, const std::string& cls, const std::string& method) { return family.at(WhoHas(family, cls, method)).methods.at(method).kind; }
+
+static void WriteMethod(const Family& family, const std::string& cls, const std::string& name)
+{
+    const FamilyMethod& method = family.at(cls).methods.at(name);
+    const bool isSubroutine = method.kind == "subroutine";
+    const std::string code = !method.next.empty() ? "kin_cost" : std::string(method.callsParent || !method.unit.empty() ? "kin" : "elder") + (isSubroutine ? "_rate" : "_area");
+    Names names = {{"number I32 1", "number I32 " + std::to_string(method.number)}, {"subroutine", ""}};
+    for (const char* const own : {"Elder", "Kin"})
+        names.emplace_back(own + std::string(".jqclass"), FileOfClass(cls));
+    for (const char* const own : {"elder/area", "elder/rate", "kin/area", "kin/rate", "kin/cost"})
+        names.emplace_back(own, cls + "/" + name);
+    const std::string description = Renamed(DescriptionNamed(code), names) + method.kind + "\n";
+    WriteUnit("/c/" + cls + "/" + name + ".kq", code, {{"area.kq", method.next + ".kq"}}, description, [&](const std::string& other) {
+        if (!method.unit.empty())
+            return Renamed(DescriptionNamed("elder_area"), {{"library Elder.jqclass", ""}, {"Elder.jqclass", FileOfClass(cls)}, {"elder/area", method.unit}});
+        const std::string called = other == "kin_area" ? method.next : name, owner = other == "kin_area" ? cls : WhoHas(family, family.at(cls).parent, name);
+        return MethodAsSeen(owner, called, KindOf(family, owner, called));
+    });
+}
+
+// A class that remembers another kind of method has to be compiled again.
+static std::string FactsOfKind(const std::string& kind)
+{
+    const bool isSubroutine = kind == "subroutine";
+    const KQPersistFlags1 flags = isSubroutine ? kKQSubroutine : kind.empty() ? KQPersistFlags1::kNone : kind == "reentrant" ? kKQReentrant : kKQReentrant | kKQSharedClones;
+    return ClassFile::Property("FQ.ClassItem.Flags", "Int", std::to_string(flags.GetBits())) +
+           (isSubroutine ? ClassFile::Property("FQ.ClassItem.Priority", "Int", std::to_string(kSubroutinePriority)) : "");
+}
+
+void WriteClasses(const Family& family)
+{
+    for (const auto& [name, cls] : family) {
+        ClassFile file(FileOfClass(name), ClassData("count"), &cls.start);
+        file.parent = cls.parent.empty() ? "" : FileOfClass(cls.parent);
+        for (const auto& [method, how] : cls.methods) {
+            WriteMethod(family, name, method);
+            file.members.push_back({method + ".kq", true, 1, FactsOfMethod(file.name.c_str(), true) + FactsOfKind(how.kind), name + "/"});
+        }
+        file.Write();
+    }
+}
+
+void WriteProgram(const Family& family, const std::string& file, const std::array<FamilyCall, 2>& calls)
+{
+    Names names = {{"heirs_levels  I32 1", "heirs_levels I32 " + std::to_string(Ancestry(family, calls[0].object).size())},
+                   {"others_levels I32 1", "others_levels I32 " + std::to_string(Ancestry(family, calls[1].object).size())},
+                   {"Kin.jqclass", FileOfClass(calls[0].wire)}, {"Heir.jqclass", FileOfClass(calls[0].object)},
+                   {"Elder.jqclass", FileOfClass(calls[1].wire)}, {"Other.jqclass", FileOfClass(calls[1].object)}};
+    std::string description = Renamed(DescriptionNamed("kin_asks"), names);
+    std::set<std::string> classes;
+    for (size_t at; (at = description.find("\nclass ")) != description.npos;) {  // each is listed once
+        const size_t end = description.find('\n', at + 1);
+        classes.insert(description.substr(at, end - at));
+        description.erase(at, end - at);
+    }
+    for (const std::string& line : classes)
+        description += line;
+    WriteUnit("/c/" + file, "kin_asks", {{"area.kq", calls[0].method + ".kq"}, {"cost.kq", calls[1].method + ".kq"}}, description + "\n", [&](const std::string& other) {
+        const FamilyCall& call = calls[other == "kin_cost"];
+        return MethodAsSeen(call.wire, call.method, KindOf(family, call.wire, call.method));
+    });
+}
+
+// -- The model
+
+std::vector<std::string> Ancestry(const Family& family, const std::string& cls)
+{
+    if (cls.empty())
+        return {};
+    std::vector<std::string> above = Ancestry(family, family.at(cls).parent);
+    above.push_back(cls);
+    return above;
+}
+
+std::string WhoHas(const Family& family, const std::string& cls, const std::string& method)
+{
+    return cls.empty() || family.at(cls).methods.contains(method) ? cls : WhoHas(family, family.at(cls).parent, method);
+}
+
+FamilyObject NewObject(const Family& family, const std::string& cls)
+{
+    FamilyObject object{cls, {}};
+    for (const std::string& level : Ancestry(family, cls))
+        object.data.push_back(uint32_t(family.at(level).start));
+    return object;
+}
+
+static uint32_t RunMethod(const Family& family, FamilyObject* object, const std::string& cls, const std::string& name, int32_t depth)
+{
+    const FamilyMethod& method = family.at(cls).methods.at(name);
+    uint32_t result = 0;
+    if (!method.next.empty())
+        result = depth > 0 ? 5 * CallMethod(family, object, method.next, depth - 1) : 0;
+    else
+        result = method.callsParent ? 3 * RunMethod(family, object, WhoHas(family, family.at(cls).parent, name), name, depth) : uint32_t(method.number);
+    return result + (object->data[Ancestry(family, cls).size() - 1] += uint32_t(method.number));
+}
+
+uint32_t CallMethod(const Family& family, FamilyObject* object, const std::string& method, int32_t depth)
+{
+    return RunMethod(family, object, WhoHas(family, object->cls, method), method, depth);
+}

@@ -1,0 +1,51 @@
+// Families of classes with methods, and programs that call these: the test makes the files, for any tree of classes.
+//
+//   Family family;
+//   family["Shape"].methods["area"] = {.number = 1};
+//   family["Circle"] = {.parent = "Shape", .methods = {{"area", {.number = 2}}}};
+//   WriteClasses(family);
+//   WriteProgram(family, "both.kq", {{"Shape", "Circle", "area"}, {"Circle", "Circle", "area"}});
+//
+// The methods' units come from the descriptions elder_area, kin_area and kin_cost in units, and the code that the build made for those. Names
+// of methods have four letters, as theirs do.
+#pragma once
+#include <array>
+#include <cstdint>
+#include <map>
+#include <string>
+#include <vector>
+
+struct FamilyMethod {
+    int32_t number = 1;             // that it counts by
+    bool callsParent = false;       // the method that it overrides
+    std::string unit = "";          // an ordinary unit beside the classes that it calls instead; for those that miss one
+    std::string next = "";          // the method of its object that it calls; empty: none
+    std::string kind = "";          // "reentrant", "reentrant pool" or "subroutine". All of one name are subroutines, or none
+};
+
+struct FamilyClass {
+    std::string parent = "";  // empty: it is at the top
+    int32_t start = 0;        // the number in its private data
+    std::map<std::string, FamilyMethod> methods = {};
+};
+
+using Family = std::map<std::string, FamilyClass>;
+
+struct FamilyCall {
+    std::string wire;    // the class that the program knows
+    std::string object;  // the object's own, the same or one below
+    std::string method;
+};
+
+void WriteClasses(const Family& family);
+void WriteProgram(const Family& family, const std::string& file, const std::array<FamilyCall, 2>& calls);
+
+// What the classes say without the engine.
+std::vector<std::string> Ancestry(const Family& family, const std::string& cls);          // from the top down to the class
+std::string WhoHas(const Family& family, const std::string& cls, const std::string& method);  // the class whose method an object has; empty: none
+struct FamilyObject {
+    std::string cls;
+    std::vector<uint32_t> data;  // a number for each level
+};
+FamilyObject NewObject(const Family& family, const std::string& cls);
+uint32_t CallMethod(const Family& family, FamilyObject* object, const std::string& method, int32_t depth);
