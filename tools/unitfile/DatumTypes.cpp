@@ -125,6 +125,7 @@ static constexpr TypeRow kTypes[] = {
     {"Waveform", GetAnalogWaveformTD, "struct Waveform", kCopyByType, kHandle},
     {"DigitalTable", GetDigitalTableTD, "struct DigitalTable", kCopyByType, kHandle},
     {"DigitalWaveform", DigitalWaveformTD, "struct DigitalWaveform", kCopyByType, kHandle},
+    {"Priority", GetKQPriorityEnumTD, "unsigned", kCopyLong, kPlain},
     {"StringLog", StringLogTD, "unsigned", kCopyLong, kPlain},
     {"UserEvent", GetUserEventRefTD, "unsigned", kCopyLong, kPlain},
     {"VISA", GetVisaRefTD, "unsigned", kCopyByType, kSession},
