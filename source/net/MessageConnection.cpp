@@ -4,6 +4,7 @@
 #include "core/JQExcept.h"
 #include "core/threads/Lock.h"
 #include "core/threads/ThThread.h"
+#include "core/times/Clock.h"
 #include "diagnostics/MemoryFullInfo.h"
 #include "exec/interfaces/IJQManager.h"
 #include "net/NConn.h"
@@ -210,7 +211,7 @@ void MessageConnection::MessageDone(MgErr err)
     (void)GoOnTo(kIsMute);
     Queue().RemoveIf([](const ConnWriteQueElm&) { return true; });
     MMShowMemFullInfo(kMemFullGeneral);  // if that is why
-    if (err == kMemErr || err == kNetTimeoutErr)
+    if (err == kMemErr || err == kNetTimeoutErr || !HearsWhoHasGone())
         End(err);
 }
 
@@ -272,13 +273,16 @@ bool MessageConnection::IsHeldBack()
 
 void MessageConnection::ReadOn()
 {
-    constexpr int32_t kReadsInARow = 64;  // a peer who sends much doesn't keep other events waiting
+    // A peer who sends much, or asks for what takes long, doesn't keep others waiting.
+    constexpr int32_t kReadsInARow = 64;
+    constexpr uint32_t kMsInARow = 5;
     if (!m_next || m_reading)
         return;
     auto held = shared_from_this();
+    const uint32_t begin = MilliSecs();
     size_t bytes = 0;
     for (int32_t reads = 0; m_next && !m_reading && IsOpen() && !IsHeldBack(); reads++) {
-        if (reads == kReadsInARow || bytes >= kPartSize)
+        if (reads == kReadsInARow || bytes >= kPartSize || (reads && !IsInMessage() && MilliSecs() - begin >= kMsInARow))
             return Call();
         bytes += m_expected.size();
         m_reading = true;

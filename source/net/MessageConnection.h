@@ -60,11 +60,13 @@ protected:
     virtual std::span<const uint8_t> PacketOf(ConnWriteQueElm& message) = 0;  // stays until it has been sent. Empty: nothing to send
     virtual bool TakesAll() const { return true; }  // else only messages that pass others are sent
     virtual void HasSent(const ConnWriteQueElm& message) {}
+    virtual bool HearsWhoHasGone() const { return true; }  // what a peer has sent is carried out though it takes no answers any more
     virtual void HasRead() {}                                       // a part of a message
     virtual void HasWritten() {}                                    // the same
     virtual int32_t TimeLeft() const { return -1; }                 // for each part that is read or written, in ms; -1: no limit
     virtual int32_t TimeLeftToWrite() const { return TimeLeft(); }
     virtual void End(MgErr why) = 0;                  // cleans up, and closes the socket
+    bool IsInMessage() const { return m_next && m_next != &MessageConnection::TakeHeader; }  // it has the header, and reads on
 
 private:
     using Step = void (MessageConnection::*)();

@@ -49,11 +49,14 @@ size_t WriteNow(int descriptor, std::string_view text)
     return Done(write(descriptor, text.data(), text.size()), text.size());
 }
 
+// Little at once: who waits for the end sees then that a slow reader goes on.
 size_t WriteWhenTaken(int descriptor, std::string_view text)
 {
+    constexpr size_t kPart = 4096;
+    const std::string_view part = text.substr(0, kPart);
     pollfd stream{descriptor, POLLOUT, 0};
     (void)poll(&stream, 1, -1);
-    return Done(write(descriptor, text.data(), text.size()), text.size());
+    return Done(write(descriptor, part.data(), part.size()), part.size());
 }
 
 enum class Progress { kNone, kSome, kDone };

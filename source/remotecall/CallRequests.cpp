@@ -172,21 +172,33 @@ public:
     explicit ResetDownRequest(const ServerRequestSource& source) : TCPServerRequestHandler(source, kNoErrorReply, kAnyLoop) {}
 
 private:
-    void InflateFromFlat() override {}
+    // Null: the client has no such unit, or doesn't call it.
+    ProxyCallerAsyncRef* Call() const
+    {
+        const auto connection = ResolveConnection();
+        DataSpace* const caller = connection && connection->Holds(ServerConnection::kKQRefs, UniqueID()) ? PxCallerDS(UniqueID()) : nullptr;
+        return caller ? static_cast<ProxyCallerAsyncRef*>(caller->Header()->proxyCallerRef) : nullptr;
+    }
+    // The next call may begin before the main loop gets to the reset of this one.
+    void InflateFromFlat() override
+    {
+        if (const ProxyCallerAsyncRef* const call = Call())
+            m_turn = call->Turn();
+    }
     bool CanExecuteImmediatelySelf() const override { return false; }
     bool ExecuteSelf() override
     {
-        const uint32_t ref = UniqueID();
-        const auto connection = ResolveConnection();
-        DataSpace* const caller = connection && connection->Holds(ServerConnection::kKQRefs, ref) ? PxCallerDS(ref) : nullptr;
-        if (auto* const async = caller ? static_cast<ProxyCallerAsyncRef*>(caller->Header()->proxyCallerRef) : nullptr) {
-            async->UserCancel();
-            return false;
+        ProxyCallerAsyncRef* const call = Call();
+        if (!call) {
+            DBG_REPORT(kDPrintf, "ResetDownRequest::ExecuteSelf: Could not resolve kqref " << UniqueID());
+            TSrvrLog(kLogServer, TSMessageName(kTSResetDownSend), "FAILURE: Could not resolve kqRef=0x%lx", static_cast<unsigned long>(UniqueID()));
+        } else if (call->Turn() == m_turn) {
+            call->UserCancel();
         }
-        DBG_REPORT(kDPrintf, "ResetDownRequest::ExecuteSelf: Could not resolve kqref " << ref);
-        TSrvrLog(kLogServer, TSMessageName(kTSResetDownSend), "FAILURE: Could not resolve kqRef=0x%lx", static_cast<unsigned long>(ref));
         return false;
     }
+
+    uint32_t m_turn = 0;  // of the call that it is for
 };
 
 }  // namespace

@@ -37,7 +37,7 @@ private:
             const PropertyFacts property = FindProperty(m_classId, entry);
             m_flags.resize(size_t(i) + 1);
             m_flags.back() = FlagsOf(property, entry);
-            return entry.flags & kParamHasPath ? GNullTD() : property.TypeFor(entry.flags & kParamIsRead);
+            return property.TypeFor(entry.flags & kParamIsRead);
         });
         if (!Error() && GetPeerVersion() > kLastWithoutOptions)
             m_options = PropMethOptions(reader.ReadLong() & ~uint32_t(PropMethOptions::kLocalCaller));

@@ -48,6 +48,7 @@ private:
     MessageValidity CheckMessageValidity(TSMessage msg) const override;
     void HandleCompletedMessageSelf() override;
     void HandleReadWithError(MgErr err, const std::string& textOrNone) override;
+    bool HearsWhoHasGone() const override { return false; }  // its requests may take long, and others wait
     MgErr SendClose() override;
     void CloseSelf(MgErr whyOrNone) override;
     void LogHeader(LogLevel level, const char* title) const override;

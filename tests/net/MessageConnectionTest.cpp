@@ -3,6 +3,7 @@
 #include "context/ContextTesting.h"
 #include "net/NetFixture.h"
 #include "net/SocketClient.h"
+#include "platform/Clock.h"
 #include "support/EngineThread.h"
 
 namespace {
@@ -51,6 +52,8 @@ public:
     std::string heard;
     std::function<void()> untilAnswered;
     std::vector<MgErr> ends;
+    uint32_t takesMs = 0;         // for each message
+    bool hearsWhoHasGone = true;
     static inline std::atomic<int32_t> s_live = 0;
 
 private:
@@ -58,9 +61,11 @@ private:
     uint32_t BodySize() override { return MayEnd(kAtHeader), m_header.size; }
     uint32_t LongestBody() const override { return 100 << 20; }
     void RefuseBody() override { (void)Say('r'); }
+    bool HearsWhoHasGone() const override { return hearsWhoHasGone; }
     bool HandleMessage(UHandle body) override
     {
         MayEnd(kAtMessage);
+        AdvanceClock(takesMs);
         const LetterHeader header = m_header;
         m_acknowledged = std::max(m_acknowledged, header.acknowledges);
         if (header.letter == '?') {  // a question back, whose answer is read meanwhile
@@ -265,6 +270,36 @@ TEST_F(MessageConnections, DontListenToWhoReadsNothing)
     EXPECT_EQ(Read(), 'm');
     for (int32_t i = 0; i < kMessages; i++)
         ASSERT_EQ(Read(), 'a');
+}
+
+// Who asks for much that takes long doesn't keep the main loop from the others.
+TEST_F(MessageConnections, TakeTurnsWhenTheirMessagesTakeLong)
+{
+    constexpr size_t kMessages = 10, kOfATurn = 2;  // what has come, and what is called for
+    Connect().takesMs = 100;
+    std::string sent;
+    for (size_t i = 0; i < kMessages; i++)
+        sent += Letter::Bytes('m', ".");
+    Write(sent);
+    for (size_t before = 0; m_connection->heard.size() < kMessages; before = m_connection->heard.size()) {
+        RunLoop();
+        ASSERT_LE(m_connection->heard.size(), before + kOfATurn);
+    }
+}
+
+TEST_F(MessageConnections, MayDropWhatWasAskedByWhoHasGone)
+{
+    constexpr size_t kMessages = 50;
+    for (const bool hears : {true, false}) {
+        Connect().hearsWhoHasGone = hears;
+        std::string sent;
+        for (size_t i = 0; i < kMessages; i++)
+            sent += Letter::Bytes('m', ".");
+        Write(sent);
+        m_peer.reset();
+        RunUntil([&] { return !m_connection->IsThere(); });
+        EXPECT_EQ(m_connection->heard.size() == kMessages, hears);
+    }
 }
 
 TEST_F(MessageConnections, AnyThreadSendsWhilePeersComeAndGo)

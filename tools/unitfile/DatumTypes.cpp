@@ -146,6 +146,7 @@ static constexpr TypeRow kTypes[] = {
     {"Waveform", GetAnalogWaveformTD, "struct Waveform", kCopyMeasured, kHandle},
     {"DigitalTable", GetDigitalTableTD, "struct DigitalTable", kCopyMeasured, kHandle},
     {"DigitalWaveform", DigitalWaveformTD, "struct DigitalWaveform", kCopyMeasured, kHandle},
+    {"Priority", GetKQPriorityEnumTD, "unsigned", kCopyLong, kPlain},
     {"StringLog", StringLogTD, "unsigned", kCopyLong, kPlain},
     {"UserEvent", GetUserEventRefTD, "unsigned", kCopyLong, kPlain},
     {"Connection", PlainReferenceTD<TDRTCPNetConnRefnum>, "unsigned", kCopyLong, kPlain},

@@ -203,9 +203,12 @@ static void TakeOperateValue(const RemoteKQMethod& method, ISetKQRunState& unit)
         return;
     if (const MgErr err = UpdateDCOFromOperateBuffer(header, method.Arguments()[0], data.empty() ? nullptr : data.data(), data.size())) {
         DBG_REPORT(kDWarnInternal, "a panel's value was refused: " << err);
-        ShowWhatTheCodeHas(header, method.Arguments()[0]);
-    } else if (!RemoteKQObjReady(header->unit))  // else all who show it are mirrors, which hear it by this method
+        return ShowWhatTheCodeHas(header, method.Arguments()[0]);
+    }
+    if (!RemoteKQObjReady(header->unit))  // else all who show it are mirrors, which hear it by this method
         Component<IRemotePanel>::Get().FPPUpdateFPDCO(header->owner, method.Arguments()[0]);
+    if (!data.empty())
+        ShowWhatBecameOf(header, method.Arguments()[0], {reinterpret_cast<const uint8_t*>(data.data()), data.size()});
 }
 
 // -- The methods

@@ -6,6 +6,8 @@
 #include "context/IKQExecutionState.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
+#include "core/memory/AutoDeletor.h"
+#include "core/memory/MemoryManager.h"
 #include "data/space/FlatBuffer.h"
 #include "data/space/FlatString.h"
 #include "data/space/TempDatum.h"
@@ -170,6 +172,16 @@ void ShowWhatTheCodeHas(DSHeader* header, int32_t element)
     if (IsShownLater(header, element, ReadDCOTransferData(header, element, value.datum, kTransferAlways, nullptr, nullptr)))
         return;
     Component<IFrontPanelExec>::Get().TellOfExecValue(header->unit, element, 0);
+}
+
+void ShowWhatBecameOf(DSHeader* header, int32_t element, std::span<const uint8_t> flatValue)
+{
+    const OperateValue value = OperateValueOf(header, element);
+    if (!value || !value.type.HasEnum())
+        return;
+    const AutoDSHandle<UHandle> taken(FlattenInHandle(nullptr, value.type, value.datum, kFlatDataVersion, GetNonSwappingEndianizer()));
+    if (!taken || !std::ranges::equal(std::span(*taken.Get(), DSGetHandleSize(taken)), flatValue))
+        ShowWhatTheCodeHas(header, element);
 }
 
 MgErr DCOOperateValueChanged(DSHeader* header, int32_t element, bool updateRemotePanel)

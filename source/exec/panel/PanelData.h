@@ -4,6 +4,7 @@
 #include "platform/OutsideApi.h"
 #include "types/core/descriptors/TDR.h"
 #include <algorithm>
+#include <span>
 
 // Gives back what the panel's values hold, and what the unit's own data may give back, once the unit is idle: the panel
 // asks for them again. The bytes; null has none.
@@ -40,5 +41,7 @@ OUTSIDE_API [[nodiscard]] MgErr GetFPDCOInfo(DSHeader* header, int32_t element, 
 [[nodiscard]] MgErr DCOOperateValueChanged(DSHeader* header, int32_t element, bool updateRemotePanel);
 // For everybody, also for who has just set another value, which wasn't taken.
 void ShowWhatTheCodeHas(DSHeader* header, int32_t element);
+// The same, if somebody has set a number beyond the items of an enumeration, which became the last one.
+void ShowWhatBecameOf(DSHeader* header, int32_t element, std::span<const uint8_t> flatValue);
 // Why the panel's side couldn't take over what the code has. True: there was no memory, and the main loop tries again.
 bool IsShownLater(DSHeader* header, int32_t element, MgErr err);

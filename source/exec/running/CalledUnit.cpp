@@ -118,7 +118,8 @@ RunStatus UnitRun::SuspendAndTell(QElementState state, CodeEvent code, CalledPan
     return kRunGoesOn;
 }
 
-// A panel that is open already isn't closed after the call.
+// A panel that is open already isn't closed after the call. Those of clients tell that themselves: one of them can have it open, and another
+// one get it for the call.
 void* UnitRun::PanelNotice(bool isAsked)
 {
     if (IsCalleeReset())
@@ -127,7 +128,7 @@ void* UnitRun::PanelNotice(bool isAsked)
     m_header->stopNotice = 0;
     if (!notice && !m_header->callSuspends)
         return Status(kRunGoesOn);
-    const bool staysOpen = !isAsked && (m_header->windowOpen || ExecUnits().KQHasRemoteClients(m_header->unit));
+    const bool staysOpen = !isAsked && m_header->windowOpen;
     m_header->callPanelFlags = m_header->stopNotice = staysOpen ? 0 : notice & kPanelOpens;
     Callee().stage = kStageAfterPanel;
     return Status(SuspendAndTell(kQESuspendedForPanel, kPanelOpenEvent, notice & kPanelIsLogged));

@@ -10,6 +10,7 @@
 #include "exec/dataspace/DataSpace.h"
 #include "exec/outside/NestedCall.h"
 #include "exec/systems/BackgroundExec.h"
+#include "host/commands/ClosedUnits.h"
 #include "host/commands/HostCommand.h"
 #include "host/commands/StopInTime.h"
 #include "host/downloads/DownloadSession.h"
@@ -28,91 +29,6 @@
 #include <algorithm>
 
 // -- One object
-
-static void LetGoOfClients(Gexon* unit)
-{
-    IAppServerExec& server = Component<IAppServerExec>::Get();
-    if (server.KQHasReferences(unit, nullptr) && !KQIsCalledByRef(unit))
-        server.DisposeKQRefList(unit);
-}
-
-static void LetGoOfViewersAndClients(Gexon* unit)
-{
-    Component<IRemotePanel>::Get().FPDisconnectClientsOfKQ(unit);
-    LetGoOfClients(unit);
-}
-
-static Gexon* UnitOf(OrNull<LinkObj*> object) { return object && object->InheritsFrom(kAnyKQLinkObjType) ? GetKQFromLinkObj(object) : nullptr; }
-
-// By a unit without that mark, and not for a client or a probe.
-static bool IsCalledByOthers(const Gexon* unit, uint64_t mark)
-{
-    return std::ranges::any_of(unit->m_callers, [=](Gexon* caller) {
-        const LinkObj* const object = caller->Kind() == kPxCallerKQ || KQIsProbe(caller) ? nullptr : caller->GetOriginal()->m_linkObj;
-        return object && !object->HasFlags(mark);
-    });
-}
-
-// A unit that the host has closed, and that stays for a while: others call it, or it runs on. It goes with the last of these, or once it has
-// ended; only then do its viewers and clients hear of it.
-struct ClosedUnit {
-    DownLoadableWatcher object;
-    bool runsOn = false;  // though it was stopped. Nobody waits for that once more
-};
-static std::vector<ClosedUnit> gStillThere;
-
-// Those that it calls itself don't keep it.
-static bool StaysForOthers(const Gexon* unit)
-{
-    const AutoLinkObjFlags below(1, AutoLinkObjFlags::kTransient);
-    unit->m_linkObj->MarkApp(below.Mask(), 0);
-    return IsCalledByOthers(unit, below.Mask());
-}
-
-// With its viewers and clients, unless somebody has it. kWrongStateErr: it runs on, and stays.
-static MgErr CloseInTime(OrNull<DownLoadableLinkObj*> object)
-{
-    const DownLoadableWatcher watcher(object);
-    if (const Gexon* const unit = UnitOf(object); !IsHeld(unit) && !StaysForOthers(unit))
-        if (const MgErr err = StopInTime(unit))
-            return err;
-    Gexon* const unit = UnitOf(watcher.Get());  // all may have changed meanwhile
-    if (!unit)
-        return kNoErr;
-    ForgetClosings(unit);  // those of the end of its run
-    if (!IsHeld(unit)) {
-        if (StaysForOthers(unit))
-            gStillThere.push_back({watcher});
-        else
-            LetGoOfViewersAndClients(unit);
-    }
-    unit->MarkAndPurge(0, 1);
-    return kNoErr;
-}
-
-// He has opened it since, and may have gone again: then it runs on without him.
-static bool HasHostAgain(DownLoadableLinkObj* object) { return object->GetEjqChannel() || UnitOf(object)->m_flags5 & kKQKeptForHost; }
-
-static void CloseWhatMayGoNow()
-{
-    for (size_t i = 0; i < gStillThere.size();) {
-        ClosedUnit closed = gStillThere[i];
-        DownLoadableLinkObj* const object = closed.object.Get();
-        Gexon* const unit = UnitOf(object);
-        const bool isWantedAgain = unit && HasHostAgain(object);
-        if (unit && !isWantedAgain && (StaysForOthers(unit) || (closed.runsOn && IsStopping(unit)))) {
-            i++;
-            continue;
-        }
-        gStillThere.erase(gStillThere.begin() + ptrdiff_t(i));
-        if (!unit || isWantedAgain || IsHeld(unit))
-            continue;
-        closed.runsOn = CloseInTime(object) != kNoErr;
-        if (closed.runsOn)  // by itself, too. It goes once it has ended
-            gStillThere.push_back(closed);
-        i = 0;  // perhaps it was the last one that called another
-    }
-}
 
 static void CloseProbe(Gexon* probe)
 {
@@ -138,7 +54,8 @@ static void CloseUnit(HostCommand& command)
         const DownLoadableWatcher stays(command.Object());
         AnswerHost(command.Connection(), {.opCode = kOpCloseInstrumentFailed, .answers = command.Header().sequence, .hostChannel = command.Header().hostChannel,
                                           .object = stays, .error = err});
-        gStillThere.push_back({stays, true});
+        if (stays.Get())
+            CloseOnceItEnds(stays.Get());
     }
     CloseWhatMayGoNow();
 }

@@ -1,13 +1,16 @@
 // What happens when the development host goes: its units run on without it.
 #include "components/IContextProfiler.h"
 #include "components/IProbeRuntime.h"
+#include "context/ContextApi.h"
 #include "context/ContextIterators.h"
 #include "core/DebugStream.h"
 #include "core/Surely.h"
 #include "core/times/SplitTimer.h"
 #include "debugger/EachDataSpace.h"
 #include "exec/dataspace/DataSpace.h"
+#include "host/commands/ClosedUnits.h"
 #include "host/commands/HostCommand.h"
+#include "host/commands/StopInTime.h"
 #include "host/connection/Channels.h"
 #include "host/connection/RTEmbConnection.h"
 #include "host/notices/StatechartDebug.h"
@@ -50,6 +53,21 @@ static void RemoveProbes(const JQContext* context)
             (void)probe->MarkAndPurge(0, 1);
         }
     });
+}
+
+// Those who have one of its units open would keep it for the next deployment, which brings another one.
+static void LetGoOfUnfinishedUnits(const JQContext* context)
+{
+    for (const LinkObjWatcher& watcher : WatchFlagged(DownLoadableLinkObj::kDownloaded)) {
+        Gexon* const unit = UnitOf(watcher.Get());
+        if (!unit || unit->GetContext() != context || IsHeld(unit) || IsCalledByOthers(unit, DownLoadableLinkObj::kDownloaded))
+            continue;
+        for (DataSpace* const run : RunsOf({unit}))
+            (void)ContextResetKQ(run, 0);
+        LetGoOfViewersAndClients(unit);
+        if (watcher.Get())
+            CloseOnceItEnds(static_cast<DownLoadableLinkObj*>(watcher.Get()));
+    }
 }
 
 void ReleaseDownloadedObjects(const JQContext* context)
@@ -101,6 +119,7 @@ MgErr RTProtocol::CleanUpConnection(bool reportLost)
     Surely([&] { host.FinishDialogs(); });
     Surely([&] { Component<IContextProfiler>::Get().SetProfilerState(false, m_context); });
     Surely([&] { hasContext ? RemoveProbes(m_context) : void(); });
+    Surely([&] { hasContext && wasDeploying ? LetGoOfUnfinishedUnits(m_context) : void(); });
     Surely([&] { hasContext ? ReleaseDownloadedObjects(m_context) : void(); });
     (void)channels.Dispose();
     m_cleaningUp = false;

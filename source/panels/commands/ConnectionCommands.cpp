@@ -51,6 +51,7 @@ void commands::TakeAcknowledgement(ClientCommand& command) { command.connection.
 
 void commands::Ping(ClientCommand& command)
 {
+    command.connection.TellWhatIsShown();  // once he has the answer, he has heard all
     FPMsgInfo reply(kFPPingReply);
     (void)command.connection.SendPacket(std::move(reply.Answering(command.header)));
 }

@@ -9,6 +9,7 @@
 #include "panels/messages/UnitMessages.h"
 #include "panels/serving/DebuggedUnits.h"
 #include "panels/serving/LoadImage.h"
+#include "panels/serving/OpenPanel.h"
 #include "panels/units/ProbeValue.h"
 #include "panels/units/UnitState.h"
 #include "units/Gexon.h"
@@ -155,7 +156,7 @@ void commands::SendCaller(ClientCommand& command)
 
 void commands::RequestUnits(ClientCommand& command)
 {
-    if (const MgErr err = command.RunLater(SendDbgKQs, Disturbs::kEvents))
+    if (const MgErr err = command.RunLater(command.connection.Debugs() ? SendDbgKQs : OpenAllPanels, Disturbs::kEvents))
         SendRefusal(command.connection, command.header.sequence, err, "");
 }
 

@@ -44,7 +44,7 @@ FLAGS(FPRight)
     X(kFPMenuDone, 50, kFPControls, Answered) \
     X(kFPClientDownloadSubKQAck, 60, kFPServesUnit, PanelHasArrived) \
     X(kFPTagRequest, 61, kFPAccepted, SendTagList) \
-    X(kFPDbgKQsRequest, 65, kFPDebugs, RequestUnits) \
+    X(kFPDbgKQsRequest, 65, kFPAccepted, RequestUnits) \
     X(kFPNodeFlagsRequest, 66, kFPServesUnit | kFPLoaded, SendNodeFlags) \
     X(kFPNodeFlags, 67, kFPServesUnit | kFPLoaded, TakeNodeFlags) \
     X(kFPDoneHiliting, 70, kFPDebugsUnit, DoneHiliting) \

@@ -39,16 +39,24 @@ void FPConnection::Accept(uint32_t socket)
         DBG_REPORT(kDPrintf, "Nobody will notice when a panel client vanishes, err=" << err);
 }
 
-int32_t FPConnection::TimeLeft() const
+constexpr int32_t kMessageMs = 600'000;  // for the next part of one that has begun
+
+int32_t FPConnection::Patience() const
 {
     constexpr int32_t kGoodbyeMs = 10000;
     return StageNow() >= kSaysGoodbye ? kGoodbyeMs : m_established ? -1 : m_timeToAskIn.TimeLeft();
 }
 
+int32_t FPConnection::TimeLeft() const
+{
+    const int32_t left = Patience();
+    return left < 0 && IsInMessage() ? kMessageMs : left;
+}
+
 int32_t FPConnection::TimeLeftToWrite() const
 {
-    const int32_t left = TimeLeft();
-    return left >= 0 || m_debugs ? left : int32_t(std::min<uint64_t>(m_globals.stallLimit * uint64_t(1000), INT32_MAX));
+    const int32_t left = Patience();
+    return left >= 0 ? left : m_debugs ? kMessageMs : int32_t(std::min<uint64_t>(m_globals.stallLimit * uint64_t(1000), INT32_MAX));
 }
 
 void FPConnection::Close(MgErr whyOrNone)
@@ -66,6 +74,13 @@ void FPConnection::Close(MgErr whyOrNone)
 // -- Sending
 
 void FPConnection::NoteProgress() { m_lastProgress = UptimeInSecs(); }
+
+// What passes others reaches also a client who acknowledges nothing any more.
+void FPConnection::HasWritten()
+{
+    if (!m_sendsPassing)
+        NoteProgress();
+}
 
 bool FPConnection::IsStalled()
 {
@@ -111,6 +126,7 @@ bool FPConnection::TakesAll() const { return int32_t(m_nextSequence - m_clientAc
 std::span<const uint8_t> FPConnection::PacketOf(ConnWriteQueElm& element)
 {
     FPMsgInfo& message = static_cast<FPConnWriteQueElm&>(element).Message();
+    m_sendsPassing = element.PassesOthers();
     uint32_t size = 0;
     const MgErr err = CodeOf([&] {
         FillMessage(message);
@@ -127,6 +143,19 @@ std::span<const uint8_t> FPConnection::PacketOf(ConnWriteQueElm& element)
         return {};
     m_nextSequence++;
     return {*m_packet, size};
+}
+
+// He hears of each: a program may go with several that he has open.
+bool FPConnection::HasClosedLastKQ(FPOpCode opCode)
+{
+    if (!ClosesKQ(opCode) || GetOpenKQRefCount())
+        return false;
+    bool moreWait = false;
+    Queue().RemoveIf([&](const ConnWriteQueElm& waiting) {
+        moreWait |= ClosesKQ(waiting.CurrentOpCode());
+        return false;
+    });
+    return !moreWait;
 }
 
 void FPConnection::HasSent(const ConnWriteQueElm& message)
@@ -164,6 +193,7 @@ void FPConnection::RefuseBody()
     if (!m_established || m_header.length <= LongestBody())
         return End(kMemErr);
     DBG_REPORT(kDPrintf, "A panel client may not send " << m_header.length << " bytes with message " << m_header.opCode);
+    HasRefused();
     Acknowledge(m_header.sequence);
 }
 

@@ -38,6 +38,7 @@ protected:
 
     void SetEstablished() { m_established = true; }
     virtual void CommandAction() = 0;                    // carries out the message received last
+    virtual void HasRefused() = 0;                       // it was too long
     virtual void FillMessage(FPMsgInfo& message) = 0;    // with what it tells as of now. Throws: it isn't sent
     virtual size_t GetOpenKQRefCount() const = 0;
     struct Passed {
@@ -61,14 +62,16 @@ private:
     std::span<const uint8_t> PacketOf(ConnWriteQueElm& message) override;
     bool TakesAll() const override;
     void HasSent(const ConnWriteQueElm& message) override;
-    void HasWritten() override { NoteProgress(); }
+    void HasWritten() override;
     int32_t TimeLeft() const override;
     int32_t TimeLeftToWrite() const override;
 
+    int32_t Patience() const;
     void NoteProgress();
     MgErr Enqueue(FPMsgInfo&& message, bool atHead);
     void Acknowledge(uint32_t sequence);
-    bool HasClosedLastKQ(FPOpCode opCode) const { return (opCode == kFPDisposeKQ || opCode == kFPKQClosed) && !GetOpenKQRefCount(); }
+    static bool ClosesKQ(int32_t opCode) { return opCode == kFPDisposeKQ || opCode == kFPKQClosed; }
+    bool HasClosedLastKQ(FPOpCode opCode);
 
     const uint32_t m_number;
     ProtocolGlobals& m_globals;
@@ -76,6 +79,7 @@ private:
     std::atomic<int32_t> m_valueCount = 0;
     std::atomic<uint32_t> m_lastProgress;       // when the client took something, by UptimeInSecs
     const SplitTimer m_timeToAskIn;
+    bool m_sendsPassing = false;                // a message that doesn't wait for acknowledgements
 
     FPHeader m_header{};
     std::span<const uint8_t> m_data;

@@ -143,7 +143,7 @@ void SendSubKQs(FPServerConnection& connection)
 void LastUnitHasCome(FPServerConnection& connection, bool wasClone)
 {
     const uint32_t last = connection.lastUnit;
-    if (!wasClone)
+    if (!wasClone && connection.Debugs())
         SendSubKQs(connection);
     if (connection.lastUnit == last)
         SayThatAllHaveCome(connection);

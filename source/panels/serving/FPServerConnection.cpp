@@ -2,6 +2,7 @@
 #include "components/IProbeRuntime.h"
 #include "context/JQContext.h"
 #include "core/DebugStream.h"
+#include "core/JQExcept.h"
 #include "core/Surely.h"
 #include "core/times/Uptime.h"
 #include "debugger/KQDebugger.h"
@@ -20,13 +21,24 @@
 #include "units/graph/KQLinkObj.h"
 #include "units/testset/TestSet.h"
 #include <algorithm>
+#include <utility>
 
 FPServerConnection::FPServerConnection(ProtocolGlobals& globals, uint32_t conn, const NCAddr& peer, bool debugs)
     : FPConnection(globals, conn, peer, debugs), m_channel(conn), m_lastRead(MilliSecs())
 {
 }
 
-FPServerConnection::~FPServerConnection() { OccurWaitDispose(&m_inactivityTimer); }
+FPServerConnection::~FPServerConnection()
+{
+    OccurWaitDispose(&m_restTimer);
+    OccurWaitDispose(&m_inactivityTimer);
+}
+
+template <void (FPServerConnection::*kWork)()> void FPServerConnection::OnTimer(void* number)
+{
+    if (const FPServerConnectionPtr connection = HeldFPConnection(reinterpret_cast<uint32_t>(number)))
+        (connection.get()->*kWork)();
+}
 
 JQContext* FPServerConnection::GetJQContext() const { return GetProtocolGlobals().GetContext(); }
 
@@ -71,6 +83,13 @@ void FPServerConnection::CommandAction()
         Refuse(*info);
     else if (!info->Needs(kFPLoaded) || command.Space())
         info->run(command);
+}
+
+// He would go on showing the value that nobody has.
+void FPServerConnection::HasRefused()
+{
+    if (Header().opCode == kFPSetControlValues && units.Find(Header().serverRef))
+        (void)SendPacket(std::move(FPMsgInfo(kFPControlValue, Header().serverRef).Saying(FPValueWords{Header().Words<FPValueWords>().element})));
 }
 
 constexpr uint32_t kLongText = 64 << 20;
@@ -124,9 +143,24 @@ void FPServerConnection::TakeAcknowledgement(uint32_t sequence)
     AcknowledgedUpTo(sequence);
 }
 
-bool FPServerConnection::MayStillHear(uint32_t ref, int32_t element) const
+void FPServerConnection::HasSetValue(const PanelViewer& viewer, int32_t element)
 {
-    return std::ranges::any_of(m_sentValues, [=](const SentValue& sent) { return sent.ref == ref && sent.element == element; });
+    constexpr int32_t kRestMs = 1000;
+    const auto isIt = [&](const auto& each) { return each.element == element; };
+    std::erase_if(m_doubtful, [&](const DoubtfulValue& each) { return each.serverRef == viewer.serverRef && isIt(each); });
+    if (std::ranges::none_of(m_sentValues, [&](const SentValue& sent) { return sent.ref == viewer.serverRef && isIt(sent); }))
+        return;
+    if (const MgErr err = CodeOf([&] { m_doubtful.push_back({viewer.serverRef, viewer.clientRef, element}); }))
+        EndSoon(err);
+    else if (OccurWaitStart(&m_restTimer, kRestMs))
+        TellWhatIsShown();
+}
+
+void FPServerConnection::TellWhatIsShown()
+{
+    for (const DoubtfulValue& each : std::exchange(m_doubtful, {}))
+        if (units.Find(each.serverRef))
+            (void)SendPacket(std::move(FPMsgInfo(kFPControlValue, each.serverRef, each.clientRef).Saying(FPValueWords{each.element})));
 }
 
 // -- Traffic
@@ -155,13 +189,11 @@ void FPServerConnection::Establish(const std::string& clientNameOrNone)
 {
     m_clientName = clientNameOrNone;
     SetEstablished();
+    void* const number = reinterpret_cast<void*>(Number());
+    (void)OccurWaitCreate(&m_restTimer, OnTimer<&FPServerConnection::TellWhatIsShown>, number);  // else he is told at once
     if (!gFP.checksInactivity || !gFP.pingInterval || Debugs())
         return;
-    const OccurProc check = [](void* number) {
-        if (const FPServerConnectionPtr connection = HeldFPConnection(reinterpret_cast<uint32_t>(number)))
-            connection->CheckInactivity();
-    };
-    if (!OccurWaitCreate(&m_inactivityTimer, check, reinterpret_cast<void*>(Number())))
+    if (!OccurWaitCreate(&m_inactivityTimer, OnTimer<&FPServerConnection::CheckInactivity>, number))
         (void)OccurWaitStart(&m_inactivityTimer, int32_t(gFP.pingInterval));
 }
 
@@ -262,6 +294,7 @@ void FPServerConnection::End(MgErr why)
         DBG_REPORT(kDPrintf, who << DbgFmtAddr(Peer()) << " is disconnected, err=" << why);
     const auto held = shared_from_this();
     OccurWaitCancel(&m_inactivityTimer);
+    OccurWaitCancel(&m_restTimer);
     ForgetFPConnection(Number());
     Surely([&] { return CloseSocket(); });
     units.TakeAll([&](const ServedUnit& unit) { Release(unit, false); });

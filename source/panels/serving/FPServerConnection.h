@@ -11,6 +11,8 @@
 #include "panels/units/ObjectReferences.h"
 #include "panels/updates/ExtraDCOInfo.h"
 
+struct PanelViewer;
+
 class FPServerConnection final : public FPConnection {
 public:
     FPServerConnection(ProtocolGlobals& globals, uint32_t conn, const NCAddr& peer, bool debugs);
@@ -31,8 +33,10 @@ public:
     void Establish(const std::string& clientNameOrNone);
     const std::string& ClientName() const { return m_clientName; }
     void TakeAcknowledgement(uint32_t sequence);
-    // He has been sent a value of that element, and may not have seen it yet.
-    bool MayStillHear(uint32_t ref, int32_t element) const;
+    // He operates the panel, and has set that element. If an older value may still have been on its way to him, he is told what the panel
+    // shows as soon as he rests: before, it would replace what he sets next.
+    void HasSetValue(const PanelViewer& viewer, int32_t element);
+    void TellWhatIsShown();  // now
 
     size_t GetOpenKQRefCount() const override { return units.Count(); }
     MgErr Serve(const ServedUnit& unit);  // kMemErr
@@ -59,6 +63,7 @@ public:
 
 private:
     void CommandAction() override;
+    void HasRefused() override;
     uint32_t LongestBody() const override;
     void FillMessage(FPMsgInfo& message) override;
     void HasRead() override;
@@ -68,12 +73,19 @@ private:
     void Refuse(const FPCommandInfo& command);
     void Release(const ServedUnit& unit, bool now);
     void CheckInactivity();
+    template <void (FPServerConnection::*kWork)()> static void OnTimer(void* number);
 
     struct SentValue {
         uint32_t sequence, ref;
         int32_t element;
     };
     std::vector<SentValue> m_sentValues;  // the last one of each element, while he hasn't acknowledged it
+    struct DoubtfulValue {
+        uint32_t serverRef, clientRef;
+        int32_t element;
+    };
+    std::vector<DoubtfulValue> m_doubtful;  // what he may see otherwise than it is
+    OccurWait m_restTimer = {};
 
     RDRChannel m_channel;
     std::string m_clientName;

@@ -71,14 +71,19 @@ static Gexon* FindKQForDebugger(const std::string& text, JQContext* context)
 
 // -- Whether it has a panel that can be shown
 
-static MgErr CheckPanel(Gexon* unit)
+static MgErr HasPanel(const Gexon* unit)
 {
     if (!MayShow(unit))
         return kPanelRefusedErr;
     if (!IsStandardFamily(unit->Kind()) && unit->Kind() != kPolyKQ)
         return kPanelKindErr;
-    if (!unit->m_execution.GetKQExecState())
-        return kPanelBrokenErr;
+    return unit->m_execution.GetKQExecState() ? kNoErr : kPanelBrokenErr;
+}
+
+static MgErr CheckPanel(Gexon* unit)
+{
+    if (const MgErr err = HasPanel(unit))
+        return err;
     EnterRemotePanelMode(unit);
     if (!(unit->m_instrState & (kKQNoPatching | kKQEditing)))
         return kNoErr;
@@ -96,7 +101,7 @@ MgErr PrepareRemotePanelInstance(FPServerConnection& connection, Gexon* unit, ui
     if (!err)
         err = CodeOf([&] {
             Gexon* const shown = OrThrow(UnitOfRefnum(*ref));
-            return connection.Serve({*ref, shown, unit->m_identity.GetDelimitedName(), false, clones, shown->m_execution.dataBlock->Header()->fpElementCount});
+            return connection.Serve({*ref, shown, unit->m_identity.GetDelimitedName(), false, clones, shown->m_execution.dataBlock->Header()->fpElementCount, !counted});
         });
     if (err)
         clones ? GiveBackPanelClone(*ref, false) : void(KQRefRelease(*ref));
@@ -105,10 +110,10 @@ MgErr PrepareRemotePanelInstance(FPServerConnection& connection, Gexon* unit, ui
 
 // -- Opening
 
-static void OpenByName(ClientCommand& command, const std::string& name)
+// Throws why not. Gives the client's number of it; 0: he has gone.
+static uint32_t OpenFor(ClientCommand& command, Gexon* unit)
 {
     FPServerConnection& connection = command.connection;
-    Gexon* const unit = connection.Debugs() ? FindKQForDebugger(name, connection.GetJQContext()) : FindKQForRemotePanel(name);
     if (connection.Debugs())
         EnterRemotePanelMode(unit);
     MgErr refused = connection.Debugs() ? kNoErr : CheckPanel(unit);
@@ -121,12 +126,19 @@ static void OpenByName(ClientCommand& command, const std::string& name)
             CloseUnopened(unit);
         }
         OrThrow(refused);
-        return;
+        return 0;
     }
     if (const MgErr err = SendKQDownloadInfo(connection, ref, command.header.sequence)) {
         (void)connection.CloseKQForConnection(ref);
         OrThrow(err);
     }
+    return ref;
+}
+
+static void OpenByName(ClientCommand& command, const std::string& name)
+{
+    JQContext* const context = command.connection.GetJQContext();
+    (void)OpenFor(command, command.connection.Debugs() ? FindKQForDebugger(name, context) : FindKQForRemotePanel(name));
 }
 
 static void SendAgain(ClientCommand& command)
@@ -145,6 +157,35 @@ void OpenPanel(ClientCommand& command)
         return;
     DBG_REPORT(kDPrintf, "A panel client doesn't get \"" << name.c_str() << "\", err=" << err);
     SendRefusal(command.connection, command.header.sequence, err, name);
+}
+
+// A unit may go as another one is opened.
+static std::vector<LinkObjWatcher> ShownUnits(const FPServerConnection& connection)
+{
+    std::vector<LinkObjWatcher> units;
+    if (!JQContext::IsValidContext(connection.GetJQContext()))
+        return units;
+    for (TestSetIterator each(connection.GetJQContext()); each; ++each) {
+        const Gexon& unit = **each;
+        if (!unit.IsClone() && !unit.IsEmbedded() && !(unit.m_flags3 & kKQLeaving) && !HasPanel(&unit) && !connection.units.ServerRefnumOfKQ(&unit))
+            units.emplace_back(unit.m_linkObj);
+    }
+    return units;
+}
+
+void OpenAllPanels(ClientCommand& command)
+{
+    FPServerConnection& connection = command.connection;
+    bool any = false;
+    for (const LinkObjWatcher& each : ShownUnits(connection)) {
+        uint32_t ref = 0;
+        const MgErr err = each.Get() && connection.IsOpen() ? CodeOf([&] { ref = OpenFor(command, GetKQFromLinkObj(each.Get())); }) : kNoErr;
+        OrThrow(err == kMemErr ? err : kNoErr);
+        if (ref)
+            connection.lastUnit = ref, any = true;
+    }
+    FPMsgInfo end(any ? kFPKQsAnnounced : kFPMainKQDone);
+    (void)connection.SendPacket(std::move(end.Answering(command.header, any ? kNoErr : kNoDebuggableUnitErr)));
 }
 
 // -- It has arrived

@@ -23,6 +23,7 @@ struct ServedUnit {
     bool isFromImage;  // the client has sent the unit
     bool hasClone;     // for this client alone
     int32_t elementCount = 0;  // of its panel
+    bool isForCall = false;    // opened by a call of the unit, which closes it
 };
 
 // Debuggers have all units of a program, which may be thousands: none is searched for.

@@ -85,6 +85,15 @@ bool OpenSubPanel(Gexon* unit, OrNull<QElement*> waiting, CalledPanelFlags panel
 
 // -- Closing
 
+// Panel clients keep what they have opened themselves, and debuggers what isn't open at them.
+static bool IsOpenForCall(const PanelViewer& viewer, const Gexon* unit)
+{
+    const FPServerConnectionPtr connection = HeldFPConnection(viewer.connection);
+    const ServedUnit* const served = connection ? connection->units.Find(viewer.serverRef) : nullptr;
+    const RemoteFPObserver* const observer = FindRemoteFPObserver(unit, connection.get());
+    return viewer.debugs ? observer && observer->showsPanel : served && served->isForCall;
+}
+
 // Who operated it closes it, and says so; the others only hear that it is closed.
 static bool CloseAt(const PanelViewer& viewer, Gexon* unit, OrNull<const QElement*> waiting)
 {
@@ -108,6 +117,7 @@ bool CloseSubPanel(Gexon* unit, OrNull<QElement*> waiting)
         local->SetFPObserverStatus(FPObserver::kControls);
     bool isAsked = false;
     for (const PanelViewer& viewer : viewers)
-        (void)CodeOf([&] { isAsked |= CloseAt(viewer, unit, isAsked ? nullptr : waiting); });  // the others hear of it all the same
+        if (!waiting || IsOpenForCall(viewer, unit))
+            (void)CodeOf([&] { isAsked |= CloseAt(viewer, unit, isAsked ? nullptr : waiting); });  // the others hear of it all the same
     return isAsked;
 }

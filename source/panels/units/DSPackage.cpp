@@ -192,5 +192,6 @@ void FinishUserUpdateDCODisplay(OrNull<DataSpace*> dataSpace, const PanelUpdate&
         return ShowWhatTheCodeHas(dataSpace->Header(), update.element);
     if (update.recordCount)
         DBG_REPORT(kDPrintf, "FinishUserUpdateDCODisplay: unused DCO extra data?");
-    (void)DCOOperateValueChanged(dataSpace->Header(), update.element, true);  // who has set it sees it then
+    if (!DCOOperateValueChanged(dataSpace->Header(), update.element, true))  // else who has set it sees what there is
+        ShowWhatBecameOf(dataSpace->Header(), update.element, payload.subspan(start, update.length));
 }

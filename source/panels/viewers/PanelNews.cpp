@@ -26,15 +26,18 @@ void FPPUpdateFPDCO(OrNull<DataSpace*> dataSpace, int32_t element)
         Tell(dataSpace->Header()->unit, kFPControlValue, FPValueWords{element}, All);
 }
 
-// An older value that is on its way to who has control would replace the one that he has set.
+// Whoever has control has set it himself, and may have set another one since: he isn't told. But an older value that was on its way to him
+// may have replaced his own.
 void FPPUpdateFPControl(OrNull<DataSpace*> dataSpace, int32_t element)
 {
-    const auto doesNotKnow = [=](const PanelViewer& viewer) {
+    const auto isToBeTold = [=](const PanelViewer& viewer) {
         const FPServerConnectionPtr controller = viewer.hasControl ? HeldFPConnection(viewer.connection) : nullptr;
-        return !controller || controller->MayStillHear(viewer.serverRef, element);
+        if (controller)
+            controller->HasSetValue(viewer, element);
+        return !controller;
     };
     if (dataSpace)
-        Tell(dataSpace->Header()->unit, kFPControlValue, FPValueWords{element}, doesNotKnow);
+        Tell(dataSpace->Header()->unit, kFPControlValue, FPValueWords{element}, isToBeTold);
 }
 
 void FPPDrawSetKQReserved(Gexon* unit, bool runs) { Tell(unit, kFPKQReserved, FPReservedWords{0, runs}, All); }

@@ -3,7 +3,7 @@
 #include "components/Forward.h"
 
 void FPPUpdateFPDCO(OrNull<DataSpace*> dataSpace, int32_t element);  // the code has written a value
-void FPPUpdateFPControl(OrNull<DataSpace*> dataSpace, int32_t element);  // a person has: who has control mostly knows it. Main loop
+void FPPUpdateFPControl(OrNull<DataSpace*> dataSpace, int32_t element);  // a person has, and knows it. Main loop
 void FPPDrawSetKQReserved(Gexon* unit, bool runs);
 void ChartHistoryChanged(const Gexon* unit, int32_t element, int32_t chart);  // somebody has emptied it
 void FPServerClearChartHistoryXValues(OrNull<const Gexon*> unit, int32_t element, int32_t chart);  // they get all of its points again

@@ -3,7 +3,7 @@
 #include "context/JQContext.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
-#include "server/members/Members.h"
+#include "server/members/PropertyPath.h"
 #include "server/members/PropertyVector.h"
 #include "server/methods/AppMethodTable.h"
 #include "server/properties/AppProperties.h"
@@ -30,7 +30,7 @@ MgErr ThisApp::AppAttrVectorInternal(const PropertyCall& call, VectorOutcome* ou
     }
     // Only one of them can answer later.
     PropAsyncRefBase* pending = nullptr;
-    WorkOffVector(call, outcome, [&](JQObjParamRec& entry, PStr) -> MgErr {
+    const auto doProperty = [&](JQObjParamRec& entry, PStr) -> MgErr {
         const bool reads = entry.flags & kParamIsRead;
         const auto property = FindAppProperty(NumberOf(entry));
         if (!call.caller.MayUse(property.flags, !reads))
@@ -43,7 +43,8 @@ MgErr ThisApp::AppAttrVectorInternal(const PropertyCall& call, VectorOutcome* ou
         if (err == kInProgressErr)
             pending->erri = uint32_t(&entry - call.entries.data()) + 1;
         return err;
-    });
+    };
+    WorkOffVector(call, outcome, AlongPaths(kClassApplication, call.caller, doProperty));
     if (!pending)
         return kNoErr;
     if (outcome->error)

@@ -4,9 +4,10 @@
 #include "context/JQTarget.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
+#include "objects/JQObjClasses.h"
 #include "server/CallFrame.h"
 #include "server/JQTargetRef.h"
-#include "server/members/Members.h"
+#include "server/members/PropertyPath.h"
 #include "server/members/PropertyVector.h"
 #include "server/methods/JQTargetMethods.h"
 #include "server/properties/JQTargetProperties.h"
@@ -43,8 +44,9 @@ MgErr ThisApp::JQTargetAttrVector(JQTargetRef* ref, int32_t, const PropertyCall&
     if (!MayAsk(call.caller, *GetContext()))
         return kForbiddenErr;
     MgErr last = kNoErr;
-    WorkOffVector(call, outcome, [&](const JQObjParamRec& entry, PStr) {
-        const MgErr err = DoProperty(ref, call.caller, entry);
+    const auto follow = AlongPaths(kClassTarget, call.caller, [&](const JQObjParamRec& entry, PStr) { return DoProperty(ref, call.caller, entry); });
+    WorkOffVector(call, outcome, [&](JQObjParamRec& entry, PStr text) {
+        const MgErr err = follow(entry, text);
         last = err ? err : last;
         return err;
     });

@@ -5,7 +5,7 @@
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "components/IJQMain.h"
-#include "server/members/Members.h"
+#include "server/members/PropertyPath.h"
 #include "server/members/PropertyVector.h"
 #include "server/members/ServedKQ.h"
 #include "server/methods/KQMethods.h"
@@ -89,7 +89,8 @@ MgErr ThisApp::KQAttrVectorInternal(KQRef* ref, const PropertyCall& call, Vector
         return kBadKQRefErr;
     ServedKQ served(unit, *ref, "ThisApp::KQAttrVectorInternal");
     bool reserved = false;
-    WorkOffVector(call, outcome, [&](const JQObjParamRec& entry, PStr text) { return DoProperty(ref, served, reserved, call.caller, entry, text); });
+    const auto doProperty = [&](const JQObjParamRec& entry, PStr text) { return DoProperty(ref, served, reserved, call.caller, entry, text); };
+    WorkOffVector(call, outcome, AlongPaths(ref->classId, call.caller, doProperty));
     return kNoErr;
 }
 

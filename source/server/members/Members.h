@@ -11,8 +11,12 @@ PropertyFacts FindProperty(int32_t classId, uint32_t property);
 PropertyFacts FindProperty(int32_t classId, const JQObjParamRec& entry);
 MethodFacts FindMethod(int32_t classId, uint32_t method);
 
-// For those who don't follow paths: there the entry has a pointer in place of a number, and no class has this one.
-inline uint32_t NumberOf(const JQObjParamRec& entry) { return entry.flags & kParamHasPath ? ~0u : entry.id; }
+// For those who get entries without a way through other objects: no class has the number of one that has it.
+inline uint32_t NumberOf(const JQObjParamRec& entry)
+{
+    const bool isOne = !(entry.flags & kParamHasPath) || (entry.path && entry.path[0] == 1);
+    return !isOne ? ~0u : entry.flags & kParamHasPath ? entry.path[1] : entry.id;
+}
 
 // The entry's own count only where there is no row. All flags: no such class has that property.
 uint64_t FlagsOf(const PropertyFacts& property, const JQObjParamRec& entry);

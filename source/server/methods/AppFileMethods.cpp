@@ -2,9 +2,11 @@
 #include "context/JQContext.h"
 #include "core/JQExcept.h"
 #include "core/Temporarily.h"
+#include "core/memory/AutoDeletor.h"
 #include "core/VersionText.h"
 #include "headless/Unattended.h"
 #include "libraries/project/ProjectDocument.h"
+#include "linker/graph/LinkIdentity.h"
 #include "loading/containers/PackedLibraryFile.h"
 #include "loading/KQFileFacts.h"
 #include "loading/LoadSources.h"
@@ -12,6 +14,7 @@
 #include "server/methods/AppMethodTable.h"
 #include "server/properties/KQPropertyTable.h"
 #include "server/ServerTexts.h"
+#include "text/strings/StringUtils.h"
 #include "types/core/variants/TagDataTable.h"
 #include "types/core/variants/DataVersion.h"
 
@@ -59,6 +62,26 @@ static MgErr VersionOfProject(const AppMethodCall& call)
     call.GiveText(0, VersionToString(version, kVersionText));
     call.Give(2, version);
     return kNoErr;
+}
+
+// -- What a unit is: a client learns it only of those that he may open
+
+// By its path and by its whole name, as when it is opened.
+static bool MayOpen(const AppMethodCall& call, const PathRef& path)
+{
+    const LinkIdentity identity = LinkIdentity::LinkIdentityFromPath(&path, &call.context);
+    if (!call.caller.MayOpen(identity))
+        return false;
+    AutoDSHandle<LStrHandle> text;
+    QualifiedName name;
+    if (GetKQQualifiedNameFromFile(&path, text.Slot()) || name.FromString(StdStringFromLStr(text)))
+        return true;  // it is no unit
+    return call.caller.MayOpen(LinkIdentity::LinkIdentityRenamed(identity, name));
+}
+
+template <MgErr (*kTells)(const AppMethodCall&)> static MgErr IfOpen(const AppMethodCall& call)
+{
+    return call.caller.isLocal || !call.Has(1) || MayOpen(call, call.PathValue(1)) ? kTells(call) : kForbiddenErr;
 }
 
 // -- Its texts
@@ -199,22 +222,22 @@ std::span<const AppMethod> AppFileMethods()
 {
     static constexpr AppMethod kTable[] = {
         {2041, "Saved version", Takes<GetStringTD, GetPathTD, Out<GetuL>>, Version<2, 0>},
-        {2053, "Title", Takes<GetStringTD, GetPathTD, Out<GetStringTD>>, GiveDescription<&KQDescription::title>},
-        {2054, "Description", Takes<GetStringTD, GetPathTD, Out<GetStringTD>>, GiveDescription<&KQDescription::text>},
+        {2053, "Title", Takes<GetStringTD, GetPathTD, Out<GetStringTD>>, IfOpen<GiveDescription<&KQDescription::title>>},
+        {2054, "Description", Takes<GetStringTD, GetPathTD, Out<GetStringTD>>, IfOpen<GiveDescription<&KQDescription::text>>},
         {2056, "Is a unit", Takes<GNullTD, GetPathTD, Out<GetBoolTD>>, IsFileOfType<kKQFile>},
-        {2107, "Old signature of the pane", Takes<GetuL, GetPathTD, Out<GetuL>>, PaneSignature<true>},
+        {2107, "Old signature of the pane", Takes<GetuL, GetPathTD, Out<GetuL>>, IfOpen<PaneSignature<true>>},
         {2138, "Is a library", Takes<GNullTD, GetPathTD, Out<GetBoolTD>>, IsFileOfType<MakeQuadChar("JQIN")>},
-        {2143, "Signature of the pane", Takes<GetuL, GetPathTD, Out<GetuL>>, PaneSignature<false>},
+        {2143, "Signature of the pane", Takes<GetuL, GetPathTD, Out<GetuL>>, IfOpen<PaneSignature<false>>},
         {2158, "Version of a project", Takes<GetStringTD, GetPathTD, Out<GetuL>>, VersionOfProject},
-        {2180, "Fetch a tag", Takes<GetBoolTD, GetPathTD, GetStringTD, Out<GetJqVariantTD>>, FetchTag},
+        {2180, "Fetch a tag", Takes<GetBoolTD, GetPathTD, GetStringTD, Out<GetJqVariantTD>>, IfOpen<FetchTag>},
         {2182, "Revision", Takes<GetuL, GetPathTD, Out<GetuL>>, Revision},
         {2183, "Second signature", Takes<GetStringTD, GetPathTD, GetBoolTD>, Signature<false>},
         {2184, "Signature", Takes<GetStringTD, GetPathTD, GetBoolTD>, Signature<true>},
-        {2198, "List the tags", Takes<GetBoolTD, GetPathTD, Out<GetStr1DTD>>, ListTags},
-        {2330, "Type of the pane", Takes<GetJqVariantTD, GetPathTD, Out<GetJqVariantTD>>, Interface},
+        {2198, "List the tags", Takes<GetBoolTD, GetPathTD, Out<GetStr1DTD>>, IfOpen<ListTags>},
+        {2330, "Type of the pane", Takes<GetJqVariantTD, GetPathTD, Out<GetJqVariantTD>>, IfOpen<Interface>},
         {2375, "Version of the file", Takes<GetStringTD, GetPathTD, Out<GetuL>>, Version<2, 0>},
         {2376, "Name with its libraries", Takes<GetStringTD, GetPathTD, Out<GetStringTD>>, WholeName},
-        {2384, "Help", Takes<GNullTD, GetPathTD, Out<GetPathTD>, Out<GetStringTD>>, Help},
+        {2384, "IfOpen<Help>", Takes<GNullTD, GetPathTD, Out<GetPathTD>, Out<GetStringTD>>, IfOpen<Help>},
         {2388, "Version of a project", Takes<GetStringTD, GetPathTD, Out<GetuL>>, VersionOfProject},
         {2396, "Exports of a packed library", Takes<GNullTD, GetPathTD, Out<GetStr1DTD>, Out<GetPath1DTD>>, ExportedFiles},
     };

@@ -155,7 +155,7 @@ static void MoveInLibrary(KQRef&, Gexon& unit, ValueCell value)
 static void RunsHere(KQRef&, Gexon&, ValueCell)
 {
     DBG_REPORT(kDWarnInternal, "kKQRunKQLocalAttr property is deprecated and should not be used");
-    Fail(kNotSupportedErr);
+    Fail(kNotInThisSystemErr);
 }
 
 static void SetRunsHere(KQRef&, Gexon& unit, ValueCell value)

@@ -43,6 +43,7 @@ MgErr ProxyCallerAsyncRef::Start()
     constexpr int32_t kEnqueues = 1;
     Gexon* const unit = m_dataSpace->Header()->unit;
     unit->SetExecState((unit->m_execution.GetKQExecState() & ~kKQIdle) | kKQActive, false);
+    m_turn++;
     m_stage = kNNRunning;
     Surely([&] {
         TSrvrLog(kLogServer, "Starting KQ call", "kqRef=0x%08lx; ds=0x%lx: \"%s\"", static_cast<unsigned long>(m_kqRef),

@@ -27,6 +27,7 @@ public:
     bool IsCalled() const { return m_isCalled; }
 
     CallStage Stage() const { return m_stage; }
+    uint32_t Turn() const { return m_turn; }  // how many calls have been started; another one for each
     uint32_t Ref() const { return m_kqRef; }
     bool InSyncGo() const { return m_inSyncGo; }
     void SetInSyncGo(bool on) { m_inSyncGo = on; }
@@ -46,6 +47,7 @@ private:
     DataSpace* const m_dataSpace;
     std::vector<KQParam> m_params;  // as they are before each call
     std::atomic<CallStage> m_stage = kIdle;
+    std::atomic<uint32_t> m_turn = 0;
     std::atomic<bool> m_inSyncGo = false;
     std::atomic<bool> m_isCalled = false;
 };

@@ -358,7 +358,7 @@ TEST_F(DebuggingRunTest, ShowsWiresInDownloadedProbes)
         host.Tell(kOpSetAfterProbesState, "", kHostChannel, channel, kAfterProbes);
         EXPECT_EQ(host.HearUntil(kOpSetAfterProbesStateAck).error, kNoErr);
         std::string image = UnitImage("probe.kq", unit);
-        const uint32_t place[] = {kBegin, kGiven, channel}, kind = kProbeKQ, flags = kKQProperty619.GetBits();
+        const uint32_t place[] = {kBegin, kGiven, kHostChannel}, kind = kProbeKQ, flags = kKQProperty619.GetBits();
         std::memcpy(&image[offsetof(KQImageRecord, callerIndex)], place, sizeof place);
         std::memcpy(&image[offsetof(KQImageRecord, kind)], &kind, sizeof kind);
         std::memcpy(&image[offsetof(KQImageRecord, callerFlags)], &flags, sizeof flags);
@@ -402,7 +402,7 @@ TEST_F(DebuggingRunTest, LetsProbesGoWithTheirHostThoughTheirUnitWentBefore)
         host.Tell(kOpAttach, Counted(Counted("second.kq")), kHostChannel);
         const uint32_t channel = host.HearUntil(kOpAttachAck).targetChannel;
         std::string image = UnitImage("limit.kq", unit);
-        const uint32_t place[] = {kBegin, kGiven, channel};
+        const uint32_t place[] = {kBegin, kGiven, kHostChannel};
         std::memcpy(&image[offsetof(KQImageRecord, callerIndex)], place, sizeof place);
         host.Tell(kOpDownloadManifest, manifest);
         (void)host.HearUntil(kOpRequestLinkObjImage);

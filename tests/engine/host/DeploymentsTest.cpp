@@ -28,7 +28,7 @@ protected:
     using DeployingHosts::DeployingHosts;
 
     // The program runs as it was sent last.
-    static void ExpectItRuns(Host& host)
+    static void ExpectItRuns(Host& host, int32_t factor = 6)
     {
         constexpr int32_t kGiven = 7;
         Picture& program = host.Attach(kProgram, HostChannel(kProgram));
@@ -36,7 +36,17 @@ protected:
         host.SetValue(program, kNumber, kGiven);
         host.Run(program);
         host.AwaitEnd(program);
-        EXPECT_EQ(host.ValueOf(program, kResult), 6 * kGiven);
+        EXPECT_EQ(host.ValueOf(program, kResult), factor * kGiven);
+    }
+    // As a client who knows where its file lies, or who has heard of it.
+    static uint32_t Open(const std::string& unit)
+    {
+        uint32_t ref = 0;
+        const PathRef path("/c/" + unit, PathRef::kStringUnix);
+        if (KQRefGetByName(kLocalAppRef, QualifiedName(unit), {.options = kKQRefTrusted}, &ref)) {
+            EXPECT_EQ(KQRefGetByPath(kLocalAppRef, &path, {.options = kKQRefTrusted}, &ref), kNoErr) << unit;
+        }
+        return ref;
     }
     static std::string ErrorsToldBy(Host& host)
     {
@@ -44,6 +54,7 @@ protected:
         (void)host.HearUntil(kOpGetEJQErrorsAck);
         return host.tail;
     }
+    uint32_t m_ref = 0;
 };
 
 // Others show the panels.
@@ -163,6 +174,77 @@ TEST_F(Deployments, CanBeGivenUp)
             EXPECT_EQ(m_error, kNoErr) << end;
             CleanUp(host);
         }
+    });
+}
+
+// The host has vanished before the end, and a client has opened one of its units. The next host has changed that one.
+TEST_F(ShownDeployments, RunAsTheyWereSentLastWhoeverHasTheFormerOnes)
+{
+    for (const bool isViewer : {false, true})
+        Play([&] {
+            std::optional<RawViewer> viewer;
+            {
+                Host host(PortForHosts());
+                m_wanted = 2, m_endsDeployments = false;
+                EXPECT_TRUE(Download(host, kWhole));
+                m_endsDeployments = true;
+                if (isViewer)
+                    (void)viewer.emplace(PortForViewers()).Show(kChanging);
+                else
+                    OnMainLoop([this] { (void)Open(kChanging); });
+            }
+            Host next(PortForHosts());
+            m_wanted = 4;
+            EXPECT_TRUE(Download(next, kWhole));
+            EXPECT_EQ(m_error, kNoErr);
+            ExpectItRuns(next, 12);
+            CleanUp(next);
+        });
+}
+
+// Clients have opened files of the same names. One is a program that calls such a unit, and that the host doesn't send.
+TEST_F(Deployments, ReplaceUnitsOfClientsOrFail)
+{
+    Place(kChanging.c_str());
+    Place("draws.kq");
+    Play([&] {
+        Host host(PortForHosts());
+        m_wanted = 4;
+        OnMainLoop([this] { (void)Open(kChanging); });
+        EXPECT_TRUE(Download(host, kWhole));
+        EXPECT_EQ(m_error, kNoErr);
+        ExpectItRuns(host, 12);
+        CleanUp(host);
+        OnMainLoop([this] { m_ref = Open("draws.kq"); });
+        (void)ErrorsToldBy(host);
+        EXPECT_TRUE(Download(host, kWhole));
+        EXPECT_EQ(m_errors[kChanging], kOtherKQInMemoryErr);
+        EXPECT_EQ(m_error, kOtherKQInMemoryErr);
+        EXPECT_NE(ErrorsToldBy(host).find(kChanging), std::string::npos);
+        OnMainLoop([this] { EXPECT_EQ(KQRefRelease(m_ref), kNoErr); });
+        EXPECT_TRUE(Download(host, kWhole));
+        EXPECT_EQ(m_error, kNoErr);
+        ExpectItRuns(host, 12);
+        CleanUp(host);
+    });
+}
+
+// The next deployment would take it for its own.
+TEST_F(Deployments, TakeNoImageOfAnotherName)
+{
+    Play([&] {
+        Host host(PortForHosts());
+        host.Tell(kOpBeginDeployment, "");
+        host.Tell(kOpDownloadManifest, ManifestOf({"counts.kq"}));
+        (void)host.HearUntil(kOpRequestLinkObjImage);
+        host.Tell(kOpDownLoadImage, UnitImage(kChanging, FileOf("quadruples.kq")), 77);
+        EXPECT_EQ(host.HearUntil(kOpDownLoadAck).error, kNoCodeLoadedErr);
+        EXPECT_NE(host.HearUntil(kOpDownloadManifestAck).error, kNoErr);
+        host.Tell(kOpEndDeployment, "");
+        EXPECT_TRUE(Download(host, kWhole));
+        EXPECT_EQ(m_error, kNoErr);
+        ExpectItRuns(host);
+        CleanUp(host);
     });
 }
 

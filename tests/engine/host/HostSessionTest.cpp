@@ -54,11 +54,11 @@ protected:
 
     // -- The chapters
 
-    static void Download(Host& host, const std::string& name, uint32_t hostChannel, const Picture& probed, int32_t node, int32_t wire)
+    static void Download(Host& host, const std::string& name, uint32_t hostChannel, uint32_t probedChannel, int32_t node, int32_t wire)
     {
         std::ifstream file(std::string(UNIT_FILES) + "/" + name, std::ios::binary);
         std::string image = UnitImage(name, {std::istreambuf_iterator<char>(file), {}});
-        const uint32_t place[] = {uint32_t(node), uint32_t(wire), probed.channel};
+        const uint32_t place[] = {uint32_t(node), uint32_t(wire), probedChannel};
         std::memcpy(&image[offsetof(KQImageRecord, callerIndex)], place, sizeof place);
         host.Tell(kOpDownloadManifest, DownloadManifest({name}, GetMyComputerJQContext()));
         (void)host.Await(kOpRequestLinkObjImage);
@@ -118,12 +118,12 @@ protected:
         EXPECT_EQ(host.Await(kOpGetAPDataAck).error, kNoErr);
         EXPECT_EQ(host.tail, std::string("\0\0\0\3", 4));
 
-        Download(host, "probe.kq", kProbeChannel, watched, kBegin, kGiven);
+        Download(host, "probe.kq", kProbeChannel, kWatchedChannel, kBegin, kGiven);
         Picture& probe = host.Attach("probe.kq", kProbeChannel);
         host.OpenPanel(probe);
         const auto expectShown = [&](int32_t value) { EXPECT_EQ(host.ValueOf(probe, 0), value); };
         expectShown(3);  // what has flown already
-        Download(host, "limit.kq", kLimitChannel, watched, kBegin, kGiven);
+        Download(host, "limit.kq", kLimitChannel, kWatchedChannel, kBegin, kGiven);
         Start(host, watched, 40);
         ExpectEnd(host, watched, 240);
         expectShown(40);

@@ -287,6 +287,68 @@ TEST_F(PanelClientsOfTheEngine, KeepThePanelsOfCalledUnitsThatTheyHadOpened)
     EXPECT_EQ(AllFPConnections()[0]->GetOpenKQRefCount(), 2u);
 }
 
+// The one who calls it is shown it for the call only; the other one keeps it, and can operate it afterwards.
+TEST_F(PanelClientsOfTheEngine, LosePanelsOfCalledUnitsAlsoWhenOthersShowThem)
+{
+    Place("doubles.kq");
+    Gexon* const unit = Load("draws.kq");
+    Set(unit, 0, 2);
+    PanelClient &other = Connect(), &client = Connect();
+    const uint32_t shown = Show(other, "doubles.kq");
+    TakeControlAndRun(client, Show(client, "draws.kq"));
+    for (int32_t call = 0; call < 2; call++) {
+        const FPHeader called = HearUntil(client, kFPOpenSubKQ).header;
+        client.SayOf(called.serverRef, kFPClientDownloadKQAckWithRef, "", {called.args[0]});
+        EXPECT_EQ(HearUntil(client, kFPKQClosed).header.serverRef, called.serverRef);
+    }
+    RunUntil([=] { return !IsActive(unit); });
+    other.SayOf(shown, kFPRequestControl);
+    EXPECT_EQ(HearUntil(other, kFPControlGranted).header.args[0], 2u);
+}
+
+// He would go on showing what nobody else has.
+TEST_F(PanelClientsOfTheEngine, HearWhatBecameOfValuesThatWerentTaken)
+{
+    constexpr uint32_t kWord = 5, kLastPriority = 6, kTooLong = 70 << 20;
+    Load("echoes.kq");
+    Load("ranks.kq");
+    PanelClient& client = Connect();
+    const uint32_t echoes = Show(client, "echoes.kq"), ranks = Show(client, "ranks.kq");
+    for (const uint32_t ref : {echoes, ranks}) {
+        client.SayOf(ref, kFPRequestControl);
+        (void)HearUntil(client, kFPControlGranted);
+    }
+    client.Say(kFPPing);
+    (void)HearUntil(client, kFPPingReply);
+    client.SayOf(ranks, kFPSetControlValues, Word(99), {0, 4});
+    const PanelClient::Message rank = HearUntil(client, kFPControlValue);
+    EXPECT_EQ(rank.header.serverRef, ranks);
+    EXPECT_EQ(rank.data, Word(kLastPriority));
+    client.SayOf(echoes, kFPSetControlValues, Word(kTooLong - 4) + std::string(kTooLong - 4, 'x'), {kWord, kTooLong});
+    const PanelClient::Message word = HearUntil(client, kFPControlValue);
+    EXPECT_EQ(word.header.args[0], kWord);
+    EXPECT_EQ(word.data, Word(0));
+}
+
+TEST_F(PanelClientsOfTheEngine, AreShownAllThatTheyMaySee)
+{
+    PanelClient& client = Connect();
+    client.Say(kFPDbgKQsRequest);
+    EXPECT_EQ(HearUntil(client, kFPMainKQDone).header.error, kNoDebuggableUnitErr);
+    Load("sum.kq");
+    Load("doubles.kq");
+    client.Say(kFPDbgKQsRequest);
+    std::vector<uint32_t> panels;
+    PanelClient::Message message = client.HearOfUnits();
+    for (; message.header.opCode == kFPKQDownload; message = client.HearOfUnits())
+        panels.push_back(message.header.serverRef);
+    EXPECT_EQ(message.header.opCode, kFPKQsAnnounced);
+    EXPECT_EQ(panels.size(), 2u);
+    for (const uint32_t ref : panels)
+        client.SayOf(ref, kFPClientDownloadKQAck);
+    EXPECT_EQ(HearUntil(client, kFPMainKQDone).header.error, kNoErr);
+}
+
 // He has it by two numbers then.
 TEST_F(PanelClientsOfTheEngine, LoseAUnitThatWasCalledWhileTheyOpenedIt)
 {

@@ -353,6 +353,31 @@ TEST_F(PanelValues, AreTheSameForAClientWhoSetsOneWhileAProgramDoes)
     m_unit->SetPurgeability(true);
 }
 
+// An echo of what he has set would replace what he sets next. Once he rests he hears what there is, as a program may have set another one.
+TEST_F(PanelValues, ArentToldToWhoSetsThemUntilHeRests)
+{
+    constexpr uint32_t kOfProgram = 3, kLast = 23, kRests = 10;  // so often a busy machine may stand still
+    m_unit->SetPurgeability(false);
+    const uint32_t ref = ShowToClient();
+    m_client->SayOf(ref, kFPRequestControl);
+    (void)HearUntil(*m_client, kFPControlGranted);
+    m_client->Say(kFPPing);
+    (void)HearUntil(*m_client, kFPPingReply);
+    const auto hear = [this] {  // without a word that he has heard it
+        const PanelClient::Message message = m_client->Hear();
+        return message.header.opCode == kFPControlValue && message.header.args[0] == kStep ? WordAt(message.data, 0) : 0;
+    };
+    SetStep(kOfProgram);
+    while (hear() != kOfProgram) {}
+    for (uint32_t step = kOfProgram + 1; step <= kLast; step++)
+        m_client->SayOf(ref, kFPSetControlValues, Word(step), {kStep, 4});
+    uint32_t told = 0;
+    for (uint32_t heard = 0; heard != kLast; told += heard != 0)
+        heard = hear();
+    EXPECT_LE(told, kRests);
+    m_unit->SetPurgeability(true);
+}
+
 TEST_F(PanelValues, AreTheSameForAHostWhoSetsOneWhileAProgramDoes)
 {
     std::map<uint32_t, std::string> atHost;

@@ -134,12 +134,12 @@ protected:
         }
         return TDRFunction(pane);
     }
-    uint32_t Open(const char* path, const TDR& pane, MgErr err = kNoErr)
+    uint32_t Open(const char* path, const TDR& pane, MgErr err = kNoErr, KQRefOptions options = kKQRefPlain)
     {
         Reply reply;
         Ask(&reply, kTSGetKQRefSend, [&](TCPServerPacket& packet) {
             packet.PutLong(0);
-            packet.PutLong(0);
+            packet.PutLong(options);
             PutPathWithSize(packet, path);
             packet.Align2();
             if (pane)
@@ -258,6 +258,32 @@ TEST_F(RemoteCall, ACallCanBeStopped)
         const auto answer = Receive();
         EXPECT_EQ(answer.msg, uint32_t(kTSResetDownReturn));
         EXPECT_EQ(answer.uniqueID, 77u) << "it answers the call";
+    });
+}
+
+// The client has stopped one that had just ended.
+TEST_F(RemoteCall, AStopThatComesLateLeavesTheNextCallAlone)
+{
+    Place("metronome.kq");
+    AsClient([&] {
+        const uint32_t unit = Open("/c/metronome.kq", TDR(), kNoErr, kKQRefOwnChoiceOfDS);
+        const auto call = [&] {
+            Send(TSMessageHeader{0, kTSCallSend, 77, 8});
+            const uint32_t body[] = {unit, 0};
+            EXPECT_EQ(write(m_socket, body, sizeof body), ssize_t(sizeof body));
+        };
+        const auto expectReturn = [&] {
+            Reply reply;
+            TakeReply(&reply);
+            EXPECT_EQ(reply.header.msg, uint32_t(kTSCallReturn));
+        };
+        for (int32_t calls = 0; calls < 10; calls++) {
+            call();
+            expectReturn();
+            Send(TSMessageHeader{0, kTSResetDownSend, unit, 0});
+            call();
+            expectReturn();
+        }
     });
 }
 

@@ -265,6 +265,22 @@ TEST_F(ClientRights, EndNoApplicationThatOthersHold)
     }
 }
 
+// Its terminals, texts and values are as closed as the unit.
+TEST_F(ClientRights, LearnNothingOfUnitsThatAreClosed)
+{
+    const Value nothing = Nothing(), text = Wanted(GetStringTD()), number = Wanted(GetuL()), variant = Wanted(GetJqVariantTD());
+    const PathRef open("/c/sum.kq", PathRef::kStringUnix), closed("/c/tally.kq", PathRef::kStringUnix);
+    RightsClient& client = Connect();
+    for (const PathRef& path : {open, closed}) {
+        const std::pair<uint32_t, std::vector<Value>> methods[] = {
+            {2053, {nothing, path, text}}, {2054, {nothing, path, text}}, {2107, {nothing, path, number}}, {2143, {nothing, path, number}},
+            {2180, {Wanted(GetBoolTD()), path, "tag", variant}}, {2198, {Wanted(GetBoolTD()), path, Wanted(GetStr1DTD())}},
+            {2330, {nothing, path, variant}}, {2384, {nothing, path, Wanted(GetPathTD()), text}}};
+        for (const auto& [method, parameters] : methods)
+            EXPECT_EQ(client.Call(method, parameters) == kForbiddenErr, path.Name() == "tally.kq") << method;
+    }
+}
+
 // The engine has applications of its own, which have no rules, and makes new ones.
 TEST_F(ClientRights, AreTheSameInAllApplications)
 {

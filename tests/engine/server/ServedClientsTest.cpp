@@ -105,6 +105,36 @@ TEST_F(ServedClients, WriteSettingsAndReadThemAgain)
         }
 }
 
+// Each number but the last one is that of an object.
+TEST_F(ServedClients, ReadPropertiesOfObjectsByPaths)
+{
+    constexpr uint32_t kName = 500, kApplication = 623, kVersion = 2, kTarget = 131, kProcessor = 0x5D37C008, kNumber = 547;
+    Place("sum.kq");
+    const uint32_t ref = Open("/c/sum.kq");
+    const auto read = [=](const std::vector<uint32_t>& path, MgErr expected = kNoErr) {
+        TextValue text;
+        std::vector<uint32_t> counted = path;
+        counted.insert(counted.begin(), uint32_t(path.size()));
+        JQObjParamRec entry{.flags = kParamIsRead | kParamHasPath, .path = counted.data(), .type = GetStringTD(), .data = text.Place()};
+        VectorOutcome outcome;
+        EXPECT_EQ(KQRefAttrVector(ref, {{&entry, 1}, kLocalCaller}, &outcome), kNoErr);
+        EXPECT_EQ(outcome.error, expected);
+        return std::string(text.Get());
+    };
+    TextValue version;
+    JQObjParamRec entry{.flags = kParamIsRead, .id = kVersion, .type = GetStringTD(), .data = version.Place()};
+    VectorOutcome outcome;
+    EXPECT_EQ(JQAppRefAttrVector(kLocalAppRef, {{&entry, 1}, kLocalCaller}, &outcome), kNoErr);
+    EXPECT_EQ(read({kName}), "sum.kq");
+    EXPECT_EQ(read({kApplication, kVersion}), version.Get());
+    EXPECT_FALSE(read({kApplication, kTarget, kProcessor}).empty());
+    for (const std::vector<uint32_t>& wrong : {std::vector{kName, kName}, {kNumber, kVersion}, {kApplication, 9999u}})
+        EXPECT_EQ(read(wrong, kNoPropertyErr), "");
+    uint8_t runsHere = 0;
+    EXPECT_EQ(Property(ref, 582, &runsHere, true), kNotInThisSystemErr);
+    EXPECT_EQ(KQRefRelease(ref), kNoErr);
+}
+
 TEST_F(ServedClients, SendUnitsThatHaveNoPath)
 {
     TextValue bytes(Bytes("sum.kq"));

@@ -112,7 +112,8 @@ protected:
         for (int32_t asked = 0;;) {
             const RTCommandHeader header = host.Hear();
             if (header.opCode == kOpDownloadManifestAck && header.answers == manifest) {
-                host.Tell(kOpEndDeployment, "");
+                if (m_endsDeployments)
+                    host.Tell(kOpEndDeployment, "");
                 m_error = header.error;
                 return true;
             }
@@ -214,5 +215,6 @@ protected:
     MgErr m_error = kNoErr;  // of the last deployment
     std::map<std::string, MgErr> m_errors;  // of each that he has sent then
     bool m_sendsWholeNames = true;  // with the images of units
+    bool m_endsDeployments = true;
     bool m_hasVanished = false;     // or was let go
 };

@@ -4,6 +4,7 @@
 #include "core/memory/AllocTracker.h"
 #include "server/AsyncRef.h"
 #include "support/EngineThread.h"
+#include "support/TimeLimit.h"
 #include <algorithm>
 #include <random>
 
@@ -117,6 +118,43 @@ TEST_F(PanelClients, WhoTakeNothingAreDisconnected)
     EXPECT_LE(connection->Queue().Count(), 501);
     while (client.Hear().header.opCode != kFPDisconnect) {}
     EXPECT_TRUE(client.IsClosed());
+}
+
+class StillPanelClients : public PanelTest {
+protected:
+    StillPanelClients() : PanelTest("RemotePanel.CheckInactivity=False\n") {}
+};
+
+// The answers to his pings wait, too; only acknowledgements of them reach him.
+TEST_F(StillPanelClients, WhoAcknowledgeNothingAreDisconnectedThoughTheyPing)
+{
+    constexpr uint32_t kStepMs = 10'000;
+    Client& client = ConnectAndAskIn();
+    LongWait wait;
+    while (!AllFPConnections().empty() && wait.GoesOn()) {
+        AdvanceClock(kStepMs);
+        for (int32_t pings = 0; pings < 5; pings++)
+            (void)CodeOf([&] { client.Say(kFPPing); });
+        RunLoop();
+    }
+    EXPECT_TRUE(AllFPConnections().empty());
+}
+
+TEST_F(StillPanelClients, MayStopBetweenMessagesButNotInside)
+{
+    constexpr uint32_t kPatienceMs = 600'000;
+    Client& client = ConnectAndAskIn();
+    AdvanceClock(2 * kPatienceMs);
+    client.Say(kFPPing);
+    EXPECT_EQ(client.Hear().header.opCode, kFPPingReply);
+    const FPHeader header{0, 2, kFPPing, 0, 0, {}, 100};
+    client.SendBytes(std::string(reinterpret_cast<const char*>(&header), sizeof header) + "part of its data");
+    const uint32_t number = AllFPConnections()[0]->Number();
+    for (LongWait wait; HeldFPConnection(number) && wait.GoesOn();) {
+        AdvanceClock(kPatienceMs / 4);
+        Connect();  // whoever waits for the sockets looks at the clock then
+    }
+    EXPECT_FALSE(HeldFPConnection(number));
 }
 
 TEST_F(PanelClients, HearGoodbyeWhenTheEngineEnds)

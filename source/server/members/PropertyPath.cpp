@@ -1,0 +1,37 @@
+#include "server/members/PropertyPath.h"
+#include "objects/JQObjClasses.h"
+#include "server/AppRefCore.h"
+#include "server/JQTargetRef.h"
+#include "server/refs/KQRef.h"
+#include "types/kinds/refnums/TDJQObjRefnum.h"
+#include <vector>
+
+static MgErr Ask(uint32_t object, int32_t classId, const PropertyCall& call, VectorOutcome* outcome)
+{
+    if (JQObjClassInherits(classId, kClassUnit))
+        return KQRefAttrVector(object, call, outcome);  // the unit's own reference, which isn't ours to release
+    MgErr err = kNoPropertyErr;
+    if (classId == kClassApplication) {
+        err = JQAppRefAttrVector(object, call, outcome);
+        (void)JQAppRefRelease(object);
+    } else if (classId == kClassTarget) {
+        err = JQTargetRefAttrVectorEntry(object, classId, call, outcome);
+        (void)JQTargetRefRelease(object);
+    }
+    return err;
+}
+
+MgErr AskObjectOnPath(uint32_t object, const TDR& refnumType, const JQObjParamRec& entry, const Caller& caller, PStr errorText)
+{
+    if (!refnumType || !refnumType.IsJQObjRef())
+        return kNoPropertyErr;
+    std::vector<uint32_t> rest(entry.path + 1, entry.path + 1 + entry.path[0]);
+    rest[0] = entry.path[0] - 1;
+    JQObjParamRec next = entry;
+    next.path = rest.data();
+    VectorOutcome outcome{.mayWait = false};
+    const MgErr err = Ask(object, TDRJQObjRefnum(refnumType).GetClassID(), {{&next, 1}, caller}, &outcome);
+    if (outcome.error)
+        PStrCpy(errorText, outcome.errorText);
+    return err ? err : outcome.error;
+}
