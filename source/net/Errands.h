@@ -3,6 +3,7 @@
 // nor do devices that have to be closed, or data feeds.
 #pragma once
 #include "core/Types.h"
+#include "platform/OutsideApi.h"
 #include <functional>
 
 enum class ErrandFor { kPrograms, kNewcomers, kDevices, kFeeds };
@@ -12,7 +13,7 @@ void SendOnErrand(std::function<void()> work, OrNull<std::function<void()>> afte
 // No thread is free for what was given last.
 bool DoErrandsWait(ErrandFor whom);
 // Until all are done. False: some are still under way after that time.
-bool AwaitErrands(ErrandFor whom, int32_t limitMs);
+TEST_API bool AwaitErrands(ErrandFor whom, int32_t limitMs);
 // The same, and until their threads have ended. Call before a library is unloaded that errands have called: it may do something at the end
 // of each thread. Main thread
 bool AwaitErrandThreads(ErrandFor whom, int32_t limitMs);
