@@ -305,3 +305,17 @@ TEST_F(HandedValues, AreHandedOnBetweenUnits)
     }
     RemoveUnit(unit);
 }
+
+// The unit's file says that callers have its code in their own.
+TEST_F(HandedValues, AreComputedByTheCallerOfAnInlinedUnit)
+{
+    enum { kNumber, kResult };
+    Place("folds.kq");
+    Gexon* const unit = Load("folded.kq");
+    for (const int32_t number : {5, 21}) {
+        Set(unit, kNumber, number);
+        RunToEnd(unit);
+        EXPECT_EQ(Get(unit, kResult), 2 * number);
+    }
+    RemoveUnit(unit);
+}
