@@ -9,6 +9,7 @@
 #include "server/refs/KQRef.h"
 #include "types/kinds/containers/TDArray.h"
 #include "types/kinds/containers/TDFunction.h"
+#include <algorithm>
 #include <random>
 #include <vector>
 
