@@ -336,7 +336,7 @@ void Reader::ReadShares(std::istringstream& words)
     UnitDatum& output = TerminalNamed(words, DatumUse::kOutput);
     const UnitDatum& input = TerminalNamed(words, DatumUse::kInput);
     const int32_t number = std::count_if(static_cast<const UnitDatum*>(m_unit.data.data()), &input, [](const UnitDatum& datum) { return datum.IsTerminal(); });
-    if (output.type.name != input.type.name || output.isCopiedOut || output.isLocal)
+    if (output.type.name != input.type.name || output.isCopiedOut)
         throw std::runtime_error(output.name + " can't lie in the place of " + input.name);
     if (number >= kMostShared || std::ranges::find(m_unit.data, number, &UnitDatum::sharedInput) != m_unit.data.end())
         throw std::runtime_error(input.name + " can't be shared: it has been already, or is no more one of the first 32 terminals");
@@ -356,14 +356,12 @@ void Reader::ReadCopied(std::istringstream& words)
     output.isConditional = !how.empty();
 }
 
-// What the code sets on the panel reaches callers like what not every run sets.
 void Reader::ReadLocal(std::istringstream& words)
 {
-    UnitDatum& terminal = TerminalNamed(words);
-    if (terminal.sharedInput >= 0 || !terminal.type.flat)
-        throw std::runtime_error(terminal.name + " has no value on the panel that the code can use: only numbers and Booleans with a place of their own have");
-    terminal.isLocal = true;
-    terminal.isCopiedOut = terminal.isConditional = terminal.use == DatumUse::kOutput;
+    UnitDatum& input = TerminalNamed(words, DatumUse::kInput);
+    if (!input.type.flat)
+        throw std::runtime_error("the code can only read numbers and Booleans from the panel");
+    input.isLocal = true;
 }
 
 static void ReadWaysToCall(UnitCall* call, std::istringstream& words)

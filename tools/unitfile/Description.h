@@ -45,8 +45,7 @@
 //   shares   sorted data     that output lies where the caller has that input: "Set_sorted(*Place_data());" after it has been changed
 //   copied   total           callers and panels get that output once the run has ended, as the engine copies it
 //   copied   total sometimes the same of one that not every run sets
-//   local    left            the code also reads that input from the panel, by "Local_left()", and finds there what a caller gave; or it sets an
-//                            output there, by "Local_total(5);", and who calls the unit gets that
+//   local    left            the code also reads that input from its panel, by "Local_left()", and finds there what a caller gave
 //   synchronous total        a call waits until the panel has shown what the one before it gave
 //   call   Add   sum without left count    the call leaves those terminals unwired: inputs have the unit's default
 //   call   Add   sum ready   the instance of a reentrant unit is made when the caller is loaded
@@ -142,7 +141,7 @@ struct UnitDatum {
     int32_t sharedInput = -1;    // whose buffer the output lies in, as a terminal; -1: it has its own
     bool isCopiedOut = false;    // by the engine, after the run
     bool isConditional = false;  // the same, of an output that not every run sets
-    bool isLocal = false;        // the code also uses it by its panel
+    bool isLocal = false;        // the code also reads the input from its panel
     bool isSynchronous = false;  // the next call waits for the panel
     PanelWays panel = {};
 

@@ -255,6 +255,25 @@ TEST_F(PanelClientsOfTheEngine, SeePanelsOfCalledUnits)
     EXPECT_FALSE(Find("/c/doubles.kq")->m_instrState & kKQEditing);
 }
 
+// The caller says nothing of it.
+TEST_F(PanelClientsOfTheEngine, SeePanelsThatOpenWhenTheirUnitIsCalled)
+{
+    enum { kNumber, kNext };
+    Place("appears.kq");
+    Gexon* const unit = Load("conjures.kq");
+    PanelClient& client = Connect();
+    const uint32_t ref = Show(client, "conjures.kq");
+    for (const int32_t number : {7, 8}) {
+        Set(unit, kNumber, number);
+        TakeControlAndRun(client, ref);
+        const FPHeader called = HearUntil(client, kFPOpenSubKQ).header;
+        client.SayOf(called.serverRef, kFPClientDownloadKQAckWithRef, "", {called.args[0]});
+        EXPECT_EQ(HearUntil(client, kFPKQClosed).header.serverRef, called.serverRef);
+        RunUntil([=] { return !IsActive(unit); });
+        EXPECT_EQ(Get(unit, kNext), number + 1);
+    }
+}
+
 TEST_F(PanelClientsOfTheEngine, AreWaitedForUntilTheyHaveClosedACalledPanelThatTheyOperate)
 {
     Place("doubles.kq");
