@@ -162,7 +162,7 @@ bool UDClassLibrary::HasUsers()
 {
     for (UDClassAPILinkObj* const api : m_apis.All())
         for (LinkRefIterator refs(api->GetRefdBy(), KQToUDClassAPILinkRef::kType); refs.More(); refs.Next())
-            if (const Gexon* const caller = GetKQFromLinkObj(refs.Current()->GetRefer()); caller && !caller->IsClassMember())
+            if (const Gexon* const caller = GetKQFromLinkObj(refs.Current()->GetRefer()); caller && !caller->IsClassMember() && !caller->IsControlKQ())
                 return true;
     return std::ranges::any_of(ChildLibraries(), [](UDClassLibrary* child) { return child->HasUsers(); });
 }
