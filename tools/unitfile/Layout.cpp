@@ -1,5 +1,6 @@
 #include "unitfile/Layout.h"
 #include "core/ByteOrder.h"
+#include "types/catalogue/BuiltInTDs.h"
 #include "types/kinds/containers/TDArray.h"
 #include "types/kinds/containers/TDBlock.h"
 #include "types/kinds/containers/TDCluster.h"
@@ -9,7 +10,7 @@
 
 // Sizes of the engine's records, and entry flags of its type maps.
 constexpr int32_t kHeaderSize = 516, kStartWords = 54, kElementSize = 76, kStatusSize = 12, kParameterWords = 9, kQueueElementSize = 64;
-constexpr int32_t kVariableRecordSize = 44, kSignalsSize = 28, kChartedValues = 100;
+constexpr int32_t kOutsideCallSize = 48, kReferenceSize = 12, kVariableRecordSize = 44, kSignalsSize = 28, kChartedValues = 100;
 enum { kPlain = 0, kSavedWhole = 1, kOperateData = 4 };
 
 static TDR Words(int32_t size) { return TDRAlignedBlock(size, 4); }
@@ -26,8 +27,7 @@ static TDR TerminalRecord(const TDR& value)
 
 // Values are named by the connector pane, and those that have no connector by their record. All others mustn't be, or their named types would
 // be parts of it: viewers count the elements of a panel by the named types that are no parts.
-static constexpr int32_t kMostConnectors = 128;
-static TDR RecordedType(const UnitDatum& terminal, int32_t i) { return i < kMostConnectors ? terminal.type.td : TypeWithLabel(terminal); }
+static TDR RecordedType(const UnitDatum& terminal, bool hasConnector) { return hasConnector ? terminal.type.td : TypeWithLabel(terminal); }
 
 uint32_t UnitLayout::Add(const TDR& type, int32_t flags)
 {
@@ -117,6 +117,31 @@ void UnitLayout::AddFormers()
     }
 }
 
+// The linker finds the names of a function's helpers in texts.
+static const TDR& FunctionPlaceTD()
+{
+    static constinit StaticTDHolder holder;
+    return StaticTD(holder, [] { return TDRCluster(TDWCluster(nullptr) << GetiL() << GetiL() << GetStringTD() << GetStringTD() << GetStringTD()); });
+}
+
+void UnitLayout::AddLinks()
+{
+    if (!m_unit.globals.empty())
+        m_globals = Add(Words(8 * m_unit.globals.size()), kPlain);
+    if (!m_unit.references.empty())
+        m_references = Add(Words(kReferenceSize * m_unit.references.size()), kPlain);
+    for (const OutsideFunction& function : m_unit.functions) {
+        m_functions.push_back(Add(FunctionPlaceTD(), kSavedWhole));
+        Add(TDRAlignedBlock(kOutsideCallSize + 8 * function.takes.size(), 8), kPlain);
+    }
+}
+
+ReferencePlace UnitLayout::Reference(uint32_t i) const
+{
+    const int32_t place = m_map.GetDSOffset(m_references) + kReferenceSize * int32_t(i);
+    return {place, place + 4, place + 8};
+}
+
 CallPlace UnitLayout::Call(uint32_t i) const
 {
     const UnitCall& call = m_unit.calls[i];
@@ -139,7 +164,7 @@ UnitLayout::UnitLayout(const UnitDescription& unit) : m_unit(unit), m_terminals(
     m_lists = Add(Words(4 * std::max<int32_t>(1, 2 * m_inputs.size())), kSavedWhole);
     m_firstTerminal = m_map.GetSize();
     for (int32_t i = 0; i < terminals; i++)
-        Add(TerminalRecord(RecordedType(m_terminals[i], i)), kOperateData);
+        Add(TerminalRecord(RecordedType(m_terminals[i], HasConnector(i))), kOperateData);
     m_pointers = Add(Words(terminals * 4), kPlain);
     m_parameters = Add(Words((kParameterWords + 2 * terminals) * 4), kPlain);
     m_clumps = Add(Words(unit.clumps.size() * kQueueElementSize), kPlain);
@@ -150,7 +175,7 @@ UnitLayout::UnitLayout(const UnitDescription& unit) : m_unit(unit), m_terminals(
     for (const UnitDatum& terminal : m_terminals)
         Add(terminal.type.td, kTMENoStorage);
     if (!unit.calls.empty())
-        m_callees = Add(Words(unit.calls.size() * 8), kPlain);
+        m_callees = Add(Words(unit.calls.size() * 8), unit.hasNumberedCalls ? kSavedWhole : kPlain);
     for (const UnitCall& call : unit.calls)
         AddCall(call);
     if (!unit.variables.empty())
@@ -160,12 +185,21 @@ UnitLayout::UnitLayout(const UnitDescription& unit) : m_unit(unit), m_terminals(
     AddNodes();
     AddCharts();
     AddFormers();
+    AddLinks();
     m_signals = Add(Words(kSignalsSize), kPlain);
     Check(m_types.AddTD(GetVoidTD().GetTDImpPtr()));
     m_flags.push_back(0);
     Check(m_types.AddTD(m_pane.GetTDImpPtr()));
     for (const UnitCall& call : unit.calls)
         Check(m_types.AddTD(call.pane.GetTDImpPtr()));
+    for (const UsedGlobal& global : unit.globals)
+        Check(m_types.AddTD(global.pane.GetTDImpPtr()));
+    for (const StaticReference& reference : unit.references)
+        for (const TDR& type : {reference.pane, reference.TypeOfUnit()})
+            Check(m_types.AddTD(type.GetTDImpPtr()));
+    for (const OtherLink& link : unit.otherLinks)
+        if (link.pane.IsValid())
+            Check(m_types.AddTD(link.pane.GetTDImpPtr()));
     for (const TypeDefinition& definition : unit.definitions)
         Check(m_types.AddTD(definition.type.td.GetTDImpPtr()));
     for (const UnitVariable& variable : unit.variables)
@@ -224,7 +258,7 @@ std::string UnitLayout::ElementRecord(uint32_t i) const
     const TerminalPlace place = Terminal(i);
     const bool output = m_terminals[i].use == DatumUse::kOutput;
     constexpr uint32_t kNoConnector = 0xFF;
-    const int32_t kinds = output << 24 | type.flat << 8 | (int32_t(i) < kMostConnectors ? i : kNoConnector);  // written by the code, no handle
+    const int32_t kinds = output << 24 | type.flat << 8 | (HasConnector(i) ? i : kNoConnector);  // written by the code, no handle
     const int32_t headerSize = type.flat || !type.copyRoutine ? 0 : 4; // of a string's handle
     return BytesOf({int32_t(i) << 16, kinds, m_map.GetDSOffset(m_firstTerminal + i), int32_t(m_firstTerminal + i), -1, -1, type.Size(), 0,
                     place.value, place.transfer, place.operate, place.pointer, 0, headerSize << 8, type.copyRoutine << 24 | (m_terminals[i].isChart ? 4 << 8 : 0), 0, 0, 0, 0});
@@ -270,6 +304,16 @@ void UnitLayout::WriteCharts(JQDataWriter& writer) const
         Write(writer, BytesOf({int32_t(chart.terminal) << 16 | 1, 0, int32_t(chart.record), m_map.GetDSOffset(chart.record)}));
 }
 
+void UnitLayout::WriteFunctions(JQDataWriter& writer) const
+{
+    for (uint32_t i = 0; i < m_functions.size(); i++) {
+        writer.WriteI32(Function(i).record);
+        writer.WriteI32(0);
+        for (const std::string& helper : m_unit.functions[i].helpers)
+            writer.WriteLStrFromNarrow(helper);
+    }
+}
+
 void UnitLayout::WriteDefaults(JQDataWriter& writer, const EntryPoints& code) const
 {
     Write(writer, StartBlock(code));
@@ -284,7 +328,10 @@ void UnitLayout::WriteDefaults(JQDataWriter& writer, const EntryPoints& code) co
         WriteDatum(writer, terminal);
     for (const UnitDatum& kept : m_unit.Kept())
         WriteDatum(writer, kept);
+    for (uint32_t i = 0; m_unit.hasNumberedCalls && i < m_unit.calls.size(); i++)
+        Write(writer, BytesOf({0, m_unit.CallNumber(i)}));
     if (m_nodeCount)
         WriteNodes(writer);
     WriteCharts(writer);
+    WriteFunctions(writer);
 }

@@ -29,6 +29,17 @@ struct VariablePlace {
     uint32_t type;   // entry of the type map
 };
 
+struct FunctionPlace {
+    int32_t place;   // what the linker reads: where the record lies, and who else is to be called
+    int32_t record;  // what it fills in: a struct OutsideCall
+};
+
+struct ReferencePlace {
+    int32_t dataSpace;  // what the linker fills in: the unit's
+    int32_t number;     // of the reference, while the unit is ready to run
+    int32_t call;       // what the linker fills in for calls
+};
+
 class UnitLayout {
 public:
     explicit UnitLayout(const UnitDescription& unit);  // throws an MgErr or std::bad_alloc
@@ -45,6 +56,9 @@ public:
     int32_t Clump(uint32_t i) const { return m_map.GetDSOffset(m_clumps) + 64 * int32_t(i); }
     CallPlace Call(uint32_t i) const;
     VariablePlace Variable(uint32_t i) const;
+    int32_t Global(uint32_t i) const { return m_map.GetDSOffset(m_globals) + 8 * int32_t(i); }  // what the linker fills in
+    FunctionPlace Function(uint32_t i) const { return {m_map.GetDSOffset(m_functions[i]), m_map.GetDSOffset(m_functions[i] + 1)}; }
+    ReferencePlace Reference(uint32_t i) const;
     int32_t Chart(uint32_t i) const;  // of that terminal; 0: it has none
     uint32_t WaveformEntry(uint32_t i) const;  // of the type of what that terminal's chart draws; 0: those are numbers
     int32_t Stop(int32_t node) const { return m_map.GetDSOffset(m_stops) + kStopSize * node; }  // what the code tells the engine there
@@ -63,11 +77,14 @@ private:
         std::vector<int32_t> values;  // -1: none
     };
 
+    bool HasConnector(int32_t terminal) const { return terminal < 128 && m_unit.kind != UnitKind::kGlobal; }
     uint32_t Add(const TDR& type, int32_t flags);
     void AddCall(const UnitCall& call);
     void AddNodes();
     void AddCharts();
     void AddFormers();
+    void AddLinks();
+    void WriteFunctions(JQDataWriter& writer) const;
     std::string StartBlock(const EntryPoints& code) const;
     void WriteNodes(JQDataWriter& writer) const;
     const ChartEntries* FindChart(uint32_t terminal) const;  // null: it has none
@@ -83,6 +100,8 @@ private:
     uint32_t m_elements, m_lists, m_firstTerminal, m_pointers, m_parameters, m_clumps, m_kept, m_terminalTypes;
     std::vector<int32_t> m_inputs;  // their terminals, which a run takes in, and the panel of a called unit shows
     std::vector<uint32_t> m_formers;  // the values that inputs had before; 0: none is kept
+    uint32_t m_globals = 0, m_references = 0;
+    std::vector<uint32_t> m_functions;  // of each, the place; the record is the next one
     uint32_t m_signals;
     uint32_t m_variables = 0;
     std::vector<uint32_t> m_variableTypes;

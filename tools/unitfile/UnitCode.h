@@ -283,6 +283,7 @@ static void GiveOutputs(struct KQParam* call);
 static struct QElement* EndCall(void);
 
 #include "unitfile/CallCode.h"
+#include "unitfile/LinkedCode.h"
 #include "unitfile/WaitCode.h"
 
 static ResumePoint LeaveCall(void)
@@ -540,11 +541,15 @@ static inline void PassReset(struct DSHeader* stopped, struct DSHeader* callee)
         reset(callee, &stopped->clumps[clump]);
 }
 
+static int ReserveLinks(struct DSHeader* dataSpace);
+static void StopLinks(struct DSHeader* dataSpace);
+
 static struct DSHeader* UnitReset(struct DSHeader* dataSpace, struct QElement* element)
 {
     struct DSHeader* stopped = RemQEKQEntry(element, &dataSpace->entry);  /* perhaps a clone */
     if (!stopped || !stopped->initialized)
         return stopped;
+    StopLinks(stopped);
     const struct DSInit* init = (const struct DSInit*)(stopped + 1);
     struct DSHeader** const* call = (struct DSHeader** const*)((char*)stopped + init->callOffsets);
     for (int i = 0; i < init->callOffsetCount; i++, call += 2)
@@ -638,7 +643,8 @@ static inline void PrepareCharts(struct DSHeader* dataSpace, const int* chart, i
     {                                                                             \
         for (unsigned i = 0; i < sizeof methods / sizeof(int); i++)               \
             *(int*)((char*)dataSpace + methods[i]) = 0;                           \
-        return NormalKQReserveUnReserveProc(dataSpace);                           \
+        const int error = ReserveLinks(dataSpace);                                \
+        return error ? error : NormalKQReserveUnReserveProc(dataSpace);           \
     }                                                                             \
     void InitCodePtrs(struct DSHeader* dataSpace)                                 \
     {                                                                             \
