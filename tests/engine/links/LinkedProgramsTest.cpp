@@ -192,3 +192,35 @@ TEST_F(LinkedPrograms, CallUnitsInTheirOwnFiles)
     EXPECT_EQ(counted->m_clones->At(0)->m_clone.number, 7);
     RemoveUnit(program);
 }
+
+// Programs write into it until the end.
+TEST_F(LinkedPrograms, EndWhenTheirGlobalUnitGoes)
+{
+    for (const char* const file : {"limits.kq", "sum.kq"})
+        Place(file);
+    using Remove = void (*)();
+    constexpr Remove kWays[] = {[] { (void)Find("/c/limits.kq")->Purge(1, 1); }, [] { Find("/c/limits.kq")->Close(kPurges); }};
+    for (const Remove remove : kWays)
+        for (int32_t round = 0; round < 5; round++) {
+            Gexon* const programs[] = {Load("raises.kq"), Load("raises.kq", "raises2.kq")};
+            for (Gexon* const program : programs) {
+                Set(program, kRounds, INT32_MAX);
+                ASSERT_EQ(ContextRunKQ(program, 0, false, 0), kNoErr);
+            }
+            RunUntil([] { return Get(Find("/c/limits.kq"), kSharedTop) > 100; });
+            remove();
+            MgErr err = kNoErr;
+            if (!Find("/c/limits.kq"))
+                (void)LoadUnitAt("/c/limits.kq", GetMyComputerJQContext(), &err);
+            EXPECT_EQ(err, kNoErr);
+            for (Gexon* const program : programs) {
+                if (IsActive(program))
+                    EXPECT_EQ(ContextDoResetKQ(program), kNoErr);
+                RunUntil([=] { return !IsActive(program); });
+                Set(program, kRounds, 1);
+                RunToEnd(program);
+                EXPECT_GT(Get(program, kTop), 5);
+            }
+            std::ranges::for_each(programs, RemoveUnit);
+        }
+}
