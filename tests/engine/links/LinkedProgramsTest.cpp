@@ -132,6 +132,19 @@ TEST_F(LinkedPrograms, CallByReferencesThatTheyName)
     EXPECT_FALSE(Find("/c/sum.kq") || Find("/c/tally.kq"));
 }
 
+TEST_F(LinkedPrograms, MayNotCallThemselvesByReferencesThatTheyName)
+{
+    for (const char* const file : {"nears.kq", "nearer.kq"}) {
+        Gexon* const program = Load(file);
+        for (const int32_t depth : {0, 1, 3}) {
+            Set(program, 0, depth);
+            RunToEnd(program);
+            EXPECT_EQ(Get(program, 1) != kNoErr, depth > 0) << file << depth << Lines();
+        }
+        RemoveUnit(program);
+    }
+}
+
 TEST_F(LinkedPrograms, RunWhateverTheirFilesSayBesides)
 {
     for (const char* const file : {"sum.kq", "tally.kq", "salts.kq"})
