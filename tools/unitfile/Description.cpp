@@ -253,7 +253,8 @@ void Reader::ReadVariable(std::istringstream& words, UnitVariable::Kind kind)
     const DatumType itsType = TypeNamed(type);
     if (!itsType.flat || !itsType.IsTerminal())
         throw std::runtime_error("a shared variable is a number or a Boolean");
-    m_unit.variables.push_back({name, itsType, library, address, kind});
+    const bool isRelative = address == "relative";
+    m_unit.variables.push_back({name, itsType, library, isRelative ? "" : address, kind, isRelative});
 }
 
 // -- Kinds of units, and what else they refer to

@@ -17,6 +17,7 @@
 //   class   Pump.jqclass     a class beside the unit whose data it uses. Or Drives.jqlibp:Pump.jqclass, one in a packed library
 //   type   I32 speed.ctl     the unit is a type definition, whose file will be called so. Its code is never run
 //   variable Level I32 Tank.jqlib          a shared variable of that library, which all units have that name it
+//   variable Own DBL Tank.jqlib relative   one that each unit has for itself, whatever it is called
 //   variable Flow DBL Tank.jqlib ADDRESS   the same on the network
 //   channel  Heat DBL Tank.jqlib ADDRESS   the same for a channel of the I/O scan, such as \\localhost\Mod1\AI0; those of other
 //                                          machines come by a FIFO
@@ -139,6 +140,7 @@ struct UnitVariable {
     std::string library;
     std::string address;  // empty: it lives in the engine
     enum Kind { kValue, kChannel, kCell, kFifo } kind;
+    bool isRelative = false;  // its name begins with the unit's
 };
 
 // The values of a global unit, which the code reads and writes.

@@ -1,6 +1,10 @@
 // Programs whose diagrams name more than the units that they call: global units, outside functions, references, and units of all kinds.
 #include "engine/support/RunningEngine.h"
+#include "types/catalogue/BuiltInTDs.h"
+#include "types/core/variants/JqVariant.h"
+#include "types/core/variants/TagDataTable.h"
 #include "units/graph/KQLinkObj.h"
+#include "units/KQKinds.h"
 #include "units/KQDisposal.h"
 #include "linker/graph/LinkTable.h"
 #include "units/graph/BrokenReasons.h"
@@ -91,6 +95,42 @@ TEST_F(LinkedPrograms, TakeAndGiveBackTheLibrariesThatTheyName)
     EXPECT_FALSE(IsInMemory("rig.out"));
 }
 
+// Each has an instance of the unit that calls the library.
+TEST_F(LinkedPrograms, CallOneLibraryAtManyPlaces)
+{
+    std::filesystem::copy_file(TEST_MODULES "/rig.out", RootFolder() + "/c/rig.out");
+    Place("turns.kq");
+    Gexon* const program = Load("rigs.kq");
+    ASSERT_FALSE(program->IsBad()) << Lines();
+    Rig rig{};
+    Set(program, 0, uint32_t(uintptr_t(&rig)));
+    for (int32_t run = 0; run < 3; run++) {
+        RunToEnd(program);
+        EXPECT_EQ(Get(program, 1), 60) << Lines();
+        EXPECT_EQ(Get(program, 2), 90);
+        RunUntil([&] { return rig.given == rig.taken; });
+        EXPECT_GE(rig.taken, 2);
+    }
+    RemoveUnit(program);
+    RunForAWhileUntil([] { return !IsInMemory("rig.out"); });
+    EXPECT_FALSE(IsInMemory("rig.out"));
+}
+
+TEST_F(LinkedPrograms, HaveSharedVariablesOfTheirOwn)
+{
+    Gexon *const first = Load("stores.kq"), *const second = Load("stores.kq", "stores2.kq");
+    for (const int32_t run : {1, 2, 3})
+        for (Gexon* const program : {first, second}) {
+            const int32_t added = program == first ? 5 : 100;
+            Set(program, 0, added);
+            RunToEnd(program);
+            EXPECT_EQ(Get(program, 2), kNoErr) << Lines();
+            EXPECT_EQ(Get(program, 1), run * added);
+        }
+    RemoveUnit(first);
+    RemoveUnit(second);
+}
+
 // Without the texts in the engine's resource file.
 TEST_F(LinkedPrograms, SayWhatIsMissing)
 {
@@ -165,6 +205,13 @@ TEST_F(LinkedPrograms, CallUnitsOfAllKinds)
     Set(program, 0, 3);
     RunToEnd(program);
     EXPECT_EQ(Get(program, 1), 48) << Lines();
+    auto* const simulation = static_cast<SubSystemKQ*>(Find("/c/simulates.kq"));
+    double parameter = 0;
+    EXPECT_TRUE(*simulation->SimParamsPtr() && !(*simulation->SimParamsPtr())->GetContents(&parameter, GetfD()));
+    EXPECT_EQ(parameter, 2.5);
+    EXPECT_TRUE(simulation->m_tagData && simulation->m_tagData->Count() == 2);
+    const JQGuidType number = static_cast<KQLinkObj*>(simulation->m_linkObj)->FindFriendshipGuid(QualifiedName("Tank.jqlib"));
+    EXPECT_FALSE(GuidEquals(&number, &gNullJQGuid));
     for (const char* const file : {"simulates.kq", "fronts.kq", "phases.kq", "rungs.kq"}) {
         Gexon* const unit = Load(file, std::string("own-") + file);
         Set(unit, 0, 21);
