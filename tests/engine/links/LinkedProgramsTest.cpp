@@ -1,12 +1,16 @@
 // Programs whose diagrams name more than the units that they call: global units, outside functions, references, and units of all kinds.
 #include "engine/support/RunningEngine.h"
+#include "text/strings/StringUtils.h"
 #include "types/catalogue/BuiltInTDs.h"
 #include "types/core/variants/JqVariant.h"
 #include "types/core/variants/TagDataTable.h"
 #include "units/graph/KQLinkObj.h"
 #include "units/KQKinds.h"
+#include <algorithm>
 #include "units/KQDisposal.h"
+#include "core/memory/AutoDeletor.h"
 #include "linker/graph/LinkTable.h"
+#include "server/refs/KQRef.h"
 #include "units/graph/BrokenReasons.h"
 
 namespace {
@@ -62,6 +66,29 @@ TEST_F(LinkedPrograms, ShareTheValuesOfAGlobalUnit)
     EXPECT_GE(Get(limits, kSharedTop), 4001);
     EXPECT_LE(Get(limits, kSharedTop), 10001);
     std::ranges::for_each(programs, RemoveUnit);
+    EXPECT_FALSE(Find("/c/limits.kq"));
+}
+
+// By the name of the value, and whether or not a program has the unit.
+TEST_F(LinkedPrograms, HaveValuesThatClientsSetInAGlobalUnit)
+{
+    for (const char* const file : {"limits.kq", "sum.kq"})
+        Place(file);
+    const PathRef path("/c/limits.kq", PathRef::kStringUnix);
+    const AutoDSHandle<LStrHandle> name(NewLStrFromStdString("top"));
+    uint32_t ref = 0;
+    ASSERT_EQ(KQRefGetByPath(kLocalAppRef, &path, {}, &ref), kNoErr);
+    for (int32_t top : {20, 300}) {
+        uint8_t text[256] = "";
+        EXPECT_EQ(KQRefSetControlValueFromC(ref, name, GetiL(), &top, text), kNoErr) << text;
+        Gexon* const program = Load("raises.kq");
+        RunToEnd(program);
+        EXPECT_EQ(Get(program, kTop), top + 1) << Lines();
+        RemoveUnit(program);
+        EXPECT_EQ(Get(Find("/c/limits.kq"), kSharedTop), top + 1);
+    }
+    EXPECT_EQ(KQRefRelease(ref), kNoErr);
+    RunForAWhileUntil([] { return !Find("/c/limits.kq"); });
     EXPECT_FALSE(Find("/c/limits.kq"));
 }
 
