@@ -48,10 +48,9 @@ TEST_F(DeployedGlobals, AreReplacedWhileProgramsWriteThere)
             Run(INT32_MAX);
             while (Top() < 100) {
             }
-            if (round % 3 == 0)
-                EXPECT_TRUE(Download(host, {"limits.kq"}));
-            else if (round % 3 == 1)
-                EXPECT_TRUE(Download(host, whole));
+            if (round % 3) {
+                EXPECT_TRUE(Download(host, round % 3 == 1 ? whole : std::vector<std::string>{"limits.kq"}));
+            }
             CleanUp(host);
         }
     });

@@ -1,17 +1,16 @@
 // Programs whose diagrams name more than the units that they call: global units, outside functions, references, and units of all kinds.
+#include "core/memory/AutoDeletor.h"
 #include "engine/support/RunningEngine.h"
+#include "linker/graph/LinkTable.h"
+#include "server/refs/KQRef.h"
 #include "text/strings/StringUtils.h"
 #include "types/catalogue/BuiltInTDs.h"
 #include "types/core/variants/JqVariant.h"
 #include "types/core/variants/TagDataTable.h"
+#include "units/graph/BrokenReasons.h"
 #include "units/graph/KQLinkObj.h"
 #include "units/KQKinds.h"
 #include <algorithm>
-#include "units/KQDisposal.h"
-#include "core/memory/AutoDeletor.h"
-#include "linker/graph/LinkTable.h"
-#include "server/refs/KQRef.h"
-#include "units/graph/BrokenReasons.h"
 
 namespace {
 
@@ -301,8 +300,9 @@ TEST_F(LinkedPrograms, EndWhenTheirGlobalUnitGoes)
                 (void)LoadUnitAt("/c/limits.kq", GetMyComputerJQContext(), &err);
             EXPECT_EQ(err, kNoErr);
             for (Gexon* const program : programs) {
-                if (IsActive(program))
+                if (IsActive(program)) {
                     EXPECT_EQ(ContextDoResetKQ(program), kNoErr);
+                }
                 RunUntil([=] { return !IsActive(program); });
                 Set(program, kRounds, 1);
                 RunToEnd(program);
