@@ -390,6 +390,7 @@ static inline void TakeView(const struct KQParam* param, void** pointer, void* p
 }
 
 #include "unitfile/CallCode.h"
+#include "unitfile/LinkedCode.h"
 #include "unitfile/WaitCode.h"
 
 static ResumePoint LeaveCall(void)
@@ -651,11 +652,15 @@ static inline void PassReset(struct DSHeader* stopped, struct DSHeader* callee)
         reset(callee, &stopped->clumps[clump]);
 }
 
+static int ReserveLinks(struct DSHeader* dataSpace);
+static void StopLinks(struct DSHeader* dataSpace);
+
 static struct DSHeader* UnitReset(struct DSHeader* dataSpace, struct QElement* element)
 {
     struct DSHeader* stopped = RemQEKQEntry(element, &dataSpace->entry);  /* perhaps a clone */
     if (!stopped || !stopped->initialized)
         return stopped;
+    StopLinks(stopped);
     const struct DSInit* init = (const struct DSInit*)(stopped + 1);
     struct DSHeader** const* call = (struct DSHeader** const*)((char*)stopped + init->callOffsets);
     for (int i = 0; i < init->callOffsetCount; i++, call += 2)
@@ -795,7 +800,8 @@ static inline int TakeFlag(int place)
     {                                                                             \
         for (unsigned i = 0; i < sizeof methods / sizeof(int); i++)               \
             *(int*)((char*)dataSpace + methods[i]) = 0;                           \
-        return NormalKQReserveUnReserveProc(dataSpace);                           \
+        const int error = ReserveLinks(dataSpace);                                \
+        return error ? error : NormalKQReserveUnReserveProc(dataSpace);           \
     }                                                                             \
     void InitCodePtrs(struct DSHeader* dataSpace)                                 \
     {                                                                             \
