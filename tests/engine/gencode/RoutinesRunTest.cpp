@@ -48,8 +48,8 @@ TEST_P(RoutinesRun, DoAsTheyShouldAndGiveAllBack)
     RemoveUnit(unit);
 }
 
-static constexpr const char* kPrograms[] = {"arrays.kq",     "matrices.kq", "values.kq",  "texts.kq",    "folders.kq", "fifos.kq", "reckons.kq",
-                                            "asksaround.kq", "signals.kq",  "recalls.kq", "sessions.kq", "spares.kq",  "lays.kq",  "tarries.kq"};
+static constexpr const char* kPrograms[] = {"arrays.kq",     "matrices.kq", "alters.kq",    "texts.kq",    "folders.kq", "fifos.kq", "reckons.kq",
+                                            "asksaround.kq", "signals.kq",  "referrals.kq", "sessions.kq", "blanks.kq",  "lays.kq",  "tarries.kq"};
 INSTANTIATE_TEST_SUITE_P(Subjects, RoutinesRun, testing::ValuesIn(kPrograms), [](const auto& info) {
     const std::string file = info.param;
     return file.substr(0, file.find('.'));
