@@ -6,7 +6,7 @@
 #include "exec/ClumpCode.h"
 #include "exec/dataspace/DataSpace.h"
 #include "exec/outside/KQEntryPoint.h"
-#include "exec/panel/DCOCopy.h"
+#include "exec/panel/OwnValues.h"
 #include "exec/running/KQNormalCRoutine.h"
 #include "exec/running/UnitRun.h"
 #include "exec/systems/ESysImports.h"
@@ -17,12 +17,12 @@ DSHeader* UnitRun::Caller() const { return reinterpret_cast<DataSpace*>(m_header
 
 void* UnitRun::CalleeDone()
 {
+    DeliverOutputs();  // before this data space is locked, as it locks the called unit's
     bool isReset;
     {
         const ThMutexHolder holder(m_header->entry.rights);
         isReset = m_header->goElement.isBeingStopped == 1;
         if (!isReset) {
-            DeliverOutputs();
             m_header->paramTable->flags |= kCallOptionsHold;
             AtomicIncrement(&m_header->callCounter);
         }
@@ -49,12 +49,12 @@ void UnitRun::DeliverOutputs()
             continue;
         KQParam& slot = m_header->paramTable->Params()[element->connNum];
         void* const value = caller->paramTable->Params()[element->connNum].value;
-        const bool isChanged = slot.size & kParamInPlace;  // it has what the unit made of it in the last call
+        const bool isChanged = slot.size & kParamInPlace;  // the last call left what the unit made of it
         if (!isChanged && !(slot.size & kKQParamOwnParent))
             continue;
         if (!isChanged && !(m_header->paramTable->flags & kCallCopiesOutputs))
             slot.value = value;
-        else if (const MgErr err = CopyDCOValue(caller, element, value, slot.value))
+        else if (const MgErr err = CopyOwnValue(caller, element, slot.value))  // somebody may be setting another default
             DBG_REPORT(kDWarn, "a value that a call leaves out is not copied: " << err);
     }
 }

@@ -228,7 +228,7 @@ MgErr IndicatorPass::CopyOutValue(FPDCOInfoTableEntry* element, int32_t index, b
     void* const own = DSData(m_header, element->dataOffset);
     if (const MgErr err = value == own ? kNoErr : CopyDCOValue(m_header, element, own, value))
         return err;
-    if (m_header->entry.caller == &m_header->goElement)  // nobody gets the value but who looks at the panel afterwards
+    if (m_header->entry.caller == &m_header->goElement)  // no caller: only panels that open after the run show the value
         return NormalKQDCOCopyToOpProc(m_header, index, value, kTransferForced, 0);
     const bool forPanel = !m_header->isSubroutine && m_header->panelUpdateLatch;
     return conditional || forPanel ? NormalKQDCOCopyToOpProc(m_header, index, value, kTransferCode, 0) : kNoErr;

@@ -2,6 +2,8 @@
 // outputs that the engine copies after the run. adjust.unit and its sisters have all that, and each kind of caller calls them.
 #include "core/memory/AutoDeletor.h"
 #include "engine/support/ClientEngine.h"
+#include "exec/calls/Turnstile.h"
+#include "exec/dataspace/CodeMsg.h"
 #include "remotecall/TSServer.h"
 #include "server/calls/CallKQ.h"
 #include "server/cinterface/Calls.h"
@@ -130,6 +132,29 @@ TEST_F(HandedValues, ReachUnitsByTheirRecord)
         }
         EXPECT_EQ(CloseKQRef(&ref), kNoErr);
     }
+}
+
+// Who sets one while a call runs can't wait until nobody calls the unit any more.
+TEST_F(HandedValues, AreTheNewestDefaultsWhereACallLeavesThemOut)
+{
+    uint32_t ref = 0;
+    KQParam* params = nullptr;
+    TypeDesc pane = nullptr;
+    char text[256] = "";
+    ASSERT_EQ(OpenKQRefTypeDesc(0, "/c/adjust.kq", nullptr, kKQRefPlain, &ref, &params, &pane, text), kNoErr) << text;
+    params[kOfRun].size = 0;
+    DataSpace* const data = TargetKQ(ref)->m_execution.dataBlock;
+    QElement otherCaller{};
+    ASSERT_TRUE(Turnstile(data->Header()).TryEnter(&otherCaller));
+    const NumberArray numbers(NewArray({1, 2}));
+    Set(TargetKQ(ref), kListOfRun, numbers.Get());
+    EXPECT_EQ(CodeSetAllDfltsMsg(data, true), kNoErr);
+    EXPECT_TRUE(Turnstile(data->Header()).TryLeave(&otherCaller));
+
+    *static_cast<int32_t*>(params[kOfRun].value) = 7;
+    EXPECT_EQ(JQCallEx(ref, kCallPlain, nullptr, text), kNoErr) << text;
+    EXPECT_EQ(NumbersOf(*static_cast<NumberList***>(params[kLongerOfRun].value)), (std::vector<int32_t>{1, 2, 7}));
+    EXPECT_EQ(CloseKQRef(&ref), kNoErr);
 }
 
 // Here, and from one engine to another.
@@ -297,7 +322,7 @@ TEST_F(HandedValues, AreHandedOnBetweenUnits)
     for (int32_t run = 0; run < 3; run++) {
         RunToEnd(unit);
         EXPECT_EQ(Get(unit, kWrongOnes), 0) << Lines();
-        Set(unit, kRoundsOfChain, 1'000'000);
+        Set(unit, kRoundsOfChain, INT32_MAX);
         ASSERT_EQ(ContextRunKQ(unit, 0, false, 0), kNoErr);
         RunIdleStep(true);
         EXPECT_EQ(ContextDoResetKQ(unit), kNoErr);
