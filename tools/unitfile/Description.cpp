@@ -84,6 +84,9 @@ public:
     UnitDescription Read(const std::string& text);
 
 private:
+    using LineReader = void (*)(Reader& reader, std::istringstream& words);
+    static const std::map<std::string_view, LineReader> kLines;  // by their first words
+
     UnitDescription ReadOther(const std::string& unit);
     DatumType TypeNamed(const std::string& name);
     DatumType UseDefinition(const std::string& unit);
@@ -112,7 +115,6 @@ private:
     void ReadFunction(std::istringstream& words);
     void ReadReference(std::istringstream& words);
     void ReadOtherLink(std::istringstream& words);
-    bool ReadLink(const std::string& what, std::istringstream& words);
     void CheckFields() const;
     void CheckPanelWays() const;
     void CheckSubroutine() const;
@@ -175,8 +177,6 @@ DatumType Reader::TypeNamed(const std::string& name)
         return ReferenceType(upTo(bracket), TypeNamed(between(bracket)));
     if (name.starts_with("String:"))
         return TextType(name.substr(7));
-    if (name == "Strings")
-        return TypeNamed("String[]");
     if (name.ends_with(".unit"))
         return UnitReferenceType(ReadOther(upTo(name.size() - 5)).ConnectorPane());
     const auto own = m_ownTypes.find(name);
@@ -338,7 +338,8 @@ UnitDatum& Reader::TerminalNamed(std::istringstream& words, std::optional<DatumU
 {
     std::string name;
     words >> name;
-    const auto found = std::ranges::find_if(m_unit.data, [&](const UnitDatum& datum) { return datum.name == name && datum.IsTerminal() && (!use || datum.use == *use); });
+    const auto isIt = [&](const UnitDatum& datum) { return datum.name == name && datum.IsTerminal() && (!use || datum.use == *use); };
+    const auto found = std::ranges::find_if(m_unit.data, isIt);
     if (found == m_unit.data.end())
         throw std::runtime_error("there is no " + std::string(!use ? "terminal" : *use == DatumUse::kInput ? "input" : "output") + " \"" + name + "\" above");
     return *found;
@@ -412,7 +413,7 @@ static void CheckCall(const UnitCall& call)
 
 void Reader::ReadCall(std::istringstream& words)
 {
-    UnitCall call{NewName(words), {}, {}, {}, {}, {}, false, false, false, false};
+    UnitCall call{.name = NewName(words)};
     if (!(words >> call.unit))
         throw std::runtime_error("which unit does it call?");
     ReadWaysToCall(&call, words);
@@ -494,6 +495,13 @@ void Reader::ReadGlobal(std::istringstream& words)
     m_unit.globals.push_back(std::move(global));
 }
 
+static DatumType TakenType(const DatumType& type)
+{
+    if (type.Size() > 8)
+        throw std::runtime_error("functions take at most 8 bytes at once, no " + type.name);
+    return type;
+}
+
 void Reader::ReadFunction(std::istringstream& words)
 {
     static constexpr std::string_view kHelpers[] = {"reserve", "release", "stop"};
@@ -504,7 +512,7 @@ void Reader::ReadFunction(std::istringstream& words)
     while (words >> word) {
         const auto helper = std::ranges::find(kHelpers, word);
         if (helper == std::end(kHelpers))
-            function.takes.push_back(TypeNamed(word));
+            function.takes.push_back(TakenType(TypeNamed(word)));
         else if (!(words >> function.helpers[helper - kHelpers]))
             throw std::runtime_error("which function does it call to " + word + "?");
     }
@@ -552,16 +560,7 @@ void Reader::ReadClone(std::istringstream& words)
     m_unit.clones.push_back(clone);
 }
 
-bool Reader::ReadLink(const std::string& what, std::istringstream& words)
-{
-    static const std::map<std::string, void (Reader::*)(std::istringstream&)> kLines = {
-        {"kind", &Reader::ReadKind}, {"global", &Reader::ReadGlobal}, {"function", &Reader::ReadFunction}, {"refer", &Reader::ReadReference}, {"link", &Reader::ReadOtherLink},
-        {"tag", &Reader::ReadTag}, {"clone", &Reader::ReadClone}};
-    const auto found = kLines.find(what);
-    if (found != kLines.end())
-        (this->*found->second)(words);
-    return found != kLines.end();
-}
+// -- How it runs
 
 static Instances ReadInstances(std::istringstream& words)
 {
@@ -603,101 +602,77 @@ static int32_t ReadSystem(std::istringstream& words)
     return system;
 }
 
+// -- All lines
+
+const std::map<std::string_view, Reader::LineReader> Reader::kLines = {
+    {"input", [](Reader& reader, std::istringstream& words) { reader.ReadDatum(DatumUse::kInput, words); }},
+    {"output", [](Reader& reader, std::istringstream& words) { reader.ReadDatum(DatumUse::kOutput, words); }},
+    {"keep", [](Reader& reader, std::istringstream& words) { reader.ReadDatum(DatumUse::kKeep, words); }},
+    {"spare", [](Reader& reader, std::istringstream& words) { reader.ReadDatum(DatumUse::kSpare, words); }},
+    {"chart", [](Reader& reader, std::istringstream& words) { reader.ReadDatum(DatumUse::kOutput, words, true); }},
+    {"wire", [](Reader& reader, std::istringstream& words) { reader.ReadDatum(DatumUse::kWire, words); }},
+    {"events", [](Reader& reader, std::istringstream& words) { reader.ReadEvents(words); }},
+
+    {"cluster", [](Reader& reader, std::istringstream& words) { reader.ReadCluster(words); }},
+    {"enum", [](Reader& reader, std::istringstream& words) { reader.ReadEnum(words); }},
+    {"quantity", [](Reader& reader, std::istringstream& words) { reader.ReadQuantity(words); }},
+    {"fixed", [](Reader& reader, std::istringstream& words) { reader.ReadFixedPoint(words); }},
+    {"type", [](Reader& reader, std::istringstream& words) { reader.ReadDefinition(words); }},
+
+    {"clump", [](Reader& reader, std::istringstream& words) { reader.m_unit.clumps.push_back(reader.NewName(words)); }},
+    {"once", [](Reader& reader, std::istringstream& words) { reader.m_unit.once = reader.NewName(words); }},
+    {"first", [](Reader& reader, std::istringstream& words) { reader.m_unit.firsts.push_back(reader.NewName(words)); }},
+    {"measure", [](Reader& reader, std::istringstream& words) { reader.m_unit.measured.push_back(reader.NewName(words)); }},
+    {"node", [](Reader& reader, std::istringstream& words) { reader.ReadNode(words); }},
+
+    {"reentrant", [](Reader& reader, std::istringstream& words) { reader.m_unit.instances = ReadInstances(words); }},
+    {"subroutine", [](Reader& reader, std::istringstream&) { reader.m_unit.isSubroutine = true; }},
+    {"priority", [](Reader& reader, std::istringstream& words) { reader.m_unit.priority = ReadPriority(words); }},
+    {"system", [](Reader& reader, std::istringstream& words) { reader.m_unit.options.system = ReadSystem(words); }},
+    {"option", [](Reader& reader, std::istringstream& words) { ReadOptions(&reader.m_unit.options, words); }},
+    {"kind", [](Reader& reader, std::istringstream& words) { reader.ReadKind(words); }},
+    {"probe", [](Reader& reader, std::istringstream&) { reader.m_unit.kind = UnitKind::kProbe; }},
+
+    {"call", [](Reader& reader, std::istringstream& words) { reader.ReadCall(words); }},
+    {"global", [](Reader& reader, std::istringstream& words) { reader.ReadGlobal(words); }},
+    {"function", [](Reader& reader, std::istringstream& words) { reader.ReadFunction(words); }},
+    {"refer", [](Reader& reader, std::istringstream& words) { reader.ReadReference(words); }},
+    {"variable", [](Reader& reader, std::istringstream& words) { reader.ReadVariable(words, UnitVariable::kValue); }},
+    {"channel", [](Reader& reader, std::istringstream& words) { reader.ReadVariable(words, UnitVariable::kChannel); }},
+    {"cell", [](Reader& reader, std::istringstream& words) { reader.ReadVariable(words, UnitVariable::kCell); }},
+    {"fifo", [](Reader& reader, std::istringstream& words) { reader.ReadVariable(words, UnitVariable::kFifo); }},
+    {"link", [](Reader& reader, std::istringstream& words) { reader.ReadOtherLink(words); }},
+
+    {"changes", [](Reader& reader, std::istringstream& words) { reader.TerminalNamed(words, DatumUse::kInput).isChanged = true; }},
+    {"shares", [](Reader& reader, std::istringstream& words) { reader.ReadShares(words); }},
+    {"copied", [](Reader& reader, std::istringstream& words) { reader.ReadCopied(words); }},
+    {"local", [](Reader& reader, std::istringstream& words) { reader.ReadLocal(words); }},
+    {"synchronous", [](Reader& reader, std::istringstream& words) { reader.TerminalNamed(words).isSynchronous = true; }},
+    {"panel", [](Reader& reader, std::istringstream& words) { reader.ReadPanel(words); }},
+
+    {"library", [](Reader& reader, std::istringstream& words) { words >> reader.m_unit.library; }},
+    {"file", [](Reader& reader, std::istringstream& words) { words >> reader.m_unit.file; }},
+    {"class", [](Reader& reader, std::istringstream& words) { words >> reader.m_unit.classes.emplace_back(); }},
+    {"friend", [](Reader& reader, std::istringstream& words) { words >> reader.m_unit.friends.emplace_back(); }},
+    {"tag", [](Reader& reader, std::istringstream& words) { reader.ReadTag(words); }},
+    {"signature", [](Reader& reader, std::istringstream&) { reader.m_unit.hasSignature = true; }},
+    {"numbered", [](Reader& reader, std::istringstream&) { reader.m_unit.hasNumberedCalls = true; }},
+    {"clone", [](Reader& reader, std::istringstream& words) { reader.ReadClone(words); }},
+    {"paired", [](Reader& reader, std::istringstream&) { reader.m_unit.hasPairedAddresses = true; }},
+    {"codeless", [](Reader& reader, std::istringstream&) { reader.m_unit.hasCode = false; }},
+    {"numbers", [](Reader& reader, std::istringstream&) { reader.m_unit.hasNumbers = true; }},
+};
+
 void Reader::ReadLine(std::istringstream& words)
 {
-    std::string what;
+    std::string what, all;
     if (!(words >> what))
         return;
-    if (what == "input")
-        ReadDatum(DatumUse::kInput, words);
-    else if (what == "output")
-        ReadDatum(DatumUse::kOutput, words);
-    else if (what == "keep")
-        ReadDatum(DatumUse::kKeep, words);
-    else if (what == "spare")
-        ReadDatum(DatumUse::kSpare, words);
-    else if (what == "events")
-        ReadEvents(words);
-    else if (what == "panel")
-        ReadPanel(words);
-    else if (what == "numbers")
-        m_unit.hasNumbers = true;
-    else if (what == "chart")
-        ReadDatum(DatumUse::kOutput, words, true);
-    else if (what == "wire")
-        ReadDatum(DatumUse::kWire, words);
-    else if (what == "node")
-        ReadNode(words);
-    else if (what == "probe")
-        m_unit.kind = UnitKind::kProbe;
-    else if (what == "codeless")
-        m_unit.hasCode = false;
-    else if (what == "paired")
-        m_unit.hasPairedAddresses = true;
-    else if (what == "numbered")
-        m_unit.hasNumberedCalls = true;
-    else if (what == "signature")
-        m_unit.hasSignature = true;
-    else if (what == "friend")
-        words >> m_unit.friends.emplace_back();
-    else if (what == "cluster")
-        ReadCluster(words);
-    else if (what == "enum")
-        ReadEnum(words);
-    else if (what == "quantity")
-        ReadQuantity(words);
-    else if (what == "fixed")
-        ReadFixedPoint(words);
-    else if (what == "clump")
-        m_unit.clumps.push_back(NewName(words));
-    else if (what == "call")
-        ReadCall(words);
-    else if (what == "changes")
-        TerminalNamed(words, DatumUse::kInput).isChanged = true;
-    else if (what == "shares")
-        ReadShares(words);
-    else if (what == "copied")
-        ReadCopied(words);
-    else if (what == "local")
-        ReadLocal(words);
-    else if (what == "synchronous")
-        TerminalNamed(words).isSynchronous = true;
-    else if (what == "variable")
-        ReadVariable(words, UnitVariable::kValue);
-    else if (what == "channel")
-        ReadVariable(words, UnitVariable::kChannel);
-    else if (what == "cell")
-        ReadVariable(words, UnitVariable::kCell);
-    else if (what == "fifo")
-        ReadVariable(words, UnitVariable::kFifo);
-    else if (what == "library")
-        words >> m_unit.library;
-    else if (what == "file")
-        words >> m_unit.file;
-    else if (what == "type")
-        ReadDefinition(words);
-    else if (what == "class")
-        words >> m_unit.classes.emplace_back();
-    else if (what == "reentrant")
-        m_unit.instances = ReadInstances(words);
-    else if (what == "subroutine")
-        m_unit.isSubroutine = true;
-    else if (what == "priority")
-        m_unit.priority = ReadPriority(words);
-    else if (what == "system")
-        m_unit.options.system = ReadSystem(words);
-    else if (what == "option")
-        ReadOptions(&m_unit.options, words);
-    else if (what == "first")
-        m_unit.firsts.push_back(NewName(words));
-    else if (what == "measure")
-        m_unit.measured.push_back(NewName(words));
-    else if (what == "once")
-        m_unit.once = NewName(words);
-    else if (!ReadLink(what, words))
-        throw std::runtime_error("\"" + what + "\" is not known: input, output, chart, keep, spare, events, panel, numbers, cluster, enum, quantity, fixed, clump, call, changes, shares, copied, local, "
-                                                 "synchronous, variable, channel, cell, fifo, wire, node, probe, library, file, class, type, reentrant, subroutine, priority, system, option, once, first, measure, kind, numbered, "
-                                                 "clone, paired, codeless, signature, tag, friend, global, function, refer, link");
+    if (const auto line = kLines.find(what); line != kLines.end())
+        return line->second(*this, words);
+    for (const auto& [name, read] : kLines)
+        all += (all.empty() ? "" : ", ") + std::string(name);
+    throw std::runtime_error("\"" + what + "\" is not known: " + all);
 }
 
 // The code has kept values by their names alone.

@@ -1,33 +1,58 @@
-// What a program unit has beside its code, as a text that a person writes, with one thing a line:
+// What a program unit has beside its code, as a text that a person writes, with one thing a line.
+//
+// Terminals and values:
 //
 //   input  step  I32 1       a terminal that callers and panels set, and its default
 //   output total I32
 //   keep   count I32         a value that stays from run to run. The code has it as a macro, so nothing else there is called count,
 //                            no field or parameter either; headers are included before the unit's own
+//   spare  text  String      as keep, but the value isn't saved, and its memory is given back after a run
+//   events Door              the record of an event structure, a struct EventNode. Each instance of the unit has its own
+//
+// Types, which the lines behind them can name:
+//
 //   cluster Reading level DBL unit String    a type, by the names and types of its fields
 //   enum   Mode U16 Off Very_fast            numbers with names, kept in an U8, U16 or U32: Mode_Very_fast in the code, "Very fast" for people
 //   quantity Speed DBL km/h                  numbers with a unit of measurement. The values are in its base units, here m/s
 //   fixed  Gain signed 16 4                  fixed-point numbers of 16 bits, 4 of them before the point. With "overflow" behind it each one
 //                                            also tells whether it was cut to fit
+//
+// The code, and how it runs:
+//
 //   clump  Main              a piece of code with a turn of its own; the first one starts the run
+//   once   Prepare           a piece of code that runs when the unit gets ready for its first run, and ends as a run does
+//   first  Table             "First_Table()" is true once, the first time that the code asks since the unit got ready: for what is computed once
 //   reentrant                each place that calls the unit has an instance of it for itself
 //   reentrant pool           calls share a few instances
 //   subroutine               the caller's thread runs it at once, and nothing else until it has ended. It has one clump, which never
 //                            waits, and calls only other subroutines
-//   priority critical        of its clumps: background, normal as without this line, high, highest, critical. Who waits in a critical one
-//                            by RealWait(gElement->runner, moment, MilliSecs(), 0) goes on at that moment, and keeps the thread
-//   system 2                 the kind of threads that run it, from 0, the main thread, to 5. As without this line: those of its caller
+//   priority critical        of its clumps: background, normal as without this line, high, highest, critical. A critical one
+//                            that waits by RealWait(gElement->runner, moment, MilliSecs(), 0) goes on at that moment, and keeps the thread
+//   system 2                 the kind of threads that run it, from 0, the main thread, to 5. Without this line: those of its caller
 //   option shown closed      its panel opens when the unit is called, and closes after the call. "suspended": each call waits until
-//                            somebody lets it go on. "cleared": development hosts show no outputs of the run before. "inlined": who calls the
-//                            unit has its code in his own, and there is no Call_Add
-//   once Prepare             a piece of code that runs when the unit gets ready for its first run, and ends as a run does
-//   first  Table             "First_Table()" is true once, the first time that the code asks since the unit got ready: for what is computed once
-//   library Pump.jqclass     the library beside the unit that lists it. Or Drives.jqlibp, a packed one that holds the unit, or
-//                            Drives.jqlibp:Gears.jqlib, one in that
-//   file   circle/area.kq    where programs have the unit's file, beside its library: methods of sister classes have the same name, so
-//                            they lie in folders. Without the line it has the name of the description
-//   class   Pump.jqclass     a class beside the unit whose data it uses. Or Drives.jqlibp:Pump.jqclass, one in a packed library
-//   type   I32 speed.ctl     the unit is a type definition, whose file will be called so. Its code is never run
+//                            somebody lets it go on. "cleared": development hosts show no outputs of the run before. "inlined": callers
+//                            have the unit's code in their own, and there is no Call_Add
+//   kind   global            the unit holds values that others share: its inputs. It has no code. The other kinds run as any unit does:
+//                            facade, whose callers have an instance each, statechart, ladder, and subsystem, which may have a
+//                            parameter: "kind subsystem DBL 2.5"
+//   probe                    the unit is never run: its first output shows the value of a wire, the second one that as a text
+//
+// What it calls, and what else it refers to:
+//
+//   call   Add   sum         a place that calls the unit which sum.unit describes, whose file sum.kq lies beside this one's, or
+//                            in its packed library beside it. Behind that may stand:
+//          without left count    these terminals stay unwired: inputs have the unit's default. It comes last
+//          ready                 the instance of a reentrant unit is made when the caller is loaded
+//          skipped               a subroutine that is busy isn't waited for: the call's outputs have their defaults. All of them are
+//                                "copied sometimes"
+//          panel                 the called unit opens its panel
+//          parent                a method calls the one that it overrides: "call Up shape_area parent"
+//          inside                the unit lies in this one's file, and calls nobody itself
+//   global Limits limits     the values that limits.unit holds, a unit of that kind
+//   function Turn rig.out rig_turn I32 DBL     a function of that library beside the unit, and what it takes. Behind that may stand the names
+//                            of others that are called when the unit is made ready to run, when it no longer is, and when it is
+//                            stopped within a call: "reserve rig_take release rig_give stop rig_halt"
+//   refer  Gauge gauge       a reference to the unit of gauge.unit, which is loaded with this one. "refer Gauge gauge call" is one for calls
 //   variable Level I32 Tank.jqlib          a shared variable of that library, which all units have that name it
 //   variable Own DBL Tank.jqlib relative   one that each unit has for itself, whatever it is called
 //   variable Flow DBL Tank.jqlib ADDRESS   the same on the network
@@ -35,41 +60,19 @@
 //                                          machines come by a FIFO
 //   cell     Rate DBL Tank.jqlib           one of time-critical loops, which keeps the last value
 //   fifo     Rate DBL Tank.jqlib           one that keeps four values; with an ADDRESS, those of the network
-//   kind   global            the unit holds values that others share: its inputs. It has no code. The other kinds run as any unit does:
-//                            facade, whose callers have an instance each, statechart, ladder, and subsystem, which may have a
-//                            parameter: "kind subsystem DBL 2.5"
-//   signature                the file has the signature of its code
-//   tag    Author String Ada a value that the unit carries along
-//   friend Tank.jqlib        a library whose members may use what the unit's own library keeps to itself
-//   numbered                 the file has numbers for its places that call, from 2 on where there are no nodes
-//   clone  7 tallies 2       the instance for the place with that number in tallies.unit, whose file is so, is number 7
-//   paired                   the engine writes addresses into the code in pairs of halves (codeblock/PairedHalves.h)
-//   codeless                 the file has no code, as some that statecharts are drawn in
-//   global Limits limits     the values that limits.unit holds, a unit of that kind
-//   function Turn rig.out rig_turn I32 DBL     a function of that library beside the unit, and what it takes. Behind that may stand the names
-//                            of others that are called when the unit is made ready to run, when it no longer is, and when it is
-//                            stopped within a call: "reserve rig_take release rig_give stop rig_halt"
-//   refer  Gauge gauge       a reference to the unit of gauge.unit, which is loaded with this one. "refer Gauge gauge call" is one for calls
 //   link   KQFl table.txt    a record of that kind that the code doesn't use; LinkRecords.h has them all
-//   call   Add   sum         a place that calls the unit which sum.unit describes, whose file sum.kq lies beside this one's, or
-//                            in its packed library beside it. With "inside" it lies in this one's file, and calls nobody itself
 //
-//   call   Up    shape_area parent   a method calls the one that it overrides
-// How callers hand values over. Each of these lines names terminals that stand above:
+// How callers and panels hand over the values of terminals that stand above:
 //
-//   changes  data            the unit changes that input where its caller has it: "Place_data()" is the address. Who calls it with a kept
-//                            value finds that changed
+//   changes  data            the unit changes that input where its caller has it: "Place_data()" is the address. A kept value
+//                            that a caller passes is changed
 //   shares   sorted data     that output lies where the caller has that input: "Set_sorted(*Place_data());" after it has been changed
 //   copied   total           callers and panels get that output once the run has ended, as the engine copies it
 //   copied   total sometimes the same of one that not every run sets
 //   local    left            the code also reads that input from its panel, by "Local_left()", and finds there what a caller gave
 //   synchronous total        a call waits until the panel has shown what the one before it gave
-//   call   Add   sum without left count    the call leaves those terminals unwired: inputs have the unit's default
-//   call   Add   sum ready   the instance of a reentrant unit is made when the caller is loaded
-//   call   Add   sum skipped a subroutine that is busy isn't waited for: the call's outputs have their defaults. All
-//                            of them are "copied sometimes"
-//   panel  speed always      how a terminal that stands above is handed over between code and panel, in one or more words:
-//          always            the panel has each value of that output, whoever looks
+//   panel    speed always    between code and panel, in one or more words:
+//          always            the panel has each value of that output, also while no viewer shows it
 //          view              "Get_speeds()" gives a struct DBLView* in place of the array: its items, and size and stride of each dimension
 //          hooks             "int ToPanel_speed(struct DSHeader*, double*)" and "FromPanel_speed" in the code change the value on its way
 //          own               "int Copy_speed(struct DSHeader*, void* element, const double* from, double* to)" there copies it
@@ -78,21 +81,33 @@
 //          apart             its values lie apart from each other
 //          saves WHICH       the file has its default as its value, as without this, or as "transfer", "panel", "all" or "nothing". Only with
 //                            "all" the unit begins with it, too
-//   events Door              the record of an event structure, a struct EventNode. Each instance of the unit has its own
-//   spare  text   String     as keep, but the value isn't saved, and its memory is given back after a run
-//   numbers                  the tables that the engine and the linker write are described as numbers, as some compilers do
 //
 // For those who watch the unit:
 //
 //   chart  speed DBL         an output that also draws its last values: "Draw_speed(1.5);"
 //   chart  speeds DBL[,]     the same with several plots: each row of the value has a number for each of them
 //   chart  waves Waveform[]  the same of waveforms: each value has one for each plot
-//   call   Add   sum panel   the called unit opens its panel
 //   wire   total I32         a value that a node brings, and probes show
 //   node   Sum   total       a place where a clump can be stopped: "return At_Sum(Next);" before it, "return After_Sum(Next);"
 //                            behind it, both with a Next that looks at IsStopped. The wire may lack. Then each call is a node, too
 //   measure Sum              "Begin_Sum(); ... End_Sum();" counts how often the code between them runs, and how long
-//   probe                    the unit is never run: its first output shows the value of a wire, the second one that as a text
+//
+// Its file:
+//
+//   library Pump.jqclass     the library beside the unit that lists it. Or Drives.jqlibp, a packed one that holds the unit, or
+//                            Drives.jqlibp:Gears.jqlib, one in that
+//   file   circle/area.kq    where programs have the unit's file, beside its library: methods of sister classes have the same name, so
+//                            they lie in folders. Without the line it has the name of the description
+//   class  Pump.jqclass      a class beside the unit whose data it uses. Or Drives.jqlibp:Pump.jqclass, one in a packed library
+//   friend Tank.jqlib        a library whose members may use what the unit's own library keeps to itself
+//   type   I32 speed.ctl     the unit is a type definition, whose file will be called so. Its code is never run
+//   tag    Author String Ada a value that the unit carries along
+//   signature                the file has the signature of its code
+//   numbered                 the file has numbers for its places that call, from 2 on where there are no nodes
+//   clone  7 tallies 2       the instance for the place with that number in tallies.unit, whose file is so, is number 7
+//   paired                   the engine writes addresses into the code in pairs of halves (codeblock/PairedHalves.h)
+//   codeless                 the file has no code, as some that statecharts are drawn in
+//   numbers                  the tables that the engine and the linker write are described as numbers, as some compilers do
 //
 // A clump calls by "return Call_Add(1, 2, Next);": Next goes on when the other unit is done, and finds its outputs as
 // Add_total. Each place has one call at a time, so clumps that run side by side need places of their own. Texts and arrays go by
@@ -161,8 +176,8 @@ struct UnitDatum {
     DatumUse use;
     std::string name;
     DatumType type;
-    std::string value;     // empty: the type's own default
-    bool isChart = false;  // an output that also draws its last values
+    std::string value;           // empty: the type's own default
+    bool isChart = false;        // an output that also draws its last values
     bool isChanged = false;      // an input that the unit changes
     int32_t sharedInput = -1;    // whose buffer the output lies in, as a terminal; -1: it has its own
     bool isCopiedOut = false;    // by the engine, after the run
@@ -185,19 +200,19 @@ struct UnitNode {
 
 struct UnitCall {
     std::string name;
-    std::string unit;                  // the name of its description, without ".unit"
-    std::string file;                  // where programs have it
-    std::vector<UnitDatum> terminals;  // of that unit
-    std::string library;               // the same
-    TDR pane;                          // the same
-    bool opensPanel;
-    bool isInside;                     // the caller's file has the unit
-    bool isSubroutine;                 // the unit
-    bool callsParent;                  // the method of that very class, whatever the value's class is
-    std::set<std::string> unwired = {};
+    std::string unit = {};             // the name of its description, without ".unit"
+    std::string file = {};             // where programs have it
+    std::vector<UnitDatum> terminals = {};  // of that unit
+    std::string library = {};          // the same
+    TDR pane = {};                     // the same
+    bool isSubroutine = false;         // the same
+    bool isInlined = false;            // the same: the caller has its code
+    bool isInside = false;             // the caller's file has the unit
+    bool opensPanel = false;
+    bool callsParent = false;          // the method of that very class, whatever the value's class is
     bool isReady = false;              // its clone is made beforehand
     bool isSkipped = false;            // while the unit is busy
-    bool isInlined = false;            // the caller has its code
+    std::set<std::string> unwired = {};
 
     std::string FileName() const { return file.substr(file.rfind('/') + 1); }
     bool IsMethod() const;
@@ -277,7 +292,6 @@ enum class Instances { kOne, kOneForEachCall, kPool };
 enum class UnitKind { kProbe = 1, kStandard = 2, kGlobal = 4, kControl = 6, kSubsystem = 10, kFacade = 12, kStatechart = 14, kLadder = 15 };
 
 struct UnitDescription {
-    bool hasNumbers = false;  // what the engine and the linker write is described as numbers
     std::vector<UnitDatum> data;  // terminals in the order of the connector pane
     std::vector<std::string> clumps;
     std::vector<UnitCall> calls;
@@ -292,6 +306,7 @@ struct UnitDescription {
     bool isInside = false;  // the file of the one that calls it
     bool hasCode = true, hasPairedAddresses = false, hasSignature = false;
     bool hasNumberedCalls = false;
+    bool hasNumbers = false;  // what the engine and the linker write is described as numbers
     std::vector<NumberedClone> clones;
     std::vector<UnitDatum> tags;
     std::vector<std::string> friends;  // libraries

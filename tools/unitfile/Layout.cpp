@@ -12,21 +12,25 @@
 // Sizes of the engine's records, and entry flags of its type maps.
 constexpr int32_t kHeaderSize = 516, kStartWords = 54, kElementSize = 76, kStatusSize = 12, kParameterWords = 9, kQueueElementSize = 64;
 constexpr int32_t kOutsideCallSize = 48, kReferenceSize = 12, kVariableRecordSize = 44, kSignalsSize = 28, kMeasuredSize = 32;
-enum { kPlain = 0, kSavedWhole = 1, kOperateData = 4, kAllValues = 0x10, kPanelValue = 0x20, kTransferValue = 0x40, kGivesMemoryBack = 0x80, kEventStructure = 0x100, kLacksFirst = 0x200 };
+enum {
+    kPlain = 0, kSavedWhole = 1, kOperateData = 4, kAllValues = 0x10, kPanelValue = 0x20, kTransferValue = 0x40,
+    kGivesMemoryBack = 0x80, kEventStructure = 0x100, kLacksFirst = 0x200,
+};
 
 static TDR Words(int32_t size) { return TDRAlignedBlock(size, 4); }
 
 TDR UnitLayout::Room(int32_t size) const
 {
     constexpr int32_t kMostFields = 16;
-    if (!m_unit.hasNumbers || size < 4)
+    const int32_t words = (size + 3) / 4;
+    if (!m_unit.hasNumbers || !words)
         return Words(size);
-    if (size > 4 * kMostFields)
-        return TDWRepeatedBlock(size / 4, GetuL(), nullptr).CheckIn();
+    if (words > kMostFields)
+        return TDWRepeatedBlock(words, GetuL(), nullptr).CheckIn();
     TDWCluster record(nullptr);
-    for (int32_t i = 0; i < size; i += 4)
+    for (int32_t i = 0; i < words; i++)
         record << GetuL();
-    return size == 4 ? GetuL() : TDR(TDRCluster(record));
+    return words == 1 ? GetuL() : TDR(TDRCluster(record));
 }
 
 // A status record, the value, what panels see of it and what they set. If the others lie apart, only what panels see.
@@ -154,9 +158,9 @@ static const TDR& FunctionPlaceTD()
 void UnitLayout::AddLinks()
 {
     if (!m_unit.globals.empty())
-        m_globals = Add(Words(8 * m_unit.globals.size()), kPlain);
+        m_globals = Add(Room(8 * m_unit.globals.size()), kPlain);
     if (!m_unit.references.empty())
-        m_references = Add(Words(kReferenceSize * m_unit.references.size()), kPlain);
+        m_references = Add(Room(kReferenceSize * m_unit.references.size()), kPlain);
     for (const OutsideFunction& function : m_unit.functions) {
         m_functions.push_back(Add(FunctionPlaceTD(), kSavedWhole));
         Add(TDRAlignedBlock(kOutsideCallSize + 8 * function.takes.size(), 8), kPlain);
@@ -262,9 +266,9 @@ UnitLayout::UnitLayout(const UnitDescription& unit) : m_unit(unit), m_terminals(
     AddLinks();
     m_signals = Add(Words(kSignalsSize), kPlain);
     if (!unit.firsts.empty())
-        m_firsts = Add(Words(unit.firsts.size()), kPlain);
+        m_firsts = Add(Room(unit.firsts.size()), kPlain);
     if (!unit.measured.empty())
-        m_measured = Add(Words(kMeasuredSize * unit.measured.size()), kPlain);
+        m_measured = Add(Room(kMeasuredSize * unit.measured.size()), kPlain);
     Check(m_types.AddTD(GetVoidTD().GetTDImpPtr()));
     m_flags.push_back(std::ranges::find(unit.data, DatumUse::kSpare, &UnitDatum::use) == unit.data.end() ? 0 : kGivesMemoryBack);
     Check(m_types.AddTD(m_pane.GetTDImpPtr()));

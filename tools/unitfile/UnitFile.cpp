@@ -64,12 +64,12 @@ static std::string FlatDefaults(const UnitLayout& layout, TMTypeList& types, con
 // As the engine knows them.
 static uint32_t OptionFlags(const UnitOptions& options)
 {
-    return (options.isShown ? kKQShowsPanelWhenCalled : KQPersistFlags1()).m_bits | (options.isClosed ? kKQClosesPanelAfterCall : KQPersistFlags1()).m_bits |
-           (options.isSuspended ? kKQSuspendOnCall : KQPersistFlags1()).m_bits;
+    return (options.isShown ? kKQShowsPanelWhenCalled.m_bits : 0) | (options.isClosed ? kKQClosesPanelAfterCall.m_bits : 0) |
+           (options.isSuspended ? kKQSuspendOnCall.m_bits : 0);
 }
 static uint32_t OtherOptionFlags(const UnitOptions& options)
 {
-    return (options.isCleared ? kKQClearsIndicators : KQPersistFlags2()).m_bits | (options.isInlined ? kKQInlined : KQPersistFlags2()).m_bits;
+    return (options.isCleared ? kKQClearsIndicators.m_bits : 0) | (options.isInlined ? kKQInlined.m_bits : 0);
 }
 
 // The unit's own record. The signature tells whether callers were made for this connector pane.
@@ -81,8 +81,16 @@ static std::string Header(const std::string& pane, const UnitDescription& unit)
     const uint32_t kind = isDefinition ? kStrictDefinition : unit.isSubroutine ? kSubroutine : 0;
     const uint32_t flags = kind | (instances == Instances::kOne ? 0 : instances == Instances::kPool ? kReentrant | kPool : kReentrant);
     std::string header(136, '\0');
-    const std::pair<int, uint32_t> words[] = {{0, kUnitVersion}, {4, flags | OptionFlags(unit.options)}, {8, OtherOptionFlags(unit.options) | (unit.isInside ? kInside : 0)}, {24, unit.nodes.empty() ? 0 : kCanBeDebugged}, {28, 1},
-                                               {32, uint32_t(unit.priority) << 16 | uint32_t(isDefinition ? UnitKind::kControl : unit.kind)}, {36, uint32_t(unit.options.system)}, {112, 0x1000}};
+    const std::pair<int, uint32_t> words[] = {
+        {0, kUnitVersion},
+        {4, flags | OptionFlags(unit.options)},
+        {8, OtherOptionFlags(unit.options) | (unit.isInside ? kInside : 0)},
+        {24, unit.nodes.empty() ? 0 : kCanBeDebugged},
+        {28, 1},
+        {32, uint32_t(unit.priority) << 16 | uint32_t(isDefinition ? UnitKind::kControl : unit.kind)},
+        {36, uint32_t(unit.options.system)},
+        {112, 0x1000},
+    };
     for (auto [place, value] : words)
         WriteBE32(&header[place], value);
     MD5Digest digest;
@@ -183,8 +191,8 @@ UnitResources MakeUnitResources(const UnitDescription& unit, const CodeBlock& co
 {
     const UnitLayout layout(unit);
     TMTypeList types(layout.Types());
-    const std::string pane = FlatPane(layout, types), defaults = FlatDefaults(layout, types, {int32_t(PlaceOf(code, "UnitBegin")), int32_t(PlaceOf(code, "UnitResume")),
-                                                                                                    [&](const std::string& name) { return int32_t(PlaceOf(code, name.c_str())); }});
+    const auto placeOf = [&](const std::string& name) { return int32_t(PlaceOf(code, name.c_str())); };
+    const std::string pane = FlatPane(layout, types), defaults = FlatDefaults(layout, types, {placeOf("UnitBegin"), placeOf("UnitResume"), placeOf});
     std::string version(4, '\0');
     WriteBE32(&version[0], kUnitVersion);
     UnitResources resources = {
@@ -443,7 +451,8 @@ static std::string Clumps(const UnitDescription& unit, const UnitLayout& layout)
         starts += "static inline void Start_" + unit.clumps[i] + "(void) { StartClump(" + place + ", " + unit.clumps[i] + "); }\n";
     }
     return "\n/* The code that the unit's own source has to define. */\n" + prototypes + "\nstatic const struct UnitClump kClumps[] = {" + table +
-           "};\n" + Tables(unit, layout) + Counted(unit, layout) + Once(unit) + "enum { kIsSubroutine = " + (unit.isSubroutine ? "1" : "0") + " };\n" + "UNIT_ENTRY(kClumps, kCalls, kMethods, kCharts, " + std::to_string(layout.Signals()) + ")\n" + starts;
+           "};\n" + Tables(unit, layout) + Counted(unit, layout) + Once(unit) + "enum { kIsSubroutine = " + (unit.isSubroutine ? "1" : "0") + " };\n" +
+           "UNIT_ENTRY(kClumps, kCalls, kMethods, kCharts, " + std::to_string(layout.Signals()) + ")\n" + starts;
 }
 
 std::string CodeHeader(const std::string& name, const UnitDescription& unit)

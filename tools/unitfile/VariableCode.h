@@ -1,0 +1,164 @@
+/* How the code of a unit reads and writes shared variables. UnitCode.h includes this. */
+#pragma once
+
+/* A shared variable. The linker writes its record, and the unit makes a node for each direction of it: when it is loaded, without
+   the registers of a clump, so these work on the data space that they get. */
+struct UnitVariable {
+    void* record;
+    void* nodes[2];      /* that read and write it */
+    void* access[2];     /* what they work through: themselves, or nodes behind them */
+    void* data;          /* of one that lives in the engine; 0: it is reached by calls */
+    unsigned waiter;
+    int error;
+    int kind;
+    unsigned fifos[2];   /* through which the nodes of some get and give their values */
+};
+enum { kPlainVariable, kChannelVariable, kFifoVariable, kNetworkFifoVariable };
+struct VariablePlace { int record; unsigned type; int kind; };
+
+#define VARIABLE_AT(place) ((struct UnitVariable*)UNIT_AT(place))
+
+static inline void LoadVariable(struct UnitVariable* variable, int kind)
+{
+    unsigned char isLocal = 1;
+    variable->kind = kind;
+    for (int i = 0; i < 2; i++) {
+        SharedVariableInit(i, 0, 0, 0, variable->record, &variable->nodes[i]);
+        variable->access[i] = variable->nodes[i];
+        if (kind == kChannelVariable)
+            SharedVariableIndustrialInit(variable->nodes[i], &variable->access[i], &isLocal);
+        if (!isLocal)  /* channels of other machines */
+            variable->kind = kNetworkFifoVariable;
+    }
+    SharedVariableDataPointerInit(variable->nodes[0], &variable->data);
+    variable->waiter = variable->error = 0;
+}
+
+static inline void ReserveFifos(struct DSHeader* dataSpace, struct UnitVariable* variable, unsigned type, int reserve)
+{
+    unsigned word;
+    long long datum = 0;
+    for (int i = 0; i < 2 && variable->nodes[i]; i++)
+        if (reserve && variable->kind == kFifoVariable)
+            GlobalVariableRTGlobalReserve(dataSpace, type, variable->access[i], &datum, &variable->fifos[i], &variable->error, 0);
+        else if (reserve)
+            SharedVariableRTSharedReserve(dataSpace, type, variable->access[i], &datum, &variable->fifos[i], &word, &variable->error, 0, 0);
+        else if (variable->kind == kFifoVariable)
+            GlobalVariableRTGlobalUnreserve(variable->access[i], variable->fifos[i]);
+        else
+            SharedVariableRTSharedUnreserve(variable->access[i], variable->fifos[i]);
+}
+
+static inline void ReserveVariable(struct DSHeader* dataSpace, struct UnitVariable* variable, unsigned type, int reserve)
+{
+    if (variable->kind >= kFifoVariable)
+        return ReserveFifos(dataSpace, variable, type, reserve);
+    for (int i = 0; i < 2 && variable->nodes[i]; i++)
+        if (reserve)
+            SharedVariableReserve(dataSpace, type, variable->nodes[i]);
+        else
+            SharedVariableUnreserve(dataSpace, type, variable->nodes[i]);
+}
+
+/* Moves a value between the variable and the code. */
+static inline void CopyVariable(struct UnitVariable* variable, void* to, const void* from, int size)
+{
+    variable->error = SharedVariableDataPointerAcquire(variable->nodes[0]);
+    for (int i = 0; i < size; i++)
+        ((char*)to)[i] = ((const char*)from)[i];
+    SharedVariableDataPointerRelease(variable->nodes[0]);
+}
+
+static inline void ReadVariable(struct UnitVariable* variable, unsigned type, void* value, int size)
+{
+    int status;
+    unsigned char flag = 0;
+    if (variable->data)
+        CopyVariable(variable, value, variable->data, size);
+    else if (variable->kind >= kFifoVariable)
+        variable->error = variable->fifos[0] ? RTFIFORead(&variable->fifos[0], value, 0, &flag, 0, 0, 0) : variable->error;
+    else
+        variable->error = SharedVariableProcsRead(gDataSpace, type, variable->access[0], value, 0, &status, &flag);
+}
+
+static inline void WriteVariable(struct UnitVariable* variable, unsigned type, const void* value, int size)
+{
+    int status;
+    unsigned char flag = 0;
+    if (variable->data)
+        CopyVariable(variable, variable->data, value, size);
+    else if (variable->kind >= kFifoVariable)
+        variable->error = variable->fifos[1] ? RTFIFOWrite(&variable->fifos[1], value, 0, &flag, 0, 0, 0) : variable->error;
+    else
+        variable->error = SharedVariableProcsWrite(gDataSpace, type, variable->access[1], value, &status, &flag);
+}
+
+/* The engine makes its waiter, for the clump that asks first. */
+static inline ResumePoint WatchVariable(struct UnitVariable* variable, int milliseconds, ResumePoint (*next)(struct QElement*))
+{
+    if (!variable->waiter)
+        variable->error = SharedVariableProcsReserve(variable->access[0], &variable->waiter, gElement);
+    return variable->waiter ? WaitFor(variable->waiter, milliseconds, next) : next;
+}
+
+/* What the code says. Some variables are copied in 8 bytes, whatever their type. */
+#define UNIT_VARIABLE(name, Type, place, entry)                                       \
+    static inline Type Read_##name(void)                                              \
+    {                                                                                 \
+        union { Type value; long long whole; } copy = {.whole = 0};                   \
+        ReadVariable(VARIABLE_AT(place), entry, &copy, sizeof copy.value);            \
+        return copy.value;                                                            \
+    }                                                                                 \
+    static inline void Write_##name(Type value)                                       \
+    {                                                                                 \
+        union { Type value; long long whole; } copy = {.whole = 0};                   \
+        copy.value = value;                                                           \
+        WriteVariable(VARIABLE_AT(place), entry, &copy, sizeof copy.value);           \
+    }                                                                                 \
+    static inline ResumePoint Watch_##name(int milliseconds, ResumePoint (*next)(struct QElement*)) \
+    {                                                                                 \
+        return WatchVariable(VARIABLE_AT(place), milliseconds, next);                 \
+    }
+
+/* The unit's other procedures, or the engine's own, end each of these. One reserves and releases: who releases finds nobody else left. */
+#define UNIT_VARIABLES(places)                                                                                  \
+    static int UnitDispose(struct DSHeader* dataSpace);                                                         \
+    static int UnitReserve(struct DSHeader* dataSpace);                                                         \
+    enum { kVariableCount = sizeof places / sizeof places[0] };                                                 \
+    static int LoadVariables(struct DSHeader* dataSpace)                                                        \
+    {                                                                                                           \
+        for (int i = 0; i < kVariableCount; i++)                                                                \
+            LoadVariable((struct UnitVariable*)((char*)dataSpace + places[i].record), places[i].kind);          \
+        return NormalKQLoadProc(dataSpace);                                                                     \
+    }                                                                                                           \
+    static int ReserveVariables(struct DSHeader* dataSpace)                                                     \
+    {                                                                                                           \
+        for (int i = 0; i < kVariableCount; i++) {                                                              \
+            struct UnitVariable* variable = (struct UnitVariable*)((char*)dataSpace + places[i].record);        \
+            if (!dataSpace->reservationCount && variable->waiter) {                                             \
+                SharedVariableProcsUnreserve(variable->waiter);                                                 \
+                variable->waiter = 0;                                                                           \
+            }                                                                                                   \
+            ReserveVariable(dataSpace, variable, places[i].type, dataSpace->reservationCount != 0);             \
+        }                                                                                                       \
+        return UnitReserve(dataSpace);                                                                          \
+    }                                                                                                           \
+    static int DisposeVariables(struct DSHeader* dataSpace)                                                     \
+    {                                                                                                           \
+        for (int i = 0; i < kVariableCount; i++)                                                                \
+            for (int node = 0; node < 2; node++) {                                                              \
+                void** place = &((struct UnitVariable*)((char*)dataSpace + places[i].record))->nodes[node];     \
+                if (places[i].kind == kChannelVariable)                                                         \
+                    SharedVariableIndustrialDispose(*place);                                                    \
+                SharedVariableDispose(*place);                                                                  \
+                *place = 0;                                                                                     \
+            }                                                                                                   \
+        return UnitDispose(dataSpace);                                                                          \
+    }                                                                                                           \
+    static void SetVariableProcs(struct DSHeader* dataSpace)                                                    \
+    {                                                                                                           \
+        dataSpace->procs[kProcLoad] = (CodeProc)LoadVariables;                                                  \
+        dataSpace->procs[kProcReserveUnreserve] = (CodeProc)ReserveVariables;                                   \
+        dataSpace->procs[kProcDispose] = (CodeProc)DisposeVariables;                                            \
+    }
+#define UNIT_PROCS(dataSpace) SetVariableProcs(dataSpace);
