@@ -230,15 +230,17 @@ TEST_F(HandedValues, AreOnThePanelWhenTheCodeLooksThere)
     RemoveUnit(caller);
 }
 
-// How often that happens is chance: the subroutine may always be free.
+// Whether one is skipped in a run is chance: the subroutine may always be free.
 TEST_F(HandedValues, AreDefaultsWhereACallIsSkipped)
 {
     enum { kCalls, kSkipped, kWrongOnes };
     Place("ponders.kq");
     Gexon* const unit = Load("impatient.kq");
-    for (int32_t run = 0; run < 4; run++) {
+    Set(unit, kCalls, 8);
+    for (int32_t run = 0, skipped = 0; run < 20 && !skipped; run++) {
         RunToEnd(unit);
-        EXPECT_EQ(Get(unit, kWrongOnes), 0) << Get(unit, kSkipped) << " were skipped";
+        skipped = Get(unit, kSkipped);
+        EXPECT_EQ(Get(unit, kWrongOnes), 0) << skipped << " were skipped";
     }
     RemoveUnit(unit);
 }

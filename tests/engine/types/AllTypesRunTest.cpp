@@ -4,6 +4,7 @@
 #include "engine/support/OtherEngine.h"
 #include "engine/support/PanelHost.h"
 #include "exec/panel/DCOCopy.h"
+#include "server/calls/CallKQ.h"
 #include "server/refs/KQRef.h"
 #include "support/Sequences.h"
 #include "types/kinds/TestDatum.h"
@@ -15,6 +16,7 @@
 #include "types/kinds/refnums/TDContainerRefnum.h"
 #include "types/kinds/texts/TDString.h"
 #include <algorithm>
+#include <deque>
 #include <ranges>
 
 class AllTypes : public ClientEngine {
@@ -26,17 +28,14 @@ protected:
     static void SetAny(Gexon* unit, int32_t terminal, const std::string& digits)
     {
         TestDatum datum(TypeOf(unit, terminal));
-        if (TypeOf(unit, terminal).IsRefnum())
-            *static_cast<uint32_t*>(datum.Data()) = uint32_t(std::stoul(digits, nullptr, 16));
-        else
-            EXPECT_EQ(ReadFlatData(TypeOf(unit, terminal), digits.c_str(), datum.Data(), 1), kNoErr) << Name(unit, terminal) << ": " << digits;
+        Fill(datum.Data(), TypeOf(unit, terminal), digits);
         EXPECT_EQ(WriteDCOTransferData(Header(unit), terminal, datum.Data(), kTransferPanel, nullptr, nullptr, 0), kNoErr);
     }
     static std::string GetAny(Gexon* unit, int32_t terminal)
     {
         TestDatum datum(TypeOf(unit, terminal));
         EXPECT_EQ(ReadDCOTransferData(Header(unit), terminal, datum.Data(), kTransferAlways, nullptr, nullptr), kNoErr);
-        return TypeOf(unit, terminal).IsRefnum() ? Number(*static_cast<uint32_t*>(datum.Data())) : datum.Digits();
+        return DigitsIn(datum, TypeOf(unit, terminal));
     }
     static std::string Name(Gexon* unit, int32_t terminal)
     {
@@ -84,6 +83,24 @@ protected:
             EXPECT_EQ(GetAny(unit, i + count), isElsewhere && TypeOf(unit, i).IsRefnum() ? kNoRef : given[i - first]) << Name(unit, i);
     }
 
+    // The same, by a call from outside code.
+    static void PassAndCompare(Gexon* unit, uint32_t ref, Sequence& random)
+    {
+        const int32_t count = CountOf(unit) / 2;
+        std::vector<std::string> given;
+        std::deque<TestDatum> data;
+        KQCallParams params;
+        for (int32_t i = 0; i < 2 * count; i++) {
+            const TDR type = TypeOf(unit, i);
+            params.emplace_back(i >= count, "", i, type, data.emplace_back(type).Data());
+            if (i < count)
+                Fill(data.back().Data(), type, given.emplace_back(Random(type, random)));
+        }
+        EXPECT_EQ(CallReservedKQRefv(ref, params), kNoErr);
+        for (int32_t i = 0; i < 2 * count; i++)
+            EXPECT_EQ(DigitsIn(data[size_t(i)], TypeOf(unit, i)), given[size_t(i % count)]) << Name(unit, i);
+    }
+
     static constexpr const char* kNoRef = "00000000";  // in place of numbers that somebody else can't have got here
 
 private:
@@ -92,6 +109,18 @@ private:
     {
         const uint32_t bytes = number;
         return DigitsOf(&bytes, sizeof bytes);
+    }
+    // Refnums have no flat form that another engine could read.
+    static void Fill(void* datum, const TDR& type, const std::string& digits)
+    {
+        if (type.IsRefnum())
+            *static_cast<uint32_t*>(datum) = uint32_t(std::stoul(digits, nullptr, 16));
+        else
+            EXPECT_EQ(ReadFlatData(type, digits.c_str(), datum, 1), kNoErr) << digits;
+    }
+    static std::string DigitsIn(TestDatum& datum, const TDR& type)
+    {
+        return type.IsRefnum() ? Number(*static_cast<uint32_t*>(datum.Data())) : datum.Digits();
     }
     static std::string RandomNumber(const TDR& type, Sequence& random)
     {
@@ -152,6 +181,17 @@ TEST_F(AllTypes, GoThroughReferences)
     for (const uint32_t ref : refs)
         EXPECT_EQ(KQRefRelease(ref), kNoErr);
     RunUntil([] { return !gKQRefJar.Size(); });
+}
+
+TEST_F(AllTypes, GoThroughCallsOfOutsideCode)
+{
+    for (const char* const name : {"mirrors.kq", "twins.kq"}) {
+        Gexon* const unit = Load(name);
+        uint32_t ref = 0;
+        ASSERT_EQ(KQRefGetByPtr(unit, &ref, kKQRefTrusted | kKQRefReserve, nullptr, nullptr), kNoErr);
+        RunSequences(10, [&](Sequence& random) { PassAndCompare(unit, ref, random); });
+        EXPECT_EQ(KQRefRelease(ref), kNoErr);  // the unit goes with it
+    }
 }
 
 TEST_F(AllTypes, GoThroughOtherEngines)
