@@ -102,6 +102,7 @@ struct TypeRow {
     const char* cType;
     uint8_t copyRoutine;
     Holds holds;
+    const char* items = name;  // what C calls arrays of it. Each new name there is one less for the types that units define
 };
 
 static const TDR& StringLogTD()
@@ -149,10 +150,10 @@ static constexpr TypeRow kTypes[] = {
     {"Priority", GetKQPriorityEnumTD, "unsigned", kCopyLong, kPlain},
     {"StringLog", StringLogTD, "unsigned", kCopyLong, kPlain},
     {"UserEvent", GetUserEventRefTD, "unsigned", kCopyLong, kPlain},
-    {"Connection", PlainReferenceTD<TDRTCPNetConnRefnum>, "unsigned", kCopyLong, kPlain},
-    {"UDPSocket", PlainReferenceTD<TDRUDPNetConnRefnum>, "unsigned", kCopyLong, kPlain},
-    {"File", PlainReferenceTD<TDRByteStreamRefnum>, "unsigned", kCopyLong, kPlain},
-    {"Occurrence", PlainReferenceTD<TDROccurrenceRefnum>, "unsigned", kCopyLong, kPlain},
+    {"Connection", PlainReferenceTD<TDRTCPNetConnRefnum>, "unsigned", kCopyLong, kPlain, "U32"},
+    {"UDPSocket", PlainReferenceTD<TDRUDPNetConnRefnum>, "unsigned", kCopyLong, kPlain, "U32"},
+    {"File", PlainReferenceTD<TDRByteStreamRefnum>, "unsigned", kCopyLong, kPlain, "U32"},
+    {"Occurrence", PlainReferenceTD<TDROccurrenceRefnum>, "unsigned", kCopyLong, kPlain, "U32"},
     {"VISA", GetVisaRefTD, "unsigned", kCopyByType, kSession},
     {"IVI", GetIVIRefTD, "unsigned", kCopyByType, kSession},
     {"VariableRef", GetVariableRefTD, "unsigned", kCopyByType, kSession},
@@ -215,7 +216,7 @@ DatumType FindDatumType(const std::string& name)
 {
     for (const TypeRow& row : kTypes)
         if (name == row.name)
-            return {.name = name, .td = Unnamed(row.td()), .cType = row.cType, .items = name,
+            return {.name = name, .td = Unnamed(row.td()), .cType = row.cType, .items = row.items,
                     .copyRoutine = row.copyRoutine, .isSession = row.holds == kSession, .flat = row.holds != kHandle};
     if (name.ends_with(".jqclass"))
         return ClassType(name);

@@ -177,6 +177,8 @@ DatumType Reader::TypeNamed(const std::string& name)
         return ReferenceType(upTo(bracket), TypeNamed(between(bracket)));
     if (name.starts_with("String:"))
         return TextType(name.substr(7));
+    if (name == "Strings")  // as it was called before there were arrays of all types
+        return TypeNamed("String[]");
     if (name.ends_with(".unit"))
         return UnitReferenceType(ReadOther(upTo(name.size() - 5)).ConnectorPane());
     const auto own = m_ownTypes.find(name);

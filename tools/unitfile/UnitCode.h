@@ -54,10 +54,6 @@ ARRAYS_OF(EXT, double)
 ARRAYS_OF(ComplexSGL, struct ComplexSGL)
 ARRAYS_OF(ComplexDBL, struct ComplexDBL)
 ARRAYS_OF(ComplexEXT, struct ComplexDBL)
-ARRAYS_OF(Connection, unsigned)
-ARRAYS_OF(UDPSocket, unsigned)
-ARRAYS_OF(File, unsigned)
-ARRAYS_OF(Occurrence, unsigned)
 
 /* An event structure: what wakes it, and its cases. */
 struct EventCase { int result; unsigned code[2], source, type, flags, item, codeToo, key; };
