@@ -14,20 +14,27 @@ static int Is(struct LStr** text, const char* expected)
     return !expected[i];
 }
 
+static ResumePoint HastyDone(struct QElement* element);
+/* In between the other clump can get in. */
+static ResumePoint CallHastySoon(struct QElement* element)
+{
+    return (int)MilliSecs() - due < 0 && !IsStopped() ? CallHastySoon : Call_Hasty(number, HastyDone);
+}
 static ResumePoint HastyDone(struct QElement* element)
 {
     const int isSkipped = Hasty_next == -5;
     missed += isSkipped;
     faults += isSkipped ? !Is(Hasty_word, "busy") || Hasty_square != -25 : Hasty_next != number + 1 || !Is(Hasty_word, "done") || Hasty_square != number * number;
     number++;
-    return number < Get_calls() && !IsStopped() ? Call_Hasty(number, HastyDone) : End();
+    due = MilliSecs() + 2;
+    return number < Get_calls() && !IsStopped() ? CallHastySoon : End();
 }
 static ResumePoint PatientDone(struct QElement* element)
 {
     faults += Patient_next != left + 1 || !Is(Patient_word, "done");
-    return --left > 0 && !IsStopped() ? Call_Patient(left, 3, PatientDone) : End();
+    return --left > 0 && !IsStopped() ? Call_Patient(left, 10, PatientDone) : End();
 }
-ResumePoint Other(struct QElement* element) { return Call_Patient(left, 3, PatientDone); }
+ResumePoint Other(struct QElement* element) { return Call_Patient(left, 10, PatientDone); }
 ResumePoint Main(struct QElement* element)
 {
     number = missed = faults = 0;
