@@ -41,8 +41,8 @@ private:
     using Hold = std::unique_lock<Lock<"errands">>;
     static int32_t Run(void* self);
     void NoteThread();
-    void Serve();
-    ErrandPtr Next();
+    void Serve(bool waitsForMore);
+    ErrandPtr Next(bool waitsForMore);
     bool WaitForNext(Hold& hold);
     void WakeOne(Hold& hold);
 
@@ -82,12 +82,12 @@ bool Errands::WaitForNext(Hold& hold)
     return !m_waiting.empty() || (m_mayStay && (!isLong || m_threads <= kStayForGood));
 }
 
-// Null: the thread ends.
-ErrandPtr Errands::Next()
+// Null: the thread has nothing more to do here.
+ErrandPtr Errands::Next(bool waitsForMore)
 {
     ErrandPtr next;
     Hold hold(m_lock);
-    while (m_waiting.empty() && WaitForNext(hold)) {}
+    while (waitsForMore && m_waiting.empty() && WaitForNext(hold)) {}
     if (m_waiting.empty()) {
         m_threads--;
     } else {
@@ -115,9 +115,9 @@ void Errands::LetThreadsStay(bool stay)
     WakeOne(hold);
 }
 
-void Errands::Serve()
+void Errands::Serve(bool waitsForMore)
 {
-    while (ErrandPtr errand = Next()) {
+    while (ErrandPtr errand = Next(waitsForMore)) {
         (void)CodeOf([&] { errand->work(); });
         if (errand->afterwards)
             Tell(std::move(errand));
@@ -147,7 +147,7 @@ int32_t Errands::Run(void* self)
 {
     auto* const errands = static_cast<Errands*>(self);
     (void)CodeOf([=] { errands->NoteThread(); });
-    errands->Serve();
+    errands->Serve(true);
     ThThreadDestroy(ThThreadGetCurrent());  // nobody waits for it
     return 0;
 }
@@ -161,7 +161,7 @@ void Errands::Add(ErrandPtr errand)
     WakeOne(hold);
     ThThread thread = nullptr;
     if (needsThread && ThThreadCreate(&thread, Run, this, "Quormex Errand Thread"))
-        Serve();  // slow, but nobody is forgotten
+        Serve(false);  // the caller's thread does it all: slow, but nothing is forgotten
 }
 
 static Errands& ErrandsOf(ErrandFor whom)

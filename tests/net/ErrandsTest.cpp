@@ -1,8 +1,10 @@
 #include "NetFixture.h"
+#include "core/JQExcept.h"
 #include "core/threads/ThEvent.h"
 #include "core/threads/ThThread.h"
 #include "net/Errands.h"
 #include "platform/Tasks.h"
+#include "support/FailingMemory.h"
 #include <atomic>
 #include <set>
 
@@ -39,6 +41,18 @@ TEST_F(Errands, AtTheSameTimeHaveAThreadEach)
             }, nullptr, ErrandFor::kNewcomers);
         EXPECT_TRUE(AwaitErrands(ErrandFor::kNewcomers, INT32_MAX));
     }
+}
+
+// The caller goes on afterwards. It is mostly the main thread.
+TEST_F(Errands, AreDoneByTheCallerWhenThereIsNoThread)
+{
+    ForEachFailingAllocation([] {
+        std::atomic<int32_t> done = 0;
+        const MgErr err = CodeOf([&] { SendOnErrand([&] { done++; }, nullptr, ErrandFor::kDevices); });
+        EXPECT_TRUE(AwaitErrands(ErrandFor::kDevices, INT32_MAX));
+        EXPECT_EQ(done, err ? 0 : 1);
+        return !err;
+    });
 }
 
 }  // namespace

@@ -144,29 +144,30 @@ private:
     uint32_t m_endsSeen = 0;
 };
 
-// As CallVisa, with the session as first argument. A call that was ended for another program's stop is made again, with its whole time-out.
-template <class... Params, class... Args>
-int32_t CallVisaAndWait(const VisaHold& hold, int32_t (*VisaCalls::*function)(uint32_t, Params...), Args... args)
+// The call is made again, with its whole time-out, if it was ended for another program's stop and can be repeated.
+template <class Call, class Test> int32_t WaitForVisa(const VisaHold& hold, Call call, Test canBeRepeated)
 {
     VisaWait wait(hold.record);
     int32_t status;
     do
-        status = CallVisa(function, hold.session, args...);
-    while (wait.GoesOnAfter(status, hold));
+        status = call();
+    while (wait.GoesOnAfter(status, hold) && canBeRepeated());
     return status;
+}
+
+// As CallVisa, with the session as first argument.
+template <class... Params, class... Args>
+int32_t CallVisaAndWait(const VisaHold& hold, int32_t (*VisaCalls::*function)(uint32_t, Params...), Args... args)
+{
+    return WaitForVisa(hold, [&] { return CallVisa(function, hold.session, args...); }, [] { return true; });
 }
 
 // The same for calls that move bytes and store their number in *count. What has been moved isn't moved again: then the call ends.
 template <class... Params, class... Args>
 int32_t MoveByVisaAndWait(const VisaHold& hold, uint32_t* count, int32_t (*VisaCalls::*function)(uint32_t, Params...), Args... args)
 {
-    VisaWait wait(hold.record);
-    int32_t status;
-    do {
-        *count = 0;
-        status = CallVisa(function, hold.session, args..., count);
-    } while (!*count && wait.GoesOnAfter(status, hold));
-    return status;
+    *count = 0;
+    return WaitForVisa(hold, [&] { return CallVisa(function, hold.session, args..., count); }, [=] { return !*count; });
 }
 
 // For routines that are one call: with the refnum's session, which is opened if need be.

@@ -142,6 +142,8 @@ const CRefPair& ClientConnection::PairsOf(int32_t classId) const
     return classId == kClassApplication ? jqAppRefs : IsJQTargetRefClass(classId) ? jqTargetRefs : IsProjClassId(classId) ? projRefs : jqObjRefs;
 }
 
+static ForeignRefs::Engine EngineAt(const NCAddr& peer) { return {peer.ip, peer.port}; }
+
 static ForeignRefs& Foreign()
 {
     static ForeignRefs refs;
@@ -151,14 +153,14 @@ static ForeignRefs& Foreign()
 uint32_t ClientConnection::Received(const TDR& refnumType, uint32_t refnum)
 {
     const uint32_t own = ConnInfo::Received(refnumType, refnum);
-    return own || refnumType.IsJQObjRef() ? own : Foreign().Received(Peer().ip, refnum);
+    return own || refnumType.IsJQObjRef() ? own : Foreign().Received(EngineAt(Peer()), refnum);
 }
 
 // What the peer has given goes back to him by his own number.
 uint32_t ClientConnection::Sent(const TDR& refnumType, uint32_t refnum)
 {
     const uint32_t server = refnumType.IsJQObjRef() ? PairsOf(TDRJQObjRefnum(refnumType).GetClassID()).FindServer(refnum)
-                                                    : Foreign().Sent(Peer().ip, refnum);
+                                                    : Foreign().Sent(EngineAt(Peer()), refnum);
     return server ? server : ConnInfo::Sent(refnumType, refnum);
 }
 

@@ -10,9 +10,9 @@ static uint32_t NumberFor(uint32_t index)
     return index / kPlaces * kMaxCookies + kMaxCookies - 1 - 2 * (index % kPlaces);
 }
 
-uint32_t ForeignRefs::Received(uint32_t machine, uint32_t theirs)
+uint32_t ForeignRefs::Received(const Engine& engine, uint32_t theirs)
 {
-    const Theirs key(machine, theirs);
+    const Theirs key(engine, theirs);
     if (const auto known = m_here.find(key); known != m_here.end())
         return known->second;
     const uint32_t number = NumberFor(m_last);
@@ -24,8 +24,8 @@ uint32_t ForeignRefs::Received(uint32_t machine, uint32_t theirs)
     return number;
 }
 
-uint32_t ForeignRefs::Sent(uint32_t machine, uint32_t refnum) const
+uint32_t ForeignRefs::Sent(const Engine& engine, uint32_t refnum) const
 {
     const auto found = m_theirs.find(refnum);
-    return found != m_theirs.end() && found->second.first == machine ? found->second.second : 0;
+    return found != m_theirs.end() && found->second.first == engine ? found->second.second : 0;
 }

@@ -8,11 +8,13 @@
 
 class ForeignRefs {
 public:
-    uint32_t Received(uint32_t machine, uint32_t theirs);  // the number for programs here. std::bad_alloc
-    uint32_t Sent(uint32_t machine, uint32_t refnum) const;  // their number; 0 if it isn't one of that machine's
+    using Engine = std::pair<uint32_t, uint16_t>;  // its address and port: one machine may have several
+
+    uint32_t Received(const Engine& engine, uint32_t theirs);  // the number for programs here. std::bad_alloc
+    uint32_t Sent(const Engine& engine, uint32_t refnum) const;  // their number; 0 if it isn't one of that engine's
 
 private:
-    using Theirs = std::pair<uint32_t, uint32_t>;  // the machine, and its number
+    using Theirs = std::pair<Engine, uint32_t>;  // with its number there
 
     std::map<uint32_t, Theirs> m_theirs;  // by the numbers here
     std::map<Theirs, uint32_t> m_here;

@@ -18,6 +18,8 @@
 #define PCRE2_CODE_UNIT_WIDTH 8
 #include <pcre2.h>
 
+constinit uint64_t gMostRegExpSteps = 50'000'000;
+
 namespace {
 
 int32_t MatchLimit()  // below 1: none
@@ -36,8 +38,8 @@ bool HasZero(std::string_view text) { return text.find('\0') != text.npos; }
 // them here takes almost half as long as the search.
 class Steps {
 public:
-    // Many seconds. The result is the same on a machine that has much else to do, as it would not be with a clock.
-    void Allow(size_t textSize) { m_left = 50'000'000 + 250 * uint64_t(textSize); }
+    // The result is the same on a machine that has much else to do, as it would not be with a clock.
+    void Allow(size_t textSize) { m_left = gMostRegExpSteps + 250 * uint64_t(textSize); }
     // The library calls this before each item of the pattern.
     static int Count(pcre2_callout_block* block, void* steps) { return static_cast<Steps*>(steps)->GoTo(block->current_position); }
 
@@ -84,7 +86,7 @@ private:
 // With which characters a match can begin. The library looks for them, too, but in each run through all that is left of the text.
 class FirstCharacters {
 public:
-    void Learn(const pcre2_code* code, bool caseInsensitive);
+    void Learn(const pcre2_code* code, std::string_view pattern, bool caseInsensitive);
     // The next place that has one; npos: there is none.
     size_t Find(std::string_view text, size_t start) const
     {
@@ -101,16 +103,23 @@ private:
     bool m_areKnown = false;
 };
 
-void FirstCharacters::Learn(const pcre2_code* code, bool caseInsensitive)
+// Every match begins with the pattern's own first character.
+bool BeginsPlainly(std::string_view pattern)
+{
+    const bool mayBeLeftOut = pattern.size() > 1 && std::strchr("?*{", pattern[1]);
+    return !pattern.empty() && std::isalnum(uint8_t(pattern[0])) && !mayBeLeftOut && pattern.find('|') == pattern.npos;
+}
+
+void FirstCharacters::Learn(const pcre2_code* code, std::string_view pattern, bool caseInsensitive)
 {
     uint32_t kind = 0, first = 0;
     const uint8_t* bits = nullptr;
     pcre2_pattern_info(code, PCRE2_INFO_FIRSTCODETYPE, &kind);
     pcre2_pattern_info(code, PCRE2_INFO_FIRSTCODEUNIT, &first);
     pcre2_pattern_info(code, PCRE2_INFO_FIRSTBITMAP, &bits);
-    if (kind == 1 && !caseInsensitive)
-        m_only = char(first);
-    else if (kind == 1)
+    if (BeginsPlainly(pattern) && !caseInsensitive)
+        m_only = pattern[0];
+    else if (kind == 1)  // it says "a" for "ab|A", too
         m_all.set(uint8_t(std::tolower(int(first)))).set(uint8_t(std::toupper(int(first))));
     else if (bits)
         for (size_t i = 0; i < m_all.size(); i++)
@@ -226,7 +235,7 @@ MgErr RegExpression::Compile(std::string_view pattern, bool caseInsensitive, boo
     m_canGoOn = used.find("(*") == used.npos && used.find("\\G") == used.npos;
     m_looksFar = used.find_first_of("*+{") != used.npos || LooksElsewhere(used);
     if (!(m_options & PCRE2_NO_START_OPTIMIZE))
-        m_firsts.Learn(m_code.get(), caseInsensitive);
+        m_firsts.Learn(m_code.get(), used, caseInsensitive);
     for (const std::string_view begin : {"(?<=", "(?<!", "(?<*", "(*"})
         for (size_t at = used.find(begin); at != used.npos; at = used.find(begin, at + 1))
             m_lookBehinds++;

@@ -16,6 +16,9 @@ enum RegExpErr : int32_t {
     kZeroInTextErr = -4702,
 };
 
+// After so many steps of the pattern, and some for the text's length, a search ends with kMatchTooDeepErr: after many seconds. Tests lower it.
+extern constinit uint64_t gMostRegExpSteps;
+
 // Pairs of start and end, first of the whole match, then of each group; -1 for what had no part in it. After an error there
 // are none. The handle variable may hold null.
 [[nodiscard]] MgErr RegExpCompileAndMatch(OrNull<const char*> pattern, int32_t patternLength, const char* subject, int32_t subjectLength,

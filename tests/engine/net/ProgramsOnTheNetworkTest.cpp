@@ -1,6 +1,8 @@
 // Programs that call others by TCP, and are called, with what the unit tool has for that. The others are threads with sockets of their own.
 #include "engine/app/clients/HostThreads.h"
 #include "engine/support/Peers.h"
+#include "exec/dataspace/DSHeader.h"
+#include "exec/systems/ExecThreadLoop.h"
 #include "platform/Sockets.h"
 
 namespace {
@@ -148,7 +150,8 @@ TEST_F(ProgramsOnTheNetwork, AreWokenOnceByAStop)
     for (int32_t i = 1; i <= 20; i++) {
         Gexon* const serves = Load("serves.kq");
         ASSERT_EQ(ContextRunKQ(serves, 0, false, 0), kNoErr);
-        RunUntil([=] { return Get(serves, kWaits); });
+        const QElement* const clump = QEFromIdx(serves->m_execution.dataBlock->Header(), kQEFirstClump);
+        RunUntil([=] { return Get(serves, kWaits) && clump->state != kQESuspended; });  // it says so just before its wait
         Stop(serves);
         for (int32_t turn = 0; turn < 20; turn++, ThSleep(1))
             ThMsgPump(0);

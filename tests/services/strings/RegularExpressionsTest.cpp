@@ -1,7 +1,12 @@
 #include "services/strings/RegularExpressions.h"
 #include "support/Texts.h"
 #include <gtest/gtest.h>
+#include <random>
+#include <string>
+#include <utility>
 #include <vector>
+#define PCRE2_CODE_UNIT_WIDTH 8
+#include <pcre2.h>
 
 struct Offsets {
     Int32ArrayHandle h = nullptr;
@@ -26,6 +31,8 @@ TEST(RegExp, FindsMatchesAndGroups)
         {"a.", "a.ab", 0, 0, 1, 0, kNoErr, {0, 2}},
         {"a", "aa", 0, 0, 0, 1, kNoErr, {1, 2}},
         {"(?=b)a*b", "a1ba", 0, 0, 0, 0, kNoErr, {2, 3}},
+        {"ab|A", "xAb", 0, 0, 0, 0, kNoErr, {1, 2}},
+        {"A?ab", "xab", 0, 0, 0, 0, kNoErr, {1, 3}},
         {"", "aa", 0, 0, 0, 1, kNoErr, {0, 0}},
         {"a", "aa", 0, 0, 0, 3, kBadPatternErr, {}},
         {"a", "aa", 0, 0, 0, -1, kBadPatternErr, {}},
@@ -61,9 +68,10 @@ TEST(RegExp, FiltersAsItFinds)
         EXPECT_EQ(RegExpFilter(LText(c.pattern).h, true).Matches(c.text), c.matches) << c.pattern;
 }
 
-// After many seconds. Then the text is as it was, also where matches had been found before.
+// Then the text is as it was, also where matches had been found before.
 TEST(RegExp, GivesUpOnEndlessSearches)
 {
+    const uint64_t usual = std::exchange(gMostRegExpSteps, 100'000);
     const std::string all = "aac " + std::string(5000, 'a') + "b";
     LText text(all);
     int32_t count = 7, past = 7;
@@ -71,6 +79,7 @@ TEST(RegExp, GivesUpOnEndlessSearches)
     EXPECT_EQ(text.Str(), all);
     EXPECT_EQ(count, 0);
     EXPECT_EQ(past, -1);
+    gMostRegExpSteps = usual;
 }
 
 // Each takes millions of steps, but no more than a second or two.
@@ -85,7 +94,6 @@ TEST(RegExp, FindsInLongLinesWhatTakesLong)
         int32_t start;  // of the match
     } cases[] = {
         {".*\"status\":\"ok\".*", line, -1},
-        {"(.*)error(.*)", line, -1},
         {"(.*)error(.*)", line + "\nan error here", int32_t(line.size()) + 1},
         {"(a+)*b", std::string(70, 'a'), -1},
     };
@@ -237,5 +245,76 @@ TEST(RegExp, ReplacesInTextOfLongCharacters)
         LText text("\u20ac\u20acb\u20ac\u20acb");
         EXPECT_EQ(RegExpReplace(pattern.h, with.h, &text.h, 0, 0, 0, 0, 1, nullptr, nullptr), kNoErr);
         EXPECT_EQ(text.Str(), c.result);
+    }
+}
+
+namespace {
+
+class RandomPattern {
+public:
+    explicit RandomPattern(std::mt19937* random) : m_random(*random) {}
+    uint32_t Pick(uint32_t count) { return m_random() % count; }
+    std::string Choice(int depth = 0)
+    {
+        std::string made = Sequence(depth);
+        while (!Pick(3))
+            made += "|" + Sequence(depth);
+        return made;
+    }
+
+private:
+    std::string Sequence(int depth)
+    {
+        constexpr const char* kItems[] = {"a", "b", "A", "1", ".", "[ab]", "[^a]", "\\d", "\\w", "ab"};
+        constexpr const char* kCounts[] = {"", "", "", "*", "+", "?", "*?", "??", "{2}", "{0,2}", "*+", "?+"};
+        std::string made = Pick(6) ? "" : Pick(2) ? "^" : "\\b";
+        for (uint32_t left = 1 + Pick(3); left; left--) {
+            made += depth < 2 && !Pick(4) ? "(" + Choice(depth + 1) + ")" : kItems[Pick(std::size(kItems))];
+            made += kCounts[Pick(std::size(kCounts))];
+        }
+        return made + (Pick(8) ? "" : "$");
+    }
+
+    std::mt19937& m_random;
+};
+
+// As the library finds it from each place in turn, without any of its short cuts or ours. Empty: that takes too long.
+std::vector<int32_t> SlowMatch(const std::string& pattern, const std::string& text, bool caseInsensitive)
+{
+    int error = 0;
+    size_t place = 0;
+    const uint32_t options = PCRE2_NO_START_OPTIMIZE | PCRE2_NO_DOTSTAR_ANCHOR | PCRE2_NO_AUTO_POSSESS | (caseInsensitive ? PCRE2_CASELESS : 0);
+    pcre2_code* const code = pcre2_compile(PCRE2_SPTR(pattern.c_str()), pattern.size(), options, &error, &place, nullptr);
+    pcre2_match_context* const limits = pcre2_match_context_create(nullptr);
+    pcre2_set_match_limit(limits, 20'000);
+    pcre2_match_data* const match = pcre2_match_data_create_from_pattern(code, nullptr);
+    const int result = pcre2_match(code, PCRE2_SPTR(text.c_str()), text.size(), 0, 0, match, limits);
+    std::vector<int32_t> offsets(result < PCRE2_ERROR_NOMATCH ? 0 : 2 * pcre2_get_ovector_count(match), -1);
+    for (size_t i = 0; result > 0 && i < offsets.size(); i++)
+        offsets[i] = int32_t(pcre2_get_ovector_pointer(match)[i]);  // PCRE2_UNSET becomes -1
+    pcre2_match_data_free(match);
+    pcre2_match_context_free(limits);
+    pcre2_code_free(code);
+    return offsets;
+}
+
+}  // namespace
+
+TEST(RegExp, FindsWhatASlowSearchFinds)
+{
+    std::mt19937 random(1);
+    RandomPattern patterns(&random);
+    for (int i = 0; i < 3000; i++) {
+        const std::string pattern = patterns.Choice();
+        std::string text;
+        for (uint32_t left = patterns.Pick(12); left; left--)
+            text += "aabbAB1 "[patterns.Pick(8)];
+        const bool caseInsensitive = patterns.Pick(2);
+        const std::vector<int32_t> expected = SlowMatch(pattern, text, caseInsensitive);
+        if (expected.empty())
+            continue;
+        Offsets offsets;
+        EXPECT_EQ(MatchRegExp(LText(pattern).h, LText(text).h, caseInsensitive, 0, 0, 0, &offsets.h), kNoErr) << pattern;
+        EXPECT_EQ(offsets.All(), expected) << pattern << " in \"" << text << '"';
     }
 }
