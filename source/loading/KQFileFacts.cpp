@@ -3,6 +3,7 @@
 #include "core/ByteOrder.h"
 #include "core/JQExcept.h"
 #include "core/VersionText.h"
+#include "core/memory/MemoryManager.h"
 #include "files/paths/PathFunctions.h"
 #include "files/resources/ResourceNames.h"
 #include "loading/KQFiles.h"
@@ -33,16 +34,21 @@ static MgErr OpenSource(const LinkIdentity& unit, LoadInstrumentSource** source)
     return err && OpenKQSourceForIdentity(unit, source) ? kNoErr : err;
 }
 
-template <class Read> static MgErr ReadFromUnit(const LinkIdentity& unit, Read read)
+template <class Open, class Read> static MgErr ReadFrom(Open open, Read read)
 {
     return CodeOf([&] {
         LoadInstrumentSource* source = nullptr;
-        if (const MgErr err = OpenSource(unit, &source))
+        if (const MgErr err = open(&source))
             return err;
         const MgErr err = CodeOf([&]() -> MgErr { return read(source); });
         (void)source->Close(nullptr);  // it was only read
         return err;
     });
+}
+
+template <class Read> static MgErr ReadFromUnit(const LinkIdentity& unit, Read read)
+{
+    return ReadFrom([&](LoadInstrumentSource** source) { return OpenSource(unit, source); }, read);
 }
 
 template <class Read> static MgErr ReadFromFile(const PathRef& path, JQContext* context, Read read)
@@ -98,15 +104,30 @@ static LinkIdentity InstanceAt(const PathRef& path)
     return ComputeInstanceIdentity(LinkIdentity::LinkIdentityFromPath(&owner, gMyComputerJQContext), path.Name());
 }
 
-MgErr GetKQSignaturesFromFile(const PathRef& path, JQGuidType* first, OrNull<JQGuidType*> second, bool isInstance)
+static auto ReadsSignatures(JQGuidType* first, OrNull<JQGuidType*> second)
 {
-    const auto read = [&](LoadInstrumentSource* source) {
+    return [=](LoadInstrumentSource* source) {
         MgErr err = kNoErr;
         for (const auto& [out, offset] : {std::pair(first, 0x34u), std::pair(second, 0x50u)})
             if (out && !err)
                 err = ReadBytes(source, kKQHeaderResource, offset, out, sizeof(*out));
         return err;
     };
+}
+
+MgErr GetKQSignatureFromImage(std::span<const uint8_t> file, JQGuidType* signature)
+{
+    const auto open = [=](LoadInstrumentSource** source) {
+        UHandle copy = nullptr;
+        const MgErr err = DSCopyBlockToHandle(&copy, file.data(), uint32_t(file.size()));
+        return err ? err : OpenKQSourceFromHandle(source, copy, kTakesHandle);
+    };
+    return ReadFrom(open, ReadsSignatures(signature, nullptr));
+}
+
+MgErr GetKQSignaturesFromFile(const PathRef& path, JQGuidType* first, OrNull<JQGuidType*> second, bool isInstance)
+{
+    const auto read = ReadsSignatures(first, second);
     return isInstance ? CodeOf([&] { return ReadFromUnit(InstanceAt(path), read); }) : ReadFromFile(path, gMyComputerJQContext, read);
 }
 

@@ -6,6 +6,7 @@
 #include "files/paths/PathRef.h"
 #include "loading/TypeResources.h"
 #include "types/core/descriptors/TDR.h"
+#include <span>
 #include <string>
 
 class JQContext;
@@ -19,6 +20,7 @@ bool IsKQTemplateFileName(const PathRef& path);
 [[nodiscard]] MgErr GetKQRevisionFromFile(const PathRef& path, int32_t* revision);  // 0: it has no history
 // An instance's path runs into its owner's file.
 [[nodiscard]] MgErr GetKQSignaturesFromFile(const PathRef& path, JQGuidType* first, OrNull<JQGuidType*> second, bool isInstance);
+[[nodiscard]] MgErr GetKQSignatureFromImage(std::span<const uint8_t> file, JQGuidType* signature);  // the first one, of a file in memory
 
 // What is missing is empty.
 struct KQDescription {

@@ -31,14 +31,31 @@ void CleanupCloseKQ(OrNull<void*> unit)
         (void)PostWork<RTCleanupCloseKQ>({.unique = true, .disturbs = Disturbs::kCalls}, static_cast<Gexon*>(unit));  // else it stays
 }
 
+// False: the engine holds it already.
+static bool HoldToRun(Gexon* unit)
+{
+    if (unit->m_flags4 & kKQOpenedToRun)
+        return false;
+    unit->SetPurgeability(false);
+    unit->m_flags4 |= kKQOpenedToRun;
+    return true;
+}
+
+void LetGoOfOpened(Gexon* unit)
+{
+    if (!(unit->m_flags4 & kKQOpenedToRun))
+        return;
+    unit->m_flags4 &= ~kKQOpenedToRun;
+    if (!KQHoldCountIsZero(unit))
+        unit->SetPurgeability(true);
+}
+
 void CleanupRemovePurgeability(void* argument)
 {
     if (!ReadSetting("RTTarget.PurgeStartupAppWhenDone"))
         return;
     Gexon* const unit = static_cast<Gexon*>(argument);
-    unit->m_flags4 &= ~kKQOpenedToRun;
-    if (!KQHoldCountIsZero(unit))
-        unit->SetPurgeability(true);
+    LetGoOfOpened(unit);
     unit->Close(kPurges);
 }
 
@@ -64,13 +81,11 @@ static std::string WhyBad(Gexon* unit)
 static void RunOpened(Gexon* unit, LoadStateFlags flags, LoadState* load)
 {
     const bool stays = flags.Has(LoadStateFlags::kNoCleanupProc);
-    if (stays)
-        unit->SetPurgeability(false);
+    const bool isFirst = stays && HoldToRun(unit);
     if (const MgErr err = ContextRunKQ(unit, 0, true, 0)) {
         load->NoteProblem(unit->m_identity, err == kKQBadErr ? WhyBad(unit) : "it did not start (error " + std::to_string(err) + ")");
-        unit->m_flags4 &= ~kKQOpenedToRun;
-        if (stays)
-            unit->SetPurgeability(true);
+        if (isFirst)
+            LetGoOfOpened(unit);
     } else if (stays) {
         RTSetCleanupProcForKey(unit, CleanupRemovePurgeability, unit, kCleanupOnIdle);
     } else if (flags.Has(LoadStateFlags::kIdleClose)) {
@@ -80,7 +95,7 @@ static void RunOpened(Gexon* unit, LoadStateFlags flags, LoadState* load)
 
 static void HoldUntilSomebodyRuns(Gexon* unit)
 {
-    unit->SetPurgeability(false);
+    (void)HoldToRun(unit);
     RTSetCleanupProcForKey(unit, CleanupRemovePurgeability, unit, kCleanupOnIdle);
 }
 

@@ -18,3 +18,4 @@ void UnregisterKQFileTypes();
 // For units that were opened to run, when they have ended. The argument is the unit.
 void CleanupCloseKQ(OrNull<void*> unit);
 void CleanupRemovePurgeability(void* unit);
+void LetGoOfOpened(Gexon* unit);  // the engine keeps the program that it has started, until something replaces it

@@ -121,9 +121,10 @@ TEST(StreamQueue, WaitsAtTheEndForWhoReadsSlowly)
     const std::unique_ptr<char[]> room(new char[StreamQueue::kRoom]);
     StreamQueue queue(ends[1], room.get());
     std::atomic<size_t> heard = 0;
+    std::atomic<bool> isSlow = true;
     std::thread reader([&] {
         char bytes[1024];
-        for (ssize_t got = 0; (got = ::read(ends[0], bytes, sizeof bytes)) > 0; usleep(60'000))
+        for (ssize_t got = 0; (got = ::read(ends[0], bytes, sizeof bytes)) > 0; usleep(isSlow ? 60'000 : 0))
             heard += size_t(got);
     });
     const std::string line = std::string(99, '.') + "\n";
@@ -134,6 +135,7 @@ TEST(StreamQueue, WaitsAtTheEndForWhoReadsSlowly)
     EXPECT_GE(heard + kInThePipe + kPart, kLines * line.size()) << "the process would end here";
     while (heard + kInThePipe < kLines * line.size())
         usleep(1000);
+    isSlow = false;
     ::close(ends[1]);
     reader.join();
     ::close(ends[0]);

@@ -2,6 +2,7 @@
 #include "components/IAppServerExec.h"
 #include "components/IRemotePanel.h"
 #include "host/commands/StopInTime.h"
+#include "host/notices/TargetErrorLog.h"
 #include "linker/close/AutoCloseOperation.h"
 #include "server/refs/KQRef.h"
 #include "units/Gexon.h"
@@ -100,8 +101,15 @@ MgErr CloseInTime(const std::vector<Gexon*>& units, const JQContext* context)
     std::vector<LinkObjWatcher> objects;
     for (Gexon* const unit : units)
         objects.emplace_back(unit->m_linkObj);
-    if (const MgErr err = StopInTime(RunsOf({units.begin(), units.end()}), context))
+    if (const MgErr err = StopInTime(RunsOf({units.begin(), units.end()}), context)) {
+        for (const LinkObjWatcher& each : objects)
+            if (const Gexon* const unit = UnitOf(each.Get())) {
+                if (IsStopping(unit))
+                    LogReasons({unit->m_identity.GetDelimitedName() + " can't be replaced yet: it was stopped, but doesn't end"});
+                CloseOnceItEnds(static_cast<DownLoadableLinkObj*>(each.Get()));
+            }
         return err;
+    }
     const AutoCloseOperation operation(AutoCloseOperation::kDirect);  // they go at its end
     for (const LinkObjWatcher& each : objects)
         if (Gexon* const unit = UnitOf(each.Get())) {

@@ -17,7 +17,7 @@ bool IsCalledByOthers(const Gexon* unit, LinkObjFlags mark);
 
 // With its viewers and clients, unless somebody has it. kWrongStateErr: it runs on, and stays.
 [[nodiscard]] MgErr CloseInTime(OrNull<DownLoadableLinkObj*> object);
-// All together, also those that call each other. kWrongStateErr: one of them runs on, and all stay.
+// All together, also those that call each other. kWrongStateErr: one of them runs on, which the host can read, and all stay until it ends.
 [[nodiscard]] MgErr CloseInTime(const std::vector<Gexon*>& units, const JQContext* context);
 
 void CloseOnceItEnds(DownLoadableLinkObj* object);        // it has been stopped, and nobody waits for it

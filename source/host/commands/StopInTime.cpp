@@ -29,7 +29,13 @@ MgErr StopInTime(const std::vector<DataSpace*>& running, const JQContext* contex
     return running.empty() || HaveResetsEnded(running, since, kPatienceMs) ? kNoErr : NameWhatDoesntEnd(context);
 }
 
-bool IsHeld(const Gexon* unit) { return !KQHoldCountIsZero(unit) || unit->m_flags3 & kKQNeverPurgeable || KQIsCalledByRef(unit); }
+static bool IsHeldBesides(int32_t knownHolds, const Gexon* unit)
+{
+    return unit->m_holdCount != knownHolds || unit->m_flags3 & kKQNeverPurgeable || KQIsCalledByRef(unit);
+}
+
+bool IsHeld(const Gexon* unit) { return IsHeldBesides(0, unit); }
+bool IsHeldByOthers(const Gexon* unit) { return IsHeldBesides(unit->m_flags4 & kKQOpenedToRun ? 1 : 0, unit); }
 
 std::vector<DataSpace*> RunsOf(const std::vector<const Gexon*>& units)
 {

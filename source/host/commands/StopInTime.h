@@ -8,7 +8,8 @@ class DataSpace;
 class Gexon;
 class JQContext;
 
-bool IsHeld(const Gexon* unit);  // whatever the host closes: the engine's own program, or one that another just calls
+bool IsHeld(const Gexon* unit);          // whatever the host closes: the engine's own program, or one that another just calls
+bool IsHeldByOthers(const Gexon* unit);  // the engine's own program isn't, if only the engine holds it
 
 // Of units and all their clones, callees first. A clone by itself has none: it runs for its caller.
 std::vector<DataSpace*> RunsOf(const std::vector<const Gexon*>& units);

@@ -1,5 +1,5 @@
 #include "host/downloads/SupersededUnits.h"
-#include "components/IAppServerExec.h"
+#include "context/ContextIterators.h"
 #include "core/DebugStream.h"
 #include "core/digests/Digest.h"
 #include "host/commands/ClosedUnits.h"
@@ -7,6 +7,8 @@
 #include "host/connection/Channels.h"
 #include "host/connection/RTEmbConnection.h"
 #include "libraries/JQLibrary.h"
+#include "linker/graph/LinkObj.h"
+#include "loading/OpenInstrument.h"
 #include "units/Gexon.h"
 #include "units/graph/KQLinkObj.h"
 #include "units/KQDisposal.h"
@@ -39,49 +41,70 @@ static Gexon* ProgramOf(Gexon* caller)
     return caller->Kind() == kPxCallerKQ || KQIsProbe(caller) || !caller->GetOriginal()->m_linkObj ? nullptr : caller->GetOriginal();
 }
 
-static bool IsUsedByOthers(Gexon* unit)
-{
-    return unit->m_remoteViewers || Component<IAppServerExec>::Get().KQHasReferences(unit, nullptr) ||
-           std::ranges::any_of(unit->m_callers, [](Gexon* caller) { return ProgramOf(caller) && !IsOfHosts(ProgramOf(caller)); });
-}
-
 // A host who tells no signature means what he has sent before.
 bool MayBeOther(const DownloadItem& item, DownLoadableLinkObj* object)
 {
-    Gexon* const unit = UnitOf(object);
-    if (!unit)
+    const Gexon* const unit = UnitOf(object);
+    if (!unit && !object->InheritsFrom(JQLibrary::kType))
         return false;
     if (std::memcmp(&item.signature, &gNullJQGuid, sizeof item.signature))
         return !HasSignature(object, item.signature);
-    return IsToBeClosed(object) || (!IsOfHosts(unit) && IsUsedByOthers(unit));
+    return unit && (IsToBeClosed(object) || !IsOfHosts(unit));
 }
 
 // -- Once it is here
 
-// The unit with all that call it, which were linked with it. False: one of them has to stay.
+// The unit with all that call it, which were linked with it. The program that the engine has started is replaced like others: the host sends
+// another one in its place. False: one of them has to stay.
 static bool CollectWithCallers(Gexon* unit, DownloadSession* session, std::vector<Gexon*>* units)
 {
     if (std::ranges::count(*units, unit))
         return true;
     units->push_back(unit);
-    return !IsHeld(unit) && std::ranges::all_of(unit->m_callers, [=](Gexon* caller) {
+    return !IsHeldByOthers(unit) && std::ranges::all_of(unit->m_callers, [=](Gexon* caller) {
         Gexon* const program = ProgramOf(caller);
         return !program || (session->Find(program->m_identity) && CollectWithCallers(program, session, units));
     });
 }
 
+// What was made by the old description of a library, as the data of a class, doesn't fit the new one.
+static bool CollectMembers(const LinkObj* library, DownloadSession* session, std::vector<Gexon*>* units)
+{
+    for (TestSetIterator unit(library->Identity().GetContext()); unit; ++unit)
+        if ((*unit)->m_library == library && (*unit)->m_linkObj && !(*unit)->IsClone() && !CollectWithCallers(*unit, session, units))
+            return false;
+    return true;
+}
+
+static bool Collect(RTEmbConnection& host, const DownloadItem& item, DownloadSession* session, DownLoadableLinkObj* known, std::vector<Gexon*>* units)
+{
+    if (Gexon* const unit = UnitOf(known))
+        return BringsOtherThan(host, item, unit) && CollectWithCallers(unit, session, units);
+    return MayBeOther(item, known) && CollectMembers(known, session, units);
+}
+
 MgErr CloseSuperseded(RTEmbConnection& host, DownloadSession* session)
 {
     std::vector<Gexon*> closed;
+    std::vector<LinkObjWatcher> libraries;
     for (const DownloadItem& item : session->items) {
-        Gexon* const known = item.state == DownloadItem::kImageReceived ? UnitOf(FindDownloadedLinkObj(item.identity)) : nullptr;
+        DownLoadableLinkObj* const known = item.state == DownloadItem::kImageReceived ? FindDownloadedLinkObj(item.identity) : nullptr;
         std::vector<Gexon*> units = closed;
-        if (known && BringsOtherThan(host, item, known) && CollectWithCallers(known, session, &units))
-            closed = std::move(units);
+        if (!known || !Collect(host, item, session, known, &units))
+            continue;
+        closed = std::move(units);
+        if (!UnitOf(known))
+            libraries.emplace_back(known);
     }
     for (Gexon* const unit : closed) {
         (void)CloseChannel(&host, static_cast<KQLinkObj*>(unit->m_linkObj)->GetEjqChannel());
         unit->m_flags5 &= ~kKQKeptForHost;
+        LetGoOfOpened(unit);
     }
-    return closed.empty() ? kNoErr : CloseInTime(closed, host.Context());
+    if (const MgErr err = closed.empty() ? kNoErr : CloseInTime(closed, host.Context()))
+        return err;
+    for (const LinkObjWatcher& each : libraries)
+        if (each.Get())
+            each.Get()->MarkAndPurge(0, 1);
+    return kNoErr;
 }

@@ -7,6 +7,6 @@ bool HasSignature(LinkObj* object, const JQGuidType& signature);
 // Before its image has come. The host is asked for it then, too.
 bool MayBeOther(const DownloadItem& item, DownLoadableLinkObj* object);
 
-// Once the images have come: what they replace is closed, with its viewers and clients, and so are the units of the list that call it. They
-// are asked for again. What others use stays, and the image is refused. kWrongStateErr: something runs on.
+// Once the images have come: what they replace is closed, with its viewers and clients, and so are the units of the list that call it, and
+// those of a library that has changed. They are asked for again. What others use stays, and the image is refused. kWrongStateErr: something runs on.
 [[nodiscard]] MgErr CloseSuperseded(RTEmbConnection& host, DownloadSession* session);

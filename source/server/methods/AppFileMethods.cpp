@@ -237,7 +237,7 @@ std::span<const AppMethod> AppFileMethods()
         {2330, "Type of the pane", Takes<GetJqVariantTD, GetPathTD, Out<GetJqVariantTD>>, IfOpen<Interface>},
         {2375, "Version of the file", Takes<GetStringTD, GetPathTD, Out<GetuL>>, Version<2, 0>},
         {2376, "Name with its libraries", Takes<GetStringTD, GetPathTD, Out<GetStringTD>>, WholeName},
-        {2384, "IfOpen<Help>", Takes<GNullTD, GetPathTD, Out<GetPathTD>, Out<GetStringTD>>, IfOpen<Help>},
+        {2384, "Help", Takes<GNullTD, GetPathTD, Out<GetPathTD>, Out<GetStringTD>>, IfOpen<Help>},
         {2388, "Version of a project", Takes<GetStringTD, GetPathTD, Out<GetuL>>, VersionOfProject},
         {2396, "Exports of a packed library", Takes<GNullTD, GetPathTD, Out<GetStr1DTD>, Out<GetPath1DTD>>, ExportedFiles},
     };

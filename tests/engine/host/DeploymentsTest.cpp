@@ -1,4 +1,5 @@
 // A development host makes mistakes: he hears which, mends them, and goes on.
+#include "app/interfaces/JQMainImports.h"
 #include "components/PostWork.h"
 #include "engine/support/DeployingHosts.h"
 #include "engine/support/Peers.h"
@@ -54,7 +55,22 @@ protected:
         (void)host.HearUntil(kOpGetEJQErrorsAck);
         return host.tail;
     }
+    // The engine has patience for half a minute, with what was stopped. It goes by faster.
+    static std::jthread LoseIn(const DataSpace* stopped)
+    {
+        return std::jthread([=](std::stop_token isOver) {
+            for (; !isOver.stop_requested(); usleep(10'000))
+                if (IsBeingReset(stopped))
+                    AdvanceClock(1000);
+        });
+    }
     uint32_t m_ref = 0;
+};
+
+// The engine has started a program from its own disk.
+class DeploymentsOverAProgram : public Deployments {
+protected:
+    DeploymentsOverAProgram() : Deployments("RTTarget.LaunchAppAtBoot=True\nRTTarget.ApplicationPath=/c/endless.kq\n") {}
 };
 
 // Others show the panels.
@@ -229,6 +245,80 @@ TEST_F(Deployments, ReplaceUnitsOfClientsOrFail)
     });
 }
 
+// He closes nothing before. Somebody may show or use what he replaces.
+TEST_F(ShownDeployments, ReplaceWhatHasChanged)
+{
+    m_tellsSignatures = true;
+    Play([&] {
+        Host host(PortForHosts());
+        int32_t there = 0;
+        for (const int32_t wanted : {2, 4, 4, 2}) {
+            m_wanted = wanted;
+            EXPECT_TRUE(Download(host, kWhole));
+            EXPECT_EQ(m_error, kNoErr);
+            EXPECT_EQ(m_errors.empty(), wanted == there) << "what he has sent before isn't asked for";
+            there = wanted;
+            ExpectItRuns(host, 3 * wanted);
+            OnMainLoop([this] { (void)Open(kChanging); });
+            (void)RawViewer(PortForViewers()).Show(kOther);
+        }
+        CleanUp(host);
+    });
+}
+
+// It runs on while the host sends the same, and makes room for another one.
+TEST_F(DeploymentsOverAProgram, ReplaceIt)
+{
+    const std::string program = "endless.kq";
+    Place(program.c_str());
+    m_tellsSignatures = true;
+    ASSERT_EQ(gJQMainImports.launcher->LaunchStartupApp(false), kNoErr);
+    Play([&] {
+        Host host(PortForHosts());
+        EXPECT_TRUE(Download(host, {program}));
+        EXPECT_EQ(m_error, kNoErr);
+        OnMainLoop([&] { EXPECT_TRUE(IsActive(FindKQByName(program))); });
+        m_otherFiles = {{program, FileOf("counts.kq")}};
+        EXPECT_TRUE(Download(host, {program}));
+        EXPECT_EQ(m_error, kNoErr);
+        OnMainLoop([&] { EXPECT_FALSE(IsActive(FindKQByName(program))); });
+        CleanUp(host);
+    });
+}
+
+// It was stopped for that. Once it has ended, the next deployment finds nothing of it.
+TEST_F(Deployments, NameWhatCantBeReplacedYet)
+{
+    const std::string late = "deaf.kq";
+    m_tellsSignatures = true;
+    Play([&] {
+        Host host(PortForHosts());
+        EXPECT_TRUE(Download(host, {late}));
+        ASSERT_EQ(m_error, kNoErr);
+        DataSpace* running = nullptr;
+        OnMainLoop([&] {
+            running = FindKQByName(late)->m_execution.dataBlock;
+            EXPECT_EQ(ContextRunKQ(FindKQByName(late), 0, false, 0), kNoErr);
+        });
+        Until([&] { return Get(running->Header()->unit, 0) > 0; });
+        (void)ErrorsToldBy(host);
+        m_otherFiles = {{late, FileOf("counts.kq")}};
+        {
+            const std::jthread patience = LoseIn(running);
+            EXPECT_TRUE(Download(host, {late}));
+        }
+        EXPECT_EQ(m_error, kWrongStateErr);
+        EXPECT_NE(ErrorsToldBy(host).find(late + " can't be replaced yet"), std::string::npos);
+        OnMainLoop([&] { LetEnd(FindKQByName(late)); });
+        Until([=] { return !IsBeingReset(running); });
+        m_tellsSignatures = false;
+        EXPECT_TRUE(Download(host, {late}));
+        EXPECT_EQ(m_error, kNoErr);
+        EXPECT_EQ(m_errors.size(), 1u);
+        CleanUp(host);
+    });
+}
+
 // The next deployment would take it for its own.
 TEST_F(Deployments, TakeNoImageOfAnotherName)
 {
@@ -272,11 +362,7 @@ TEST_F(Deployments, FindNothingOfWhatEndedLate)
                 host.Tell(kOpCloseInstrument, "", HostChannel(closed), host.channels[closed]);
             host.Tell(kOpPing, "");
             {
-                const std::jthread patience([=](std::stop_token isOver) {  // the engine has some for half a minute
-                    for (; !isOver.stop_requested(); usleep(10'000))
-                        if (IsBeingReset(running))
-                            AdvanceClock(1000);
-                });
+                const std::jthread patience = LoseIn(running);
                 (void)host.HearUntil(kOpPingAck);
             }
             OnMainLoop([&] {

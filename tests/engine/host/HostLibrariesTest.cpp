@@ -17,7 +17,7 @@ protected:
     {
         if (KindOf(library) != kClassLinkObjType)
             return PackedFile::Description(PackedFile::Item(m_file, "KQ", "../" + m_file));
-        ClassFile cls(library, ClassData("speed"));
+        ClassFile cls(library, ClassData(m_data));
         cls.members = {{m_file, true, 1, FactsOfMethod(library.c_str(), true)}};
         return cls.Text();
     }
@@ -25,6 +25,7 @@ protected:
     std::string HostsFolder() const override { return m_folder; }
 
     std::string m_file;  // of its member
+    const char* m_data = "speed";  // of a class
     std::string m_folder;
 };
 
@@ -115,4 +116,22 @@ TEST_F(HostLibraries, TellOfTheirEndUnlessTheHostHasClosedThem)
         RunUntil([] { return !GetMyComputerJQContext()->GetRTProtocol()->ListedConnection(); });
         EXPECT_TRUE(WatchLinkObjs(JQLibrary::kType).empty()) << c.library;
     }
+}
+
+// Its member is the same as before, but was made by the old class.
+TEST_F(HostLibraries, AreReplacedWithTheirUnitsWhenTheyHaveChanged)
+{
+    const std::string library = "Pump.jqclass", member = "Pump.jqclass:flow.kq";
+    m_file = "flow.kq";
+    m_tellsSignatures = true;
+    Play([&] {
+        Host host(PortForHosts());
+        for (const auto& [data, sent] : {std::pair("speed", 2u), {"speed", 0u}, {"pressure", 2u}}) {
+            m_data = data;
+            EXPECT_TRUE(Download(host, {member, library}));
+            EXPECT_EQ(m_error, kNoErr);
+            EXPECT_EQ(m_errors.size(), sent) << data;
+        }
+        CleanUp(host);
+    });
 }

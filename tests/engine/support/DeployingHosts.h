@@ -69,24 +69,44 @@ protected:
     {
         return FlatBytesOf([&](JQDataWriter& writer) { WriteIdentity(writer, name); });
     }
-    static std::string ManifestOf(const std::vector<std::string>& names)
+    static std::string ManifestOf(const std::vector<std::string>& names, const std::map<std::string, std::string>& signatures = {})
     {
         return Counted(FlatBytesOf([&](JQDataWriter& writer) {
             writer.WriteU32(uint32_t(names.size()));
             for (const std::string& name : names) {
                 WriteIdentity(writer, name);
                 writer.Write4Char(KindOf(name));
-                writer.WriteBytes(&gNullJQGuid, sizeof gNullJQGuid);
+                const auto signature = signatures.find(name);
+                writer.WriteBytes(signature == signatures.end() ? reinterpret_cast<const char*>(&gNullJQGuid) : signature->second.data(), sizeof gNullJQGuid);
             }
         }));
     }
     virtual std::string TextOf(const std::string& library) const { return PackedFile::Description(PackedFile::Item("torque.kq", "KQ", "torque.kq")); }
+    // Another one for each text, as a digest is.
+    std::string SignatureOf(const std::string& library) const
+    {
+        const uint64_t digest = std::hash<std::string>()(TextOf(library));
+        return Bytes(&digest, sizeof digest) + std::string(sizeof(JQGuidType) - sizeof digest, 's');
+    }
+    std::string ContentOf(const std::string& unit) const
+    {
+        const auto other = m_otherFiles.find(unit);
+        return other != m_otherFiles.end() ? other->second : FileOf(unit == kChanging && m_wanted == 4 ? "quadruples.kq" : unit.substr(unit.find(':') + 1));
+    }
+    std::map<std::string, std::string> SignaturesOf(const std::vector<std::string>& units) const
+    {
+        constexpr size_t kPlace = 88;  // in files of program units
+        std::map<std::string, std::string> signatures;
+        for (const std::string& unit : units) {
+            const bool isUnit = KindOf(unit) == kAnyKQLinkObjType;
+            signatures[unit] = (isUnit ? ContentOf(unit).substr(kPlace) : SignatureOf(unit)).substr(0, sizeof(JQGuidType));
+        }
+        return signatures;
+    }
     std::string ImageOf(const std::string& unit) const
     {
         const std::string file = unit.substr(unit.find(':') + 1);
-        const auto other = m_otherFiles.find(unit);
-        const std::string content = other != m_otherFiles.end() ? other->second : FileOf(unit == kChanging && m_wanted == 4 ? "quadruples.kq" : file);
-        return UnitImage(m_sendsWholeNames ? unit : file, content, "",
+        return UnitImage(m_sendsWholeNames ? unit : file, ContentOf(unit), "",
                          HostsFolder().empty() ? "" : FlatPath(HostsPathOf(file)));
     }
     std::string LibraryImage(const std::string& library) const
@@ -107,7 +127,7 @@ protected:
     {
         m_errors.clear();
         host.Tell(kOpBeginDeployment, "");
-        host.Tell(kOpDownloadManifest, ManifestOf(units));
+        host.Tell(kOpDownloadManifest, m_tellsSignatures ? ManifestOf(units, SignaturesOf(units)) : ManifestOf(units));
         const uint32_t manifest = host.Sequence();
         for (int32_t asked = 0;;) {
             const RTCommandHeader header = host.Hear();
@@ -216,5 +236,6 @@ protected:
     std::map<std::string, MgErr> m_errors;  // of each that he has sent then
     bool m_sendsWholeNames = true;  // with the images of units
     bool m_endsDeployments = true;
+    bool m_tellsSignatures = false;  // of what he has now, with the list
     bool m_hasVanished = false;     // or was let go
 };
