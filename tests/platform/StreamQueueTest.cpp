@@ -49,10 +49,10 @@ constexpr int32_t kMost = 60'000;
 
 TEST(StreamQueue, KeepsWhatMustBeReadAndSaysHowMuchElseIsMissing)
 {
-    constexpr int kLines = 4000;
+    constexpr int kLines = 4000, kDots = 5000;  // 20 MB
     PipeQueue pipe;
     for (int i = 0; i < kLines; i++) {
-        pipe.Write("plain " + std::string(80, '.') + std::to_string(i), TextKind::kPlain);
+        pipe.Write("plain " + std::string(kDots, '.') + std::to_string(i), TextKind::kPlain);
         if (i % 10 == 0)
             pipe.Write("told " + std::to_string(i / 10), TextKind::kMustBeRead);
     }
@@ -62,7 +62,7 @@ TEST(StreamQueue, KeepsWhatMustBeReadAndSaysHowMuchElseIsMissing)
         if (line.starts_with("told")) {
             EXPECT_EQ(line, "told " + std::to_string(told++));
         } else if (line.starts_with("plain")) {
-            EXPECT_EQ(std::stoi(line.substr(86)), plain++ + missing);
+            EXPECT_EQ(std::stoi(line.substr(6 + kDots)), plain++ + missing);
         } else if (line.starts_with("(")) {
             missing += std::stoi(line.substr(1));
         }
@@ -75,6 +75,19 @@ TEST(StreamQueue, KeepsWhatMustBeReadAndSaysHowMuchElseIsMissing)
     pipe.queue.Finish(&patience);
     pipe.Write("more", TextKind::kPlain);
     EXPECT_EQ(pipe.ReadTo("more").size(), 1u);
+}
+
+// As a loop of the shell that begins late.
+TEST(StreamQueue, KeepsAllLinesForASlowReader)
+{
+    constexpr int kLines = 20'000;
+    PipeQueue pipe;
+    for (int i = 0; i < kLines; i++)
+        pipe.Write("line " + std::to_string(i) + " of a program", TextKind::kPlain);
+    pipe.Write("the end", TextKind::kPlain);
+    EXPECT_EQ(pipe.ReadTo("the end").size(), size_t(kLines) + 1);
+    int32_t patience = kMost;
+    pipe.queue.Finish(&patience);
 }
 
 // On a busy machine each look at the stream takes long, and a thousand of them took a minute.
