@@ -25,18 +25,28 @@ public:
     // Up to the line given.
     std::vector<std::string> ReadTo(const std::string& last)
     {
-        std::vector<std::string> lines{""};
-        for (char byte; ::read(m_ends[0], &byte, 1) == 1 && !(byte == '\n' && lines.back() == last);)
-            if (byte == '\n')
-                lines.emplace_back();
-            else
-                lines.back() += byte;
+        std::vector<std::string> lines;
+        char bytes[4096];
+        ssize_t count = 1;
+        while (count > 0) {
+            const size_t end = m_ahead.find('\n');
+            if (end == m_ahead.npos) {
+                count = ::read(m_ends[0], bytes, sizeof bytes);
+                m_ahead.append(bytes, size_t(std::max<ssize_t>(count, 0)));
+                continue;
+            }
+            lines.push_back(m_ahead.substr(0, end));
+            m_ahead.erase(0, end + 1);
+            if (lines.back() == last)
+                break;
+        }
         return lines;
     }
 
 private:
     int m_ends[2];
     const int m_error = ::pipe2(m_ends, O_CLOEXEC);
+    std::string m_ahead;
     const std::unique_ptr<char[]> m_room{new char[StreamQueue::kRoom]};
 
 public:

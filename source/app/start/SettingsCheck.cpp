@@ -64,7 +64,8 @@ static size_t Distance(std::string_view one, std::string_view other)
 static std::string NearestName(const std::string& name, const Names& known)
 {
     const std::string wanted = LowerCase(name);
-    size_t least = std::max<size_t>(wanted.size() / 4, 1) + 1;
+    constexpr size_t kShort = 4;  // two letters that have changed places count twice
+    size_t least = (wanted.size() < kShort ? 1 : std::max<size_t>(wanted.size() / 4, 2)) + 1;
     std::string nearest;
     for (const std::string& each : known) {
         const std::string candidate = LowerCase(each);

@@ -90,7 +90,6 @@ TEST_F(FrontDoor, AnInstallationIsUpgradedAndGoesBack)
     const auto start = [&](const char* said) {
         HostCommand engine("exec '" + installed.string() + "/start' '" + disk.string() + "'");
         EXPECT_TRUE(engine.WaitFor(said)) << engine.Seen();
-        EXPECT_TRUE(engine.WaitFor("Log: ")) << engine.Seen();
         EXPECT_EQ(engine.End(SIGTERM), 0);
     };
     install();

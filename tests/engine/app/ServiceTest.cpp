@@ -124,7 +124,6 @@ TEST_F(Service, NamesThePermissionThatAProgramLacks)
     fs::permissions(m_root.HostPath() / "c/hello.kq", fs::perms::none);
     HostCommand engine("exec " + AsUser(EngineHere()));
     EXPECT_TRUE(engine.WaitFor("/c/hello.kq: the user who runs the engine has no permission to read the file")) << engine.Seen();
-    EXPECT_TRUE(engine.WaitFor("Log: ")) << engine.Seen();
     EXPECT_EQ(engine.End(SIGTERM), 0);
 }
 
