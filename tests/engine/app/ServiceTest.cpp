@@ -161,7 +161,7 @@ TEST_F(Service, AsksForAFolderWhereThereIsNone)
 }
 
 // Whoever adds a setting may forget the list of those that people are told of.
-TEST(SettingsOfTheEngine, AreKnownToTheCheck)
+TEST(KnownSettings, HaveAllThatTheEngineReads)
 {
     HostCommand names("cd '" + std::string(gSourceFolder) + "/source' && grep -rhoE '(CfgGet(Default|Paths)|ReadTableSize|FolderSetting)\\((kCfg[A-Za-z0-9]+, )?\"[A-Za-z.]+\"' . "
                       "| sed 's/[^\"]*\"//; s/\"//' | sort -u | while read -r name; do grep -q \"\\\"$name\\\"\" app/start/SettingsCheck.cpp "
