@@ -1,5 +1,3 @@
-// engine [FOLDER [ends-unread]]: runs the engine. The folder holds the target's file system; the default is made on first use. With
-// "ends-unread" it ends as with Ctrl-C when nobody reads what it says any more.
 #include "app/events/BGAppTask.h"
 #include "app/events/MainLoop.h"
 #include "app/start/CrashReport.h"
@@ -9,18 +7,28 @@
 #include "files/manager/FileStream.h"
 #include "platform/Console.h"
 #include "platform/FileSystem.h"
+#include "platform/Tasks.h"
 #include <atomic>
+#include <cerrno>
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
 #include <filesystem>
+#include <string>
+#include <string_view>
 
+static constexpr char kUse[] =
+    "engine [FOLDER [ends-unread]]: runs the engine.\n"
+    "FOLDER holds its disk: settings, programs, data and logs. It is made on first use; without it that is ~/.local/share/fq-engine.\n"
+    "With ends-unread the engine ends as with Ctrl-C when nobody reads what it says any more.\n";
+
+// Empty: the user has none. A folder for everybody, such as /tmp, could hold another user's programs.
 static std::filesystem::path DefaultFolder()
 {
     if (const char* data = std::getenv("XDG_DATA_HOME"); data && data[0])
         return std::filesystem::path(data) / "fq-engine";
     const char* home = std::getenv("HOME");
-    return std::filesystem::path(home && home[0] ? home : "/tmp") / ".local/share/fq-engine";
+    return home && home[0] ? std::filesystem::path(home) / ".local/share/fq-engine" : std::filesystem::path();
 }
 
 // The first one stops the program units and then the engine. Who asks again doesn't want to wait for a unit that won't end. A
@@ -53,31 +61,56 @@ static void EndAtOnce()
 }
 
 // Until then another engine may still be ending: both would drive the same machine. The lock goes with the process. It has a file of
-// its own, since who changes settings locks their folder.
-static void WaitForTheFolder()
+// its own, since who changes settings locks their folder. False: nobody could tell whether there is another one.
+static bool WaitForTheFolder()
 {
+    constexpr int32_t kReadOnlyDisk = 0x8000 + EROFS;  // two engines can't spoil it
     const int32_t file = target::open("/c/fq-rt/engine.lock", target::kReadWrite | target::kCreate, 0600);
+    if (file < 0 && errnoGet() != kReadOnlyDisk) {
+        const std::string folder = RootFolder();
+        WriteToConsole("The engine doesn't start: it can't write " + folder + "/c/fq-rt/engine.lock (" + target::strerror(errnoGet()) +
+                       "), by which two engines in one folder know of each other. Perhaps another user has started one there. This gives the folder back: "
+                       "sudo chown -R USER '" + folder + "', where USER is the one who runs the engine.\n");
+        return false;
+    }
     if (file < 0 || target::tryLock(file))
-        return;
+        return true;
     WriteToConsole("Another engine uses " + RootFolder() + ". This one starts when that has ended.\n");
     target::lock(file);
+    return true;
+}
+
+static int ShowUse(int status)
+{
+    std::fputs(kUse, status ? stderr : stdout);
+    return status;
 }
 
 // 0: it has run, and ended well.
 static int Run(int argc, char** argv)
 {
     std::signal(SIGPIPE, SIG_IGN);  // programs run on when nobody reads what the engine says any more
-    std::filesystem::path folder = argc > 1 ? std::filesystem::path(argv[1]) : DefaultFolder();
+    constexpr int kWrongUse = 2;
+    const std::string_view first = argc > 1 ? argv[1] : "";
+    if (first.starts_with('-'))
+        return ShowUse(first == "--help" || first == "-h" ? 0 : kWrongUse);
+    const std::filesystem::path folder = first.empty() ? DefaultFolder() : std::filesystem::path(first);
+    if (folder.empty()) {
+        std::fputs("Name the folder for the engine's disk: HOME, in which it would be, isn't set.\n", stderr);
+        return ShowUse(kWrongUse);
+    }
     std::error_code error;
     std::filesystem::create_directories(folder, error);
     if (error || SetRootFolder(folder)) {
-        std::fprintf(stderr, "The folder for the engine's files cannot be used: %s\n", folder.c_str());
+        const std::string why = error ? error.message() : target::strerror(errnoGet());
+        std::fprintf(stderr, "The folder for the engine's files cannot be used: %s (%s)\n", folder.c_str(), why.c_str());
         return 1;
     }
     std::setvbuf(stdout, nullptr, _IOLBF, 0);  // whoever reads it through a pipe sees each line at once, too
     if (argc > 2 && argv[2] == std::string_view("ends-unread"))
         WhenReaderGoes(EndUnread);
-    WaitForTheFolder();
+    if (!WaitForTheFolder())
+        return 1;
     (void)MainLoop_Default::Inst();  // a signal can't wait until they are made
     (void)GetBGAppTask();
     std::signal(SIGINT, Interrupted);

@@ -1,9 +1,11 @@
 #include "config/ConfigManager.h"
 #include "config/ConfigOperations.h"
 #include "config/ConfigTypeRegistry.h"
+#include "config/IniFile.h"
 #include "core/threads/Atomic.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
+#include "core/memory/AutoDeletor.h"
 #include "core/memory/MemoryManager.h"
 #include "files/manager/FileManager.h"
 #include "files/paths/PathFunctions.h"
@@ -62,6 +64,15 @@ MgErr ConfigManager::ValueToString(QuadChar type, const void* value, std::string
     return ConfigTypeValueToString(type, value, text);
 }
 
+// Some settings are read again and again.
+static bool IsNew(const std::string& badSetting)
+{
+    static Lock<"bad settings"> lock;
+    static std::set<std::string>& known = *new std::set<std::string>;
+    const std::lock_guard hold(lock);
+    return known.insert(badSetting).second;
+}
+
 MgErr ConfigManager::GetDefault(QuadChar type, TokenName name, void* value)
 {
     return CodeOf([&]() -> MgErr {
@@ -77,9 +88,9 @@ MgErr ConfigManager::GetDefault(QuadChar type, TokenName name, void* value)
         err = ValueFromString(type, text, value);
         if (err == kConfigNoTypeErr)
             ReportUnknownType(type);
-        else if (err)
-            DBG_REPORT(kDWarn, "Config token " << token.c_str() << " has no good value of type '"
-                                                       << DbgFmtQuadChar(type) << "'.");
+        else if (err && IsNew(token + '=' + text))
+            DBG_REPORT(kDWarn, "Config token " << token.c_str() << " has no good value of type '" << DbgFmtQuadChar(type) << "'."
+                                               << (type == kCfgBool ? " It can be True or False." : ""));
         return err;
     });
 }
@@ -219,11 +230,29 @@ MgErr CfgGetPrefFilePath(Path* path)
     return InManager([&](ConfigManager& manager) { return manager.GetPrefFilePath(path); });
 }
 
+// "name=" is no setting to the others, but here it says that nobody may.
+static bool IsWrittenEmpty(const ConfigManager& settings, TokenName name)
+{
+    PathRef file(PathRef::kAbsolute);
+    Path out = &file;
+    AutoDSHandle<LStrHandle> section;
+    const IniFileHolder ini(OrThrow(IniNew(false)));
+    OrThrow(settings.GetPrefFilePath(&out));
+    OrThrow(settings.GetHostPrefsSection(section.Slot()));
+    IniSetReadFlags(ini.get(), kIniReadEmptyValues);
+    std::string_view value;
+    return !IniLoadFile(ini.get(), file.ToString(PathRef::kStringUnix).c_str()) &&
+           IniGetValue(ini.get(), StdStringFromLStr(section), name.Text(), &value) && value.empty();
+}
+
 void CfgGetAccessRules(OrNull<ConfigManager*> settings, TokenName name, CPStrHandle rulesInOut, ConstPStr closedRule)
 {
     const MgErr err = settings ? settings->GetDefault(kCfgCPStr, name, rulesInOut) : kConfigNotSetErr;
-    if ((!err || err == kConfigNotSetErr) && !(settings && settings->MayLack(name)))
+    if ((!err || err == kConfigNotSetErr) && !(settings && settings->MayLack(name))) {
+        if (settings && err && CodeOf([&] { return IsWrittenEmpty(*settings, name) ? kNoErr : kConfigNotSetErr; }) != kConfigNotSetErr)
+            (void)CPStrClear(rulesInOut);
         return;
+    }
     (void)CPStrClear(rulesInOut);
     if (CPStrInsert(rulesInOut, closedRule, 0))
         DBG_REPORT(kDPrintf, "Nobody may come in: " << name.Text().c_str() << " can't be read, and memory is short");

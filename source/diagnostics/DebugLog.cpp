@@ -143,8 +143,9 @@ static std::string LogLocation()
 
 static std::unique_ptr<StringOutput> OpenOutput(const std::string& file)
 {
+    constexpr uint32_t kMostBytes = 16 << 20;  // an engine runs for years
     std::unique_ptr<FileLoc> location(NewUnixFileLoc(kFileLocPath, file.c_str(), false));
-    auto output = std::make_unique<StringOutputFile>(*location);
+    auto output = std::make_unique<StringOutputFile>(*location, kMostBytes);
     output->Open(StringOutput::kNewFile);
     if (!output->IsOpen())
         return nullptr;

@@ -7,11 +7,13 @@
 #include "core/Temporarily.h"
 #include "core/threads/ThMutex.h"
 #include "core/threads/ThThread.h"
+#include "diagnostics/AlwaysLogged.h"
 #include "diagnostics/BreadCrumbs.h"
 #include "diagnostics/DebugLog.h"
 #include "diagnostics/DebugStrings.h"
 #include "diagnostics/FailureReports.h"
 #include "diagnostics/LogEntries.h"
+#include "diagnostics/RepeatedLines.h"
 #include "platform/Console.h"
 #include "text/times/TimeManager.h"
 #include <algorithm>
@@ -54,6 +56,8 @@ static LogEntries& Entries()
     return entries;
 }
 static void WriteLog() { Entries().WriteTo(gDbgInfoSettings.logOutput, gDbgRights); }  // without the lock
+
+static constinit RepeatedLines gRepeatedLines;  // under gDbgRights
 
 static std::optional<std::string> gCache;
 
@@ -124,6 +128,7 @@ private:
 
     bool WriteToLog(DbgInfoMessage& message) const;
     void WriteFailure(StringOutput* log, DbgInfoMessage& message) const;
+    void WritePlain(StringOutput* log, const char* text) const;
     void EchoToConsole(DbgInfoMessage& message) const;
     void Alert(DbgInfoMessage& message) const;
     void AppendToCache(DbgInfoMessage& message) const;
@@ -147,7 +152,7 @@ bool DbgInfo::ShouldLog(OrNull<DbgInfoMessage*> message) const
     bool allowed = m_level == kDTrace || IsFailure()
                        ? settings.dwarnLogging && settings.dwarnsLogged < settings.maxDWarnsLogged
                        : settings.dprintfLogging && settings.dprintfsLogged < settings.maxDPrintfsLogged;
-    return allowed && !(message && Contains(settings.logSkipList, message->Description()));
+    return (allowed || AlwaysLogged::Holds()) && !(message && Contains(settings.logSkipList, message->Description()));
 }
 
 bool DbgInfo::ShouldAlert(OrNull<DbgInfoMessage*> message) const
@@ -172,17 +177,35 @@ void DbgInfo::WriteFailure(StringOutput* log, DbgInfoMessage& message) const
     PrintStackCrawl(chain, log, 0);
 }
 
+void DbgInfo::WritePlain(StringOutput* log, const char* text) const
+{
+    if (AlwaysLogged::Holds()) {
+        char date[256];
+        SecsAndMillis now;
+        GetCurrentSecsAndMillis(&now);
+        log->PrintData("%s  %s\n", DateTimeWithMillisCString(&now, date), text);
+        return;
+    }
+    const uint32_t count = gRepeatedLines.Count(text);
+    if (!RepeatedLines::IsWritten(count))
+        return;
+    if (count > RepeatedLines::kWritten)
+        log->PrintData("(%ld lines like this so far) ", long(count));
+    log->PrintData("%s\n", text);
+    gDbgInfoSettings.dprintfsLogged++;
+}
+
 bool DbgInfo::WriteToLog(DbgInfoMessage& message) const
 {
     if (!gDbgInfoSettings.logOutput || !ShouldLog(&message))
         return false;
-    if (IsFailure()) {
-        WriteFailure(&Entries(), message);
-        gDbgInfoSettings.dwarnsLogged++;
-    } else {
-        Entries().PrintData("%s\n", message.Text());
-        gDbgInfoSettings.dprintfsLogged++;
+    if (!IsFailure()) {
+        WritePlain(&Entries(), message.Text());
+        return true;
     }
+    WriteFailure(&Entries(), message);
+    if (!AlwaysLogged::Holds())
+        gDbgInfoSettings.dwarnsLogged++;
     return true;
 }
 
@@ -325,7 +348,10 @@ static void LogWithoutEcho(const std::string& line, _DebugOutputLevel severity)
 
 void TellUser(const std::string& line, _DebugOutputLevel severity)
 {
-    LogWithoutEcho(line, severity);
+    {
+        const AlwaysLogged event;
+        LogWithoutEcho(line, severity);
+    }
     const ThMutexHolder lock(gDbgRights);
     if (gDebugging)
         Mirror(line.c_str());
@@ -435,6 +461,7 @@ public:
             (void)ThMutexCreate(&gDbgRights, "");  // one thread reports at a time without it, too
         gDebugKeys = 1;
         gKnowsSwitches = false;
+        gRepeatedLines.Forget();
         ReadConsoleSwitches(&gDbgInfoSettings);
         std::string address;
         if (CfgGetDefault(kCfgStdString, "FailureReportAddress", &address) == kNoErr)

@@ -46,7 +46,7 @@ extern LStrOutput* gDPrintfMirror;   // collects what is shown there; null witho
 // Severity 4 ends the process.
 void CallDbgInfo(const char* fileOrNone, int32_t lineOrNone, const char* rcsidOrNone, _DebugOutputLevel level, const char* text);
 
-// Lines for the person who has started the engine; they are in the log, too. What concerns whoever runs programs comes by the error
+// Lines for the person who has started the engine; they are in the log, too, those of TellUser always. What concerns whoever runs programs comes by the error
 // stream, where the programs' own lines are. What the engine says of itself, such as its version, comes by the output: who wants to see
 // programs alone can do without.
 void TellUser(const std::string& line, _DebugOutputLevel severity);

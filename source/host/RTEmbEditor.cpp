@@ -2,8 +2,10 @@
 #include "components/IFrontPanelExec.h"
 #include "components/IJQMain.h"
 #include "core/DebugStream.h"
+#include "core/JQExcept.h"
 #include "core/MGAppInterface.h"
 #include "debugger/KQDebugger.h"
+#include "diagnostics/AlwaysLogged.h"
 #include "diagnostics/errors/ErrorTexts.h"
 #include "exec/dataspace/DataSpace.h"
 #include "external/ExtCode.h"
@@ -12,10 +14,13 @@
 #include "panels/updates/PanelUpdate.h"
 #include "panels/viewers/PanelControl.h"
 #include "text/strings/PString.h"
+#include "text/strings/StringUtils.h"
 #include "units/Gexon.h"
 #include "units/KQDisposal.h"
 #include "units/testset/TreeMarks.h"
+#include <algorithm>
 #include <atomic>
+#include <deque>
 
 int32_t OneButtonAlert(TextPointerKind kind, OrNull<const void*> text, OrNull<ConstPStr> button, AlertPlace x, AlertPlace y, OrNull<ConstPStr>)
 {
@@ -38,6 +43,32 @@ static void ErrorText(Gexon* unit, OrNull<Gexon*> called, PStr text)
         CToPStr("%p stopped at %p%p of %p", format);
     static constexpr uint8_t kUnknown[] = "\7unknown", kNothing[] = {0};
     PPrintfp(text, format, unit->m_identity.GetDelimitedNamePStr(), kUnknown, kNothing, called ? called->m_identity.GetDelimitedNamePStr() : kNothing);
+}
+
+struct ErrorOfRun {
+    const Gexon* unit;
+    std::string text;
+};
+static std::deque<ErrorOfRun> gErrorsOfRuns;
+
+// Nobody asks for those of units that hosts and clients run.
+static void KeepErrorOfRun(const Gexon* unit, MgErr err, OrNull<ConstPStr> meaning)
+{
+    constexpr size_t kMost = 16;
+    (void)CodeOf([&] {  // without memory it is only in the log
+        const std::string text = meaning ? " (" + StdStringFromPStr(meaning) + ")" : "";
+        gErrorsOfRuns.push_front({unit, "error " + std::to_string(err) + text});
+    });
+    if (gErrorsOfRuns.size() > kMost)
+        gErrorsOfRuns.pop_back();
+}
+
+std::string TakeErrorOfRun(const Gexon* unit)
+{
+    const auto found = std::ranges::find(gErrorsOfRuns, unit, &ErrorOfRun::unit);
+    std::string text = found == gErrorsOfRuns.end() ? "" : found->text;
+    std::erase_if(gErrorsOfRuns, [=](const ErrorOfRun& each) { return each.unit == unit; });
+    return text;
 }
 
 namespace {
@@ -117,8 +148,11 @@ public:
             modifier->ModifyString(text);
         uint8_t meaning[256];
         const bool isKnown = GetErrorText(err, meaning, nullptr);
-        if (err && unit->Kind() != kPxCallerKQ)
-            DBG_REPORT(kDWarn, "Internal error " << err << " occurred. " << DbgFmtPStr(text) << (isKnown ? ": " : "") << DbgFmtPStr(meaning));
+        if (!err || unit->Kind() == kPxCallerKQ)
+            return;
+        KeepErrorOfRun(unit, err, isKnown ? meaning : nullptr);
+        const AlwaysLogged event;
+        DBG_REPORT(kDWarn, "Internal error " << err << " occurred. " << DbgFmtPStr(text) << (isKnown ? ": " : "") << DbgFmtPStr(meaning));
     }
     int32_t OneButtonAlert(TextPointerKind kind, ConstPStr text, OrNull<ConstPStr> button, AlertPlace x, AlertPlace y, OrNull<ConstPStr> help) override
     {

@@ -2,8 +2,12 @@
 // again can't run.
 #pragma once
 #include "components/IEditor.h"
+#include <string>
 
 IEditor* GetRTEmbEditorInterface();
+
+// The error that has stopped the unit's run, with its text if there is one; empty: none has. Asked once for each end. Main thread.
+std::string TakeErrorOfRun(const Gexon* unit);
 
 void HandleBuildKQHier(const uint32_t unused[8]);
 

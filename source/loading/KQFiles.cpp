@@ -15,10 +15,12 @@
 #include "text/strings/StringUtils.h"
 #include "units/PieceNames.h"
 
-static std::string WhyNot(MgErr err)
+std::string WhyNoUnit(MgErr err)
 {
     if (err == kNotFoundErr)
         return "there is no such file";
+    if (err == kPermissionErr)
+        return "the user who runs the engine has no permission to read the file";
     return "this is no program unit, or it is damaged (error " + std::to_string(err) + ")";
 }
 
@@ -28,7 +30,7 @@ LoadState::LocaterResult LocateKQSource(LinkIdentity* identityInOut, LoadInstrum
         return found;
     KQSourceLocator locator(*identityInOut, kAnyKQFileType, load);
     if (const MgErr err = locator.LocateFile()) {
-        load->NoteProblem(*identityInOut, WhyNot(err));
+        load->NoteProblem(*identityInOut, WhyNoUnit(err));
         return load->cancelled ? LoadState::kSearchCancelled : LoadState::kLocaterCleared;
     }
     *source = locator.GetKQSource();

@@ -17,6 +17,8 @@ LoadState::LocaterResult LocateKQSourceWithoutSearch(const LinkIdentity& identit
 // Else what reading it met. The output may be null.
 [[nodiscard]] MgErr GetKQFileType(const LinkIdentity& identity, WantedFileType wantedOrAny, OrNull<QuadChar*> type);
 
+std::string WhyNoUnit(MgErr err);  // for people, by that error
+
 // Gives each name of the path the letters that it has on the disk. False: the path was right, or it leads nowhere, or a
 // name could mean two; then it stays as it is.
 bool FindPathCaseInsensitive(Path absolutePathInOut);

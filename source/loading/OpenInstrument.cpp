@@ -114,7 +114,7 @@ static MgErr Open(const LinkIdentity& identity, Gexon** unit, LoadStateFlags fla
     if (!identity.HasEmptyPath()) {
         QuadChar type = 0;
         if (const MgErr err = GetKQFileType(identity, kAnyKQFileType, &type)) {
-            load->NoteProblem(identity, err == kNotFoundErr ? "there is no such file" : "this is no program unit");
+            load->NoteProblem(identity, WhyNoUnit(err));
             return err;
         }
         if (type == MakeQuadChar("sKQN") && gTemplate != kInstantiatingTemplate)

@@ -42,3 +42,14 @@ static void GoOn(uint32_t listener, AdmitProc admit)
     if (PostWork<GoOn>({}, listener, admit))
         DBG_REPORT(kDWarn, "Nobody can connect any more: err=" << err);
 }
+
+std::string WhyNotOpen(const std::string& setting, int32_t port, MgErr err)
+{
+    constexpr int32_t kFirstForEverybody = 1024;
+    const std::string named = "the setting " + setting + " names port " + std::to_string(port);
+    if (!IsPort(port))
+        return named + ", and ports end at 65535";
+    if (err == kBadAddressErr && port < kFirstForEverybody)
+        return named + ". The engine's user has no right to ports below 1024: choose a higher one";
+    return named + ", which can't be opened, error " + std::to_string(err);
+}

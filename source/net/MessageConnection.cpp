@@ -5,8 +5,10 @@
 #include "core/threads/Lock.h"
 #include "core/threads/ThThread.h"
 #include "core/times/Clock.h"
+#include "diagnostics/AlwaysLogged.h"
 #include "diagnostics/MemoryFullInfo.h"
 #include "exec/interfaces/IJQManager.h"
+#include "net/DbgFmtAddr.h"
 #include "net/NConn.h"
 #include <algorithm>
 
@@ -78,8 +80,11 @@ bool MessageConnection::GoOnTo(Stage stage)
 void MessageConnection::OpenWith(uint32_t socketOrNone)
 {
     m_socket = socketOrNone;
-    if (socketOrNone)
-        (void)GoOnTo(kTalks);
+    if (!socketOrNone)
+        return;
+    (void)GoOnTo(kTalks);
+    const AlwaysLogged event;
+    DBG_REPORT(kDPrintf, DbgFmtAddr(Peer()) << " is connected");
 }
 
 void MessageConnection::EndSoon(MgErr why)
@@ -101,6 +106,10 @@ MgErr MessageConnection::CloseSocket()
     if (m_heldByPost)
         gPosts -= PurgeWork<ListenNow>(this);
     m_heldByPost = nullptr;
+    if (m_socket) {
+        const AlwaysLogged event;
+        DBG_REPORT(kDPrintf, DbgFmtAddr(Peer()) << " is disconnected");
+    }
     return Connection::CloseSocket();
 }
 

@@ -88,8 +88,11 @@ constexpr pid_t kHandedOver = -1;
 
 }  // namespace
 
+// An empty one begins anew, so that the room that nobody needs takes no memory.
 void StreamQueue::Add(std::string_view text)
 {
+    if (!Kept())
+        m_added = m_taken = 0;
     const uint32_t place = m_added % kRoom;
     const size_t untilEnd = std::min<size_t>(text.size(), kRoom - place);
     memcpy(m_room + place, text.data(), untilEnd);

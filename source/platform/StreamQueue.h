@@ -17,8 +17,8 @@ enum class TextKind { kPlain, kMustBeRead };
 
 class StreamQueue {
 public:
-    static constexpr uint32_t kRoom = 512 << 10;         // a power of two: places are counted without an end
-    static constexpr uint32_t kRoomForPlain = 64 << 10;  // the rest is for what a person must read
+    static constexpr uint32_t kRoom = 16 << 20;  // a power of two: places are counted without an end
+    static constexpr uint32_t kRoomForPlain = kRoom - (448 << 10);  // the rest is for what a person must read
 
     constexpr StreamQueue(int descriptor, StreamRoom buffer) : m_descriptor(descriptor), m_room(buffer) {}
     void Write(std::string_view text, TextKind kind);

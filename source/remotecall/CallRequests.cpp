@@ -23,6 +23,13 @@ private:
     void InflateFromFlat() override
     {
         TCPPacketInflateHelper reader(Context(), Body());
+        ReadCall(reader);
+        if (Error())
+            reader.SkipRest();
+    }
+
+    void ReadCall(TCPPacketInflateHelper& reader)
+    {
         m_ref = reader.ReadLong();
         const auto connection = ResolveConnection();
         Gexon* const unit = connection && connection->Holds(ServerConnection::kKQRefs, m_ref) ? TargetKQ(m_ref) : nullptr;

@@ -36,7 +36,9 @@ private:
         ReadType(reader, version);
         if (!Error() && reader.HasFailed())
             SetError(kFailureErr);
-        if (!Error() && reader.Left() >= int32_t(sizeof(uint32_t)))
+        if (Error())
+            return reader.SkipRest();
+        if (reader.Left() >= int32_t(sizeof(uint32_t)))
             *m_password.Slot() = reader.ReadLStrHandle();
     }
 

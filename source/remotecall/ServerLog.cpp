@@ -1,17 +1,24 @@
 #include "remotecall/ServerLog.h"
+#include "config/CfgTokens.h"
 #include "core/DebugStream.h"
+#include "core/JQExcept.h"
 #include "core/threads/Atomic.h"
 #include "core/threads/Lock.h"
+#include "diagnostics/DebugTools.h"
 #include "files/manager/FileManager.h"
+#include "files/paths/UnixFileLoc.h"
+#include "platform/FileSystem.h"
 #include "text/strings/StringFmtPrint.h"
+#include "text/strings/StringOutput.h"
 #include "text/times/TimeManager.h"
 #include <algorithm>
 #include <cstring>
+#include <memory>
 #include <span>
 
 // Lines come from every thread.
 static constinit Lock<"gLogLock"> gLogLock;
-static constinit File gLogFile = nullptr;
+static constinit std::unique_ptr<StringOutputFile> gLogFile;  // null: it is off
 static constinit std::atomic<bool> gLoggingOn = false;
 static constinit std::atomic<bool> gVerbose = false;
 static PathRef& LogPath()
@@ -52,8 +59,7 @@ void TSrvrLog(TSrvrLogType type, const char* title, const char* format, ...)
     const std::lock_guard lock(gLogLock);
     if (!gLogFile)
         return;
-    FPrintf(gLogFile, "%s; %s ## %s\\n\t\t%s\\n", time, gSrvrLogTypeStr[type], title, message);
-    (void)FFlush(gLogFile);
+    gLogFile->PrintData("%s; %s ## %s\\n\t\t%s\\n", time, gSrvrLogTypeStr[type], title, message);
 }
 
 void TSFormatHeaderLog(TSrvrLogType type, const char* title, const ConnInfo& connection)
@@ -77,41 +83,61 @@ static bool IsLog(OrNull<File> file)
 }
 
 // Clients choose the path, so a file that is there and no log stays as it is, and a log goes on.
-static MgErr OpenFile(ConstPath path, File* file)
+static MgErr MakeOrCheckFile(ConstPath path)
 {
     constexpr FileDenyMode kOthersRead = kFMDenyNone;
-    const auto create = [&] { return FCreate(file, path, FGetDefPerm(0666), kFMReadWrite, kOthersRead, nullptr); };
+    File file = nullptr;
+    const auto create = [&] { return FCreate(&file, path, FGetDefPerm(0666), kFMReadWrite, kOthersRead, nullptr); };
     MgErr err = create();
     if (err == kNotFoundErr) {
         const PathRef folder = path->Parent();
         err = FNewDirAndParents(&folder);
         err = err ? err : create();
     }
+    if (!err)
+        return FMClose(file);
     if (err != kExistsErr || FIsSpecialFile(path))
         return err;
-    if (const MgErr opened = FMOpen(file, path, kFMReadWrite, kOthersRead))
+    if (const MgErr opened = FMOpen(&file, path, kFMReadWrite, kOthersRead))
         return opened;
-    if (IsLog(*file))
-        return FMSeek(*file, 0, kFMFromEnd);
-    FMClose(std::exchange(*file, nullptr));
-    return kExistsErr;
+    const bool isLog = IsLog(file);
+    FMClose(file);
+    return isLog ? kNoErr : MgErr(kExistsErr);
 }
 
-static MgErr OpenLogFile(const PathRef& path, File* file)
+// For appending: whoever empties the file, as programs that keep old logs do, finds the next line at its beginning.
+static MgErr OpenFile(const PathRef& path, std::unique_ptr<StringOutputFile>* file)
 {
-    const MgErr err = path.IsValid() ? OpenFile(&path, file) : kArgErr;
+    constexpr uint32_t kMostBytes = 10 << 20;
+    if (const MgErr err = MakeOrCheckFile(&path))
+        return err;
+    const std::string place = target::location(path.ToString(PathRef::kStringUnix).c_str());
+    const std::unique_ptr<FileLoc> location(NewUnixFileLoc(kFileLocPath, place.c_str(), false));
+    auto opened = std::make_unique<StringOutputFile>(*location, kMostBytes);
+    opened->Open(StringOutput::kAppend);
+    if (!opened->IsOpen())
+        return kIOErr;
+    *file = std::move(opened);
+    return kNoErr;
+}
+
+static MgErr OpenLogFile(const PathRef& path, std::unique_ptr<StringOutputFile>* file)
+{
+    const MgErr err = path.IsValid() ? CodeOf([&] { return OpenFile(path, file); }) : MgErr(kArgErr);
     if (err && path.IsValid())
-        DBG_REPORT(kDPrintf, "Could not create log file at \"" << path << "\"");
+        TellUser("Could not create log file at \"" + path.ToString(PathRef::kStringDisplay) + "\"" +
+                     (err == kExistsErr ? ": a file that is no log of connections is there. Move it away, or name another one in the setting " +
+                                              CfgToken(kServerLogPathSetting) : ", error " + std::to_string(err)), kDPrintf);
     else if (err)
         DBG_REPORT(kDPrintf, "Could not create log file: NULL logPath");
     return err;
 }
 
-static void BeginLog(File file, const char* title)
+static void BeginLog(std::unique_ptr<StringOutputFile> file, const char* title)
 {
     {
         const std::lock_guard lock(gLogLock);
-        gLogFile = file;
+        gLogFile = std::move(file);
     }
     gLoggingOn = true;
     TSrvrLog(kLogServer, title, "Turning on logging.");
@@ -122,7 +148,8 @@ static MgErr CloseLog(const char* title)
     TSrvrLog(kLogServer, title, "Turning off logging.");
     gLoggingOn = false;
     const std::lock_guard lock(gLogLock);
-    return FMClose(std::exchange(gLogFile, nullptr));
+    gLogFile = nullptr;
+    return kNoErr;
 }
 
 MgErr TSSetLogging(bool on, ConstPStr title)
@@ -132,10 +159,10 @@ MgErr TSSetLogging(bool on, ConstPStr title)
         return kNoErr;
     if (!on)
         return CloseLog(Text(title, &text));
-    File file = nullptr;
+    std::unique_ptr<StringOutputFile> file;
     const MgErr err = OpenLogFile(LogPath(), &file);
     if (!err)
-        BeginLog(file, Text(title, &text));
+        BeginLog(std::move(file), Text(title, &text));
     return err;
 }
 
@@ -147,14 +174,14 @@ MgErr TSSetLogPath(const PathRef& path, ConstPStr title)
     }
     if (path.IsEqual(LogPath(), kExactCase))
         return kNoErr;
-    File file = nullptr;
+    std::unique_ptr<StringOutputFile> file;
     if (const MgErr err = OpenLogFile(path, &file))
         return err;  // the old log goes on
     std::string text;
     TSrvrLog(kLogServer, Text(title, &text), "Setting log file path to \"%z\"", &path);
     (void)CloseLog("\tChanging log file path.");
     LogPath() = path;
-    BeginLog(file, text.c_str());
+    BeginLog(std::move(file), text.c_str());
     return kNoErr;
 }
 

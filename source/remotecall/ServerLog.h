@@ -13,7 +13,7 @@ void TSFormatHeaderLog(TSrvrLogType type, const char* title, const ConnInfo& con
 // Main loop. The title says who changes it.
 void SetVerboseServerLog(bool on);
 bool IsVerboseServerLog();
-MgErr TSSetLogging(bool on, ConstPStr title);                // an older file is replaced
+MgErr TSSetLogging(bool on, ConstPStr title);                // an older log goes on; at 10 MB its newer half stays
 MgErr TSSetLogPath(const PathRef& path, ConstPStr title);    // goes on in the new file
 bool IsServerLogging();
 const PathRef& ServerLogPath();

@@ -70,11 +70,13 @@ void ServerParamVectorRequest::ReadVector(TCPPacketInflateHelper& reader, ParamV
 {
     const auto connection = ResolveConnection();
     if (!connection)
-        return SetError(kConnClosedErr);
+        return SetError(kConnClosedErr), reader.SkipRest();
     reader.ExchangeRefnums(connection.get());
     const TheirObjects objects(reader);
     const MgErr err = m_vector.Read(reader, connection->sentTypes, kind, GetPeerVersion(), countOrAny, countOrAny, typeOf);
     SetError(err ? err : CheckRefs(*connection));
+    if (Error())
+        reader.SkipRest();
 }
 
 uint32_t ServerParamVectorRequest::Received(const TDR& refnumType, uint32_t refnum)

@@ -10,6 +10,7 @@
 #include "core/JQExcept.h"
 #include "core/memory/LettingGo.h"
 #include "core/MGAppInterface.h"
+#include "core/Surely.h"
 #include "core/threads/Lock.h"
 #include "diagnostics/DebugTools.h"
 #include "files/resources/ResourceManager.h"
@@ -109,11 +110,8 @@ static MgErr Listen(JQContext* context, uint16_t* port)
 {
     ContextConfig& config = context->Config();
     *port = uint16_t(config.tcpPort);
-    if (*port != config.tcpPort) {
-        DBG_REPORT(kDPrintf, "TSSetServerStatus: KQ Server port is being forced to another port -- override port = "
-                                 << *port << ", contextConfig.tcpPort = " << config.tcpPort);
+    if (!IsPort(config.tcpPort))
         return kPermissionErr;
-    }
     if (const MgErr err = BuildAccessList(&config.tcp.list, config.tcp.patterns))
         return err;
     NCAddr any{};
@@ -282,6 +280,10 @@ static MgErr TurnOn(JQContext* context, OrNull<const Listener*> former)
     }
     if (!err)
         HasTurnedOn(context, port);
+    if (err && err != kAddressInUseErr)
+        Surely([&] {
+            TellUser("Clients and other engines can't connect: " + WhyNotOpen(CfgToken(kServerPortSetting), context->Config().tcpPort, err), kDWarn);
+        });
     const bool isOff = err && !formerSocket;  // else it goes on there
     SetLastError(context, isOff ? err : kNoErr, isOff && err == kAddressInUseErr && WaitForPort(*context));
     return err;

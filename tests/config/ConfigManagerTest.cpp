@@ -1,6 +1,10 @@
 #include "ConfigServices.h"
+#include "core/memory/AutoDeletor.h"
+#include "core/memory/MemoryManager.h"
 #include "support/DebugLines.h"
 #include "support/FailingFiles.h"
+#include "support/Texts.h"
+#include "text/strings/CPStr.h"
 #include "text/strings/StringUtils.h"
 #include <gmock/gmock.h>
 
@@ -35,7 +39,23 @@ TEST_F(ConfigManagerTest, ReadsWhatPeopleWrote)
         EXPECT_EQ(ReadI32(name), Result(kConfigNotSetErr, -1));
     EXPECT_THAT(m_lines.Take(), IsEmpty());
     EXPECT_EQ(ReadI32("bad"), Result(kConfigBadTextErr, -1));
-    EXPECT_THAT(m_lines.Take(), ElementsAre(DebugLine{kDWarn, "Config token bad has no good value of type 'I32 '."}));
+    EXPECT_EQ(ReadI32("bad"), Result(kConfigBadTextErr, -1));
+    EXPECT_THAT(m_lines.Take(), ElementsAre(DebugLine{kDWarn, "Config token bad has no good value of type 'I32 '."})) << "once";
+}
+
+TEST_F(ConfigManagerTest, LetsNobodyInWhereTheRulesAreEmpty)
+{
+    PutPrefs("[jqrt]\nempty=\nquoted=\"\"\nset=+10.0.0.1\n");
+    const struct {
+        const char* name;
+        std::vector<std::string> rules;
+    } cases[] = {{"empty", {}}, {"quoted", {}}, {"set", {"+10.0.0.1"}}, {"missing", {"+*"}}};
+    for (const auto& c : cases) {
+        AutoDSHandle<CPStrHandle> rules(reinterpret_cast<CPStrHandle>(DSNewHClr(sizeof(int32_t))));
+        ASSERT_EQ(CPStrInsert(rules, PText("+*"), 0), kNoErr);
+        CfgGetAccessRules(GetConfigManager(), c.name, rules, kOnlyThisMachine);
+        EXPECT_EQ(CPStrTexts(rules), c.rules) << c.name;
+    }
 }
 
 // Tools that keep lines short put quotes around each piece of a long text.

@@ -123,6 +123,28 @@ TEST(CallDbgInfo, CountsWhatItLogs)
     EXPECT_EQ(gDbgInfoSettings.dwarnsLogged, 2);
 }
 
+// A neighbour that is switched off says the same again and again.
+TEST(CallDbgInfo, CountsRepeatedLinesAndStillHasWhatMatters)
+{
+    DebugTools tools("MaxDPrintfsLogged=100\nMaxDWarnsLogged=1\n");
+    gDbgInfoSettings.dprintfLogging = 1;
+    DebugTools::NewInLog();
+    for (int i = 0; i < 2000; i++)
+        Report(kDPrintf, ("no answer from 0x" + std::to_string(i % 7) + "a" + std::to_string(i)).c_str());
+    Report(kDPrintf, "another line");
+    gDbgInfoSettings.dprintfLogging = 0;
+    Report(kDWarn, "first");
+    Report(kDWarn, "second");
+    Console([] { TellUser("pump.kq has ended", kDPrintf), TellUser("mixer.kq has problems", kDWarn); });
+    std::string log = DebugTools::NewInLog();
+    EXPECT_THAT(log, testing::HasSubstr("(1000 lines like this so far) no answer"));
+    EXPECT_THAT(log, testing::HasSubstr("\nanother line\n"));
+    EXPECT_THAT(log, testing::Not(testing::HasSubstr("second")));
+    EXPECT_THAT(log, testing::ContainsRegex("\n[0-9/]+ [0-9:.]+[^\n]*  pump.kq has ended\n"));
+    EXPECT_THAT(log, testing::HasSubstr("mixer.kq has problems"));
+    EXPECT_LE(StdStringReplaceAll(&log, "no answer", ""), 23);
+}
+
 TEST(CallDbgInfo, AlertsOnceForEachPlace)
 {
     DebugTools tools;

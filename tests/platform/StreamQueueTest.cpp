@@ -25,18 +25,28 @@ public:
     // Up to the line given.
     std::vector<std::string> ReadTo(const std::string& last)
     {
-        std::vector<std::string> lines{""};
-        for (char byte; ::read(m_ends[0], &byte, 1) == 1 && !(byte == '\n' && lines.back() == last);)
-            if (byte == '\n')
-                lines.emplace_back();
-            else
-                lines.back() += byte;
+        std::vector<std::string> lines;
+        char bytes[4096];
+        ssize_t count = 1;
+        while (count > 0) {
+            const size_t end = m_ahead.find('\n');
+            if (end == m_ahead.npos) {
+                count = ::read(m_ends[0], bytes, sizeof bytes);
+                m_ahead.append(bytes, size_t(std::max<ssize_t>(count, 0)));
+                continue;
+            }
+            lines.push_back(m_ahead.substr(0, end));
+            m_ahead.erase(0, end + 1);
+            if (lines.back() == last)
+                break;
+        }
         return lines;
     }
 
 private:
     int m_ends[2];
     const int m_error = ::pipe2(m_ends, O_CLOEXEC);
+    std::string m_ahead;
     const std::unique_ptr<char[]> m_room{new char[StreamQueue::kRoom]};
 
 public:
@@ -49,10 +59,10 @@ constexpr int32_t kMost = 60'000;
 
 TEST(StreamQueue, KeepsWhatMustBeReadAndSaysHowMuchElseIsMissing)
 {
-    constexpr int kLines = 4000;
+    constexpr int kLines = 4000, kDots = 5000;  // 20 MB
     PipeQueue pipe;
     for (int i = 0; i < kLines; i++) {
-        pipe.Write("plain " + std::string(80, '.') + std::to_string(i), TextKind::kPlain);
+        pipe.Write("plain " + std::string(kDots, '.') + std::to_string(i), TextKind::kPlain);
         if (i % 10 == 0)
             pipe.Write("told " + std::to_string(i / 10), TextKind::kMustBeRead);
     }
@@ -62,7 +72,7 @@ TEST(StreamQueue, KeepsWhatMustBeReadAndSaysHowMuchElseIsMissing)
         if (line.starts_with("told")) {
             EXPECT_EQ(line, "told " + std::to_string(told++));
         } else if (line.starts_with("plain")) {
-            EXPECT_EQ(std::stoi(line.substr(86)), plain++ + missing);
+            EXPECT_EQ(std::stoi(line.substr(6 + kDots)), plain++ + missing);
         } else if (line.starts_with("(")) {
             missing += std::stoi(line.substr(1));
         }
@@ -75,6 +85,19 @@ TEST(StreamQueue, KeepsWhatMustBeReadAndSaysHowMuchElseIsMissing)
     pipe.queue.Finish(&patience);
     pipe.Write("more", TextKind::kPlain);
     EXPECT_EQ(pipe.ReadTo("more").size(), 1u);
+}
+
+// As a loop of the shell that begins late.
+TEST(StreamQueue, KeepsAllLinesForASlowReader)
+{
+    constexpr int kLines = 20'000;
+    PipeQueue pipe;
+    for (int i = 0; i < kLines; i++)
+        pipe.Write("line " + std::to_string(i) + " of a program", TextKind::kPlain);
+    pipe.Write("the end", TextKind::kPlain);
+    EXPECT_EQ(pipe.ReadTo("the end").size(), size_t(kLines) + 1);
+    int32_t patience = kMost;
+    pipe.queue.Finish(&patience);
 }
 
 // On a busy machine each look at the stream takes long, and a thousand of them took a minute.

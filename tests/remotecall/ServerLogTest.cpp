@@ -78,6 +78,16 @@ TEST_F(ServerLogs, MakeTheirFolderAndGoOnAfterABadPath)
     EXPECT_EQ(log.find("Turning off"), std::string::npos);
 }
 
+// As logrotate's "copytruncate" does it.
+TEST_F(ServerLogs, GoOnWhenSomebodyEmptiesTheFile)
+{
+    std::filesystem::resize_file(RootFolder() + "/c/first.txt", 0);
+    TSrvrLog(kLogServer, "Test", "goes on");
+    EXPECT_EQ(Read("first.txt").find("; SERVER: ## Test\n\t\tgoes on\n"), std::string("0000.00.00 - 00:00:00").size());
+    EXPECT_EQ(TSSetLogging(false, kCaller), kNoErr);
+    EXPECT_EQ(TSSetLogging(true, kCaller), kNoErr);
+}
+
 // Clients may choose the file and turn the log on.
 TEST_F(ServerLogs, SpareWhatIsNoLog)
 {

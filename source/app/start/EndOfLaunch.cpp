@@ -2,6 +2,7 @@
 #include "app/AppInfo.h"
 #include "app/AppState.h"
 #include "app/interfaces/JQMainImports.h"
+#include "app/start/SettingsCheck.h"
 #include "app/start/StartupSettings.h"
 #include "app/start/UnitLauncher.h"
 #include "config/ConfigManager.h"
@@ -10,6 +11,7 @@
 #include "context/ContextSupport.h"
 #include "core/memory/AutoDeletor.h"
 #include "core/DebugStream.h"
+#include "core/JQExcept.h"
 #include "core/MGAppInterface.h"
 #include "diagnostics/DebugTools.h"
 #include "files/paths/PathFunctions.h"
@@ -59,6 +61,7 @@ void EndOfLaunch()
         gDoneWithEndOfLaunch = 0;
         if (AppInst()->isTopLevel) {
             ReportStartupApplication();
+            (void)CodeOf([] { TellWhyNoProgramStarts(); });
             LaunchStartupApp();
         }
         TSAllowIncomingConnections();

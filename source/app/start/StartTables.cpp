@@ -27,6 +27,7 @@
 #include "app/start/Panels.h"
 #include "app/start/PrinterStart.h"
 #include "app/start/RemoteCalls.h"
+#include "app/start/SettingsCheck.h"
 #include "app/start/SlowCallsStart.h"
 #include "app/start/QuitPath.h"
 #include "app/start/StartUp.h"
@@ -307,9 +308,12 @@ static MgErr StartSettings()
     const MgErr readErr = CfgGetDefault(kCfgStdString, CfgToken(hosts->number), &rules);
     if (readErr && readErr != kConfigNotSetErr)
         TellUser("The settings in /c/fq-rt.ini can't be read, error " + std::to_string(readErr) + ": no other machine may connect", kDWarn);
-    else if (CPStrEqual(*hosts->rules, *hosts->defaultRules))
-        DBG_REPORT(kDPrintf, "Every host may connect to the servers that the settings enable. The setting " << CfgToken(hosts->number).c_str()
-                                                                                                        << " names those that may.");
+    else if (!(*hosts->rules)->count)
+        TellUser("The setting " + CfgToken(hosts->number) + " is empty: nobody may connect to deploy programs", kDPrintf);
+    else if (readErr && CPStrEqual(*hosts->rules, *hosts->defaultRules))
+        TellUser("Every machine on the network may deploy programs here and run them, as no setting " + CfgToken(hosts->number) +
+                     " says who may. \"+127.0.0.1\" admits this machine alone", kDWarn);
+    LeaveToMainLoop<TellOfUnknownSettings>();
     return kNoErr;
 }
 

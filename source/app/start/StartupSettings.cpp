@@ -8,6 +8,8 @@
 #include "context/ContextImports.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
+#include "core/memory/AutoDeletor.h"
+#include "core/memory/MemoryManager.h"
 #include "diagnostics/DebugTools.h"
 #include "files/manager/FileManager.h"
 #include "files/manager/SystemDirs.h"
@@ -39,16 +41,30 @@ struct Rules {
 };
 constexpr Rules kRules[] = {{181, kOnlyThisMachine}, {182, kNoUnits}, {209, kOnlyThisMachine}, {210, kNoUnits}, {233, kOnlyThisMachine}, {444, kOnlyThisMachine}};
 
+static bool IsRule(std::string_view key)
+{
+    return std::ranges::any_of(kRules, [&](const Rules& rules) { return StdStringEqualNoCase(std::string(key), CfgToken(rules.setting)); });
+}
+
 static bool IsLostRule(const std::string& key)
 {
     return GetConfigManager()->MayLack(key) && std::ranges::any_of(kRules, [&](const Rules& rules) { return CfgToken(rules.setting) == key; });
+}
+
+// Also where it is empty, and lets nobody in.
+static bool IsRuleSet(const std::string& key)
+{
+    AutoDSHandle<CPStrHandle> rules(reinterpret_cast<CPStrHandle>(OrThrow(DSNewHClr(sizeof(int32_t)))));
+    OrThrow(CPStrInsert(rules, kNoUnits, 0));
+    CfgGetAccessRules(GetConfigManager(), key, rules, kOnlyThisMachine);
+    return (*rules.Get())->count != 1 || !PStrEqual(CPStrIndex(rules, 0), kNoUnits);
 }
 
 // The engine's own settings win, also those about who may connect that its file has lost.
 static void AddSetting(const std::string& key, const std::string& value)
 {
     std::string present;
-    if (CfgGetDefault(kCfgStdString, key, &present) != kConfigNotSetErr || IsLostRule(key))
+    if (CfgGetDefault(kCfgStdString, key, &present) != kConfigNotSetErr || IsLostRule(key) || (IsRule(key) && IsRuleSet(key)))
         return;
     if (const MgErr err = GetConfigManager()->Write(kCfgStdString, key, &value, true))
         DBG_REPORT(kDPrintf, "The application's setting " << key.c_str() << " cannot be used, error " << err);
@@ -89,12 +105,14 @@ static void AddSettingsBeside(const PathRef& application)
     if (!path.IsFile())
         return;
     const IniFileHolder ini(OrThrow(IniNew(false)));
+    IniSetReadFlags(ini.get(), kIniReadDoubleQuotes | kIniReadEmptyValues);
     const bool isRead = !IniLoadFile(ini.get(), path.ToString(PathRef::kStringUnix).c_str());
     for (const Rules& rules : LostRules(path, [&](const std::string& key) { return !isRead || IniMayLack(ini.get(), name, key); }))
         AddSetting(CfgToken(rules.setting), StdStringFromPStr(rules.closed));
     std::string_view key, value;
     for (int32_t i = 1; IniGetKeyAt(ini.get(), name, i, &key) && IniGetValueAt(ini.get(), name, i, &value); i++)
-        AddSetting(std::string(key), std::string(value));
+        if (!value.empty() || IsRule(key))  // "name=" says nothing, unless it says that nobody may connect
+            AddSetting(std::string(key), std::string(value));
 }
 
 MgErr InitStartupAppSettings()

@@ -22,6 +22,7 @@
 #include "files/manager/FileManager.h"
 #include "files/paths/PathFunctions.h"
 #include "files/resources/ResourceManager.h"
+#include "host/RTEmbEditor.h"
 #include "host/notices/TargetErrorLog.h"
 #include "loading/containers/ArchiveDirectory.h"
 #include "loading/KQLoad.h"
@@ -64,7 +65,9 @@ static void TellOfEnd(void* unit)
 {
     const bool ends = MainLoop_Default::Inst()->WasStopped() || gShutDownSilently;  // the program may have asked for it
     const char* const further = ends ? "" : " The engine goes on until Ctrl-C.";
-    TellUser(static_cast<Gexon*>(unit)->m_identity.FileName() + " has ended." + further, kDPrintf);
+    const std::string error = TakeErrorOfRun(static_cast<Gexon*>(unit));
+    TellUser(static_cast<Gexon*>(unit)->m_identity.FileName() + (error.empty() ? " has ended." : " has ended: it was stopped by " + error + ".") + further,
+             kDPrintf);
 }
 
 // Who built it wonders else why the engine does nothing.

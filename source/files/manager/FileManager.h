@@ -61,7 +61,7 @@ MgErr FMClose(File file);  // kIOErr: not all that was written has reached the f
 [[nodiscard]] MgErr FMRead(File file, int32_t count, OrNull<int32_t*> actual, void* buffer);
 [[nodiscard]] MgErr FMWrite(File file, int32_t count, OrNull<int32_t*> actual, const void* buffer);
 OUTSIDE_API [[nodiscard]] MgErr FWriteNewline(File file);
-int32_t FPrintf(File file, const char* format, ...);  // as SPrintf; the length, or -1 when not all was written
+OUTSIDE_API int32_t FPrintf(File file, const char* format, ...);  // as SPrintf; the length, or -1 when not all was written
 [[nodiscard]] MgErr FFlush(File file);                // all the way to the disk
 // A target outside the file gives kEndOfFileErr and goes to its nearest end.
 [[nodiscard]] MgErr FMSeek(File file, int32_t distance, FileSeekMode mode);

@@ -36,14 +36,19 @@ MgErr RTProtocol::InitFPProtoServer()
     }
     if (!m_context->Settings())  // the engine's own: nobody could say at which port
         return kNoErr;
-    m_port = uint16_t(ReadSetting("RT_FPProtocol.Port", m_context->Settings()));
-    const MgErr err = OpenListener();
+    const int32_t port = ReadSetting("RT_FPProtocol.Port", m_context->Settings());
+    m_port = uint16_t(port);
+    const MgErr err = IsPort(port) ? OpenListener() : MgErr(kArgErr);
     if (!err)
         return kNoErr;
     state = kListenerFailed;
     DBG_REPORT(kDPrintf, "InitFPProtoServer: can't create listener!");
+    if (err != kAddressInUseErr) {
+        TellUser("Development hosts can't connect: " + WhyNotOpen("RT_FPProtocol.Port", port, err), kDWarn);
+        return kNoErr;
+    }
     const bool isOwn = std::ranges::any_of(gRTProtocolList, [this](RTProtocol* other) { return other->m_listener && other->m_port == m_port; });
-    m_waitsForPort = err == kAddressInUseErr && !isOwn;
+    m_waitsForPort = !isOwn;
     if (m_waitsForPort) {
         TellUser("Development hosts can't connect yet: another program, perhaps another engine, has port " + std::to_string(m_port), kDPrintf);
         StartListenTimer();

@@ -7,11 +7,13 @@
 #include "core/DebugStream.h"
 #include "core/MGAppInterface.h"
 #include "core/memory/MemoryManager.h"
+#include "diagnostics/AlwaysLogged.h"
 #include "diagnostics/errors/ErrorTexts.h"
 #include "diagnostics/errors/Language.h"
 #include "exec/systems/PlatformCodes.h"
 #include "host/connection/RTEmbConnection.h"
 #include "host/connection/RTProtocol.h"
+#include "net/DbgFmtAddr.h"
 #include "net/NConn.h"
 #include <memory>
 
@@ -143,6 +145,10 @@ int32_t RTEmbConnection::EstablishAction(MgErr)
     protocol->hostHeader = host;
     protocol->closingCode = kNoErr;
     protocol->state = RTProtocol::kEstablished;
+    {
+        const AlwaysLogged event;
+        DBG_REPORT(kDPrintf, DbgFmtAddr(Peer()) << " is the development host now");
+    }
     if (std::exchange(protocol->isFirstHost, false))
         RequestErrorList(protocol);
     (void)protocol->SetJQRTHostIP(Peer().ip);

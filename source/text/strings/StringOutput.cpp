@@ -1,7 +1,11 @@
 #include "text/strings/StringOutput.h"
+#include "platform/FileBytes.h"
+#include "platform/FileFaults.h"
 #include "platform/FileSystem.h"
 #include "text/strings/CString.h"
 #include "text/strings/StringFmtPrint.h"
+#include <algorithm>
+#include <utility>
 
 int32_t FormatIntoBuffer(char* to, int32_t maxLength, const char* format, va_list args)
 {
@@ -34,7 +38,7 @@ int32_t StringOutputBase::PrintDataV(const char* format, va_list args)
 
 // -- StringOutputFile
 
-StringOutputFile::StringOutputFile(const FileLoc& location) : m_location(location.Clone()) {}
+StringOutputFile::StringOutputFile(const FileLoc& location, uint32_t mostBytesOrAny) : m_mostBytes(mostBytesOrAny), m_location(location.Clone()) {}
 StringOutput* NewStringOutputFile(const FileLoc& location) { return new StringOutputFile(location); }
 
 StringOutputFile::~StringOutputFile()
@@ -54,12 +58,74 @@ void StringOutputFile::Open(OpenMode mode)
 {
     Close();
     m_stream = target::fopenPrivate(m_location->FullPathAsCStr(), mode == kNewFile ? "w" : "a");
+    m_missing = 0;
+    m_size = 0;
+    if (!m_stream)
+        return;
+    std::setvbuf(m_stream, nullptr, _IONBF, 0);  // so each write says how much the disk has taken
+    target::FileStatus status;
+    if (!target::fstat(fileno(m_stream), &status))
+        m_size = status.size;
+}
+
+void StringOutputFile::Append(std::string_view text)
+{
+    auto room = uint32_t(text.size());
+    const size_t taken = IsFileStepRefused(FileStep::kWrite, &room) ? 0 : std::fwrite(text.data(), 1, room, m_stream);
+    m_size += int64_t(taken);
+    m_missing += uint32_t(std::ranges::count(text.substr(taken), '\n'));
+}
+
+// False: there is still no room.
+bool StringOutputFile::TellWhatIsMissing()
+{
+    char line[64];
+    const uint32_t missing = std::exchange(m_missing, 0);
+    Append({line, size_t(snprintf(line, sizeof line, "\n(%u lines are missing here)\n", unsigned(missing)))});
+    if (m_missing)
+        m_missing = missing;
+    return !m_missing;
+}
+
+void StringOutputFile::Write(std::string_view text)
+{
+    if (m_missing && !TellWhatIsMissing())
+        m_missing += uint32_t(std::ranges::count(text, '\n'));
+    else
+        Append(text);
+    if (m_mostBytes && m_size > m_mostBytes)
+        DropOlderHalf();
+}
+
+// In its place, where others look for it, and without memory. Somebody may have put another file there.
+void StringOutputFile::DropOlderHalf()
+{
+    m_size = m_mostBytes / 2;  // where it fails, it is tried again later
+    const int32_t file = target::open(m_location->FullPathAsCStr(), target::kReadWrite | target::kOnlyRegular, 0);
+    target::FileStatus own, found;
+    const bool isOwn = file >= 0 && !target::fstat(file, &found) && !target::fstat(fileno(m_stream), &own) && own.id == found.id && own.disk == found.disk;
+    int64_t from = isOwn ? std::max<int64_t>(found.size - m_mostBytes / 2, 0) : 0, to = 0;
+    bool isWhole = !from;  // it begins with a whole line
+    int32_t count = 0;
+    while (isOwn && (count = target::pread(file, m_text, sizeof m_text, from)) > 0) {
+        const char* const end = m_text + count;
+        const char* const begin = isWhole ? m_text : std::min(std::find(m_text, m_text + count, '\n') + 1, m_text + count);
+        isWhole = isWhole || begin < end;
+        if (target::pwrite(file, begin, uint32_t(end - begin), to) != end - begin)
+            break;
+        from += count;
+        to += end - begin;
+    }
+    if (isOwn && !count && !target::ftruncate(file, to))
+        m_size = to;
+    if (file >= 0)
+        target::close(file);
 }
 
 void StringOutputFile::VPrintData(const char* format, va_list args)
 {
     if (m_stream)
-        std::fwrite(m_text, 1, size_t(FormatIntoBuffer(m_text, sizeof m_text - 1, format, args)), m_stream);
+        Write({m_text, size_t(FormatIntoBuffer(m_text, sizeof m_text - 1, format, args))});
 }
 
 void StringOutputFile::Flush()

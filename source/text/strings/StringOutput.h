@@ -5,6 +5,7 @@
 #include "core/Types.h"
 #include <cstdarg>
 #include <cstdio>
+#include <string_view>
 
 class StringOutput {
 public:
@@ -33,10 +34,11 @@ private:
     bool m_busy = false;
 };
 
-// Each message is cut at 2048 characters. Until Open succeeds they are dropped.
+// Each message is cut at 2048 characters. Until Open succeeds they are dropped. What a full disk doesn't take is missing, and a line says
+// so once there is room again. With a limit the newer half stays when the file has more bytes.
 class StringOutputFile : public StringOutputBase {
 public:
-    explicit StringOutputFile(const FileLoc& location);
+    explicit StringOutputFile(const FileLoc& location, uint32_t mostBytesOrAny = 0);
     ~StringOutputFile() override;
     StringOutputFile(const StringOutputFile&) = delete;
     StringOutputFile& operator=(const StringOutputFile&) = delete;
@@ -49,8 +51,15 @@ protected:
 
 private:
     void Close();
+    void Write(std::string_view text);
+    void Append(std::string_view text);
+    bool TellWhatIsMissing();
+    void DropOlderHalf();
 
     std::FILE* m_stream = nullptr;
+    const uint32_t m_mostBytes;  // 0: any number
+    int64_t m_size = 0;          // as far as it was written here
+    uint32_t m_missing = 0;      // lines
     FileLoc* m_location;
     char m_text[2049];
 };

@@ -52,6 +52,7 @@ TEST_F(ConsoleTest, AnErrorThatStopsAProgramIsExplained)
     Program engine(ENGINE_PROGRAM, Installed("fails").c_str());
     ASSERT_TRUE(engine.WaitFor("Internal error 1004 occurred. ")) << engine.Seen();
     EXPECT_NE(engine.Seen().find(": The program unit is not in memory."), std::string::npos) << engine.Seen();
+    EXPECT_TRUE(engine.WaitFor("fails.kq has ended: it was stopped by error 1004 (The program unit is not in memory")) << engine.Seen();
     EXPECT_EQ(engine.End(SIGINT), 0);
 }
 
@@ -92,5 +93,6 @@ TEST_F(ConsoleTest, WhoReadsLateStillHearsWhatTheEngineTellsHim)
     for (LongWait wait; !fs::exists(m_root.HostPath() / "c/said.txt") && wait.GoesOn();)
         usleep(1000);
     EXPECT_TRUE(engine.WaitFor("chatters.kq has ended")) << engine.Seen();
-    EXPECT_NE(engine.Seen().find(" lines are missing here)"), std::string::npos);
+    EXPECT_NE(engine.Seen().find("\n2999 of 3000"), std::string::npos);
+    EXPECT_EQ(engine.Seen().find(" missing here)"), std::string::npos);
 }

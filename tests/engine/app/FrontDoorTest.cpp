@@ -6,6 +6,7 @@
 #include <csignal>
 #include <fstream>
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 namespace fs = std::filesystem;
 
@@ -72,6 +73,49 @@ TEST(HostCommand, IsEndedWithAllThatItStartedWhenItHangs)
     EXPECT_EQ(command.EndByItself(), -1);
     command.ReadOn();  // as long as somebody could say something
 }
+
+#ifndef __SANITIZE_ADDRESS__  // whose library isn't installed
+// As docs/service.md says, on one machine.
+TEST_F(FrontDoor, AnInstallationIsUpgradedAndGoesBack)
+{
+    for (const char* const script : {"tools/install", "tools/service/start", "tools/service/fq-rt.ini"})
+        Take(script);
+    fs::create_directory_symlink(fs::path(gSourceFolder) / "resources", m_checkout / "resources");
+    PutScript("tools/build", "mkdir -p build/test\nln -sfn '" + std::string(gBuildFolder) + "/engine' '" + gBuildFolder + "/resources' build/test\n");
+    const fs::path installed = m_root.HostPath() / "installed", disk = m_root.HostPath() / "disk", texts = disk / "c/fq-rt/system";
+    const auto install = [&] {
+        HostCommand command("'" + m_checkout.string() + "/tools/install' '" + installed.string() + "'");
+        ASSERT_EQ(command.EndByItself(), 0) << command.Seen();
+    };
+    const auto start = [&](const char* said) {
+        HostCommand engine("exec '" + installed.string() + "/start' '" + disk.string() + "'");
+        EXPECT_TRUE(engine.WaitFor(said)) << engine.Seen();
+        EXPECT_EQ(engine.End(SIGTERM), 0);
+    };
+    install();
+    start("Welcome to Quormex Real-Time");
+    std::ifstream first(disk / "c/fq-rt.ini");
+    EXPECT_NE(std::string(std::istreambuf_iterator<char>(first), {}).find("\nRTTarget.TcpAccess=\"+127.0.0.1\""), std::string::npos);
+
+    fs::copy(fs::path(UNIT_FILES) / "hello.kq", disk / "c");
+    std::ofstream(disk / "c/fq-rt.ini") << "[jqrt]\nRT_FPProtocol.Port=0\ndebugging=True\nRTTarget.StartupKQs=/c/hello.kq\n";
+    std::ofstream(texts / "errors/English/site-errors.txt") << "own";
+    const fs::path former = fs::read_symlink(installed / "current");
+    std::ofstream(installed / former / "texts/rtapp.rsc") << "of an older version";
+    fs::copy_file(installed / former / "texts/rtapp.rsc", texts / "rtapp.rsc", fs::copy_options::overwrite_existing);
+    sleep(1);  // versions are named by the second
+    install();
+    EXPECT_NE(fs::read_symlink(installed / "current"), former);
+    start("hello from unit 42");
+    EXPECT_GT(fs::file_size(texts / "rtapp.rsc"), 1000u) << "the older text stays";
+    EXPECT_EQ(fs::file_size(texts / "errors/English/site-errors.txt"), 3u);
+
+    HostCommand back("ln -sfn '" + former.string() + "' '" + installed.string() + "/current'");
+    EXPECT_EQ(back.EndByItself(), 0);
+    start("hello from unit 42");
+    EXPECT_LT(fs::file_size(texts / "rtapp.rsc"), 100u) << "the newer text stays";
+}
+#endif
 
 // Else the engine goes on, and the shell waits for it.
 TEST_F(FrontDoor, RunEndsWithItsReader)

@@ -28,7 +28,7 @@ protected:
         fs::copy(folder, m_disk / "c/app", fs::copy_options::recursive);
         std::ofstream(m_disk / "c/fq-rt.ini")
             << "[jqrt]\ndebugging=True\nDPrintfConsole=False\nDPrintfLogging=True\nRTTarget.LaunchAppAtBoot=True\nRTTarget.ApplicationPath=/c/app/" << program
-            << "\nRT_FPProtocol.Port=0\nserver.tcp.enabled=True\nserver.tcp.port=0\n" << settings;
+            << "\nRTTarget.TcpAccess=+127.0.0.1\nRT_FPProtocol.Port=0\nserver.tcp.enabled=True\nserver.tcp.port=0\n" << settings;
     }
     std::string Log() const
     {

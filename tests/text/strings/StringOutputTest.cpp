@@ -1,4 +1,5 @@
 #include "text/strings/StringOutput.h"
+#include "support/FailingFiles.h"
 #include "support/FailingMemory.h"
 #include "support/Texts.h"
 #include "core/JQExcept.h"
@@ -48,6 +49,40 @@ TEST(StringOutputFile, StartsAnewOrAppends)
     output.PrintData("b");
     output.Flush();
     EXPECT_EQ(location.Contents(), "ab");
+}
+
+TEST(StringOutputFile, SaysWhatAFullDiskDidNotTake)
+{
+    TestLoc location("/tmp/full.txt");
+    StringOutputFile output(location);
+    output.Open(StringOutput::kNewFile);
+    output.PrintData("one\n");
+    FileFaults::LimitDisk(6);
+    output.PrintData("two\nthree\n");
+    output.PrintData("four\n");
+    FileFaults::LimitDisk(3);  // there is hardly room for the remark
+    output.PrintData("five\n");
+    FileFaults::Stop();
+    output.PrintData("six\n");
+    output.Flush();
+    const std::string log = location.Contents();
+    EXPECT_TRUE(log.starts_with("one\ntwo\nth")) << log;
+    EXPECT_TRUE(log.ends_with("\n(3 lines are missing here)\nsix\n")) << log;
+}
+
+TEST(StringOutputFile, KeepsTheNewerHalfBehindItsLimit)
+{
+    TestLoc location("/tmp/long.txt");
+    StringOutputFile output(location, 4000);
+    output.Open(StringOutput::kNewFile);
+    for (int i = 0; i < 1000; i++) {
+        output.PrintData("line %d\n", i);
+        ASSERT_LE(location.Contents().size(), 4000u);
+    }
+    const std::string log = location.Contents();
+    EXPECT_TRUE(log.starts_with("line ")) << log.substr(0, 20);
+    EXPECT_TRUE(log.ends_with("line 998\nline 999\n"));
+    EXPECT_GE(log.size(), 1900u);
 }
 
 // Prints once more while it is printing.

@@ -1,0 +1,160 @@
+#include "app/start/SettingsCheck.h"
+#include "config/CfgTokens.h"
+#include "config/ConfigManager.h"
+#include "config/IniFile.h"
+#include "config/Settings.h"
+#include "core/JQExcept.h"
+#include "core/memory/AutoDeletor.h"
+#include "diagnostics/DebugTools.h"
+#include "text/strings/StringUtils.h"
+#include <algorithm>
+#include <array>
+#include <cctype>
+#include <numeric>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+using Names = std::vector<std::string>;
+
+// Beside those of the table: paths, texts and lists, and what is read where it is used. Whoever adds one enters it here.
+static constexpr const char* kTextSettings[] = {
+    "AliasFilePath", "AutoLaunchApps", "AutoLaunchKQs", "DebugDlgSkipList", "DebugLogSkipList", "DWarnLogPath", "FailureReportAddress", "JQRTStartUpFolder",
+    "JQTargets", "libdir", "maxKQSizeForMemoryUncompress", "QUORMEXRTDir", "RTDownloadErrorList", "RTTarget.KQPath", "RTTarget.StartupKQs",
+    "skipSCCFolders", "statusLogPath", "WebServer.ConfigFilePath",
+    "indicatorConstantsEnabled", "RTMutexOptTableHeightLog2", "RTMutexOptTableWidthLog2",
+};
+
+static std::string LowerCase(std::string text)
+{
+    std::ranges::transform(text, text.begin(), [](unsigned char c) { return char(tolower(c)); });
+    return text;
+}
+
+static Names KnownSettings()
+{
+    constexpr int32_t kNumbers = 600;
+    Names names(std::begin(kTextSettings), std::end(kTextSettings));
+    for (const SettingEntry& entry : kSettings)
+        if (!entry.name.empty())
+            names.emplace_back(entry.name);
+    for (int32_t number = 1; number <= kNumbers; number++)
+        names.push_back(CfgToken(number));
+    return names;
+}
+
+// How many letters have to be typed, left out or changed.
+static size_t Distance(std::string_view one, std::string_view other)
+{
+    std::vector<size_t> row(other.size() + 1);
+    std::iota(row.begin(), row.end(), size_t(0));
+    for (size_t i = 0; i < one.size(); i++) {
+        size_t corner = std::exchange(row[0], i + 1);
+        for (size_t k = 0; k < other.size(); k++) {
+            const size_t changed = corner + (one[i] != other[k]);
+            corner = row[k + 1];
+            row[k + 1] = std::min({changed, row[k] + 1, row[k + 1] + 1});
+        }
+    }
+    return row.back();
+}
+
+// Empty: none is like it.
+static std::string NearestName(const std::string& name, const Names& known)
+{
+    const std::string wanted = LowerCase(name);
+    constexpr size_t kShort = 4;  // two letters that have changed places count twice
+    size_t least = (wanted.size() < kShort ? 1 : std::max<size_t>(wanted.size() / 4, 2)) + 1;
+    std::string nearest;
+    for (const std::string& each : known) {
+        const std::string candidate = LowerCase(each);
+        const bool lacksItsBeginning = candidate.ends_with("." + wanted);
+        const size_t distance = lacksItsBeginning ? 1 : Distance(wanted, candidate);
+        if (distance < least) {
+            least = distance;
+            nearest = each;
+        }
+    }
+    return nearest;
+}
+
+static bool IsIn(const Names& names, const std::string& name)
+{
+    return std::ranges::any_of(names, [&](const std::string& each) { return StdStringEqualNoCase(each, name); });
+}
+
+static void TellOfNames(const std::string& file, const char* what, const Names& found, const Names& known)
+{
+    constexpr size_t kMost = 20;  // a whole file may be of another program
+    Names others;
+    for (const std::string& name : found) {
+        if (IsIn(known, name))
+            continue;
+        const std::string meant = others.size() < kMost ? NearestName(name, known) : "";
+        if (meant.empty())
+            others.push_back(name);
+        else
+            TellUser(file + " has a " + what + " " + name + ", which the engine doesn't know. Is " + meant + " meant?", kDWarn);
+    }
+    if (others.empty())
+        return;
+    others.resize(std::min(others.size(), kMost));
+    std::string list;
+    JoinStdStrings(others, ", ", &list);
+    TellUser(file + " has " + what + "s that the engine doesn't know, and leaves to programs: " + list, kDPrintf);
+}
+
+static std::string SettingsSection()
+{
+    AutoDSHandle<LStrHandle> name;
+    OrThrow(GetConfigManager()->GetHostPrefsSection(name.Slot()));
+    return StdStringFromLStr(name);
+}
+
+static PathRef SettingsFile()
+{
+    PathRef file(PathRef::kAbsolute);
+    Path out = &file;
+    OrThrow(CfgGetPrefFilePath(&out));
+    return file;
+}
+
+void TellOfUnknownSettings()
+{
+    const PathRef path = SettingsFile();
+    const std::string file = path.ToString(PathRef::kStringDisplay), section = SettingsSection();
+    const IniFileHolder ini(OrThrow(IniNew(false)));
+    IniSetReadFlags(ini.get(), kIniReadLoose);
+    if (IniLoadFile(ini.get(), path.ToString(PathRef::kStringUnix).c_str()))
+        return;  // there is none, or others tell why it can't be read
+    Names sections, keys;
+    std::string_view name;
+    for (int32_t i = 1; IniGetSectionAt(ini.get(), i, &name); i++)
+        if (name != "(null)")
+            sections.emplace_back(name);
+    for (int32_t i = 1; IniGetKeyAt(ini.get(), section, i, &name); i++)
+        keys.emplace_back(name);
+    TellOfNames(file, "section", sections, {section});
+    if (const Names known = KnownSettings(); !std::ranges::all_of(keys, [&](const std::string& key) { return IsIn(known, key); }))
+        TellOfNames(file, "setting", keys, known);
+}
+
+static bool StartsOthers()
+{
+    std::string value;
+    return std::ranges::any_of(std::to_array({"RTTarget.StartupKQs", "AutoLaunchKQs", "AutoLaunchApps", "JQRTStartUpFolder"}),
+                               [&](const char* name) { return !CfgGetDefault(kCfgStdString, name, &value) && !value.empty(); });
+}
+
+void TellWhyNoProgramStarts()
+{
+    const std::string setting = CfgToken(236), program = CfgToken(kApplicationPathSetting);
+    const std::string file = SettingsFile().ToString(PathRef::kStringDisplay);
+    std::string value;
+    const MgErr err = CfgGetDefault(kCfgStdString, setting, &value);
+    if (FindSetting(236) || StartsOthers())
+        return;
+    const std::string why = err ? file + " doesn't set " + setting : setting + " in " + file + " is \"" + value + "\"";
+    TellUser("No program starts: " + why + ". It can be True, which starts the program that " + program + " names, or False", kDPrintf);
+}

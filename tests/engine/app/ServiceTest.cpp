@@ -1,0 +1,173 @@
+// The engine as a service: what its operator is told when something is wrong with its settings, its folder or its files.
+#include "support/HostCommand.h"
+#include "support/Places.h"
+#include "support/PrefFile.h"
+#include "support/Program.h"
+#include "support/TempRoot.h"
+#include <fstream>
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+namespace fs = std::filesystem;
+using testing::HasSubstr;
+using testing::Not;
+
+namespace {
+
+class Service : public testing::Test {
+protected:
+    // What the engine says with these settings, at least up to that.
+    std::string Start(const std::string& settings, const char* said)
+    {
+        PutPrefs("[jqrt]\n" + std::string(settings.find("RT_FPProtocol.Port") == settings.npos ? "RT_FPProtocol.Port=0\n" : "") + settings);
+        Program engine(ENGINE_PROGRAM, m_root.HostPath().c_str());
+        EXPECT_TRUE(engine.WaitFor(said)) << engine.Seen();
+        EXPECT_EQ(engine.End(SIGTERM), 0);
+        (void)engine.EndByItself();
+        return engine.Seen();
+    }
+    std::string Log() const
+    {
+        for (const fs::directory_entry& file : fs::directory_iterator(m_root.HostPath() / "c/tmp"))
+            if (std::ifstream log(file.path()); file.path().string().ends_with("_cur.txt"))
+                return {std::istreambuf_iterator<char>(log), {}};
+        return "there is no log";
+    }
+    // As a user who isn't root, for whom permissions count.
+    static std::string AsUser(const std::string& command)
+    {
+        return geteuid() ? command : "setpriv --reuid=65534 --regid=65534 --clear-groups " + command;
+    }
+    std::string EngineHere() const
+    {
+        const std::string folder = m_root.HostPath();
+        return "qemu-ppc -L /usr/powerpc-linux-gnu '" + folder + "/engine' '" + folder + "'";
+    }
+    // With an engine that this user can read, wherever the checkout lies.
+    void GiveAway() const
+    {
+        fs::copy_file(ENGINE_PROGRAM, m_root.HostPath() / "engine");
+        if (!geteuid()) {
+            HostCommand give("chown -R 65534:65534 '" + m_root.HostPath().string() + "'");
+            EXPECT_EQ(give.EndByItself(), 0) << give.Seen();
+        }
+    }
+
+    TempRoot m_root;
+};
+
+struct SettingsCase {
+    const char *name, *settings, *said, *notSaid;
+};
+class ServiceSettings : public Service, public testing::WithParamInterface<SettingsCase> {};
+
+constexpr char kOpen[] = "Every machine on the network may deploy programs here", kNoProgram[] = "No program starts";
+
+// On the console, and in the log.
+TEST_P(ServiceSettings, AreExplained)
+{
+    const std::string said = Start(GetParam().settings, GetParam().said);
+    EXPECT_THAT(Log(), HasSubstr(GetParam().said));
+    EXPECT_THAT(said, Not(HasSubstr(GetParam().notSaid)));
+}
+
+INSTANTIATE_TEST_SUITE_P(Cases, ServiceSettings, testing::Values(
+    SettingsCase{"NoAccessRules", "", kOpen, "is empty"},
+    SettingsCase{"Misspelt", "RTTarget.TcpAcces=+127.0.0.1\n", "setting RTTarget.TcpAcces, which the engine doesn't know. Is RTTarget.TcpAccess meant?", "leaves to programs"},
+    SettingsCase{"WithoutItsBeginning", "LaunchAppAtBoot=True\n", "Is RTTarget.LaunchAppAtBoot meant?", "leaves to programs"},
+    SettingsCase{"OfAProgram", "speed=7\nmixer.level=3\n", "settings that the engine doesn't know, and leaves to programs: speed, mixer.level", "meant?"},
+    SettingsCase{"Section", "speed=7\n[jqtr]\nx=1\n", "section jqtr, which the engine doesn't know. Is jqrt meant?", "sections"},
+    SettingsCase{"NobodyMayConnect", "RTTarget.TcpAccess=\n", "RTTarget.TcpAccess is empty: nobody may connect", kOpen},
+    SettingsCase{"SomeMayConnect", "RTTarget.TcpAccess=+10.0.0.1\n", kNoProgram, kOpen},
+    SettingsCase{"NoProgram", "", "doesn't set RTTarget.LaunchAppAtBoot. It can be True", "doesn't know"},
+    SettingsCase{"NumberForTrue", "RTTarget.LaunchAppAtBoot=1\n", "RTTarget.LaunchAppAtBoot in /c/fq-rt.ini is \"1\". It can be True", "doesn't know"},
+    SettingsCase{"PortTooHigh", "server.tcp.enabled=True\nserver.tcp.port=70000\n", "the setting server.tcp.port names port 70000, and ports end at 65535", "leaves to"},
+    SettingsCase{"HostPortTooHigh", "RT_FPProtocol.Port=70000\n", "the setting RT_FPProtocol.Port names port 70000, and ports end at 65535", "leaves to"}),
+    [](const auto& info) { return info.param.name; });
+
+TEST_F(Service, SaysNothingOfSoundSettings)
+{
+    const std::string said = Start("RTTarget.TcpAccess=\"+127.0.0.1\"\nRTTarget.LaunchAppAtBoot=False\ntoken424=32\nspeed=7\n",
+                                   "leaves to programs: speed\n");
+    for (const char* const remark : {"No program", "may deploy", "can't", "meant"})
+        EXPECT_THAT(said, Not(HasSubstr(remark)));
+}
+
+// Each is one entry, however often a setting is read.
+TEST_F(Service, NamesABadValueOnce)
+{
+    (void)Start("RTTarget.TcpAccess=\"+127.0.0.1\"\nRTTarget.LaunchAppAtBoot=1\n", "Log: ");
+    const std::string log = Log(), remark = "Config token RTTarget.LaunchAppAtBoot has no good value";
+    EXPECT_NE(log.find(remark), std::string::npos) << log;
+    EXPECT_EQ(log.find(remark), log.rfind(remark)) << log;
+}
+
+// Two engines would write to one disk, and drive one machine.
+TEST_F(Service, EndsWithoutTheLockOfItsFolder)
+{
+    const fs::path lock = m_root.HostPath() / "c/fq-rt/engine.lock";
+    std::ofstream(lock) << "";
+    GiveAway();
+    fs::permissions(lock, fs::perms::none);
+    HostCommand engine("exec " + AsUser(EngineHere()));
+    EXPECT_EQ(engine.EndByItself(), 1);
+    EXPECT_THAT(engine.Seen(), HasSubstr("The engine doesn't start: it can't write " + lock.string()));
+    EXPECT_THAT(engine.Seen(), HasSubstr("sudo chown -R USER '" + m_root.HostPath().string() + "'"));
+}
+
+TEST_F(Service, NamesThePermissionThatAProgramLacks)
+{
+    fs::copy(fs::path(UNIT_FILES) / "hello.kq", m_root.HostPath() / "c");
+    PutPrefs("[jqrt]\nRT_FPProtocol.Port=0\nRTTarget.LaunchAppAtBoot=True\nRTTarget.ApplicationPath=/c/hello.kq\n");
+    GiveAway();
+    fs::permissions(m_root.HostPath() / "c/hello.kq", fs::perms::none);
+    HostCommand engine("exec " + AsUser(EngineHere()));
+    EXPECT_TRUE(engine.WaitFor("/c/hello.kq: the user who runs the engine has no permission to read the file")) << engine.Seen();
+    EXPECT_EQ(engine.End(SIGTERM), 0);
+}
+
+TEST_F(Service, SaysThatAPortNeedsARight)
+{
+    std::ifstream first("/proc/sys/net/ipv4/ip_unprivileged_port_start");
+    if (int number = 1024; !(first >> number) || number <= 1)
+        GTEST_SKIP() << "here everybody may have any port";
+    PutPrefs("[jqrt]\nRT_FPProtocol.Port=1\nserver.tcp.enabled=True\nserver.tcp.port=1\n");
+    GiveAway();
+    HostCommand engine("exec " + AsUser(EngineHere()));
+    EXPECT_TRUE(engine.WaitFor("the setting RT_FPProtocol.Port names port 1. The engine's user has no right to ports below 1024")) << engine.Seen();
+    EXPECT_TRUE(engine.WaitFor("the setting server.tcp.port names port 1. The engine's user has no right to ports below 1024")) << engine.Seen();
+    EXPECT_EQ(engine.End(SIGTERM), 0);
+}
+
+TEST_F(Service, AsksForAFolderWhereThereIsNone)
+{
+    const std::string engine = "qemu-ppc -L /usr/powerpc-linux-gnu '" + std::string(ENGINE_PROGRAM) + "'";
+    const struct {
+        std::string command;
+        int status;
+        const char* said;
+    } cases[] = {
+        {"env -u HOME -u XDG_DATA_HOME " + engine, 2, "Name the folder for the engine's disk"},
+        {engine + " --help", 0, "engine [FOLDER [ends-unread]]"},
+        {engine + " -x", 2, "engine [FOLDER [ends-unread]]"},
+    };
+    for (const auto& c : cases) {
+        HostCommand command("cd '" + m_root.HostPath().string() + "'; exec " + c.command);
+        EXPECT_EQ(command.EndByItself(), c.status) << c.command;
+        EXPECT_THAT(command.Seen(), HasSubstr(c.said)) << c.command;
+        EXPECT_FALSE(fs::exists(m_root.HostPath() / "--help"));
+    }
+}
+
+// Whoever adds a setting may forget the list of those that people are told of.
+TEST(KnownSettings, HaveAllThatTheEngineReads)
+{
+    HostCommand names("cd '" + std::string(gSourceFolder) + "/source' && grep -rhoE '(CfgGet(Default|Paths)|ReadTableSize|FolderSetting)\\((kCfg[A-Za-z0-9]+, )?\"[A-Za-z.]+\"' . "
+                      "| sed 's/[^\"]*\"//; s/\"//' | sort -u | while read -r name; do grep -q \"\\\"$name\\\"\" app/start/SettingsCheck.cpp "
+                      "config/SettingsTable.h config/CfgTokens.cpp || echo \"app/start/SettingsCheck.cpp lacks $name\"; done");
+    EXPECT_EQ(names.EndByItself(), 0);
+    EXPECT_EQ(names.Seen(), "");
+}
+
+}  // namespace
