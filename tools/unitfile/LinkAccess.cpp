@@ -6,7 +6,7 @@ static std::string ValueAccess(const UsedGlobal& global, uint32_t i, int32_t pla
     const UnitDatum& value = global.values[i];
     const std::string name = global.name + "_" + value.name, &type = value.type.cType, where = "GLOBAL_AT(" + std::to_string(place) + "), " + std::to_string(i);
     if (value.type.flat)
-        return "static inline " + type + " Read_" + name + "(void) { " + type + " value = 0; ReadFlatTransferData(" + where + ", &value, gElement, 0); return value; }\n" +
+        return "static inline " + type + " Read_" + name + "(void) { " + type + " value = {0}; ReadFlatTransferData(" + where + ", &value, gElement, 0); return value; }\n" +
                "static inline int Write_" + name + "(" + type + " value) { return WriteJQGlobal(" + where + ", &value, gElement, 0); }\n";
     return "static inline int Read_" + name + "(" + type + "* to) { return ReadDCOTransferData(" + where + ", to, kTheNewest, gElement, 0); }\n" +
            "static inline int Write_" + name + "(" + type + "* from) { return WriteJQGlobal(" + where + ", from, gElement, 0); }\n";
