@@ -55,6 +55,7 @@ struct Unit {
     std::vector<Terminal> terminals = {};
     std::vector<std::vector<Step>> clumps = {};  // what each of them does, one after the other
     int32_t work = 1;     // how many runs of units a run of it takes
+    bool isBound = false;  // what comes out depends on which of its instances runs
 
     bool IsSubroutine() const { return kind >= UnitKind::kSubroutine; }
 };
@@ -186,6 +187,8 @@ private:
             }
     }
 
+    static bool HasInstances(const Unit& unit) { return unit.kind != UnitKind::kPlain && unit.kind != UnitKind::kSubroutine; }
+
     // Those that count their runs are called one after the other, so that it is known which run it was.
     bool IsInOrder(int32_t i) const { return i % 2; }
 
@@ -196,6 +199,13 @@ private:
         for (size_t i = 0; i < unit.terminals.size(); i++)
             wired.push_back(Below(4) < most);
         return wired;
+    }
+    // CallUnit has no copy of what a unit would change: left unwired, that would be the unit's own default.
+    static void CallByReference(Step* step, const Unit& unit)
+    {
+        step->kind = Step::kCallByReference;
+        for (size_t i = 0; i < unit.terminals.size(); i++)
+            step->wired[i] = step->wired[i] || unit.terminals[i].isChanged;
     }
     Step AnyCall(const Unit& caller, int32_t self, int32_t mostWork)
     {
@@ -208,9 +218,10 @@ private:
             step.rounds = OneIn(2) ? 1 + int32_t(Below(4)) : 1;
             if (step.rounds * unit.work > mostWork)
                 continue;
-            const bool isKnownInstance = unit.kind == UnitKind::kPlain || !unit.counts;
-            if (!caller.IsSubroutine() && !unit.IsSubroutine() && isKnownInstance && OneIn(4))
-                step.kind = Step::kCallByReference;
+            if (unit.isBound && caller.kind == UnitKind::kPool)
+                continue;
+            if (!caller.IsSubroutine() && !unit.IsSubroutine() && !unit.isBound && OneIn(4))
+                CallByReference(&step, unit);
             else
                 step.isReady = (unit.kind == UnitKind::kReentrant || unit.kind == UnitKind::kPool) && OneIn(3);
             step.givesWay = !caller.IsSubroutine() && OneIn(2);
@@ -238,8 +249,10 @@ private:
             Step step = AnyStep(*unit, self, kMostWork - unit->work);
             if (step.kind == Step::kGlobal && !IsInOrder(self))
                 continue;  // others write at the same time
-            if (step.unit >= 0)
+            if (step.unit >= 0) {
                 unit->work += step.rounds * m_set.units[size_t(step.unit)].work;
+                unit->isBound |= m_set.units[size_t(step.unit)].isBound && HasInstances(*unit);
+            }
             steps.push_back(std::move(step));
         }
         return steps;
@@ -252,6 +265,7 @@ private:
         if (OneIn(6) && !unit.IsSubroutine())
             unit.system = 1 + int32_t(Below(5));
         unit.counts = IsInOrder(i) && unit.kind != UnitKind::kPool && OneIn(2);
+        unit.isBound = unit.counts && HasInstances(unit);
         for (int32_t inputs = int32_t(Below(5)); inputs > 0; inputs--)
             unit.terminals.push_back(AnyInput(inputs));
         for (int32_t outputs = 1 + int32_t(Below(4)); outputs > 0; outputs--)
