@@ -1,0 +1,201 @@
+// Units that a seed has decided run as people run them: on their panels, called by outside code, several at once, stopped in the middle
+// and opened again. They combine what compilers write; RandomModel.h knows what comes out. The build makes them: tools/random-programs
+// makes others, for as long as one likes.
+#include "engine/support/ClientEngine.h"
+#include "engine/support/RandomModel.h"
+#include "exec/panel/DCOCopy.h"
+#include "server/calls/CallKQ.h"
+#include "server/refs/KQRef.h"
+#include "support/Sequences.h"
+#include "types/kinds/TestDatum.h"
+#include <fstream>
+#include <map>
+
+namespace {
+
+class RandomPrograms : public ClientEngine {
+protected:
+    RandomPrograms() : ClientEngine("RT_FPProtocol.Port=0\n") {}
+
+    void SetUp() override
+    {
+        ClientEngine::SetUp();
+        uint32_t seed = 0;
+        std::ifstream(std::string(gBuildFolder) + "/random.seed") >> seed;
+        m_model.emplace(seed);
+        for (int32_t i = 0; i < randomunits::kUnitCount; i++)
+            Place((randomunits::UnitName(i) + ".kq").c_str());
+        Place((std::string(randomunits::kGlobalUnit) + ".kq").c_str());
+    }
+
+    struct Run {
+        int32_t unit;
+        RandomModel::Given given;
+    };
+
+    static DSHeader* Header(Gexon* unit) { return unit->m_execution.dataBlock->Header(); }
+    static TDR TypeOf(Gexon* unit, size_t terminal) { return DCOValueType(Header(unit), DSFPElement(Header(unit), int32_t(terminal))); }
+    static std::string Digits(const std::string& bytes) { return DigitsOf(bytes.data(), uint32_t(bytes.size())); }
+    std::string NameOf(int32_t unit, size_t terminal) const
+    {
+        const randomunits::Terminal& named = m_model->Unit(unit).terminals[terminal];
+        return m_model->Unit(unit).name + "." + named.name + " " + named.type->name;
+    }
+
+    Gexon* OpenRandom(int32_t i)
+    {
+        uint32_t& ref = m_open[i];
+        const PathRef path("/c/" + randomunits::UnitName(i) + ".kq", PathRef::kStringUnix);
+        if (!ref) {
+            EXPECT_EQ(KQRefGetByPath(kLocalAppRef, &path, {.options = kKQRefTrusted}, &ref), kNoErr) << randomunits::UnitName(i) << Lines();
+        }
+        Gexon* const unit = TargetKQ(ref);
+        if (!unit)
+            throw std::runtime_error("no " + randomunits::UnitName(i));
+        return unit;
+    }
+    void Close(int32_t i)
+    {
+        const auto open = m_open.find(i);
+        EXPECT_EQ(KQRefRelease(open->second), kNoErr);
+        m_open.erase(open);
+        Forget();
+    }
+    void CloseAll()
+    {
+        while (!m_open.empty())
+            Close(m_open.begin()->first);
+    }
+    void Forget()
+    {
+        std::set<int32_t> open;
+        for (const auto& [unit, ref] : m_open)
+            open.insert(unit);
+        m_model->KeepOnly(open);
+    }
+
+    RandomModel::Given AnyInputs(Sequence& random, int32_t i, bool all)
+    {
+        const randomunits::Unit& unit = m_model->Unit(i);
+        RandomModel::Given given(unit.terminals.size());
+        for (size_t terminal = 0; terminal < given.size(); terminal++)
+            if (uint32_t seed = random.Below(1'000'000); unit.terminals[terminal].isInput && (all || random.OneIn(2)))
+                given[terminal] = RandomModel::Draw(*unit.terminals[terminal].type, &seed);
+        return given;
+    }
+    Run Start(Sequence& random, int32_t i)
+    {
+        Gexon* const unit = OpenRandom(i);
+        const Run run{i, AnyInputs(random, i, true)};
+        for (size_t terminal = 0; terminal < run.given.size(); terminal++)
+            if (run.given[terminal]) {
+                TestDatum datum(TypeOf(unit, terminal), Digits(*run.given[terminal]).c_str());
+                EXPECT_EQ(WriteDCOTransferData(Header(unit), int32_t(terminal), datum.Data(), kTransferPanel, nullptr, nullptr, 0), kNoErr);
+            }
+        EXPECT_EQ(ContextRunKQ(unit, 0, false, 0), kNoErr) << Lines();
+        return run;
+    }
+    void Compare(const Run& run)
+    {
+        Gexon* const unit = OpenRandom(run.unit);
+        RunUntil([=] { return !IsActive(unit); });
+        const RandomModel::Values expected = m_model->Run(run.unit, run.given);
+        for (size_t terminal = 0; terminal < expected.size(); terminal++) {
+            if (m_model->Unit(run.unit).terminals[terminal].isInput)
+                continue;
+            TestDatum datum(TypeOf(unit, terminal));
+            EXPECT_EQ(ReadDCOTransferData(Header(unit), int32_t(terminal), datum.Data(), kTransferAlways, nullptr, nullptr), kNoErr);
+            EXPECT_EQ(datum.Digits(), Digits(expected[terminal])) << NameOf(run.unit, terminal) << Lines();
+        }
+    }
+
+    // Subroutines only run where others call them.
+    int32_t AnyProgram(Sequence& random) const
+    {
+        int32_t i = int32_t(random.Below(randomunits::kUnitCount));
+        while (m_model->Unit(i).IsSubroutine())
+            i = (i + 1) % randomunits::kUnitCount;
+        return i;
+    }
+    void RunOne(Sequence& random)
+    {
+        const int32_t i = AnyProgram(random);
+        random.Note("runs " + randomunits::UnitName(i));
+        Compare(Start(random, i));
+    }
+    // Only those that don't count their runs have the same outputs whichever goes first. While a unit runs on its own, its callers can't begin.
+    void RunSeveral(Sequence& random)
+    {
+        std::map<int32_t, Run> runs;
+        for (uint32_t count = 2 + random.Below(4); count > 0; count--)
+            if (const int32_t i = AnyProgram(random); i % 2 == 0 && std::ranges::none_of(runs, [&](const auto& run) { return m_model->Uses(i, run.first) || m_model->Uses(run.first, i); })) {
+                random.Note("starts " + randomunits::UnitName(i));
+                (void)OpenRandom(i);
+                runs.emplace(i, Start(random, i));
+            }
+        for (const auto& [unit, run] : runs)
+            Compare(run);
+    }
+    void StopOne(Sequence& random)
+    {
+        const int32_t i = AnyProgram(random);
+        random.Note("stops " + randomunits::UnitName(i));
+        (void)Start(random, i);
+        for (uint32_t steps = random.Below(6); steps > 0; steps--)
+            RunIdleStep(true);
+        Gexon* const unit = OpenRandom(i);
+        if (IsActive(unit))
+            (void)ContextDoResetKQ(unit);
+        RunUntil([=] { return !IsActive(unit); });
+        CloseAll();  // nobody knows how often they have run
+    }
+    void CallOne(Sequence& random)
+    {
+        const int32_t i = int32_t(random.Below(randomunits::kUnitCount));
+        random.Note("calls " + randomunits::UnitName(i));
+        Gexon* const unit = OpenRandom(i);
+        const std::vector<randomunits::Terminal>& terminals = m_model->Unit(i).terminals;
+        const RandomModel::Given given = AnyInputs(random, i, false);
+        std::vector<std::unique_ptr<TestDatum>> data;
+        KQCallParams params;
+        for (size_t terminal = 0; terminal < given.size(); terminal++) {
+            const TDR type = TypeOf(unit, terminal);
+            const bool isOutput = !terminals[terminal].isInput;
+            data.push_back(given[terminal] ? std::make_unique<TestDatum>(type, Digits(*given[terminal]).c_str()) : std::make_unique<TestDatum>(type));
+            if (isOutput || given[terminal])
+                params.push_back({.isOutput = isOutput, .name = terminals[terminal].name.c_str(), .type = type, .data = data.back()->Data()});
+        }
+        const PathRef path("/c/" + randomunits::UnitName(i) + ".kq", PathRef::kStringUnix);
+        EXPECT_EQ(CallInstrumentInApp(GetMyComputerJQContext()->GetImportedHandle(), &path, params), kNoErr) << Lines();
+        const RandomModel::Values expected = m_model->Run(i, given);
+        for (size_t terminal = 0; terminal < given.size(); terminal++)
+            if (!terminals[terminal].isInput || given[terminal]) {  // an input is the caller's own
+                EXPECT_EQ(data[terminal]->Digits(), Digits(terminals[terminal].isInput ? *given[terminal] : expected[terminal])) << NameOf(i, terminal) << Lines();
+            }
+    }
+
+    std::optional<RandomModel> m_model;
+    std::map<int32_t, uint32_t> m_open;  // references to units
+};
+
+}  // namespace
+
+TEST_F(RandomPrograms, DoWhatTheirAuthorsBelieve)
+{
+    RunSequences(20, [&](Sequence& random) {
+        for (int32_t i = 0; i < 20 && !HasFailure(); i++) {
+            const uint32_t what = random.Below(10);
+            if (what < 4)
+                RunOne(random);
+            else if (what < 7)
+                CallOne(random);
+            else if (what < 8)
+                RunSeveral(random);
+            else if (what < 9)
+                StopOne(random);
+            else if (!m_open.empty())
+                Close(std::next(m_open.begin(), random.Below(uint32_t(m_open.size())))->first);
+        }
+        CloseAll();
+    });
+}

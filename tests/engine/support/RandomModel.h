@@ -1,0 +1,216 @@
+// What random units do, told from their lists alone. Values are flattened. randomunits/RandomCode.h does the same in the units.
+#pragma once
+#include "randomunits/RandomUnits.h"
+#include <cstring>
+#include <map>
+#include <optional>
+#include <set>
+#include <string>
+#include <vector>
+
+class RandomModel {
+public:
+    using Values = std::vector<std::string>;                // of all terminals
+    using Given = std::vector<std::optional<std::string>>;  // the others have their defaults
+
+    explicit RandomModel(uint32_t seed) : m_set(randomunits::MakeUnits(seed)) {}
+    const randomunits::Unit& Unit(int32_t i) const { return m_set.units[size_t(i)]; }
+
+    static std::string Draw(const randomunits::ValueType& type, uint32_t* seed)
+    {
+        using randomunits::ValueType;
+        switch (type.kind) {
+        case ValueType::kInteger: {
+            const int32_t drawn = int32_t(DrawNumber(seed)) - 0x800000;
+            return Bytes(type.size == 8 ? drawn * 1000003ll : drawn, type.size);
+        }
+        case ValueType::kReal: return DrawReal(type.size, seed);
+        case ValueType::kBoolean: return Bytes(DrawNumber(seed) & 1, 1);
+        case ValueType::kMode: return Bytes(DrawNumber(seed) % 3, 2);
+        case ValueType::kComplex: {
+            const std::string real = DrawReal(8, seed);
+            return real + DrawReal(8, seed);
+        }
+        case ValueType::kMoment: {
+            const std::string seconds = Bytes(DrawNumber(seed), 8);
+            return seconds + Bytes(DrawNumber(seed), 8);
+        }
+        case ValueType::kText: {
+            std::string text(DrawNumber(seed) % 6, ' ');
+            for (char& letter : text)
+                letter = char('a' + DrawNumber(seed) % 26);
+            return Bytes(int64_t(text.size()), 4) + text;
+        }
+        case ValueType::kArray: return DrawArray(type, seed);
+        case ValueType::kCluster: break;
+        }
+        std::string fields;
+        for (const randomunits::Type& field : type.parts)
+            fields += Draw(*field, seed);
+        return fields;
+    }
+    static std::string DefaultOf(const randomunits::Terminal& terminal)
+    {
+        using randomunits::ValueType;
+        const ValueType& type = *terminal.type;
+        const std::string& text = terminal.value;
+        if (text.empty())
+            return Empty(type);
+        if (type.kind == ValueType::kText)
+            return Bytes(int64_t(text.size()), 4) + text;
+        if (type.kind == ValueType::kBoolean)
+            return Bytes(text == "true", 1);
+        return type.kind == ValueType::kReal ? Real(std::stod(text), type.size) : Bytes(std::stoll(text), type.size);
+    }
+
+    // The outputs, and what the unit has changed its inputs to.
+    Values Run(int32_t i, const Given& given) { return Run(i, given, Unit(i).name); }
+
+    // Also the unit itself.
+    bool Uses(int32_t i, int32_t other) const
+    {
+        std::set<std::string> names;
+        AddUsed(i, &names);
+        return names.contains(Unit(other).name);
+    }
+    // Of units that nobody uses any more the engine forgets how often they ran.
+    void KeepOnly(const std::set<int32_t>& open)
+    {
+        std::set<std::string> names;
+        for (const int32_t i : open)
+            AddUsed(i, &names);
+        std::erase_if(m_runs, [&](const auto& runs) { return !names.contains(runs.first.substr(0, runs.first.find('/'))); });
+    }
+
+private:
+    static std::string Bytes(int64_t value, int32_t size)
+    {
+        std::string bytes;
+        while (size-- > 0)
+            bytes += char(value >> 8 * size);
+        return bytes;
+    }
+    static std::string Real(double value, int32_t size)
+    {
+        const float single = float(value);
+        std::string bytes(size_t(size), '\0');
+        std::memcpy(bytes.data(), size == 4 ? static_cast<const void*>(&single) : &value, size_t(size));
+        return bytes;
+    }
+    static uint32_t DrawNumber(uint32_t* seed)
+    {
+        *seed = *seed * 1664525u + 1013904223u;
+        return *seed >> 8;
+    }
+    static std::string DrawReal(int32_t size, uint32_t* seed) { return Real((int32_t(DrawNumber(seed) & 0xFFFF) - 0x8000) / 4.0, size); }
+    static std::string DrawArray(const randomunits::ValueType& type, uint32_t* seed)
+    {
+        std::string bytes;
+        int32_t count = 1;
+        if (DrawNumber(seed) % 4 == 0)
+            return Empty(type);
+        for (int32_t i = 0; i < type.dimensions; i++) {
+            const int32_t size = 1 + int32_t(DrawNumber(seed) % 3);
+            bytes += Bytes(size, 4);
+            count *= size;
+        }
+        for (; count > 0; count--)
+            bytes += Draw(*type.parts[0], seed);
+        return bytes;
+    }
+    static std::string Empty(const randomunits::ValueType& type)
+    {
+        using randomunits::ValueType;
+        std::string fields;
+        switch (type.kind) {
+        case ValueType::kArray: return std::string(4 * size_t(type.dimensions), '\0');
+        case ValueType::kText: return std::string(4, '\0');
+        case ValueType::kMode: return std::string(2, '\0');
+        case ValueType::kBoolean: return std::string(1, '\0');
+        case ValueType::kComplex:
+        case ValueType::kMoment: return std::string(16, '\0');
+        case ValueType::kCluster:
+            for (const randomunits::Type& field : type.parts)
+                fields += Empty(*field);
+            return fields;
+        default: return std::string(size_t(type.size), '\0');
+        }
+    }
+    static void Count(uint32_t* sum, const std::string& value)
+    {
+        for (const char byte : value)
+            *sum = (*sum ^ uint8_t(byte)) * 16777619u;
+    }
+
+    void AddUsed(int32_t i, std::set<std::string>* names) const
+    {
+        names->insert(Unit(i).name);
+        for (const std::vector<randomunits::Step>& steps : Unit(i).clumps)
+            for (const randomunits::Step& step : steps)
+                if (step.unit >= 0)
+                    AddUsed(step.unit, names);
+    }
+
+    void Do(const randomunits::Step& step, uint32_t* sum, const std::string& instance)
+    {
+        using randomunits::Step, randomunits::UnitKind;
+        if (step.kind == Step::kGlobal)
+            Count(sum, Draw(*m_set.globals[size_t(step.value)].type, sum));
+        if (step.unit < 0)
+            return;
+        const randomunits::Unit& unit = Unit(step.unit);
+        const bool isShared = unit.kind == UnitKind::kPlain || unit.kind == UnitKind::kSubroutine;
+        for (int32_t round = 0; round < step.rounds; round++) {
+            Given given(unit.terminals.size());
+            for (size_t i = 0; i < given.size(); i++)
+                if (unit.terminals[i].isInput && step.wired[i])
+                    given[i] = Draw(*unit.terminals[i].type, sum);
+            const Values values = Run(step.unit, given, isShared ? unit.name : instance);
+            if (step.kind == Step::kCallByReference)
+                Count(sum, Bytes(0, 4));
+            for (size_t i = 0; i < given.size(); i++)
+                if (IsRead(step, unit, i))
+                    Count(sum, values[i]);
+        }
+    }
+
+    Values Run(int32_t i, const Given& given, const std::string& instance)
+    {
+        const randomunits::Unit& unit = Unit(i);
+        const int32_t runs = ++m_runs[instance];
+        uint32_t first = FirstSum(unit, 0), total = 0;
+        if (unit.counts)
+            Count(&first, Bytes(runs, 4));
+        Values values(unit.terminals.size());
+        for (size_t terminal = 0; terminal < values.size(); terminal++) {
+            values[terminal] = given[terminal] ? *given[terminal] : DefaultOf(unit.terminals[terminal]);
+            if (unit.terminals[terminal].isInput)
+                Count(&first, values[terminal]);
+        }
+        for (size_t clump = 0; clump < unit.clumps.size(); clump++) {
+            uint32_t sum = first + uint32_t(clump);
+            for (size_t step = 0; step < unit.clumps[clump].size(); step++)
+                Do(unit.clumps[clump][step], &sum, instance + "/" + std::to_string(clump) + "_" + std::to_string(step));
+            total ^= sum;
+        }
+        Finish(unit, total, &values);
+        return values;
+    }
+    static void Finish(const randomunits::Unit& unit, uint32_t total, Values* values)
+    {
+        uint32_t seed = total;
+        for (size_t i = 0; i < values->size(); i++)
+            if (unit.terminals[i].isChanged)
+                (*values)[i] = Draw(*unit.terminals[i].type, &seed);
+        for (size_t i = 0; i < values->size(); i++) {
+            const randomunits::Terminal& terminal = unit.terminals[i];
+            if (terminal.sharedInput >= 0)
+                (*values)[i] = (*values)[size_t(terminal.sharedInput)];
+            else if (!terminal.isInput && (!terminal.isConditional || (total >> i & 1)))
+                (*values)[i] = Draw(*terminal.type, &seed);
+        }
+    }
+
+    const randomunits::UnitSet m_set;
+    std::map<std::string, int32_t> m_runs;  // of each instance
+};

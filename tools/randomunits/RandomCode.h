@@ -1,0 +1,107 @@
+/* What random units do with values: they count each byte of those that they get into a number, and make new ones from it.
+   tests/engine/support/RandomModel.h says the same of flattened values. */
+#pragma once
+#include "unitfile/UnitCode.h"
+
+static inline void CountBytes(unsigned* sum, const void* data, int size)
+{
+    for (int i = 0; i < size; i++)
+        *sum = (*sum ^ ((const unsigned char*)data)[i]) * 16777619u;
+}
+static inline unsigned DrawNumber(unsigned* seed)  /* of 24 bits */
+{
+    *seed = *seed * 1664525u + 1013904223u;
+    return *seed >> 8;
+}
+
+/* For each type X there are Count_X, which adds a value to a sum, and Draw_X, which makes one where all bytes are zero. */
+#define PLAIN_TYPE(name, Type, drawn)                                                                       \
+    static inline void Count_##name(unsigned* sum, const Type* value) { CountBytes(sum, value, sizeof *value); } \
+    static inline void Draw_##name(unsigned* seed, Type* value) { *value = (Type)(drawn); }
+#define DRAWN_INTEGER ((int)DrawNumber(seed) - 0x800000)
+#define DRAWN_REAL (((int)(DrawNumber(seed) & 0xFFFF) - 0x8000) / 4.0)
+PLAIN_TYPE(I8, signed char, DRAWN_INTEGER)
+PLAIN_TYPE(U8, unsigned char, DRAWN_INTEGER)
+PLAIN_TYPE(I16, short, DRAWN_INTEGER)
+PLAIN_TYPE(U16, unsigned short, DRAWN_INTEGER)
+PLAIN_TYPE(I32, int, DRAWN_INTEGER)
+PLAIN_TYPE(U32, unsigned, DRAWN_INTEGER)
+PLAIN_TYPE(I64, long long, DRAWN_INTEGER * 1000003ll)
+PLAIN_TYPE(U64, unsigned long long, DRAWN_INTEGER * 1000003ll)
+PLAIN_TYPE(SGL, float, DRAWN_REAL)
+PLAIN_TYPE(DBL, double, DRAWN_REAL)
+PLAIN_TYPE(Boolean, unsigned char, DrawNumber(seed) & 1)
+PLAIN_TYPE(Mode, unsigned short, DrawNumber(seed) % 3)
+
+static inline void Count_ComplexDBL(unsigned* sum, const struct ComplexDBL* value) { CountBytes(sum, value, sizeof *value); }
+static inline void Draw_ComplexDBL(unsigned* seed, struct ComplexDBL* value)
+{
+    value->real = DRAWN_REAL;
+    value->imaginary = DRAWN_REAL;
+}
+static inline void Count_TimeStamp(unsigned* sum, const struct TimeStamp* value) { CountBytes(sum, value, sizeof *value); }
+static inline void Draw_TimeStamp(unsigned* seed, struct TimeStamp* value)
+{
+    value->seconds = DrawNumber(seed);
+    value->fraction = DrawNumber(seed);
+}
+
+static inline void Count_String(unsigned* sum, struct LStr** const* text)
+{
+    const int length = *text ? (**text)->cnt : 0;
+    CountBytes(sum, &length, sizeof length);
+    if (length)
+        CountBytes(sum, (**text)->str, length);
+}
+static inline void Draw_String(unsigned* seed, struct LStr*** text)
+{
+    const int length = DrawNumber(seed) % 6;
+    if (!length || FlatHandleResize(1, sizeof(struct LStr), text, length, 1))
+        return;
+    (**text)->cnt = length;
+    for (int i = 0; i < length; i++)
+        (**text)->str[i] = 'a' + DrawNumber(seed) % 26;
+}
+
+/* One in four arrays is empty. */
+#define ARRAY_TYPE(name, Array, item, Item, dimensions)                                                       \
+    static inline void Count_##name(unsigned* sum, struct Array** const* array)                                \
+    {                                                                                                         \
+        int count = 1;                                                                                        \
+        for (int i = 0; i < dimensions; i++) {                                                                \
+            const int size = *array ? (**array)->size[i] : 0;                                                 \
+            CountBytes(sum, &size, sizeof size);                                                              \
+            count *= size;                                                                                    \
+        }                                                                                                     \
+        for (int i = 0; i < count; i++)                                                                       \
+            Count_##item(sum, &(**array)->items[i]);                                                          \
+    }                                                                                                         \
+    static inline void Draw_##name(unsigned* seed, struct Array*** array)                                      \
+    {                                                                                                         \
+        int sizes[dimensions], count = 1;                                                                     \
+        if (DrawNumber(seed) % 4 == 0)                                                                        \
+            return;                                                                                           \
+        for (int i = 0; i < dimensions; i++)                                                                  \
+            count *= sizes[i] = 1 + DrawNumber(seed) % 3;                                                     \
+        if (FlatHandleResize(sizeof(Item), __builtin_offsetof(struct Array, items), array, count, 1))         \
+            return;                                                                                           \
+        for (int i = 0; i < dimensions; i++)                                                                  \
+            (**array)->size[i] = sizes[i];                                                                    \
+        memset((**array)->items, 0, count * sizeof(Item));                                                    \
+        for (int i = 0; i < count; i++)                                                                       \
+            Draw_##item(seed, &(**array)->items[i]);                                                          \
+    }
+
+/* A new value in the place of another one: the type is the one that the unit knows by that name. */
+#define RENEW(name, type, seed, place)                      \
+    {                                                       \
+        __typeof__(place) renewed = place;                  \
+        FreeValue(TypeOf_##name, renewed, sizeof *renewed); \
+        memset(renewed, 0, sizeof *renewed);                \
+        Draw_##type(seed, renewed);                         \
+    }
+#define COUNT(type, sum, from)          \
+    {                                   \
+        __typeof__(from) counted = from; \
+        Count_##type(sum, &counted);    \
+    }

@@ -1,0 +1,286 @@
+// Program units that a seed decides: their terminals, how these are handed over, which other units each one calls, and how. randomunits
+// writes them as descriptions and C code; tests know from the same lists what must come out.
+#pragma once
+#include <algorithm>
+#include <cstdint>
+#include <memory>
+#include <random>
+#include <string>
+#include <vector>
+
+namespace randomunits {
+
+struct ValueType;
+using Type = std::shared_ptr<const ValueType>;
+struct ValueType {
+    enum Kind { kInteger, kReal, kBoolean, kMode, kComplex, kMoment, kText, kArray, kCluster } kind;
+    std::string name;   // in descriptions
+    std::string code;   // in the names of C functions
+    std::string cType;
+    int32_t size = 0;        // of an integer or a real number, in bytes
+    int32_t dimensions = 0;  // of an array
+    std::vector<Type> parts = {};  // the array's element, or the cluster's fields
+
+    bool IsFlat() const { return kind < kText || (kind == kCluster && std::ranges::all_of(parts, [](const Type& part) { return part->IsFlat(); })); }
+};
+
+struct Terminal {
+    std::string name;
+    Type type;
+    bool isInput;
+    std::string value = {};      // its default, as a text; empty: the type's own
+    bool isChanged = false;      // an input that the unit changes where its caller has it
+    int32_t sharedInput = -1;    // in whose place the output lies
+    bool isCopied = false, isConditional = false, isLocal = false, isSynchronous = false, isAlwaysShown = false;
+};
+
+enum class UnitKind { kPlain, kReentrant, kPool, kSubroutine, kReentrantSubroutine };
+
+struct Step {
+    enum Kind { kCall, kCallByReference, kWait, kGiveWay, kGlobal } kind;
+    int32_t unit = -1;         // that is called
+    std::vector<bool> wired = {};  // of its terminals
+    bool isReady = false;
+    int32_t rounds = 1;
+    bool givesWay = false;     // between rounds
+    int32_t value = 0;         // of the global unit
+};
+
+struct Unit {
+    int32_t number;
+    std::string name;
+    UnitKind kind;
+    int32_t priority = 1, system = -1;
+    bool counts = false;  // its runs, and what comes out depends on it
+    std::vector<Terminal> terminals = {};
+    std::vector<std::vector<Step>> clumps = {};  // what each of them does, one after the other
+    int32_t work = 1;     // how many runs of units a run of it takes
+    bool isBound = false;  // what comes out depends on which of its instances runs
+
+    bool IsSubroutine() const { return kind >= UnitKind::kSubroutine; }
+};
+
+// What a unit begins to count with.
+inline uint32_t FirstSum(const Unit& unit, int32_t clump) { return 2166136261u + 77u * uint32_t(unit.number) + 1000u * uint32_t(clump); }
+
+// A reference's caller says where an output lies that has an input's place: without the input there is none.
+inline bool IsWiredByReference(const Step& step, const Unit& unit, size_t i)
+{
+    const int32_t shared = unit.terminals[i].sharedInput;
+    return step.wired[i] && (shared < 0 || step.wired[size_t(shared)]);
+}
+// Whether the caller looks at the value after the call: outputs, and what the unit has changed in a place that the caller knows.
+inline bool IsRead(const Step& step, const Unit& unit, size_t i)
+{
+    const Terminal& terminal = unit.terminals[i];
+    if (terminal.isInput)
+        return step.wired[i] && terminal.isChanged && (step.kind == Step::kCallByReference || !terminal.type->IsFlat());
+    return step.kind == Step::kCallByReference ? IsWiredByReference(step, unit, i) : step.wired[i];
+}
+
+struct UnitSet {
+    std::vector<Type> clusters;
+    std::vector<Terminal> globals;  // the values of a global unit
+    std::vector<Unit> units;
+};
+
+constexpr int32_t kUnitCount = 24, kGlobalValues = 5;
+inline std::string UnitName(int32_t i) { return "random" + std::to_string(i); }
+constexpr const char* kGlobalUnit = "randomvalues";
+
+class SetMaker {
+public:
+    explicit SetMaker(uint32_t seed) : m_random(seed) {}
+
+    UnitSet Make()
+    {
+        for (const char* const name : {"Pair", "Group"})
+            MakeCluster(name);
+        for (int32_t i = 0; i < kGlobalValues; i++)
+            m_set.globals.push_back(NewTerminal("v" + std::to_string(i), true));
+        for (int32_t i = 0; i < kUnitCount; i++)
+            m_set.units.push_back(MakeUnit(i));
+        return std::move(m_set);
+    }
+
+private:
+    uint32_t Below(uint32_t limit) { return uint32_t(m_random() % limit); }
+    bool OneIn(uint32_t count) { return !Below(count); }
+
+    static Type New(ValueType type) { return std::make_shared<const ValueType>(std::move(type)); }
+    Type AnyItem()
+    {
+        static const ValueType kTypes[] = {
+            {ValueType::kInteger, "I8", "I8", "signed char", 1},   {ValueType::kInteger, "U8", "U8", "unsigned char", 1},
+            {ValueType::kInteger, "I16", "I16", "short", 2},       {ValueType::kInteger, "U16", "U16", "unsigned short", 2},
+            {ValueType::kInteger, "I32", "I32", "int", 4},         {ValueType::kInteger, "U32", "U32", "unsigned", 4},
+            {ValueType::kInteger, "I64", "I64", "long long", 8},   {ValueType::kInteger, "U64", "U64", "unsigned long long", 8},
+            {ValueType::kReal, "SGL", "SGL", "float", 4},          {ValueType::kReal, "DBL", "DBL", "double", 8},
+            {ValueType::kBoolean, "Boolean", "Boolean", "unsigned char"}, {ValueType::kMode, "Mode", "Mode", "unsigned short"},
+            {ValueType::kComplex, "ComplexDBL", "ComplexDBL", "struct ComplexDBL"}, {ValueType::kMoment, "TimeStamp", "TimeStamp", "struct TimeStamp"},
+            {ValueType::kText, "String", "String", "struct LStr**"}, {ValueType::kText, "String", "String", "struct LStr**"},
+            {ValueType::kText, "String", "String", "struct LStr**"},
+        };
+        return New(kTypes[Below(std::size(kTypes))]);
+    }
+    static Type ArrayOf(const Type& item, int32_t dimensions)
+    {
+        const std::string number = dimensions == 1 ? "" : std::to_string(dimensions);
+        return New({ValueType::kArray, item->name + "[" + std::string(size_t(dimensions - 1), ',') + "]", item->code + "Array" + number,
+                    "struct " + item->code + "Array" + number + "**", 0, dimensions, {item}});
+    }
+    Type AnyType()
+    {
+        const Type item = m_set.clusters.empty() || !OneIn(4) ? AnyItem() : m_set.clusters[Below(uint32_t(m_set.clusters.size()))];
+        return OneIn(3) ? ArrayOf(item, OneIn(3) ? 2 + int32_t(Below(2)) : 1) : item;
+    }
+    void MakeCluster(const std::string& name)
+    {
+        std::vector<Type> fields;
+        for (uint32_t i = 2 + Below(3); i > 0; i--)
+            fields.push_back(AnyType());
+        m_set.clusters.push_back(New({ValueType::kCluster, name, name, "struct " + name, 0, 0, fields}));
+    }
+
+    std::string AnyDefault(const ValueType& type)
+    {
+        switch (type.kind) {
+        case ValueType::kInteger: return std::to_string(Below(100));
+        case ValueType::kReal: return std::to_string(Below(100)) + ".25";
+        case ValueType::kBoolean: return "true";
+        case ValueType::kText: return std::string(1 + Below(5), char('A' + Below(26)));
+        default: return {};
+        }
+    }
+    Terminal NewTerminal(const std::string& name, bool isInput)
+    {
+        Terminal terminal{name, AnyType(), isInput};
+        if (OneIn(2))
+            terminal.value = AnyDefault(*terminal.type);
+        return terminal;
+    }
+    Terminal AnyInput(int32_t i)
+    {
+        Terminal input = NewTerminal("in" + std::to_string(i), true);
+        input.isChanged = OneIn(4);
+        input.isLocal = !input.isChanged && input.type->kind <= ValueType::kBoolean && OneIn(6);
+        input.isSynchronous = OneIn(12);
+        return input;
+    }
+    Terminal AnyOutput(int32_t i)
+    {
+        Terminal output = NewTerminal("out" + std::to_string(i), false);
+        output.isCopied = OneIn(3);
+        output.isConditional = output.isCopied && OneIn(2);
+        output.isSynchronous = OneIn(12);
+        output.isAlwaysShown = !output.isCopied && OneIn(8);
+        return output;
+    }
+    // In the place of inputs that the unit changes.
+    void ShareOutputs(std::vector<Terminal>* terminals)
+    {
+        for (size_t i = 0, count = terminals->size(); i < count; i++)
+            if ((*terminals)[i].isChanged && OneIn(2)) {
+                Terminal output{"same" + std::to_string(i), (*terminals)[i].type, false};
+                output.sharedInput = int32_t(i);
+                terminals->push_back(output);
+            }
+    }
+
+    static bool HasInstances(const Unit& unit) { return unit.kind != UnitKind::kPlain && unit.kind != UnitKind::kSubroutine; }
+
+    // Those that count their runs are called one after the other, so that it is known which run it was.
+    bool IsInOrder(int32_t i) const { return i % 2; }
+
+    std::vector<bool> AnyWires(const Unit& unit)
+    {
+        const uint32_t most = 1 + Below(4);  // in one call nearly all are wired, in the next one few
+        std::vector<bool> wired;
+        for (size_t i = 0; i < unit.terminals.size(); i++)
+            wired.push_back(Below(4) < most);
+        return wired;
+    }
+    // CallUnit has no copy of what a unit would change: left unwired, that would be the unit's own default.
+    static void CallByReference(Step* step, const Unit& unit)
+    {
+        step->kind = Step::kCallByReference;
+        for (size_t i = 0; i < unit.terminals.size(); i++)
+            step->wired[i] = step->wired[i] || unit.terminals[i].isChanged;
+    }
+    Step AnyCall(const Unit& caller, int32_t self, int32_t mostWork)
+    {
+        for (int32_t tries = 0; self > 1 && tries < 20; tries++) {
+            const int32_t i = int32_t(Below(uint32_t(self)));
+            const Unit& unit = m_set.units[size_t(i)];
+            if (IsInOrder(i) != IsInOrder(self) || (caller.IsSubroutine() && !unit.IsSubroutine()))
+                continue;
+            Step step{Step::kCall, i, AnyWires(unit)};
+            step.rounds = OneIn(2) ? 1 + int32_t(Below(4)) : 1;
+            if (step.rounds * unit.work > mostWork)
+                continue;
+            if (unit.isBound && caller.kind == UnitKind::kPool)
+                continue;
+            if (!caller.IsSubroutine() && !unit.IsSubroutine() && !unit.isBound && OneIn(4))
+                CallByReference(&step, unit);
+            else
+                step.isReady = (unit.kind == UnitKind::kReentrant || unit.kind == UnitKind::kPool) && OneIn(3);
+            step.givesWay = !caller.IsSubroutine() && OneIn(2);
+            return step;
+        }
+        return {caller.IsSubroutine() ? Step::kGlobal : Step::kGiveWay};
+    }
+    Step AnyStep(const Unit& caller, int32_t self, int32_t mostWork)
+    {
+        const uint32_t kind = Below(8);
+        if (kind == 0 && !caller.IsSubroutine())
+            return {Step::kWait};
+        if (kind <= 1 && IsInOrder(self)) {
+            Step step{Step::kGlobal};
+            step.value = int32_t(Below(kGlobalValues));
+            return step;
+        }
+        return AnyCall(caller, self, mostWork);
+    }
+    std::vector<Step> AnySteps(Unit* unit, int32_t self)
+    {
+        constexpr int32_t kMostWork = 40;
+        std::vector<Step> steps;
+        for (uint32_t i = Below(4); i > 0; i--) {
+            Step step = AnyStep(*unit, self, kMostWork - unit->work);
+            if (step.kind == Step::kGlobal && !IsInOrder(self))
+                continue;  // others write at the same time
+            if (step.unit >= 0) {
+                unit->work += step.rounds * m_set.units[size_t(step.unit)].work;
+                unit->isBound |= m_set.units[size_t(step.unit)].isBound && HasInstances(*unit);
+            }
+            steps.push_back(std::move(step));
+        }
+        return steps;
+    }
+    Unit MakeUnit(int32_t i)
+    {
+        Unit unit{i, UnitName(i), UnitKind(Below(5))};
+        if (OneIn(4) && !unit.IsSubroutine())
+            unit.priority = int32_t(Below(4));
+        if (OneIn(6) && !unit.IsSubroutine())
+            unit.system = 1 + int32_t(Below(5));
+        unit.counts = IsInOrder(i) && unit.kind != UnitKind::kPool && OneIn(2);
+        unit.isBound = unit.counts && HasInstances(unit);
+        for (int32_t inputs = int32_t(Below(5)); inputs > 0; inputs--)
+            unit.terminals.push_back(AnyInput(inputs));
+        for (int32_t outputs = 1 + int32_t(Below(4)); outputs > 0; outputs--)
+            unit.terminals.push_back(AnyOutput(outputs));
+        ShareOutputs(&unit.terminals);
+        const uint32_t clumps = unit.IsSubroutine() || IsInOrder(i) ? 1 : 1 + Below(3);
+        for (uint32_t clump = 0; clump < clumps; clump++)
+            unit.clumps.push_back(AnySteps(&unit, i));
+        return unit;
+    }
+
+    std::mt19937 m_random;
+    UnitSet m_set;
+};
+
+inline UnitSet MakeUnits(uint32_t seed) { return SetMaker(seed).Make(); }
+
+}  // namespace randomunits
