@@ -23,7 +23,7 @@
 //   once Prepare             a piece of code that runs when the unit gets ready for its first run, and ends as a run does
 //   first  Table             "First_Table()" is true once, the first time that the code asks since the unit got ready: for what is computed once
 //   library Pump.jqclass     the library beside the unit that lists it. Or Drives.jqlibp, a packed one that holds the unit, or
-//                            Drives.jqlibp:Gears.jqlib, one in that
+//                            Drives.jqlibp:Gears.jqlib, one in that; or Lift.jqsc, the file of a statechart, which holds it, too
 //   file   circle/area.kq    where programs have the unit's file, beside its library: methods of sister classes have the same name, so
 //                            they lie in folders. Without the line it has the name of the description
 //   class   Pump.jqclass     a class beside the unit whose data it uses. Or Drives.jqlibp:Pump.jqclass, one in a packed library
@@ -51,6 +51,8 @@
 //                            stopped within a call: "reserve rig_take release rig_give stop rig_halt"
 //   refer  Gauge gauge       a reference to the unit of gauge.unit, which is loaded with this one. "refer Gauge gauge call" is one for calls
 //   link   KQFl table.txt    a record of that kind that the code doesn't use; LinkRecords.h has them all
+//   link   DSSC runs.out own the linker writes the address of that script server into the kept U32 "own", which stands above; DSCN: that of
+//                            the code of a code-interface node
 //   call   Add   sum         a place that calls the unit which sum.unit describes, whose file sum.kq lies beside this one's, or
 //                            in its packed library beside it. With "inside" it lies in this one's file, and calls nobody itself
 //
@@ -249,6 +251,7 @@ struct StaticReference {
 struct OtherLink {
     std::string kind;
     std::string target;   // a unit's description, a file or a name, as the kind has it
+    int32_t kept;         // the value into which the linker writes, of a record of the data space; -1: the record is the unit's
     std::string library;  // of a unit
     TDR pane;             // the same
 };
