@@ -216,6 +216,30 @@ TEST_F(ClassFamilies, WhoCallsAPrivateMethodOfItsParentIsNamed)
     ExpectAllGone();
 }
 
+// A client has a method open that calls its parent's, while programs that use the family come and go.
+TEST_F(ClassFamilies, StayForWhoHasAMethodOpen)
+{
+    enum MethodTerminal { kSelf, kMethodsDepth, kResult };
+    Write(kShapes);
+    Add("both.kq", {{{"Circle", "Circle", "area"}, {"Square", "Square", "area"}}});
+    const PathRef path("/c/Circle/area.kq", PathRef::kStringUnix);
+    uint32_t ref = 0;
+    ASSERT_EQ(KQRefGetByPath(kLocalAppRef, &path, {.options = kKQRefTrusted}, &ref), kNoErr) << Lines();
+    for (int32_t round = 0; round < 3; round++) {
+        Open("both.kq");
+        Run("both.kq");
+        CloseAll();
+        for (int32_t i = 0; i < 5; i++)
+            RunIdleStep(true);
+        ASSERT_FALSE(TargetKQ(ref)->IsBad()) << Lines();
+        RunToEnd(TargetKQ(ref));
+        FamilyObject circle = NewObject(m_family, "Circle");
+        EXPECT_EQ(Get<uint32_t>(TargetKQ(ref), kResult), CallMethod(m_family, &circle, "area", 0)) << Lines();
+    }
+    EXPECT_EQ(KQRefRelease(ref), kNoErr);
+    ExpectAllGone();
+}
+
 // A class may inherit from one in another library, or from one in none.
 TEST_F(ClassFamilies, MayLieInNestedLibraries)
 {
