@@ -215,6 +215,7 @@ TEST_F(LinkedPrograms, SayWhatIsMissing)
         {"leans.kq", {"leans.kq needs the unit sum.kq, which was not found", "leans.kq needs the unit tally.kq, which was not found"}},
         {"raises.kq", {"raises.kq needs the unit limits.kq, which was not found", "raises.kq needs the unit sum.kq, which was not found"}},
         {"prices.kq", {"prices.kq needs the library Tank.jqlib, which was not found"}},
+        {"cranks.kq", {"cranks.kq needs the library function crank, which was not found"}},
     };
     for (const auto& [file, reasons] : cases) {
         Gexon* const program = Load(file);
