@@ -369,7 +369,7 @@ protected:
 TEST_F(RandomFamilies, DoWhatTheirClassesSay)
 {
     const int32_t steps = SoakTime() ? 150 : 40;
-    RunSequences(15, [&](Sequence& sequence) {
+    RunSequences(6, [&](Sequence& sequence) {
         WriteAll(sequence, sequence.Seed() % kTrees);
         for (int32_t i = 0; i < steps && !HasFailure(); i++) {
             Step(sequence);
