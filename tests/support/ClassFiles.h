@@ -36,9 +36,9 @@ constexpr uint32_t kClassFileVersion = 0x10008000;
 // Which kinds of files the extensions mean; for good, as paths themselves.
 inline void SetMeaningsOfClassFiles()
 {
-    std::string list("\0\0\0\5", 4);
+    std::string list("\0\0\0\6", 4);
     for (const auto& [type, extension] : {std::pair("LIBR", "jqlib"), std::pair("JQIN", "kq"), std::pair("LIBP", "jqlibp"),
-                                          std::pair("CLIB", "jqclass"), std::pair("JQCC", "ctl")})
+                                          std::pair("CLIB", "jqclass"), std::pair("JQCC", "ctl"), std::pair("JQSC", "jqsc")})
         list += type + std::string(extension).append(8 - std::strlen(extension), '\0');
     UHandle handle = nullptr;
     EXPECT_EQ(DSCopyBlockToHandle(&handle, list.data(), list.size()), kNoErr);
@@ -191,7 +191,7 @@ public:
 
     const std::string name;
     std::string image;   // of the private data control; empty: none
-    std::string parent;  // the name of a library beside it; empty: none
+    std::string parent;  // the name of a library beside it, which may lie in another one; empty: none
     std::string library;  // the packed one that holds both; empty: none
     std::vector<ClassMember> members;
     std::string more;    // properties and items of the library
@@ -259,8 +259,9 @@ public:
 private:
     LinkIdentity Identity(const std::string& its) const
     {
-        const PathRef path("/c/" + (library.empty() ? "" : library + "/") + its, PathRef::kStringUnix);
-        QualifiedName whole(its);
+        const PathRef path("/c/" + (library.empty() ? "" : library + "/") + its.substr(its.rfind(':') + 1), PathRef::kStringUnix);
+        QualifiedName whole;
+        EXPECT_EQ(whole.FromString(its), kNoErr);
         if (!library.empty()) {
             EXPECT_EQ(whole.InsertPart(library, 0), kNoErr);
         }

@@ -544,13 +544,22 @@ void Reader::ReadOtherLink(std::istringstream& words)
     OtherLink link;
     if (!(words >> link.kind >> link.target) || link.kind.size() != 4)
         throw std::runtime_error("of which kind, with four letters, and to what?");
-    if (!m_users.empty())
-        return;
-    if (LeadsToUnit(link.kind)) {
+    link.kept = -1;
+    if (IsOfDataSpace(link.kind)) {
+        std::string name;
+        words >> name;
+        const std::vector<UnitDatum> kept = m_unit.Kept();
+        const auto found = std::ranges::find(kept, name, &UnitDatum::name);
+        if (found == kept.end())
+            throw std::runtime_error("into which kept value? It stands above");
+        link.kept = int32_t(found - kept.begin());
+    } else if (LeadsToUnit(link.kind) && m_users.empty()) {
         const UnitDescription unit = ReadOther(link.target);
         link.library = unit.library;
-        link.pane = unit.ConnectorPane();
+        link.pane = link.kind == "KQPR" ? TypeWithRun(unit.ConnectorPane()) : unit.ConnectorPane();
     }
+    if (!m_users.empty())
+        return;
     m_unit.otherLinks.push_back(std::move(link));
 }
 

@@ -61,6 +61,8 @@
 //   cell     Rate DBL Tank.jqlib           one of time-critical loops, which keeps the last value
 //   fifo     Rate DBL Tank.jqlib           one that keeps four values; with an ADDRESS, those of the network
 //   link   KQFl table.txt    a record of that kind that the code doesn't use; LinkRecords.h has them all
+//   link   DSSC runs.out own the linker writes the address of that script server into the kept U32 "own", which stands above; DSCN: that of
+//                            the code of a code-interface node
 //
 // How callers and panels hand over the values of terminals that stand above:
 //
@@ -95,7 +97,7 @@
 // Its file:
 //
 //   library Pump.jqclass     the library beside the unit that lists it. Or Drives.jqlibp, a packed one that holds the unit, or
-//                            Drives.jqlibp:Gears.jqlib, one in that
+//                            Drives.jqlibp:Gears.jqlib, one in that; or Lift.jqsc, the file of a statechart, which holds it, too
 //   file   circle/area.kq    where programs have the unit's file, beside its library: methods of sister classes have the same name, so
 //                            they lie in folders. Without the line it has the name of the description
 //   class  Pump.jqclass      a class beside the unit whose data it uses. Or Drives.jqlibp:Pump.jqclass, one in a packed library
@@ -264,6 +266,7 @@ struct StaticReference {
 struct OtherLink {
     std::string kind;
     std::string target;   // a unit's description, a file or a name, as the kind has it
+    int32_t kept;         // the value into which the linker writes, of a record of the data space; -1: the record is the unit's
     std::string library;  // of a unit
     TDR pane;             // the same
 };

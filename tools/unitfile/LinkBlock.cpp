@@ -19,11 +19,12 @@ QualifiedName NameOf(const std::string& library)
     return name;
 }
 
-// What lies in a packed library has paths that run through its file.
+// What lies in a packed library, or in a statechart's file, has paths that run through that.
 static PathRef PathIn(const QualifiedName& library, const std::string& file)
 {
-    const bool isPacked = library.GetNumParts() > 0 && library.GetPart(0).ends_with(".jqlibp");
-    return PathRef("/c/" + (isPacked ? library.GetPart(0) + "/" : "") + file, PathRef::kStringUnix);
+    const std::string outer = library.GetNumParts() > 0 ? library.GetPart(0) : "";
+    const bool isAround = outer.ends_with(".jqlibp") || outer.ends_with(".jqsc");
+    return PathRef("/c/" + (isAround ? outer + "/" : "") + file, PathRef::kStringUnix);
 }
 
 static PathRef FileOf(const QualifiedName& name)

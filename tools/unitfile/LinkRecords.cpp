@@ -2,6 +2,8 @@
 #include "core/ByteOrder.h"
 #include "types/catalogue/BuiltInTDs.h"
 #include "types/core/variants/TDJQVariant.h"
+#include "types/kinds/containers/TDCluster.h"
+#include "types/kinds/numbers/TDBasicNumeric.h"
 #include <algorithm>
 
 // -- Records that the code doesn't use
@@ -124,7 +126,7 @@ struct OtherKind {
     void (*write)(LinkBlock&, const OtherLink&);
 };
 constexpr OtherKind kOtherKinds[] = {
-    {"KQAV", WriteUnit}, {"KQPV", WriteUnit}, {"KQIV", WriteInstance}, {"KQGV", WriteGeneric}, {"KQFl", WriteFile}, {"KQFN", WriteFile},
+    {"KQAV", WriteUnit}, {"KQPV", WriteUnit}, {"KQPR", WriteUnit}, {"KQIV", WriteInstance}, {"KQGV", WriteGeneric}, {"KQFl", WriteFile}, {"KQFN", WriteFile},
     {"KQXF", WritePath}, {"HOXF", WritePathWithPlaces}, {"HQFP", WritePathWithPlaces}, {"V2LD", WriteLibraryValue}, {"V2CC", WriteSymbol},
     {"KQQN", WriteScript}, {"KQZQ", WriteInterface}, {"KQHQ", WriteInterface}, {"XVPR", WriteProjectItem}, {"EiVr", WriteIOItem},
     {"AXVT", WriteTypeLibrary}, {"IVGV", WriteGenericOfInstance},
@@ -138,6 +140,10 @@ bool LeadsToUnit(const std::string& kind)
     return found->write == WriteUnit || found->write == WriteInstance;
 }
 
+bool IsOfDataSpace(const std::string& kind) { return kind == "DSSC" || kind == "DSCN"; }
+
+TDR TypeWithRun(const TDR& pane) { return TDRCluster(TDWCluster(nullptr) << TDWInt32("run") << pane); }
+
 // -- What the code uses
 
 void WriteLinksOfUnit(LinkBlock& block, const UnitDescription& unit)
@@ -146,7 +152,8 @@ void WriteLinksOfUnit(LinkBlock& block, const UnitDescription& unit)
     if (unit.isInside)
         block.Begin(MakeQuadChar("IVOV"), QualifiedName("owner"), FileBeside("owner"));  // whichever that is
     for (const OtherLink& link : unit.otherLinks)
-        std::ranges::find(kOtherKinds, link.kind, &OtherKind::kind)->write(block, link);
+        if (link.kept < 0)
+            std::ranges::find(kOtherKinds, link.kind, &OtherKind::kind)->write(block, link);
     for (const UsedGlobal& global : unit.globals)
         block.BeginUnit(MakeQuadChar("KQKQ"), global.library, global.unit + ".kq", global.pane).WriteBool(0);  // not inlined
     for (const StaticReference& reference : unit.references)
@@ -168,8 +175,19 @@ static void WriteFunction(LinkBlock& block, const OutsideFunction& function, int
     writer.WriteU8(0);  // as C calls it
 }
 
+static void WriteNode(LinkBlock& block, const OtherLink& link, int32_t place)
+{
+    JQDataWriter& writer = block.BeginUnit(KindOf(link), "", link.target, GetVoidTD());
+    WritePlace(writer, place);
+    if (link.kind == "DSCN")
+        writer.WriteBool(1);  // the unit was compiled for code that says something about itself
+}
+
 void WriteLinksOfDataSpace(LinkBlock& block, const UnitDescription& unit, const UnitLayout& layout)
 {
+    for (const OtherLink& link : unit.otherLinks)
+        if (link.kept >= 0)
+            WriteNode(block, link, layout.Kept(uint32_t(link.kept)));
     for (uint32_t i = 0; i < unit.functions.size(); i++)
         WriteFunction(block, unit.functions[i], layout.Function(i).place);
     for (uint32_t i = 0; i < unit.references.size(); i++) {

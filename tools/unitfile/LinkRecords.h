@@ -2,7 +2,8 @@
 //
 // Records that a line "link KIND TARGET" adds, though the code uses none of them. They stand before all others, so a wrong length shows:
 //
-//   KQAV sum            a call of sum.unit that fits itself to it. KQPV: of one of several units
+//   KQAV sum            a call of sum.unit that fits itself to it. KQPV: of one of several units; KQPR: one that also gives back how the
+//                       unit ran
 //   KQIV sum            a call of an instance of a generic unit; KQGV Sort: the generic one, which no controller has
 //   KQFl table.txt      a file beside the unit; KQFN: one that may lack
 //   KQXF HOXF HQFP      files that panels and diagrams know
@@ -13,7 +14,9 @@
 #include "unitfile/Layout.h"
 #include "unitfile/LinkBlock.h"
 
-bool LeadsToUnit(const std::string& kind);  // whose description the target names
+bool LeadsToUnit(const std::string& kind);    // whose description the target names
+bool IsOfDataSpace(const std::string& kind);  // the linker writes into the unit's data
+TDR TypeWithRun(const TDR& pane);             // what the caller of such a unit remembers of it
 
 // Both throw an MgErr.
 void WriteLinksOfUnit(LinkBlock& block, const UnitDescription& unit);

@@ -16,7 +16,9 @@ void MarkBadKQRefs(Gexon* unit, OrNull<LinkObj*> object, KindCode refType)
 void MarkBadRefs(Gexon* unit)
 {
     MarkBadKQRefs(unit, unit->m_linkObj, kLinkBaseType);
-    MarkBadKQRefs(unit, Component<IKQLinkerCallbacks>::Get().GetLinkObj(unit->m_execution.dataBlock), kExtFuncRef);
+    LinkObj* const data = Component<IKQLinkerCallbacks>::Get().GetLinkObj(unit->m_execution.dataBlock);
+    for (const KindCode code : {kExtFuncRef, kCodeNodeRef})  // which the unit calls without a look whether it is there
+        MarkBadKQRefs(unit, data, code);
 }
 
 static bool IsOnIllegalCircle(LinkObj* object)

@@ -99,7 +99,7 @@ const Reason* ReasonOfMissing(const LinkRef* ref, const LinkObj* refer)
     switch (ref->GetType()) {
     case kCallRef: case kProgramReturnRef: case kPolyRef: case kAdaptiveRef: case kInstanceRef: case kStaticRef: return &kMissingUnit;
     case kControlRef: return refer->Is(kControlKQLinkObjType) ? &kMissingTypedefOfControl : &kMissingTypedef;
-    case kExtFuncRef: return &kMissingFunction;
+    case kExtFuncRef: case kCodeNodeRef: return &kMissingFunction;
     case kOwningLibraryRef: return ReasonOfLibrary(ref);
     case kLibraryDataRef: return LinkObjFindByName(ref->GetRealLinkObjIdentity(), kLibraryLinkObjType) ? nullptr : ReasonOfLibrary(ref);
     default: return nullptr;

@@ -69,8 +69,13 @@ TDR KQToKQLinkRef::GetRefeeDescriptor() const
 {
     if (m_kind != kProgramReturnRef || !m_refee)
         return KQToKQBaseLinkRef::GetRefeeDescriptor();
+    // The callee may not know the type of what its runs give back: files don't have it. Then the one that the caller knows holds.
+    const TDR& known = Callee()->GetSecondaryTD();
+    const TDR ofRun = known ? known : TDRCluster(m_type).GetEltTD(0);
+    if (!ofRun)
+        return KQToKQBaseLinkRef::GetRefeeDescriptor();
     TDWCluster both(nullptr);
-    both << Callee()->GetSecondaryTD() << Callee()->GetCPTM();
+    both << ofRun << Callee()->GetCPTM();
     return TDRCluster(both);
 }
 

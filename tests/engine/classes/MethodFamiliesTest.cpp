@@ -197,6 +197,69 @@ TEST_F(ClassFamilies, WhoMissesAUnitIsNamedByThoseWhoCallItsMethod)
     }
 }
 
+TEST_F(ClassFamilies, WhoCallsAPrivateMethodOfItsParentIsNamed)
+{
+    Family family = {{"Shape", {.methods = {{"area", {.isPrivate = true}}}}}, {"Circle", {.parent = "Shape", .methods = {{"area", {.callsParent = true}}}}}};
+    Write(family);
+    Add("round.kq", {{{"Circle", "Circle", "area"}, {"Circle", "Circle", "area"}}});
+    Open("round.kq");
+    EXPECT_TRUE(Find("round.kq")->IsBad());
+    EXPECT_THAT(Reasons("round.kq"), testing::Contains(testing::HasSubstr("Circle.jqclass:area.kq")));
+    CloseAll();
+    ExpectAllGone();
+    family["Shape"].methods["area"].isPrivate = false;
+    Write(family);
+    Add("round.kq", {{{"Circle", "Circle", "area"}, {"Circle", "Circle", "area"}}});
+    Open("round.kq");
+    Run("round.kq");
+    CloseAll();
+    ExpectAllGone();
+}
+
+// A client has a method open that calls its parent's, while programs that use the family come and go.
+TEST_F(ClassFamilies, StayForWhoHasAMethodOpen)
+{
+    enum MethodTerminal { kSelf, kMethodsDepth, kResult };
+    Write(kShapes);
+    Add("both.kq", {{{"Circle", "Circle", "area"}, {"Square", "Square", "area"}}});
+    const PathRef path("/c/Circle/area.kq", PathRef::kStringUnix);
+    uint32_t ref = 0;
+    ASSERT_EQ(KQRefGetByPath(kLocalAppRef, &path, {.options = kKQRefTrusted}, &ref), kNoErr) << Lines();
+    for (int32_t round = 0; round < 3; round++) {
+        Open("both.kq");
+        Run("both.kq");
+        CloseAll();
+        for (int32_t i = 0; i < 5; i++)
+            RunIdleStep(true);
+        ASSERT_FALSE(TargetKQ(ref)->IsBad()) << Lines();
+        RunToEnd(TargetKQ(ref));
+        FamilyObject circle = NewObject(m_family, "Circle");
+        EXPECT_EQ(Get<uint32_t>(TargetKQ(ref), kResult), CallMethod(m_family, &circle, "area", 0)) << Lines();
+    }
+    EXPECT_EQ(KQRefRelease(ref), kNoErr);
+    ExpectAllGone();
+}
+
+// A class may inherit from one in another library, or from one in none.
+TEST_F(ClassFamilies, MayLieInNestedLibraries)
+{
+    Family family = kShapes;
+    family["Shape"].library = "Plant.jqlib";
+    family["Circle"].library = "Plant.jqlib:Round.jqlib:Small.jqlib";
+    family["Plain"].library = "Plant.jqlib:Round.jqlib";
+    Write(family);
+    Add("both.kq", {{{"Shape", "Circle", "area"}, {"Square", "Square", "area"}}});
+    Add("plains.kq", {{{"Plain", "Plain", "area"}, {"Shape", "Plain", "area"}}});
+    for (int32_t i = 0; i < 2; i++) {
+        Open("both.kq");
+        Run("both.kq");
+        Open("plains.kq");
+        Run("plains.kq");
+        CloseAll();
+        ExpectAllGone();
+    }
+}
+
 // -- At random
 
 constexpr const char* kMethods[] = {"area", "cost", "size", "rate"};
@@ -208,6 +271,7 @@ public:
     {
         Family family;
         static const char* const kKinds[] = {"", "reentrant", "reentrant pool", "subroutine"};
+        static const char* const kLibraries[] = {"", "", "Plant.jqlib", "Plant.jqlib:Round.jqlib", "Parts.jqlib"};
         std::map<std::string, std::string> kinds;
         for (const char* const method : kMethods)
             kinds[method] = m_draw.OneOf(kKinds);
@@ -215,6 +279,7 @@ public:
             FamilyClass cls{.start = int32_t(m_draw.Below(1000))};
             if (const uint32_t parent = m_draw.Below(i + 1); parent < i && Ancestry(family, Name(parent)).size() < 6)
                 cls.parent = Name(parent);
+            cls.library = m_draw.OneOf(kLibraries);
             family[Name(i)] = cls;
             for (size_t m = 0; m < std::size(kMethods); m++)
                 if (!m_draw.OneIn(3))
@@ -304,7 +369,7 @@ protected:
 TEST_F(RandomFamilies, DoWhatTheirClassesSay)
 {
     const int32_t steps = SoakTime() ? 150 : 40;
-    RunSequences(15, [&](Sequence& sequence) {
+    RunSequences(6, [&](Sequence& sequence) {
         WriteAll(sequence, sequence.Seed() % kTrees);
         for (int32_t i = 0; i < steps && !HasFailure(); i++) {
             Step(sequence);

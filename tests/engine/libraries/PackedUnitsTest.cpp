@@ -81,6 +81,37 @@ TEST_F(PackedUnits, AreCalledFromOutside)
     EXPECT_TRUE(WatchLinkObjs(kLinkBaseType).empty());
 }
 
+// A library lets its friends use what it keeps from others. They know a number of its.
+TEST_F(PackedUnits, AreCalledByMembersOfFriends)
+{
+    const std::string number = "73697874-6565-6E20-6C65-74746572732E", friends = ClassFile::Item("Friends", "Friends List", ClassFile::Item("Drives.jqlibp", "Friended Library", "", "../Drives.jqlibp"));
+    const auto put = [&](const std::string& itsNumber, const std::string& itsFriends) {
+        PackedFile motors, drives;
+        motors.zip.Add("torque.kq", BytesOf("torque.kq"), ":torque.kq");
+        motors.Write("/c/Motors.jqlibp", PackedFile::Property("FQ.Lib.FriendGUID", "Str", itsNumber) + itsFriends +
+                                             PackedFile::Item("torque.kq", "KQ", "torque.kq", PackedFile::Property("FQ.LibItem.Scope", "Int", "4")));
+        drives.zip.Add("gears.kq", BytesOf("gears.kq"), ":gears.kq");
+        drives.Write("/c/Drives.jqlibp", PackedFile::Item("gears.kq", "KQ", "gears.kq"));
+    };
+    PlaceCaller();
+    const struct { const char *number, *friends, *caller; bool may; } cases[] = {
+        {number.c_str(), friends.c_str(), "/c/Drives.jqlibp/gears.kq", true}, {number.c_str(), friends.c_str(), "/c/drives.kq", false},
+        {number.c_str(), "", "/c/Drives.jqlibp/gears.kq", false}, {"00000000-0000-0000-0000-000000000001", friends.c_str(), "/c/Drives.jqlibp/gears.kq", false}};
+    for (const auto& [itsNumber, itsFriends, caller, may] : cases) {
+        SCOPED_TRACE(std::string(caller) + itsNumber + itsFriends);
+        put(itsNumber, itsFriends);
+        const PathRef path(caller, PathRef::kStringUnix);
+        uint32_t ref = 0;
+        ASSERT_EQ(KQRefGetByPath(kLocalAppRef, &path, {.options = kKQRefTrusted}, &ref), kNoErr) << Lines();
+        Gexon* const unit = TargetKQ(ref);
+        EXPECT_EQ(unit->IsBad(), !may) << Lines();
+        if (may)
+            ExpectForce(unit, 3, 10000301);
+        EXPECT_EQ(KQRefRelease(ref), kNoErr);
+        RunUntil([] { return WatchLinkObjs(kLinkBaseType).empty(); });
+    }
+}
+
 // The type that a member uses, say.
 TEST_F(PackedUnits, HideWhatTheirLibraryKeepsForItself)
 {

@@ -1,8 +1,11 @@
 // Programs whose diagrams name more than the units that they call: global units, outside functions, references, and units of all kinds.
 #include "core/memory/AutoDeletor.h"
 #include "engine/support/RunningEngine.h"
+#include "external/Installed.h"
 #include "linker/graph/LinkTable.h"
 #include "server/refs/KQRef.h"
+#include "support/PackedFile.h"
+#include "support/Texts.h"
 #include "text/strings/StringUtils.h"
 #include "types/catalogue/BuiltInTDs.h"
 #include "types/core/variants/JqVariant.h"
@@ -91,6 +94,51 @@ TEST_F(LinkedPrograms, HaveValuesThatClientsSetInAGlobalUnit)
     EXPECT_FALSE(Find("/c/limits.kq"));
 }
 
+TEST_F(LinkedPrograms, ComputeByScriptServersThatTheyName)
+{
+    InstallModule("halves.out", "/c/fq-rt/system/script");
+    const size_t before = WatchLinkObjs(kLinkBaseType).size();
+    Gexon* const program = Load("recites.kq");
+    ASSERT_FALSE(program->IsBad()) << Lines();
+    for (int32_t run = 0; run < 3; run++) {
+        RunToEnd(program);
+        EXPECT_EQ(Get(program, 2), kNoErr) << Lines();
+        EXPECT_EQ(Get(program, 1), 1);
+    }
+    RemoveUnit(program);
+    RunForAWhileUntil([=] { return WatchLinkObjs(kLinkBaseType).size() == before; });
+    EXPECT_EQ(WatchLinkObjs(kLinkBaseType).size(), before);
+}
+
+// The code of a code-interface node lies in the unit's own file.
+TEST_F(LinkedPrograms, CallTheCodeOfTheirNodes)
+{
+    Place("cranks.kq");
+    const PathRef path("/c/cranks.kq", PathRef::kStringUnix);
+    const std::string code = PackedFile::BytesOf(TEST_OBJECTS "/crank.o");
+    int32_t file = 0;
+    ASSERT_EQ(ROpenFile(&path, kFMReadWrite, &file, nullptr, nullptr), kNoErr);
+    for (const QuadChar type : {MakeQuadChar("PLAT"), kCodeNodeLinkObjType}) {
+        UHandle data = nullptr;
+        ASSERT_EQ(DSCopyBlockToHandle(&data, code.data(), code.size()), kNoErr);
+        ASSERT_EQ(RAdd(data, file, type, 0, PText("crank")), kNoErr);
+    }
+    ASSERT_EQ(RCloseFile(file), kNoErr);
+
+    const size_t before = WatchLinkObjs(kLinkBaseType).size();
+    MgErr err = kNoErr;
+    Gexon* const program = LoadUnitAt("/c/cranks.kq", GetMyComputerJQContext(), &err);
+    ASSERT_TRUE(program && !program->IsBad()) << err << Lines();
+    for (const int32_t number : {7, 21}) {
+        Set(program, 0, number);
+        RunToEnd(program);
+        EXPECT_EQ(Get(program, 1), 2 * number) << Lines();
+    }
+    RemoveUnit(program);
+    RunForAWhileUntil([=] { return WatchLinkObjs(kLinkBaseType).size() == before; });
+    EXPECT_EQ(WatchLinkObjs(kLinkBaseType).size(), before);
+}
+
 enum TurnsTerminal { kDegrees, kWatcher, kWaits, kPlace, kHalted, kTurnError };
 struct Rig { volatile int taken, given, halted, isWaiting; };
 
@@ -167,6 +215,7 @@ TEST_F(LinkedPrograms, SayWhatIsMissing)
         {"leans.kq", {"leans.kq needs the unit sum.kq, which was not found", "leans.kq needs the unit tally.kq, which was not found"}},
         {"raises.kq", {"raises.kq needs the unit limits.kq, which was not found", "raises.kq needs the unit sum.kq, which was not found"}},
         {"prices.kq", {"prices.kq needs the library Tank.jqlib, which was not found"}},
+        {"cranks.kq", {"cranks.kq needs the library function crank, which was not found"}},
     };
     for (const auto& [file, reasons] : cases) {
         Gexon* const program = Load(file);

@@ -60,10 +60,16 @@ static void WriteUnit(const std::string& path, const std::string& code, const Na
 
 static std::string FileOfClass(const std::string& cls) { return cls + ".jqclass"; }
 
-// The description of a method for those who call it.
-static std::string MethodAsSeen(const std::string& cls, const std::string& method, const std::string& kind)
+static std::string WholeName(const Family& family, const std::string& cls)
 {
-    return Renamed(DescriptionNamed("elder_area"), {{"Elder.jqclass", FileOfClass(cls)}, {"elder/area", cls + "/" + method}}) + kind + "\n";
+    const std::string& library = family.at(cls).library;
+    return (library.empty() ? "" : library + ":") + FileOfClass(cls);
+}
+
+// The description of a method for those who call it.
+static std::string MethodAsSeen(const Family& family, const std::string& cls, const std::string& method, const std::string& kind)
+{
+    return Renamed(DescriptionNamed("elder_area"), {{"Elder.jqclass", WholeName(family, cls)}, {"elder/area", cls + "/" + method}}) + kind + "\n";
 }
 
 static std::string KindOf(const Family& family, const std::string& cls, const std::string& method) { return family.at(WhoHas(family, cls, method)).methods.at(method).kind; }
@@ -75,15 +81,15 @@ static void WriteMethod(const Family& family, const std::string& cls, const std:
     const std::string code = !method.next.empty() ? "kin_cost" : std::string(method.callsParent || !method.unit.empty() ? "kin" : "elder") + (isSubroutine ? "_rate" : "_area");
     Names names = {{"number I32 1", "number I32 " + std::to_string(method.number)}, {"subroutine", ""}};
     for (const char* const own : {"Elder", "Kin"})
-        names.emplace_back(own + std::string(".jqclass"), FileOfClass(cls));
+        names.emplace_back(own + std::string(".jqclass"), WholeName(family, cls));
     for (const char* const own : {"elder/area", "elder/rate", "kin/area", "kin/rate", "kin/cost"})
         names.emplace_back(own, cls + "/" + name);
     const std::string description = Renamed(DescriptionNamed(code), names) + method.kind + "\n";
     WriteUnit("/c/" + cls + "/" + name + ".kq", code, {{"area.kq", method.next + ".kq"}}, description, [&](const std::string& other) {
         if (!method.unit.empty())
-            return Renamed(DescriptionNamed("elder_area"), {{"library Elder.jqclass", ""}, {"Elder.jqclass", FileOfClass(cls)}, {"elder/area", method.unit}});
+            return Renamed(DescriptionNamed("elder_area"), {{"library Elder.jqclass", ""}, {"Elder.jqclass", WholeName(family, cls)}, {"elder/area", method.unit}});
         const std::string called = other == "kin_area" ? method.next : name, owner = other == "kin_area" ? cls : WhoHas(family, family.at(cls).parent, name);
-        return MethodAsSeen(owner, called, KindOf(family, owner, called));
+        return MethodAsSeen(family, owner, called, KindOf(family, owner, called));
     });
 }
 
@@ -96,25 +102,58 @@ static std::string FactsOfKind(const std::string& kind)
            (isSubroutine ? ClassFile::Property("FQ.ClassItem.Priority", "Int", std::to_string(kSubroutinePriority)) : "");
 }
 
+// What a library or a class says of the library around it.
+static std::string Around(const std::string& library)
+{
+    if (library.empty())
+        return "";
+    return ClassFile::Property("FQ.Lib.ContainingLib", "Str", library) +
+           ClassFile::Property("FQ.Lib.ContainingLibPath", "Str", "../" + library.substr(library.rfind(':') + 1));
+}
+
+static void WriteLibraries(const Family& family)
+{
+    std::map<std::string, std::set<std::string>> members;  // of each library, by its whole name
+    for (const auto& [name, cls] : family) {
+        std::string inner = FileOfClass(name);
+        for (std::string library = cls.library; !library.empty();) {
+            members[library].insert(inner);
+            const size_t end = library.rfind(':');
+            inner = library.substr(end + 1);  // the whole name if nothing is around it
+            library.resize(end == library.npos ? 0 : end);
+        }
+    }
+    for (const auto& [library, files] : members) {
+        const size_t end = library.rfind(':');
+        std::string items;
+        for (const std::string& file : files)
+            items += ClassFile::Item(file, file.ends_with(".jqclass") ? "JQClass" : "Library", "", "../" + file);
+        std::ofstream(RootFolder() + "/c/" + library.substr(end + 1))
+            << "<?xml version='1.0' encoding='UTF-8'?><Library JQVersion='10008000'>" + Around(library.substr(0, end == library.npos ? 0 : end)) + items + "</Library>";
+    }
+}
+
 void WriteClasses(const Family& family)
 {
     for (const auto& [name, cls] : family) {
         ClassFile file(FileOfClass(name), ClassData("count"), &cls.start);
-        file.parent = cls.parent.empty() ? "" : FileOfClass(cls.parent);
+        file.parent = cls.parent.empty() ? "" : WholeName(family, cls.parent);
+        file.more = Around(cls.library);
         for (const auto& [method, how] : cls.methods) {
             WriteMethod(family, name, method);
-            file.members.push_back({method + ".kq", true, 1, FactsOfMethod(file.name.c_str(), true) + FactsOfKind(how.kind), name + "/"});
+            file.members.push_back({method + ".kq", true, how.isPrivate ? 2 : 1, FactsOfMethod(WholeName(family, name).c_str(), true) + FactsOfKind(how.kind), name + "/"});
         }
         file.Write();
     }
+    WriteLibraries(family);
 }
 
 void WriteProgram(const Family& family, const std::string& file, const std::array<FamilyCall, 2>& calls)
 {
     Names names = {{"heirs_levels  I32 1", "heirs_levels I32 " + std::to_string(Ancestry(family, calls[0].object).size())},
                    {"others_levels I32 1", "others_levels I32 " + std::to_string(Ancestry(family, calls[1].object).size())},
-                   {"Kin.jqclass", FileOfClass(calls[0].wire)}, {"Heir.jqclass", FileOfClass(calls[0].object)},
-                   {"Elder.jqclass", FileOfClass(calls[1].wire)}, {"Other.jqclass", FileOfClass(calls[1].object)}};
+                   {"Kin.jqclass", WholeName(family, calls[0].wire)}, {"Heir.jqclass", WholeName(family, calls[0].object)},
+                   {"Elder.jqclass", WholeName(family, calls[1].wire)}, {"Other.jqclass", WholeName(family, calls[1].object)}};
     std::string description = Renamed(DescriptionNamed("kin_asks"), names);
     std::set<std::string> classes;
     for (size_t at; (at = description.find("\nclass ")) != description.npos;) {  // each is listed once
@@ -126,7 +165,7 @@ void WriteProgram(const Family& family, const std::string& file, const std::arra
         description += line;
     WriteUnit("/c/" + file, "kin_asks", {{"area.kq", calls[0].method + ".kq"}, {"cost.kq", calls[1].method + ".kq"}}, description + "\n", [&](const std::string& other) {
         const FamilyCall& call = calls[other == "kin_cost"];
-        return MethodAsSeen(call.wire, call.method, KindOf(family, call.wire, call.method));
+        return MethodAsSeen(family, call.wire, call.method, KindOf(family, call.wire, call.method));
     });
 }
 

@@ -20,6 +20,7 @@ struct FamilyMethod {
     bool callsParent = false;       // the method that it overrides
     std::string unit = "";          // an ordinary unit beside the classes that it calls instead; for those that miss one
     std::string next = "";          // the method of its object that it calls; empty: none
+    bool isPrivate = false;         // only its class may call it
     std::string kind = "";          // "reentrant", "reentrant pool" or "subroutine". All of one name are subroutines, or none
 };
 
@@ -27,6 +28,7 @@ struct FamilyClass {
     std::string parent = "";  // empty: it is at the top
     int32_t start = 0;        // the number in its private data
     std::map<std::string, FamilyMethod> methods = {};
+    std::string library = "";  // that holds it, by its whole name: "Plant.jqlib:Shapes.jqlib"; empty: none
 };
 
 using Family = std::map<std::string, FamilyClass>;

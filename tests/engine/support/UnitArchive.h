@@ -6,6 +6,7 @@
 #include "files/manager/FileManager.h"
 #include "files/resources/ResourceManager.h"
 #include "loading/containers/ArchiveEdit.h"
+#include "loading/containers/PackedLibraryPaths.h"
 #include "platform/FileSystem.h"
 #include "support/Places.h"
 #include "support/Texts.h"
@@ -27,17 +28,22 @@ inline void MarkToRunWhenOpened(const char* unit)
     RCloseFile(file);
 }
 
+// description: of the library that the archive is, as a statechart's file; empty: it is none.
 inline void PutUnitArchive(const std::string& name, std::initializer_list<const char*> units, const std::string& folder = UNIT_FILES,
-                           ArchiveAddFlags flags = kAddPlain)
+                           ArchiveAddFlags flags = kAddPlain, const std::string& description = "")
 {
     int32_t archive = 0;
     ASSERT_EQ(ArchiveCreateInMemory(&archive), kNoErr);
-    for (const char* const unit : units) {
-        std::ifstream file(folder + "/" + unit);
-        const std::string bytes(std::istreambuf_iterator<char>(file), {});
+    const auto add = [&](const char* file, const std::string& bytes, QuadChar type) {
         UHandle data = nullptr;
         ASSERT_EQ(DSCopyBlockToHandle(&data, bytes.data(), bytes.size()), kNoErr);
-        ASSERT_EQ(ArchiveAddMemoryFile(archive, data, PText(unit), {20, 10, MakeQuadChar("JQIN"), 0x10008000, true, flags}, nullptr, nullptr), kNoErr);
+        ASSERT_EQ(ArchiveAddMemoryFile(archive, data, PText(file), {20, 10, type, 0x10008000, type != MakeQuadChar("TEXT"), flags}, nullptr, nullptr), kNoErr);
+    };
+    if (!description.empty())
+        add(kEmbeddedDescription, description, MakeQuadChar("TEXT"));
+    for (const char* const unit : units) {
+        std::ifstream file(folder + "/" + unit);
+        add(unit, {std::istreambuf_iterator<char>(file), {}}, MakeQuadChar("JQIN"));
     }
     UHandle image = nullptr;
     ASSERT_EQ(RGetResFile(archive)->RGetMemFileHandle(&image), kNoErr);

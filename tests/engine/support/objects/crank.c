@@ -1,0 +1,8 @@
+/* The code of a code-interface node: it doubles a number. When it comes and goes it is called without one. */
+int JQSBHead[14] = {0, 0, 0x43494E20, 3}; /* "CIN " */
+int JQSBMain(int* number)
+{
+    if (number)
+        *number *= 2;
+    return 0;
+}

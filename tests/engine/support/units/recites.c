@@ -1,0 +1,3 @@
+#include "recites.h"
+#define SERVER own
+#include "Scripts.h"
