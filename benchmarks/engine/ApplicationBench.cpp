@@ -88,7 +88,7 @@ void AddRows(const char* name, Step step)
 {
     for (const auto& [side, unit] : {std::pair("/ours", "member.kq"), std::pair("/peer", "small.kq")})
         benchmark::RegisterBenchmark((std::string(name) + side).c_str(), [=, unit = unit](benchmark::State& state) { Measure(state, unit, step); })
-            ->Arg(400)->Arg(1600)->Unit(benchmark::kMillisecond);
+            ->Arg(400)->Arg(1600)->Iterations(1)->Unit(benchmark::kMillisecond);  // each takes seconds, measured or not
 }
 
 const bool gRows = [] {

@@ -142,6 +142,7 @@ public:
     {
         AppState* const state = GetAppState();
         delete std::exchange(state->m_reader, nullptr);
+        PathRef::SetExtensionLists(nullptr, nullptr);
         (void)CloseBoundApp();
         for (int32_t& file : gRsrcFiles)
             if (file)

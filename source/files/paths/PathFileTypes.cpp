@@ -24,7 +24,7 @@ static ExtensionList** gExtensionLists[2];
 
 void PathRef::SetExtensionLists(OrNull<UHandle> generalGivenAway, OrNull<UHandle> platformGivenAway)
 {
-    if (gExtensionLists[0] || gExtensionLists[1])
+    if ((generalGivenAway || platformGivenAway) && (gExtensionLists[0] || gExtensionLists[1]))
         DBG_REPORT(kDWarn, "The extension lists should only be set once");
     DisposeExtensionLists();
     gExtensionLists[0] = reinterpret_cast<ExtensionList**>(generalGivenAway);

@@ -144,8 +144,6 @@ enum VisaStatus {
 
 enum VisaAttribute {  /* with the width of the value; the upper ones of the list belong to events */
     kVisaTimeoutAttribute = 0x3FFF001Au,       /* 32, in milliseconds */
-    kVisaSourceIncrement = 0x3FFF0040u,        /* 32: by how many registers a block's addresses grow, from one value to the next */
-    kVisaDestinationIncrement = 0x3FFF0041u,   /* 32, the same for blocks that are written */
     kVisaWindowAccess = 0x3FFF00C3u,           /* 16: VisaWindowAccessKind */
     kVisaParentBoard = 0x3FFF0101u,            /* 16, of GPIB-VXI sessions */
     kVisaInterfaceType = 0x3FFF0171u,          /* 16: VisaInterface */

@@ -268,16 +268,25 @@ template <class Condition> static LostSessions DetachAllThat(Condition condition
     return all;
 }
 
+static bool IsStoppedClump(const VisaWaitingClump& clump) { return clump.clump && VIsBeingReset(clump.clump); }
+
+static bool DoOthersAct(const VisaSesnRecord& record)
+{
+    const ThMutexHolder lock(gRefObjMutex);
+    return std::ranges::any_of(record.waiting, [](const VisaWaitingClump& each) { return each.acts && !IsStoppedClump(each); });
+}
+
+// No call that acts begins meanwhile.
 static void EndCalls(const VisaHold& hold)
 {
-    constexpr uint32_t kAllCalls = 0;
+    constexpr uint32_t kAllCalls = 0, kPatienceMs = 3000;
+    for (const uint32_t begin = MilliSecs(); DoOthersAct(*hold.record) && MilliSecs() - begin < kPatienceMs;)
+        ThSleep(1);
     if (!VIsClosed(hold))
         (void)CallVisa(&VisaCalls::viTerminate, hold.session, uint16_t(0), kAllCalls);
     const ThMutexHolder lock(gRefObjMutex);
     hold.record->endsDone++;
 }
-
-static bool IsStoppedClump(const VisaWaitingClump& clump) { return VIsBeingReset(clump.clump); }
 
 // Transfers would be ended, too, and can't go on as calls that wait do. So they get some time, but not for ever: they may be those of the
 // stopped program itself.

@@ -17,7 +17,7 @@ static int32_t In(RefObject* refnum, uint16_t space, Offset offset, OrNull<void*
     if (found < 0)
         return found;
     return WithWidth(width, found, [&]<class Value>(Value read) {
-        const int32_t status = CallVisaAndWait(hold, VisaAccessOf<Value>::In(offset), space, offset, &read);
+        const int32_t status = ActByVisa(hold, VisaAccessOf<Value>::In(offset), space, offset, &read);
         if (!status && value)
             std::memcpy(value, &read, sizeof read);
         return status;
@@ -44,7 +44,7 @@ static int32_t Out(RefObject* refnum, uint16_t space, Offset offset, OrNull<cons
     return WithWidth(width, found, [&]<class Value>(Value written) {
         if (value)
             std::memcpy(&written, value, sizeof written);
-        return CallVisaAndWait(hold, VisaAccessOf<Value>::Out(offset), space, offset, written);
+        return ActByVisa(hold, VisaAccessOf<Value>::Out(offset), space, offset, written);
     });
 }
 int32_t VisaOutXX(RefObject* refnum, VisaValue16 space, uint32_t offset, OrNull<const void*> value, OrNull<const DSTM*> map,
@@ -70,14 +70,6 @@ MgErr SetVisaArraySize(RegisterTypeCode typeCode, UHandle* array, uint32_t count
     return kNoErr;
 }
 
-// Blocks are also read from a single register, or written to it, such as that of a buffer: a second time that would be other data there.
-static bool CanBeRepeated(const VisaHold& hold, uint32_t incrementAttribute)
-{
-    int32_t increment = 1;
-    (void)CallVisa(&VisaCalls::viGetAttribute, hold.session, incrementAttribute, static_cast<void*>(&increment));
-    return increment;
-}
-
 static bool KeepsWhatCame(int32_t status) { return status >= 0 || status == kVisaBusError || status == kVisaIOError; }
 
 template <class Offset>
@@ -93,9 +85,7 @@ static int32_t MoveIn(RefObject* refnum, uint16_t space, Offset offset, uint32_t
     if (const MgErr err = SetVisaArraySize(width, array, length))
         return err;
     const int32_t status = WithWidth(width, kNoErr, [&]<class Value>(Value) {
-        return WaitForVisa(
-            hold, [&] { return CallVisa(VisaAccessOf<Value>::MoveIn(offset), hold.session, space, offset, length, FirstOf<Value>(*array)); },
-            [&] { return CanBeRepeated(hold, kVisaSourceIncrement); });
+        return ActByVisa(hold, VisaAccessOf<Value>::MoveIn(offset), space, offset, length, FirstOf<Value>(*array));
     });
     if (!KeepsWhatCame(status))
         (void)SetVisaArraySize(width, array, 0);  // an array can always become smaller
@@ -124,10 +114,7 @@ static int32_t MoveOut(RefObject* refnum, uint16_t space, Offset offset, OrNull<
     if (found < 0)
         return found;
     return WithWidth(width, found, [&]<class Value>(Value) {
-        const auto* const first = static_cast<const Value*>(FirstOf<Value>(array));
-        return WaitForVisa(
-            hold, [&] { return CallVisa(VisaAccessOf<Value>::MoveOut(offset), hold.session, space, offset, count, first); },
-            [&] { return CanBeRepeated(hold, kVisaDestinationIncrement); });
+        return ActByVisa(hold, VisaAccessOf<Value>::MoveOut(offset), space, offset, count, static_cast<const Value*>(FirstOf<Value>(array)));
     });
 }
 int32_t VisaMOutXX(RefObject* refnum, VisaValue16 space, uint32_t offset, OrNull<void*> arrayOrPlace, RegisterTypeCode typeCode,

@@ -227,15 +227,25 @@ void VForgetCleanup(void (*proc)(void*), OrNull<void*> argument)
 
 bool VIsBeingReset(const QElement* clump) { return IsStopped(*clump); }
 
-VisaWait::VisaWait(OrNull<VisaSesnRecord*> record) : m_record(record), m_clump(record ? GetCurrentQElement() : nullptr)
+VisaWait::VisaWait(OrNull<VisaSesnRecord*> record, Kind kind)
+    : m_record(record), m_clump(record ? GetCurrentQElement() : nullptr), m_isListed(record && (m_clump || kind == kActs))
 {
+    constexpr int32_t kMostMs = 5000;  // the library may stand still in ending them
     CallThWaitHook();
-    if (!m_record)
-        return;
+    for (int32_t ms = 0; m_record && !TryEnter(kind, ms == kMostMs || IsStopped()); ms++)
+        ThSleep(1);
+}
+
+// False: the session's calls are about to be ended, and this one shouldn't be among them.
+bool VisaWait::TryEnter(Kind kind, bool atOnce)
+{
     const ThMutexHolder hold(gRefObjMutex);
+    if (kind == kActs && !atOnce && m_record->endsBegun != m_record->endsDone)
+        return false;
     m_endsSeen = m_record->endsDone;
-    if (m_clump)
-        m_record->waiting.push_back({m_clump});
+    if (m_isListed)
+        m_record->waiting.push_back({.clump = m_clump, .acts = kind == kActs});
+    return true;
 }
 
 bool VisaWait::WasEndedForOthers()
@@ -253,7 +263,7 @@ bool VisaWait::GoesOnAfter(VisaResult status, const VisaHold& hold)
 
 VisaWait::~VisaWait()
 {
-    if (!m_clump)
+    if (!m_isListed)
         return;
     const ThMutexHolder hold(gRefObjMutex);
     std::vector<VisaWaitingClump>& waiting = m_record->waiting;

@@ -36,9 +36,10 @@ constexpr size_t kMaxVisaEvents = 50;
 
 // A clump inside the library.
 struct VisaWaitingClump {
-    const QElement* clump;
+    OrNull<const QElement*> clump;  // null: an acting call of outside code
     bool wasTold = false;  // its calls were ended, for it is being stopped
     int32_t timesFoundStopped = 0;
+    bool acts = false;     // its call can't be made again
 };
 
 struct VisaSesnRecord : RefCounted<VisaSesnRecord> {
@@ -127,7 +128,9 @@ bool VIsBeingReset(const QElement* clump);
 // The calling clump waits inside the library: who ends its program finds the session by it.
 class VisaWait {
 public:
-    explicit VisaWait(OrNull<VisaSesnRecord*> record);
+    enum Kind : bool { kOnlyWaits, kActs };  // acts: it may change the instrument, so nobody can make it again
+
+    explicit VisaWait(OrNull<VisaSesnRecord*> record, Kind kind = kOnlyWaits);
     ~VisaWait();
     VisaWait(const VisaWait&) = delete;
     VisaWait& operator=(const VisaWait&) = delete;
@@ -138,36 +141,47 @@ public:
 
 private:
     bool WasEndedForOthers();
+    bool TryEnter(Kind kind, bool atOnce);
 
     VisaSesnRecord* const m_record;
     const QElement* const m_clump;  // null: no clump calls
+    const bool m_isListed;
     uint32_t m_endsSeen = 0;
 };
 
-// The call is made again, with its whole time-out, if it was ended for another program's stop and can be repeated.
-template <class Call, class Test> int32_t WaitForVisa(const VisaHold& hold, Call call, Test canBeRepeated)
+// As CallVisa, with the session as first argument, for calls that do nothing but wait. One that was ended for another program's stop is made
+// again, with its whole time-out.
+template <class... Params, class... Args>
+int32_t CallVisaAndWait(const VisaHold& hold, int32_t (*VisaCalls::*function)(uint32_t, Params...), Args... args)
 {
     VisaWait wait(hold.record);
     int32_t status;
     do
-        status = call();
-    while (wait.GoesOnAfter(status, hold) && canBeRepeated());
+        status = CallVisa(function, hold.session, args...);
+    while (wait.GoesOnAfter(status, hold));
     return status;
 }
 
-// As CallVisa, with the session as first argument.
+// The same for calls that act on the instrument. They are made once: part of a block may have gone to a FIFO's register already. Stops of other
+// programs wait some seconds for their end. kVisaAborted: it took longer.
 template <class... Params, class... Args>
-int32_t CallVisaAndWait(const VisaHold& hold, int32_t (*VisaCalls::*function)(uint32_t, Params...), Args... args)
+int32_t ActByVisa(const VisaHold& hold, int32_t (*VisaCalls::*function)(uint32_t, Params...), Args... args)
 {
-    return WaitForVisa(hold, [&] { return CallVisa(function, hold.session, args...); }, [] { return true; });
+    const VisaWait wait(hold.record, VisaWait::kActs);
+    return CallVisa(function, hold.session, args...);
 }
 
-// The same for calls that move bytes and store their number in *count. What has been moved isn't moved again: then the call ends.
+// For calls that move bytes and store their number in *count. They are made again, too, unless bytes have been moved: then the call ends.
 template <class... Params, class... Args>
 int32_t MoveByVisaAndWait(const VisaHold& hold, uint32_t* count, int32_t (*VisaCalls::*function)(uint32_t, Params...), Args... args)
 {
-    *count = 0;
-    return WaitForVisa(hold, [&] { return CallVisa(function, hold.session, args..., count); }, [=] { return !*count; });
+    VisaWait wait(hold.record);
+    int32_t status;
+    do {
+        *count = 0;
+        status = CallVisa(function, hold.session, args..., count);
+    } while (!*count && wait.GoesOnAfter(status, hold));
+    return status;
 }
 
 // For routines that are one call: with the refnum's session, which is opened if need be.
@@ -177,5 +191,5 @@ int32_t CallOnSession(RefObject* refnum, OrNull<const DSTM*> map, int32_t typeIn
 {
     VisaHold hold;
     const int32_t status = VGetSesnRecord(refnum, TypeAt(map, typeIndex), &hold);
-    return status < 0 ? status : CallVisaAndWait(hold, function, args...);
+    return status < 0 ? status : ActByVisa(hold, function, args...);
 }

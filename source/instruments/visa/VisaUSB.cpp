@@ -12,7 +12,7 @@ int32_t VisaUSBCtrlOut(RefObject* refnum, USBField value, USBField index, USBFie
     const int32_t length = LHStrLen(data);
     if (uint32_t(length) > UINT16_MAX)
         return kVisaInvalidLength;
-    return CallVisaAndWait(hold, &VisaCalls::viUsbControlOut, int16_t(requestType), int16_t(request), value, index, uint16_t(length),
+    return ActByVisa(hold, &VisaCalls::viUsbControlOut, int16_t(requestType), int16_t(request), value, index, uint16_t(length),
                            static_cast<const uint8_t*>(length ? LHStrBuf(data) : nullptr));
 }
 
@@ -28,7 +28,7 @@ int32_t VisaUSBCtrlIn(RefObject* refnum, USBField value, USBField index, USBFiel
     if (const MgErr err = SetVisaArraySize(kTCUInt8, array, size))
         return err;
     uint16_t came = 0;
-    const int32_t status = CallVisaAndWait(hold, &VisaCalls::viUsbControlIn, int16_t(requestType), int16_t(request), value, index, size,
+    const int32_t status = ActByVisa(hold, &VisaCalls::viUsbControlIn, int16_t(requestType), int16_t(request), value, index, size,
                                            size ? FirstOf<uint8_t>(*array) : nullptr, &came);
     if (came < size)
         (void)SetVisaArraySize(kTCUInt8, array, came);  // an array can always become smaller

@@ -132,7 +132,7 @@ template <class Value> struct Peek {
     int32_t Mapped(uint32_t session, uint32_t address) { return CallVisa(VisaAccessOf<Value>::kPeek, session, address, &value); }
     int32_t Remote(const VisaHold& hold, uint16_t space, uint64_t place)
     {
-        return WithOffset(place, [&](auto offset) { return CallVisaAndWait(hold, VisaAccessOf<Value>::In(offset), space, offset, &value); });
+        return WithOffset(place, [&](auto offset) { return ActByVisa(hold, VisaAccessOf<Value>::In(offset), space, offset, &value); });
     }
 };
 template <class Value> struct Poke {
@@ -142,7 +142,7 @@ template <class Value> struct Poke {
     int32_t Mapped(uint32_t session, uint32_t address) { return CallVisa(VisaAccessOf<Value>::kPoke, session, address, value); }
     int32_t Remote(const VisaHold& hold, uint16_t space, uint64_t place)
     {
-        return WithOffset(place, [&](auto offset) { return CallVisaAndWait(hold, VisaAccessOf<Value>::Out(offset), space, offset, value); });
+        return WithOffset(place, [&](auto offset) { return ActByVisa(hold, VisaAccessOf<Value>::Out(offset), space, offset, value); });
     }
 };
 

@@ -14,7 +14,9 @@ static LinkIdentity PanelCaller(const KQRef* ref)
 // Null: the clone has gone, or is just going with its original.
 static DataSpace* CloneSpaceOf(OrNull<const KQRef*> ref)
 {
-    DataSpace* const space = ref && ref->targetKQ ? ref->targetDS : nullptr;
+    DataSpace* space = nullptr;
+    if (ref && ref->targetKQ)
+        space = ref->targetDS;
     const Gexon* const unit = space ? space->Header()->unit : nullptr;
     return unit && unit->IsClone() && !(unit->m_flags6 & kKQBeingDisposedOf) ? space : nullptr;
 }

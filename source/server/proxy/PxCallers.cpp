@@ -122,7 +122,8 @@ MgErr AttachPxCaller(KQRef* ref)
     }
     const ThMutexHolder holder(gKQRefMutex);
     ref->proxyArgument = unit;
-    ref->proxyCaller = ref->targetDS = dataSpace;
+    ref->proxyCaller = dataSpace;
+    ref->targetDS.SetProxyCaller(dataSpace, ref->targetKQ);
     return kNoErr;
 }
 

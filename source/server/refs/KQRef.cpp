@@ -17,6 +17,31 @@ int32_t GetJQObjClass(const Gexon* unit)
 
 const TDR& GetJQObjClassTDR(const Gexon* unit) { return GetClassTD(GetJQObjClass(unit)); }
 
+// -- Where they lead
+
+RefSpace::Index RefSpace::s_index;
+
+RefSpace::RefSpace(KQRef* ref)
+{
+    const ThMutexHolder holder(gKQRefMutex);
+    m_place = s_index.emplace(nullptr, ref);
+}
+
+RefSpace::~RefSpace()
+{
+    const ThMutexHolder holder(gKQRefMutex);
+    s_index.erase(m_place);
+}
+
+void RefSpace::Set(OrNull<DataSpace*> dataSpace, OrNull<const void*> key)
+{
+    const ThMutexHolder holder(gKQRefMutex);
+    m_dataSpace = dataSpace;
+    Index::node_type entry = s_index.extract(m_place);
+    entry.key() = key;
+    m_place = s_index.insert(std::move(entry));
+}
+
 // -- Records
 
 // A unit's list lives from its first reference to DisposeKQRefList.
@@ -42,9 +67,9 @@ MgErr NewKQRefObj(Gexon* unit, uint32_t appRef, KqroFlags kqroFlags, KQRefOption
     if (!app)
         return kMemErr;
     *out = nullptr;
-    std::unique_ptr<KQRef> ref(new (std::nothrow) KQRef);
-    if (!ref)
-        return kMemErr;
+    std::unique_ptr<KQRef> ref;
+    if (const MgErr err = CodeOf([&] { ref = std::make_unique<KQRef>(); }))
+        return err;
     ref->app = app;
     ref->appRef = appRef;
     ref->kqroFlags = kqroFlags | kKqroAuthenticated | kKqroAccessGranted;
@@ -105,7 +130,7 @@ bool KQRefIsAuthenticated(uint32_t ref) { return ResolveKQRef(ref) != nullptr; }
 bool IsLocalKQRef(uint32_t ref) { return AskRef(ref, [](KQRef& record) { return record.app->IsThisApp(); }); }
 KQRefReservation KQRefGetRefReservation(uint32_t ref) { return AskRef(ref, [](KQRef& record) { return record.reservation; }); }
 Gexon* TargetKQ(uint32_t ref) { return AskRef(ref, [](KQRef& record) { return record.targetKQ; }); }
-DataSpace* TargetDS(uint32_t ref) { return AskRef(ref, [](KQRef& record) { return record.targetDS; }); }
+DataSpace* TargetDS(uint32_t ref) { return AskRef(ref, [](KQRef& record) -> DataSpace* { return record.targetDS; }); }
 DataSpace* PxCallerDS(uint32_t ref) { return AskRef(ref, [](KQRef& record) { return record.proxyCaller; }); }
 
 Gexon* KQRefToKQ(uint32_t ref)

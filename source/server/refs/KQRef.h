@@ -11,6 +11,7 @@
 #include "platform/OutsideApi.h"
 #include "server/AppRefCore.h"
 #include <atomic>
+#include <map>
 #include <memory>
 #include <vector>
 
@@ -43,7 +44,47 @@ enum KqroFlags : uint32_t {
 };
 FLAGS(KqroFlags)
 
+extern ThMutex gKQRefMutex;
+
 class CallGate;
+struct KQRef;
+
+// A data space that a reference leads to. One index of all references finds them by it, however many a unit has. Under gKQRefMutex.
+class RefSpace {
+public:
+    explicit RefSpace(KQRef* ref);  // throws std::bad_alloc
+    ~RefSpace();
+    RefSpace(const RefSpace&) = delete;
+    RefSpace& operator=(const RefSpace&) = delete;
+    RefSpace& operator=(OrNull<DataSpace*> dataSpace)
+    {
+        Set(dataSpace, dataSpace);
+        return *this;
+    }
+    // Which instance of the unit a proxy caller calls is up to the linker. So the reference is found by the unit.
+    void SetProxyCaller(DataSpace* proxyCaller, const Gexon* callee) { Set(proxyCaller, callee); }
+    operator DataSpace*() const { return m_dataSpace; }
+    DataSpace* operator->() const { return m_dataSpace; }
+
+    // The first reference found by the data space, or the unit, for which the test is true. Null: there is none.
+    template <class Test> static KQRef* Find(const void* dataSpaceOrUnit, Test test)
+    {
+        const ThMutexHolder holder(gKQRefMutex);
+        for (auto [each, end] = s_index.equal_range(dataSpaceOrUnit); each != end; ++each)
+            if (test(*each->second))
+                return each->second;
+        return nullptr;
+    }
+
+private:
+    using Index = std::multimap<const void*, KQRef*>;
+
+    void Set(OrNull<DataSpace*> dataSpace, OrNull<const void*> key);
+
+    static Index s_index;
+    Index::iterator m_place;
+    DataSpace* m_dataSpace = nullptr;
+};
 
 struct KQRef {
     AppRefCore* app = nullptr;           // carries out what is asked of the reference
@@ -54,9 +95,9 @@ struct KQRef {
     KQRefReservation reservation = kKQRefFree;
     CallGate* gate = nullptr;            // counts the calls of compiled code that are under way
     int32_t callsFromElsewhere = 0;      // of those, each of which holds the application: their callers belong to another one, or to none
-    DataSpace* dataSpaceOverride = nullptr;
+    RefSpace dataSpaceOverride{this};
     Gexon* targetKQ = nullptr;           // never a clone. Null: it is gone, but calls of it were under way
-    DataSpace* targetDS = nullptr;       // where it runs: the unit's own, or while it is reserved perhaps another
+    RefSpace targetDS{this};             // where it runs: the unit's own, or while it is reserved perhaps another
     void* proxyArgument = nullptr;
     DataSpace* proxyCaller = nullptr;    // while it is reserved to be called through one
     int32_t classId = 0;
@@ -64,7 +105,6 @@ struct KQRef {
 };
 
 extern CookieJar<KQRef*> gKQRefJar;
-extern ThMutex gKQRefMutex;
 extern std::atomic<uint32_t> gMustPostThisKQRefRelease;  // the one whose proxy caller is just ending: it can't be released from within
 
 // Numbers that name no reference give null, 0 or false, and are reported.

@@ -109,7 +109,8 @@ static void ForgetUnit(uint32_t ref)
     if (record->gate->Calls() && KQRefEffectiveDS(record, true))
         return;
     record->targetKQ = nullptr;
-    record->targetDS = record->dataSpaceOverride = nullptr;
+    record->targetDS = nullptr;
+    record->dataSpaceOverride = nullptr;
 }
 
 // Where somebody waits who calls the unit through a reference: a program in the unit itself, outside code in its proxy caller. Null: nobody

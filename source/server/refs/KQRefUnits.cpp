@@ -4,6 +4,7 @@
 #include "server/refs/KQRef.h"
 #include "server/refs/Opening.h"
 #include "units/Gexon.h"
+#include <algorithm>
 
 bool KQHasReferences(const Gexon* unit, OrNull<int32_t*> out)
 {
@@ -19,22 +20,13 @@ bool KQHasReferences(const Gexon* unit, OrNull<int32_t*> out)
     return count > 0;
 }
 
-// The first reference of the unit's list for which the test is true. It may change the record, under the lock.
-template <class Test> static KQRef* FindRef(const Gexon* unit, Test test)
-{
-    const ThMutexHolder holder(gKQRefMutex);
-    if (unit->m_clientRefs.list)
-        for (const uint32_t ref : *unit->m_clientRefs.list) {
-            KQRef* record = nullptr;
-            if (ref && !gKQRefJar.GetCookieInfo(ref, &record) && test(*record))
-                return record;
-        }
-    return nullptr;
-}
-
 bool KQHasRefsInXReservation(const Gexon* unit, KQRefReservation state)
 {
-    return FindRef(unit, [&](const KQRef& ref) { return ref.selfRef != unit->m_clientRefs.own && ref.reservation == uint32_t(state); });
+    const ThMutexHolder holder(gKQRefMutex);
+    return unit->m_clientRefs.list && std::ranges::any_of(*unit->m_clientRefs.list, [&](uint32_t ref) {
+        KQRef* record = nullptr;
+        return ref && ref != unit->m_clientRefs.own && !gKQRefJar.GetCookieInfo(ref, &record) && record->reservation == uint32_t(state);
+    });
 }
 
 KQRef* DSHasKQRef(OrNull<DataSpace*> dataSpace)
@@ -42,32 +34,29 @@ KQRef* DSHasKQRef(OrNull<DataSpace*> dataSpace)
     const Gexon* const unit = dataSpace && dataSpace->Header()->unit ? dataSpace->Header()->unit->GetOriginal() : nullptr;
     if (!unit || !unit->IsReentrant() || dataSpace == unit->m_execution.dataBlock)
         return nullptr;
-    return FindRef(unit, [&](const KQRef& ref) { return KQRefEffectiveDS(&ref, false) == dataSpace; });
+    const auto runsIt = [&](const KQRef& ref) { return ref.targetKQ == unit && KQRefEffectiveDS(&ref, false) == dataSpace; };
+    KQRef* const ref = RefSpace::Find(dataSpace, runsIt);
+    return ref ? ref : RefSpace::Find(unit, runsIt);
 }
 
 int32_t UpdateKQRefsTargetDS(Gexon* unit, DataSpace* old)
 {
+    const ThMutexHolder holder(gKQRefMutex);
     DataSpace* const own = unit->m_execution.dataBlock;
     int32_t changed = 0;
-    FindRef(unit, [&](KQRef& ref) {
-        if (ref.targetDS == old) {
-            const PausedCalls calls(ref);
-            ref.targetDS = own == old ? nullptr : own;
-            changed++;
-        }
-        return false;
-    });
+    while (KQRef* const ref = RefSpace::Find(old, [=](const KQRef& each) { return each.targetKQ == unit && each.targetDS == old; })) {
+        const PausedCalls calls(*ref);
+        ref->targetDS = own == old ? nullptr : own;
+        changed++;
+    }
     return changed;
 }
 
 void ForgetDSInKQRefList(DataSpace* dataSpace)
 {
-    if (Gexon* const unit = dataSpace->Header()->unit)
-        FindRef(unit->GetOriginal(), [&](KQRef& ref) {
-            if (ref.dataSpaceOverride == dataSpace)
-                ref.dataSpaceOverride = nullptr;
-            return false;
-        });
+    const ThMutexHolder holder(gKQRefMutex);
+    while (KQRef* const ref = RefSpace::Find(dataSpace, [=](const KQRef& each) { return each.dataSpaceOverride == dataSpace; }))
+        ref->dataSpaceOverride = nullptr;
 }
 
 // -- Runs that were started through a reference

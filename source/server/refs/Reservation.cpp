@@ -41,8 +41,6 @@ static MgErr CheckReservation(const KQRef* ref)
     const KQExecState state = unit->m_execution.GetKQExecState();
     if (!IsRunnableKQType(unit->Kind()))
         return kWrongKQKindErr;
-    if (KQHasRefsInXReservation(unit, kKQRefHeld))
-        return kHeldByOthersErr;
     if (unit->m_instrState & kKQNoPatching)
         return kWrongStateErr;
     if (!(ref->refFlags & kKQRefTrusted) && ref->kqroFlags & (kKqroAccessDenied | kKqroNeedsFriends))

@@ -2,11 +2,9 @@
 #include "engine/support/RunningEngine.h"
 #include "external/Installed.h"
 #include "instruments/visa/StandIn.h"
-#include "instruments/visa/VisaArrays.h"
 #include "instruments/visa/VisaAttributes.h"
 #include "instruments/visa/VisaEvents.h"
 #include "instruments/visa/VisaOpening.h"
-#include "instruments/visa/VisaRegisters.h"
 #include "support/EngineThread.h"
 #include "support/FailingPrograms.h"
 #include "support/LeakCheck.h"
@@ -382,64 +380,6 @@ TEST_F(InstrumentsRunTest, AStopEndsNobodyElsesWait)
     locks.Join();
     EXPECT_EQ(CloseVisaObject(other), 0);
     RemoveUnit(unit);
-}
-
-// A block of register values, whose first half has been written when all calls are ended.
-namespace block {
-
-std::atomic<int32_t> gIncrement, gMoves;
-std::atomic<bool> gIsEnded;
-
-int32_t MoveOut(uint32_t, uint16_t, uint32_t, uint32_t, const uint16_t*)
-{
-    if (gMoves++)
-        return 0;
-    while (!gIsEnded)
-        usleep(1000);
-    return kVisaAborted;
-}
-int32_t Terminate(uint32_t session, uint16_t degree, uint32_t job)
-{
-    const int32_t status = OtherCalls::standIn.viTerminate(session, degree, job);
-    gIsEnded = true;
-    return status;
-}
-int32_t GetAttribute(uint32_t object, uint32_t attribute, void* value)
-{
-    if (attribute != kVisaDestinationIncrement)
-        return OtherCalls::standIn.viGetAttribute(object, attribute, value);
-    *static_cast<int32_t*>(value) = gIncrement;
-    return 0;
-}
-
-}  // namespace block
-
-// Increment 0: all of them go to one register, which mustn't get the first half twice.
-TEST_F(InstrumentsRunTest, AStopEndsNobodyElsesBlockUnlessItCantBeRepeated)
-{
-    for (const int32_t increment : {1, 0}) {
-        Gexon* const unit = Hark();
-        RefObject* refnum = nullptr;
-        EXPECT_EQ(RefObjFindNoCreate(*LText("ASRL1::INSTR").h, &refnum, TDRVisaRefnum("Instr"), nullptr), kNoErr);
-        AutoDSHandle<UHandle> values;
-        ASSERT_EQ(SetVisaArraySize(kTCUInt16, values.Slot(), 8), kNoErr);
-        const OtherCalls calls;
-        gVisaLib.viMoveOut16 = block::MoveOut;
-        gVisaLib.viTerminate = block::Terminate;
-        gVisaLib.viGetAttribute = block::GetAttribute;
-        block::gIncrement = increment;
-        block::gMoves = 0;
-        block::gIsEnded = false;
-        std::atomic<int32_t> status = 1;
-        EngineThread other([&] { status = VisaMOutXX(refnum, 1, 0, values.Get(), kTCUInt16, nullptr, 0); });
-        RunUntil([] { return block::gMoves > 0; });
-        ASSERT_EQ(ContextResetKQ(unit->m_execution.dataBlock, 0), kNoErr);
-        RunUntil([&] { return status != 1 && !IsActive(unit); });
-        EXPECT_EQ(status, increment ? 0 : int32_t(kVisaAborted));
-        EXPECT_EQ(block::gMoves, increment ? 2 : 1);
-        other.Join();
-        RemoveUnit(unit);
-    }
 }
 
 TEST_F(InstrumentsRunTest, TheEngineStopsWhileAProgramReadsForEver) { (void)Hark(); }

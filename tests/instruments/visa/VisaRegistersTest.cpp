@@ -1,8 +1,12 @@
 #include "instruments/visa/VisaRegisters.h"
 #include "instruments/visa/StandIn.h"
 #include "instruments/visa/VisaArrays.h"
+#include "instruments/visa/VisaOpening.h"
+#include "instruments/visa/VisaSession.h"
 #include "instruments/visa/VisaWindow.h"
+#include "support/EngineThread.h"
 #include "types/core/descriptors/TDTypeCode.h"
+#include <atomic>
 #include <gmock/gmock.h>
 
 using testing::ElementsAre;
@@ -74,6 +78,51 @@ TEST_F(RegistersTest, MovesBlocks)
     EXPECT_EQ(CountOf(read), 0u);
     EXPECT_EQ(VisaMInXX(refnum, kSpace, 0, 0xFFFFFFFF, read.Slot(), kTCUInt32, &m_types, 0), kMemErr);
     EXPECT_EQ(VisaMInXX(refnum, kSpace, 0, 4, nullptr, kTCUInt8, &m_types, 0), 0);
+}
+
+// The library ends all calls of a session at once, and part of a block has gone to the FIFO by then.
+TEST_F(RegistersTest, ABlockIsWrittenOnceThoughAnotherProgramIsStopped)
+{
+    static std::atomic<int32_t> written, endsAfter;
+    static std::atomic<bool> isEnded;
+    const OtherCalls calls;
+    gVisaLib.viMoveOut16 = [](uint32_t, uint16_t, uint32_t, uint32_t, const uint16_t*) -> int32_t {
+        for (int32_t i = 0; i < endsAfter; i++, ThSleep(1)) {
+            written++;
+            if (isEnded)
+                return kVisaAborted;
+        }
+        return 0;
+    };
+    gVisaLib.viTerminate = [](uint32_t, uint16_t, uint32_t) -> int32_t { return isEnded = true, 0; };
+    RefObject* const refnum = Opened(kPlain);
+    AutoDSHandle<UHandle> values;
+    ASSERT_EQ(SetVisaArraySize(kTCUInt16, values.Slot(), 2), kNoErr);
+    QElement stopped{};
+    stopped.isBeingStopped = 1;
+    std::vector<VisaWaitingClump>& waiting = refnum->visaRecord->waiting;
+    for (const auto& [values16, status] : {std::pair(200, 0), {INT32_MAX, int32_t(kVisaAborted)}}) {
+        written = 0;
+        isEnded = false;
+        endsAfter = values16;
+        EngineThread writing([&, expected = status] { EXPECT_EQ(VisaMOutXX(refnum, kSpace, 0, values.Slot(), kTCUInt16, &m_types, 0), expected); });
+        while (!written)
+            ThSleep(1);
+        {
+            const ThMutexHolder hold(gRefObjMutex);
+            waiting.push_back({&stopped});
+        }
+        VisaEndCallsForResets();
+        writing.Join();
+        const int32_t count = written;
+        EXPECT_TRUE(status || count == 200) << count;
+        while (!isEnded)
+            ThSleep(1);
+        EXPECT_EQ(written, count) << "nothing is written again";
+        const ThMutexHolder hold(gRefObjMutex);
+        waiting.clear();
+    }
+    EXPECT_TRUE(AwaitVisaElsewhere());
 }
 
 TEST_F(RegistersTest, ReachesMemoryOfTheInstrument)

@@ -67,6 +67,19 @@ TEST_F(Texts, ComeFromTheResourceFileThatTheBuildMakes)
         EXPECT_LT(line.severity, kDWarnInternal) << line.text;
 }
 
+TEST_F(Texts, GoWithTheEngineAndComeWithTheNext)
+{
+    Install(kSystem);
+    for (int32_t start = 0; start < 2; start++) {
+        ASSERT_EQ(GetJQResourceService()->Init(), kNoErr);
+        EXPECT_EQ(PathRef::GetTypeFromExtension("a.kq"), MakeQuadChar("JQIN"));
+        EXPECT_EQ(GetJQResourceService()->Uninit(), kNoErr);
+        EXPECT_EQ(PathRef::GetTypeFromExtension("a.kq"), 0u);
+    }
+    for (const DebugLine& line : m_lines.Take())
+        EXPECT_LT(line.severity, kDWarn) << line.text;
+}
+
 TEST_F(Texts, AnswerCodeThatPrintsWithoutBeingAProbe)
 {
     Install(kSystem);
