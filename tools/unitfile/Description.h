@@ -34,7 +34,7 @@
 //                                          machines come by a FIFO
 //   cell     Rate DBL Tank.jqlib           one of time-critical loops, which keeps the last value
 //   fifo     Rate DBL Tank.jqlib           one that keeps four values; with an ADDRESS, those of the network
-//   call   Add   sum         a place that calls the unit which sum.unit describes, whose file sum.kq lies beside this one's, or
+//   call   Add   sum         calls the unit which sum.unit describes, whose file sum.kq lies beside this one's, or
 //                            in its packed library beside it
 //
 //   call   Up    shape_area parent   a method calls the one that it overrides
@@ -79,8 +79,8 @@
 //   probe                    the unit is never run: its first output shows the value of a wire, the second one that as a text
 //
 // A clump calls by "return Call_Add(1, 2, Next);": Next goes on when the other unit is done, and finds its outputs as
-// Add_total. Each place has one call at a time, so clumps that run side by side need places of their own. Texts and arrays go by
-// their address, as in "Call_Tell(&word, Next)", and are read until Next: they are kept values, no variables of the function.
+// Add_total. Texts and arrays go by their address, as in "Call_Tell(&word, Next)", and are read until Next: they are kept values, no
+// variables of the function.
 //
 // A shared variable is a number or a Boolean. Read_Level() gives its value, Write_Level(5) sets it, and Level_error has the code
 // of the last of the two, 0 for none. "return Watch_Flow(500, Next);" goes on when a variable on the network has a new
@@ -88,7 +88,7 @@
 //
 // A unit in the library of a class with an input of that class is a method: the value there says which class's unit runs.
 //
-// "#" starts a comment. Types, all of which but those of the first two lines and of numbers begin empty:
+// "#" starts a comment, but in quotes: keep colour String "#ff0000". Types, all of which but those of the first two lines and of numbers begin empty:
 //
 //   I8 U8 I16 U16 I32 U32 I64 U64 SGL DBL EXT Boolean String
 //   ComplexSGL ComplexDBL ComplexEXT   with a default as "1.5 -2"
@@ -108,7 +108,7 @@
 //
 // Callers from outside know the terminal "error_code" as "error code".
 //
-// An output takes over the handles in what "Set_total(value);" gives it: don't keep them. Services that take data of any type find
+// An output takes over the handles in what "Set_total(value);" gives it: kept values lose them, and what "Get_..." gave is copied. Services that take data of any type find
 // that of a terminal or kept value in the data space's typeMap, at TypeOf_count.
 #pragma once
 #include "unitfile/DatumTypes.h"
