@@ -5,9 +5,11 @@
 #include "context/ContextApi.h"
 #include "exec/dataspace/DataSpace.h"
 #include "exec/panel/DCOTransfer.h"
+#include "net/MainWait.h"
 #include "support/UnitFiles.h"
 #include "variables/feeds/AsyncSocket.h"
 #include <arpa/inet.h>
+#include <atomic>
 #include <sys/socket.h>
 #include <thread>
 #include <unistd.h>
@@ -109,7 +111,7 @@ struct Sink final : IFQAsyncSocketCallback {
     int32_t QueryInterface(const _GUID&, void**) override { return kFailedResult; }
     uint32_t AddRef() override { return 1; }
     uint32_t Release() override { return 1; }
-    int32_t OnConnected(int32_t result) override { return isClosed = result < 0, 0; }
+    int32_t OnConnected(int32_t result) override { return result < 0 ? OnClosed(result) : 0; }
     int32_t Reserved4() override { return 0; }
     int32_t OnDataAvailable(int32_t) override
     {
@@ -118,12 +120,17 @@ struct Sink final : IFQAsyncSocketCallback {
         return 0;
     }
     int32_t OnWriteFinished(int32_t) override { return 0; }
-    int32_t OnClosed(int32_t) override { return isClosed = true, 0; }
+    int32_t OnClosed(int32_t) override
+    {
+        isClosed = true;
+        NCWakeMain();  // which waits for that, and would find it at its next look round only
+        return 0;
+    }
 
     CFqJqAsyncSocketImp* socket = CFqJqAsyncSocketImp::New();
     std::vector<char> bytes = std::vector<char>(kPiece);
     int32_t received = 0;
-    bool isClosed = false;
+    std::atomic<bool> isClosed = false;
 };
 
 static void OurSocket(benchmark::State& state)
@@ -138,7 +145,7 @@ static void OurSocket(benchmark::State& state)
         (void)sink.socket->Connect(&sink, &text, &none, 5000);  // which closes the connection before
         sink.received = 0;
         sink.isClosed = false;
-        RunUntil([&] { return sink.isClosed; });
+        RunUntil([&] { return sink.isClosed.load(); });
         if (sink.received != kBytes) {
             state.SkipWithError("bytes are missing");
             break;

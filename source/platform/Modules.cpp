@@ -599,6 +599,8 @@ void* Loader::LoadWithNeeded(std::string& library, const std::string& name, std:
 void Loader::NoteSurprises(std::string& library)
 {
     constexpr uint8_t kKind = 0xF;
+    if (Modules().size() == 1)
+        return;  // there is only the engine
     ForEachSymbol(library, [&](const ElfW(Sym)& symbol, const char* name) {
         const bool isElsewhere = *name && symbol.st_shndx == SHN_UNDEF && (symbol.st_info & kKind) != STT_TLS;
         void* const address = isElsewhere ? dlsym(RTLD_DEFAULT, name) : nullptr;

@@ -76,7 +76,7 @@ static void ApplyToStaticReferrers(Gexon* unit, Apply apply)
     IKQLinkerCallbacks& linker = Component<IKQLinkerCallbacks>::Get();
     for (LinkRefIterator it(unit->m_linkObj->GetRefdBy(), kStaticRef); it.More(); it.Next()) {
         Gexon* const refer = linker.GetKQForLinkObj(it.Current()->GetRefer());
-        if (refer && Calls(it.Current()) && !linker.IsKQStaticlyCalledFromOtherKQ(refer, unit))
+        if (refer && refer != unit && Calls(it.Current()) && !linker.IsKQStaticlyCalledFromOtherKQ(refer, unit))
             apply(refer);
     }
 }

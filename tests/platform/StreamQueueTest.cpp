@@ -111,3 +111,30 @@ TEST(StreamQueue, WritesLastLinesBehindAllOthersIfSomebodyReads)
     ASSERT_EQ(lines.size(), 101u);
     EXPECT_EQ(std::ranges::count(lines, line), 100);
 }
+
+// He never pauses, but the stream holds far more than he takes in a second.
+TEST(StreamQueue, WaitsAtTheEndForWhoReadsSlowly)
+{
+    constexpr size_t kLines = 1200, kInThePipe = 64 << 10, kPart = 4096;
+    int ends[2];
+    ASSERT_EQ(::pipe2(ends, O_CLOEXEC), 0);
+    const std::unique_ptr<char[]> room(new char[StreamQueue::kRoom]);
+    StreamQueue queue(ends[1], room.get());
+    std::atomic<size_t> heard = 0;
+    std::thread reader([&] {
+        char bytes[1024];
+        for (ssize_t got = 0; (got = ::read(ends[0], bytes, sizeof bytes)) > 0; usleep(60'000))
+            heard += size_t(got);
+    });
+    const std::string line = std::string(99, '.') + "\n";
+    for (size_t i = 0; i < kLines; i++)
+        queue.Write(line, TextKind::kMustBeRead);
+    int32_t left = 60'000;
+    queue.Finish(&left);
+    EXPECT_GE(heard + kInThePipe + kPart, kLines * line.size()) << "the process would end here";
+    while (heard + kInThePipe < kLines * line.size())
+        usleep(1000);
+    ::close(ends[1]);
+    reader.join();
+    ::close(ends[0]);
+}

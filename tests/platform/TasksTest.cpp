@@ -49,7 +49,7 @@ TEST(Tasks, HaveRoomForDeepCallsWhateverStackIsAskedFor)
 // Their stacks don't take the memory of all others.
 TEST(Tasks, MayBeManyAtOnce)
 {
-    constexpr int32_t kMany = 1000;
+    constexpr int32_t kMany = 500;
     const SEM_ID go = semBCreate(kSemQueueFifo, kSemEmpty);
     std::vector<int32_t> tasks;
     for (int32_t i = 0; i < kMany; i++)

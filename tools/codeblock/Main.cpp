@@ -39,6 +39,7 @@ private:
     void Relocate(const Elf32_Shdr& relocations);
     void RelocateToRoutine(const Elf32_Rela& relocation, uint32_t offset, const std::string& name);
     void RelocateInside(const Elf32_Rela& relocation, uint32_t offset, uint32_t target);
+    void RelateWord(uint32_t offset, uint32_t target);
     void AddItem(CodeRelocation type, uint32_t offset, uint32_t target);
 
     std::vector<char> m_object;
@@ -144,11 +145,20 @@ void Converter::RelocateInside(const Elf32_Rela& relocation, uint32_t offset, ui
     case R_PPC_ADDR32: return AddItem(kRelocWord, offset, target);
     case R_PPC_ADDR16_HA: return AddItem(kRelocHighAdjusted, offset, target);
     case R_PPC_ADDR16_LO: return AddItem(kRelocLow, offset, target);
+    case R_PPC_ADDR14: return AddItem(kRelocBranch14, offset, target);
+    case R_PPC_REL32: return RelateWord(offset, target);
     case R_PPC_REL24: break;
     default: Fail("relocation " + std::to_string(ELF32_R_TYPE(relocation.r_info)) + " is not known to the engine");
     }
     uint32_t& word = *reinterpret_cast<uint32_t*>(&m_block.code[offset]);
     word = (word & 0xFC000003) | ((target - offset) & 0x03FFFFFC);
+}
+
+// The word before gets the address when the code is loaded.
+void Converter::RelateWord(uint32_t offset, uint32_t target)
+{
+    *reinterpret_cast<uint32_t*>(&m_block.code[offset]) = target - offset;
+    m_block.refs.insert(m_block.refs.end(), {int32_t(offset - 4), kSelfRelativeRecord});
 }
 
 void Converter::AddItem(CodeRelocation type, uint32_t offset, uint32_t target)

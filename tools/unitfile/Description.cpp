@@ -1,6 +1,9 @@
 #include "unitfile/Description.h"
+#include "objects/JQObjClasses.h"
 #include "types/kinds/containers/TDArray.h"
 #include "types/kinds/containers/TDFunction.h"
+#include "types/kinds/refnums/TDJQObjDAZu.h"
+#include "unitfile/LinkRecords.h"
 #include "unitfile/NumberTypes.h"
 #include <algorithm>
 #include <cctype>
@@ -55,11 +58,13 @@ static TerminalFlags BufferFlags(const UnitDatum& terminal)
     return terminal.sharedInput < 0 ? kTerminalOutput : kTerminalOutput | kTerminalInplace | TerminalFlags(terminal.sharedInput);
 }
 
+TDR StaticReference::TypeOfUnit() const { return calls ? pane : GetClassTD(kClassUnit); }
+
 TDR UnitDescription::ConnectorPane() const
 {
     if (!definition.file.empty())
         return definition.type.td;
-    const std::vector<UnitDatum> terminals = Terminals();
+    const std::vector<UnitDatum> terminals = kind == UnitKind::kGlobal ? std::vector<UnitDatum>() : Terminals();
     const int32_t dispatched = DispatchTerminal(terminals, library);
     TDWFunction pane(nullptr);
     for (int32_t i = 0; i < int32_t(terminals.size()); i++) {
@@ -99,6 +104,15 @@ private:
     void ReadQuantity(std::istringstream& words);
     void ReadFixedPoint(std::istringstream& words);
     void ReadDefinition(std::istringstream& words);
+    void ReadKind(std::istringstream& words);
+    UnitDatum ReadConstant(const std::string& name, const std::string& type, std::istringstream& words);
+    void ReadTag(std::istringstream& words);
+    void ReadClone(std::istringstream& words);
+    void ReadGlobal(std::istringstream& words);
+    void ReadFunction(std::istringstream& words);
+    void ReadReference(std::istringstream& words);
+    void ReadOtherLink(std::istringstream& words);
+    bool ReadLink(const std::string& what, std::istringstream& words);
     void CheckFields() const;
     void CheckPanelWays() const;
     void CheckSubroutine() const;
@@ -359,7 +373,7 @@ void Reader::ReadShares(std::istringstream& words)
     UnitDatum& output = TerminalNamed(words, DatumUse::kOutput);
     const UnitDatum& input = TerminalNamed(words, DatumUse::kInput);
     const int32_t number = std::count_if(static_cast<const UnitDatum*>(m_unit.data.data()), &input, [](const UnitDatum& datum) { return datum.IsTerminal(); });
-    if (output.type.name != input.type.name || output.isCopiedOut || output.isLocal)
+    if (output.type.name != input.type.name || output.isCopiedOut)
         throw std::runtime_error(output.name + " can't lie in the place of " + input.name);
     if (number >= kMostShared || std::ranges::find(m_unit.data, number, &UnitDatum::sharedInput) != m_unit.data.end())
         throw std::runtime_error(input.name + " can't be shared: it has been already, or is no more one of the first 32 terminals");
@@ -379,14 +393,12 @@ void Reader::ReadCopied(std::istringstream& words)
     output.isConditional = !how.empty();
 }
 
-// What the code sets on the panel reaches callers like what not every run sets.
 void Reader::ReadLocal(std::istringstream& words)
 {
-    UnitDatum& terminal = TerminalNamed(words);
-    if (terminal.sharedInput >= 0 || !terminal.type.flat)
-        throw std::runtime_error(terminal.name + " has no value on the panel that the code can use: only numbers and Booleans with a place of their own have");
-    terminal.isLocal = true;
-    terminal.isCopiedOut = terminal.isConditional = terminal.use == DatumUse::kOutput;
+    UnitDatum& input = TerminalNamed(words, DatumUse::kInput);
+    if (!input.type.flat)
+        throw std::runtime_error("the code can only read numbers and Booleans from the panel");
+    input.isLocal = true;
 }
 
 static void ReadWaysToCall(UnitCall* call, std::istringstream& words)
@@ -394,6 +406,8 @@ static void ReadWaysToCall(UnitCall* call, std::istringstream& words)
     for (std::string how; words >> how;)
         if (how == "panel")
             call->opensPanel = true;
+        else if (how == "inside")
+            call->isInside = true;
         else if (how == "parent")
             call->callsParent = true;
         else if (how == "ready")
@@ -404,7 +418,7 @@ static void ReadWaysToCall(UnitCall* call, std::istringstream& words)
             for (std::string terminal; words >> terminal;)
                 call->unwired.insert(terminal);
         else
-            throw std::runtime_error("call it in which way? panel, parent, ready, skipped, and last: without TERMINAL...");
+            throw std::runtime_error("call it in which way? panel, inside, parent, ready, skipped, and last: without TERMINAL...");
 }
 
 static void CheckCall(const UnitCall& call)
@@ -421,13 +435,15 @@ static void CheckCall(const UnitCall& call)
 
 void Reader::ReadCall(std::istringstream& words)
 {
-    UnitCall call{NewName(words), {}, {}, {}, {}, {}, false, false, false};
+    UnitCall call{NewName(words), {}, {}, {}, {}, {}, false, false, false, false};
     if (!(words >> call.unit))
         throw std::runtime_error("which unit does it call?");
     ReadWaysToCall(&call, words);
     if (!m_users.empty())
         return;
     const UnitDescription callee = ReadOther(call.unit);
+    if (callee.kind == UnitKind::kGlobal)
+        throw std::runtime_error("a global unit has no code to call: its values need a line \"global\"");
     call.file = callee.file.empty() ? call.unit + ".kq" : callee.file;
     call.terminals = callee.Terminals();
     call.library = callee.library;
@@ -448,7 +464,126 @@ void Reader::ReadVariable(std::istringstream& words, UnitVariable::Kind kind)
     const DatumType itsType = TypeNamed(type);
     if (!itsType.flat || !itsType.IsTerminal() || itsType.Size() > 8)
         throw std::runtime_error("a shared variable is a number or a Boolean");
-    m_unit.variables.push_back({name, itsType, library, address, kind});
+    const bool isRelative = address == "relative";
+    m_unit.variables.push_back({name, itsType, library, isRelative ? "" : address, kind, isRelative});
+}
+
+// -- Kinds of units, and what else they refer to
+
+void Reader::ReadKind(std::istringstream& words)
+{
+    static const std::map<std::string, UnitKind> kKinds = {
+        {"global", UnitKind::kGlobal}, {"subsystem", UnitKind::kSubsystem}, {"facade", UnitKind::kFacade}, {"statechart", UnitKind::kStatechart}, {"ladder", UnitKind::kLadder}};
+    std::string name, type;
+    words >> name;
+    const auto found = kKinds.find(name);
+    if (found == kKinds.end())
+        throw std::runtime_error("which kind? global, subsystem, facade, statechart, ladder");
+    m_unit.kind = found->second;
+    if (m_unit.kind != UnitKind::kSubsystem || !(words >> type))
+        return;
+    m_unit.parameter = ReadConstant("parameter", type, words);
+}
+
+UnitDatum Reader::ReadConstant(const std::string& name, const std::string& type, std::istringstream& words)
+{
+    UnitDatum constant{DatumUse::kKeep, name, TypeNamed(type), {}};
+    std::getline(words >> std::ws, constant.value);
+    (void)FlatValue(constant.type, constant.value);  // throws for a bad one
+    return constant;
+}
+
+void Reader::ReadTag(std::istringstream& words)
+{
+    std::string name, type;
+    if (!(words >> name >> type))
+        throw std::runtime_error("a tag has a name, a type and a value");
+    m_unit.tags.push_back(ReadConstant(name, type, words));
+}
+
+void Reader::ReadGlobal(std::istringstream& words)
+{
+    UsedGlobal global{NewName(words), {}, {}, {}, {}};
+    if (!(words >> global.unit))
+        throw std::runtime_error("which unit holds the values?");
+    if (!m_users.empty())
+        return;
+    const UnitDescription unit = ReadOther(global.unit);
+    if (unit.kind != UnitKind::kGlobal)
+        throw std::runtime_error("\"" + global.unit + "\" is no global unit");
+    global.library = unit.library;
+    global.values = unit.Terminals();
+    global.pane = unit.ConnectorPane();
+    m_unit.globals.push_back(std::move(global));
+}
+
+void Reader::ReadFunction(std::istringstream& words)
+{
+    static constexpr std::string_view kHelpers[] = {"reserve", "release", "stop"};
+    OutsideFunction function{NewName(words), {}, {}, {}, {}};
+    if (!(words >> function.library >> function.function))
+        throw std::runtime_error("which function, of which library?");
+    std::string word;
+    while (words >> word) {
+        const auto helper = std::ranges::find(kHelpers, word);
+        if (helper == std::end(kHelpers))
+            function.takes.push_back(TypeNamed(word));
+        else if (!(words >> function.helpers[helper - kHelpers]))
+            throw std::runtime_error("which function does it call to " + word + "?");
+    }
+    m_unit.functions.push_back(std::move(function));
+}
+
+void Reader::ReadReference(std::istringstream& words)
+{
+    StaticReference reference{NewName(words), {}, {}, {}, false};
+    if (!(words >> reference.unit))
+        throw std::runtime_error("to which unit?");
+    if (std::string how; words >> how) {
+        if (how != "call")
+            throw std::runtime_error("refer to it for what? call, or nothing");
+        reference.calls = true;
+    }
+    if (!m_users.empty())
+        return;
+    const UnitDescription unit = ReadOther(reference.unit);
+    reference.library = unit.library;
+    reference.pane = unit.ConnectorPane();
+    m_unit.references.push_back(std::move(reference));
+}
+
+void Reader::ReadOtherLink(std::istringstream& words)
+{
+    OtherLink link;
+    if (!(words >> link.kind >> link.target) || link.kind.size() != 4)
+        throw std::runtime_error("of which kind, with four letters, and to what?");
+    if (!m_users.empty())
+        return;
+    if (LeadsToUnit(link.kind)) {
+        const UnitDescription unit = ReadOther(link.target);
+        link.library = unit.library;
+        link.pane = unit.ConnectorPane();
+    }
+    m_unit.otherLinks.push_back(std::move(link));
+}
+
+void Reader::ReadClone(std::istringstream& words)
+{
+    NumberedClone clone;
+    if (!(words >> clone.number >> clone.caller >> clone.place))
+        throw std::runtime_error("which number, for which unit, and for which of its places?");
+    m_unit.clones.push_back(clone);
+}
+
+bool Reader::ReadLink(const std::string& what, std::istringstream& words)
+{
+    static const std::map<std::string, void (Reader::*)(std::istringstream&)> kLines = {
+        {"kind", &Reader::ReadKind}, {"global", &Reader::ReadGlobal}, {"function", &Reader::ReadFunction}, {"refer", &Reader::ReadReference}, {"link", &Reader::ReadOtherLink},
+        {"tag", &Reader::ReadTag}, {"clone", &Reader::ReadClone}};
+    const auto found = kLines.find(what);
+    if (found != kLines.end())
+        (this->*found->second)(words);
+    return found != kLines.end();
 }
 
 static Instances ReadInstances(std::istringstream& words)
@@ -517,7 +652,17 @@ void Reader::ReadLine(std::istringstream& words)
     else if (what == "node")
         ReadNode(words);
     else if (what == "probe")
-        m_unit.isProbe = true;
+        m_unit.kind = UnitKind::kProbe;
+    else if (what == "codeless")
+        m_unit.hasCode = false;
+    else if (what == "paired")
+        m_unit.hasPairedAddresses = true;
+    else if (what == "numbered")
+        m_unit.hasNumberedCalls = true;
+    else if (what == "signature")
+        m_unit.hasSignature = true;
+    else if (what == "friend")
+        words >> m_unit.friends.emplace_back();
     else if (what == "cluster")
         ReadCluster(words);
     else if (what == "enum")
@@ -572,9 +717,10 @@ void Reader::ReadLine(std::istringstream& words)
         m_unit.measured.push_back(NewName(words));
     else if (what == "once")
         m_unit.once = NewName(words);
-    else
+    else if (!ReadLink(what, words))
         throw std::runtime_error("\"" + what + "\" is not known: input, output, chart, keep, spare, events, panel, numbers, cluster, enum, quantity, fixed, clump, call, changes, shares, copied, local, "
-                                                 "synchronous, variable, channel, cell, fifo, wire, node, probe, library, file, class, type, reentrant, subroutine, priority, system, option, once, first, measure");
+                                                 "synchronous, variable, channel, cell, fifo, wire, node, probe, library, file, class, type, reentrant, subroutine, priority, system, option, once, first, measure, kind, numbered, "
+                                                 "clone, paired, codeless, signature, tag, friend, global, function, refer, link");
 }
 
 // The code has kept values by their names alone.
@@ -604,12 +750,15 @@ UnitDescription Reader::Read(const std::string& text)
             throw std::runtime_error("line " + std::to_string(number) + ": " + error.what());
         }
     }
-    if (m_unit.clumps.empty() && !m_unit.isProbe)
+    const bool neverRuns = m_unit.kind == UnitKind::kProbe || m_unit.kind == UnitKind::kGlobal || !m_unit.hasCode;
+    if (m_unit.clumps.empty() && !neverRuns)
         throw std::runtime_error("a unit needs a clump: the code that runs");
     CheckFields();
     CheckPanelWays();
     if (m_unit.isSubroutine)
         CheckSubroutine();
+    if (m_unit.kind == UnitKind::kFacade && m_unit.instances == Instances::kOne)
+        m_unit.instances = Instances::kOneForEachCall;
     // Methods come last: the linker knows whom the others call.
     std::ranges::stable_partition(m_unit.calls, [](const UnitCall& call) { return !call.IsDispatched(); });
     return std::move(m_unit);

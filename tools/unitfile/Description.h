@@ -29,13 +29,30 @@
 //   class   Pump.jqclass     a class beside the unit whose data it uses. Or Drives.jqlibp:Pump.jqclass, one in a packed library
 //   type   I32 speed.ctl     the unit is a type definition, whose file will be called so. Its code is never run
 //   variable Level I32 Tank.jqlib          a shared variable of that library, which all units have that name it
+//   variable Own DBL Tank.jqlib relative   one that each unit has for itself, whatever it is called
 //   variable Flow DBL Tank.jqlib ADDRESS   the same on the network
 //   channel  Heat DBL Tank.jqlib ADDRESS   the same for a channel of the I/O scan, such as \\localhost\Mod1\AI0; those of other
 //                                          machines come by a FIFO
 //   cell     Rate DBL Tank.jqlib           one of time-critical loops, which keeps the last value
 //   fifo     Rate DBL Tank.jqlib           one that keeps four values; with an ADDRESS, those of the network
+//   kind   global            the unit holds values that others share: its inputs. It has no code. The other kinds run as any unit does:
+//                            facade, whose callers have an instance each, statechart, ladder, and subsystem, which may have a
+//                            parameter: "kind subsystem DBL 2.5"
+//   signature                the file has the signature of its code
+//   tag    Author String Ada a value that the unit carries along
+//   friend Tank.jqlib        a library whose members may use what the unit's own library keeps to itself
+//   numbered                 the file has numbers for its places that call, from 2 on where there are no nodes
+//   clone  7 tallies 2       the instance for the place with that number in tallies.unit, whose file is so, is number 7
+//   paired                   the engine writes addresses into the code in pairs of halves (codeblock/PairedHalves.h)
+//   codeless                 the file has no code, as some that statecharts are drawn in
+//   global Limits limits     the values that limits.unit holds, a unit of that kind
+//   function Turn rig.out rig_turn I32 DBL     a function of that library beside the unit, and what it takes. Behind that may stand the names
+//                            of others that are called when the unit is made ready to run, when it no longer is, and when it is
+//                            stopped within a call: "reserve rig_take release rig_give stop rig_halt"
+//   refer  Gauge gauge       a reference to the unit of gauge.unit, which is loaded with this one. "refer Gauge gauge call" is one for calls
+//   link   KQFl table.txt    a record of that kind that the code doesn't use; LinkRecords.h has them all
 //   call   Add   sum         calls the unit which sum.unit describes, whose file sum.kq lies beside this one's, or
-//                            in its packed library beside it
+//                            in its packed library beside it. With "inside" it lies in this one's file, and calls nobody itself
 //
 //   call   Up    shape_area parent   a method calls the one that it overrides
 // How callers hand values over. Each of these lines names terminals that stand above:
@@ -45,8 +62,7 @@
 //   shares   sorted data     that output lies where the caller has that input: "Set_sorted(*Place_data());" after it has been changed
 //   copied   total           callers and panels get that output once the run has ended, as the engine copies it
 //   copied   total sometimes the same of one that not every run sets
-//   local    left            the code also reads that input from the panel, by "Local_left()", and finds there what a caller gave; or it sets an
-//                            output there, by "Local_total(5);", and who calls the unit gets that
+//   local    left            the code also reads that input from its panel, by "Local_left()", and finds there what a caller gave
 //   synchronous total        a call waits until the panel has shown what the one before it gave
 //   call   Add   sum without left count    the call leaves those terminals unwired: inputs have the unit's default
 //   call   Add   sum ready   the instance of a reentrant unit is made when the caller is loaded
@@ -82,6 +98,14 @@
 // Add_total. Texts and arrays go by their address, as in "Call_Tell(&word, Next)", and are read until Next: they are kept values, no
 // variables of the function.
 //
+// A global unit's value is read by Read_Limits_top(), and written by Write_Limits_top(5); of texts and arrays both take the address of a
+// kept value, into or from which they copy.
+//
+// "return Call_Turn(90, 1.5, Next);" calls an outside function, which gives an I32: Next finds it as Turn_result, and in Turn_error the
+// code of an error, 0 for none. Texts and arrays are passed as they are.
+//
+// Gauge is a reference's number, for "CallUnit(Gauge, TERMINALS(&level), Next)" (References.h) and the engine's routines.
+//
 // A shared variable is a number or a Boolean. Read_Level() gives its value, Write_Level(5) sets it, and Level_error has the code
 // of the last of the two, 0 for none. "return Watch_Flow(500, Next);" goes on when a variable on the network has a new
 // value; one clump of the unit may do so. An empty FIFO gives 0.
@@ -113,6 +137,7 @@
 #pragma once
 #include "unitfile/DatumTypes.h"
 #include <functional>
+#include <optional>
 #include <set>
 #include <string>
 #include <vector>
@@ -142,7 +167,7 @@ struct UnitDatum {
     int32_t sharedInput = -1;    // whose buffer the output lies in, as a terminal; -1: it has its own
     bool isCopiedOut = false;    // by the engine, after the run
     bool isConditional = false;  // the same, of an output that not every run sets
-    bool isLocal = false;        // the code also uses it by its panel
+    bool isLocal = false;        // the code also reads the input from its panel
     bool isSynchronous = false;  // the next call waits for the panel
     PanelWays panel = {};
 
@@ -166,6 +191,7 @@ struct UnitCall {
     std::string library;               // the same
     TDR pane;                          // the same
     bool opensPanel;
+    bool isInside;                     // the caller's file has the unit
     bool isSubroutine;                 // the unit
     bool callsParent;                  // the method of that very class, whatever the value's class is
     std::set<std::string> unwired = {};
@@ -190,6 +216,47 @@ struct UnitVariable {
     std::string library;
     std::string address;  // empty: it lives in the engine
     enum Kind { kValue, kChannel, kCell, kFifo } kind;
+    bool isRelative = false;  // its name begins with the unit's
+};
+
+// The values of a global unit, which the code reads and writes.
+struct UsedGlobal {
+    std::string name;
+    std::string unit;               // the name of its description, without ".unit"
+    std::string library;            // the same
+    std::vector<UnitDatum> values;  // the same
+    TDR pane;                       // the same
+};
+
+struct OutsideFunction {
+    std::string name;
+    std::string library, function;  // as outside code knows them
+    std::vector<DatumType> takes;
+    std::string helpers[3];         // called when the unit is reserved, released and stopped; empty: there is none
+};
+
+struct StaticReference {
+    std::string name;
+    std::string unit;     // the name of its description, without ".unit"
+    std::string library;  // the same
+    TDR pane;             // the same
+    bool calls;
+
+    TDR TypeOfUnit() const;  // that the unit must have: its terminals, or what references to it are
+};
+
+// A record that the unit's file has beside what its code needs.
+struct OtherLink {
+    std::string kind;
+    std::string target;   // a unit's description, a file or a name, as the kind has it
+    std::string library;  // of a unit
+    TDR pane;             // the same
+};
+
+struct NumberedClone {
+    int32_t number;
+    std::string caller;  // the name of its description, without ".unit"
+    int32_t place;
 };
 
 struct TypeDefinition {
@@ -206,6 +273,9 @@ struct UnitOptions {
 
 enum class Instances { kOne, kOneForEachCall, kPool };
 
+// The numbers that files have for them.
+enum class UnitKind { kProbe = 1, kStandard = 2, kGlobal = 4, kControl = 6, kSubsystem = 10, kFacade = 12, kStatechart = 14, kLadder = 15 };
+
 struct UnitDescription {
     bool hasNumbers = false;  // what the engine and the linker write is described as numbers
     std::vector<UnitDatum> data;  // terminals in the order of the connector pane
@@ -213,7 +283,18 @@ struct UnitDescription {
     std::vector<UnitCall> calls;
     std::vector<UnitVariable> variables;
     std::vector<UnitNode> nodes;
-    bool isProbe = false;
+    std::vector<UsedGlobal> globals;
+    std::vector<OutsideFunction> functions;
+    std::vector<StaticReference> references;
+    std::vector<OtherLink> otherLinks;
+    UnitKind kind = UnitKind::kStandard;
+    std::optional<UnitDatum> parameter;  // of a subsystem
+    bool isInside = false;  // the file of the one that calls it
+    bool hasCode = true, hasPairedAddresses = false, hasSignature = false;
+    bool hasNumberedCalls = false;
+    std::vector<NumberedClone> clones;
+    std::vector<UnitDatum> tags;
+    std::vector<std::string> friends;  // libraries
     bool isSubroutine = false;
     Instances instances = Instances::kOne;
     int32_t priority = 1;  // 0 to 4

@@ -1,5 +1,6 @@
 #include "unitfile/Layout.h"
 #include "core/ByteOrder.h"
+#include "types/catalogue/BuiltInTDs.h"
 #include "types/kinds/containers/TDArray.h"
 #include "types/kinds/containers/TDBlock.h"
 #include "types/kinds/containers/TDCluster.h"
@@ -12,7 +13,7 @@
 
 // Sizes of the engine's records, and entry flags of its type maps.
 constexpr int32_t kHeaderSize = 516, kStartWords = 54, kElementSize = 76, kStatusSize = 12, kParameterWords = 9, kQueueElementSize = 64;
-constexpr int32_t kVariableRecordSize = 44, kSignalsSize = 28, kClumpStateSize = 12, kMeasuredSize = 32;
+constexpr int32_t kOutsideCallSize = 48, kReferenceSize = 12, kVariableRecordSize = 44, kSignalsSize = 28, kClumpStateSize = 12, kMeasuredSize = 32;
 enum { kPlain = 0, kSavedWhole = 1, kOperateData = 4, kAllValues = 0x10, kPanelValue = 0x20, kTransferValue = 0x40, kGivesMemoryBack = 0x80, kEventStructure = 0x100, kLacksFirst = 0x200 };
 
 static TDR Words(int32_t size) { return TDRAlignedBlock(size, 4); }
@@ -50,8 +51,7 @@ static int32_t RecordFlags(const PanelWays& panel)
 
 // Values are named by the connector pane, and those that have no connector by their record. All others mustn't be, or their named types would
 // be parts of it: viewers count the elements of a panel by the named types that are no parts.
-static constexpr int32_t kMostConnectors = 128;
-static TDR RecordedType(const UnitDatum& terminal, int32_t i) { return i < kMostConnectors ? terminal.type.td : TypeWithLabel(terminal); }
+static TDR RecordedType(const UnitDatum& terminal, bool hasConnector) { return hasConnector ? terminal.type.td : TypeWithLabel(terminal); }
 
 uint32_t UnitLayout::Add(const TDR& type, int32_t flags)
 {
@@ -151,6 +151,31 @@ void UnitLayout::AddFormers()
     }
 }
 
+// The linker finds the names of a function's helpers in texts.
+static const TDR& FunctionPlaceTD()
+{
+    static constinit StaticTDHolder holder;
+    return StaticTD(holder, [] { return TDRCluster(TDWCluster(nullptr) << GetiL() << GetiL() << GetStringTD() << GetStringTD() << GetStringTD()); });
+}
+
+void UnitLayout::AddLinks()
+{
+    if (!m_unit.globals.empty())
+        m_globals = Add(Words(8 * m_unit.globals.size()), kPlain);
+    if (!m_unit.references.empty())
+        m_references = Add(Words(kReferenceSize * m_unit.references.size()), kPlain);
+    for (const OutsideFunction& function : m_unit.functions) {
+        m_functions.push_back(Add(FunctionPlaceTD(), kSavedWhole));
+        Add(TDRAlignedBlock(kOutsideCallSize + 8 * function.takes.size(), 8), kPlain);
+    }
+}
+
+ReferencePlace UnitLayout::Reference(uint32_t i) const
+{
+    const int32_t place = m_map.GetDSOffset(m_references) + kReferenceSize * int32_t(i);
+    return {place, place + 4, place + 8};
+}
+
 // False: there may be others.
 static bool AddHandles(const TDR& type, int32_t place, std::vector<int32_t>* places)
 {
@@ -205,7 +230,7 @@ void UnitLayout::AddTerminals()
 {
     for (uint32_t i = 0; i < m_terminals.size(); i++) {
         const PanelWays& panel = m_terminals[i].panel;
-        Add(TerminalRecord(RecordedType(m_terminals[i], i), panel.isApart), RecordFlags(panel));
+        Add(TerminalRecord(RecordedType(m_terminals[i], HasConnector(i)), panel.isApart), RecordFlags(panel));
     }
     for (const UnitDatum& terminal : m_terminals) {
         const int32_t dimensions = terminal.panel.isView ? TDRArray(terminal.type.td).GetNumDims() : 0;
@@ -272,6 +297,7 @@ UnitLayout::UnitLayout(const UnitDescription& unit) : m_unit(unit), m_terminals(
     AddNodes();
     AddCharts();
     AddFormers();
+    AddLinks();
     m_signals = Add(Words(kSignalsSize + kClumpStateSize * int32_t(unit.clumps.size() + 1)), kPlain);
     if (!unit.firsts.empty())
         m_firsts = Add(Words(unit.firsts.size()), kPlain);
@@ -286,6 +312,14 @@ UnitLayout::UnitLayout(const UnitDescription& unit) : m_unit(unit), m_terminals(
     Check(m_types.AddTD(m_pane.GetTDImpPtr()));
     for (const UnitCall& call : unit.calls)
         Check(m_types.AddTD(call.pane.GetTDImpPtr()));
+    for (const UsedGlobal& global : unit.globals)
+        Check(m_types.AddTD(global.pane.GetTDImpPtr()));
+    for (const StaticReference& reference : unit.references)
+        for (const TDR& type : {reference.pane, reference.TypeOfUnit()})
+            Check(m_types.AddTD(type.GetTDImpPtr()));
+    for (const OtherLink& link : unit.otherLinks)
+        if (link.pane.IsValid())
+            Check(m_types.AddTD(link.pane.GetTDImpPtr()));
     for (const TypeDefinition& definition : unit.definitions)
         Check(m_types.AddTD(definition.type.td.GetTDImpPtr()));
     for (const UnitVariable& variable : unit.variables)
@@ -362,7 +396,7 @@ std::string UnitLayout::ElementRecord(uint32_t i, const EntryPoints& code) const
     const TerminalPlace place = Terminal(i);
     constexpr uint32_t kNoConnector = 0xFF;
     constexpr int32_t kBound = 0x400, kCopiedByCode = 15;
-    const int32_t kinds = (terminal.use == DatumUse::kOutput) << 24 | type.flat << 8 | (int32_t(i) < kMostConnectors ? i : kNoConnector);  // written by the code, no handle
+    const int32_t kinds = (terminal.use == DatumUse::kOutput) << 24 | type.flat << 8 | (HasConnector(i) ? i : kNoConnector);  // written by the code, no handle
     const auto routine = [&](bool exists, const char* what) { return exists ? code.routine(what + terminal.name) : 0; };
     const int32_t isAlwaysShown = panel.isAlwaysShown || terminal.isLocal || terminal.isConditional;  // the code relies on what the panel has
     const int32_t shared = terminal.sharedInput, flags = shared < 0 ? 0 : kBound | shared;
@@ -413,6 +447,16 @@ void UnitLayout::WriteCharts(JQDataWriter& writer) const
         Write(writer, BytesOf({int32_t(chart.terminal) << 16 | 1, 0, int32_t(chart.record), m_map.GetDSOffset(chart.record)}));
 }
 
+void UnitLayout::WriteFunctions(JQDataWriter& writer) const
+{
+    for (uint32_t i = 0; i < m_functions.size(); i++) {
+        writer.WriteI32(Function(i).record);
+        writer.WriteI32(0);
+        for (const std::string& helper : m_unit.functions[i].helpers)
+            writer.WriteLStrFromNarrow(helper);
+    }
+}
+
 void UnitLayout::WriteDefaults(JQDataWriter& writer, const EntryPoints& code) const
 {
     Write(writer, StartBlock(code));
@@ -432,8 +476,10 @@ void UnitLayout::WriteDefaults(JQDataWriter& writer, const EntryPoints& code) co
     for (const UnitDatum& kept : m_unit.Kept())
         if (kept.use != DatumUse::kSpare)
             WriteDatum(writer, kept);
-    writer.WriteZeros(m_unit.calls.size() * 8);
+    for (uint32_t i = 0; i < m_unit.calls.size(); i++)
+        Write(writer, BytesOf({0, m_unit.hasNumberedCalls ? m_unit.CallNumber(i) : 0}));
     if (m_nodeCount)
         WriteNodes(writer);
     WriteCharts(writer);
+    WriteFunctions(writer);
 }

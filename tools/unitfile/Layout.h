@@ -34,6 +34,17 @@ struct VariablePlace {
     uint32_t type;   // entry of the type map
 };
 
+struct FunctionPlace {
+    int32_t place;   // what the linker reads: where the record lies, and who else is to be called
+    int32_t record;  // what it fills in: a struct OutsideCall
+};
+
+struct ReferencePlace {
+    int32_t dataSpace;  // what the linker fills in: the unit's
+    int32_t number;     // of the reference, while the unit is ready to run
+    int32_t call;       // what the linker fills in for calls
+};
+
 class UnitLayout {
 public:
     explicit UnitLayout(const UnitDescription& unit);  // throws an MgErr or std::bad_alloc
@@ -56,6 +67,9 @@ public:
     VariablePlace Variable(uint32_t i) const;
     int32_t Firsts() const { return m_firsts ? m_map.GetDSOffset(m_firsts) : 0; }        // a byte for each
     int32_t Measured() const { return m_measured ? m_map.GetDSOffset(m_measured) : 0; }  // a record for each
+    int32_t Global(uint32_t i) const { return m_map.GetDSOffset(m_globals) + 8 * int32_t(i); }  // what the linker fills in
+    FunctionPlace Function(uint32_t i) const { return {m_map.GetDSOffset(m_functions[i]), m_map.GetDSOffset(m_functions[i] + 1)}; }
+    ReferencePlace Reference(uint32_t i) const;
     int32_t Chart(uint32_t i) const;  // of that terminal; 0: it has none
     uint32_t WaveformEntry(uint32_t i) const;  // of the type of what that terminal's chart draws; 0: those are numbers
     int32_t Stop(int32_t node) const { return m_map.GetDSOffset(m_stops) + kStopSize * node; }  // what the code tells the engine there
@@ -74,12 +88,15 @@ private:
         std::vector<int32_t> values;  // -1: none
     };
 
+    bool HasConnector(int32_t terminal) const { return terminal < 128 && m_unit.kind != UnitKind::kGlobal; }
     uint32_t Add(const TDR& type, int32_t flags);
     void AddCall(const UnitCall& call);
     void AddLists();
     void AddNodes();
     void AddCharts();
     void AddFormers();
+    void AddLinks();
+    void WriteFunctions(JQDataWriter& writer) const;
     std::string StartBlock(const EntryPoints& code) const;
     void WriteNodes(JQDataWriter& writer) const;
     const ChartEntries* FindChart(uint32_t terminal) const;  // null: it has none
@@ -101,6 +118,8 @@ private:
     std::vector<uint32_t> m_views;    // the pointers of inputs that have a view, which lies behind; 0: it has none
     std::vector<uint32_t> m_values, m_panelValues;  // of terminals whose values lie apart; 0: they don't
     std::vector<uint32_t> m_formers;  // the first of the values that inputs had before; 0: none is kept
+    uint32_t m_globals = 0, m_references = 0;
+    std::vector<uint32_t> m_functions;  // of each, the place; the record is the next one
     uint32_t m_signals;
     uint32_t m_firsts = 0, m_measured = 0, m_pathType = 0;
     uint32_t m_variables = 0;

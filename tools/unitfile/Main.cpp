@@ -1,5 +1,6 @@
 // unitfile headers FOLDER UNIT... makes the C headers there that the units' code includes. One that is as it was stays untouched
 // unitfile write FOLDER UNIT...   makes the units' files there, from their descriptions and the code blocks beside them
+#include "codeblock/PairedHalves.h"
 #include "core/memory/MemoryManager.h"
 #include "objects/JQObjClasses.h"
 #include "objects/RefObject.h"
@@ -11,6 +12,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <filesystem>
+#include <set>
 
 namespace fs = std::filesystem;
 
@@ -55,12 +57,44 @@ static void WriteHeader(const fs::path& unit, const fs::path& header)
         throw std::runtime_error("cannot write " + header.string());
 }
 
+static std::vector<FileResource> ResourcesOf(const UnitDescription& description, fs::path file)
+{
+    CodeBlock code = CodeBlock::Load(file.replace_extension("code").c_str());
+    if (description.hasPairedAddresses)
+        PairHalves(&code);
+    std::vector<FileResource> resources;
+    for (const auto& [type, bytes] : MakeUnitResources(description, code))
+        resources.push_back({type, ResourceNumber(type), bytes});
+    return resources;
+}
+
+// The units in a unit's file, behind a table of their names.
+static void AddUnitsInside(const fs::path& unit, const fs::path& file, const UnitDescription& description, std::vector<FileResource>* resources)
+{
+    constexpr QuadChar kUnitInside = MakeQuadChar("KQNS");
+    constexpr size_t kNameSize = 256;
+    const fs::path part = file.string() + ".part";
+    std::set<std::string> names;
+    std::string table;
+    for (const UnitCall& call : description.calls)
+        if (call.isInside && names.insert(call.unit + ".kq").second) {
+            UnitDescription inner = Describe(unit.parent_path() / (call.unit + ".unit"));
+            inner.isInside = true;
+            WriteResourceFile(part, MakeQuadChar("JQIN"), ResourcesOf(inner, file.parent_path() / (call.unit + ".kq")));
+            resources->push_back({kUnitInside, int32_t(names.size()), ReadText(part.c_str())});
+            const std::string name = call.unit + ".kq";
+            table += char(name.size()) + name + std::string(kNameSize - 1 - name.size(), '\0');
+        }
+    fs::remove(part);
+    if (!names.empty())
+        resources->push_back({kUnitInside, 0, std::string{0, 0, 0, char(names.size())} + table});
+}
+
 static void WriteUnit(const fs::path& unit, const fs::path& file)
 {
-    const CodeBlock code = CodeBlock::Load(fs::path(file).replace_extension("code").c_str());
-    std::vector<FileResource> resources;
-    for (const auto& [type, bytes] : MakeUnitResources(Describe(unit), code))
-        resources.push_back({type, ResourceNumber(type), bytes});
+    const UnitDescription description = Describe(unit);
+    std::vector<FileResource> resources = ResourcesOf(description, file);
+    AddUnitsInside(unit, file, description, &resources);
     WriteResourceFile(file, MakeQuadChar("JQIN"), resources);
 }
 

@@ -124,10 +124,23 @@ static inline void BeginTable(volatile struct KQParamTable* table, int count)
     table->count = count;
 }
 
+/* A unit that runs further up would wait for itself. The engine then gives the call back. */
+static __attribute__((noinline)) int CheckRecursion(unsigned reference, struct DSHeader** callee)
+{
+    struct { struct KQParamTable table; struct KQParam terminals[32]; } call, prepared;
+    unsigned status[3];
+    memset(&call, 0, sizeof call);
+    BeginTable(&call.table, 0);
+    call.table.keepsHeldUnits = (unsigned)status;
+    return CBRPrepareCall(reference, callee, gDataSpace, &prepared, &call, 0, 0, 0);
+}
+
 static inline int PrepareCall(unsigned reference, struct DSHeader** callee)
 {
     struct DSHeader** dataSpace = 0;
-    const int error = KQRefPrepNativeCall(reference, &dataSpace);
+    int error = KQRefPrepNativeCall(reference, &dataSpace);
+    if (!error)
+        error = CheckRecursion(reference, dataSpace);
     *callee = error ? 0 : *dataSpace;
     return error;
 }

@@ -525,6 +525,7 @@ static inline void TakeView(const struct KQParam* param, void** pointer, void* p
 }
 
 #include "unitfile/CallCode.h"
+#include "unitfile/LinkedCode.h"
 #include "unitfile/WaitCode.h"
 
 /* Clumps side by side call by records of their own. What a call gave finds the clump that made it, or one that made none. */
@@ -627,7 +628,8 @@ static inline MUST_BE_RETURNED ResumePoint EnterMethod(struct ClassValue** value
 {
     int error;
     struct DSHeader* callee = FindMethod(value, method, (int*)UNIT_AT(known), &error);
-    if (!error && callee->paramTable && callee->paramTable->count && callee->paramTable->count != gElement->paramTable->count)
+    const struct KQParamTable* call = gElement->paramTable;
+    if (!error && callee->paramTable && callee->paramTable->count && callee->paramTable->count != call->count)
         error = kHasOtherTerminals;  /* it was changed after the caller was built */
     if (error)
         return StopWith(error, 0);
@@ -808,11 +810,15 @@ static inline void PassReset(struct DSHeader* stopped, struct DSHeader* callee)
         reset(callee, &stopped->clumps[clump]);
 }
 
+static int ReserveLinks(struct DSHeader* dataSpace);
+static void StopLinks(struct DSHeader* dataSpace);
+
 static struct DSHeader* UnitReset(struct DSHeader* dataSpace, struct QElement* element)
 {
     struct DSHeader* stopped = RemQEKQEntry(element, &dataSpace->entry);  /* perhaps a clone */
     if (!stopped || !stopped->initialized)
         return stopped;
+    StopLinks(stopped);
     const struct DSInit* init = (const struct DSInit*)(stopped + 1);
     struct DSHeader** const* call = (struct DSHeader** const*)((char*)stopped + init->callOffsets);
     for (int i = 0; i < init->callOffsetCount; i++, call += 2)
@@ -952,7 +958,8 @@ static inline int TakeFlag(int place)
     {                                                                             \
         for (unsigned i = 0; i < sizeof methods / sizeof(int); i++)               \
             *(int*)((char*)dataSpace + methods[i]) = 0;                           \
-        return NormalKQReserveUnReserveProc(dataSpace);                           \
+        const int error = ReserveLinks(dataSpace);                                \
+        return error ? error : NormalKQReserveUnReserveProc(dataSpace);           \
     }                                                                             \
     void InitCodePtrs(struct DSHeader* dataSpace)                                 \
     {                                                                             \

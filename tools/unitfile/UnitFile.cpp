@@ -8,7 +8,10 @@
 #include "types/core/descriptors/QualifiedName.h"
 #include "types/core/saved/TDFlatten.h"
 #include "types/core/variants/JQDataWriter.h"
+#include "unitfile/ExtraResources.h"
 #include "unitfile/Layout.h"
+#include "unitfile/LinkAccess.h"
+#include "unitfile/LinkRecords.h"
 #include "unitfile/VariableRecords.h"
 #include <map>
 #include <set>
@@ -25,24 +28,12 @@ static std::string Compressed(const std::string& plain)
     return block;
 }
 
-static std::string TakeBytes(MgErr err, UHandle handle)
-{
-    if (err)
-        throw err;
-    std::string bytes(reinterpret_cast<const char*>(*handle), DSGetHandleSize(handle));
-    DSDisposeHandle(handle);
-    return bytes;
-}
-
 static std::string FlatTypes(JQDataOptions options, const TMTypeList& list, const int32_t* extras)
 {
     UHandle handle = nullptr;
     const MgErr err = FlattenListOfTypes(&options, &list, extras, &handle, false, nullptr);
     return TakeBytes(err, handle);
 }
-
-// The place of a type in the unit's list, which is how everything else in the file names it.
-static JQDataOptions ByPlaceIn(TMTypeList& types) { return JQDataOptions(&types, nullptr, kUnitVersion, false, false); }
 
 static std::string FlatMap(const UnitLayout& layout, TMTypeList& types)
 {
@@ -84,14 +75,14 @@ static uint32_t OtherOptionFlags(const UnitOptions& options)
 // The unit's own record. The signature tells whether callers were made for this connector pane.
 static std::string Header(const std::string& pane, const UnitDescription& unit)
 {
-    constexpr uint32_t kReentrant = 0x20, kPool = 0x80, kCanBeDebugged = 0x40000200, kProbe = 1, kStandard = 2, kControl = 6, kStrictDefinition = 0x300000, kSubroutine = 0x20000;
+    constexpr uint32_t kReentrant = 0x20, kPool = 0x80, kCanBeDebugged = 0x40000200, kStrictDefinition = 0x300000, kSubroutine = 0x20000, kInside = 0x10000000;
     const Instances instances = unit.instances;
     const bool isDefinition = !unit.definition.file.empty();
     const uint32_t kind = isDefinition ? kStrictDefinition : unit.isSubroutine ? kSubroutine : 0;
     const uint32_t flags = kind | (instances == Instances::kOne ? 0 : instances == Instances::kPool ? kReentrant | kPool : kReentrant);
     std::string header(136, '\0');
-    const std::pair<int, uint32_t> words[] = {{0, kUnitVersion}, {4, flags | OptionFlags(unit.options)}, {8, OtherOptionFlags(unit.options)}, {24, unit.nodes.empty() ? 0 : kCanBeDebugged}, {28, 1},
-                                               {32, uint32_t(unit.priority) << 16 | (isDefinition ? kControl : unit.isProbe ? kProbe : kStandard)}, {36, uint32_t(unit.options.system)}, {112, 0x1000}};
+    const std::pair<int, uint32_t> words[] = {{0, kUnitVersion}, {4, flags | OptionFlags(unit.options)}, {8, OtherOptionFlags(unit.options) | (unit.isInside ? kInside : 0)}, {24, unit.nodes.empty() ? 0 : kCanBeDebugged}, {28, 1},
+                                               {32, uint32_t(unit.priority) << 16 | uint32_t(isDefinition ? UnitKind::kControl : unit.kind)}, {36, uint32_t(unit.options.system)}, {112, 0x1000}};
     for (auto [place, value] : words)
         WriteBE32(&header[place], value);
     MD5Digest digest;
@@ -102,115 +93,6 @@ static std::string Header(const std::string& pane, const UnitDescription& unit)
 }
 
 // -- What the unit calls
-
-// A library may lie in others: "Outer.jqlibp:Inner.jqlib".
-static QualifiedName NameOf(const std::string& library)
-{
-    QualifiedName name;
-    if (name.FromString(library))
-        throw std::runtime_error("\"" + library + "\" is no library");
-    return name;
-}
-
-namespace {
-
-// What lies in a packed library has paths that run through its file.
-PathRef PathIn(const QualifiedName& library, const std::string& file)
-{
-    const bool isPacked = library.GetNumParts() > 0 && library.GetPart(0).ends_with(".jqlibp");
-    return PathRef("/c/" + (isPacked ? library.GetPart(0) + "/" : "") + file, PathRef::kStringUnix);
-}
-
-PathRef FileOf(const QualifiedName& name)
-{
-    QualifiedName library = name;
-    library.RemovePart(name.GetNumParts() - 1);
-    return PathIn(library, name.GetPart(name.GetNumParts() - 1));
-}
-
-// A block of references; the engine reads it when it loads the unit.
-class LinkBlock {
-public:
-    LinkBlock(TMTypeList& types, QuadChar refer, const UnitDescription& unit, int32_t count)
-        : m_from(PathIn(NameOf(unit.library), unit.file.empty() ? "unit" : unit.file)), m_options(ByPlaceIn(types)), m_writer(&m_options, &m_buffer, GetNonSwappingEndianizer())
-    {
-        m_writer.WriteI16(kBlockVersion);
-        m_writer.Write4Char(refer);
-        m_writer.WriteI32(0);  // no name, no descriptors
-        m_writer.WriteI32(count);
-    }
-
-    JQDataWriter& Begin(QuadChar kind, const UnitCall& call) { return BeginUnit(kind, call.library, call.file, call.pane); }
-    JQDataWriter& BeginUnit(QuadChar kind, const std::string& itsLibrary, const std::string& file, const TDR& type)
-    {
-        const QualifiedName library = NameOf(itsLibrary);
-        Begin(kind, With(library, file.substr(file.rfind('/') + 1)), PathIn(library, file));
-        m_writer.WriteTD(type);
-        WriteCalleesInfo();
-        return m_writer;
-    }
-    void BeginLibrary(const std::string& library)
-    {
-        const QualifiedName name = NameOf(library);
-        Begin(MakeQuadChar("KQLB"), name, FileOf(name));
-    }
-    void Begin(QuadChar kind, const QualifiedName& name, const PathRef& to)
-    {
-        m_writer.WriteI16(kRecordFollows);
-        m_writer.Write4Char(kind);
-        m_writer.Align(4);
-        m_writer.SetError(name.Flatten(&m_writer));
-        m_writer.Align(2);
-        PathRef path;
-        m_writer.SetError(FRelPath(&m_from, &to, &path));
-        m_writer.WritePath(&path);
-        m_writer.WriteU32(0);  // the name is whole
-    }
-    enum ParentCalls : uint8_t { kNoParentCalls, kSomeParentCalls, kOnlyParentCalls };
-    // To a method of a class, or without one to its private data. Nothing is known about either.
-    void BeginClass(const std::string& cls, const std::string& method = "", ParentCalls parentCalls = kNoParentCalls)
-    {
-        const QualifiedName name = NameOf(cls);
-        Begin(MakeQuadChar("KQPI"), With(name, (method.empty() ? '\7' : '\1') + (char(method.size()) + method)), FileOf(name));
-        m_writer.Align(4);
-        m_writer.WriteU32(0xFFFFFFFF);  // no version
-        m_writer.WriteU32(0xFFFFFFFF);
-        m_writer.WriteBool(0);  // the unit is no member
-        m_writer.WriteBool(1);
-        m_writer.WriteU8(parentCalls);
-        m_writer.WriteU32(0);
-    }
-    JQDataWriter& Writer() { return m_writer; }
-    std::string End()
-    {
-        m_writer.WriteI16(kEnd);
-        return TakeBytes(m_writer.GetError(), m_buffer.GetHandle(1));
-    }
-
-private:
-    enum : int16_t { kBlockVersion = 1, kRecordFollows = 2, kEnd = 3 };
-
-    QualifiedName With(QualifiedName library, const std::string& member)
-    {
-        m_writer.SetError(library.InsertPart(member, library.GetNumParts()));
-        return library;
-    }
-
-    void WriteCalleesInfo()
-    {
-        constexpr uint32_t kNotChecked = 2;
-        m_writer.WriteU32(kNotChecked);
-        m_writer.WriteU16(1);  // version 1.0.0.0 of a library that there isn't
-        m_writer.WriteZeros(6 + 12);
-    }
-
-    const PathRef m_from;
-    HandleOutputBuf m_buffer{256};
-    JQDataOptions m_options;
-    JQDataWriter m_writer;
-};
-
-}  // namespace
 
 // For each unit that is called, the first call of it and all of them.
 static std::map<std::string, std::vector<uint32_t>> CallsByUnit(const UnitDescription& unit)
@@ -249,7 +131,8 @@ static std::string UnitLinks(const UnitDescription& unit, const UnitLayout& layo
 {
     const auto byUnit = CallsByUnit(unit);
     const auto methods = CalledMethods(unit);
-    LinkBlock block(types, MakeQuadChar("JQIN"), unit, byUnit.size() + methods.size() + unit.classes.size() + unit.definitions.size() + !unit.library.empty() + unit.variables.size());
+    LinkBlock block(types, MakeQuadChar("JQIN"), unit);
+    WriteLinksOfUnit(block, unit);
     if (!unit.library.empty())
         block.BeginLibrary(unit.library);
     for (const std::string& name : unit.classes)
@@ -261,7 +144,7 @@ static std::string UnitLinks(const UnitDescription& unit, const UnitLayout& layo
     for (const TypeDefinition& definition : unit.definitions)
         block.BeginUnit(MakeQuadChar("KQCC"), definition.library, definition.file, definition.type.td);
     for (const UnitVariable& variable : unit.variables)
-        WriteVariableOfUnit(block.Writer(), variable);
+        WriteVariableOfUnit(block.BeginRecord(), variable);
     return block.End();
 }
 
@@ -269,7 +152,8 @@ static std::string DataSpaceLinks(const UnitDescription& unit, const UnitLayout&
 {
     auto byUnit = CallsByUnit(unit);
     std::erase_if(byUnit, [&](const auto& calls) { return unit.calls[calls.second[0]].isInlined; });
-    LinkBlock block(types, MakeQuadChar("KQDS"), unit, byUnit.size() + unit.variables.size());
+    LinkBlock block(types, MakeQuadChar("KQDS"), unit);
+    WriteLinksOfDataSpace(block, unit, layout);
     for (const auto& [name, calls] : byUnit) {
         JQDataWriter& writer = block.Begin(MakeQuadChar("DSDS"), unit.calls[calls[0]]);
         writer.WriteU32(calls.size());
@@ -282,7 +166,7 @@ static std::string DataSpaceLinks(const UnitDescription& unit, const UnitLayout&
                 writer.WriteI32(layout.Call(call).callee);
     }
     for (uint32_t i = 0; i < unit.variables.size(); i++)
-        WriteVariableOfDataSpace(block.Writer(), unit.variables[i], layout.Variable(i).record);
+        WriteVariableOfDataSpace(block.BeginRecord(), unit.variables[i], layout.Variable(i).record);
     return block.End();
 }
 
@@ -303,18 +187,21 @@ UnitResources MakeUnitResources(const UnitDescription& unit, const CodeBlock& co
                                                                                                     [&](const std::string& name) { return int32_t(PlaceOf(code, name.c_str())); }});
     std::string version(4, '\0');
     WriteBE32(&version[0], kUnitVersion);
-    return {
+    UnitResources resources = {
         {MakeQuadChar("JQSR"), Header(FlatTypes(JQDataOptions(kUnitVersion), types, nullptr), unit)},
         {MakeQuadChar("vers"), version},
         {MakeQuadChar("VCTP"), Compressed(FlatTypes(JQDataOptions(kUnitVersion), types, nullptr))},
         {MakeQuadChar("TM80"), Compressed(FlatMap(layout, types))},
         {MakeQuadChar("CONP"), pane},
         {MakeQuadChar("DFDS"), Compressed(defaults)},
-        {MakeQuadChar("KQCD"), Compressed(CodeRecord(code))},
         {MakeQuadChar("LIds"), DataSpaceLinks(unit, layout, types)},
         {MakeQuadChar("LIkq"), UnitLinks(unit, layout, types)},
         {MakeQuadChar("LIBN"), LibraryNames(unit)},
     };
+    if (unit.hasCode)
+        resources.emplace_back(MakeQuadChar("KQCD"), Compressed(CodeRecord(code)));
+    AddExtraResources(unit, &resources);
+    return resources;
 }
 
 // -- The header for the unit's code
@@ -462,7 +349,7 @@ public:
     const CallPlace& First() const { return m_first; }
     std::string Table() const { return m_isShared ? "static const int kPlaces_" + m_name + "[][" + std::to_string(1 + m_first.values.size()) + "] = {" + m_rows + "};\n" : ""; }
     // In the call, and for who reads what it gave.
-    std::string Record() const { return m_isShared ? "kPlaces_" + m_name + "[OwnCallRecord(" + m_call + ")][0]" : std::to_string(m_first.record); }
+    std::string Record(bool isInlined) const { return m_isShared && !isInlined ? "kPlaces_" + m_name + "[OwnCallRecord(" + m_call + ")][0]" : std::to_string(m_first.record); }
     std::string Begin() const { return m_isShared ? "const int* places = kPlaces_" + m_name + "[OwnCallRecord(" + m_call + ")];\n    " : ""; }
     std::string Wishes() const { return m_isShared ? "    TakeWishes(places[0], kPlaces_" + m_name + "[0][0]);\n" : ""; }
     std::string OwnRecord() const { return m_isShared ? "places[0]" : std::to_string(m_first.record); }
@@ -564,7 +451,7 @@ static std::string Nodes(const UnitDescription& unit, const UnitLayout& layout)
     for (uint32_t i = 0; i < unit.nodes.size(); i++)
         text += NodeStops(unit.nodes[i].name, unit.NodeNumber(i), unit.nodes[i].wire, layout.Stop(unit.NodeNumber(i)), "0");
     for (uint32_t i = 0; i < unit.calls.size(); i++)
-        text += NodeStops(unit.calls[i].name, unit.CallNumber(i), 0, layout.Stop(unit.CallNumber(i)), CallPlaces(layout, unit.calls[i].name, i).Record());
+        text += NodeStops(unit.calls[i].name, unit.CallNumber(i), 0, layout.Stop(unit.CallNumber(i)), CallPlaces(layout, unit.calls[i].name, i).Record(unit.calls[i].isInlined));
     return text;
 }
 
@@ -663,7 +550,7 @@ std::string CodeHeader(const std::string& name, const UnitDescription& unit)
     for (uint32_t i = 0; i < unit.calls.size(); i++)
         if (!unit.calls[i].isInlined)
             text += CallersSide(layout, unit.calls[i], i);
-    text += Nodes(unit, layout) + CalleesSide(layout, terminals) + Variables(unit, layout) + Clumps(unit, layout) + "\n";
+    text += Nodes(unit, layout) + CalleesSide(layout, terminals) + Variables(unit, layout) + LinkAccess(unit, layout) + Clumps(unit, layout) + "\n";
     for (const UnitDatum& datum : kept)
         text += "_Static_assert(sizeof(" + datum.type.cType + ") == " + std::to_string(datum.type.Size()) + ", \"" + datum.name + "\");\n";
     for (uint32_t i = 0; i < kept.size(); i++)  // last: a function above may have an argument of that name

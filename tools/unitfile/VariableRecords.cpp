@@ -37,6 +37,9 @@ TDR VariableConfigTD(const UnitVariable& variable)
 // A name for each variable that is the same in all units.
 static std::string IdOf(const UnitVariable& variable)
 {
+    constexpr char kBelowTheUnit[] = "{5CB8BAE8-306F-43BA-887E-AB6689A98468}";
+    if (variable.isRelative)
+        return kBelowTheUnit;
     const std::string name = variable.library + ':' + variable.name;
     MD5Digest digest;
     ComputeScrambledMD5(&digest, name.data(), name.size());
@@ -70,7 +73,7 @@ static void Begin(JQDataWriter& writer, QuadChar kind, const UnitVariable& varia
 void WriteVariableOfUnit(JQDataWriter& writer, const UnitVariable& variable)
 {
     const bool onNetwork = !variable.address.empty();
-    Begin(writer, MakeQuadChar("KQVr"), variable);
+    Begin(writer, variable.isRelative ? MakeQuadChar("KQVl") : MakeQuadChar("KQVr"), variable);
     for (const std::string& text : {std::string(), std::string(), IdOf(variable), std::string(kServedBy[variable.kind][onNetwork])})
         writer.WriteLStrFromNarrow(text);
     writer.WriteTD(variable.type.td);
@@ -95,7 +98,7 @@ void WriteVariableOfUnit(JQDataWriter& writer, const UnitVariable& variable)
 void WriteVariableOfDataSpace(JQDataWriter& writer, const UnitVariable& variable, int32_t place)
 {
     constexpr uint32_t kNotChecked = 2;
-    Begin(writer, MakeQuadChar("DSVr"), variable);
+    Begin(writer, variable.isRelative ? MakeQuadChar("DSVl") : MakeQuadChar("DSVr"), variable);
     writer.WriteTD(GetVoidTD());
     writer.WriteU32(kNotChecked);
     writer.WriteU16(1);  // version 1.0.0.0 of its library

@@ -30,7 +30,7 @@ static ResumePoint GoOnBehindWait(struct QElement* element)
     struct ClumpState* state = OwnClumpState();
     ResumePoint (*next)(struct QElement*) = state->next;
     state->next = 0;
-    return next(gElement);
+    return next ? next(gElement) : 0;  /* none: its run has ended without it */
 }
 static inline void LetClumpWait(ResumePoint (*next)(struct QElement*))
 {

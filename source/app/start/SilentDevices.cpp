@@ -99,7 +99,7 @@ private:
 // what follows here, like the clean-ups of all programs, wouldn't be done.
 static int32_t GuardMainThread(int32_t mainThread)
 {
-    Patience withDevices(5000), withPrograms(60'000);
+    Patience withDevices(5000), withPrograms(300'000);
     const auto endWith = [](const char* reason) {
         TellUser(reason, kDWarn);
         GetProcessEnd()();

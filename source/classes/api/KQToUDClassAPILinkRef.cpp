@@ -1,5 +1,6 @@
 #include "classes/api/KQToUDClassAPILinkRef.h"
 #include "classes/library/UDClassLibrary.h"
+#include "classes/objects/OMUDClassMgr.h"
 #include "components/IEditor.h"
 #include "components/IKQLinkerCallbacks.h"
 #include "components/IRTProtocol.h"
@@ -219,6 +220,7 @@ void KQToUDClassAPILinkRef::Bind(bool cacheChanged)
 MgErr KQToUDClassAPILinkRef::PatchCore(OrNull<LinkObj*> newRefee)
 {
     const bool hadChanged = m_refee && m_refee->NeedsRefresh();
+    OMUDClass* const left = m_refee && IsBeingRemoved() ? m_refee->GetClassLibrary()->GetClass() : nullptr;
     if (const MgErr err = LinkRefBetween::PatchCore(newRefee))
         return err;
     m_refee = static_cast<UDClassAPILinkObj*>(newRefee);
@@ -228,6 +230,8 @@ MgErr KQToUDClassAPILinkRef::PatchCore(OrNull<LinkObj*> newRefee)
         Bind(cacheChanged);
     else if (!IsBeingRemoved() && !hadChanged)
         SetFlags(kRefLoadTried);  // it leads nowhere now
+    if (left)
+        LookWhoNeeds(left);  // the unit's data may be the last of the class, and go later
     RecheckKQBaseRefs(caller, true);
     return kNoErr;
 }

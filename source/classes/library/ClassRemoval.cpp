@@ -1,5 +1,5 @@
 // A class's library leaves memory. Data of the class may stay: then a placeholder keeps them until the class comes back.
-#include "classes/api/UDClassAPILinkObj.h"
+#include "classes/api/KQToUDClassAPILinkRef.h"
 #include "classes/library/ReplaceClassData.h"
 #include "classes/library/UDClassLibrary.h"
 #include "classes/objects/OMUDClass.h"
@@ -106,12 +106,24 @@ static bool HasCallers(Gexon* method)
     });
 }
 
+static int32_t CountAtRest(Gexon* unit, const OMUDClass* cls)
+{
+    return IsInUse(unit->m_execution.GetKQExecState()) ? 0 : CountClassValuesInKQ(unit, cls);
+}
+
+// Reentrant ones have clones, with data of their own.
 template <class Choose> static int32_t CountInMethods(UDClassLibrary* library, const OMUDClass* cls, Choose choose)
 {
     int32_t held = 0;
-    for (LinkRefIterator it(library->GetRefdBy(), KQToLibRef::kType); it.More(); it.Next())
-        if (Gexon* const unit = GetKQFromLinkObj(it.Current()->GetRefer()); unit && !IsInUse(unit->m_execution.GetKQExecState()) && choose(unit))
-            held += CountClassValuesInKQ(unit, cls);
+    for (LinkRefIterator it(library->GetRefdBy(), KQToLibRef::kType); it.More(); it.Next()) {
+        Gexon* const unit = GetKQFromLinkObj(it.Current()->GetRefer());
+        if (!unit || !choose(unit))
+            continue;
+        held += CountAtRest(unit, cls);
+        if (unit->HasClones())
+            for (Gexon* const clone : *unit->m_clones)
+                held += CountAtRest(clone, cls);
+    }
     return held;
 }
 
@@ -144,6 +156,15 @@ UDClassLibrary* UDClassLibrary::GetTopmostLibrary()
     while (UDClassLibrary* const parent = top->GetParentClassLibrary())
         top = parent;
     return top;
+}
+
+bool UDClassLibrary::HasUsers()
+{
+    for (UDClassAPILinkObj* const api : m_apis.All())
+        for (LinkRefIterator refs(api->GetRefdBy(), KQToUDClassAPILinkRef::kType); refs.More(); refs.Next())
+            if (const Gexon* const caller = GetKQFromLinkObj(refs.Current()->GetRefer()); caller && !caller->IsClassMember() && !caller->IsControlKQ())
+                return true;
+    return std::ranges::any_of(ChildLibraries(), [](UDClassLibrary* child) { return child->HasUsers(); });
 }
 
 static void PurgeAll(UDClassLibrary* library)

@@ -92,6 +92,7 @@ public:
     bool DataInstOfHeritageExists();  // of it, a descendant, or a class that it holds and is held by
     void UpdateClassHoldingInflationCounts();
     void UpdateHeldByMethods();  // takes longer: for those who ask whether somebody else needs the class
+    bool HasUsers();     // programs that use the class, or one below. Its members don't count
     void PurgeFamily();  // within a close operation
 
     // -- Names and access

@@ -108,6 +108,7 @@ private:
 
 // Takes the caller's reference. If nobody has values of the class, the main thread sees whether it can go. Any thread
 void ReleaseUnused(OMUDClass* cls);  // takes the caller's reference
+void LookWhoNeeds(OMUDClass* cls);   // soon, on the main thread: without any user its family is unloaded
 
 // For who looks classes up: a placeholder that came of that goes again if nobody has made a value of it.
 struct FoundClassDeletor {

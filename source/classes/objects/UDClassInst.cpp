@@ -304,9 +304,8 @@ static void UnloadProc(OMUDClass* cls)
         return OMUDClassMgr::RemoveUnused(cls);
     const AutoRelease<OMUDClass> held(cls);
     cls->EndUnloading();
-    if (cls->ClassHoldingInflationCount() > 0 || !OMUDClassMgr::MMgr)
-        return;
-    if (UDClassLibrary* const library = cls->GetLibrary()) {
+    UDClassLibrary* const library = OMUDClassMgr::MMgr ? cls->GetLibrary() : nullptr;
+    if (library && !library->HasUsers()) {
         const AutoCloseOperation closing;
         library->PurgeFamily();
     }
@@ -326,6 +325,17 @@ void ReleaseUnused(OMUDClass* cls)
 {
     // As the engine ends, classes go with their contexts, and nobody does what is posted.
     if (EndsUse(cls) && (Component<IJQMain>::Get().IsAppExiting() || PostWork<UnloadProc>({.disturbs = Disturbs::kCalls}, cls))) {
+        cls->EndUnloading();
+        cls->Release();
+    }
+}
+
+void LookWhoNeeds(OMUDClass* cls)
+{
+    if (Component<IJQMain>::Get().IsAppExiting() || !cls->BeginUnloading())
+        return;
+    cls->AddRef();
+    if (PostWork<UnloadProc>({.disturbs = Disturbs::kCalls}, cls)) {
         cls->EndUnloading();
         cls->Release();
     }

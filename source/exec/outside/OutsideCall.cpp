@@ -37,6 +37,7 @@ void* UnitRun::CalleeDone()
     return HopTo(callers, kStageEnterCaller);
 }
 
+// Where the call leaves a value out, its record gets the unit's own.
 void UnitRun::DeliverOutputs()
 {
     DSHeader* const caller = Caller();
@@ -54,7 +55,7 @@ void UnitRun::DeliverOutputs()
         if (!isChanged && !(m_header->paramTable->flags & kCallCopiesOutputs))
             slot.value = value;
         else if (const MgErr err = CopyDCOValue(caller, element, value, slot.value))
-            DBG_REPORT(kDWarn, "an output of a call is not delivered: " << err);
+            DBG_REPORT(kDWarn, "a value that a call leaves out is not copied: " << err);
     }
 }
 

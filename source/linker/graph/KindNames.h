@@ -41,6 +41,7 @@ constexpr KindCode
     kMethodRef = MakeQuadChar("KQPI"),                  // to a method of classes
     kOwnerRef = MakeQuadChar("IVOV"),                   // to the unit in whose file it lies
     kOwningLibraryRef = MakeQuadChar("KQLB"),
+    kLibraryDataRef = MakeQuadChar("V2LD"),             // to a value that a library holds
 
     // Of data spaces
     kDataSpaceRef = MakeQuadChar("DSLR"),               // any

@@ -1,4 +1,5 @@
 #include "links/external/DSToExtFuncLinkRef.h"
+#include "core/ByteOrder.h"
 #include "core/DebugStream.h"
 #include "core/memory/MemoryManager.h"
 #include "exec/dataspace/DataPlaces.h"
@@ -49,12 +50,24 @@ DSToExtFuncLinkRef::Record* DSToExtFuncLinkRef::RecordAt(DataSpace* dataSpace, i
     return nullptr;
 }
 
-// What lies there comes from the unit's file, too.
-static void* FindNamed(const ExtFuncLinkObj& function, OrNull<const PStr*> name)
+static std::string PascalText(const uint8_t* text, uint32_t size) { return size && text[0] < size ? std::string(text + 1, text + 1 + text[0]) : std::string(); }
+
+// What lies there comes from the unit's file, too. A file's texts begin with a count of four bytes, and may have a Pascal string behind that.
+static std::string NameIn(OrNull<const PStr*> handle)
 {
-    const uint32_t size = name && !DSCheckHandle(name) ? DSGetHandleSize(name) : 0;
-    const uint8_t* const text = size ? *name : nullptr;
-    return text && text[0] && text[0] < size ? function.Find(std::string(text + 1, text + 1 + text[0])) : nullptr;
+    const uint32_t size = handle && !DSCheckHandle(handle) ? DSGetHandleSize(handle) : 0;
+    const uint8_t* const bytes = size ? *handle : nullptr;
+    if (size <= sizeof(int32_t) || bytes[0])
+        return PascalText(bytes, size);
+    const uint32_t length = std::min(ReadBE32(bytes), size - uint32_t(sizeof(int32_t)));
+    const uint8_t* const text = bytes + sizeof(int32_t);
+    return length && text[0] == length - 1 ? PascalText(text, length) : std::string(text, text + length);
+}
+
+static void* FindNamed(const ExtFuncLinkObj& function, OrNull<const PStr*> handle)
+{
+    const std::string name = NameIn(handle);
+    return name.empty() ? nullptr : function.Find(name);
 }
 
 static bool NeedsLibraries(OrNull<const Gexon*> unit) { return unit && !IgnoresMissingLibraries(unit->GetContext()); }

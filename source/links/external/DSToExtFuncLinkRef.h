@@ -11,7 +11,7 @@ public:
     struct Place {
         int32_t record;
         uint32_t reserved;
-        PStr* names[3];  // handles of Pascal strings; null or empty: there is no such function
+        PStr* names[3];  // handles of texts, or of Pascal strings; null or empty: there is no such function
     };
     using Record = ExtFuncRecord;
 

@@ -25,7 +25,7 @@ private:
 
 using LibraryDataLinkRefInfo = ItemValueInfo<VariantValue>;
 
-class KQToLibraryDataLinkRef final : public ItemValueLinkRef<VariantValue, MakeQuadChar("V2LD"), kLibraryDataLinkObjType> {
+class KQToLibraryDataLinkRef final : public ItemValueLinkRef<VariantValue, kLibraryDataRef, kLibraryDataLinkObjType> {
 public:
     using ItemValueLinkRef::ItemValueLinkRef;
     LinkIdentity GetRealLinkObjIdentity() const override;  // of the library that holds the item

@@ -1,4 +1,5 @@
 #include "panels/serving/OpenPanel.h"
+#include "context/ContextIterators.h"
 #include "context/JQContext.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
@@ -15,6 +16,7 @@
 #include "server/refs/KQRef.h"
 #include "server/refs/Unopened.h"
 #include "units/Gexon.h"
+#include "units/graph/KQLinkObj.h"
 #include "units/testset/TestSet.h"
 
 // -- Which unit

@@ -4,7 +4,6 @@
 #include "context/JQTarget.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
-#include "objects/JQObjClasses.h"
 #include "server/CallFrame.h"
 #include "server/JQTargetRef.h"
 #include "server/members/PropertyPath.h"
@@ -12,6 +11,7 @@
 #include "server/methods/JQTargetMethods.h"
 #include "server/properties/JQTargetProperties.h"
 #include "server/ThisApp.h"
+#include "types/kinds/refnums/TDJQObjDAZu.h"
 
 // Whoever may ask the application may ask its target.
 static bool MayAsk(const Caller& caller, const JQContext& there)

@@ -74,7 +74,9 @@ static MgErr OpenStatic(const QElement* clump, uint32_t offset, uint32_t* out, S
     if (reserves && WouldRecurse(unit, caller))
         return kRecursionErr;
     KQRef* ref = nullptr;
+    unit->SetPurgeability(false);  // it is there for its user, who may be the unit itself, and doesn't go if it can't be called now
     const MgErr err = GetKQRefCommon(unit, {.options = reserves ? kOptions | kKQRefReserve : kOptions, .caller = caller}, &ref);
+    unit->SetPurgeability(true);
     if (!err)
         *out = ref->selfRef;
     return err;

@@ -97,10 +97,11 @@ const Reason* ReasonOfMissing(const LinkRef* ref, const LinkObj* refer)
     if (ref->InheritsFrom(kLibraryToKQRef))
         return &kMissingUnit;
     switch (ref->GetType()) {
-    case kCallRef: case kProgramReturnRef: case kPolyRef: return &kMissingUnit;
+    case kCallRef: case kProgramReturnRef: case kPolyRef: case kAdaptiveRef: case kInstanceRef: case kStaticRef: return &kMissingUnit;
     case kControlRef: return refer->Is(kControlKQLinkObjType) ? &kMissingTypedefOfControl : &kMissingTypedef;
     case kExtFuncRef: return &kMissingFunction;
     case kOwningLibraryRef: return ReasonOfLibrary(ref);
+    case kLibraryDataRef: return LinkObjFindByName(ref->GetRealLinkObjIdentity(), kLibraryLinkObjType) ? nullptr : ReasonOfLibrary(ref);
     default: return nullptr;
     }
 }

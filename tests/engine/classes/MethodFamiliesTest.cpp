@@ -268,18 +268,18 @@ protected:
         const auto& [file, program] = *it;
         const uint32_t what = sequence.Below(10);
         const int32_t depth = int32_t(sequence.Below(5));
-        if (what < 3) {
+        if (what < 2 || (what < 8 && program.refs.empty())) {
             sequence.Note("open " + file + " with " + Told(program.calls[0]) + " and " + Told(program.calls[1]));
             Open(file);
-        } else if (what < 6 && !program.refs.empty()) {
+        } else if (what < 5) {
             sequence.Note("close " + file);
             Close(file);
-        } else if (what < 8 && !program.refs.empty()) {
+        } else if (what < 8) {
             sequence.Note("run " + file + " with " + std::to_string(depth));
             Run(file, depth);
         } else if (what == 8) {
             RunTogether(sequence, depth);
-        } else if (what == 9) {
+        } else {
             sequence.Note("a moment");
             RunIdleStep(true);
         }
@@ -304,7 +304,7 @@ protected:
 TEST_F(RandomFamilies, DoWhatTheirClassesSay)
 {
     const int32_t steps = SoakTime() ? 150 : 40;
-    RunSequences(6, [&](Sequence& sequence) {
+    RunSequences(15, [&](Sequence& sequence) {
         WriteAll(sequence, sequence.Seed() % kTrees);
         for (int32_t i = 0; i < steps && !HasFailure(); i++) {
             Step(sequence);

@@ -25,7 +25,7 @@ TEST_F(CarelessPrograms, WaitAsTheyMean)
 
 TEST_F(CarelessPrograms, KeepTheirValuesAndColumns)
 {
-    Gexon* const unit = Load("sorts.kq");
+    Gexon* const unit = Load("tabulates.kq");
     for (int32_t run = 0; run < 2; run++) {
         RunToEnd(unit);
         EXPECT_EQ(TextAt(unit, 0), "") << run;

@@ -9,6 +9,7 @@
 #include "server/refs/KQRef.h"
 #include "types/kinds/containers/TDArray.h"
 #include "types/kinds/containers/TDFunction.h"
+#include <algorithm>
 #include <random>
 #include <vector>
 
@@ -302,6 +303,20 @@ TEST_F(HandedValues, AreHandedOnBetweenUnits)
         EXPECT_EQ(ContextDoResetKQ(unit), kNoErr);
         RunUntil([=] { return !IsActive(unit); });
         Set(unit, kRoundsOfChain, 20);
+    }
+    RemoveUnit(unit);
+}
+
+// The unit's file says that callers have its code in their own.
+TEST_F(HandedValues, AreComputedByTheCallerOfAnInlinedUnit)
+{
+    enum { kNumber, kResult };
+    Place("folds.kq");
+    Gexon* const unit = Load("folded.kq");
+    for (const int32_t number : {5, 21}) {
+        Set(unit, kNumber, number);
+        RunToEnd(unit);
+        EXPECT_EQ(Get(unit, kResult), 2 * number);
     }
     RemoveUnit(unit);
 }

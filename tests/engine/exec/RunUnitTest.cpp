@@ -869,6 +869,28 @@ TEST_F(RunUnitTest, AClassMayHavePolymorphicMembers)
 
 enum PlantTerminal : int32_t { kPlantPump, kStays, kPlantFlow };
 
+// What a call leaves out is the default of the method that runs.
+TEST_F(RunUnitTest, MethodsHaveTheirOwnDefaults)
+{
+    enum { kPump, kFlow };
+    WritePumps(std::filesystem::path(RootFolder()) / "c");
+    Gexon* const unit = Load("dryplant.kq");
+    for (const auto& [name, flow] : {std::pair("/c/Pump.jqclass", 3 * 42), {"/c/Turbo.jqclass", 4042}, {"/c/Pump.jqclass", 3 * 42}}) {
+        const PathRef path(name, PathRef::kStringUnix);
+        UDClassInstPtr pump;
+        std::atomic<MgErr> err = -1;
+        std::thread program([&] { err = JQClassDefaultInstanceFromPath(&path, GetMyComputerJQContext()->GetImportedHandle(), 0, &pump); });
+        RunUntil([&] { return err != -1; });
+        program.join();
+        ASSERT_EQ(err, kNoErr) << Lines();
+        Set(unit, kPump, pump);
+        RunToEnd(unit);
+        EXPECT_EQ(Get(unit, kFlow), flow) << name << Lines();
+        pump.Deflate(true);
+    }
+    RemoveUnit(unit);
+}
+
 // Programs are extended while they run: they only know the parent of what comes.
 TEST_F(RunUnitTest, CallsTheMethodsOfClassesThatComeLater)
 {

@@ -4,6 +4,7 @@
 #include "external/Installed.h"
 #include "support/LeakCheck.h"
 #include "text/strings/StringUtils.h"
+#include <vector>
 
 namespace {
 
@@ -47,12 +48,26 @@ TEST_P(RoutinesRun, DoAsTheyShouldAndGiveAllBack)
     RemoveUnit(unit);
 }
 
-static constexpr const char* kPrograms[] = {"arrays.kq",     "matrices.kq", "values.kq",  "texts.kq",    "folders.kq", "fifos.kq",   "reckons.kq",  "lays.kq",
-                                            "asksaround.kq", "signals.kq",  "recalls.kq", "sessions.kq", "spares.kq",  "juggles.kq", "shuffles.kq", "tarries.kq"};
+static constexpr const char* kPrograms[] = {"arrays.kq",     "matrices.kq", "alters.kq",    "texts.kq",    "folders.kq", "fifos.kq", "reckons.kq",
+                                            "asksaround.kq", "signals.kq",  "referrals.kq", "sessions.kq", "blanks.kq",  "lays.kq",  "tarries.kq"};
 INSTANTIATE_TEST_SUITE_P(Subjects, RoutinesRun, testing::ValuesIn(kPrograms), [](const auto& info) {
     const std::string file = info.param;
     return file.substr(0, file.find('.'));
 });
+
+TEST_F(RoutinesRun, DoAsModelsOfThemWhateverComes)
+{
+    enum { kSeed = 1 };
+    for (const char* program : {"juggles.kq", "shuffles.kq"}) {
+        Gexon* const unit = Load(program);
+        for (uint32_t seed = 1; seed <= 10 && !HasFatalFailure(); seed++) {
+            SCOPED_TRACE(seed);
+            Set(unit, kSeed, seed);
+            RunWithoutProblems(unit);
+        }
+        RemoveUnit(unit);
+    }
+}
 
 TEST_F(RoutinesRun, AreLeftWhenAProgramIsStoppedThatWaitsInThem)
 {

@@ -1,4 +1,5 @@
 // Clients who show panels come through a module of the web server, which the engine starts.
+#include "components/IRemotePanel.h"
 #include "engine/support/PanelClients.h"
 #include "components/IJQMain.h"
 #include "config/Settings.h"
@@ -255,6 +256,25 @@ TEST_F(PanelClientsOfTheEngine, SeePanelsOfCalledUnits)
     EXPECT_FALSE(Find("/c/doubles.kq")->m_instrState & kKQEditing);
 }
 
+// The caller says nothing of it.
+TEST_F(PanelClientsOfTheEngine, SeePanelsThatOpenWhenTheirUnitIsCalled)
+{
+    enum { kNumber, kNext };
+    Place("appears.kq");
+    Gexon* const unit = Load("conjures.kq");
+    PanelClient& client = Connect();
+    const uint32_t ref = Show(client, "conjures.kq");
+    for (const int32_t number : {7, 8}) {
+        Set(unit, kNumber, number);
+        TakeControlAndRun(client, ref);
+        const FPHeader called = HearUntil(client, kFPOpenSubKQ).header;
+        client.SayOf(called.serverRef, kFPClientDownloadKQAckWithRef, "", {called.args[0]});
+        EXPECT_EQ(HearUntil(client, kFPKQClosed).header.serverRef, called.serverRef);
+        RunUntil([=] { return !IsActive(unit); });
+        EXPECT_EQ(Get(unit, kNext), number + 1);
+    }
+}
+
 TEST_F(PanelClientsOfTheEngine, AreWaitedForUntilTheyHaveClosedACalledPanelThatTheyOperate)
 {
     Place("doubles.kq");
@@ -304,6 +324,22 @@ TEST_F(PanelClientsOfTheEngine, LosePanelsOfCalledUnitsAlsoWhenOthersShowThem)
     RunUntil([=] { return !IsActive(unit); });
     other.SayOf(shown, kFPRequestControl);
     EXPECT_EQ(HearUntil(other, kFPControlGranted).header.args[0], 2u);
+}
+
+// Behind the last one he is disconnected.
+TEST_F(PanelClientsOfTheEngine, HearOfEachPanelThatIsClosed)
+{
+    Gexon* const units[] = {Load("sum.kq"), Load("doubles.kq")};
+    PanelClient& client = Connect();
+    const std::vector<uint32_t> shown = {Show(client, "sum.kq"), Show(client, "doubles.kq")};
+    for (Gexon* const unit : units)
+        Component<IRemotePanel>::Get().FPDisconnectClientsOfKQ(unit);
+    std::vector<uint32_t> closed;
+    while (closed.size() < shown.size())
+        if (const FPHeader header = client.Hear().header; header.opCode == kFPKQClosed)  // he can't acknowledge it any more
+            closed.push_back(header.serverRef);
+    EXPECT_EQ(closed, shown);
+    EXPECT_TRUE(client.IsClosed());
 }
 
 // He would go on showing what nobody else has.

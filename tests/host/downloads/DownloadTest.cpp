@@ -125,7 +125,7 @@ TEST_F(Downloads, RefuseDamagedImages)
             host.Tell(kOpDownloadManifest, manifest);
             EXPECT_EQ(host.Hear().opCode, kOpRequestLinkObjImage);
             host.Tell(kOpDownLoadImage, image.substr(0, length), 77);
-            EXPECT_NE(host.Hear().error, kNoErr) << length;
+            EXPECT_EQ(host.Hear().error, kNoCodeLoadedErr) << length;
             EXPECT_EQ(host.Hear().opCode, kOpDownloadManifestAck);
         }
     });

@@ -35,6 +35,13 @@ static inline int IsText(struct LStr** text, const char* expected)
     return TextLength(text) == length && AreBytes(TextStart(text), expected, length);
 }
 
+/* A number below the limit, the same ones in each run that begins with the same state. */
+static inline unsigned NextBelow(unsigned* state, unsigned limit)
+{
+    *state = *state * 1664525 + 1013904223;
+    return (*state >> 8) % limit;
+}
+
 /* An array of these sizes, for routines that take no more than its sizes from it. */
 #define SIZED(...) (void*)(const int*[]){(const int[]){__VA_ARGS__}}
 

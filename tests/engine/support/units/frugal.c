@@ -4,7 +4,7 @@
 /* Nothing here looks into an array or a text itself: it may not be there. */
 #define DO(call) (failed += (call) != 0)
 #define MAP gDataSpace->typeMap
-enum { kFlatVersion = 0x10008000, kAll = -1 };
+enum { kFlatVersion = 0x10008000, kWithSizes = 4 };
 
 static void UseArrays(void)
 {
@@ -142,6 +142,45 @@ static void ForgetAll(void)
     FORGET(types), FORGET(failure), FORGET(tags);
 }
 
+/* What is left of these ends with the run. */
+static void UseSharedThings(void)
+{
+    unsigned char isNew, hasLost;
+    struct { unsigned call[8], address[20]; } door = {{0}};
+    unsigned short port = 0;
+    void* object = 0;
+    SetText(&word, "frugal");
+    DO(QueueObtain(gElement, &word, MAP, TypeOf_reading, 1, &isNew, &refnum, 0xFFFFFFFF, 0));
+    for (int i = 0; refnum && i < 5; i++) {
+        reading.level = i;
+        SetText(&reading.unit, "metres");
+        DO(QueueLossyEnqueue(gElement, refnum, &reading, &hasLost, 0));
+    }
+    DO(QueueStatus(gElement, refnum, &text, 0, 0, 0, 0, MAP, TypeOf_others, &others, 1, 0));
+    DO(QueueFlush(gElement, refnum, MAP, TypeOf_readings, &readings, 0));
+    DO(refnum && QueueRelease1(gElement, refnum, 1, &others, MAP, TypeOf_others, &text, 0));
+    DO(NotifierObtain(gElement, &word, MAP, TypeOf_reading, 1, &isNew, &refnum, 0));
+    DO(refnum && NotifierSend(gElement, refnum, &reading, MAP, TypeOf_reading, 0));
+    DO(refnum && NotifierCancel(gElement, refnum, MAP, TypeOf_reading, &reading, 0));
+    DO(NewDataValueReference(gDataSpace, &refnum, &readings, TypeOf_readings));
+    DO(refnum && DeleteDataValueReference(gDataSpace, &refnum, &readings, TypeOf_readings));
+    refnum = UserEventCreate(MAP, TypeOf_reading);
+    DO(!refnum || UserEventPost(0, refnum, MAP, TypeOf_reading, &reading, 0));
+    DO(UDPOpenCover(&door, 1000, 0, 0, &refnum, &port));
+    DO(refnum && NCClose(refnum));
+    DO(ConvertJQDataToInterface(MAP, TypeOf_numbers, &numbers, &object, 1));
+    DO(object && CopyArrayInterfaceToHandle(0, object, &numbers));
+    ReleaseInterfaceToData(&object);
+    refnum = 0;
+    DO(GMRegisterSesn(0, 77, &refnum, &refnum, MAP, TypeOf_tag, -1));  /* those with a name stay */
+    DO(GMDisposeSesnPrivate(&refnum));
+    DO(CopyConvertMeasureData(&wave, &many, 3, 9, 0));
+    DO(CopyConvertDynamicData(&real, &many, -10, 9, 0));
+    DO(CopyConvertMeasureData(&many, &wave, 9, 3, 0));
+    DO(FPWriteBinary((unsigned)file, 1, &words, MAP, TypeOf_words, 0, kWithSizes, 0));
+    DO(FPReadBinary((unsigned)file, 1, 0, 0, &more, MAP, TypeOf_number, TypeOf_more, TypeOf_refnum, 0, 0, gDataSpace));
+}
+
 ResumePoint Main(struct QElement* element)
 {
     failed = 0;
@@ -152,6 +191,7 @@ ResumePoint Main(struct QElement* element)
     UseData();
     UseTexts();
     UseFiles();
+    UseSharedThings();
     ForgetAll();
     Set_failures(failed);
     return RunIsDone();

@@ -3,11 +3,8 @@
 
 enum { kMostDims = 4, kRoom = 20000 };
 
-static unsigned Below(unsigned limit)
-{
-    random = random * 1664525 + 1013904223;
-    return (random >> 8) % limit;
-}
+#define Below(limit) NextBelow(&random, limit)
+
 /* What the bytes of an element are at first, by its number. */
 static unsigned char ByteOf(int number, int byte) { return (unsigned char)((unsigned)(number * 31 + byte * 7 + 3) * 2654435761u >> 20); }
 static int IsElement(const unsigned char* at, int number, int size)

@@ -27,7 +27,7 @@ ResumePoint Main(struct QElement* element)
     CHECK(!NewUniquifiedRefObj(&twin) && twin != tag && !SessionOf(twin));
     CHECK(!GMRegisterSesn(0, 79, &twin, &twin, MAP, TypeOf_tag, kNever) && SessionOf(twin) == 79 && SessionOf(tag) == 78);
 
-    CHECK(!GMDisposeSesnPrivate(&tag) && !SessionOf(tag) && !GMDisposeSesnPrivate(&twin) && !SessionOf(twin));
+    CHECK(!GMDisposeSesnPrivate(&tag) && !SessionOf(tag) && !GMDisposeSesnInternal(&twin) && !SessionOf(twin));
     FreeValue(TypeOf_tags, &tags, sizeof tags);
     return ChecksAreDone();
 }

@@ -3,11 +3,8 @@
 
 enum { kSide = 24, kUnwired = -1, kLongest = 400 };
 
-static unsigned Below(unsigned limit)
-{
-    random = random * 1664525 + 1013904223;
-    return (random >> 8) % limit;
-}
+#define Below(limit) NextBelow(&random, limit)
+
 static int Most(int a, int b) { return a > b ? a : b; }
 static int Least(int a, int b) { return a < b ? a : b; }
 

@@ -1,0 +1,31 @@
+/* What turns a rig: it has to be taken before, and is given back. Who calls may wait in it until the program is stopped. */
+#include <unistd.h>
+
+struct Rig { volatile int taken, given, halted, isWaiting; };
+
+static struct Rig own, *seen = &own;
+
+void rig_take(void** instance)
+{
+    *instance = &own;
+    seen->taken++;
+}
+void rig_give(void** instance) { seen->given += *instance == &own; }
+void rig_halt(void** instance) { seen->halted++; }
+
+int rig_show(struct Rig* watcher)
+{
+    if (!watcher)
+        return 0;
+    *watcher = *seen;
+    seen = watcher;
+    return 1;
+}
+int rig_turn(int degrees, double factor) { return seen->taken > seen->given ? (int)(degrees * factor) : -1; }
+int rig_wait(void)
+{
+    seen->isWaiting = 1;
+    while (!seen->halted)
+        usleep(1000);
+    return seen->halted;
+}

@@ -1,0 +1,7 @@
+#include "appears.h"
+
+ResumePoint Main(struct QElement* element)
+{
+    Set_next(Get_number() + 1);
+    return RunIsDone();
+}

@@ -1,0 +1,7 @@
+#include "prices.h"
+
+ResumePoint Main(struct QElement* element)
+{
+    Set_price(4);
+    return RunIsDone();
+}

@@ -1,0 +1,7 @@
+#include "rungs.h"
+
+ResumePoint Main(struct QElement* element)
+{
+    Set_twice(2 * Get_number());
+    return RunIsDone();
+}

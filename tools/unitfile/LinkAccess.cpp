@@ -1,0 +1,51 @@
+#include "unitfile/LinkAccess.h"
+
+// Flat values are passed, others copied from and to where the code has them.
+static std::string ValueAccess(const UsedGlobal& global, uint32_t i, int32_t place)
+{
+    const UnitDatum& value = global.values[i];
+    const std::string name = global.name + "_" + value.name, &type = value.type.cType, where = "GLOBAL_AT(" + std::to_string(place) + "), " + std::to_string(i);
+    if (value.type.flat)
+        return "static inline " + type + " Read_" + name + "(void) { " + type + " value = 0; ReadFlatTransferData(" + where + ", &value, gElement, 0); return value; }\n" +
+               "static inline int Write_" + name + "(" + type + " value) { return WriteJQGlobal(" + where + ", &value, gElement, 0); }\n";
+    return "static inline int Read_" + name + "(" + type + "* to) { return ReadDCOTransferData(" + where + ", to, kTheNewest, gElement, 0); }\n" +
+           "static inline int Write_" + name + "(" + type + "* from) { return WriteJQGlobal(" + where + ", from, gElement, 0); }\n";
+}
+
+static std::string FunctionAccess(const OutsideFunction& function, int32_t record)
+{
+    const std::string &name = function.name, place = std::to_string(record);
+    std::string types, params, stored, passed;
+    for (uint32_t i = 0; i < function.takes.size(); i++) {
+        const std::string &type = function.takes[i].cType, param = "value" + std::to_string(i), slot = "*(" + type + "*)(call->values + " + std::to_string(8 * i) + ")";
+        types += (i ? ", " : "") + type;
+        params += type + " " + param + ", ";
+        stored += "    " + slot + " = " + param + ";\n";
+        passed += (i ? ", " : "") + slot;
+    }
+    return "\n/* \"return Call_" + name + "(..., Next);\" calls " + function.function + " of " + function.library + ", then Next. */\n" +
+           "static int Enter_" + name + "(struct DSHeader* dataSpace)\n{\n    struct OutsideCall* call = (struct OutsideCall*)((char*)dataSpace + " + place + ");\n" +
+           "    call->result = ((int (*)(" + (types.empty() ? "void" : types) + "))call->function)(" + passed + ");\n    return 0;\n}\n" +
+           "static inline MUST_BE_RETURNED ResumePoint Call_" + name + "(" + params + "ResumePoint (*next)(struct QElement*))\n{\n" +
+           "    struct OutsideCall* call = (struct OutsideCall*)UNIT_AT(" + place + ");\n" + stored + "    return EnterLibrary(call, Enter_" + name + ", next);\n}\n" +
+           "#define " + name + "_result (((struct OutsideCall*)UNIT_AT(" + place + "))->result)\n" +
+           "#define " + name + "_error (((struct OutsideCall*)UNIT_AT(" + place + "))->error)\n";
+}
+
+std::string LinkAccess(const UnitDescription& unit, const UnitLayout& layout)
+{
+    std::string text, functions, references;
+    for (uint32_t i = 0; i < unit.globals.size(); i++)
+        for (uint32_t value = 0; value < unit.globals[i].values.size(); value++)
+            text += ValueAccess(unit.globals[i], value, layout.Global(i));
+    for (uint32_t i = 0; i < unit.functions.size(); i++) {
+        text += FunctionAccess(unit.functions[i], layout.Function(i).record);
+        functions += std::to_string(layout.Function(i).record) + ", ";
+    }
+    for (uint32_t i = 0; i < unit.references.size(); i++) {
+        const StaticReference& reference = unit.references[i];
+        text += "#define " + reference.name + " (*(unsigned*)UNIT_AT(" + std::to_string(layout.Reference(i).number) + "))\n";
+        references += "{" + std::to_string(layout.Reference(i).dataSpace) + ", " + (reference.calls ? "kStaticReferenceCalls" : "0") + "}, ";
+    }
+    return text + "static const int kFunctions[] = {" + functions + "};\nstatic const struct StaticReference kReferences[] = {" + references + "};\nUNIT_LINKS(kFunctions, kReferences)\n";
+}

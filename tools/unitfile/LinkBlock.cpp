@@ -1,0 +1,133 @@
+#include "unitfile/LinkBlock.h"
+#include "core/ByteOrder.h"
+#include "files/paths/PathFunctions.h"
+
+std::string TakeBytes(MgErr err, UHandle handle)
+{
+    if (err)
+        throw err;
+    std::string bytes(reinterpret_cast<const char*>(*handle), DSGetHandleSize(handle));
+    DSDisposeHandle(handle);
+    return bytes;
+}
+
+QualifiedName NameOf(const std::string& library)
+{
+    QualifiedName name;
+    if (name.FromString(library))
+        throw std::runtime_error("\"" + library + "\" is no library");
+    return name;
+}
+
+// What lies in a packed library has paths that run through its file.
+static PathRef PathIn(const QualifiedName& library, const std::string& file)
+{
+    const bool isPacked = library.GetNumParts() > 0 && library.GetPart(0).ends_with(".jqlibp");
+    return PathRef("/c/" + (isPacked ? library.GetPart(0) + "/" : "") + file, PathRef::kStringUnix);
+}
+
+static PathRef FileOf(const QualifiedName& name)
+{
+    QualifiedName library = name;
+    library.RemovePart(name.GetNumParts() - 1);
+    return PathIn(library, name.GetPart(name.GetNumParts() - 1));
+}
+
+static QualifiedName With(QualifiedName library, const std::string& member)
+{
+    Check(library.InsertPart(member, library.GetNumParts()));
+    return library;
+}
+
+enum : int16_t { kBlockVersion = 1, kRecordFollows = 2, kEnd = 3 };
+constexpr uint32_t kPlaceOfCount = 2 + 4 + 4;
+
+LinkBlock::LinkBlock(TMTypeList& types, QuadChar refer, const UnitDescription& unit)
+    : m_from(PathIn(NameOf(unit.library), unit.file.empty() ? "unit" : unit.file)), m_options(ByPlaceIn(types)), m_writer(&m_options, &m_buffer, GetNonSwappingEndianizer())
+{
+    m_writer.WriteI16(kBlockVersion);
+    m_writer.Write4Char(refer);
+    m_writer.WriteI32(0);  // no name, no descriptors
+    m_writer.WriteI32(0);  // the count, when it is known
+}
+
+JQDataWriter& LinkBlock::BeginRecord()
+{
+    m_count++;
+    return m_writer;
+}
+
+JQDataWriter& LinkBlock::BeginRecord(QuadChar kind)
+{
+    BeginRecord().WriteI16(kRecordFollows);
+    m_writer.Write4Char(kind);
+    return m_writer;
+}
+
+JQDataWriter& LinkBlock::Begin(QuadChar kind, const QualifiedName& name, const PathRef& to, uint32_t levelsUp)
+{
+    BeginRecord(kind);
+    m_writer.Align(4);
+    m_writer.SetError(name.Flatten(&m_writer));
+    m_writer.Align(2);
+    PathRef path;
+    m_writer.SetError(FRelPath(&m_from, &to, &path));
+    m_writer.WritePath(&path);
+    m_writer.WriteU32(levelsUp);
+    return m_writer;
+}
+
+JQDataWriter& LinkBlock::BeginUnit(QuadChar kind, const std::string& itsLibrary, const std::string& file, const TDR& type)
+{
+    const QualifiedName library = NameOf(itsLibrary);
+    Begin(kind, With(library, file.substr(file.rfind('/') + 1)), PathIn(library, file));
+    return WriteCallee(type);
+}
+
+JQDataWriter& LinkBlock::Begin(QuadChar kind, const UnitCall& call)
+{
+    if (!call.isInside)
+        return BeginUnit(kind, call.library, call.file, call.pane);
+    const std::string file = call.FileName();
+    PathRef inThisOne = m_from;
+    inThisOne.Append(file);
+    Begin(kind, With(QualifiedName("Instance"), file), inThisOne, 1);
+    return WriteCallee(call.pane);
+}
+
+void LinkBlock::BeginLibrary(const std::string& library)
+{
+    const QualifiedName name = NameOf(library);
+    Begin(MakeQuadChar("KQLB"), name, FileOf(name));
+}
+
+void LinkBlock::BeginClass(const std::string& cls, const std::string& method, ParentCalls parentCalls)
+{
+    const QualifiedName name = NameOf(cls);
+    Begin(MakeQuadChar("KQPI"), With(name, (method.empty() ? '\7' : '\1') + (char(method.size()) + method)), FileOf(name));
+    m_writer.Align(4);
+    m_writer.WriteU32(0xFFFFFFFF);  // no version
+    m_writer.WriteU32(0xFFFFFFFF);
+    m_writer.WriteBool(0);  // the unit is no member
+    m_writer.WriteBool(1);
+    m_writer.WriteU8(parentCalls);
+    m_writer.WriteU32(0);
+}
+
+JQDataWriter& LinkBlock::WriteCallee(const TDR& type)
+{
+    constexpr uint32_t kNotChecked = 2;
+    m_writer.WriteTD(type);
+    m_writer.WriteU32(kNotChecked);
+    m_writer.WriteU16(1);  // version 1.0.0.0 of a library that there isn't
+    m_writer.WriteZeros(6 + 12);
+    return m_writer;
+}
+
+std::string LinkBlock::End()
+{
+    m_writer.WriteI16(kEnd);
+    std::string bytes = TakeBytes(m_writer.GetError(), m_buffer.GetHandle(true));
+    WriteBE32(&bytes[kPlaceOfCount], uint32_t(m_count));
+    return bytes;
+}
