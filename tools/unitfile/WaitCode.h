@@ -9,7 +9,7 @@ struct UnitSignal {
     struct UnitSignal* next;
     unsigned occurrence, waiter;  /* 0: it has none */
     struct QElement* clump;       /* that waits with it; null: it isn't in use */
-    unsigned heard, name;         /* the occurrence that an ear listens to, and the number that the program has for the ear */
+    unsigned heard, name;         /* the occurrence that an ear listens to, and the number that the program has for the ear; of a timer, where its clump has it */
 };
 struct UnitSignals {
     struct UnitSignal *all[kSignalKinds], *unused[kSignalKinds];  /* the second: what this run hasn't asked for yet, on the same list. Timers: none */
@@ -90,6 +90,8 @@ static __attribute__((noinline)) unsigned OwnTimer(void)
     struct UnitSignal* timer = *own = *own ? *own : NewSignal(&SignalsOf(gDataSpace)->all[kTimer]);
     if (!timer)
         return 0;
+    timer->clump = gElement;
+    timer->name = (unsigned)own;
     if (!timer->occurrence)
         timer->occurrence = AllocOccur();
     if (!timer->waiter && timer->occurrence)
@@ -215,8 +217,17 @@ static inline int HasSignals(const struct UnitSignals* signals)
 }
 static __attribute__((noinline)) void EndSignals(struct UnitSignals* signals)
 {
-    for (struct UnitSignal* timer = signals->all[kTimer]; timer; timer = timer->next)
-        CancelOnOccur(timer->waiter);
+    for (struct UnitSignal **link = &signals->all[kTimer], *timer; (timer = *link);) {
+        if (timer->clump) {
+            CancelOnOccur(timer->waiter);
+            timer->clump = 0;
+            link = &timer->next;
+            continue;
+        }
+        *link = timer->next;
+        *(struct UnitSignal**)timer->name = timer->next = 0;
+        DisposeSignals(timer, kTimer);
+    }
     for (int kind = 0; kind < kTimer; kind++) {
         struct UnitSignal** link = &signals->all[kind];
         for (; *link != signals->unused[kind]; link = &(*link)->next) {
