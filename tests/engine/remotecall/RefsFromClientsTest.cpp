@@ -23,7 +23,7 @@ protected:
     void SetUp() override
     {
         RunningEngine::SetUp();
-        for (const char* const unit : {"tally.kq", "sum.kq", "summons.kq", "offers.kq", "rings.kq", "lends.kq"})
+        for (const char* const unit : {"tally.kq", "sum.kq", "summons.kq", "offers.kq", "rings.kq", "pledges.kq"})
             Place(unit);
         std::filesystem::copy_file(RootFolder() + "/c/summons.kq", RootFolder() + "/c/later.kq");
         TSAllowIncomingConnections();
@@ -279,14 +279,14 @@ TEST_F(RefsFromClients, LeadToEventsThatTheyHaveSeenInTexts)
 TEST_F(RefsFromClients, ComeBackToQueuesNotifiersEventsAndValues)
 {
     constexpr const char* kNames[][2] = {{"queue", "itsQueue"}, {"notifier", "itsNotifier"}, {"event", "itsEvent"}, {"value", "itsValue"}};
-    const uint32_t lends = Open("/c/lends.kq");
-    Gexon* const unit = Find("/c/lends.kq");
-    Run(lends, false);
+    const uint32_t pledges = Open("/c/pledges.kq");
+    Gexon* const unit = Find("/c/pledges.kq");
+    Run(pledges, false);
     RunUntil([=] { return Get<uint8_t>(unit, 8) != 0; });
     for (uint32_t i = 0; i < std::size(kNames); i++) {
-        const uint32_t ref = Read(lends, kNames[i][1]);
+        const uint32_t ref = Read(pledges, kNames[i][1]);
         EXPECT_NE(ref, 0u) << kNames[i][1];
-        Write(lends, kNames[i][0], TerminalOf(lends, i), &ref);
+        Write(pledges, kNames[i][0], TerminalOf(pledges, i), &ref);
         EXPECT_EQ(Get<uint32_t>(unit, int32_t(i)), ref) << kNames[i][0];
     }
     RunForAWhileUntil([=] { return !IsActive(unit); });

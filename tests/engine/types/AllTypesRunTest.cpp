@@ -208,6 +208,7 @@ TEST_P(TypesOnPanels, AreSetAndShown)
             given.push_back(Random(TypeOf(unit, i), random));
             host.SetValue(uint32_t(i), BytesOf(given.back().c_str()));
         }
+        RunUntil([=] { return !IsActive(unit); });  // else it is refused
         host.Run();
         const auto shows = [&](int32_t i) {
             const std::string& value = shown[uint32_t(i + count)];

@@ -1,30 +1,19 @@
-#include "unitfile/Queues.h"
 #include "lends.h"
+#include "Feeds.h"
 
-static ResumePoint Wait(struct QElement* element)
+#define BLOCK ((struct FeedBlock*)&feed)
+
+static ResumePoint End(struct QElement* element) { return RunIsDone(); }
+
+static ResumePoint IsOpen(struct QElement* element)
 {
-    const int hasAll = Get_queue() == made && Get_notifier() == told && Get_event() == rung && Get_value() == held;
-    if (!hasAll && !IsStopped())
-        return Wait;
-    DeleteDataValueReference(gDataSpace, &held, &real, TypeOf_real);
-    return RunIsDone();
+    Set_lent(BLOCK->result ? 0 : BLOCK->refnum);
+    return WaitFor(pause, -1, End);
 }
 
 ResumePoint Main(struct QElement* element)
 {
-    unsigned char isNew;
-    unsigned notifier = 0, value = 0;
-    NotifierObtain(gElement, 0, gDataSpace->typeMap, TypeOf_text, 1, &isNew, &notifier, 0);
-    real = 2.5;
-    NewDataValueReference(gDataSpace, &value, &real, TypeOf_real);
-    made = NewQueue(TypeOf_number, -1);
-    told = notifier;
-    rung = UserEventCreate(gDataSpace->typeMap, TypeOf_number);
-    held = value;
-    Set_itsQueue(made);
-    Set_itsNotifier(told);
-    Set_itsEvent(rung);
-    Set_itsValue(held);
-    Set_ready(1);
-    return Wait;
+    pause = NewWaiter(Get_end());
+    BLOCK->timedOut = &isLate;
+    return Wait(RTFeedlinkRefOpen(&BLOCK->refnum, Get_url(), kURL, kReadAndWrite, -1, Prepare(BLOCK, IsOpen)), IsOpen);
 }
