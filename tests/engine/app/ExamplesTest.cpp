@@ -173,7 +173,7 @@ TEST(UnitCode, IsExplained)
         {"#include \"mine.h\"\nResumePoint number(struct QElement* element) { return 0; }\n", ":2: the unit has something called number"},
         {"#include \"mine.h\"\nstruct Last { int word; };\nint f(struct Last* last)\n{\n    return last->number; }\n", ":5: the unit has something called number"},
         {"#include \"mine.h\"\n#include \"unitfile/Files.h\"\n", ": #include \"mine.h\" comes last: the unit has something called text, and so has Files.h"},
-        {"#include \"mine.h\"\nint f(void) { number = 1; return nowhere; }\n", ":2:34: error: 'nowhere' undeclared"},
+        {"#include \"mine.h\"\nint f(void) { number = 1; return xyz; }\n", ":2:34: error: 'xyz' undeclared"},
         {"#include \"mine.h\"\nint f(int step)\n{\n    step = 5\n    number = step;\n    return 0;\n}\n", ":4:13: error: expected ';'\n"},
         {"#include \"mine.h\"\nint f(int step)\n{\n    step = number\n    number = 5;\n    return 0;\n}\n", ":5: expected ';' before number"},
         {"#include \"mine.h\"\nvoid f(void)\n{\n    Print(\"%d of %+d\", 1, 2);\n}\n", ":4: Print has no %+d"},
