@@ -4,12 +4,11 @@ static ResumePoint Tell(struct QElement* element)
 {
     number++;
     Print("Number %d of %d", number, Get_last());
-    return number < Get_last() && !IsStopped() ? WaitFor(pause, 200, Tell) : RunIsDone();
+    return number < Get_last() && !IsStopped() ? WaitFor(0, 200, Tell) : RunIsDone();
 }
 
 ResumePoint Count(struct QElement* element)
 {
     number = 0;
-    pause = NewWaiter(0);
     return Tell(element);
 }

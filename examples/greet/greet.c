@@ -10,7 +10,7 @@ static ResumePoint Hear(struct QElement* element)
     if (!NetworkError())
         return ReadLineFrom(caller, 60000, &name, Answer);
     Disconnect(&caller);  /* he has gone, or was silent for a minute */
-    return AcceptFrom(door, -1, &caller, Hear);
+    return AcceptFrom(door, kForEver, &caller, Hear);
 }
 
 static ResumePoint Answer(struct QElement* element)
@@ -29,5 +29,5 @@ ResumePoint Greet(struct QElement* element)
         return StopWith(error, 0);
     Set_open(PortOf(door));
     Print("Call me at port %d", PortOf(door));
-    return AcceptFrom(door, -1, &caller, Hear);
+    return AcceptFrom(door, kForEver, &caller, Hear);
 }

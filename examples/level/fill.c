@@ -7,12 +7,11 @@ static ResumePoint AddLitre(struct QElement* element)
     if (IsStopped() || Read_Level() == kFull)
         return RunIsDone();
     Write_Level(Read_Level() + 1);
-    return WaitFor(pause, 200, AddLitre);
+    return WaitFor(0, 200, AddLitre);
 }
 
 ResumePoint Fill(struct QElement* element)
 {
     Write_Level(0);
-    pause = NewWaiter(0);
     return AddLitre(element);
 }

@@ -8,12 +8,11 @@ static ResumePoint Look(struct QElement* element)
     if (level != seen)
         Print("%d of %d litres", level, kFull);
     seen = level;
-    return IsStopped() || level == kFull ? RunIsDone() : WaitFor(pause, 50, Look);
+    return IsStopped() || level == kFull ? RunIsDone() : WaitFor(0, 50, Look);
 }
 
 ResumePoint Watch(struct QElement* element)
 {
     seen = 0;
-    pause = NewWaiter(0);
     return Look(element);
 }

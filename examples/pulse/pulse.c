@@ -5,7 +5,7 @@ static ResumePoint GiveBeat(struct QElement* element)
     if (IsStopped())
         return ClumpIsDone(&running);
     SetOccurrence(beat);
-    return WaitFor(pause, 1000, GiveBeat);
+    return WaitFor(0, 1000, GiveBeat);
 }
 
 static ResumePoint TellBeat(struct QElement* element)
@@ -13,7 +13,7 @@ static ResumePoint TellBeat(struct QElement* element)
     if (IsStopped())
         return ClumpIsDone(&running);
     Print("Beat %d", ++beats);
-    return WaitFor(ear, -1, TellBeat);
+    return WaitFor(ear, kForEver, TellBeat);
 }
 
 ResumePoint Beat(struct QElement* element)
@@ -21,13 +21,12 @@ ResumePoint Beat(struct QElement* element)
     beats = 0;
     running = 2;
     beat = NewOccurrence();
-    pause = NewWaiter(0);
     Start_Answer();
-    return WaitFor(pause, 1000, GiveBeat);
+    return WaitFor(0, 1000, GiveBeat);
 }
 
 ResumePoint Answer(struct QElement* element)
 {
     ear = NewWaiter(beat);
-    return WaitFor(ear, -1, TellBeat);
+    return WaitFor(ear, kForEver, TellBeat);
 }

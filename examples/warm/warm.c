@@ -8,12 +8,11 @@ static ResumePoint GoOn(struct QElement* element)
     Set_warmth(now);
     if (told != rint(now))
         Print("%.0f degrees, %.1f are wanted", told = rint(now), Get_target());
-    return WaitFor(pause, 200, GoOn);
+    return WaitFor(0, 200, GoOn);
 }
 
 ResumePoint Warm(struct QElement* element)
 {
     now = told = 15;
-    pause = NewWaiter(0);
     return GoOn(element);
 }

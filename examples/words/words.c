@@ -21,7 +21,7 @@ static ResumePoint SendNext(struct QElement* element)
         return ClumpIsDone(&running);
     }
     SetText(&word, kWords[sent]);
-    return Enqueue(queue, &word, -1, Sender(), SendNext, Sent);
+    return Enqueue(queue, &word, kForEver, Sender(), SendNext, Sent);
 }
 
 ResumePoint Send(struct QElement* element)
@@ -39,7 +39,7 @@ static ResumePoint Heard(struct QElement* element)
     if (!IsStopped()) {
         Print("%H", heard);
         if (++taken < kCount)
-            return Dequeue(queue, &heard, -1, Taker(), Heard);
+            return Dequeue(queue, &heard, kForEver, Taker(), Heard);
     }
     DisposeQueueWait(Taker());
     return ClumpIsDone(&running);
@@ -48,5 +48,5 @@ static ResumePoint Heard(struct QElement* element)
 ResumePoint Take(struct QElement* element)
 {
     taker = (unsigned)NewQueueWait(QueueWasEmpty);
-    return Dequeue(queue, &heard, -1, Taker(), Heard);
+    return Dequeue(queue, &heard, kForEver, Taker(), Heard);
 }

@@ -193,6 +193,25 @@ static bool CanBeDrawn(const TDR& type)
     return array.GetNumDims() == 2 ? array.GetEltTD().IsBasicNumeric() : array.GetEltTD().IsAnalogWaveform();
 }
 
+// A line without its comment. In quotes a "#" begins none.
+static std::string WithoutComment(const std::string& line)
+{
+    bool isQuoted = false;
+    for (size_t i = 0; i < line.size(); i++)
+        if (line[i] == '"')
+            isQuoted = !isQuoted;
+        else if (line[i] == '#' && !isQuoted)
+            return line.substr(0, i);
+    return line;
+}
+
+// Texts may have quotes around them, and some need them.
+static std::string Unquoted(const std::string& text)
+{
+    const bool isQuoted = text.size() > 1 && text.starts_with('"') && text.ends_with('"');
+    return isQuoted ? text.substr(1, text.size() - 2) : text;
+}
+
 void Reader::ReadDatum(DatumUse use, std::istringstream& words, bool isChart)
 {
     const bool isTerminal = use == DatumUse::kInput || use == DatumUse::kOutput;
@@ -205,6 +224,8 @@ void Reader::ReadDatum(DatumUse use, std::istringstream& words, bool isChart)
     std::getline(words, datum.value);
     while (!datum.value.empty() && std::isspace(uint8_t(datum.value.back())))
         datum.value.pop_back();
+    if (datum.type.td.IsString())
+        datum.value = Unquoted(datum.value);
     if (!datum.value.empty())
         (void)FlatValue(datum.type, datum.value);  // throws for a bad one
     if (isTerminal && !datum.type.IsTerminal())
@@ -284,7 +305,9 @@ void Reader::ReadCluster(std::istringstream& words)
     const std::string name = NewName(words);
     std::vector<std::pair<std::string, DatumType>> fields;
     std::string field, type, declaration = "struct " + name + " { ";
-    while (words >> field >> type) {
+    while (words >> field) {
+        if (!(words >> type))
+            throw std::runtime_error("of which type is the field " + field + "?");
         fields.emplace_back(field, TypeNamed(type));
         declaration += fields.back().second.cType + " " + field + "; ";
         m_fields.insert(field);
@@ -706,7 +729,7 @@ UnitDescription Reader::Read(const std::string& text)
     std::istringstream lines(text);
     std::string line;
     for (int number = 1; std::getline(lines, line); number++) {
-        std::istringstream words(line.substr(0, line.find('#')));
+        std::istringstream words(WithoutComment(line));
         try {
             ReadLine(words);
         } catch (const std::runtime_error& error) {

@@ -112,8 +112,8 @@
 //   numbers                  the tables that the engine and the linker write are described as numbers, as some compilers do
 //
 // A clump calls by "return Call_Add(1, 2, Next);": Next goes on when the other unit is done, and finds its outputs as
-// Add_total. Each place has one call at a time, so clumps that run side by side need places of their own. Texts and arrays go by
-// their address, as in "Call_Tell(&word, Next)", and are read until Next: they are kept values, no variables of the function.
+// Add_total. Texts and arrays go by their address, as in "Call_Tell(&word, Next)", and are read until Next: they are kept values, no
+// variables of the function.
 //
 // A global unit's value is read by Read_Limits_top(), and written by Write_Limits_top(5); of texts and arrays both take the address of a
 // kept value, into or from which they copy.
@@ -129,7 +129,7 @@
 //
 // A unit in the library of a class with an input of that class is a method: the value there says which class's unit runs.
 //
-// "#" starts a comment. Types, all of which but those of the first two lines and of numbers begin empty:
+// "#" starts a comment, but in quotes: keep colour String "#ff0000". Types, all of which but those of the first two lines and of numbers begin empty:
 //
 //   I8 U8 I16 U16 I32 U32 I64 U64 SGL DBL EXT Boolean String
 //   ComplexSGL ComplexDBL ComplexEXT   with a default as "1.5 -2"
@@ -149,7 +149,7 @@
 //
 // Callers from outside know the terminal "error_code" as "error code".
 //
-// An output takes over the handles in what "Set_total(value);" gives it: don't keep them. Services that take data of any type find
+// An output takes over the handles in what "Set_total(value);" gives it: kept values lose them, and what "Get_..." gave is copied. Services that take data of any type find
 // that of a terminal or kept value in the data space's typeMap, at TypeOf_count.
 #pragma once
 #include "unitfile/DatumTypes.h"

@@ -17,7 +17,8 @@ static inline int TextLength(struct LStr** text) { return text ? (*text)->cnt : 
 static inline const char* TextStart(struct LStr** text) { return text ? (*text)->str : ""; }
 
 /* SetPath(&log, "/c/log.txt"); */
-static inline int SetPath(struct PathRef** path, const char* text) { return FTextToPath(text, LengthOf(text), path); }
+#define SetPath(path, text) SetPathTo(path, TEXT_OF(text))
+static inline int SetPathTo(struct PathRef** path, struct GivenText text) { return FTextToPath(text.start, text.length, path); }
 
 /* ReadText(log, line) takes the whole file, ReadLines(log, lines) a text for each line. Whichever characters end lines there, in the text that
    is \n. ReadBytes(log, line) leaves all as it is. */
@@ -31,9 +32,8 @@ static inline int ReadFileAs(struct PathRef* path, int byLines, int convertsEnds
     return error == 4 ? 0 : error;
 }
 
-/* WriteText(log, line) makes a new file of it, AppendText(log, line) puts it behind what the file has. After an error the file is as long as
-   before that. */
-#define WriteText(path, text) WriteTextAs(path, kReplaceOrCreateFile, &(text), TypeOf_##text)
+/* WriteText(log, line) makes a new file of it, AppendText(log, line) puts it behind what the file has. After an error the file is as it was. */
+#define WriteText(path, text) ReplaceText(path, &(text), TypeOf_##text, kTypeOfPath)
 #define AppendText(path, text) WriteTextAs(path, kOpenOrCreateFile, &(text), TypeOf_##text)
 static inline int WriteTextAs(struct PathRef* path, int operation, const void* text, int type)
 {
@@ -63,28 +63,114 @@ static inline int WriteTextAs(struct PathRef* path, int operation, const void* t
 /* AddText(&line, " litres"); AddValue(&line, "%8.2f", level); puts a kept value behind it. */
 static inline int AddBytes(struct LStr*** text, const char* more, int length)
 {
-    const int before = TextLength(*text);
+    const int before = TextLength(*text), place = more - TextStart(*text), isOwn = place >= 0 && place < before;
     const int error = FlatHandleResize(1, sizeof(struct LStr), text, before + length, 1);
     if (error)
         return error;
-    memcpy((**text)->str + before, more, length);
+    memcpy((**text)->str + before, isOwn ? (**text)->str + place : more, length);
     (**text)->cnt = before + length;
     return 0;
 }
-static inline int AddText(struct LStr*** text, const char* more) { return AddBytes(text, more, LengthOf(more)); }
+#define AddText(text, more) AddGivenText(text, TEXT_OF(more))
+static inline int AddGivenText(struct LStr*** text, struct GivenText more) { return AddBytes(text, more.start, more.length); }
+
+/* The new file lies beside the old one until it is complete. */
+static inline int ReplaceText(struct PathRef* path, const void* text, int type, int typeOfPath)
+{
+    enum { kOpenFile = 0, kNoSuchFile = 7 };
+    struct LStr** name = 0;
+    struct PathRef* made = 0;
+    unsigned file = 0;
+    int error = FPOpenFilePrim(path, kOpenFile, 0, &file, 0);
+    if (!error)
+        error = RTFPClose(file);
+    if (!error || error == kNoSuchFile)
+        error = FPathToDSString(path, &name);
+    if (!error)
+        error = AddText(&name, ".unfinished");
+    if (!error)
+        error = FStringToPath(name, &made);
+    if (!error) {
+        error = WriteTextAs(made, kReplaceOrCreateFile, text, type);
+        if (!error)
+            error = FPMove(made, path, 0, 1, 0);
+        if (error)
+            FPDeleteWithContents(made, 0);
+    }
+    DSDisposeHandle(name);
+    FreeValue(typeOfPath, &made, sizeof made);
+    return error;
+}
 #define AddValue(text, format, value) AddValueAs(text, format, &(value), TypeOf_##value)
+
+/* Formats as Print has them: "%lld", "%i", and "%g" without zeros at the end. */
+static inline int TakePrintFormat(const char* format, char* own)
+{
+    int length = 0;
+    for (; *format; format++) {
+        own[length++] = *format;
+        if (*format != '%')
+            continue;
+        const char *width = format + 1, *letter = width;
+        while (*letter && *letter >= '+' && *letter <= '9')
+            letter++;
+        const int widthLength = letter - width;
+        while (*letter == 'l')
+            letter++;
+        if (*letter == 'g')
+            own[length++] = '#';
+        memcpy(own + length, width, widthLength);
+        length += widthLength;
+        format = letter - !*letter;
+        if (*letter)
+            own[length++] = *letter == 'i' ? 'd' : *letter;
+    }
+    return length;
+}
 static inline int AddValueAs(struct LStr*** text, const char* format, const void* value, int type)
 {
-    return FormatConcat(TextLength(*text), TextStart(*text), gDataSpace->typeMap, type, value, LengthOf(format), format, text);
+    char own[2 * LengthOf(format) + 1];
+    const int length = TakePrintFormat(format, own);
+    return FormatConcat(TextLength(*text), TextStart(*text), gDataSpace->typeMap, type, value, length, own, text);
 }
 
-/* TakeValue(&line, "%f", level) takes a value off the beginning of the text. 0: there is none, and all stays. */
+/* Whether there are no other characters than those that the format itself has: "%f;" finds them in an empty column. */
+static inline int MarksInText(const char* text, int length)
+{
+    int marks = 0;
+    while (length--)
+        marks += (unsigned char)*text++ > ' ';
+    return marks;
+}
+static inline int MarksInFormat(const char* format)
+{
+    int marks = 0;
+    for (; *format; format++)
+        if (*format != '%' || format[1] == '%') {
+            marks += (unsigned char)*format > ' ';
+            format += *format == '%';
+        } else {
+            for (format++; *format && !((*format | 32) >= 'a' && (*format | 32) <= 'z'); format++) {
+                const char end = *format == '<' ? '>' : *format == '[' ? ']' : 0;
+                while (end && format[1] && *format != end)
+                    format++;
+                if (end == ']')
+                    break;
+            }
+            if (!*format)
+                break;
+        }
+    return marks;
+}
+
+/* TakeValue(&line, "%f", level) takes a value off the beginning of the text. 0: there is none. Then all stays but an empty column: "%f;" takes
+   the ";". */
 #define TakeValue(text, format, value) TakeValueAs(text, format, &(value), TypeOf_##value)
 static inline int TakeValueAs(struct LStr*** text, const char* format, void* value, int type)
 {
-    const int before = TextLength(*text);
+    const int before = TextLength(*text), marks = MarksInText(TextStart(*text), before);
     FormatStrip(before, TextStart(*text), gDataSpace->typeMap, type, value, value, LengthOf(format), format, text, 0);
-    return TextLength(*text) < before;
+    return TextLength(*text) < before && marks - MarksInText(TextStart(*text), TextLength(*text)) > MarksInFormat(format);
 }
 
 /* TakeValue moves all that is left to the beginning. Who takes much off a long text keeps the place there instead, as "keep place I32": from 0
@@ -97,7 +183,7 @@ static inline int TakeValueAtAs(struct LStr** text, int* place, const char* form
     const int length = TextLength(text), before = PlaceIn(text, *place);
     FormatStrip(length - before, TextStart(text) + before, gDataSpace->typeMap, type, value, value, LengthOf(format), format, &rest, 1);
     *place = length - rest.length;
-    return *place > before;
+    return MarksInText(TextStart(text) + before, *place - before) > MarksInFormat(format);
 }
 /* The next bytes, as far as there are, become another text, or all that stays of this one: TakeBytesAt(line, &place, 12, &packet); */
 static inline int TakeBytesAt(struct LStr** text, int* place, int count, struct LStr*** to)

@@ -4,14 +4,16 @@
 #include "types/kinds/containers/TDArray.h"
 #include "types/kinds/containers/TDBlock.h"
 #include "types/kinds/containers/TDCluster.h"
+#include "types/kinds/measurement/TDMeasureData.h"
 #include "types/kinds/numbers/TDBasicNumeric.h"
 #include "types/kinds/numbers/TDVoid.h"
+#include "types/kinds/texts/TDPath.h"
 #include "unitfile/VariableRecords.h"
 #include <algorithm>
 
 // Sizes of the engine's records, and entry flags of its type maps.
 constexpr int32_t kHeaderSize = 516, kStartWords = 54, kElementSize = 76, kStatusSize = 12, kParameterWords = 9, kQueueElementSize = 64;
-constexpr int32_t kOutsideCallSize = 48, kReferenceSize = 12, kVariableRecordSize = 44, kSignalsSize = 28, kMeasuredSize = 32;
+constexpr int32_t kOutsideCallSize = 48, kReferenceSize = 12, kVariableRecordSize = 44, kSignalsSize = 28, kClumpStateSize = 12, kMeasuredSize = 32;
 enum {
     kPlain = 0, kSavedWhole = 1, kOperateData = 4, kAllValues = 0x10, kPanelValue = 0x20, kTransferValue = 0x40,
     kGivesMemoryBack = 0x80, kEventStructure = 0x100, kLacksFirst = 0x200,
@@ -145,6 +147,11 @@ void UnitLayout::AddFormers()
     for (const UnitDatum& terminal : m_terminals) {
         const bool isHandle = !terminal.type.flat && terminal.type.Size() == 4 && !terminal.type.td.IsUDClassInst();
         m_formers.push_back(terminal.use == DatumUse::kInput && isHandle ? Add(terminal.type.td, kPlain) : 0);
+        if (m_formers.back()) {
+            for (uint32_t clump = 0; clump <= m_unit.clumps.size(); clump++)
+                Add(terminal.type.td, kPlain);
+            Add(Words(4 * int32_t(m_unit.clumps.size() + 1)), kPlain);
+        }
     }
 }
 
@@ -173,12 +180,43 @@ ReferencePlace UnitLayout::Reference(uint32_t i) const
     return {place, place + 4, place + 8};
 }
 
-CallPlace UnitLayout::Call(uint32_t i) const
+// False: there may be others.
+static bool AddHandles(const TDR& type, int32_t place, std::vector<int32_t>* places)
+{
+    if (!type.DataShapeOne())
+        return true;
+    const TDRMeasureData measured(type);
+    const TDRCluster record = type.IsMDT() ? measured.GetMDTElement() : TDRCluster(type);
+    bool isKnown = record.GetNumElts() > 0;
+    for (uint32_t i = 0; i < record.GetNumElts(); i++)
+        isKnown &= AddHandles(record.GetEltTD(i), place + record.GetEltOffset(i), places);
+    if (isKnown || type.DataSize() != sizeof(uint32_t))
+        return isKnown;
+    places->push_back(place);
+    return true;
+}
+bool UnitLayout::IsKeptKnown(uint32_t i) const
+{
+    std::vector<int32_t> places;
+    return AddHandles(m_unit.Kept()[i].type.td, 0, &places);
+}
+std::vector<int32_t> UnitLayout::KeptHandles() const
+{
+    std::vector<int32_t> places;
+    const std::vector<UnitDatum> kept = m_unit.Kept();
+    for (uint32_t i = 0; i < kept.size(); i++)
+        if (!kept[i].type.flat && kept[i].use != DatumUse::kEvents)
+            (void)AddHandles(kept[i].type.td, Kept(i), &places);
+    return places;
+}
+
+CallPlace UnitLayout::Call(uint32_t i, uint32_t clump) const
 {
     const UnitCall& call = m_unit.calls[i];
-    const int32_t record = m_map.GetDSOffset(m_calls[i].record), behind = record + 4 * int32_t(kParameterWords + 2 * call.terminals.size());
+    const CallEntries& entries = m_calls[clump * m_unit.calls.size() + i];
+    const int32_t record = m_map.GetDSOffset(entries.record), behind = record + 4 * int32_t(kParameterWords + 2 * call.terminals.size());
     CallPlace place{m_map.GetDSOffset(m_callees) + 8 * int32_t(i), record, call.IsDispatched() ? behind : 0, {}, {}};
-    for (const int32_t entry : m_calls[i].values) {
+    for (const int32_t entry : entries.values) {
         place.values.push_back(entry < 0 ? 0 : m_map.GetDSOffset(entry));
         place.entries.push_back(std::max(entry, 0));
     }
@@ -264,11 +302,15 @@ UnitLayout::UnitLayout(const UnitDescription& unit) : m_unit(unit), m_terminals(
     AddCharts();
     AddFormers();
     AddLinks();
-    m_signals = Add(Words(kSignalsSize), kPlain);
+    m_signals = Add(Words(kSignalsSize + kClumpStateSize * int32_t(unit.clumps.size() + 1)), kPlain);
     if (!unit.firsts.empty())
         m_firsts = Add(Room(unit.firsts.size()), kPlain);
     if (!unit.measured.empty())
         m_measured = Add(Room(kMeasuredSize * unit.measured.size()), kPlain);
+    m_pathType = Add(GetPathTD(), kTMENoStorage);
+    for (uint32_t clump = 1; clump < unit.clumps.size(); clump++)
+        for (const UnitCall& call : unit.calls)
+            AddCall(call);
     Check(m_types.AddTD(GetVoidTD().GetTDImpPtr()));
     m_flags.push_back(std::ranges::find(unit.data, DatumUse::kSpare, &UnitDatum::use) == unit.data.end() ? 0 : kGivesMemoryBack);
     Check(m_types.AddTD(m_pane.GetTDImpPtr()));
@@ -294,7 +336,8 @@ TerminalPlace UnitLayout::Terminal(uint32_t i) const
     const TDRCluster record(entry.GetTD());
     const int32_t start = entry.GetDSOffset();
     TerminalPlace place{start + record.GetEltOffset(1), start + record.GetEltOffset(2), start + record.GetEltOffset(3),
-                        m_map.GetDSOffset(m_pointers) + 4 * (m_terminals[i].sharedInput < 0 ? int32_t(i) : m_terminals[i].sharedInput), start, m_formers[i] ? m_map.GetDSOffset(m_formers[i]) : 0, 0};
+                        m_map.GetDSOffset(m_pointers) + 4 * (m_terminals[i].sharedInput < 0 ? int32_t(i) : m_terminals[i].sharedInput), start, m_formers[i] ? m_map.GetDSOffset(m_formers[i]) : 0,
+                        m_formers[i] ? m_map.GetDSOffset(m_formers[i] + m_unit.clumps.size() + 2) : 0, 0};
     if (m_values[i]) {
         place.transfer = place.value;
         place.value = m_map.GetDSOffset(m_values[i]);

@@ -3,6 +3,7 @@
 #include "types/core/DSTM.h"
 #include "types/core/saved/TMTypeList.h"
 #include "unitfile/Description.h"
+#include <algorithm>
 
 struct TerminalPlace {
     int32_t value;      // that the code computes with
@@ -10,7 +11,8 @@ struct TerminalPlace {
     int32_t operate;    // that panels set
     int32_t pointer;    // to whichever the code has to read
     int32_t status;     // a struct FPDCOStatus
-    int32_t former;     // of an input that holds a handle: the value before; 0: it needs none
+    int32_t formers;    // of an input that is a handle: the values before; 0: it needs none
+    int32_t users;      // behind them, what each clump uses
     int32_t view;       // of an array; 0: it has none
 };
 
@@ -53,11 +55,15 @@ public:
 
     TerminalPlace Terminal(uint32_t i) const;
     int32_t Kept(uint32_t i) const { return m_map.GetDSOffset(m_kept + i); }
+    uint32_t PathEntry() const { return m_pathType; }
     uint32_t KeptEntry(uint32_t i) const { return m_kept + i; }  // in the type map
     uint32_t TerminalEntry(uint32_t i) const { return m_terminalTypes + i; }
     int32_t Signals() const { return m_map.GetDSOffset(m_signals); }  // the unit's struct UnitSignals
     int32_t Clump(uint32_t i) const { return m_map.GetDSOffset(m_clumps) + 64 * int32_t(i); }
-    CallPlace Call(uint32_t i) const;
+    CallPlace Call(uint32_t i, uint32_t clump = 0) const;  // each clump has a record and values of its own for it
+    uint32_t CallCopies() const { return m_calls.size() / std::max<size_t>(m_unit.calls.size(), 1); }
+    std::vector<int32_t> KeptHandles() const;  // where they lie, also within records
+    bool IsKeptKnown(uint32_t i) const;        // whether these are all that the value has
     VariablePlace Variable(uint32_t i) const;
     int32_t Firsts() const { return m_firsts ? m_map.GetDSOffset(m_firsts) : 0; }        // a byte for each
     int32_t Measured() const { return m_measured ? m_map.GetDSOffset(m_measured) : 0; }  // a record for each
@@ -111,15 +117,15 @@ private:
     uint32_t m_conditional = 0;  // how many of the outputs not every run sets. They come first
     std::vector<uint32_t> m_views;    // the pointers of inputs that have a view, which lies behind; 0: it has none
     std::vector<uint32_t> m_values, m_panelValues;  // of terminals whose values lie apart; 0: they don't
-    std::vector<uint32_t> m_formers;  // the values that inputs had before; 0: none is kept
+    std::vector<uint32_t> m_formers;  // the first of the values that inputs had before; 0: none is kept
     uint32_t m_globals = 0, m_references = 0;
     std::vector<uint32_t> m_functions;  // of each, the place; the record is the next one
     uint32_t m_signals;
-    uint32_t m_firsts = 0, m_measured = 0;
+    uint32_t m_firsts = 0, m_measured = 0, m_pathType = 0;
     uint32_t m_variables = 0;
     std::vector<uint32_t> m_variableTypes;
     int32_t m_callees = -1;         // the entry with all places that the linker fills
-    std::vector<CallEntries> m_calls;
+    std::vector<CallEntries> m_calls;  // of the first clump, then of the others
     int32_t m_nodeCount = 0;        // with the unit as a whole, and one that is none; 0: the unit has no debugging support
     uint32_t m_nodes = 0, m_wires = 0, m_startNodes = 0, m_stops = 0;
     std::vector<ChartEntries> m_charts;

@@ -26,7 +26,7 @@ static std::string FunctionAccess(const OutsideFunction& function, int32_t recor
     return "\n/* \"return Call_" + name + "(..., Next);\" calls " + function.function + " of " + function.library + ", then Next. */\n" +
            "static int Enter_" + name + "(struct DSHeader* dataSpace)\n{\n    struct OutsideCall* call = (struct OutsideCall*)((char*)dataSpace + " + place + ");\n" +
            "    call->result = ((int (*)(" + (types.empty() ? "void" : types) + "))call->function)(" + passed + ");\n    return 0;\n}\n" +
-           "static inline ResumePoint Call_" + name + "(" + params + "ResumePoint (*next)(struct QElement*))\n{\n" +
+           "static inline MUST_BE_RETURNED ResumePoint Call_" + name + "(" + params + "ResumePoint (*next)(struct QElement*))\n{\n" +
            "    struct OutsideCall* call = (struct OutsideCall*)UNIT_AT(" + place + ");\n" + stored + "    return EnterLibrary(call, Enter_" + name + ", next);\n}\n" +
            "#define " + name + "_result (((struct OutsideCall*)UNIT_AT(" + place + "))->result)\n" +
            "#define " + name + "_error (((struct OutsideCall*)UNIT_AT(" + place + "))->error)\n";

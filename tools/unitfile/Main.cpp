@@ -43,8 +43,8 @@ static UnitDescription Describe(const fs::path& unit)
         return ReadText(beside.c_str());
     });
     const bool callsItself = std::ranges::find(description.calls, unit.stem().string(), &UnitCall::unit) != description.calls.end();
-    if (callsItself && description.instances == Instances::kOne)
-        throw std::runtime_error("a unit that calls itself needs a line \"reentrant\"");
+    if (callsItself && description.instances != Instances::kPool)
+        throw std::runtime_error("a unit that calls itself needs a line \"reentrant pool\"");
     return description;
 }
 

@@ -1,7 +1,7 @@
 /* Texts by TCP. The code includes this before its unit's own header. Doors, at which others call, and connections are kept as U32:
    "keep door U32", "keep caller U32".
 
-   What may wait takes milliseconds, -1 for no limit, and the function with which the clump goes on. That one looks at IsStopped() first,
+   What may wait takes milliseconds, or kForEver, and the function with which the clump goes on. That one looks at IsStopped() first,
    then at NetworkError(). One clump at a time can wait at a door, read from a connection, or write to it. */
 #pragma once
 #include "unitfile/Files.h"
@@ -134,19 +134,19 @@ static inline void PrepareLinkWait(struct NetworkLink* link, struct LinkWait* wa
 {
     wait->clump = gElement;
     gElement->codeWord = (unsigned)link;
-    gElement->resumePoint = answered;
+    LetClumpWait(answered);
 }
-static inline ResumePoint AwaitLink(struct LinkWait* wait, int error, ResumePoint (*answered)(struct QElement*))
+static inline ResumePoint AwaitLink(struct LinkWait* wait, int error)
 {
     enum { kWaits = 55 };
     if (error == kWaits)
         return 0;
     wait->error = error;
-    return answered;
+    return GoOnBehindWait;
 }
 
 /* Who stops a clump ends its wait. One that is stopped already doesn't begin another one. */
-static inline int LimitOfLink(int milliseconds) { return IsStopped() ? 0 : milliseconds; }
+static inline int LimitOfLink(int milliseconds) { return IsStopped() ? 0 : LimitForEngine(milliseconds); }
 
 /* -- Who calls whom */
 
@@ -182,8 +182,8 @@ static ResumePoint LinkHasCaller(struct QElement* element)
     *door->opened = link ? KeepLink(link) : 0;
     return EndLinkWait(door, &door->reading, error);
 }
-/* "return AcceptFrom(door, -1, &caller, Greet);" goes on when somebody has called. After an error caller is 0. */
-static inline ResumePoint AcceptFrom(unsigned door, int milliseconds, unsigned* caller, ResumePoint (*next)(struct QElement*))
+/* "return AcceptFrom(door, kForEver, &caller, Greet);" goes on when somebody has called. After an error caller is 0. */
+static inline MUST_BE_RETURNED ResumePoint AcceptFrom(unsigned door, int milliseconds, unsigned* caller, ResumePoint (*next)(struct QElement*))
 {
     struct NetworkLink* link = HoldLink(door);
     const int error = BeginLinkWait(link, &link->reading, next);
@@ -196,8 +196,9 @@ static inline ResumePoint AcceptFrom(unsigned door, int milliseconds, unsigned* 
     link->reading.door = link->number;
     link->reading.limit = &link->limit;
     PrepareLinkWait(link, &link->reading, LinkHasCaller);
-    return AwaitLink(&link->reading, TCPWaitListenCover(&link->reading), LinkHasCaller);
+    return AwaitLink(&link->reading, TCPWaitListenCover(&link->reading));
 }
+#define AcceptFrom(door, milliseconds, caller, next) AcceptFrom(door, TIME_LIMIT(milliseconds), caller, next)
 
 static ResumePoint LinkIsOpen(struct QElement* element)
 {
@@ -211,7 +212,7 @@ static ResumePoint LinkIsOpen(struct QElement* element)
     return EndLinkWait(link, &link->reading, error);
 }
 /* "return ConnectTo("10.0.0.5", 7000, 3000, &server, Ask);" calls another machine, by its address or name. After an error server is 0. */
-static inline ResumePoint ConnectTo(const char* machine, int port, int milliseconds, unsigned* server, ResumePoint (*next)(struct QElement*))
+static inline MUST_BE_RETURNED ResumePoint ConnectTo(struct GivenText machine, int port, int milliseconds, unsigned* server, ResumePoint (*next)(struct QElement*))
 {
     struct NetworkLink* link = NewLink();
     *server = 0;
@@ -221,9 +222,10 @@ static inline ResumePoint ConnectTo(const char* machine, int port, int milliseco
     BeginLinkWait(link, &link->reading, next);
     link->opened = server;
     PrepareLinkWait(link, &link->reading, LinkIsOpen);
-    const int error = AddText(&link->ahead, machine);
-    return AwaitLink(&link->reading, error ? error : TCPOpenConCover(&link->reading, milliseconds, 0, port, &link->number, link->ahead), LinkIsOpen);
+    const int error = AddBytes(&link->ahead, machine.start, machine.length);
+    return AwaitLink(&link->reading, error ? error : TCPOpenConCover(&link->reading, LimitOfLink(milliseconds), 0, port, &link->number, link->ahead));
 }
+#define ConnectTo(machine, port, milliseconds, server, next) ConnectTo(TEXT_OF(machine), port, TIME_LIMIT(milliseconds), server, next)
 
 /* Disconnect(&caller); ends a connection or a door, which is 0 then. Who waits there goes on with kPeerHasGone. */
 static inline void Disconnect(unsigned* connection)
@@ -249,7 +251,7 @@ static ResumePoint LinkHasWritten(struct QElement* element)
     return EndLinkWait(link, &link->writing, link->writing.error);
 }
 /* "return WriteTo(caller, 3000, answer, Next);" sends a text, which stays as it is until then. After an error a part of it may have gone. */
-static inline ResumePoint WriteTo(unsigned connection, int milliseconds, struct LStr** text, ResumePoint (*next)(struct QElement*))
+static inline MUST_BE_RETURNED ResumePoint WriteTo(unsigned connection, int milliseconds, struct LStr** text, ResumePoint (*next)(struct QElement*))
 {
     struct NetworkLink* link = HoldLink(connection);
     const int error = BeginLinkWait(link, &link->writing, next);
@@ -257,18 +259,18 @@ static inline ResumePoint WriteTo(unsigned connection, int milliseconds, struct 
         return EndLinkCall(error, next);
     link->writing.output = &link->written;
     PrepareLinkWait(link, &link->writing, LinkHasWritten);
-    return AwaitLink(&link->writing, TCPWriteCover(link->number, text, LimitOfLink(milliseconds), &link->writing, 0), LinkHasWritten);
+    return AwaitLink(&link->writing, TCPWriteCover(link->number, text, LimitOfLink(milliseconds), &link->writing, 0));
 }
+#define WriteTo(connection, milliseconds, text, next) WriteTo(connection, TIME_LIMIT(milliseconds), text, next)
 
-/* Whether there is a line: it ends with LF, or with CR and LF. The last one of who has gone may lack that, and a very long one comes in
-   pieces. */
-static inline int LinkHasLine(struct NetworkLink* link, int hasGone)
+/* Whether there is a line: it ends with LF, or with CR and LF. A very long one comes in pieces. */
+static inline int LinkHasLine(struct NetworkLink* link)
 {
     enum { kLongest = 1 << 20 };
     const struct LStr* ahead = *link->ahead;
     while (link->seen < ahead->cnt && ahead->str[link->seen] != '\n')
         link->seen++;
-    return link->seen < ahead->cnt || link->seen >= kLongest || (hasGone && ahead->cnt);
+    return link->seen < ahead->cnt || link->seen >= kLongest;
 }
 static inline int TakeLinkLine(struct NetworkLink* link)
 {
@@ -287,7 +289,7 @@ static inline int TakeLinkLine(struct NetworkLink* link)
 static inline int LinkTimeLeft(const struct NetworkLink* link)
 {
     const unsigned passed = MilliSecs() - link->begun;
-    return LimitOfLink(link->limit < 0 ? -1 : passed < link->limit ? link->limit - passed : 0);
+    return LimitOfLink(link->limit < 0 ? kForEver : passed < link->limit ? link->limit - passed : 0);
 }
 static ResumePoint LinkHasRead(struct QElement* element)
 {
@@ -298,17 +300,19 @@ static ResumePoint LinkHasRead(struct QElement* element)
     if (error)
         return EndLinkWait(link, wait, error);  /* the next call finds it where it is */
     (*link->come)->cnt = 0;
-    if (LinkHasLine(link, wait->error == kPeerHasGone))
+    if (LinkHasLine(link))
         return EndLinkWait(link, wait, TakeLinkLine(link));
+    if (wait->error == kPeerHasGone)
+        TakeLinkLine(link);
     if (wait->error)
         return EndLinkWait(link, wait, wait->error);
     wait->output = &link->come;  /* not the program's own text: another clump may write that meanwhile */
     PrepareLinkWait(link, wait, LinkHasRead);
-    return AwaitLink(wait, TCPReadCover(link->number, kChunk, LinkTimeLeft(link), wait, kWhatThereIs), LinkHasRead);
+    return AwaitLink(wait, TCPReadCover(link->number, kChunk, LinkTimeLeft(link), wait, kWhatThereIs));
 }
 /* "return ReadLineFrom(caller, 60000, &line, Next);" gives the next line, without its end. After an error line is empty, and what has come of
-   it is there for the next call. */
-static inline ResumePoint ReadLineFrom(unsigned connection, int milliseconds, struct LStr*** line, ResumePoint (*next)(struct QElement*))
+   it is there for the next call. With kPeerHasGone line has what came behind the last whole one: perhaps the beginning of what was to be said. */
+static inline MUST_BE_RETURNED ResumePoint ReadLineFrom(unsigned connection, int milliseconds, struct LStr*** line, ResumePoint (*next)(struct QElement*))
 {
     struct NetworkLink* link = HoldLink(connection);
     const int error = BeginLinkWait(link, &link->reading, next);
@@ -316,9 +320,10 @@ static inline ResumePoint ReadLineFrom(unsigned connection, int milliseconds, st
     if (error)
         return EndLinkCall(error, next);
     link->line = line;
-    link->limit = milliseconds;
+    link->limit = LimitForEngine(milliseconds);
     link->begun = MilliSecs();
     link->reading.error = 0;
     gElement->codeWord = (unsigned)link;
     return LinkHasRead;
 }
+#define ReadLineFrom(connection, milliseconds, line, next) ReadLineFrom(connection, TIME_LIMIT(milliseconds), line, next)

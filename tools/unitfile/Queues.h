@@ -53,28 +53,57 @@ static inline struct QueueWait* NewQueueWait(int (*timedOut)(void*))
     return 0;
 }
 
-/* "return Enqueue(queue, &word, -1, wait, Again, Sent);" goes on with Sent when the word is in the queue; the kept value then
-   holds something else. When it had to wait for room it goes on with Again, which looks at IsStopped and calls Enqueue again.
-   "return Dequeue(queue, &word, -1, wait, Taken);" goes on with Taken, which looks at IsStopped. Milliseconds: -1 waits for ever.
+/* What the queue has taken over of a kept value is null there; its numbers stay. */
+static inline void KeepNumbers(char* datum, const char* before, int size)
+{
+    int count;
+    const struct KeptValue* kept = KeptValues(&count);
+    while (count && (datum < UNIT_AT(kept->place) || datum + size > UNIT_AT(kept->place) + kept->size))
+        kept++, count--;
+    if (!count || (size < kept->size && HoldsKeptHandles(datum, size)))
+        return;
+    if (size == kept->size)
+        FreeValue(kept->type, datum, size);  /* an older value of the queue's */
+    memcpy(datum, before, size);
+    ForgetKeptHandles(datum, size);
+}
+
+/* "return Enqueue(queue, &word, kForEver, wait, Again, Sent);" goes on with Sent when the word is in the queue, which has taken over the text:
+   the kept value is null then. Numbers stay. When it had to wait for room it goes on with Again, which looks at IsStopped and calls Enqueue again.
+   "return Dequeue(queue, &word, kForEver, wait, Taken);" goes on with Taken, which looks at IsStopped.
    If then QueueTimeIsUp(wait), nothing came in that time, or until the queue ended: the value is still the old one. If
    HadNoMemory(wait), nothing has happened. */
 static inline int QueueTimeIsUp(const struct QueueWait* wait) { return wait->unsatisfied; }
 static inline int HadNoMemory(const struct QueueWait* wait) { return wait->error == kNoMemory; }
-static inline ResumePoint Enqueue(unsigned queue, void* datum, int milliseconds, struct QueueWait* wait, void* woken, void* done)
+static inline MUST_BE_RETURNED ResumePoint EnqueueValue(unsigned queue, void* datum, int size, int milliseconds, struct QueueWait* wait, void* woken, void* done)
 {
+    char before[size];
     if (RTSetCleanupProc(FireOccurHdlr, (void*)wait->waiter, kWhenClumpIsStopped))
         return woken;
-    gElement->resumePoint = woken;
+    LetClumpWait(woken);
     wait->error = 0;
-    const int answer = QueueEnqueue(gElement, queue, kAtBack, datum, milliseconds, wait);
-    return answer ? wait->error = answer, done : 0;  /* once it waits, it may go on elsewhere at any time */
+    memcpy(before, datum, size);
+    const int answer = QueueEnqueue(gElement, queue, kAtBack, datum, LimitForEngine(milliseconds), wait);
+    if (!answer)
+        return 0;  /* it may go on elsewhere already */
+    if (answer == kGoesOn && !wait->unsatisfied)
+        KeepNumbers(datum, before, size);
+    OwnClumpState()->next = 0;
+    wait->error = answer;
+    return done;
 }
-static inline ResumePoint Dequeue(unsigned queue, void* datum, int milliseconds, struct QueueWait* wait, void* done)
+#define Enqueue(queue, datum, milliseconds, wait, woken, done) EnqueueValue(queue, datum, sizeof *(datum), TIME_LIMIT(milliseconds), wait, woken, done)
+static inline MUST_BE_RETURNED ResumePoint Dequeue(unsigned queue, void* datum, int milliseconds, struct QueueWait* wait, void* done)
 {
     if (RTSetCleanupProc(FireOccurHdlr, (void*)wait->waiter, kWhenClumpIsStopped))
         return done;
-    gElement->resumePoint = done;
+    LetClumpWait(done);
     wait->error = 0;
-    const int answer = QueueDequeue(gElement, queue, datum, milliseconds, wait, 0);
-    return answer ? wait->error = answer, done : 0;
+    const int answer = QueueDequeue(gElement, queue, datum, LimitForEngine(milliseconds), wait, 0);
+    if (!answer)
+        return 0;
+    OwnClumpState()->next = 0;
+    wait->error = answer;
+    return done;
 }
+#define Dequeue(queue, datum, milliseconds, wait, done) Dequeue(queue, datum, TIME_LIMIT(milliseconds), wait, done)

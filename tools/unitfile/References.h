@@ -42,7 +42,7 @@ static ResumePoint UnitIsOpen(struct QElement* element)
 
 /* "return OpenUnit(file, tool, Next);" opens the unit of that file, a kept Path. After an error tool is 0. */
 #define OpenUnit(path, reference, next) OpenUnitAs(path, &(reference), TypeOf_##reference, next)
-static inline ResumePoint OpenUnitAs(struct PathRef* path, unsigned* reference, int type, ResumePoint (*next)(struct QElement*))
+static inline MUST_BE_RETURNED ResumePoint OpenUnitAs(struct PathRef* path, unsigned* reference, int type, ResumePoint (*next)(struct QElement*))
 {
     enum { kOpensUnit = 3, kOwnApplication = -1 };
     struct UnitOpening* opening = DSNewPClr(sizeof *opening);
@@ -64,8 +64,8 @@ static inline ResumePoint OpenUnitAs(struct PathRef* path, unsigned* reference, 
     if (!opening->waiter || RTSetCleanupProc(FireOccurHdlr, (void*)opening->waiter, kWhenClumpIsStopped))
         return UnitIsOpen;
     opening->error = 0;
-    gElement->resumePoint = UnitIsOpen;
-    return ExecPostedProcRecPost(gDataSpace, opening, kOpensUnit, 1) ? 0 : UnitIsOpen;  /* once it waits, it may go on elsewhere at any time */
+    LetClumpWait(UnitIsOpen);
+    return ExecPostedProcRecPost(gDataSpace, opening, kOpensUnit, 1) ? 0 : GoOnBehindWait;  /* once it waits, it may go on elsewhere at any time */
 }
 
 /* "CloseUnit(&tool);" when nobody calls it any more. Else it stays until the program has ended. */
@@ -148,7 +148,7 @@ static inline int PrepareCall(unsigned reference, struct DSHeader** callee)
 /* "return CallUnit(tool, TERMINALS(&left, &right, &total), Next);" calls it with kept values, in the order of its terminals. 0 leaves one
    unwired. An output that lies in the place of an input has that one's address. */
 #define TERMINALS(...) (void*[]){__VA_ARGS__}, sizeof(void*[]){__VA_ARGS__} / sizeof(void*)
-static inline ResumePoint CallUnit(unsigned reference, void** terminals, int count, ResumePoint (*next)(struct QElement*))
+static inline MUST_BE_RETURNED ResumePoint CallUnit(unsigned reference, void** terminals, int count, ResumePoint (*next)(struct QElement*))
 {
     struct DSHeader* callee = 0;
     struct ReferenceCall* call = TakeCallRecord();

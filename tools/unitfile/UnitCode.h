@@ -13,6 +13,9 @@
 
 #define UNIT_AT(offset) ((char*)gDataSpace + (offset))
 
+/* The clump goes on where that says: a function that doesn't return it would lose the wait or the call. */
+#define MUST_BE_RETURNED __attribute__((warn_unused_result))
+
 /* A text, behind a handle: "(*word)->str" has (*word)->cnt characters, and no 0 behind them. Null is an empty one, too. */
 struct LStr { int cnt; char str[]; };
 struct PathRef;
@@ -107,19 +110,32 @@ struct UnitClump {
 /* Writes a line for the person who started the engine: Print("%d left of %H", count, word); %H is a text of the unit. */
 #define Print DBPrintf
 
-/* SetText(&word, "fast"); gives a kept text new characters. */
-static inline struct LStr** SetText(struct LStr*** to, const char* text)
+/* Where a C text is taken a String will do, too. The characters of one, (*word)->str, have no end: the compiler refuses them. */
+struct GivenText { const char* start; int length; };
+static inline struct GivenText GivenString(struct LStr** text) { return (struct GivenText){text ? (*text)->str : "", text ? (*text)->cnt : 0}; }
+static inline struct GivenText GivenChars(const char* text)
 {
     int length = 0;
     while (text[length])
         length++;
-    if (FlatHandleResize(1, sizeof(struct LStr), to, length, 1))
+    return (struct GivenText){text, length};
+}
+#define TEXT_OF(text) (0 * sizeof(text) ? GivenChars("") : _Generic((text), struct LStr**: GivenString, default: GivenChars)(text))
+
+/* SetText(&word, "fast"); gives a kept text new characters. */
+#define SetText(to, text) SetTextTo(to, TEXT_OF(text))
+static inline struct LStr** SetTextTo(struct LStr*** to, struct GivenText text)
+{
+    if (FlatHandleResize(1, sizeof(struct LStr), to, text.length, 1))
         return *to;  /* there is no memory for it */
-    (**to)->cnt = length;
-    while (length--)
-        (**to)->str[length] = text[length];
+    (**to)->cnt = text.length;
+    memcpy((**to)->str, text.start, text.length);
     return *to;
 }
+
+/* CopyValue(best, now); gives a kept value what another one has. After "best = now" both would have the same texts and arrays. It gives 0 or an
+   error code. */
+#define CopyValue(to, from) CopyDataDSTM(gDataSpace->typeMap, TypeOf_##to, 1 ? &(from) : &(to), &(to), 0)
 
 enum { kTheNewest = 2, kEvenUnwatched = 3 };
 
@@ -130,23 +146,148 @@ static inline int IsSetOnPanel(int pointer, int value, int status)
 {
     return *(char**)UNIT_AT(pointer) == UNIT_AT(value) && ((volatile struct FPDCOStatus*)UNIT_AT(status))->changedOnPanel;
 }
-/* Of a value that is one handle. Another clump may be reading the old one: it goes with the next change. */
+
+/* -- Inputs that are one handle: texts and arrays. What a clump has got is there until the function returns that has asked for it, whatever
+   comes from the panel meanwhile. Former values wait in places of their own until no clump uses them. */
 typedef int (*PanelHook)(struct DSHeader*, void*);
-static inline void TakeFromPanel(int element, int type, int value, int former, int status, PanelHook hookOrNone)
+struct PanelText {
+    int element, type, pointer, value, status;
+    int formers, users;  /* places: of the former values, two more than clumps, and of what each clump uses */
+    PanelHook hookOrNone;
+};
+static const struct PanelText* PanelTexts(int* count);
+
+/* While a function runs that has asked, this stands where its clump goes on. However the function ends, the clump gets another place
+   or begins anew. */
+static ResumePoint IsInFunction(struct QElement* element) { return 0; }
+static inline unsigned ClumpNumber(void)  /* clumpCount: it is none of the unit's clumps */
 {
-    unsigned char* isNew = &((struct FPDCOStatus*)UNIT_AT(status))->changedOnPanel;
-    void* handle = 0;
-    if (!__atomic_exchange_n(isNew, 0, __ATOMIC_ACQ_REL))
+    const unsigned number = ((unsigned)gElement - (unsigned)gDataSpace->clumps) / sizeof(struct QElement);
+    return number < gDataSpace->clumpCount ? number : gDataSpace->clumpCount;
+}
+static inline void* LoadPointer(void* place) { return __atomic_load_n((void**)place, __ATOMIC_SEQ_CST); }
+
+enum { kEmptyText = 1 };  /* what a clump uses that has got a null */
+static inline int IsTextInUse(const struct PanelText* text, void* value)
+{
+    void** user = (void**)UNIT_AT(text->users);
+    for (unsigned i = 0; i <= gDataSpace->clumpCount; i++) {
+        struct QElement* clump = i < gDataSpace->clumpCount ? &gDataSpace->clumps[i] : &gDataSpace->entry.callee;
+        if (LoadPointer(&user[i]) == value && LoadPointer(&clump->resumePoint) == (void*)IsInFunction)
+            return 1;
+    }
+    return 0;
+}
+/* There are more places than values in use, so it finds one. */
+static inline void KeepFormerText(const struct PanelText* text, void* value)
+{
+    void** place = (void**)UNIT_AT(text->formers);
+    for (unsigned i = 0;; i = i <= gDataSpace->clumpCount ? i + 1 : 0) {
+        void* former = LoadPointer(&place[i]);
+        if ((former && IsTextInUse(text, former)) || !__atomic_compare_exchange_n(&place[i], &former, value, 0, __ATOMIC_SEQ_CST, __ATOMIC_SEQ_CST))
+            continue;
+        FreeValue(text->type, &former, sizeof former);
         return;
-    if (ReadDCOTransferData(gDataSpace, element, &handle, kTheNewest, 0, 0)) {
+    }
+}
+static inline void TakeNewestText(const struct PanelText* text)
+{
+    unsigned char* isNew = &((struct FPDCOStatus*)UNIT_AT(text->status))->changedOnPanel;
+    void* handle = 0;
+    if (!*(volatile unsigned char*)isNew || !__atomic_exchange_n(isNew, 0, __ATOMIC_ACQ_REL))
+        return;
+    if (ReadDCOTransferData(gDataSpace, text->element, &handle, kTheNewest, 0, 0)) {
         *isNew = 1;  /* there was no memory for it */
         return;
     }
-    if (hookOrNone)
-        hookOrNone(gDataSpace, &handle);
-    handle = __atomic_exchange_n((void**)UNIT_AT(value), handle, __ATOMIC_ACQ_REL);
-    handle = __atomic_exchange_n((void**)UNIT_AT(former), handle, __ATOMIC_ACQ_REL);
-    FreeValue(type, &handle, sizeof handle);
+    if (text->hookOrNone)
+        text->hookOrNone(gDataSpace, &handle);
+    handle = __atomic_exchange_n((void**)UNIT_AT(text->value), handle, __ATOMIC_SEQ_CST);
+    if (handle)
+        KeepFormerText(text, handle);
+}
+static inline void BeginUseOfTexts(void)
+{
+    int count;
+    const struct PanelText* texts = PanelTexts(&count);
+    for (int i = 0; i < count; i++)
+        ((void**)UNIT_AT(texts[i].users))[ClumpNumber()] = 0;
+    __atomic_store_n(&gElement->resumePoint, (void*)IsInFunction, __ATOMIC_SEQ_CST);
+}
+static inline void* TextFromPanel(const struct PanelText* text)
+{
+    void **value = *(void***)UNIT_AT(text->pointer), **used = (void**)UNIT_AT(text->users) + ClumpNumber();
+    if ((char*)value != UNIT_AT(text->value))
+        return *value;  /* the unit's caller gave it */
+    if (gElement->resumePoint != (void*)IsInFunction)
+        BeginUseOfTexts();
+    if (!*used) {
+        TakeNewestText(text);
+        do
+            __atomic_store_n(used, LoadPointer(value), __ATOMIC_SEQ_CST);
+        while (LoadPointer(value) != *used);
+        if (!*used)
+            *used = (void*)kEmptyText;
+    }
+    return *used == (void*)kEmptyText ? 0 : *used;
+}
+
+/* -- Kept values that hold handles, and where all these handles lie. */
+struct KeptValue { int place, size, type; };
+static const struct KeptValue* KeptValues(int* count);
+static const int* KeptHandles(int* count);
+
+static inline int HoldsKeptHandles(const char* value, int size)
+{
+    int count;
+    const int* handle = KeptHandles(&count);
+    while (count && (UNIT_AT(*handle) < value || UNIT_AT(*handle) >= value + size))
+        handle++, count--;
+    return count;
+}
+/* What others have taken over from a kept value is null there. */
+static inline void ForgetKeptHandles(const char* value, int size)
+{
+    int count;
+    const int* handle = KeptHandles(&count);
+    for (; count--; handle++)
+        if (UNIT_AT(*handle) >= value && UNIT_AT(*handle) < value + size)
+            *(void**)UNIT_AT(*handle) = 0;
+}
+/* An output takes over the handles that it gets. A kept value loses them by that, and an input keeps its own: the output gets a copy. */
+static inline int HasSameBytes(const char* one, const char* other, int size)
+{
+    while (size && *one++ == *other++)
+        size--;
+    return !size;
+}
+static inline void TakeOverHandles(int type, void* value, int size)
+{
+    int count;
+    const struct PanelText* text = PanelTexts(&count);
+    void* const handle = *(void**)value;
+    for (; size == sizeof handle && handle && count--; text++)
+        if (**(void***)UNIT_AT(text->pointer) == handle || ((void**)UNIT_AT(text->users))[ClumpNumber()] == handle) {
+            *(void**)value = 0;
+            CopyDataDSTM(gDataSpace->typeMap, type, &handle, value, 0);
+            return;
+        }
+    const int* place = KeptHandles(&count);
+    for (; size == sizeof handle && count--; place++)
+        if (*(void**)UNIT_AT(*place) == handle)
+            *(void**)UNIT_AT(*place) = 0;
+    const struct KeptValue* kept = KeptValues(&count);
+    for (; size != sizeof handle && count--; kept++)
+        if (kept->size == size && HasSameBytes(UNIT_AT(kept->place), value, size))
+            ForgetKeptHandles(UNIT_AT(kept->place), size);
+}
+/* Two clumps may set an output at the same time: each handle that it had is freed once. */
+static inline void PutHandles(int type, void* output, const void* value, int size)
+{
+    void* former[size / sizeof(void*)];
+    for (int i = 0; i < size / (int)sizeof(void*); i++)
+        former[i] = __atomic_exchange_n((void**)output + i, ((void**)value)[i], __ATOMIC_ACQ_REL);
+    FreeValue(type, former, size);
 }
 
 /* By the unit's own procedures, which know what its code says of the terminal. */
@@ -165,13 +306,6 @@ static inline void ShowByProcedure(int element, void* value, int mode)
 /* An output that holds handles takes over what it is given, and its former value goes. Panels get a copy. */
 static inline void ShowCopy(int element, const void* value) { WriteDCOTransferData(gDataSpace, element, value, kEvenUnwatched, 0, 0, 0); }
 static inline void ShowOutput(int element, const void* value) { WriteFlatTransferData(gDataSpace, element, value, 0, 0); }
-/* It may have ended before, anywhere in its code. */
-static inline void StartClump(int place, ResumePoint (*run)(struct QElement*))
-{
-    struct QElement* clump = (struct QElement*)UNIT_AT(place);
-    clump->resumePoint = run;
-    CondSchedClmp(clump, -1, 1, 0, gElement);
-}
 /* Whether the code may go on with another clump without the loop, which looks in between who else wants to run. */
 static inline int MayGoOnHere(void) { return *gSliceCounter && !gIsObserved; }
 /* The last that an element does before it returns 0: whoever measures the unit hears that it stands still. */
@@ -209,6 +343,7 @@ static inline int IsStopped(void)
 
 /* A call of another unit. Its record tells where the values are: inputs are read there, outputs written. */
 
+/* Each clump has its own record for each line "call". */
 static inline struct KQParam* BeginCall(int record, int count)
 {
     struct KQParamTable* call = (struct KQParamTable*)UNIT_AT(record);
@@ -220,7 +355,7 @@ static inline struct KQParam* BeginCall(int record, int count)
 
 /* Begins the unit that the clump has taken, by the unit's own element. It does so at once only where the loop's frame is the next one:
    the caller may be closed while this thread is still in the callee's code, and mustn't have to return through its own. */
-static inline ResumePoint BeginRun(struct DSHeader* callee)
+static inline MUST_BE_RETURNED ResumePoint BeginRun(struct DSHeader* callee)
 {
     ResumePoint (*begin)(struct QElement*) = (ResumePoint (*)(struct QElement*))callee->entryAddress;
     gRunning = &callee->entry.callee;
@@ -275,7 +410,7 @@ static inline int RunsWhereCalled(const struct DSHeader* callee)
 }
 
 /* Runs the unit, then "next". Whatever calls it returns this at once: afterwards the clump may be anywhere. */
-static inline ResumePoint EnterDataSpace(struct DSHeader* callee, ResumePoint (*next)(struct QElement*))
+static inline MUST_BE_RETURNED ResumePoint EnterDataSpace(struct DSHeader* callee, ResumePoint (*next)(struct QElement*))
 {
     if (RunsWhereCalled(callee)) {
         gElement->waitedDataSpace = callee;
@@ -286,7 +421,7 @@ static inline ResumePoint EnterDataSpace(struct DSHeader* callee, ResumePoint (*
     callee = PooledKQEntrance(gElement, &callee->entry);
     return callee ? callee->entryAddress : 0;
 }
-static inline ResumePoint EnterUnit(int place, ResumePoint (*next)(struct QElement*)) { return EnterDataSpace(**(struct DSHeader***)UNIT_AT(place), next); }
+static inline MUST_BE_RETURNED ResumePoint EnterUnit(int place, ResumePoint (*next)(struct QElement*)) { return EnterDataSpace(**(struct DSHeader***)UNIT_AT(place), next); }
 
 /* A subroutine that is busy is asked again after a millisecond. */
 static ResumePoint AskSubroutine(struct QElement* element)
@@ -301,13 +436,13 @@ static ResumePoint AskSubroutine(struct QElement* element)
     gElement->state = gElement->index < kQEFirstClump ? kQEBusy : kQEIdle;
     return gElement->resumePoint;
 }
-static inline ResumePoint EnterSubroutineAt(struct DSHeader* callee, ResumePoint (*next)(struct QElement*))
+static inline MUST_BE_RETURNED ResumePoint EnterSubroutineAt(struct DSHeader* callee, ResumePoint (*next)(struct QElement*))
 {
     gElement->waitedDataSpace = callee;
     gElement->savedResumePoint = next;
     return AskSubroutine(gElement);
 }
-static inline ResumePoint EnterSubroutine(int place, ResumePoint (*next)(struct QElement*))
+static inline MUST_BE_RETURNED ResumePoint EnterSubroutine(int place, ResumePoint (*next)(struct QElement*))
 {
     return EnterSubroutineAt(**(struct DSHeader***)UNIT_AT(place), next);
 }
@@ -389,6 +524,26 @@ static inline void TakeView(const struct KQParam* param, void** pointer, void* p
 #include "unitfile/LinkedCode.h"
 #include "unitfile/WaitCode.h"
 
+/* Clumps side by side call by records of their own. What a call gave finds the clump that made it, or one that made none. */
+static inline unsigned OwnCallRecord(unsigned call)
+{
+    const unsigned clump = ClumpNumber();
+    OwnClumpState()->calls |= 1u << call % 32;
+    return clump < gDataSpace->clumpCount ? clump : 0;
+}
+static inline unsigned CallRecordOf(unsigned call)
+{
+    const struct ClumpState* clumps = SignalsOf(gDataSpace)->clumps;
+    const unsigned own = ClumpNumber(), count = gDataSpace->clumpCount, bit = 1u << call % 32;
+    unsigned caller = own < count ? own : 0;
+    for (unsigned i = 0; i < count && !(clumps[caller].calls & bit); i++)
+        if (clumps[i].calls & bit)
+            caller = i;
+    return caller;
+}
+/* What debuggers want of the call. They find the first clump's record. */
+static inline void TakeWishes(int record, int first) { ((struct KQParamTable*)UNIT_AT(record))->flags = ((struct KQParamTable*)UNIT_AT(first))->flags; }
+
 static ResumePoint LeaveCall(void)
 {
     struct QElement* caller = EndCall();
@@ -403,7 +558,7 @@ static ResumePoint LeaveUnit(void)
 }
 
 /* The last clump of a run returns this, also when it is stopped; the others return 0. */
-static inline ResumePoint RunIsDone(void)
+static inline MUST_BE_RETURNED ResumePoint RunIsDone(void)
 {
     struct KQParam* call = CallOfUnit();
     if (HasSignals(SignalsOf(gDataSpace)))
@@ -419,7 +574,7 @@ static inline ResumePoint RunIsDone(void)
 
 /* What each clump returns in the end where nobody knows which is the last one. The unit keeps how many haven't ended. A clump that
    the run left behind wouldn't be told to stop any more, and would go on in memory that is gone. */
-static inline ResumePoint ClumpIsDone(int* running)
+static inline MUST_BE_RETURNED ResumePoint ClumpIsDone(int* running)
 {
     EndClump();
     return __atomic_sub_fetch(running, 1, __ATOMIC_ACQ_REL) ? 0 : RunIsDone();
@@ -428,10 +583,10 @@ static inline ResumePoint ClumpIsDone(int* running)
 static ResumePoint EndRun(struct QElement* element) { return RunIsDone(); }
 
 /* The commonest error that a program stops with. */
-enum { kNoMemory = 2 };
+enum { kNoMemory = 2, kHasOtherTerminals = 1031 };
 
 /* "return StopWith(error, node);" ends the run with an error, as the fault of that node. */
-static inline ResumePoint StopWith(int error, int node)
+static inline MUST_BE_RETURNED ResumePoint StopWith(int error, int node)
 {
     enum { kErrorStop = 22 };
     int record[4] = {0, (int)((char*)EndRun - (char*)gDataSpace->codeBase), error, node};
@@ -465,10 +620,13 @@ static inline struct DSHeader* FindMethod(struct ClassValue** value, const char*
     *error = UDClassInstGetDispatchReservedDSH(value, index, &callee, 0, gDataSpace);
     return callee;
 }
-static inline ResumePoint EnterMethod(struct ClassValue** value, const char* method, int known, ResumePoint (*next)(struct QElement*))
+static inline MUST_BE_RETURNED ResumePoint EnterMethod(struct ClassValue** value, const char* method, int known, ResumePoint (*next)(struct QElement*))
 {
     int error;
     struct DSHeader* callee = FindMethod(value, method, (int*)UNIT_AT(known), &error);
+    const struct KQParamTable* call = gElement->paramTable;
+    if (!error && callee->paramTable && callee->paramTable->count && callee->paramTable->count != call->count)
+        error = kHasOtherTerminals;  /* it was changed after the caller was built */
     if (error)
         return StopWith(error, 0);
     UseCalleesValues(callee);
@@ -623,7 +781,7 @@ static inline int TakeFlag(int place)
         int error = NormalKQInitProc(dataSpace);                                  \
         if (isReady || error)                                                     \
             return error;                                                         \
-        *SignalsOf(dataSpace) = (struct UnitSignals){{0}, {0}};                      \
+        memset(SignalsOf(dataSpace), 0, sizeof(struct UnitSignals) + (dataSpace->clumpCount + 1) * sizeof(struct ClumpState)); \
         dataSpace->invariantCode = kRunsOnce;                                     \
         for (int i = 0; i < kMeasuredCount; i++)                                  \
             GeneratedCodeProfiler_InitCallback((char*)dataSpace + kMeasured, i);  \

@@ -225,6 +225,19 @@ static std::string Macro(const std::string& name, const DatumType& type, int32_t
 
 static std::string TypeEntry(const std::string& name, uint32_t entry) { return "enum { TypeOf_" + name + " = " + std::to_string(entry) + " };\n"; }
 
+// Those that change while their clumps use them.
+static bool IsPanelText(const UnitDatum& datum, const TerminalPlace& place)
+{
+    return datum.use == DatumUse::kInput && place.formers && !datum.isChanged && !datum.panel.isView;
+}
+static std::string PanelText(const UnitDatum& input, const TerminalPlace& place, uint32_t i)
+{
+    std::string text = "{" + std::to_string(i) + ", TypeOf_" + input.name;
+    for (const int32_t at : {place.pointer, place.operate, place.status, place.formers, place.users})
+        text += ", " + std::to_string(at);
+    return text + ", " + (input.panel.hasHooks ? "(PanelHook)FromPanel_" + input.name : "0") + "}";
+}
+
 // What the panel has now, unless a caller gave the value.
 static std::string InputAccess(const UnitDatum& input, const TerminalPlace& place, uint32_t i)
 {
@@ -239,9 +252,8 @@ static std::string InputAccess(const UnitDatum& input, const TerminalPlace& plac
         body = isSet + "CopyFromPanel(" + std::to_string(i) + ", " + At(place.operate) + "); " + body;
     else if (input.type.flat)
         body = type + " value = " + given + "; " + isSet + "ReadFlatTransferData(gDataSpace, " + std::to_string(i) + ", &value, 0, 0); return value;";
-    else if (place.former)
-        body = isSet + "TakeFromPanel(" + std::to_string(i) + ", TypeOf_" + input.name + ", " + value + ", " + std::to_string(place.former) + ", " + status + ", " +
-               (input.panel.hasHooks ? "(PanelHook)FromPanel_" + input.name : "0") + "); " + body;
+    else if (place.formers)
+        body = "static const struct PanelText text = " + PanelText(input, place, i) + "; return TextFromPanel(&text);";
     if (input.isLocal)
         body += " }\nstatic inline " + type + " Local_" + input.name + "(void) { " + type + " value; ReadFlatTransferData(gDataSpace, " + std::to_string(i) + ", &value, 0, 0); return value;";
     return type + " Get_" + input.name + "(void) { " + body + " }\n";
@@ -271,13 +283,16 @@ static std::string PanelRoutines(const UnitDatum& terminal)
 // What the code does with a value that an output takes over.
 static std::string OutputStorage(const UnitDatum& output, const TerminalPlace& place, uint32_t i)
 {
-    const std::string type = output.type.cType, number = std::to_string(i), entry = "TypeOf_" + output.name, shown = ShowCall(output, i);
+    const std::string type = output.type.cType, number = std::to_string(i), entry = "TypeOf_" + output.name, shown = ShowCall(output, i),
+                      takeOver = output.type.flat ? "" : "TakeOverHandles(" + entry + ", &value, sizeof value); ";
     if (output.isConditional)
-        return "WriteDCOTransferData(gDataSpace, " + number + ", &value, kTheNewest, 0, 0, 0); " + (output.type.flat ? "" : "FreeValue(" + entry + ", &value, sizeof value);");
+        return takeOver + "WriteDCOTransferData(gDataSpace, " + number + ", &value, kTheNewest, 0, 0, 0); " + (output.type.flat ? "" : "FreeValue(" + entry + ", &value, sizeof value);");
     if (output.sharedInput >= 0)
         return "PutInPlace(" + entry + ", *(void**)" + At(place.pointer) + ", &value, sizeof value); " + shown;
-    const std::string datum = Datum(output.type, place.value), old = output.type.flat ? "" : "FreeValue(" + entry + ", &" + datum + ", sizeof value); ";
-    return old + datum + " = value;" + (output.isCopiedOut ? "" : " " + shown);
+    const std::string datum = Datum(output.type, place.value);
+    if (output.type.flat)
+        return datum + " = value;" + (output.isCopiedOut ? "" : " " + shown);
+    return takeOver + (output.isCopiedOut ? "" : shown + " ") + "PutHandles(" + entry + ", &" + datum + ", &value, sizeof value);";
 }
 
 static std::string TerminalAccess(const UnitDatum& terminal, const UnitLayout& layout, uint32_t i)
@@ -324,20 +339,62 @@ static std::string Entrance(const UnitCall& call, const CallPlace& place)
     return "EnterMethod(" + call.terminals[DispatchTerminal(call.terminals, call.library)].name + ", \"\\" + length + file + "\", " + std::to_string(place.method) + ", next)";
 }
 
-static std::string ParamOf(const CallPlace& place, int32_t terminal) { return std::to_string(place.record + int32_t(sizeof(uint32_t)) * (9 + 2 * terminal)); }
+namespace {
+
+// Where a call has its record and its values, in the words of the code. Clumps side by side have their own each.
+class CallPlaces {
+public:
+    CallPlaces(const UnitLayout& layout, const std::string& name, uint32_t call) : m_first(layout.Call(call)), m_name(name), m_call(std::to_string(call)), m_isShared(layout.CallCopies() > 1)
+    {
+        for (uint32_t clump = 0; m_isShared && clump < layout.CallCopies(); clump++) {
+            const CallPlace place = layout.Call(call, clump);
+            m_rows += "{" + std::to_string(place.record);
+            for (const int32_t value : place.values)
+                m_rows += ", " + std::to_string(value);
+            m_rows += "}, ";
+        }
+    }
+    const CallPlace& First() const { return m_first; }
+    std::string Table() const { return m_isShared ? "static const int kPlaces_" + m_name + "[][" + std::to_string(1 + m_first.values.size()) + "] = {" + m_rows + "};\n" : ""; }
+    // In the call, and for who reads what it gave.
+    std::string Record(bool isInlined) const { return m_isShared && !isInlined ? "kPlaces_" + m_name + "[OwnCallRecord(" + m_call + ")][0]" : std::to_string(m_first.record); }
+    std::string Begin() const { return m_isShared ? "const int* places = kPlaces_" + m_name + "[OwnCallRecord(" + m_call + ")];\n    " : ""; }
+    std::string Wishes() const { return m_isShared ? "    TakeWishes(places[0], kPlaces_" + m_name + "[0][0]);\n" : ""; }
+    std::string OwnRecord() const { return m_isShared ? "places[0]" : std::to_string(m_first.record); }
+    std::string Own(uint32_t terminal) const { return "UNIT_AT(" + (m_isShared ? "places[" + std::to_string(1 + terminal) + "]" : std::to_string(m_first.values[terminal])) + ")"; }
+    std::string Result(uint32_t terminal) const { return "UNIT_AT(" + (m_isShared ? Caller() + "[" + std::to_string(1 + terminal) + "]" : std::to_string(m_first.values[terminal])) + ")"; }
+    std::string Param(int32_t terminal) const
+    {
+        const int32_t place = sizeof(uint32_t) * (9 + 2 * terminal);
+        return "UNIT_AT(" + (m_isShared ? Caller() + "[0] + " + std::to_string(place) : std::to_string(m_first.record + place)) + ")";
+    }
+
+private:
+    std::string Caller() const { return "kPlaces_" + m_name + "[CallRecordOf(" + m_call + ")]"; }
+
+    const CallPlace m_first;
+    const std::string m_name, m_call;
+    const bool m_isShared;
+    std::string m_rows;
+};
+
+}  // namespace
 
 // What the record of the call says of a terminal. The unit's own places are filled in once it is known which unit it is.
-static std::string ParamValue(const UnitCall& call, const CallPlace& place, uint32_t i)
+static std::string ParamValue(const UnitCall& call, const CallPlaces& places, uint32_t i)
 {
     const UnitDatum& terminal = call.terminals[i];
+    const CallPlace& first = places.First();
     if (!call.IsWired(i))
-        return place.values[i] ? At(place.values[i]) + ", kCopyOfCallees | " + std::to_string(place.entries[i]) : "0, kInCallee";
-    return (place.values[i] ? At(place.values[i]) : terminal.name) + ", 0";
+        return first.values[i] ? places.Own(i) + ", kCopyOfCallees | " + std::to_string(first.entries[i]) : "0, kInCallee";
+    return (first.values[i] ? places.Own(i) : terminal.name) + ", 0";
 }
 
-static std::string CallersSide(const UnitCall& call, const CallPlace& place)
+static std::string CallersSide(const UnitLayout& layout, const UnitCall& call, uint32_t number)
 {
-    std::string results, params, body, shared;
+    const CallPlaces places(layout, call.name, number);
+    const CallPlace& place = places.First();
+    std::string results = places.Table(), params, body, shared;
     for (uint32_t i = 0; i < call.terminals.size(); i++) {
         const UnitDatum& terminal = call.terminals[i];
         const DatumType& type = terminal.type;
@@ -345,23 +402,23 @@ static std::string CallersSide(const UnitCall& call, const CallPlace& place)
         if (isInput && isWired)
             params += type.cType + (type.flat ? " " : "* ") + terminal.name + ", ";
         else if (isShared && isWired)
-            results += "#define " + call.name + "_" + terminal.name + " __extension__ (**(" + type.cType + "**)UNIT_AT(" + ParamOf(place, terminal.sharedInput) + "))\n";
+            results += "#define " + call.name + "_" + terminal.name + " __extension__ (**(" + type.cType + "**)" + places.Param(terminal.sharedInput) + ")\n";
         else if (isWired)
-            results += Macro(call.name + "_" + terminal.name, type, place.values[i]);
+            results += "#define " + call.name + "_" + terminal.name + " __extension__ (*(" + type.cType + "*)" + places.Result(i) + ")\n";
         if (isInput && isWired && type.flat)
-            body += "    " + Datum(type, place.values[i]) + " = " + terminal.name + ";\n";
+            body += "    *(" + type.cType + "*)" + places.Own(i) + " = " + terminal.name + ";\n";
         const std::string param = "    call[" + std::to_string(i) + "]";
         if (isShared && isWired)
             shared += param + " = (struct KQParam){call[" + std::to_string(terminal.sharedInput) + "].value, 0};\n";
         else
-            body += param + " = (struct KQParam){" + ParamValue(call, place, i) + "};\n";
+            body += param + " = (struct KQParam){" + ParamValue(call, places, i) + "};\n";
     }
     if (!call.unwired.empty() && !call.IsDispatched())
         shared += "    UseCalleesValues(**(struct DSHeader***)" + At(place.callee) + ");\n";
     return "\n/* \"return Call_" + call.name + "(..., Next);\" runs the unit \"" + call.unit + "\", then Next. */\n" + results +
-           "static inline ResumePoint Call_" + call.name + "(" + params + "ResumePoint (*next)(struct QElement*))\n{\n    " +
-           (call.terminals.empty() ? "" : "struct KQParam* call = ") + "BeginCall(" + std::to_string(place.record) + ", " +
-           std::to_string(call.terminals.size()) + ");\n" + body + shared + "    return " + Entrance(call, place) + ";\n}\n";
+           "static inline MUST_BE_RETURNED ResumePoint Call_" + call.name + "(" + params + "ResumePoint (*next)(struct QElement*))\n{\n    " + places.Begin() +
+           (call.terminals.empty() ? "" : "struct KQParam* call = ") + "BeginCall(" + places.OwnRecord() + ", " +
+           std::to_string(call.terminals.size()) + ");\n" + places.Wishes() + body + shared + "    return " + Entrance(call, place) + ";\n}\n";
 }
 
 // What the unit does with its shared variables when it is loaded, reserved and disposed of, and while it runs.
@@ -377,17 +434,18 @@ static std::string Variables(const UnitDescription& unit, const UnitLayout& layo
                                      variable.address.empty() ? "kFifoVariable" : "kNetworkFifoVariable"};
         table += "{" + place + ", " + type + ", " + kinds[variable.kind] + "}, ";
         accesses += "UNIT_VARIABLE(" + variable.name + ", " + variable.type.cType + ", " + place + ", " + type + ")\n#define " +
-                    variable.name + "_error (VARIABLE_AT(" + place + ")->error)\n";
+                    variable.name + "_error (VARIABLE_AT(" + place + ")->error)\n#define Watch_" + variable.name + "(milliseconds, next) Watch_" + variable.name +
+                    "(TIME_LIMIT(milliseconds), next)\n";
     }
     return "\n/* Shared variables. */\nstatic const struct VariablePlace kVariables[] = {" + table + "};\nUNIT_VARIABLES(kVariables)\n" + accesses;
 }
 
-static std::string NodeStops(const std::string& name, int32_t node, uint32_t wire, int32_t place, int32_t callRecord)
+static std::string NodeStops(const std::string& name, int32_t node, uint32_t wire, int32_t place, const std::string& callRecord)
 {
     std::string stop = "StopOf(";
     for (const int32_t argument : {place, node, int32_t(wire)})
         stop += std::to_string(argument) + ", ";
-    stop += std::to_string(callRecord) + ")";
+    stop += callRecord + ")";
     const std::string next = "(ResumePoint (*next)(struct QElement*)) { return ";
     return "static inline ResumePoint At_" + name + next + "EnterNode(" + stop + ", kBeforeNode, next); }\n" +
            "static inline ResumePoint After_" + name + next + "StopAfter(" + stop + ", next); }\n";
@@ -399,18 +457,20 @@ static std::string Nodes(const UnitDescription& unit, const UnitLayout& layout)
         return {};
     std::string text = "\n/* Around a node: \"return At_Sum(Next);\", and behind it \"return After_Sum(Next);\". */\n";
     for (uint32_t i = 0; i < unit.nodes.size(); i++)
-        text += NodeStops(unit.nodes[i].name, unit.NodeNumber(i), unit.nodes[i].wire, layout.Stop(unit.NodeNumber(i)), 0);
+        text += NodeStops(unit.nodes[i].name, unit.NodeNumber(i), unit.nodes[i].wire, layout.Stop(unit.NodeNumber(i)), "0");
     for (uint32_t i = 0; i < unit.calls.size(); i++)
-        text += NodeStops(unit.calls[i].name, unit.CallNumber(i), 0, layout.Stop(unit.CallNumber(i)), layout.Call(i).record);
+        text += NodeStops(unit.calls[i].name, unit.CallNumber(i), 0, layout.Stop(unit.CallNumber(i)), CallPlaces(layout, unit.calls[i].name, i).Record(unit.calls[i].isInlined));
     return text;
 }
 
 static std::string Tables(const UnitDescription& unit, const UnitLayout& layout)
 {
     std::string calls, methods, charts;
-    for (uint32_t i = 0; i < unit.calls.size(); i++)
-        calls += "{" + std::to_string(layout.Call(i).record) + ", " + std::to_string(unit.CallNumber(i)) +
+    for (uint32_t n = 0; n < unit.calls.size() * layout.CallCopies(); n++) {
+        const uint32_t i = n % unit.calls.size();
+        calls += "{" + std::to_string(layout.Call(i, n / unit.calls.size()).record) + ", " + std::to_string(unit.CallNumber(i)) +
                  (unit.calls[i].opensPanel ? ", kCallShowsPanel | kCallOpensPanel}, " : unit.calls[i].isSkipped ? ", kCallCopiesWhenBusy}, " : ", 0}, ");
+    }
     for (uint32_t i = 0; i < unit.calls.size(); i++)
         if (const int32_t method = layout.Call(i).method)
             methods += std::to_string(method) + ", ";
@@ -448,11 +508,42 @@ static std::string Clumps(const UnitDescription& unit, const UnitLayout& layout)
         const std::string place = std::to_string(layout.Clump(i));
         prototypes += "ResumePoint " + unit.clumps[i] + "(struct QElement* element);\n";
         table += "{" + place + ", " + unit.clumps[i] + "}, ";
-        starts += "static inline void Start_" + unit.clumps[i] + "(void) { StartClump(" + place + ", " + unit.clumps[i] + "); }\n";
+        starts += "static inline void Start_" + unit.clumps[i] + "(void) { StartClump(" + std::to_string(i) + ", \"" + unit.clumps[i] + "\", " + unit.clumps[i] + "); }\n";
     }
     return "\n/* The code that the unit's own source has to define. */\n" + prototypes + "\nstatic const struct UnitClump kClumps[] = {" + table +
            "};\n" + Tables(unit, layout) + Counted(unit, layout) + Once(unit) + "enum { kIsSubroutine = " + (unit.isSubroutine ? "1" : "0") + " };\n" +
            "UNIT_ENTRY(kClumps, kCalls, kMethods, kCharts, " + std::to_string(layout.Signals()) + ")\n" + starts;
+}
+
+static std::string Table(const std::string& type, const std::string& function, const std::string& rows, size_t count)
+{
+    return "static inline const " + type + "* " + function + "(int* count)\n{\n    static const " + type + " rows[] = {" + rows + "};\n    *count = " +
+           std::to_string(count) + ";\n    return rows;\n}\n";
+}
+
+// Who holds which handles.
+static std::string HandleTables(const UnitLayout& layout, const std::vector<UnitDatum>& terminals, const std::vector<UnitDatum>& kept)
+{
+    std::string inputs, values, places, holders;
+    size_t inputCount = 0, valueCount = 0;
+    for (uint32_t i = 0; i < terminals.size(); i++)
+        if (const TerminalPlace place = layout.Terminal(i); IsPanelText(terminals[i], place)) {
+            inputs += PanelText(terminals[i], place, i) + ", ";
+            inputCount++;
+        }
+    for (uint32_t i = 0; i < kept.size(); i++)
+        if (layout.IsKeptKnown(i)) {
+            values += "{" + std::to_string(layout.Kept(i)) + ", " + std::to_string(kept[i].type.Size()) + ", " + std::to_string(layout.KeptEntry(i)) + "}, ";
+            valueCount++;
+        }
+    for (const UnitDatum& datum : kept)
+        if (!datum.type.flat)
+            holders += " " + datum.name;
+    const std::vector<int32_t> handles = layout.KeptHandles();
+    for (const int32_t handle : handles)
+        places += std::to_string(handle) + ", ";
+    return "/* With texts or arrays:" + holders + " */\n" + Table("struct PanelText", "PanelTexts", inputs, inputCount) + Table("struct KeptValue", "KeptValues", values, valueCount) +
+           Table("int", "KeptHandles", places, handles.size());
 }
 
 std::string CodeHeader(const std::string& name, const UnitDescription& unit)
@@ -464,9 +555,10 @@ std::string CodeHeader(const std::string& name, const UnitDescription& unit)
         text += declaration;
     for (uint32_t i = 0; i < terminals.size(); i++)
         text += PanelRoutines(terminals[i]) + TerminalAccess(terminals[i], layout, i);
+    text += HandleTables(layout, terminals, kept) + "enum { kTypeOfPath = " + std::to_string(layout.PathEntry()) + " };\n";
     for (uint32_t i = 0; i < unit.calls.size(); i++)
         if (!unit.calls[i].isInlined)
-            text += CallersSide(unit.calls[i], layout.Call(i));
+            text += CallersSide(layout, unit.calls[i], i);
     text += Nodes(unit, layout) + CalleesSide(layout, terminals) + Variables(unit, layout) + LinkAccess(unit, layout) + Clumps(unit, layout) + "\n";
     for (const UnitDatum& datum : kept)
         text += "_Static_assert(sizeof(" + datum.type.cType + ") == " + std::to_string(datum.type.Size()) + ", \"" + datum.name + "\");\n";

@@ -94,7 +94,7 @@ static inline void WriteVariable(struct UnitVariable* variable, unsigned type, c
 }
 
 /* The engine makes its waiter, for the clump that asks first. */
-static inline ResumePoint WatchVariable(struct UnitVariable* variable, int milliseconds, ResumePoint (*next)(struct QElement*))
+static inline MUST_BE_RETURNED ResumePoint WatchVariable(struct UnitVariable* variable, int milliseconds, ResumePoint (*next)(struct QElement*))
 {
     if (!variable->waiter)
         variable->error = SharedVariableProcsReserve(variable->access[0], &variable->waiter, gElement);
@@ -115,7 +115,7 @@ static inline ResumePoint WatchVariable(struct UnitVariable* variable, int milli
         copy.value = value;                                                           \
         WriteVariable(VARIABLE_AT(place), entry, &copy, sizeof copy.value);           \
     }                                                                                 \
-    static inline ResumePoint Watch_##name(int milliseconds, ResumePoint (*next)(struct QElement*)) \
+    static inline MUST_BE_RETURNED ResumePoint Watch_##name(int milliseconds, ResumePoint (*next)(struct QElement*)) \
     {                                                                                 \
         return WatchVariable(VARIABLE_AT(place), milliseconds, next);                 \
     }

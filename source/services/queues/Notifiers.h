@@ -15,7 +15,8 @@ MgErr NotifierStatus(OrNull<QElement*> clump, uint32_t refnum, OrNull<LStrHandle
 
 // Never waits. The datum then holds something else to release.
 MgErr NotifierSend(OrNull<QElement*> clump, uint32_t refnum, void* notificationInOut, OrNull<const DSTM*> map, int32_t typeIndex, void* unused);
-// The last notification, unless the caller has seen it; then the next one. lastSeen is its number, 0 before the first.
+// The last notification, unless the caller has seen it; then the next one. lastSeen is its number, 0 before the first. Without preview
+// the caller takes it away from all others.
 MgErr NotifierWait(OrNull<QElement*> clump, uint32_t refnum, OrNull<void*> destinationToKeep, int32_t timeoutMs, RelaunchData* record, Bool32 preview,
                    Bool32 ignorePrevious, uint32_t* lastSeenInOut);
 // For a node that may get another notifier each time: it has a number for each.

@@ -136,7 +136,9 @@ TEST(UnitDescriptions, AreRefusedWithTheReason)
     const struct {
         const char *text, *reason;
     } cases[] = {
-        {"output total I32\nclump Main\ncall Again mine\n", "a unit that calls itself needs a line \"reentrant\""},
+        {"output total I32\nclump Main\ncall Again mine\n", "a unit that calls itself needs a line \"reentrant pool\""},
+        {"reentrant\noutput total I32\nclump Main\ncall Again mine\n", "a unit that calls itself needs a line \"reentrant pool\""},
+        {"clump Main\ncluster Pair x DBL y\n", "line 2: of which type is the field y?"},
         {"output total I32\nclump Main\ncall Other yours\n", "there is no unit \"yours\" beside it"},
         {"ouput total I32\n", "\"ouput\" is not known"},
         {"clump Main\nkeep least U8 300\n", "line 2: 300 is too large for U8"},
@@ -154,7 +156,7 @@ TEST(UnitDescriptions, AreRefusedWithTheReason)
         EXPECT_EQ(tool.End(), 1);
         EXPECT_FALSE(fs::exists(header));
     }
-    std::ofstream(unit) << "reentrant\n" << cases[0].text;
+    std::ofstream(unit) << "reentrant pool\n" << cases[0].text;
     EXPECT_EQ(Program((std::string(gBuildFolder) + "/unitfile").c_str(), "headers", folder.c_str(), unit.c_str()).End(), 0);
     EXPECT_TRUE(fs::exists(header));
 }
@@ -171,11 +173,17 @@ TEST(UnitCode, IsExplained)
         {"#include \"mine.h\"\nResumePoint number(struct QElement* element) { return 0; }\n", ":2: the unit has something called number"},
         {"#include \"mine.h\"\nstruct Last { int word; };\nint f(struct Last* last)\n{\n    return last->number; }\n", ":5: the unit has something called number"},
         {"#include \"mine.h\"\n#include \"unitfile/Files.h\"\n", ": #include \"mine.h\" comes last: the unit has something called text, and so has Files.h"},
-        {"#include \"mine.h\"\nint f(void) { number = 1; return other; }\n", ":2:34: error: 'other' undeclared"},
+        {"#include \"mine.h\"\nint f(void) { number = 1; return xyz; }\n", ":2:34: error: 'xyz' undeclared"},
         {"#include \"mine.h\"\nint f(int step)\n{\n    step = 5\n    number = step;\n    return 0;\n}\n", ":4:13: error: expected ';'\n"},
         {"#include \"mine.h\"\nint f(int step)\n{\n    step = number\n    number = 5;\n    return 0;\n}\n", ":5: expected ';' before number"},
         {"#include \"mine.h\"\nvoid f(void)\n{\n    Print(\"%d of %+d\", 1, 2);\n}\n", ":4: Print has no %+d"},
         {"#include \"mine.h\"\nvoid f(void)\n{\n    Print(\n        \"%5.1f%% \"\n        \"%.*f\", 1., 2, 0.5);\n}\n", ":6: Print has no %.*f"},
+        {"#include \"mine.h\"\nResumePoint Main(struct QElement* element)\n{\n    WaitFor(0, 500, EndRun);\n    return 0;\n}\n", ":4: \"return\" is missing before WaitFor"},
+        {"#include \"mine.h\"\nResumePoint Main(struct QElement* element)\n{\n    StopWith(5, 0);\n    return 0;\n}\n", ":4: \"return\" is missing before StopWith"},
+        {"#include \"mine.h\"\nvoid f(struct LStr** name)\n{\n    SetText(&text, (*name)->str);\n}\n", ":4: SetText takes the String itself"},
+        {"#include \"unitfile/Files.h\"\n#include \"mine.h\"\nvoid f(int level) { AddValue(&text, \"%d\", level); }\n", ":3: AddValue takes only the names of kept values"},
+        {"#include \"mine.h\"\nvoid f(void) { text = other; }\n", ":2: warning: text and other share their texts", true},
+        {"#include \"mine.h\"\nvoid f(void)\n{\n    text = other;\n    other = 0;\n}\n", nullptr, true},
         {"#include \"mine.h\"\nvoid f(void) { Print(\"%3c\", 'a'); }\n", ":2: Print has no %3c"},
         {"#include \"mine.h\"\nvoid f(void) { Print(\"%.3d\", 5); }\n", ":2: Print has no %.3d"},
         {"#include \"mine.h\"\nvoid f(void) { Print(\"%d %H %s\", 5, text, text); }\n", ":2:22: warning: format '%s' expects", true},
@@ -187,10 +195,10 @@ TEST(UnitCode, IsExplained)
     const std::string folder = root.HostPath(), made = folder + "/made", unit = folder + "/mine.unit", header = made + "/mine.h", source = folder + "/mine.c";
     fs::create_directory(made);
     std::ofstream(folder + "/beside.h");
-    std::ofstream(unit) << "keep number I32\nkeep text String\nclump Main\n";
+    std::ofstream(unit) << "keep number I32\nkeep text String\nkeep other String\nclump Main\n";
     ASSERT_EQ(Program((std::string(gBuildFolder) + "/unitfile").c_str(), "headers", made.c_str(), unit.c_str()).End(), 0);
     const std::string compile = std::string("'") + gSourceFolder + "/tools/unitfile/compile-code' " + header + " " + source +
-                                " powerpc-linux-gnu-gcc -ffreestanding -fsyntax-only -I'" + gSourceFolder + "/source' -I'" + gSourceFolder + "/tools' -I'" +
+                                " powerpc-linux-gnu-gcc -ffreestanding -c -o " + made + "/mine.o -Werror=unused-result -I'" + gSourceFolder + "/source' -I'" + gSourceFolder + "/tools' -I'" +
                                 gBuildFolder + "/unitcode' -I" + made + " " + source;
     for (const auto& c : cases) {
         std::ofstream(source) << c.code;

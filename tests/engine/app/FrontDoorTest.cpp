@@ -37,7 +37,7 @@ protected:
         Take("run");
         fs::create_directory_symlink(fs::path(gSourceFolder) / "resources", m_checkout / "resources");
         PutScript("tools/build", "for target; do :; done\nmkdir -p build/test/programs/${target#program-}\ncp '" + UNIT_FILES + ("/" + program + ".kq'") +
-                                     " build/test/programs/${target#program-}\nln -s '" + gBuildFolder + "/engine' '" + gBuildFolder + "/resources' build/test\n");
+                                     " build/test/programs/${target#program-}\nln -sfn '" + gBuildFolder + "/engine' '" + gBuildFolder + "/resources' build/test\n");
         Put((program + "/" + program + ".unit").c_str(), "");
     }
     // With a small project.
@@ -63,6 +63,36 @@ TEST_F(FrontDoor, RunShowsWhatAProgramSays)
     ASSERT_TRUE(run.WaitFor("pump-2.0.kq has ended")) << run.Seen();
     kill(id, SIGINT);
     EXPECT_EQ(run.EndByItself(), 0) << run.Seen();
+}
+
+// Logs and calibrations were lost, and settings. What was deleted here stayed there.
+TEST_F(FrontDoor, RunKeepsWhatTheProgramHasWritten)
+{
+    TakeRun("pump-2.0");
+    Put("pump-2.0/log.csv", "time;level\n");
+    Put("pump-2.0/limit.txt", "5\n");
+    const auto run = [&] {
+        HostCommand command("'" + m_checkout.string() + "/run' '" + m_checkout.string() + "/pump-2.0' | head -n 1");
+        EXPECT_EQ(command.EndByItself(), 0) << command.Seen();
+    };
+    const auto contents = [](const fs::path& file) {
+        std::ifstream in(file);
+        return std::string(std::istreambuf_iterator<char>(in), {});
+    };
+    run();
+    const fs::path target = m_checkout / "build/run/pump-2.0/c", own = target / "pump-2.0";
+    ASSERT_EQ(contents(own / "log.csv"), "time;level\n");
+    std::ofstream(own / "log.csv", std::ios::app) << "12:00;7\n";
+    std::ofstream(target / "fq-rt.ini", std::ios::app) << "server.tcp.port=3399\n";
+    Put("pump-2.0/limit.txt", "6\n");
+    for (const fs::path& built : fs::directory_iterator(m_checkout / "build/test/programs"))
+        std::ofstream(built / "deleted.kq") << "of an older build";
+    run();
+    EXPECT_EQ(contents(own / "log.csv"), "time;level\n12:00;7\n");
+    EXPECT_EQ(contents(own / "limit.txt"), "6\n");
+    EXPECT_NE(contents(target / "fq-rt.ini").find("server.tcp.port=3399"), std::string::npos);
+    EXPECT_TRUE(fs::exists(own / "pump-2.0.kq"));
+    EXPECT_FALSE(fs::exists(own / "deleted.kq"));
 }
 
 TEST(HostCommand, IsEndedWithAllThatItStartedWhenItHangs)

@@ -9,12 +9,13 @@ class SetValue : public OutsideCode {
 protected:
     SetValue() : OutsideCode("server.tcp.enabled=True\nserver.tcp.port=0\nserver.tcp.access=\"+127.0.0.1\"\nserver.kq.access=\"+*\"\n") {}
 
-    static void Say(const std::string& words)
+    static void Say(const std::string& words, const char* refusal = nullptr)
     {
         const std::string port = std::to_string(PortForCallers());
         AsHost([&] {
             HostCommand client("PORT=" + port + " FILE=c/warm.kq '" + gSourceFolder + "/tools/set-value' warm " + words);
-            EXPECT_EQ(client.EndByItself(), 0) << client.Seen();
+            EXPECT_EQ(client.EndByItself() == 0, !refusal) << client.Seen();
+            EXPECT_NE(client.Seen().find(refusal ? refusal : ""), std::string::npos) << client.Seen();
         });
     }
 };
@@ -30,6 +31,11 @@ TEST_F(SetValue, TurnsAValueAndPressesAButton)
     ASSERT_EQ(ContextRunKQ(unit, 0, false, 0), kNoErr);
     Say("target 99.5");
     RunUntil([=] { return Get<double>(unit, kWarmth) > 50; });
+    for (const char* const odd : {"target 22,5", "target off", "target 1e999"})
+        Say(odd, "target is a number such as 22.5");
+    for (const char* const odd : {"stop 1", "stop yes", "stop TRUE"})
+        Say(odd, "stop is true or false");
+    EXPECT_TRUE(IsActive(unit));
     Say("stop true");
     RunUntil([=] { return !IsActive(unit); });
 }

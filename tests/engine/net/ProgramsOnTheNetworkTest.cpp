@@ -118,7 +118,7 @@ TEST_F(ProgramsOnTheNetwork, HearWhyThereIsNoAnswer)
 {
     EXPECT_EQ(Dial(Server("half a li").Port(), 50), "56: ");
     EXPECT_EQ(Dial(Server("a whole line\r\nand more").Port(), -1), "0: a whole line");
-    EXPECT_EQ(Dial(Server("the last word", true).Port(), -1), "0: the last word");
+    EXPECT_EQ(Dial(Server("SET speed 10", true).Port(), -1), "66: SET speed 10") << "perhaps there was to be another 0";
     EXPECT_EQ(Dial(Server("", true).Port(), -1), "66: ");
 }
 

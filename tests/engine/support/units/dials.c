@@ -9,13 +9,14 @@ static ResumePoint End(struct QElement* element)
     Disconnect(&server);
     return RunIsDone();
 }
-static ResumePoint Hear(struct QElement* element) { return NetworkError() ? End(element) : ReadLineFrom(server, Get_limit(), &heard, End); }
-static ResumePoint Say(struct QElement* element) { return NetworkError() ? End(element) : WriteTo(server, Get_limit(), said, Hear); }
+static int Limit(void) { return Get_limit() < 0 ? kForEver : Get_limit(); }
+static ResumePoint Hear(struct QElement* element) { return NetworkError() ? End(element) : ReadLineFrom(server, Limit(), &heard, End); }
+static ResumePoint Say(struct QElement* element) { return NetworkError() ? End(element) : WriteTo(server, Limit(), said, Hear); }
 
 ResumePoint Main(struct QElement* element)
 {
     SetText(&said, "");
     AddBytes(&said, TextStart(Get_line()), TextLength(Get_line()));
     AddText(&said, "\r\n");
-    return ConnectTo("127.0.0.1", Get_port(), Get_limit(), &server, Say);
+    return ConnectTo("127.0.0.1", Get_port(), Limit(), &server, Say);
 }

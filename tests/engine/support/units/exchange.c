@@ -74,7 +74,7 @@ static ResumePoint Received(struct QElement* element)
         return ClumpIsDone(&running);
     }
     Set_total(taken);
-    return Dequeue(numbers, &received, taken < Get_count() ? -1 : 5, Receiver(), taken < Get_count() ? Received : TimedOut);
+    return Dequeue(numbers, &received, taken < Get_count() ? kForEver : 5, Receiver(), taken < Get_count() ? Received : TimedOut);
 }
 
 ResumePoint Receive(struct QElement* element) { return Dequeue(numbers, &received, -1, Receiver(), Received); }

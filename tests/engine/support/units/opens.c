@@ -59,6 +59,6 @@ ResumePoint Main(struct QElement* element)
     reference = object = 0;
     const int error = Open(&occurrence, &timeout);
     if (!error && occurrence)
-        return WaitFor(NewWaiter(occurrence), timeout, Finish);
+        return WaitFor(NewWaiter(occurrence), timeout < 0 ? kForEver : timeout, Finish);
     return Close(error ? error : Move());
 }
