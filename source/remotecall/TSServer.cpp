@@ -110,8 +110,11 @@ static MgErr Listen(JQContext* context, uint16_t* port)
 {
     ContextConfig& config = context->Config();
     *port = uint16_t(config.tcpPort);
-    if (!IsPort(config.tcpPort))
+    if (!IsPort(config.tcpPort)) {
+        DBG_REPORT(kDPrintf, "TSSetServerStatus: KQ Server port is being forced to another port -- override port = "
+                                 << *port << ", contextConfig.tcpPort = " << config.tcpPort);
         return kPermissionErr;
+    }
     if (const MgErr err = BuildAccessList(&config.tcp.list, config.tcp.patterns))
         return err;
     NCAddr any{};
