@@ -5,6 +5,7 @@
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "core/memory/AutoDeletor.h"
+#include "diagnostics/AlwaysLogged.h"
 #include "net/AccessLists.h"
 #include "net/DbgFmtAddr.h"
 #include "net/NConn.h"
@@ -33,8 +34,10 @@ template <class LetIn> void AskForNewcomer(uint32_t socket, const AccessRulesNow
     };
     orDisconnect([&] {
         AskAccessList(rulesNow, peer.ip, [=](bool isAllowed) {
-            if (!isAllowed)
+            if (!isAllowed) {
+                const AlwaysLogged event;
                 DBG_REPORT(kDPrintf, DbgFmtAddr(peer) << " may not connect: " << setting << " doesn't let it in");
+            }
             orDisconnect([&] { letIn(isAllowed); });
         });
     });
