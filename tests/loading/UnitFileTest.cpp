@@ -33,7 +33,7 @@ TEST(UnitFile, HasTheTablesThatTheLoaderReads)
 {
     for (BasicService* service : {static_cast<BasicService*>(PathManager_Service::Instance()), FileManagerService(), ResourceManagerService()})
         ASSERT_EQ(service->Init(), kNoErr);
-    const std::pair<QuadChar, const char*> plain[] = {{MakeQuadChar("CONP"), "000E"}, {MakeQuadChar("LIds"), "0001 4B514453 0000 0000 00000000 0003"}};
+    const std::pair<QuadChar, const char*> plain[] = {{MakeQuadChar("CONP"), "000F"}, {MakeQuadChar("LIds"), "0001 4B514453 0000 0000 00000000 0003"}};
     for (const auto& [type, digits] : plain)
         EXPECT_EQ(Contents("addone.kq", type, false), Compact(digits)) << type;
     EXPECT_EQ(Contents("addone.kq", MakeQuadChar("VCTP"), true), Compact(kSmallestUnitTypes));

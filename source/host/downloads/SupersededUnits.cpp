@@ -1,4 +1,5 @@
 #include "host/downloads/SupersededUnits.h"
+#include "components/IAppServerExec.h"
 #include "context/ContextIterators.h"
 #include "core/DebugStream.h"
 #include "core/digests/Digest.h"
@@ -41,15 +42,21 @@ static Gexon* ProgramOf(Gexon* caller)
     return caller->Kind() == kPxCallerKQ || KQIsProbe(caller) || !caller->GetOriginal()->m_linkObj ? nullptr : caller->GetOriginal();
 }
 
-// A host who tells no signature means what he has sent before.
+static bool IsUsedByOthers(Gexon* unit)
+{
+    return unit->m_remoteViewers || Component<IAppServerExec>::Get().KQHasReferences(unit, nullptr) ||
+           std::ranges::any_of(unit->m_callers, [](Gexon* caller) { return ProgramOf(caller) && !IsOfHosts(ProgramOf(caller)); });
+}
+
+// A host that tells no signature means what it has sent before.
 bool MayBeOther(const DownloadItem& item, DownLoadableLinkObj* object)
 {
-    const Gexon* const unit = UnitOf(object);
+    Gexon* const unit = UnitOf(object);
     if (!unit && !object->InheritsFrom(JQLibrary::kType))
         return false;
     if (std::memcmp(&item.signature, &gNullJQGuid, sizeof item.signature))
         return !HasSignature(object, item.signature);
-    return unit && (IsToBeClosed(object) || !IsOfHosts(unit));
+    return unit && (IsToBeClosed(object) || (!IsOfHosts(unit) && IsUsedByOthers(unit)));
 }
 
 // -- Once it is here

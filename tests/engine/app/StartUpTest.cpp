@@ -113,7 +113,7 @@ TEST(StartUp, EveryStepMayFail)
     EXPECT_EQ(gStarted.size(), count);
     EXPECT_EQ(gStopped, gStarted);
     for (const DebugLine& line : lines.Take()) {
-        const bool isKnown = line.text == "SortedBrowserCache::Init() called twice."
+        const bool isKnown = line.text == "SortedBrowserCache::Init() called twice." || line.text.starts_with("Every machine on the network may deploy")
             || line.text.starts_with("Development hosts can't connect yet");  // another test's engine has the port just then
         EXPECT_TRUE(line.severity < kDWarnInternal || isKnown) << line.text;
     }

@@ -25,8 +25,9 @@ ResumePoint Main(struct QElement* element)
     struct Lookup* const lookup = DSNewPClr(sizeof *lookup);
     block = (unsigned)lookup;
     lookup->element = element;
+    struct LStr** const service = Get_service();  /* before the place where the clump goes on is written */
     element->resumePoint = End;
-    const int error = TCPOpenConCoverWithLookup(lookup, kWithoutLimit, 0, Get_service(), &lookup->result, 0);
+    const int error = TCPOpenConCoverWithLookup(lookup, kWithoutLimit, 0, service, &lookup->result, 0);
     if (error == kInProgress)
         return 0;  /* it may go on already */
     lookup->error = error;
