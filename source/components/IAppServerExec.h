@@ -3,11 +3,6 @@
 #include "components/Component.h"
 #include "components/Forward.h"
 
-// How a reference is opened: KQRefOptions (server/AppRefCore.h), added up.
-using KQRefOptionBits = uint32_t;
-// Of PropMethOptions::Option (server/ServerCalls.h), added up.
-using PropMethOptionBits = uint32_t;
-
 class JqVariant;
 class KQRefCloseBatchManager;
 class KQRefObj;
@@ -34,7 +29,8 @@ public:
     virtual bool IsLocalKQRef(uint32_t ref) { return false; }
     virtual Gexon* TargetKQ(uint32_t ref) { return nullptr; }
     virtual DataSpace* TargetDS(uint32_t ref) { return nullptr; }
-    virtual MgErr KQRefGetByPtr(Gexon* unit, uint32_t* ref, KQRefOptionBits kqRefOptions, OrNull<void*> errorPStr, OrNull<void*> callerUnit)
+    // kqRefOptions: how the reference is opened: KQRefOptions (server/AppRefCore.h), added up.
+    virtual MgErr KQRefGetByPtr(Gexon* unit, uint32_t* ref, uint32_t kqRefOptions, OrNull<void*> errorPStr, OrNull<void*> callerUnit)
     {
         *ref = 0;
         return kBadKQRefErr;
@@ -43,7 +39,8 @@ public:
     {
         return kBadKQRefErr;
     }
-    virtual MgErr KQRefGetAttribute(uint32_t ref, int32_t property, void* value, const PropMethOptionBits* propMethOptions, OrNull<void*> unused,
+    // propMethOptions: of PropMethOptions::Option (server/ServerCalls.h), added up.
+    virtual MgErr KQRefGetAttribute(uint32_t ref, int32_t property, void* value, const uint32_t* propMethOptions, OrNull<void*> unused,
                                     OrNull<void*> unused2)
     {
         return kBadKQRefErr;

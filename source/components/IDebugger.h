@@ -10,9 +10,6 @@
 #include <set>
 #include <vector>
 
-// Marks of a node: NodeDebugFlags (exec/interfaces/IDebuggee.h), added up.
-using NodeDebugBits = int32_t;
-
 class BinDataReader;
 class BinDataWriter;
 struct SStepArgs;
@@ -55,7 +52,7 @@ public:
     virtual void ChangeTempBreakPoint(int32_t nodeOrAll, bool on) {}      // taken once
     virtual void ChangeHiliting(int32_t nodeOrAll, bool on) {}
     virtual void ChangeSingleStepping(int32_t nodeOrAll, bool on) {}
-    virtual void ChgDSNodeDBGFlagsFlags(int32_t nodeOrAll, NodeDebugBits nodeDebugFlags, bool on) {}  // NodeDebugFlags
+    virtual void ChgDSNodeDBGFlagsFlags(int32_t nodeOrAll, int32_t nodeDebugFlags, bool on) {}  // NodeDebugFlags
     virtual int32_t RemoveBreakPoints() { return 0; }                     // how many nodes had one
     virtual bool HasNodeBreakPoint(int32_t node) const { return false; }
     virtual bool HasSigBreakPoint(int32_t node) const { return false; }   // on a wire behind it

@@ -6,14 +6,8 @@
 #include "components/IDebugger.h"
 #include <string>
 
-// What has changed in a unit: masks of config/KQDocMods.h, added up.
-using KQDocModBits = uint64_t;
-
 // Where an alert is shown, in pixels from the left or from above. 32767: anywhere.
 using AlertPlace = int32_t;
-
-// Which of a unit's windows. 2: its panel. 3: the diagram, too.
-using HeapKind = int32_t;
 
 class ContextACL;
 class TagDataTable;
@@ -35,12 +29,14 @@ class IEditor {
 public:
     // Edits in progress and what they look like.
     virtual int32_t FinishTransaction(Gexon* unit) { return 0; }
-    virtual int32_t EmptyText(Gexon* unit, HeapKind heap) { return 0; }
-    virtual int32_t EmptySelection(Gexon* unit, HeapKind heap) { return 0; }
+    // heap: which of the unit's windows: 2 its panel, 3 the diagram, too.
+    virtual int32_t EmptyText(Gexon* unit, int32_t heap) { return 0; }
+    virtual int32_t EmptySelection(Gexon* unit, int32_t heap) { return 0; }
     virtual int32_t ClearKQEdit(Gexon* unit, bool refresh, ClearedWhen when) { return 0; }
     virtual void HInvalPanel(Gexon* unit) {}
     virtual void FlushPendingAutoSaves(Gexon* unit) {}
-    virtual void KQDocMod(Gexon* unit, KQDocModBits kqDocMods, int32_t unused) {}
+    // kqDocMods: what has changed in the unit: masks of config/KQDocMods.h, added up.
+    virtual void KQDocMod(Gexon* unit, uint64_t kqDocMods, int32_t unused) {}
     virtual void SetTitles(Gexon* unit) {}
     virtual void RemoveHiliteKQ(Gexon* unit) {}
     virtual void UpdateVisibleKQFlag() {}  // main thread. Who looks at kKQVisible finds it as it is now

@@ -3,12 +3,11 @@
 #include "components/Component.h"
 #include "components/Forward.h"
 
-using ElementDisplayFlags = uint8_t;  // of a panel element, as FPDCOInfoTableEntry::displayFlags
-
 class IFeedlink {
 public:
     // By the display flags of a panel element.
-    virtual bool HasFeedlinkPublishInterest(ElementDisplayFlags displayFlags) { return false; }
-    virtual bool HasWSQWriteInterest(ElementDisplayFlags displayFlags) { return false; }
+    // displayFlags: those of a panel element, as FPDCOInfoTableEntry::displayFlags.
+    virtual bool HasFeedlinkPublishInterest(uint8_t displayFlags) { return false; }
+    virtual bool HasWSQWriteInterest(uint8_t displayFlags) { return false; }
     virtual void FeedlinkPublishFPDCOOpValueChange(Gexon* unit, int32_t element) {}
 };

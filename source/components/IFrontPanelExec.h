@@ -4,10 +4,6 @@
 #include "components/Component.h"
 #include "components/Forward.h"
 
-// What is wanted of the panel. 2: it shows an element's new value. 3: a clump goes on once the panel has caught up. 4: its indicators are
-// cleared. 5 to 7: the same for elements that are bound to data feeds.
-using UpdateCode = int32_t;
-
 struct UpdateQueue;
 
 class IFrontPanelExec {
@@ -20,7 +16,8 @@ public:
     virtual UpdateQueue* NewUpdateQueue(int32_t capacity) { return nullptr; }
     virtual void DisposeUpdateQueue(OrNull<UpdateQueue*> queue) {}
     // Kinds: 2 new value, 3 go on with the clump once the panel has caught up, 4 clear indicators.
-    virtual MgErr QueueUpdate(DSHeader* header, int32_t element, int32_t clumpIndexOrNone, UpdateCode updateKind) { return 0; }
+    // updateKind: what is wanted of the panel. 2: it shows an element's new value. 3: a clump goes on once the panel has caught up. 4: its indicators are cleared. 5 to 7: the same for elements that are bound to data feeds.
+    virtual MgErr QueueUpdate(DSHeader* header, int32_t element, int32_t clumpIndexOrNone, int32_t updateKind) { return 0; }
     virtual void ProcessUpdateQueue(OrNull<DataSpace*> dataSpace, OrNull<Gexon*> unit, Bool32 fromEvent) {}
     virtual void ProcessUpdateDCOVal(DSHeader* header, int32_t element, Bool32 notify) {}
 

@@ -4,10 +4,6 @@
 #include "components/Component.h"
 #include "components/Forward.h"
 
-// How a unit is taken out of use. 0: it is also removed if nobody holds it. 1: it stays loaded. 2: the same, and its run ends whoever holds it.
-// 3: it is removed in any case.
-using UnitRemoval = int32_t;
-
 class IKQExecutionState;
 
 class IGexon {
@@ -37,5 +33,6 @@ public:
 
     // Takes a unit out of use: its clients, its run, its panel. Requests: 0 also removes it if nobody holds it, 1 and 2
     // leave it loaded, 3 removes it in any case.
-    virtual void PhasedCloseDisconnectResetAndRemove(Gexon* unit, UnitRemoval request) {}
+    // request: how a unit is taken out of use. 0: it is also removed if nobody holds it. 1: it stays loaded. 2: the same, and its run ends whoever holds it. 3: it is removed in any case.
+    virtual void PhasedCloseDisconnectResetAndRemove(Gexon* unit, int32_t request) {}
 };

@@ -8,9 +8,6 @@
 // One of the constants k...Timer, which stand beside who registers for the timer.
 using TimerNumber = int32_t;
 
-// What an event loop is asked by: WLoopMask makes it of a LoopKind.
-using LoopMask = uint32_t;
-
 struct EContext;
 
 using PostedProc = void (*)(void*, void*, void*, void*);
@@ -56,7 +53,8 @@ public:
     virtual MgErr ReleaseAppResources() { return kNoErr; }  // the file of the built application can be replaced
     virtual void WQuit() {}  // the engine stops soon
     virtual bool IsAppExiting() { return false; }  // what is posted may never run any more
-    virtual bool IgnoreDueToNestingFlags(LoopMask loops) { return false; }
+    // loops: what an event loop is asked by: WLoopMask makes it of a LoopKind.
+    virtual bool IgnoreDueToNestingFlags(uint32_t loops) { return false; }
     virtual uint32_t WLoopMask(LoopKind loopKind) { return 0x7FFF; }  // the loops of that kind, for the line above
 
     virtual int32_t UIThreadExecutionStatus(OrNull<EContext*> runner) { return 0; }  // 1: the start-up thread is busy with a client

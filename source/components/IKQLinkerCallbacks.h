@@ -3,9 +3,6 @@
 #include "components/Component.h"
 #include "components/Forward.h"
 
-// Who learns of a circle: RecCycleFlags (units/graph/CallCycles.h), added up.
-using RecCycleBits = uint32_t;
-
 class DSLinkObj;
 class LinkOffsetList;
 class LinkRef;
@@ -30,7 +27,8 @@ public:
     }
 
     // Who calls whom
-    virtual bool DetectIllegalRecursiveCycles(Gexon* caller, OrNull<LinkObj*> callee, RecCycleBits recCycleFlags, OrNull<GenericList<Gexon*>*> found)
+    // recCycleFlags: who learns of a circle: RecCycleFlags (units/graph/CallCycles.h), added up.
+    virtual bool DetectIllegalRecursiveCycles(Gexon* caller, OrNull<LinkObj*> callee, uint32_t recCycleFlags, OrNull<GenericList<Gexon*>*> found)
     {
         return false;
     }

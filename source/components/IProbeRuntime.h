@@ -3,9 +3,6 @@
 #include "components/Component.h"
 #include "components/Forward.h"
 
-// What a node has of probes: ProbeFlags (services/probes/ProbeSupport.h), added up.
-using ProbeFlagBits = uint8_t;
-
 class TDR;
 
 class IProbeRuntime {
@@ -16,7 +13,8 @@ public:
     virtual MgErr RunSmartProbe(DataSpace* dataSpace, int32_t signal) { return kNoErr; }  // none of that number is no error
     virtual int32_t EnableAfterProbes(Gexon* unit) { return 0; }
     virtual void DisposeAfterProbeFields(OrNull<DataSpace*> dataSpace) {}
-    virtual int32_t NodeProbeUpdate(int32_t firstSignalOrNone, int32_t count, DataSpace* dataSpace, QElement* clump, ProbeFlagBits probeFlags) { return 0; }
+    // probeFlags: the node's ProbeFlags (services/probes/ProbeSupport.h), added up.
+    virtual int32_t NodeProbeUpdate(int32_t firstSignalOrNone, int32_t count, DataSpace* dataSpace, QElement* clump, uint8_t probeFlags) { return 0; }
     virtual int32_t IsSmartProbe(OrNull<const Gexon*> unit) { return 0; }
     virtual void* GetProbeData(int32_t signal, OrNull<DataSpace*> dataSpace, TDR* type) { return nullptr; }  // what is on its wire; null: nothing yet
     virtual int32_t GetProbedSignal(const Gexon* unit) { return 0; }  // the number of the wire that a smart probe shows

@@ -5,9 +5,6 @@
 #include "core/JQGuid.h"
 #include <vector>
 
-// One of LinkObjFlag (linker/graph/LinkFlags.h), or a mark that a walk has reserved.
-using LinkObjMark = uint64_t;
-
 class LinkRef;
 class QualifiedName;
 
@@ -21,7 +18,8 @@ public:
     virtual Gexon* GetDispatchedKQ(const LinkObj* object) { return nullptr; }     // behind a method whose calls are dispatched
     // The unit that implements a method, by the method's identity. Else the error of the names.
     virtual MgErr APIIdentToKQIdent(const LinkIdentity& method, LinkIdentity* unit) { return kNotFoundErr; }
-    virtual int32_t MarkAppRefers_API(Gexon* unit, LinkObjMark mark, LinkObjMark visited) { return 0; }
+    // mark: one of LinkObjFlag (linker/graph/LinkFlags.h), or a mark that a walk has reserved.
+    virtual int32_t MarkAppRefers_API(Gexon* unit, uint64_t mark, uint64_t visited) { return 0; }
     virtual int32_t FindDynamicDispatchInputTerminal(OrNull<Gexon*> unit) { return -1; }  // -1: it has none
     // The units that may call a class's member by dispatch: through the class, or through a child that doesn't override it.
     virtual void GetDispatchedCallers(Gexon* member, std::vector<Gexon*>* callers) {}  // appended

@@ -30,7 +30,7 @@ public:
     }
     uint32_t NumCPUPackages() const override { return Number(&MachineDescription::NumPackages); }
     uint32_t ActiveProcessorsMask() const override { return Number(&MachineDescription::ActiveProcessorsMask); }
-    const CpuDescription* GetCPUDescription(CpuNumber cpuOrEvery) const override
+    const CpuDescription* GetCPUDescription(uint32_t cpuOrEvery) const override
     {
         const MachineDescription* const machine = GetMachineDescription();
         return machine ? machine->Describe(cpuOrEvery) : nullptr;

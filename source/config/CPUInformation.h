@@ -3,8 +3,6 @@
 #include "platform/Host.h"
 #include <string>
 
-using CpuNumber = uint32_t;  // of a processor, from 0; kEveryCpu (platform/Host.h): what holds for all
-
 class DebugStream;
 
 enum JQAppCPUTarget : int32_t {
@@ -21,7 +19,7 @@ public:
     virtual uint32_t NumPhysicalCPUs() const = 0;
     virtual uint32_t NumCPUPackages() const = 0;
     virtual uint32_t ActiveProcessorsMask() const = 0;
-    virtual const CpuDescription* GetCPUDescription(CpuNumber cpuOrEvery) const = 0;  // a number or kEveryCpu; null: none
+    virtual const CpuDescription* GetCPUDescription(uint32_t cpuOrEvery) const = 0;  // a number or kEveryCpu; null: none
     virtual const MachineDescription* GetMachineDescription() const = 0;      // null: nothing is known
     virtual void ToDebugStream(DebugStream& stream) const = 0;
     virtual uint64_t FeatureFlags() const { return 0; }                       // instruction sets; 0: unknown

@@ -12,7 +12,7 @@ FontImports gFontImports;
 
 constexpr uint32_t kSystemColors = 0x01000000, kTransparent = kSystemColors, kBehindLastColor = kSystemColors + 62;
 
-uint32_t ConfigCheckColor(ConfigColor color, OrNull<Bool32*> valid)
+uint32_t ConfigCheckColor(uint32_t color, OrNull<Bool32*> valid)
 {
     const bool isSystemColor = color == kTransparent || (color >= kSystemColors + 3 && color < kBehindLastColor);
     const bool isValid = color < kSystemColors || isSystemColor;

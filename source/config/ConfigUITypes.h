@@ -3,15 +3,13 @@
 #include "core/ServiceRegistry.h"
 #include "core/Types.h"
 
-// 0x00RRGGBB, or 0x01000000 plus the number of a system colour.
-using ConfigColor = uint32_t;
-
 // Starts after the configuration manager and stops before it; whoever starts it sees to that.
 BasicService* ConfigUITypesService();
 
 // 0x00RRGGBB, or 0x01000000 plus the number of a system colour. What is no colour gives 0, except for the number
 // behind the last one. *valid, which may be null, tells.
-uint32_t ConfigCheckColor(ConfigColor color, OrNull<Bool32*> valid);
+// color: 0x00RRGGBB, or 0x01000000 plus the number of a system colour.
+uint32_t ConfigCheckColor(uint32_t color, OrNull<Bool32*> valid);
 
 // What makes and describes fonts. A platform without fonts leaves this empty: every font is 0 then, and has no name.
 struct FontStyle {

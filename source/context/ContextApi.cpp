@@ -27,7 +27,7 @@ MgErr CloseJQContextObj(OrNull<JQContext**> contextInOut)
 }
 
 JQContext* OpenJQContextUnder(OrNull<JQContext*> parent, ConstPStr name, JQContextFlags flags, JQContextState state, bool mustBeNew,
-                              OrNull<ConfigManager*> config, ExecSelector execSelector, OrNull<MgErr*> err)
+                              OrNull<ConfigManager*> config, int32_t execSelector, OrNull<MgErr*> err)
 {
     JQContext* opened = nullptr;
     const MgErr failure = CodeOf([&] {

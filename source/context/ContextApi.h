@@ -8,8 +8,9 @@
 MgErr CloseJQContextObj(OrNull<JQContext**> contextInOut);
 // The context of that name beside the parent, or on this machine without one, with a reference for the caller; it is
 // made if there is none. Null: *err (which may be null) says why.
+// execSelector: which execution behaviour a target makes for a context. This engine's targets have only one, and read no number.
 JQContext* OpenJQContextUnder(OrNull<JQContext*> parent, ConstPStr name, JQContextFlags flags, JQContextState state, bool mustBeNew,
-                              OrNull<ConfigManager*> config, ExecSelector execSelector, OrNull<MgErr*> err);
+                              OrNull<ConfigManager*> config, int32_t execSelector, OrNull<MgErr*> err);
 JQContext* OpenJQContextUnderMyComputer(ConstPStr name, OrNull<ConfigManager*> config, OrNull<MgErr*> err, JQContextFlags flags);  // a private one
 // "PREFIX Untitled  2": a name that no context has. Null: "AppInstance". A long prefix is cut.
 void NewUntitledJQContextName(PStr out, OrNull<ConstPStr> prefix);

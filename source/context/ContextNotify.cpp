@@ -30,7 +30,7 @@ void CntxtNotifyObservers(JQContext* context, CntxtNotificationKind kind, OrNull
     context->CloseIfIdle(kind);
 }
 
-void CntxtNotifyStateChange(JQContext* context, ContextStateNumber state)
+void CntxtNotifyStateChange(JQContext* context, int32_t state)
 {
     if (context->Observers().empty())
         return;

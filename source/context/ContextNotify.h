@@ -5,9 +5,6 @@
 #include "platform/OutsideApi.h"
 #include <memory>
 
-// 0 to 5: the observers get kContextState0 and those behind it. Any other: kContextOtherState.
-using ContextStateNumber = int32_t;
-
 enum CntxtNotificationKind : int32_t {
     kContextEnding = 3,         // each observer is dropped when it hears of it
     kContextState0 = 5,         // 5 to 10: execution states 0 to 5
@@ -41,4 +38,5 @@ public:
 
 // A JQExcept of one observer keeps nothing from the others.
 void CntxtNotifyObservers(JQContext* context, CntxtNotificationKind kind, OrNull<void*> who = nullptr, uint32_t unused = 0);  // who: the unit that it is about
-OUTSIDE_API void CntxtNotifyStateChange(JQContext* context, ContextStateNumber state);  // only for observers
+// States 0 to 5 reach the observers as kContextState0 and the events behind it, all others as kContextOtherState.
+OUTSIDE_API void CntxtNotifyStateChange(JQContext* context, int32_t state);  // only for observers

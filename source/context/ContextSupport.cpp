@@ -38,7 +38,7 @@ static JQContext* OpenBeside(JQContext* base, OrNull<LStrHandle> given, ConfigMa
 }
 
 JQContext* CreateNewJQContext(JQContext* base, OrNull<LStrHandle> name, ConstPath path, JQContextFlags flags, JQContextState state,
-                              ExecSelector execSelector, OrNull<MgErr*> err)
+                              int32_t execSelector, OrNull<MgErr*> err)
 {
     struct RemoveRef { void operator()(ConfigManager* config) const { config->RemoveRef(); } };
     JQContext* made = nullptr;

@@ -8,7 +8,7 @@
 // an untitled one. Null: *err (which may be null) is kContextNameTakenErr, kArgErr without a base, or why it failed. The
 // context belongs to the engine, which closes it in the end; who closes it earlier holds it by a ContextRefHolder.
 JQContext* CreateNewJQContext(JQContext* base, OrNull<LStrHandle> name, ConstPath settings, JQContextFlags flags, JQContextState state,
-                              ExecSelector execSelector, OrNull<MgErr*> err);  // settings: the absolute path of their file
+                              int32_t execSelector, OrNull<MgErr*> err);  // settings: the absolute path of their file
 void CloseCreatedJQContexts();
 OUTSIDE_API bool IsLocalHostContext(OrNull<const JQContext*> context);
 

@@ -18,7 +18,7 @@ MgErr DirChain::ResolvePseudoPath(Path* pathInOut) const
     return kNoErr;
 }
 
-MgErr DirChain::EncodePathToPseudoPath(Path pathInOut, OrNull<ConstPath> base, FolderMarkers mask) const
+MgErr DirChain::EncodePathToPseudoPath(Path pathInOut, OrNull<ConstPath> base, int32_t mask) const
 {
     Component<IPaths>::Get().PathToPseudoOrRelPath(pathInOut, base, mask, this);
     return kNoErr;

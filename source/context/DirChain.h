@@ -22,7 +22,7 @@ public:
 
     // "<kqlib>/a.kq" and the like, in place; kMemErr without a path.
     MgErr ResolvePseudoPath(Path* pathInOut) const;
-    MgErr EncodePathToPseudoPath(Path pathInOut, OrNull<ConstPath> base, FolderMarkers mask) const;
+    MgErr EncodePathToPseudoPath(Path pathInOut, OrNull<ConstPath> base, int32_t mask) const;
 
     virtual MgErr FLibDir(Path out) const = 0;
     virtual ConstPath FLibDir() const = 0;  // null: none

@@ -3,9 +3,6 @@
 #include "core/Types.h"
 #include "files/paths/PathRef.h"
 
-// Those of OpenFileOption in loading/OpenInstrument.cpp, added up.
-using OpenFileOptions = int16_t;
-
 class JQContext;
 
 using OpenFileProc = MgErr (*)(const PathRef& file, JQContext* context, int16_t flags);

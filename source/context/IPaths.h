@@ -10,11 +10,8 @@
 // The kind of file that holds others: kInArchive, kInZip or kInPackedLibrary; 0: none.
 using ContainerKind = QuadChar;
 
-// Which folders a path may be saved below by their marker, as "<userlib>".
-using FolderMarkers = int32_t;
-constexpr FolderMarkers kFoldersOfLinks = 1;
-// A special folder, as programs number them: 0 to 28. 23 is the disk, 25 the library, 27 the folder for temporary files.
-using SpecialFolderNumber = int32_t;
+// kFoldersOfLinks: which folders a path may be saved below by their marker, as "<userlib>".
+constexpr int32_t kFoldersOfLinks = 1;
 
 class DirChain;
 
@@ -37,7 +34,7 @@ public:
     // 1: its marker was handled, and the path is a real one now, or not a path when there is no such folder.
     virtual int32_t PseudoPathToPath(Path pathInOut, OrNull<const DirChain*> chain) { return 0; }
     // Rewrites the path in place for a file: with a marker, else relative to the base, else as it is.
-    virtual bool PathToPseudoOrRelPath(Path pathInOut, OrNull<ConstPath> base, FolderMarkers mask, OrNull<const DirChain*> chain) { return true; }
+    virtual bool PathToPseudoOrRelPath(Path pathInOut, OrNull<ConstPath> base, int32_t mask, OrNull<const DirChain*> chain) { return true; }
 
     // *out receives the base and the relative path; a bare name and an absolute path stay alone. kMemErr.
     [[nodiscard]] virtual MgErr ResolveRelPathForLinker(ConstPath relative, ConstPath base, Path* out);
@@ -58,5 +55,6 @@ public:
     // The folder of the installation's libraries, or the chain's.
     [[nodiscard]] virtual MgErr FLibDir(Path out, OrNull<const DirChain*> chain);
     // A special folder by its number: 25 is FLibDir, 23 the disk, 27 the temporary folder.
-    [[nodiscard]] virtual MgErr FGetSpecialDir(SpecialFolderNumber kind, Path out) { return kNotSupportedErr; }
+    // kind: a special folder, as programs number them: 0 to 28. 23 is the disk, 25 the library, 27 the folder for temporary files.
+    [[nodiscard]] virtual MgErr FGetSpecialDir(int32_t kind, Path out) { return kNotSupportedErr; }
 };

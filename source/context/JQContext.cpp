@@ -94,7 +94,7 @@ uint32_t JQContext::AssignAtomicID(JQContextFlags flags)
     return id;
 }
 
-void JQContext::Init(ExecSelector execSelector, int32_t unused)
+void JQContext::Init(int32_t execSelector, int32_t unused)
 {
     JQTarget* const target = GetJQTarget();
     if (MgErr err = target->Register(this))
@@ -168,7 +168,7 @@ MgErr JQContext::GetHostPrefsSection(LStrHandle* section) const
 
 // -- Bound file
 
-MgErr JQContext::SetBoundFile(OrNull<ConstPath> path, int32_t resFileOrNone, BoundFileFlags magicFlags)
+MgErr JQContext::SetBoundFile(OrNull<ConstPath> path, int32_t resFileOrNone, uint32_t magicFlags)
 {
     const bool complete = path && resFileOrNone;
     m_boundPath = complete ? *path : PathRef();

@@ -22,9 +22,6 @@
 #include <memory>
 #include <vector>
 
-// From the trailer of the built application's file. They are kept, and nobody here reads them.
-using BoundFileFlags = uint32_t;
-
 class CntxtObserver;
 class CompNode;
 class ConfigManager;
@@ -76,7 +73,7 @@ public:
     JQContext(const JQContext&) = delete;
     JQContext& operator=(const JQContext&) = delete;
 
-    void Init(ExecSelector execSelector, int32_t unused);  // throws JQExcept
+    void Init(int32_t execSelector, int32_t unused);  // throws JQExcept
 
     // True from the end of its construction until its destruction. Any pointer may be asked about.
     static bool IsValidContext(OrNull<const void*> context);  // of any address
@@ -142,7 +139,8 @@ public:
     ServiceRegistration& Registration() { return m_registration; }
 
     // -- The file of the built application whose units it runs. The refnum stays the caller's.
-    MgErr SetBoundFile(OrNull<ConstPath> path, int32_t resFileOrNone, BoundFileFlags magicFlags);  // kArgErr: only one of both; then none
+    // magicFlags come from the trailer of the built application's file. They are only kept.
+    MgErr SetBoundFile(OrNull<ConstPath> path, int32_t resFileOrNone, uint32_t magicFlags);  // kArgErr: only one of both; then none
     MgErr CopyBoundFile(const JQContext& other);
     [[nodiscard]] MgErr GetBoundFilePath(Path* path) const;  // without one, *path is destroyed
     int32_t GetBoundFile() const { return m_boundFile; }

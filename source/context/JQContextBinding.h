@@ -5,9 +5,6 @@
 #include "config/ConfigManager.h"
 #include "core/memory/Counted.h"
 
-// 1: on line. Any other: it isn't.
-using OnLineState = int32_t;
-
 // The settings of a target's application. This engine's are those of the file: nothing to apply or to compare.
 class TargetCfgAccess {
 public:
@@ -32,7 +29,8 @@ public:
     void Init(JQContext* context) { m_context = context; }
     JQContext* Context() const { return m_context; }
     int32_t GetJQContextOnLineState() const { return m_onLine; }
-    int32_t SetJQContextOnLineState(OnLineState state) { return m_onLine.exchange(state); }  // gives the old one
+    // state: 1 means on line, any other value off line.
+    int32_t SetJQContextOnLineState(int32_t state) { return m_onLine.exchange(state); }  // gives the old one
     int32_t GetRTServerPort() const { return -1; }  // it has none of its own
     ConfigManager* GetCfgAccess() const { return m_config; }
     virtual TargetCfgAccess* GetTargetAppCfgAccess() = 0;  // the binding's

@@ -43,7 +43,7 @@ public:
     uint32_t NumPhysicalCPUs() const override { return 1; }
     uint32_t NumCPUPackages() const override { return 1; }
     uint32_t ActiveProcessorsMask() const override { return 1; }
-    const CpuDescription* GetCPUDescription(CpuNumber) const override { return nullptr; }
+    const CpuDescription* GetCPUDescription(uint32_t) const override { return nullptr; }
     const MachineDescription* GetMachineDescription() const override { return nullptr; }
     void ToDebugStream(DebugStream& stream) const override
     {
@@ -66,7 +66,7 @@ private:
     const DirChainTargetCPUInfo m_cpu;
 };
 
-std::unique_ptr<TargetPlatformInfo> NewDirChainTargetPlatformInfo(OrNull<const DirChain*> chain, OSTargetNumber osTarget, CPUTargetNumber cpuTarget)
+std::unique_ptr<TargetPlatformInfo> NewDirChainTargetPlatformInfo(OrNull<const DirChain*> chain, int32_t osTarget, int32_t cpuTarget)
 {
     return std::make_unique<DirChainTargetPlatformInfo>(chain, osTarget, cpuTarget);
 }

@@ -5,10 +5,6 @@
 #include "platform/OrNull.h"
 #include <memory>
 
-// A JQAppOSTarget, and a JQAppCPUTarget. 0: nobody knows.
-using OSTargetNumber = int32_t;
-using CPUTargetNumber = int32_t;
-
 class DirChain;
 
 class TargetPlatformInfo {
@@ -27,4 +23,6 @@ public:
 
 // A machine that the settings of a directory chain describe by the tokens OS, OSName, OSVersion and CPU, read once;
 // the codes serve where a token is missing.
-std::unique_ptr<TargetPlatformInfo> NewDirChainTargetPlatformInfo(OrNull<const DirChain*> chain, OSTargetNumber osTarget, CPUTargetNumber cpuTarget);
+// cpuTarget: a JQAppCPUTarget, or 0 if it is unknown.
+// osTarget: a JQAppOSTarget, or 0 if it is unknown.
+std::unique_ptr<TargetPlatformInfo> NewDirChainTargetPlatformInfo(OrNull<const DirChain*> chain, int32_t osTarget, int32_t cpuTarget);

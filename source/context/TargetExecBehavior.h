@@ -5,9 +5,6 @@
 #include "context/IKQExecutionState.h"
 #include "core/memory/Counted.h"
 
-// Which execution behaviour a target makes for a context. This engine's targets have only one, and read no number.
-using ExecSelector = int32_t;
-
 class FPObserver;
 class IjqContextDownloadNotify;
 class RDProtocolGlobals;

@@ -6,7 +6,7 @@
 
 using namespace fq::jq::remoteobject;
 
-void KQStepping::ChgDSNodeDBGFlagsFlags(int32_t nodeOrAll, NodeDebugBits nodeDebugFlags, bool on)
+void KQStepping::ChgDSNodeDBGFlagsFlags(int32_t nodeOrAll, int32_t nodeDebugFlags, bool on)
 {
     ChangeUserBreakPoints(nodeOrAll, NodeDebugFlags(uint8_t(nodeDebugFlags)), on);
     const bool isShared = nodeDebugFlags == kNodeSignalBreak || nodeDebugFlags == kNodeBreak;

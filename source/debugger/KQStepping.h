@@ -12,7 +12,7 @@ public:
     void SetKQUnPaused();
     void SetKQOn() override;
     void KQUpdateSStepMask(bool on) override;
-    void ChgDSNodeDBGFlagsFlags(int32_t nodeOrAll, NodeDebugBits nodeDebugFlags, bool on) override;
+    void ChgDSNodeDBGFlagsFlags(int32_t nodeOrAll, int32_t nodeDebugFlags, bool on) override;
 
 protected:
     // The debugger's state, and what it shows.

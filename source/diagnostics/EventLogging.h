@@ -9,8 +9,6 @@
 #include "diagnostics/TraceTasks.h"
 #include "platform/OutsideApi.h"
 
-// Any bit of 0x70000 records all events, any of 0x380000 switches between tasks.
-using SubsystemFlags = uint32_t;
 // The same in other bits: those of 0xF8003FFD, and 2.
 using RealtimeFlags = uint32_t;
 
@@ -33,7 +31,8 @@ enum EventLoggingEvent : uint32_t {
 extern "C" {  // external code calls these by name
 
 // Both words select what is recorded. What Get reports follows from that, so more flags may be set in it.
-void EventLoggingSetFlags(SubsystemFlags subsystemFlags, RealtimeFlags realtimeFlags);
+// subsystemFlags: any bit of 0x70000 records all events, any of 0x380000 the switches between tasks.
+void EventLoggingSetFlags(uint32_t subsystemFlags, RealtimeFlags realtimeFlags);
 OUTSIDE_API void EventLoggingGetFlags(OrNull<uint32_t*> subsystemFlags, OrNull<uint32_t*> realtimeFlags);
 OUTSIDE_API void EventLoggingClearLog();
 

@@ -5,9 +5,6 @@
 #include "platform/OutsideApi.h"
 #include <cstdint>
 
-// Any word: the code that runs finds it in a register. The engine gives 0.
-using ClumpArgument = uint32_t;
-
 struct DSHeader;
 struct QElement;
 
@@ -15,7 +12,8 @@ extern "C" {
 
 // Runs program code from the resume point on. The result is where it wants to be resumed, or null when the
 // clump is done.
-void* EnterClumpCode(void* resumePoint, DSHeader* dataSpace, int32_t* sliceCounter, QElement* clump, ClumpArgument argument);
+// The code that runs finds argument in a register. The engine gives 0.
+void* EnterClumpCode(void* resumePoint, DSHeader* dataSpace, int32_t* sliceCounter, QElement* clump, uint32_t argument);
 
 // Start and end of program code that is called like a C function. It saves its return address in its
 // caller's link-save word and calls the first with the argument word's value in r11; it ends by jumping to
@@ -25,7 +23,7 @@ void StdKQExitHelper();
 
 // Called by a clump that runs on EnterClumpCode's frame: runs procedure 0 of the data space's table, whose
 // result becomes the clump's.
-void* Skidoodle(ClumpArgument argument);
+void* Skidoodle(uint32_t argument);
 
 // The callee-saved floating-point registers, around what may unwind through program code.
 void SaveFR14ToFR31(double buffer[18]);

@@ -3,9 +3,6 @@
 #pragma once
 #include "core/Types.h"
 
-// Of a code resource. 4 and above: its entry is a table of routines; below, the one routine JQSBMain.
-using CodeHeaderVersion = int32_t;
-
 struct DriverFunctions;
 
 // At the start of every code resource, which exports it as JQSBHead. Compiled code was built with this layout.

@@ -430,7 +430,7 @@ static MgErr Open(ConstPStr name, int16_t unit, DevRef* opened)
     return err == kDevicePending ? int32_t(kDriverErr) : err;
 }
 
-DevRef DevOpen(ConstPStr name, DeviceUnit deviceUnit, OrNull<MgErr*> err)
+DevRef DevOpen(ConstPStr name, int32_t deviceUnit, OrNull<MgErr*> err)
 {
     const DeviceCall call;
     DevRef device = nullptr;

@@ -7,8 +7,6 @@
 #include "platform/OutsideApi.h"
 #include <vector>
 
-using DeviceUnit = int32_t;  // which of a driver's devices: any 16-bit number, as the driver counts them
-
 struct DevRef_t;
 using DevRef = DevRef_t**;
 
@@ -36,7 +34,8 @@ extern "C" {  // compiled code calls these by name
 
 // Everybody who opens the same name, in either case of letters, and unit gets the same device, and one DevClose closes
 // it for all. Null with kMemErr, or kDriverErr when the driver is missing or refuses; err may be null.
-DevRef DevOpen(ConstPStr name, DeviceUnit deviceUnit, OrNull<MgErr*> err);
+// deviceUnit: which of the driver's devices, as the driver counts them, in 16 bits.
+DevRef DevOpen(ConstPStr name, int32_t deviceUnit, OrNull<MgErr*> err);
 // Aborts what is pending and waits until nobody is inside. kDeviceNotOpenErr. kDriverErr: the driver's close failed; the
 // device is closed all the same.
 MgErr DevClose(DevRef device);

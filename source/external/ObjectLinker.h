@@ -6,4 +6,5 @@
 [[nodiscard]] MgErr PrepElfResource(const void* object, uint32_t size, EXT_CODE_HEADER** header);
 
 // The entry that a header of this version has.
-inline const char* EntrySymbol(CodeHeaderVersion headerFormat) { return headerFormat > 3 ? "gJQExtCodeDispatchTable" : "JQSBMain"; }
+// From header format 4 on, a code resource's entry is a table of routines; before, it is the one routine JQSBMain.
+inline const char* EntrySymbol(int32_t headerFormat) { return headerFormat > 3 ? "gJQExtCodeDispatchTable" : "JQSBMain"; }

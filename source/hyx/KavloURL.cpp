@@ -17,14 +17,14 @@ static char16_t CheckedSeparator(char16_t separator, int32_t line)
     return separator;
 }
 
-KavloURL::Segment::Segment(const WString& name, SegmentSeparator separator)
+KavloURL::Segment::Segment(const WString& name, char16_t separator)
     : m_name(name), m_separator(CheckedSeparator(separator, 662)), m_parent(false), m_first(!separator)
 {
     if (name.empty())
         throw exception::SyntaxError(name, kKavloURLFile, 665);
 }
 
-KavloURL::Segment::Segment(SegmentSeparator separator)
+KavloURL::Segment::Segment(char16_t separator)
     : m_separator(CheckedSeparator(separator, 676)), m_parent(true), m_first(!separator)
 {
 }
@@ -102,7 +102,7 @@ void KavloURL::appendSegment(const Segment& segment)
     m_segments.back().setFirst(size() == 1);
 }
 
-void KavloURL::append(const KavloURL& relative, SegmentSeparator separator)
+void KavloURL::append(const KavloURL& relative, char16_t separator)
 {
     KavloURL result(*this);
     for (const Segment& segment : relative) {

@@ -4,9 +4,6 @@
 #include "hyx/StringBase.h"
 #include "hyx/Vector.h"
 
-// What stands before a step: 0 for the first one, else \ or a dot. Any other is a SyntaxError.
-using SegmentSeparator = char16_t;
-
 namespace fq::hyx {
 
 class KavloURL {
@@ -16,8 +13,9 @@ public:
     // One step of the way. What is wrong with a separator, a name or a step throws exception::SyntaxError.
     class Segment {
     public:
-        Segment(const WString& name, SegmentSeparator separator);  // separator: 0 for the first step, else \ or .
-        explicit Segment(SegmentSeparator separator);      // "..", one level up
+        // separator: what stands before a step: 0 for the first one, else \ or a dot. Any other is a SyntaxError.
+        Segment(const WString& name, char16_t separator);  // separator: 0 for the first step, else \ or .
+        explicit Segment(char16_t separator);      // "..", one level up
 
         const WString& getName() const;  // not of ".."
         char16_t getSeparator() const { return m_separator; }
@@ -50,7 +48,7 @@ public:
     void removeLast();
     void appendSegment(const Segment& segment);  // exception::SyntaxError: "..", or a first step behind others
     // Follows a relative address from here; the separator stands before its first step.
-    void append(const KavloURL& relative, SegmentSeparator separator);
+    void append(const KavloURL& relative, char16_t separator);
 
     WString toWString() const;
 

@@ -86,11 +86,11 @@ static int32_t CallDriver(uint32_t cookie, const char* binding, OculAttributeFn 
     return err ? err : CallModule([&] { return (session.*function)(session.session, attribute, value); }, int32_t(kFailureErr));
 }
 
-int32_t OculGetAttribute(uint32_t cookie, OculBinding binding, uint32_t attribute, void* value) noexcept
+int32_t OculGetAttribute(uint32_t cookie, const char* binding, uint32_t attribute, void* value) noexcept
 {
     return CallDriver(cookie, binding, &OCULSESN::getAttribute, attribute, value);
 }
-int32_t OculSetAttribute(uint32_t cookie, OculBinding binding, uint32_t attribute, void* value) noexcept
+int32_t OculSetAttribute(uint32_t cookie, const char* binding, uint32_t attribute, void* value) noexcept
 {
     return CallDriver(cookie, binding, &OCULSESN::setAttribute, attribute, value);
 }

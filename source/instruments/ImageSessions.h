@@ -4,9 +4,6 @@
 #include "platform/OutsideApi.h"
 #include "text/strings/PString.h"
 
-// Four texts behind each other, each with a zero byte: one for others, the driver's file, its functions that read and write an attribute.
-using OculBinding = const char*;
-
 extern "C" {
 
 // For drivers. kArgErr: no place for the refnum, or session 0. kMemErr
@@ -18,8 +15,9 @@ OUTSIDE_API MgErr OculUnRegisterSesn(const uint32_t* cookie, uint32_t* session) 
 
 // For programs: the driver's own result, or why it can't be asked. binding has four C strings behind each other: one for
 // others, the driver's file, its functions that read and write an attribute.
-int32_t OculGetAttribute(uint32_t cookie, OculBinding binding, uint32_t attribute, void* value) noexcept;
-int32_t OculSetAttribute(uint32_t cookie, OculBinding binding, uint32_t attribute, void* value) noexcept;
+// binding: four texts behind each other, each with a zero byte: one for others, the driver's file, its functions that read and write an attribute.
+int32_t OculGetAttribute(uint32_t cookie, const char* binding, uint32_t attribute, void* value) noexcept;
+int32_t OculSetAttribute(uint32_t cookie, const char* binding, uint32_t attribute, void* value) noexcept;
 
 }
 

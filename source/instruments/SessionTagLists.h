@@ -4,9 +4,6 @@
 #include "instruments/OpenSessionFlags.h"
 #include "instruments/TagLists.h"
 
-// Room for 256 bytes, as many as the library writes at most.
-using VisaNameBuffer = char*;
-
 // What the search needs of the VISA library. Negative results are errors, as in all of its functions.
 class ITagResources {
 public:
@@ -14,11 +11,12 @@ public:
     virtual int32_t GetAttribute(uint32_t session, uint32_t attribute, void* value) { return -1; }
     virtual int32_t SetAttribute(uint32_t session, uint32_t attribute, uint32_t value) { return -1; }
     // The name found goes into a buffer of 256 bytes.
-    virtual int32_t FindRsrc(uint32_t managerSession, const char* expression, uint32_t* foundSession, uint32_t* count, VisaNameBuffer name)
+    // name: room for 256 bytes, as many as the library writes at most.
+    virtual int32_t FindRsrc(uint32_t managerSession, const char* expression, uint32_t* foundSession, uint32_t* count, char* name)
     {
         return -1;
     }
-    virtual int32_t FindNext(uint32_t foundSession, VisaNameBuffer name) { return -1; }
+    virtual int32_t FindNext(uint32_t foundSession, char* name) { return -1; }
     virtual int32_t Close(uint32_t foundSession) { return -1; }
 };
 

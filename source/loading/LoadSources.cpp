@@ -199,7 +199,7 @@ MgErr OpenKQSourceFromResFileState(LoadInstrumentSource** source, KQRF* filesGiv
     return MakeSource<MemorySourceImpl>(source, true, [&](MemorySourceImpl* made) { return made->Take(filesGivenAway), kNoErr; });
 }
 
-MgErr OpenKQFileSource(LoadInstrumentSource** source, const LinkIdentity& identity, RefnumToTake refnum, bool allowConglomerate)
+MgErr OpenKQFileSource(LoadInstrumentSource** source, const LinkIdentity& identity, int32_t refnum, bool allowConglomerate)
 {
     const PathRef path(*identity.GetRawPath());
     return MakeSource<SingleFileSourceImpl>(

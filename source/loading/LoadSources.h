@@ -3,9 +3,6 @@
 #include "platform/OutsideApi.h"
 #include "units/LoadInstrumentSource.h"
 
-// The refnum of an open resource file. It is the source's after success, and stays the caller's after an error.
-using RefnumToTake = int32_t;
-
 class KQRF;
 class QualifiedName;
 struct FilePlace;
@@ -16,7 +13,8 @@ enum HandleUse : uint8_t { kTakesHandle, kCopiesHandle };
 // Takes the files over. kArgErr: null.
 OUTSIDE_API [[nodiscard]] MgErr OpenKQSourceFromResFileState(LoadInstrumentSource** source, KQRF* filesGivenAway);
 // The identity's file, which is open already, and the source's after success; or which lies there.
-[[nodiscard]] MgErr OpenKQFileSource(LoadInstrumentSource** source, const LinkIdentity& identity, RefnumToTake refnum, bool allowConglomerate);
+// refnum: that of an open resource file. It belongs to the source after success, and to the caller after an error.
+[[nodiscard]] MgErr OpenKQFileSource(LoadInstrumentSource** source, const LinkIdentity& identity, int32_t refnum, bool allowConglomerate);
 [[nodiscard]] MgErr OpenKQFileSource(LoadInstrumentSource** source, const LinkIdentity& identity, const FilePlace& place, bool allowConglomerate);
 [[nodiscard]] MgErr OpenKQFileSourceAtPath(LoadInstrumentSource** source, const LinkIdentity& identity, bool allowConglomerate);
 

@@ -7,7 +7,7 @@
 
 static constinit std::array<std::atomic<IsARefnumFn>, kRefnumFactories> gIsARefnumFunctions{};
 
-MgErr RegisterIsARefnumFunction(RefnumKindNumber refnumKind, IsARefnumFn function)
+MgErr RegisterIsARefnumFunction(int32_t refnumKind, IsARefnumFn function)
 {
     if (!function || uint32_t(refnumKind) >= gIsARefnumFunctions.size()) {
         DBG_REPORT(kDWarnInternal, "RegisterIsARefnumFunction : fnPtr should not be NULL");
@@ -17,7 +17,7 @@ MgErr RegisterIsARefnumFunction(RefnumKindNumber refnumKind, IsARefnumFn functio
     return kNoErr;
 }
 
-int32_t CallIsARefnumFunction(RefnumKindNumber refnumKind, OrNull<JQContext*> context, int32_t refnum, int32_t classIdOrNone)
+int32_t CallIsARefnumFunction(int32_t refnumKind, OrNull<JQContext*> context, int32_t refnum, int32_t classIdOrNone)
 {
     if (const IsARefnumFn function = uint32_t(refnumKind) < gIsARefnumFunctions.size() ? gIsARefnumFunctions[refnumKind].load() : nullptr)
         return function(context, refnum, classIdOrNone);

@@ -10,8 +10,9 @@ class JQContext;
 using IsARefnumFn = int32_t (*)(JQContext* context, int32_t refnum, int32_t extra);  // the context may be null
 
 // Replaces the former function of the kind. kArgErr, reported: null, or no kind of refnum.
-MgErr RegisterIsARefnumFunction(RefnumKindNumber refnumKind, IsARefnumFn function);
-int32_t CallIsARefnumFunction(RefnumKindNumber refnumKind, OrNull<JQContext*> context, int32_t refnum, int32_t classIdOrNone);  // 0, reported: nobody owns the kind
+// refnumKind: a RefnumKind, as compiled and outside code give it. Other numbers are refused.
+MgErr RegisterIsARefnumFunction(int32_t refnumKind, IsARefnumFn function);
+int32_t CallIsARefnumFunction(int32_t refnumKind, OrNull<JQContext*> context, int32_t refnum, int32_t classIdOrNone);  // 0, reported: nobody owns the kind
 
 // For the kinds that belong to nobody else.
 int32_t IsGenericRefNum(OrNull<JQContext*> context, int32_t refnum, int32_t unused);  // never

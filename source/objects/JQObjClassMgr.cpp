@@ -64,7 +64,7 @@ void GetUniqueKQTypeName(std::string* name)
 }
 
 // It has its parent from the beginning: a class that memory has no room for is made by the next who asks, and whole.
-MgErr OMJQObjClassMgr::AddChildClass(const TDROMId& id, const std::string& name, OrNull<OMClass*> parent, OMClassFlags flags)
+MgErr OMJQObjClassMgr::AddChildClass(const TDROMId& id, const std::string& name, OrNull<OMClass*> parent, uint32_t flags)
 {
     const AutoRelease<OMClass> made(TDRJQObjDAZu(id).HasQualifiedName() ? new OMJQExternalClass : new OMJQClass);
     made->flags = flags;

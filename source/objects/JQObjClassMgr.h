@@ -30,7 +30,8 @@ private:
     MgErr CreateBuiltInClass(const TDROMId& id);  // of a class of the table
     MgErr CreateInterfaceClass(const TDROMId& id);  // of a unit's interface
     MgErr CreateStrictClass(const TDROMId& id);  // of a control with a strict type
-    MgErr AddChildClass(const TDROMId& id, const std::string& name, OrNull<OMClass*> parent, OMClassFlags flags = 0);
+    // flags: of OMClass::Flags, added up.
+    MgErr AddChildClass(const TDROMId& id, const std::string& name, OrNull<OMClass*> parent, uint32_t flags = 0);
     [[nodiscard]] MgErr CreateBuiltInClasses();
 };
 

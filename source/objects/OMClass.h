@@ -14,8 +14,6 @@
 // Points to a pointer to an event's parameters.
 using LibraryEventData = void*;
 
-using OMClassFlags = uint32_t;  // of OMClass::Flags, added up
-
 class OMClass;
 class OMRCGenTypeProps;
 

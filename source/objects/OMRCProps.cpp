@@ -90,7 +90,7 @@ ProcSelection ProcSelectionForPropFunction(PropFunction function)
     return kProcPropGet;
 }
 
-ProcSelection ProcSelectionForFunction(SessionFunction function)
+ProcSelection ProcSelectionForFunction(int32_t function)
 {
     static constexpr ProcSelection kNone = kProcSelections;
     static constexpr ProcSelection kSelections[] = {

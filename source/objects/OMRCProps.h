@@ -10,8 +10,6 @@
 
 // How a library says that it wants to be called. It is only kept for it: on this target all are called alike.
 using CallingConvention = int32_t;
-// Which procedure for sessions a library is asked for: 0 (kProcUnflatten) to 14 (kProcLeafClassForTag), but not 6 to 8.
-using SessionFunction = int32_t;
 
 using PropFunction = int32_t;  // 0 gets, 1 sets, 2 resets a property; 3 and 4 do several, here and through another library
 
@@ -65,7 +63,8 @@ std::string& ProcNameAt(OMRCProcNames& names, ProcSelection selection);
 // Numbers of procedures in calls for properties (0 to 4), and in messages about sessions. Others are reported and give
 // kProcPropGet and kProcCompareUserData.
 ProcSelection ProcSelectionForPropFunction(PropFunction function);
-ProcSelection ProcSelectionForFunction(SessionFunction function);
+// function: which procedure for sessions a library is asked for: 0 (kProcUnflatten) to 14 (kProcLeafClassForTag), but not 6 to 8.
+ProcSelection ProcSelectionForFunction(int32_t function);
 
 // One procedure of a library. Any thread may resolve it.
 class OMRCHook {

@@ -259,7 +259,7 @@ static constinit struct : IObjectManagerForTDCore {
         return ::GMCookieToSesn(ObjectAt(refnumDatum), session, nullptr);
     }
     int32_t GMFlatRefnumDataSizeFlatten(const TDR& type, const void* refnumDatum, Bool32 write, OrNull<DSHeader*> dataSpace,
-                                        OrNull<JQDataWriter*> writer, DataWriterMode writerMode) override
+                                        OrNull<JQDataWriter*> writer, int32_t writerMode) override
     {
         return ::GMFlatRefnumDataSizeFlatten(type, ObjectAt(refnumDatum), write, dataSpace, writer && writer->IsRTDataWriter() ? refnumDatum : nullptr, writer, writerMode);
     }

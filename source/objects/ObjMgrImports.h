@@ -7,9 +7,6 @@
 #include "types/kinds/refnums/RefnumKinds.h"
 #include <vector>
 
-// A CleanupMode (exec/cleanup/CleanupTable.h), as a number: with the unit kCleanupRemove or kCleanOnIdleWithKQ, else any but the latter.
-using CleanupModeNumber = int32_t;
-
 class Gexon;
 struct RefObject;
 
@@ -18,8 +15,9 @@ public:
     virtual void UnInitUDObjMgr() {}  // user-defined classes let go of their manager
     virtual void CloseVisaSessions(RefObject* refnum) {}  // that were left open when the refnum ends
     // The cleanup of the program that the calling thread runs. 1: done
-    virtual int32_t SetCleanupProc(void (*proc)(void*), OrNull<void*> refnum, CleanupModeNumber mode) { return 0; }
-    virtual int32_t SetCleanupProcWithKQ(void (*proc)(void*, Gexon*), OrNull<void*> refnum, CleanupModeNumber mode) { return 0; }
+    // mode: a CleanupMode (exec/cleanup/CleanupTable.h), as a number: with the unit kCleanupRemove or kCleanOnIdleWithKQ, else any but the latter.
+    virtual int32_t SetCleanupProc(void (*proc)(void*), OrNull<void*> refnum, int32_t mode) { return 0; }
+    virtual int32_t SetCleanupProcWithKQ(void (*proc)(void*, Gexon*), OrNull<void*> refnum, int32_t mode) { return 0; }
     virtual Gexon* GetRunningTopLevelUnit() { return nullptr; }
     // Events of sessions. The sender becomes the object by which somebody waits for the event.
     virtual bool ShouldGenerateEvent(RefnumKind kind, uint32_t eventCode, RefObject** senderInOut) { return false; }

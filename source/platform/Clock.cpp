@@ -58,7 +58,7 @@ static uint64_t HostDeadline(uint64_t deadline)
     return hostDeadline;
 }
 
-void SleepUntil(Task* self, TaskDeadline deadline)
+void SleepUntil(Task* self, uint64_t deadline)
 {
     int error = errno;  // a wait that ends well leaves the task's last error alone
     uint64_t hostDeadline = HostDeadline(deadline);
@@ -91,12 +91,12 @@ static int32_t StoreTime(int32_t clock, target::TimeSpec* time, uint64_t value)
     return 0;
 }
 
-int32_t target::clock_gettime(ClockNumber clock, TimeSpec* time)
+int32_t target::clock_gettime(int32_t clock, TimeSpec* time)
 {
     return StoreTime(clock, time, MovedTime(CLOCK_REALTIME, gHeldReal) + gSecondsSet * int64_t(kSecond));
 }
 
-int32_t target::clock_getres(ClockNumber clock, TimeSpec* resolution) { return StoreTime(clock, resolution, 1); }
+int32_t target::clock_getres(int32_t clock, TimeSpec* resolution) { return StoreTime(clock, resolution, 1); }
 
 // Waits that are over now end before the caller goes on; the others look at the clock again.
 static void RecheckTimedWaits()

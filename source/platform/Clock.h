@@ -4,9 +4,6 @@
 #include "platform/OutsideApi.h"
 #include <cstdint>
 
-// target::kRealTimeClock: there is no other.
-using ClockNumber = int32_t;
-
 uint32_t tickGet();         // since the start; wraps
 int32_t sysClkRateGet();    // ticks a second: 1000
 
@@ -22,8 +19,9 @@ struct TimeSpec {
     uint32_t nanoseconds;
 };
 // 0, or -1 for another clock.
-int32_t clock_gettime(ClockNumber clock, TimeSpec* time);
-int32_t clock_getres(ClockNumber clock, TimeSpec* resolution);
+// clock: target::kRealTimeClock: there is no other.
+int32_t clock_gettime(int32_t clock, TimeSpec* time);
+int32_t clock_getres(int32_t clock, TimeSpec* resolution);
 }
 
 // For tests. HoldClock(true) stops all clocks: from then on only AdvanceClock moves them, and waits with

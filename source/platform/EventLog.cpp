@@ -317,14 +317,14 @@ EventLog* wvLogFirstGet(OrNull<EventLogList*> list) { return list && !list->logs
 int32_t wvLogCountGet(OrNull<EventLogList*> list) { return list ? int32_t(list->logs.size()) : 0; }
 RingBuffer* wvLogRingBufferGet(EventLog* log) { return log->ring; }
 
-void wvEvtClassSet(EventClasses classes)
+void wvEvtClassSet(uint32_t classes)
 {
     RecorderLock lock;
     gClasses |= classes;
     PublishClasses();
 }
 
-void wvEvtClassClear(EventClasses classes)
+void wvEvtClassClear(uint32_t classes)
 {
     RecorderLock lock;
     gClasses &= ~classes;

@@ -9,9 +9,6 @@
 #include "platform/Tasks.h"
 #include <cstdint>
 
-// Which events are recorded, added up. 1: task switches. 2: what tasks do. 4: waits for semaphores.
-using EventClasses = uint32_t;
-
 struct MemoryPartition;
 extern MemoryPartition* const memSysPartId;
 int32_t wvPartitionSet(MemoryPartition* partitionToKeep);
@@ -49,8 +46,9 @@ RingBuffer* wvLogRingBufferGet(EventLog* log);
 
 // Classes: 1 task switches; 2 tasks that begin, end, sleep, or change their priority; 4 semaphores for which
 // a task has to wait, as long as any object type is instrumented. User events belong to none.
-void wvEvtClassSet(EventClasses classes);  // in addition to those that are on
-void wvEvtClassClear(EventClasses classes);
+// classes: which events are recorded, added up. 1: task switches. 2: what tasks do. 4: waits for semaphores.
+void wvEvtClassSet(uint32_t classes);  // in addition to those that are on
+void wvEvtClassClear(uint32_t classes);
 uint32_t wvEvtClassGet();
 int32_t wvObjInst(int32_t objectTypeIndex, OrNull<void*> unused, bool on);  // types from 0 to 31
 int32_t wvEvtLogStart();  // -1: there is no log, or no memory for its table of tasks

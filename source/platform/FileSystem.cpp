@@ -355,7 +355,7 @@ static int OpenPath(const char* path, int flags, int32_t permissions, LastLink l
     return error ? FailWith(error) : OpenPlace(place, flags, permissions);
 }
 
-int32_t target::open(const char* path, OpenFlags flags, int32_t permissions)
+int32_t target::open(const char* path, int32_t flags, int32_t permissions)
 {
     int hostFlags = flags & kReadWrite ? O_RDWR : flags & kWriteOnly ? O_WRONLY : O_RDONLY;
     hostFlags |= (flags & kCreate ? O_CREAT : 0) | (flags & kTruncate ? O_TRUNC : 0) | (flags & kExclusive ? O_EXCL : 0);
@@ -403,7 +403,7 @@ int32_t target::lock(int32_t descriptor)
 
 bool target::tryLock(int32_t descriptor) { return flock(descriptor, LOCK_EX | LOCK_NB) == 0 || errno != EWOULDBLOCK; }
 
-int32_t target::ioctl(int32_t descriptor, FileRequest request, int32_t)
+int32_t target::ioctl(int32_t descriptor, int32_t request, int32_t)
 {
     if (request != kSyncRequest)
         return FailWith(EINVAL);

@@ -10,11 +10,6 @@
 #include <cstdio>
 #include <string>
 
-using FileRequest = int32_t;  // kSyncRequest; others fail
-
-// kReadOnly, kWriteOnly or kReadWrite, and those behind them, added up.
-using OpenFlags = int32_t;
-
 // Chooses the host's folder and lays out there what every target has: "/c", "/c/tmp" (also reached as
 // "/tmp"), "/c/fq-rt/system". -1 when that fails. Before it is called there are no files at all.
 int32_t SetRootFolder(const std::string& hostFolder);
@@ -34,7 +29,8 @@ enum : int32_t {  // for open
 enum : uint32_t { kModeKind = 0170000, kModeFolder = 0040000, kModeFile = 0100000, kModeOwnerWrite = 0200, kModePermissions = 0777 };
 
 // There are no owners: a file whose owner-write bit is clear cannot be opened for writing by anybody.
-int32_t open(const char* path, OpenFlags flags, int32_t permissions);
+// flags: kReadOnly, kWriteOnly or kReadWrite, with the flags declared behind them added.
+int32_t open(const char* path, int32_t flags, int32_t permissions);
 int32_t close(int32_t descriptor);
 FILE* fdopen(int32_t descriptor, const char* mode);
 FILE* fopen(const char* path, const char* mode);
@@ -47,7 +43,8 @@ int32_t ftruncate(int32_t descriptor, int64_t size);
 int32_t lock(int32_t descriptor);  // waits until no other one that holds the file or folder is locked; closing unlocks
 bool tryLock(int32_t descriptor);  // without waiting; false: somebody else has it
 constexpr int32_t kSyncRequest = 21;  // everything written so far reaches the disk
-int32_t ioctl(int32_t descriptor, FileRequest request, int32_t unused);
+// Fails for any request but kSyncRequest.
+int32_t ioctl(int32_t descriptor, int32_t request, int32_t unused);
 
 struct FileStatus {
     uint32_t mode;  // kind and permissions

@@ -54,12 +54,12 @@ template <class Match> static int32_t FindInterface(OrNull<char*> name, OrNull<c
     return result;
 }
 
-int32_t ifIndexToIfName(uint32_t interfaceNumber, InterfaceNameBuffer name)
+int32_t ifIndexToIfName(uint32_t interfaceNumber, char* name)
 {
     return FindInterface(name, nullptr, [interfaceNumber](uint32_t found, const char*) { return found == interfaceNumber; });
 }
 
-int32_t ifAddrGet(const char* interfaceName, AddressTextBuffer address)
+int32_t ifAddrGet(const char* interfaceName, char* address)
 {
     return FindInterface(nullptr, address, [&](uint32_t, const char* found) { return !strcmp(found, interfaceName); });
 }
@@ -184,7 +184,7 @@ static const char* Setting(const char* name)
 
 uint32_t GetQuormexRTBehaviors() { return strtoul(Setting("FQ_RT_BEHAVIORS"), nullptr, 0); }
 int32_t NoAppEnabled() { return !strcmp(Setting("FQ_NO_APP"), "1"); }
-void GetLanguageName(LanguageNameBuffer name) { snprintf(name, 255, "%s", Setting("FQ_LANGUAGE")); }
+void GetLanguageName(char* name) { snprintf(name, 255, "%s", Setting("FQ_LANGUAGE")); }
 
 void QuormexRTDoneBooting()
 {

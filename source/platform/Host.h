@@ -4,10 +4,6 @@
 #include <cstdint>
 #include <vector>
 
-using InterfaceNameBuffer = char*;  // room for kInterfaceNameSize bytes
-using AddressTextBuffer = char*;    // room for kAddressTextSize bytes
-using LanguageNameBuffer = char*;   // room for 255 bytes
-
 namespace target {
 int32_t gethostname(char* name, int32_t size);  // 0 or -1
 uint32_t inet_addr(const char* text);           // dotted text to an address in network order; 0xFFFFFFFF: none
@@ -16,8 +12,9 @@ int32_t hostGetByName(const char* name);  // IPv4 address in network order; -1: 
 
 // Network interfaces count from 1, the loopback; 2 is the first real one. 0, or -1 without such an interface.
 constexpr uint32_t kInterfaceNameSize = 16, kAddressTextSize = 16;
-int32_t ifIndexToIfName(uint32_t interfaceNumber, InterfaceNameBuffer name);  // kInterfaceNameSize bytes
-int32_t ifAddrGet(const char* interfaceName, AddressTextBuffer address);  // dotted text, kAddressTextSize bytes
+// name has room for kInterfaceNameSize bytes.
+int32_t ifIndexToIfName(uint32_t interfaceNumber, char* name);  // kInterfaceNameSize bytes
+int32_t ifAddrGet(const char* interfaceName, char* address);  // dotted text, kAddressTextSize bytes
 int32_t sysEnetAddrGet(int32_t index, uint8_t address[6]);      // hardware address; unit 0 is interface 2
 
 int32_t NumLogicalProcessors();
@@ -63,5 +60,6 @@ const char* getOSVersionString();
 // Set by whoever starts the engine, in the environment.
 uint32_t GetQuormexRTBehaviors();      // FQ_RT_BEHAVIORS: bits; 1: no development host may connect
 int32_t NoAppEnabled();               // FQ_NO_APP=1: no start-up application may run
-void GetLanguageName(LanguageNameBuffer name);  // FQ_LANGUAGE, at most 254 characters; empty: the built-in one
+// name has room for 255 bytes.
+void GetLanguageName(char* name);  // FQ_LANGUAGE, at most 254 characters; empty: the built-in one
 void QuormexRTDoneBooting();          // start-up is over; FQ_READY_FILE, a host file, is made then

@@ -13,9 +13,6 @@
 #include <semaphore.h>
 #include <utility>
 
-// In nanoseconds, as TargetTime; kNever: without a limit.
-using TaskDeadline = uint64_t;
-
 struct TaskVariable {
     void** cell;
     void* value;
@@ -61,7 +58,8 @@ struct KernelLock : std::unique_lock<std::mutex> {
 Task* FindTask(int32_t taskIdOrNone);  // null: there is none (any more)
 // Waits until EndWait, or until the deadline. Gives the outcome, and the lock back. Does not return in a
 // deleted task.
-int32_t Wait(KernelLock& lock, Task* self, TaskDeadline deadline);
+// deadline: in nanoseconds, as TargetTime; kNever: without a limit.
+int32_t Wait(KernelLock& lock, Task* self, uint64_t deadline);
 void EndIfDeleted(Task* self);  // then it gives the lock back and does not return
 void EndWait(Task* task, int32_t err);  // Rouse it afterwards, best without the lock
 void LeaveQueue(Task* task);
@@ -85,7 +83,7 @@ int32_t Fail(int32_t error);  // -1, with the error as the task's last one
 uint64_t TargetTime();
 uint64_t DeadlineAfter(int32_t ticks);
 // Until the task is roused, or until the deadline may have come.
-void SleepUntil(Task* self, TaskDeadline deadline);
+void SleepUntil(Task* self, uint64_t deadline);
 
 extern Task* gTasks;  // all that live, linked by nextTask
 template <class Visit> void ForEachTask(Visit visit)  // visit(Task*)

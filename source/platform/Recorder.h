@@ -23,7 +23,7 @@ enum EventId : uint16_t {
 };
 
 extern std::atomic<uint32_t> gRecordedClasses;  // 0 while nothing is recorded
-inline bool Records(EventClasses eventClass) { return gRecordedClasses.load(std::memory_order_relaxed) & eventClass; }
+inline bool Records(uint32_t eventClass) { return gRecordedClasses.load(std::memory_order_relaxed) & eventClass; }
 
 // An event of the calling task: its time stamp, then the words. They may be called with the kernel lock held.
 void RecordEvent(EventId id, std::initializer_list<uint32_t> words);

@@ -30,7 +30,7 @@ static Log& TheLog()
     return log;
 }
 
-int32_t RtLog_listLog(RtLogSeverity severity, int32_t code, uint32_t moduleNumber, OrNull<const char*> info, OrNull<const char*> context)
+int32_t RtLog_listLog(uint32_t severity, int32_t code, uint32_t moduleNumber, OrNull<const char*> info, OrNull<const char*> context)
 try {
     target::TimeSpec now = {};
     (void)target::clock_gettime(target::kRealTimeClock, &now);

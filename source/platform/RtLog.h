@@ -3,9 +3,6 @@
 #include "platform/OrNull.h"
 #include <cstdint>
 
-// 0 to 3, the worst.
-using RtLogSeverity = uint32_t;
-
 struct RtLogMessage {
     uint32_t size;       // of this record
     uint32_t number;     // counts all entries that there ever were, from 1
@@ -19,7 +16,8 @@ static_assert(sizeof(RtLogMessage) == 36);
 constexpr uint32_t kMostRtLogMessages = 1000;
 
 // The texts may be null. 0, or -1 without memory.
-int32_t RtLog_listLog(RtLogSeverity severity, int32_t code, uint32_t moduleNumber, OrNull<const char*> info, OrNull<const char*> context);
+// severity: from 0 to 3, the worst.
+int32_t RtLog_listLog(uint32_t severity, int32_t code, uint32_t moduleNumber, OrNull<const char*> info, OrNull<const char*> context);
 
 int32_t RtLog_countAfter(uint32_t entryNumberOrNone);  // how many entries a copy would have
 

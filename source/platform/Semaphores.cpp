@@ -50,8 +50,8 @@ static SEM_ID NewSemaphore(SemaphoreKind kind, int32_t options, uint32_t state)
     return semaphore;
 }
 
-SEM_ID semBCreate(SemOptions options, SemState state) { return NewSemaphore(kBinary, options, state == kSemFull ? kFull : 0); }
-SEM_ID semMCreate(SemOptions options) { return NewSemaphore(kMutex, options, 0); }
+SEM_ID semBCreate(int32_t options, int32_t state) { return NewSemaphore(kBinary, options, state == kSemFull ? kFull : 0); }
+SEM_ID semMCreate(int32_t options) { return NewSemaphore(kMutex, options, 0); }
 
 static void WakeAll(Semaphore* semaphore, int32_t outcome)
 {

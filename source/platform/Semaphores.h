@@ -3,11 +3,6 @@
 #include "platform/OrNull.h"
 #include <cstdint>
 
-// kSemQueueFifo or kSemQueuePriority, and for a mutex those behind them, added up.
-using SemOptions = int32_t;
-// kSemEmpty or kSemFull.
-using SemState = int32_t;
-
 struct Semaphore;
 using SEM_ID = Semaphore*;
 
@@ -26,8 +21,10 @@ enum : int32_t {
     kObjTimeout = 0x3D0004,
 };
 
-SEM_ID semBCreate(SemOptions options, SemState state);  // binary: a signal; null without memory
-SEM_ID semMCreate(SemOptions options);              // mutual exclusion: its owner may take it again
+// state: kSemEmpty or kSemFull.
+// options: kSemQueueFifo or kSemQueuePriority, and for a mutex those behind them, added up.
+SEM_ID semBCreate(int32_t options, int32_t state);  // binary: a signal; null without memory
+SEM_ID semMCreate(int32_t options);              // mutual exclusion: its owner may take it again
 int32_t semDelete(SEM_ID semaphore);                // who waits gets kObjDeleted
 
 int32_t semTake(SEM_ID semaphore, int32_t ticks);

@@ -11,8 +11,6 @@
 #include <string_view>
 #include <sys/types.h>
 
-using StreamRoom = char*;  // StreamQueue::kRoom bytes that stay
-
 enum class TextKind { kPlain, kMustBeRead };
 
 class StreamQueue {
@@ -20,7 +18,8 @@ public:
     static constexpr uint32_t kRoom = 16 << 20;  // a power of two: places are counted without an end
     static constexpr uint32_t kRoomForPlain = kRoom - (448 << 10);  // the rest is for what a person must read
 
-    constexpr StreamQueue(int descriptor, StreamRoom buffer) : m_descriptor(descriptor), m_room(buffer) {}
+    // buffer has kRoom bytes and must outlive the queue.
+    constexpr StreamQueue(int descriptor, char* buffer) : m_descriptor(descriptor), m_room(buffer) {}
     void Write(std::string_view text, TextKind kind);
     // For signals' handlers: without a lock, and behind what was there before. It takes that long at most, and a second when nobody reads.
     void WriteFromHandler(std::string_view text, int32_t mostMs);

@@ -249,7 +249,7 @@ int32_t taskDelete(TaskId id)
     return 0;
 }
 
-int32_t Wait(KernelLock& lock, Task* self, TaskDeadline deadline)
+int32_t Wait(KernelLock& lock, Task* self, uint64_t deadline)
 {
     if (Records(kStateEvents))
         RecordEvent(kEventTaskSleeps, {0});

@@ -16,13 +16,13 @@ const char* TSMessageName(TSMessage msg)
     return msg < kTSMessages ? gMsgProp[msg].name : "unknown";
 }
 
-uint32_t ServerVersionNegotiate(CallProtocolVersion clientMinimum, CallProtocolVersion clientVersion)
+uint32_t ServerVersionNegotiate(uint32_t clientMinimum, uint32_t clientVersion)
 {
     constexpr uint32_t kTooOld = 4;
     return clientVersion <= kTooOld || clientMinimum > gJQEditorVersion ? 0 : std::min(clientVersion, gJQEditorVersion);
 }
 
-uint32_t ConvertProtocolVersionToJQVersionIfNeeded(CallProtocolVersion versionOrNone)
+uint32_t ConvertProtocolVersionToJQVersionIfNeeded(uint32_t versionOrNone)
 {
     switch (versionOrNone) {
     case 5: return 0x05002000;

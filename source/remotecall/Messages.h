@@ -2,9 +2,6 @@
 #pragma once
 #include "core/Types.h"
 
-// In four bytes; older clients count theirs from 5 to 11. 0: none.
-using CallProtocolVersion = uint32_t;
-
 constexpr uint32_t gJQEditorVersion = 0x10018002;  // this engine's, which it tells others
 
 enum TSMessage : uint32_t;
@@ -107,8 +104,9 @@ const char* TSMessageName(TSMessage msg);
 constexpr uint32_t kLastOldTypeDescriptorsVersion = 0x08007FFF;  // types travel in their short form
 constexpr uint32_t kLastOldDataVersion = 0x08504006;             // data travel in one old form, later ones in the peer's
 
-uint32_t ServerVersionNegotiate(CallProtocolVersion clientMinimum, CallProtocolVersion clientVersion);  // 0: this client can't be served
-uint32_t ConvertProtocolVersionToJQVersionIfNeeded(CallProtocolVersion versionOrNone);             // 0, reported: there was no such version
+// clientMinimum: in four bytes; older clients count theirs from 5 to 11. 0: none.
+uint32_t ServerVersionNegotiate(uint32_t clientMinimum, uint32_t clientVersion);  // 0: this client can't be served
+uint32_t ConvertProtocolVersionToJQVersionIfNeeded(uint32_t versionOrNone);             // 0, reported: there was no such version
 
 // The version to flatten for.
 constexpr uint32_t kOldFlatVersion = 0x07118000;

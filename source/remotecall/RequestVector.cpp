@@ -167,7 +167,7 @@ MgErr CliFlattenParamVector(const MemberRequest& request, uint32_t peerVersion, 
     return err ? err : valueErr;
 }
 
-MgErr FlattenAttrVectorForConnection(const MemberRequest& request, PeerCookie cookie, uint8_t** block, uint32_t* size)
+MgErr FlattenAttrVectorForConnection(const MemberRequest& request, uint32_t cookie, uint8_t** block, uint32_t* size)
 {
     *block = nullptr;
     *size = 0;

@@ -6,8 +6,6 @@
 #include "server/AsyncRef.h"
 #include "types/kinds/RefVisitor.h"
 
-using PeerCookie = uint32_t;  // a connection's; 0: for a peer of this engine's own version
-
 struct MemberRequest {
     static constexpr auto kWithoutHeader = TSMessage(0x7FFFFFFF);
 
@@ -27,7 +25,8 @@ struct MemberRequest {
 [[nodiscard]] MgErr CliFlattenParamVector(const MemberRequest& request, uint32_t peerVersion, TCPServerParamPacket* packet);
 // Without a header, for other protocols. The connection of remote calls says for which version; 0: this engine's. The block is the
 // caller's, for DSDisposePtr; null after an error.
-[[nodiscard]] MgErr FlattenAttrVectorForConnection(const MemberRequest& request, PeerCookie connection, uint8_t** block, uint32_t* size);
+// connection: the connection's, or 0 for a peer of this engine's own version.
+[[nodiscard]] MgErr FlattenAttrVectorForConnection(const MemberRequest& request, uint32_t connection, uint8_t** block, uint32_t* size);
 
 // Of the message that a connection has brought for a request. It may be empty.
 struct ReplyReader : TCPPacketInflateHelper {
@@ -46,8 +45,8 @@ struct MemberReply {
 // What waits for such an answer. Each value goes where the caller wants it, if it is of the type for which there is room.
 class PropAsyncRef final : public PropAsyncRefBase {
 public:
-    PropAsyncRef(AppRefCore* app, int32_t classId, uint32_t nonzeroCount, JQObjParamRec* entriesToKeep, OrNull<Gexon*> owner)
-        : PropAsyncRefBase(app, classId, nonzeroCount, entriesToKeep), ownerKQ(owner) {}
+    PropAsyncRef(AppRefCore* app, int32_t classId, uint32_t count, JQObjParamRec* entriesToKeep, OrNull<Gexon*> owner)
+        : PropAsyncRefBase(app, classId, count, entriesToKeep), ownerKQ(owner) {}
     const char* GetClassString() const override { return "PropAsyncRef"; }
     Gexon* GetOwnerKQ() const override { return ownerKQ; }
     void DBPrint(const char* prefix) const override;

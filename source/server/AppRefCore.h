@@ -12,8 +12,6 @@
 #include <cstdarg>
 #include <string>
 
-using KeptRefFlags = uint32_t;  // nobody here reads them: they are kept with the reference
-
 using PeersWord = int32_t;  // as compiled code gives it: only the engine that carries the request out knows what it means
 
 class AsyncRef;

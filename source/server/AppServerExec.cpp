@@ -95,7 +95,7 @@ class AppServerExec final : public IAppServerExec {
     bool IsLocalKQRef(uint32_t ref) override { return ::IsLocalKQRef(ref); }
     Gexon* TargetKQ(uint32_t ref) override { return ::TargetKQ(ref); }
     DataSpace* TargetDS(uint32_t ref) override { return ::TargetDS(ref); }
-    MgErr KQRefGetByPtr(Gexon* unit, uint32_t* ref, KQRefOptionBits kqRefOptions, OrNull<void*> errorPStr, OrNull<void*> callerUnit) override
+    MgErr KQRefGetByPtr(Gexon* unit, uint32_t* ref, uint32_t kqRefOptions, OrNull<void*> errorPStr, OrNull<void*> callerUnit) override
     {
         return ::KQRefGetByPtr(unit, ref, KQRefOptions(kqRefOptions), static_cast<PStr>(errorPStr), static_cast<Gexon*>(callerUnit));
     }
@@ -103,7 +103,7 @@ class AppServerExec final : public IAppServerExec {
     {
         return ::KQRefGetKQParamTable(ref, table, header, asIs);
     }
-    MgErr KQRefGetAttribute(uint32_t ref, int32_t property, void* value, const PropMethOptionBits* propMethOptions, OrNull<void*> unused,
+    MgErr KQRefGetAttribute(uint32_t ref, int32_t property, void* value, const uint32_t* propMethOptions, OrNull<void*> unused,
                             OrNull<void*> unused2) override
     {
         return ::KQRefGetAttribute(ref, uint32_t(property), value, PropMethOptions(*propMethOptions).Has(PropMethOptions::kLocalCaller) ? kLocalCaller : Caller());

@@ -11,7 +11,7 @@ void JQTargetRefJarUninit() { gJQTargetRefJar.Dispose(); }
 
 bool IsJQTargetRefClass(int32_t classId) { return JQObjClassInherits(classId, kJQTargetClass); }
 
-MgErr NewJQTargetRefObj(AppRefCore* app, JQTargetClassId classId, KeptRefFlags flags, JQTarget* target, JQTargetRef** out)
+MgErr NewJQTargetRefObj(AppRefCore* app, int32_t classId, uint32_t flags, JQTarget* target, JQTargetRef** out)
 {
     if (!out)
         return kNoErr;

@@ -3,19 +3,19 @@
 #include "platform/OutsideApi.h"
 #include "server/AppRefCore.h"
 
-using JQTargetClassId = int32_t;  // kJQTargetClass; others are refused
-
 class JQTarget;
 
 class JQTargetRef {
 public:
-    JQTargetRef(AppRefCore* app, JQTargetClassId classId, JQTarget* target) : m_app(app), m_classId(classId), m_target(target) {}
+    // classId: kJQTargetClass; others are refused.
+    JQTargetRef(AppRefCore* app, int32_t classId, JQTarget* target) : m_app(app), m_classId(classId), m_target(target) {}
     virtual ~JQTargetRef() = default;
     JQTargetRef(const JQTargetRef&) = delete;
     JQTargetRef& operator=(const JQTargetRef&) = delete;
 
     virtual uint32_t GetObroFlags() { return m_flags; }
-    virtual void SetObroFlags(KeptRefFlags flags) { m_flags = flags; }
+    // flags: nobody here reads them: they are kept with the reference.
+    virtual void SetObroFlags(uint32_t flags) { m_flags = flags; }
     virtual int32_t IsProxy() const { return 0; }  // of another engine
     virtual MgErr Release() { return delete this, kNoErr; }
     virtual MgErr Disconnect() { return kNoErr; }
@@ -28,7 +28,7 @@ public:
     uint32_t SelfRef() const { return m_selfRef; }
 
 private:
-    friend MgErr NewJQTargetRefObj(AppRefCore* app, JQTargetClassId classId, KeptRefFlags flags, JQTarget* target, JQTargetRef** out);
+    friend MgErr NewJQTargetRefObj(AppRefCore* app, int32_t classId, uint32_t flags, JQTarget* target, JQTargetRef** out);
 
     AppRefCore* const m_app;
     uint32_t m_flags = 0;
@@ -46,7 +46,7 @@ void JQTargetRefJarUninit();
 bool IsJQTargetRefClass(int32_t classId);
 
 // The application releases the reference. Without a place for it, nothing happens. kMemErr: also any other class.
-[[nodiscard]] MgErr NewJQTargetRefObj(AppRefCore* app, JQTargetClassId classId, KeptRefFlags flags, JQTarget* target, JQTargetRef** out);
+[[nodiscard]] MgErr NewJQTargetRefObj(AppRefCore* app, int32_t classId, uint32_t flags, JQTarget* target, JQTargetRef** out);
 OUTSIDE_API [[nodiscard]] MgErr NewJQTargetRefFromAppRef(uint32_t appRef, JQTarget* target, uint32_t* ref, bool neverCloses);
 // kBadObjRefErr; checked, also for a reference without a target.
 MgErr ResolveJQTargetRef(uint32_t ref, JQTargetRef** out, bool checked);

@@ -25,7 +25,7 @@ public:
     virtual void* GetCopyExpert() { return nullptr; }
 
     virtual uint32_t GetObroFlags() { return m_flags; }
-    virtual void SetObroFlags(KeptRefFlags flags) { m_flags = flags; }
+    virtual void SetObroFlags(uint32_t flags) { m_flags = flags; }
     virtual bool IsProxy() { return false; }
     virtual void Release() { delete this; }
     virtual MgErr Disconnect() { return kNoErr; }

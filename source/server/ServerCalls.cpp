@@ -1,7 +1,7 @@
 #include "server/ServerCalls.h"
 #include "core/DebugStream.h"
 
-PropMethOptions::PropMethOptions(PropMethBits word) : m_word(word)
+PropMethOptions::PropMethOptions(uint32_t word) : m_word(word)
 {
     if (word & ~(kLocalCaller | kGoOnAfterErrors))
         DBG_REPORT(kDWarn, "setting invalid options(" << DbgFmtHex(word) << ")");

@@ -7,8 +7,6 @@
 #include "types/core/descriptors/TDR.h"
 #include <span>
 
-using PropMethBits = uint32_t;  // of PropMethOptions::Option, added up; others are reported, and kept
-
 enum JQObjParamFlags : uint32_t {
     kParamIsWritten = 0,
     kParamIsRead = 0x1,       // of a property. Else it is written
@@ -44,7 +42,8 @@ public:
         kGoOnAfterErrors = 0x1000,  // a vector is worked off to its end, and its first error reported
     };
     PropMethOptions() = default;
-    explicit PropMethOptions(PropMethBits word);  // other bits are reported, and kept
+    // word: of PropMethOptions::Option, added up. Others are reported, and kept.
+    explicit PropMethOptions(uint32_t word);  // other bits are reported, and kept
     bool Has(Option option) const { return m_word & option; }
     uint32_t Word() const { return m_word; }
 

@@ -27,11 +27,6 @@
 #include <atomic>
 #include <memory>
 
-using CodeGenFieldIndex = int32_t;  // 0 to 6
-
-// Which of a unit's signatures. 0: its own. 1: its second one. 2: its run-time signature. 6: that of its code, for who inlines it.
-using UnitSignatureKind = int32_t;
-
 class CloneNumbers;
 class ClonePool;
 class ControlKQ;
@@ -176,8 +171,9 @@ public:
     void SetExecState(KQExecState state, bool notify);
     bool CheckTargetSupport();     // whether it may be debugged on its target
     void ValidateCodeGenFlags();
-    uint32_t GetCodeGenField(CodeGenFieldIndex fieldIndex) const { return m_codeGenFlags >> 2 * fieldIndex & 3; }
-    void SetCodeGenField(CodeGenFieldIndex fieldIndex, uint32_t twoBits);
+    // fieldIndex: from 0 to 6.
+    uint32_t GetCodeGenField(int32_t fieldIndex) const { return m_codeGenFlags >> 2 * fieldIndex & 3; }
+    void SetCodeGenField(int32_t fieldIndex, uint32_t twoBits);
     bool CanInline(OrNull<std::vector<int32_t>*> refusals);
     bool NeedsDSRecording();
     bool MayPatchNow();
@@ -192,7 +188,7 @@ public:
     // These three answer whether the unit is gone. Inside a close operation it may go later.
     bool Purge(Bool32 direct, int32_t unused);
     bool MarkAndPurge(Bool32 direct, int32_t unused);
-    bool PhasedCloseDisconnectResetAndRemove(UnitRemoval request);
+    bool PhasedCloseDisconnectResetAndRemove(int32_t request);
     bool HasClones() const;
 
     // -- Types and versions
@@ -273,8 +269,9 @@ Gexon* FindKQFromServerKQID(int32_t serverKQIDOrNone, OrNull<JQContext*> context
 OUTSIDE_API bool IsKQLinkObjPersist2Bit27(OrNull<LinkObj*> object);
 
 // Kinds 0, 1, 2 and 6; 3 to 5 mean 0.
-JQGuidType GetKQSignature(const Gexon* unit, UnitSignatureKind kind);
-void UnsafeSetKQSignature(Gexon* unit, const JQGuidType& value, UnitSignatureKind kind);
+// kind: which of a unit's signatures. 0: its own. 1: its second one. 2: its run-time signature. 6: that of its code, for who inlines it.
+JQGuidType GetKQSignature(const Gexon* unit, int32_t kind);
+void UnsafeSetKQSignature(Gexon* unit, const JQGuidType& value, int32_t kind);
 
 // [KQ "name" (0x...)]; null has an empty name.
 DebugStream& DbgStreamPrintKQ(DebugStream& stream, OrNull<const Gexon*> unit);

@@ -203,7 +203,7 @@ bool Gexon::MarkAndPurge(Bool32 direct, int32_t unused)
     return !GoesAfterItsCall(this, direct, kMarksAndPurges) && PhasedCloseDisconnectResetAndRemove(0);
 }
 
-bool Gexon::PhasedCloseDisconnectResetAndRemove(UnitRemoval request)
+bool Gexon::PhasedCloseDisconnectResetAndRemove(int32_t request)
 {
     enum Request { kRemoveIfFree, kClean, kCleanForced, kRemove };
     IAppServerExec& server = Component<IAppServerExec>::Get();

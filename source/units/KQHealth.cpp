@@ -108,7 +108,7 @@ bool Gexon::CheckTargetSupport()
     return bool(m_instrState & kKQDebugCapable);
 }
 
-void Gexon::SetCodeGenField(CodeGenFieldIndex fieldIndex, uint32_t twoBits)
+void Gexon::SetCodeGenField(int32_t fieldIndex, uint32_t twoBits)
 {
     m_codeGenFlags = (m_codeGenFlags & ~(3 << 2 * fieldIndex)) | (twoBits & 3) << 2 * fieldIndex;
 }

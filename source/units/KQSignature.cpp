@@ -10,14 +10,14 @@ static JQGuidType& SignatureOfKind(Gexon* unit, int32_t kind)
     }
 }
 
-JQGuidType GetKQSignature(const Gexon* unit, UnitSignatureKind kind)
+JQGuidType GetKQSignature(const Gexon* unit, int32_t kind)
 {
     if (kind > 6)
         DBG_REPORT(kDWarnInternal, "GetKQSignature can return only one signature at time");
     return SignatureOfKind(const_cast<Gexon*>(unit), kind);
 }
 
-void UnsafeSetKQSignature(Gexon* unit, const JQGuidType& value, UnitSignatureKind kind)
+void UnsafeSetKQSignature(Gexon* unit, const JQGuidType& value, int32_t kind)
 {
     if (kind > 6)
         DBG_REPORT(kDWarnInternal, "UnsafeSetKQSignature can set only one signature at time");

@@ -186,7 +186,7 @@ static MgErr CheckOptions(int32_t kind, uint32_t options)
     return kNoErr;
 }
 
-MgErr InitJQClient(CJQClient** out, JQClientKindAndOptions kindAndOptions, OrNull<const void*> entryPoints)
+MgErr InitJQClient(CJQClient** out, uint32_t kindAndOptions, OrNull<const void*> entryPoints)
 {
     constexpr uint32_t kKind = 0xFFFFFF;
     if (!out)

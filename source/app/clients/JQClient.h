@@ -7,9 +7,6 @@
 #include <atomic>
 #include <memory>
 
-// A JQClientKind, and kCreateDefaultProjectWhichLoadsProviders or nothing added to it.
-using JQClientKindAndOptions = uint32_t;
-
 enum JQClientKind : int32_t { kLibraryClient = 1, kGenericClient = 2, kUIThreadClient = 4 };
 
 // Ends on the main thread, when its last user has gone.
@@ -56,7 +53,8 @@ extern "C" {
 
 constexpr uint32_t kCreateDefaultProjectWhichLoadsProviders = 0x01000000;  // for generic clients, and without effect
 // The kind has 24 bits, options those above. kArgErr: an option that is none; kMemErr: no such kind. A null place: no client is made.
-[[nodiscard]] MgErr InitJQClient(CJQClient** client, JQClientKindAndOptions kindAndOptions, OrNull<const void*> entryPoints);  // of a library client: its EntryPointList
+// kindAndOptions: a JQClientKind, to which kCreateDefaultProjectWhichLoadsProviders may be added.
+[[nodiscard]] MgErr InitJQClient(CJQClient** client, uint32_t kindAndOptions, OrNull<const void*> entryPoints);  // of a library client: its EntryPointList
 MgErr WaitJQClientReady(CJQClient* client);
 MgErr UninitJQClient(CJQClient* client);
 

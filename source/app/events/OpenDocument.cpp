@@ -32,7 +32,7 @@ MgErr GetDocumentType(const PathRef& path, QuadChar* type)
     });
 }
 
-MgErr OpenDocument(const PathRef& path, JQContext* context, OpenFileOptions flags)
+MgErr OpenDocument(const PathRef& path, JQContext* context, int16_t flags)
 {
     QuadChar type = 0;
     if (const MgErr err = GetDocumentType(path, &type))

@@ -10,7 +10,8 @@ struct WEvent;
 
 // Also of files that lie in others. What reading the file met.
 [[nodiscard]] MgErr GetDocumentType(const PathRef& path, QuadChar* type);
-[[nodiscard]] MgErr OpenDocument(const PathRef& path, JQContext* context, OpenFileOptions flags);  // kNotSupportedErr: nobody opens these
+// flags: of OpenFileOption (loading/OpenInstrument.cpp), added up.
+[[nodiscard]] MgErr OpenDocument(const PathRef& path, JQContext* context, int16_t flags);  // kNotSupportedErr: nobody opens these
 // All of them, but for those after a cancelled one. The first error.
 OUTSIDE_API [[nodiscard]] MgErr OpenDocumentList(const std::vector<PathRef>& paths, JQContext* context);
 

@@ -44,7 +44,7 @@ MgErr WPostCodeEvent(OrNull<Wind> window, CodeEvent code, const uint32_t args[8]
     return WPostEventNested(event, unique, loopKind, nestingMode);
 }
 
-bool IgnoreDueToNestingFlags(LoopMask loops) { return (loops & kLoopNotWhileLoading) && gLoadState; }
+bool IgnoreDueToNestingFlags(uint32_t loops) { return (loops & kLoopNotWhileLoading) && gLoadState; }
 
 void NestedCallScope(bool enter, NestedCallState* stateInOut)
 {

@@ -20,7 +20,7 @@ MgErr PostAppEvent(WProc proc, bool unique, LoopKind loopKind, void* const args[
 MgErr WPostCodeEvent(OrNull<Wind> window, CodeEvent code, const uint32_t args[8], bool unique, LoopKind loopKind, PostNesting nestingMode);  // args: what the code's row in CODE_EVENTS names
 
 // True while a load holds back the events that must not run during one.
-bool IgnoreDueToNestingFlags(LoopMask loops);
+bool IgnoreDueToNestingFlags(uint32_t loops);
 
 class LoadState;
 

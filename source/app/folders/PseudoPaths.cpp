@@ -82,10 +82,10 @@ class PathsImpl final : public IPaths {
         const DirChain* const chain = context ? context->TargetLibChain() : nullptr;
         return chain ? chain->ResolvePseudoPath(pathInOut) : kNoErr;
     }
-    bool PathToPseudoOrRelPath(Path pathInOut, OrNull<ConstPath> base, FolderMarkers mask, OrNull<const DirChain*> chain) override;
+    bool PathToPseudoOrRelPath(Path pathInOut, OrNull<ConstPath> base, int32_t mask, OrNull<const DirChain*> chain) override;
     bool DoPseudoPathsMatch(OrNull<ConstPath> a, OrNull<ConstPath> b, OrNull<JQContext*> context) override;
     MgErr FLibDir(Path out, OrNull<const DirChain*> chain) override { return ::FLibDir(out, chain); }
-    MgErr FGetSpecialDir(SpecialFolderNumber kind, Path out) override { return ::FGetSpecialDir(kind, out); }
+    MgErr FGetSpecialDir(int32_t kind, Path out) override { return ::FGetSpecialDir(kind, out); }
     std::vector<PathRef> KQSearchPaths() override { return ::KQSearchPaths(); }
     MgErr SetKQSearchPaths(const std::vector<PathRef>& paths) override { return ::SetKQSearchPaths(paths); }
 
@@ -120,7 +120,7 @@ int32_t PathsImpl::PseudoPathToPath(Path pathInOut, OrNull<const DirChain*> chai
     return 1;
 }
 
-bool PathsImpl::PathToPseudoOrRelPath(Path pathInOut, OrNull<ConstPath> base, FolderMarkers mask, OrNull<const DirChain*> chain)
+bool PathsImpl::PathToPseudoOrRelPath(Path pathInOut, OrNull<ConstPath> base, int32_t mask, OrNull<const DirChain*> chain)
 {
     const bool related = base && !base->IsEqual(*pathInOut, kIgnoreCase) && (pathInOut->IsWithin(*base, kIgnoreCase) || base->IsWithin(*pathInOut, kIgnoreCase));
     bool encoded = false;
@@ -185,7 +185,7 @@ int32_t PseudoPathToPath(Path pathInOut, OrNull<const DirChain*> chain)
 {
     return AnswerOf([=](IPaths& paths) { return paths.PseudoPathToPath(pathInOut, chain); });
 }
-int32_t PathToPseudoOrRelPath(Path pathInOut, OrNull<ConstPath> base, FolderMarkers mask, OrNull<const DirChain*> chain)
+int32_t PathToPseudoOrRelPath(Path pathInOut, OrNull<ConstPath> base, int32_t mask, OrNull<const DirChain*> chain)
 {
     return pathInOut ? AnswerOf([=](IPaths& paths) { return paths.PathToPseudoOrRelPath(pathInOut, base, mask, chain); }) : 0;
 }

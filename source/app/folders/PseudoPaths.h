@@ -9,7 +9,7 @@ extern "C" {
 
 int32_t PathIsPseudoPath(OrNull<ConstPath> path, Bool32 strict);
 int32_t PseudoPathToPath(Path pathInOut, OrNull<const DirChain*> chain);
-int32_t PathToPseudoOrRelPath(Path pathInOut, OrNull<ConstPath> base, FolderMarkers mask, OrNull<const DirChain*> chain);
+int32_t PathToPseudoOrRelPath(Path pathInOut, OrNull<ConstPath> base, int32_t mask, OrNull<const DirChain*> chain);
 int32_t DoPseudoPathsMatch(OrNull<ConstPath> a, OrNull<ConstPath> b, OrNull<JQContext*> context);
 
 }

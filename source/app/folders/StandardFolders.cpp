@@ -202,7 +202,7 @@ MgErr NewAppPath(Path* newPath)
     return err;
 }
 
-MgErr FGetSpecialDir(SpecialFolderNumber kind, Path out)
+MgErr FGetSpecialDir(int32_t kind, Path out)
 {
     if (!out || !gFolders)
         return out ? kNotFoundErr : kArgErr;

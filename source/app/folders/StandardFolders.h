@@ -32,7 +32,7 @@ OUTSIDE_API [[nodiscard]] MgErr FLanguageResDir(Path out);  // of the resources 
 OUTSIDE_API [[nodiscard]] MgErr NewAppPath(Path* newPath);  // a new path: that of the engine's folder. kMemErr
 
 // By a number that programs know. kNotSupportedErr: this target has none. kArgErr: no such number.
-[[nodiscard]] MgErr FGetSpecialDir(SpecialFolderNumber kind, Path out);
+[[nodiscard]] MgErr FGetSpecialDir(int32_t kind, Path out);
 
 }
 

@@ -35,7 +35,7 @@ MgErr JQMainInterface::PostUserEvent(CodeEvent code, const uint32_t (&args)[8], 
 void JQMainInterface::StartTimer(TimerNumber timerId, uint32_t delayMs) { (void)WStartTimer(wAPPWIND, delayMs, timerId); }
 void JQMainInterface::KillTimer(TimerNumber timerId) { (void)WKillTimer(wAPPWIND, timerId); }
 
-bool JQMainInterface::IgnoreDueToNestingFlags(LoopMask loops) { return ::IgnoreDueToNestingFlags(loops); }
+bool JQMainInterface::IgnoreDueToNestingFlags(uint32_t loops) { return ::IgnoreDueToNestingFlags(loops); }
 uint32_t JQMainInterface::WLoopMask(LoopKind loopKind) { return ::WLoopMask(loopKind); }
 
 int32_t JQMainInterface::UIThreadExecutionStatus(OrNull<EContext*> runner)

@@ -14,7 +14,7 @@ public:
     MgErr ReleaseAppResources() override;
     void WQuit() override;
     bool IsAppExiting() override;
-    bool IgnoreDueToNestingFlags(LoopMask loops) override;
+    bool IgnoreDueToNestingFlags(uint32_t loops) override;
     uint32_t WLoopMask(LoopKind loopKind) override;
     int32_t UIThreadExecutionStatus(OrNull<EContext*> runner) override;
     std::string CfgToken(SettingNumber settingNumber) { return ::CfgToken(settingNumber); }

@@ -64,9 +64,9 @@ static struct : IObjMgrImports {
         VForgetRecord(refnum);
         IVIForgetRecord(refnum);
     }
-    int32_t SetCleanupProc(void (*proc)(void*), OrNull<void*> refnum, CleanupModeNumber mode) override { return RTSetCleanupProc(proc, refnum,
+    int32_t SetCleanupProc(void (*proc)(void*), OrNull<void*> refnum, int32_t mode) override { return RTSetCleanupProc(proc, refnum,
         CleanupMode(mode)); }
-    int32_t SetCleanupProcWithKQ(void (*proc)(void*, Gexon*), OrNull<void*> refnum, CleanupModeNumber mode) override
+    int32_t SetCleanupProcWithKQ(void (*proc)(void*, Gexon*), OrNull<void*> refnum, int32_t mode) override
     {
         return RTSetCleanupProcWithKQ(proc, refnum, CleanupMode(mode));
     }

@@ -92,7 +92,7 @@ public:
     {
         return CodeOf([&] { *unit = ::APIIdentToKQIdent(method); });
     }
-    int32_t MarkAppRefers_API(Gexon* unit, LinkObjMark mark, LinkObjMark visited) override
+    int32_t MarkAppRefers_API(Gexon* unit, uint64_t mark, uint64_t visited) override
     {
         int32_t count = 0;
         for (UDClassAPILinkObj* const api : APIsOfMember(unit))

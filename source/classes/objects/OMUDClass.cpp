@@ -185,7 +185,7 @@ static Gexon* FindIn(const std::vector<Gexon*>& units, const std::string& name)
     return nullptr;
 }
 
-Gexon* OMUDClass::FindMemberKQ(MemberKQUsage usage, const std::string& fileNameOrNone) const
+Gexon* OMUDClass::FindMemberKQ(int32_t usage, const std::string& fileNameOrNone) const
 {
     enum { kAnyMember = 0, kControl = 1, kDynamic = 2, kDispatched = 3, kStatic = 4, kInheritedStatic = 5, kLastUsage = 9 };
     const bool isControl = m_control && (PathRef::StringsEqual(m_control->m_identity.SimpleName(), fileNameOrNone, kIgnoreCase) || (usage == kControl && fileNameOrNone.empty()));

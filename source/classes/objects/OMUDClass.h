@@ -16,10 +16,6 @@
 #include <atomic>
 #include <deque>
 
-// Which members are looked through. 0: all. 1: the control of the private data. 2: the dynamic ones. 3: what calls are dispatched to.
-// 4: the static ones. 5: those of the parents, too. 6 to 9: none.
-using MemberKQUsage = int32_t;
-
 class ITargetPlatformAlignment;
 class UDClassLibrary;
 class UDClassReader;
@@ -143,7 +139,8 @@ public:
     [[nodiscard]] MgErr SetMemberKQ(OrNull<Gexon*> unit, int32_t index, MemberList list);
     void InsertMemberKQ(OrNull<Gexon*> unit, MemberList list) { m_members[list].push_back(unit); }
     void ClearMemberKQ(Gexon* unit);
-    Gexon* FindMemberKQ(MemberKQUsage usage, const std::string& fileNameOrNone) const;  // by the numbers of IdentInvokeUsageToMemberKQUsage
+    // usage: which members are looked through. 0: all. 1: the control of the private data. 2: the dynamic ones. 3: what calls are dispatched to. 4: the static ones. 5: those of the parents, too. 6 to 9: none.
+    Gexon* FindMemberKQ(int32_t usage, const std::string& fileNameOrNone) const;  // by the numbers of IdentInvokeUsageToMemberKQUsage
 
     // -- Dispatch and reservation (classes/dispatch)
     int32_t GetDispatchIndex(const std::string& fileName);

@@ -63,5 +63,6 @@ extern const MD5Digest kDefaultPassword;
 
 // Gives data 16 random bytes and digest their MD5. When digest holds the mode phrase instead, data stays and digest
 // gets its MD5. 0, or 1 for a null handle or without memory.
-OUTSIDE_API extern "C" int32_t GetMD5Digest(LStrHandle dataInOut, LStrHandle phraseThenDigest);
+// phraseInOut holds the phrase before the call, and the digest after it.
+OUTSIDE_API extern "C" int32_t GetMD5Digest(LStrHandle dataInOut, LStrHandle phraseInOut);
 OUTSIDE_API void SetMD5DigestModePhrase(const char* phraseToKeep);  // a setting: install it before anybody asks for a digest

@@ -163,21 +163,21 @@ static MgErr SizeTo16(LStrHandle text)
     return err;
 }
 
-int32_t GetMD5Digest(LStrHandle dataInOut, LStrHandle phraseThenDigest)
+int32_t GetMD5Digest(LStrHandle dataInOut, LStrHandle phraseInOut)
 {
-    if (!dataInOut || !phraseThenDigest)
+    if (!dataInOut || !phraseInOut)
         return 1;
-    if (!IsModePhrase(phraseThenDigest)) {
+    if (!IsModePhrase(phraseInOut)) {
         if (SizeTo16(dataInOut))
             return 1;
         JQGuidType random;
         MakeRandomGUID(&random);
         std::memcpy((*dataInOut)->str, &random, sizeof random);
     }
-    if (SizeTo16(phraseThenDigest))
+    if (SizeTo16(phraseInOut))
         return 1;
     MD5Digest result;
     ComputeScrambledMD5OfLStr(&result, dataInOut);
-    RevealScrambledDigest(&result, (*phraseThenDigest)->str);
+    RevealScrambledDigest(&result, (*phraseInOut)->str);
     return 0;
 }

@@ -137,9 +137,9 @@ static uint32_t FirstGeneration()
 }
 
 MCJar MCNewJar() { return MCNewJarEx(sizeof(void*), false); }
-MCJar MCNewBigJar(CookieInfoSize infoSize) { return MCNewJarEx(infoSize, false); }
+MCJar MCNewBigJar(uint32_t infoSize) { return MCNewJarEx(infoSize, false); }
 
-MCJar MCNewJarEx(CookieInfoSize infoSize, Bool32 refCounted)
+MCJar MCNewJarEx(uint32_t infoSize, Bool32 refCounted)
 {
     if (infoSize > kMaxCookieInfo)
         return nullptr;
@@ -201,7 +201,7 @@ MgErr MCDisposeCookie(MCJar jar, uint32_t cookie, OrNull<void*> infoOut)
     return kNoErr;
 }
 
-int32_t MCIsACookie(OrNull<MCJar> jar, MaybeCookie cookie) { return FindEntry(jar, cookie) != nullptr; }
+int32_t MCIsACookie(OrNull<MCJar> jar, uint32_t cookie) { return FindEntry(jar, cookie) != nullptr; }
 
 // Another thread may change it meanwhile. A function of its own: most jars have a word a cookie, and those look-ups need no frame.
 [[gnu::noinline]] static MgErr CopyLongInfo(MCJar jar, uint32_t cookie, void* infoOut)
@@ -309,7 +309,7 @@ MgErr CookieList::Resize(int32_t count)
     return err;
 }
 
-MgErr BaseCookieJar::Create(CookieInfoSize infoSize, bool refCounted)
+MgErr BaseCookieJar::Create(uint32_t infoSize, bool refCounted)
 {
     m_jar = MCNewJarEx(infoSize, refCounted);
     return m_jar ? kNoErr : kMemErr;

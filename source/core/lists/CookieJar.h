@@ -10,11 +10,6 @@
 #include "platform/OutsideApi.h"
 #include <type_traits>
 
-using CookieInfoSize = uint32_t;  // bytes a cookie, from 0 to kMaxCookieInfo
-
-// Any number, of which is asked whether it is a live cookie: also 0, and one that has gone.
-using MaybeCookie = uint32_t;
-
 struct MCJarRec;
 using MCJar = MCJarRec*;
 
@@ -30,12 +25,14 @@ struct MCCookieArray {
 // Results are 0, or kArgErr for a null jar and for what is no live cookie of the jar; nothing is written then.
 extern "C" {
 OUTSIDE_API MCJar MCNewJar();                       // for one pointer a cookie; null: no memory, like the next two
-OUTSIDE_API MCJar MCNewBigJar(CookieInfoSize infoSize);
-MCJar MCNewJarEx(CookieInfoSize infoSize, Bool32 refCounted);  // at most kMaxCookieInfo bytes a cookie
+// infoSize: bytes a cookie, from 0 to kMaxCookieInfo.
+OUTSIDE_API MCJar MCNewBigJar(uint32_t infoSize);
+MCJar MCNewJarEx(uint32_t infoSize, Bool32 refCounted);  // at most kMaxCookieInfo bytes a cookie
 MgErr MCDisposeJar(OrNull<MCJar> jar);  // with the cookies that are still live; null is fine
 uint32_t MCNewCookie(MCJar jar, const void* info);  // 0: no memory, or the jar is full
 MgErr MCDisposeCookie(MCJar jar, uint32_t cookie, OrNull<void*> infoOut);
-int32_t MCIsACookie(OrNull<MCJar> jar, MaybeCookie cookie);
+// cookie: any number, of which is asked whether it is a live cookie: also 0, and one that has gone.
+int32_t MCIsACookie(OrNull<MCJar> jar, uint32_t cookie);
 MgErr MCGetCookieInfo(MCJar jar, uint32_t cookie, void* infoOut);
 MgErr MCSetCookieInfo(MCJar jar, uint32_t cookie, const void* info);
 // The address stays readable until the jar is disposed, but the record there may end or change at any time.
@@ -76,13 +73,13 @@ public:
     BaseCookieJar(const BaseCookieJar&) = delete;
     BaseCookieJar& operator=(const BaseCookieJar&) = delete;
 
-    [[nodiscard]] MgErr Create(CookieInfoSize infoSize, bool refCounted);  // kMemErr
+    [[nodiscard]] MgErr Create(uint32_t infoSize, bool refCounted);  // kMemErr
     MgErr Dispose();
     bool IsValid() const { return m_jar != nullptr; }
     MCJar GetJar() const { return m_jar; }
     MgErr Size(int32_t* count) const { return MCJarSize(m_jar, count); }
     int32_t Size() const;
-    bool IsACookie(MaybeCookie cookie) const { return MCIsACookie(m_jar, cookie) != 0; }
+    bool IsACookie(uint32_t cookie) const { return MCIsACookie(m_jar, cookie) != 0; }
     MgErr GetCookieList(CookieList& list) const;  // empty after an error
 
 protected:

@@ -27,7 +27,7 @@ static uint32_t ColumnOf(uint32_t number) { return number & ((1u << gObjTableWid
 
 void ObjTableNoteNumber(const ObjTableObject* object) { NumberOf(AddressOf(object)) = object->number; }
 
-int32_t ObjTableTryMark(AnyRefnum refnum)
+int32_t ObjTableTryMark(const void* refnum)
 {
     uint32_t address = AddressOf(refnum);
     uint32_t number = NumberOf(address).load(std::memory_order_relaxed);

@@ -7,9 +7,6 @@
 #pragma once
 #include "core/MgErr.h"
 
-// Whatever number came as a refnum, also 0: nobody looks there before it is known to be an object.
-using AnyRefnum = const void*;
-
 enum ObjTableFlags : uint32_t {
     kObjTableMarked = 1,
     kObjTableRemoving = 2,  // set before the removal waits for the mark to go: no new mark succeeds
@@ -33,5 +30,6 @@ void ObjTableNoteNumber(const ObjTableObject* object);
 
 // 1: marked by this call, and the object stays until ObjTableUnmark. 0: somebody else holds the mark, the object is
 // being removed, or it is none: take the mutex and look the refnum up. Never waits.
-int32_t ObjTableTryMark(AnyRefnum refnum);
+// refnum may be any value, also 0.
+int32_t ObjTableTryMark(const void* refnum);
 void ObjTableUnmark(const ObjTableObject* object);  // only by the holder of the mark

@@ -9,7 +9,7 @@ template <class Unit> static void Exchange(void* a, void* b, int32_t size)
         std::swap(x[i], y[i]);
 }
 
-void ExchgL(void* a, void* b, int32_t sizeMultipleOf4) { Exchange<uint32_t>(a, b, sizeMultipleOf4); }
+void ExchgL(void* a, void* b, int32_t size) { Exchange<uint32_t>(a, b, size); }
 void ExchgW(void* a, void* b, int32_t sizeMultipleOf2) { Exchange<uint16_t>(a, b, sizeMultipleOf2); }
 void ExchgB(void* a, void* b, int32_t size) { Exchange<uint8_t>(a, b, size); }
 

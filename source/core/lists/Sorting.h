@@ -25,7 +25,8 @@ int32_t CompareInt32s(const void* a, const void* b);
 OUTSIDE_API int32_t CompareInt32sEx(const void* a, const void* b, OrNull<void*> argument);
 
 // Exchange size bytes in steps of 4, 2 or 1; a rest of less than a step stays.
-void ExchgL(void* a, void* b, int32_t sizeMultipleOf4);
+// size: a multiple of 4.
+void ExchgL(void* a, void* b, int32_t size);
 void ExchgW(void* a, void* b, int32_t sizeMultipleOf2);
 void ExchgB(void* a, void* b, int32_t size);
 }

@@ -33,12 +33,12 @@ MgErr InterruptSafeOccur(uint32_t occurrence)
                 (void)Occur(occurrence);  // it may be gone by now
 }
 
-int32_t OccurrencesPending(ThreadGroupIndex group)
+int32_t OccurrencesPending(int32_t group)
 {
     return gInterruptsPending.load(std::memory_order_relaxed) || gOccState.groups[group].HasFired();
 }
 
-void ProcessOccurrences(ThreadGroupIndex group)
+void ProcessOccurrences(int32_t group)
 {
     if (!gOccurJar.IsValid())
         return;

@@ -120,7 +120,7 @@ static void DeliverNotificationEvent(uint32_t cookie, const INotificationEvent* 
     ReleaseNotifier(cookie, notifier);
 }
 
-void BroadcastNotificationEvent(INotificationEvent* event, FiniteTimeout timeoutMs, uint32_t senderCookieOrNone)
+void BroadcastNotificationEvent(INotificationEvent* event, int32_t timeoutMs, uint32_t senderCookieOrNone)
 {
     uint32_t id = event->ID();
     if (id >= kNotificationEventIDs || gSubscriberCounts[id] == 0)

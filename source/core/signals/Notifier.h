@@ -10,8 +10,6 @@
 #include "platform/OutsideApi.h"
 #include <vector>
 
-using FiniteTimeout = int32_t;  // from 0
-
 namespace fq::jq::services {
 
 class INotificationEvent {
@@ -50,4 +48,5 @@ MgErr DestroyNotifier(uint32_t cookie);  // kArgErr: no live notifier
 
 // The sender's own notifier, which may be 0, is left out. Handlers run inside the call, so no time limit can cut
 // them short; -1, no limit, is unusual and reported.
-void BroadcastNotificationEvent(fq::jq::services::INotificationEvent* event, FiniteTimeout timeoutMs, uint32_t senderCookieOrNone);
+// timeoutMs: from 0. There is no wait without a limit.
+void BroadcastNotificationEvent(fq::jq::services::INotificationEvent* event, int32_t timeoutMs, uint32_t senderCookieOrNone);

@@ -43,8 +43,8 @@ MgErr Occur(uint32_t cookie)
     });
 }
 
-uint32_t OccurIfValid(MaybeOccurrence cookie) { return IsOccurrence(cookie) ? Occur(cookie) : cookie; }
-int32_t IsOccurrence(MaybeOccurrence cookie) { return gOccurJar.IsACookie(cookie); }
+uint32_t OccurIfValid(uint32_t cookie) { return IsOccurrence(cookie) ? Occur(cookie) : cookie; }
+int32_t IsOccurrence(uint32_t cookie) { return gOccurJar.IsACookie(cookie); }
 
 MgErr OccurAtTime(uint32_t cookie, ClockTime time)
 {

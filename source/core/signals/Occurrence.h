@@ -21,11 +21,6 @@
 #include "core/times/Clock.h"
 #include "platform/OutsideApi.h"
 
-using MaybeOccurrence = uint32_t;  // also 0, and one that has gone
-
-// The index of a thread (ThThreadGetIndex) that stands for its group, or kNoThreadGroup.
-using ThreadGroupIndex = int32_t;
-
 using OccurProc = void (*)(void* arg);
 
 // Occurrences.
@@ -34,8 +29,9 @@ uint32_t AllocOccur();  // 0: no memory
 // Its armed handlers fire as timed out; all stay, unbound.
 MgErr DeallocOccur(uint32_t occurrence);
 MgErr Occur(uint32_t occurrence);
-OUTSIDE_API uint32_t OccurIfValid(MaybeOccurrence occurrence);  // 0, or the value itself when it is no occurrence
-int32_t IsOccurrence(MaybeOccurrence occurrence);
+// occurrence: also 0, and one that has gone.
+OUTSIDE_API uint32_t OccurIfValid(uint32_t occurrence);  // 0, or the value itself when it is no occurrence
+int32_t IsOccurrence(uint32_t occurrence);
 MgErr OccurAtTime(uint32_t occurrence, ClockTime time);  // on the MilliSecs clock; replaces the time set before
 MgErr CancelOccurAtTime(uint32_t occurrence);
 // For interrupt level: takes no lock and allocates nothing. The main loop's next idle step sets the occurrence.
@@ -80,9 +76,10 @@ MgErr SetThreadGroupProc(int32_t threadIndex, OrNull<OccurProc> proc, OrNull<voi
 // thread by now, whose procedure stays.
 MgErr RemoveThreadGroupProc(int32_t threadIndex, OrNull<const void*> argument);
 int32_t GetOccurrenceManagerMainThreadGroupIndex();
-void SetOccurrenceManagerMainThreadGroupIndex(ThreadGroupIndex group);
-int32_t OccurrencesPending(ThreadGroupIndex group);
-void ProcessOccurrences(ThreadGroupIndex group);  // runs the callbacks that fired for the group, newest firing first
+// group: the index of a thread (ThThreadGetIndex) that stands for its group, or kNoThreadGroup.
+void SetOccurrenceManagerMainThreadGroupIndex(int32_t group);
+int32_t OccurrencesPending(int32_t group);
+void ProcessOccurrences(int32_t group);  // runs the callbacks that fired for the group, newest firing first
 void ProcessThreadOccurrences();         // the same for the calling thread's group
 
 // A restartable one-shot timer: the callback runs on the group of the thread that started it.

@@ -69,7 +69,7 @@ void WaitForOccurCallbacksIn(const void* code, uint32_t size)
 
 static uint32_t NextCount(uint32_t count) { return count + 1 == kNeverSet ? count + 2 : count + 1; }
 
-Occ* FindOccurrence(MaybeOccurrence cookie)
+Occ* FindOccurrence(uint32_t cookie)
 {
     Occ* occurrence;
     return gOccurJar.GetCookieInfo(cookie, &occurrence) ? nullptr : occurrence;
@@ -177,7 +177,7 @@ void CallHandler(occh* handler)
         DBG_REPORT(kDWarn, "NULL callback for occurrence handler " << handler->cookie << "; skipped call");
 }
 
-void DispatchFiredHandlers(ThreadGroupIndex index)
+void DispatchFiredHandlers(int32_t index)
 {
     ThreadGroup& group = gOccState.groups[index];
     while (group.HasFired()) {
@@ -267,4 +267,4 @@ MgErr RemoveThreadGroupProc(int32_t threadIndex, OrNull<const void*> argument)
 }
 
 int32_t GetOccurrenceManagerMainThreadGroupIndex() { return gMainThreadGroupIndex; }
-void SetOccurrenceManagerMainThreadGroupIndex(ThreadGroupIndex group) { gMainThreadGroupIndex = group; }
+void SetOccurrenceManagerMainThreadGroupIndex(int32_t group) { gMainThreadGroupIndex = group; }

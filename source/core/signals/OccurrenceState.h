@@ -76,7 +76,7 @@ extern CookieJar<occh*> gOccHandlerJar;
 
 // All of these want the lock.
 
-Occ* FindOccurrence(MaybeOccurrence cookie);  // null: none, as for the next one
+Occ* FindOccurrence(uint32_t cookie);  // null: none, as for the next one
 occh* FindHandler(uint32_t cookie);
 void TakeOff(TimerQueue& queue, TimerNode* node);
 
@@ -89,7 +89,7 @@ void CallHandler(occh* handler);                 // releases the lock
 
 int32_t CallersGroup();
 void ReleaseHandler(occh* handler);
-void DispatchFiredHandlers(ThreadGroupIndex group);
+void DispatchFiredHandlers(int32_t group);
 void OccurrenceTimerPass();  // sets and fires what is due, and tells the timer when to wake up next
 MgErr StartOccurrenceTimer();
 void StopOccurrenceTimer();

@@ -37,7 +37,7 @@ uint8_t LockOrderClass(OrNull<const char*> nameOrNone)
     return 0;
 }
 
-void NoteLockTaken(LockClass lockClass)
+void NoteLockTaken(uint8_t lockClass)
 {
     uint8_t* const end = gHeld.classes + gHeld.count;
     if (lockClass && std::find(gHeld.classes, end, lockClass) == end)
@@ -50,13 +50,13 @@ void NoteLockTaken(LockClass lockClass)
     NoteLockHeld(lockClass);
 }
 
-void NoteLockHeld(LockClass lockClass)
+void NoteLockHeld(uint8_t lockClass)
 {
     if (lockClass && gHeld.count < int32_t(sizeof gHeld.classes))
         gHeld.classes[gHeld.count++] = lockClass;
 }
 
-void NoteLockGiven(LockClass lockClass)
+void NoteLockGiven(uint8_t lockClass)
 {
     // Mostly the one taken last.
     for (int32_t i = gHeld.count; i-- > 0;)

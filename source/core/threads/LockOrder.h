@@ -5,14 +5,12 @@
 #include "core/Types.h"
 #include "platform/OutsideApi.h"
 
-// What LockOrderClass gave for a lock's name; 0: nobody watches it.
-using LockClass = uint8_t;
-
 extern constinit bool gWatchesLockOrder;
 TEST_API void WatchLockOrder();  // a ThMutex from its creation on
 
 // For the lock layer. 0: not watched.
 uint8_t LockOrderClass(OrNull<const char*> nameOrNone);
-void NoteLockTaken(LockClass lockClass);  // before waiting for it; reports a wrong order and stops the engine
-void NoteLockHeld(LockClass lockClass);  // was taken without waiting, which is right in any order
-void NoteLockGiven(LockClass lockClass);
+// lockClass: what LockOrderClass gave for a lock's name; 0: nobody watches it.
+void NoteLockTaken(uint8_t lockClass);  // before waiting for it; reports a wrong order and stops the engine
+void NoteLockHeld(uint8_t lockClass);  // was taken without waiting, which is right in any order
+void NoteLockGiven(uint8_t lockClass);

@@ -4,9 +4,6 @@
 #include "platform/OutsideApi.h"
 #include <compare>
 
-// Of a second, in units of 2^-64.
-using TimeFraction = uint64_t;
-
 // A moment on the clock of MilliSecs, which wraps every 49 days.
 using ClockTime = uint32_t;
 
@@ -25,7 +22,8 @@ public:
     // Infinities, numbers that are none and all beyond the range give the largest or the smallest time.
     explicit ATime128(double seconds);
     ATime128(double seconds, double fraction);  // the sum of the two
-    static constexpr ATime128 FromParts(int64_t seconds, TimeFraction fraction)
+    // fraction: of a second, in units of 2^-64.
+    static constexpr ATime128 FromParts(int64_t seconds, uint64_t fraction)
     {
         return ATime128(uint32_t(uint64_t(seconds) >> 32), uint32_t(seconds), uint32_t(fraction >> 32),
                         uint32_t(fraction));
@@ -38,7 +36,7 @@ public:
     }
     constexpr uint64_t GetFraction() const { return uint64_t(m_fractionHigh) << 32 | m_fractionLow; }
     constexpr uint32_t GetSeconds32() const { return m_secondsLow; }  // the seconds count of older interfaces
-    constexpr void SetFraction(TimeFraction fraction) { *this = FromParts(GetSeconds(), fraction); }
+    constexpr void SetFraction(uint64_t fraction) { *this = FromParts(GetSeconds(), fraction); }
     void Get(OrNull<int32_t*> secondsHigh, OrNull<uint32_t*> secondsLow, OrNull<uint32_t*> fractionHigh, OrNull<uint32_t*> fractionLow) const;
 
     ATime128& operator+=(const ATime128& other);  // wraps

@@ -74,7 +74,7 @@ static MgErr MakeRoom(const ArrayBlock& block, UHandle* array, uint32_t count, b
     return DSSetHandleSizeOrNewHandle(array, block.BlockSize(count));
 }
 
-MgErr InitArray(const DSTM* map, int32_t valueTmi, OrNull<const void*> value, UHandle* array, DimensionsOrRoom dimensions, WantedSizes sizes)
+MgErr InitArray(const DSTM* map, int32_t valueTmi, OrNull<const void*> value, UHandle* array, int32_t dimensions, int32_t* sizes)
 {
     const bool onlyRoom = dimensions < 0;
     dimensions = std::abs(dimensions);
@@ -155,7 +155,7 @@ static MgErr CopyElts(const ArrayBlock& block, const uint8_t* from, uint8_t* to,
 }
 
 MgErr ReshapeArrayTDR(const TDR& element, OrNull<UHandle*> source, UHandle* destination, int32_t sourceDimensions, int32_t dimensions,
-                      WantedSizes sizes)
+                      int32_t* sizes)
 {
     if (!destination || !IsDimensionCount(sourceDimensions) || !IsDimensionCount(dimensions))
         return kArgErr;
@@ -184,7 +184,7 @@ MgErr ReshapeArrayTDR(const TDR& element, OrNull<UHandle*> source, UHandle* dest
 }
 
 MgErr ReshapeArray(const DSTM* map, int32_t elementTmi, OrNull<UHandle*> source, UHandle* destination, int32_t sourceDimensions,
-                   int32_t dimensions, WantedSizes sizes)
+                   int32_t dimensions, int32_t* sizes)
 {
     return ReshapeArrayTDR(map->GetTME(elementTmi).GetTD(), source, destination, sourceDimensions, dimensions, sizes);
 }
@@ -215,7 +215,7 @@ struct Gathering {
 }
 
 MgErr ReshapeSubArray(const DSTM* map, int32_t elementTmi, const SubArray* source, UHandle* destination, int32_t sourceDimensions,
-                      int32_t dimensions, WantedSizes sizes)
+                      int32_t dimensions, int32_t* sizes)
 {
     if (!source || !destination) {
         DBG_REPORT(kDWarnInternal, "ReshapeSubArray: sp=" << static_cast<const void*>(source) << ", dp=" << static_cast<const void*>(destination));
@@ -264,7 +264,7 @@ static bool IsDimensionOf(int32_t dimension, int32_t dimensions)
     return IsDimensionCount(dimensions) && dimension >= 0 && dimension < dimensions;
 }
 
-MgErr InsertSlices(UHandle* array, int32_t dimensions, int32_t eltSize, int32_t headerSize, int32_t dimension, int32_t position, InsertedCount count)
+MgErr InsertSlices(UHandle* array, int32_t dimensions, int32_t eltSize, int32_t headerSize, int32_t dimension, int32_t position, int32_t count)
 {
     if (!array || !IsDimensionOf(dimension, dimensions) || count < 1 || position < 0)
         return kArgErr;
@@ -385,8 +385,8 @@ static MgErr FinishOutput(const int32_t* sizes, int32_t dimensions, int32_t eltS
     return DSSetHSzClr(*array, headerSize + bytes);
 }
 
-MgErr DeleteFromArray(UHandle* filledSource, int32_t arrayIndexOrNone, OrNull<UHandle*> output, PackedDimensions dimensionCounts, int32_t eltSize,
-                      int32_t headerSize, int32_t dimension, SliceIndex index, SliceCount length, int32_t deletedHeaderSize, OrNull<void*> deleted,
+MgErr DeleteFromArray(UHandle* filledSource, int32_t arrayIndexOrNone, OrNull<UHandle*> output, uint32_t dimensionCounts, int32_t eltSize,
+                      int32_t headerSize, int32_t dimension, int32_t index, int32_t length, int32_t deletedHeaderSize, OrNull<void*> deleted,
                       const DSTM* map, int32_t outputIndexOrNone)
 {
     const int32_t dimensions = dimensionCounts >> 16, deletedDimensions = deleted ? dimensionCounts & 0xFFFF : dimensions;

@@ -13,7 +13,7 @@ struct Int16Array;  // a count and so many words, such as a flat type in a unit'
 class ITypeDesc {
 public:
     virtual int32_t GetNumTDTableEntriesHack() = 0;
-    virtual const TDR& GetOldTDTableEntryHack(TDNumber number) = 0;
+    virtual const TDR& GetOldTDTableEntryHack(int32_t number) = 0;
     virtual const TDR& GetCStrTD() = 0;
     virtual const TDR& GetPStrTD() = 0;
     virtual const TDR& GetGenClassTagRefTD() = 0;

@@ -27,7 +27,7 @@ static bool ContainsRefnumTag(const TDR& td)
 class TypeDescInterface final : public ITypeDesc {
 public:
     int32_t GetNumTDTableEntriesHack() override { return ::GetNumTDTableEntriesHack(); }
-    const TDR& GetOldTDTableEntryHack(TDNumber number) override { return ::GetOldTDTableEntryHack(number); }
+    const TDR& GetOldTDTableEntryHack(int32_t number) override { return ::GetOldTDTableEntryHack(number); }
     const TDR& GetCStrTD() override { return ::GetCStrTD(); }
     const TDR& GetPStrTD() override { return ::GetPStrTD(); }
     const TDR& GetGenClassTagRefTD() override { return GNullTD(); }

@@ -74,12 +74,12 @@ static uint32_t BytesFrom(const uint8_t* element, IJQArray* array)
 }
 
 // Compiled code gives a place of that size, and asks for elements of any.
-MgErr IndexArrayInterface(OrNull<IJQArray**> vectorSlot, uint32_t index, OrNull<void*> eightByteResult)
+MgErr IndexArrayInterface(OrNull<IJQArray**> vectorSlot, uint32_t index, OrNull<void*> result)
 {
-    if (!eightByteResult)
+    if (!result)
         return kNoErr;
     constexpr uint32_t kResultSize = 8;
-    ClearMem(eightByteResult, kResultSize);
+    ClearMem(result, kResultSize);
     if (!vectorSlot || !*vectorSlot)
         return kNoErr;
     uint8_t* element;
@@ -90,11 +90,11 @@ MgErr IndexArrayInterface(OrNull<IJQArray**> vectorSlot, uint32_t index, OrNull<
         return err == kNoSuchElementErr ? kNoErr : err;
     if (index && HasUndescribedElements(*vectorSlot))
         return kFailureErr;  // only the first one's place is known
-    MoveBlock(element, eightByteResult, std::min(BytesFrom(element, *vectorSlot), kResultSize));
+    MoveBlock(element, result, std::min(BytesFrom(element, *vectorSlot), kResultSize));
     return kNoErr;
 }
 
-MgErr ResizeArrayInterface(uint32_t eltSizeOrNone, uint32_t headerSize, IJQArray** vectorSlot, OrNull<SizeSource> countPtr)
+MgErr ResizeArrayInterface(uint32_t eltSizeOrNone, uint32_t headerSize, IJQArray** vectorSlot, OrNull<uint32_t**> countPtr)
 {
     if (!vectorSlot)
         return kArgErr;
@@ -110,7 +110,7 @@ MgErr ResizeArrayInterface(uint32_t eltSizeOrNone, uint32_t headerSize, IJQArray
 }
 
 MgErr InsertIntoArrayInterface(IJQArray** filledSlot, int32_t dimensions, int32_t eltSize, int32_t headerSize, int32_t dimension, int32_t position,
-                               InsertedCount count)
+                               int32_t count)
 {
     if (!filledSlot || !*filledSlot) {
         DBG_REPORT(kDWarnInternal, "InsertIntoArrayInterface : NULL arrayIn");

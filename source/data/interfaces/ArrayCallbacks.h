@@ -6,14 +6,14 @@
 #include "data/interfaces/JQDataInterface.h"
 #include "types/core/DSTM.h"
 
-using SizeSource = uint32_t**;  // an array, of which only the size is read
-
 // One-dimensional arrays. The result has room for eight bytes, and is all zeros for an index outside.
-MgErr IndexArrayInterface(OrNull<IJQArray**> vectorSlot, uint32_t index, OrNull<void*> eightByteResult);  // an index outside gives zeros
-MgErr ResizeArrayInterface(uint32_t eltSizeOrNone, uint32_t headerSize, IJQArray** vectorSlot, OrNull<SizeSource> count);
+// result has room for 8 bytes.
+MgErr IndexArrayInterface(OrNull<IJQArray**> vectorSlot, uint32_t index, OrNull<void*> result);  // an index outside gives zeros
+// Only the size of count is read.
+MgErr ResizeArrayInterface(uint32_t eltSizeOrNone, uint32_t headerSize, IJQArray** vectorSlot, OrNull<uint32_t**> count);
 // Slices of zeros, as InsertIntoArray.
 MgErr InsertIntoArrayInterface(IJQArray** filledSlot, int32_t dimensions, int32_t eltSize, int32_t headerSize, int32_t dimension, int32_t position,
-                               InsertedCount count);
+                               int32_t count);
 
 // Copies; what was in the destination is released. The first argument says nothing.
 MgErr CopyArrayInterfaceToInterface(int32_t unused, IJQData* source, IJQData** slot);

@@ -128,7 +128,7 @@ private:
 };
 }
 
-MgErr JQClusterInterfaceFactory(IJQTypeDescriptor* typeDesc, void* dataToKeep, NoCopy makeCopy, bool interfaceOwnsData,
+MgErr JQClusterInterfaceFactory(IJQTypeDescriptor* typeDesc, void* dataToKeep, bool makeCopy, bool interfaceOwnsData,
                                 IJQData** object)
 {
     if (!object || !typeDesc)

@@ -9,8 +9,6 @@
 #include "types/core/descriptors/TDCompare.h"
 #include "types/kinds/containers/JQDataInterfaceBase.h"
 
-using PartLength = uint32_t;  // from 1
-
 class TDR;
 class IJQTypeDescriptor;
 struct SubArray;
@@ -71,11 +69,12 @@ public:
     virtual MgErr SetIJQString(const IJQString* text) = 0;
     virtual MgErr Append(OrNull<const uint8_t*> text, uint32_t length) = 0;
     virtual MgErr AppendIJQString(const IJQString* text) = 0;
-    virtual MgErr Insert(uint32_t offset, const uint8_t* text, PartLength length) = 0;
+    // length: from 1.
+    virtual MgErr Insert(uint32_t offset, const uint8_t* text, uint32_t length) = 0;
     virtual MgErr InsertIJQString(uint32_t offset, const IJQString* filledText) = 0;
-    virtual MgErr Replace(uint32_t offset, const uint8_t* text, PartLength length) = 0;
+    virtual MgErr Replace(uint32_t offset, const uint8_t* text, uint32_t length) = 0;
     virtual MgErr ReplaceIJQString(uint32_t offset, const IJQString* filledText) = 0;
-    virtual MgErr Erase(uint32_t offset, PartLength length) = 0;
+    virtual MgErr Erase(uint32_t offset, uint32_t length) = 0;
     virtual MgErr Clear() = 0;
     virtual MgErr GetCapacity(uint32_t* capacity) = 0;
     virtual MgErr SetCapacity(uint32_t capacity) = 0;
@@ -176,7 +175,7 @@ public:
     virtual MgErr GetEnumNumElements(uint32_t* count) = 0;
     virtual MgErr GetEnumElementName(uint32_t index, const uint8_t** name, uint32_t* length) = 0;  // the type's own text
     virtual MgErr GetEnumElementNameIJQString(uint32_t index, IJQString** name) = 0;
-    virtual MgErr GetEnumElementNumber(const uint8_t* name, PartLength length, uint32_t* index) = 0;
+    virtual MgErr GetEnumElementNumber(const uint8_t* name, uint32_t length, uint32_t* index) = 0;
     virtual MgErr GetEnumElementNumberIJQString(IJQString* name, uint32_t* index) = 0;
 
 protected:

@@ -69,7 +69,7 @@ static MakeProc MakerOf(int16_t typeCode)
     return kTCInt8 <= plain && plain <= kTCComplexExt ? kMakers[plain - 1] : nullptr;
 }
 
-MgErr JQNumericInterfaceFactory(NumberTypeCode16 typeCode, IJQTypeDescriptor* typeDesc, OrNull<void*> dataToKeep, bool makeCopy,
+MgErr JQNumericInterfaceFactory(int16_t typeCode, IJQTypeDescriptor* typeDesc, OrNull<void*> dataToKeep, bool makeCopy,
                                 IJQData** object)
 {
     if (!object || !typeDesc || (makeCopy && !dataToKeep))

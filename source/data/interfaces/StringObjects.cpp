@@ -92,7 +92,7 @@ public:
         const bool isByte = !((length ^ 1) | !text | !Slot());
         return isByte && AppendsByte(*Slot(), *text) ? kNoErr : AppendPiece(text, length);
     }
-    MgErr Insert(uint32_t offset, const uint8_t* text, PartLength length) override
+    MgErr Insert(uint32_t offset, const uint8_t* text, uint32_t length) override
     {
         if (!text || !length || !Slot() || offset > Length() || length > kMaxLength - Length())
             return kArgErr;
@@ -108,14 +108,14 @@ public:
             return kNoErr;
         });
     }
-    MgErr Replace(uint32_t offset, const uint8_t* text, PartLength length) override
+    MgErr Replace(uint32_t offset, const uint8_t* text, uint32_t length) override
     {
         if (!text || !IsPart(offset, length))
             return kArgErr;
         MoveBlock(text, Bytes() + offset, std::min(length, Length() - offset));
         return kNoErr;
     }
-    MgErr Erase(uint32_t offset, PartLength length) override
+    MgErr Erase(uint32_t offset, uint32_t length) override
     {
         if (!IsPart(offset, length))
             return kArgErr;

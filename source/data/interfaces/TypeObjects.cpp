@@ -151,7 +151,7 @@ public:
         const MgErr err = GetEnumElementName(index, &text, &length);
         return err ? err : NewStringObject(text, length, name);
     }
-    MgErr GetEnumElementNumber(const uint8_t* name, PartLength length, uint32_t* index) override
+    MgErr GetEnumElementNumber(const uint8_t* name, uint32_t length, uint32_t* index) override
     {
         if (!name || !length || !index)
             return kArgErr;

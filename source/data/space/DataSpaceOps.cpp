@@ -86,7 +86,7 @@ MgErr CopyDataTDRPtr(const TDR* type, const void* source, void* destination)
 // Flattened strings
 
 MgErr FlattenInLStrDSTM(OrNull<LStrHandle*> string, const DSTM* map, int32_t tmi, OrNull<const void*> datum, uint32_t version,
-                        Bool32 removeTypedefs, OrNull<UHandle*> type, Bool32 includeSizes, ByteOrderSelector16 order)
+                        Bool32 removeTypedefs, OrNull<UHandle*> type, Bool32 includeSizes, int16_t order)
 {
     const TDR& datumTD = TypeFor(map, tmi, datum);
     const MgErr typeErr = type && Component<ITypeStrings>::Get().GetTypeDescForDiagram(datumTD, type, removeTypedefs) ? kXMLUnreadableErr : kNoErr;
@@ -95,8 +95,8 @@ MgErr FlattenInLStrDSTM(OrNull<LStrHandle*> string, const DSTM* map, int32_t tmi
     return err ? err : typeErr;
 }
 
-MgErr UnFlattenFromLStrDSTM(OrNull<LStrHandle> string, const DSTM* map, int32_t tmi, OrNull<void*> datum, FlatDataOptions options,
-                            OrNull<Gexon*> caller, Bool32 sizesIncluded, ByteOrderSelector order, OrNull<RemainingText> remaining, Bool32 asView)
+MgErr UnFlattenFromLStrDSTM(OrNull<LStrHandle> string, const DSTM* map, int32_t tmi, OrNull<void*> datum, int32_t options,
+                            OrNull<Gexon*> caller, Bool32 sizesIncluded, ByteOrderSelector order, OrNull<void*> remaining, Bool32 asView)
 {
     return UnFlattenFromLStr(string, TypeFor(map, tmi, datum), datum, caller ? Component<IGexon>::Get().GetContext(caller) : nullptr,
                              options & kUseOldFlatData ? kOldFlatDataVersion : kFlatDataVersion, sizesIncluded, EndianizerFromSelector(order),

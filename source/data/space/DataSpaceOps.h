@@ -18,10 +18,12 @@ MgErr CopyDataDSTM(const DSTM* map, int32_t tmi, const void* source, void* desti
 
 // See FlatString.h. Type becomes the descriptor as diagrams have it, unless null; kXMLUnreadableErr: it could not, but the string is
 // complete. Order is what EndianizerFromSelector knows.
+// order: a ByteOrderSelector in 16 bits.
 MgErr FlattenInLStrDSTM(OrNull<LStrHandle*> string, const DSTM* map, int32_t tmi, OrNull<const void*> datum, uint32_t version,
-                        Bool32 removeTypedefs, OrNull<UHandle*> type, Bool32 includeSizes, ByteOrderSelector16 order);
-MgErr UnFlattenFromLStrDSTM(OrNull<LStrHandle> string, const DSTM* map, int32_t tmi, OrNull<void*> datum, FlatDataOptions options,
-                            OrNull<Gexon*> caller, Bool32 sizesIncluded, ByteOrderSelector order, OrNull<RemainingText> remaining, Bool32 asView);
+                        Bool32 removeTypedefs, OrNull<UHandle*> type, Bool32 includeSizes, int16_t order);
+// options: option flags of compiled code. Only kUseOldFlatData means something here.
+MgErr UnFlattenFromLStrDSTM(OrNull<LStrHandle> string, const DSTM* map, int32_t tmi, OrNull<void*> datum, int32_t options,
+                            OrNull<Gexon*> caller, Bool32 sizesIncluded, ByteOrderSelector order, OrNull<void*> remaining, Bool32 asView);
 MgErr FlattenJQXMLDSTM(OrNull<LStrHandle*> text, const DSTM* map, int32_t tmi, const void* datum);
 // The template is a variant's datum, whose type the text then has; null: variants can't be read.
 MgErr UnFlattenJQXMLDSTM(LStrHandle text, const DSTM* map, int32_t tmi, OrNull<void*> datum, OrNull<const void*> variantTemplate,

@@ -14,7 +14,7 @@ uint8_t* FlattenDataToBuffer(void* buffer, const TDR& type, OrNull<const void*> 
 }
 
 uint32_t UnflattenDataFromBuffer(const void* bytes, uint32_t length, const TDR& type, OrNull<void*> datum, OrNull<const JQContext*> context,
-                                 OrNull<MgErr*> err, uint32_t version, const Endianizer* order, ReaderOptions options, OrNull<RoomForData*> room,
+                                 OrNull<MgErr*> err, uint32_t version, const Endianizer* order, int32_t options, OrNull<RoomForData*> room,
                                  OrNull<IRefnumExchange*> refnums)
 {
     const uint32_t read = datum ? UnflattenPlain(type, static_cast<const uint8_t*>(bytes), length, datum, version, order) : 0;
@@ -26,7 +26,7 @@ uint32_t UnflattenDataFromBuffer(const void* bytes, uint32_t length, const TDR& 
 }
 
 uint32_t UnflattenByStream(OrNull<const void*> bytes, uint32_t length, const TDR& type, OrNull<void*> datum, OrNull<const JQContext*> context,
-                           OrNull<MgErr*> err, uint32_t version, const Endianizer* order, ReaderOptions options, OrNull<RoomForData*> room,
+                           OrNull<MgErr*> err, uint32_t version, const Endianizer* order, int32_t options, OrNull<RoomForData*> room,
                            OrNull<IRefnumExchange*> refnums)
 {
     MemInputBuf input(bytes, length);

@@ -14,9 +14,9 @@ uint8_t* FlattenDataToBuffer(void* buffer, const TDR& type, OrNull<const void*> 
 // kFlattenedDataErr: there are too few bytes. Options are for the readers of the kinds. Room: of all data that come with these. Refnums:
 // with those who sent them; null: they are this engine's.
 uint32_t UnflattenDataFromBuffer(const void* bytes, uint32_t length, const TDR& type, OrNull<void*> datum, OrNull<const JQContext*> context,
-                                 OrNull<MgErr*> err, uint32_t version, const Endianizer* order, ReaderOptions options,
+                                 OrNull<MgErr*> err, uint32_t version, const Endianizer* order, int32_t options,
                                  OrNull<RoomForData*> room = nullptr, OrNull<IRefnumExchange*> refnums = nullptr);
 // The same, for who knows already that UnflattenPlain doesn't read them.
 uint32_t UnflattenByStream(OrNull<const void*> bytes, uint32_t length, const TDR& type, OrNull<void*> datum, OrNull<const JQContext*> context,
-                           OrNull<MgErr*> err, uint32_t version, const Endianizer* order, ReaderOptions options, OrNull<RoomForData*> room = nullptr,
+                           OrNull<MgErr*> err, uint32_t version, const Endianizer* order, int32_t options, OrNull<RoomForData*> room = nullptr,
                            OrNull<IRefnumExchange*> refnums = nullptr);

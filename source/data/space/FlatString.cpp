@@ -186,7 +186,7 @@ static MgErr UnflattenByStream(const FlatBytes& text, const TDR& type, OrNull<vo
 }
 
 MgErr UnFlattenFromLStrCore(OrNull<LStrHandle> string, const TDR& type, OrNull<void*> datum, OrNull<const JQContext*> context, uint32_t version,
-                            Bool32 sizesIncluded, const Endianizer* order, OrNull<RemainingText> remaining, Bool32 asView, bool setReaderOption)
+                            Bool32 sizesIncluded, const Endianizer* order, OrNull<void*> remaining, Bool32 asView, bool setReaderOption)
 {
     const FlatBytes text{LHStrBuf(string), uint32_t(LHStrLen(string))};
     if (string && text.length > DSGetHandleSize(string) - kLStrHeader) {
@@ -200,7 +200,7 @@ MgErr UnFlattenFromLStrCore(OrNull<LStrHandle> string, const TDR& type, OrNull<v
 }
 
 MgErr UnFlattenFromLStr(OrNull<LStrHandle> string, const TDR& type, OrNull<void*> datum, OrNull<const JQContext*> context, uint32_t version,
-                        Bool32 sizesIncluded, const Endianizer* order, OrNull<RemainingText> remaining, Bool32 asView)
+                        Bool32 sizesIncluded, const Endianizer* order, OrNull<void*> remaining, Bool32 asView)
 {
     return UnFlattenFromLStrCore(string, type, datum, context, version, sizesIncluded, order, remaining, asView, true);
 }

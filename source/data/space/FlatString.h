@@ -7,12 +7,6 @@
 #include "text/streams/Endianizer.h"
 #include "types/core/DSTM.h"
 
-// What a text has behind a datum: an LStrHandle, or for a view an SString that lies in the text.
-using RemainingText = void*;
-
-// Option flags of compiled code. Only kUseOldFlatData means something here.
-using FlatDataOptions = int32_t;
-
 constexpr uint32_t kFlatDataVersion = 0x10008000;     // what this engine writes
 constexpr uint32_t kOldFlatDataVersion = 0x4008000;   // booleans take 16 bits
 constexpr int32_t kUseOldFlatData = 0x400000;         // in the option flags of compiled code
@@ -26,9 +20,10 @@ UHandle FlattenInHandle(OrNull<UHandle> handle, const TDR& type, OrNull<const vo
 // Remaining takes what the text has behind the datum: as an LStrHandle, or with asView as an SString that lies in the
 // source. Null: nobody wants it. kFlattenedDataErr: too few bytes. After an error the datum is empty and remaining
 // stays as it was.
+// remaining: what a text has behind a datum: an LStrHandle, or for a view an SString that lies in the text.
 [[nodiscard]] MgErr UnFlattenFromLStr(OrNull<LStrHandle> string, const TDR& type, OrNull<void*> datum, OrNull<const JQContext*> context,
-                                      uint32_t version, Bool32 sizesIncluded, const Endianizer* order, OrNull<RemainingText> remaining = nullptr,
+                                      uint32_t version, Bool32 sizesIncluded, const Endianizer* order, OrNull<void*> remaining = nullptr,
                                       Bool32 asView = false);
 [[nodiscard]] MgErr UnFlattenFromLStrCore(OrNull<LStrHandle> string, const TDR& type, OrNull<void*> datum, OrNull<const JQContext*> context,
-                                          uint32_t version, Bool32 sizesIncluded, const Endianizer* order, OrNull<RemainingText> remaining,
+                                          uint32_t version, Bool32 sizesIncluded, const Endianizer* order, OrNull<void*> remaining,
                                           Bool32 asView, bool setReaderOption);

@@ -334,7 +334,7 @@ static bool CastTextToNumbers(const TDR& from, const TDR& to, const void* source
     return text && text->cnt > 0 && UnflattenPlain(to, text->str, text->cnt, destination, version, GetNonSwappingEndianizer());
 }
 
-MgErr TypeCast(const DSTM* map, int32_t sourceTmi, int32_t destinationTmi, OrNull<const void*> handleOrDatum, void* destination, FlatDataOptions flags,
+MgErr TypeCast(const DSTM* map, int32_t sourceTmi, int32_t destinationTmi, OrNull<const void*> handleOrDatum, void* destination, int32_t flags,
                OrNull<Gexon*> caller)
 {
     const TDR &from = map->GetTME(sourceTmi).GetTD(), &to = map->GetTME(destinationTmi).GetTD();

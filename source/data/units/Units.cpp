@@ -345,7 +345,7 @@ std::string UnitsToString(const TDR& type)
     return text;
 }
 
-int32_t SetUnitPrefix(std::string* unitInOut, UnitPrefixPower power)
+int32_t SetUnitPrefix(std::string* unitInOut, int32_t power)
 {
     const char* cursor = unitInOut->c_str();
     if (!SIPrefixText(power) || (*cursor && std::strchr("*+-/", *cursor)))

@@ -7,8 +7,6 @@
 #include <array>
 #include <string>
 
-using UnitPrefixPower = int32_t;  // of ten, for which there is an SI prefix: 0, 1, 2, 3, 6 to 24 in steps of 3, and the same below 0
-
 struct UnitConversion {
     double offset = 0;
     double factor = 1;
@@ -41,4 +39,5 @@ std::string UnitsToString(const TDR& type);  // of a number with units; else emp
 
 // The same unit with the prefix for another power of ten. 0; 1: it can have none; kNotSupportedErr: kg would need one that
 // doesn't exist.
-int32_t SetUnitPrefix(std::string* unitInOut, UnitPrefixPower power);
+// power of ten, for which there is an SI prefix: 0, 1, 2, 3, 6 to 24 in steps of 3, and the same below 0.
+int32_t SetUnitPrefix(std::string* unitInOut, int32_t power);

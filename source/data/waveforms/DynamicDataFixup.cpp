@@ -30,7 +30,7 @@ static bool AreSameInterval(double a, double b)
     return a == 0 || b == 0 ? difference <= -kDigits : std::fabs(std::log10(std::max(std::fabs(a), std::fabs(b))) - difference) >= kDigits;
 }
 
-MgErr PrimitiveDDTFixup(WaveOperand first, WaveOperand second, WaveOperand result, DynamicDataFlags flags)
+MgErr PrimitiveDDTFixup(void* first, void* second, void* result, DynamicDataFlags flags)
 {
     const Waveforms a(first, flags & kFirstIsArray), b(second, flags & kSecondIsArray);
     const int32_t fewer = std::min(a.Count(), b.Count()), more = std::max(a.Count(), b.Count());

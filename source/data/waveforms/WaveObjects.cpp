@@ -172,7 +172,7 @@ public:
         return result;
     }
     int32_t SetArrayAttribute(const char* name, NumberTypeCode typeCode, const void* data, int32_t count) override;
-    int32_t GetArrayAttribute(const char* name, NumberTypeCode typeCode, OrNull<void*> data, WDCapacity capacity, int32_t* count) override;
+    int32_t GetArrayAttribute(const char* name, NumberTypeCode typeCode, OrNull<void*> data, int32_t capacity, int32_t* count) override;
 
 private:
     JQDataPtr Field(uint32_t field) const { return FieldOf(m_type, m_datum, field); }
@@ -337,7 +337,7 @@ int32_t Waveform::SetArrayAttribute(const char* name, NumberTypeCode typeCode, c
     }));
 }
 
-int32_t Waveform::GetArrayAttribute(const char* name, NumberTypeCode typeCode, OrNull<void*> data, WDCapacity capacity, int32_t* count)
+int32_t Waveform::GetArrayAttribute(const char* name, NumberTypeCode typeCode, OrNull<void*> data, int32_t capacity, int32_t* count)
 {
     if (JqVariant** const attributes = Attributes(); attributes && !*attributes)
         return 0;  // unlike other values, an array may lack

@@ -12,9 +12,6 @@
 #include "types/core/variants/DataPtr.h"
 #include "types/kinds/measurement/TDMeasureData.h"
 
-// How many elements there is room for.
-using WDCapacity = int32_t;
-
 class IWaveform;
 
 // What waveforms hold, as outside code numbers it.
@@ -86,7 +83,8 @@ public:
     virtual int32_t UnaccessSamples_v2(WDBuffer_v2* accessedBuffer) = 0;
     // Elements by their type code. Without data only the count; what the attribute lacks becomes zero.
     virtual int32_t SetArrayAttribute(const char* name, NumberTypeCode typeCode, const void* data, int32_t count) = 0;
-    virtual int32_t GetArrayAttribute(const char* name, NumberTypeCode typeCode, OrNull<void*> data, WDCapacity capacity, int32_t* count) = 0;
+    // capacity: how many elements there is room for.
+    virtual int32_t GetArrayAttribute(const char* name, NumberTypeCode typeCode, OrNull<void*> data, int32_t capacity, int32_t* count) = 0;
 
 protected:
     ~IWaveform() = default;

@@ -17,7 +17,7 @@ static char gJQLanguageStr[256] = "English";
 
 int32_t GetJQLanguage() { return gJQLanguage; }
 const char* GetJQLanguageName() { return gJQLanguageStr; }
-void SetJQLanguage(JQLanguage number, const char* name)
+void SetJQLanguage(int32_t number, const char* name)
 {
     gJQLanguage = number;
     std::snprintf(gJQLanguageStr, sizeof gJQLanguageStr, "%s", name);
@@ -29,7 +29,7 @@ static const LanguageNames* FindLanguage(int32_t number)
     return found == std::ranges::end(kLanguages) ? nullptr : found;
 }
 
-void GetLanguageCode(JQLanguage language, PStr code)
+void GetLanguageCode(int32_t language, PStr code)
 {
     const LanguageNames* const names = FindLanguage(language);
     if (!names)

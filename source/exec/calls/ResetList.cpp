@@ -371,7 +371,7 @@ private:
 uint32_t ResetWaitOfMainThread() { return ResetWait::Outermost(); }
 uint32_t LastReset() { return gHResetDataSpaces.LastNumber(); }
 
-void WaitForResets(DataSpace* dataSpace, ResetNumber since)
+void WaitForResets(DataSpace* dataSpace, uint32_t since)
 {
     ResetWait([=](const DataSpace* marked, uint32_t number) { return marked == dataSpace || int32_t(number - since) > 0; }).UntilAllHaveEnded();
 }
@@ -387,7 +387,7 @@ bool HaveResetsEnded(const JQContext* context, uint32_t timeoutMs)
     return ResetWait(isOfContext).UntilAllHaveEnded(timeoutMs);
 }
 
-bool HaveResetsEnded(const std::vector<DataSpace*>& dataSpaces, ResetNumber since, uint32_t timeoutMs)
+bool HaveResetsEnded(const std::vector<DataSpace*>& dataSpaces, uint32_t since, uint32_t timeoutMs)
 {
     const auto isOwn = [&](const DataSpace* marked, uint32_t number) { return std::ranges::count(dataSpaces, marked) || int32_t(number - since) > 0; };
     return ResetWait(isOwn).UntilAllHaveEnded(timeoutMs);

@@ -5,9 +5,6 @@
 #include "exec/dataspace/DSHeader.h"
 #include <vector>
 
-// What LastReset has given.
-using ResetNumber = uint32_t;
-
 extern "C" {
 
 // Takes a clump that waits for a unit, is queued or runs in it out of it; null stands for the whole unit.
@@ -23,11 +20,12 @@ int32_t ProcessResetDataSpaces();
 // These wait on the start-up thread, and the main loop runs on meanwhile, also behind a stop of the engine. Afterwards nothing is
 // known: data space, unit and reference may have gone. Only who takes a data space apart has to wait for it.
 uint32_t LastReset();                                      // before a reset: what it marks comes after that one
-void WaitForResets(DataSpace* dataSpace, ResetNumber since);  // for that data space, and for those that were marked since then
+// since: what LastReset has given.
+void WaitForResets(DataSpace* dataSpace, uint32_t since);  // for that data space, and for those that were marked since then
 void WaitForAllResets();
 uint32_t ResetWaitOfMainThread();  // the number of the one that it is inside of; 0: it is in none. Any thread
 bool HaveResetsEnded(const JQContext* context, uint32_t timeoutMs);  // of the application's units, after so long at most
-bool HaveResetsEnded(const std::vector<DataSpace*>& dataSpaces, ResetNumber since, uint32_t timeoutMs);  // of these, and as above
+bool HaveResetsEnded(const std::vector<DataSpace*>& dataSpaces, uint32_t since, uint32_t timeoutMs);  // of these, and as above
 // Ends the call that is under way there, if there is one. The caller, who isn't stopped, goes on; one by reference finds kStoppedErr in his
 // record.
 void EndCallIn(DataSpace* dataSpace);

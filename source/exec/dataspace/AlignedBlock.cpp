@@ -31,7 +31,7 @@ static MgErr TakeNewBlock(AlignedBlock* record, int32_t alignment, int32_t size,
     return kNoErr;
 }
 
-MgErr AlignedBlockAlloc(AlignedBlock* emptyRecord, BlockAlignment alignment, int32_t size, uint32_t spareSize)
+MgErr AlignedBlockAlloc(AlignedBlock* emptyRecord, int32_t alignment, int32_t size, uint32_t spareSize)
 {
     if (emptyRecord->data || size < 0 || alignment <= 0 || (alignment & (alignment - 1)))
         return kArgErr;

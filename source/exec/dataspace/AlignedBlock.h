@@ -4,8 +4,6 @@
 #include "core/Types.h"
 #include "platform/OutsideApi.h"
 
-using BlockAlignment = int32_t;  // in bytes: any power of two
-
 constexpr QuadChar kAlignedBlockTag = MakeQuadChar("FAKE");
 
 struct AlignedBlock {
@@ -22,7 +20,8 @@ static_assert(sizeof(AlignedBlock) == 28);
 void AlignedBlockInit(AlignedBlock* record);
 // Cleared memory. kArgErr: no power of two, a negative size, or it has a block. kMemErr: it has none.
 // Room lies behind it, where it can grow.
-[[nodiscard]] MgErr AlignedBlockAlloc(AlignedBlock* emptyRecord, BlockAlignment alignment, int32_t size, uint32_t spareSize = 0);
+// alignment: in bytes: any power of two.
+[[nodiscard]] MgErr AlignedBlockAlloc(AlignedBlock* emptyRecord, int32_t alignment, int32_t size, uint32_t spareSize = 0);
 // The block may move. kArgErr: there is none. kMemErr: it stays as it is.
 [[nodiscard]] MgErr AlignedBlockResize(AlignedBlock* filledRecord, int32_t newSize);
 void AlignedBlockFree(AlignedBlock* record);

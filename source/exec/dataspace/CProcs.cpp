@@ -170,7 +170,7 @@ DSHeader* NormalKQResetProc(DSHeader* header, OrNull<QElement*> clump)
     return header->initialized && header->isSubroutine ? header : RemQEKQEntry(clump, &header->entry);
 }
 
-MgErr PostErrorStop(DSHeader* header, ErrorNode node, MgErr error, Gexon* unit, OrNull<IKQErrorNotifyModifyString*> modifierGivenAway)
+MgErr PostErrorStop(DSHeader* header, int32_t node, MgErr error, Gexon* unit, OrNull<IKQErrorNotifyModifyString*> modifierGivenAway)
 {
     const LettingGo reserve;  // the clump stands still until the run ends
     const auto word = [](const void* pointer) { return uint32_t(uintptr_t(pointer)); };
@@ -181,7 +181,7 @@ MgErr PostErrorStop(DSHeader* header, ErrorNode node, MgErr error, Gexon* unit, 
     return err;
 }
 
-int32_t NormalKQErrorStopProc(DSHeader* header, ErrorNode node, MgErr error, Gexon* unit)
+int32_t NormalKQErrorStopProc(DSHeader* header, int32_t node, MgErr error, Gexon* unit)
 {
     const QElement* const caller = __atomic_load_n(&header->entry.caller, __ATOMIC_ACQUIRE);
     if (caller && caller != &header->goElement && caller != &header->invariantElement) {

@@ -31,9 +31,9 @@ int32_t NormalKQGoProc(DSHeader* header);
 QElement* NormalKQResumeProc(DSHeader* header);
 QElement* NormalKQRetryProc(DSHeader* header);
 DSHeader* NormalKQResetProc(DSHeader* header, OrNull<QElement*> clump);  // see CodeResetMsg
-int32_t NormalKQErrorStopProc(DSHeader* header, ErrorNode node, MgErr error, Gexon* unit);
+int32_t NormalKQErrorStopProc(DSHeader* header, int32_t node, MgErr error, Gexon* unit);
 // To the application. The modifier may add to the text about the error; null: none. It is deleted then, in any case.
-MgErr PostErrorStop(DSHeader* header, ErrorNode node, MgErr error, Gexon* unit, OrNull<IKQErrorNotifyModifyString*> modifierGivenAway = nullptr);
+MgErr PostErrorStop(DSHeader* header, int32_t node, MgErr error, Gexon* unit, OrNull<IKQErrorNotifyModifyString*> modifierGivenAway = nullptr);
 
 // Values of panel elements: the unit's, the panel's (operate values), and the defaults. Modes are those of DCOTransfer.h.
 MgErr NormalKQSetAllDfltsProc(DSHeader* header, Bool32 toDefault);

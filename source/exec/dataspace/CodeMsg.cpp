@@ -283,7 +283,7 @@ DSHeader* CodeResetMsg(DataSpace* dataSpace, OrNull<QElement*> clump)
     return running;
 }
 
-void CodeErrorStopMsg(DataSpace* dataSpace, ErrorNode node, MgErr error, Gexon* unit)
+void CodeErrorStopMsg(DataSpace* dataSpace, int32_t node, MgErr error, Gexon* unit)
 {
     if (!IsCompileBad(dataSpace->Header()))
         CallProc<int32_t>(dataSpace, kProcErrorStop, 0, node, error, unit);

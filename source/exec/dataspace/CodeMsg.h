@@ -9,9 +9,6 @@
 #include "exec/panel/DCOTransfer.h"
 #include "platform/OutsideApi.h"
 
-// Where a run stopped: a node's number; 0: at none; below 0: an element of the panel, negated.
-using ErrorNode = int32_t;
-
 // What stands at the start of a unit's code, and what its word endRecord leads to.
 struct CodeEntry {
     int32_t initCodePtrs;        // offset of the routine that fills the procedure table
@@ -50,7 +47,8 @@ QElement* CodeResumeMsg(DataSpace* dataSpace);
 // Takes the element out of the unit. Null: nothing of the data space runs any more; else its header, or that of a clone.
 DSHeader* CodeResetMsg(DataSpace* dataSpace, OrNull<QElement*> clump);
 // Stops the caller, or tells the application for a unit that nobody called.
-void CodeErrorStopMsg(DataSpace* dataSpace, ErrorNode node, MgErr error, Gexon* unit);
+// node: where a run stopped: a node's number; 0: at none; below 0: an element of the panel, negated.
+void CodeErrorStopMsg(DataSpace* dataSpace, int32_t node, MgErr error, Gexon* unit);
 
 // Values of panel elements. The mode is that of transfer values (see DCOTransfer.h).
 OUTSIDE_API int32_t CodeSetDefaultsMsg(DataSpace* dataSpace, Bool32 toDefault);

@@ -48,7 +48,7 @@ static MgErr FillNewDataSpace(DataSpace* dataSpace, OrNull<Gexon*> unit, int32_t
     return err;
 }
 
-DataSpace* DataSpaceCreate(MgErr* err, OrNull<Gexon*> unit, BlockAlignment alignment, int32_t sizeOrDefault, OrNull<DSTM*> typeMapToKeep,
+DataSpace* DataSpaceCreate(MgErr* err, OrNull<Gexon*> unit, int32_t alignment, int32_t sizeOrDefault, OrNull<DSTM*> typeMapToKeep,
                            uint32_t spareSize)
 {
     if (!typeMapToKeep)
@@ -137,7 +137,7 @@ int32_t DataSpaceShrinkData(DataSpace* dataSpace, bool onlyMarked)
     return released;
 }
 
-MgErr DataSpaceAddEntry(DataSpace* dataSpace, const TDR& td, OrNull<uint32_t*> index, TMEFlags flags)
+MgErr DataSpaceAddEntry(DataSpace* dataSpace, const TDR& td, OrNull<uint32_t*> index, uint32_t flags)
 {
     return CodeOf([&]() -> MgErr {
         DSTM* const map = dataSpace->Header()->typeMap;

@@ -39,12 +39,12 @@ public:
 
 // These give null after an error, which goes to *err: kMemErr, or that of the first datum that could not be filled.
 // Without a type map, the unit's own. A size below 1: what the map needs. Room: see AlignedBlockAlloc.
-DataSpace* DataSpaceCreate(MgErr* err, OrNull<Gexon*> unit, BlockAlignment alignment, int32_t sizeOrDefault = 0, OrNull<DSTM*> typeMapToKeep = nullptr,
+DataSpace* DataSpaceCreate(MgErr* err, OrNull<Gexon*> unit, int32_t alignment, int32_t sizeOrDefault = 0, OrNull<DSTM*> typeMapToKeep = nullptr,
                            uint32_t spareSize = 0);  // without a map the unit's; one of the two is needed
 // With the data of the source. The unit has an equal type map.
 DataSpace* DataSpaceClone(MgErr* err, Gexon* unit, DataSpace* source);
 // With the saved data of a unit's file, in the order of the map.
-DataSpace* DataSpaceCreateFromFlatData(MgErr* err, Gexon* unit, BlockAlignment alignment, OrNull<const void*> buffer, uint32_t size,
+DataSpace* DataSpaceCreateFromFlatData(MgErr* err, Gexon* unit, int32_t alignment, OrNull<const void*> buffer, uint32_t size,
                                        JQDataOptions* readerOptions);
 void DataSpaceDispose(OrNull<DataSpace*> dataSpace);  // and everything that its data hold; null is ignored
 
@@ -52,7 +52,7 @@ void DataSpaceDispose(OrNull<DataSpace*> dataSpace);  // and everything that its
 int32_t DataSpaceDeflateAll(DataSpace* dataSpace);                       // the sum of what the types answer
 int32_t DataSpaceShrinkData(DataSpace* dataSpace, bool onlyMarked);      // bytes given back
 // Only while the unit is being built.
-OUTSIDE_API [[nodiscard]] MgErr DataSpaceAddEntry(DataSpace* dataSpace, const TDR& td, OrNull<uint32_t*> index, TMEFlags flags);
+OUTSIDE_API [[nodiscard]] MgErr DataSpaceAddEntry(DataSpace* dataSpace, const TDR& td, OrNull<uint32_t*> index, uint32_t flags);
 [[nodiscard]] MgErr DataSpaceGrow(DataSpace* dataSpace);                 // until the map fits
 void DataSpaceMemoryUsage(DataSpace* dataSpace, int32_t* handles, int32_t* bytes);
 

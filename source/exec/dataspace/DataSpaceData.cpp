@@ -163,7 +163,7 @@ DataSpace* DataSpaceClone(MgErr* err, Gexon* unit, DataSpace* source)
     return FilledOrNull(err, clone, [&] { return DataCloner(source, clone, unit).CopyAll(); });
 }
 
-DataSpace* DataSpaceCreateFromFlatData(MgErr* err, Gexon* unit, BlockAlignment alignment, OrNull<const void*> buffer, uint32_t size,
+DataSpace* DataSpaceCreateFromFlatData(MgErr* err, Gexon* unit, int32_t alignment, OrNull<const void*> buffer, uint32_t size,
                                        JQDataOptions* readerOptions)
 {
     const bool source = IsKeptAsSource(unit);

@@ -197,7 +197,7 @@ public:
         ChangeNodeDebugSettings(header, nodeOrAll, kNodeTempBreak, on);
     }
 
-    void ChangeProbeFlag(DSHeader* header, int32_t node, NodeProbeFlags probeFlags, bool on) override
+    void ChangeProbeFlag(DSHeader* header, int32_t node, uint8_t probeFlags, bool on) override
     {
         if (uint8_t* const entry = node > 0 ? EntryOf(header, node) : nullptr)
             Change(entry[kProbes], NodeDebugFlags(probeFlags), on);
@@ -219,7 +219,7 @@ public:
             entry[kHilited] = isHilited;
     }
 
-    int32_t LoadSStepFlags(DSHeader* header, int32_t count, const NodeDebugFlagByte* flags) override
+    int32_t LoadSStepFlags(DSHeader* header, int32_t count, const uint8_t* flags) override
     {
         if (count != header->debugNodeCount) {
             DBG_REPORT(kDWarn, "dsp->nHiliteTableEntries == nNodes");

@@ -8,12 +8,6 @@
 #include <utility>
 #include <vector>
 
-// The NodeDebugFlags of one node, added up.
-using NodeDebugFlagByte = uint8_t;
-
-// Of a node. 1: it has probes. 2: it keeps its values, for probes that come later.
-using NodeProbeFlags = uint8_t;
-
 struct DSInit;
 
 // What compiled code with debugging support hands over before and after each node.
@@ -47,11 +41,13 @@ public:
     // The debugger's requests. Nodes count from 1; -1 stands for all of them. Numbers that name no node do nothing.
     virtual void ChangeNodeDebugSettings(DSHeader* header, int32_t nodeOrAll, NodeDebugFlags flags, bool on) {}
     virtual void ChangeTempBreakPoint(DSHeader* header, int32_t nodeOrAll, bool on) {}
-    virtual void ChangeProbeFlag(DSHeader* header, int32_t node, NodeProbeFlags probeFlags, bool on) {}
+    // probeFlags of a node: 1 if it has probes, 2 if it keeps its values for later ones.
+    virtual void ChangeProbeFlag(DSHeader* header, int32_t node, uint8_t probeFlags, bool on) {}
     virtual uint8_t ProbeFlag(DSHeader* header, const SStepArgs* args) { return 0; }
     virtual NodeDebugFlags SStepFlag(DSHeader* header, int32_t node) { return kNodeUnmarked; }
     virtual void SetNodeHState(DSHeader* header, int32_t node, uint8_t isHilited) {}
-    virtual int32_t LoadSStepFlags(DSHeader* header, int32_t count, const NodeDebugFlagByte* flags) { return 0; }  // of all nodes, or nothing changes
+    // flags: the NodeDebugFlags of one node, added up.
+    virtual int32_t LoadSStepFlags(DSHeader* header, int32_t count, const uint8_t* flags) { return 0; }  // of all nodes, or nothing changes
     virtual int32_t RemoveBreakPoints(DSHeader* header) { return 0; }                // only counts the nodes that have one
     virtual void CopyHiliteTableInfo(DSHeader* clone, const DSHeader* source) {}  // break points, and nothing else
     virtual void PrimeNodes(DSHeader* header, int32_t firstNodeOrAll, int32_t count) {}  // count nodes, also from -1 on

@@ -203,7 +203,7 @@ static bool IsArrayOf(const TDR& type, bool (*fits)(const TDR& element))
     return type.IsArrayInterface() || (type.IsArrayOnly() && fits(TDRArrayBase(type).GetEltTD()));
 }
 
-bool FitsDCOCopyRoutine(DCOCopyNumber index, const TDR& type)
+bool FitsDCOCopyRoutine(int32_t index, const TDR& type)
 {
     constexpr int32_t kBytes[] = {0, 1, 2, 4, 8, 16}, kErrorClusterSize = 12;
     const auto isFlat = [](const TDR& td) { return !td.DataShapeOne(); };
@@ -221,7 +221,7 @@ bool FitsDCOCopyRoutine(DCOCopyNumber index, const TDR& type)
     }
 }
 
-DCOCopyRoutine GetDCOCopyRoutine(DCOCopyNumber index, OrNull<DSHeader*> header)
+DCOCopyRoutine GetDCOCopyRoutine(int32_t index, OrNull<DSHeader*> header)
 {
     if (index < 0 || index >= kDCOCopyRoutines) {
         DBG_REPORT(kDWarn, "copyProcIdx is out of range fpe->copyProcIdx:" << index);

@@ -4,9 +4,6 @@
 #include "exec/dataspace/DSHeader.h"
 #include "types/core/descriptors/TDR.h"
 
-// Of a copy routine, as panel elements name it: from 0, below kDCOCopyRoutines. Damaged files have others, which name none.
-using DCOCopyNumber = int32_t;
-
 using DCOCopyRoutine = MgErr (*)(DSHeader*, const FPDCOInfoTableEntry*, const uint8_t* source, uint8_t* destination);
 
 constexpr int32_t kDCOCopyRoutines = 17;
@@ -16,9 +13,10 @@ extern const DCOCopyRoutine gDCOCopyRoutines[kDCOCopyRoutines];
 MgErr NormalKQDCOCopyProcCore(DSHeader* header, const FPDCOInfoTableEntry* element, const uint8_t* source, uint8_t* destination);
 
 // Whether the routine of that number can copy such values: a file may name any.
-bool FitsDCOCopyRoutine(DCOCopyNumber index, const TDR& type);
+// index: of a copy routine, as panel elements name it: from 0, below kDCOCopyRoutines. Damaged files have others, which name none.
+bool FitsDCOCopyRoutine(int32_t index, const TDR& type);
 // Null, reported: no such number. Compiled routines are left out for a header whose code isn't for this engine.
-DCOCopyRoutine GetDCOCopyRoutine(DCOCopyNumber index, OrNull<DSHeader*> header);
+DCOCopyRoutine GetDCOCopyRoutine(int32_t index, OrNull<DSHeader*> header);
 // By the element's own routine. kArgErr: it names none.
 [[nodiscard]] MgErr CopyDCOValue(DSHeader* header, const FPDCOInfoTableEntry* element, const void* source, void* destination);
 // The connected elements of a unit into the slots of a call. The first error ends it.

@@ -312,7 +312,7 @@ MgErr ReadFlatTransferData(DSHeader* header, int32_t element, void* destination,
 }
 
 MgErr WriteFlatHandleTransferData(DSHeader* header, int32_t element, UHandle* source, OrNull<QElement*> clump, OrNull<GlobProfRec*> record,
-                                  TransferSize size)
+                                  int32_t size)
 {
     const Transfer transfer(header, element);
     if (!transfer)
@@ -335,7 +335,7 @@ MgErr WriteFlatHandleTransferData(DSHeader* header, int32_t element, UHandle* so
 }
 
 MgErr ReadFlatHandleTransferData(DSHeader* header, int32_t element, UHandle* destination, OrNull<QElement*> clump, OrNull<GlobProfRec*> record,
-                                 TransferSize size)
+                                 int32_t size)
 {
     const Transfer transfer(header, element);
     if (!transfer)

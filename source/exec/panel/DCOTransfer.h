@@ -3,10 +3,6 @@
 #pragma once
 #include "core/Types.h"
 
-// How much of a handle goes over. 0: all that it has, and the other handle is resized. -1 and positive: what the sizes in it say, for which
-// there is room already. Below -1: so many bytes, without the highest bit.
-using TransferSize = int32_t;
-
 struct DSHeader;
 struct GlobProfRec;
 struct QElement;
@@ -35,9 +31,10 @@ MgErr ReadFlatTransferData(DSHeader* header, int32_t element, void* destination,
 // For handles whose elements hold none. Size 0: what the source has, and the other handle is resized. -1 and positive:
 // what the sizes in the source say, for which the caller has made room; positive is that room. Below -1: so many bytes,
 // without the highest bit.
+// size: how much of a handle goes over. 0: all that it has, and the other handle is resized. -1 and positive: what the sizes in it say, for which there is room already. Below -1: so many bytes, without the highest bit.
 MgErr WriteFlatHandleTransferData(DSHeader* header, int32_t element, UHandle* source, OrNull<QElement*> clump, OrNull<GlobProfRec*> record,
-                                  TransferSize size);
+                                  int32_t size);
 MgErr ReadFlatHandleTransferData(DSHeader* header, int32_t element, UHandle* destination, OrNull<QElement*> clump, OrNull<GlobProfRec*> record,
-                                 TransferSize size);
+                                 int32_t size);
 
 }

@@ -2,7 +2,7 @@
 #include "core/DebugStream.h"
 #include "data/space/FlatString.h"
 
-RTTransferDataWriter::RTTransferDataWriter(OrNull<OutputBuf*> buffer, RTTransferMode mode, DSHeader* header)
+RTTransferDataWriter::RTTransferDataWriter(OrNull<OutputBuf*> buffer, int32_t mode, DSHeader* header)
     : JQDataWriter(buffer, kFlatDataVersion, GetNonSwappingEndianizer()), m_header(header), m_mode(mode)
 {
 }
@@ -13,14 +13,14 @@ RTTransferDataWriter::~RTTransferDataWriter()
         DBG_REPORT(kDPrintf, "RTTransferDataWriter finished with " << KeptError() << " error");
 }
 
-uint32_t RTTransferFlatSize(const TDR& type, OrNull<const void*> datum, RTTransferMode mode, DSHeader* header)
+uint32_t RTTransferFlatSize(const TDR& type, OrNull<const void*> datum, int32_t mode, DSHeader* header)
 {
     PreflightOutputBuf counter;
     RTTransferDataWriter writer(&counter, mode, header);
     return type.FlatDataSize(&writer, datum);
 }
 
-uint8_t* RTTransferFlattenToBuffer(void* buffer, uint32_t capacity, const TDR& type, OrNull<const void*> datum, RTTransferMode mode, DSHeader* header)
+uint8_t* RTTransferFlattenToBuffer(void* buffer, uint32_t capacity, const TDR& type, OrNull<const void*> datum, int32_t mode, DSHeader* header)
 {
     StaticOutputBuf output(buffer, capacity);
     RTTransferDataWriter writer(&output, mode, header);

@@ -258,7 +258,7 @@ void ExecPostedProcRec::Dispose(ExecPostedProcRec* record)
         delete record;
 }
 
-MgErr RegisterExecPostedProc(PostedProcNumber selector, ExecPostedProc proc, OrNull<ExecPostedProc> refuse)
+MgErr RegisterExecPostedProc(int32_t selector, ExecPostedProc proc, OrNull<ExecPostedProc> refuse)
 {
     if (!proc) {
         DBG_REPORT(kDWarnInternal, "RegisterExecPostedProc : fnPtr should not be NULL");
@@ -282,7 +282,7 @@ void InitEPPCache()
 
 void UninitEPPCache() { gEPPCache.reset(); }
 
-int32_t ExecPostedProcRecPost(OrNull<DSHeader*> header, ExecPostedProcPB* pb, PostedProcNumber selector, PostedLoopKind loopKind)
+int32_t ExecPostedProcRecPost(OrNull<DSHeader*> header, ExecPostedProcPB* pb, int32_t selector, uint32_t loopKind)
 {
     const auto [proc, refuse] = GetExecPostedProcFromSelector(selector);
     if (header && header->isSubroutine)

@@ -5,11 +5,6 @@
 #include "components/Forward.h"
 #include "core/lists/PtrCache.h"
 
-// Which procedure, as compiled code numbers them. Who has one registers it.
-using PostedProcNumber = int32_t;
-// A LoopKind; with bit 31 set the procedure never runs at once.
-using PostedLoopKind = uint32_t;
-
 enum PostedTargetKind : uint32_t;
 
 struct EContext;
@@ -48,10 +43,12 @@ struct ExecPostedProcRec {
 
 // Before program code runs. kArgErr: no procedure. A number that is known gets the new one. Refuse answers in its place when there is no
 // memory to ask it. Without one, its callers can't be told, and have the memory that is kept for those who let go.
-[[nodiscard]] MgErr RegisterExecPostedProc(PostedProcNumber selector, ExecPostedProc proc, OrNull<ExecPostedProc> refuse = nullptr);
+// selector: which procedure, as compiled code numbers them. Who has one registers it.
+[[nodiscard]] MgErr RegisterExecPostedProc(int32_t selector, ExecPostedProc proc, OrNull<ExecPostedProc> refuse = nullptr);
 void InitEPPCache();             // throws JQExcept
 void UninitEPPCache();
 
 // 0: the clump goes on, since the procedure is done, or cannot be called, which is reported, or the clump is being stopped and
 // would not wait for it. Else it waits. The loop kind is that of the event loops which may run it; with bit 31 it never runs at once.
-extern "C" int32_t ExecPostedProcRecPost(OrNull<DSHeader*> header, ExecPostedProcPB* pb, PostedProcNumber selector, PostedLoopKind loopKind);
+// loopKind: a LoopKind; with bit 31 set the procedure never runs at once.
+extern "C" int32_t ExecPostedProcRecPost(OrNull<DSHeader*> header, ExecPostedProcPB* pb, int32_t selector, uint32_t loopKind);

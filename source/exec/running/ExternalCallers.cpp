@@ -38,14 +38,14 @@ void KQCodeFailure(DSHeader* header, int32_t procIndex)
     DBG_REPORT(kDAbort, "Failure in proc " << procIndex << " of " << DbgFmtPStr(name));
 }
 
-MgErr GetCurrentExecutingKQPath(char* buffer, int32_t nonzeroSize)
+MgErr GetCurrentExecutingKQPath(char* buffer, int32_t size)
 {
     const QElement* const running = GetCurrentQElement();
     Gexon* const unit = running && running->dataSpace->unit ? ExecUnits().RealKQ(running->dataSpace->unit) : nullptr;
-    if (!unit || !buffer || nonzeroSize <= 0)
+    if (!unit || !buffer || size <= 0)
         return kArgErr;
     return CodeOf([&] {
         const std::string text = PathRef(ExecUnits().GetKQPath(unit)).ToString(PathRef::kStringUnix);
-        buffer[text.copy(buffer, size_t(nonzeroSize) - 1)] = 0;
+        buffer[text.copy(buffer, size_t(size) - 1)] = 0;
     });
 }

@@ -17,6 +17,6 @@ extern "C" {
 // A procedure of compiled code reports that it has failed. The engine stops.
 void KQCodeFailure(DSHeader* header, int32_t procIndex);
 // The path of the unit that the calling thread runs. kArgErr: none. kMemErr
-OUTSIDE_API MgErr GetCurrentExecutingKQPath(char* buffer, int32_t nonzeroSize);
+OUTSIDE_API MgErr GetCurrentExecutingKQPath(char* buffer, int32_t size);
 
 }

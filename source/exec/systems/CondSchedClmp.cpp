@@ -75,7 +75,7 @@ static bool KeepReady(EContext* runner, const PrEQ* system, QElement* clump, OrN
     return kClumpNotMine;
 }
 
-CondSchedResult CondSchedClmp(QElement* clump, ESystemClassNumber systemClass, Bool32 enqueue, Bool32 observe, OrNull<QElement*> caller) noexcept
+CondSchedResult CondSchedClmp(QElement* clump, int32_t systemClass, Bool32 enqueue, Bool32 observe, OrNull<QElement*> caller) noexcept
 {
     // Each call of a unit comes here for its first clump, which waits for nothing.
     const bool isPlain = !enqueue && caller && std::atomic_ref(clump->shortCount).load(std::memory_order_relaxed) == 1 && !ExecObserverDispatcher::HasObservers();

@@ -55,7 +55,7 @@ static MgErr Write(const int32_t* words)
     return WriteSetting(kParallel, words[kParallel]);
 }
 
-MgErr ConfigExec(ThreadCountsHandle handle, ConfigExecMode mode)
+MgErr ConfigExec(int32_t** handle, ConfigExecMode mode)
 {
     if (!GetConfigManager())
         return kFailureErr;

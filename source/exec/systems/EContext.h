@@ -7,15 +7,11 @@
 #include "exec/systems/Shared.h"
 #include <cstddef>
 
-using ExtraESystemIndex = int32_t;  // kExtraESystem | 26 to 153 (ESystem.h): a standard one is never stopped
-
 // A unit's: from 0, in the background, to 4, time-critical; 5: a subroutine, which runs where its caller does.
 using UnitPriority = int32_t;
 
 // Which execution system: kUISystem, 1 to 25 for the standard ones, or kExtraESystem | 26 to 153 (ESystem.h).
 using ESystemIndex = int32_t;
-// Which class of them: 0 is the main thread's, 1 to 5 are those that units choose. -1: no choice.
-using ESystemClassNumber = int32_t;
 
 struct PrEQ;
 

@@ -207,7 +207,7 @@ int32_t ESystemClass(ESystemIndex index)
 // Units of subroutine priority, which is above all of these, come here too when they run by themselves.
 const int32_t* ESystemIndexEntry(UnitPriority priority) { return gESysByPriority[std::clamp(priority, 0, kESystemPriorities - 1)]; }
 
-int32_t ESystemIndexFor(UnitPriority priority, ESystemClassNumber systemClass)
+int32_t ESystemIndexFor(UnitPriority priority, int32_t systemClass)
 {
     return ESystemIndexEntry(priority)[systemClass >= 0 && systemClass < kESystemClasses ? systemClass : 1];
 }
@@ -218,7 +218,7 @@ static void Mark(bool& used)
     used = true;
 }
 
-void MarkESystemUsed(UnitPriority priority, ESystemClassNumber systemClass)
+void MarkESystemUsed(UnitPriority priority, int32_t systemClass)
 {
     if (priority >= 0 && priority < kESystemPriorities)
         Mark(gUsedPriorities[priority]);

@@ -13,13 +13,6 @@
 #include <span>
 #include <vector>
 
-// A valid handle, which is resized for what is read. To be written: 28 words, the first of which is 27.
-using ThreadCountsHandle = int32_t**;
-
-// What outside code asks about the words that its thread has. 0: the first one. 1: the same, which becomes the value. 2: they lie where
-// the value says. 3: where the second one lies. 4: the engine's own record.
-using JQInfoRequest = int32_t;
-
 class Gexon;
 
 constexpr QuadChar kPrEQTag = MakeQuadChar("PREQ");
@@ -74,13 +67,14 @@ void UninitExec();
 // Systems. A system without threads of its own is served by another, which these find; an index must be valid.
 PrEQ* GetESystem(ESystemIndex index);
 int32_t ESystemClass(ESystemIndex index);
-int32_t ESystemIndexFor(UnitPriority priority, ESystemClassNumber systemClass);  // class -1, "same as caller", counts as 1
+// systemClass: which class of them: 0 is the main thread's, 1 to 5 are those that units choose. -1: no choice.
+int32_t ESystemIndexFor(UnitPriority priority, int32_t systemClass);  // class -1, "same as caller", counts as 1
 const int32_t* ESystemIndexEntry(UnitPriority priority);         // the systems of that priority by class
 PrEQ* ESystemOf(const QElement* clump);                        // where its data space wants it to run
 
 // Threads start when the first unit needs their system. On the start-up thread.
 void MarkExecSystem(Gexon* unit);                                // notes which one a unit will run on
-void MarkESystemUsed(UnitPriority priority, ESystemClassNumber systemClass);
+void MarkESystemUsed(UnitPriority priority, int32_t systemClass);
 MgErr StartThreadsForUsedPriorities(UnitPriority priority);      // 5 and above mark nothing
 [[nodiscard]] MgErr StartESystemThreads(ESystemIndex index);     // kArgErr: no such system
 // More threads for a context's system, never fewer; 0 and below: the usual number.
@@ -97,12 +91,14 @@ EContext* GetEntryPointEC();
 void ReleaseEntryPointEC(Bool32 force);
 // An extra system with a thread of its own; -1: none is free.
 extern "C" int32_t StartNewExtraESystem() noexcept;
-extern "C" int32_t StopExtraESystem(ExtraESystemIndex index) noexcept;  // 1: no extra system that is in use
+// index: kExtraESystem | 26 to 153. A standard system is never stopped.
+extern "C" int32_t StopExtraESystem(int32_t index) noexcept;  // 1: no extra system that is in use
 
 // The thread counts that the settings give, as a handle of 28 words: the number 27, those of systems 1 to 25 (-2: the
 // built-in rule), the parallel count (-2: the default), the number of processors.
 enum ConfigExecMode : int32_t { kConfigExecCurrent, kConfigExecSettings, kConfigExecWrite };
-OUTSIDE_API extern "C" MgErr ConfigExec(ThreadCountsHandle handle, ConfigExecMode mode);  // kArgErr. kFailureErr: there are no settings
+// handle is valid, and resized for what is read. To be written it has 28 words, the first of which is 27.
+OUTSIDE_API extern "C" MgErr ConfigExec(int32_t** handle, ConfigExecMode mode);  // kArgErr. kFailureErr: there are no settings
 
 // Occurrences that clumps wait for run their callbacks on threads of the clumps' system.
 void ExecSignalProc(void* system);                               // the procedure of a system's thread group; system: its PrEQ
@@ -127,4 +123,5 @@ int32_t IsInExec();                                              // it is inside
 int32_t SetInExec(bool inExec);                                  // the start-up thread's; the value before
 extern int32_t gExecFiltering;                                   // synchronous runs on it take fitting clumps only
 int32_t AnyEContextObserved();
-extern "C" void* GetSetJQInfo(JQInfoRequest selector, OrNull<void*> value) noexcept;
+// selector: what outside code asks about the words that its thread has. 0: the first one. 1: the same, which becomes the value. 2: they lie where the value says. 3: where the second one lies. 4: the engine's own record.
+extern "C" void* GetSetJQInfo(int32_t selector, OrNull<void*> value) noexcept;

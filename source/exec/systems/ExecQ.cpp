@@ -16,7 +16,7 @@ bool QEIsValid(const QElement* clump)
            QEFromIdx(clump->dataSpace, clump->index) == clump;
 }
 
-MgErr CreateExecQ(ExecQ** queue, ExecQLevelCount levels)
+MgErr CreateExecQ(ExecQ** queue, int32_t levels)
 {
     *queue = nullptr;
     if (levels < 1 || levels > kExecQLevels)

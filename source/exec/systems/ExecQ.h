@@ -8,8 +8,6 @@
 #include "exec/systems/Shared.h"
 #include "platform/OutsideApi.h"
 
-using ExecQLevelCount = int32_t;  // 1 to kExecQLevels
-
 struct EContext;
 struct PrEQ;
 
@@ -35,7 +33,7 @@ struct alignas(64) ExecQ {
 };
 static_assert(sizeof(ExecQ) == 64);
 
-[[nodiscard]] MgErr CreateExecQ(ExecQ** queue, ExecQLevelCount levels);  // kArgErr: not 1 to 5 levels. kMemErr
+[[nodiscard]] MgErr CreateExecQ(ExecQ** queue, int32_t levels);  // kArgErr: not 1 to 5 levels. kMemErr
 void DisposeExecQ(OrNull<ExecQ*> queue);
 
 // For whoever holds the queue's lock, or owns the queue alone. A clump's level is its data space's priority.

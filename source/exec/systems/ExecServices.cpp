@@ -29,7 +29,7 @@ QElement* QEFromIdx(DSHeader* dataSpace, uint32_t clumpIndex)
     return clump;
 }
 
-void* GetSetJQInfo(JQInfoRequest selector, OrNull<void*> value) noexcept
+void* GetSetJQInfo(int32_t selector, OrNull<void*> value) noexcept
 {
     EContext* runner = GetCurrentECTX();
     if (!runner)

@@ -11,7 +11,7 @@ enum CondSchedResult : int32_t {
 
 // An input of the clump has arrived. The class is that of the system it is queued on, -1: its data space's.
 // Enqueue 0 asks to run it inline; the caller is the clump that runs. Compiled code calls this all the time.
-extern "C" CondSchedResult CondSchedClmp(QElement* clump, ESystemClassNumber systemClass, Bool32 enqueue, Bool32 observe,
+extern "C" CondSchedResult CondSchedClmp(QElement* clump, int32_t systemClass, Bool32 enqueue, Bool32 observe,
                                          OrNull<QElement*> caller) noexcept;
 
 // Runs clumps on the calling thread, which the context belongs to. Waiting: until the context is no longer alive, or its

@@ -177,7 +177,7 @@ static bool ClaimForEnd(ESystem& entry)
     return std::exchange(entry.isTaken, false);
 }
 
-int32_t StopExtraESystem(ExtraESystemIndex index) noexcept
+int32_t StopExtraESystem(int32_t index) noexcept
 {
     DBG_REPORT(kDPrintf, "StopExtraESystem: ESystemIndex=" << index);
     if (!IsExtraESystem(index))

@@ -30,7 +30,7 @@ template <class Change> static void ChangeAndRunAll(UnitAccessRec* record, Chang
         RunAgain(clump);
 }
 
-UnitAccessRec* NewUnitAccessRecord(UnitAccessRecSize size)
+UnitAccessRec* NewUnitAccessRecord(uint32_t size)
 {
     auto record = size < sizeof(UnitAccessRec) ? nullptr : static_cast<UnitAccessRec*>(DSNewPClr(size));
     if (!record)

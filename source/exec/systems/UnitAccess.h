@@ -5,8 +5,6 @@
 #include "core/threads/ThMutex.h"
 #include "exec/systems/ExecQ.h"
 
-using UnitAccessRecSize = uint32_t;  // in bytes, of a record that begins with a UnitAccessRec
-
 // Clients may keep fields of their own behind it.
 struct UnitAccessRec {
     QuadChar tag;  // kUnitAccessible or kUnitNotAccessible
@@ -27,7 +25,8 @@ enum UnitAccessAnswer : int32_t {
     kUnitAccessCancelled = 4,  // it waited, and runs again now
 };
 
-UnitAccessRec* NewUnitAccessRecord(UnitAccessRecSize size);  // null: less than the fields above, or no memory
+// size in bytes, of a record that begins with a UnitAccessRec.
+UnitAccessRec* NewUnitAccessRecord(uint32_t size);  // null: less than the fields above, or no memory
 inline UnitAccessRec* NewDefaultUnitAccessRecord() { return NewUnitAccessRecord(sizeof(UnitAccessRec)); }
 void DisposeUnitAccessRecord(UnitAccessRec* record);  // nobody may be waiting
 

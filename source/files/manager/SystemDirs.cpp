@@ -116,7 +116,7 @@ MgErr FGetWorkingDir(Path* path)
 
 MgErr FGetOSFolderPath(Path*, int32_t kind) { return kind == 0 ? kArgErr : kNotFoundErr; }
 
-MgErr GetSystemDir(SystemDirKind kind, Bool32 create, Path* path)
+MgErr GetSystemDir(int32_t kind, Bool32 create, Path* path)
 {
     static constexpr const char* kFolders[14] = {nullptr, nullptr, nullptr, nullptr, nullptr, kTempFolder, nullptr,
                                                  nullptr, nullptr, kSystemFolder, kSystemFolder, nullptr, kVolume, nullptr};

@@ -5,9 +5,6 @@
 #include "platform/OutsideApi.h"
 #include <string>
 
-// From 0 to 13. Most have no folder here: 5 is the one for temporary files, 9 and 10 are the system's, 12 is the volume.
-using SystemDirKind = int32_t;
-
 constexpr char kTempFolder[] = "/c/tmp";  // the system's
 
 // Gives the path of the application that the settings want started at boot, or nothing. The start of the engine
@@ -37,7 +34,7 @@ OUTSIDE_API [[nodiscard]] MgErr FGetVolInfo(Path pathInOut, VInfoRec* info);  //
 Path FTmpFilePath(const char* formatOfOneLong, OrNull<Path> path);
 [[nodiscard]] MgErr FGetWorkingDir(Path* path);
 OUTSIDE_API MgErr FGetOSFolderPath(Path* unused, int32_t kind);  // there are none: kArgErr for kind 0, else kNotFoundErr
-[[nodiscard]] MgErr GetSystemDir(SystemDirKind kind, Bool32 create, Path* path);  // kinds 0 to 13; most are no path
+[[nodiscard]] MgErr GetSystemDir(int32_t kind, Bool32 create, Path* path);  // kinds 0 to 13; most are no path
 
 // The start-up application that the settings name, else the program that was started. kArgErr: no room.
 [[nodiscard]] MgErr FAppCStr(char* buffer, int32_t size);

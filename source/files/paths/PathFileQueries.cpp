@@ -27,7 +27,7 @@ MgErr FVolName(ConstPath p, Path out)
     });
 }
 
-int64_t PathRef::Size(PathSizeKind sizeKind) const
+int64_t PathRef::Size(int32_t sizeKind) const
 {
     constexpr int32_t kLogicalSize = 1;
     CFInfoRec info;

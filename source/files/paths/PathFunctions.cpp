@@ -176,7 +176,7 @@ MgErr FDirName(ConstPath p, Path out)
     return p->Parent().CopyToPath(&out);
 }
 
-void FGetFileExtension(const char* name, ExtensionBuffer extension)
+void FGetFileExtension(const char* name, char* extension)
 {
     const char* dot = std::strrchr(name, '.');
     std::strcpy(extension, dot && dot != name ? dot : "");

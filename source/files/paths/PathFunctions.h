@@ -8,9 +8,6 @@
 #include "platform/OutsideApi.h"
 #include <vector>
 
-// Room for as many characters as the name has.
-using ExtensionBuffer = char*;
-
 enum PathCode : int32_t;
 using SettablePathCode = PathCode;  // any but kNotAPathCode
 
@@ -62,7 +59,7 @@ OUTSIDE_API PStr FPathComponentToPStr(ConstPath p, PathIndex index, PStr name);
 OUTSIDE_API [[nodiscard]] MgErr FSetPathComponent(Path p, ConstPStr nameOrUpDir, PathIndex index);  // the empty name is the way up, ".." isn't
 OUTSIDE_API [[nodiscard]] MgErr FVolName(ConstPath p, Path out);  // p is absolute, and exists
 [[nodiscard]] MgErr FDirName(ConstPath p, Path out);  // p has a last name; out may be p itself
-OUTSIDE_API void FGetFileExtension(const char* name, ExtensionBuffer extension);  // with its dot; has room for the name
+OUTSIDE_API void FGetFileExtension(const char* name, char* extension);  // with its dot; has room for the name
 
 // -- Comparing
 int32_t FPathEqual(OrNull<ConstPath> a, OrNull<ConstPath> b);  // ignoring case

@@ -9,13 +9,7 @@
 #include <map>
 #include <vector>
 
-// TextHash of an item's name, with regard to case. 0 for a root.
-using PathNameHash = uint32_t;
-
 using PathFourCC = QuadChar;  // 'abs ', 'rel ', 'unc ' or '!pth'; others are refused
-
-// 0: nothing is freed. All others: what nobody uses.
-using PathCollectMode = int32_t;
 
 using PathItemCache = std::map<std::string, std::unique_ptr<PathRef::CachedItem>>;
 
@@ -29,7 +23,8 @@ public:
     // The lock is the element lock.
     // A new reference on the child; null when memory is exhausted.
     static PathItemElement* FindOrCreateChild(PathItemElement* parent, std::string_view nameOrUpDir, LockUse lock);
-    static PathItemElement* FindChild(const PathItemElement* parent, std::string_view nameOrUpDir, PathNameHash hash);  // without one; with the lock
+    // hash: TextHash of an item's name, with regard to case. 0 for a root.
+    static PathItemElement* FindChild(const PathItemElement* parent, std::string_view nameOrUpDir, uint32_t hash);  // without one; with the lock
     // Drops a reference. Only the last one needs the lock: whoever finds an item through its parent holds it.
     static void Release(OrNull<PathItemElement*> item, LockUse lock)
     {
@@ -66,7 +61,7 @@ private:
         static uint32_t Hash(const PathItemElement* item) { return HashBelow(item->m_parent, item->m_hash); }
     };
     using Table = HashChains<PathItemElement, TableLink>;
-    static uint32_t HashBelow(const PathItemElement* parent, PathNameHash hash)
+    static uint32_t HashBelow(const PathItemElement* parent, uint32_t hash)
     {
         hash = (hash + uint32_t(reinterpret_cast<uintptr_t>(parent))) * 0x9E3779B1;
         return hash ^ hash >> 15;
@@ -112,12 +107,13 @@ public:
     static MgErr Uninit();  // blocks that somebody still uses stay
 
     // With the element lock held.
-    static PathItemElement* CreateElement(std::string_view nameOrNone, PathNameHash hash, OrNull<PathItemElement*> parent);
+    static PathItemElement* CreateElement(std::string_view nameOrNone, uint32_t hash, OrNull<PathItemElement*> parent);
     static void SetStandard(PathRef::PathType pathType, OrNull<PathItemElement*> item);
     static void SetNamed(const char* name, OrNull<PathItemElement*> item);
     static bool RegisterNamed(const char* name, OrNull<PathItemElement*> item);  // false: the name has an item
     static bool IsInStorage(const void* pointer);
-    static uint32_t GarbageCollect(PathCollectMode mode);  // 0 frees nothing; gives the bytes freed
+    // mode: 0 frees nothing, any other value everything that is unused.
+    static uint32_t GarbageCollect(int32_t mode);  // 0 frees nothing; gives the bytes freed
 
     static ThMutex mMutex;      // the storage lock: named paths, and blocks that come or go
     static ThMutex mBaseMutex;  // the base lock: the chain of blocks
@@ -142,7 +138,7 @@ private:
     static PathItemElement::Table* mItems;  // stays after the stop: whoever still holds a path releases it later
 };
 
-inline PathItemElement* PathItemElement::FindChild(const PathItemElement* parent, std::string_view nameOrUpDir, PathNameHash hash)
+inline PathItemElement* PathItemElement::FindChild(const PathItemElement* parent, std::string_view nameOrUpDir, uint32_t hash)
 {
     return PathItemStorage::mItems->Find(HashBelow(parent, hash),
                                          [&](const PathItemElement* item) { return item->m_parent == parent && item->m_name == nameOrUpDir; });

@@ -72,7 +72,7 @@ void PathItemStorage::FreeSlot(PathItemElement* item)
     mFirstFree = item;
 }
 
-PathItemElement* PathItemStorage::CreateElement(std::string_view nameOrNone, PathNameHash hash, OrNull<PathItemElement*> parent)
+PathItemElement* PathItemStorage::CreateElement(std::string_view nameOrNone, uint32_t hash, OrNull<PathItemElement*> parent)
 {
     if (!mFirstFree && !AddBlock())
         return nullptr;
@@ -174,7 +174,7 @@ int32_t PathItemStorage::LiveItems() const
     return int32_t(std::ranges::count_if(m_slots, &PathItemElement::InUse));
 }
 
-uint32_t PathItemStorage::GarbageCollect(PathCollectMode mode)
+uint32_t PathItemStorage::GarbageCollect(int32_t mode)
 {
     ThMutexHolder elementLock(PathItemElement::mMutex);
     ThMutexHolder storageLock(mMutex);

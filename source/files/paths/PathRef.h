@@ -10,9 +10,6 @@
 #include <string_view>
 #include <utility>
 
-// 1: what a program reads of the file. There is no other.
-using PathSizeKind = int32_t;
-
 // Which element of a path: from 0, or from the end with -1 for the last.
 using PathIndex = int32_t;
 
@@ -132,7 +129,8 @@ public:
     bool IsDirectory() const;
     bool IsFile() const;
     PathRef Volume() const;                // throws JQExcept
-    int64_t Size(PathSizeKind sizeKind) const;  // 1, the logical size of a file, is the only kind; throws JQExcept
+    // sizeKind: 1, for what a program reads of the file. There is no other kind.
+    int64_t Size(int32_t sizeKind) const;  // 1, the logical size of a file, is the only kind; throws JQExcept
     bool IsSpecialFile() const;            // neither a regular file nor missing
 
     // Facts that are kept with the path's item (PathCache.h).

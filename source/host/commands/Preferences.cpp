@@ -53,7 +53,7 @@ static constexpr Preference kPreferences[] = {
 
 std::span<const Preference> GetPrefsToSend() { return kPreferences; }
 
-const Preference* IndexToPref(PreferenceNumber index)
+const Preference* IndexToPref(int32_t index)
 {
     const auto found = std::ranges::find(kPreferences, index, &Preference::index);
     if (found != std::end(kPreferences))

@@ -11,16 +11,14 @@
 #include <variant>
 #include <vector>
 
-// By which hosts know a setting. Any that isn't in the table of preferences has none.
-using PreferenceNumber = int32_t;
-
 using PreferenceValue = std::variant<int32_t, std::vector<std::string>, PathRef>;  // the one that the preference has: others throw
 
 enum class PreferenceOf { kNow, kDefault };
 
 struct Preference;
 std::span<const Preference> GetPrefsToSend();
-const Preference* IndexToPref(PreferenceNumber index);  // null, reported: there is none of that number
+// index: the number by which hosts know a setting.
+const Preference* IndexToPref(int32_t index);  // null, reported: there is none of that number
 
 // Of this context, or of the whole application. Nothing: it has no value.
 std::optional<PreferenceValue> ReadPreference(const Preference& preference, JQContext* context, PreferenceOf which);

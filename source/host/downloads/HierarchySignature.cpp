@@ -45,7 +45,7 @@ static Signature Digest(const std::set<Signature>& signatures)
     return clear;
 }
 
-MgErr ComputeKQHierarchySignature(Gexon* unit, LStrHandle* out, UnitSignatureKind kind)
+MgErr ComputeKQHierarchySignature(Gexon* unit, LStrHandle* out, int32_t kind)
 {
     if (!unit || !out)
         return kArgErr;

@@ -8,4 +8,4 @@ class Gexon;
 
 // *out (made if null) receives 16 bytes, made of the units' signatures of that kind, 0 or 1. kArgErr without a unit or an
 // output; kMemErr. Main thread.
-OUTSIDE_API [[nodiscard]] MgErr ComputeKQHierarchySignature(Gexon* unit, LStrHandle* out, UnitSignatureKind kind);
+OUTSIDE_API [[nodiscard]] MgErr ComputeKQHierarchySignature(Gexon* unit, LStrHandle* out, int32_t kind);

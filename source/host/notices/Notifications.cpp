@@ -293,7 +293,7 @@ template <class SendMessage> static MgErr Send(const Alert& alert, SendMessage s
 }
 
 // The main thread has no use for the news that somebody has read it.
-MgErr SendOneButtonAlert(TextPointerKind kind, OrNull<const void*> text, OrNull<ConstPStr> label, SentAlertPlace x, SentAlertPlace y)
+MgErr SendOneButtonAlert(TextPointerKind kind, OrNull<const void*> text, OrNull<ConstPStr> label, uint32_t x, uint32_t y)
 {
     return Send({kOpOneButtonAlert, kind, text, {label, nullptr, 0}, x, y}, [](RTProtocol* protocol, const MsgInfo& message) {
         return ThIsStartUpThread() ? RTProtocolQueueMessage(protocol, message)
@@ -301,7 +301,7 @@ MgErr SendOneButtonAlert(TextPointerKind kind, OrNull<const void*> text, OrNull<
     });
 }
 
-int32_t SendTwoButtonAlert(TextPointerKind kind, OrNull<const void*> text, const TwoButtons& buttons, SentAlertPlace x, SentAlertPlace y)
+int32_t SendTwoButtonAlert(TextPointerKind kind, OrNull<const void*> text, const TwoButtons& buttons, uint32_t x, uint32_t y)
 {
     int32_t answer = 0;
     const MgErr err = Send({kOpTwoButtonAlert, kind, text, buttons, x, y}, [&](RTProtocol*, const MsgInfo& message) {

@@ -7,9 +7,6 @@
 #include "host/notices/StatechartDebug.h"
 #include <string>
 
-// An AlertPlace, as messages have it.
-using SentAlertPlace = uint32_t;
-
 struct QElement;
 
 // -- Units
@@ -36,13 +33,14 @@ MgErr SendExecCloseFP(DataSpace* dataSpace, CalledPanelFlags panelWord, OrNull<Q
 
 // -- Questions to the user there. The kinds of text are those of MsgInfoSetStringData.
 // Who calls on another thread than the main one waits until it has been read. 0 without a protocol; 64 without a host.
-MgErr SendOneButtonAlert(TextPointerKind kind, OrNull<const void*> text, OrNull<ConstPStr> label, SentAlertPlace x, SentAlertPlace y);
+// x: an AlertPlace, as messages have it.
+MgErr SendOneButtonAlert(TextPointerKind kind, OrNull<const void*> text, OrNull<ConstPStr> label, uint32_t x, uint32_t y);
 struct TwoButtons {
     ConstPStr first, second;  // null: no label
     uint32_t standard;        // the one that a key chooses: 1 or 2
 };
 // Waits for the button, on the main thread in a nested event loop; 0: nobody answered.
-int32_t SendTwoButtonAlert(TextPointerKind kind, OrNull<const void*> text, const TwoButtons& buttons, SentAlertPlace x, SentAlertPlace y);
+int32_t SendTwoButtonAlert(TextPointerKind kind, OrNull<const void*> text, const TwoButtons& buttons, uint32_t x, uint32_t y);
 // Of a program, which goes on with the answer. kNoRemotePanel: there is no host. Main thread
 RemoteDialogState ShowDialogOnHost(const RemoteDialog& dialog);
 

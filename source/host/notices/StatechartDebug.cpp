@@ -292,7 +292,7 @@ template <class Step> static MgErr Report(OrNull<const uint32_t*> unitRef, const
     });
 }
 
-MgErr SCDbgNotify(const uint32_t* unitRef, const JQGuidType* statechart, int32_t component, StatechartEventKind kind,
+MgErr SCDbgNotify(const uint32_t* unitRef, const JQGuidType* statechart, int32_t component, int32_t kind,
                   int32_t* mustWait, uint32_t* occurrence)
 {
     return Report(unitRef, statechart, mustWait, occurrence, [&](ScDbgSession& session, Gexon* unit) {

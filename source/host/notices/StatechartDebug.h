@@ -18,9 +18,6 @@ using StatechartNotice = RTOpCode;
 // What a host asks of a session: kOpStatechartConnectSess, kOpStatechartDisconnectSess or kOpStatechartFireRTExec.
 using StatechartRequest = RTOpCode;
 
-// From 1 to 12. The odd ones begin an activity, the even ones behind them end it.
-using StatechartEventKind = int32_t;
-
 class JqVariant;
 
 // The connection to the development host.
@@ -41,7 +38,8 @@ extern "C" {
 // wait for *occurrence before it goes on. kNotSupportedErr: there is no server. kArgErr: the reference leads to no unit.
 //
 // Odd kinds from 1 to 11 begin an activity of the component, the even ones behind them end it.
-OUTSIDE_API MgErr SCDbgNotify(const uint32_t* unitRef, const JQGuidType* statechart, int32_t component, StatechartEventKind kind,
+// kind: from 1 to 12. An odd kind begins an activity, the even one behind it ends it.
+OUTSIDE_API MgErr SCDbgNotify(const uint32_t* unitRef, const JQGuidType* statechart, int32_t component, int32_t kind,
                               int32_t* mustWait, uint32_t* occurrence);
 OUTSIDE_API MgErr SCDbgUpdateGencodeCluster(const uint32_t* unitRef, const JQGuidType* statechart, int32_t count, OrNull<JqVariant* const*> data,
                                             int32_t* mustWait, uint32_t* occurrence);

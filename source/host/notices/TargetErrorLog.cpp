@@ -24,7 +24,7 @@ struct DeleteLog {
 using LogCopy = std::unique_ptr<RtLogList, DeleteLog>;
 }  // namespace
 
-MgErr EJQLog(TargetErrorLevel level, int32_t code, OrNull<const char*> text)
+MgErr EJQLog(int32_t level, int32_t code, OrNull<const char*> text)
 {
     constexpr uint32_t kThisEngine = 41, kWorst = 3;
     const uint32_t severity = uint32_t(level) < kWorst ? uint32_t(level) : kWorst;

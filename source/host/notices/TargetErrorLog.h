@@ -5,13 +5,11 @@
 #include <string>
 #include <vector>
 
-// From 0 to 3, the worst.
-using TargetErrorLevel = int32_t;
-
 constexpr MgErr kTagEngineMissingErr = -2223;
 
 // Level 0 to 3; any other counts as 3. Any thread. kMemErr: it is lost.
-MgErr EJQLog(TargetErrorLevel level, int32_t code, OrNull<const char*> text);
+// level: from 0 to 3, the worst.
+MgErr EJQLog(int32_t level, int32_t code, OrNull<const char*> text);
 inline MgErr EJQLogLevel0(int32_t code, OrNull<const char*> text) { return EJQLog(0, code, text); }
 MgErr EJQLogUnloadingLib(const void* library);
 

@@ -64,7 +64,7 @@ RTSymbolLoader& RTSymbolLoader::instance()
     return loader;
 }
 
-void AnsiToWide(const char* first, const char* last, ConversionLocale locale, char16_t*& newFirst, char16_t*& newLast)
+void AnsiToWide(const char* first, const char* last, const char* locale, char16_t*& newFirst, char16_t*& newLast)
 {
     auto routine = RTSymbolLoader::instance().MultiByteToWideChar;
     if (!routine)
@@ -75,7 +75,7 @@ void AnsiToWide(const char* first, const char* last, ConversionLocale locale, ch
                 149, 159, newFirst, newLast);
 }
 
-void WideToAnsi(const char16_t* first, const char16_t* last, ConversionLocale locale, char*& newFirst, char*& newLast)
+void WideToAnsi(const char16_t* first, const char16_t* last, const char* locale, char*& newFirst, char*& newLast)
 {
     auto routine = RTSymbolLoader::instance().WideCharToMultiByte;
     if (!routine)

@@ -104,7 +104,7 @@ int64_t WithSign(uint64_t whole, bool negative, OrNull<int32_t*> status)
 
 }  // namespace
 
-int64_t ConvertTime(const ATime128& time, EpochYear epochYear, TimeUnit unitCode, TimeRounding rounding, OrNull<int32_t*> statusInOut)
+int64_t ConvertTime(const ATime128& time, int32_t epochYear, TimeUnit unitCode, TimeRounding rounding, OrNull<int32_t*> statusInOut)
 {
     int64_t seconds = time.GetSeconds();
     uint64_t fraction = time.GetFraction();

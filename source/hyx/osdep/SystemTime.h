@@ -3,9 +3,6 @@
 #include "core/JQGuid.h"
 #include "core/times/Clock.h"
 
-// Where a count of time begins: on 1 January of 1, 1601 or 1970. Any other is an error.
-using EpochYear = int32_t;
-
 namespace fq::hyx::osdep {
 
 // The high-resolution counter, for intervals.
@@ -51,6 +48,7 @@ constexpr int32_t kTimeOverflowErr = -50175;
 // that is already negative is kept.
 // kTimeArgumentErr: an epoch, unit or rounding not listed here; 1904, seconds and kRoundToZero take its place.
 // kTimeOverflowErr: the count needs more than 64 bits; the result is the nearest that doesn't.
-int64_t ConvertTime(const ATime128& time, EpochYear epochYear, TimeUnit unit, TimeRounding rounding, OrNull<int32_t*> statusInOut = nullptr);
+// epochYear: 1, 1601 or 1970. The count begins on its 1 January. Any other year is an error.
+int64_t ConvertTime(const ATime128& time, int32_t epochYear, TimeUnit unit, TimeRounding rounding, OrNull<int32_t*> statusInOut = nullptr);
 
 }  // namespace fq::hyx::osdep

@@ -91,7 +91,7 @@ void ParseAddressString(OrNull<LStrHandle> text, uint32_t* board, uint16_t* addr
     *error = ReadAddress(TextScan(text), board, address);
 }
 
-int32_t MakeAddress(GPIBAddressPart primary, GPIBAddressPart secondary, uint16_t* address) noexcept
+int32_t MakeAddress(uint32_t primary, uint32_t secondary, uint16_t* address) noexcept
 {
     const bool isDevice = primary <= kLastGPIBAddress, hasSecondary = secondary <= kLastGPIBAddress;
     *address = isDevice ? BusAddress(primary, hasSecondary ? std::optional(secondary) : std::nullopt) : kNoGPIBAddress;

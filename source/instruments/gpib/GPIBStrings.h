@@ -2,8 +2,6 @@
 #pragma once
 #include "core/Types.h"
 
-using GPIBAddressPart = uint32_t;  // 0 to 30; 31: none
-
 // A device on the bus: its primary address in the lower byte; in the upper one 0, or its secondary address and 96.
 constexpr uint16_t kNoGPIBAddress = 0xFFFF;
 
@@ -27,7 +25,8 @@ void ParseMiscString(OrNull<LStrHandle> text, uint32_t* board, MiscCommand* comm
                      uint32_t* dataLength, uint32_t* error) noexcept;
 
 // 31 stands for "none". 0 or kGPIBCommandErr
-int32_t MakeAddress(GPIBAddressPart primary, GPIBAddressPart secondary, uint16_t* address) noexcept;
+// primary: 0 to 30; 31: none.
+int32_t MakeAddress(uint32_t primary, uint32_t secondary, uint16_t* address) noexcept;
 
 // In milliseconds, rounded up to what boards know. The former one; 0xFFFFFFFF only asks for it
 uint32_t SetGPIBTimeout(uint32_t timeoutMsOrAsk) noexcept;  // 0xFFFFFFFF: only asks

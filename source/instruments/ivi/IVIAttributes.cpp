@@ -21,7 +21,7 @@ static void AppendExplanation(const IVISesnRecord::Entry& entry, int32_t status,
     (void)CodeOf([&] { return LStrAppendCStr(&error->source, entry.driver->Explain(entry.session, status).c_str()); });
 }
 
-int32_t IVIAttributeDSTM(IVIAttrOp op, RefObject* refnum, OrNull<LStrHandle> channel, IVIDriverNames names, uint32_t attribute, OrNull<void*> value,
+int32_t IVIAttributeDSTM(IVIAttrOp op, RefObject* refnum, OrNull<LStrHandle> channel, const char* names, uint32_t attribute, OrNull<void*> value,
                          IVITypeCode typeCode, OrNull<ErrorIOClust*> error, int32_t textIndex, OrNull<DSHeader*> header, Bool32 quiet,
                          OrNull<const DSTM*> map, int32_t typeIndex, int32_t node)
 {

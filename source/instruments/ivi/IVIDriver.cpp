@@ -295,7 +295,7 @@ MgErr LoadInstrument(const std::string& library, const std::string& prefix, IVID
 
 }  // namespace
 
-MgErr LoadIVIDriver(IVIDriverNames names, IVIDriverPtr* driver)
+MgErr LoadIVIDriver(const char* names, IVIDriverPtr* driver)
 {
     constexpr size_t kLongestPrefix = 230, kLongestLibrary = 255;
     if (!names)
@@ -313,7 +313,7 @@ MgErr LoadIVIDriver(IVIDriverNames names, IVIDriverPtr* driver)
     });
 }
 
-int32_t IVIGetEntry(const RefObject* refnum, IVISessionIndex index, IVIDriverNames names, IVISesnRecord::Entry* entry)
+int32_t IVIGetEntry(const RefObject* refnum, IVISessionIndex index, const char* names, IVISesnRecord::Entry* entry)
 {
     if (!IVIFindEntry(refnum, index, entry))
         return kVisaInvalidObject;

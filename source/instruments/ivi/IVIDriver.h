@@ -45,6 +45,6 @@ private:
 
 // names: texts that end with a 0 byte: the prefix, the library, and for "ivi.dll" its functions that get and set values.
 // kArgErr: too long. kResourceNotFoundErr: it lacks functions that are needed. Or the loader's error.
-[[nodiscard]] MgErr LoadIVIDriver(IVIDriverNames names, IVIDriverPtr* driver);
+[[nodiscard]] MgErr LoadIVIDriver(const char* names, IVIDriverPtr* driver);
 // A session with its driver, which is loaded if need be. kVisaInvalidObject: the refnum has no sessions.
-int32_t IVIGetEntry(const RefObject* refnum, IVISessionIndex index, IVIDriverNames names, IVISesnRecord::Entry* entry);
+int32_t IVIGetEntry(const RefObject* refnum, IVISessionIndex index, const char* names, IVISesnRecord::Entry* entry);

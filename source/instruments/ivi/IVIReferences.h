@@ -5,9 +5,6 @@
 // kTCInt32, kTCInt64, kTCFloat64 or kTCBoolean; where there is no function of its own for texts, kTCString, too.
 using IVITypeCode = TDTypeCode;
 
-// Texts behind each other, each with a zero byte: the driver's prefix, its library, and for "ivi.dll" the functions that get and set values.
-using IVIDriverNames = const char*;
-
 class IVIDriver;
 using IVIDriverPtr = std::shared_ptr<const IVIDriver>;
 

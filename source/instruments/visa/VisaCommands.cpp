@@ -36,11 +36,11 @@ static int32_t CallOnBuffers(RefObject* refnum, const DSTM* map, int32_t index, 
     return status < 0 ? status : int32_t(kVisaInvalidMask);
 }
 
-int32_t VisaSetBuf(RefObject* refnum, VisaBufferMask mask, uint32_t size, OrNull<const DSTM*> map, int32_t typeIndex)
+int32_t VisaSetBuf(RefObject* refnum, uint16_t mask, uint32_t size, OrNull<const DSTM*> map, int32_t typeIndex)
 {
     return CallOnBuffers(refnum, map, typeIndex, &VisaCalls::viSetBuf, mask, size);
 }
-int32_t VisaFlush(RefObject* refnum, VisaBufferMask mask, OrNull<const DSTM*> map, int32_t typeIndex)
+int32_t VisaFlush(RefObject* refnum, uint16_t mask, OrNull<const DSTM*> map, int32_t typeIndex)
 {
     return CallOnBuffers(refnum, map, typeIndex, &VisaCalls::viFlush, mask);
 }

@@ -4,17 +4,15 @@
 #include "instruments/visa/VisaLibrary.h"
 #include "objects/RefObject.h"
 
-// Which buffers, as the VISA standard numbers them: 16, 32, 64 and 128, or a sum of these. Those of formatted data, below 16, are refused.
-using VisaBufferMask = uint16_t;
-
 extern "C" {
 
 int32_t VisaAssertTrigger(RefObject* refnum, VisaValue16 protocol, OrNull<const DSTM*> map, int32_t typeIndex);
 int32_t VisaReadSTB(RefObject* refnum, OrNull<uint16_t*> statusByte, OrNull<const DSTM*> map, int32_t typeIndex);
 int32_t VisaClear(RefObject* refnum, OrNull<const DSTM*> map, int32_t typeIndex);
 // kVisaInvalidMask: a mask with the buffers of formatted data
-int32_t VisaSetBuf(RefObject* refnum, VisaBufferMask mask, uint32_t size, OrNull<const DSTM*> map, int32_t typeIndex);
-int32_t VisaFlush(RefObject* refnum, VisaBufferMask mask, OrNull<const DSTM*> map, int32_t typeIndex);
+// mask: which buffers, as the VISA standard numbers them: 16, 32, 64 and 128, or a sum of these. Those of formatted data, below 16, are refused.
+int32_t VisaSetBuf(RefObject* refnum, uint16_t mask, uint32_t size, OrNull<const DSTM*> map, int32_t typeIndex);
+int32_t VisaFlush(RefObject* refnum, uint16_t mask, OrNull<const DSTM*> map, int32_t typeIndex);
 int32_t VisaGPIBREN(RefObject* refnum, VisaValue16 mode, OrNull<const DSTM*> map, int32_t typeIndex);
 int32_t VisaCommandQuery(RefObject* refnum, VisaValue16 mode, VisaValue32 command, uint32_t* response, OrNull<const DSTM*> map,
                          int32_t typeIndex);

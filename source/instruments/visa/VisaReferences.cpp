@@ -241,7 +241,7 @@ static std::vector<RefObject*> OpenVisaRefnums()
     return open;
 }
 
-MgErr VGetAllOpenSessions(SessionListHandle* list)
+MgErr VGetAllOpenSessions(int32_t*** list)
 {
     if (!list)
         return kArgErr;

@@ -3,8 +3,6 @@
 #include "objects/RefObject.h"
 #include "platform/OutsideApi.h"
 
-using SessionListHandle = int32_t**;  // how many sessions, and then these
-
 extern "C" {
 
 // Puts an open session behind the refnum of that name and type. A second session under one name, of IVI, gets a refnum of its
@@ -18,7 +16,8 @@ MgErr VCookieToSesn(OrNull<RefObject*> refnum, uint32_t* session);
 MgErr SesnToCookieDSTM(uint32_t session, const DSTM* map, int32_t typeIndex, RefObject** refnum);
 OUTSIDE_API MgErr SesnToCookie(uint32_t session, const int16_t* flatType, RefObject** refnum);
 
-OUTSIDE_API MgErr VGetAllOpenSessions(SessionListHandle* list);  // of VISA: their number, then the refnums
+// list: how many sessions there are, then the sessions.
+OUTSIDE_API MgErr VGetAllOpenSessions(int32_t*** list);  // of VISA: their number, then the refnums
 
 }
 

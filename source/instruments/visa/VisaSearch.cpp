@@ -88,11 +88,11 @@ static struct : ITagResources {
     {
         return CallVisa(&VisaCalls::viSetAttribute, session, attribute, value);
     }
-    int32_t FindRsrc(uint32_t managerSession, const char* expression, uint32_t* foundSession, uint32_t* count, VisaNameBuffer name) override
+    int32_t FindRsrc(uint32_t managerSession, const char* expression, uint32_t* foundSession, uint32_t* count, char* name) override
     {
         return CallVisa(&VisaCalls::viFindRsrc, managerSession, expression, foundSession, count, name);
     }
-    int32_t FindNext(uint32_t foundSession, VisaNameBuffer name) override { return CallVisa(&VisaCalls::viFindNext, foundSession, name); }
+    int32_t FindNext(uint32_t foundSession, char* name) override { return CallVisa(&VisaCalls::viFindNext, foundSession, name); }
     int32_t Close(uint32_t foundSession) override { return CloseVisaObject(foundSession); }
 } gVisaTagResources;
 

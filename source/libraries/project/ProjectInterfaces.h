@@ -13,9 +13,6 @@
 #include <algorithm>
 #include <initializer_list>
 
-// Where a text goes. It has to hold null before: else nothing is done.
-using NullTextPlace = char16_t**;
-
 class JQContext;
 class IjqEnumPropertyTag;
 class IjqProjectData;
@@ -145,7 +142,8 @@ class IjqProjectDataItem3 : public IjqProjectDataItem2 {
 public:
     virtual int32_t SetPersistingItem(Bool32 persisting) = 0;
     // The text as it is stored; *text is null before. isID: it is a GUID. kFailedResult: no reference of that name.
-    virtual int32_t GetUnresolvedRefProperty(const char16_t* name, NullTextPlace text, Bool32* isID) = 0;
+    // text: where a text goes. It has to hold null before: else nothing is done.
+    virtual int32_t GetUnresolvedRefProperty(const char16_t* name, char16_t** text, Bool32* isID) = 0;
 };
 
 class IjqProjectDataItem4 : public IjqProjectDataItem3 {

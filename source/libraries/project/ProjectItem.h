@@ -55,7 +55,7 @@ public:
     int32_t GetParentIndex(int32_t* index) override;
     int32_t DeleteAllChildren() override;
     int32_t SetPersistingItem(Bool32 persisting) override;
-    int32_t GetUnresolvedRefProperty(const char16_t* name, NullTextPlace text, Bool32* isID) override;
+    int32_t GetUnresolvedRefProperty(const char16_t* name, char16_t** text, Bool32* isID) override;
     int32_t GetLabelPath(char16_t** path) override;
     int32_t GetClass(_GUID* guid) override;
     int32_t SetJQContext(OrNull<JQContext*> contextToKeep) override;

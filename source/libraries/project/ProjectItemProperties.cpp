@@ -316,7 +316,7 @@ int32_t CProjectDataItem::GetRefPropertyCore(const char16_t* name, char16_t** te
     return GiveText(property->Text(), text);
 }
 
-int32_t CProjectDataItem::GetUnresolvedRefProperty(const char16_t* name, NullTextPlace text, Bool32* isID)
+int32_t CProjectDataItem::GetUnresolvedRefProperty(const char16_t* name, char16_t** text, Bool32* isID)
 {
     if (!name || !text || *text || !isID)
         return kBadArgumentResult;

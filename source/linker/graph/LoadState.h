@@ -9,10 +9,6 @@
 #include <memory>
 #include <set>
 
-using LoadStateBits = uint64_t;  // of the names in LoadStateFlags, added up
-
-using LoadStateMask = int32_t;  // the lower 32 of LoadStateFlags; the sign stands for all that have no bit here
-
 class Gexon;
 class LoadInstrumentSource;
 class TMTypeList;
@@ -70,10 +66,11 @@ struct LoadStateFlags {
                         kProvidersRequired | kNoDlgForPolyKQInAppLibs,
     };
 
-    constexpr LoadStateFlags(LoadStateBits flags = kNone) : bits(flags) {}
-    constexpr bool Has(LoadStateBits anyOf) const { return bits & anyOf; }
-    constexpr void Set(LoadStateBits flags) { bits |= flags; }
-    constexpr void Clear(LoadStateBits flags) { bits &= ~flags; }
+    // flags: of the names in LoadStateFlags, added up.
+    constexpr LoadStateFlags(uint64_t flags = kNone) : bits(flags) {}
+    constexpr bool Has(uint64_t anyOf) const { return bits & anyOf; }
+    constexpr void Set(uint64_t flags) { bits |= flags; }
+    constexpr void Clear(uint64_t flags) { bits &= ~flags; }
     constexpr bool operator==(const LoadStateFlags&) const = default;
 
     uint64_t bits;

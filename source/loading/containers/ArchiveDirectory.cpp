@@ -101,7 +101,7 @@ MgErr ArcGetInfoRefNum(int32_t refnum, ConstPStr name, CFInfoRec* info)
     return kNoErr;
 }
 
-MgErr ArcGetEntryFlags(int32_t refnum, ConstPStr name, EntryFlagBits* flags)
+MgErr ArcGetEntryFlags(int32_t refnum, ConstPStr name, int32_t* flags)
 {
     const ADEntry* const entry = GetADEntryForName(refnum, name);
     if (!entry)

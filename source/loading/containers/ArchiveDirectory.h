@@ -5,8 +5,6 @@
 #include "loading/containers/ContainerListing.h"
 #include "platform/OutsideApi.h"
 
-using EntryFlagBits = int32_t;  // of ADEntry::Flags, added up
-
 constexpr QuadChar kArchiveFileType = MakeQuadChar("JQAR");
 constexpr QuadChar kArchiveCreator = MakeQuadChar("QRMX");
 constexpr QuadChar kArchiveDirectory = MakeQuadChar("ADir");
@@ -60,7 +58,8 @@ ADEntry* GetADEntryForID(int32_t refnum, int32_t id);
 // kNotFoundErr: the archive has no such file. Each output may be null.
 [[nodiscard]] MgErr FileInArcRefNum(int32_t refnum, ConstPStr name, OrNull<QuadChar*> type, OrNull<int32_t*> id, OrNull<int32_t*> version);
 [[nodiscard]] MgErr ArcGetInfoRefNum(int32_t refnum, ConstPStr name, CFInfoRec* info);
-OUTSIDE_API [[nodiscard]] MgErr ArcGetEntryFlags(int32_t refnum, ConstPStr name, EntryFlagBits* flags);
+// flags: of ADEntry::Flags, added up.
+OUTSIDE_API [[nodiscard]] MgErr ArcGetEntryFlags(int32_t refnum, ConstPStr name, int32_t* flags);
 
 // Options as for FListDirOpt; the pattern may be null. The order is a ListingOrder.
 [[nodiscard]] MgErr ArchiveDirList(int32_t refnum, CPStrHandle names, OrNull<ContainedTypesHandle> records, OrNull<ListedTypesHandle> details,

@@ -293,7 +293,7 @@ static uint32_t MaxSizeInMemory()
 
 static bool IsDestination(OrNull<ConstPath> path) { return path && path->IsValid() && path->Depth() > 0; }
 
-MgErr ArchiveExtractResource(int32_t archiveRef, int32_t id, OrNull<ConstPath> destination, OrNull<ExtractedRefnum> refnum)
+MgErr ArchiveExtractResource(int32_t archiveRef, int32_t id, OrNull<ConstPath> destination, OrNull<int32_t*> refnum)
 {
     const bool toFile = IsDestination(destination);
     if (refnum)
@@ -308,14 +308,14 @@ MgErr ArchiveExtractResource(int32_t archiveRef, int32_t id, OrNull<ConstPath> d
     return data->GetSize() < MaxSizeInMemory() ? ExtractToMemory(data.get(), refnum) : ExtractToTemporaryFile(data.get(), refnum);
 }
 
-MgErr ArchiveExtractResource(int32_t archiveRef, ConstPStr name, OrNull<ConstPath> destination, OrNull<ExtractedRefnum> refnum)
+MgErr ArchiveExtractResource(int32_t archiveRef, ConstPStr name, OrNull<ConstPath> destination, OrNull<int32_t*> refnum)
 {
     int32_t id = 0;
     const MgErr err = FileInArcRefNum(archiveRef, name, nullptr, &id, nullptr);
     return err ? err : ArchiveExtractResource(archiveRef, id, destination, refnum);
 }
 
-MgErr ArchiveExtractFile(const PathRef& file, OrNull<ConstPath> destination, OrNull<ExtractedRefnum> refnum, OrNull<QuadChar*> type)
+MgErr ArchiveExtractFile(const PathRef& file, OrNull<ConstPath> destination, OrNull<int32_t*> refnum, OrNull<QuadChar*> type)
 {
     if (refnum)
         *refnum = 0;

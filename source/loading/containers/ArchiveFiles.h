@@ -9,9 +9,6 @@
 #include "loading/containers/Container.h"
 #include "platform/OutsideApi.h"
 
-// Gets the refnum of what was extracted, which is open then. Null only with a destination.
-using ExtractedRefnum = int32_t*;
-
 [[nodiscard]] MgErr OpenArchive(const PathRef& path, int32_t* refnum, ReadOnlyMode mode);  // counts: each needs its CloseArchive
 MgErr CloseArchive(int32_t refnum, bool force = false);  // force: also when archives stay open for now
 // One call of either kind each; archives stay open between the first and the last.
@@ -30,8 +27,9 @@ uint32_t ArcEntryCreateDate(const ADEntry* entry, int32_t refnum);
 
 // To the destination, or, when that is null or not a path, into memory or a temporary file. refnum receives the
 // open resource file that it is; it may be null only with a destination.
-[[nodiscard]] MgErr ArchiveExtractResource(int32_t archiveRef, int32_t id, OrNull<ConstPath> destination, OrNull<ExtractedRefnum> refnum);
-[[nodiscard]] MgErr ArchiveExtractResource(int32_t archiveRef, ConstPStr name, OrNull<ConstPath> destination, OrNull<ExtractedRefnum> refnum);
-[[nodiscard]] MgErr ArchiveExtractFile(const PathRef& file, OrNull<ConstPath> destination, OrNull<ExtractedRefnum> refnum, OrNull<QuadChar*> type);
+// refnum: Gets the refnum of what was extracted, which is open then. Null only with a destination.
+[[nodiscard]] MgErr ArchiveExtractResource(int32_t archiveRef, int32_t id, OrNull<ConstPath> destination, OrNull<int32_t*> refnum);
+[[nodiscard]] MgErr ArchiveExtractResource(int32_t archiveRef, ConstPStr name, OrNull<ConstPath> destination, OrNull<int32_t*> refnum);
+[[nodiscard]] MgErr ArchiveExtractFile(const PathRef& file, OrNull<ConstPath> destination, OrNull<int32_t*> refnum, OrNull<QuadChar*> type);
 
 constexpr int32_t kMaxSizeInMemory = 0x400000;

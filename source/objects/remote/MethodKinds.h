@@ -6,12 +6,10 @@
 #include "objects/remote/RMethod.h"
 #include <span>
 
-// $0 stands for the first word, #0 for the same without its sign, $s for the size.
-using MethodPattern = const char*;
-
 namespace fq::jq::remoteobject {
 
-template <class Method, auto kID> MgErr MakeFromStream(RMethodBits flags, BinDataReader& reader, CountedPtr<RMethod>* method)
+// flags: RMethodFlags, as a stream has them.
+template <class Method, auto kID> MgErr MakeFromStream(uint32_t flags, BinDataReader& reader, CountedPtr<RMethod>* method)
 {
     return CodeOf([&] {
         const CountedPtr made = new Method(kID, {}, RMethodFlags(flags));
@@ -20,7 +18,7 @@ template <class Method, auto kID> MgErr MakeFromStream(RMethodBits flags, BinDat
     });
 }
 
-template <class Method, auto kID> MgErr ExecuteFromStream(RMethodBits flags, BinDataReader& reader, OrNull<RemoteObj*> obj, CallReturned* result)
+template <class Method, auto kID> MgErr ExecuteFromStream(uint32_t flags, BinDataReader& reader, OrNull<RemoteObj*> obj, CallReturned* result)
 {
     return CodeOf([&] {
         const CountedPtr method = new Method(kID, {}, RMethodFlags(flags));
@@ -46,7 +44,8 @@ template <class Method, auto... kIDs> [[nodiscard]] MgErr RegisterMethodKinds()
 }
 
 // In the pattern $0 stands for the first word, #0 for the same without its sign, $s for the size.
-inline void PrintPattern(DebugStream& text, MethodPattern pattern, std::span<const int32_t> words, uint32_t size = 0)
+// In the pattern $0 stands for the first word, #0 for the same without its sign, $s for the size.
+inline void PrintPattern(DebugStream& text, const char* pattern, std::span<const int32_t> words, uint32_t size = 0)
 {
     for (const char* at = pattern; *at; at++) {
         if (*at != '$' && *at != '#')

@@ -9,9 +9,6 @@
 #include "core/memory/CountedPtr.h"
 #include "core/signals/NotificationEvent.h"
 
-// RMethodFlags, as a stream has them.
-using RMethodBits = uint32_t;
-
 using RDomain = uint32_t;  // objects with one server reference are told apart by it: their context's address as a number, or 0
 
 class BinDataReader;

@@ -17,7 +17,7 @@ static constexpr const char* gRTxName[] = {  // ORDER RTXNAMES
 };
 static_assert(std::size(gRTxName) == kLastTxID);
 
-RTransaction::RTransaction(RDomain rDomain, RTxID txID, uint32_t serverRefOrNone, PanelLock lockUI)
+RTransaction::RTransaction(RDomain rDomain, RTxID txID, uint32_t serverRefOrNone, uint32_t lockUI)
     : m_rDomain(rDomain), m_txID(txID), m_serverRef(serverRefOrNone), m_lockUI(lockUI)
 {
     M_RTransactionCnt++;
@@ -40,7 +40,7 @@ static bool IsMismatch(uint32_t given, uint32_t own, const char* report)
     return true;
 }
 
-MgErr RTransaction::Reset(RDomain rDomain, uint32_t serverRefOrAny, RTxID txID, PanelLock lockUI)
+MgErr RTransaction::Reset(RDomain rDomain, uint32_t serverRefOrAny, RTxID txID, uint32_t lockUI)
 {
     if (!m_methods.empty()) {
         DBG_REPORT(kDWarnInternal, "Can not reset RTransaction with pending methods");

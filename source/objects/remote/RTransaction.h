@@ -9,8 +9,6 @@
 #include <string>
 #include <vector>
 
-using PanelLock = uint32_t;  // 1: panels are locked while the methods are carried out; 0: they aren't
-
 namespace fq::jq::remoteobject {
 
 enum RTxID : uint32_t {  // ORDER RTXNAMES
@@ -35,7 +33,8 @@ enum RTxID : uint32_t {  // ORDER RTXNAMES
 // Any thread may hold one. Who builds it fills it before he hands it on; then it stays as it is.
 class RTransaction : public RefCounted<RTransaction> {
 public:
-    RTransaction(RDomain rDomain, RTxID txID, uint32_t serverRefOrNone, PanelLock lockUI);
+    // lockUI: 1: panels are locked while the methods are carried out; 0: they aren't.
+    RTransaction(RDomain rDomain, RTxID txID, uint32_t serverRefOrNone, uint32_t lockUI);
     RTransaction(const RTransaction& other);  // shares the methods
     RTransaction& operator=(const RTransaction&) = delete;
 
@@ -43,12 +42,12 @@ public:
     RTxID TxID() const { return m_txID; }
     uint32_t ServerRef() const { return m_serverRef; }
     uint32_t LockUI() const { return m_lockUI; }
-    void SetLockUI(PanelLock lock) { m_lockUI = lock; }
+    void SetLockUI(uint32_t lock) { m_lockUI = lock; }
     const std::vector<CountedPtr<RMethod>>& Methods() const { return m_methods; }
     void Add(RMethod* method) { m_methods.emplace_back(method); }  // std::bad_alloc
 
     // For other methods. kArgErr: it still holds some, or belongs to another domain or object (0 fits all).
-    MgErr Reset(RDomain rDomain, uint32_t serverRefOrAny, RTxID txID, PanelLock lockUI);
+    MgErr Reset(RDomain rDomain, uint32_t serverRefOrAny, RTxID txID, uint32_t lockUI);
 
     bool operator==(const RTransaction& other) const;
     void Print(const char* prefixOrNone) const;  // to the debug stream

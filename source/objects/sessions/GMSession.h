@@ -13,8 +13,6 @@
 // Holds a refnum, or null; one that has gone counts as null.
 using RefnumVariable = RefObject**;
 
-using UniqueNumberWords = uint32_t*;  // room for two: of the number that tells variables of one name apart
-
 // Holds null or a refnum, which is used again if it has that name, and gets the session's.
 using SessionRefnumPlace = RefObject**;
 
@@ -54,8 +52,9 @@ MgErr GMCookieAndClassToSesn(OrNull<const RefObject*> refnum, OrNull<const GMRCC
 MgErr GMCookieAndClassToSesnExt(OrNull<const RefObject*> refnum, OrNull<const GMRCClassDefinition*> definition, uint32_t* session,
                                 GMSesnInfo* info, OrNull<Bool32*> hasId);
 // With the two words of the number that tells variables of one name apart.
+// pair has room for two words: the number that tells variables of one name apart.
 MgErr GMCookieAndClassToSesnExt2(OrNull<const RefObject*> refnum, OrNull<const GMRCClassDefinition*> definition, uint32_t* session,
-                                 OrNull<GMSesnInfo*> info, UniqueNumberWords pair, OrNull<Bool32*> hasId);
+                                 OrNull<GMSesnInfo*> info, uint32_t* pair, OrNull<Bool32*> hasId);
 
 // -- Opening. By name: the refnum's name says what is to be opened. Types with strict inheritance need a definition, in which
 // the class of the object or one of its ancestors is found: kNoOMClassErr.
@@ -133,8 +132,9 @@ MgErr GMUnregisterSesnEvents(uint32_t session, const TDROMId& idOrNone, int32_t 
 
 // -- The state behind a refnum, which only its library understands, as data. Data that no library wants are kept, and written
 // again. The size, which is also written if asked for; datum is for the library and may be null.
+// writerMode: what a value is written for, as JQDataWriter::GetMode says. 0x1000: for a panel elsewhere that shows it; 0x2000: for one that doesn't; 0: for anything else.
 int32_t GMFlatRefnumDataSizeFlatten(const TDR& refnumType, OrNull<const RefObject*> refnum, bool write, OrNull<DSHeader*> dataSpace,
-                                    OrNull<const void*> datum, OrNull<JQDataWriter*> writer, DataWriterMode writerMode);
+                                    OrNull<const void*> datum, OrNull<JQDataWriter*> writer, int32_t writerMode);
 [[nodiscard]] MgErr GMFlatRefnumDataUnflatten(const TDR& refnumType, OrNull<RefnumVariable> refnumInOut, JQDataReader* reader);  // null: passes over them
 // A session of its own for the destination. Without one in the source the destination is closed.
 [[nodiscard]] MgErr GMCopyRefnumByValCore(const TDR& refnumType, RefObject* const* source, RefnumVariable destinationInOut);

@@ -157,7 +157,7 @@ static int32_t Flatten(const TDROMId& id, OrNull<const RefObject*> refnum, Flatt
 }
 
 int32_t GMFlatRefnumDataSizeFlatten(const TDR& refnumType, OrNull<const RefObject*> refnum, bool write, OrNull<DSHeader*> dataSpace,
-                                    OrNull<const void*> datum, OrNull<JQDataWriter*> writer, DataWriterMode writerMode)
+                                    OrNull<const void*> datum, OrNull<JQDataWriter*> writer, int32_t writerMode)
 {
     int32_t size = 0;
     Flattener flattener{.dataSpace = dataSpace, .datum = datum, .mode = writerMode};

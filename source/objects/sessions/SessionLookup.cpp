@@ -115,7 +115,7 @@ MgErr GMCookieAndClassToSesnExt(OrNull<const RefObject*> refnum, OrNull<const GM
 }
 
 MgErr GMCookieAndClassToSesnExt2(OrNull<const RefObject*> refnum, OrNull<const GMRCClassDefinition*> definition, uint32_t* session,
-                                 OrNull<GMSesnInfo*> info, UniqueNumberWords pair, OrNull<Bool32*> hasId)
+                                 OrNull<GMSesnInfo*> info, uint32_t* pair, OrNull<Bool32*> hasId)
 {
     return pair ? GetSession(refnum, definition, session, {hasId, info, pair}) : kArgErr;
 }

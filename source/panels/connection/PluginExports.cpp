@@ -22,7 +22,7 @@ void NPGetRemotePanelErrorString(int32_t, ErrorTextBuffer text)
     strcpy(text, why[0] ? StdStringFromPStr(why).c_str() : "The remote panel cannot be shown.");
 }
 
-void NPThreadFunc(PluginWait* wait, PluginWaitCommand command)
+void NPThreadFunc(PluginWait* wait, int32_t command)
 {
     if (!wait)
         return;

@@ -5,9 +5,6 @@
 #include "platform/OutsideApi.h"
 #include <cstdint>
 
-// 0 makes the event, 1 waits for it, 2 signals it, 3 ends it.
-using PluginWaitCommand = int32_t;
-
 struct PluginWait {
     ThEvent event;
     MgErr result;
@@ -16,7 +13,8 @@ struct PluginWait {
 extern "C" {
 OUTSIDE_API void GetPluginCompatVers(OrNull<uint32_t*> version, OrNull<uint32_t*> oldestVersion);
 OUTSIDE_API void NPGetRemotePanelErrorString(int32_t code, ErrorTextBuffer text);  // 256 bytes
-OUTSIDE_API void NPThreadFunc(PluginWait* wait, PluginWaitCommand command);  // 0 makes the event, 1 waits for it, 2 signals it, 3 ends it
+// command: 0 makes the event, 1 waits for it, 2 signals it, 3 ends it.
+OUTSIDE_API void NPThreadFunc(PluginWait* wait, int32_t command);  // 0 makes the event, 1 waits for it, 2 signals it, 3 ends it
 OUTSIDE_API MgErr PostCreateNewPluginClient();                                     // not here
 OUTSIDE_API void FPBrowserPluginDrawForPrinting();
 }

@@ -14,7 +14,7 @@ class FrontPanelExec final : public IFrontPanelExec {
 
     UpdateQueue* NewUpdateQueue(int32_t capacity) override { return ::NewUpdateQueue(capacity); }
     void DisposeUpdateQueue(OrNull<UpdateQueue*> queue) override { ::DisposeUpdateQueue(queue); }
-    MgErr QueueUpdate(DSHeader* header, int32_t element, int32_t clumpIndexOrNone, UpdateCode updateKind) override
+    MgErr QueueUpdate(DSHeader* header, int32_t element, int32_t clumpIndexOrNone, int32_t updateKind) override
     {
         return ::QueueUpdate(header, element, clumpIndexOrNone, UpdateKind(updateKind));
     }

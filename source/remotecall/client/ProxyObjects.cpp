@@ -18,7 +18,7 @@ public:
     int32_t GetObjIndex() const override { return Unknown("GetObjIndex"); }
     void SetObjIndex(int32_t) override { Unknown("SetObjIndex"); }
     int32_t GetObjSubKind() const override { return Unknown("GetObjSubKind"); }
-    void SetObjSubKind(PartKind) override { Unknown("SetObjSubKind"); }
+    void SetObjSubKind(int32_t) override { Unknown("SetObjSubKind"); }
 
 private:
     static int32_t Unknown(const char* what)

@@ -21,7 +21,7 @@ static int32_t PlaceAt(OrNull<const UHandle> places, uint32_t terminal)
     return reinterpret_cast<const uint8_t*>(*places)[sizeof(uint32_t) + terminal];
 }
 
-int32_t IsAdaptiveInplaceness(DataSpace* callee, OrNull<UHandle> places, TerminalBits stomped, TerminalBits inplace)
+int32_t IsAdaptiveInplaceness(DataSpace* callee, OrNull<UHandle> places, uint32_t stomped, uint32_t inplace)
 {
     const TDRFunction pane = PaneOf(callee);
     for (uint32_t i = 0; i < CountOf(pane); i++) {

@@ -5,11 +5,10 @@
 #include "core/Types.h"
 #include "exec/dataspace/DSHeader.h"
 
-using TerminalBits = uint32_t;  // one for each terminal of the connector pane
-
 // What the code expects, with a bit for each terminal; of each output in place, the terminal whose buffer it shares. The list
 // may be null when there is none.
-int32_t IsAdaptiveInplaceness(DataSpace* callee, OrNull<UHandle> expectedPlaces, TerminalBits expectedStomped, TerminalBits expectedInplace);
+// expectedStomped: one for each terminal of the connector pane.
+int32_t IsAdaptiveInplaceness(DataSpace* callee, OrNull<UHandle> expectedPlaces, uint32_t expectedStomped, uint32_t expectedInplace);
 
 // Makes the record for the unit that is there; pristine is the one that was compiled. kRecursionErr: the unit runs further up in the
 // chain of callers; the call through the reference is over then.

@@ -15,7 +15,7 @@ static uint8_t* FirstElement(const TDRArrayBase& array, void* data)
     return Bytes(data) + array.GetEltTD().AlignDatum(int32_t(array.GetNumDims() * sizeof(int32_t)));
 }
 
-void* JQArrayGetNthElt(TypeDesc type, ArrayDataBlock data, int32_t index, OrNull<TypeDesc*> element)
+void* JQArrayGetNthElt(TypeDesc type, void* data, int32_t index, OrNull<TypeDesc*> element)
 {
     const TDRArrayBase array(TypeOf(type));
     if (!array || !data || index < 0)
@@ -42,7 +42,7 @@ constexpr uint32_t kBehindHead = 6;  // and the number of dimensions, or of elem
 
 static TDP RecordAt(const FlatTD& record, uint32_t offset) { return reinterpret_cast<TDP>(record.Start() + offset); }
 
-void* JQArrayFirstEltTDP(ArrayRecordInOut type, ArrayDataBlock data, int32_t* size)
+void* JQArrayFirstEltTDP(const int16_t** type, void* data, int32_t* size)
 {
     if (!type || !data || !size)
         return nullptr;
@@ -82,7 +82,7 @@ static std::nullptr_t ReportOldCall(const char* called, const char* instead)
     DBG_REPORT(kDWarn, "Should not be calling " << called << " from new version of C Interface function table. Call " << instead << " instead.");
     return nullptr;
 }
-void* JQArrayFirstEltTypeDesc(TypeDesc*, ArrayDataBlock, int32_t*) { return ReportOldCall("JQArrayFirstEltFn", "JQArrayGetNthEltFn"); }
+void* JQArrayFirstEltTypeDesc(TypeDesc*, void*, int32_t*) { return ReportOldCall("JQArrayFirstEltFn", "JQArrayGetNthEltFn"); }
 void* JQArrayNextEltTypeDesc(TypeDesc, void*, int32_t) { return ReportOldCall("JQArrayNextEltFn", "JQArrayGetNthEltFn"); }
 TypeDesc JQClustGetFirstEltTypeDesc(TypeDesc) { return ReportOldCall("GetClustFirstEltTDPFn", "JQClustGetNthEltFn"); }
 void* JQClustNextEltTypeDesc(TypeDesc*, void*) { return ReportOldCall("ClustNextEltFn", "JQClustGetNthEltFn"); }

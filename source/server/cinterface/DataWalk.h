@@ -3,22 +3,21 @@
 #pragma once
 #include "server/cinterface/TypeForms.h"
 
-// What an array's handle points to: the sizes, then the elements.
-using ArrayDataBlock = void*;
-
 extern "C" {
 
 // Null for other types, and for a null type or datum.
-void* JQArrayGetNthElt(TypeDesc array, ArrayDataBlock data, int32_t index, OrNull<TypeDesc*> element);  // its type, for which the place may be null
+// data: what an array's handle points to: the sizes, then the elements.
+void* JQArrayGetNthElt(TypeDesc array, void* data, int32_t index, OrNull<TypeDesc*> element);  // its type, for which the place may be null
 void* JQClustGetNthElt(TypeDesc cluster, void* data, int32_t index, OrNull<TypeDesc*> element);
 
 // By records one goes from element to element: these move the record along, and give the element's place.
-void* JQArrayFirstEltTDP(ArrayRecordInOut array, ArrayDataBlock data, int32_t* size);
+// Replaces the array's type record in array by that of its elements.
+void* JQArrayFirstEltTDP(const int16_t** array, void* data, int32_t* size);
 void* JQArrayNextEltTDP(TDP unused, void* current, int32_t size);
 TDP JQClustGetFirstEltTDP(TDP cluster);
 void* JQClustNextEltTDP(TDP* elementInOut, void* current);
 // Nobody who has descriptors calls these: they report it.
-void* JQArrayFirstEltTypeDesc(TypeDesc* array, ArrayDataBlock data, int32_t* size);
+void* JQArrayFirstEltTypeDesc(TypeDesc* array, void* data, int32_t* size);
 void* JQArrayNextEltTypeDesc(TypeDesc element, void* current, int32_t size);
 TypeDesc JQClustGetFirstEltTypeDesc(TypeDesc cluster);
 void* JQClustNextEltTypeDesc(TypeDesc* element, void* current);

@@ -5,9 +5,6 @@
 #include "types/core/descriptors/TDR.h"
 #include "types/core/variants/DataVersion.h"
 
-// Holds an array's record, and gets that of its elements.
-using ArrayRecordInOut = const int16_t**;
-
 using TypeDesc = const void*;  // the address of a type's descriptor
 using TDP = const int16_t*;  // a flat record (FlatWalk.h)
 

@@ -48,7 +48,7 @@ static MgErr Load(const LinkIdentity& identity, LStrHandle buffer, LoadStateFlag
     return err;
 }
 
-MgErr OpenKQFromBuffer(JQContext* context, LStrHandle fileImage, OrNull<ConstPath> path, LoadStateMask options, Gexon** unit)
+MgErr OpenKQFromBuffer(JQContext* context, LStrHandle fileImage, OrNull<ConstPath> path, int32_t options, Gexon** unit)
 {
     *unit = nullptr;
     if (!fileImage || !LHStrLen(fileImage))

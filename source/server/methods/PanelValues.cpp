@@ -68,7 +68,7 @@ static MgErr ReadIcon(LoadInstrumentSource* source, const IconKind& icon, ImageR
     return kNoErr;
 }
 
-MgErr GetKQIconImage(Gexon* unit, ImageRec* imageInOut, IconDepthCode depthCode)
+MgErr GetKQIconImage(Gexon* unit, ImageRec* imageInOut, int32_t depthCode)
 {
     for (UHandle* handle : {&imageInOut->mask, &imageInOut->colors})
         DSDisposeHandle(std::exchange(*handle, nullptr));

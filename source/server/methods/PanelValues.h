@@ -4,8 +4,6 @@
 #include "platform/OutsideApi.h"
 #include "text/strings/PString.h"
 
-using IconDepthCode = int32_t;  // 1, 2 and 3 for 1, 4 and 8 bits
-
 class JqVariant;
 
 OUTSIDE_API void GetCtlTypeName(const DataSpace* dataSpace, const FPDCOInfoTableEntry* element, PStr name);  // empty: it has none
@@ -24,4 +22,5 @@ struct ImageRec {
 };
 // Depth codes: 1, 2 and 3 for 1, 4 and 8 bits. kArgErr: another one, or the unit's file has no such icon; mask and colors
 // are gone even then.
-[[nodiscard]] MgErr GetKQIconImage(Gexon* unit, ImageRec* imageInOut, IconDepthCode depthCode);
+// depthCode: 1, 2 and 3 for 1, 4 and 8 bits.
+[[nodiscard]] MgErr GetKQIconImage(Gexon* unit, ImageRec* imageInOut, int32_t depthCode);

@@ -94,8 +94,8 @@ MgErr EnterJQObjRef(std::unique_ptr<JQObjRef> ref, JQObjRef** out)
     return kNoErr;
 }
 
-MgErr JQObjNewRef(Gexon* unit, int32_t uid, uint32_t keyOrNone, JQObroFlags flags, KeptRefFlags kqRefFlags, int32_t partIndexOrNone,
-                  PartKind partKindOrNone, JQObjRef** out)
+MgErr JQObjNewRef(Gexon* unit, int32_t uid, uint32_t keyOrNone, JQObroFlags flags, uint32_t kqRefFlags, int32_t partIndexOrNone,
+                  int32_t partKindOrNone, JQObjRef** out)
 {
     *out = nullptr;
     if (!uid)
@@ -111,7 +111,7 @@ MgErr JQObjNewRef(Gexon* unit, int32_t uid, uint32_t keyOrNone, JQObroFlags flag
     return EnterJQObjRef(std::move(ref), out);
 }
 
-MgErr JQObjUIDGetImplicitControlRef(Gexon* unit, int32_t uid, uint32_t keyOrAny, int32_t partIndexOrNone, PartKind partKindOrNone,
+MgErr JQObjUIDGetImplicitControlRef(Gexon* unit, int32_t uid, uint32_t keyOrAny, int32_t partIndexOrNone, int32_t partKindOrNone,
                                     OrNull<uint32_t*> out)
 {
     constexpr JQObroFlags kImplicit = kObroAuthenticated | kObroOwnedByKQ;

@@ -9,9 +9,6 @@
 #include <atomic>
 #include <memory>
 
-// Of what kind the part is, as whoever makes the reference counts them: any number will do. 0: none.
-using PartKind = int32_t;
-
 enum JQObroFlags : uint32_t {
     kObroPlain = 0,
     kObroMarked = 0x10000,         // it is ending: nothing goes through it any more
@@ -34,7 +31,8 @@ public:
     virtual int32_t GetObjIndex() const { return m_index; }  // of a part of the object; -1: the object itself
     virtual void SetObjIndex(int32_t partIndexOrNone) { m_index = partIndexOrNone; }
     virtual int32_t GetObjSubKind() const { return m_subKind; }
-    virtual void SetObjSubKind(PartKind partKindOrNone) { m_subKind = partKindOrNone; }
+    // partKindOrNone: of what kind the part is, as whoever makes the reference counts them: any number will do. 0: none.
+    virtual void SetObjSubKind(int32_t partKindOrNone) { m_subKind = partKindOrNone; }
     JQObroFlags GetObroFlags() const { return JQObroFlags(m_flags.load()); }
     void SetObroFlags(JQObroFlags flags) { m_flags = flags; }
     uint32_t GetKqRefFlags() const { return m_kqRefFlags; }
@@ -44,8 +42,8 @@ public:
     uint32_t Key() const { return m_key; }
 
 private:
-    friend MgErr JQObjNewRef(Gexon* unit, int32_t uid, uint32_t keyOrNone, JQObroFlags flags, KeptRefFlags kqRefFlags, int32_t partIndexOrNone,
-                             PartKind partKindOrNone, JQObjRef** out);
+    friend MgErr JQObjNewRef(Gexon* unit, int32_t uid, uint32_t keyOrNone, JQObroFlags flags, uint32_t kqRefFlags, int32_t partIndexOrNone,
+                             int32_t partKindOrNone, JQObjRef** out);
     friend MgErr EnterJQObjRef(std::unique_ptr<JQObjRef> ref, JQObjRef** out);
 
     AppRefCore* const m_app;
@@ -64,10 +62,10 @@ extern CookieJar<JQObjRef*> gJQObjRefJar;
 void JQObjRefJarUninit();
 
 // kMemErr. Keys and kinds of parts are the makers'.
-[[nodiscard]] MgErr JQObjNewRef(Gexon* unit, int32_t uid, uint32_t keyOrNone, JQObroFlags flags, KeptRefFlags kqRefFlags, int32_t partIndexOrNone,
-                                PartKind partKindOrNone, JQObjRef** out);
+[[nodiscard]] MgErr JQObjNewRef(Gexon* unit, int32_t uid, uint32_t keyOrNone, JQObroFlags flags, uint32_t kqRefFlags, int32_t partIndexOrNone,
+                                int32_t partKindOrNone, JQObjRef** out);
 // The unit's own for that object, made on the first call. Key 0: any.
-[[nodiscard]] MgErr JQObjUIDGetImplicitControlRef(Gexon* unit, int32_t uid, uint32_t keyOrAny, int32_t partIndexOrNone, PartKind partKindOrNone,
+[[nodiscard]] MgErr JQObjUIDGetImplicitControlRef(Gexon* unit, int32_t uid, uint32_t keyOrAny, int32_t partIndexOrNone, int32_t partKindOrNone,
                                                   OrNull<uint32_t*> ref);
 
 // Gives a new one its refnum, and its place in the list of its unit, if it has one. kMemErr: it is gone.

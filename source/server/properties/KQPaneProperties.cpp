@@ -52,7 +52,7 @@ TDR TypeOfWords(OrNull<const UHandle> flatWords, OrNull<JQContext*> context)
     return TDIterReadWrite::UnflattenTD(flat, context, gJQAPIVersion);
 }
 
-void PutConPaneData(const TDR& pane, ConPaneDatum conPaneData)
+void PutConPaneData(const TDR& pane, void* conPaneData)
 {
     constexpr uint16_t kFirstPattern = 4800;
     const TDRFunction function(pane);

@@ -7,16 +7,14 @@
 #include "server/refs/KQRef.h"
 #include "units/Gexon.h"
 
-// A value of the type that GetConPaneDataTD gives. What it holds beforehand is used again.
-using ConPaneDatum = void*;
-
 using KQProperty = Property<KQRef&, Gexon&>;
 
 std::span<const KQProperty> KQInfoProperties();
 std::span<const KQProperty> KQFlagProperties();
 
 // The connector pane, as the type GetConPaneDataTD has it. Throws.
-void PutConPaneData(const TDR& pane, ConPaneDatum conPaneData);
+// conPaneData: a value of the type that GetConPaneDataTD gives. What it holds before the call is used again.
+void PutConPaneData(const TDR& pane, void* conPaneData);
 std::vector<int16_t> FlatWords(const TDR& type);  // the type in its flat form
 TDR TypeOfWords(OrNull<const UHandle> flatWords, OrNull<JQContext*> context);  // back from there; null: none
 // A number that tells whether two types are equal for callers. The old form is that of peers before version 8.

@@ -14,8 +14,6 @@
 #include "core/threads/Atomic.h"
 #include <atomic>
 
-using GateWord = uint32_t;  // a reference's generation, whether its gate is open, and how many calls are under way
-
 class DataSpace;
 class JQContext;
 struct KQRef;
@@ -72,8 +70,9 @@ private:
     static constexpr uint32_t kOpen = kMaxCookies / 2, kCount = kOpen - 1;
     static constexpr uint32_t kPageGates = 1024;
 
-    static bool IsOpen(GateWord word, uint32_t ref) { return (word & ~kCount) == ((ref & kGeneration) | kOpen); }
-    static bool IsFull(GateWord word) { return (word & kCount) == kCount; }
+    // word: the reference's generation, whether its gate is open, and how many calls are under way.
+    static bool IsOpen(uint32_t word, uint32_t ref) { return (word & ~kCount) == ((ref & kGeneration) | kOpen); }
+    static bool IsFull(uint32_t word) { return (word & kCount) == kCount; }
     static CallGate* Find(uint32_t ref)  // null: there has never been a reference
     {
         CallGate* const page = LoadFirst(s_pages[(ref & kPlace) / kPageGates]);

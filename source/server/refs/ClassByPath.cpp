@@ -84,7 +84,7 @@ static MgErr FindAndLoad(ConstPath path, uint32_t application, int32_t options, 
     return err;
 }
 
-MgErr JQClassDefaultInstanceFromPath(ConstPath path, uint32_t appRef, LoadStateMask loadOptions, UDClassInstPtr* value)
+MgErr JQClassDefaultInstanceFromPath(ConstPath path, uint32_t appRef, int32_t loadOptions, UDClassInstPtr* value)
 {
     if (!Component<IAppServerExec>::IsProvided())
         return kNotSupportedErr;

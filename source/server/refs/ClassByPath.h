@@ -7,4 +7,4 @@
 
 // Loads the class and gives its default value, to any thread. After an error the value is one of the class that all others
 // descend from; when the engine ends meanwhile, it stays. Options as 32-bit masks have them.
-OUTSIDE_API extern "C" MgErr JQClassDefaultInstanceFromPath(ConstPath path, uint32_t appRef, LoadStateMask loadOptions, UDClassInstPtr* value);
+OUTSIDE_API extern "C" MgErr JQClassDefaultInstanceFromPath(ConstPath path, uint32_t appRef, int32_t loadOptions, UDClassInstPtr* value);

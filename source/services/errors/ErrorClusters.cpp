@@ -21,7 +21,7 @@
 static constexpr const char* kTags[] = {"", "<ERR>", "<APPEND>", "<OBJ>"};
 static constexpr int32_t kAppendTag = 2;
 
-const char* GetErrorStringTag(ErrorTagIndex index) { return kTags[std::clamp(index, 0, int32_t(std::size(kTags)) - 1)]; }
+const char* GetErrorStringTag(int32_t index) { return kTags[std::clamp(index, 0, int32_t(std::size(kTags)) - 1)]; }
 
 int32_t FindErrorStringTag(std::string_view text)
 {
@@ -230,13 +230,13 @@ MgErr SetErrorIOClustWithRsrcAndErrString(ErrorIOClust* cluster, Bool32 status, 
 static LStrHandle* InfoOf(OrNull<int32_t*> params) { return params ? reinterpret_cast<LStrHandle*>(&params[7]) : nullptr; }
 static int32_t ArgumentOf(OrNull<const int32_t*> params) { return params ? params[15] : 0; }
 
-MgErr SetErrorIOClustWithRsrcAndParamBlock(ErrorIOClust* cluster, Bool32 status, int32_t code, int32_t listId, OrNull<NodeErrorBlock> params,
+MgErr SetErrorIOClustWithRsrcAndParamBlock(ErrorIOClust* cluster, Bool32 status, int32_t code, int32_t listId, OrNull<int32_t*> params,
                                            OrNull<DSHeader*> header, int32_t nodeOrNone)
 {
     return SetWithInfo(cluster, status, code, listId, 0, InfoOf(params), header, nodeOrNone);
 }
 
-MgErr SetErrorIOClustForPropNode(ErrorIOClust* cluster, Bool32 status, int32_t code, int32_t listId, OrNull<NodeErrorBlock> params,
+MgErr SetErrorIOClustForPropNode(ErrorIOClust* cluster, Bool32 status, int32_t code, int32_t listId, OrNull<int32_t*> params,
                                  OrNull<DSHeader*> header, int32_t nodeOrNone)
 {
     return SetWithInfo(cluster, status, code, listId, ArgumentOf(params), InfoOf(params), header, nodeOrNone);

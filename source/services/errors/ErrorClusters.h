@@ -5,12 +5,6 @@
 #include <atomic>
 #include <string_view>
 
-// What marks a further text in a source: 0: nothing, 1: "<ERR>", 2: "<APPEND>", 3: "<OBJ>".
-using ErrorTagIndex = int32_t;
-
-// Of a property node: 16 words. Word 7 is a text to append, an LStrHandle, and word 15 the number of an argument; 0: none.
-using NodeErrorBlock = int32_t*;
-
 struct ErrorIOClust {
     uint8_t status;  // 1: there is an error
     int32_t code;
@@ -46,9 +40,10 @@ MgErr SetErrorIOClustWithArgAndSrc(ErrorIOClust* cluster, Bool32 status, int32_t
 // With further information, which they dispose of and clear. A property node has it in its parameters.
 MgErr SetErrorIOClustWithRsrcAndErrString(ErrorIOClust* cluster, Bool32 status, int32_t code, int32_t listId, OrNull<LStrHandle*> appendInfoGivenAway,
                                           OrNull<DSHeader*> header, int32_t nodeOrNone);
-MgErr SetErrorIOClustWithRsrcAndParamBlock(ErrorIOClust* cluster, Bool32 status, int32_t code, int32_t listId, OrNull<NodeErrorBlock> params,
+// params: of a property node: 16 words. Word 7 is a text to append, an LStrHandle, and word 15 the number of an argument; 0: none.
+MgErr SetErrorIOClustWithRsrcAndParamBlock(ErrorIOClust* cluster, Bool32 status, int32_t code, int32_t listId, OrNull<int32_t*> params,
                                            OrNull<DSHeader*> header, int32_t nodeOrNone);
-MgErr SetErrorIOClustForPropNode(ErrorIOClust* cluster, Bool32 status, int32_t code, int32_t listId, OrNull<NodeErrorBlock> params,
+MgErr SetErrorIOClustForPropNode(ErrorIOClust* cluster, Bool32 status, int32_t code, int32_t listId, OrNull<int32_t*> params,
                                  OrNull<DSHeader*> header, int32_t nodeOrNone);
 
 // For an error that reaches an output which nobody reads. Observers hear of it, with the cluster's code if it has an error. 0: the clump
@@ -66,5 +61,6 @@ enum DiagramNameMode : int32_t { kDataName = 0, kUserName = 1, kBothNames = 2 };
 MgErr GetDiagramNameString(int32_t rsrcFileRef, int32_t listId, int32_t number, PStr name, DiagramNameMode mode);
 
 // Source texts mark what follows: 0 "", 1 "<ERR>", 2 "<APPEND>", 3 "<OBJ>". An index outside counts as the nearest.
-const char* GetErrorStringTag(ErrorTagIndex index);  // others count as the nearest
+// Gives what marks a further text in an error's source: 0 nothing, 1 "<ERR>", 2 "<APPEND>", 3 "<OBJ>".
+const char* GetErrorStringTag(int32_t index);  // others count as the nearest
 int32_t FindErrorStringTag(std::string_view text);  // that of the first text in <>, 0: it is none

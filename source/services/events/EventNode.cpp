@@ -33,7 +33,7 @@ MgErr EventNodeRTInit(void* unused, const EventNodeRec* node, uint32_t* queueInO
 }
 
 int32_t GetPendingEventRTInfo(uint32_t* queueInOut, int32_t count, const uint32_t* registrations, DynEventRegHandle* registration, uint32_t* eventCode,
-                              EventSource* source, EventFlags* flags, EventRef* ref)
+                              EventSource* source, uint32_t* flags, EventRef* ref)
 {
     int32_t winner = 0;
     PeekedEvent oldest = gEventOracle.Peek(*queueInOut);

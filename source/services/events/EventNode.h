@@ -33,8 +33,9 @@ extern "C" {
 // Begins with a queue, or ends: then the event in hand, if any, is given back. kArgErr
 MgErr EventNodeRTInit(void* unused, const EventNodeRec* node, uint32_t* queueInOut, OrNull<uint32_t*> queueInHandInOut, Bool32 begins);
 // From 1, the registration whose queue has the oldest event; 0: the node's own queue, or there is none. The queue goes to *queueInOut.
+// flags: whose panel events these are: 1 the application's, 2 a unit's, 4 a panel item's; 0 for other sources.
 int32_t GetPendingEventRTInfo(uint32_t* queueInOut, int32_t count, const uint32_t* registrations, DynEventRegHandle* registration, uint32_t* eventCode,
-                              EventSource* source, EventFlags* flags, EventRef* ref);
+                              EventSource* source, uint32_t* flags, EventRef* ref);
 // The case's result. The event stays in the queue until EventNodeDoneProcessing, also when no case handles it (kNoEventYetErr, as for
 // an empty queue whose time has not run out). Without a timer, an empty queue has timed out.
 int32_t GetEventRTData(OrNull<DSHeader*> header, const EventNodeRec* node, uint32_t queue, void** data,

@@ -221,7 +221,7 @@ void EventOracle::TakeBack(const EventPtr& event, std::span<const EventRegistrat
             queue->events.pop_back();
 }
 
-void EventOracle::Deliver(const EventPtr& event, EventQueueOrAll startAfter, Delivery* delivery)
+void EventOracle::Deliver(const EventPtr& event, int32_t startAfter, Delivery* delivery)
 {
     constexpr uint32_t kOneQueueOnly = 0x80000000;
     const EventKind kind = event->Kind();
@@ -251,7 +251,7 @@ void EventOracle::Deliver(const EventPtr& event, EventQueueOrAll startAfter, Del
     }
 }
 
-bool EventOracle::OccurEvent(const EventPtr& event, EventQueueOrAll startAfter)
+bool EventOracle::OccurEvent(const EventPtr& event, int32_t startAfter)
 {
     Delivery delivery;
     Deliver(event, startAfter, &delivery);

@@ -11,9 +11,6 @@
 #include <span>
 #include <vector>
 
-// A queue, or -1: all.
-using EventQueueOrAll = int32_t;
-
 struct RefObject;
 
 // One wish of one queue.
@@ -63,7 +60,8 @@ public:
     bool ShouldGenerateEvent(const EventKind& kind, RefObject** objectInOut);
     // Only to queues that registered behind startAfter, unless that is -1. Whether a queue got it. Callbacks have run then. Throws
     // without memory: nobody gets it.
-    bool OccurEvent(const EventPtr& event, EventQueueOrAll startAfter = -1);
+    // startAfter: a queue, or -1: all.
+    bool OccurEvent(const EventPtr& event, int32_t startAfter = -1);
     MgErr FlushPendingUDRefnumEvents(const RefObject* object);
 
 private:
@@ -90,7 +88,7 @@ private:
     static Events Flush(QueueObject& queue);
     Registrations* FindKey(const EventKind& kind);
     template <class Test> void TakeRegistrations(Registrations* taken, Test test);  // test(const EventKind&, const EventRegistration&)
-    void Deliver(const EventPtr& event, EventQueueOrAll startAfter, Delivery* delivery);
+    void Deliver(const EventPtr& event, int32_t startAfter, Delivery* delivery);
     bool Enqueue(const EventPtr& event, const EventRegistration& registration, std::vector<uint32_t>* observers);
     void TakeBack(const EventPtr& event, std::span<const EventRegistration> registrations);
 

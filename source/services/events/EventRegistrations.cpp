@@ -67,7 +67,7 @@ static RegistrationPtr New(int32_t count, bool isForCallbacks, uint32_t* refnum)
     return made;
 }
 
-DynEventRegHandle DynEventAllocRegInfo(int32_t count, Bool32 isForCallbacks, RegistrationSlot refnumInOut)
+DynEventRegHandle DynEventAllocRegInfo(int32_t count, Bool32 isForCallbacks, uint32_t* refnumInOut)
 {
     constexpr int32_t kMostEntries = INT32_MAX / sizeof(DynEventEntry) - 1;
     if (!refnumInOut || count < 0 || count > kMostEntries)

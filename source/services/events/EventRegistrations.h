@@ -6,9 +6,6 @@
 #include "exec/dataspace/DSHeader.h"
 #include <vector>
 
-// Holds a registration's refnum, or 0 before there is one.
-using RegistrationSlot = uint32_t*;
-
 struct RefObject;
 
 enum DynEventFlags : uint32_t { kDynEventPlain = 0, kCallsUnit = 2 };
@@ -47,7 +44,8 @@ extern "C" {
 
 // The record of the registration that *refnumInOut stands for; one that is none becomes a new one, as does every one for callbacks.
 // Null: it has another number of entries, or there is no memory.
-DynEventRegHandle DynEventAllocRegInfo(int32_t count, Bool32 isForCallbacks, RegistrationSlot refnumInOut);
+// refnumInOut holds a registration's refnum, or 0 before there is one.
+DynEventRegHandle DynEventAllocRegInfo(int32_t count, Bool32 isForCallbacks, uint32_t* refnumInOut);
 // Wants what the entries say, and nothing of what they said before; or nothing at all any more. The first error; then the
 // entries behind it want nothing. kBadObjRefErr: no such registration
 MgErr DynEventRegister(OrNull<DSHeader*> header, uint32_t refnum, DynEventRegHandle info, Bool32 registers, int32_t unused);  // info: the refnum's own

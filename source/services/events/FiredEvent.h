@@ -6,8 +6,6 @@
 #include <atomic>
 #include <compare>
 
-// Whose panel events these are: 1 the application's, 2 a unit's, 4 a panel item's. Other sources have 0.
-using EventFlags = uint32_t;
 // Whose events: a refnum, the address of a session's RefObject, or ~0 for the program's own unit or application.
 using EventRef = uint32_t;
 

@@ -25,7 +25,7 @@ static bool GoBack(BoolLatch* latch, uint8_t* value, bool rest)
 }
 
 MgErr LatchedBoolTxDataHasBeenRead(DSHeader* header, int32_t element, BoolLatch* latch, int32_t offset, int32_t innerOffset, int32_t uid,
-                                   uint8_t* data, LatchValues modes, Bool32 mayBeTracked)
+                                   uint8_t* data, uint32_t modes, Bool32 mayBeTracked)
 {
     constexpr int32_t kNewValue = 2;
     const bool value = modes & 1, rest = modes & 2;

@@ -230,9 +230,9 @@ MgErr RTFIFOCreateFromTD(const TDR& type, const FifoShape& given, OrNull<LStrHan
     });
 }
 
-MgErr RTFIFOCreate(DSHeader* header, int32_t typeIndex, FifoAmount slotCount, FifoAmount countPerSlot, int32_t sampleCount, OrNull<LStrHandle*> name,
-                   FifoDataKind dataKind, FifoAmount eltSize, int32_t sampleSizeOrNone, int32_t arrayOffsetOrNone, uint8_t mayCreate, uint8_t* created,
-                   uint32_t* refnum, OrNull<FifoOptions> options)
+MgErr RTFIFOCreate(DSHeader* header, int32_t typeIndex, int32_t slotCount, int32_t countPerSlot, int32_t sampleCount, OrNull<LStrHandle*> name,
+                   uint32_t dataKind, int32_t eltSize, int32_t sampleSizeOrNone, int32_t arrayOffsetOrNone, uint8_t mayCreate, uint8_t* created,
+                   uint32_t* refnum, OrNull<const uint16_t*> options)
 {
     const FifoShape shape{dataKind,    slotCount,   countPerSlot, eltSize,
                           arrayOffsetOrNone, sampleCount, sampleSizeOrNone,  {options ? options[0] : uint16_t(0), options ? options[1] : uint16_t(0)}};

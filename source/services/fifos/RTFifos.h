@@ -9,12 +9,6 @@
 #include "types/core/descriptors/TDR.h"
 #include <functional>
 
-using FifoAmount = int32_t;  // from 1
-
-// Any number of the creator's: who opens the FIFO later has to give the same.
-using FifoDataKind = uint32_t;
-using FifoOptions = const uint16_t*;  // two words, which the library reads
-
 struct DSHeader;
 
 constexpr MgErr kFifoDeletedErr = -2200, kOtherFifoShapeErr = -2201, kNoSuchFifoErr = -2202, kNoFifoNameErr = -2203, kOtherFifoKindErr = -2204,
@@ -36,9 +30,12 @@ struct FifoOpening {
     bool mayCreate = false, timestamped = false, cleansUp = false;  // the last: it goes when the run ends
 };
 MgErr RTFIFOCreateFromTD(const TDR& type, const FifoShape& shape, OrNull<LStrHandle> name, FifoOpening how, uint8_t* created, uint32_t* refnum);
-MgErr RTFIFOCreate(DSHeader* header, int32_t typeIndex, FifoAmount slotCount, FifoAmount countPerSlot, int32_t sampleCount, OrNull<LStrHandle*> name,
-                   FifoDataKind dataKind, FifoAmount eltSize, int32_t sampleSizeOrNone, int32_t arrayOffsetOrNone, uint8_t mayCreate, uint8_t* created,
-                   uint32_t* refnum, OrNull<FifoOptions> options);
+// dataKind: any number of the creator's. Whoever opens the FIFO later has to give the same.
+// options: two words that the library reads.
+// slotCount: from 1.
+MgErr RTFIFOCreate(DSHeader* header, int32_t typeIndex, int32_t slotCount, int32_t countPerSlot, int32_t sampleCount, OrNull<LStrHandle*> name,
+                   uint32_t dataKind, int32_t eltSize, int32_t sampleSizeOrNone, int32_t arrayOffsetOrNone, uint8_t mayCreate, uint8_t* created,
+                   uint32_t* refnum, OrNull<const uint16_t*> options);
 MgErr RTFIFODelete(const uint32_t* refnum, Bool32 all, Bool32 removesCleanup);
 MgErr RTFIFOReset(void* libraryData);
 MgErr RTFIFOUnreserve(void* libraryData);

@@ -12,14 +12,14 @@ static TDRCluster WaveformOf(const TDR& type, bool isArray)
     return TDRCluster(GetClusterForClustUDClassOrMeasData(isArray ? TDRArrayBase(type).GetEltTD() : type));
 }
 
-WaveformTranslator::WaveformTranslator(const TDR& type, WaveformBytes bufferSize, WaveformRecordCount count, WaveformBytes sampleSize, bool isArray)
+WaveformTranslator::WaveformTranslator(const TDR& type, int32_t bufferSize, int32_t count, int32_t sampleSize, bool isArray)
     : m_array(isArray ? type : TDR()), m_waveform(WaveformOf(type, isArray)), m_sampleSize(sampleSize), m_recordSize(bufferSize / count),
       m_buffer(size_t(bufferSize))
 {
 }
 
-std::unique_ptr<WaveformTranslator> WaveformTranslator::New(const TDR& waveformType, WaveformBytes bufferSize, WaveformRecordCount count,
-                                                            WaveformBytes sampleSize, bool isArray)
+std::unique_ptr<WaveformTranslator> WaveformTranslator::New(const TDR& waveformType, int32_t bufferSize, int32_t count,
+                                                            int32_t sampleSize, bool isArray)
 {
     const TDRCluster waveform = WaveformOf(waveformType, isArray);
     if (waveform.GetNumElts() <= kSamples || !waveform.GetEltTD(kSamples).IsArray()) {

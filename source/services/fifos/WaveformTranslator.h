@@ -5,15 +5,13 @@
 #include <memory>
 #include <vector>
 
-using WaveformBytes = int32_t;  // from 1
-
-using WaveformRecordCount = int32_t;  // from 1: the buffer is divided evenly into so many
-
 class WaveformTranslator {
 public:
     // Null: the type is none of waveforms, or the records would have no room for samples.
-    static std::unique_ptr<WaveformTranslator> New(const TDR& waveformType, WaveformBytes bufferSize, WaveformRecordCount count,
-                                                   WaveformBytes sampleSize, bool isArray);
+    // bufferSize: from 1.
+    // count: from 1: the buffer is divided evenly into so many.
+    static std::unique_ptr<WaveformTranslator> New(const TDR& waveformType, int32_t bufferSize, int32_t count,
+                                                   int32_t sampleSize, bool isArray);
 
     uint8_t* Buffer() { return m_buffer.data(); }
     int32_t BufferSize() const { return int32_t(m_buffer.size()); }
@@ -23,7 +21,7 @@ public:
 private:
     static constexpr int32_t kTimes = 24;  // before the samples
 
-    WaveformTranslator(const TDR& type, WaveformBytes bufferSize, WaveformRecordCount count, WaveformBytes sampleSize, bool isArray);
+    WaveformTranslator(const TDR& type, int32_t bufferSize, int32_t count, int32_t sampleSize, bool isArray);
     int32_t SampleBytes() const { return m_recordSize - kTimes; }
     void ReadRecord(void* waveform, const uint8_t* record) const;  // throws JQExcept
     void WriteRecord(const void* waveform, uint8_t* record) const;

@@ -141,7 +141,7 @@ static MgErr ReadText(File file, OrNull<const int32_t*> count, const TDR& type, 
 
 MgErr FPReadBinary(PathOrRefnum file, Bool32 isPath, OrNull<uint32_t*> refnumOut, OrNull<int32_t*> countsInOut, OrNull<void*> data,
                    OrNull<const DSTM*> map, int32_t countTypeIndex, int32_t dataTypeIndex, int32_t outTypeIndex, ByteOrderSelector byteOrder,
-                   FlatDataOptions flags, OrNull<const DSHeader*> dataSpace)
+                   int32_t flags, OrNull<const DSHeader*> dataSpace)
 {
     const bool isText = dataTypeIndex < 0;
     const TDR& type = TypeAt(map, countsInOut || isText ? outTypeIndex : dataTypeIndex);

@@ -8,13 +8,11 @@
 #include "services/files/FileOpening.h"
 #include "text/streams/Endianizer.h"
 
-// kConvertLineEnds, or 0. Others that compiled code gives mean nothing here.
-using WriteTextFlags = int32_t;
-
 // Strings and arrays of them, one a line.
 constexpr int32_t kConvertLineEnds = 0x2000000;
+// flags: kConvertLineEnds or 0. Others that compiled code gives mean nothing here.
 MgErr FPWriteText(PathOrRefnum file, Bool32 isPath, const void* textOrTexts, const DSTM* map, int32_t typeIndex, OrNull<uint32_t*> refnumOut,
-                  WriteTextFlags flags);
+                  int32_t flags);
 
 // So many characters into a string, or lines into an array of strings; -1: all. A null count stands for one line, or for the
 // whole text.
@@ -30,4 +28,4 @@ MgErr FPWriteBinary(PathOrRefnum file, Bool32 isPath, const void* data, const DS
 // characters, which go into a string as they are; null: one.
 MgErr FPReadBinary(PathOrRefnum file, Bool32 isPath, OrNull<uint32_t*> refnumOut, OrNull<int32_t*> countsInOut, OrNull<void*> data,
                    OrNull<const DSTM*> map, int32_t countTypeIndex, int32_t dataTypeIndex, int32_t outTypeIndex, ByteOrderSelector byteOrder,
-                   FlatDataOptions flags, OrNull<const DSHeader*> dataSpace);  // countsInOut: null: one datum; -1: all. data, map: null only for characters
+                   int32_t flags, OrNull<const DSHeader*> dataSpace);  // countsInOut: null: one datum; -1: all. data, map: null only for characters

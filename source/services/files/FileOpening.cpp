@@ -244,7 +244,7 @@ MgErr FPRefnumToPath(uint32_t refnum, Path* path)
     return err == kArgErr ? kNoErr : err;
 }
 
-int32_t FPIsARefnumDSP(OrNull<const DSHeader*> dataSpace, uint32_t refnum, RefnumKindNumber refnumKind, int32_t classIdOrNone)
+int32_t FPIsARefnumDSP(OrNull<const DSHeader*> dataSpace, uint32_t refnum, int32_t refnumKind, int32_t classIdOrNone)
 {
     return CallIsARefnumFunction(refnumKind, const_cast<JQContext*>(ContextOf(dataSpace)), int32_t(refnum), classIdOrNone) != 0;
 }

@@ -35,7 +35,7 @@ MgErr RTFPClose(uint32_t refnum);  // by the program itself
 MgErr FPDenyAccess(uint32_t refnum, FileDenyMode deny);
 MgErr FPFlush(uint32_t refnum);
 MgErr FPRefnumToPath(uint32_t refnum, Path* path);  // not a path for an unknown refnum, which is no error
-int32_t FPIsARefnumDSP(OrNull<const DSHeader*> dataSpace, uint32_t refnum, RefnumKindNumber refnumKind, int32_t classIdOrNone);
+int32_t FPIsARefnumDSP(OrNull<const DSHeader*> dataSpace, uint32_t refnum, int32_t refnumKind, int32_t classIdOrNone);
 
 // The file's path as the source of an error, which it answers. The text belongs to the caller; null: there is no path.
 MgErr SetFileIOErrorText(OrNull<LStrHandle*> text, uint32_t refnumOrNone, OrNull<ConstPath> path, MgErr err);

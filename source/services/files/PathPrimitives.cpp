@@ -26,7 +26,7 @@ static MgErr NameToPath(const TDR& type, const void* name, Path* path)
     }
 }
 
-MgErr FPBuildPath(OrNull<ConstPath> base, PathPart nameOrPath, const DSTM* map, int32_t typeIndex, Path result)
+MgErr FPBuildPath(OrNull<ConstPath> base, const void* nameOrPath, const DSTM* map, int32_t typeIndex, Path result)
 {
     if (!result)
         return kArgErr;

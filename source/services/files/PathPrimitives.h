@@ -4,11 +4,9 @@
 #include "text/strings/LString.h"
 #include "types/core/DSTM.h"
 
-// A Path, an LStrHandle (null: an empty text) or an SString*, as the type beside it says.
-using PathPart = const void*;
-
 // The name is a path, a string or the address of a view of text, as its type says.
-MgErr FPBuildPath(OrNull<ConstPath> base, PathPart nameOrPath, const DSTM* map, int32_t typeIndex, Path result);
+// nameOrPath: a Path, an LStrHandle (null for an empty text) or an SString*, as the type beside it says.
+MgErr FPBuildPath(OrNull<ConstPath> base, const void* nameOrPath, const DSTM* map, int32_t typeIndex, Path result);
 MgErr FPStripPath(ConstPath path, OrNull<Path> parent, OrNull<LStrHandle*> name);  // kArgErr: a path without names
 
 // In an array of names an empty one is a step up. The first two throw JQExcept.

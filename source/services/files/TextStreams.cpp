@@ -68,7 +68,7 @@ static bool WriteHeldText(uint32_t refnum, OrNull<LStrHandle> text)
 }
 
 MgErr FPWriteText(PathOrRefnum file, Bool32 isPath, const void* textOrTexts, const DSTM* map, int32_t typeIndex, OrNull<uint32_t*> refnumOut,
-                  WriteTextFlags flags)
+                  int32_t flags)
 {
     const TDR& type = TypeAt(map, typeIndex);
     bool convert = flags & kConvertLineEnds;

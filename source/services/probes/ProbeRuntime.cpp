@@ -15,7 +15,7 @@ class ProbeRunTimeIterface final : public IProbeRuntime {
     int32_t ScheduleProbedQE(QElement* clump) override { return ::ScheduleProbedQE(clump); }
     int32_t EnableAfterProbes(Gexon* unit) override { return EnableAfterProbesForDS(unit); }
     void DisposeAfterProbeFields(OrNull<DataSpace*> dataSpace) override { ::DisposeAfterProbeFields(dataSpace); }
-    int32_t NodeProbeUpdate(int32_t firstSignalOrNone, int32_t count, DataSpace* dataSpace, QElement* clump, ProbeFlagBits probeFlags) override
+    int32_t NodeProbeUpdate(int32_t firstSignalOrNone, int32_t count, DataSpace* dataSpace, QElement* clump, uint8_t probeFlags) override
     {
         return ::NodeProbeUpdate(firstSignalOrNone, count, dataSpace, clump, ProbeFlags(probeFlags));
     }

@@ -69,7 +69,8 @@ public:
 
     // These three give kCompletedErr, 0 when the clump has to wait, or an error, after which nothing has changed. Once the
     // clump waits, it may already run again on another thread: its record, destination and pointers are no longer the caller's.
-    [[nodiscard]] MgErr InsertMech(const MechCall& call, QueuePlace position, void* datumInOut, OrNull<uint8_t*> overflow);
+    // position: where an element goes in a queue: kAtBack (MechFactory.h), or any other number for its front.
+    [[nodiscard]] MgErr InsertMech(const MechCall& call, int32_t position, void* datumInOut, OrNull<uint8_t*> overflow);
     [[nodiscard]] MgErr FetchMech(const MechCall& call, OrNull<void*> destinationToKeep, const SeenNotification& seen);  // call: with a record
     [[nodiscard]] MgErr WaitForMany(const MechCall& call, const ManyWait& wait);  // call: with a record; wait: with refnums
 

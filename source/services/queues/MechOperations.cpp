@@ -103,7 +103,7 @@ static MgErr PutIn(MechUnit& unit, uint32_t refnum, int32_t position, void* datu
     return unit.buffer.Insert(datum, position == kAtBack, overflow);
 }
 
-MgErr MechFactory::InsertMech(const MechCall& call, QueuePlace position, void* datumInOut, OrNull<uint8_t*> overflow)
+MgErr MechFactory::InsertMech(const MechCall& call, int32_t position, void* datumInOut, OrNull<uint8_t*> overflow)
 {
     const HeldUnit unit(*this, call.refnum);
     if (!unit || !datumInOut)

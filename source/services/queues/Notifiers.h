@@ -26,10 +26,10 @@ int32_t SetSeqNumIntoSeqCountMap(uint32_t refnum, uint32_t sequence, OrNull<SeqC
 int32_t UninitSeqCountMap(OrNull<SeqCountMap**> history);
 
 // Whatever has not been seen of several notifiers, or the next one of them. keys holds their refnums as long as the clump waits.
-MgErr NotifierWaitMany(OrNull<QElement*> clump, const uint32_t* refnums, int32_t nonzeroCount, int32_t timeoutMs, OrNull<const DSTM*> map, int32_t notificationTypeIndex,
+MgErr NotifierWaitMany(OrNull<QElement*> clump, const uint32_t* refnums, int32_t count, int32_t timeoutMs, OrNull<const DSTM*> map, int32_t notificationTypeIndex,
                        OrNull<UHandle*> notifications, RelaunchData* record, uint8_t ignorePrevious, OrNull<uint32_t*> lastSeenInOut,
                        OrNull<HeldKeys> keys, OrNull<Int32ArrayHandle*> refnumsOut);
-MgErr NotifierWaitManyWithHist(OrNull<QElement*> clump, const uint32_t* refnums, int32_t nonzeroCount, int32_t timeoutMs, OrNull<const DSTM*> map, int32_t notificationTypeIndex,
+MgErr NotifierWaitManyWithHist(OrNull<QElement*> clump, const uint32_t* refnums, int32_t count, int32_t timeoutMs, OrNull<const DSTM*> map, int32_t notificationTypeIndex,
                                OrNull<UHandle*> notifications, RelaunchData* record, uint8_t ignorePrevious, SeqCountMap** historyInOut,
                                OrNull<HeldKeys> keys, OrNull<Int32ArrayHandle*> refnumsOut);
 // Takes the notification back; without one, the output gets the type's default value.

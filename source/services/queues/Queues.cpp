@@ -40,7 +40,7 @@ MgErr QueueStatus(OrNull<QElement*> clump, uint32_t refnum, OrNull<LStrHandle*> 
     return err;
 }
 
-MgErr QueueEnqueue(OrNull<QElement*> clump, uint32_t refnum, QueuePlace place, void* datumInOut, int32_t timeoutMs, RelaunchData* record)
+MgErr QueueEnqueue(OrNull<QElement*> clump, uint32_t refnum, int32_t place, void* datumInOut, int32_t timeoutMs, RelaunchData* record)
 {
     const MechCall call{clump, refnum, record, timeoutMs};
     if (const MgErr err = BeginWait(call, false, datumInOut))

@@ -23,7 +23,7 @@ MgErr QueueStatus(OrNull<QElement*> clump, uint32_t refnum, OrNull<LStrHandle*> 
                   uint8_t returnElements, void* unused);
 
 // At place 2 the element goes to the back, at all others to the front. The datum then holds something else to release.
-MgErr QueueEnqueue(OrNull<QElement*> clump, uint32_t refnum, QueuePlace place, void* datumInOut, int32_t timeoutMs, RelaunchData* record);
+MgErr QueueEnqueue(OrNull<QElement*> clump, uint32_t refnum, int32_t place, void* datumInOut, int32_t timeoutMs, RelaunchData* record);
 // Never waits. Overflow: there was no room, and the datum holds the oldest element.
 MgErr QueueLossyEnqueue(OrNull<QElement*> clump, uint32_t refnum, void* datumInOut, uint8_t* overflow, void* unused);
 MgErr QueuePreview(OrNull<QElement*> clump, uint32_t refnum, OrNull<void*> destinationToKeep, int32_t timeoutMs, RelaunchData* record, Bool32 preview);

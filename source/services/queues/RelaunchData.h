@@ -14,9 +14,6 @@
 // The refnums of several notifiers. It stays as it is for as long as the clump waits.
 using HeldKeys = Int32ArrayHandle;
 
-// Where an element goes in a queue: kAtBack (MechFactory.h), or any other number for its front.
-using QueuePlace = int32_t;
-
 enum RelaunchState : int32_t;
 
 struct RelaunchData {

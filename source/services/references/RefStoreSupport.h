@@ -7,9 +7,7 @@
 #include "text/strings/LString.h"
 
 // Each operation reads some of these, and writes others.
-using RefStoreReference = uint32_t*;
 using RefStoreText = LStrHandle*;
-using RefStoreWaiter = uint32_t;  // the caller's occurrence; 0: he doesn't wait
 
 enum RefStoreOperation : int16_t {
     kRefStoreFind, kRefStoreRead, kRefStoreLock, kRefStoreWrite, kRefStoreDelete, kRefStoreFindStatic, kRefStoreList, kRefStoreDeleteAll, kRefStoreInfo,
@@ -52,8 +50,10 @@ OUTSIDE_API MgErr RefStoreSupport_Dispose(RefStore** instance);  // kArgErr: the
 // All but the operation and the occurrence go in and out; handles that are null are made when they are needed. message says what was
 // wrong. kArgErr: no such object, name or operation. kNotLockedErr: data can be written under the lock only.
 constexpr MgErr kNotLockedErr = 5;
-MgErr RefStoreSupport_Run(RefStore** instance, RefStoreOperation operation, RefStoreReference reference, RefStoreText name, RefStoreText data,
-                          RefStoreFlags* flagsInOut, RefStoreWaiter occurrence, RefStoreReferences*** references, OrNull<LStrHandle*> message,
+// reference: Each operation reads some of these, and writes others.
+// occurrence: the caller's occurrence; 0: he doesn't wait.
+MgErr RefStoreSupport_Run(RefStore** instance, RefStoreOperation operation, uint32_t* reference, RefStoreText name, RefStoreText data,
+                          RefStoreFlags* flagsInOut, uint32_t occurrence, RefStoreReferences*** references, OrNull<LStrHandle*> message,
                           RefStoreObjectInfo* infoInOut);
 
 }

@@ -97,12 +97,12 @@ MgErr ReadValues(OrNull<LStrHandle> given, const FormatArguments& outputs, OrNul
 }
 
 MgErr DoStrScanfNode(OrNull<LStrHandle> format, OrNull<LStrHandle> input, OrNull<LStrHandle*> remaining, int32_t offset, OrNull<int32_t*> offsetPast,
-                     int32_t nonzeroCount, OrNull<int32_t*> failIndex, OrNull<DefaultValues> defaults, const ArgumentRecord* outputs,
+                     int32_t count, OrNull<int32_t*> failIndex, OrNull<DefaultValues> defaults, const ArgumentRecord* outputs,
                      const DSTM* typeMap)
 {
-    if (nonzeroCount <= 0 || !outputs)
+    if (count <= 0 || !outputs)
         return MgErr(-1);
-    const FormatArguments arguments(nonzeroCount, outputs, typeMap);
+    const FormatArguments arguments(count, outputs, typeMap);
     std::string copy;
     std::string_view text = ViewOf(LHStrLen(input), LHStrBuf(input));
     if (HasOutputIn(input, arguments))

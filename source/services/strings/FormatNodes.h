@@ -23,7 +23,7 @@ std::string_view DefaultFormatOf(const TDR& type);
 
 // From the offset on. What is left goes to remaining and the place where it begins to *offsetPast; both may be null.
 MgErr DoStrScanfNode(OrNull<LStrHandle> format, OrNull<LStrHandle> input, OrNull<LStrHandle*> remaining, int32_t offset, OrNull<int32_t*> offsetPast,
-                     int32_t nonzeroCount, OrNull<int32_t*> failIndex, OrNull<DefaultValues> defaults, const ArgumentRecord* outputs,
+                     int32_t count, OrNull<int32_t*> failIndex, OrNull<DefaultValues> defaults, const ArgumentRecord* outputs,
                      const DSTM* typeMap);
 
 // One value; the rest of the text goes where StoreRestOfString puts it.

@@ -10,7 +10,8 @@
 
 // In base 2, 8, 10 or 16; integers below 64 bits lie in slots of 32. Only base 10 has a sign and is filled up with blanks,
 // the others with zeros.
-MgErr RTMakeIntStr(int32_t width, IntegerNumType numType, WidenedInteger value, LStrHandle* output, Radix base, Bool32 isSigned);
+// value: where an integer lies: 8 bytes for iQ and uQ, and 4 for all smaller types.
+MgErr RTMakeIntStr(int32_t width, IntegerNumType numType, const void* value, LStrHandle* output, Radix base, Bool32 isSigned);
 // With so many digits behind the decimal point, which is the system's or a dot.
 MgErr RTMakeExpStr(int32_t width, int32_t precision, Bool32 localDecimal, LStrHandle* output, NumType numType, OrNull<const void*> value);
 MgErr RTMakeFraStr(int32_t width, int32_t precision, Bool32 localDecimal, LStrHandle* output, NumType numType, OrNull<const void*> value);

@@ -156,7 +156,7 @@ static void PutXStr(OrNull<LStrHandle> source, uint8_t* to, int32_t length, bool
         to[length] = 0;
 }
 
-MgErr LStrToXStr(OrNull<LStrHandle> source, XStrOut destination, XStrFlag flags)
+MgErr LStrToXStr(OrNull<LStrHandle> source, void* destination, XStrFlag flags)
 {
     if (!destination)
         return kArgErr;
@@ -171,7 +171,7 @@ MgErr LStrToXStr(OrNull<LStrHandle> source, XStrOut destination, XStrFlag flags)
     return kNoErr;
 }
 
-MgErr XStrToLStr(OrNull<XStrIn> source, LStrHandle* destination, XStrFlag flags)
+MgErr XStrToLStr(OrNull<void*> source, LStrHandle* destination, XStrFlag flags)
 {
     if (source && !(flags & kXStrPointer))
         source = *static_cast<UHandle>(source);

@@ -11,9 +11,6 @@
 #include <algorithm>
 #include <string_view>
 
-using XStrIn = void*;   // a UHandle; with kXStrPointer the string itself
-using XStrOut = void*;  // a UHandle*; with kXStrPointer a buffer that is large enough
-
 // Where a piece of a text goes: an LStrHandle*, which gets a copy; or, where the caller says so, an SString*, which shows the text itself.
 using PieceOut = void*;
 
@@ -60,8 +57,10 @@ MgErr LocaleAwareStringArraySort(OrNull<uint8_t*> lstrHandles, int32_t count, in
 // X strings are C strings or Pascal strings. They lie in a handle or behind a pointer.
 enum XStrFlag : int32_t { kXStrPlain = 0, kXStrPascal = 1, kXStrPointer = 2 };
 FLAGS(XStrFlag)
-MgErr LStrToXStr(OrNull<LStrHandle> source, XStrOut destination, XStrFlag flags);  // Pascal strings are cut at 255 characters
-MgErr XStrToLStr(OrNull<XStrIn> source, LStrHandle* destination, XStrFlag flags);
+// destination: a UHandle*, or with kXStrPointer a buffer that is large enough.
+MgErr LStrToXStr(OrNull<LStrHandle> source, void* destination, XStrFlag flags);  // Pascal strings are cut at 255 characters
+// source: a UHandle, or with kXStrPointer the string itself.
+MgErr XStrToLStr(OrNull<void*> source, LStrHandle* destination, XStrFlag flags);
 // The X string is what the other string holds. Only the first flag has a meaning here.
 MgErr LStrToInnerLStrXStr(OrNull<LStrHandle> source, LStrHandle* destination, XStrFlag flags);  // kXStrPlain or kXStrPascal
 MgErr InnerLStrXStrToLStr(OrNull<LStrHandle> source, LStrHandle* destination, XStrFlag flags);  // kXStrPlain or kXStrPascal

@@ -166,7 +166,7 @@ static void MakeAlarm(OrNull<const char*> name, int32_t number, uint32_t argumen
 }
 
 int32_t TimedLoopReserveUnreserveProc(OrNull<const char*> name, TimedLoopAlarmRecord* alarmInOut, ErrorIOClust* error, uint32_t alarmWord,
-                                      int32_t namePrefix, uint32_t sourceWord, OrNull<TimingSourceText> sourceKind, Bool32 skipsSource,
+                                      int32_t namePrefix, uint32_t sourceWord, OrNull<const char*> sourceKind, Bool32 skipsSource,
                                       Bool32 reserves, uint32_t controllerRefOrNone)
 {
     error->status = 0;
@@ -237,7 +237,7 @@ static int32_t SecondaryCode(OrNull<LStrHandle> kind, int32_t mode)
     return number == kFirstOther ? 1 : number == kSecondOther ? 2 : -1;
 }
 
-int32_t TimedLoopActivateAlarm(TimedLoopAlarmRecord* alarm, TimedLoopDataNode* node, TimedLoopMode mode, DSHeader** dataSpace, Bool32 keepsName)
+int32_t TimedLoopActivateAlarm(TimedLoopAlarmRecord* alarm, TimedLoopDataNode* node, int32_t mode, DSHeader** dataSpace, Bool32 keepsName)
 {
     static constexpr char kScanEngine[] = "Synchronize to Scan Engine";
     if (const MgErr err = gLibraryError)

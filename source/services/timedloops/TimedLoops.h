@@ -3,11 +3,6 @@
 #pragma once
 #include "services/errors/ErrorClusters.h"
 
-using TimingSourceText = const char*;  // a TimingSource, in decimal digits
-
-// 1 and 2: the loop has a secondary timing source. The rest is the library's.
-using TimedLoopMode = int32_t;
-
 constexpr MgErr kTimedLoopsNotLoadedErr = -823, kTimedLoopRoutineErr = -822, kBadTimingSourceErr = -817, kNoControllerEngineErr = -7,
                 kControllerReserveErr = -840, kControllerStateErr = -841, kControllerReleaseErr = -842, kNoControllerErr = -843;
 
@@ -52,10 +47,12 @@ void TimedLoopUnloadLibrary();
 int32_t ScheduleWait(TimedLoopDataNode* node, uint32_t unused, uint32_t libraryWord1, uint32_t libraryWord2, uint32_t libraryWord3,
                      uint32_t libraryWord4);
 // Errors come in the cluster. kNotFoundErr: the library or the controller engine is missing. The controller may be null.
+// sourceKind: a TimingSource in decimal digits.
 int32_t TimedLoopReserveUnreserveProc(OrNull<const char*> name, TimedLoopAlarmRecord* alarmInOut, ErrorIOClust* error, uint32_t alarmWord,
-                                      int32_t namePrefix, uint32_t sourceWord, OrNull<TimingSourceText> sourceKind, Bool32 skipsSource,
+                                      int32_t namePrefix, uint32_t sourceWord, OrNull<const char*> sourceKind, Bool32 skipsSource,
                                       Bool32 reserves, uint32_t controllerRefOrNone);  // alarmWord, sourceWord: the library's
-int32_t TimedLoopActivateAlarm(TimedLoopAlarmRecord* alarm, TimedLoopDataNode* node, TimedLoopMode mode, DSHeader** dataSpace, Bool32 keepsName);
+// mode: 1 and 2 mean that the loop has a secondary timing source. The library reads the rest.
+int32_t TimedLoopActivateAlarm(TimedLoopAlarmRecord* alarm, TimedLoopDataNode* node, int32_t mode, DSHeader** dataSpace, Bool32 keepsName);
 int32_t TimedLoopDeActivateAlarm(uint32_t libraryWord1, uint32_t libraryWord2);
 int32_t TimedLoopAbortAlarm(uint32_t libraryWord1, uint32_t libraryWord2, uint32_t libraryWord3, uint32_t libraryWord4, uint32_t libraryWord5,
                             uint32_t libraryWord6);

@@ -11,7 +11,7 @@
 
 // -- Opening and closing
 
-MgErr VNTAdvFileOpen(ConstPath path, OrNull<uint32_t*> refnum, VntOpenOperation operation, OrNull<uint32_t*> alwaysZero)
+MgErr VNTAdvFileOpen(ConstPath path, OrNull<uint32_t*> refnum, int32_t operation, OrNull<uint32_t*> alwaysZero)
 {
     AwaitVantrelCloses();
     return CallVantrel([=] {
@@ -62,7 +62,7 @@ MgErr VNTAdvFileClose(uint32_t refnum, OrNull<const double*> timeoutSeconds, Boo
 // -- Layout
 
 MgErr VNTSetChannelInfo(uint32_t refnum, OrNull<LStrHandle> group, OrNull<const void*> names, int32_t namesTypeIndex, OrNull<const DSTM*> map,
-                        int32_t dataTypeIndex, uint32_t valuesPerChannel, VntLayout layout)
+                        int32_t dataTypeIndex, uint32_t valuesPerChannel, int32_t layout)
 {
     return CallVantrelFile(refnum, FileBuffer::kKeepsResult, [=](int32_t file) {
         const TDR& type = TypeAt(map, dataTypeIndex);
@@ -89,7 +89,7 @@ MgErr VNTReserveFileSpace(uint32_t refnum, uint64_t valueCount, Bool32 moduleFla
     });
 }
 
-static MgErr SetVantrelNextFilePosition(uint32_t refnum, OrNull<const uint64_t*> position, VntPositionMode mode, OrNull<LStrHandle> channel,
+static MgErr SetVantrelNextFilePosition(uint32_t refnum, OrNull<const uint64_t*> position, int32_t mode, OrNull<LStrHandle> channel,
                                         OrNull<LStrHandle> group, bool forWriting)
 {
     return CallVantrelFile(refnum, forWriting ? FileBuffer::kEndsWriting : FileBuffer::kEndsReading, [=](int32_t file) {
@@ -107,12 +107,12 @@ static MgErr SetVantrelNextFilePosition(uint32_t refnum, OrNull<const uint64_t*>
     });
 }
 
-MgErr VNTSetNextWritePos(uint32_t refnum, OrNull<const uint64_t*> position, VntPositionMode mode, OrNull<LStrHandle> channel,
+MgErr VNTSetNextWritePos(uint32_t refnum, OrNull<const uint64_t*> position, int32_t mode, OrNull<LStrHandle> channel,
                          OrNull<LStrHandle> group)
 {
     return SetVantrelNextFilePosition(refnum, position, mode, channel, group, true);
 }
-MgErr VNTSetNextReadPos(uint32_t refnum, OrNull<const uint64_t*> position, VntPositionMode mode, OrNull<LStrHandle> channel, OrNull<LStrHandle> group)
+MgErr VNTSetNextReadPos(uint32_t refnum, OrNull<const uint64_t*> position, int32_t mode, OrNull<LStrHandle> channel, OrNull<LStrHandle> group)
 {
     return SetVantrelNextFilePosition(refnum, position, mode, channel, group, false);
 }

@@ -7,23 +7,21 @@
 #include "services/vantrel/WaveformWriter.h"
 #include "types/core/DSTM.h"
 
-// From where a position counts, as the module has it; 1 means its 2.
-using VntPositionMode = int32_t;
-
 enum : int32_t { kVntOneScanAfterTheOther = 1 };  // of the layouts
 
-MgErr VNTAdvFileOpen(ConstPath path, OrNull<uint32_t*> refnum, VntOpenOperation operation, OrNull<uint32_t*> alwaysZero);
+MgErr VNTAdvFileOpen(ConstPath path, OrNull<uint32_t*> refnum, int32_t operation, OrNull<uint32_t*> alwaysZero);
 // Clears what a failed call has left. Seconds; none is 10, and a negative time is without limit.
 MgErr VNTAdvFileClose(uint32_t refnum, OrNull<const double*> timeoutSeconds, Bool32 moduleFlag);  // null: 10 seconds; below 0: for ever. moduleFlag: only the module knows what it means
 
 MgErr VNTSetChannelInfo(uint32_t refnum, OrNull<LStrHandle> group, OrNull<const void*> names, int32_t namesTypeIndex, OrNull<const DSTM*> map,
-                        int32_t dataTypeIndex, uint32_t valuesPerChannel, VntLayout layout);
+                        int32_t dataTypeIndex, uint32_t valuesPerChannel, int32_t layout);
 MgErr VNTReserveFileSpace(uint32_t refnum, uint64_t valueCount, Bool32 moduleFlag, OrNull<const DSTM*> map, int32_t elementTypeIndex);  // kArgErr: too much. moduleFlag: only the module knows what it means
 
 // Of one channel. kVntNothingErr: there is no such one
-MgErr VNTSetNextWritePos(uint32_t refnum, OrNull<const uint64_t*> position, VntPositionMode mode, OrNull<LStrHandle> channel,
+// mode: from where a position counts, as the module has it; 1 means its 2.
+MgErr VNTSetNextWritePos(uint32_t refnum, OrNull<const uint64_t*> position, int32_t mode, OrNull<LStrHandle> channel,
                          OrNull<LStrHandle> group);
-MgErr VNTSetNextReadPos(uint32_t refnum, OrNull<const uint64_t*> position, VntPositionMode mode, OrNull<LStrHandle> channel,
+MgErr VNTSetNextReadPos(uint32_t refnum, OrNull<const uint64_t*> position, int32_t mode, OrNull<LStrHandle> channel,
                         OrNull<LStrHandle> group);
 
 // Arrays of numbers, Booleans and times. Without a count, as much as the module has ready; isEnd and count may lack.

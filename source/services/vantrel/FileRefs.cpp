@@ -131,7 +131,7 @@ static int32_t VntFileVersionCode(int32_t format)
     return format ? kNewest : kOldest;
 }
 
-MgErr VNTFileOpen(ConstPath path, OrNull<uint32_t*> refnum, VntOpenOperation operation, VntOpenOptions options, int32_t, Bool32 isNewFormat)
+MgErr VNTFileOpen(ConstPath path, OrNull<uint32_t*> refnum, int32_t operation, int32_t options, int32_t, Bool32 isNewFormat)
 {
     AwaitVantrelCloses();
     uint32_t made = 0;

@@ -4,11 +4,6 @@
 #include "files/paths/PathRef.h"
 #include "services/vantrel/VantrelLibrary.h"
 
-// kVntOpenExisting, or another of the module's, which create the file.
-using VntOpenOperation = int32_t;
-// 0 and 1 ask the module for its flag 0x80, others for none.
-using VntOpenOptions = int32_t;
-
 class JQContext;
 
 MgErr InitVantrelSupport();
@@ -33,7 +28,9 @@ void CommitVantrelFileBuffer(VntFile file);
 
 // What programs call. Options 0 and 1 ask for the flag 0x80, formats 0 and 1 for the versions 4712 and 4713.
 enum : int32_t { kVntOpenExisting = 4 };  // of the operations, which are the module's: nothing is created
-MgErr VNTFileOpen(ConstPath path, OrNull<uint32_t*> refnum, VntOpenOperation operation, VntOpenOptions options, int32_t unused,
+// options: 0 and 1 ask the module for its flag 0x80, others for none.
+// operation: kVntOpenExisting, or another of the module's, which create the file.
+MgErr VNTFileOpen(ConstPath path, OrNull<uint32_t*> refnum, int32_t operation, int32_t options, int32_t unused,
                   Bool32 isNewFormat);  // isNewFormat: 0 or 1
 MgErr VNTFileClose(uint32_t refnum);
 MgErr VNTFileFlush(uint32_t refnum);

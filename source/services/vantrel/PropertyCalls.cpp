@@ -133,7 +133,7 @@ static void ClearVantrelPropertyOutputs(OrNull<void*> names, OrNull<void*> value
     ClearValue(value, type);
 }
 
-MgErr VNTFileGetProperties(uint32_t refnum, OrNull<LStrHandle*> group, OrNull<LStrHandle*> channel, OrNull<NamesOrFound> namesOrFound,
+MgErr VNTFileGetProperties(uint32_t refnum, OrNull<LStrHandle*> group, OrNull<LStrHandle*> channel, OrNull<void*> namesOrFound,
                            OrNull<void*> value, OrNull<LStrHandle> name, OrNull<const DSTM*> map, int32_t valueTypeIndex)
 {
     const TDR& type = TypeAt(map, valueTypeIndex);

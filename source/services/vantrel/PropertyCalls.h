@@ -2,12 +2,11 @@
 #pragma once
 #include "types/core/DSTM.h"
 
-using NamesOrFound = void*;  // for an array of values an LStrArrayHandle*, which gets all names; else a uint8_t*: whether there is one
-
 // Of an array type, names and values get all properties, with the length and the type of a channel's values first. Of any other
 // type, value gets the property of that name, and names is a Boolean: whether there is one that fits. Both may lack.
 // kVntNoObjectErr
-MgErr VNTFileGetProperties(uint32_t refnum, OrNull<LStrHandle*> group, OrNull<LStrHandle*> channel, OrNull<NamesOrFound> namesOrFound,
+// namesOrFound: for an array of values an LStrArrayHandle*, which gets all names; otherwise a uint8_t* that gets whether there is one.
+MgErr VNTFileGetProperties(uint32_t refnum, OrNull<LStrHandle*> group, OrNull<LStrHandle*> channel, OrNull<void*> namesOrFound,
                            OrNull<void*> value, OrNull<LStrHandle> name, OrNull<const DSTM*> map, int32_t valueTypeIndex);
 
 // The names are one string for one value, and a list for an array of values. What the object is called then goes to the last two

@@ -170,7 +170,7 @@ void Writing::WriteLines(const JQDataPtr& states, const VantrelPlace& place)
 }  // namespace
 
 MgErr VNTFileWrite(uint32_t refnum, const void* data, OrNull<const DSTM*> map, int32_t dataTypeIndex, OrNull<const void*> names,
-                   OrNull<void*> namesOut, int32_t namesTypeIndex, OrNull<LStrHandle*> group, VntLayout layout)
+                   OrNull<void*> namesOut, int32_t namesTypeIndex, OrNull<LStrHandle*> group, int32_t layout)
 {
     MgErr warning = kNoErr;
     const bool interleaved = int16_t(layout) == kVntInterleaved;

@@ -12,7 +12,7 @@ MgErr GVariantTDR_GetNumericInfo(FilledSlot numberSlot, uint32_t* representation
     return CodeOf([&] { type.GetNumericRepresentation(GetuL(), representation); });
 }
 
-MgErr GVariantTDR_GetNumericFxpInfo(FilledSlot numberSlot, FixedPointBitsOut bits, FixedPointRangeOut range, uint8_t* includeOverflowStatus)
+MgErr GVariantTDR_GetNumericFxpInfo(FilledSlot numberSlot, void* bits, void* range, uint8_t* includeOverflowStatus)
 {
     const TDRNumeric type(TypeInSlot(numberSlot));
     if (!bits || !range || !includeOverflowStatus || !type)
@@ -121,12 +121,12 @@ static MgErr SetFixedPoint(JqVariant** slot, FixedPointProperty id, const TDR& (
     });
 }
 
-MgErr GVariantTDR_ModifyNumericFxpBitInfo(FilledSlot fixedPointSlot, FixedPointBitsIn bits)
+MgErr GVariantTDR_ModifyNumericFxpBitInfo(FilledSlot fixedPointSlot, const void* bits)
 {
     return SetFixedPoint(fixedPointSlot, kFXPRepBits, GetPropFixedPointRepBitsTD, bits);
 }
 
-MgErr GVariantTDR_ModifyNumericFxpRangeInfo(FilledSlot fixedPointSlot, FixedPointRangeIn range)
+MgErr GVariantTDR_ModifyNumericFxpRangeInfo(FilledSlot fixedPointSlot, const void* range)
 {
     return SetFixedPoint(fixedPointSlot, kFXPRepRange, GetPropFixedPointRepRangeTD, range);
 }

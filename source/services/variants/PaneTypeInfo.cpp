@@ -81,7 +81,7 @@ static void SetTime(TDWFunction& td, const ATime128& time)
     td.SetExtraFlagWords(time.GetSeconds32(), uint32_t(fraction * kMillisInSecond));
 }
 
-MgErr GVariantTDR_ModifyKQ(FilledSlot slot, PanePatternId patternId, int32_t patternVariant, const ATime128* timeStamp,
+MgErr GVariantTDR_ModifyKQ(FilledSlot slot, int32_t patternId, int32_t patternVariant, const ATime128* timeStamp,
                            UHandle* terminalFlags, UHandle* terminalTypes, Bool32 flag100, Bool32 flag200, uint8_t flag400,
                            uint8_t flag800)
 {

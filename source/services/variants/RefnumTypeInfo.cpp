@@ -55,7 +55,7 @@ static TDW NewRefnumType(RefnumKind kind, int16_t classCode, const TDR& containe
     }
 }
 
-MgErr GVariantTDR_ModifyRefnum(FilledSlot slot, MadeRefnumKind refnumKind, int32_t classIdOrNone, OrNull<JqVariant**> containedTypeSlot)
+MgErr GVariantTDR_ModifyRefnum(FilledSlot slot, int32_t refnumKind, int32_t classIdOrNone, OrNull<JqVariant**> containedTypeSlot)
 {
     if (!HoldsVariant(slot))
         return kArgErr;

@@ -16,7 +16,7 @@ MgErr OrEmpty(OrNull<JqVariant**> slot, MgErr err)
     return err;
 }
 
-MgErr NeedArray(UHandle* array, uint32_t nonzeroEltSize)
+MgErr NeedArray(UHandle* array, uint32_t eltSize)
 {
     if (!array)
         return kArgErr;
@@ -27,7 +27,7 @@ MgErr NeedArray(UHandle* array, uint32_t nonzeroEltSize)
     const uint32_t size = DSGetHandleSize(*array);
     const bool hasCount = size >= sizeof(int32_t);
     const uint32_t count = hasCount ? *reinterpret_cast<const uint32_t*>(**array) : 0;
-    return hasCount && count <= (size - sizeof(int32_t)) / nonzeroEltSize ? kNoErr : kArgErr;
+    return hasCount && count <= (size - sizeof(int32_t)) / eltSize ? kNoErr : kArgErr;
 }
 
 MgErr FillTypes(const TDRMultiContainer& type, UHandle elements)

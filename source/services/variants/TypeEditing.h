@@ -36,7 +36,7 @@ template <class Element> std::span<Element> ElementsOf(UHandle array)
 }
 
 // An empty array where there is none. kArgErr: null, or too small for its elements; kMemErr.
-MgErr NeedArray(UHandle* array, uint32_t nonzeroEltSize);
+MgErr NeedArray(UHandle* array, uint32_t eltSize);
 // Null is an empty array, too.
 template <class Element> MgErr ReadArray(OrNull<UHandle*> array, std::span<const Element>* elements)
 {

@@ -13,19 +13,9 @@
 #include "types/core/variants/JqVariant.h"
 #include "types/kinds/refnums/RefnumKinds.h"
 
-// A RefnumKind of which programs can make types: of data logs, queues, notifiers, user events, data values, occurrences, menus,
-// feedlinks, network connections, the engine's objects, and of sessions and tags that libraries define. Others get kArgErr.
-using MadeRefnumKind = int32_t;
-
 // A variable of the caller that holds a variant: null is the empty one, and gets kArgErr.
 using FilledSlot = JqVariant**;
 using HeldPath = Path*;  // of a path that is there
-using FixedPointBitsOut = void*;          // a FixedPointBits*
-using FixedPointBitsIn = const void*;
-using FixedPointRangeOut = void*;         // a FixedPointRange*
-using FixedPointRangeIn = const void*;
-
-using PanePatternId = int32_t;  // a connector pane's pattern: from 4800
 
 class ATime128;
 
@@ -68,12 +58,16 @@ OUTSIDE_API MgErr GVariantTDR_GetPolyKQInfo(FilledSlot polyKQSlot, int32_t* valu
 
 // -- Numbers. Changes of fixed-point types that fail leave the variant as it was.
 OUTSIDE_API MgErr GVariantTDR_GetNumericInfo(FilledSlot numberSlot, uint32_t* representation);  // the item of MakeNumRepTD's enum
-OUTSIDE_API MgErr GVariantTDR_GetNumericFxpInfo(FilledSlot numberSlot, FixedPointBitsOut bits, FixedPointRangeOut range, uint8_t* includeOverflowStatus);
+// bits: a FixedPointBits.
+// range: a FixedPointRange.
+OUTSIDE_API MgErr GVariantTDR_GetNumericFxpInfo(FilledSlot numberSlot, void* bits, void* range, uint8_t* includeOverflowStatus);
 OUTSIDE_API MgErr GVariantTDR_GetEnumInfo(FilledSlot numberSlot, UHandle* items);  // strings; none for other numbers
 OUTSIDE_API MgErr GVariantTDR_GetUnitInfo(FilledSlot numberSlot, UHandle* units);  // UnitEntry, by base unit
 OUTSIDE_API MgErr GVariantTDR_ModifyNumeric(FilledSlot numberSlot, OrNull<UHandle*> enumItems, OrNull<UHandle*> units);  // LStrHandle and UnitEntry; null or empty: removes them
-OUTSIDE_API MgErr GVariantTDR_ModifyNumericFxpBitInfo(FilledSlot fixedPointSlot, FixedPointBitsIn bits);
-OUTSIDE_API MgErr GVariantTDR_ModifyNumericFxpRangeInfo(FilledSlot fixedPointSlot, FixedPointRangeIn range);
+// bits: a FixedPointBits.
+OUTSIDE_API MgErr GVariantTDR_ModifyNumericFxpBitInfo(FilledSlot fixedPointSlot, const void* bits);
+// range: a FixedPointRange.
+OUTSIDE_API MgErr GVariantTDR_ModifyNumericFxpRangeInfo(FilledSlot fixedPointSlot, const void* range);
 OUTSIDE_API MgErr GVariantTDR_ModifyNumericFxpIncludeOverflowStatus(FilledSlot fixedPointSlot, const uint8_t* includeOverflowStatus);
 
 // -- Arrays, clusters and measurement data. Lists of types are arrays of variants; null in them is the void type.
@@ -89,7 +83,8 @@ OUTSIDE_API MgErr GVariantTDR_GetMDTInfo(FilledSlot measureDataSlot, int16_t* fl
 OUTSIDE_API MgErr GVariantTDR_GetRefnumInfo(FilledSlot refnumSlot, RefnumKind* kind, int32_t* classId, JqVariant** containedType,
                                             LStrHandle* name);
 // Whatever the variant held. A type that refnums of this class can't contain is left out. kArgErr: a kind without new types.
-OUTSIDE_API MgErr GVariantTDR_ModifyRefnum(FilledSlot slot, MadeRefnumKind refnumKind, int32_t classIdOrNone, OrNull<JqVariant**> containedTypeSlot);
+// refnumKind: a RefnumKind of which programs can make types: of data logs, queues, notifiers, user events, data values, occurrences, menus, feedlinks, network connections, the engine's objects, and of sessions and tags that libraries define. Others get kArgErr.
+OUTSIDE_API MgErr GVariantTDR_ModifyRefnum(FilledSlot slot, int32_t refnumKind, int32_t classIdOrNone, OrNull<JqVariant**> containedTypeSlot);
 OUTSIDE_API MgErr GVariantTDR_ModifyRefnumContainedType(FilledSlot containerRefnumSlot, OrNull<JqVariant**> containedTypeSlot);
 
 // -- Refnums of sessions, and tags. User data are copied in and out. A null name takes the name away. A change that fails leaves
@@ -111,7 +106,8 @@ OUTSIDE_API MgErr GVariantTDR_GetKQInfo(FilledSlot paneSlot, int16_t* patternId,
                                         UHandle* terminalFlags, UHandle* terminalTypes, uint8_t* flag100, uint8_t* flag200,
                                         uint8_t* flag400, uint8_t* flag800, UHandle* thrallLists);  // of uint32_t, JqVariant* and ThrallList
 // Of the variant's former type nothing is left. Arrays of different lengths leave the variant as it was.
-OUTSIDE_API MgErr GVariantTDR_ModifyKQ(FilledSlot slot, PanePatternId patternId, int32_t patternVariant, const ATime128* timeStamp,
+// patternId: the connector pane's pattern, from 4800.
+OUTSIDE_API MgErr GVariantTDR_ModifyKQ(FilledSlot slot, int32_t patternId, int32_t patternVariant, const ATime128* timeStamp,
                                        UHandle* terminalFlags, UHandle* terminalTypes, Bool32 flag100, Bool32 flag200, uint8_t flag400,
                                        uint8_t flag800);  // of patternVariant the lower three bits; as many uint32_t as JqVariant*
 

@@ -72,7 +72,7 @@ static bool AreEqual(const Samples& x, const Samples& y)
     }
 }
 
-int32_t CmpDigitalTableData(DigitalTypeCode xType, const void* x, DigitalTypeCode yType, const void* y)
+int32_t CmpDigitalTableData(int16_t xType, const void* x, int16_t yType, const void* y)
 {
     if (xType == kBooleanType && yType == kTableType) {
         std::swap(xType, yType);

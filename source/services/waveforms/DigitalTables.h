@@ -3,9 +3,6 @@
 #pragma once
 #include "core/Types.h"
 
-// 84: a digital table. 33: a Boolean.
-using DigitalTypeCode = int16_t;
-
 struct DigitalTable {
     struct Transitions {
         int32_t count;
@@ -21,4 +18,5 @@ struct DigitalTable {
 
 // The types are those of the data, 84 a digital table and 33 a Boolean, which tables of low or of high states only are equal to.
 // 0: equal. Other types are reported, and differ.
-int32_t CmpDigitalTableData(DigitalTypeCode xType, const void* x, DigitalTypeCode yType, const void* y);
+// xType: 84: a digital table. 33: a Boolean.
+int32_t CmpDigitalTableData(int16_t xType, const void* x, int16_t yType, const void* y);

@@ -161,7 +161,7 @@ static int32_t FormatInGroup(int32_t group, int32_t precision)
     return 0;
 }
 
-void SetFormatKCode(KCode* kCodeInOut, KCodeGroup group) { *kCodeInOut = int16_t(FormatInGroup(group, KCodeValue(*kCodeInOut))); }
+void SetFormatKCode(KCode* kCodeInOut, int32_t group) { *kCodeInOut = int16_t(FormatInGroup(group, KCodeValue(*kCodeInOut))); }
 
 KCodeClasses KCodeClass(KCode kCode) { return KCodeClasses(SplitKCode(kCode).kind); }
 int32_t KCodeValue(KCode kCode) { return SplitKCode(kCode).value; }

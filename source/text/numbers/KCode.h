@@ -6,17 +6,9 @@
 #include "platform/OutsideApi.h"
 #include "text/numbers/NumericSupport.h"
 
-// Where an integer lies: 8 bytes for iQ and uQ, and 4 for all smaller types.
-using WidenedInteger = const void*;
-
 using IntegerNumType = NumType;  // iB to uQ
 
 using RealNumType = NumType;  // any but the complex ones
-
-using KCodeDigits = int32_t;  // behind the point: 0 to 63, and for scientific notation to 62
-
-// One of KCodeClasses, or one of the codes from 64 to 68, which have no precision.
-using KCodeGroup = int32_t;
 
 class FormatStringParser;
 class JQSubString;
@@ -29,8 +21,9 @@ enum : KCode {
     kMaxKCodePrecision = 63,
     kDefaultKCode = -2,
 };
-constexpr int16_t FixedKCode(KCodeDigits digits) { return int16_t(-digits); }           // 0 to 63 behind the point
-constexpr int16_t ScientificKCode(KCodeDigits digits) { return int16_t(digits + 1); }   // 0 to 62
+// digits behind the point: 0 to 63, and for scientific notation to 62.
+constexpr int16_t FixedKCode(int32_t digits) { return int16_t(-digits); }           // 0 to 63 behind the point
+constexpr int16_t ScientificKCode(int32_t digits) { return int16_t(digits + 1); }   // 0 to 62
 
 enum KCodeClasses : int32_t {
     kPolarClass = -100, kFixedClass = 0, kScientificClass = 1, kSIPrefixClass = 100, kEngineeringClass = 131,
@@ -43,7 +36,8 @@ struct KCodeParts { int32_t kind, value; };
 KCodeParts SplitKCode(KCode kCode);  // both at once
 
 // Moves a code to the same precision in another class, or to a code that has none.
-OUTSIDE_API void SetFormatKCode(KCode* kCodeInOut, KCodeGroup group);
+// group: one of KCodeClasses, or one of the codes from 64 to 68, which have no precision.
+OUTSIDE_API void SetFormatKCode(KCode* kCodeInOut, int32_t group);
 
 // Of absolute times; the low four bits count the digits of the second's fraction.
 enum KCodeTimeFlag : int32_t {

@@ -297,7 +297,7 @@ int32_t TextToNum(OrNull<const void*> text, int32_t length, NumType numType, OrN
     return NarrowStringToNumCore(text, length, numType, value, &kCode, GetDecimalPoint());
 }
 
-int32_t TextToNumWithMode(OrNull<const void*> text, int32_t length, NumType numType, OrNull<void*> value, KCode kCode, TextToNumMode mode,
+int32_t TextToNumWithMode(OrNull<const void*> text, int32_t length, NumType numType, OrNull<void*> value, KCode kCode, int32_t mode,
                           uint8_t decimalPoint)
 {
     constexpr int32_t kReadPrefixes = 100;

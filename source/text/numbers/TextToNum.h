@@ -9,9 +9,6 @@
 #include "text/numbers/NumericSupport.h"
 #include "text/numbers/SIPrefix.h"
 
-// 100 reads SI prefixes in every format, all others in all but hexadecimal.
-using TextToNumMode = int32_t;
-
 class ByteStream;
 class ByteStreamIterator;
 
@@ -70,6 +67,7 @@ OUTSIDE_API MgErr SciStreamToNum(ByteStream& stream, int32_t length, NumTypeWord
 int32_t NarrowStringToNumCore(OrNull<const void*> text, int32_t length, NumTypeWord numType, OrNull<void*> value, KCode* kCodeInOut,
                               uint8_t decimalPoint);
 int32_t TextToNum(OrNull<const void*> text, int32_t length, NumType numType, OrNull<void*> value, KCode kCode);
-OUTSIDE_API int32_t TextToNumWithMode(OrNull<const void*> text, int32_t length, NumType numType, OrNull<void*> value, KCode kCode, TextToNumMode mode,
+// mode: 100 reads SI prefixes in every format, any other value in all but hexadecimal.
+OUTSIDE_API int32_t TextToNumWithMode(OrNull<const void*> text, int32_t length, NumType numType, OrNull<void*> value, KCode kCode, int32_t mode,
                                       uint8_t decimalPoint);  // mode 100 reads SI prefixes in every format
 }

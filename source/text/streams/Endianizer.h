@@ -3,9 +3,6 @@
 #include <cstdint>
 #include <cstring>
 
-// A ByteOrderSelector in 16 bits.
-using ByteOrderSelector16 = int16_t;
-
 // Pointers into data need no alignment. The engine's extended value is a double in memory;
 // data usually holds it in 16 bytes.
 class Endianizer {

@@ -167,7 +167,7 @@ UnpackedBlock::~UnpackedBlock()
         DSDisposePtr(m_data);
 }
 
-MgErr UnpackedBlock::Unpack(PackedBytes bytes, uint32_t size)
+MgErr UnpackedBlock::Unpack(const void* bytes, uint32_t size)
 {
     Block block;
     if (!bytes)
@@ -194,7 +194,7 @@ MgErr ZDecompressToOutputBuf(PackedBlock handle, OutputBuf* buffer)
     return handle ? ZDecompressToOutputBuf(*handle, DSGetHandleSize(handle), buffer) : kArgErr;
 }
 
-MgErr ZDecompressToOutputBuf(PackedBytes bytes, uint32_t size, OutputBuf* buffer)
+MgErr ZDecompressToOutputBuf(const void* bytes, uint32_t size, OutputBuf* buffer)
 {
     Block block;
     if (!bytes || ReadHeader(bytes, size, block) || !block.plainSize || !block.streamSize)

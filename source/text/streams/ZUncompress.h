@@ -8,7 +8,6 @@
 
 // A compressed block of a program file: the plain data's size in 4 big-endian bytes, then a zlib stream.
 using PackedBlock = UHandle;
-using PackedBytes = const void*;  // the same outside of a handle
 
 class OutputBuf;
 
@@ -22,7 +21,8 @@ OUTSIDE_API [[nodiscard]] MgErr ZUncompressLStrNoSizeCheck(const LStrHandle* fil
 
 // kArgErr also for a block without data.
 [[nodiscard]] MgErr ZDecompressToOutputBuf(PackedBlock block, OutputBuf* buffer);
-[[nodiscard]] MgErr ZDecompressToOutputBuf(PackedBytes block, uint32_t size, OutputBuf* buffer);
+// block: the same outside of a handle.
+[[nodiscard]] MgErr ZDecompressToOutputBuf(const void* block, uint32_t size, OutputBuf* buffer);
 
 // A block's plain data, checked, for whoever reads them once. Small ones need no memory of their own.
 class UnpackedBlock {
@@ -32,7 +32,7 @@ public:
     UnpackedBlock(const UnpackedBlock&) = delete;
     UnpackedBlock& operator=(const UnpackedBlock&) = delete;
 
-    [[nodiscard]] MgErr Unpack(PackedBytes block, uint32_t size);  // once
+    [[nodiscard]] MgErr Unpack(const void* block, uint32_t size);  // once
     const uint8_t* Data() const { return m_data; }                 // null before that, and after an error
     uint32_t Size() const { return m_size; }
 

@@ -13,9 +13,9 @@ PStr PStrCpy(PStr to, ConstPStr from)
     return to;
 }
 
-PStr PStrNCpy(PStr to, ConstPStr from, int32_t nonzeroSize)
+PStr PStrNCpy(PStr to, ConstPStr from, int32_t size)
 {
-    int32_t copied = std::min(nonzeroSize, from[0] + 1);
+    int32_t copied = std::min(size, from[0] + 1);
     if (copied > 0) {
         MoveBlock(from, to, uint32_t(copied));
         to[0] = uint8_t(copied - 1);
@@ -35,12 +35,12 @@ int32_t PStrCaseCmp(ConstPStr a, ConstPStr b) { return PtrLenStrCaseCmp(a + 1, a
 bool PStrEqual(ConstPStr a, ConstPStr b) { return a[0] == b[0] && PStrCmp(a, b) == 0; }
 bool PStrCaseEqual(ConstPStr a, ConstPStr b) { return a[0] == b[0] && PStrCaseCmp(a, b) == 0; }
 
-int32_t PPStrCmp(ConstPStrAddress a, ConstPStrAddress b)
+int32_t PPStrCmp(const void* a, const void* b)
 {
     return PStrCmp(*static_cast<const ConstPStr*>(a), *static_cast<const ConstPStr*>(b));
 }
 
-int32_t PPStrCaseCmp(ConstPStrAddress a, ConstPStrAddress b)
+int32_t PPStrCaseCmp(const void* a, const void* b)
 {
     return PStrCaseCmp(*static_cast<const ConstPStr*>(a), *static_cast<const ConstPStr*>(b));
 }

@@ -3,13 +3,10 @@
 #include "platform/OutsideApi.h"
 #include "text/strings/CString.h"
 
-// What sorting hands over: the address of a ConstPStr.
-using ConstPStrAddress = const void*;
-
 extern "C" {
 PStr PStrCpy(PStr to, ConstPStr from);
 // At most size bytes, the length byte among them; size is at least 1.
-PStr PStrNCpy(PStr to, ConstPStr from, int32_t nonzeroSize);
+PStr PStrNCpy(PStr to, ConstPStr from, int32_t size);
 int32_t PStrCat(PStr to, ConstPStr from);  // cut at 255 characters; the new length
 
 // The difference of the first differing bytes, else of the lengths. The Case forms ignore the case of letters.
@@ -18,8 +15,9 @@ int32_t PStrCaseCmp(ConstPStr a, ConstPStr b);
 bool PStrEqual(ConstPStr a, ConstPStr b);
 bool PStrCaseEqual(ConstPStr a, ConstPStr b);
 // For sorting and searching: each takes the addresses of two pointers to strings.
-OUTSIDE_API int32_t PPStrCmp(ConstPStrAddress a, ConstPStrAddress b);
-OUTSIDE_API int32_t PPStrCaseCmp(ConstPStrAddress a, ConstPStrAddress b);
+// a: what sorting hands over: the address of a ConstPStr.
+OUTSIDE_API int32_t PPStrCmp(const void* a, const void* b);
+OUTSIDE_API int32_t PPStrCaseCmp(const void* a, const void* b);
 
 void PStrTerminate(PStr p);        // a 0 behind the text; at length 255 it replaces the last character
 OUTSIDE_API void PStrTerminateIfRoom(PStr p);  // leaves a string of 255 characters alone

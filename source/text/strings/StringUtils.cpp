@@ -129,7 +129,7 @@ bool StdStringIsQuoted(const std::string& s)
 void StdStringToLower(std::string& s) { StrToLower(s.data(), int32_t(s.size())); }
 void StdStringToUpper(std::string& s) { StrToUpper(s.data(), int32_t(s.size())); }
 
-void TrimStdString(std::string& s, TrimSides sides)
+void TrimStdString(std::string& s, int32_t sides)
 {
     if (sides & kTrimStart)
         s.erase(0, std::min(s.find_first_not_of(" \t"), s.size()));

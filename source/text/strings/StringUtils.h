@@ -7,9 +7,6 @@
 #include <string>
 #include <vector>
 
-// kTrimStart, kTrimEnd or kTrimBoth.
-using TrimSides = int32_t;
-
 namespace StringUtils {
 extern const std::string kEmptyNarrowString;
 extern const std::u16string kEmptyWideString;
@@ -46,7 +43,8 @@ OUTSIDE_API void StdStringToLower(std::string& s);
 OUTSIDE_API void StdStringToUpper(std::string& s);
 
 enum : int32_t { kTrimStart = 1, kTrimEnd = 2, kTrimBoth = 3 };
-void TrimStdString(std::string& s, TrimSides sides);  // blanks and tabs
+// sides: kTrimStart, kTrimEnd or kTrimBoth.
+void TrimStdString(std::string& s, int32_t sides);  // blanks and tabs
 
 OUTSIDE_API uint32_t StdStringHash(const std::string& s, bool upper);  // up to the first 0 byte; as PStrHash
 

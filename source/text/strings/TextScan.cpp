@@ -18,7 +18,7 @@ int32_t MatchNameListAt(const LStrHandle* names, int32_t count, const void* text
     return -1;
 }
 
-int32_t ReadSizedField(const void* eightBytes, SizedFieldWidth size, int32_t)
+int32_t ReadSizedField(const void* eightBytes, int32_t size, int32_t)
 {
     int32_t low = static_cast<const int32_t*>(eightBytes)[1];
     return size == 4 || size == 8 ? low : low & 0xFFFF;

@@ -3,14 +3,13 @@
 #include "core/Types.h"
 #include "platform/OutsideApi.h"
 
-using SizedFieldWidth = int32_t;  // in bytes: 2, 4 or 8
-
 // The first name that stands at *offsetInOut (0 for a null offset), ignoring the case of letters; -1: none does.
 // A null handle is an empty name, which stands everywhere. The offset moves behind the name.
 int32_t MatchNameListAt(const LStrHandle* names, int32_t count, const void* text, int32_t length, OrNull<int32_t*> offsetInOut);
 
 // A value kept in 64 bits, by the width that is asked for: 4 or 8 give its low word, others that word's low half.
-int32_t ReadSizedField(const void* eightBytes, SizedFieldWidth size, int32_t unused = 0);
+// size in bytes: 2, 4 or 8.
+int32_t ReadSizedField(const void* eightBytes, int32_t size, int32_t unused = 0);
 OUTSIDE_API int32_t ReadSizedField32(const void* eightBytes);
 
 enum : uint16_t { kFontSystemRules = 1, kFontTwoByte = 2 };

@@ -19,12 +19,12 @@ static char* LocalTimeText(uint32_t seconds, const char* format, char* buffer)
     return buffer;
 }
 
-char* TimeCStringInto(uint32_t seconds, Bool32 withSeconds, TimeTextBuffer buffer)
+char* TimeCStringInto(uint32_t seconds, Bool32 withSeconds, char* buffer)
 {
     return LocalTimeText(seconds, withSeconds ? "%I:%M:%S %p" : "%I:%M %p", buffer);
 }
 
-char* DateCStringInto(uint32_t seconds, DateStyle style, TimeTextBuffer buffer)
+char* DateCStringInto(uint32_t seconds, DateStyle style, char* buffer)
 {
     static constexpr const char* formats[] = {"%m/%d/%y", "%A, %B %d, %Y", "%a, %b %d, %Y", "%m/%d/%Y"};
     if (uint32_t(style) >= std::size(formats)) {
@@ -34,7 +34,7 @@ char* DateCStringInto(uint32_t seconds, DateStyle style, TimeTextBuffer buffer)
     return LocalTimeText(seconds, formats[style], buffer);
 }
 
-char* TimeCStringWithMillisInto(const SecsAndMillis* time, TimeTextBuffer buffer)
+char* TimeCStringWithMillisInto(const SecsAndMillis* time, char* buffer)
 {
     TimeCStringInto(time->seconds, 1, buffer);
     char* behindDigits = buffer + std::strlen(buffer);
@@ -52,13 +52,13 @@ static char* Behind(char* text)
     return text + length + 1;
 }
 
-char* DateTimeCStringInto(uint32_t seconds, DateTimeTextBuffer buffer)
+char* DateTimeCStringInto(uint32_t seconds, char* buffer)
 {
     TimeCStringInto(seconds, 1, Behind(DateCStringInto(seconds, kMediumDate, buffer)));
     return buffer;
 }
 
-char* DateTimeWithMillisCString(const SecsAndMillis* time, DateTimeTextBuffer buffer)
+char* DateTimeWithMillisCString(const SecsAndMillis* time, char* buffer)
 {
     TimeCStringWithMillisInto(time, Behind(DateCStringInto(time->seconds, kShortDate, buffer)));
     return buffer;

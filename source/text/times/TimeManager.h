@@ -4,9 +4,6 @@
 #include "platform/OutsideApi.h"
 #include <ctime>
 
-using TimeTextBuffer = char*;      // room for 128 bytes
-using DateTimeTextBuffer = char*;  // room for 256 bytes
-
 class JQSubString;
 
 // The calendar. Functions that return an int32_t give 0, or 1 when there is no such time.
@@ -59,12 +56,14 @@ OUTSIDE_API uint32_t DateToSecs(const DateRec* date);          // local time; 0 
 enum DateStyle : int32_t { kShortDate = 0, kLongDate = 1, kMediumDate = 2, kShortDateWithCentury = 3 };
 // Local times as text. The buffers have room for 128 bytes, where date and time come together for 256.
 
-char* TimeCStringInto(uint32_t seconds, Bool32 withSeconds, TimeTextBuffer buffer);
+// buffer: room for 128 bytes.
+char* TimeCStringInto(uint32_t seconds, Bool32 withSeconds, char* buffer);
 // 12/31/03; Wednesday, December 31, 2003; Wed, Dec 31, 2003; 12/31/2003.
-char* DateCStringInto(uint32_t seconds, DateStyle style, TimeTextBuffer buffer);
-char* TimeCStringWithMillisInto(const SecsAndMillis* time, TimeTextBuffer buffer);
-char* DateTimeCStringInto(uint32_t seconds, DateTimeTextBuffer buffer);
-char* DateTimeWithMillisCString(const SecsAndMillis* time, DateTimeTextBuffer buffer);
+char* DateCStringInto(uint32_t seconds, DateStyle style, char* buffer);
+char* TimeCStringWithMillisInto(const SecsAndMillis* time, char* buffer);
+// buffer: room for 256 bytes.
+char* DateTimeCStringInto(uint32_t seconds, char* buffer);
+char* DateTimeWithMillisCString(const SecsAndMillis* time, char* buffer);
 
 // The same in buffers of their own, which the next call overwrites: not for several threads.
 OUTSIDE_API char* TimeCString(uint32_t seconds, bool withSeconds);

@@ -54,7 +54,7 @@ static void WriteNumber(const ATime128& time, TimeOrNumType type, void* number)
     DBG_REPORT(kDWarn, "Conversion from timestamp to " << int(type) << " type not supported");
 }
 
-void ConvertTime(ATime128* time, TimeNumType numType, void* number, Bool32 toTime)
+void ConvertTime(ATime128* time, int16_t numType, void* number, Bool32 toTime)
 {
     if (toTime)
         *time = TimeOf(numType, number);
@@ -79,7 +79,7 @@ int32_t CmpTime(TimeOrNumType xType, const void* x, TimeOrNumType yType, const v
     return (first > second) - (first < second);
 }
 
-void AddAbsTime(const ATime128* time, TimeNumType numType, OrNull<const void*> seconds, ATime128* sum) { *sum = *time + Seconds(numType, seconds); }
+void AddAbsTime(const ATime128* time, int16_t numType, OrNull<const void*> seconds, ATime128* sum) { *sum = *time + Seconds(numType, seconds); }
 
 void SubAbsTime(const ATime128* time, TimeOrNumType type, const void* subtrahend, void* difference)
 {

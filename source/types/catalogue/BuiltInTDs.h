@@ -3,9 +3,6 @@
 #pragma once
 #include "types/core/descriptors/StaticTD.h"
 
-// Of a built-in descriptor, as in NUMBERED_TDS. Any other has the null descriptor.
-using TDNumber = int32_t;
-
 // X(number, accessor). Tables and peers name types by these numbers, so a number never changes. Some belong to accessors
 // of the kinds' own headers.
 #define NUMBERED_TDS(X) \
@@ -139,5 +136,6 @@ UNNUMBERED_TDS(DECLARE_TD)
 #undef DECLARE_TD
 
 // By number. Null, and reported, for one that nobody has. The count is what clients enumerate; three more numbers answer.
-const TDR& GetOldTDTableEntryHack(TDNumber number);
+// number: of a built-in descriptor, as in NUMBERED_TDS. Any other has the null descriptor.
+const TDR& GetOldTDTableEntryHack(int32_t number);
 int32_t GetNumTDTableEntriesHack();

@@ -12,7 +12,7 @@ constexpr auto kAccessors = [] {
     return accessors;
 }();
 
-const TDR& GetOldTDTableEntryHack(TDNumber number)
+const TDR& GetOldTDTableEntryHack(int32_t number)
 {
     if (uint32_t(number) < kAccessors.size() && kAccessors[number])
         return kAccessors[number]();

@@ -10,11 +10,6 @@
 // Compiled code's name for a target: kThisPlatform, or another.
 using PlatformCode = QuadChar;
 
-// Of an entry: kTMENoStorage and the others below, added up, with whatever bits a file has for those who read them.
-using TMEFlags = uint32_t;
-// Of a map: the bits that its file has, which are only kept here.
-using DSTMFlags = uint32_t;
-
 // Compiled code's name for the target we run on.
 constexpr QuadChar kThisPlatform = MakeQuadChar("POWE");
 
@@ -29,7 +24,8 @@ enum : uint32_t {
 class TypeMapEntry {
 public:
     constexpr TypeMapEntry() = default;  // without a type
-    TypeMapEntry(const TDR& td, TMEFlags flags) : m_td(td), m_flags(flags) {}
+    // flags: of an entry: kTMENoStorage and the others below, added up, with whatever bits a file has for those who read them.
+    TypeMapEntry(const TDR& td, uint32_t flags) : m_td(td), m_flags(flags) {}
 
     const TDR& GetTD() const { return m_td; }
     uint32_t GetFlags() const { return m_flags; }
@@ -67,7 +63,8 @@ public:
     int32_t GetDSSize() const;  // the bytes that all data take
 
     uint32_t GetFlags() const { return m_flags; }
-    void SetFlags(DSTMFlags flags) { m_flags = flags; }
+    // flags: the bits that the map's file has. They are only kept.
+    void SetFlags(uint32_t flags) { m_flags = flags; }
 
 private:
     std::vector<TypeMapEntry> m_entries;  // with room for some from the start

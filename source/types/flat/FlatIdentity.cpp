@@ -9,12 +9,12 @@ static constexpr int32_t kRefUserDefinedTagClass = 2000;
 
 int32_t DAZuKind(const FlatTD& refnum) { return refnum.TypeCode() == kTCRefnum ? refnum.U16(4) : int32_t(kRefNone); }
 
-bool IsUserDefinedIdentity(FlatRefnumKind refnumKind)
+bool IsUserDefinedIdentity(int32_t refnumKind)
 {
     return refnumKind == kRefUserDefined || refnumKind == kRefUserDefinedTag || refnumKind == kRefUserDefinedTagFlatten || refnumKind == kRefUserDefinedTagClass;
 }
 
-bool IsContainerIdentity(FlatRefnumKind refnumKind)
+bool IsContainerIdentity(int32_t refnumKind)
 {
     switch (refnumKind) {
     case kRefDataLog: case kRefNotifier: case kRefQueue: case kRefUserEvent: case kRefDataValue: case kRefFIFO:

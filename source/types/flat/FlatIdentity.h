@@ -4,9 +4,6 @@
 #include "platform/OutsideApi.h"
 #include "types/flat/FlatWalk.h"
 
-// A RefnumKind, or whatever else a record has in its place.
-using FlatRefnumKind = int32_t;
-
 // The flags of a refnum to the application's own objects.
 constexpr uint16_t kFlatStrict = 0x1;         // a type follows
 constexpr uint16_t kFlatExternalClass = 0x2;  // and the name of a class from outside
@@ -23,8 +20,9 @@ constexpr bool HasTagClassName(uint32_t version) { return version > kLastWithout
 constexpr bool HasFlatJQObjFlags(uint32_t version) { return version > kLastWithoutJQObjFlags; }
 
 int32_t DAZuKind(const FlatTD& refnum);       // kRefNone for other types
-bool IsUserDefinedIdentity(FlatRefnumKind refnumKind);  // it has two names, the second of which is the class's
-bool IsContainerIdentity(FlatRefnumKind refnumKind);  // it may have a type, and nothing else
+// refnumKind: a RefnumKind, or whatever else a record has in its place.
+bool IsUserDefinedIdentity(int32_t refnumKind);  // it has two names, the second of which is the class's
+bool IsContainerIdentity(int32_t refnumKind);  // it may have a type, and nothing else
 OUTSIDE_API bool IsSpecialPathRefnum(const FlatTD& record);  // a user-defined refnum, in typedefs or not
 
 // To a record's label.

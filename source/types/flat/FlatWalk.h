@@ -6,9 +6,6 @@
 #include "types/core/descriptors/TDTypeCode.h"
 #include "types/core/variants/DataVersion.h"
 
-// In the upper byte of a record's second word: one of those below.
-using FlatFlag = uint16_t;
-
 constexpr uint16_t kFlatMark = 0x8000;
 constexpr uint16_t kFlatLabel = 0x4000;
 constexpr uint16_t kFlatExtraWords = 0x0800;  // of a function: two records of kTCPolyKQ follow its elements
@@ -34,7 +31,8 @@ public:
     uint32_t Size() const { return m_size; }
     uint16_t TypeWord() const { return U16(2); }
     TDTypeCode TypeCode() const { return m_start ? TDTypeCode(m_start[3]) : kTCNone; }
-    bool HasFlag(FlatFlag flag) const { return TypeWord() & flag; }
+    // flag: a bit of the upper byte of the record's second word.
+    bool HasFlag(uint16_t flag) const { return TypeWord() & flag; }
 
     // Offsets count from the record's start. What lies outside is 0 or null.
     bool Has(uint32_t offset, uint32_t count) const { return offset <= m_size && count <= m_size - offset; }

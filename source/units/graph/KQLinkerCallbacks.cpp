@@ -27,7 +27,7 @@ void KQLinkerCallbacks::NotifyKQOfChangedLink(Gexon* unit, OrNull<const LinkOffs
 
 // -- Who calls whom
 
-bool KQLinkerCallbacks::DetectIllegalRecursiveCycles(Gexon* caller, OrNull<LinkObj*> callee, RecCycleBits recCycleFlags, OrNull<GenericList<Gexon*>*>)
+bool KQLinkerCallbacks::DetectIllegalRecursiveCycles(Gexon* caller, OrNull<LinkObj*> callee, uint32_t recCycleFlags, OrNull<GenericList<Gexon*>*>)
 {
     return ::DetectIllegalRecursiveCycles(caller, callee, RecCycleFlags(recCycleFlags));
 }

@@ -12,7 +12,7 @@ public:
     GenericList<DataSpace*>* GetMultiPubs(DSLinkObj* object) override;
     void NotifyKQOfChangedLink(Gexon* unit, OrNull<const LinkOffsetList*> offsets) override;
 
-    bool DetectIllegalRecursiveCycles(Gexon* caller, OrNull<LinkObj*> callee, RecCycleBits recCycleFlags, OrNull<GenericList<Gexon*>*> found) override;
+    bool DetectIllegalRecursiveCycles(Gexon* caller, OrNull<LinkObj*> callee, uint32_t recCycleFlags, OrNull<GenericList<Gexon*>*> found) override;
     bool IsKQStaticlyCalledFromOtherKQ(Gexon* caller, Gexon* callee) override;
     bool IsKQStaticlyRecursive(Gexon* unit) override;
     bool ThisCallCreatesIllegalRecursion(Gexon* caller, Gexon* callee) override;

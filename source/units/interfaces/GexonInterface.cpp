@@ -54,7 +54,7 @@ class GexonInterface final : public IGexon {
         return name.GetNumParts() == 1 && ParseUniqueInstanceName(name.GetPart(0), nullptr, nullptr) &&
                ::IsEmbeddedInstanceIdentity(candidate) && ComputeInstanceIdentity(refer, name.GetPart(0)) == candidate;
     }
-    void PhasedCloseDisconnectResetAndRemove(Gexon* unit, UnitRemoval request) override
+    void PhasedCloseDisconnectResetAndRemove(Gexon* unit, int32_t request) override
     {
         unit->PhasedCloseDisconnectResetAndRemove(request);
     }

@@ -135,7 +135,7 @@ MgErr RTFeedlinkRefWrite(const void* nameOrRef, FeedNameKind kind, int32_t timeo
     return Transfer(nameOrRef, kind, DiagramFL::kWrite, block, MayWrite);
 }
 
-MgErr RTFeedlinkRefOpen(OrNull<uint32_t*> refnum, const void* name, FeedNameKind kind, FeedMode mode, int32_t timeoutMs,
+MgErr RTFeedlinkRefOpen(OrNull<uint32_t*> refnum, const void* name, FeedNameKind kind, int32_t mode, int32_t timeoutMs,
                         DiagramFLParamBlock* block)
 {
     if (!block)
@@ -190,7 +190,7 @@ static void GetStatus(uint32_t refnum, FeedStatusCluster* out)
         out->err = FeedlinkHResultToMgErr(last.code);
 }
 
-MgErr FeedlinkGetProperty(uint32_t refnum, FeedPropertyNumber property, OrNull<void*> value)
+MgErr FeedlinkGetProperty(uint32_t refnum, int32_t property, OrNull<void*> value)
 {
     if (!value)
         return kNoErr;
@@ -214,7 +214,7 @@ MgErr FeedlinkGetProperty(uint32_t refnum, FeedPropertyNumber property, OrNull<v
     return kArgErr;
 }
 
-MgErr FeedlinkSetProperty(uint32_t refnum, FeedPropertyNumber property, OrNull<const void*> value)
+MgErr FeedlinkSetProperty(uint32_t refnum, int32_t property, OrNull<const void*> value)
 {
     if (!value)
         return kNoErr;

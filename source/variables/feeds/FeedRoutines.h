@@ -3,9 +3,6 @@
 #pragma once
 #include "variables/feeds/FeedWaits.h"
 
-using FeedMode = int32_t;            // 0: read, 1: written, 2: both; 3 and 4: read and both, with a buffer; else as 2
-using FeedPropertyNumber = int32_t;  // 0 to 5: see FeedlinkGetProperty
-
 enum FeedNameKind : int32_t {
     kFeedURL = 1,     // a text's handle; the block keeps the refnum of the feed that it stands for
     kFeedObject = 2,  // the same for a shared variable's refnum
@@ -15,7 +12,8 @@ enum FeedNameKind : int32_t {
 extern "C" {
 
 // kBadAddressErr: no name. kNetTimeoutErr: a time-out of 0. kNoFeedModuleErr. The mode says whether the feed is read, written, or both.
-MgErr RTFeedlinkRefOpen(OrNull<uint32_t*> refnum, const void* name, FeedNameKind kind, FeedMode mode, int32_t timeoutMs,
+// mode: 0 read, 1 written, 2 both, 3 read with a buffer, 4 both with a buffer. Any other value means 2.
+MgErr RTFeedlinkRefOpen(OrNull<uint32_t*> refnum, const void* name, FeedNameKind kind, int32_t mode, int32_t timeoutMs,
                         DiagramFLParamBlock* block);  // kind: not kFeedRefnum; timeoutMs: not 0
 MgErr RTFeedlinkRefClose(uint32_t refnum, int32_t timeoutMs, DiagramFLParamBlock* block);
 MgErr RTFeedlinkRefRead(const void* nameOrRef, FeedNameKind kind, int32_t timeoutMs, Bool32 waitForNew, DiagramFLParamBlock* block);  // a first value is waited for also with 0
@@ -23,7 +21,8 @@ MgErr RTFeedlinkRefWrite(const void* nameOrRef, FeedNameKind kind, int32_t timeo
 
 // 0: status and error; 1: the URL's handle; 2 and 3: the most bytes and packets that are kept, which alone can be set, from 1 on; 4 and
 // 5: which part of them is in use. Null instead of a value: kNoErr.
-MgErr FeedlinkGetProperty(uint32_t refnum, FeedPropertyNumber property, OrNull<void*> value);  // value: by property, 0: int32_t[2], 1: LStrHandle*, 2 and 3: int32_t*, 4 and 5: double*
-MgErr FeedlinkSetProperty(uint32_t refnum, FeedPropertyNumber property, OrNull<const void*> value);  // property: 2 or 3; value: an int32_t from 1
+// property: 0 to 5: see FeedlinkGetProperty.
+MgErr FeedlinkGetProperty(uint32_t refnum, int32_t property, OrNull<void*> value);  // value: by property, 0: int32_t[2], 1: LStrHandle*, 2 and 3: int32_t*, 4 and 5: double*
+MgErr FeedlinkSetProperty(uint32_t refnum, int32_t property, OrNull<const void*> value);  // property: 2 or 3; value: an int32_t from 1
 
 }

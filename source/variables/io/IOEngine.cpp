@@ -60,7 +60,7 @@ uint32_t IOVariableEngine::GetScanPeriod(JQStatus& status)
     return period;
 }
 
-void IOVariableEngine::SetScanPeriod(IOScanPeriod period, JQStatus& status)
+void IOVariableEngine::SetScanPeriod(uint32_t period, JQStatus& status)
 {
     Configure(status, [&](const ScanEngineConfigEntries& module) { return module.setIOScanPeriod(nullptr, host().c_str(), period); });
 }
@@ -76,7 +76,7 @@ int32_t IOVariableEngine::GetEngineMode(JQStatus& status)
     return hasLocalRunTime() ? state : status.failed() ? 0 : published;
 }
 
-void IOVariableEngine::SetEngineMode(IOScanMode mode, JQStatus& status)
+void IOVariableEngine::SetEngineMode(int32_t mode, JQStatus& status)
 {
     constexpr int32_t kActive = 1, kConfigures = 2;
     if (mode != kActive && mode != kConfigures)
@@ -137,7 +137,7 @@ void IOVariableEngine::ClearForcing(JQStatus& status)
 
 static MgErr SetFaultCount(uint8_t*** list, uint32_t count) { return DataPtr(list, IOVariableEngine::GetFaultListTD()).SetNumElts(int32_t(count)); }
 
-void IOVariableEngine::GetFaultList(bool resize, FaultListPlace list, OrNull<uint32_t*> count, JQStatus& status)
+void IOVariableEngine::GetFaultList(bool resize, uint8_t*** list, OrNull<uint32_t*> count, JQStatus& status)
 {
     Control(status, [&](const ControlEngineEntries& module) -> int32_t {
         uint32_t room = 0, found = 0;
@@ -186,7 +186,7 @@ void IOVariableEngine::ClearAllFaults(JQStatus& status)
         Configure(status, [&](const ScanEngineConfigEntries& module) { return module.clearAllFaults(host().c_str()); });
 }
 
-void IOVariableEngine::AddFaultConfig(IOFaultConfig config, JQStatus& status)
+void IOVariableEngine::AddFaultConfig(void* config, JQStatus& status)
 {
     Configure(status, [&](const ScanEngineConfigEntries& module) { return module.addOneConfigurableFault(nullptr, host().c_str(), config); });
 }

@@ -21,19 +21,19 @@ public:
     IIOVariableEngine* asIOVariableEngine() override { return this; }
 
     uint32_t GetScanPeriod(JQStatus& status) override;
-    void SetScanPeriod(IOScanPeriod period, JQStatus& status) override;
+    void SetScanPeriod(uint32_t period, JQStatus& status) override;
     int32_t GetEngineMode(JQStatus& status) override;  // may last for 5 s where another machine has to be asked
-    void SetEngineMode(IOScanMode mode, JQStatus& status) override;  // 1 or 2, else kEngineModeErr
+    void SetEngineMode(int32_t mode, JQStatus& status) override;  // 1 or 2, else kEngineModeErr
     bool GetForcingEnabled(JQStatus& status) override;  // may last for 5 s
     void SetForcingEnabled(bool enabled, JQStatus& status) override;
-    void GetFaultList(bool resize, FaultListPlace list, OrNull<uint32_t*> count, JQStatus& status) override;
+    void GetFaultList(bool resize, uint8_t*** list, OrNull<uint32_t*> count, JQStatus& status) override;
     void GetFaultConfig(uint8_t*** list, JQStatus& status) override;
     void RefreshAutoPublished(JQStatus& status) override;
     void ClearForcing(JQStatus& status) override;
     void SetFault(int32_t code, uint8_t flag, JQStatus& status) override;  // flag: 0 or 1, for the module
     void ClearFault(int32_t code, JQStatus& status) override;
     void ClearAllFaults(JQStatus& status) override;
-    void AddFaultConfig(IOFaultConfig config, JQStatus& status) override;
+    void AddFaultConfig(void* config, JQStatus& status) override;
     void ClearFaultConfig(int32_t code, JQStatus& status) override;
     void SyncToIOScan(uint64_t* value, JQStatus& status) override;
 

@@ -78,8 +78,8 @@ void Connection::RenewOccurrence(AccessMode direction, std::atomic<uint32_t>* oc
     (void)DeallocOccur(former);
 }
 
-int32_t Connection::open(const std::string& kavloAddress, dynamic::AccessRights accessMode, NodeOption option1, ConnectionParameter parameterA,
-                         ConnectionParameter parameterB, uint32_t* deferredStatus)
+int32_t Connection::open(const std::string& kavloAddress, dynamic::AccessRights accessMode, NodeOption option1, int32_t parameterA,
+                         int32_t parameterB, uint32_t* deferredStatus)
 {
     (void)close();
     RenewOccurrence(kReads, &m_readOccurrence);
@@ -103,8 +103,8 @@ int32_t Connection::open(const std::string& kavloAddress, dynamic::AccessRights 
     return code;
 }
 
-int32_t Connection::connectForNode(const std::string& kavloAddress, NodeDirection direction, NodeOption option1, ConnectionParameter parameterA,
-                                   ConnectionParameter parameterB)
+int32_t Connection::connectForNode(const std::string& kavloAddress, uint32_t direction, NodeOption option1, int32_t parameterA,
+                                   int32_t parameterB)
 {
     m_deferredCode = open(kavloAddress, direction ? kWrites : kReads, option1, parameterA, parameterB, &m_deferredStatus);
     return kNoErr;
@@ -208,7 +208,7 @@ int32_t Connection::write(const TDR& type, OrNull<const void*> data, Bool32* err
 
 // -- For objects
 
-void Connection::open(const std::string& kavloAddress, dynamic::AccessRights accessMode, bool readTimestamps, ConnectionBufferCount bufferCount,
+void Connection::open(const std::string& kavloAddress, dynamic::AccessRights accessMode, bool readTimestamps, uint32_t bufferCount,
                       JQStatus& status)
 {
     if (status.failed())

@@ -12,10 +12,6 @@
 #include <string>
 #include <vector>
 
-using ConnectionBufferCount = uint32_t;  // values that wait to be read, from 1
-
-using ConnectionParameter = int32_t;  // from the variable's configuration. Without one A is -1 and B is 1; above 1, B values are kept
-
 struct ErrorIOClust;
 
 namespace fq::variable {
@@ -34,11 +30,13 @@ public:
     // Ends the connection that there was, and wakes who waits for it. The new one may still be connecting afterwards:
     // finishSyncOpen tells. *deferredStatus: 1 for an error. The parameters come from the variable's configuration; -1 and 1
     // when there is none.
-    int32_t open(const std::string& kavloAddress, dynamic::AccessRights accessMode, NodeOption option1, ConnectionParameter parameterA,
-                 ConnectionParameter parameterB, uint32_t* deferredStatus);  // *deferredStatus: 1 for an error
+    // parameterA: from the variable's configuration. Without one A is -1 and B is 1; above 1, B values are kept.
+    int32_t open(const std::string& kavloAddress, dynamic::AccessRights accessMode, NodeOption option1, int32_t parameterA,
+                 int32_t parameterB, uint32_t* deferredStatus);  // *deferredStatus: 1 for an error
     // For nodes: what goes wrong is kept, and answered by each read and write.
-    int32_t connectForNode(const std::string& kavloAddress, NodeDirection direction, NodeOption option1, ConnectionParameter parameterA,
-                           ConnectionParameter parameterB);
+    // direction: not 0: the node writes.
+    int32_t connectForNode(const std::string& kavloAddress, uint32_t direction, NodeOption option1, int32_t parameterA,
+                           int32_t parameterB);
     void warnIfSound(int32_t code);  // answered by each access that would be clean
     int32_t close();                 // fine without a connection
 
@@ -47,7 +45,8 @@ public:
     int32_t write(const TDR& type, OrNull<const void*> data, Bool32* errorStatus);
 
     // The same for objects. The flag says that there is nothing new; it may be null.
-    void open(const std::string& kavloAddress, dynamic::AccessRights accessMode, bool readTimestamps, ConnectionBufferCount bufferCount, JQStatus& status);
+    // bufferCount: how many values may wait to be read, from 1.
+    void open(const std::string& kavloAddress, dynamic::AccessRights accessMode, bool readTimestamps, uint32_t bufferCount, JQStatus& status);
     void read(const TDR& type, OrNull<void*> data, OrNull<ATime128*> time, OrNull<WaitFlag> waitFlag, JQStatus& status);
     void write(const TDR& type, OrNull<const void*> data, JQStatus& status);
 

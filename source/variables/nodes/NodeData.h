@@ -9,7 +9,6 @@ using WaitFlag = uint8_t*;  // 1 before: it is asked whether the value is new; 1
 // As the interface that serves the variable lays them out: what the unit's file says, and what InitConfigVolatileData makes of it.
 using VariableConfig = const void*;
 using VolatileData = void*;
-using NodeDirection = uint32_t;  // not 0: the node writes
 using NodeOption = uint32_t;     // 0: off, else on; the interface knows what. I/O variables refuse option2
 
 struct DSHeader;

@@ -11,7 +11,7 @@ using namespace fq::variable;
 
 // -- Nodes
 
-NodeData* fq::variable::NewNodeData(NodeDirection direction, NodeOption option1, NodeOption option2, OrNull<LStrHandle> optionsToKeep,
+NodeData* fq::variable::NewNodeData(uint32_t direction, NodeOption option1, NodeOption option2, OrNull<LStrHandle> optionsToKeep,
                                     VariableRunTimeRecord* record)
 {
     auto* const node = static_cast<NodeData*>(DSNewPClr(sizeof(NodeData)));
@@ -30,7 +30,7 @@ void fq::variable::DisposeNodeData(OrNull<NodeData*> node)
     DSDisposePtr(node);
 }
 
-MgErr SharedVariableInit(NodeDirection direction, NodeOption option1, NodeOption option2, OrNull<LStrHandle*> optionsToKeep,
+MgErr SharedVariableInit(uint32_t direction, NodeOption option1, NodeOption option2, OrNull<LStrHandle*> optionsToKeep,
                          OrNull<VariableRunTimeRecord*> record, NodeData** node)
 {
     *node = record ? NewNodeData(direction, option1, option2, optionsToKeep ? *optionsToKeep : nullptr, record) : nullptr;

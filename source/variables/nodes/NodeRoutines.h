@@ -7,7 +7,7 @@
 struct QElement;
 
 // *node is null without a record. kMemErr
-MgErr SharedVariableInit(NodeDirection direction, NodeOption option1, NodeOption option2, OrNull<LStrHandle*> optionsToKeep,
+MgErr SharedVariableInit(uint32_t direction, NodeOption option1, NodeOption option2, OrNull<LStrHandle*> optionsToKeep,
                          OrNull<fq::variable::VariableRunTimeRecord*> record, fq::variable::NodeData** node);
 MgErr SharedVariableDataPointerInit(OrNull<fq::variable::NodeData*> node, void** data);  // null: there is no datum to work on
 MgErr SharedVariableDispose(OrNull<fq::variable::NodeData*> node);
@@ -32,7 +32,7 @@ namespace fq::variable {
 [[nodiscard]] MgErr FormatVariableErrorSource(const NodeData* node, const char* text, LStrHandle* source);
 
 // A node for a record, as SharedVariableInit makes it, and its end. Null: no memory.
-NodeData* NewNodeData(NodeDirection direction, NodeOption option1, NodeOption option2, OrNull<LStrHandle> optionsToKeep,
+NodeData* NewNodeData(uint32_t direction, NodeOption option1, NodeOption option2, OrNull<LStrHandle> optionsToKeep,
                       VariableRunTimeRecord* record);
 void DisposeNodeData(OrNull<NodeData*> node);
 

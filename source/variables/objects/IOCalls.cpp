@@ -60,7 +60,7 @@ MgErr fq_variable_dynamic_IOEngine_GetFaultListTimeCritical(uint32_t refnum, OrN
 MgErr fq_variable_dynamic_IOEngine_SyncToIOScan(uint32_t refnum, uint64_t* value) { return CallIOEngine<&IIOVariableEngine::SyncToIOScan>(refnum, value); }
 MgErr fq_variable_dynamic_IOEngine_ClearFaultConfig(uint32_t refnum, int32_t code) { return CallIOEngine<&IIOVariableEngine::ClearFaultConfig>(refnum, code); }
 
-MgErr fq_variable_dynamic_IOEngine_AddFaultConfig(uint32_t refnum, IOFaultConfig config)
+MgErr fq_variable_dynamic_IOEngine_AddFaultConfig(uint32_t refnum, void* config)
 {
     return CallIOEngine<&IIOVariableEngine::AddFaultConfig>(refnum, config);
 }

@@ -17,7 +17,7 @@ OUTSIDE_API MgErr fq_variable_dynamic_IOVariable_Unforce(uint32_t refnum);
 OUTSIDE_API MgErr fq_variable_dynamic_IOEngine_GetFaultListTimeCritical(uint32_t refnum, OrNull<uint8_t**> list, OrNull<uint32_t*> count);
 OUTSIDE_API MgErr fq_variable_dynamic_IOEngine_SyncToIOScan(uint32_t refnum, uint64_t* value);  // waits for the end of a scan
 OUTSIDE_API MgErr fq_variable_dynamic_IOEngine_ClearFaultConfig(uint32_t refnum, int32_t code);
-OUTSIDE_API MgErr fq_variable_dynamic_IOEngine_AddFaultConfig(uint32_t refnum, IOFaultConfig config);
+OUTSIDE_API MgErr fq_variable_dynamic_IOEngine_AddFaultConfig(uint32_t refnum, void* config);
 OUTSIDE_API MgErr fq_variable_dynamic_IOEngine_ClearAllFaults(uint32_t refnum);
 OUTSIDE_API MgErr fq_variable_dynamic_IOEngine_ClearFault(uint32_t refnum, int32_t code);
 OUTSIDE_API MgErr fq_variable_dynamic_IOEngine_SetFault(uint32_t refnum, int32_t code, OrNull<const uint8_t*> flag);  // null: 0

@@ -8,15 +8,6 @@
 #include <string>
 #include <vector>
 
-using FaultListPlace = uint8_t***;  // what is not resized has room already
-
-using IOScanPeriod = uint32_t;  // any number; the scan engine's library refuses what it can't do
-
-using ClientBufferCount = uint32_t;  // values that a variable keeps until they are read: 0 for no buffer, or from 2
-
-using IOScanMode = int32_t;     // 1: it scans, 2: it is being configured; others are refused
-using IOFaultConfig = void*;    // an element of the array that GetFaultConfig gives
-
 class ATime128;
 class JqVariant;
 struct ErrorIOClust;
@@ -161,7 +152,8 @@ public:
         *made = asNewWSQContainer(status);
         return *made ? (*made)->asContainer(status) : nullptr;
     }
-    virtual void setClientSideBufferSize(ClientBufferCount count, JQStatus& status) = 0;
+    // count: values that a variable keeps until they are read: 0 for no buffer, or from 2.
+    virtual void setClientSideBufferSize(uint32_t count, JQStatus& status) = 0;
     virtual uint32_t getClientSideBufferSize(JQStatus& status) const = 0;
     virtual uint32_t getNumElementsInReadBuffer(JQStatus& status) const = 0;
     virtual bool isConnected(JQStatus& status) const = 0;
@@ -184,20 +176,24 @@ public:
 class IIOVariableEngine : public IEngine {
 public:
     virtual uint32_t GetScanPeriod(JQStatus& status) = 0;
-    virtual void SetScanPeriod(IOScanPeriod period, JQStatus& status) = 0;
+    // period: any number; the scan engine's library refuses what it can't do.
+    virtual void SetScanPeriod(uint32_t period, JQStatus& status) = 0;
     virtual int32_t GetEngineMode(JQStatus& status) = 0;
-    virtual void SetEngineMode(IOScanMode mode, JQStatus& status) = 0;
+    // mode: 1 scans, 2 is for configuring; others are refused.
+    virtual void SetEngineMode(int32_t mode, JQStatus& status) = 0;
     virtual bool GetForcingEnabled(JQStatus& status) = 0;
     virtual void SetForcingEnabled(bool enabled, JQStatus& status) = 0;
     // Without resizing it fills what the caller's array has room for, and allocates nothing. The count may be null.
-    virtual void GetFaultList(bool resize, FaultListPlace list, OrNull<uint32_t*> count, JQStatus& status) = 0;
+    // list: a handle, which has room already unless it is resized.
+    virtual void GetFaultList(bool resize, uint8_t*** list, OrNull<uint32_t*> count, JQStatus& status) = 0;
     virtual void GetFaultConfig(uint8_t*** list, JQStatus& status) = 0;
     virtual void RefreshAutoPublished(JQStatus& status) = 0;
     virtual void ClearForcing(JQStatus& status) = 0;
     virtual void SetFault(int32_t code, uint8_t flag, JQStatus& status) = 0;  // flag: 0 or 1, for the module
     virtual void ClearFault(int32_t code, JQStatus& status) = 0;
     virtual void ClearAllFaults(JQStatus& status) = 0;
-    virtual void AddFaultConfig(IOFaultConfig config, JQStatus& status) = 0;
+    // config: an element of the array that GetFaultConfig gives.
+    virtual void AddFaultConfig(void* config, JQStatus& status) = 0;
     virtual void ClearFaultConfig(int32_t code, JQStatus& status) = 0;
     virtual void SyncToIOScan(uint64_t* value, JQStatus& status) = 0;  // waits for the next scan
 

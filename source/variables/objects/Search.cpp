@@ -165,7 +165,7 @@ static void GiveRefnums(const std::vector<std::string>& addresses, uint8_t*** re
     }
 }
 
-MgErr SharedVariableDynamicSearchCallback(const uint32_t* containerRef, const void*, OrNull<const DSTM*> typeMap, SearchedTypeIndex typeIndexOrAny,
+MgErr SharedVariableDynamicSearchCallback(const uint32_t* containerRef, const void*, OrNull<const DSTM*> typeMap, uint32_t typeIndexOrAny,
                                           OrNull<LStrHandle> pattern, uint32_t refnumTypeIndex, OrNull<const VariableAccessOptions*> rights,
                                           uint8_t*** refnums)
 {

@@ -65,7 +65,7 @@ static bool OpenForUse(NetworkStream& stream, uint32_t access, const char* who, 
 // -- Creating and opening
 
 MgErr CreateNetworkEndPointCallback(OrNull<const LStrHandle*> address, DSHeader* dataSpace, int32_t typeIndexOrNone, int32_t refnumTypeIndex,
-                                    StreamEndPointKind kind, StreamBufferCount bufferCount, Bool32* isErrorInOut)
+                                    StreamEndPointKind kind, int32_t bufferCount, Bool32* isErrorInOut)
 {
     return StatusOf(isErrorInOut, [&](JQStatus& status) {
         const uint32_t access = AccessOfKind(kind);
@@ -146,7 +146,7 @@ MgErr LinkTimedOutCallback(const uint32_t* refnum, Bool32* isErrorInOut)
 
 // -- Flushing
 
-MgErr SetFlushStreamCallback(const uint32_t* refnum, uint32_t* occurrence, StreamFlushMode mode, Bool32* isErrorInOut)
+MgErr SetFlushStreamCallback(const uint32_t* refnum, uint32_t* occurrence, int32_t mode, Bool32* isErrorInOut)
 {
     return WithStream(*refnum, isErrorInOut, [&](NetworkStream& stream, JQStatus& status) {
         (void)OpenForUse(stream, IObject::kWriteAccess, "Flush Stream", status);
@@ -154,7 +154,7 @@ MgErr SetFlushStreamCallback(const uint32_t* refnum, uint32_t* occurrence, Strea
     });
 }
 
-MgErr FlushAndWaitUntilEmptyStreamCallback(const uint32_t* refnum, uint8_t* isPending, StreamFlushMode mode, Bool32* isErrorInOut)
+MgErr FlushAndWaitUntilEmptyStreamCallback(const uint32_t* refnum, uint8_t* isPending, int32_t mode, Bool32* isErrorInOut)
 {
     enum { kWithPeer = 0, kOwnBuffer = 1 };
     return WithStream(*refnum, isErrorInOut, [&](NetworkStream& stream, JQStatus& status) {

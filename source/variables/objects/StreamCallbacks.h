@@ -4,17 +4,14 @@
 #include "platform/OutsideApi.h"
 #include "text/strings/LString.h"
 
-using StreamBufferCount = int32_t;  // how many elements the end point's buffer holds, from 1
-
-using StreamFlushMode = int32_t;  // 0: until the peer has taken all; 1: until the end point's own buffer is empty
-
 struct DSHeader;
 
 enum StreamEndPointKind : int32_t { kStreamReader = 0, kStreamWriter = 1 };
 
 // Where there was none. A null address creates nothing. kNoStreamBufferErr: no room for any element; kNoStreamAddressErr
+// bufferCount: how many elements the end point's buffer holds, from 1.
 MgErr CreateNetworkEndPointCallback(OrNull<const LStrHandle*> address, DSHeader* dataSpace, int32_t typeIndexOrNone, int32_t refnumTypeIndex,
-                                    StreamEndPointKind kind, StreamBufferCount bufferCount, Bool32* isErrorInOut);
+                                    StreamEndPointKind kind, int32_t bufferCount, Bool32* isErrorInOut);
 // Opens the refnum's end point, which exists. Without a kind its type says which it is.
 MgErr CreateStreamCallback(const uint32_t* refnum, DSHeader* dataSpace, int32_t typeIndexOrNone, int32_t refnumTypeIndex,
                            OrNull<const uint8_t*> isWriter, void* unused, Bool32* isErrorInOut);
@@ -22,9 +19,10 @@ MgErr CreateStreamCallback(const uint32_t* refnum, DSHeader* dataSpace, int32_t 
 MgErr LinkStreamCallback(const uint32_t* refnum, DSHeader* dataSpace, OrNull<const LStrHandle*> address, Bool32* isErrorInOut);
 MgErr WaitUntilLinkedStreamCallback(const uint32_t* refnum, uint32_t* occurrence, uint8_t* notLinked, Bool32* isErrorInOut);
 MgErr LinkTimedOutCallback(const uint32_t* refnum, Bool32* isErrorInOut);
-MgErr SetFlushStreamCallback(const uint32_t* refnum, uint32_t* occurrence, StreamFlushMode mode, Bool32* isErrorInOut);
+// mode: 0: until the peer has taken all; 1: until the end point's own buffer is empty.
+MgErr SetFlushStreamCallback(const uint32_t* refnum, uint32_t* occurrence, int32_t mode, Bool32* isErrorInOut);
 // Mode 0: whether the peer has yet to take data; 1: whether the end point's own buffer has some. For writers
-MgErr FlushAndWaitUntilEmptyStreamCallback(const uint32_t* refnum, uint8_t* isPending, StreamFlushMode mode, Bool32* isErrorInOut);
+MgErr FlushAndWaitUntilEmptyStreamCallback(const uint32_t* refnum, uint8_t* isPending, int32_t mode, Bool32* isErrorInOut);
 
 // Several elements, in an array. The count may be -1: all there are.
 MgErr StreamMultiElementReadWithTimeoutCallback(Bool32 explicitOnly, const int32_t* countOrAll, const uint32_t* refnum, DSHeader* dataSpace,

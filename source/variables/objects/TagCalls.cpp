@@ -141,7 +141,7 @@ static MgErr CompareUserData(const JqVariant& in, JqVariant* out)
     return err ? err : out->SetAttribute("result", &verdict, GetiL());
 }
 
-MgErr Variable_GetInfo(uint32_t, uint32_t, OrNull<ConstPStr>, OrNull<const JqVariant*>, TagQuestion kind, const JqVariant* in, JqVariant* out)
+MgErr Variable_GetInfo(uint32_t, uint32_t, OrNull<ConstPStr>, OrNull<const JqVariant*>, int32_t kind, const JqVariant* in, JqVariant* out)
 {
     constexpr int32_t kCompareUserData = 2;
     if (kind != kCompareUserData || !in || !out)
@@ -155,7 +155,7 @@ MgErr Variable_GetInfo(uint32_t, uint32_t, OrNull<ConstPStr>, OrNull<const JqVar
     }
 }
 
-MgErr DataExchange_GetInfo(uint32_t appRefOrNone, uint32_t unused, OrNull<ConstPStr> tagClass, OrNull<const JqVariant*> tag, TagQuestion kind,
+MgErr DataExchange_GetInfo(uint32_t appRefOrNone, uint32_t unused, OrNull<ConstPStr> tagClass, OrNull<const JqVariant*> tag, int32_t kind,
                            const JqVariant* in, JqVariant* out)
 {
     return Variable_GetInfo(appRefOrNone, unused, tagClass, tag, kind, in, out);

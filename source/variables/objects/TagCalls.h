@@ -4,8 +4,6 @@
 #include "platform/OutsideApi.h"
 #include "text/strings/LString.h"
 
-using TagQuestion = int32_t;  // 2: compares user data; others are refused
-
 class JqVariant;
 struct JqVariantArray;
 
@@ -46,9 +44,10 @@ OUTSIDE_API MgErr fq_variable_dynamic_FileVariable_TagSet(uint32_t refnum, int32
 
 // As a library for tags: information 2 compares the user data of two types, "userData1" and "userData2" of in, and gives
 // "result" to out. kNotFoundErr: any other information, or a failure; kIOErr: an exception of the engine's.
-MgErr Variable_GetInfo(uint32_t appRefOrNone, uint32_t unused, OrNull<ConstPStr> tagClass, OrNull<const JqVariant*> tag, TagQuestion kind,
+// kind: 2: compares user data; others are refused.
+MgErr Variable_GetInfo(uint32_t appRefOrNone, uint32_t unused, OrNull<ConstPStr> tagClass, OrNull<const JqVariant*> tag, int32_t kind,
                        const JqVariant* in, JqVariant* out);  // in: has "userData1" and "userData2"
-OUTSIDE_API MgErr DataExchange_GetInfo(uint32_t appRefOrNone, uint32_t unused, OrNull<ConstPStr> tagClass, OrNull<const JqVariant*> tag, TagQuestion kind,
+OUTSIDE_API MgErr DataExchange_GetInfo(uint32_t appRefOrNone, uint32_t unused, OrNull<ConstPStr> tagClass, OrNull<const JqVariant*> tag, int32_t kind,
                                        const JqVariant* in, JqVariant* out);  // in: has "userData1" and "userData2"
 OUTSIDE_API MgErr Variable_GetIOControlNames(uint32_t appRef, ConstPStr tagClass, LStrArrayHandle* names, JqVariantArray*** details);
 OUTSIDE_API MgErr DataExchange_GetIOControlNames(uint32_t appRef, ConstPStr tagClass, LStrArrayHandle* names, JqVariantArray*** details);

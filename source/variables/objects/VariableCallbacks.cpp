@@ -69,7 +69,7 @@ static void OpenAs(IObject& object, VariableOpenFlavor flavor, uint32_t access, 
 }
 
 MgErr SharedVariableDynamicOpenCallback(VariableOpenFlavor flavor, const uint32_t* refnum, DSHeader* dataSpace, int32_t typeIndexOrNone,
-                                        int32_t refnumTypeIndex, OrNull<const VariableAccessOptions*> options, ClientBufferCount bufferCount,
+                                        int32_t refnumTypeIndex, OrNull<const VariableAccessOptions*> options, uint32_t bufferCount,
                                         uint32_t* occurrence, int32_t* timeoutMs, Bool32* isErrorInOut)
 {
     // Some objects leave them as they are, and the caller would wait for what an earlier call left there.

@@ -29,7 +29,7 @@ enum VariableAccessId : int32_t {
 
 // Below 0, typeIndex means the type that the refnum's own type names. Without options it names the rights, too.
 MgErr SharedVariableDynamicOpenCallback(VariableOpenFlavor flavor, const uint32_t* refnum, DSHeader* dataSpace, int32_t typeIndexOrNone,
-                                        int32_t refnumTypeIndex, OrNull<const VariableAccessOptions*> options, ClientBufferCount bufferCount,
+                                        int32_t refnumTypeIndex, OrNull<const VariableAccessOptions*> options, uint32_t bufferCount,
                                         uint32_t* occurrence, int32_t* timeoutMs, Bool32* isErrorInOut);
 // After the wait, with the rights that the open had. This one always sets *isError. -1950678961: not open
 MgErr SharedVariableDynamicFinishSyncOpenCallback(const uint32_t* refnum, DSHeader* dataSpace, int32_t typeIndexOrNone, int32_t refnumTypeIndex,

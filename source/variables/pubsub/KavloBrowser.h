@@ -4,10 +4,6 @@
 #include "variables/Listing.h"
 #include <utility>
 
-using BrowseKind = uint32_t;  // a KavloBrowseItem's kind: any number that the module gives
-
-using BrowseFields = uint32_t;  // which fields of a KavloBrowseItem are wanted: of AutoKavloBrowser::Fields, or added up
-
 namespace fq::variable {
 
 // An item as the browser fills it. Its texts and data belong to whoever has the item.
@@ -33,7 +29,7 @@ struct KavloBrowseItem {
 };
 static_assert(sizeof(KavloBrowseItem) == 72);
 void FreeBrowseItem(KavloBrowseItem* item);
-constexpr bool IsShownKind(BrowseKind kind) { return kind < 32 && (1u << kind & (1 << 1 | 1 << 2 | 1 << 4 | 1 << 5 | 1 << 7 | 1 << 11 | 1 << 12)); }
+constexpr bool IsShownKind(uint32_t kind) { return kind < 32 && (1u << kind & (1 << 1 | 1 << 2 | 1 << 4 | 1 << 5 | 1 << 7 | 1 << 11 | 1 << 12)); }
 
 class OwnedBrowseItem : public KavloBrowseItem {
 public:
@@ -51,7 +47,8 @@ public:
     virtual void release() = 0;
     virtual int32_t browseTo(const char16_t* location) = 0;                // location: as \\rig\line, or \\ for the root. Negative: it failed
     virtual int32_t getLocation(char16_t** location) = 0;                  // for hyx::FreeArray
-    virtual int32_t nextItem(BrowseFields fields, KavloBrowseItem* item) = 0;  // negative: there is none left
+    // fields: which fields of an item are wanted, of AutoKavloBrowser::Fields, added up.
+    virtual int32_t nextItem(uint32_t fields, KavloBrowseItem* item) = 0;  // negative: there is none left
 
 protected:
     ~KavloBrowser() = default;

@@ -48,7 +48,7 @@ public:
     bool canHaveChildren(JQStatus& status) const override;
     SmartPtr<IObject> asNewWSQContainer(JQStatus& status) const override;
 
-    void setClientSideBufferSize(ClientBufferCount count, JQStatus& status) override;  // from the next open on. 0: none; 1 is refused, and kept
+    void setClientSideBufferSize(uint32_t count, JQStatus& status) override;  // from the next open on. 0: none; 1 is refused, and kept
     uint32_t getClientSideBufferSize(JQStatus& status) const override;
     uint32_t getNumElementsInReadBuffer(JQStatus& status) const override;
     bool isConnected(JQStatus& status) const override;  // also while an open is pending

@@ -147,7 +147,7 @@ void WSQVariable::CheckIsOpen(JQStatus& status) const
         status.raise(kClosedErr);
 }
 
-void WSQVariable::setClientSideBufferSize(ClientBufferCount count, JQStatus& status)
+void WSQVariable::setClientSideBufferSize(uint32_t count, JQStatus& status)
 {
     if (status.failed())
         return;

@@ -28,7 +28,7 @@ public:
         (void)m_type.DeflateDatum(keptInOut, 1);
         *keptInOut = nullptr;
     }
-    int32_t Read(void* data, OrNull<ATime128*> time, void** keptInOut, SwappedFlag swapped, Bool32* errorFlag) override;
+    int32_t Read(void* data, OrNull<ATime128*> time, void** keptInOut, bool* swapped, Bool32* errorFlag) override;
     int32_t Write(const void* data, void** keptInOut, Bool32* errorFlag) override;
 
 private:
@@ -42,7 +42,7 @@ private:
 
 uint32_t CountOf(OrNull<UHandle> array) { return array ? uint32_t(std::max(0, *reinterpret_cast<const int32_t*>(*array))) : 0; }
 
-int32_t RTFIFOArrayHelper::Read(void* data, OrNull<ATime128*> time, void** keptInOut, SwappedFlag swapped, Bool32* errorFlag)
+int32_t RTFIFOArrayHelper::Read(void* data, OrNull<ATime128*> time, void** keptInOut, bool* swapped, Bool32* errorFlag)
 {
     auto* const array = static_cast<UHandle*>(data);
     if (!*swapped)
@@ -98,7 +98,7 @@ public:
     MgErr Delete() override;
     MgErr PreallocateData(void** keptInOut) override;
     void DisposePreallocatedData(void** keptInOut) override;
-    int32_t Read(void* data, OrNull<ATime128*> time, void** keptInOut, SwappedFlag swapped, Bool32* errorFlag) override;
+    int32_t Read(void* data, OrNull<ATime128*> time, void** keptInOut, bool* swapped, Bool32* errorFlag) override;
     int32_t Write(const void* data, void** keptInOut, Bool32* errorFlag) override;
 
 private:
@@ -155,7 +155,7 @@ void RTFIFOWaveformHelper::DisposePreallocatedData(void** keptInOut)
     *keptInOut = nullptr;
 }
 
-int32_t RTFIFOWaveformHelper::Read(void* data, OrNull<ATime128*> time, void** keptInOut, SwappedFlag swapped, Bool32* errorFlag)
+int32_t RTFIFOWaveformHelper::Read(void* data, OrNull<ATime128*> time, void** keptInOut, bool* swapped, Bool32* errorFlag)
 {
     if (!*swapped)
         SwapBlock(data, IsArray() ? keptInOut : *keptInOut, uint32_t(m_type.DataSize()));

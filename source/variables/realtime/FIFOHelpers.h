@@ -5,8 +5,6 @@
 #include "variables/realtime/SinglePoint.h"
 #include <memory>
 
-using SwappedFlag = bool*;  // false before; whether the data and what was kept have changed places
-
 namespace fq::variable::RT {
 
 // What a unit's file says of a variable's buffer.
@@ -34,7 +32,8 @@ public:
     virtual void DisposePreallocatedData(void** keptInOut) {}
 
     // The first read exchanges the node's datum with the one kept. Codes and flags are those of the cell.
-    virtual int32_t Read(void* data, OrNull<ATime128*> time, void** keptInOut, SwappedFlag swapped,
+    // swapped: false before; whether the data and what was kept have changed places.
+    virtual int32_t Read(void* data, OrNull<ATime128*> time, void** keptInOut, bool* swapped,
                          Bool32* errorFlag) { return m_cell.Read(data, time,
         errorFlag); }
     virtual int32_t Write(const void* data, void** keptInOut, Bool32* errorFlag) { return m_cell.Write(data, errorFlag); }

@@ -51,7 +51,7 @@ public:
             }
         });
     }
-    MgErr getConverter(StreamFormatCode format, const BufferWrapper& flattenedType, IDataConverter** converter) override
+    MgErr getConverter(uint8_t format, const BufferWrapper& flattenedType, IDataConverter** converter) override
     {
         return CodeOf([&] { *converter = Make(format, flattenedType).release(); });
     }

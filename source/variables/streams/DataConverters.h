@@ -7,8 +7,6 @@
 #include "types/core/descriptors/TDR.h"
 #include <memory>
 
-using StreamFormatCode = uint8_t;  // a StreamFormat, or one that this engine doesn't know
-
 // The module defines these and calls what is made here, so the order of their operations stands.
 namespace fq::nwstreams {
 
@@ -60,7 +58,8 @@ public:
 class IDataConverterFactory {
 public:
     virtual MgErr getValidFormats(const hyx::BufferWrapper& flattenedType, hyx::Vector<uint8_t>* formats) = 0;
-    virtual MgErr getConverter(StreamFormatCode format, const hyx::BufferWrapper& flattenedType, IDataConverter** converter) = 0;
+    // format: a StreamFormat, or one that this engine doesn't know.
+    virtual MgErr getConverter(uint8_t format, const hyx::BufferWrapper& flattenedType, IDataConverter** converter) = 0;
     virtual ~IDataConverterFactory() = default;
 };
 

@@ -98,7 +98,7 @@ void NetworkStream::linkStream(const URL& first, const URL& second, JQStatus& st
 {
     status.ask([&](int32_t* isError) { return m_endPoint.link(first, second, isError); });
 }
-void NetworkStream::setFlushStream(StreamFlushCode streamFlushMode, uint32_t* occurrence, JQStatus& status)
+void NetworkStream::setFlushStream(int8_t streamFlushMode, uint32_t* occurrence, JQStatus& status)
 {
     status.ask([&](int32_t* isError) { return m_endPoint.setFlush(streamFlushMode, occurrence, isError); });
 }

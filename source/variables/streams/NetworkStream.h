@@ -43,7 +43,7 @@ public:
     void linkTimedOut(JQStatus& status);
     void activateStream(JQStatus& status);
     void linkStream(const URL& first, const URL& second, JQStatus& status);
-    void setFlushStream(StreamFlushCode streamFlushMode, uint32_t* occurrence, JQStatus& status);
+    void setFlushStream(int8_t streamFlushMode, uint32_t* occurrence, JQStatus& status);
     // Each output may be null.
     void getBufferInfo(OrNull<uint32_t*> size, OrNull<uint32_t*> toRead, OrNull<uint32_t*> toSend, OrNull<uint32_t*> toWrite, JQStatus& status) const;
     void getRemoteBufferInfo(uint32_t* first, uint32_t* second, JQStatus& status) const;

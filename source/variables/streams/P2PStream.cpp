@@ -183,7 +183,7 @@ static MgErr CreateEndPoint(const URL& url, const TDR& type, uint32_t parameter,
     return err;
 }
 
-MgErr P2PCreateNetworkEndPoint(const URL& url, const TDR& type, EndPointBufferCount bufferCount, EndPointAccess access, Bool32* isError)
+MgErr P2PCreateNetworkEndPoint(const URL& url, const TDR& type, uint32_t bufferCount, uint32_t access, Bool32* isError)
 {
     return P2PIsError(CreateEndPoint(url, type, bufferCount, access), isError);
 }
@@ -334,7 +334,7 @@ MgErr P2PStream::activate(Bool32* isError) const
     return Ask(isError, [&](const StreamEntries& module, int32_t* status) { module.activateStream(m_refnum, status); });
 }
 
-MgErr P2PStream::setFlush(StreamFlushCode streamFlushMode, uint32_t* occurrence, Bool32* isError) const
+MgErr P2PStream::setFlush(int8_t streamFlushMode, uint32_t* occurrence, Bool32* isError) const
 {
     *occurrence = m_writeOccurrence;
     return Ask(isError, [&](const StreamEntries& module, int32_t* status) { module.setFlushStream(m_refnum, streamFlushMode, status); });

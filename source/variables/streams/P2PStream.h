@@ -7,11 +7,6 @@
 #include "variables/addresses/URL.h"
 #include "variables/objects/IObject.h"
 
-using EndPointBufferCount = uint32_t;  // elements, from 1
-using EndPointAccess = uint32_t;       // IObject::kReadAccess or kWriteAccess, never both
-
-using StreamFlushCode = int8_t;  // 0: until the peer has taken all; 1: until the end point's own buffer is empty
-
 class ATime128;
 
 namespace fq::variable {
@@ -19,7 +14,8 @@ namespace fq::variable {
 constexpr int32_t kStreamEmptyWarning = 314000, kStreamFullWarning = 314001;  // the module's; callers get 0 and *timedOut
 
 // As the module has them: its names are UTF-16. What a program makes and never opens goes with that program.
-MgErr P2PCreateNetworkEndPoint(const URL& url, const TDR& type, EndPointBufferCount bufferCount, EndPointAccess access, Bool32* isError);  // IObject::kReadAccess or kWriteAccess
+// bufferCount: how many elements the buffer holds, from 1.
+MgErr P2PCreateNetworkEndPoint(const URL& url, const TDR& type, uint32_t bufferCount, uint32_t access, Bool32* isError);  // IObject::kReadAccess or kWriteAccess
 MgErr P2PStreamExists(const URL& url, Bool32* isError);   // 0: it does
 void P2PLeaveToObject(const URL& url);                    // one with a refnum, which closes it
 MgErr P2PRemoveStream(uint32_t refnum, Bool32* isError);
@@ -53,7 +49,8 @@ public:
     MgErr waitUntilLinked(uint8_t* linked, uint32_t* occurrence, Bool32* isError) const;  // 0: nothing to wait for
     MgErr linkTimedOut(Bool32* isError) const;
     MgErr activate(Bool32* isError) const;
-    MgErr setFlush(StreamFlushCode streamFlushMode, uint32_t* occurrence, Bool32* isError) const;
+    // streamFlushMode: 0: until the peer has taken all; 1: until the end point's own buffer is empty.
+    MgErr setFlush(int8_t streamFlushMode, uint32_t* occurrence, Bool32* isError) const;
     MgErr getBufferInfo(OrNull<uint32_t*> size, OrNull<uint32_t*> toRead, OrNull<uint32_t*> toSend, OrNull<uint32_t*> toWrite, Bool32* isError) const;
     MgErr getRemoteBufferInfo(uint32_t* first, uint32_t* second, Bool32* isError) const;
     MgErr getConnectionInfo(uint8_t* connected, uint32_t* disconnections, Bool32* isError) const;

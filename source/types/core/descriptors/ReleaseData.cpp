@@ -12,7 +12,7 @@ void EmptyDatum(const TDR& typeOrNone, OrNull<void*> datum)
         (void)typeOrNone.InflateDefData(datum, kForNewDatum, kClearsFirst);  // without memory it stays empty
 }
 
-const uint8_t* FirstInUse(const uint8_t* datum, const uint8_t* end, uint32_t nonzeroSize)
+const uint8_t* FirstInUse(const uint8_t* datum, const uint8_t* end, uint32_t size)
 {
     const uint8_t* at = datum;
     for (uint64_t word; end - at >= ptrdiff_t(sizeof word); at += sizeof word)
@@ -21,7 +21,7 @@ const uint8_t* FirstInUse(const uint8_t* datum, const uint8_t* end, uint32_t non
     while (at < end && !*at)
         at++;
     const uint32_t clear = uint32_t(at - datum);
-    return clear < nonzeroSize ? datum : datum + clear / nonzeroSize * nonzeroSize;
+    return clear < size ? datum : datum + clear / size * size;
 }
 
 int32_t ReleaseData(const TDImp& type, OrNull<void*> first, uint32_t count)

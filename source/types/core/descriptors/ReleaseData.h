@@ -10,7 +10,7 @@ void EmptyDatum(const TDR& typeOrNone, OrNull<void*> datum);
 
 // Of data of that size, one after the other, the first that isn't all zero, or their end. The others hold nothing, and there may be
 // millions of them.
-const uint8_t* FirstInUse(const uint8_t* datum, const uint8_t* end, uint32_t nonzeroSize);
+const uint8_t* FirstInUse(const uint8_t* datum, const uint8_t* end, uint32_t size);
 
 // So many, one after the other. The bytes released.
 int32_t ReleaseData(const TDImp& type, OrNull<void*> first, uint32_t count);

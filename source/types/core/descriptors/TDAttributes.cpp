@@ -104,7 +104,7 @@ try {
     return kMemErr;
 }
 
-void TDTypedefImp::SetFlags(TypedefFlags flags)
+void TDTypedefImp::SetFlags(int32_t flags)
 {
     m_flags = flags;
     ClearHash();
@@ -190,13 +190,13 @@ TDTypedefImpPtr TDTypedefImp::CloneOrCheckOut() const
 
 TDTypedefImpPtr TDTypedefImp::CheckIn() const { return CheckInAttribute(GTypedefDictionary(), *this); }
 
-TDWTypedef::TDWTypedef(const QualifiedName& name, TypedefFlags flags) : m_typedef(new TDTypedefImp(flags))
+TDWTypedef::TDWTypedef(const QualifiedName& name, int32_t flags) : m_typedef(new TDTypedefImp(flags))
 {
     if (m_typedef->SetQualifiedName(name))
         throw std::bad_alloc();
 }
 
-MgErr TDWTypedef::SetFlags(TypedefFlags flags) { return m_typedef ? m_typedef->SetFlags(flags), kNoErr : kFailureErr; }
+MgErr TDWTypedef::SetFlags(int32_t flags) { return m_typedef ? m_typedef->SetFlags(flags), kNoErr : kFailureErr; }
 MgErr TDWTypedef::SetQualifiedName(const QualifiedName& name) { return m_typedef ? m_typedef->SetQualifiedName(name) : kFailureErr; }
 MgErr TDWTypedef::SetPath(OrNull<ConstPath> path) { return m_typedef ? m_typedef->SetPath(path), kNoErr : kFailureErr; }
 TDRTypedef::TDRTypedef(const TDWTypedef& sourceOrNone) : m_typedef(sourceOrNone.GetImpPtr() ? sourceOrNone.GetImpPtr()->CheckIn() : nullptr) {}

@@ -9,9 +9,6 @@
 #include "types/core/descriptors/TDTypeCode.h"
 #include <string>
 
-// A typedef's own flags, as its file has them; 0: none. Here they are only kept and compared.
-using TypedefFlags = int32_t;
-
 class FlatDataCacheHelper;
 class TDDataReader;
 class TDDataWriter;
@@ -57,7 +54,8 @@ private:
 // The type definition that a descriptor is an instance of.
 class TDTypedefImp : public TDAttributeImp {
 public:
-    explicit TDTypedefImp(TypedefFlags flags) : m_flags(flags) {}
+    // flags: a typedef's own flags, as its file has them; 0: none. Here they are only kept and compared.
+    explicit TDTypedefImp(int32_t flags) : m_flags(flags) {}
 
     uint32_t ComputeHashValue() const override;
     bool IsSameAs(const TDAttributeImp& other) const override;
@@ -71,7 +69,7 @@ public:
     int32_t GetFlags() const { return m_flags; }  // for whoever sets them
     ConstPath GetPath() const { return m_hasPath ? &m_path : nullptr; }
     [[nodiscard]] MgErr SetQualifiedName(const QualifiedName& name);
-    void SetFlags(TypedefFlags flags);
+    void SetFlags(int32_t flags);
     void SetPath(OrNull<ConstPath> path);  // copied; null: none
 
     // 0 or 0x100, under the flags of TDCompare.h. The path makes no difference.
@@ -113,11 +111,11 @@ private:
 class TDWTypedef {
 public:
     TDWTypedef() = default;
-    TDWTypedef(const QualifiedName& name, TypedefFlags flags);
+    TDWTypedef(const QualifiedName& name, int32_t flags);
     const TDTypedefImpPtr& GetImpPtr() const { return m_typedef; }
 
     // kFailureErr without an attribute.
-    [[nodiscard]] MgErr SetFlags(TypedefFlags flags);
+    [[nodiscard]] MgErr SetFlags(int32_t flags);
     [[nodiscard]] MgErr SetQualifiedName(const QualifiedName& name);
     [[nodiscard]] MgErr SetPath(OrNull<ConstPath> path);
     ConstPath GetPath() const { return m_typedef ? m_typedef->GetPath() : nullptr; }
@@ -131,7 +129,7 @@ public:
     TDRTypedef() = default;
     explicit TDRTypedef(const TDTypedefImpPtr& typedefOrNone) : m_typedef(typedefOrNone) {}
     explicit TDRTypedef(const TDWTypedef& sourceOrNone);  // checked in, like the next one
-    TDRTypedef(const QualifiedName& name, TypedefFlags flags) : TDRTypedef(TDWTypedef(name, flags)) {}
+    TDRTypedef(const QualifiedName& name, int32_t flags) : TDRTypedef(TDWTypedef(name, flags)) {}
     const TDTypedefImpPtr& GetImpPtr() const { return m_typedef; }
 
     const QualifiedName& GetQualifiedName() const { return m_typedef ? m_typedef->GetQualifiedName() : QualifiedName::kEmpty; }

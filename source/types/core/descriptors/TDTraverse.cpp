@@ -107,7 +107,7 @@ bool TDR::HoldsContext() const
     return holds;
 }
 
-TDTraverseValue TDRGetContextIfAvailableHelper(const TDR& td, ContextPlace found)
+TDTraverseValue TDRGetContextIfAvailableHelper(const TDR& td, void* found)
 {
     const JQContext* context = td.GetContext();
     if (!context || reinterpret_cast<uintptr_t>(context) == UINTPTR_MAX)

@@ -3,8 +3,6 @@
 #include "platform/OutsideApi.h"
 #include "types/core/descriptors/TDR.h"
 
-using ContextPlace = void*;  // where a const JQContext* goes
-
 // TraverseTD without interest in a replacement.
 TDTraverseValue TraverseTDImp(TDImp* td, TDTraverseProc visit, OrNull<void*> argument, TDShouldRecurseProc shouldRecurse);
 
@@ -39,4 +37,4 @@ TDTraverseValue TDContainsBooleanTD(TDImp* td, void* unused, TDImpPtr* replaceme
 
 // The first context that the descriptor or one inside it belongs to, or null.
 const JQContext* TDRGetContextIfAvailable(const TDR& td);
-TDTraverseValue TDRGetContextIfAvailableHelper(const TDR& td, ContextPlace context);  // a const JQContext*
+TDTraverseValue TDRGetContextIfAvailableHelper(const TDR& td, void* context);  // a const JQContext*

@@ -49,18 +49,18 @@ template <class Convert> static void ForEachWord(uint16_t* word, uint8_t* bytes,
     }
 }
 
-MgErr ConvertBoolArrayElts(uint16_t* words, uint8_t* bytes, int32_t count, int32_t nonzeroRowLength, BooleanTypeCode typeCode)
+MgErr ConvertBoolArrayElts(uint16_t* words, uint8_t* bytes, int32_t count, int32_t rowLength, BooleanTypeCode typeCode)
 {
     if (typeCode != kTCBooleanU16 && typeCode != kTCBoolean) {
         DBG_REPORT(kDWarn, "ConvertBoolArrayElts bad type=" << DbgFmtHex(typeCode));
         return kArgErr;
     }
-    if (nonzeroRowLength < 1)
+    if (rowLength < 1)
         return count > 0 ? kArgErr : kNoErr;
     if (typeCode == kTCBooleanU16)
-        ForEachWord(words, bytes, count, nonzeroRowLength, PackBooleans);
+        ForEachWord(words, bytes, count, rowLength, PackBooleans);
     else
-        ForEachWord(words, bytes, count, nonzeroRowLength, UnpackBooleans);
+        ForEachWord(words, bytes, count, rowLength, UnpackBooleans);
     return kNoErr;
 }
 

@@ -8,7 +8,7 @@ const TDR& GetErrorIOCTD();
 
 // Between booleans packed 16 to a word, the first in the highest bit and each row in words of its own, and
 // booleans of one byte. typeCode says what becomes of them: kTCBooleanU16 packs, kTCBoolean unpacks.
-[[nodiscard]] MgErr ConvertBoolArrayElts(uint16_t* words, uint8_t* bytes, int32_t count, int32_t nonzeroRowLength, BooleanTypeCode typeCode);  // typeCode: what they become
+[[nodiscard]] MgErr ConvertBoolArrayElts(uint16_t* words, uint8_t* bytes, int32_t count, int32_t rowLength, BooleanTypeCode typeCode);  // typeCode: what they become
 // Exchange the booleans of a writable descriptor for the other kind; 1 when there were any.
 int32_t MutateBooleanTDImpPtr(TDImpPtr* tdOrNoneInOut, bool toU16);
 int32_t MutateBooleanTDR(TDW& td, bool toU16);

@@ -59,7 +59,7 @@ static bool PassOverParts(FlatDataCacheHelper& cursor, uint16_t word)
     return kind && !cursor.GetError();
 }
 
-InterfaceFlatCache::InterfaceFlatCache(TDDataReader* reader, uint32_t recordEnd, SavedTypeWord codeAndFlags) : m_reader(reader), m_end(recordEnd)
+InterfaceFlatCache::InterfaceFlatCache(TDDataReader* reader, uint32_t recordEnd, uint16_t codeAndFlags) : m_reader(reader), m_end(recordEnd)
 {
     // A renamed library's record gives another descriptor than the same bytes elsewhere.
     if (!gEnableFlatTypeCache || reader->GetDataOptions()->renamed || reader->GetVersion() != GetPersistTDDataCurrentVersion()->version ||

@@ -34,7 +34,8 @@ private:
 // One record's way through the cache. Made when the reader stands behind the record's type code word.
 class InterfaceFlatCache {
 public:
-    InterfaceFlatCache(TDDataReader* reader, uint32_t recordEnd, SavedTypeWord codeAndFlags);
+    // codeAndFlags: what a saved type begins with: its TDTypeCode in the low byte, and flags above.
+    InterfaceFlatCache(TDDataReader* reader, uint32_t recordEnd, uint16_t codeAndFlags);
     TDImpPtr LookUpFlatData();          // passes over a record that is known; null for others
     void Remember(const TDImpPtr& tdOrNone);  // when the record has been read
 

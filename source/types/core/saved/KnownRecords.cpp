@@ -25,7 +25,7 @@ static bool IsKnowable(uint8_t code)
     return code <= kTCComplexExt || std::ranges::find(kOthers, code) != std::end(kOthers);
 }
 
-KnownRecord::KnownRecord(TDDataReader* reader, uint32_t recordEnd, SavedTypeWord codeAndFlags) : m_reader(reader), m_end(recordEnd)
+KnownRecord::KnownRecord(TDDataReader* reader, uint32_t recordEnd, uint16_t codeAndFlags) : m_reader(reader), m_end(recordEnd)
 {
     InputBuf* const buffer = reader->GetBuffer();
     m_left = recordEnd - buffer->GetBytesRead();

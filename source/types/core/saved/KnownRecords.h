@@ -8,7 +8,7 @@
 // One record's way. Made when the reader stands behind the record's type code word.
 class KnownRecord {
 public:
-    KnownRecord(TDDataReader* reader, uint32_t recordEnd, SavedTypeWord codeAndFlags);
+    KnownRecord(TDDataReader* reader, uint32_t recordEnd, uint16_t codeAndFlags);
     TDImpPtr Find() const;                     // passes over a record that is known; null for others
     void Remember(const TDImpPtr& tdOrNone) const;  // when the record has been read
 

@@ -3,9 +3,6 @@
 #include "types/core/variants/JQDataReader.h"
 #include <vector>
 
-// What a saved type begins with: its TDTypeCode in the low byte, and flags above.
-using SavedTypeWord = uint16_t;
-
 // Its types are those read so far, in their order; later ones refer to them by their place. A place that does
 // not exist is an error, and so is a type that reaches too far.
 class TDDataReader : public JQDataReader {

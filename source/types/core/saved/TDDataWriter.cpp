@@ -17,7 +17,7 @@ MgErr TDDataWriter::AddType(const TDImpPtr& td, OrNull<int32_t*> index)
     return kNoErr;
 }
 
-uint32_t TDDataWriter::WriteVariableSizeField(VariableSizeValue value)
+uint32_t TDDataWriter::WriteVariableSizeField(int32_t value)
 {
     if (value < 0) {
         DBG_REPORT(kDWarn, "Exceeded limits of TDDataWriter::WriteVariableSizeField");

@@ -3,8 +3,6 @@
 #include "types/core/variants/JQDataWriter.h"
 #include <unordered_map>
 
-using VariableSizeValue = int32_t;  // from 0; others are refused
-
 class TDDataWriter : public JQDataWriter {
 public:
     using JQDataWriter::JQDataWriter;
@@ -15,8 +13,9 @@ public:
     int32_t GetNumTypes() const { return m_types.size(); }
 
     // Sizes and indices take 2 bytes, from 0x8000 on 4. Negative ones are an error.
-    uint32_t WriteVariableSizeField(VariableSizeValue value);
-    static int32_t GetVariableSizeFieldSize(VariableSizeValue value) { return value > INT16_MAX ? 4 : 2; }
+    // value: from 0; others are refused.
+    uint32_t WriteVariableSizeField(int32_t value);
+    static int32_t GetVariableSizeFieldSize(int32_t value) { return value > INT16_MAX ? 4 : 2; }
 
 private:
     struct Hash {

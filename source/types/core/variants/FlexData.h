@@ -105,5 +105,5 @@ struct FlexPacket {
 extern "C" {
 OUTSIDE_API MgErr JqVarToHYXFlex(const JqVariant* variant, void** block, OrNull<int32_t*> size);  // for the caller to dispose
 OUTSIDE_API MgErr FlattenToKQFlexDataDLL(JqVariant** filledSlot, LStrHandle* text);
-OUTSIDE_API MgErr HYXFlexToJqVar(const uint8_t* bytes, uint32_t nonzeroSize, JqVariant** slot);
+OUTSIDE_API MgErr HYXFlexToJqVar(const uint8_t* bytes, uint32_t size, JqVariant** slot);
 }

@@ -511,10 +511,10 @@ int32_t JqVariant::SetFlexDataStr(const IFQBlob* packet)
     return FlexResultOf(size < 0 ? kArgErr : ReadInto(this, static_cast<const uint8_t*>(packet->GetReadPtr()), uint32_t(size)));
 }
 
-MgErr HYXFlexToJqVar(const uint8_t* bytes, uint32_t nonzeroSize, JqVariant** slot)
+MgErr HYXFlexToJqVar(const uint8_t* bytes, uint32_t size, JqVariant** slot)
 {
-    if (!bytes || !nonzeroSize || !slot)
+    if (!bytes || !size || !slot)
         return kArgErr;
     const MgErr err = JqVariantAllocateIfNeeded(slot);
-    return err ? err : ReadInto(*slot, bytes, nonzeroSize);
+    return err ? err : ReadInto(*slot, bytes, size);
 }

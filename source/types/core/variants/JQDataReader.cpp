@@ -7,13 +7,13 @@
 #include "types/core/variants/DataContent.h"
 #include "types/core/saved/TMTypeList.h"
 
-JQDataReader::JQDataReader(InputBuf* buffer, uint32_t version, OrNull<const JQContext*> context, const Endianizer* endianizer, ReaderOptions options)
+JQDataReader::JQDataReader(InputBuf* buffer, uint32_t version, OrNull<const JQContext*> context, const Endianizer* endianizer, int32_t options)
     : BinDataReader(buffer, endianizer), m_options(options), m_ownOptions(std::in_place, nullptr, context, version),
       m_dataOptions(&*m_ownOptions)
 {
 }
 
-JQDataReader::JQDataReader(JQDataOptions* dataOptions, InputBuf* buffer, const Endianizer* endianizer, ReaderOptions options)
+JQDataReader::JQDataReader(JQDataOptions* dataOptions, InputBuf* buffer, const Endianizer* endianizer, int32_t options)
     : BinDataReader(buffer, endianizer), m_options(options), m_dataOptions(dataOptions)
 {
 }

@@ -6,18 +6,16 @@
 #include "types/core/descriptors/TDR.h"
 #include <optional>
 
-// For the readers of the kinds, added up: kReadAnySize (TDArray.h) and kLoadedClassesOnly (FlatClassData.h).
-using ReaderOptions = int32_t;
-
 // Keeps the first error, as its base does. What may hold more of its own kind, such as a variant, reads that
 // through ReadData: data that nest too deeply are an error there.
 class JQDataReader : public BinDataReader {
 public:
     // The version is that of the data. Options are for the readers of the kinds.
-    JQDataReader(InputBuf* buffer, uint32_t version, OrNull<const JQContext*> context, const Endianizer* endianizer, ReaderOptions options);
+    // options: For the readers of the kinds, added up: kReadAnySize (TDArray.h) and kLoadedClassesOnly (FlatClassData.h).
+    JQDataReader(InputBuf* buffer, uint32_t version, OrNull<const JQContext*> context, const Endianizer* endianizer, int32_t options);
     // The caller's record has to outlive the reader, which also changes it: temporary versions and collected
     // indices go there.
-    JQDataReader(JQDataOptions* dataOptions, InputBuf* buffer, const Endianizer* endianizer, ReaderOptions options);
+    JQDataReader(JQDataOptions* dataOptions, InputBuf* buffer, const Endianizer* endianizer, int32_t options);
     JQDataReader(const JQDataReader&) = delete;
     JQDataReader& operator=(const JQDataReader&) = delete;
 

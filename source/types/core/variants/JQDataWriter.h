@@ -6,10 +6,6 @@
 #include "types/core/descriptors/TDR.h"
 #include <optional>
 
-// What a value is written for, as JQDataWriter::GetMode says. 0x1000: for a panel elsewhere that shows it; 0x2000: for one
-// that doesn't; 0: for anything else.
-using DataWriterMode = int32_t;
-
 struct DSHeader;
 
 // Keeps the first error, as its base does.

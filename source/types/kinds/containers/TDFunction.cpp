@@ -21,7 +21,7 @@ TDFunctionImp::Pane& TDFunctionImp::ChangePane()
     return m_pane;
 }
 
-MgErr TDFunctionImp::AddThrall(uint16_t terminal, ThrallTerminal thrall)
+MgErr TDFunctionImp::AddThrall(uint16_t terminal, uint16_t thrall)
 {
     if (thrall >= 255)
         return kArgErr;
@@ -302,7 +302,7 @@ bool TDRFunction::IsThralledTo(uint16_t output, uint16_t terminal) const
     return IsOutputTerminal(output) && thralls.size() == 1 && thralls[0] == terminal;
 }
 
-void TDWFunction::SetConPanePattern(PanePatternCode pattern)
+void TDWFunction::SetConPanePattern(int16_t pattern)
 {
     if (m_td)
         Function(*this)->ChangePane().pattern = pattern;
@@ -320,7 +320,7 @@ void TDWFunction::SetFunctionFlag(FunctionFlags flag, bool on)
     SetFunctionFlags((on ? flags | flag : flags & ~flag));
 }
 
-void TDWFunction::SetExtraFlagWords(ExtraFlagWord first, ExtraFlagWord second)
+void TDWFunction::SetExtraFlagWords(uint32_t first, uint32_t second)
 {
     if (!m_td)
         return;
@@ -350,7 +350,7 @@ MgErr TDWFunction::ReserveTerminals(uint32_t count)
     return m_td ? CodeOf([&] { Function(*this)->ChangePane().terminalFlags.reserve(count); }) : kFailureErr;
 }
 
-MgErr TDWFunction::AddThrall(uint16_t terminal, ThrallTerminal thrall) { return m_td ? Function(*this)->AddThrall(terminal, thrall) : kFailureErr; }
+MgErr TDWFunction::AddThrall(uint16_t terminal, uint16_t thrall) { return m_td ? Function(*this)->AddThrall(terminal, thrall) : kFailureErr; }
 
 const TDR& GetFctnTD()
 {

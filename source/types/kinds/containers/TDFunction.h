@@ -6,14 +6,6 @@
 #include "types/kinds/containers/TDContainer.h"
 #include <map>
 
-// A connector pane's pattern, from 0, with its variant in the lowest three bits.
-using PanePatternCode = int16_t;
-
-using ThrallTerminal = uint16_t;  // below 255: files have a byte for it
-
-// Bits of a function's type that are only kept, as its file has them.
-using ExtraFlagWord = uint32_t;
-
 enum TerminalFlags : uint32_t {
     kTerminalPlain = 0,
     kTerminalInplaceInput = 0x1F,  // the number of the input whose buffer an in-place output shares
@@ -83,7 +75,8 @@ public:
     };
     const Pane& GetPane() const { return m_pane; }
     Pane& ChangePane();
-    [[nodiscard]] MgErr AddThrall(uint16_t terminal, ThrallTerminal thrall);  // once; kArgErr above 254, which cannot be saved
+    // thrall: below 255: files have a byte for it.
+    [[nodiscard]] MgErr AddThrall(uint16_t terminal, uint16_t thrall);  // once; kArgErr above 254, which cannot be saved
 
 private:
     std::vector<uint8_t> SavedThralls(uint32_t version) const;
@@ -98,14 +91,16 @@ public:
     using TDWOfKind::TDWOfKind;
     explicit TDWFunction(OrNull<const char*> label) : TDWOfKind(TDLabelled(new TDFunctionImp, label)) {}
 
-    void SetConPanePattern(PanePatternCode pattern);
+    // pattern: the connector pane's pattern, from 0, with its variant in the lowest three bits.
+    void SetConPanePattern(int16_t pattern);
     void SetFunctionFlags(FunctionFlags flags);
     void SetFunctionFlag(FunctionFlags flag, bool on);
-    void SetExtraFlagWords(ExtraFlagWord first, ExtraFlagWord second);
+    // first: bits of a function's type that are only kept, as its file has them.
+    void SetExtraFlagWords(uint32_t first, uint32_t second);
     [[nodiscard]] MgErr AppendTerminalFlags(TerminalFlags flags);
     [[nodiscard]] MgErr SetTerminalFlags(TerminalFlags flags, uint32_t terminal);  // kArgErr: no such terminal
     [[nodiscard]] MgErr ReserveTerminals(uint32_t count);
-    [[nodiscard]] MgErr AddThrall(uint16_t terminal, ThrallTerminal thrall);
+    [[nodiscard]] MgErr AddThrall(uint16_t terminal, uint16_t thrall);
 };
 
 class TDRFunction : public TDROfKind<TDRMultiContainer, &TDImp::IsFunction> {

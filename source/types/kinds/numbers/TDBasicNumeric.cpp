@@ -56,13 +56,13 @@ MgErr TDBasicNumericImp::SetUnits(const TDUnitsImpPtr& unitsOrNone)
     return kNoErr;
 }
 
-void TDBasicNumericImp::SetNumericFlags(NumericFlags flags)
+void TDBasicNumericImp::SetNumericFlags(uint8_t flags)
 {
     ClearHash();
     m_numericFlags = flags;
 }
 
-bool TDBasicNumericImp::CopyAttributes(const TDImp* source, NumericAttributes what)
+bool TDBasicNumericImp::CopyAttributes(const TDImp* source, uint32_t what)
 {
     if (what & 1 && source->IsBasicNumeric()) {
         const auto& other = static_cast<const TDBasicNumericImp&>(*source);

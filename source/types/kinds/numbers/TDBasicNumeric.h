@@ -5,9 +5,6 @@
 #include "types/core/descriptors/TDTypeFactory.h"
 #include "types/kinds/numbers/TDNumeric.h"
 
-// 0 or kIntPtrT, and whatever other bits a file has, which are only kept.
-using NumericFlags = uint8_t;
-
 // X(kind, accessor of the shared plain descriptor), by type code.
 #define TD_BASIC_NUMERIC_KINDS(X) \
     X(Int8, GetiB)       \
@@ -73,7 +70,7 @@ public:
     FXP RangeMax() const override;
     FXP Delta() const override;
     int16_t MaxBitPos() const override { return IsFloat() ? 0 : WordLength() - 1; }
-    bool CopyAttributes(const TDImp* source, NumericAttributes what) override;
+    bool CopyAttributes(const TDImp* source, uint32_t what) override;
     bool ConvertToNumeric(const void* source, const TDNumericImp* destinationTD, void* destination,
                           ConvertFlags flags) const override;
     bool ConvertFromNumeric(const TDNumericImp* sourceTD, const void* source, void* destination, ConvertFlags flags) const override;
@@ -101,7 +98,8 @@ private:
 
     TDTypeCode Code() const { return PlainTypeCode(GetTypeCode()); }
     bool CanBeIntPtrT() const { return IsInteger() && WordLength() == 64; }
-    void SetNumericFlags(NumericFlags flags);
+    // flags: 0 or kIntPtrT, and other bits that a file has, which are only kept.
+    void SetNumericFlags(uint8_t flags);
     uint32_t CompareUnits(const TDBasicNumericImp& other, CmpFlags flags) const;
     uint32_t CompareEnums(const TDBasicNumericImp& other, CmpFlags flags) const;
     uint32_t CompareRepresentation(const TDBasicNumericImp& other) const;

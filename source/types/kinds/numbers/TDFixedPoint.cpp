@@ -43,7 +43,7 @@ int32_t TDFixedPointImp::DecimalDigitsForAutoPrecision() const { return FXPDecim
 
 // Encoding
 
-void TDFixedPointImp::SetFlags(FixedPointFlags flags)
+void TDFixedPointImp::SetFlags(int32_t flags)
 {
     ClearHash();
     m_flags = uint16_t(flags);
@@ -161,7 +161,7 @@ void TDFixedPointImp::CopyEncoding(const TDFixedPointImp& source)
     SetRange(source.m_min, source.m_max, source.m_delta);
 }
 
-bool TDFixedPointImp::CopyAttributes(const TDImp* source, NumericAttributes what)
+bool TDFixedPointImp::CopyAttributes(const TDImp* source, uint32_t what)
 {
     const bool copiesEncoding = what & 4 && source->IsFixedPoint();
     if (copiesEncoding) {

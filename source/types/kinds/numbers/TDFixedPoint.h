@@ -4,12 +4,6 @@
 #include "types/core/descriptors/TDTypeFactory.h"
 #include "types/kinds/numbers/TDNumeric.h"
 
-using FXPContainerBits = int32_t;  // a power of 2, from 8
-using FXPRangeForm = int32_t;      // how files have the range: 0 as doubles, 1 as fixed-point numbers
-
-// The flag word of a fixed-point type, as files have it: the enumeration in TDFixedPointImp has its parts.
-using FixedPointFlags = int32_t;
-
 // In bits. One of both lengths may be kFXPInvalidWordLength or kFXPInvalidPartLength: it follows from the other and the fraction's.
 using FXPGivenLength = int32_t;
 
@@ -67,7 +61,7 @@ public:
     FXP Delta() const override { return m_delta; }
     int16_t MinBitPos() const override { return m_iwl - m_wl; }
     int16_t MaxBitPos() const override { return m_iwl - 1; }
-    bool CopyAttributes(const TDImp* source, NumericAttributes what) override;
+    bool CopyAttributes(const TDImp* source, uint32_t what) override;
     bool SetNumericAttributesFromData(OrNull<const ICompilerTargetInfo*> target, const TDImp* sourceTD, const void* datum) override;
     void SetNumericAttributesFromFXP(OrNull<const ICompilerTargetInfo*> target, const FXP& value);
     // Rounded to the nearest value, ties to the even one, and kept to the destination's range.
@@ -101,10 +95,12 @@ public:
     int32_t GetFormVersion() const { return m_flags & kFormVersion; }
     int32_t GetReservedBit() const { return (m_flags & kReserved) != 0; }
     int32_t GetContainerWidth() const { return 1 << (((m_flags & kContainer) >> 8) + 3); }
-    void SetFlags(FixedPointFlags flags);
+    void SetFlags(int32_t flags);
     void SetFormVersion(int32_t formVersion) { SetField(kFormVersion, formVersion); }  // 1; in older files 0
-    void SetContainerWidth(FXPContainerBits bits) { SetField(kContainer, (std::countr_zero(uint32_t(bits)) - 3) << 8); }
-    void SetRangeForm(FXPRangeForm rangeForm) { SetField(kRangeForm, rangeForm << 4); }
+    // bits: a power of 2, from 8.
+    void SetContainerWidth(int32_t bits) { SetField(kContainer, (std::countr_zero(uint32_t(bits)) - 3) << 8); }
+    // rangeForm: how files have the range: 0 as doubles, 1 as fixed-point numbers.
+    void SetRangeForm(int32_t rangeForm) { SetField(kRangeForm, rangeForm << 4); }
 
 private:
     enum : uint16_t {
@@ -121,7 +117,7 @@ private:
         kCurrentForm = 1 | kRangeAsFixedPoint | kContainer64,
     };
 
-    void SetField(uint16_t mask, FixedPointFlags flags) { SetFlags((m_flags & ~mask) | (flags & mask)); }
+    void SetField(uint16_t mask, int32_t flags) { SetFlags((m_flags & ~mask) | (flags & mask)); }
     void SetFormat(const FXP& format);
     void CopyEncoding(const TDFixedPointImp& source);
     bool HasEncodingOf(const TDFixedPointImp& other) const;
@@ -174,10 +170,10 @@ public:
             Imp()->Name(value);       \
     }
     TD_SETTER(SetIncludeOverflowStatus)  // 0 or 1
-    TD_SETTER(SetFlags)  // FixedPointFlags
+    TD_SETTER(SetFlags)
     TD_SETTER(SetFormVersion)  // 1; in older files 0
-    TD_SETTER(SetContainerWidth)  // FXPContainerBits
-    TD_SETTER(SetRangeForm)  // FXPRangeForm
+    TD_SETTER(SetContainerWidth)
+    TD_SETTER(SetRangeForm)
 #undef TD_SETTER
 };
 

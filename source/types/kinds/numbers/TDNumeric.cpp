@@ -25,7 +25,7 @@ MgErr TDNumericImp::SetUnits(const TDUnitsImpPtr&)
 
 void TDNumericImp::InitializeData(void* datum) const { ClearDatumIfRequested(datum, this, true); }
 
-bool TDNumericImp::CopyAttributes(const TDImp* source, NumericAttributes what)
+bool TDNumericImp::CopyAttributes(const TDImp* source, uint32_t what)
 {
     if (!source->IsNumeric())
         return false;

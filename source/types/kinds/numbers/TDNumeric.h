@@ -6,9 +6,6 @@
 #include "types/core/descriptors/TDValueAttributes.h"
 #include "types/fixedpoint/FXP.h"
 
-// What CopyAttributes copies, added up. 1: the label, an enum's items and units; 2: the typedef; 4: the encoding of fixed-point numbers.
-using NumericAttributes = uint32_t;
-
 class ICompilerTargetInfo;
 
 class TDNumericImp : public TDImp {
@@ -44,7 +41,8 @@ public:
 
     // 1 in what: the label, an enum's items and units; 2: the typedef; 4: the encoding of fixed-point numbers. What the
     // source lacks stays as it is. False when the source is none for that.
-    virtual bool CopyAttributes(const TDImp* source, NumericAttributes what);
+    // what: what CopyAttributes copies, added up. 1: the label, an enum's items and units; 2: the typedef; 4: the encoding of fixed-point numbers.
+    virtual bool CopyAttributes(const TDImp* source, uint32_t what);
     // Makes the type describe exactly this datum. False: only fixed-point types can.
     virtual bool SetNumericAttributesFromData(OrNull<const ICompilerTargetInfo*> target, const TDImp* sourceTD, const void* datum) { return false; }
 

@@ -20,7 +20,7 @@ static void TurnEach(int32_t words, const uint8_t* from, int32_t fromStep, uint8
     }
 }
 
-void TurnWords(WordBytes wordSize, int32_t words, const uint8_t* from, int32_t fromStep, uint8_t* to, int32_t toStep, int32_t count)
+void TurnWords(int32_t wordSize, int32_t words, const uint8_t* from, int32_t fromStep, uint8_t* to, int32_t toStep, int32_t count)
 {
     switch (wordSize) {
     case 1: return TurnEach<uint8_t>(words, from, fromStep, to, toStep, count);

@@ -3,10 +3,9 @@
 #include "types/core/descriptors/TDImp.h"
 #include <vector>
 
-using WordBytes = int32_t;  // 1, 2, 4, 8 or 16
-
 // In each of so many data, whose beginnings are a step apart, this many words of 1, 2, 4, 8 or 16 bytes side by side.
-void TurnWords(WordBytes wordSize, int32_t words, const uint8_t* from, int32_t fromStep, uint8_t* to, int32_t toStep, int32_t count);  // steps: from 0
+// wordSize in bytes: 1, 2, 4, 8 or 16.
+void TurnWords(int32_t wordSize, int32_t words, const uint8_t* from, int32_t fromStep, uint8_t* to, int32_t toStep, int32_t count);  // steps: from 0
 
 // What is turned around as a whole in a number whose PlainSize isn't 0: complex ones have two parts.
 inline int32_t WordSizeOf(const TDImp& number) { return number.IsComplex() ? number.PlainSize() / 2 : number.PlainSize(); }

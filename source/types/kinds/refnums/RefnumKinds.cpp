@@ -53,7 +53,7 @@ template <class Factory> static void Register(Factory* (&factories)[kRefnumFacto
     factories[kind] = factory;
 }
 
-void RegisterRefnumFactory(RefnumFactoryKind refnumKind, TDRefnumFactory* factoryToKeep) { Register(gRefnumFactories, refnumKind, factoryToKeep, "refnum"); }
+void RegisterRefnumFactory(uint32_t refnumKind, TDRefnumFactory* factoryToKeep) { Register(gRefnumFactories, refnumKind, factoryToKeep, "refnum"); }
 void RegisterDAZuFactory(RefnumKind kind, TDOMIdFactory* factoryToKeep) { Register(gDAZuFactories, uint16_t(kind), factoryToKeep, "DAZu"); }
 
 TDRefnumFactory* RefnumFactoryOf(RefnumKind kind) { return uint16_t(kind) < kRefnumFactories ? gRefnumFactories[kind] : nullptr; }

@@ -3,11 +3,6 @@
 #include "types/core/descriptors/TDRefnumFactory.h"
 #include <cstdint>
 
-using RefnumFactoryKind = uint32_t;  // a RefnumKind
-
-// A RefnumKind, as compiled and outside code give it. Other numbers are refused.
-using RefnumKindNumber = int32_t;
-
 enum RefnumKind : int16_t {
     kRefGeneric = 0,
     kRefDataLog = 1,
@@ -48,7 +43,8 @@ TDRefnumFactory* RefnumFactoryOf(RefnumKind kind);
 TDOMIdFactory* DAZuFactoryOf(RefnumKind kind);
 
 // The last registration of a kind wins.
-void RegisterRefnumFactory(RefnumFactoryKind refnumKind, TDRefnumFactory* factoryToKeep);
+// refnumKind: a RefnumKind.
+void RegisterRefnumFactory(uint32_t refnumKind, TDRefnumFactory* factoryToKeep);
 void RegisterDAZuFactory(RefnumKind kind, TDOMIdFactory* factoryToKeep);
 // The type manager's start and stop. Every kind has its line in the table of RefnumKinds.cpp.
 void RegisterRefnumFactories();

@@ -36,7 +36,7 @@ public:
     virtual MgErr GMCookieToSesn(OrNull<const void*> refnumDatum, uint32_t* session, ConvertFlags flags) { return kNotSupportedErr; }
     // The size of what the object adds to its name in flattened data, which is also written if asked for.
     virtual int32_t GMFlatRefnumDataSizeFlatten(const TDR& type, const void* refnumDatum, Bool32 write, OrNull<DSHeader*> dataSpace,
-                                                OrNull<JQDataWriter*> writer, DataWriterMode writerMode)
+                                                OrNull<JQDataWriter*> writer, int32_t writerMode)
     {
         return 0;
     }

@@ -33,7 +33,7 @@ void TDUserDefinedTagImp::Accept(ITDVisitor* visitor) { TDAcceptAs<TDRUserDefine
 
 // Content
 
-void TDTagBaseImp::SetTagType(PlainTagType tagType)
+void TDTagBaseImp::SetTagType(int32_t tagType)
 {
     if (tagType == m_tagType)
         return;
@@ -45,7 +45,7 @@ void TDTagBaseImp::SetTagType(PlainTagType tagType)
     m_tagType = tagType;
 }
 
-void TDWTagBase::SetTagType(PlainTagType tagType)
+void TDWTagBase::SetTagType(int32_t tagType)
 {
     if (m_td)
         Imp()->SetTagType(tagType);

@@ -6,8 +6,6 @@
 #include "types/kinds/refnums/TDUserData.h"
 #include <string>
 
-using PlainTagType = int32_t;  // a TagTypeNumber, but not kUserDefinedTag
-
 // What a tag names: kAnyTag, kUserDefinedTag, or one of TagType in instruments/TagLists.h. Files may have others.
 using TagTypeNumber = int32_t;
 
@@ -17,7 +15,8 @@ constexpr int32_t kUserDefinedTag = 5;  // always of a TDUserDefinedTagImp, and 
 class TDTagBaseImp : public TDStringBaseImp {
 public:
     int32_t GetTagType() const { return m_tagType; }
-    void SetTagType(PlainTagType tagType);  // reported and refused: from or to kUserDefinedTag
+    // tagType: a TagTypeNumber, but not kUserDefinedTag.
+    void SetTagType(int32_t tagType);  // reported and refused: from or to kUserDefinedTag
     const JqVariant* GetUserData() const { return m_userData.Get(); }
     [[nodiscard]] MgErr SetUserData(OrNull<const JqVariant*> data);  // keeps a copy; after a failure the former data
 
@@ -53,7 +52,7 @@ private:
 
 class TDTagImp : public TDTagBaseImp {
 public:
-    explicit TDTagImp(PlainTagType tagType = kAnyTag, DeclaredSize size = kVariableSize) : TDTagBaseImp(tagType, size) {}
+    explicit TDTagImp(int32_t tagType = kAnyTag, DeclaredSize size = kVariableSize) : TDTagBaseImp(tagType, size) {}
     TDImpPtr NewInstance() const override { return new TDTagImp; }
     void Accept(ITDVisitor* visitor) override;
 };
@@ -97,20 +96,20 @@ class TDWTagBase : public TDWOfKind<TDWStringBase, &TDImp::IsTag> {
 public:
     using TDWOfKind::TDWOfKind;
     TDTagBaseImp* Imp() const { return static_cast<TDTagBaseImp*>(m_td.Get()); }
-    void SetTagType(PlainTagType tagType);
+    void SetTagType(int32_t tagType);
     [[nodiscard]] MgErr SetUserData(OrNull<const JqVariant*> data) { return m_td ? Imp()->SetUserData(data) : kArgErr; }
 };
 
 class TDWTag : public TDWOfKind<TDWTagBase, &TDImp::IsTag> {
 public:
     using TDWOfKind::TDWOfKind;
-    explicit TDWTag(PlainTagType tagType, OrNull<const char*> label = nullptr) : TDWOfKind(TDLabelled(new TDTagImp(tagType), label)) {}
+    explicit TDWTag(int32_t tagType, OrNull<const char*> label = nullptr) : TDWOfKind(TDLabelled(new TDTagImp(tagType), label)) {}
 };
 
 class TDRTag : public TDROfKind<TDRTagBase, &TDImp::IsTag> {
 public:
     using TDROfKind::TDROfKind;
-    explicit TDRTag(PlainTagType tagType, OrNull<const char*> label = nullptr) : TDROfKind(TDWTag(tagType, label)) {}
+    explicit TDRTag(int32_t tagType, OrNull<const char*> label = nullptr) : TDROfKind(TDWTag(tagType, label)) {}
 };
 
 class TDWUserDefinedTag : public TDWOfKind<TDWTagBase, &TDImp::IsUserDefinedTag> {
