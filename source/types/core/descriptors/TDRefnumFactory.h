@@ -12,7 +12,7 @@ class JQContext;
 class TDRefnumFactory {
 public:
     // Returns a new writable descriptor without label and typedef. It uses the given OM id, or the default one of the
-    // kind.
+    // kind. The factory for .NET refnums needs an OM id or a context.
     virtual TDImpPtr CreateNewInstance(TDOMIdImpPtr daZuOrNone, OrNull<const JQContext*> context) = 0;
 
 protected:
