@@ -23,9 +23,8 @@ enum : uint32_t {
 };
 
 class TypeMapEntry {
-// an entry without a type
 public:
-    constexpr TypeMapEntry() = default;  // without a type
+    constexpr TypeMapEntry() = default;  // an entry without a type
     // `flags` is a sum of kTMENoStorage and the other kTME flags. Further bits from a file are kept for the code that
     // reads them.
     TypeMapEntry(const TDR& td, uint32_t flags) : m_td(td), m_flags(flags) {}

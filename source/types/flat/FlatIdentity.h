@@ -27,7 +27,6 @@ bool IsContainerIdentity(int32_t refnumKind);  // whether its refnums can contai
 // Returns whether the record is a user-defined refnum, with or without typedefs around it.
 OUTSIDE_API bool IsSpecialPathRefnum(const FlatTD& record);
 
-// To a record's label.
 // Moves `fields` to the label of the record.
 void SkipIdentity(const FlatTD& refnum, FlatFields& fields, uint32_t version);
 

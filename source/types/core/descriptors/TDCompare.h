@@ -7,8 +7,8 @@ using CmpResultSoFar = uint32_t;  // a CmpResult to which further differences ar
 
 class TDImp;
 
-// Which differences count, added up. Without flags every difference counts but those between labels. A flag that
-// means something special for one kind says so.
+// Which differences count, added up. Without flags every difference counts but those between labels. A note such as
+// "refnums:" says what a flag does for types of that kind.
 using CmpFlags = int32_t;
 constexpr uint32_t kCmpLabels = 0x1;
 constexpr uint32_t kCmpInnerLabels = 0x2;            // labels of the descriptors inside
@@ -18,11 +18,11 @@ constexpr uint32_t kCmpAnySizes = 0x10;              // arrays and strings: diff
 constexpr uint32_t kCmpCallable = 0x20;              // functions: only differences that a caller notices
 constexpr uint32_t kCmpFlagWords = 0x40;             // also compare the type codes, and whether there is a label
 constexpr uint32_t kCmpAnyFixedPoint = 0x80;         // all fixed-point types are equal
-// Integers: unsigned ones of 32 and 64 bits equal refnums; strings: may name a queue or a notifier; clusters: may be
-// the probe of a class.
+// Accept types that can stand for a refnum: unsigned integers of 32 and 64 bits equal refnums, a string may name a
+// queue or a notifier, and a cluster may be the probe of a class.
 constexpr uint32_t kCmpForRefnum = 0x100;
 constexpr uint32_t kCmpClassesOnly = 0x200;          // user-defined refnums: compare their classes, not their tags
-// Ask whether the first type can take data of the second; fixed point: whether it can take all values.
+// Ask whether the first type can take data of the second. A fixed-point type must be able to take all values.
 constexpr uint32_t kCmpConvertible = 0x2000;
 // A cluster may stand for an array with one variable dimension, a number without units for one with units, and a
 // value for a variant that holds it.
@@ -41,16 +41,18 @@ constexpr uint32_t kCmpNoElementMatch = 0x2000000;   // do not look for kDiffEle
 constexpr uint32_t kCmpNoSmallerSizes = 0x4000000;   // do not look for kDiffSmaller
 constexpr uint32_t kCmpGeneric = 0x8000000;
 constexpr uint32_t kCmpEphemeral = 0x10000000;
-constexpr uint32_t kCmpNoThralls = 0x20000000;       // functions
+constexpr uint32_t kCmpNoThralls = 0x20000000;       // functions: ignore thralls
 constexpr uint32_t kCmpAnyObject = 0x40000000;       // refnums: the kind of object doesn't matter
 constexpr uint32_t kCmpSkipTags = 0x80000000;        // user-defined refnums: don't compare their tags
 
 // The differences that were found, added up.
 using CmpResult = uint32_t;
-// Another typedef; integers: only the sign differs; refnums: one of them accepts objects of any kind; polymorphic
-// units: another time.
+// Another typedef. Integers: only the sign differs. Refnums: one of them accepts objects of any kind. Polymorphic
+// units: another time stamp.
 constexpr uint32_t kDiffSlight = 0x1;
-constexpr uint32_t kDiffSmaller = 0x2;         // arrays: not all elements fit; a string and a tag; classes: the second descends from the first
+// Arrays: not all elements would fit. Strings: one type is a string, the other a tag. Classes: the second descends
+// from the first.
+constexpr uint32_t kDiffSmaller = 0x2;
 constexpr uint32_t kDiffSizes = 0x8;           // the declared sizes differ, or one type is a view
 constexpr uint32_t kDiffConvert = 0x10;        // another kind, but the data can be converted; refnums: the other class is more specific
 constexpr uint32_t kDiffClass = 0x40;          // refnums: the class differs

@@ -163,7 +163,7 @@ public:
     MgErr ClearTypedef() { return m_td ? m_td->ClearTypedef() : kFailureErr; }
     MgErr SetMarkBit(bool mark);
     MgErr SetGenericness(bool generic);
-    // Both return the former mark.
+    // Ephemeralize and Unephemeralize return the former mark.
     int32_t Ephemeralize() { return m_td ? m_td->EphemeralizeTD(0) : 0; }
     int32_t Unephemeralize() { return m_td ? m_td->UnephemeralizeTD(0) : 0; }
 

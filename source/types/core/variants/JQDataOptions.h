@@ -52,7 +52,7 @@ struct JQDataOptions {
     // The library that the data lie in; names in the data are changed to its present name. Null if there is none.
     std::shared_ptr<const RenamedLibrary> renamed;
     uint32_t version;
-    bool noTypes = false;           // writers write an index instead of a descriptor, readers read nothing
+    bool noTypes = false;           // descriptors are written as indices, and read as null
     bool collectIndices = false;    // readers collect type indices, and writers write them back
     bool suppressIndices = false;   // descriptors are written in full, whatever the other options say
     bool currentFormat = false;     // the version knows type indices

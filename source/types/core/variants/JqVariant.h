@@ -40,8 +40,8 @@ public:
 
     // Returns how many levels of variants are nested in each other at the deepest point, including this one.
     int32_t GetLevels() const { return m_levels; }
-    // No variant may be nested more than kMaxLevelsInVariant deep: all functions that set values or attributes return
-    // kArgErr for it.
+    // Variants may be nested at most kMaxLevelsInVariant deep. All functions that set values or attributes return
+    // kArgErr if one would be nested deeper.
 
     // Stores a copy of the datum, or the type's default value if `data` is null. Views are stored as strings and
     // arrays of their own. If a context is given, the stored type belongs to it. After a failure the variant has no
@@ -86,8 +86,8 @@ public:
     [[nodiscard]] MgErr GetBool(uint8_t* value) const override;
     [[nodiscard]] MgErr GetBool(int32_t* value) const override;  // 0 or 1
     [[nodiscard]] MgErr GetPath(PathRef** newPath) const override;
-    // Work only if the value is a string, not if it is a variant with a string. Also return errors of `text` when
-    // they write to it.
+    // SetFQStr and GetFQStr return kNoTypedAccessErr unless the value itself is a string; a variant that contains a
+    // string is not enough. GetFQStr also returns errors of `text`.
     [[nodiscard]] MgErr SetFQStr(const IFQStr* text) override;
     [[nodiscard]] MgErr GetFQStr(IFQStr* text) const override;
     FLEXTYPE GetTopType() const override;

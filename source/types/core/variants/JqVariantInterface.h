@@ -55,7 +55,7 @@ OUTSIDE_API [[nodiscard]] MgErr JqVariantSetI16(JqVariant* variant, int16_t valu
 [[nodiscard]] MgErr JqVariantSetI32(JqVariant* variant, int32_t value);
 OUTSIDE_API [[nodiscard]] MgErr JqVariantSetSGL(JqVariant* variant, float value);
 OUTSIDE_API [[nodiscard]] MgErr JqVariantSetDBL(JqVariant* variant, double value);
-// Stores a variant whose value is 0 in the variant.
+// Sets the value to another variant, whose value is 0.
 OUTSIDE_API [[nodiscard]] MgErr JqVariantCreateJqVariantInVariant(JqVariant** slot);
 
 // Read and write attributes by name. If `value` is null, reading only checks the type. Reading from an empty slot

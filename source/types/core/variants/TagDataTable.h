@@ -33,8 +33,7 @@ private:
     struct Tag {
         std::string name;
         uint32_t userWord;
-        std::unique_ptr<JqVariant> value;  // null: empty
-    // null for the empty variant
+        std::unique_ptr<JqVariant> value;  // null for the empty variant
     };
     std::vector<Tag> m_tags;
 };

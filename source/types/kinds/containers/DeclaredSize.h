@@ -1,5 +1,4 @@
-// The declared size of a string or an array dimension: -1 allows any size, a positive number is the largest size, and
-// a number with the highest bit set is the exact size.
+// How types declare the size of a string or of an array dimension.
 #pragma once
 #include <cstdint>
 

@@ -1,5 +1,5 @@
-// Gives walks through the dimensions one view of arrays and sub-arrays, so that flattening and copying work on both.
-// The stride of each dimension gives the distance between its elements.
+// Describes the elements of an array or of a view in one way, so that flattening and copying work on both. Each
+// dimension has a stride, the distance between its elements.
 #pragma once
 #include "core/DebugStream.h"
 #include "types/core/variants/JQDataOptions.h"

@@ -1,6 +1,4 @@
-// Clusters: records of fields, each with its own descriptor. Builders write
-//
-//   TDRCluster(TDWCluster("error") << TDWBoolean("status") << TDWInt32("code"))
+// Clusters: records of fields, each with its own descriptor. To build one, write
 #pragma once
 #include "text/streams/Endianizer.h"
 #include "types/core/descriptors/TDTypeFactory.h"

@@ -98,7 +98,7 @@ public:
     void SetConPanePattern(int16_t pattern);
     void SetFunctionFlags(FunctionFlags flags);
     void SetFunctionFlag(FunctionFlags flag, bool on);
-    // The type only keeps these bits as its file has them.
+    // Sets words that the type only keeps, as its file has them.
     void SetExtraFlagWords(uint32_t first, uint32_t second);
     [[nodiscard]] MgErr AppendTerminalFlags(TerminalFlags flags);
     [[nodiscard]] MgErr SetTerminalFlags(TerminalFlags flags, uint32_t terminal);  // kArgErr: no such terminal

@@ -7,7 +7,8 @@ class TDAnalogWaveformImp : public TDWaveformImp {
 public:
     void Accept(ITDVisitor* visitor) override;
     bool IsAnalogWaveform() const override { return true; }
-    // The kind called Float64Waveform also returns true.
+    // The kind for kOldFloat64Waveform returns true here. The kind called Float64Waveform also returns true, as it
+    // overrides this function.
     bool IsFloat64Waveform() const override { return GetFlavor() == kOldFloat64Waveform; }
 
 protected:

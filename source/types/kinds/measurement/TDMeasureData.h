@@ -139,7 +139,6 @@ public:
     bool IsDigitalWaveform() const override { return true; }
 };
 
-// Any number of waveforms, which also stand for single values.
 // Any number of waveforms, which can also stand for single values.
 class TDExpressDynamicImp : public TDMeasureDataImp {
 public:

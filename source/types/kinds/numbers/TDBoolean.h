@@ -39,7 +39,7 @@ class TDWBoolean : public TDWOfKind<TDW, &TDImp::IsBool> {
 public:
     using TDWOfKind::TDWOfKind;
     explicit TDWBoolean(OrNull<const char*> label) : TDWOfKind(TDLabelled(new TDBooleanImp, label)) {}
-    // The descriptor only carries this mark for other code.
+    // Sets a mark that the type system itself does not use; other code reads it.
     MgErr SetBooleanMark(bool mark);
 };
 

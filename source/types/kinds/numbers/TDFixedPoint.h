@@ -4,14 +4,13 @@
 #include "types/core/descriptors/TDTypeFactory.h"
 #include "types/kinds/numbers/TDNumeric.h"
 
-// A length in bits for SetEncoding. Either the word length or the integer word length may be given as
-// kFXPInvalidWordLength or kFXPInvalidPartLength; it is then computed from the other one and the number of fraction
-// bits.
+// A length in bits for SetEncoding. One of the two lengths may be kFXPInvalidWordLength or kFXPInvalidPartLength; it
+// is then computed from the other one and the number of fraction bits.
 using FXPGivenLength = int32_t;
 
-// Values for a length that SetEncoding shall compute.
-constexpr int32_t kFXPInvalidPartLength = -32768;  // as integer word length
-constexpr int32_t kFXPInvalidWordLength = 65535;   // as word length
+// The values that tell SetEncoding to compute a length.
+constexpr int32_t kFXPInvalidPartLength = -32768;  // for the integer word length
+constexpr int32_t kFXPInvalidWordLength = 65535;   // for the word length
 // The integer word lengths that a type may have.
 constexpr int32_t kMinIntegerWordLength = -2048, kMaxIntegerWordLength = 2047;
 
