@@ -41,7 +41,7 @@ public:
     [[nodiscard]] MgErr CheckIn(Entry& entry)
     try {
         const uint32_t hash = entry->GetHashValue();
-        Entry replaced = entry;  // an element that loses its last reference ends outside the lock
+        Entry replaced = entry;  // an element that loses its last reference is deleted outside the lock
         std::lock_guard lock(m_mutex);
         if (Entry found = Search(hash, *entry))
             entry = found;
@@ -135,7 +135,7 @@ template <class Attribute> TDRefPtr<Attribute> CheckInAttribute(Dictionary<Attri
         return stored;
     TDRefPtr<Attribute> instance = attribute.CloneOrCheckOut();
     if (!instance || dictionary.CheckIn(instance))
-        throw std::bad_alloc();  // null would pass for a type that has no such attribute
+        throw std::bad_alloc();  // returning null would mean that the type has no such attribute
     return instance;
 }
 
