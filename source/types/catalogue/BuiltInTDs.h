@@ -1,10 +1,10 @@
-// The catalogue of built-in descriptors: what properties, methods, events and answers of the engine are made of. Each has
-// an accessor, which builds its descriptor at the first call; call it only while the type manager runs.
+// The catalogue of built-in descriptors, used for the engine's properties, methods, events and answers. Each one has
+// an accessor, which builds the descriptor at the first call. Call accessors only while the type manager runs.
 #pragma once
 #include "types/core/descriptors/StaticTD.h"
 
-// X(number, accessor). Tables and peers name types by these numbers, so a number never changes. Some belong to accessors
-// of the kinds' own headers.
+// X(number, accessor). Tables and peers refer to types by these numbers, so a number never changes. Some accessors
+// are declared with their kind, in its own header.
 #define NUMBERED_TDS(X) \
     X(0, GetVoidTD) X(1, GetiB) X(2, GetiW) X(3, GetiL) X(4, GetiQ) X(5, GetuB) X(6, GetuW) X(7, GetuL) X(8, GetuQ) X(9, GetfS) \
     X(10, GetfD) X(11, GetfX) X(12, GetcS) X(13, GetcD) X(14, GetcX) X(15, GetStringTD) X(16, GetBoolTD) X(17, GetPathTD) \
@@ -122,7 +122,7 @@
     X(466, GetScenePoint1DTD) X(467, GetSceneTexturePoint1DTD) X(468, GetCameraControllerEnumTD) X(469, GetSAMPRATaskRefTD) \
     X(470, GetSAMPRAChannelRefTD) X(471, GetGenClassTagTD)
 
-// Those without a number.
+// Built-in descriptors without a number.
 #define UNNUMBERED_TDS(X) \
     X(GetFPGAErrorCoreTD) X(GetFPGAKQMapCoreCallChainTD) X(GetFPGAKQMapCoreIUseUIDMapTD) X(GetFPGAKQMapCoreTD) \
     X(GetIOVariableRefTD) X(GetImpInfoTD) X(GetImpListEntryTD) X(GetImpTypeTD) X(GetJQLoopObjRefTD) X(GetPtrTD) \
@@ -135,7 +135,9 @@ UNNUMBERED_TDS(DECLARE_TD)
 #undef DECLARE_NUMBERED_TD
 #undef DECLARE_TD
 
-// By number. Null, and reported, for one that nobody has. The count is what clients enumerate; three more numbers answer.
-// number: of a built-in descriptor, as in NUMBERED_TDS. Any other has the null descriptor.
+// Returns the built-in descriptor with a number from NUMBERED_TDS. Returns the null descriptor, and reports a
+// warning, for any other number.
+// GetNumTDTableEntriesHack returns how many numbers clients enumerate; three numbers beyond that also have a
+// descriptor.
 const TDR& GetOldTDTableEntryHack(int32_t number);
 int32_t GetNumTDTableEntriesHack();

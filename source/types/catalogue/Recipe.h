@@ -1,5 +1,5 @@
-// Built-in descriptors written down as data: what a descriptor is made of is a constant list, which is read when somebody
-// asks for the descriptor for the first time.
+// Built-in descriptors written as data. Each one is a constant list of its parts, from which the descriptor is built
+// when it is first requested.
 //
 //   CATALOGUE_TD(GetRectTD, Typedef("JQRectTypeDef.ctl", Cluster("Rectangle", I16("left"), I16("top"), I16("right"), I16("bottom"))))
 #pragma once
@@ -11,19 +11,19 @@
 namespace recipe {
 
 enum NodeKind : uint8_t {
-    kItem,  // of the enum before it
+    kItem,  // an item of the enum before it
     kTypedef, kCluster, kArray, kCopy, kObjRef,
     kI16, kI32, kU8, kU16, kU32, kU64, kSGL, kDBL, kEXT, kBool, kStr, kPathname, kTimestamp, kVariant, kPtr,
 };
 
-// The parts of a node follow it, each with its own.
+// A node is followed by its parts, and each part by its own parts.
 struct Node {
     NodeKind kind = kItem;
     uint8_t parts = 0;
-    int16_t classCode = 0;            // of an object reference
-    const char* label = nullptr;      // a typedef's file, an item's text
+    int16_t classCode = 0;            // for an object reference
+    const char* label = nullptr;      // or the file name of a typedef, or the text of an item
     const char* library = nullptr;    // of a typedef
-    const TDR& (*source)() = nullptr; // of a copy
+    const TDR& (*source)() = nullptr; // the descriptor to copy
 };
 
 template <size_t kNodes> using Recipe = std::array<Node, kNodes>;
@@ -43,7 +43,7 @@ SCALAR(I16) SCALAR(I32) SCALAR(U8) SCALAR(U16) SCALAR(U32) SCALAR(U64) SCALAR(SG
 SCALAR(Pathname) SCALAR(Timestamp) SCALAR(Variant) SCALAR(Ptr)
 #undef SCALAR
 
-// An unsigned integer whose values have names, from 0.
+// An unsigned integer with named values, which count from 0.
 template <class... Text> consteval auto Enum(const Recipe<1>& integer, Text... items)
 {
     return Join(integer[0], Recipe<1>{{{.kind = kItem, .label = items}}}...);
@@ -52,7 +52,7 @@ template <size_t... kNodes> consteval auto Cluster(OrNull<const char*> label, co
 {
     return Join({.kind = kCluster, .label = label}, elements...);
 }
-// Of one dimension and variable size.
+// An array with one dimension of variable size.
 template <size_t kNodes> consteval auto Array(OrNull<const char*> label, const Recipe<kNodes>& element)
 {
     return Join({.kind = kArray, .label = label}, element);
@@ -62,7 +62,7 @@ template <size_t kNodes> consteval auto Typedef(const char* library, const char*
 {
     return Join({.kind = kTypedef, .label = file, .library = library}, td);
 }
-// Another built-in descriptor, with another label if one is given.
+// Copies another built-in descriptor. A label replaces that of the source.
 consteval Recipe<1> Copy(const TDR& (*source)(), OrNull<const char*> label = nullptr)
 {
     return {{{.kind = kCopy, .label = label, .source = source}}};
@@ -77,12 +77,12 @@ template <size_t kNodes> consteval auto ObjRefTo(JQObjClassCode classId, const R
     return Join({.kind = kObjRef, .classCode = classId}, contained);
 }
 
-// The checked-in descriptor; null if any part of it could not be made.
+// Returns the checked-in descriptor, or null if any part of it could not be made.
 TDR Build(std::span<const Node> recipe);
 
 }  // namespace recipe
 
-// Defines an accessor of BuiltInTDs.h.
+// Defines an accessor that BuiltInTDs.h declares.
 #define CATALOGUE_TD(name, ...)                                         \
     const TDR& name()                                                   \
     {                                                                   \

@@ -1,4 +1,5 @@
-// What the refnums of shared variables and network streams are called; programs store these names.
+// The type and class names of refnums for shared variables and network streams. Programs store these names, so they
+// never change.
 #pragma once
 
 constexpr char kVariableTypeName[] = "Variable", kDataExchangeTypeName[] = "DataExchange";

@@ -1,4 +1,4 @@
-// What numeric kinds need to know of a target when they derive their own layout from a value.
+// What numeric types need to know about a target to choose their format for a value.
 #pragma once
 #include <cstdint>
 

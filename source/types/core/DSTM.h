@@ -1,30 +1,32 @@
-// The type map of a data space: what lies where in the storage of one program unit. Entry 0 is the data space's
-// header; compiled code and everybody else name a datum by the index of its entry, which never changes.
+// The type map of a data space: it says which datum lies where in the storage of one program unit. Entry 0 is the
+// data space's header. Compiled code and the rest of the engine refer to a datum by the index of its entry, which
+// never changes.
 //
-// Who owns the data space makes the map with new and deletes it. One thread fills it before the data space is
-// used; from then on any thread may read it.
+// The owner of the data space creates the map with new and deletes it. One thread fills the map before the data space
+// is used; afterwards any thread may read it.
 #pragma once
 #include "types/core/descriptors/TDR.h"
 #include <vector>
 
-// Compiled code's name for a target: kThisPlatform, or another.
+// The code that identifies a target platform in compiled code: kThisPlatform, or another.
 using PlatformCode = QuadChar;
 
-// Compiled code's name for the target we run on.
+// The platform that the engine runs on.
 constexpr QuadChar kThisPlatform = MakeQuadChar("POWE");
 
-// Flags of an entry, as saved maps hold them. The map itself only knows the second; other bits, and the map's own flags,
-// belong to those who read them.
+// Flags of an entry, as saved maps hold them. The map itself uses only kTMENoStorage. It keeps all other bits, and
+// its own flags, for the code that reads them.
 enum : uint32_t {
-    kTMEOperateData = 0x4,    // of a terminal
+    kTMEOperateData = 0x4,    // the datum belongs to a terminal
     kTMENoStorage = 0x8,      // the datum takes no room in the data space
     kTMEChartHistory = 0x10,
 };
 
 class TypeMapEntry {
 public:
-    constexpr TypeMapEntry() = default;  // without a type
-    // flags: of an entry: kTMENoStorage and the others below, added up, with whatever bits a file has for those who read them.
+    constexpr TypeMapEntry() = default;  // an entry without a type
+    // `flags` is a sum of kTMENoStorage and the other kTME flags. Further bits from a file are kept for the code that
+    // reads them.
     TypeMapEntry(const TDR& td, uint32_t flags) : m_td(td), m_flags(flags) {}
 
     const TDR& GetTD() const { return m_td; }
@@ -32,7 +34,7 @@ public:
     bool HasStorage() const { return !(m_flags & kTMENoStorage); }
     int32_t GetDSOffset() const { return m_dsOffset; }
     void SetDSOffset(int32_t offset) { m_dsOffset = offset; }
-    int32_t GetTargetOffset() const { return m_targetOffset; }  // where the map's platform has the datum
+    int32_t GetTargetOffset() const { return m_targetOffset; }  // offset of the datum on the map's platform
     void SetTargetOffset(int32_t offset) { m_targetOffset = offset; }
 
 private:
@@ -45,29 +47,31 @@ static_assert(sizeof(TypeMapEntry) == 16);
 
 class DSTM {
 public:
-    // For another platform, entries get a second offset. Without memory the map stays without entries, and says so.
+    // A map for another platform keeps a second offset for each entry. If memory is short, the map has no entries and
+    // IsInitialized returns false.
     explicit DSTM(PlatformCode platform = kThisPlatform);
     DSTM(const DSTM&) = delete;
     DSTM& operator=(const DSTM&) = delete;
 
-    // Places the datum behind the last one; the entry's own offsets don't matter. *index, unless null, becomes the new
-    // entry's index, or 0. target lays out the second offset. kArgErr: the data space would outgrow its offsets;
-    // kFailureErr: a map without memory. Throws std::bad_alloc. No failure changes the map.
+    // Places the datum behind the last one; offsets in `entry` are ignored. *index becomes the index of the new
+    // entry, or 0 after a failure; `index` may be null. `target` is used to compute the second offset.
+    // Returns kArgErr if the data space would outgrow its offsets, kFailureErr if the map has no memory. Throws
+    // std::bad_alloc. A failure leaves the map unchanged.
     [[nodiscard]] MgErr AddEntry(const TypeMapEntry& entry, OrNull<uint32_t*> index = nullptr, OrNull<ITargetPlatformAlignment*> target = nullptr);
 
     bool IsInitialized() const { return m_entries.capacity(); }
     uint32_t GetSize() const { return m_entries.size(); }
-    // An entry without a type, and a report, for an index outside.
+    // Returns an entry without a type, and reports it, if the index is out of range.
     const TypeMapEntry& GetTME(uint32_t index) const;
     int32_t GetDSOffset(uint32_t index) const { return index < GetSize() ? m_entries[index].GetDSOffset() : -1; }
-    int32_t GetDSSize() const;  // the bytes that all data take
+    int32_t GetDSSize() const;  // number of bytes that all data take
 
     uint32_t GetFlags() const { return m_flags; }
-    // flags: the bits that the map's file has. They are only kept.
+    // The map keeps these bits from its file, but doesn't use them.
     void SetFlags(uint32_t flags) { m_flags = flags; }
 
 private:
-    std::vector<TypeMapEntry> m_entries;  // with room for some from the start
+    std::vector<TypeMapEntry> m_entries;  // the constructor reserves room
     uint32_t m_flags = 0;
     QuadChar m_platform;
 };

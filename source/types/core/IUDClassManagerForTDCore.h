@@ -1,5 +1,6 @@
-// What the types of class instances ask of the classes: these own the data. A datum is a reference to an instance, and null
-// is one of the class that all others descend from. Without classes, no class is found.
+// The functions that the types of class instances need from the class manager, which owns the data. A datum is a
+// reference to an instance; null stands for an instance of the class that all others descend from. The default
+// implementations behave as if there were no classes.
 #pragma once
 #include "components/Component.h"
 #include "types/core/descriptors/QualifiedName.h"
@@ -9,29 +10,32 @@ class TDROMId;
 
 class IUDClassManagerForTDCore {
 public:
-    // Of classes that are loaded. A class is its own parent.
+    // For loaded classes. Each class also counts as its own parent.
     virtual bool IsParent(const TDROMId& parent, const TDROMId& child) { return false; }
-    virtual bool GetCurrentName(const TDROMId& id, QualifiedName* name) { return false; }  // it may have been renamed
+    // Gives the present name, as the class may have been renamed.
+    virtual bool GetCurrentName(const TDROMId& id, QualifiedName* name) { return false; }
     virtual int32_t DefinedType(const TDROMId& id, Bool32 fallback) { return fallback; }
-    // Whether a cluster is what a probe shows of the class's data.
+    // Returns whether this is the cluster in which a probe shows the data of the class.
     virtual bool MatchesProbe(const TDROMId& id, const TDR& cluster) { return false; }
 
-    // Data of a type, whose class is loaded when it is not.
-    virtual MgErr TakeDefault(const TDR& classType, void* datum) { return kNotFoundErr; }  // which was null; a copy of its own
+    // For data of a type. If the class of the type isn't loaded, these functions load it.
+    virtual MgErr TakeDefault(const TDR& classType, void* datum) { return kNotFoundErr; }  // the datum must be null; it gets a copy
     virtual MgErr ResetToDefaultData(const TDR& classType, void* datum) { return kNotFoundErr; }
-    virtual MgErr ReadData(const TDR& classType, JQDataReader* reader, OrNull<void*> datum) { return kNotFoundErr; }  // null: passes over it
+    // Skips the data if `datum` is null.
+    virtual MgErr ReadData(const TDR& classType, JQDataReader* reader, OrNull<void*> datum) { return kNotFoundErr; }
     virtual MgErr WriteData(const TDR& classType, JQDataWriter* writer, const void* datum) { return kNotFoundErr; }
     virtual int32_t FlatDataSize(const TDR& classType, JQDataWriter* writer, OrNull<const void*> datum) { return 0; }
     virtual MgErr CopyData(const TDR& classType, const void* source, void* destination, OrNull<const JQContext*> context) { return kNotFoundErr; }
-    // Into a datum of another class, or into the cluster of a probe.
+    // Converts to an instance of another class, or to the cluster for a probe.
     virtual MgErr CopyDataConvert(const TDR& classType, const TDR& destinationTD, const void* source, void* destination, ConvertFlags flags)
     {
         return kNotFoundErr;
     }
 
-    // Any datum, whatever its class.
-    virtual void Release(void* datum, bool mayCloseClass) {}  // leaves null
-    virtual int32_t ShrinkData(const TDR& classType, void* datum) { return 0; }  // the bytes released
-    // Of the class that the instance really has, which keeps it; null for a null datum.
+    // Releases an instance of any class.
+    virtual void Release(void* datum, bool mayCloseClass) {}  // sets the datum to null
+    virtual int32_t ShrinkData(const TDR& classType, void* datum) { return 0; }  // returns the number of bytes released
+    // Returns the type of the instance's actual class, which may be a descendant of the declared one. The class owns
+    // the type. Returns the null type for a null datum.
     virtual const TDR& GetTypeOfInstance(const void* datum) { return GNullTD(); }
 };

@@ -1,7 +1,8 @@
-// How the target we run on lays out data.
+// The data layout of the platform that the engine runs on.
 #pragma once
 #include "platform/OutsideApi.h"
 #include "types/core/ITargetPlatformAlignment.h"
 
 ITargetPlatformAlignment* GetCompilerTargetPlatform();
-OUTSIDE_API int32_t GetSpecialClusterRules(int32_t unused);  // a callback of type descriptors, which passes a number that nobody needs
+// A callback of type descriptors. The number that they pass has no meaning.
+OUTSIDE_API int32_t GetSpecialClusterRules(int32_t unused);

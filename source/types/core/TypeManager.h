@@ -1,4 +1,4 @@
-// Brings the type descriptors up and down. Before its start no flattened descriptor can be read.
+// Starts and stops the type system. Flattened descriptors can't be read before the start.
 #pragma once
 #include "core/ServiceRegistry.h"
 

@@ -1,4 +1,4 @@
-// What compiled and external code call with types and variants.
+// Functions for types and variants that compiled and external code call.
 #pragma once
 #include "platform/OutsideApi.h"
 #include "types/core/DSTM.h"
@@ -7,12 +7,13 @@ class JqVariant;
 
 extern "C" {
 
-void MakeTDRFromDSTM(const DSTM* map, int32_t index, TDR* out);  // the type of that entry
+void MakeTDRFromDSTM(const DSTM* map, int32_t index, TDR* out);  // gets the type of an entry
 void ClearTDR(OrNull<TDR*> td);
-OUTSIDE_API int32_t DataSizeTDR(const TDR& td);                              // of one datum
-OUTSIDE_API int32_t IsErrorClusterTDR(const TDR& td, Bool32 anyInteger);  // anyInteger: as its code
-OUTSIDE_API MgErr ResetTypeInJqVariant(JqVariant* variant);  // kArgErr: null
-// The differences that matter to a copy: a cluster of one field counts as that field.
+OUTSIDE_API int32_t DataSizeTDR(const TDR& td);                              // the size of one datum
+// `anyInteger` accepts any integer type for the cluster's code.
+OUTSIDE_API int32_t IsErrorClusterTDR(const TDR& td, Bool32 anyInteger);
+OUTSIDE_API MgErr ResetTypeInJqVariant(JqVariant* variant);  // kArgErr: `variant` is null
+// Returns the differences that matter when copying. A cluster with one field counts as that field.
 OUTSIDE_API uint32_t CompareTDRForCopy(const TDR& a, const TDR& b);
 
 }  // extern "C"

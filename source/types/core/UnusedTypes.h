@@ -1,9 +1,10 @@
-// Lets go of the types that only a removed unit used. Called on the main loop's thread.
+// Releases the types that only removed units used. Call these functions on the thread of the main loop.
 #pragma once
 
-// Whether the removal of a unit does that. The start reads the setting.
+// Whether removing a unit releases unused types. Start-up reads the setting.
 inline constinit bool gGarbageCollectOnKQDispose = true;
 
 void GarbageCollectDictionariesOnKQDispose();
-// While many units go: once for all of them, at the end.
+// While many units are being removed, call with true before and false afterwards: the types are then released once,
+// at the end.
 void DeferGarbageCollectDictionariesOnKQDispose(bool defer);

@@ -1,44 +1,46 @@
-// An unsigned integer of any size, in which the text of a fixed-point number is collected before it is fitted
-// into a word.
+// An unsigned integer of any size. It holds a number read from text before it is converted to a fixed-point number.
 #pragma once
 #include "types/fixedpoint/FXP.h"
 #include <vector>
 
-// Without memory its operations throw, and it may be half changed.
+// If memory is short, the functions throw, and the value may be partly changed.
 class FXPMultiWord {
 public:
-    explicit FXPMultiWord(uint64_t value, int32_t shift = 0);  // value * 2^shift, which is at least 0
+    // The value is `value` * 2^shift; `shift` must not be negative.
+    explicit FXPMultiWord(uint64_t value, int32_t shift = 0);
 
-    // Counts and the addend are at least 0.
+    // Counts and `digit` must not be negative.
     FXPMultiWord& Add(int32_t digit);
     FXPMultiWord& ShiftLeft(int32_t count);
-    FXPMultiWord& ShiftRight(int32_t count, bool arithmetic);  // arithmetic: the highest bit is a sign
+    // If `arithmetic` is true, the highest bit is a sign.
+    FXPMultiWord& ShiftRight(int32_t count, bool arithmetic);
     FXPMultiWord& MultiplyBy(uint32_t factor);
-    uint32_t DivideBy(uint32_t divisor);  // the remainder
-    // To the nearest, ties to even, without so many of the lowest bits. Inexact: something was lost below them before.
+    uint32_t DivideBy(uint32_t divisor);  // returns the remainder
+    // Removes the lowest `bits` bits and rounds to the nearest value, ties to even. Set `inexact` if lower bits that
+    // were not 0 have already been lost.
     void RoundOff(int32_t bits, bool inexact = false);
 
-    const std::vector<uint32_t>& Words() const { return m_words; }  // the lowest first; never empty
-    bool Bit(int32_t position) const;  // false outside
-    int32_t TrailingZeros() const;  // all bits for 0
-    int32_t BitLength() const;      // up to the highest one
+    const std::vector<uint32_t>& Words() const { return m_words; }  // the lowest word first; never empty
+    bool Bit(int32_t position) const;  // false for a bit that doesn't exist
+    int32_t TrailingZeros() const;  // for 0, the number of all bits
+    int32_t BitLength() const;      // number of bits up to the highest one that is set
     uint64_t LowBits() const;
 
-    void Complement(int32_t bits);  // 2^bits - this, for one of so many bits, at least 1
+    // Replaces the value by 2^bits - value. It must have at most `bits` bits, and `bits` must be at least 1.
+    void Complement(int32_t bits);
 
 private:
     std::vector<uint32_t> m_words;
 };
 
-// What is known of a number when its text has been read: a field of so many bits, a part of them above the
-// binary point.
+// What the text says about the number's format: the word length, and how many of the bits are above the binary point.
 struct FXPTextFormat {
     int32_t wordLength;
     int32_t integerWordLength;
     bool wantSigned;
-    bool isNegative;              // the field holds the magnitude of a negative value; only with wantSigned
-    int32_t maxFractionBits = 0;  // 0: no limit
+    bool isNegative;              // the value is negative and the integer holds its magnitude; requires wantSigned
+    int32_t maxFractionBits = 0;  // 0 for no limit
 };
-// The nearest value that 64 bits and the limit of fraction bits allow; ties go to the even one. A value that is
-// not negative comes back unsigned. Changes the integer.
+// Returns the nearest value with at most 64 bits and `maxFractionBits` fraction bits; ties are rounded to even. The
+// result is unsigned unless it is negative. Changes `integer`.
 FXP FXPFromMultiWord(FXPMultiWord& integer, const FXPTextFormat& format);

@@ -1,4 +1,4 @@
-// Fixed-point numbers as text. Decimal output is exact before it is rounded, half to even.
+// Fixed-point numbers as text. Decimal text is computed exactly and then rounded half to even.
 #pragma once
 #include "types/fixedpoint/FXP.h"
 #include <string>
@@ -10,13 +10,19 @@ enum FXPNotation : int32_t {
     kFXPEngineering = 2,  // 12.3E+3
     kFXPPrefix = 3,       // 12.3k
 };
-// Precision counts the digits behind the separator; below 0 all are shown. Only the plain notation shows zeros at the end.
+// `precisionOrAll` is the number of digits after the separator; a negative number shows all digits. Only kFXPPlain
+// shows zeros at the end.
 std::string FXPToDecimalText(const FXP& value, int32_t precisionOrAll, FXPNotation notation, char separator = '.');
-std::string FXPToBinaryText(const FXP& value, char separatorOrNone);  // the word as it is, shifted to its place; separator 0: none
-std::string FXPToOctalText(const FXP& value);                   // the word as it is, then "x2^" and its last bit's exponent
+// Shows the bits of the word, with the binary point at its place. If `separatorOrNone` is 0, the point is not shown.
+std::string FXPToBinaryText(const FXP& value, char separatorOrNone);
+// Shows the word, followed by "x2^" and the exponent of its lowest bit.
+std::string FXPToOctalText(const FXP& value);
 std::string FXPToHexText(const FXP& value);
 
-// Read as much as fits; *used is its length. Numbers of thousands of digits are read in part.
-// Rounds to so many bits behind the point, or significant bits below 1; below 0: as many as the digits tell apart.
+// Reading stops at the first character that is not part of the number; *used is the length read. Of numbers with
+// thousands of digits only a part is read.
+// FXPFromDecimalText rounds to `fractionBitsOrAuto` bits after the point, or to that many significant bits if the
+// value is below 1. If it is negative, the number of bits follows from the number of digits.
 FXP FXPFromDecimalText(std::string_view text, int32_t fractionBitsOrAuto, size_t* used);
-FXP FXPFromRadixText(std::string_view text, int32_t bitsPerDigit, bool isSigned, size_t* used);  // 1, 3 or 4 bits
+// `bitsPerDigit` is 1, 3 or 4.
+FXP FXPFromRadixText(std::string_view text, int32_t bitsPerDigit, bool isSigned, size_t* used);

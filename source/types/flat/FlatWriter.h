@@ -1,15 +1,17 @@
-// Writes type descriptors in their flat form (FlatWalk.h), as external code, peers and older data hold them.
+// Writes type descriptors in their flat form (FlatWalk.h), which external code, peers and older data use.
 #pragma once
 #include "types/core/descriptors/TDR.h"
 #include "types/core/variants/DataVersion.h"
 
-// version is the reader's: some refnums and tags said less in older ones.
+// `version` is the version of the reader. For old versions, some refnums and tags are written with fewer details.
 namespace TDIterReadWrite {
-// The bytes that the record takes. 0: a null descriptor, or one that has no flat form. A record of more than
-// kMaxFlatSize bytes cannot be written.
+// Returns the size of the record in bytes. Returns 0 if the descriptor is null, has no flat form or would take more
+// than kMaxFlatSize bytes.
 uint32_t FlatTDSize(const TDR& td, uint32_t version = gJQAPIVersion);
-// A new block, which DSDisposePtr releases; null when there is nothing to write or no memory.
+// Returns a new block, which the caller releases with DSDisposePtr. Returns null if there is nothing to write or no
+// memory.
 int16_t* FlattenTD(const TDR& td, uint32_t version = gJQAPIVersion);
-// Into a buffer of FlatTDSize bytes. False, and only part of the record may be there: as above.
-bool FlattenTDInto(OrNull<void*> buffer, const TDR& td, uint32_t version = gJQAPIVersion);  // buffer: FlatTDSize bytes
+// `buffer` must have FlatTDSize bytes. Returns false if the descriptor can't be written; the buffer may then contain
+// part of the record.
+bool FlattenTDInto(OrNull<void*> buffer, const TDR& td, uint32_t version = gJQAPIVersion);
 }  // namespace TDIterReadWrite

@@ -1,5 +1,6 @@
-// Dictionaries of shared, immutable objects. Checking an object in gives the equal one that its dictionary already
-// holds, or stores it; so equal types are one object, and comparing them is cheap. Any thread may call.
+// Dictionaries of shared, immutable objects. Checking in an object returns the equal one that the dictionary already
+// has, or else stores it. Equal types are therefore the same object and quick to compare. Any thread may call these
+// functions.
 #pragma once
 #include "core/MgErr.h"
 #include "core/threads/Lock.h"
@@ -11,7 +12,8 @@
 class ITDDictionary {
 public:
     virtual uint32_t GetHashTableEntries() const = 0;
-    // Lets go of what nothing but the dictionary uses any more. That may free others: see GarbageCollectDictionaries.
+    // Removes the objects that only the dictionary still refers to. This can make further objects unused: see
+    // GarbageCollectDictionaries.
     virtual void DoGarbageCollection() = 0;
     virtual const char* GetName() const = 0;
     virtual void EmptyHashTable() = 0;
@@ -26,7 +28,7 @@ public:
 
     explicit Dictionary(const char* nameToKeep) : m_name(nameToKeep) {}
 
-    // The stored equal of the element, or null.
+    // Returns the stored object that equals `element`, or null.
     Entry Find(const Element& element) const
     {
         const uint32_t hash = element.GetHashValue();
@@ -34,11 +36,12 @@ public:
         return Search(hash, element);
     }
 
-    // The entry becomes the stored equal of its element, or is stored. kMemErr: neither.
+    // Sets `entry` to the stored object that equals it, or stores it if there is none. Returns kMemErr if memory is
+    // short.
     [[nodiscard]] MgErr CheckIn(Entry& entry)
     try {
         const uint32_t hash = entry->GetHashValue();
-        Entry replaced = entry;  // an element that loses its last reference ends outside the lock
+        Entry replaced = entry;  // an element that loses its last reference is deleted outside the lock
         std::lock_guard lock(m_mutex);
         if (Entry found = Search(hash, *entry))
             entry = found;
@@ -49,7 +52,8 @@ public:
         return kMemErr;
     }
 
-    // Calls it with a number that is another one when anything has gone from the dictionary meanwhile.
+    // Calls lookAtLosses while nothing can be removed from the dictionary. The number passed changes whenever objects
+    // have been removed since the last call.
     template <class Look> auto WhileNothingGoes(Look lookAtLosses) const  // lookAtLosses(uint32_t losses)
     {
         std::lock_guard lock(m_mutex);
@@ -79,8 +83,8 @@ public:
     }
 
 private:
-    // Whether there may be more. Memory is short when this is needed, so it takes none: what goes has to wait on the
-    // stack until the lock is free.
+    // Returns whether there may be more to remove. This runs when memory is short, so it must not allocate: removed
+    // objects are kept on the stack and released after the lock is free.
     bool CollectSome()
     {
         Element* unused[256];
@@ -95,7 +99,8 @@ private:
         size_t count = 0;
         std::lock_guard lock(m_mutex);
         for (auto entry = m_table.begin(); entry != m_table.end() && count < taken.size();) {
-            // References are only handed out under the lock: with one left, nobody can get another.
+            // References are only given out under the lock, so an object with a single reference can't get another
+            // one meanwhile.
             const bool isUsed = entry->second->RefCount() > 1;
             if (!isUsed) {
                 taken[count++] = entry->second.Get();
@@ -122,14 +127,15 @@ private:
     uint32_t m_losses = 1;
 };
 
-// The dictionary's instance that equals the attribute, which itself is never stored: it belongs to its builder.
+// Returns the dictionary's instance that equals the attribute. The attribute itself belongs to its builder and is
+// never stored; a copy is.
 template <class Attribute> TDRefPtr<Attribute> CheckInAttribute(Dictionary<Attribute>& dictionary, const Attribute& attribute)
 {
     if (TDRefPtr<Attribute> stored = dictionary.Find(attribute))
         return stored;
     TDRefPtr<Attribute> instance = attribute.CloneOrCheckOut();
     if (!instance || dictionary.CheckIn(instance))
-        throw std::bad_alloc();  // null would pass for a type that has no such attribute
+        throw std::bad_alloc();  // returning null would mean that the type has no such attribute
     return instance;
 }
 
@@ -139,14 +145,14 @@ class TDEnumImp;
 class TDUnitsImp;
 class TDImp;
 
-// They are never destroyed: descriptors are used until the process ends.
+// These dictionaries are never destroyed, because descriptors are used until the process ends.
 Dictionary<TDImp>& GTDDictionary();
 Dictionary<TDNameImp>& GNameDictionary();
 Dictionary<TDTypedefImp>& GTypedefDictionary();
 Dictionary<TDEnumImp>& GEnumDictionary();
 Dictionary<TDUnitsImp>& GUnitsDictionary();
 
-// Between the type manager's start and stop, on the start-up thread.
+// Call these on the start-up thread, between the start and the stop of the type manager.
 void RegisterDictionary(ITDDictionary* dictionaryToKeep);
-void GarbageCollectDictionaries();  // until nothing more can go
-void EmptyDictionaries();           // and forgets them
+void GarbageCollectDictionaries();  // repeats until no more objects become unused
+void EmptyDictionaries();           // also forgets the registered dictionaries

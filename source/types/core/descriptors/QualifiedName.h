@@ -1,4 +1,4 @@
-// The name of something that can be linked, with the names of its owners before it: "Library.lib:Class:Unit".
+// The name of something that can be linked, preceded by the names of its owners: "Library.lib:Class:Unit".
 #pragma once
 #include "core/Types.h"
 #include <string>
@@ -32,10 +32,10 @@ public:
         return *this;
     }
 
-    // Replaces the name by the parts of a text, which colons separate; one at its end adds none.
+    // Replaces the name by the parts of a text, which are separated by colons. A colon at the end adds no empty part.
     MgErr FromString(OrNull<const char*> text, int32_t length);
     MgErr FromString(const std::string& text) { return FromString(text.data(), int32_t(text.size())); }
-    MgErr FromLStr(OrNull<const LStr*> text);  // null: the empty name
+    MgErr FromLStr(OrNull<const LStr*> text);  // null gives the empty name
     MgErr ToString(std::string& text) const;
     void Clear()
     {
@@ -45,22 +45,25 @@ public:
     }
 
     int32_t GetNumParts() const { return m_hasParts + int32_t(m_others.size()); }
-    const std::string& GetPart(int32_t index) const  // empty for an index outside
+    const std::string& GetPart(int32_t index) const  // returns an empty string if there is no such part
     {
         return !index ? m_first : uint32_t(index) <= m_others.size() ? m_others[size_t(index) - 1] : kNoPart;
     }
     const std::string& GetLastPart() const { return m_others.empty() ? m_first : m_others.back(); }
-    MgErr InsertPart(const std::string& partOrNone, ListPosition position);  // at the nearest end for an index outside
-    void RemovePart(ListPosition index);                       // the last one for an index beyond it
+    // An index beyond either end inserts the part at that end.
+    MgErr InsertPart(const std::string& partOrNone, ListPosition position);
+    // An index beyond the last part removes the last part.
+    void RemovePart(ListPosition index);
 
-    // Negative, 0 or positive; the first ignores the case of letters.
+    // Return a negative number, 0 or a positive number. Compare ignores upper and lower case, CompareExact doesn't.
     int32_t Compare(const QualifiedName& other) const;
     int32_t CompareExact(const QualifiedName& other) const;
     bool Equals(const QualifiedName& other) const { return GetNumParts() == other.GetNumParts() && Compare(other) == 0; }
     bool EqualsExact(const QualifiedName& other) const { return m_hasParts == other.m_hasParts && m_first == other.m_first && m_others == other.m_others; }
     bool EqualsPrefix(const QualifiedName& other, int32_t count) const;
 
-    // A count and Pascal strings. Reading appends to the parts that are there.
+    // The flattened form is a count followed by Pascal strings. UnFlatten appends to the parts that the name already
+    // has.
     MgErr Flatten(JQDataWriter* writer) const;
     MgErr UnFlatten(JQDataReader* reader);
     int32_t FlatSize() const;
@@ -70,8 +73,8 @@ private:
 
     std::string& AppendPart();
 
-    // Most names have one part, and need no memory but their own.
-    std::string m_first;                // empty without parts
+    // Most names have only one part. It is stored here, so that they need no memory for a list.
+    std::string m_first;                // empty if there are no parts
     std::vector<std::string> m_others;
     bool m_hasParts = false;
 };

@@ -6,10 +6,10 @@
 #include <new>
 #include <type_traits>
 
-// Nothing is destroyed with it: late in the shut-down nobody could destroy a descriptor any more, and a static one would have a
-// guard that each call has to ask.
+// The holder has no destructor: late in the shut-down a descriptor can no longer be destroyed, and a static object
+// with a destructor would need a guard that each call has to check.
 struct StaticTDHolder {
-    const TDR& Get() const { return *std::launder(reinterpret_cast<const TDR*>(place)); }  // once it is filled
+    const TDR& Get() const { return *std::launder(reinterpret_cast<const TDR*>(place)); }  // call only once `filled` is true
 
     alignas(TDR) std::byte place[sizeof(TDR)] = {};
     StaticTDHolder* next = nullptr;
@@ -17,11 +17,11 @@ struct StaticTDHolder {
 };
 static_assert(std::is_trivially_destructible_v<StaticTDHolder>);
 
-// Fills the holder unless another thread was faster, and gives its descriptor. Null, for which memory was short, is not
-// kept: the next call tries again.
+// Fills the holder, unless another thread has already done so, and returns its descriptor. A null descriptor, which
+// means that memory was short, isn't kept: the next call tries again.
 const TDR& RegisterStaticTD(StaticTDHolder* holderToKeep, const TDImpPtr& tdOrNone);
 
-// For accessors. build gives a checked-in descriptor and may run on several threads at once:
+// Use in accessors. `build` must return a checked-in descriptor and may run on several threads at once:
 //
 //   const TDR& GetBoolTD()
 //   {
@@ -33,9 +33,9 @@ template <class Build> const TDR& StaticTD(StaticTDHolder& holderToKeep, Build b
     return LoadFirst(holderToKeep.filled) ? holderToKeep.Get() : RegisterStaticTD(&holderToKeep, build().GetTDImpPtr());
 }
 
-// The type manager's start and stop. After the stop all holders are empty.
+// Called when the type manager starts and stops. After the stop all holders are empty.
 [[nodiscard]] MgErr InitStaticTDRegistry();
 void UninitStaticTDRegistry();
 void ReleaseStaticTDs();
 
-const TDR& GNullTD();  // holds nothing
+const TDR& GNullTD();  // the null reference

@@ -1,5 +1,5 @@
-// What a descriptor can say besides the layout of its data: its label, the type definition it comes from,
-// the items of an enum, a physical unit. Attributes are shared like descriptors.
+// The attributes of a descriptor: what it says besides the layout of its data. These are its label, its type
+// definition, the items of an enum, and a physical unit. Attributes are shared like descriptors.
 #pragma once
 #include "core/Types.h"
 #include "files/paths/PathRef.h"
@@ -16,7 +16,7 @@ class TDDataWriter;
 class TDAttributeImp : public TDRefCountedHashedObj {
 public:
     virtual bool IsSameAs(const TDAttributeImp& other) const = 0;
-    // The size is added to *size.
+    // Adds the saved size to *size.
     [[nodiscard]] virtual MgErr GetFlatSizeForSaving(SavedSizeSum* size, TDDataWriter* writer, OrNull<int32_t*> index) const = 0;
     [[nodiscard]] virtual MgErr FlattenTDPartsForSaving(TDDataWriter* writer) const = 0;
     [[nodiscard]] virtual MgErr ConstructAttr(TDDataReader* reader) = 0;
@@ -26,7 +26,7 @@ public:
     virtual bool IsUnitsAttribute() const { return false; }
 };
 
-// A label of at most 255 characters; longer texts are cut.
+// A label of at most 255 characters. Longer texts are cut off.
 class TDNameImp : public TDAttributeImp {
 public:
     TDNameImp() = default;
@@ -39,10 +39,10 @@ public:
     [[nodiscard]] MgErr ConstructAttr(TDDataReader* reader) override;
     bool IsNameAttribute() const override { return true; }
 
-    ConstPStr GetLabel() const;  // null when there is none
+    ConstPStr GetLabel() const;  // null if there is no label
     [[nodiscard]] MgErr GetLabelAsString(std::string* text) const;
     MgErr SetLabel(OrNull<const uint8_t*> text, int32_t length);
-    int32_t CmpTD(const TDNameImp* other) const;  // 0: the same text
+    int32_t CmpTD(const TDNameImp* other) const;  // returns 0 for the same text
     int32_t CompareForSorting(const TDNameImp* other) const;
     TDNameImpPtr CheckIn() const;
     TDNameImpPtr CloneOrCheckOut() const;
@@ -54,7 +54,7 @@ private:
 // The type definition that a descriptor is an instance of.
 class TDTypedefImp : public TDAttributeImp {
 public:
-    // flags: a typedef's own flags, as its file has them; 0: none. Here they are only kept and compared.
+    // The flags come from the typedef's file, 0 if there are none. The type system only keeps and compares them.
     explicit TDTypedefImp(int32_t flags) : m_flags(flags) {}
 
     uint32_t ComputeHashValue() const override;
@@ -63,16 +63,17 @@ public:
     [[nodiscard]] MgErr FlattenTDPartsForSaving(TDDataWriter* writer) const override;
     [[nodiscard]] MgErr ConstructAttr(TDDataReader* reader) override;
     bool IsTypedefAttribute() const override { return true; }
-    void ConvertTDIndicesToTDImpPtrs(FlatDataCacheHelper* cursor) const;  // passes over a typedef's parts
+    void ConvertTDIndicesToTDImpPtrs(FlatDataCacheHelper* cursor) const;  // skips the parts of a typedef
 
     const QualifiedName& GetQualifiedName() const { return m_qualifiedName; }
-    int32_t GetFlags() const { return m_flags; }  // for whoever sets them
+    // Only used by the code that sets them.
+    int32_t GetFlags() const { return m_flags; }
     ConstPath GetPath() const { return m_hasPath ? &m_path : nullptr; }
     [[nodiscard]] MgErr SetQualifiedName(const QualifiedName& name);
     void SetFlags(int32_t flags);
-    void SetPath(OrNull<ConstPath> path);  // copied; null: none
+    void SetPath(OrNull<ConstPath> path);  // copies the path; null removes it
 
-    // 0 or 0x100, under the flags of TDCompare.h. The path makes no difference.
+    // Returns 0 if the typedefs are equal under the flags of TDCompare.h, otherwise 0x100. The path is ignored.
     uint32_t CmpTD(const TDTypedefImp* other, CmpFlags flags) const;
     int32_t CompareForSorting(const TDTypedefImp* other) const;
     TDTypedefImpPtr CheckIn() const;
@@ -81,11 +82,11 @@ public:
 private:
     QualifiedName m_qualifiedName;
     int32_t m_flags;
-    PathRef m_path;  // part of the identity, but not flattened
+    PathRef m_path;  // part of the identity (IsSameAs), but not flattened
     bool m_hasPath = false;
 };
 
-// References to attributes, one word each; null when there is none.
+// References to attributes, one word each. They are null if there is no attribute.
 class TDRAttribute {
 public:
     TDRAttribute() = default;
@@ -99,7 +100,7 @@ private:
 class TDRName {
 public:
     TDRName() = default;
-    explicit TDRName(const TDNameImpPtr& nameOrNone);  // checked in
+    explicit TDRName(const TDNameImpPtr& nameOrNone);  // checks the name in
     explicit TDRName(OrNull<const char*> text);  // null for an empty text
     const TDNameImpPtr& GetImpPtr() const { return m_name; }
     ConstPStr GetLabel() const;  // never null
@@ -114,7 +115,7 @@ public:
     TDWTypedef(const QualifiedName& name, int32_t flags);
     const TDTypedefImpPtr& GetImpPtr() const { return m_typedef; }
 
-    // kFailureErr without an attribute.
+    // Return kFailureErr if the reference is null.
     [[nodiscard]] MgErr SetFlags(int32_t flags);
     [[nodiscard]] MgErr SetQualifiedName(const QualifiedName& name);
     [[nodiscard]] MgErr SetPath(OrNull<ConstPath> path);
@@ -128,7 +129,7 @@ class TDRTypedef {
 public:
     TDRTypedef() = default;
     explicit TDRTypedef(const TDTypedefImpPtr& typedefOrNone) : m_typedef(typedefOrNone) {}
-    explicit TDRTypedef(const TDWTypedef& sourceOrNone);  // checked in, like the next one
+    explicit TDRTypedef(const TDWTypedef& sourceOrNone);  // both constructors check the typedef in
     TDRTypedef(const QualifiedName& name, int32_t flags) : TDRTypedef(TDWTypedef(name, flags)) {}
     const TDTypedefImpPtr& GetImpPtr() const { return m_typedef; }
 

@@ -1,9 +1,9 @@
-// The kinds of type descriptors and of OM ids. Each has a pair of references, TDR<Kind> to read and
-// TDW<Kind> to change, and two visits in the order of these lists.
+// The kinds of type descriptors and of OM ids. Each kind has two reference classes, TDR<Kind> for reading and
+// TDW<Kind> for writing. ITDVisitor has a Visit for each of them, in the order of these lists.
 #pragma once
 
-// X(kind, parent): a visitor that has nothing to say about a kind treats it as its parent. Without a
-// parent it is a plain descriptor (TDR, TDW).
+// X(kind, parent). A visitor that doesn't handle a kind treats it as its parent. The parent of a kind without one is
+// the plain descriptor (TDR, TDW).
 #define TD_DESCRIPTOR_KINDS(X)                   \
     X(AlignmentMarker, SingleContainer)          \
     X(AnalogWaveform, MeasureData)               \
@@ -122,7 +122,7 @@
     X(IUnknown, ExtData)                         \
     X(DotNetRefnum, Refnum)
 
-// The identities that refnum descriptors carry. All but the first have a parent.
+// The kinds of OM ids, which refnum descriptors contain. OMId is the plain OM id.
 #define TD_OMID_KINDS(X)                         \
     X(BasicDAZu, OMId)                           \
     X(IOBaseDAZu, OMId)                          \

@@ -1,8 +1,8 @@
-// The questions that every descriptor answers about its kind, in one fixed order.
+// The functions that test the kind of a descriptor, in a fixed order.
 #pragma once
 
-// PLAIN(name) answers false unless a kind says otherwise. FLAG(name, flag) answers from the flag word.
-// MODE(name) takes an int: for IsErrorCluster whether its code may be any integer.
+// PLAIN(name) returns false unless a kind overrides it. FLAG(name, flag) tests the flag word. MODE(name) has a
+// parameter: for IsErrorCluster it says whether the cluster's code may be any integer.
 #define TD_PREDICATES(PLAIN, MODE, FLAG) \
     PLAIN(IsVoid) \
     PLAIN(IsNumeric) \

@@ -1,13 +1,12 @@
-// References to type descriptors, one word each. Every question may be asked of a null reference: it
-// answers 0, false or null, and kFailureErr to what would change data or the descriptor, unless a line
-// here says otherwise.
+// References to type descriptors, one word each. Every function may be called on a null reference: it returns 0,
+// false or null, or kFailureErr if it would change data or the descriptor. Exceptions are noted at the function.
 #pragma once
 #include "types/core/descriptors/TDCompare.h"
 #include "types/core/descriptors/TDImp.h"
 #include <concepts>
 #include <functional>
 
-using ErrSoFar = MgErr;  // after an error nothing is done
+using ErrSoFar = MgErr;  // a function that finds an error here does nothing
 
 class TDR;
 class TDRAttribute;
@@ -17,30 +16,31 @@ class TDW;
 
 using TDRTraverseProc = TDTraverseValue (*)(const TDR& td, void* data);
 using TDRShouldRecurseProc = bool (*)(const TDR& td);
-// To replace the descriptor visited, store another in td and set replaced. A checked-in descriptor is
-// shown as an empty td.
+// To replace the visited descriptor, store another one in `td` and set `replaced`. A checked-in descriptor can't be
+// replaced: `td` is null for it.
 using TDWTraverseProc = TDTraverseValue (*)(TDW& td, void* data, bool& replaced);
 using TDWShouldRecurseProc = bool (*)(TDW& td);
 
-// To read. May be shared between threads when its descriptor is checked in.
+// Read access to a descriptor. Threads may share a TDR if its descriptor is checked in.
 class TDR {
 public:
     TDR() = default;
     explicit TDR(OrNull<const TDImp*> td) : m_td(const_cast<TDImp*>(td)) {}
-    // Does not check the descriptor in. Null when keep is false.
+    // Keeps the descriptor as it is, without checking it in. The reference is null if `keep` is false.
     explicit TDR(const TDImpPtr& tdOrNone, bool keep = true) : m_td(keep ? tdOrNone : gNullImpPtr) {}
-    TDR(const TDImpPtr& tdOrNone, bool keep, int unused) : TDR(tdOrNone, keep) {}  // for TDROfKind
+    TDR(const TDImpPtr& tdOrNone, bool keep, int unused) : TDR(tdOrNone, keep) {}  // used by TDROfKind
     static TDR Make(const TDImpPtr& tdOrNone, bool keep) { return TDR(tdOrNone, keep); }
-    explicit TDR(const TDW& tdOrNone);  // checked in, as by TDW::CheckIn
+    explicit TDR(const TDW& tdOrNone);  // checks the descriptor in, as TDW::CheckIn does
 
     bool IsValid() const { return m_td.IsValid(); }
     explicit operator bool() const { return IsValid(); }
     const TDImpPtr& GetTDImpPtr() const { return m_td; }
-    // The same object. Equal checked-in descriptors are the same object, writable ones are not.
+    // Compares identity: true if both refer to one object. Equal checked-in descriptors always share one object;
+    // equal writable ones don't.
     friend bool operator==(const TDR& a, const TDR& b) { return a.m_td == b.m_td; }
 
     TDW CloneOrCheckOut() const;  // a writable copy
-    int32_t Accept(ITDVisitor* visitor) const;  // whether there was something to visit
+    int32_t Accept(ITDVisitor* visitor) const;  // returns 0 if the reference is null
 
     TDTypeCode GetTypeCode() const { return m_td ? m_td->GetTypeCode() : kTCNone; }
 #define TD_PLAIN(name) bool name() const { return m_td && m_td->name(); }
@@ -63,9 +63,9 @@ public:
     TDRTypedef GetTypedef() const;
     TDRAttribute GetTypedefAttr() const;
 
-    // Layout. Null as target means the one we run on.
+    // Layout. A null `target` stands for the platform that the engine runs on.
     int32_t DataSize(OrNull<ITargetPlatformAlignment*> target = nullptr) const { return m_td ? m_td->DataSizeCore(target) : 0; }
-    // The offset rounded up to the descriptor's alignment; as it is for null.
+    // Rounds the offset up to the descriptor's alignment. A null reference returns it unchanged.
     int32_t AlignDatum(int32_t offset, OrNull<ITargetPlatformAlignment*> target = nullptr) const
     {
         return m_td ? m_td->AlignDatumCore(offset, target) : offset;
@@ -74,9 +74,10 @@ public:
     int32_t DataShapeOne() const { return m_td ? m_td->DataShape(kShapeHoldsHandles) : 0; }
     int32_t DataShapeZero() const { return m_td ? m_td->DataShape(kShapeIsHandle) : 0; }
 
-    // Data. A missing datum is kArgErr.
-    int32_t VerifyData(const void* datum, OrNull<const JQContext*> context) const;  // null: 0x100000
-    [[nodiscard]] MgErr InflateDefData(void* datum, InflateKeepCode keep, bool clear) const;  // null: kArgErr; clear: an InflateClear
+    // Data. Functions that need a datum return kArgErr if it is missing.
+    int32_t VerifyData(const void* datum, OrNull<const JQContext*> context) const;  // a null reference returns 0x100000
+    // Stores the default value. Returns kArgErr if the reference is null. `clear` is an InflateClear.
+    [[nodiscard]] MgErr InflateDefData(void* datum, InflateKeepCode keep, bool clear) const;
     MgErr DeflateData(OrNull<void*> datum, void* datumEnd, Bool32 dispose) const
     {
         return m_td ? m_td->DeflateData(datum, datumEnd, dispose) : kNoErr;
@@ -85,30 +86,31 @@ public:
     MgErr ShrinkData(void* datum, void* datumEnd, Bool32 keepElements) const;
     int32_t FlatDataSize(JQDataWriter* writer, OrNull<const void*> datum) const { return m_td ? m_td->FlatDataSize(writer, datum) : 0; }
     bool IsFlatDataFixedSize() const { return m_td && m_td->IsFlatDataFixedSize(); }
-    // The bytes read or written; nothing once *err is set.
+    // Return the number of bytes read or written. They do nothing if *err is already set.
     int32_t ReadData(JQDataReader* reader, OrNull<void*> datum, int32_t count, ErrSoFar* err) const;
     int32_t WriteData(JQDataWriter* writer, OrNull<const void*> datum, int32_t count, ErrSoFar* err) const;
     [[nodiscard]] MgErr CopyData(const void* source, void* destination, OrNull<const JQContext*> context, CopyFlags flags) const;
-    // Into a datum of another descriptor, as far as the kinds can be converted.
+    // Copies into a datum of another type, as far as the two kinds can be converted.
     [[nodiscard]] MgErr CopyDataConvert(const TDR& destinationTD, const void* source, void* destination, ConvertFlags flags) const;
     [[nodiscard]] MgErr ResetToDefaultData(void* datum) const;
-    // Result becomes the descriptor that the comparison finds, else this one.
-    int32_t CompareClassData(int32_t differences, const void* datum, const TDR& otherOrNone, TDR* result) const;  // differences: a CmpResult, the answer for all but values of classes
+    // Compares a datum that holds a class instance with another type. `differences` is a CmpResult, returned
+    // unchanged for data of other kinds. *result becomes the descriptor that the comparison found, or else this one.
+    int32_t CompareClassData(int32_t differences, const void* datum, const TDR& otherOrNone, TDR* result) const;
 
-    // Comparison; see TDCompare.h for flags and results. A null reference equals only another.
+    // Comparison; TDCompare.h has the flags and results. A null reference equals only another null reference.
     uint32_t CmpTD(const TDR& otherOrNone, CmpFlags flags) const;
     uint32_t CmpTDThroughSingleClusters(const TDR& otherOrNone) const;
-    int32_t CompareForSorting(const TDR& otherOrNone) const;  // negative: this one first; null comes first
+    int32_t CompareForSorting(const TDR& otherOrNone) const;  // negative if this descriptor comes first; null comes before all others
 
-    // This descriptor and all inside it.
+    // Visits this descriptor and all descriptors inside it.
     TDTraverseValue Traverse(TDRTraverseProc visit, OrNull<void*> argument, TDRShouldRecurseProc shouldRecurse) const;
     bool ContainsTypedef() const;
     bool HoldsContext() const;
-    const JQContext* GetContext() const { return m_td ? m_td->GetContext() : nullptr; }  // this one's own
-    // Changes checked-in descriptors too: only while nobody else reads them.
+    const JQContext* GetContext() const { return m_td ? m_td->GetContext() : nullptr; }  // of this descriptor itself, not of those inside it
+    // Also changes checked-in descriptors. Call only while no other thread reads them.
     void SetContextRecursive(OrNull<const JQContext*> context) const;
 
-    // Into a writer's table of types, after the descriptors it refers to.
+    // Adds the descriptor to a writer's table of types, after the descriptors that it refers to.
     [[nodiscard]] MgErr FlattenTDForSaving(TDDataWriter* writer, OrNull<int32_t*> index) const;
     [[nodiscard]] MgErr GetFlatSizeForSaving(SavedSizeSum* size, TDDataWriter* writer) const;
 
@@ -116,18 +118,20 @@ protected:
     TDImpPtr m_td;
 };
 
-// To change. Never holds a checked-in descriptor, and belongs to the thread that builds the descriptor. Whoever
-// takes a TDR gets one of the two below, by name: the shared descriptor or the one under construction.
+// Write access to a descriptor under construction. A TDW never holds a checked-in descriptor and belongs to one
+// thread. It doesn't convert to a TDR silently: CheckIn gives the shared descriptor, View the one under construction.
 class TDW : protected TDR {
 public:
     TDW() = default;
-    // Null when keep is false or the descriptor is checked in.
+    // The reference is null if `keep` is false or the descriptor is checked in.
     explicit TDW(const TDImpPtr& tdOrNone, bool keep = true) : TDR(tdOrNone, keep && tdOrNone && !tdOrNone->IsCheckedIn()) {}
-    TDW(const TDImpPtr& tdOrNone, bool keep, int unused) : TDW(tdOrNone, keep) {}  // for TDWOfKind
+    TDW(const TDImpPtr& tdOrNone, bool keep, int unused) : TDW(tdOrNone, keep) {}  // used by TDWOfKind
     static TDW Make(const TDImpPtr& tdOrNone, bool keep) { return TDW(tdOrNone, keep); }
 
-    TDR CheckIn() const;                   // to share: the stored equal; GNullTD() for null
-    TDR View() const { return TDR(m_td); }  // to look, or to store a copy in a container: the descriptor as it stands
+    // Returns the shared descriptor that equals this one, or GNullTD() for null.
+    TDR CheckIn() const;
+    // Returns the descriptor as it stands, to read it or to store a copy in a container.
+    TDR View() const { return TDR(m_td); }
 
     using TDR::IsValid;
     using TDR::operator bool;
@@ -159,18 +163,18 @@ public:
     MgErr ClearTypedef() { return m_td ? m_td->ClearTypedef() : kFailureErr; }
     MgErr SetMarkBit(bool mark);
     MgErr SetGenericness(bool generic);
-    // The former mark.
+    // Ephemeralize and Unephemeralize return the former mark.
     int32_t Ephemeralize() { return m_td ? m_td->EphemeralizeTD(0) : 0; }
     int32_t Unephemeralize() { return m_td ? m_td->UnephemeralizeTD(0) : 0; }
 
-    // May replace descriptors inside this one, and the one that this reference holds.
+    // Visits this descriptor and all inside it. It may replace any of them, also the one that this reference holds.
     TDTraverseValue Traverse(TDWTraverseProc visit, OrNull<void*> argument, TDWShouldRecurseProc shouldRecurse);
 };
 
 inline TDR::TDR(const TDW& tdOrNone) : TDR(tdOrNone.CheckIn()) {}
 
-// The references of a kind. Each holds a descriptor only if that is of the kind, and adds what the kind
-// offers; parents are as in TDKinds.h:
+// Base classes for the references to one kind of descriptor. Such a reference is null unless its descriptor is of the
+// kind, and it adds the functions of the kind. The parents are those in TDKinds.h:
 //
 //   class TDRCluster : public TDROfKind<TDRMultiContainer, &TDImp::IsClust> {
 //   public:
@@ -179,33 +183,35 @@ inline TDR::TDR(const TDW& tdOrNone) : TDR(tdOrNone.CheckIn()) {}
 //   };
 //   class TDWCluster : public TDWOfKind<TDWMultiContainer, &TDImp::IsClust> { ... };
 //
-// No further data members: visitors pass a reference on as one of the parent. The test may also be a
-// function that takes a const TDImp&, such as &TDHasTypeCode<kTCInt8>.
+// Add no further data members: visitors pass the reference on as its parent class. The test may also be a function
+// that takes a const TDImp&, such as &TDHasTypeCode<kTCInt8>.
 template <int32_t kCode> bool TDHasTypeCode(const TDImp& td) { return PlainTypeCode(td.GetTypeCode()) == kCode; }
 
 template <class Parent, auto kIsKind> class TDROfKind : public Parent {
 public:
     TDROfKind() = default;
-    // As they are, without check-in. Null when keep is false or the descriptor is of another kind.
+    // Keep the descriptor as it is, without checking it in. The reference is null if `keep` is false or the
+    // descriptor is of another kind.
     explicit TDROfKind(const TDImpPtr& tdOrNone, bool keep = true) : Parent(tdOrNone, keep && tdOrNone && std::invoke(kIsKind, *tdOrNone), 0) {}
     explicit TDROfKind(const TDR& tdOrNone, bool keep = true) : TDROfKind(tdOrNone.GetTDImpPtr(), keep) {}
-    explicit TDROfKind(const TDW& tdOrNone) : TDROfKind(tdOrNone.CheckIn()) {}  // checked in
+    explicit TDROfKind(const TDW& tdOrNone) : TDROfKind(tdOrNone.CheckIn()) {}  // checks the descriptor in
 
 protected:
-    // For kinds derived from this one, which have made the test.
+    // For derived kinds, which have already tested the descriptor.
     TDROfKind(const TDImpPtr& tdOrNone, bool keep, int unused) : Parent(tdOrNone, keep, 0) {}
 };
 
 template <class Parent, auto kIsKind> class TDWOfKind : public Parent {
 public:
     TDWOfKind() = default;
-    // Null when keep is false, or the descriptor is checked in or of another kind.
+    // The reference is null if `keep` is false, or if the descriptor is checked in or of another kind.
     explicit TDWOfKind(const TDImpPtr& tdOrNone, bool keep = true) : Parent(tdOrNone, keep && tdOrNone && std::invoke(kIsKind, *tdOrNone), 0) {}
-    explicit TDWOfKind(const TDW& tdOrNone, bool keep = true) : TDWOfKind(tdOrNone.GetTDImpPtr(), keep) {}  // the same object
+    explicit TDWOfKind(const TDW& tdOrNone, bool keep = true) : TDWOfKind(tdOrNone.GetTDImpPtr(), keep) {}  // refers to the same object
 
 protected:
     TDWOfKind(const TDImpPtr& tdOrNone, bool keep, int unused) : Parent(tdOrNone, keep, 0) {}
 };
 
-// Writes the index of a descriptor that is in the writer's table of types; false, and nothing, for others.
+// Writes the index of a descriptor that is in the writer's table of types. Returns false and writes nothing if it
+// isn't there.
 bool WriteTDIndex(const TDImp* td, TDDataWriter* writer);

@@ -1,6 +1,6 @@
-// Shared objects of the type-descriptor layer, which count who refers to them, and the pointers that do
-// the counting. An object is made with new and handed to a pointer at once; the last pointer that lets
-// go deletes it. Objects may be shared between threads, a single pointer variable may not.
+// Reference-counted objects of the type descriptor layer, and the pointers that count the references. Create an
+// object with new and pass it to a pointer at once; the last pointer to release it deletes it. Threads may share an
+// object, but not a pointer variable.
 #pragma once
 #include "core/Types.h"
 #include "core/memory/Counted.h"
@@ -17,13 +17,13 @@ public:
     virtual ~TDRefCountedObj() = default;
 };
 
-// Adds a hash of the object's content, which is kept until the content changes.
+// Adds a hash of the object's content. The hash is cached until the content changes.
 class TDRefCountedHashedObj : public TDRefCountedObj {
 public:
     virtual uint32_t GetHashValue() const;
     virtual uint32_t ComputeHashValue() const = 0;
 
-    // Every operation that changes what enters the hash calls this first.
+    // Call before every change of content that the hash depends on.
     void ClearHash() { m_hashValid.store(0, std::memory_order_relaxed); }
     bool HasHash() const { return LoadFirst(m_hashValid); }
 
@@ -32,13 +32,13 @@ protected:
     uint32_t ComputeAndKeepHash() const;
 
 private:
-    // Several threads may fill these at once; all of them store the same.
+    // Several threads may set these at the same time; they all store the same values.
     mutable std::atomic<uint32_t> m_hash{0};
     mutable std::atomic<uint32_t> m_hashValid{0};
 };
 
-// What all the pointers share. Nothing happens when the pointer holds that object already. The new
-// reference is taken first: the new object may live only through the old one.
+// Assigns an object to a pointer; shared by all TDRefPtr types. Assigning the same object has no effect. The new
+// reference is added before the old one is released, because the old object may own the new one.
 inline void TDRefPtrAssign(TDRefCountedObj** pointerInOut, OrNull<TDRefCountedObj*> raw)
 {
     TDRefCountedObj* old = *pointerInOut;
@@ -51,8 +51,8 @@ inline void TDRefPtrAssign(TDRefCountedObj** pointerInOut, OrNull<TDRefCountedOb
         old->Release();
 }
 
-// One word. T may still be an incomplete type where a pointer is copied, assigned, destroyed or tested;
-// only making one from a T* and reaching the object need the class itself.
+// A counted pointer that takes one word. T may be an incomplete type where the pointer is copied, assigned, destroyed
+// or tested. Only creating a pointer from a T* and accessing the object need the complete class.
 template <class T> class TDRefPtr {
 public:
     constexpr TDRefPtr() = default;
@@ -93,7 +93,7 @@ public:
     T& operator*() const { return *Get(); }
     bool IsValid() const { return m_object; }
     explicit operator bool() const { return m_object; }
-    // The same object, or both null.
+    // True if both point to the same object or both are null.
     friend bool operator==(const TDRefPtr& a, const TDRefPtr& b) { return a.m_object == b.m_object; }
 
 private:
@@ -121,8 +121,8 @@ using TDEventRegDAZuInfoImpPtr = TDRefPtr<TDEventRegDAZuInfoImp>;
 using TDIVISubTypeImpPtr = TDRefPtr<TDIVISubTypeImp>;
 static_assert(sizeof(TDImpPtr) == sizeof(void*));
 
-// The defaults of constructors that take attributes, and what failed operations hand out a copy of. Not inline: every file
-// that includes this would check them when the program starts.
+// Default arguments for attributes, and the null results of failed operations. They are not inline, because then
+// every file that includes this header would check at program start whether they are initialised.
 extern const TDImpPtr gNullImpPtr;
 extern const TDOMIdImpPtr gNullDAZuImpPtr;
 extern const TDNameImpPtr gNullNameImpPtr;

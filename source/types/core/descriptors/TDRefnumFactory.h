@@ -1,4 +1,4 @@
-// Makes the descriptors of refnums and their OM ids, by the kind of refnum.
+// Creates the descriptors of refnums and their OM ids, depending on the kind of refnum.
 #pragma once
 #include "core/Types.h"
 #include "types/core/descriptors/TDRefPtr.h"
@@ -8,11 +8,12 @@ enum RefnumKind : int16_t;
 
 class JQContext;
 
-// One object a kind, without state: any thread may use it. The context may be null.
+// There is one factory object for each kind. It has no state, so any thread may use it. The context may be null.
 class TDRefnumFactory {
 public:
-    // A new writable descriptor without label and typedef, on the OM id or, without one, on the kind's own.
-    virtual TDImpPtr CreateNewInstance(TDOMIdImpPtr daZuOrNone, OrNull<const JQContext*> context) = 0;  // .NET needs one of the two
+    // Returns a new writable descriptor without label and typedef. It uses the given OM id, or the default one of the
+    // kind. The factory for .NET refnums needs an OM id or a context.
+    virtual TDImpPtr CreateNewInstance(TDOMIdImpPtr daZuOrNone, OrNull<const JQContext*> context) = 0;
 
 protected:
     ~TDRefnumFactory() = default;
@@ -20,14 +21,14 @@ protected:
 
 class TDOMIdFactory {
 public:
-    // A new writable OM id, whose ConstructDAZu reads the rest.
+    // Returns a new writable OM id. Its ConstructDAZu then reads the rest.
     virtual TDOMIdImpPtr CreateNewInstance(RefnumKind kind, OrNull<const JQContext*> context) = 0;  // .NET needs a context
 
 protected:
     ~TDOMIdFactory() = default;
 };
 
-// Imp can be made from an OM id, and without arguments.
+// The factory class of most refnums. Imp needs a constructor that takes an OM id, and one without arguments.
 //
 //   using TDQueueRefnumFactory = TDRefnumFactoryOf<TDQueueRefnumImp>;
 template <class Imp> class TDRefnumFactoryOf final : public TDRefnumFactory {
@@ -38,7 +39,8 @@ public:
     }
 };
 
-// Imp can be made from a kind, or, when it has only one, without arguments.
+// The factory class of most OM ids. Imp needs a constructor that takes a kind, or, if it has only one kind, a
+// constructor without arguments.
 template <class Imp> class TDOMIdFactoryOf final : public TDOMIdFactory {
 public:
     TDOMIdImpPtr CreateNewInstance(RefnumKind kind, OrNull<const JQContext*> context) override

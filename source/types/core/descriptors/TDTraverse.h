@@ -3,12 +3,12 @@
 #include "platform/OutsideApi.h"
 #include "types/core/descriptors/TDR.h"
 
-// TraverseTD without interest in a replacement.
+// Calls TraverseTD for callers that don't use the replacement.
 TDTraverseValue TraverseTDImp(TDImp* td, TDTraverseProc visit, OrNull<void*> argument, TDShouldRecurseProc shouldRecurse);
 
 bool TDShouldRecurse_Always(TDImp* td, void* argument);
 
-// Gives take the elements of a container one by one, until it answers false.
+// Calls takeElement for each element of a container, until a call returns false.
 template <class Take> void ForEachElement(const TDImp* container, Take takeElement)  // bool takeElement(const TDImp* element)
 {
     struct Walk {
@@ -30,11 +30,13 @@ bool TDRShouldRecurse_Always(const TDR& td);
 OUTSIDE_API bool TDRShouldRecurse_Never(const TDR& td);
 bool TDWShouldRecurse_Always(TDW& td);
 
-TDTraverseValue TDSetContextRecursive(TDImp* td, OrNull<void*> context, TDImpPtr* replacement);  // a const JQContext*
-TDTraverseValue TDHoldsContextRecursive(TDImp* td, void* boolOut, TDImpPtr* replacement);  // a bool that becomes true
-TDTraverseValue TDContainsTypedef(TDImp* td, void* unused, TDImpPtr* replacement);  // 1 at the first typedef
-TDTraverseValue TDContainsBooleanTD(TDImp* td, void* unused, TDImpPtr* replacement);  // 1 at the first boolean
+TDTraverseValue TDSetContextRecursive(TDImp* td, OrNull<void*> context, TDImpPtr* replacement);  // `context` is a const JQContext*
+// `boolOut` points to a bool, which is set to true if a descriptor holds a context.
+TDTraverseValue TDHoldsContextRecursive(TDImp* td, void* boolOut, TDImpPtr* replacement);
+TDTraverseValue TDContainsTypedef(TDImp* td, void* unused, TDImpPtr* replacement);  // returns 1 at the first typedef
+TDTraverseValue TDContainsBooleanTD(TDImp* td, void* unused, TDImpPtr* replacement);  // returns 1 at the first boolean
 
-// The first context that the descriptor or one inside it belongs to, or null.
+// Returns the first context found in the descriptor and those inside it, or null.
 const JQContext* TDRGetContextIfAvailable(const TDR& td);
-TDTraverseValue TDRGetContextIfAvailableHelper(const TDR& td, void* context);  // a const JQContext*
+// `context` points to a const JQContext*, which is set to the first context found.
+TDTraverseValue TDRGetContextIfAvailableHelper(const TDR& td, void* context);

@@ -1,17 +1,20 @@
-// What the low byte of a descriptor's type code says. Files and peers hold these numbers.
+// The low byte of a descriptor's type code. These numbers are stored in files and sent to peers, so they never
+// change.
 #pragma once
 #include <cstdint>
 
-using JQObjClassCode = int16_t;  // a JQObjClass, or another class of the table in objects/JQObjClasses.cpp
+// A JQObjClass, or another class from the table in objects/JQObjClasses.cpp.
+using JQObjClassCode = int16_t;
 
-using SavedSizeSum = int32_t;  // in bytes: what a type takes in a file is added, so it holds a size before
+// A size in bytes to which a function adds what a type takes in a file. Set it before the call.
+using SavedSizeSum = int32_t;
 
 enum TDTypeCode : int32_t;
 using NumberTypeCode = TDTypeCode;   // kTCInt8 to kTCComplexExt
 using FloatTypeCode = TDTypeCode;    // kTCFloat32, kTCFloat64 or kTCFloatExt
 using BooleanTypeCode = TDTypeCode;  // kTCBoolean or kTCBooleanU16
 
-// One of TDTypeCode, or whatever else a file or a caller has in its place.
+// A TDTypeCode, or any other number that a file or a caller passes instead of one.
 using FileTypeCode = int16_t;
 
 enum TDTypeCode : int32_t {
@@ -30,7 +33,7 @@ enum TDTypeCode : int32_t {
     kTCComplex64 = 0x0C,
     kTCComplex128 = 0x0D,
     kTCComplexExt = 0x0E,
-    kTCWithAttribute = 0x10,  // added to the above
+    kTCWithAttribute = 0x10,  // added to a numeric code that has an enum or units
     kTCEnumUInt8 = 0x15,
     kTCEnumUInt16 = 0x16,
     kTCEnumUInt32 = 0x17,
@@ -69,12 +72,13 @@ enum TDTypeCode : int32_t {
     kTCArrayInterface = 0xA0,
     kTCInterfaceToData = 0xA1,
     kTCFunction = 0xF0,
-    kTCTypedef = 0xF1,  // marks a typedef in front of a flattened descriptor; no descriptor has it
+    // Marks a typedef in front of a flattened descriptor. No descriptor has this code.
+    kTCTypedef = 0xF1,
     kTCPolyKQ = 0xF2,
-    kTCNone = 0xFF,     // what a null reference answers
+    kTCNone = 0xFF,     // the type code of a null reference
 };
 
-// The numeric codes that NumSize and NumClass know, with or without their attribute.
-constexpr bool IsBasicNumericCode(int32_t typeCode) { return uint8_t(typeCode - 1) < kTCUnitComplexExt; }  // any number
-// The code without its attribute; codes of other kinds stay.
+// Returns whether NumSize and NumClass know the code, with or without its attribute bit. Any number is allowed.
+constexpr bool IsBasicNumericCode(int32_t typeCode) { return uint8_t(typeCode - 1) < kTCUnitComplexExt; }
+// Removes the attribute bit from a numeric code. Other codes are returned unchanged.
 constexpr TDTypeCode PlainTypeCode(TDTypeCode code) { return IsBasicNumericCode(code) ? TDTypeCode(code & ~kTCWithAttribute) : code; }

@@ -2,21 +2,22 @@
 #pragma once
 #include "types/core/descriptors/TDR.h"
 
-// One object a kind, without state: any thread may use it.
+// There is one factory object for each kind. It has no state, so any thread may use it.
 class TDTypeFactory {
 public:
-    // A new writable descriptor without label and typedef, whose ConstructTD reads the rest; null when it
-    // cannot be made. The reader stands behind the type code.
-    virtual TDImpPtr CreateNewInstance(TDDataReader* reader, FileTypeCode typeCode, MgErr& err) = 0;  // err stays unless it fails
-    // A descriptor that can interpret a record of the kind without reading it. Null: such records are not cached.
+    // Returns a new writable descriptor without label and typedef; its ConstructTD then reads the rest. Returns null
+    // and sets `err` if the descriptor can't be made. The reader must be positioned behind the type code.
+    virtual TDImpPtr CreateNewInstance(TDDataReader* reader, FileTypeCode typeCode, MgErr& err) = 0;  // leaves `err` unchanged on success
+    // Returns a descriptor that can interpret records of this kind without reading them first. Returns null if
+    // records of the kind are not cached.
     virtual TDImpPtr CreateUnflattenHandler(FileTypeCode typeCode);
 
 protected:
     ~TDTypeFactory() = default;
 };
 
-// The factory of most kinds. Imp has a constructor without arguments, or one that reads the kind's parts:
-// Imp(TDDataReader*, int16_t typeCode). GetTD is the accessor of the kind's plain descriptor, if it has one.
+// The factory class that most kinds use. Imp needs a constructor without arguments, or one that reads the kind's
+// parts: Imp(TDDataReader*, int16_t typeCode). GetTD is the accessor of the kind's plain descriptor, if it has one.
 //
 //   using TDBooleanFactory = TDFactoryOf<TDBooleanImp, GetBoolTD>;
 template <class Imp, const TDR& (*... GetTD)()> class TDFactoryOf final : public TDTypeFactory {
@@ -38,13 +39,14 @@ public:
 };
 
 constexpr int32_t kTypeFactories = 256;
-extern TDTypeFactory* gTypeFactories[kTypeFactories];  // by type code; null: unknown
+extern TDTypeFactory* gTypeFactories[kTypeFactories];  // indexed by type code; null for an unknown code
 
-// The last registration of a code wins.
-void RegisterTypeFactory(uint16_t typeCode, TDTypeFactory* factoryToKeep);  // a TDTypeCode
-// The type manager's start and stop. Every kind has its lines in the table of TDTypeFactories.cpp.
+// Registers a factory for a type code, which is a TDTypeCode. It replaces an earlier factory for that code.
+void RegisterTypeFactory(uint16_t typeCode, TDTypeFactory* factoryToKeep);
+// Called when the type manager starts and stops. Each kind has its lines in the table of TDTypeFactories.cpp.
 void RegisterTypeFactories();
 void ClearTypeFactories();
 
-// The built-in descriptor of a bare type code, attribute or not; the null one, reported, for codes without.
+// Returns the built-in descriptor for a type code without further parts. The code may have its attribute bit set.
+// Returns the null descriptor, and reports it, if the code has no built-in descriptor.
 const TDImpPtr& MakeDefault(TDTypeCode typeCode);

@@ -1,12 +1,12 @@
-// What the values of a number mean: the texts of an enum's items, or a physical unit.
+// Attributes that say what the values of a number mean: the items of an enum, or a physical unit.
 #pragma once
 #include "types/core/descriptors/TDAttributes.h"
 #include <map>
 #include <vector>
 
-using BaseUnit = int32_t;  // -9 to 9
+using BaseUnit = int32_t;  // number of a base unit, from -9 to 9
 
-// The items of an enumerated unsigned integer; a datum holds its item's position.
+// The items of an enumerated unsigned integer. A datum contains the index of its item.
 class TDEnumImp : public TDAttributeImp {
 public:
     uint32_t ComputeHashValue() const override;
@@ -16,16 +16,19 @@ public:
     [[nodiscard]] MgErr ConstructAttr(TDDataReader* reader) override;
     bool IsEnumAttribute() const override { return true; }
 
-    // Items are cut to 255 characters. kArgErr for null and for one item more than a record can count.
+    // Items are cut off after 255 characters. Returns kArgErr if the item is null, or if there are already as many
+    // items as a record can count.
     [[nodiscard]] MgErr AppendString(ConstPStr item) { return item ? AppendString(item + 1, item[0]) : kArgErr; }
     [[nodiscard]] MgErr AppendString(const uint8_t* characters, int32_t length);
     [[nodiscard]] MgErr AppendString(const char* text);
     MgErr Reserve(int32_t count);
 
     int32_t GetNumStrings() const { return int32_t(m_items.size()); }
-    ConstPStr GetString(uint32_t index) const;   // null for an index outside
-    int32_t FindString(ConstPStr item) const;    // the first such item, or -1
-    // Whether values have to be carried over by their texts. The first items count as the same.
+    ConstPStr GetString(uint32_t index) const;   // null if there is no such item
+    // Returns the index of the first equal item, or -1.
+    int32_t FindString(ConstPStr item) const;
+    // Returns whether conversions between the enums must match values by the texts of the items. The first items are
+    // not compared.
     int32_t ItemsDiffer(OrNull<const TDEnumImp*> other) const;
     int32_t CompareForSorting(const TDEnumImp* other) const;
     TDEnumImpPtr CheckIn() const;
@@ -42,7 +45,7 @@ struct TDUnitEntry {
     int16_t exponent;
 };
 
-// Exponents of base units, which are numbered from -9 to 9. Without any the number has no dimension.
+// The exponents of the base units, which have the numbers -9 to 9. A number without any exponents has no dimension.
 class TDUnitsImp : public TDAttributeImp {
 public:
     uint32_t ComputeHashValue() const override;
@@ -52,7 +55,7 @@ public:
     [[nodiscard]] MgErr ConstructAttr(TDDataReader* reader) override;
     bool IsUnitsAttribute() const override { return true; }
 
-    // A negative index is taken modulo 10; one above 9 gives kArgErr.
+    // A negative number is taken modulo 10. Returns kArgErr if the number is above 9.
     [[nodiscard]] MgErr SetUnit(BaseUnit baseUnit, int32_t exponent);
     [[nodiscard]] MgErr AddToUnit(BaseUnit baseUnit, int32_t delta);
 
@@ -65,10 +68,11 @@ public:
     TDUnitsImpPtr CloneOrCheckOut() const;
 
 private:
-    std::map<int32_t, int16_t> m_exponents;  // never 0
+    std::map<int32_t, int16_t> m_exponents;  // without exponents of 0
 };
 
-// Operations on a null reference answer 0, null or false, and those that change something kFailureErr.
+// References to enums and units. A null reference returns 0, null or false, and kFailureErr from functions that
+// change something.
 class TDWEnum {
 public:
     TDWEnum() : m_enum(new TDEnumImp) {}
@@ -79,7 +83,8 @@ public:
         return m_enum ? m_enum->AppendString(text...) : kFailureErr;
     }
     MgErr Reserve(int32_t count) { return m_enum ? m_enum->Reserve(count) : kNoErr; }
-    // After a failure, a null reference: it takes no further item, so that none follows a missing one.
+    // If adding an item fails, the reference becomes null and ignores all further items, so that no item gets the
+    // index of a missing one.
     TDWEnum& operator<<(const char* item);
 
 private:
@@ -111,7 +116,7 @@ public:
     [[nodiscard]] MgErr SetUnit(BaseUnit baseUnit, int32_t exponent) { return m_units ? m_units->SetUnit(baseUnit, exponent) : kFailureErr; }
     [[nodiscard]] MgErr AddToUnit(BaseUnit baseUnit, int32_t delta) { return m_units ? m_units->AddToUnit(baseUnit, delta) : kFailureErr; }
     int32_t GetExponent(BaseUnit baseUnit) const { return m_units ? m_units->GetExponent(baseUnit) : 0; }
-    TDWUnits& operator<<(const std::pair<int32_t, int32_t>& unit);  // index and exponent
+    TDWUnits& operator<<(const std::pair<int32_t, int32_t>& unit);  // base unit and exponent
 
 private:
     TDUnitsImpPtr m_units;

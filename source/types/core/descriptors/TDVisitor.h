@@ -1,5 +1,5 @@
-// Operations that depend on a descriptor's kind. A descriptor that accepts a visitor calls the visit of
-// its own most specific kind: with a read-only reference when it is checked in, else with a writable one.
+// Implements operations that depend on a descriptor's kind. A descriptor that accepts a visitor calls the Visit for
+// its own most specific kind, with a read-only reference if it is checked in and a writable one otherwise.
 #pragma once
 #include "types/core/descriptors/TDKinds.h"
 #include "types/core/descriptors/TDR.h"
@@ -25,10 +25,10 @@ protected:
     ~ITDVisitor() = default;
 };
 
-// A visitor that treats a kind like its parent, up to the plain descriptor, and a writable reference like
-// a read-only one; OM ids are passed over. Concrete visitors override what they treat specially, and
-// Visit(const TDR&) in any case; "using TDVisitor::Visit;" keeps the others callable. A visit that wants
-// its parent's as well calls Visit with the reference cast to the parent's type.
+// A visitor that treats each kind like its parent, up to the plain descriptor, and a writable reference like a
+// read-only one. It ignores OM ids. Derived visitors must override Visit(const TDR&), and the kinds that they treat
+// specially; "using TDVisitor::Visit;" keeps the other overloads callable. To include the parent's treatment, call
+// Visit with the reference cast to the parent's type.
 class TDVisitor : public ITDVisitor {
 public:
     using ITDVisitor::Visit;
@@ -46,7 +46,7 @@ protected:
     ~TDVisitor() = default;
 };
 
-// What a kind's Accept does: TDAcceptAs<TDRCluster, TDWCluster>(this, visitor).
+// Implements Accept for a kind: TDAcceptAs<TDRCluster, TDWCluster>(this, visitor).
 template <class Reader, class Writer> void TDAcceptAs(TDImp* td, ITDVisitor* visitor)
 {
     static_assert(std::is_base_of_v<TDR, Reader> && sizeof(Reader) == sizeof(TDR) && std::is_standard_layout_v<Reader>);

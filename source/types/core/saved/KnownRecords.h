@@ -1,20 +1,22 @@
-// The types of the last type lists, by their records. Each unit brings the same few again, and to build one, find its equal and let it go
-// again takes far longer than to see that it is the same.
+// A cache of the types in the last type lists, found by their records. Most units contain the same few types.
+// Recognising a record is much faster than building its type, finding the equal one in the dictionary and deleting
+// the new one.
 #pragma once
 #include "types/core/saved/TDDataReader.h"
 #include <array>
 #include <span>
 
-// One record's way. Made when the reader stands behind the record's type code word.
+// Looks up and stores one record in the cache. Create it when the reader has just read the record's type code word.
 class KnownRecord {
 public:
     KnownRecord(TDDataReader* reader, uint32_t recordEnd, uint16_t codeAndFlags);
-    TDImpPtr Find() const;                     // passes over a record that is known; null for others
-    void Remember(const TDImpPtr& tdOrNone) const;  // when the record has been read
+    // Skips a known record and returns its type. Returns null for other records.
+    TDImpPtr Find() const;
+    void Remember(const TDImpPtr& tdOrNone) const;  // call after the record was read
 
 private:
     static constexpr uint32_t kWords = 16, kHead = 2;
-    using Key = std::array<uint32_t, kWords>;  // word and length, the version, the bytes
+    using Key = std::array<uint32_t, kWords>;  // consists of the type code word and the length, the version, and the record's bytes
     struct Known;
     static Known gKnown[];
 
@@ -23,7 +25,8 @@ private:
     bool IsSame(const Known& known) const;
 
     TDDataReader* m_reader;
-    uint32_t m_end, m_left = 0;  // of the record; what follows the word
-    uint32_t m_words = 0;        // of the key; 0: such a record can't be known
+    // The end of the record, and the number of bytes after its type code word.
+    uint32_t m_end, m_left = 0;
+    uint32_t m_words = 0;        // length of the key; 0 if the record can't be cached
     Key m_key;
 };

@@ -1,31 +1,34 @@
-// Reads descriptors. A kind reads its parts with it, in ConstructTD.
+// Reads descriptors. Kinds use this class to read their parts in ConstructTD.
 #pragma once
 #include "types/core/variants/JQDataReader.h"
 #include <vector>
 
-// Its types are those read so far, in their order; later ones refer to them by their place. A place that does
-// not exist is an error, and so is a type that reaches too far.
+// The reader keeps all types read so far, and later types refer to them by index. An index that doesn't exist is an
+// error, and so is a type that nests too deeply or contains too many others.
 class TDDataReader : public JQDataReader {
 public:
-    // Nearly all lists are shorter: they get their room at once. What data say of a longer one may be wrong.
+    // Room reserved at once for a list, whatever length the data give: that length may be wrong, and nearly all lists
+    // are shorter.
     static constexpr uint32_t kMostlyEnough = 64;
 
     using JQDataReader::JQDataReader;
-    explicit TDDataReader(JQDataReader* outer) : JQDataReader(outer) {}  // reads on where the other one stands
+    explicit TDDataReader(JQDataReader* outer) : JQDataReader(outer) {}  // continues at the outer reader's position
 
-    // References hold until the next type is added. Each is null after an error.
+    // Each returns null after an error. The returned references are valid until the next type is added.
     const TDImpPtr& AddType(const TDImpPtr& td);
     const TDImpPtr& GetTypeByIndex(int32_t index);
     const TDImpPtr& ReadTypeRef() { return GetTypeByIndex(ReadVariableSizeField()); }
     TDImpPtr ReadTDImpPtr() { return ReadTypeRef(); }
     TDR ReadTDR() { return TDR(ReadTypeRef()); }
 
-    void ReadTypes();       // a count, then so many types
-    TDR ReadOneTypeList();  // these, and which one of them is meant, if any
+    void ReadTypes();       // reads a count and then that many types
+    // Reads a list of types and returns the one marked as the result, or null if none is marked.
+    TDR ReadOneTypeList();
 
-    void ForgetReferences() { m_reach = {}; m_references.count = 0; }  // before a type is read once more
+    void ForgetReferences() { m_reach = {}; m_references.count = 0; }  // call before reading the same type again
 
-    // The places that the type which is being read has referred to so far, as far as there is room for them.
+    // The indices that the type being read has referred to so far. `count` goes on beyond kMost, but only the first
+    // kMost are stored.
     struct References {
         static constexpr uint32_t kMost = 8;
         uint32_t count = 0;
@@ -35,7 +38,8 @@ public:
     const TDImp* TypeAt(int32_t index) const { return uint32_t(index) < m_types.size() ? m_types[index].td.Get() : nullptr; }
 
 private:
-    // How far a type reaches through others: how deep they nest, and how many a walk through it meets.
+    // The size of a type with all types that it refers to: how deeply they are nested, and how many types a walk
+    // through them visits.
     struct Reach {
         uint32_t depth = 0;
         uint64_t types = 0;
@@ -50,6 +54,6 @@ private:
     References m_references;
 };
 
-// Reads one type with its label and typedef, checks it in and adds it to the reader's types. The result is
-// null, and the reader has an error, when it cannot be read.
+// Reads one type with its label and typedef, checks it in and adds it to the reader's types. If the type can't be
+// read, returns null and the reader has an error.
 const TDImpPtr& UnFlattenListOfTypes(TDDataReader* reader);

@@ -1,4 +1,5 @@
-// Writes descriptors, each one once, after those it refers to. A kind writes its parts with it.
+// Writes descriptors to a stream. Each one is written once, after the descriptors that it refers to. Kinds use this
+// class to write their parts.
 #pragma once
 #include "types/core/variants/JQDataWriter.h"
 #include <unordered_map>
@@ -7,13 +8,14 @@ class TDDataWriter : public JQDataWriter {
 public:
     using JQDataWriter::JQDataWriter;
 
-    int32_t GetTypeIndex(const TDImp* td) const;  // of an equal descriptor; -1: none has been written yet
-    // Enters a descriptor that has been written; its index goes to *index, unless that is null. kArgErr: null
+    // Returns the index under which an equal descriptor was written, or -1 if there is none yet.
+    int32_t GetTypeIndex(const TDImp* td) const;
+    // Adds a written descriptor to the table and stores its index in *index. `index` may be null. Returns kArgErr if
+    // the descriptor is null.
     [[nodiscard]] MgErr AddType(const TDImpPtr& td, OrNull<int32_t*> index);
     int32_t GetNumTypes() const { return m_types.size(); }
 
-    // Sizes and indices take 2 bytes, from 0x8000 on 4. Negative ones are an error.
-    // value: from 0; others are refused.
+    // Writes a size or an index: 2 bytes for values below 0x8000, otherwise 4. A negative value is an error.
     uint32_t WriteVariableSizeField(int32_t value);
     static int32_t GetVariableSizeFieldSize(int32_t value) { return value > INT16_MAX ? 4 : 2; }
 

@@ -1,4 +1,4 @@
-// The descriptors of one saved object in their order. Data refer to a descriptor by its place here.
+// The descriptors of one saved object, in order. Data refer to a descriptor by its number in this list.
 #pragma once
 #include "core/Types.h"
 #include "types/core/descriptors/TDRefPtr.h"
@@ -6,9 +6,8 @@
 #include <span>
 #include <vector>
 
-// Entries may be null. Places count from 0 in GetTD, and from 1 wherever a place is handed in or out
-// otherwise. A list that found no memory at its start stays empty, and says so at every use: then
-// results are 0, the null descriptor or kFailureErr.
+// Entries may be null. GetTD takes an index from 0; all other functions take and return numbers from 1. If a new list
+// can't get memory, it stays empty and every call reports that: it returns 0, the null descriptor or kFailureErr.
 class TMTypeList {
 public:
     TMTypeList();
@@ -16,11 +15,11 @@ public:
     TMTypeList& operator=(const TMTypeList&) = delete;
 
     int32_t GetNumTypes() const;
-    const TDImpPtr& GetTD(int32_t index) const;  // null's for a place outside the list
-    std::span<const TDImpPtr> GetTypes() const;  // until the list changes
-    [[nodiscard]] MgErr SetTD(int32_t number, const TDImpPtr& tdOrNone);  // kArgErr: no such place
+    const TDImpPtr& GetTD(int32_t index) const;  // returns null if there is no such entry
+    std::span<const TDImpPtr> GetTypes() const;  // valid until the list changes
+    [[nodiscard]] MgErr SetTD(int32_t number, const TDImpPtr& tdOrNone);  // kArgErr: no such entry
     [[nodiscard]] MgErr Reserve(int32_t count);
-    // Both put the descriptor at the end and store its position, unless that is null.
+    // Both add the descriptor at the end and store its number in *number. `number` may be null.
     [[nodiscard]] MgErr AddTD(const TDImpPtr& tdOrNone, OrNull<int32_t*> number = nullptr);
     const TDImpPtr& AppendTD(const TDImpPtr& tdOrNone, OrNull<int32_t*> number = nullptr);
 

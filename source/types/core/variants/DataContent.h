@@ -1,9 +1,10 @@
-// What the data of a type may hold somewhere inside.
+// Tests whether a type's data may contain certain other data at any depth.
 #pragma once
 #include "types/core/descriptors/TDImp.h"
 
 bool HoldsVariants(const TDImp& type);
-bool HoldsClasses(const TDImp& type);      // values of user-defined classes
-bool HoldsBoundedData(const TDImp& type);  // texts and arrays of a bounded or fixed size
+bool HoldsClasses(const TDImp& type);      // instances of user-defined classes
+bool HoldsBoundedData(const TDImp& type);  // strings and arrays with a bounded or fixed size
 
-constexpr int32_t kShortestClassValue = 4;  // when it is flattened. The default of its type's class can be longer
+// The fewest bytes that a flattened class instance takes. The default value of its class may take more.
+constexpr int32_t kShortestClassValue = 4;

@@ -1,34 +1,41 @@
-// What data ask of the machine before they are there: levels of the stack, and memory for default values.
+// Limits for data that are still to be read or copied: how deeply they may nest, because each level takes stack, and
+// how much memory their default values may take.
 #pragma once
 #include "types/core/descriptors/TDImp.h"
 #include <algorithm>
 
-// Everything that copies, compares, releases, writes or reads data goes down one level for each variant, and for each array
-// and cluster around variants. So many the smallest stack carries, also where a level costs most: as XML.
+// Copying, comparing, releasing, writing and reading data recurse one level for each variant, and for each array and
+// cluster around variants. The smallest stack has room for this many levels, even of the most expensive operation,
+// writing XML.
 constexpr int32_t kMaxDataLevels = 100;
-// In a variant. Reading takes one level for the variant itself and one for the innermost value.
+// For the content of a variant. Reading takes one further level for the variant itself and one for the innermost
+// value.
 constexpr int32_t kMaxLevelsInVariant = kMaxDataLevels - 2;
 
-// Of types in types, in whatever form they are read. Far more than programs have; everything that walks through a type
-// relies on it, and a few bytes can describe one without end.
+// For types inside types, whatever form they are read from. Programs need far fewer levels. All walks through types
+// rely on the limit, because a few bytes can describe a type that nests without end.
 constexpr int32_t kMaxTypeLevels = 100;
 
-int32_t LevelsOfVariants(const TDImp& type, const void* datum);  // 0 without any; an empty variant is one
+// Returns 0 if there are no variants. An empty variant counts as one level.
+int32_t LevelsOfVariants(const TDImp& type, const void* datum);
 
-// The bytes that a datum holds with its default value: bounded and fixed texts and arrays have their room from the start.
+// Returns the number of bytes that the default value of a type holds in its handles. Strings and arrays of a bounded
+// or fixed size have their full room from the start.
 double RoomHeldByDefault(const TDImp& type);
 inline double RoomOfDefaultValue(const TDImp& type) { return type.DataSizeCore(nullptr) + RoomHeldByDefault(type); }
 
-// Memory that is made for data before they are read. All data of one input share it.
+// Limits the memory that is allocated for data before they are read. All data of one input share the limit.
 class RoomForData {
 public:
-    static constexpr double kUnchecked = 0x4000000;  // so much is given to data whose input does not show that they need it
+    // This much is granted without checking whether the input has enough data to need it.
+    static constexpr double kUnchecked = 0x4000000;
 
     explicit RoomForData(uint32_t inputSize) : m_limit(std::max(kUnchecked, kLargestGrowth * inputSize)) {}
     [[nodiscard]] bool Take(double bytes) { return (m_taken += bytes) <= m_limit; }
 
-    // More than data from so many bytes can need, unless they have a bounded or fixed size: a few bytes can ask for any memory. Who would make
-    // it looks first whether the data are there at all.
+    // Returns whether `bytes` is more than data without a bounded or fixed size can need if the input has `inputLeft`
+    // bytes left. A few damaged bytes can ask for any amount of memory, so check that the data really exist before
+    // allocating this much.
     static bool IsMuch(double bytes, uint32_t inputLeft)
     {
         constexpr double kSmall = 0x4000;
@@ -36,7 +43,8 @@ public:
     }
 
 private:
-    // Data lie in at most so many times the bytes of the input: single bytes, each at the largest alignment, or in a text of its own.
+    // Data in memory take at most this many times the bytes that they take in the input. The worst cases are single
+    // bytes at the largest alignment, and single bytes that each have a string of their own.
     static constexpr double kLargestGrowth = 16;
 
     const double m_limit;

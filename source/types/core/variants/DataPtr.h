@@ -6,7 +6,7 @@
 
 class ATime128;
 
-// A datum of any type. Whoever made it keeps it.
+// A datum of any type. It belongs to the code that created it.
 class JQDataPtr {
 public:
     JQDataPtr() = default;
@@ -14,9 +14,10 @@ public:
 
     const TDR& GetTD() const { return m_type; }
     void* GetData() const { return m_data; }
-    int32_t NumElts() const;  // elements of an array or fields of a cluster; of any other type 1
+    // Returns the number of elements of an array or fields of a cluster, and 1 for any other type.
+    int32_t NumElts() const;
 
-    // Numbers, converted as far as needed. A time stamp counts as its seconds.
+    // Read and write numbers, converted as needed. A timestamp counts as its number of seconds.
     double GetDatumAsDouble() const;
     void GetDatumAsTimestamp(ATime128* time) const;
     void SetDatumFromDouble(double value) const;
@@ -25,14 +26,14 @@ public:
     void ConvertNumFrom(const TDR& numericType, const void* datum) const;
     [[nodiscard]] MgErr CopyConvertFrom(const JQDataPtr& source, ConvertFlags flags) const;
 
-    int32_t Deflate() const;  // releases what the datum holds, and returns how many bytes
+    int32_t Deflate() const;  // releases what the datum holds and returns the number of bytes released
 
 protected:
     TDR m_type;
     void* m_data = nullptr;
 };
 
-// An element of an array, and the way to those after it.
+// An element of an array, which can be advanced to the elements after it.
 class DataEltPtr : public JQDataPtr {
 public:
     DataEltPtr(const TDR& type, OrNull<void*> data) : JQDataPtr(type, data), m_stride(type.DataSize()) {}
@@ -44,20 +45,21 @@ private:
     int32_t m_stride;
 };
 
-// An array, by the address of its handle, which may be null.
+// An array, given by the address of its handle. The handle may be null.
 class DataPtr : public JQDataPtr {
 public:
     DataPtr(UHandle* array, const TDR& arrayType);
 
-    [[nodiscard]] MgErr ResizeArray(int32_t count);  // all elements; new ones have their default value
-    [[nodiscard]] MgErr SetNumElts(int32_t count);   // of an array with one dimension
+    // Sets the total number of elements. New ones have their default value.
+    [[nodiscard]] MgErr ResizeArray(int32_t count);
+    [[nodiscard]] MgErr SetNumElts(int32_t count);   // call only for arrays with one dimension
 
-    // Null without data.
+    // Return null if there are no data.
     DataEltPtr Begin() const;
     DataEltPtr End() const;
 
-    // Between the elements and plain numbers of a type code. Without a buffer only the count is stored; what is
-    // left of the buffer is zeroed.
+    // Copy the elements to and from plain numbers of a type code. GetElements stores the number of elements in *count
+    // and fills the rest of the buffer with zeros. Without a buffer it stores only the count.
     void GetElements(NumberTypeCode typeCode, OrNull<void*> numbers, int32_t capacity, int32_t* count) const;
     [[nodiscard]] MgErr SetElements(NumberTypeCode typeCode, const void* numbers, int32_t count);
 
@@ -65,7 +67,7 @@ private:
     UHandle& Array() const { return *static_cast<UHandle*>(m_data); }
 };
 
-// A datum of its own, with the type's default value.
+// A datum with memory of its own. It starts with the default value of its type.
 class OwnedDatum : public JQDataPtr {
 public:
     explicit OwnedDatum(const TDR& type);
@@ -75,7 +77,7 @@ public:
     void Dispose();
 };
 
-// An array of its own with one dimension, of numbers of a type code.
+// A one-dimensional array of numbers, with memory of its own.
 class OwnedArrayDataPtr : public DataPtr {
 public:
     explicit OwnedArrayDataPtr(NumberTypeCode typeCode);
@@ -87,7 +89,8 @@ private:
     UHandle m_array = nullptr;
 };
 
-// A place among the elements of an array or the fields of a cluster; any other datum stands alone.
+// A position among the elements of an array or the fields of a cluster. A datum of any other type is a single
+// position.
 class DataNodeIter : public JQDataPtr {
 public:
     explicit DataNodeIter(const JQDataPtr& container);
@@ -95,9 +98,10 @@ public:
 
 private:
     bool m_inArray = false;
-    JQDataPtr m_cluster;  // null elsewhere
+    JQDataPtr m_cluster;  // null outside clusters
     int32_t m_index = 0;
 };
 
 OUTSIDE_API JQDataPtr GetElementDatum(const JQDataPtr& container, int32_t index);
-OUTSIDE_API DataNodeIter GetClusterFieldsBegin(const JQDataPtr& cluster);  // null for any other type
+// Returns null if the datum is not a cluster.
+OUTSIDE_API DataNodeIter GetClusterFieldsBegin(const JQDataPtr& cluster);

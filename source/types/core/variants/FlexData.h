@@ -1,10 +1,11 @@
-// The form in which values travel to the data exchange and to network streams. Unlike the flattened form it is
-// little-endian, and says of every value what kind it is:
+// The format in which values are sent to the data exchange and to network streams. Unlike the flattened form it is
+// little-endian and describes the type of each value:
 //
 //   length of the whole (4 bytes) · types · data
 //
-// A type is a number for the kind, and what the kind needs: an array its dimensions and its element, a cluster its fields.
-// The data of all parts follow all types. Every length counts itself. Texts and arrays are padded to an even size.
+// A type consists of a number for its kind and the details of that kind: the dimensions and element of an array, or
+// the fields of a cluster. The data of all parts come after all types. Each length includes itself. Strings and
+// arrays are padded to an even size.
 #pragma once
 #include "core/Flags.h"
 #include "core/IUnknown.h"
@@ -12,19 +13,20 @@
 #include "types/core/CFQLStr.h"
 #include "types/core/variants/JqVariant.h"
 
-// Where the bytes go. Outside components make and use these, so the order stands.
+// The destination of the bytes. Outside components implement and call this interface, so the order of its functions
+// must not change.
 class IFQBlob : public IUnknown {
 public:
     virtual const void* GetReadPtr() const = 0;
     virtual int32_t GetSize() const = 0;
     virtual void* GetWritePtr() = 0;
-    virtual int32_t SetSize(int32_t size, bool shrink) = 0;  // a result code; new bytes are undefined
+    virtual int32_t SetSize(int32_t size, bool shrink) = 0;  // returns a result code; new bytes are undefined
 
 protected:
     ~IFQBlob() = default;
 };
 
-// Neither kind is counted: it lives as long as its owner says.
+// Base class for blobs without a reference count. Their owner determines how long they live.
 class UncountedBlob : public IFQBlob {
 public:
     int32_t QueryInterface(const _GUID& id, void** object) override { return kFailedResult; }
@@ -32,10 +34,10 @@ public:
     uint32_t Release() override { return 0; }
 };
 
-// Over a string of its own.
+// Stores the bytes in a string that belongs to the blob.
 class CFQLBlob final : public UncountedBlob {
 public:
-    explicit CFQLBlob(OrNull<LStrHandle> text) : m_text(text) {}  // a copy
+    explicit CFQLBlob(OrNull<LStrHandle> text) : m_text(text) {}  // copies the text
     const void* GetReadPtr() const override { return m_text.GetReadPtr(); }
     int32_t GetSize() const override { return m_text.GetSize(); }
     void* GetWritePtr() override { return m_text.GetWritePtr(); }
@@ -45,7 +47,8 @@ private:
     CFQLStr m_text;
 };
 
-// Over a block from the memory manager, which whoever takes it disposes of. A block of somebody else's keeps its size.
+// Stores the bytes in a block from the memory manager. The code that takes the block must dispose of it. A block
+// passed to the constructor can't be resized.
 class CFQLBlobNoDispose final : public UncountedBlob {
 public:
     CFQLBlobNoDispose() = default;
@@ -61,7 +64,7 @@ private:
     bool m_isForeign = false;
 };
 
-// Images have a form that only the component for them knows. Null: there is none, and no image can travel.
+// Flattens images, whose format only the vision component knows. If gVisionHelper is null, images can't be sent.
 class IVisionHelper {
 public:
     virtual const TDR& GetImageTD() = 0;
@@ -77,33 +80,38 @@ inline void SetVisionHelper(OrNull<IVisionHelper*> helperToKeep) { gVisionHelper
 enum FlexParts : int32_t {
     kFlexType = 0x1,
     kFlexData = 0x2,
-    kFlexStream = 0x4,  // for network streams: variants say what they are, wherever they stand
+    kFlexStream = 0x4,  // for network streams: variants are marked as such wherever they occur
 };
 FLAGS(FlexParts)
-// kArgErr: neither type nor data is asked for; kFailureErr: there is a value that cannot travel; or what the blob answers.
-[[nodiscard]] MgErr JqVariantFlattenHelper(IFQBlob* blob, const TDR& type, OrNull<const void*> data, FlexParts parts);  // type, data or both
+// Writes the type, the data or both, as `parts` says. Returns kArgErr if `parts` has neither, kFailureErr if a value
+// can't be sent, or the error of the blob.
+[[nodiscard]] MgErr JqVariantFlattenHelper(IFQBlob* blob, const TDR& type, OrNull<const void*> data, FlexParts parts);
 
 enum FlexReading : int32_t {
     kFlexReadAll = 0,
-    kFlexKeepNested = 0x1,      // a variant in a variant stays one
+    kFlexKeepNested = 0x1,      // a variant inside a variant remains a variant
     kFlexNoAttributes = 0x2,
 };
 FLAGS(FlexReading)
-// One value of the packet's type. *data null: a new block for the caller, else a datum of that type, cleared; data null:
-// only the type. The data may lie apart from the type. Attributes go to the owner, if there is one. After a failure
-// nothing has changed. kArgErr, kMemErr; kFailureErr: broken, or a kind that nobody knows.
+// A flattened value. The data may be stored apart from the type.
 struct FlexPacket {
     const uint8_t* bytes;
     int32_t size;
-    const uint8_t* data = nullptr;  // null: behind the type. Without the length in front
+    // Data without the length in front. Null if the data follow the type.
+    const uint8_t* data = nullptr;
     int32_t dataSize = 0;
 };
+// Reads the type, the data or both; the other pointer is null. If *dataInOut is null, it becomes a new block that
+// belongs to the caller; otherwise it must point to a cleared datum of the packet's type. Attributes are stored in
+// `owner`, unless that is null.
+// Returns kArgErr, kMemErr, or kFailureErr if the packet is damaged or has an unknown kind of value. After an error
+// nothing has changed.
 [[nodiscard]] MgErr UnFlattenFromKQFlexData(OrNull<TDR*> type, OrNull<void**> dataInOut, const FlexPacket& packet, FlexReading options,
-                                            OrNull<JqVariant*> owner);  // type, dataInOut or both
+                                            OrNull<JqVariant*> owner);
 
-// As JqVariant::GetFlexDataStr and SetFlexDataStr.
+// These call JqVariant::GetFlexDataStr and SetFlexDataStr.
 extern "C" {
-OUTSIDE_API MgErr JqVarToHYXFlex(const JqVariant* variant, void** block, OrNull<int32_t*> size);  // for the caller to dispose
+OUTSIDE_API MgErr JqVarToHYXFlex(const JqVariant* variant, void** block, OrNull<int32_t*> size);  // the caller disposes of the block
 OUTSIDE_API MgErr FlattenToKQFlexDataDLL(JqVariant** filledSlot, LStrHandle* text);
 OUTSIDE_API MgErr HYXFlexToJqVar(const uint8_t* bytes, uint32_t size, JqVariant** slot);
 }

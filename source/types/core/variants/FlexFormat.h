@@ -1,4 +1,4 @@
-// Numbers of the flex form that its writer and its reader share.
+// Numbers that both the writer and the reader of the flex format (FlexData.h) use.
 #pragma once
 #include "core/JQExcept.h"
 #include "core/ResultCodes.h"
@@ -16,14 +16,15 @@ enum FlexTag : uint16_t {
     kFlexArray = 0x0800, kFlexCluster = 0x0801, kFlexFixedPoint = 0x0802,
     kFlexString = 0x0900, kFlexOtherString = 0x0901, kFlexVariant = 0x0902, kFlexPicture = 0x0904, kFlexPath = 0x0905, kFlexImage = 0x0906,
     kFlexWideString = 0x0A00,
-    kFlexExtension = 0x4000,  // a bit: something in front of a type, with its length
+    kFlexExtension = 0x4000,  // a bit that marks an addition in front of a type; its length follows
     kFlexAttribute = 0x4002, kFlexAttributeName = 0x4003,
 };
 
 constexpr int32_t kFlexMaxDims = 31;
-constexpr char kFlexMeasureDataMark[] = "_FQ_MDT";  // the attribute that tells the flavor of measurement data
+constexpr char kFlexMeasureDataMark[] = "_FQ_MDT";  // the attribute with the flavor of measurement data
 
-// How scalars lie in the stream: so many little-endian words of so many bytes. Extended floats are no words.
+// The format of scalars in the stream: the number of little-endian words and their size in bytes. Extended floats
+// don't consist of such words.
 struct FlexScalar {
     FlexTag tag;
     uint8_t typeCode;
@@ -38,8 +39,10 @@ inline constexpr FlexScalar kFlexScalars[] = {
 
 constexpr int32_t FlexFixedPointBytes(int32_t wordLength) { return wordLength <= 8 ? 1 : wordLength <= 16 ? 2 : wordLength <= 32 ? 4 : 8; }
 
-// Elements in the order of the stream, in which the first index runs fastest. False from visit ends the walk.
-template <class Visit> bool ForEachFlexElement(const StridedData& array, Visit visitElement, int32_t dimensionOrElement, uint8_t* at)  // bool(at); dimensionOrElement: below 0 is the element itself
+// Calls visitElement for each element in the order of the stream, where the first index varies fastest. Stops, and
+// returns false, when a call returns false. `dimensionOrElement` is the dimension to walk through; if it is negative,
+// `at` is the element itself.
+template <class Visit> bool ForEachFlexElement(const StridedData& array, Visit visitElement, int32_t dimensionOrElement, uint8_t* at)
 {
     if (dimensionOrElement < 0)
         return visitElement(at);
@@ -53,12 +56,12 @@ template <class Visit> bool ForEachFlexElement(const StridedData& array, Visit v
     return ForEachFlexElement(array, visitElement, array.numDims - 1, array.data);
 }
 
-// The type of measurement data behind its mark.
+// Returns the type of measurement data as it follows the attribute kFlexMeasureDataMark.
 std::string FlexTypeOfMeasureData(const TDR& measureDataTD);
 
-// The interfaces of the data exchange speak result codes.
+// The interfaces of the data exchange use result codes instead of MgErr.
 inline int32_t FlexResultOf(MgErr err) { return MgErrToHResult(err); }
 inline MgErr FlexErrorOf(int32_t result) { return HResultToMgErr(result); }
 
-// Thrown where the form has nothing for a value, or the value is damaged.
+// Throws an error. Used if the format can't represent a value, or if the value is damaged.
 [[noreturn]] inline void RefuseFlex(MgErr err = kFailureErr) { throw JQExcept(err, nullptr, __FILE__, __LINE__); }

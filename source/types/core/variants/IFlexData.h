@@ -1,5 +1,6 @@
-// A value as outside modules see it: they read and fill variants by the places of this table, so the order stands.
-// Results are 0, an error code, or a result of core/IUnknown.h. kNoTypedAccessErr: the value is of another kind.
+// The interface through which outside modules read and fill variants. They call the functions by their position in
+// the table, so the order must not change. The results are 0, an error code, or a result from core/IUnknown.h.
+// kNoTypedAccessErr means that the value is of another kind.
 #pragma once
 #include "core/IUnknown.h"
 #include "core/Types.h"
@@ -11,8 +12,9 @@ class IFlexDataItr;
 class ISequentialStream;
 class PathRef;
 
-using FLEXTYPE = uint16_t;  // as in FlexFormat.h
-using FLEXATTR = int32_t;  // no value here has attributes by number, and all questions for one fail
+using FLEXTYPE = uint16_t;  // a FlexTag (FlexFormat.h)
+// The number of an attribute. No value here has numbered attributes, so every request for one fails.
+using FLEXATTR = int32_t;
 
 class IFlexData : public IUnknown {
 public:
@@ -37,38 +39,39 @@ public:
     virtual int32_t GetC64(double* real, double* imaginary) const = 0;
     virtual int32_t SetFQStr(const IFQStr* text) = 0;
     virtual int32_t GetFQStr(IFQStr* text) const = 0;
-    virtual int32_t SetFQWStr(const IFQWStr* text) = 0;  // a JqVariant refuses
-    virtual int32_t GetFQWStr(IFQWStr* text) const = 0;  // a JqVariant refuses
-    virtual int32_t SetFQBlob(const IFQBlob* bytes) = 0;  // a JqVariant refuses
-    virtual int32_t GetFQBlob(IFQBlob* bytes) const = 0;  // a JqVariant refuses
+    virtual int32_t SetFQWStr(const IFQWStr* text) = 0;  // not supported by JqVariant
+    virtual int32_t GetFQWStr(IFQWStr* text) const = 0;  // not supported by JqVariant
+    virtual int32_t SetFQBlob(const IFQBlob* bytes) = 0;  // not supported by JqVariant
+    virtual int32_t GetFQBlob(IFQBlob* bytes) const = 0;  // not supported by JqVariant
     virtual int32_t SetFlexData(const IFlexData* source) = 0;
     virtual int32_t GetFlexData(IFlexData* destination) const = 0;
-    virtual int32_t SetFlexDataStr(const IFQBlob* packet) = 0;  // the form of FlexData.h
+    virtual int32_t SetFlexDataStr(const IFQBlob* packet) = 0;  // the format is that of FlexData.h
     virtual int32_t GetFlexDataStr(IFQBlob* packet) const = 0;
-    virtual int32_t Read(ISequentialStream* stream) = 0;  // a JqVariant refuses
-    virtual int32_t Write(ISequentialStream* stream) const = 0;  // a JqVariant refuses
+    virtual int32_t Read(ISequentialStream* stream) = 0;  // not supported by JqVariant
+    virtual int32_t Write(ISequentialStream* stream) const = 0;  // not supported by JqVariant
 
-    virtual int32_t SetTopType(FLEXTYPE type) = 0;  // a JqVariant refuses
-    virtual FLEXTYPE GetTopType() const = 0;  // 0: none
-    virtual int32_t SetType(IFlexData* type) = 0;  // a JqVariant refuses
+    virtual int32_t SetTopType(FLEXTYPE type) = 0;  // not supported by JqVariant
+    virtual FLEXTYPE GetTopType() const = 0;  // 0 if there is no value
+    virtual int32_t SetType(IFlexData* type) = 0;  // not supported by JqVariant
     virtual int32_t SetScalarArray(FLEXTYPE type, int32_t dimensions, const int32_t* sizes, int32_t count, const void* elements, int32_t unused, int32_t unused2) = 0;
-    virtual int32_t GetScalarArray(FLEXTYPE type, int32_t count, void* elements, int32_t unused, int32_t unused2) = 0;  // a JqVariant refuses
-    virtual int32_t SetArrayShape(IFlexData* element, int32_t dimensions, int32_t* sizes) = 0;  // a JqVariant refuses
-    virtual int32_t GetNumDims() const = 0;  // 0 for what is no array
+    // Not supported by JqVariant.
+    virtual int32_t GetScalarArray(FLEXTYPE type, int32_t count, void* elements, int32_t unused, int32_t unused2) = 0;
+    virtual int32_t SetArrayShape(IFlexData* element, int32_t dimensions, int32_t* sizes) = 0;  // not supported by JqVariant
+    virtual int32_t GetNumDims() const = 0;  // 0 if the value isn't an array
     virtual int32_t GetTotalEltCount() const = 0;
-    virtual int32_t GetDimSize(int32_t dimension) const = 0;  // -1: no such dimension
-    virtual int32_t SetCluster(int32_t fields, IFlexData* type) = 0;  // a JqVariant refuses
-    virtual int32_t GetFlexDataItr(IFlexDataItr** iterator) = 0;  // a JqVariant refuses
+    virtual int32_t GetDimSize(int32_t dimension) const = 0;  // -1 if there is no such dimension
+    virtual int32_t SetCluster(int32_t fields, IFlexData* type) = 0;  // not supported by JqVariant
+    virtual int32_t GetFlexDataItr(IFlexDataItr** iterator) = 0;  // not supported by JqVariant
 
-    virtual int32_t SetAttribute(const IFQStr* name, IFlexData* value) = 0;  // a JqVariant refuses
-    virtual int32_t HasAttribute(const IFQStr* name) const = 0;  // of a JqVariant always 1
-    virtual int32_t DeleteAttribute(const IFQStr* name) = 0;  // a JqVariant does nothing
+    virtual int32_t SetAttribute(const IFQStr* name, IFlexData* value) = 0;  // not supported by JqVariant
+    virtual int32_t HasAttribute(const IFQStr* name) const = 0;  // always 1 for a JqVariant
+    virtual int32_t DeleteAttribute(const IFQStr* name) = 0;  // has no effect on a JqVariant
     virtual int32_t DeleteAttributes() = 0;
     virtual int32_t GetAttribute(FLEXATTR attribute, IFlexData** value) = 0;
-    virtual int32_t GetAttribute(const IFQStr* name, IFlexData** value) = 0;  // a JqVariant refuses
-    virtual int32_t GetAttributeItr(IFlexDataItr** iterator) = 0;  // a JqVariant refuses
+    virtual int32_t GetAttribute(const IFQStr* name, IFlexData** value) = 0;  // not supported by JqVariant
+    virtual int32_t GetAttributeItr(IFlexDataItr** iterator) = 0;  // not supported by JqVariant
 
-    virtual int32_t GetPath(PathRef** newPath) const = 0;  // a copy, for the caller to dispose
+    virtual int32_t GetPath(PathRef** newPath) const = 0;  // gives a copy, which the caller disposes of
     virtual int32_t GetBool(uint8_t* value) const = 0;
 
     virtual int32_t Reserved1(void* unused2, int32_t unused) = 0;

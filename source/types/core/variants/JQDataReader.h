@@ -6,15 +6,15 @@
 #include "types/core/descriptors/TDR.h"
 #include <optional>
 
-// Keeps the first error, as its base does. What may hold more of its own kind, such as a variant, reads that
-// through ReadData: data that nest too deeply are an error there.
+// Keeps the first error, as its base class does. Kinds whose data can contain more of the same kind, such as
+// variants, read those through ReadData, which reports data nested too deeply as an error.
 class JQDataReader : public BinDataReader {
 public:
-    // The version is that of the data. Options are for the readers of the kinds.
-    // options: For the readers of the kinds, added up: kReadAnySize (TDArray.h) and kLoadedClassesOnly (FlatClassData.h).
+    // `version` is the version of the data. `options` are for the readers of the kinds: kReadAnySize (TDArray.h) and
+    // kLoadedClassesOnly (FlatClassData.h), added up.
     JQDataReader(InputBuf* buffer, uint32_t version, OrNull<const JQContext*> context, const Endianizer* endianizer, int32_t options);
-    // The caller's record has to outlive the reader, which also changes it: temporary versions and collected
-    // indices go there.
+    // The caller's record must outlive the reader. The reader changes it: it stores temporary versions and the
+    // collected indices there.
     JQDataReader(JQDataOptions* dataOptions, InputBuf* buffer, const Endianizer* endianizer, int32_t options);
     JQDataReader(const JQDataReader&) = delete;
     JQDataReader& operator=(const JQDataReader&) = delete;
@@ -24,19 +24,23 @@ public:
     int32_t GetOptions() const { return m_options; }
     JQDataOptions* GetDataOptions() const { return m_dataOptions; }
 
-    uint8_t ReadBool() override;      // not 0: true
-    int32_t ReadVariableSizeField();  // a size or an index, in 2 or 4 bytes
-    TDR ReadTD();                     // checked in; null after an error, too
-    // Reads count data of the type and returns the bytes that they took. Without a datum they are passed over.
+    uint8_t ReadBool() override;      // any value but 0 is true
+    int32_t ReadVariableSizeField();  // reads a size or an index, which takes 2 or 4 bytes
+    TDR ReadTD();                     // returns a checked-in descriptor, or null after an error
+    // Reads `count` data of the type and returns the number of bytes that they took. Without a datum the bytes are
+    // skipped.
     int32_t ReadData(const TDR& typeOrNone, OrNull<void*> datum, int32_t count);
-    // For whoever makes room for data before they are read. False: too much for this input.
+    // Call before allocating memory for data that are still to be read. Returns false if this input may not take that
+    // much.
     [[nodiscard]] bool TakeRoom(double bytes);
-    // For so many data of the type, and what passOverRest reads behind them. False, with an error: they aren't there.
+    // Takes room for `count` data of the type. If they need much memory, first checks that the input really has them,
+    // and what `passOverRest` reads after them. Returns false and sets an error if it doesn't.
     [[nodiscard]] bool TakeRoomFor(const TDImp& type, int32_t count, OrNull<void (*)(JQDataReader* reader)> passOverRest = nullptr);
-    void ShareRoom(OrNull<RoomForData*> room) { m_room = room; }  // with others who read the same input; it has to outlive the reader
+    // Shares the limit on memory with other readers of the same input. `room` must outlive the reader.
+    void ShareRoom(OrNull<RoomForData*> room) { m_room = room; }
 
 protected:
-    explicit JQDataReader(JQDataReader* outer);  // reads on where the other one stands
+    explicit JQDataReader(JQDataReader* outer);  // continues at the outer reader's position, one level deeper
 
 private:
     friend class JQDataReaderNesting;
@@ -46,14 +50,15 @@ private:
 
     int32_t m_options;
     int32_t m_nesting = 0;
-    uint32_t m_knownTo = 0;  // what lies before has been read over: it is there
+    uint32_t m_knownTo = 0;  // input before this position was looked through in advance, so it is complete
     RoomForData* m_room = nullptr;
     std::optional<RoomForData> m_ownRoom;
     std::optional<JQDataOptions> m_ownOptions;
     JQDataOptions* m_dataOptions;
 };
 
-// For what may hold more of its own kind: one level deeper until the end of the scope. Too many levels are an error.
+// For data that may contain more of their own kind: counts one level more until the end of the scope. Too many levels
+// are an error.
 class JQDataReaderNesting {
 public:
     explicit JQDataReaderNesting(JQDataReader* reader, int32_t levels = 1);
@@ -66,7 +71,7 @@ private:
     const int32_t m_levels;
 };
 
-// Reads with another version until the end of the scope.
+// Switches the reader to another data version until the end of the scope.
 class JQDataReaderVersionScope {
 public:
     JQDataReaderVersionScope(JQDataReader* reader, uint32_t version)

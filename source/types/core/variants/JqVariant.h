@@ -1,6 +1,6 @@
-// Variants: a value together with its type, and named attributes, whose values are variants again. A datum of the
-// variant type is a JqVariant*, or null for the empty variant: the void type without attributes. Everything here
-// that leaves an empty variant in such a slot puts null there. A variant belongs to one thread at a time.
+// Variants: a value together with its type and with named attributes, whose values are variants again. A datum of the
+// variant type is a JqVariant*, or null for the empty variant, which has the void type and no attributes. Functions
+// here that leave a slot with an empty variant set it to null. Only one thread at a time may use a variant.
 #pragma once
 #include "core/Flags.h"
 #include "platform/OutsideApi.h"
@@ -16,14 +16,16 @@ class JQDataWriter;
 enum JqVariantOptions : int32_t {
     kVariantPlain = 0,
     kKeepAttributes = 0x1,
-    kExchangeData = 0x2,  // the caller gets what the variant held, if the type was the same, else a default value
+    // The caller gets the variant's former value if that had the same type, otherwise a default value.
+    kExchangeData = 0x2,
 };
 FLAGS(JqVariantOptions)
 
-// The engine's owners delete a variant; outside modules count it, and the last Release deletes one from the heap.
+// Inside the engine the owner deletes a variant. Outside modules count references, and the last Release deletes a
+// variant that was allocated with new.
 class JqVariant final : public IFlexData {
 public:
-    // Null values are empty variants.
+    // A null pointer stands for an empty variant.
     using Attributes = std::map<std::string, std::unique_ptr<JqVariant>>;
 
     JqVariant();
@@ -36,28 +38,36 @@ public:
     const Attributes& GetAttributes() const { return m_attributes; }
     bool IsEmpty() const { return m_type.IsVoid() && m_attributes.empty(); }
 
-    int32_t GetLevels() const { return m_levels; }  // of variants in each other, at most; this one counts
-    // Nothing may lie deeper than kMaxLevelsInVariant: kArgErr, here and wherever variants get values and attributes.
+    // Returns how many levels of variants are nested in each other at the deepest point, including this one.
+    int32_t GetLevels() const { return m_levels; }
+    // Variants may be nested at most kMaxLevelsInVariant deep. All functions that set values or attributes return
+    // kArgErr if one would be nested deeper.
 
-    // Stores a copy of the datum; null: the type's default value. Views become texts and arrays of their own. With a
-    // context, the stored type belongs to that context. After a failure the variant has no value.
+    // Stores a copy of the datum, or the type's default value if `data` is null. Views are stored as strings and
+    // arrays of their own. If a context is given, the stored type belongs to it. After a failure the variant has no
+    // value.
     [[nodiscard]] MgErr SetContents(OrNull<const void*> data, const TDR& type, JqVariantOptions options = kVariantPlain, ConvertFlags flags = 0,
                                     OrNull<const JQContext*> context = nullptr);
-    // Converts where the types allow it; a variant in the variant is asked in its place. kMismatchedTypeErr: impossible.
+    // Converts the value if the types allow it. If the value is a variant itself, the value inside is used. Returns
+    // kMismatchedTypeErr if no conversion is possible.
     [[nodiscard]] MgErr GetContents(OrNull<void*> data, const TDR& type) const;
-    [[nodiscard]] MgErr CopyFrom(const JqVariant& source, OrNull<const JQContext*> context = nullptr);  // empty after a failure
-    void Swap(JqVariant& other);  // values and attributes; references stay with the object
+    // After a failure the variant is empty.
+    [[nodiscard]] MgErr CopyFrom(const JqVariant& source, OrNull<const JQContext*> context = nullptr);
+    void Swap(JqVariant& other);  // exchanges values and attributes, but not the reference counts
 
-    // Names are bytes, at least one; a value may be a variant itself, whose slot is the datum. kNoAttributeErr: no such name
+    // Attributes. A name may have any bytes, but not be empty. If the value is itself a variant, `data` points to its
+    // slot. Return kNoAttributeErr if there is no attribute with that name.
     [[nodiscard]] MgErr SetAttribute(const std::string& name, const void* data, const TDR& type, OrNull<bool*> replaced = nullptr);
-    [[nodiscard]] MgErr GetAttribute(const std::string& name, OrNull<void*> data, const TDR& type) const;  // no data: only checks the type
+    // Without `data` only the type is checked.
+    [[nodiscard]] MgErr GetAttribute(const std::string& name, OrNull<void*> data, const TDR& type) const;
     bool HasAttributeNamed(const std::string& name) const { return m_attributes.contains(name); }
-    TDR GetAttributeType(const std::string& name) const;  // null without such an attribute
+    TDR GetAttributeType(const std::string& name) const;  // returns null if there is no such attribute
     [[nodiscard]] MgErr DeleteAttributeNamed(const std::string& name);
     void DeleteAllAttributes();
 
-    // For the data exchange, which knows no descriptors. The value keeps its type: numbers are converted into it and out
-    // of it, and a variant in the variant takes or gives the value in its place. kNoTypedAccessErr: a value of another kind
+    // Access for the data exchange, which doesn't know descriptors. The variant keeps its type, and numbers are
+    // converted to and from it. If the value is a variant itself, the value inside is used. Return kNoTypedAccessErr
+    // if the value is of another kind.
     [[nodiscard]] MgErr SetI32(int32_t value) override;
     [[nodiscard]] MgErr SetUI32(uint32_t value) override;
     [[nodiscard]] MgErr SetI64(int64_t value) override;
@@ -76,7 +86,8 @@ public:
     [[nodiscard]] MgErr GetBool(uint8_t* value) const override;
     [[nodiscard]] MgErr GetBool(int32_t* value) const override;  // 0 or 1
     [[nodiscard]] MgErr GetPath(PathRef** newPath) const override;
-    // Strings only, not those of a variant in the variant. Or the error of the text that is written to.
+    // SetFQStr and GetFQStr return kNoTypedAccessErr unless the value itself is a string; a variant that contains a
+    // string is not enough. GetFQStr also returns errors of `text`.
     [[nodiscard]] MgErr SetFQStr(const IFQStr* text) override;
     [[nodiscard]] MgErr GetFQStr(IFQStr* text) const override;
     FLEXTYPE GetTopType() const override;
@@ -84,11 +95,12 @@ public:
     int32_t GetTotalEltCount() const override;
     int32_t GetDimSize(int32_t dimension) const override;
 
-    // Another variant of the engine is copied, with its attributes. Whatever else is there is asked in turn.
+    // Copies another variant of the engine with its attributes. For any other implementation of IFlexData,
+    // SetFlexData calls the source's GetFlexData.
     int32_t SetFlexData(const IFlexData* source) override;
     int32_t GetFlexData(IFlexData* destination) const override;
-    // Attributes of the variant itself do not travel, those of variants inside it do. Reading keeps the attributes,
-    // unless the packet has them.
+    // The packet has no attributes of the variant itself, only those of variants inside it. Reading a packet keeps
+    // the existing attributes, unless the packet has some.
     int32_t SetFlexDataStr(const IFQBlob* packet) override;
     int32_t GetFlexDataStr(IFQBlob* packet) const override;
 
@@ -98,7 +110,8 @@ public:
     int32_t BeginTransaction(int32_t unused) override;
     int32_t EndTransaction() override;
 
-    // The data exchange does without these: wide texts and bytes, streams, types and arrays of its own, attributes.
+    // Not supported, as the data exchange doesn't use them: wide strings, bytes, streams, types, arrays and
+    // attributes.
     int32_t SetFQWStr(const IFQWStr* text) override { return TextsOnly(); }
     int32_t GetFQWStr(IFQWStr* text) const override { return TextsOnly(); }
     int32_t SetFQBlob(const IFQBlob* bytes) override { return TextsOnly(); }
@@ -125,14 +138,15 @@ public:
     int32_t Reserved3(void* unused2, int32_t unused) override { return kNotImplementedResult; }
     int32_t Reserved4(void* unused2, int32_t unused) override { return kNotImplementedResult; }
 
-    int32_t Verify(OrNull<const JQContext*> context) const;  // 0: the value and all attributes are sound
+    int32_t Verify(OrNull<const JQContext*> context) const;  // returns 0 if the value and all attributes are sound
     uint32_t Hash() const;
-    // This and all variants in its attributes; the bytes they take.
+    // Counts this variant and all variants in its attributes, and the bytes that they take.
     void CountAndSize(int32_t* count, int32_t* bytes) const;
-    // Releases the value and all attributes, before the variant is deleted. Returns the bytes that are free then, with its own.
+    // Releases the value and all attributes. Call before deleting the variant. Returns how many bytes the deletion
+    // frees in all, the variant itself included.
     int32_t ReleaseAll();
 
-    [[nodiscard]] MgErr Read(JQDataReader* reader);  // the flattened form; unchanged after a failure
+    [[nodiscard]] MgErr Read(JQDataReader* reader);  // reads the flattened form; a failure leaves the variant unchanged
 
 private:
     [[nodiscard]] MgErr ReadValue(JQDataReader* reader);
@@ -144,13 +158,13 @@ private:
     [[nodiscard]] MgErr GetNested(OrNull<void*> value, const TDR& type) const;
     int32_t TextsOnly() const;
     bool IsOfEngine(const IFlexData* flexData) const;
-    const int32_t* GetDimSizes() const;  // null without an array
-    [[nodiscard]] MgErr MakeDefault(const TDR& type);  // in a variant without a value
-    int32_t ReleaseValue();  // the bytes released
+    const int32_t* GetDimSizes() const;  // null if the value isn't an array
+    [[nodiscard]] MgErr MakeDefault(const TDR& type);  // call only on a variant without a value
+    int32_t ReleaseValue();  // returns the number of bytes released
     void NoteLevels(int32_t levelsInside);
     void NoteRemoval();
 
-    // Modules release from their own threads.
+    // Atomic because modules call Release on their own threads.
     std::atomic<uint32_t> m_references = 1;
     int32_t m_transactions = 0;
     TDR m_type;  // never null
@@ -160,7 +174,8 @@ private:
     int32_t m_levels = 1;
 };
 
-// Called with the value of a variant and of all in its attributes. kStopVisiting ends the walk.
+// VisitJqVariant calls VisitData with the value of a variant and then of each variant in its attributes. VisitData
+// returns kStopVisiting to end the walk.
 class IJqVariantVisitor {
 public:
     static constexpr int32_t kStopVisiting = 2;
@@ -169,26 +184,33 @@ public:
 protected:
     ~IJqVariantVisitor() = default;
 };
-int32_t VisitJqVariant(const JqVariant& variant, IJqVariantVisitor* visitor);  // the last answer; 1 without a value
+// Returns the result of the last VisitData, or 1 if there was no value.
+int32_t VisitJqVariant(const JqVariant& variant, IJqVariantVisitor* visitor);
 
-// Slots. kArgErr: there is none; kMemErr.
+// Functions for slots, which hold a JqVariant* or null. Return kArgErr if there is no slot, kMemErr if memory is
+// short.
 void DropEmptyJqVariant(JqVariant** slot);
 [[nodiscard]] MgErr SetJqVariantSlotContents(JqVariant** slot, OrNull<const void*> data, const TDR& type,
                                              JqVariantOptions options = kVariantPlain, ConvertFlags flags = 0);
 [[nodiscard]] MgErr CopyJqVariant(OrNull<const JqVariant*> source, JqVariant** slot, OrNull<const JQContext*> context);
-std::unique_ptr<JqVariant> CloneJqVariant(OrNull<const JqVariant*> source, OrNull<MgErr*> err);  // null for an empty one and after a failure
-[[nodiscard]] MgErr JqVariantGetContentsAs(OrNull<const JqVariant*> variant, OrNull<void*> data, const TDR& type);  // a default value after a failure
+// Returns null if the source is empty, and after a failure.
+std::unique_ptr<JqVariant> CloneJqVariant(OrNull<const JqVariant*> source, OrNull<MgErr*> err);
+// After a failure `data` has a default value.
+[[nodiscard]] MgErr JqVariantGetContentsAs(OrNull<const JqVariant*> variant, OrNull<void*> data, const TDR& type);
 [[nodiscard]] MgErr JqVariantGetAttributeByName(JqVariant** slot, const std::string& name, OrNull<void*> data, const TDR& type);
 [[nodiscard]] MgErr JqVariantSetAttributeByName(JqVariant** slot, const std::string& name, const void* data, const TDR& type,
                                                 OrNull<bool*> replaced = nullptr);
-// Negative, 0 or positive; null is an empty variant. The options are those of gCompareDataTDRProc.
+// Return a negative number, 0 or a positive number; null is an empty variant. `crossContext` and `flat` are the
+// options of gCompareDataTDRProc.
 OUTSIDE_API int32_t JqVariantCompareIgnoringTypedefs(OrNull<const JqVariant*> a, OrNull<const JqVariant*> b);
 int32_t JqVariantCompareWithOptions(OrNull<const JqVariant*> a, OrNull<const JqVariant*> b, bool crossContext, bool flat);
 
-// The flattened form: the version, the type, the value and the attributes. Null is an empty variant.
-uint32_t WriteJqVariant(JQDataWriter* writer, OrNull<const JqVariant*> variant);  // the bytes written
-uint32_t MeasureJqVariant(JQDataWriter* writer, OrNull<const JqVariant*> variant);  // what WriteJqVariant would write
-[[nodiscard]] MgErr PassOverJqVariant(JQDataReader* reader);                // reads one that nobody wants
+// The flattened form consists of the version, the type, the value and the attributes. A null pointer is written as an
+// empty variant.
+uint32_t WriteJqVariant(JQDataWriter* writer, OrNull<const JqVariant*> variant);  // returns the number of bytes written
+// Returns the number of bytes that WriteJqVariant would write.
+uint32_t MeasureJqVariant(JQDataWriter* writer, OrNull<const JqVariant*> variant);
+[[nodiscard]] MgErr PassOverJqVariant(JQDataReader* reader);                // skips a flattened variant
 
 // The type of a datum that holds a JqVariant*, or null for the empty variant.
 const TDR& GetJqVariantTD();

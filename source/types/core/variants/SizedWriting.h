@@ -1,10 +1,10 @@
-// Data whose length stands before them. It is filled in behind: measuring first would double the work with each level of data
-// in data.
+// Writes data with their length in front. The length is only known after the data have been written. Measuring the
+// data first would double the work at each level of nested data.
 #pragma once
 #include "core/memory/MemoryManager.h"
 #include "types/core/variants/JQDataWriter.h"
 
-// What is written goes there, until the end of the scope, whatever is thrown in it.
+// Redirects a writer to another buffer until the end of the scope, even if an exception is thrown.
 class OtherBuffer {
 public:
     OtherBuffer(JQDataWriter* writer, OrNull<OutputBuf*> buffer) : m_writer(writer), m_own(writer->SetBuffer(buffer)) {}
@@ -17,11 +17,12 @@ private:
     OutputBuf* const m_own;
 };
 
-// The bytes that a function writes, with the same writer, whose own way of writing counts, too.
+// Returns the number of bytes that a function writes with this writer. It calls the function without keeping what it
+// writes. The result includes everything that the writer's own class adds.
 template <class Write> uint32_t MeasureWriting(JQDataWriter* writer, Write write)  // calls write()
 {
     PreflightOutputBuf counter;
-    const std::list<int32_t> indices = writer->GetDataOptions()->collectedIndices;  // writing uses them up
+    const std::list<int32_t> indices = writer->GetDataOptions()->collectedIndices;  // writing removes them from the list
     {
         const OtherBuffer measuring(writer, &counter);
         write();
@@ -30,14 +31,14 @@ template <class Write> uint32_t MeasureWriting(JQDataWriter* writer, Write write
     return counter.GetBytesWritten();
 }
 
-// Room for what mostly comes, so that no handle grows or shrinks for it.
+// A temporary buffer. It starts with enough room for most data, so that its handle rarely needs to be resized.
 class ApartBuf : public HandleOutputBuf {
 public:
     ApartBuf() : HandleOutputBuf(256) {}
     const uint8_t* Written() { return m_next - GetBytesWritten(); }
 };
 
-// The length counts so many bytes more.
+// Writes the length and then the data. The length is that of the data plus `extraSize`.
 template <class Write> void WriteBehindLength(JQDataWriter* writer, uint32_t extraSize, Write write)  // calls write()
 {
     ApartBuf data;

@@ -1,4 +1,4 @@
-// The type of variants: a datum is a JqVariant*, or null for the empty one.
+// The type of variants. A datum is a JqVariant*, or null for the empty variant.
 #pragma once
 #include "types/core/variants/JqVariant.h"
 #include "types/core/descriptors/TDTypeFactory.h"
@@ -17,13 +17,14 @@ public:
     int32_t DataShape(ShapeType shape) const override { return 1; }
     MgErr InflateDefData(void* datum, InflateKeepCode keep, InflateClearCode clear) const override;
     MgErr ResetToDefaultData(void* datum) const override;
-    MgErr DeflateData(OrNull<void*> datum, void* datumEnd, Bool32 dispose) const override;  // the bytes released, as ShrinkData
+    // Returns the number of bytes released, as ShrinkData does.
+    MgErr DeflateData(OrNull<void*> datum, void* datumEnd, Bool32 dispose) const override;
     MgErr ShrinkData(void* datum, void* datumEnd, Bool32 keepElements) const override;
     int32_t FlatDataSize(JQDataWriter* writer, OrNull<const void*> datum) const override;
     void ReadDatum(JQDataReader* reader, OrNull<void*> datum) const override;
     void WriteDatum(JQDataWriter* writer, OrNull<const void*> datum) const override;
     MgErr CopyData(const void* source, void* destination, CopyFlags flags, OrNull<const JQContext*> context) const override;
-    // Any datum can become a variant, and its value a datum again.
+    // Any datum can be converted to a variant, and the value of a variant to a datum.
     int32_t CopyDataConvertDestOverride(const TDImp* sourceTD, const void* source, void* destination, ConvertFlags flags,
                                         MgErr& err) const override;
     MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, ConvertFlags flags) const override;

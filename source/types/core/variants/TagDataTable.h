@@ -1,5 +1,5 @@
-// Named values that hang on a program unit or a context: a variant each, and a word for whoever set it. In the order in
-// which they came. Main thread.
+// Named values that belong to a program unit or a context. Each one has a variant and a word for the code that set
+// it. They are kept in the order in which they were added. Only the main thread may use the table.
 #pragma once
 #include "types/core/variants/JqVariant.h"
 #include <vector>
@@ -11,28 +11,29 @@ public:
     TagDataTable& operator=(const TagDataTable&) = delete;
 
     int32_t Count() const { return int32_t(m_tags.size()); }
-    int32_t Find(const std::string& name) const;  // -1: there is none
+    int32_t Find(const std::string& name) const;  // returns -1 if there is no such name
     std::vector<std::string> GetNames() const;
-    JqVariant* ValueAt(int32_t index) const { return m_tags.at(index).value.get(); }  // the table's own; null: empty
+    // The variant belongs to the table. Null is the empty variant.
+    JqVariant* ValueAt(int32_t index) const { return m_tags.at(index).value.get(); }
 
-    // Outputs may be null. A name that is not there gives found 0 and an empty value.
+    // All outputs may be null. If there is no such name, *found becomes 0 and *value an empty variant.
     [[nodiscard]] MgErr Get(const std::string& name, OrNull<int32_t*> found, OrNull<uint32_t*> userWord, OrNull<JqVariant**> value) const;
-    // Copies the value, and gives the old one in oldValue. Null words: 0 for a new tag, else as it was. An error leaves the
-    // table as it is.
+    // Stores a copy of the value, and gives the caller the old one in *oldValue. If `userWord` is null, a new tag
+    // gets 0 and an existing tag keeps its word. An error leaves the table unchanged.
     [[nodiscard]] MgErr Set(const std::string& name, OrNull<const uint32_t*> userWord, OrNull<const JqVariant*> value,
                             OrNull<JqVariant**> oldValue = nullptr);
     bool SetUserWord(const std::string& name, uint32_t word);
     bool DeleteElement(const std::string& name, OrNull<uint32_t*> userWord = nullptr, OrNull<JqVariant**> value = nullptr);
-    int32_t DeleteAll();  // how many there were
+    int32_t DeleteAll();  // returns the number of tags deleted
 
-    // Adds the tags of a unit's file. kArgErr: an impossible count.
+    // Adds the tags from a unit's file. Returns kArgErr if the number of tags is impossible.
     [[nodiscard]] MgErr UnFlatten(JQDataReader* reader, uint32_t userWord);
 
 private:
     struct Tag {
         std::string name;
         uint32_t userWord;
-        std::unique_ptr<JqVariant> value;  // null: empty
+        std::unique_ptr<JqVariant> value;  // null for the empty variant
     };
     std::vector<Tag> m_tags;
 };

@@ -1,5 +1,5 @@
-// The block of an array: where its elements lie, whether it has room for them, and how their number changes. ArrayData.h
-// has the operations on whole arrays, which know their types.
+// The memory block of an array: the position of its elements, its room for them, and changes of their number.
+// ArrayData.h has functions for whole arrays, whose types it knows.
 #pragma once
 #include "types/kinds/containers/TDArrayBase.h"
 
@@ -10,23 +10,26 @@ struct ArrayBlock {
     uint8_t* At(UHandle array, uint32_t position) const { return *array + offset + position * size; }
     bool Fits(uint32_t count) const { return size == 0 || count < 0x40000000u / size; }
     uint32_t BlockSize(uint32_t count) const { return offset + count * size; }
-    // Whether the block has room for just so many elements, as bounded and fixed arrays have.
+    // Returns whether the block has room for exactly `count` elements, as the blocks of bounded and fixed arrays
+    // have.
     bool HasRoomFor(OrNull<UHandle> array, uint32_t count) const;
 
-    // Elements that are cut off are released, new ones get their default value, or stay zero for whoever reads them next. The
-    // sizes in the block are the caller's; an empty array stays null unless keepHeader asks for a place for them.
+    // Changes the number of elements. Removed elements are released. New ones get their default value, or stay zero
+    // with kToBeRead, for callers that read them next. The caller must store the sizes of the dimensions. An empty
+    // array stays null unless `keepHeader` is true, which makes room for the sizes.
     enum NewElements { kDefault, kToBeRead };
     [[nodiscard]] MgErr Resize(UHandle* array, uint32_t oldCount, uint32_t count, bool keepHeader, NewElements made = kDefault) const;
 
     const TDImp* td;     // never null
-    uint32_t offset;     // of the first one
+    uint32_t offset;     // of the first element
     uint32_t size;
-    bool holdHandles;    // there may be a billion elements without data: those hold nothing
+    // Always false for elements without data, of which there may be a billion.
+    bool holdHandles;
 
 private:
     MgErr Cut(UHandle array, uint32_t oldCount, uint32_t count, bool keepHeader) const;
     MgErr Add(UHandle* array, uint32_t oldCount, uint32_t count, NewElements made) const;
 };
 
-// The default value of so many elements, one after the other. Without keep their memory is zero.
+// Gives `count` consecutive elements their default value. If `keep` is false, their memory must be zeroed.
 [[nodiscard]] MgErr InflateElements(const TDImp& element, uint8_t* first, uint32_t count, bool keep);

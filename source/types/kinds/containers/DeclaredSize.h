@@ -1,12 +1,12 @@
-// How types declare the size of a dimension or of a string: -1 for any size, a positive number for at most so many
-// elements, and with the highest bit set for exactly so many.
+// How types declare the size of a string or of an array dimension.
 #pragma once
 #include <cstdint>
 
-// What a type declares for a text or a dimension: kVariableSize; the most it holds, from 0; or with FixedSize, exactly that.
+// The declared size of a string or a dimension: kVariableSize for any size, a number from 0 for the largest size, or
+// a result of FixedSize for an exact size.
 using DeclaredSize = int32_t;
 
 constexpr int32_t kVariableSize = -1;
 constexpr bool IsFixedSize(DeclaredSize declared) { return declared < kVariableSize; }
-constexpr int32_t DeclaredCapacity(DeclaredSize boundedOrFixedSize) { return boundedOrFixedSize & 0x7FFFFFFF; }  // of a bounded or fixed size
+constexpr int32_t DeclaredCapacity(DeclaredSize boundedOrFixedSize) { return boundedOrFixedSize & 0x7FFFFFFF; }
 constexpr int32_t FixedSize(int32_t count) { return count | INT32_MIN; }

@@ -1,5 +1,6 @@
-// The array behind an object, as long as this lives. Views of arrays, and what outside libraries make, have none to give:
-// they have to be asked through the object's own operations. TDRArray(TDRArrayBase(type)) is the type of the array itself.
+// Gives access to the array that an object holds, for as long as the OwnedArray lives. Views of arrays and objects
+// from outside libraries hold no array; use the object's own functions for them. TDRArray(TDRArrayBase(type)) is the
+// type of the array.
 #pragma once
 #include "core/memory/CountedPtr.h"
 #include "types/kinds/containers/JQDataInterfaceBase.h"
@@ -10,8 +11,9 @@ public:
     OwnedArray(const OwnedArray&) = delete;
     OwnedArray& operator=(const OwnedArray&) = delete;
 
-    MgErr GetError() const { return m_err; }  // of the query
-    UHandle* GetSlot() { return m_slot; }     // without an array, that of an empty one
+    MgErr GetError() const { return m_err; }  // the result of looking for the array
+    // Returns the address of the array's handle, or of a null handle if the object holds no array.
+    UHandle* GetSlot() { return m_slot; }
 
 private:
     MgErr Find()

@@ -1,4 +1,5 @@
-// A last field for clusters, without data of its own, that names the type whose alignment the cluster keeps.
+// The last field of a cluster that has a type's alignment without having its data. The marker itself has no data; its
+// element is that type.
 #pragma once
 #include "platform/OutsideApi.h"
 #include "types/core/descriptors/TDTypeFactory.h"
@@ -9,7 +10,8 @@ public:
     TDAlignmentMarkerImp() { SetMarkBit(true); }
 
     TDTypeCode GetTypeCode() const override { return kTCAlignmentMarker; }
-    MgErr GetFlatSizeForSaving(SavedSizeSum* size, TDDataWriter* writer, OrNull<int32_t*> index) const override;  // old versions know no markers
+    // Returns kFailureErr for old versions, which have no markers.
+    MgErr GetFlatSizeForSaving(SavedSizeSum* size, TDDataWriter* writer, OrNull<int32_t*> index) const override;
     TDImpPtr NewInstance() const override { return new TDAlignmentMarkerImp; }
     int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const override { return 0; }
     int32_t GetAlignment(OrNull<ITargetPlatformAlignment*> target) const override { return 1; }
@@ -34,7 +36,7 @@ public:
     using TDROfKind::TDROfKind;
 };
 
-// A copy of the cluster that ends in a marker for it; null when there is no memory for that.
+// Returns a copy of the cluster with an alignment marker for the cluster at its end. Returns null if memory is short.
 OUTSIDE_API TDWCluster AppendAlignmentMarker(const TDR& cluster);
 
 using TDAlignmentMarkerFactory = TDFactoryOf<TDAlignmentMarkerImp>;

@@ -1,5 +1,5 @@
-// Arrays. A datum is a handle, or null for an empty array; its block holds the current size of each dimension and
-// then the elements, the last dimension varying fastest. ArrayData.h has what works on such blocks.
+// Arrays. A datum is a handle, or null for an empty array. Its block holds the current size of each dimension,
+// followed by the elements; the last dimension varies fastest. ArrayData.h has the functions for such blocks.
 #pragma once
 #include "core/Flags.h"
 #include "types/core/descriptors/TDTypeFactory.h"
@@ -8,7 +8,7 @@
 class TDArrayImp : public TDArrayBaseImp {
 public:
     using TDArrayBaseImp::TDArrayBaseImp;
-    TDArrayImp() = default;  // one variable dimension, no element yet
+    TDArrayImp() = default;  // one variable dimension, no element type yet
 
     TDTypeCode GetTypeCode() const override { return kTCArray; }
     TDImpPtr NewInstance() const override { return new TDArrayImp; }
@@ -16,22 +16,26 @@ public:
     bool IsArray() const override { return true; }
     bool IsArrayOnly() const override { return true; }
 
-    int32_t VerifyData(const void* datum, OrNull<const JQContext*> context) const override;  // 0, or a set of ArrayProblems
+    int32_t VerifyData(const void* datum, OrNull<const JQContext*> context) const override;  // returns 0 or a set of ArrayProblems
     int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const override;
     int32_t DataShape(ShapeType shape) const override { return 1; }
-    // A bounded or fixed array gets room for all its elements at once, a variable one is null.
+    // The default value of a bounded or fixed array has room for all its elements; that of a variable array is null.
     MgErr InflateDefData(void* datum, InflateKeepCode keep, InflateClearCode clear) const override;
     MgErr ResetToDefaultData(void* datum) const override;
-    MgErr DeflateData(OrNull<void*> datum, void* datumEnd, Bool32 dispose) const override;  // the bytes released
+    // Returns the number of bytes released.
+    MgErr DeflateData(OrNull<void*> datum, void* datumEnd, Bool32 dispose) const override;
     MgErr ShrinkData(void* datum, void* datumEnd, Bool32 keepElements) const override;
-    int32_t FlatDataSize(JQDataWriter* writer, OrNull<const void*> datum) const override;  // null: of the type; -1: unknown
+    // Without a datum, returns the size of the type's default value, or -1 if an array of the type would be too
+    // large.
+    int32_t FlatDataSize(JQDataWriter* writer, OrNull<const void*> datum) const override;
     bool IsFlatDataFixedSize() const override;
     void ReadDatum(JQDataReader* reader, OrNull<void*> datum) const override;
     void WriteDatum(JQDataWriter* writer, OrNull<const void*> datum) const override;
     MgErr CopyData(const void* source, void* destination, CopyFlags flags, OrNull<const JQContext*> context) const override;
     MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, ConvertFlags flags) const override;
 
-    // Makes room for elements and stores the sizes, as far as the type lets it; elements that go are released.
+    // Makes room for the elements and stores the sizes, as far as the type allows them. Elements that no longer fit
+    // are released.
     [[nodiscard]] MgErr TakeSizes(const int32_t* sizes, UHandle* array) const;
 
 private:
@@ -44,14 +48,14 @@ private:
     MgErr CopyBooleans(OrNull<UHandle> from, UHandle* to) const;
 };
 
-// In the options of a reader: data of bounded and fixed arrays are read as they come.
+// Option of a reader: bounded and fixed arrays accept data of any size.
 constexpr int32_t kReadAnySize = 0x1;
 
 enum ArrayProblems : int32_t {
     kArrayIsSound = 0,
-    kArrayNotBounded = 0x80,    // bounded arrays are not accepted
-    kArrayBadHandle = 0x400,    // no handle, or too small for its elements
-    kArrayWrongCount = 0x1000,  // a fixed array with another number of elements
+    kArrayNotBounded = 0x80,    // a bounded array where none is accepted
+    kArrayBadHandle = 0x400,    // not a handle, or too small for its elements
+    kArrayWrongCount = 0x1000,  // a fixed array with the wrong number of elements
 };
 FLAGS(ArrayProblems)
 
@@ -60,10 +64,11 @@ class TDRArray;
 class TDWArray : public TDWOfKind<TDWArrayBase, &TDImp::IsArrayOnly> {
 public:
     using TDWOfKind::TDWOfKind;
-    TDWArray(int32_t dimensions, const TDR& element, OrNull<const char*> label = nullptr);  // all of them variable
+    // All dimensions are variable.
+    TDWArray(int32_t dimensions, const TDR& element, OrNull<const char*> label = nullptr);
     explicit TDWArray(OrNull<const char*> label) : TDWOfKind(TDLabelled(new TDArrayImp, label)) {}
-    explicit TDWArray(const TDR& source) : TDWOfKind(source.CloneOrCheckOut()) {}  // a writable copy
-    explicit TDWArray(const TDRArrayBase& source);  // an array of the same shape, whatever kind the source is
+    explicit TDWArray(const TDR& source) : TDWOfKind(source.CloneOrCheckOut()) {}  // makes a writable copy
+    explicit TDWArray(const TDRArrayBase& source);  // makes an array of the same shape from any kind of array or view
 };
 
 class TDRArray : public TDROfKind<TDRArrayBase, &TDImp::IsArrayOnly> {
@@ -71,13 +76,14 @@ public:
     using TDROfKind::TDROfKind;
     TDRArray(int32_t dimensions, const TDR& element, OrNull<const char*> label = nullptr) : TDROfKind(TDWArray(dimensions, element, label)) {}
     explicit TDRArray(OrNull<const char*> label) : TDROfKind(TDWArray(label)) {}
-    explicit TDRArray(const TDRArrayBase& source) : TDROfKind(TDWArray(source).GetTDImpPtr()) {}  // not checked in
+    explicit TDRArray(const TDRArrayBase& source) : TDROfKind(TDWArray(source).GetTDImpPtr()) {}  // doesn't check the array in
 
-    void* GetFirstEltPtr(OrNull<UHandle> array, OrNull<ITargetPlatformAlignment*> target = nullptr) const;  // null for no array
+    // Returns null if there is no array.
+    void* GetFirstEltPtr(OrNull<UHandle> array, OrNull<ITargetPlatformAlignment*> target = nullptr) const;
     [[nodiscard]] MgErr SetArraySize(UHandle* array, uint32_t count) const;                 // see SetArraySizeFromTDPtr
 };
 
-// The address of elements without the array around them: a plain word.
+// The address of elements in memory, without the array around them. A datum is one plain word.
 class TDArrayDataPtrImp : public TDArrayBaseImp {
 public:
     using TDArrayBaseImp::TDArrayBaseImp;
@@ -86,7 +92,7 @@ public:
     TDTypeCode GetTypeCode() const override { return kTCArrayDataPtr; }
     TDImpPtr NewInstance() const override { return new TDArrayDataPtrImp; }
     int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const override;
-    void ReadDatum(JQDataReader* reader, OrNull<void*> datum) const override;  // addresses are always null there
+    void ReadDatum(JQDataReader* reader, OrNull<void*> datum) const override;  // an address read from a stream is always null
     void WriteDatum(JQDataWriter* writer, OrNull<const void*> datum) const override;
     void Accept(ITDVisitor* visitor) override;
     bool IsArrayDataPtr() const override { return true; }
@@ -102,7 +108,7 @@ public:
     using TDWOfKind::TDWOfKind;
 };
 
-const TDR& GetVoid1DTD();  // one variable dimension of nothing
+const TDR& GetVoid1DTD();  // an array with one variable dimension and void elements
 using TDArrayFactory = TDFactoryOf<TDArrayImp, GetVoid1DTD>;
 using TDArrayDataPtrFactory = TDFactoryOf<TDArrayDataPtrImp>;
 inline constinit TDArrayFactory gArrayFactory;

@@ -1,25 +1,26 @@
-// What all array kinds share: the element of the container they are, and the declared size of each dimension
-// (DeclaredSize.h), outermost first.
+// Base class of all array kinds: the element type, and the declared size of each dimension (DeclaredSize.h),
+// outermost first.
 #pragma once
 #include "types/kinds/containers/DeclaredSize.h"
 #include "types/kinds/containers/TDContainer.h"
 
-// More than memory could hold elements of, unless sizes are 1. Walks through the dimensions rely on it.
+// An array with more dimensions could only be stored if most of their sizes were 1. Walks through the dimensions rely
+// on this limit.
 constexpr uint32_t kMaxDimensions = 64;
-inline constexpr int32_t kNoSizes[kMaxDimensions] = {};  // of an empty array
+inline constexpr int32_t kNoSizes[kMaxDimensions] = {};  // the sizes of an empty array
 
 // How many elements the data of an array may have.
 struct ArrayCapacity {
     enum Kind {
-        kVariable,  // any number: some dimension is variable
-        kBounded,   // at most so many
-        kFixed,     // exactly so many
+        kVariable,  // any number, because at least one dimension is variable
+        kBounded,   // at most `count`
+        kFixed,     // exactly `count`
         kTooLarge,  // more than memory could hold
     } kind;
-    int32_t count = 0;  // for which bounded and fixed arrays always have room
+    int32_t count = 0;  // bounded and fixed arrays always have room for this many elements
 };
 
-bool IsSingleValue(const TDImp* td);  // a boolean or a real number
+bool IsSingleValue(const TDImp* td);  // true for booleans and real numbers
 
 class TDArrayBaseImp : public TDSingleContainerImp {
 public:
@@ -52,13 +53,16 @@ public:
     uint32_t NumDims() const { return m_dims.size(); }
     int32_t GetDimSize(uint32_t dimension) const { return dimension < m_dims.size() ? m_dims[dimension] : 0; }
     [[nodiscard]] MgErr SetDimSize(uint32_t dimension, DeclaredSize size);  // kArgErr: no such dimension
-    // kArgErr: more than kMaxDimensions.
-    [[nodiscard]] MgErr InsertDim(DeclaredSize size, int32_t dimensionOrEnd);  // before that one, or at the end
-    [[nodiscard]] MgErr SetNumDims(uint32_t dimensions);                    // new ones are variable
+    // InsertDim adds a dimension before `dimensionOrEnd`, or as the last one. Both return kArgErr if there would be
+    // more than kMaxDimensions.
+    [[nodiscard]] MgErr InsertDim(DeclaredSize size, int32_t dimensionOrEnd);
+    [[nodiscard]] MgErr SetNumDims(uint32_t dimensions);                    // new dimensions are variable
     MgErr ClearDims();
     ArrayCapacity GetCapacity() const;
-    bool IsNullByDefault() const;  // else the default value has room for sizes and elements
-    TDImpPtr CopyAs(TDArrayBaseImp* newArray) const;  // fills a new array of another kind with all that this one says
+    // Returns true if the default value is null. Otherwise the default value has room for the sizes and elements.
+    bool IsNullByDefault() const;
+    // Copies all properties of this array into `newArray`, which is of another array kind, and returns it.
+    TDImpPtr CopyAs(TDArrayBaseImp* newArray) const;
 
 private:
     uint32_t CompareWithCluster(const TDMultiContainerImp& cluster, CmpFlags flags) const;
@@ -85,5 +89,5 @@ public:
     uint32_t GetNumDims() const { return m_td ? Imp()->NumDims() : 0; }
     [[nodiscard]] MgErr SetNumDims(uint32_t dimensions) { return m_td ? Imp()->SetNumDims(dimensions) : kFailureErr; }
     [[nodiscard]] MgErr SetDimSize(uint32_t dimension, DeclaredSize size) { return m_td ? Imp()->SetDimSize(dimension, size) : kFailureErr; }
-    int32_t SetColumnVector(bool column);  // the former state
+    int32_t SetColumnVector(bool column);  // returns the former state
 };

@@ -1,9 +1,9 @@
-// Areas of data that are moved as a whole. Only the repeated block looks inside: it is a row of elements.
+// Areas of data that are moved as a whole. Only the repeated block treats its content as elements.
 #pragma once
 #include "types/core/descriptors/TDTypeFactory.h"
 #include "types/kinds/containers/TDContainer.h"
 
-// Raw bytes. A negative size, which only a damaged file has, counts as none.
+// Raw bytes. A negative size can only come from a damaged file and counts as 0.
 class TDSizedBlockImp : public TDImp {
 public:
     int32_t GetSize() const { return m_size; }
@@ -67,14 +67,15 @@ public:
     MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, ConvertFlags flags) const override;
 };
 
-// Raw bytes with the size and alignment of another type. What the bytes refer to belongs to somebody else.
+// Raw bytes with the size and alignment of another type. The block doesn't own the handles that the bytes may
+// contain.
 class TDTypeBlockImp : public TDBlockContainerImp {
 public:
     TDTypeCode GetTypeCode() const override { return kTCTypeBlock; }
     TDImpPtr NewInstance() const override { return new TDTypeBlockImp; }
     int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const override;
     int32_t GetAlignment(OrNull<ITargetPlatformAlignment*> target) const override;
-    // Bytes that are handles in this process cannot travel: kArgErr.
+    // Both set kArgErr if the other type contains handles, which are valid only in this process.
     void ReadDatum(JQDataReader* reader, OrNull<void*> datum) const override;
     void WriteDatum(JQDataWriter* writer, OrNull<const void*> datum) const override;
     MgErr CopyData(const void* source, void* destination, CopyFlags flags, OrNull<const JQContext*> context) const override;
@@ -83,7 +84,7 @@ public:
     bool IsTypeBlock() const override { return true; }
 };
 
-// No data, only the name of a type.
+// Has no data, only refers to a type.
 class TDVoidBlockImp : public TDBlockContainerImp {
 public:
     TDTypeCode GetTypeCode() const override { return kTCVoidBlock; }
@@ -99,7 +100,7 @@ public:
     bool IsVoidBlock() const override { return true; }
 };
 
-// Elements of one type, one after the other without gaps. A row that would not fit in memory has no data.
+// Elements of one type, stored without gaps. If all elements together would not fit in memory, the block has no data.
 class TDRepeatedBlockImp : public TDBlockContainerImp {
 public:
     explicit TDRepeatedBlockImp(uint32_t count = 0) : m_count(count) {}
@@ -153,7 +154,7 @@ public:
 class TDRSizedBlock : public TDROfKind<TDR, &TDImp::IsSizedBlock> {
 public:
     using TDROfKind::TDROfKind;
-    int32_t GetSize() const { return m_td ? static_cast<const TDSizedBlockImp*>(m_td.Get())->GetSize() : -1; }  // null: -1
+    int32_t GetSize() const { return m_td ? static_cast<const TDSizedBlockImp*>(m_td.Get())->GetSize() : -1; }  // -1 for a null reference
 };
 
 class TDWBlock : public TDWOfKind<TDWSizedBlock, &TDImp::IsBlock> {
@@ -231,7 +232,7 @@ public:
     uint32_t GetRepeatCount() const { return m_td ? static_cast<const TDRepeatedBlockImp*>(m_td.Get())->GetRepeatCount() : 0; }
 };
 
-// Without size or element.
+// Plain descriptors, without a size or an element.
 const TDR& GetBlockTD();
 const TDR& GetAlignedBlockTD();
 const TDR& GetVoidBlockTD();

@@ -1,6 +1,4 @@
-// Clusters: records of fields, each with its own descriptor. Builders write
-//
-//   TDRCluster(TDWCluster("error") << TDWBoolean("status") << TDWInt32("code"))
+// Clusters: records of fields, each with its own descriptor. To build one, write
 #pragma once
 #include "text/streams/Endianizer.h"
 #include "types/core/descriptors/TDTypeFactory.h"
@@ -12,8 +10,8 @@ class TDArrayImp;
 
 class TDClusterImp : public TDMultiContainerImp {
 public:
-    // What only a look at all fields can tell. Clusters that share parts may have hundreds of thousands of them, described in
-    // a few hundred bytes: a checked-in one looks once.
+    // Properties that depend on all fields. A few hundred bytes can describe clusters with hundreds of thousands of
+    // fields, because clusters share parts, so a checked-in cluster computes each trait only once.
     enum Trait : uint16_t {
         kIsHandle = 0x1,
         kHoldsHandles = 0x2,
@@ -24,7 +22,7 @@ public:
         kHoldsVariants = 0x40,
         kHoldsClasses = 0x80,
         kHoldsBoundedData = 0x100,
-        kHoldsContext = 0x200,  // also in the types of what fields only refer to
+        kHoldsContext = 0x200,  // also true if only types that a field refers to hold a context
         kDefinedFields = 0x400,
         kFixedFlatSize = 0x800,
     };
@@ -33,8 +31,9 @@ public:
         const uint32_t known = m_traits.load(std::memory_order_relaxed);
         return known & trait ? known >> kAnswerShift & trait : LookForTrait(trait);
     }
-    double RoomHeldByFields() const;  // see RoomHeldByDefault
-    // The data in a checked-in one whose kinds have to be asked, with their offsets, until one gives an error.
+    double RoomHeldByFields() const;  // for RoomHeldByDefault
+    // Calls visitKind for each part of the data whose kind must handle it itself, with its offset, until a call
+    // returns an error. Returns kNotSupportedErr unless the cluster is checked in.
     template <class Visit> MgErr ForEachKind(Visit visitKind) const  // MgErr visitKind(const TDImp& kind, int32_t offset)
     {
         MgErr err = IsCheckedIn() ? kNoErr : kNotSupportedErr;
@@ -44,9 +43,10 @@ public:
         return err;
     }
 
-    // PlainSize, if data can be moved so in that order, in versions after kLastBooleanU16Version; else 0.
+    // Returns PlainSize if data can be moved as plain bytes in this byte order, otherwise 0. Versions up to
+    // kLastBooleanU16Version can't use it.
     int32_t PlainSizeIn(const Endianizer* order) const { return order->IsSwapping() && !m_words.AreKnown() ? 0 : m_plainSize; }
-    // Only then: so many data, without a stream that would be asked for room.
+    // Convert `count` data without a stream. Call only if PlainSizeIn isn't 0 for this byte order.
     void FlattenPlain(const Endianizer* order, const uint8_t* data, uint8_t* flat, int32_t count) const;
     void UnflattenPlain(const Endianizer* order, const uint8_t* flat, uint8_t* data, int32_t count) const;
 
@@ -71,7 +71,7 @@ public:
     int32_t VerifyData(const void* datum, OrNull<const JQContext*> context) const override;
     int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const override;
     int32_t GetAlignment(OrNull<ITargetPlatformAlignment*> target) const override;
-    int32_t GetEltOffset(uint32_t index, OrNull<ITargetPlatformAlignment*> target) const;  // 0 for an index outside
+    int32_t GetEltOffset(uint32_t index, OrNull<ITargetPlatformAlignment*> target) const;  // returns 0 if there is no field with that index
     int32_t DefinedType(Bool32 fallback) const override;
     int32_t DataShape(ShapeType shape) const override;
     MgErr InflateDefData(void* datum, InflateKeepCode keep, InflateClearCode clear) const override;
@@ -91,12 +91,12 @@ public:
     bool IsClust() const override { return true; }
     bool IsNumericClust() const override;
     bool IsSemiGeneric() const override;
-    bool IsErrorCluster(Bool32 anyInteger) const override;  // of status, code and source
+    bool IsErrorCluster(Bool32 anyInteger) const override;  // a cluster of status, code and source
     bool IsChartHistTD() const override;
     bool IsFPDCOOpData() const override;
 
 private:
-    using Offsets = std::vector<int32_t>;  // of the fields, and last the size of the whole
+    using Offsets = std::vector<int32_t>;  // offsets of the fields, followed by the size of the whole cluster
     static constexpr int32_t kAnswerShift = 16;
 
     struct Field {
@@ -104,18 +104,18 @@ private:
         int32_t offset;
     };
 
-    // A piece of a datum that flattened data hold just so, or a field whose kind has to be asked.
+    // A piece of a datum that looks the same when flattened, or a field whose kind must convert it.
     struct Run {
-        const TDImp* kind;  // null: none
+        const TDImp* kind;  // null for a plain piece
         int32_t offset, size;
-        uint32_t firstWords;  // of m_words
+        uint32_t firstWords;  // index into m_words
     };
 
     void MovePiece(const Endianizer* order, const Run& run, const uint8_t* from, int32_t fromStep, uint8_t* to, int32_t toStep,
                    int32_t count) const;
     void ListFieldsWithData();
     void AddRuns(const TDImp& field, int32_t offset);
-    // Whether flattened data of that version and order can be moved in pieces.
+    // Returns whether flattened data of this version and byte order can be moved in pieces.
     bool HasRunsFor(uint32_t version, const Endianizer* order) const;
     template <class Stream> bool HasRunsFor(Stream* stream) const { return HasRunsFor(stream->GetVersion(), stream->GetEndianizer()); }
     Offsets PlaceFields(OrNull<ITargetPlatformAlignment*> target) const;
@@ -130,15 +130,17 @@ private:
     MgErr ConvertToArray(const TDArrayImp& arrayTD, const void* source, UHandle* array, ConvertFlags flags) const;
     MgErr ConvertToCluster(const TDClusterImp& cluster, const void* source, void* destination, ConvertFlags flags) const;
 
-    // Only a checked-in cluster keeps these. A writable one also changes through its elements.
+    // Only a checked-in cluster fills these members: the elements of a writable one can still change.
     Offsets m_offsets;
     std::vector<Field> m_fieldsWithData;
     std::vector<Run> m_runs;
-    PlainWords m_words;       // in the runs without a kind
-    int32_t m_plainSize = 0;  // of the flattened datum, when no kind has to be asked
+    PlainWords m_words;       // the words of the runs that have no kind
+    int32_t m_plainSize = 0;  // size of the flattened datum; 0 if a kind must convert part of it
     int32_t m_alignment = 1;
     double m_roomHeld = 0;
-    mutable std::atomic<uint32_t> m_traits{0};  // which are known, and above them the answers. All threads find the same
+    // The low half has a bit for each trait that is known, the high half the answers. Threads may compute a trait
+    // twice; they get the same answer.
+    mutable std::atomic<uint32_t> m_traits{0};
 };
 
 class TDRCluster;
@@ -147,21 +149,23 @@ class TDWCluster : public TDWOfKind<TDWMultiContainer, &TDImp::IsClust> {
 public:
     using TDWOfKind::TDWOfKind;
     explicit TDWCluster(OrNull<const char*> label) : TDWOfKind(TDLabelled(new TDClusterImp, label)) {}
-    explicit TDWCluster(const TDR& source) : TDWOfKind(source.CloneOrCheckOut()) {}  // a writable copy
+    explicit TDWCluster(const TDR& source) : TDWOfKind(source.CloneOrCheckOut()) {}  // makes a writable copy
 };
 
 class TDRCluster : public TDROfKind<TDRMultiContainer, &TDImp::IsClust> {
 public:
     using TDROfKind::TDROfKind;
-    explicit TDRCluster(OrNull<const char*> label) : TDROfKind(TDWCluster(label)) {}  // without fields
+    explicit TDRCluster(OrNull<const char*> label) : TDROfKind(TDWCluster(label)) {}  // makes a cluster without fields
 
-    int32_t GetEltOffset(uint32_t index, OrNull<ITargetPlatformAlignment*> target = nullptr) const;  // 0 for an index outside
-    int32_t GetEltOffsetByName(const char* name, OrNull<ITargetPlatformAlignment*> target = nullptr) const;  // 0, reported: none
+    // Returns 0 if there is no field with that index.
+    int32_t GetEltOffset(uint32_t index, OrNull<ITargetPlatformAlignment*> target = nullptr) const;
+    // Returns 0, and reports it, if there is no field with that name.
+    int32_t GetEltOffsetByName(const char* name, OrNull<ITargetPlatformAlignment*> target = nullptr) const;
     void* GetEltDataPtr(uint32_t index, OrNull<void*> datum) const;
     const void* GetEltDataPtr(uint32_t index, OrNull<const void*> datum) const;
-    uint32_t GetNumEltsRecursive() const;  // also those of clusters inside this one
+    uint32_t GetNumEltsRecursive() const;  // includes the fields of clusters inside this one
 };
 
-const TDR& GetClust0TD();  // without fields
+const TDR& GetClust0TD();  // the cluster without fields
 using TDClusterFactory = TDFactoryOf<TDClusterImp, GetClust0TD>;
 inline constinit TDClusterFactory gClusterFactory;

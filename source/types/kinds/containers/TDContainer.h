@@ -1,8 +1,8 @@
-// Descriptors that are made of others, their elements: exactly one, or an ordered list. These classes keep the
-// elements; the kinds derived from them add a type code and a data layout.
+// Base classes of descriptors that contain other descriptors, their elements: either exactly one, or an ordered list.
+// They store the elements; derived kinds add a type code and a data layout.
 //
-// An element that is checked in is shared as it is. A writable one is copied when it is stored, so a container
-// never changes through a reference that its builder keeps.
+// A checked-in element is shared. A writable one is copied when it is stored, so later changes by its builder don't
+// affect the container.
 #pragma once
 #include "types/core/descriptors/TDR.h"
 #include "types/core/descriptors/TDVisitor.h"
@@ -17,24 +17,26 @@ public:
     bool IsContainer() const override { return true; }
     void Accept(ITDVisitor* visitor) override;
 
-    // UnephemeralizeTD for an element. One that others share is exchanged for a copy.
+    // Calls UnephemeralizeTD for an element. If the element must change and is shared, it is replaced by a copy.
     static int32_t UnephemeralizeElement(TDImpPtr& element, bool onlyAsk);
 
 protected:
     using TDImp::TDImp;
 
-    // For the kinds' own savers. The parts are those without the references to elements.
+    // For the saving functions of derived kinds. `partsSize` is the size of the kind's own parts, without the
+    // references to elements.
     [[nodiscard]] static MgErr FlattenElements(std::span<const TDImpPtr> elements, TDDataWriter* writer);
     [[nodiscard]] MgErr FlatSizeWithElements(std::span<const TDImpPtr> elements, int32_t partsSize, int32_t* size, TDDataWriter* writer,
                                              OrNull<int32_t*> index) const;
-    // What VerifyData does with a problem: reports it, with the place of the element, and returns it.
+    // Reports a problem that VerifyData found, with the position of the element, and returns it.
     int32_t ReportProblem(ArrayProblems problem, const void* datum, int32_t eltOffset) const;
 };
 
-// A writable copy with booleans of the other kind: where CopyData puts data under kCopyToBooleanU16. Null: no memory
+// Returns a writable copy with the other kind of booleans: the type of the destination when CopyData is called with
+// kCopyToBooleanU16. Returns null if memory is short.
 TDImpPtr CloneWithOtherBooleans(const TDImp& td);
 
-std::string_view TDLabelText(const TDImp& td);  // empty without a label
+std::string_view TDLabelText(const TDImp& td);  // empty if there is no label
 
 class TDSingleContainerImp : public TDContainerImp {
 public:
@@ -55,8 +57,10 @@ public:
     TDTraverseValue TraverseTD(TDTraverseProc visit, OrNull<void*> argument, TDShouldRecurseProc shouldRecurse, TDImpPtr* replacementInOut) override;
 
     const TDImpPtr& GetEltTDImpPtr() const { return m_element; }  // null only while the container is being built
-    [[nodiscard]] MgErr SetEltTD(const TDImpPtr& td);             // kArgErr: null; kMemErr
-    TDImpPtr CloneEltTD() const;                                  // writable; null without an element
+    // Returns kArgErr if `td` is null, kMemErr if memory is short.
+    [[nodiscard]] MgErr SetEltTD(const TDImpPtr& td);
+    // Returns a writable copy, or null if there is no element.
+    TDImpPtr CloneEltTD() const;
 
 protected:
     explicit TDSingleContainerImp(const TDImpPtr& elementOrNone = gNullImpPtr, const TDNameImpPtr& nameOrNone = gNullNameImpPtr,
@@ -66,14 +70,14 @@ protected:
     }
     [[nodiscard]] MgErr FlatSizeWithParts(int32_t partsSize, int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const;
     int32_t UnephemeralizeElts(bool onlyAsk) { return m_element ? UnephemeralizeElement(m_element, onlyAsk) : 0; }
-    // The comparison of the elements; without both of them the types differ.
+    // Compares the elements. Returns a difference of the types unless both containers have one.
     uint32_t CmpElementTD(const TDImp& other, CmpFlags flags) const;
 
 private:
     TDImpPtr m_element;
 };
 
-// For builders: the new container with an element, which may be null, and a label. Throws std::bad_alloc.
+// For builders: gives a new container its element and label, both of which may be null. Throws std::bad_alloc.
 TDImpPtr TDContaining(TDSingleContainerImp* newTD, const TDR& elementOrNone, OrNull<const char*> label);
 
 class TDMultiContainerImp : public TDContainerImp {
@@ -94,9 +98,11 @@ public:
     bool IsMultiContainer() const override { return true; }
     TDTraverseValue TraverseTD(TDTraverseProc visit, OrNull<void*> argument, TDShouldRecurseProc shouldRecurse, TDImpPtr* replacementInOut) override;
 
-    // kArgErr: a null descriptor, or no such place; kMemErr. A refused edit changes nothing.
+    // Return kArgErr if the descriptor is null or there is no such position, kMemErr if memory is short. After an
+    // error the container is unchanged.
     [[nodiscard]] MgErr AppendEltTD(const TDImpPtr& td);
-    [[nodiscard]] MgErr InsertEltTDAt(const TDImpPtr& td, uint32_t position);  // before that element, or at the end
+    // Inserts before the element at `position`, or at the end.
+    [[nodiscard]] MgErr InsertEltTDAt(const TDImpPtr& td, uint32_t position);
     [[nodiscard]] MgErr ReplaceEltTDAt(const TDImpPtr& td, uint32_t index);
     [[nodiscard]] MgErr RemoveEltTD(uint32_t index);
     MgErr RemoveAllEltTDs();
@@ -104,13 +110,15 @@ public:
 
     const std::vector<TDImpPtr>& GetElts() const { return m_elements; }
     uint32_t GetNumElts() const { return m_elements.size(); }
-    const TDImpPtr& GetEltTDImpPtr(uint32_t index) const;  // null for an index outside
-    TDImpPtr CloneEltTD(uint32_t index) const;             // writable; null for an index outside
-    int32_t FindEltByName(const char* name) const;         // the first with that label, or -1
+    const TDImpPtr& GetEltTDImpPtr(uint32_t index) const;  // null if there is no such element
+    // Returns a writable copy, or null if there is no such element.
+    TDImpPtr CloneEltTD(uint32_t index) const;
+    // Returns the index of the first element with that label, or -1.
+    int32_t FindEltByName(const char* name) const;
 
 protected:
     using TDContainerImp::TDContainerImp;
-    // Takes the elements as they are, writable or not.
+    // Stores the elements themselves, not copies, even if they are writable.
     TDMultiContainerImp(std::vector<TDImpPtr> elements, const TDNameImpPtr& nameOrNone, const TDTypedefImpPtr& typedefOrNone)
         : TDContainerImp(nameOrNone, typedefOrNone), m_elements(std::move(elements))
     {
@@ -140,7 +148,8 @@ public:
 class TDWSingleContainer : public TDWOfKind<TDWContainer, &TDImp::IsSingleContainer> {
 public:
     using TDWOfKind::TDWOfKind;
-    TDW GetEltTD() const;  // a copy: store it with SetEltTD once it is changed
+    // Returns a copy. Call SetEltTD to store it after a change.
+    TDW GetEltTD() const;
     [[nodiscard]] MgErr SetEltTD(const TDR& td);
 };
 
@@ -148,21 +157,22 @@ class TDRMultiContainer : public TDROfKind<TDRContainer, &TDImp::IsMultiContaine
 public:
     using TDROfKind::TDROfKind;
     uint32_t GetNumElts() const;
-    TDR GetEltTD(uint32_t index) const;  // null for an index outside
-    int32_t FindEltByName(const char* name) const;  // -1: none
+    TDR GetEltTD(uint32_t index) const;  // null if there is no such element
+    int32_t FindEltByName(const char* name) const;  // -1 if there is none
 };
 
 class TDWMultiContainer : public TDWOfKind<TDWContainer, &TDImp::IsMultiContainer> {
 public:
     using TDWOfKind::TDWOfKind;
     uint32_t GetNumElts() const;
-    TDW GetEltTD(uint32_t index) const;  // a copy: store it with ReplaceEltTDAt once it is changed
+    // Returns a copy. Call ReplaceEltTDAt to store it after a change.
+    TDW GetEltTD(uint32_t index) const;
     [[nodiscard]] MgErr AppendEltTD(const TDR& td);
     [[nodiscard]] MgErr ReplaceEltTDAt(const TDR& td, uint32_t index);
     MgErr RemoveAllEltTDs();
     MgErr ReserveElts(uint32_t count);
-    // Appends, for chains. After a failure, which is reported, the rest of the chain goes to a null reference:
-    // no element follows a missing one.
+    // Appends an element and returns the container, so that calls can be chained. If that fails, the failure is
+    // reported and a null reference is returned, so that the rest of the chain has no effect.
     TDWMultiContainer& operator<<(const TDR& td);
-    TDWMultiContainer& operator<<(const TDW& td) { return *this << td.View(); }  // a copy
+    TDWMultiContainer& operator<<(const TDW& td) { return *this << td.View(); }  // appends a copy
 };

@@ -1,9 +1,9 @@
-// Values of an outside object model. There are no automation objects here, but programs and types that mention them have
-// to load and run: such types are read, written and compared, and their values are empty.
+// Values of an external object model. This engine has no automation objects, but programs and types that mention them
+// must load and run. Such types are therefore read, written and compared, and their values are empty.
 #pragma once
 #include "types/core/descriptors/TDTypeFactory.h"
 
-enum ExtDataTypeKind : int16_t {  // files hold these numbers
+enum ExtDataTypeKind : int16_t {  // these numbers are stored in files
     kExtDataOleVariant = 1,
     kExtDataIDispatch = 2,
     kExtDataIUnknown = 3,
@@ -38,7 +38,8 @@ public:
     MgErr CopyData(const void* source, void* destination, CopyFlags flags, OrNull<const JQContext*> context) const override;
     int32_t FlatDataSize(JQDataWriter* writer, OrNull<const void*> datum) const override { return kFlatSize; }
     bool IsFlatDataFixedSize() const override { return true; }
-    void ReadDatum(JQDataReader* reader, OrNull<void*> datum) const override;  // kMemErr: nobody can read one
+    // Sets kMemErr: such data can't be read.
+    void ReadDatum(JQDataReader* reader, OrNull<void*> datum) const override;
     void WriteDatum(JQDataWriter* writer, OrNull<const void*> datum) const override;
     uint32_t CmpTD(const AnyTDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
     int32_t CmpTDOverride(const AnyTDImp* other, CmpFlags flags, CmpResultSoFar& result) const override;
@@ -47,7 +48,7 @@ private:
     static constexpr int32_t kFlatSize = 16;
 };
 
-// Addresses of interfaces have no data at all. Whoever asks for some gets a report.
+// Addresses of interfaces have no data. Every function that needs data reports that.
 class TDExtInterfaceImp : public TDExtDataImp {
 public:
     int32_t DefinedType(Bool32 fallback) const override;
@@ -58,7 +59,8 @@ public:
     MgErr CopyData(const void* source, void* destination, CopyFlags flags, OrNull<const JQContext*> context) const override;
     int32_t FlatDataSize(JQDataWriter* writer, OrNull<const void*> datum) const override;
     bool IsFlatDataFixedSize() const override;
-    void ReadDatum(JQDataReader* reader, OrNull<void*> datum) const override;  // kCorruptErr, as for the next one
+    // Reading and writing set kCorruptErr.
+    void ReadDatum(JQDataReader* reader, OrNull<void*> datum) const override;
     void WriteDatum(JQDataWriter* writer, OrNull<const void*> datum) const override;
     uint32_t CmpTD(const AnyTDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
 };
@@ -106,7 +108,7 @@ TD_EXT_DATA(IDispatch)
 TD_EXT_DATA(IUnknown)
 #undef TD_EXT_DATA
 
-// The kind comes first in a record, because it settles the class.
+// Reads the kind of external data, which comes first in a record, and creates the class that belongs to it.
 class TDExtDataFactory final : public TDTypeFactory {
 public:
     TDImpPtr CreateNewInstance(TDDataReader* reader, FileTypeCode typeCode, MgErr& err) override;

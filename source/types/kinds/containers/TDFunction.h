@@ -1,5 +1,6 @@
-// The connector pane of a program unit that can be called: a terminal for each element, with flags, the pattern in
-// which the terminals lie, and thralls, terminals that follow another one. There are no data of this type.
+// The connector pane of a callable program unit: a type with one element for each terminal, flags for the terminals,
+// and the pattern in which they are laid out. A terminal can have thralls, which are terminals that follow it. There
+// are no data of this type.
 #pragma once
 #include "core/Flags.h"
 #include "types/core/descriptors/TDTypeFactory.h"
@@ -8,10 +9,10 @@
 
 enum TerminalFlags : uint32_t {
     kTerminalPlain = 0,
-    kTerminalInplaceInput = 0x1F,  // the number of the input whose buffer an in-place output shares
+    kTerminalInplaceInput = 0x1F,  // number of the input whose buffer an in-place output shares
     kTerminalOutput = 0x100,
-    kTerminalStomped = 0x200,      // an input that the unit changes
-    kTerminalInplace = 0x400,      // an output in the buffer of an input
+    kTerminalStomped = 0x200,      // the unit changes the data of this input
+    kTerminalInplace = 0x400,      // this output uses the buffer of an input
     kTerminalRequired = 0x1000,
     kTerminalDynamicDispatch = 0x8000,
 };
@@ -22,7 +23,7 @@ enum FunctionFlags : int16_t {
     kFunctionFlag0100 = 0x100,
     kFunctionFlag0200 = 0x200,
     kFunctionFlag0400 = 0x400,
-    kFunctionExtraWords = 0x800,  // the extra words are part of the type
+    kFunctionExtraWords = 0x800,  // the extra words count as part of the type
 };
 FLAGS(FunctionFlags)
 
@@ -51,7 +52,8 @@ public:
     bool IsFunction() const override { return true; }
     bool IsSemiGeneric() const override;
 
-    // All of these but the sizes are mistakes of the caller, and reported.
+    // There are no data of this type, so calling any of these, except for the sizes, is a mistake of the caller and
+    // is reported.
     int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const override { return 0; }
     void WriteDatum(JQDataWriter* writer, OrNull<const void*> datum) const override {}
     int32_t GetAlignment(OrNull<ITargetPlatformAlignment*> target) const override;
@@ -64,19 +66,20 @@ public:
     MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, ConvertFlags flags) const override;
     MgErr ResetToDefaultData(void* datum) const override;
 
-    // What a function type has besides its elements. Whoever changes it clears the hash.
+    // The parts of a function type besides its elements. Code that changes them must clear the hash.
     struct Pane {
-        std::vector<uint32_t> terminalFlags;  // in the order of the elements; the builder keeps both in step
+        std::vector<uint32_t> terminalFlags;  // in the order of the elements; the builder adds one flag word for each element
         ThrallMap thralls;
         int16_t pattern = 0;
         FunctionFlags functionFlags = kFunctionPlain;
-        uint32_t extraWords[2] = {};          // the time of the last change: seconds and thousandths
+        uint32_t extraWords[2] = {};          // the time of the last change: seconds and milliseconds
         friend bool operator==(const Pane&, const Pane&) = default;
     };
     const Pane& GetPane() const { return m_pane; }
     Pane& ChangePane();
-    // thrall: below 255: files have a byte for it.
-    [[nodiscard]] MgErr AddThrall(uint16_t terminal, uint16_t thrall);  // once; kArgErr above 254, which cannot be saved
+    // Adds a thrall unless the terminal already has it. Returns kArgErr if `thrall` is above 254: files store it in
+    // one byte.
+    [[nodiscard]] MgErr AddThrall(uint16_t terminal, uint16_t thrall);
 
 private:
     std::vector<uint8_t> SavedThralls(uint32_t version) const;
@@ -91,11 +94,11 @@ public:
     using TDWOfKind::TDWOfKind;
     explicit TDWFunction(OrNull<const char*> label) : TDWOfKind(TDLabelled(new TDFunctionImp, label)) {}
 
-    // pattern: the connector pane's pattern, from 0, with its variant in the lowest three bits.
+    // `pattern` is the number of the connector pane's pattern, from 0, with its variant in the lowest three bits.
     void SetConPanePattern(int16_t pattern);
     void SetFunctionFlags(FunctionFlags flags);
     void SetFunctionFlag(FunctionFlags flag, bool on);
-    // first: bits of a function's type that are only kept, as its file has them.
+    // Sets words that the type only keeps, as its file has them.
     void SetExtraFlagWords(uint32_t first, uint32_t second);
     [[nodiscard]] MgErr AppendTerminalFlags(TerminalFlags flags);
     [[nodiscard]] MgErr SetTerminalFlags(TerminalFlags flags, uint32_t terminal);  // kArgErr: no such terminal
@@ -109,7 +112,7 @@ public:
     explicit TDRFunction(OrNull<const char*> label) : TDROfKind(TDWFunction(label)) {}  // without terminals
 
     uint32_t NumTerminals() const { return Pane().terminalFlags.size(); }
-    TerminalFlags GetTerminalFlags(uint32_t terminal) const;  // 0 for a terminal outside
+    TerminalFlags GetTerminalFlags(uint32_t terminal) const;  // returns 0 if there is no such terminal
     bool IsOutputTerminal(uint32_t terminal) const { return GetTerminalFlags(terminal) & kTerminalOutput; }
     bool IsInputTerminal(uint32_t terminal) const { return m_td && !IsOutputTerminal(terminal); }
     bool IsStompedInput(uint32_t terminal) const { return GetTerminalFlags(terminal) & kTerminalStomped; }
@@ -125,10 +128,11 @@ public:
 
     const TDFunctionImp::ThrallMap& GetThralls() const { return Pane().thralls; }
     std::span<const uint16_t> GetThralledTerminals(uint16_t terminal) const;
-    bool IsThralledTo(uint16_t output, uint16_t terminal) const;  // the output's only thrall is that terminal
+    // Returns true if `terminal` is the only thrall of the output.
+    bool IsThralledTo(uint16_t output, uint16_t terminal) const;
 
 private:
-    const TDFunctionImp::Pane& Pane() const;  // an empty one for a null reference
+    const TDFunctionImp::Pane& Pane() const;  // returns an empty pane for a null reference
 };
 
 const TDR& GetFctnTD();  // without terminals

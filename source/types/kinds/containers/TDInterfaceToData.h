@@ -1,4 +1,5 @@
-// Marks an interface to data. It has no data of its own, and only says whether those behind it may be resized.
+// Marks an interface to data. The marker has no data of its own; it only says whether the data of the interface may
+// be resized.
 #pragma once
 #include "types/core/descriptors/TDTypeFactory.h"
 

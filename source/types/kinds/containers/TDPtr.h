@@ -1,5 +1,5 @@
-// Addresses that belong to outside code. They mean nothing to anybody else, so flattened data leave them out and
-// reading gives null.
+// Addresses that belong to external code. They are meaningless outside this process, so they are left out of
+// flattened data and read as null.
 #pragma once
 #include "types/core/descriptors/TDTypeFactory.h"
 #include "types/kinds/numbers/PlainWord.h"

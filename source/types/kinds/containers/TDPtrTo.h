@@ -24,9 +24,9 @@ public:
 class TDRPtrTo : public TDROfKind<TDRSingleContainer, &TDImp::IsPtrTo> {
 public:
     using TDROfKind::TDROfKind;
-    explicit TDRPtrTo(OrNull<const char*> label) : TDROfKind(TDWPtrTo(TDR(), label)) {}  // without an element
+    explicit TDRPtrTo(OrNull<const char*> label) : TDROfKind(TDWPtrTo(TDR(), label)) {}  // makes a reference type without an element
 };
 
-const TDR& GetPtrToTD();  // without an element
+const TDR& GetPtrToTD();  // the type without an element
 using TDPtrToFactory = TDFactoryOf<TDPtrToImp, GetPtrToTD>;
 inline constinit TDPtrToFactory gPtrToFactory;

@@ -1,5 +1,5 @@
-// Views of elements that belong to an array somewhere else: a row, a column, a part. The datum is a record, and
-// copying it copies no element.
+// Views of elements that belong to an array elsewhere, such as a row, a column or a part of it. The datum is a
+// record. Copying it copies no elements.
 #pragma once
 #include "platform/OutsideApi.h"
 #include "types/core/descriptors/TDTypeFactory.h"
@@ -7,15 +7,15 @@
 #include "types/kinds/containers/TDArrayBase.h"
 
 struct SubArray {
-    uint8_t* dataPtr;                 // the first element; null: no elements
-    StridedDimension dimensions[1];   // as many as the descriptor has, outermost first
+    uint8_t* dataPtr;                 // the first element; null if there are none
+    StridedDimension dimensions[1];   // one for each dimension of the type, outermost first
 };
 static_assert(sizeof(SubArray) == 12);
 
 class TDSubArrayImp : public TDArrayBaseImp {
 public:
     using TDArrayBaseImp::TDArrayBaseImp;
-    TDSubArrayImp() = default;  // one variable dimension, no element yet
+    TDSubArrayImp() = default;  // one variable dimension, no element type yet
 
     TDTypeCode GetTypeCode() const override { return kTCSubArray; }
     TDImpPtr NewInstance() const override { return new TDSubArrayImp; }
@@ -31,8 +31,9 @@ public:
     MgErr ShrinkData(void* datum, void* datumEnd, Bool32 keepElements) const override;
     int32_t FlatDataSize(JQDataWriter* writer, OrNull<const void*> datum) const override;
     bool IsFlatDataFixedSize() const override;
-    void ReadDatum(JQDataReader* reader, OrNull<void*> datum) const override;  // kArgErr: data are read as arrays
-    void WriteDatum(JQDataWriter* writer, OrNull<const void*> datum) const override;  // as arrays
+    // Sets kArgErr: flattened views are arrays, so they must be read as arrays.
+    void ReadDatum(JQDataReader* reader, OrNull<void*> datum) const override;
+    void WriteDatum(JQDataWriter* writer, OrNull<const void*> datum) const override;  // writes the elements as an array
     MgErr CopyData(const void* source, void* destination, CopyFlags flags, OrNull<const JQContext*> context) const override;
     MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, ConvertFlags flags) const override;
 };
@@ -46,22 +47,26 @@ public:
 class TDRSubArray : public TDROfKind<TDRArrayBase, &TDImp::IsSubArrayOnly> {
 public:
     using TDROfKind::TDROfKind;
-    TDRSubArray(int32_t dimensions, const TDR& elementOrNone, OrNull<const char*> label = nullptr);  // all of them variable
+    // All dimensions are variable.
+    TDRSubArray(int32_t dimensions, const TDR& elementOrNone, OrNull<const char*> label = nullptr);
     explicit TDRSubArray(OrNull<const char*> label) : TDROfKind(TDWSubArray(label)) {}
-    explicit TDRSubArray(const TDRArrayBase& source);  // a view of such an array; not checked in
+    // Makes the type of views into such an array. Doesn't check it in.
+    explicit TDRSubArray(const TDRArrayBase& source);
 
-    // Of the fields in the record; 0 for a null reference and, reported, for a dimension outside.
+    // Return the offset of a field in the record. They return 0 for a null reference, and also, reporting it, for a
+    // dimension that doesn't exist.
     int32_t GetDataPtrOffset(OrNull<ITargetPlatformAlignment*> target = nullptr) const;
     int32_t GetDimSizeOffset(uint32_t dimension, OrNull<ITargetPlatformAlignment*> target = nullptr) const;
     int32_t GetStrideOffset(uint32_t dimension, OrNull<ITargetPlatformAlignment*> target = nullptr) const;
 };
 
-const TDR& GetSubArrayXTD();           // one variable dimension, no element
-const TDR& GetDimensionSpecifierTD();  // the record's parts as clusters, for the layout on other targets
+const TDR& GetSubArrayXTD();           // one variable dimension, no element type
+// The parts of the record as clusters, used to compute its layout on other targets.
+const TDR& GetDimensionSpecifierTD();
 const TDR& GetSubArrayTD();
 using TDSubArrayFactory = TDFactoryOf<TDSubArrayImp, GetSubArrayXTD>;
 inline constinit TDSubArrayFactory gSubArrayFactory;
 
 OUTSIDE_API uint8_t* GetSubArrayEltPtr(const SubArray* view, const int32_t* indices, int32_t dimensions);
-// Whether the elements lie in one block, without gaps and in order.
+// Returns whether the elements form one block, without gaps and in order.
 OUTSIDE_API bool IsContiguousSubArray(const StridedDimension* dimension, int32_t dimensions, int32_t eltSize);

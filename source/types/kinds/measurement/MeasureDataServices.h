@@ -1,10 +1,10 @@
-// What the descriptors of measurement data need of the layer that knows their values. Start-up installs it through
-// TDHooks.h before there are any such data.
+// What the descriptors of measurement data need from the layer that implements their values. Start-up installs it
+// through TDHooks.h before there are any such data.
 #pragma once
 #include "types/core/TDHooks.h"
 #include "types/kinds/measurement/TDMeasureData.h"
 
-// One flavor.
+// The functions for one flavor.
 class IMDTBase {
 public:
     virtual MgErr InflateDefMeasureData(void* datum, InflateKeepCode keep) = 0;
@@ -15,9 +15,10 @@ protected:
 
 class IMDTManagerForTDCore {
 public:
-    virtual IMDTBase* ToMDT(MeasureDataFlavor flavor) = 0;  // null: no such flavor
+    virtual IMDTBase* ToMDT(MeasureDataFlavor flavor) = 0;  // null if there is no such flavor
     virtual MgErr CopyConvertMeasureData(const void* source, void* destination, MeasureDataFlavor sourceFlavor, MeasureDataFlavor destinationFlavor, ConvertFlags flags) = 0;
-    // Between dynamic data and others. The flavor of any other type is its negated type code.
+    // Converts between dynamic data and other types. For types that are not measurement data, pass the negated type
+    // code as flavor.
     virtual MgErr CopyConvertDynamicData(const void* source, void* destination, MeasureDataFlavor sourceFlavorOrCode, MeasureDataFlavor destinationFlavorOrCode, ConvertFlags flags) = 0;
     virtual TDR GetMeasureFlavoredTDR(MeasureDataFlavor flavor) = 0;
 

@@ -7,7 +7,9 @@ class TDAnalogWaveformImp : public TDWaveformImp {
 public:
     void Accept(ITDVisitor* visitor) override;
     bool IsAnalogWaveform() const override { return true; }
-    bool IsFloat64Waveform() const override { return GetFlavor() == kOldFloat64Waveform; }  // besides the kind of that name
+    // The kind for kOldFloat64Waveform returns true here. The kind called Float64Waveform also returns true, as it
+    // overrides this function.
+    bool IsFloat64Waveform() const override { return GetFlavor() == kOldFloat64Waveform; }
 
 protected:
     TDAnalogWaveformImp(MeasureDataFlavor analogFlavor, const TDR& sample);
@@ -24,10 +26,11 @@ public:
     TDR GetSampleTD() const;
 };
 
-// X(kind, accessor of the type of its samples)
+// X(kind, accessor of the samples' type)
 #define TD_ANALOG_WAVEFORMS(X) TD_BASIC_NUMERIC_KINDS(X) X(OldFloat64, GetfD)
 
-// TDInt8WaveformImp with its references TDRInt8Waveform and TDWInt8Waveform, and so on.
+// Declares TDInt8WaveformImp with its references TDRInt8Waveform and TDWInt8Waveform, and the same for the other
+// kinds.
 #define TD_ANALOG_WAVEFORM(Kind, GetSample)                                                                      \
     class TD##Kind##WaveformImp : public TDAnalogWaveformImp {                                                   \
     public:                                                                                                      \

@@ -1,14 +1,14 @@
-// Measurement data: timestamps, waveforms, digital and dynamic data. They share one type code; the flavor tells them
-// apart, and settles the class of the descriptor and the cluster that lays out the data.
+// Measurement data: timestamps, waveforms, digital and dynamic data. They share one type code. The flavor
+// distinguishes them: it determines the class of the descriptor and the cluster that lays out the data.
 #pragma once
 #include "types/core/descriptors/TDTypeFactory.h"
 #include "types/kinds/containers/TDCluster.h"
 
 class IMDTBase;
 
-// Files and peers hold these numbers.
+// These numbers are stored in files and sent to peers, so they never change.
 enum MeasureDataFlavor : int16_t {
-    kOldFloat64Waveform = 1,  // its start time is a plain number of seconds
+    kOldFloat64Waveform = 1,  // the start time is a plain number of seconds
     kInt16Waveform = 2,
     kFloat64Waveform = 3,
     kFloat32Waveform = 5,
@@ -29,7 +29,7 @@ enum MeasureDataFlavor : int16_t {
     kUInt64Waveform = 20,
 };
 
-constexpr bool IsAnalogWaveformFlavor(int32_t flavor)  // any number
+constexpr bool IsAnalogWaveformFlavor(int32_t flavor)  // accepts any number
 {
     return (kOldFloat64Waveform <= flavor && flavor <= kFloat32Waveform && flavor != 4) || (kFloatExtWaveform <= flavor && flavor <= kUInt64Waveform);
 }
@@ -37,8 +37,9 @@ constexpr bool IsAnalogWaveformFlavor(int32_t flavor)  // any number
 class TDMeasureDataImp : public TDImp {
 public:
     MeasureDataFlavor GetFlavor() const { return m_flavor; }
-    const TDR& GetMDTElement() const { return m_element; }  // the cluster, checked in
-    // For one with other labels and typedefs. Another layout is ignored: it would not fit the data.
+    const TDR& GetMDTElement() const { return m_element; }  // the checked-in cluster that lays out the data
+    // Replaces the cluster with one that has other labels and typedefs. A cluster with another layout is ignored,
+    // because it would not fit the data.
     void SetMDTElement(const TDR& elementOrNone);
     virtual TDImpPtr GetWaveformWave() const { return nullptr; }  // the type of a waveform's samples
 
@@ -50,13 +51,14 @@ public:
     void MemberCheckIn(TDImpPtr& instance) const override;
     MgErr FlattenTDForSaving(TDDataWriter* writer, OrNull<int32_t*> index) const override;
     MgErr FlattenTDPartsForSaving(TDDataWriter* writer) const override;
-    MgErr ConstructTD(TDDataReader* reader) override;  // behind the flavor
+    MgErr ConstructTD(TDDataReader* reader) override;  // call after the flavor was read
     uint32_t CmpTD(const AnyTDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
     int32_t CmpTDOverride(const AnyTDImp* other, CmpFlags flags, CmpResultSoFar& result) const override;
     int32_t CompareForSorting(const TDImp* other) const override;
     bool IsMDT() const override { return true; }
 
-    // A datum is one of the cluster. Only the services know its default value and its conversions.
+    // A datum has the layout of the cluster. Its default value and conversions come from the measurement data
+    // services (MeasureDataServices.h).
     int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const override { return m_element.DataSize(target); }
     int32_t GetAlignment(OrNull<ITargetPlatformAlignment*> target) const override;
     int32_t DataShape(ShapeType shape) const override { return 1; }
@@ -79,7 +81,7 @@ private:
     TDR m_element;
 };
 
-// 128 bits: the seconds since 1904, and a binary fraction.
+// A timestamp has 128 bits: the seconds since 1904 and a binary fraction.
 class TDTimestampImp : public TDMeasureDataImp {
 public:
     TDTimestampImp();
@@ -88,17 +90,18 @@ public:
     void Accept(ITDVisitor* visitor) override;
     bool IsTimestamp() const override { return true; }
 
-    int32_t GetAlignment(OrNull<ITargetPlatformAlignment*> target) const override;  // of an integer of 64 bits
+    int32_t GetAlignment(OrNull<ITargetPlatformAlignment*> target) const override;  // aligned like a 64-bit integer
     int32_t DataShape(ShapeType shape) const override { return 0; }
     int32_t PlainSize() const override { return DataSizeCore(nullptr); }
     MgErr DeflateData(OrNull<void*> datum, void* datumEnd, Bool32 dispose) const override { return 0; }
     void ReadDatum(JQDataReader* reader, OrNull<void*> datum) const override;
-    void ReadRun(JQDataReader* reader, OrNull<void*> data, int32_t count) const override;  // one version: only one
+    // Reads only one timestamp in kVersionWithOneTimestamp.
+    void ReadRun(JQDataReader* reader, OrNull<void*> data, int32_t count) const override;
     void WriteDatum(JQDataWriter* writer, OrNull<const void*> datum) const override;
     void WriteRun(JQDataWriter* writer, OrNull<const void*> data, int32_t count) const override;
 };
 
-// The states of digital lines, one row a sample, and when they change.
+// The states of digital lines, with one row for each sample, and the times at which they change.
 class TDDigitalTableImp : public TDMeasureDataImp {
 public:
     TDDigitalTableImp();
@@ -109,8 +112,8 @@ public:
     bool IsAnyWaveform() const override { return true; }
 };
 
-// Samples with their start time, their interval, an error and attributes. Data from before there were timestamps
-// are converted when they are read, and cannot be written any more.
+// Samples with their start time, interval, error and attributes. Data from versions without timestamps are converted
+// when they are read; that old format can't be written.
 class TDWaveformImp : public TDMeasureDataImp {
 public:
     TDImpPtr GetWaveformWave() const override;
@@ -136,7 +139,7 @@ public:
     bool IsDigitalWaveform() const override { return true; }
 };
 
-// Any number of waveforms, which also stand for single values.
+// Any number of waveforms, which can also stand for single values.
 class TDExpressDynamicImp : public TDMeasureDataImp {
 public:
     TDExpressDynamicImp();
@@ -153,7 +156,7 @@ public:
     using TDROfKind::TDROfKind;
     MeasureDataFlavor GetFlavor() const { return m_td ? Imp()->GetFlavor() : MeasureDataFlavor(0); }
     TDRCluster GetMDTElement() const { return m_td ? TDRCluster(Imp()->GetMDTElement()) : TDRCluster(); }
-    IMDTBase* ToMDT() const;  // null without services, too
+    IMDTBase* ToMDT() const;  // also null if the measurement data services are missing
 
 protected:
     const TDMeasureDataImp* Imp() const { return static_cast<const TDMeasureDataImp*>(m_td.Get()); }
@@ -165,7 +168,7 @@ public:
     void SetMDTElement(const TDR& elementOrNone);
 };
 
-// TDRTimestamp and TDWTimestamp, and so on; see TDR.h.
+// Declares TDRTimestamp and TDWTimestamp, and the same for the other kinds; see TDR.h.
 #define TD_MEASURE_DATA(Kind)                                                                     \
     class TDW##Kind : public TDWOfKind<TDWMeasureData, &TDImp::Is##Kind> {                        \
     public:                                                                                       \
@@ -183,12 +186,13 @@ TD_MEASURE_DATA(DigitalWaveform)
 TD_MEASURE_DATA(ExpressDynamic)
 #undef TD_MEASURE_DATA
 
-const TDR& GetAbsTimeTD();  // the timestamp
-TDR SignalsTD(const TDR& dynamicTD);  // the array of waveforms that dynamic data consist of
+const TDR& GetAbsTimeTD();  // the type of timestamps
+TDR SignalsTD(const TDR& dynamicTD);  // returns the array of waveforms that makes up dynamic data
 
-TDImpPtr NewMeasureDataTD(MeasureDataFlavor flavor);  // writable; null, reported, for a number that is no flavor
+// Returns a writable descriptor, or null, and reports it, if the number is not a flavor.
+TDImpPtr NewMeasureDataTD(MeasureDataFlavor flavor);
 
-// The flavor comes first in a record, because it settles the class.
+// Reads the flavor, which comes first in a record, and creates the class that belongs to it.
 class TDMeasureDataFactory final : public TDTypeFactory {
 public:
     TDImpPtr CreateNewInstance(TDDataReader* reader, FileTypeCode typeCode, MgErr& err) override;

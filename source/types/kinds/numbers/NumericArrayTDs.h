@@ -1,4 +1,4 @@
-// The plain arrays of numbers with one dimension of any size.
+// One-dimensional arrays of plain numbers, with a variable size.
 #pragma once
 #include "types/core/descriptors/TDR.h"
 

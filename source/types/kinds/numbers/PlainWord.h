@@ -1,15 +1,15 @@
-// Addresses in this process: they are copied as they are, mean nothing to anybody else, and are 0 in flattened data. And
-// conversions that nobody knows.
+// Types whose data are addresses in this process. Addresses are copied unchanged, but mean nothing to other
+// processes, so flattened data have 0 instead. Also has the error for unsupported conversions.
 #pragma once
 #include "core/memory/MemoryManager.h"
 #include "types/core/descriptors/TDImp.h"
 #include "types/core/variants/JQDataReader.h"
 #include "types/core/variants/JQDataWriter.h"
 
-// Reports it; gives kArgErr.
+// Reports a conversion that isn't supported. Returns kArgErr.
 MgErr RefuseConversion(const TDImp* sourceTD, const TDImp* destinationTD, const char* codeFormat = "0x%08x");
 
-// Whatever the stream says, the datum becomes null.
+// Skips the address in the stream and sets the datum to null.
 inline void ReadNoAddress(JQDataReader* reader, OrNull<void*> datum)
 {
     reader->Skip(4);
@@ -17,7 +17,7 @@ inline void ReadNoAddress(JQDataReader* reader, OrNull<void*> datum)
         ClearMem(datum, 4);
 }
 
-// Adds the copies to a kind whose data go nowhere but to the same kind.
+// Adds copying to a kind whose data convert only to the same kind.
 template <class Parent> class TDPlainWord : public Parent {
 public:
     using Parent::Parent;

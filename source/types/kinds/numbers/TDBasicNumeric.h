@@ -1,11 +1,11 @@
-// Integers, floating-point and complex numbers. They differ in what their type code says, so the table of codes in
-// NumericSupport.h drives most of their operations.
+// Integers, floating-point and complex numbers. Most of their operations are driven by the table of type codes in
+// NumericSupport.h.
 #pragma once
 #include "text/numbers/NumericSupport.h"
 #include "types/core/descriptors/TDTypeFactory.h"
 #include "types/kinds/numbers/TDNumeric.h"
 
-// X(kind, accessor of the shared plain descriptor), by type code.
+// X(kind, accessor of the shared plain descriptor), in the order of the type codes.
 #define TD_BASIC_NUMERIC_KINDS(X) \
     X(Int8, GetiB)       \
     X(Int16, GetiW)      \
@@ -26,7 +26,7 @@
 TD_BASIC_NUMERIC_KINDS(TD_DECLARE_ACCESSOR)
 #undef TD_DECLARE_ACCESSOR
 
-// Other kinds take an enum or units without an error, and do not keep them.
+// Say which types can have an enum or units. Setting them on other types returns no error and has no effect.
 constexpr bool CanHaveEnum(TDTypeCode typeCode) { return kTCUInt8 <= typeCode && typeCode <= kTCUInt32; }
 constexpr bool CanHaveUnits(TDTypeCode typeCode) { return kTCFloat32 <= typeCode && typeCode <= kTCComplexExt; }
 
@@ -45,14 +45,15 @@ public:
     int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const override;
     int32_t GetAlignment(OrNull<ITargetPlatformAlignment*> target) const override;
     int32_t PlainSize() const override;
-    // Values of another enum are carried over by their items' texts, numbers into an enum are kept to its items.
+    // Between enums, values are matched by the texts of their items. Numbers converted to an enum are limited to its
+    // items.
     MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, ConvertFlags flags) const override;
     uint32_t CmpTD(const AnyTDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
     int32_t CompareForSorting(const TDImp* other) const override;
 
     bool IsBasicNumeric() const override { return true; }
     bool IsInteger() const override;
-    bool IsFloat() const override;  // complex numbers, too
+    bool IsFloat() const override;  // also true for complex numbers
     bool IsComplex() const override;
 
     MgErr SetUnits(const TDUnitsImpPtr& unitsOrNone) override;
@@ -78,7 +79,7 @@ public:
     int32_t MSDecimalDigitPos(OrNull<const void*> datum) const override;
     int32_t DecimalDigitsForAutoPrecision() const override;
 
-    // Integers of 64 bits may be marked as large enough for a pointer; others never are.
+    // 64-bit integers can be marked as wide enough for a pointer. Other integers never have the mark.
     bool IsIntPtrT() const { return CanBeIntPtrT() && m_numericFlags & kIntPtrT; }
     void SetIntPtrT() { SetNumericFlags(CanBeIntPtrT() ? m_numericFlags | kIntPtrT : m_numericFlags); }
     void ClearIntPtrT() { SetNumericFlags(CanBeIntPtrT() ? m_numericFlags & ~kIntPtrT : m_numericFlags); }
@@ -89,16 +90,17 @@ protected:
 
 private:
     bool HasLikeParts(const TDBasicNumericImp& copy) const;
-    static constexpr uint8_t kIntPtrT = 1;  // the other flags are kept for whoever set them
+    // Other flags are kept for the code that set them.
+    static constexpr uint8_t kIntPtrT = 1;
 
-    // Enum values beyond the last item are read as the last one.
+    // An enum value beyond the last item is read as the last item.
     uint32_t FlatDatumSize(const Endianizer* order, uint32_t versionOrNewest) const override;
     void ReadFlat(const Endianizer* order, const uint8_t* flat, uint8_t* data, int32_t count) const override;
     void WriteFlat(const Endianizer* order, uint32_t version, const uint8_t* data, uint8_t* flat, int32_t count) const override;
 
     TDTypeCode Code() const { return PlainTypeCode(GetTypeCode()); }
     bool CanBeIntPtrT() const { return IsInteger() && WordLength() == 64; }
-    // flags: 0 or kIntPtrT, and other bits that a file has, which are only kept.
+    // `flags` is 0 or kIntPtrT. Other bits that a file has are kept, but not used.
     void SetNumericFlags(uint8_t flags);
     uint32_t CompareUnits(const TDBasicNumericImp& other, CmpFlags flags) const;
     uint32_t CompareEnums(const TDBasicNumericImp& other, CmpFlags flags) const;
@@ -123,7 +125,7 @@ public:
     {
         return HasEnum() || HasUnits() ? TDTypeCode(kCode | kTCWithAttribute) : TDTypeCode(kCode);
     }
-    // On the machine itself, as nearly all ask, both are constants.
+    // Without a target, as in nearly all calls, both results are constants.
     int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const override
     {
         return target ? TDBasicNumericImp::DataSizeCore(target) : NumSize(kCode);
@@ -139,7 +141,8 @@ class TDRBasicNumeric : public TDROfKind<TDRNumeric, &TDImp::IsBasicNumeric> {
 public:
     using TDROfKind::TDROfKind;
     const TDBasicNumericImp* Imp() const { return static_cast<const TDBasicNumericImp*>(m_td.Get()); }
-    TDREnum GetEnum() const;  // null for a number without; a null reference answers the empty enum
+    // Returns null if the number has no enum, and the empty enum if this reference is null.
+    TDREnum GetEnum() const;
 };
 
 class TDWBasicNumeric : public TDWOfKind<TDWNumeric, &TDImp::IsBasicNumeric> {
@@ -150,15 +153,15 @@ public:
     MgErr RemoveEnum() { return m_td ? Imp()->RemoveEnum() : kFailureErr; }
 };
 
-// The references of each kind are its builders, too: TDWInt32("count") makes a writable descriptor, TDRInt32("count")
-// a checked-in one. Without arguments the first is a new descriptor and the second null.
+// References also build descriptors: TDWInt32("count") makes a writable descriptor, TDRInt32("count") a checked-in
+// one. Without arguments, TDWInt32 makes a new descriptor without a label, TDRInt32 a null reference.
 template <int32_t kCode> class TDWBasicNumericOf : public TDWOfKind<TDWBasicNumeric, &TDHasTypeCode<kCode>> {
     using Base = TDWOfKind<TDWBasicNumeric, &TDHasTypeCode<kCode>>;
 
 public:
     using Base::Base;
     explicit TDWBasicNumericOf(OrNull<const char*> label = nullptr) : Base(TDLabelled(new TDBasicNumericOf<kCode>, label)) {}
-    explicit TDWBasicNumericOf(const TDR& source) : Base(source.CloneOrCheckOut()) {}  // a writable copy
+    explicit TDWBasicNumericOf(const TDR& source) : Base(source.CloneOrCheckOut()) {}  // makes a writable copy
     TDWBasicNumericOf(const TDWEnum& itemsOrNone, OrNull<const char*> label) requires(CanHaveEnum(TDTypeCode(kCode))) : TDWBasicNumericOf(label)
     {
         this->Imp()->SetEnum(itemsOrNone.GetImpPtr());
@@ -189,7 +192,7 @@ private:
     }
 };
 
-// TDInt8Imp, TDRInt8, TDWInt8, TDInt8Factory, gInt8Factory and so on.
+// Declares TDInt8Imp, TDRInt8, TDWInt8, TDInt8Factory and gInt8Factory, and the same for the other kinds.
 #define TD_DECLARE_KIND(Kind, Get)                                \
     using TD##Kind##Imp = TDBasicNumericOf<kTC##Kind>;            \
     class TDR##Kind : public TDRBasicNumericOf<kTC##Kind> {       \
@@ -206,4 +209,4 @@ TD_BASIC_NUMERIC_KINDS(TD_DECLARE_KIND)
 #undef TD_DECLARE_KIND
 
 TDRNumeric MakeNumRepTD();                        // the enum of numeric representations
-const TDR& GetHideousJQEventTypeDeleteMeTDHack();  // the enum of event types as old programs have it
+const TDR& GetHideousJQEventTypeDeleteMeTDHack();  // the enum of event types that old programs use

@@ -1,4 +1,4 @@
-// Booleans of one byte, and those of 16 bits that old data hold: there the highest bit decides.
+// Booleans of one byte, and the 16-bit booleans in old data, whose value is the highest bit.
 #pragma once
 #include "types/core/descriptors/TDTypeFactory.h"
 
@@ -9,7 +9,7 @@ public:
     int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const override { return 1; }
     int32_t FlatDataSize(JQDataWriter* writer, OrNull<const void*> datum) const override;
     bool IsFlatDataFixedSize() const override { return true; }
-    // Data of versions with the old booleans hold only one at a time.
+    // Plain copying doesn't apply to versions with the old booleans: their data are converted one at a time.
     int32_t PlainSize() const override { return 1; }
     void ReadDatum(JQDataReader* reader, OrNull<void*> datum) const override;
     void ReadRun(JQDataReader* reader, OrNull<void*> data, int32_t count) const override;
@@ -28,7 +28,8 @@ public:
     TDImpPtr NewInstance() const override { return new TDBooleanU16Imp; }
     int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const override { return 2; }
     bool IsFlatDataFixedSize() const override { return true; }
-    MgErr CopyData(const void* source, void* destination, CopyFlags flags, OrNull<const JQContext*> context) const override;  // into one byte
+    // Writes a one-byte boolean.
+    MgErr CopyData(const void* source, void* destination, CopyFlags flags, OrNull<const JQContext*> context) const override;
     int32_t MutateBooleanTD(TDImpPtr* tdInOut, Bool32 toU16) override;
     void Accept(ITDVisitor* visitor) override;
     bool IsBoolU16() const override { return true; }
@@ -38,7 +39,7 @@ class TDWBoolean : public TDWOfKind<TDW, &TDImp::IsBool> {
 public:
     using TDWOfKind::TDWOfKind;
     explicit TDWBoolean(OrNull<const char*> label) : TDWOfKind(TDLabelled(new TDBooleanImp, label)) {}
-    // A mark that descriptors carry for others.
+    // Sets a mark that the type system itself does not use; other code reads it.
     MgErr SetBooleanMark(bool mark);
 };
 

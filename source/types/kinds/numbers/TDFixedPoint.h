@@ -1,19 +1,20 @@
-// Binary fixed-point numbers. A datum is a word of 64 bits, read in the format of its type; where the type says so, a
-// byte follows that tells whether the value had to be cut to the type's range.
+// Binary fixed-point numbers. A datum is a 64-bit word in the format of its type. If the type includes the overflow
+// status, a byte follows that says whether the value was limited to the type's range.
 #pragma once
 #include "types/core/descriptors/TDTypeFactory.h"
 #include "types/kinds/numbers/TDNumeric.h"
 
-// In bits. One of both lengths may be kFXPInvalidWordLength or kFXPInvalidPartLength: it follows from the other and the fraction's.
+// A length in bits for SetEncoding. One of the two lengths may be kFXPInvalidWordLength or kFXPInvalidPartLength; it
+// is then computed from the other one and the number of fraction bits.
 using FXPGivenLength = int32_t;
 
-// Lengths that SetEncoding derives from the other one and the number of fraction bits.
+// The values that tell SetEncoding to compute a length.
 constexpr int32_t kFXPInvalidPartLength = -32768;  // for the integer word length
 constexpr int32_t kFXPInvalidWordLength = 65535;   // for the word length
-// What a type may have as its integer word length.
+// The integer word lengths that a type may have.
 constexpr int32_t kMinIntegerWordLength = -2048, kMaxIntegerWordLength = 2047;
 
-// The encoding of new types. Start-up sets it before any is made.
+// The encoding of new types. Start-up sets it before the first type is made.
 struct FixedPointConfigSettings {
     int32_t wordLength = 1;
     int32_t integerWordLength = 0;
@@ -24,7 +25,7 @@ inline void SetFixedPointConfigSettings(const FixedPointConfigSettings& settings
 
 class TDFixedPointImp final : public TDNumericImp {
 public:
-    // In the default encoding.
+    // Uses the default encoding.
     explicit TDFixedPointImp(const TDNameImpPtr& nameOrNone = gNullNameImpPtr, const TDTypedefImpPtr& typedefOrNone = gNullTypedefImpPtr);
 
     uint32_t ComputeHashValue() const override;
@@ -41,7 +42,7 @@ public:
     int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const override;
     int32_t GetAlignment(OrNull<ITargetPlatformAlignment*> target) const override { return 8; }
     int32_t DefinedType(Bool32 fallback) const override;
-    // The default value is 0, or what is nearest to it in the range.
+    // The default value is 0, or the value nearest to 0 if that is out of range.
     MgErr InflateDefData(void* datum, InflateKeepCode keep, InflateClearCode clear) const override;
     MgErr ResetToDefaultData(void* datum) const override;
     void ReadRun(JQDataReader* reader, OrNull<void*> data, int32_t count) const override;
@@ -56,7 +57,7 @@ public:
     bool IsSigned() const override { return m_flags & kSigned; }
     uint32_t WordLength() const override { return m_wl; }
     int16_t IntegerWordLength() const override { return m_iwl; }
-    FXP RangeMin() const override { return m_min; }  // as declared; the format may hold more
+    FXP RangeMin() const override { return m_min; }  // the declared range; the format may hold more
     FXP RangeMax() const override { return m_max; }
     FXP Delta() const override { return m_delta; }
     int16_t MinBitPos() const override { return m_iwl - m_wl; }
@@ -64,42 +65,44 @@ public:
     bool CopyAttributes(const TDImp* source, uint32_t what) override;
     bool SetNumericAttributesFromData(OrNull<const ICompilerTargetInfo*> target, const TDImp* sourceTD, const void* datum) override;
     void SetNumericAttributesFromFXP(OrNull<const ICompilerTargetInfo*> target, const FXP& value);
-    // Rounded to the nearest value, ties to the even one, and kept to the destination's range.
+    // Rounds to the nearest value, ties to even, and limits the result to the destination's range.
     bool ConvertToNumeric(const void* source, const TDNumericImp* destinationTD, void* destination,
                           ConvertFlags flags) const override;
     bool ConvertFromNumeric(const TDNumericImp* sourceTD, const void* source, void* destination, ConvertFlags flags) const override;
-    int32_t CompareData(const void* a, const void* b) const override;  // a value without overflow comes first
+    // All values without overflow come before those with overflow.
+    int32_t CompareData(const void* a, const void* b) const override;
     int32_t MSDecimalDigitPos(OrNull<const void*> datum) const override;
     int32_t DecimalDigitsForAutoPrecision() const override;
 
-    FXP Format() const { return FXP(m_wl, m_iwl, IsSigned()); }  // 0 in the format of the data
+    FXP Format() const { return FXP(m_wl, m_iwl, IsSigned()); }  // the value 0 in the format of the data
     FXP Value(const void* datum) const;
 
-    // One of the lengths may be left to the other and fractionBits (see above), which is ignored otherwise. The range
-    // becomes all that the format holds.
+    // Sets the format, and the range to all values that it can hold. `fractionBits` is used only if one of the
+    // lengths is kFXPInvalidWordLength or kFXPInvalidPartLength.
     void SetEncoding(bool isSigned, FXPGivenLength wordLength, FXPGivenLength integerWordLength, FXPGivenLength fractionBits);
-    // The smallest format for that range. False, and nothing, for a delta that is not positive. Tighten: within the
-    // target's lengths, whatever becomes of the range; exact: both ends are to be multiples of delta; quantize: the
-    // ends become values of the format, and delta its step.
+    // Chooses the smallest format for the range. Returns false and changes nothing unless `positiveDelta` is above 0.
+    // `tighten` keeps the format within the lengths that the target supports, even if the range no longer fits.
+    // `exact` makes both ends multiples of the delta. `quantize` rounds the ends to values of the format and makes
+    // the delta its step.
     bool SetRangeAndDelta(FXP min, FXP max, FXP positiveDelta, OrNull<const ICompilerTargetInfo*> target, bool tighten, bool exact, bool quantize);
     void SetEncodingFromDoubles(FXPWordBits wordLength, FXPIntegerBits integerWordLength, double min, double max, double step);
 
     bool IncludesOverflowStatus() const { return m_flags & kOverflowStatus; }
     void SetIncludeOverflowStatus(bool include) { SetField(kOverflowStatus, include ? kOverflowStatus : 0); }
-    bool GetOverflowStatus(const void* datum) const;  // false without one
+    bool GetOverflowStatus(const void* datum) const;  // returns false if the type has no overflow status
     void SetOverflowStatus(void* datum, bool overflowed) const;
 
-    // The flag word. In memory the form version and the range form are 1 and the container has 64 bits; older
-    // descriptors are brought to that when they are read.
+    // The flag word. In memory the form version and the range form are always 1 and the container has 64 bits. Older
+    // descriptors are converted when they are read.
     uint16_t GetFlags() const { return m_flags; }
     int32_t GetFormVersion() const { return m_flags & kFormVersion; }
     int32_t GetReservedBit() const { return (m_flags & kReserved) != 0; }
     int32_t GetContainerWidth() const { return 1 << (((m_flags & kContainer) >> 8) + 3); }
     void SetFlags(int32_t flags);
-    void SetFormVersion(int32_t formVersion) { SetField(kFormVersion, formVersion); }  // 1; in older files 0
-    // bits: a power of 2, from 8.
+    void SetFormVersion(int32_t formVersion) { SetField(kFormVersion, formVersion); }  // 1; 0 in older files
+    // `bits` is a power of 2, at least 8.
     void SetContainerWidth(int32_t bits) { SetField(kContainer, (std::countr_zero(uint32_t(bits)) - 3) << 8); }
-    // rangeForm: how files have the range: 0 as doubles, 1 as fixed-point numbers.
+    // `rangeForm` says how files store the range: 0 as doubles, 1 as fixed-point numbers.
     void SetRangeForm(int32_t rangeForm) { SetField(kRangeForm, rangeForm << 4); }
 
 private:
@@ -108,10 +111,10 @@ private:
         kRangeForm = 0x0030,
         kSigned = 0x0040,
         kReserved = 0x0080,
-        kContainer = 0x0700,  // the width's exponent, less 3
+        kContainer = 0x0700,  // log2 of the container's width, minus 3
         kOverflowStatus = 0x0800,
         kIdentity = kFormVersion | kRangeForm | kSigned | kReserved | kContainer | kOverflowStatus,
-        kRangeAsDoubles = 0x0000,  // range forms
+        kRangeAsDoubles = 0x0000,  // values of kRangeForm
         kRangeAsFixedPoint = 0x0010,
         kContainer64 = 0x0300,
         kCurrentForm = 1 | kRangeAsFixedPoint | kContainer64,
@@ -123,8 +126,9 @@ private:
     bool HasEncodingOf(const TDFixedPointImp& other) const;
     bool HoldsAllOf(const TDFixedPointImp& other) const;
     void SetRange(const FXP& min, const FXP& max, const FXP& step);
-    void ReadRange(TDDataReader* reader, int32_t formVersion, int32_t rangeFlag);  // rangeFlag: kRangeAsDoubles or kRangeAsFixedPoint
-    // Data are kept to the range when they are read.
+    // `rangeFlag` is kRangeAsDoubles or kRangeAsFixedPoint.
+    void ReadRange(TDDataReader* reader, int32_t formVersion, int32_t rangeFlag);
+    // Reading limits the data to the declared range.
     uint32_t FlatDatumSize(const Endianizer* order, uint32_t versionOrNewest) const override;
     void ReadFlat(const Endianizer* order, const uint8_t* flat, uint8_t* data, int32_t count) const override;
     void WriteFlat(const Endianizer* order, uint32_t version, const uint8_t* data, uint8_t* flat, int32_t count) const override;
@@ -133,18 +137,18 @@ private:
     uint16_t m_flags = kCurrentForm;
     uint16_t m_wl = 1;
     int32_t m_iwl = 0;
-    // In their shortest words, so that equal types look equal however they were made.
+    // Stored with the fewest possible words, so that equal types compare equal however they were made.
     FXP m_min = FXPZero;
     FXP m_max = FXPZero;
     FXP m_delta = FXPZero;
 };
 
-// A null reference answers 0 or false, and nothing happens to it.
+// A null reference returns 0 or false, and its setters do nothing.
 class TDWFixedPoint : public TDWOfKind<TDWNumeric, &TDImp::IsFixedPoint> {
 public:
     using TDWOfKind::TDWOfKind;
-    TDWFixedPoint() : TDWOfKind(TDImpPtr(new TDFixedPointImp)) {}  // in the default encoding
-    explicit TDWFixedPoint(const TDR& source) : TDWOfKind(source.CloneOrCheckOut()) {}  // a writable copy
+    TDWFixedPoint() : TDWOfKind(TDImpPtr(new TDFixedPointImp)) {}  // uses the default encoding
+    explicit TDWFixedPoint(const TDR& source) : TDWOfKind(source.CloneOrCheckOut()) {}  // makes a writable copy
     TDFixedPointImp* Imp() const { return static_cast<TDFixedPointImp*>(m_td.Get()); }
 
     void SetEncoding(bool isSigned, FXPGivenLength wordLength, FXPGivenLength integerWordLength, FXPGivenLength fractionBits)
@@ -171,7 +175,7 @@ public:
     }
     TD_SETTER(SetIncludeOverflowStatus)  // 0 or 1
     TD_SETTER(SetFlags)
-    TD_SETTER(SetFormVersion)  // 1; in older files 0
+    TD_SETTER(SetFormVersion)  // 1; 0 in older files
     TD_SETTER(SetContainerWidth)
     TD_SETTER(SetRangeForm)
 #undef TD_SETTER
@@ -180,11 +184,11 @@ public:
 class TDRFixedPoint : public TDROfKind<TDRNumeric, &TDImp::IsFixedPoint> {
 public:
     using TDROfKind::TDROfKind;
-    TDRFixedPoint() : TDROfKind(TDWFixedPoint()) {}  // the shared type in the default encoding
+    TDRFixedPoint() : TDROfKind(TDWFixedPoint()) {}  // the shared type with the default encoding
     const TDFixedPointImp* Imp() const { return static_cast<const TDFixedPointImp*>(m_td.Get()); }
 
     int16_t FractionWordLength() const { return m_td ? -Imp()->MinBitPos() : 0; }
-    // What the format holds; the declared range may be smaller.
+    // The range and step of the format; the declared range may be smaller.
     FXP EncodingMin() const { return m_td ? Imp()->Format().MinValue() : FXPZero; }
     FXP EncodingMax() const { return m_td ? Imp()->Format().MaxValue() : FXPZero; }
     FXP EncodingDelta() const { return m_td ? Imp()->Format().Delta() : FXPZero; }
@@ -201,6 +205,7 @@ public:
     int32_t GetContainerWidth() const { return m_td ? Imp()->GetContainerWidth() : 0; }
 };
 
-const TDR& GetFixedPointTD();  // in the default encoding of the first call
+// Uses the default encoding at the time of the first call.
+const TDR& GetFixedPointTD();
 using TDFixedPointFactory = TDFactoryOf<TDFixedPointImp>;
 inline constinit TDFixedPointFactory gFixedPointFactory;

@@ -1,4 +1,4 @@
-// The type of nothing: of terminals without a wire, empty slots and the ends of type lists.
+// The type without data, used for terminals without a wire, for empty slots and at the end of type lists.
 #pragma once
 #include "types/core/descriptors/TDTypeFactory.h"
 
@@ -6,7 +6,8 @@ class TDVoidImp : public TDImp {
 public:
     TDTypeCode GetTypeCode() const override { return kTCVoid; }
     TDImpPtr NewInstance() const override { return new TDVoidImp; }
-    void ReadRun(JQDataReader* reader, OrNull<void*> data, int32_t count) const override {}  // there may be a billion of them
+    // Does nothing, as there may be a billion of them.
+    void ReadRun(JQDataReader* reader, OrNull<void*> data, int32_t count) const override {}
     void WriteRun(JQDataWriter* writer, OrNull<const void*> data, int32_t count) const override {}
     int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const override { return 0; }
     int32_t DefinedType(Bool32 fallback) const override { return 0; }
@@ -32,7 +33,7 @@ public:
     explicit TDRVoid(OrNull<const char*> label) : TDROfKind(TDWVoid(label)) {}
 };
 
-// These hold nothing, for builders that have no type to give.
+// References that are always null, for builders that have no type to pass.
 class TDRNull : public TDR {};
 class TDWNull : public TDW {};
 

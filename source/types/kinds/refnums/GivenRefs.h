@@ -1,5 +1,5 @@
-// The refnums that somebody outside has got inside values, of units, queues, files and all else. He can give back these, and no others:
-// another number would lead to what somebody else has open here.
+// The refnums that an outside receiver has got inside values. The receiver may send back only these: any other number
+// could refer to an object that another client has opened here.
 #pragma once
 #include "types/core/descriptors/TDR.h"
 #include <map>
@@ -7,9 +7,10 @@
 
 class GivenRefs {
 public:
-    // The receiver is any number, such as a machine's address.
-    void Add(const TDR& type, uint32_t refnum, uint32_t receiver = 0);  // std::bad_alloc
-    bool Has(const TDR& type, uint32_t refnum, uint32_t receiver = 0) const;  // not as something else than he got
+    // `receiver` is any number that identifies the receiver, such as the address of its machine.
+    void Add(const TDR& type, uint32_t refnum, uint32_t receiver = 0);  // may throw std::bad_alloc
+    // Returns false if the receiver got the refnum with an incompatible type.
+    bool Has(const TDR& type, uint32_t refnum, uint32_t receiver = 0) const;
 
 private:
     struct Given {
@@ -17,5 +18,5 @@ private:
         TDR type;
         std::vector<uint32_t> receivers;
     };
-    std::multimap<uint32_t, Given> m_given;  // by their places in the jar
+    std::multimap<uint32_t, Given> m_given;  // by the refnum's position in its jar
 };

@@ -1,4 +1,5 @@
-// The kinds of refnums, and what makes the descriptors and OM ids of each. Files and peers hold these numbers.
+// The kinds of refnums, and the factories for the descriptors and OM ids of each kind. The numbers are stored in
+// files and sent to peers, so they never change.
 #pragma once
 #include "types/core/descriptors/TDRefnumFactory.h"
 #include <cstdint>
@@ -34,18 +35,17 @@ enum RefnumKind : int16_t {
     kRefDataValue = 32,
     kRefFIFO = 33,
     kRefVantrelFile = 34,
-    kRefNone = 35,  // of a refnum without an OM id
+    kRefNone = 35,  // for a refnum without an OM id
 };
 constexpr uint32_t kRefnumFactories = 40;
 
-// Null for an unknown kind.
+// Return null for an unknown kind.
 TDRefnumFactory* RefnumFactoryOf(RefnumKind kind);
 TDOMIdFactory* DAZuFactoryOf(RefnumKind kind);
 
-// The last registration of a kind wins.
-// refnumKind: a RefnumKind.
+// Register a factory for a RefnumKind. It replaces an earlier factory for that kind.
 void RegisterRefnumFactory(uint32_t refnumKind, TDRefnumFactory* factoryToKeep);
 void RegisterDAZuFactory(RefnumKind kind, TDOMIdFactory* factoryToKeep);
-// The type manager's start and stop. Every kind has its line in the table of RefnumKinds.cpp.
+// Called when the type manager starts and stops. Each kind has its line in the table of RefnumKinds.cpp.
 void RegisterRefnumFactories();
 void ClearRefnumFactories();

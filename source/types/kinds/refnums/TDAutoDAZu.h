@@ -1,28 +1,28 @@
-// The OM ids of automation refnums: a class of objects of another system, by up to three GUIDs and a pair of numbers. This
-// engine has no such objects, so that one class is as good as another.
+// The OM ids of automation refnums. They identify a class of objects of another system by up to three GUIDs and a
+// pair of numbers. This engine has no such objects, so all classes count as equal.
 #pragma once
 #include "core/JQGuid.h"
 #include "types/kinds/refnums/TDOMId.h"
 #include <array>
 #include <optional>
 
-// Which GUID: 1, 2 or 4. There is none for any other.
+// The key of a GUID: 1, 2 or 4. Other keys have no GUID.
 using AutoDAZuKey = int32_t;
 
 class TDAutoDAZuImp : public TDOMIdImp {
 public:
     TDAutoDAZuImp() : TDOMIdImp(kRefAuto) {}
 
-    // What is saved. The numbers are, when their flag is set.
+    // The saved parts. The numbers are saved only if numbersFlag is set.
     struct Content {
-        std::array<std::optional<JQGuidType>, 3> guids;  // of the keys 1, 2 and 4
+        std::array<std::optional<JQGuidType>, 3> guids;  // for the keys 1, 2 and 4
         uint8_t numbersFlag = 0;
         int32_t number1 = -1, number2 = -1;
     };
     const Content& GetContent() const { return m_content; }
     Content& ChangeContent();
-    const std::optional<JQGuidType>* FindGUID(AutoDAZuKey key) const;  // null for another key
-    [[nodiscard]] MgErr SetGUID(AutoDAZuKey key, const JQGuidType& guid);  // kArgErr for another key
+    const std::optional<JQGuidType>* FindGUID(AutoDAZuKey key) const;  // null for any other key
+    [[nodiscard]] MgErr SetGUID(AutoDAZuKey key, const JQGuidType& guid);  // kArgErr for any other key
 
     uint32_t ComputeHashValue() const override;
     bool IsSameAs(const TDOMIdImp& other) const override;
@@ -48,7 +48,8 @@ public:
     int32_t GetNumber2() const { return m_id ? Imp()->GetContent().number2 : -1; }
     int32_t GetNumGUIDs() const;
     bool HasGUID(AutoDAZuKey key) const;
-    JQGuidType GetGUID(AutoDAZuKey key) const;  // the null one, if there is none
+    // Returns the null GUID if there is none.
+    JQGuidType GetGUID(AutoDAZuKey key) const;
 };
 
 class TDWAutoDAZu : public TDWOMIdOfKind<TDWOMId, &TDOMIdImp::IsAutoDAZu> {

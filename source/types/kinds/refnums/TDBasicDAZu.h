@@ -1,4 +1,4 @@
-// The OM ids of refnums that are told apart by nothing but their kind.
+// The OM ids of refnums that have no properties besides their kind.
 #pragma once
 #include "types/kinds/refnums/TDOMId.h"
 
@@ -6,7 +6,7 @@ class TDBasicDAZuImp : public TDOMIdImp {
 public:
     explicit TDBasicDAZuImp(RefnumKind kind) : TDOMIdImp(kind) {}
 
-    // A user-defined one without a kind of its own has that of untyped refnums.
+    // A user-defined OM id without a kind has the same kind number as untyped refnums, so the class is compared, too.
     bool IsSameAs(const TDOMIdImp& other) const override { return TDOMIdImp::IsSameAs(other) && other.IsBasicDAZu(); }
     TDOMIdImpPtr NewInstance() const override { return new TDBasicDAZuImp(GetKind()); }
     void Accept(ITDVisitor* visitor) override;
@@ -17,7 +17,7 @@ public:
 class TDRBasicDAZu : public TDROMIdOfKind<TDROMId, &TDOMIdImp::IsBasicDAZu> {
 public:
     using TDROMIdOfKind::TDROMIdOfKind;
-    explicit TDRBasicDAZu(RefnumKind kind);  // null for a kind whose OM ids say more
+    explicit TDRBasicDAZu(RefnumKind kind);  // null for kinds whose OM ids have more properties
 };
 
 class TDWBasicDAZu : public TDWOMIdOfKind<TDWOMId, &TDOMIdImp::IsBasicDAZu> {

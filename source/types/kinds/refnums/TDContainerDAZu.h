@@ -1,15 +1,17 @@
-// The OM ids of refnums to containers of typed data: what tells them apart is the type of an element, if it is known.
+// The OM ids of refnums of containers with typed data. They contain the type of an element, if that is known.
 #pragma once
 #include "types/kinds/refnums/TDHeldType.h"
 #include "types/kinds/refnums/TDOMId.h"
 
-// kRefDataLog, kRefNotifier, kRefQueue, kRefUserEvent, kRefDataValue or kRefFIFO.
+// One of kRefDataLog, kRefNotifier, kRefQueue, kRefUserEvent, kRefDataValue and kRefFIFO.
 using ContainerRefnumKind = RefnumKind;
 
 class TDContainerDAZuBaseImp : public TDOMIdImp {
 public:
-    TDImpPtr GetEltTD() const { return m_element.Get(); }  // a copy, unless it is checked in; may be null
-    [[nodiscard]] MgErr SetEltTD(const TDImpPtr& td);      // kArgErr: null; kMemErr. A writable one is copied
+    // Returns a copy if the type is writable. Null if the type isn't known.
+    TDImpPtr GetEltTD() const { return m_element.Get(); }
+    // Copies a writable type. Returns kArgErr if `td` is null, kMemErr if memory is short.
+    [[nodiscard]] MgErr SetEltTD(const TDImpPtr& td);
 
     uint32_t ComputeHashValue() const override { return TDOMIdImp::ComputeHashValue() + m_element.Hash(); }
     bool IsSameAs(const TDOMIdImp& other) const override;
@@ -18,7 +20,7 @@ public:
     MgErr FlattenDAZuForSaving(TDDataWriter* writer) const override { return m_element.FlattenForSaving(writer); }
     MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer) const override;
     MgErr FlattenDAZuPartsForSaving(TDDataWriter* writer) const override;
-    MgErr ConstructDAZu(TDDataReader* reader) override;  // kFailureErr: no such type
+    MgErr ConstructDAZu(TDDataReader* reader) override;  // kFailureErr: the type doesn't exist
     int32_t UnephemeralizeTD(Bool32 onlyAsk) override { return m_element.Unephemeralize(onlyAsk); }
     int32_t DefinedType(Bool32 fallback) const override { return m_element ? m_element.Imp()->DefinedType(fallback) : 0; }
     TDTraverseValue TraverseTD(TDTraverseProc visit, OrNull<void*> argument, TDShouldRecurseProc shouldRecurse) override;
@@ -61,7 +63,7 @@ public:
 class TDRContainerDAZu : public TDROMIdOfKind<TDRContainerDAZuBase, &TDOMIdImp::IsContainerDAZu> {
 public:
     using TDROMIdOfKind::TDROMIdOfKind;
-    TDRContainerDAZu(RefnumKind kind, const TDImpPtr& elementOrNone);  // null for other kinds, and for FIFOs
+    TDRContainerDAZu(RefnumKind kind, const TDImpPtr& elementOrNone);  // null for other kinds, including FIFOs
 };
 
 class TDWContainerDAZu : public TDWOMIdOfKind<TDWContainerDAZuBase, &TDOMIdImp::IsContainerDAZu> {

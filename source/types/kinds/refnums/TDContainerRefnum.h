@@ -1,18 +1,21 @@
-// Refnums to containers of typed data, such as queues: their type has the type of an element, if it is known.
+// Refnums of containers with typed data, such as queues. The refnum's type contains the type of an element, if that
+// is known.
 #pragma once
 #include "types/kinds/refnums/TDContainerDAZu.h"
 #include "types/kinds/refnums/TDRefnum.h"
 
 class TDContainerRefnumImp : public TDRefnumImp {
 public:
-    TDImpPtr GetContainedTD() const;  // a copy, unless it is checked in; may be null
+    // Returns a copy if the type is writable. Null if the type isn't known.
+    TDImpPtr GetContainedTD() const;
 
     int32_t DefinedType(Bool32 fallback) const override { return GetDAZu() ? GetDAZu()->DefinedType(fallback) : 0; }
     uint32_t RefnumCmpTD(const TDRefnumImp* other, CmpFlags flags) const override;
     bool IsContainerRef() const override { return true; }
     bool IsRefnumWithSubType() const override { return !IsDataLogRef(); }
     bool IsDataLogFileRefType() const override { return IsDataLogRef() && GetDAZu() && GetDAZu()->IsDataLogFileRefType(); }
-    int32_t MutateBooleanTD(TDImpPtr* tdInOut, Bool32 toU16) override;  // only in the records of datalog files
+    // Only changes the record type of datalog files.
+    int32_t MutateBooleanTD(TDImpPtr* tdInOut, Bool32 toU16) override;
     MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, ConvertFlags flags) const override;
 
 protected:
@@ -23,16 +26,17 @@ protected:
 class TDRContainerRefnum : public TDROfKind<TDRRefnum, &TDImp::IsContainerRef> {
 public:
     using TDROfKind::TDROfKind;
-    TDR GetContainedType() const;  // null: not known
+    TDR GetContainedType() const;  // null if it isn't known
 };
 
 class TDWContainerRefnum : public TDWOfKind<TDWRefnum, &TDImp::IsContainerRef> {
 public:
     using TDWOfKind::TDWOfKind;
-    [[nodiscard]] MgErr SetContainedType(const TDR& td);  // kFailureErr: a null reference; kArgErr: a null type
+    // Returns kFailureErr if this reference is null, kArgErr if `td` is null.
+    [[nodiscard]] MgErr SetContainedType(const TDR& td);
 };
 
-// X(name, predicate), in the order of their kinds.
+// X(name, predicate), in the order of RefnumKind.
 #define TD_CONTAINER_REFNUMS(X)       \
     X(DataLog, IsDataLogRef)          \
     X(Notifier, IsNotifierRef)        \
@@ -41,7 +45,8 @@ public:
     X(DataValue, IsDataValueRef)      \
     X(FIFO, IsFIFORef)
 
-// TDQueueRefnumImp with its references TDRQueueRefnum and TDWQueueRefnum, and its factory; and so on.
+// Declares TDQueueRefnumImp with its references TDRQueueRefnum and TDWQueueRefnum and its factory, and the same for
+// the other kinds.
 #define TD_CONTAINER_REFNUM(name, isKind)                                                                                               \
     class TD##name##RefnumImp : public TDContainerRefnumImp {                                                                           \
     public:                                                                                                                             \

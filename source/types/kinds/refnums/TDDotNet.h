@@ -1,5 +1,5 @@
-// Refnums of objects in managed code: which type of object, and the context that the object lives in. There are no such
-// objects here, but units hold the types.
+// Refnums of objects in managed code. Their OM id has the type of the object and the context that the object lives
+// in. This engine has no such objects, but units contain the types.
 #pragma once
 #include "types/kinds/refnums/DNTypeName.h"
 #include "types/kinds/refnums/TDRefnum.h"
@@ -10,7 +10,8 @@ public:
     explicit TDDotNetDAZuImp(const JQContext* context) : TDOMIdImp(kRefDotNet), m_context(context) {}
 
     const std::optional<DNTypeName>& GetTypeName() const { return m_typeName; }
-    void SetTypeName(std::optional<DNTypeName> name);  // without the version of its assembly
+    // Leaves out the version of the assembly.
+    void SetTypeName(std::optional<DNTypeName> name);
 
     uint32_t ComputeHashValue() const override;
     bool IsSameAs(const TDOMIdImp& other) const override;
@@ -19,7 +20,8 @@ public:
     MgErr FlattenDAZuPartsForSaving(TDDataWriter* writer) const override;
     MgErr ConstructDAZu(TDDataReader* reader) override;
     const JQContext* GetContext() const override { return m_context; }
-    void SetContext(OrNull<const JQContext*> context) override;  // null, reported, is ignored
+    // Ignores null, and reports it.
+    void SetContext(OrNull<const JQContext*> context) override;
     bool HoldsContext() const override { return true; }
     void Accept(ITDVisitor* visitor) override;
     int32_t CompareForSorting(const TDOMIdImp* other) const override;
@@ -34,7 +36,7 @@ private:
 class TDRDotNetDAZu : public TDROMIdOfKind<TDROMId, &TDOMIdImp::IsDotNetDAZu> {
 public:
     using TDROMIdOfKind::TDROMIdOfKind;
-    const DNTypeName* GetTypeName() const  // null: none
+    const DNTypeName* GetTypeName() const  // null if there is none
     {
         const auto* const imp = static_cast<const TDDotNetDAZuImp*>(m_id.Get());
         return imp && imp->GetTypeName() ? &*imp->GetTypeName() : nullptr;
@@ -60,7 +62,7 @@ public:
     void Accept(ITDVisitor* visitor) override;
     uint32_t RefnumCmpTD(const TDRefnumImp* other, CmpFlags flags) const override;
     bool IsDotNetRef() const override { return true; }
-    // Objects stay in their context: elsewhere the refnum is 0.
+    // An object can't leave its context: copied to another context, the refnum becomes 0.
     MgErr CopyData(const void* source, void* destination, CopyFlags flags, OrNull<const JQContext*> context) const override;
 };
 
@@ -76,14 +78,14 @@ public:
     using TDWOfKind::TDWOfKind;
 };
 
-// Null, reported, without a context.
+// The factories return null, and report it, if there is no context.
 class TDDotNetDAZuFactory final : public TDOMIdFactory {
 public:
-    TDOMIdImpPtr CreateNewInstance(RefnumKind kind, OrNull<const JQContext*> context) override;  // a context is needed
+    TDOMIdImpPtr CreateNewInstance(RefnumKind kind, OrNull<const JQContext*> context) override;
 };
 class TDDotNetRefnumFactory final : public TDRefnumFactory {
 public:
-    TDImpPtr CreateNewInstance(TDOMIdImpPtr daZuOrNone, OrNull<const JQContext*> context) override;  // a context is needed
+    TDImpPtr CreateNewInstance(TDOMIdImpPtr daZuOrNone, OrNull<const JQContext*> context) override;
 };
 inline constinit TDDotNetDAZuFactory gDotNetDAZuFactory;
 inline constinit TDDotNetRefnumFactory gDotNetRefnumFactory;

@@ -9,7 +9,8 @@ class TDAutoRefnumImp : public TDRefnumImp {
 public:
     TDAutoRefnumImp() : TDRefnumImp(new TDAutoDAZuImp) {}
     explicit TDAutoRefnumImp(const TDOMIdImpPtr& daZu) : TDRefnumImp(daZu) {}
-    int32_t GetAutoField() const { return TDRAutoDAZu(GetDAZu()).GetNumbersFlag(); }  // 0: no object can be opened
+    // Returns 0 if no object can be opened.
+    int32_t GetAutoField() const { return TDRAutoDAZu(GetDAZu()).GetNumbersFlag(); }
     TDImpPtr NewInstance() const override { return new TDAutoRefnumImp; }
     void Accept(ITDVisitor* visitor) override;
     uint32_t RefnumCmpTD(const TDRefnumImp* other, CmpFlags flags) const override;
@@ -51,7 +52,8 @@ public:
 class TDWEventRegRefnum : public TDWOfKind<TDWRefnum, &TDImp::IsEventRegRef> {
 public:
     using TDWOfKind::TDWOfKind;
-    explicit TDWEventRegRefnum(OrNull<const char*> label) : TDWOfKind(TDLabelled(new TDEventRegRefnumImp, label)) {}  // of no events
+    // Makes a registration without events.
+    explicit TDWEventRegRefnum(OrNull<const char*> label) : TDWOfKind(TDLabelled(new TDEventRegRefnumImp, label)) {}
 };
 
 class TDREventRegRefnum : public TDROfKind<TDRRefnum, &TDImp::IsEventRegRef> {

@@ -1,4 +1,4 @@
-// The OM ids of event registrations: the events that a registration covers, each with the type of its data.
+// The OM ids of event registrations. They list the events that a registration covers, each with the type of its data.
 #pragma once
 #include "types/kinds/refnums/TDHeldType.h"
 #include "types/kinds/refnums/TDOMId.h"
@@ -6,7 +6,7 @@
 
 struct TDEventInfo {
     int16_t tag = 0;
-    uint32_t code = 0;  // which event
+    uint32_t code = 0;  // identifies the event
     TDR td;
 };
 
@@ -14,9 +14,11 @@ class TDEventRegDAZuImp : public TDOMIdImp {
 public:
     TDEventRegDAZuImp() : TDOMIdImp(kRefEventReg) {}
 
-    [[nodiscard]] MgErr AddEvent(const TDEventInfo& event);  // kArgErr: without a type; kMemErr. A writable type is copied
+    // Copies a writable type. Returns kArgErr if the event has no type, kMemErr if memory is short.
+    [[nodiscard]] MgErr AddEvent(const TDEventInfo& event);
     uint32_t GetNumEvents() const { return m_events.size(); }
-    TDEventInfo GetEventInfo(uint32_t index) const;  // an empty one for an index outside
+    // Returns an empty one if there is no such event.
+    TDEventInfo GetEventInfo(uint32_t index) const;
 
     uint32_t ComputeHashValue() const override;
     bool IsSameAs(const TDOMIdImp& other) const override;
@@ -30,17 +32,17 @@ public:
     TDTraverseValue TraverseTD(TDTraverseProc visit, OrNull<void*> argument, TDShouldRecurseProc shouldRecurse) override;
     void Accept(ITDVisitor* visitor) override;
     int32_t CompareForSorting(const TDOMIdImp* other) const override;
-    uint32_t DAZuCmpCore(const TDOMIdImp* other, DAZuCmpFlags flags) const override;  // whatever the tags
+    uint32_t DAZuCmpCore(const TDOMIdImp* other, DAZuCmpFlags flags) const override;  // ignores the tags
     bool IsEventRegDAZu() const override { return true; }
 
 private:
     struct Event {
         int16_t tag;
         uint32_t code;
-        TDHeldType td;  // never missing
+        TDHeldType td;  // never null
     };
     static int32_t CompareForSorting(const Event& a, const Event& b);
-    uint32_t CmpEvents(const TDEventRegDAZuImp& other, DAZuCmpFlags flags) const;  // the first difference
+    uint32_t CmpEvents(const TDEventRegDAZuImp& other, DAZuCmpFlags flags) const;  // returns the first difference found
 
     std::vector<Event> m_events;
 };

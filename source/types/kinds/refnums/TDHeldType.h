@@ -1,4 +1,4 @@
-// A descriptor inside an OM id, which may be missing. A writable one is copied when it is stored or handed out.
+// An optional descriptor inside an OM id. A writable descriptor is copied when it is stored or returned.
 #pragma once
 #include "types/core/descriptors/TDR.h"
 
@@ -10,9 +10,10 @@ public:
     const TDImpPtr& Imp() const { return m_td; }
     explicit operator bool() const { return m_td.IsValid(); }
     TDImpPtr Get() const { return !m_td || m_td->IsCheckedIn() ? m_td : m_td->CloneOrCheckOut(); }
-    [[nodiscard]] MgErr Set(const TDImpPtr& td);  // kArgErr: null; kMemErr
+    // Returns kArgErr if `td` is null, kMemErr if memory is short.
+    [[nodiscard]] MgErr Set(const TDImpPtr& td);
 
-    // Both throw std::bad_alloc: an OM id that lost its type would be another one.
+    // Both throw std::bad_alloc, because an OM id without its type would be a different one.
     TDHeldType CloneOrCheckOut() const;
     TDHeldType CheckIn() const;
     int32_t Unephemeralize(bool onlyAsk);
@@ -20,9 +21,10 @@ public:
 
     uint32_t Hash() const { return m_td ? m_td->GetHashValue() : 0; }
     bool IsSameAs(const TDHeldType& other) const { return m_td == other.m_td || (m_td && other.m_td && m_td->IsSameAs(*other.m_td)); }
-    int32_t CompareForSorting(const TDHeldType& other) const;  // a missing one comes first
+    int32_t CompareForSorting(const TDHeldType& other) const;  // a missing type comes first
 
-    // Into the writer's table of types, unless it is there; then the index.
+    // Saving: FlattenForSaving adds the type to the writer's table of types if it isn't there yet; AddFlatSize adds
+    // the size of its index.
     [[nodiscard]] MgErr FlattenForSaving(TDDataWriter* writer) const;
     [[nodiscard]] MgErr AddFlatSize(int32_t* sizeInOut, TDDataWriter* writer) const;
 

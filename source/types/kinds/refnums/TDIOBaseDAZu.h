@@ -1,5 +1,5 @@
-// What the OM ids of refnums share whose class has a name: sessions of instruments, event callbacks and user-defined
-// refnums. Some also carry the type of the tag that names an object.
+// Base class for the OM ids of refnums whose class has a name: sessions of instruments, event callbacks and
+// user-defined refnums. Some also contain the type of the tag that names an object.
 #pragma once
 #include "types/kinds/refnums/TDHeldType.h"
 #include "types/kinds/refnums/TDOMId.h"
@@ -9,23 +9,28 @@
 
 class TDIOBaseDAZuImp : public TDOMIdImp {
 public:
-    const char* GetIOClassName() const { return m_className ? m_className->c_str() : nullptr; }  // null: none
-    [[nodiscard]] MgErr SetIOClassName(OrNull<const char*> name);                                // kMemErr: it keeps the former one
+    const char* GetIOClassName() const { return m_className ? m_className->c_str() : nullptr; }  // null if there is none
+    // Returns kMemErr if memory is short. The former name then stays.
+    [[nodiscard]] MgErr SetIOClassName(OrNull<const char*> name);
 
     bool HasTagTD() const { return bool(m_tagTD); }
-    TDImpPtr GetTagTD() const { return m_tagTD.Get(); }  // a copy, unless it is checked in
-    [[nodiscard]] MgErr SetTagTD(const TDImpPtr& td);    // kArgErr: null; kMemErr. A writable one is copied
-    const JqVariant* GetTagTDUserData() const;           // null without a tag
-    [[nodiscard]] MgErr SetTagTDUserData(OrNull<const JqVariant*> data);  // kArgErr, reported: there is no tag
+    TDImpPtr GetTagTD() const { return m_tagTD.Get(); }  // returns a copy if the tag is writable
+    // Copies a writable type. Returns kArgErr if `td` is null, kMemErr if memory is short.
+    [[nodiscard]] MgErr SetTagTD(const TDImpPtr& td);
+    const JqVariant* GetTagTDUserData() const;           // null if there is no tag
+    // Returns kArgErr, and reports it, if there is no tag.
+    [[nodiscard]] MgErr SetTagTDUserData(OrNull<const JqVariant*> data);
 
     uint32_t ComputeHashValue() const override;
     bool IsSameAs(const TDOMIdImp& other) const override;
-    void MemberCloneOrCheckOut(TDOMIdImp& instance) const override;  // the tag; names go with NewInstance
+    // Copies the tag. NewInstance has already copied the names.
+    void MemberCloneOrCheckOut(TDOMIdImp& instance) const override;
     void MemberCheckIn(TDOMIdImp& instance) const override;
     MgErr FlattenDAZuForSaving(TDDataWriter* writer) const override;
     MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer) const override;
     MgErr FlattenDAZuPartsForSaving(TDDataWriter* writer) const override;
-    MgErr ConstructDAZu(TDDataReader* reader) override;  // kFailureErr: no such tag type
+    // Returns kFailureErr if the type of the tag doesn't exist.
+    MgErr ConstructDAZu(TDDataReader* reader) override;
     int32_t UnephemeralizeTD(Bool32 onlyAsk) override;
     int32_t DefinedType(Bool32 fallback) const override { return m_tagTD ? m_tagTD.Imp()->DefinedType(fallback) : 0; }
     TDTraverseValue TraverseTD(TDTraverseProc visit, OrNull<void*> argument, TDShouldRecurseProc shouldRecurse) override;
@@ -35,7 +40,8 @@ public:
 protected:
     explicit TDIOBaseDAZuImp(RefnumKind kind, OrNull<const char*> className = nullptr);
 
-    // For the comparisons of the kinds, with the flags of DAZuCmp. Class names are compared without regard to case.
+    // Used by the kinds to compare OM ids, with the flags of DAZuCmp. Class names are compared without regard to
+    // case.
     static bool CountsTags(DAZuCmpFlags flags);
     bool HasSameClassName(const TDIOBaseDAZuImp& other) const;
     uint32_t CmpTagsOfInstruments(const TDIOBaseDAZuImp& other, DAZuCmpFlags flags) const;

@@ -1,4 +1,4 @@
-// The OM ids of IVI sessions: a class of instrument drivers, and the classes that it is put together from.
+// The OM ids of IVI sessions. They consist of a class of instrument drivers and the classes that it combines.
 #pragma once
 #include "types/kinds/refnums/TDIOBaseDAZu.h"
 #include <vector>
@@ -12,9 +12,10 @@ class TDIVIOMIdImp : public TDIOBaseDAZuImp {
 public:
     explicit TDIVIOMIdImp(OrNull<const char*> className = nullptr) : TDIOBaseDAZuImp(kRefIVI, className ? className : "IVI") {}
 
-    [[nodiscard]] MgErr AddSubType(const TDIVISubType& subType);  // kArgErr: without an OM id; kMemErr. A writable one is copied
+    // Copies a writable OM id. Returns kArgErr if there is no OM id, kMemErr if memory is short.
+    [[nodiscard]] MgErr AddSubType(const TDIVISubType& subType);
     uint32_t GetNumSubTypes() const { return m_subTypes.size(); }
-    TDIVISubType GetSubType(uint32_t index) const;  // an empty one for an index outside
+    TDIVISubType GetSubType(uint32_t index) const;  // returns an empty one if there is no such sub-type
 
     uint32_t ComputeHashValue() const override;
     bool IsSameAs(const TDOMIdImp& other) const override;
@@ -27,7 +28,7 @@ public:
     MgErr ConstructDAZu(TDDataReader* reader) override;
     void Accept(ITDVisitor* visitor) override;
     int32_t CompareForSorting(const TDOMIdImp* other) const override;
-    uint32_t DAZuCmpCore(const TDOMIdImp* other, DAZuCmpFlags flags) const override;  // whatever the sub-types
+    uint32_t DAZuCmpCore(const TDOMIdImp* other, DAZuCmpFlags flags) const override;  // ignores the sub-types
     bool IsIVIOMId() const override { return true; }
 
 private:

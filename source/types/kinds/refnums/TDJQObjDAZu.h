@@ -1,6 +1,6 @@
-// The OM ids of refnums to the application's own objects: units, controls, projects and others, told apart by the code
-// of their class. Classes from outside also have a name. The element is the type of a control's value, or a unit's
-// function type; a refnum that has one is strict.
+// The OM ids of refnums for the application's own objects, such as units, controls and projects. The code of the
+// object's class distinguishes them; external classes also have a name. The element is the type of a control's value
+// or the function type of a unit. A refnum with an element is strict.
 #pragma once
 #include "types/core/descriptors/QualifiedName.h"
 #include "types/kinds/refnums/TDContainerDAZu.h"
@@ -8,7 +8,7 @@
 enum JQObjClass : int16_t {
     kClassApplication = 1,
     kClassUnit = 2,
-    kClassGeneric = 3,  // for those who don't know the class
+    kClassGeneric = 3,  // for code that doesn't know the class
     kClassTarget = 91,
 };
 
@@ -21,7 +21,8 @@ public:
     }
 
     int16_t GetClassID() const { return m_classCode; }
-    QuadChar GetExternalKind() const { return m_externalKind; }  // of a class from outside, such as 'QMRT'
+    // The kind of an external class, such as 'QMRT'.
+    QuadChar GetExternalKind() const { return m_externalKind; }
     const QualifiedName& GetQualifiedName() const { return m_name; }
     void SetClassID(JQObjClassCode classId);
     void SetExternalKind(QuadChar externalKindOrNone);
@@ -54,7 +55,7 @@ private:
     uint32_t CmpUnits(const TDJQObjDAZuImp& other) const;
     uint32_t CmpNames(const TDJQObjDAZuImp& other) const;
     uint32_t CmpObjects(const TDJQObjDAZuImp& other) const;
-    uint32_t CmpElements(const TDJQObjDAZuImp& other, CmpFlags flags) const;  // differences of TDCompare.h
+    uint32_t CmpElements(const TDJQObjDAZuImp& other, CmpFlags flags) const;  // returns differences from TDCompare.h
 
     int16_t m_classCode;
     QuadChar m_externalKind;

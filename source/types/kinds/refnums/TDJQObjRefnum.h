@@ -30,7 +30,7 @@ public:
 class TDWJQObjRefnum : public TDWOfKind<TDWContainerRefnum, &TDImp::IsJQObjRef> {
 public:
     using TDWOfKind::TDWOfKind;
-    // A void type is none.
+    // A void `typeOrNone` counts as no type.
     explicit TDWJQObjRefnum(JQObjClassCode classId, const TDR& typeOrNone = TDR(), OrNull<const char*> label = nullptr)
         : TDWOfKind(TDLabelled(new TDJQObjRefnumImp(classId, typeOrNone.IsVoid() ? gNullImpPtr : typeOrNone.GetTDImpPtr()), label))
     {

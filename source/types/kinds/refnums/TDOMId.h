@@ -1,16 +1,16 @@
-// OM ids: which class of objects a refnum type refers to. A refnum descriptor carries one, whose kind is the kind of
-// the refnum; richer kinds tell the classes of one kind apart.
+// OM ids: they identify the class of objects that a refnum type refers to. Each refnum descriptor has one, and both
+// are of the same RefnumKind. For some kinds the OM id has further parts that distinguish the classes of the kind.
 //
-// Like descriptors they are writable while they are built, and shared and immutable once checked in.
+// Like descriptors, OM ids are writable while they are built, and shared and immutable once checked in.
 #pragma once
 #include "types/core/descriptors/Dictionary.h"
 #include "types/core/descriptors/TDVisitor.h"
 #include "types/kinds/refnums/RefnumKinds.h"
 
-// How OM ids are compared: of DAZuCompareFlags, added up.
+// Options for comparing OM ids: DAZuCompareFlags, added up.
 using DAZuCmpFlags = int32_t;
 
-// The questions that every OM id answers about its kind.
+// Tests for the kind of an OM id. Each OM id class overrides those that apply to it.
 #define TD_OMID_PREDICATES(X) \
     X(IsBasicDAZu) \
     X(IsIOBaseDAZu) \
@@ -39,23 +39,28 @@ class TDOMIdImp : public TDRefCountedHashedObj {
 public:
     RefnumKind GetKind() const { return m_kind; }
     bool IsCheckedIn() const { return m_flags & kTDCheckedIn; }
-    TDOMIdImpPtr CheckIn() const;          // the shared equal of this. Throws std::bad_alloc.
-    TDOMIdImpPtr CloneOrCheckOut() const;  // a writable copy; null when none could be made
+    // Returns the shared OM id that equals this one. Throws std::bad_alloc.
+    TDOMIdImpPtr CheckIn() const;
+    // Returns a writable copy, or null if none could be made.
+    TDOMIdImpPtr CloneOrCheckOut() const;
 
-    uint32_t GetHashValue() const override;  // kept only once checked in
+    uint32_t GetHashValue() const override;  // cached only once checked in
 
-    // What kinds override. Each of these adds the kind's own part to its base's.
+    // Functions that kinds override. These first ones add the kind's own part to the result of the base class.
     uint32_t ComputeHashValue() const override { return m_kind * m_kind; }
     virtual bool IsSameAs(const TDOMIdImp& other) const { return m_kind == other.m_kind; }
-    virtual TDOMIdImpPtr NewInstance() const = 0;  // empty and writable, of the same kind
+    // Returns an empty, writable OM id of the same kind.
+    virtual TDOMIdImpPtr NewInstance() const = 0;
     virtual void MemberCloneOrCheckOut(TDOMIdImp& instance) const { instance.m_flags = m_flags & ~kTDCheckedIn; }
     virtual void MemberCheckIn(TDOMIdImp& instance) const { instance.m_flags = m_flags | kTDCheckedIn; }
 
-    // Saving. First the descriptors inside go into the writer's table of types, then the size, which is stored in
-    // *size, and the parts; ConstructDAZu reads those behind the kind.
+    // Saving, in this order: FlattenDAZuForSaving adds the descriptors inside to the writer's table of types,
+    // GetFlatSizeForSaving stores the size in *size, and FlattenDAZuPartsForSaving writes the parts. ConstructDAZu
+    // reads the parts; the kind has been read before.
     [[nodiscard]] virtual MgErr FlattenDAZuForSaving(TDDataWriter* writer) const { return kNoErr; }
     [[nodiscard]] virtual MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer) const;
-    [[nodiscard]] virtual MgErr FlattenDAZuPartsForSaving(TDDataWriter* writer) const;  // kFailureErr: not in that version
+    // Returns kFailureErr if the version to write doesn't support this OM id.
+    [[nodiscard]] virtual MgErr FlattenDAZuPartsForSaving(TDDataWriter* writer) const;
     [[nodiscard]] virtual MgErr ConstructDAZu(TDDataReader* reader) { return kNoErr; }
 
     virtual const JQContext* GetContext() const { return nullptr; }
@@ -63,12 +68,12 @@ public:
     virtual bool HoldsContext() const { return false; }
     virtual int32_t UnephemeralizeTD(Bool32 onlyAsk);
     virtual int32_t DefinedType(Bool32 fallback) const { return 1; }
-    // Through the descriptors inside.
+    // Visits the descriptors inside.
     virtual TDTraverseValue TraverseTD(TDTraverseProc visit, OrNull<void*> argument, TDShouldRecurseProc shouldRecurse) { return kTDTraverseOn; }
     virtual void Accept(ITDVisitor* visitor) = 0;
 
-    virtual int32_t CompareForSorting(const TDOMIdImp* other) const { return 0; }  // of the same kind
-    virtual uint32_t DAZuCmpCore(const TDOMIdImp* other, DAZuCmpFlags flags) const;  // DAZuCmp with one of the same kind
+    virtual int32_t CompareForSorting(const TDOMIdImp* other) const { return 0; }  // `other` is of the same kind
+    virtual uint32_t DAZuCmpCore(const TDOMIdImp* other, DAZuCmpFlags flags) const;  // DAZuCmp for two OM ids of the same kind
 
 #define TD_OMID_PREDICATE(name) virtual bool name() const { return false; }
     TD_OMID_PREDICATES(TD_OMID_PREDICATE)
@@ -78,18 +83,20 @@ protected:
     explicit TDOMIdImp(RefnumKind kind) : m_kind(kind) {}
 
 private:
-    uint32_t m_flags = 0;  // as of descriptors
+    uint32_t m_flags = 0;  // as in descriptors
     RefnumKind m_kind;
 };
 
-// Reads one from a saved descriptor; writable. Null, reported for an unknown kind, when it cannot be read.
+// Reads an OM id from a saved descriptor and returns a writable one. Returns null if it can't be read; an unknown
+// kind is also reported.
 TDOMIdImpPtr ConstructEltDAZu(TDDataReader* reader);
 
-// Comparison: 0 when both are the same for the purpose of the flags, else differences of TDCompare.h. Null is of another kind.
+// Comparison. DAZuCmp returns 0 if both OM ids are equal under the flags, otherwise differences from TDCompare.h. A
+// null `b` counts as another kind.
 enum DAZuCompareFlags : int32_t {
-    kDAZuOfTypes = 0x1,         // of refnum types, not of classes by themselves
-    kDAZuAllowRelated = 0x2,    // the other's class may be a child of the first
-    kDAZuClassesOnly = 0x4,     // tags count only with kDAZuOfTypes
+    kDAZuOfTypes = 0x1,         // compare them as parts of refnum types, not as classes on their own
+    kDAZuAllowRelated = 0x2,    // the class of `b` may be a child of the class of `a`
+    kDAZuClassesOnly = 0x4,     // ignore tags, unless kDAZuOfTypes is set
     kDAZuSkipTags = 0x10,
 };
 uint32_t DAZuCmp(const TDOMIdImp* a, OrNull<const TDOMIdImp*> b, DAZuCmpFlags flags);
@@ -97,13 +104,13 @@ uint32_t CompareOMIds(const TDOMIdImp* a, OrNull<const TDOMIdImp*> b, bool allow
 
 class TDWOMId;
 
-// References, one word each. Every question may be asked of a null reference: it answers 0, false or null.
+// References to OM ids, one word each. Every function may be called on a null reference; it returns 0, false or null.
 class TDROMId {
 public:
     TDROMId() = default;
     explicit TDROMId(OrNull<const TDOMIdImp*> id) : m_id(const_cast<TDOMIdImp*>(id)) {}
-    explicit TDROMId(const TDOMIdImpPtr& idOrNone) : m_id(idOrNone) {}  // as it is, without check-in
-    // A copy of a writable reference is the checked-in equal of its OM id.
+    explicit TDROMId(const TDOMIdImpPtr& idOrNone) : m_id(idOrNone) {}  // doesn't check the OM id in
+    // Copying a writable reference checks its OM id in: the copy refers to the shared one.
     TDROMId(const TDWOMId& id);
     TDROMId& operator=(const TDWOMId& id);
 
@@ -112,7 +119,7 @@ public:
     const TDOMIdImpPtr& GetDAZuImpPtr() const { return m_id; }
     RefnumKind GetKind() const { return m_id ? m_id->GetKind() : kRefGeneric; }
     const JQContext* GetContext() const { return m_id ? m_id->GetContext() : nullptr; }
-    int32_t Accept(ITDVisitor* visitor) const;  // whether there was something to visit
+    int32_t Accept(ITDVisitor* visitor) const;  // returns 0 if the reference is null
     uint32_t Compare(const TDROMId& otherOrNone) const;
     uint32_t CompareWithoutTags(const TDROMId& otherOrNone) const;
 
@@ -124,19 +131,21 @@ protected:
     TDOMIdImpPtr m_id;
 };
 
-// To change. Never holds a checked-in OM id, and belongs to the thread that builds it.
+// Write access to an OM id under construction. A TDWOMId never holds a checked-in OM id and belongs to one thread.
 class TDWOMId : public TDROMId {
 public:
     TDWOMId() = default;
     explicit TDWOMId(const TDOMIdImpPtr& idOrNone) : TDROMId(idOrNone && !idOrNone->IsCheckedIn() ? idOrNone : gNullDAZuImpPtr) {}
 
     TDROMId CheckIn() const { return m_id ? TDROMId(m_id->CheckIn()) : TDROMId(); }
-    TDTraverseValue SetContext(OrNull<const JQContext*> context);  // also of the descriptors inside
+    // Also sets the context of the descriptors inside.
+    TDTraverseValue SetContext(OrNull<const JQContext*> context);
 };
 
 inline TDROMId& TDROMId::operator=(const TDWOMId& id) { return *this = TDROMId(id); }
 
-// The references of a kind, which hold only what passes its test; parents are as in TDKinds.h:
+// Base classes for the references to one kind of OM id. Such a reference is null unless its OM id passes the test of
+// the kind. The parents are those in TDKinds.h:
 //
 //   class TDRIOOMId : public TDROMIdOfKind<TDRIOBaseDAZu, &TDOMIdImp::IsIOOMId> { using TDROMIdOfKind::TDROMIdOfKind; };
 template <class Parent, auto kIsKind> class TDROMIdOfKind : public Parent {
@@ -144,21 +153,21 @@ public:
     TDROMIdOfKind() = default;
     explicit TDROMIdOfKind(const TDOMIdImpPtr& idOrNone) : Parent(idOrNone && (*idOrNone.*kIsKind)() ? idOrNone : gNullDAZuImpPtr) {}
     explicit TDROMIdOfKind(const TDROMId& idOrNone) : TDROMIdOfKind(idOrNone.GetDAZuImpPtr()) {}
-    explicit TDROMIdOfKind(const TDWOMId& idOrNone) : TDROMIdOfKind(idOrNone.CheckIn().GetDAZuImpPtr()) {}  // checked in
+    explicit TDROMIdOfKind(const TDWOMId& idOrNone) : TDROMIdOfKind(idOrNone.CheckIn().GetDAZuImpPtr()) {}  // checks the OM id in
 };
 
 template <class Parent, auto kIsKind> class TDWOMIdOfKind : public Parent {
 public:
     TDWOMIdOfKind() = default;
     explicit TDWOMIdOfKind(const TDOMIdImpPtr& idOrNone) : Parent(idOrNone && (*idOrNone.*kIsKind)() ? idOrNone : gNullDAZuImpPtr) {}
-    explicit TDWOMIdOfKind(const TDWOMId& idOrNone) : TDWOMIdOfKind(idOrNone.GetDAZuImpPtr()) {}  // the same object
-    explicit TDWOMIdOfKind(const TDROMId& idOrNone)                                         // a writable copy
+    explicit TDWOMIdOfKind(const TDWOMId& idOrNone) : TDWOMIdOfKind(idOrNone.GetDAZuImpPtr()) {}  // refers to the same object
+    explicit TDWOMIdOfKind(const TDROMId& idOrNone)                                         // makes a writable copy
         : TDWOMIdOfKind(idOrNone ? idOrNone.GetDAZuImpPtr()->CloneOrCheckOut() : gNullDAZuImpPtr)
     {
     }
 };
 
-// What a kind's Accept does: OMIdAcceptAs<TDRIOOMId, TDWIOOMId>(this, visitor).
+// Implements Accept for a kind: OMIdAcceptAs<TDRIOOMId, TDWIOOMId>(this, visitor).
 template <class Reader, class Writer> void OMIdAcceptAs(TDOMIdImp* id, ITDVisitor* visitor)
 {
     static_assert(std::is_base_of_v<TDROMId, Reader> && sizeof(Reader) == sizeof(TDROMId) && std::is_standard_layout_v<Reader>);

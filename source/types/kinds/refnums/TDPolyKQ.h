@@ -1,5 +1,5 @@
-// A polymorphic program unit in a list of types. It has no data: whoever asks for some is told on the debug stream,
-// and nothing is touched.
+// A polymorphic program unit in a list of types. It has no data: functions that need data report the call and do
+// nothing.
 #pragma once
 #include "types/core/descriptors/TDTypeFactory.h"
 
@@ -18,7 +18,7 @@ public:
     MgErr FlattenTDPartsForSaving(TDDataWriter* writer) const override;
     MgErr ConstructTD(TDDataReader* reader) override;
     void Accept(ITDVisitor* visitor) override;
-    uint32_t CmpTD(const AnyTDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;  // 1: another time stamp
+    uint32_t CmpTD(const AnyTDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;  // returns 1 if the time stamps differ
     int32_t CompareForSorting(const TDImp* other) const override;
     bool IsPolyKQ() const override { return true; }
 

@@ -1,12 +1,13 @@
-// Refnums of sessions: of instruments, and of classes that others define. Their type belongs to a context, may carry user
-// data, and may have the type of a tag; then the user data belong to the tag. Tags travel by the name of their object,
-// other refnums don't travel at all.
+// Refnums of sessions with instruments, and of classes that libraries define. Their type belongs to a context and may
+// have user data. It may also contain the type of a tag; the user data then belong to the tag. Tags are flattened as
+// the name of their object. Other refnums can't be flattened.
 #pragma once
 #include "types/kinds/refnums/TDRefnum.h"
 #include "types/kinds/refnums/TDSessionDAZu.h"
 #include "types/kinds/refnums/TDUserData.h"
 
-// What the object manager knows about the user data of its classes. *status becomes a set of differences as of CmpTD.
+// Functions of the object manager for the user data of its classes. *status becomes a set of differences as returned
+// by CmpTD.
 using CompareUserDataProc = MgErr (*)(const TDROMId& id, const JqVariant* a, const JqVariant* b, const JQContext* contextA,
                                       const JQContext* contextB, int32_t* status);
 using WidenUserDataProc = MgErr (*)(const TDROMId& id, const JqVariant* a, const JqVariant* b, const JQContext* contextA,
@@ -26,18 +27,21 @@ struct RCRefnumProcs {
 };
 inline constinit RCRefnumProcs gRCRefnumProcs = {};
 
-// kArgErr, with status 0, when nobody can compare them.
+// Compares the user data of two types. Returns kArgErr and sets *status to 0 if there is no function for comparing
+// them. Also returns kArgErr if the two contexts differ.
 MgErr TDCallRCRefnumComparisonFunc(const TDROMId& id, OrNull<const JqVariant*> a, OrNull<const JqVariant*> b, OrNull<const JQContext*> contextA,
-                                   OrNull<const JQContext*> contextB, int32_t* status);  // kArgErr unless both have one context
+                                   OrNull<const JQContext*> contextB, int32_t* status);
 
 class TDRCRefnumImp : public TDRefnumImp {
 public:
     bool HasTagTD() const;
-    TDImpPtr GetTagTD() const;  // a copy, unless it is checked in; may be null
-    // The tag's, which is checked in, or the type's own; null: none.
+    // Returns a copy if the tag is writable. Null if there is none.
+    TDImpPtr GetTagTD() const;
+    // Returns the user data of the tag, which is checked in, or else those of the type itself. Null if there are
+    // none.
     const JqVariant* GetUserData() const;
-    // Keep copies. kFailureErr: no OM id; kArgErr: a null tag, or one that takes no user data; kMemErr. After an error the
-    // former user data are still there.
+    // Both store a copy. They return kFailureErr if there is no OM id, kArgErr if the tag is null or can't have user
+    // data, and kMemErr if memory is short. After an error the former user data remain.
     [[nodiscard]] MgErr SetUserData(OrNull<const JqVariant*> data);
     [[nodiscard]] MgErr SetTagTD(const TDImpPtr& tag);
     MgErr SetDAZu(const TDOMIdImpPtr& daZuOrNone) override;
@@ -58,13 +62,13 @@ public:
 
     int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const override;
     int32_t DataShape(ShapeType shape) const override { return IsRefnumTag() && shape == kShapeIsHandle ? 2 : 0; }
-    void ReadDatum(JQDataReader* reader, OrNull<void*> datum) const override;  // always 0
+    void ReadDatum(JQDataReader* reader, OrNull<void*> datum) const override;  // always reads 0
     void WriteDatum(JQDataWriter* writer, OrNull<const void*> datum) const override;
 
 protected:
     using TDRefnumImp::TDRefnumImp;
 
-    // The data of tags. An unknown name ends the reading with an error.
+    // Read and write the data of tags, which are names. Reading an unknown name sets an error.
     void ReadName(JQDataReader* reader, OrNull<void*> datum) const;
     void WriteName(JQDataWriter* writer, OrNull<const void*> datum) const;
 
@@ -91,7 +95,7 @@ protected:
 
 class TDUDRefnumImp : public TDRCRefnumImp {
 public:
-    // Tasks of data acquisition are not the tags that have the same OM id.
+    // Data acquisition tasks differ from other tags with the same OM id.
     bool IsSameAs(const TDImp& other) const override { return IsSampraRef() == other.IsSampraRef() && TDRCRefnumImp::IsSameAs(other); }
     void ReadDatum(JQDataReader* reader, OrNull<void*> datum) const override;
     void WriteDatum(JQDataWriter* writer, OrNull<const void*> datum) const override;
@@ -110,7 +114,7 @@ public:
     const JqVariant* GetUserData() const { return m_td ? Imp()->GetUserData() : nullptr; }
     TDRIOBaseDAZu GetIOBaseDAZu() const { return TDRIOBaseDAZu(GetDAZu()); }
 
-    // The object manager's start. To replace another function is reported.
+    // Called when the object manager starts. Replacing a function that was already set is reported.
     static void SetComparisonFunc(OrNull<CompareUserDataProc> proc);
     static void SetWidenFunc(WidenUserDataProc proc);
     static void SetGetUserDataErrorFunc(UserDataErrorProc proc);
@@ -124,7 +128,7 @@ public:
     using TDWOfKind::TDWOfKind;
     TDRCRefnumImp* Imp() const { return static_cast<TDRCRefnumImp*>(m_td.Get()); }
     [[nodiscard]] MgErr SetUserData(OrNull<const JqVariant*> data) { return m_td ? Imp()->SetUserData(data) : kArgErr; }
-    // kFailureErr: refnums of this kind are no tags.
+    // Returns kFailureErr if refnums of this kind are not tags.
     [[nodiscard]] MgErr SetTagTD(const TDR& tag) { return IsRefnumTag() ? Imp()->SetTagTD(tag.GetTDImpPtr()) : kFailureErr; }
     TDWIOBaseDAZu GetIOBaseDAZu() const { return TDWIOBaseDAZu(GetDAZu()); }
 };
@@ -142,7 +146,8 @@ public:
 class TDRUDRefnum : public TDROfKind<TDRRCRefnum, &TDImp::IsAnyUserDefinedRefKind> {
 public:
     using TDROfKind::TDROfKind;
-    TDRUserDefinedDAZu GetUserDefinedDAZu() const;  // one without names for a null reference
+    // For a null reference, returns an OM id without names.
+    TDRUserDefinedDAZu GetUserDefinedDAZu() const;
 };
 
 class TDWUDRefnum : public TDWOfKind<TDWRCRefnum, &TDImp::IsAnyUserDefinedRefKind> {

@@ -1,5 +1,6 @@
-// Refnums: numbers that stand for an object outside the data, such as a file, a connection or a queue; 0 stands for
-// none. The descriptor's OM id says which class of objects, and its kind which class of descriptors.
+// Refnums: numbers that stand for an object outside the data, such as a file, a connection or a queue. 0 stands for
+// no object. The OM id of the descriptor gives the class of the objects, and the kind of the OM id determines the
+// class of the descriptor.
 #pragma once
 #include "types/core/descriptors/TDTypeFactory.h"
 #include "types/kinds/refnums/TDOMId.h"
@@ -8,9 +9,10 @@ class TDRefnumImp : public TDImp {
 public:
     const TDOMIdImpPtr& GetDAZu() const { return m_daZu; }
     RefnumKind GetDAZuKind() const { return m_daZu ? m_daZu->GetKind() : kRefNone; }
-    // kArgErr: of another kind than the one it has.
+    // Returns kArgErr if the new OM id is of another kind than the present one.
     virtual MgErr SetDAZu(const TDOMIdImpPtr& daZuOrNone);
-    virtual uint32_t RefnumCmpTD(const TDRefnumImp* other, CmpFlags flags) const { return 0; }  // CmpTD with one of the same kind
+    // Like CmpTD, but called only if both refnums are of the same kind.
+    virtual uint32_t RefnumCmpTD(const TDRefnumImp* other, CmpFlags flags) const { return 0; }
 
     uint32_t ComputeHashValue() const override;
     TDTypeCode GetTypeCode() const override { return kTCRefnum; }
@@ -37,15 +39,18 @@ public:
     void ReadDatum(JQDataReader* reader, OrNull<void*> datum) const override;
     void WriteDatum(JQDataWriter* writer, OrNull<const void*> datum) const override;
     MgErr CopyData(const void* source, void* destination, CopyFlags flags, OrNull<const JQContext*> context) const override;
-    // To refnums of the same kind and to integers; those of kRefGeneric go to every kind, tags also to their name.
+    // Converts to refnums of the same kind and to integers. Refnums of kRefGeneric convert to every kind, and tags
+    // also to their name.
     MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, ConvertFlags flags) const override;
 
 protected:
     explicit TDRefnumImp(const TDOMIdImpPtr& daZu) : m_daZu(daZu) {}
     friend class TDWRefnum;
-    // To change. Others may share a checked-in OM id: it is exchanged for a copy. Null: none, or no memory for the copy.
+    // Returns the OM id for writing. A checked-in OM id may be shared, so it is replaced by a copy first. Returns
+    // null if there is no OM id, or no memory for the copy.
     TDOMIdImp* OwnDAZu();
-    // For kinds whose OM ids say more than the kind: what RefnumCmpTD answers, as far as the flags ask for it.
+    // Implements RefnumCmpTD for kinds whose OM ids have details of their own. Compares the OM ids as far as the
+    // flags ask for it.
     uint32_t CmpDAZuTD(const TDRefnumImp& other, CmpFlags flags, bool skipTags = false) const;
 
 private:
@@ -58,7 +63,7 @@ private:
 class TDRRefnum : public TDROfKind<TDR, &TDImp::IsRefnum> {
 public:
     using TDROfKind::TDROfKind;
-    explicit TDRRefnum(const TDROMId& daZuOrNone);  // checked in
+    explicit TDRRefnum(const TDROMId& daZuOrNone);  // the result is checked in
     TDROMId GetDAZu() const;
     RefnumKind GetDAZuKind() const;
 };
@@ -66,14 +71,16 @@ public:
 class TDWRefnum : public TDWOfKind<TDW, &TDImp::IsRefnum> {
 public:
     using TDWOfKind::TDWOfKind;
-    // Of the class that belongs to the OM id's kind; null, reported, when there is none.
+    // Creates the class of descriptor that belongs to the OM id's kind. The reference is null, and this is reported,
+    // if there is none.
     explicit TDWRefnum(const TDOMIdImpPtr& daZuOrNone);
     explicit TDWRefnum(const TDROMId& daZuOrNone) : TDWRefnum(daZuOrNone.GetDAZuImpPtr()) {}
-    TDWOMId GetDAZu() const;  // to change; a shared one is exchanged for a copy first
+    // Returns the OM id for writing. A shared one is replaced by a copy first.
+    TDWOMId GetDAZu() const;
     MgErr SetDAZu(const TDROMId& daZuOrNone);
 };
 
-// Reads the kind and leaves the rest to the factory of that kind.
+// Reads the kind of the refnum; the factory of that kind reads the rest.
 class TDRefnumsFactory final : public TDTypeFactory {
 public:
     TDImpPtr CreateNewInstance(TDDataReader* reader, FileTypeCode typeCode, MgErr& err) override;

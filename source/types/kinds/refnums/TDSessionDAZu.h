@@ -1,11 +1,12 @@
-// The OM ids of sessions: of instruments and event callbacks, whose classes have a name, and of user-defined refnums,
-// whose kind has one, too.
+// The OM ids of sessions. Sessions of instruments and event callbacks have a class name. User-defined refnums have a
+// class name and a kind name.
 #pragma once
 #include "types/kinds/refnums/TDIOBaseDAZu.h"
 
 using SessionRefnumKind = RefnumKind;  // kRefOcul, kRefVisa or kRefCallback
 
-// A kind that libraries define: kRefUserDefined, kRefUserDefinedTag, kRefUserDefinedTagFlatten or kUserDefinedTagKind. kRefGeneric: none.
+// A kind that libraries define: kRefUserDefined, kRefUserDefinedTag, kRefUserDefinedTagFlatten or
+// kUserDefinedTagKind. kRefGeneric means none.
 using UserDefinedRefnumKind = RefnumKind;
 
 class TDIOOMIdImp : public TDIOBaseDAZuImp {
@@ -22,8 +23,9 @@ class TDUserDefinedDAZuImp : public TDIOBaseDAZuImp {
 public:
     explicit TDUserDefinedDAZuImp(UserDefinedRefnumKind kind, OrNull<const char*> kindName = nullptr, OrNull<const char*> className = nullptr);
 
-    const char* GetUDKindName() const { return m_kindName ? m_kindName->c_str() : nullptr; }  // null: none
-    [[nodiscard]] MgErr SetUDKindName(OrNull<const char*> name);                              // kMemErr: it keeps the former one
+    const char* GetUDKindName() const { return m_kindName ? m_kindName->c_str() : nullptr; }  // null if there is none
+    // Returns kMemErr if memory is short. The former name then stays.
+    [[nodiscard]] MgErr SetUDKindName(OrNull<const char*> name);
 
     uint32_t ComputeHashValue() const override;
     bool IsSameAs(const TDOMIdImp& other) const override;

@@ -1,4 +1,4 @@
-// The kinds of session refnums. They differ in the class that they mean when nobody says which.
+// The kinds of session refnums. They differ in the class that they use if no class name is given.
 #pragma once
 #include "types/kinds/refnums/TDIVIOMId.h"
 #include "types/kinds/refnums/TDRCRefnum.h"
@@ -74,7 +74,7 @@ public:
     bool IsUserDefinedTagFlattenRef() const override { return true; }
 };
 
-// Tasks of data acquisition. Saved ones come back as plain user-defined tags.
+// Data acquisition tasks. A saved type is read back as a plain user-defined tag.
 class TDSampraRefnumImp : public TDUDRefnumImp {
 public:
     explicit TDSampraRefnumImp(OrNull<const char*> className = nullptr)
@@ -88,7 +88,7 @@ public:
     bool IsSampraRef() const override { return true; }
 };
 
-// The references are builders, too: TDRVisaRefnum("Instr"). A null class name is the kind's own.
+// References also build descriptors: TDRVisaRefnum("Instr"). A null class name stands for the kind's default class.
 #define TD_SESSION_REFERENCES(name, family, isKind, Parameters, arguments)                                          \
     class TDW##name##Refnum : public TDWOfKind<TDW##family##Refnum, &TDImp::isKind> {                               \
     public:                                                                                                         \

@@ -1,4 +1,4 @@
-// Refnums that need nothing beyond their kind.
+// Refnums that have no properties besides their kind.
 #pragma once
 #include "types/kinds/refnums/TDBasicDAZu.h"
 #include "types/kinds/refnums/TDRefnum.h"
@@ -19,7 +19,7 @@ public:
     using TDWRefnum::TDWRefnum;
 };
 
-// X(name, predicate), in the order of their kinds.
+// X(name, predicate), in the order of RefnumKind.
 #define TD_SIMPLE_REFNUMS(X)                    \
     X(Generic, IsGenericRef)                    \
     X(ByteStream, IsByteStreamRef)              \
@@ -33,7 +33,8 @@ public:
     X(BlueTooth, IsBlueToothRef)                \
     X(VantrelFile, IsVantrelFileRef)
 
-// TDGenericRefnumImp with its references TDRGenericRefnum and TDWGenericRefnum, and its factory; and so on.
+// Declares TDGenericRefnumImp with its references TDRGenericRefnum and TDWGenericRefnum and its factory, and the same
+// for the other kinds.
 #define TD_SIMPLE_REFNUM(name, isKind)                                                                                 \
     class TD##name##RefnumImp : public TDSimpleRefnumImp {                                                             \
     public:                                                                                                            \

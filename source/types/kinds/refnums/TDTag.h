@@ -1,24 +1,27 @@
-// Tags: strings that name something outside the engine, such as a device for data acquisition. The type says what kind
-// of thing that is, in which context, and for tags of user-defined classes which class.
+// Tags: strings that name something outside the engine, such as a data acquisition device. The type gives the kind of
+// the named thing and its context. For tags of user-defined classes it also gives the class.
 #pragma once
 #include "types/core/descriptors/TDTypeFactory.h"
 #include "types/kinds/texts/TDStringBase.h"
 #include "types/kinds/refnums/TDUserData.h"
 #include <string>
 
-// What a tag names: kAnyTag, kUserDefinedTag, or one of TagType in instruments/TagLists.h. Files may have others.
+// The kind of thing that a tag names: kAnyTag, kUserDefinedTag, or a TagType from instruments/TagLists.h. Files may
+// contain other numbers.
 using TagTypeNumber = int32_t;
 
-constexpr int32_t kAnyTag = 0;          // of GetTagTD
-constexpr int32_t kUserDefinedTag = 5;  // always of a TDUserDefinedTagImp, and never of another
+constexpr int32_t kAnyTag = 0;          // the number in GetTagTD
+// Every TDUserDefinedTagImp has this number, and no other tag has it.
+constexpr int32_t kUserDefinedTag = 5;
 
 class TDTagBaseImp : public TDStringBaseImp {
 public:
     int32_t GetTagType() const { return m_tagType; }
-    // tagType: a TagTypeNumber, but not kUserDefinedTag.
-    void SetTagType(int32_t tagType);  // reported and refused: from or to kUserDefinedTag
+    // Changes the kind. A change from or to kUserDefinedTag is refused and reported.
+    void SetTagType(int32_t tagType);
     const JqVariant* GetUserData() const { return m_userData.Get(); }
-    [[nodiscard]] MgErr SetUserData(OrNull<const JqVariant*> data);  // keeps a copy; after a failure the former data
+    // Stores a copy. After a failure the former data remain.
+    [[nodiscard]] MgErr SetUserData(OrNull<const JqVariant*> data);
 
     uint32_t ComputeHashValue() const override;
     TDTypeCode GetTypeCode() const override { return kTCTag; }
@@ -27,7 +30,8 @@ public:
     void MemberCloneOrCheckOut(TDImpPtr& instance) const override;
     void MemberCheckIn(TDImpPtr& instance) const override;
     MgErr FlattenTDPartsForSaving(TDDataWriter* writer) const override;
-    MgErr ConstructTD(TDDataReader* reader) override;  // behind what the factory has read
+    // Call after the factory has read the kind.
+    MgErr ConstructTD(TDDataReader* reader) override;
     uint32_t CmpTD(const AnyTDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
     int32_t CompareForSorting(const TDImp* other) const override;
     bool IsTag() const override { return true; }
@@ -38,7 +42,8 @@ public:
 protected:
     TDTagBaseImp(TagTypeNumber tagType, DeclaredSize size) : TDStringBaseImp(size), m_tagType(tagType) {}
 
-    virtual uint32_t CmpTagClass(const AnyTDImp* other) const { return 0; }  // of comparable tags
+    // `other` is a tag that can be compared with this one.
+    virtual uint32_t CmpTagClass(const AnyTDImp* other) const { return 0; }
 
 private:
     void CopyMembers(TDImpPtr& copy) const;
@@ -63,7 +68,7 @@ public:
 
     bool HasTagClass() const { return !m_tagClass.empty(); }
     ConstPStr GetTagClass() const { return HasTagClass() ? reinterpret_cast<ConstPStr>(m_tagClass.data()) : nullptr; }
-    // Null and the empty text mean no class; a longer text is cut at 255 characters.
+    // Null and the empty string remove the class. Names are cut off after 255 characters.
     [[nodiscard]] MgErr SetTagClass(OrNull<const char*> nameOrNone);
     [[nodiscard]] MgErr SetTagClass(OrNull<ConstPStr> nameOrNone);
 
@@ -81,7 +86,7 @@ protected:
     uint32_t CmpTagClass(const AnyTDImp* other) const override;
 
 private:
-    std::string m_tagClass;  // a Pascal string, or nothing
+    std::string m_tagClass;  // a Pascal string, or empty
 };
 
 class TDRTagBase : public TDROfKind<TDRStringBase, &TDImp::IsTag> {
@@ -131,7 +136,7 @@ public:
 
 const TDR& GetTagTD();
 
-// Reads what kind of tag it is, and with it which class it gets.
+// Reads the kind of the tag, which determines its class of descriptor.
 class TDTagFactory final : public TDTypeFactory {
 public:
     TDImpPtr CreateNewInstance(TDDataReader* reader, FileTypeCode typeCode, MgErr& err) override;

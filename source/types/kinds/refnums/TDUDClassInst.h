@@ -1,26 +1,31 @@
-// Instances of user-defined classes. Their type says which class; the data are the classes' own business, see
+// Instances of user-defined classes. The type gives the class. The class manager handles the data; see
 // IUDClassManagerForTDCore.h.
 #pragma once
 #include "types/core/descriptors/QualifiedName.h"
 #include "types/kinds/refnums/TDRefnum.h"
 
-// A class's name as QualifiedNameToPStrHack writes it, never empty.
+// The name of a class as QualifiedNameToPStrHack writes it. It is never empty.
 using PackedClassName = ConstPStr;
 
-// 0, or 1: values of the class are dropped when they are read. Other bits, as files may have them, are reported and dropped.
+// Either 0 or 1; with 1, values of the class are dropped when they are read. Files may have other bits, which are
+// reported and removed.
 using UDClassInstFlags = uint16_t;
 
 struct JQDataOptions;
 
-// A class's name as types and data hold it: a Pascal string of Pascal strings that ends with an empty one. The class that
-// all others descend from has a plain name, and so have some old classes.
+// The link name of the class that all others descend from. Types and data store the name of a class as a Pascal
+// string that contains Pascal strings, the last of them empty. This class and some old ones have a plain name
+// instead.
 inline constexpr char g_kUltBaseClassLinkNameC[] = "Quormex Object";
-// kCorruptErr, reported: it takes more than 255 bytes. pstr has 256, and stays as it is then.
+// Writes a class's name. Returns kCorruptErr, and reports it, if the name takes more than 255 bytes; `pstr` then
+// stays unchanged. `pstr` must have room for 256 bytes.
 [[nodiscard]] MgErr QualifiedNameToPStrHack(const QualifiedName& name, PStr pstr);
-// kFailureErr: no name to fill; kCorruptErr: an empty or damaged text, and an empty name.
+// Returns kFailureErr if `name` is null, kCorruptErr if the text is empty or damaged or if it has an empty name.
 [[nodiscard]] MgErr PStrHackToQualifiedName(QualifiedName* name, PackedClassName pstr);
-bool IsPStrHackOf(const QualifiedName& name, PackedClassName pstr);  // whether that would give the very same name
-// A class of a packed library that was renamed gets its name of today. Errors as above.
+// Returns true if PStrHackToQualifiedName would give exactly this name.
+bool IsPStrHackOf(const QualifiedName& name, PackedClassName pstr);
+// If the class is from a packed library that has been renamed, replaces the library's former name in `nameInOut`.
+// Returns the errors of QualifiedNameToPStrHack and PStrHackToQualifiedName.
 [[nodiscard]] MgErr TakeClassNameOfToday(const JQDataOptions& options, PStr nameInOut);
 
 inline const JQContext* AnyContext() { return reinterpret_cast<const JQContext*>(UINTPTR_MAX); }
@@ -31,7 +36,8 @@ class TDUDClassInstDAZuImp final : public TDOMIdImp {
 public:
     static constexpr uint16_t kALL_USED_FLAGS_MASK = 1;
 
-    // What the classes found for the id, and how often they had changed by then. Theirs alone, under their lock.
+    // The class that the class manager found for this OM id, and the manager's number of changes at that time. Only
+    // the class manager uses them, under its own lock.
     struct KnownClass {
         OMUDClass* cls = nullptr;
         uint32_t changes = 0;
@@ -41,17 +47,19 @@ public:
     TDUDClassInstDAZuImp() : TDOMIdImp(kRefUDClassInst) {}
 
     uint16_t GetFlags() const { return m_flags; }
-    void SetFlags(UDClassInstFlags flags);  // unknown ones are reported and dropped
+    void SetFlags(UDClassInstFlags flags);  // reports and drops unknown flags
     ConstPStr GetClassName() const { return m_className; }
     const QualifiedName& GetQualifiedName() const { return m_qualifiedName; }
-    [[nodiscard]] MgErr SetClassName(PackedClassName name);  // kCorruptErr: not a class's name; it keeps the former one
-    void GetCurrentName(PStr name) const;              // what it is written as: of a renamed class the new name
+    // Returns kCorruptErr if this is not the name of a class. The OM id then keeps its former name.
+    [[nodiscard]] MgErr SetClassName(PackedClassName name);
+    void GetCurrentName(PStr name) const;              // the name to write: the new one if the class was renamed
 
     uint32_t ComputeHashValue() const override;
     bool IsSameAs(const TDOMIdImp& other) const override;
     TDOMIdImpPtr NewInstance() const override;  // of the same class
     MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer) const override;
-    MgErr FlattenDAZuPartsForSaving(TDDataWriter* writer) const override;  // a renamed class under its new name
+    // Writes a renamed class under its new name.
+    MgErr FlattenDAZuPartsForSaving(TDDataWriter* writer) const override;
     MgErr ConstructDAZu(TDDataReader* reader) override;
     const JQContext* GetContext() const override { return m_context; }
     void SetContext(OrNull<const JQContext*> context) override;
@@ -72,7 +80,8 @@ private:
 class TDWUDClassInstDAZu : public TDWOMIdOfKind<TDWOMId, &TDOMIdImp::IsUDClassInstDAZu> {
 public:
     using TDWOMIdOfKind::TDWOMIdOfKind;
-    TDWUDClassInstDAZu(UDClassInstFlags flags, OrNull<const JQContext*> context, PackedClassName className);  // null for a bad name
+    // The reference is null if the name is invalid.
+    TDWUDClassInstDAZu(UDClassInstFlags flags, OrNull<const JQContext*> context, PackedClassName className);
     TDUDClassInstDAZuImp* Imp() const { return static_cast<TDUDClassInstDAZuImp*>(m_id.Get()); }
     [[nodiscard]] MgErr SetClassName(PackedClassName name) { return m_id ? Imp()->SetClassName(name) : kFailureErr; }
 };
@@ -109,20 +118,23 @@ public:
     int32_t DataShape(ShapeType shape) const override { return 1; }
     MgErr InflateDefData(void* datum, InflateKeepCode keep, InflateClearCode clear) const override;
     MgErr ResetToDefaultData(void* datum) const override;
-    MgErr DeflateData(OrNull<void*> datum, void* datumEnd, Bool32 dispose) const override;  // without dispose they become defaults
-    MgErr ShrinkData(void* datum, void* datumEnd, Bool32 keepElements) const override;  // also takes over what its class has become
+    // If `dispose` is false, the data get their default value.
+    MgErr DeflateData(OrNull<void*> datum, void* datumEnd, Bool32 dispose) const override;
+    // Also converts data to the present version of their class.
+    MgErr ShrinkData(void* datum, void* datumEnd, Bool32 keepElements) const override;
     int32_t FlatDataSize(JQDataWriter* writer, OrNull<const void*> datum) const override;
     void ReadDatum(JQDataReader* reader, OrNull<void*> datum) const override;
     void WriteDatum(JQDataWriter* writer, OrNull<const void*> datum) const override;
     MgErr CopyData(const void* source, void* destination, CopyFlags flags, OrNull<const JQContext*> context) const override;
     MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, ConvertFlags flags) const override;
-    int32_t CompareClassData(int32_t differences, OrNull<const void*> datum, OrNull<const AnyTDImp*> other, TDImp** resultInOut) const override;  // differences: a CmpResult, the answer for what is no class's value
+    // `differences` is a CmpResult, which is returned unchanged if the datum is not a class instance.
+    int32_t CompareClassData(int32_t differences, OrNull<const void*> datum, OrNull<const AnyTDImp*> other, TDImp** resultInOut) const override;
 };
 
 class TDWUDClassInst : public TDWOfKind<TDWRefnum, &TDImp::IsUDClassInst> {
 public:
     using TDWOfKind::TDWOfKind;
-    // Null for a bad name.
+    // The reference is null if the name is invalid.
     TDWUDClassInst(UDClassInstFlags flags, OrNull<const JQContext*> context, PackedClassName className, OrNull<const char*> label);
 };
 
@@ -137,7 +149,7 @@ public:
     TDRUDClassInstDAZu GetDAZu() const { return TDRUDClassInstDAZu(TDRRefnum::GetDAZu()); }
 };
 
-// The id in a type of class instances, without counting it; null for other types.
+// Returns the OM id of a type of class instances without counting a reference. Returns null for other types.
 const TDUDClassInstDAZuImp* ClassIdOf(const TDR& type);
 
 using TDUDClassInstFactory = TDRefnumFactoryOf<TDUDClassInstImp>;

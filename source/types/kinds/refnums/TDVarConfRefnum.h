@@ -1,8 +1,9 @@
-// Refnums for the configuration of a shared variable. Their type names the kind of variable, and has attributes of its
-// own while it is being built; they are no part of its identity, so that a copy and the shared type have none.
+// Refnums for the configuration of a shared variable. Their type contains the kind of variable. While the type is
+// being built it also has attributes, but they are not part of its identity: copies and the shared type have none.
 //
-// A datum is a handle of big-endian words: 1, then records. A record begins with the distance to the next one, negative
-// for the end, and with a word that is not 0 while it is in use. Null is a configuration without records.
+// A datum is a handle of big-endian words: the number 1, followed by records. The first word of a record is the
+// distance to the next record, or negative at the end. The second word is not 0 if the record is in use. A null datum
+// is a configuration without records.
 #pragma once
 #include "types/kinds/refnums/TDRefnum.h"
 #include "types/kinds/refnums/VariableConfiguration.h"
@@ -12,14 +13,15 @@
 class TDVarConfDAZuImp final : public TDOMIdImp {
 public:
     explicit TDVarConfDAZuImp(const std::string& name) : TDOMIdImp(kRefVarConf), m_name(name) {}
-    const std::string& GetName() const { return m_name; }  // of the kind of variable
+    const std::string& GetName() const { return m_name; }  // the kind of variable
 
     uint32_t ComputeHashValue() const override;
     bool IsSameAs(const TDOMIdImp& other) const override;
     TDOMIdImpPtr NewInstance() const override { return new TDVarConfDAZuImp(m_name); }
     MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer) const override;
     MgErr FlattenDAZuPartsForSaving(TDDataWriter* writer) const override;
-    MgErr ConstructDAZu(TDDataReader* reader) override;  // kFailureErr: of another layout
+    // Returns kFailureErr if the record has an unknown layout.
+    MgErr ConstructDAZu(TDDataReader* reader) override;
     void Accept(ITDVisitor* visitor) override;
     uint32_t DAZuCmpCore(const TDOMIdImp* other, DAZuCmpFlags flags) const override;
     bool IsVarConfDAZu() const override { return true; }
@@ -31,7 +33,7 @@ private:
 
 class TDRVarConfDAZu : public TDROMIdOfKind<TDROMId, &TDOMIdImp::IsVarConfDAZu> {
 public:
-    static constexpr char kAnyVarType[] = "Any";  // takes every kind of variable
+    static constexpr char kAnyVarType[] = "Any";  // accepts every kind of variable
 
     using TDROMIdOfKind::TDROMIdOfKind;
 };
@@ -49,29 +51,31 @@ public:
 
     using MVariableConfiguration::getAttribute;
     using MVariableConfiguration::setAttribute;
-    // Each has "<kind of variable>:Enabled", which is true.
+    // Every configuration has the attribute "<kind of variable>:Enabled", whose value is true.
     bool hasAttribute(const fq::hyx::String& name) const override;
     bool getAttribute(const fq::hyx::String& name, fq::hyx::String& value) const override;
-    void setAttribute(const fq::hyx::String& name, const fq::hyx::String& value) override;  // a shared type stays as it is, reported
+    // A shared type can't be changed; the attempt is reported.
+    void setAttribute(const fq::hyx::String& name, const fq::hyx::String& value) override;
 
     TDImpPtr NewInstance() const override { return new TDVarConfRefnumImp; }
     void Accept(ITDVisitor* visitor) override;
     uint32_t RefnumCmpTD(const TDRefnumImp* other, CmpFlags flags) const override { return CmpDAZuTD(*other, flags); }
     bool IsVarConfRef() const override { return true; }
 
-    int32_t VerifyData(const void* datum, OrNull<const JQContext*> context) const override;  // kVarConfBadHandle
+    int32_t VerifyData(const void* datum, OrNull<const JQContext*> context) const override;  // returns 0 or kVarConfBadHandle
     int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const override;
     int32_t DataShape(ShapeType shape) const override { return 1; }
     MgErr ResetToDefaultData(void* datum) const override;
-    MgErr DeflateData(OrNull<void*> datum, void* datumEnd, Bool32 dispose) const override;  // the bytes released; without dispose no records stay
+    // Returns the number of bytes released. If `dispose` is false, the configuration remains, without records.
+    MgErr DeflateData(OrNull<void*> datum, void* datumEnd, Bool32 dispose) const override;
     MgErr ShrinkData(void* datum, void* datumEnd, Bool32 keepElements) const override;
-    // Flattened data have the number of records, and nothing of them: reading gives null.
+    // Flattened data contain only the number of records, so reading gives null.
     int32_t FlatDataSize(JQDataWriter* writer, OrNull<const void*> datum) const override { return 4; }
     bool IsFlatDataFixedSize() const override { return false; }
     void ReadDatum(JQDataReader* reader, OrNull<void*> datum) const override;
     void WriteDatum(JQDataWriter* writer, OrNull<const void*> datum) const override;
     MgErr CopyData(const void* source, void* destination, CopyFlags flags, OrNull<const JQContext*> context) const override;
-    // kArgErr: for another kind of variable.
+    // Returns kArgErr if the destination is for another kind of variable.
     MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, ConvertFlags flags) const override;
 
 private:

@@ -1,12 +1,13 @@
-// How a shared variable is set up: named attributes, each with a text. A name is that of the feature pack that owns it, a
-// colon, and the attribute, as in "Scaling:RawMin". One thread at a time uses a configuration.
+// The configuration of a shared variable: named attributes, each stored as text. A name consists of the feature pack
+// that owns the attribute, a colon and the attribute, such as "Scaling:RawMin". Only one thread at a time may use a
+// configuration.
 #pragma once
 #include "hyx/StringBase.h"
 
 namespace fq::variable {
 
-// A getter answers whether there is such an attribute. A text that is no such value leaves the output as it was, so give it
-// a default.
+// The getters return whether there is such an attribute. They leave `value` unchanged if the text can't be converted,
+// so set it to a default before the call.
 class IVariableConfiguration {
 public:
     virtual ~IVariableConfiguration() = default;
@@ -19,12 +20,14 @@ public:
     virtual void setAttribute(const hyx::String& name, const bool& value) = 0;
     virtual void setAttribute(const hyx::String& name, const int32_t& value) = 0;
     virtual void setAttribute(const hyx::String& name, const uint32_t& value) = 0;
-    virtual void setAttribute(const hyx::String& name, const double& value) = 0;  // six decimals
+    virtual void setAttribute(const hyx::String& name, const double& value) = 0;  // stored with six decimals
     virtual void setAttribute(const hyx::String& name, const hyx::String& value) = 0;
-    void setAttribute(const hyx::String& name, const char* value) { setAttribute(name, hyx::String(value)); }  // it would become a bool
+    // Without this overload, a C string would be converted to bool.
+    void setAttribute(const hyx::String& name, const char* value) { setAttribute(name, hyx::String(value)); }
 };
 
-// The values as texts. A configuration adds the three operations on texts, and says "using" for the others of their names.
+// Converts the values to and from texts. A derived class implements the three functions for texts and needs "using"
+// declarations for the overloads here.
 class MVariableConfiguration : public IVariableConfiguration {
 public:
     using IVariableConfiguration::getAttribute;

@@ -1,5 +1,5 @@
-// Strings of outside code: C strings and Pascal strings. A datum is the string's address, and is copied, read and
-// written as that plain word.
+// Strings of external code: C strings and Pascal strings. A datum is the address of the string. It is copied, read
+// and written as a plain word (PlainWord.h).
 #pragma once
 #include "types/core/descriptors/TDTypeFactory.h"
 #include "types/kinds/numbers/PlainWord.h"

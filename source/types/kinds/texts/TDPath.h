@@ -1,4 +1,4 @@
-// Paths. A datum is a Path, or null. The declared size is kept and compared, but limits nothing.
+// Paths. A datum is a Path, or null. The declared size is stored and compared, but doesn't limit the path.
 #pragma once
 #include "types/core/descriptors/TDTypeFactory.h"
 #include "types/kinds/texts/TDStringBase.h"
@@ -15,7 +15,8 @@ public:
 
     int32_t VerifyData(const void* datum, OrNull<const JQContext*> context) const override;
     int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const override { return 4; }
-    MgErr InflateDefData(void* datum, InflateKeepCode keep, InflateClearCode clear) const override;  // the empty path
+    // The default value is the empty path.
+    MgErr InflateDefData(void* datum, InflateKeepCode keep, InflateClearCode clear) const override;
     MgErr ResetToDefaultData(void* datum) const override;
     MgErr DeflateData(OrNull<void*> datum, void* datumEnd, Bool32 dispose) const override;
     MgErr ShrinkData(void* datum, void* datumEnd, Bool32 keepElements) const override;

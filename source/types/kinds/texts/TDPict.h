@@ -1,4 +1,4 @@
-// Pictures. Their data are kept like strings, and go only where pictures go.
+// Pictures. Their data are stored like strings, but convert only to pictures.
 #pragma once
 #include "types/core/descriptors/TDTypeFactory.h"
 #include "types/kinds/texts/TDStringBase.h"

@@ -1,4 +1,4 @@
-// Strings.
+// Descriptors of strings.
 #pragma once
 #include "types/core/descriptors/TDTypeFactory.h"
 #include "types/kinds/texts/TDStringBase.h"
@@ -11,7 +11,7 @@ public:
 
     TDTypeCode GetTypeCode() const override { return kTCString; }
     TDImpPtr NewInstance() const override { return new TDStringImp; }
-    // Also to a view of the string, and to the refnum of what it names.
+    // Also converts to a view of the string, and to the refnum of the object that the string names.
     MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, ConvertFlags flags) const override;
     void Accept(ITDVisitor* visitor) override;
     uint32_t CmpTD(const AnyTDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
@@ -29,7 +29,7 @@ class TDRString : public TDROfKind<TDRStringBase, &TDImp::IsStringOnly> {
 public:
     using TDROfKind::TDROfKind;
     explicit TDRString(OrNull<const char*> label, DeclaredSize size = kVariableSize) : TDROfKind(TDWString(label, size)) {}
-    explicit TDRString(const TDRSubString& view);  // the strings that it is a view of
+    explicit TDRString(const TDRSubString& view);  // makes the type of the strings that `view` points into
 };
 
 const TDR& GetStringTD();

@@ -1,7 +1,8 @@
-// What strings, pictures, tags, paths and views of strings share: a declared size (DeclaredSize.h), in bytes.
+// Base class of strings, pictures, tags, paths and views of strings. They have a declared size in bytes
+// (DeclaredSize.h).
 //
-// The data operations here are those of a datum that is a handle to an LStr, or null for the empty text. Unless its
-// size is variable, the handle always has room for all of it, and a fixed string keeps its length.
+// The data functions here are for a datum that is a handle to an LStr, or null for the empty string. If the size is
+// bounded or fixed, the handle always has room for all of it, and a fixed string keeps its length.
 #pragma once
 #include "types/core/descriptors/TDR.h"
 #include "types/kinds/containers/DeclaredSize.h"
@@ -21,29 +22,35 @@ public:
     int32_t CompareForSorting(const TDImp* other) const override;
     bool IsStringBase() const override { return true; }
 
-    int32_t VerifyData(const void* datum, OrNull<const JQContext*> context) const override;  // 0 or kBadStringData
+    int32_t VerifyData(const void* datum, OrNull<const JQContext*> context) const override;  // returns 0 or kBadStringData
     int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const override;
     int32_t DataShape(ShapeType shape) const override { return 2; }
     MgErr InflateDefData(void* datum, InflateKeepCode keep, InflateClearCode clear) const override;
     MgErr ResetToDefaultData(void* datum) const override;
-    MgErr DeflateData(OrNull<void*> datum, void* datumEnd, Bool32 dispose) const override;  // the bytes released
-    MgErr ShrinkData(void* datum, void* datumEnd, Bool32 keepElements) const override;  // the same
+    // Returns the number of bytes released.
+    MgErr DeflateData(OrNull<void*> datum, void* datumEnd, Bool32 dispose) const override;
+    // Returns the number of bytes released.
+    MgErr ShrinkData(void* datum, void* datumEnd, Bool32 keepElements) const override;
     int32_t FlatDataSize(JQDataWriter* writer, OrNull<const void*> datum) const override;
     bool IsFlatDataFixedSize() const override { return IsFixedSize(m_size); }
     void ReadDatum(JQDataReader* reader, OrNull<void*> datum) const override;
     void WriteDatum(JQDataWriter* writer, OrNull<const void*> datum) const override;
     MgErr CopyData(const void* source, void* destination, CopyFlags flags, OrNull<const JQContext*> context) const override;
-    MgErr StoreCopy(OrNull<LStrHandle> text, void* datum) const;  // as far as it fits; null is the empty text
-    // To the same kind, and between strings and tags.
+    // Cuts off text that doesn't fit. Null is the empty string.
+    MgErr StoreCopy(OrNull<LStrHandle> text, void* datum) const;
+    // Converts to the same kind, and between strings and tags.
     MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, ConvertFlags flags) const override;
 
 protected:
     explicit TDStringBaseImp(DeclaredSize size = kVariableSize) : m_size(size) {}
 
-    int32_t Capacity() const { return m_size == kVariableSize ? 0 : DeclaredCapacity(m_size); }  // what data always have room for
-    uint32_t CmpTextTD(const AnyTDImp* other, CmpFlags flags) const;  // the CmpTD of strings and their views
-    uint32_t CmpOwnKind(const AnyTDImp* other) const;             // the CmpTD of kinds that compare with nothing else
-    int32_t ReportUnsound(const void* datum) const;               // gives kBadStringData
+    // The number of bytes that data always have room for.
+    int32_t Capacity() const { return m_size == kVariableSize ? 0 : DeclaredCapacity(m_size); }
+    // Implements CmpTD for strings and their views.
+    uint32_t CmpTextTD(const AnyTDImp* other, CmpFlags flags) const;
+    // Implements CmpTD for kinds that can only be compared with their own kind.
+    uint32_t CmpOwnKind(const AnyTDImp* other) const;
+    int32_t ReportUnsound(const void* datum) const;               // returns kBadStringData
 
 private:
     MgErr ReadString(JQDataReader* reader, LStrHandle* string) const;

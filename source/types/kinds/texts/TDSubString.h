@@ -1,5 +1,5 @@
-// Views of text that belongs to somebody else: copying one copies no character, and none is ever released. They are
-// written as strings and never read back. A datum is an SString (DataCopy.h).
+// Views of text that belongs to another string. Copying a view copies no characters, and views are never released.
+// They are written as strings and can't be read back. A datum is an SString (DataCopy.h).
 #pragma once
 #include "types/core/descriptors/TDTypeFactory.h"
 #include "types/kinds/containers/DataCopy.h"
@@ -27,12 +27,14 @@ public:
     MgErr DeflateData(OrNull<void*> datum, void* datumEnd, Bool32 dispose) const override { return 0; }
     MgErr ShrinkData(void* datum, void* datumEnd, Bool32 keepElements) const override { return 0; }
     int32_t FlatDataSize(JQDataWriter* writer, OrNull<const void*> datum) const override;
-    void ReadDatum(JQDataReader* reader, OrNull<void*> datum) const override;  // kArgErr: data are read as strings
+    // Sets kArgErr: a flattened view is a string, so it must be read as a string.
+    void ReadDatum(JQDataReader* reader, OrNull<void*> datum) const override;
     void WriteDatum(JQDataWriter* writer, OrNull<const void*> datum) const override;
     MgErr CopyData(const void* source, void* destination, CopyFlags flags, OrNull<const JQContext*> context) const override;
     MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, ConvertFlags flags) const override;
 
-    MgErr StoreView(SString view, void* datum) const;  // cut to what this type allows
+    // Cuts the view to the size that this type allows.
+    MgErr StoreView(SString view, void* datum) const;
 };
 
 class TDWSubString : public TDWOfKind<TDWStringBase, &TDImp::IsSubStringOnly> {
@@ -45,10 +47,11 @@ class TDRSubString : public TDROfKind<TDRStringBase, &TDImp::IsSubStringOnly> {
 public:
     using TDROfKind::TDROfKind;
     explicit TDRSubString(OrNull<const char*> label, DeclaredSize size = kVariableSize) : TDROfKind(TDWSubString(label, size)) {}
-    explicit TDRSubString(const TDRString& string);  // views of such strings
+    explicit TDRSubString(const TDRString& string);  // makes the type of views into such strings
 };
 
 const TDR& GetSubStringTD();
-const TDR& GetSubStringRecTD();  // the record as a cluster, for its layout on other targets
+// The record as a cluster, used to compute its layout on other targets.
+const TDR& GetSubStringRecTD();
 using TDSubStringFactory = TDFactoryOf<TDSubStringImp>;
 inline constinit TDSubStringFactory gSubStringFactory;
