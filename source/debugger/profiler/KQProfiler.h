@@ -5,7 +5,7 @@
 class DataSpace;
 
 IContextProfiler* GetKQProfiler();
-void DisposeAllProfStatsIfOff();  // Call on the main thread. Does nothing while a thread still measures.
+void DisposeAllProfStatsIfOff();  // Call on the main thread. Does nothing while profiling is on, or while a thread still measures.
 
 extern "C" {
 

@@ -27,10 +27,10 @@ MgErr VNTSetNextWritePos(uint32_t refnum, OrNull<const uint64_t*> position, int3
 MgErr VNTSetNextReadPos(uint32_t refnum, OrNull<const uint64_t*> position, int32_t mode, OrNull<LStrHandle> channel,
                         OrNull<LStrHandle> group);
 
-// These transfer one-dimensional arrays of numbers, Booleans or times. Without a count, reading returns as much as the
-// module has ready. isEnd and count may be null. For types that can't be transferred, writing returns kVntChannelTypeErr and
-// reading kVntFailedErr. Both return kVntAsyncErr for asynchronous files. Reading returns kVntTooLargeErr or kArgErr if no
-// array can be that large.
+// These transfer one-dimensional arrays of numbers, Booleans or times, and return kVntChannelTypeErr for other types.
+// Without a count, reading returns as much as the module has ready. isEnd and count may be null. For an asynchronous file,
+// writing returns kVntAsyncErr and reading kVntFailedErr. Reading returns kVntTooLargeErr or kArgErr if no array can be that
+// large.
 MgErr VNTAdvFileSyncWrite(uint32_t refnum, const void* numberArray, const DSTM* map, int32_t arrayTypeIndex);
 MgErr VNTAdvFileSyncRead(uint32_t refnum, OrNull<void*> numberArray, OrNull<const DSTM*> map, int32_t arrayTypeIndex, OrNull<uint8_t*> isEnd,
                          OrNull<const uint64_t*> count);

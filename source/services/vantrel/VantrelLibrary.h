@@ -20,7 +20,7 @@ enum VantrelErr : MgErr {
     kVntReadOnlyErr = -2526,
     kVntUnloadErr = -2531,
     kVntNothingErr = -2532,         // the file has nothing of this name
-    kVntNotInterleavedErr = -2533,  // the data were written channel by channel
+    kVntNotInterleavedErr = -2533,  // a warning: the data were written, but channel after channel
     kVntNotAsyncErr = -2545,
     kVntAsyncErr = -68003,
     kVntAdvancedErr = -68004,
