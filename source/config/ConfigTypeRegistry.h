@@ -14,7 +14,7 @@ using ConfigFormatProc = MgErr (*)(const void* value, std::string* text);
 
 // All functions here return kFailureErr unless the configuration manager's service is running.
 
-// kFailureErr also if the type is already registered
+// kFailureErr also if the type is already registered.
 MgErr RegisterConfigType(SettingType type, ConfigParseProc parse, ConfigFormatProc format);
 MgErr UnregisterConfigType(SettingType type);
 // These return kConfigNoTypeErr if the type isn't registered.

@@ -154,7 +154,7 @@ inline constexpr SettingEntry kSettings[] = {
 
     {kCfgI32},
     {"asynchWiresEnabled", 2},  // kept for clients; used to be a switch
-    // which changes are sent to a host together: 0 none, 1 all, 2 those of the same kind; above 2 only this kind
+    // Which changes are sent to a host together: 0 none, 1 all, 2 those of the same kind; above 2 only this kind.
     {"CoalesceRTTransaction", 1},
     {"EventLogging.BufferSize", 262144},  // bytes
     {"EventLogging.RealtimeFlags", 0},  // bits that select what the event log records

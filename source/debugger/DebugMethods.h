@@ -28,7 +28,7 @@ public:
     explicit DebugMethod(CountedPtr<PendingNode> node);  // makes a kEnQPendingNode
 
     DebugMethod* Clone() const override { return new DebugMethod(*this); }
-    bool Equal(const RMethod* other) const override;     // true if the other method would have no further effect
+    bool Equal(const RMethod* other) const override;     // true if carrying out both has the same effect as one of them
     void DbgPrint(DebugStream& text) const override;
     void Serialize(BinDataWriter& writer, OrNull<RemoteObj*> obj, OrNull<const RChannel*> channel) const override;
     void Execute(RemoteObj* obj) const override;  // if obj isn't a debugger's state, only reports it

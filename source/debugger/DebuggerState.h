@@ -19,7 +19,7 @@ public:
     void ShowFlags(DebugStateBits bits, bool on) { on ? m_flags |= bits : m_flags &= ~bits; }  // doesn't tell observers
 
     // -- Marks: NodeDebugFlags
-    MgErr KQInitProcStage(int32_t nodeCount);  // clears all marks; after kMemErr there are none at all
+    MgErr KQInitProcStage(int32_t nodeCount);  // clears all marks; after kMemErr no node can be marked
     int32_t CountNodes() const;            // the number of nodes, plus one for number 0, which is no node
     bool HasMark(int32_t node, NodeDebugFlags flags) const;
     bool HasMarks(NodeDebugFlags flags) const;  // on any node
@@ -72,7 +72,7 @@ private:
     };
 
     Marks CopyMarks() const;
-    // call with m_lock held, so that both places see changes in the same order
+    // Call with m_lock held, so that both places see changes in the same order.
     void ChangeMarks(int32_t nodeOrAll, NodeDebugFlags flags, bool on);
     void SetMarks(int32_t node, NodeDebugFlags marks);       // sets all marks of a node. Call with m_lock held
     bool TakeMarks(const Marks& marks, bool merge);

@@ -12,7 +12,7 @@ struct GlobProfRec;
 struct QElement;
 
 MgErr InitProfStats(DataSpace* dataSpace);     // keeps an existing record; without memory returns kMemErr, and there is no record
-void ForgetProfiledRuns(DataSpace* dataSpace);  // for runs that threads still measured when the profile ended
+void ForgetProfiledRuns(DataSpace* dataSpace);  // discards runs that threads were still measuring when the profile ended
 MgErr DisposeProfStats(DataSpace* dataSpace);  // call when no thread measures the data space any more
 void AddProfiledCallee(Gexon* caller, Gexon* callee);  // changes only existing records
 void RemoveProfiledCallee(Gexon* caller, Gexon* callee);

@@ -30,7 +30,7 @@ MgErr SetErrorIOClust(ErrorIOClust* cluster, Bool32 status, int32_t code, ErrorS
 MgErr SetErrorIOClustWithAppendInfo(ErrorIOClust* cluster, Bool32 status, int32_t code, ErrorSourceKind sourceKind,
                                     OrNull<const void*> source, OrNull<LStrHandle> appendInfo, OrNull<DSHeader*> header, int32_t nodeOrNone);
 
-// Takes the source from the application's text lists: the first text of the list.
+// Takes the source from the application's texts: the first one in the list with this id.
 MgErr SetErrorIOClustFromRsrc(ErrorIOClust* cluster, Bool32 status, int32_t code, int32_t listId, OrNull<DSHeader*> header, int32_t nodeOrNone);
 MgErr SetErrorIOClustWithArg(ErrorIOClust* cluster, Bool32 status, int32_t code, int32_t listId, int32_t argumentNumberOrNone,
                              OrNull<DSHeader*> header, int32_t nodeOrNone);

@@ -33,7 +33,7 @@ public:
     [[nodiscard]] MgErr Init();  // returns kMemErr
     void Uninit();
 
-    // -- Queues. 0 is never a queue. Functions return kArgErr if `queue` doesn't exist.
+    // -- Queues. 0 is never the number of a queue. The functions return kArgErr if `queue` doesn't exist.
     // The occurrence, unless it is 0, is set whenever an event arrives.
     [[nodiscard]] MgErr CreateQueueObject(uint32_t* queue, uint32_t occurrenceOrNone);
     // Destroys a queue and its registrations. An event that is being handled is kept until its handler has finished.

@@ -26,7 +26,7 @@ struct EventKind {
 
 // Compiled code reads this record, and the fields that the kinds of events add to it.
 struct EventData {
-    uint32_t m_heap = 0;  // of the panel where the event occurred; 0 if none, like m_uid
+    uint32_t m_heap = 0;  // the panel where the event occurred, and m_uid the item on it; 0 if none
     uint32_t m_uid = 0;
     uint32_t reservedA = 0;
     uint32_t m_flags = 0;

@@ -22,6 +22,7 @@ FLAGS(ExtFuncParamFlags)
 // These prepare a buffer before the call, and read it back after the call. `source` is a handle of counted data; `target` is
 // a UHandle*, whose handle is created or resized. headerSize is the number of bytes before the first element. Return
 // kMemErr, also for sizes that no memory could hold.
+
 // Before the call, minCountOrDimensions is the least number of elements. With kParamReturned, it is the number of the
 // array's dimensions, and `target` may also point to a single number.
 MgErr ExtFuncParamSizeWrapper(OrNull<UHandle> source, void* target, int32_t minCountOrDimensions, int32_t headerSize, int32_t elemSize,

@@ -19,7 +19,7 @@ struct FifoLibrary {
     MgErr (*readWithTimestamp)(Instance, void* buffer, int32_t* bytes, int32_t timeout, int32_t* status, uint32_t*, void*, ATime128*);
     MgErr (*writeWithTimestamp)(Instance, const void* data, int32_t bytes, int32_t timeout, int32_t* status, uint32_t*, void*, ATime128*);
     MgErr (*read)(Instance, void* buffer, int32_t* bytes, int32_t timeout, int32_t* status, uint32_t*, void*);
-    // null if the library lacks this function
+    // Null if the library lacks this function.
     Fifo (*createWithName)(uint32_t depth, uint32_t slotBytes, uint32_t option1, uint32_t option2, const char* name);
 };
 

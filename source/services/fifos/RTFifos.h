@@ -17,7 +17,7 @@ constexpr MgErr kFifoDeletedErr = -2200, kOtherFifoShapeErr = -2201, kNoSuchFifo
                 kBadFifoRefErr = -2206, kOtherFifoOptionsErr = -2211;
 
 struct FifoShape {
-    uint32_t dataKind;       // any number of the creator's; later openings must give the same
+    uint32_t dataKind;       // any number that the creator chooses; later openings must pass the same
     int32_t depth;           // number of slots, from 1
     int32_t eltsPerSlot;  // from 1
     int32_t eltSize;  // from 1
@@ -32,7 +32,7 @@ struct FifoOpening {
     bool mayCreate = false, timestamped = false, cleansUp = false;  // cleansUp: the FIFO is deleted when the run ends
 };
 MgErr RTFIFOCreateFromTD(const TDR& type, const FifoShape& shape, OrNull<LStrHandle> name, FifoOpening how, uint8_t* created, uint32_t* refnum);
-// Creates or opens a FIFO. `dataKind` is any number that the creator chooses; later openings must give the same. `options`
+// Creates or opens a FIFO. `dataKind` is any number that the creator chooses; later openings must pass the same. `options`
 // are two words that the library interprets. `slotCount` is at least 1.
 MgErr RTFIFOCreate(DSHeader* header, int32_t typeIndex, int32_t slotCount, int32_t countPerSlot, int32_t sampleCount, OrNull<LStrHandle*> name,
                    uint32_t dataKind, int32_t eltSize, int32_t sampleSizeOrNone, int32_t arrayOffsetOrNone, uint8_t mayCreate, uint8_t* created,

@@ -20,8 +20,8 @@ MgErr FPWriteText(PathOrRefnum file, Bool32 isPath, const void* textOrTexts, con
 MgErr FPReadText(PathOrRefnum file, Bool32 isPath, OrNull<const int32_t*> countOrAll, Bool32 lines, Bool32 convertEOL, OrNull<void*> textOrTexts,
                  const DSTM* map, int32_t typeIndex, int32_t countTypeIndex, OrNull<uint32_t*> refnumOut, OrNull<const DSHeader*> dataSpace);
 
-// Writes flattened data. EndianizerFromSelector describes the byte orders.
-// kWriteSizes: writes the size before a string or array
+// Writes flattened data; with kWriteSizes, the size of a string or array is written before it. EndianizerFromSelector
+// describes the byte orders.
 enum WriteBinaryFlags : int32_t { kWritePlain = 0, kWriteOldFormat = 1, kWriteSizes = 4 };
 FLAGS(WriteBinaryFlags)
 MgErr FPWriteBinary(PathOrRefnum file, Bool32 isPath, const void* data, const DSTM* map, int32_t typeIndex,

@@ -20,7 +20,7 @@ public:
     // header's count.
     [[nodiscard]] MgErr Append(const uint8_t* data, std::span<const uint32_t> sizes);
     [[nodiscard]] MgErr LowerTo(uint32_t keptCount);  // sets the root for this smaller number of records
-    static int64_t SizeOfBlocksBefore(uint32_t recordPosition);  // size of the index blocks that are created with this record
+    static int64_t SizeOfBlocksBefore(uint32_t recordPosition);  // size in bytes of the index blocks that are added before this record
 
 private:
     MgErr FindEnd(int64_t* end) const;

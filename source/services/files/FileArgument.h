@@ -30,7 +30,7 @@ public:
     uint32_t Refnum() const { return m_refnum; }
     File Stream() const { return (*m_used)->file; }
     MgErr Write(const void* data, int32_t size);
-    MgErr Close(MgErr err)  // Returns `err`, or else the error of closing: the last data are written only then.
+    MgErr Close(MgErr err)  // returns `err`, or else the error of closing: the last data are written only then
     {
         m_turn.reset();
         m_used.reset();

@@ -30,7 +30,7 @@ public:
     }
     ReadingPlace(const ReadingPlace&) = delete;
 
-    MgErr Leave(MgErr err)  // err is the result of reading; returned unchanged
+    MgErr Leave(MgErr err)  // call with the result of the read, which this returns
     {
         m_isOver = true;
         if (err == kMemErr || err == kNoMemoryForDataErr)

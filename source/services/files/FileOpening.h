@@ -32,7 +32,7 @@ MgErr RTFPOpen(ConstPath path, FileOperation operation, FileOpenMode access, Fil
                int32_t recordTypeIndex, uint32_t* refnumInOut, Bool32 convert, OrNull<const DSHeader*> dataSpace);
 
 MgErr FPClose(uint32_t refnum);
-MgErr RTFPClose(uint32_t refnum);  // for closes that the program itself asks for
+MgErr RTFPClose(uint32_t refnum);  // used when the program itself closes a file
 MgErr FPDenyAccess(uint32_t refnum, FileDenyMode deny);
 MgErr FPFlush(uint32_t refnum);
 MgErr FPRefnumToPath(uint32_t refnum, Path* path);  // an unknown refnum gives an invalid path and no error

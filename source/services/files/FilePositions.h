@@ -10,7 +10,7 @@ enum FilePositionMode : int32_t { kPositionFromStart = 0, kPositionFromEnd = 1, 
 // file: before the start, the position becomes the start; after the end, a byte stream keeps its position and a datalog
 // moves to its end.
 MgErr FPSeek(uint32_t refnum, OrNull<const DSTM*> map, int32_t refnumTypeIndex, FilePositionMode mode, OrNull<const int64_t*> delta,
-             OrNull<int64_t*> positionInOut, Bool32 report);  // delta or position is needed
+             OrNull<int64_t*> positionInOut, Bool32 report);
 
 // Return the size of a file, or set it if `set` is 1: the new size is the given one, counted from the start, the end or the
 // position. This can't set the size of a datalog. Sizes may be null, but setting needs one. size32InOut receives INT32_MAX

@@ -12,7 +12,7 @@ struct RecordFormat {
     TDR type;  // null if the file is a byte stream
     uint32_t version = 0;
     uint32_t dataStart = 0;  // position after the header and the type
-    uint32_t newVersion = 0;  // the version in which new records are written; variants contain it
+    uint32_t newVersion = 0;  // the version of new records; can be newer than `version`, as variants store their own
 };
 
 struct FileRefNumInfo {

@@ -17,7 +17,7 @@ void FArrToPath(OrNull<LStrArrayHandle> names, bool relative, Path path);
 MgErr FPPathToArr(ConstPath path, OrNull<uint8_t*> relative, OrNull<LStrArrayHandle*> names);
 // A path is relative if `relative` is above 0. Returns kArgErr if the path leads above the root.
 MgErr FPArrToPath(OrNull<LStrArrayHandle> names, Bool32 relative, Path path);
-// like FGetPathType, but a path to another computer counts as absolute
+// Like FGetPathType, but a path to another computer counts as absolute.
 MgErr FPPathType(OrNull<ConstPath> path, PathCode* type);
 
 MgErr FPKQLib(Path path);

@@ -70,7 +70,7 @@ public:
     // the unit still exists.
     MgErr ReleaseMech(OrNull<const QElement*> clump, uint32_t refnum, bool force, const TDR& arrayTypeOrNone, OrNull<void*> arrayOrValue,
                       OrNull<LStrHandle*> name);
-    // Reads the state of a unit. Only queues may pass returnElements as false; the array is then emptied.
+    // Reads the state of a unit. returnElements may be false only for queues; the array is then emptied.
     [[nodiscard]] MgErr GetStatusOfMech(OrNull<JQContext*> context, uint32_t refnum, OrNull<LStrHandle*> name, OrNull<MechStatus*> status,
                                         const TDR& arrayTypeOrNone, OrNull<void*> arrayOrValue, bool returnElements = true);
 
@@ -79,7 +79,7 @@ public:
     // caller must not use its record, destination or pointers any more.
     // In a queue, `position` kAtBack adds the element at the back, any other number at the front.
     [[nodiscard]] MgErr InsertMech(const MechCall& call, int32_t position, void* datumInOut, OrNull<uint8_t*> overflow);
-    // `call` must have a record
+    // `call` must have a record.
     [[nodiscard]] MgErr FetchMech(const MechCall& call, OrNull<void*> destinationToKeep, const SeenNotification& seen);
     [[nodiscard]] MgErr WaitForMany(const MechCall& call, const ManyWait& wait);  // `call` must have a record, `wait` refnums
 

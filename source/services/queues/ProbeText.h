@@ -4,5 +4,5 @@
 
 // `value` points to a refnum, `string` to an LStrHandle.
 MgErr CopyDSMechToStringForProbe(const TDR& type, OrNull<const JQContext*> context, const void* value, void* string);
-// makes that text for the printer
+// Makes that text for the printer.
 std::unique_ptr<TDP::Node> MakeMechNode(const TDR& type, const void* value, const TDP::TDPrint* printer);

@@ -47,8 +47,8 @@ int32_t UninitRelaunchData(OrNull<RelaunchData*> record);
 
 using EndLock = Lock<"end of a waiter's record">;
 
-// Keeps a record alive while this object exists, if it still exists. A program can delete its record while the record is
-// still on the lists of other notifiers it waited for, so records found on a list are checked by their occurrence first.
+// Prevents a waiting clump's record from being deleted while this object exists. Converts to false if the record is deleted
+// already: a program may delete its record while the record is still on the lists of other notifiers that it waited for.
 // Take the record's own lock after this one.
 class LiveRecord {
 public:

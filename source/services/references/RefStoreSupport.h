@@ -48,11 +48,11 @@ extern "C" {
 OUTSIDE_API MgErr RefStoreSupport_Init(RefStore** instance);     // returns kMemErr
 OUTSIDE_API MgErr RefStoreSupport_Dispose(RefStore** instance);  // returns kArgErr if there is no instance
 
+constexpr MgErr kNotLockedErr = 5;
 // Carries out an operation. Each operation reads some of the arguments and writes others, except `operation` and
 // `occurrence`. Null handles are created if needed. `message` receives a description of the error. Returns kArgErr if the
 // object, name or operation doesn't exist, and kNotLockedErr for a write without the lock. `occurrence` is set when the
 // caller gets the lock; 0 means that the caller doesn't wait.
-constexpr MgErr kNotLockedErr = 5;
 MgErr RefStoreSupport_Run(RefStore** instance, RefStoreOperation operation, uint32_t* reference, RefStoreText name, RefStoreText data,
                           RefStoreFlags* flagsInOut, uint32_t occurrence, RefStoreReferences*** references, OrNull<LStrHandle*> message,
                           RefStoreObjectInfo* infoInOut);

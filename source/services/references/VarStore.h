@@ -41,7 +41,7 @@ public:
     // then deleted when it is unlocked.
     Deletion Delete(uint32_t refnum, std::unique_ptr<JqVariant>* value);
 
-    MgErr GetType(uint32_t refnum, TDR* type);  // Returns kArgErr if the refnum doesn't exist.
+    MgErr GetType(uint32_t refnum, TDR* type);  // returns kArgErr if the refnum doesn't exist
 
     VarValue* Use(uint32_t refnum);        // Returns null if the refnum doesn't exist. Call Done when finished with the value.
     void Done(VarValue* value);

@@ -7,8 +7,8 @@
 #include "linker/graph/RealLinkObj.h"
 #include "linker/LinkerImports.h"
 
-// The functions that a server exports, as "jqsn..."; null if it lacks one. Those that return an int32_t return kScriptOk, or
-// they have failed.
+// Functions that a server exports, under names that start with "jqsn"; null if the server lacks one. Those that return an
+// int32_t return kScriptOk on success.
 constexpr int32_t kScriptOk = 1;
 
 struct ScriptServerCalls {

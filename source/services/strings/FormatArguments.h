@@ -18,7 +18,7 @@ static_assert(sizeof(ArgumentRecord) == 8);
 
 class FormatArguments {
 public:
-    // without records, count must be 0
+    // Without records, count must be 0.
     FormatArguments(int32_t count, OrNull<const ArgumentRecord*> recordsToKeep, OrNull<const DSTM*> typeMap)
         : m_count(count), m_records(recordsToKeep), m_typeMap(typeMap)
     {}

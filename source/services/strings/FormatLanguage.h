@@ -1,10 +1,13 @@
 // The format strings of compiled program code, for printing and for reading.
 //
-//   %[n$][-+^0#][width][.precision|_digits][{unit}][<time format>]code
+//     %[n$][-+^0#][width][.precision|_digits][{unit}][<time format>]code
 //
-//   b d o u x   an integer in base 2, 10, 8, 10, 16     s        text
-//   e f g p     a real number: scientific, fixed, the   [a-z]    text of these characters
-//               shorter one, with an SI prefix          t T      a relative, an absolute time
+// The codes are:
+//     b d o u x   an integer in base 2, 10, 8, 10, 16
+//     e f g p     a real number: scientific, fixed, the shorter of the two, with an SI prefix
+//     s           text
+//     [a-z]       text of these characters
+//     t T         a relative time, an absolute time
 //
 // "_" gives the number of significant digits, and "#" removes trailing zeros. "%,;" makes the comma the decimal point for
 // the rest of the format; "%;" restores the system's decimal point. Escapes and "%%" are as in StringFmtPrint.h.

@@ -1,9 +1,12 @@
 // The simple regular expressions of compiled program code. A pattern is compiled once, into a handle that the program keeps.
 //
-//   .       any byte                          x* x+ x?  as many of an item as there are; one at most
-//   [a-z]   one of a set; [^a-z] and [~a-z]   ^ $       at the ends of the pattern: the match starts at the offset, ends
-//           none of it, [^ also no control              with the text
-//           character                         \         escapes as in format strings
+//     .           any byte
+//     [a-z]       a character of a set
+//     [~a-z]      a character that isn't in the set; [^a-z] also excludes control characters
+//     x* x+ x?    x any number of times, at least once, at most once; as often as possible
+//     ^           at the start of the pattern: the match must start at the offset
+//     $           at the end of the pattern: the match must end with the text
+//     \           escapes, as in format strings
 #pragma once
 #include "services/strings/StringPieces.h"
 #include "types/kinds/containers/DataCopy.h"

@@ -7,8 +7,8 @@
 constexpr MgErr kTimedLoopsNotLoadedErr = -823, kTimedLoopRoutineErr = -822, kBadTimingSourceErr = -817, kNoControllerEngineErr = -7,
                 kControllerReserveErr = -840, kControllerStateErr = -841, kControllerReleaseErr = -842, kNoControllerErr = -843;
 
-// Each loop has one, in its data space. Fields with a number or letter for a name are used only by compiled code and the
-// library.
+// Each loop has one, in its data space. Only compiled code and the library use the fields called wordsA, byteA, keptA and so
+// on.
 struct TimedLoopDataNode {
     uint32_t wordsA[4];
     uint8_t byteA, keptA[7];

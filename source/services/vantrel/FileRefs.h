@@ -17,7 +17,7 @@ void AwaitVantrelCloses();
 int32_t IsVantrelFileRefNum(OrNull<JQContext*> context, int32_t refnum, int32_t unused);
 
 // These throw. Call with gVntMutex held.
-int32_t VantrelRefnumToFileId(uint32_t refnum);  // kVntBadRefnumErr
+int32_t VantrelRefnumToFileId(uint32_t refnum);  // throws kVntBadRefnumErr
 // Makes a refnum for a newly opened file. It is closed when the program ends. If no refnum can be made, throws kIOErr and
 // closes the file.
 uint32_t NewVantrelRefnum(VntFile fileGivenAway);
@@ -36,6 +36,6 @@ MgErr VNTFileOpen(ConstPath path, OrNull<uint32_t*> refnum, int32_t operation, i
 MgErr VNTFileClose(uint32_t refnum);
 MgErr VNTFileFlush(uint32_t refnum);
 MgErr VNTFileDefragment(ConstPath path);
-MgErr VNTRefNumToPath(uint32_t refnum, OrNull<Path*> pathInOut);  // an invalid path, and no error, if refnum is none
+MgErr VNTRefNumToPath(uint32_t refnum, OrNull<Path*> pathInOut);  // if the refnum doesn't exist, gives an invalid path and no error
 // Returns the numbers by which outside code finds the file and the object in the module; 0xFFFFFFFF if there is none.
 MgErr VNTFileRefnumToFileID(uint32_t refnum, OrNull<LStrHandle> group, OrNull<LStrHandle> channel, OrNull<uint64_t*> file, OrNull<uint64_t*> object);

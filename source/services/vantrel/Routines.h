@@ -94,7 +94,7 @@ enum VntDiskProperty { kVntCacheSize = 0, kVntGapSize = 1 };
     OTHER(VntObjRawGetIM64) \
     CALLED(VntObjRawSetStringA, (VntStoredType type, uint32_t count, const char* const* texts, const uint32_t* lengths, VntFile file, VntObject object)) \
     OTHER(VntObjRawGetStringA) \
-    CALLED(VntObjRawGetString64A, (char*** texts, uint32_t** lengths, uint64_t first, uint32_t* count, VntFile file, VntObject object, int32_t one)) /* 32 or 64 bits */ \
+    CALLED(VntObjRawGetString64A, (char*** texts, uint32_t** lengths, uint64_t first, uint32_t* count, VntFile file, VntObject object, int32_t one)) /* *count: room for 64 bits, as some modules write them */ \
     OTHER(VntObjRawGetSize) \
     CALLED(VntObjRawGetCntAll, (uint64_t* count, VntFile file, VntObject object)) \
     OTHER(VntObjRawGetSizeAll) \

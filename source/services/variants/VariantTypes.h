@@ -49,17 +49,17 @@ OUTSIDE_API int32_t GVariantTDR_ContainsTypeDef(OrNull<JqVariant**> slot);   // 
 OUTSIDE_API MgErr GVariantTDR_DisconnectFromTypeDef(JqVariant** slot);  // also in contained types; keeps the attributes
 OUTSIDE_API MgErr GVariantTDR_GetGenericity(JqVariant** slot, Bool32* isGeneric, Bool32* isSemiGeneric);
 OUTSIDE_API MgErr GVariantTDR_ModifyGenericity(JqVariant** slot, Bool32 generic);
-// a null typedefInfo keeps the typedef
+// If typedefInfo is null, the typedef is kept.
 OUTSIDE_API MgErr GVariantTDR_ModifyName(FilledSlot slot, OrNull<const char*> label, OrNull<TypedefInfo*> typedefInfo);
-OUTSIDE_API MgErr GVariantTDR_ModifyString(...);  // not implemented, like ModifyTag: kNotImplementedErr
+OUTSIDE_API MgErr GVariantTDR_ModifyString(...);  // not implemented, returns kNotImplementedErr; so does ModifyTag
 OUTSIDE_API MgErr GVariantTDR_ModifyTag(...);
-// size of strings, paths, pictures and tags; -1 for any size
+// *size is that of strings, paths, pictures and tags; -1 means any size.
 OUTSIDE_API MgErr GVariantTDR_GetStringInfo(FilledSlot textSlot, int32_t* size);
 OUTSIDE_API MgErr GVariantTDR_GetTagInfo(FilledSlot tagSlot, int16_t* tagKind);  // *tagKind is a TagTypeNumber
 OUTSIDE_API MgErr GVariantTDR_GetPolyKQInfo(FilledSlot polyKQSlot, int32_t* value);
 
 // -- Numbers. A failed change of a fixed-point type leaves the variant unchanged.
-// an item of the enumeration of MakeNumRepTD
+// *representation is an item of the enumeration of MakeNumRepTD.
 OUTSIDE_API MgErr GVariantTDR_GetNumericInfo(FilledSlot numberSlot, uint32_t* representation);
 // `bits` is a FixedPointBits*, `range` a FixedPointRange*.
 OUTSIDE_API MgErr GVariantTDR_GetNumericFxpInfo(FilledSlot numberSlot, void* bits, void* range, uint8_t* includeOverflowStatus);
@@ -74,7 +74,7 @@ OUTSIDE_API MgErr GVariantTDR_ModifyNumericFxpRangeInfo(FilledSlot fixedPointSlo
 OUTSIDE_API MgErr GVariantTDR_ModifyNumericFxpIncludeOverflowStatus(FilledSlot fixedPointSlot, const uint8_t* includeOverflowStatus);
 
 // -- Arrays, clusters and measurement data. Lists of types are arrays of variants, in which null is the void type.
-// dimSizes: int32_t; -1 for any size
+// dimSizes receives an array of int32_t; -1 means any size.
 OUTSIDE_API MgErr GVariantTDR_GetArrayInfo(FilledSlot arraySlot, JqVariant** elementType, UHandle* dimSizes);
 OUTSIDE_API MgErr GVariantTDR_GetColumnVectorInfo(FilledSlot arraySlot, uint8_t* isColumnVector);
 // The element type can't be an array. dimSizes has one or more int32_t; null keeps the dimensions.
@@ -83,7 +83,7 @@ OUTSIDE_API MgErr GVariantTDR_ModifyArray(FilledSlot arraySlot, FilledSlot eleme
 OUTSIDE_API MgErr GVariantTDR_ModifyColumnVector(FilledSlot arraySlot, Bool32 isColumnVector);
 OUTSIDE_API MgErr GVariantTDR_GetClusterInfo(FilledSlot clusterSlot, UHandle* elements);  // elements: JqVariant*
 OUTSIDE_API MgErr GVariantTDR_ModifyCluster(FilledSlot clusterSlot, OrNull<UHandle*> elements);  // elements: JqVariant*
-// *waveType is the cluster of its data
+// waveType receives the cluster of the measurement's data.
 OUTSIDE_API MgErr GVariantTDR_GetMDTInfo(FilledSlot measureDataSlot, int16_t* flavor, JqVariant** waveType);
 
 // -- Refnums. The contained type is that of a queue's elements, a file's records, a control's value or a unit's terminals.
@@ -111,9 +111,9 @@ OUTSIDE_API MgErr GVariantTDR_ModifyUserDefinedTagRefnum(FilledSlot tagRefnumSlo
 
 // -- Connector panes of units. The flags and the type of a terminal have the same index in both arrays. Each terminal also
 // has a list of the terminals that depend on it.
+// terminalFlags receives an array of uint32_t, terminalTypes of JqVariant*, and thrallLists of ThrallList.
 OUTSIDE_API MgErr GVariantTDR_GetKQInfo(FilledSlot paneSlot, int16_t* patternId, uint16_t* patternVariant, ATime128* timeStamp,
                                         UHandle* terminalFlags, UHandle* terminalTypes, uint8_t* flag100, uint8_t* flag200,
-                                        // arrays of uint32_t, JqVariant* and ThrallList
                                         uint8_t* flag400, uint8_t* flag800, UHandle* thrallLists);
 // Replaces the variant's type completely. patternId is the connector pane's pattern, from 4800. Only the lower three bits of
 // patternVariant are used. terminalFlags (uint32_t) and terminalTypes (JqVariant*) must have the same length; otherwise the
