@@ -41,8 +41,8 @@ MgErr CfgGetDefault(SettingType type, TokenName name, void* value);
 [[nodiscard]] MgErr CfgWrite(SettingType type, TokenName name, const void* value);
 // Returns 0 if there is no such token, and kNotFoundErr if there is no file.
 OUTSIDE_API [[nodiscard]] MgErr CfgRemove(SettingType type, TokenName name);
-// Saves a change that a user has made for good. A default value is removed from the file, unless the application itself sets
-// another value.
+// Saves a change that a user has made for good. If the value is the default, the token is removed from the file instead,
+// unless a token of that name is kept in memory.
 [[nodiscard]] MgErr CfgSave(SettingType type, TokenName name, const void* value, bool isDefault);
 [[nodiscard]] MgErr CfgGetPrefFilePath(Path* path);       // *path may be null; the caller owns the result
 // Appends the paths of a list as people write it: blanks and empty items are skipped.

@@ -76,7 +76,7 @@ constexpr KQPersistFlags2
     kKQNoOverrideTest{0x80},
     kKQFitsItsCallees{0x100},        // cleared when a call doesn't match its callee
     kKQInlined{0x20000},
-    kKQInlinedIfPossible{0xA00},     // needs both bits
+    kKQInlinedIfPossible{0xA00},     // set only if both bits are
     kKQNeverMarked{0x200000},        // changes of a class's API don't mark it as bad
     kKQClearsIndicators{0x1000000},  // clears its indicators when it starts
     kKQClassPrivateData{0x8000000},
@@ -105,8 +105,8 @@ constexpr KQInstrState
     kKQForOtherCode{0x200000},   // its code is for another processor
     kKQNotCloneableYet{0x2000000},
     kKQRerunConstants{0x80000000},
-    kKQNotFromFile{0x10000000},  // only ever cleared
-    kKQUnfinished{0x20000000},   // only ever cleared
+    kKQNotFromFile{0x10000000},  // never set, only cleared
+    kKQUnfinished{0x20000000},   // never set, only cleared
     kKQNotReady{kKQNeedsTypeProp | kKQNeedsCompile},
     kKQKeptByLoad{0x77B5B7FC};
 
@@ -119,7 +119,7 @@ constexpr KQFlags3
     kKQMayGo{0x20},
     kKQNeverPurgeable{0x1000},
     kKQLeaving{0x80},            // being disposed of with its link object; can't be found any more
-    kKQInTransaction{0x200},     // only ever cleared
+    kKQInTransaction{0x200},     // never set, only cleared
     kKQLastPartChanged{0x2000},  // the last part of its name has changed
     kKQRemoteDebugged{0x10000},  // lives in another engine; has no file here
     kKQClone{0x40000},
@@ -134,27 +134,27 @@ constexpr KQFlags3
 constexpr KQFlags4
     kKQInTwoContexts{0x1},       // an error
     kKQError4{0x4000},           // an error
-    kKQNotOnDemand{0x8},         // after a compile
-    kKQKeepsClones{0x800000},    // after a compile
+    kKQNotOnDemand{0x8},         // a compile during loading doesn't set kKQCompiledOnDemand
+    kKQKeepsClones{0x800000},    // a compile doesn't make new clones
     kKQNewFromTemplate{0x1000},  // gets a name of its own
     kKQDataInTags{0x40000},      // a class's control: type and values come from its tags
-    kKQOpenedToRun{0x200000},    // only ever cleared
+    kKQOpenedToRun{0x200000},    // never set, only cleared
     kKQForMerge{0x2000000},
     kKQProxyMayGo{0x4000000};
 
 constexpr KQFlags5
-    kKQWaitsForValue{0x1},        // of probes
+    kKQWaitsForValue{0x1},        // a probe that has received no value yet
     kKQProbeMayGo{0x80000000},
     kKQSilent{0x2},               // hosts receive no values
     kKQRefusedForRecursion{0x4},
     kKQLoadingRefs{0x400},
-    kKQWasActive{0x8000},         // while its run is ending
-    kKQKeptForHost{0x80000},      // loaded by a development host that has disconnected; until a host attaches to it or cleans up
+    kKQWasActive{0x8000},         // set while its run is ending
+    kKQKeptForHost{0x80000},      // loaded by a development host that has disconnected; cleared when a host attaches to it or cleans up
     kKQFromProgramFile{0x800000},
     kKQCallsChanged{0x8000000},
     kKQMergedInto{0x10000000},
     kKQCompiledOnDemand{0x20000000},
-    kKQOriginalOnly{0x40000000},  // only ever cleared
+    kKQOriginalOnly{0x40000000},  // never set, only cleared
     kKQClonesTake5{0x9};
 
 constexpr KQFlags6
@@ -163,7 +163,7 @@ constexpr KQFlags6
     kKQLoading{0x800},
     kKQError6{0x2000},           // an error
     kKQKeptAsSource{0x8000},     // its values are kept as source only
-    kKQPurgeRequested{0x40000},  // a purge was requested while it wasn't closed
+    kKQPurgeRequested{0x40000},  // a purge was requested, but no close
     kKQRefMarkerA{0x80000},      // marks its references
     kKQRefMarkerB{0x800000},
     kKQRenamed{0x400000},

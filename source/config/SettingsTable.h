@@ -61,7 +61,7 @@ inline constexpr SettingEntry kSettings[] = {
     {"HardWaitVeryHigh", 0},  // threads of the second highest priority do so, too
     {"honorOffScreenSettings", 1},  // if 0, setting 29 is turned off
     {"inhibitDLLUnload", 0},  // external libraries are never unloaded
-    {"loadAlwaysSearches", 1},  // a name that wasn't found is searched for again at the next load
+    {"loadAlwaysSearches", 1},  // a name that wasn't found once is searched for again
     {"memoryChecking", 0},  // checks freed memory
     {"NewStyleNodeDebug", 1},  // selects how compiled code reads the marks of nodes
     {"NoTypeBanner", 0},  // the start message doesn't mention test versions
@@ -161,16 +161,16 @@ inline constexpr SettingEntry kSettings[] = {
     {"EventLogging.SubsysFlags", 0},  // bits that select which subsystems the event log records
     {"extFuncCatching", 1},  // catches exceptions from external code
     {"FPUpdateRate", 0},  // milliseconds between updates of a panel
-    {"MaxDPrintfsLogged", 10000},  // most lines in the log
-    {"MaxDWarnsLogged", 100},  // most warnings in the log
+    {"MaxDPrintfsLogged", 10000},  // the most lines written to the log
+    {"MaxDWarnsLogged", 100},  // the most warnings written to the log
     {"maxLogNum", 32},  // number of old log files to keep
     {"numStatusItemsToLog", 0},  // if not 0, logs each run and load, for crash reports
     {"probatixOptions", 0},  // kept for clients
-    {269, "RemotePanel.NetLoadInterval", 1},  // seconds between two measurements of network traffic
+    {269, "RemotePanel.NetLoadInterval", 1},  // seconds over which network traffic is measured for each report
     {270, "RemotePanel.NetLoadItems", 20},  // number of traffic measurements to keep
     {271, "RemotePanel.ControlTime", 300},  // seconds that a panel client keeps control while others wait
-    {286, "RemotePanel.StallLimit", 60},  // a client that reads nothing for this many seconds is disconnected
-    {287, "RemotePanel.QueueLimit", 500},  // most messages that may wait for a client
+    {286, "RemotePanel.StallLimit", 60},  // seconds in which a client must read some of its waiting messages
+    {287, "RemotePanel.QueueLimit", 500},  // the most messages that may wait for a client
     {445, "RemotePanel.PingInterval", 20000},  // milliseconds between pings; 0 for none
     {446, "RemotePanel.InactivityLimit", 120000},  // milliseconds until a silent client counts as inactive; 0 for no limit
     {"RegExpMatchLimit", 3500},  // how deeply a pattern may nest; below 1 for no limit

@@ -10,8 +10,8 @@
 [[nodiscard]] MgErr AbsTimeToText(const JQSubString& format, const JQDataPtr& timeOrSeconds, LStrHandle* text, Bool32 append, Bool32 utc);
 [[nodiscard]] MgErr RelTimeToText(const JQSubString& format, const JQDataPtr& seconds, LStrHandle* text, Bool32 append);
 
-// `initial` supplies the parts of the time that the text leaves out. `initial` and `output` may be without a datum; the time
-// is then only parsed.
+// `initial`, unless it has no datum, supplies the parts of the time that the text leaves out. If `output` has no datum, the
+// time is parsed but not stored.
 [[nodiscard]] MgErr TextToAbsTime(const JQSubString& format, const JQSubString& text, int32_t* offsetInOut, const JQDataPtr& initial,
                                   const JQDataPtr& output);
 [[nodiscard]] MgErr TextToRelTime(const JQSubString& format, const JQSubString& text, int32_t* offsetInOut, const JQDataPtr& output);

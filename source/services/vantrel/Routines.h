@@ -25,7 +25,7 @@ enum VntDataType {
     kVntTime = 68
 };
 
-/* kVntKeep keeps the buffer for later reads. kVntCommit writes it to the file. kVntToDisk also flushes the file to the disk. */
+/* kVntKeep keeps the buffer's data for later reads. kVntCommit saves them for good. kVntToDisk also flushes the file to the disk. */
 enum VntFlushMode { kVntKeep = 0, kVntCommit = 1, kVntToDisk = 3 };
 enum VntFilterMode { kVntThisPath = 0, kVntGroupNamed = 2, kVntChannelNamed = 3, kVntChannelsOfGroup = 4 };
 enum VntReadMode { kVntReadObjects = 1, kVntReadPosition = 10, kVntReadAllChannels = 0x0F, kVntReadFirstChannel = 0x1F };
